@@ -1,0 +1,192 @@
+#include "engine/base/error.h"
+
+#include <fmt/format.h>
+
+#include <charconv>
+
+#include "engine/base/text.h"
+
+namespace nx {
+namespace {
+
+constexpr std::string_view kInfoOpen = "<[--!ţ";
+constexpr std::string_view kInfoClose = "ţ!--]>";
+
+struct LastMessage {
+  ErrorCode code = ErrorCode::kSuccess;
+  std::string text;
+};
+thread_local LastMessage last_message;
+
+std::string TakeLastMessage(ErrorCode code) {
+  std::string text = std::exchange(last_message.text, {});
+  return last_message.code == code ? text : std::string();
+}
+
+void SetInfo(EnxBaseException::CustomInfos& infos, std::string_view name, std::string_view value) {
+  for (auto& [known, content] : infos) {
+    if (!EqualIgnoringAsciiCase(known, name)) continue;
+    content = value;
+    return;
+  }
+  infos.emplace_back(name, value);
+}
+
+// Takes the named values out of a text; an opening mark without its closing one swallows the rest.
+std::string ExtractCustomInfos(std::string_view text, EnxBaseException::CustomInfos& infos) {
+  std::string rest;
+  for (size_t open; (open = text.find(kInfoOpen)) != text.npos;) {
+    rest += text.substr(0, open);
+    text.remove_prefix(open + kInfoOpen.size());
+    const size_t close = text.find(kInfoClose);
+    const std::string_view info = text.substr(0, close);
+    const size_t equals = info.find('=');
+    if (equals != info.npos && equals > 0 && equals + 1 < info.size())
+      SetInfo(infos, info.substr(0, equals), info.substr(equals + 1));
+    text.remove_prefix(close == text.npos ? text.size() : close + kInfoClose.size());
+  }
+  return rest.append(text);
+}
+
+uint32_t OsErrorOf(const EnxBaseException::CustomInfos& infos) {
+  uint32_t number = 0;
+  for (const auto& [name, value] : infos) {
+    if (name != "OSError") continue;
+    const auto [end, error] = std::from_chars(value.data(), value.data() + value.size(), number);
+    if (error != std::errc() || end != value.data() + value.size()) return 0;
+  }
+  return number;
+}
+
+std::string Process(std::string_view error_string, ErrorCode code) {
+  const std::string_view text = Trim(error_string);
+  const size_t mark = text.find(kStandardMessageMark);
+  if (!text.empty() && mark == text.npos) return std::string(text);
+  std::string result(text.substr(0, text.empty() ? 0 : mark));
+  result += nxErrorCodeToMessage(code);
+  if (mark != text.npos) {
+    if (result.size() > 1 && result.back() != '.') result += '.';
+    result += text.substr(mark + kStandardMessageMark.size());
+  }
+  return result;
+}
+
+// One line stands alone; several are ended by CR LF each and followed by an empty one.
+std::string TrimMessageLines(std::string_view text) {
+  std::vector<std::string_view> lines;
+  while (!text.empty()) {
+    const size_t end = text.find_first_of("\r\n");
+    lines.push_back(text.substr(0, end));
+    if (end == text.npos) break;
+    text.remove_prefix(text.substr(end).starts_with("\r\n") ? end + 2 : end + 1);
+  }
+  while (!lines.empty() && Trim(lines.back()).empty()) lines.pop_back();
+  if (lines.empty()) return {};
+  if (lines.size() == 1) {
+    const size_t last = lines[0].find_last_not_of(" \t");
+    return std::string(lines[0].substr(0, last + 1));
+  }
+  std::string result;
+  for (const std::string_view line : lines) result.append(line).append("\r\n");
+  return result.append("\r\n");
+}
+
+}  // namespace
+
+struct EnxBaseException::Details {
+  ErrorCode code = ErrorCode::kSuccess;
+  bool extended = false;
+  uint32_t os_error = 0;
+  std::string error_string;
+  CustomInfos infos;
+  std::shared_ptr<const InxExceptionDataContainer> data;
+  std::string what;
+
+  static std::shared_ptr<const Details> Make(std::string_view origin, const ErrorCode* code,
+                                             const std::string_view* message);
+};
+
+// Without a message the thread's last one for the code is used, else the standard message.
+std::shared_ptr<const EnxBaseException::Details> EnxBaseException::Details::Make(
+    std::string_view origin, const ErrorCode* code, const std::string_view* message) {
+  auto details = std::make_shared<Details>();
+  if (code != nullptr) details->code = *code;
+  const std::string last = TakeLastMessage(details->code);
+  details->extended = message != nullptr || !last.empty();
+  if (details->extended) {
+    details->error_string = ExtractCustomInfos(message ? *message : last, details->infos);
+    details->os_error = OsErrorOf(details->infos);
+  }
+  const std::string text = TrimMessageLines(Process(details->error_string, details->code));
+  details->what = fmt::format("VuzovIZ: {}{}{}", origin, origin.empty() ? "" : ": ", text);
+  details->what += code == nullptr
+                       ? " [no error code]"
+                       : fmt::format(" [${0:X}/{0}]", static_cast<uint32_t>(details->code));
+  return details;
+}
+
+EnxBaseException::EnxBaseException(ErrorCode code) : EnxBaseException(Origin(), code) {}
+EnxBaseException::EnxBaseException(ErrorCode code, std::string_view message)
+    : EnxBaseException(Origin(), code, message) {}
+EnxBaseException::EnxBaseException(std::string_view message)
+    : EnxBaseException(Origin(), message) {}
+
+EnxBaseException::EnxBaseException(const Origin& origin, ErrorCode code)
+    : details_(Details::Make(origin.text, &code, nullptr)) {}
+EnxBaseException::EnxBaseException(const Origin& origin, ErrorCode code, std::string_view message)
+    : details_(Details::Make(origin.text, &code, &message)) {}
+EnxBaseException::EnxBaseException(const Origin& origin, std::string_view message)
+    : details_(Details::Make(origin.text, nullptr, &message)) {}
+
+const char* EnxBaseException::what() const noexcept { return details_->what.c_str(); }
+ErrorCode EnxBaseException::Code() const noexcept { return details_->code; }
+const std::string& EnxBaseException::ErrorString() const noexcept { return details_->error_string; }
+std::string EnxBaseException::ProcessedErrorString() const {
+  return Process(details_->error_string, details_->code);
+}
+bool EnxBaseException::ExtendedMsg() const noexcept { return details_->extended; }
+uint32_t EnxBaseException::OSError() const noexcept { return details_->os_error; }
+const EnxBaseException::CustomInfos& EnxBaseException::Infos() const noexcept {
+  return details_->infos;
+}
+const std::shared_ptr<const InxExceptionDataContainer>& EnxBaseException::ExceptionData()
+    const noexcept {
+  return details_->data;
+}
+
+std::string nxMakeCustomInfo(std::string_view name, std::string_view value) {
+  return fmt::format("{}{}={}{}", kInfoOpen, name, value, kInfoClose);
+}
+
+ErrorCode nxSetMessage(ErrorCode code, std::string message) {
+  last_message = {code, std::move(message)};
+  return code;
+}
+
+void nxCheckErrorCode(ErrorCode code) {
+  if (code != ErrorCode::kSuccess) throw EnxBaseException(code);
+}
+
+void nxRaiseLastOSError(int error, std::string_view action, ErrorCode code) {
+  throw nxCreateOSErrorException(error, action, code);
+}
+
+std::string internal::OsErrorText(int error, std::string_view action) {
+  EnxBaseException::CustomInfos infos;
+  const std::string plain_action = ExtractCustomInfos(action, infos);
+  std::string text;
+  if (error != 0) {
+    text = plain_action.empty() ? "Operating system error" : "Operating system error in ";
+    text += fmt::format("{}: {} (${:X}/{})", plain_action, std::generic_category().message(error),
+                        error, error);
+  } else {
+    text = plain_action.empty()
+               ? "A call to an OS function failed."
+               : fmt::format("A call to an OS function failed in {}", plain_action);
+  }
+  text += nxMakeCustomInfo("OSError", std::to_string(error));
+  if (!plain_action.empty()) text += nxMakeCustomInfo("Action", plain_action);
+  return text;
+}
+
+}  // namespace nx
