@@ -1,0 +1,99 @@
+#pragma once
+
+#include <cstdint>
+#include <string_view>
+
+namespace nx {
+
+// The native types of fields. The numbers are stored in dictionaries and sent to clients.
+enum class TnxFieldType : uint8_t {
+  nxtBoolean,
+  nxtChar,
+  nxtWideChar,
+  nxtByte,
+  nxtWord16,
+  nxtWord32,
+  nxtInt8,
+  nxtInt16,
+  nxtInt32,
+  nxtInt64,
+  nxtAutoInc,
+  nxtSingle,
+  nxtDouble,
+  nxtExtended,
+  nxtCurrency,
+  nxtDate,
+  nxtTime,
+  nxtDateTime,
+  nxtInterval,
+  nxtBlob,
+  nxtBlobMemo,
+  nxtBlobGraphic,
+  nxtByteArray,
+  nxtShortString,
+  nxtNullString,
+  nxtWideString,
+  nxtRecRev,
+  nxtGuid,
+  nxtBCD,
+  nxtBlobWideMemo,
+  nxtFmtBCD,
+};
+inline constexpr int kFieldTypeCount = 31;
+
+constexpr bool IsBlobType(TnxFieldType type) {
+  return type == TnxFieldType::nxtBlob || type == TnxFieldType::nxtBlobMemo ||
+         type == TnxFieldType::nxtBlobGraphic || type == TnxFieldType::nxtBlobWideMemo;
+}
+
+// "Wide Char", "nxtWideChar" and "NSINGLECHAR" for nxtWideChar; the varying SQL name is empty where
+// the type has only one.
+std::string_view nxFieldTypeDisplayName(TnxFieldType type);
+std::string_view nxFieldTypeName(TnxFieldType type);
+std::string_view nxFieldTypeSqlName(TnxFieldType type);
+std::string_view nxFieldTypeVaryingSqlName(TnxFieldType type);
+
+// By SQL name, ignoring case; the first of the types that share one. Throws kObjectNotFound.
+TnxFieldType nxFieldTypeFromSqlName(std::string_view name);
+
+// Values of one may be moved into a field of the other by copying bytes.
+bool FieldTypeCompatibility(TnxFieldType a, TnxFieldType b);
+
+// How a parameter of a statement or routine is used.
+enum class TnxParamType : uint8_t {
+  nxptUnknown,
+  nxptInput,
+  nxptOutput,
+  nxptInputOutput,
+  nxptResult,
+};
+std::string_view nxParamTypeName(TnxParamType type);
+TnxParamType nxParamTypeFromName(std::string_view name);  // nxptUnknown when none has the name
+
+// Where in the order of keys a search ends: at the key itself or beside it, at the first or the
+// last of equal keys, or at any of them.
+enum class TnxSearchKeyAction : uint8_t {
+  skaEqualFirst,
+  skaGreaterEqual,
+  skaGreater,
+  skaEqualLast,
+  skaSmallerEqual,
+  skaSmaller,
+  skaAnyEqual,
+  skaAnyGreaterEqual,
+  skaAnyGreater,
+  skaAnySmallerEqual,
+  skaAnySmaller,
+};
+
+// Where a path stands in its index. Stored in bookmarks.
+enum class TnxIndexPathPosition : uint8_t {
+  ippUnknown,
+  ippBof,
+  ippOnCrackBefore,
+  ippOnCrackAfter,
+  ippOnKey,
+  ippEof,
+};
+
+}  // namespace nx

@@ -1,0 +1,22 @@
+#pragma once
+
+#include <cstdint>
+
+namespace nx {
+
+// What the machine's environment would decide elsewhere, and stored data depend on. Set once,
+// before the first use of any engine service; reading fixes the values for the rest of the process.
+struct ProcessSettings {
+  uint32_t system_locale = 0x0405;    // orders text that names no locale of its own
+  uint16_t ansi_code_page = 1250;     // of 8-bit text that names no code page
+  uint32_t regional_locale = 0x0409;  // formats and reads numbers and dates as text
+  // Tables built by this process keep dictionary version 3: wide strings without a locale follow
+  // the root collation, and no sort versions are recorded.
+  bool disable_locale_fixes = false;
+};
+
+// Throws EnxBaseException when the settings were read or set before.
+void SetProcessSettings(const ProcessSettings& settings);
+const ProcessSettings& GetProcessSettings();
+
+}  // namespace nx

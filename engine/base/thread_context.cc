@@ -1,0 +1,86 @@
+#include "engine/base/thread_context.h"
+
+#include <unistd.h>
+
+#include <chrono>
+#include <utility>
+
+namespace nx {
+namespace {
+
+constexpr Ticks kProgressInterval = 1000;
+constexpr Ticks kLeastTimeLeft = 10;
+
+struct Context {
+  std::optional<Ticks> deadline;
+  int keep_depth = 0;
+  int copying_depth = 0;
+  Ticks last_progress = 0;
+  std::function<void()> progress;
+  int32_t peer_version = nxEngineVersion;
+  CancelFlag cancel = std::make_shared<std::atomic<bool>>(false);
+};
+
+Context& ThisThread() {
+  thread_local Context context;
+  return context;
+}
+
+}  // namespace
+
+Ticks NowTicks() {
+  using std::chrono::steady_clock;
+  return static_cast<Ticks>(
+      std::chrono::duration_cast<std::chrono::milliseconds>(steady_clock::now().time_since_epoch())
+          .count());
+}
+
+void SetThreadTimeout(uint32_t milliseconds, bool force) {
+  Context& context = ThisThread();
+  if (context.keep_depth > 0 && !force) return;
+  context.deadline.reset();
+  if (milliseconds != 0) context.deadline = NowTicks() + milliseconds;
+}
+
+KeepThreadTimeout::KeepThreadTimeout() { ++ThisThread().keep_depth; }
+KeepThreadTimeout::~KeepThreadTimeout() { --ThisThread().keep_depth; }
+
+void CheckThreadTimeout() {
+  Context& context = ThisThread();
+  const Ticks now = NowTicks();
+  if (context.last_progress + kProgressInterval < now) {
+    if (context.progress) context.progress();
+    context.last_progress = NowTicks();
+  }
+  if (context.cancel->load(std::memory_order_relaxed))
+    throw EnxBaseException(ErrorCode::kTimeout, "Processing cancelled");
+  if (context.deadline && *context.deadline < now + kLeastTimeLeft)
+    throw EnxBaseException(ErrorCode::kTimeout);
+}
+
+std::optional<Ticks> GetThreadDeadline() { return ThisThread().deadline; }
+
+std::optional<uint32_t> GetThreadTimeoutRemaining() {
+  const Context& context = ThisThread();
+  if (context.cancel->load(std::memory_order_relaxed)) return 1;
+  if (!context.deadline) return std::nullopt;
+  const Ticks now = NowTicks();
+  return *context.deadline > now ? static_cast<uint32_t>(*context.deadline - now) : 1;
+}
+
+const CancelFlag& GetThreadCancelFlag() { return ThisThread().cancel; }
+
+ThreadProgress::ThreadProgress(std::function<void()> report)
+    : outer_(std::exchange(ThisThread().progress, std::move(report))) {}
+ThreadProgress::~ThreadProgress() { ThisThread().progress = std::move(outer_); }
+
+CopyingScope::CopyingScope() { ++ThisThread().copying_depth; }
+CopyingScope::~CopyingScope() { --ThisThread().copying_depth; }
+bool CopyingScope::Active() { return ThisThread().copying_depth > 0; }
+
+int32_t GetThreadPeerVersion() { return ThisThread().peer_version; }
+void SetThreadPeerVersion(int32_t version) { ThisThread().peer_version = version; }
+
+bool IsMainThread() { return gettid() == getpid(); }
+
+}  // namespace nx

@@ -1,0 +1,77 @@
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <optional>
+
+#include "engine/base/error.h"
+
+namespace nx {
+
+// What the calling thread knows about the work it does: until when it must be done, whether
+// somebody called it off, whom to tell that it goes on. Everything here belongs to the calling
+// thread; only the cancel flag is meant for others.
+
+// Monotonic milliseconds.
+using Ticks = uint64_t;
+Ticks NowTicks();
+
+// Every operation of the server engine sets its time-out first; 0 means none. Does nothing inside a
+// KeepThreadTimeout, unless forced. A thread that never set one has no deadline.
+void SetThreadTimeout(uint32_t milliseconds, bool force = false);
+
+// The deadline stays as it is while this lives, whatever called operations set.
+class KeepThreadTimeout {
+ public:
+  KeepThreadTimeout();
+  ~KeepThreadTimeout();
+  KeepThreadTimeout(const KeepThreadTimeout&) = delete;
+  KeepThreadTimeout& operator=(const KeepThreadTimeout&) = delete;
+};
+
+// Called regularly by every long loop: throws kTimeout when the work was called off or less than
+// 10 ms are left, and reports progress at most once a second.
+void CheckThreadTimeout();
+
+std::optional<Ticks> GetThreadDeadline();
+// For waits inside an operation: at least 1 ms; nothing when there is no deadline.
+std::optional<uint32_t> GetThreadTimeoutRemaining();
+
+// Set by whoever calls the thread's work off; read by CheckThreadTimeout. May outlive the thread.
+using CancelFlag = std::shared_ptr<std::atomic<bool>>;
+const CancelFlag& GetThreadCancelFlag();
+
+// Told about the progress of long work while it lives; the outer one is back afterwards.
+class ThreadProgress {
+ public:
+  explicit ThreadProgress(std::function<void()> report);
+  ~ThreadProgress();
+  ThreadProgress(const ThreadProgress&) = delete;
+  ThreadProgress& operator=(const ThreadProgress&) = delete;
+
+ private:
+  std::function<void()> outer_;
+};
+
+// While this lives, dictionary items that are read from a stream keep their own identity: they are
+// copies, not the stored items.
+class CopyingScope {
+ public:
+  CopyingScope();
+  ~CopyingScope();
+  CopyingScope(const CopyingScope&) = delete;
+  CopyingScope& operator=(const CopyingScope&) = delete;
+  static bool Active();
+};
+
+// The version of the peer whose request the thread serves; the engine's own version otherwise.
+inline constexpr int32_t nxEngineVersion = 31100;
+int32_t GetThreadPeerVersion();
+void SetThreadPeerVersion(int32_t version);
+
+// True on the thread that ran main.
+bool IsMainThread();
+
+}  // namespace nx

@@ -1,0 +1,167 @@
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <span>
+#include <string>
+#include <string_view>
+#include <utility>
+
+#include "engine/base/bytes.h"
+#include "engine/base/text.h"
+
+namespace nx {
+
+class Decimal;
+class Variant;
+
+// An amount of money: the value times 10000.
+struct Currency {
+  int64_t scaled = 0;
+  friend auto operator<=>(const Currency&, const Currency&) = default;
+};
+
+// A point in time as variants carry it: days since 1899-12-30, the fraction is the time of day.
+struct VariantDate {
+  double days = 0;
+  friend auto operator<=>(const VariantDate&, const VariantDate&) = default;
+};
+
+// What a variant can hold as a shared object of another layer. Counted by the variants that hold
+// it.
+class VariantObject {
+ public:
+  VariantObject() = default;
+  VariantObject(const VariantObject&) = delete;
+  VariantObject& operator=(const VariantObject&) = delete;
+  virtual ~VariantObject() = default;
+
+ private:
+  friend class Variant;
+  std::atomic<uint32_t> references_{0};
+};
+
+// A value of any kind that the engine knows.
+//
+// Empty (no value was ever given) and null (the value is known to be missing) are two kinds.
+// Numbers, dates and Booleans stand inside the 16 bytes; everything longer stands in one immutable
+// counted block, so that copies are cheap and moves free. A variant belongs to one thread at a
+// time; copies of it may live in others.
+class Variant {
+ public:
+  enum class Kind : uint8_t {
+    kEmpty,
+    kNull,
+    kBoolean,
+    kInt8,
+    kInt16,
+    kInt32,
+    kInt64,
+    kUInt8,
+    kUInt16,
+    kUInt32,
+    kUInt64,
+    kSingle,
+    kDouble,
+    kCurrency,
+    kDate,
+    kText,
+    kAnsiText,
+    kDecimal,
+    kBytes,
+    kArray,
+    kObject,
+  };
+
+  Variant() noexcept = default;
+  static Variant Null() noexcept;
+  explicit Variant(bool value) noexcept;
+  explicit Variant(int8_t value) noexcept;
+  explicit Variant(int16_t value) noexcept;
+  explicit Variant(int32_t value) noexcept;
+  explicit Variant(int64_t value) noexcept;
+  explicit Variant(uint8_t value) noexcept;
+  explicit Variant(uint16_t value) noexcept;
+  explicit Variant(uint32_t value) noexcept;
+  explicit Variant(uint64_t value) noexcept;
+  explicit Variant(float value) noexcept;
+  explicit Variant(double value) noexcept;
+  explicit Variant(Currency value) noexcept;
+  explicit Variant(VariantDate value) noexcept;
+  explicit Variant(std::u16string_view text);
+  explicit Variant(const AnsiText& text);
+  explicit Variant(const Decimal& value);
+  explicit Variant(Bytes bytes);
+  explicit Variant(std::span<const Variant> elements);
+  explicit Variant(VariantObject& object) noexcept;
+  explicit Variant(const char16_t* text) : Variant(std::u16string_view(text)) {}
+  explicit Variant(const void*) = delete;  // a stray pointer would become a Boolean
+
+  Variant(const Variant& other) noexcept : kind_(other.kind_), payload_(other.payload_) {
+    if (IsShared()) AddReference();
+  }
+  Variant(Variant&& other) noexcept
+      : kind_(std::exchange(other.kind_, Kind::kEmpty)), payload_(other.payload_) {}
+  Variant& operator=(Variant other) noexcept {
+    std::swap(kind_, other.kind_);
+    std::swap(payload_, other.payload_);
+    return *this;
+  }
+  ~Variant() {
+    if (IsShared()) Release();
+  }
+
+  [[nodiscard]] Kind GetKind() const noexcept { return kind_; }
+  [[nodiscard]] bool IsEmpty() const noexcept { return kind_ == Kind::kEmpty; }
+  [[nodiscard]] bool IsNull() const noexcept { return kind_ == Kind::kNull; }
+  [[nodiscard]] bool IsEmptyOrNull() const noexcept { return kind_ <= Kind::kNull; }
+
+  // The value as it is held: bool, float, double, Currency or VariantDate for the kind of that
+  // name, int64_t for every integer kind but kUInt64, uint64_t for every unsigned one.
+  template <typename T>
+  [[nodiscard]] T Get() const noexcept;
+  // These point into the variant's block and live as long as some copy of the variant.
+  [[nodiscard]] std::u16string_view Text() const noexcept;
+  [[nodiscard]] const AnsiText& Ansi() const noexcept;
+  [[nodiscard]] const Decimal& DecimalValue() const noexcept;
+  [[nodiscard]] Bytes ByteArray() const noexcept;
+  [[nodiscard]] std::span<const Variant> Elements() const noexcept;
+  [[nodiscard]] VariantObject& Object() const noexcept;
+
+  // Conversions of any kind to the one asked for. A text is read in the invariant format ("." as
+  // separator); what can't be converted throws EnxBaseException without a code, a number that
+  // doesn't fit throws kNumberOutOfRange.
+  [[nodiscard]] bool ToBoolean() const;
+  // Rounded to the nearest integer, halves to the even one.
+  [[nodiscard]] int64_t ToInt64() const;
+  [[nodiscard]] int32_t ToInt32() const;
+  // Cut towards zero.
+  [[nodiscard]] int64_t TruncateToInt64() const;
+  [[nodiscard]] double ToDouble() const;
+  [[nodiscard]] Currency ToCurrency() const;
+  [[nodiscard]] VariantDate ToDate() const;
+  [[nodiscard]] Decimal ToDecimal() const;
+  // The text form; empty for null and empty variants.
+  [[nodiscard]] std::u16string ToText() const;
+
+  // Same kind and same value, bit for bit: not what SQL calls equal.
+  friend bool operator==(const Variant& a, const Variant& b) noexcept;
+
+ private:
+  struct Block;
+
+  [[nodiscard]] bool IsShared() const noexcept { return kind_ >= Kind::kText; }
+  void AddReference() const noexcept;
+  void Release() noexcept;
+
+  Kind kind_ = Kind::kEmpty;
+  union Payload {
+    uint64_t bits = 0;  // numbers, dates and Booleans, all 64 bits defined
+    Block* block;
+    VariantObject* object;
+  } payload_;
+};
+
+static_assert(sizeof(Variant) == 16);
+
+}  // namespace nx

@@ -1,0 +1,63 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <span>
+#include <vector>
+
+#include "engine/base/registry.h"
+#include "engine/storage/block_access.h"
+
+namespace nx {
+
+class TnxBaseTableDescriptor;
+class TnxBaseTransaction;
+
+// The files of a table, by their number in the dictionary.
+using BlockAccessList = std::span<TnxBlockAccess* const>;
+
+class EnxSubEngineException : public EnxServerException {
+ public:
+  using EnxServerException::EnxServerException;
+};
+
+// One of the small engines that together serve a table: named streams, records, indices, BLOBs,
+// heaps, the auto-increment counter.
+//
+// Each kind has a base class and a registry of its own, in which a dictionary names the engine it
+// wants. A sub-engine belongs to one open table. It holds no locks: the server engine lets one
+// transaction change a table at a time, and readers of committed blocks need none.
+class TnxBaseSubEngine {
+ public:
+  virtual ~TnxBaseSubEngine() = default;
+  TnxBaseSubEngine(const TnxBaseSubEngine&) = delete;
+  TnxBaseSubEngine& operator=(const TnxBaseSubEngine&) = delete;
+
+  // The identity of the descriptor that the engine serves; the owner of every block it allocates.
+  [[nodiscard]] int32_t ID() const { return id_; }
+  // The engine version that created the table.
+  [[nodiscard]] int32_t TableVersion() const { return table_version_; }
+
+ protected:
+  TnxBaseSubEngine(int32_t id, int32_t table_version) : id_(id), table_version_(table_version) {}
+
+ private:
+  int32_t id_;
+  int32_t table_version_;
+};
+
+// Checks every engine that the table and its nested tables name, before the table is built. Engines
+// may adjust the description: raise a block size, add a heap.
+void CheckValidAll(TnxBaseTableDescriptor& table);
+
+// Looks a name of a dictionary up; throws Exception kSubEngineNotSupported
+// "Unknown %s engine: \"%s\"" with the kind's word.
+template <typename Exception, typename Class>
+const Class& FindSubEngine(const ClassRegistry<Class>& registry, std::string_view kind,
+                           std::string_view name) {
+  if (const Class* found = registry.Find(name)) return *found;
+  throw Exception(ErrorCode::kSubEngineNotSupported,
+                  fmt::format("Unknown {} engine: \"{}\"", kind, name));
+}
+
+}  // namespace nx
