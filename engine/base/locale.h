@@ -1,6 +1,8 @@
 #pragma once
 
+#include <array>
 #include <cstdint>
+#include <span>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -113,7 +115,7 @@ class CodePage {
 
   enum class Fit {
     kWhole,     // everything stands in the buffer
-    kReplaced,  // likewise, but characters that the code page lacks became "?"
+    kReplaced,  // likewise, but units that the code page lacks became "?"
     kNoRoom,    // the buffer holds as many whole characters as fit
   };
   struct Encoded {
@@ -121,16 +123,19 @@ class CodePage {
     Fit fit;
   };
   Encoded Encode(std::u16string_view text, MutableBytes to) const;
-  // Characters that the code page lacks become "?".
+  // Units that the code page lacks become "?".
   [[nodiscard]] AnsiText Encode(std::u16string_view text) const;
 
  private:
-  CodePage() = default;
-  ~CodePage() = default;
+  CodePage(uint16_t number, const char* converter);
 
-  uint16_t number_ = 0;
+  uint16_t number_;
   uint32_t max_character_size_ = 1;
-  const void* tables_ = nullptr;
+  std::array<char16_t, 256> characters_{};  // by byte
+  std::vector<char16_t> pair_characters_;   // by lead and trail byte; empty without pairs
+  // Codes by character: blocks of 256 by its low byte, found by its high byte. 0 is none.
+  std::vector<std::array<uint16_t, 256>> codes_;
+  std::array<uint8_t, 256> blocks_{};
 };
 
 // Between UTF-8 and the process's ANSI code page.

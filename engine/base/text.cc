@@ -6,10 +6,7 @@
 #include <algorithm>
 
 namespace nx {
-namespace {
 
-// The length of the pure ASCII prefix, eight bytes at a time: nearly all names and messages are
-// ASCII, and then nothing has to be decoded.
 size_t AsciiPrefix(std::string_view text) {
   size_t i = 0;
   for (; i + 8 <= text.size(); i += 8) {
@@ -19,8 +16,6 @@ size_t AsciiPrefix(std::string_view text) {
   while (i < text.size() && static_cast<signed char>(text[i]) >= 0) ++i;
   return i;
 }
-
-}  // namespace
 
 std::u16string ToUtf16(std::string_view text) {
   const size_t ascii = AsciiPrefix(text);

@@ -34,6 +34,9 @@ class AnsiText {
 std::u16string ToUtf16(std::string_view text);
 std::string ToUtf8(std::u16string_view text);
 
+// How many bytes at the start are ASCII, which reads the same in every encoding the engine knows.
+size_t AsciiPrefix(std::string_view text);
+
 // The number of UTF-16 units that ToUtf16 would return: how the engine counts characters wherever a
 // limit or a position of a text is meant.
 size_t Utf16Length(std::string_view text);

@@ -91,7 +91,7 @@ void TnxWriter::WriteString(std::string_view text) {
   const Bytes bytes = std::as_bytes(std::span(text));
   if (text.size() >= 2 * Utf16Length(text)) {
     WriteWideString(ToUtf16(text));
-  } else if (std::ranges::any_of(text, [](char c) { return static_cast<signed char>(c) < 0; })) {
+  } else if (AsciiPrefix(text) < text.size()) {
     WriteNumber(ValueTag::vaUTF8String, static_cast<int32_t>(text.size()));
     Write(bytes);
   } else {
