@@ -23,6 +23,15 @@ class EnxBaseFileException : public EnxServerException {
   using EnxServerException::EnxServerException;
 };
 
+// A file that couldn't be deleted or renamed, or a folder that couldn't be read.
+class EnxFileManagementException : public EnxServerException {
+ public:
+  using EnxServerException::EnxServerException;
+};
+
+// The folder, one "/", the name.
+std::string JoinPath(std::string_view folder, std::string_view name);
+
 // An open file: positioned reads and writes, and nothing that depends on a current position.
 //
 // Reads and writes may run on several threads at once. Everything throws EnxBaseFileException:
@@ -38,13 +47,18 @@ class File {
   virtual size_t ReadAt(uint64_t offset, MutableBytes to) = 0;
   // Writes the pieces one behind the other, all of them or throws.
   virtual void WriteAt(uint64_t offset, std::span<const Bytes> pieces) = 0;
-  // Data and size are durable when it returns.
+  // Data and size are durable when it returns. When it throws, the system may have forgotten any
+  // write since the last good Sync, and a later one vouches only for what was written again.
   virtual void Sync() = 0;
   [[nodiscard]] virtual uint64_t Size() = 0;
   virtual void SetSize(uint64_t size) = 0;
   // Grows the file and takes the disk space for it, so that later writes can't fail for lack of it.
+  // A file that is that long already stays as it is, and so does one that can't grow.
   virtual void Allocate(uint64_t size) = 0;
   virtual void Close() = 0;
+
+  // As it was opened: omReadOnly for a file that may not be written, whatever was asked.
+  [[nodiscard]] virtual TnxOpenMode Mode() const = 0;
 
   void WriteAt(uint64_t offset, Bytes bytes) { WriteAt(offset, std::span(&bytes, 1)); }
 };
@@ -52,11 +66,14 @@ class File {
 // What the engine asks of the system's folders. One for the process; tests put a recording one in
 // its place, which can lose power at any step.
 //
-// Paths are absolute Linux paths in UTF-8. The engine's names ignore case: FindName says how the
-// disk spells one. Names of files appear and vanish durably only with SyncFolder.
+// Paths are absolute Linux paths in UTF-8. Every operation finds a name without regard to case, the
+// exact one first; FindName says how the disk spells it. Names of files appear and vanish durably
+// only with SyncFolder. Any thread may call.
 class FileSystem {
  public:
   static FileSystem& Instance();
+  // Puts another one in its place, or the system's own with nullptr. Returns what was there before.
+  static FileSystem* Replace(FileSystem* other);
 
   virtual ~FileSystem() = default;
 
