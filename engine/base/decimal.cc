@@ -61,15 +61,6 @@ int64_t PowerOf10(int exponent) {
   return result;
 }
 
-// value / divisor, halves to the even number.
-int64_t DivideHalfEven(int64_t value, int64_t divisor) {
-  int64_t quotient = value / divisor;
-  const int64_t rest = std::abs(value % divisor);
-  if (2 * rest > divisor || (2 * rest == divisor && quotient % 2 != 0))
-    quotient += value < 0 ? -1 : 1;
-  return quotient;
-}
-
 }  // namespace
 
 EnxBcdOverflow::EnxBcdOverflow() : EnxBcdException(ErrorCode::kNumberOutOfRange, "BCD overflow") {}
@@ -150,28 +141,31 @@ std::string nxBcdToStr(const Decimal& value, char separator) {
   return value.Negative() ? "-" + text : text;
 }
 
-Decimal nxDoubleToBcd(double value) {
-  if (!std::isfinite(value)) throw EnxBcdOverflow();
-  // 15 digits are what a double surely holds: "-1.23450000000000e+01".
-  const std::string scientific = fmt::format("{:.14e}", value);
+std::string nxPlainNotation(std::string_view scientific) {
   const size_t mark = scientific.find('e');
-  const int exponent = std::atoi(scientific.c_str() + mark + 1);
+  const int exponent = std::atoi(std::string(scientific.substr(mark + 1)).c_str());
+  std::string text = scientific.starts_with('-') ? "-" : "";
   std::string digits;
   for (const char c : scientific.substr(0, mark))
     if (c >= '0' && c <= '9') digits += c;
   while (digits.size() > 1 && digits.back() == '0') digits.pop_back();
 
-  std::string text = value < 0 ? "-" : "";
   const auto count = static_cast<int>(digits.size());
   if (exponent < 0) {
-    if (exponent <= -Decimal::kMaxDigits) return nxStrToBcd("0");
     text += "0." + std::string(static_cast<size_t>(-exponent - 1), '0') + digits;
   } else if (exponent + 1 >= count) {
     text += digits + std::string(static_cast<size_t>(exponent + 1 - count), '0');
   } else {
     text += digits.insert(static_cast<size_t>(exponent) + 1, ".");
   }
-  return nxStrToBcd(text);
+  return text;
+}
+
+Decimal nxDoubleToBcd(double value) {
+  if (!std::isfinite(value)) throw EnxBcdOverflow();
+  if (std::fabs(value) < 1e-63) return nxStrToBcd("0");
+  // 15 digits are what a double surely holds.
+  return nxStrToBcd(nxPlainNotation(fmt::format("{:.14e}", value)));
 }
 
 double nxBcdToDouble(const Decimal& value) {
@@ -207,6 +201,14 @@ std::optional<Currency> nxBcdToCurr(const Decimal& value) {
   return Currency{static_cast<int64_t>(value.Negative() ? 0 - scaled : scaled)};
 }
 
+int64_t nxDivideHalfEven(int64_t value, int64_t divisor) {
+  int64_t quotient = value / divisor;
+  const int64_t rest = std::abs(value % divisor);
+  if (2 * rest > divisor || (2 * rest == divisor && quotient % 2 != 0))
+    quotient += value < 0 ? -1 : 1;
+  return quotient;
+}
+
 uint8_t nxBcdToFieldBcd(const Decimal& value, int precision, int scale, Decimal& target) {
   target = Decimal(value.Negative(), precision, scale);
   uint8_t lost = kNothingLost;
@@ -239,7 +241,8 @@ int64_t nxVariantToBcdScaled(const Variant& value, int precision, int scale) {
   int64_t scaled = value.ToCurrency().scaled;
   if (scale >= 0 && scale < kCurrencyScale) {
     const int64_t unit = PowerOf10(kCurrencyScale - scale);
-    if (__builtin_mul_overflow(DivideHalfEven(scaled, unit), unit, &scaled)) throw EnxBcdOverflow();
+    if (__builtin_mul_overflow(nxDivideHalfEven(scaled, unit), unit, &scaled))
+      throw EnxBcdOverflow();
   }
   const int integer_digits = precision - scale;
   if (integer_digits <= 0) throw EnxBcdOverflow();

@@ -70,11 +70,17 @@ Decimal nxStrToBcd(std::string_view text, char separator = '.');
 std::optional<Decimal> nxTryStrToBcd(std::string_view text, char separator = '.');
 std::string nxBcdToStr(const Decimal& value, char separator = '.');
 
+// A number such as "-1.50e+03" without its exponent: "-1500".
+std::string nxPlainNotation(std::string_view scientific);
+
 Decimal nxDoubleToBcd(double value);
 double nxBcdToDouble(const Decimal& value);
 Decimal nxCurrToBcd(Currency value);
 // Rounded to four decimals, halves to the even one; nothing when it doesn't fit.
 std::optional<Currency> nxBcdToCurr(const Decimal& value);
+
+// The quotient rounded to the nearest integer, halves to the even one.
+int64_t nxDivideHalfEven(int64_t value, int64_t divisor);
 
 // What a conversion into a field's precision and scale had to drop.
 enum BcdLoss : uint8_t { kNothingLost = 0, kIntegerDigitsLost = 1, kFractionDigitsLost = 2 };
