@@ -1,0 +1,58 @@
+#include "engine/base/identifiers.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "engine/base/error.h"
+#include "engine/base/text.h"
+
+namespace nx {
+namespace {
+
+bool IsIdentifierCharacter(char16_t c) {
+  constexpr std::u16string_view kSigns = u" !#$%&()+-.@[]^_{}~";
+  return (c >= u'0' && c <= u'9') || (AsciiUpper(c) >= u'A' && AsciiUpper(c) <= u'Z') ||
+         kSigns.find(c) != kSigns.npos;
+}
+
+ErrorCode Refuse(ErrorCode error, std::string_view reason) {
+  return nxSetMessage(error, fmt::format("{} {}", kStandardMessageMark, reason));
+}
+
+}  // namespace
+
+ErrorCode nxCheckIdentifier(std::string_view name, ErrorCode error, bool allow_empty,
+                            bool allow_reserved) {
+  if (name.empty())
+    return allow_empty ? ErrorCode::kSuccess : Refuse(error, "Empty string is not allowed.");
+  if (name.front() == ' ' || name.back() == ' ')
+    return Refuse(error, "Leading/trailing spaces are not allowed.");
+  const std::u16string characters = ToUtf16(name);
+  if (characters.size() > kLongestIdentifier)
+    return Refuse(error, "Maximum length of 128 characters has been exceeded.");
+  const auto wrong = std::ranges::find_if_not(characters, IsIdentifierCharacter);
+  if (wrong != characters.end()) {
+    const size_t size = wrong + 1 != characters.end() && (*wrong & 0xFC00) == 0xD800 ? 2 : 1;
+    return Refuse(error, fmt::format("\"{}\" is not a valid character.",
+                                     ToUtf8({std::to_address(wrong), size})));
+  }
+  if (name.front() == '$' && !allow_reserved)
+    return Refuse(error, "Reserved Identifier not allowed.");
+  return ErrorCode::kSuccess;
+}
+
+std::string nxMakeValidIdentifier(std::string_view name) {
+  std::u16string characters = ToUtf16(name).substr(0, kLongestIdentifier);
+  const size_t first = std::min(characters.find_first_not_of(u' '), characters.size());
+  const size_t last = characters.find_last_not_of(u' ');
+  for (size_t i = 0; i < characters.size(); ++i)
+    if (i < first || i > last || !IsIdentifierCharacter(characters[i])) characters[i] = u'_';
+  return ToUtf8(characters);
+}
+
+bool nxIsValidNamePart(std::string_view name) {
+  return !name.empty() && name.find_first_of("\"*./:<>?\\|") == name.npos;
+}
+
+}  // namespace nx
