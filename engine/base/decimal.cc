@@ -28,10 +28,10 @@ ParseError Parse(std::string_view text, char separator, Decimal& result) {
     return ParseError::kInvalid;
 
   integer.remove_prefix(std::min(integer.find_first_not_of('0'), integer.size()));
-  if (integer.size() > Decimal::kMaxDigits) return ParseError::kOverflow;
-  // The scale has six bits.
-  fraction = fraction.substr(
-      0, std::min<size_t>(Decimal::kMaxDigits - integer.size(), Decimal::kMaxDigits - 1));
+  // The separator takes the place of a digit, which also keeps the scale inside its six bits.
+  const size_t room = Decimal::kMaxDigits - (point == text.npos ? 0 : 1);
+  if (integer.size() > room) return ParseError::kOverflow;
+  fraction = fraction.substr(0, room - integer.size());
   if (integer.empty() && fraction.empty()) {
     result = Decimal(false, 8, 2);
     return ParseError::kNone;
@@ -120,7 +120,7 @@ std::optional<Decimal> nxTryStrToBcd(std::string_view text, char separator) {
 }
 
 std::string nxBcdToStr(const Decimal& value, char separator) {
-  if (value.Precision() == 0) throw EnxBcdOverflow();
+  if (value.Precision() == 0) throw EBcdException("BCD overflow");
   const int integer_digits = value.Precision() - value.Scale();
   std::string text;
   for (int i = 0; i < integer_digits; ++i) {
@@ -137,7 +137,7 @@ std::string nxBcdToStr(const Decimal& value, char separator) {
       if (text.back() == separator) text.pop_back();
     }
   }
-  if (text.empty() || IsZero(value)) return "0";
+  if (IsZero(value) && (integer_digits > 0 || value.Scale() == 1)) return "0";
   return value.Negative() ? "-" + text : text;
 }
 
@@ -169,7 +169,10 @@ Decimal nxDoubleToBcd(double value) {
 }
 
 double nxBcdToDouble(const Decimal& value) {
-  return std::strtod(nxBcdToStr(value).c_str(), nullptr);
+  const std::string text = nxBcdToStr(value);
+  double result = 0;
+  std::from_chars(text.data(), text.data() + text.size(), result);
+  return result;
 }
 
 Decimal nxCurrToBcd(Currency value) {
