@@ -60,4 +60,51 @@ const Class& FindSubEngine(const ClassRegistry<Class>& registry, std::string_vie
                   fmt::format("Unknown {} engine: \"{}\"", kind, name));
 }
 
+// One kind of the blocks that sub-engines keep.
+struct BlockKind {
+  uint32_t signature;
+  ErrorCode invalid;      // what a block of another kind is refused with
+  std::string_view name;  // in messages, such as "data"
+};
+
+template <typename Exception>
+[[noreturn]] void RaiseInvalidBlock(const TnxBlockAccess& file, const BlockKind& kind,
+                                    TnxBlockNumber number) {
+  throw Exception(kind.invalid,
+                  fmt::format("Block just read from file is not a valid {} block [{}, block {}]",
+                              kind.name, file.FileName(), number));
+}
+
+template <typename Exception>
+void CheckBlockNumber(const TnxBlockAccess& file, const TnxBaseTransaction* transaction,
+                      TnxBlockNumber number) {
+  if (file.ValidBlock(transaction, number)) return;
+  throw Exception(
+      ErrorCode::kBlockNumberOutOfRange,
+      fmt::format("Block number is either < 0, or >= number of blocks in file [{}, block {}]",
+                  file.FileName(), number));
+}
+
+// The way from a block number that was stored or sent to the block: throws Exception unless the
+// file has it and it is of this kind.
+template <typename Exception>
+Bytes ReadBlock(const TnxBlockAccess& file, const TnxBaseTransaction* transaction,
+                TnxBlockNumber number, int32_t owner, const BlockKind& kind) {
+  CheckBlockNumber<Exception>(file, transaction, number);
+  const Bytes block = file.GetBlock(transaction, number, owner);
+  if (!HasSignature(block, kind.signature, number))
+    RaiseInvalidBlock<Exception>(file, kind, number);
+  return block;
+}
+
+template <typename Exception>
+MutableBytes ChangeBlock(TnxBlockAccess& file, TnxBaseTransaction& transaction,
+                         TnxBlockNumber number, int32_t owner, const BlockKind& kind) {
+  CheckBlockNumber<Exception>(file, &transaction, number);
+  const MutableBytes block = file.DirtyBlock(transaction, number, owner);
+  if (!HasSignature(block, kind.signature, number))
+    RaiseInvalidBlock<Exception>(file, kind, number);
+  return block;
+}
+
 }  // namespace nx
