@@ -55,6 +55,8 @@ class File {
   // Grows the file and takes the disk space for it, so that later writes can't fail for lack of it.
   // A file that is that long already stays as it is, and so does one that can't grow.
   virtual void Allocate(uint64_t size) = 0;
+  // Gives the disk space of a range back where the file system can do that. Its content is void.
+  virtual void ReleaseSpace(uint64_t offset, uint64_t size) noexcept = 0;
   virtual void Close() = 0;
 
   // As it was opened: omReadOnly for a file that may not be written, whatever was asked.

@@ -84,6 +84,8 @@ class RecordingFileSystem::OpenFile final : public File {
     if (size > Size()) SetSize(size);
   }
 
+  void ReleaseSpace(uint64_t, uint64_t) noexcept override {}
+
   void Close() override {
     const std::lock_guard lock(system_.mutex_);
     if (std::erase(system_.open_[number_], this) > 0 && unsynced_ && !options_.temporary) Sync();

@@ -26,7 +26,8 @@ class TestFolder {
   std::string path_;
 };
 
-// What a disk holds, by path. A path that ends with "/" is a folder.
+// What a disk holds, by path. A path that ends with "/" is a folder. Only ASCII letters are found
+// in either case.
 using Disk = std::map<std::string, std::vector<std::byte>, LessIgnoringAsciiCase>;
 
 // Keeps files in memory, records every step that changes them, and shows the disk as a power cut at

@@ -60,6 +60,9 @@ class Descriptor {
 // for something that an open file does: read, write, forbid others to read, forbid others to write.
 // The locks belong to the open file, so two opens of one process are kept apart like those of two
 // processes, and they vanish with it.
+//
+// Each open locks first and looks for others then, so of two that don't agree and come at the same
+// moment both may be refused.
 bool Share(int descriptor, TnxOpenMode mode, TnxShareMode share) {
   constexpr uint32_t kReads = 1;
   constexpr uint32_t kWrites = 2;
@@ -178,6 +181,11 @@ class PosixFile final : public File {
       RaiseWrite("Error when setting end-of-file");
     }
     unsynced_ = true;
+  }
+
+  void ReleaseSpace(uint64_t offset, uint64_t size) noexcept override {
+    fallocate(descriptor_.Get(), FALLOC_FL_PUNCH_HOLE | FALLOC_FL_KEEP_SIZE,
+              static_cast<off_t>(offset), static_cast<off_t>(size));
   }
 
   void Close() override {
