@@ -2,6 +2,7 @@
 
 #include <array>
 #include <cstdint>
+#include <memory>
 #include <span>
 #include <string>
 #include <string_view>
@@ -10,6 +11,8 @@
 #include "engine/base/bytes.h"
 #include "engine/base/guid.h"
 #include "engine/base/text.h"
+
+struct UCollator;  // ICU's
 
 namespace nx {
 
@@ -59,20 +62,28 @@ class Collator {
   // Bytes that compare (as unsigned bytes) like the text does.
   [[nodiscard]] std::vector<std::byte> SortKey(std::u16string_view text) const;
 
- private:
-  Collator() = default;
-  ~Collator() = default;
+  // Another one stands for another order.
+  [[nodiscard]] uint32_t Version() const;
 
-  const void* collator_ = nullptr;  // an open ICU collator
+ private:
+  struct Close {
+    void operator()(UCollator* collator) const;
+  };
+
+  Collator(LocaleId locale, uint32_t flags);
+
+  std::unique_ptr<UCollator, Close> collator_;
 };
 
-// Turns the placeholders for the system's and the user's default into the locale they stand for.
+// Turns the placeholders for the system's and the user's default into the locale they stand for;
+// every other id stays.
 LocaleId ConvertDefaultLocale(LocaleId locale);
 // Throws kInvalidLocale for an unknown locale.
 SortVersion CurrentSortVersion(LocaleId locale);
 
-std::u16string UpperCase(std::u16string_view text, LocaleId locale);
-std::u16string LowerCase(std::u16string_view text, LocaleId locale);
+// Character by character, so that the text keeps its length; the same for all locales.
+std::u16string UpperCase(std::u16string_view text);
+std::u16string LowerCase(std::u16string_view text);
 
 // Display names, as settings and messages show them. Look-ups by name ignore case.
 struct NamedLocale {
@@ -92,7 +103,7 @@ std::string nxCodePageName(uint16_t number);      // likewise
 int64_t nxLocaleFromName(std::string_view name);  // -1 when there is none
 int32_t nxCodePageFromName(std::string_view name);
 
-// The code page in which a locale stores 8-bit text.
+// The code page in which a locale stores 8-bit text; 0 when no code page has its letters.
 uint16_t nxLocaleAnsiCodePage(LocaleId locale);
 
 // Converts 8-bit text of one code page. Immutable and shared, like a Collator.
@@ -154,7 +165,7 @@ struct FormatSettings {
   std::u16string am_text = u"AM";
   std::u16string pm_text = u"PM";
 };
-// Shared; never freed.
+// Locale 0 has the engine's own form. Shared; never freed.
 const FormatSettings& nxLocaleFormatSettings(LocaleId locale);
 
 }  // namespace nx

@@ -13,10 +13,7 @@ namespace {
 using Kind = Variant::Kind;
 
 // The engine's own form.
-const FormatSettings& Invariant() {
-  static const FormatSettings settings;
-  return settings;
-}
+const FormatSettings& Invariant() { return nxLocaleFormatSettings(0); }
 
 enum class Rounding { kNearest, kTruncate };
 

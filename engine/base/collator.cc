@@ -1,0 +1,97 @@
+#include <fmt/format.h>
+#include <unicode/ucol.h>
+#include <unicode/uloc.h>
+
+#include <map>
+#include <mutex>
+
+#include "engine/base/error.h"
+#include "engine/base/locale.h"
+
+namespace nx {
+namespace {
+
+// Goes up with every change of what the constructor below makes of a locale and its flags.
+constexpr uint32_t kMapVersion = 1;
+
+// UseStringSort is missing: symbols sort like that anyway.
+constexpr uint32_t kFlagsThatMatter =
+    kIgnoreCase | kIgnoreNonSpace | kIgnoreSymbols | kIgnoreKanaType | kIgnoreWidth;
+
+[[noreturn]] void RaiseUnknownLocale(LocaleId locale) {
+  throw EnxBaseException(ErrorCode::kInvalidLocale,
+                         fmt::format("Locale not supported/installed: {}", locale));
+}
+
+}  // namespace
+
+const Collator& Collator::For(LocaleId locale, uint32_t flags) {
+  locale = ConvertDefaultLocale(locale);
+  flags &= kFlagsThatMatter;
+
+  static std::mutex mutex;
+  static std::map<std::pair<LocaleId, uint32_t>, std::unique_ptr<const Collator>> collators;
+  const std::lock_guard lock(mutex);
+  std::unique_ptr<const Collator>& collator = collators[{locale, flags}];
+  if (collator == nullptr) collator.reset(new Collator(locale, flags));
+  return *collator;
+}
+
+// docs/locale.md has this as a table.
+Collator::Collator(LocaleId locale, uint32_t flags) {
+  char name[ULOC_FULLNAME_CAPACITY] = "";
+  UErrorCode error = U_ZERO_ERROR;
+  if (locale != 0) {
+    if (!nxIsKnownLocale(locale)) RaiseUnknownLocale(locale);
+    uloc_getLocaleForLCID(locale, name, std::size(name), &error);
+  }
+  collator_.reset(ucol_open(name, &error));
+
+  const auto set = [&](UColAttribute attribute, UColAttributeValue value) {
+    ucol_setAttribute(collator_.get(), attribute, value, &error);
+  };
+  const bool ignores_case = (flags & kIgnoreCase) != 0;
+  const bool ignores_accents = (flags & kIgnoreNonSpace) != 0;
+  const bool ignores_forms = (flags & (kIgnoreKanaType | kIgnoreWidth)) != 0;
+  const bool has_levels = ignores_case || ignores_accents || ignores_forms;
+  set(UCOL_STRENGTH, ignores_accents ? UCOL_PRIMARY : has_levels ? UCOL_SECONDARY : UCOL_TERTIARY);
+  set(UCOL_CASE_LEVEL, has_levels && !ignores_case ? UCOL_ON : UCOL_OFF);
+  set(UCOL_ALTERNATE_HANDLING, (flags & kIgnoreSymbols) != 0 ? UCOL_SHIFTED : UCOL_NON_IGNORABLE);
+  ucol_setMaxVariable(collator_.get(), UCOL_REORDER_CODE_CURRENCY, &error);
+  if (U_FAILURE(error)) RaiseUnknownLocale(locale);
+}
+
+void Collator::Close::operator()(UCollator* collator) const { ucol_close(collator); }
+
+int Collator::Compare(std::u16string_view a, std::u16string_view b) const {
+  if (a == b) return 0;
+  return ucol_strcoll(collator_.get(), a.data(), static_cast<int32_t>(a.size()), b.data(),
+                      static_cast<int32_t>(b.size()));
+}
+
+std::vector<std::byte> Collator::SortKey(std::u16string_view text) const {
+  std::vector<std::byte> key(4 * text.size() + 16);
+  for (;;) {
+    const int32_t size =
+        ucol_getSortKey(collator_.get(), text.data(), static_cast<int32_t>(text.size()),
+                        reinterpret_cast<uint8_t*>(key.data()), static_cast<int32_t>(key.size()));
+    const bool fits = static_cast<size_t>(size) <= key.size();
+    key.resize(static_cast<size_t>(size));
+    if (!fits) continue;
+    key.pop_back();  // a zero that ends every key
+    return key;
+  }
+}
+
+uint32_t Collator::Version() const {
+  UVersionInfo version;
+  ucol_getVersion(collator_.get(), version);
+  return Load<uint32_t>(reinterpret_cast<const std::byte*>(version));
+}
+
+SortVersion CurrentSortVersion(LocaleId locale) {
+  locale = ConvertDefaultLocale(locale);
+  return {Collator::For(locale, kCompareDefault).Version(), kMapVersion, locale, {}};
+}
+
+}  // namespace nx
