@@ -3,6 +3,7 @@
 #include <array>
 #include <cstdint>
 
+#include "engine/base/block_size.h"
 #include "engine/base/bytes.h"
 #include "engine/base/error.h"
 
@@ -15,15 +16,6 @@ inline constexpr TnxBlockNumber kNoBlock = 0xFFFFFFFF;
 
 // Numbers commits in their order.
 using TnxLSN = int64_t;
-
-// The codes are stored in block 0 and in journals. nxbs4M is for memory and temporary storage only.
-enum class TnxBlockSize : uint8_t { nxbs4k, nxbs8k, nxbs16k, nxbs32k, nxbs64k, nxbs4M };
-inline constexpr uint8_t kFileBlockSizes = 5;
-
-constexpr uint32_t BlockSizeShift(TnxBlockSize size) {
-  return size == TnxBlockSize::nxbs4M ? 22 : 12 + static_cast<uint32_t>(size);
-}
-constexpr uint32_t BlockSizeBytes(TnxBlockSize size) { return uint32_t{1} << BlockSizeShift(size); }
 
 // The first four bytes of a block, which name its kind, as the number they read as.
 consteval uint32_t BlockSignature(const char (&text)[5]) {
