@@ -17,16 +17,19 @@ enum SqlVersion : uint8_t { kAnsiSql = 1, kSql };
   throw EnxBaseFilterDescriptorException(ErrorCode::kIncompatibleStream);
 }
 
+template <typename T>
+T ReadNumber(TnxStream& stream) {
+  T number;
+  const MutableBytes bytes = std::as_writable_bytes(std::span(&number, 1));
+  if (stream.Read(bytes) != bytes.size()) RaiseIncompatible();
+  return number;
+}
+
 std::vector<std::byte> ReadBytes(TnxStream& stream, int64_t count) {
   if (count < 0 || count > stream.Size() - stream.Position()) RaiseIncompatible();
   std::vector<std::byte> bytes(static_cast<size_t>(count));
   if (stream.Read(bytes) != bytes.size()) RaiseIncompatible();
   return bytes;
-}
-
-template <typename T>
-T ReadNumber(TnxStream& stream) {
-  return Load<T>(ReadBytes(stream, sizeof(T)));
 }
 
 std::string ReadAnsi(TnxStream& stream, int64_t size) {
@@ -120,6 +123,7 @@ void TnxBaseFilterDescriptor::WriteToStream(TnxStream& /*stream*/, int32_t /*cli
 
 void TnxSimpleExpressionFilterDescriptor::WriteToStream(TnxStream& stream,
                                                         int32_t client_version) const {
+  // Only explains the expression, so it may lose its end.
   const std::u16string text = ToUtf16(filter_text_).substr(0, UINT16_MAX);
   uint8_t version = text.empty() ? kBare : kFilterText;
   if (client_version > kLastClientWithoutCodePage && code_page_ >= 0) version = kCodePage;
