@@ -1,32 +1,18 @@
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <string>
 #include <string_view>
 
 #include "engine/base/bytes.h"
+#include "engine/storage/block_scope.h"
 #include "engine/storage/block_types.h"
 
 namespace nx {
 
 class TnxBaseFile;
 class TnxBaseTransaction;
-
-// While a thread has one open, every block that it gets stays where it is and as it is, whatever
-// other threads commit or evict meanwhile. Each operation of the server engine opens one; nested
-// ones cost a counter. Nothing that threads share is touched, so readers don't slow each other
-// down.
-class BlockScope {
- public:
-  BlockScope();
-  ~BlockScope();
-  BlockScope(const BlockScope&) = delete;
-  BlockScope& operator=(const BlockScope&) = delete;
-
-  // Gives up the blocks got so far, so that the cache can use their memory again. Long walks call
-  // it between two blocks; does nothing in a nested scope, whose caller may hold blocks of its own.
-  void Renew();
-};
 
 // A table's way into one of its files, and the only one that sub-engines use.
 //
@@ -38,6 +24,11 @@ class BlockScope {
 // At most one transaction at a time changes a file; the server engine's table locks see to that.
 class TnxBlockAccess {
  public:
+  // For the main table of a file.
+  explicit TnxBlockAccess(TnxBaseFile& file) : file_(file) {}
+  // For a nested table: the ID of its description, which is not 0. `main` must outlive it.
+  TnxBlockAccess(TnxBlockAccess& main, int32_t id) : file_(main.file_), main_(&main), id_(id) {}
+
   // The block as the transaction sees it: its own newest version, what its snapshot kept, or the
   // committed block. Without a transaction the committed block. Throws kCorruptFile when the block
   // is not the one asked for or belongs to another owner (0 leaves the owner unchecked).
@@ -79,7 +70,17 @@ class TnxBlockAccess {
   [[nodiscard]] std::string FileName() const;
   // The engine version that created the file; decides between older and newer stored forms.
   [[nodiscard]] int32_t TableVersion() const;
-  [[nodiscard]] TnxBaseFile& File() const;
+  [[nodiscard]] TnxBaseFile& File() const { return file_; }
+
+ private:
+  // Block 0, or the header block of the nested table; kNoBlock when it has none.
+  TnxBlockNumber HeaderBlock(const TnxBaseTransaction* transaction) const;
+
+  TnxBaseFile& file_;
+  TnxBlockAccess* const main_ = nullptr;
+  const int32_t id_ = 0;
+  // Of a nested table, once it is committed.
+  mutable std::atomic<TnxBlockNumber> header_block_ = kNoBlock;
 };
 
 }  // namespace nx

@@ -1,0 +1,91 @@
+#pragma once
+
+#include <array>
+#include <atomic>
+#include <bit>
+#include <cstdint>
+
+#include "engine/storage/block_cache.h"
+#include "engine/storage/block_types.h"
+
+namespace nx {
+
+class FileBlocks;
+class TnxBaseTransactionLevel;
+
+// One transaction level's version of a block. Belongs to the level.
+struct TnxModifiedBlock {
+  FileBlocks* blocks;  // none once the file is closed
+  TnxBlockNumber number;
+  int32_t owner;
+  TnxBaseTransactionLevel* level;
+  TnxModifiedBlock* previous;  // the version of an enclosing level
+  std::byte* bytes;            // none: all zero
+};
+
+// A committed version that was replaced while a snapshot transaction could still ask for it.
+struct TnxBlockSnapShot {
+  BlockContent content;
+  uint64_t replaced;  // by which commit
+  std::atomic<TnxBlockSnapShot*> older;
+};
+
+// The committed version of a block of a file, and the way to all its other versions. A block that
+// nobody asked for yet is all zero.
+struct TnxReadOnlyBlock {
+  BlockContent committed;
+  // The newest version of the transaction that changes the file; only its thread may look.
+  TnxModifiedBlock* newest;
+  std::atomic<TnxBlockSnapShot*> snapshots;  // the latest first
+};
+static_assert(sizeof(TnxReadOnlyBlock) == 32, "two fill a cache line");
+
+// The blocks of a file by number. Found without a lock; a block that exists never moves.
+class BlockTable final : public Replaceable {
+ public:
+  BlockTable() = default;
+  BlockTable(const BlockTable&) = delete;
+  BlockTable& operator=(const BlockTable&) = delete;
+  ~BlockTable();
+
+  // Nothing when the block wasn't asked for yet; it may exist nevertheless.
+  [[nodiscard]] TnxReadOnlyBlock* Find(TnxBlockNumber number) const {
+    const Place place(number);
+    TnxReadOnlyBlock* const segment = segments_[place.segment].load(std::memory_order_acquire);
+    return segment == nullptr ? nullptr : segment + place.index;
+  }
+  // Makes room where there is none.
+  TnxReadOnlyBlock& Get(TnxBlockNumber number);
+
+  void SetBlockSize(uint32_t size) { block_size_ = size; }
+  // Visits the first blocks of the file, as far as they were asked for.
+  void ForEach(uint64_t count, FunctionRef<void(TnxReadOnlyBlock&)> visit);
+
+  bool Replace(BlockCache& cache, int64_t wanted) override;
+
+ private:
+  // The first segment holds 16 blocks, each further one as many as all before it.
+  static constexpr int kFirstBits = 4;
+
+  struct Place {
+    explicit Place(uint64_t number) {
+      const uint64_t shifted = number + (uint64_t{1} << kFirstBits);
+      const int top = std::bit_width(shifted) - 1;
+      segment = static_cast<size_t>(top - kFirstBits);
+      index = shifted ^ (uint64_t{1} << top);
+    }
+    size_t segment;
+    uint64_t index;
+  };
+  static constexpr uint64_t SegmentSize(size_t segment) {
+    return uint64_t{1} << (segment + kFirstBits);
+  }
+
+  std::array<std::atomic<TnxReadOnlyBlock*>, 33 - kFirstBits> segments_{};
+  uint32_t block_size_ = 0;
+  // Where the replacement goes on; guarded by the cache.
+  size_t hand_segment_ = 0;
+  uint64_t hand_ = 0;
+};
+
+}  // namespace nx

@@ -1,0 +1,156 @@
+#include "engine/storage/child_headers.h"
+
+#include <algorithm>
+#include <optional>
+
+#include "engine/storage/block_access.h"
+#include "engine/storage/block_format.h"
+#include "engine/storage/header_sections.h"
+#include "engine/storage/table_header.h"
+
+namespace nx {
+namespace {
+
+constexpr std::string_view kSection = "SubHeaders";
+constexpr uint8_t kSectionSize = 253;
+constexpr uint32_t kOverflow = BlockSignature("CHOF");
+
+struct Entry {
+  int32_t id;
+  TnxBlockNumber block;
+};
+constexpr size_t kEntrySize = 8;
+constexpr size_t kOverflowCapacity = 20;
+
+// Where a list of entries has its parts; the section and the overflow blocks differ in that alone.
+struct Layout {
+  size_t entries;
+  size_t next;
+  size_t count;
+  bool wide_count;
+  size_t capacity;
+};
+constexpr Layout kInSection{0, 248, 252, false, 31};
+Layout InBlock(size_t usable) { return {24, 16, 22, true, (usable - 24) / kEntrySize}; }
+
+[[noreturn]] void Corrupt() { throw EnxServerException(ErrorCode::kCorruptFile); }
+
+// One of the lists. The bytes are written only by those who have them for change.
+class List {
+ public:
+  List(Bytes bytes, const Layout& layout)
+      : bytes_(const_cast<std::byte*>(bytes.data()), bytes.size()), layout_(layout) {
+    if (Count() > layout.capacity) Corrupt();
+  }
+
+  [[nodiscard]] size_t Count() const {
+    return layout_.wide_count ? Load<uint16_t>(bytes_, layout_.count)
+                              : Load<uint8_t>(bytes_, layout_.count);
+  }
+  [[nodiscard]] bool Full() const { return Count() == layout_.capacity; }
+  [[nodiscard]] Entry At(size_t index) const {
+    const std::byte* const entry = bytes_.data() + layout_.entries + index * kEntrySize;
+    return {Load<int32_t>(entry), Load<uint32_t>(entry + 4)};
+  }
+  [[nodiscard]] TnxBlockNumber Next() const { return Load<uint32_t>(bytes_, layout_.next); }
+
+  // The first entry that isn't below the ID.
+  [[nodiscard]] size_t Position(int32_t id) const {
+    size_t low = 0;
+    for (size_t high = Count(); low < high;) {
+      const size_t middle = (low + high) / 2;
+      if (At(middle).id < id) {
+        low = middle + 1;
+      } else {
+        high = middle;
+      }
+    }
+    return low;
+  }
+
+  void SetNext(TnxBlockNumber next) { Store<uint32_t>(bytes_, layout_.next, next); }
+  // Returns the last entry when it has to leave.
+  std::optional<Entry> Insert(const Entry& entry) {
+    const size_t count = Count();
+    std::optional<Entry> pushed_out;
+    if (Full()) pushed_out = At(count - 1);
+    const size_t position = Position(entry.id);
+    std::byte* const place = bytes_.data() + layout_.entries + position * kEntrySize;
+    std::memmove(place + kEntrySize, place, (count - position - (pushed_out ? 1 : 0)) * kEntrySize);
+    Store<int32_t>(place, entry.id);
+    Store<uint32_t>(place + 4, entry.block);
+    if (pushed_out) return pushed_out;
+    if (layout_.wide_count) {
+      Store<uint16_t>(bytes_, layout_.count, static_cast<uint16_t>(count + 1));
+    } else {
+      Store<uint8_t>(bytes_, layout_.count, static_cast<uint8_t>(count + 1));
+    }
+    return std::nullopt;
+  }
+
+ private:
+  MutableBytes bytes_;
+  Layout layout_;
+};
+
+List OverflowList(Bytes block) {
+  if (Load<uint32_t>(block) != kOverflow) Corrupt();
+  List list(block, InBlock(block.size()));
+  if (list.Count() == 0) Corrupt();
+  return list;
+}
+
+// IDs must ascend from list to list, so a chain can't lead back into itself.
+int32_t CheckedLast(const List& list, int32_t previous_last) {
+  if (list.At(0).id <= previous_last) Corrupt();
+  const int32_t last = list.At(list.Count() - 1).id;
+  if (last < list.At(0).id) Corrupt();
+  return last;
+}
+
+}  // namespace
+
+TnxBlockNumber FindChildHeader(const TnxBlockAccess& main, const TnxBaseTransaction* transaction,
+                               int32_t id) {
+  const Bytes header = main.Header(transaction);
+  const std::optional<uint16_t> section = FindSection(header, kSection, kSectionSize);
+  if (!section) return kNoBlock;
+  List list(header.subspan(*section, kSectionSize), kInSection);
+  int32_t last = list.Count() == 0 ? -1 : list.At(list.Count() - 1).id;
+  while (last < id && list.Next() != 0) {
+    if (!main.ValidBlock(transaction, list.Next())) Corrupt();
+    list = OverflowList(main.GetBlock(transaction, list.Next(), kChildHeadersOwner));
+    last = CheckedLast(list, last);
+  }
+  const size_t position = list.Position(id);
+  return position < list.Count() && list.At(position).id == id ? list.At(position).block : kNoBlock;
+}
+
+TnxBlockNumber AddChildHeader(TnxBlockAccess& main, TnxBaseTransaction& transaction, int32_t id) {
+  const auto [number, header] = main.GetNewBlock(transaction, id, table_header::kFormat2);
+  Store<uint16_t>(header, table_header::kSectionsEnd, static_cast<uint16_t>(header.size() - 1));
+
+  const uint16_t section = main.AddHeaderSection(transaction, kSection, kSectionSize, true);
+  List list(main.DirtyHeader(transaction).subspan(section, kSectionSize), kInSection);
+  std::optional<Entry> carried = Entry{id, number};
+  int32_t last = list.Count() == 0 ? -1 : list.At(list.Count() - 1).id;
+  if (!list.Full() || id < last) carried = list.Insert(*carried);
+  while (carried) {
+    if (list.Next() == 0) {
+      const auto [overflow, block] = main.GetNewBlock(transaction, kChildHeadersOwner, kOverflow);
+      list.SetNext(overflow);
+      list = List(block, InBlock(block.size()));
+      Store<uint16_t>(block, kOverflowCapacity,
+                      static_cast<uint16_t>(InBlock(block.size()).capacity));
+    } else {
+      if (!main.ValidBlock(&transaction, list.Next())) Corrupt();
+      list = OverflowList(main.DirtyBlock(transaction, list.Next(), kChildHeadersOwner));
+      last = CheckedLast(list, last);
+      if (list.Full() && carried->id > last) continue;
+    }
+    carried = list.Insert(*carried);
+  }
+  return number;
+}
+
+}  // namespace nx

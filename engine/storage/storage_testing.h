@@ -1,0 +1,62 @@
+#pragma once
+
+#include <memory>
+
+#include "engine/storage/base_file.h"
+#include "engine/storage/block_access.h"
+#include "engine/storage/buffer_manager.h"
+#include "engine/storage/table_header.h"
+#include "engine/storage/transaction.h"
+
+namespace nx {
+
+// A transaction without table locks: the test sees to it that only one at a time changes a file.
+class TestTransaction final : public TnxBaseTransaction {
+ public:
+  explicit TestTransaction(TnxBufferManager& manager, Kind kind = {})
+      : TnxBaseTransaction(manager, kind) {
+    StartNested();
+  }
+
+  void Commit() override {
+    if (!TransLevel().StopNested()) return;
+    TransBufferManager().CommitTransaction(*this);
+    EndLevel();
+  }
+  void Rollback() override {
+    if (!TransLevel().StopNested()) return TransLevel().MarkCorrupted();
+    TransBufferManager().RollbackTransaction(*this);
+    EndLevel();
+  }
+};
+
+// A table file that lives in memory, and a transaction that changes it, within a scope that is open
+// as long as the test runs.
+class MemoryStorage {
+ public:
+  explicit MemoryStorage(TnxBlockSize block_size = TnxBlockSize::nxbs4k)
+      : file(manager, "test", {.attributes = nxfaTemporary, .block_size = block_size}),
+        access(file) {
+    Begin();
+    file.AddHeader(*transaction, table_header::kFormat2);
+  }
+
+  void Begin() { transaction = std::make_unique<TestTransaction>(manager); }
+  // Ends the transaction and begins the next one.
+  void Commit() {
+    transaction->Commit();
+    Begin();
+  }
+  void Rollback() {
+    transaction->Rollback();
+    Begin();
+  }
+
+  TnxBufferManager manager;
+  BlockScope scope;
+  TnxBaseFile file;
+  TnxBlockAccess access;
+  std::unique_ptr<TestTransaction> transaction;
+};
+
+}  // namespace nx

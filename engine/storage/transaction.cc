@@ -1,0 +1,77 @@
+#include "engine/storage/transaction.h"
+
+#include "engine/storage/buffer_manager.h"
+
+namespace nx {
+
+TnxBaseTransactionLevel::TnxBaseTransactionLevel(TnxBaseTransaction& transaction,
+                                                 TnxBaseTransactionLevel* enclosing)
+    : transaction_(transaction),
+      enclosing_(enclosing),
+      depth_(enclosing == nullptr ? 0 : enclosing->depth_ + 1) {}
+
+bool TnxBaseTransactionLevel::StopNested() {
+  if (nesting_count_ == 0) return true;
+  --nesting_count_;
+  return false;
+}
+
+void TnxBaseTransactionLevel::MarkInner(TnxTransactionLevelState state) {
+  for (TnxBaseTransactionLevel* level = &transaction_.TransLevel(); level != this;
+       level = level->enclosing_)
+    level->state_ |= state;
+}
+
+void TnxBaseTransactionLevel::MarkCorrupted() {
+  MarkInner(tlsCorrupted);
+  if (!Has(tlsCorrupted)) ++transaction_.TransBufferManager().Statistics().corrupted;
+  state_ |= tlsCorrupted;
+}
+
+void TnxBaseTransactionLevel::MarkDeadlock() {
+  MarkInner(tlsDeadlocked);
+  if (!Has(tlsDeadlocked)) ++transaction_.TransBufferManager().Statistics().deadlocked;
+  state_ |= tlsDeadlocked;
+}
+
+void TnxBaseTransactionLevel::MarkNoMoreNested() {
+  MarkInner(tlsDeadlocked);
+  state_ |= tlsNoMoreNested;
+}
+
+TnxBaseTransaction::TnxBaseTransaction(TnxBufferManager& manager, Kind kind)
+    : manager_(manager), kind_(kind), lsn_(manager.NextLSN()) {}
+
+TnxBaseTransaction::~TnxBaseTransaction() {
+  while (!levels_.empty()) {
+    manager_.RollbackTransactionLevel(TransLevel());
+    levels_.pop_back();
+  }
+}
+
+void TnxBaseTransaction::StartNested(bool force) {
+  if (!force && !levels_.empty() && TransLevel().Has(tlsNoMoreNested)) {
+    ++TransLevel().nesting_count_;
+  } else {
+    levels_.push_back(NewLevel(levels_.empty() ? nullptr : &TransLevel()));
+  }
+}
+
+std::unique_ptr<TnxBaseTransactionLevel> TnxBaseTransaction::NewLevel(
+    TnxBaseTransactionLevel* enclosing) {
+  return std::make_unique<TnxBaseTransactionLevel>(*this, enclosing);
+}
+
+bool TnxBaseTransaction::EndLevel() {
+  levels_.pop_back();
+  return !levels_.empty();
+}
+
+ErrorCode TnxBaseTransaction::CheckState() const {
+  if (failed_) return ErrorCode::kTransactionCorrupted;
+  if (TransLevel().Has(tlsDeadlocked)) return ErrorCode::kDeadlock;
+  if (TransLevel().Has(tlsCorrupted)) return ErrorCode::kTransactionCorrupted;
+  return ErrorCode::kSuccess;
+}
+
+}  // namespace nx
