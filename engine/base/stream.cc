@@ -11,16 +11,14 @@ namespace {
 
 constexpr int64_t kMostMemory = INT32_MAX;
 
+// Any offset is taken; a sum past the largest number ends there.
 int64_t Target(int64_t offset, TnxStream::Origin origin, int64_t position, size_t size) {
-  switch (origin) {
-    case TnxStream::Origin::kStart:
-      return offset;
-    case TnxStream::Origin::kCurrent:
-      return position + offset;
-    case TnxStream::Origin::kEnd:
-      return static_cast<int64_t>(size) + offset;
-  }
-  return position;
+  const int64_t base = origin == TnxStream::Origin::kStart     ? 0
+                       : origin == TnxStream::Origin::kCurrent ? position
+                                                               : static_cast<int64_t>(size);
+  int64_t target;
+  if (__builtin_add_overflow(base, offset, &target)) return offset < 0 ? INT64_MIN : INT64_MAX;
+  return target;
 }
 
 // Reading and writing stay inside the memory wherever a seek went.
@@ -46,6 +44,7 @@ size_t TnxMemoryStream::Read(MutableBytes buffer) { return ReadAt(memory_, posit
 
 size_t TnxMemoryStream::Write(Bytes bytes) {
   if (position_ < 0 || bytes.empty()) return 0;
+  if (position_ > kMostMemory) throw EnxBaseException(ErrorCode::kOutOfMemory);
   const int64_t end = position_ + static_cast<int64_t>(bytes.size());
   if (end > static_cast<int64_t>(memory_.size())) SetSize(end);
   std::ranges::copy(bytes, memory_.begin() + position_);

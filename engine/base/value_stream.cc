@@ -137,6 +137,12 @@ void TnxWriter::WriteStrings(const std::vector<std::string>& lines) {
   WriteListEnd();
 }
 
+void TnxWriter::WriteAnsiStrings(const std::vector<std::string>& lines) {
+  WriteListBegin();
+  for (const std::string& line : lines) WriteAnsiString(ToAnsi(line));
+  WriteListEnd();
+}
+
 void TnxWriter::WriteVariant(const Variant& value) {
   using Kind = Variant::Kind;
   switch (value.GetKind()) {
@@ -350,7 +356,9 @@ Currency TnxReader::ReadCurrency() {
 
 std::vector<std::byte> TnxReader::ReadBytes() {
   if (ReadValue() != ValueTag::vaBinary) RaiseInvalidValue();
-  std::vector<std::byte> bytes(ReadCount(1));
+  const auto count = ReadNumber<int32_t>();
+  if (count > BytesLeft()) RaiseEndOfStream();
+  std::vector<std::byte> bytes(static_cast<size_t>(std::max(count, 0)));
   Read(bytes);
   return bytes;
 }

@@ -76,6 +76,7 @@ class TnxWriter {
   void WriteBytes(Bytes bytes);
   void WriteGuid(const Guid& guid);
   void WriteStrings(const std::vector<std::string>& lines);
+  void WriteAnsiStrings(const std::vector<std::string>& lines);
   // Throws EnxBaseException "Stream write error" for an array.
   void WriteVariant(const Variant& value);
   void WriteListBegin() { WriteValue(ValueTag::vaList); }
@@ -101,9 +102,9 @@ class TnxWriter {
 //
 // Used by one thread at a time. The stream outlives the reader and, once the reader is gone, stands
 // right behind the last value that was read. Everything read may come from a client or a damaged
-// file: lengths are checked against the bytes left before memory is taken, and lists nest at most
-// kMaxNesting deep. A refused value throws EnxReadError and leaves the reader usable for nothing
-// but destruction.
+// file: lengths are checked against the bytes left before memory is taken, and whoever reads lists
+// inside lists stops at kMaxNesting. A refused value throws EnxReadError and leaves the reader
+// usable for nothing but destruction.
 class TnxReader {
  public:
   static constexpr int kMaxNesting = 64;
@@ -124,7 +125,7 @@ class TnxReader {
   double ReadDouble();
   Currency ReadCurrency();
   VariantDate ReadDate();
-  std::vector<std::byte> ReadBytes();
+  std::vector<std::byte> ReadBytes();  // none for a negative length
   Guid ReadGuid();
   std::vector<std::string> ReadStrings();
   Variant ReadVariant();
