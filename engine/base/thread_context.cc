@@ -1,5 +1,6 @@
 #include "engine/base/thread_context.h"
 
+#include <sys/resource.h>
 #include <unistd.h>
 
 #include <chrono>
@@ -18,12 +19,24 @@ struct Context {
   Ticks last_progress = 0;
   std::function<void()> progress;
   int32_t peer_version = nxEngineVersion;
+  int reduction_depth = 0;
+  std::optional<Ticks> reduction_due;
+  std::optional<int> reduced_from;
   CancelFlag cancel = std::make_shared<std::atomic<bool>>(false);
 };
 
 Context& ThisThread() {
   thread_local Context context;
   return context;
+}
+
+// Priorities are nice values: 0 is normal, below it a thread comes before others.
+void ReducePriorityIfDue(Context& context, Ticks now) {
+  if (!context.reduction_due || *context.reduction_due > now) return;
+  context.reduction_due.reset();
+  const auto thread = static_cast<id_t>(gettid());
+  const int priority = getpriority(PRIO_PROCESS, thread);
+  if (priority < 0 && setpriority(PRIO_PROCESS, thread, 0) == 0) context.reduced_from = priority;
 }
 
 }  // namespace
@@ -56,16 +69,33 @@ void CheckThreadTimeout() {
     throw EnxBaseException(ErrorCode::kTimeout, "Processing cancelled");
   if (context.deadline && *context.deadline < now + kLeastTimeLeft)
     throw EnxBaseException(ErrorCode::kTimeout);
+  ReducePriorityIfDue(context, now);
 }
 
 std::optional<Ticks> GetThreadDeadline() { return ThisThread().deadline; }
 
 std::optional<uint32_t> GetThreadTimeoutRemaining() {
-  const Context& context = ThisThread();
+  Context& context = ThisThread();
   if (context.cancel->load(std::memory_order_relaxed)) return 1;
-  if (!context.deadline) return std::nullopt;
   const Ticks now = NowTicks();
+  ReducePriorityIfDue(context, now);
+  if (!context.deadline) return std::nullopt;
   return *context.deadline > now ? static_cast<uint32_t>(*context.deadline - now) : 1;
+}
+
+ThreadPriorityReduction::ThreadPriorityReduction(uint32_t after_milliseconds) {
+  Context& context = ThisThread();
+  if (context.reduction_depth++ == 0 && after_milliseconds != 0)
+    context.reduction_due = NowTicks() + after_milliseconds;
+}
+
+ThreadPriorityReduction::~ThreadPriorityReduction() {
+  Context& context = ThisThread();
+  if (--context.reduction_depth > 0) return;
+  context.reduction_due.reset();
+  if (context.reduced_from)
+    setpriority(PRIO_PROCESS, static_cast<id_t>(gettid()), *context.reduced_from);
+  context.reduced_from.reset();
 }
 
 const CancelFlag& GetThreadCancelFlag() { return ThisThread().cancel; }

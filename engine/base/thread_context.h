@@ -39,6 +39,17 @@ std::optional<Ticks> GetThreadDeadline();
 // For waits inside an operation: at least 1 ms; nothing when there is no deadline.
 std::optional<uint32_t> GetThreadTimeoutRemaining();
 
+// A long statement gives way to others: while this lives, a thread that runs above the normal
+// priority falls back to it at the first check after so many milliseconds; 0 means never. Nested
+// ones change nothing.
+class ThreadPriorityReduction {
+ public:
+  explicit ThreadPriorityReduction(uint32_t after_milliseconds);
+  ~ThreadPriorityReduction();
+  ThreadPriorityReduction(const ThreadPriorityReduction&) = delete;
+  ThreadPriorityReduction& operator=(const ThreadPriorityReduction&) = delete;
+};
+
 // Set by whoever calls the thread's work off; read by CheckThreadTimeout. May outlive the thread.
 using CancelFlag = std::shared_ptr<std::atomic<bool>>;
 const CancelFlag& GetThreadCancelFlag();

@@ -1,6 +1,8 @@
 #include "engine/base/thread_context.h"
 
 #include <gtest/gtest.h>
+#include <sys/resource.h>
+#include <unistd.h>
 
 #include <thread>
 
@@ -72,6 +74,28 @@ TEST(ThreadContextThreadsTest, OtherThreadsCallWorkOff) {
   worker.join();
   EXPECT_TRUE(*held);
   EXPECT_TRUE(IsMainThread());
+}
+
+// On a thread of its own: the right to raise a priority may be missing afterwards.
+TEST(ThreadContextThreadsTest, ARaisedPriorityFallsBackForTheRestOfALongStatement) {
+  std::jthread([] {
+    const auto thread = static_cast<id_t>(gettid());
+    const auto priority_after_3_ms = [&] {
+      for (const Ticks start = NowTicks(); NowTicks() < start + 3;) CheckThreadTimeout();
+      return getpriority(PRIO_PROCESS, thread);
+    };
+    if (setpriority(PRIO_PROCESS, thread, -5) != 0) GTEST_SKIP() << "may not raise its priority";
+    {
+      const ThreadPriorityReduction never(0);
+      const ThreadPriorityReduction nested(1);
+      EXPECT_EQ(priority_after_3_ms(), -5);
+    }
+    {
+      const ThreadPriorityReduction soon(1);
+      EXPECT_EQ(priority_after_3_ms(), 0);
+    }
+    EXPECT_EQ(getpriority(PRIO_PROCESS, thread), -5);
+  }).join();
 }
 
 }  // namespace
