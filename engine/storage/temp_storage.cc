@@ -47,7 +47,7 @@ TnxBlockTmpNum TnxChunkedTempStorage::WriteBlock(Bytes block) {
   const TnxBlockTmpNum number = TakePlace(block.size());
   try {
     file_->WriteAt(uint64_t{number} * kPlaceLength, block);
-  } catch (const EnxBaseFileException&) {
+  } catch (...) {
     FreePlace(number, block.size());
     throw;
   }
@@ -130,6 +130,7 @@ TnxChunkedTempStorage::Chunk& TnxChunkedTempStorage::CheckBlockNumber(TnxBlockTm
 void TnxChunkedTempStorage::ChunkEmptied(uint32_t number) {
   empty_chunks_.insert(partial_chunks_[chunks_[number].block_length].extract(number));
   if (number + 1 < chunks_.size()) {
+    // Under the lock, so that nobody writes into the chunk before its space is gone.
     file_->ReleaseSpace(number * kChunkLength, kChunkLength);
     return;
   }
