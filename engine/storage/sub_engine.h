@@ -41,6 +41,8 @@ class TnxBaseSubEngine {
  protected:
   TnxBaseSubEngine(int32_t id, int32_t table_version) : id_(id), table_version_(table_version) {}
 
+  void SetID(int32_t id) { id_ = id; }
+
  private:
   int32_t id_;
   int32_t table_version_;

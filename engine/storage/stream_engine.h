@@ -1,0 +1,76 @@
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "engine/base/stream.h"
+#include "engine/base/text.h"
+#include "engine/storage/sub_engine.h"
+
+namespace nx {
+
+class EnxseStreamEngineExcpetion : public EnxSubEngineException {
+ public:
+  using EnxSubEngineException::EnxSubEngineException;
+};
+
+// Byte streams with a name inside a table's main file. The table's description is the one named
+// "DICT", in any case; clients may keep others.
+//
+// docs/file_format.md draws the blocks. All of a stream's blocks are checked while it is read or
+// replaced, so a damaged chain throws and never leads into another stream or round in circles.
+class TnxSimpleStreamEngine final : public TnxBaseSubEngine {
+ public:
+  // Opens what is there. The description, which says who owns the blocks, is itself a stream, so
+  // the owner comes with Initialize; until then it isn't checked.
+  explicit TnxSimpleStreamEngine(TnxBlockAccess& file);
+  // Makes the place of a new table's streams.
+  TnxSimpleStreamEngine(TnxBlockAccess& file, TnxBaseTransaction& transaction, int32_t id);
+
+  void Initialize(int32_t id) { SetID(id); }
+
+  // Both return kObjectNotFound when no stream has the name.
+  ErrorCode ReadNamedStream(const TnxBaseTransaction* transaction, std::string_view name,
+                            TnxMemoryStream& content) const;
+  ErrorCode DeleteNamedStream(TnxBaseTransaction& transaction, std::string_view name);
+  // Replaces what is there. Throws kInvalidName for a name that can't be stored.
+  void WriteNamedStream(TnxBaseTransaction& transaction, std::string_view name, Bytes content);
+
+  // The names in order, the description last.
+  std::vector<std::string> GetNamedStreamList(const TnxBaseTransaction* transaction) const;
+  // Doesn't count the description.
+  size_t GetNamedStreamCount(const TnxBaseTransaction* transaction) const;
+
+ private:
+  // The first blocks of the streams, by name.
+  using StreamMap = std::map<std::string, TnxBlockNumber, LessIgnoringAsciiCase>;
+
+  // The two words of the header section: the first block of the description, and that of the stream
+  // map, which is itself a stream. 0: there is none.
+  enum Root : uint16_t { kDictionary = 0, kMap = 4 };
+  [[nodiscard]] TnxBlockNumber GetRoot(const TnxBaseTransaction* transaction, Root root) const;
+  void WriteRoot(TnxBaseTransaction& transaction, Root root, uint32_t signature, Bytes content);
+  bool DeleteRoot(TnxBaseTransaction& transaction, Root root);
+
+  StreamMap ReadStreamMap(const TnxBaseTransaction* transaction) const;
+  void WriteStreamMap(TnxBaseTransaction& transaction, const StreamMap& map);
+
+  Bytes GetStreamBlock(const TnxBaseTransaction* transaction, TnxBlockNumber stream,
+                       TnxBlockNumber number) const;
+  void ReadStream(const TnxBaseTransaction* transaction, TnxBlockNumber stream,
+                  TnxMemoryStream& content) const;
+  // Returns the first block: a new one for stream 0, else that of the stream that is replaced.
+  TnxBlockNumber WriteStream(TnxBaseTransaction& transaction, TnxBlockNumber stream,
+                             uint32_t signature, Bytes content);
+  // From this block of the stream on.
+  void FreeStreamChain(TnxBaseTransaction& transaction, TnxBlockNumber stream,
+                       TnxBlockNumber number);
+
+  TnxBlockAccess& file_;
+  uint16_t header_section_;
+};
+
+}  // namespace nx
