@@ -8,7 +8,6 @@ namespace nx {
 namespace {
 
 constexpr std::string_view kDictionaryName = "DICT";
-constexpr std::string_view kHeaderSection = "Stream";
 constexpr uint8_t kHeaderSectionSize = 8;
 
 constexpr BlockKind kStreamBlock = {BlockSignature("NXSH"), ErrorCode::kNotAStreamBlock, "stream"};
@@ -23,16 +22,21 @@ bool IsDictionary(std::string_view name) { return EqualIgnoringAsciiCase(name, k
 
 }  // namespace
 
+void TnxSimpleStreamEngine::CheckValidDescriptor(const TnxBaseStreamDescriptor& descriptor) {
+  CheckDefaultEngine<EnxseStreamEngineExcpetion>("stream", descriptor.StreamEngine());
+}
+
+TnxSimpleStreamEngine::TnxSimpleStreamEngine(const TnxBaseStreamDescriptor& descriptor,
+                                             TnxBlockAccess& file, TnxBaseTransaction& transaction)
+    : TnxBaseSubEngine(descriptor.ID(), file.TableVersion()),
+      file_(file),
+      header_section_(
+          file.AddHeaderSection(transaction, descriptor.HeaderSection(), kHeaderSectionSize)) {}
+
 TnxSimpleStreamEngine::TnxSimpleStreamEngine(TnxBlockAccess& file)
     : TnxBaseSubEngine(0, file.TableVersion()),
       file_(file),
-      header_section_(file.FindHeaderSection(nullptr, kHeaderSection, kHeaderSectionSize)) {}
-
-TnxSimpleStreamEngine::TnxSimpleStreamEngine(TnxBlockAccess& file, TnxBaseTransaction& transaction,
-                                             int32_t id)
-    : TnxBaseSubEngine(id, file.TableVersion()),
-      file_(file),
-      header_section_(file.AddHeaderSection(transaction, kHeaderSection, kHeaderSectionSize)) {}
+      header_section_(file.FindHeaderSection(nullptr, "Stream", kHeaderSectionSize)) {}
 
 ErrorCode TnxSimpleStreamEngine::ReadNamedStream(const TnxBaseTransaction* transaction,
                                                  std::string_view name,

@@ -24,13 +24,15 @@ class EnxseStreamEngineExcpetion : public EnxSubEngineException {
 // replaced, so a damaged chain throws and never leads into another stream or round in circles.
 class TnxSimpleStreamEngine final : public TnxBaseSubEngine {
  public:
-  // Opens what is there. The description, which says who owns the blocks, is itself a stream, so
-  // the owner comes with Initialize; until then it isn't checked.
-  explicit TnxSimpleStreamEngine(TnxBlockAccess& file);
-  // Makes the place of a new table's streams.
-  TnxSimpleStreamEngine(TnxBlockAccess& file, TnxBaseTransaction& transaction, int32_t id);
+  static void CheckValidDescriptor(const TnxBaseStreamDescriptor& descriptor);
 
-  void Initialize(int32_t id) { SetID(id); }
+  // Makes the place of a new table's streams.
+  TnxSimpleStreamEngine(const TnxBaseStreamDescriptor& descriptor, TnxBlockAccess& file,
+                        TnxBaseTransaction& transaction);
+  // Opens what is there. The descriptor is in one of the streams: it is told later, and until then
+  // nobody checks who owns the blocks.
+  explicit TnxSimpleStreamEngine(TnxBlockAccess& file);
+  void Initialize(const TnxBaseStreamDescriptor& descriptor) { SetID(descriptor.ID()); }
 
   // Both return kObjectNotFound when no stream has the name.
   ErrorCode ReadNamedStream(const TnxBaseTransaction* transaction, std::string_view name,

@@ -5,7 +5,9 @@
 #include <span>
 #include <vector>
 
+#include "engine/base/dictionary/storage_descriptors.h"
 #include "engine/base/registry.h"
+#include "engine/base/text.h"
 #include "engine/storage/block_access.h"
 
 namespace nx {
@@ -15,6 +17,13 @@ class TnxBaseTransaction;
 
 // The files of a table, by their number in the dictionary.
 using BlockAccessList = std::span<TnxBlockAccess* const>;
+
+// The file that a descriptor names, whose number may come from a damaged dictionary.
+inline TnxBlockAccess& FileAt(BlockAccessList files, int32_t number) {
+  if (number < 0 || static_cast<size_t>(number) >= files.size())
+    throw EnxServerException(ErrorCode::kInvalidDescriptorNumber);
+  return *files[static_cast<size_t>(number)];
+}
 
 class EnxSubEngineException : public EnxServerException {
  public:
@@ -52,14 +61,24 @@ class TnxBaseSubEngine {
 // may adjust the description: raise a block size, add a heap.
 void CheckValidAll(TnxBaseTableDescriptor& table);
 
-// Looks a name of a dictionary up; throws Exception kSubEngineNotSupported
-// "Unknown %s engine: \"%s\"" with the kind's word.
+template <typename Exception>
+[[noreturn]] void RaiseUnknownEngine(std::string_view kind, std::string_view name) {
+  throw Exception(ErrorCode::kSubEngineNotSupported,
+                  fmt::format("Unknown {} engine: \"{}\"", kind, name));
+}
+
+// Looks a name of a dictionary up; throws Exception kSubEngineNotSupported with the kind's word.
 template <typename Exception, typename Class>
 const Class& FindSubEngine(const ClassRegistry<Class>& registry, std::string_view kind,
                            std::string_view name) {
   if (const Class* found = registry.Find(name)) return *found;
-  throw Exception(ErrorCode::kSubEngineNotSupported,
-                  fmt::format("Unknown {} engine: \"{}\"", kind, name));
+  RaiseUnknownEngine<Exception>(kind, name);
+}
+
+// The same for kinds that have only the default engine.
+template <typename Exception>
+void CheckDefaultEngine(std::string_view kind, std::string_view name) {
+  if (!EqualIgnoringAsciiCase(name, kDefaultEngine)) RaiseUnknownEngine<Exception>(kind, name);
 }
 
 // One kind of the blocks that sub-engines keep.

@@ -1,0 +1,20 @@
+#include "engine/storage/sub_engine.h"
+
+#include "engine/base/dictionary/data_dictionary.h"
+#include "engine/storage/auto_inc_engine.h"
+#include "engine/storage/stream_engine.h"
+
+namespace nx {
+
+void CheckValidAll(TnxBaseTableDescriptor& table) {
+  const auto* dictionary = dynamic_cast<const TnxDataDictionary*>(&table);
+  if (dictionary != nullptr && dictionary->StreamDescriptor() != nullptr)
+    TnxSimpleStreamEngine::CheckValidDescriptor(*dictionary->StreamDescriptor());
+  if (table.AutoIncDescriptor() != nullptr)
+    TnxSimpleAutoIncEngine::CheckValidDescriptor(*table.AutoIncDescriptor());
+
+  TnxTablesDescriptor& nested = table.TablesDescriptor();
+  for (int32_t i = 0; i < nested.TableCount(); ++i) CheckValidAll(nested.TableDescriptor(i));
+}
+
+}  // namespace nx
