@@ -1,7 +1,8 @@
 #pragma once
 
 #include <cstdint>
-#include <string_view>
+#include <string>
+#include <type_traits>
 #include <vector>
 
 #include "engine/base/bytes.h"
@@ -25,6 +26,16 @@ struct FieldShape {
 // The characters of a text field, without its length byte or terminator. Records come from clients:
 // whatever a length says and whether a terminator is there, nothing behind the field is read.
 Bytes FieldText(TnxFieldType type, Bytes field);
+
+// The order of two numbers as -1, 0 or 1. A NaN stands before every number and equals only a NaN.
+template <typename T>
+requires std::is_arithmetic_v<T>
+constexpr int CompareNumbers(T a, T b) {
+  if constexpr (std::is_floating_point_v<T>) {
+    if (a != a || b != b) return static_cast<int>(b != b) - static_cast<int>(a != a);
+  }
+  return static_cast<int>(a > b) - static_cast<int>(a < b);
+}
 
 // The value that a field's bytes hold. Text of a fixed length is padded with blanks.
 Variant nxFieldToVariant(const FieldShape& shape, Bytes field);

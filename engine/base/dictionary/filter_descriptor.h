@@ -63,7 +63,7 @@ class TnxCallbackFilterDescriptor final : public TnxBaseFilterDescriptor {
 };
 
 // A tree of comparisons in the binary form that clients compile their filter texts into
-// (expression_filter.h draws it). Whatever its bytes say is checked by the engine made for it.
+// (filter_expression.h draws it). Whatever its bytes say is checked by the engine made for it.
 class TnxSimpleExpressionFilterDescriptor final : public TnxBaseFilterDescriptor {
  public:
   static const Class kClass;

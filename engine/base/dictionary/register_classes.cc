@@ -3,6 +3,7 @@
 #include <mutex>
 
 #include "engine/base/dictionary/filter_descriptor.h"
+#include "engine/base/dictionary/filter_engine.h"
 
 namespace nx {
 namespace {
@@ -19,6 +20,8 @@ void RegisterDictionaryClasses() {
   std::call_once(once, [] {
     Register<TnxBaseFilterDescriptor, TnxCallbackFilterDescriptor,
              TnxSimpleExpressionFilterDescriptor, TnxSqlFilterDescriptor, TnxFilterDescriptorHub>();
+    Register<TnxBaseFilterEngine, TnxCallbackFilterEngine, TnxSimpleExpressionFilterEngine,
+             TnxSqlFilterEngine, TnxFilterEngineHub>();
   });
 }
 
