@@ -162,7 +162,9 @@ Bytes TnxSimpleStreamEngine::GetStreamBlock(const TnxBaseTransaction* transactio
                                             TnxBlockNumber stream, TnxBlockNumber number) const {
   const Bytes block =
       ReadBlock<EnxseStreamEngineExcpetion>(file_, transaction, number, ID(), kStreamBlock);
-  if (Load<TnxBlockNumber>(block, kFirst) != stream)
+  // 0 doesn't say whose block it is.
+  const auto first = Load<TnxBlockNumber>(block, kFirst);
+  if (first != stream && first != 0)
     RaiseInvalidBlock<EnxseStreamEngineExcpetion>(file_, kStreamBlock, number);
   return block;
 }
