@@ -18,10 +18,17 @@ class EnxseStreamEngineExcpetion : public EnxSubEngineException {
 };
 
 // Byte streams with a name inside a table's main file. The table's description is the one named
-// "DICT", in any case; clients may keep others.
+// "DICT", in any case; clients may keep others. Each stream is a chain of blocks:
 //
-// docs/file_format.md draws the blocks. All of a stream's blocks are checked while it is read or
-// replaced, so a damaged chain throws and never leads into another stream or round in circles.
+//    0  16  block header, "NXSH"
+//   16   4  next block, kNoBlock in the last one
+//   20   4  "DICT" for the description, "SMAP" for the stream map, "USER" for any other
+//   24   4  length of the stream; 0 in all blocks but the first
+//   28   4  first block of the stream
+//   32      data
+//
+// All of that is checked while a stream is read or replaced, so a damaged chain throws and never
+// leads into another stream or round in circles.
 class TnxSimpleStreamEngine final : public TnxBaseSubEngine {
  public:
   static void CheckValidDescriptor(const TnxBaseStreamDescriptor& descriptor);
