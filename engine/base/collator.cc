@@ -1,6 +1,4 @@
-#include <fmt/format.h>
 #include <unicode/ucol.h>
-#include <unicode/uloc.h>
 
 #include <map>
 #include <mutex>
@@ -18,11 +16,6 @@ constexpr uint32_t kMapVersion = 1;
 constexpr uint32_t kFlagsThatMatter =
     kIgnoreCase | kIgnoreNonSpace | kIgnoreSymbols | kIgnoreKanaType | kIgnoreWidth;
 
-[[noreturn]] void RaiseUnknownLocale(LocaleId locale) {
-  throw EnxBaseException(ErrorCode::kInvalidLocale,
-                         fmt::format("Locale not supported/installed: {}", locale));
-}
-
 }  // namespace
 
 const Collator& Collator::For(LocaleId locale, uint32_t flags) {
@@ -39,13 +32,8 @@ const Collator& Collator::For(LocaleId locale, uint32_t flags) {
 
 // docs/locale.md has this as a table.
 Collator::Collator(LocaleId locale, uint32_t flags) {
-  char name[ULOC_FULLNAME_CAPACITY] = "";
   UErrorCode error = U_ZERO_ERROR;
-  if (locale != 0) {
-    if (!nxIsKnownLocale(locale)) RaiseUnknownLocale(locale);
-    uloc_getLocaleForLCID(locale, name, std::size(name), &error);
-  }
-  collator_.reset(ucol_open(name, &error));
+  collator_.reset(ucol_open(IcuLocaleName(locale).c_str(), &error));
 
   const auto set = [&](UColAttribute attribute, UColAttributeValue value) {
     ucol_setAttribute(collator_.get(), attribute, value, &error);
@@ -58,7 +46,7 @@ Collator::Collator(LocaleId locale, uint32_t flags) {
   set(UCOL_CASE_LEVEL, has_levels && !ignores_case ? UCOL_ON : UCOL_OFF);
   set(UCOL_ALTERNATE_HANDLING, (flags & kIgnoreSymbols) != 0 ? UCOL_SHIFTED : UCOL_NON_IGNORABLE);
   ucol_setMaxVariable(collator_.get(), UCOL_REORDER_CODE_CURRENCY, &error);
-  if (U_FAILURE(error)) RaiseUnknownLocale(locale);
+  if (U_FAILURE(error)) throw EnxBaseException(ErrorCode::kInvalidLocale, u_errorName(error));
 }
 
 void Collator::Close::operator()(UCollator* collator) const { ucol_close(collator); }

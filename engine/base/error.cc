@@ -2,8 +2,10 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
 #include <charconv>
 
+#include "engine/base/exception_data.h"
 #include "engine/base/text.h"
 
 namespace nx {
@@ -12,14 +14,12 @@ namespace {
 constexpr std::string_view kInfoOpen = "<[--!ţ";
 constexpr std::string_view kInfoClose = "ţ!--]>";
 
-struct LastMessage {
-  ErrorCode code = ErrorCode::kSuccess;
-  std::string text;
-};
-thread_local LastMessage last_message;
+constexpr std::string_view kExceptionData = "$ExceptionData$";
+
+thread_local ConvertedException last_message;
 
 std::string TakeLastMessage(ErrorCode code) {
-  std::string text = std::exchange(last_message.text, {});
+  std::string text = std::exchange(last_message.message, {});
   return last_message.code == code ? text : std::string();
 }
 
@@ -116,6 +116,12 @@ std::shared_ptr<const EnxBaseException::Details> EnxBaseException::Details::Make
   if (details->extended) {
     details->error_string = ExtractCustomInfos(message ? *message : last, details->infos);
     details->os_error = OsErrorOf(details->infos);
+    const auto data =
+        std::ranges::find(details->infos, kExceptionData, &CustomInfos::value_type::first);
+    if (data != details->infos.end()) {
+      details->data = nxExceptionDataFromString(data->second);
+      details->infos.erase(data);
+    }
   }
   const std::string text = TrimMessageLines(Process(details->error_string, details->code));
   details->what = fmt::format("VuzovIZ: {}{}{}", origin, origin.empty() ? "" : ": ", text);
@@ -162,6 +168,8 @@ ErrorCode nxSetMessage(ErrorCode code, std::string message) {
   last_message = {code, std::move(message)};
   return code;
 }
+
+const ConvertedException& GetLastConvertedException() { return last_message; }
 
 void nxCheckErrorCode(ErrorCode code) {
   if (code != ErrorCode::kSuccess) throw EnxBaseException(code);

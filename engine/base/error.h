@@ -47,7 +47,8 @@ class EnxBaseException : public std::exception {
   [[nodiscard]] bool ExtendedMsg() const noexcept;
   // The operating system's error number, 0 when none was involved.
   [[nodiscard]] uint32_t OSError() const noexcept;
-  // Named values that travelled in the text, in the order of their first appearance.
+  // Named values that travelled in the text, in the order of their first appearance. The data
+  // aren't among them.
   [[nodiscard]] const CustomInfos& Infos() const noexcept;
   // The tree of values that describes the failing object, empty when there is none.
   [[nodiscard]] const std::shared_ptr<const InxExceptionDataContainer>& ExceptionData()
@@ -82,6 +83,13 @@ std::string nxMakeCustomInfo(std::string_view name, std::string_view value);
 // Leaves a text for the next exception that this thread raises for the code; returns the code, so
 // that an operation that reports by code can write: return nxSetMessage(code, text).
 ErrorCode nxSetMessage(ErrorCode code, std::string message);
+// What was left last, also by nxConvertException. The text is empty once an exception was raised
+// since.
+struct ConvertedException {
+  ErrorCode code = ErrorCode::kSuccess;
+  std::string message;
+};
+const ConvertedException& GetLastConvertedException();
 
 // Throws EnxBaseException for every code but success.
 void nxCheckErrorCode(ErrorCode code);

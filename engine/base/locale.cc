@@ -1,5 +1,6 @@
 #include "engine/base/locale.h"
 
+#include <fmt/format.h>
 #include <unicode/uchar.h>
 #include <unicode/udat.h>
 #include <unicode/udatpg.h>
@@ -168,15 +169,6 @@ constexpr KnownName kNames[] = {
     {0x042A, "Vietnamese"},
 };
 
-// The name that ICU has for a locale.
-struct IcuName {
-  explicit IcuName(LocaleId locale) {
-    UErrorCode error = U_ZERO_ERROR;
-    uloc_getLocaleForLCID(locale, text, std::size(text), &error);
-  }
-  char text[ULOC_FULLNAME_CAPACITY] = "";
-};
-
 // The locales above and whatever else ICU has for a language in a region.
 const std::map<LocaleId, std::string>& NamesById() {
   static const std::map<LocaleId, std::string> names = [] {
@@ -273,16 +265,17 @@ std::u16string FormatOf(const char* locale, std::u16string_view fields, char16_t
 
 FormatSettings MakeFormatSettings(LocaleId locale) {
   FormatSettings settings;
-  IcuName name(locale);
-  UErrorCode error = U_ZERO_ERROR;
-  uloc_setKeywordValue("numbers", "latn", name.text, std::size(name.text), &error);
-  settings.short_date_format = FormatOf(name.text, u"yMd", settings.date_separator);
-  settings.long_time_format = FormatOf(name.text, u"jms", settings.time_separator);
+  std::string name = IcuLocaleName(locale);
+  name += name.find('@') == name.npos ? "@" : ";";
+  name += "numbers=latn";
+  settings.short_date_format = FormatOf(name.c_str(), u"yMd", settings.date_separator);
+  settings.long_time_format = FormatOf(name.c_str(), u"jms", settings.time_separator);
 
+  UErrorCode error = U_ZERO_ERROR;
   const icu::LocalUNumberFormatPointer numbers(
-      unum_open(UNUM_DECIMAL, nullptr, 0, name.text, nullptr, &error));
+      unum_open(UNUM_DECIMAL, nullptr, 0, name.c_str(), nullptr, &error));
   const icu::LocalUDateFormatPointer times(
-      udat_open(UDAT_SHORT, UDAT_SHORT, name.text, nullptr, 0, nullptr, 0, &error));
+      udat_open(UDAT_SHORT, UDAT_SHORT, name.c_str(), nullptr, 0, nullptr, 0, &error));
   char16_t text[50];
   const auto symbol = [&](UNumberFormatSymbol which) {
     unum_getSymbol(numbers.getAlias(), which, text, std::size(text), &error);
@@ -318,8 +311,10 @@ const std::vector<NamedLocale>& nxLocaleList() {
     std::vector<NamedLocale> locales;
     for (const auto& [id, name] : NamesById()) locales.push_back({name, id});
     std::ranges::stable_sort(locales, LessIgnoringAsciiCase(), &NamedLocale::name);
-    const auto repeated = std::ranges::unique(locales, EqualIgnoringAsciiCase, &NamedLocale::name);
-    locales.erase(repeated.begin(), repeated.end());
+    const auto same_name = [](const NamedLocale& a, const NamedLocale& b) {
+      return EqualIgnoringAsciiCase(a.name, b.name);
+    };
+    locales.erase(std::unique(locales.begin(), locales.end(), same_name), locales.end());
     return locales;
   }();
   return list;
@@ -338,6 +333,17 @@ int64_t nxLocaleFromName(std::string_view name) {
       std::ranges::lower_bound(list, name, LessIgnoringAsciiCase(), &NamedLocale::name);
   if (found == list.end() || !EqualIgnoringAsciiCase(found->name, name)) return -1;
   return found->id;
+}
+
+std::string IcuLocaleName(LocaleId locale) {
+  if (locale == 0) return {};
+  if (!nxIsKnownLocale(locale))
+    throw EnxBaseException(ErrorCode::kInvalidLocale,
+                           fmt::format("Locale not supported/installed: {}", locale));
+  char name[ULOC_FULLNAME_CAPACITY];
+  UErrorCode error = U_ZERO_ERROR;
+  const int32_t size = uloc_getLocaleForLCID(locale, name, std::size(name), &error);
+  return {name, static_cast<size_t>(size)};
 }
 
 uint16_t nxLocaleAnsiCodePage(LocaleId locale) {

@@ -103,6 +103,10 @@ std::string nxCodePageName(uint16_t number);      // likewise
 int64_t nxLocaleFromName(std::string_view name);  // -1 when there is none
 int32_t nxCodePageFromName(std::string_view name);
 
+// ICU's name for a locale, such as "cs_CZ"; empty, which is the root, for locale 0. Throws
+// kInvalidLocale for an unknown one.
+std::string IcuLocaleName(LocaleId locale);
+
 // The code page in which a locale stores 8-bit text; 0 when no code page has its letters.
 uint16_t nxLocaleAnsiCodePage(LocaleId locale);
 
@@ -165,7 +169,8 @@ struct FormatSettings {
   std::u16string am_text = u"AM";
   std::u16string pm_text = u"PM";
 };
-// Locale 0 has the engine's own form. Shared; never freed.
+// Locale 0 has the engine's own form. Throws kInvalidLocale for an unknown one. Shared; never
+// freed.
 const FormatSettings& nxLocaleFormatSettings(LocaleId locale);
 
 }  // namespace nx

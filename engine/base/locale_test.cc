@@ -120,6 +120,7 @@ TEST(LocaleTest, KnowsFormats) {
   EXPECT_EQ(english.short_date_format, engine.short_date_format);
   EXPECT_EQ(english.long_time_format, engine.long_time_format);
   EXPECT_EQ(english.pm_text, engine.pm_text);
+  EXPECT_THROW((void)nxLocaleFormatSettings(0x12345), EnxBaseException);
 }
 
 TEST(LocaleTest, SortVersionNamesTheLocale) {

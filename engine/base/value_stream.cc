@@ -298,10 +298,11 @@ std::u16string TnxReader::ReadUtf16() {
   return text;
 }
 
+// Whatever was sent, the result is well-formed.
 std::string TnxReader::ReadUtf8() {
   std::string text(ReadCount(1), '\0');
   Read(std::as_writable_bytes(std::span(text)));
-  return text;
+  return AsciiPrefix(text) == text.size() ? text : ToUtf8(ToUtf16(text));
 }
 
 std::string TnxReader::ReadString() {

@@ -97,6 +97,7 @@ TEST(ValueStreamTest, ReadsEveryFormOfAValue) {
     EXPECT_EQ(ReadFrom(hex, [](TnxReader& r) { return r.ReadWideString(); }), u"ač") << hex;
     EXPECT_EQ(ReadFrom(hex, [](TnxReader& r) { return r.ReadVariant(); }), Variant(u"ač")) << hex;
   }
+  EXPECT_EQ(ReadFrom("14 03 00 00 00 61 C4 62", text), "a\uFFFDb");
   const auto real = [](TnxReader& r) { return r.ReadFloat(); };
   for (const char* hex :
        {"05 00 00 00 00 00 00 00 C0 00 40", "15 00 00 00 00 00 00 08 40", "02 03"})

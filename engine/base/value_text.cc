@@ -9,6 +9,7 @@
 
 #include "engine/base/date_time.h"
 #include "engine/base/decimal.h"
+#include "engine/base/process_settings.h"
 
 namespace nx {
 namespace {
@@ -250,6 +251,16 @@ std::u16string nxVariantToStr(const Variant& value, const FormatSettings& settin
       break;
   }
   throw EnxBaseException("An array or object has no text form");
+}
+
+std::string nxFormatThousands(int64_t value) {
+  const LocaleId region = GetProcessSettings().regional_locale;
+  const char16_t separator = nxLocaleFormatSettings(region).thousand_separator;
+  std::string text = std::to_string(value);
+  const ptrdiff_t first = value < 0 ? 2 : 1;
+  for (ptrdiff_t i = std::ssize(text) - 3; i >= first; i -= 3)
+    text.insert(static_cast<size_t>(i), ToUtf8({&separator, 1}));
+  return text;
 }
 
 std::optional<double> nxTryStrToFloat(std::u16string_view text, const FormatSettings& settings) {

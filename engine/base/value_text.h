@@ -22,6 +22,9 @@ std::u16string nxDateTimeToStr(VariantDate date, const FormatSettings& settings)
 // The value in the form that fits its kind; empty for null and empty variants.
 std::u16string nxVariantToStr(const Variant& value, const FormatSettings& settings);
 
+// A whole number with separators between its thousands, as the server's region writes it.
+std::string nxFormatThousands(int64_t value);
+
 // Nothing when the text, without the blanks around it, isn't wholly what was asked for. A date may
 // lack its year, which is the current one then, or have two digits of it; a time may end after any
 // of its parts and may come in either form of the day; a date with time may be only one of both.

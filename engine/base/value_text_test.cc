@@ -43,6 +43,16 @@ TEST(ValueTextTest, FloatsInGeneralForm) {
     EXPECT_FALSE(nxTryStrToFloat(wrong, kEngine));
 }
 
+TEST(ValueTextTest, SeparatesThousands) {
+  const struct {
+    int64_t value;
+    std::string text;
+  } cases[] = {
+      {0, "0"},          {-999, "-999"},         {1000, "1,000"},
+      {-1000, "-1,000"}, {1234567, "1,234,567"}, {INT64_MIN, "-9,223,372,036,854,775,808"}};
+  for (const auto& c : cases) EXPECT_EQ(nxFormatThousands(c.value), c.text);
+}
+
 TEST(ValueTextTest, DatesAndTimesFollowTheSettings) {
   EXPECT_EQ(nxDateTimeToStr(At(2024, 3, 5, 0, 7, 9), kEngine), u"3/5/2024 12:07:09 AM");
   EXPECT_EQ(nxDateTimeToStr(At(2024, 3, 5, 13, 7, 9), kCzech), u"5.3.2024 13:07:09");
