@@ -2,51 +2,71 @@
 
 #include <algorithm>
 #include <new>
+#include <utility>
 
 #include "engine/storage/block_scope.h"
+#include "engine/storage/block_table.h"
 
 namespace nx {
 namespace {
 
 constexpr std::align_val_t kAlignment{64};
-// How much retired memory may pile up before somebody looks whether it is free by now.
-constexpr size_t kRetiredBatch = 64;
-// The replacement frees this part of the budget at once, so that most misses needn't care.
-constexpr int64_t kRoomShare = 64;
+static_assert(alignof(TnxBlockSnapShot) == static_cast<size_t>(kAlignment));
 
-void Delete(std::byte* bytes) { ::operator delete(bytes, kAlignment); }
+// How much retired memory piles up before somebody looks whether it is free by now.
+constexpr size_t kRetiredBatch = 64;
+// A replacement frees this part of the budget at once, so that most misses needn't care.
+constexpr int64_t kRoomShare = 64;
+// Turns of a replacement that finds nothing, besides two for each file.
+constexpr size_t kExtraTurns = 64;
+
+void Delete(void* memory) { ::operator delete(memory, kAlignment); }
 
 }  // namespace
 
+BlockCache::BlockCache(std::unique_ptr<TnxBaseTempStorage> temp_storage)
+    : temp_storage_(std::move(temp_storage)) {}
+
 BlockCache::~BlockCache() {
-  for (const Retired& retired : retired_) Delete(retired.bytes);
+  for (const Retired& retired : retired_) Delete(retired.memory);
 }
 
-std::byte* BlockCache::Allocate(uint32_t size) {
-  if (in_use_ + size > budget_) MakeRoom();
-  auto* bytes = static_cast<std::byte*>(::operator new(size, kAlignment));
-  in_use_ += size;
+void BlockCache::SetTempStorage(std::unique_ptr<TnxBaseTempStorage> temp_storage) {
+  const std::lock_guard lock(replacement_mutex_);
+  if (temp_storage_->InUse() != 0) throw EnxServerException(ErrorCode::kObjectInUse);
+  temp_storage_ = std::move(temp_storage);
+}
+
+std::byte* BlockCache::Allocate(TnxBlockSize size) {
+  const uint32_t length = BlockSizeBytes(size);
+  if (in_use_ + length > budget_) MakeRoom();
+  auto* bytes = static_cast<std::byte*>(::operator new(length, kAlignment));
+  in_use_ += length;
   return bytes;
 }
 
-void BlockCache::Free(std::byte* bytes, uint32_t size) {
+void BlockCache::Free(std::byte* bytes, TnxBlockSize size) {
   Delete(bytes);
-  in_use_ -= size;
+  in_use_ -= BlockSizeBytes(size);
 }
 
-void BlockCache::Retire(const std::byte* bytes, uint32_t size) {
-  in_use_ -= size;
+void BlockCache::Retire(BlockPlace place, TnxBlockSize size) {
+  if (place.InTempStorage()) temp_storage_->ReleaseBlock(place.Number(), size);
+  if (!place.InMemory()) return;
+  in_use_ -= BlockSizeBytes(size);
+  Retire(place.Bytes());
+}
+
+void BlockCache::Retire(std::unique_ptr<TnxBlockSnapShot> kept) { Retire(kept.release()); }
+
+void BlockCache::Retire(void* memory) {
   bool full;
   {
     const std::lock_guard lock(retired_mutex_);
-    retired_.push_back({StampForScopes(), const_cast<std::byte*>(bytes), size});
+    retired_.push_back({StampForScopes(), memory});
     full = retired_.size() % kRetiredBatch == 0;
   }
   if (full) FreeRetired();
-}
-
-void BlockCache::Retire(BlockPlace place, uint32_t size) {
-  if (place.InMemory()) Retire(place.Bytes(), size);
 }
 
 void BlockCache::FreeRetired() {
@@ -59,10 +79,10 @@ void BlockCache::FreeRetired() {
     free.assign(retired_.begin(), end);
     retired_.erase(retired_.begin(), end);
   }
-  for (const Retired& retired : free) Delete(retired.bytes);
+  for (const Retired& retired : free) Delete(retired.memory);
 }
 
-const std::byte* BlockCache::Load(BlockContent& content, uint32_t size,
+const std::byte* BlockCache::Load(BlockContent& content, TnxBlockSize size,
                                   FunctionRef<void(MutableBytes)> read) {
   for (;;) {
     BlockPlace place = content.place;
@@ -71,21 +91,29 @@ const std::byte* BlockCache::Load(BlockContent& content, uint32_t size,
       content.place.wait(place);
       continue;
     }
-    std::byte* bytes = Allocate(size);
+    std::byte* const bytes = Allocate(size);
     if (!content.place.compare_exchange_strong(place, BlockPlace::Loading())) {
       Free(bytes, size);
       continue;
     }
+    const MutableBytes block{bytes, BlockSizeBytes(size)};
+    BlockPlace loaded = place;
     try {
-      read({bytes, size});
+      if (place.InTempStorage()) {
+        temp_storage_->PeekBlock(place.Number(), block);
+      } else {
+        read(block);
+      }
+      loaded = BlockPlace::Memory(bytes, place.OnDisk());
     } catch (...) {
       content.place = place;
       content.place.notify_all();
       Free(bytes, size);
       throw;
     }
-    content.place = BlockPlace::Memory(bytes, true);
+    content.place = loaded;
     content.place.notify_all();
+    Retire(place, size);
     return bytes;
   }
 }
@@ -101,16 +129,31 @@ BlockPlace BlockCache::Exchange(BlockContent& content, BlockPlace place) {
   }
 }
 
-bool BlockCache::Evict(BlockContent& content, uint32_t size) {
+// Others may read the bytes meanwhile, and replace the whole block; then the work was in vain.
+bool BlockCache::Evict(BlockContent& content, TnxBlockSize size) {
   BlockPlace place = content.place;
-  if (!place.InMemory() || !place.OnDisk()) return false;
+  if (!place.InMemory()) return false;
   if (content.used.load(std::memory_order_relaxed)) {
     content.used.store(false, std::memory_order_relaxed);
     return false;
   }
-  if (!content.place.compare_exchange_strong(place, BlockPlace())) return false;
-  Retire(place, size);
-  return true;
+  const BlockPlace next = place.OnDisk() ? BlockPlace() : Store(place, size);
+  if (next == place) return false;
+  if (content.place.compare_exchange_strong(place, next)) {
+    Retire(place, size);
+    return true;
+  }
+  Retire(next, size);
+  return false;
+}
+
+BlockPlace BlockCache::Store(BlockPlace place, TnxBlockSize size) {
+  if (!temp_storage_->HasSpaceFor(size)) return place;
+  try {
+    return BlockPlace::Stored(temp_storage_->WriteBlock({place.Bytes(), BlockSizeBytes(size)}));
+  } catch (const EnxServerException&) {
+    return place;  // the disk is full, so the block stays
+  }
 }
 
 void BlockCache::Add(Replaceable& blocks) {
@@ -125,12 +168,12 @@ void BlockCache::Remove(Replaceable& blocks) {
 
 // One thread at a time; the others go on and may exceed the budget a little.
 void BlockCache::MakeRoom() {
+  const BlockScope scope;
   FreeRetired();
   const std::unique_lock lock(replacement_mutex_, std::try_to_lock);
   if (!lock) return;
   const int64_t goal = budget_ - budget_ / kRoomShare;
-  // Two rounds: the first may only take the marks away.
-  for (size_t turns = 2 * replaceable_.size(); turns > 0 && in_use_ > goal; --turns) {
+  for (size_t turns = 2 * replaceable_.size() + kExtraTurns; turns > 0 && in_use_ > goal; --turns) {
     if (hand_ >= replaceable_.size()) hand_ = 0;
     if (!replaceable_[hand_]->Replace(*this, in_use_ - goal)) ++hand_;
   }

@@ -8,41 +8,56 @@
 
 #include "engine/base/bytes.h"
 #include "engine/base/function_ref.h"
+#include "engine/storage/block_types.h"
+#include "engine/storage/temp_storage.h"
 
 namespace nx {
 
 class BlockCache;
+struct TnxBlockSnapShot;
 
 // Where the bytes of a block are at the moment. Readers follow it without a lock; whoever changes
 // it does so with one atomic step from the place that it saw.
 class BlockPlace {
  public:
-  constexpr BlockPlace() = default;  // on the disk, or all zero where there is no disk file
-
+  // In the table file; in a file without a disk this is a block that is all zero.
+  constexpr BlockPlace() = default;
+  // `on_disk`: the table file has the same bytes.
   static BlockPlace Memory(const std::byte* bytes, bool on_disk) {
     return BlockPlace(reinterpret_cast<uintptr_t>(bytes) | kMemory | (on_disk ? kOnDisk : 0));
   }
+  static constexpr BlockPlace Stored(TnxBlockTmpNum number) {
+    return BlockPlace(uint64_t{number} << kNumberShift | kStored);
+  }
+  // On the way into memory.
   static constexpr BlockPlace Loading() { return BlockPlace(kLoading); }
 
   [[nodiscard]] bool InMemory() const { return (value_ & kMemory) != 0; }
-  // The same bytes are on the disk, so the memory can be had back at any time.
-  [[nodiscard]] bool OnDisk() const { return (value_ & kOnDisk) != 0; }
-  [[nodiscard]] const std::byte* Bytes() const {
-    return reinterpret_cast<const std::byte*>(value_ & ~kMarks);
+  [[nodiscard]] bool InTempStorage() const { return (value_ & kStored) != 0; }
+  [[nodiscard]] bool OnDisk() const { return value_ == 0 || (value_ & kOnDisk) != 0; }
+  // Nobody else has these bytes, so they can be changed where they are.
+  [[nodiscard]] bool OnlyInMemory() const { return (value_ & (kMemory | kOnDisk)) == kMemory; }
+  [[nodiscard]] std::byte* Bytes() const {
+    return reinterpret_cast<std::byte*>(value_ & ~kMarks);  // NOLINT: the way back from Memory
+  }
+  [[nodiscard]] TnxBlockTmpNum Number() const {
+    return static_cast<TnxBlockTmpNum>(value_ >> kNumberShift);
   }
 
   friend bool operator==(BlockPlace, BlockPlace) = default;
 
  private:
   // Blocks in memory are aligned, so the low bits of their address are free for marks.
-  static constexpr uintptr_t kMemory = 1;
-  static constexpr uintptr_t kOnDisk = 2;
-  static constexpr uintptr_t kLoading = 4;
-  static constexpr uintptr_t kMarks = 63;
+  static constexpr uint64_t kMemory = 1;
+  static constexpr uint64_t kOnDisk = 2;
+  static constexpr uint64_t kStored = 4;
+  static constexpr uint64_t kLoading = 8;
+  static constexpr uint64_t kMarks = 15;
+  static constexpr int kNumberShift = 4;
 
-  explicit constexpr BlockPlace(uintptr_t value) : value_(value) {}
+  explicit constexpr BlockPlace(uint64_t value) : value_(value) {}
 
-  uintptr_t value_ = 0;
+  uint64_t value_ = 0;
 };
 
 struct BlockContent {
@@ -56,7 +71,7 @@ struct BlockContent {
 // Blocks that the cache may take out of memory.
 class Replaceable {
  public:
-  // Goes on where the last call stopped and frees about `wanted` bytes with a bounded amount of
+  // Goes on where the last call stopped and frees about `wanted` bytes, with a bounded amount of
   // work. Returns false when it came to the end and the next call begins anew.
   virtual bool Replace(BlockCache& cache, int64_t wanted) = 0;
 
@@ -66,37 +81,44 @@ class Replaceable {
 
 // The memory for blocks, within a budget.
 //
-// Part of the buffer manager; used by every thread. Memory that others may be reading is given back
-// only when all their scopes have ended. What a transaction changes is counted here but kept by the
-// transaction; committed blocks go by a clock that runs through all files: a block that was read
-// since the clock last came by stays for another round.
+// Part of the buffer manager; any thread may call. Memory that others may be reading is given back
+// only when all their scopes have ended. Committed blocks leave by a clock that runs through all
+// files: one that was read since the clock last came by stays for another round. What the disk has
+// is dropped, the rest goes to the temporary storage, and stays where that takes nothing.
 class BlockCache {
  public:
-  BlockCache() = default;
+  explicit BlockCache(std::unique_ptr<TnxBaseTempStorage> temp_storage);
   ~BlockCache();
 
   void SetBudget(uint64_t bytes) { budget_ = static_cast<int64_t>(bytes); }
   [[nodiscard]] uint64_t Budget() const { return static_cast<uint64_t>(budget_.load()); }
   [[nodiscard]] uint64_t InUse() const { return static_cast<uint64_t>(in_use_.load()); }
 
-  // Not cleared. Makes room first when the budget is used up.
-  std::byte* Allocate(uint32_t size);
-  // For memory that no other thread can have seen.
-  void Free(std::byte* bytes, uint32_t size);
-  // For memory that can't be reached any more, but may still be read.
-  void Retire(const std::byte* bytes, uint32_t size);
-  void Retire(BlockPlace place, uint32_t size);
+  // Only while it holds nothing.
+  void SetTempStorage(std::unique_ptr<TnxBaseTempStorage> temp_storage);
+  [[nodiscard]] TnxBaseTempStorage& TempStorage() const { return *temp_storage_; }
 
-  // The bytes of a content, brought into memory when they aren't there: `read` gets them from the
-  // disk. Other threads that want the same content meanwhile wait. What `read` throws passes
+  // Not cleared. Makes room first when the budget is used up.
+  std::byte* Allocate(TnxBlockSize size);
+  // For memory that no other thread can have seen.
+  void Free(std::byte* bytes, TnxBlockSize size);
+  // Gives up what is at a place that can't be reached any more. Others may still be reading it.
+  void Retire(BlockPlace place, TnxBlockSize size);
+  void Retire(std::unique_ptr<TnxBlockSnapShot> kept);
+
+  // The bytes of a content, brought into memory when they aren't there: those of a table file by
+  // `read`. Other threads that want the same content meanwhile wait. What `read` throws passes
   // through and changes nothing.
-  const std::byte* Load(BlockContent& content, uint32_t size, FunctionRef<void(MutableBytes)> read);
+  const std::byte* Load(BlockContent& content, TnxBlockSize size,
+                        FunctionRef<void(MutableBytes)> read);
 
   // Puts another place into a content and returns the old one, which now belongs to the caller.
   BlockPlace Exchange(BlockContent& content, BlockPlace place);
 
-  // Takes a block that wasn't used lately out of memory. Returns whether its memory was freed.
-  bool Evict(BlockContent& content, uint32_t size);
+  // Takes a block out of memory unless it was used lately. Returns whether its memory was freed.
+  bool Evict(BlockContent& content, TnxBlockSize size);
+  // Moves the bytes to the temporary storage. Returns the old place where it takes nothing.
+  BlockPlace Store(BlockPlace place, TnxBlockSize size);
 
   void Add(Replaceable& blocks);
   // Waits for a replacement that is under way.
@@ -105,21 +127,22 @@ class BlockCache {
  private:
   struct Retired {
     uint64_t stamp;
-    std::byte* bytes;
-    uint32_t size;
+    void* memory;
   };
 
   void MakeRoom();
+  void Retire(void* memory);
   void FreeRetired();
 
+  std::unique_ptr<TnxBaseTempStorage> temp_storage_;
   std::atomic<int64_t> budget_ = 0;
   std::atomic<int64_t> in_use_ = 0;  // without what is retired
 
   std::mutex retired_mutex_;
   std::vector<Retired> retired_;  // the oldest first; guarded by retired_mutex_
 
-  std::mutex replacement_mutex_;
-  std::vector<Replaceable*> replaceable_;  // guarded by replacement_mutex_, and so is hand_
+  std::mutex replacement_mutex_;  // guards what follows
+  std::vector<Replaceable*> replaceable_;
   size_t hand_ = 0;
 };
 

@@ -16,11 +16,13 @@ inline constexpr int32_t kChildHeadersOwner = 0x7FFFFFFE;
 //
 // In format 2 the ID of its owner stands behind the usable bytes of every block but block 0.
 struct BlockFormat {
-  uint32_t size = 0;
+  TnxBlockSize block_size = TnxBlockSize::nxbs4k;
   uint32_t usable = 0;
   bool owners = false;
   int32_t max_id = 0x7FFFFFFF;  // of the table's engines
   std::string file_name;        // for messages
+
+  [[nodiscard]] uint32_t Size() const { return BlockSizeBytes(block_size); }
 
   // No engine has it: for blocks whose number is wrong.
   static constexpr int32_t kNobody = -1;

@@ -58,9 +58,9 @@ bool BlockTable::Replace(BlockCache& cache, int64_t wanted) {
     }
     TnxReadOnlyBlock& block = blocks[hand_++];
     --looks;
-    if (cache.Evict(block.committed, block_size_)) wanted -= block_size_;
-    for (TnxBlockSnapShot* kept = block.snapshots; kept != nullptr; kept = kept->older)
-      if (cache.Evict(kept->content, block_size_)) wanted -= block_size_;
+    if (cache.Evict(block.committed, block_size_)) wanted -= BlockSizeBytes(block_size_);
+    for (TnxBlockSnapShot* kept = block.kept; kept != nullptr; kept = kept->older)
+      if (cache.Evict(kept->content, block_size_)) wanted -= BlockSizeBytes(block_size_);
   }
   return true;
 }

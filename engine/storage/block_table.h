@@ -5,6 +5,7 @@
 #include <bit>
 #include <cstdint>
 
+#include "engine/base/function_ref.h"
 #include "engine/storage/block_cache.h"
 #include "engine/storage/block_types.h"
 
@@ -13,42 +14,43 @@ namespace nx {
 class FileBlocks;
 class TnxBaseTransactionLevel;
 
-// One transaction level's version of a block. Belongs to the level.
+// One transaction level's version of a block. Belongs to the level; only the transaction's thread
+// looks at it.
 struct TnxModifiedBlock {
   FileBlocks* blocks;  // none once the file is closed
   TnxBlockNumber number;
   int32_t owner;
   TnxBaseTransactionLevel* level;
   TnxModifiedBlock* previous;  // the version of an enclosing level
-  std::byte* bytes;            // none: all zero
+  BlockPlace place;
+  uint64_t scope;  // in which the bytes were last handed out for change
 };
 
 // A committed version that was replaced while a snapshot transaction could still ask for it.
-struct TnxBlockSnapShot {
+struct alignas(64) TnxBlockSnapShot {
   BlockContent content;
+  TnxBlockNumber number;
   uint64_t replaced;  // by which commit
   std::atomic<TnxBlockSnapShot*> older;
 };
 
-// The committed version of a block of a file, and the way to all its other versions. A block that
-// nobody asked for yet is all zero.
+// The committed version of a block of a file, and the way to all its other versions.
 struct TnxReadOnlyBlock {
   BlockContent committed;
-  // The newest version of the transaction that changes the file; only its thread may look.
-  TnxModifiedBlock* newest;
-  std::atomic<TnxBlockSnapShot*> snapshots;  // the latest first
+  TnxModifiedBlock* newest;  // of the transaction that changes the file; only its thread may look
+  std::atomic<TnxBlockSnapShot*> kept;  // for snapshots, the latest first
 };
 static_assert(sizeof(TnxReadOnlyBlock) == 32, "two fill a cache line");
 
-// The blocks of a file by number. Found without a lock; a block that exists never moves.
+// The blocks of a file by number. Found without a lock; a block that is there never moves.
 class BlockTable final : public Replaceable {
  public:
-  BlockTable() = default;
+  explicit BlockTable(TnxBlockSize block_size) : block_size_(block_size) {}
   BlockTable(const BlockTable&) = delete;
   BlockTable& operator=(const BlockTable&) = delete;
   ~BlockTable();
 
-  // Nothing when the block wasn't asked for yet; it may exist nevertheless.
+  // Nothing where no block of that region was asked for yet.
   [[nodiscard]] TnxReadOnlyBlock* Find(TnxBlockNumber number) const {
     const Place place(number);
     TnxReadOnlyBlock* const segment = segments_[place.segment].load(std::memory_order_acquire);
@@ -57,8 +59,7 @@ class BlockTable final : public Replaceable {
   // Makes room where there is none.
   TnxReadOnlyBlock& Get(TnxBlockNumber number);
 
-  void SetBlockSize(uint32_t size) { block_size_ = size; }
-  // Visits the first blocks of the file, as far as they were asked for.
+  // Visits the first blocks of the file, as far as there is room for them.
   void ForEach(uint64_t count, FunctionRef<void(TnxReadOnlyBlock&)> visit);
 
   bool Replace(BlockCache& cache, int64_t wanted) override;
@@ -82,7 +83,7 @@ class BlockTable final : public Replaceable {
   }
 
   std::array<std::atomic<TnxReadOnlyBlock*>, 33 - kFirstBits> segments_{};
-  uint32_t block_size_ = 0;
+  const TnxBlockSize block_size_;
   // Where the replacement goes on; guarded by the cache.
   size_t hand_segment_ = 0;
   uint64_t hand_ = 0;

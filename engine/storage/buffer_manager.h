@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <cstdint>
+#include <memory>
 #include <mutex>
 #include <string>
 
@@ -10,30 +11,40 @@
 
 namespace nx {
 
+class FileBlocks;
 class TnxBaseTransaction;
 class TnxBaseTransactionLevel;
+struct TnxFileSnapShotLink;
 
 // What the files of one engine share: the memory for blocks, the numbering of commits, and the step
 // in which a commit becomes visible.
 //
-// One for each server engine, older than all its files and transactions. Any thread may call.
+// One for each server engine, older than its files and transactions. Any thread may call.
 class TnxBufferManager {
  public:
-  TnxBufferManager();
+  // The folder for blocks that don't fit in memory.
+  explicit TnxBufferManager(std::string temp_folder);
 
-  // Numbers commits; a transaction takes the next one when it starts.
+  // Numbers transactions; each takes the next one when it starts.
   TnxLSN NextLSN() { return ++lsn_; }
   [[nodiscard]] TnxLSN CurrentLSN() const { return lsn_; }
   // Never lowers it.
   void RaiseCurrentLSN(TnxLSN lsn);
 
-  // The innermost level's changes become those of the enclosing one. Those of the outermost level
-  // become the committed blocks that everybody reads; the files have them already.
+  // The innermost level's changes become those of the enclosing one. Those of the outermost level,
+  // which a TnxFlushList has brought to the disk, become what everybody reads.
   void CommitTransaction(TnxBaseTransaction& transaction);
   // Throws the innermost level's changes away.
   void RollbackTransaction(TnxBaseTransaction& transaction);
   // The same for a level whose inner levels have no changes any more; counts nothing.
   void RollbackTransactionLevel(TnxBaseTransactionLevel& level);
+
+  // What a snapshot transaction sees of a file, fixed at its first look.
+  const TnxFileSnapShotLink& SnapshotLink(const TnxBaseTransaction& transaction,
+                                          FileBlocks& blocks);
+  void EndSnapshot(const TnxBaseTransaction& transaction);
+  // Guards what files know of snapshots.
+  std::mutex& CommitLock() { return commit_mutex_; }
 
   [[nodiscard]] BlockCache& Cache() { return cache_; }
 
@@ -48,9 +59,18 @@ class TnxBufferManager {
   Counters& Statistics() { return counters_; }
 
  private:
+  void Publish(TnxBaseTransaction& transaction, TnxBaseTransactionLevel& level);
+  // With commit_mutex_ held.
+  std::shared_ptr<TnxFileSnapShotLink> LinkFor(const TnxBaseTransaction& transaction,
+                                               FileBlocks& blocks);
+
+  const std::string temp_folder_;
   BlockCache cache_;
   std::atomic<TnxLSN> lsn_ = 0;
   Counters counters_;
+
+  std::mutex commit_mutex_;  // held while a commit becomes visible
+  uint64_t commits_ = 0;     // guarded by commit_mutex_
 };
 
 }  // namespace nx

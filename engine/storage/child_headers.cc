@@ -35,11 +35,11 @@ Layout InBlock(size_t usable) { return {24, 16, 22, true, (usable - 24) / kEntry
 
 [[noreturn]] void Corrupt() { throw EnxServerException(ErrorCode::kCorruptFile); }
 
-// One of the lists. The bytes are written only by those who have them for change.
+// One of the lists, over Bytes or MutableBytes.
+template <typename Span>
 class List {
  public:
-  List(Bytes bytes, const Layout& layout)
-      : bytes_(const_cast<std::byte*>(bytes.data()), bytes.size()), layout_(layout) {
+  List(Span bytes, const Layout& layout) : bytes_(bytes), layout_(layout) {
     if (Count() > layout.capacity) Corrupt();
   }
 
@@ -49,9 +49,10 @@ class List {
   }
   [[nodiscard]] bool Full() const { return Count() == layout_.capacity; }
   [[nodiscard]] Entry At(size_t index) const {
-    const std::byte* const entry = bytes_.data() + layout_.entries + index * kEntrySize;
-    return {Load<int32_t>(entry), Load<uint32_t>(entry + 4)};
+    const size_t place = layout_.entries + index * kEntrySize;
+    return {Load<int32_t>(bytes_, place), Load<uint32_t>(bytes_, place + 4)};
   }
+  [[nodiscard]] int32_t LastID() const { return Count() == 0 ? -1 : At(Count() - 1).id; }
   [[nodiscard]] TnxBlockNumber Next() const { return Load<uint32_t>(bytes_, layout_.next); }
 
   // The first entry that isn't below the ID.
@@ -75,10 +76,11 @@ class List {
     std::optional<Entry> pushed_out;
     if (Full()) pushed_out = At(count - 1);
     const size_t position = Position(entry.id);
-    std::byte* const place = bytes_.data() + layout_.entries + position * kEntrySize;
-    std::memmove(place + kEntrySize, place, (count - position - (pushed_out ? 1 : 0)) * kEntrySize);
-    Store<int32_t>(place, entry.id);
-    Store<uint32_t>(place + 4, entry.block);
+    const size_t moved = count - position - (pushed_out ? 1 : 0);
+    const size_t place = layout_.entries + position * kEntrySize;
+    std::memmove(&bytes_[place + kEntrySize], &bytes_[place], moved * kEntrySize);
+    Store<int32_t>(bytes_, place, entry.id);
+    Store<uint32_t>(bytes_, place + 4, entry.block);
     if (pushed_out) return pushed_out;
     if (layout_.wide_count) {
       Store<uint16_t>(bytes_, layout_.count, static_cast<uint16_t>(count + 1));
@@ -89,23 +91,25 @@ class List {
   }
 
  private:
-  MutableBytes bytes_;
+  Span bytes_;
   Layout layout_;
 };
 
-List OverflowList(Bytes block) {
+// The next list of the chain. IDs must ascend from list to list, so that a chain can't lead back
+// into itself.
+template <typename Span>
+List<Span> OverflowList(Span block, int32_t previous_last) {
   if (Load<uint32_t>(block) != kOverflow) Corrupt();
-  List list(block, InBlock(block.size()));
-  if (list.Count() == 0) Corrupt();
+  const List<Span> list(block, InBlock(block.size()));
+  if (list.Count() == 0 || list.At(0).id <= previous_last || list.LastID() < list.At(0).id)
+    Corrupt();
   return list;
 }
 
-// IDs must ascend from list to list, so a chain can't lead back into itself.
-int32_t CheckedLast(const List& list, int32_t previous_last) {
-  if (list.At(0).id <= previous_last) Corrupt();
-  const int32_t last = list.At(list.Count() - 1).id;
-  if (last < list.At(0).id) Corrupt();
-  return last;
+TnxBlockNumber CheckedNext(const TnxBlockAccess& main, const TnxBaseTransaction* transaction,
+                           TnxBlockNumber next) {
+  if (!main.ValidBlock(transaction, next)) Corrupt();
+  return next;
 }
 
 }  // namespace
@@ -115,12 +119,10 @@ TnxBlockNumber FindChildHeader(const TnxBlockAccess& main, const TnxBaseTransact
   const Bytes header = main.Header(transaction);
   const std::optional<uint16_t> section = FindSection(header, kSection, kSectionSize);
   if (!section) return kNoBlock;
-  List list(header.subspan(*section, kSectionSize), kInSection);
-  int32_t last = list.Count() == 0 ? -1 : list.At(list.Count() - 1).id;
-  while (last < id && list.Next() != 0) {
-    if (!main.ValidBlock(transaction, list.Next())) Corrupt();
-    list = OverflowList(main.GetBlock(transaction, list.Next(), kChildHeadersOwner));
-    last = CheckedLast(list, last);
+  List<Bytes> list(header.subspan(*section, kSectionSize), kInSection);
+  while (list.LastID() < id && list.Next() != 0) {
+    const TnxBlockNumber next = CheckedNext(main, transaction, list.Next());
+    list = OverflowList(main.GetBlock(transaction, next, kChildHeadersOwner), list.LastID());
   }
   const size_t position = list.Position(id);
   return position < list.Count() && list.At(position).id == id ? list.At(position).block : kNoBlock;
@@ -131,22 +133,20 @@ TnxBlockNumber AddChildHeader(TnxBlockAccess& main, TnxBaseTransaction& transact
   Store<uint16_t>(header, table_header::kSectionsEnd, static_cast<uint16_t>(header.size() - 1));
 
   const uint16_t section = main.AddHeaderSection(transaction, kSection, kSectionSize, true);
-  List list(main.DirtyHeader(transaction).subspan(section, kSectionSize), kInSection);
+  List<MutableBytes> list(main.DirtyHeader(transaction).subspan(section, kSectionSize), kInSection);
   std::optional<Entry> carried = Entry{id, number};
-  int32_t last = list.Count() == 0 ? -1 : list.At(list.Count() - 1).id;
-  if (!list.Full() || id < last) carried = list.Insert(*carried);
+  if (!list.Full() || id < list.LastID()) carried = list.Insert(*carried);
   while (carried) {
     if (list.Next() == 0) {
       const auto [overflow, block] = main.GetNewBlock(transaction, kChildHeadersOwner, kOverflow);
       list.SetNext(overflow);
-      list = List(block, InBlock(block.size()));
-      Store<uint16_t>(block, kOverflowCapacity,
-                      static_cast<uint16_t>(InBlock(block.size()).capacity));
+      const Layout layout = InBlock(block.size());
+      Store<uint16_t>(block, kOverflowCapacity, static_cast<uint16_t>(layout.capacity));
+      list = List(block, layout);
     } else {
-      if (!main.ValidBlock(&transaction, list.Next())) Corrupt();
-      list = OverflowList(main.DirtyBlock(transaction, list.Next(), kChildHeadersOwner));
-      last = CheckedLast(list, last);
-      if (list.Full() && carried->id > last) continue;
+      const TnxBlockNumber next = CheckedNext(main, &transaction, list.Next());
+      list = OverflowList(main.DirtyBlock(transaction, next, kChildHeadersOwner), list.LastID());
+      if (list.Full() && carried->id > list.LastID()) continue;
     }
     carried = list.Insert(*carried);
   }

@@ -38,6 +38,7 @@ class FreeBlocks {
   }
 
   void Delete(TnxBlockNumber number) {
+    if (!Exists(number)) Corrupt();
     std::byte* const block = blocks_.DirtyBlock(transaction_, number, 0);
     // Twice in the list it would get two owners.
     if (Load<uint32_t>(block) == kDead || blocks_.Format().GetID(block, number) < 0) Corrupt();
@@ -59,6 +60,9 @@ class FreeBlocks {
  private:
   [[noreturn]] static void Corrupt() { throw EnxServerException(ErrorCode::kCorruptFile); }
 
+  [[nodiscard]] bool Exists(TnxBlockNumber number) const {
+    return number != 0 && number < blocks_.UsedBlocks(&transaction_);
+  }
   [[nodiscard]] bool Format1() const { return !blocks_.Format().owners; }
 
   [[nodiscard]] uint32_t Count() const {
@@ -89,7 +93,7 @@ class FreeBlocks {
 
   // A listed block that belongs to somebody is not free, whatever the list says.
   TnxBlockNumber Free(TnxBlockNumber number) {
-    if (number == 0 || number >= blocks_.UsedBlocks(&transaction_)) Corrupt();
+    if (!Exists(number)) Corrupt();
     const std::byte* const block = blocks_.GetBlock(&transaction_, number, 0);
     if (blocks_.Format().GetID(block, number) > 0) Corrupt();
     return number;
@@ -115,7 +119,7 @@ class FreeBlocks {
   }
 
   std::byte* Map(TnxBlockNumber number) {
-    if (number == 0 || number >= blocks_.UsedBlocks(&transaction_)) Corrupt();
+    if (!Exists(number)) Corrupt();
     std::byte* const map = blocks_.DirtyBlock(transaction_, number, kFreeMapOwner);
     if (Load<uint32_t>(map) != kFreeMap || Load<uint32_t>(map + kMapCount) > Capacity()) Corrupt();
     return map;

@@ -1,10 +1,12 @@
 #pragma once
 
 #include <memory>
+#include <string>
 
 #include "engine/storage/base_file.h"
 #include "engine/storage/block_access.h"
 #include "engine/storage/buffer_manager.h"
+#include "engine/storage/flush_list.h"
 #include "engine/storage/table_header.h"
 #include "engine/storage/transaction.h"
 
@@ -20,6 +22,7 @@ class TestTransaction final : public TnxBaseTransaction {
 
   void Commit() override {
     if (!TransLevel().StopNested()) return;
+    if (!Nested()) TnxFlushList(*this).Flush();
     TransBufferManager().CommitTransaction(*this);
     EndLevel();
   }
@@ -35,10 +38,10 @@ class TestTransaction final : public TnxBaseTransaction {
 class MemoryStorage {
  public:
   explicit MemoryStorage(TnxBlockSize block_size = TnxBlockSize::nxbs4k)
-      : file(manager, "test", {.attributes = nxfaTemporary, .block_size = block_size}),
+      : file(manager, "/memory/test", {.attributes = nxfaTemporary, .block_size = block_size}),
         access(file) {
     Begin();
-    file.AddHeader(*transaction, table_header::kFormat2);
+    file.AddHeader(*transaction, {}, table_header::kFormat2);
   }
 
   void Begin() { transaction = std::make_unique<TestTransaction>(manager); }
@@ -52,11 +55,32 @@ class MemoryStorage {
     Begin();
   }
 
-  TnxBufferManager manager;
+  TnxBufferManager manager{"/tmp"};
   BlockScope scope;
   TnxBaseFile file;
   TnxBlockAccess access;
   std::unique_ptr<TestTransaction> transaction;
+};
+
+// A table file on the disk, opened, or made in a transaction of its own.
+class TestTable {
+ public:
+  TestTable(TnxBufferManager& manager, const std::string& path, TnxBaseFile::Settings settings = {})
+      : file(manager, path, std::move(settings)), access(file) {
+    const BlockScope scope;
+    const bool create = !FileSystem::Instance().FindName(path);
+    file.OpenFile(TnxOpenMode::omReadWrite, TnxShareMode::smExclusive, false, create);
+    if (!create) {
+      file.ReadHeader({});
+      return;
+    }
+    TestTransaction transaction(manager, {.fail_safe = true});
+    file.AddHeader(transaction, {}, table_header::kFormat2);
+    transaction.Commit();
+  }
+
+  TnxBaseFile file;
+  TnxBlockAccess access;
 };
 
 }  // namespace nx

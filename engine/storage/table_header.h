@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <string>
+#include <string_view>
 
 #include "engine/base/bytes.h"
 #include "engine/storage/block_types.h"
@@ -61,6 +62,11 @@ struct TableHeader {
 
 // Only format 2 is written; another throws kNotSupported.
 void WriteTableHeader(MutableBytes block, const TableHeader& header);
+// From the first 4 KB of a file. Throws kCannotOpenFile when that is no table file,
+// kTableFromNewerVersion, or kCorruptHeader.
+TableHeader ReadTableHeader(Bytes block, std::string_view file_name);
+// The encryption engine's area; empty where there is none.
+MutableBytes EncryptionArea(MutableBytes block);
 
 // What the format adds behind the usable bytes of each block. Throws kHeaderAccessNotSupported for
 // an unknown signature.

@@ -1,6 +1,9 @@
 #include "engine/storage/transaction.h"
 
+#include <algorithm>
+
 #include "engine/storage/buffer_manager.h"
+#include "engine/storage/file_blocks.h"
 
 namespace nx {
 
@@ -47,6 +50,7 @@ TnxBaseTransaction::~TnxBaseTransaction() {
     manager_.RollbackTransactionLevel(TransLevel());
     levels_.pop_back();
   }
+  manager_.EndSnapshot(*this);
 }
 
 void TnxBaseTransaction::StartNested(bool force) {
@@ -72,6 +76,19 @@ ErrorCode TnxBaseTransaction::CheckState() const {
   if (TransLevel().Has(tlsDeadlocked)) return ErrorCode::kDeadlock;
   if (TransLevel().Has(tlsCorrupted)) return ErrorCode::kTransactionCorrupted;
   return ErrorCode::kSuccess;
+}
+
+void TnxBaseTransaction::MakeRoom() {
+  const uint64_t share = manager_.Cache().Budget() / 4;
+  if (held_memory_ < std::max(share, held_too_much_)) return;
+  for (const auto& level : levels_) {
+    for (size_t looks = level->blocks_.size(); looks > 0 && held_memory_ > share / 2; --looks) {
+      if (level->put_aside_ >= level->blocks_.size()) level->put_aside_ = 0;
+      TnxModifiedBlock& version = *level->blocks_[level->put_aside_++];
+      if (version.blocks != nullptr) version.blocks->PutAside(version);
+    }
+  }
+  held_too_much_ = held_memory_ + share / 2;
 }
 
 }  // namespace nx

@@ -12,6 +12,7 @@ namespace nx {
 
 class TnxBaseTransaction;
 class TnxBufferManager;
+struct TnxFileSnapShotLink;
 
 enum TnxTransactionLevelState : uint8_t {
   tlsCorrupted = 1,
@@ -53,6 +54,7 @@ class TnxBaseTransactionLevel {
   friend class FileBlocks;
   friend class TnxBaseTransaction;
   friend class TnxBufferManager;
+  friend class TnxFlushList;
 
   void MarkInner(TnxTransactionLevelState state);
 
@@ -63,6 +65,7 @@ class TnxBaseTransactionLevel {
   int32_t lock_count_ = 0;
   uint8_t state_ = 0;
   std::vector<std::unique_ptr<TnxModifiedBlock>> blocks_;  // in the order of their first change
+  size_t put_aside_ = 0;  // where the search for memory to free goes on
 };
 
 // The storage's side of a transaction: a stack of levels with the blocks that they changed.
@@ -111,6 +114,10 @@ class TnxBaseTransaction {
  private:
   friend class FileBlocks;
   friend class TnxBufferManager;
+  friend class TnxFlushList;
+
+  // Moves changed blocks out of memory when they take too much of it.
+  void MakeRoom();
 
   TnxBufferManager& manager_;
   const Kind kind_;
@@ -118,6 +125,13 @@ class TnxBaseTransaction {
   bool failed_ = false;
   std::vector<std::unique_ptr<TnxBaseTransactionLevel>> levels_;
   std::vector<FileBlocks*> files_;  // that it changes, in the order of their first change
+  uint64_t held_memory_ = 0;        // by its versions of blocks
+  uint64_t held_too_much_ = 0;      // when to look for memory to free the next time
+  // What it sees of files as a snapshot. Commits of others add to the first list, which the buffer
+  // manager's commit lock guards; the second has those that this transaction has asked for.
+  using SnapshotLinks = std::vector<std::shared_ptr<TnxFileSnapShotLink>>;
+  mutable SnapshotLinks snapshots_;
+  mutable SnapshotLinks known_snapshots_;
 };
 
 }  // namespace nx

@@ -1,0 +1,16 @@
+#include "engine/storage/transaction_manager.h"
+
+#include <fmt/format.h>
+
+namespace nx {
+
+std::unique_ptr<Tnx1xJournalEngine> TnxBaseTransactionMgr::CreateJournal(TnxLSN number,
+                                                                         bool reuse) {
+  const TnxJournalKind kind = Tnx1xJournalEngine::CurrentKind();
+  while (std::unique_ptr<Tnx1xJournalEngine> idle = reuse ? idle_.Pop() : nullptr)
+    if (idle->Kind() == kind) return idle;
+  return std::make_unique<Tnx1xJournalEngine>(JoinPath(folder_, fmt::format("{}.n$2", number)),
+                                              kind);
+}
+
+}  // namespace nx
