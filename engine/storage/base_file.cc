@@ -175,6 +175,7 @@ void TnxBaseFile::CheckWritable() const {
 
 void TnxBaseFile::ReadBlock(TnxBlockNumber number, MutableBytes to) {
   ReadExactly(*file_, name_, uint64_t{number} * to.size(), to);
+  ++manager_.Count().blocks_read;
   if (engine_ != nullptr && number != 0)
     engine_->DecodeBlock(to, static_cast<uint32_t>(number * to.size()));
 }
@@ -196,8 +197,7 @@ void TnxBaseFile::PrepareFlushFile(TnxBlockNumber last_block) {
 }
 
 void TnxBaseFile::WriteBlocks(TnxBlockNumber first, std::span<const Bytes> blocks) {
-  for (size_t i = 0; i < blocks.size(); ++i)
-    blocks_->Format().ValidateBlock(blocks[i].data(), first + static_cast<uint32_t>(i));
+  manager_.Count().blocks_written += blocks.size();
   const uint64_t offset = uint64_t{first} << BlockSizeShift(settings_.block_size);
   if (engine_ == nullptr) return file_->WriteAt(offset, blocks);
   std::vector<std::byte> coded(blocks.size() * blocks[0].size());
@@ -231,12 +231,12 @@ void TnxBaseFile::CodeBlocks(TnxBlockNumber first, std::span<const Bytes> blocks
 // When it fails, the system may have forgotten writes of earlier commits too, which nobody can
 // repeat.
 void TnxBaseFile::SyncNow() {
+  const bool earlier_writes = unsynced_.exchange(false);
   try {
     file_->Sync();
     SyncName();
-    unsynced_ = false;
   } catch (const EnxServerException& e) {
-    if (unsynced_) Refuse(e.Code());
+    if (earlier_writes) Refuse(e.Code());
     throw;
   }
 }

@@ -63,7 +63,7 @@ void BlockCache::Retire(void* memory) {
   bool full;
   {
     const std::lock_guard lock(retired_mutex_);
-    retired_.push_back({StampForScopes(), memory});
+    retired_.push_back({BlockScope::Stamp(), memory});
     full = retired_.size() % kRetiredBatch == 0;
   }
   if (full) FreeRetired();
@@ -73,7 +73,7 @@ void BlockCache::FreeRetired() {
   std::vector<Retired> free;
   {
     const std::lock_guard lock(retired_mutex_);
-    const uint64_t oldest = OldestScope();
+    const uint64_t oldest = BlockScope::Oldest();
     const auto end = std::ranges::find_if(
         retired_, [oldest](const Retired& retired) { return retired.stamp >= oldest; });
     free.assign(retired_.begin(), end);
@@ -113,6 +113,7 @@ const std::byte* BlockCache::Load(BlockContent& content, TnxBlockSize size,
     }
     content.place = loaded;
     content.place.notify_all();
+    ++misses_;
     Retire(place, size);
     return bytes;
   }
@@ -141,6 +142,7 @@ bool BlockCache::Evict(BlockContent& content, TnxBlockSize size) {
   if (next == place) return false;
   if (content.place.compare_exchange_strong(place, next)) {
     Retire(place, size);
+    ++evictions_;
     return true;
   }
   Retire(next, size);

@@ -93,6 +93,9 @@ class BlockCache {
   void SetBudget(uint64_t bytes) { budget_ = static_cast<int64_t>(bytes); }
   [[nodiscard]] uint64_t Budget() const { return static_cast<uint64_t>(budget_.load()); }
   [[nodiscard]] uint64_t InUse() const { return static_cast<uint64_t>(in_use_.load()); }
+  // For the statistics.
+  [[nodiscard]] uint64_t Misses() const { return misses_; }
+  [[nodiscard]] uint64_t Evictions() const { return evictions_; }
 
   // Only while it holds nothing.
   void SetTempStorage(std::unique_ptr<TnxBaseTempStorage> temp_storage);
@@ -137,6 +140,8 @@ class BlockCache {
   std::unique_ptr<TnxBaseTempStorage> temp_storage_;
   std::atomic<int64_t> budget_ = 0;
   std::atomic<int64_t> in_use_ = 0;  // without what is retired
+  std::atomic<uint64_t> misses_ = 0;
+  std::atomic<uint64_t> evictions_ = 0;
 
   std::mutex retired_mutex_;
   std::vector<Retired> retired_;  // the oldest first; guarded by retired_mutex_

@@ -1,19 +1,75 @@
 #include "engine/storage/buffer_manager.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 #include <utility>
 #include <vector>
 
+#include "engine/base/memory_status.h"
 #include "engine/storage/block_scope.h"
 #include "engine/storage/file_blocks.h"
 #include "engine/storage/snapshot.h"
 #include "engine/storage/transaction.h"
 
 namespace nx {
+namespace {
+
+// In megabytes.
+constexpr uint32_t kLeastMaxRAM = 10;
+constexpr int64_t kMemoryOfOthers = 512;
+// Of what is available, so much stays so.
+constexpr uint64_t kSpareMemory = uint64_t{32} << 20;
+
+}  // namespace
 
 TnxBufferManager::TnxBufferManager(std::string temp_folder)
     : temp_folder_(std::move(temp_folder)), cache_(std::make_unique<TnxNullTempStorage>()) {
-  cache_.SetBudget(uint64_t{10} << 20);
+  SetMaxRAM(kLeastMaxRAM);
+}
+
+void TnxBufferManager::SetMaxRAM(uint32_t megabytes) {
+  const auto physical = static_cast<int64_t>(nxGetMemoryStatus().total >> 20);
+  const int64_t most = std::max<int64_t>((physical - kMemoryOfOthers) * 9 / 10, kLeastMaxRAM);
+  cache_.SetBudget(static_cast<uint64_t>(std::min<int64_t>(megabytes, most)) << 20);
+}
+
+uint64_t TnxBufferManager::AvailableRAM() const {
+  const uint64_t budget = cache_.Budget();
+  const uint64_t promised = budget - std::min(budget, cache_.InUse()) + kSpareMemory;
+  const uint64_t available = nxGetMemoryStatus().available;
+  return available - std::min(available, promised);
+}
+
+void TnxBufferManager::SetTempStoreSize(uint32_t megabytes) {
+  // In this order: a folder that takes no file leaves none behind.
+  cache_.SetTempStorage(std::make_unique<TnxNullTempStorage>());
+  if (megabytes > 0) cache_.SetTempStorage(std::make_unique<TnxChunkedTempStorage>(temp_folder_));
+}
+
+uint32_t TnxBufferManager::TempStoreSize() const {
+  return static_cast<uint32_t>(TempStorage().Size() >> 20);
+}
+
+TnxBaseTempStorage::Statistics TnxBufferManager::GetStats() const {
+  const auto kilobytes = [](uint64_t bytes) { return fmt::format("{} kbyte", bytes / 1024); };
+  TnxBaseTempStorage::Statistics lines = {
+      {"AWE Edition", "No"},
+      {"Block Cache Available", kilobytes(cache_.Budget())},
+      {"Block Cache Used", kilobytes(cache_.InUse())},
+      {"Block Cache Miss", std::to_string(cache_.Misses())},
+      {"Block Cache Hit ", std::to_string(BlockScope::Hits())},
+      {"Block Cache Eviction ", std::to_string(cache_.Evictions())},
+      {"Transactions Commited", std::to_string(counters_.committed)},
+      {"Transactions Commited Nested", std::to_string(counters_.committed_nested)},
+      {"Transactions Rolledback", std::to_string(counters_.rolled_back)},
+      {"Transactions Rolledback Nested", std::to_string(counters_.rolled_back_nested)},
+      {"Transactions Deadlocked", std::to_string(counters_.deadlocked)},
+      {"Transactions Corrupted", std::to_string(counters_.corrupted)},
+      {"Blocks Read", std::to_string(counters_.blocks_read)},
+      {"Blocks Written", std::to_string(counters_.blocks_written)}};
+  TempStorage().AddStatistics(lines);
+  return lines;
 }
 
 void TnxBufferManager::RaiseCurrentLSN(TnxLSN lsn) {
@@ -40,7 +96,10 @@ void TnxBufferManager::CommitTransaction(TnxBaseTransaction& transaction) {
   level.blocks_.clear();
 }
 
-void TnxBufferManager::Publish(TnxBaseTransaction& transaction, TnxBaseTransactionLevel& level) {
+// The disk has the commit already. Should memory run out here, the process ends, and the next start
+// finds what was committed.
+void TnxBufferManager::Publish(TnxBaseTransaction& transaction,
+                               TnxBaseTransactionLevel& level) noexcept {
   const std::vector<FileBlocks*> files = transaction.files_;  // they leave it one by one
   const std::lock_guard lock(commit_mutex_);
   // A snapshot that has looked into one of the files sees none of them changed.

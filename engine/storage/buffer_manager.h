@@ -8,6 +8,7 @@
 
 #include "engine/storage/block_cache.h"
 #include "engine/storage/block_types.h"
+#include "engine/storage/temp_storage.h"
 
 namespace nx {
 
@@ -16,14 +17,28 @@ class TnxBaseTransaction;
 class TnxBaseTransactionLevel;
 struct TnxFileSnapShotLink;
 
-// What the files of one engine share: the memory for blocks, the numbering of commits, and the step
-// in which a commit becomes visible.
+// What the files of one engine share: the memory for blocks, the numbering of transactions, and the
+// step in which a commit becomes visible.
 //
 // One for each server engine, older than its files and transactions. Any thread may call.
 class TnxBufferManager {
  public:
-  // The folder for blocks that don't fit in memory.
+  // The folder takes blocks that don't fit in memory, once there is a TempStoreSize.
   explicit TnxBufferManager(std::string temp_folder);
+
+  // How much memory blocks may take, in megabytes; 10 at first. What the machine can't spare is
+  // left out.
+  void SetMaxRAM(uint32_t megabytes);
+  [[nodiscard]] uint32_t MaxRAM() const { return static_cast<uint32_t>(cache_.Budget() >> 20); }
+  // Bytes of memory that work outside the cache may take.
+  [[nodiscard]] uint64_t AvailableRAM() const;
+
+  // With 0 megabytes there is no temporary storage, else it grows as needed. Set before files are
+  // opened.
+  void SetTempStoreSize(uint32_t megabytes);
+  [[nodiscard]] uint32_t TempStoreSize() const;
+  // For other work too that doesn't fit in memory.
+  [[nodiscard]] TnxBaseTempStorage& TempStorage() const { return cache_.TempStorage(); }
 
   // Numbers transactions; each takes the next one when it starts.
   TnxLSN NextLSN() { return ++lsn_; }
@@ -48,6 +63,9 @@ class TnxBufferManager {
 
   [[nodiscard]] BlockCache& Cache() { return cache_; }
 
+  // Captions with their values, as the server shows them.
+  [[nodiscard]] TnxBaseTempStorage::Statistics GetStats() const;
+
   struct Counters {
     std::atomic<uint64_t> committed = 0;
     std::atomic<uint64_t> committed_nested = 0;
@@ -55,11 +73,13 @@ class TnxBufferManager {
     std::atomic<uint64_t> rolled_back_nested = 0;
     std::atomic<uint64_t> deadlocked = 0;
     std::atomic<uint64_t> corrupted = 0;
+    std::atomic<uint64_t> blocks_read = 0;
+    std::atomic<uint64_t> blocks_written = 0;
   };
-  Counters& Statistics() { return counters_; }
+  Counters& Count() { return counters_; }
 
  private:
-  void Publish(TnxBaseTransaction& transaction, TnxBaseTransactionLevel& level);
+  void Publish(TnxBaseTransaction& transaction, TnxBaseTransactionLevel& level) noexcept;
   // With commit_mutex_ held.
   std::shared_ptr<TnxFileSnapShotLink> LinkFor(const TnxBaseTransaction& transaction,
                                                FileBlocks& blocks);

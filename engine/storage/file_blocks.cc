@@ -89,6 +89,7 @@ const std::byte* FileBlocks::GetBlock(const TnxBaseTransaction* transaction, Tnx
         format_.VerifyID(place.Bytes(), number, owner);
       if (!content->used.load(std::memory_order_relaxed))
         content->used.store(true, std::memory_order_relaxed);
+      BlockScope::CountHit();
       return place.Bytes();
     }
   }
@@ -217,6 +218,7 @@ bool FileBlocks::WriteEarly(const TnxModifiedBlock& version) {
   if (!on_disk_ || version.number < used_blocks_ || version.previous != nullptr) return false;
   try {
     const Bytes bytes{version.place.Bytes(), format_.Size()};
+    format_.ValidateBlock(bytes.data(), version.number);
     file_.PrepareFlushFile(version.number);
     file_.WriteBlocks(version.number, {&bytes, 1});
     return true;
@@ -230,9 +232,12 @@ const std::byte* FileBlocks::KeepCommitted(TnxBlockNumber number) {
   for (;;) {
     const std::byte* const bytes = Load(committed, number);
     BlockPlace place = committed.place;
-    if (place.InMemory() && place.OnDisk())
-      committed.place.compare_exchange_strong(place, BlockPlace::Memory(place.Bytes(), false));
-    if (!committed.place.load().OnDisk()) return bytes;
+    if (place.InMemory() && place.OnDisk()) {
+      const BlockPlace kept = BlockPlace::Memory(place.Bytes(), false);
+      if (committed.place.compare_exchange_strong(place, kept)) return bytes;
+    }
+    // Others may have moved it meanwhile, and be about to read it from the disk again.
+    if (place.OnlyInMemory() || place.InTempStorage()) return bytes;
   }
 }
 

@@ -50,7 +50,7 @@ void TnxFlushList::Flush() {
   try {
     if (transaction_.State().fail_safe) WriteJournals();
     WriteTables();
-    if (journals_.empty()) {
+    if (!transaction_.State().fail_safe) {
       for (FileBlocks* const blocks : files_) blocks->File().SyncSoon();
       return;
     }
@@ -156,6 +156,7 @@ void TnxFlushList::WriteTables() {
       } else {
         brought.emplace_back(blocks.Format().Size());
         cache.TempStorage().PeekBlock(place.Number(), brought.back());
+        blocks.Format().ValidateBlock(brought.back().data(), change->version->number);
         run.emplace_back(brought.back());
       }
     }

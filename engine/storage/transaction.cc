@@ -27,13 +27,13 @@ void TnxBaseTransactionLevel::MarkInner(TnxTransactionLevelState state) {
 
 void TnxBaseTransactionLevel::MarkCorrupted() {
   MarkInner(tlsCorrupted);
-  if (!Has(tlsCorrupted)) ++transaction_.TransBufferManager().Statistics().corrupted;
+  if (!Has(tlsCorrupted)) ++transaction_.TransBufferManager().Count().corrupted;
   state_ |= tlsCorrupted;
 }
 
 void TnxBaseTransactionLevel::MarkDeadlock() {
   MarkInner(tlsDeadlocked);
-  if (!Has(tlsDeadlocked)) ++transaction_.TransBufferManager().Statistics().deadlocked;
+  if (!Has(tlsDeadlocked)) ++transaction_.TransBufferManager().Count().deadlocked;
   state_ |= tlsDeadlocked;
 }
 
