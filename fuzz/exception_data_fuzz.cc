@@ -12,10 +12,6 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     if (nx::nxExceptionDataFromString(read->SaveToString(31100))->ToString() != dump) std::abort();
   } catch (const nx::EnxBaseException&) {
   }
-  try {
-    const nx::EnxBaseException error(nx::ErrorCode::kOsError, text);
-    (void)error.ProcessedErrorString();
-  } catch (const nx::EnxBaseException&) {
-  }
+  (void)nx::EnxBaseException(nx::ErrorCode::kOsError, text).ProcessedErrorString();
   return 0;
 }

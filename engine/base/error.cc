@@ -58,6 +58,15 @@ uint32_t OsErrorOf(const EnxBaseException::CustomInfos& infos) {
   return number;
 }
 
+// What can't be read is left out: the error itself matters more, and its text may quote anybody.
+std::shared_ptr<const InxExceptionDataContainer> DecodeData(std::string_view text) {
+  try {
+    return nxExceptionDataFromString(text);
+  } catch (const EnxBaseException&) {
+    return nullptr;
+  }
+}
+
 std::string Process(std::string_view error_string, ErrorCode code) {
   const std::string_view text = Trim(error_string);
   const size_t mark = text.find(kStandardMessageMark);
@@ -119,7 +128,7 @@ std::shared_ptr<const EnxBaseException::Details> EnxBaseException::Details::Make
     const auto data =
         std::ranges::find(details->infos, kExceptionData, &CustomInfos::value_type::first);
     if (data != details->infos.end()) {
-      details->data = nxExceptionDataFromString(data->second);
+      details->data = DecodeData(data->second);
       details->infos.erase(data);
     }
   }

@@ -101,6 +101,11 @@ TEST(ErrorConversionTest, TextAndDataReachTheOtherSide) {
 }
 
 TEST(ErrorConversionTest, FailingDataDontHideTheError) {
+  const EnxBaseException damaged(ErrorCode::kTableFull,
+                                 "Full" + nxMakeCustomInfo("$ExceptionData$", "%%%"));
+  EXPECT_EQ(damaged.ErrorString(), "Full");
+  EXPECT_EQ(damaged.ExceptionData(), nullptr);
+
   struct Failing final : InxExceptionData {
     void FillExceptionData(InxExceptionDataContainer&) const override {
       throw std::runtime_error("gone");
