@@ -19,21 +19,13 @@ struct Converted {
   std::string what;     // for the log
 };
 
-// Of the exception that is being handled.
-std::string ClassName() {
-  const std::type_info* type = abi::__cxa_current_exception_type();
-  const std::unique_ptr<char, decltype(&std::free)> name(
-      abi::__cxa_demangle(type->name(), nullptr, nullptr, nullptr), &std::free);
-  return name != nullptr ? name.get() : type->name();
-}
-
 std::string OriginOf(std::string_view class_name, std::string_view what) {
   return nxMakeCustomInfo("Exception.Class", class_name) +
          nxMakeCustomInfo("Exception.Message", what);
 }
 
 Converted Unexpected(std::string_view what) {
-  const std::string class_name = ClassName();
+  const std::string class_name = nxExceptionClassName();
   return {ErrorCode::kUnexpectedException,
           fmt::format("Unexpected exception object raised: [{}] {}{}", class_name, what,
                       OriginOf(class_name, what)),
@@ -51,7 +43,7 @@ Converted Convert() {
   } catch (const std::system_error& e) {
     return {ErrorCode::kOsError,
             e.what() + nxMakeCustomInfo("OSError", std::to_string(e.code().value())) +
-                OriginOf(ClassName(), e.what()),
+                OriginOf(nxExceptionClassName(), e.what()),
             e.what()};
   } catch (const std::bad_alloc& e) {
     return {ErrorCode::kOutOfMemory, {}, e.what()};
@@ -74,6 +66,13 @@ std::string AddData(const InxExceptionData& source, int32_t version, std::string
 }
 
 }  // namespace
+
+std::string nxExceptionClassName() {
+  const std::type_info* type = abi::__cxa_current_exception_type();
+  const std::unique_ptr<char, decltype(&std::free)> name(
+      abi::__cxa_demangle(type->name(), nullptr, nullptr, nullptr), &std::free);
+  return name != nullptr ? name.get() : type->name();
+}
 
 ErrorCode nxConvertException(const InxExceptionData* source, TnxBaseLog* log,
                              int32_t version) noexcept {

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <string>
+
 #include "engine/base/error.h"
 
 namespace nx {
@@ -19,5 +21,8 @@ class TnxBaseLog;
 // are written for a peer of the given version, 0 for the thread's own. Never throws.
 ErrorCode nxConvertException(const InxExceptionData* source = nullptr, TnxBaseLog* log = nullptr,
                              int32_t version = 0) noexcept;
+
+// Of the exception that is being handled, for logs.
+std::string nxExceptionClassName();
 
 }  // namespace nx

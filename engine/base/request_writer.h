@@ -1,0 +1,43 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <memory>
+
+#include "engine/base/error_code.h"
+#include "engine/base/stream.h"
+#include "engine/base/value_stream.h"
+
+namespace nx {
+
+namespace internal {
+struct OwnedStream {
+  std::unique_ptr<TnxMemoryStream> stream;
+};
+}  // namespace internal
+
+// Reads a reply from its beginning, and owns it.
+class TnxReplyReader : private internal::OwnedStream, public TnxReader {
+ public:
+  explicit TnxReplyReader(std::unique_ptr<TnxMemoryStream> reply);
+};
+
+// Writes the body of a request and sends it.
+class TnxRequestWriter : private internal::OwnedStream, public TnxWriter {
+ public:
+  // Processes a request and, unless null was given for it, writes the reply.
+  using Process =
+      std::function<ErrorCode(uint32_t message, TnxMemoryStream& request, TnxMemoryStream* reply)>;
+
+  explicit TnxRequestWriter(Process process);
+
+  // The reply may be empty, above all after an error.
+  std::unique_ptr<TnxReplyReader> Request(uint32_t message, ErrorCode& result);
+  ErrorCode RequestNoReply(uint32_t message);
+  ErrorCode RequestIntoStream(uint32_t message, TnxMemoryStream& reply);
+
+ private:
+  Process process_;
+};
+
+}  // namespace nx
