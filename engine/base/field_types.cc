@@ -83,6 +83,31 @@ std::string_view nxFieldTypeVaryingSqlName(TnxFieldType type) {
   return TextsOf(type).varying_sql_name;
 }
 
+std::string_view nxFieldTypeEnumName(TnxFieldType type) {
+  switch (type) {
+    case TnxFieldType::nxtBlob:
+      return "nxtBlob";
+    case TnxFieldType::nxtBlobMemo:
+      return "nxtBlobMemo";
+    case TnxFieldType::nxtBlobGraphic:
+      return "nxtBlobGraphic";
+    case TnxFieldType::nxtBlobWideMemo:
+      return "nxtBlobWideMemo";
+    case TnxFieldType::nxtGuid:
+      return "nxtGuid";
+    default:
+      return nxFieldTypeName(type);
+  }
+}
+
+std::optional<TnxFieldType> nxFieldTypeFromEnumName(std::string_view name) {
+  const auto found = std::ranges::find_if(kFieldTypes, [&](const FieldTypeTexts& type) {
+    return EqualIgnoringAsciiCase(name, type.name);
+  });
+  if (found == kFieldTypes.end()) return std::nullopt;
+  return static_cast<TnxFieldType>(found - kFieldTypes.begin());
+}
+
 TnxFieldType nxFieldTypeFromSqlName(std::string_view name) {
   const auto found = std::ranges::find_if(kFieldTypes, [&](const FieldTypeTexts& type) {
     return EqualIgnoringAsciiCase(name, type.sql_name) ||

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <string_view>
 
 namespace nx {
@@ -52,6 +53,11 @@ std::string_view nxFieldTypeDisplayName(TnxFieldType type);
 std::string_view nxFieldTypeName(TnxFieldType type);
 std::string_view nxFieldTypeSqlName(TnxFieldType type);
 std::string_view nxFieldTypeVaryingSqlName(TnxFieldType type);
+
+// The enumerator's own name, by which dictionaries store the type: "nxtGuid", where nxFieldTypeName
+// gives "nxtGUID". Either spelling is found again.
+std::string_view nxFieldTypeEnumName(TnxFieldType type);
+std::optional<TnxFieldType> nxFieldTypeFromEnumName(std::string_view name);
 
 // By SQL name, ignoring case; the first of the types that share one. Throws kObjectNotFound.
 TnxFieldType nxFieldTypeFromSqlName(std::string_view name);
