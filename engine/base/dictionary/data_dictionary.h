@@ -40,10 +40,10 @@ class TnxDataDictionary : public TnxBaseTableDescriptor {
   // Wide strings without a locale are ordered by their code values.
   [[nodiscard]] bool UseByteOrderForWideString() const { return use_byte_order_; }
 
-  [[nodiscard]] TnxFilesDescriptor& FilesDescriptor() { return *files_; }
-  [[nodiscard]] const TnxFilesDescriptor& FilesDescriptor() const { return *files_; }
+  [[nodiscard]] TnxFilesDescriptor& FilesDescriptor() { return files_; }
+  [[nodiscard]] const TnxFilesDescriptor& FilesDescriptor() const { return files_; }
   [[nodiscard]] int32_t GetFileFromExt(std::string_view extension) const {
-    return files_->GetFileFromExt(extension);
+    return files_.GetFileFromExt(extension);
   }
 
   // Null only in an invalid dictionary.
@@ -81,12 +81,14 @@ class TnxDataDictionary : public TnxBaseTableDescriptor {
   [[nodiscard]] bool ItemRequiresPack() const override;
 
  private:
+  void BringUpToDate();
+
   void WriteOldForm(TnxWriter& writer, int32_t version, int32_t client_version) const;
   void ReadOldForm(TnxReader& reader);
 
   std::string base_name_;
   bool use_byte_order_ = true;
-  std::unique_ptr<TnxFilesDescriptor> files_;
+  TnxFilesDescriptor files_{*this};
   std::unique_ptr<TnxBaseStreamDescriptor> stream_;
 };
 

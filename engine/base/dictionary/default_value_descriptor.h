@@ -5,9 +5,8 @@
 #include <string_view>
 #include <vector>
 
-#include "engine/base/bytes.h"
 #include "engine/base/dictionary/dictionary_item.h"
-#include "engine/base/native_value.h"
+#include "engine/base/dictionary/field_rule.h"
 #include "engine/base/registry.h"
 #include "engine/base/variant.h"
 
@@ -17,21 +16,6 @@ using EnxBaseDefaultValueDescriptorException =
     ItemException<class TnxBaseDefaultValueDescriptor, EnxDictionaryItemException>;
 using EnxConstDefaultValueDescriptorException =
     ItemException<class TnxConstDefaultValueDescriptor, EnxBaseDefaultValueDescriptorException>;
-
-// Where a default value is filled in or a validation checked.
-enum TnxApplyAt : uint8_t { aaServer = 1, aaClient = 2 };
-using TnxApplyAtSet = uint8_t;
-
-// A set of field types: bit n stands for type n.
-using FieldTypeSet = uint32_t;
-constexpr FieldTypeSet FieldTypes(std::initializer_list<TnxFieldType> types) {
-  FieldTypeSet set = 0;
-  for (const TnxFieldType type : types) set |= FieldTypeSet{1} << static_cast<int>(type);
-  return set;
-}
-inline constexpr FieldTypeSet kBlobTypes =
-    FieldTypes({TnxFieldType::nxtBlob, TnxFieldType::nxtBlobMemo, TnxFieldType::nxtBlobGraphic,
-                TnxFieldType::nxtBlobWideMemo});
 
 // Says what a record gets in a field for which no value was given. The engine of the same name
 // finds the value.
@@ -71,6 +55,9 @@ class TnxBaseDefaultValueDescriptor : public TnxDictionaryItem {
   void SaveToWriter(TnxWriter& writer, int32_t client_version) const override;
   void LoadFromReader(TnxReader& reader) override;
 
+  // What was read from a stream was meant for the field as it is now.
+  virtual void SyncWithField() {}
+
  private:
   const Class& class_;
   Rules rules_;
@@ -86,18 +73,17 @@ class TnxConstDefaultValueDescriptor final : public TnxBaseDefaultValueDescripto
   // Zeros until one is set.
   [[nodiscard]] Variant GetAsVariant() const;
   void SetAsVariant(const Variant& value);
-
-  // The value in the native form that the field has by now. Throws kInvalidFieldTransformation when
-  // it was set for another one and doesn't fit this.
+  // In the field's native form. Throws kInvalidFieldTransformation when the field has changed since
+  // and can't hold the value any more.
   [[nodiscard]] std::vector<std::byte> Value() const;
 
   [[nodiscard]] bool IsEqual(const TnxDictionaryItem& other) const override;
   void SaveToWriter(TnxWriter& writer, int32_t client_version) const override;
   void LoadFromReader(TnxReader& reader) override;
+  void SyncWithField() override { value_.SyncWithField(OwningField()); }
 
  private:
-  FieldShape shape_;              // the field's, when the value was set
-  std::vector<std::byte> value_;  // empty until then
+  FieldValue value_;
 };
 
 }  // namespace nx

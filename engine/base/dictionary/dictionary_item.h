@@ -133,10 +133,8 @@ class TnxDictionaryItem {
   virtual void ActivateCache();
   virtual void DeactivateCache();
 
-  // The dictionary's version. Throws kObjectNotFound outside a dictionary.
-  [[nodiscard]] int32_t DictionaryVersion() const;
-
   std::shared_ptr<Shared> dictionary_;  // null outside a dictionary
+  int32_t id_ = 0;
   int32_t number_ = 0;
 
  private:
@@ -147,7 +145,6 @@ class TnxDictionaryItem {
   std::vector<TnxDictionaryItem*> children_;  // in the order of their making
   std::vector<std::string> custom_strings_;
   std::string constraint_name_;
-  int32_t id_ = 0;
 };
 
 // Optional parts are the same when both are missing or both say the same.

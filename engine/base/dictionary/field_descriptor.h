@@ -17,14 +17,19 @@ namespace nx {
 using EnxFieldDescriptorException =
     ItemException<class TnxFieldDescriptor, EnxLocaleizedDictionaryItemException>;
 
-// What decides how a field is stored.
+// What decides how a field's values are stored.
 struct FieldSetup {
   TnxFieldType type;
   int32_t units = 0;  // digits, characters or bytes, as the type wants it
   int32_t dec_pl = 0;
   bool required = false;
-  friend bool operator==(const FieldSetup&, const FieldSetup&) = default;
 };
+
+// Brings units and decimals into what the type allows. Fields that the engine fills itself are
+// never required.
+FieldSetup SetupField(FieldSetup setup);
+// The bytes that a field of a setup so adjusted takes in a record.
+int64_t FieldLength(const FieldSetup& setup);
 
 // One field of a table: its name, its type, and what applies to its values.
 class TnxFieldDescriptor final : public TnxLocalizedDictionaryItem, public InxFieldDescriptor {
@@ -35,24 +40,25 @@ class TnxFieldDescriptor final : public TnxLocalizedDictionaryItem, public InxFi
 
   [[nodiscard]] std::string_view ClassName() const override { return "TnxFieldDescriptor"; }
 
-  // Brings units and decimals into what the type allows. Auto-increment and record-revision fields
-  // are never required.
-  static FieldSetup SetupField(FieldSetup setup);
-  // The bytes that a field takes in a record. Throws kRecordTooLong.
-  static uint32_t FieldLength(const FieldSetup& setup);
-
   [[nodiscard]] std::string_view Name() const override { return name_; }
   // Throws kNameNotUnique for the name of any field of the table, in whatever case.
   void ChangeName(std::string_view name);
 
-  [[nodiscard]] TnxFieldType FieldType() const override { return fdType; }
-  [[nodiscard]] int32_t Units() const override { return fdUnits; }
-  [[nodiscard]] int32_t DecPl() const override { return fdDecPl; }
-  [[nodiscard]] const TnxLocaleDescriptor* UsedLocaleDescriptor() const override;
-  [[nodiscard]] uint16_t UsedStorageCodePage() const override;
+  [[nodiscard]] TnxFieldType FieldType() const override { return setup_.type; }
+  [[nodiscard]] int32_t Units() const override { return setup_.units; }
+  [[nodiscard]] int32_t DecPl() const override { return setup_.dec_pl; }
+  [[nodiscard]] bool Required() const { return setup_.required; }
+  // Brings units and decimals into what the type allows, and all fields to their new places.
+  void ChangeSetup(const FieldSetup& setup);
 
-  // Where the field stands in a record. Both follow from the fields before and from the setup; who
-  // changes type, units or decimals calls UpdateSetupAndOffsets of the fields descriptor.
+  [[nodiscard]] const TnxLocaleDescriptor* UsedLocaleDescriptor() const override {
+    return TnxLocalizedDictionaryItem::UsedLocaleDescriptor();
+  }
+  [[nodiscard]] uint16_t UsedStorageCodePage() const override {
+    return TnxLocalizedDictionaryItem::UsedStorageCodePage();
+  }
+
+  // Where the field stands in a record.
   [[nodiscard]] uint32_t Offset() const { return offset_; }
   [[nodiscard]] uint32_t Length() const { return length_; }
   [[nodiscard]] FieldShape Shape() const;
@@ -91,19 +97,13 @@ class TnxFieldDescriptor final : public TnxLocalizedDictionaryItem, public InxFi
   void LoadFromReader(TnxReader& reader) override;
 
   std::string fdDesc;
-  TnxFieldType fdType;
-  int32_t fdUnits;
-  int32_t fdDecPl;
-  bool fdRequired;
   bool fdNoClientAccess = false;  // clients aren't to see the field
 
  private:
   friend class TnxFieldsDescriptor;
 
-  [[nodiscard]] FieldSetup Setup() const { return {fdType, fdUnits, fdDecPl, fdRequired}; }
-  void UpdateSetup();
-
   std::string name_;
+  FieldSetup setup_;
   uint32_t offset_ = 0;
   uint32_t length_ = 0;
   std::unique_ptr<TnxBaseDefaultValueDescriptor> default_value_;

@@ -18,8 +18,8 @@ using EnxFieldsDescriptorException =
 
 // The fields of a table in their order, which fixes the layout of its records.
 //
-// The record operations take a field's number and refuse one that doesn't exist; a record that is
-// null has no values. Innermost loops use the Layout instead.
+// The record operations take a field's number and throw kInvalidDescriptorNumber where there is no
+// such field; a null record has no values. Innermost loops use a RecordLayout instead.
 class TnxFieldsDescriptor final : public TnxDictionaryItem, public InxFieldsSource {
  public:
   explicit TnxFieldsDescriptor(TnxBaseTableDescriptor& parent);
@@ -45,10 +45,6 @@ class TnxFieldsDescriptor final : public TnxDictionaryItem, public InxFieldsSour
   void RemoveField(int32_t number);
   // Without the validations too.
   void Clear();
-  // Must follow a change of a field's type, units or decimals.
-  void UpdateSetupAndOffsets();
-  // Pads the fields to whole 32-bit words, as every table but the oldest has it.
-  void UpdateLogRecLenAlign();
 
   // For items that hold a field's number.
   [[nodiscard]] ItemReferences& FieldReferences() { return fields_; }
@@ -63,17 +59,19 @@ class TnxFieldsDescriptor final : public TnxDictionaryItem, public InxFieldsSour
   void RemoveValidations();
 
   // The number of the one field of its type; a valid table has at most one.
-  [[nodiscard]] std::optional<int32_t> HasAutoIncField() const;
-  [[nodiscard]] std::optional<int32_t> HasRecRevField() const;
+  [[nodiscard]] std::optional<int32_t> HasAutoIncField() const {
+    return FindType(TnxFieldType::nxtAutoInc);
+  }
+  [[nodiscard]] std::optional<int32_t> HasRecRevField() const {
+    return FindType(TnxFieldType::nxtRecRev);
+  }
   // The numbers of all BLOB fields.
   [[nodiscard]] std::vector<int32_t> HasBlobFields() const;
   // Records of one can be moved to the other by copying bytes, BLOBs apart.
   [[nodiscard]] bool HasSameFields(const TnxFieldsDescriptor& other) const;
 
-  // Before the dictionary is read-only it is made anew with each call, which ends the last one.
-  [[nodiscard]] const RecordLayout& Layout() const;
-
-  [[nodiscard]] uint32_t GetRecordLength() const;
+  [[nodiscard]] RecordLayout Layout() const;
+  [[nodiscard]] uint32_t RecordLength() const;
   // Where the null flags begin.
   [[nodiscard]] uint32_t LogicalRecordLength() const { return logical_record_length_; }
 
@@ -88,7 +86,7 @@ class TnxFieldsDescriptor final : public TnxDictionaryItem, public InxFieldsSour
   [[nodiscard]] const std::byte* GetRecordField(int32_t field, const std::byte* record) const;
   void fsdSetFieldByIndexAsVariant(std::byte* record, int32_t field, const Variant& value) const;
 
-  // InxFieldsSource. Reading a field by number throws kInvalidDescriptorNumber where there is none.
+  // InxFieldsSource
   [[nodiscard]] int32_t GetFieldForFilter(int32_t number, std::string_view name) const override;
   [[nodiscard]] FieldSlot SlotAt(int32_t field) const override;
   [[nodiscard]] const InxFieldDescriptor& FieldDescriptorAt(int32_t field) const override {
@@ -109,14 +107,28 @@ class TnxFieldsDescriptor final : public TnxDictionaryItem, public InxFieldsSour
   void DeactivateCache() override;
 
  private:
-  void UpdateOffsets();
+  friend class TnxDataDictionary;   // upgrades, and knows older streams
+  friend class TnxFieldDescriptor;  // changes its setup
+
+  [[nodiscard]] std::optional<int32_t> FindType(TnxFieldType type) const;
+
+  // The count and the fields, as all versions of the stream have them.
+  void SaveFields(TnxWriter& writer, int32_t client_version) const;
+  void LoadFields(TnxReader& reader);
+  // The length of all fields and, from dictionary version 2 on, where the null flags begin. Both
+  // follow from the fields; others are refused.
+  void SaveLengths(TnxWriter& writer, bool with_null_flags) const;
+  void CheckLengths(TnxReader& reader, bool with_null_flags) const;
+
+  // Throws kRecordTooLong for records that a number can't measure.
+  void CheckRecordLength(int64_t fields_length) const;
+  // Puts the fields one behind the other, from the given one on, and the null flags behind them.
+  void UpdateOffsets(int32_t from);
 
   ItemList<TnxFieldDescriptor> fields_;
   std::unique_ptr<TnxFieldsValidationsDescriptor> validations_;
   uint32_t fields_length_ = 0;
   uint32_t logical_record_length_ = 0;
-
-  mutable RecordLayout layout_;
   // Field numbers in the order of the names, ignoring case; empty until the dictionary is
   // read-only.
   std::vector<int32_t> by_name_;

@@ -37,7 +37,14 @@ struct FieldSlot {
   [[nodiscard]] bool IsNull(const std::byte* buffer) const {
     return (Load<uint8_t>(buffer + null_byte) & null_mask) != 0;
   }
+  void SetNull(std::byte* buffer, bool is_null) const {
+    const auto flags = Load<uint8_t>(buffer + null_byte);
+    Store<uint8_t>(buffer + null_byte, is_null ? flags | null_mask : flags & ~null_mask);
+  }
   [[nodiscard]] Bytes Value(const std::byte* buffer) const {
+    return {buffer + offset, shape.length};
+  }
+  [[nodiscard]] MutableBytes Value(std::byte* buffer) const {
     return {buffer + offset, shape.length};
   }
 };

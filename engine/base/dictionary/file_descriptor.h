@@ -28,7 +28,7 @@ class TnxFileDescriptor final : public TnxDictionaryItem {
   void SetBlockSize(TnxBlockSize size);
   [[nodiscard]] uint32_t GetBlockSizeBytes() const { return BlockSizeBytes(block_size_); }
   void SetBlockSizeBytes(int64_t bytes);
-  // What the file format leaves of a block. Throws kObjectNotFound outside a dictionary.
+  // What the file format leaves of a block.
   [[nodiscard]] uint32_t GetUsableBlockSize() const;
 
   void CheckValid(bool for_build) override;
@@ -91,7 +91,22 @@ class TnxFilesDescriptor final : public TnxDictionaryItem {
   void LoadFromReader(TnxReader& reader) override;
 
  private:
+  friend class TnxDataDictionary;  // knows older streams
+
+  // Makes the next file by the class and extension that come before its part.
+  TnxFileDescriptor& LoadFile(TnxReader& reader);
+
   ItemList<TnxFileDescriptor> files_;
 };
+
+// Refuses the number of a file that the item's dictionary doesn't have.
+template <typename Exception>
+void CheckFileNumber(const TnxDictionaryItem& item, int32_t number) {
+  const TnxFilesDescriptor* files = item.Files();
+  if (files != nullptr && !files->HasFile(number)) {
+    throw Exception(ErrorCode::kInvalidDescriptorNumber,
+                    fmt::format("Invalid file number: {}", number));
+  }
+}
 
 }  // namespace nx

@@ -7,6 +7,7 @@
 
 #include "engine/base/dictionary/item_list.h"
 #include "engine/base/dictionary/key_descriptor.h"
+#include "engine/base/dictionary/storage_descriptors.h"
 #include "engine/base/registry.h"
 
 namespace nx {
@@ -55,10 +56,12 @@ class TnxIndexDescriptor final : public TnxDictionaryItem {
   void LoadFromReader(TnxReader& reader) override;
 
   std::string idDesc;
-  std::string idIndexEngine = "nx1xDefault";
+  std::string idIndexEngine{kDefaultEngine};
   TnxIndexDups idDups = TnxIndexDups::idNone;
 
  private:
+  friend class TnxBaseIndicesDescriptor;  // shares an identity
+
   std::string name_;
   ItemReference file_;
   std::unique_ptr<TnxBaseKeyDescriptor> key_;
@@ -111,13 +114,19 @@ class TnxBaseIndicesDescriptor : public TnxDictionaryItem {
   void SaveToWriter(TnxWriter& writer, int32_t client_version) const override;
   void LoadFromReader(TnxReader& reader) override;
 
-  std::string IndicesEngine = "nx1xDefault";
+  std::string IndicesEngine{kDefaultEngine};
 
  protected:
   // Called after every change of the list.
   virtual void IndicesChanged() {}
 
  private:
+  friend class TnxDataDictionary;  // knows older streams
+
+  // The count and the indices, as all versions of the stream have them.
+  void SaveIndices(TnxWriter& writer, int32_t client_version) const;
+  void LoadIndices(TnxReader& reader);
+
   std::string header_section_;
   ItemList<TnxIndexDescriptor> indices_;
 };
@@ -134,7 +143,6 @@ class TnxMainIndicesDescriptor final : public TnxBaseIndicesDescriptor {
   // A negative number stands for the first one.
   void SetDefaultIndex(int32_t number);
 
-  void CheckValid(bool for_build) override;
   [[nodiscard]] bool IsEqual(const TnxDictionaryItem& other) const override;
   void SaveToWriter(TnxWriter& writer, int32_t client_version) const override;
   void LoadFromReader(TnxReader& reader) override;

@@ -5,12 +5,14 @@
 #include <algorithm>
 #include <cstdint>
 #include <memory>
+#include <set>
 #include <string_view>
 #include <utility>
 #include <vector>
 
 #include "engine/base/dictionary/dictionary_item.h"
 #include "engine/base/error.h"
+#include "engine/base/identifiers.h"
 #include "engine/base/text.h"
 
 namespace nx {
@@ -61,6 +63,13 @@ class ItemReference {
   int32_t number_;
 };
 
+// All names in a dictionary follow one rule; a leading "$" is the engine's own.
+template <typename Exception>
+void CheckIdentifier(std::string_view name, ErrorCode error, bool allow_empty = false) {
+  if (nxCheckIdentifier(name, error, allow_empty, true) != ErrorCode::kSuccess)
+    throw Exception(error);
+}
+
 // Refuses a place that isn't from `first` to `last`.
 template <typename Exception>
 void CheckPlace(int32_t place, int32_t first, int32_t last) {
@@ -95,7 +104,7 @@ class ItemList : public ItemReferences {
   Item& Insert(int32_t place, std::unique_ptr<Item> item) {
     Item& added = **items_.insert(items_.begin() + place, std::move(item));
     Renumber(place);
-    TellMoved(-1, place);
+    if (place + 1 < Count()) TellMoved(-1, place);  // at the end it moves no other one
     return added;
   }
 
@@ -111,7 +120,7 @@ class ItemList : public ItemReferences {
   }
 
   void Remove(int32_t place) {
-    AskToRemove(place, (*this)[place].Name());
+    AskToRemove(place, NameOf((*this)[place]));
     const std::unique_ptr<Item> removed = std::move(items_[static_cast<size_t>(place)]);
     items_.erase(items_.begin() + place);
     Renumber(place);
@@ -121,10 +130,19 @@ class ItemList : public ItemReferences {
   // All of them, or none after a refusal.
   void Clear() {
     for (int32_t place = Count() - 1; place >= 0; --place)
-      AskToRemove(place, (*this)[place].Name());
+      AskToRemove(place, NameOf((*this)[place]));
     while (Count() > 0) {
       items_.pop_back();
       TellMoved(Count(), -1);
+    }
+  }
+
+  // Checks each element in its turn, and that no two have the same name.
+  void CheckValid(bool for_build, void (*raise_duplicate)(std::string_view name)) {
+    std::set<std::string_view, LessIgnoringAsciiCase> names;
+    for (const auto& item : items_) {
+      if (!names.insert(item->Name()).second) raise_duplicate(item->Name());
+      item->CheckValid(for_build);
     }
   }
 
@@ -137,6 +155,14 @@ class ItemList : public ItemReferences {
   [[nodiscard]] auto end() const { return items_.end(); }
 
  private:
+  static std::string_view NameOf(const Item& item) {
+    if constexpr (requires { item.Name(); }) {
+      return item.Name();
+    } else {
+      return {};  // like the fields of a key
+    }
+  }
+
   void Renumber(int32_t from) {
     for (int32_t place = from; place < Count(); ++place) (*this)[place].number_ = place;
   }

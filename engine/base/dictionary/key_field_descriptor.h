@@ -56,9 +56,10 @@ class TnxKeyFieldDescriptor : public TnxLocalizedDictionaryItem {
   [[nodiscard]] int32_t OverrideLengthChars() const { return override_length_chars_; }
   void SetOverrideLengthChars(int32_t length);
 
-  // What the field takes in the key. These need a field.
+  // The bytes that the field takes in the key, and its characters if it is a string. 0 without a
+  // field.
   [[nodiscard]] uint32_t GetKeyLength() const;
-  [[nodiscard]] uint32_t GetKeyChars() const;  // 0 for other types than strings
+  [[nodiscard]] uint32_t GetKeyChars() const;
 
   [[nodiscard]] bool CanContainNulls() const;
   [[nodiscard]] bool IsValidForTable(const TnxBaseTableDescriptor& table) const;
@@ -76,6 +77,8 @@ class TnxKeyFieldDescriptor : public TnxLocalizedDictionaryItem {
  protected:
   [[nodiscard]] const TnxLocaleDescriptor* FindInheritedLocaleDescriptor() const override;
   [[nodiscard]] bool ItemRequiresPack() const override;
+  // The class has a form of its locale for the oldest peers.
+  [[nodiscard]] virtual bool CarriesOwnLocale() const { return false; }
 
  private:
   ItemReference field_;
@@ -109,6 +112,9 @@ class TnxExtTextKeyFieldDescriptor final : public TnxTextKeyFieldDescriptor {
 
   void SaveToWriter(TnxWriter& writer, int32_t client_version) const override;
   void LoadFromReader(TnxReader& reader) override;
+
+ protected:
+  [[nodiscard]] bool CarriesOwnLocale() const override { return true; }
 };
 
 }  // namespace nx

@@ -45,6 +45,10 @@ class TnxLocaleDescriptor final : public TnxDictionaryItem {
   void SaveToWriter(TnxWriter& writer, int32_t client_version) const override;
   void LoadFromReader(TnxReader& reader) override;
 
+  // The flags as five Bools.
+  static void WriteFlags(TnxWriter& writer, uint32_t flags);
+  static uint32_t ReadFlags(TnxReader& reader);
+
   uint16_t ldOverrideStorageCodepage = 0;       // in place of the locale's own; 0 for none
   bool ldIsDefaultStringLiteralLocale = false;  // a mark for SQL; neither stored nor compared
 
@@ -64,9 +68,9 @@ class TnxLocalizedDictionaryItem : public TnxDictionaryItem {
   void RemoveLocaleDescriptor();
 
   // The item's own or the inherited one; null when no locale applies.
-  [[nodiscard]] const TnxLocaleDescriptor* GetUsedLocaleDescriptor() const;
+  [[nodiscard]] const TnxLocaleDescriptor* UsedLocaleDescriptor() const;
   // The code page of 8-bit text below this item; 0 when no locale applies.
-  [[nodiscard]] uint16_t GetUsedStorageCodePage() const;
+  [[nodiscard]] uint16_t UsedStorageCodePage() const;
 
   void CheckValid(bool for_build) override;
   [[nodiscard]] bool IsEqual(const TnxDictionaryItem& other) const override;

@@ -14,8 +14,8 @@ namespace nx {
 //   null_flags     one bit for each field, set when it has no value; in whole 32-bit words
 //   record_length
 //
-// Made by the table's fields descriptor. Nothing here checks anything: a record has record_length
-// bytes, and fields are numbered from 0.
+// Made by the table's fields descriptor for whoever reads and writes records, to be kept there.
+// Nothing here checks anything: a record has record_length bytes, and fields are numbered from 0.
 struct RecordLayout {
   std::vector<FieldSlot> fields;
   uint32_t null_flags = 0;

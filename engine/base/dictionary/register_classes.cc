@@ -2,6 +2,7 @@
 
 #include <mutex>
 
+#include "engine/base/dictionary/data_dictionary.h"
 #include "engine/base/dictionary/filter_descriptor.h"
 #include "engine/base/dictionary/filter_engine.h"
 
@@ -22,6 +23,22 @@ void RegisterDictionaryClasses() {
              TnxSimpleExpressionFilterDescriptor, TnxSqlFilterDescriptor, TnxFilterDescriptorHub>();
     Register<TnxBaseFilterEngine, TnxCallbackFilterEngine, TnxSimpleExpressionFilterEngine,
              TnxSqlFilterEngine, TnxFilterEngineHub>();
+
+    using Default = TnxBaseDefaultValueDescriptor;
+    Register<Default, TnxConstDefaultValueDescriptor>();
+    for (const Default::Class* type : {&Default::kCurrentDateTime, &Default::kCurrentUser,
+                                       &Default::kAutoGuid, &Default::kEmpty})
+      Default::Classes().Register(*type);
+    Register<TnxBaseFieldValidationDescriptor, TnxMinMaxValidationDescriptor,
+             TnxNoChangeValidationDescriptor, TnxSqlCheckValidationDescriptor>();
+    Register<TnxBaseKeyDescriptor, TnxRefKeyDescriptor, TnxCompKeyDescriptor,
+             TnxNoNullCompKeyDescriptor>();
+    Register<TnxKeyFieldDescriptor, TnxKeyFieldDescriptor, TnxTextKeyFieldDescriptor,
+             TnxExtTextKeyFieldDescriptor>();
+    Register<TnxBaseRecordDescriptor, TnxBaseRecordDescriptor, TnxHeapRecordDescriptor>();
+    Register<TnxBaseBlobDescriptor, TnxBaseBlobDescriptor, TnxHeapBlobDescriptor>();
+    Register<TnxBaseAutoIncDescriptor, TnxBaseAutoIncDescriptor, TnxAdvAutoIncDescriptor>();
+    Register<TnxBaseCustomDescriptor, TnxBaseCustomDescriptor>();
   });
 }
 

@@ -10,11 +10,6 @@
 
 namespace nx {
 
-// Each of these descriptors names the engine that serves one need of a table. An engine is looked
-// up by its name among those of its kind, which the descriptor's class decides. Blocks of the
-// engine are owned by the descriptor's ID; its header section is where it keeps a few bytes in a
-// file's header block.
-
 using EnxBaseStreamDescriptorException =
     ItemException<class TnxBaseStreamDescriptor, EnxDictionaryItemException>;
 using EnxBaseBlockHeapDescriptorException =
@@ -34,46 +29,79 @@ using EnxAdvAutoIncDescriptorException =
 
 inline constexpr std::string_view kDefaultEngine = "nx1xDefault";
 
+// Names the engine that serves one need of a table. It is looked up, ignoring case, among the
+// engines of its kind, which the descriptor's class decides. The descriptor's ID owns its blocks.
+template <typename Exception>
+class EngineDescriptor : public TnxDictionaryItem {
+ public:
+  [[nodiscard]] bool IsEqual(const TnxDictionaryItem& other) const override;
+  void SaveToWriter(TnxWriter& writer, int32_t client_version) const override;
+  void LoadFromReader(TnxReader& reader) override;
+
+ protected:
+  explicit EngineDescriptor(TnxDictionaryItem& parent, std::string_view engine = kDefaultEngine)
+      : TnxDictionaryItem(&parent), engine_(engine) {}
+
+  void SetEngine(std::string_view name);
+
+  std::string engine_;
+};
+
+// An engine that lives in one of the table's files, which can't be removed then, and keeps a few
+// bytes in a section of that file's header block.
+template <typename Exception>
+class EngineInFileDescriptor : public EngineDescriptor<Exception> {
+ public:
+  [[nodiscard]] const std::string& HeaderSection() const { return header_section_; }
+  [[nodiscard]] int32_t FileNumber() const { return file_.Get(); }
+  void SetFileNumber(int32_t number);
+
+  void CheckValid(bool for_build) override;
+  [[nodiscard]] bool IsEqual(const TnxDictionaryItem& other) const override;
+  void SaveToWriter(TnxWriter& writer, int32_t client_version) const override;
+  void LoadFromReader(TnxReader& reader) override;
+
+ protected:
+  EngineInFileDescriptor(TnxDictionaryItem& parent, std::string_view header_section);
+
+  std::string header_section_;
+  ItemReference file_;
+};
+
 // The named streams of a table's main file.
-class TnxBaseStreamDescriptor final : public TnxDictionaryItem {
+class TnxBaseStreamDescriptor final : public EngineDescriptor<EnxBaseStreamDescriptorException> {
  public:
   TnxBaseStreamDescriptor(TnxDictionaryItem& parent, std::string_view header_section)
-      : TnxDictionaryItem(&parent), header_section_(header_section) {}
+      : EngineDescriptor(parent), header_section_(header_section) {}
 
   [[nodiscard]] std::string_view ClassName() const override { return "TnxBaseStreamDescriptor"; }
   [[nodiscard]] const std::string& HeaderSection() const { return header_section_; }
   [[nodiscard]] const std::string& StreamEngine() const { return engine_; }
-  void SetStreamEngine(std::string_view name);
-
-  [[nodiscard]] bool IsEqual(const TnxDictionaryItem& other) const override;
-  void SaveToWriter(TnxWriter& writer, int32_t client_version) const override;
-  void LoadFromReader(TnxReader& reader) override;
+  void SetStreamEngine(std::string_view name) { SetEngine(name); }
 
  private:
   std::string header_section_;
-  std::string engine_{kDefaultEngine};
 };
 
 // Whole blocks for a heap.
-class TnxBaseBlockHeapDescriptor final : public TnxDictionaryItem {
+class TnxBaseBlockHeapDescriptor final
+    : public EngineDescriptor<EnxBaseBlockHeapDescriptorException> {
  public:
-  explicit TnxBaseBlockHeapDescriptor(TnxDictionaryItem& parent) : TnxDictionaryItem(&parent) {}
+  explicit TnxBaseBlockHeapDescriptor(TnxDictionaryItem& parent) : EngineDescriptor(parent) {}
 
   [[nodiscard]] std::string_view ClassName() const override { return "TnxBaseBlockHeapDescriptor"; }
-
-  [[nodiscard]] bool IsEqual(const TnxDictionaryItem& other) const override;
-  void SaveToWriter(TnxWriter& writer, int32_t client_version) const override;
-  void LoadFromReader(TnxReader& reader) override;
-
-  std::string BlockHeapEngine{kDefaultEngine};
+  [[nodiscard]] const std::string& BlockHeapEngine() const { return engine_; }
+  void SetBlockHeapEngine(std::string_view name) { SetEngine(name); }
 };
 
 // Pieces of any length for records and BLOBs.
-class TnxBaseHeapDescriptor final : public TnxDictionaryItem {
+class TnxBaseHeapDescriptor final : public EngineDescriptor<EnxBaseHeapDescriptorException> {
  public:
-  explicit TnxBaseHeapDescriptor(TnxDictionaryItem& parent) : TnxDictionaryItem(&parent) {}
+  explicit TnxBaseHeapDescriptor(TnxDictionaryItem& parent) : EngineDescriptor(parent) {}
 
   [[nodiscard]] std::string_view ClassName() const override { return "TnxBaseHeapDescriptor"; }
+  [[nodiscard]] const std::string& HeapEngine() const { return engine_; }
+  void SetHeapEngine(std::string_view name) { SetEngine(name); }
 
   // Null until one is added or the table is checked.
   [[nodiscard]] const TnxBaseBlockHeapDescriptor* BlockHeapDescriptor() const {
@@ -87,51 +115,21 @@ class TnxBaseHeapDescriptor final : public TnxDictionaryItem {
   void SaveToWriter(TnxWriter& writer, int32_t client_version) const override;
   void LoadFromReader(TnxReader& reader) override;
 
-  std::string HeapEngine{kDefaultEngine};
-
  private:
   std::unique_ptr<TnxBaseBlockHeapDescriptor> block_heap_;
 };
 
-class TnxBaseRecordCompressionDescriptor final : public TnxDictionaryItem {
+class TnxBaseRecordCompressionDescriptor final
+    : public EngineDescriptor<EnxBaseRecordCompressionDescriptorException> {
  public:
   explicit TnxBaseRecordCompressionDescriptor(TnxDictionaryItem& parent)
-      : TnxDictionaryItem(&parent) {}
+      : EngineDescriptor(parent, "Smart") {}
 
   [[nodiscard]] std::string_view ClassName() const override {
     return "TnxBaseRecordCompressionDescriptor";
   }
   [[nodiscard]] const std::string& RecordCompressionEngine() const { return engine_; }
-  void SetRecordCompressionEngine(std::string_view name);
-
-  [[nodiscard]] bool IsEqual(const TnxDictionaryItem& other) const override;
-  void SaveToWriter(TnxWriter& writer, int32_t client_version) const override;
-  void LoadFromReader(TnxReader& reader) override;
-
- private:
-  std::string engine_ = "Smart";
-};
-
-// What records, BLOBs and the auto-increment counter have in common: an engine that lives in one of
-// the table's files and keeps it from being removed.
-template <typename Exception>
-class EngineInFileDescriptor : public TnxDictionaryItem {
- public:
-  [[nodiscard]] const std::string& HeaderSection() const { return header_section_; }
-  [[nodiscard]] int32_t FileNumber() const { return file_.Get(); }
-  void SetFileNumber(int32_t number);
-
-  void CheckValid(bool for_build) override;
-  [[nodiscard]] bool IsEqual(const TnxDictionaryItem& other) const override;
-
- protected:
-  EngineInFileDescriptor(TnxDictionaryItem& parent, std::string_view header_section);
-
-  void SetEngine(std::string_view name);
-
-  std::string header_section_;
-  std::string engine_{kDefaultEngine};
-  ItemReference file_;
+  void SetRecordCompressionEngine(std::string_view name) { SetEngine(name); }
 };
 
 class TnxBaseRecordDescriptor : public EngineInFileDescriptor<EnxBaseRecordDescriptorException> {
@@ -150,9 +148,6 @@ class TnxBaseRecordDescriptor : public EngineInFileDescriptor<EnxBaseRecordDescr
   [[nodiscard]] std::string_view ClassName() const override { return kClass.name; }
   [[nodiscard]] const std::string& RecordEngine() const { return engine_; }
   void SetRecordEngine(std::string_view name) { SetEngine(name); }
-
-  void SaveToWriter(TnxWriter& writer, int32_t client_version) const override;
-  void LoadFromReader(TnxReader& reader) override;
 };
 
 // Records of varying stored length.
@@ -202,9 +197,6 @@ class TnxBaseBlobDescriptor : public EngineInFileDescriptor<EnxBaseBlobDescripto
   [[nodiscard]] std::string_view ClassName() const override { return kClass.name; }
   [[nodiscard]] const std::string& BlobEngine() const { return engine_; }
   void SetBlobEngine(std::string_view name) { SetEngine(name); }
-
-  void SaveToWriter(TnxWriter& writer, int32_t client_version) const override;
-  void LoadFromReader(TnxReader& reader) override;
 };
 
 class TnxHeapBlobDescriptor final : public TnxBaseBlobDescriptor {

@@ -7,6 +7,7 @@
 #include <string_view>
 #include <vector>
 
+#include "engine/base/dictionary/custom_descriptor.h"
 #include "engine/base/dictionary/fields_descriptor.h"
 #include "engine/base/dictionary/index_descriptor.h"
 #include "engine/base/dictionary/item_list.h"
@@ -17,76 +18,12 @@ namespace nx {
 
 class TnxNestedTableDescriptor;
 
-using EnxBaseCustomDescriptorException =
-    ItemException<class TnxBaseCustomDescriptor, EnxDictionaryItemException>;
-using EnxCustomDescsDescriptorException =
-    ItemException<class TnxCustomDescsDescriptor, EnxDictionaryItemException>;
 using EnxTablesDescriptorException =
     ItemException<class TnxTablesDescriptor, EnxDictionaryItemException>;
 using EnxBaseTableDescriptorException =
     ItemException<class TnxBaseTableDescriptor, EnxLocaleizedDictionaryItemException>;
 using EnxNestedTableDescriptorException =
     ItemException<class TnxNestedTableDescriptor, EnxBaseTableDescriptorException>;
-
-// Anything else that a table has, under a name. Other layers derive from it.
-class TnxBaseCustomDescriptor : public TnxDictionaryItem {
- public:
-  struct Class {
-    std::string_view name;
-    std::unique_ptr<TnxBaseCustomDescriptor> (*create)(TnxDictionaryItem& parent,
-                                                       std::string_view name);
-  };
-  static ClassRegistry<Class>& Classes();
-  static const Class kClass;
-
-  TnxBaseCustomDescriptor(TnxDictionaryItem& parent, std::string_view name);
-
-  [[nodiscard]] std::string_view ClassName() const override { return kClass.name; }
-  [[nodiscard]] const std::string& Name() const { return name_; }
-
-  void CheckValid(bool for_build) override;
-  [[nodiscard]] bool IsEqual(const TnxDictionaryItem& other) const override;
-
- private:
-  std::string name_;
-};
-
-class TnxCustomDescsDescriptor final : public TnxDictionaryItem {
- public:
-  explicit TnxCustomDescsDescriptor(TnxBaseTableDescriptor& parent);
-
-  [[nodiscard]] std::string_view ClassName() const override { return "TnxCustomDescsDescriptor"; }
-
-  [[nodiscard]] int32_t CustomCount() const { return customs_.Count(); }
-  [[nodiscard]] TnxBaseCustomDescriptor& CustomDescriptor(int32_t number) {
-    return customs_[number];
-  }
-  [[nodiscard]] const TnxBaseCustomDescriptor& CustomDescriptor(int32_t number) const {
-    return customs_[number];
-  }
-  // -1 when there is none.
-  [[nodiscard]] int32_t GetCustomDescriptorFromName(std::string_view name) const {
-    return customs_.Find(name);
-  }
-
-  TnxBaseCustomDescriptor& AddCustom(
-      std::string_view name,
-      const TnxBaseCustomDescriptor::Class& type = TnxBaseCustomDescriptor::kClass);
-  // Nothing happens when there is none.
-  void RemoveCustom(int32_t number);
-  void RemoveCustom(std::string_view name) { RemoveCustom(GetCustomDescriptorFromName(name)); }
-  void Clear() { customs_.Clear(); }
-
-  void CheckValid(bool for_build) override;
-  [[nodiscard]] bool IsEqual(const TnxDictionaryItem& other) const override;
-  void SaveToWriter(TnxWriter& writer, int32_t client_version) const override;
-  void LoadFromReader(TnxReader& reader) override;
-
- private:
-  friend class TnxDataDictionary;  // reads the oldest form
-
-  ItemList<TnxBaseCustomDescriptor> customs_;
-};
 
 // Tables inside a table, which live in its files.
 class TnxTablesDescriptor final : public TnxDictionaryItem {
@@ -208,7 +145,15 @@ class TnxBaseTableDescriptor : public TnxLocalizedDictionaryItem {
   virtual void InternalClear(bool only_clear);
 
  private:
-  friend class TnxDictionaryItem;  // registers constraints
+  friend class TnxDataDictionary;  // knows older streams
+  friend class TnxDictionaryItem;
+  // Throws kNameNotUnique for a name that the table has.
+  void AddConstraint(TnxDictionaryItem& item, std::string_view name);
+  // Under the name that the item has.
+  void RemoveConstraint(const TnxDictionaryItem& item);
+
+  void LoadRecordDescriptor(TnxReader& reader);
+  void LoadBlobDescriptor(TnxReader& reader);
 
   Constraints constraints_;
   TnxFieldsDescriptor fields_{*this};

@@ -6,8 +6,7 @@
 #include <string_view>
 #include <vector>
 
-#include "engine/base/bytes.h"
-#include "engine/base/dictionary/default_value_descriptor.h"
+#include "engine/base/dictionary/field_rule.h"
 #include "engine/base/dictionary/item_list.h"
 #include "engine/base/dictionary/key_field_descriptor.h"
 #include "engine/base/registry.h"
@@ -87,11 +86,11 @@ class TnxMinMaxValidationDescriptor final : public KeyFieldValidationDescriptor 
   [[nodiscard]] std::string_view ClassName() const override { return kClass.name; }
 
   // In the field's native form; empty for no bound.
-  [[nodiscard]] Bytes Min() const { return min_; }
-  [[nodiscard]] Bytes Max() const { return max_; }
+  [[nodiscard]] std::vector<std::byte> Min() const { return min_.Get(OwningField()); }
+  [[nodiscard]] std::vector<std::byte> Max() const { return max_.Get(OwningField()); }
   // Null for no bound.
-  [[nodiscard]] Variant GetMinAsVariant() const { return AsVariant(min_); }
-  [[nodiscard]] Variant GetMaxAsVariant() const { return AsVariant(max_); }
+  [[nodiscard]] Variant GetMinAsVariant() const { return AsVariant(Min()); }
+  [[nodiscard]] Variant GetMaxAsVariant() const { return AsVariant(Max()); }
   void SetMinAsVariant(const Variant& value) { Set(min_, value); }
   void SetMaxAsVariant(const Variant& value) { Set(max_, value); }
 
@@ -101,10 +100,10 @@ class TnxMinMaxValidationDescriptor final : public KeyFieldValidationDescriptor 
 
  private:
   [[nodiscard]] Variant AsVariant(const std::vector<std::byte>& bound) const;
-  void Set(std::vector<std::byte>& bound, const Variant& value);
+  void Set(FieldValue& bound, const Variant& value);
 
-  std::vector<std::byte> min_;
-  std::vector<std::byte> max_;
+  FieldValue min_;
+  FieldValue max_;
 };
 
 // A value, once given, stays.
@@ -179,12 +178,14 @@ class TnxFieldValidationsDescriptor : public TnxDictionaryItem {
   void RemoveValidation(std::string_view name) {
     RemoveValidation(GetValidationDescriptorFromName(name));
   }
-  void Clear() { validations_.Clear(); }
+  void Clear();
 
   void CheckValid(bool for_build) override;
   [[nodiscard]] bool IsEqual(const TnxDictionaryItem& other) const override;
   void SaveToWriter(TnxWriter& writer, int32_t client_version) const override;
   void LoadFromReader(TnxReader& reader) override;
+  // Streams name the class of the list, of which each owner has only one.
+  static void SkipClassName(TnxReader& reader);
 
  protected:
   // Throws kInvalidParameter for a class that can't belong here.

@@ -1,0 +1,90 @@
+#pragma once
+
+#include <fmt/format.h>
+
+#include <cstdint>
+#include <initializer_list>
+#include <string>
+#include <string_view>
+
+#include "engine/base/dictionary/dictionary_item.h"
+#include "engine/base/error.h"
+#include "engine/base/registry.h"
+#include "engine/base/text.h"
+#include "engine/base/value_stream.h"
+
+namespace nx {
+
+// A dictionary is stored as the parts of its items, one inside the other, made of tagged values.
+// Each part is drawn above its writer. Str, Int, Bool and Ident are the values of those names,
+// "raw" has no tag, and Opt is a Bool that says whether an item follows with its class (Str) and
+// its part. Every part begins with that of its base class, and with a version that its reader
+// checks.
+
+// Peers below these versions know only older forms of some parts.
+inline constexpr int32_t kPeerWithItemIds = 20000;
+inline constexpr int32_t kPeerWithNullDups = 20400;
+inline constexpr int32_t kPeerWithSortVersions = 30900;
+
+template <typename Exception>
+void RefuseOldPeer(bool refused) {
+  if (refused) throw Exception(ErrorCode::kIncompatibleVersion);
+}
+
+// The version that a part begins with, from 1 to the newest that is known.
+template <typename Exception>
+int32_t ReadPartVersion(TnxReader& reader, int32_t newest = 1) {
+  const int32_t version = reader.ReadInteger();
+  if (version < 1 || version > newest) throw Exception(ErrorCode::kIncompatibleStream);
+  return version;
+}
+
+template <typename Exception>
+void ReadKnownIdent(TnxReader& reader, std::string_view ident) {
+  if (reader.ReadIdent() != ident) throw Exception(ErrorCode::kIncompatibleStream);
+}
+
+// How many elements follow, each of which takes more than a byte.
+template <typename Exception>
+int32_t ReadElementCount(TnxReader& reader) {
+  const int32_t count = reader.ReadInteger();
+  if (count < 0 || count > reader.BytesLeft()) throw Exception(ErrorCode::kIncompatibleStream);
+  return count;
+}
+
+template <typename Exception>
+[[noreturn]] void RaiseUnknownClass(std::string_view kind, std::string_view name) {
+  throw Exception(ErrorCode::kUnsupportedDescriptor,
+                  fmt::format("{} class is not supported: {}", kind, name));
+}
+
+// The class of the item that follows, where there is a choice.
+template <typename Exception, typename Class>
+const Class& ReadClass(TnxReader& reader, const ClassRegistry<Class>& classes,
+                       std::string_view kind) {
+  const std::string name = reader.ReadString();
+  if (const Class* found = classes.Find(name)) return *found;
+  RaiseUnknownClass<Exception>(kind, name);
+}
+
+// And where there is none, whichever of its names is stored.
+template <typename Exception>
+void ReadClassName(TnxReader& reader, std::string_view kind,
+                   std::initializer_list<std::string_view> known) {
+  const std::string name = reader.ReadString();
+  for (const std::string_view candidate : known) {
+    if (EqualIgnoringAsciiCase(name, candidate)) return;
+  }
+  RaiseUnknownClass<Exception>(kind, name);
+}
+
+// An item that may be missing, with its class.
+inline void WriteOptional(TnxWriter& writer, const TnxDictionaryItem* item,
+                          int32_t client_version) {
+  writer.WriteBoolean(item != nullptr);
+  if (item == nullptr) return;
+  writer.WriteString(item->ClassName());
+  item->SaveToWriter(writer, client_version);
+}
+
+}  // namespace nx
