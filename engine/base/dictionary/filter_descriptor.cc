@@ -2,6 +2,8 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
+
 #include "engine/base/locale.h"
 
 namespace nx {
@@ -39,7 +41,7 @@ std::string ReadAnsi(TnxStream& stream, int64_t size) {
 std::string ReadWide(TnxStream& stream, int64_t count) {
   const std::vector<std::byte> bytes = ReadBytes(stream, count * int64_t{sizeof(char16_t)});
   std::u16string text(bytes.size() / sizeof(char16_t), u'\0');
-  std::memcpy(text.data(), bytes.data(), bytes.size());
+  std::ranges::copy(bytes, std::as_writable_bytes(std::span(text)).begin());
   return ToUtf8(text);
 }
 
