@@ -1,0 +1,73 @@
+// Any text is tokenized and recognised. What a script chose on its way through the grammar must
+// lead there again, past every token.
+
+#include <cstdint>
+#include <cstdlib>
+
+#include "engine/sql/parser.h"
+#include "engine/sql/tokenizer.h"
+
+namespace {
+
+void Require(bool holds) {
+  if (!holds) std::abort();
+}
+
+class Replay {
+ public:
+  Replay(const nx::TTokenList& tokens, std::span<const uint8_t> choices)
+      : tokens_(tokens), choices_(choices) {
+    Walk(nx::Script());
+    Require(token_ == tokens_.Count() && choices_.empty());
+  }
+
+ private:
+  uint8_t ReadChoice() {
+    Require(!choices_.empty());
+    const uint8_t choice = choices_.front();
+    choices_ = choices_.subspan(1);
+    return choice;
+  }
+
+  void Walk(const nx::Construct& construct) {
+    switch (construct.kind) {
+      case nx::Construct::Kind::kToken:
+        Require(construct.starts[static_cast<size_t>(tokens_.GetTokenType(token_++))]);
+        return;
+      case nx::Construct::Kind::kSequence:
+      case nx::Construct::Kind::kProduction:
+        for (const nx::Construct& part : construct.Parts()) Walk(part);
+        return;
+      case nx::Construct::Kind::kAlternatives:
+        Walk(construct.parts[ReadChoice()]);
+        return;
+      case nx::Construct::Kind::kOption:
+        if (ReadChoice() != 0) Walk(construct.parts[0]);
+        return;
+      case nx::Construct::Kind::kRepetition:
+        while (ReadChoice() != 0) Walk(construct.parts[0]);
+        return;
+    }
+  }
+
+  const nx::TTokenList& tokens_;
+  std::span<const uint8_t> choices_;
+  size_t token_ = 0;
+};
+
+}  // namespace
+
+extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
+  nx::TTokenList tokens({reinterpret_cast<const char*>(data), size});
+  if (!nx::Tokenize(tokens)) {
+    Require(!nx::InvalidTokenText(tokens).empty());
+    return 0;
+  }
+  nx::TnxSQLParser parser(tokens);
+  if (parser.Parse()) {
+    Replay(tokens, parser.Choices());
+  } else {
+    Require(!parser.ErrorText().empty());
+  }
+  return 0;
+}
