@@ -1,6 +1,7 @@
 #include "engine/sql/grammar.h"
 
 #include <algorithm>
+#include <cassert>
 #include <deque>
 #include <map>
 #include <string_view>
@@ -422,8 +423,9 @@ class Compiler {
   // Up to the closing bracket or the next production.
   Construct ReadAlternatives() {
     std::vector<Construct> alternatives;
-    do alternatives.push_back(ReadSequence());
-    while (Take("|"));
+    do {
+      alternatives.push_back(ReadSequence());
+    } while (Take("|"));
     const bool tokens =
         std::all_of(alternatives.begin(), alternatives.end(),
                     [](const Construct& one) { return one.kind == Construct::Kind::kToken; });
@@ -475,8 +477,8 @@ class Compiler {
   // Works out what the construct can begin with from what its parts can; true when that is news.
   static bool UpdateStarts(Construct& construct) {
     using Kind = Construct::Kind;
-    const auto may_be_empty = [](const Construct& part) { return part.starts.all(); };
     const auto parts = construct.Parts();
+    const auto may_be_empty = [](const Construct& part) { return part.MayBeEmpty(); };
     bool empty = false;
     switch (construct.kind) {
       case Kind::kToken:
@@ -488,6 +490,7 @@ class Compiler {
         empty = true;
         break;
       case Kind::kRepetition:
+        assert(!parts[0].MayBeEmpty());  // it would never end
         empty = !construct.required;
         break;
       case Kind::kAlternatives:
@@ -497,7 +500,7 @@ class Compiler {
     }
     for (const Construct& part : parts) {
       construct.expected |= part.expected;
-      if (construct.kind == Kind::kSequence && !may_be_empty(part)) break;
+      if (construct.kind == Kind::kSequence && !part.MayBeEmpty()) break;
     }
 
     TokenSet starts = construct.expected;

@@ -31,6 +31,7 @@ struct Construct {
   TokenSet expected;      // what to name in a message when none of `starts` is there
 
   [[nodiscard]] std::span<const Construct> Parts() const { return {parts, count}; }
+  [[nodiscard]] bool MayBeEmpty() const { return starts.all(); }
 };
 
 // The production of a whole script. Compiled from the notation at the first call.

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <array>
 #include <bit>
+#include <cassert>
 #include <set>
 #include <unordered_map>
 #include <utility>
@@ -14,7 +15,6 @@
 namespace nx {
 namespace {
 
-// Productions within productions. The tree of nodes becomes about as deep.
 constexpr int kDeepest = 350;
 
 struct NestedTooDeeply {
@@ -100,6 +100,7 @@ class Walk {
         }
         return true;
       case Construct::Kind::kAlternatives:
+        assert(construct.count <= kRemembered);
         for (uint8_t i = 0; i < construct.count; ++i) {
           if (Try(construct.parts[i], i)) return true;
         }

@@ -18,8 +18,9 @@ class TnxSQLParser {
   // The list was tokenized without an error and outlives the parser.
   explicit TnxSQLParser(const TTokenList& tokens) : tokens_(tokens) {}
 
-  // False when the tokens don't make up a script, or nest more deeply than whatever later walks the
-  // tree of nodes can bear. Takes linear time.
+  // False when the tokens don't make up a script, or nest more than 350 productions deep: that is
+  // 40 brackets around an expression, or 110 JOINs in a chain. The tree of nodes becomes about as
+  // deep, and whatever walks it must be able to. Takes linear time.
   [[nodiscard]] bool Parse();
 
   // After success: the choices made, in the order of the tokens, for whoever walks the grammar
