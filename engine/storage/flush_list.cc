@@ -55,11 +55,11 @@ void TnxFlushList::Flush() {
       return;
     }
     for (FileBlocks* const blocks : files_) blocks->File().SyncNow();
-    for (const Journal& journal : journals_) journal.engine->Invalidate();
   } catch (...) {
     Restore(CurrentError());
     throw;
   }
+  InvalidateJournals();
   if (journals_.size() == 1) journals_[0].owner->KeepJournal(std::move(journals_[0].engine));
 }
 
@@ -189,10 +189,29 @@ void TnxFlushList::Restore(ErrorCode code) {
     for (const Journal& journal : journals_)
       if (journal.engine != nullptr) journal.engine->Invalidate();
   } catch (const std::exception&) {
-    for (FileBlocks* const blocks : files_) blocks->File().Refuse(code);
-    for (const Journal& journal : journals_)
-      if (journal.engine != nullptr) journal.engine->Abandon();
+    Refuse(code);
   }
+}
+
+// Journals count only together, so the commit is done as soon as the first one doesn't. While that
+// one may still count, the next start decides, and finds whole tables as long as nobody touches
+// them.
+void TnxFlushList::InvalidateJournals() {
+  for (const Journal& journal : journals_) {
+    try {
+      journal.engine->Invalidate();
+    } catch (...) {
+      if (&journal != &journals_.front()) continue;
+      Refuse(CurrentError());
+      throw;
+    }
+  }
+}
+
+void TnxFlushList::Refuse(ErrorCode code) {
+  for (FileBlocks* const blocks : files_) blocks->File().Refuse(code);
+  for (const Journal& journal : journals_)
+    if (journal.engine != nullptr) journal.engine->Abandon();
 }
 
 }  // namespace nx

@@ -24,7 +24,8 @@ class TnxFlushList {
 
   // Afterwards CommitTransaction makes the commit visible and can't fail. That of a fail-safe
   // transaction is durable, any other soon will be. When this throws, the files are as they were
-  // and the transaction may go on. Files that couldn't be restored refuse all further changes.
+  // and the transaction may go on; or they refuse all further changes, and the next start finds
+  // them either as they were or with the whole commit.
   void Flush();
 
  private:
@@ -42,6 +43,9 @@ class TnxFlushList {
   void WriteJournals();
   void WriteTables();
   void Restore(ErrorCode code);
+  void InvalidateJournals();
+  // Leaves files and journals to the next start.
+  void Refuse(ErrorCode code);
 
   // The block had a content before the transaction.
   [[nodiscard]] bool Existed(const Change& change) const;

@@ -11,6 +11,13 @@ namespace {
 
 constexpr uint32_t kSignature = BlockSignature("TEST");
 
+TEST(FlushListTest, WithoutAFolderThereIsNoJournal) {
+  RecordingFileSystem system(Disk{{"/db/", {}}});
+  TnxBufferManager manager("/tmp");
+  const TestTable table(manager, "/db/t.nx1");  // made in a fail-safe transaction
+  EXPECT_THAT(system.ListFiles("/db/"), testing::ElementsAre("t.nx1"));
+}
+
 TEST(FlushListTest, CommitsAreThereWhenTheFileIsOpenedAgain) {
   RecordingFileSystem system(Disk{{"/db/", {}}});
   TnxBaseTransactionMgr transactions("/db/");
