@@ -17,8 +17,7 @@ static_assert(alignof(TnxBlockSnapShot) == static_cast<size_t>(kAlignment));
 constexpr size_t kRetiredBatch = 64;
 // A replacement frees this part of the budget at once, so that most misses needn't care.
 constexpr int64_t kRoomShare = 64;
-// Turns of a replacement that finds nothing, besides two for each file.
-constexpr size_t kExtraTurns = 64;
+constexpr int kMostTurns = 1000;
 
 void Delete(void* memory) { ::operator delete(memory, kAlignment); }
 
@@ -39,7 +38,7 @@ void BlockCache::SetTempStorage(std::unique_ptr<TnxBaseTempStorage> temp_storage
 
 std::byte* BlockCache::Allocate(TnxBlockSize size) {
   const uint32_t length = BlockSizeBytes(size);
-  if (in_use_ + length > budget_) MakeRoom();
+  if (in_use_ + length > std::max(budget_.load(), next_search_.load())) MakeRoom();
   auto* bytes = static_cast<std::byte*>(::operator new(length, kAlignment));
   in_use_ += length;
   return bytes;
@@ -168,17 +167,25 @@ void BlockCache::Remove(Replaceable& blocks) {
   std::erase(replaceable_, &blocks);
 }
 
-// One thread at a time; the others go on and may exceed the budget a little.
+// One thread at a time; the others go on and may exceed the budget a little. Two rounds through all
+// blocks, of which the first may only take their marks away, but no more than a bounded piece of
+// work.
 void BlockCache::MakeRoom() {
+  const int64_t step = budget_ / kRoomShare;
+  const int64_t goal = budget_ - step;
+  if (in_use_ <= goal) return;
   const BlockScope scope;
   FreeRetired();
   const std::unique_lock lock(replacement_mutex_, std::try_to_lock);
   if (!lock) return;
-  const int64_t goal = budget_ - budget_ / kRoomShare;
-  for (size_t turns = 2 * replaceable_.size() + kExtraTurns; turns > 0 && in_use_ > goal; --turns) {
+  size_t ends = 2 * replaceable_.size();
+  for (int turns = 0; turns < kMostTurns && ends > 0 && in_use_ > goal; ++turns) {
     if (hand_ >= replaceable_.size()) hand_ = 0;
-    if (!replaceable_[hand_]->Replace(*this, in_use_ - goal)) ++hand_;
+    if (replaceable_[hand_]->Replace(*this, in_use_ - goal)) continue;
+    ++hand_;
+    --ends;
   }
+  next_search_ = in_use_ > goal ? in_use_ + step : 0;
 }
 
 }  // namespace nx

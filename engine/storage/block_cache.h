@@ -103,6 +103,8 @@ class BlockCache {
 
   // Not cleared. Makes room first when the budget is used up.
   std::byte* Allocate(TnxBlockSize size);
+  // Allocate does it as well, but spares itself the search for a while after one that found little.
+  void MakeRoom();
   // For memory that no other thread can have seen.
   void Free(std::byte* bytes, TnxBlockSize size);
   // Gives up what is at a place that can't be reached any more. Others may still be reading it.
@@ -133,13 +135,13 @@ class BlockCache {
     void* memory;
   };
 
-  void MakeRoom();
   void Retire(void* memory);
   void FreeRetired();
 
   std::unique_ptr<TnxBaseTempStorage> temp_storage_;
   std::atomic<int64_t> budget_ = 0;
-  std::atomic<int64_t> in_use_ = 0;  // without what is retired
+  std::atomic<int64_t> in_use_ = 0;       // without what is retired
+  std::atomic<int64_t> next_search_ = 0;  // when so much is in use
   std::atomic<uint64_t> misses_ = 0;
   std::atomic<uint64_t> evictions_ = 0;
 

@@ -84,6 +84,8 @@ void TnxBufferManager::CommitTransaction(TnxBaseTransaction& transaction) {
   if (level.Enclosing() == nullptr) {
     ++counters_.committed;
     Publish(transaction, level);
+    level.blocks_.clear();
+    cache_.MakeRoom();
   } else {
     ++counters_.committed_nested;
     auto& outer = level.Enclosing()->blocks_;
@@ -92,8 +94,8 @@ void TnxBufferManager::CommitTransaction(TnxBaseTransaction& transaction) {
       if (version->blocks != nullptr && version->blocks->MoveOut(*version))
         outer.push_back(std::move(version));
     for (FileBlocks* const file : transaction.files_) file->LevelMovedOut(level);
+    level.blocks_.clear();
   }
-  level.blocks_.clear();
 }
 
 // The disk has the commit already. Should memory run out here, the process ends, and the next start

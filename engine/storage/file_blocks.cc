@@ -156,11 +156,13 @@ std::byte* FileBlocks::AddBlock(TnxBaseTransaction& transaction, TnxBlockNumber 
 }
 
 void FileBlocks::DiscardBlock(TnxBaseTransaction& transaction, TnxBlockNumber number) {
+  std::byte* const bytes = NewVersion(transaction, number, 0);
+  format_.SetID(bytes, 0);
   if (on_disk_) return;
-  NewVersion(transaction, number, BlockFormat::kNobody);
   TnxModifiedBlock& version = *table_.Get(number).newest;
   cache_.Retire(version.place, format_.block_size);
   SetPlace(version, BlockPlace());
+  version.owner = BlockFormat::kNobody;
 }
 
 std::byte* FileBlocks::NewVersion(TnxBaseTransaction& transaction, TnxBlockNumber number,
@@ -196,6 +198,7 @@ void FileBlocks::SetPlace(TnxModifiedBlock& version, BlockPlace place) {
 
 const std::byte* FileBlocks::VersionBytes(TnxModifiedBlock& version) {
   if (version.place.InMemory()) return version.place.Bytes();
+  version.level->Transaction().MakeRoom();
   BlockContent content{version.place};
   const std::byte* const bytes = Load(content, version.number);
   SetPlace(version, content.place);

@@ -40,7 +40,8 @@ class FileBlocks {
   std::byte* DirtyBlock(TnxBaseTransaction& transaction, TnxBlockNumber number, int32_t owner);
   // The block begins anew in this level, with nothing but its number and its owner.
   std::byte* AddBlock(TnxBaseTransaction& transaction, TnxBlockNumber number, int32_t owner);
-  // Nobody reads the block's bytes any more; a file without a disk needn't keep them.
+  // The block, which the level has for change, belongs to nobody any more. A file without a disk
+  // needn't keep its bytes.
   void DiscardBlock(TnxBaseTransaction& transaction, TnxBlockNumber number);
 
   // How many blocks there are for the transaction, block 0 included.

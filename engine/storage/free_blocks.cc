@@ -42,18 +42,15 @@ class FreeBlocks {
     std::byte* const block = blocks_.DirtyBlock(transaction_, number, 0);
     // Twice in the list it would get two owners.
     if (Load<uint32_t>(block) == kDead || blocks_.Format().GetID(block, number) < 0) Corrupt();
-    blocks_.Format().SetID(block, 0);
     if (Format1()) {
-      Store<uint32_t>(block, kDead);
       Store<uint32_t>(block + kNextFree, Head());
       SetHead(number);
-      SetCount(Count() + 1);
-      return;
+    } else {
+      if (Count() == table_header::kMaxFreeBlocks && SpillTo(number)) return;
+      Store<uint32_t>(Entry(Count()), number);
     }
-    if (Count() == table_header::kMaxFreeBlocks && SpillTo(number)) return;
-    Store<uint32_t>(block, kDead);
-    Store<uint32_t>(Entry(Count()), number);
     SetCount(Count() + 1);
+    Store<uint32_t>(block, kDead);
     blocks_.DiscardBlock(transaction_, number);
   }
 
