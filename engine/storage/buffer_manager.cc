@@ -53,6 +53,7 @@ uint32_t TnxBufferManager::TempStoreSize() const {
 
 TnxBaseTempStorage::Statistics TnxBufferManager::GetStats() const {
   const auto kilobytes = [](uint64_t bytes) { return fmt::format("{} kbyte", bytes / 1024); };
+  // The blanks at the end of two captions are part of what the server's clients know.
   TnxBaseTempStorage::Statistics lines = {
       {"AWE Edition", "No"},
       {"Block Cache Available", kilobytes(cache_.Budget())},
