@@ -63,17 +63,12 @@ bool TnxCustomDescsDescriptor::IsEqual(const TnxDictionaryItem& other) const {
          customs_.IsEqual(static_cast<const TnxCustomDescsDescriptor&>(other).customs_);
 }
 
-// Custom descriptors part:
-//   item part
-//   Int      1
-//   Int      count, and for each descriptor:
-//     Str x2   class, name
-//     its part
+// Custom descriptors part: item part, Int 1, list of named items.
 void TnxCustomDescsDescriptor::SaveToWriter(TnxWriter& writer, int32_t client_version) const {
   TnxDictionaryItem::SaveToWriter(writer, client_version);
   RefuseOldPeer<Exception>(client_version < kPeerWithItemIds);
   writer.WriteInteger(1);
-  SaveCustoms(writer, client_version);
+  customs_.Save(writer, client_version);
 }
 
 void TnxCustomDescsDescriptor::LoadFromReader(TnxReader& reader) {
@@ -82,22 +77,12 @@ void TnxCustomDescsDescriptor::LoadFromReader(TnxReader& reader) {
   LoadCustoms(reader);
 }
 
-void TnxCustomDescsDescriptor::SaveCustoms(TnxWriter& writer, int32_t client_version) const {
-  writer.WriteInteger(CustomCount());
-  for (const auto& custom : customs_) {
-    writer.WriteString(custom->ClassName());
-    writer.WriteString(custom->Name());
-    custom->SaveToWriter(writer, client_version);
-  }
-}
-
 void TnxCustomDescsDescriptor::LoadCustoms(TnxReader& reader) {
-  customs_.Clear();
-  for (int32_t count = ReadElementCount<Exception>(reader); count > 0; --count) {
+  customs_.Load<Exception>(reader, [&] {
     const Class& type =
         ReadClass<Exception>(reader, TnxBaseCustomDescriptor::Classes(), "CustomDescriptor");
-    customs_.Add(type.create(*this, reader.ReadString())).LoadFromReader(reader);
-  }
+    return type.create(*this, reader.ReadString());
+  });
 }
 
 }  // namespace nx

@@ -72,8 +72,6 @@ class TnxCustomDescsDescriptor final : public TnxDictionaryItem {
  private:
   friend class TnxDataDictionary;  // knows older streams
 
-  // The count and the descriptors, as all versions of the stream have them.
-  void SaveCustoms(TnxWriter& writer, int32_t client_version) const;
   void LoadCustoms(TnxReader& reader);
 
   ItemList<TnxBaseCustomDescriptor> customs_;

@@ -25,11 +25,6 @@ TnxBaseStreamDescriptor& TnxDataDictionary::AddStreamDescriptor() {
   return *stream_;
 }
 
-void TnxDataDictionary::RemoveStreamDescriptor() {
-  CheckReadOnly();
-  stream_.reset();
-}
-
 void TnxDataDictionary::InternalClear(bool only_clear) {
   dictionary_->read_only = false;
   DeactivateCache();
@@ -52,6 +47,7 @@ void TnxDataDictionary::InternalClear(bool only_clear) {
 }
 
 void TnxDataDictionary::MakeReadOnly() {
+  if (dictionary_->read_only) return;  // others may be reading
   try {
     ActivateCache();
   } catch (...) {
@@ -95,12 +91,14 @@ bool TnxDataDictionary::IsEqual(const TnxDictionaryItem& other) const {
          files_.IsEqual(dictionary.files_);
 }
 
-void TnxDataDictionary::Assign(const TnxDataDictionary& source) {
+void TnxDataDictionary::Assign(const TnxDictionaryItem& source) {
+  const auto* dictionary = dynamic_cast<const TnxDataDictionary*>(&source);
+  if (dictionary == nullptr) return TnxBaseTableDescriptor::Assign(source);
   CheckReadOnly();
   TnxMemoryStream stream;
-  source.WriteToStream(stream, nxEngineVersion);
+  dictionary->WriteToStream(stream, nxEngineVersion);
   stream.Seek(0, TnxStream::Origin::kStart);
-  ReadFromStream(stream, std::string(source.BaseName()));
+  ReadFromStream(stream, std::string(dictionary->BaseName()));
 }
 
 void TnxDataDictionary::AssignOnlyFields(const TnxBaseTableDescriptor& source) {

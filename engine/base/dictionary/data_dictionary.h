@@ -49,7 +49,7 @@ class TnxDataDictionary : public TnxBaseTableDescriptor {
   // Null only in an invalid dictionary.
   [[nodiscard]] const TnxBaseStreamDescriptor* StreamDescriptor() const { return stream_.get(); }
   TnxBaseStreamDescriptor& AddStreamDescriptor();
-  void RemoveStreamDescriptor();
+  void RemoveStreamDescriptor() { RemovePart(stream_); }
 
   // What the file format leaves of a block.
   [[nodiscard]] virtual uint32_t UsableBlockSize(TnxBlockSize size) const {
@@ -61,7 +61,7 @@ class TnxDataDictionary : public TnxBaseTableDescriptor {
 
   void CheckValid(bool for_build) override;
   [[nodiscard]] bool IsEqual(const TnxDictionaryItem& other) const override;
-  void Assign(const TnxDataDictionary& source);
+  void Assign(const TnxDictionaryItem& source) override;
   void AssignOnlyFields(const TnxBaseTableDescriptor& source) override;
 
   // The dictionary stream, in the form that a peer of the given version reads.

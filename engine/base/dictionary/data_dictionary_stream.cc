@@ -74,6 +74,7 @@ void TnxDataDictionary::ReadFromStream(TnxStream& stream, std::string_view base_
 void TnxDataDictionary::ReadFromReader(TnxReader& reader) {
   CheckReadOnly();
   TnxBaseTableDescriptor::InternalClear(true);
+  files_.Clear();
   RemoveStreamDescriptor();
   ReadKnownIdent<Exception>(reader, kMark);
   dictionary_->version = ReadPartVersion<Exception>(reader, 4);
@@ -160,7 +161,7 @@ void TnxDataDictionary::WriteOldForm(TnxWriter& writer, int32_t version,
 
   fields.SaveLengths(writer, version >= 2);
   writer.WriteIdent("CustomDescriptor");
-  CustomDescsDescriptor().SaveCustoms(writer, client_version);
+  CustomDescsDescriptor().customs_.Save(writer, client_version);
 }
 
 void TnxDataDictionary::ReadOldForm(TnxReader& reader) {
@@ -182,20 +183,16 @@ void TnxDataDictionary::ReadOldForm(TnxReader& reader) {
   }
 
   ReadKnownIdent<Exception>(reader, "FileDescriptor");
-  files_.Clear();
-  for (int32_t count = ReadElementCount<Exception>(reader); count > 0; --count) {
-    TnxFileDescriptor& file = files_.LoadFile(reader);
-    const auto kind = static_cast<uint8_t>(reader.ReadInteger());
-    if (kind == kMainFile && file.Number() != 0) throw Exception(ErrorCode::kIncompatibleStream);
-    if (kind == kBlobFile) {
-      const int32_t known = BlobDescriptor()->FileNumber();
-      if (known != 0 && known != file.Number()) {
-        throw Exception(ErrorCode::kInvalidDescriptor, "A BLOB file has already been defined");
-      }
-      BlobDescriptor()->SetFileNumber(file.Number());
-    }
-    file.LoadFromReader(reader);
-  }
+  int32_t blob_file = BlobDescriptor()->FileNumber();
+  files_.LoadFiles(reader, [&](int32_t number) {
+    const auto kind = static_cast<uint8_t>(reader.ReadInteger());  // the rest has no meaning
+    if (kind == kMainFile && number != 0) throw Exception(ErrorCode::kIncompatibleStream);
+    if (kind != kBlobFile) return;
+    if (blob_file != 0 && blob_file != number)
+      throw Exception(ErrorCode::kInvalidDescriptor, "A BLOB file has already been defined");
+    blob_file = number;
+  });
+  BlobDescriptor()->SetFileNumber(blob_file);
 
   ReadKnownIdent<Exception>(reader, "FieldDescriptor");
   FieldsDescriptor().LoadFields(reader);

@@ -84,10 +84,15 @@ Stream Written(const TnxDataDictionary& dictionary, int32_t peer) {
   return {reinterpret_cast<const char*>(bytes.data()), bytes.size()};
 }
 
-void Read(TnxDataDictionary& dictionary, const Stream& bytes) {
+TnxMemoryStream StreamOf(const Stream& bytes) {
   TnxMemoryStream stream;
   stream.Write(std::as_bytes(std::span(bytes)));
   stream.Seek(0, TnxStream::Origin::kStart);
+  return stream;
+}
+
+void Read(TnxDataDictionary& dictionary, const Stream& bytes) {
+  TnxMemoryStream stream = StreamOf(bytes);
   dictionary.ReadFromStream(stream, "Table");
 }
 
@@ -109,8 +114,9 @@ TEST_F(DictionaryStreamTest, EveryPeerGetsTheBytesItKnows) {
 TEST_F(DictionaryStreamTest, EveryVersionIsRead) {
   for (const int version : {1, 2, 3, 4}) {
     SCOPED_TRACE(version);
+    const Stream bytes = version < 3 ? OldForm(version) : NewForm(version);
     TnxDataDictionary dictionary;
-    Read(dictionary, version < 3 ? OldForm(version) : NewForm(version));
+    Read(dictionary, bytes);
     EXPECT_EQ(dictionary.Version(), version);
     EXPECT_EQ(dictionary.FieldsDescriptor().GetFieldFromName("id"), 0);
     EXPECT_EQ(dictionary.StreamDescriptor()->StreamEngine(), "nx1xDefault");
@@ -119,6 +125,14 @@ TEST_F(DictionaryStreamTest, EveryVersionIsRead) {
     EXPECT_EQ(dictionary.RequiresPack(), version == 1);
     // An old dictionary always gets a place for BLOBs.
     EXPECT_EQ(dictionary.BlobDescriptor() != nullptr, version < 3);
+
+    // As a part of a message, into a new dictionary.
+    TnxMemoryStream stream = StreamOf(bytes);
+    TnxReader reader(stream);
+    TnxDataDictionary received;
+    received.ReadFromReader(reader);
+    received.CheckValid(false);
+    EXPECT_TRUE(received.IsEqual(dictionary));
   }
 }
 

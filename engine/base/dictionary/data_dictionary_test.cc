@@ -40,8 +40,12 @@ TEST_F(DataDictionaryTest, ItemsAreNumberedInTheOrderOfTheirMaking) {
   const TnxFieldDescriptor& field = AddField("F");
   EXPECT_EQ(field.ID(), 11);
   TnxFieldDescriptor& other = AddField("G");
+  other.SetCustomStrings({"gone"});
   other.Assign(field);
   EXPECT_EQ(other.ID(), 12);
+  EXPECT_EQ(other.CustomStrings().size(), 0u);
+  EXPECT_EQ(other.Offset(), 4u);
+  EXPECT_THROW(other.Assign(dictionary_), EnxDictionaryItemException);
   EXPECT_EQ(TnxIndexDescriptor::CreateStandalone(0, "I", 0, TnxRefKeyDescriptor::kClass)->ID(), 0);
 }
 
@@ -133,6 +137,40 @@ TEST_F(DataDictionaryTest, OnlyFieldsAreTakenFromAnotherTable) {
   EXPECT_EQ(copy.IndicesDescriptor(), nullptr);
   EXPECT_EQ(copy.BookmarkSize(7), 24u);
   EXPECT_EQ(copy.RecordDescriptor()->RecordEngine(), "Variable");
+}
+
+class Referrer : public TnxBaseCustomDescriptor {
+ public:
+  using TnxBaseCustomDescriptor::TnxBaseCustomDescriptor;
+  bool References(const TnxDictionaryItem& item) const override {
+    return item.ClassName() == "TnxFieldDescriptor";
+  }
+};
+constexpr TnxBaseCustomDescriptor::Class kReferrer = {
+    "Referrer", [](TnxDictionaryItem& parent, std::string_view name) {
+      return std::unique_ptr<TnxBaseCustomDescriptor>(std::make_unique<Referrer>(parent, name));
+    }};
+
+TEST_F(DataDictionaryTest, ReferrersAreFoundUntilTheWalkIsStopped) {
+  const TnxFieldDescriptor& field = AddField("F");
+  dictionary_.CustomDescsDescriptor().AddCustom("none");
+  for (const char* name : {"one", "two"})
+    dictionary_.CustomDescsDescriptor().AddCustom(name, kReferrer);
+  std::string found;
+  const auto stop_at = [&](std::string_view last) {
+    return [&found, last](TnxDictionaryItem& item) {
+      const std::string& name = static_cast<Referrer&>(item).Name();
+      found += name;
+      return name == last ? TnxIteratorResult::irStop : TnxIteratorResult::irContinue;
+    };
+  };
+  EXPECT_EQ(dictionary_.IterateReferencing(stop_at("one"), field, true), TnxIteratorResult::irStop);
+  EXPECT_EQ(found, "one");
+  dictionary_.IterateReferencing(stop_at(""), field, false);
+  dictionary_.IterateReferencing(stop_at(""), fields_, true);
+  EXPECT_EQ(found, "one");
+  dictionary_.IterateReferencing(stop_at(""), field, true);
+  EXPECT_EQ(found, "oneonetwo");
 }
 
 // Text in an index is sorted by rules that may change; then the index is of no use any more.

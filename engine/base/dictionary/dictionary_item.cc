@@ -36,7 +36,7 @@ TnxDictionaryItem::~TnxDictionaryItem() {
   if (!constraint_name_.empty()) {
     if (TnxBaseTableDescriptor* table = parent_->Table()) table->RemoveConstraint(*this);
   }
-  std::erase(parent_->children_, this);
+  EraseLast(parent_->children_, this);
 }
 
 const TnxDataDictionary* TnxDictionaryItem::Dictionary() const {

@@ -1,6 +1,8 @@
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
+#include <iterator>
 #include <memory>
 #include <string>
 #include <string_view>
@@ -56,7 +58,8 @@ class TnxDictionaryItem {
   [[nodiscard]] const std::vector<std::string>& CustomStrings() const { return custom_strings_; }
   void SetCustomStrings(std::vector<std::string> lines);
 
-  // Names the constraint that the item stands for; empty when it is none. Unique in a table.
+  // Names the constraint that the item stands for; empty when it is none. Throws kNameNotUnique for
+  // the name of any constraint of the table, in whatever case, the item's own one among them.
   [[nodiscard]] const std::string& ConstraintName() const { return constraint_name_; }
   void SetConstraintName(std::string_view name);
 
@@ -97,7 +100,7 @@ class TnxDictionaryItem {
   [[nodiscard]] bool RequiresPack() const;
 
   // Takes everything but the identity from an item of the same class. Other classes are refused.
-  void Assign(const TnxDictionaryItem& source);
+  virtual void Assign(const TnxDictionaryItem& source);
 
   // The item's part of the dictionary stream, in the form that a peer of the given version reads.
   // Throws kIncompatibleVersion when that form can't say it.
@@ -129,6 +132,19 @@ class TnxDictionaryItem {
   [[nodiscard]] virtual bool IsCompatibleClass(const TnxDictionaryItem& other) const;
   [[nodiscard]] virtual bool ItemRequiresPack() const { return false; }
 
+  // Makes a part that the item may lack, in place of an existing one, and takes it away.
+  template <typename Part>
+  Part& AddPart(std::unique_ptr<Part>& part) {
+    CheckReadOnly();
+    part = std::make_unique<Part>(*this);
+    return *part;
+  }
+  template <typename Part>
+  void RemovePart(std::unique_ptr<Part>& part) {
+    CheckReadOnly();
+    part.reset();
+  }
+
   // Stores what is asked often and can't change while the dictionary is read-only.
   virtual void ActivateCache();
   virtual void DeactivateCache();
@@ -146,6 +162,13 @@ class TnxDictionaryItem {
   std::vector<std::string> custom_strings_;
   std::string constraint_name_;
 };
+
+// Takes an element out of a list in which the youngest ones go first.
+template <typename Element>
+void EraseLast(std::vector<Element*>& list, const Element* element) {
+  const auto found = std::find(list.rbegin(), list.rend(), element);
+  if (found != list.rend()) list.erase(std::next(found).base());
+}
 
 // Optional parts are the same when both are missing or both say the same.
 template <typename Item>

@@ -180,26 +180,6 @@ TnxBaseDefaultValueDescriptor& TnxFieldDescriptor::AddDefaultValue(
   return *default_value_;
 }
 
-void TnxFieldDescriptor::RemoveDefaultValue() {
-  CheckReadOnly();
-  default_value_.reset();
-}
-
-TnxFieldValidationsDescriptor& TnxFieldDescriptor::AddValidations() {
-  CheckReadOnly();
-  validations_ = std::make_unique<TnxFieldValidationsDescriptor>(*this);
-  return *validations_;
-}
-
-TnxFieldValidationsDescriptor& TnxFieldDescriptor::EnsureValidations() {
-  return validations_ == nullptr ? AddValidations() : *validations_;
-}
-
-void TnxFieldDescriptor::RemoveValidations() {
-  CheckReadOnly();
-  validations_.reset();
-}
-
 Variant TnxFieldDescriptor::fdGetBufferAsVariant(const std::byte* field) const {
   return field == nullptr ? Variant::Null() : nxFieldToVariant(Shape(), {field, length_});
 }

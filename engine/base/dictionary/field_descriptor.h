@@ -73,15 +73,17 @@ class TnxFieldDescriptor final : public TnxLocalizedDictionaryItem, public InxFi
   T& AddDefaultValue() {
     return static_cast<T&>(AddDefaultValue(T::kClass));
   }
-  void RemoveDefaultValue();
+  void RemoveDefaultValue() { RemovePart(default_value_); }
 
   [[nodiscard]] TnxFieldValidationsDescriptor* Validations() { return validations_.get(); }
   [[nodiscard]] const TnxFieldValidationsDescriptor* Validations() const {
     return validations_.get();
   }
-  TnxFieldValidationsDescriptor& AddValidations();
-  TnxFieldValidationsDescriptor& EnsureValidations();
-  void RemoveValidations();
+  TnxFieldValidationsDescriptor& AddValidations() { return AddPart(validations_); }
+  TnxFieldValidationsDescriptor& EnsureValidations() {
+    return validations_ == nullptr ? AddValidations() : *validations_;
+  }
+  void RemoveValidations() { RemovePart(validations_); }
 
   // Null for no bytes.
   [[nodiscard]] Variant fdGetBufferAsVariant(const std::byte* field) const;

@@ -36,11 +36,15 @@ TnxFieldDescriptor& TnxFieldsDescriptor::InsertFieldAt(int32_t number, std::stri
   CheckIdentifier<Exception>(name, ErrorCode::kInvalidFieldName);
   CheckPlace<Exception>(number, 0, FieldCount());
   if (fields_.Find(name) >= 0) RaiseDuplicate(name);
-  auto field = std::make_unique<TnxFieldDescriptor>(*this, name, desc, setup);
+  return Place(number, std::make_unique<TnxFieldDescriptor>(*this, name, desc, setup));
+}
+
+TnxFieldDescriptor& TnxFieldsDescriptor::Place(int32_t number,
+                                               std::unique_ptr<TnxFieldDescriptor> field) {
   CheckRecordLength(int64_t{fields_length_} + field->Length());
-  TnxFieldDescriptor& added = fields_.Insert(number, std::move(field));
+  TnxFieldDescriptor& placed = fields_.Insert(number, std::move(field));
   UpdateOffsets(number);
-  return added;
+  return placed;
 }
 
 void TnxFieldsDescriptor::MoveField(int32_t from, int32_t to) {
@@ -81,21 +85,6 @@ void TnxFieldsDescriptor::UpdateOffsets(int32_t from) {
   fields_length_ = offset;
   logical_record_length_ =
       dictionary_->version == 1 ? offset : static_cast<uint32_t>(RoundedToWords(offset));
-}
-
-TnxFieldsValidationsDescriptor& TnxFieldsDescriptor::AddValidations() {
-  CheckReadOnly();
-  validations_ = std::make_unique<TnxFieldsValidationsDescriptor>(*this);
-  return *validations_;
-}
-
-TnxFieldsValidationsDescriptor& TnxFieldsDescriptor::EnsureValidations() {
-  return validations_ == nullptr ? AddValidations() : *validations_;
-}
-
-void TnxFieldsDescriptor::RemoveValidations() {
-  CheckReadOnly();
-  validations_.reset();
 }
 
 std::optional<int32_t> TnxFieldsDescriptor::FindType(TnxFieldType type) const {
@@ -259,21 +248,17 @@ void TnxFieldsDescriptor::SaveFields(TnxWriter& writer, int32_t client_version) 
 
 void TnxFieldsDescriptor::LoadFields(TnxReader& reader) {
   Clear();
-  for (int32_t count = ReadElementCount<Exception>(reader); count > 0; --count) {
+  for (int32_t count = ReadCount<Exception>(reader); count > 0; --count) {
     ReadClassName<Exception>(reader, "FieldDescriptor", {"TnxFieldDescriptor"});
     const std::string name = reader.ReadString();
     const std::string desc = reader.ReadString();
     const auto type = nxFieldTypeFromEnumName(reader.ReadString());
     if (!type) throw Exception(ErrorCode::kIncompatibleStream);
-    FieldSetup setup{*type};
-    setup.units = reader.ReadInteger();
-    setup.dec_pl = reader.ReadInteger();
-    setup.required = reader.ReadBoolean();
-    auto field = std::make_unique<TnxFieldDescriptor>(*this, name, desc, setup);
-    CheckRecordLength(int64_t{fields_length_} + field->Length());
-    TnxFieldDescriptor& added = fields_.Add(std::move(field));
-    UpdateOffsets(added.Number());
-    added.LoadFromReader(reader);
+    const int32_t units = reader.ReadInteger();
+    const int32_t decimals = reader.ReadInteger();
+    const FieldSetup setup{*type, units, decimals, reader.ReadBoolean()};
+    Place(FieldCount(), std::make_unique<TnxFieldDescriptor>(*this, name, desc, setup))
+        .LoadFromReader(reader);
   }
 }
 

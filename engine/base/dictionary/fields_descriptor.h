@@ -54,9 +54,11 @@ class TnxFieldsDescriptor final : public TnxDictionaryItem, public InxFieldsSour
   [[nodiscard]] const TnxFieldsValidationsDescriptor* Validations() const {
     return validations_.get();
   }
-  TnxFieldsValidationsDescriptor& AddValidations();
-  TnxFieldsValidationsDescriptor& EnsureValidations();
-  void RemoveValidations();
+  TnxFieldsValidationsDescriptor& AddValidations() { return AddPart(validations_); }
+  TnxFieldsValidationsDescriptor& EnsureValidations() {
+    return validations_ == nullptr ? AddValidations() : *validations_;
+  }
+  void RemoveValidations() { RemovePart(validations_); }
 
   // The number of the one field of its type; a valid table has at most one.
   [[nodiscard]] std::optional<int32_t> HasAutoIncField() const {
@@ -110,6 +112,7 @@ class TnxFieldsDescriptor final : public TnxDictionaryItem, public InxFieldsSour
   friend class TnxDataDictionary;   // upgrades, and knows older streams
   friend class TnxFieldDescriptor;  // changes its setup
 
+  TnxFieldDescriptor& Place(int32_t number, std::unique_ptr<TnxFieldDescriptor> field);
   [[nodiscard]] std::optional<int32_t> FindType(TnxFieldType type) const;
 
   // The count and the fields, as all versions of the stream have them.

@@ -144,38 +144,30 @@ bool TnxFilesDescriptor::IsEqual(const TnxDictionaryItem& other) const {
          files_.IsEqual(static_cast<const TnxFilesDescriptor&>(other).files_);
 }
 
-// Files part:
-//   item part
-//   Int      1
-//   Int      count, and for each file:
-//     Str x2   class, extension
-//     file part
+// Files part: item part, Int 1, list of named items; a file's name is its extension.
 void TnxFilesDescriptor::SaveToWriter(TnxWriter& writer, int32_t client_version) const {
   TnxDictionaryItem::SaveToWriter(writer, client_version);
   RefuseOldPeer<EnxFilesDescriptorException>(client_version < kPeerWithItemIds);
   writer.WriteInteger(1);
-  writer.WriteInteger(FileCount());
-  for (const auto& file : files_) {
-    writer.WriteString(file->ClassName());
-    writer.WriteString(file->Name());
-    file->SaveToWriter(writer, client_version);
-  }
+  files_.Save(writer, client_version);
 }
 
 void TnxFilesDescriptor::LoadFromReader(TnxReader& reader) {
-  using Exception = EnxFilesDescriptorException;
   TnxDictionaryItem::LoadFromReader(reader);
-  ReadPartVersion<Exception>(reader);
-  Clear();
-  for (int32_t count = ReadElementCount<Exception>(reader); count > 0; --count)
-    LoadFile(reader).LoadFromReader(reader);
+  ReadPartVersion<EnxFilesDescriptorException>(reader);
+  LoadFiles(reader, [](int32_t) {});
 }
 
-TnxFileDescriptor& TnxFilesDescriptor::LoadFile(TnxReader& reader) {
-  ReadClassName<EnxFilesDescriptorException>(reader, "FileDescriptor", {"TnxFileDescriptor"});
-  const std::string extension = reader.ReadString();
-  return files_.Add(std::make_unique<TnxFileDescriptor>(
-      *this, FileCount() == 0 ? std::string_view() : extension));
+void TnxFilesDescriptor::LoadFiles(TnxReader& reader,
+                                   FunctionRef<void(int32_t number)> before_part) {
+  using Exception = EnxFilesDescriptorException;
+  files_.Load<Exception>(reader, [&] {
+    ReadClassName<Exception>(reader, "FileDescriptor", {"TnxFileDescriptor"});
+    std::string extension = reader.ReadString();
+    if (FileCount() == 0) extension.clear();
+    before_part(FileCount());
+    return std::make_unique<TnxFileDescriptor>(*this, extension);
+  });
 }
 
 }  // namespace nx

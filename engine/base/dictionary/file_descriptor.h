@@ -93,8 +93,8 @@ class TnxFilesDescriptor final : public TnxDictionaryItem {
  private:
   friend class TnxDataDictionary;  // knows older streams
 
-  // Makes the next file by the class and extension that come before its part.
-  TnxFileDescriptor& LoadFile(TnxReader& reader);
+  // Calls with each file's number before its part is read.
+  void LoadFiles(TnxReader& reader, FunctionRef<void(int32_t number)> before_part);
 
   ItemList<TnxFileDescriptor> files_;
 };

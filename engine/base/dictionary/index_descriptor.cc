@@ -146,9 +146,8 @@ TnxIndexDescriptor& TnxBaseIndicesDescriptor::InsertIndexAt(
 }
 
 TnxIndexDescriptor& TnxBaseIndicesDescriptor::AddIndex(TnxIndexDescriptor& source) {
-  const auto* key = TnxBaseKeyDescriptor::Classes().Find(source.KeyDescriptor().ClassName());
-  TnxIndexDescriptor& added =
-      AddIndex(source.Name(), source.FileNumber(), source.idDups, source.idDesc, *key);
+  TnxIndexDescriptor& added = AddIndex(source.Name(), source.FileNumber(), source.idDups,
+                                       source.idDesc, source.KeyDescriptor().GetClass());
   try {
     added.Assign(source);
   } catch (...) {
@@ -217,9 +216,8 @@ void TnxBaseIndicesDescriptor::SaveToWriter(TnxWriter& writer, int32_t client_ve
 void TnxBaseIndicesDescriptor::LoadFromReader(TnxReader& reader) {
   TnxDictionaryItem::LoadFromReader(reader);
   ReadPartVersion<EnxBaseIndicesDescriptorException>(reader);
-  const std::string engine = reader.ReadString();
+  IndicesEngine = reader.ReadString();
   LoadIndices(reader);
-  IndicesEngine = engine;
 }
 
 void TnxBaseIndicesDescriptor::SaveIndices(TnxWriter& writer, int32_t client_version) const {
@@ -235,14 +233,11 @@ void TnxBaseIndicesDescriptor::SaveIndices(TnxWriter& writer, int32_t client_ver
 
 void TnxBaseIndicesDescriptor::LoadIndices(TnxReader& reader) {
   using Exception = EnxBaseIndicesDescriptorException;
-  Clear();
-  for (int32_t count = ReadElementCount<Exception>(reader); count > 0; --count) {
+  indices_.Load<Exception>(reader, [&] {
     const auto& key = ReadIndexClasses<Exception>(reader);
     const std::string name = reader.ReadString();
-    const int32_t file = reader.ReadInteger();
-    indices_.Add(std::make_unique<TnxIndexDescriptor>(this, name, file, key))
-        .LoadFromReader(reader);
-  }
+    return std::make_unique<TnxIndexDescriptor>(this, name, reader.ReadInteger(), key);
+  });
   IndicesChanged();
 }
 

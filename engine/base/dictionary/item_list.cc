@@ -8,7 +8,7 @@ ItemReference::ItemReference(ItemReferences* list, Refuse refuse, int32_t number
 }
 
 ItemReference::~ItemReference() {
-  if (list_ != nullptr) std::erase(list_->references_, this);
+  if (list_ != nullptr) EraseLast(list_->references_, this);
 }
 
 ItemReferences::~ItemReferences() {
@@ -20,6 +20,19 @@ void ItemReferences::AskToRemove(int32_t number, std::string_view name) const {
     if (reference->number_ == number && reference->refuse_ != nullptr)
       reference->refuse_(number, name);
   }
+}
+
+int32_t ItemReferences::LastNeeded() const {
+  int32_t last = -1;
+  for (const ItemReference* reference : references_) {
+    if (reference->refuse_ != nullptr) last = std::max(last, reference->number_);
+  }
+  return last;
+}
+
+void ItemReferences::TellCleared() {
+  for (ItemReference* reference : references_)
+    reference->number_ = std::min(reference->number_, -1);
 }
 
 void ItemReferences::TellMoved(int32_t from, int32_t to) {

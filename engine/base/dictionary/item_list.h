@@ -11,6 +11,7 @@
 #include <vector>
 
 #include "engine/base/dictionary/dictionary_item.h"
+#include "engine/base/dictionary/item_stream.h"
 #include "engine/base/error.h"
 #include "engine/base/identifiers.h"
 #include "engine/base/text.h"
@@ -30,8 +31,11 @@ class ItemReferences {
  protected:
   // Lets every reference to the element refuse its removal by throwing.
   void AskToRemove(int32_t number, std::string_view name) const;
+  // The last element that can't be removed, or -1.
+  [[nodiscard]] int32_t LastNeeded() const;
   // An element went from one place to another; -1 stands for outside the list.
   void TellMoved(int32_t from, int32_t to);
+  void TellCleared();
 
  private:
   friend class ItemReference;
@@ -85,6 +89,9 @@ void CheckPlace(int32_t place, int32_t first, int32_t last) {
 template <typename Item>
 class ItemList : public ItemReferences {
  public:
+  ItemList() = default;
+  ~ItemList() { RemoveAll(); }
+
   [[nodiscard]] int32_t Count() const { return static_cast<int32_t>(items_.size()); }
   [[nodiscard]] bool Has(int32_t place) const { return place >= 0 && place < Count(); }
   [[nodiscard]] Item& operator[](int32_t place) { return *items_[static_cast<size_t>(place)]; }
@@ -129,12 +136,11 @@ class ItemList : public ItemReferences {
 
   // All of them, or none after a refusal.
   void Clear() {
-    for (int32_t place = Count() - 1; place >= 0; --place)
-      AskToRemove(place, NameOf((*this)[place]));
-    while (Count() > 0) {
-      items_.pop_back();
-      TellMoved(Count(), -1);
-    }
+    if (items_.empty()) return;
+    const int32_t needed = LastNeeded();
+    if (Has(needed)) AskToRemove(needed, NameOf((*this)[needed]));
+    RemoveAll();
+    TellCleared();
   }
 
   // Checks each element in its turn, and that no two have the same name.
@@ -151,6 +157,25 @@ class ItemList : public ItemReferences {
                               [](const auto& a, const auto& b) { return a->IsEqual(*b); });
   }
 
+  // As a list of named items.
+  void Save(TnxWriter& writer, int32_t client_version) const {
+    writer.WriteInteger(Count());
+    for (const auto& item : items_) {
+      writer.WriteString(item->ClassName());
+      writer.WriteString(item->Name());
+      item->SaveToWriter(writer, client_version);
+    }
+  }
+
+  // Such a list, or one with something else in front of each part: `make` reads that and makes the
+  // element of it.
+  template <typename Exception, typename Make>
+  void Load(TnxReader& reader, Make make) {
+    Clear();
+    const int32_t count = ReadCount<Exception>(reader);
+    while (Count() < count) Add(make()).LoadFromReader(reader);
+  }
+
   [[nodiscard]] auto begin() const { return items_.begin(); }
   [[nodiscard]] auto end() const { return items_.end(); }
 
@@ -161,6 +186,11 @@ class ItemList : public ItemReferences {
     } else {
       return {};  // like the fields of a key
     }
+  }
+
+  // From the end: items leave their parent's memory fastest in that order.
+  void RemoveAll() {
+    while (!items_.empty()) items_.pop_back();
   }
 
   void Renumber(int32_t from) {

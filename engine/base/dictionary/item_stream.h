@@ -16,10 +16,13 @@
 namespace nx {
 
 // A dictionary is stored as the parts of its items, one inside the other, made of tagged values.
-// Each part is drawn above its writer. Str, Int, Bool and Ident are the values of those names,
-// "raw" has no tag, and Opt is a Bool that says whether an item follows with its class (Str) and
-// its part. Every part begins with that of its base class, and with a version that its reader
-// checks.
+// Each part is drawn above its writer. It begins with the part of its base class and a version that
+// its reader checks. Int, Bool, Str, WStr, Ident and Guid are the values of those names; besides:
+//
+//   raw     bytes without a tag
+//   Opt     an item that may be missing: Bool, and if it is true Str class and the item's part
+//   list of named items
+//           Int count, and for each item Str class, Str name and the item's part
 
 // Peers below these versions know only older forms of some parts.
 inline constexpr int32_t kPeerWithItemIds = 20000;
@@ -44,9 +47,9 @@ void ReadKnownIdent(TnxReader& reader, std::string_view ident) {
   if (reader.ReadIdent() != ident) throw Exception(ErrorCode::kIncompatibleStream);
 }
 
-// How many elements follow, each of which takes more than a byte.
+// How many bytes follow, or elements that take at least one each.
 template <typename Exception>
-int32_t ReadElementCount(TnxReader& reader) {
+int32_t ReadCount(TnxReader& reader) {
   const int32_t count = reader.ReadInteger();
   if (count < 0 || count > reader.BytesLeft()) throw Exception(ErrorCode::kIncompatibleStream);
   return count;

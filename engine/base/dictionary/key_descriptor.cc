@@ -60,7 +60,7 @@ void TnxBaseKeyDescriptor::LoadFromReader(TnxReader& reader) {
   ReadPartVersion<EnxBaseKeyDescriptorException>(reader);
   if (!reader.ReadBoolean()) return;
   std::vector<std::byte> bytes(
-      static_cast<size_t>(ReadElementCount<EnxBaseKeyDescriptorException>(reader)));
+      static_cast<size_t>(ReadCount<EnxBaseKeyDescriptorException>(reader)));
   reader.Read(bytes);
   TnxStaticMemoryStream stream(bytes);
   Filter = TnxBaseFilterDescriptor::CreateFromStream(stream);
@@ -166,12 +166,11 @@ void TnxCompKeyDescriptor::LoadFromReader(TnxReader& reader) {
   using Exception = EnxCompKeyDescriptorException;
   TnxBaseKeyDescriptor::LoadFromReader(reader);
   ReadPartVersion<Exception>(reader);
-  Clear();
-  for (int32_t count = ReadElementCount<Exception>(reader); count > 0; --count) {
+  key_fields_.Load<Exception>(reader, [&] {
     const auto& type =
         ReadClass<Exception>(reader, TnxKeyFieldDescriptor::Classes(), "KeyFieldDescriptor");
-    Add(reader.ReadInteger(), type).LoadFromReader(reader);
-  }
+    return type.create(this, reader.ReadInteger());
+  });
 }
 
 void TnxCompKeyDescriptor::ActivateCache() {

@@ -30,6 +30,9 @@ class TnxBaseKeyDescriptor : public TnxDictionaryItem {
   };
   static ClassRegistry<Class>& Classes();
 
+  [[nodiscard]] virtual const Class& GetClass() const = 0;
+  [[nodiscard]] std::string_view ClassName() const final { return GetClass().name; }
+
   // In bytes.
   [[nodiscard]] virtual uint32_t GetKeyLen() const = 0;
   [[nodiscard]] virtual bool CanContainNulls() const { return true; }
@@ -55,7 +58,7 @@ class TnxRefKeyDescriptor final : public TnxBaseKeyDescriptor {
 
   explicit TnxRefKeyDescriptor(TnxDictionaryItem& parent) : TnxBaseKeyDescriptor(parent) {}
 
-  [[nodiscard]] std::string_view ClassName() const override { return kClass.name; }
+  [[nodiscard]] const Class& GetClass() const override { return kClass; }
   [[nodiscard]] uint32_t GetKeyLen() const override { return sizeof(int64_t); }
   [[nodiscard]] bool CanContainNulls() const override { return false; }
 
@@ -70,7 +73,7 @@ class TnxCompKeyDescriptor : public TnxBaseKeyDescriptor {
 
   explicit TnxCompKeyDescriptor(TnxDictionaryItem& parent) : TnxBaseKeyDescriptor(parent) {}
 
-  [[nodiscard]] std::string_view ClassName() const override { return kClass.name; }
+  [[nodiscard]] const Class& GetClass() const override { return kClass; }
 
   [[nodiscard]] int32_t KeyFieldCount() const { return key_fields_.Count(); }
   [[nodiscard]] TnxKeyFieldDescriptor& KeyFields(int32_t number) { return key_fields_[number]; }
@@ -118,7 +121,7 @@ class TnxNoNullCompKeyDescriptor final : public TnxCompKeyDescriptor {
 
   using TnxCompKeyDescriptor::TnxCompKeyDescriptor;
 
-  [[nodiscard]] std::string_view ClassName() const override { return kClass.name; }
+  [[nodiscard]] const Class& GetClass() const override { return kClass; }
 
   void CheckValid(bool for_build) override;
   void SaveToWriter(TnxWriter& writer, int32_t client_version) const override;

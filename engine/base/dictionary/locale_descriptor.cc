@@ -122,14 +122,9 @@ uint32_t TnxLocaleDescriptor::ReadFlags(TnxReader& reader) {
 }
 
 TnxLocaleDescriptor& TnxLocalizedDictionaryItem::AddLocaleDescriptor() {
-  RemoveLocaleDescriptor();
+  CheckReadOnly();
   locale_ = std::make_unique<TnxLocaleDescriptor>(this);
   return *locale_;
-}
-
-void TnxLocalizedDictionaryItem::RemoveLocaleDescriptor() {
-  CheckReadOnly();
-  locale_.reset();
 }
 
 const TnxLocaleDescriptor* TnxLocalizedDictionaryItem::UsedLocaleDescriptor() const {

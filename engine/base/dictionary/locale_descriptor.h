@@ -65,7 +65,7 @@ class TnxLocalizedDictionaryItem : public TnxDictionaryItem {
   [[nodiscard]] TnxLocaleDescriptor* LocaleDescriptor() { return locale_.get(); }
   [[nodiscard]] const TnxLocaleDescriptor* LocaleDescriptor() const { return locale_.get(); }
   TnxLocaleDescriptor& AddLocaleDescriptor();  // in place of an existing one
-  void RemoveLocaleDescriptor();
+  void RemoveLocaleDescriptor() { RemovePart(locale_); }
 
   // The item's own or the inherited one; null when no locale applies.
   [[nodiscard]] const TnxLocaleDescriptor* UsedLocaleDescriptor() const;

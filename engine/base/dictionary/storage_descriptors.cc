@@ -146,17 +146,6 @@ void EngineInFileDescriptor<Exception>::LoadFromReader(TnxReader& reader) {
   if (version >= 2) file_.Set(reader.ReadInteger());
 }
 
-TnxBaseBlockHeapDescriptor& TnxBaseHeapDescriptor::AddBlockHeapDescriptor() {
-  CheckReadOnly();
-  block_heap_ = std::make_unique<TnxBaseBlockHeapDescriptor>(*this);
-  return *block_heap_;
-}
-
-void TnxBaseHeapDescriptor::RemoveBlockHeapDescriptor() {
-  CheckReadOnly();
-  block_heap_.reset();
-}
-
 void TnxBaseHeapDescriptor::CheckValid(bool for_build) {
   if (block_heap_ == nullptr) AddBlockHeapDescriptor();
   block_heap_->CheckValid(for_build);
@@ -192,28 +181,6 @@ void TnxBaseHeapDescriptor::LoadFromReader(TnxReader& reader) {
   } else if (version == 1) {
     AddBlockHeapDescriptor();
   }
-}
-
-TnxBaseHeapDescriptor& TnxHeapRecordDescriptor::AddHeapDescriptor() {
-  CheckReadOnly();
-  heap_ = std::make_unique<TnxBaseHeapDescriptor>(*this);
-  return *heap_;
-}
-
-void TnxHeapRecordDescriptor::RemoveHeapDescriptor() {
-  CheckReadOnly();
-  heap_.reset();
-}
-
-TnxBaseRecordCompressionDescriptor& TnxHeapRecordDescriptor::AddRecordCompressionDescriptor() {
-  CheckReadOnly();
-  compression_ = std::make_unique<TnxBaseRecordCompressionDescriptor>(*this);
-  return *compression_;
-}
-
-void TnxHeapRecordDescriptor::RemoveRecordCompressionDescriptor() {
-  CheckReadOnly();
-  compression_.reset();
 }
 
 void TnxHeapRecordDescriptor::CheckValid(bool for_build) {
@@ -254,17 +221,6 @@ void TnxHeapRecordDescriptor::LoadFromReader(TnxReader& reader) {
                              {"TnxBaseRecordCompressionDescriptor"});
     AddRecordCompressionDescriptor().LoadFromReader(reader);
   }
-}
-
-TnxBaseHeapDescriptor& TnxHeapBlobDescriptor::AddHeapDescriptor() {
-  CheckReadOnly();
-  heap_ = std::make_unique<TnxBaseHeapDescriptor>(*this);
-  return *heap_;
-}
-
-void TnxHeapBlobDescriptor::RemoveHeapDescriptor() {
-  CheckReadOnly();
-  heap_.reset();
 }
 
 void TnxHeapBlobDescriptor::CheckValid(bool for_build) {

@@ -107,8 +107,8 @@ class TnxBaseHeapDescriptor final : public EngineDescriptor<EnxBaseHeapDescripto
   [[nodiscard]] const TnxBaseBlockHeapDescriptor* BlockHeapDescriptor() const {
     return block_heap_.get();
   }
-  TnxBaseBlockHeapDescriptor& AddBlockHeapDescriptor();
-  void RemoveBlockHeapDescriptor();
+  TnxBaseBlockHeapDescriptor& AddBlockHeapDescriptor() { return AddPart(block_heap_); }
+  void RemoveBlockHeapDescriptor() { RemovePart(block_heap_); }
 
   void CheckValid(bool for_build) override;
   [[nodiscard]] bool IsEqual(const TnxDictionaryItem& other) const override;
@@ -161,15 +161,17 @@ class TnxHeapRecordDescriptor final : public TnxBaseRecordDescriptor {
 
   // Null until one is added or the table is checked.
   [[nodiscard]] const TnxBaseHeapDescriptor* HeapDescriptor() const { return heap_.get(); }
-  TnxBaseHeapDescriptor& AddHeapDescriptor();
-  void RemoveHeapDescriptor();
+  TnxBaseHeapDescriptor& AddHeapDescriptor() { return AddPart(heap_); }
+  void RemoveHeapDescriptor() { RemovePart(heap_); }
 
   // Null for uncompressed records.
   [[nodiscard]] const TnxBaseRecordCompressionDescriptor* RecordCompressionDescriptor() const {
     return compression_.get();
   }
-  TnxBaseRecordCompressionDescriptor& AddRecordCompressionDescriptor();
-  void RemoveRecordCompressionDescriptor();
+  TnxBaseRecordCompressionDescriptor& AddRecordCompressionDescriptor() {
+    return AddPart(compression_);
+  }
+  void RemoveRecordCompressionDescriptor() { RemovePart(compression_); }
 
   void CheckValid(bool for_build) override;
   [[nodiscard]] bool IsEqual(const TnxDictionaryItem& other) const override;
@@ -209,8 +211,8 @@ class TnxHeapBlobDescriptor final : public TnxBaseBlobDescriptor {
 
   // Null until one is added or the table is checked.
   [[nodiscard]] const TnxBaseHeapDescriptor* HeapDescriptor() const { return heap_.get(); }
-  TnxBaseHeapDescriptor& AddHeapDescriptor();
-  void RemoveHeapDescriptor();
+  TnxBaseHeapDescriptor& AddHeapDescriptor() { return AddPart(heap_); }
+  void RemoveHeapDescriptor() { RemovePart(heap_); }
 
   void CheckValid(bool for_build) override;
   [[nodiscard]] bool IsEqual(const TnxDictionaryItem& other) const override;

@@ -24,11 +24,6 @@ TnxBaseRecordDescriptor& TnxBaseTableDescriptor::AddRecordDescriptor(
   return *record_;
 }
 
-void TnxBaseTableDescriptor::RemoveRecordDescriptor() {
-  CheckReadOnly();
-  record_.reset();
-}
-
 TnxBaseBlobDescriptor& TnxBaseTableDescriptor::AddBlobDescriptor(
     const TnxBaseBlobDescriptor::Class& type) {
   CheckReadOnly();
@@ -36,21 +31,11 @@ TnxBaseBlobDescriptor& TnxBaseTableDescriptor::AddBlobDescriptor(
   return *blob_;
 }
 
-void TnxBaseTableDescriptor::RemoveBlobDescriptor() {
-  CheckReadOnly();
-  blob_.reset();
-}
-
 TnxBaseAutoIncDescriptor& TnxBaseTableDescriptor::AddAutoIncDescriptor(
     const TnxBaseAutoIncDescriptor::Class& type) {
   CheckReadOnly();
   auto_inc_ = type.create(*this, "AutoInc");
   return *auto_inc_;
-}
-
-void TnxBaseTableDescriptor::RemoveAutoIncDescriptor() {
-  CheckReadOnly();
-  auto_inc_.reset();
 }
 
 TnxMainIndicesDescriptor& TnxBaseTableDescriptor::AddIndicesDescriptor() {

@@ -81,13 +81,13 @@ class TnxBaseTableDescriptor : public TnxLocalizedDictionaryItem {
   [[nodiscard]] const TnxBaseRecordDescriptor* RecordDescriptor() const { return record_.get(); }
   TnxBaseRecordDescriptor& AddRecordDescriptor(
       const TnxBaseRecordDescriptor::Class& type = TnxBaseRecordDescriptor::kClass);
-  void RemoveRecordDescriptor();
+  void RemoveRecordDescriptor() { RemovePart(record_); }
 
   [[nodiscard]] TnxBaseBlobDescriptor* BlobDescriptor() { return blob_.get(); }
   [[nodiscard]] const TnxBaseBlobDescriptor* BlobDescriptor() const { return blob_.get(); }
   TnxBaseBlobDescriptor& AddBlobDescriptor(
       const TnxBaseBlobDescriptor::Class& type = TnxHeapBlobDescriptor::kClass);
-  void RemoveBlobDescriptor();
+  void RemoveBlobDescriptor() { RemovePart(blob_); }
 
   [[nodiscard]] TnxBaseAutoIncDescriptor* AutoIncDescriptor() { return auto_inc_.get(); }
   [[nodiscard]] const TnxBaseAutoIncDescriptor* AutoIncDescriptor() const {
@@ -95,7 +95,7 @@ class TnxBaseTableDescriptor : public TnxLocalizedDictionaryItem {
   }
   TnxBaseAutoIncDescriptor& AddAutoIncDescriptor(
       const TnxBaseAutoIncDescriptor::Class& type = TnxBaseAutoIncDescriptor::kClass);
-  void RemoveAutoIncDescriptor();
+  void RemoveAutoIncDescriptor() { RemovePart(auto_inc_); }
 
   // An index that something refers to keeps the indices from being removed.
   [[nodiscard]] TnxMainIndicesDescriptor* IndicesDescriptor() { return indices_.get(); }

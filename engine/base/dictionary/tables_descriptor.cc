@@ -69,38 +69,26 @@ bool TnxTablesDescriptor::IsEqual(const TnxDictionaryItem& other) const {
          tables_.IsEqual(static_cast<const TnxTablesDescriptor&>(other).tables_);
 }
 
-// Tables part:
-//   item part
-//   Int      1
-//   Int      count, and for each table:
-//     Str x2   class, name
-//     table part
+// Tables part: item part, Int 1, list of named items.
 void TnxTablesDescriptor::SaveToWriter(TnxWriter& writer, int32_t client_version) const {
   TnxDictionaryItem::SaveToWriter(writer, client_version);
   RefuseOldPeer<Exception>(client_version < kPeerWithItemIds);
   writer.WriteInteger(1);
-  writer.WriteInteger(TableCount());
-  for (const auto& table : tables_) {
-    writer.WriteString(table->ClassName());
-    writer.WriteString(table->Name());
-    table->SaveToWriter(writer, client_version);
-  }
+  tables_.Save(writer, client_version);
 }
 
 void TnxTablesDescriptor::LoadFromReader(TnxReader& reader) {
   TnxDictionaryItem::LoadFromReader(reader);
   ReadPartVersion<Exception>(reader);
-  Clear();
   int depth = 0;
   for (const TnxBaseTableDescriptor* table = Table(); table != nullptr;
        table = table->FindParentOfType<TnxBaseTableDescriptor>())
     ++depth;
-  for (int32_t count = ReadElementCount<Exception>(reader); count > 0; --count) {
+  tables_.Load<Exception>(reader, [&] {
     if (depth > kDeepestTable) throw Exception(ErrorCode::kIncompatibleStream);
     ReadClassName<Exception>(reader, "TableDescriptor", {"TnxNestedTableDescriptor"});
-    tables_.Add(std::make_unique<TnxNestedTableDescriptor>(*this, reader.ReadString()))
-        .LoadFromReader(reader);
-  }
+    return std::make_unique<TnxNestedTableDescriptor>(*this, reader.ReadString());
+  });
 }
 
 TnxNestedTableDescriptor::TnxNestedTableDescriptor(TnxTablesDescriptor& parent,

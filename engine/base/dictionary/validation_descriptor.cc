@@ -80,11 +80,6 @@ TnxKeyFieldDescriptor& KeyFieldValidationDescriptor::AddKeyField(
   return *key_field_;
 }
 
-void KeyFieldValidationDescriptor::RemoveKeyField() {
-  CheckReadOnly();
-  key_field_.reset();
-}
-
 void KeyFieldValidationDescriptor::CheckValid(bool for_build) {
   TnxBaseFieldValidationDescriptor::CheckValid(for_build);
   CheckFieldType<EnxBaseFieldValidationDescriptorException>(*this, kBlobTypes);
@@ -233,35 +228,24 @@ bool TnxFieldValidationsDescriptor::IsEqual(const TnxDictionaryItem& other) cons
              static_cast<const TnxFieldValidationsDescriptor&>(other).validations_);
 }
 
-// Validations part:
-//   item part
-//   Int      1
-//   Int      count, and for each validation:
-//     Str x2   class, name
-//     its part
+// Validations part: item part, Int 1, list of named items.
 void TnxFieldValidationsDescriptor::SaveToWriter(TnxWriter& writer, int32_t client_version) const {
   TnxDictionaryItem::SaveToWriter(writer, client_version);
   RefuseOldPeer<EnxFieldValidationsDescriptorException>(client_version < kPeerWithItemIds);
   writer.WriteInteger(1);
-  writer.WriteInteger(ValidationCount());
-  for (const auto& validation : validations_) {
-    writer.WriteString(validation->ClassName());
-    writer.WriteString(validation->Name());
-    validation->SaveToWriter(writer, client_version);
-  }
+  validations_.Save(writer, client_version);
 }
 
 void TnxFieldValidationsDescriptor::LoadFromReader(TnxReader& reader) {
   using Exception = EnxFieldValidationsDescriptorException;
   TnxDictionaryItem::LoadFromReader(reader);
   ReadPartVersion<Exception>(reader);
-  Clear();
-  for (int32_t count = ReadElementCount<Exception>(reader); count > 0; --count) {
+  validations_.Load<Exception>(reader, [&] {
     const Class& type = ReadClass<Exception>(reader, TnxBaseFieldValidationDescriptor::Classes(),
                                              "ValidationDescriptor");
     CheckClass(type);
-    validations_.Add(type.create(*this, reader.ReadString())).LoadFromReader(reader);
-  }
+    return type.create(*this, reader.ReadString());
+  });
 }
 
 void TnxFieldValidationsDescriptor::SkipClassName(TnxReader& reader) {

@@ -63,7 +63,7 @@ class KeyFieldValidationDescriptor : public TnxBaseFieldValidationDescriptor {
   [[nodiscard]] const TnxKeyFieldDescriptor* KeyField() const { return key_field_.get(); }
   TnxKeyFieldDescriptor& AddKeyField(
       const TnxKeyFieldDescriptor::Class& type = TnxKeyFieldDescriptor::kClass);
-  void RemoveKeyField();
+  void RemoveKeyField() { RemovePart(key_field_); }
 
   void CheckValid(bool for_build) override;
   [[nodiscard]] bool IsEqual(const TnxDictionaryItem& other) const override;
