@@ -100,21 +100,32 @@ void TnxNonfragmentingBlockHeapEngine::InitBlock(MutableBytes block) const {
   WriteFreeArea(block, 0, first_segment_);
 }
 
-Bytes TnxNonfragmentingBlockHeapEngine::GetSegment(Bytes block, uint32_t number) const {
+TnxNonfragmentingBlockHeapEngine::Segment TnxNonfragmentingBlockHeapEngine::FindSegment(
+    Bytes block, uint32_t number) const {
   const uint32_t slot_count = SlotCount(block);
-  if (number != 0 && number <= slot_count) {
-    const uint32_t slot = Word(block, SlotPosition(number));
-    if ((slot & kSlotStateBits) == kDeleted)
-      throw EnxNonfragmentingBlockHeapEngineException(ErrorCode::kSegmentDeleted,
-                                                      fmt::format("segment deleted ({})", number));
-    const uint32_t directory = SlotPosition(slot_count + 1);
-    if ((slot & kSlotStateBits) == kLive && slot >= first_segment_ &&
-        slot + kSizeWord <= directory) {
-      const uint32_t size = Word(block, slot);
-      if (size <= directory - slot - kSizeWord) return block.subspan(slot + kSizeWord, size);
-    }
-  }
+  if (number == 0 || number > slot_count) return {};
+  const uint32_t slot = Word(block, SlotPosition(number));
+  const uint32_t directory = SlotPosition(slot_count + 1);
+  if ((slot & kSlotStateBits) != kLive || slot < first_segment_ || slot + kSizeWord > directory)
+    return {};
+  const uint32_t size = Word(block, slot);
+  if (size > directory - slot - kSizeWord) return {};
+  return {number, block.subspan(slot + kSizeWord, size)};
+}
+
+void TnxNonfragmentingBlockHeapEngine::RaiseNoSegment(Bytes block, uint32_t number,
+                                                      std::string_view deleted) const {
+  if (number != 0 && number <= SlotCount(block) &&
+      (Word(block, SlotPosition(number)) & kSlotStateBits) == kDeleted)
+    throw EnxNonfragmentingBlockHeapEngineException(ErrorCode::kSegmentDeleted,
+                                                    fmt::format("{} ({})", deleted, number));
   RaiseInvalidSegment(number);
+}
+
+Bytes TnxNonfragmentingBlockHeapEngine::GetSegment(Bytes block, uint32_t number) const {
+  const Segment segment = FindSegment(block, number);
+  if (segment.number == 0) RaiseNoSegment(block, number, "segment deleted");
+  return segment.bytes;
 }
 
 MutableBytes TnxNonfragmentingBlockHeapEngine::GetSegment(MutableBytes block,
@@ -181,7 +192,9 @@ void TnxNonfragmentingBlockHeapEngine::Recover(MutableBytes block, uint32_t size
 }
 
 void TnxNonfragmentingBlockHeapEngine::FreeSegment(MutableBytes block, uint32_t number) const {
-  const uint32_t size = static_cast<uint32_t>(GetSegment(Bytes(block), number).size());
+  const Segment segment = FindSegment(block, number);
+  if (segment.number == 0) RaiseNoSegment(block, number, "segment already deleted");
+  const auto size = static_cast<uint32_t>(segment.bytes.size());
   const uint32_t slot = Word(block, SlotPosition(number));
   // What is rounded up may reach into the directory.
   const bool overlaps = slot + Reserved(size) > ReadDirectory(block).begin;

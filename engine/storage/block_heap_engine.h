@@ -42,19 +42,23 @@ class TnxNonfragmentingBlockHeapEngine {
   using Segment = Numbered<Bytes>;
   using MutableSegment = Numbered<MutableBytes>;
 
-  // Nothing, and the block unchanged, when there is no room.
+  // The next three need a valid block. Nothing, and the block unchanged, when there is no room.
   MutableSegment AllocSegment(MutableBytes block, uint32_t size);
   // Keeps as many of the old bytes as fit; the others are undefined. Nothing, and the block
   // unchanged, when there is no room.
   MutableSegment ReAllocSegment(MutableBytes block, uint32_t number, uint32_t size);
   void FreeSegment(MutableBytes block, uint32_t number) const;
 
+  // Nothing when there is no such segment, whatever the block is.
+  [[nodiscard]] Segment FindSegment(Bytes block, uint32_t number) const;
   [[nodiscard]] Bytes GetSegment(Bytes block, uint32_t number) const;
   [[nodiscard]] MutableBytes GetSegment(MutableBytes block, uint32_t number) const;
   // The neighbours among the live segments. The given number may be any.
   [[nodiscard]] Segment GetNextSegment(Bytes block, uint32_t number) const;
   [[nodiscard]] Segment GetPrevSegment(Bytes block, uint32_t number) const;
 
+  // The highest number that a segment may have.
+  [[nodiscard]] uint32_t SlotCount(Bytes block) const;
   [[nodiscard]] uint32_t SegmentCount(Bytes block) const;
   // What the block can take in one more segment.
   [[nodiscard]] uint32_t GetFreespace(Bytes block) const;
@@ -65,7 +69,7 @@ class TnxNonfragmentingBlockHeapEngine {
   [[nodiscard]] uint32_t SlotPosition(uint32_t number) const {
     return block_size_ - 6 - 2 * number;
   }
-  [[nodiscard]] uint32_t SlotCount(Bytes block) const;
+  [[noreturn]] void RaiseNoSegment(Bytes block, uint32_t number, std::string_view deleted) const;
   [[nodiscard]] Directory ReadDirectory(Bytes block) const;
   void WriteFreeArea(MutableBytes block, uint32_t slot_count, uint32_t offset) const;
   void AddToCount(MutableBytes block, int change) const;
