@@ -27,6 +27,10 @@ class TnxNonfragmentingBlockHeapEngine {
   // Blocks of `block_size` bytes, of which the first `header_size` belong to the block's user.
   TnxNonfragmentingBlockHeapEngine(uint32_t block_size, uint32_t header_size);
 
+  // The smallest block that takes a segment of the size.
+  static constexpr uint32_t BlockSizeFor(uint32_t segment_size, uint32_t header_size) {
+    return segment_size + ((header_size + 7) & ~3U) + 12;
+  }
   // The largest segment that an empty block takes.
   [[nodiscard]] uint32_t MaxSegmentSize() const { return block_size_ - first_segment_ - 12; }
 

@@ -52,6 +52,14 @@ class TnxBaseSubEngine {
 
   void SetID(int32_t id) { id_ = id; }
 
+  // Where the engine's section stands in the table's header: made while the table is being created,
+  // which is what a transaction means here, and found otherwise.
+  static uint16_t OpenHeaderSection(TnxBlockAccess& file, TnxBaseTransaction* transaction,
+                                    std::string_view name, uint8_t size) {
+    return transaction == nullptr ? file.FindHeaderSection(nullptr, name, size)
+                                  : file.AddHeaderSection(*transaction, name, size);
+  }
+
  private:
   int32_t id_;
   int32_t table_version_;
