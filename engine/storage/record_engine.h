@@ -97,6 +97,9 @@ class TnxBaseRecordEngine : public TnxBaseSubEngine {
  protected:
   TnxBaseRecordEngine(const TnxBaseRecordDescriptor& descriptor, BlockAccessList files);
 
+  // Raises the block size of the records' file until a block has so many usable bytes.
+  static void EnsureBlockSize(TnxBaseTableDescriptor& table, uint32_t usable_bytes);
+
   TnxBlockAccess& file_;
   uint32_t record_length_;
 };

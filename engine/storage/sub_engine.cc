@@ -2,6 +2,8 @@
 
 #include "engine/base/dictionary/data_dictionary.h"
 #include "engine/storage/auto_inc_engine.h"
+#include "engine/storage/blob_engine.h"
+#include "engine/storage/record_engine.h"
 #include "engine/storage/stream_engine.h"
 
 namespace nx {
@@ -12,6 +14,9 @@ void CheckValidAll(TnxBaseTableDescriptor& table) {
     TnxSimpleStreamEngine::CheckValidDescriptor(*dictionary->StreamDescriptor());
   if (table.AutoIncDescriptor() != nullptr)
     TnxSimpleAutoIncEngine::CheckValidDescriptor(*table.AutoIncDescriptor());
+
+  TnxBaseRecordEngine::CheckValidDictionary(table);
+  TnxBaseBlobEngine::CheckValidDictionary(table);
 
   TnxTablesDescriptor& nested = table.TablesDescriptor();
   for (int32_t i = 0; i < nested.TableCount(); ++i) CheckValidAll(nested.TableDescriptor(i));

@@ -1,0 +1,23 @@
+#include "engine/storage/register_classes.h"
+
+#include <mutex>
+
+#include "engine/storage/segmented_blob_engine.h"
+#include "engine/storage/simple_blob_engine.h"
+#include "engine/storage/static_record_engine.h"
+#include "engine/storage/variable_record_engine.h"
+
+namespace nx {
+
+void RegisterStorageClasses() {
+  static std::once_flag once;
+  std::call_once(once, [] {
+    RecordEngines().Register(kStaticRecordEngine);
+    RecordEngines().Register(kStaticRecordEngine, kDefaultEngine);
+    RecordEngines().Register(kVariableRecordEngine);
+    BlobEngines().Register(kSegmentedBlobEngine);
+    BlobEngines().Register(kSimpleBlobEngine);
+  });
+}
+
+}  // namespace nx
