@@ -62,14 +62,15 @@ class MemoryStorage {
   std::unique_ptr<TestTransaction> transaction;
 };
 
-// A table file on the disk, opened, or made in a transaction of its own.
+// A table file, opened, or made in a transaction of its own.
 class TestTable {
  public:
   TestTable(TnxBufferManager& manager, const std::string& path, TnxBaseFile::Settings settings = {})
       : file(manager, path, std::move(settings)), access(file) {
     const BlockScope scope;
-    const bool create = !FileSystem::Instance().FindName(path);
-    file.OpenFile(TnxOpenMode::omReadWrite, TnxShareMode::smExclusive, false, create);
+    const bool on_disk = !file.Has(nxfaTemporary);
+    const bool create = !on_disk || !FileSystem::Instance().FindName(path);
+    if (on_disk) file.OpenFile(TnxOpenMode::omReadWrite, TnxShareMode::smExclusive, false, create);
     if (!create) {
       file.ReadHeader({});
       return;

@@ -1,0 +1,53 @@
+#pragma once
+
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "engine/base/dictionary/data_dictionary.h"
+#include "engine/storage/blob_engine.h"
+#include "engine/storage/record_engine.h"
+#include "engine/storage/storage_testing.h"
+
+namespace nx {
+
+// A table without its server: the description, the file, the engines, and the transaction that
+// changes them, within a scope that is open as long as the table.
+class DescribedTable {
+ public:
+  struct Settings {
+    std::string path = "";  // none: in memory
+    std::string_view records = "Static";
+    std::string_view compression = "Null";  // of variable records
+    std::string_view blobs = "nx1xDefault";
+    std::vector<FieldSetup> fields = {{TnxFieldType::nxtInt32}};
+    TnxBlockSize block_size = TnxBlockSize::nxbs4k;
+  };
+  explicit DescribedTable(const Settings& settings);
+
+  [[nodiscard]] TnxBlockAccess& File() const { return file_->access; }
+  [[nodiscard]] TnxBaseTransaction& Transaction() const { return *transaction_; }
+
+  // Both end the transaction and begin the next one.
+  void Commit();
+  void Rollback();
+  // Opens the table anew: all that is left is what was committed.
+  void Reopen();
+
+  TnxBufferManager manager{"/tmp"};
+  BlockScope scope;
+  TnxDataDictionary dictionary;
+  std::unique_ptr<TnxBaseRecordEngine> records;
+  std::unique_ptr<TnxBaseBlobEngine> blobs;
+
+ private:
+  void OpenFile();
+  void MakeEngines(TnxBaseTransaction* creating);
+
+  std::string path_;
+  std::unique_ptr<TestTable> file_;
+  std::unique_ptr<TestTransaction> transaction_;
+};
+
+}  // namespace nx
