@@ -1,4 +1,4 @@
-#include <unicode/ucol.h>
+#include <unicode/coll.h>
 
 #include <map>
 #include <mutex>
@@ -33,36 +33,39 @@ const Collator& Collator::For(LocaleId locale, uint32_t flags) {
 // docs/locale.md has this as a table.
 Collator::Collator(LocaleId locale, uint32_t flags) {
   UErrorCode error = U_ZERO_ERROR;
-  collator_.reset(ucol_open(IcuLocaleName(locale).c_str(), &error));
+  collator_.reset(icu::Collator::createInstance(icu::Locale(IcuLocaleName(locale).c_str()), error));
+  if (U_FAILURE(error)) throw EnxBaseException(ErrorCode::kInvalidLocale, u_errorName(error));
 
-  const auto set = [&](UColAttribute attribute, UColAttributeValue value) {
-    ucol_setAttribute(collator_.get(), attribute, value, &error);
-  };
   const bool ignores_case = (flags & kIgnoreCase) != 0;
   const bool ignores_accents = (flags & kIgnoreNonSpace) != 0;
   const bool ignores_forms = (flags & (kIgnoreKanaType | kIgnoreWidth)) != 0;
   const bool has_levels = ignores_case || ignores_accents || ignores_forms;
-  set(UCOL_STRENGTH, ignores_accents ? UCOL_PRIMARY : has_levels ? UCOL_SECONDARY : UCOL_TERTIARY);
-  set(UCOL_CASE_LEVEL, has_levels && !ignores_case ? UCOL_ON : UCOL_OFF);
-  set(UCOL_ALTERNATE_HANDLING, (flags & kIgnoreSymbols) != 0 ? UCOL_SHIFTED : UCOL_NON_IGNORABLE);
-  ucol_setMaxVariable(collator_.get(), UCOL_REORDER_CODE_CURRENCY, &error);
+  collator_->setAttribute(UCOL_STRENGTH,
+                          ignores_accents ? UCOL_PRIMARY
+                          : has_levels    ? UCOL_SECONDARY
+                                          : UCOL_TERTIARY,
+                          error);
+  collator_->setAttribute(UCOL_CASE_LEVEL, has_levels && !ignores_case ? UCOL_ON : UCOL_OFF, error);
+  collator_->setAttribute(UCOL_ALTERNATE_HANDLING,
+                          (flags & kIgnoreSymbols) != 0 ? UCOL_SHIFTED : UCOL_NON_IGNORABLE, error);
+  collator_->setMaxVariable(UCOL_REORDER_CODE_CURRENCY, error);
   if (U_FAILURE(error)) throw EnxBaseException(ErrorCode::kInvalidLocale, u_errorName(error));
 }
 
-void Collator::Close::operator()(UCollator* collator) const { ucol_close(collator); }
+Collator::~Collator() = default;
 
-int Collator::Compare(std::u16string_view a, std::u16string_view b) const {
-  if (a == b) return 0;
-  return ucol_strcoll(collator_.get(), a.data(), static_cast<int32_t>(a.size()), b.data(),
-                      static_cast<int32_t>(b.size()));
+int Collator::Collate(std::u16string_view a, std::u16string_view b) const {
+  UErrorCode error = U_ZERO_ERROR;
+  return collator_->compare(a.data(), static_cast<int32_t>(a.size()), b.data(),
+                            static_cast<int32_t>(b.size()), error);
 }
 
 std::vector<std::byte> Collator::SortKey(std::u16string_view text) const {
   std::vector<std::byte> key(4 * text.size() + 16);
   for (;;) {
-    const int32_t size =
-        ucol_getSortKey(collator_.get(), text.data(), static_cast<int32_t>(text.size()),
-                        reinterpret_cast<uint8_t*>(key.data()), static_cast<int32_t>(key.size()));
+    const int32_t size = collator_->getSortKey(text.data(), static_cast<int32_t>(text.size()),
+                                               reinterpret_cast<uint8_t*>(key.data()),
+                                               static_cast<int32_t>(key.size()));
     const bool fits = static_cast<size_t>(size) <= key.size();
     key.resize(static_cast<size_t>(size));
     if (!fits) continue;
@@ -73,7 +76,7 @@ std::vector<std::byte> Collator::SortKey(std::u16string_view text) const {
 
 uint32_t Collator::Version() const {
   UVersionInfo version;
-  ucol_getVersion(collator_.get(), version);
+  collator_->getVersion(version);
   return Load<uint32_t>(reinterpret_cast<const std::byte*>(version));
 }
 

@@ -1,7 +1,10 @@
 #pragma once
 
+#include <unicode/uversion.h>
+
 #include <array>
 #include <cstdint>
+#include <cstring>
 #include <memory>
 #include <span>
 #include <string>
@@ -12,7 +15,9 @@
 #include "engine/base/guid.h"
 #include "engine/base/text.h"
 
-struct UCollator;  // ICU's
+U_NAMESPACE_BEGIN
+class Collator;
+U_NAMESPACE_END
 
 namespace nx {
 
@@ -55,9 +60,14 @@ class Collator {
 
   Collator(const Collator&) = delete;
   Collator& operator=(const Collator&) = delete;
+  ~Collator();
 
   // -1, 0 or 1. Identical texts are equal without any collation work.
-  [[nodiscard]] int Compare(std::u16string_view a, std::u16string_view b) const;
+  [[nodiscard]] int Compare(std::u16string_view a, std::u16string_view b) const {
+    const bool same =
+        a.size() == b.size() && (a.empty() || std::memcmp(a.data(), b.data(), 2 * a.size()) == 0);
+    return same ? 0 : Collate(a, b);
+  }
 
   // Bytes that compare (as unsigned bytes) like the text does.
   [[nodiscard]] std::vector<std::byte> SortKey(std::u16string_view text) const;
@@ -66,13 +76,10 @@ class Collator {
   [[nodiscard]] uint32_t Version() const;
 
  private:
-  struct Close {
-    void operator()(UCollator* collator) const;
-  };
-
   Collator(LocaleId locale, uint32_t flags);
+  [[nodiscard]] int Collate(std::u16string_view a, std::u16string_view b) const;
 
-  std::unique_ptr<UCollator, Close> collator_;
+  std::unique_ptr<icu::Collator> collator_;
 };
 
 // Turns the placeholders for the system's and the user's default into the locale they stand for;

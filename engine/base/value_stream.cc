@@ -44,21 +44,19 @@ void TnxWriter::FlushBuffer() {
     throw EnxBaseException("Stream write error");
 }
 
-void TnxWriter::WriteValue(ValueTag tag) { WriteTagged(tag, {}); }
-
-// The tag and a payload of a fixed length.
-void TnxWriter::WriteTagged(ValueTag tag, Bytes payload) {
-  std::array<std::byte, 1 + kExtendedSize> value;
-  value[0] = static_cast<std::byte>(tag);
-  std::ranges::copy(payload, value.begin() + 1);
-  Write(Bytes(value).first(1 + payload.size()));
+// Room for a few bytes, at most a buffer full.
+std::byte* TnxWriter::Reserve(size_t count) {
+  if (count > buffer_.size() - used_) FlushBuffer();
+  return buffer_.data() + std::exchange(used_, used_ + count);
 }
+
+void TnxWriter::WriteValue(ValueTag tag) { *Reserve(1) = static_cast<std::byte>(tag); }
 
 template <typename T>
 void TnxWriter::WriteNumber(ValueTag tag, T number) {
-  std::array<std::byte, sizeof(T)> payload;
-  Store<T>(payload.data(), number);
-  WriteTagged(tag, payload);
+  std::byte* const to = Reserve(1 + sizeof(T));
+  *to = static_cast<std::byte>(tag);
+  Store<T>(to + 1, number);
 }
 
 void TnxWriter::WriteInteger(int64_t value) {
@@ -114,9 +112,8 @@ void TnxWriter::WriteAnsiString(const AnsiText& text) {
 }
 
 void TnxWriter::WriteFloat(double value) {
-  std::array<std::byte, kExtendedSize> payload;
-  StoreExtended(payload.data(), value);
-  WriteTagged(ValueTag::vaExtended, payload);
+  WriteValue(ValueTag::vaExtended);
+  StoreExtended(Reserve(kExtendedSize), value);
 }
 
 void TnxWriter::WriteSingle(float value) { WriteNumber(ValueTag::vaSingle, value); }
@@ -185,22 +182,23 @@ TnxReader::~TnxReader() {
 int64_t TnxReader::BytesLeft() const { return unread_ + static_cast<int64_t>(filled_ - position_); }
 
 // The next bytes, at most a buffer full; they stay valid until the next read.
-Bytes TnxReader::Need(size_t count) {
+inline Bytes TnxReader::Need(size_t count) {
+  if (filled_ - position_ < count) Fill(count);
+  return {buffer_.data() + std::exchange(position_, position_ + count), count};
+}
+
+// Makes sure that so many bytes are in the buffer.
+void TnxReader::Fill(size_t count) {
   assert(count <= buffer_.size());
-  if (filled_ - position_ < count) {
-    std::copy(buffer_.begin() + static_cast<ptrdiff_t>(position_),
-              buffer_.begin() + static_cast<ptrdiff_t>(filled_), buffer_.begin());
-    filled_ -= std::exchange(position_, 0);
-    while (filled_ < count) {
-      const size_t more = stream_.Read(MutableBytes(buffer_).subspan(filled_));
-      if (more == 0) RaiseEndOfStream();
-      filled_ += more;
-      unread_ -= static_cast<int64_t>(more);
-    }
+  std::copy(buffer_.begin() + static_cast<ptrdiff_t>(position_),
+            buffer_.begin() + static_cast<ptrdiff_t>(filled_), buffer_.begin());
+  filled_ -= std::exchange(position_, 0);
+  while (filled_ < count) {
+    const size_t more = stream_.Read(MutableBytes(buffer_).subspan(filled_));
+    if (more == 0) RaiseEndOfStream();
+    filled_ += more;
+    unread_ -= static_cast<int64_t>(more);
   }
-  const Bytes bytes = Bytes(buffer_).subspan(position_, count);
-  position_ += count;
-  return bytes;
 }
 
 void TnxReader::Read(MutableBytes buffer) {
@@ -244,6 +242,12 @@ void TnxReader::CheckValue(ValueTag tag) {
 }
 
 int64_t TnxReader::ReadInt64() {
+  if (NextValue() != ValueTag::vaInt64) return ReadInteger();
+  ReadValue();
+  return ReadNumber<int64_t>();
+}
+
+int32_t TnxReader::ReadInteger() {
   switch (ReadValue()) {
     case ValueTag::vaInt8:
       return ReadNumber<int8_t>();
@@ -251,16 +255,9 @@ int64_t TnxReader::ReadInt64() {
       return ReadNumber<int16_t>();
     case ValueTag::vaInt32:
       return ReadNumber<int32_t>();
-    case ValueTag::vaInt64:
-      return ReadNumber<int64_t>();
     default:
       RaiseInvalidValue();
   }
-}
-
-int32_t TnxReader::ReadInteger() {
-  if (NextValue() == ValueTag::vaInt64) RaiseInvalidValue();
-  return static_cast<int32_t>(ReadInt64());
 }
 
 bool TnxReader::ReadBoolean() {

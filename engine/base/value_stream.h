@@ -89,7 +89,7 @@ class TnxWriter {
   void FlushBuffer();
 
  private:
-  void WriteTagged(ValueTag tag, Bytes payload);
+  std::byte* Reserve(size_t count);
   template <typename T>
   void WriteNumber(ValueTag tag, T number);
 
@@ -148,6 +148,7 @@ class TnxReader {
 
  private:
   Bytes Need(size_t count);
+  void Fill(size_t count);
   void Skip(size_t count);
   size_t ReadCount(size_t unit);
   template <typename T>
