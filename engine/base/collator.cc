@@ -60,6 +60,11 @@ int Collator::Collate(std::u16string_view a, std::u16string_view b) const {
                             static_cast<int32_t>(b.size()), error);
 }
 
+int Collator::CompareTerminated(const char16_t* a, const char16_t* b) const {
+  UErrorCode error = U_ZERO_ERROR;
+  return collator_->compare(a, -1, b, -1, error);
+}
+
 std::vector<std::byte> Collator::SortKey(std::u16string_view text) const {
   std::vector<std::byte> key(4 * text.size() + 16);
   for (;;) {

@@ -68,6 +68,8 @@ class Collator {
         a.size() == b.size() && (a.empty() || std::memcmp(a.data(), b.data(), 2 * a.size()) == 0);
     return same ? 0 : Collate(a, b);
   }
+  // The same for texts that end with a zero, which the caller has made sure of.
+  [[nodiscard]] int CompareTerminated(const char16_t* a, const char16_t* b) const;
 
   // Bytes that compare (as unsigned bytes) like the text does.
   [[nodiscard]] std::vector<std::byte> SortKey(std::u16string_view text) const;
@@ -128,6 +130,10 @@ class CodePage {
 
   [[nodiscard]] uint16_t Number() const { return number_; }
   [[nodiscard]] uint32_t MaxCharacterSize() const { return max_character_size_; }
+  // The characters by their byte where each has one; else null.
+  [[nodiscard]] const char16_t* SingleByteTable() const {
+    return max_character_size_ == 1 ? characters_.data() : nullptr;
+  }
 
   // Malformed input becomes the replacement character.
   [[nodiscard]] std::u16string Decode(Bytes text) const;

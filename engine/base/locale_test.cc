@@ -53,6 +53,7 @@ TEST(CollatorTest, OrdersByLocaleAndFlags) {
     const std::string name = ToUtf8(c.a + u" " + c.b);
     EXPECT_EQ(collator.Compare(c.a, c.b), c.order) << name;
     EXPECT_EQ(collator.Compare(c.b, c.a), -c.order) << name;
+    EXPECT_EQ(collator.CompareTerminated(c.a.c_str(), c.b.c_str()), c.order) << name;
     const auto key_order = collator.SortKey(c.a) <=> collator.SortKey(c.b);
     EXPECT_EQ(key_order < 0, c.order < 0) << name;
     EXPECT_EQ(key_order == 0, c.order == 0) << name;

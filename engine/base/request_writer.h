@@ -22,7 +22,7 @@ class TnxReplyReader : private internal::OwnedStream, public TnxReader {
   explicit TnxReplyReader(std::unique_ptr<TnxMemoryStream> reply);
 };
 
-// Writes the body of a request and sends it.
+// Writes the body of a request and sends it. The next request has a writer of its own.
 class TnxRequestWriter : private internal::OwnedStream, public TnxWriter {
  public:
   // Processes a request and, unless null was given for it, writes the reply.

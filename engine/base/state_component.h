@@ -44,9 +44,9 @@ class TnxStateComponent : public TnxLoggableComponent {
   // The step that is being made.
   [[nodiscard]] TnxStateTransition StateTransition() const { return transition_; }
 
-  // Goes there step by step. A linked component may stop it on the way. When a step fails, the
-  // component becomes inactive and the failure is thrown; becoming inactive never fails. Nothing
-  // leads out of nxsUnsupported.
+  // Goes there step by step. A linked component may keep it from any of them, then it stays where
+  // it is. When a step fails, the component becomes inactive and the failure is thrown; becoming
+  // inactive never fails. Nothing leads out of nxsUnsupported.
   void SetState(TnxState target);
 
   [[nodiscard]] bool Active() const {
