@@ -30,7 +30,7 @@ std::string Repeat(std::string_view text, int times) {
 
 // A statement stands on a line of its own, the message that refuses it indented on the next.
 TEST(GrammarTest, AcceptsAndRefusesAsWrittenInTheFile) {
-  std::ifstream file(NX_SOURCE_FOLDER "/grammar_cases.txt");
+  std::ifstream file("grammar_cases.txt");
   std::vector<std::string> lines;
   for (std::string line; std::getline(file, line);) lines.push_back(line);
   ASSERT_FALSE(lines.empty());
