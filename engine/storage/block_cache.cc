@@ -1,7 +1,7 @@
 #include "engine/storage/block_cache.h"
 
 #include <algorithm>
-#include <new>
+#include <iterator>
 #include <utility>
 
 #include "engine/storage/block_scope.h"
@@ -10,25 +10,18 @@
 namespace nx {
 namespace {
 
-constexpr std::align_val_t kAlignment{64};
-static_assert(alignof(TnxBlockSnapShot) == static_cast<size_t>(kAlignment));
-
 // How much retired memory piles up before somebody looks whether it is free by now.
 constexpr size_t kRetiredBatch = 64;
 // A replacement frees this part of the budget at once, so that most misses needn't care.
 constexpr int64_t kRoomShare = 64;
 constexpr int kMostTurns = 1000;
 
-void Delete(void* memory) { ::operator delete(memory, kAlignment); }
-
 }  // namespace
 
 BlockCache::BlockCache(std::unique_ptr<TnxBaseTempStorage> temp_storage)
     : temp_storage_(std::move(temp_storage)) {}
 
-BlockCache::~BlockCache() {
-  for (const Retired& retired : retired_) Delete(retired.memory);
-}
+BlockCache::~BlockCache() = default;
 
 void BlockCache::SetTempStorage(std::unique_ptr<TnxBaseTempStorage> temp_storage) {
   const std::lock_guard lock(replacement_mutex_);
@@ -39,13 +32,13 @@ void BlockCache::SetTempStorage(std::unique_ptr<TnxBaseTempStorage> temp_storage
 std::byte* BlockCache::Allocate(TnxBlockSize size) {
   const uint32_t length = BlockSizeBytes(size);
   if (in_use_ + length > std::max(budget_.load(), next_search_.load())) MakeRoom();
-  auto* bytes = static_cast<std::byte*>(::operator new(length, kAlignment));
+  std::byte* const bytes = memory_.Allocate(size);
   in_use_ += length;
   return bytes;
 }
 
 void BlockCache::Free(std::byte* bytes, TnxBlockSize size) {
-  Delete(bytes);
+  memory_.Free(bytes);
   in_use_ -= BlockSizeBytes(size);
 }
 
@@ -53,16 +46,18 @@ void BlockCache::Retire(BlockPlace place, TnxBlockSize size) {
   if (place.InTempStorage()) temp_storage_->ReleaseBlock(place.Number(), size);
   if (!place.InMemory()) return;
   in_use_ -= BlockSizeBytes(size);
-  Retire(place.Bytes());
+  Retire(place.Bytes(), nullptr);
 }
 
-void BlockCache::Retire(std::unique_ptr<TnxBlockSnapShot> kept) { Retire(kept.release()); }
+void BlockCache::Retire(std::unique_ptr<TnxBlockSnapShot> kept) {
+  Retire(nullptr, std::move(kept));
+}
 
-void BlockCache::Retire(void* memory) {
+void BlockCache::Retire(std::byte* block, std::unique_ptr<TnxBlockSnapShot> kept) {
   bool full;
   {
     const std::lock_guard lock(retired_mutex_);
-    retired_.push_back({BlockScope::Stamp(), memory});
+    retired_.push_back({BlockScope::Stamp(), block, std::move(kept)});
     full = retired_.size() % kRetiredBatch == 0;
   }
   if (full) FreeRetired();
@@ -75,10 +70,11 @@ void BlockCache::FreeRetired() {
     const uint64_t oldest = BlockScope::Oldest();
     const auto end = std::ranges::find_if(
         retired_, [oldest](const Retired& retired) { return retired.stamp >= oldest; });
-    free.assign(retired_.begin(), end);
+    free.assign(std::move_iterator(retired_.begin()), std::move_iterator(end));
     retired_.erase(retired_.begin(), end);
   }
-  for (const Retired& retired : free) Delete(retired.memory);
+  for (const Retired& retired : free)
+    if (retired.block != nullptr) memory_.Free(retired.block);
 }
 
 const std::byte* BlockCache::Load(BlockContent& content, TnxBlockSize size,

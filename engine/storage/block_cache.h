@@ -8,6 +8,7 @@
 
 #include "engine/base/bytes.h"
 #include "engine/base/function_ref.h"
+#include "engine/storage/block_memory.h"
 #include "engine/storage/block_types.h"
 #include "engine/storage/temp_storage.h"
 
@@ -132,13 +133,15 @@ class BlockCache {
  private:
   struct Retired {
     uint64_t stamp;
-    void* memory;
+    std::byte* block;
+    std::unique_ptr<TnxBlockSnapShot> kept;
   };
 
-  void Retire(void* memory);
+  void Retire(std::byte* block, std::unique_ptr<TnxBlockSnapShot> kept);
   void FreeRetired();
 
   std::unique_ptr<TnxBaseTempStorage> temp_storage_;
+  BlockMemory memory_;
   std::atomic<int64_t> budget_ = 0;
   std::atomic<int64_t> in_use_ = 0;       // without what is retired
   std::atomic<int64_t> next_search_ = 0;  // when so much is in use

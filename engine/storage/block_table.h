@@ -27,7 +27,7 @@ struct TnxModifiedBlock {
 };
 
 // A committed version that was replaced while a snapshot transaction could still ask for it.
-struct alignas(64) TnxBlockSnapShot {
+struct TnxBlockSnapShot {
   BlockContent content;
   TnxBlockNumber number;
   uint64_t replaced;  // by which commit

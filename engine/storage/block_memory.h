@@ -1,0 +1,40 @@
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <mutex>
+#include <vector>
+
+#include "engine/storage/block_types.h"
+
+namespace nx {
+
+// Memory for blocks, taken from the system in large pieces.
+//
+// Fresh memory costs a visit to the system for each page at its first touch, which takes longer
+// than all else that happens to a new block; large pages and memory that is used again spare most
+// of it. Any thread may call.
+class BlockMemory {
+ public:
+  BlockMemory();
+  ~BlockMemory();
+  BlockMemory(const BlockMemory&) = delete;
+  BlockMemory& operator=(const BlockMemory&) = delete;
+
+  // Not cleared; begins at a cache line.
+  std::byte* Allocate(TnxBlockSize size);
+  void Free(std::byte* block);
+
+ private:
+  struct Piece;
+  void TakePiece(TnxBlockSize size);
+  void GivePiece(Piece& piece);
+
+  std::mutex mutex_;  // guards what follows
+  // By block size: how many pieces there are, and those with room for more blocks.
+  std::array<size_t, kFileBlockSizes> pieces_{};
+  std::array<std::vector<Piece*>, kFileBlockSizes> with_room_;
+  std::vector<Piece*> empty_;
+};
+
+}  // namespace nx
