@@ -81,7 +81,9 @@ TEST(ThreadContextThreadsTest, ARaisedPriorityFallsBackForTheRestOfALongStatemen
   std::jthread([] {
     const auto thread = static_cast<id_t>(gettid());
     const auto priority_after_3_ms = [&] {
-      for (const Ticks start = NowTicks(); NowTicks() < start + 3;) CheckThreadTimeout();
+      const Ticks start = NowTicks();
+      while (NowTicks() < start + 3) std::this_thread::yield();
+      CheckThreadTimeout();
       return getpriority(PRIO_PROCESS, thread);
     };
     if (setpriority(PRIO_PROCESS, thread, -5) != 0) GTEST_SKIP() << "may not raise its priority";

@@ -46,6 +46,7 @@ void TnxWriter::FlushBuffer() {
 
 // Room for a few bytes, at most a buffer full.
 std::byte* TnxWriter::Reserve(size_t count) {
+  assert(count <= buffer_.size());
   if (count > buffer_.size() - used_) FlushBuffer();
   return buffer_.data() + std::exchange(used_, used_ + count);
 }
