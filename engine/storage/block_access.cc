@@ -13,6 +13,10 @@ Bytes TnxBlockAccess::GetBlock(const TnxBaseTransaction* transaction, TnxBlockNu
   return {file_.Blocks().GetBlock(transaction, number, owner), UsableBlockSize()};
 }
 
+void TnxBlockAccess::ExpectBlock(TnxBlockNumber number) const {
+  file_.Blocks().ExpectBlock(number);
+}
+
 MutableBytes TnxBlockAccess::DirtyBlock(TnxBaseTransaction& transaction, TnxBlockNumber number,
                                         int32_t owner) {
   return {file_.Blocks().DirtyBlock(transaction, number, owner), UsableBlockSize()};

@@ -40,7 +40,9 @@ void Add(MutableBytes to, size_t offset, int64_t amount) {
 //   Exception and kDataBlock, to refuse a damaged chain with
 //   Bytes ReadDataBlock(const TnxBaseTransaction*, RefNr) const, the checked block of a record
 //   MutableBytes DirtyDataBlock(TnxBaseTransaction&, RefNr)
-//   uint32_t NextPlace(Bytes block, uint32_t place) const, and PrevPlace
+//   template <bool kUp> class Places, made of the engine, a block and the place to go on from,
+//   whose
+//     Next() returns the places of the records one after the other and 0 at the end
 //   uint32_t RecordsIn(Bytes block) const
 //   const std::byte* RecordAt(const TnxBaseTransaction*, Bytes block, uint32_t place,
 //                             std::byte* buffer) const
@@ -49,11 +51,11 @@ class ChainedRecordEngine : public TnxBaseRecordEngine {
  public:
   Found ReadNextRecord(const TnxBaseTransaction* transaction, RefNr from,
                        std::byte* buffer) const final {
-    return ReadNeighbour<kForward>(transaction, from, buffer);
+    return ReadNeighbour<true>(transaction, from, buffer);
   }
   Found ReadPrevRecord(const TnxBaseTransaction* transaction, RefNr from,
                        std::byte* buffer) const final {
-    return ReadNeighbour<kBackward>(transaction, from, buffer);
+    return ReadNeighbour<false>(transaction, from, buffer);
   }
 
   uint32_t GetRecordCount(const TnxBaseTransaction* transaction) const final {
@@ -62,23 +64,23 @@ class ChainedRecordEngine : public TnxBaseRecordEngine {
 
   RefNr Iterate(const TnxBaseTransaction* transaction, TnxRecordIterator iterator,
                 const TnxBaseFilterEngine* filter) const final {
-    return Walk<kForward>(transaction, iterator, OnlyActive(filter));
+    return Walk<true>(transaction, iterator, OnlyActive(filter));
   }
   RefNr IterateBackward(const TnxBaseTransaction* transaction, TnxRecordIterator iterator,
                         const TnxBaseFilterEngine* filter) const final {
-    return Walk<kBackward>(transaction, iterator, OnlyActive(filter));
+    return Walk<false>(transaction, iterator, OnlyActive(filter));
   }
 
   ErrorCode RecNoGet(const TnxBaseTransaction* transaction, RefNr ref,
                      const TnxBaseFilterEngine* filter, bool flip_order,
                      uint32_t& position) const final {
-    return flip_order ? PositionOf<kBackward>(transaction, ref, OnlyActive(filter), position)
-                      : PositionOf<kForward>(transaction, ref, OnlyActive(filter), position);
+    return flip_order ? PositionOf<false>(transaction, ref, OnlyActive(filter), position)
+                      : PositionOf<true>(transaction, ref, OnlyActive(filter), position);
   }
   ErrorCode RecNoSet(const TnxBaseTransaction* transaction, uint32_t position,
                      const TnxBaseFilterEngine* filter, bool flip_order, RefNr& ref) const final {
-    return flip_order ? RecordAtPosition<kBackward>(transaction, position, OnlyActive(filter), ref)
-                      : RecordAtPosition<kForward>(transaction, position, OnlyActive(filter), ref);
+    return flip_order ? RecordAtPosition<false>(transaction, position, OnlyActive(filter), ref)
+                      : RecordAtPosition<true>(transaction, position, OnlyActive(filter), ref);
   }
 
  protected:
@@ -118,8 +120,6 @@ class ChainedRecordEngine : public TnxBaseRecordEngine {
   const uint16_t section_;  // where the header section stands in the table's header
 
  private:
-  enum Direction { kForward, kBackward };
-
   struct DataBlock {
     TnxBlockNumber number = 0;
     Bytes bytes;
@@ -142,43 +142,43 @@ class ChainedRecordEngine : public TnxBaseRecordEngine {
     }
   }
 
+  // The neighbour of a data block, or 0.
+  template <bool kUp>
+  static TnxBlockNumber LinkOf(Bytes block) {
+    return Load<TnxBlockNumber>(block, kUp ? data_block::kNext : data_block::kPrev);
+  }
+
   // The following data block, or from outside the chain its first one; none at the end. A block
   // whose links disagree is refused: its chain would lose records or run in a circle.
-  template <Direction kDirection>
+  template <bool kUp>
   DataBlock NextBlock(const TnxBaseTransaction* transaction, const DataBlock& from,
                       BlockScope& scope) const {
-    constexpr bool kUp = kDirection == kForward;
-    const auto next =
-        from.number == 0
-            ? Load<TnxBlockNumber>(Section(transaction),
-                                   kUp ? record_header::kFirstBlock : record_header::kLastBlock)
-            : Load<TnxBlockNumber>(from.bytes, kUp ? data_block::kNext : data_block::kPrev);
+    const TnxBlockNumber next =
+        from.number != 0
+            ? LinkOf<kUp>(from.bytes)
+            : Load<TnxBlockNumber>(Section(transaction),
+                                   kUp ? record_header::kFirstBlock : record_header::kLastBlock);
     if (next == 0) return {};
     CheckThreadTimeout();
     scope.Renew();
     const Bytes block = Self().ReadDataBlock(transaction, MakeRef(next, 1));
-    if (Load<TnxBlockNumber>(block, kUp ? data_block::kPrev : data_block::kNext) != from.number)
+    if (LinkOf<!kUp>(block) != from.number)
       RaiseInvalidBlock<typename Engine::Exception>(file_, Engine::kDataBlock, next);
     return {next, block};
   }
 
-  template <Direction kDirection>
-  uint32_t NextPlace(Bytes block, uint32_t place) const {
-    return kDirection == kForward ? Self().NextPlace(block, place) : Self().PrevPlace(block, place);
-  }
-
-  template <Direction kDirection>
+  template <bool kUp>
   Found ReadNeighbour(const TnxBaseTransaction* transaction, RefNr from, std::byte* buffer) const {
     BlockScope scope;
     DataBlock block = {RefBlock(from), {}};
     if (from == 0) {
-      block = NextBlock<kDirection>(transaction, block, scope);
+      block = NextBlock<kUp>(transaction, block, scope);
     } else {
       block.bytes = Self().ReadDataBlock(transaction, from);
     }
     uint32_t place = RefPlace(from);
-    for (; block.number != 0; block = NextBlock<kDirection>(transaction, block, scope)) {
-      place = NextPlace<kDirection>(block.bytes, place);
+    for (; block.number != 0; block = NextBlock<kUp>(transaction, block, scope)) {
+      place = typename Engine::template Places<kUp>(Self(), block.bytes, place).Next();
       if (place != 0)
         return {MakeRef(block.number, place),
                 Self().RecordAt(transaction, block.bytes, place, buffer)};
@@ -186,14 +186,15 @@ class ChainedRecordEngine : public TnxBaseRecordEngine {
     return {};
   }
 
-  template <Direction kDirection>
+  template <bool kUp>
   RefNr Walk(const TnxBaseTransaction* transaction, TnxRecordIterator iterator,
              const TnxBaseFilterEngine* filter) const {
     BlockScope scope;
     std::vector<std::byte> buffer(RecordLength());
-    for (DataBlock block; (block = NextBlock<kDirection>(transaction, block, scope)).number != 0;) {
-      uint32_t place = 0;
-      while ((place = NextPlace<kDirection>(block.bytes, place)) != 0) {
+    for (DataBlock block; (block = NextBlock<kUp>(transaction, block, scope)).number != 0;) {
+      file_.ExpectBlock(LinkOf<kUp>(block.bytes));
+      typename Engine::template Places<kUp> places(Self(), block.bytes, 0);
+      while (const uint32_t place = places.Next()) {
         const std::byte* record = Self().RecordAt(transaction, block.bytes, place, buffer.data());
         if (filter != nullptr && !filter->MatchesBuffer(record)) continue;
         const RefNr ref = MakeRef(block.number, place);
@@ -210,46 +211,45 @@ class ChainedRecordEngine : public TnxBaseRecordEngine {
   }
 
   // Without a filter whole blocks are counted at once.
-  template <Direction kDirection>
+  template <bool kUp>
   ErrorCode PositionOf(const TnxBaseTransaction* transaction, RefNr ref,
                        const TnxBaseFilterEngine* filter, uint32_t& position) const {
     BlockScope scope;
     std::vector<std::byte> buffer(RecordLength());
     position = 0;
-    for (DataBlock block; (block = NextBlock<kDirection>(transaction, block, scope)).number != 0;) {
+    for (DataBlock block; (block = NextBlock<kUp>(transaction, block, scope)).number != 0;) {
       const bool here = block.number == RefBlock(ref);
       if (filter == nullptr && !here) {
         position += Self().RecordsIn(block.bytes);
         continue;
       }
-      uint32_t place = 0;
-      while ((place = NextPlace<kDirection>(block.bytes, place)) != 0) {
+      typename Engine::template Places<kUp> places(Self(), block.bytes, 0);
+      while (const uint32_t place = places.Next()) {
         const bool accepted = Accepts(transaction, filter, block.bytes, place, buffer.data());
         if (accepted) ++position;
         if (here && place == RefPlace(ref))
           return accepted ? ErrorCode::kSuccess : ErrorCode::kNoCurrentRecord;
       }
-      if (here)
-        return kDirection == kForward ? ErrorCode::kNoCurrentRecord : ErrorCode::kEndOfTable;
+      if (here) return kUp ? ErrorCode::kNoCurrentRecord : ErrorCode::kEndOfTable;
     }
     return ErrorCode::kEndOfTable;
   }
 
-  template <Direction kDirection>
+  template <bool kUp>
   ErrorCode RecordAtPosition(const TnxBaseTransaction* transaction, uint32_t position,
                              const TnxBaseFilterEngine* filter, RefNr& ref) const {
     BlockScope scope;
     std::vector<std::byte> buffer(RecordLength());
     ref = 0;
     if (position == 0) return ErrorCode::kEndOfTable;
-    for (DataBlock block; (block = NextBlock<kDirection>(transaction, block, scope)).number != 0;) {
+    for (DataBlock block; (block = NextBlock<kUp>(transaction, block, scope)).number != 0;) {
       const uint32_t count = filter == nullptr ? Self().RecordsIn(block.bytes) : position;
       if (count < position) {
         position -= count;
         continue;
       }
-      uint32_t place = 0;
-      while ((place = NextPlace<kDirection>(block.bytes, place)) != 0) {
+      typename Engine::template Places<kUp> places(Self(), block.bytes, 0);
+      while (const uint32_t place = places.Next()) {
         if (!Accepts(transaction, filter, block.bytes, place, buffer.data()) || --position != 0)
           continue;
         ref = MakeRef(block.number, place);

@@ -37,6 +37,7 @@ class FileBlocks {
 
   const std::byte* GetBlock(const TnxBaseTransaction* transaction, TnxBlockNumber number,
                             int32_t owner);
+  void ExpectBlock(TnxBlockNumber number) const;
   std::byte* DirtyBlock(TnxBaseTransaction& transaction, TnxBlockNumber number, int32_t owner);
   // The block begins anew in this level, with nothing but its number and its owner.
   std::byte* AddBlock(TnxBaseTransaction& transaction, TnxBlockNumber number, int32_t owner);

@@ -61,7 +61,7 @@ class TnxCachedHeapEngine {
   // How large a segment shall be where less is welcome too.
   struct Sizes {
     uint64_t wanted;
-    uint32_t minimum;   // at most what is wanted
+    uint32_t minimum;   // at most what is wanted, and at least the base
     uint32_t base = 0;  // the size is this and a multiple of the granularity
     uint32_t granularity = 1;
     bool whole_only = false;  // shares a block only when it gets all it wants there

@@ -26,7 +26,8 @@ using TnxRecordIterator = FunctionRef<TnxRecordIteratorResult(RefNr, const std::
 //
 // A record keeps its number as long as it exists. The order in which walks meet the records is
 // their physical order. Filters that are not active count as none. All operations run in the
-// caller's transaction and BlockScope; a stored record that can't be found or read throws.
+// caller's transaction and BlockScope; a stored record that can't be found or read throws. A change
+// that throws may have done half of its work: the level has to be rolled back then.
 class TnxBaseRecordEngine : public TnxBaseSubEngine {
  public:
   // Makes the engine that the descriptor names. With a transaction the table is being created and

@@ -68,8 +68,8 @@ class TnxStaticRecordEngine final : public ChainedRecordEngine<TnxStaticRecordEn
     CheckSlot(&transaction, ref);
     return ChangeBlock<Exception>(file_, transaction, RefBlock(ref), ID(), kDataBlock);
   }
-  uint32_t NextPlace(Bytes block, uint32_t slot) const;
-  uint32_t PrevPlace(Bytes block, uint32_t slot) const;
+  template <bool kUp>
+  class Places;
   uint32_t RecordsIn(Bytes block) const { return Load<uint16_t>(block, kRecordCount); }
   const std::byte* RecordAt(const TnxBaseTransaction*, Bytes block, uint32_t slot,
                             std::byte*) const {
@@ -85,6 +85,47 @@ class TnxStaticRecordEngine final : public ChainedRecordEngine<TnxStaticRecordEn
   uint32_t slots_;           // in a block
   uint32_t slot_size_;
   uint32_t first_slot_;  // where it begins
+};
+
+// The slots in use, taken from a whole word of their bits at a time.
+template <bool kUp>
+class TnxStaticRecordEngine::Places {
+ public:
+  Places(const TnxStaticRecordEngine& engine, Bytes block, uint32_t from)
+      : words_(block.data() + kInUse), slots_(engine.slots_) {
+    if (kUp) {
+      first_ = from & ~63U;
+      bits_ = Word() >> from % 64 << from % 64;
+    } else {
+      const uint32_t end = from == 0 ? slots_ : from - 1;
+      first_ = end & ~63U;
+      bits_ = Word() & ~(~uint64_t{0} << end % 64);
+    }
+  }
+
+  uint32_t Next() {
+    while (bits_ == 0) {
+      if (kUp ? first_ + 64 >= slots_ : first_ == 0) return 0;
+      first_ += kUp ? 64 : -64;
+      bits_ = Word();
+    }
+    const int bit = kUp ? std::countr_zero(bits_) : 63 - std::countl_zero(bits_);
+    bits_ ^= uint64_t{1} << bit;
+    return first_ + static_cast<uint32_t>(bit) + 1;
+  }
+
+ private:
+  // Behind the last slot's bit stands something else.
+  [[nodiscard]] uint64_t Word() const {
+    if (first_ >= slots_) return 0;
+    const uint64_t bits = Load<uint64_t>(words_ + first_ / 8);
+    return slots_ - first_ < 64 ? bits & ~(~uint64_t{0} << (slots_ - first_)) : bits;
+  }
+
+  const std::byte* words_;
+  uint32_t slots_;
+  uint32_t first_;  // the word's first bit
+  uint64_t bits_;   // of slots that are still to come
 };
 
 bool InUse(Bytes block, uint32_t slot) {
@@ -194,32 +235,14 @@ const std::byte* TnxStaticRecordEngine::ReadRecord(const TnxBaseTransaction* tra
   return &block[SlotOffset(RefPlace(ref))];
 }
 
-uint32_t TnxStaticRecordEngine::NextPlace(Bytes block, uint32_t slot) const {
-  for (uint32_t bit = slot; bit < slots_; bit = (bit | 63) + 1) {
-    const uint64_t bits = Load<uint64_t>(block, kInUse + bit / 64 * 8) >> bit % 64;
-    if (bits == 0) continue;
-    const uint32_t found = bit + static_cast<uint32_t>(std::countr_zero(bits)) + 1;
-    return found <= slots_ ? found : 0;
-  }
-  return 0;
-}
-
-uint32_t TnxStaticRecordEngine::PrevPlace(Bytes block, uint32_t slot) const {
-  for (uint32_t end = slot == 0 ? slots_ : slot - 1; end != 0; end = (end - 1) & ~63U) {
-    const uint64_t bits = Load<uint64_t>(block, kInUse + (end - 1) / 64 * 8) << (0 - end) % 64;
-    if (bits != 0) return end - static_cast<uint32_t>(std::countl_zero(bits));
-  }
-  return 0;
-}
-
 TnxRecordIteratorResult TnxStaticRecordEngine::RecoverIterate(Bytes block, TnxBlockNumber number,
                                                               TnxRecordIterator iterator) const {
   using enum TnxRecordIteratorResult;
   if (block.size() < file_.UsableBlockSize() || !HasSignature(block, kDataBlock.signature, number))
     return rirContinue;
-  uint32_t slot = 0;
+  Places<true> places(*this, block, 0);
   for (uint32_t left = RecordsIn(block); left != 0; --left) {
-    slot = NextPlace(block, slot);
+    const uint32_t slot = places.Next();
     if (slot == 0) break;
     if (iterator(0, &block[SlotOffset(slot)]) == rirStop) return rirStop;
   }

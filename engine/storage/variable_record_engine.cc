@@ -105,8 +105,8 @@ class TnxVariableRecordEngine final : public ChainedRecordEngine<TnxVariableReco
   MutableBytes DirtyDataBlock(TnxBaseTransaction& transaction, RefNr ref) {
     return heap_.DirtyBlockHeap(transaction, RefBlock(ref));
   }
-  uint32_t NextPlace(Bytes block, uint32_t place) const;
-  uint32_t PrevPlace(Bytes block, uint32_t place) const;
+  template <bool kUp>
+  class Places;
   uint32_t RecordsIn(Bytes block) const;
   const std::byte* RecordAt(const TnxBaseTransaction* transaction, Bytes block, uint32_t place,
                             std::byte* buffer) const {
@@ -131,6 +131,31 @@ class TnxVariableRecordEngine final : public ChainedRecordEngine<TnxVariableReco
   const bool compressed_;
   TnxCachedHeapEngine heap_;
   std::vector<std::byte> encoded_;  // the record being written
+};
+
+// The segments that are a record's own.
+template <bool kUp>
+class TnxVariableRecordEngine::Places {
+ public:
+  Places(const TnxVariableRecordEngine& engine, Bytes block, uint32_t from)
+      : segments_(engine.heap_.BlockHeap()),
+        block_(block),
+        place_(kUp || from != 0 ? from : UINT32_MAX) {}
+
+  uint32_t Next() {
+    TnxNonfragmentingBlockHeapEngine::Segment segment;
+    do {
+      segment =
+          kUp ? segments_.GetNextSegment(block_, place_) : segments_.GetPrevSegment(block_, place_);
+      place_ = segment.number;
+    } while (Has(segment.bytes, kMoved));
+    return place_;
+  }
+
+ private:
+  const TnxNonfragmentingBlockHeapEngine& segments_;
+  Bytes block_;
+  uint32_t place_;
 };
 
 TnxVariableRecordEngine::TnxVariableRecordEngine(const TnxHeapRecordDescriptor& descriptor,
@@ -177,6 +202,7 @@ const std::byte* TnxVariableRecordEngine::Decode(Bytes segment, std::byte* buffe
 const std::byte* TnxVariableRecordEngine::Read(const TnxBaseTransaction* transaction, Bytes segment,
                                                std::byte* buffer) const {
   if (Has(segment, kForwarder)) {
+    // Only once: when a moved content changes, it is written anew.
     segment = heap_.GetSegment(transaction, ForwardedTo(segment));
     if (!Has(segment, kMoved) || Has(segment, kForwarder))
       throw EnxVariableRecordEngineException(ErrorCode::kInvalidRecordReference);
@@ -248,25 +274,9 @@ void TnxVariableRecordEngine::ReplaceAllRecords(TnxBaseTransaction&,
       ErrorCode::kNotSupported, "ReplaceAllRecords is not supported by TnxVariableRecordEngine");
 }
 
-uint32_t TnxVariableRecordEngine::NextPlace(Bytes block, uint32_t place) const {
-  TnxNonfragmentingBlockHeapEngine::Segment segment{place, {}};
-  do {
-    segment = heap_.BlockHeap().GetNextSegment(block, segment.number);
-  } while (Has(segment.bytes, kMoved));
-  return segment.number;
-}
-
-uint32_t TnxVariableRecordEngine::PrevPlace(Bytes block, uint32_t place) const {
-  TnxNonfragmentingBlockHeapEngine::Segment segment{place == 0 ? UINT32_MAX : place, {}};
-  do {
-    segment = heap_.BlockHeap().GetPrevSegment(block, segment.number);
-  } while (Has(segment.bytes, kMoved));
-  return segment.number;
-}
-
 uint32_t TnxVariableRecordEngine::RecordsIn(Bytes block) const {
   uint32_t count = 0;
-  for (uint32_t place = 0; (place = NextPlace(block, place)) != 0;) ++count;
+  for (Places<true> places(*this, block, 0); places.Next() != 0;) ++count;
   return count;
 }
 
