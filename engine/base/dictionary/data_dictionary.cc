@@ -79,7 +79,6 @@ void TnxDataDictionary::BringUpToDate() {
   CheckReadOnly();
   dictionary_->version = newest;
   use_byte_order_ = fixes;
-  FieldsDescriptor().UpdateOffsets(0);  // the first version had no padding
   if (HeaderSignature == kOldSignature) HeaderSignature = kSignature;
 }
 

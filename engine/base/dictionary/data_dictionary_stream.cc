@@ -76,6 +76,8 @@ void TnxDataDictionary::ReadFromReader(TnxReader& reader) {
   TnxBaseTableDescriptor::InternalClear(true);
   files_.Clear();
   RemoveStreamDescriptor();
+  SetCustomStrings({});
+  SetConstraintName({});
   ReadKnownIdent<Exception>(reader, kMark);
   dictionary_->version = ReadPartVersion<Exception>(reader, 4);
   reader.Read(std::as_writable_bytes(std::span(HeaderSignature)));

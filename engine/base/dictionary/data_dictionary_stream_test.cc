@@ -225,6 +225,25 @@ TEST_F(DictionaryStreamTest, EverythingSurvivesTheWayToAPeerAndBack) {
 }
 
 // What an old form can't say is refused, not left out.
+// The null flags move when the first version is brought up to date, in nested tables too.
+TEST_F(DictionaryStreamTest, FirstVersionIsBroughtUpToDate) {
+  TnxDataDictionary dictionary;
+  Read(dictionary, OldForm(1));
+  dictionary.FieldsDescriptor().AddField("B", "", {TnxFieldType::nxtBoolean});
+  TnxNestedTableDescriptor& table = dictionary.TablesDescriptor().AddTable("T");
+  table.FieldsDescriptor().AddField("B", "", {TnxFieldType::nxtBoolean});
+  table.AddRecordDescriptor();
+  EXPECT_EQ(dictionary.FieldsDescriptor().LogicalRecordLength(), 5u);
+  EXPECT_EQ(dictionary.FieldsDescriptor().RecordLength(), 12u);
+  dictionary.CheckValid(true);
+  EXPECT_EQ(dictionary.Version(), 4);
+  EXPECT_EQ(dictionary.FieldsDescriptor().LogicalRecordLength(), 8u);
+  EXPECT_EQ(dictionary.FieldsDescriptor().RecordLength(), 12u);
+  TnxDataDictionary copy;
+  copy.Assign(dictionary);
+  EXPECT_TRUE(copy.IsEqual(dictionary));
+}
+
 TEST_F(DictionaryStreamTest, OldPeersAreRefusedWhatTheyCannotRead) {
   using Change = void (*)(TnxDataDictionary&);
   const auto key = [](TnxDataDictionary& d) -> TnxCompKeyDescriptor& {

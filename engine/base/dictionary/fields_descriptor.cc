@@ -83,8 +83,6 @@ void TnxFieldsDescriptor::UpdateOffsets(int32_t from) {
     offset += fields_[number].length_;
   }
   fields_length_ = offset;
-  logical_record_length_ =
-      dictionary_->version == 1 ? offset : static_cast<uint32_t>(RoundedToWords(offset));
 }
 
 std::optional<int32_t> TnxFieldsDescriptor::FindType(TnxFieldType type) const {
@@ -112,9 +110,14 @@ RecordLayout TnxFieldsDescriptor::Layout() const {
   RecordLayout layout;
   layout.fields.reserve(static_cast<size_t>(FieldCount()));
   for (int32_t field = 0; field < FieldCount(); ++field) layout.fields.push_back(SlotAt(field));
-  layout.null_flags = logical_record_length_;
+  layout.null_flags = LogicalRecordLength();
   layout.record_length = RecordLength();
   return layout;
+}
+
+uint32_t TnxFieldsDescriptor::LogicalRecordLength() const {
+  return dictionary_->version == 1 ? fields_length_
+                                   : static_cast<uint32_t>(RoundedToWords(fields_length_));
 }
 
 uint32_t TnxFieldsDescriptor::RecordLength() const {
@@ -123,7 +126,7 @@ uint32_t TnxFieldsDescriptor::RecordLength() const {
 
 void TnxFieldsDescriptor::InitRecord(std::byte* record) const {
   std::memset(record, 0, RecordLength());
-  std::memset(record + logical_record_length_, 0xFF, static_cast<size_t>(FieldCount() + 7) / 8);
+  std::memset(record + LogicalRecordLength(), 0xFF, static_cast<size_t>(FieldCount() + 7) / 8);
 }
 
 bool TnxFieldsDescriptor::IsRecordFieldNull(int32_t field, const std::byte* record) const {
@@ -165,7 +168,7 @@ int32_t TnxFieldsDescriptor::GetFieldForFilter(int32_t number, std::string_view 
 
 FieldSlot TnxFieldsDescriptor::SlotAt(int32_t field) const {
   return {fields_[field].Shape(), fields_[field].Offset(),
-          logical_record_length_ + static_cast<uint32_t>(field) / 8,
+          LogicalRecordLength() + static_cast<uint32_t>(field) / 8,
           static_cast<uint8_t>(1 << field % 8)};
 }
 
@@ -197,7 +200,7 @@ void TnxFieldsDescriptor::CheckValid(bool for_build) {
 bool TnxFieldsDescriptor::IsEqual(const TnxDictionaryItem& other) const {
   if (!TnxDictionaryItem::IsEqual(other)) return false;
   const auto& fields = static_cast<const TnxFieldsDescriptor&>(other);
-  return logical_record_length_ == fields.logical_record_length_ &&
+  return LogicalRecordLength() == fields.LogicalRecordLength() &&
          SameParts(Validations(), fields.Validations()) && fields_.IsEqual(fields.fields_);
 }
 
@@ -264,7 +267,7 @@ void TnxFieldsDescriptor::LoadFields(TnxReader& reader) {
 
 void TnxFieldsDescriptor::SaveLengths(TnxWriter& writer, bool with_null_flags) const {
   writer.WriteInteger(fields_length_);
-  if (with_null_flags) writer.WriteInteger(logical_record_length_);
+  if (with_null_flags) writer.WriteInteger(LogicalRecordLength());
 }
 
 void TnxFieldsDescriptor::CheckLengths(TnxReader& reader, bool with_null_flags) const {
@@ -275,7 +278,7 @@ void TnxFieldsDescriptor::CheckLengths(TnxReader& reader, bool with_null_flags) 
                     fmt::format("{} is wrong. Expected {} found {}.", what, expected, found));
   };
   check("fsdLogRecLen", fields_length_);
-  if (with_null_flags) check("fsdLogRecLenAlign", logical_record_length_);
+  if (with_null_flags) check("fsdLogRecLenAlign", LogicalRecordLength());
 }
 
 void TnxFieldsDescriptor::ActivateCache() {

@@ -75,7 +75,7 @@ class TnxFieldsDescriptor final : public TnxDictionaryItem, public InxFieldsSour
   [[nodiscard]] RecordLayout Layout() const;
   [[nodiscard]] uint32_t RecordLength() const;
   // Where the null flags begin.
-  [[nodiscard]] uint32_t LogicalRecordLength() const { return logical_record_length_; }
+  [[nodiscard]] uint32_t LogicalRecordLength() const;
 
   // Makes every field null.
   void InitRecord(std::byte* record) const;
@@ -109,7 +109,7 @@ class TnxFieldsDescriptor final : public TnxDictionaryItem, public InxFieldsSour
   void DeactivateCache() override;
 
  private:
-  friend class TnxDataDictionary;   // upgrades, and knows older streams
+  friend class TnxDataDictionary;   // knows older streams
   friend class TnxFieldDescriptor;  // changes its setup
 
   TnxFieldDescriptor& Place(int32_t number, std::unique_ptr<TnxFieldDescriptor> field);
@@ -125,13 +125,12 @@ class TnxFieldsDescriptor final : public TnxDictionaryItem, public InxFieldsSour
 
   // Throws kRecordTooLong for records that a number can't measure.
   void CheckRecordLength(int64_t fields_length) const;
-  // Puts the fields one behind the other, from the given one on, and the null flags behind them.
+  // Puts the fields one behind the other, from the given one on.
   void UpdateOffsets(int32_t from);
 
   ItemList<TnxFieldDescriptor> fields_;
   std::unique_ptr<TnxFieldsValidationsDescriptor> validations_;
   uint32_t fields_length_ = 0;
-  uint32_t logical_record_length_ = 0;
   // Field numbers in the order of the names, ignoring case; empty until the dictionary is
   // read-only.
   std::vector<int32_t> by_name_;

@@ -22,10 +22,11 @@ void ItemReferences::AskToRemove(int32_t number, std::string_view name) const {
   }
 }
 
-int32_t ItemReferences::LastNeeded() const {
+int32_t ItemReferences::LastNeeded(int32_t count) const {
   int32_t last = -1;
   for (const ItemReference* reference : references_) {
-    if (reference->refuse_ != nullptr) last = std::max(last, reference->number_);
+    if (reference->refuse_ != nullptr && reference->number_ < count)
+      last = std::max(last, reference->number_);
   }
   return last;
 }

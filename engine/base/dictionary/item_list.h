@@ -31,8 +31,8 @@ class ItemReferences {
  protected:
   // Lets every reference to the element refuse its removal by throwing.
   void AskToRemove(int32_t number, std::string_view name) const;
-  // The last element that can't be removed, or -1.
-  [[nodiscard]] int32_t LastNeeded() const;
+  // The last one of so many elements that can't be removed, or -1.
+  [[nodiscard]] int32_t LastNeeded(int32_t count) const;
   // An element went from one place to another; -1 stands for outside the list.
   void TellMoved(int32_t from, int32_t to);
   void TellCleared();
@@ -137,8 +137,8 @@ class ItemList : public ItemReferences {
   // All of them, or none after a refusal.
   void Clear() {
     if (items_.empty()) return;
-    const int32_t needed = LastNeeded();
-    if (Has(needed)) AskToRemove(needed, NameOf((*this)[needed]));
+    const int32_t needed = LastNeeded(Count());
+    if (needed >= 0) AskToRemove(needed, NameOf((*this)[needed]));
     RemoveAll();
     TellCleared();
   }

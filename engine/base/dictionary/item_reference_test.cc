@@ -87,6 +87,9 @@ TEST_F(ItemReferenceTest, RefusedRemovalChangesNothing) {
     EXPECT_EQ(fields_.FieldCount(), 4);
     EXPECT_EQ(Numbers(), "123 12");
   }
+  // A number that names nothing hides no other one.
+  indices_.IndexDescriptor(1).SetFileNumber(9);
+  EXPECT_EQ(CodeOf([&] { files_.Clear(); }), ErrorCode::kObjectInUse);
   // Without the index nothing names the fields any more.
   indices_.RemoveIndex("i");
   fields_.Clear();
