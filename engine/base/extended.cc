@@ -12,6 +12,20 @@ constexpr uint16_t kSign = 0x8000;
 constexpr uint16_t kMostExponent = 0x7FFF;
 constexpr uint64_t kLeadingOne = uint64_t{1} << 63;
 
+struct Parts {
+  explicit Parts(const std::byte* from)
+      : mantissa(Load<uint64_t>(from)), exponent(Load<uint16_t>(from + 8) & kMostExponent) {
+    const bool negative = (Load<uint16_t>(from + 8) & kSign) != 0;
+    const bool is_nan = exponent == kMostExponent && (mantissa & ~kLeadingOne) != 0;
+    const bool is_zero = exponent == 0 && mantissa == 0;
+    rank = is_nan ? -2 : is_zero ? 0 : negative ? -1 : 1;
+  }
+
+  uint64_t mantissa;
+  int exponent;
+  int rank;  // NaN, negative, zero, positive
+};
+
 }  // namespace
 
 double LoadExtended(const std::byte* from) {
@@ -42,6 +56,16 @@ void StoreExtended(std::byte* to, double value) {
   }
   Store<uint64_t>(to, mantissa);
   Store<uint16_t>(to + 8, head);
+}
+
+int CompareExtended(const std::byte* a, const std::byte* b) {
+  const Parts x(a);
+  const Parts y(b);
+  if (x.rank != y.rank) return x.rank < y.rank ? -1 : 1;
+  if (x.rank == 0 || x.rank == -2) return 0;
+  if (x.exponent != y.exponent) return x.exponent < y.exponent ? -x.rank : x.rank;
+  if (x.mantissa != y.mantissa) return x.mantissa < y.mantissa ? -x.rank : x.rank;
+  return 0;
 }
 
 }  // namespace nx

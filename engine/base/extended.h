@@ -14,5 +14,7 @@ inline constexpr size_t kExtendedSize = 10;
 // Rounded to the nearest double; too large a number becomes infinite.
 double LoadExtended(const std::byte* from);
 void StoreExtended(std::byte* to, double value);
+// With all their digits, unlike their nearest doubles. A NaN stands before every number.
+int CompareExtended(const std::byte* a, const std::byte* b);
 
 }  // namespace nx
