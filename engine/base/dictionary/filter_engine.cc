@@ -56,6 +56,10 @@ ErrorCode TnxBaseFilterEngine::RemoveFilter(TnxFilterID id,
   return ErrorCode::kSuccess;
 }
 
+void TnxBaseFilterEngine::FillExceptionData(InxExceptionDataContainer& container) const {
+  container.AddBoolean("Active", GetActive());
+}
+
 constexpr TnxBaseFilterEngine::Class TnxCallbackFilterEngine::kClass = {
     "TnxCallbackFilterEngine",
     [](const TnxBaseFilterDescriptor& descriptor,
@@ -100,6 +104,13 @@ std::unique_ptr<TnxBaseFilterDescriptor> TnxSimpleExpressionFilterEngine::Create
   return std::make_unique<TnxSimpleExpressionFilterDescriptor>(image_, code_page_, filter_text_);
 }
 
+void TnxSimpleExpressionFilterEngine::FillExceptionData(
+    InxExceptionDataContainer& container) const {
+  TnxBaseFilterEngine::FillExceptionData(container);
+  if (!filter_text_.empty()) container.AddString("FilterText", filter_text_);
+  if (code_page_ >= 0) container.AddInteger("CodePage", code_page_);
+}
+
 constexpr TnxBaseFilterEngine::Class TnxFilterEngineHub::kClass = {
     "TnxFilterEngineHub",
     [](const TnxBaseFilterDescriptor& descriptor,
@@ -140,6 +151,11 @@ bool TnxFilterEngineHub::IsEvalRemote() const {
 
 void TnxFilterEngineHub::Disconnect() {
   for (const auto& filter : filters_) filter->Disconnect();
+}
+
+void TnxFilterEngineHub::FillExceptionData(InxExceptionDataContainer& container) const {
+  for (size_t i = 0; i < filters_.size(); ++i)
+    container.AddObject(fmt::format("Filters[{}]", i), *filters_[i]);
 }
 
 ErrorCode TnxFilterEngineHub::ChangeActive(TnxFilterID id, bool active) {
@@ -219,6 +235,11 @@ bool TnxSqlFilterEngine::MatchesBuffer(const std::byte* buffer) const {
 
 std::unique_ptr<TnxBaseFilterDescriptor> TnxSqlFilterEngine::CreateDescriptor() const {
   return std::make_unique<TnxSqlFilterDescriptor>(expression_);
+}
+
+void TnxSqlFilterEngine::FillExceptionData(InxExceptionDataContainer& container) const {
+  TnxBaseFilterEngine::FillExceptionData(container);
+  container.AddString("Expression", expression_);
 }
 
 }  // namespace nx

@@ -11,6 +11,7 @@
 #include "engine/base/dictionary/filter_descriptor.h"
 #include "engine/base/dictionary/filter_expression.h"
 #include "engine/base/error.h"
+#include "engine/base/exception_data.h"
 #include "engine/base/handle_table.h"
 #include "engine/base/registry.h"
 
@@ -29,7 +30,7 @@ class EnxBaseFilterEngineException : public EnxBaseException {
 // Owned by a cursor or by the key engine of an index. A new filter is inactive, and then everything
 // passes. Any number of threads may ask a filter at once; only its owner changes it, while nobody
 // asks.
-class TnxBaseFilterEngine {
+class TnxBaseFilterEngine : public InxExceptionData {
  public:
   struct Class {
     std::string_view name;
@@ -75,6 +76,8 @@ class TnxBaseFilterEngine {
 
   // The other side of a filter that works in another process is gone.
   virtual void Disconnect() {}
+  void FillExceptionData(InxExceptionDataContainer& container) const override;
+
   // Where the filter works; several ones may work in both places.
   [[nodiscard]] virtual bool IsEvalLocal() const { return GetActive(); }
   [[nodiscard]] virtual bool IsEvalRemote() const { return !IsEvalLocal(); }
@@ -114,6 +117,7 @@ class TnxSimpleExpressionFilterEngine final : public TnxBaseFilterEngine {
 
   [[nodiscard]] bool MatchesBuffer(const std::byte* buffer) const override;
   [[nodiscard]] std::unique_ptr<TnxBaseFilterDescriptor> CreateDescriptor() const override;
+  void FillExceptionData(InxExceptionDataContainer& container) const override;
 
  protected:
   void Prepare(bool active) override;
@@ -144,6 +148,7 @@ class TnxFilterEngineHub final : public TnxBaseFilterEngine {
   [[nodiscard]] bool GetActive() const override;
   ErrorCode RemoveFilter(TnxFilterID id, std::unique_ptr<TnxBaseFilterEngine>& slot) override;
   void Disconnect() override;
+  void FillExceptionData(InxExceptionDataContainer& container) const override;
   [[nodiscard]] bool IsEvalLocal() const override;
   [[nodiscard]] bool IsEvalRemote() const override;
 
@@ -189,6 +194,7 @@ class TnxSqlFilterEngine final : public TnxBaseFilterEngine {
 
   [[nodiscard]] bool MatchesBuffer(const std::byte* buffer) const override;
   [[nodiscard]] std::unique_ptr<TnxBaseFilterDescriptor> CreateDescriptor() const override;
+  void FillExceptionData(InxExceptionDataContainer& container) const override;
 
  protected:
   void Prepare(bool active) override;

@@ -249,6 +249,22 @@ TEST_F(FilterEngineTest, DamagedImagesAreRefused) {
   EXPECT_EQ(error(chain.Bytes(last)), ErrorCode::kInvalidFilter);
 }
 
+// Long lists lean to the left; to the right only a hostile image is that deep.
+TEST_F(FilterEngineTest, LongListsAreNoDeepOnes) {
+  const TestSource source({{nxtByte, 0, 0, 0, 1}});
+  for (const bool left : {true, false}) {
+    Image image;
+    uint16_t last = image.Field(1);
+    for (int i = 0; i < 2000; ++i) {
+      const uint16_t field = image.Field(1);
+      last = image.Node(2, 11, left ? std::vector{last, field} : std::vector{field, last});
+    }
+    const TnxSimpleExpressionFilterDescriptor descriptor(image.Bytes(last));
+    EXPECT_EQ(CodeOf([&] { TnxBaseFilterEngine::CreateFor(descriptor, source); }),
+              left ? ErrorCode::kSuccess : ErrorCode::kInvalidFilter);
+  }
+}
+
 TEST_F(FilterEngineTest, HubGivesWayToItsLastFilter) {
   const TestSource source({});
   int asked = 0;

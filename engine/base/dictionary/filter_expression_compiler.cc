@@ -95,44 +95,38 @@ class FilterExpression::Compiler {
   }
 
   // Returns the test to begin with. Since every test names the next ones, the last ones are made
-  // first.
-  int32_t Compile(uint32_t node, int32_t if_true, int32_t if_false) {
-    // More nodes than fit into the image go around in circles, or use each other again and again.
-    if (++visited_ > image_.size() / kSmallestNode) Refuse();
-    const size_t at = nodes_ + node;
-    const auto op = Number<uint32_t>(at + 4);
-    const size_t operands = at + 8;
-    switch (Number<uint32_t>(at)) {
-      case kUnary:
-        return CompileUnary(op, Number<uint16_t>(operands), if_true, if_false);
-      case kBinary: {
-        const auto left = Number<uint16_t>(operands);
-        const auto right = Number<uint16_t>(operands + 2);
-        if (op == kAnd) return Compile(left, Compile(right, if_true, if_false), if_false);
-        if (op == kOr) return Compile(left, if_true, Compile(right, if_true, if_false));
-        return CompileComparison({}, op, left, right, if_true, if_false);
+  // first. The left side of "and" and "or" is where clients put their long lists, so it takes no
+  // recursion.
+  int32_t Compile(uint32_t node, int32_t if_true, int32_t if_false, int depth = 0) {
+    if (depth > kMostDepth) Refuse();
+    for (;;) {
+      // More nodes than fit into the image go around in circles, or use each other again and again.
+      if (++visited_ > image_.size() / kSmallestNode) Refuse();
+      const size_t at = nodes_ + node;
+      const auto node_class = Number<uint32_t>(at);
+      const auto op = Number<uint32_t>(at + 4);
+      const size_t operands = at + 8;
+      if (node_class == kUnary && (op == kNot || op == kNotBlank)) {
+        node = Number<uint16_t>(operands);
+        if (op == kNot) {
+          std::swap(if_true, if_false);
+        } else if (IsField(node)) {  // only fields can be blank
+          return CompileFieldTest(Test::Kind::kNotBlank, node, if_true, if_false);
+        }
+      } else if (node_class == kBinary && (op == kAnd || op == kOr)) {
+        node = Number<uint16_t>(operands);
+        const int32_t right = Compile(Number<uint16_t>(operands + 2), if_true, if_false, depth + 1);
+        (op == kAnd ? if_true : if_false) = right;
+      } else {
+        return CompileTest(node, if_true, if_false);
       }
-      case kCompare: {
-        Test test;
-        test.ignore_case = Number<uint16_t>(operands) != 0;
-        test.partial_length = Number<uint16_t>(operands + 2);
-        return CompileComparison(std::move(test), op, Number<uint16_t>(operands + 4),
-                                 Number<uint16_t>(operands + 6), if_true, if_false);
-      }
-      case kField:
-        return CompileFieldTest(Test::Kind::kFieldExists, node, if_true, if_false);
-      case kConstant:
-        return if_true;
-      case kContinue:
-        return Number<uint16_t>(operands) != 0 ? if_true : if_false;
-      default:
-        return if_false;
     }
   }
 
  private:
   // What a filter's texts may take together: each literal can be used by many nodes.
   static constexpr size_t kMostText = 1 << 20;
+  static constexpr int kMostDepth = 500;
 
   template <typename T>
   [[nodiscard]] T Number(size_t offset) const {
@@ -176,17 +170,30 @@ class FilterExpression::Compiler {
     return Add(std::move(test), if_true, if_false);
   }
 
-  // Only fields can be blank.
-  int32_t CompileUnary(uint32_t op, uint32_t operand, int32_t if_true, int32_t if_false) {
-    switch (op) {
-      case kNot:
-        return Compile(operand, if_false, if_true);
-      case kIsBlank:
-        if (!IsField(operand)) return if_false;
-        return CompileFieldTest(Test::Kind::kIsBlank, operand, if_true, if_false);
-      case kNotBlank:
-        if (!IsField(operand)) return Compile(operand, if_true, if_false);
-        return CompileFieldTest(Test::Kind::kNotBlank, operand, if_true, if_false);
+  int32_t CompileTest(uint32_t node, int32_t if_true, int32_t if_false) {
+    const auto op = Number<uint32_t>(nodes_ + node + 4);
+    const size_t operands = nodes_ + node + 8;
+    switch (Number<uint32_t>(nodes_ + node)) {
+      case kUnary:
+        if (op != kIsBlank || !IsField(Number<uint16_t>(operands))) return if_false;
+        return CompileFieldTest(Test::Kind::kIsBlank, Number<uint16_t>(operands), if_true,
+                                if_false);
+      case kBinary:
+        return CompileComparison({}, op, Number<uint16_t>(operands), Number<uint16_t>(operands + 2),
+                                 if_true, if_false);
+      case kCompare: {
+        Test test;
+        test.ignore_case = Number<uint16_t>(operands) != 0;
+        test.partial_length = Number<uint16_t>(operands + 2);
+        return CompileComparison(std::move(test), op, Number<uint16_t>(operands + 4),
+                                 Number<uint16_t>(operands + 6), if_true, if_false);
+      }
+      case kField:
+        return CompileFieldTest(Test::Kind::kFieldExists, node, if_true, if_false);
+      case kConstant:
+        return if_true;
+      case kContinue:
+        return Number<uint16_t>(operands) != 0 ? if_true : if_false;
       default:
         return if_false;
     }
