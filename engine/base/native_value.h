@@ -34,7 +34,7 @@ constexpr int CompareNumbers(T a, T b) {
   if constexpr (std::is_floating_point_v<T>) {
     if (a != a || b != b) return static_cast<int>(b != b) - static_cast<int>(a != a);
   }
-  return static_cast<int>(a > b) - static_cast<int>(a < b);
+  return a < b ? -1 : a > b ? 1 : 0;
 }
 
 // The value that a field's bytes hold. Text of a fixed length is padded with blanks.

@@ -6,12 +6,13 @@
 
 #include "engine/base/bytes.h"
 #include "engine/base/dictionary/fields_source.h"
+#include "engine/base/dictionary/segment_order.h"
 #include "engine/base/error.h"
+#include "engine/base/exception_data.h"
 #include "engine/base/registry.h"
 
 namespace nx {
 
-class InxExceptionDataContainer;
 class TnxBaseFilterEngine;
 class TnxBaseKeyDescriptor;
 class TnxBaseKeyEngine;
@@ -24,24 +25,13 @@ class EnxBaseKeyEngineException : public EnxBaseException {
 // What BuildKey returns for a record that has no place in the index.
 inline constexpr ErrorCode kNotIndexed{1};
 
-// How a key begins when its first field is an integer of 4 or 8 bytes: also a date, an amount of
-// money, a record's number.
-struct LeadingInteger {
-  uint8_t size = 0;       // 4 or 8; 0: the key begins otherwise
-  uint8_t offset = 0;     // behind the null flags
-  uint8_t null_mask = 0;  // the field's null flag in byte 0; 0: it is never null
-  int8_t null_order = 0;  // of a null against a value
-  bool alone = false;     // nothing follows it in the key
-  uint64_t flip = 0;      // turned over, the bits of the number order like unsigned ones
-};
-
 // Turns records into the keys of one index, and orders keys.
 //
 // Made for a key descriptor, which outlives it; owned by the index. Immutable, so any number of
 // threads use it at once, each with its own keys. A key is a buffer of KeyLength bytes. Keys that
 // come from a file may hold anything: they compare somehow, but nothing is read outside of them.
 // Orders are -1, 0 or 1.
-class TnxBaseKeyEngine : public InxFieldsSource {
+class TnxBaseKeyEngine : public InxFieldsSource, public InxExceptionData {
  public:
   struct Class {
     std::string_view name;
@@ -74,7 +64,7 @@ class TnxBaseKeyEngine : public InxFieldsSource {
 
   // Whole keys, without a virtual call.
   [[nodiscard]] int CompareKey(const std::byte* a, const std::byte* b) const {
-    return compare_(*this, a, b);
+    return (*first_part_)(a, b);
   }
   // The first `field_count` fields and then, unless `partial_length` is 0, so many characters of
   // the next one, or of the last one if there is no next. Both 0: whole keys.
@@ -96,14 +86,17 @@ class TnxBaseKeyEngine : public InxFieldsSource {
   [[nodiscard]] virtual Variant KeyAsVariant(const std::byte* key, int32_t field) const = 0;
   // For messages; never throws but for lack of memory.
   [[nodiscard]] std::string KeyAsString(const std::byte* key) const;
+  void FillExceptionData(InxExceptionDataContainer& container) const override;
   void KeyAsExceptionData(const std::byte* key, InxExceptionDataContainer& container) const;
   [[nodiscard]] virtual bool KeyContainsNulls(const std::byte* /*key*/) const { return false; }
 
- protected:
-  using Comparison = int (*)(const TnxBaseKeyEngine& engine, const std::byte* a,
-                             const std::byte* b);
+  [[nodiscard]] int32_t GetFieldForFilter(int32_t number, std::string_view name) const override;
+  [[nodiscard]] Variant FieldByIndexAsVariant(const std::byte* key, int32_t field) const override {
+    return KeyAsVariant(key, field);
+  }
 
-  TnxBaseKeyEngine(const TnxBaseKeyDescriptor& descriptor, uint32_t key_length, Comparison compare);
+ protected:
+  TnxBaseKeyEngine(const TnxBaseKeyDescriptor& descriptor, uint32_t key_length);
 
   // The index's own filter doesn't want the record.
   [[nodiscard]] bool FilteredOut(const std::byte* record) const;
@@ -111,48 +104,57 @@ class TnxBaseKeyEngine : public InxFieldsSource {
   const TnxBaseKeyDescriptor& descriptor_;
   uint32_t key_length_;
   bool nls_version_changed_ = false;
-  LeadingInteger leading_;
-  Comparison compare_;
+  const KeyPart* first_part_ = nullptr;          // set and owned by the descendant
   std::unique_ptr<TnxBaseFilterEngine> filter_;  // of the index, on records; may be missing
 };
 
-namespace internal {
-
-// Decides by the integer and calls the engine only for what follows it.
-template <typename Unsigned>
+// Compares keys that begin with an integer, and calls a function only for what follows it. Nullable
+// integers stand behind one byte of null flags, of which they have the lowest bit.
+template <typename Unsigned, bool nullable, bool alone>
 class IntegerFirst {
  public:
-  IntegerFirst(const TnxBaseKeyEngine& engine, const LeadingInteger& leading)
-      : engine_(engine), leading_(leading) {}
+  explicit IntegerFirst(const KeyPart& part)
+      : part_(part), flip_(static_cast<Unsigned>(part.flip)), null_order_(part.null_order) {}
 
   int operator()(const std::byte* a, const std::byte* b) const {
-    const auto null_a = Load<uint8_t>(a) & leading_.null_mask;
-    if (null_a != (Load<uint8_t>(b) & leading_.null_mask))
-      return null_a != 0 ? leading_.null_order : -leading_.null_order;
-    const auto flip = static_cast<Unsigned>(leading_.flip);
-    const auto x = static_cast<Unsigned>(Load<Unsigned>(a + leading_.offset) ^ flip);
-    const auto y = static_cast<Unsigned>(Load<Unsigned>(b + leading_.offset) ^ flip);
-    if (x != y) return x < y ? -1 : 1;
-    return leading_.alone ? 0 : engine_.CompareKey(a, b);
+    if constexpr (nullable) {
+      const int null_a = Load<uint8_t>(a) & 1;
+      if (null_a != (Load<uint8_t>(b) & 1)) return null_a != 0 ? null_order_ : -null_order_;
+    }
+    const Unsigned x = Number(a);
+    const Unsigned y = Number(b);
+    if constexpr (!alone) {
+      if (x == y) return (&part_)[1](a, b);
+    }
+    return CompareNumbers(x, y);
+  }
+
+  // Orders like the keys do, unless one of them is null.
+  [[nodiscard]] Unsigned Number(const std::byte* key) const {
+    return Load<Unsigned>(key + nullable) ^ flip_;
   }
 
  private:
-  const TnxBaseKeyEngine& engine_;
-  LeadingInteger leading_;
+  const KeyPart& part_;
+  Unsigned flip_;
+  int null_order_;
 };
-
-}  // namespace internal
 
 template <typename Visitor>
 decltype(auto) TnxBaseKeyEngine::VisitOrder(Visitor&& visitor) const {
-  switch (leading_.size) {
-    case 4:
-      return visitor(internal::IntegerFirst<uint32_t>(*this, leading_));
-    case 8:
-      return visitor(internal::IntegerFirst<uint64_t>(*this, leading_));
-    default:
-      return visitor([this](const std::byte* a, const std::byte* b) { return CompareKey(a, b); });
+  const KeyPart& part = *first_part_;
+  const bool nullable = part.null_mask != 0;
+  if (nullable && part.offset == 1 && part.integer_size == 4) {
+    if (part.last) return visitor(IntegerFirst<uint32_t, true, true>(part));
+    return visitor(IntegerFirst<uint32_t, true, false>(part));
   }
+  if (nullable && part.offset == 1 && part.integer_size == 8) {
+    if (part.last) return visitor(IntegerFirst<uint64_t, true, true>(part));
+    return visitor(IntegerFirst<uint64_t, true, false>(part));
+  }
+  if (!nullable && part.last && part.integer_size == 8)
+    return visitor(IntegerFirst<uint64_t, false, true>(part));
+  return visitor([&part](const std::byte* a, const std::byte* b) { return part(a, b); });
 }
 
 }  // namespace nx

@@ -2,6 +2,7 @@
 
 #include <mutex>
 
+#include "engine/base/dictionary/comp_key_engine.h"
 #include "engine/base/dictionary/data_dictionary.h"
 #include "engine/base/dictionary/filter_descriptor.h"
 #include "engine/base/dictionary/filter_engine.h"
@@ -35,6 +36,8 @@ void RegisterDictionaryClasses() {
              TnxNoNullCompKeyDescriptor>();
     Register<TnxKeyFieldDescriptor, TnxKeyFieldDescriptor, TnxTextKeyFieldDescriptor,
              TnxExtTextKeyFieldDescriptor>();
+    Register<TnxBaseKeyEngine, TnxRefKeyEngine, TnxCompKeyEngine>();
+    TnxBaseKeyEngine::Classes().Register(TnxCompKeyEngine::kNoNullClass);
     Register<TnxBaseRecordDescriptor, TnxBaseRecordDescriptor, TnxHeapRecordDescriptor>();
     Register<TnxBaseBlobDescriptor, TnxBaseBlobDescriptor, TnxHeapBlobDescriptor>();
     Register<TnxBaseAutoIncDescriptor, TnxBaseAutoIncDescriptor, TnxAdvAutoIncDescriptor>();
