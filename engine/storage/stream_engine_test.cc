@@ -3,8 +3,10 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <optional>
 #include <random>
 
+#include "engine/base/dictionary/data_dictionary.h"
 #include "engine/base/error_testing.h"
 #include "engine/storage/storage_testing.h"
 
@@ -23,9 +25,11 @@ std::vector<std::byte> Content(size_t size, uint32_t seed) {
 class StreamEngineTest : public testing::Test {
  protected:
   StreamEngineTest() {
-    section_ = storage_.access.AddHeaderSection(*storage_.transaction, "Stream", 8);
+    const TnxDataDictionary dictionary;
+    TnxSimpleStreamEngine(*dictionary.StreamDescriptor(), storage_.access, *storage_.transaction);
     storage_.Commit();
-    streams_ = std::make_unique<TnxSimpleStreamEngine>(storage_.access);
+    streams_.emplace(storage_.access).Initialize(*dictionary.StreamDescriptor());
+    section_ = storage_.access.FindHeaderSection(nullptr, "Stream", 8);
   }
 
   void Write(std::string_view name, Bytes content) {
@@ -52,8 +56,8 @@ class StreamEngineTest : public testing::Test {
 
   MemoryStorage storage_;
   const size_t room_ = storage_.access.UsableBlockSize() - 32;  // for data, in a block
-  uint16_t section_;
-  std::unique_ptr<TnxSimpleStreamEngine> streams_;
+  uint16_t section_ = 0;
+  std::optional<TnxSimpleStreamEngine> streams_;
 };
 
 TEST_F(StreamEngineTest, BlocksOfAStreamFormAChain) {

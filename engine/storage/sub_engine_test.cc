@@ -1,0 +1,27 @@
+#include "engine/storage/sub_engine.h"
+
+#include <gtest/gtest.h>
+
+#include "engine/base/dictionary/data_dictionary.h"
+#include "engine/storage/register_classes.h"
+
+namespace nx {
+namespace {
+
+TEST(SubEngineTest, TablesNameOnlyEnginesThatExist) {
+  RegisterStorageClasses();
+  TnxDataDictionary dictionary;
+  CheckValidAll(dictionary);
+  TnxNestedTableDescriptor& nested = dictionary.TablesDescriptor().AddTable("Lines");
+  nested.AddAutoIncDescriptor().SetAutoIncEngine("Other");
+  try {
+    CheckValidAll(dictionary);
+    ADD_FAILURE();
+  } catch (const EnxBaseException& e) {
+    EXPECT_EQ(e.Code(), ErrorCode::kSubEngineNotSupported);
+    EXPECT_EQ(e.ErrorString(), "Unknown autoinc engine: \"Other\"");
+  }
+}
+
+}  // namespace
+}  // namespace nx
