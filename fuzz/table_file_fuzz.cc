@@ -1,8 +1,9 @@
 #include <algorithm>
-#include <array>
+#include <map>
 #include <string>
 #include <vector>
 
+#include "engine/base/dictionary/data_dictionary.h"
 #include "engine/storage/file_system_testing.h"
 #include "engine/storage/storage_testing.h"
 #include "engine/storage/stream_engine.h"
@@ -18,6 +19,11 @@ const std::string kTable = "/db/t.nx1";
 
 std::vector<std::byte> Content(size_t size) { return {size, std::byte{'x'}}; }
 
+const TnxBaseStreamDescriptor& StreamDescriptor() {
+  static const TnxDataDictionary dictionary;
+  return *dictionary.StreamDescriptor();
+}
+
 // A table with everything that block 0 leads to: streams, nested tables and free blocks, of each so
 // many that their lists continue in further blocks.
 Disk MakeTable() {
@@ -25,11 +31,8 @@ Disk MakeTable() {
   TnxBufferManager manager("/tmp");
   TestTable table(manager, kTable);
   const BlockScope scope;
-  TestTransaction creating(manager);
-  table.access.AddHeaderSection(creating, "Stream", 8);
-  creating.Commit();
-  TnxSimpleStreamEngine streams(table.access);
   TestTransaction transaction(manager);
+  TnxSimpleStreamEngine streams(StreamDescriptor(), table.access, transaction);
   streams.WriteNamedStream(transaction, "DICT", Content(10'000));
   streams.WriteNamedStream(transaction, "a", Content(5'000));
   streams.WriteNamedStream(transaction, "b", {});
@@ -74,21 +77,35 @@ void Try(Operation operation) {
   }
 }
 
+// The streams that can be read.
+std::map<std::string, std::vector<std::byte>> ReadStreams(const TnxSimpleStreamEngine& streams,
+                                                          const TnxBaseTransaction* transaction) {
+  std::map<std::string, std::vector<std::byte>> contents;
+  for (const char* const name : {"DICT", "a", "b"}) {
+    Try([&] {
+      TnxMemoryStream content;
+      if (streams.ReadNamedStream(transaction, name, content) == ErrorCode::kSuccess)
+        contents[name].assign(content.Memory().begin(), content.Memory().end());
+    });
+  }
+  return contents;
+}
+
 void Use(TestTable& table, TnxBufferManager& manager) {
   const BlockScope scope;
   TnxSimpleStreamEngine streams(table.access);
-  TnxMemoryStream content;
-  for (const char* name : {"DICT", "a", "b"})
-    Try([&] { (void)streams.ReadNamedStream(nullptr, name, content); });
+  streams.Initialize(StreamDescriptor());
+  const auto contents = ReadStreams(streams, nullptr);
   TestTransaction transaction(manager);
   std::vector<TnxBlockNumber> blocks;
   Try([&] {
     for (int i = 0; i < 40; ++i)
       blocks.push_back(table.access.GetNewBlock(transaction, kOwner, kSignature).number);
   });
-  // Whatever the file says, nobody gets the same block twice.
+  // Whatever the file says, nobody gets a block twice, or one that is in use.
   std::ranges::sort(blocks);
   if (std::ranges::adjacent_find(blocks) != blocks.end()) __builtin_trap();
+  if (ReadStreams(streams, &transaction) != contents) __builtin_trap();
   for (const int32_t id : {0, 99, 100, 120, 139, 200})
     Try([&] { TnxBlockAccess(table.access, id).DirtyHeader(transaction); });
   Try([&] { (void)streams.DeleteNamedStream(transaction, "DICT"); });
