@@ -7,6 +7,7 @@
 #include <span>
 #include <string>
 
+#include "engine/base/dictionary/storage_descriptors.h"
 #include "engine/base/function_ref.h"
 #include "engine/storage/block_types.h"
 #include "engine/storage/encryption_engine.h"
@@ -48,7 +49,7 @@ class TnxBaseFile final : private TnxFlushRequest {
     TnxBlockSize block_size = TnxBlockSize::nxbs4k;
     int32_t version = 30000;  // of the engine
     std::string encryption_engine{};
-    std::string stream_engine{};
+    std::string stream_engine{kDefaultEngine};
   };
   using Passwords = TnxBaseEncryptionEngine::Passwords;
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "engine/base/locale.h"
+#include "engine/storage/base_file.h"
 
 namespace nx {
 namespace {
@@ -36,7 +37,9 @@ TnxSimpleStreamEngine::TnxSimpleStreamEngine(const TnxBaseStreamDescriptor& desc
 TnxSimpleStreamEngine::TnxSimpleStreamEngine(TnxBlockAccess& file)
     : TnxBaseSubEngine(0, file.TableVersion()),
       file_(file),
-      header_section_(file.FindHeaderSection(nullptr, "Stream", kHeaderSectionSize)) {}
+      header_section_(file.FindHeaderSection(nullptr, "Stream", kHeaderSectionSize)) {
+  CheckDefaultEngine<EnxseStreamEngineExcpetion>("stream", file.File().StreamEngineName());
+}
 
 ErrorCode TnxSimpleStreamEngine::ReadNamedStream(const TnxBaseTransaction* transaction,
                                                  std::string_view name,

@@ -8,6 +8,7 @@
 
 #include "engine/base/dictionary/data_dictionary.h"
 #include "engine/base/error_testing.h"
+#include "engine/storage/file_system_testing.h"
 #include "engine/storage/storage_testing.h"
 
 namespace nx {
@@ -111,6 +112,19 @@ TEST_F(StreamEngineTest, RefusesNamesThatCantBeStored) {
   for (const std::string& name : {std::string(256, 'x'), std::string("日本")})
     EXPECT_EQ(CodeOf([&] { Write(name, {}); }), ErrorCode::kInvalidName) << name;
   Write(std::string(255, 'x'), {});
+}
+
+TEST(StreamEngineNameTest, AFileMayNameAnEngineThatNobodyHas) {
+  const RecordingFileSystem system(Disk{{"/db/", {}}});
+  TnxBufferManager manager("/tmp");
+  TestTable table(manager, "/db/t.nx1", {.stream_engine = "Other"});
+  const BlockScope scope;
+  TestTransaction transaction(manager);
+  const TnxDataDictionary dictionary;
+  TnxSimpleStreamEngine(*dictionary.StreamDescriptor(), table.access, transaction);
+  transaction.Commit();
+  EXPECT_EQ(CodeOf([&] { TnxSimpleStreamEngine{table.access}; }),
+            ErrorCode::kSubEngineNotSupported);
 }
 
 TEST_F(StreamEngineTest, DamagedChainsThrow) {
