@@ -142,11 +142,6 @@ void TnxBaseFile::MakeBlocks(const TableHeader& header) {
                   header.used_blocks - std::min(header.used_blocks, physical_blocks_));
 }
 
-void TnxBaseFile::ChangePassword(TnxBaseTransaction& transaction, std::string_view new_password) {
-  const MutableBytes block{blocks_->DirtyBlock(transaction, 0, 0), blocks_->Format().Size()};
-  engine_->ChangePassword(EncryptionArea(block), new_password);
-}
-
 void TnxBaseFile::SetGrowth(uint32_t initial_size, uint32_t grow_size) {
   settings_.initial_size = initial_size;
   settings_.grow_size = grow_size;

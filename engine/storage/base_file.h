@@ -74,7 +74,6 @@ class TnxBaseFile final : private TnxFlushRequest {
   [[nodiscard]] FileBlocks& Blocks() { return *blocks_; }
   // None for a file that isn't encrypted.
   [[nodiscard]] TnxBaseEncryptionEngine* EncryptionEngine() const { return engine_.get(); }
-  void ChangePassword(TnxBaseTransaction& transaction, std::string_view new_password);
 
   [[nodiscard]] TnxBaseTransactionMgr* Transactions() const { return settings_.transactions; }
   [[nodiscard]] const std::string& Name() const { return name_; }

@@ -85,6 +85,28 @@ uint16_t TnxBlockAccess::AddHeaderSection(TnxBaseTransaction& transaction, std::
   return *found;
 }
 
+TnxLSN TnxBlockAccess::CurrentLSN(const TnxBaseTransaction* transaction) const {
+  return Load<TnxLSN>(Header(transaction), block_header::kLsn);
+}
+
+uint32_t TnxBlockAccess::AvailableBlocks(const TnxBaseTransaction* transaction) const {
+  return Load<uint32_t>(GetBlock(transaction, 0, 0), table_header::kFreeCount);
+}
+
+void TnxBlockAccess::ChangePassword(TnxBaseTransaction& transaction,
+                                    std::string_view new_password) {
+  const auto refuse = [](const char* reason) {
+    throw EnxServerException(ErrorCode::kNotSupported, reason);
+  };
+  if (main_ != nullptr) refuse("ChangePassword is only allowed for the root table");
+  if (file_.EncryptionEngine() == nullptr)
+    refuse("ChangePassword is only supported for tables with an encryption engine");
+  if (file_.HeaderSignature() == table_header::kFormat1)
+    refuse("ChangePassword not supported by Tnx1xFileHeaderAccess");
+  const MutableBytes header{file_.Blocks().DirtyBlock(transaction, 0, 0), UsableBlockSize()};
+  file_.EncryptionEngine()->ChangePassword(EncryptionArea(header), new_password);
+}
+
 uint32_t TnxBlockAccess::UsableBlockSize() const { return file_.Blocks().Format().usable; }
 std::string TnxBlockAccess::FileName() const { return file_.FileName(); }
 int32_t TnxBlockAccess::TableVersion() const { return file_.Version(); }

@@ -68,6 +68,13 @@ class TnxBlockAccess {
   uint16_t AddHeaderSection(TnxBaseTransaction& transaction, std::string_view name, uint8_t size,
                             bool reuse = false);
 
+  // The transaction that last changed the header block.
+  [[nodiscard]] TnxLSN CurrentLSN(const TnxBaseTransaction* transaction) const;
+  // Of the free blocks those that block 0 lists itself.
+  [[nodiscard]] uint32_t AvailableBlocks(const TnxBaseTransaction* transaction) const;
+  // Only for the main table of an encrypted file; throws kNotSupported for any other.
+  void ChangePassword(TnxBaseTransaction& transaction, std::string_view new_password);
+
   [[nodiscard]] uint32_t UsableBlockSize() const;
   // For messages.
   [[nodiscard]] std::string FileName() const;

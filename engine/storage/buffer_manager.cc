@@ -73,6 +73,13 @@ TnxBaseTempStorage::Statistics TnxBufferManager::GetStats() const {
   return lines;
 }
 
+TnxBaseTempStorage::Statistics TnxBufferManager::GetStatsStatic() {
+  TnxBaseTempStorage::Statistics lines = TnxBufferManager("").GetStats();
+  for (auto& [caption, value] : lines)
+    if (value != "No") value = value.ends_with(" kbyte") ? "0 kbyte" : "0";
+  return lines;
+}
+
 void TnxBufferManager::RaiseCurrentLSN(TnxLSN lsn) {
   TnxLSN current = lsn_;
   while (current < lsn && !lsn_.compare_exchange_weak(current, lsn)) {

@@ -63,8 +63,9 @@ class TnxBufferManager {
 
   [[nodiscard]] BlockCache& Cache() { return cache_; }
 
-  // Captions with their values, as the server shows them.
+  // Captions with their values, as the server shows them; the second ones while it doesn't run.
   [[nodiscard]] TnxBaseTempStorage::Statistics GetStats() const;
+  [[nodiscard]] static TnxBaseTempStorage::Statistics GetStatsStatic();
 
   struct Counters {
     std::atomic<uint64_t> committed = 0;
