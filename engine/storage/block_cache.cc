@@ -21,7 +21,10 @@ constexpr int kMostTurns = 1000;
 BlockCache::BlockCache(std::unique_ptr<TnxBaseTempStorage> temp_storage)
     : temp_storage_(std::move(temp_storage)) {}
 
-BlockCache::~BlockCache() = default;
+BlockCache::~BlockCache() {
+  for (const Retired& retired : retired_)
+    if (retired.block != nullptr) memory_.Free(retired.block);
+}
 
 void BlockCache::SetTempStorage(std::unique_ptr<TnxBaseTempStorage> temp_storage) {
   const std::lock_guard lock(replacement_mutex_);

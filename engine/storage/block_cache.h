@@ -104,7 +104,8 @@ class BlockCache {
 
   // Not cleared. Makes room first when the budget is used up.
   std::byte* Allocate(TnxBlockSize size);
-  // Allocate does it as well, but spares itself the search for a while after one that found little.
+  // For callers without a lock of the cache. Allocate does it as well, but spares itself the search
+  // for a while after one that found little.
   void MakeRoom();
   // For memory that no other thread can have seen.
   void Free(std::byte* bytes, TnxBlockSize size);

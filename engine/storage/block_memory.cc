@@ -2,6 +2,7 @@
 
 #include <sys/mman.h>
 
+#include <cassert>
 #include <new>
 
 #if defined(__SANITIZE_ADDRESS__)
@@ -38,6 +39,11 @@ void* MapPiece() {
   return begin + before;
 }
 
+void UnmapPiece(void* piece) {
+  ASAN_UNPOISON_MEMORY_REGION(piece, kPieceSize);
+  munmap(piece, kPieceSize);
+}
+
 }  // namespace
 
 // Stands at the beginning of its own memory.
@@ -61,9 +67,11 @@ struct alignas(kCacheLine) BlockMemory::Piece {
 BlockMemory::BlockMemory() { empty_.reserve(kMostEmpty); }
 
 BlockMemory::~BlockMemory() {
-  for (const auto& pieces : with_room_)
-    for (Piece* const piece : pieces) munmap(piece, kPieceSize);
-  for (Piece* const piece : empty_) munmap(piece, kPieceSize);
+  for (size_t size = 0; size < with_room_.size(); ++size) {
+    assert(with_room_[size].size() == pieces_[size]);  // else a block wasn't given back
+    for (Piece* const piece : with_room_[size]) UnmapPiece(piece);
+  }
+  for (Piece* const piece : empty_) UnmapPiece(piece);
 }
 
 std::byte* BlockMemory::Allocate(TnxBlockSize size) {
@@ -122,8 +130,7 @@ void BlockMemory::GivePiece(Piece& piece) {
   if (empty_.size() < kMostEmpty) {
     empty_.push_back(&piece);
   } else {
-    ASAN_UNPOISON_MEMORY_REGION(&piece, kPieceSize);
-    munmap(&piece, kPieceSize);
+    UnmapPiece(&piece);
   }
 }
 

@@ -21,39 +21,22 @@ constexpr int32_t kOwner = 7;
 class Numbers {
  public:
   Numbers(TnxBufferManager& manager, const std::string& name, TnxFileAttributes attributes)
-      : manager_(manager) {
-    if ((attributes & nxfaTemporary) == 0) {
-      table_ = std::make_unique<TestTable>(manager, name);
-      access_ = &table_->access;
-      return;
-    }
-    file_ = std::make_unique<TnxBaseFile>(manager, name,
-                                          TnxBaseFile::Settings{.attributes = attributes});
-    file_access_ = std::make_unique<TnxBlockAccess>(*file_);
-    access_ = file_access_.get();
-    TestTransaction transaction(manager);
-    file_->AddHeader(transaction, {}, table_header::kFormat2);
-    transaction.Commit();
-  }
+      : table_(manager, name, {.attributes = attributes}) {}
 
   void Add(TestTransaction& transaction, uint32_t count, uint32_t value) {
     for (uint32_t i = 0; i < count; ++i)
-      Store<uint32_t>(access_->GetNewBlock(transaction, kOwner, kSignature).bytes, 100, value);
+      Store<uint32_t>(Access().GetNewBlock(transaction, kOwner, kSignature).bytes, 100, value);
   }
   void Set(TestTransaction& transaction, TnxBlockNumber number, uint32_t value) {
-    Store<uint32_t>(access_->DirtyBlock(transaction, number, kOwner), 100, value);
+    Store<uint32_t>(Access().DirtyBlock(transaction, number, kOwner), 100, value);
   }
   uint32_t Get(const TnxBaseTransaction* transaction, TnxBlockNumber number) {
-    return Load<uint32_t>(access_->GetBlock(transaction, number, kOwner), 100);
+    return Load<uint32_t>(Access().GetBlock(transaction, number, kOwner), 100);
   }
-  TnxBlockAccess& Access() { return *access_; }
+  TnxBlockAccess& Access() { return table_.access; }
 
  private:
-  TnxBufferManager& manager_;
-  std::unique_ptr<TestTable> table_;
-  std::unique_ptr<TnxBaseFile> file_;
-  std::unique_ptr<TnxBlockAccess> file_access_;
-  TnxBlockAccess* access_;
+  TestTable table_;
 };
 
 class FileBlocksTest : public testing::TestWithParam<TnxFileAttributes> {
