@@ -224,7 +224,6 @@ TEST_F(DictionaryStreamTest, EverythingSurvivesTheWayToAPeerAndBack) {
             "TnxSqlFilterDescriptor");
 }
 
-// What an old form can't say is refused, not left out.
 // The null flags move when the first version is brought up to date, in nested tables too.
 TEST_F(DictionaryStreamTest, FirstVersionIsBroughtUpToDate) {
   TnxDataDictionary dictionary;
@@ -244,6 +243,7 @@ TEST_F(DictionaryStreamTest, FirstVersionIsBroughtUpToDate) {
   EXPECT_TRUE(copy.IsEqual(dictionary));
 }
 
+// What an old form can't say is refused, not left out.
 TEST_F(DictionaryStreamTest, OldPeersAreRefusedWhatTheyCannotRead) {
   using Change = void (*)(TnxDataDictionary&);
   const auto key = [](TnxDataDictionary& d) -> TnxCompKeyDescriptor& {
