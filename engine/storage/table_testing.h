@@ -1,6 +1,7 @@
 #pragma once
 
 #include <memory>
+#include <ostream>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -23,6 +24,12 @@ class DescribedTable {
     std::string_view blobs = "nx1xDefault";
     std::vector<FieldSetup> fields = {{TnxFieldType::nxtInt32}};
     TnxBlockSize block_size = TnxBlockSize::nxbs4k;
+
+    // Names tests that take settings as their parameter.
+    friend std::ostream& operator<<(std::ostream& stream, const Settings& settings) {
+      return stream << settings.records << ' ' << settings.compression << ' ' << settings.blobs
+                    << ' ' << BlockSizeBytes(settings.block_size);
+    }
   };
   explicit DescribedTable(const Settings& settings);
 
