@@ -4,6 +4,7 @@
 #include <map>
 #include <random>
 
+#include "engine/storage/file_system_testing.h"
 #include "engine/storage/table_testing.h"
 
 namespace nx {
@@ -211,7 +212,10 @@ TEST_P(TableModelTest, HoldsWhatAPlainMapHolds) {
   const int steps = asked == nullptr ? 4000 : std::atoi(asked);
   for (uint32_t seed = 1; seed <= 3; ++seed) {
     SCOPED_TRACE(seed);
-    Model model(GetParam(), seed);
+    const TestFolder folder;
+    DescribedTable::Settings settings = GetParam();
+    settings.path = folder / "t.nx1";
+    Model model(settings, seed);
     for (int step = 0; step < steps && !HasFatalFailure(); ++step) model.Step();
   }
 }

@@ -122,6 +122,8 @@ class TnxVariableRecordEngine final : public ChainedRecordEngine<TnxVariableReco
   }
 
   MutableBytes DirtyRecord(TnxBaseTransaction& transaction, RefNr ref);
+  Bytes MovedContent(const TnxBaseTransaction* transaction, Bytes forwarder) const;
+  void FreeMovedContent(TnxBaseTransaction& transaction, Bytes segment);
   const std::byte* Read(const TnxBaseTransaction* transaction, Bytes segment,
                         std::byte* buffer) const;
   const std::byte* Decode(Bytes segment, std::byte* buffer) const;
@@ -190,6 +192,7 @@ Bytes TnxVariableRecordEngine::Encode(const std::byte* record) {
 
 // The record in place or in the buffer; null when it isn't whole.
 const std::byte* TnxVariableRecordEngine::Decode(Bytes segment, std::byte* buffer) const {
+  if (segment.size() < kForwarderSize) return nullptr;
   Bytes content = segment.subspan(1);
   if (Has(segment, kRaw)) return content.size() >= RecordLength() ? content.data() : nullptr;
   if (!compressed_) return nullptr;
@@ -199,14 +202,24 @@ const std::byte* TnxVariableRecordEngine::Decode(Bytes segment, std::byte* buffe
   return DecompressRecord(layout_, content, buffer) ? buffer : nullptr;
 }
 
+// Never another forwarder: when a moved content changes, it is written anew.
+Bytes TnxVariableRecordEngine::MovedContent(const TnxBaseTransaction* transaction,
+                                            Bytes forwarder) const {
+  const Bytes moved = heap_.GetSegment(transaction, ForwardedTo(forwarder));
+  if (!Has(moved, kMoved) || Has(moved, kForwarder))
+    throw EnxVariableRecordEngineException(ErrorCode::kInvalidRecordReference);
+  return moved;
+}
+
+void TnxVariableRecordEngine::FreeMovedContent(TnxBaseTransaction& transaction, Bytes segment) {
+  if (!Has(segment, kForwarder)) return;
+  MovedContent(&transaction, segment);
+  heap_.FreeSegment(transaction, ForwardedTo(segment));
+}
+
 const std::byte* TnxVariableRecordEngine::Read(const TnxBaseTransaction* transaction, Bytes segment,
                                                std::byte* buffer) const {
-  if (Has(segment, kForwarder)) {
-    // Only once: when a moved content changes, it is written anew.
-    segment = heap_.GetSegment(transaction, ForwardedTo(segment));
-    if (!Has(segment, kMoved) || Has(segment, kForwarder))
-      throw EnxVariableRecordEngineException(ErrorCode::kInvalidRecordReference);
-  }
+  if (Has(segment, kForwarder)) segment = MovedContent(transaction, segment);
   if (const std::byte* record = Decode(segment, buffer)) return record;
   if (!compressed_ && !Has(segment, kRaw))
     throw EnxVariableRecordEngineException(
@@ -238,8 +251,7 @@ RefNr TnxVariableRecordEngine::AddRecord(TnxBaseTransaction& transaction, const 
 }
 
 void TnxVariableRecordEngine::DeleteRecord(TnxBaseTransaction& transaction, RefNr ref) {
-  const Bytes segment = DirtyRecord(transaction, ref);
-  if (Has(segment, kForwarder)) heap_.FreeSegment(transaction, ForwardedTo(segment));
+  FreeMovedContent(transaction, DirtyRecord(transaction, ref));
   heap_.FreeSegment(transaction, ref);
   Add<uint32_t>(DirtySection(transaction), record_header::kRecordCount, -1);
 }
@@ -251,7 +263,7 @@ void TnxVariableRecordEngine::UpdateRecord(TnxBaseTransaction& transaction, RefN
     const std::byte* found = Read(&transaction, old, old_record);
     if (found != old_record) std::copy_n(found, RecordLength(), old_record);
   }
-  if (Has(old, kForwarder)) heap_.FreeSegment(transaction, ForwardedTo(old));
+  FreeMovedContent(transaction, old);
 
   const Bytes encoded = Encode(record);
   const auto size = static_cast<uint32_t>(encoded.size());
