@@ -117,6 +117,24 @@ TEST(SimpleBlobEngineTest, FillsOneBlockAfterTheOther) {
   EXPECT_EQ(table.Add(), 2);  // the second block is free again
 }
 
+// The end of what is written doesn't fit in the stored length any more.
+TEST(SegmentedBlobEngineTest, RefusesToGrowPastFourGigabytes) {
+  SegmentedBlobs table;
+  const RefNr blob = table.Add(std::string(5000, 'x'));
+  const TnxNonfragmentingBlockHeapEngine segments(table.File().UsableBlockSize(), 16);
+  const MutableBytes root = segments.GetSegment(
+      table.File().DirtyBlock(table.Transaction(), RefBlock(blob), 0), RefPlace(blob));
+  Store<uint32_t>(root, 21, UINT32_MAX);  // where the second piece ends
+  EXPECT_EQ(CodeOf([&] { table.Write(blob, UINT32_MAX, "y"); }), ErrorCode::kBlobTooLarge);
+}
+
+TEST(SimpleBlobEngineTest, RefusesToGrowPastTwoGigabytes) {
+  Blobs table("nx1xSimple");
+  const RefNr blob = table.Add("x");
+  Store<uint32_t>(table.File().DirtyBlock(table.Transaction(), 1, 0), 21, INT32_MAX);
+  EXPECT_EQ(CodeOf([&] { table.Write(blob, INT32_MAX, "y"); }), ErrorCode::kBlobTooLarge);
+}
+
 class BlobEngineTest : public testing::TestWithParam<std::string_view> {};
 
 TEST_P(BlobEngineTest, RefusesPlacesBehindTheEnd) {

@@ -185,6 +185,19 @@ TEST(VariableRecordEngineTest, ListsTheDataBlocksThatHaveRoom) {
   EXPECT_EQ(table.Add(6), MakeRef(last, 2));
 }
 
+TEST(VariableRecordEngineTest, ABlockWithLessRoomThanListedIsPassedOver) {
+  VariableRecords table("Null", {{nxtByteArray, 1496}});  // two in a block, which stays listed
+  table.Add(1);
+  const RefNr second = table.Add(2);
+  const auto management = static_cast<TnxBlockNumber>(table.Section(24)[6]);
+  Store<uint16_t>(table.File().DirtyBlock(table.Transaction(), management, 0), 26, 4000);
+  table.Commit();
+  table.Reopen();
+  const RefNr third = table.Add(3);
+  EXPECT_NE(RefBlock(third), RefBlock(second));
+  EXPECT_EQ(table.Read(third), 3);
+}
+
 // Whatever finds records by their order, against the plain list of them.
 class RecordOrderTest : public testing::TestWithParam<std::string_view> {};
 
