@@ -82,21 +82,7 @@ void ReadValues(TnxReader& reader, Container& container, int depth) {
   reader.ReadListEnd();
 }
 
-std::string ToText(const Variant& value) {
-  if (value.IsNull()) return "NULL";
-  if (value.IsEmpty()) return "EMPTY";
-  try {
-    const std::string text = ToUtf8(value.ToText());
-    if (value.GetKind() != Variant::Kind::kText && value.GetKind() != Variant::Kind::kAnsiText)
-      return text;
-    std::string quoted = "'";
-    for (const char c : text) quoted.append(c == '\'' ? 2 : 1, c);
-    return quoted + '\'';
-  } catch (const std::exception& e) {
-    return fmt::format("[Error: {}]", e.what());
-  }
-}
-
+std::string ToText(const Variant& value) { return nxVariantToMessage(value); }
 std::string ToText(const std::string& value) { return value; }
 std::string ToText(int64_t value) { return std::to_string(value); }
 std::string ToText(bool value) { return value ? "True" : "False"; }

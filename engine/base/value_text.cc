@@ -253,6 +253,21 @@ std::u16string nxVariantToStr(const Variant& value, const FormatSettings& settin
   throw EnxBaseException("An array or object has no text form");
 }
 
+std::string nxVariantToMessage(const Variant& value) {
+  if (value.IsNull()) return "NULL";
+  if (value.IsEmpty()) return "EMPTY";
+  try {
+    const std::string text = ToUtf8(value.ToText());
+    if (value.GetKind() != Variant::Kind::kText && value.GetKind() != Variant::Kind::kAnsiText)
+      return text;
+    std::string quoted = "'";
+    for (const char c : text) quoted.append(c == '\'' ? 2 : 1, c);
+    return quoted + '\'';
+  } catch (const std::exception& e) {
+    return fmt::format("[Error: {}]", e.what());
+  }
+}
+
 std::string nxFormatThousands(int64_t value) {
   const LocaleId region = GetProcessSettings().regional_locale;
   const char16_t separator = nxLocaleFormatSettings(region).thousand_separator;

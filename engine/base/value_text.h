@@ -22,6 +22,10 @@ std::u16string nxDateTimeToStr(VariantDate date, const FormatSettings& settings)
 // The value in the form that fits its kind; empty for null and empty variants.
 std::u16string nxVariantToStr(const Variant& value, const FormatSettings& settings);
 
+// A value as messages and logs show it: text in single quotes, NULL, EMPTY, or why it can't be
+// shown.
+std::string nxVariantToMessage(const Variant& value);
+
 // A whole number with separators between its thousands, as the server's region writes it.
 std::string nxFormatThousands(int64_t value);
 

@@ -7,6 +7,7 @@
 #include "engine/base/dictionary/fields_descriptor.h"
 #include "engine/base/dictionary/filter_engine.h"
 #include "engine/base/dictionary/key_descriptor.h"
+#include "engine/base/value_text.h"
 
 namespace nx {
 namespace {
@@ -16,20 +17,6 @@ const TnxBaseKeyEngine::Class& FindClass(const TnxBaseKeyDescriptor& descriptor)
   if (const auto* found = TnxBaseKeyEngine::Classes().Find(name)) return *found;
   throw EnxBaseKeyEngineException(ErrorCode::kSubEngineNotSupported,
                                   fmt::format("Unknown Key engine: \"{}\"", name));
-}
-
-std::string ValueAsString(const Variant& value) {
-  if (value.IsNull()) return "NULL";
-  if (value.IsEmpty()) return "EMPTY";
-  try {
-    const std::string text = ToUtf8(value.ToText());
-    if (value.GetKind() != Variant::Kind::kText) return text;
-    std::string quoted = "'";
-    for (const char c : text) quoted.append(c == '\'' ? 2 : 1, c);
-    return quoted + "'";
-  } catch (const EnxBaseException& e) {
-    return fmt::format("[Error: {}]", e.what());
-  }
 }
 
 }  // namespace
@@ -84,10 +71,10 @@ int32_t TnxBaseKeyEngine::GetFieldForFilter(int32_t number, std::string_view nam
 std::string TnxBaseKeyEngine::KeyAsString(const std::byte* key) const {
   try {
     const Variant value = KeyAsVariant(key, -1);
-    if (value.GetKind() != Variant::Kind::kArray) return ValueAsString(value);
+    if (value.GetKind() != Variant::Kind::kArray) return nxVariantToMessage(value);
     std::string text;
     for (const Variant& element : value.Elements())
-      text += (text.empty() ? "" : ", ") + ValueAsString(element);
+      text += (text.empty() ? "" : ", ") + nxVariantToMessage(element);
     return text;
   } catch (const EnxBaseException&) {
     return {};
