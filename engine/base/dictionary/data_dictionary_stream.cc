@@ -206,7 +206,7 @@ void TnxDataDictionary::ReadOldForm(TnxReader& reader) {
   indices.SetDefaultIndex(reader.ReadInteger());
   if (indices.IndexCount() == 0) RemoveIndicesDescriptor();
 
-  FieldsDescriptor().CheckLengths(reader, Version() >= 2);
+  FieldsDescriptor().LoadLengths(reader, Version() >= 2);
   ReadKnownIdent<Exception>(reader, "CustomDescriptor");
   CustomDescsDescriptor().LoadCustoms(reader);
 }

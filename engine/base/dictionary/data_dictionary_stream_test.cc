@@ -84,6 +84,10 @@ Stream Written(const TnxDataDictionary& dictionary, int32_t peer) {
   return {reinterpret_cast<const char*>(bytes.data()), bytes.size()};
 }
 
+Stream Replaced(Stream stream, const Stream& from, const Stream& to) {
+  return stream.replace(stream.find(from), from.size(), to);
+}
+
 TnxMemoryStream StreamOf(const Stream& bytes) {
   TnxMemoryStream stream;
   stream.Write(std::as_bytes(std::span(bytes)));
@@ -243,6 +247,17 @@ TEST_F(DictionaryStreamTest, FirstVersionIsBroughtUpToDate) {
   EXPECT_TRUE(copy.IsEqual(dictionary));
 }
 
+TEST_F(DictionaryStreamTest, StoredTablesKeepNullFlagsWithoutPadding) {
+  Stream stream = Replaced(NewForm(4), Str("nxtAutoInc") + Int(10), Str("nxtBoolean") + Int(0));
+  stream = Replaced(stream, Int(0) + Int(4) + kFalse, Int(0) + Int(1) + kFalse);
+  stream = Replaced(stream, Int(4) + Int(4) + kFalse, Int(1) + Int(1) + kFalse);
+  TnxDataDictionary dictionary;
+  Read(dictionary, stream);
+  EXPECT_EQ(dictionary.FieldsDescriptor().Layout().null_flags, 1u);
+  EXPECT_EQ(dictionary.FieldsDescriptor().RecordLength(), 5u);
+  EXPECT_EQ(Written(dictionary, nxEngineVersion), stream);
+}
+
 // What an old form can't say is refused, not left out.
 TEST_F(DictionaryStreamTest, OldPeersAreRefusedWhatTheyCannotRead) {
   using Change = void (*)(TnxDataDictionary&);
@@ -294,8 +309,7 @@ TEST_F(DictionaryStreamTest, OldPeersAreRefusedWhatTheyCannotRead) {
 
 TEST_F(DictionaryStreamTest, DamageIsRefusedAndLeavesAnEmptyTable) {
   const auto replaced = [](const Stream& from, const Stream& to) {
-    Stream stream = NewForm(4);
-    return stream.replace(stream.find(from), from.size(), to);
+    return Replaced(NewForm(4), from, to);
   };
   const struct {
     Stream stream;

@@ -83,6 +83,7 @@ void TnxFieldsDescriptor::UpdateOffsets(int32_t from) {
     offset += fields_[number].length_;
   }
   fields_length_ = offset;
+  padded_ = true;
 }
 
 std::optional<int32_t> TnxFieldsDescriptor::FindType(TnxFieldType type) const {
@@ -116,12 +117,14 @@ RecordLayout TnxFieldsDescriptor::Layout() const {
 }
 
 uint32_t TnxFieldsDescriptor::LogicalRecordLength() const {
-  return dictionary_->version == 1 ? fields_length_
-                                   : static_cast<uint32_t>(RoundedToWords(fields_length_));
+  const bool padded = padded_ && dictionary_->version > 1;
+  return padded ? static_cast<uint32_t>(RoundedToWords(fields_length_)) : fields_length_;
 }
 
 uint32_t TnxFieldsDescriptor::RecordLength() const {
-  return static_cast<uint32_t>(RoundedToWords(fields_length_) + NullFlagBytes(FieldCount()));
+  const int64_t null_flags =
+      dictionary_->version > 1 ? LogicalRecordLength() : RoundedToWords(fields_length_);
+  return static_cast<uint32_t>(null_flags + NullFlagBytes(FieldCount()));
 }
 
 void TnxFieldsDescriptor::InitRecord(std::byte* record) const {
@@ -228,7 +231,7 @@ void TnxFieldsDescriptor::LoadFromReader(TnxReader& reader) {
   TnxDictionaryItem::LoadFromReader(reader);
   const int32_t version = ReadPartVersion<Exception>(reader, 2);
   LoadFields(reader);
-  CheckLengths(reader, true);
+  LoadLengths(reader, true);
   if (version >= 2 && reader.ReadBoolean()) {
     TnxFieldValidationsDescriptor::SkipClassName(reader);
     AddValidations().LoadFromReader(reader);
@@ -270,15 +273,17 @@ void TnxFieldsDescriptor::SaveLengths(TnxWriter& writer, bool with_null_flags) c
   if (with_null_flags) writer.WriteInteger(LogicalRecordLength());
 }
 
-void TnxFieldsDescriptor::CheckLengths(TnxReader& reader, bool with_null_flags) const {
-  const auto check = [&](std::string_view what, int64_t expected) {
-    const int64_t found = reader.ReadInteger();
+void TnxFieldsDescriptor::LoadLengths(TnxReader& reader, bool with_null_flags) {
+  const auto check = [](std::string_view what, int64_t expected, int64_t found) {
     if (expected == found) return;
     throw Exception(ErrorCode::kInvalidRecordStructure,
                     fmt::format("{} is wrong. Expected {} found {}.", what, expected, found));
   };
-  check("fsdLogRecLen", fields_length_);
-  if (with_null_flags) check("fsdLogRecLenAlign", LogicalRecordLength());
+  check("fsdLogRecLen", fields_length_, reader.ReadInteger());
+  if (!with_null_flags) return;
+  const int64_t null_flags = reader.ReadInteger();
+  padded_ = null_flags != fields_length_;
+  check("fsdLogRecLenAlign", LogicalRecordLength(), null_flags);
 }
 
 void TnxFieldsDescriptor::ActivateCache() {

@@ -121,7 +121,7 @@ class TnxFieldsDescriptor final : public TnxDictionaryItem, public InxFieldsSour
   // The length of all fields and, from dictionary version 2 on, where the null flags begin. Both
   // follow from the fields; others are refused.
   void SaveLengths(TnxWriter& writer, bool with_null_flags) const;
-  void CheckLengths(TnxReader& reader, bool with_null_flags) const;
+  void LoadLengths(TnxReader& reader, bool with_null_flags);
 
   // Throws kRecordTooLong for records that a number can't measure.
   void CheckRecordLength(int64_t fields_length) const;
@@ -131,6 +131,9 @@ class TnxFieldsDescriptor final : public TnxDictionaryItem, public InxFieldsSour
   ItemList<TnxFieldDescriptor> fields_;
   std::unique_ptr<TnxFieldsValidationsDescriptor> validations_;
   uint32_t fields_length_ = 0;
+  // False for stored tables that have no padding although their dictionary isn't of version 1: some
+  // were nested into one that was, and stayed as they were when it was brought up to date.
+  bool padded_ = true;
   // Field numbers in the order of the names, ignoring case; empty until the dictionary is
   // read-only.
   std::vector<int32_t> by_name_;
