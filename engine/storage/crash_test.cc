@@ -26,12 +26,25 @@ size_t Pick(Random& random, size_t count) { return random() % count; }
 // count.
 using State = std::vector<std::vector<std::byte>>;
 
+struct Shape {
+  explicit Shape(Random& random)
+      : tables(1 + Pick(random, 3)), little_memory(Pick(random, 2) == 0) {}
+
+  size_t tables;
+  // Changed blocks leave memory before the commit, some of them for their place in the table.
+  bool little_memory;
+};
+
 // An engine from its start to its end, with a few tables.
 class Engine {
  public:
-  explicit Engine(size_t tables) {
+  explicit Engine(const Shape& shape) {
+    if (shape.little_memory) {
+      manager_.SetTempStoreSize(1);
+      manager_.Cache().SetBudget(16 * 4096);
+    }
     for (const char* folder : kFolders) Tnx1xJournalEngine::Check(folder);
-    for (size_t i = 0; i < tables; ++i)
+    for (size_t i = 0; i < shape.tables; ++i)
       tables_.push_back(std::make_unique<TestTable>(
           manager_, fmt::format("{}t{}.nx1", kFolders[i / 2], i),
           TnxBaseFile::Settings{.transactions = &transactions_[i / 2]}));
@@ -54,10 +67,10 @@ class Engine {
 
   // Changes some blocks of some tables, on several levels, and commits.
   void RunTransaction(Random& random, bool fail_safe = true) {
-    const BlockScope scope;
+    BlockScope scope;
     TestTransaction transaction(manager_, {.fail_safe = fail_safe});
     const size_t tables = 1 + Pick(random, tables_.size());
-    for (size_t i = 1 + Pick(random, 12); i > 0; --i) {
+    for (size_t i = 1 + Pick(random, 12); i > 0; --i, scope.Renew()) {
       const size_t action = Pick(random, 10);
       if (action == 0) {
         transaction.StartNested();
@@ -92,8 +105,8 @@ class Engine {
     });
     const size_t action = Pick(random, 8);
     if (blocks.empty() || action < 3) {
-      const auto block = access.GetNewBlock(transaction, kOwner, kSignature);
-      Fill(random, block.bytes);
+      for (size_t i = action == 0 ? Pick(random, 6) : 1; i > 0; --i)
+        Fill(random, access.GetNewBlock(transaction, kOwner, kSignature).bytes);
     } else if (action < 6) {
       Fill(random, access.DirtyBlock(transaction, blocks[Pick(random, blocks.size())], kOwner));
     } else {
@@ -116,9 +129,9 @@ class Engine {
   std::vector<std::unique_ptr<TestTable>> tables_;
 };
 
-Disk NewTables(size_t tables) {
-  RecordingFileSystem system({{kFolders[0], {}}, {kFolders[1], {}}});
-  { const Engine engine(tables); }
+Disk NewTables(const Shape& shape) {
+  RecordingFileSystem system({{kFolders[0], {}}, {kFolders[1], {}}, {"/tmp/", {}}});
+  { const Engine engine(shape); }
   return system.Now();
 }
 
@@ -144,6 +157,8 @@ struct Commit {
 
 class CrashTest : public testing::TestWithParam<const char*> {
  protected:
+  CrashTest() { Tnx1xJournalEngine::SetJournalEngineClass(GetParam()); }
+
   // Each seed makes other tables, transactions and accidents.
   template <typename Prove>
   static void ForEachSeed(uint64_t count, Prove prove) {
@@ -161,13 +176,12 @@ class CrashTest : public testing::TestWithParam<const char*> {
 };
 
 TEST_P(CrashTest, EveryPowerCutLeavesWholeCommits) {
-  Tnx1xJournalEngine::SetJournalEngineClass(GetParam());
-  ForEachSeed(20, [](Random random) {
-    const size_t tables = 1 + Pick(random, 3);
-    RecordingFileSystem system(NewTables(tables));
+  ForEachSeed(12, [](Random random) {
+    const Shape shape(random);
+    RecordingFileSystem system(NewTables(shape));
     std::vector<Commit> commits;
     {
-      Engine engine(tables);
+      Engine engine(shape);
       for (int i = 0; i < 3; ++i) commits.emplace_back(system, engine, random);
     }
     for (size_t first_cut = 0; first_cut <= system.Steps(); ++first_cut) {
@@ -181,7 +195,7 @@ TEST_P(CrashTest, EveryPowerCutLeavesWholeCommits) {
         for (int restart = 0; restart < 3; ++restart) {
           RecordingFileSystem next(std::move(disk));
           {
-            Engine engine(tables);
+            Engine engine(shape);
             ASSERT_TRUE(commit->Allows(cut, engine.Read()))
                 << "cut at " << cut << " of " << commit->begin << ".." << commit->end << ", "
                 << static_cast<int>(unsynced) << ", restart " << restart;
@@ -198,20 +212,14 @@ TEST_P(CrashTest, EveryPowerCutLeavesWholeCommits) {
 // One step of a commit fails, or all from there on. The error arrives, memory and disk agree on
 // what was there before, and after a single failure the engine goes on as if nothing had happened.
 TEST_P(CrashTest, FailingStepsLoseNothing) {
-  Tnx1xJournalEngine::SetJournalEngineClass(GetParam());
-  ForEachSeed(20, [](const Random& seeded) {
-    Random first = seeded;
-    const size_t tables = 1 + Pick(first, 3);
-    const Disk disk = NewTables(tables);
-    const auto begin = [&](RecordingFileSystem&, Engine& engine, Random& random) {
-      random = first;
-      engine.RunTransaction(random);
-    };
+  ForEachSeed(20, [](Random random) {
+    const Shape shape(random);
+    const Disk disk = NewTables(shape);
+    const Random first = random;
     const Commit whole = [&] {
       RecordingFileSystem system(disk);
-      Engine engine(tables);
-      Random random;
-      begin(system, engine, random);
+      Engine engine(shape);
+      engine.RunTransaction(random);
       return Commit(system, engine, random);
     }();
     for (size_t step = whole.begin; step < whole.end; ++step) {
@@ -222,20 +230,20 @@ TEST_P(CrashTest, FailingStepsLoseNothing) {
         State last;
         bool succeeded;
         {
-          Engine engine(tables);
-          Random random;
-          begin(system, engine, random);
+          Engine engine(shape);
+          random = first;
+          engine.RunTransaction(random);
           system.FailStep(step, ever_after);
           succeeded = CodeOf([&] { engine.RunTransaction(random); }) == ErrorCode::kSuccess;
           last = engine.Read();
-          ASSERT_EQ(last == (succeeded ? whole.after : whole.before), true);
+          ASSERT_TRUE(last == (succeeded ? whole.after : whole.before));
           if (!ever_after) {
             engine.RunTransaction(random);
             last = engine.Read();
           }
         }
         RecordingFileSystem next(system.CutPower(system.Steps(), Unsynced::kTorn, step));
-        const State found = Engine(tables).Read();
+        const State found = Engine(shape).Read();
         ASSERT_TRUE(found == last || (ever_after && !succeeded && found == whole.after));
       }
     }
@@ -244,10 +252,11 @@ TEST_P(CrashTest, FailingStepsLoseNothing) {
 
 // Commits that nobody waited for are durable with the next one that is, or that one fails.
 TEST_P(CrashTest, DurableCommitsKeepTheOthers) {
-  Tnx1xJournalEngine::SetJournalEngineClass(GetParam());
   ForEachSeed(300, [](Random random) {
-    RecordingFileSystem system(NewTables(1));
-    Engine engine(1);
+    Shape shape(random);
+    shape.tables = 1;
+    RecordingFileSystem system(NewTables(shape));
+    Engine engine(shape);
     system.FailStep(system.Steps() + Pick(random, 60));
     for (int i = 0; i < 8; ++i) {
       const size_t begin = system.Steps();
@@ -257,7 +266,7 @@ TEST_P(CrashTest, DurableCommitsKeepTheOthers) {
       if (!fail_safe || !changed_something || code != ErrorCode::kSuccess) continue;
       const State last = engine.Read();
       RecordingFileSystem next(system.CutPower(system.Steps(), Unsynced::kLost));
-      ASSERT_TRUE(Engine(1).Read() == last) << i;
+      ASSERT_TRUE(Engine(shape).Read() == last) << i;
     }
   });
 }

@@ -141,7 +141,7 @@ void RecordingFileSystem::Step::ApplyTo(State& state) const {
     case kWrite: {
       Content& content = state.files[file];
       content.resize(std::max(content.size(), offset + bytes.size()));
-      std::ranges::copy(bytes, content.begin() + static_cast<ptrdiff_t>(offset));
+      std::copy(bytes.begin(), bytes.end(), content.begin() + static_cast<ptrdiff_t>(offset));
       break;
     }
     case kSize:
