@@ -32,6 +32,11 @@ void BlockCache::SetTempStorage(std::unique_ptr<TnxBaseTempStorage> temp_storage
   temp_storage_ = std::move(temp_storage);
 }
 
+void BlockCache::SetBudget(uint64_t bytes) {
+  budget_ = static_cast<int64_t>(bytes);
+  memory_.SetBudget(bytes);
+}
+
 std::byte* BlockCache::Allocate(TnxBlockSize size) {
   const uint32_t length = BlockSizeBytes(size);
   if (in_use_ + length > std::max(budget_.load(), next_search_.load())) MakeRoom();

@@ -91,9 +91,11 @@ class BlockCache {
   explicit BlockCache(std::unique_ptr<TnxBaseTempStorage> temp_storage);
   ~BlockCache();
 
-  void SetBudget(uint64_t bytes) { budget_ = static_cast<int64_t>(bytes); }
+  void SetBudget(uint64_t bytes);
   [[nodiscard]] uint64_t Budget() const { return static_cast<uint64_t>(budget_.load()); }
   [[nodiscard]] uint64_t InUse() const { return static_cast<uint64_t>(in_use_.load()); }
+  // With what is kept for further blocks.
+  [[nodiscard]] uint64_t Taken() const { return memory_.Taken(); }
   // For the statistics.
   [[nodiscard]] uint64_t Misses() const { return misses_; }
   [[nodiscard]] uint64_t Evictions() const { return evictions_; }

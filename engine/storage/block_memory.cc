@@ -19,8 +19,6 @@ namespace {
 constexpr size_t kPieceSize = size_t{2} << 20;
 constexpr size_t kMostBlocks = kPieceSize / BlockSizeBytes(TnxBlockSize::nxbs4k);
 constexpr size_t kCacheLine = 64;
-// So many empty pieces stay for the next work; the system gets the others back.
-constexpr size_t kMostEmpty = 32;
 
 // Blocks that all began at the same place of a page would drive each other out of the processor's
 // cache.
@@ -64,8 +62,6 @@ struct alignas(kCacheLine) BlockMemory::Piece {
   }
 };
 
-BlockMemory::BlockMemory() { empty_.reserve(kMostEmpty); }
-
 BlockMemory::~BlockMemory() {
   for (size_t size = 0; size < with_room_.size(); ++size) {
     assert(with_room_[size].size() == pieces_[size]);  // else a block wasn't given back
@@ -90,7 +86,9 @@ void BlockMemory::TakePiece(TnxBlockSize size) {
   pieces.reserve(pieces_[static_cast<size_t>(size)] + 1);  // so that Free can't fail
   Piece* piece;
   if (empty_.empty()) {
+    empty_.reserve(taken_ / kPieceSize + 1);
     piece = static_cast<Piece*>(MapPiece());
+    taken_ += kPieceSize;
   } else {
     piece = empty_.back();
     empty_.pop_back();
@@ -127,9 +125,10 @@ void BlockMemory::GivePiece(Piece& piece) {
   pieces[piece.place]->place = piece.place;
   pieces.pop_back();
   --pieces_[static_cast<size_t>(piece.size)];
-  if (empty_.size() < kMostEmpty) {
+  if (taken_ <= budget_) {
     empty_.push_back(&piece);
   } else {
+    taken_ -= kPieceSize;
     UnmapPiece(&piece);
   }
 }

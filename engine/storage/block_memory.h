@@ -1,7 +1,9 @@
 #pragma once
 
 #include <array>
+#include <atomic>
 #include <cstddef>
+#include <cstdint>
 #include <mutex>
 #include <vector>
 
@@ -16,10 +18,14 @@ namespace nx {
 // of it. Any thread may call.
 class BlockMemory {
  public:
-  BlockMemory();
+  BlockMemory() = default;
   ~BlockMemory();
   BlockMemory(const BlockMemory&) = delete;
   BlockMemory& operator=(const BlockMemory&) = delete;
+
+  // As long as no more than this was taken from the system, it all stays for the next work.
+  void SetBudget(uint64_t bytes) { budget_ = bytes; }
+  [[nodiscard]] uint64_t Taken() const { return taken_; }
 
   // Not cleared; begins at a cache line.
   std::byte* Allocate(TnxBlockSize size);
@@ -29,6 +35,9 @@ class BlockMemory {
   struct Piece;
   void TakePiece(TnxBlockSize size);
   void GivePiece(Piece& piece);
+
+  std::atomic<uint64_t> budget_ = 0;
+  std::atomic<uint64_t> taken_ = 0;
 
   std::mutex mutex_;  // guards what follows
   // By block size: how many pieces there are, and those with room for more blocks.

@@ -36,7 +36,7 @@ void TnxBufferManager::SetMaxRAM(uint32_t megabytes) {
 
 uint64_t TnxBufferManager::AvailableRAM() const {
   const uint64_t budget = cache_.Budget();
-  const uint64_t promised = budget - std::min(budget, cache_.InUse()) + kSpareMemory;
+  const uint64_t promised = budget - std::min(budget, cache_.Taken()) + kSpareMemory;
   const uint64_t available = nxGetMemoryStatus().available;
   return available - std::min(available, promised);
 }
