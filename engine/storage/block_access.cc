@@ -13,6 +13,14 @@ Bytes TnxBlockAccess::GetBlock(const TnxBaseTransaction* transaction, TnxBlockNu
   return {file_.Blocks().GetBlock(transaction, number, owner), UsableBlockSize()};
 }
 
+Bytes TnxBlockAccess::FindBlock(const TnxBaseTransaction* transaction, TnxBlockNumber number,
+                                int32_t owner) const {
+  if (!ValidBlock(transaction, number)) return {};
+  const Bytes block = GetBlock(transaction, number, 0);
+  const BlockFormat& format = file_.Blocks().Format();
+  return !format.owners || format.GetID(block.data(), number) == owner ? block : Bytes();
+}
+
 void TnxBlockAccess::ExpectBlock(TnxBlockNumber number) const {
   file_.Blocks().ExpectBlock(number);
 }

@@ -37,6 +37,11 @@ class TnxBlockAccess {
   // The block will be read soon: brings what memory holds of its beginning closer to the processor.
   void ExpectBlock(TnxBlockNumber number) const;
 
+  // The same for a number that was right once, but may name nothing or another owner's block by
+  // now: then the answer is empty.
+  [[nodiscard]] Bytes FindBlock(const TnxBaseTransaction* transaction, TnxBlockNumber number,
+                                int32_t owner) const;
+
   // The same block for change in the transaction's innermost level. The first call of a level
   // copies the block, later ones find the copy.
   MutableBytes DirtyBlock(TnxBaseTransaction& transaction, TnxBlockNumber number, int32_t owner);

@@ -207,4 +207,25 @@ void MergeNodes(const IndexPageLayout& layout, std::byte* left, const std::byte*
   SetWindow(left, 0, count + 1 + KeyCount(right));
 }
 
+namespace index_counters {
+
+void Initialize(std::byte* block) {
+  std::memset(block + kRoots, 0xFF, kCapacity * sizeof(TnxBlockNumber));
+}
+
+void Remove(std::byte* block, uint32_t index) {
+  const auto close_gap = [&](size_t array, size_t size, int empty) {
+    std::byte* gap = block + array + index * size;
+    std::byte* last = block + array + (kCapacity - 1) * size;
+    std::memmove(gap, gap + size, static_cast<size_t>(last - gap));
+    std::memset(last, empty, size);
+  };
+  close_gap(kKeyLengths, sizeof(uint16_t), 0);
+  close_gap(kKeyCounts, sizeof(uint32_t), 0);
+  close_gap(kRoots, sizeof(TnxBlockNumber), 0xFF);
+  close_gap(kPageCounts, sizeof(uint32_t), 0);
+}
+
+}  // namespace index_counters
+
 }  // namespace nx

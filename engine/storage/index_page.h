@@ -32,6 +32,10 @@ inline constexpr size_t kBody = 40;
 inline uint64_t ChangeCounter(const std::byte* page) {
   return Load<uint64_t>(page + kChangeCounter);
 }
+// The half of it that a page keeps for life.
+inline uint32_t Mark(uint64_t change_counter) {
+  return static_cast<uint32_t>(change_counter >> 32);
+}
 inline TnxBlockNumber PrevPage(const std::byte* page) { return Load<uint32_t>(page + kPrevPage); }
 inline TnxBlockNumber NextPage(const std::byte* page) { return Load<uint32_t>(page + kNextPage); }
 inline uint32_t FirstItem(const std::byte* page) { return Load<uint16_t>(page + kFirstItem); }
@@ -62,6 +66,17 @@ inline uint32_t Get(const std::byte* block, size_t array, uint32_t index) {
 inline void Set(std::byte* block, size_t array, uint32_t index, uint32_t value) {
   Store<uint32_t>(block + array + index * sizeof(uint32_t), value);
 }
+inline uint32_t KeyLength(const std::byte* block, uint32_t index) {
+  return Load<uint16_t>(block + kKeyLengths + index * sizeof(uint16_t));
+}
+inline void SetKeyLength(std::byte* block, uint32_t index, uint32_t length) {
+  Store<uint16_t>(block + kKeyLengths + index * sizeof(uint16_t), static_cast<uint16_t>(length));
+}
+
+// Of a new block: no index has a page.
+void Initialize(std::byte* block);
+// The indices behind this one move up by one place.
+void Remove(std::byte* block, uint32_t index);
 }  // namespace index_counters
 
 // The sizes that all pages of one index share.

@@ -3,6 +3,7 @@
 #include "engine/base/dictionary/data_dictionary.h"
 #include "engine/storage/auto_inc_engine.h"
 #include "engine/storage/blob_engine.h"
+#include "engine/storage/indices_engine.h"
 #include "engine/storage/record_engine.h"
 #include "engine/storage/stream_engine.h"
 
@@ -17,6 +18,8 @@ void CheckValidAll(TnxBaseTableDescriptor& table) {
 
   TnxBaseRecordEngine::CheckValidDictionary(table);
   TnxBaseBlobEngine::CheckValidDictionary(table);
+  if (table.IndicesDescriptor() != nullptr)
+    TnxSimpleIndicesEngine::CheckValidDescriptor(*table.IndicesDescriptor());
 
   TnxTablesDescriptor& nested = table.TablesDescriptor();
   for (int32_t i = 0; i < nested.TableCount(); ++i) CheckValidAll(nested.TableDescriptor(i));

@@ -3,12 +3,14 @@
 #include <gtest/gtest.h>
 
 #include "engine/base/dictionary/data_dictionary.h"
+#include "engine/base/dictionary/register_classes.h"
 #include "engine/storage/register_classes.h"
 
 namespace nx {
 namespace {
 
 TEST(SubEngineTest, TablesNameOnlyEnginesThatExist) {
+  RegisterDictionaryClasses();
   RegisterStorageClasses();
   TnxDataDictionary dictionary;
   CheckValidAll(dictionary);
