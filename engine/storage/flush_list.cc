@@ -45,7 +45,6 @@ TnxFlushList::~TnxFlushList() {
 
 void TnxFlushList::Flush() {
   if (files_.empty()) return;
-  const BlockScope scope;
   Prepare();
   try {
     if (transaction_.State().fail_safe) WriteJournals();
@@ -65,6 +64,7 @@ void TnxFlushList::Flush() {
 
 // Whatever can go wrong should do so here, where nothing is written yet.
 void TnxFlushList::Prepare() {
+  const BlockScope scope;
   for (FileBlocks* const blocks : files_) {
     if (transaction_.State().fail_safe) {
       blocks->File().StopSyncing();
@@ -105,6 +105,7 @@ void TnxFlushList::WriteJournals() {
   }
   std::vector<std::byte> coded;
   for (const Change& change : changes_) {
+    const BlockScope scope;
     TnxBaseFile& file = files_[change.file]->File();
     const BlockFormat& format = files_[change.file]->Format();
     const TnxBlockNumber number = change.version->number;
@@ -131,8 +132,10 @@ bool TnxFlushList::Existed(const Change& change) const {
 }
 
 void TnxFlushList::WriteTables() {
-  for (const Change& change : changes_)
+  for (const Change& change : changes_) {
+    const BlockScope scope;
     if (Existed(change)) files_[change.file]->KeepCommitted(change.version->number);
+  }
   tables_touched_ = true;
   std::ranges::sort(changes_, {}, [](const Change& change) {
     return std::tuple(change.file, change.order, change.version->number);
@@ -176,12 +179,13 @@ void TnxFlushList::Restore(ErrorCode code) {
     if (tables_touched_) {
       for (const Change& change : changes_) {
         if (!Existed(change)) continue;
+        const BlockScope scope;
         FileBlocks& blocks = *files_[change.file];
         const TnxBlockNumber number = change.version->number;
         const Bytes block{blocks.KeepCommitted(number), blocks.Format().Size()};
         blocks.File().WriteBlocks(number, {&block, 1});
       }
-      if (!journals_.empty())
+      if (transaction_.State().fail_safe)
         for (FileBlocks* const blocks : files_) blocks->File().SyncNow();
       for (const Change& change : changes_)
         if (Existed(change)) files_[change.file]->RestoreCommitted(change.version->number);
