@@ -216,8 +216,10 @@ const std::byte* FileBlocks::VersionBytes(TnxModifiedBlock& version) {
   return bytes;
 }
 
+// Block 0 stays: a rollback has to look into it, and must not fail.
 void FileBlocks::PutAside(TnxModifiedBlock& version) {
-  if (!version.place.InMemory() || version.scope == BlockScope::Current()) return;
+  if (!version.place.InMemory() || version.scope == BlockScope::Current() || version.number == 0)
+    return;
   const BlockPlace old = version.place;
   const BlockPlace next =
       old.OnDisk() || WriteEarly(version) ? BlockPlace() : cache_.Store(old, format_.block_size);
@@ -334,11 +336,11 @@ void FileBlocks::LevelPublished() {
 
 void FileBlocks::LevelRolledBack(const TnxBaseTransactionLevel& level) {
   if (level_ == &level) return Detach();
-  TnxModifiedBlock* const header = table_.Get(0).newest;
+  const TnxModifiedBlock* const header = table_.Get(0).newest;
   transaction_used_blocks_ =
       header == nullptr
           ? used_blocks_.load()
-          : nx::Load<uint32_t>(VersionBytes(*header) + table_header::kUsedBlocks) - missing_blocks_;
+          : nx::Load<uint32_t>(header->place.Bytes() + table_header::kUsedBlocks) - missing_blocks_;
 }
 
 void FileBlocks::LevelMovedOut(const TnxBaseTransactionLevel& level) {
