@@ -31,8 +31,7 @@ void Add(MutableBytes to, size_t offset, int64_t amount) {
 }
 
 // A record engine whose data blocks form a chain, from the oldest to the newest: everything that
-// walks over records, whatever their stored form. A walk gives up the blocks behind it unless its
-// caller has a BlockScope open.
+// walks over records, whatever their stored form.
 //
 // Engine knows what a block holds; the places of records in it count from 1, and 0 stands outside
 // at either end. It has:
@@ -40,9 +39,8 @@ void Add(MutableBytes to, size_t offset, int64_t amount) {
 //   Exception and kDataBlock, to refuse a damaged chain with
 //   Bytes ReadDataBlock(const TnxBaseTransaction*, RefNr) const, the checked block of a record
 //   MutableBytes DirtyDataBlock(TnxBaseTransaction&, RefNr)
-//   template <bool kUp> class Places, made of the engine, a block and the place to go on from,
-//   whose
-//     Next() returns the places of the records one after the other and 0 at the end
+//   template <bool kUp> class Places, made of the engine, a block and the place to go on from:
+//     Next() returns the places of the records one after the other, and 0 at the end
 //   uint32_t RecordsIn(Bytes block) const
 //   const std::byte* RecordAt(const TnxBaseTransaction*, Bytes block, uint32_t place,
 //                             std::byte* buffer) const

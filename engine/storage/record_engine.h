@@ -63,7 +63,8 @@ class TnxBaseRecordEngine : public TnxBaseSubEngine {
   [[nodiscard]] virtual uint32_t GetRecordCount(const TnxBaseTransaction* transaction) const = 0;
 
   // Calls the iterator for every record that passes the filter. Returns the record on which it was
-  // stopped, 0 after a full walk.
+  // stopped, 0 after a full walk. Called without a BlockScope, a walk gives up the blocks behind it
+  // as it goes, which is what walks over large tables want.
   virtual RefNr Iterate(const TnxBaseTransaction* transaction, TnxRecordIterator iterator,
                         const TnxBaseFilterEngine* filter = nullptr) const = 0;
   virtual RefNr IterateBackward(const TnxBaseTransaction* transaction, TnxRecordIterator iterator,
