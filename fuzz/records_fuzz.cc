@@ -55,10 +55,12 @@ void Damage(DescribedTable& table, Bytes changes) {
   uint32_t block_count = 1;
   while (table.File().ValidBlock(&transaction, block_count)) ++block_count;
   for (; changes.size() >= 4; changes = changes.subspan(4)) {
-    const uint32_t number = Load<uint8_t>(changes) % block_count;
-    const MutableBytes block = table.File().DirtyBlock(transaction, number, 0);
-    const size_t place = Load<uint16_t>(changes, 1);
-    block[number == 0 ? block.size() - 2 - place % 28 : place % block.size()] = changes[3];
+    Try([&] {  // a block that lost its number isn't found any more
+      const uint32_t number = Load<uint8_t>(changes) % block_count;
+      const MutableBytes block = table.File().DirtyBlock(transaction, number, 0);
+      const size_t place = Load<uint16_t>(changes, 1);
+      block[number == 0 ? block.size() - 2 - place % 28 : place % block.size()] = changes[3];
+    });
   }
 }
 
@@ -66,8 +68,11 @@ void Damage(DescribedTable& table, Bytes changes) {
 void Recover(const DescribedTable& table) {
   const TnxBlockAccess& file = table.File();
   for (TnxBlockNumber number = 1; file.ValidBlock(&table.Transaction(), number); ++number) {
-    const Bytes block = file.GetBlock(&table.Transaction(), number, 0);
-    const std::vector<std::byte> copy(block.begin(), block.end());
+    std::vector<std::byte> copy;
+    Try([&] {
+      const Bytes block = file.GetBlock(&table.Transaction(), number, 0);
+      copy.assign(block.begin(), block.end());
+    });
     table.records->RecoverIterate(copy, number, Reader(table));
   }
 }
