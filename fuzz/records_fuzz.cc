@@ -46,7 +46,7 @@ DescribedTable::Settings SettingsFor(uint8_t choice) {
   return {.records = choice % 3 == 0 ? "Static" : "Variable",
           .compression = choice % 3 == 1 ? "Null" : "Smart",
           .blobs = choice % 2 == 0 ? "nx1xDefault" : "nx1xSimple",
-          .fields = {{nxtInt32}, {nxtShortString, 20}, {nxtNullString, 60}, {nxtWideString, 9}}};
+          .fields = {{nxtInt32}, {nxtShortString, 20}, {nxtNullString, 600}, {nxtWideString, 9}}};
 }
 
 // Block 0 is damaged only where these engines keep their sections.
@@ -92,9 +92,9 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     records.push_back(table.records->AddRecord(transaction(), record.data()));
     const RefNr blob = table.blobs->AddBlob(transaction());
     blobs.push_back(blob);
-    table.blobs->Write(transaction(), blob, 0, Bytes(text).first(blobs.size() * 400 % text.size()));
+    table.blobs->Write(transaction(), blob, 0, Bytes(text).first(blobs.size() * 700 % text.size()));
   };
-  for (int i = 0; i < 60; ++i) add();
+  for (int i = 0; i < 20; ++i) add();
 
   Damage(table, std::as_bytes(std::span(data, size)).subspan(1));
   Recover(table);
@@ -126,6 +126,6 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
       Try([&] { table.blobs->DeleteBlob(transaction(), blobs[i]); });
     }
   }
-  for (int i = 0; i < 20; ++i) Try(add);
+  for (int i = 0; i < 9; ++i) Try(add);
   return 0;
 }
