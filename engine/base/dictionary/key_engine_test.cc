@@ -223,6 +223,17 @@ TEST_F(KeyEngineTest, TextFollowsItsLocaleAndFlags) {
   }
 }
 
+// Short strings say themselves where they end; a zero is a character like any other.
+TEST_F(KeyEngineTest, ShortStringsMayHoldZeros) {
+  Add({nxtShortString, 5});
+  const auto order = [&] {
+    return Order(*Engine(), MakeRecord({Variant(u"a\0b"s)}), MakeRecord({Variant(u"a\0c"s)}));
+  };
+  EXPECT_EQ(order(), -1);
+  SetLocale(fields_.FieldDescriptor(0), kCzech);
+  EXPECT_EQ(order(), -1);
+}
+
 TEST_F(KeyEngineTest, SegmentsKeepTheFirstCharacters) {
   const struct {
     FieldSetup setup;

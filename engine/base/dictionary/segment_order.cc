@@ -122,7 +122,7 @@ std::u16string_view Characters(const SegmentOrder& order, const std::byte* text,
 // finding the end to the collator.
 constexpr uint32_t kShortText = 64;
 
-[[gnu::always_inline]] inline void CopyShort(std::byte* to, const std::byte* from, size_t size) {
+inline void CopyShort(std::byte* to, const std::byte* from, size_t size) {
   constexpr size_t kHalf = 32;
   if (size < kHalf || size > 2 * kHalf) {
     std::memmove(to, from, size);
@@ -132,9 +132,11 @@ constexpr uint32_t kShortText = 64;
   }
 }
 
+// Returns how many characters there are. Behind a zero among them follows what the segment happens
+// to hold, but for short strings, which say themselves where they end.
 template <TnxFieldType type>
-[[gnu::always_inline]] inline void ReadShortText(const SegmentOrder& order,
-                                                 const std::byte* segment, char16_t* text) {
+[[gnu::always_inline]] inline uint32_t ReadShortText(const SegmentOrder& order,
+                                                     const std::byte* segment, char16_t* text) {
   uint32_t size = order.capacity;
   if constexpr (type == nxtWideString) {
     CopyShort(reinterpret_cast<std::byte*>(text), segment, size * sizeof(char16_t));
@@ -145,6 +147,7 @@ template <TnxFieldType type>
       text[i] = order.characters[std::to_integer<uint8_t>(segment[i])];
   }
   text[size] = 0;
+  return size;
 }
 
 template <TnxFieldType type>
@@ -152,8 +155,10 @@ template <TnxFieldType type>
                                                     const std::byte* b, uint32_t) {
   char16_t text_a[kShortText + 1];
   char16_t text_b[kShortText + 1];
-  ReadShortText<type>(order, a, text_a);
-  ReadShortText<type>(order, b, text_b);
+  const uint32_t size_a = ReadShortText<type>(order, a, text_a);
+  const uint32_t size_b = ReadShortText<type>(order, b, text_b);
+  if constexpr (type == nxtShortString)
+    return order.collator->Compare({text_a, size_a}, {text_b, size_b});
   return order.collator->CompareTerminated(text_a, text_b);
 }
 
