@@ -69,6 +69,12 @@ class EnxBaseException : public std::exception {
   std::shared_ptr<const Details> details_;
 };
 
+// The thread's operation was called off, has run out of time or of memory. Whoever takes errors for
+// an answer passes such a one on.
+inline bool StopsOperation(const EnxBaseException& error) {
+  return error.Code() == ErrorCode::kTimeout || error.Code() == ErrorCode::kOutOfMemory;
+}
+
 // Ends an operation quietly: handlers pass it on and report nothing.
 class SilentAbort : public std::exception {
  public:

@@ -228,7 +228,7 @@ bool TnxSqlFilterEngine::MatchesBuffer(const std::byte* buffer) const {
   try {
     return statement_->Evaluate(buffer);
   } catch (const EnxBaseException& e) {
-    if (e.Code() == ErrorCode::kTimeout || e.Code() == ErrorCode::kOutOfMemory) throw;
+    if (StopsOperation(e)) throw;
     return false;
   }
 }
