@@ -52,7 +52,8 @@ TnxBlockNumber TnxBlockAccess::HeaderBlock(const TnxBaseTransaction* transaction
   if (main_ == nullptr) return 0;
   TnxBlockNumber number = header_block_;
   if (number != kNoBlock) return number;
-  number = FindChildHeader(*main_, nullptr, id_);
+  const bool committed = file_.Blocks().UsedBlocks(nullptr) > 0;  // else the file is being created
+  if (committed) number = FindChildHeader(*main_, nullptr, id_);
   if (number == kNoBlock) return FindChildHeader(*main_, transaction, id_);
   header_block_ = number;
   return number;
