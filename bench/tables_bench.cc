@@ -1,0 +1,420 @@
+#include <sqlite3.h>
+
+#include <algorithm>
+#include <filesystem>
+#include <limits>
+#include <memory>
+#include <numeric>
+#include <optional>
+#include <random>
+#include <stdexcept>
+#include <thread>
+#include <vector>
+
+#include "bench/bench.h"
+#include "engine/base/dictionary/register_classes.h"
+#include "engine/server/server_root_table.h"
+#include "engine/server/server_transaction.h"
+#include "engine/storage/buffer_manager.h"
+#include "engine/storage/index_bulk_builder.h"
+#include "engine/storage/register_classes.h"
+#include "engine/storage/transaction_manager.h"
+
+// Tables beside those of SQLite: the same rows, all in memory, one transaction for each piece of
+// work, and nobody waits for the disk.
+
+namespace {
+
+using namespace nx;
+
+constexpr uint32_t kCacheMegabytes = 2048;
+constexpr int32_t kValueLength = 100;
+constexpr size_t kThreads = 8;
+
+// A folder for the files of both sides.
+class Folder {
+ public:
+  Folder() : path_(std::filesystem::temp_directory_path() / "tables_bench.tmp") {
+    std::filesystem::remove_all(path_);
+    std::filesystem::create_directory(path_);
+  }
+  ~Folder() { std::filesystem::remove_all(path_); }
+  Folder(const Folder&) = delete;
+  Folder& operator=(const Folder&) = delete;
+
+  std::string operator/(const char* name) const { return path_ / name; }
+
+ private:
+  std::filesystem::path path_;
+};
+
+class Peer {
+ public:
+  explicit Peer(const std::string& path) {
+    Check(sqlite3_open(path.c_str(), &database_));
+    for (const char* setting : {"page_size = 4096", "cache_size = -2000000",
+                                "journal_mode = MEMORY", "synchronous = OFF"})
+      Run("PRAGMA " + std::string(setting));
+    Run("CREATE TABLE IF NOT EXISTS t(k INTEGER PRIMARY KEY, v BLOB)");
+  }
+  ~Peer() { sqlite3_close_v2(database_); }
+  Peer(const Peer&) = delete;
+  Peer& operator=(const Peer&) = delete;
+
+  void Run(const std::string& sql) {
+    Check(sqlite3_exec(database_, sql.c_str(), nullptr, nullptr, nullptr));
+  }
+
+  static void Check(int code) {
+    if (code != SQLITE_OK) throw std::runtime_error(sqlite3_errstr(code));
+  }
+
+ private:
+  friend class Statement;
+  sqlite3* database_ = nullptr;
+};
+
+class Statement {
+ public:
+  Statement(Peer& peer, const char* sql) {
+    Peer::Check(sqlite3_prepare_v2(peer.database_, sql, -1, &statement_, nullptr));
+  }
+  ~Statement() { sqlite3_finalize(statement_); }
+  Statement(const Statement&) = delete;
+  Statement& operator=(const Statement&) = delete;
+
+  Statement& Bind(int place, int64_t value) {
+    Peer::Check(sqlite3_bind_int64(statement_, place, value));
+    return *this;
+  }
+  Statement& Bind(int place, Bytes value) {
+    Peer::Check(sqlite3_bind_blob(statement_, place, value.data(), static_cast<int>(value.size()),
+                                  SQLITE_STATIC));
+    return *this;
+  }
+
+  // Runs the statement and gives its only row, if there is one, to `read`.
+  template <typename Read>
+  void Run(Read read) {
+    if (sqlite3_step(statement_) == SQLITE_ROW) read(statement_);
+    Peer::Check(sqlite3_reset(statement_));
+  }
+  void Run() {
+    Run([](sqlite3_stmt*) {});
+  }
+
+ private:
+  sqlite3_stmt* statement_ = nullptr;
+};
+
+// One of our tables: a key with a unique index, and a value.
+class Ours {
+ public:
+  explicit Ours(const Folder& folder) : folder_(folder / "") {
+    RegisterDictionaryClasses();
+    RegisterStorageClasses();
+    manager.SetMaxRAM(kCacheMegabytes);
+    TnxDataDictionary dictionary;
+    dictionary.FieldsDescriptor().AddField("k", "", {TnxFieldType::nxtInt64});
+    dictionary.FieldsDescriptor().AddField("v", "", {TnxFieldType::nxtByteArray, kValueLength});
+    dictionary.AddBlobDescriptor();
+    TnxMainIndicesDescriptor& indices = *dictionary.IndicesDescriptor();
+    indices.Clear();
+    TnxIndexDescriptor& index = indices.AddIndex("k", 0, TnxIndexDups::idNone, "");
+    static_cast<TnxCompKeyDescriptor&>(index.KeyDescriptor()).Add(0);
+    TnxServerRootTable(manager, folder_, "ours", {}).srtCreate(dictionary);
+    table.emplace(manager, folder_, "ours", TnxServerRootTable::Options{});
+    table->srtOpen();
+    record.resize(table->RecordEngine().RecordLength());
+  }
+
+  // A record with this key.
+  const std::byte* Record(int64_t key) {
+    Store<int64_t>(record, 0, key);
+    return record.data();
+  }
+  RefNr AddRecord(TnxBaseTransaction& transaction, int64_t key) {
+    return table->RecordEngine().AddRecord(transaction, Record(key));
+  }
+  const TnxStaticKeyBstarTreeIndexEngine& Index() const { return table->IndicesEngine()->Index(0); }
+
+  TnxBufferManager manager{"/tmp"};
+  std::optional<TnxServerRootTable> table;
+  std::vector<std::byte> record;
+
+ private:
+  TnxBaseTransactionMgr folder_;
+};
+
+struct Tables {
+  Folder folder;
+  Ours ours{folder};
+  Peer theirs{folder / "theirs"};
+};
+
+using Keys = std::vector<int64_t>;
+Keys KeysUpTo(int64_t rows) {
+  Keys keys(static_cast<size_t>(rows));
+  std::iota(keys.begin(), keys.end(), 1);
+  return keys;
+}
+Keys Shuffled(Keys keys) {
+  std::shuffle(keys.begin(), keys.end(), std::mt19937_64(1));
+  return keys;
+}
+
+void Insert(Ours& ours, const Keys& keys) {
+  TnxServerTransaction transaction(ours.manager, {});
+  for (const int64_t key : keys) {
+    const BlockScope scope;
+    const RefNr ref = ours.AddRecord(transaction, key);
+    nxCheckErrorCode(ours.table->IndicesEngine()->InsertKeys(transaction, ref, ours.record.data()));
+  }
+  transaction.Commit();
+}
+
+void InsertInBulk(Ours& ours, const Keys& keys) {
+  TnxServerTransaction transaction(ours.manager, {});
+  TnxBaseBulkBuilder builder;
+  builder.AddIndex(transaction, ours.table->IndicesEngine()->Index(0));
+  for (const int64_t key : keys) {
+    const BlockScope scope;
+    const RefNr ref = ours.AddRecord(transaction, key);
+    nxCheckErrorCode(builder.InsertKey(ref, ours.record.data()));
+  }
+  builder.Finalize(transaction);
+  transaction.Commit();
+}
+
+void Insert(Peer& theirs, const Keys& keys) {
+  const std::vector<std::byte> value(kValueLength);
+  Statement insert(theirs, "INSERT INTO t VALUES(?, ?)");
+  theirs.Run("BEGIN");
+  for (const int64_t key : keys) insert.Bind(1, key).Bind(2, value).Run();
+  theirs.Run("COMMIT");
+}
+
+// Each round fills new tables.
+void CompareInserts(Bench& bench, std::string_view name, const Keys& keys,
+                    void (*insert)(Ours&, const Keys&)) {
+  if (!bench.Wants(name)) return;
+  double best_ours = std::numeric_limits<double>::infinity();
+  double best_theirs = best_ours;
+  for (int round = bench.Large() ? 1 : 3; round > 0; --round) {
+    Tables tables;
+    best_ours = std::min(best_ours, Bench::Time([&] { insert(tables.ours, keys); }));
+    best_theirs = std::min(best_theirs, Bench::Time([&] { Insert(tables.theirs, keys); }));
+  }
+  const auto rows = static_cast<double>(keys.size());
+  bench.Report(name, best_ours / rows, best_theirs / rows);
+}
+
+void ReadAtRandom(const Ours& ours, std::span<const int64_t> keys) {
+  TnxBufferManager& manager = const_cast<TnxBufferManager&>(ours.manager);
+  TnxServerTransaction transaction(manager, {});
+  const TnxStaticKeyBstarTreeIndexEngine& index = ours.Index();
+  TnxBaseIndexPath path(index);
+  std::vector<std::byte> record = ours.record;
+  std::vector<std::byte> key(index.KeyEngine().KeyLength());
+  uint64_t sum = 0;
+  for (const int64_t k : keys) {
+    const BlockScope scope;
+    Store<int64_t>(record, 0, k);
+    nxCheckErrorCode(index.KeyEngine().BuildKey(record.data(), 0, key.data()));
+    if (!index.FindKey(&transaction, {.key = key.data()}, TnxSearchKeyAction::skaEqualFirst,
+                       nullptr, path))
+      throw std::runtime_error("a key is missing");
+    sum += Load<uint8_t>(
+        ours.table->RecordEngine().ReadRecord(&transaction, path.RefNr(), record.data()) + 8);
+  }
+  Keep(sum);
+}
+
+void ReadAtRandom(Peer& theirs, std::span<const int64_t> keys) {
+  Statement select(theirs, "SELECT v FROM t WHERE k = ?");
+  uint64_t sum = 0;
+  theirs.Run("BEGIN");
+  for (const int64_t key : keys)
+    select.Bind(1, key).Run([&](sqlite3_stmt* row) {
+      sum += *static_cast<const uint8_t*>(sqlite3_column_blob(row, 0));
+    });
+  theirs.Run("COMMIT");
+  Keep(sum);
+}
+
+template <typename Work>
+void OnThreads(Work work) {
+  std::vector<std::jthread> threads;
+  for (size_t i = 0; i < kThreads; ++i) threads.emplace_back([=] { work(i); });
+}
+
+void CompareReads(Bench& bench, Tables& tables, const Keys& keys) {
+  const auto rows = static_cast<double>(keys.size());
+  const Keys random = Shuffled(keys);
+  Ours& ours = tables.ours;
+  Peer& theirs = tables.theirs;
+  bench.Compare(
+      "storage.read.point", rows, [&] { ReadAtRandom(ours, random); },
+      [&] { ReadAtRandom(theirs, random); }, 3);
+
+  if (bench.Wants("storage.read.point.8")) {
+    std::vector<std::unique_ptr<Peer>> connections;
+    for (size_t i = 0; i < kThreads; ++i)
+      connections.push_back(std::make_unique<Peer>(tables.folder / "theirs"));
+    const size_t share = random.size() / kThreads;
+    const auto keys_of = [&](size_t thread) {
+      return std::span(random).subspan(thread * share, share);
+    };
+    bench.Compare(
+        "storage.read.point.8", rows,
+        [&] { OnThreads([&](size_t i) { ReadAtRandom(ours, keys_of(i)); }); },
+        [&] { OnThreads([&](size_t i) { ReadAtRandom(*connections[i], keys_of(i)); }); }, 5);
+  }
+
+  theirs.Run("BEGIN");
+  TnxServerTransaction transaction(ours.manager, {});
+  Statement sum(theirs, "SELECT sum(k) FROM t");
+  const auto their_sum = [&] {
+    sum.Run([](sqlite3_stmt* row) { Keep(sqlite3_column_int64(row, 0)); });
+  };
+  int64_t total = 0;
+  const auto add = [&](RefNr, const std::byte* record) {
+    total += Load<int64_t>(record);
+    return TnxRecordIteratorResult::rirContinue;
+  };
+  bench.Compare(
+      "storage.read.scan", rows, [&] { ours.table->RecordEngine().Iterate(&transaction, add); },
+      their_sum);
+  bench.Compare(
+      "storage.read.order", rows,
+      [&] {
+        TnxBaseIndexPath path(ours.Index());
+        ours.Index().Iterate(&transaction, {}, std::nullopt, TnxRecordIterator(add), path);
+      },
+      their_sum);
+  Keep(total);
+  theirs.Run("COMMIT");
+}
+
+void Update(Ours& ours, std::span<const int64_t> keys) {
+  TnxServerTransaction transaction(ours.manager, {});
+  const TnxStaticKeyBstarTreeIndexEngine& index = ours.Index();
+  TnxBaseIndexPath path(index);
+  std::vector<std::byte> key(index.KeyEngine().KeyLength());
+  std::vector<std::byte> old(ours.record.size());
+  for (const int64_t k : keys) {
+    const BlockScope scope;
+    ours.record[8] = static_cast<std::byte>(std::to_integer<int>(ours.record[8]) + 1);
+    nxCheckErrorCode(index.KeyEngine().BuildKey(ours.Record(k), 0, key.data()));
+    if (!index.FindKey(&transaction, {.key = key.data()}, TnxSearchKeyAction::skaEqualFirst,
+                       nullptr, path))
+      throw std::runtime_error("a key is missing");
+    const RefNr ref = path.RefNr();
+    ours.table->RecordEngine().UpdateRecord(transaction, ref, ours.record.data(), old.data());
+    nxCheckErrorCode(ours.table->IndicesEngine()->UpdateKeys(transaction, ref, old.data(), ref,
+                                                             ours.record.data()));
+  }
+  transaction.Commit();
+}
+
+void Update(Peer& theirs, std::span<const int64_t> keys) {
+  std::vector<std::byte> value(kValueLength);
+  Statement update(theirs, "UPDATE t SET v = ? WHERE k = ?");
+  theirs.Run("BEGIN");
+  for (const int64_t key : keys) {
+    value[0] = static_cast<std::byte>(std::to_integer<int>(value[0]) + 1);
+    update.Bind(1, value).Bind(2, key).Run();
+  }
+  theirs.Run("COMMIT");
+}
+
+void CompareUpdates(Bench& bench, Tables& tables, const Keys& keys) {
+  const Keys random = Shuffled(keys);
+  const auto changed = std::span(random).first(std::min<size_t>(random.size(), 100'000));
+  bench.Compare(
+      "storage.update.random", static_cast<double>(changed.size()),
+      [&] { Update(tables.ours, changed); }, [&] { Update(tables.theirs, changed); }, 3);
+}
+
+class NoLinks final : public TnxBaseBlobLinkHandler {
+ public:
+  ErrorCode BlobLinkGetLength(std::string_view, RefNr, uint32_t&) override {
+    return ErrorCode::kTableDoesNotExist;
+  }
+  ErrorCode BlobLinkRead(std::string_view, RefNr, uint32_t, uint32_t, TnxStream&) override {
+    return ErrorCode::kTableDoesNotExist;
+  }
+};
+
+void WriteAndReadBlobs(Ours& ours, int count, Bytes content) {
+  TnxBaseBlobEngine& engine = *ours.table->BlobEngine();
+  std::vector<RefNr> blobs(static_cast<size_t>(count));
+  TnxServerTransaction transaction(ours.manager, {});
+  for (RefNr& blob : blobs) {
+    const BlockScope scope;
+    blob = engine.AddBlob(transaction);
+    engine.Write(transaction, blob, 0, content);
+  }
+  transaction.Commit();
+  NoLinks links;
+  for (const RefNr blob : blobs) {
+    const BlockScope scope;
+    TnxMemoryStream stream;
+    nxCheckErrorCode(engine.Read(nullptr, blob, 0, UINT32_MAX, links, stream));
+    Keep(stream);
+  }
+}
+
+void WriteAndReadBlobs(Peer& theirs, int count, Bytes content) {
+  Statement insert(theirs, "INSERT INTO t VALUES(?, ?)");
+  Statement select(theirs, "SELECT v FROM t WHERE k = ?");
+  theirs.Run("BEGIN");
+  for (int key = 0; key < count; ++key) insert.Bind(1, key).Bind(2, content).Run();
+  theirs.Run("COMMIT");
+  theirs.Run("BEGIN");
+  for (int key = 0; key < count; ++key)
+    select.Bind(1, key).Run([](sqlite3_stmt* row) {
+      const auto* bytes = static_cast<const std::byte*>(sqlite3_column_blob(row, 0));
+      const std::vector<std::byte> copy(bytes, bytes + sqlite3_column_bytes(row, 0));
+      Keep(copy);
+    });
+  theirs.Run("COMMIT");
+}
+
+void CompareBlobs(Bench& bench, std::string_view name) {
+  if (!bench.Wants(name)) return;
+  constexpr int kBlobs = 10'000;
+  std::vector<std::byte> content(50'000);
+  std::mt19937 random(1);
+  for (std::byte& byte : content) byte = static_cast<std::byte>(random());
+  double best_ours = std::numeric_limits<double>::infinity();
+  double best_theirs = best_ours;
+  for (int round = 0; round < 3; ++round) {
+    Tables tables;
+    best_ours =
+        std::min(best_ours, Bench::Time([&] { WriteAndReadBlobs(tables.ours, kBlobs, content); }));
+    best_theirs = std::min(best_theirs,
+                           Bench::Time([&] { WriteAndReadBlobs(tables.theirs, kBlobs, content); }));
+  }
+  bench.Report(name, best_ours / kBlobs, best_theirs / kBlobs);
+}
+
+}  // namespace
+
+void tables_bench(Bench& bench) {
+  const Keys keys = KeysUpTo(bench.Large() ? 10'000'000 : 1'000'000);
+  CompareInserts(bench, "storage.insert.ordered", keys, Insert);
+  CompareInserts(bench, "storage.insert.random", Shuffled(keys), Insert);
+  CompareInserts(bench, "storage.insert.bulk", Shuffled(keys), InsertInBulk);
+  constexpr std::string_view kOnFilledTables[] = {"storage.read.point", "storage.read.point.8",
+                                                  "storage.read.scan", "storage.read.order",
+                                                  "storage.update.random"};
+  if (std::ranges::any_of(kOnFilledTables, [&](auto name) { return bench.Wants(name); })) {
+    Tables tables;
+    Insert(tables.ours, keys);
+    Insert(tables.theirs, keys);
+    CompareReads(bench, tables, keys);
+    CompareUpdates(bench, tables, keys);
+  }
+  CompareBlobs(bench, "storage.blob");
+}
