@@ -58,6 +58,7 @@ class JournalRecovery {
   };
 
   void Apply(TnxJournalKind kind) {
+    if (kind > TnxJournalKind::kBeforeImages) Damaged(kKind);
     if (kind == TnxJournalKind::kBothImages) kind = Tnx1xJournalEngine::CurrentKind();
     const bool undo = kind == TnxJournalKind::kBeforeImages;
     const std::vector<Record> records = ReadRecords();
@@ -81,16 +82,22 @@ class JournalRecovery {
       const auto size = Load<TnxBlockSize>(record, kBlockSize);
       if (Load<uint32_t>(record) != kRecordSignature ||
           static_cast<uint8_t>(size) >= kFileBlockSizes)
-        throw EnxBaseJournalEngineException(
-            ErrorCode::kInvalidFileData,
-            fmt::format("The journal \"{}\" is damaged at {}", name_, offset));
+        Damaged(offset);
       offset += kRecordSize;
-      const Bytes path = Bytes(record).subspan(kPath + 1, Load<uint8_t>(record, kPath));
-      records.push_back({FromAnsi(AnsiText(path)), Load<uint32_t>(record, kNumber),
-                         BlockSizeBytes(size), Load<uint8_t>(record, kImage) == kBefore, offset});
+      std::string path =
+          FromAnsi(AnsiText(Bytes(record).subspan(kPath + 1, Load<uint8_t>(record, kPath))));
+      std::ranges::replace(path, '\\', '/');  // as other systems write them
+      records.push_back({std::move(path), Load<uint32_t>(record, kNumber), BlockSizeBytes(size),
+                         Load<uint8_t>(record, kImage) == kBefore, offset});
       offset += BlockSizeBytes(size);
     }
     return records;
+  }
+
+  [[noreturn]] void Damaged(uint64_t offset) const {
+    throw EnxBaseJournalEngineException(
+        ErrorCode::kInvalidFileData,
+        fmt::format("The journal \"{}\" is damaged at {}", name_, offset));
   }
 
   void Read(uint64_t offset, MutableBytes to) {

@@ -84,9 +84,11 @@ TEST(JournalRecoveryTest, FinishesOrUndoesWhatACommitHasLeft) {
       {"not a journal", "NXJX" + both, '.', ErrorCode::kSuccess, true},
       {"cut", (Header(2, true) + both).substr(0, 4000), '.', ErrorCode::kReadFailure, true},
       {"damaged", Header(2, true) + std::string(300, 'x'), '.', ErrorCode::kInvalidFileData, true},
+      {"of an unknown kind", Header(3, true) + both, '.', ErrorCode::kInvalidFileData, true},
       {"of a missing table", Header(2, true) + Record("/db/u.nx1", 1, true, 'o'), '.',
        ErrorCode::kCannotAccessFile, true},
       {"of a folder that was copied", Header(2, true) + Record("/old/t.nx1", 1, true, 'o'), 'o'},
+      {"of another system", Header(2, true) + Record("D:\\data\\T.nx1", 1, true, 'o'), 'o'},
       {"of a table that was new", Header(2, true) + Record("/db/t.nx1", 0, true, '\0'), 'x'},
   };
   for (const auto& c : cases) {
