@@ -259,12 +259,12 @@ TEST_P(CrashTest, DurableCommitsKeepTheOthers) {
     Engine engine(shape);
     system.FailStep(system.Steps() + Pick(random, 60));
     for (int i = 0; i < 8; ++i) {
-      const size_t begin = system.Steps();
+      const State before = engine.Read();
       const bool fail_safe = Pick(random, 2) == 0;
       const ErrorCode code = CodeOf([&] { engine.RunTransaction(random, fail_safe); });
-      const bool changed_something = system.Steps() > begin;
-      if (!fail_safe || !changed_something || code != ErrorCode::kSuccess) continue;
       const State last = engine.Read();
+      // A commit without changes promises nothing.
+      if (!fail_safe || code != ErrorCode::kSuccess || last == before) continue;
       RecordingFileSystem next(system.CutPower(system.Steps(), Unsynced::kLost));
       ASSERT_TRUE(Engine(shape).Read() == last) << i;
     }
