@@ -15,7 +15,7 @@ TnxFlushThread& TnxFlushThread::Instance() {
 TnxFlushThread::TnxFlushThread(Duration after_last, Duration after_first)
     : after_last_(after_last),
       after_first_(after_first),
-      thread_([this](const std::stop_token& stop) { Run(stop); }) {}
+      thread_("FlushThread", nullptr, [this](const std::stop_token& stop) { Run(stop); }) {}
 
 void TnxFlushThread::EnqueueFlush(TnxFlushRequest& request) {
   const std::lock_guard lock(mutex_);

@@ -3,8 +3,10 @@
 #include <chrono>
 #include <condition_variable>
 #include <mutex>
-#include <thread>
+#include <stop_token>
 #include <vector>
+
+#include "engine/base/engine_thread.h"
 
 namespace nx {
 
@@ -47,7 +49,7 @@ class TnxFlushThread {
   std::chrono::steady_clock::time_point first_request_;
   std::chrono::steady_clock::time_point last_request_;
 
-  std::jthread thread_;  // the last member: it uses the others
+  TnxInitThread thread_;  // the last member: it uses the others
 };
 
 }  // namespace nx
