@@ -126,21 +126,25 @@ void TnxStaticKeyBstarTreeIndexEngine::Walk(const TnxBaseTransaction* transactio
   if (!range) return;
   IndexWalk& walk = range->walk;
   walk.RenewBetweenLeaves(scope);
-  do {
-    const std::byte* entry = walk.Step(forward);
-    if (entry == nullptr) return;
-    if (!Passes(selection.key_filter, entry)) continue;
-    SetPath(ippOnKey, walk, path);
-    const RefNr ref = path.RefNr();
-    const auto key_result =
-        key_iterator ? (*key_iterator)(ref, entry) : TnxKeyIteratorResult::kirContinue;
-    if (key_result == TnxKeyIteratorResult::kirStop) return search.Found();
-    if (key_result == TnxKeyIteratorResult::kirSkipKey || records == nullptr) continue;
+  const auto stops = [&](const std::byte* entry) {
+    const RefNr ref = tree_.Layout().Ref(entry);
+    if (key_iterator) {
+      const TnxKeyIteratorResult result = (*key_iterator)(ref, entry);
+      if (result != TnxKeyIteratorResult::kirContinue)
+        return result == TnxKeyIteratorResult::kirStop;
+    }
+    if (records == nullptr) return false;
     const std::byte* record = records->ReadRecord(transaction, ref, buffer.data());
-    if (Passes(selection.filter, record) &&
-        (*record_iterator)(ref, record) == TnxRecordIteratorResult::rirStop)
+    return Passes(selection.filter, record) &&
+           (*record_iterator)(ref, record) == TnxRecordIteratorResult::rirStop;
+  };
+  while (const std::byte* entry = walk.Step(forward)) {
+    if (Passes(selection.key_filter, entry) && stops(entry)) {
+      SetPath(ippOnKey, walk, path);
       return search.Found();
-  } while (walk.EntryPlace() != range->last);
+    }
+    if (walk.EntryPlace() == range->last) return;
+  }
 }
 
 ErrorCode TnxStaticKeyBstarTreeIndexEngine::RecNoGet(const TnxBaseTransaction* transaction,
