@@ -34,13 +34,13 @@ class TnxBlockAccess {
   // is not the one asked for or belongs to another owner (0 leaves the owner unchecked).
   Bytes GetBlock(const TnxBaseTransaction* transaction, TnxBlockNumber number, int32_t owner) const;
 
-  // The block will be read soon: brings what memory holds of its beginning closer to the processor.
-  void ExpectBlock(TnxBlockNumber number) const;
-
   // The same for a number that was right once, but may name nothing or another owner's block by
   // now: then the answer is empty.
   [[nodiscard]] Bytes FindBlock(const TnxBaseTransaction* transaction, TnxBlockNumber number,
                                 int32_t owner) const;
+
+  // The block will be read soon: brings what memory holds of its beginning closer to the processor.
+  void ExpectBlock(TnxBlockNumber number) const;
 
   // The same block for change in the transaction's innermost level. The first call of a level
   // copies the block, later ones find the copy.

@@ -1,6 +1,8 @@
 #include "engine/storage/index_bulk_builder.h"
 
+#include "engine/storage/buffer_manager.h"
 #include "engine/storage/index_tree_builder.h"
+#include "engine/storage/transaction.h"
 
 namespace nx {
 
@@ -11,7 +13,8 @@ void TnxBaseBulkBuilder::AddIndex(const TnxBaseTransaction& transaction,
       tree.Counter(&transaction, index_counters::kPageCounts) != 0 ||
       tree.Counter(&transaction, index_counters::kKeyCounts) != 0)
     throw EnxBaseBulkBuilder(ErrorCode::kIndexNotEmpty);
-  indices_.push_back(std::make_unique<Index>(index));
+  indices_.push_back(
+      std::make_unique<Index>(index, transaction.TransBufferManager().TempStorage()));
 }
 
 ErrorCode TnxBaseBulkBuilder::InsertKey(RefNr ref, const std::byte* record) {

@@ -29,8 +29,8 @@ class TnxBaseBulkBuilder {
 
  private:
   struct Index {
-    explicit Index(TnxStaticKeyBstarTreeIndexEngine& index)
-        : engine(index), sorter(index.KeyEngine(), index.Tree().Layout()) {}
+    Index(TnxStaticKeyBstarTreeIndexEngine& index, TnxBaseTempStorage& storage)
+        : engine(index), sorter(index.KeyEngine(), index.Tree().Layout(), storage) {}
 
     TnxStaticKeyBstarTreeIndexEngine& engine;
     IndexSorter sorter;

@@ -142,6 +142,31 @@ TEST(IndexEngineTest, APathFollowsItsRecord) {
   EXPECT_EQ(table.Counter(0, index_counters::kPageCounts), 0);
 }
 
+// A rollback frees the pages that an index remembers, and another table's index takes them.
+TEST(IndexEngineTest, PagesThatWentToAnotherTableAreForgotten) {
+  TestIndices table({idNone});
+  TnxNestedTableDescriptor& lines = table.dictionary.TablesDescriptor().AddTable("Lines");
+  lines.FieldsDescriptor().Assign(table.dictionary.FieldsDescriptor());
+  TnxIndexDescriptor& index = lines.AddIndicesDescriptor().AddIndex("Index", 0, idNone, "");
+  for (const int32_t field : {0, 1})
+    static_cast<TnxCompKeyDescriptor&>(index.KeyDescriptor()).Add(field);
+  TnxBlockAccess file(table.storage.access, lines.ID());
+  TnxBlockAccess* const files[] = {&file};
+  TnxSimpleIndicesEngine others(*lines.IndicesDescriptor(), files, nullptr,
+                                table.storage.transaction.get());
+  table.storage.Commit();
+
+  TnxBaseIndexPath path(table.engine->Index(0));
+  for (const int32_t number : {1, 2})
+    ASSERT_EQ(table.Insert(number, number, &path), ErrorCode::kSuccess);
+  table.storage.Rollback();
+  ASSERT_EQ(others.InsertKeys(*table.storage.transaction, 1, table.Record(1).data()),
+            ErrorCode::kSuccess);
+  EXPECT_FALSE(table.engine->Index(0).NextKey(table.storage.transaction.get(), nullptr, path));
+  EXPECT_EQ(table.Insert(3, 3), ErrorCode::kSuccess);
+  EXPECT_THAT(Refs(table, 0), ElementsAre(3));
+}
+
 TEST(IndexEngineTest, IndicesShareABlockForTheirCounters) {
   TestIndices table({idAll, idAll, idAll}, 5);
   TnxBaseTransaction& transaction = *table.storage.transaction;
@@ -221,6 +246,26 @@ TEST(IndexEngineTest, NewTreesHaveRoomAtBothEndsOfTheirLeaves) {
     EXPECT_EQ(e.Code(), ErrorCode::kKeyViolation);
     EXPECT_THAT(e.what(), HasSubstr("Operation: BulkCreate"));
   }
+}
+
+// More than the sorter keeps in memory, and in an order that makes all its pieces overlap.
+TEST(IndexEngineTest, ManyKeysAreSortedInTemporaryStorage) {
+  TestIndices table({idNone}, 900);
+  table.storage.manager.SetMaxRAM(1000);  // the pages themselves stay in memory
+  table.storage.manager.SetTempStoreSize(1000);
+  TnxBaseTransaction& transaction = *table.storage.transaction;
+  constexpr int32_t kCount = 45'000;  // 4 MB hold 4,600
+  TnxBaseBulkBuilder builder;
+  builder.AddIndex(transaction, table.engine->Index(0));
+  for (int32_t i = 1; i <= kCount; ++i)
+    ASSERT_EQ(builder.InsertKey(i, table.Record(i * 7 % kCount).data()), ErrorCode::kSuccess);
+  builder.Finalize(transaction);
+  EXPECT_EQ(table.storage.manager.TempStorage().InUse(), 0);
+  int32_t expected = 0;
+  IndexWalk walk = table.engine->Index(0).Tree().Begin(&transaction);
+  while (const std::byte* entry = walk.Next())
+    ASSERT_EQ(table.engine->Index(0).Tree().Layout().Ref(entry) * 7 % kCount, expected++);
+  EXPECT_EQ(expected, kCount);
 }
 
 TEST(IndexEngineTest, RangesAreEstimatedFromTheWaysToTheirEnds) {

@@ -8,8 +8,6 @@
 namespace nx {
 namespace {
 
-using Piece = std::vector<std::byte>;
-
 // Whether one entry stands before another.
 template <typename Order>
 class Before {
@@ -27,61 +25,53 @@ class Before {
 };
 
 template <typename Before>
-Piece Sort(Piece piece, size_t entry_size, const Before& before) {
-  std::vector<const std::byte*> entries(piece.size() / entry_size);
-  for (size_t i = 0; i < entries.size(); ++i) entries[i] = piece.data() + i * entry_size;
-  if (std::is_sorted(entries.begin(), entries.end(), before)) return piece;
+void Sort(std::vector<std::byte>& bytes, size_t entry_size, const Before& before) {
+  std::vector<const std::byte*> entries(bytes.size() / entry_size);
+  for (size_t i = 0; i < entries.size(); ++i) entries[i] = bytes.data() + i * entry_size;
+  if (std::is_sorted(entries.begin(), entries.end(), before)) return;
   std::sort(entries.begin(), entries.end(), before);
-  Piece sorted(piece.size());
+  std::vector<std::byte> sorted(bytes.size());
   std::byte* to = sorted.data();
   for (const std::byte* entry : entries) {
     std::memcpy(to, entry, entry_size);
     to += entry_size;
   }
-  return sorted;
+  bytes = std::move(sorted);
 }
 
-// Sorted pieces, none of which begins before the end of the one in front of it.
+// Pieces none of which begins before the end of the one in front of it.
 class Run {
  public:
-  Run(Piece piece, size_t entry_size) : entry_size_(entry_size) { Append(std::move(piece)); }
+  Run() = default;
+  Run(Run&&) noexcept = default;
 
-  void Append(Piece piece) { pieces_.push_back(std::move(piece)); }
-  [[nodiscard]] const std::byte* Last() const {
-    return pieces_.back().data() + pieces_.back().size() - entry_size_;
-  }
+  void Append(SortedEntries piece) { pieces_.push_back(std::move(piece)); }
+  [[nodiscard]] const std::byte* Last() const { return pieces_.back().Last(); }
 
   // Null at the end.
   [[nodiscard]] const std::byte* Head() const {
-    return pieces_.empty() ? nullptr : pieces_.front().data() + position_;
+    return pieces_.empty() ? nullptr : pieces_.front().Head();
   }
   void Next() {
-    position_ += entry_size_;
-    if (position_ < pieces_.front().size()) return;
-    pieces_.pop_front();
-    position_ = 0;
+    pieces_.front().Next();
+    if (pieces_.front().Head() == nullptr) pieces_.pop_front();
   }
 
  private:
-  size_t entry_size_;
-  std::deque<Piece> pieces_;
-  size_t position_ = 0;  // in the first piece
+  std::deque<SortedEntries> pieces_;
 };
 
 // Pieces that came in order need no merging.
 template <typename Before>
-std::vector<Run> MakeRuns(std::vector<Piece> pieces, size_t entry_size, const Before& before) {
-  std::sort(pieces.begin(), pieces.end(),
-            [&](const Piece& a, const Piece& b) { return before(a.data(), b.data()); });
+std::vector<Run> MakeRuns(std::vector<SortedEntries> pieces, const Before& before) {
+  std::sort(pieces.begin(), pieces.end(), [&](const SortedEntries& a, const SortedEntries& b) {
+    return before(a.Head(), b.Head());
+  });
   std::vector<Run> runs;
-  for (Piece& piece : pieces) {
+  for (SortedEntries& piece : pieces) {
     const auto run = std::find_if(runs.begin(), runs.end(),
-                                  [&](const Run& r) { return !before(piece.data(), r.Last()); });
-    if (run == runs.end()) {
-      runs.emplace_back(std::move(piece), entry_size);
-    } else {
-      run->Append(std::move(piece));
-    }
+                                  [&](const Run& r) { return !before(piece.Head(), r.Last()); });
+    (run == runs.end() ? runs.emplace_back() : *run).Append(std::move(piece));
   }
   return runs;
 }
@@ -122,22 +112,27 @@ void IndexSorter::SortPiece() {
   if (filled_ == 0) return;
   filling_.resize(filled_);
   filled_ = 0;
-  sorted_.push_back(
-      std::async(std::launch::async, [this, piece = std::exchange(filling_, {})]() mutable {
-        return key_engine_.VisitOrder([&](const auto& order) {
-          return Sort(std::move(piece), layout_.entry_size, Before(order, layout_));
-        });
-      }));
+  const bool store =
+      sorted_.size() >= kPiecesInMemory && storage_.HasSpaceFor(TnxBlockSize::nxbs64k);
+  auto sort = [this, store, bytes = std::exchange(filling_, {})]() mutable {
+    key_engine_.VisitOrder(
+        [&](const auto& order) { Sort(bytes, layout_.entry_size, Before(order, layout_)); });
+    SortedEntries piece(std::move(bytes), layout_.entry_size);
+    if (store) piece.Store(storage_);
+    return piece;
+  };
+  sorted_.push_back(std::async(std::launch::async, std::move(sort)));
 }
 
 void IndexSorter::Finish(Taker take) {
   SortPiece();
   if (sorted_.empty()) return;
-  std::vector<Piece> pieces;
-  for (std::future<Piece>& piece : sorted_) pieces.push_back(piece.get());
+  std::vector<SortedEntries> pieces;
+  for (std::future<SortedEntries>& piece : sorted_) pieces.push_back(piece.get());
+  sorted_.clear();
   key_engine_.VisitOrder([&](const auto& order) {
     const Before before(order, layout_);
-    Merge(MakeRuns(std::move(pieces), layout_.entry_size, before), before, take);
+    Merge(MakeRuns(std::move(pieces), before), before, take);
   });
 }
 

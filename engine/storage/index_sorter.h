@@ -7,18 +7,21 @@
 #include "engine/base/dictionary/key_engine.h"
 #include "engine/base/function_ref.h"
 #include "engine/storage/index_page.h"
+#include "engine/storage/sorted_entries.h"
 
 namespace nx {
 
 // Brings the entries of an index into their order: by key, equal keys by the record's number.
 //
-// Used by one thread. Works in pieces of 4 MB, which other threads sort while more entries come.
+// Used by one thread. Works in pieces, which other threads sort while more entries come. The first
+// ones stay in memory, the others go to the temporary storage, as long as that takes them.
 class IndexSorter {
  public:
   using Taker = FunctionRef<void(const std::byte* entry)>;
 
-  IndexSorter(const TnxBaseKeyEngine& key_engine, const IndexPageLayout& layout)
-      : key_engine_(key_engine), layout_(layout) {}
+  IndexSorter(const TnxBaseKeyEngine& key_engine, const IndexPageLayout& layout,
+              TnxBaseTempStorage& storage)
+      : key_engine_(key_engine), layout_(layout), storage_(storage) {}
 
   // Room for one more entry, as a leaf stores it. It counts once it is added.
   std::byte* Room();
@@ -33,16 +36,17 @@ class IndexSorter {
 
  private:
   static constexpr size_t kPieceSize = size_t{4} << 20;
-  using Piece = std::vector<std::byte>;  // entries one behind the other
+  static constexpr size_t kPiecesInMemory = 8;
 
   void SortPiece();
 
   const TnxBaseKeyEngine& key_engine_;
   const IndexPageLayout layout_;
+  TnxBaseTempStorage& storage_;
   uint64_t count_ = 0;
-  Piece filling_;
+  std::vector<std::byte> filling_;
   size_t filled_ = 0;
-  std::vector<std::future<Piece>> sorted_;
+  std::vector<std::future<SortedEntries>> sorted_;
 };
 
 }  // namespace nx
