@@ -9,49 +9,50 @@
 namespace nx {
 namespace {
 
-struct FieldTypeTexts {
+struct FieldTypeFacts {
   std::string_view display_name;
   std::string_view name;
   std::string_view sql_name;
   std::string_view varying_sql_name;
+  uint8_t size;
 };
 
 // In the order of the enumerators.
-constexpr std::array<FieldTypeTexts, kFieldTypeCount> kFieldTypes = {{
-    {"Boolean", "nxtBoolean", "BOOLEAN", ""},
-    {"Char", "nxtChar", "SINGLECHAR", ""},
-    {"Wide Char", "nxtWideChar", "NSINGLECHAR", ""},
-    {"Byte", "nxtByte", "BYTE", ""},
-    {"Word16", "nxtWord16", "WORD", ""},
-    {"Word32", "nxtWord32", "DWORD", ""},
-    {"Int8", "nxtInt8", "SHORTINT", ""},
-    {"Int16", "nxtInt16", "SMALLINT", ""},
-    {"Int32", "nxtInt32", "INTEGER", ""},
-    {"Int64", "nxtInt64", "BIGINT", ""},
-    {"AutoInc", "nxtAutoInc", "AUTOINC", ""},
-    {"Single", "nxtSingle", "FLOAT", ""},
-    {"Double", "nxtDouble", "DOUBLE PRECISION", ""},
-    {"Extended", "nxtExtended", "EXTENDED", ""},
-    {"Currency", "nxtCurrency", "MONEY", ""},
-    {"Date", "nxtDate", "DATE", ""},
-    {"Time", "nxtTime", "TIME", ""},
-    {"DateTime", "nxtDateTime", "TIMESTAMP", ""},
-    {"Interval", "nxtInterval", "", ""},
-    {"BLOB", "nxtBLOB", "BINARY LARGE OBJECT", ""},
-    {"BLOB Memo", "nxtBLOBMemo", "CHARACTER LARGE OBJECT", ""},
-    {"BLOB Graphic", "nxtBLOBGraphic", "IMAGE", ""},
-    {"Byte Array", "nxtByteArray", "BYTEARRAY", ""},
-    {"ShortString", "nxtShortString", "SHORTSTRING", ""},
-    {"NullString", "nxtNullString", "CHARACTER", "CHARACTER VARYING"},
-    {"WideString", "nxtWideString", "NATIONAL CHARACTER", "NATIONAL CHARACTER VARYING"},
-    {"RecRev", "nxtRecRev", "RECREV", ""},
-    {"GUID", "nxtGUID", "GUID", ""},
-    {"BCD", "nxtBCD", "DECIMAL", ""},
-    {"BLOB Wide Memo", "nxtBLOBWideMemo", "NATIONAL CHARACTER LARGE OBJECT", ""},
-    {"Formatted BCD", "nxtFmtBCD", "DECIMAL", ""},
+constexpr std::array<FieldTypeFacts, kFieldTypeCount> kFieldTypes = {{
+    {"Boolean", "nxtBoolean", "BOOLEAN", "", 1},
+    {"Char", "nxtChar", "SINGLECHAR", "", 1},
+    {"Wide Char", "nxtWideChar", "NSINGLECHAR", "", 2},
+    {"Byte", "nxtByte", "BYTE", "", 1},
+    {"Word16", "nxtWord16", "WORD", "", 2},
+    {"Word32", "nxtWord32", "DWORD", "", 4},
+    {"Int8", "nxtInt8", "SHORTINT", "", 1},
+    {"Int16", "nxtInt16", "SMALLINT", "", 2},
+    {"Int32", "nxtInt32", "INTEGER", "", 4},
+    {"Int64", "nxtInt64", "BIGINT", "", 8},
+    {"AutoInc", "nxtAutoInc", "AUTOINC", "", 4},
+    {"Single", "nxtSingle", "FLOAT", "", 4},
+    {"Double", "nxtDouble", "DOUBLE PRECISION", "", 8},
+    {"Extended", "nxtExtended", "EXTENDED", "", 10},
+    {"Currency", "nxtCurrency", "MONEY", "", 8},
+    {"Date", "nxtDate", "DATE", "", 4},
+    {"Time", "nxtTime", "TIME", "", 4},
+    {"DateTime", "nxtDateTime", "TIMESTAMP", "", 8},
+    {"Interval", "nxtInterval", "", "", 8},
+    {"BLOB", "nxtBLOB", "BINARY LARGE OBJECT", "", 8},
+    {"BLOB Memo", "nxtBLOBMemo", "CHARACTER LARGE OBJECT", "", 8},
+    {"BLOB Graphic", "nxtBLOBGraphic", "IMAGE", "", 8},
+    {"Byte Array", "nxtByteArray", "BYTEARRAY", "", 0},
+    {"ShortString", "nxtShortString", "SHORTSTRING", "", 0},
+    {"NullString", "nxtNullString", "CHARACTER", "CHARACTER VARYING", 0},
+    {"WideString", "nxtWideString", "NATIONAL CHARACTER", "NATIONAL CHARACTER VARYING", 0},
+    {"RecRev", "nxtRecRev", "RECREV", "", 4},
+    {"GUID", "nxtGUID", "GUID", "", 16},
+    {"BCD", "nxtBCD", "DECIMAL", "", 8},
+    {"BLOB Wide Memo", "nxtBLOBWideMemo", "NATIONAL CHARACTER LARGE OBJECT", "", 8},
+    {"Formatted BCD", "nxtFmtBCD", "DECIMAL", "", 0},
 }};
 
-const FieldTypeTexts& TextsOf(TnxFieldType type) { return kFieldTypes[static_cast<size_t>(type)]; }
+const FieldTypeFacts& FactsOf(TnxFieldType type) { return kFieldTypes[static_cast<size_t>(type)]; }
 
 // Types of one group store their values alike; 0 stands alone.
 constexpr int CompatibilityGroup(TnxFieldType type) {
@@ -76,11 +77,11 @@ constexpr std::array<std::string_view, 5> kParamTypeNames = {"", "IN", "OUT", "I
 
 }  // namespace
 
-std::string_view nxFieldTypeDisplayName(TnxFieldType type) { return TextsOf(type).display_name; }
-std::string_view nxFieldTypeName(TnxFieldType type) { return TextsOf(type).name; }
-std::string_view nxFieldTypeSqlName(TnxFieldType type) { return TextsOf(type).sql_name; }
+std::string_view nxFieldTypeDisplayName(TnxFieldType type) { return FactsOf(type).display_name; }
+std::string_view nxFieldTypeName(TnxFieldType type) { return FactsOf(type).name; }
+std::string_view nxFieldTypeSqlName(TnxFieldType type) { return FactsOf(type).sql_name; }
 std::string_view nxFieldTypeVaryingSqlName(TnxFieldType type) {
-  return TextsOf(type).varying_sql_name;
+  return FactsOf(type).varying_sql_name;
 }
 
 std::string_view nxFieldTypeEnumName(TnxFieldType type) {
@@ -101,15 +102,17 @@ std::string_view nxFieldTypeEnumName(TnxFieldType type) {
 }
 
 std::optional<TnxFieldType> nxFieldTypeFromEnumName(std::string_view name) {
-  const auto found = std::ranges::find_if(kFieldTypes, [&](const FieldTypeTexts& type) {
+  const auto found = std::ranges::find_if(kFieldTypes, [&](const FieldTypeFacts& type) {
     return EqualIgnoringAsciiCase(name, type.name);
   });
   if (found == kFieldTypes.end()) return std::nullopt;
   return static_cast<TnxFieldType>(found - kFieldTypes.begin());
 }
 
+uint32_t FixedFieldSize(TnxFieldType type) { return FactsOf(type).size; }
+
 TnxFieldType nxFieldTypeFromSqlName(std::string_view name) {
-  const auto found = std::ranges::find_if(kFieldTypes, [&](const FieldTypeTexts& type) {
+  const auto found = std::ranges::find_if(kFieldTypes, [&](const FieldTypeFacts& type) {
     return EqualIgnoringAsciiCase(name, type.sql_name) ||
            (!name.empty() && EqualIgnoringAsciiCase(name, type.varying_sql_name));
   });

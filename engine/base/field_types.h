@@ -48,7 +48,7 @@ constexpr bool IsBlobType(TnxFieldType type) {
 }
 
 // "Wide Char", "nxtWideChar" and "NSINGLECHAR" for nxtWideChar; the varying SQL name is empty where
-// the type has only one.
+// the type has only one. Whoever reads a type from outside has checked it against kFieldTypeCount.
 std::string_view nxFieldTypeDisplayName(TnxFieldType type);
 std::string_view nxFieldTypeName(TnxFieldType type);
 std::string_view nxFieldTypeSqlName(TnxFieldType type);
@@ -58,6 +58,9 @@ std::string_view nxFieldTypeVaryingSqlName(TnxFieldType type);
 // gives "nxtGUID". Either spelling is found again.
 std::string_view nxFieldTypeEnumName(TnxFieldType type);
 std::optional<TnxFieldType> nxFieldTypeFromEnumName(std::string_view name);
+
+// The bytes of a field of the type; 0 where its units decide. A BLOB field holds a reference.
+uint32_t FixedFieldSize(TnxFieldType type);
 
 // By SQL name, ignoring case; the first of the types that share one. Throws kObjectNotFound.
 TnxFieldType nxFieldTypeFromSqlName(std::string_view name);

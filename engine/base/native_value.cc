@@ -265,43 +265,6 @@ void WriteByteArray(const Variant& value, bool allow_truncation, MutableBytes fi
   std::ranges::copy(bytes.first(std::min(bytes.size(), field.size())), field.begin());
 }
 
-// The bytes that a value of the type always takes; 0 for texts and byte arrays.
-size_t FixedSize(const FieldShape& shape) {
-  switch (shape.type) {
-    case nxtBoolean:
-    case nxtChar:
-    case nxtByte:
-    case nxtInt8:
-      return 1;
-    case nxtWideChar:
-    case nxtWord16:
-    case nxtInt16:
-      return 2;
-    case nxtWord32:
-    case nxtAutoInc:
-    case nxtRecRev:
-    case nxtInt32:
-    case nxtSingle:
-    case nxtDate:
-    case nxtTime:
-      return 4;
-    case nxtInt64:
-    case nxtDouble:
-    case nxtCurrency:
-    case nxtDateTime:
-    case nxtBCD:
-      return 8;
-    case nxtExtended:
-      return kExtendedSize;
-    case nxtGuid:
-      return sizeof(Guid);
-    case nxtFmtBCD:
-      return static_cast<size_t>((shape.units + 1) / 2 + 2);
-    default:
-      return 0;
-  }
-}
-
 }  // namespace
 
 Bytes FieldText(TnxFieldType type, Bytes field) {
@@ -416,7 +379,7 @@ void nxVariantToFieldFmt(const FormatSettings& format, const FieldShape& shape,
 
 std::vector<std::byte> nxVariantToFieldBytes(const FieldShape& shape, const Variant& value) {
   if (value.IsNull()) return {};
-  std::vector<std::byte> bytes(FixedSize(shape));
+  std::vector<std::byte> bytes;
   const auto append = [&](Bytes more) { bytes.insert(bytes.end(), more.begin(), more.end()); };
   const auto text = [&] {
     std::u16string characters = value.ToText();
@@ -451,6 +414,8 @@ std::vector<std::byte> nxVariantToFieldBytes(const FieldShape& shape, const Vari
       break;
     }
     default:
+      bytes.resize(shape.type == nxtFmtBCD ? static_cast<size_t>((shape.units + 1) / 2 + 2)
+                                           : FixedFieldSize(shape.type));
       Converter(shape, nullptr).StoreFixedSize(value, bytes);
   }
   return bytes;

@@ -96,9 +96,10 @@ void TnxCompKeyEngine::CheckValidBase(const TnxBaseKeyDescriptor& descriptor) {
 TnxCompKeyEngine::TnxCompKeyEngine(const TnxBaseKeyDescriptor& descriptor)
     : TnxBaseKeyEngine(descriptor, descriptor.GetKeyLen()) {
   const auto& key = dynamic_cast<const TnxCompKeyDescriptor&>(descriptor);
-  const TnxFieldsDescriptor& fields = *descriptor.Fields();
+  const TnxFieldsDescriptor& fields = Fields();
   const bool has_nulls = dynamic_cast<const TnxNoNullCompKeyDescriptor*>(&descriptor) == nullptr;
   const auto count = static_cast<uint32_t>(key.KeyFieldCount());
+  if (count == 0) throw EnxBaseKeyEngineException(ErrorCode::kInvalidDescriptor);
   null_bytes_ = has_nulls ? (count + 7) / 8 : 0;
 
   uint32_t offset = null_bytes_;

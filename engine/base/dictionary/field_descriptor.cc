@@ -103,27 +103,6 @@ FieldSetup SetupField(FieldSetup setup) {
 int64_t FieldLength(const FieldSetup& setup) {
   const int64_t units = std::max(setup.units, 0);
   switch (setup.type) {
-    case nxtBoolean:
-    case nxtChar:
-    case nxtByte:
-    case nxtInt8:
-      return 1;
-    case nxtWideChar:
-    case nxtWord16:
-    case nxtInt16:
-      return 2;
-    case nxtWord32:
-    case nxtInt32:
-    case nxtAutoInc:
-    case nxtRecRev:
-    case nxtSingle:
-    case nxtDate:
-    case nxtTime:
-      return 4;
-    case nxtExtended:
-      return 10;
-    case nxtGuid:
-      return 16;
     case nxtByteArray:
       return units;
     case nxtShortString:
@@ -134,7 +113,7 @@ int64_t FieldLength(const FieldSetup& setup) {
     case nxtFmtBCD:
       return (units + 1) / 2 + 2;
     default:
-      return 8;
+      return FixedFieldSize(setup.type);
   }
 }
 

@@ -38,11 +38,16 @@ void TnxBaseKeyEngine::CheckValidBaseFromDescriptor(const TnxBaseKeyDescriptor& 
 TnxBaseKeyEngine::TnxBaseKeyEngine(const TnxBaseKeyDescriptor& descriptor, uint32_t key_length)
     : descriptor_(descriptor), key_length_(key_length) {
   if (descriptor.Filter == nullptr) return;
-  filter_ = TnxBaseFilterEngine::CreateFor(*descriptor.Filter, *descriptor.Fields());
+  filter_ = TnxBaseFilterEngine::CreateFor(*descriptor.Filter, Fields());
   nxCheckErrorCode(filter_->ActivateFilter(0));
 }
 
 TnxBaseKeyEngine::~TnxBaseKeyEngine() = default;
+
+const TnxFieldsDescriptor& TnxBaseKeyEngine::Fields() const {
+  if (const TnxFieldsDescriptor* fields = descriptor_.Fields()) return *fields;
+  throw EnxBaseKeyEngineException(ErrorCode::kObjectNotFound, "The key belongs to no table");
+}
 
 bool TnxBaseKeyEngine::FilteredOut(const std::byte* record) const {
   return filter_ != nullptr && !filter_->MatchesBuffer(record);

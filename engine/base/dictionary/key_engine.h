@@ -16,6 +16,7 @@ namespace nx {
 class TnxBaseFilterEngine;
 class TnxBaseKeyDescriptor;
 class TnxBaseKeyEngine;
+class TnxFieldsDescriptor;
 
 class EnxBaseKeyEngineException : public EnxBaseException {
  public:
@@ -98,6 +99,8 @@ class TnxBaseKeyEngine : public InxFieldsSource, public InxExceptionData {
  protected:
   TnxBaseKeyEngine(const TnxBaseKeyDescriptor& descriptor, uint32_t key_length);
 
+  // Of the table whose records the keys are made from.
+  [[nodiscard]] const TnxFieldsDescriptor& Fields() const;
   // The index's own filter doesn't want the record.
   [[nodiscard]] bool FilteredOut(const std::byte* record) const;
 

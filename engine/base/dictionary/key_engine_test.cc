@@ -104,6 +104,14 @@ TEST_F(KeyEngineTest, KeysHaveTheirBytes) {
   EXPECT_EQ(AsString(cleared), "\xFF" + std::string(12, '\0'));
 }
 
+TEST_F(KeyEngineTest, IncompleteKeysAreRefused) {
+  EXPECT_EQ(CodeOf([&] { Engine(); }), ErrorCode::kInvalidDescriptor);
+  const auto alone =
+      TnxIndexDescriptor::CreateStandalone(0, "Alone", 0, TnxCompKeyDescriptor::kClass);
+  EXPECT_EQ(CodeOf([&] { TnxBaseKeyEngine::CreateFor(alone->KeyDescriptor()); }),
+            ErrorCode::kObjectNotFound);
+}
+
 TEST_F(KeyEngineTest, KeysWithoutNullsAreTheirSegments) {
   UseKey(TnxNoNullCompKeyDescriptor::kClass);
   Add({nxtWord16, 0, 0, true});
