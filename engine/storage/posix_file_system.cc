@@ -285,9 +285,10 @@ class PosixFileSystem final : public FileSystem {
     TnxOpenMode mode = options.mode;
     if (!options.create && IsReadOnly(spelling.path)) mode = TnxOpenMode::omReadOnly;
 
-    // A file that is only written is opened for both: the share locks need it.
+    // A file that is only written is opened for both: the share locks need it. A name that a client
+    // gave may lead to a pipe, which nobody shall wait for.
     const int flags = (mode == TnxOpenMode::omReadOnly ? O_RDONLY : O_RDWR) | O_CLOEXEC |
-                      (options.create ? O_CREAT | O_EXCL : 0) |
+                      O_NONBLOCK | (options.create ? O_CREAT | O_EXCL : 0) |
                       (options.write_through ? O_DSYNC : 0);
     constexpr mode_t kOwnerAndGroup = S_IRUSR | S_IWUSR | S_IRGRP | S_IWGRP;
     Descriptor descriptor(

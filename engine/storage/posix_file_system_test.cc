@@ -137,6 +137,13 @@ TEST_F(PosixFileSystemTest, OpensProtectedFilesForReading) {
   EXPECT_EQ(CodeOf([&] { file->SetSize(0); }), ErrorCode::kWriteFailure);
 }
 
+TEST_F(PosixFileSystemTest, WaitsForNoPipe) {
+  ASSERT_EQ(mkfifo((folder_ / "t").c_str(), 0600), 0);
+  const auto file = system_.Open(folder_ / "t", {.mode = omReadOnly, .share = smShared});
+  std::vector<std::byte> read(1);
+  EXPECT_EQ(CodeOf([&] { file->ReadAt(0, read); }), ErrorCode::kReadFailure);
+}
+
 TEST_F(PosixFileSystemTest, TemporaryFilesHaveNoName) {
   const auto file = system_.Open(folder_ / "t", {.create = true, .temporary = true});
   EXPECT_TRUE(system_.ListFiles(folder_ / "").empty());
