@@ -127,10 +127,7 @@ uint32_t TnxFieldsDescriptor::RecordLength() const {
   return static_cast<uint32_t>(null_flags + NullFlagBytes(FieldCount()));
 }
 
-void TnxFieldsDescriptor::InitRecord(std::byte* record) const {
-  std::memset(record, 0, RecordLength());
-  std::memset(record + LogicalRecordLength(), 0xFF, static_cast<size_t>(FieldCount() + 7) / 8);
-}
+void TnxFieldsDescriptor::InitRecord(std::byte* record) const { Layout().InitRecord(record); }
 
 bool TnxFieldsDescriptor::IsRecordFieldNull(int32_t field, const std::byte* record) const {
   return GetRecordField(field, record) == nullptr;

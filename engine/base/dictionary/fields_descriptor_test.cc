@@ -100,9 +100,6 @@ TEST_F(FieldsDescriptorTest, RecordsHoldValuesAndNulls) {
   fields_.InitRecord(record.data());
   EXPECT_EQ(std::to_integer<int>(record[72]), 0xFF);
   EXPECT_EQ(std::to_integer<int>(record[73]), 0);
-  std::vector<std::byte> same(layout.record_length);
-  layout.InitRecord(same.data());
-  EXPECT_EQ(record, same);
 
   fields_.fsdSetFieldByIndexAsVariant(record.data(), 32, Variant(-2));
   EXPECT_EQ(std::to_integer<int>(record[72]), 0xFE);

@@ -89,7 +89,7 @@ void TnxCompositeKeyFieldEngine::CheckValidBase(const TnxKeyFieldDescriptor& des
 }
 
 TnxCompositeKeyFieldEngine::TnxCompositeKeyFieldEngine(const TnxKeyFieldDescriptor& descriptor)
-    : locale_(descriptor.UsedLocaleDescriptor()) {
+    : locale_(descriptor.UsedLocaleDescriptor()), nls_version_changed_(descriptor.RequiresPack()) {
   const TnxFieldDescriptor* field = descriptor.GetField();
   if (field == nullptr)
     throw EnxCompositeKeyFieldEngineException(
@@ -107,9 +107,6 @@ TnxCompositeKeyFieldEngine::TnxCompositeKeyFieldEngine(const TnxKeyFieldDescript
     locale = locale_->Locale();
     flags = locale_->Flags();
     if (const uint16_t code_page = locale_->CompareCodepage()) segment.code_page = code_page;
-    nls_version_changed_ =
-        (IsString(segment.type) || IsWide(segment.type) || segment.type == nxtChar) &&
-        !locale_->CurrentLocaleVersionEqualToBuildVersion();
   }
   const auto* text_field = dynamic_cast<const TnxTextKeyFieldDescriptor*>(&descriptor);
   const bool ignore_case = text_field != nullptr && text_field->tkfIgnoreCase;

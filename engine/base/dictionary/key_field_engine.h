@@ -93,7 +93,7 @@ class TnxCompositeKeyFieldEngine final : public InxFieldDescriptor {
   const TnxLocaleDescriptor* locale_;
   SegmentOrder order_;
   SegmentBuilder builder_;
-  bool nls_version_changed_ = false;
+  bool nls_version_changed_;
   bool same_as_field_ = false;  // the field's bytes compare like its segment
 };
 
