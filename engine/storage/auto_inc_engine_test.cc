@@ -17,6 +17,7 @@ TEST(AutoIncEngineTest, CountsFromTheInitialValueInSteps) {
   } cases[] = {
       {1, 1, {1, 2, 3}},
       {10, 10, {10, 20}},
+      {3, 0, {3, 4}},     // no number is given out twice
       {5, 10, {15, 25}},  // the value before the initial one would be below 0
       {4'000'000'000, 200'000'000, {4'000'000'000, 4'200'000'000}},
   };
@@ -32,7 +33,7 @@ TEST(AutoIncEngineTest, CountsFromTheInitialValueInSteps) {
     storage.Commit();
 
     TnxSimpleAutoIncEngine engine(descriptor, files, nullptr);
-    EXPECT_EQ(engine.ReadAutoIncValue(nullptr), c.initial - c.step);
+    EXPECT_EQ(engine.ReadAutoIncValue(nullptr), c.initial - descriptor.Step());
     for (const uint32_t value : c.values)
       EXPECT_EQ(engine.NextAutoIncValue(*storage.transaction), value);
   }

@@ -2,6 +2,8 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
+
 #include "engine/base/dictionary/file_descriptor.h"
 #include "engine/base/dictionary/item_stream.h"
 
@@ -268,7 +270,7 @@ void TnxAdvAutoIncDescriptor::SetInitialValue(uint32_t value) {
 
 void TnxAdvAutoIncDescriptor::SetStep(uint32_t step) {
   CheckReadOnly();
-  step_ = step;
+  step_ = std::max(step, uint32_t{1});
 }
 
 bool TnxAdvAutoIncDescriptor::IsEqual(const TnxDictionaryItem& other) const {
@@ -292,7 +294,7 @@ void TnxAdvAutoIncDescriptor::LoadFromReader(TnxReader& reader) {
   TnxBaseAutoIncDescriptor::LoadFromReader(reader);
   const int32_t version = ReadPartVersion<EnxAdvAutoIncDescriptorException>(reader, 2);
   initial_value_ = static_cast<uint32_t>(reader.ReadInteger());
-  step_ = static_cast<uint32_t>(reader.ReadInteger());
+  SetStep(static_cast<uint32_t>(reader.ReadInteger()));
   if (version == 1) initial_value_ += step_;
 }
 

@@ -256,7 +256,7 @@ class TnxAdvAutoIncDescriptor final : public TnxBaseAutoIncDescriptor {
   [[nodiscard]] uint32_t InitialValue() const { return initial_value_; }
   void SetInitialValue(uint32_t value);
   [[nodiscard]] uint32_t Step() const { return step_; }
-  void SetStep(uint32_t step);
+  void SetStep(uint32_t step);  // 0 counts as 1
 
   [[nodiscard]] bool IsEqual(const TnxDictionaryItem& other) const override;
   void SaveToWriter(TnxWriter& writer, int32_t client_version) const override;
