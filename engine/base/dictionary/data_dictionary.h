@@ -32,7 +32,7 @@ class TnxDataDictionary : public TnxBaseTableDescriptor {
   // 1: the null flags of a record follow the fields without padding. 2: with it. 3: every part in
   // its own form. 4: knows how the text in its indices was sorted.
   [[nodiscard]] int32_t Version() const { return dictionary_->version; }
-  [[nodiscard]] int32_t CurrentID() const { return dictionary_->current_id; }
+  [[nodiscard]] int32_t CurrentID() const { return static_cast<int32_t>(dictionary_->current_id); }
   [[nodiscard]] const std::string& BaseName() const { return base_name_; }
   void SetBaseName(std::string_view name) { base_name_ = name; }
   [[nodiscard]] std::string btdFullName() const override { return base_name_; }
@@ -70,7 +70,7 @@ class TnxDataDictionary : public TnxBaseTableDescriptor {
   // Replaces everything, even in a read-only dictionary, and checks it. After a failure the
   // dictionary is as new.
   void ReadFromStream(TnxStream& stream, std::string_view base_name);
-  // Reads into a dictionary that was cleared. After a failure it is half read.
+  // Replaces everything but the base name, unchecked. After a failure the dictionary is half read.
   void ReadFromReader(TnxReader& reader);
 
   std::array<char, 4> HeaderSignature;  // of the file format

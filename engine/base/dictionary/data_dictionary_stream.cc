@@ -95,7 +95,7 @@ void TnxDataDictionary::ReadFromReader(TnxReader& reader) {
     files_.LoadFromReader(reader);
     LoadFromReader(reader);
     ReadKnownIdent<Exception>(reader, "CurrentID");
-    dictionary_->current_id = reader.ReadInteger();
+    dictionary_->current_id = static_cast<uint32_t>(reader.ReadInteger());
   } else {
     ReadOldForm(reader);
   }

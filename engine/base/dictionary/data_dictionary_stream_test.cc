@@ -247,6 +247,23 @@ TEST_F(DictionaryStreamTest, FirstVersionIsBroughtUpToDate) {
   EXPECT_TRUE(copy.IsEqual(dictionary));
 }
 
+// The numbers of items name the owners of blocks, so none may be given out twice.
+TEST_F(DictionaryStreamTest, NumberingGoesOnBehindTheHighestItemOfAnOldDictionary) {
+  TnxDataDictionary old;
+  Read(old, OldForm(2));
+  for (int i = 0; i < 50; ++i) old.AddBlobDescriptor();
+  TnxDataDictionary copy;
+  copy.Assign(old);
+  EXPECT_EQ(copy.BlobDescriptor()->ID(), old.BlobDescriptor()->ID());
+  EXPECT_GT(copy.AddAutoIncDescriptor().ID(), copy.BlobDescriptor()->ID());
+
+  // However high a stream says they are.
+  TnxDataDictionary damaged;
+  Read(damaged, Replaced(NewForm(4), Ident("CurrentID") + Int(12),
+                         Ident("CurrentID") + Stream("\x04\xFF\xFF\xFF\x7F")));
+  damaged.AddBlobDescriptor();
+}
+
 TEST_F(DictionaryStreamTest, StoredTablesKeepNullFlagsWithoutPadding) {
   Stream stream = Replaced(NewForm(4), Str("nxtAutoInc") + Int(10), Str("nxtBoolean") + Int(0));
   stream = Replaced(stream, Int(0) + Int(4) + kFalse, Int(0) + Int(1) + kFalse);

@@ -24,7 +24,7 @@ const T* Nearest(const TnxDictionaryItem& item) {
 TnxDictionaryItem::TnxDictionaryItem(TnxDictionaryItem* parent) : parent_(parent) {
   if (parent_ == nullptr) return;
   dictionary_ = parent_->dictionary_;
-  if (dictionary_ != nullptr) id_ = ++dictionary_->current_id;
+  if (dictionary_ != nullptr) id_ = static_cast<int32_t>(++dictionary_->current_id);
   parent_->children_.push_back(this);
 }
 
@@ -147,7 +147,12 @@ void TnxDictionaryItem::LoadFromReader(TnxReader& reader) {
   custom_strings_ = reader.ReadStrings();
   if (version >= 2) {
     const int32_t id = reader.ReadInteger();
-    if (!CopyingScope::Active()) id_ = id;
+    if (!CopyingScope::Active()) {
+      id_ = id;
+      // The oldest dictionaries don't say how far their numbers went.
+      if (dictionary_ != nullptr)
+        dictionary_->current_id = std::max(dictionary_->current_id, static_cast<uint32_t>(id));
+    }
   }
   if (version >= 3) SetConstraintName(reader.ReadString());
 }

@@ -120,7 +120,7 @@ class TnxDictionaryItem {
   // What all items of a dictionary share.
   struct Shared {
     int32_t version = 3;
-    int32_t current_id = 0;
+    uint32_t current_id = 0;  // the last one given out
     bool read_only = false;
   };
 
