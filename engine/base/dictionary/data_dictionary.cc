@@ -97,7 +97,7 @@ void TnxDataDictionary::Assign(const TnxDictionaryItem& source) {
   TnxMemoryStream stream;
   dictionary->WriteToStream(stream, nxEngineVersion);
   stream.Seek(0, TnxStream::Origin::kStart);
-  ReadFromStream(stream, std::string(dictionary->BaseName()));
+  ReadFromStream(stream, dictionary->BaseName());
 }
 
 void TnxDataDictionary::AssignOnlyFields(const TnxBaseTableDescriptor& source) {

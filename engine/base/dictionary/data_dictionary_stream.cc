@@ -59,14 +59,17 @@ void TnxDataDictionary::WriteToWriter(TnxWriter& writer, int32_t client_version)
 }
 
 void TnxDataDictionary::ReadFromStream(TnxStream& stream, std::string_view base_name) {
+  std::string name(base_name);  // it may be the one that is cleared here
   InternalClear(true);
   try {
-    base_name_ = base_name;
+    base_name_ = std::move(name);
     TnxReader reader(stream);
     ReadFromReader(reader);
     CheckValid(false);
   } catch (...) {
     InternalClear(false);
+    SetCustomStrings({});
+    SetConstraintName({});
     throw;
   }
 }

@@ -371,8 +371,10 @@ TEST_F(DictionaryStreamTest, CutAndFlippedStreamsEndInAnErrorOrAValidTable) {
   TnxDataDictionary dictionary;
   Fill(dictionary);
   const Stream whole = Written(dictionary, nxEngineVersion);
-  for (size_t size = 0; size < whole.size(); size += 7)
+  for (size_t size = 0; size < whole.size(); size += 7) {
     EXPECT_THROW(Read(dictionary, whole.substr(0, size)), EnxBaseException);
+    EXPECT_TRUE(dictionary.CustomStrings().empty());
+  }
   for (size_t i = 0; i < whole.size(); ++i) {
     Stream damaged = whole;
     damaged[i] = static_cast<char>(~damaged[i]);
