@@ -23,8 +23,10 @@ void Damage(TestIndices& table, Bytes changes) {
   while (table.storage.access.ValidBlock(&transaction, block_count)) ++block_count;
   for (; changes.size() >= 4; changes = changes.subspan(4)) {
     const uint32_t number = 1 + Load<uint8_t>(changes) % (block_count - 1);
-    const MutableBytes block = table.storage.access.DirtyBlock(transaction, number, 0);
-    block[Load<uint16_t>(changes, 1) % block.size()] = changes[3];
+    Try([&] {  // a block whose own number is wrong already is refused
+      const MutableBytes block = table.storage.access.DirtyBlock(transaction, number, 0);
+      block[Load<uint16_t>(changes, 1) % block.size()] = changes[3];
+    });
   }
 }
 

@@ -143,45 +143,49 @@ bool TnxStaticKeyBstarTreeIndexEngine::Passes(const TnxBaseFilterEngine* filter,
   return filter == nullptr || filter->MatchesBuffer(buffer);
 }
 
+IndexBound TnxStaticKeyBstarTreeIndexEngine::BoundAt(const SearchKey& key,
+                                                     bool behind_equal) const {
+  IndexBound bound{.key = key.key,
+                   .ref = behind_equal ? IndexBound::kBehindEqual : IndexBound::kBeforeEqual};
+  const auto all_fields = static_cast<uint32_t>(key_engine_->MaxFieldCount());
+  if (key.partial_length != 0 || (key.field_count != 0 && key.field_count < all_fields)) {
+    bound.field_count = key.field_count;
+    bound.partial_length = key.partial_length;
+  } else if (key.ref != 0 && tree_.OrderedByRef()) {
+    bound.ref = key.ref + (behind_equal ? 1 : 0);
+  }
+  return bound;
+}
+
 bool TnxStaticKeyBstarTreeIndexEngine::FindKey(const TnxBaseTransaction* transaction,
                                                const SearchKey& key, TnxSearchKeyAction action,
                                                const TnxBaseFilterEngine* key_filter,
                                                TnxBaseIndexPath& path) const {
   const Aim& aim = kAims[static_cast<size_t>(action)];
   PathSearch search(path, aim.forward || aim.equal_only);
-  const bool whole = key.partial_length == 0 &&
-                     (key.field_count == 0 ||
-                      key.field_count >= static_cast<uint32_t>(key_engine_->MaxFieldCount()));
-  IndexBound bound{.key = key.key};
-  if (!whole) {
-    bound.field_count = key.field_count;
-    bound.partial_length = key.partial_length;
-  }
-  const bool one_record = whole && key.ref != 0 && tree_.OrderedByRef();
-  if (one_record) {
-    bound.ref = key.ref + (aim.behind_equal ? 1 : 0);
-  } else if (aim.behind_equal) {
-    bound.ref = IndexBound::kBehindEqual;
-  }
+  const IndexBound bound = BoundAt(key, aim.behind_equal);
+  const auto is_equal = [&](const std::byte* entry) {
+    const int order =
+        bound.IsOfWholeKey()
+            ? key_engine_->CompareKey(entry, key.key)
+            : key_engine_->CompareKey(entry, key.key, bound.field_count, bound.partial_length);
+    return order == 0 && (!bound.IsOfRecord() || tree_.Layout().Ref(entry) == key.ref);
+  };
 
   const IndexWalk start = tree_.At(transaction, bound);
   IndexWalk walk = start;
   while (const std::byte* entry = walk.Step(aim.forward)) {
-    if (aim.equal_only &&
-        (key_engine_->CompareKey(entry, key.key, bound.field_count, bound.partial_length) != 0 ||
-         (one_record && tree_.Layout().Ref(entry) != key.ref)))
-      break;
+    if (aim.equal_only && !is_equal(entry)) break;
     if (!Passes(key_filter, entry)) continue;
     SetPath(ippOnKey, walk, path);
     search.Found();
     return true;
   }
+  if (!aim.equal_only) return false;
   walk = start;
-  if (aim.equal_only) {
-    if (const auto crack = StepBeside(walk, ippOnCrackBefore)) {
-      SetPath(*crack, walk, path);
-      search.Found();
-    }
+  if (const auto crack = StepBeside(walk, ippOnCrackBefore)) {
+    SetPath(*crack, walk, path);
+    search.Found();
   }
   return false;
 }
@@ -274,6 +278,17 @@ const TnxBaseRecordEngine& TnxStaticKeyBstarTreeIndexEngine::RecordEngine(
   if (record_engine_ != nullptr) return *record_engine_;
   throw EnxStaticKeyBstarTreeIndexEngineException(
       ErrorCode::kNotSupported, fmt::format("{} requires a RecordEngine", operation));
+}
+
+void TnxStaticKeyBstarTreeIndexEngine::FillExceptionData(
+    InxExceptionDataContainer& container) const {
+  const IndexTree::Duplicates duplicates = tree_.AllowedDuplicates();
+  container.AddInteger("IndexNumber", IndexNumber());
+  container.AddString("IndexName", name_);
+  container.AddBoolean("Dups", duplicates != IndexTree::Duplicates::kNone);
+  container.AddBoolean("DupsNullOnly", duplicates == IndexTree::Duplicates::kWithNulls);
+  container.AddBoolean("KeysAreRefs", tree_.Layout().ref_offset == 0);
+  container.AddObject("KeyEngine", *key_engine_);
 }
 
 ErrorCode TnxStaticKeyBstarTreeIndexEngine::GetKeyError(TnxKeyErrorType operation,

@@ -46,7 +46,7 @@ using TnxKeyIterator = FunctionRef<TnxKeyIteratorResult(RefNr, const std::byte* 
 // Owned by the table's indices engine. Works in the caller's transaction and BlockScope. Reading
 // leaves the engine as it is, so any number of threads may do it; the server engine keeps them
 // apart from the one that writes. Keys are buffers of the key engine's length.
-class TnxStaticKeyBstarTreeIndexEngine final : public TnxBaseSubEngine {
+class TnxStaticKeyBstarTreeIndexEngine final : public TnxBaseSubEngine, public InxExceptionData {
  public:
   // Raises the block size of the index's file until a page holds enough keys. Throws kKeyTooLong
   // when no size is enough.
@@ -139,8 +139,10 @@ class TnxStaticKeyBstarTreeIndexEngine final : public TnxBaseSubEngine {
 
   // Leaves a text about the key for the next exception and returns kKeyViolation.
   ErrorCode GetKeyError(TnxKeyErrorType operation, const std::byte* key, RefNr ref) const;
+  void FillExceptionData(InxExceptionDataContainer& container) const override;
 
  private:
+  [[nodiscard]] IndexBound BoundAt(const SearchKey& key, bool behind_equal) const;
   bool Step(const TnxBaseTransaction* transaction, const TnxBaseFilterEngine* key_filter,
             bool forward, TnxBaseIndexPath& path) const;
   IndexWalk WalkFrom(const TnxBaseTransaction* transaction, bool forward,

@@ -116,6 +116,9 @@ TEST(IndexEngineTest, APathFollowsItsRecord) {
     ASSERT_EQ(table.Insert(number, number, &path), ErrorCode::kSuccess);
   EXPECT_TRUE(path.IsOnKey());
   EXPECT_EQ(path.RefNr(), 30);
+  InxExceptionDataContainer data("Path");
+  path.FillExceptionData(data);
+  EXPECT_THAT(data.ToString(), testing::AllOf(HasSubstr("Index0"), HasSubstr("ippOnKey")));
 
   TnxBaseIndexPath other = path;
   ASSERT_EQ(table.Delete(30, 30, &path), ErrorCode::kSuccess);

@@ -1,6 +1,8 @@
 #include "engine/storage/index_path.h"
 
 #include <algorithm>
+#include <array>
+#include <cstring>
 
 #include "engine/storage/index_engine.h"
 
@@ -87,6 +89,18 @@ ErrorCode TnxBaseIndexPath::SetToBookmark(Bytes bookmark) {
   key_valid_ = place.key != nullptr;
   if (key_valid_) std::copy_n(place.key, key_.size(), key_.begin());
   return ErrorCode::kSuccess;
+}
+
+void TnxBaseIndexPath::FillExceptionData(InxExceptionDataContainer& container) const {
+  static constexpr std::array kPositions = {"ippUnknown",      "ippBof",   "ippOnCrackBefore",
+                                            "ippOnCrackAfter", "ippOnKey", "ippEof"};
+  if (index_ != nullptr) container.AddObject("IndexEngine", *index_);
+  container.AddInteger("RefNr", ref_);
+  container.AddBoolean("KeyValid", key_valid_);
+  if (index_ != nullptr && key_valid_)
+    index_->KeyEngine().KeyAsExceptionData(key_.data(), container.AddContainer("Key"));
+  container.AddString("Position", kPositions[static_cast<size_t>(position_)]);
+  container.AddBoolean("Deleted", deleted_);
 }
 
 void TnxBaseIndexPath::SetTo(TnxIndexPathPosition position, const std::byte* key, nx::RefNr ref,

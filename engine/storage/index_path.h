@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "engine/base/dictionary/bookmark.h"
+#include "engine/base/exception_data.h"
 #include "engine/base/field_types.h"
 #include "engine/storage/block_types.h"
 
@@ -16,7 +17,7 @@ class TnxStaticKeyBstarTreeIndexEngine;
 // Belongs to one cursor. A copy is an independent position in the same index. The index engine
 // moves it; ValidateIndexPath brings it up to date after others changed the index. Without an index
 // it knows only the record's number, in the record engine's order.
-class TnxBaseIndexPath {
+class TnxBaseIndexPath final : public InxExceptionData {
  public:
   TnxBaseIndexPath() = default;
   // The index engine outlives the path.
@@ -57,6 +58,8 @@ class TnxBaseIndexPath {
   ErrorCode GetBookmark(MutableBytes bookmark) const;
   // Leaves the path as it is when the bookmark is refused.
   ErrorCode SetToBookmark(Bytes bookmark);
+
+  void FillExceptionData(InxExceptionDataContainer& container) const override;
 
   // For index engines.
 

@@ -117,7 +117,7 @@ uint32_t IndexTree::CountBefore(const std::byte* entries, uint32_t count, size_t
       return Bisect(0, count, is_before);
     }
   };
-  if ((bound.field_count | bound.partial_length) == 0) return key_engine_.VisitOrder(search);
+  if (bound.IsOfWholeKey()) return key_engine_.VisitOrder(search);
   return search([&](const std::byte* a, const std::byte* b) {
     return key_engine_.CompareKey(a, b, bound.field_count, bound.partial_length);
   });

@@ -31,6 +31,9 @@ struct IndexBound {
   // As CompareKey takes them; not together with a record's number.
   uint32_t field_count = 0;
   uint32_t partial_length = 0;
+
+  [[nodiscard]] bool IsOfWholeKey() const { return (field_count | partial_length) == 0; }
+  [[nodiscard]] bool IsOfRecord() const { return ref != kBeforeEqual && ref != kBehindEqual; }
 };
 
 // Where an entry stands.
@@ -97,6 +100,7 @@ class IndexTree {
   void RemoveAll(TnxBaseTransaction& transaction);
 
   [[nodiscard]] const IndexPageLayout& Layout() const { return layout_; }
+  [[nodiscard]] Duplicates AllowedDuplicates() const { return duplicates_; }
   // Equal keys are ordered by the record's number, which then stands in internal pages too.
   [[nodiscard]] bool OrderedByRef() const { return layout_.separator_size > layout_.key_size; }
 
