@@ -40,6 +40,7 @@ void BlockCache::SetBudget(uint64_t bytes) {
 std::byte* BlockCache::Allocate(TnxBlockSize size) {
   const uint32_t length = BlockSizeBytes(size);
   if (in_use_ + length > std::max(budget_.load(), next_search_.load())) MakeRoom();
+  if (memory_.UsedUp(size)) FreeRetired();
   std::byte* const bytes = memory_.Allocate(size);
   in_use_ += length;
   return bytes;

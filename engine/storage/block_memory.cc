@@ -81,6 +81,11 @@ std::byte* BlockMemory::Allocate(TnxBlockSize size) {
   return block;
 }
 
+bool BlockMemory::UsedUp(TnxBlockSize size) {
+  const std::lock_guard lock(mutex_);
+  return with_room_[static_cast<size_t>(size)].empty() && empty_.empty();
+}
+
 void BlockMemory::TakePiece(TnxBlockSize size) {
   std::vector<Piece*>& pieces = with_room_[static_cast<size_t>(size)];
   pieces.reserve(pieces_[static_cast<size_t>(size)] + 1);  // so that Free can't fail

@@ -29,6 +29,8 @@ class BlockMemory {
 
   // Not cleared; begins at a cache line.
   std::byte* Allocate(TnxBlockSize size);
+  // Whether the next block needs fresh memory.
+  [[nodiscard]] bool UsedUp(TnxBlockSize size);
   void Free(std::byte* block);
 
  private:
