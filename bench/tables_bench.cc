@@ -333,7 +333,7 @@ void CompareUpdates(Bench& bench, Tables& tables, const Keys& keys) {
   const auto changed = std::span(random).first(std::min<size_t>(random.size(), 100'000));
   bench.Compare(
       "storage.update.random", static_cast<double>(changed.size()),
-      [&] { Update(tables.ours, changed); }, [&] { Update(tables.theirs, changed); }, 3);
+      [&] { Update(tables.ours, changed); }, [&] { Update(tables.theirs, changed); }, 5);
 }
 
 class NoLinks final : public TnxBaseBlobLinkHandler {
