@@ -1,9 +1,6 @@
 #include "engine/base/dictionary/comp_key_engine.h"
 
-#include <fmt/format.h>
-
 #include <algorithm>
-#include <optional>
 
 #include "engine/base/dictionary/fields_descriptor.h"
 #include "engine/base/dictionary/key_descriptor.h"
@@ -93,6 +90,17 @@ void TnxCompKeyEngine::CheckValidBase(const TnxBaseKeyDescriptor& descriptor) {
     TnxCompositeKeyFieldEngine::CheckValidBase(key.KeyFields(i));
 }
 
+TnxCompKeyEngine::Part::Part(const TnxKeyFieldDescriptor& descriptor)
+    : field(descriptor), name(field.Name()) {
+  using enum TnxNullBehaviour;
+  const TnxNullBehaviour nulls = descriptor.kfdNullBehaviour;
+  const bool at_bottom = nulls == nbBottom || (nulls == nbAsAscend && !descriptor.kfdAscend);
+  null_order = at_bottom ? 1 : -1;
+  filter_null = nulls == nbFilterNull;
+  filter_non_null = nulls == nbFilterNonNull;
+  if (!descriptor.kfdKeyFieldEngine.empty()) name += "_" + descriptor.kfdKeyFieldEngine;
+}
+
 TnxCompKeyEngine::TnxCompKeyEngine(const TnxBaseKeyDescriptor& descriptor)
     : TnxBaseKeyEngine(descriptor, descriptor.GetKeyLen()) {
   const auto& key = dynamic_cast<const TnxCompKeyDescriptor&>(descriptor);
@@ -109,16 +117,6 @@ TnxCompKeyEngine::TnxCompKeyEngine(const TnxBaseKeyDescriptor& descriptor)
     Part& part = parts_.emplace_back(key_field);
     part.record = fields.SlotAt(key_field.FieldNumber());
     part.key = {part.field.Segment(), offset, i / 8, static_cast<uint8_t>(1 << i % 8)};
-    part.null_order =
-        key_field.kfdNullBehaviour == TnxNullBehaviour::nbBottom ||
-                (key_field.kfdNullBehaviour == TnxNullBehaviour::nbAsAscend && !key_field.kfdAscend)
-            ? 1
-            : -1;
-    part.filter_null = key_field.kfdNullBehaviour == TnxNullBehaviour::nbFilterNull;
-    part.filter_non_null = key_field.kfdNullBehaviour == TnxNullBehaviour::nbFilterNonNull;
-    part.name = key_field.kfdKeyFieldEngine.empty()
-                    ? std::string(part.field.Name())
-                    : fmt::format("{}_{}", part.field.Name(), key_field.kfdKeyFieldEngine);
     if (!has_nulls) part.record.null_mask = part.key.null_mask = 0;
     offset += part.key.shape.length;
     nls_version_changed_ |= part.field.NLSVersionChanged();
@@ -129,7 +127,7 @@ TnxCompKeyEngine::TnxCompKeyEngine(const TnxBaseKeyDescriptor& descriptor)
   first_part_ = ordered_.data();
 
   if (!CanCopy()) return;
-  no_nulls_ = static_cast<std::byte>(0xFF << count);
+  if (has_nulls) no_nulls_ = static_cast<std::byte>(0xFF << count);
   for (const Part& part : parts_)
     copied_.push_back({part.record.offset, part.key.offset, part.key.shape.length,
                        part.record.null_byte, part.record.null_mask,

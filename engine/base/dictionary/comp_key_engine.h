@@ -74,14 +74,14 @@ class TnxCompKeyEngine final : public TnxBaseKeyEngine {
 
  private:
   struct Part {
-    explicit Part(const TnxKeyFieldDescriptor& descriptor) : field(descriptor) {}
+    explicit Part(const TnxKeyFieldDescriptor& descriptor);
 
     TnxCompositeKeyFieldEngine field;
-    FieldSlot record;     // where the field stands in a record
-    FieldSlot key;        // and its segment in a key
-    int null_order = -1;  // of a null against a value
-    bool filter_null = false;
-    bool filter_non_null = false;
+    FieldSlot record;  // where the field stands in a record
+    FieldSlot key;     // and its segment in a key
+    int null_order;    // of a null against a value
+    bool filter_null;
+    bool filter_non_null;
     std::string name;
   };
 
