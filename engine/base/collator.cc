@@ -2,6 +2,7 @@
 
 #include <map>
 #include <mutex>
+#include <new>
 
 #include "engine/base/error.h"
 #include "engine/base/locale.h"
@@ -15,6 +16,13 @@ constexpr uint32_t kMapVersion = 1;
 // UseStringSort is missing: symbols sort like that anyway.
 constexpr uint32_t kFlagsThatMatter =
     kIgnoreCase | kIgnoreNonSpace | kIgnoreSymbols | kIgnoreKanaType | kIgnoreWidth;
+
+// Only want of memory makes a comparison fail. It must not pass for equality then: an index would
+// lose its order.
+int OrderOf(int order, UErrorCode error) {
+  if (U_FAILURE(error)) throw std::bad_alloc();
+  return order;
+}
 
 }  // namespace
 
@@ -56,13 +64,15 @@ Collator::~Collator() = default;
 
 int Collator::Collate(std::u16string_view a, std::u16string_view b) const {
   UErrorCode error = U_ZERO_ERROR;
-  return collator_->compare(a.data(), static_cast<int32_t>(a.size()), b.data(),
-                            static_cast<int32_t>(b.size()), error);
+  const int order = collator_->compare(a.data(), static_cast<int32_t>(a.size()), b.data(),
+                                       static_cast<int32_t>(b.size()), error);
+  return OrderOf(order, error);
 }
 
 int Collator::CompareTerminated(const char16_t* a, const char16_t* b) const {
   UErrorCode error = U_ZERO_ERROR;
-  return collator_->compare(a, -1, b, -1, error);
+  const int order = collator_->compare(a, -1, b, -1, error);
+  return OrderOf(order, error);
 }
 
 std::vector<std::byte> Collator::SortKey(std::u16string_view text) const {
@@ -71,6 +81,7 @@ std::vector<std::byte> Collator::SortKey(std::u16string_view text) const {
     const int32_t size = collator_->getSortKey(text.data(), static_cast<int32_t>(text.size()),
                                                reinterpret_cast<uint8_t*>(key.data()),
                                                static_cast<int32_t>(key.size()));
+    if (size == 0) throw std::bad_alloc();  // every key has at least its end
     const bool fits = static_cast<size_t>(size) <= key.size();
     key.resize(static_cast<size_t>(size));
     if (!fits) continue;
