@@ -28,8 +28,8 @@ class EnxSyncException : public EnxBaseException {
 // until all other readers have left. A waiting writer keeps new readers out, but never a thread
 // that reads already. Accesses end in the opposite order of their beginning, on the thread that
 // began them. A nested read touches nothing that threads share; an outermost one without a writer
-// is one atomic step. Two readers that both want to become the writer wait for each other for ever:
-// callers that upgrade do so under a lock of their own or only from one place.
+// is one atomic step. Of two readers that want to become the writer one goes first, and the other
+// learns from BeginWrite that what it has read is out of date.
 class TnxInternalReadWritePortal {
  public:
   TnxInternalReadWritePortal() = default;

@@ -55,11 +55,12 @@ TEST(PortalThreadsTest, UpgradeWaitsForOtherReadersAndTellsOfOtherWriters) {
   }
   other.join();
 
-  // Another writer gets in while the upgrading reader waits.
+  // Of two that upgrade at once the second one learns of the first.
   std::jthread writer;
   {
     const ReadAccess read(portal);
     writer = std::jthread([&] {
+      const ReadAccess also_reads(portal);
       reading.SignalEvent();
       const WriteAccess write(portal);
     });
