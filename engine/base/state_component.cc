@@ -93,9 +93,8 @@ bool TnxStateComponent::MakeStep(TnxState next) {
     if (next != previous && AllowStateChange(next)) {
       RunHook();
       made = true;
-      state_ = next;
-      started_at_.reset();
       if (next == nxsStarted) started_at_ = NowTicks();
+      state_ = next;
       if (OnStateChanged) OnStateChanged(*this);
       if (next == nxsStopped) DoStopped();
       if (next == nxsStarted) DoStarted();
@@ -219,7 +218,7 @@ void TnxStateComponent::SwitchToSavedActive() {
 
 void TnxStateComponent::GetStatsValues(Statistics& statistics) const {
   if (HasUptime())
-    statistics.emplace_back("Uptime", started_at_ ? SpanSince(*started_at_) : std::string());
+    statistics.emplace_back("Uptime", state_ == nxsStarted ? SpanSince(started_at_) : "");
   TnxLoggableComponent::GetStatsValues(statistics);
 }
 

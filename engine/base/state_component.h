@@ -3,7 +3,6 @@
 #include <atomic>
 #include <cstdint>
 #include <functional>
-#include <optional>
 #include <string_view>
 
 #include "engine/base/component.h"
@@ -110,10 +109,10 @@ class TnxStateComponent : public TnxLoggableComponent {
   [[nodiscard]] bool AllowStateChange(TnxState next);
 
   std::atomic<TnxState> state_ = TnxState::nxsInactive;
-  TnxStateTransition transition_ = TnxStateTransition::nxstNone;
+  std::atomic<TnxStateTransition> transition_ = TnxStateTransition::nxstNone;
   bool enabled_ = true;
   bool saved_active_ = false;
-  std::optional<Ticks> started_at_;
+  std::atomic<Ticks> started_at_ = 0;  // the last time that it was started
 };
 
 }  // namespace nx

@@ -24,7 +24,7 @@ class Service final : public TnxStateComponent {
   using TnxStateComponent::CheckInactive;
   using TnxStateComponent::CheckStarted;
 
-  std::string fails_at;  // one of the steps
+  Steps fails_at;
   const TnxStateComponent* depends_on = nullptr;
   bool vetoes = false;
 
@@ -44,7 +44,7 @@ class Service final : public TnxStateComponent {
 
   void Note(std::string_view step) {
     steps_.push_back(Name() + " " + std::string(step));
-    if (step == fails_at) throw EnxBaseException("failed");
+    if (std::ranges::find(fails_at, step) != fails_at.end()) throw EnxBaseException("failed");
   }
 
   Steps& steps_;
@@ -96,23 +96,25 @@ TEST(StateComponentTest, FailedStartsAreUndoneLoggedAndThrown) {
   Service service("a", steps);
   service.SetEventLog(&log);
   service.SetEventLogEnabled(true);
-  service.fails_at = "start";
+  service.fails_at = {"start"};
   EXPECT_THROW(service.Open(), EnxBaseException);
   EXPECT_EQ(service.State(), nxsInactive);
   EXPECT_THAT(steps, ElementsAre("a init", "a start", "a stop", "a end"));
-  EXPECT_THAT(log.lines,
-              ElementsAre("Error while changing state (Stopped -> Started): "
-                          "nx::EnxBaseException: VuzovIZ: failed [no error code] #15520"));
+  EXPECT_THAT(log.lines, ElementsAre("Error while changing state (Stopped -> Started): "
+                                     "nx::EnxBaseException: VuzovIZ: failed [no error code] #15520"));
 }
 
 TEST(StateComponentTest, BecomingInactiveNeverFails) {
   Steps steps;
   Service service("a", steps);
   service.Open();
-  service.fails_at = "stop";
+  service.fails_at = {"stop", "end"};
   service.Close();
   EXPECT_EQ(service.State(), nxsInactive);
   EXPECT_EQ(steps.back(), "a end");
+  TnxComponent::Statistics statistics;
+  service.GetStatsValues(statistics);
+  EXPECT_THAT(statistics, ElementsAre(testing::Pair("Uptime", "")));
 }
 
 TEST(StateComponentTest, DisabledComponentsStayOff) {
