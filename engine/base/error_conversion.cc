@@ -69,9 +69,11 @@ std::string AddData(const InxExceptionData& source, int32_t version, std::string
 
 std::string nxExceptionClassName() {
   const std::type_info* type = abi::__cxa_current_exception_type();
-  const std::unique_ptr<char, decltype(&std::free)> name(
+  const std::unique_ptr<char, decltype(&std::free)> demangled(
       abi::__cxa_demangle(type->name(), nullptr, nullptr, nullptr), &std::free);
-  return name != nullptr ? name.get() : type->name();
+  const std::string_view name = demangled != nullptr ? demangled.get() : type->name();
+  constexpr std::string_view kOwn = "nx::";
+  return std::string(name.substr(name.starts_with(kOwn) ? kOwn.size() : 0));
 }
 
 ErrorCode nxConvertException(const InxExceptionData* source, TnxBaseLog* log,

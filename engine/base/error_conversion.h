@@ -22,7 +22,7 @@ class TnxBaseLog;
 ErrorCode nxConvertException(const InxExceptionData* source = nullptr, TnxBaseLog* log = nullptr,
                              int32_t version = 0) noexcept;
 
-// Of the exception that is being handled, for logs.
+// Of the exception that is being handled, as logs and clients know it: "EnxBaseException".
 std::string nxExceptionClassName();
 
 }  // namespace nx

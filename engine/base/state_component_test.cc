@@ -101,7 +101,7 @@ TEST(StateComponentTest, FailedStartsAreUndoneLoggedAndThrown) {
   EXPECT_EQ(service.State(), nxsInactive);
   EXPECT_THAT(steps, ElementsAre("a init", "a start", "a stop", "a end"));
   EXPECT_THAT(log.lines, ElementsAre("Error while changing state (Stopped -> Started): "
-                                     "nx::EnxBaseException: VuzovIZ: failed [no error code] #15520"));
+                                     "EnxBaseException: VuzovIZ: failed [no error code] #15520"));
 }
 
 TEST(StateComponentTest, BecomingInactiveNeverFails) {
