@@ -213,6 +213,7 @@ int64_t nxDivideHalfEven(int64_t value, int64_t divisor) {
 }
 
 uint8_t nxBcdToFieldBcd(const Decimal& value, int precision, int scale, Decimal& target) {
+  if (precision > Decimal::kMaxDigits) throw EnxBcdOverflow();
   target = Decimal(value.Negative(), precision, scale);
   uint8_t lost = kNothingLost;
   for (int i = 0; i < value.Precision(); ++i) {

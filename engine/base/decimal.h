@@ -85,7 +85,8 @@ int64_t nxDivideHalfEven(int64_t value, int64_t divisor);
 // What a conversion into a field's precision and scale had to drop.
 enum BcdLoss : uint8_t { kNothingLost = 0, kIntegerDigitsLost = 1, kFractionDigitsLost = 2 };
 
-// Aligns a number to exactly this precision and scale; returns the BcdLoss bits.
+// Aligns a number to exactly this precision and scale; returns the BcdLoss bits. Throws
+// EnxBcdOverflow for a precision past 64 digits.
 uint8_t nxBcdToFieldBcd(const Decimal& value, int precision, int scale, Decimal& target);
 // Throws EnxBcdOverflow for losses outside `allowed`.
 Decimal nxBcdToFieldBcdChecked(const Decimal& value, int precision, int scale, uint8_t allowed);

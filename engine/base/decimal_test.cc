@@ -112,6 +112,7 @@ TEST(DecimalTest, FieldsDropFractionsAndRefuseIntegers) {
   EXPECT_EQ(nxBcdToFieldBcd(nxStrToBcd("1234.5"), 5, 2, field), kIntegerDigitsLost);
   EXPECT_THROW(nxBcdToFieldBcdChecked(nxStrToBcd("1234.5"), 5, 2, kFractionDigitsLost),
                EnxBcdOverflow);
+  EXPECT_THROW(nxBcdToFieldBcd(nxStrToBcd("1"), 1000, 0, field), EnxBcdOverflow);
 }
 
 // A stored number may be anything; it must only stay harmless.
