@@ -10,6 +10,8 @@
 namespace nx {
 namespace {
 
+using std::string_view_literals::operator""sv;
+
 bool IsIdentifierCharacter(char16_t c) {
   constexpr std::u16string_view kSigns = u" !#$%&()+-.@[]^_{}~";
   return (c >= u'0' && c <= u'9') || (AsciiUpper(c) >= u'A' && AsciiUpper(c) <= u'Z') ||
@@ -52,7 +54,7 @@ std::string nxMakeValidIdentifier(std::string_view name) {
 }
 
 bool nxIsValidNamePart(std::string_view name) {
-  return !name.empty() && name.find_first_of("\"*./:<>?\\|") == name.npos;
+  return !name.empty() && name.find_first_of("\"*./:<>?\\|\0"sv) == name.npos;
 }
 
 }  // namespace nx

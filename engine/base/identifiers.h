@@ -19,7 +19,8 @@ ErrorCode nxCheckIdentifier(std::string_view name, ErrorCode error, bool allow_e
 // Cuts the name and puts "_" in place of all that nxCheckIdentifier refuses, except a leading "$".
 std::string nxMakeValidIdentifier(std::string_view name);
 
-// The name can be, or be part of, the name of a file: it isn't empty and has none of "*./:<>?\|.
+// The name can be, or be part of, the name of a file: it isn't empty and has none of "*./:<>?\| and
+// no zero, at which the system would end it.
 bool nxIsValidNamePart(std::string_view name);
 
 }  // namespace nx

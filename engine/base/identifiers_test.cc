@@ -40,6 +40,7 @@ TEST(IdentifierTest, KnowsNameParts) {
   EXPECT_FALSE(nxIsValidNamePart(""));
   EXPECT_FALSE(nxIsValidNamePart("a.b"));
   EXPECT_FALSE(nxIsValidNamePart("a\\b"));
+  EXPECT_FALSE(nxIsValidNamePart(std::string_view("a\0b", 3)));
 }
 
 }  // namespace
