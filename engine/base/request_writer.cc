@@ -26,14 +26,16 @@ std::unique_ptr<TnxReplyReader> TnxRequestWriter::Request(uint32_t message, Erro
   return std::make_unique<TnxReplyReader>(std::move(reply));
 }
 
-ErrorCode TnxRequestWriter::RequestNoReply(uint32_t message) {
-  FlushBuffer();
-  return process_(message, *stream, nullptr);
-}
+ErrorCode TnxRequestWriter::RequestNoReply(uint32_t message) { return Send(message, nullptr); }
 
 ErrorCode TnxRequestWriter::RequestIntoStream(uint32_t message, TnxMemoryStream& reply) {
+  return Send(message, &reply);
+}
+
+ErrorCode TnxRequestWriter::Send(uint32_t message, TnxMemoryStream* reply) {
   FlushBuffer();
-  return process_(message, *stream, &reply);
+  stream->Seek(0, TnxStream::Origin::kStart);
+  return process_(message, *stream, reply);
 }
 
 }  // namespace nx

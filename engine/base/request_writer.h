@@ -25,7 +25,7 @@ class TnxReplyReader : private internal::OwnedStream, public TnxReader {
 // Writes the body of a request and sends it. The next request has a writer of its own.
 class TnxRequestWriter : private internal::OwnedStream, public TnxWriter {
  public:
-  // Processes a request and, unless null was given for it, writes the reply.
+  // Processes a request, which stands at its start, and writes the reply unless null was given.
   using Process =
       std::function<ErrorCode(uint32_t message, TnxMemoryStream& request, TnxMemoryStream* reply)>;
 
@@ -37,6 +37,8 @@ class TnxRequestWriter : private internal::OwnedStream, public TnxWriter {
   ErrorCode RequestIntoStream(uint32_t message, TnxMemoryStream& reply);
 
  private:
+  ErrorCode Send(uint32_t message, TnxMemoryStream* reply);
+
   Process process_;
 };
 

@@ -7,7 +7,7 @@ namespace {
 
 TEST(RequestWriterTest, CarriesBodyAndReply) {
   TnxRequestWriter writer([](uint32_t message, TnxMemoryStream& request, TnxMemoryStream* reply) {
-    EXPECT_EQ(request.Size(), 2);  // all of the body is there
+    EXPECT_EQ(TnxReader(request).ReadInteger(), 5);
     if (reply == nullptr) return ErrorCode::kNotSupported;
     TnxWriter answer(*reply);
     answer.WriteInteger(message);
