@@ -54,7 +54,7 @@ constexpr std::array<FieldTypeFacts, kFieldTypeCount> kFieldTypes = {{
 
 const FieldTypeFacts& FactsOf(TnxFieldType type) { return kFieldTypes[static_cast<size_t>(type)]; }
 
-// Types of one group store their values alike; 0 stands alone.
+// 0 is alike with nothing else.
 constexpr int CompatibilityGroup(TnxFieldType type) {
   switch (type) {
     case TnxFieldType::nxtWord32:

@@ -65,7 +65,8 @@ uint32_t FixedFieldSize(TnxFieldType type);
 // By SQL name, ignoring case; the first of the types that share one. Throws kObjectNotFound.
 TnxFieldType nxFieldTypeFromSqlName(std::string_view name);
 
-// Values of one may be moved into a field of the other by copying bytes.
+// Fields of the two count as alike when tables are compared. Their bytes may still differ: money
+// and decimals count as alike, too.
 bool FieldTypeCompatibility(TnxFieldType a, TnxFieldType b);
 
 // How a parameter of a statement or routine is used.
