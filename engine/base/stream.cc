@@ -120,6 +120,4 @@ int64_t TnxStaticMemoryStream::Seek(int64_t offset, Origin origin) {
   return position_ = Target(offset, origin, position_, memory_.size());
 }
 
-void TnxStaticMemoryStream::SetSize(int64_t) { throw EnxBaseException(ErrorCode::kNotSupported); }
-
 }  // namespace nx

@@ -23,7 +23,6 @@ class TnxStream {
   // Returns the new position. It may lie behind the end: reading there gives nothing, writing there
   // fills the gap with zeros.
   virtual int64_t Seek(int64_t offset, Origin origin) = 0;
-  virtual void SetSize(int64_t size) = 0;
 
   [[nodiscard]] int64_t Position() { return Seek(0, Origin::kCurrent); }
   [[nodiscard]] int64_t Size();
@@ -36,7 +35,7 @@ class TnxMemoryStream : public TnxStream {
   size_t Write(Bytes bytes) override;
   int64_t Seek(int64_t offset, Origin origin) override;
   // Throws kOutOfMemory past 2 GB, the most that messages and stored streams can carry.
-  void SetSize(int64_t size) override;
+  void SetSize(int64_t size);
 
   // Everything from the source's start to its end, position at the start.
   void LoadFromStream(TnxStream& source);
@@ -62,7 +61,6 @@ class TnxStaticMemoryStream : public TnxStream {
   size_t Read(MutableBytes buffer) override;
   size_t Write(Bytes bytes) override;
   int64_t Seek(int64_t offset, Origin origin) override;
-  void SetSize(int64_t size) override;  // refused: kNotSupported
 
  private:
   MutableBytes memory_;

@@ -36,7 +36,6 @@ TEST(StreamTest, StaticMemoryTakesWhatFits) {
   EXPECT_EQ(stream.Write(kFive), 2u);
   EXPECT_EQ(stream.Position(), 8);
   EXPECT_EQ(stream.Write(kFive), 0u);
-  EXPECT_EQ(CodeOf([&] { stream.SetSize(9); }), ErrorCode::kNotSupported);
 }
 
 TEST(StreamTest, NoSeekLeadsOutOfMemory) {
