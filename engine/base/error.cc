@@ -23,13 +23,18 @@ std::string TakeLastMessage(ErrorCode code) {
   return last_message.code == code ? text : std::string();
 }
 
+auto FindInfo(EnxBaseException::CustomInfos& infos, std::string_view name) {
+  return std::ranges::find_if(
+      infos, [&](const auto& info) { return EqualIgnoringAsciiCase(info.first, name); });
+}
+
 void SetInfo(EnxBaseException::CustomInfos& infos, std::string_view name, std::string_view value) {
-  for (auto& [known, content] : infos) {
-    if (!EqualIgnoringAsciiCase(known, name)) continue;
-    content = value;
-    return;
+  const auto known = FindInfo(infos, name);
+  if (known == infos.end()) {
+    infos.emplace_back(name, value);
+  } else {
+    known->second = value;
   }
-  infos.emplace_back(name, value);
 }
 
 // Takes the named values out of a text; an opening mark without its closing one swallows the rest.
@@ -48,14 +53,12 @@ std::string ExtractCustomInfos(std::string_view text, EnxBaseException::CustomIn
   return rest.append(text);
 }
 
-uint32_t OsErrorOf(const EnxBaseException::CustomInfos& infos) {
+// 0 for what is no number.
+uint32_t ToNumber(std::string_view text) {
   uint32_t number = 0;
-  for (const auto& [name, value] : infos) {
-    if (name != "OSError") continue;
-    const auto [end, error] = std::from_chars(value.data(), value.data() + value.size(), number);
-    if (error != std::errc() || end != value.data() + value.size()) return 0;
-  }
-  return number;
+  const char* const end = text.data() + text.size();
+  const auto [stop, error] = std::from_chars(text.data(), end, number);
+  return error == std::errc() && stop == end ? number : 0;
 }
 
 // What can't be read is left out: the error itself matters more, and its text may quote anybody.
@@ -124,10 +127,9 @@ std::shared_ptr<const EnxBaseException::Details> EnxBaseException::Details::Make
   details->extended = message != nullptr || !last.empty();
   if (details->extended) {
     details->error_string = ExtractCustomInfos(message ? *message : last, details->infos);
-    details->os_error = OsErrorOf(details->infos);
-    const auto data =
-        std::ranges::find(details->infos, kExceptionData, &CustomInfos::value_type::first);
-    if (data != details->infos.end()) {
+    if (const auto os_error = FindInfo(details->infos, "OSError"); os_error != details->infos.end())
+      details->os_error = ToNumber(os_error->second);
+    if (const auto data = FindInfo(details->infos, kExceptionData); data != details->infos.end()) {
       details->data = DecodeData(data->second);
       details->infos.erase(data);
     }
