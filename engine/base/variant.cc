@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <bit>
 #include <cassert>
-#include <cstring>
 #include <memory>
 #include <new>
 
@@ -74,7 +73,7 @@ Variant::Variant(VariantDate value) noexcept
 Variant::Variant(std::u16string_view text) {
   const size_t size = text.size() * sizeof(char16_t);
   payload_.block = Block::Allocate(size, size);
-  std::memcpy(payload_.block->Content<char16_t>(), text.data(), size);
+  std::ranges::copy(text, payload_.block->Content<char16_t>());
   kind_ = Kind::kText;
 }
 
@@ -92,7 +91,7 @@ Variant::Variant(const Decimal& value) {
 
 Variant::Variant(Bytes bytes) {
   payload_.block = Block::Allocate(bytes.size(), bytes.size());
-  std::memcpy(payload_.block->Content<std::byte>(), bytes.data(), bytes.size());
+  std::ranges::copy(bytes, payload_.block->Content<std::byte>());
   kind_ = Kind::kBytes;
 }
 
