@@ -76,6 +76,17 @@ const KnownPage* FindKnownPage(uint16_t number) {
 constexpr char16_t kReplacement = 0xFFFD;
 constexpr char16_t kLeadByte = 0xFFFF;  // in place of a character: begins a pair
 
+// The character that the bytes of one stand for.
+char16_t DecodeOne(UConverter* converter, std::initializer_list<int> bytes) {
+  char code[2];
+  std::ranges::copy(bytes, code);
+  char16_t characters[4];
+  UErrorCode error = U_ZERO_ERROR;
+  const int32_t count = ucnv_toUChars(converter, characters, std::size(characters), code,
+                                      static_cast<int32_t>(bytes.size()), &error);
+  return U_SUCCESS(error) && count == 1 ? characters[0] : kReplacement;
+}
+
 uint8_t Value(std::byte byte) { return std::to_integer<uint8_t>(byte); }
 
 [[noreturn]] void RaiseNoRoom() {
@@ -116,26 +127,6 @@ CodePage::CodePage(uint16_t number, const char* converter_name) : number_(number
     throw EnxBaseException(ErrorCode::kInvalidLocale, fmt::format("Invalid codepage: {}", number));
 
   codes_.resize(1);
-  const auto decode = [&](std::initializer_list<int> bytes) {
-    char code[2];
-    std::ranges::copy(bytes, code);
-    char16_t characters[4];
-    UErrorCode failure = U_ZERO_ERROR;
-    const int32_t count = ucnv_toUChars(converter.getAlias(), characters, std::size(characters),
-                                        code, static_cast<int32_t>(bytes.size()), &failure);
-    return U_SUCCESS(failure) && count == 1 ? characters[0] : kReplacement;
-  };
-  const auto add = [&](char16_t character, int code) {
-    if (character == kReplacement) return;
-    uint8_t& block = blocks_[character >> 8];
-    if (block == 0) {
-      block = static_cast<uint8_t>(codes_.size());
-      codes_.emplace_back();
-    }
-    uint16_t& known_code = codes_[block][character & 0xFF];
-    if (known_code == 0) known_code = static_cast<uint16_t>(code);
-  };
-
   std::array<UBool, 256> leads{};
   if (ucnv_getMaxCharSize(converter.getAlias()) == 2) {
     max_character_size_ = 2;
@@ -145,16 +136,31 @@ CodePage::CodePage(uint16_t number, const char* converter_name) : number_(number
   for (int byte = 0; byte < 256; ++byte) {
     char16_t& character = characters_[static_cast<size_t>(byte)];
     if (!leads[static_cast<size_t>(byte)]) {
-      character = byte < 0x80 ? static_cast<char16_t>(byte) : decode({byte});
-      add(character, byte);
+      character =
+          byte < 0x80 ? static_cast<char16_t>(byte) : DecodeOne(converter.getAlias(), {byte});
+      AddCode(character, byte);
       continue;
     }
     character = kLeadByte;
     for (int trail = 0x40; trail < 256; ++trail) {
       const int code = byte << 8 | trail;
-      add(pair_characters_[static_cast<size_t>(code)] = decode({byte, trail}), code);
+      char16_t& pair_character = pair_characters_[static_cast<size_t>(code)];
+      pair_character = DecodeOne(converter.getAlias(), {byte, trail});
+      AddCode(pair_character, code);
     }
   }
+}
+
+// Of several codes for a character the first one is used.
+void CodePage::AddCode(char16_t character, int code) {
+  if (character == kReplacement) return;
+  uint8_t& block = blocks_[character >> 8];
+  if (block == 0) {
+    block = static_cast<uint8_t>(codes_.size());
+    codes_.emplace_back();
+  }
+  uint16_t& known_code = codes_[block][character & 0xFF];
+  if (known_code == 0) known_code = static_cast<uint16_t>(code);
 }
 
 std::u16string CodePage::Decode(Bytes text) const {

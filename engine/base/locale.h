@@ -156,6 +156,7 @@ class CodePage {
 
  private:
   CodePage(uint16_t number, const char* converter);
+  void AddCode(char16_t character, int code);
 
   uint16_t number_;
   uint32_t max_character_size_ = 1;
