@@ -91,16 +91,16 @@ TnxCharacterCategories DirectionOf(char16_t c) {
   }
 }
 
-std::u16string Normalize(std::u16string_view text, const UNormalizer2* form, UErrorCode error) {
+std::u16string Normalize(std::u16string_view text, const UNormalizer2* (*form)(UErrorCode*)) {
   std::u16string result(text.size(), u'\0');
   for (;;) {
+    UErrorCode error = U_ZERO_ERROR;
     const int32_t size =
-        unorm2_normalize(form, text.data(), static_cast<int32_t>(text.size()), result.data(),
-                         static_cast<int32_t>(result.size()), &error);
+        unorm2_normalize(form(&error), text.data(), static_cast<int32_t>(text.size()),
+                         result.data(), static_cast<int32_t>(result.size()), &error);
     if (U_FAILURE(error) && error != U_BUFFER_OVERFLOW_ERROR) throw std::bad_alloc();
     result.resize(static_cast<size_t>(size));
-    if (error != U_BUFFER_OVERFLOW_ERROR) return result;
-    error = U_ZERO_ERROR;
+    if (U_SUCCESS(error)) return result;
   }
 }
 
@@ -124,15 +124,10 @@ TnxCharacterCategories CategoriesOf(char16_t c) {
 }
 
 std::u16string Precompose(std::u16string_view text) {
-  UErrorCode error = U_ZERO_ERROR;
-  const UNormalizer2* const form = unorm2_getNFCInstance(&error);
-  return Normalize(text, form, error);
+  return Normalize(text, unorm2_getNFCInstance);
 }
-
 std::u16string Decompose(std::u16string_view text) {
-  UErrorCode error = U_ZERO_ERROR;
-  const UNormalizer2* const form = unorm2_getNFDInstance(&error);
-  return Normalize(text, form, error);
+  return Normalize(text, unorm2_getNFDInstance);
 }
 
 std::u16string_view Truncate(std::u16string_view text, size_t max_length) {
