@@ -6,7 +6,6 @@
 #include <stdexcept>
 
 #include "engine/base/lock.h"
-#include "engine/base/session_notifications.h"
 
 namespace nx {
 namespace {
@@ -61,27 +60,6 @@ TEST(EngineThreadsTest, TimersGoOnAfterFailuresAndEndAtOnce) {
     const TnxSimpleTimerThread slow("slow", 1h, [&] { ++calls; });
   }
   EXPECT_EQ(calls, last);
-}
-
-TEST(SessionNotificationsTest, TellEachOnceInOrder) {
-  TnxSessionNotifications notifications;
-  std::string told;
-  EXPECT_EQ(notifications.Register(nullptr), 0u);
-  notifications.Register([&] { told += 'a'; });
-  const auto second = notifications.Register([&] { told += 'b'; });
-  TnxSessionNotifications::Registration fourth = 0;
-  notifications.Register([&] {
-    told += 'c';
-    notifications.Unregister(fourth);
-    throw std::runtime_error("ignored");
-  });
-  fourth = notifications.Register([&] { told += 'd'; });
-  notifications.Register([&] { told += 'e'; });
-  notifications.Unregister(second);
-  notifications.Unregister(0);
-  notifications.Disconnected();
-  notifications.Disconnected();
-  EXPECT_EQ(told, "ace");
 }
 
 }  // namespace

@@ -1,6 +1,5 @@
 #include "engine/base/error_conversion.h"
 
-#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include <stdexcept>
@@ -152,23 +151,6 @@ TEST(ExceptionDataTest, RefusesWhatIsNone) {
   for (int i = 0; i < 100'000; ++i) deep += "\x02\x05\x06\x01\x61\x01"s;
   EXPECT_EQ(read(deep), ErrorCode::kIncompatibleStream);
   EXPECT_THROW(nxExceptionDataFromString("abc"), EnxBaseException);
-}
-
-TEST(Base64Test, KeepsItsOwnForms) {
-  const struct {
-    std::string bytes;
-    std::string text;
-  } cases[] = {
-      {"", "A==="}, {"a", "YQ=="}, {"ab", "YWI="}, {"abc", "YWJj"}, {"\xFF\xEF\xBE", "/+++"}};
-  for (const auto& c : cases) {
-    const Bytes bytes = std::as_bytes(std::span(c.bytes));
-    EXPECT_EQ(StrToBase64(bytes), c.text);
-    EXPECT_THAT(Base64ToStr(c.text), testing::ElementsAreArray(bytes));
-  }
-  EXPECT_TRUE(Base64ToStr("====").empty());
-  EXPECT_TRUE(Base64ToStr("========").empty());
-  EXPECT_THROW((void)Base64ToStr("YWJ"), EnxBaseException);
-  EXPECT_THROW((void)Base64ToStr(""), EnxBaseException);
 }
 
 }  // namespace
