@@ -234,6 +234,7 @@ TEST_P(CrashTest, FailingStepsLoseNothing) {
           random = first;
           engine.RunTransaction(random);
           system.FailStep(step, ever_after);
+          (void)engine.Read();  // as Commit does: what is in memory decides about later steps
           succeeded = CodeOf([&] { engine.RunTransaction(random); }) == ErrorCode::kSuccess;
           last = engine.Read();
           ASSERT_TRUE(last == (succeeded ? whole.after : whole.before));
