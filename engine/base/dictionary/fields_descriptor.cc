@@ -127,7 +127,9 @@ uint32_t TnxFieldsDescriptor::RecordLength() const {
   return static_cast<uint32_t>(null_flags + NullFlagBytes(FieldCount()));
 }
 
-void TnxFieldsDescriptor::InitRecord(std::byte* record) const { Layout().InitRecord(record); }
+void TnxFieldsDescriptor::InitRecord(std::byte* record) const {
+  nx::InitRecord(record, static_cast<size_t>(FieldCount()), LogicalRecordLength(), RecordLength());
+}
 
 bool TnxFieldsDescriptor::IsRecordFieldNull(int32_t field, const std::byte* record) const {
   return GetRecordField(field, record) == nullptr;

@@ -8,6 +8,13 @@
 
 namespace nx {
 
+// Makes every field of a record null.
+inline void InitRecord(std::byte* record, size_t fields, uint32_t null_flags,
+                       uint32_t record_length) {
+  std::memset(record, 0, record_length);
+  std::memset(record + null_flags, 0xFF, (fields + 7) / 8);
+}
+
 // Where everything stands in the records of one table, as a flat table for the innermost loops:
 //
 //   0              the fields, one behind the other in their native form
@@ -25,8 +32,7 @@ struct RecordLayout {
 
   // Makes every field null.
   void InitRecord(std::byte* record) const {
-    std::memset(record, 0, record_length);
-    std::memset(record + null_flags, 0xFF, (fields.size() + 7) / 8);
+    nx::InitRecord(record, fields.size(), null_flags, record_length);
   }
 };
 
