@@ -346,6 +346,8 @@ TEST_F(DictionaryStreamTest, DamageIsRefusedAndLeavesAnEmptyTable) {
        ErrorCode::kInvalidRecordStructure, "fsdLogRecLenAlign is wrong. Expected 4 found 0."},
       {replaced(Int(4096), Int(5000)), ErrorCode::kInvalidDescriptor,
        "5000 is not a valid BlockSize"},
+      // An item's number
+      {replaced(Int(12) + Str(""), Int(-12) + Str("")), ErrorCode::kIncompatibleStream, ""},
       // More fields than the stream can hold
       {replaced(Int(2) + Int(1) + Str("TnxFieldDescriptor"),
                 Int(2) + Int(30000) + Str("TnxFieldDescriptor")),

@@ -147,6 +147,7 @@ void TnxDictionaryItem::LoadFromReader(TnxReader& reader) {
   custom_strings_ = reader.ReadStrings();
   if (version >= 2) {
     const int32_t id = reader.ReadInteger();
+    if (id < 0) throw EnxDictionaryItemException(ErrorCode::kIncompatibleStream);
     if (!CopyingScope::Active()) {
       id_ = id;
       // The oldest dictionaries don't say how far their numbers went.
