@@ -25,8 +25,13 @@ void CallAgainAndAgain(const std::stop_token& stop, std::chrono::milliseconds in
   std::mutex mutex;
   std::condition_variable_any stopped;
   std::unique_lock lock(mutex);
+  const auto never = [] { return false; };
   for (;;) {
-    stopped.wait_for(lock, stop, interval, [] { return false; });
+    if (interval == interval.zero()) {
+      stopped.wait(lock, stop, never);
+    } else {
+      stopped.wait_for(lock, stop, interval, never);
+    }
     if (stop.stop_requested()) return;
     Quietly(callback);
   }

@@ -22,8 +22,8 @@ class TnxInitThread {
   std::jthread thread_;
 };
 
-// Calls something again and again, each time so long after the last call has ended. What a call
-// throws is ignored. Its destructor interrupts the wait, not the call.
+// Calls something again and again, each time so long after the last call has ended; never with an
+// interval of 0. What a call throws is ignored. Its destructor interrupts the wait, not the call.
 class TnxSimpleTimerThread {
  public:
   TnxSimpleTimerThread(std::string name, std::chrono::milliseconds interval,

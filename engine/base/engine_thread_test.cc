@@ -56,8 +56,8 @@ TEST(EngineThreadsTest, TimersGoOnAfterFailuresAndEndAtOnce) {
     called.WaitFor();
   }
   const int last = calls;
-  {
-    const TnxSimpleTimerThread slow("slow", 1h, [&] { ++calls; });
+  for (const std::chrono::milliseconds interval : {std::chrono::milliseconds(1h), 0ms}) {
+    const TnxSimpleTimerThread slow("slow", interval, [&] { ++calls; });
   }
   EXPECT_EQ(calls, last);
 }
