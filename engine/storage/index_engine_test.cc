@@ -252,7 +252,7 @@ TEST(IndexEngineTest, NewTreesHaveRoomAtBothEndsOfTheirLeaves) {
 }
 
 // More than the sorter keeps in memory, and in an order that makes all its pieces overlap.
-TEST(IndexEngineTest, ManyKeysAreSortedInTemporaryStorage) {
+TEST(IndexSorterThreadsTest, ManyKeysAreSortedInTemporaryStorage) {
   TestIndices table({idNone}, 900);
   table.storage.manager.SetMaxRAM(1000);  // the pages themselves stay in memory
   table.storage.manager.SetTempStoreSize(1000);
