@@ -1,4 +1,5 @@
 #include "engine/storage/index_testing.h"
+#include "fuzz/try.h"
 
 // Damages a small index, then walks through it, searches and changes it. The first byte of the
 // input chooses the index. The others are changes of the file, four bytes each: the block, the
@@ -7,15 +8,6 @@
 namespace {
 
 using namespace nx;
-
-// Whatever stands in the pages, the engine refuses them in its own words or gets along with them.
-template <typename Operation>
-void Try(Operation operation) {
-  try {
-    operation();
-  } catch (const EnxBaseException&) {
-  }
-}
 
 void Damage(TestIndices& table, Bytes changes) {
   TnxBaseTransaction& transaction = *table.storage.transaction;

@@ -1,4 +1,5 @@
 #include "engine/storage/table_testing.h"
+#include "fuzz/try.h"
 
 // Damages a small table, then reads, changes and recovers what is left of it. The first byte of the
 // input chooses the engines. The others are changes of the file, four bytes each: the block, the
@@ -7,15 +8,6 @@
 namespace {
 
 using namespace nx;
-
-// Whatever stands in the table, engines refuse it in their own words or get along with it.
-template <typename Operation>
-void Try(Operation operation) {
-  try {
-    operation();
-  } catch (const EnxBaseException&) {
-  }
-}
 
 class NoLinks final : public TnxBaseBlobLinkHandler {
  public:
