@@ -1,4 +1,6 @@
+#include <fmt/format.h>
 #include <sqlite3.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <filesystem>
@@ -34,8 +36,8 @@ constexpr size_t kThreads = 8;
 // A folder for the files of both sides.
 class Folder {
  public:
-  Folder() : path_(std::filesystem::temp_directory_path() / "tables_bench.tmp") {
-    std::filesystem::remove_all(path_);
+  Folder()
+      : path_(std::filesystem::temp_directory_path() / fmt::format("tables_bench.{}", getpid())) {
     std::filesystem::create_directory(path_);
   }
   ~Folder() { std::filesystem::remove_all(path_); }
