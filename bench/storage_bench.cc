@@ -59,16 +59,19 @@ double ThreadSeconds() {
   return static_cast<double>(time.tv_sec) + 1e-9 * static_cast<double>(time.tv_nsec);
 }
 
-// Nanoseconds of processor time for a read by each of so many threads at once.
+// Nanoseconds of processor time for a read by each of so many threads at once. Each goes round all
+// the files, so that one thread needs as much memory at hand as many do.
 double TimeRead(const std::vector<std::unique_ptr<CachedFile>>& files, size_t threads) {
   constexpr int kReads = 500'000;
+  constexpr int kTurn = 1000;
   std::atomic<double> seconds = 0;
   {
     std::vector<std::jthread> readers;
     for (size_t i = 0; i < threads; ++i) {
       readers.emplace_back([&, i] {
         const double start = ThreadSeconds();
-        files[i % files.size()]->ReadAtRandom(i, kReads);
+        for (size_t turn = i; turn < i + kReads / kTurn; ++turn)
+          files[turn % files.size()]->ReadAtRandom(turn, kTurn);
         seconds += ThreadSeconds() - start;
       });
     }
