@@ -17,6 +17,7 @@
 #include "engine/base/dictionary/register_classes.h"
 #include "engine/server/server_root_table.h"
 #include "engine/server/server_transaction.h"
+#include "engine/storage/blob_testing.h"
 #include "engine/storage/buffer_manager.h"
 #include "engine/storage/index_bulk_builder.h"
 #include "engine/storage/register_classes.h"
@@ -337,16 +338,6 @@ void CompareUpdates(Bench& bench, Tables& tables, const Keys& keys) {
       "storage.update.random", static_cast<double>(changed.size()),
       [&] { Update(tables.ours, changed); }, [&] { Update(tables.theirs, changed); }, 5);
 }
-
-class NoLinks final : public TnxBaseBlobLinkHandler {
- public:
-  ErrorCode BlobLinkGetLength(std::string_view, RefNr, uint32_t&) override {
-    return ErrorCode::kTableDoesNotExist;
-  }
-  ErrorCode BlobLinkRead(std::string_view, RefNr, uint32_t, uint32_t, TnxStream&) override {
-    return ErrorCode::kTableDoesNotExist;
-  }
-};
 
 void WriteAndReadBlobs(Ours& ours, int count, Bytes content) {
   TnxBaseBlobEngine& engine = *ours.table->BlobEngine();

@@ -1,3 +1,4 @@
+#include "engine/storage/blob_testing.h"
 #include "engine/storage/table_testing.h"
 #include "fuzz/try.h"
 
@@ -8,16 +9,6 @@
 namespace {
 
 using namespace nx;
-
-class NoLinks final : public TnxBaseBlobLinkHandler {
- public:
-  ErrorCode BlobLinkGetLength(std::string_view, RefNr, uint32_t&) override {
-    return ErrorCode::kTableDoesNotExist;
-  }
-  ErrorCode BlobLinkRead(std::string_view, RefNr, uint32_t, uint32_t, TnxStream&) override {
-    return ErrorCode::kTableDoesNotExist;
-  }
-};
 
 // Reads every byte of the records it is given.
 class Reader {

@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "engine/base/dictionary/register_classes.h"
+#include "engine/storage/blob_testing.h"
 #include "engine/storage/register_classes.h"
 
 namespace nx {
@@ -18,16 +19,6 @@ std::string ToString(Bytes bytes) {
 const std::byte* Data(const std::string& record) {
   return reinterpret_cast<const std::byte*>(record.data());
 }
-
-class NoLinks final : public TnxBaseBlobLinkHandler {
- public:
-  ErrorCode BlobLinkGetLength(std::string_view, RefNr, uint32_t&) override {
-    return ErrorCode::kTableDoesNotExist;
-  }
-  ErrorCode BlobLinkRead(std::string_view, RefNr, uint32_t, uint32_t, TnxStream&) override {
-    return ErrorCode::kTableDoesNotExist;
-  }
-};
 
 // A row's place in an index.
 struct Entry {

@@ -16,13 +16,8 @@ TnxSimpleAutoIncEngine::TnxSimpleAutoIncEngine(const TnxBaseAutoIncDescriptor& d
     initial_value_ = advanced->InitialValue();
     step_ = advanced->Step();
   }
-  if (transaction == nullptr) {
-    header_section_ = file_.FindHeaderSection(nullptr, descriptor.HeaderSection(), kSectionSize);
-  } else {
-    header_section_ =
-        file_.AddHeaderSection(*transaction, descriptor.HeaderSection(), kSectionSize);
-    SetAutoIncValue(*transaction, initial_value_ - step_);
-  }
+  header_section_ = OpenHeaderSection(file_, transaction, descriptor.HeaderSection(), kSectionSize);
+  if (transaction != nullptr) SetAutoIncValue(*transaction, initial_value_ - step_);
 }
 
 // A new table's counter stands one step before the initial value, and where that is below 0 it has

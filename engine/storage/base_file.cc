@@ -22,8 +22,6 @@ constexpr uint32_t kLeastLastBlock = 3;
 constexpr size_t kBlocksForThread = 8;
 constexpr size_t kMostThreads = 4;
 
-std::string FolderOf(const std::string& path) { return path.substr(0, path.rfind('/') + 1); }
-
 void ReadExactly(File& file, const std::string& name, uint64_t offset, MutableBytes to) {
   if (file.ReadAt(offset, to) != to.size())
     throw EnxBaseFileException(

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <optional>
 
+#include "engine/base/bisect.h"
 #include "engine/storage/block_access.h"
 #include "engine/storage/block_format.h"
 #include "engine/storage/header_sections.h"
@@ -57,16 +58,7 @@ class List {
 
   // The first entry that isn't below the ID.
   [[nodiscard]] size_t Position(int32_t id) const {
-    size_t low = 0;
-    for (size_t high = Count(); low < high;) {
-      const size_t middle = (low + high) / 2;
-      if (At(middle).id < id) {
-        low = middle + 1;
-      } else {
-        high = middle;
-      }
-    }
-    return low;
+    return Bisect(size_t{0}, Count(), [&](size_t index) { return At(index).id < id; });
   }
 
   void SetNext(TnxBlockNumber next) { Store<uint32_t>(bytes_, layout_.next, next); }

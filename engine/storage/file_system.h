@@ -31,6 +31,8 @@ class EnxFileManagementException : public EnxServerException {
 
 // The folder, one "/", the name.
 std::string JoinPath(std::string_view folder, std::string_view name);
+// The path without its last name: ends with "/", or is empty.
+std::string FolderOf(const std::string& path);
 
 // An open file: positioned reads and writes, and nothing that depends on a current position.
 //

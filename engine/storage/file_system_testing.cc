@@ -14,8 +14,6 @@ namespace {
 
 constexpr size_t kSector = 512;
 
-std::string FolderOf(const std::string& path) { return path.substr(0, path.rfind('/') + 1); }
-
 // Others may do with the file what both opens want.
 bool Agree(const FileSystem::OpenOptions& a, const FileSystem::OpenOptions& b) {
   const auto allows = [](TnxShareMode share, TnxOpenMode mode) {

@@ -1,5 +1,6 @@
 #include "engine/storage/index_tree.h"
 
+#include "engine/base/bisect.h"
 #include "engine/base/random.h"
 #include "engine/base/thread_context.h"
 
@@ -9,21 +10,7 @@ using namespace index_page;
 
 namespace {
 
-// How many of the entries, which are in order, are before something.
-template <typename IsBefore>
-uint32_t Bisect(uint32_t low, uint32_t high, const IsBefore& is_before) {
-  while (low < high) {
-    const uint32_t middle = low + (high - low) / 2;
-    if (is_before(middle)) {
-      low = middle + 1;
-    } else {
-      high = middle;
-    }
-  }
-  return low;
-}
-
-// The same with an idea of the answer: goes from there in growing steps, so that a good guess takes
+// Bisect with an idea of the answer: goes from there in growing steps, so that a good guess takes
 // two or three looks at neighbouring entries.
 template <typename IsBefore>
 uint32_t SearchFrom(uint32_t guess, uint32_t count, const IsBefore& is_before) {
@@ -114,7 +101,7 @@ uint32_t IndexTree::CountBefore(const std::byte* entries, uint32_t count, size_t
       between = place > 0 && place < count ? Between{number(place - 1), number(place)} : Between{};
       return place;
     } else {
-      return Bisect(0, count, is_before);
+      return Bisect(0U, count, is_before);
     }
   };
   if (bound.IsOfWholeKey()) return key_engine_.VisitOrder(search);

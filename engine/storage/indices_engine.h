@@ -8,7 +8,6 @@
 namespace nx {
 
 class TnxBaseIndicesDescriptor;
-class TnxBulkBuilderHub;
 
 class EnxSimpleIndicesEngineException : public EnxSubEngineException {
  public:

@@ -22,8 +22,6 @@ constexpr size_t kBuffer = size_t{1} << 20;
 
 std::atomic<TnxJournalKind> current_kind = TnxJournalKind::kBeforeImages;
 
-std::string FolderOf(const std::string& path) { return path.substr(0, path.rfind('/') + 1); }
-
 }  // namespace
 
 void Tnx1xJournalEngine::SetJournalEngineClass(std::string_view name) {

@@ -2,11 +2,15 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <string_view>
 
 #include "engine/storage/block_types.h"
 
 // The parts of a journal file, as Tnx1xJournalEngine draws them.
 namespace nx::journal_format {
+
+// Of a journal file's name.
+inline constexpr std::string_view kExtension = ".n$2";
 
 inline constexpr uint32_t kHeaderSignature = BlockSignature("NXJH");
 inline constexpr size_t kFlag = 4;

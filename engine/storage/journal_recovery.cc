@@ -17,10 +17,6 @@ using namespace journal_format;
 
 namespace {
 
-constexpr std::string_view kExtension = ".n$2";
-
-std::string FolderOf(const std::string& path) { return path.substr(0, path.rfind('/') + 1); }
-
 std::string NameOf(const std::string& path) { return path.substr(path.rfind('/') + 1); }
 
 bool AllZero(Bytes bytes) {

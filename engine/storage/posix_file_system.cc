@@ -389,6 +389,8 @@ std::string JoinPath(std::string_view folder, std::string_view name) {
   return fmt::format("{}{}{}", folder, needs_separator ? "/" : "", name);
 }
 
+std::string FolderOf(const std::string& path) { return path.substr(0, path.rfind('/') + 1); }
+
 FileSystem& FileSystem::Instance() {
   static PosixFileSystem system;
   FileSystem* const other = replacement;

@@ -4,6 +4,7 @@
 #include <array>
 #include <vector>
 
+#include "engine/base/bisect.h"
 #include "engine/base/dictionary/storage_descriptors.h"
 #include "engine/base/locale.h"
 #include "engine/base/native_value.h"
@@ -263,15 +264,9 @@ void TnxSegmentedBlobEngine::VisitPieces(const TnxBaseTransaction* transaction, 
   }
   if (TypeOf(segment) != kIndex || depth == kMaxDepth) RaiseDamaged();
 
-  size_t number = 0;  // of the item with the first byte
-  for (size_t end = ItemCount(segment); number < end;) {
-    const size_t middle = (number + end) / 2;
-    if (LoadItem(segment, middle).end <= from) {
-      number = middle + 1;
-    } else {
-      end = middle;
-    }
-  }
+  // The item with the first byte.
+  size_t number = Bisect(size_t{0}, ItemCount(segment),
+                         [&](size_t index) { return LoadItem(segment, index).end <= from; });
   if (number > 0) begin = LoadItem(segment, number - 1).end;
   while (from < to) {
     if (number == ItemCount(segment)) RaiseDamaged();

@@ -4,6 +4,7 @@
 #include <map>
 #include <random>
 
+#include "engine/storage/blob_testing.h"
 #include "engine/storage/file_system_testing.h"
 #include "engine/storage/table_testing.h"
 
@@ -15,16 +16,6 @@ using enum TnxFieldType;
 std::string ToString(Bytes bytes) {
   return {reinterpret_cast<const char*>(bytes.data()), bytes.size()};
 }
-
-class NoLinks final : public TnxBaseBlobLinkHandler {
- public:
-  ErrorCode BlobLinkGetLength(std::string_view, RefNr, uint32_t&) override {
-    return ErrorCode::kTableDoesNotExist;
-  }
-  ErrorCode BlobLinkRead(std::string_view, RefNr, uint32_t, uint32_t, TnxStream&) override {
-    return ErrorCode::kTableDoesNotExist;
-  }
-};
 
 // Random work on a table and on plain maps, which always hold the same: after changes, in and
 // behind nested transactions, and in a table that is opened anew.

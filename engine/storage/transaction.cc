@@ -66,10 +66,7 @@ std::unique_ptr<TnxBaseTransactionLevel> TnxBaseTransaction::NewLevel(
   return std::make_unique<TnxBaseTransactionLevel>(*this, enclosing);
 }
 
-bool TnxBaseTransaction::EndLevel() {
-  levels_.pop_back();
-  return !levels_.empty();
-}
+void TnxBaseTransaction::EndLevel() { levels_.pop_back(); }
 
 ErrorCode TnxBaseTransaction::CheckState() const {
   if (failed_) return ErrorCode::kTransactionCorrupted;

@@ -108,8 +108,8 @@ class TnxBaseTransaction {
   TnxBaseTransaction(TnxBufferManager& manager, Kind kind);
 
   virtual std::unique_ptr<TnxBaseTransactionLevel> NewLevel(TnxBaseTransactionLevel* enclosing);
-  // Forgets the innermost level, whose changes have gone their way. Returns whether one remains.
-  bool EndLevel();
+  // Forgets the innermost level, whose changes have gone their way.
+  void EndLevel();
 
  private:
   friend class FileBlocks;

@@ -2,6 +2,8 @@
 
 #include <fmt/format.h>
 
+#include "engine/storage/journal_format.h"
+
 namespace nx {
 
 std::unique_ptr<Tnx1xJournalEngine> TnxBaseTransactionMgr::CreateJournal(TnxLSN number,
@@ -9,8 +11,8 @@ std::unique_ptr<Tnx1xJournalEngine> TnxBaseTransactionMgr::CreateJournal(TnxLSN 
   const TnxJournalKind kind = Tnx1xJournalEngine::CurrentKind();
   while (std::unique_ptr<Tnx1xJournalEngine> idle = reuse ? idle_.Pop() : nullptr)
     if (idle->Kind() == kind) return idle;
-  return std::make_unique<Tnx1xJournalEngine>(JoinPath(folder_, fmt::format("{}.n$2", number)),
-                                              kind);
+  const std::string name = fmt::format("{}{}", number, journal_format::kExtension);
+  return std::make_unique<Tnx1xJournalEngine>(JoinPath(folder_, name), kind);
 }
 
 }  // namespace nx
