@@ -234,7 +234,7 @@ Decimal nxBcdToFieldBcdChecked(const Decimal& value, int precision, int scale, u
 }
 
 void nxVariantToFieldFmtBcd(const Variant& value, int precision, int scale, MutableBytes target) {
-  if (target.size() < static_cast<size_t>((precision + 1) / 2 + 2)) throw EnxBcdOverflow();
+  if (target.size() < static_cast<size_t>(nxFmtBcdSize(precision))) throw EnxBcdOverflow();
   const Decimal packed =
       nxBcdToFieldBcdChecked(value.ToDecimal(), precision, scale, kFractionDigitsLost);
   std::ranges::fill(target, std::byte{0});

@@ -60,6 +60,9 @@ class Decimal {
   std::array<uint8_t, kSize> bytes_{};
 };
 
+// The bytes of a field that holds so many digits.
+constexpr int64_t nxFmtBcdSize(int64_t precision) { return (precision + 1) / 2 + 2; }
+
 // -1, 0 or 1 by value: 1.50 equals 1.5.
 int nxBcdCompare(const Decimal& a, const Decimal& b);
 

@@ -414,7 +414,7 @@ std::vector<std::byte> nxVariantToFieldBytes(const FieldShape& shape, const Vari
       break;
     }
     default:
-      bytes.resize(shape.type == nxtFmtBCD ? static_cast<size_t>((shape.units + 1) / 2 + 2)
+      bytes.resize(shape.type == nxtFmtBCD ? static_cast<size_t>(nxFmtBcdSize(shape.units))
                                            : FixedFieldSize(shape.type));
       Converter(shape, nullptr).StoreFixedSize(value, bytes);
   }

@@ -300,7 +300,8 @@ std::u16string TnxReader::ReadUtf16() {
 std::string TnxReader::ReadUtf8() {
   std::string text(ReadCount(1), '\0');
   Read(std::as_writable_bytes(std::span(text)));
-  return AsciiPrefix(text) == text.size() ? text : ToUtf8(ToUtf16(text));
+  if (AsciiPrefix(text) == text.size()) return text;
+  return ToUtf8(ToUtf16(text));
 }
 
 std::string TnxReader::ReadString() {

@@ -14,7 +14,7 @@ constexpr size_t kKeyValid = 9;
 constexpr size_t kDeleted = 10;
 constexpr size_t kRef = 12;
 constexpr size_t kKeyLength = 20;
-constexpr size_t kKey = 24;
+constexpr size_t kKey = kBookmarkHeader;
 
 uint32_t Checksum(Bytes bookmark) { return nxHashBytes(bookmark.subspan(kIndex)); }
 

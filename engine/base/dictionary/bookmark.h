@@ -19,6 +19,9 @@ struct BookmarkPlace {
   const std::byte* key = nullptr;  // of the key engine's length; missing when it isn't known
 };
 
+// The bytes of a bookmark in front of its key.
+inline constexpr uint32_t kBookmarkHeader = 24;
+
 // Writes, reads and orders the bookmarks of one index.
 //
 // Bookmarks come back from clients, so nothing in one is used before its size, index, key length

@@ -224,10 +224,7 @@ int TnxCompKeyEngine::CompareRecord(const std::byte* record_a, int64_t /*ref_a*/
 
 Variant TnxCompKeyEngine::KeyAsVariant(const std::byte* key, int32_t field) const {
   if (field < -1 || field >= MaxFieldCount()) RaiseNoSuchField();
-  if (field >= 0) {
-    const FieldSlot& slot = parts_[static_cast<size_t>(field)].key;
-    return slot.IsNull(key) ? Variant::Null() : nxFieldToVariant(slot.shape, slot.Value(key));
-  }
+  if (field >= 0) return parts_[static_cast<size_t>(field)].key.AsVariant(key);
   if (parts_.size() == 1) return KeyAsVariant(key, 0);
   std::vector<Variant> values;
   for (int32_t i = 0; i < MaxFieldCount(); ++i) values.push_back(KeyAsVariant(key, i));

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <limits>
 
+#include "engine/base/decimal.h"
 #include "engine/base/dictionary/fields_descriptor.h"
 #include "engine/base/dictionary/item_stream.h"
 #include "engine/base/dictionary/table_descriptor.h"
@@ -111,7 +112,7 @@ int64_t FieldLength(const FieldSetup& setup) {
     case nxtWideString:
       return (units + 1) * 2;
     case nxtFmtBCD:
-      return (units + 1) / 2 + 2;
+      return nxFmtBcdSize(units);
     default:
       return FixedFieldSize(setup.type);
   }

@@ -175,8 +175,8 @@ FieldSlot TnxFieldsDescriptor::SlotAt(int32_t field) const {
 }
 
 Variant TnxFieldsDescriptor::FieldByIndexAsVariant(const std::byte* record, int32_t field) const {
-  const std::byte* value = GetRecordField(field, record);
-  return fields_[field].fdGetBufferAsVariant(value);
+  CheckPlace<Exception>(field, 0, FieldCount() - 1);
+  return record == nullptr ? Variant::Null() : SlotAt(field).AsVariant(record);
 }
 
 int32_t TnxFieldsDescriptor::GetFieldFromName(std::string_view name) const {

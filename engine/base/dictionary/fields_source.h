@@ -47,6 +47,9 @@ struct FieldSlot {
   [[nodiscard]] MutableBytes Value(std::byte* buffer) const {
     return {buffer + offset, shape.length};
   }
+  [[nodiscard]] Variant AsVariant(const std::byte* buffer) const {
+    return IsNull(buffer) ? Variant::Null() : nxFieldToVariant(shape, Value(buffer));
+  }
 };
 
 // Buffers whose fields can be read one by one: a table's records, an index's keys, the records of a

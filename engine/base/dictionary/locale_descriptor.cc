@@ -23,7 +23,7 @@ TnxLocaleDescriptor::TnxLocaleDescriptor(TnxDictionaryItem* parent)
 
 void TnxLocaleDescriptor::SetLocale(LocaleId locale) {
   CheckReadOnly();
-  locale_ = locale == 0 ? 0 : ConvertDefaultLocale(locale);
+  locale_ = ConvertDefaultLocale(locale);
 }
 
 void TnxLocaleDescriptor::SetFlags(uint32_t flags) {

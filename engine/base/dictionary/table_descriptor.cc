@@ -2,15 +2,11 @@
 
 #include <fmt/format.h>
 
+#include "engine/base/dictionary/bookmark.h"
 #include "engine/base/dictionary/file_descriptor.h"
 #include "engine/base/dictionary/item_stream.h"
 
 namespace nx {
-namespace {
-
-constexpr uint32_t kBookmarkHeader = 24;
-
-}  // namespace
 
 TnxBaseTableDescriptor::TnxBaseTableDescriptor(TnxDictionaryItem* parent)
     : TnxLocalizedDictionaryItem(parent) {}
