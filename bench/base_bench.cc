@@ -6,9 +6,9 @@
 #include <vector>
 
 #include "bench/bench.h"
-#include "engine/base/locale.h"
-#include "engine/base/lock.h"
-#include "engine/base/value_stream.h"
+#include "engine/base/locale/locale.h"
+#include "engine/base/stream/value_stream.h"
+#include "engine/base/thread/lock.h"
 
 namespace {
 

@@ -7,9 +7,9 @@
 #include <vector>
 
 #include "bench/bench.h"
-#include "engine/base/dictionary/data_dictionary.h"
-#include "engine/base/dictionary/key_engine.h"
-#include "engine/base/dictionary/register_classes.h"
+#include "engine/dictionary/data_dictionary.h"
+#include "engine/dictionary/key_engine.h"
+#include "engine/dictionary/register_classes.h"
 
 namespace nx {
 namespace {

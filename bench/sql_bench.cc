@@ -5,8 +5,8 @@
 #include <string_view>
 
 #include "bench/bench.h"
-#include "engine/sql/parser.h"
-#include "engine/sql/tokenizer.h"
+#include "engine/sql/text/parser.h"
+#include "engine/sql/text/tokenizer.h"
 
 namespace {
 

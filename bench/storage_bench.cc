@@ -11,7 +11,7 @@
 #include <vector>
 
 #include "bench/bench.h"
-#include "engine/storage/storage_testing.h"
+#include "engine/storage/file/storage_testing.h"
 
 namespace {
 

@@ -14,14 +14,14 @@
 #include <vector>
 
 #include "bench/bench.h"
-#include "engine/base/dictionary/register_classes.h"
-#include "engine/server/server_root_table.h"
-#include "engine/server/server_transaction.h"
-#include "engine/storage/blob_testing.h"
-#include "engine/storage/buffer_manager.h"
-#include "engine/storage/index_bulk_builder.h"
+#include "engine/dictionary/register_classes.h"
+#include "engine/server/table/server_root_table.h"
+#include "engine/server/table/server_transaction.h"
+#include "engine/storage/file/buffer_manager.h"
+#include "engine/storage/index/index_bulk_builder.h"
+#include "engine/storage/journal/transaction_manager.h"
 #include "engine/storage/register_classes.h"
-#include "engine/storage/transaction_manager.h"
+#include "engine/storage/table/blob_testing.h"
 
 // Tables beside those of SQLite: the same rows, all in memory, one transaction for each piece of
 // work, and nobody waits for the disk.

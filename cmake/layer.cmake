@@ -1,16 +1,16 @@
 # nx_layer(NAME FOLDER folder USES libraries...)
 #
-# Makes the library nx_NAME from every source in the folder and the program nx_NAME_test from every
-# *_test.cc beside them. Helpers that tests of several layers share stand in *_testing.cc and are
-# part of nx_NAME_testing. A folder without sources makes nothing yet, and the layers above it see
-# through it to what it uses.
+# Makes the library nx_NAME from every source in the folder and those inside it, and the program
+# nx_NAME_test from every *_test.cc there. Helpers that tests of several layers share stand in
+# *_testing.cc and are part of nx_NAME_testing. A folder without sources makes nothing yet, and the
+# layers above it see through it to what it uses.
 function(nx_layer NAME)
   cmake_parse_arguments(LAYER "" "FOLDER" "USES" ${ARGN})
   set(ROOT ${PROJECT_SOURCE_DIR}/${LAYER_FOLDER})
-  file(GLOB SOURCES CONFIGURE_DEPENDS ${ROOT}/*.cc)
-  file(GLOB HEADERS CONFIGURE_DEPENDS ${ROOT}/*.h)
-  file(GLOB TESTS CONFIGURE_DEPENDS ${ROOT}/*_test.cc)
-  file(GLOB TESTING CONFIGURE_DEPENDS ${ROOT}/*_testing.cc)
+  file(GLOB_RECURSE SOURCES CONFIGURE_DEPENDS ${ROOT}/*.cc)
+  file(GLOB_RECURSE HEADERS CONFIGURE_DEPENDS ${ROOT}/*.h)
+  file(GLOB_RECURSE TESTS CONFIGURE_DEPENDS ${ROOT}/*_test.cc)
+  file(GLOB_RECURSE TESTING CONFIGURE_DEPENDS ${ROOT}/*_testing.cc)
   list(REMOVE_ITEM SOURCES ${TESTS} ${TESTING} "")
 
   if(SOURCES)

@@ -4,9 +4,9 @@
 #include <cstdint>
 #include <cstdlib>
 
-#include "engine/base/dictionary/data_dictionary.h"
-#include "engine/base/dictionary/register_classes.h"
-#include "engine/base/thread_context.h"
+#include "engine/base/thread/thread_context.h"
+#include "engine/dictionary/data_dictionary.h"
+#include "engine/dictionary/register_classes.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
 #include <cstdlib>
 
 #include "engine/base/error.h"
-#include "engine/base/exception_data.h"
+#include "engine/base/stream/exception_data.h"
 
 // An error text as a peer sends it. What can be read must read the same after another trip.
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {

@@ -4,10 +4,10 @@
 #include <algorithm>
 #include <cstdint>
 
-#include "engine/base/dictionary/data_dictionary.h"
-#include "engine/base/dictionary/filter_engine.h"
-#include "engine/base/dictionary/register_classes.h"
-#include "engine/base/thread_context.h"
+#include "engine/base/thread/thread_context.h"
+#include "engine/dictionary/data_dictionary.h"
+#include "engine/dictionary/filter_engine.h"
+#include "engine/dictionary/register_classes.h"
 
 namespace {
 

@@ -1,4 +1,4 @@
-#include "engine/storage/index_testing.h"
+#include "engine/storage/index/index_testing.h"
 #include "fuzz/try.h"
 
 // Damages a small index, then walks through it, searches and changes it. The first byte of the

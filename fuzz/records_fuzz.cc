@@ -1,4 +1,4 @@
-#include "engine/storage/blob_testing.h"
+#include "engine/storage/table/blob_testing.h"
 #include "engine/storage/table_testing.h"
 #include "fuzz/try.h"
 

@@ -4,8 +4,8 @@
 #include <cstdint>
 #include <cstdlib>
 
-#include "engine/sql/parser.h"
-#include "engine/sql/tokenizer.h"
+#include "engine/sql/text/parser.h"
+#include "engine/sql/text/tokenizer.h"
 
 namespace {
 

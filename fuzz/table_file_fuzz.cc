@@ -3,10 +3,10 @@
 #include <string>
 #include <vector>
 
-#include "engine/base/dictionary/data_dictionary.h"
-#include "engine/storage/file_system_testing.h"
-#include "engine/storage/storage_testing.h"
-#include "engine/storage/stream_engine.h"
+#include "engine/dictionary/data_dictionary.h"
+#include "engine/storage/disk/file_system_testing.h"
+#include "engine/storage/file/storage_testing.h"
+#include "engine/storage/table/stream_engine.h"
 
 namespace {
 

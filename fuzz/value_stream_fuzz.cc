@@ -1,6 +1,6 @@
 #include <vector>
 
-#include "engine/base/value_stream.h"
+#include "engine/base/stream/value_stream.h"
 
 // Reads bytes as dictionaries and message bodies are read: by what each tag says, and as one
 // operation after the other that the first bytes choose, whatever the tags say.

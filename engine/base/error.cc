@@ -5,7 +5,6 @@
 #include <algorithm>
 #include <charconv>
 
-#include "engine/base/exception_data.h"
 #include "engine/base/text.h"
 
 namespace nx {
@@ -61,15 +60,6 @@ uint32_t ToNumber(std::string_view text) {
   return error == std::errc() && stop == end ? number : 0;
 }
 
-// What can't be read is left out: the error itself matters more, and its text may quote anybody.
-std::shared_ptr<const InxExceptionDataContainer> DecodeData(std::string_view text) {
-  try {
-    return nxExceptionDataFromString(text);
-  } catch (const EnxBaseException&) {
-    return nullptr;
-  }
-}
-
 std::string Process(std::string_view error_string, ErrorCode code) {
   const std::string_view text = Trim(error_string);
   const size_t mark = text.find(kStandardMessageMark);
@@ -111,7 +101,7 @@ struct EnxBaseException::Details {
   uint32_t os_error = 0;
   std::string error_string;
   CustomInfos infos;
-  std::shared_ptr<const InxExceptionDataContainer> data;
+  std::string data;
   std::string what;
 
   static std::shared_ptr<const Details> Make(std::string_view origin, const ErrorCode* code,
@@ -130,7 +120,7 @@ std::shared_ptr<const EnxBaseException::Details> EnxBaseException::Details::Make
     if (const auto os_error = FindInfo(details->infos, "OSError"); os_error != details->infos.end())
       details->os_error = ToNumber(os_error->second);
     if (const auto data = FindInfo(details->infos, kExceptionData); data != details->infos.end()) {
-      details->data = DecodeData(data->second);
+      details->data = std::move(data->second);
       details->infos.erase(data);
     }
   }
@@ -166,10 +156,7 @@ uint32_t EnxBaseException::OSError() const noexcept { return details_->os_error;
 const EnxBaseException::CustomInfos& EnxBaseException::Infos() const noexcept {
   return details_->infos;
 }
-const std::shared_ptr<const InxExceptionDataContainer>& EnxBaseException::ExceptionData()
-    const noexcept {
-  return details_->data;
-}
+const std::string& EnxBaseException::EncodedData() const noexcept { return details_->data; }
 
 std::string nxMakeCustomInfo(std::string_view name, std::string_view value) {
   return fmt::format("{}{}={}{}", kInfoOpen, name, value, kInfoClose);

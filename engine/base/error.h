@@ -13,8 +13,6 @@
 
 namespace nx {
 
-class InxExceptionDataContainer;
-
 // The engine's exception: an error code with a message, and whatever describes the failure closer.
 //
 // Thrown inside the engine; at its interface nxConvertException turns it back into a code and a
@@ -50,9 +48,8 @@ class EnxBaseException : public std::exception {
   // Named values that travelled in the text, in the order of their first appearance. The data
   // aren't among them.
   [[nodiscard]] const CustomInfos& Infos() const noexcept;
-  // The tree of values that describes the failing object, empty when there is none.
-  [[nodiscard]] const std::shared_ptr<const InxExceptionDataContainer>& ExceptionData()
-      const noexcept;
+  // What nxExceptionData reads; empty when there is none.
+  [[nodiscard]] const std::string& EncodedData() const noexcept;
 
  protected:
   // For descendants whose messages begin with more than the engine's name: the message becomes

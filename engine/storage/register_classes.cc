@@ -2,10 +2,10 @@
 
 #include <mutex>
 
-#include "engine/storage/segmented_blob_engine.h"
-#include "engine/storage/simple_blob_engine.h"
-#include "engine/storage/static_record_engine.h"
-#include "engine/storage/variable_record_engine.h"
+#include "engine/storage/table/segmented_blob_engine.h"
+#include "engine/storage/table/simple_blob_engine.h"
+#include "engine/storage/table/static_record_engine.h"
+#include "engine/storage/table/variable_record_engine.h"
 
 namespace nx {
 

@@ -4,8 +4,8 @@
 #include <map>
 #include <random>
 
-#include "engine/storage/blob_testing.h"
-#include "engine/storage/file_system_testing.h"
+#include "engine/storage/disk/file_system_testing.h"
+#include "engine/storage/table/blob_testing.h"
 #include "engine/storage/table_testing.h"
 
 namespace nx {

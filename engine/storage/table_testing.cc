@@ -1,7 +1,8 @@
 #include "engine/storage/table_testing.h"
 
-#include "engine/base/dictionary/register_classes.h"
+#include "engine/dictionary/register_classes.h"
 #include "engine/storage/register_classes.h"
+#include "engine/storage/table_check.h"
 
 namespace nx {
 

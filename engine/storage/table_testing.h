@@ -6,10 +6,10 @@
 #include <string_view>
 #include <vector>
 
-#include "engine/base/dictionary/data_dictionary.h"
-#include "engine/storage/blob_engine.h"
-#include "engine/storage/record_engine.h"
-#include "engine/storage/storage_testing.h"
+#include "engine/dictionary/data_dictionary.h"
+#include "engine/storage/file/storage_testing.h"
+#include "engine/storage/table/blob_engine.h"
+#include "engine/storage/table/record_engine.h"
 
 namespace nx {
 

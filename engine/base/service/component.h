@@ -1,0 +1,163 @@
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+#include "engine/base/error.h"
+#include "engine/base/function_ref.h"
+#include "engine/base/log.h"
+#include "engine/base/stream/exception_data.h"
+#include "engine/base/stream/value_stream.h"
+#include "engine/base/value/variant.h"
+
+namespace nx {
+
+// What an editor of settings has to know of one of them. The numbers are those of configuration
+// tables.
+enum class TnxSettingType : uint8_t {
+  nxstString,
+  nxstInteger,
+  nxstBoolean,
+  nxstStream,
+  nxstList,
+  nxstThreadPriority,
+  nxstSingleOption,
+  nxstMultiOption,
+  nxstAliases,
+  nxstUsers,
+  nxstExtended,
+  nxstPasswordString,
+  nxstCaption,
+  nxstMemo,
+  nxstPasswordMemo,
+};
+
+struct TnxBaseSetting {
+  std::string name;
+  TnxSettingType type = TnxSettingType::nxstString;
+  Variant default_value{};
+  std::string property_name{};
+  std::string hint{};
+  std::string value_list{};
+  bool enforce_values = false;  // only values of the list
+  Variant min{};
+  Variant max{};
+  std::string label{};
+
+  // The name with its words apart where no label is given: "Temp Store Path".
+  [[nodiscard]] std::string GetLabel() const;
+};
+using TnxBaseSettings = std::vector<TnxBaseSetting>;
+
+// The stored settings of one component.
+class TnxBaseComponentConfiguration {
+ public:
+  virtual ~TnxBaseComponentConfiguration() = default;
+  virtual Variant GetValue(std::string_view name, const Variant& default_value) = 0;
+  virtual void SetValue(std::string_view name, const Variant& value) = 0;
+};
+
+// A long-lived service of the engine: a server engine, an SQL engine, a transport.
+//
+// Components know each other through links, which go both ways and end with either side. Any thread
+// may make, end and walk links; everything else belongs to the thread that configures the
+// component. No component ends while another thread tells its linked ones something.
+class TnxComponent : public InxExceptionData {
+ public:
+  TnxComponent() = default;
+  TnxComponent(const TnxComponent&) = delete;
+  TnxComponent& operator=(const TnxComponent&) = delete;
+  virtual ~TnxComponent();
+
+  [[nodiscard]] virtual std::string_view ClassName() const = 0;
+
+  [[nodiscard]] const std::string& Name() const { return name_; }
+  virtual void SetName(std::string_view name) { name_ = name; }
+  // The name, or the class, where no other one is given.
+  [[nodiscard]] std::string DisplayName() const;
+  void SetDisplayName(std::string_view name) { display_name_ = name; }
+  [[nodiscard]] const std::string& DisplayCategory() const { return display_category_; }
+  void SetDisplayCategory(std::string_view category) { display_category_ = category; }
+
+  // Nothing happens for the component itself, for one that is linked already, and where either side
+  // is about to end.
+  void LinkComponent(TnxComponent& other);
+  void UnlinkComponent(TnxComponent& other);
+  // Every component that can be reached through links, this one included, by display name. The walk
+  // stops at components of the ignored classes.
+  [[nodiscard]] std::vector<TnxComponent*> IterateDependents(
+      const std::vector<std::string_view>& ignored_classes = {});
+
+  // What the component can be told, and how it is told it.
+  virtual void GetConfigSettings(TnxBaseSettings& settings) const;
+  virtual void LoadConfig(TnxBaseComponentConfiguration& config);
+  virtual void SaveConfig(TnxBaseComponentConfiguration& config) const;
+  // The same as a value stream, in parts that begin with their version.
+  virtual void SaveSettingsToStream(TnxWriter& writer) const;
+  virtual void LoadSettingsFromStream(TnxReader& reader);
+
+  // Figures for people, each with its caption.
+  using Statistics = std::vector<std::pair<std::string, std::string>>;
+  virtual void GetStatsValues(Statistics& statistics) const;
+  virtual void ClearStats() {}
+
+  void FillExceptionData(InxExceptionDataContainer& data) const override;
+
+ protected:
+  // The first thing that the destructor of a concrete class does, while the component is whole: no
+  // link is made any more, and the linked components are told.
+  virtual void PrepareDestroy();
+
+  // A link was made or ended.
+  virtual void AddDependent(TnxComponent& /*other*/) {}
+  virtual void RemoveDependent(TnxComponent& /*other*/) {}
+  // The link has ended because the other component does.
+  virtual void DependentDestroyed(TnxComponent& /*other*/) {}
+
+  // Calls with each linked component, also when calls end links.
+  void ForEachDependent(FunctionRef<void(TnxComponent&)> call);
+
+ private:
+  [[nodiscard]] std::vector<TnxComponent*> Dependents() const;
+  [[nodiscard]] bool HasOwnDisplayName() const;
+
+  std::string name_;
+  std::string display_name_;
+  std::string display_category_;
+  // Guarded by one lock for the links of all components.
+  std::vector<TnxComponent*> dependents_;
+  bool destroying_ = false;
+};
+
+// Says in front of its text which component failed. Each family of components has a class of its
+// own below this one.
+class EnxComponentException : public EnxBaseException {
+ public:
+  EnxComponentException(const TnxComponent& component, ErrorCode code);
+  EnxComponentException(const TnxComponent& component, ErrorCode code, std::string_view message);
+  EnxComponentException(const TnxComponent& component, std::string_view message);
+};
+
+// A component that can tell a log what it does.
+class TnxLoggableComponent : public TnxComponent {
+ public:
+  // The log outlives the component; null for none.
+  [[nodiscard]] TnxBaseLog* EventLog() const { return event_log_; }
+  void SetEventLog(TnxBaseLog* log) { event_log_ = log; }
+  [[nodiscard]] bool EventLogEnabled() const { return event_log_enabled_; }
+  void SetEventLogEnabled(bool enabled) { event_log_enabled_ = enabled; }
+
+ protected:
+  // Does nothing without a log or while it is switched off.
+  void lcLog(TnxLogPriority priority, std::string_view text, uint32_t number = 0) const;
+
+ private:
+  TnxBaseLog* event_log_ = nullptr;
+  std::atomic<bool> event_log_enabled_ = false;
+};
+
+}  // namespace nx

@@ -1,0 +1,48 @@
+#include "engine/dictionary/register_classes.h"
+
+#include <mutex>
+
+#include "engine/dictionary/comp_key_engine.h"
+#include "engine/dictionary/data_dictionary.h"
+#include "engine/dictionary/filter_descriptor.h"
+#include "engine/dictionary/filter_engine.h"
+
+namespace nx {
+namespace {
+
+template <typename Family, typename... Members>
+void Register() {
+  (Family::Classes().Register(Members::kClass), ...);
+}
+
+}  // namespace
+
+void RegisterDictionaryClasses() {
+  static std::once_flag once;
+  std::call_once(once, [] {
+    Register<TnxBaseFilterDescriptor, TnxCallbackFilterDescriptor,
+             TnxSimpleExpressionFilterDescriptor, TnxSqlFilterDescriptor, TnxFilterDescriptorHub>();
+    Register<TnxBaseFilterEngine, TnxCallbackFilterEngine, TnxSimpleExpressionFilterEngine,
+             TnxSqlFilterEngine, TnxFilterEngineHub>();
+
+    using Default = TnxBaseDefaultValueDescriptor;
+    Register<Default, TnxConstDefaultValueDescriptor>();
+    for (const Default::Class* type : {&Default::kCurrentDateTime, &Default::kCurrentUser,
+                                       &Default::kAutoGuid, &Default::kEmpty})
+      Default::Classes().Register(*type);
+    Register<TnxBaseFieldValidationDescriptor, TnxMinMaxValidationDescriptor,
+             TnxNoChangeValidationDescriptor, TnxSqlCheckValidationDescriptor>();
+    Register<TnxBaseKeyDescriptor, TnxRefKeyDescriptor, TnxCompKeyDescriptor,
+             TnxNoNullCompKeyDescriptor>();
+    Register<TnxKeyFieldDescriptor, TnxKeyFieldDescriptor, TnxTextKeyFieldDescriptor,
+             TnxExtTextKeyFieldDescriptor>();
+    Register<TnxBaseKeyEngine, TnxRefKeyEngine, TnxCompKeyEngine>();
+    TnxBaseKeyEngine::Classes().Register(TnxCompKeyEngine::kNoNullClass);
+    Register<TnxBaseRecordDescriptor, TnxBaseRecordDescriptor, TnxHeapRecordDescriptor>();
+    Register<TnxBaseBlobDescriptor, TnxBaseBlobDescriptor, TnxHeapBlobDescriptor>();
+    Register<TnxBaseAutoIncDescriptor, TnxBaseAutoIncDescriptor, TnxAdvAutoIncDescriptor>();
+    Register<TnxBaseCustomDescriptor, TnxBaseCustomDescriptor>();
+  });
+}
+
+}  // namespace nx

@@ -1,0 +1,312 @@
+#include "engine/dictionary/storage_descriptors.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "engine/dictionary/file_descriptor.h"
+#include "engine/dictionary/item_stream.h"
+
+namespace nx {
+namespace {
+
+template <typename T, typename Base>
+std::unique_ptr<Base> Make(TnxDictionaryItem& parent, std::string_view header_section) {
+  return std::make_unique<T>(parent, header_section);
+}
+
+template <typename Exception>
+constexpr std::string_view kUser;
+template <>
+constexpr std::string_view kUser<EnxBaseRecordDescriptorException> = "a record engine";
+template <>
+constexpr std::string_view kUser<EnxBaseBlobDescriptorException> = "a blob engine";
+template <>
+constexpr std::string_view kUser<EnxBaseAutoIncDescriptorException> = "an autoinc engine";
+
+template <typename Exception>
+[[noreturn]] void RefuseRemoval(int32_t number, std::string_view /*name*/) {
+  throw Exception(ErrorCode::kObjectInUse,
+                  fmt::format("Cannot remove file {} because it is still referenced by {}", number,
+                              kUser<Exception>));
+}
+
+// The heap of records or BLOBs. The first version of their parts always has one.
+std::unique_ptr<TnxBaseHeapDescriptor> LoadHeap(TnxReader& reader, int32_t version,
+                                                TnxDictionaryItem& parent) {
+  std::unique_ptr<TnxBaseHeapDescriptor> heap;
+  const bool stored = reader.ReadBoolean();
+  if (stored) {
+    ReadClassName<EnxBaseHeapDescriptorException>(reader, "HeapDescriptor",
+                                                  {"TnxBaseHeapDescriptor"});
+  }
+  if (stored || version == 1) heap = std::make_unique<TnxBaseHeapDescriptor>(parent);
+  if (stored) heap->LoadFromReader(reader);
+  return heap;
+}
+
+}  // namespace
+
+constinit const TnxBaseRecordDescriptor::Class TnxBaseRecordDescriptor::kClass = {
+    "TnxBaseRecordDescriptor", Make<TnxBaseRecordDescriptor>};
+constinit const TnxBaseRecordDescriptor::Class TnxHeapRecordDescriptor::kClass = {
+    "TnxHeapRecordDescriptor", Make<TnxHeapRecordDescriptor>};
+constinit const TnxBaseBlobDescriptor::Class TnxBaseBlobDescriptor::kClass = {
+    "TnxBaseBlobDescriptor", Make<TnxBaseBlobDescriptor>};
+constinit const TnxBaseBlobDescriptor::Class TnxHeapBlobDescriptor::kClass = {
+    "TnxHeapBlobDescriptor", Make<TnxHeapBlobDescriptor>};
+constinit const TnxBaseAutoIncDescriptor::Class TnxBaseAutoIncDescriptor::kClass = {
+    "TnxBaseAutoIncDescriptor", Make<TnxBaseAutoIncDescriptor>};
+constinit const TnxBaseAutoIncDescriptor::Class TnxAdvAutoIncDescriptor::kClass = {
+    "TnxAdvAutoIncDescriptor", Make<TnxAdvAutoIncDescriptor>};
+
+ClassRegistry<TnxBaseRecordDescriptor::Class>& TnxBaseRecordDescriptor::Classes() {
+  static ClassRegistry<Class> classes;
+  return classes;
+}
+ClassRegistry<TnxBaseBlobDescriptor::Class>& TnxBaseBlobDescriptor::Classes() {
+  static ClassRegistry<Class> classes;
+  return classes;
+}
+ClassRegistry<TnxBaseAutoIncDescriptor::Class>& TnxBaseAutoIncDescriptor::Classes() {
+  static ClassRegistry<Class> classes;
+  return classes;
+}
+
+template <typename Exception>
+void EngineDescriptor<Exception>::SetEngine(std::string_view name) {
+  CheckReadOnly();
+  engine_ = name;
+}
+
+template <typename Exception>
+bool EngineDescriptor<Exception>::IsEqual(const TnxDictionaryItem& other) const {
+  return TnxDictionaryItem::IsEqual(other) &&
+         EqualIgnoringAsciiCase(engine_, static_cast<const EngineDescriptor&>(other).engine_);
+}
+
+// Stream part, record compression part and block heap part: item part, Int 1, Str engine.
+template <typename Exception>
+void EngineDescriptor<Exception>::SaveToWriter(TnxWriter& writer, int32_t client_version) const {
+  TnxDictionaryItem::SaveToWriter(writer, client_version);
+  writer.WriteInteger(1);
+  writer.WriteString(engine_);
+}
+
+template <typename Exception>
+void EngineDescriptor<Exception>::LoadFromReader(TnxReader& reader) {
+  TnxDictionaryItem::LoadFromReader(reader);
+  ReadPartVersion<Exception>(reader);
+  engine_ = reader.ReadString();
+}
+
+template <typename Exception>
+EngineInFileDescriptor<Exception>::EngineInFileDescriptor(TnxDictionaryItem& parent,
+                                                          std::string_view header_section)
+    : EngineDescriptor<Exception>(parent),
+      header_section_(header_section),
+      file_(&this->Files()->FileReferences(), RefuseRemoval<Exception>) {}
+
+template <typename Exception>
+void EngineInFileDescriptor<Exception>::SetFileNumber(int32_t number) {
+  this->CheckReadOnly();
+  CheckFileNumber<Exception>(*this, number);
+  file_.Set(number);
+}
+
+template <typename Exception>
+void EngineInFileDescriptor<Exception>::CheckValid(bool /*for_build*/) {
+  CheckFileNumber<Exception>(*this, FileNumber());
+}
+
+template <typename Exception>
+bool EngineInFileDescriptor<Exception>::IsEqual(const TnxDictionaryItem& other) const {
+  return EngineDescriptor<Exception>::IsEqual(other) &&
+         FileNumber() == static_cast<const EngineInFileDescriptor&>(other).FileNumber();
+}
+
+// Record part and BLOB part:
+//   item part
+//   Int      2, or 1 for the oldest peers
+//   Str      engine
+//   Int      file   from 2 on
+template <typename Exception>
+void EngineInFileDescriptor<Exception>::SaveToWriter(TnxWriter& writer,
+                                                     int32_t client_version) const {
+  TnxDictionaryItem::SaveToWriter(writer, client_version);
+  const bool with_file = client_version >= kPeerWithItemIds;
+  writer.WriteInteger(with_file ? 2 : 1);
+  writer.WriteString(this->engine_);
+  if (with_file) writer.WriteInteger(FileNumber());
+}
+
+template <typename Exception>
+void EngineInFileDescriptor<Exception>::LoadFromReader(TnxReader& reader) {
+  TnxDictionaryItem::LoadFromReader(reader);
+  const int32_t version = ReadPartVersion<Exception>(reader, 2);
+  this->engine_ = reader.ReadString();
+  if (version >= 2) file_.Set(reader.ReadInteger());
+}
+
+void TnxBaseHeapDescriptor::CheckValid(bool for_build) {
+  if (block_heap_ == nullptr) AddBlockHeapDescriptor();
+  block_heap_->CheckValid(for_build);
+}
+
+bool TnxBaseHeapDescriptor::IsEqual(const TnxDictionaryItem& other) const {
+  return EngineDescriptor::IsEqual(other) &&
+         SameParts(BlockHeapDescriptor(),
+                   static_cast<const TnxBaseHeapDescriptor&>(other).BlockHeapDescriptor());
+}
+
+// Heap part:
+//   item part
+//   Int      2, or 1 for the oldest peers
+//   Str      engine
+//   Opt      block heap, which is there in 1 even if it isn't stored
+void TnxBaseHeapDescriptor::SaveToWriter(TnxWriter& writer, int32_t client_version) const {
+  TnxDictionaryItem::SaveToWriter(writer, client_version);
+  writer.WriteInteger(client_version < kPeerWithItemIds ? 1 : 2);
+  writer.WriteString(engine_);
+  WriteOptional(writer, block_heap_.get(), client_version);
+}
+
+void TnxBaseHeapDescriptor::LoadFromReader(TnxReader& reader) {
+  using Exception = EnxBaseHeapDescriptorException;
+  TnxDictionaryItem::LoadFromReader(reader);
+  const int32_t version = ReadPartVersion<Exception>(reader, 2);
+  engine_ = reader.ReadString();
+  RemoveBlockHeapDescriptor();
+  if (reader.ReadBoolean()) {
+    ReadClassName<Exception>(reader, "BlockHeapDescriptor", {"TnxBaseBlockHeapDescriptor"});
+    AddBlockHeapDescriptor().LoadFromReader(reader);
+  } else if (version == 1) {
+    AddBlockHeapDescriptor();
+  }
+}
+
+void TnxHeapRecordDescriptor::CheckValid(bool for_build) {
+  TnxBaseRecordDescriptor::CheckValid(for_build);
+  if (heap_ == nullptr) AddHeapDescriptor();
+  heap_->CheckValid(for_build);
+  if (compression_ != nullptr) compression_->CheckValid(for_build);
+}
+
+bool TnxHeapRecordDescriptor::IsEqual(const TnxDictionaryItem& other) const {
+  if (!TnxBaseRecordDescriptor::IsEqual(other)) return false;
+  const auto& record = static_cast<const TnxHeapRecordDescriptor&>(other);
+  return SameParts(HeapDescriptor(), record.HeapDescriptor()) &&
+         SameParts(RecordCompressionDescriptor(), record.RecordCompressionDescriptor());
+}
+
+// Heap record part:
+//   record part
+//   Int      3, or 1 for the oldest peers
+//   Opt      heap, which is there in 1 even if it isn't stored
+//   Opt      record compression   from 3 on
+void TnxHeapRecordDescriptor::SaveToWriter(TnxWriter& writer, int32_t client_version) const {
+  TnxBaseRecordDescriptor::SaveToWriter(writer, client_version);
+  const bool oldest = client_version < kPeerWithItemIds;
+  writer.WriteInteger(oldest ? 1 : 3);
+  WriteOptional(writer, heap_.get(), client_version);
+  if (!oldest) WriteOptional(writer, compression_.get(), client_version);
+}
+
+void TnxHeapRecordDescriptor::LoadFromReader(TnxReader& reader) {
+  using Exception = EnxBaseHeapDescriptorException;
+  TnxBaseRecordDescriptor::LoadFromReader(reader);
+  const int32_t version = ReadPartVersion<Exception>(reader, 3);
+  heap_ = LoadHeap(reader, version, *this);
+  RemoveRecordCompressionDescriptor();
+  if (version >= 3 && reader.ReadBoolean()) {
+    ReadClassName<Exception>(reader, "RecordCompressionDescriptor",
+                             {"TnxBaseRecordCompressionDescriptor"});
+    AddRecordCompressionDescriptor().LoadFromReader(reader);
+  }
+}
+
+void TnxHeapBlobDescriptor::CheckValid(bool for_build) {
+  TnxBaseBlobDescriptor::CheckValid(for_build);
+  if (heap_ == nullptr) AddHeapDescriptor();
+  heap_->CheckValid(for_build);
+}
+
+bool TnxHeapBlobDescriptor::IsEqual(const TnxDictionaryItem& other) const {
+  return TnxBaseBlobDescriptor::IsEqual(other) &&
+         SameParts(HeapDescriptor(),
+                   static_cast<const TnxHeapBlobDescriptor&>(other).HeapDescriptor());
+}
+
+// Heap BLOB part:
+//   BLOB part
+//   Int      2, or 1 for the oldest peers
+//   Opt      heap, which is there in 1 even if it isn't stored
+void TnxHeapBlobDescriptor::SaveToWriter(TnxWriter& writer, int32_t client_version) const {
+  TnxBaseBlobDescriptor::SaveToWriter(writer, client_version);
+  writer.WriteInteger(client_version < kPeerWithItemIds ? 1 : 2);
+  WriteOptional(writer, heap_.get(), client_version);
+}
+
+void TnxHeapBlobDescriptor::LoadFromReader(TnxReader& reader) {
+  TnxBaseBlobDescriptor::LoadFromReader(reader);
+  heap_ = LoadHeap(reader, ReadPartVersion<EnxBaseHeapDescriptorException>(reader, 2), *this);
+}
+
+// Auto-increment part: item part, Int 1, Str engine, Int file.
+void TnxBaseAutoIncDescriptor::SaveToWriter(TnxWriter& writer, int32_t client_version) const {
+  EngineDescriptor::SaveToWriter(writer, client_version);
+  writer.WriteInteger(FileNumber());
+}
+
+void TnxBaseAutoIncDescriptor::LoadFromReader(TnxReader& reader) {
+  EngineDescriptor::LoadFromReader(reader);
+  file_.Set(reader.ReadInteger());
+}
+
+void TnxAdvAutoIncDescriptor::SetInitialValue(uint32_t value) {
+  CheckReadOnly();
+  initial_value_ = value;
+}
+
+void TnxAdvAutoIncDescriptor::SetStep(uint32_t step) {
+  CheckReadOnly();
+  step_ = std::max(step, uint32_t{1});
+}
+
+bool TnxAdvAutoIncDescriptor::IsEqual(const TnxDictionaryItem& other) const {
+  if (!TnxBaseAutoIncDescriptor::IsEqual(other)) return false;
+  const auto& auto_inc = static_cast<const TnxAdvAutoIncDescriptor&>(other);
+  return initial_value_ == auto_inc.initial_value_ && step_ == auto_inc.step_;
+}
+
+// Advanced auto-increment part:
+//   auto-increment part
+//   Int      2
+//   Int x2   initial value, step; in version 1 what precedes the initial value, step
+void TnxAdvAutoIncDescriptor::SaveToWriter(TnxWriter& writer, int32_t client_version) const {
+  TnxBaseAutoIncDescriptor::SaveToWriter(writer, client_version);
+  writer.WriteInteger(2);
+  writer.WriteInteger(static_cast<int32_t>(initial_value_));
+  writer.WriteInteger(static_cast<int32_t>(step_));
+}
+
+void TnxAdvAutoIncDescriptor::LoadFromReader(TnxReader& reader) {
+  TnxBaseAutoIncDescriptor::LoadFromReader(reader);
+  const int32_t version = ReadPartVersion<EnxAdvAutoIncDescriptorException>(reader, 2);
+  initial_value_ = static_cast<uint32_t>(reader.ReadInteger());
+  SetStep(static_cast<uint32_t>(reader.ReadInteger()));
+  if (version == 1) initial_value_ += step_;
+}
+
+template class EngineDescriptor<EnxBaseStreamDescriptorException>;
+template class EngineDescriptor<EnxBaseBlockHeapDescriptorException>;
+template class EngineDescriptor<EnxBaseHeapDescriptorException>;
+template class EngineDescriptor<EnxBaseRecordCompressionDescriptorException>;
+template class EngineDescriptor<EnxBaseRecordDescriptorException>;
+template class EngineDescriptor<EnxBaseBlobDescriptorException>;
+template class EngineDescriptor<EnxBaseAutoIncDescriptorException>;
+template class EngineInFileDescriptor<EnxBaseRecordDescriptorException>;
+template class EngineInFileDescriptor<EnxBaseBlobDescriptorException>;
+template class EngineInFileDescriptor<EnxBaseAutoIncDescriptorException>;
+
+}  // namespace nx

@@ -1,0 +1,258 @@
+#include "engine/sql/text/parser.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <array>
+#include <bit>
+#include <cassert>
+#include <set>
+#include <unordered_map>
+#include <utility>
+
+#include "engine/base/text.h"
+
+namespace nx {
+namespace {
+
+constexpr int kDeepest = 350;
+
+struct NestedTooDeeply {
+  size_t position;
+};
+
+// A result that took fewer productions is found again faster than it is remembered.
+constexpr size_t kWorthRemembering = 64;
+
+// Stands in a choice record for the choices of a remembered result, whose address follows.
+constexpr uint8_t kRemembered = 0xFF;
+
+// One walk through the grammar: ordered choice, and back to the last choice where a token doesn't
+// fit. With kExplain it also notes the tokens that would have fitted.
+//
+// Several alternatives may try the same production at the same token. The result is always the
+// same, so a costly one is remembered: otherwise each level of nesting could double the time.
+template <bool kExplain>
+class Walk {
+ public:
+  explicit Walk(const TTokenList& tokens) : tokens_(tokens) {}
+
+  bool Run() {
+    choices_.reserve(3 * tokens_.Count());
+    return Match(Script());
+  }
+
+  std::vector<uint8_t> TakeChoices() { return std::move(choices_); }
+  size_t Furthest() const { return furthest_; }
+  const TokenSet& Expected() const { return expected_; }
+
+ private:
+  struct Key {
+    const Construct* production;
+    size_t position;
+    bool operator==(const Key&) const = default;
+  };
+  struct KeyHash {
+    size_t operator()(const Key& key) const {
+      return std::hash<const void*>()(key.production) + key.position * 0x9E3779B97F4A7C15;
+    }
+  };
+  struct Result {
+    bool matched;
+    size_t end;
+    int height;  // productions below it, at the deepest place
+    std::vector<uint8_t> choices;
+  };
+
+  // Whether the next token can begin the construct.
+  bool Begins(const Construct& construct) {
+    if (construct.starts[static_cast<size_t>(tokens_.GetTokenType(position_))]) return true;
+    if constexpr (kExplain) {
+      if (position_ > furthest_) expected_.reset();
+      if (position_ >= furthest_) expected_ |= construct.expected;
+      furthest_ = std::max(furthest_, position_);
+    }
+    return false;
+  }
+
+  // Tries a part that needn't match; when it doesn't, everything is as it was before.
+  bool Try(const Construct& part, uint8_t choice) {
+    if (!Begins(part)) return false;
+    const size_t position = position_;
+    const size_t choices = choices_.size();
+    choices_.push_back(choice);
+    if (Match(part)) return true;
+    position_ = position;
+    choices_.resize(choices);
+    return false;
+  }
+
+  // Whoever can do without the construct goes back when it doesn't match.
+  bool Match(const Construct& construct) {
+    switch (construct.kind) {
+      case Construct::Kind::kToken:
+        if (!Begins(construct)) return false;
+        ++position_;
+        return true;
+      case Construct::Kind::kSequence:
+        for (const Construct& part : construct.Parts()) {
+          if (!Match(part)) return false;
+        }
+        return true;
+      case Construct::Kind::kAlternatives:
+        assert(construct.count <= kRemembered);
+        for (uint8_t i = 0; i < construct.count; ++i) {
+          if (Try(construct.parts[i], i)) return true;
+        }
+        return false;
+      case Construct::Kind::kOption:
+        if (!Try(construct.parts[0], 1)) choices_.push_back(0);
+        return true;
+      case Construct::Kind::kRepetition: {
+        const size_t start = position_;
+        while (Try(construct.parts[0], 1)) Reach(deepest_ + construct.nests);
+        choices_.push_back(0);
+        return !construct.required || position_ > start;
+      }
+      case Construct::Kind::kProduction:
+        return MatchProduction(construct.parts[0]);
+    }
+    return false;
+  }
+
+  bool MatchProduction(const Construct& production) {
+    const Key key = {&production, position_};
+    if (position_ <= last_remembered_) {
+      const auto known = results_.find(key);
+      if (known != results_.end()) return Recall(known->second);
+    }
+
+    const size_t first_choice = choices_.size();
+    const size_t effort = effort_++;
+    const int deepest_outside = std::exchange(deepest_, 0);
+    Reach(++depth_);
+    const bool matched = Match(production);
+    if (depth_ == 1) {
+      Forget(first_choice);
+    } else if (effort_ - effort >= kWorthRemembering) {
+      Remember(key, matched, first_choice);
+      effort_ = effort + 1;
+    }
+    --depth_;
+    deepest_ = std::max(deepest_, deepest_outside);
+    return matched;
+  }
+
+  void Reach(int depth) {
+    deepest_ = std::max(deepest_, depth);
+    if (deepest_ > kDeepest) throw NestedTooDeeply{position_};
+  }
+
+  void Remember(const Key& key, bool matched, size_t first_choice) {
+    Result& result = results_[key];
+    result = {matched, position_, deepest_ - depth_, {}};
+    last_remembered_ = std::max(last_remembered_, key.position);
+    if (matched) {
+      const auto choices = choices_.begin() + static_cast<ptrdiff_t>(first_choice);
+      result.choices.assign(choices, choices_.end());
+      choices_.erase(choices, choices_.end());
+      ReferTo(&result);
+    }
+  }
+
+  bool Recall(const Result& result) {
+    ++effort_;
+    if (!result.matched) return false;
+    Reach(depth_ + 1 + result.height);
+    position_ = result.end;
+    ReferTo(&result);
+    return true;
+  }
+
+  using Address = std::array<uint8_t, sizeof(const Result*)>;
+
+  void ReferTo(const Result* result) {
+    const auto address = std::bit_cast<Address>(result);
+    choices_.push_back(kRemembered);
+    choices_.insert(choices_.end(), address.begin(), address.end());
+  }
+
+  // A statement of the script is done, and no other way through it will be tried.
+  void Forget(size_t first_choice) {
+    if (results_.empty()) return;
+    const auto choices = choices_.begin() + static_cast<ptrdiff_t>(first_choice);
+    const std::vector<uint8_t> statement(choices, choices_.end());
+    choices_.erase(choices, choices_.end());
+    AppendChoices(statement);
+    results_ = {};
+    last_remembered_ = 0;
+  }
+
+  void AppendChoices(const std::vector<uint8_t>& choices) {
+    for (auto from = choices.begin();;) {
+      const auto reference = std::find(from, choices.end(), kRemembered);
+      choices_.insert(choices_.end(), from, reference);
+      if (reference == choices.end()) return;
+      Address address;
+      std::copy_n(reference + 1, address.size(), address.begin());
+      AppendChoices(std::bit_cast<const Result*>(address)->choices);
+      from = reference + 1 + address.size();
+    }
+  }
+
+  const TTokenList& tokens_;
+  size_t position_ = 0;
+  std::vector<uint8_t> choices_;
+  int depth_ = 0;      // of the production under way
+  int deepest_ = 0;    // that it reached so far
+  size_t effort_ = 0;  // productions that would have to be tried to get here again
+  std::unordered_map<Key, Result, KeyHash> results_;
+  size_t last_remembered_ = 0;
+
+  size_t furthest_ = 0;
+  TokenSet expected_;
+};
+
+}  // namespace
+
+bool TnxSQLParser::Parse() {
+  expected_.reset();
+  try {
+    Walk<false> walk(tokens_);
+    if (walk.Run()) {
+      choices_ = walk.TakeChoices();
+      return true;
+    }
+    Walk<true> explanation(tokens_);
+    (void)explanation.Run();
+    furthest_ = explanation.Furthest();
+    expected_ = explanation.Expected();
+  } catch (const NestedTooDeeply& nested) {
+    furthest_ = nested.position;
+  }
+  return false;
+}
+
+std::string TnxSQLParser::GetExpectedText() const {
+  if (expected_.none()) return "less nesting";
+  std::set<std::string, LessIgnoringAsciiCase> names;
+  for (size_t code = 0; code < expected_.size(); ++code) {
+    const std::string_view name = SqlTokenNames[code];
+    if (expected_[code])
+      names.insert(name.size() == 1 ? fmt::format("'{}'", name) : std::string(name));
+  }
+  const std::string last = *names.rbegin();
+  names.erase(last);
+  return names.empty() ? last : fmt::format("{} or {}", fmt::join(names, ", "), last);
+}
+
+std::string TnxSQLParser::ErrorText() const {
+  const std::string expected = GetExpectedText();
+  const bool functions = expected.find("SUBSTRING") != std::string::npos;
+  return fmt::format("Syntax error at line {} pos {}: {}{} expected: {}",
+                     TokenStartLine(Furthest()), TokenStartPos(Furthest()),
+                     functions ? "<builtin_function>, <stored_function>, " : "", expected,
+                     TokenText(Furthest()));
+}
+
+}  // namespace nx

@@ -1,0 +1,91 @@
+#include "engine/sql/text/parser.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <fstream>
+
+#include "engine/base/text.h"
+#include "engine/sql/text/tokenizer.h"
+
+namespace nx {
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+// Empty when the text is a script.
+std::string Message(std::string_view text) {
+  TTokenList tokens(text);
+  if (!Tokenize(tokens)) return InvalidTokenText(tokens);
+  TnxSQLParser parser(tokens);
+  return parser.Parse() ? "" : parser.ErrorText();
+}
+
+std::string Repeat(std::string_view text, int times) {
+  std::string result;
+  for (int i = 0; i < times; ++i) result += text;
+  return result;
+}
+
+// A statement stands on a line of its own, the message that refuses it indented on the next.
+TEST(GrammarTest, AcceptsAndRefusesAsWrittenInTheFile) {
+  std::ifstream file("text/grammar_cases.txt");
+  std::vector<std::string> lines;
+  for (std::string line; std::getline(file, line);) lines.push_back(line);
+  ASSERT_FALSE(lines.empty());
+  lines.emplace_back();
+  for (size_t i = 0; i + 1 < lines.size(); ++i) {
+    const std::string& statement = lines[i];
+    if (statement.starts_with("-- ") || statement.starts_with("  ")) continue;
+    const std::string_view message = lines[i + 1].starts_with("  ") ? Trim(lines[i + 1]) : "";
+    EXPECT_EQ(Trim(Message(statement)), message) << statement;
+  }
+}
+
+TEST(ParserTest, ChoicesTellTheWayThroughTheGrammar) {
+  TTokenList tokens("COMMIT; ROLLBACK WORK");
+  ASSERT_TRUE(Tokenize(tokens));
+  TnxSQLParser parser(tokens);
+  ASSERT_TRUE(parser.Parse());
+  EXPECT_THAT(parser.Choices(),
+              ElementsAre(0,               // no switches
+                          1, 0, 20, 0,     // a statement: none, COMMIT, no WORK
+                          1, 1, 0, 21, 1,  // ";", a statement: none, ROLLBACK, WORK
+                          0, 0));          // no further ";"
+}
+
+// Without remembered results some of these would take longer than anyone waits.
+TEST(ParserTest, NestingIsQuickAndHasALimit) {
+  const struct {
+    std::string_view start, open, inside, close;
+  } cases[] = {
+      {"SELECT ", "(", "1", ")"},
+      {"SELECT ", "1 + f(", "1", ")"},
+      {"SELECT ", "CASE WHEN ", "1", " THEN 1 END"},
+      {"", "(", "a JOIN b", ")"},
+      {"", "(", "SELECT 1 UNION SELECT 2", ")"},
+      {"", "SELECT * FROM (", "a JOIN b", ") x"},
+      {"RETURN ", "(", "SELECT 1 UNION SELECT 2", ")"},
+      {"", "CREATE PROCEDURE p() BEGIN ", "LEAVE;", " END;"},
+      {"a", " JOIN b ON c = d", "", ""},
+      {"", "(", "a", " JOIN b JOIN c)"},
+  };
+  for (const auto& c : cases) {
+    const auto nested = [&](int levels) {
+      return std::string(c.start) + Repeat(c.open, levels) + std::string(c.inside) +
+             Repeat(c.close, levels);
+    };
+    EXPECT_EQ(Message(nested(30)), "") << nested(2);
+    EXPECT_THAT(Message(nested(10'000)), HasSubstr(": less nesting expected: ")) << nested(2);
+  }
+}
+
+TEST(ParserTest, FlatListsHaveNoLimit) {
+  EXPECT_EQ(Message("SELECT * FROM t WHERE " + Repeat("ID = 1 OR ", 100'000) + "ID = 2"), "");
+  EXPECT_EQ(Message("INSERT INTO t VALUES " + Repeat("(1, 'a'), ", 100'000) + "(2, 'b')"), "");
+  EXPECT_EQ(Message("BEGIN " + Repeat("SET a = 1; ", 100'000) + "END"), "");
+}
+
+}  // namespace
+}  // namespace nx

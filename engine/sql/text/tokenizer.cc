@@ -1,0 +1,208 @@
+#include "engine/sql/text/tokenizer.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <array>
+
+namespace nx {
+namespace {
+
+enum Class : uint8_t {
+  kDigit = 1,
+  kHexDigit = 2,
+  kWord = 4,        // starts a word and goes on with it, as do all characters beyond ASCII
+  kQuotedName = 8,  // may stand in a name between double quotes
+  kBlank = 16,
+};
+
+constexpr auto kClasses = [] {
+  std::array<uint8_t, 256> classes = {};
+  const auto add = [&](std::string_view characters, uint8_t kind) {
+    for (const char c : characters) classes[static_cast<unsigned char>(c)] |= kind;
+  };
+  constexpr std::string_view kLetters = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz";
+  constexpr std::string_view kDigits = "0123456789";
+  add(kDigits, kDigit | kHexDigit | kQuotedName);
+  add("ABCDEFabcdef", kHexDigit);
+  add(kLetters, kWord | kQuotedName);
+  add("!#$@\\^_`{}~\x7F", kWord);
+  add(" !#$%&()+-.:@[\\]^_{}~", kQuotedName);
+  add("\t\n\r ", kBlank);
+  for (size_t c = 0x80; c < classes.size(); ++c) classes[c] = kWord;
+  return classes;
+}();
+
+bool Is(char c, int kind) { return (kClasses[static_cast<unsigned char>(c)] & kind) != 0; }
+
+// Signs of one character.
+constexpr auto kSigns = [] {
+  std::array<TokenCode, 128> signs = {};
+  for (const std::string_view name : SqlTokenNames) {
+    if (name.size() == 1) signs[static_cast<size_t>(name[0])] = FindToken(name);
+  }
+  return signs;
+}();
+
+constexpr TokenCode kNoToken{SqlTokenNames.size()};
+
+class TnxSQLTokenizer {
+ public:
+  explicit TnxSQLTokenizer(TTokenList& tokens) : tokens_(tokens), text_(tokens.Text()) {}
+
+  bool Tokenize() {
+    for (;;) {
+      SkipBlanksAndComments();
+      const size_t start = position_;
+      const TokenCode code = ReadToken();
+      if (code == kNoToken || !tokens_.AddToken(code, start, position_)) return false;
+      if (code == Token("<eof>")) return true;
+    }
+  }
+
+ private:
+  // The character that many places ahead. The end of the text reads as NUL, which ends it too.
+  char Peek(size_t ahead = 0) const {
+    return ahead < text_.size() - position_ ? text_[position_ + ahead] : '\0';
+  }
+
+  bool Skip(char c) {
+    if (Peek() != c) return false;
+    ++position_;
+    return true;
+  }
+
+  void SkipAll(int kind) {
+    while (position_ < text_.size() && Is(text_[position_], kind)) ++position_;
+  }
+
+  void SkipBlanksAndComments() {
+    for (;;) {
+      SkipAll(kBlank);
+      const char c = Peek();
+      if ((c == '-' || c == '/') && Peek(1) == c) {
+        position_ = std::min(text_.find_first_of("\r\n", position_), text_.size());
+      } else if (c != '/' || Peek(1) != '*' || !SkipBracketedComment()) {
+        return;
+      }
+    }
+  }
+
+  // One that isn't closed is no comment, and none after it can be either: searching on for each
+  // would take quadratic time.
+  bool SkipBracketedComment() {
+    if (unclosed_comment_) return false;
+    const size_t end = text_.find("*/", position_ + 2);
+    unclosed_comment_ = end == std::string_view::npos;
+    if (!unclosed_comment_) position_ = end + 2;
+    return !unclosed_comment_;
+  }
+
+  TokenCode ReadToken() {
+    const char c = Peek();
+    if (Is(c, kWord)) return ReadWord();
+    if (Is(c, kDigit) || (c == '.' && Is(Peek(1), kDigit))) return ReadNumber();
+    switch (c) {
+      case '\0':
+        return Token("<eof>");
+      case '\'':
+        return ReadString();
+      case '"':
+        return ReadQuotedName();
+      case '[':
+        return ReadBinaryString();
+      default:
+        return ReadSign();
+    }
+  }
+
+  TokenCode ReadWord() {
+    const size_t start = position_;
+    SkipAll(kWord | kDigit);
+    return FindWord(text_.substr(start, position_ - start));
+  }
+
+  TokenCode ReadNumber() {
+    TokenCode code = Token("<unsigned_integer_literal>");
+    SkipAll(kDigit);
+    if (Skip('.')) {
+      SkipAll(kDigit);
+      code = Token("<float_literal>");
+    }
+    if (Peek() == 'e' || Peek() == 'E') {
+      const size_t sign = Peek(1) == '+' || Peek(1) == '-' ? 1 : 0;
+      if (Is(Peek(1 + sign), kDigit)) {
+        position_ += 1 + sign;
+        SkipAll(kDigit);
+        code = Token("<float_literal>");
+      }
+    }
+    return code;
+  }
+
+  // Two quotes in a row stand for one and don't end the string.
+  TokenCode ReadString() {
+    do {
+      const size_t end = text_.find('\'', position_ + 1);
+      if (end == std::string_view::npos) return kNoToken;
+      position_ = end + 1;
+    } while (Peek() == '\'');
+    return Token("<character_string_literal>");
+  }
+
+  TokenCode ReadQuotedName() {
+    ++position_;
+    const bool temporary = Skip('<');
+    const size_t start = position_;
+    SkipAll(kQuotedName);
+    if (position_ == start || (temporary && !Skip('>')) || !Skip('"')) return kNoToken;
+    return temporary ? Token("<quoted_temp_name>") : Token("<quoted_name>");
+  }
+
+  TokenCode ReadBinaryString() {
+    const size_t start = ++position_;
+    SkipAll(kHexDigit);
+    const size_t digits = position_ - start;
+    if (digits == 0 || digits % 2 != 0 || !Skip(']')) return kNoToken;
+    return Token("<bracketed_binary_string_literal>");
+  }
+
+  TokenCode ReadSign() {
+    const char c = Peek();
+    ++position_;
+    switch (c) {
+      case '%':
+        return Skip('%') ? Token("%%") : Token("%");
+      case ':':
+        return Skip(':') ? Token("::") : Token(":");
+      case '<':
+        return Skip('=') ? Token("<=") : Skip('>') ? Token("<>") : Token("<");
+      case '>':
+        return Skip('=') ? Token(">=") : Token(">");
+      case '|':
+        return Skip('|') ? Token("||") : kNoToken;
+      default: {
+        const TokenCode sign = kSigns[static_cast<size_t>(c)];
+        return sign == TokenCode{} ? kNoToken : sign;
+      }
+    }
+  }
+
+  TTokenList& tokens_;
+  const std::string_view text_;
+  size_t position_ = 0;
+  bool unclosed_comment_ = false;
+};
+
+}  // namespace
+
+bool Tokenize(TTokenList& tokens) { return TnxSQLTokenizer(tokens).Tokenize(); }
+
+std::string InvalidTokenText(const TTokenList& tokens) {
+  if (tokens.Count() == 0) return "Invalid token: error at line 1 pos 1";
+  const TTokenRecord last = tokens.GetTokenRecord(tokens.Count() - 1);
+  return fmt::format("Invalid token: error at line {} pos {}", TokenEndLine(last),
+                     TokenEndPos(last));
+}
+
+}  // namespace nx

@@ -1,0 +1,196 @@
+#include "engine/storage/cache/block_cache.h"
+
+#include <algorithm>
+#include <iterator>
+#include <utility>
+
+#include "engine/storage/cache/block_scope.h"
+#include "engine/storage/cache/block_table.h"
+
+namespace nx {
+namespace {
+
+// How much retired memory piles up before somebody looks whether it is free by now.
+constexpr size_t kRetiredBatch = 64;
+// A replacement frees this part of the budget at once, so that most misses needn't care.
+constexpr int64_t kRoomShare = 64;
+constexpr int kMostTurns = 1000;
+
+}  // namespace
+
+BlockCache::BlockCache(std::unique_ptr<TnxBaseTempStorage> temp_storage)
+    : temp_storage_(std::move(temp_storage)) {}
+
+BlockCache::~BlockCache() {
+  for (const Retired& retired : retired_)
+    if (retired.block != nullptr) memory_.Free(retired.block);
+}
+
+void BlockCache::SetTempStorage(std::unique_ptr<TnxBaseTempStorage> temp_storage) {
+  const std::lock_guard lock(replacement_mutex_);
+  if (temp_storage_->InUse() != 0) throw EnxServerException(ErrorCode::kObjectInUse);
+  temp_storage_ = std::move(temp_storage);
+}
+
+void BlockCache::SetBudget(uint64_t bytes) {
+  budget_ = static_cast<int64_t>(bytes);
+  memory_.SetBudget(bytes);
+}
+
+std::byte* BlockCache::Allocate(TnxBlockSize size) {
+  const uint32_t length = BlockSizeBytes(size);
+  if (in_use_ + length > std::max(budget_.load(), next_search_.load())) MakeRoom();
+  if (memory_.UsedUp(size)) FreeRetired();
+  std::byte* const bytes = memory_.Allocate(size);
+  in_use_ += length;
+  return bytes;
+}
+
+void BlockCache::Free(std::byte* bytes, TnxBlockSize size) {
+  memory_.Free(bytes);
+  in_use_ -= BlockSizeBytes(size);
+}
+
+void BlockCache::Retire(BlockPlace place, TnxBlockSize size) {
+  if (place.InTempStorage()) temp_storage_->ReleaseBlock(place.Number(), size);
+  if (!place.InMemory()) return;
+  in_use_ -= BlockSizeBytes(size);
+  Retire(place.Bytes(), nullptr);
+}
+
+void BlockCache::Retire(std::unique_ptr<TnxBlockSnapShot> kept) {
+  Retire(nullptr, std::move(kept));
+}
+
+void BlockCache::Retire(std::byte* block, std::unique_ptr<TnxBlockSnapShot> kept) {
+  bool full;
+  {
+    const std::lock_guard lock(retired_mutex_);
+    retired_.push_back({BlockScope::Stamp(), block, std::move(kept)});
+    full = retired_.size() % kRetiredBatch == 0;
+  }
+  if (full) FreeRetired();
+}
+
+void BlockCache::FreeRetired() {
+  std::vector<Retired> free;
+  {
+    const std::lock_guard lock(retired_mutex_);
+    const uint64_t oldest = BlockScope::Oldest();
+    const auto end = std::ranges::find_if(
+        retired_, [oldest](const Retired& retired) { return retired.stamp >= oldest; });
+    free.assign(std::move_iterator(retired_.begin()), std::move_iterator(end));
+    retired_.erase(retired_.begin(), end);
+  }
+  for (const Retired& retired : free)
+    if (retired.block != nullptr) memory_.Free(retired.block);
+}
+
+const std::byte* BlockCache::Load(BlockContent& content, TnxBlockSize size,
+                                  FunctionRef<void(MutableBytes)> read) {
+  for (;;) {
+    BlockPlace place = content.place;
+    if (place.InMemory()) return place.Bytes();
+    if (place == BlockPlace::Loading()) {
+      content.place.wait(place);
+      continue;
+    }
+    std::byte* const bytes = Allocate(size);
+    if (!content.place.compare_exchange_strong(place, BlockPlace::Loading())) {
+      Free(bytes, size);
+      continue;
+    }
+    const MutableBytes block{bytes, BlockSizeBytes(size)};
+    BlockPlace loaded = place;
+    try {
+      if (place.InTempStorage()) {
+        temp_storage_->PeekBlock(place.Number(), block);
+      } else {
+        read(block);
+      }
+      loaded = BlockPlace::Memory(bytes, place.OnDisk());
+    } catch (...) {
+      content.place = place;
+      content.place.notify_all();
+      Free(bytes, size);
+      throw;
+    }
+    content.place = loaded;
+    content.place.notify_all();
+    ++misses_;
+    Retire(place, size);
+    return bytes;
+  }
+}
+
+BlockPlace BlockCache::Exchange(BlockContent& content, BlockPlace place) {
+  for (BlockPlace old = content.place;;) {
+    if (old == BlockPlace::Loading()) {
+      content.place.wait(old);
+      old = content.place;
+    } else if (content.place.compare_exchange_weak(old, place)) {
+      return old;
+    }
+  }
+}
+
+// Others may read the bytes meanwhile, and replace the whole block; then the work was in vain.
+bool BlockCache::Evict(BlockContent& content, TnxBlockSize size) {
+  BlockPlace place = content.place;
+  if (!place.InMemory()) return false;
+  if (content.used.load(std::memory_order_relaxed)) {
+    content.used.store(false, std::memory_order_relaxed);
+    return false;
+  }
+  const BlockPlace next = place.OnDisk() ? BlockPlace() : Store(place, size);
+  if (next == place) return false;
+  if (content.place.compare_exchange_strong(place, next)) {
+    Retire(place, size);
+    ++evictions_;
+    return true;
+  }
+  Retire(next, size);
+  return false;
+}
+
+BlockPlace BlockCache::Store(BlockPlace place, TnxBlockSize size) {
+  if (!temp_storage_->HasSpaceFor(size)) return place;
+  try {
+    return BlockPlace::Stored(temp_storage_->WriteBlock({place.Bytes(), BlockSizeBytes(size)}));
+  } catch (const EnxServerException&) {
+    return place;  // the disk is full, so the block stays
+  }
+}
+
+void BlockCache::Add(Replaceable& blocks) {
+  const std::lock_guard lock(replacement_mutex_);
+  replaceable_.push_back(&blocks);
+}
+
+void BlockCache::Remove(Replaceable& blocks) {
+  const std::lock_guard lock(replacement_mutex_);
+  std::erase(replaceable_, &blocks);
+}
+
+// One thread at a time; the others go on and may exceed the budget a little. Two rounds through all
+// blocks, of which the first may only take their marks away, but no more than a bounded piece of
+// work.
+void BlockCache::MakeRoom() {
+  const int64_t step = budget_ / kRoomShare;
+  const int64_t goal = budget_ - step;
+  if (in_use_ <= goal) return;
+  const BlockScope scope;
+  FreeRetired();
+  const std::unique_lock lock(replacement_mutex_, std::try_to_lock);
+  if (!lock) return;
+  size_t ends = 2 * replaceable_.size();
+  for (int turns = 0; turns < kMostTurns && ends > 0 && in_use_ > goal; ++turns) {
+    if (hand_ >= replaceable_.size()) hand_ = 0;
+    if (replaceable_[hand_]->Replace(*this, in_use_ - goal)) continue;
+    ++hand_;
+    --ends;
+  }
+  next_search_ = in_use_ > goal ? in_use_ + step : 0;
+}
+
+}  // namespace nx

@@ -1,0 +1,162 @@
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <memory>
+#include <mutex>
+#include <vector>
+
+#include "engine/base/bytes.h"
+#include "engine/base/function_ref.h"
+#include "engine/storage/cache/block_memory.h"
+#include "engine/storage/disk/block_types.h"
+#include "engine/storage/disk/temp_storage.h"
+
+namespace nx {
+
+class BlockCache;
+struct TnxBlockSnapShot;
+
+// Where the bytes of a block are at the moment. Readers follow it without a lock; whoever changes
+// it does so with one atomic step from the place that it saw.
+class BlockPlace {
+ public:
+  // In the table file; in a file without a disk this is a block that is all zero.
+  constexpr BlockPlace() = default;
+  // `on_disk`: the table file has the same bytes.
+  static BlockPlace Memory(const std::byte* bytes, bool on_disk) {
+    return BlockPlace(reinterpret_cast<uintptr_t>(bytes) | kMemory | (on_disk ? kOnDisk : 0));
+  }
+  static constexpr BlockPlace Stored(TnxBlockTmpNum number) {
+    return BlockPlace(uint64_t{number} << kNumberShift | kStored);
+  }
+  // On the way into memory.
+  static constexpr BlockPlace Loading() { return BlockPlace(kLoading); }
+
+  [[nodiscard]] bool InMemory() const { return (value_ & kMemory) != 0; }
+  [[nodiscard]] bool InTempStorage() const { return (value_ & kStored) != 0; }
+  [[nodiscard]] bool OnDisk() const { return value_ == 0 || (value_ & kOnDisk) != 0; }
+  // Nobody else has these bytes, so they can be changed where they are.
+  [[nodiscard]] bool OnlyInMemory() const { return (value_ & (kMemory | kOnDisk)) == kMemory; }
+  [[nodiscard]] std::byte* Bytes() const {
+    return reinterpret_cast<std::byte*>(value_ & ~kMarks);  // NOLINT: the way back from Memory
+  }
+  [[nodiscard]] TnxBlockTmpNum Number() const {
+    return static_cast<TnxBlockTmpNum>(value_ >> kNumberShift);
+  }
+
+  friend bool operator==(BlockPlace, BlockPlace) = default;
+
+ private:
+  // Blocks in memory are aligned, so the low bits of their address are free for marks.
+  static constexpr uint64_t kMemory = 1;
+  static constexpr uint64_t kOnDisk = 2;
+  static constexpr uint64_t kStored = 4;
+  static constexpr uint64_t kLoading = 8;
+  static constexpr uint64_t kMarks = 15;
+  static constexpr int kNumberShift = 4;
+
+  explicit constexpr BlockPlace(uint64_t value) : value_(value) {}
+
+  uint64_t value_ = 0;
+};
+
+struct BlockContent {
+  std::atomic<BlockPlace> place;
+  // Whom the block belongs to, as far as its bytes were checked; spares most readers a look at
+  // them.
+  std::atomic<int32_t> owner = 0;
+  std::atomic<bool> used = false;  // since the replacement last came by
+};
+
+// Blocks that the cache may take out of memory.
+class Replaceable {
+ public:
+  // Goes on where the last call stopped and frees about `wanted` bytes, with a bounded amount of
+  // work. Returns false when it came to the end and the next call begins anew.
+  virtual bool Replace(BlockCache& cache, int64_t wanted) = 0;
+
+ protected:
+  ~Replaceable() = default;
+};
+
+// The memory for blocks, within a budget.
+//
+// Part of the buffer manager; any thread may call. Memory that others may be reading is given back
+// only when all their scopes have ended. Committed blocks leave by a clock that runs through all
+// files: one that was read since the clock last came by stays for another round. What the disk has
+// is dropped, the rest goes to the temporary storage, and stays where that takes nothing.
+class BlockCache {
+ public:
+  explicit BlockCache(std::unique_ptr<TnxBaseTempStorage> temp_storage);
+  ~BlockCache();
+
+  void SetBudget(uint64_t bytes);
+  [[nodiscard]] uint64_t Budget() const { return static_cast<uint64_t>(budget_.load()); }
+  [[nodiscard]] uint64_t InUse() const { return static_cast<uint64_t>(in_use_.load()); }
+  // With what is kept for further blocks.
+  [[nodiscard]] uint64_t Taken() const { return memory_.Taken(); }
+  // For the statistics.
+  [[nodiscard]] uint64_t Misses() const { return misses_; }
+  [[nodiscard]] uint64_t Evictions() const { return evictions_; }
+
+  // Only while it holds nothing.
+  void SetTempStorage(std::unique_ptr<TnxBaseTempStorage> temp_storage);
+  [[nodiscard]] TnxBaseTempStorage& TempStorage() const { return *temp_storage_; }
+
+  // Not cleared. Makes room first when the budget is used up.
+  std::byte* Allocate(TnxBlockSize size);
+  // For callers without a lock of the cache. Allocate does it as well, but spares itself the search
+  // for a while after one that found little.
+  void MakeRoom();
+  // For memory that no other thread can have seen.
+  void Free(std::byte* bytes, TnxBlockSize size);
+  // Gives up what is at a place that can't be reached any more. Others may still be reading it.
+  void Retire(BlockPlace place, TnxBlockSize size);
+  void Retire(std::unique_ptr<TnxBlockSnapShot> kept);
+
+  // The bytes of a content, brought into memory when they aren't there: those of a table file by
+  // `read`. Other threads that want the same content meanwhile wait. What `read` throws passes
+  // through and changes nothing.
+  const std::byte* Load(BlockContent& content, TnxBlockSize size,
+                        FunctionRef<void(MutableBytes)> read);
+
+  // Puts another place into a content and returns the old one, which now belongs to the caller.
+  BlockPlace Exchange(BlockContent& content, BlockPlace place);
+
+  // Takes a block out of memory unless it was used lately. Returns whether its memory was freed.
+  bool Evict(BlockContent& content, TnxBlockSize size);
+  // Moves the bytes to the temporary storage. Returns the old place where it takes nothing.
+  BlockPlace Store(BlockPlace place, TnxBlockSize size);
+
+  void Add(Replaceable& blocks);
+  // Waits for a replacement that is under way.
+  void Remove(Replaceable& blocks);
+
+ private:
+  struct Retired {
+    uint64_t stamp;
+    std::byte* block;
+    std::unique_ptr<TnxBlockSnapShot> kept;
+  };
+
+  void Retire(std::byte* block, std::unique_ptr<TnxBlockSnapShot> kept);
+  void FreeRetired();
+
+  std::unique_ptr<TnxBaseTempStorage> temp_storage_;
+  BlockMemory memory_;
+  std::atomic<int64_t> budget_ = 0;
+  std::atomic<int64_t> in_use_ = 0;       // without what is retired
+  std::atomic<int64_t> next_search_ = 0;  // when so much is in use
+  std::atomic<uint64_t> misses_ = 0;
+  std::atomic<uint64_t> evictions_ = 0;
+
+  std::mutex retired_mutex_;
+  std::vector<Retired> retired_;  // the oldest first; guarded by retired_mutex_
+
+  std::mutex replacement_mutex_;  // guards what follows
+  std::vector<Replaceable*> replaceable_;
+  size_t hand_ = 0;
+};
+
+}  // namespace nx

@@ -1,0 +1,67 @@
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <deque>
+#include <memory>
+#include <mutex>
+#include <vector>
+
+#include "engine/storage/cache/block_table.h"
+#include "engine/storage/disk/block_types.h"
+
+namespace nx {
+
+class FileSnapshots;
+class TnxBaseTransaction;
+
+// What a snapshot transaction sees of a file: the blocks as one commit left them.
+struct TnxFileSnapShotLink {
+  std::atomic<FileSnapshots*> file;  // none once the file is closed
+  const TnxBaseTransaction* transaction;
+  uint64_t commit;
+  uint32_t used_blocks;
+};
+
+// The snapshots that have looked into a file, and the blocks that commits replaced since.
+//
+// The buffer manager's commit lock guards everything but the search for a kept block, which any
+// thread within a scope may do at any time.
+class FileSnapshots {
+ public:
+  FileSnapshots(BlockCache& cache, BlockTable& table, TnxBlockSize block_size)
+      : cache_(cache), table_(table), block_size_(block_size) {}
+  FileSnapshots(const FileSnapshots&) = delete;
+  FileSnapshots& operator=(const FileSnapshots&) = delete;
+  // The file is about to be closed: nothing is kept any more.
+  void Close();
+
+  using Link = std::shared_ptr<TnxFileSnapShotLink>;
+  [[nodiscard]] const std::vector<Link>& Links() const { return links_; }
+  Link Add(const TnxBaseTransaction& transaction, uint64_t commit, uint32_t used_blocks);
+  void Remove(const TnxFileSnapShotLink& link);
+
+  // The content that a commit after the snapshot has replaced first; none when the committed block,
+  // looked up before, is what the snapshot saw.
+  static BlockContent* Find(const TnxReadOnlyBlock& block, const TnxFileSnapShotLink& link);
+
+  // A snapshot may still ask for the committed version.
+  [[nodiscard]] bool Wants(const TnxReadOnlyBlock& block) const;
+  // Puts the new version into the block and keeps the old one.
+  void Replace(TnxReadOnlyBlock& block, TnxBlockNumber number, BlockPlace place, uint64_t commit);
+
+  // For the server engine, which keeps the table open as long.
+  [[nodiscard]] size_t KeptBlocks() const { return kept_count_; }
+
+ private:
+  void FreeKept();
+
+  BlockCache& cache_;
+  BlockTable& table_;
+  const TnxBlockSize block_size_;
+  std::vector<Link> links_;                             // the latest commit last
+  std::deque<std::unique_ptr<TnxBlockSnapShot>> kept_;  // in the order in which they were replaced
+  std::atomic<size_t> kept_count_ = 0;
+};
+
+}  // namespace nx

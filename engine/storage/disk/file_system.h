@@ -1,0 +1,115 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "engine/base/bytes.h"
+#include "engine/storage/disk/block_types.h"
+
+namespace nx {
+
+enum class TnxOpenMode { omReadOnly, omWriteOnly, omReadWrite };
+// What others may do with the file while it is open.
+enum class TnxShareMode { smExclusive, smShared, smShareRead };
+
+// A failed call of the operating system; the message names the file and the system's reason.
+class EnxBaseFileException : public EnxServerException {
+ public:
+  using EnxServerException::EnxServerException;
+};
+
+// A file that couldn't be deleted or renamed, or a folder that couldn't be read.
+class EnxFileManagementException : public EnxServerException {
+ public:
+  using EnxServerException::EnxServerException;
+};
+
+// The folder, one "/", the name.
+std::string JoinPath(std::string_view folder, std::string_view name);
+// The path without its last name: ends with "/", or is empty.
+std::string FolderOf(const std::string& path);
+
+// An open file: positioned reads and writes, and nothing that depends on a current position.
+//
+// Reads and writes may run on several threads at once. Everything throws EnxBaseFileException:
+// kReadFailure, kWriteFailure, or kTableFull where a file can't grow to the size asked for. What
+// was written is in the file for every reader at once, but survives a power cut only after Sync.
+class File {
+ public:
+  // Syncs unsynced writes and closes. A caller that must know whether that went well calls Close
+  // first.
+  virtual ~File() = default;
+
+  // Returns how much was there, less than asked for only at the end of the file.
+  virtual size_t ReadAt(uint64_t offset, MutableBytes to) = 0;
+  // Writes the pieces one behind the other, all of them or throws.
+  virtual void WriteAt(uint64_t offset, std::span<const Bytes> pieces) = 0;
+  // Data and size are durable when it returns. When it throws, the system may have forgotten any
+  // write since the last good Sync, and a later one vouches only for what was written again.
+  virtual void Sync() = 0;
+  [[nodiscard]] virtual uint64_t Size() = 0;
+  virtual void SetSize(uint64_t size) = 0;
+  // Grows the file and takes the disk space for it, so that later writes can't fail for lack of it.
+  // A file that is that long already stays as it is, and so does one that can't grow.
+  virtual void Allocate(uint64_t size) = 0;
+  // Gives the disk space of a range back where the file system can do that. Its content is void.
+  virtual void ReleaseSpace(uint64_t offset, uint64_t size) noexcept = 0;
+  virtual void Close() = 0;
+
+  // As it was opened: omReadOnly for a file that may not be written, whatever was asked.
+  [[nodiscard]] virtual TnxOpenMode Mode() const = 0;
+
+  void WriteAt(uint64_t offset, Bytes bytes) { WriteAt(offset, std::span(&bytes, 1)); }
+};
+
+// What the engine asks of the system's folders. One for the process; tests put a recording one in
+// its place, which can lose power at any step.
+//
+// Paths are absolute Linux paths in UTF-8. Every operation finds a name without regard to case, the
+// exact one first; FindName says how the disk spells it. Names of files appear and vanish durably
+// only with SyncFolder. Any thread may call.
+class FileSystem {
+ public:
+  static FileSystem& Instance();
+  // Puts another one in its place, or the system's own with nullptr. Returns what was there before.
+  static FileSystem* Replace(FileSystem* other);
+
+  virtual ~FileSystem() = default;
+
+  struct OpenOptions {
+    TnxOpenMode mode = TnxOpenMode::omReadWrite;
+    TnxShareMode share = TnxShareMode::smExclusive;
+    bool create = false;         // anew: an existing file is refused
+    bool write_through = false;  // every write is durable when it returns
+    bool temporary = false;      // has no name any more once it is open, and vanishes when closed
+  };
+  // Throws kCannotAccessFile, also when another process or another open file of this one keeps it
+  // to itself.
+  virtual std::unique_ptr<File> Open(const std::string& path, const OpenOptions& options) = 0;
+
+  virtual void DeleteFileOrRaise(const std::string& path) = 0;
+  // Replaces an existing target in one step.
+  virtual void RenameFileOrRaise(const std::string& from, const std::string& to) = 0;
+  virtual void SyncFolder(const std::string& folder) = 0;
+
+  [[nodiscard]] virtual bool FolderExists(const std::string& folder) = 0;
+  // The names of the files in a folder, in no order; folders are left out.
+  virtual std::vector<std::string> ListFiles(const std::string& folder) = 0;
+  // The existing spelling of a path that may differ in case, part by part; nothing when there is no
+  // such file. Two files whose names differ only in case: the exact one, else the first in byte
+  // order.
+  virtual std::optional<std::string> FindName(const std::string& path) = 0;
+  // Tells folders apart: without links, "." and "..", with "/" at the end.
+  virtual std::string CanonicalFolder(const std::string& folder) = 0;
+
+  // In bytes; 0 when the volume can't be asked.
+  [[nodiscard]] virtual uint64_t FreeSpace(const std::string& folder) = 0;
+  [[nodiscard]] virtual uint64_t MaxFileSize(const std::string& folder) = 0;
+};
+
+}  // namespace nx

@@ -1,0 +1,56 @@
+#include "engine/storage/disk/flush_thread.h"
+
+#include <algorithm>
+
+namespace nx {
+
+using std::chrono::steady_clock;
+using namespace std::chrono_literals;
+
+TnxFlushThread& TnxFlushThread::Instance() {
+  static TnxFlushThread thread(500ms, 5s);
+  return thread;
+}
+
+TnxFlushThread::TnxFlushThread(Duration after_last, Duration after_first)
+    : after_last_(after_last),
+      after_first_(after_first),
+      thread_("FlushThread", nullptr, [this](const std::stop_token& stop) { Run(stop); }) {}
+
+void TnxFlushThread::EnqueueFlush(TnxFlushRequest& request) {
+  const std::lock_guard lock(mutex_);
+  last_request_ = steady_clock::now();
+  if (queue_.empty()) {
+    first_request_ = last_request_;
+    requested_.notify_one();
+  }
+  if (std::ranges::find(queue_, &request) == queue_.end()) queue_.push_back(&request);
+}
+
+void TnxFlushThread::DequeueFlush(TnxFlushRequest& request) {
+  std::unique_lock lock(mutex_);
+  std::erase(queue_, &request);
+  flushed_.wait(lock, [&] { return running_ != &request; });
+}
+
+void TnxFlushThread::Run(const std::stop_token& stop) {
+  std::unique_lock lock(mutex_);
+  while (requested_.wait(lock, stop, [this] { return !queue_.empty(); })) {
+    const auto due = std::min(last_request_ + after_last_, first_request_ + after_first_);
+    if (steady_clock::now() < due) {
+      // Later requests may put it off.
+      requested_.wait_until(lock, stop, due, [] { return false; });
+      if (stop.stop_requested()) return;
+      continue;
+    }
+    running_ = queue_.back();
+    queue_.pop_back();
+    lock.unlock();
+    running_->FlushFile();
+    lock.lock();
+    running_ = nullptr;
+    flushed_.notify_all();
+  }
+}
+
+}  // namespace nx

@@ -1,0 +1,55 @@
+#pragma once
+
+#include <chrono>
+#include <condition_variable>
+#include <mutex>
+#include <stop_token>
+#include <vector>
+
+#include "engine/base/thread/engine_thread.h"
+
+namespace nx {
+
+// A file with writes that a commit left unsynced.
+class TnxFlushRequest {
+ public:
+  // Makes them durable; runs on the flush thread. A failure is kept for whoever uses the file next,
+  // since what was written then may be lost.
+  virtual void FlushFile() noexcept = 0;
+
+ protected:
+  ~TnxFlushRequest() = default;
+};
+
+// Syncs files shortly after commits that didn't wait for it, many at a time: half a second after
+// the last request, and no later than five seconds after the first. Any thread may call.
+class TnxFlushThread {
+ public:
+  static TnxFlushThread& Instance();
+
+  using Duration = std::chrono::steady_clock::duration;
+  TnxFlushThread(Duration after_last, Duration after_first);
+
+  void EnqueueFlush(TnxFlushRequest& request);
+  // Nothing is synced for the request any more once this returns. The caller holds no lock that its
+  // FlushFile takes.
+  void DequeueFlush(TnxFlushRequest& request);
+
+ private:
+  void Run(const std::stop_token& stop);
+
+  const Duration after_last_;
+  const Duration after_first_;
+
+  std::mutex mutex_;  // guards everything below
+  std::condition_variable_any requested_;
+  std::condition_variable_any flushed_;
+  std::vector<TnxFlushRequest*> queue_;
+  TnxFlushRequest* running_ = nullptr;
+  std::chrono::steady_clock::time_point first_request_;
+  std::chrono::steady_clock::time_point last_request_;
+
+  TnxInitThread thread_;  // the last member: it uses the others
+};
+
+}  // namespace nx

@@ -1,0 +1,54 @@
+#include "engine/storage/disk/flush_thread.h"
+
+#include <gtest/gtest.h>
+
+#include <atomic>
+
+#include "engine/base/thread/lock.h"
+
+namespace nx {
+namespace {
+
+using namespace std::chrono_literals;
+
+struct Request final : TnxFlushRequest {
+  void FlushFile() noexcept override {
+    begun.SignalEvent();
+    may_end.WaitFor();
+    ended = true;
+  }
+
+  TnxEvent begun;
+  TnxEvent may_end;
+  std::atomic<bool> ended = false;
+};
+
+TEST(FlushThreadsTest, ADequeuedFileIsNotSyncedAnyMore) {
+  TnxFlushThread thread(0ms, 1h);
+  Request running;
+  Request waiting;
+  thread.EnqueueFlush(running);
+  running.begun.WaitFor();
+  thread.EnqueueFlush(waiting);
+  thread.DequeueFlush(waiting);
+  running.may_end.SignalEvent();
+  thread.DequeueFlush(running);
+  EXPECT_TRUE(running.ended);
+  EXPECT_FALSE(waiting.begun.WaitForQuietly(20));
+}
+
+TEST(FlushThreadsTest, RequestsPutASyncOffButNotForEver) {
+  TnxFlushThread patient(1h, 1h);
+  TnxFlushThread thread(1h, 0ms);
+  Request request;
+  patient.EnqueueFlush(request);
+  EXPECT_FALSE(request.begun.WaitForQuietly(20));
+  patient.DequeueFlush(request);
+  thread.EnqueueFlush(request);
+  request.begun.WaitFor();
+  request.may_end.SignalEvent();
+  thread.DequeueFlush(request);
+}
+
+}  // namespace
+}  // namespace nx

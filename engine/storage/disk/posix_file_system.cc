@@ -1,0 +1,402 @@
+#include <fcntl.h>
+#include <fmt/format.h>
+#include <linux/magic.h>
+#include <sys/stat.h>
+#include <sys/uio.h>
+#include <sys/vfs.h>
+#include <unicode/uchar.h>
+#include <unicode/utf8.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <array>
+#include <atomic>
+#include <cerrno>
+#include <filesystem>
+#include <limits>
+#include <system_error>
+
+#include "engine/storage/disk/file_system.h"
+
+namespace nx {
+namespace {
+
+namespace fs = std::filesystem;
+
+// Repeats a call that a signal interrupted.
+template <typename Call>
+auto Complete(Call call) {
+  for (;;) {
+    const auto result = call();
+    if (result != -1 || errno != EINTR) return result;
+  }
+}
+
+EnxBaseFileException FileError(ErrorCode code, std::string_view failure, std::string_view path,
+                               int error) {
+  return {code, fmt::format("INTERNAL: {} [{}, error {}, {}]{}", failure, path, error,
+                            std::generic_category().message(error),
+                            nxMakeCustomInfo("OSError", std::to_string(error)))};
+}
+
+class Descriptor {
+ public:
+  explicit Descriptor(int number) : number_(number) {}
+  Descriptor(Descriptor&& other) noexcept : number_(std::exchange(other.number_, -1)) {}
+  Descriptor& operator=(Descriptor&&) = delete;
+  ~Descriptor() {
+    if (number_ != -1) close(number_);
+  }
+
+  [[nodiscard]] int Get() const { return number_; }
+  // False when the system reports a failure; the descriptor is gone in any case.
+  bool Close() { return close(std::exchange(number_, -1)) == 0 || errno == EINTR; }
+
+ private:
+  int number_;
+};
+
+// Share modes are kept as locks on four bytes far behind the end of any file, each of which stands
+// for something that an open file does: read, write, forbid others to read, forbid others to write.
+// The locks belong to the open file, so two opens of one process are kept apart like those of two
+// processes, and they vanish with it.
+//
+// Each open locks first and looks for others then, so of two that don't agree and come at the same
+// moment both may be refused.
+bool Share(int descriptor, TnxOpenMode mode, TnxShareMode share) {
+  constexpr uint32_t kReads = 1;
+  constexpr uint32_t kWrites = 2;
+  constexpr uint32_t kForbidsReading = 4;
+  constexpr uint32_t kForbidsWriting = 8;
+  constexpr off_t kFirstByte = std::numeric_limits<off_t>::max() - 8;
+
+  const uint32_t does = (mode != TnxOpenMode::omWriteOnly ? kReads : 0) |
+                        (mode != TnxOpenMode::omReadOnly ? kWrites : 0) |
+                        (share == TnxShareMode::smExclusive ? kForbidsReading : 0) |
+                        (share != TnxShareMode::smShared ? kForbidsWriting : 0);
+  const uint32_t against = does / kForbidsReading | (does & (kReads | kWrites)) * kForbidsReading;
+
+  const auto lock = [&](int command, short type, int byte) {
+    struct flock what {};
+    what.l_type = type;
+    what.l_whence = SEEK_SET;
+    what.l_start = kFirstByte + byte;
+    what.l_len = 1;
+    if (Complete([&] { return fcntl(descriptor, command, &what); }) == -1) return false;
+    return command == F_OFD_SETLK || what.l_type == F_UNLCK;
+  };
+  for (int byte = 0; byte < 4; ++byte)
+    if ((does >> byte & 1) != 0 && !lock(F_OFD_SETLK, F_RDLCK, byte)) return false;
+  errno = EBUSY;
+  for (int byte = 0; byte < 4; ++byte)
+    if ((against >> byte & 1) != 0 && !lock(F_OFD_GETLK, F_WRLCK, byte)) return false;
+  return true;
+}
+
+class PosixFile final : public File {
+ public:
+  PosixFile(std::string path, Descriptor descriptor, TnxOpenMode mode, bool needs_sync)
+      : path_(std::move(path)),
+        descriptor_(std::move(descriptor)),
+        mode_(mode),
+        needs_sync_(needs_sync) {}
+
+  ~PosixFile() override {
+    try {
+      Close();
+    } catch (const EnxBaseFileException&) {
+      // Whoever has to know closes the file himself.
+    }
+  }
+
+  size_t ReadAt(uint64_t offset, MutableBytes to) override {
+    size_t filled = 0;
+    while (filled < to.size()) {
+      const ssize_t count = Complete([&] {
+        return pread(descriptor_.Get(), to.data() + filled, to.size() - filled,
+                     static_cast<off_t>(offset + filled));
+      });
+      if (count == -1) Raise(ErrorCode::kReadFailure, "Error when reading from file");
+      if (count == 0) break;
+      filled += static_cast<size_t>(count);
+    }
+    return filled;
+  }
+
+  void WriteAt(uint64_t offset, std::span<const Bytes> pieces) override {
+    std::array<iovec, 256> vectors;
+    size_t done = 0;  // of the first piece
+    while (!pieces.empty()) {
+      const size_t count = std::min(pieces.size(), vectors.size());
+      for (size_t i = 0; i < count; ++i) {
+        const Bytes rest = pieces[i].subspan(i == 0 ? done : 0);
+        vectors[i] = {const_cast<std::byte*>(rest.data()), rest.size()};
+      }
+      const ssize_t written = Complete([&] {
+        return pwritev(descriptor_.Get(), vectors.data(), static_cast<int>(count),
+                       static_cast<off_t>(offset));
+      });
+      if (written == -1) RaiseWrite("Error when writing to file");
+      offset += static_cast<size_t>(written);
+      done += static_cast<size_t>(written);
+      for (; !pieces.empty() && done >= pieces.front().size(); pieces = pieces.subspan(1))
+        done -= pieces.front().size();
+    }
+    unsynced_ = true;
+  }
+
+  void Sync() override {
+    unsynced_ = false;
+    if (Complete([&] { return fdatasync(descriptor_.Get()); }) == 0) return;
+    unsynced_ = true;
+    Raise(ErrorCode::kWriteFailure, "Error when flushing file");
+  }
+
+  uint64_t Size() override {
+    struct stat status;
+    if (fstat(descriptor_.Get(), &status) == -1)
+      Raise(ErrorCode::kReadFailure, "Error when reading the size of file");
+    return static_cast<uint64_t>(status.st_size);
+  }
+
+  void SetSize(uint64_t size) override {
+    if (Complete([&] { return ftruncate(descriptor_.Get(), static_cast<off_t>(size)); }) == -1)
+      RaiseWrite("Error when setting end-of-file");
+    unsynced_ = true;
+  }
+
+  void Allocate(uint64_t size) override {
+    const uint64_t old_size = Size();
+    if (size <= old_size) return;
+    // Writes zeros where the file system can't promise space.
+    const int error = Complete([&] {
+      const int failure = posix_fallocate(descriptor_.Get(), static_cast<off_t>(old_size),
+                                          static_cast<off_t>(size - old_size));
+      errno = failure;
+      return failure == EINTR ? -1 : failure;
+    });
+    if (error != 0) {
+      (void)!ftruncate(descriptor_.Get(), static_cast<off_t>(old_size));
+      errno = error;
+      RaiseWrite("Error when setting end-of-file");
+    }
+    unsynced_ = true;
+  }
+
+  void ReleaseSpace(uint64_t offset, uint64_t size) noexcept override {
+    fallocate(descriptor_.Get(), FALLOC_FL_PUNCH_HOLE | FALLOC_FL_KEEP_SIZE,
+              static_cast<off_t>(offset), static_cast<off_t>(size));
+  }
+
+  void Close() override {
+    if (descriptor_.Get() == -1) return;
+    const bool synced = !needs_sync_ || !unsynced_ || fdatasync(descriptor_.Get()) == 0;
+    const int sync_error = errno;
+    const bool closed = descriptor_.Close();
+    if (!closed) Raise(ErrorCode::kFileNotClosed, "File could not be closed");
+    errno = sync_error;
+    if (!synced) Raise(ErrorCode::kWriteFailure, "Error when flushing file");
+  }
+
+  [[nodiscard]] TnxOpenMode Mode() const override { return mode_; }
+
+ private:
+  [[noreturn]] void Raise(ErrorCode code, std::string_view failure) const {
+    throw FileError(code, failure, path_, errno);
+  }
+  [[noreturn]] void RaiseWrite(std::string_view failure) const {
+    Raise(errno == EFBIG ? ErrorCode::kTableFull : ErrorCode::kWriteFailure, failure);
+  }
+
+  const std::string path_;
+  Descriptor descriptor_;
+  const TnxOpenMode mode_;
+  const bool needs_sync_;
+  std::atomic<bool> unsynced_ = false;
+};
+
+// Case is folded for each character alone, so that "ss" isn't "ß". What isn't UTF-8 equals only
+// itself.
+bool SameName(std::string_view a, std::string_view b) {
+  size_t i = 0;
+  size_t j = 0;
+  while (i < a.size() && j < b.size()) {
+    UChar32 c;
+    UChar32 d;
+    U8_NEXT(a.data(), i, a.size(), c);
+    U8_NEXT(b.data(), j, b.size(), d);
+    if (c < 0 || d < 0) return a == b;
+    if (c != d && u_foldCase(c, U_FOLD_CASE_DEFAULT) != u_foldCase(d, U_FOLD_CASE_DEFAULT))
+      return false;
+  }
+  return i == a.size() && j == b.size();
+}
+
+// How a folder spells a name: as it is given if there is such an entry, else the first in byte
+// order that differs only in case, else nothing.
+std::optional<std::string> FindEntry(const fs::path& folder, const std::string& name) {
+  std::error_code ignored;
+  if (fs::exists(folder / name, ignored)) return name;
+  std::optional<std::string> found;
+  for (auto entry = fs::directory_iterator(folder, ignored); entry != fs::directory_iterator();
+       entry.increment(ignored)) {
+    std::string candidate = entry->path().filename();
+    if (SameName(candidate, name) && (!found || candidate < *found)) found = std::move(candidate);
+  }
+  return found;
+}
+
+struct Spelling {
+  fs::path path;
+  bool exists;
+};
+
+// The path as the disk spells it, as far as it exists.
+Spelling Spell(const std::string& path) {
+  std::error_code ignored;
+  if (fs::exists(path, ignored)) return {path, true};
+  Spelling spelling{{}, true};
+  for (const fs::path& part : fs::path(path)) {
+    std::optional<std::string> entry;
+    if (spelling.exists) entry = FindEntry(spelling.path, part);
+    spelling.exists = entry.has_value();
+    spelling.path /= entry ? *entry : part.string();
+  }
+  return spelling;
+}
+
+// Without the right to write, on a volume that can't be written, or protected by its owner, which
+// the system doesn't hold against root.
+bool IsReadOnly(const fs::path& path) {
+  struct stat status;
+  constexpr mode_t kAnybodyWrites = S_IWUSR | S_IWGRP | S_IWOTH;
+  if (stat(path.c_str(), &status) == 0 && (status.st_mode & kAnybodyWrites) == 0) return true;
+  return faccessat(AT_FDCWD, path.c_str(), W_OK, AT_EACCESS) == -1 && errno != ENOENT;
+}
+
+class PosixFileSystem final : public FileSystem {
+ public:
+  std::unique_ptr<File> Open(const std::string& path, const OpenOptions& options) override {
+    const auto fail = [&](int error) {
+      return FileError(ErrorCode::kCannotAccessFile, "File could not be opened", path, error);
+    };
+    const Spelling spelling = Spell(path);
+    if (options.create && spelling.exists) throw fail(EEXIST);
+    TnxOpenMode mode = options.mode;
+    if (!options.create && IsReadOnly(spelling.path)) mode = TnxOpenMode::omReadOnly;
+
+    // A file that is only written is opened for both: the share locks need it. A name that a client
+    // gave may lead to a pipe, which nobody shall wait for.
+    const int flags = (mode == TnxOpenMode::omReadOnly ? O_RDONLY : O_RDWR) | O_CLOEXEC |
+                      O_NONBLOCK | (options.create ? O_CREAT | O_EXCL : 0) |
+                      (options.write_through ? O_DSYNC : 0);
+    constexpr mode_t kOwnerAndGroup = S_IRUSR | S_IWUSR | S_IRGRP | S_IWGRP;
+    Descriptor descriptor(
+        Complete([&] { return open(spelling.path.c_str(), flags, kOwnerAndGroup); }));
+    if (descriptor.Get() == -1) throw fail(errno);
+    const bool shared = options.temporary || Share(descriptor.Get(), mode, options.share);
+    const int error = errno;
+    if (options.temporary || (options.create && !shared)) unlink(spelling.path.c_str());
+    if (!shared) throw fail(error);
+    return std::make_unique<PosixFile>(path, std::move(descriptor), mode, !options.temporary);
+  }
+
+  void DeleteFileOrRaise(const std::string& path) override {
+    if (unlink(Spell(path).path.c_str()) == -1)
+      throw nxCreateOSErrorException<EnxFileManagementException>(
+          errno, fmt::format("DeleteFile (\"{}\")", path), ErrorCode::kFileDeleteFailed);
+  }
+
+  void RenameFileOrRaise(const std::string& from, const std::string& to) override {
+    const fs::path source = Spell(from).path;
+    fs::path target = Spell(to).path;
+    // Only the spelling changes.
+    if (target == source) target.replace_filename(fs::path(to).filename());
+    if (rename(source.c_str(), target.c_str()) == -1)
+      throw nxCreateOSErrorException<EnxFileManagementException>(
+          errno, fmt::format("RenameFile (from \"{}\" to \"{}\")", from, to),
+          ErrorCode::kFileRenameFailed);
+  }
+
+  void SyncFolder(const std::string& folder) override {
+    const Descriptor descriptor(
+        open(Spell(folder).path.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    // Some file systems have nothing to sync here and say so with EINVAL.
+    if (descriptor.Get() == -1 ||
+        (Complete([&] { return fsync(descriptor.Get()); }) == -1 && errno != EINVAL))
+      throw FileError(ErrorCode::kWriteFailure, "Error when flushing folder", folder, errno);
+  }
+
+  bool FolderExists(const std::string& folder) override {
+    std::error_code ignored;
+    return fs::is_directory(Spell(folder).path, ignored);
+  }
+
+  std::vector<std::string> ListFiles(const std::string& folder) override {
+    std::vector<std::string> names;
+    std::error_code error;
+    for (auto entry = fs::directory_iterator(Spell(folder).path, error);
+         !error && entry != fs::directory_iterator(); entry.increment(error)) {
+      std::error_code vanished;
+      if (entry->is_regular_file(vanished)) names.push_back(entry->path().filename());
+    }
+    if (error)
+      throw nxCreateOSErrorException<EnxFileManagementException>(
+          error.value(), fmt::format("ListFiles (\"{}\")", folder),
+          ErrorCode::kCannotAccessDirectory);
+    return names;
+  }
+
+  std::optional<std::string> FindName(const std::string& path) override {
+    Spelling spelling = Spell(path);
+    if (!spelling.exists) return std::nullopt;
+    return spelling.path;
+  }
+
+  std::string CanonicalFolder(const std::string& folder) override {
+    const fs::path spelled = Spell(folder).path;
+    std::error_code error;
+    const fs::path canonical = fs::weakly_canonical(spelled, error);
+    return (error ? spelled.lexically_normal() : canonical) / "";
+  }
+
+  uint64_t FreeSpace(const std::string& folder) override {
+    std::error_code error;
+    const fs::space_info space = fs::space(Spell(folder).path, error);
+    return error ? 0 : space.available;
+  }
+
+  uint64_t MaxFileSize(const std::string& folder) override {
+    struct statfs volume;
+    if (statfs(Spell(folder).path.c_str(), &volume) == -1) return 0;
+    switch (volume.f_type) {
+      case MSDOS_SUPER_MAGIC:
+        return 0xFFFFFFFE;
+      case ISOFS_SUPER_MAGIC:
+        return 0;
+      default:
+        return std::numeric_limits<int64_t>::max();
+    }
+  }
+};
+
+std::atomic<FileSystem*> replacement = nullptr;
+
+}  // namespace
+
+std::string JoinPath(std::string_view folder, std::string_view name) {
+  const bool needs_separator = !folder.empty() && !folder.ends_with('/');
+  return fmt::format("{}{}{}", folder, needs_separator ? "/" : "", name);
+}
+
+std::string FolderOf(const std::string& path) { return path.substr(0, path.rfind('/') + 1); }
+
+FileSystem& FileSystem::Instance() {
+  static PosixFileSystem system;
+  FileSystem* const other = replacement;
+  return other != nullptr ? *other : system;
+}
+
+FileSystem* FileSystem::Replace(FileSystem* other) { return replacement.exchange(other); }
+
+}  // namespace nx

@@ -1,0 +1,167 @@
+#include <fmt/format.h>
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <filesystem>
+#include <fstream>
+
+#include "engine/base/error_testing.h"
+#include "engine/storage/disk/file_system_testing.h"
+
+namespace nx {
+namespace {
+
+using testing::UnorderedElementsAre;
+using enum TnxOpenMode;
+using enum TnxShareMode;
+
+constexpr FileSystem::OpenOptions kNew = {.create = true};
+
+class PosixFileSystemTest : public testing::Test {
+ protected:
+  void Touch(std::string_view name) const { std::ofstream(folder_ / name) << name; }
+
+  TestFolder folder_;
+  FileSystem& system_ = FileSystem::Instance();
+};
+
+TEST_F(PosixFileSystemTest, ReadsAndWritesAnyNumberOfPiecesAtTheirPlace) {
+  const auto file = system_.Open(folder_ / "t", kNew);
+  std::vector<std::byte> all(1000);
+  for (size_t i = 0; i < all.size(); ++i) all[i] = static_cast<std::byte>(i % 251);
+  std::vector<Bytes> pieces(all.size() + 2);
+  for (size_t i = 0; i < all.size(); ++i) pieces[i + 1] = Bytes(all).subspan(i, 1);
+  file->WriteAt(5000, pieces);
+  EXPECT_EQ(file->Size(), 6000u);
+
+  std::vector<std::byte> read(1500);
+  EXPECT_EQ(file->ReadAt(5000, read), 1000u);
+  read.resize(1000);
+  EXPECT_EQ(read, all);
+  EXPECT_EQ(file->ReadAt(6000, read), 0u);
+  EXPECT_EQ(file->ReadAt(4999, MutableBytes(read).first(1)), 1u);
+  EXPECT_EQ(read[0], std::byte{0});
+}
+
+TEST_F(PosixFileSystemTest, TakesSpaceOrLeavesTheFileAsItWas) {
+  const auto file = system_.Open(folder_ / "t", kNew);
+  file->Allocate(100'000);
+  EXPECT_EQ(file->Size(), 100'000u);
+  struct stat status;
+  ASSERT_EQ(stat((folder_ / "t").c_str(), &status), 0);
+  EXPECT_GE(status.st_blocks * 512, 100'000);
+  file->Allocate(50'000);
+  EXPECT_EQ(CodeOf([&] { file->Allocate(uint64_t{1} << 62); }), ErrorCode::kTableFull);
+  EXPECT_EQ(file->Size(), 100'000u);
+}
+
+TEST_F(PosixFileSystemTest, KeepsOpensApartThatDontAgree) {
+  Touch("t");
+  const struct {
+    TnxOpenMode mode;
+    TnxShareMode share;
+    TnxOpenMode other_mode;
+    TnxShareMode other_share;
+    bool agree;
+  } cases[] = {
+      {omReadWrite, smShared, omReadWrite, smShared, true},
+      {omReadWrite, smShareRead, omReadOnly, smShared, true},
+      {omReadOnly, smShareRead, omReadOnly, smShareRead, true},
+      {omReadWrite, smExclusive, omReadOnly, smShared, false},
+      {omReadWrite, smShareRead, omWriteOnly, smShared, false},
+      {omReadWrite, smShareRead, omReadOnly, smShareRead, false},
+      {omReadOnly, smExclusive, omReadOnly, smExclusive, false},
+  };
+  for (const auto& c : cases) {
+    const auto open = [&](TnxOpenMode mode, TnxShareMode share) {
+      return system_.Open(folder_ / "t", {.mode = mode, .share = share});
+    };
+    const auto expected = c.agree ? ErrorCode::kSuccess : ErrorCode::kCannotAccessFile;
+    {
+      const auto file = open(c.mode, c.share);
+      EXPECT_EQ(CodeOf([&] { open(c.other_mode, c.other_share); }), expected);
+    }
+    const auto other = open(c.other_mode, c.other_share);
+    EXPECT_EQ(CodeOf([&] { open(c.mode, c.share); }), expected);
+  }
+}
+
+TEST_F(PosixFileSystemTest, FindsNamesWithoutRegardToCase) {
+  std::filesystem::create_directory(folder_ / "Škola");
+  Touch("Škola/Žáci.nx1");
+  Touch("Škola/b");
+  Touch("Škola/B");
+  const struct {
+    std::string asked;
+    std::optional<std::string> found;
+  } cases[] = {
+      {"šKOLA/žÁCI.NX1", "Škola/Žáci.nx1"},
+      {"ŠKOLA/b", "Škola/b"},
+      {"škola/zaci.nx1", std::nullopt},
+      {"none/b", std::nullopt},
+  };
+  for (const auto& c : cases) {
+    const auto found = system_.FindName(folder_ / c.asked);
+    EXPECT_EQ(found, c.found ? std::optional(folder_ / *c.found) : std::nullopt) << c.asked;
+  }
+  EXPECT_EQ(CodeOf([&] { system_.Open(folder_ / "škola/žáci.nx1", kNew); }),
+            ErrorCode::kCannotAccessFile);
+  EXPECT_TRUE(system_.FolderExists(folder_ / "ŠKOLA"));
+
+  system_.RenameFileOrRaise(folder_ / "škola/žáci.nx1", folder_ / "škola/ŽÁCI.nx1");
+  system_.RenameFileOrRaise(folder_ / "škola/b", folder_ / "škola/žáci.NX1");
+  EXPECT_THAT(system_.ListFiles(folder_ / "škola"), UnorderedElementsAre("ŽÁCI.nx1", "B"));
+  system_.DeleteFileOrRaise(folder_ / "škola/B");
+  EXPECT_EQ(CodeOf([&] { system_.DeleteFileOrRaise(folder_ / "škola/B"); }),
+            ErrorCode::kFileDeleteFailed);
+}
+
+TEST_F(PosixFileSystemTest, TellsFoldersApart) {
+  std::filesystem::create_directories(folder_ / "a/b");
+  std::filesystem::create_directory_symlink(folder_ / "a", folder_ / "link");
+  const std::string b = system_.CanonicalFolder(folder_ / "a/b");
+  EXPECT_THAT(b, testing::EndsWith("/a/b/"));
+  for (const char* name : {"a/b/", "A//./b", "link/b", "a/b/../B"})
+    EXPECT_EQ(system_.CanonicalFolder(folder_ / name), b) << name;
+  EXPECT_EQ(system_.CanonicalFolder(folder_ / "link/none"),
+            system_.CanonicalFolder(folder_ / "a/none"));
+}
+
+TEST_F(PosixFileSystemTest, OpensProtectedFilesForReading) {
+  Touch("t");
+  chmod((folder_ / "t").c_str(), 0444);
+  const auto file = system_.Open(folder_ / "t", {});
+  EXPECT_EQ(file->Mode(), omReadOnly);
+  EXPECT_EQ(CodeOf([&] { file->SetSize(0); }), ErrorCode::kWriteFailure);
+}
+
+TEST_F(PosixFileSystemTest, WaitsForNoPipe) {
+  ASSERT_EQ(mkfifo((folder_ / "t").c_str(), 0600), 0);
+  const auto file = system_.Open(folder_ / "t", {.mode = omReadOnly, .share = smShared});
+  std::vector<std::byte> read(1);
+  EXPECT_EQ(CodeOf([&] { file->ReadAt(0, read); }), ErrorCode::kReadFailure);
+}
+
+TEST_F(PosixFileSystemTest, TemporaryFilesHaveNoName) {
+  const auto file = system_.Open(folder_ / "t", {.create = true, .temporary = true});
+  EXPECT_TRUE(system_.ListFiles(folder_ / "").empty());
+  file->SetSize(10);
+  EXPECT_EQ(file->Size(), 10u);
+}
+
+TEST_F(PosixFileSystemTest, FailuresNameTheFileAndTheReason) {
+  try {
+    system_.Open(folder_ / "none", {});
+    FAIL();
+  } catch (const EnxBaseFileException& e) {
+    EXPECT_EQ(e.OSError(), static_cast<uint32_t>(ENOENT));
+    EXPECT_EQ(e.ErrorString(), fmt::format("INTERNAL: File could not be opened [{}, error 2, No "
+                                           "such file or directory]",
+                                           folder_ / "none"));
+  }
+}
+
+}  // namespace
+}  // namespace nx

@@ -1,0 +1,148 @@
+#include "engine/storage/disk/temp_storage.h"
+
+#include <fmt/format.h>
+
+#include "engine/base/random.h"
+
+namespace nx {
+namespace {
+
+constexpr uint32_t kPlaceLength = 4096;
+constexpr uint32_t kPlaces = 1024;
+constexpr uint64_t kChunkLength = uint64_t{kPlaces} * kPlaceLength;
+constexpr size_t kMostChunks = (size_t{1} << 32) / kPlaces;
+
+std::string Kilobytes(uint64_t bytes) { return fmt::format("{} kbyte", bytes / 1024); }
+
+std::string GroupedKilobytes(uint64_t bytes) {
+  std::string text = Kilobytes(bytes);
+  for (size_t digits = text.find(' '); digits > 3;) text.insert(digits -= 3, 1, ',');
+  return text;
+}
+
+[[noreturn]] void RaiseNotSupported(std::string_view operation) {
+  throw EnxServerException(ErrorCode::kNotSupported,
+                           fmt::format("{} is not supported by TnxNullTempStorage", operation));
+}
+
+}  // namespace
+
+void TnxBaseTempStorage::AddStatistics(Statistics& lines) const {
+  lines.emplace_back("Temporary Storage Total Size", Kilobytes(Size()));
+  lines.emplace_back("Temporary Storage Used Size", Kilobytes(InUse()));
+}
+
+TnxBlockTmpNum TnxNullTempStorage::WriteBlock(Bytes) { RaiseNotSupported("WriteBlock"); }
+void TnxNullTempStorage::PeekBlock(TnxBlockTmpNum, MutableBytes) { RaiseNotSupported("PeekBlock"); }
+void TnxNullTempStorage::ReleaseBlock(TnxBlockTmpNum, TnxBlockSize) {
+  RaiseNotSupported("ReleaseBlock");
+}
+
+TnxChunkedTempStorage::TnxChunkedTempStorage(std::string_view folder)
+    : file_(FileSystem::Instance().Open(
+          JoinPath(folder, fmt::format("VuzovIZ_TemporaryStorage_{}.tmp", SecureRandom32())),
+          {.create = true, .temporary = true})) {}
+
+TnxBlockTmpNum TnxChunkedTempStorage::WriteBlock(Bytes block) {
+  const TnxBlockTmpNum number = TakePlace(block.size());
+  try {
+    file_->WriteAt(uint64_t{number} * kPlaceLength, block);
+  } catch (...) {
+    FreePlace(number, block.size());
+    throw;
+  }
+  total_written_ += block.size();
+  return number;
+}
+
+void TnxChunkedTempStorage::PeekBlock(TnxBlockTmpNum number, MutableBytes block) {
+  {
+    const std::lock_guard lock(mutex_);
+    CheckBlockNumber(number, block.size());
+  }
+  if (file_->ReadAt(uint64_t{number} * kPlaceLength, block) != block.size())
+    throw EnxBaseTempStorageException(ErrorCode::kReadFailure);
+  total_read_ += block.size();
+}
+
+void TnxChunkedTempStorage::ReleaseBlock(TnxBlockTmpNum number, TnxBlockSize size) {
+  FreePlace(number, BlockSizeBytes(size));
+}
+
+uint64_t TnxChunkedTempStorage::Size() const {
+  const std::lock_guard lock(mutex_);
+  return chunks_.size() * kChunkLength;
+}
+
+void TnxChunkedTempStorage::AddStatistics(Statistics& lines) const {
+  TnxBaseTempStorage::AddStatistics(lines);
+  lines.emplace_back("Temporary Storage Total Written", GroupedKilobytes(total_written_));
+  lines.emplace_back("Temporary Storage Total Read", GroupedKilobytes(total_read_));
+}
+
+// A chunk that has blocks of this length and room, else an empty one, else one more.
+TnxBlockTmpNum TnxChunkedTempStorage::TakePlace(size_t block_length) {
+  const std::lock_guard lock(mutex_);
+  std::set<uint32_t>& partial = partial_chunks_[block_length];
+  if (partial.empty()) {
+    if (empty_chunks_.empty()) {
+      if (chunks_.size() == kMostChunks)
+        throw EnxBaseTempStorageException(ErrorCode::kTempStorageFull);
+      empty_chunks_.insert(static_cast<uint32_t>(chunks_.size()));
+      chunks_.emplace_back();
+    }
+    Chunk& chunk = chunks_[*empty_chunks_.begin()];
+    chunk.block_length = block_length;
+    chunk.free.clear();
+    const auto step = static_cast<uint32_t>(block_length / kPlaceLength);
+    for (uint32_t place = kPlaces; place > 0;) chunk.free.push_back(place -= step);
+    partial.insert(empty_chunks_.extract(empty_chunks_.begin()));
+  }
+  const uint32_t number = *partial.begin();
+  Chunk& chunk = chunks_[number];
+  const uint32_t place = chunk.free.back();
+  chunk.free.pop_back();
+  chunk.used.set(place);
+  if (chunk.free.empty()) partial.erase(number);
+  in_use_ += block_length;
+  return number * kPlaces + place;
+}
+
+void TnxChunkedTempStorage::FreePlace(TnxBlockTmpNum number, size_t block_length) {
+  const std::lock_guard lock(mutex_);
+  Chunk& chunk = CheckBlockNumber(number, block_length);
+  chunk.used.reset(number % kPlaces);
+  chunk.free.push_back(number % kPlaces);
+  partial_chunks_[block_length].insert(number / kPlaces);
+  in_use_ -= block_length;
+  if (chunk.used.none()) ChunkEmptied(number / kPlaces);
+}
+
+TnxChunkedTempStorage::Chunk& TnxChunkedTempStorage::CheckBlockNumber(TnxBlockTmpNum number,
+                                                                      size_t block_length) {
+  const uint32_t chunk = number / kPlaces;
+  if (chunk >= chunks_.size() || chunks_[chunk].block_length != block_length ||
+      !chunks_[chunk].used.test(number % kPlaces))
+    throw EnxBaseTempStorageException(ErrorCode::kTempStorageInvalidBlock);
+  return chunks_[chunk];
+}
+
+void TnxChunkedTempStorage::ChunkEmptied(uint32_t number) {
+  empty_chunks_.insert(partial_chunks_[chunks_[number].block_length].extract(number));
+  if (number + 1 < chunks_.size()) {
+    // Under the lock, so that nobody writes into the chunk before its space is gone.
+    file_->ReleaseSpace(number * kChunkLength, kChunkLength);
+    return;
+  }
+  while (!chunks_.empty() && chunks_.back().used.none()) {
+    chunks_.pop_back();
+    empty_chunks_.erase(static_cast<uint32_t>(chunks_.size()));
+  }
+  try {
+    file_->SetSize(chunks_.size() * kChunkLength);
+  } catch (const EnxBaseFileException&) {
+    // The file stays longer than it need be.
+  }
+}
+
+}  // namespace nx

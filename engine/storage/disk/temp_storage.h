@@ -1,0 +1,105 @@
+#pragma once
+
+#include <atomic>
+#include <bitset>
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <set>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "engine/storage/disk/block_types.h"
+#include "engine/storage/disk/file_system.h"
+
+namespace nx {
+
+class EnxBaseTempStorageException : public EnxServerException {
+ public:
+  using EnxServerException::EnxServerException;
+};
+
+// The place of a block in temporary storage.
+using TnxBlockTmpNum = uint32_t;
+
+// Where the block cache puts what no longer fits in memory and stands in no table file as it is:
+// changes that aren't committed, and temporary tables. Nothing in it outlives the process.
+//
+// Any thread may call; a block that is written or read meanwhile is its caller's alone.
+class TnxBaseTempStorage {
+ public:
+  virtual ~TnxBaseTempStorage() = default;
+
+  // Whether WriteBlock can be tried at all.
+  [[nodiscard]] virtual bool HasSpaceFor(TnxBlockSize size) const = 0;
+  // Keeps a copy. The length is one of the block sizes. Throws when the disk doesn't take it.
+  virtual TnxBlockTmpNum WriteBlock(Bytes block) = 0;
+  // Throws kTempStorageInvalidBlock when no block of this length stands at the number.
+  virtual void PeekBlock(TnxBlockTmpNum number, MutableBytes block) = 0;
+  // Its number means nothing any more. Throws only what PeekBlock does for a wrong number.
+  virtual void ReleaseBlock(TnxBlockTmpNum number, TnxBlockSize size) = 0;
+
+  // In bytes: what the storage occupies, and how much of that holds blocks.
+  [[nodiscard]] virtual uint64_t Size() const = 0;
+  [[nodiscard]] virtual uint64_t InUse() const = 0;
+
+  // Appends captions with their values, as the server shows them.
+  using Statistics = std::vector<std::pair<std::string, std::string>>;
+  virtual void AddStatistics(Statistics& lines) const;
+};
+
+// Has no space for anything, so that all blocks stay in memory.
+class TnxNullTempStorage final : public TnxBaseTempStorage {
+ public:
+  [[nodiscard]] bool HasSpaceFor(TnxBlockSize) const override { return false; }
+  TnxBlockTmpNum WriteBlock(Bytes block) override;
+  void PeekBlock(TnxBlockTmpNum number, MutableBytes block) override;
+  void ReleaseBlock(TnxBlockTmpNum number, TnxBlockSize size) override;
+  [[nodiscard]] uint64_t Size() const override { return 0; }
+  [[nodiscard]] uint64_t InUse() const override { return 0; }
+};
+
+// Keeps blocks in one nameless file.
+//
+// The file is an array of chunks of 4 MB. A chunk holds blocks of one size as long as it holds any;
+// block numbers count 4 KB steps from the start of the file. Chunks at the end are cut off once
+// they are empty; others give their disk space back.
+class TnxChunkedTempStorage final : public TnxBaseTempStorage {
+ public:
+  // Throws when the folder doesn't take a file.
+  explicit TnxChunkedTempStorage(std::string_view folder);
+
+  [[nodiscard]] bool HasSpaceFor(TnxBlockSize) const override { return true; }
+  TnxBlockTmpNum WriteBlock(Bytes block) override;
+  void PeekBlock(TnxBlockTmpNum number, MutableBytes block) override;
+  void ReleaseBlock(TnxBlockTmpNum number, TnxBlockSize size) override;
+  [[nodiscard]] uint64_t Size() const override;
+  [[nodiscard]] uint64_t InUse() const override { return in_use_; }
+  void AddStatistics(Statistics& lines) const override;
+
+ private:
+  struct Chunk {
+    size_t block_length = 0;
+    std::bitset<1024> used;      // places of 4 KB at which a block begins
+    std::vector<uint32_t> free;  // places for further blocks, the next one last
+  };
+
+  TnxBlockTmpNum TakePlace(size_t block_length);
+  void FreePlace(TnxBlockTmpNum number, size_t block_length);
+  Chunk& CheckBlockNumber(TnxBlockTmpNum number, size_t block_length);
+  void ChunkEmptied(uint32_t number);
+
+  std::unique_ptr<File> file_;
+  std::atomic<uint64_t> in_use_ = 0;
+  std::atomic<uint64_t> total_written_ = 0;
+  std::atomic<uint64_t> total_read_ = 0;
+
+  mutable std::mutex mutex_;  // guards everything below, and the length of the file
+  std::vector<Chunk> chunks_;
+  std::set<uint32_t> empty_chunks_;
+  std::map<size_t, std::set<uint32_t>> partial_chunks_;  // with free places, by block length
+};
+
+}  // namespace nx

@@ -1,0 +1,147 @@
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <span>
+#include <string>
+
+#include "engine/base/function_ref.h"
+#include "engine/dictionary/storage_descriptors.h"
+#include "engine/storage/disk/block_types.h"
+#include "engine/storage/disk/file_system.h"
+#include "engine/storage/disk/flush_thread.h"
+#include "engine/storage/file/encryption_engine.h"
+#include "engine/storage/file/file_blocks.h"
+
+namespace nx {
+
+class TnxBaseTransaction;
+class TnxBaseTransactionMgr;
+class TnxBufferManager;
+struct TableHeader;
+
+enum TnxFileAttribute : uint8_t {
+  nxfaTemporary = 1,          // has no file on the disk
+  nxfaMemTable = 2,           // with nxfaTemporary: a table that others use too, not just a result
+  nxfaTransWriteThrough = 4,  // is being filled, and synced when it is closed
+};
+using TnxFileAttributes = uint8_t;
+
+enum class TnxBlockIteratorResult { birContinue, birStop };
+
+// A table file: what its header says, its blocks on the disk and, in FileBlocks, everywhere else.
+//
+// Owned by its table. Opened with OpenFile (unless it is temporary), then made usable with
+// AddHeader or ReadHeader. Sub-engines read and change blocks through a TnxBlockAccess only.
+class TnxBaseFile final : private TnxFlushRequest {
+ public:
+  struct Settings {
+    TnxFileAttributes attributes = 0;
+    bool for_server = false;  // uses the server's encryption engines
+    // Of the folder; has the journals for fail-safe transactions. Without it there are none.
+    TnxBaseTransactionMgr* transactions = nullptr;
+    // How the file grows, in blocks.
+    uint32_t initial_size = 1;
+    uint32_t grow_size = 1;
+    // For new files; existing ones say so themselves.
+    TnxBlockSize block_size = TnxBlockSize::nxbs4k;
+    int32_t version = 30000;  // of the engine
+    std::string encryption_engine{};
+    std::string stream_engine{kDefaultEngine};
+  };
+  using Passwords = TnxBaseEncryptionEngine::Passwords;
+
+  // The name is the full path.
+  TnxBaseFile(TnxBufferManager& manager, std::string name, Settings settings);
+  // Closes the file; a failure to sync it is lost.
+  ~TnxBaseFile();
+  TnxBaseFile(const TnxBaseFile&) = delete;
+  TnxBaseFile& operator=(const TnxBaseFile&) = delete;
+
+  // The name becomes that on the disk, which may differ in case. A file that may only be read is
+  // opened so, whatever was asked.
+  void OpenFile(TnxOpenMode mode, TnxShareMode share, bool write_through, bool create);
+  // What was written is durable then, or this throws. Nobody may use its blocks any more.
+  void CloseFile();
+
+  // Writes block 0 of a new file.
+  void AddHeader(TnxBaseTransaction& transaction, Passwords passwords, uint32_t signature);
+  // Reads block 0. Returns whether the passwords allow nothing but reading.
+  bool ReadHeader(Passwords passwords);
+
+  [[nodiscard]] FileBlocks& Blocks() { return *blocks_; }
+  // None for a file that isn't encrypted.
+  [[nodiscard]] TnxBaseEncryptionEngine* EncryptionEngine() const { return engine_.get(); }
+
+  [[nodiscard]] TnxBaseTransactionMgr* Transactions() const { return settings_.transactions; }
+  [[nodiscard]] const std::string& Name() const { return name_; }
+  // For messages; "(memory)" for a temporary file.
+  [[nodiscard]] std::string FileName() const { return Has(nxfaTemporary) ? "(memory)" : name_; }
+  // Where a name leads that a client gave: from the root, or from the folder of the table, even of
+  // one in memory. Either slash separates folders.
+  [[nodiscard]] std::string ExpandRelativeFileName(std::string_view name) const;
+  [[nodiscard]] TnxOpenMode OpenMode() const;
+  [[nodiscard]] bool Has(TnxFileAttribute attribute) const {
+    return (settings_.attributes & attribute) != 0;
+  }
+  void SetAttribute(TnxFileAttribute attribute) { settings_.attributes |= attribute; }
+  void SetGrowth(uint32_t initial_size, uint32_t grow_size);
+  [[nodiscard]] uint32_t HeaderSignature() const { return signature_; }
+  [[nodiscard]] int32_t Version() const { return settings_.version; }
+  [[nodiscard]] const std::string& StreamEngineName() const { return settings_.stream_engine; }
+  // The most blocks that the file can have.
+  [[nodiscard]] uint32_t MaxBlocks() const { return max_blocks_; }
+  // As long as the file is on the disk, used or not.
+  [[nodiscard]] uint32_t PhysicalBlockCount() const { return physical_blocks_; }
+
+  // Every block on the disk, used or not and whatever it says; an empty one where it can't be read.
+  // For recovery, which has the file to itself.
+  TnxBlockIteratorResult IterateBlocks(
+      FunctionRef<TnxBlockIteratorResult(TnxBlockNumber, Bytes)> iterator);
+
+  // The rest is for FileBlocks and for commits.
+
+  // Throws where no change could ever get to the disk.
+  void CheckWritable() const;
+  void ReadBlock(TnxBlockNumber number, MutableBytes to);
+  // Takes the disk space for blocks up to this one, and for some more.
+  void PrepareFlushFile(TnxBlockNumber last_block);
+  // Neighbours, the first one with this number.
+  void WriteBlocks(TnxBlockNumber first, std::span<const Bytes> blocks);
+  // The bytes of neighbouring blocks as they stand on the disk, one behind the other.
+  void CodeBlocks(TnxBlockNumber first, std::span<const Bytes> blocks, MutableBytes coded) const;
+  // Makes what was written durable, at once or shortly after.
+  void SyncNow();
+  void SyncSoon();
+  // In between nothing is synced in the background, where a failure would be noticed by nobody.
+  void StopSyncing();
+  void ResumeSyncing();
+  // Makes the name of a new file durable.
+  void SyncName();
+  // The file can't be trusted any more; it refuses all further changes with this code.
+  void Refuse(ErrorCode code) { failure_.store(code); }
+
+ private:
+  void FlushFile() noexcept override;
+  [[nodiscard]] uint32_t ReservedSpace(uint32_t signature) const;
+  void MakeBlocks(const TableHeader& header);
+
+  TnxBufferManager& manager_;
+  std::string name_;
+  Settings settings_;
+  uint32_t signature_ = 0;
+  uint32_t max_blocks_ = kNoBlock;
+
+  std::unique_ptr<File> file_;
+  std::atomic<bool> new_name_ = false;  // the folder isn't synced since the file was made
+  uint32_t physical_blocks_ = 0;
+  std::atomic<bool> unsynced_ = false;  // writes of earlier commits
+  std::atomic<ErrorCode> failure_ = ErrorCode::kSuccess;
+
+  std::unique_ptr<TnxBaseEncryptionEngine> engine_;
+  std::optional<FileBlocks> blocks_;
+};
+
+}  // namespace nx

@@ -1,0 +1,97 @@
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <memory>
+#include <mutex>
+#include <string>
+
+#include "engine/storage/cache/block_cache.h"
+#include "engine/storage/disk/block_types.h"
+#include "engine/storage/disk/temp_storage.h"
+
+namespace nx {
+
+class FileBlocks;
+class TnxBaseTransaction;
+class TnxBaseTransactionLevel;
+struct TnxFileSnapShotLink;
+
+// What the files of one engine share: the memory for blocks, the numbering of transactions, and the
+// step in which a commit becomes visible.
+//
+// One for each server engine, older than its files and transactions. Any thread may call.
+class TnxBufferManager {
+ public:
+  // The folder takes blocks that don't fit in memory, once there is a TempStoreSize.
+  explicit TnxBufferManager(std::string temp_folder);
+
+  // How much memory blocks may take, in megabytes; 10 at first. What the machine can't spare is
+  // left out.
+  void SetMaxRAM(uint32_t megabytes);
+  [[nodiscard]] uint32_t MaxRAM() const { return static_cast<uint32_t>(cache_.Budget() >> 20); }
+  // Bytes of memory that work outside the cache may take.
+  [[nodiscard]] uint64_t AvailableRAM() const;
+
+  // With 0 megabytes there is no temporary storage, else it grows as needed. Set before files are
+  // opened.
+  void SetTempStoreSize(uint32_t megabytes);
+  [[nodiscard]] uint32_t TempStoreSize() const;
+  // For other work too that doesn't fit in memory.
+  [[nodiscard]] TnxBaseTempStorage& TempStorage() const { return cache_.TempStorage(); }
+
+  // Numbers transactions; each takes the next one when it starts.
+  TnxLSN NextLSN() { return ++lsn_; }
+  [[nodiscard]] TnxLSN CurrentLSN() const { return lsn_; }
+  // Never lowers it.
+  void RaiseCurrentLSN(TnxLSN lsn);
+
+  // The innermost level's changes become those of the enclosing one. Those of the outermost level,
+  // which a TnxFlushList has brought to the disk, become what everybody reads.
+  void CommitTransaction(TnxBaseTransaction& transaction);
+  // Throws the innermost level's changes away.
+  void RollbackTransaction(TnxBaseTransaction& transaction);
+  // The same for a level whose inner levels have no changes any more; counts nothing.
+  void RollbackTransactionLevel(TnxBaseTransactionLevel& level);
+
+  // What a snapshot transaction sees of a file, fixed at its first look.
+  const TnxFileSnapShotLink& SnapshotLink(const TnxBaseTransaction& transaction,
+                                          FileBlocks& blocks);
+  void EndSnapshot(const TnxBaseTransaction& transaction);
+  // Guards what files know of snapshots.
+  std::mutex& CommitLock() { return commit_mutex_; }
+
+  [[nodiscard]] BlockCache& Cache() { return cache_; }
+
+  // Captions with their values, as the server shows them; the second ones while it doesn't run.
+  [[nodiscard]] TnxBaseTempStorage::Statistics GetStats() const;
+  [[nodiscard]] static TnxBaseTempStorage::Statistics GetStatsStatic();
+
+  struct Counters {
+    std::atomic<uint64_t> committed = 0;
+    std::atomic<uint64_t> committed_nested = 0;
+    std::atomic<uint64_t> rolled_back = 0;
+    std::atomic<uint64_t> rolled_back_nested = 0;
+    std::atomic<uint64_t> deadlocked = 0;
+    std::atomic<uint64_t> corrupted = 0;
+    std::atomic<uint64_t> blocks_read = 0;
+    std::atomic<uint64_t> blocks_written = 0;
+  };
+  Counters& Count() { return counters_; }
+
+ private:
+  void Publish(TnxBaseTransaction& transaction, TnxBaseTransactionLevel& level) noexcept;
+  // With commit_mutex_ held.
+  std::shared_ptr<TnxFileSnapShotLink> LinkFor(const TnxBaseTransaction& transaction,
+                                               FileBlocks& blocks);
+
+  const std::string temp_folder_;
+  BlockCache cache_;
+  std::atomic<TnxLSN> lsn_ = 0;
+  Counters counters_;
+
+  std::mutex commit_mutex_;  // held while a commit becomes visible
+  uint64_t commits_ = 0;     // guarded by commit_mutex_
+};
+
+}  // namespace nx

@@ -1,0 +1,350 @@
+#include "engine/storage/file/file_blocks.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <cassert>
+#include <utility>
+
+#include "engine/storage/cache/block_scope.h"
+#include "engine/storage/file/base_file.h"
+#include "engine/storage/file/buffer_manager.h"
+#include "engine/storage/file/table_header.h"
+#include "engine/storage/file/transaction.h"
+
+namespace nx {
+namespace {
+
+// What a block shows that has no content.
+alignas(64) std::byte zero_block[BlockSizeBytes(TnxBlockSize::nxbs64k)];
+
+}  // namespace
+
+FileBlocks::FileBlocks(TnxBaseFile& file, TnxBufferManager& manager, BlockFormat format,
+                       uint32_t used_blocks, uint32_t missing_blocks)
+    : file_(file),
+      manager_(manager),
+      cache_(manager.Cache()),
+      format_(std::move(format)),
+      on_disk_(!file.Has(nxfaTemporary)),
+      has_snapshots_(on_disk_ || file.Has(nxfaMemTable)),
+      table_(format_.block_size),
+      snapshots_(cache_, table_, format_.block_size),
+      missing_blocks_(missing_blocks),
+      used_blocks_(used_blocks - missing_blocks) {
+  cache_.Add(table_);
+}
+
+FileBlocks::~FileBlocks() {
+  cache_.Remove(table_);
+  {
+    const std::lock_guard lock(manager_.CommitLock());
+    snapshots_.Close();
+  }
+  table_.ForEach(std::max(used_blocks_.load(), transaction_used_blocks_),
+                 [this](TnxReadOnlyBlock& block) {
+                   while (block.newest != nullptr) {
+                     TnxModifiedBlock& version = *block.newest;
+                     Rollback(version);
+                     version.blocks = nullptr;
+                   }
+                   cache_.Retire(block.committed.place, format_.block_size);
+                 });
+  Detach();
+}
+
+uint32_t FileBlocks::UsedBlocks(const TnxBaseTransaction* transaction) {
+  if (transaction == nullptr) return used_blocks_;
+  if (Attached(transaction)) return transaction_used_blocks_;
+  const TnxFileSnapShotLink* const snapshot = SnapshotLink(*transaction);
+  return snapshot == nullptr ? used_blocks_.load() : snapshot->used_blocks;
+}
+
+const std::byte* FileBlocks::GetBlock(const TnxBaseTransaction* transaction, TnxBlockNumber number,
+                                      int32_t owner) {
+  assert(BlockScope::Current() != 0);
+  const TnxFileSnapShotLink* snapshot = nullptr;
+  TnxReadOnlyBlock* const block = table_.Find(number);
+  if (transaction != nullptr) {
+    if (!Attached(transaction)) {
+      snapshot = SnapshotLink(*transaction);
+    } else if (block != nullptr && block->newest != nullptr) {
+      const std::byte* const bytes = VersionBytes(*block->newest);
+      if (block->newest->owner != owner) format_.VerifyID(bytes, number, owner);
+      return bytes;
+    }
+  }
+  if (block != nullptr && (snapshot == nullptr || number < snapshot->used_blocks)) {
+    BlockContent* content = &block->committed;
+    BlockPlace place = content->place;
+    if (snapshot != nullptr) {
+      // After the committed block: a commit keeps the old content before it shows the new one.
+      if (BlockContent* const kept = FileSnapshots::Find(*block, *snapshot)) {
+        content = kept;
+        place = kept->place;
+      }
+    }
+    if (place.InMemory()) {
+      if (content->owner.load(std::memory_order_relaxed) != owner)
+        format_.VerifyID(place.Bytes(), number, owner);
+      if (!content->used.load(std::memory_order_relaxed))
+        content->used.store(true, std::memory_order_relaxed);
+      BlockScope::CountHit();
+      return place.Bytes();
+    }
+  }
+  const std::byte* const bytes = Bring(number, snapshot);
+  format_.VerifyID(bytes, number, owner);
+  return bytes;
+}
+
+void FileBlocks::ExpectBlock(TnxBlockNumber number) const {
+  constexpr size_t kMost = 4096;  // more would push out what is being read
+  constexpr size_t kCacheLine = 64;
+  const TnxReadOnlyBlock* const block = table_.Find(number);
+  if (block == nullptr) return;
+  const BlockPlace place = block->committed.place.load(std::memory_order_relaxed);
+  if (!place.InMemory()) return;
+  for (size_t offset = 0; offset < kMost; offset += kCacheLine)
+    __builtin_prefetch(place.Bytes() + offset);
+}
+
+const TnxFileSnapShotLink* FileBlocks::SnapshotLink(const TnxBaseTransaction& transaction) {
+  return transaction.State().snapshot && has_snapshots_ ? &manager_.SnapshotLink(transaction, *this)
+                                                        : nullptr;
+}
+
+const std::byte* FileBlocks::Bring(TnxBlockNumber number, const TnxFileSnapShotLink* snapshot) {
+  if (number >= (snapshot == nullptr ? used_blocks_.load() : snapshot->used_blocks))
+    throw EnxServerException(
+        ErrorCode::kBlockNumberOutOfRange,
+        fmt::format("Block number is either < 0, or >= number of blocks in file [{}, block {}]",
+                    format_.file_name, number));
+  TnxReadOnlyBlock& block = table_.Get(number);
+  const std::byte* const committed = Load(block.committed, number);
+  if (snapshot == nullptr) return committed;
+  BlockContent* const kept = FileSnapshots::Find(block, *snapshot);
+  return kept == nullptr ? committed : Load(*kept, number);
+}
+
+const std::byte* FileBlocks::Load(BlockContent& content, TnxBlockNumber number) {
+  if (!on_disk_ && content.place.load() == BlockPlace()) return zero_block;
+  return cache_.Load(content, format_.block_size, [&](MutableBytes bytes) {
+    file_.ReadBlock(number, bytes);
+    content.owner = format_.GetID(bytes.data(), number);
+  });
+}
+
+std::byte* FileBlocks::DirtyBlock(TnxBaseTransaction& transaction, TnxBlockNumber number,
+                                  int32_t owner) {
+  assert(BlockScope::Current() != 0);
+  if (Attached(&transaction)) {
+    const TnxReadOnlyBlock* const block = table_.Find(number);
+    TnxModifiedBlock* const version = block == nullptr ? nullptr : block->newest;
+    if (version != nullptr && version->level == &transaction.TransLevel() &&
+        version->place.OnlyInMemory()) {
+      if (version->owner != owner) format_.VerifyID(version->place.Bytes(), number, owner);
+      version->scope = BlockScope::Current();
+      return version->place.Bytes();
+    }
+  }
+  const std::byte* const old = GetBlock(&transaction, number, owner);
+  const bool first = table_.Get(number).newest == nullptr;
+  std::byte* const bytes = NewVersion(transaction, number, format_.GetID(old, number));
+  if (bytes != old) std::copy_n(old, format_.Size(), bytes);
+  if (first) Store<TnxLSN>(bytes + block_header::kLsn, transaction.LSN());
+  return bytes;
+}
+
+std::byte* FileBlocks::AddBlock(TnxBaseTransaction& transaction, TnxBlockNumber number,
+                                int32_t owner) {
+  std::byte* const bytes = NewVersion(transaction, number, owner);
+  std::fill_n(bytes, format_.Size(), std::byte{0});
+  Store<uint32_t>(bytes + block_header::kNumber, number);
+  Store<TnxLSN>(bytes + block_header::kLsn, transaction.LSN());
+  if (number != 0) format_.SetID(bytes, owner);
+  return bytes;
+}
+
+void FileBlocks::DiscardBlock(TnxBaseTransaction& transaction, TnxBlockNumber number) {
+  std::byte* const bytes = NewVersion(transaction, number, 0);
+  format_.SetID(bytes, 0);
+  if (on_disk_) return;
+  TnxModifiedBlock& version = *table_.Get(number).newest;
+  cache_.Retire(version.place, format_.block_size);
+  SetPlace(version, BlockPlace());
+  version.owner = BlockFormat::kNobody;
+}
+
+std::byte* FileBlocks::NewVersion(TnxBaseTransaction& transaction, TnxBlockNumber number,
+                                  int32_t owner) {
+  Attach(transaction);
+  TnxReadOnlyBlock& block = table_.Get(number);
+  TnxBaseTransactionLevel& level = transaction.TransLevel();
+  const bool exists = block.newest != nullptr && block.newest->level == &level;
+  if (!exists || !block.newest->place.InMemory()) {
+    transaction.MakeRoom();
+    const BlockPlace place = BlockPlace::Memory(cache_.Allocate(format_.block_size), false);
+    if (!exists) {
+      level.blocks_.push_back(std::make_unique<TnxModifiedBlock>(
+          TnxModifiedBlock{this, number, 0, &level, block.newest, BlockPlace(), 0}));
+      block.newest = level.blocks_.back().get();
+    }
+    cache_.Retire(block.newest->place, format_.block_size);
+    SetPlace(*block.newest, place);
+  }
+  TnxModifiedBlock& version = *block.newest;
+  version.place = BlockPlace::Memory(version.place.Bytes(), false);
+  version.owner = owner;
+  version.scope = BlockScope::Current();
+  return version.place.Bytes();
+}
+
+void FileBlocks::SetPlace(TnxModifiedBlock& version, BlockPlace place) {
+  uint64_t& held = version.level->Transaction().held_memory_;
+  if (version.place.InMemory()) held -= format_.Size();
+  if (place.InMemory()) held += format_.Size();
+  version.place = place;
+}
+
+const std::byte* FileBlocks::VersionBytes(TnxModifiedBlock& version) {
+  if (version.place.InMemory()) return version.place.Bytes();
+  version.level->Transaction().MakeRoom();
+  BlockContent content{version.place};
+  const std::byte* const bytes = Load(content, version.number);
+  SetPlace(version, content.place);
+  return bytes;
+}
+
+// Block 0 stays: a rollback has to look into it, and must not fail.
+void FileBlocks::PutAside(TnxModifiedBlock& version) {
+  if (!version.place.InMemory() || version.scope == BlockScope::Current() || version.number == 0)
+    return;
+  const BlockPlace old = version.place;
+  const BlockPlace next =
+      old.OnDisk() || WriteEarly(version) ? BlockPlace() : cache_.Store(old, format_.block_size);
+  if (next == old) return;
+  SetPlace(version, next);
+  cache_.Retire(old, format_.block_size);
+}
+
+// A block behind the committed end of the file can go to its place at once: whatever becomes of the
+// transaction, nobody else reads it there. But an enclosing version may have it already.
+bool FileBlocks::WriteEarly(const TnxModifiedBlock& version) {
+  if (!on_disk_ || version.number < used_blocks_ || version.previous != nullptr) return false;
+  try {
+    const Bytes bytes{version.place.Bytes(), format_.Size()};
+    format_.ValidateBlock(bytes.data(), version.number);
+    file_.PrepareFlushFile(version.number);
+    file_.WriteBlocks(version.number, {&bytes, 1});
+    return true;
+  } catch (const EnxServerException&) {
+    return false;  // the commit will say what is wrong with the disk
+  }
+}
+
+const std::byte* FileBlocks::KeepCommitted(TnxBlockNumber number) {
+  BlockContent& committed = table_.Get(number).committed;
+  for (;;) {
+    const std::byte* const bytes = Load(committed, number);
+    BlockPlace place = committed.place;
+    if (place.InMemory() && place.OnDisk()) {
+      const BlockPlace kept = BlockPlace::Memory(place.Bytes(), false);
+      if (committed.place.compare_exchange_strong(place, kept)) return bytes;
+    }
+    // Others may have moved it meanwhile, and be about to read it from the disk again.
+    if (place.OnlyInMemory() || place.InTempStorage()) return bytes;
+  }
+}
+
+void FileBlocks::RestoreCommitted(TnxBlockNumber number) {
+  BlockContent& committed = table_.Get(number).committed;
+  BlockPlace place = cache_.Exchange(committed, BlockPlace::Loading());
+  if (place.InMemory()) {
+    committed.place = BlockPlace::Memory(place.Bytes(), true);
+  } else {
+    committed.place = BlockPlace();
+    cache_.Retire(place, format_.block_size);
+  }
+  committed.place.notify_all();
+}
+
+void FileBlocks::Attach(TnxBaseTransaction& transaction) {
+  if (Attached(&transaction)) return;
+  assert(transaction_ == nullptr);
+  file_.CheckWritable();
+  transaction.files_.push_back(this);
+  transaction_ = &transaction;
+  level_ = &transaction.TransLevel();
+  transaction_used_blocks_ = used_blocks_;
+}
+
+void FileBlocks::Detach() {
+  if (transaction_ == nullptr) return;
+  std::erase(transaction_.load()->files_, this);
+  transaction_ = nullptr;
+  level_ = nullptr;
+  transaction_used_blocks_ = 0;
+}
+
+// The disk has the bytes already.
+void FileBlocks::Publish(TnxModifiedBlock& version, uint64_t commit) {
+  TnxReadOnlyBlock& block = *table_.Find(version.number);
+  BlockPlace place = version.place;
+  SetPlace(version, BlockPlace());
+  if (on_disk_ && place.InMemory()) {
+    place = BlockPlace::Memory(place.Bytes(), true);
+  } else if (on_disk_) {
+    cache_.Retire(std::exchange(place, BlockPlace()), format_.block_size);
+  }
+  if (has_snapshots_ && version.number < used_blocks_ && snapshots_.Wants(block)) {
+    snapshots_.Replace(block, version.number, place, commit);
+  } else {
+    cache_.Retire(cache_.Exchange(block.committed, place), format_.block_size);
+  }
+  block.committed.owner = version.owner;
+  block.committed.used = true;
+  block.newest = nullptr;
+}
+
+void FileBlocks::Rollback(TnxModifiedBlock& version) {
+  table_.Find(version.number)->newest = version.previous;
+  cache_.Retire(version.place, format_.block_size);
+  SetPlace(version, BlockPlace());
+}
+
+bool FileBlocks::MoveOut(TnxModifiedBlock& version) {
+  TnxModifiedBlock* const outer = version.previous;
+  if (outer == nullptr || outer->level != version.level->Enclosing()) {
+    version.level = version.level->Enclosing();
+    return true;
+  }
+  const BlockPlace place = version.place;
+  SetPlace(version, BlockPlace());
+  cache_.Retire(outer->place, format_.block_size);
+  SetPlace(*outer, place);
+  outer->owner = version.owner;
+  outer->scope = version.scope;
+  table_.Find(version.number)->newest = outer;
+  return false;
+}
+
+void FileBlocks::LevelPublished() {
+  used_blocks_ = transaction_used_blocks_;
+  Detach();
+}
+
+void FileBlocks::LevelRolledBack(const TnxBaseTransactionLevel& level) {
+  if (level_ == &level) return Detach();
+  const TnxModifiedBlock* const header = table_.Get(0).newest;
+  transaction_used_blocks_ =
+      header == nullptr
+          ? used_blocks_.load()
+          : nx::Load<uint32_t>(header->place.Bytes() + table_header::kUsedBlocks) - missing_blocks_;
+}
+
+void FileBlocks::LevelMovedOut(const TnxBaseTransactionLevel& level) {
+  if (level_ == &level) level_ = level.Enclosing();
+}
+
+}  // namespace nx

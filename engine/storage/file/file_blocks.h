@@ -1,0 +1,113 @@
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+
+#include "engine/storage/cache/block_table.h"
+#include "engine/storage/cache/snapshot.h"
+#include "engine/storage/disk/block_types.h"
+#include "engine/storage/file/block_format.h"
+
+namespace nx {
+
+class TnxBaseFile;
+class TnxBaseTransaction;
+class TnxBaseTransactionLevel;
+class TnxBufferManager;
+
+// The blocks of one open file as its readers and its writer see them: the committed ones, the
+// versions of the transaction that changes the file, and what is kept for snapshots.
+//
+// Blocks are whole here, with what the file format keeps behind the usable bytes. What
+// TnxBlockAccess says of its operations holds for those of the same name.
+class FileBlocks {
+ public:
+  // `file` reads and writes the blocks on the disk. Of the used blocks that its header counts, the
+  // last ones may be missing there; then no block can be added.
+  FileBlocks(TnxBaseFile& file, TnxBufferManager& manager, BlockFormat format, uint32_t used_blocks,
+             uint32_t missing_blocks = 0);
+  // Forgets every block, those of a transaction that goes on included.
+  ~FileBlocks();
+  FileBlocks(const FileBlocks&) = delete;
+  FileBlocks& operator=(const FileBlocks&) = delete;
+
+  [[nodiscard]] const BlockFormat& Format() const { return format_; }
+  void SetMaxID(int32_t id) { format_.max_id = id; }
+  [[nodiscard]] TnxBaseFile& File() const { return file_; }
+
+  const std::byte* GetBlock(const TnxBaseTransaction* transaction, TnxBlockNumber number,
+                            int32_t owner);
+  void ExpectBlock(TnxBlockNumber number) const;
+  std::byte* DirtyBlock(TnxBaseTransaction& transaction, TnxBlockNumber number, int32_t owner);
+  // The block begins anew in this level, with nothing but its number and its owner.
+  std::byte* AddBlock(TnxBaseTransaction& transaction, TnxBlockNumber number, int32_t owner);
+  // The block, which the level has for change, belongs to nobody any more. A file without a disk
+  // needn't keep its bytes.
+  void DiscardBlock(TnxBaseTransaction& transaction, TnxBlockNumber number);
+
+  // How many blocks there are for the transaction, block 0 included.
+  [[nodiscard]] uint32_t UsedBlocks(const TnxBaseTransaction* transaction);
+  // The transaction has changed the number in block 0.
+  void SetUsedBlocks(uint32_t count) { transaction_used_blocks_ = count; }
+
+  // For the commit, which writes over a block that others may still want to read: from now on the
+  // old bytes are kept here. Returns them.
+  const std::byte* KeepCommitted(TnxBlockNumber number);
+  // The disk has them again.
+  void RestoreCommitted(TnxBlockNumber number);
+  // The bytes of a version, brought into memory where they aren't.
+  const std::byte* VersionBytes(TnxModifiedBlock& version);
+
+  // The ends of a version, for the buffer manager: everybody reads it, nobody does, or it goes to
+  // the enclosing level. There a version of the same block may take its bytes over, which returns
+  // false.
+  void Publish(TnxModifiedBlock& version, uint64_t commit);
+  void Rollback(TnxModifiedBlock& version);
+  bool MoveOut(TnxModifiedBlock& version);
+  // What follows when all versions of a level have gone that way.
+  void LevelPublished();
+  void LevelRolledBack(const TnxBaseTransactionLevel& level);
+  void LevelMovedOut(const TnxBaseTransactionLevel& level);
+  // Frees the memory of a version that no scope of its thread has for change.
+  void PutAside(TnxModifiedBlock& version);
+
+  [[nodiscard]] FileSnapshots& Snapshots() { return snapshots_; }
+  // Results are read by nobody but their owner, so no snapshot keeps them.
+  [[nodiscard]] bool HasSnapshots() const { return has_snapshots_; }
+
+ private:
+  [[nodiscard]] bool Attached(const TnxBaseTransaction* transaction) const {
+    return transaction != nullptr && transaction_.load(std::memory_order_relaxed) == transaction;
+  }
+  void Attach(TnxBaseTransaction& transaction);
+  void Detach();
+
+  // Nothing for a transaction that sees what is committed.
+  const TnxFileSnapShotLink* SnapshotLink(const TnxBaseTransaction& transaction);
+  // The way to a committed or kept block that isn't in memory.
+  const std::byte* Bring(TnxBlockNumber number, const TnxFileSnapShotLink* snapshot);
+  const std::byte* Load(BlockContent& content, TnxBlockNumber number);
+  // Bytes of the innermost level's version, which is made where there is none. What they hold is up
+  // to the caller, unless they are those of a version that was there.
+  std::byte* NewVersion(TnxBaseTransaction& transaction, TnxBlockNumber number, int32_t owner);
+  void SetPlace(TnxModifiedBlock& version, BlockPlace place);
+  [[nodiscard]] bool WriteEarly(const TnxModifiedBlock& version);
+
+  TnxBaseFile& file_;
+  TnxBufferManager& manager_;
+  BlockCache& cache_;
+  BlockFormat format_;
+  const bool on_disk_;
+  const bool has_snapshots_;
+  BlockTable table_;
+  FileSnapshots snapshots_;
+
+  const uint32_t missing_blocks_;
+  std::atomic<uint32_t> used_blocks_;
+  // The transaction that changes the file, the level that began to, and how many blocks it sees.
+  std::atomic<TnxBaseTransaction*> transaction_ = nullptr;
+  TnxBaseTransactionLevel* level_ = nullptr;
+  uint32_t transaction_used_blocks_ = 0;
+};
+
+}  // namespace nx

@@ -1,0 +1,137 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <vector>
+
+#include "engine/base/error.h"
+#include "engine/storage/cache/block_table.h"
+#include "engine/storage/disk/block_types.h"
+
+namespace nx {
+
+class TnxBaseTransaction;
+class TnxBufferManager;
+struct TnxFileSnapShotLink;
+
+enum TnxTransactionLevelState : uint8_t {
+  tlsCorrupted = 1,
+  tlsDeadlocked = 2,
+  tlsNoMoreNested = 4,  // absorbs further starts
+};
+
+// One nesting level of a transaction: the block versions made since it began.
+class TnxBaseTransactionLevel {
+ public:
+  // `enclosing` is none for the outermost level.
+  TnxBaseTransactionLevel(TnxBaseTransaction& transaction, TnxBaseTransactionLevel* enclosing);
+  virtual ~TnxBaseTransactionLevel() = default;
+  TnxBaseTransactionLevel(const TnxBaseTransactionLevel&) = delete;
+  TnxBaseTransactionLevel& operator=(const TnxBaseTransactionLevel&) = delete;
+
+  // 0 for the outermost one, plus the starts that the level absorbed.
+  [[nodiscard]] int32_t Level() const { return depth_ + nesting_count_; }
+  [[nodiscard]] TnxBaseTransactionLevel* Enclosing() const { return enclosing_; }
+  [[nodiscard]] TnxBaseTransaction& Transaction() const { return transaction_; }
+  [[nodiscard]] size_t BlockCount() const { return blocks_.size(); }
+  [[nodiscard]] bool Has(TnxTransactionLevelState state) const { return (state_ & state) != 0; }
+
+  // Ends an absorbed start. Returns true when there is none, so that the level itself has to end.
+  [[nodiscard]] bool StopNested();
+
+  // Only a rollback of the level helps then; the levels inside it get the same state.
+  void MarkCorrupted();
+  void MarkDeadlock();
+  // From now on the level absorbs starts. Levels that exist inside it count as deadlocked.
+  void MarkNoMoreNested();
+
+  // Operations that run inside the level, which can't end meanwhile.
+  void Lock() { ++lock_count_; }
+  void Unlock() { --lock_count_; }
+  [[nodiscard]] bool IsLocked() const { return lock_count_ > 0 && nesting_count_ == 0; }
+
+ private:
+  friend class FileBlocks;
+  friend class TnxBaseTransaction;
+  friend class TnxBufferManager;
+  friend class TnxFlushList;
+
+  void MarkInner(TnxTransactionLevelState state);
+
+  TnxBaseTransaction& transaction_;
+  TnxBaseTransactionLevel* const enclosing_;
+  const int32_t depth_;
+  int32_t nesting_count_ = 0;
+  int32_t lock_count_ = 0;
+  uint8_t state_ = 0;
+  std::vector<std::unique_ptr<TnxModifiedBlock>> blocks_;  // in the order of their first change
+  size_t put_aside_ = 0;  // where the search for memory to free goes on
+};
+
+// The storage's side of a transaction: a stack of levels with the blocks that they changed.
+//
+// Used by one thread at a time. The server engine derives its own transactions, decides when levels
+// begin and end, and holds the table locks through which at most one transaction changes a file.
+class TnxBaseTransaction {
+ public:
+  struct Kind {
+    bool snapshot = false;   // reads every file as it was when the transaction first looked into it
+    bool fail_safe = false;  // a commit is in the files wholly or not at all, whatever happens
+  };
+
+  // Rolls back what is still open.
+  virtual ~TnxBaseTransaction();
+  TnxBaseTransaction(const TnxBaseTransaction&) = delete;
+  TnxBaseTransaction& operator=(const TnxBaseTransaction&) = delete;
+
+  // Begins a level, unless the innermost one absorbs the start.
+  void StartNested(bool force = false);
+  // Both end the innermost level. Its changes go to the enclosing one; those of the outermost level
+  // go to the files, and when that throws, the transaction is as it was before.
+  virtual void Commit() = 0;
+  virtual void Rollback() = 0;
+
+  // kTransactionCorrupted or kDeadlock where only a rollback helps.
+  [[nodiscard]] ErrorCode CheckState() const;
+  // Nothing of the transaction will be committed any more.
+  void Failed() { failed_ = true; }
+
+  // The innermost level.
+  [[nodiscard]] TnxBaseTransactionLevel& TransLevel() const { return *levels_.back(); }
+  [[nodiscard]] bool Nested() const { return TransLevel().Level() > 0; }
+  [[nodiscard]] TnxLSN LSN() const { return lsn_; }
+  [[nodiscard]] const Kind& State() const { return kind_; }
+  [[nodiscard]] TnxBufferManager& TransBufferManager() const { return manager_; }
+
+ protected:
+  // Has no level yet; the deriving constructor begins the outermost one with StartNested.
+  TnxBaseTransaction(TnxBufferManager& manager, Kind kind);
+
+  virtual std::unique_ptr<TnxBaseTransactionLevel> NewLevel(TnxBaseTransactionLevel* enclosing);
+  // Forgets the innermost level, whose changes have gone their way.
+  void EndLevel();
+
+ private:
+  friend class FileBlocks;
+  friend class TnxBufferManager;
+  friend class TnxFlushList;
+
+  // Moves changed blocks out of memory when they take too much of it.
+  void MakeRoom();
+
+  TnxBufferManager& manager_;
+  const Kind kind_;
+  const TnxLSN lsn_;
+  bool failed_ = false;
+  std::vector<std::unique_ptr<TnxBaseTransactionLevel>> levels_;
+  std::vector<FileBlocks*> files_;  // that it changes, in the order of their first change
+  uint64_t held_memory_ = 0;        // by its versions of blocks
+  uint64_t held_too_much_ = 0;      // when to look for memory to free the next time
+  // What it sees of files as a snapshot. Commits of others add to the first list, which the buffer
+  // manager's commit lock guards; the second has those that this transaction has asked for.
+  using SnapshotLinks = std::vector<std::shared_ptr<TnxFileSnapShotLink>>;
+  mutable SnapshotLinks snapshots_;
+  mutable SnapshotLinks known_snapshots_;
+};
+
+}  // namespace nx

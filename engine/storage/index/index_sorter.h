@@ -1,0 +1,52 @@
+#pragma once
+
+#include <cstdint>
+#include <future>
+#include <vector>
+
+#include "engine/base/function_ref.h"
+#include "engine/dictionary/key_engine.h"
+#include "engine/storage/index/index_page.h"
+#include "engine/storage/index/sorted_entries.h"
+
+namespace nx {
+
+// Brings the entries of an index into their order: by key, equal keys by the record's number.
+//
+// Used by one thread. Works in pieces, which other threads sort while more entries come. The first
+// ones stay in memory, the others go to the temporary storage, as long as that takes them.
+class IndexSorter {
+ public:
+  using Taker = FunctionRef<void(const std::byte* entry)>;
+
+  IndexSorter(const TnxBaseKeyEngine& key_engine, const IndexPageLayout& layout,
+              TnxBaseTempStorage& storage)
+      : key_engine_(key_engine), layout_(layout), storage_(storage) {}
+
+  // Room for one more entry, as a leaf stores it. It counts once it is added.
+  std::byte* Room();
+  void Add() {
+    filled_ += layout_.entry_size;
+    ++count_;
+  }
+  [[nodiscard]] uint64_t Count() const { return count_; }
+
+  // Hands all entries out in their order, once.
+  void Finish(Taker take);
+
+ private:
+  static constexpr size_t kPieceSize = size_t{4} << 20;
+  static constexpr size_t kPiecesInMemory = 8;
+
+  void SortPiece();
+
+  const TnxBaseKeyEngine& key_engine_;
+  const IndexPageLayout layout_;
+  TnxBaseTempStorage& storage_;
+  uint64_t count_ = 0;
+  std::vector<std::byte> filling_;
+  size_t filled_ = 0;
+  std::vector<std::future<SortedEntries>> sorted_;
+};
+
+}  // namespace nx

@@ -1,0 +1,177 @@
+#include "engine/storage/index/index_tree.h"
+
+#include "engine/base/bisect.h"
+#include "engine/base/random.h"
+#include "engine/base/thread/thread_context.h"
+
+namespace nx {
+
+using namespace index_page;
+
+namespace {
+
+// Bisect with an idea of the answer: goes from there in growing steps, so that a good guess takes
+// two or three looks at neighbouring entries.
+template <typename IsBefore>
+uint32_t SearchFrom(uint32_t guess, uint32_t count, const IsBefore& is_before) {
+  uint32_t low = 0;
+  uint32_t high = count;
+  if (is_before(guess)) {
+    low = guess + 1;
+    for (uint32_t step = 1; low + step < high; step *= 2) {
+      if (!is_before(low + step - 1)) return Bisect(low, low + step - 1, is_before);
+      low += step;
+    }
+  } else {
+    high = guess;
+    for (uint32_t step = 1; low + step < high; step *= 2) {
+      if (is_before(high - step)) return Bisect(high - step + 1, high, is_before);
+      high -= step;
+    }
+  }
+  return Bisect(low, high, is_before);
+}
+
+}  // namespace
+
+// What the way to a page has told of the keys that can be in it, if they begin with an integer.
+struct IndexTree::Between {
+  uint64_t first = 0;
+  uint64_t last = 0;  // below the first one: nothing is known
+
+  // Where an integer would stand if all were spread evenly.
+  [[nodiscard]] uint32_t Place(uint64_t wanted, uint32_t count) const {
+    if (wanted <= first) return 0;
+    if (wanted >= last) return count - 1;
+    const double part = static_cast<double>(wanted - first) / static_cast<double>(last - first);
+    return static_cast<uint32_t>(part * (count - 1));
+  }
+};
+
+IndexTree::IndexTree(const TnxBaseKeyEngine& key_engine, bool keys_are_refs, Duplicates duplicates,
+                     const Home& home)
+    : key_engine_(key_engine),
+      duplicates_(duplicates),
+      layout_(key_engine.KeyLength(), keys_are_refs, duplicates != Duplicates::kNone,
+              home.file.UsableBlockSize()),
+      home_(home),
+      random_(SecureRandom32()) {}
+
+void IndexTree::RaiseInvalidPage(TnxBlockNumber number) const {
+  RaiseInvalidBlock<EnxStaticKeyBstarTreeIndexEngineException>(home_.file, kIndexBlock, number);
+}
+
+const std::byte* IndexTree::ReadPage(const TnxBaseTransaction* transaction,
+                                     TnxBlockNumber number) const {
+  const Bytes page = home_.file.GetBlock(transaction, number, home_.owner);
+  if (!HasSignature(page, kIndexSignature, number) || !layout_.Valid(page.data())) [[unlikely]]
+    RaiseInvalidPage(number);
+  return page.data();
+}
+
+const std::byte* IndexTree::FindLeaf(const TnxBaseTransaction* transaction,
+                                     TnxBlockNumber number) const {
+  const Bytes page = home_.file.FindBlock(transaction, number, home_.owner);
+  const bool is_leaf = !page.empty() && HasSignature(page, kIndexSignature, number) &&
+                       Type(page.data()) == IndexPageType::kLeaf && layout_.Valid(page.data());
+  return is_leaf ? page.data() : nullptr;
+}
+
+uint32_t IndexTree::Counter(const TnxBaseTransaction* transaction, size_t array) const {
+  const Bytes block = home_.file.GetBlock(transaction, home_.counters, home_.owner);
+  return index_counters::Get(block.data(), array, home_.index);
+}
+
+uint32_t IndexTree::CountBefore(const std::byte* entries, uint32_t count, size_t stride,
+                                const IndexBound& bound, Between& between) const {
+  const auto search = [&](const auto& order) {
+    const auto is_before = [&](uint32_t i) {
+      const std::byte* entry = entries + i * stride;
+      const int compared = order(entry, bound.key);
+      if (compared != 0) return compared < 0;
+      return OrderedByRef() ? layout_.Ref(entry) < bound.ref
+                            : bound.ref == IndexBound::kBehindEqual;
+    };
+    if constexpr (requires { order.Number(entries); }) {
+      const auto number = [&](uint32_t i) { return order.Number(entries + i * stride); };
+      if (count == 0) return 0U;
+      if (between.last <= between.first) between = {number(0), number(count - 1)};
+      const uint32_t place =
+          SearchFrom(between.Place(order.Number(bound.key), count), count, is_before);
+      between = place > 0 && place < count ? Between{number(place - 1), number(place)} : Between{};
+      return place;
+    } else {
+      return Bisect(0U, count, is_before);
+    }
+  };
+  if (bound.IsOfWholeKey()) return key_engine_.VisitOrder(search);
+  return search([&](const std::byte* a, const std::byte* b) {
+    return key_engine_.CompareKey(a, b, bound.field_count, bound.partial_length);
+  });
+}
+
+uint32_t IndexTree::ItemAt(const std::byte* page, const IndexBound& bound, Between& between) const {
+  const uint32_t first = FirstItem(page);
+  if (Type(page) == IndexPageType::kLeaf)
+    return first + CountBefore(layout_.Entry(page, first), KeyCount(page), layout_.entry_size,
+                               bound, between);
+  return first + CountBefore(layout_.Separator(page, first), KeyCount(page),
+                             layout_.separator_size + sizeof(TnxBlockNumber), bound, between);
+}
+
+uint32_t IndexTree::SlotAt(const std::byte* leaf, const IndexBound& bound) const {
+  Between between;
+  return ItemAt(leaf, bound, between);
+}
+
+template <typename ChooseItem>
+IndexWalk IndexTree::Descend(const TnxBaseTransaction* transaction, ChooseItem choose_item,
+                             Way* way) const {
+  TnxBlockNumber number = Counter(transaction, index_counters::kRoots);
+  if (number == kNoBlock) return IndexWalk(*this, transaction);
+  for (uint32_t depth = 0; depth < Way::kMaxDepth; ++depth) {
+    const std::byte* page = ReadPage(transaction, number);
+    const uint32_t item = choose_item(page);
+    if (Type(page) == IndexPageType::kLeaf)
+      return IndexWalk(*this, transaction, number, page, item);
+    if (way != nullptr) way->steps[way->depth++] = {number, item};
+    number = layout_.ChildNumber(page, item);
+  }
+  RaiseInvalidPage(number);
+}
+
+IndexWalk IndexTree::Begin(const TnxBaseTransaction* transaction) const {
+  return Descend(transaction, FirstItem, nullptr);
+}
+
+IndexWalk IndexTree::End(const TnxBaseTransaction* transaction) const {
+  return Descend(transaction, EndItem, nullptr);
+}
+
+IndexWalk IndexTree::Descend(const TnxBaseTransaction* transaction, const IndexBound& bound,
+                             Way* way) const {
+  Between between;
+  return Descend(
+      transaction, [&](const std::byte* page) { return ItemAt(page, bound, between); }, way);
+}
+
+IndexWalk IndexTree::At(const TnxBaseTransaction* transaction, const IndexBound& bound) const {
+  return Descend(transaction, bound, nullptr);
+}
+
+bool IndexWalk::ToLeaf(bool forward) {
+  const TnxBlockNumber next = forward ? NextPage(leaf_) : PrevPage(leaf_);
+  if (next == kNoBlock) return false;
+  CheckThreadTimeout();
+  if (scope_ != nullptr) scope_->Renew();
+  const std::byte* leaf = tree_->ReadPage(transaction_, next);
+  const TnxBlockNumber back = forward ? PrevPage(leaf) : NextPage(leaf);
+  if (Type(leaf) != IndexPageType::kLeaf || back != number_ || next == start_)
+    tree_->RaiseInvalidPage(next);
+  number_ = next;
+  leaf_ = leaf;
+  slot_ = forward ? FirstItem(leaf) : EndItem(leaf);
+  return true;
+}
+
+}  // namespace nx

@@ -1,0 +1,254 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <limits>
+#include <optional>
+#include <random>
+
+#include "engine/dictionary/key_engine.h"
+#include "engine/storage/file/block_access.h"
+#include "engine/storage/index/index_page.h"
+#include "engine/storage/table/sub_engine.h"
+
+namespace nx {
+
+class EnxStaticKeyBstarTreeIndexEngineException : public EnxSubEngineException {
+ public:
+  using EnxSubEngineException::EnxSubEngineException;
+};
+
+inline constexpr BlockKind kIndexBlock = {kIndexSignature, ErrorCode::kNotAnIndexBlock, "index"};
+
+// A place between the entries of an index: before or behind all whose key equals a given one in its
+// first fields, or before the entry of one record.
+struct IndexBound {
+  static constexpr RefNr kBeforeEqual = std::numeric_limits<RefNr>::min();
+  static constexpr RefNr kBehindEqual = std::numeric_limits<RefNr>::max();
+
+  const std::byte* key = nullptr;
+  RefNr ref = kBeforeEqual;
+  // As CompareKey takes them; not together with a record's number.
+  uint32_t field_count = 0;
+  uint32_t partial_length = 0;
+
+  [[nodiscard]] bool IsOfWholeKey() const { return (field_count | partial_length) == 0; }
+  [[nodiscard]] bool IsOfRecord() const { return ref != kBeforeEqual && ref != kBehindEqual; }
+};
+
+// Where an entry stands.
+struct IndexPlace {
+  TnxBlockNumber page = kNoBlock;
+  uint32_t slot = 0;
+  friend bool operator==(const IndexPlace&, const IndexPlace&) = default;
+};
+
+class IndexWalk;
+
+// The tree of one index: the order of its entries, its pages, and the few counters that it keeps in
+// a block shared with the file's other indices. docs/index_format.md draws them.
+//
+// Part of an index engine, which brings the transaction and BlockScope of its caller. Reading
+// changes nothing here, so any number of threads may do it. Every page read is checked; what isn't
+// a tree throws kNotAnIndexBlock and never leads in circles.
+class IndexTree {
+ public:
+  enum class Duplicates { kNone, kWithNulls, kAll };
+  struct Home {
+    TnxBlockAccess& file;
+    int32_t owner;
+    TnxBlockNumber counters;
+    uint32_t index;  // among those that share the counters
+  };
+
+  IndexTree(const TnxBaseKeyEngine& key_engine, bool keys_are_refs, Duplicates duplicates,
+            const Home& home);
+
+  // Walks that stand before all entries, behind all, and at the bound.
+  [[nodiscard]] IndexWalk Begin(const TnxBaseTransaction* transaction) const;
+  [[nodiscard]] IndexWalk End(const TnxBaseTransaction* transaction) const;
+  [[nodiscard]] IndexWalk At(const TnxBaseTransaction* transaction, const IndexBound& bound) const;
+  // The first slot of a leaf whose entry lies behind the bound, or the one behind its last entry.
+  [[nodiscard]] uint32_t SlotAt(const std::byte* leaf, const IndexBound& bound) const;
+
+  // The pages from the root to a leaf, and which child led on.
+  struct Way {
+    static constexpr uint32_t kMaxDepth = 32;  // more than a tree of 2^32 pages has
+    struct Step {
+      TnxBlockNumber page;
+      uint32_t child;
+    };
+    std::array<Step, kMaxDepth> steps;
+    uint32_t depth = 0;
+  };
+  // As At, and tells the way.
+  IndexWalk Descend(const TnxBaseTransaction* transaction, const IndexBound& bound, Way* way) const;
+
+  // These three change the tree. What they throw leaves it half changed, so that the transaction's
+  // level must be rolled back.
+
+  // Nothing when the key is refused as a duplicate.
+  std::optional<IndexPlace> Insert(TnxBaseTransaction& transaction, const std::byte* key,
+                                   RefNr ref);
+  // Where an entry was: beside another one, or nowhere once the tree is empty.
+  struct Crack {
+    IndexPlace neighbour;
+    bool after = false;
+  };
+  // Nothing when there is no such entry.
+  std::optional<Crack> Remove(TnxBaseTransaction& transaction, const std::byte* key, RefNr ref);
+  void RemoveAll(TnxBaseTransaction& transaction);
+
+  [[nodiscard]] const IndexPageLayout& Layout() const { return layout_; }
+  [[nodiscard]] Duplicates AllowedDuplicates() const { return duplicates_; }
+  // Equal keys are ordered by the record's number, which then stands in internal pages too.
+  [[nodiscard]] bool OrderedByRef() const { return layout_.separator_size > layout_.key_size; }
+
+  // An index with this entry refuses the key for this record.
+  [[nodiscard]] bool Excludes(const std::byte* entry, const std::byte* key, RefNr ref) const;
+
+  // Throws unless the number is that of a page, and its content that of one.
+  [[nodiscard]] const std::byte* ReadPage(const TnxBaseTransaction* transaction,
+                                          TnxBlockNumber number) const;
+  // For a number that was a leaf's once: what is there if it still is one of these indices, or
+  // null.
+  [[nodiscard]] const std::byte* FindLeaf(const TnxBaseTransaction* transaction,
+                                          TnxBlockNumber number) const;
+  // `array` as in index_counters.
+  [[nodiscard]] uint32_t Counter(const TnxBaseTransaction* transaction, size_t array) const;
+
+  // For the bulk builder, which makes the pages of an empty index itself.
+
+  struct Page {
+    TnxBlockNumber number;
+    std::byte* bytes;
+  };
+  Page AddPage(TnxBaseTransaction& transaction, IndexPageType type);
+  std::byte* DirtyPage(TnxBaseTransaction& transaction, TnxBlockNumber number);
+  // Of a leaf, behind the key that is already there.
+  void CompleteEntry(std::byte* entry, RefNr ref) const;
+  void SetCounter(TnxBaseTransaction& transaction, size_t array, uint32_t value);
+
+  [[nodiscard]] uint32_t IndexNumber() const { return home_.index; }
+  // An index before this one is gone.
+  void LowerIndexNumber() { --home_.index; }
+
+ private:
+  friend class IndexWalk;
+
+  // Neighbours below one page, and the key that parts them there.
+  struct Siblings {
+    TnxBlockNumber parent;
+    uint32_t separator;
+    TnxBlockNumber left, right;
+  };
+  // Between the entries of a leaf: so many lie before it.
+  struct Gap {
+    TnxBlockNumber page;
+    uint32_t position;
+  };
+
+  [[noreturn]] void RaiseInvalidPage(TnxBlockNumber number) const;
+  struct Between;
+  [[nodiscard]] uint32_t CountBefore(const std::byte* entries, uint32_t count, size_t stride,
+                                     const IndexBound& bound, Between& between) const;
+  // The place of the bound: a slot, or in an internal page a child.
+  [[nodiscard]] uint32_t ItemAt(const std::byte* page, const IndexBound& bound,
+                                Between& between) const;
+  template <typename ChooseItem>
+  IndexWalk Descend(const TnxBaseTransaction* transaction, ChooseItem choose_item, Way* way) const;
+
+  void DeletePage(TnxBaseTransaction& transaction, TnxBlockNumber number);
+  void AddToCounter(TnxBaseTransaction& transaction, size_t array, int32_t change);
+  void Link(TnxBaseTransaction& transaction, const Page& leaf, TnxBlockNumber next);
+
+  [[nodiscard]] IndexWalk BehindLast(const TnxBaseTransaction& transaction,
+                                     const IndexBound& bound) const;
+  [[nodiscard]] bool IsDuplicate(const IndexWalk& at, const IndexBound& bound) const;
+  void WriteEntry(std::byte* leaf, uint32_t slot, const IndexBound& bound) const;
+  IndexPlace InsertFirst(TnxBaseTransaction& transaction, const IndexBound& bound);
+  IndexPlace SplitAndInsert(TnxBaseTransaction& transaction, const Page& left, uint32_t slot,
+                            const IndexBound& bound, Way& way);
+  void InsertAbove(TnxBaseTransaction& transaction, Way& way, std::byte* separator,
+                   TnxBlockNumber left, TnxBlockNumber right);
+
+  std::optional<Siblings> SiblingsBelow(TnxBaseTransaction& transaction,
+                                        const Way::Step& above) const;
+  void SetSeparatorBehind(TnxBaseTransaction& transaction, const Way& way, const std::byte* last);
+  void BalanceLeaf(TnxBaseTransaction& transaction, Way& way, Gap& gap);
+  void BalanceAbove(TnxBaseTransaction& transaction, Way& way);
+  void RemoveSibling(TnxBaseTransaction& transaction, const Siblings& siblings);
+  void DeleteBelow(TnxBaseTransaction& transaction, TnxBlockNumber number, uint32_t depth);
+
+  const TnxBaseKeyEngine& key_engine_;
+  const Duplicates duplicates_;
+  const IndexPageLayout layout_;
+  Home home_;
+  std::minstd_rand random_;  // marks new pages
+  // The last leaf, if the last insertion was made behind all entries: the next one often is too.
+  TnxBlockNumber last_leaf_ = kNoBlock;
+};
+
+// Goes through the entries of an index in their order.
+//
+// Stands between two entries, or nowhere in an empty index. Lives within one BlockScope and while
+// the index doesn't change.
+class IndexWalk {
+ public:
+  explicit IndexWalk(const IndexTree& tree, const TnxBaseTransaction* transaction)
+      : tree_(&tree), transaction_(transaction) {}
+  // Before the slot.
+  IndexWalk(const IndexTree& tree, const TnxBaseTransaction* transaction, TnxBlockNumber number,
+            const std::byte* leaf, uint32_t slot)
+      : tree_(&tree),
+        transaction_(transaction),
+        start_(number),
+        number_(number),
+        leaf_(leaf),
+        slot_(slot) {}
+
+  // Steps over the next entry and returns it; null when there is none.
+  const std::byte* Next() {
+    while (leaf_ != nullptr && slot_ >= index_page::EndItem(leaf_))
+      if (!ToLeaf(true)) return nullptr;
+    if (leaf_ == nullptr) return nullptr;
+    entry_slot_ = slot_++;
+    return Entry();
+  }
+  const std::byte* Prev() {
+    while (leaf_ != nullptr && slot_ <= index_page::FirstItem(leaf_))
+      if (!ToLeaf(false)) return nullptr;
+    if (leaf_ == nullptr) return nullptr;
+    entry_slot_ = --slot_;
+    return Entry();
+  }
+  const std::byte* Step(bool forward) { return forward ? Next() : Prev(); }
+
+  // The entry that was stepped over last.
+  [[nodiscard]] const std::byte* Entry() const { return tree_->Layout().Entry(leaf_, entry_slot_); }
+  [[nodiscard]] IndexPlace EntryPlace() const { return {number_, entry_slot_}; }
+
+  // The leaf in which the walk stands, and the slot behind it; no leaf in an empty index.
+  [[nodiscard]] TnxBlockNumber LeafNumber() const { return number_; }
+  [[nodiscard]] const std::byte* Leaf() const { return leaf_; }
+  [[nodiscard]] uint32_t Slot() const { return slot_; }
+
+  // Over so many entries of this leaf.
+  void Skip(uint32_t count, bool forward) { forward ? slot_ += count : slot_ -= count; }
+  // To the near end of the neighbouring leaf. False, and the walk stays, when there is none.
+  bool ToLeaf(bool forward);
+  // Lets the cache have the leaves that were left; the scope outlives the walk.
+  void RenewBetweenLeaves(BlockScope& scope) { scope_ = &scope; }
+
+ private:
+  const IndexTree* tree_;
+  const TnxBaseTransaction* transaction_;
+  BlockScope* scope_ = nullptr;
+  TnxBlockNumber start_ = kNoBlock;  // the first leaf: meeting it again means that leaves go round
+  TnxBlockNumber number_ = kNoBlock;
+  const std::byte* leaf_ = nullptr;
+  uint32_t slot_ = 0;
+  uint32_t entry_slot_ = 0;
+};
+
+}  // namespace nx

@@ -1,0 +1,30 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <string_view>
+
+#include "engine/storage/disk/block_types.h"
+
+// The parts of a journal file, as Tnx1xJournalEngine draws them.
+namespace nx::journal_format {
+
+// Of a journal file's name.
+inline constexpr std::string_view kExtension = ".n$2";
+
+inline constexpr uint32_t kHeaderSignature = BlockSignature("NXJH");
+inline constexpr size_t kFlag = 4;
+inline constexpr size_t kKind = 8;
+inline constexpr size_t kHeaderSize = 12;
+inline constexpr uint32_t kComplete = 0xFFFFFFFF;
+
+inline constexpr uint32_t kRecordSignature = BlockSignature("NXJR");
+inline constexpr size_t kNumber = 4;
+inline constexpr size_t kBlockSize = 8;
+inline constexpr size_t kImage = 9;
+inline constexpr size_t kPath = 12;
+inline constexpr size_t kRecordSize = 268;
+inline constexpr uint8_t kBefore = 0xFF;
+inline constexpr size_t kMostPath = 255;
+
+}  // namespace nx::journal_format

@@ -1,0 +1,131 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "engine/base/stream/stream.h"
+#include "engine/storage/table/sub_engine.h"
+
+namespace nx {
+
+class TnxBaseBlobDescriptor;
+class TnxBaseTableDescriptor;
+
+class EnxBaseBlobEngineException : public EnxSubEngineException {
+ public:
+  using EnxSubEngineException::EnxSubEngineException;
+};
+
+// Reads the BLOBs of other tables that BLOB links lead to. The server engine has them.
+class TnxBaseBlobLinkHandler {
+ public:
+  virtual ErrorCode BlobLinkGetLength(std::string_view table_name, RefNr blob,
+                                      uint32_t& length) = 0;
+  virtual ErrorCode BlobLinkRead(std::string_view table_name, RefNr blob, uint32_t offset,
+                                 uint32_t length, TnxStream& stream) = 0;
+
+ protected:
+  ~TnxBaseBlobLinkHandler() = default;
+};
+
+// The store of a table's BLOBs: bytes of any length, found again by the number that the record
+// keeps.
+//
+// A BLOB may also stand for a file on the disk or for the BLOB of another table; these can be read
+// and deleted, and a change of them is refused with kFieldReadOnly. All operations run in the
+// caller's transaction and BlockScope. What can't be found or read throws; only files and links
+// give their own errors as codes, since their absence is no fault of the table.
+class TnxBaseBlobEngine : public TnxBaseSubEngine {
+ public:
+  // As for record engines.
+  static std::unique_ptr<TnxBaseBlobEngine> CreateEngine(const TnxBaseBlobDescriptor& descriptor,
+                                                         BlockAccessList files,
+                                                         TnxBaseTransaction* transaction);
+  static void CheckValidDictionary(TnxBaseTableDescriptor& table);
+
+  virtual RefNr AddBlob(TnxBaseTransaction& transaction) = 0;
+  // Throw kInvalidParameter for a name that is too long to be stored.
+  virtual RefNr AddBlobLink(TnxBaseTransaction& transaction, std::string_view table_name,
+                            RefNr table_blob) = 0;
+  virtual RefNr AddFileBlob(TnxBaseTransaction& transaction, std::string_view file_name) = 0;
+  virtual void DeleteBlob(TnxBaseTransaction& transaction, RefNr blob) = 0;
+  // Deletes the BLOB only when it is empty; returns whether it was.
+  virtual bool FreeBlob(TnxBaseTransaction& transaction, RefNr blob) = 0;
+
+  // Writes over and behind what is there; an offset behind the end is refused with
+  // kInvalidBlobOffset.
+  virtual void Write(TnxBaseTransaction& transaction, RefNr blob, uint32_t offset, Bytes bytes) = 0;
+  // Cuts the BLOB; a length above its own is refused with kInvalidBlobLength.
+  virtual void Truncate(TnxBaseTransaction& transaction, RefNr blob, uint32_t length) = 0;
+
+  struct BlobLink {
+    std::string table_name;
+    RefNr blob;
+  };
+  [[nodiscard]] std::optional<std::string> IsFileBlob(const TnxBaseTransaction* transaction,
+                                                      RefNr blob) const;
+  [[nodiscard]] std::optional<BlobLink> IsBlobLink(const TnxBaseTransaction* transaction,
+                                                   RefNr blob) const;
+
+  ErrorCode GetBlobLength(const TnxBaseTransaction* transaction, RefNr blob,
+                          TnxBaseBlobLinkHandler& links, uint32_t& length) const;
+  // Appends up to `length` bytes from the offset on to the stream; none behind the end.
+  ErrorCode Read(const TnxBaseTransaction* transaction, RefNr blob, uint32_t offset,
+                 uint32_t length, TnxBaseBlobLinkHandler& links, TnxStream& stream) const;
+
+  virtual void Rollback(const TnxBaseTransaction& transaction) = 0;
+
+ protected:
+  TnxBaseBlobEngine(const TnxBaseBlobDescriptor& descriptor, BlockAccessList files);
+
+  // Where a BLOB's bytes are, if not in the table.
+  struct Elsewhere {
+    bool is_link;      // else a file
+    std::string name;  // of the other table or the file
+    RefNr blob = 0;    // in the other table
+  };
+  virtual std::optional<Elsewhere> FindElsewhere(const TnxBaseTransaction* transaction,
+                                                 RefNr blob) const = 0;
+  virtual uint32_t GetStoredLength(const TnxBaseTransaction* transaction, RefNr blob) const = 0;
+  virtual void ReadStored(const TnxBaseTransaction* transaction, RefNr blob, uint32_t offset,
+                          uint32_t length, TnxStream& stream) const = 0;
+
+  // Refuse a place behind the BLOB's end.
+  template <typename Exception>
+  void CheckOffset(RefNr blob, uint32_t offset, uint32_t length) const {
+    if (offset > length)
+      RaiseBehindEnd<Exception>(ErrorCode::kInvalidBlobOffset,
+                                "Offset value is greater than the length of the BLOB", blob, offset,
+                                length);
+  }
+  template <typename Exception>
+  void CheckNewLength(RefNr blob, uint32_t new_length, uint32_t length) const {
+    if (new_length > length)
+      RaiseBehindEnd<Exception>(ErrorCode::kInvalidBlobLength,
+                                "Truncate length is greater than length of BLOB", blob, new_length,
+                                length);
+  }
+
+  TnxBlockAccess& file_;
+
+ private:
+  template <typename Exception>
+  [[noreturn]] void RaiseBehindEnd(ErrorCode code, std::string_view message, RefNr blob,
+                                   uint32_t offset, uint32_t length) const {
+    throw Exception(code, fmt::format("{} [{}, ({}), offset {}, length {}]", message,
+                                      file_.FileName(), blob, offset, length));
+  }
+};
+
+struct BlobEngineClass {
+  std::string_view name;
+  std::unique_ptr<TnxBaseBlobEngine> (*create)(const TnxBaseBlobDescriptor&, BlockAccessList,
+                                               TnxBaseTransaction*);
+  void (*check_valid)(const TnxBaseBlobDescriptor&);
+};
+ClassRegistry<BlobEngineClass>& BlobEngines();
+
+}  // namespace nx

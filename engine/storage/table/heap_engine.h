@@ -1,0 +1,135 @@
+#pragma once
+
+#include <cstdint>
+#include <set>
+#include <unordered_map>
+#include <utility>
+#include <vector>
+
+#include "engine/storage/file/block_access.h"
+#include "engine/storage/table/block_heap_engine.h"
+#include "engine/storage/table/sub_engine.h"
+
+namespace nx {
+
+class TnxBaseHeapDescriptor;
+
+class EnxCachedHeapEngineException : public EnxSubEngineException {
+ public:
+  using EnxSubEngineException::EnxSubEngineException;
+};
+
+// Told when a heap takes a data block or gives one back, before the block is gone.
+class TnxHeapHeaderHandler {
+ public:
+  virtual void DataBlockAdded(TnxBaseTransaction& transaction, TnxBlockNumber number,
+                              MutableBytes block) = 0;
+  virtual void DataBlockRemoved(TnxBaseTransaction& transaction, Bytes block) = 0;
+
+ protected:
+  ~TnxHeapHeaderHandler() = default;
+};
+
+// Byte strings of any length up to a block's, each found again by its reference.
+//
+// Owned by the engine whose records or BLOBs it keeps. Data blocks come and go with the segments in
+// them. Which of them have room is listed in management blocks, read once and then kept in memory;
+// docs/record_format.md draws both. Pointers to segments don't outlive a change of their block, be
+// it by way of another segment. A segment or block that can't be found or read throws.
+class TnxCachedHeapEngine {
+ public:
+  static constexpr BlockKind kDataBlock = {BlockSignature("NXHD"), ErrorCode::kNotAHeapBlock,
+                                           "heap"};
+
+  // The owner keeps `data_block_header` bytes at the start of each data block, and the number of
+  // the first management block at `first_management_block` in the table's header.
+  TnxCachedHeapEngine(const TnxBaseHeapDescriptor& descriptor, TnxBlockAccess& file,
+                      uint32_t data_block_header, uint16_t first_management_block,
+                      TnxHeapHeaderHandler* handler = nullptr);
+
+  // Refuses a descriptor that names an engine nobody has or lacks a part.
+  static void CheckValidDescriptor(const TnxBaseHeapDescriptor& descriptor);
+
+  // The owner of the heap's blocks.
+  [[nodiscard]] int32_t ID() const { return id_; }
+  [[nodiscard]] uint32_t MaxSegmentSize() const { return block_heap_.MaxSegmentSize(); }
+
+  struct Segment {
+    RefNr ref = 0;  // 0: there is none
+    MutableBytes bytes;
+  };
+  // How large a segment shall be where less is welcome too.
+  struct Sizes {
+    uint64_t wanted;
+    uint32_t minimum;   // at most what is wanted, and at least the base
+    uint32_t base = 0;  // the size is this and a multiple of the granularity
+    uint32_t granularity = 1;
+    bool whole_only = false;  // shares a block only when it gets all it wants there
+  };
+
+  // A new segment holds whatever was there. Throws kRecordTooLong for more than a block takes.
+  Segment AllocSegment(TnxBaseTransaction& transaction, uint32_t size) {
+    return AllocSegmentEx(transaction, {.wanted = size, .minimum = size});
+  }
+  Segment AllocSegmentEx(TnxBaseTransaction& transaction, const Sizes& sizes);
+  // Both keep the old content as far as it fits. The first one returns nothing, and changes
+  // nothing, when the segment's own block has no room; the second one moves the segment then.
+  Segment ReAllocSegment(TnxBaseTransaction& transaction, RefNr ref, uint64_t size);
+  Segment ReAllocSegmentEx(TnxBaseTransaction& transaction, RefNr ref, const Sizes& sizes);
+  void FreeSegment(TnxBaseTransaction& transaction, RefNr ref);
+
+  [[nodiscard]] Bytes GetSegment(const TnxBaseTransaction* transaction, RefNr ref) const;
+  MutableBytes DirtySegment(TnxBaseTransaction& transaction, RefNr ref);
+
+  // A data block, for walks over its segments.
+  [[nodiscard]] Bytes ReadBlockHeap(const TnxBaseTransaction* transaction,
+                                    TnxBlockNumber number) const;
+  MutableBytes DirtyBlockHeap(TnxBaseTransaction& transaction, TnxBlockNumber number);
+  [[nodiscard]] const TnxNonfragmentingBlockHeapEngine& BlockHeap() const { return block_heap_; }
+
+  // The transaction or a level of it was rolled back.
+  void Rollback(const TnxBaseTransaction& transaction);
+
+ private:
+  // What the management blocks say, all of them kept in memory.
+  struct Entry {
+    uint32_t management;  // index in management_
+    uint32_t position;
+    uint32_t free_space;
+  };
+  using Entries = std::unordered_map<TnxBlockNumber, Entry>;
+  struct ManagementBlock {
+    TnxBlockNumber number;
+    uint32_t entry_count;
+  };
+
+  [[noreturn]] void RaiseInvalid(TnxBlockNumber number) const;
+
+  TnxBlockNumber NewDataBlock(TnxBaseTransaction& transaction);
+  Segment AllocIn(TnxBaseTransaction& transaction, TnxBlockNumber number, uint32_t size);
+  void BlockHeapChanged(TnxBaseTransaction& transaction, TnxBlockNumber number, Bytes block);
+
+  void LoadManagementBlocks(const TnxBaseTransaction& transaction);
+  MutableBytes DirtyManagementBlock(TnxBaseTransaction& transaction, size_t index);
+  void LinkManagementBlock(TnxBaseTransaction& transaction, TnxBlockNumber next);
+  void AddEntry(TnxBaseTransaction& transaction, TnxBlockNumber number, uint32_t free_space);
+  void ChangeEntry(TnxBaseTransaction& transaction, Entries::value_type& listed,
+                   uint32_t free_space);
+  void RemoveEntry(TnxBaseTransaction& transaction, TnxBlockNumber number);
+
+  TnxBlockAccess& file_;
+  TnxHeapHeaderHandler* handler_;
+  TnxNonfragmentingBlockHeapEngine block_heap_;
+  int32_t id_;
+  uint32_t max_entries_;
+  uint16_t first_management_block_;
+  const TnxBaseTransaction* changed_by_ = nullptr;  // the last one, for comparison only
+
+  bool loaded_ = false;  // all that follows
+  std::vector<ManagementBlock> management_;
+  size_t with_room_ = 0;  // no management block before this one takes another entry
+  Entries entries_;
+  std::set<std::pair<uint32_t, TnxBlockNumber>> by_free_space_;
+};
+
+}  // namespace nx

@@ -1,0 +1,269 @@
+#include "engine/storage/table/simple_blob_engine.h"
+
+#include <algorithm>
+
+#include "engine/base/locale/locale.h"
+#include "engine/base/thread/thread_context.h"
+#include "engine/dictionary/storage_descriptors.h"
+
+namespace nx {
+namespace {
+
+class EnxSimpleBlobEngineException : public EnxBaseBlobEngineException {
+ public:
+  using EnxBaseBlobEngineException::EnxBaseBlobEngineException;
+};
+
+constexpr uint32_t kSignature = BlockSignature("NXBH");
+
+// A block of a BLOB; kind and length stand in the first one only.
+constexpr size_t kKind = 16;
+constexpr size_t kNext = 17;  // kNoBlock in the last one
+constexpr size_t kLength = 21;
+constexpr size_t kUsed = 25;  // bytes of the content
+constexpr size_t kContent = 27;
+
+enum Kind : uint8_t { kData, kFile, kLink };
+
+// The names in what stands for something else have their length before them, and a link's name is
+// followed by the number of the other BLOB.
+constexpr size_t kFileName = kContent + sizeof(uint16_t);
+constexpr size_t kTableName = kContent + sizeof(uint32_t);
+
+// Every BLOB as a chain of blocks, each full but the last; its number is that of the first one.
+// docs/record_format.md draws them.
+class TnxSimpleBlobEngine final : public TnxBaseBlobEngine {
+ public:
+  using Exception = EnxSimpleBlobEngineException;
+
+  TnxSimpleBlobEngine(const TnxBaseBlobDescriptor& descriptor, BlockAccessList files)
+      : TnxBaseBlobEngine(descriptor, files), capacity_(file_.UsableBlockSize() - kContent) {}
+
+  RefNr AddBlob(TnxBaseTransaction& transaction) override { return NewBlock(transaction).number; }
+  RefNr AddBlobLink(TnxBaseTransaction& transaction, std::string_view table_name,
+                    RefNr table_blob) override;
+  RefNr AddFileBlob(TnxBaseTransaction& transaction, std::string_view file_name) override;
+  void DeleteBlob(TnxBaseTransaction& transaction, RefNr blob) override;
+  bool FreeBlob(TnxBaseTransaction& transaction, RefNr blob) override;
+  void Write(TnxBaseTransaction& transaction, RefNr blob, uint32_t offset, Bytes bytes) override;
+  void Truncate(TnxBaseTransaction& transaction, RefNr blob, uint32_t length) override;
+  void Rollback(const TnxBaseTransaction&) override {}
+
+ private:
+  std::optional<Elsewhere> FindElsewhere(const TnxBaseTransaction* transaction,
+                                         RefNr blob) const override;
+  uint32_t GetStoredLength(const TnxBaseTransaction* transaction, RefNr blob) const override {
+    return Load<uint32_t>(GetBlock(transaction, blob), kLength);
+  }
+  void ReadStored(const TnxBaseTransaction* transaction, RefNr blob, uint32_t offset,
+                  uint32_t length, TnxStream& stream) const override;
+
+  TnxBlockAccess::NewBlock NewBlock(TnxBaseTransaction& transaction, Kind kind = kData,
+                                    size_t end_of_content = 0);
+  Bytes GetBlock(const TnxBaseTransaction* transaction, RefNr number) const;
+  MutableBytes DirtyBlock(TnxBaseTransaction& transaction, RefNr number) {
+    GetBlock(&transaction, number);
+    return file_.DirtyBlock(transaction, static_cast<TnxBlockNumber>(number), ID());
+  }
+  [[noreturn]] void RaiseDamaged(TnxBlockNumber number) const;
+  void DeleteChain(TnxBaseTransaction& transaction, TnxBlockNumber number);
+  [[nodiscard]] uint32_t UsedOf(Bytes block) const {
+    return std::min<uint32_t>(Load<uint16_t>(block, kUsed), capacity_);
+  }
+
+  struct Place {
+    TnxBlockNumber number;
+    uint32_t position;  // in the content of that block
+  };
+  Place FindPlace(const TnxBaseTransaction* transaction, RefNr blob, uint32_t offset) const;
+  void CheckChangeable(Bytes first, RefNr blob) const;
+
+  uint32_t capacity_;  // of a block
+};
+
+Bytes TnxSimpleBlobEngine::GetBlock(const TnxBaseTransaction* transaction, RefNr number) const {
+  if (number == 0)
+    throw Exception(ErrorCode::kInvalidBlobHandle,
+                    fmt::format("Number is not a valid VuzovIZ BLOB number [{}, ({})]",
+                                file_.FileName(), number));
+  const auto block_number = static_cast<TnxBlockNumber>(std::min<uint64_t>(number, kNoBlock));
+  CheckBlockNumber<Exception>(file_, transaction, block_number);
+  const Bytes block = file_.GetBlock(transaction, block_number, ID());
+  if (!HasSignature(block, kSignature, block_number)) RaiseDamaged(block_number);
+  return block;
+}
+
+void TnxSimpleBlobEngine::RaiseDamaged(TnxBlockNumber number) const {
+  throw Exception(ErrorCode::kGeneralBlobError,
+                  fmt::format("Block just read from file is not a valid BLOB data block [{}, {}]",
+                              file_.FileName(), number));
+}
+
+// For content that has to fit in the block.
+TnxBlockAccess::NewBlock TnxSimpleBlobEngine::NewBlock(TnxBaseTransaction& transaction, Kind kind,
+                                                       size_t end_of_content) {
+  if (end_of_content > file_.UsableBlockSize()) throw Exception(ErrorCode::kInvalidParameter);
+  const TnxBlockAccess::NewBlock added = file_.GetNewBlock(transaction, ID(), kSignature);
+  Store<uint8_t>(added.bytes, kKind, kind);
+  Store<TnxBlockNumber>(added.bytes, kNext, kNoBlock);
+  return added;
+}
+
+RefNr TnxSimpleBlobEngine::AddFileBlob(TnxBaseTransaction& transaction,
+                                       std::string_view file_name) {
+  const AnsiText name = ToAnsi(file_name);
+  const auto [blob, block] = NewBlock(transaction, kFile, kFileName + name.Size());
+  Store<uint32_t>(block, kLength, static_cast<uint32_t>(name.Size() + 1));
+  Store<uint16_t>(block, kContent, static_cast<uint16_t>(name.Size()));
+  std::ranges::copy(name.Content(), block.subspan(kFileName).begin());
+  return blob;
+}
+
+RefNr TnxSimpleBlobEngine::AddBlobLink(TnxBaseTransaction& transaction, std::string_view table_name,
+                                       RefNr table_blob) {
+  const AnsiText name = ToAnsi(table_name);
+  const size_t blob_position = kTableName + name.Size();
+  const auto [blob, block] = NewBlock(transaction, kLink, blob_position + sizeof(RefNr));
+  Store<uint32_t>(block, kLength, static_cast<uint32_t>(name.Size() + 12));
+  Store<uint32_t>(block, kContent, static_cast<uint32_t>(name.Size()));
+  std::ranges::copy(name.Content(), block.subspan(kTableName).begin());
+  Store<RefNr>(block, blob_position, table_blob);
+  return blob;
+}
+
+std::optional<TnxBaseBlobEngine::Elsewhere> TnxSimpleBlobEngine::FindElsewhere(
+    const TnxBaseTransaction* transaction, RefNr blob) const {
+  const Bytes block = GetBlock(transaction, blob);
+  switch (Load<uint8_t>(block, kKind)) {
+    case kFile: {
+      const size_t size = Load<uint16_t>(block, kContent);
+      if (!Fits(kFileName, size, block.size())) break;
+      return Elsewhere{false, FromAnsi(AnsiText(block.subspan(kFileName, size))), 0};
+    }
+    case kLink: {
+      const size_t size = Load<uint32_t>(block, kContent);
+      if (!Fits(kTableName, size + sizeof(RefNr), block.size())) break;
+      return Elsewhere{true, FromAnsi(AnsiText(block.subspan(kTableName, size))),
+                       Load<RefNr>(block, kTableName + size)};
+    }
+    default:
+      return std::nullopt;
+  }
+  RaiseDamaged(static_cast<TnxBlockNumber>(blob));
+}
+
+// An offset at the end of the content is in the last block.
+TnxSimpleBlobEngine::Place TnxSimpleBlobEngine::FindPlace(const TnxBaseTransaction* transaction,
+                                                          RefNr blob, uint32_t offset) const {
+  auto number = static_cast<TnxBlockNumber>(blob);
+  while (true) {
+    const Bytes block = GetBlock(transaction, number);
+    const uint32_t used = UsedOf(block);
+    const auto next = Load<TnxBlockNumber>(block, kNext);
+    if (offset < used || (offset == used && next == kNoBlock)) return {number, offset};
+    if (used == 0) RaiseDamaged(number);  // would never end
+    offset -= used;
+    number = next;
+  }
+}
+
+void TnxSimpleBlobEngine::ReadStored(const TnxBaseTransaction* transaction, RefNr blob,
+                                     uint32_t offset, uint32_t length, TnxStream& stream) const {
+  const uint32_t stored = GetStoredLength(transaction, blob);
+  if (offset >= stored) return;
+  length = std::min(length, stored - offset);
+  auto [number, position] = FindPlace(transaction, blob, offset);
+  while (length > 0) {
+    const Bytes block = GetBlock(transaction, number);
+    const uint32_t size = std::min(length, UsedOf(block) - position);
+    if (size == 0) RaiseDamaged(number);
+    stream.Write(block.subspan(kContent + position, size));
+    length -= size;
+    position = 0;
+    number = Load<TnxBlockNumber>(block, kNext);
+  }
+}
+
+// A file or link can't be written to.
+void TnxSimpleBlobEngine::CheckChangeable(Bytes first, RefNr blob) const {
+  if (Load<uint8_t>(first, kKind) == kFile)
+    throw Exception(ErrorCode::kFieldReadOnly,
+                    fmt::format("Cannot write to a file BLOB [{}, ({})]", file_.FileName(), blob));
+  if (Load<uint8_t>(first, kKind) == kLink) throw Exception(ErrorCode::kFieldReadOnly);
+}
+
+void TnxSimpleBlobEngine::Write(TnxBaseTransaction& transaction, RefNr blob, uint32_t offset,
+                                Bytes bytes) {
+  const Bytes first = GetBlock(&transaction, blob);
+  const auto length = Load<uint32_t>(first, kLength);
+  const uint64_t end = std::max<uint64_t>(uint64_t{offset} + bytes.size(), length);
+  if (end > INT32_MAX) throw Exception(ErrorCode::kBlobTooLarge);
+  CheckChangeable(first, blob);
+  CheckOffset<Exception>(blob, offset, length);
+  if (bytes.empty()) return;
+
+  auto [number, position] = FindPlace(&transaction, blob, offset);
+  while (true) {
+    const MutableBytes block = DirtyBlock(transaction, number);
+    const Bytes part = bytes.first(std::min<size_t>(bytes.size(), capacity_ - position));
+    std::ranges::copy(part, block.subspan(kContent + position).begin());
+    const size_t used = std::max<size_t>(UsedOf(block), position + part.size());
+    Store<uint16_t>(block, kUsed, static_cast<uint16_t>(used));
+    bytes = bytes.subspan(part.size());
+    if (bytes.empty()) break;
+    number = Load<TnxBlockNumber>(block, kNext);
+    if (number == kNoBlock) {
+      number = NewBlock(transaction).number;
+      Store<TnxBlockNumber>(block, kNext, number);
+    }
+    position = 0;
+  }
+  Store<uint32_t>(DirtyBlock(transaction, static_cast<TnxBlockNumber>(blob)), kLength,
+                  static_cast<uint32_t>(end));
+}
+
+void TnxSimpleBlobEngine::Truncate(TnxBaseTransaction& transaction, RefNr blob, uint32_t length) {
+  const MutableBytes first = DirtyBlock(transaction, blob);
+  const auto old_length = Load<uint32_t>(first, kLength);
+  if (length == old_length) return;
+  CheckChangeable(first, blob);
+  CheckNewLength<Exception>(blob, length, old_length);
+  Store<uint32_t>(first, kLength, length);
+  const auto [number, position] = FindPlace(&transaction, blob, length);
+  const MutableBytes last = DirtyBlock(transaction, number);
+  const auto next = Load<TnxBlockNumber>(last, kNext);
+  Store<uint16_t>(last, kUsed, static_cast<uint16_t>(position));
+  Store<TnxBlockNumber>(last, kNext, kNoBlock);
+  DeleteChain(transaction, next);
+}
+
+void TnxSimpleBlobEngine::DeleteChain(TnxBaseTransaction& transaction, TnxBlockNumber number) {
+  while (number != kNoBlock) {
+    const auto next = Load<TnxBlockNumber>(GetBlock(&transaction, number), kNext);
+    file_.DeleteBlock(transaction, number);
+    number = next;
+  }
+}
+
+void TnxSimpleBlobEngine::DeleteBlob(TnxBaseTransaction& transaction, RefNr blob) {
+  GetBlock(&transaction, blob);
+  DeleteChain(transaction, static_cast<TnxBlockNumber>(blob));
+}
+
+bool TnxSimpleBlobEngine::FreeBlob(TnxBaseTransaction& transaction, RefNr blob) {
+  if (GetStoredLength(&transaction, blob) != 0) return false;
+  DeleteBlob(transaction, blob);
+  return true;
+}
+
+}  // namespace
+
+constexpr BlobEngineClass kSimpleBlobEngine = {
+    "nx1xSimple",
+    [](const TnxBaseBlobDescriptor& descriptor, BlockAccessList files,
+       TnxBaseTransaction*) -> std::unique_ptr<TnxBaseBlobEngine> {
+      return std::make_unique<TnxSimpleBlobEngine>(descriptor, files);
+    },
+    [](const TnxBaseBlobDescriptor&) {}};
+
+}  // namespace nx

@@ -1,0 +1,325 @@
+#include "engine/storage/table/variable_record_engine.h"
+
+#include <algorithm>
+#include <vector>
+
+#include "engine/dictionary/storage_descriptors.h"
+#include "engine/dictionary/table_descriptor.h"
+#include "engine/storage/table/chained_record_engine.h"
+#include "engine/storage/table/heap_engine.h"
+#include "engine/storage/table/record_compression.h"
+
+namespace nx {
+namespace {
+
+class EnxVariableRecordEngineException : public EnxBaseRecordEngineException {
+ public:
+  using EnxBaseRecordEngineException::EnxBaseRecordEngineException;
+};
+
+// The header section goes on behind the common part.
+constexpr uint16_t kFirstManagementBlock = 12;
+constexpr uint8_t kSectionSize = 24;
+
+// The first byte of a segment.
+enum SegmentFlags : uint8_t {
+  kMoved = 1,      // the content of a record whose own segment has no room for it
+  kRaw = 2,        // the record as it is; else compressed
+  kForwarder = 4,  // only the reference of the moved content follows
+  kPadded = 8,     // the last byte tells how many bytes at the end don't count
+};
+
+// Content is padded to this size, so that a forwarder always fits in its place.
+constexpr size_t kMinContent = 9;
+constexpr uint32_t kForwarderSize = 1 + sizeof(RefNr);
+
+bool Has(Bytes segment, SegmentFlags flag) {
+  return segment.size() >= kForwarderSize && (Load<uint8_t>(segment) & flag) != 0;
+}
+
+RefNr ForwardedTo(Bytes forwarder) { return Load<RefNr>(forwarder, 1); }
+
+// Refuses a descriptor that doesn't say what variable records need.
+const TnxHeapRecordDescriptor& HeapRecordDescriptor(const TnxBaseRecordDescriptor& descriptor,
+                                                    std::string_view message) {
+  const auto* found = dynamic_cast<const TnxHeapRecordDescriptor*>(&descriptor);
+  if (found == nullptr)
+    throw EnxVariableRecordEngineException(ErrorCode::kInvalidDescriptor, message);
+  if (found->HeapDescriptor() == nullptr)
+    throw EnxVariableRecordEngineException(ErrorCode::kInvalidDescriptor,
+                                           "A HeapDescriptor is required");
+  return *found;
+}
+
+bool IsCompressed(const TnxBaseRecordCompressionDescriptor* descriptor) {
+  if (descriptor == nullptr) return false;
+  const std::string& name = descriptor->RecordCompressionEngine();
+  if (EqualIgnoringAsciiCase(name, "Smart")) return true;
+  if (EqualIgnoringAsciiCase(name, "Null")) return false;
+  RaiseUnknownEngine<EnxVariableRecordEngineException>("RecordCompression", name);
+}
+
+// Every record as a segment of a heap, compressed or as it is.
+//
+// docs/record_format.md draws the segments. A record that outgrows its block leaves a forwarder in
+// its place and so keeps its number.
+class TnxVariableRecordEngine final : public ChainedRecordEngine<TnxVariableRecordEngine>,
+                                      private TnxHeapHeaderHandler {
+ public:
+  using Exception = EnxVariableRecordEngineException;
+  static constexpr const BlockKind& kDataBlock = TnxCachedHeapEngine::kDataBlock;
+
+  static void CheckValidDescriptor(TnxBaseTableDescriptor& table) {
+    const TnxHeapRecordDescriptor& descriptor =
+        HeapRecordDescriptor(*table.RecordDescriptor(),
+                             "Record descriptor must be a TnxHeapRecordDescriptor is required");
+    TnxCachedHeapEngine::CheckValidDescriptor(*descriptor.HeapDescriptor());
+    EnsureBlockSize(table,
+                    TnxNonfragmentingBlockHeapEngine::BlockSizeFor(
+                        1 + table.FieldsDescriptor().RecordLength(), data_block::kHeaderSize));
+  }
+
+  TnxVariableRecordEngine(const TnxHeapRecordDescriptor& descriptor, BlockAccessList files,
+                          TnxBaseTransaction* transaction);
+
+  RefNr AddRecord(TnxBaseTransaction& transaction, const std::byte* record) override;
+  void DeleteRecord(TnxBaseTransaction& transaction, RefNr ref) override;
+  void UpdateRecord(TnxBaseTransaction& transaction, RefNr ref, const std::byte* record,
+                    std::byte* old_record) override;
+  const std::byte* ReadRecord(const TnxBaseTransaction* transaction, RefNr ref,
+                              std::byte* buffer) const override;
+
+  int32_t GetRecoverID() const override { return heap_.ID(); }
+  TnxRecordIteratorResult RecoverIterate(Bytes block, TnxBlockNumber number,
+                                         TnxRecordIterator iterator) const override;
+  void ReplaceAllRecords(TnxBaseTransaction& transaction,
+                         FunctionRef<ErrorCode(std::byte* record)> callback) override;
+  void Rollback(const TnxBaseTransaction& transaction) override { heap_.Rollback(transaction); }
+
+ private:
+  friend ChainedRecordEngine;
+
+  Bytes ReadDataBlock(const TnxBaseTransaction* transaction, RefNr ref) const {
+    return heap_.ReadBlockHeap(transaction, RefBlock(ref));
+  }
+  MutableBytes DirtyDataBlock(TnxBaseTransaction& transaction, RefNr ref) {
+    return heap_.DirtyBlockHeap(transaction, RefBlock(ref));
+  }
+  template <bool kUp>
+  class Places;
+  uint32_t RecordsIn(Bytes block) const;
+  const std::byte* RecordAt(const TnxBaseTransaction* transaction, Bytes block, uint32_t place,
+                            std::byte* buffer) const {
+    return Read(transaction, heap_.BlockHeap().GetSegment(block, place), buffer);
+  }
+
+  void DataBlockAdded(TnxBaseTransaction& transaction, TnxBlockNumber number,
+                      MutableBytes block) override {
+    AppendToChain(transaction, number, block);
+  }
+  void DataBlockRemoved(TnxBaseTransaction& transaction, Bytes block) override {
+    RemoveFromChain(transaction, block);
+  }
+
+  MutableBytes DirtyRecord(TnxBaseTransaction& transaction, RefNr ref);
+  Bytes MovedContent(const TnxBaseTransaction* transaction, Bytes forwarder) const;
+  void FreeMovedContent(TnxBaseTransaction& transaction, Bytes segment);
+  const std::byte* Read(const TnxBaseTransaction* transaction, Bytes segment,
+                        std::byte* buffer) const;
+  const std::byte* Decode(Bytes segment, std::byte* buffer) const;
+  Bytes Encode(const std::byte* record);
+
+  const RecordLayout layout_;
+  const bool compressed_;
+  TnxCachedHeapEngine heap_;
+  std::vector<std::byte> encoded_;  // the record being written
+};
+
+// The segments that are a record's own.
+template <bool kUp>
+class TnxVariableRecordEngine::Places {
+ public:
+  Places(const TnxVariableRecordEngine& engine, Bytes block, uint32_t from)
+      : segments_(engine.heap_.BlockHeap()),
+        block_(block),
+        place_(kUp || from != 0 ? from : UINT32_MAX) {}
+
+  uint32_t Next() {
+    TnxNonfragmentingBlockHeapEngine::Segment segment;
+    do {
+      segment =
+          kUp ? segments_.GetNextSegment(block_, place_) : segments_.GetPrevSegment(block_, place_);
+      place_ = segment.number;
+    } while (Has(segment.bytes, kMoved));
+    return place_;
+  }
+
+ private:
+  const TnxNonfragmentingBlockHeapEngine& segments_;
+  Bytes block_;
+  uint32_t place_;
+};
+
+TnxVariableRecordEngine::TnxVariableRecordEngine(const TnxHeapRecordDescriptor& descriptor,
+                                                 BlockAccessList files,
+                                                 TnxBaseTransaction* transaction)
+    : ChainedRecordEngine(descriptor, files, transaction, kSectionSize),
+      layout_(descriptor.Fields()->Layout()),
+      compressed_(IsCompressed(descriptor.RecordCompressionDescriptor())),
+      heap_(*descriptor.HeapDescriptor(), file_, data_block::kHeaderSize,
+            static_cast<uint16_t>(section_ + kFirstManagementBlock), this),
+      encoded_(1 + std::max<size_t>(RecordLength(), kMinContent)) {}
+
+// The segment for a record.
+Bytes TnxVariableRecordEngine::Encode(const std::byte* record) {
+  std::byte* const content = &encoded_[1];
+  unsigned flags = compressed_ ? 0 : kRaw;
+  size_t size = RecordLength();
+  if (compressed_) {
+    size = CompressRecord(layout_, record, content);
+  } else {
+    std::copy_n(record, size, content);
+  }
+  if (size < kMinContent) {
+    flags |= kPadded;
+    std::fill(content + size, content + kMinContent, std::byte{0});
+    content[kMinContent - 1] = static_cast<std::byte>(kMinContent - size);
+    size = kMinContent;
+  }
+  encoded_[0] = static_cast<std::byte>(flags);
+  return Bytes(encoded_).first(1 + size);
+}
+
+// The record in place or in the buffer; null when it isn't whole.
+const std::byte* TnxVariableRecordEngine::Decode(Bytes segment, std::byte* buffer) const {
+  if (segment.size() < kForwarderSize) return nullptr;
+  Bytes content = segment.subspan(1);
+  if (Has(segment, kRaw)) return content.size() >= RecordLength() ? content.data() : nullptr;
+  if (!compressed_) return nullptr;
+  if (Has(segment, kPadded))
+    content = content.first(content.size() -
+                            std::min<size_t>(content.size(), Load<uint8_t>(&content.back())));
+  return DecompressRecord(layout_, content, buffer) ? buffer : nullptr;
+}
+
+// Never another forwarder: when a moved content changes, it is written anew.
+Bytes TnxVariableRecordEngine::MovedContent(const TnxBaseTransaction* transaction,
+                                            Bytes forwarder) const {
+  const Bytes moved = heap_.GetSegment(transaction, ForwardedTo(forwarder));
+  if (!Has(moved, kMoved) || Has(moved, kForwarder))
+    throw EnxVariableRecordEngineException(ErrorCode::kInvalidRecordReference);
+  return moved;
+}
+
+void TnxVariableRecordEngine::FreeMovedContent(TnxBaseTransaction& transaction, Bytes segment) {
+  if (!Has(segment, kForwarder)) return;
+  MovedContent(&transaction, segment);
+  heap_.FreeSegment(transaction, ForwardedTo(segment));
+}
+
+const std::byte* TnxVariableRecordEngine::Read(const TnxBaseTransaction* transaction, Bytes segment,
+                                               std::byte* buffer) const {
+  if (Has(segment, kForwarder)) segment = MovedContent(transaction, segment);
+  if (const std::byte* record = Decode(segment, buffer)) return record;
+  if (!compressed_ && !Has(segment, kRaw))
+    throw EnxVariableRecordEngineException(
+        ErrorCode::kNotSupported,
+        "DecompressRecord is not supported by TnxNullRecordCompressionEngine");
+  throw EnxVariableRecordEngineException(ErrorCode::kCorruptFile);
+}
+
+const std::byte* TnxVariableRecordEngine::ReadRecord(const TnxBaseTransaction* transaction,
+                                                     RefNr ref, std::byte* buffer) const {
+  return Read(transaction, heap_.GetSegment(transaction, ref), buffer);
+}
+
+// A record's own segment. Moved contents have numbers too, but those aren't the record's.
+MutableBytes TnxVariableRecordEngine::DirtyRecord(TnxBaseTransaction& transaction, RefNr ref) {
+  const MutableBytes segment = heap_.DirtySegment(transaction, ref);
+  if (Has(segment, kMoved))
+    throw EnxVariableRecordEngineException(ErrorCode::kInvalidRecordReference);
+  return segment;
+}
+
+RefNr TnxVariableRecordEngine::AddRecord(TnxBaseTransaction& transaction, const std::byte* record) {
+  const Bytes encoded = Encode(record);
+  const auto [ref, segment] =
+      heap_.AllocSegment(transaction, static_cast<uint32_t>(encoded.size()));
+  std::ranges::copy(encoded, segment.begin());
+  Add<uint32_t>(DirtySection(transaction), record_header::kRecordCount, 1);
+  return ref;
+}
+
+void TnxVariableRecordEngine::DeleteRecord(TnxBaseTransaction& transaction, RefNr ref) {
+  FreeMovedContent(transaction, DirtyRecord(transaction, ref));
+  heap_.FreeSegment(transaction, ref);
+  Add<uint32_t>(DirtySection(transaction), record_header::kRecordCount, -1);
+}
+
+void TnxVariableRecordEngine::UpdateRecord(TnxBaseTransaction& transaction, RefNr ref,
+                                           const std::byte* record, std::byte* old_record) {
+  const Bytes old = DirtyRecord(transaction, ref);
+  if (old_record != nullptr) {
+    const std::byte* found = Read(&transaction, old, old_record);
+    if (found != old_record) std::copy_n(found, RecordLength(), old_record);
+  }
+  FreeMovedContent(transaction, old);
+
+  const Bytes encoded = Encode(record);
+  const auto size = static_cast<uint32_t>(encoded.size());
+  const auto [kept, segment] = heap_.ReAllocSegment(transaction, ref, size);
+  if (kept != 0) {
+    std::ranges::copy(encoded, segment.begin());
+    return;
+  }
+  const auto [moved, content] = heap_.AllocSegment(transaction, size);
+  std::ranges::copy(encoded, content.begin());
+  content[0] |= std::byte{kMoved};
+  const MutableBytes forwarder = heap_.ReAllocSegment(transaction, ref, kForwarderSize).bytes;
+  forwarder[0] = std::byte{kForwarder};
+  Store<RefNr>(forwarder, 1, moved);
+}
+
+void TnxVariableRecordEngine::ReplaceAllRecords(TnxBaseTransaction&,
+                                                FunctionRef<ErrorCode(std::byte*)>) {
+  throw EnxVariableRecordEngineException(
+      ErrorCode::kNotSupported, "ReplaceAllRecords is not supported by TnxVariableRecordEngine");
+}
+
+uint32_t TnxVariableRecordEngine::RecordsIn(Bytes block) const {
+  uint32_t count = 0;
+  for (Places<true> places(*this, block, 0); places.Next() != 0;) ++count;
+  return count;
+}
+
+TnxRecordIteratorResult TnxVariableRecordEngine::RecoverIterate(Bytes block, TnxBlockNumber number,
+                                                                TnxRecordIterator iterator) const {
+  using enum TnxRecordIteratorResult;
+  const TnxNonfragmentingBlockHeapEngine& segments = heap_.BlockHeap();
+  if (block.size() < file_.UsableBlockSize() || !HasSignature(block, kDataBlock.signature, number))
+    return rirContinue;
+  std::vector<std::byte> buffer(RecordLength());
+  for (uint32_t place = 1; place <= segments.SlotCount(block); ++place) {
+    const Bytes segment = segments.FindSegment(block, place).bytes;
+    if (segment.size() < kForwarderSize || Has(segment, kForwarder)) continue;
+    const std::byte* record = Decode(segment, buffer.data());
+    // The fields before a damaged one are worth saving.
+    if (record == nullptr && compressed_ && !Has(segment, kRaw)) record = buffer.data();
+    if (record != nullptr && iterator(0, record) == rirStop) return rirStop;
+  }
+  return rirContinue;
+}
+
+}  // namespace
+
+constexpr RecordEngineClass kVariableRecordEngine = {
+    "Variable",
+    [](const TnxBaseRecordDescriptor& descriptor, BlockAccessList files,
+       TnxBaseTransaction* transaction) -> std::unique_ptr<TnxBaseRecordEngine> {
+      return std::make_unique<TnxVariableRecordEngine>(
+          HeapRecordDescriptor(descriptor, "TnxHeapRecordDescriptor is required"), files,
+          transaction);
+    },
+    TnxVariableRecordEngine::CheckValidDescriptor};
+
+}  // namespace nx

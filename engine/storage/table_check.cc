@@ -1,0 +1,28 @@
+#include "engine/storage/table_check.h"
+
+#include "engine/dictionary/data_dictionary.h"
+#include "engine/storage/index/indices_engine.h"
+#include "engine/storage/table/auto_inc_engine.h"
+#include "engine/storage/table/blob_engine.h"
+#include "engine/storage/table/record_engine.h"
+#include "engine/storage/table/stream_engine.h"
+
+namespace nx {
+
+void CheckValidAll(TnxBaseTableDescriptor& table) {
+  const auto* dictionary = dynamic_cast<const TnxDataDictionary*>(&table);
+  if (dictionary != nullptr && dictionary->StreamDescriptor() != nullptr)
+    TnxSimpleStreamEngine::CheckValidDescriptor(*dictionary->StreamDescriptor());
+  if (table.AutoIncDescriptor() != nullptr)
+    TnxSimpleAutoIncEngine::CheckValidDescriptor(*table.AutoIncDescriptor());
+
+  TnxBaseRecordEngine::CheckValidDictionary(table);
+  TnxBaseBlobEngine::CheckValidDictionary(table);
+  if (table.IndicesDescriptor() != nullptr)
+    TnxSimpleIndicesEngine::CheckValidDescriptor(*table.IndicesDescriptor());
+
+  TnxTablesDescriptor& nested = table.TablesDescriptor();
+  for (int32_t i = 0; i < nested.TableCount(); ++i) CheckValidAll(nested.TableDescriptor(i));
+}
+
+}  // namespace nx
