@@ -1,0 +1,18 @@
+#include "engine/sql/register_classes.h"
+
+#include <mutex>
+
+#include "engine/sql/tree/node_classes.h"
+#include "engine/storage/register_classes.h"
+
+namespace nx {
+
+void RegisterSqlClasses() {
+  static std::once_flag once;
+  std::call_once(once, [] {
+    RegisterStorageClasses();
+    RegisterTreeNodes();
+  });
+}
+
+}  // namespace nx

@@ -1,0 +1,87 @@
+#pragma once
+
+#include <type_traits>
+#include <vector>
+
+#include "engine/base/function_ref.h"
+#include "engine/sql/tree/child.h"
+#include "engine/sql/tree/routine_stream.h"
+#include "engine/sql/tree/written_text.h"
+
+namespace nx {
+
+class TnxSqlNode;
+
+// A member of a node that holds something of what was written: a flag, a number, a name, a child.
+// Points to it, whatever its type.
+//
+// The type says how the member is stored, copied and compared. Where a class does otherwise it puts
+// NotStored, NotCompared or Wide around the member.
+class NodeMember {
+ public:
+  template <typename T>
+  requires(!std::is_same_v<std::remove_const_t<T>, NodeMember>)
+      NodeMember(T& member)  // NOLINT: converts on purpose
+      : member_(&member), type_(&kType<T>) {}
+
+  void Stream(RoutineStream& stream) const {
+    if (stored_) type_->stream(stream, member_);
+  }
+  void CopyFrom(const NodeMember& other) const { type_->copy(member_, other.member_); }
+  [[nodiscard]] bool Equals(const NodeMember& other) const {
+    return !compared_ || type_->equal(member_, other.member_);
+  }
+  // Asks one child after the other, if it holds any, until one says true.
+  bool AnyChild(FunctionRef<bool(TnxSqlNode&)> question) const {
+    return type_->any_child(member_, question);
+  }
+
+ private:
+  friend NodeMember NotStored(NodeMember member);
+  friend NodeMember NotCompared(NodeMember member);
+  friend NodeMember Wide(WrittenText& text);
+
+  struct Type {
+    void (*stream)(RoutineStream& stream, void* member);
+    void (*copy)(void* to, const void* from);
+    bool (*equal)(const void* a, const void* b);
+    bool (*any_child)(const void* member, FunctionRef<bool(TnxSqlNode&)> question);
+  };
+
+  template <typename T>
+  static const T& As(const void* member) {
+    return *static_cast<const T*>(member);
+  }
+  template <typename T>
+  static constexpr Type kType = {
+      [](RoutineStream& stream, void* member) { stream(*static_cast<T*>(member)); },
+      [](void* to, const void* from) { *static_cast<T*>(to) = As<T>(from); },
+      [](const void* a, const void* b) { return As<T>(a) == As<T>(b); },
+      [](const void* member, FunctionRef<bool(TnxSqlNode&)> question) {
+        if constexpr (requires { As<T>(member).AnyChild(question); })
+          return As<T>(member).AnyChild(question);
+        return false;
+      },
+  };
+  static const Type kWideText;
+
+  void* member_;
+  const Type* type_;
+  bool stored_ = true;
+  bool compared_ = true;
+};
+
+using NodeMembers = std::vector<NodeMember>;
+
+inline NodeMember NotStored(NodeMember member) {
+  member.stored_ = false;
+  return member;
+}
+inline NodeMember NotCompared(NodeMember member) {
+  member.compared_ = false;
+  return member;
+}
+// Stored in UTF-16.
+NodeMember Wide(WrittenText& text);
+
+}  // namespace nx

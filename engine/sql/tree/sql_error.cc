@@ -1,0 +1,33 @@
+#include "engine/sql/tree/sql_error.h"
+
+#include <fmt/format.h>
+
+#include <string>
+
+namespace nx {
+
+void RaiseStatementError(std::string_view detail) {
+  throw EnxInternalSQLException(fmt::format("Error in statement: {}", detail));
+}
+
+void RaiseUnknownColumn(std::string_view name) {
+  RaiseStatementError(fmt::format("Unknown column: {}", name));
+}
+
+void RaiseUnresolvedIdentifier(std::string_view table, std::string_view column,
+                               std::string_view position) {
+  const std::string qualifier = table.empty() ? "" : fmt::format("\"{}\".", table);
+  RaiseStatementError(
+      fmt::format("Unable to resolve the identifier {}\"{}\"{}", qualifier, column, position));
+}
+
+void RaiseTableOpenError(std::string_view table, std::string_view reason) {
+  RaiseStatementError(fmt::format("Unable to open table: \"{}\" {}", table, reason));
+}
+
+void RaiseInvalidColumnReference(std::string_view detail) {
+  RaiseStatementError(
+      fmt::format("Invalid column reference{}{}", detail.empty() ? "" : ":", detail));
+}
+
+}  // namespace nx

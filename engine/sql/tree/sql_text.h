@@ -1,0 +1,40 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <utility>
+
+#include "engine/sql/tree/child.h"
+#include "engine/sql/tree/written_text.h"
+
+namespace nx {
+
+// SQL text in the making, piece by piece. It can be parsed again: names that need quotes get them,
+// and words that would run into each other a blank between them.
+class SqlText {
+ public:
+  SqlText& operator<<(std::string_view text);
+  SqlText& operator<<(int64_t number) { return *this << std::to_string(number); }
+  SqlText& operator<<(const WrittenText& name);
+  // A child that isn't there adds nothing.
+  SqlText& operator<<(const ChildPlace& child);
+  // "qualifier.name", or the name alone.
+  SqlText& Qualified(const WrittenText& qualifier, const WrittenText& name);
+  // In single quotes, with those inside it doubled.
+  SqlText& Literal(std::string_view text);
+
+  template <typename T>
+  SqlText& List(const Children<T>& children, std::string_view separator) {
+    std::string_view before;
+    for (const auto& child : children) *this << std::exchange(before, separator) << child;
+    return *this;
+  }
+
+  [[nodiscard]] std::string Take() { return std::move(text_); }
+
+ private:
+  std::string text_;
+};
+
+}  // namespace nx
