@@ -1,0 +1,161 @@
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "engine/base/locale/locale.h"
+#include "engine/base/text.h"
+#include "engine/base/value/variant.h"
+#include "engine/sql/table/kept_tables.h"
+
+namespace nx {
+
+class TnxDataDictionary;
+class TnxServerBaseCursor;
+class TnxServerDatabase;
+class TnxSqlFieldDefList;
+class TnxSqlPSMDictionary;
+class TnxSqlTableProxy;
+
+// Where the tables of routines, views and triggers live. The numbers are those of TnxTableScope.
+enum class TnxSqlPSMDictionaryMode : uint8_t {
+  dmPersistant,
+  dmTemporaryGlobal,
+  dmTemporaryDatabase,
+  dmDisabled,
+};
+
+// What the SQL engine tells the proxies of all its databases.
+struct SqlSettings {
+  LocaleId locale = 0;
+  TnxSqlPSMDictionaryMode dictionary_mode = TnxSqlPSMDictionaryMode::dmPersistant;
+  // Enciphers the routine tables. Databases that were made with this one need it to be read.
+  std::string routine_password = "{7E2A91F0-3C6B-4D58-A2E7-96B1F4C08D3A}";
+};
+
+enum class OpenKind : uint8_t { kRead, kWrite, kExclusive };
+
+struct OpenOptions {
+  OpenKind kind = OpenKind::kRead;
+  std::string_view alias = {};
+  std::string_view password = {};
+  bool raise = true;  // when a table exists but can't be opened
+};
+
+struct TransactionOptions {
+  bool snapshot = false;
+  bool no_more_nested = false;
+  bool force_nested = false;
+};
+
+// A database as SQL sees it: with its "#" tables, its routines, and the other databases that its
+// statements name.
+//
+// Each server database has one, made on first use and closed when the database ends; whoever holds
+// the database may use it, inside the session. What the engine refuses throws EnxBaseException
+// with its code.
+class TnxSqlDatabaseProxy {
+ public:
+  TnxSqlDatabaseProxy(TnxServerDatabase& database, const SqlSettings& settings);
+  ~TnxSqlDatabaseProxy();
+  TnxSqlDatabaseProxy(const TnxSqlDatabaseProxy&) = delete;
+  TnxSqlDatabaseProxy& operator=(const TnxSqlDatabaseProxy&) = delete;
+
+  [[nodiscard]] TnxServerDatabase& Database() const { return database_; }
+  [[nodiscard]] std::string GetAliasName() const;
+  [[nodiscard]] std::string GetUserName() const;
+  [[nodiscard]] LocaleId Locale() const { return settings_.locale; }
+  // Those of the locale, but with dates as yyyy-mm-dd and a point in numbers.
+  [[nodiscard]] const FormatSettings& Format() const { return format_; }
+  [[nodiscard]] TnxSqlPSMDictionary& Routines() const { return *routines_; }
+  // The value of an option that is in effect for the database; empty when there is none.
+  [[nodiscard]] std::string GetOption(std::string_view name) const;
+
+  // This one for an empty name and for its own alias; else the database of that alias or, failing
+  // that, path. It shares this one's transactions.
+  TnxSqlDatabaseProxy& GetDatabase(std::string_view name);
+  // Closes the other databases that no table proxy uses any more.
+  void ResetStatementState();
+
+  // Null when there is no such table. A name with one "#" in front means a system table or one of
+  // this proxy's temporary tables.
+  std::unique_ptr<TnxSqlTableProxy> OpenTable(std::string_view name, OpenOptions options = {});
+  [[nodiscard]] bool TableExists(std::string_view name, std::string_view password = {}) const;
+  // The stored tables, without those that SQL keeps for itself.
+  [[nodiscard]] std::vector<std::string> TableNames() const;
+  // Makes an empty table, a temporary one for such a name. CreateTable (table_definition.h) starts
+  // from what a statement says.
+  void BuildTable(std::string_view name, TnxDataDictionary& dictionary,
+                  std::string_view password = {});
+  void DropTable(std::string_view name);
+  void DropTemporaryTables();
+
+  // An empty table without a name, which costs little: rows are added without a transaction, and no
+  // rollback takes them away.
+  std::unique_ptr<TnxSqlTableProxy> CreateResultTable(const TnxSqlFieldDefList& columns);
+
+  void StartTransaction(TransactionOptions options = {});
+  // One that has the tables for itself from the start; `snapshot` doesn't count. Inside a snapshot
+  // only temporary tables can be named.
+  void StartTransactionWith(std::span<TnxSqlTableProxy* const> tables,
+                            TransactionOptions options = {});
+  void CommitTransaction();
+  // Nothing happens without one.
+  void RollbackTransaction();
+  [[nodiscard]] bool InTransaction() const;
+  // START TRANSACTION or an ATOMIC block has opened the transaction, and it hasn't ended since.
+  [[nodiscard]] bool InExplicitTransaction() const;
+  void SetExplicitTransaction(bool is_explicit) { explicit_transaction_ = is_explicit; }
+
+  // The last value that a table's counter gave to an insert; null before the first.
+  [[nodiscard]] Variant GetIdentity() const;
+  void SetIdentity(uint32_t value);
+
+  // Set by USE: the database of names that have none. Empty for this one.
+  std::string current_database_name;
+
+ private:
+  friend class KeptTables::Run;
+  friend class TnxSqlTableProxy;  // counts itself
+  struct Secondary;
+
+  std::unique_ptr<TnxSqlTableProxy> OpenTemporaryTable(std::string_view name);
+
+  TnxServerDatabase& database_;
+  SqlSettings settings_;
+  FormatSettings format_;
+  bool explicit_transaction_ = false;
+  uint32_t last_identity_ = 0;
+  size_t open_tables_ = 0;
+  std::map<std::string, std::shared_ptr<TnxServerBaseCursor>, LessIgnoringAsciiCase> temporaries_;
+  std::vector<Secondary> secondaries_;
+  std::unique_ptr<TnxSqlPSMDictionary> routines_;
+};
+
+// The database's proxy. The settings count for the first call only, which opens the routine tables
+// and makes those that are missing.
+TnxSqlDatabaseProxy& AcquireDatabaseProxy(TnxServerDatabase& database, const SqlSettings& settings);
+
+// The name has one "#" in front, and more behind it.
+inline bool IsTemporaryTableName(std::string_view name) {
+  return name.size() >= 2 && name[0] == '#' && name[1] != '#';
+}
+bool IsDictionaryTableName(std::string_view name);
+// Throw unless the name begins with "#", and with "###".
+void CheckLocalTempTableName(std::string_view name);
+void CheckGlobalTempTableName(std::string_view name);
+
+// The system tables, which a higher layer makes and installs before the first statement runs.
+struct SystemTables {
+  bool (*exists)(std::string_view name);
+  // Null for a name that none has.
+  std::unique_ptr<TnxSqlTableProxy> (*open)(TnxSqlDatabaseProxy& database, std::string_view name);
+};
+void InstallSystemTables(const SystemTables& tables);
+
+}  // namespace nx

@@ -1,0 +1,94 @@
+#pragma once
+
+#include <cstdint>
+#include <string_view>
+
+#include "engine/base/locale/locale.h"
+#include "engine/base/value/variant.h"
+#include "engine/dictionary/fields_source.h"
+#include "engine/sql/tree/row_batch.h"
+
+namespace nx {
+
+class TnxFieldDescriptor;
+class TnxSqlTableProxy;
+
+// How a value is made to fit into a column.
+struct Assignment {
+  bool non_strict = false;  // text that is too long is cut, not refused
+  bool trim_text = true;    // text of a fixed length loses the blanks at its end
+};
+
+// One column of a table proxy, which owns it; it stays at its address as long as the table proxy
+// lives.
+//
+// It reads from the table's current row, wherever that is, and writes into the table's own buffer.
+// The operations that take a record work on any record of the table's layout instead. Loops over
+// many records use Slot.
+class TnxSqlFieldProxy {
+ public:
+  TnxSqlFieldProxy(TnxSqlTableProxy& table, const TnxFieldDescriptor& descriptor);
+
+  [[nodiscard]] TnxSqlTableProxy& Table() const { return *table_; }
+  [[nodiscard]] const CurrentRow& Row() const { return *row_; }  // the same object
+  [[nodiscard]] int32_t Number() const { return number_; }
+  [[nodiscard]] const TnxFieldDescriptor& Descriptor() const { return *descriptor_; }
+  // Where the value and its null flag stand in a record, and what the bytes mean.
+  [[nodiscard]] const FieldSlot& Slot() const { return slot_; }
+
+  [[nodiscard]] std::string_view GetName() const;
+  // Counters and record revisions are nxtWord32 to SQL; the descriptor has the real type.
+  [[nodiscard]] TnxFieldType GetType() const { return slot_.shape.type; }
+  [[nodiscard]] bool IsBlob() const { return IsBlobType(GetType()); }
+  [[nodiscard]] int32_t GetUnits() const { return slot_.shape.units; }
+  [[nodiscard]] int32_t GetDecimals() const { return slot_.shape.decimals; }
+  [[nodiscard]] uint32_t GetLength() const { return slot_.shape.length; }
+  [[nodiscard]] bool GetNoClientAccess() const;
+  // The column's own or the table's; null and 0 when there is none.
+  [[nodiscard]] const TnxLocaleDescriptor* GetLocaleDescriptor() const;
+  [[nodiscard]] LocaleId GetLocale() const;
+  // Of the column's own locale only.
+  [[nodiscard]] uint32_t GetLocaleFlags() const;
+
+  [[nodiscard]] bool IsNull() const { return slot_.IsNull(row_->record); }
+  // BLOBs come with their content, as text or bytes; an empty one is null. Without `pad_text`, text
+  // of a fixed length comes as it is stored.
+  [[nodiscard]] Variant GetValue(bool pad_text = true) const {
+    return GetValueIn(row_->record, pad_text);
+  }
+  [[nodiscard]] Variant GetValueIn(const std::byte* record, bool pad_text = true) const;
+
+  // An empty or null value makes the column null and deletes its BLOB. A value that doesn't fit
+  // throws EnxInternalSQLException with the column's name.
+  void SetValue(const Variant& value, Assignment how = {}) const;
+  void SetValueIn(std::byte* record, const Variant& value, Assignment how = {}) const;
+  // Leaves a BLOB where it is.
+  void SetNull() const;
+
+  // Of a BLOB column; 0 stands for null.
+  [[nodiscard]] int64_t GetBlobNr(const std::byte* record) const {
+    return slot_.IsNull(record) ? 0 : Load<int64_t>(record + slot_.offset);
+  }
+  void SetBlobNr(std::byte* record, int64_t number) const;
+
+  // Set by joins: the column takes part in the equality of NATURAL or USING, and for USING the
+  // other side's column.
+  bool merged = false;
+  TnxSqlFieldProxy* merge_partner = nullptr;
+
+ private:
+  friend class TnxSqlTableProxy;
+  void Bind(const TnxFieldDescriptor& descriptor);
+
+  [[nodiscard]] Variant GetAsVariant(const std::byte* record) const;
+  void SetAsVariant(std::byte* record, const Variant& value) const;
+  void WriteBlob(std::byte* record, Bytes content) const;
+
+  TnxSqlTableProxy* table_;
+  const CurrentRow* row_;
+  const TnxFieldDescriptor* descriptor_ = nullptr;
+  FieldSlot slot_;
+  int32_t number_;
+};
+
+}  // namespace nx

@@ -1,0 +1,51 @@
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+namespace nx {
+
+class ProxyCursor;
+class TnxSqlDatabaseProxy;
+
+// The tables that a prepared statement keeps open between its runs.
+//
+// While the statement rests, they are in nobody's way: who wants to drop, change or pack one closes
+// its cursor. The statement learns that when it runs again, and binds anew. Its nodes needn't know
+// about any of this: the table proxies that are opened during a run belong here by themselves.
+class KeptTables {
+ public:
+  KeptTables() = default;
+  ~KeptTables();
+  KeptTables(const KeptTables&) = delete;
+  KeptTables& operator=(const KeptTables&) = delete;
+
+  // Lives while the statement is prepared or runs.
+  class Run {
+   public:
+    Run(KeptTables& tables, TnxSqlDatabaseProxy& database);
+    ~Run();
+    Run(const Run&) = delete;
+    Run& operator=(const Run&) = delete;
+
+    // The statement must let go of all its table proxies before it goes on: one was closed, or
+    // shows a system table, or "#" tables or routines have come or gone.
+    [[nodiscard]] bool Outdated() const { return outdated_; }
+
+   private:
+    KeptTables& tables_;
+    TnxSqlDatabaseProxy& database_;
+    KeptTables* outer_;
+    bool outdated_ = false;
+  };
+
+ private:
+  friend class ProxyCursor;  // comes and goes
+  friend class TnxSqlDatabaseProxy;
+
+  std::vector<ProxyCursor*> cursors_;
+  uint64_t generation_ = 0;  // of the database's names at the beginning of the last run
+  bool has_system_table_ = false;
+};
+
+}  // namespace nx

@@ -1,0 +1,75 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "engine/sql/table/database_proxy.h"
+
+namespace nx {
+
+class TnxSqlNode;
+
+enum class RoutineKind : uint8_t { kProcedure, kView, kFunction, kTrigger };
+
+// What is stored about a routine beside its code.
+struct RoutineInfo {
+  std::string name;
+  std::string target;  // the table of a trigger
+  std::string description;
+  std::string source;
+};
+
+// The stored procedures, functions, views and triggers of a database, in one enciphered table for
+// each kind. Each is kept as its SQL text and as the stored form of its CREATE statement. Names
+// and trees stay in memory until their table changes, so that asking costs little.
+//
+// Owned by the database proxy and used inside its session, so that it needs no lock. Names are
+// compared without regard to case. With dmDisabled there are no tables: nothing is found, and
+// adding, deleting and loading throw kNotSupported.
+class TnxSqlPSMDictionary {
+ public:
+  // Opens the tables; makes those that are missing and brings old ones up to date. Throws
+  // kEncryptionNotSupported when one of them can't be opened.
+  TnxSqlPSMDictionary(TnxSqlDatabaseProxy& database, const SqlSettings& settings);
+  ~TnxSqlPSMDictionary();
+
+  [[nodiscard]] bool Exists(RoutineKind kind, std::string_view name);
+  // In alphabetical order.
+  [[nodiscard]] std::vector<std::string> GetNames(RoutineKind kind);
+  [[nodiscard]] std::optional<RoutineInfo> GetInfo(RoutineKind kind, std::string_view name);
+  [[nodiscard]] std::vector<std::string> GetTableTriggers(std::string_view table);
+  // A copy of its tree. Throws when there is no such routine, and so does Delete.
+  [[nodiscard]] std::unique_ptr<TnxSqlNode> Load(RoutineKind kind, std::string_view name);
+
+  // Throws for an empty name, for one that is taken, and for a tree that can't be read back.
+  void Add(RoutineKind kind, const RoutineInfo& info, TnxSqlNode& statement);
+  void Delete(RoutineKind kind, std::string_view name);
+
+  // The first routine of the kind that refers to the table or to its column; empty when none does.
+  // The one named by `except` doesn't count, nor a view for the table of its own name.
+  [[nodiscard]] std::string FindUsingTable(RoutineKind kind, std::string_view table,
+                                           std::string_view except = {});
+  [[nodiscard]] std::string FindUsingColumn(RoutineKind kind, std::string_view table,
+                                            std::string_view column);
+
+  // Of all four tables. The session knows it from then on.
+  void ChangePassword(std::string_view password);
+
+  // Another number whenever a routine may have come or gone, through whichever session.
+  [[nodiscard]] uint64_t Generation();
+
+ private:
+  class Shelf;
+  [[nodiscard]] Shelf* Find(RoutineKind kind) const;  // null when disabled
+  [[nodiscard]] Shelf& Enabled(RoutineKind kind) const;
+
+  TnxSqlDatabaseProxy& database_;
+  std::array<std::unique_ptr<Shelf>, 4> shelves_;  // by kind
+};
+
+}  // namespace nx

@@ -1,0 +1,77 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+
+#include "engine/base/function_ref.h"
+#include "engine/dictionary/index_descriptor.h"
+#include "engine/sql/table/field_def_list.h"
+
+namespace nx {
+
+class TnxSqlTableProxy;
+
+// The changes of a table's structure. They run in the calling thread; what the engine refuses
+// throws EnxBaseException with its code and leaves the table as it was.
+
+// One column of a new index.
+struct TnxIndexFieldDef {
+  int32_t field = 0;
+  bool descending = false;
+  bool ignore_case = false;
+  LocaleId locale = 0;
+  uint32_t flags = 0;  // CompareFlags
+  TnxNullBehaviour null_behaviour = TnxNullBehaviour::nbTop;
+};
+
+// Indices come and go while the proxy stays open.
+
+void AddIndex(TnxSqlTableProxy& table, std::string_view name, TnxIndexDups dups, bool primary,
+              std::span<const TnxIndexFieldDef> segments, std::string_view constraint_name = {});
+// Throws when the table has a unique constraint on the same columns.
+void CheckDuplicateUniqueConstraint(const TnxSqlTableProxy& table,
+                                    std::span<const TnxIndexFieldDef> segments);
+void DropIndex(TnxSqlTableProxy& table, std::string_view name);
+
+struct ColumnIndexOptions {
+  TnxIndexDups dups = TnxIndexDups::idAll;
+  bool ignore_case = false;
+  bool refuse_if_primary_key = false;
+};
+// Takes the place of an index of the same name. Large objects are left out of the key. False when
+// the table can't have such an index.
+bool CreateIndexOnColumns(TnxSqlTableProxy& table, std::string_view name,
+                          std::span<const std::string> columns, ColumnIndexOptions options = {});
+// Makes a standalone description the table's default index and selects it; an index of that name
+// that is there already is only selected. False when its key is too long for the table's blocks.
+bool AddIndexDescriptor(TnxSqlTableProxy& table, TnxIndexDescriptor& index);
+
+// All that follow build the table anew, unless there is nothing to change. The proxy is closed
+// then: it still tells its name and its former columns, and can only be destroyed.
+
+void AddColumn(TnxSqlTableProxy& table, const TnxSqlColumnDef& column);
+void DropColumn(TnxSqlTableProxy& table, std::string_view name);
+void RenameColumn(TnxSqlTableProxy& table, std::string_view name, std::string_view new_name);
+// Takes the type, the units, the decimals and the locale of the definition.
+void AlterColumnType(TnxSqlTableProxy& table, const TnxSqlColumnDef& column, bool allow_data_loss);
+// DefaultKind::kNone drops it.
+void SetColumnDefault(TnxSqlTableProxy& table, std::string_view name, DefaultKind kind,
+                      const Variant& value = {});
+void SetColumnFlags(TnxSqlTableProxy& table, std::string_view name, bool required);
+// Unknown names are passed over.
+void MakeColumnsRequired(TnxSqlTableProxy& table, std::span<const std::string> names);
+void SetColumnDescription(TnxSqlTableProxy& table, std::string_view name, std::string_view text);
+void SetTableDescription(TnxSqlTableProxy& table, std::string_view text);
+void SetDefaultIndex(TnxSqlTableProxy& table, std::string_view name);
+void AddCheckConstraint(TnxSqlTableProxy& table, std::string_view name, std::string_view condition);
+// False when there is none.
+bool DropCheckConstraint(TnxSqlTableProxy& table, std::string_view name);
+
+// What they all do: the callback changes a copy of the table's description, and the values of the
+// fields that keep their names are carried over.
+void Restructure(TnxSqlTableProxy& table, FunctionRef<void(TnxDataDictionary&)> change);
+
+}  // namespace nx

@@ -1,0 +1,61 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "engine/dictionary/block_size.h"
+#include "engine/dictionary/index_descriptor.h"
+#include "engine/sql/table/field_def_list.h"
+#include "engine/sql/table/foreign_keys.h"
+
+namespace nx {
+
+// A primary key, a unique key or a plain index of a new table.
+struct KeyDef {
+  struct Column {
+    int32_t field;
+    bool descending = false;
+  };
+  std::vector<Column> columns;
+  std::string name = {};  // of the index and of the constraint; empty for one that is made up
+  TnxIndexDups dups = TnxIndexDups::idNull;
+  bool primary = false;
+};
+
+struct CheckDef {
+  std::string name;  // empty for one that is made up
+  std::string condition;
+};
+
+// All that CREATE TABLE says about a table.
+struct TableDef {
+  std::string name;
+  TnxSqlFieldDefList columns;
+  std::vector<KeyDef> keys;
+  std::vector<TnxSqlForeignKeyConstraint> foreign_keys;  // resolved, and to other tables
+  std::vector<CheckDef> checks;
+
+  std::string description;
+  LocaleDef locale = {.locale = 0};  // the table has none if this says nothing
+  TnxBlockSize block_size = TnxBlockSize::nxbs4k;
+  int32_t initial_size = 4;  // in blocks
+  int32_t grow_size = 1;
+  std::string record_engine;
+  std::string encryption_engine;
+  std::string password;
+};
+
+// Makes the table and tells the masters of its foreign keys about it. When it throws, they are as
+// they were and there is no new table.
+void CreateTable(TnxSqlDatabaseProxy& database, const TableDef& table);
+
+// Describes the table, but for its foreign keys.
+void DescribeTable(const TableDef& table, TnxDataDictionary& dictionary);
+// Adds a CHECK to a table's description.
+void AddCheckTo(TnxDataDictionary& dictionary, std::string_view name, std::string_view condition);
+// Throws for a field of a large object type, which can't be part of a key.
+[[noreturn]] void RaiseLargeObjectInKey(std::string_view column);
+
+}  // namespace nx

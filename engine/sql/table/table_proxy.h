@@ -1,0 +1,212 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "engine/base/function_ref.h"
+#include "engine/sql/table/field_def_list.h"
+#include "engine/sql/table/field_proxy.h"
+#include "engine/sql/tree/row_batch.h"
+
+namespace nx {
+
+class ProxyCursor;
+class TnxBaseTableDescriptor;
+class TnxDataDictionary;
+class TnxServerBaseCursor;
+class TnxServerTableCursor;
+class TnxSqlDatabaseProxy;
+struct IndexInfo;
+
+// One end of a range of keys: values for the first key fields. Without any it is open.
+struct KeyBound {
+  std::span<const Variant> values = {};
+  bool inclusive = true;
+};
+
+enum class Direction : uint8_t { kForward, kBackward };
+
+// An open table or result as a statement sees it: its columns, the row on which it stands, the
+// index and range through which it is read, and a buffer in which rows are made and changed.
+//
+// What works on whole tables stands beside it: table_indices.h asks about indices, result_tables.h
+// copies and sorts, table_changes.h and foreign_keys.h change the structure, live_result.h makes a
+// live result.
+//
+// Made by a database proxy, which outlives it, and used inside the session. What the engine refuses
+// throws EnxBaseException with its code.
+class TnxSqlTableProxy final : public CurrentRow {
+ public:
+  enum class Kind : uint8_t {
+    kStored,
+    kTemporary,  // a "#" table, or a duplicate
+    kResult,     // nobody else sees it
+    kSystem,     // a result that fills itself when it is first read
+  };
+  TnxSqlTableProxy(TnxSqlDatabaseProxy& database, std::shared_ptr<TnxServerTableCursor> cursor,
+                   Kind kind, std::string_view name = {});
+  ~TnxSqlTableProxy();
+  TnxSqlTableProxy(const TnxSqlTableProxy&) = delete;
+  TnxSqlTableProxy& operator=(const TnxSqlTableProxy&) = delete;
+
+  [[nodiscard]] TnxSqlDatabaseProxy& Database() const { return database_; }
+  // As it is stored; empty for a result.
+  [[nodiscard]] const std::string& Name() const { return name_; }
+  [[nodiscard]] bool IsTemporaryResult() const { return kind_ != Kind::kStored; }
+  [[nodiscard]] bool IsResult() const { return kind_ >= Kind::kResult; }
+  [[nodiscard]] bool IsSystemTable() const { return kind_ == Kind::kSystem; }
+
+  std::string alias;            // by which the statement calls it; may be empty
+  bool is_join_result = false;  // for messages
+
+  // Columns
+
+  [[nodiscard]] const TnxBaseTableDescriptor& Descriptor() const { return *descriptor_; }
+  [[nodiscard]] uint32_t RecordLength() const { return record_length_; }
+  [[nodiscard]] std::span<TnxSqlFieldProxy> Fields() const { return field_view_; }
+  [[nodiscard]] int32_t GetFieldCount() const { return static_cast<int32_t>(fields_.size()); }
+  // Throws for a number that no column has.
+  [[nodiscard]] TnxSqlFieldProxy& GetField(int32_t number) const;
+  // Null when there is none; ignores case.
+  [[nodiscard]] TnxSqlFieldProxy* FieldByName(std::string_view name) const;
+  // Of those that clients may see. The second one throws when there is none.
+  [[nodiscard]] int32_t ClientFieldCount() const;
+  [[nodiscard]] TnxSqlFieldProxy& FirstVisibleField() const;
+  // For a result with the same columns.
+  [[nodiscard]] TnxSqlFieldDefList GetFieldDefList() const;
+
+  // Index and range
+
+  // The table's, by their numbers, and then the temporary ones.
+  [[nodiscard]] std::span<const IndexInfo> Indices() const;
+  [[nodiscard]] bool HasTemporaryIndexes() const { return !temporary_indices_.empty(); }
+  // Null when the rows come as they are stored. A new proxy has the table's default index.
+  [[nodiscard]] const IndexInfo* ActiveIndex() const;
+  // An empty name selects none. Another index than the active one has no range.
+  void SetIndex(std::string_view name);
+  // On the active index. Values beyond its fields don't count, nor empty ones at the end; text that
+  // is too long is cut. With a partial length, so many characters of the last values count.
+  void SetRange(KeyBound low, KeyBound high, uint32_t partial_length = 0);
+  void SetRangeToValue(const Variant& value) { SetRange({{&value, 1}}, {{&value, 1}}); }
+  void ResetRange();
+
+  // Reading: all of it sees the range only.
+
+  [[nodiscard]] uint32_t GetRecordCount(bool estimate = false);
+  // Hands out all rows, in batches of this one table, until the callback says false; the result is
+  // false then. A batch's records last until the callback returns, and it may read other proxies.
+  // Afterwards the table stands on the null row.
+  bool Scan(FunctionRef<bool(const RowBatch&)> take, Direction direction = Direction::kForward);
+  // The same, standing on one row after the other.
+  bool Iterate(FunctionRef<bool()> visit, Direction direction = Direction::kForward);
+  // Without reading the records.
+  void IterateRefNrs(FunctionRef<void(std::span<const RefNr>)> take);
+
+  // These read into the buffer. Where there is no row they say false and stand on the null row.
+  bool First();
+  bool Next();
+  bool Last();
+  bool GetPriorRecord();
+  // Whatever the range. False when the row is gone.
+  bool ReadRecordByRefNr(RefNr wanted);
+
+  // Every column is null, and the reference number 0.
+  void SetNullRow() { static_cast<CurrentRow&>(*this) = {null_record_, 0}; }
+  [[nodiscard]] bool IsNullRow() const { return record == null_record_; }
+
+  // Changing rows
+
+  [[nodiscard]] std::byte* Buffer() const { return buffer_; }
+  // Stands on the buffer, with every column null.
+  void InitRecord();
+  // Into the buffer, those for an insert.
+  void SetDefaultValues();
+  // Adds the buffer as a row, and keeps the database's identity up to date. The direct form leaves
+  // columns null that have default values.
+  void InsertRecord();
+  void InsertRecordDirect();
+
+  // Many rows at once, for results: records with every column null, one behind the other, that
+  // count only when they are inserted. They last until the next call.
+  [[nodiscard]] std::byte* NewRows(size_t count);
+  void InsertNewRows(size_t count);
+
+  // Locks the row and reads it into the buffer, for one of the next two. False when it is gone.
+  bool SetToRefNr(RefNr wanted);
+  // The row that was last read into the buffer gets the buffer's values, or goes.
+  void ModifyRecord();
+  void DeleteRecord();
+  // A result is as new afterwards, also one whose cursor was handed over.
+  void DeleteAllRecords();
+
+  // The option NONSTRICTASSIGNMENT, as it was at the first call.
+  [[nodiscard]] bool IsNonStrictAssignment();
+
+  // The cursor
+
+  [[nodiscard]] TnxServerTableCursor& Cursor() const;
+  // Gives it away, before its first row. The proxy keeps its columns.
+  [[nodiscard]] std::shared_ptr<TnxServerBaseCursor> HandOverCursor();
+  void CloseCursor();
+  // Goes on with the rows, index and kind of another proxy with as many columns. The field proxies
+  // stay, and describe the other's columns.
+  void TakeOverCursor(std::unique_ptr<TnxSqlTableProxy> other);
+  // A second proxy on the same rows, with the same index and range. That of a stored table may
+  // change it.
+  [[nodiscard]] std::unique_ptr<TnxSqlTableProxy> Duplicate();
+  // To be called when the table has got or lost an index.
+  void IndicesChanged();
+
+  // System tables
+
+  // Inserts the rows. With a table's name, those about other tables may be left out.
+  using RowSource = std::function<void(TnxSqlTableProxy&, std::optional<std::string_view> table)>;
+  void SetRowSource(RowSource source);
+  // Only rows with this TABLE_NAME will be of use, or all. Other tables don't care.
+  void PrepareForCondition(std::optional<std::string> table_name);
+
+ private:
+  friend bool AddTemporaryIndex(TnxSqlTableProxy&, std::string_view, std::span<const int32_t>);
+
+  void BindToCursor();
+  void Materialize();
+  [[nodiscard]] const std::byte* BuildKeyRecord(std::span<const Variant>& values, std::byte* to);
+  bool ScanByTemporaryIndex(FunctionRef<bool(const RowBatch&)> take, Direction direction);
+  bool Move(Direction direction, bool from_the_end);
+  bool StandOnBuffer(bool found);
+  void Insert(std::byte* row, bool with_defaults);
+
+  TnxSqlDatabaseProxy& database_;
+  std::unique_ptr<ProxyCursor> cursor_;
+  Kind kind_;
+  std::string name_;
+
+  std::shared_ptr<const TnxDataDictionary> dictionary_;
+  const TnxBaseTableDescriptor* descriptor_ = nullptr;
+  uint32_t record_length_ = 0;
+  std::vector<TnxSqlFieldProxy> fields_;
+  std::span<TnxSqlFieldProxy> field_view_;
+
+  std::vector<std::byte> records_;  // the buffer, the null row, and the two ends of a range
+  std::byte* buffer_ = nullptr;
+  const std::byte* null_record_ = nullptr;
+  std::vector<std::byte> new_rows_;
+
+  mutable std::vector<IndexInfo> indices_;  // empty until somebody asks
+  std::vector<std::unique_ptr<TnxSqlTableProxy>> temporary_indices_;
+  TnxSqlTableProxy* active_temporary_index_ = nullptr;
+
+  RowSource row_source_;
+  std::optional<std::string> wanted_table_;
+  bool filled_ = true;
+  std::optional<bool> non_strict_;
+};
+
+}  // namespace nx
