@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "bench/bench.h"
-#include "engine/base/locale/locale.h"
+#include "engine/base/locale/collator.h"
 #include "engine/base/stream/value_stream.h"
 #include "engine/base/thread/lock.h"
 

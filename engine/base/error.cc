@@ -4,7 +4,9 @@
 
 #include <algorithm>
 #include <charconv>
+#include <optional>
 
+#include "engine/base/function_ref.h"
 #include "engine/base/text.h"
 
 namespace nx {
@@ -17,27 +19,13 @@ constexpr std::string_view kExceptionData = "$ExceptionData$";
 
 thread_local ConvertedException last_message;
 
-std::string TakeLastMessage(ErrorCode code) {
-  std::string text = std::exchange(last_message.message, {});
-  return last_message.code == code ? text : std::string();
-}
+// A text may quote anybody, and each new name is compared with all before it.
+constexpr size_t kMostInfos = 64;
 
-auto FindInfo(EnxBaseException::CustomInfos& infos, std::string_view name) {
-  return std::ranges::find_if(
-      infos, [&](const auto& info) { return EqualIgnoringAsciiCase(info.first, name); });
-}
-
-void SetInfo(EnxBaseException::CustomInfos& infos, std::string_view name, std::string_view value) {
-  const auto known = FindInfo(infos, name);
-  if (known == infos.end()) {
-    infos.emplace_back(name, value);
-  } else {
-    known->second = value;
-  }
-}
-
-// Takes the named values out of a text; an opening mark without its closing one swallows the rest.
-std::string ExtractCustomInfos(std::string_view text, EnxBaseException::CustomInfos& infos) {
+// Takes the named values out of a text and hands them to `found`. An opening mark without its
+// closing one swallows the rest.
+std::string ExtractCustomInfos(
+    std::string_view text, FunctionRef<void(std::string_view name, std::string_view value)> found) {
   std::string rest;
   for (size_t open; (open = text.find(kInfoOpen)) != text.npos;) {
     rest += text.substr(0, open);
@@ -46,7 +34,7 @@ std::string ExtractCustomInfos(std::string_view text, EnxBaseException::CustomIn
     const std::string_view info = text.substr(0, close);
     const size_t equals = info.find('=');
     if (equals != info.npos && equals > 0 && equals + 1 < info.size())
-      SetInfo(infos, info.substr(0, equals), info.substr(equals + 1));
+      found(info.substr(0, equals), info.substr(equals + 1));
     text.remove_prefix(close == text.npos ? text.size() : close + kInfoClose.size());
   }
   return rest.append(text);
@@ -93,43 +81,55 @@ std::string TrimMessageLines(std::string_view text) {
   return result.append("\r\n");
 }
 
+std::string CodeText(std::optional<ErrorCode> code) {
+  return code ? fmt::format("${0:X}/{0}", static_cast<uint32_t>(*code)) : "no error code";
+}
+
+std::optional<std::string_view> TextLeftFor(ErrorCode code) {
+  if (last_message.code != code || last_message.message.empty()) return std::nullopt;
+  return last_message.message;
+}
+
 }  // namespace
 
 struct EnxBaseException::Details {
+  // Each new exception uses up the text that was left for its thread; `text` may lie in there.
+  Details(std::string_view origin, std::optional<ErrorCode> given_code,
+          std::optional<std::string_view> text)
+      : code(given_code.value_or(ErrorCode::kSuccess)), extended(text.has_value()) {
+    error_string = ExtractCustomInfos(
+        text.value_or(""),
+        [this](std::string_view name, std::string_view value) { SetInfo(name, value); });
+    what = fmt::format("VuzovIZ: {}{}{} [{}]", origin, origin.empty() ? "" : ": ",
+                       TrimMessageLines(Process(error_string, code)), CodeText(given_code));
+    last_message.message.clear();
+  }
+  explicit Details(Bare message) : extended(true), error_string(message.text), what(message.text) {}
+
+  void SetInfo(std::string_view name, std::string_view value);
+
   ErrorCode code = ErrorCode::kSuccess;
-  bool extended = false;
+  bool extended;
   uint32_t os_error = 0;
   std::string error_string;
   CustomInfos infos;
   std::string data;
   std::string what;
-
-  static std::shared_ptr<const Details> Make(std::string_view origin, const ErrorCode* code,
-                                             const std::string_view* message);
 };
 
-// Without a message the thread's last one for the code is used, else the standard message.
-std::shared_ptr<const EnxBaseException::Details> EnxBaseException::Details::Make(
-    std::string_view origin, const ErrorCode* code, const std::string_view* message) {
-  auto details = std::make_shared<Details>();
-  if (code != nullptr) details->code = *code;
-  const std::string last = TakeLastMessage(details->code);
-  details->extended = message != nullptr || !last.empty();
-  if (details->extended) {
-    details->error_string = ExtractCustomInfos(message ? *message : last, details->infos);
-    if (const auto os_error = FindInfo(details->infos, "OSError"); os_error != details->infos.end())
-      details->os_error = ToNumber(os_error->second);
-    if (const auto data = FindInfo(details->infos, kExceptionData); data != details->infos.end()) {
-      details->data = std::move(data->second);
-      details->infos.erase(data);
-    }
+void EnxBaseException::Details::SetInfo(std::string_view name, std::string_view value) {
+  if (EqualIgnoringAsciiCase(name, kExceptionData)) {
+    data = value;
+    return;
   }
-  const std::string text = TrimMessageLines(Process(details->error_string, details->code));
-  details->what = fmt::format("VuzovIZ: {}{}{}", origin, origin.empty() ? "" : ": ", text);
-  details->what += code == nullptr
-                       ? " [no error code]"
-                       : fmt::format(" [${0:X}/{0}]", static_cast<uint32_t>(details->code));
-  return details;
+  if (EqualIgnoringAsciiCase(name, "OSError")) os_error = ToNumber(value);
+  const auto known = std::ranges::find_if(
+      infos, [&](const auto& info) { return EqualIgnoringAsciiCase(info.first, name); });
+  if (known != infos.end()) {
+    known->second = value;
+  } else if (infos.size() < kMostInfos) {
+    infos.emplace_back(name, value);
+  }
 }
 
 EnxBaseException::EnxBaseException(ErrorCode code) : EnxBaseException(Origin(), code) {}
@@ -139,11 +139,12 @@ EnxBaseException::EnxBaseException(std::string_view message)
     : EnxBaseException(Origin(), message) {}
 
 EnxBaseException::EnxBaseException(const Origin& origin, ErrorCode code)
-    : details_(Details::Make(origin.text, &code, nullptr)) {}
+    : details_(std::make_shared<Details>(origin.text, code, TextLeftFor(code))) {}
 EnxBaseException::EnxBaseException(const Origin& origin, ErrorCode code, std::string_view message)
-    : details_(Details::Make(origin.text, &code, &message)) {}
+    : details_(std::make_shared<Details>(origin.text, code, message)) {}
 EnxBaseException::EnxBaseException(const Origin& origin, std::string_view message)
-    : details_(Details::Make(origin.text, nullptr, &message)) {}
+    : details_(std::make_shared<Details>(origin.text, std::nullopt, message)) {}
+EnxBaseException::EnxBaseException(Bare message) : details_(std::make_shared<Details>(message)) {}
 
 const char* EnxBaseException::what() const noexcept { return details_->what.c_str(); }
 ErrorCode EnxBaseException::Code() const noexcept { return details_->code; }
@@ -162,6 +163,15 @@ std::string nxMakeCustomInfo(std::string_view name, std::string_view value) {
   return fmt::format("{}{}={}{}", kInfoOpen, name, value, kInfoClose);
 }
 
+std::string BreakMarks(std::string_view text) {
+  std::string plain;
+  for (; !text.empty(); text.remove_prefix(1)) {
+    plain += text.front();
+    if (text.starts_with(kInfoOpen) || text.starts_with(kStandardMessageMark)) plain += ' ';
+  }
+  return plain;
+}
+
 ErrorCode nxSetMessage(ErrorCode code, std::string message) {
   last_message = {code, std::move(message)};
   return code;
@@ -178,8 +188,8 @@ void nxRaiseLastOSError(int error, std::string_view action, ErrorCode code) {
 }
 
 std::string internal::OsErrorText(int error, std::string_view action) {
-  EnxBaseException::CustomInfos infos;
-  const std::string plain_action = ExtractCustomInfos(action, infos);
+  const std::string plain_action =
+      ExtractCustomInfos(action, [](std::string_view, std::string_view) {});
   std::string text;
   if (error != 0) {
     text = plain_action.empty() ? "Operating system error" : "Operating system error in ";

@@ -45,8 +45,8 @@ class EnxBaseException : public std::exception {
   [[nodiscard]] bool ExtendedMsg() const noexcept;
   // The operating system's error number, 0 when none was involved.
   [[nodiscard]] uint32_t OSError() const noexcept;
-  // Named values that travelled in the text, in the order of their first appearance. The data
-  // aren't among them.
+  // Named values that travelled in the text, in the order of their first appearance, and no more
+  // than 64 of them. The data aren't among them.
   [[nodiscard]] const CustomInfos& Infos() const noexcept;
   // What nxExceptionData reads; empty when there is none.
   [[nodiscard]] const std::string& EncodedData() const noexcept;
@@ -61,9 +61,29 @@ class EnxBaseException : public std::exception {
   EnxBaseException(const Origin& origin, ErrorCode code);
   EnxBaseException(const Origin& origin, std::string_view message);
 
+  // For PlatformError: the message is this text and nothing else.
+  struct Bare {
+    std::string_view text;
+  };
+  explicit EnxBaseException(Bare message);
+
  private:
   struct Details;
   std::shared_ptr<const Details> details_;
+};
+
+// A failure of the plain tools below the engine, which know no codes: a malformed message, a text
+// that is no number or no date. Clients get kUnexpectedException with the name of its class, and
+// what() is the bare message.
+class PlatformError : public EnxBaseException {
+ public:
+  explicit PlatformError(std::string_view message) : EnxBaseException(Bare{message}) {}
+};
+
+// A value or a text can't become what was asked for.
+class EConvertError : public PlatformError {
+ public:
+  using PlatformError::PlatformError;
 };
 
 // The thread's operation was called off, has run out of time or of memory. Whoever takes errors for
@@ -78,10 +98,23 @@ class SilentAbort : public std::exception {
   const char* what() const noexcept override { return "Operation aborted"; }
 };
 
+// For steps whose failure nobody could mend, such as telling the log about another failure.
+template <typename Step>
+void IgnoreFailure(Step step) noexcept {
+  try {
+    step();
+  } catch (...) {
+  }
+}
+
 inline constexpr std::string_view kStandardMessageMark = "<[!ţOrgţ!>";
 
 // A named value to be carried inside a message text.
 std::string nxMakeCustomInfo(std::string_view name, std::string_view value);
+
+// For quoting what a user wrote in a message: a blank inside what would open a marker makes it
+// plain text.
+std::string BreakMarks(std::string_view text);
 
 // Leaves a text for the next exception that this thread raises for the code; returns the code, so
 // that an operation that reports by code can write: return nxSetMessage(code, text).
@@ -111,7 +144,8 @@ std::string OsErrorText(int error, std::string_view action);
 
 template <typename Exception>
 Exception nxCreateOSErrorException(int error, std::string_view action, ErrorCode code) {
-  return Exception(code, internal::OsErrorText(error, action));
+  return Exception(code == ErrorCode::kSuccess ? ErrorCode::kOsError : code,
+                   internal::OsErrorText(error, action));
 }
 
 }  // namespace nx

@@ -42,6 +42,11 @@ TEST(ExceptionTest, StoredMessageServesTheNextExceptionOfItsCodeOnce) {
   EXPECT_EQ(EnxBaseException(ErrorCode::kTableDoesNotExist).ErrorString(), "gone");
   EXPECT_EQ(EnxBaseException(ErrorCode::kTableDoesNotExist).ErrorString(), "");
 
+  (void)nxSetMessage(ErrorCode::kTableFull, "handed on");
+  EXPECT_EQ(
+      EnxBaseException(ErrorCode::kTableOpen, GetLastConvertedException().message).ErrorString(),
+      "handed on");
+
   (void)nxSetMessage(ErrorCode::kTableDoesNotExist, "dropped by an exception of another code");
   EXPECT_EQ(EnxBaseException(ErrorCode::kTableExists).ErrorString(), "");
   EXPECT_EQ(EnxBaseException(ErrorCode::kTableDoesNotExist).ErrorString(), "");
@@ -56,12 +61,22 @@ TEST(ExceptionTest, CustomInfosTravelInTheText) {
   EXPECT_EQ(e.Infos(), (EnxBaseException::CustomInfos{{"OSError", "5"}, {"NoEnd", "rest"}}));
 }
 
+TEST(ExceptionTest, KeepsOnlySoManyCustomInfos) {
+  std::string text;
+  for (int i = 0; i < 1000; ++i) text += nxMakeCustomInfo(std::to_string(i), "1");
+  const EnxBaseException e(text + nxMakeCustomInfo("$ExceptionData$", "data"));
+  EXPECT_EQ(e.Infos().size(), 64u);
+  EXPECT_EQ(e.EncodedData(), "data");
+}
+
 TEST(ExceptionTest, OsErrorsNameTheirActionAndNumber) {
   const auto e = nxCreateOSErrorException(ENOSPC, "writing", ErrorCode::kWriteFailure);
   EXPECT_EQ(e.Code(), ErrorCode::kWriteFailure);
   EXPECT_EQ(e.OSError(), static_cast<uint32_t>(ENOSPC));
   EXPECT_EQ(e.ErrorString(),
             "Operating system error in writing: No space left on device ($1C/28)"s);
+  EXPECT_EQ(nxCreateOSErrorException(EIO, "sending", ErrorCode::kSuccess).Code(),
+            ErrorCode::kOsError);
 }
 
 }  // namespace

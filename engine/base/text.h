@@ -12,7 +12,7 @@ namespace nx {
 // expressions are UTF-16 in std::u16string. 8-bit text in a code page is an AnsiText.
 
 // 8-bit text as it is stored or sent: bytes that mean something only together with a code page.
-// Converted to and from real text by the functions of locale.h alone.
+// Converted to and from real text by the functions of code_page.h alone.
 class AnsiText {
  public:
   AnsiText() = default;

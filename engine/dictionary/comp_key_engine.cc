@@ -107,7 +107,7 @@ TnxCompKeyEngine::TnxCompKeyEngine(const TnxBaseKeyDescriptor& descriptor)
   const TnxFieldsDescriptor& fields = Fields();
   const bool has_nulls = dynamic_cast<const TnxNoNullCompKeyDescriptor*>(&descriptor) == nullptr;
   const auto count = static_cast<uint32_t>(key.KeyFieldCount());
-  if (count == 0) throw EnxBaseKeyEngineException(ErrorCode::kInvalidDescriptor);
+  if (count == 0) throw EnxBaseException(ErrorCode::kInvalidDescriptor);
   null_bytes_ = has_nulls ? (count + 7) / 8 : 0;
 
   uint32_t offset = null_bytes_;

@@ -8,11 +8,10 @@ namespace nx {
 namespace {
 
 using Class = TnxBaseCustomDescriptor::Class;
-using Exception = EnxCustomDescsDescriptorException;
 
 [[noreturn]] void RaiseDuplicate(std::string_view name) {
-  throw Exception(ErrorCode::kNameNotUnique,
-                  fmt::format("Duplicated custom descriptor name: {}", name));
+  throw EnxBaseException(ErrorCode::kNameNotUnique,
+                         fmt::format("Duplicated custom descriptor name: {}", name));
 }
 
 }  // namespace
@@ -29,11 +28,11 @@ ClassRegistry<Class>& TnxBaseCustomDescriptor::Classes() {
 
 TnxBaseCustomDescriptor::TnxBaseCustomDescriptor(TnxDictionaryItem& parent, std::string_view name)
     : TnxDictionaryItem(&parent), name_(name) {
-  CheckIdentifier<EnxBaseCustomDescriptorException>(name, ErrorCode::kInvalidName);
+  CheckIdentifier(name, ErrorCode::kInvalidName);
 }
 
 void TnxBaseCustomDescriptor::CheckValid(bool /*for_build*/) {
-  CheckIdentifier<EnxBaseCustomDescriptorException>(name_, ErrorCode::kInvalidName);
+  CheckIdentifier(name_, ErrorCode::kInvalidName);
 }
 
 bool TnxBaseCustomDescriptor::IsEqual(const TnxDictionaryItem& other) const {
@@ -44,7 +43,7 @@ bool TnxBaseCustomDescriptor::IsEqual(const TnxDictionaryItem& other) const {
 TnxBaseCustomDescriptor& TnxCustomDescsDescriptor::AddCustom(std::string_view name,
                                                              const Class& type) {
   CheckReadOnly();
-  CheckIdentifier<Exception>(name, ErrorCode::kInvalidName);
+  CheckIdentifier(name, ErrorCode::kInvalidName);
   if (customs_.Find(name) >= 0) RaiseDuplicate(name);
   return customs_.Add(type.create(*this, name));
 }
@@ -66,21 +65,20 @@ bool TnxCustomDescsDescriptor::IsEqual(const TnxDictionaryItem& other) const {
 // Custom descriptors part: item part, Int 1, list of named items.
 void TnxCustomDescsDescriptor::SaveToWriter(TnxWriter& writer, int32_t client_version) const {
   TnxDictionaryItem::SaveToWriter(writer, client_version);
-  RefuseOldPeer<Exception>(client_version < kPeerWithItemIds);
+  RefuseOldPeer(client_version < kPeerWithItemIds);
   writer.WriteInteger(1);
   customs_.Save(writer, client_version);
 }
 
 void TnxCustomDescsDescriptor::LoadFromReader(TnxReader& reader) {
   TnxDictionaryItem::LoadFromReader(reader);
-  ReadPartVersion<Exception>(reader);
+  ReadPartVersion(reader);
   LoadCustoms(reader);
 }
 
 void TnxCustomDescsDescriptor::LoadCustoms(TnxReader& reader) {
-  customs_.Load<Exception>(reader, [&] {
-    const Class& type =
-        ReadClass<Exception>(reader, TnxBaseCustomDescriptor::Classes(), "CustomDescriptor");
+  customs_.Load(reader, [&] {
+    const Class& type = ReadClass(reader, TnxBaseCustomDescriptor::Classes(), "CustomDescriptor");
     return type.create(*this, reader.ReadString());
   });
 }

@@ -10,11 +10,6 @@
 
 namespace nx {
 
-using EnxBaseCustomDescriptorException =
-    ItemException<class TnxBaseCustomDescriptor, EnxDictionaryItemException>;
-using EnxCustomDescsDescriptorException =
-    ItemException<class TnxCustomDescsDescriptor, EnxDictionaryItemException>;
-
 // Anything else that a table has, under a name. Other layers derive from it.
 class TnxBaseCustomDescriptor : public TnxDictionaryItem {
  public:

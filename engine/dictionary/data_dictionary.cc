@@ -64,8 +64,7 @@ bool TnxDataDictionary::ItemRequiresPack() const {
 void TnxDataDictionary::CheckValid(bool for_build) {
   if (for_build) BringUpToDate();
   if (stream_ == nullptr) {
-    throw EnxDataDictionaryException(ErrorCode::kInvalidDescriptor,
-                                     "A stream descriptor is required");
+    throw EnxBaseException(ErrorCode::kInvalidDescriptor, "A stream descriptor is required");
   }
   stream_->CheckValid(for_build);
   files_.CheckValid(for_build);

@@ -14,9 +14,6 @@
 
 namespace nx {
 
-using EnxDataDictionaryException =
-    ItemException<class TnxDataDictionary, EnxBaseTableDescriptorException>;
-
 // The complete description of a table, as its main file carries it and as clients exchange it.
 //
 // Build one or read one, CheckValid (for a build before a table is made from it), and MakeReadOnly

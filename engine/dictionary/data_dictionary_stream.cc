@@ -4,12 +4,10 @@
 namespace nx {
 namespace {
 
-using Exception = EnxDataDictionaryException;
-
 constexpr std::string_view kMark = "VuzovIZ";  // begins and ends a dictionary
 
 [[noreturn]] void RaiseHigherVersion() {
-  throw Exception(ErrorCode::kIncompatibleStream, "Higher dictionary version required");
+  throw EnxBaseException(ErrorCode::kIncompatibleStream, "Higher dictionary version required");
 }
 
 // What a file is for, as old dictionaries say it.
@@ -81,28 +79,28 @@ void TnxDataDictionary::ReadFromReader(TnxReader& reader) {
   RemoveStreamDescriptor();
   SetCustomStrings({});
   SetConstraintName({});
-  ReadKnownIdent<Exception>(reader, kMark);
-  dictionary_->version = ReadPartVersion<Exception>(reader, 4);
+  ReadKnownIdent(reader, kMark);
+  dictionary_->version = ReadPartVersion(reader, 4);
   reader.Read(std::as_writable_bytes(std::span(HeaderSignature)));
   EncryptionEngine = reader.ReadString();
   use_byte_order_ = Version() >= 4 && reader.ReadBoolean();
   if (Version() >= 3) {
-    ReadKnownIdent<Exception>(reader, "StreamDescriptor");
+    ReadKnownIdent(reader, "StreamDescriptor");
     if (reader.ReadBoolean()) {
-      ReadClassName<Exception>(reader, "StreamDescriptor", {"TnxBaseStreamDescriptor"});
+      ReadClassName(reader, "StreamDescriptor", {"TnxBaseStreamDescriptor"});
       AddStreamDescriptor().LoadFromReader(reader);
     }
-    ReadKnownIdent<Exception>(reader, "FilesDescriptor");
-    if (!reader.ReadBoolean()) throw Exception(ErrorCode::kIncompatibleStream);
-    ReadClassName<Exception>(reader, "FilesDescriptor", {"TnxFilesDescriptor"});
+    ReadKnownIdent(reader, "FilesDescriptor");
+    if (!reader.ReadBoolean()) throw EnxBaseException(ErrorCode::kIncompatibleStream);
+    ReadClassName(reader, "FilesDescriptor", {"TnxFilesDescriptor"});
     files_.LoadFromReader(reader);
     LoadFromReader(reader);
-    ReadKnownIdent<Exception>(reader, "CurrentID");
+    ReadKnownIdent(reader, "CurrentID");
     dictionary_->current_id = static_cast<uint32_t>(reader.ReadInteger());
   } else {
     ReadOldForm(reader);
   }
-  ReadKnownIdent<Exception>(reader, kMark);
+  ReadKnownIdent(reader, kMark);
 }
 
 // Between the encryption engine and the end:
@@ -174,35 +172,35 @@ void TnxDataDictionary::ReadOldForm(TnxReader& reader) {
   AddAutoIncDescriptor().SetAutoIncEngine(reader.ReadString());
   const std::string indices_engine = reader.ReadString();
 
-  ReadKnownIdent<Exception>(reader, "RecordDescriptor");
+  ReadKnownIdent(reader, "RecordDescriptor");
   if (reader.ReadBoolean()) {
     LoadRecordDescriptor(reader);
   } else {
     AddRecordDescriptor();
   }
-  ReadKnownIdent<Exception>(reader, "BlobDescriptor");
+  ReadKnownIdent(reader, "BlobDescriptor");
   if (reader.ReadBoolean()) {
     LoadBlobDescriptor(reader);
   } else {
     AddBlobDescriptor();
   }
 
-  ReadKnownIdent<Exception>(reader, "FileDescriptor");
+  ReadKnownIdent(reader, "FileDescriptor");
   int32_t blob_file = BlobDescriptor()->FileNumber();
   files_.LoadFiles(reader, [&](int32_t number) {
     const auto kind = static_cast<uint8_t>(reader.ReadInteger());  // the rest has no meaning
-    if (kind == kMainFile && number != 0) throw Exception(ErrorCode::kIncompatibleStream);
+    if (kind == kMainFile && number != 0) throw EnxBaseException(ErrorCode::kIncompatibleStream);
     if (kind != kBlobFile) return;
     if (blob_file != 0 && blob_file != number)
-      throw Exception(ErrorCode::kInvalidDescriptor, "A BLOB file has already been defined");
+      throw EnxBaseException(ErrorCode::kInvalidDescriptor, "A BLOB file has already been defined");
     blob_file = number;
   });
   BlobDescriptor()->SetFileNumber(blob_file);
 
-  ReadKnownIdent<Exception>(reader, "FieldDescriptor");
+  ReadKnownIdent(reader, "FieldDescriptor");
   FieldsDescriptor().LoadFields(reader);
 
-  ReadKnownIdent<Exception>(reader, "IndexDescriptor");
+  ReadKnownIdent(reader, "IndexDescriptor");
   TnxMainIndicesDescriptor& indices = AddIndicesDescriptor();
   indices.LoadIndices(reader);
   indices.IndicesEngine = indices_engine;
@@ -210,7 +208,7 @@ void TnxDataDictionary::ReadOldForm(TnxReader& reader) {
   if (indices.IndexCount() == 0) RemoveIndicesDescriptor();
 
   FieldsDescriptor().LoadLengths(reader, Version() >= 2);
-  ReadKnownIdent<Exception>(reader, "CustomDescriptor");
+  ReadKnownIdent(reader, "CustomDescriptor");
   CustomDescsDescriptor().LoadCustoms(reader);
 }
 

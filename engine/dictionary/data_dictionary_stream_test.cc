@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "engine/base/error_testing.h"
+#include "engine/base/locale/collator.h"
 #include "engine/base/thread/thread_context.h"
 #include "engine/dictionary/data_dictionary.h"
 #include "engine/dictionary/register_classes.h"

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "engine/base/error_testing.h"
+#include "engine/base/locale/collator.h"
 #include "engine/dictionary/register_classes.h"
 
 namespace nx {
@@ -45,7 +46,7 @@ TEST_F(DataDictionaryTest, ItemsAreNumberedInTheOrderOfTheirMaking) {
   EXPECT_EQ(other.ID(), 12);
   EXPECT_EQ(other.CustomStrings().size(), 0u);
   EXPECT_EQ(other.Offset(), 4u);
-  EXPECT_THROW(other.Assign(dictionary_), EnxDictionaryItemException);
+  EXPECT_THROW(other.Assign(dictionary_), EnxBaseException);
   EXPECT_EQ(TnxIndexDescriptor::CreateStandalone(0, "I", 0, TnxRefKeyDescriptor::kClass)->ID(), 0);
 }
 

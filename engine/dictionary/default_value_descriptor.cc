@@ -45,7 +45,7 @@ ClassRegistry<Class>& TnxBaseDefaultValueDescriptor::Classes() {
 TnxBaseDefaultValueDescriptor::TnxBaseDefaultValueDescriptor(TnxFieldDescriptor& field,
                                                              const Class& type)
     : TnxDictionaryItem(&field), class_(type) {
-  CheckFieldType<EnxBaseDefaultValueDescriptorException>(*this, kBlobTypes);
+  CheckFieldType(*this, kBlobTypes);
 }
 
 void TnxBaseDefaultValueDescriptor::SetRules(const Rules& rules) {
@@ -54,7 +54,7 @@ void TnxBaseDefaultValueDescriptor::SetRules(const Rules& rules) {
 }
 
 void TnxBaseDefaultValueDescriptor::CheckValid(bool /*for_build*/) {
-  CheckFieldType<EnxBaseDefaultValueDescriptorException>(*this, class_.unsupported_field_types);
+  CheckFieldType(*this, class_.unsupported_field_types);
 }
 
 bool TnxBaseDefaultValueDescriptor::IsEqual(const TnxDictionaryItem& other) const {
@@ -71,7 +71,7 @@ bool TnxBaseDefaultValueDescriptor::IsEqual(const TnxDictionaryItem& other) cons
 void TnxBaseDefaultValueDescriptor::SaveToWriter(TnxWriter& writer, int32_t client_version) const {
   TnxDictionaryItem::SaveToWriter(writer, client_version);
   if (client_version < kPeerWithItemIds) {
-    RefuseOldPeer<EnxBaseDefaultValueDescriptorException>(rules_ != Rules());
+    RefuseOldPeer(rules_ != Rules());
     return;
   }
   writer.WriteIdent("BDVD");
@@ -87,7 +87,7 @@ void TnxBaseDefaultValueDescriptor::LoadFromReader(TnxReader& reader) {
   rules_ = Rules();
   if (reader.NextValue() != ValueTag::vaIdent) return;
   reader.ReadIdent();
-  ReadPartVersion<EnxBaseDefaultValueDescriptorException>(reader);
+  ReadPartVersion(reader);
   rules_.ApplyOnInsert = reader.ReadBoolean();
   rules_.ApplyOnModify = reader.ReadBoolean();
   rules_.OverwriteNonNull = reader.ReadBoolean();
@@ -125,7 +125,7 @@ void TnxConstDefaultValueDescriptor::SaveToWriter(TnxWriter& writer, int32_t cli
 
 void TnxConstDefaultValueDescriptor::LoadFromReader(TnxReader& reader) {
   TnxBaseDefaultValueDescriptor::LoadFromReader(reader);
-  ReadPartVersion<EnxConstDefaultValueDescriptorException>(reader);
+  ReadPartVersion(reader);
   value_.Read(reader, OwningField());
 }
 

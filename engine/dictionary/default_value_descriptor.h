@@ -12,11 +12,6 @@
 
 namespace nx {
 
-using EnxBaseDefaultValueDescriptorException =
-    ItemException<class TnxBaseDefaultValueDescriptor, EnxDictionaryItemException>;
-using EnxConstDefaultValueDescriptorException =
-    ItemException<class TnxConstDefaultValueDescriptor, EnxBaseDefaultValueDescriptorException>;
-
 // Says what a record gets in a field for which no value was given. The engine of the same name
 // finds the value.
 class TnxBaseDefaultValueDescriptor : public TnxDictionaryItem {

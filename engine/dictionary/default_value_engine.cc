@@ -5,7 +5,7 @@
 #include <algorithm>
 
 #include "engine/base/guid.h"
-#include "engine/base/locale/locale.h"
+#include "engine/base/locale/format_settings.h"
 #include "engine/base/value/date_time.h"
 #include "engine/dictionary/fields_descriptor.h"
 
@@ -48,7 +48,7 @@ TnxBaseDefaultValueEngine::TnxBaseDefaultValueEngine(const Default& descriptor,
   } else if (name == Default::kAutoGuid.name) {
     make_value_ = StoreNewGuid;
   } else if (name != Default::kEmpty.name) {
-    throw EnxBaseDefaultValueEngineException(
+    throw EnxBaseException(
         ErrorCode::kSubEngineNotSupported,
         fmt::format("Unknown DefaultValue engine: \"{}\"", nxEngineClassName(name)));
   }

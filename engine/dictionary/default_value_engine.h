@@ -12,11 +12,6 @@
 
 namespace nx {
 
-class EnxBaseDefaultValueEngineException : public EnxBaseException {
- public:
-  using EnxBaseException::EnxBaseException;
-};
-
 // Finds the default value of one field.
 class TnxBaseDefaultValueEngine {
  public:

@@ -69,14 +69,13 @@ TnxFilesDescriptor* TnxDictionaryItem::Files() {
 
 const TnxFieldDescriptor& TnxDictionaryItem::OwningField() const {
   if (const auto* field = FindParentOfType<TnxFieldDescriptor>()) return *field;
-  throw EnxDictionaryItemException(
-      ErrorCode::kObjectNotFound,
-      "No related Descriptor of type TnxFieldDescriptor could be found");
+  throw EnxBaseException(ErrorCode::kObjectNotFound,
+                         "No related Descriptor of type TnxFieldDescriptor could be found");
 }
 
 void TnxDictionaryItem::CheckReadOnly() const {
   if (dictionary_ != nullptr && dictionary_->read_only)
-    throw EnxDataDictionaryException(ErrorCode::kDictionaryReadOnly);
+    throw EnxBaseException(ErrorCode::kDictionaryReadOnly);
 }
 
 void TnxDictionaryItem::SetCustomStrings(std::vector<std::string> lines) {
@@ -86,7 +85,7 @@ void TnxDictionaryItem::SetCustomStrings(std::vector<std::string> lines) {
 
 void TnxDictionaryItem::SetConstraintName(std::string_view name) {
   CheckReadOnly();
-  CheckIdentifier<EnxDictionaryItemException>(name, ErrorCode::kInvalidName, true);
+  CheckIdentifier(name, ErrorCode::kInvalidName, true);
   if (name == constraint_name_) return;
   std::string new_name(name);
   if (TnxBaseTableDescriptor* table = Table()) {
@@ -113,7 +112,7 @@ bool TnxDictionaryItem::RequiresPack() const {
 void TnxDictionaryItem::Assign(const TnxDictionaryItem& source) {
   CheckReadOnly();
   if (!IsCompatibleClass(source)) {
-    throw EnxDictionaryItemException(
+    throw EnxBaseException(
         fmt::format("Cannot assign a {} to a {}", source.ClassName(), ClassName()));
   }
   TnxMemoryStream stream;
@@ -143,11 +142,11 @@ void TnxDictionaryItem::SaveToWriter(TnxWriter& writer, int32_t client_version) 
 }
 
 void TnxDictionaryItem::LoadFromReader(TnxReader& reader) {
-  const int32_t version = ReadPartVersion<EnxDictionaryItemException>(reader, 3);
+  const int32_t version = ReadPartVersion(reader, 3);
   custom_strings_ = reader.ReadStrings();
   if (version >= 2) {
     const int32_t id = reader.ReadInteger();
-    if (id < 0) throw EnxDictionaryItemException(ErrorCode::kIncompatibleStream);
+    if (id < 0) throw EnxBaseException(ErrorCode::kIncompatibleStream);
     if (!CopyingScope::Active()) {
       id_ = id;
       // The oldest dictionaries don't say how far their numbers went.

@@ -20,16 +20,6 @@ class TnxFieldDescriptor;
 class TnxFieldsDescriptor;
 class TnxFilesDescriptor;
 
-// Each class of items has an exception class of its own, below that of its base class.
-template <typename Item, typename Base>
-class ItemException : public Base {
- public:
-  using Base::Base;
-};
-using EnxBaseDictionaryException = ItemException<void, EnxBaseException>;
-using EnxDictionaryItemException =
-    ItemException<class TnxDictionaryItem, EnxBaseDictionaryException>;
-
 enum class TnxIteratorResult { irContinue, irStop };
 
 // A part of a data dictionary, which describes one table completely: a field, a file, an index, the

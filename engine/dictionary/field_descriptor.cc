@@ -37,10 +37,9 @@ template <typename Value>
 void CheckStored(std::string_view what, const TnxFieldDescriptor& field, Value expected,
                  Value found) {
   if (expected == found) return;
-  throw EnxFieldDescriptorException(
-      ErrorCode::kInvalidRecordStructure,
-      fmt::format("{} is wrong for field {} ({}). Expected {} found {}.", what, field.Number(),
-                  field.Name(), expected, found));
+  throw EnxBaseException(ErrorCode::kInvalidRecordStructure,
+                         fmt::format("{} is wrong for field {} ({}). Expected {} found {}.", what,
+                                     field.Number(), field.Name(), expected, found));
 }
 
 }  // namespace
@@ -121,10 +120,10 @@ int64_t FieldLength(const FieldSetup& setup) {
 TnxFieldDescriptor::TnxFieldDescriptor(TnxFieldsDescriptor& parent, std::string_view name,
                                        std::string_view desc, const FieldSetup& setup)
     : TnxLocalizedDictionaryItem(&parent), fdDesc(desc), name_(name), setup_(SetupField(setup)) {
-  CheckIdentifier<EnxFieldDescriptorException>(name, ErrorCode::kInvalidFieldName);
+  CheckIdentifier(name, ErrorCode::kInvalidFieldName);
   const int64_t length = FieldLength(setup_);
   if (length > std::numeric_limits<int32_t>::max())
-    throw EnxFieldDescriptorException(ErrorCode::kRecordTooLong);
+    throw EnxBaseException(ErrorCode::kRecordTooLong);
   length_ = static_cast<uint32_t>(length);
 }
 
@@ -132,9 +131,8 @@ TnxFieldDescriptor::~TnxFieldDescriptor() = default;
 
 void TnxFieldDescriptor::ChangeName(std::string_view name) {
   CheckReadOnly();
-  CheckIdentifier<EnxFieldDescriptorException>(name, ErrorCode::kInvalidFieldName);
-  if (Fields()->GetFieldFromName(name) >= 0)
-    throw EnxFieldDescriptorException(ErrorCode::kNameNotUnique);
+  CheckIdentifier(name, ErrorCode::kInvalidFieldName);
+  if (Fields()->GetFieldFromName(name) >= 0) throw EnxBaseException(ErrorCode::kNameNotUnique);
   name_ = name;
 }
 
@@ -195,7 +193,7 @@ std::string TnxFieldDescriptor::ToString() const {
 
 void TnxFieldDescriptor::CheckValid(bool for_build) {
   TnxLocalizedDictionaryItem::CheckValid(for_build);
-  CheckIdentifier<EnxFieldDescriptorException>(name_, ErrorCode::kInvalidFieldName);
+  CheckIdentifier(name_, ErrorCode::kInvalidFieldName);
   if (default_value_ != nullptr) default_value_->CheckValid(for_build);
   if (validations_ != nullptr) validations_->CheckValid(for_build);
   TnxBaseTableDescriptor& table = *Table();
@@ -214,7 +212,7 @@ void TnxFieldDescriptor::CheckValid(bool for_build) {
     case nxtNullString:
     case nxtWideString:
       if (setup_.units <= 0) {
-        throw EnxFieldDescriptorException(ErrorCode::kInvalidFieldDescriptor, "Units must be > 0");
+        throw EnxBaseException(ErrorCode::kInvalidFieldDescriptor, "Units must be > 0");
       }
       break;
     default:
@@ -246,8 +244,7 @@ bool TnxFieldDescriptor::IsEqual(const TnxDictionaryItem& other) const {
 void TnxFieldDescriptor::SaveToWriter(TnxWriter& writer, int32_t client_version) const {
   TnxLocalizedDictionaryItem::SaveToWriter(writer, client_version);
   const bool oldest = client_version < kPeerWithItemIds;
-  RefuseOldPeer<EnxFieldDescriptorException>(
-      oldest && (LocaleDescriptor() != nullptr || validations_ != nullptr));
+  RefuseOldPeer(oldest && (LocaleDescriptor() != nullptr || validations_ != nullptr));
   writer.WriteInteger(oldest ? 1 : 3);
   writer.WriteInteger(offset_);
   writer.WriteInteger(length_);
@@ -259,17 +256,16 @@ void TnxFieldDescriptor::SaveToWriter(TnxWriter& writer, int32_t client_version)
 }
 
 void TnxFieldDescriptor::LoadFromReader(TnxReader& reader) {
-  using Exception = EnxFieldDescriptorException;
   TnxLocalizedDictionaryItem::LoadFromReader(reader);
-  const int32_t version = ReadPartVersion<Exception>(reader, 3);
+  const int32_t version = ReadPartVersion(reader, 3);
   const int32_t offset = reader.ReadInteger();
   // A copied field stands where it is put.
   if (!CopyingScope::Active()) CheckStored("fdOffset", *this, int64_t{offset_}, int64_t{offset});
   CheckStored("fdLength", *this, int64_t{length_}, int64_t{reader.ReadInteger()});
   RemoveDefaultValue();
   if (reader.ReadBoolean()) {
-    AddDefaultValue(ReadClass<Exception>(reader, TnxBaseDefaultValueDescriptor::Classes(),
-                                         "DefaultValueDescriptor"))
+    AddDefaultValue(
+        ReadClass(reader, TnxBaseDefaultValueDescriptor::Classes(), "DefaultValueDescriptor"))
         .LoadFromReader(reader);
   }
   fdNoClientAccess = reader.ReadBoolean();

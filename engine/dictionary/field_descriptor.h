@@ -14,9 +14,6 @@
 
 namespace nx {
 
-using EnxFieldDescriptorException =
-    ItemException<class TnxFieldDescriptor, EnxLocaleizedDictionaryItemException>;
-
 // What decides how a field's values are stored.
 struct FieldSetup {
   TnxFieldType type;

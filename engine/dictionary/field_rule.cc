@@ -38,7 +38,7 @@ std::vector<std::byte> FieldValue::Get(const TnxFieldDescriptor& field) const {
   try {
     field.fdSetBufferAsVariant(bytes.data(), nxFieldToVariant(shape_, bytes_));
   } catch (const EnxBaseException&) {
-    throw EnxFieldDescriptorException(ErrorCode::kInvalidFieldTransformation);
+    throw EnxBaseException(ErrorCode::kInvalidFieldTransformation);
   }
   return bytes;
 }

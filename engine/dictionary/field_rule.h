@@ -36,10 +36,9 @@ inline constexpr FieldTypeSet kBlobTypes =
 
 // Says why the rule can't serve a field of its field's type; empty when it can.
 std::string UnsupportedFieldType(const TnxDictionaryItem& rule, FieldTypeSet unsupported);
-template <typename Exception>
-void CheckFieldType(const TnxDictionaryItem& rule, FieldTypeSet unsupported) {
+inline void CheckFieldType(const TnxDictionaryItem& rule, FieldTypeSet unsupported) {
   const std::string reason = UnsupportedFieldType(rule, unsupported);
-  if (!reason.empty()) throw Exception(ErrorCode::kInvalidFieldDescriptor, reason);
+  if (!reason.empty()) throw EnxBaseException(ErrorCode::kInvalidFieldDescriptor, reason);
 }
 
 // A value that a rule keeps for its field, in the field's native form.

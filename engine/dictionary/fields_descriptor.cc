@@ -13,13 +13,11 @@
 namespace nx {
 namespace {
 
-using Exception = EnxFieldsDescriptorException;
-
 constexpr int64_t RoundedToWords(int64_t bytes) { return (bytes + 3) / 4 * 4; }
 constexpr int64_t NullFlagBytes(int32_t fields) { return (int64_t{fields} + 31) / 32 * 4; }
 
 [[noreturn]] void RaiseDuplicate(std::string_view name) {
-  throw Exception(ErrorCode::kNameNotUnique, fmt::format("Duplicated field name: {}", name));
+  throw EnxBaseException(ErrorCode::kNameNotUnique, fmt::format("Duplicated field name: {}", name));
 }
 
 }  // namespace
@@ -33,8 +31,8 @@ TnxFieldDescriptor& TnxFieldsDescriptor::InsertFieldAt(int32_t number, std::stri
                                                        std::string_view desc,
                                                        const FieldSetup& setup) {
   CheckReadOnly();
-  CheckIdentifier<Exception>(name, ErrorCode::kInvalidFieldName);
-  CheckPlace<Exception>(number, 0, FieldCount());
+  CheckIdentifier(name, ErrorCode::kInvalidFieldName);
+  CheckPlace(number, 0, FieldCount());
   if (fields_.Find(name) >= 0) RaiseDuplicate(name);
   return Place(number, std::make_unique<TnxFieldDescriptor>(*this, name, desc, setup));
 }
@@ -49,8 +47,8 @@ TnxFieldDescriptor& TnxFieldsDescriptor::Place(int32_t number,
 
 void TnxFieldsDescriptor::MoveField(int32_t from, int32_t to) {
   CheckReadOnly();
-  CheckPlace<Exception>(from, 0, FieldCount() - 1);
-  CheckPlace<Exception>(to, 0, FieldCount() - 1);
+  CheckPlace(from, 0, FieldCount() - 1);
+  CheckPlace(to, 0, FieldCount() - 1);
   fields_.Move(from, to);
   UpdateOffsets(std::min(from, to));
 }
@@ -72,7 +70,7 @@ void TnxFieldsDescriptor::Clear() {
 void TnxFieldsDescriptor::CheckRecordLength(int64_t fields_length) const {
   if (RoundedToWords(fields_length) + NullFlagBytes(FieldCount() + 1) >
       std::numeric_limits<int32_t>::max())
-    throw Exception(ErrorCode::kRecordTooLong);
+    throw EnxBaseException(ErrorCode::kRecordTooLong);
 }
 
 void TnxFieldsDescriptor::UpdateOffsets(int32_t from) {
@@ -136,7 +134,7 @@ bool TnxFieldsDescriptor::IsRecordFieldNull(int32_t field, const std::byte* reco
 }
 
 void TnxFieldsDescriptor::SetRecordFieldNull(int32_t field, std::byte* record, bool is_null) const {
-  CheckPlace<Exception>(field, 0, FieldCount() - 1);
+  CheckPlace(field, 0, FieldCount() - 1);
   const FieldSlot slot = SlotAt(field);
   slot.SetNull(record, is_null);
   if (is_null) std::ranges::fill(slot.Value(record), std::byte{0});
@@ -150,7 +148,7 @@ void TnxFieldsDescriptor::SetRecordField(int32_t field, std::byte* record,
 }
 
 const std::byte* TnxFieldsDescriptor::GetRecordField(int32_t field, const std::byte* record) const {
-  CheckPlace<Exception>(field, 0, FieldCount() - 1);
+  CheckPlace(field, 0, FieldCount() - 1);
   if (record == nullptr) return nullptr;
   const FieldSlot slot = SlotAt(field);
   return slot.IsNull(record) ? nullptr : slot.Value(record).data();
@@ -158,7 +156,7 @@ const std::byte* TnxFieldsDescriptor::GetRecordField(int32_t field, const std::b
 
 void TnxFieldsDescriptor::fsdSetFieldByIndexAsVariant(std::byte* record, int32_t field,
                                                       const Variant& value) const {
-  CheckPlace<Exception>(field, 0, FieldCount() - 1);
+  CheckPlace(field, 0, FieldCount() - 1);
   const FieldSlot slot = SlotAt(field);
   fields_[field].fdSetBufferAsVariant(slot.Value(record).data(), value);
   slot.SetNull(record, value.IsEmptyOrNull());
@@ -175,7 +173,7 @@ FieldSlot TnxFieldsDescriptor::SlotAt(int32_t field) const {
 }
 
 Variant TnxFieldsDescriptor::FieldByIndexAsVariant(const std::byte* record, int32_t field) const {
-  CheckPlace<Exception>(field, 0, FieldCount() - 1);
+  CheckPlace(field, 0, FieldCount() - 1);
   return record == nullptr ? Variant::Null() : SlotAt(field).AsVariant(record);
 }
 
@@ -188,15 +186,15 @@ int32_t TnxFieldsDescriptor::GetFieldFromName(std::string_view name) const {
 
 void TnxFieldsDescriptor::CheckValid(bool for_build) {
   if (FieldCount() == 0) {
-    throw Exception(ErrorCode::kInvalidRecordStructure,
-                    "FieldsDescriptor requires a minimum of one field");
+    throw EnxBaseException(ErrorCode::kInvalidRecordStructure,
+                           "FieldsDescriptor requires a minimum of one field");
   }
   fields_.CheckValid(for_build, RaiseDuplicate);
   const auto count = [this](TnxFieldType type) {
     return std::ranges::count(fields_, type, [](const auto& field) { return field->FieldType(); });
   };
-  if (count(TnxFieldType::nxtAutoInc) > 1) throw Exception(ErrorCode::kDuplicateAutoInc);
-  if (count(TnxFieldType::nxtRecRev) > 1) throw Exception(ErrorCode::kDuplicateRecRev);
+  if (count(TnxFieldType::nxtAutoInc) > 1) throw EnxBaseException(ErrorCode::kDuplicateAutoInc);
+  if (count(TnxFieldType::nxtRecRev) > 1) throw EnxBaseException(ErrorCode::kDuplicateRecRev);
 }
 
 bool TnxFieldsDescriptor::IsEqual(const TnxDictionaryItem& other) const {
@@ -219,7 +217,7 @@ bool TnxFieldsDescriptor::IsEqual(const TnxDictionaryItem& other) const {
 //   Opt      validations, from 2 on
 void TnxFieldsDescriptor::SaveToWriter(TnxWriter& writer, int32_t client_version) const {
   TnxDictionaryItem::SaveToWriter(writer, client_version);
-  RefuseOldPeer<Exception>(client_version < kPeerWithItemIds);
+  RefuseOldPeer(client_version < kPeerWithItemIds);
   writer.WriteInteger(2);
   SaveFields(writer, client_version);
   SaveLengths(writer, true);
@@ -228,7 +226,7 @@ void TnxFieldsDescriptor::SaveToWriter(TnxWriter& writer, int32_t client_version
 
 void TnxFieldsDescriptor::LoadFromReader(TnxReader& reader) {
   TnxDictionaryItem::LoadFromReader(reader);
-  const int32_t version = ReadPartVersion<Exception>(reader, 2);
+  const int32_t version = ReadPartVersion(reader, 2);
   LoadFields(reader);
   LoadLengths(reader, true);
   if (version >= 2 && reader.ReadBoolean()) {
@@ -253,12 +251,12 @@ void TnxFieldsDescriptor::SaveFields(TnxWriter& writer, int32_t client_version) 
 
 void TnxFieldsDescriptor::LoadFields(TnxReader& reader) {
   Clear();
-  for (int32_t count = ReadCount<Exception>(reader); count > 0; --count) {
-    ReadClassName<Exception>(reader, "FieldDescriptor", {"TnxFieldDescriptor"});
+  for (int32_t count = ReadCount(reader); count > 0; --count) {
+    ReadClassName(reader, "FieldDescriptor", {"TnxFieldDescriptor"});
     const std::string name = reader.ReadString();
     const std::string desc = reader.ReadString();
     const auto type = nxFieldTypeFromEnumName(reader.ReadString());
-    if (!type) throw Exception(ErrorCode::kIncompatibleStream);
+    if (!type) throw EnxBaseException(ErrorCode::kIncompatibleStream);
     const int32_t units = reader.ReadInteger();
     const int32_t decimals = reader.ReadInteger();
     const FieldSetup setup{*type, units, decimals, reader.ReadBoolean()};
@@ -275,8 +273,9 @@ void TnxFieldsDescriptor::SaveLengths(TnxWriter& writer, bool with_null_flags) c
 void TnxFieldsDescriptor::LoadLengths(TnxReader& reader, bool with_null_flags) {
   const auto check = [](std::string_view what, int64_t expected, int64_t found) {
     if (expected == found) return;
-    throw Exception(ErrorCode::kInvalidRecordStructure,
-                    fmt::format("{} is wrong. Expected {} found {}.", what, expected, found));
+    throw EnxBaseException(
+        ErrorCode::kInvalidRecordStructure,
+        fmt::format("{} is wrong. Expected {} found {}.", what, expected, found));
   };
   check("fsdLogRecLen", fields_length_, reader.ReadInteger());
   if (!with_null_flags) return;

@@ -13,9 +13,6 @@
 
 namespace nx {
 
-using EnxFieldsDescriptorException =
-    ItemException<class TnxFieldsDescriptor, EnxDictionaryItemException>;
-
 // The fields of a table in their order, which fixes the layout of its records.
 //
 // The record operations take a field's number and throw kInvalidDescriptorNumber where there is no

@@ -9,8 +9,8 @@ namespace nx {
 namespace {
 
 [[noreturn]] void RaiseDuplicate(std::string_view extension) {
-  throw EnxFilesDescriptorException(ErrorCode::kNameNotUnique,
-                                    fmt::format("Duplicated file extension: \"{}\"", extension));
+  throw EnxBaseException(ErrorCode::kNameNotUnique,
+                         fmt::format("Duplicated file extension: \"{}\"", extension));
 }
 
 // The first file has none, every other one an identifier.
@@ -22,8 +22,8 @@ bool IsValidExtension(std::string_view extension, bool first) {
 
 void CheckExtension(std::string_view extension, bool first) {
   if (IsValidExtension(extension, first)) return;
-  throw EnxFilesDescriptorException(ErrorCode::kInvalidFileExtension,
-                                    fmt::format("Invalid file extension: \"{}\"", extension));
+  throw EnxBaseException(ErrorCode::kInvalidFileExtension,
+                         fmt::format("Invalid file extension: \"{}\"", extension));
 }
 
 }  // namespace
@@ -42,8 +42,8 @@ void TnxFileDescriptor::SetBlockSizeBytes(int64_t bytes) {
     const TnxBlockSize size{code};
     if (BlockSizeBytes(size) == bytes) return SetBlockSize(size);
   }
-  throw EnxFileDescriptorException(ErrorCode::kInvalidDescriptor,
-                                   fmt::format("{} is not a valid BlockSize", bytes));
+  throw EnxBaseException(ErrorCode::kInvalidDescriptor,
+                         fmt::format("{} is not a valid BlockSize", bytes));
 }
 
 uint32_t TnxFileDescriptor::GetUsableBlockSize() const {
@@ -52,7 +52,7 @@ uint32_t TnxFileDescriptor::GetUsableBlockSize() const {
 
 void TnxFileDescriptor::CheckValid(bool /*for_build*/) {
   if (!IsValidExtension(extension_, Number() == 0))
-    throw EnxFileDescriptorException(ErrorCode::kInvalidFileExtension);
+    throw EnxBaseException(ErrorCode::kInvalidFileExtension);
 }
 
 bool TnxFileDescriptor::IsEqual(const TnxDictionaryItem& other) const {
@@ -79,7 +79,7 @@ void TnxFileDescriptor::SaveToWriter(TnxWriter& writer, int32_t client_version) 
 
 void TnxFileDescriptor::LoadFromReader(TnxReader& reader) {
   TnxDictionaryItem::LoadFromReader(reader);
-  ReadPartVersion<EnxFileDescriptorException>(reader);
+  ReadPartVersion(reader);
   fdDesc = reader.ReadString();
   SetBlockSizeBytes(reader.ReadInt64());
   fdInitialSize = std::max(reader.ReadInteger(), 1);
@@ -92,7 +92,7 @@ TnxFileDescriptor& TnxFilesDescriptor::InsertFileAt(int32_t number, std::string_
                                                     TnxBlockSize block_size,
                                                     std::string_view desc) {
   CheckReadOnly();
-  CheckPlace<EnxFilesDescriptorException>(number, std::min(FileCount(), 1), FileCount());
+  CheckPlace(number, std::min(FileCount(), 1), FileCount());
   CheckExtension(extension, FileCount() == 0);
   if (GetFileFromExt(extension) >= 0) RaiseDuplicate(extension);
   auto file = std::make_unique<TnxFileDescriptor>(*this, extension);
@@ -103,23 +103,22 @@ TnxFileDescriptor& TnxFilesDescriptor::InsertFileAt(int32_t number, std::string_
 
 void TnxFilesDescriptor::MoveFile(int32_t from, int32_t to) {
   CheckReadOnly();
-  CheckPlace<EnxFilesDescriptorException>(from, 1, FileCount() - 1);
-  CheckPlace<EnxFilesDescriptorException>(to, 1, FileCount() - 1);
+  CheckPlace(from, 1, FileCount() - 1);
+  CheckPlace(to, 1, FileCount() - 1);
   files_.Move(from, to);
 }
 
 void TnxFilesDescriptor::RemoveFile(int32_t number) {
   CheckReadOnly();
   if (number == 0) {
-    throw EnxFilesDescriptorException(ErrorCode::kObjectInUse,
-                                      "Cannot remove the base file descriptor");
+    throw EnxBaseException(ErrorCode::kObjectInUse, "Cannot remove the base file descriptor");
   }
   if (files_.Has(number)) files_.Remove(number);
 }
 
 void TnxFilesDescriptor::RenameFile(int32_t number, std::string_view extension) {
   CheckReadOnly();
-  CheckPlace<EnxFilesDescriptorException>(number, 1, FileCount() - 1);
+  CheckPlace(number, 1, FileCount() - 1);
   CheckExtension(extension, false);
   const int32_t known = GetFileFromExt(extension);
   if (known >= 0 && known != number) RaiseDuplicate(extension);
@@ -133,8 +132,8 @@ void TnxFilesDescriptor::Clear() {
 
 void TnxFilesDescriptor::CheckValid(bool for_build) {
   if (FileCount() == 0) {
-    throw EnxFilesDescriptorException(ErrorCode::kInvalidRecordStructure,
-                                      "FilesDescriptor requires a minimum of one file");
+    throw EnxBaseException(ErrorCode::kInvalidRecordStructure,
+                           "FilesDescriptor requires a minimum of one file");
   }
   files_.CheckValid(for_build, RaiseDuplicate);
 }
@@ -147,22 +146,21 @@ bool TnxFilesDescriptor::IsEqual(const TnxDictionaryItem& other) const {
 // Files part: item part, Int 1, list of named items; a file's name is its extension.
 void TnxFilesDescriptor::SaveToWriter(TnxWriter& writer, int32_t client_version) const {
   TnxDictionaryItem::SaveToWriter(writer, client_version);
-  RefuseOldPeer<EnxFilesDescriptorException>(client_version < kPeerWithItemIds);
+  RefuseOldPeer(client_version < kPeerWithItemIds);
   writer.WriteInteger(1);
   files_.Save(writer, client_version);
 }
 
 void TnxFilesDescriptor::LoadFromReader(TnxReader& reader) {
   TnxDictionaryItem::LoadFromReader(reader);
-  ReadPartVersion<EnxFilesDescriptorException>(reader);
+  ReadPartVersion(reader);
   LoadFiles(reader, [](int32_t) {});
 }
 
 void TnxFilesDescriptor::LoadFiles(TnxReader& reader,
                                    FunctionRef<void(int32_t number)> before_part) {
-  using Exception = EnxFilesDescriptorException;
-  files_.Load<Exception>(reader, [&] {
-    ReadClassName<Exception>(reader, "FileDescriptor", {"TnxFileDescriptor"});
+  files_.Load(reader, [&] {
+    ReadClassName(reader, "FileDescriptor", {"TnxFileDescriptor"});
     std::string extension = reader.ReadString();
     if (FileCount() == 0) extension.clear();
     before_part(FileCount());

@@ -9,11 +9,6 @@
 
 namespace nx {
 
-using EnxFileDescriptorException =
-    ItemException<class TnxFileDescriptor, EnxDictionaryItemException>;
-using EnxFilesDescriptorException =
-    ItemException<class TnxFilesDescriptor, EnxDictionaryItemException>;
-
 // One of the files that a table consists of.
 class TnxFileDescriptor final : public TnxDictionaryItem {
  public:
@@ -100,12 +95,11 @@ class TnxFilesDescriptor final : public TnxDictionaryItem {
 };
 
 // Refuses the number of a file that the item's dictionary doesn't have.
-template <typename Exception>
-void CheckFileNumber(const TnxDictionaryItem& item, int32_t number) {
+inline void CheckFileNumber(const TnxDictionaryItem& item, int32_t number) {
   const TnxFilesDescriptor* files = item.Files();
   if (files != nullptr && !files->HasFile(number)) {
-    throw Exception(ErrorCode::kInvalidDescriptorNumber,
-                    fmt::format("Invalid file number: {}", number));
+    throw EnxBaseException(ErrorCode::kInvalidDescriptorNumber,
+                           fmt::format("Invalid file number: {}", number));
   }
 }
 

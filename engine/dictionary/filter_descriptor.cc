@@ -4,7 +4,7 @@
 
 #include <algorithm>
 
-#include "engine/base/locale/locale.h"
+#include "engine/base/locale/code_page.h"
 
 namespace nx {
 namespace {
@@ -15,9 +15,7 @@ constexpr int32_t kLastClientWithoutCodePage = 30001;
 
 enum SqlVersion : uint8_t { kAnsiSql = 1, kSql };
 
-[[noreturn]] void RaiseIncompatible() {
-  throw EnxBaseFilterDescriptorException(ErrorCode::kIncompatibleStream);
-}
+[[noreturn]] void RaiseIncompatible() { throw EnxBaseException(ErrorCode::kIncompatibleStream); }
 
 template <typename T>
 T ReadNumber(TnxStream& stream) {
@@ -46,8 +44,7 @@ std::string ReadWide(TnxStream& stream, int64_t count) {
 }
 
 void Write(TnxStream& stream, Bytes bytes) {
-  if (stream.Write(bytes) != bytes.size())
-    throw EnxBaseFilterDescriptorException("Stream write error");
+  if (stream.Write(bytes) != bytes.size()) throw EnxBaseException("Stream write error");
 }
 
 template <typename T>
@@ -104,23 +101,23 @@ std::unique_ptr<TnxBaseFilterDescriptor> TnxBaseFilterDescriptor::CreateFromStre
   const MutableBytes length = MutableBytes(prefix).first(1);
   const auto read = [&](MutableBytes bytes) { return stream.Read(bytes) == bytes.size(); };
   if (!read(length) || !read(MutableBytes(prefix).subspan(1, Load<uint8_t>(length))))
-    throw EnxBaseFilterDescriptorException(ErrorCode::kInvalidParameter);
+    throw EnxBaseException(ErrorCode::kInvalidParameter);
   const std::string name = FromAnsi(AnsiText(Bytes(prefix).subspan(1, Load<uint8_t>(length))));
 
   const Class* found = Classes().Find(name);
   if (found == nullptr) found = Classes().Find(name + "Descriptor");
   if (found == nullptr)
-    throw EnxBaseFilterDescriptorException(
-        ErrorCode::kNotSupported, fmt::format("Filter descriptor not supported: {}", name));
+    throw EnxBaseException(ErrorCode::kNotSupported,
+                           fmt::format("Filter descriptor not supported: {}", name));
   if (found->read == nullptr)
-    throw EnxBaseFilterDescriptorException(
-        ErrorCode::kNotSupported, fmt::format("{} can not be created from a stream", found->name));
+    throw EnxBaseException(ErrorCode::kNotSupported,
+                           fmt::format("{} can not be created from a stream", found->name));
   return found->read(stream);
 }
 
 void TnxBaseFilterDescriptor::WriteToStream(TnxStream& /*stream*/, int32_t /*client*/) const {
-  throw EnxBaseFilterDescriptorException(
-      ErrorCode::kNotSupported, fmt::format("WriteToStream is not supported by {}", ClassName()));
+  throw EnxBaseException(ErrorCode::kNotSupported,
+                         fmt::format("WriteToStream is not supported by {}", ClassName()));
 }
 
 void TnxSimpleExpressionFilterDescriptor::WriteToStream(TnxStream& stream,
@@ -129,8 +126,7 @@ void TnxSimpleExpressionFilterDescriptor::WriteToStream(TnxStream& stream,
   const std::u16string text = ToUtf16(filter_text_).substr(0, UINT16_MAX);
   uint8_t version = text.empty() ? kBare : kFilterText;
   if (client_version > kLastClientWithoutCodePage && code_page_ >= 0) version = kCodePage;
-  if (expression_.size() > UINT16_MAX)
-    throw EnxBaseFilterDescriptorException(ErrorCode::kInvalidFilter);
+  if (expression_.size() > UINT16_MAX) throw EnxBaseException(ErrorCode::kInvalidFilter);
 
   WriteClassName(stream, kClass.name);
   WriteNumber(stream, version);

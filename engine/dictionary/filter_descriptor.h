@@ -14,11 +14,6 @@
 
 namespace nx {
 
-class EnxBaseFilterDescriptorException : public EnxBaseException {
- public:
-  using EnxBaseException::EnxBaseException;
-};
-
 // A condition for records or keys in the form in which it travels: with a request, or stored with
 // the key of an index. Whoever evaluates it makes a filter engine of it.
 class TnxBaseFilterDescriptor {

@@ -94,7 +94,7 @@ TEST_F(FilterDescriptorTest, DamagedStreamsAreRefused) {
 }
 
 TEST_F(FilterDescriptorTest, SomeFiltersDoNotTravel) {
-  EXPECT_THROW(Written(TnxFilterDescriptorHub(), 31100), EnxBaseFilterDescriptorException);
+  EXPECT_THROW(Written(TnxFilterDescriptorHub(), 31100), EnxBaseException);
 }
 
 }  // namespace

@@ -4,6 +4,8 @@
 
 #include <algorithm>
 
+#include "engine/base/locale/code_page.h"
+
 namespace nx {
 
 ClassRegistry<TnxBaseFilterEngine::Class>& TnxBaseFilterEngine::Classes() {
@@ -15,8 +17,8 @@ std::unique_ptr<TnxBaseFilterEngine> TnxBaseFilterEngine::CreateFor(
     const TnxBaseFilterDescriptor& descriptor, const InxFieldsSource& source) {
   const std::string name = nxEngineClassName(descriptor.ClassName());
   if (const Class* found = Classes().Find(name)) return found->create(descriptor, source);
-  throw EnxBaseFilterEngineException(ErrorCode::kSubEngineNotSupported,
-                                     fmt::format("Unknown Filter engine: \"{}\"", name));
+  throw EnxBaseException(ErrorCode::kSubEngineNotSupported,
+                         fmt::format("Unknown Filter engine: \"{}\"", name));
 }
 
 TnxBaseFilterEngine::~TnxBaseFilterEngine() {
@@ -217,8 +219,8 @@ void TnxSqlFilterEngine::Prepare(bool active) {
     statement_.reset();
   } else if (statement_ == nullptr) {
     if (SqlFilterStatementClass == nullptr)
-      throw EnxBaseFilterEngineException(
-          ErrorCode::kNotSupported, "SQL Filters require SqlFilterStatementClass to be assigned");
+      throw EnxBaseException(ErrorCode::kNotSupported,
+                             "SQL Filters require SqlFilterStatementClass to be assigned");
     statement_ = SqlFilterStatementClass(FieldsSource(), expression_);
   }
 }

@@ -20,11 +20,6 @@ namespace nx {
 // By this a client names one of a cursor's filters; 0 stands for all of them.
 using TnxFilterID = Handle;
 
-class EnxBaseFilterEngineException : public EnxBaseException {
- public:
-  using EnxBaseException::EnxBaseException;
-};
-
 // Decides for the buffers of one source whether they pass.
 //
 // Owned by a cursor or by the key engine of an index. A new filter is inactive, and then everything

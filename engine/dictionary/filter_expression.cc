@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "engine/base/locale/letter_case.h"
 #include "engine/base/locale/text_buffer.h"
 #include "engine/base/value/date_time.h"
 #include "engine/base/value/decimal.h"

@@ -5,7 +5,8 @@
 #include <vector>
 
 #include "engine/base/bytes.h"
-#include "engine/base/locale/locale.h"
+#include "engine/base/locale/code_page.h"
+#include "engine/base/locale/collator.h"
 #include "engine/dictionary/fields_source.h"
 
 namespace nx {

@@ -1,6 +1,8 @@
 #include <algorithm>
 #include <string>
 
+#include "engine/base/locale/code_page.h"
+#include "engine/base/locale/collator.h"
 #include "engine/base/value/date_time.h"
 #include "engine/base/value/decimal.h"
 #include "engine/base/value/extended.h"
@@ -77,7 +79,7 @@ enum LiteralType : uint16_t {
   kWideLiteral = 0x1007,
 };
 
-[[noreturn]] void Refuse() { throw EnxBaseFilterEngineException(ErrorCode::kInvalidFilter); }
+[[noreturn]] void Refuse() { throw EnxBaseException(ErrorCode::kInvalidFilter); }
 
 }  // namespace
 

@@ -14,20 +14,19 @@ namespace {
 constexpr int32_t kMostIndices = 256;
 
 [[noreturn]] void RefuseRemoval(int32_t number, std::string_view /*name*/) {
-  throw EnxIndexDescriptorException(
+  throw EnxBaseException(
       ErrorCode::kObjectInUse,
       fmt::format("Cannot remove file {} because it is still referenced by an index", number));
 }
 
 [[noreturn]] void RaiseDuplicate(ErrorCode code, std::string_view name) {
-  throw EnxBaseIndicesDescriptorException(code, fmt::format("Duplicated index name: {}", name));
+  throw EnxBaseException(code, fmt::format("Duplicated index name: {}", name));
 }
 
 // The classes of an index and of its key, which both come before anything else of the index.
-template <typename Exception>
 const TnxBaseKeyDescriptor::Class& ReadIndexClasses(TnxReader& reader) {
-  ReadClassName<Exception>(reader, "IndexDescriptor", {"TnxIndexDescriptor"});
-  return ReadClass<Exception>(reader, TnxBaseKeyDescriptor::Classes(), "KeyDescriptor");
+  ReadClassName(reader, "IndexDescriptor", {"TnxIndexDescriptor"});
+  return ReadClass(reader, TnxBaseKeyDescriptor::Classes(), "KeyDescriptor");
 }
 
 }  // namespace
@@ -51,8 +50,8 @@ bool TnxIndexDescriptor::IsValidForTable(const TnxBaseTableDescriptor& table) co
 }
 
 void TnxIndexDescriptor::CheckValid(bool for_build) {
-  CheckIdentifier<EnxIndexDescriptorException>(name_, ErrorCode::kInvalidIndexName);
-  CheckFileNumber<EnxIndexDescriptorException>(*this, FileNumber());
+  CheckIdentifier(name_, ErrorCode::kInvalidIndexName);
+  CheckFileNumber(*this, FileNumber());
   key_->CheckValid(for_build);
 }
 
@@ -74,7 +73,7 @@ bool TnxIndexDescriptor::IsEqual(const TnxDictionaryItem& other) const {
 void TnxIndexDescriptor::SaveToWriter(TnxWriter& writer, int32_t client_version) const {
   TnxDictionaryItem::SaveToWriter(writer, client_version);
   const bool null_dups = idDups == TnxIndexDups::idNull;
-  RefuseOldPeer<EnxIndexDescriptorException>(null_dups && client_version < kPeerWithNullDups);
+  RefuseOldPeer(null_dups && client_version < kPeerWithNullDups);
   writer.WriteInteger(null_dups ? 2 : 1);
   writer.WriteString(idIndexEngine);
   writer.WriteString(idDesc);
@@ -88,7 +87,7 @@ void TnxIndexDescriptor::SaveToWriter(TnxWriter& writer, int32_t client_version)
 
 void TnxIndexDescriptor::LoadFromReader(TnxReader& reader) {
   TnxDictionaryItem::LoadFromReader(reader);
-  const int32_t version = ReadPartVersion<EnxIndexDescriptorException>(reader, 2);
+  const int32_t version = ReadPartVersion(reader, 2);
   idIndexEngine = reader.ReadString();
   idDesc = reader.ReadString();
   if (version == 1) {
@@ -96,7 +95,7 @@ void TnxIndexDescriptor::LoadFromReader(TnxReader& reader) {
   } else {
     const int32_t dups = reader.ReadInteger();
     if (dups < 0 || dups > static_cast<int32_t>(TnxIndexDups::idAll))
-      throw EnxIndexDescriptorException(ErrorCode::kIncompatibleStream);
+      throw EnxBaseException(ErrorCode::kIncompatibleStream);
     idDups = static_cast<TnxIndexDups>(dups);
   }
   key_->LoadFromReader(reader);
@@ -114,7 +113,7 @@ void TnxIndexDescriptor::SaveStandalone(TnxWriter& writer, int32_t client_versio
 
 std::unique_ptr<TnxIndexDescriptor> TnxIndexDescriptor::CreateStandaloneFromReader(
     TnxReader& reader) {
-  const auto& key = ReadIndexClasses<EnxIndexDescriptorException>(reader);
+  const auto& key = ReadIndexClasses(reader);
   const int32_t number = reader.ReadInteger();
   const std::string name = reader.ReadString();
   auto index = CreateStandalone(number, name, reader.ReadInteger(), key);
@@ -131,12 +130,11 @@ const TnxIndexDescriptor* TnxBaseIndicesDescriptor::GetDescriptorFromName(
 TnxIndexDescriptor& TnxBaseIndicesDescriptor::InsertIndexAt(
     int32_t number, std::string_view name, int32_t file, TnxIndexDups dups, std::string_view desc,
     const TnxBaseKeyDescriptor::Class& key) {
-  using Exception = EnxBaseIndicesDescriptorException;
   CheckReadOnly();
-  CheckIdentifier<Exception>(name, ErrorCode::kInvalidIndexName);
-  CheckPlace<Exception>(number, 0, IndexCount());
+  CheckIdentifier(name, ErrorCode::kInvalidIndexName);
+  CheckPlace(number, 0, IndexCount());
   if (GetIndexFromName(name) >= 0) RaiseDuplicate(ErrorCode::kIndexExists, name);
-  CheckFileNumber<Exception>(*this, file);
+  CheckFileNumber(*this, file);
   auto index = std::make_unique<TnxIndexDescriptor>(this, name, file, key);
   index->idDups = dups;
   index->idDesc = desc;
@@ -160,8 +158,8 @@ TnxIndexDescriptor& TnxBaseIndicesDescriptor::AddIndex(TnxIndexDescriptor& sourc
 
 void TnxBaseIndicesDescriptor::MoveIndex(int32_t from, int32_t to) {
   CheckReadOnly();
-  CheckPlace<EnxBaseIndicesDescriptorException>(from, 0, IndexCount() - 1);
-  CheckPlace<EnxBaseIndicesDescriptorException>(to, 0, IndexCount() - 1);
+  CheckPlace(from, 0, IndexCount() - 1);
+  CheckPlace(to, 0, IndexCount() - 1);
   indices_.Move(from, to);
   IndicesChanged();
 }
@@ -181,11 +179,10 @@ void TnxBaseIndicesDescriptor::Clear() {
 
 void TnxBaseIndicesDescriptor::CheckValid(bool for_build) {
   if (IndexCount() == 0) {
-    throw EnxBaseIndicesDescriptorException(ErrorCode::kInvalidIndexDescriptors,
-                                            "IndicesDescriptor requires a minimum of one index");
+    throw EnxBaseException(ErrorCode::kInvalidIndexDescriptors,
+                           "IndicesDescriptor requires a minimum of one index");
   }
-  if (IndexCount() > kMostIndices)
-    throw EnxBaseIndicesDescriptorException(ErrorCode::kTooManyIndices);
+  if (IndexCount() > kMostIndices) throw EnxBaseException(ErrorCode::kTooManyIndices);
   indices_.CheckValid(
       for_build, [](std::string_view name) { RaiseDuplicate(ErrorCode::kNameNotUnique, name); });
 }
@@ -207,7 +204,7 @@ bool TnxBaseIndicesDescriptor::IsEqual(const TnxDictionaryItem& other) const {
 //     index part
 void TnxBaseIndicesDescriptor::SaveToWriter(TnxWriter& writer, int32_t client_version) const {
   TnxDictionaryItem::SaveToWriter(writer, client_version);
-  RefuseOldPeer<EnxBaseIndicesDescriptorException>(client_version < kPeerWithItemIds);
+  RefuseOldPeer(client_version < kPeerWithItemIds);
   writer.WriteInteger(1);
   writer.WriteString(IndicesEngine);
   SaveIndices(writer, client_version);
@@ -215,7 +212,7 @@ void TnxBaseIndicesDescriptor::SaveToWriter(TnxWriter& writer, int32_t client_ve
 
 void TnxBaseIndicesDescriptor::LoadFromReader(TnxReader& reader) {
   TnxDictionaryItem::LoadFromReader(reader);
-  ReadPartVersion<EnxBaseIndicesDescriptorException>(reader);
+  ReadPartVersion(reader);
   IndicesEngine = reader.ReadString();
   LoadIndices(reader);
 }
@@ -232,9 +229,8 @@ void TnxBaseIndicesDescriptor::SaveIndices(TnxWriter& writer, int32_t client_ver
 }
 
 void TnxBaseIndicesDescriptor::LoadIndices(TnxReader& reader) {
-  using Exception = EnxBaseIndicesDescriptorException;
-  indices_.Load<Exception>(reader, [&] {
-    const auto& key = ReadIndexClasses<Exception>(reader);
+  indices_.Load(reader, [&] {
+    const auto& key = ReadIndexClasses(reader);
     const std::string name = reader.ReadString();
     return std::make_unique<TnxIndexDescriptor>(this, name, reader.ReadInteger(), key);
   });
@@ -249,9 +245,8 @@ TnxMainIndicesDescriptor::TnxMainIndicesDescriptor(TnxDictionaryItem& parent,
 void TnxMainIndicesDescriptor::SetDefaultIndex(int32_t number) {
   CheckReadOnly();
   if (number >= IndexCount() && IndexCount() > 0) {
-    throw EnxMainIndicesDescriptorException(
-        ErrorCode::kInvalidDescriptorNumber,
-        fmt::format("Invalid default index number: {}", number));
+    throw EnxBaseException(ErrorCode::kInvalidDescriptorNumber,
+                           fmt::format("Invalid default index number: {}", number));
   }
   default_index_.Set(IndexCount() == 0 ? -1 : std::max(number, 0));
 }
@@ -274,7 +269,7 @@ void TnxMainIndicesDescriptor::SaveToWriter(TnxWriter& writer, int32_t client_ve
 
 void TnxMainIndicesDescriptor::LoadFromReader(TnxReader& reader) {
   TnxBaseIndicesDescriptor::LoadFromReader(reader);
-  ReadPartVersion<EnxBaseIndicesDescriptorException>(reader);
+  ReadPartVersion(reader);
   SetDefaultIndex(reader.ReadInteger());
 }
 

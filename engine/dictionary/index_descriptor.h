@@ -12,13 +12,6 @@
 
 namespace nx {
 
-using EnxIndexDescriptorException =
-    ItemException<class TnxIndexDescriptor, EnxDictionaryItemException>;
-using EnxBaseIndicesDescriptorException =
-    ItemException<class TnxBaseIndicesDescriptor, EnxDictionaryItemException>;
-using EnxMainIndicesDescriptorException =
-    ItemException<class TnxMainIndicesDescriptor, EnxBaseIndicesDescriptorException>;
-
 // Which records may have the same key.
 enum class TnxIndexDups : uint8_t {
   idNone,

@@ -68,18 +68,16 @@ class ItemReference {
 };
 
 // All names in a dictionary follow one rule; a leading "$" is the engine's own.
-template <typename Exception>
-void CheckIdentifier(std::string_view name, ErrorCode error, bool allow_empty = false) {
+inline void CheckIdentifier(std::string_view name, ErrorCode error, bool allow_empty = false) {
   if (nxCheckIdentifier(name, error, allow_empty, true) != ErrorCode::kSuccess)
-    throw Exception(error);
+    throw EnxBaseException(error);
 }
 
 // Refuses a place that isn't from `first` to `last`.
-template <typename Exception>
-void CheckPlace(int32_t place, int32_t first, int32_t last) {
+inline void CheckPlace(int32_t place, int32_t first, int32_t last) {
   if (place < first || place > last)
-    throw Exception(ErrorCode::kInvalidDescriptorNumber,
-                    fmt::format("Index out of bounds: {}", place));
+    throw EnxBaseException(ErrorCode::kInvalidDescriptorNumber,
+                           fmt::format("Index out of bounds: {}", place));
 }
 
 // Items that belong together and are known by name, ignoring case, and by their place.
@@ -169,10 +167,10 @@ class ItemList : public ItemReferences {
 
   // Such a list, or one with something else in front of each part: `make` reads that and makes the
   // element of it.
-  template <typename Exception, typename Make>
+  template <typename Make>
   void Load(TnxReader& reader, Make make) {
     Clear();
-    const int32_t count = ReadCount<Exception>(reader);
+    const int32_t count = ReadCount(reader);
     while (Count() < count) Add(make()).LoadFromReader(reader);
   }
 

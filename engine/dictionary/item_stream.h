@@ -29,56 +29,51 @@ inline constexpr int32_t kPeerWithItemIds = 20000;
 inline constexpr int32_t kPeerWithNullDups = 20400;
 inline constexpr int32_t kPeerWithSortVersions = 30900;
 
-template <typename Exception>
-void RefuseOldPeer(bool refused) {
-  if (refused) throw Exception(ErrorCode::kIncompatibleVersion);
+inline void RefuseOldPeer(bool refused) {
+  if (refused) throw EnxBaseException(ErrorCode::kIncompatibleVersion);
 }
 
 // The version that a part begins with, from 1 to the newest that is known.
-template <typename Exception>
-int32_t ReadPartVersion(TnxReader& reader, int32_t newest = 1) {
+inline int32_t ReadPartVersion(TnxReader& reader, int32_t newest = 1) {
   const int32_t version = reader.ReadInteger();
-  if (version < 1 || version > newest) throw Exception(ErrorCode::kIncompatibleStream);
+  if (version < 1 || version > newest) throw EnxBaseException(ErrorCode::kIncompatibleStream);
   return version;
 }
 
-template <typename Exception>
-void ReadKnownIdent(TnxReader& reader, std::string_view ident) {
-  if (reader.ReadIdent() != ident) throw Exception(ErrorCode::kIncompatibleStream);
+inline void ReadKnownIdent(TnxReader& reader, std::string_view ident) {
+  if (reader.ReadIdent() != ident) throw EnxBaseException(ErrorCode::kIncompatibleStream);
 }
 
 // How many bytes follow, or elements that take at least one each.
-template <typename Exception>
-int32_t ReadCount(TnxReader& reader) {
+inline int32_t ReadCount(TnxReader& reader) {
   const int32_t count = reader.ReadInteger();
-  if (count < 0 || count > reader.BytesLeft()) throw Exception(ErrorCode::kIncompatibleStream);
+  if (count < 0 || count > reader.BytesLeft())
+    throw EnxBaseException(ErrorCode::kIncompatibleStream);
   return count;
 }
 
-template <typename Exception>
-[[noreturn]] void RaiseUnknownClass(std::string_view kind, std::string_view name) {
-  throw Exception(ErrorCode::kUnsupportedDescriptor,
-                  fmt::format("{} class is not supported: {}", kind, name));
+[[noreturn]] inline void RaiseUnknownClass(std::string_view kind, std::string_view name) {
+  throw EnxBaseException(ErrorCode::kUnsupportedDescriptor,
+                         fmt::format("{} class is not supported: {}", kind, name));
 }
 
 // The class of the item that follows, where there is a choice.
-template <typename Exception, typename Class>
+template <typename Class>
 const Class& ReadClass(TnxReader& reader, const ClassRegistry<Class>& classes,
                        std::string_view kind) {
   const std::string name = reader.ReadString();
   if (const Class* found = classes.Find(name)) return *found;
-  RaiseUnknownClass<Exception>(kind, name);
+  RaiseUnknownClass(kind, name);
 }
 
 // And where there is none, whichever of its names is stored.
-template <typename Exception>
-void ReadClassName(TnxReader& reader, std::string_view kind,
-                   std::initializer_list<std::string_view> known) {
+inline void ReadClassName(TnxReader& reader, std::string_view kind,
+                          std::initializer_list<std::string_view> known) {
   const std::string name = reader.ReadString();
   for (const std::string_view candidate : known) {
     if (EqualIgnoringAsciiCase(name, candidate)) return;
   }
-  RaiseUnknownClass<Exception>(kind, name);
+  RaiseUnknownClass(kind, name);
 }
 
 // An item that may be missing, with its class.

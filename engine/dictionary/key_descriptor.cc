@@ -40,8 +40,7 @@ ClassRegistry<Class>& TnxBaseKeyDescriptor::Classes() {
 //   Bool     with filter, then Int length and raw the filter's own stream
 void TnxBaseKeyDescriptor::SaveToWriter(TnxWriter& writer, int32_t client_version) const {
   TnxDictionaryItem::SaveToWriter(writer, client_version);
-  if (client_version < kPeerWithItemIds)
-    return RefuseOldPeer<EnxBaseKeyDescriptorException>(Filter != nullptr);
+  if (client_version < kPeerWithItemIds) return RefuseOldPeer(Filter != nullptr);
   writer.WriteIdent("BKD");
   writer.WriteInteger(1);
   writer.WriteBoolean(Filter != nullptr);
@@ -57,10 +56,9 @@ void TnxBaseKeyDescriptor::LoadFromReader(TnxReader& reader) {
   Filter.reset();
   if (reader.NextValue() != ValueTag::vaIdent) return;
   reader.ReadIdent();
-  ReadPartVersion<EnxBaseKeyDescriptorException>(reader);
+  ReadPartVersion(reader);
   if (!reader.ReadBoolean()) return;
-  std::vector<std::byte> bytes(
-      static_cast<size_t>(ReadCount<EnxBaseKeyDescriptorException>(reader)));
+  std::vector<std::byte> bytes(static_cast<size_t>(ReadCount(reader)));
   reader.Read(bytes);
   TnxStaticMemoryStream stream(bytes);
   Filter = TnxBaseFilterDescriptor::CreateFromStream(stream);
@@ -74,7 +72,7 @@ void TnxRefKeyDescriptor::SaveToWriter(TnxWriter& writer, int32_t client_version
 
 void TnxRefKeyDescriptor::LoadFromReader(TnxReader& reader) {
   TnxBaseKeyDescriptor::LoadFromReader(reader);
-  ReadPartVersion<EnxRefKeyDescriptorException>(reader);
+  ReadPartVersion(reader);
 }
 
 TnxKeyFieldDescriptor& TnxCompKeyDescriptor::Add(std::string_view field,
@@ -85,20 +83,20 @@ TnxKeyFieldDescriptor& TnxCompKeyDescriptor::Add(std::string_view field,
 TnxKeyFieldDescriptor& TnxCompKeyDescriptor::Insert(int32_t number, int32_t field,
                                                     const TnxKeyFieldDescriptor::Class& type) {
   CheckReadOnly();
-  CheckPlace<EnxCompKeyDescriptorException>(number, 0, KeyFieldCount());
+  CheckPlace(number, 0, KeyFieldCount());
   return key_fields_.Insert(number, type.create(this, field));
 }
 
 void TnxCompKeyDescriptor::Delete(int32_t number) {
   CheckReadOnly();
-  CheckPlace<EnxCompKeyDescriptorException>(number, 0, KeyFieldCount() - 1);
+  CheckPlace(number, 0, KeyFieldCount() - 1);
   key_fields_.Remove(number);
 }
 
 void TnxCompKeyDescriptor::Move(int32_t from, int32_t to) {
   CheckReadOnly();
-  CheckPlace<EnxCompKeyDescriptorException>(from, 0, KeyFieldCount() - 1);
-  CheckPlace<EnxCompKeyDescriptorException>(to, 0, KeyFieldCount() - 1);
+  CheckPlace(from, 0, KeyFieldCount() - 1);
+  CheckPlace(to, 0, KeyFieldCount() - 1);
   key_fields_.Move(from, to);
 }
 
@@ -111,8 +109,7 @@ uint32_t TnxCompKeyDescriptor::GetKeyLen() const {
   if (key_length_) return *key_length_;
   uint64_t length = NullFlagBytes();
   for (const auto& key_field : key_fields_) length += key_field->GetKeyLength();
-  if (length > std::numeric_limits<int32_t>::max())
-    throw EnxCompKeyDescriptorException(ErrorCode::kKeyTooLong);
+  if (length > std::numeric_limits<int32_t>::max()) throw EnxBaseException(ErrorCode::kKeyTooLong);
   return static_cast<uint32_t>(length);
 }
 
@@ -133,8 +130,8 @@ bool TnxCompKeyDescriptor::IsValidForTable(const TnxBaseTableDescriptor& table) 
 
 void TnxCompKeyDescriptor::CheckValid(bool for_build) {
   if (KeyFieldCount() == 0) {
-    throw EnxCompKeyDescriptorException(ErrorCode::kInvalidDescriptor,
-                                        "Composite key requires a minimum of one field");
+    throw EnxBaseException(ErrorCode::kInvalidDescriptor,
+                           "Composite key requires a minimum of one field");
   }
   for (const auto& key_field : key_fields_) key_field->CheckValid(for_build);
 }
@@ -163,12 +160,10 @@ void TnxCompKeyDescriptor::SaveToWriter(TnxWriter& writer, int32_t client_versio
 }
 
 void TnxCompKeyDescriptor::LoadFromReader(TnxReader& reader) {
-  using Exception = EnxCompKeyDescriptorException;
   TnxBaseKeyDescriptor::LoadFromReader(reader);
-  ReadPartVersion<Exception>(reader);
-  key_fields_.Load<Exception>(reader, [&] {
-    const auto& type =
-        ReadClass<Exception>(reader, TnxKeyFieldDescriptor::Classes(), "KeyFieldDescriptor");
+  ReadPartVersion(reader);
+  key_fields_.Load(reader, [&] {
+    const auto& type = ReadClass(reader, TnxKeyFieldDescriptor::Classes(), "KeyFieldDescriptor");
     return type.create(this, reader.ReadInteger());
   });
 }
@@ -188,9 +183,8 @@ void TnxNoNullCompKeyDescriptor::CheckValid(bool for_build) {
   for (int32_t i = 0; i < KeyFieldCount(); ++i) {
     const TnxFieldDescriptor* field = KeyFields(i).GetField();
     if (field == nullptr || field->Required()) continue;
-    throw EnxNoNullCompKeyDescriptorException(
-        ErrorCode::kInvalidDescriptor,
-        fmt::format("Field \"{}\" is not marked as required", field->Name()));
+    throw EnxBaseException(ErrorCode::kInvalidDescriptor,
+                           fmt::format("Field \"{}\" is not marked as required", field->Name()));
   }
 }
 
@@ -202,7 +196,7 @@ void TnxNoNullCompKeyDescriptor::SaveToWriter(TnxWriter& writer, int32_t client_
 
 void TnxNoNullCompKeyDescriptor::LoadFromReader(TnxReader& reader) {
   TnxCompKeyDescriptor::LoadFromReader(reader);
-  ReadPartVersion<EnxNoNullCompKeyDescriptorException>(reader);
+  ReadPartVersion(reader);
 }
 
 }  // namespace nx

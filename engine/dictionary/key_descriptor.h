@@ -12,15 +12,6 @@
 
 namespace nx {
 
-using EnxBaseKeyDescriptorException =
-    ItemException<class TnxBaseKeyDescriptor, EnxDictionaryItemException>;
-using EnxRefKeyDescriptorException =
-    ItemException<class TnxRefKeyDescriptor, EnxBaseKeyDescriptorException>;
-using EnxCompKeyDescriptorException =
-    ItemException<class TnxCompKeyDescriptor, EnxBaseKeyDescriptorException>;
-using EnxNoNullCompKeyDescriptorException =
-    ItemException<class TnxNoNullCompKeyDescriptor, EnxCompKeyDescriptorException>;
-
 // How an index makes a key of a record. The key engine of the same name does it.
 class TnxBaseKeyDescriptor : public TnxDictionaryItem {
  public:

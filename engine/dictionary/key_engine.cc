@@ -15,8 +15,8 @@ namespace {
 const TnxBaseKeyEngine::Class& FindClass(const TnxBaseKeyDescriptor& descriptor) {
   const std::string name = nxEngineClassName(descriptor.ClassName());
   if (const auto* found = TnxBaseKeyEngine::Classes().Find(name)) return *found;
-  throw EnxBaseKeyEngineException(ErrorCode::kSubEngineNotSupported,
-                                  fmt::format("Unknown Key engine: \"{}\"", name));
+  throw EnxBaseException(ErrorCode::kSubEngineNotSupported,
+                         fmt::format("Unknown Key engine: \"{}\"", name));
 }
 
 }  // namespace
@@ -46,7 +46,7 @@ TnxBaseKeyEngine::~TnxBaseKeyEngine() = default;
 
 const TnxFieldsDescriptor& TnxBaseKeyEngine::Fields() const {
   if (const TnxFieldsDescriptor* fields = descriptor_.Fields()) return *fields;
-  throw EnxBaseKeyEngineException(ErrorCode::kObjectNotFound, "The key belongs to no table");
+  throw EnxBaseException(ErrorCode::kObjectNotFound, "The key belongs to no table");
 }
 
 bool TnxBaseKeyEngine::FilteredOut(const std::byte* record) const {
@@ -61,7 +61,7 @@ int TnxBaseKeyEngine::CompareRecord(const std::byte* record_a, int64_t ref_a,
   std::byte* key_b = key_a + key_length_;
   const auto build = [&](const std::byte* record, int64_t ref, std::byte* key) {
     const ErrorCode error = BuildKey(record, ref, key, true);
-    if (error != ErrorCode::kSuccess) throw EnxBaseKeyEngineException(error);
+    if (error != ErrorCode::kSuccess) throw EnxBaseException(error);
   };
   build(record_a, ref_a, key_a);
   build(record_b, ref_b, key_b);

@@ -18,11 +18,6 @@ class TnxBaseKeyDescriptor;
 class TnxBaseKeyEngine;
 class TnxFieldsDescriptor;
 
-class EnxBaseKeyEngineException : public EnxBaseException {
- public:
-  using EnxBaseException::EnxBaseException;
-};
-
 // What BuildKey returns for a record that has no place in the index.
 inline constexpr ErrorCode kNotIndexed{1};
 

@@ -6,6 +6,7 @@
 #include <cstring>
 
 #include "engine/base/error_testing.h"
+#include "engine/base/locale/collator.h"
 #include "engine/base/value/decimal.h"
 #include "engine/dictionary/data_dictionary.h"
 #include "engine/dictionary/filter_engine.h"

@@ -27,7 +27,7 @@ constexpr FieldTypeSet kTextTypes = FieldTypes({nxtChar, nxtWideChar, nxtBlobMem
                                                 nxtNullString, nxtWideString, nxtBlobWideMemo});
 
 [[noreturn]] void RefuseRemoval(int32_t /*number*/, std::string_view name) {
-  throw EnxKeyFieldDescriptorException(
+  throw EnxBaseException(
       ErrorCode::kObjectInUse,
       fmt::format("Cannot remove field {} because it is still referenced by an index", name));
 }
@@ -130,8 +130,8 @@ bool TnxKeyFieldDescriptor::ItemRequiresPack() const {
 void TnxKeyFieldDescriptor::CheckValid(bool for_build) {
   TnxLocalizedDictionaryItem::CheckValid(for_build);
   if (GetField() == nullptr && (FieldNumber() == ParentFieldNumber || Fields() != nullptr)) {
-    throw EnxKeyFieldDescriptorException(ErrorCode::kInvalidDescriptorNumber,
-                                         fmt::format("Invalid field number: {}", FieldNumber()));
+    throw EnxBaseException(ErrorCode::kInvalidDescriptorNumber,
+                           fmt::format("Invalid field number: {}", FieldNumber()));
   }
 }
 
@@ -157,9 +157,8 @@ bool TnxKeyFieldDescriptor::IsEqual(const TnxDictionaryItem& other) const {
 void TnxKeyFieldDescriptor::SaveToWriter(TnxWriter& writer, int32_t client_version) const {
   TnxLocalizedDictionaryItem::SaveToWriter(writer, client_version);
   const bool oldest = client_version < kPeerWithItemIds;
-  RefuseOldPeer<EnxKeyFieldDescriptorException>(
-      oldest && ((LocaleDescriptor() != nullptr && !CarriesOwnLocale()) ||
-                 override_length_bytes_ > 0 || override_length_chars_ > 0));
+  RefuseOldPeer(oldest && ((LocaleDescriptor() != nullptr && !CarriesOwnLocale()) ||
+                           override_length_bytes_ > 0 || override_length_chars_ > 0));
   writer.WriteInteger(oldest ? 1 : 2);
   writer.WriteString(kfdDesc);
   writer.WriteString(kfdKeyFieldEngine);
@@ -173,7 +172,7 @@ void TnxKeyFieldDescriptor::SaveToWriter(TnxWriter& writer, int32_t client_versi
 
 void TnxKeyFieldDescriptor::LoadFromReader(TnxReader& reader) {
   TnxLocalizedDictionaryItem::LoadFromReader(reader);
-  const int32_t version = ReadPartVersion<EnxKeyFieldDescriptorException>(reader, 2);
+  const int32_t version = ReadPartVersion(reader, 2);
   kfdDesc = reader.ReadString();
   kfdKeyFieldEngine = reader.ReadString();
   kfdAscend = reader.ReadBoolean();
@@ -182,8 +181,7 @@ void TnxKeyFieldDescriptor::LoadFromReader(TnxReader& reader) {
   override_length_bytes_ = reader.ReadInteger();
   override_length_chars_ = reader.ReadInteger();
   const auto name = std::ranges::find(kNullBehaviourNames, reader.ReadString());
-  if (name == kNullBehaviourNames.end())
-    throw EnxKeyFieldDescriptorException(ErrorCode::kIncompatibleStream);
+  if (name == kNullBehaviourNames.end()) throw EnxBaseException(ErrorCode::kIncompatibleStream);
   kfdNullBehaviour = static_cast<TnxNullBehaviour>(name - kNullBehaviourNames.begin());
 }
 
@@ -201,7 +199,7 @@ void TnxTextKeyFieldDescriptor::SaveToWriter(TnxWriter& writer, int32_t client_v
 
 void TnxTextKeyFieldDescriptor::LoadFromReader(TnxReader& reader) {
   TnxKeyFieldDescriptor::LoadFromReader(reader);
-  ReadPartVersion<EnxTextKeyFieldDescriptorException>(reader);
+  ReadPartVersion(reader);
   tkfIgnoreCase = reader.ReadBoolean();
 }
 
@@ -219,8 +217,7 @@ void TnxExtTextKeyFieldDescriptor::SaveToWriter(TnxWriter& writer, int32_t clien
     return;
   }
   const TnxLocaleDescriptor* locale = LocaleDescriptor();
-  RefuseOldPeer<EnxExtTextKeyFieldDescriptorException>(locale != nullptr &&
-                                                       locale->ldOverrideStorageCodepage != 0);
+  RefuseOldPeer(locale != nullptr && locale->ldOverrideStorageCodepage != 0);
   const LocaleId id = locale == nullptr ? 0 : locale->Locale();
   writer.WriteInteger(1);
   writer.WriteInteger(static_cast<int32_t>(id));
@@ -229,8 +226,7 @@ void TnxExtTextKeyFieldDescriptor::SaveToWriter(TnxWriter& writer, int32_t clien
 
 void TnxExtTextKeyFieldDescriptor::LoadFromReader(TnxReader& reader) {
   TnxTextKeyFieldDescriptor::LoadFromReader(reader);
-  if (ReadPartVersion<EnxExtTextKeyFieldDescriptorException>(reader, 2) == 2)
-    return LoadLocaleFromReader(reader);
+  if (ReadPartVersion(reader, 2) == 2) return LoadLocaleFromReader(reader);
   RemoveLocaleDescriptor();
   const auto id = static_cast<LocaleId>(reader.ReadInteger());
   if (id != 0) {

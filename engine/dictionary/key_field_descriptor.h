@@ -12,13 +12,6 @@
 
 namespace nx {
 
-using EnxKeyFieldDescriptorException =
-    ItemException<class TnxKeyFieldDescriptor, EnxLocaleizedDictionaryItemException>;
-using EnxTextKeyFieldDescriptorException =
-    ItemException<class TnxTextKeyFieldDescriptor, EnxKeyFieldDescriptorException>;
-using EnxExtTextKeyFieldDescriptorException =
-    ItemException<class TnxExtTextKeyFieldDescriptor, EnxTextKeyFieldDescriptorException>;
-
 // Where nulls sort, or which records an index leaves out.
 enum class TnxNullBehaviour : uint8_t {
   nbTop,

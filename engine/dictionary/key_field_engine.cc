@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <vector>
 
+#include "engine/base/locale/collator.h"
 #include "engine/base/locale/text_buffer.h"
 #include "engine/base/process_settings.h"
 #include "engine/dictionary/data_dictionary.h"
@@ -70,10 +71,9 @@ void CopyDigits(const SegmentBuilder& builder, const std::byte* field, std::byte
 bool TakesOnlyDigits(const TnxKeyFieldDescriptor& descriptor) {
   if (descriptor.kfdKeyFieldEngine.empty()) return false;
   if (EqualIgnoringAsciiCase(descriptor.kfdKeyFieldEngine, "NumbersOnly")) return true;
-  throw EnxCompositeKeyFieldEngineException(
-      ErrorCode::kSubEngineNotSupported,
-      fmt::format("CompositeKeyFieldEngine \"{}\" is not registered",
-                  descriptor.kfdKeyFieldEngine));
+  throw EnxBaseException(ErrorCode::kSubEngineNotSupported,
+                         fmt::format("CompositeKeyFieldEngine \"{}\" is not registered",
+                                     descriptor.kfdKeyFieldEngine));
 }
 
 bool UsesByteOrderForWideString(const TnxKeyFieldDescriptor& descriptor) {
@@ -92,9 +92,8 @@ TnxCompositeKeyFieldEngine::TnxCompositeKeyFieldEngine(const TnxKeyFieldDescript
     : locale_(descriptor.UsedLocaleDescriptor()), nls_version_changed_(descriptor.RequiresPack()) {
   const TnxFieldDescriptor* field = descriptor.GetField();
   if (field == nullptr)
-    throw EnxCompositeKeyFieldEngineException(
-        ErrorCode::kInvalidDescriptorNumber,
-        fmt::format("Invalid field number: {}", descriptor.FieldNumber()));
+    throw EnxBaseException(ErrorCode::kInvalidDescriptorNumber,
+                           fmt::format("Invalid field number: {}", descriptor.FieldNumber()));
   name_ = field->Name();
   builder_.from = field->Shape();
   FieldShape& segment = builder_.to = builder_.from;

@@ -5,18 +5,13 @@
 
 #include "engine/base/bytes.h"
 #include "engine/base/error.h"
-#include "engine/base/locale/locale.h"
+#include "engine/base/locale/code_page.h"
 #include "engine/dictionary/fields_source.h"
 #include "engine/dictionary/segment_order.h"
 
 namespace nx {
 
 class TnxKeyFieldDescriptor;
-
-class EnxCompositeKeyFieldEngineException : public EnxBaseException {
- public:
-  using EnxBaseException::EnxBaseException;
-};
 
 // How a segment is made from the bytes of its field. The segment must be all zeros before.
 struct SegmentBuilder {

@@ -4,6 +4,7 @@
 
 #include <array>
 
+#include "engine/base/locale/code_page.h"
 #include "engine/base/process_settings.h"
 #include "engine/dictionary/item_stream.h"
 
@@ -45,12 +46,12 @@ bool TnxLocaleDescriptor::CurrentLocaleVersionEqualToBuildVersion() const {
 
 void TnxLocaleDescriptor::CheckValid(bool for_build) {
   if (locale_ != 0 && !nxIsKnownLocale(locale_)) {
-    throw EnxLocaleDescriptorException(ErrorCode::kInvalidLocale,
-                                       fmt::format("Locale not supported/installed: {}", locale_));
+    throw EnxBaseException(ErrorCode::kInvalidLocale,
+                           fmt::format("Locale not supported/installed: {}", locale_));
   }
   if (ldOverrideStorageCodepage != 0 && !nxIsKnownCodePage(ldOverrideStorageCodepage)) {
-    throw EnxLocaleDescriptorException(
-        ErrorCode::kInvalidLocale, fmt::format("Invalid codepage: {}", ldOverrideStorageCodepage));
+    throw EnxBaseException(ErrorCode::kInvalidLocale,
+                           fmt::format("Invalid codepage: {}", ldOverrideStorageCodepage));
   }
   if (!for_build) return;
   build_version_.reset();
@@ -76,7 +77,7 @@ bool TnxLocaleDescriptor::IsEqual(const TnxDictionaryItem& other) const {
 //   Guid     custom version
 void TnxLocaleDescriptor::SaveToWriter(TnxWriter& writer, int32_t client_version) const {
   TnxDictionaryItem::SaveToWriter(writer, client_version);
-  RefuseOldPeer<EnxLocaleDescriptorException>(client_version < kPeerWithItemIds);
+  RefuseOldPeer(client_version < kPeerWithItemIds);
   const bool with_version =
       client_version >= kPeerWithSortVersions && !GetProcessSettings().disable_locale_fixes;
   writer.WriteInteger(with_version ? 2 : 1);
@@ -95,7 +96,7 @@ void TnxLocaleDescriptor::SaveToWriter(TnxWriter& writer, int32_t client_version
 void TnxLocaleDescriptor::LoadFromReader(TnxReader& reader) {
   TnxDictionaryItem::LoadFromReader(reader);
   const auto read_unsigned = [&] { return static_cast<uint32_t>(reader.ReadInteger()); };
-  const int32_t version = ReadPartVersion<EnxLocaleDescriptorException>(reader, 2);
+  const int32_t version = ReadPartVersion(reader, 2);
   locale_ = read_unsigned();
   flags_ = ReadFlags(reader);
   ldOverrideStorageCodepage = static_cast<uint16_t>(reader.ReadInteger());
@@ -155,17 +156,16 @@ bool TnxLocalizedDictionaryItem::IsEqual(const TnxDictionaryItem& other) const {
 
 void TnxLocalizedDictionaryItem::SaveLocaleToWriter(TnxWriter& writer,
                                                     int32_t client_version) const {
-  RefuseOldPeer<EnxLocaleizedDictionaryItemException>(client_version < kPeerWithItemIds);
+  RefuseOldPeer(client_version < kPeerWithItemIds);
   writer.WriteInteger(1);
   WriteOptional(writer, locale_.get(), client_version);
 }
 
 void TnxLocalizedDictionaryItem::LoadLocaleFromReader(TnxReader& reader) {
-  using Exception = EnxLocaleizedDictionaryItemException;
-  ReadPartVersion<Exception>(reader);
+  ReadPartVersion(reader);
   RemoveLocaleDescriptor();
   if (!reader.ReadBoolean()) return;
-  ReadClassName<Exception>(reader, "LocaleDescriptor", {"TnxLocaleDescriptor"});
+  ReadClassName(reader, "LocaleDescriptor", {"TnxLocaleDescriptor"});
   AddLocaleDescriptor().LoadFromReader(reader);
 }
 

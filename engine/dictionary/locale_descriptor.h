@@ -4,15 +4,11 @@
 #include <memory>
 #include <optional>
 
+#include "engine/base/locale/collator.h"
 #include "engine/base/locale/locale.h"
 #include "engine/dictionary/dictionary_item.h"
 
 namespace nx {
-
-using EnxLocaleDescriptorException =
-    ItemException<class TnxLocaleDescriptor, EnxDictionaryItemException>;
-using EnxLocaleizedDictionaryItemException =
-    ItemException<class TnxLocalizedDictionaryItem, EnxDictionaryItemException>;
 
 // How text is ordered and stored: for the localized item that owns it, and for everything below
 // that has no locale of its own.

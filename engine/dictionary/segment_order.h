@@ -3,7 +3,8 @@
 #include <cstdint>
 
 #include "engine/base/bytes.h"
-#include "engine/base/locale/locale.h"
+#include "engine/base/locale/code_page.h"
+#include "engine/base/locale/collator.h"
 #include "engine/base/value/native_value.h"
 #include "engine/dictionary/fields_source.h"
 

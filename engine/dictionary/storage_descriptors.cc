@@ -15,20 +15,10 @@ std::unique_ptr<Base> Make(TnxDictionaryItem& parent, std::string_view header_se
   return std::make_unique<T>(parent, header_section);
 }
 
-template <typename Exception>
-constexpr std::string_view kUser;
-template <>
-constexpr std::string_view kUser<EnxBaseRecordDescriptorException> = "a record engine";
-template <>
-constexpr std::string_view kUser<EnxBaseBlobDescriptorException> = "a blob engine";
-template <>
-constexpr std::string_view kUser<EnxBaseAutoIncDescriptorException> = "an autoinc engine";
-
-template <typename Exception>
-[[noreturn]] void RefuseRemoval(int32_t number, std::string_view /*name*/) {
-  throw Exception(ErrorCode::kObjectInUse,
-                  fmt::format("Cannot remove file {} because it is still referenced by {}", number,
-                              kUser<Exception>));
+[[noreturn]] void RefuseRemoval(int32_t number, std::string_view user) {
+  throw EnxBaseException(
+      ErrorCode::kObjectInUse,
+      fmt::format("Cannot remove file {} because it is still referenced by {}", number, user));
 }
 
 // The heap of records or BLOBs. The first version of their parts always has one.
@@ -37,8 +27,7 @@ std::unique_ptr<TnxBaseHeapDescriptor> LoadHeap(TnxReader& reader, int32_t versi
   std::unique_ptr<TnxBaseHeapDescriptor> heap;
   const bool stored = reader.ReadBoolean();
   if (stored) {
-    ReadClassName<EnxBaseHeapDescriptorException>(reader, "HeapDescriptor",
-                                                  {"TnxBaseHeapDescriptor"});
+    ReadClassName(reader, "HeapDescriptor", {"TnxBaseHeapDescriptor"});
   }
   if (stored || version == 1) heap = std::make_unique<TnxBaseHeapDescriptor>(parent);
   if (stored) heap->LoadFromReader(reader);
@@ -73,55 +62,48 @@ ClassRegistry<TnxBaseAutoIncDescriptor::Class>& TnxBaseAutoIncDescriptor::Classe
   return classes;
 }
 
-template <typename Exception>
-void EngineDescriptor<Exception>::SetEngine(std::string_view name) {
+void EngineDescriptor::SetEngine(std::string_view name) {
   CheckReadOnly();
   engine_ = name;
 }
 
-template <typename Exception>
-bool EngineDescriptor<Exception>::IsEqual(const TnxDictionaryItem& other) const {
+bool EngineDescriptor::IsEqual(const TnxDictionaryItem& other) const {
   return TnxDictionaryItem::IsEqual(other) &&
          EqualIgnoringAsciiCase(engine_, static_cast<const EngineDescriptor&>(other).engine_);
 }
 
 // Stream part, record compression part and block heap part: item part, Int 1, Str engine.
-template <typename Exception>
-void EngineDescriptor<Exception>::SaveToWriter(TnxWriter& writer, int32_t client_version) const {
+void EngineDescriptor::SaveToWriter(TnxWriter& writer, int32_t client_version) const {
   TnxDictionaryItem::SaveToWriter(writer, client_version);
   writer.WriteInteger(1);
   writer.WriteString(engine_);
 }
 
-template <typename Exception>
-void EngineDescriptor<Exception>::LoadFromReader(TnxReader& reader) {
+void EngineDescriptor::LoadFromReader(TnxReader& reader) {
   TnxDictionaryItem::LoadFromReader(reader);
-  ReadPartVersion<Exception>(reader);
+  ReadPartVersion(reader);
   engine_ = reader.ReadString();
 }
 
-template <typename Exception>
-EngineInFileDescriptor<Exception>::EngineInFileDescriptor(TnxDictionaryItem& parent,
-                                                          std::string_view header_section)
-    : EngineDescriptor<Exception>(parent),
+EngineInFileDescriptor::EngineInFileDescriptor(TnxDictionaryItem& parent,
+                                               std::string_view header_section,
+                                               ItemReference::Refuse refuse)
+    : EngineDescriptor(parent),
       header_section_(header_section),
-      file_(&this->Files()->FileReferences(), RefuseRemoval<Exception>) {}
+      file_(&Files()->FileReferences(), refuse) {}
 
-template <typename Exception>
-void EngineInFileDescriptor<Exception>::SetFileNumber(int32_t number) {
-  this->CheckReadOnly();
-  CheckFileNumber<Exception>(*this, number);
+void EngineInFileDescriptor::SetFileNumber(int32_t number) {
+  CheckReadOnly();
+  CheckFileNumber(*this, number);
   file_.Set(number);
 }
 
-template <typename Exception>
-void EngineInFileDescriptor<Exception>::CheckValid(bool /*for_build*/) {
-  CheckFileNumber<Exception>(*this, FileNumber());
+void EngineInFileDescriptor::CheckValid(bool /*for_build*/) {
+  CheckFileNumber(*this, FileNumber());
 }
 
-template <typename Exception>
-bool EngineInFileDescriptor<Exception>::IsEqual(const TnxDictionaryItem& other) const {
-  return EngineDescriptor<Exception>::IsEqual(other) &&
+bool EngineInFileDescriptor::IsEqual(const TnxDictionaryItem& other) const {
+  return EngineDescriptor::IsEqual(other) &&
          FileNumber() == static_cast<const EngineInFileDescriptor&>(other).FileNumber();
 }
 
@@ -130,21 +112,18 @@ bool EngineInFileDescriptor<Exception>::IsEqual(const TnxDictionaryItem& other) 
 //   Int      2, or 1 for the oldest peers
 //   Str      engine
 //   Int      file   from 2 on
-template <typename Exception>
-void EngineInFileDescriptor<Exception>::SaveToWriter(TnxWriter& writer,
-                                                     int32_t client_version) const {
+void EngineInFileDescriptor::SaveToWriter(TnxWriter& writer, int32_t client_version) const {
   TnxDictionaryItem::SaveToWriter(writer, client_version);
   const bool with_file = client_version >= kPeerWithItemIds;
   writer.WriteInteger(with_file ? 2 : 1);
-  writer.WriteString(this->engine_);
+  writer.WriteString(engine_);
   if (with_file) writer.WriteInteger(FileNumber());
 }
 
-template <typename Exception>
-void EngineInFileDescriptor<Exception>::LoadFromReader(TnxReader& reader) {
+void EngineInFileDescriptor::LoadFromReader(TnxReader& reader) {
   TnxDictionaryItem::LoadFromReader(reader);
-  const int32_t version = ReadPartVersion<Exception>(reader, 2);
-  this->engine_ = reader.ReadString();
+  const int32_t version = ReadPartVersion(reader, 2);
+  engine_ = reader.ReadString();
   if (version >= 2) file_.Set(reader.ReadInteger());
 }
 
@@ -172,18 +151,23 @@ void TnxBaseHeapDescriptor::SaveToWriter(TnxWriter& writer, int32_t client_versi
 }
 
 void TnxBaseHeapDescriptor::LoadFromReader(TnxReader& reader) {
-  using Exception = EnxBaseHeapDescriptorException;
   TnxDictionaryItem::LoadFromReader(reader);
-  const int32_t version = ReadPartVersion<Exception>(reader, 2);
+  const int32_t version = ReadPartVersion(reader, 2);
   engine_ = reader.ReadString();
   RemoveBlockHeapDescriptor();
   if (reader.ReadBoolean()) {
-    ReadClassName<Exception>(reader, "BlockHeapDescriptor", {"TnxBaseBlockHeapDescriptor"});
+    ReadClassName(reader, "BlockHeapDescriptor", {"TnxBaseBlockHeapDescriptor"});
     AddBlockHeapDescriptor().LoadFromReader(reader);
   } else if (version == 1) {
     AddBlockHeapDescriptor();
   }
 }
+
+TnxBaseRecordDescriptor::TnxBaseRecordDescriptor(TnxDictionaryItem& parent,
+                                                 std::string_view header_section)
+    : EngineInFileDescriptor(parent, header_section, [](int32_t file, std::string_view) {
+        RefuseRemoval(file, "a record engine");
+      }) {}
 
 void TnxHeapRecordDescriptor::CheckValid(bool for_build) {
   TnxBaseRecordDescriptor::CheckValid(for_build);
@@ -213,17 +197,21 @@ void TnxHeapRecordDescriptor::SaveToWriter(TnxWriter& writer, int32_t client_ver
 }
 
 void TnxHeapRecordDescriptor::LoadFromReader(TnxReader& reader) {
-  using Exception = EnxBaseHeapDescriptorException;
   TnxBaseRecordDescriptor::LoadFromReader(reader);
-  const int32_t version = ReadPartVersion<Exception>(reader, 3);
+  const int32_t version = ReadPartVersion(reader, 3);
   heap_ = LoadHeap(reader, version, *this);
   RemoveRecordCompressionDescriptor();
   if (version >= 3 && reader.ReadBoolean()) {
-    ReadClassName<Exception>(reader, "RecordCompressionDescriptor",
-                             {"TnxBaseRecordCompressionDescriptor"});
+    ReadClassName(reader, "RecordCompressionDescriptor", {"TnxBaseRecordCompressionDescriptor"});
     AddRecordCompressionDescriptor().LoadFromReader(reader);
   }
 }
+
+TnxBaseBlobDescriptor::TnxBaseBlobDescriptor(TnxDictionaryItem& parent,
+                                             std::string_view header_section)
+    : EngineInFileDescriptor(parent, header_section, [](int32_t file, std::string_view) {
+        RefuseRemoval(file, "a blob engine");
+      }) {}
 
 void TnxHeapBlobDescriptor::CheckValid(bool for_build) {
   TnxBaseBlobDescriptor::CheckValid(for_build);
@@ -249,8 +237,14 @@ void TnxHeapBlobDescriptor::SaveToWriter(TnxWriter& writer, int32_t client_versi
 
 void TnxHeapBlobDescriptor::LoadFromReader(TnxReader& reader) {
   TnxBaseBlobDescriptor::LoadFromReader(reader);
-  heap_ = LoadHeap(reader, ReadPartVersion<EnxBaseHeapDescriptorException>(reader, 2), *this);
+  heap_ = LoadHeap(reader, ReadPartVersion(reader, 2), *this);
 }
+
+TnxBaseAutoIncDescriptor::TnxBaseAutoIncDescriptor(TnxDictionaryItem& parent,
+                                                   std::string_view header_section)
+    : EngineInFileDescriptor(parent, header_section, [](int32_t file, std::string_view) {
+        RefuseRemoval(file, "an autoinc engine");
+      }) {}
 
 // Auto-increment part: item part, Int 1, Str engine, Int file.
 void TnxBaseAutoIncDescriptor::SaveToWriter(TnxWriter& writer, int32_t client_version) const {
@@ -292,21 +286,10 @@ void TnxAdvAutoIncDescriptor::SaveToWriter(TnxWriter& writer, int32_t client_ver
 
 void TnxAdvAutoIncDescriptor::LoadFromReader(TnxReader& reader) {
   TnxBaseAutoIncDescriptor::LoadFromReader(reader);
-  const int32_t version = ReadPartVersion<EnxAdvAutoIncDescriptorException>(reader, 2);
+  const int32_t version = ReadPartVersion(reader, 2);
   initial_value_ = static_cast<uint32_t>(reader.ReadInteger());
   SetStep(static_cast<uint32_t>(reader.ReadInteger()));
   if (version == 1) initial_value_ += step_;
 }
-
-template class EngineDescriptor<EnxBaseStreamDescriptorException>;
-template class EngineDescriptor<EnxBaseBlockHeapDescriptorException>;
-template class EngineDescriptor<EnxBaseHeapDescriptorException>;
-template class EngineDescriptor<EnxBaseRecordCompressionDescriptorException>;
-template class EngineDescriptor<EnxBaseRecordDescriptorException>;
-template class EngineDescriptor<EnxBaseBlobDescriptorException>;
-template class EngineDescriptor<EnxBaseAutoIncDescriptorException>;
-template class EngineInFileDescriptor<EnxBaseRecordDescriptorException>;
-template class EngineInFileDescriptor<EnxBaseBlobDescriptorException>;
-template class EngineInFileDescriptor<EnxBaseAutoIncDescriptorException>;
 
 }  // namespace nx

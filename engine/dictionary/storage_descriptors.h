@@ -10,28 +10,10 @@
 
 namespace nx {
 
-using EnxBaseStreamDescriptorException =
-    ItemException<class TnxBaseStreamDescriptor, EnxDictionaryItemException>;
-using EnxBaseBlockHeapDescriptorException =
-    ItemException<class TnxBaseBlockHeapDescriptor, EnxDictionaryItemException>;
-using EnxBaseHeapDescriptorException =
-    ItemException<class TnxBaseHeapDescriptor, EnxDictionaryItemException>;
-using EnxBaseRecordCompressionDescriptorException =
-    ItemException<class TnxBaseRecordCompressionDescriptor, EnxDictionaryItemException>;
-using EnxBaseRecordDescriptorException =
-    ItemException<class TnxBaseRecordDescriptor, EnxDictionaryItemException>;
-using EnxBaseBlobDescriptorException =
-    ItemException<class TnxBaseBlobDescriptor, EnxDictionaryItemException>;
-using EnxBaseAutoIncDescriptorException =
-    ItemException<class TnxBaseAutoIncDescriptor, EnxDictionaryItemException>;
-using EnxAdvAutoIncDescriptorException =
-    ItemException<class TnxAdvAutoIncDescriptor, EnxBaseAutoIncDescriptorException>;
-
 inline constexpr std::string_view kDefaultEngine = "nx1xDefault";
 
 // Names the engine that serves one need of a table. It is looked up, ignoring case, among the
 // engines of its kind, which the descriptor's class decides. The descriptor's ID owns its blocks.
-template <typename Exception>
 class EngineDescriptor : public TnxDictionaryItem {
  public:
   [[nodiscard]] bool IsEqual(const TnxDictionaryItem& other) const override;
@@ -49,8 +31,7 @@ class EngineDescriptor : public TnxDictionaryItem {
 
 // An engine that lives in one of the table's files, which can't be removed then, and keeps a few
 // bytes in a section of that file's header block.
-template <typename Exception>
-class EngineInFileDescriptor : public EngineDescriptor<Exception> {
+class EngineInFileDescriptor : public EngineDescriptor {
  public:
   [[nodiscard]] const std::string& HeaderSection() const { return header_section_; }
   [[nodiscard]] int32_t FileNumber() const { return file_.Get(); }
@@ -62,14 +43,15 @@ class EngineInFileDescriptor : public EngineDescriptor<Exception> {
   void LoadFromReader(TnxReader& reader) override;
 
  protected:
-  EngineInFileDescriptor(TnxDictionaryItem& parent, std::string_view header_section);
+  EngineInFileDescriptor(TnxDictionaryItem& parent, std::string_view header_section,
+                         ItemReference::Refuse refuse);
 
   std::string header_section_;
   ItemReference file_;
 };
 
 // The named streams of a table's main file.
-class TnxBaseStreamDescriptor final : public EngineDescriptor<EnxBaseStreamDescriptorException> {
+class TnxBaseStreamDescriptor final : public EngineDescriptor {
  public:
   TnxBaseStreamDescriptor(TnxDictionaryItem& parent, std::string_view header_section)
       : EngineDescriptor(parent), header_section_(header_section) {}
@@ -84,8 +66,7 @@ class TnxBaseStreamDescriptor final : public EngineDescriptor<EnxBaseStreamDescr
 };
 
 // Whole blocks for a heap.
-class TnxBaseBlockHeapDescriptor final
-    : public EngineDescriptor<EnxBaseBlockHeapDescriptorException> {
+class TnxBaseBlockHeapDescriptor final : public EngineDescriptor {
  public:
   explicit TnxBaseBlockHeapDescriptor(TnxDictionaryItem& parent) : EngineDescriptor(parent) {}
 
@@ -95,7 +76,7 @@ class TnxBaseBlockHeapDescriptor final
 };
 
 // Pieces of any length for records and BLOBs.
-class TnxBaseHeapDescriptor final : public EngineDescriptor<EnxBaseHeapDescriptorException> {
+class TnxBaseHeapDescriptor final : public EngineDescriptor {
  public:
   explicit TnxBaseHeapDescriptor(TnxDictionaryItem& parent) : EngineDescriptor(parent) {}
 
@@ -119,8 +100,7 @@ class TnxBaseHeapDescriptor final : public EngineDescriptor<EnxBaseHeapDescripto
   std::unique_ptr<TnxBaseBlockHeapDescriptor> block_heap_;
 };
 
-class TnxBaseRecordCompressionDescriptor final
-    : public EngineDescriptor<EnxBaseRecordCompressionDescriptorException> {
+class TnxBaseRecordCompressionDescriptor final : public EngineDescriptor {
  public:
   explicit TnxBaseRecordCompressionDescriptor(TnxDictionaryItem& parent)
       : EngineDescriptor(parent, "Smart") {}
@@ -132,7 +112,7 @@ class TnxBaseRecordCompressionDescriptor final
   void SetRecordCompressionEngine(std::string_view name) { SetEngine(name); }
 };
 
-class TnxBaseRecordDescriptor : public EngineInFileDescriptor<EnxBaseRecordDescriptorException> {
+class TnxBaseRecordDescriptor : public EngineInFileDescriptor {
  public:
   struct Class {
     std::string_view name;
@@ -142,8 +122,7 @@ class TnxBaseRecordDescriptor : public EngineInFileDescriptor<EnxBaseRecordDescr
   static ClassRegistry<Class>& Classes();
   static const Class kClass;
 
-  TnxBaseRecordDescriptor(TnxDictionaryItem& parent, std::string_view header_section)
-      : EngineInFileDescriptor(parent, header_section) {}
+  TnxBaseRecordDescriptor(TnxDictionaryItem& parent, std::string_view header_section);
 
   [[nodiscard]] std::string_view ClassName() const override { return kClass.name; }
   [[nodiscard]] const std::string& RecordEngine() const { return engine_; }
@@ -183,7 +162,7 @@ class TnxHeapRecordDescriptor final : public TnxBaseRecordDescriptor {
   std::unique_ptr<TnxBaseRecordCompressionDescriptor> compression_;
 };
 
-class TnxBaseBlobDescriptor : public EngineInFileDescriptor<EnxBaseBlobDescriptorException> {
+class TnxBaseBlobDescriptor : public EngineInFileDescriptor {
  public:
   struct Class {
     std::string_view name;
@@ -193,8 +172,7 @@ class TnxBaseBlobDescriptor : public EngineInFileDescriptor<EnxBaseBlobDescripto
   static ClassRegistry<Class>& Classes();
   static const Class kClass;
 
-  TnxBaseBlobDescriptor(TnxDictionaryItem& parent, std::string_view header_section)
-      : EngineInFileDescriptor(parent, header_section) {}
+  TnxBaseBlobDescriptor(TnxDictionaryItem& parent, std::string_view header_section);
 
   [[nodiscard]] std::string_view ClassName() const override { return kClass.name; }
   [[nodiscard]] const std::string& BlobEngine() const { return engine_; }
@@ -224,7 +202,7 @@ class TnxHeapBlobDescriptor final : public TnxBaseBlobDescriptor {
 };
 
 // The counter of an auto-increment field.
-class TnxBaseAutoIncDescriptor : public EngineInFileDescriptor<EnxBaseAutoIncDescriptorException> {
+class TnxBaseAutoIncDescriptor : public EngineInFileDescriptor {
  public:
   struct Class {
     std::string_view name;
@@ -234,8 +212,7 @@ class TnxBaseAutoIncDescriptor : public EngineInFileDescriptor<EnxBaseAutoIncDes
   static ClassRegistry<Class>& Classes();
   static const Class kClass;
 
-  TnxBaseAutoIncDescriptor(TnxDictionaryItem& parent, std::string_view header_section)
-      : EngineInFileDescriptor(parent, header_section) {}
+  TnxBaseAutoIncDescriptor(TnxDictionaryItem& parent, std::string_view header_section);
 
   [[nodiscard]] std::string_view ClassName() const override { return kClass.name; }
   [[nodiscard]] const std::string& AutoIncEngine() const { return engine_; }

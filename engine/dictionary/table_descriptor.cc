@@ -52,8 +52,8 @@ void TnxBaseTableDescriptor::RemoveIndicesDescriptor() {
 
 void TnxBaseTableDescriptor::AddConstraint(TnxDictionaryItem& item, std::string_view name) {
   if (!constraints_.emplace(name, &item).second) {
-    throw EnxBaseTableDescriptorException(
-        ErrorCode::kNameNotUnique, fmt::format("Constraint name already in use: \"{}\"", name));
+    throw EnxBaseException(ErrorCode::kNameNotUnique,
+                           fmt::format("Constraint name already in use: \"{}\"", name));
   }
 }
 
@@ -74,7 +74,7 @@ TnxBaseTableDescriptor& TnxBaseTableDescriptor::GetChild(std::string_view path) 
     path.remove_prefix(std::min(step.size() + 1, path.size()));
     if (step == "..") {
       const auto* above = table->FindParentOfType<TnxBaseTableDescriptor>();
-      if (above == nullptr) throw EnxBaseTableDescriptorException(ErrorCode::kTableDoesNotExist);
+      if (above == nullptr) throw EnxBaseException(ErrorCode::kTableDoesNotExist);
       table = const_cast<TnxBaseTableDescriptor*>(above);
     } else if (step != ".") {
       table = &table->tables_.GetTableDescriptorFromName(step);
@@ -84,8 +84,7 @@ TnxBaseTableDescriptor& TnxBaseTableDescriptor::GetChild(std::string_view path) 
 }
 
 uint32_t TnxBaseTableDescriptor::KeyLen(int32_t index) const {
-  CheckPlace<EnxBaseTableDescriptorException>(
-      index, 0, indices_ == nullptr ? -1 : indices_->IndexCount() - 1);
+  CheckPlace(index, 0, indices_ == nullptr ? -1 : indices_->IndexCount() - 1);
   return IndicesDescriptor()->IndexDescriptor(index).KeyDescriptor().GetKeyLen();
 }
 
@@ -141,8 +140,7 @@ void TnxBaseTableDescriptor::AssignOnlyFields(const TnxBaseTableDescriptor& sour
 void TnxBaseTableDescriptor::CheckValid(bool for_build) {
   TnxLocalizedDictionaryItem::CheckValid(for_build);
   if (record_ == nullptr) {
-    throw EnxBaseTableDescriptorException(ErrorCode::kInvalidDescriptor,
-                                          "A record descriptor is required");
+    throw EnxBaseException(ErrorCode::kInvalidDescriptor, "A record descriptor is required");
   }
   fields_.CheckValid(for_build);
   record_->CheckValid(for_build);
@@ -177,7 +175,7 @@ bool TnxBaseTableDescriptor::IsEqual(const TnxDictionaryItem& other) const {
 //   Ident "TablesDescriptor", Opt, always there
 void TnxBaseTableDescriptor::SaveToWriter(TnxWriter& writer, int32_t client_version) const {
   TnxLocalizedDictionaryItem::SaveToWriter(writer, client_version);
-  RefuseOldPeer<EnxBaseTableDescriptorException>(client_version < kPeerWithItemIds);
+  RefuseOldPeer(client_version < kPeerWithItemIds);
   writer.WriteInteger(1);
   writer.WriteIdent("LocaleDescriptor");
   SaveLocaleToWriter(writer, client_version);
@@ -194,32 +192,31 @@ void TnxBaseTableDescriptor::SaveToWriter(TnxWriter& writer, int32_t client_vers
 }
 
 void TnxBaseTableDescriptor::LoadFromReader(TnxReader& reader) {
-  using Exception = EnxBaseTableDescriptorException;
   const auto has_part = [&](std::string_view name) {
-    ReadKnownIdent<Exception>(reader, name);
+    ReadKnownIdent(reader, name);
     return reader.ReadBoolean();
   };
   const auto load_part = [&](std::string_view name, TnxDictionaryItem& part) {
-    if (!has_part(name)) throw Exception(ErrorCode::kIncompatibleStream);
-    ReadClassName<Exception>(reader, name, {part.ClassName()});
+    if (!has_part(name)) throw EnxBaseException(ErrorCode::kIncompatibleStream);
+    ReadClassName(reader, name, {part.ClassName()});
     part.LoadFromReader(reader);
   };
 
   TnxBaseTableDescriptor::InternalClear(true);
   TnxLocalizedDictionaryItem::LoadFromReader(reader);
-  ReadPartVersion<Exception>(reader);
-  ReadKnownIdent<Exception>(reader, "LocaleDescriptor");
+  ReadPartVersion(reader);
+  ReadKnownIdent(reader, "LocaleDescriptor");
   LoadLocaleFromReader(reader);
   if (has_part("RecordDescriptor")) LoadRecordDescriptor(reader);
   if (has_part("BlobDescriptor")) LoadBlobDescriptor(reader);
   load_part("FieldsDescriptor", fields_);
   if (has_part("IndicesDescriptor")) {
-    ReadClassName<Exception>(reader, "IndicesDescriptor", {"TnxMainIndicesDescriptor"});
+    ReadClassName(reader, "IndicesDescriptor", {"TnxMainIndicesDescriptor"});
     AddIndicesDescriptor().LoadFromReader(reader);
   }
   if (has_part("AutoIncDescriptor")) {
     AddAutoIncDescriptor(
-        ReadClass<Exception>(reader, TnxBaseAutoIncDescriptor::Classes(), "AutoIncDescriptor"))
+        ReadClass(reader, TnxBaseAutoIncDescriptor::Classes(), "AutoIncDescriptor"))
         .LoadFromReader(reader);
   }
   load_part("CustomDescsDescriptor", customs_);
@@ -227,14 +224,12 @@ void TnxBaseTableDescriptor::LoadFromReader(TnxReader& reader) {
 }
 
 void TnxBaseTableDescriptor::LoadRecordDescriptor(TnxReader& reader) {
-  AddRecordDescriptor(ReadClass<EnxBaseTableDescriptorException>(
-                          reader, TnxBaseRecordDescriptor::Classes(), "RecordDescriptor"))
+  AddRecordDescriptor(ReadClass(reader, TnxBaseRecordDescriptor::Classes(), "RecordDescriptor"))
       .LoadFromReader(reader);
 }
 
 void TnxBaseTableDescriptor::LoadBlobDescriptor(TnxReader& reader) {
-  AddBlobDescriptor(ReadClass<EnxBaseTableDescriptorException>(
-                        reader, TnxBaseBlobDescriptor::Classes(), "BlobDescriptor"))
+  AddBlobDescriptor(ReadClass(reader, TnxBaseBlobDescriptor::Classes(), "BlobDescriptor"))
       .LoadFromReader(reader);
 }
 

@@ -18,13 +18,6 @@ namespace nx {
 
 class TnxNestedTableDescriptor;
 
-using EnxTablesDescriptorException =
-    ItemException<class TnxTablesDescriptor, EnxDictionaryItemException>;
-using EnxBaseTableDescriptorException =
-    ItemException<class TnxBaseTableDescriptor, EnxLocaleizedDictionaryItemException>;
-using EnxNestedTableDescriptorException =
-    ItemException<class TnxNestedTableDescriptor, EnxBaseTableDescriptorException>;
-
 // Tables inside a table, which live in its files.
 class TnxTablesDescriptor final : public TnxDictionaryItem {
  public:

@@ -6,13 +6,11 @@
 namespace nx {
 namespace {
 
-using Exception = EnxTablesDescriptorException;
-
 // How deep tables that come from a stream may lie inside each other.
 constexpr int kDeepestTable = 32;
 
 [[noreturn]] void RaiseDuplicate(std::string_view name) {
-  throw Exception(ErrorCode::kNameNotUnique, fmt::format("Duplicated table name: {}", name));
+  throw EnxBaseException(ErrorCode::kNameNotUnique, fmt::format("Duplicated table name: {}", name));
 }
 
 }  // namespace
@@ -28,13 +26,13 @@ int32_t TnxTablesDescriptor::GetTableIndexFromName(std::string_view name) const 
 
 TnxNestedTableDescriptor& TnxTablesDescriptor::GetTableDescriptorFromName(std::string_view name) {
   const int32_t number = tables_.Find(name);
-  if (number < 0) throw Exception(ErrorCode::kTableDoesNotExist);
+  if (number < 0) throw EnxBaseException(ErrorCode::kTableDoesNotExist);
   return tables_[number];
 }
 
 TnxNestedTableDescriptor& TnxTablesDescriptor::AddTable(std::string_view name) {
   CheckReadOnly();
-  CheckIdentifier<Exception>(name, ErrorCode::kInvalidTableName);
+  CheckIdentifier(name, ErrorCode::kInvalidTableName);
   if (tables_.Find(name) >= 0) RaiseDuplicate(name);
   return tables_.Add(std::make_unique<TnxNestedTableDescriptor>(*this, name));
 }
@@ -47,7 +45,7 @@ void TnxTablesDescriptor::RemoveTable(int32_t number) {
 void TnxTablesDescriptor::RenameTable(std::string_view old_name, std::string_view name) {
   CheckReadOnly();
   if (name == old_name) return;
-  CheckIdentifier<Exception>(name, ErrorCode::kInvalidTableName);
+  CheckIdentifier(name, ErrorCode::kInvalidTableName);
   if (tables_.Find(name) >= 0) RaiseDuplicate(name);
   GetTableDescriptorFromName(old_name).name_ = name;
 }
@@ -59,8 +57,8 @@ void TnxTablesDescriptor::Clear() {
 
 void TnxTablesDescriptor::CheckValid(bool for_build) {
   tables_.CheckValid(for_build, [](std::string_view name) {
-    throw Exception(ErrorCode::kNameNotUnique,
-                    fmt::format("Duplicated table descriptor name: {}", name));
+    throw EnxBaseException(ErrorCode::kNameNotUnique,
+                           fmt::format("Duplicated table descriptor name: {}", name));
   });
 }
 
@@ -72,21 +70,21 @@ bool TnxTablesDescriptor::IsEqual(const TnxDictionaryItem& other) const {
 // Tables part: item part, Int 1, list of named items.
 void TnxTablesDescriptor::SaveToWriter(TnxWriter& writer, int32_t client_version) const {
   TnxDictionaryItem::SaveToWriter(writer, client_version);
-  RefuseOldPeer<Exception>(client_version < kPeerWithItemIds);
+  RefuseOldPeer(client_version < kPeerWithItemIds);
   writer.WriteInteger(1);
   tables_.Save(writer, client_version);
 }
 
 void TnxTablesDescriptor::LoadFromReader(TnxReader& reader) {
   TnxDictionaryItem::LoadFromReader(reader);
-  ReadPartVersion<Exception>(reader);
+  ReadPartVersion(reader);
   int depth = 0;
   for (const TnxBaseTableDescriptor* table = Table(); table != nullptr;
        table = table->FindParentOfType<TnxBaseTableDescriptor>())
     ++depth;
-  tables_.Load<Exception>(reader, [&] {
-    if (depth > kDeepestTable) throw Exception(ErrorCode::kIncompatibleStream);
-    ReadClassName<Exception>(reader, "TableDescriptor", {"TnxNestedTableDescriptor"});
+  tables_.Load(reader, [&] {
+    if (depth > kDeepestTable) throw EnxBaseException(ErrorCode::kIncompatibleStream);
+    ReadClassName(reader, "TableDescriptor", {"TnxNestedTableDescriptor"});
     return std::make_unique<TnxNestedTableDescriptor>(*this, reader.ReadString());
   });
 }
@@ -94,7 +92,7 @@ void TnxTablesDescriptor::LoadFromReader(TnxReader& reader) {
 TnxNestedTableDescriptor::TnxNestedTableDescriptor(TnxTablesDescriptor& parent,
                                                    std::string_view name)
     : TnxBaseTableDescriptor(&parent), name_(name) {
-  CheckIdentifier<EnxNestedTableDescriptorException>(name, ErrorCode::kInvalidTableName);
+  CheckIdentifier(name, ErrorCode::kInvalidTableName);
 }
 
 std::string TnxNestedTableDescriptor::btdFullName() const {

@@ -17,8 +17,8 @@ std::unique_ptr<TnxBaseFieldValidationDescriptor> Make(TnxDictionaryItem& parent
 }
 
 [[noreturn]] void RaiseDuplicate(std::string_view name) {
-  throw EnxFieldValidationsDescriptorException(
-      ErrorCode::kNameNotUnique, fmt::format("Duplicated validation descriptor name: {}", name));
+  throw EnxBaseException(ErrorCode::kNameNotUnique,
+                         fmt::format("Duplicated validation descriptor name: {}", name));
 }
 
 }  // namespace
@@ -38,7 +38,7 @@ ClassRegistry<Class>& TnxBaseFieldValidationDescriptor::Classes() {
 TnxBaseFieldValidationDescriptor::TnxBaseFieldValidationDescriptor(TnxDictionaryItem& parent,
                                                                    std::string_view name)
     : TnxDictionaryItem(&parent), name_(name) {
-  CheckIdentifier<EnxBaseFieldValidationDescriptorException>(name, ErrorCode::kInvalidName);
+  CheckIdentifier(name, ErrorCode::kInvalidName);
 }
 
 void TnxBaseFieldValidationDescriptor::SetApplyAt(TnxApplyAtSet apply_at) {
@@ -47,7 +47,7 @@ void TnxBaseFieldValidationDescriptor::SetApplyAt(TnxApplyAtSet apply_at) {
 }
 
 void TnxBaseFieldValidationDescriptor::CheckValid(bool /*for_build*/) {
-  CheckIdentifier<EnxBaseFieldValidationDescriptorException>(name_, ErrorCode::kInvalidName);
+  CheckIdentifier(name_, ErrorCode::kInvalidName);
 }
 
 bool TnxBaseFieldValidationDescriptor::IsEqual(const TnxDictionaryItem& other) const {
@@ -62,14 +62,14 @@ bool TnxBaseFieldValidationDescriptor::IsEqual(const TnxDictionaryItem& other) c
 void TnxBaseFieldValidationDescriptor::SaveToWriter(TnxWriter& writer,
                                                     int32_t client_version) const {
   TnxDictionaryItem::SaveToWriter(writer, client_version);
-  RefuseOldPeer<EnxBaseFieldValidationDescriptorException>(client_version < kPeerWithItemIds);
+  RefuseOldPeer(client_version < kPeerWithItemIds);
   writer.WriteInteger(1);
   WriteApplyAt(writer, apply_at_);
 }
 
 void TnxBaseFieldValidationDescriptor::LoadFromReader(TnxReader& reader) {
   TnxDictionaryItem::LoadFromReader(reader);
-  ReadPartVersion<EnxBaseFieldValidationDescriptorException>(reader);
+  ReadPartVersion(reader);
   apply_at_ = ReadApplyAt(reader);
 }
 
@@ -82,7 +82,7 @@ TnxKeyFieldDescriptor& KeyFieldValidationDescriptor::AddKeyField(
 
 void KeyFieldValidationDescriptor::CheckValid(bool for_build) {
   TnxBaseFieldValidationDescriptor::CheckValid(for_build);
-  CheckFieldType<EnxBaseFieldValidationDescriptorException>(*this, kBlobTypes);
+  CheckFieldType(*this, kBlobTypes);
   if (key_field_ == nullptr) AddKeyField();
   key_field_->CheckValid(for_build);
 }
@@ -99,8 +99,7 @@ void KeyFieldValidationDescriptor::SaveKeyField(TnxWriter& writer, int32_t clien
 void KeyFieldValidationDescriptor::LoadKeyField(TnxReader& reader) {
   RemoveKeyField();
   if (!reader.ReadBoolean()) return;
-  AddKeyField(ReadClass<EnxBaseFieldValidationDescriptorException>(
-                  reader, TnxKeyFieldDescriptor::Classes(), "KeyFieldDescriptor"))
+  AddKeyField(ReadClass(reader, TnxKeyFieldDescriptor::Classes(), "KeyFieldDescriptor"))
       .LoadFromReader(reader);
 }
 
@@ -138,7 +137,7 @@ void TnxMinMaxValidationDescriptor::SaveToWriter(TnxWriter& writer, int32_t clie
 
 void TnxMinMaxValidationDescriptor::LoadFromReader(TnxReader& reader) {
   KeyFieldValidationDescriptor::LoadFromReader(reader);
-  ReadPartVersion<EnxMinMaxValidationDescriptorException>(reader);
+  ReadPartVersion(reader);
   for (FieldValue* bound : {&min_, &max_}) {
     bound->Clear();
     if (reader.ReadBoolean()) bound->Read(reader, OwningField());
@@ -156,7 +155,7 @@ void TnxNoChangeValidationDescriptor::SaveToWriter(TnxWriter& writer,
 
 void TnxNoChangeValidationDescriptor::LoadFromReader(TnxReader& reader) {
   KeyFieldValidationDescriptor::LoadFromReader(reader);
-  ReadPartVersion<EnxNoChangeValidationDescriptorException>(reader);
+  ReadPartVersion(reader);
   LoadKeyField(reader);
 }
 
@@ -194,7 +193,7 @@ void TnxSqlCheckValidationDescriptor::SaveToWriter(TnxWriter& writer,
 
 void TnxSqlCheckValidationDescriptor::LoadFromReader(TnxReader& reader) {
   TnxBaseFieldValidationDescriptor::LoadFromReader(reader);
-  ReadPartVersion<EnxSqlCheckValidationDescriptorException>(reader);
+  ReadPartVersion(reader);
   constraint_ = ToUtf8(reader.ReadWideString());
   error_message_ = reader.ReadString();
 }
@@ -202,7 +201,7 @@ void TnxSqlCheckValidationDescriptor::LoadFromReader(TnxReader& reader) {
 TnxBaseFieldValidationDescriptor& TnxFieldValidationsDescriptor::AddValidation(
     std::string_view name, const Class& type) {
   CheckReadOnly();
-  CheckIdentifier<EnxBaseFieldValidationDescriptorException>(name, ErrorCode::kInvalidName);
+  CheckIdentifier(name, ErrorCode::kInvalidName);
   if (validations_.Find(name) >= 0) RaiseDuplicate(name);
   CheckClass(type);
   return validations_.Add(type.create(*this, name));
@@ -231,33 +230,31 @@ bool TnxFieldValidationsDescriptor::IsEqual(const TnxDictionaryItem& other) cons
 // Validations part: item part, Int 1, list of named items.
 void TnxFieldValidationsDescriptor::SaveToWriter(TnxWriter& writer, int32_t client_version) const {
   TnxDictionaryItem::SaveToWriter(writer, client_version);
-  RefuseOldPeer<EnxFieldValidationsDescriptorException>(client_version < kPeerWithItemIds);
+  RefuseOldPeer(client_version < kPeerWithItemIds);
   writer.WriteInteger(1);
   validations_.Save(writer, client_version);
 }
 
 void TnxFieldValidationsDescriptor::LoadFromReader(TnxReader& reader) {
-  using Exception = EnxFieldValidationsDescriptorException;
   TnxDictionaryItem::LoadFromReader(reader);
-  ReadPartVersion<Exception>(reader);
-  validations_.Load<Exception>(reader, [&] {
-    const Class& type = ReadClass<Exception>(reader, TnxBaseFieldValidationDescriptor::Classes(),
-                                             "ValidationDescriptor");
+  ReadPartVersion(reader);
+  validations_.Load(reader, [&] {
+    const Class& type =
+        ReadClass(reader, TnxBaseFieldValidationDescriptor::Classes(), "ValidationDescriptor");
     CheckClass(type);
     return type.create(*this, reader.ReadString());
   });
 }
 
 void TnxFieldValidationsDescriptor::SkipClassName(TnxReader& reader) {
-  ReadClassName<EnxFieldValidationsDescriptorException>(
-      reader, "ValidationsDescriptor",
-      {"TnxFieldValidationsDescriptor", "TnxFieldsValidationsDescriptor",
-       "TnxValidationsDescriptor"});
+  ReadClassName(reader, "ValidationsDescriptor",
+                {"TnxFieldValidationsDescriptor", "TnxFieldsValidationsDescriptor",
+                 "TnxValidationsDescriptor"});
 }
 
 void TnxFieldsValidationsDescriptor::CheckClass(const Class& type) const {
   if (type.for_records) return;
-  throw EnxFieldValidationsDescriptorException(
+  throw EnxBaseException(
       ErrorCode::kInvalidParameter,
       fmt::format("{}.AddValidation: aClass must be of type TnxBaseFieldsValidationDescriptor but "
                   "is of type {}",

@@ -14,17 +14,6 @@
 
 namespace nx {
 
-using EnxBaseFieldValidationDescriptorException =
-    ItemException<class TnxBaseFieldValidationDescriptor, EnxDictionaryItemException>;
-using EnxMinMaxValidationDescriptorException =
-    ItemException<class TnxMinMaxValidationDescriptor, EnxBaseFieldValidationDescriptorException>;
-using EnxNoChangeValidationDescriptorException =
-    ItemException<class TnxNoChangeValidationDescriptor, EnxBaseFieldValidationDescriptorException>;
-using EnxSqlCheckValidationDescriptorException =
-    ItemException<class TnxSqlCheckValidationDescriptor, EnxBaseFieldValidationDescriptorException>;
-using EnxFieldValidationsDescriptorException =
-    ItemException<class TnxFieldValidationsDescriptor, EnxDictionaryItemException>;
-
 // A condition that values must meet. The engine of the same name checks it.
 class TnxBaseFieldValidationDescriptor : public TnxDictionaryItem {
  public:

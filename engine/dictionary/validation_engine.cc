@@ -20,7 +20,7 @@ class TnxNotNullValidationEngine final : public TnxBaseValidationEngine {
 
 const TnxKeyFieldDescriptor& KeyFieldOf(const KeyFieldValidationDescriptor& descriptor) {
   if (descriptor.KeyField() != nullptr) return *descriptor.KeyField();
-  throw EnxBaseValidationEngineException(ErrorCode::kInvalidDescriptor);
+  throw EnxBaseException(ErrorCode::kInvalidDescriptor);
 }
 
 class TnxMinMaxValidationEngine final : public TnxBaseValidationEngine {
@@ -72,8 +72,8 @@ class TnxSqlCheckValidationEngine final : public TnxBaseValidationEngine {
 
   [[nodiscard]] ErrorCode Validate(const RecordChange& change) const override {
     if (statement_ == nullptr)
-      throw EnxBaseValidationEngineException(
-          ErrorCode::kNotSupported, "Evaluation of CHECK constraint requires an SQL engine");
+      throw EnxBaseException(ErrorCode::kNotSupported,
+                             "Evaluation of CHECK constraint requires an SQL engine");
     try {
       if (statement_->Evaluate(change)) return ErrorCode::kSuccess;
     } catch (const EnxBaseException& e) {
@@ -98,7 +98,7 @@ std::unique_ptr<TnxBaseValidationEngine> MakeEngine(
     return std::make_unique<TnxNoChangeValidationEngine>(*no_change);
   if (const auto* check = dynamic_cast<const TnxSqlCheckValidationDescriptor*>(&descriptor))
     return std::make_unique<TnxSqlCheckValidationEngine>(*check, fields, field, cursor);
-  throw EnxBaseValidationEngineException(
+  throw EnxBaseException(
       ErrorCode::kSubEngineNotSupported,
       fmt::format("Unknown Validation engine: \"{}\"", nxEngineClassName(descriptor.ClassName())));
 }
@@ -159,7 +159,7 @@ void TnxValidationsHandler::Validation::Run(const TnxFieldsDescriptor& fields,
                                       : fmt::format("Field validation \"{}\" for field \"{}\"",
                                                     name, fields.FieldDescriptor(field).Name());
   const std::string_view text = engine->FailureText();
-  throw EnxBaseValidationEngineException(
+  throw EnxBaseException(
       error, fmt::format("{} failed: {}", place, text.empty() ? kStandardMessageMark : text));
 }
 

@@ -17,12 +17,6 @@ class TnxAbstractCursor;
 class TnxBaseFieldValidationDescriptor;
 class TnxFieldsDescriptor;
 
-// The code says which check failed; the message names it and its field.
-class EnxBaseValidationEngineException : public EnxBaseException {
- public:
-  using EnxBaseException::EnxBaseException;
-};
-
 // A record before and after a change. Without an old one it is being inserted, without a new one
 // deleted. The values are those of the field in question, null where it has none.
 struct RecordChange {

@@ -1,3 +1,5 @@
+#include "engine/base/locale/code_page.h"
+
 #include <fmt/format.h>
 #include <unicode/ucnv.h>
 
@@ -5,7 +7,6 @@
 #include <mutex>
 
 #include "engine/base/error.h"
-#include "engine/base/locale/locale.h"
 #include "engine/base/process_settings.h"
 
 namespace nx {

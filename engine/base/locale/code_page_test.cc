@@ -1,7 +1,8 @@
+#include "engine/base/locale/code_page.h"
+
 #include <gtest/gtest.h>
 
 #include "engine/base/error.h"
-#include "engine/base/locale/locale.h"
 
 namespace nx {
 namespace {

@@ -1,9 +1,12 @@
+#include "engine/base/locale/collator.h"
+
 #include <unicode/coll.h>
 
 #include <map>
 #include <mutex>
 #include <new>
 
+#include "engine/base/bytes.h"
 #include "engine/base/error.h"
 #include "engine/base/locale/locale.h"
 

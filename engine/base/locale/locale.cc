@@ -1,19 +1,14 @@
 #include "engine/base/locale/locale.h"
 
 #include <fmt/format.h>
-#include <unicode/uchar.h>
-#include <unicode/udat.h>
-#include <unicode/udatpg.h>
 #include <unicode/uloc.h>
-#include <unicode/unum.h>
-#include <unicode/utf16.h>
 
 #include <algorithm>
 #include <map>
-#include <mutex>
 
 #include "engine/base/error.h"
 #include "engine/base/process_settings.h"
+#include "engine/base/text.h"
 
 namespace nx {
 namespace {
@@ -218,82 +213,6 @@ const AnsiPage* FindAnsiPage(LocaleId locale) {
   return found != std::end(kAnsiPages) && found->locale == locale ? found : nullptr;
 }
 
-template <typename Map>
-std::u16string MapCharacters(std::u16string_view text, Map map) {
-  std::u16string result;
-  result.reserve(text.size());
-  for (size_t i = 0; i < text.size();) {
-    UChar32 c;
-    U16_NEXT(text.data(), i, text.size(), c);
-    c = map(c);
-    if (U_IS_BMP(c)) {
-      result += static_cast<char16_t>(c);
-    } else {
-      result += {U16_LEAD(c), U16_TRAIL(c)};
-    }
-  }
-  return result;
-}
-
-// The fields of a date or time as ICU orders them for a locale, with one separator between them.
-// Blanks and words that some locales add are left out.
-std::u16string FormatOf(const char* locale, std::u16string_view fields, char16_t& separator) {
-  UErrorCode error = U_ZERO_ERROR;
-  const icu::LocalUDateTimePatternGeneratorPointer generator(udatpg_open(locale, &error));
-  char16_t pattern[100];
-  const int32_t size = udatpg_getBestPattern(generator.getAlias(), fields.data(),
-                                             static_cast<int32_t>(fields.size()), pattern,
-                                             std::size(pattern), &error);
-  if (U_FAILURE(error)) throw EnxBaseException(ErrorCode::kInvalidLocale);
-
-  const std::u16string_view rest(pattern, static_cast<size_t>(size));
-  const size_t first_separator = rest.find_first_of(u"./-:");
-  if (first_separator != rest.npos) separator = rest[first_separator];
-  std::u16string format;
-  bool quoted = false;
-  for (size_t i = 0; i < rest.size(); ++i) {
-    const char16_t letter = rest[i];
-    if (letter == u'\'') quoted = !quoted;
-    if (quoted || std::u16string_view(u"dMyhHms").find(letter) == rest.npos) continue;
-    const bool begins = i == 0 || rest[i - 1] != letter;
-    if (begins && !format.empty()) format += separator;
-    format.append(begins && letter == u'y' ? 4 : 1, letter);
-  }
-  if (rest.find(u'a') != rest.npos) format += u" tt";
-  return format;
-}
-
-FormatSettings MakeFormatSettings(LocaleId locale) {
-  FormatSettings settings;
-  std::string name = IcuLocaleName(locale);
-  name += name.find('@') == name.npos ? "@" : ";";
-  name += "numbers=latn";
-  settings.short_date_format = FormatOf(name.c_str(), u"yMd", settings.date_separator);
-  settings.long_time_format = FormatOf(name.c_str(), u"jms", settings.time_separator);
-
-  UErrorCode error = U_ZERO_ERROR;
-  const icu::LocalUNumberFormatPointer numbers(
-      unum_open(UNUM_DECIMAL, nullptr, 0, name.c_str(), nullptr, &error));
-  const icu::LocalUDateFormatPointer times(
-      udat_open(UDAT_SHORT, UDAT_SHORT, name.c_str(), nullptr, 0, nullptr, 0, &error));
-  char16_t text[50];
-  const auto symbol = [&](UNumberFormatSymbol which) {
-    unum_getSymbol(numbers.getAlias(), which, text, std::size(text), &error);
-    return text[0];
-  };
-  const auto half_day = [&](int32_t which) {
-    const int32_t size =
-        udat_getSymbols(times.getAlias(), UDAT_AM_PMS, which, text, std::size(text), &error);
-    return std::u16string(text, static_cast<size_t>(size));
-  };
-  settings.decimal_separator = symbol(UNUM_DECIMAL_SEPARATOR_SYMBOL);
-  settings.thousand_separator = symbol(UNUM_GROUPING_SEPARATOR_SYMBOL);
-  settings.am_text = half_day(0);
-  settings.pm_text = half_day(1);
-  if (U_FAILURE(error)) throw EnxBaseException(ErrorCode::kInvalidLocale);
-  return settings;
-}
-
 }  // namespace
 
 LocaleId ConvertDefaultLocale(LocaleId locale) {
@@ -302,9 +221,6 @@ LocaleId ConvertDefaultLocale(LocaleId locale) {
              ? GetProcessSettings().system_locale
              : locale;
 }
-
-std::u16string UpperCase(std::u16string_view text) { return MapCharacters(text, u_toupper); }
-std::u16string LowerCase(std::u16string_view text) { return MapCharacters(text, u_tolower); }
 
 const std::vector<NamedLocale>& nxLocaleList() {
   static const std::vector<NamedLocale> list = [] {
@@ -351,19 +267,6 @@ uint16_t nxLocaleAnsiCodePage(LocaleId locale) {
   const AnsiPage* page = FindAnsiPage(locale & 0xFFFF);
   if (page == nullptr) page = FindAnsiPage(locale & 0x3FF);
   return page != nullptr ? page->page : 1252;
-}
-
-const FormatSettings& nxLocaleFormatSettings(LocaleId locale) {
-  static const FormatSettings engine;
-  if (locale == 0) return engine;
-  locale = ConvertDefaultLocale(locale);
-  static std::mutex mutex;
-  static std::map<LocaleId, FormatSettings> settings;
-  const std::lock_guard lock(mutex);
-  const auto found = settings.find(locale);
-  return found != settings.end()
-             ? found->second
-             : settings.emplace(locale, MakeFormatSettings(locale)).first->second;
 }
 
 }  // namespace nx

@@ -6,6 +6,10 @@
 #include <thread>
 
 #include "engine/base/error.h"
+#include "engine/base/locale/code_page.h"
+#include "engine/base/locale/collator.h"
+#include "engine/base/locale/format_settings.h"
+#include "engine/base/locale/letter_case.h"
 
 namespace nx {
 namespace {

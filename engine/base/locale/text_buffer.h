@@ -7,7 +7,7 @@
 #include <string_view>
 
 #include "engine/base/bytes.h"
-#include "engine/base/locale/locale.h"
+#include "engine/base/locale/code_page.h"
 
 namespace nx {
 

@@ -6,6 +6,7 @@
 #include <cassert>
 #include <mutex>
 
+#include "engine/base/locale/collator.h"
 #include "engine/base/locale/locale.h"
 
 namespace nx {

@@ -24,17 +24,20 @@ std::string OriginOf(std::string_view class_name, std::string_view what) {
          nxMakeCustomInfo("Exception.Message", what);
 }
 
-Converted Unexpected(std::string_view what) {
+Converted Unexpected(std::string_view message) {
+  const std::string what = BreakMarks(message);
   const std::string class_name = nxExceptionClassName();
   return {ErrorCode::kUnexpectedException,
           fmt::format("Unexpected exception object raised: [{}] {}{}", class_name, what,
                       OriginOf(class_name, what)),
-          std::string(what)};
+          what};
 }
 
 Converted Convert() {
   try {
     throw;
+  } catch (const PlatformError& e) {
+    return Unexpected(e.what());
   } catch (const EnxBaseException& e) {
     if (e.Code() == ErrorCode::kSuccess) return {ErrorCode::kNoErrorCode, e.what(), e.what()};
     std::string message = e.ErrorString();
@@ -78,25 +81,19 @@ std::string nxExceptionClassName() {
 
 ErrorCode nxConvertException(const InxExceptionData* source, TnxBaseLog* log,
                              int32_t version) noexcept {
-  ErrorCode code = ErrorCode::kOutOfMemory;
-  try {
-    Converted converted = Convert();
-    code = converted.code;
-    if (source != nullptr) {
-      try {
-        converted.what += AddData(*source, version, converted.message);
-      } catch (const std::exception&) {
-        // The error matters more than what can't be said about it.
-      }
-    }
-    (void)nxSetMessage(code, std::move(converted.message));
-    if (log != nullptr)
+  Converted converted{ErrorCode::kOutOfMemory, {}, {}};
+  // The error matters more than what can't be said about it.
+  IgnoreFailure([&] { converted = Convert(); });
+  if (source != nullptr)
+    IgnoreFailure([&] { converted.what += AddData(*source, version, converted.message); });
+  if (log != nullptr) {
+    IgnoreFailure([&] {
       log->WriteString(TnxLogPriority::lpError, "Exception Cvt: " + converted.what,
-                       static_cast<uint32_t>(code));
-  } catch (const std::exception&) {
-    // No memory for the text, or a log that fails: the code is what counts.
+                       static_cast<uint32_t>(converted.code));
+    });
   }
-  return code;
+  // Last of all, since an exception inside the log would use the text up.
+  return nxSetMessage(converted.code, std::move(converted.message));
 }
 
 }  // namespace nx

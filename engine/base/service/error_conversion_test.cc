@@ -70,6 +70,9 @@ TEST(ErrorConversionTest, EveryExceptionHasACode) {
             "Unexpected exception object raised: [std::runtime_error] oops");
   EXPECT_EQ(unexpected.Infos()[1], std::pair("Exception.Message"s, "oops"s));
   EXPECT_EQ(Convert(5), ErrorCode::kUnexpectedException);
+  EXPECT_EQ(Convert(EConvertError("no date")), ErrorCode::kUnexpectedException);
+  EXPECT_EQ(EnxBaseException(ErrorCode::kUnexpectedException).ErrorString(),
+            "Unexpected exception object raised: [EConvertError] no date");
 }
 
 TEST(ErrorConversionTest, TextAndDataReachTheOtherSide) {
@@ -99,7 +102,7 @@ TEST(ErrorConversionTest, TextAndDataReachTheOtherSide) {
   EXPECT_STREQ(EnxBaseException(code).what(), "VuzovIZ: Key violation. [$2601/9729]");
 }
 
-TEST(ErrorConversionTest, FailingDataDontHideTheError) {
+TEST(ErrorConversionTest, FailingDataOrLogDontHideTheError) {
   const EnxBaseException damaged(ErrorCode::kTableFull,
                                  "Full" + nxMakeCustomInfo("$ExceptionData$", "%%%"));
   EXPECT_EQ(damaged.ErrorString(), "Full");
@@ -110,7 +113,12 @@ TEST(ErrorConversionTest, FailingDataDontHideTheError) {
       throw std::runtime_error("gone");
     }
   } source;
-  EXPECT_EQ(Convert(EnxBaseException(ErrorCode::kTableFull, "Full"), &source),
+  struct : TnxBaseLog {
+    void WriteString(TnxLogPriority, std::string_view, uint32_t) override {
+      throw EnxBaseException("disk full");
+    }
+  } log;
+  EXPECT_EQ(Convert(EnxBaseException(ErrorCode::kTableFull, "Full"), &source, &log),
             ErrorCode::kTableFull);
   EXPECT_EQ(GetLastConvertedException().message, "Full");
 }

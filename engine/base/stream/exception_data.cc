@@ -5,6 +5,7 @@
 #include <type_traits>
 
 #include "engine/base/error.h"
+#include "engine/base/locale/format_settings.h"
 #include "engine/base/stream/base64.h"
 #include "engine/base/stream/value_stream.h"
 #include "engine/base/value/value_text.h"

@@ -71,14 +71,14 @@ void TnxMemoryStream::LoadFromStream(TnxStream& source) {
   size_t filled = 0;
   while (filled < memory_.size()) {
     const size_t count = source.Read(MutableBytes(memory_).subspan(filled));
-    if (count == 0) throw EnxBaseException("Stream read error");
+    if (count == 0) throw PlatformError("Stream read error");
     filled += count;
   }
   position_ = 0;
 }
 
 void TnxMemoryStream::SaveToStream(TnxStream& target) const {
-  if (target.Write(memory_) != memory_.size()) throw EnxBaseException("Stream write error");
+  if (target.Write(memory_) != memory_.size()) throw PlatformError("Stream write error");
 }
 
 void TnxMemoryStream::LoadFromFile(const std::string& name) {

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cassert>
 
-#include "engine/base/locale/locale.h"
+#include "engine/base/locale/code_page.h"
 #include "engine/base/value/extended.h"
 
 namespace nx {
@@ -30,7 +30,7 @@ void TnxWriter::Write(Bytes bytes) {
   if (bytes.size() > buffer_.size() - used_) {
     FlushBuffer();
     if (bytes.size() >= buffer_.size()) {
-      if (stream_.Write(bytes) != bytes.size()) throw EnxBaseException("Stream write error");
+      if (stream_.Write(bytes) != bytes.size()) throw PlatformError("Stream write error");
       return;
     }
   }
@@ -41,7 +41,7 @@ void TnxWriter::Write(Bytes bytes) {
 void TnxWriter::FlushBuffer() {
   const size_t count = std::exchange(used_, 0);
   if (count != 0 && stream_.Write(Bytes(buffer_).first(count)) != count)
-    throw EnxBaseException("Stream write error");
+    throw PlatformError("Stream write error");
 }
 
 // Room for a few bytes, at most a buffer full.
@@ -167,7 +167,7 @@ void TnxWriter::WriteVariant(const Variant& value) {
     case Kind::kDate:
       return WriteDate(value.Get<VariantDate>());
     case Kind::kArray:
-      throw EnxBaseException("Stream write error");
+      throw PlatformError("Stream write error");
     default:
       return WriteString(ToUtf8(value.ToText()));
   }

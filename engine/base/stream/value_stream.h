@@ -43,9 +43,9 @@ enum class ValueTag : uint8_t {
 };
 
 // The bytes are not the value that was asked for, or end too early.
-class EnxReadError : public EnxBaseException {
+class EnxReadError : public PlatformError {
  public:
-  using EnxBaseException::EnxBaseException;
+  using PlatformError::PlatformError;
 };
 
 // Writes tagged values into a stream.
@@ -77,7 +77,7 @@ class TnxWriter {
   void WriteGuid(const Guid& guid);
   void WriteStrings(const std::vector<std::string>& lines);
   void WriteAnsiStrings(const std::vector<std::string>& lines);
-  // Throws EnxBaseException "Stream write error" for an array.
+  // Throws PlatformError "Stream write error" for an array.
   void WriteVariant(const Variant& value);
   void WriteListBegin() { WriteValue(ValueTag::vaList); }
   void WriteListEnd() { WriteValue(ValueTag::vaNull); }

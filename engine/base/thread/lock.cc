@@ -72,7 +72,7 @@ void TnxInternalReadWritePortal::EndWrite() {
 }
 
 void TnxEvent::WaitFor(std::optional<uint32_t> milliseconds) {
-  if (!WaitForQuietly(milliseconds)) throw EnxSyncException(ErrorCode::kTimeout);
+  if (!WaitForQuietly(milliseconds)) throw EnxBaseException(ErrorCode::kTimeout);
 }
 
 bool TnxEvent::WaitForQuietly(std::optional<uint32_t> milliseconds) {

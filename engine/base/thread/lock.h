@@ -17,11 +17,6 @@ namespace nx {
 // Mutual exclusion; the owning thread may lock again and unlocks as often.
 using TnxPadlock = std::recursive_mutex;
 
-class EnxSyncException : public EnxBaseException {
- public:
-  using EnxBaseException::EnxBaseException;
-};
-
 // Many readers or one writer, re-entrant in every direction that can't deadlock.
 //
 // A writer may read and write again; a reader may read again and may become the writer, which waits
@@ -92,7 +87,7 @@ class WriteAccess {
 // Lets one waiting thread through for each signal; a signal without a waiter is kept, once.
 class TnxEvent {
  public:
-  // Without a limit, or throws EnxSyncException kTimeout after so many milliseconds.
+  // Without a limit, or throws EnxBaseException kTimeout after so many milliseconds.
   void WaitFor(std::optional<uint32_t> milliseconds = std::nullopt);
   // The same with the answer "signalled in time" in place of the exception.
   [[nodiscard]] bool WaitForQuietly(std::optional<uint32_t> milliseconds);

@@ -77,7 +77,7 @@ TEST(EventTest, KeepsOneSignalAndTimesOut) {
   event.SignalEvent();
   EXPECT_TRUE(event.WaitForQuietly(0));
   EXPECT_FALSE(event.WaitForQuietly(1));
-  EXPECT_THROW(event.WaitFor(1), EnxSyncException);
+  EXPECT_THROW(event.WaitFor(1), EnxBaseException);
 }
 
 }  // namespace

@@ -64,7 +64,7 @@ VariantDate Require(std::optional<VariantDate> (*read)(std::u16string_view), con
                     std::string_view kind) {
   const std::u16string text = value.ToText();
   if (const std::optional<VariantDate> date = read(text)) return *date;
-  throw EnxBaseException(fmt::format("Invalid {} format {}", kind, ToUtf8(text)));
+  throw EConvertError(fmt::format("Invalid {} format {}", kind, ToUtf8(text)));
 }
 
 }  // namespace

@@ -47,7 +47,7 @@ std::optional<VariantDate> nxSqlDateToDate(std::u16string_view text);
 std::optional<VariantDate> nxSqlTimeToTime(std::u16string_view text);
 std::optional<VariantDate> nxSqlTimestampToDateTime(std::u16string_view text);
 
-// The same for a value's text form; another text throws EnxBaseException without a code.
+// The same for a value's text form; another text throws EConvertError.
 VariantDate nxVariantToSqlDate(const Variant& value);
 VariantDate nxVariantToSqlTime(const Variant& value);
 VariantDate nxVariantToSqlTimestamp(const Variant& value);

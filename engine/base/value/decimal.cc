@@ -63,7 +63,7 @@ int64_t PowerOf10(int exponent) {
 
 }  // namespace
 
-EnxBcdOverflow::EnxBcdOverflow() : EnxBcdException(ErrorCode::kNumberOutOfRange, "BCD overflow") {}
+EnxBcdOverflow::EnxBcdOverflow() : EnxBaseException(ErrorCode::kNumberOutOfRange, "BCD overflow") {}
 
 Decimal::Decimal(Bytes packed) {
   std::ranges::copy(std::as_bytes(packed.first(std::min(packed.size(), kSize))),

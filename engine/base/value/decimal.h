@@ -12,19 +12,15 @@
 
 namespace nx {
 
-class EnxBcdException : public EnxBaseException {
- public:
-  using EnxBaseException::EnxBaseException;
-};
 // A number that doesn't fit where it shall go: kNumberOutOfRange, "BCD overflow".
-class EnxBcdOverflow : public EnxBcdException {
+class EnxBcdOverflow : public EnxBaseException {
  public:
   EnxBcdOverflow();
 };
 // A text that is no decimal number.
-class EBcdException : public EnxBaseException {
+class EBcdException : public PlatformError {
  public:
-  using EnxBaseException::EnxBaseException;
+  using PlatformError::PlatformError;
 };
 
 // A decimal number of up to 64 digits, in the packed form that fields store:

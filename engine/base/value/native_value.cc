@@ -7,7 +7,7 @@
 #include <limits>
 
 #include "engine/base/guid.h"
-#include "engine/base/locale/locale.h"
+#include "engine/base/locale/code_page.h"
 #include "engine/base/locale/text_buffer.h"
 #include "engine/base/process_settings.h"
 #include "engine/base/value/date_time.h"

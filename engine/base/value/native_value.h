@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "engine/base/bytes.h"
+#include "engine/base/locale/format_settings.h"
 #include "engine/base/value/field_types.h"
 #include "engine/base/value/variant.h"
 

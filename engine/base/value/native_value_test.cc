@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "engine/base/error.h"
-#include "engine/base/locale/locale.h"
+#include "engine/base/locale/format_settings.h"
 #include "engine/base/value/decimal.h"
 
 namespace nx {

@@ -7,6 +7,7 @@
 #include <cmath>
 #include <cstdlib>
 
+#include "engine/base/locale/code_page.h"
 #include "engine/base/process_settings.h"
 #include "engine/base/value/date_time.h"
 #include "engine/base/value/decimal.h"
@@ -250,7 +251,7 @@ std::u16string nxVariantToStr(const Variant& value, const FormatSettings& settin
     case Kind::kObject:
       break;
   }
-  throw EnxBaseException("An array or object has no text form");
+  throw EConvertError("An array or object has no text form");
 }
 
 std::string nxVariantToMessage(const Variant& value) {

@@ -5,7 +5,7 @@
 #include <string>
 #include <string_view>
 
-#include "engine/base/locale/locale.h"
+#include "engine/base/locale/format_settings.h"
 #include "engine/base/value/variant.h"
 
 namespace nx {

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "engine/base/locale/format_settings.h"
 #include "engine/base/value/date_time.h"
 
 namespace nx {

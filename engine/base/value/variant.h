@@ -129,7 +129,7 @@ class Variant {
   [[nodiscard]] VariantObject& Object() const noexcept;
 
   // Conversions of any kind to the one asked for. A text is read in the invariant format ("." as
-  // separator); what can't be converted throws EnxBaseException without a code, a number that
+  // separator); what can't be converted throws EConvertError, a number that
   // doesn't fit throws kNumberOutOfRange.
   [[nodiscard]] bool ToBoolean() const;
   // Rounded to the nearest integer, halves to the even one.

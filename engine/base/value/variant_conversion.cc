@@ -3,6 +3,7 @@
 #include <charconv>
 #include <cmath>
 
+#include "engine/base/locale/format_settings.h"
 #include "engine/base/value/decimal.h"
 #include "engine/base/value/value_text.h"
 #include "engine/base/value/variant.h"
@@ -19,8 +20,8 @@ enum class Rounding { kNearest, kTruncate };
 
 [[noreturn]] void RaiseNoConversion(const Variant& value, std::string_view target) {
   if (value.GetKind() == Kind::kText || value.GetKind() == Kind::kAnsiText)
-    throw EnxBaseException(fmt::format("\"{}\" is not {}", ToUtf8(value.ToText()), target));
-  throw EnxBaseException(
+    throw EConvertError(fmt::format("\"{}\" is not {}", ToUtf8(value.ToText()), target));
+  throw EConvertError(
       fmt::format("{} is not {}", value.IsNull() ? "Null" : "An array or object", target));
 }
 

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "engine/base/locale/locale.h"
+#include "engine/base/locale/code_page.h"
 #include "engine/base/value/decimal.h"
 
 namespace nx {

@@ -37,9 +37,8 @@ void TnxServerDataDict::ReadFromFile(const TnxSimpleStreamEngine& streams, const
                                      std::string_view name) {
   TnxMemoryStream stream;
   if (streams.ReadNamedStream(nullptr, kStream, stream) != ErrorCode::kSuccess) {
-    throw EnxServerDataDictException(
-        ErrorCode::kCannotOpenFile,
-        fmt::format("The data dictionary is missing ({})", file.FileName()));
+    throw EnxBaseException(ErrorCode::kCannotOpenFile,
+                           fmt::format("The data dictionary is missing ({})", file.FileName()));
   }
   stream.Seek(0, TnxStream::Origin::kStart);
   ReadFromStream(stream, name);

@@ -10,9 +10,6 @@ class TnxBaseFile;
 class TnxBaseTransaction;
 class TnxSimpleStreamEngine;
 
-using EnxServerDataDictException =
-    ItemException<class TnxServerDataDict, EnxDataDictionaryException>;
-
 // The description of an open table, which the table's main file carries as the stream "DICT".
 class TnxServerDataDict final : public TnxDataDictionary {
  public:

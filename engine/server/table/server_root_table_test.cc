@@ -191,8 +191,9 @@ TEST_F(ServerRootTableTest, SaysWhyATableCannotBeOpened) {
     ASSERT_EQ(bare->StreamEngine().DeleteNamedStream(transaction, "DICT"), ErrorCode::kSuccess);
     transaction.Commit();
   }
-  EXPECT_THAT([&] { Open("Bare"); }, ThrowsMessage<EnxServerDataDictException>(HasSubstr(
-                                         "The data dictionary is missing (/db/Bare.nx1)")));
+  EXPECT_THAT(
+      [&] { Open("Bare"); },
+      ThrowsMessage<EnxBaseException>(HasSubstr("The data dictionary is missing (/db/Bare.nx1)")));
 }
 
 TEST_F(ServerRootTableTest, TemporaryTablesHaveNoFiles) {

@@ -5,7 +5,7 @@
 #include <cstring>
 #include <utility>
 
-#include "engine/base/locale/locale.h"
+#include "engine/base/locale/code_page.h"
 #include "engine/sql/tree/node.h"
 #include "engine/sql/tree/node_classes.h"
 

@@ -23,12 +23,6 @@ class EnxBaseFileException : public EnxServerException {
   using EnxServerException::EnxServerException;
 };
 
-// A file that couldn't be deleted or renamed, or a folder that couldn't be read.
-class EnxFileManagementException : public EnxServerException {
- public:
-  using EnxServerException::EnxServerException;
-};
-
 // The folder, one "/", the name.
 std::string JoinPath(std::string_view folder, std::string_view name);
 // The path without its last name: ends with "/", or is empty.

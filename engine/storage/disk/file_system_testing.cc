@@ -263,16 +263,14 @@ std::unique_ptr<File> RecordingFileSystem::Open(const std::string& path,
 
 void RecordingFileSystem::DeleteFileOrRaise(const std::string& path) {
   const std::lock_guard lock(mutex_);
-  if (!now_.names.contains(path))
-    throw EnxFileManagementException(ErrorCode::kFileDeleteFailed, path);
+  if (!now_.names.contains(path)) throw EnxServerException(ErrorCode::kFileDeleteFailed, path);
   Do({.kind = Step::kRemove, .path = path});
 }
 
 void RecordingFileSystem::RenameFileOrRaise(const std::string& from, const std::string& to) {
   const std::lock_guard lock(mutex_);
   const auto found = now_.names.find(from);
-  if (found == now_.names.end())
-    throw EnxFileManagementException(ErrorCode::kFileRenameFailed, from);
+  if (found == now_.names.end()) throw EnxServerException(ErrorCode::kFileRenameFailed, from);
   Do({.kind = Step::kRename, .file = found->second, .path = from, .new_path = to});
 }
 

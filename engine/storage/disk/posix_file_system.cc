@@ -303,7 +303,7 @@ class PosixFileSystem final : public FileSystem {
 
   void DeleteFileOrRaise(const std::string& path) override {
     if (unlink(Spell(path).path.c_str()) == -1)
-      throw nxCreateOSErrorException<EnxFileManagementException>(
+      throw nxCreateOSErrorException<EnxServerException>(
           errno, fmt::format("DeleteFile (\"{}\")", path), ErrorCode::kFileDeleteFailed);
   }
 
@@ -313,7 +313,7 @@ class PosixFileSystem final : public FileSystem {
     // Only the spelling changes.
     if (target == source) target.replace_filename(fs::path(to).filename());
     if (rename(source.c_str(), target.c_str()) == -1)
-      throw nxCreateOSErrorException<EnxFileManagementException>(
+      throw nxCreateOSErrorException<EnxServerException>(
           errno, fmt::format("RenameFile (from \"{}\" to \"{}\")", from, to),
           ErrorCode::kFileRenameFailed);
   }
@@ -341,9 +341,9 @@ class PosixFileSystem final : public FileSystem {
       if (entry->is_regular_file(vanished)) names.push_back(entry->path().filename());
     }
     if (error)
-      throw nxCreateOSErrorException<EnxFileManagementException>(
-          error.value(), fmt::format("ListFiles (\"{}\")", folder),
-          ErrorCode::kCannotAccessDirectory);
+      throw nxCreateOSErrorException<EnxServerException>(error.value(),
+                                                         fmt::format("ListFiles (\"{}\")", folder),
+                                                         ErrorCode::kCannotAccessDirectory);
     return names;
   }
 

@@ -61,7 +61,7 @@ void TnxChunkedTempStorage::PeekBlock(TnxBlockTmpNum number, MutableBytes block)
     CheckBlockNumber(number, block.size());
   }
   if (file_->ReadAt(uint64_t{number} * kPlaceLength, block) != block.size())
-    throw EnxBaseTempStorageException(ErrorCode::kReadFailure);
+    throw EnxServerException(ErrorCode::kReadFailure);
   total_read_ += block.size();
 }
 
@@ -86,8 +86,7 @@ TnxBlockTmpNum TnxChunkedTempStorage::TakePlace(size_t block_length) {
   std::set<uint32_t>& partial = partial_chunks_[block_length];
   if (partial.empty()) {
     if (empty_chunks_.empty()) {
-      if (chunks_.size() == kMostChunks)
-        throw EnxBaseTempStorageException(ErrorCode::kTempStorageFull);
+      if (chunks_.size() == kMostChunks) throw EnxServerException(ErrorCode::kTempStorageFull);
       empty_chunks_.insert(static_cast<uint32_t>(chunks_.size()));
       chunks_.emplace_back();
     }
@@ -123,7 +122,7 @@ TnxChunkedTempStorage::Chunk& TnxChunkedTempStorage::CheckBlockNumber(TnxBlockTm
   const uint32_t chunk = number / kPlaces;
   if (chunk >= chunks_.size() || chunks_[chunk].block_length != block_length ||
       !chunks_[chunk].used.test(number % kPlaces))
-    throw EnxBaseTempStorageException(ErrorCode::kTempStorageInvalidBlock);
+    throw EnxServerException(ErrorCode::kTempStorageInvalidBlock);
   return chunks_[chunk];
 }
 

@@ -16,11 +16,6 @@
 
 namespace nx {
 
-class EnxBaseTempStorageException : public EnxServerException {
- public:
-  using EnxServerException::EnxServerException;
-};
-
 // The place of a block in temporary storage.
 using TnxBlockTmpNum = uint32_t;
 

@@ -28,7 +28,7 @@ class TestCipher final : public TnxBaseEncryptionEngine {
   }
   void DecodeBlock(MutableBytes block, uint32_t randomizer) const override {
     if (Load<uint32_t>(block, block.size() - 4) != randomizer)
-      throw EnxBaseEncryptionEngineException(ErrorCode::kCorruptFile);
+      throw EnxBaseException(ErrorCode::kCorruptFile);
     std::ranges::transform(block, block.begin(), [](std::byte b) { return ~b; });
   }
   [[nodiscard]] ErrorCode AuthenticatePassword(Passwords) const override {
@@ -54,7 +54,7 @@ const TestCipher::Class TestCipher::kClass = {
       if (creating) {
         cipher->ChangePassword(header, passwords[0]);
       } else if (!std::ranges::equal(std::as_bytes(std::span(passwords[0])), header)) {
-        throw EnxBaseEncryptionEngineException(ErrorCode::kInvalidPassword);
+        throw EnxBaseException(ErrorCode::kInvalidPassword);
       }
       return cipher;
     }};

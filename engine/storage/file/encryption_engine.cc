@@ -23,8 +23,8 @@ const Class& Find(std::string_view name, bool for_server) {
   const Names& engines = EnginesFor(for_server);
   const auto found = engines.find(name);
   if (found != engines.end()) return *found->second;
-  throw EnxBaseEncryptionEngineException(ErrorCode::kSubEngineNotSupported,
-                                         fmt::format("Unknown encryption engine: \"{}\"", name));
+  throw EnxBaseException(ErrorCode::kSubEngineNotSupported,
+                         fmt::format("Unknown encryption engine: \"{}\"", name));
 }
 
 }  // namespace

@@ -12,11 +12,6 @@
 
 namespace nx {
 
-class EnxBaseEncryptionEngineException : public EnxBaseException {
- public:
-  using EnxBaseException::EnxBaseException;
-};
-
 // Encodes the blocks of one table file on their way to the disk, all but block 0.
 //
 // Owned by the open file, whose header names the engine. Blocks are coded on any number of threads

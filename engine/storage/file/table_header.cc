@@ -4,7 +4,7 @@
 
 #include <algorithm>
 
-#include "engine/base/locale/locale.h"
+#include "engine/base/locale/code_page.h"
 #include "engine/base/thread/thread_context.h"
 
 namespace nx {

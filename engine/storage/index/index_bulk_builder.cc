@@ -12,7 +12,7 @@ void TnxBaseBulkBuilder::AddIndex(const TnxBaseTransaction& transaction,
   if (tree.Counter(&transaction, index_counters::kRoots) != kNoBlock ||
       tree.Counter(&transaction, index_counters::kPageCounts) != 0 ||
       tree.Counter(&transaction, index_counters::kKeyCounts) != 0)
-    throw EnxBaseBulkBuilder(ErrorCode::kIndexNotEmpty);
+    throw EnxBaseException(ErrorCode::kIndexNotEmpty);
   indices_.push_back(
       std::make_unique<Index>(index, transaction.TransBufferManager().TempStorage()));
 }
@@ -36,8 +36,8 @@ void TnxBaseBulkBuilder::Finalize(TnxBaseTransaction& transaction) {
     IndexTreeBuilder builder(transaction, tree, index->sorter.Count());
     index->sorter.Finish([&](const std::byte* entry) {
       if (builder.Add(entry)) return;
-      throw EnxBaseBulkBuilder(index->engine.GetKeyError(TnxKeyErrorType::etBulkCreate, entry,
-                                                         tree.Layout().Ref(entry)));
+      throw EnxBaseException(index->engine.GetKeyError(TnxKeyErrorType::etBulkCreate, entry,
+                                                       tree.Layout().Ref(entry)));
     });
     builder.Finish();
   }

@@ -8,11 +8,6 @@
 
 namespace nx {
 
-class EnxBaseBulkBuilder : public EnxBaseException {
- public:
-  using EnxBaseException::EnxBaseException;
-};
-
 // Fills empty indices: takes all records of the table in any order, sorts their keys and builds the
 // trees from the leaves up. Much faster than inserting one key after the other.
 //

@@ -80,7 +80,7 @@ std::optional<TnxIndexPathPosition> StepBeside(IndexWalk& walk, TnxIndexPathPosi
 }  // namespace
 
 void TnxStaticKeyBstarTreeIndexEngine::CheckValidDescriptor(TnxIndexDescriptor& descriptor) {
-  CheckDefaultEngine<EnxStaticKeyBstarTreeIndexEngineException>("index", descriptor.idIndexEngine);
+  CheckDefaultEngine("index", descriptor.idIndexEngine);
   TnxBaseKeyEngine::CheckValidBaseFromDescriptor(descriptor.KeyDescriptor());
   const TnxDataDictionary& dictionary = *descriptor.Dictionary();
   TnxFileDescriptor& file = descriptor.Files()->FileDescriptor(descriptor.FileNumber());
@@ -91,9 +91,9 @@ void TnxStaticKeyBstarTreeIndexEngine::CheckValidDescriptor(TnxIndexDescriptor& 
     const auto size = static_cast<TnxBlockSize>(code);
     if (dictionary.UsableBlockSize(size) >= needed) return file.SetBlockSize(size);
   }
-  throw EnxStaticKeyBstarTreeIndexEngineException(
-      ErrorCode::kKeyTooLong, fmt::format("Maximum key size has been exceeded. Index: #{} {}",
-                                          descriptor.Number(), descriptor.Name()));
+  throw EnxServerException(ErrorCode::kKeyTooLong,
+                           fmt::format("Maximum key size has been exceeded. Index: #{} {}",
+                                       descriptor.Number(), descriptor.Name()));
 }
 
 TnxStaticKeyBstarTreeIndexEngine::TnxStaticKeyBstarTreeIndexEngine(
@@ -270,14 +270,14 @@ void TnxStaticKeyBstarTreeIndexEngine::BuildPathKey(const TnxBaseTransaction* tr
   std::vector<std::byte> buffer(records.RecordLength());
   const ErrorCode built =
       path.BuildKey(records.ReadRecord(transaction, path.RefNr(), buffer.data()));
-  if (built != ErrorCode::kSuccess) throw EnxStaticKeyBstarTreeIndexEngineException(built);
+  if (built != ErrorCode::kSuccess) throw EnxServerException(built);
 }
 
 const TnxBaseRecordEngine& TnxStaticKeyBstarTreeIndexEngine::RecordEngine(
     std::string_view operation) const {
   if (record_engine_ != nullptr) return *record_engine_;
-  throw EnxStaticKeyBstarTreeIndexEngineException(
-      ErrorCode::kNotSupported, fmt::format("{} requires a RecordEngine", operation));
+  throw EnxServerException(ErrorCode::kNotSupported,
+                           fmt::format("{} requires a RecordEngine", operation));
 }
 
 void TnxStaticKeyBstarTreeIndexEngine::FillExceptionData(

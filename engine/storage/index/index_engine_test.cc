@@ -179,7 +179,7 @@ TEST(IndexEngineTest, IndicesShareABlockForTheirCounters) {
   table.Descriptor().RemoveIndex(1);
   table.engine->RemoveIndex(transaction, 1);
   table.AddDescriptor(idAll);
-  EXPECT_THROW(table.engine->AddIndex(transaction, 1), EnxSimpleIndicesEngineException);
+  EXPECT_THROW(table.engine->AddIndex(transaction, 1), EnxServerException);
   table.engine->AddIndex(transaction, 2);
   ASSERT_EQ(table.Insert(4, 4), ErrorCode::kSuccess);
   EXPECT_THAT(Refs(table, 1), ElementsAre(1, 2, 3, 4));
@@ -207,7 +207,7 @@ TEST(IndexEngineTest, IndicesShareABlockForTheirCounters) {
   // A description of other keys doesn't fit what is there.
   static_cast<TnxCompKeyDescriptor&>(table.Descriptor().IndexDescriptor(1).KeyDescriptor())
       .Delete(1);
-  EXPECT_THROW(table.Reopen(), EnxSimpleIndicesEngineException);
+  EXPECT_THROW(table.Reopen(), EnxServerException);
 }
 
 // Keys of 10 bytes: 225 entries fit in a leaf.
@@ -238,14 +238,14 @@ TEST(IndexEngineTest, NewTreesHaveRoomAtBothEndsOfTheirLeaves) {
   EXPECT_EQ(table.Counter(0, index_counters::kPageCounts), 11);
 
   TnxBaseBulkBuilder another;
-  EXPECT_THROW(another.AddIndex(transaction, table.engine->Index(0)), EnxBaseBulkBuilder);
+  EXPECT_THROW(another.AddIndex(transaction, table.engine->Index(0)), EnxBaseException);
   another.AddIndex(transaction, table.engine->Index(1));
   for (const RefNr ref : {1, 2})
     ASSERT_EQ(another.InsertKey(ref, table.Record(5).data()), ErrorCode::kSuccess);
   try {
     another.Finalize(transaction);
     FAIL();
-  } catch (const EnxBaseBulkBuilder& e) {
+  } catch (const EnxBaseException& e) {
     EXPECT_EQ(e.Code(), ErrorCode::kKeyViolation);
     EXPECT_THAT(e.what(), HasSubstr("Operation: BulkCreate"));
   }

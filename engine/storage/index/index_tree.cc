@@ -58,7 +58,7 @@ IndexTree::IndexTree(const TnxBaseKeyEngine& key_engine, bool keys_are_refs, Dup
       random_(SecureRandom32()) {}
 
 void IndexTree::RaiseInvalidPage(TnxBlockNumber number) const {
-  RaiseInvalidBlock<EnxStaticKeyBstarTreeIndexEngineException>(home_.file, kIndexBlock, number);
+  RaiseInvalidBlock(home_.file, kIndexBlock, number);
 }
 
 const std::byte* IndexTree::ReadPage(const TnxBaseTransaction* transaction,

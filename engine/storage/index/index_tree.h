@@ -13,11 +13,6 @@
 
 namespace nx {
 
-class EnxStaticKeyBstarTreeIndexEngineException : public EnxSubEngineException {
- public:
-  using EnxSubEngineException::EnxSubEngineException;
-};
-
 inline constexpr BlockKind kIndexBlock = {kIndexSignature, ErrorCode::kNotAnIndexBlock, "index"};
 
 // A place between the entries of an index: before or behind all whose key equals a given one in its

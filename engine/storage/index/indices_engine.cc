@@ -11,7 +11,7 @@ namespace {
 constexpr uint8_t kSectionSize = sizeof(TnxBlockNumber);
 
 [[noreturn]] void RaiseIndexNumber(uint32_t number) {
-  throw EnxSimpleIndicesEngineException(
+  throw EnxServerException(
       ErrorCode::kIndexNumberOutOfRange,
       fmt::format("Index number passed to routine is out of range [{}]", number));
 }
@@ -19,7 +19,7 @@ constexpr uint8_t kSectionSize = sizeof(TnxBlockNumber);
 }  // namespace
 
 void TnxSimpleIndicesEngine::CheckValidDescriptor(TnxBaseIndicesDescriptor& descriptor) {
-  CheckDefaultEngine<EnxSimpleIndicesEngineException>("indices", descriptor.IndicesEngine);
+  CheckDefaultEngine("indices", descriptor.IndicesEngine);
   for (int32_t i = 0; i < descriptor.IndexCount(); ++i)
     TnxStaticKeyBstarTreeIndexEngine::CheckValidDescriptor(descriptor.IndexDescriptor(i));
 }
@@ -75,12 +75,11 @@ void TnxSimpleIndicesEngine::OpenIndex() {
   const uint32_t number = IndexCount();
   TnxBlockAccess& file = FileAt(files_, NextDescriptor().FileNumber());
   const TnxBlockNumber counters = CountersOf(file, nullptr);
-  if (counters == kNoBlock) throw EnxSimpleIndicesEngineException(ErrorCode::kCorruptHeader);
+  if (counters == kNoBlock) throw EnxServerException(ErrorCode::kCorruptHeader);
   const uint32_t key_length = AddEngine(file, counters).KeyEngine().KeyLength();
-  const Bytes block =
-      ReadBlock<EnxSimpleIndicesEngineException>(file, nullptr, counters, ID(), kIndexBlock);
+  const Bytes block = ReadBlock(file, nullptr, counters, ID(), kIndexBlock);
   if (index_counters::KeyLength(block.data(), number) != key_length)
-    throw EnxSimpleIndicesEngineException(ErrorCode::kCorruptHeader);
+    throw EnxServerException(ErrorCode::kCorruptHeader);
 }
 
 void TnxSimpleIndicesEngine::CreateIndex(TnxBaseTransaction& transaction) {
@@ -96,9 +95,7 @@ void TnxSimpleIndicesEngine::CreateIndex(TnxBaseTransaction& transaction) {
         file.FindHeaderSection(&transaction, descriptor_.HeaderSection(), kSectionSize), counters);
   }
   const uint32_t key_length = AddEngine(file, counters).KeyEngine().KeyLength();
-  std::byte* block =
-      ChangeBlock<EnxSimpleIndicesEngineException>(file, transaction, counters, ID(), kIndexBlock)
-          .data();
+  std::byte* block = ChangeBlock(file, transaction, counters, ID(), kIndexBlock).data();
   index_counters::SetKeyLength(block, number, key_length);
   index_counters::Set(block, index_counters::kRoots, number, kNoBlock);
 }
@@ -114,9 +111,7 @@ void TnxSimpleIndicesEngine::RemoveIndex(TnxBaseTransaction& transaction, uint32
   for (TnxBlockAccess* file : files_) {
     const TnxBlockNumber counters = CountersOf(*file, &transaction);
     if (counters == kNoBlock) continue;
-    index_counters::Remove(ChangeBlock<EnxSimpleIndicesEngineException>(*file, transaction,
-                                                                        counters, ID(), kIndexBlock)
-                               .data(),
+    index_counters::Remove(ChangeBlock(*file, transaction, counters, ID(), kIndexBlock).data(),
                            number);
   }
   indices_.erase(indices_.begin() + number);

@@ -9,11 +9,6 @@ namespace nx {
 
 class TnxBaseIndicesDescriptor;
 
-class EnxSimpleIndicesEngineException : public EnxSubEngineException {
- public:
-  using EnxSubEngineException::EnxSubEngineException;
-};
-
 // All indices of a table, kept in step with its records.
 //
 // Owned by the open table. Changes come from one transaction at a time, since they share memory for

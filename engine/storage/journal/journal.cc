@@ -7,7 +7,7 @@
 #include <atomic>
 #include <utility>
 
-#include "engine/base/locale/locale.h"
+#include "engine/base/locale/code_page.h"
 #include "engine/base/text.h"
 #include "engine/storage/journal/journal_format.h"
 
@@ -61,9 +61,8 @@ void Tnx1xJournalEngine::AddBlock(const std::string& table, TnxBlockNumber numbe
                                   TnxBlockSize size, bool before_image, Bytes block) {
   const AnsiText path = ToAnsi(table);
   if (path.Size() > kMostPath || FromAnsi(path) != table)
-    throw EnxBaseJournalEngineException(
-        ErrorCode::kWriteFailure,
-        fmt::format("The journal has no place for the path \"{}\"", table));
+    throw EnxServerException(ErrorCode::kWriteFailure,
+                             fmt::format("The journal has no place for the path \"{}\"", table));
   std::array<std::byte, kRecordSize> record{};
   Store<uint32_t>(record, 0, kRecordSignature);
   Store<uint32_t>(record, kNumber, number);

@@ -12,11 +12,6 @@
 
 namespace nx {
 
-class EnxBaseJournalEngineException : public EnxServerException {
- public:
-  using EnxServerException::EnxServerException;
-};
-
 // Which content of the changed blocks a journal holds, and so whether a commit that was interrupted
 // is finished or undone. The codes are stored.
 enum class TnxJournalKind : uint32_t { kBothImages = 0, kAfterImages = 1, kBeforeImages = 2 };

@@ -7,7 +7,7 @@
 #include <set>
 #include <vector>
 
-#include "engine/base/locale/locale.h"
+#include "engine/base/locale/code_page.h"
 #include "engine/storage/journal/journal.h"
 #include "engine/storage/journal/journal_format.h"
 
@@ -91,14 +91,13 @@ class JournalRecovery {
   }
 
   [[noreturn]] void Damaged(uint64_t offset) const {
-    throw EnxBaseJournalEngineException(
-        ErrorCode::kInvalidFileData,
-        fmt::format("The journal \"{}\" is damaged at {}", name_, offset));
+    throw EnxServerException(ErrorCode::kInvalidFileData,
+                             fmt::format("The journal \"{}\" is damaged at {}", name_, offset));
   }
 
   void Read(uint64_t offset, MutableBytes to) {
     if (file_->ReadAt(offset, to) != to.size())
-      throw EnxBaseJournalEngineException(
+      throw EnxServerException(
           ErrorCode::kReadFailure,
           fmt::format("INTERNAL: Could not read exact number of bytes from file [{}, {} bytes]",
                       name_, to.size()));
@@ -163,8 +162,7 @@ class JournalRecovery {
 
 void Tnx1xJournalEngine::Check(const std::string& folder) {
   FileSystem& system = FileSystem::Instance();
-  if (!system.FolderExists(folder))
-    throw EnxBaseJournalEngineException(ErrorCode::kAliasDirectoryMissing);
+  if (!system.FolderExists(folder)) throw EnxServerException(ErrorCode::kAliasDirectoryMissing);
   std::exception_ptr failure;
   for (const std::string& name : system.ListFiles(folder)) {
     if (name.size() < kExtension.size() ||

@@ -3,7 +3,7 @@
 namespace nx {
 
 void TnxSimpleAutoIncEngine::CheckValidDescriptor(const TnxBaseAutoIncDescriptor& descriptor) {
-  CheckDefaultEngine<EnxseAutoIncEngineException>("autoinc", descriptor.AutoIncEngine());
+  CheckDefaultEngine("autoinc", descriptor.AutoIncEngine());
 }
 
 TnxSimpleAutoIncEngine::TnxSimpleAutoIncEngine(const TnxBaseAutoIncDescriptor& descriptor,
@@ -27,8 +27,8 @@ uint32_t TnxSimpleAutoIncEngine::NextAutoIncValue(TnxBaseTransaction& transactio
   uint32_t value = ReadAutoIncValue(&transaction);
   if (value > UINT32_MAX - step_) {
     if (value != initial_value_ - step_)
-      throw EnxseAutoIncEngineException(ErrorCode::kMaximumCheckFailed,
-                                        "Maximum AutoInc value has been reached");
+      throw EnxServerException(ErrorCode::kMaximumCheckFailed,
+                               "Maximum AutoInc value has been reached");
     value = initial_value_;
   }
   SetAutoIncValue(transaction, value + step_);

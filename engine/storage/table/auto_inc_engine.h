@@ -7,11 +7,6 @@
 
 namespace nx {
 
-class EnxseAutoIncEngineException : public EnxSubEngineException {
- public:
-  using EnxSubEngineException::EnxSubEngineException;
-};
-
 // The counter of a table's auto-increment field: the last value handed out, in a header section of
 // the file that the descriptor names.
 class TnxSimpleAutoIncEngine final : public TnxBaseSubEngine {

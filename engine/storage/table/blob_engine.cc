@@ -62,15 +62,14 @@ TnxBaseBlobEngine::TnxBaseBlobEngine(const TnxBaseBlobDescriptor& descriptor, Bl
 std::unique_ptr<TnxBaseBlobEngine> TnxBaseBlobEngine::CreateEngine(
     const TnxBaseBlobDescriptor& descriptor, BlockAccessList files,
     TnxBaseTransaction* transaction) {
-  return FindSubEngine<EnxBaseBlobEngineException>(BlobEngines(), "BLOB", descriptor.BlobEngine())
+  return FindSubEngine(BlobEngines(), "BLOB", descriptor.BlobEngine())
       .create(descriptor, files, transaction);
 }
 
 void TnxBaseBlobEngine::CheckValidDictionary(TnxBaseTableDescriptor& table) {
   const TnxBaseBlobDescriptor* descriptor = table.BlobDescriptor();
   if (descriptor == nullptr) return;
-  FindSubEngine<EnxBaseBlobEngineException>(BlobEngines(), "BLOB", descriptor->BlobEngine())
-      .check_valid(*descriptor);
+  FindSubEngine(BlobEngines(), "BLOB", descriptor->BlobEngine()).check_valid(*descriptor);
 }
 
 std::optional<std::string> TnxBaseBlobEngine::IsFileBlob(const TnxBaseTransaction* transaction,

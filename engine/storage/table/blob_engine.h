@@ -14,11 +14,6 @@ namespace nx {
 class TnxBaseBlobDescriptor;
 class TnxBaseTableDescriptor;
 
-class EnxBaseBlobEngineException : public EnxSubEngineException {
- public:
-  using EnxSubEngineException::EnxSubEngineException;
-};
-
 // Reads the BLOBs of other tables that BLOB links lead to. The server engine has them.
 class TnxBaseBlobLinkHandler {
  public:
@@ -94,29 +89,24 @@ class TnxBaseBlobEngine : public TnxBaseSubEngine {
                           uint32_t length, TnxStream& stream) const = 0;
 
   // Refuse a place behind the BLOB's end.
-  template <typename Exception>
   void CheckOffset(RefNr blob, uint32_t offset, uint32_t length) const {
     if (offset > length)
-      RaiseBehindEnd<Exception>(ErrorCode::kInvalidBlobOffset,
-                                "Offset value is greater than the length of the BLOB", blob, offset,
-                                length);
+      RaiseBehindEnd(ErrorCode::kInvalidBlobOffset,
+                     "Offset value is greater than the length of the BLOB", blob, offset, length);
   }
-  template <typename Exception>
   void CheckNewLength(RefNr blob, uint32_t new_length, uint32_t length) const {
     if (new_length > length)
-      RaiseBehindEnd<Exception>(ErrorCode::kInvalidBlobLength,
-                                "Truncate length is greater than length of BLOB", blob, new_length,
-                                length);
+      RaiseBehindEnd(ErrorCode::kInvalidBlobLength,
+                     "Truncate length is greater than length of BLOB", blob, new_length, length);
   }
 
   TnxBlockAccess& file_;
 
  private:
-  template <typename Exception>
   [[noreturn]] void RaiseBehindEnd(ErrorCode code, std::string_view message, RefNr blob,
                                    uint32_t offset, uint32_t length) const {
-    throw Exception(code, fmt::format("{} [{}, ({}), offset {}, length {}]", message,
-                                      file_.FileName(), blob, offset, length));
+    throw EnxServerException(code, fmt::format("{} [{}, ({}), offset {}, length {}]", message,
+                                               file_.FileName(), blob, offset, length));
   }
 };
 

@@ -28,8 +28,8 @@ constexpr uint32_t RoundUp4(uint32_t size) { return (size + 3) & ~3U; }
 constexpr uint32_t Reserved(uint32_t size) { return RoundUp4(kSizeWord + size); }
 
 [[noreturn]] void RaiseInvalidSegment(uint32_t number) {
-  throw EnxNonfragmentingBlockHeapEngineException(
-      ErrorCode::kInvalidSegmentNumber, fmt::format("invalid segment number ({})", number));
+  throw EnxServerException(ErrorCode::kInvalidSegmentNumber,
+                           fmt::format("invalid segment number ({})", number));
 }
 
 }  // namespace
@@ -117,8 +117,7 @@ void TnxNonfragmentingBlockHeapEngine::RaiseNoSegment(Bytes block, uint32_t numb
                                                       std::string_view deleted) const {
   if (number != 0 && number <= SlotCount(block) &&
       (Word(block, SlotPosition(number)) & kSlotStateBits) == kDeleted)
-    throw EnxNonfragmentingBlockHeapEngineException(ErrorCode::kSegmentDeleted,
-                                                    fmt::format("{} ({})", deleted, number));
+    throw EnxServerException(ErrorCode::kSegmentDeleted, fmt::format("{} ({})", deleted, number));
   RaiseInvalidSegment(number);
 }
 

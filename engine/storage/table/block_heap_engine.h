@@ -8,11 +8,6 @@
 
 namespace nx {
 
-class EnxNonfragmentingBlockHeapEngineException : public EnxSubEngineException {
- public:
-  using EnxSubEngineException::EnxSubEngineException;
-};
-
 // The segments inside one block: byte strings of any length, each found again by the number it got,
 // from 1.
 //

@@ -36,7 +36,7 @@ void Add(MutableBytes to, size_t offset, int64_t amount) {
 // Engine knows what a block holds; the places of records in it count from 1, and 0 stands outside
 // at either end. It has:
 //
-//   Exception and kDataBlock, to refuse a damaged chain with
+//   kDataBlock, to refuse a damaged chain with
 //   Bytes ReadDataBlock(const TnxBaseTransaction*, RefNr) const, the checked block of a record
 //   MutableBytes DirtyDataBlock(TnxBaseTransaction&, RefNr)
 //   template <bool kUp> class Places, made of the engine, a block and the place to go on from:
@@ -160,8 +160,7 @@ class ChainedRecordEngine : public TnxBaseRecordEngine {
     CheckThreadTimeout();
     scope.Renew();
     const Bytes block = Self().ReadDataBlock(transaction, MakeRef(next, 1));
-    if (LinkOf<!kUp>(block) != from.number)
-      RaiseInvalidBlock<typename Engine::Exception>(file_, Engine::kDataBlock, next);
+    if (LinkOf<!kUp>(block) != from.number) RaiseInvalidBlock(file_, Engine::kDataBlock, next);
     return {next, block};
   }
 

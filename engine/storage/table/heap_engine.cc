@@ -31,12 +31,10 @@ uint32_t SizeIn(uint32_t room, const TnxCachedHeapEngine::Sizes& sizes) {
 }  // namespace
 
 void TnxCachedHeapEngine::CheckValidDescriptor(const TnxBaseHeapDescriptor& descriptor) {
-  CheckDefaultEngine<EnxCachedHeapEngineException>("Heap", descriptor.HeapEngine());
+  CheckDefaultEngine("Heap", descriptor.HeapEngine());
   if (descriptor.BlockHeapDescriptor() == nullptr)
-    throw EnxCachedHeapEngineException(ErrorCode::kInvalidDescriptor,
-                                       "A block heap descriptor is required");
-  CheckDefaultEngine<EnxCachedHeapEngineException>(
-      "BlockHeap", descriptor.BlockHeapDescriptor()->BlockHeapEngine());
+    throw EnxServerException(ErrorCode::kInvalidDescriptor, "A block heap descriptor is required");
+  CheckDefaultEngine("BlockHeap", descriptor.BlockHeapDescriptor()->BlockHeapEngine());
 }
 
 TnxCachedHeapEngine::TnxCachedHeapEngine(const TnxBaseHeapDescriptor& descriptor,
@@ -53,13 +51,12 @@ TnxCachedHeapEngine::TnxCachedHeapEngine(const TnxBaseHeapDescriptor& descriptor
 }
 
 void TnxCachedHeapEngine::RaiseInvalid(TnxBlockNumber number) const {
-  RaiseInvalidBlock<EnxCachedHeapEngineException>(file_, kDataBlock, number);
+  RaiseInvalidBlock(file_, kDataBlock, number);
 }
 
 Bytes TnxCachedHeapEngine::ReadBlockHeap(const TnxBaseTransaction* transaction,
                                          TnxBlockNumber number) const {
-  const Bytes block =
-      ReadBlock<EnxCachedHeapEngineException>(file_, transaction, number, id_, kDataBlock);
+  const Bytes block = ReadBlock(file_, transaction, number, id_, kDataBlock);
   if (!block_heap_.ValidBlock(block)) RaiseInvalid(number);
   return block;
 }
@@ -67,8 +64,7 @@ Bytes TnxCachedHeapEngine::ReadBlockHeap(const TnxBaseTransaction* transaction,
 MutableBytes TnxCachedHeapEngine::DirtyBlockHeap(TnxBaseTransaction& transaction,
                                                  TnxBlockNumber number) {
   changed_by_ = &transaction;
-  const MutableBytes block =
-      ChangeBlock<EnxCachedHeapEngineException>(file_, transaction, number, id_, kDataBlock);
+  const MutableBytes block = ChangeBlock(file_, transaction, number, id_, kDataBlock);
   if (!block_heap_.ValidBlock(block)) RaiseInvalid(number);
   return block;
 }
@@ -91,8 +87,7 @@ TnxCachedHeapEngine::Segment TnxCachedHeapEngine::AllocSegmentEx(TnxBaseTransact
       if (segment.ref != 0) return segment;
     }
   }
-  if (sizes.minimum > MaxSegmentSize())
-    throw EnxCachedHeapEngineException(ErrorCode::kRecordTooLong);
+  if (sizes.minimum > MaxSegmentSize()) throw EnxServerException(ErrorCode::kRecordTooLong);
   return AllocIn(transaction, NewDataBlock(transaction), SizeIn(MaxSegmentSize(), sizes));
 }
 
@@ -163,8 +158,7 @@ void TnxCachedHeapEngine::BlockHeapChanged(TnxBaseTransaction& transaction, TnxB
 
 MutableBytes TnxCachedHeapEngine::DirtyManagementBlock(TnxBaseTransaction& transaction,
                                                        size_t index) {
-  return ChangeBlock<EnxCachedHeapEngineException>(file_, transaction, management_[index].number,
-                                                   id_, kManagement);
+  return ChangeBlock(file_, transaction, management_[index].number, id_, kManagement);
 }
 
 void TnxCachedHeapEngine::ChangeEntry(TnxBaseTransaction& transaction, Entries::value_type& listed,
@@ -239,8 +233,7 @@ void TnxCachedHeapEngine::LoadManagementBlocks(const TnxBaseTransaction& transac
   std::unordered_set<TnxBlockNumber> seen;
   auto number = Load<TnxBlockNumber>(file_.Header(&transaction), first_management_block_);
   while (number != 0) {
-    const Bytes block =
-        ReadBlock<EnxCachedHeapEngineException>(file_, &transaction, number, id_, kManagement);
+    const Bytes block = ReadBlock(file_, &transaction, number, id_, kManagement);
     const uint32_t entry_count = Load<uint16_t>(block, kEntryCount);
     if (entry_count > max_entries_ || !seen.insert(number).second) RaiseInvalid(number);
     for (uint32_t position = 0; position < entry_count; ++position) {

@@ -14,11 +14,6 @@ namespace nx {
 
 class TnxBaseHeapDescriptor;
 
-class EnxCachedHeapEngineException : public EnxSubEngineException {
- public:
-  using EnxSubEngineException::EnxSubEngineException;
-};
-
 // Told when a heap takes a data block or gives one back, before the block is gone.
 class TnxHeapHeaderHandler {
  public:

@@ -18,15 +18,13 @@ TnxBaseRecordEngine::TnxBaseRecordEngine(const TnxBaseRecordDescriptor& descript
 std::unique_ptr<TnxBaseRecordEngine> TnxBaseRecordEngine::CreateEngine(
     const TnxBaseRecordDescriptor& descriptor, BlockAccessList files,
     TnxBaseTransaction* transaction) {
-  return FindSubEngine<EnxBaseRecordEngineException>(RecordEngines(), "Record",
-                                                     descriptor.RecordEngine())
+  return FindSubEngine(RecordEngines(), "Record", descriptor.RecordEngine())
       .create(descriptor, files, transaction);
 }
 
 void TnxBaseRecordEngine::CheckValidDictionary(TnxBaseTableDescriptor& table) {
   if (table.RecordDescriptor() == nullptr) return;
-  FindSubEngine<EnxBaseRecordEngineException>(RecordEngines(), "Record",
-                                              table.RecordDescriptor()->RecordEngine())
+  FindSubEngine(RecordEngines(), "Record", table.RecordDescriptor()->RecordEngine())
       .check_valid(table);
 }
 
@@ -40,7 +38,7 @@ void TnxBaseRecordEngine::EnsureBlockSize(TnxBaseTableDescriptor& table, uint32_
     if (file.BlockSize() < size) file.SetBlockSize(size);
     return;
   }
-  throw EnxBaseRecordEngineException(ErrorCode::kRecordTooLong);
+  throw EnxServerException(ErrorCode::kRecordTooLong);
 }
 
 }  // namespace nx

@@ -12,11 +12,6 @@ class TnxBaseFilterEngine;
 class TnxBaseRecordDescriptor;
 class TnxBaseTableDescriptor;
 
-class EnxBaseRecordEngineException : public EnxSubEngineException {
- public:
-  using EnxSubEngineException::EnxSubEngineException;
-};
-
 enum class TnxRecordIteratorResult { rirContinue, rirStop };
 
 // Gets each record in place or decoded; the pointer is good for the call.

@@ -5,18 +5,13 @@
 #include <vector>
 
 #include "engine/base/bisect.h"
-#include "engine/base/locale/locale.h"
+#include "engine/base/locale/code_page.h"
 #include "engine/base/value/native_value.h"
 #include "engine/dictionary/storage_descriptors.h"
 #include "engine/storage/table/heap_engine.h"
 
 namespace nx {
 namespace {
-
-class EnxSegmentedBlobEngineException : public EnxBaseBlobEngineException {
- public:
-  using EnxBaseBlobEngineException::EnxBaseBlobEngineException;
-};
 
 constexpr uint8_t kSectionSize = 4;  // the heap's first management block
 
@@ -91,9 +86,7 @@ TnxCachedHeapEngine::Sizes IndexSize(size_t item_count, uint32_t minimum) {
           .whole_only = true};
 }
 
-[[noreturn]] void RaiseDamaged() {
-  throw EnxSegmentedBlobEngineException(ErrorCode::kGeneralBlobError);
-}
+[[noreturn]] void RaiseDamaged() { throw EnxServerException(ErrorCode::kGeneralBlobError); }
 
 uint32_t LengthOf(Bytes root) {
   if (root.size() < kMinRootSize) RaiseDamaged();
@@ -114,11 +107,9 @@ uint32_t LengthOf(Bytes root) {
 const TnxHeapBlobDescriptor& HeapBlobDescriptor(const TnxBaseBlobDescriptor& descriptor,
                                                 std::string_view message) {
   const auto* found = dynamic_cast<const TnxHeapBlobDescriptor*>(&descriptor);
-  if (found == nullptr)
-    throw EnxSegmentedBlobEngineException(ErrorCode::kInvalidDescriptor, message);
+  if (found == nullptr) throw EnxServerException(ErrorCode::kInvalidDescriptor, message);
   if (found->HeapDescriptor() == nullptr)
-    throw EnxSegmentedBlobEngineException(ErrorCode::kInvalidDescriptor,
-                                          "A HeapDescriptor is required");
+    throw EnxServerException(ErrorCode::kInvalidDescriptor, "A HeapDescriptor is required");
   return *found;
 }
 
@@ -128,8 +119,6 @@ const TnxHeapBlobDescriptor& HeapBlobDescriptor(const TnxBaseBlobDescriptor& des
 // stays where it is; all other segments may move when they grow.
 class TnxSegmentedBlobEngine final : public TnxBaseBlobEngine {
  public:
-  using Exception = EnxSegmentedBlobEngineException;
-
   TnxSegmentedBlobEngine(const TnxHeapBlobDescriptor& descriptor, BlockAccessList files,
                          TnxBaseTransaction* transaction);
 
@@ -198,7 +187,7 @@ TnxSegmentedBlobEngine::TnxSegmentedBlobEngine(const TnxHeapBlobDescriptor& desc
 RefNr TnxSegmentedBlobEngine::AddRoot(TnxBaseTransaction& transaction, SegmentType type,
                                       Bytes content) {
   if (content.size() >= heap_.MaxSegmentSize())
-    throw EnxSegmentedBlobEngineException(ErrorCode::kInvalidParameter);
+    throw EnxServerException(ErrorCode::kInvalidParameter);
   const auto [blob, root] =
       heap_.AllocSegment(transaction, static_cast<uint32_t>(1 + content.size()));
   root[0] = std::byte{type};
@@ -357,14 +346,13 @@ MutableBytes TnxSegmentedBlobEngine::HoldInRoot(TnxBaseTransaction& transaction,
 
 void TnxSegmentedBlobEngine::Write(TnxBaseTransaction& transaction, RefNr blob, uint32_t offset,
                                    Bytes bytes) {
-  if (FindElsewhere(&transaction, blob))
-    throw EnxSegmentedBlobEngineException(ErrorCode::kFieldReadOnly);
+  if (FindElsewhere(&transaction, blob)) throw EnxServerException(ErrorCode::kFieldReadOnly);
   const MutableBytes root = heap_.DirtySegment(transaction, blob);
   const uint32_t length = LengthOf(root);
-  CheckOffset<Exception>(blob, offset, length);
+  CheckOffset(blob, offset, length);
   if (bytes.empty()) return;
   const uint64_t end = std::max<uint64_t>(uint64_t{offset} + bytes.size(), length);
-  if (end > UINT32_MAX) throw EnxSegmentedBlobEngineException(ErrorCode::kBlobTooLarge);
+  if (end > UINT32_MAX) throw EnxServerException(ErrorCode::kBlobTooLarge);
 
   if (TypeOf(root) == kIndex) return WriteTree(transaction, blob, offset, length, bytes);
   const MutableBytes held = HoldInRoot(transaction, blob, end);
@@ -465,10 +453,10 @@ void TnxSegmentedBlobEngine::Truncate(TnxBaseTransaction& transaction, RefNr blo
   const Bytes root = heap_.DirtySegment(transaction, blob);
   if (!FindElsewhere(&transaction, blob)) {
     const uint32_t old_length = LengthOf(root);
-    CheckNewLength<Exception>(blob, length, old_length);
+    CheckNewLength(blob, length, old_length);
     if (length == old_length) return;
   } else if (length != 0) {
-    throw EnxSegmentedBlobEngineException(ErrorCode::kFieldReadOnly);
+    throw EnxServerException(ErrorCode::kFieldReadOnly);
   }
   if (TypeOf(root) == kIndex) return TruncateTree(transaction, blob, length);
   if (HoldInRoot(transaction, blob, length).empty()) RaiseDamaged();

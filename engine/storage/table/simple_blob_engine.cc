@@ -2,17 +2,12 @@
 
 #include <algorithm>
 
-#include "engine/base/locale/locale.h"
+#include "engine/base/locale/code_page.h"
 #include "engine/base/thread/thread_context.h"
 #include "engine/dictionary/storage_descriptors.h"
 
 namespace nx {
 namespace {
-
-class EnxSimpleBlobEngineException : public EnxBaseBlobEngineException {
- public:
-  using EnxBaseBlobEngineException::EnxBaseBlobEngineException;
-};
 
 constexpr uint32_t kSignature = BlockSignature("NXBH");
 
@@ -34,8 +29,6 @@ constexpr size_t kTableName = kContent + sizeof(uint32_t);
 // docs/record_format.md draws them.
 class TnxSimpleBlobEngine final : public TnxBaseBlobEngine {
  public:
-  using Exception = EnxSimpleBlobEngineException;
-
   TnxSimpleBlobEngine(const TnxBaseBlobDescriptor& descriptor, BlockAccessList files)
       : TnxBaseBlobEngine(descriptor, files), capacity_(file_.UsableBlockSize() - kContent) {}
 
@@ -83,26 +76,28 @@ class TnxSimpleBlobEngine final : public TnxBaseBlobEngine {
 
 Bytes TnxSimpleBlobEngine::GetBlock(const TnxBaseTransaction* transaction, RefNr number) const {
   if (number == 0)
-    throw Exception(ErrorCode::kInvalidBlobHandle,
-                    fmt::format("Number is not a valid VuzovIZ BLOB number [{}, ({})]",
-                                file_.FileName(), number));
+    throw EnxServerException(ErrorCode::kInvalidBlobHandle,
+                             fmt::format("Number is not a valid VuzovIZ BLOB number [{}, ({})]",
+                                         file_.FileName(), number));
   const auto block_number = static_cast<TnxBlockNumber>(std::min<uint64_t>(number, kNoBlock));
-  CheckBlockNumber<Exception>(file_, transaction, block_number);
+  CheckBlockNumber(file_, transaction, block_number);
   const Bytes block = file_.GetBlock(transaction, block_number, ID());
   if (!HasSignature(block, kSignature, block_number)) RaiseDamaged(block_number);
   return block;
 }
 
 void TnxSimpleBlobEngine::RaiseDamaged(TnxBlockNumber number) const {
-  throw Exception(ErrorCode::kGeneralBlobError,
-                  fmt::format("Block just read from file is not a valid BLOB data block [{}, {}]",
-                              file_.FileName(), number));
+  throw EnxServerException(
+      ErrorCode::kGeneralBlobError,
+      fmt::format("Block just read from file is not a valid BLOB data block [{}, {}]",
+                  file_.FileName(), number));
 }
 
 // For content that has to fit in the block.
 TnxBlockAccess::NewBlock TnxSimpleBlobEngine::NewBlock(TnxBaseTransaction& transaction, Kind kind,
                                                        size_t end_of_content) {
-  if (end_of_content > file_.UsableBlockSize()) throw Exception(ErrorCode::kInvalidParameter);
+  if (end_of_content > file_.UsableBlockSize())
+    throw EnxServerException(ErrorCode::kInvalidParameter);
   const TnxBlockAccess::NewBlock added = file_.GetNewBlock(transaction, ID(), kSignature);
   Store<uint8_t>(added.bytes, kKind, kind);
   Store<TnxBlockNumber>(added.bytes, kNext, kNoBlock);
@@ -187,9 +182,10 @@ void TnxSimpleBlobEngine::ReadStored(const TnxBaseTransaction* transaction, RefN
 // A file or link can't be written to.
 void TnxSimpleBlobEngine::CheckChangeable(Bytes first, RefNr blob) const {
   if (Load<uint8_t>(first, kKind) == kFile)
-    throw Exception(ErrorCode::kFieldReadOnly,
-                    fmt::format("Cannot write to a file BLOB [{}, ({})]", file_.FileName(), blob));
-  if (Load<uint8_t>(first, kKind) == kLink) throw Exception(ErrorCode::kFieldReadOnly);
+    throw EnxServerException(
+        ErrorCode::kFieldReadOnly,
+        fmt::format("Cannot write to a file BLOB [{}, ({})]", file_.FileName(), blob));
+  if (Load<uint8_t>(first, kKind) == kLink) throw EnxServerException(ErrorCode::kFieldReadOnly);
 }
 
 void TnxSimpleBlobEngine::Write(TnxBaseTransaction& transaction, RefNr blob, uint32_t offset,
@@ -197,9 +193,9 @@ void TnxSimpleBlobEngine::Write(TnxBaseTransaction& transaction, RefNr blob, uin
   const Bytes first = GetBlock(&transaction, blob);
   const auto length = Load<uint32_t>(first, kLength);
   const uint64_t end = std::max<uint64_t>(uint64_t{offset} + bytes.size(), length);
-  if (end > INT32_MAX) throw Exception(ErrorCode::kBlobTooLarge);
+  if (end > INT32_MAX) throw EnxServerException(ErrorCode::kBlobTooLarge);
   CheckChangeable(first, blob);
-  CheckOffset<Exception>(blob, offset, length);
+  CheckOffset(blob, offset, length);
   if (bytes.empty()) return;
 
   auto [number, position] = FindPlace(&transaction, blob, offset);
@@ -227,7 +223,7 @@ void TnxSimpleBlobEngine::Truncate(TnxBaseTransaction& transaction, RefNr blob, 
   const auto old_length = Load<uint32_t>(first, kLength);
   if (length == old_length) return;
   CheckChangeable(first, blob);
-  CheckNewLength<Exception>(blob, length, old_length);
+  CheckNewLength(blob, length, old_length);
   Store<uint32_t>(first, kLength, length);
   const auto [number, position] = FindPlace(&transaction, blob, length);
   const MutableBytes last = DirtyBlock(transaction, number);

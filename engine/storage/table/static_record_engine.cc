@@ -10,11 +10,6 @@
 namespace nx {
 namespace {
 
-class EnxStaticRecordEngineException : public EnxBaseRecordEngineException {
- public:
-  using EnxBaseRecordEngineException::EnxBaseRecordEngineException;
-};
-
 // The header section goes on behind what all record engines keep there.
 constexpr size_t kFreeSlotCount = 12;
 constexpr size_t kFirstFreeBlock = 16;
@@ -32,7 +27,6 @@ constexpr size_t kInUse = 32;  // a bit for each slot
 // slots of a block a third one; in both the last one freed is the first one used.
 class TnxStaticRecordEngine final : public ChainedRecordEngine<TnxStaticRecordEngine> {
  public:
-  using Exception = EnxStaticRecordEngineException;
   static constexpr BlockKind kDataBlock = {BlockSignature("NXDH"), ErrorCode::kNotADataBlock,
                                            "data"};
 
@@ -62,11 +56,11 @@ class TnxStaticRecordEngine final : public ChainedRecordEngine<TnxStaticRecordEn
 
   Bytes ReadDataBlock(const TnxBaseTransaction* transaction, RefNr ref) const {
     CheckSlot(transaction, ref);
-    return ReadBlock<Exception>(file_, transaction, RefBlock(ref), ID(), kDataBlock);
+    return ReadBlock(file_, transaction, RefBlock(ref), ID(), kDataBlock);
   }
   MutableBytes DirtyDataBlock(TnxBaseTransaction& transaction, RefNr ref) {
     CheckSlot(&transaction, ref);
-    return ChangeBlock<Exception>(file_, transaction, RefBlock(ref), ID(), kDataBlock);
+    return ChangeBlock(file_, transaction, RefBlock(ref), ID(), kDataBlock);
   }
   template <bool kUp>
   class Places;
@@ -144,7 +138,7 @@ TnxStaticRecordEngine::TnxStaticRecordEngine(const TnxBaseRecordDescriptor& desc
       names_owners_(file_.File().HeaderSignature() != table_header::kFormat1) {
   const uint32_t block_size = file_.UsableBlockSize();
   slots_ = (block_size - kInUse) * 8 / (RecordLength() * 8 + 1);
-  if (slots_ == 0) throw EnxStaticRecordEngineException(ErrorCode::kRecordTooLong);
+  if (slots_ == 0) throw EnxServerException(ErrorCode::kRecordTooLong);
   slot_size_ = (block_size - kInUse - (slots_ + 7) / 8) / slots_;
   for (uint32_t bit = 1; (slot_size_ & ~bit) >= RecordLength(); bit <<= 1) slot_size_ &= ~bit;
   first_slot_ = block_size - slots_ * slot_size_;
@@ -152,17 +146,19 @@ TnxStaticRecordEngine::TnxStaticRecordEngine(const TnxBaseRecordDescriptor& desc
 
 void TnxStaticRecordEngine::CheckSlot(const TnxBaseTransaction* transaction, RefNr ref) const {
   if (RefPlace(ref) - 1 < slots_) return;
-  CheckBlockNumber<Exception>(file_, transaction, RefBlock(ref));
-  throw Exception(ErrorCode::kInvalidRecordReference,
-                  fmt::format("Number is not a valid VuzovIZ record reference number [{}, ref {}]",
-                              file_.FileName(), ref));
+  CheckBlockNumber(file_, transaction, RefBlock(ref));
+  throw EnxServerException(
+      ErrorCode::kInvalidRecordReference,
+      fmt::format("Number is not a valid VuzovIZ record reference number [{}, ref {}]",
+                  file_.FileName(), ref));
 }
 
 void TnxStaticRecordEngine::CheckInUse(Bytes block, RefNr ref) const {
   if (InUse(block, RefPlace(ref))) return;
-  throw Exception(ErrorCode::kRecordDeleted,
-                  fmt::format("Record has been deleted, cannot read/delete/update it [{}, ref {}]",
-                              file_.FileName(), ref));
+  throw EnxServerException(
+      ErrorCode::kRecordDeleted,
+      fmt::format("Record has been deleted, cannot read/delete/update it [{}, ref {}]",
+                  file_.FileName(), ref));
 }
 
 // All slots are free, the first one first.
@@ -184,7 +180,7 @@ RefNr TnxStaticRecordEngine::AddRecord(TnxBaseTransaction& transaction, const st
   const MutableBytes block = DirtyDataBlock(transaction, MakeRef(number, 1));
   const uint32_t slot = Load<uint16_t>(block, kFirstFreeSlot);
   if (slot == 0 || slot > slots_ || InUse(block, slot))
-    RaiseInvalidBlock<Exception>(file_, kDataBlock, number);
+    RaiseInvalidBlock(file_, kDataBlock, number);
 
   std::byte* const place = &block[SlotOffset(slot)];
   const auto next_free = Load<uint16_t>(place);
@@ -254,7 +250,7 @@ void TnxStaticRecordEngine::ReplaceAllRecords(TnxBaseTransaction& transaction,
   const auto replace = [&](RefNr ref, const std::byte*) {
     const MutableBytes block = DirtyDataBlock(transaction, ref);
     const ErrorCode code = callback(&block[SlotOffset(RefPlace(ref))]);
-    if (code != ErrorCode::kSuccess) throw Exception(code);
+    if (code != ErrorCode::kSuccess) throw EnxServerException(code);
     return TnxRecordIteratorResult::rirContinue;
   };
   Iterate(&transaction, replace, nullptr);

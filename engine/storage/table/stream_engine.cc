@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "engine/base/locale/locale.h"
+#include "engine/base/locale/code_page.h"
 #include "engine/storage/file/base_file.h"
 
 namespace nx {
@@ -24,7 +24,7 @@ bool IsDictionary(std::string_view name) { return EqualIgnoringAsciiCase(name, k
 }  // namespace
 
 void TnxSimpleStreamEngine::CheckValidDescriptor(const TnxBaseStreamDescriptor& descriptor) {
-  CheckDefaultEngine<EnxseStreamEngineExcpetion>("stream", descriptor.StreamEngine());
+  CheckDefaultEngine("stream", descriptor.StreamEngine());
 }
 
 TnxSimpleStreamEngine::TnxSimpleStreamEngine(const TnxBaseStreamDescriptor& descriptor,
@@ -38,7 +38,7 @@ TnxSimpleStreamEngine::TnxSimpleStreamEngine(TnxBlockAccess& file)
     : TnxBaseSubEngine(0, file.TableVersion()),
       file_(file),
       header_section_(file.FindHeaderSection(nullptr, "Stream", kHeaderSectionSize)) {
-  CheckDefaultEngine<EnxseStreamEngineExcpetion>("stream", file.File().StreamEngineName());
+  CheckDefaultEngine("stream", file.File().StreamEngineName());
 }
 
 ErrorCode TnxSimpleStreamEngine::ReadNamedStream(const TnxBaseTransaction* transaction,
@@ -65,7 +65,7 @@ void TnxSimpleStreamEngine::WriteNamedStream(TnxBaseTransaction& transaction, st
   }
   const AnsiText stored = ToAnsi(name);
   if (stored.Size() > UINT8_MAX || FromAnsi(stored) != name)
-    throw EnxseStreamEngineExcpetion(ErrorCode::kInvalidName);
+    throw EnxServerException(ErrorCode::kInvalidName);
   StreamMap map = ReadStreamMap(&transaction);
   const auto [place, added] = map.emplace(name, 0);
   place->second = WriteStream(transaction, place->second, BlockSignature("USER"), content);
@@ -130,7 +130,7 @@ TnxSimpleStreamEngine::StreamMap TnxSimpleStreamEngine::ReadStreamMap(
   Bytes rest = content.Memory();
   const auto take = [&](size_t count) {
     if (count > rest.size())
-      throw EnxseStreamEngineExcpetion(
+      throw EnxServerException(
           ErrorCode::kCorruptFile,
           fmt::format("The stream map is damaged [{}, block {}]", file_.FileName(), stream));
     const Bytes taken = rest.first(count);
@@ -163,12 +163,10 @@ void TnxSimpleStreamEngine::WriteStreamMap(TnxBaseTransaction& transaction, cons
 
 Bytes TnxSimpleStreamEngine::GetStreamBlock(const TnxBaseTransaction* transaction,
                                             TnxBlockNumber stream, TnxBlockNumber number) const {
-  const Bytes block =
-      ReadBlock<EnxseStreamEngineExcpetion>(file_, transaction, number, ID(), kStreamBlock);
+  const Bytes block = ReadBlock(file_, transaction, number, ID(), kStreamBlock);
   // 0 doesn't say whose block it is.
   const auto first = Load<TnxBlockNumber>(block, kFirst);
-  if (first != stream && first != 0)
-    RaiseInvalidBlock<EnxseStreamEngineExcpetion>(file_, kStreamBlock, number);
+  if (first != stream && first != 0) RaiseInvalidBlock(file_, kStreamBlock, number);
   return block;
 }
 
@@ -177,8 +175,7 @@ void TnxSimpleStreamEngine::ReadStream(const TnxBaseTransaction* transaction, Tn
   Bytes block = GetStreamBlock(transaction, stream, stream);
   const auto length = Load<uint32_t>(block, kLength);
   // The file must have as many blocks before memory is taken for them.
-  CheckBlockNumber<EnxseStreamEngineExcpetion>(file_, transaction,
-                                               1 + length / static_cast<uint32_t>(block.size()));
+  CheckBlockNumber(file_, transaction, 1 + length / static_cast<uint32_t>(block.size()));
   content.SetSize(length);
   for (MutableBytes rest = content.Memory();;) {
     const Bytes data = block.subspan(kData, std::min(rest.size(), block.size() - kData));
@@ -186,8 +183,7 @@ void TnxSimpleStreamEngine::ReadStream(const TnxBaseTransaction* transaction, Tn
     rest = rest.subspan(data.size());
     const auto next = Load<TnxBlockNumber>(block, kNext);
     // A chain that goes on behind the last byte may have gone round in circles before.
-    if (rest.empty() && next != kNoBlock)
-      RaiseInvalidBlock<EnxseStreamEngineExcpetion>(file_, kStreamBlock, next);
+    if (rest.empty() && next != kNoBlock) RaiseInvalidBlock(file_, kStreamBlock, next);
     if (rest.empty()) break;
     block = GetStreamBlock(transaction, stream, next);
   }
@@ -197,7 +193,7 @@ void TnxSimpleStreamEngine::ReadStream(const TnxBaseTransaction* transaction, Tn
 TnxBlockNumber TnxSimpleStreamEngine::WriteStream(TnxBaseTransaction& transaction,
                                                   TnxBlockNumber stream, uint32_t signature,
                                                   Bytes content) {
-  if (content.size() > UINT32_MAX) throw EnxseStreamEngineExcpetion(ErrorCode::kBlobTooLarge);
+  if (content.size() > UINT32_MAX) throw EnxServerException(ErrorCode::kBlobTooLarge);
   MutableBytes block;
   if (stream != 0) {
     FreeStreamChain(transaction, stream,

@@ -12,11 +12,6 @@
 
 namespace nx {
 
-class EnxseStreamEngineExcpetion : public EnxSubEngineException {
- public:
-  using EnxSubEngineException::EnxSubEngineException;
-};
-
 // Byte streams with a name inside a table's main file. The table's description is the one named
 // "DICT", in any case; clients may keep others. Each stream is a chain of blocks:
 //

@@ -24,11 +24,6 @@ inline TnxBlockAccess& FileAt(BlockAccessList files, int32_t number) {
   return *files[static_cast<size_t>(number)];
 }
 
-class EnxSubEngineException : public EnxServerException {
- public:
-  using EnxServerException::EnxServerException;
-};
-
 // One of the small engines that together serve a table: named streams, records, indices, BLOBs,
 // heaps, the auto-increment counter.
 //
@@ -64,24 +59,22 @@ class TnxBaseSubEngine {
   int32_t table_version_;
 };
 
-template <typename Exception>
-[[noreturn]] void RaiseUnknownEngine(std::string_view kind, std::string_view name) {
-  throw Exception(ErrorCode::kSubEngineNotSupported,
-                  fmt::format("Unknown {} engine: \"{}\"", kind, name));
+[[noreturn]] inline void RaiseUnknownEngine(std::string_view kind, std::string_view name) {
+  throw EnxServerException(ErrorCode::kSubEngineNotSupported,
+                           fmt::format("Unknown {} engine: \"{}\"", kind, name));
 }
 
-// Looks a name of a dictionary up; throws Exception kSubEngineNotSupported with the kind's word.
-template <typename Exception, typename Class>
+// Looks a name of a dictionary up; throws kSubEngineNotSupported with the kind's word.
+template <typename Class>
 const Class& FindSubEngine(const ClassRegistry<Class>& registry, std::string_view kind,
                            std::string_view name) {
   if (const Class* found = registry.Find(name)) return *found;
-  RaiseUnknownEngine<Exception>(kind, name);
+  RaiseUnknownEngine(kind, name);
 }
 
 // The same for kinds that have only the default engine.
-template <typename Exception>
-void CheckDefaultEngine(std::string_view kind, std::string_view name) {
-  if (!EqualIgnoringAsciiCase(name, kDefaultEngine)) RaiseUnknownEngine<Exception>(kind, name);
+inline void CheckDefaultEngine(std::string_view kind, std::string_view name) {
+  if (!EqualIgnoringAsciiCase(name, kDefaultEngine)) RaiseUnknownEngine(kind, name);
 }
 
 // One kind of the blocks that sub-engines keep.
@@ -91,43 +84,37 @@ struct BlockKind {
   std::string_view name;  // in messages, such as "data"
 };
 
-template <typename Exception>
-[[noreturn]] void RaiseInvalidBlock(const TnxBlockAccess& file, const BlockKind& kind,
-                                    TnxBlockNumber number) {
-  throw Exception(kind.invalid,
-                  fmt::format("Block just read from file is not a valid {} block [{}, block {}]",
-                              kind.name, file.FileName(), number));
+[[noreturn]] inline void RaiseInvalidBlock(const TnxBlockAccess& file, const BlockKind& kind,
+                                           TnxBlockNumber number) {
+  throw EnxServerException(
+      kind.invalid, fmt::format("Block just read from file is not a valid {} block [{}, block {}]",
+                                kind.name, file.FileName(), number));
 }
 
-template <typename Exception>
-void CheckBlockNumber(const TnxBlockAccess& file, const TnxBaseTransaction* transaction,
-                      TnxBlockNumber number) {
+inline void CheckBlockNumber(const TnxBlockAccess& file, const TnxBaseTransaction* transaction,
+                             TnxBlockNumber number) {
   if (file.ValidBlock(transaction, number)) return;
-  throw Exception(
+  throw EnxServerException(
       ErrorCode::kBlockNumberOutOfRange,
       fmt::format("Block number is either < 0, or >= number of blocks in file [{}, block {}]",
                   file.FileName(), number));
 }
 
-// The way from a block number that was stored or sent to the block: throws Exception unless the
+// The way from a block number that was stored or sent to the block: throws unless the
 // file has it and it is of this kind.
-template <typename Exception>
-Bytes ReadBlock(const TnxBlockAccess& file, const TnxBaseTransaction* transaction,
-                TnxBlockNumber number, int32_t owner, const BlockKind& kind) {
-  CheckBlockNumber<Exception>(file, transaction, number);
+inline Bytes ReadBlock(const TnxBlockAccess& file, const TnxBaseTransaction* transaction,
+                       TnxBlockNumber number, int32_t owner, const BlockKind& kind) {
+  CheckBlockNumber(file, transaction, number);
   const Bytes block = file.GetBlock(transaction, number, owner);
-  if (!HasSignature(block, kind.signature, number))
-    RaiseInvalidBlock<Exception>(file, kind, number);
+  if (!HasSignature(block, kind.signature, number)) RaiseInvalidBlock(file, kind, number);
   return block;
 }
 
-template <typename Exception>
-MutableBytes ChangeBlock(TnxBlockAccess& file, TnxBaseTransaction& transaction,
-                         TnxBlockNumber number, int32_t owner, const BlockKind& kind) {
-  CheckBlockNumber<Exception>(file, &transaction, number);
+inline MutableBytes ChangeBlock(TnxBlockAccess& file, TnxBaseTransaction& transaction,
+                                TnxBlockNumber number, int32_t owner, const BlockKind& kind) {
+  CheckBlockNumber(file, &transaction, number);
   const MutableBytes block = file.DirtyBlock(transaction, number, owner);
-  if (!HasSignature(block, kind.signature, number))
-    RaiseInvalidBlock<Exception>(file, kind, number);
+  if (!HasSignature(block, kind.signature, number)) RaiseInvalidBlock(file, kind, number);
   return block;
 }
 

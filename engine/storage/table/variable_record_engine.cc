@@ -12,11 +12,6 @@
 namespace nx {
 namespace {
 
-class EnxVariableRecordEngineException : public EnxBaseRecordEngineException {
- public:
-  using EnxBaseRecordEngineException::EnxBaseRecordEngineException;
-};
-
 // The header section goes on behind the common part.
 constexpr uint16_t kFirstManagementBlock = 12;
 constexpr uint8_t kSectionSize = 24;
@@ -43,11 +38,9 @@ RefNr ForwardedTo(Bytes forwarder) { return Load<RefNr>(forwarder, 1); }
 const TnxHeapRecordDescriptor& HeapRecordDescriptor(const TnxBaseRecordDescriptor& descriptor,
                                                     std::string_view message) {
   const auto* found = dynamic_cast<const TnxHeapRecordDescriptor*>(&descriptor);
-  if (found == nullptr)
-    throw EnxVariableRecordEngineException(ErrorCode::kInvalidDescriptor, message);
+  if (found == nullptr) throw EnxServerException(ErrorCode::kInvalidDescriptor, message);
   if (found->HeapDescriptor() == nullptr)
-    throw EnxVariableRecordEngineException(ErrorCode::kInvalidDescriptor,
-                                           "A HeapDescriptor is required");
+    throw EnxServerException(ErrorCode::kInvalidDescriptor, "A HeapDescriptor is required");
   return *found;
 }
 
@@ -56,7 +49,7 @@ bool IsCompressed(const TnxBaseRecordCompressionDescriptor* descriptor) {
   const std::string& name = descriptor->RecordCompressionEngine();
   if (EqualIgnoringAsciiCase(name, "Smart")) return true;
   if (EqualIgnoringAsciiCase(name, "Null")) return false;
-  RaiseUnknownEngine<EnxVariableRecordEngineException>("RecordCompression", name);
+  RaiseUnknownEngine("RecordCompression", name);
 }
 
 // Every record as a segment of a heap, compressed or as it is.
@@ -66,7 +59,6 @@ bool IsCompressed(const TnxBaseRecordCompressionDescriptor* descriptor) {
 class TnxVariableRecordEngine final : public ChainedRecordEngine<TnxVariableRecordEngine>,
                                       private TnxHeapHeaderHandler {
  public:
-  using Exception = EnxVariableRecordEngineException;
   static constexpr const BlockKind& kDataBlock = TnxCachedHeapEngine::kDataBlock;
 
   static void CheckValidDescriptor(TnxBaseTableDescriptor& table) {
@@ -207,7 +199,7 @@ Bytes TnxVariableRecordEngine::MovedContent(const TnxBaseTransaction* transactio
                                             Bytes forwarder) const {
   const Bytes moved = heap_.GetSegment(transaction, ForwardedTo(forwarder));
   if (!Has(moved, kMoved) || Has(moved, kForwarder))
-    throw EnxVariableRecordEngineException(ErrorCode::kInvalidRecordReference);
+    throw EnxServerException(ErrorCode::kInvalidRecordReference);
   return moved;
 }
 
@@ -222,10 +214,9 @@ const std::byte* TnxVariableRecordEngine::Read(const TnxBaseTransaction* transac
   if (Has(segment, kForwarder)) segment = MovedContent(transaction, segment);
   if (const std::byte* record = Decode(segment, buffer)) return record;
   if (!compressed_ && !Has(segment, kRaw))
-    throw EnxVariableRecordEngineException(
-        ErrorCode::kNotSupported,
-        "DecompressRecord is not supported by TnxNullRecordCompressionEngine");
-  throw EnxVariableRecordEngineException(ErrorCode::kCorruptFile);
+    throw EnxServerException(ErrorCode::kNotSupported,
+                             "DecompressRecord is not supported by TnxNullRecordCompressionEngine");
+  throw EnxServerException(ErrorCode::kCorruptFile);
 }
 
 const std::byte* TnxVariableRecordEngine::ReadRecord(const TnxBaseTransaction* transaction,
@@ -236,8 +227,7 @@ const std::byte* TnxVariableRecordEngine::ReadRecord(const TnxBaseTransaction* t
 // A record's own segment. Moved contents have numbers too, but those aren't the record's.
 MutableBytes TnxVariableRecordEngine::DirtyRecord(TnxBaseTransaction& transaction, RefNr ref) {
   const MutableBytes segment = heap_.DirtySegment(transaction, ref);
-  if (Has(segment, kMoved))
-    throw EnxVariableRecordEngineException(ErrorCode::kInvalidRecordReference);
+  if (Has(segment, kMoved)) throw EnxServerException(ErrorCode::kInvalidRecordReference);
   return segment;
 }
 
@@ -282,8 +272,8 @@ void TnxVariableRecordEngine::UpdateRecord(TnxBaseTransaction& transaction, RefN
 
 void TnxVariableRecordEngine::ReplaceAllRecords(TnxBaseTransaction&,
                                                 FunctionRef<ErrorCode(std::byte*)>) {
-  throw EnxVariableRecordEngineException(
-      ErrorCode::kNotSupported, "ReplaceAllRecords is not supported by TnxVariableRecordEngine");
+  throw EnxServerException(ErrorCode::kNotSupported,
+                           "ReplaceAllRecords is not supported by TnxVariableRecordEngine");
 }
 
 uint32_t TnxVariableRecordEngine::RecordsIn(Bytes block) const {

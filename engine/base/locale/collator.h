@@ -1,0 +1,82 @@
+#pragma once
+
+#include <unicode/uversion.h>
+
+#include <cstddef>
+#include <cstdint>
+#include <cstring>
+#include <memory>
+#include <string_view>
+#include <vector>
+
+#include "engine/base/guid.h"
+#include "engine/base/locale/locale.h"
+
+U_NAMESPACE_BEGIN
+class Collator;
+U_NAMESPACE_END
+
+namespace nx {
+
+// The one place that knows which text comes first. Index keys and SQL comparisons both come here,
+// so they always agree. docs/locale.md has the table from numeric locale ids and flags to collator
+// attributes; it is part of the file format, since indices are sorted by it.
+
+// How a comparison differs from the locale's own order. The bits are stored in dictionaries.
+enum CompareFlags : uint32_t {
+  kCompareDefault = 0,
+  kIgnoreCase = 0x1,
+  kIgnoreNonSpace = 0x2,
+  kIgnoreSymbols = 0x4,
+  kUseStringSort = 0x1000,
+  kIgnoreKanaType = 0x10000,
+  kIgnoreWidth = 0x20000,
+};
+
+// Identifies the order that an index was built with. Another version means that keys may sort
+// differently and the index has to be rebuilt.
+struct SortVersion {
+  uint32_t nls_version = 0;
+  uint32_t defined_version = 0;
+  uint32_t effective_locale = 0;
+  Guid custom_version;
+  friend bool operator==(const SortVersion&, const SortVersion&) = default;
+};
+
+// Orders text as one locale does with one set of flags. Immutable and shared: made on first use,
+// kept for the rest of the process, used by any number of threads at once.
+class Collator {
+ public:
+  // Locale 0 gives the root collation. Throws kInvalidLocale for an unknown locale.
+  static const Collator& For(LocaleId locale, uint32_t flags);
+
+  Collator(const Collator&) = delete;
+  Collator& operator=(const Collator&) = delete;
+  ~Collator();
+
+  // -1, 0 or 1. Identical texts are equal without any collation work.
+  [[nodiscard]] int Compare(std::u16string_view a, std::u16string_view b) const {
+    const bool same =
+        a.size() == b.size() && (a.empty() || std::memcmp(a.data(), b.data(), 2 * a.size()) == 0);
+    return same ? 0 : Collate(a, b);
+  }
+  // The same for texts that end with a zero, which the caller has made sure of.
+  [[nodiscard]] int CompareTerminated(const char16_t* a, const char16_t* b) const;
+
+  // Bytes that compare (as unsigned bytes) like the text does.
+  [[nodiscard]] std::vector<std::byte> SortKey(std::u16string_view text) const;
+
+  // Another one stands for another order.
+  [[nodiscard]] uint32_t Version() const;
+
+ private:
+  Collator(LocaleId locale, uint32_t flags);
+  [[nodiscard]] int Collate(std::u16string_view a, std::u16string_view b) const;
+
+  std::unique_ptr<icu::Collator> collator_;
+};
+
+// Throws kInvalidLocale for an unknown locale.
+SortVersion CurrentSortVersion(LocaleId locale);
+
+}  // namespace nx
