@@ -1,6 +1,5 @@
 #include "engine/server/table/server_transaction.h"
 
-#include "engine/storage/file/buffer_manager.h"
 #include "engine/storage/file/flush_list.h"
 
 namespace nx {
@@ -13,13 +12,13 @@ TnxServerTransaction::TnxServerTransaction(TnxBufferManager& manager, Kind kind)
 void TnxServerTransaction::Commit() {
   if (!TransLevel().StopNested()) return;
   if (!Nested()) TnxFlushList(*this).Flush();
-  TransBufferManager().CommitTransaction(*this);
+  CommitTransaction();
   EndLevel();
 }
 
 void TnxServerTransaction::Rollback() {
   if (!TransLevel().StopNested()) return TransLevel().MarkCorrupted();
-  TransBufferManager().RollbackTransaction(*this);
+  RollbackTransaction();
   EndLevel();
 }
 

@@ -142,7 +142,7 @@ bool BlockCache::Evict(BlockContent& content, TnxBlockSize size) {
     content.used.store(false, std::memory_order_relaxed);
     return false;
   }
-  const BlockPlace next = place.OnDisk() ? BlockPlace() : Store(place, size);
+  const BlockPlace next = place.OnDisk() ? BlockPlace::InFile() : Store(place, size);
   if (next == place) return false;
   if (content.place.compare_exchange_strong(place, next)) {
     Retire(place, size);

@@ -21,8 +21,13 @@ struct TnxBlockSnapShot;
 // it does so with one atomic step from the place that it saw.
 class BlockPlace {
  public:
-  // In the table file; in a file without a disk this is a block that is all zero.
+  // In the table file, as every block that nobody has asked for yet.
   constexpr BlockPlace() = default;
+  static constexpr BlockPlace InFile() { return {}; }
+  // A freed block of a file without a disk: it reads as zeros and takes no memory.
+  static constexpr BlockPlace Zeros() { return BlockPlace(kZeros); }
+  // Of a version that has no bytes yet, or has given them away.
+  static constexpr BlockPlace Nowhere() { return BlockPlace(kNowhere); }
   // `on_disk`: the table file has the same bytes.
   static BlockPlace Memory(const std::byte* bytes, bool on_disk) {
     return BlockPlace(reinterpret_cast<uintptr_t>(bytes) | kMemory | (on_disk ? kOnDisk : 0));
@@ -55,6 +60,9 @@ class BlockPlace {
   static constexpr uint64_t kLoading = 8;
   static constexpr uint64_t kMarks = 15;
   static constexpr int kNumberShift = 4;
+  // Without a mark, neither an address nor a number.
+  static constexpr uint64_t kZeros = 16;
+  static constexpr uint64_t kNowhere = 32;
 
   explicit constexpr BlockPlace(uint64_t value) : value_(value) {}
 

@@ -11,13 +11,13 @@
 
 namespace nx {
 
-class FileBlocks;
+class ChangedFile;
 class TnxBaseTransactionLevel;
 
 // One transaction level's version of a block. Belongs to the level; only the transaction's thread
 // looks at it.
 struct TnxModifiedBlock {
-  FileBlocks* blocks;  // none once the file is closed
+  ChangedFile* file;  // none once the file is closed
   TnxBlockNumber number;
   int32_t owner;
   TnxBaseTransactionLevel* level;

@@ -1,31 +1,39 @@
 #include "engine/storage/cache/snapshot.h"
 
 #include <algorithm>
+#include <iterator>
 #include <limits>
 #include <utility>
 
 namespace nx {
+namespace {
+
+constexpr uint64_t kNoCommit = std::numeric_limits<uint64_t>::max();
+
+}  // namespace
 
 void FileSnapshots::Close() {
   for (const Link& link : links_) link->file = nullptr;
   links_.clear();
-  FreeKept();
+  FreeKept(0, kNoCommit, nullptr);
 }
 
-FileSnapshots::Link FileSnapshots::Add(const TnxBaseTransaction& transaction, uint64_t commit,
-                                       uint32_t used_blocks) {
+FileSnapshots::Link FileSnapshots::Add(const TnxBaseTransaction& transaction, uint64_t commit) {
   const auto link = std::make_shared<TnxFileSnapShotLink>();
   link->file = this;
   link->transaction = &transaction;
   link->commit = commit;
-  link->used_blocks = used_blocks;
+  link->used_blocks = used_blocks_;
   links_.push_back(link);
   return link;
 }
 
+// What the snapshot saw and the next one doesn't was replaced between the two.
 void FileSnapshots::Remove(const TnxFileSnapShotLink& link) {
-  std::erase_if(links_, [&link](const Link& other) { return other.get() == &link; });
-  FreeKept();
+  const uint64_t commit = link.commit;
+  const auto next = links_.erase(std::ranges::find(links_, &link, &Link::get));
+  FreeKept(commit, next == links_.end() ? kNoCommit : (*next)->commit,
+           next == links_.begin() ? nullptr : std::prev(next)->get());
 }
 
 BlockContent* FileSnapshots::Find(const TnxReadOnlyBlock& block, const TnxFileSnapShotLink& link) {
@@ -59,21 +67,22 @@ void FileSnapshots::Replace(TnxReadOnlyBlock& block, TnxBlockNumber number, Bloc
   block.committed.place.notify_all();
 }
 
-// Blocks that were replaced before the oldest snapshot can't be asked for.
-void FileSnapshots::FreeKept() {
-  const uint64_t oldest =
-      links_.empty() ? std::numeric_limits<uint64_t>::max() : links_.front()->commit;
-  while (!kept_.empty() && kept_.front()->replaced <= oldest) {
-    std::unique_ptr<TnxBlockSnapShot> kept = std::move(kept_.front());
-    kept_.pop_front();
-    --kept_count_;
-    // It is the oldest of its block.
-    std::atomic<TnxBlockSnapShot*>* last = &table_.Find(kept->number)->kept;
-    while (last->load() != kept.get()) last = &last->load()->older;
-    *last = nullptr;
-    cache_.Retire(cache_.Exchange(kept->content, BlockPlace()), block_size_);
-    cache_.Retire(std::move(kept));
+// A reader who stands on a block that leaves the chain still finds the way to the older ones.
+void FileSnapshots::FreeKept(uint64_t first, uint64_t last, const TnxFileSnapShotLink* earlier) {
+  const auto replaced = [](const auto& kept) { return kept->replaced; };
+  const auto begin = std::ranges::upper_bound(kept_, first, {}, replaced);
+  const auto end = std::ranges::upper_bound(kept_, last, {}, replaced);
+  for (auto kept = begin; kept != end; ++kept) {
+    TnxBlockSnapShot* const older = (*kept)->older;
+    if (earlier != nullptr && (older == nullptr || older->replaced <= earlier->commit)) continue;
+    std::atomic<TnxBlockSnapShot*>* way = &table_.Find((*kept)->number)->kept;
+    while (way->load() != kept->get()) way = &way->load()->older;
+    *way = older;
+    cache_.Retire(cache_.Exchange((*kept)->content, BlockPlace::Nowhere()), block_size_);
+    cache_.Retire(std::move(*kept));
   }
+  kept_.erase(std::remove(begin, end, nullptr), end);
+  kept_count_ = kept_.size();
 }
 
 }  // namespace nx

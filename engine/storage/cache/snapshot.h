@@ -29,8 +29,10 @@ struct TnxFileSnapShotLink {
 // thread within a scope may do at any time.
 class FileSnapshots {
  public:
-  FileSnapshots(BlockCache& cache, BlockTable& table, TnxBlockSize block_size)
-      : cache_(cache), table_(table), block_size_(block_size) {}
+  // `used_blocks` is the file's count of committed blocks.
+  FileSnapshots(BlockCache& cache, BlockTable& table, TnxBlockSize block_size,
+                const std::atomic<uint32_t>& used_blocks)
+      : cache_(cache), table_(table), block_size_(block_size), used_blocks_(used_blocks) {}
   FileSnapshots(const FileSnapshots&) = delete;
   FileSnapshots& operator=(const FileSnapshots&) = delete;
   // The file is about to be closed: nothing is kept any more.
@@ -38,7 +40,8 @@ class FileSnapshots {
 
   using Link = std::shared_ptr<TnxFileSnapShotLink>;
   [[nodiscard]] const std::vector<Link>& Links() const { return links_; }
-  Link Add(const TnxBaseTransaction& transaction, uint64_t commit, uint32_t used_blocks);
+  Link Add(const TnxBaseTransaction& transaction, uint64_t commit);
+  // Frees the blocks that no other snapshot sees.
   void Remove(const TnxFileSnapShotLink& link);
 
   // The content that a commit after the snapshot has replaced first; none when the committed block,
@@ -54,11 +57,14 @@ class FileSnapshots {
   [[nodiscard]] size_t KeptBlocks() const { return kept_count_; }
 
  private:
-  void FreeKept();
+  // Of the blocks that the commits behind `first` and up to `last` have replaced, frees those that
+  // the snapshot `earlier` doesn't see; all of them without one.
+  void FreeKept(uint64_t first, uint64_t last, const TnxFileSnapShotLink* earlier);
 
   BlockCache& cache_;
   BlockTable& table_;
   const TnxBlockSize block_size_;
+  const std::atomic<uint32_t>& used_blocks_;
   std::vector<Link> links_;                             // the latest commit last
   std::deque<std::unique_ptr<TnxBlockSnapShot>> kept_;  // in the order in which they were replaced
   std::atomic<size_t> kept_count_ = 0;

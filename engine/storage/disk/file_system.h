@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 #include <memory>
 #include <optional>
@@ -55,6 +56,8 @@ class File {
   virtual void ReleaseSpace(uint64_t offset, uint64_t size) noexcept = 0;
   virtual void Close() = 0;
 
+  // False once somebody has removed, moved or replaced the file that this path led to.
+  [[nodiscard]] virtual bool HasName(const std::string& path) = 0;
   // As it was opened: omReadOnly for a file that may not be written, whatever was asked.
   [[nodiscard]] virtual TnxOpenMode Mode() const = 0;
 
@@ -87,8 +90,13 @@ class FileSystem {
   virtual std::unique_ptr<File> Open(const std::string& path, const OpenOptions& options) = 0;
 
   virtual void DeleteFileOrRaise(const std::string& path) = 0;
-  // Replaces an existing target in one step.
+  // Refuses to replace another file.
   virtual void RenameFileOrRaise(const std::string& from, const std::string& to) = 0;
+  // Renames too, and an existing target vanishes in the same step.
+  virtual void ReplaceFileOrRaise(const std::string& from, const std::string& to) = 0;
+  // With all folders above it that are missing; one that exists is left alone. Throws
+  // kCannotAccessDirectory.
+  virtual void CreateFolder(const std::string& folder) = 0;
   virtual void SyncFolder(const std::string& folder) = 0;
 
   [[nodiscard]] virtual bool FolderExists(const std::string& folder) = 0;
@@ -98,6 +106,12 @@ class FileSystem {
   // such file. Two files whose names differ only in case: the exact one, else the first in byte
   // order.
   virtual std::optional<std::string> FindName(const std::string& path) = 0;
+  struct FileStatus {
+    uint64_t size;
+    std::chrono::sys_seconds modified;
+  };
+  // Nothing when there is no such file.
+  virtual std::optional<FileStatus> Status(const std::string& path) = 0;
   // Tells folders apart: without links, "." and "..", with "/" at the end.
   virtual std::string CanonicalFolder(const std::string& folder) = 0;
 

@@ -89,6 +89,12 @@ class RecordingFileSystem::OpenFile final : public File {
     if (std::erase(system_.open_[number_], this) > 0 && unsynced_ && !options_.temporary) Sync();
   }
 
+  bool HasName(const std::string& path) override {
+    const std::lock_guard lock(system_.mutex_);
+    const auto found = system_.now_.names.find(path);
+    return found != system_.now_.names.end() && found->second == number_;
+  }
+
   [[nodiscard]] TnxOpenMode Mode() const override { return options_.mode; }
 
   const OpenOptions& Options() const { return options_; }
@@ -269,9 +275,23 @@ void RecordingFileSystem::DeleteFileOrRaise(const std::string& path) {
 
 void RecordingFileSystem::RenameFileOrRaise(const std::string& from, const std::string& to) {
   const std::lock_guard lock(mutex_);
+  if (now_.names.contains(to) && !EqualIgnoringAsciiCase(from, to))
+    throw EnxServerException(ErrorCode::kFileRenameFailed, to);
+  ReplaceFileOrRaise(from, to);
+}
+
+void RecordingFileSystem::ReplaceFileOrRaise(const std::string& from, const std::string& to) {
+  const std::lock_guard lock(mutex_);
   const auto found = now_.names.find(from);
   if (found == now_.names.end()) throw EnxServerException(ErrorCode::kFileRenameFailed, from);
   Do({.kind = Step::kRename, .file = found->second, .path = from, .new_path = to});
+}
+
+void RecordingFileSystem::CreateFolder(const std::string& folder) {
+  const std::lock_guard lock(mutex_);
+  const std::string path = CanonicalFolder(folder);
+  for (size_t end = path.find('/', 1); end != std::string::npos; end = path.find('/', end + 1))
+    if (!FolderExists(path.substr(0, end + 1))) folders_.push_back(path.substr(0, end + 1));
 }
 
 void RecordingFileSystem::SyncFolder(const std::string& folder) {
@@ -299,6 +319,17 @@ std::optional<std::string> RecordingFileSystem::FindName(const std::string& path
   const auto found = now_.names.find(path);
   if (found == now_.names.end()) return std::nullopt;
   return found->first;
+}
+
+std::optional<FileSystem::FileStatus> RecordingFileSystem::Status(const std::string& path) {
+  const std::lock_guard lock(mutex_);
+  const auto found = now_.names.find(path);
+  if (found == now_.names.end()) return std::nullopt;
+  const auto changed = std::find_if(steps_.rbegin(), steps_.rend(), [&](const Step& step) {
+    return (step.kind == Step::kWrite || step.kind == Step::kSize) && step.file == found->second;
+  });
+  return FileStatus{now_.files[found->second].size(),
+                    std::chrono::sys_seconds(std::chrono::seconds(steps_.rend() - changed))};
 }
 
 std::string RecordingFileSystem::CanonicalFolder(const std::string& folder) {

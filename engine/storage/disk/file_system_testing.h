@@ -61,10 +61,14 @@ class RecordingFileSystem final : public FileSystem {
   std::unique_ptr<File> Open(const std::string& path, const OpenOptions& options) override;
   void DeleteFileOrRaise(const std::string& path) override;
   void RenameFileOrRaise(const std::string& from, const std::string& to) override;
+  void ReplaceFileOrRaise(const std::string& from, const std::string& to) override;
+  void CreateFolder(const std::string& folder) override;
   void SyncFolder(const std::string& folder) override;
   bool FolderExists(const std::string& folder) override;
   std::vector<std::string> ListFiles(const std::string& folder) override;
   std::optional<std::string> FindName(const std::string& path) override;
+  // Its clock counts the steps as seconds.
+  std::optional<FileStatus> Status(const std::string& path) override;
   std::string CanonicalFolder(const std::string& folder) override;
   uint64_t FreeSpace(const std::string& folder) override;
   uint64_t MaxFileSize(const std::string& folder) override;

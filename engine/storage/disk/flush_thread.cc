@@ -43,8 +43,8 @@ void TnxFlushThread::Run(const std::stop_token& stop) {
       if (stop.stop_requested()) return;
       continue;
     }
-    running_ = queue_.back();
-    queue_.pop_back();
+    running_ = queue_.front();
+    queue_.pop_front();
     lock.unlock();
     running_->FlushFile();
     lock.lock();

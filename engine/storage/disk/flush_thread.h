@@ -2,9 +2,9 @@
 
 #include <chrono>
 #include <condition_variable>
+#include <deque>
 #include <mutex>
 #include <stop_token>
-#include <vector>
 
 #include "engine/base/thread/engine_thread.h"
 
@@ -44,7 +44,7 @@ class TnxFlushThread {
   std::mutex mutex_;  // guards everything below
   std::condition_variable_any requested_;
   std::condition_variable_any flushed_;
-  std::vector<TnxFlushRequest*> queue_;
+  std::deque<TnxFlushRequest*> queue_;
   TnxFlushRequest* running_ = nullptr;
   std::chrono::steady_clock::time_point first_request_;
   std::chrono::steady_clock::time_point last_request_;

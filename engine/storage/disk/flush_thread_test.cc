@@ -37,6 +37,23 @@ TEST(FlushThreadsTest, ADequeuedFileIsNotSyncedAnyMore) {
   EXPECT_FALSE(waiting.begun.WaitForQuietly(20));
 }
 
+TEST(FlushThreadsTest, FilesAreSyncedInTheOrderOfTheirRequests) {
+  TnxFlushThread thread(0ms, 1h);
+  Request busy;
+  Request quiet;
+  thread.EnqueueFlush(busy);
+  busy.begun.WaitFor();
+  thread.EnqueueFlush(quiet);
+  Request later;
+  thread.EnqueueFlush(later);
+  later.may_end.SignalEvent();
+  busy.may_end.SignalEvent();
+  quiet.begun.WaitFor();
+  EXPECT_FALSE(later.ended);
+  quiet.may_end.SignalEvent();
+  for (Request* const request : {&later, &quiet}) thread.DequeueFlush(*request);
+}
+
 TEST(FlushThreadsTest, RequestsPutASyncOffButNotForEver) {
   TnxFlushThread patient(1h, 1h);
   TnxFlushThread thread(1h, 0ms);

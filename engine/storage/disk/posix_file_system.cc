@@ -12,9 +12,11 @@
 #include <array>
 #include <atomic>
 #include <cerrno>
+#include <cstdio>
 #include <filesystem>
 #include <limits>
 #include <system_error>
+#include <utility>
 
 #include "engine/storage/disk/file_system.h"
 
@@ -198,6 +200,7 @@ class PosixFile final : public File {
     if (!synced) Raise(ErrorCode::kWriteFailure, "Error when flushing file");
   }
 
+  bool HasName(const std::string& path) override;
   [[nodiscard]] TnxOpenMode Mode() const override { return mode_; }
 
  private:
@@ -265,6 +268,37 @@ Spelling Spell(const std::string& path) {
   return spelling;
 }
 
+bool PosixFile::HasName(const std::string& path) {
+  struct stat own;
+  struct stat named;
+  return fstat(descriptor_.Get(), &own) == 0 &&
+         (stat(path.c_str(), &named) == 0 || stat(Spell(path).path.c_str(), &named) == 0) &&
+         own.st_dev == named.st_dev && own.st_ino == named.st_ino;
+}
+
+// Where the file system can't refuse a target by itself, it is looked for first.
+int RenameWithoutReplacing(const fs::path& source, const fs::path& target) {
+  if (renameat2(AT_FDCWD, source.c_str(), AT_FDCWD, target.c_str(), RENAME_NOREPLACE) == 0)
+    return 0;
+  if (errno != EINVAL && errno != ENOSYS) return -1;
+  if (access(target.c_str(), F_OK) != 0) return rename(source.c_str(), target.c_str());
+  errno = EEXIST;
+  return -1;
+}
+
+void Rename(const std::string& from, const std::string& to, bool replace) {
+  const fs::path source = Spell(from).path;
+  fs::path target = Spell(to).path;
+  const bool only_spelling = target == source;
+  if (only_spelling) target.replace_filename(fs::path(to).filename());
+  const int result = replace || only_spelling ? rename(source.c_str(), target.c_str())
+                                              : RenameWithoutReplacing(source, target);
+  if (result == -1)
+    throw nxCreateOSErrorException<EnxServerException>(
+        errno, fmt::format("RenameFile (from \"{}\" to \"{}\")", from, to),
+        ErrorCode::kFileRenameFailed);
+}
+
 // Without the right to write, on a volume that can't be written, or protected by its owner, which
 // the system doesn't hold against root.
 bool IsReadOnly(const fs::path& path) {
@@ -308,14 +342,24 @@ class PosixFileSystem final : public FileSystem {
   }
 
   void RenameFileOrRaise(const std::string& from, const std::string& to) override {
-    const fs::path source = Spell(from).path;
-    fs::path target = Spell(to).path;
-    // Only the spelling changes.
-    if (target == source) target.replace_filename(fs::path(to).filename());
-    if (rename(source.c_str(), target.c_str()) == -1)
-      throw nxCreateOSErrorException<EnxServerException>(
-          errno, fmt::format("RenameFile (from \"{}\" to \"{}\")", from, to),
-          ErrorCode::kFileRenameFailed);
+    Rename(from, to, false);
+  }
+
+  void ReplaceFileOrRaise(const std::string& from, const std::string& to) override {
+    Rename(from, to, true);
+  }
+
+  void CreateFolder(const std::string& folder) override {
+    fs::path path;
+    for (const fs::path& part : Spell(folder).path) {
+      const fs::path parent = std::exchange(path, path / part);
+      std::error_code error;
+      if (fs::create_directory(path, error)) SyncFolder(parent);
+      if (error)
+        throw nxCreateOSErrorException<EnxServerException>(
+            error.value(), fmt::format("CreateFolder (\"{}\")", folder),
+            ErrorCode::kCannotAccessDirectory);
+    }
   }
 
   void SyncFolder(const std::string& folder) override {
@@ -351,6 +395,14 @@ class PosixFileSystem final : public FileSystem {
     Spelling spelling = Spell(path);
     if (!spelling.exists) return std::nullopt;
     return spelling.path;
+  }
+
+  std::optional<FileStatus> Status(const std::string& path) override {
+    struct stat status;
+    if (stat(Spell(path).path.c_str(), &status) == -1 || !S_ISREG(status.st_mode))
+      return std::nullopt;
+    return FileStatus{static_cast<uint64_t>(status.st_size),
+                      std::chrono::sys_seconds(std::chrono::seconds(status.st_mtime))};
   }
 
   std::string CanonicalFolder(const std::string& folder) override {

@@ -1,9 +1,12 @@
+#include <fcntl.h>
 #include <fmt/format.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <csignal>
 #include <filesystem>
 #include <fstream>
 
@@ -111,11 +114,54 @@ TEST_F(PosixFileSystemTest, FindsNamesWithoutRegardToCase) {
   EXPECT_TRUE(system_.FolderExists(folder_ / "ŠKOLA"));
 
   system_.RenameFileOrRaise(folder_ / "škola/žáci.nx1", folder_ / "škola/ŽÁCI.nx1");
-  system_.RenameFileOrRaise(folder_ / "škola/b", folder_ / "škola/žáci.NX1");
+  EXPECT_EQ(
+      CodeOf([&] { system_.RenameFileOrRaise(folder_ / "škola/b", folder_ / "škola/žáci.NX1"); }),
+      ErrorCode::kFileRenameFailed);
+  system_.ReplaceFileOrRaise(folder_ / "škola/b", folder_ / "škola/žáci.NX1");
   EXPECT_THAT(system_.ListFiles(folder_ / "škola"), UnorderedElementsAre("ŽÁCI.nx1", "B"));
   system_.DeleteFileOrRaise(folder_ / "škola/B");
   EXPECT_EQ(CodeOf([&] { system_.DeleteFileOrRaise(folder_ / "škola/B"); }),
             ErrorCode::kFileDeleteFailed);
+}
+
+TEST_F(PosixFileSystemTest, MakesFoldersAndTellsWhatFilesAreLike) {
+  system_.CreateFolder(folder_ / "Škola/a");
+  system_.CreateFolder(folder_ / "škola/A/b/");
+  Touch("Škola/a/b/t");
+  EXPECT_EQ(CodeOf([&] { system_.CreateFolder(folder_ / "Škola/a/b/t"); }),
+            ErrorCode::kCannotAccessDirectory);
+
+  const timespec times[] = {{1000, 0}, {2000, 0}};
+  ASSERT_EQ(utimensat(AT_FDCWD, (folder_ / "Škola/a/b/t").c_str(), times, 0), 0);
+  const auto status = system_.Status(folder_ / "škola/a/b/T");
+  ASSERT_TRUE(status);
+  EXPECT_EQ(status->size, 12u);
+  EXPECT_EQ(status->modified.time_since_epoch().count(), 2000);
+  EXPECT_FALSE(system_.Status(folder_ / "Škola/a"));
+}
+
+TEST_F(PosixFileSystemTest, AnOpenFileNoticesThatItsNameIsGone) {
+  const auto file = system_.Open(folder_ / "t", kNew);
+  EXPECT_TRUE(file->HasName(folder_ / "T"));
+  system_.RenameFileOrRaise(folder_ / "t", folder_ / "u");
+  EXPECT_FALSE(file->HasName(folder_ / "t"));
+  Touch("t");
+  EXPECT_FALSE(file->HasName(folder_ / "t"));
+}
+
+// The system takes the first part of such a write without a complaint.
+TEST_F(PosixFileSystemTest, AWriteThatFitsOnlyInPartFails) {
+  const auto file = system_.Open(folder_ / "t", kNew);
+  rlimit usual;
+  ASSERT_EQ(getrlimit(RLIMIT_FSIZE, &usual), 0);
+  const rlimit small = {1000, usual.rlim_max};
+  const auto handler = std::signal(SIGXFSZ, SIG_IGN);
+  ASSERT_EQ(setrlimit(RLIMIT_FSIZE, &small), 0);
+  const ErrorCode code = CodeOf([&] { file->WriteAt(0, std::vector<std::byte>(1500)); });
+  setrlimit(RLIMIT_FSIZE, &usual);
+  std::signal(SIGXFSZ, handler);
+  EXPECT_EQ(code, ErrorCode::kTableFull);
+  EXPECT_EQ(file->Size(), 1000u);
 }
 
 TEST_F(PosixFileSystemTest, TellsFoldersApart) {

@@ -145,6 +145,11 @@ void TnxBaseFile::SetGrowth(uint32_t initial_size, uint32_t grow_size) {
   settings_.grow_size = grow_size;
 }
 
+uint64_t TnxBaseFile::FileSize() {
+  return file_ != nullptr ? file_->Size()
+                          : uint64_t{blocks_->UsedBlocks(nullptr)} * blocks_->Format().usable;
+}
+
 TnxBlockIteratorResult TnxBaseFile::IterateBlocks(
     FunctionRef<TnxBlockIteratorResult(TnxBlockNumber, Bytes)> iterator) {
   std::vector<std::byte> buffer(blocks_->Format().Size());

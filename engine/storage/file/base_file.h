@@ -95,6 +95,8 @@ class TnxBaseFile final : private TnxFlushRequest {
   [[nodiscard]] uint32_t MaxBlocks() const { return max_blocks_; }
   // As long as the file is on the disk, used or not.
   [[nodiscard]] uint32_t PhysicalBlockCount() const { return physical_blocks_; }
+  // In bytes: on the disk, or the usable ones of all blocks of a temporary file.
+  [[nodiscard]] uint64_t FileSize();
 
   // Every block on the disk, used or not and whatever it says; an empty one where it can't be read.
   // For recovery, which has the file to itself.

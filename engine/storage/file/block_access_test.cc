@@ -13,12 +13,13 @@ constexpr int32_t kOwner = 7;
 
 TEST(BlockAccessTest, LevelsMergeOrVanish) {
   MemoryStorage storage;
-  const auto [number, bytes] = storage.access.GetNewBlock(*storage.transaction, kOwner, kSignature);
+  const TnxBlockNumber number =
+      storage.access.GetNewBlock(*storage.transaction, kOwner, kSignature).number;
   const auto change = [&](uint8_t value) {
     Store<uint8_t>(storage.access.DirtyBlock(*storage.transaction, number, kOwner), 100, value);
   };
-  const auto seen = [&, block = number](const TnxBaseTransaction* transaction) {
-    return Load<uint8_t>(storage.access.GetBlock(transaction, block, kOwner), 100);
+  const auto seen = [&](const TnxBaseTransaction* transaction) {
+    return Load<uint8_t>(storage.access.GetBlock(transaction, number, kOwner), 100);
   };
   change(1);
   storage.transaction->StartNested();

@@ -12,13 +12,8 @@
 
 namespace nx {
 
-class FileBlocks;
-class TnxBaseTransaction;
-class TnxBaseTransactionLevel;
-struct TnxFileSnapShotLink;
-
 // What the files of one engine share: the memory for blocks, the numbering of transactions, and the
-// step in which a commit becomes visible.
+// order in which commits become visible.
 //
 // One for each server engine, older than its files and transactions. Any thread may call.
 class TnxBufferManager {
@@ -46,20 +41,11 @@ class TnxBufferManager {
   // Never lowers it.
   void RaiseCurrentLSN(TnxLSN lsn);
 
-  // The innermost level's changes become those of the enclosing one. Those of the outermost level,
-  // which a TnxFlushList has brought to the disk, become what everybody reads.
-  void CommitTransaction(TnxBaseTransaction& transaction);
-  // Throws the innermost level's changes away.
-  void RollbackTransaction(TnxBaseTransaction& transaction);
-  // The same for a level whose inner levels have no changes any more; counts nothing.
-  void RollbackTransactionLevel(TnxBaseTransactionLevel& level);
-
-  // What a snapshot transaction sees of a file, fixed at its first look.
-  const TnxFileSnapShotLink& SnapshotLink(const TnxBaseTransaction& transaction,
-                                          FileBlocks& blocks);
-  void EndSnapshot(const TnxBaseTransaction& transaction);
-  // Guards what files know of snapshots.
+  // Held while a commit becomes visible. Guards what files know of snapshots.
   std::mutex& CommitLock() { return commit_mutex_; }
+  // Both with that lock held: the number of the last commit that is visible, and of one more.
+  [[nodiscard]] uint64_t LastCommit() const { return commits_; }
+  uint64_t NextCommit() { return ++commits_; }
 
   [[nodiscard]] BlockCache& Cache() { return cache_; }
 
@@ -80,17 +66,12 @@ class TnxBufferManager {
   Counters& Count() { return counters_; }
 
  private:
-  void Publish(TnxBaseTransaction& transaction, TnxBaseTransactionLevel& level) noexcept;
-  // With commit_mutex_ held.
-  std::shared_ptr<TnxFileSnapShotLink> LinkFor(const TnxBaseTransaction& transaction,
-                                               FileBlocks& blocks);
-
   const std::string temp_folder_;
   BlockCache cache_;
   std::atomic<TnxLSN> lsn_ = 0;
   Counters counters_;
 
-  std::mutex commit_mutex_;  // held while a commit becomes visible
+  std::mutex commit_mutex_;
   uint64_t commits_ = 0;     // guarded by commit_mutex_
 };
 

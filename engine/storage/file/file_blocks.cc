@@ -29,9 +29,9 @@ FileBlocks::FileBlocks(TnxBaseFile& file, TnxBufferManager& manager, BlockFormat
       on_disk_(!file.Has(nxfaTemporary)),
       has_snapshots_(on_disk_ || file.Has(nxfaMemTable)),
       table_(format_.block_size),
-      snapshots_(cache_, table_, format_.block_size),
       missing_blocks_(missing_blocks),
-      used_blocks_(used_blocks - missing_blocks) {
+      used_blocks_(used_blocks - missing_blocks),
+      snapshots_(cache_, table_, format_.block_size, used_blocks_) {
   cache_.Add(table_);
 }
 
@@ -46,9 +46,9 @@ FileBlocks::~FileBlocks() {
                    while (block.newest != nullptr) {
                      TnxModifiedBlock& version = *block.newest;
                      Rollback(version);
-                     version.blocks = nullptr;
+                     version.file = nullptr;
                    }
-                   cache_.Retire(block.committed.place, format_.block_size);
+                   Retire(block.committed.place);
                  });
   Detach();
 }
@@ -110,7 +110,7 @@ void FileBlocks::ExpectBlock(TnxBlockNumber number) const {
 }
 
 const TnxFileSnapShotLink* FileBlocks::SnapshotLink(const TnxBaseTransaction& transaction) {
-  return transaction.State().snapshot && has_snapshots_ ? &manager_.SnapshotLink(transaction, *this)
+  return transaction.State().snapshot && has_snapshots_ ? &transaction.SnapshotLink(snapshots_)
                                                         : nullptr;
 }
 
@@ -128,7 +128,7 @@ const std::byte* FileBlocks::Bring(TnxBlockNumber number, const TnxFileSnapShotL
 }
 
 const std::byte* FileBlocks::Load(BlockContent& content, TnxBlockNumber number) {
-  if (!on_disk_ && content.place.load() == BlockPlace()) return zero_block;
+  if (content.place.load() == BlockPlace::Zeros()) return zero_block;
   return cache_.Load(content, format_.block_size, [&](MutableBytes bytes) {
     file_.ReadBlock(number, bytes);
     content.owner = format_.GetID(bytes.data(), number);
@@ -171,8 +171,7 @@ void FileBlocks::DiscardBlock(TnxBaseTransaction& transaction, TnxBlockNumber nu
   format_.SetID(bytes, 0);
   if (on_disk_) return;
   TnxModifiedBlock& version = *table_.Get(number).newest;
-  cache_.Retire(version.place, format_.block_size);
-  SetPlace(version, BlockPlace());
+  Retire(SetPlace(version, BlockPlace::Zeros()));
   version.owner = BlockFormat::kNobody;
 }
 
@@ -180,18 +179,12 @@ std::byte* FileBlocks::NewVersion(TnxBaseTransaction& transaction, TnxBlockNumbe
                                   int32_t owner) {
   Attach(transaction);
   TnxReadOnlyBlock& block = table_.Get(number);
-  TnxBaseTransactionLevel& level = transaction.TransLevel();
-  const bool exists = block.newest != nullptr && block.newest->level == &level;
+  const bool exists = block.newest != nullptr && block.newest->level == &transaction.TransLevel();
   if (!exists || !block.newest->place.InMemory()) {
     transaction.MakeRoom();
     const BlockPlace place = BlockPlace::Memory(cache_.Allocate(format_.block_size), false);
-    if (!exists) {
-      level.blocks_.push_back(std::make_unique<TnxModifiedBlock>(
-          TnxModifiedBlock{this, number, 0, &level, block.newest, BlockPlace(), 0}));
-      block.newest = level.blocks_.back().get();
-    }
-    cache_.Retire(block.newest->place, format_.block_size);
-    SetPlace(*block.newest, place);
+    if (!exists) block.newest = &transaction.AddVersion(*this, number, block.newest);
+    Retire(SetPlace(*block.newest, place));
   }
   TnxModifiedBlock& version = *block.newest;
   version.place = BlockPlace::Memory(version.place.Bytes(), false);
@@ -200,11 +193,10 @@ std::byte* FileBlocks::NewVersion(TnxBaseTransaction& transaction, TnxBlockNumbe
   return version.place.Bytes();
 }
 
-void FileBlocks::SetPlace(TnxModifiedBlock& version, BlockPlace place) {
-  uint64_t& held = version.level->Transaction().held_memory_;
-  if (version.place.InMemory()) held -= format_.Size();
-  if (place.InMemory()) held += format_.Size();
-  version.place = place;
+BlockPlace FileBlocks::SetPlace(TnxModifiedBlock& version, BlockPlace place) {
+  const auto memory = [this](BlockPlace at) { return at.InMemory() ? int64_t{format_.Size()} : 0; };
+  version.level->Transaction().CountMemory(memory(place) - memory(version.place));
+  return std::exchange(version.place, place);
 }
 
 const std::byte* FileBlocks::VersionBytes(TnxModifiedBlock& version) {
@@ -221,11 +213,10 @@ void FileBlocks::PutAside(TnxModifiedBlock& version) {
   if (!version.place.InMemory() || version.scope == BlockScope::Current() || version.number == 0)
     return;
   const BlockPlace old = version.place;
-  const BlockPlace next =
-      old.OnDisk() || WriteEarly(version) ? BlockPlace() : cache_.Store(old, format_.block_size);
-  if (next == old) return;
-  SetPlace(version, next);
-  cache_.Retire(old, format_.block_size);
+  const BlockPlace next = old.OnDisk() || WriteEarly(version)
+                              ? BlockPlace::InFile()
+                              : cache_.Store(old, format_.block_size);
+  if (next != old) Retire(SetPlace(version, next));
 }
 
 // A block behind the committed end of the file can go to its place at once: whatever becomes of the
@@ -263,8 +254,8 @@ void FileBlocks::RestoreCommitted(TnxBlockNumber number) {
   if (place.InMemory()) {
     committed.place = BlockPlace::Memory(place.Bytes(), true);
   } else {
-    committed.place = BlockPlace();
-    cache_.Retire(place, format_.block_size);
+    committed.place = BlockPlace::InFile();
+    Retire(place);
   }
   committed.place.notify_all();
 }
@@ -273,7 +264,7 @@ void FileBlocks::Attach(TnxBaseTransaction& transaction) {
   if (Attached(&transaction)) return;
   assert(transaction_ == nullptr);
   file_.CheckWritable();
-  transaction.files_.push_back(this);
+  transaction.AddFile(*this);
   transaction_ = &transaction;
   level_ = &transaction.TransLevel();
   transaction_used_blocks_ = used_blocks_;
@@ -281,7 +272,7 @@ void FileBlocks::Attach(TnxBaseTransaction& transaction) {
 
 void FileBlocks::Detach() {
   if (transaction_ == nullptr) return;
-  std::erase(transaction_.load()->files_, this);
+  transaction_.load()->RemoveFile(*this);
   transaction_ = nullptr;
   level_ = nullptr;
   transaction_used_blocks_ = 0;
@@ -290,17 +281,16 @@ void FileBlocks::Detach() {
 // The disk has the bytes already.
 void FileBlocks::Publish(TnxModifiedBlock& version, uint64_t commit) {
   TnxReadOnlyBlock& block = *table_.Find(version.number);
-  BlockPlace place = version.place;
-  SetPlace(version, BlockPlace());
+  BlockPlace place = SetPlace(version, BlockPlace::Nowhere());
   if (on_disk_ && place.InMemory()) {
     place = BlockPlace::Memory(place.Bytes(), true);
   } else if (on_disk_) {
-    cache_.Retire(std::exchange(place, BlockPlace()), format_.block_size);
+    Retire(std::exchange(place, BlockPlace::InFile()));
   }
   if (has_snapshots_ && version.number < used_blocks_ && snapshots_.Wants(block)) {
     snapshots_.Replace(block, version.number, place, commit);
   } else {
-    cache_.Retire(cache_.Exchange(block.committed, place), format_.block_size);
+    Retire(cache_.Exchange(block.committed, place));
   }
   block.committed.owner = version.owner;
   block.committed.used = true;
@@ -309,8 +299,7 @@ void FileBlocks::Publish(TnxModifiedBlock& version, uint64_t commit) {
 
 void FileBlocks::Rollback(TnxModifiedBlock& version) {
   table_.Find(version.number)->newest = version.previous;
-  cache_.Retire(version.place, format_.block_size);
-  SetPlace(version, BlockPlace());
+  Retire(SetPlace(version, BlockPlace::Nowhere()));
 }
 
 bool FileBlocks::MoveOut(TnxModifiedBlock& version) {
@@ -319,10 +308,7 @@ bool FileBlocks::MoveOut(TnxModifiedBlock& version) {
     version.level = version.level->Enclosing();
     return true;
   }
-  const BlockPlace place = version.place;
-  SetPlace(version, BlockPlace());
-  cache_.Retire(outer->place, format_.block_size);
-  SetPlace(*outer, place);
+  Retire(SetPlace(*outer, SetPlace(version, BlockPlace::Nowhere())));
   outer->owner = version.owner;
   outer->scope = version.scope;
   table_.Find(version.number)->newest = outer;

@@ -7,12 +7,12 @@
 #include "engine/storage/cache/snapshot.h"
 #include "engine/storage/disk/block_types.h"
 #include "engine/storage/file/block_format.h"
+#include "engine/storage/file/changed_file.h"
 
 namespace nx {
 
 class TnxBaseFile;
 class TnxBaseTransaction;
-class TnxBaseTransactionLevel;
 class TnxBufferManager;
 
 // The blocks of one open file as its readers and its writer see them: the committed ones, the
@@ -20,7 +20,7 @@ class TnxBufferManager;
 //
 // Blocks are whole here, with what the file format keeps behind the usable bytes. What
 // TnxBlockAccess says of its operations holds for those of the same name.
-class FileBlocks {
+class FileBlocks final : public ChangedFile {
  public:
   // `file` reads and writes the blocks on the disk. Of the used blocks that its header counts, the
   // last ones may be missing there; then no block can be added.
@@ -58,22 +58,15 @@ class FileBlocks {
   // The bytes of a version, brought into memory where they aren't.
   const std::byte* VersionBytes(TnxModifiedBlock& version);
 
-  // The ends of a version, for the buffer manager: everybody reads it, nobody does, or it goes to
-  // the enclosing level. There a version of the same block may take its bytes over, which returns
-  // false.
-  void Publish(TnxModifiedBlock& version, uint64_t commit);
-  void Rollback(TnxModifiedBlock& version);
-  bool MoveOut(TnxModifiedBlock& version);
-  // What follows when all versions of a level have gone that way.
-  void LevelPublished();
-  void LevelRolledBack(const TnxBaseTransactionLevel& level);
-  void LevelMovedOut(const TnxBaseTransactionLevel& level);
-  // Frees the memory of a version that no scope of its thread has for change.
-  void PutAside(TnxModifiedBlock& version);
-
-  [[nodiscard]] FileSnapshots& Snapshots() { return snapshots_; }
-  // Results are read by nobody but their owner, so no snapshot keeps them.
-  [[nodiscard]] bool HasSnapshots() const { return has_snapshots_; }
+  void Publish(TnxModifiedBlock& version, uint64_t commit) override;
+  void Rollback(TnxModifiedBlock& version) override;
+  bool MoveOut(TnxModifiedBlock& version) override;
+  void LevelPublished() override;
+  void LevelRolledBack(const TnxBaseTransactionLevel& level) override;
+  void LevelMovedOut(const TnxBaseTransactionLevel& level) override;
+  void PutAside(TnxModifiedBlock& version) override;
+  [[nodiscard]] bool HasSnapshots() const override { return has_snapshots_; }
+  [[nodiscard]] FileSnapshots& Snapshots() override { return snapshots_; }
 
  private:
   [[nodiscard]] bool Attached(const TnxBaseTransaction* transaction) const {
@@ -90,7 +83,9 @@ class FileBlocks {
   // Bytes of the innermost level's version, which is made where there is none. What they hold is up
   // to the caller, unless they are those of a version that was there.
   std::byte* NewVersion(TnxBaseTransaction& transaction, TnxBlockNumber number, int32_t owner);
-  void SetPlace(TnxModifiedBlock& version, BlockPlace place);
+  // Returns the old place, whose bytes now belong to the caller.
+  BlockPlace SetPlace(TnxModifiedBlock& version, BlockPlace place);
+  void Retire(BlockPlace place) { cache_.Retire(place, format_.block_size); }
   [[nodiscard]] bool WriteEarly(const TnxModifiedBlock& version);
 
   TnxBaseFile& file_;
@@ -100,10 +95,10 @@ class FileBlocks {
   const bool on_disk_;
   const bool has_snapshots_;
   BlockTable table_;
-  FileSnapshots snapshots_;
-
   const uint32_t missing_blocks_;
   std::atomic<uint32_t> used_blocks_;
+  FileSnapshots snapshots_;
+
   // The transaction that changes the file, the level that began to, and how many blocks it sees.
   std::atomic<TnxBaseTransaction*> transaction_ = nullptr;
   TnxBaseTransactionLevel* level_ = nullptr;

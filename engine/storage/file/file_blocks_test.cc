@@ -50,6 +50,47 @@ class FileBlocksTest : public testing::TestWithParam<TnxFileAttributes> {
   TnxBufferManager manager_{folder_ / ""};
 };
 
+TEST_P(FileBlocksTest, OnlyBlocksThatASnapshotSeesAreKept) {
+  Numbers table(manager_, folder_ / "t.nx1", GetParam());
+  const BlockScope scope;
+  TestTransaction fill(manager_);
+  table.Add(fill, 1, 0);
+  fill.Commit();
+  std::mt19937 random(1);
+  struct Snapshot {
+    std::unique_ptr<TestTransaction> transaction;
+    uint32_t value = 0;
+  } snapshots[4];
+  for (uint32_t value = 0; value < 300; ++value) {
+    Snapshot& renewed = snapshots[value == 0 ? 0 : 1 + random() % 3];  // the first one stays
+    renewed.transaction.reset();
+    renewed = {std::make_unique<TestTransaction>(manager_, TestTransaction::Kind{.snapshot = true}),
+               value};
+    for (const Snapshot& snapshot : snapshots) {
+      if (snapshot.transaction == nullptr) continue;
+      ASSERT_EQ(table.Get(snapshot.transaction.get(), 1), snapshot.value);
+    }
+    TestTransaction transaction(manager_);
+    table.Set(transaction, 1, value + 1);
+    transaction.Commit();
+    ASSERT_LE(table.Access().File().Blocks().Snapshots().KeptBlocks(), 8u);  // with block 0
+  }
+}
+
+TEST_P(FileBlocksTest, ACorruptedLevelIsNotCommitted) {
+  Numbers table(manager_, folder_ / "t.nx1", GetParam());
+  const BlockScope scope;
+  TestTransaction transaction(manager_);
+  transaction.StartNested();
+  for (int level = 1; level >= 0; --level) {
+    table.Add(transaction, 1, 0);
+    transaction.TransLevel().MarkCorrupted();
+    EXPECT_EQ(CodeOf([&] { transaction.Commit(); }), ErrorCode::kTransactionCorrupted);
+    transaction.Rollback();
+  }
+  EXPECT_FALSE(table.Access().ValidBlock(nullptr, 1));
+}
+
 TEST_P(FileBlocksTest, SnapshotsSeeEachFileAsItWasAtTheFirstLook) {
   Numbers a(manager_, folder_ / "a.nx1", GetParam());
   Numbers b(manager_, folder_ / "b.nx1", GetParam());

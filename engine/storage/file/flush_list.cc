@@ -35,8 +35,10 @@ ErrorCode CurrentError() {
 }  // namespace
 
 TnxFlushList::TnxFlushList(TnxBaseTransaction& transaction) : transaction_(transaction) {
-  for (FileBlocks* const blocks : transaction.files_)
+  for (ChangedFile* const file : transaction.Files()) {
+    auto* const blocks = static_cast<FileBlocks*>(file);
     if (!blocks->File().Has(nxfaTemporary)) files_.push_back(blocks);
+  }
 }
 
 TnxFlushList::~TnxFlushList() {
@@ -44,6 +46,7 @@ TnxFlushList::~TnxFlushList() {
 }
 
 void TnxFlushList::Flush() {
+  nxCheckErrorCode(transaction_.CheckState());
   if (files_.empty()) return;
   Prepare();
   try {
@@ -74,13 +77,13 @@ void TnxFlushList::Prepare() {
     std::byte* const header = blocks->DirtyBlock(transaction_, 0, 0);
     Store<TnxLSN>(header + block_header::kLsn, transaction_.LSN());
   }
-  for (const auto& version : transaction_.TransLevel().blocks_) {
-    const auto file = std::ranges::find(files_, version->blocks);
+  for (const auto& version : transaction_.TransLevel().Blocks()) {
+    const auto file = std::ranges::find(files_, version->file);
     if (file == files_.end()) continue;
     if (version->place.OnlyInMemory())
-      version->blocks->Format().ValidateBlock(version->place.Bytes(), version->number);
+      (*file)->Format().ValidateBlock(version->place.Bytes(), version->number);
     changes_.push_back({static_cast<size_t>(file - files_.begin()),
-                        WriteOrder(version->number, version->blocks->File().PhysicalBlockCount()),
+                        WriteOrder(version->number, (*file)->File().PhysicalBlockCount()),
                         version.get()});
   }
   std::vector<TnxBlockNumber> last_blocks(files_.size());

@@ -9,7 +9,7 @@
 
 namespace nx {
 
-class TnxBaseFile;
+class FileBlocks;
 
 // Brings an outermost commit to the disk, before it becomes visible.
 //

@@ -23,12 +23,12 @@ class TestTransaction final : public TnxBaseTransaction {
   void Commit() override {
     if (!TransLevel().StopNested()) return;
     if (!Nested()) TnxFlushList(*this).Flush();
-    TransBufferManager().CommitTransaction(*this);
+    CommitTransaction();
     EndLevel();
   }
   void Rollback() override {
     if (!TransLevel().StopNested()) return TransLevel().MarkCorrupted();
-    TransBufferManager().RollbackTransaction(*this);
+    RollbackTransaction();
     EndLevel();
   }
 };

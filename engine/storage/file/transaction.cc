@@ -2,8 +2,9 @@
 
 #include <algorithm>
 
+#include "engine/storage/cache/block_scope.h"
+#include "engine/storage/cache/snapshot.h"
 #include "engine/storage/file/buffer_manager.h"
-#include "engine/storage/file/file_blocks.h"
 
 namespace nx {
 
@@ -47,10 +48,10 @@ TnxBaseTransaction::TnxBaseTransaction(TnxBufferManager& manager, Kind kind)
 
 TnxBaseTransaction::~TnxBaseTransaction() {
   while (!levels_.empty()) {
-    manager_.RollbackTransactionLevel(TransLevel());
+    RollbackTransactionLevel(TransLevel());
     levels_.pop_back();
   }
-  manager_.EndSnapshot(*this);
+  EndSnapshot();
 }
 
 void TnxBaseTransaction::StartNested(bool force) {
@@ -66,7 +67,10 @@ std::unique_ptr<TnxBaseTransactionLevel> TnxBaseTransaction::NewLevel(
   return std::make_unique<TnxBaseTransactionLevel>(*this, enclosing);
 }
 
-void TnxBaseTransaction::EndLevel() { levels_.pop_back(); }
+void TnxBaseTransaction::EndLevel() {
+  levels_.pop_back();
+  if (levels_.empty()) manager_.Cache().MakeRoom();
+}
 
 ErrorCode TnxBaseTransaction::CheckState() const {
   if (failed_) return ErrorCode::kTransactionCorrupted;
@@ -75,17 +79,99 @@ ErrorCode TnxBaseTransaction::CheckState() const {
   return ErrorCode::kSuccess;
 }
 
+void TnxBaseTransaction::CommitTransaction() {
+  const BlockScope scope;
+  TnxBaseTransactionLevel& level = TransLevel();
+  if (level.Enclosing() == nullptr) {
+    Publish(level);
+    ++manager_.Count().committed;
+  } else {
+    nxCheckErrorCode(CheckState());
+    MoveOut(level);
+    ++manager_.Count().committed_nested;
+  }
+  level.blocks_.clear();
+}
+
+void TnxBaseTransaction::MoveOut(TnxBaseTransactionLevel& level) {
+  auto& outer = level.Enclosing()->blocks_;
+  const size_t most = outer.size() + level.blocks_.size();
+  if (most > outer.capacity()) outer.reserve(2 * most);  // from here on nothing can fail
+  for (auto& version : level.blocks_)
+    if (version->file != nullptr && version->file->MoveOut(*version))
+      outer.push_back(std::move(version));
+  for (ChangedFile* const file : files_) file->LevelMovedOut(level);
+}
+
+// The disk has the commit already. Should memory run out here, the process ends, and the next start
+// finds what was committed.
+void TnxBaseTransaction::Publish(TnxBaseTransactionLevel& level) noexcept {
+  if (files_.empty()) return;
+  const std::lock_guard lock(manager_.CommitLock());
+  // A snapshot that has looked into one of the files sees none of them changed.
+  for (ChangedFile* const seen : files_)
+    for (const FileSnapshots::Link& link : seen->Snapshots().Links())
+      for (ChangedFile* const file : files_)
+        if (file->HasSnapshots() && file != seen) link->transaction->LinkFor(file->Snapshots());
+  const uint64_t commit = manager_.NextCommit();
+  for (const auto& version : level.blocks_)
+    if (version->file != nullptr) version->file->Publish(*version, commit);
+  while (!files_.empty()) files_.back()->LevelPublished();  // each of them leaves the list
+}
+
+void TnxBaseTransaction::RollbackTransaction() {
+  TnxBufferManager::Counters& count = manager_.Count();
+  ++(TransLevel().Enclosing() == nullptr ? count.rolled_back : count.rolled_back_nested);
+  RollbackTransactionLevel(TransLevel());
+}
+
+void TnxBaseTransaction::RollbackTransactionLevel(TnxBaseTransactionLevel& level) {
+  const BlockScope scope;
+  for (const auto& version : level.blocks_)
+    if (version->file != nullptr) version->file->Rollback(*version);
+  level.blocks_.clear();
+  // From the end, since a file may leave the list.
+  for (size_t i = files_.size(); i-- > 0;) files_[i]->LevelRolledBack(level);
+}
+
+TnxModifiedBlock& TnxBaseTransaction::AddVersion(ChangedFile& file, TnxBlockNumber number,
+                                                 TnxModifiedBlock* previous) {
+  return *TransLevel().blocks_.emplace_back(std::make_unique<TnxModifiedBlock>(
+      TnxModifiedBlock{&file, number, 0, &TransLevel(), previous, BlockPlace::Nowhere(), 0}));
+}
+
 void TnxBaseTransaction::MakeRoom() {
-  const uint64_t share = manager_.Cache().Budget() / 4;
+  const auto share = static_cast<int64_t>(manager_.Cache().Budget() / 4);
   if (held_memory_ < std::max(share, held_too_much_)) return;
   for (const auto& level : levels_) {
     for (size_t looks = level->blocks_.size(); looks > 0 && held_memory_ > share / 2; --looks) {
       if (level->put_aside_ >= level->blocks_.size()) level->put_aside_ = 0;
       TnxModifiedBlock& version = *level->blocks_[level->put_aside_++];
-      if (version.blocks != nullptr) version.blocks->PutAside(version);
+      if (version.file != nullptr) version.file->PutAside(version);
     }
   }
   held_too_much_ = held_memory_ + share / 2;
+}
+
+const TnxFileSnapShotLink& TnxBaseTransaction::SnapshotLink(FileSnapshots& file) const {
+  for (const FileSnapshots::Link& link : known_snapshots_)
+    if (link->file.load(std::memory_order_relaxed) == &file) return *link;
+  const std::lock_guard lock(manager_.CommitLock());
+  return *known_snapshots_.emplace_back(LinkFor(file));
+}
+
+FileSnapshots::Link TnxBaseTransaction::LinkFor(FileSnapshots& file) const {
+  for (const FileSnapshots::Link& link : snapshots_)
+    if (link->file == &file) return link;
+  return snapshots_.emplace_back(file.Add(*this, manager_.LastCommit()));
+}
+
+void TnxBaseTransaction::EndSnapshot() {
+  if (!kind_.snapshot) return;
+  const BlockScope scope;
+  const std::lock_guard lock(manager_.CommitLock());
+  for (const FileSnapshots::Link& link : snapshots_)
+    if (FileSnapshots* const file = link->file) file->Remove(*link);
 }
 
 }  // namespace nx

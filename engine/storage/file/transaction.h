@@ -1,12 +1,15 @@
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <memory>
+#include <span>
 #include <vector>
 
 #include "engine/base/error.h"
 #include "engine/storage/cache/block_table.h"
 #include "engine/storage/disk/block_types.h"
+#include "engine/storage/file/changed_file.h"
 
 namespace nx {
 
@@ -33,7 +36,10 @@ class TnxBaseTransactionLevel {
   [[nodiscard]] int32_t Level() const { return depth_ + nesting_count_; }
   [[nodiscard]] TnxBaseTransactionLevel* Enclosing() const { return enclosing_; }
   [[nodiscard]] TnxBaseTransaction& Transaction() const { return transaction_; }
-  [[nodiscard]] size_t BlockCount() const { return blocks_.size(); }
+  // In the order of their first change.
+  [[nodiscard]] std::span<const std::unique_ptr<TnxModifiedBlock>> Blocks() const {
+    return blocks_;
+  }
   [[nodiscard]] bool Has(TnxTransactionLevelState state) const { return (state_ & state) != 0; }
 
   // Ends an absorbed start. Returns true when there is none, so that the level itself has to end.
@@ -51,10 +57,7 @@ class TnxBaseTransactionLevel {
   [[nodiscard]] bool IsLocked() const { return lock_count_ > 0 && nesting_count_ == 0; }
 
  private:
-  friend class FileBlocks;
   friend class TnxBaseTransaction;
-  friend class TnxBufferManager;
-  friend class TnxFlushList;
 
   void MarkInner(TnxTransactionLevelState state);
 
@@ -64,7 +67,7 @@ class TnxBaseTransactionLevel {
   int32_t nesting_count_ = 0;
   int32_t lock_count_ = 0;
   uint8_t state_ = 0;
-  std::vector<std::unique_ptr<TnxModifiedBlock>> blocks_;  // in the order of their first change
+  std::vector<std::unique_ptr<TnxModifiedBlock>> blocks_;
   size_t put_aside_ = 0;  // where the search for memory to free goes on
 };
 
@@ -93,8 +96,10 @@ class TnxBaseTransaction {
 
   // kTransactionCorrupted or kDeadlock where only a rollback helps.
   [[nodiscard]] ErrorCode CheckState() const;
-  // Nothing of the transaction will be committed any more.
+  // Nothing of the transaction will be committed any more. Any thread may call.
   void Failed() { failed_ = true; }
+  // Throws away the changes of a level whose inner levels have none any more; counts nothing.
+  void RollbackTransactionLevel(TnxBaseTransactionLevel& level);
 
   // The innermost level.
   [[nodiscard]] TnxBaseTransactionLevel& TransLevel() const { return *levels_.back(); }
@@ -103,30 +108,52 @@ class TnxBaseTransaction {
   [[nodiscard]] const Kind& State() const { return kind_; }
   [[nodiscard]] TnxBufferManager& TransBufferManager() const { return manager_; }
 
+  // The rest is for the files that it reads and changes, and for their commit.
+
+  // In the order of their first change.
+  [[nodiscard]] std::span<ChangedFile* const> Files() const { return files_; }
+  void AddFile(ChangedFile& file) { files_.push_back(&file); }
+  void RemoveFile(ChangedFile& file) { std::erase(files_, &file); }
+  // A version of the innermost level, without bytes so far.
+  TnxModifiedBlock& AddVersion(ChangedFile& file, TnxBlockNumber number,
+                               TnxModifiedBlock* previous);
+  // Its versions take so much more memory, or less.
+  void CountMemory(int64_t bytes) { held_memory_ += bytes; }
+  // Moves versions out of memory when they take too much of it.
+  void MakeRoom();
+  // What a snapshot transaction sees of a file, fixed at its first look.
+  const TnxFileSnapShotLink& SnapshotLink(FileSnapshots& file) const;
+
  protected:
   // Has no level yet; the deriving constructor begins the outermost one with StartNested.
   TnxBaseTransaction(TnxBufferManager& manager, Kind kind);
 
   virtual std::unique_ptr<TnxBaseTransactionLevel> NewLevel(TnxBaseTransactionLevel* enclosing);
+
+  // The innermost level's changes become those of the enclosing one, unless CheckState objects:
+  // then this throws its code. Those of the outermost level, which a TnxFlushList has brought to
+  // the disk, become what everybody reads: that only exchanges blocks in memory and can't fail.
+  void CommitTransaction();
+  // Throws the innermost level's changes away.
+  void RollbackTransaction();
   // Forgets the innermost level, whose changes have gone their way.
   void EndLevel();
 
  private:
-  friend class FileBlocks;
-  friend class TnxBufferManager;
-  friend class TnxFlushList;
-
-  // Moves changed blocks out of memory when they take too much of it.
-  void MakeRoom();
+  void MoveOut(TnxBaseTransactionLevel& level);
+  void Publish(TnxBaseTransactionLevel& level) noexcept;
+  // With the buffer manager's commit lock held.
+  std::shared_ptr<TnxFileSnapShotLink> LinkFor(FileSnapshots& file) const;
+  void EndSnapshot();
 
   TnxBufferManager& manager_;
   const Kind kind_;
   const TnxLSN lsn_;
-  bool failed_ = false;
+  std::atomic<bool> failed_ = false;
   std::vector<std::unique_ptr<TnxBaseTransactionLevel>> levels_;
-  std::vector<FileBlocks*> files_;  // that it changes, in the order of their first change
-  uint64_t held_memory_ = 0;        // by its versions of blocks
-  uint64_t held_too_much_ = 0;      // when to look for memory to free the next time
+  std::vector<ChangedFile*> files_;
+  int64_t held_memory_ = 0;    // by its versions of blocks
+  int64_t held_too_much_ = 0;  // when to look for memory to free the next time
   // What it sees of files as a snapshot. Commits of others add to the first list, which the buffer
   // manager's commit lock guards; the second has those that this transaction has asked for.
   using SnapshotLinks = std::vector<std::shared_ptr<TnxFileSnapShotLink>>;
