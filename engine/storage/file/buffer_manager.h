@@ -72,7 +72,7 @@ class TnxBufferManager {
   Counters counters_;
 
   std::mutex commit_mutex_;
-  uint64_t commits_ = 0;     // guarded by commit_mutex_
+  uint64_t commits_ = 0;  // guarded by commit_mutex_
 };
 
 }  // namespace nx

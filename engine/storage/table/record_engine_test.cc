@@ -108,7 +108,8 @@ TEST(StaticRecordEngineTest, RefusesReferencesThatNameNoRecord) {
       {MakeRef(RefBlock(ref), 0), ErrorCode::kInvalidRecordReference},
       {MakeRef(RefBlock(ref), 9999), ErrorCode::kInvalidRecordReference},
   };
-  for (const auto& [wrong, code] : cases) {
+  for (const auto& [reference, code] : cases) {
+    const RefNr wrong = reference;
     EXPECT_EQ(CodeOf([&] { table.Read(wrong); }), code) << wrong;
     EXPECT_EQ(CodeOf([&] { table.Update(wrong, 2); }), code) << wrong;
     EXPECT_EQ(CodeOf([&] { table.Delete(wrong); }), code) << wrong;
