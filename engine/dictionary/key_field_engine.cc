@@ -84,6 +84,14 @@ bool UsesByteOrderForWideString(const TnxKeyFieldDescriptor& descriptor) {
 
 }  // namespace
 
+const Collator* KeyCollator(TnxFieldType type, const TnxLocaleDescriptor* locale, bool ignore_case,
+                            bool wide_by_codes) {
+  const LocaleId id = locale == nullptr ? 0 : locale->Locale();
+  if (id == 0 && (wide_by_codes || !IsWide(type))) return nullptr;
+  const uint32_t flags = locale == nullptr ? kCompareDefault : locale->Flags();
+  return &Collator::For(id, flags | (ignore_case ? kIgnoreCase : kCompareDefault));
+}
+
 void TnxCompositeKeyFieldEngine::CheckValidBase(const TnxKeyFieldDescriptor& descriptor) {
   (void)TakesOnlyDigits(descriptor);
 }
@@ -100,21 +108,12 @@ TnxCompositeKeyFieldEngine::TnxCompositeKeyFieldEngine(const TnxKeyFieldDescript
   segment.length = descriptor.GetKeyLength();
   if (IsString(segment.type)) segment.units = static_cast<int32_t>(descriptor.GetKeyChars());
 
-  LocaleId locale = 0;
-  uint32_t flags = kCompareDefault;
-  if (locale_ != nullptr) {
-    locale = locale_->Locale();
-    flags = locale_->Flags();
-    if (const uint16_t code_page = locale_->CompareCodepage()) segment.code_page = code_page;
-  }
+  if (locale_ != nullptr && locale_->CompareCodepage() != 0)
+    segment.code_page = locale_->CompareCodepage();
   const auto* text_field = dynamic_cast<const TnxTextKeyFieldDescriptor*>(&descriptor);
   const bool ignore_case = text_field != nullptr && text_field->tkfIgnoreCase;
-  const bool by_locale =
-      locale != 0 || (IsWide(segment.type) && !UsesByteOrderForWideString(descriptor));
-
   const Collator* collator =
-      by_locale ? &Collator::For(locale, flags | (ignore_case ? kIgnoreCase : kCompareDefault))
-                : nullptr;
+      KeyCollator(segment.type, locale_, ignore_case, UsesByteOrderForWideString(descriptor));
   order_ = MakeSegmentOrder(segment, !descriptor.kfdAscend, collator, ignore_case,
                             text_field != nullptr);
   ChooseBuild(TakesOnlyDigits(descriptor));

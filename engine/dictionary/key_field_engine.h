@@ -13,6 +13,11 @@ namespace nx {
 
 class TnxKeyFieldDescriptor;
 
+// What orders the text of a field under a locale, which may be missing; null for the order of its
+// codes. `wide_by_codes` is the dictionary's rule for wide text without a locale.
+const Collator* KeyCollator(TnxFieldType type, const TnxLocaleDescriptor* locale, bool ignore_case,
+                            bool wide_by_codes);
+
 // How a segment is made from the bytes of its field. The segment must be all zeros before.
 struct SegmentBuilder {
   using Build = void (*)(const SegmentBuilder& builder, const std::byte* field, std::byte* segment);

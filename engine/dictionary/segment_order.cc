@@ -211,6 +211,7 @@ SegmentOrder MakeSegmentOrder(const FieldShape& segment, bool descending, const 
                               bool fold, bool as_text) {
   SegmentOrder order;
   order.descending = descending;
+  order.fold = fold;
   order.type = segment.type;
   order.size = segment.length;
   order.collator = collator;

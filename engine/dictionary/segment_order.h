@@ -40,6 +40,7 @@ struct SegmentOrder {
   int (*compare_from)(const KeyPart* part, const std::byte* a, const std::byte* b) = nullptr;
 
   bool descending = false;
+  bool fold = false;
   TnxFieldType type = TnxFieldType::nxtBoolean;
   uint32_t size = 0;                     // bytes of a segment
   uint32_t capacity = 0;                 // characters that fit into a string segment

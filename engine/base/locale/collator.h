@@ -70,6 +70,8 @@ class Collator {
   [[nodiscard]] uint32_t Version() const;
 
  private:
+  friend class LetterOrder;
+
   Collator(LocaleId locale, uint32_t flags);
   [[nodiscard]] int Collate(std::u16string_view a, std::u16string_view b) const;
 

@@ -137,6 +137,10 @@ class BlockCache {
   // Moves the bytes to the temporary storage. Returns the old place where it takes nothing.
   BlockPlace Store(BlockPlace place, TnxBlockSize size);
 
+  // Rows without a table hold memory that can't be replaced, and so they keep count of it together.
+  void CountLent(int64_t bytes) { lent_ += bytes; }
+  [[nodiscard]] bool CanLend() const { return lent_ < budget_ / 2; }
+
   void Add(Replaceable& blocks);
   // Waits for a replacement that is under way.
   void Remove(Replaceable& blocks);
@@ -156,6 +160,7 @@ class BlockCache {
   std::atomic<int64_t> budget_ = 0;
   std::atomic<int64_t> in_use_ = 0;       // without what is retired
   std::atomic<int64_t> next_search_ = 0;  // when so much is in use
+  std::atomic<int64_t> lent_ = 0;
   std::atomic<uint64_t> misses_ = 0;
   std::atomic<uint64_t> evictions_ = 0;
 

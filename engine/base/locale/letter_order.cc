@@ -1,0 +1,155 @@
+#include "engine/base/locale/letter_order.h"
+
+#include <unicode/coleitr.h>
+#include <unicode/tblcoll.h>
+#include <unicode/ucol.h>
+#include <unicode/uset.h>
+
+#include <algorithm>
+#include <array>
+#include <map>
+#include <mutex>
+#include <optional>
+#include <set>
+
+#include "engine/base/locale/collator.h"
+
+namespace nx {
+namespace {
+
+// All that the code pages of Latin script have: letters, accents on their own, punctuation, signs.
+constexpr std::pair<char16_t, char16_t> kCharacters[] = {
+    {0x0001, 0x017F}, {0x0192, 0x0192}, {0x0218, 0x021B}, {0x02C6, 0x02C7},
+    {0x02D8, 0x02DD}, {0x2013, 0x2014}, {0x2018, 0x2022}, {0x2026, 0x2026},
+    {0x2030, 0x2030}, {0x2039, 0x203A}, {0x20AC, 0x20AC}, {0x2122, 0x2122}};
+
+bool IsInTable(char16_t c) {
+  return std::ranges::any_of(kCharacters,
+                             [c](auto some) { return c >= some.first && c <= some.second; });
+}
+
+// Those of the first level, which knows neither accents nor case.
+std::vector<uint32_t> WeightsOf(const icu::RuleBasedCollator& collator, std::u16string_view text) {
+  const std::unique_ptr<icu::CollationElementIterator> elements(
+      collator.createCollationElementIterator(
+          icu::UnicodeString(text.data(), static_cast<int32_t>(text.size()))));
+  if (elements == nullptr) throw std::bad_alloc();
+  constexpr int32_t kSecondHalf = 0xC0;  // of a long weight
+  std::vector<uint32_t> weights;
+  UErrorCode error = U_ZERO_ERROR;
+  for (int32_t e; (e = elements->next(error)) != icu::CollationElementIterator::NULLORDER;) {
+    const uint32_t weight = static_cast<uint32_t>(e) >> 16;
+    if ((e & kSecondHalf) == kSecondHalf && !weights.empty() && (weights.back() & 0xFFFF) == 0) {
+      weights.back() |= weight;
+    } else if (weight != 0) {
+      weights.push_back(weight << 16);
+    }
+  }
+  return weights;
+}
+
+// The characters of the table, and the pairs of them that the order treats as one. Nothing for an
+// order that the table can't stand for.
+std::vector<std::u16string> Spellings(const icu::RuleBasedCollator& collator) {
+  UErrorCode error = U_ZERO_ERROR;
+  if (collator.getAttribute(UCOL_ALTERNATE_HANDLING, error) == UCOL_SHIFTED ||
+      collator.getReorderCodes(nullptr, 0, error) != 0)
+    return {};
+  std::vector<std::u16string> spellings;
+  for (const auto& [first, last] : kCharacters)
+    for (char16_t c = first; c <= last; ++c) spellings.push_back({c});
+
+  const std::unique_ptr<USet, decltype(&uset_close)> contractions(uset_openEmpty(), uset_close);
+  ucol_getContractionsAndExpansions(collator.toUCollator(), contractions.get(), nullptr, true,
+                                    &error);
+  for (int32_t i = 0; U_SUCCESS(error) && i < uset_getItemCount(contractions.get()); ++i) {
+    std::array<char16_t, 32> text;
+    UChar32 first = 0;
+    UChar32 last = 0;
+    const int32_t size =
+        uset_getItem(contractions.get(), i, &first, &last, text.data(), text.size(), &error);
+    if (U_FAILURE(error) || size < 2 || !std::all_of(text.data(), text.data() + size, IsInTable))
+      continue;
+    if (size > 2) return {};
+    spellings.emplace_back(text.data(), 2);
+  }
+  if (U_FAILURE(error)) return {};
+  return spellings;
+}
+
+}  // namespace
+
+const LetterOrder& LetterOrder::For(const Collator& collator) {
+  static std::mutex mutex;
+  static std::map<const Collator*, LetterOrder> orders;
+  const std::lock_guard lock(mutex);
+  return orders.try_emplace(&collator, collator).first->second;
+}
+
+LetterOrder::LetterOrder(const Collator& collator) {
+  const auto& rules = dynamic_cast<const icu::RuleBasedCollator&>(*collator.collator_);
+  std::map<std::u16string, std::vector<uint32_t>> weights;
+  std::set<uint32_t> all;
+  for (const std::u16string& spelling : Spellings(rules)) {
+    const auto& its = weights[spelling] = WeightsOf(rules, spelling);
+    all.insert(its.begin(), its.end());
+  }
+  if (weights.empty() || all.size() > UINT8_MAX) return;
+
+  // A pair comes behind its first character.
+  single_.resize(weights.rbegin()->first[0] + size_t{1});
+  for (const auto& [spelling, its] : weights) {
+    Letters letters{.count = static_cast<uint8_t>(its.size()), .known = its.size() <= 4};
+    for (const uint32_t weight : its)
+      letters.ranks = letters.ranks << 8 |
+                      static_cast<uint32_t>(1 + std::distance(all.begin(), all.find(weight)));
+    if (spelling.size() == 1) {
+      single_[spelling[0]] = letters;
+    } else {
+      single_[spelling[0]].begins_pair = true;
+      pairs_.push_back({spelling[0], spelling[1], letters});
+    }
+  }
+}
+
+LetterOrder::Head LetterOrder::HeadOf(Bytes text, const char16_t* characters,
+                                      uint32_t depth) const {
+  if (characters != nullptr)
+    return ReadHead(
+        text.size(), [&](size_t i) { return characters[Load<uint8_t>(text, i)]; }, depth);
+  return ReadHead(
+      text.size() / 2, [&](size_t i) { return Load<char16_t>(text, 2 * i); }, depth);
+}
+
+// Reads one letter more than is wanted, since a character that the table lacks may change the one
+// before it.
+template <typename Characters>
+LetterOrder::Head LetterOrder::ReadHead(size_t size, Characters at, uint32_t depth) const {
+  const uint32_t wanted = 8 * (depth + 1);
+  uint64_t head = 0;
+  uint32_t count = 0;
+  for (size_t i = 0; i < size; ++i) {
+    const char16_t c = at(i);
+    if (c >= single_.size()) return {.known = false};
+    Letters letters = single_[c];
+    if (letters.begins_pair && i + 1 < size) {
+      const auto pair = std::ranges::find_if(pairs_, [c, next = at(i + 1)](const Pair& p) {
+        return p.second == next && p.first == c;
+      });
+      if (pair != pairs_.end()) {
+        letters = pair->letters;
+        ++i;
+      }
+    }
+    if (!letters.known) return {.known = false};
+    if (count + letters.count > wanted) {
+      const uint32_t room = wanted - count;
+      return {head << 8 * room | uint64_t{letters.ranks} >> 8 * (letters.count - room), true};
+    }
+    head = head << 8 * letters.count | letters.ranks;
+    count += letters.count;
+  }
+  return {wanted - count >= 8 ? 0 : head << 8 * (wanted - count)};
+}
+
+}  // namespace nx

@@ -1,0 +1,53 @@
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "engine/base/bytes.h"
+
+namespace nx {
+
+class Collator;
+
+// One byte for each letter of a text in Latin script, many times cheaper than a sort key. The bytes
+// compare like the texts do in everything but accents and case, so that the collator is needed only
+// where two texts have the same letters. Two characters may make one letter, as "ch" does in Czech.
+//
+// Immutable and shared, like its collator. It knows no character at all for orders that skip
+// symbols, put another script first, or make one letter of three characters.
+class LetterOrder {
+ public:
+  static const LetterOrder& For(const Collator& collator);
+  explicit LetterOrder(const Collator& collator);
+
+  struct Head {
+    uint64_t letters = 0;  // the first one in the highest byte; filled up with zeros
+    bool more = false;     // letters follow
+    bool known = true;     // else the text has a character that isn't in the table
+  };
+  // The letters from the number 8 * depth on. The text is UTF-16, or 8-bit text if the characters
+  // of its code page are given by their byte.
+  [[nodiscard]] Head HeadOf(Bytes text, const char16_t* characters, uint32_t depth) const;
+
+ private:
+  // What one character, or a pair of them, stands for.
+  struct Letters {
+    uint32_t ranks = 0;  // a byte for each, the last one lowest
+    uint8_t count = 0;
+    bool known = false;
+    bool begins_pair = false;
+  };
+  struct Pair {
+    char16_t first;
+    char16_t second;
+    Letters letters;
+  };
+
+  template <typename Characters>
+  [[nodiscard]] Head ReadHead(size_t size, Characters at, uint32_t depth) const;
+
+  std::vector<Letters> single_;  // by character
+  std::vector<Pair> pairs_;
+};
+
+}  // namespace nx
