@@ -44,6 +44,37 @@ ErrorCode nxCheckIdentifier(std::string_view name, ErrorCode error, bool allow_e
   return ErrorCode::kSuccess;
 }
 
+ErrorCode CheckTableName(std::string_view name, bool must_exist, bool allow_reserved) {
+  const size_t colon = std::min(name.find(':'), name.size());
+  const ErrorCode result =
+      CheckTableNamePart(name.substr(0, colon), must_exist && name.empty(), allow_reserved);
+  if (result != ErrorCode::kSuccess || colon == name.size()) return result;
+  return CheckTableNamePath(name.substr(colon + 1));
+}
+
+ErrorCode CheckTableNamePart(std::string_view name, bool must_exist, bool allow_reserved) {
+  if (must_exist && name.empty()) return ErrorCode::kTableDoesNotExist;
+  if (name.substr(0, name.size() - 1).find(':') != name.npos) {
+    return nxSetMessage(
+        ErrorCode::kInvalidTableName,
+        fmt::format("{} Child name separators \":\" are not allowed.", kStandardMessageMark));
+  }
+  if (name.size() > 2 && name.starts_with('<') && name.ends_with('>'))
+    name = name.substr(1, name.size() - 2);
+  return nxCheckIdentifier(name, ErrorCode::kInvalidTableName, false, allow_reserved);
+}
+
+ErrorCode CheckTableNamePath(std::string_view path) {
+  ErrorCode result = ErrorCode::kSuccess;
+  while (!path.empty() && result == ErrorCode::kSuccess) {
+    const std::string_view step = path.substr(0, path.find(':'));
+    path.remove_prefix(std::min(step.size() + 1, path.size()));
+    if (step != "." && step != "..")
+      result = nxCheckIdentifier(step, ErrorCode::kInvalidTableName, false, true);
+  }
+  return result;
+}
+
 std::string nxMakeValidIdentifier(std::string_view name) {
   std::u16string characters = ToUtf16(name).substr(0, kLongestIdentifier);
   const size_t first = std::min(characters.find_first_not_of(u' '), characters.size());

@@ -43,5 +43,18 @@ TEST(IdentifierTest, KnowsNameParts) {
   EXPECT_FALSE(nxIsValidNamePart(std::string_view("a\0b", 3)));
 }
 
+TEST(IdentifierTest, TableNamesMayHaveBracketsAndAPath) {
+  using enum ErrorCode;
+  for (const char* name : {"A", "<A>", "A:", "A:B:$C", "A:.", "A:..:B"})
+    EXPECT_EQ(CheckTableName(name, true, false), kSuccess) << name;
+  for (const char* name : {"$A", "<>", ":A", "A::B", "A:...", "A:<B>", "../A"})
+    EXPECT_EQ(CheckTableName(name, true, false), kInvalidTableName) << name;
+  EXPECT_EQ(CheckTableName("$A", true, true), kSuccess);
+  EXPECT_EQ(CheckTableName("", true, false), kTableDoesNotExist);
+  EXPECT_EQ(CheckTableName("", false, false), kInvalidTableName);
+  EXPECT_EQ(CheckTableNamePart("A:", true, false), kInvalidTableName);
+  EXPECT_EQ(CheckTableNamePart("A:B", true, false), kInvalidTableName);
+}
+
 }  // namespace
 }  // namespace nx

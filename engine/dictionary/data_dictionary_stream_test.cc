@@ -5,27 +5,12 @@
 #include "engine/base/thread/thread_context.h"
 #include "engine/dictionary/data_dictionary.h"
 #include "engine/dictionary/register_classes.h"
+#include "engine/dictionary/stream_testing.h"
 
 namespace nx {
 namespace {
 
-// Streams are written down here token by token, with encodings of their own.
-using Stream = std::string;
-
-Stream Int(int value) {
-  if (value >= -128 && value < 128) return Stream{'\x02', static_cast<char>(value)};
-  return Stream{'\x03', static_cast<char>(value), static_cast<char>(value >> 8)};
-}
-Stream Text(char tag, std::string_view text) {
-  return Stream{tag, static_cast<char>(text.size())}.append(text);
-}
-Stream Ident(std::string_view name) { return Text('\x07', name); }
-Stream Str(std::string_view text) {
-  return text.empty() ? Stream("\x12\0\0\0\0", 5) : Text('\x06', text);
-}
-const Stream kTrue = "\x09";
-const Stream kFalse = "\x08";
-const Stream kNoStrings{"\x01\0", 2};
+using namespace tokens;
 
 // A table with one auto-increment field "ID", as peers from 20000 on get it.
 Stream NewForm(int version) {
@@ -83,10 +68,6 @@ Stream Written(const TnxDataDictionary& dictionary, int32_t peer) {
   dictionary.WriteToStream(stream, peer);
   const Bytes bytes = stream.Memory();
   return {reinterpret_cast<const char*>(bytes.data()), bytes.size()};
-}
-
-Stream Replaced(Stream stream, const Stream& from, const Stream& to) {
-  return stream.replace(stream.find(from), from.size(), to);
 }
 
 TnxMemoryStream StreamOf(const Stream& bytes) {

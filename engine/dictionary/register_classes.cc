@@ -6,6 +6,7 @@
 #include "engine/dictionary/data_dictionary.h"
 #include "engine/dictionary/filter_descriptor.h"
 #include "engine/dictionary/filter_engine.h"
+#include "engine/dictionary/ref_integrity_descriptor.h"
 
 namespace nx {
 namespace {
@@ -41,7 +42,7 @@ void RegisterDictionaryClasses() {
     Register<TnxBaseRecordDescriptor, TnxBaseRecordDescriptor, TnxHeapRecordDescriptor>();
     Register<TnxBaseBlobDescriptor, TnxBaseBlobDescriptor, TnxHeapBlobDescriptor>();
     Register<TnxBaseAutoIncDescriptor, TnxBaseAutoIncDescriptor, TnxAdvAutoIncDescriptor>();
-    Register<TnxBaseCustomDescriptor, TnxBaseCustomDescriptor>();
+    Register<TnxBaseCustomDescriptor, TnxBaseCustomDescriptor, TnxRefIntegrityDescriptor>();
   });
 }
 
