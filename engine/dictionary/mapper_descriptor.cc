@@ -159,7 +159,8 @@ void TnxTableMapperDescriptor::MapAllTablesAndFieldsByName(const TnxBaseTableDes
   for (const auto& [name, table] : by_name) {
     const int32_t number = new_tables.GetTableIndexFromName(name);
     if (number >= 0)
-      AddTable(name).MapAllTablesAndFieldsByName(*table, new_tables.TableDescriptor(number), action);
+      AddTable(name).MapAllTablesAndFieldsByName(*table, new_tables.TableDescriptor(number),
+                                                 action);
   }
 }
 

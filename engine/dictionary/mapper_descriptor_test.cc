@@ -63,7 +63,8 @@ TEST(MapperDescriptor, RefusesBadStreams) {
   for (int i = 0; i < 100; ++i) deep = Table("T", kFalse, 1, deep);
   const std::pair<Stream, ErrorCode> cases[] = {
       {Replaced(kByName, Int(1), Int(2)), kIncompatibleStream},
-      {Replaced(kByName, Ident("TnxRecordMapperDescriptor"), Ident("TnxBaseRecordMapperDescriptor")),
+      {Replaced(kByName, Ident("TnxRecordMapperDescriptor"),
+                Ident("TnxBaseRecordMapperDescriptor")),
        kUnsupportedDescriptor},
       {Table(".", Record(Field("A", "b") + Field("C", "B")), 0, ""), kNameNotUnique},
       {Table(".", kFalse, 30000, ""), kIncompatibleStream},

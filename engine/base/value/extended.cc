@@ -26,23 +26,23 @@ struct Parts {
   int rank;  // NaN, negative, zero, positive
 };
 
-}  // namespace
-
-double LoadExtended(const std::byte* from) {
+template <typename Real>
+Real LoadAs(const std::byte* from) {
   const auto mantissa = Load<uint64_t>(from);
   const auto head = Load<uint16_t>(from + 8);
   const int exponent = head & kMostExponent;
-  double value;
+  Real value;
   if (exponent == kMostExponent) {
-    value = (mantissa & ~kLeadingOne) != 0 ? std::numeric_limits<double>::quiet_NaN()
-                                           : std::numeric_limits<double>::infinity();
+    value = (mantissa & ~kLeadingOne) != 0 ? std::numeric_limits<Real>::quiet_NaN()
+                                           : std::numeric_limits<Real>::infinity();
   } else {
-    value = std::ldexp(static_cast<double>(mantissa), exponent - kBias - 63);
+    value = std::ldexp(static_cast<Real>(mantissa), exponent - kBias - 63);
   }
   return (head & kSign) != 0 ? -value : value;
 }
 
-void StoreExtended(std::byte* to, double value) {
+template <typename Real>
+void StoreFrom(std::byte* to, Real value) {
   uint64_t mantissa = 0;
   uint16_t head = std::signbit(value) ? kSign : 0;
   if (!std::isfinite(value)) {
@@ -50,13 +50,22 @@ void StoreExtended(std::byte* to, double value) {
     head |= kMostExponent;
   } else if (value != 0) {
     int exponent;
-    const double fraction = std::frexp(std::fabs(value), &exponent);  // in [0.5, 1)
+    const Real fraction = std::frexp(std::fabs(value), &exponent);  // in [0.5, 1)
     mantissa = static_cast<uint64_t>(std::ldexp(fraction, 64));
     head |= static_cast<uint16_t>(exponent - 1 + kBias);
   }
   Store<uint64_t>(to, mantissa);
   Store<uint16_t>(to + 8, head);
 }
+
+}  // namespace
+
+static_assert(std::numeric_limits<long double>::digits >= 64);
+
+double LoadExtended(const std::byte* from) { return LoadAs<double>(from); }
+void StoreExtended(std::byte* to, double value) { StoreFrom(to, value); }
+long double LoadWholeExtended(const std::byte* from) { return LoadAs<long double>(from); }
+void StoreWholeExtended(std::byte* to, long double value) { StoreFrom(to, value); }
 
 int CompareExtended(const std::byte* a, const std::byte* b) {
   const Parts x(a);
