@@ -1,0 +1,55 @@
+#pragma once
+
+#include <cstdint>
+
+#include "engine/base/value/variant.h"
+
+namespace nx {
+
+// Calculations with values that aren't NULL.
+//
+// Integers, money and decimals stay exact: the result has the wider kind of both operands, and a
+// product of two amounts of money is rounded to four places, halves to the even one. Beside a
+// floating number the result is a double. Truth values count as 0 and 1; a text beside a number is
+// read as one. A result that its kind can't hold throws kNumberOutOfRange.
+
+__extension__ using Int128 = __int128;
+
+inline constexpr int64_t kCurrencyUnit = 10'000;
+
+// Of the kinds that Get<int64_t> reads.
+inline bool IsInteger(const Variant& value) {
+  return value.GetKind() >= Variant::Kind::kInt8 && value.GetKind() <= Variant::Kind::kUInt32;
+}
+inline bool IsText(const Variant& value) {
+  return value.GetKind() == Variant::Kind::kText || value.GetKind() == Variant::Kind::kAnsiText;
+}
+
+// How two values are calculated with: by the later kind of both.
+enum class NumberKind : uint8_t { kInteger, kCurrency, kDecimal, kFloat };
+NumberKind CommonNumberKind(const Variant& a, const Variant& b);
+
+// An integer or an amount of money in the units of Currency.
+Int128 ScaledAsCurrency(const Variant& value);
+
+[[noreturn]] void RaiseNumberOutOfRange();
+// The number itself, unless it is too large or none at all.
+int64_t CheckedInt64(Int128 number);
+double CheckedDouble(double number);
+
+// Two texts are joined.
+Variant Add(const Variant& a, const Variant& b);
+// Two points in time give the days between them.
+Variant Subtract(const Variant& a, const Variant& b);
+Variant Multiply(const Variant& a, const Variant& b);
+// Two integers give an integer, cut towards zero; all others a double. The divisor isn't zero.
+Variant Divide(const Variant& a, const Variant& b);
+Variant Negate(const Variant& value);
+// Below, at or above zero as the number is.
+int Sign(const Variant& number);
+
+// A byte array as it is; of any other value its text in the ANSI code page.
+Variant AsBytes(const Variant& value);
+Variant ConcatenateBytes(const Variant& a, const Variant& b);
+
+}  // namespace nx

@@ -1,0 +1,167 @@
+#include "engine/sql/value/value_order.h"
+
+#include <algorithm>
+#include <bit>
+#include <cmath>
+#include <compare>
+#include <functional>
+
+#include "engine/base/locale/collator.h"
+#include "engine/base/value/date_time.h"
+#include "engine/base/value/decimal.h"
+#include "engine/base/value/native_value.h"
+#include "engine/dictionary/locale_descriptor.h"
+#include "engine/sql/value/arithmetic.h"
+#include "engine/sql/value/interval.h"
+
+namespace nx {
+namespace {
+
+using Kind = Variant::Kind;
+
+bool IsLocaleOfItsOwn(const TnxLocaleDescriptor* locale) {
+  return locale != nullptr && !locale->ldIsDefaultStringLiteralLocale;
+}
+
+int SignOf(std::strong_ordering order) { return order < 0 ? -1 : order > 0 ? 1 : 0; }
+
+// The double nearest to a number, so that equal numbers of different kinds give the same one.
+double NearestDouble(const Variant& number) {
+  constexpr int64_t kLastExact = int64_t{1} << 53;
+  if (number.GetKind() == Kind::kDate) return LinearDays(number.Get<VariantDate>());
+  if (number.GetKind() == Kind::kCurrency) {
+    const int64_t scaled = number.Get<Currency>().scaled;
+    if (scaled > kLastExact || scaled < -kLastExact) return nxBcdToDouble(number.ToDecimal());
+  }
+  return number.ToDouble();
+}
+
+int CompareNumberValues(const Variant& left, const Variant& right) {
+  switch (CommonNumberKind(left, right)) {
+    case NumberKind::kInteger:
+      return CompareNumbers(left.ToInt64(), right.ToInt64());
+    case NumberKind::kCurrency:
+      return SignOf(ScaledAsCurrency(left) <=> ScaledAsCurrency(right));
+    case NumberKind::kDecimal:
+      return nxBcdCompare(left.ToDecimal(), right.ToDecimal());
+    case NumberKind::kFloat:
+      break;
+  }
+  if (left.GetKind() == Kind::kDate || right.GetKind() == Kind::kDate)
+    return CompareNumbers(LinearDays(left.ToDate()), LinearDays(right.ToDate()));
+  return CompareNumbers(NearestDouble(left), NearestDouble(right));
+}
+
+int CompareBytes(Bytes left, Bytes right) {
+  return SignOf(
+      std::lexicographical_compare_three_way(left.begin(), left.end(), right.begin(), right.end()));
+}
+
+bool NearlyEqual(const Variant& left, const Variant& right) {
+  if (left.GetKind() == Kind::kDate)
+    return LinearMilliseconds(left.Get<VariantDate>()) ==
+           LinearMilliseconds(right.Get<VariantDate>());
+  const double a = left.ToDouble();
+  const double b = right.ToDouble();
+  return CompareNumbers(a, b) == 0 || std::fabs(a - b) < SqlFloatTolerance;
+}
+
+uint64_t HashOfBytes(Bytes bytes) {
+  return std::hash<std::string_view>()({reinterpret_cast<const char*>(bytes.data()), bytes.size()});
+}
+
+// Lets each bit of the number change all bits of the result.
+uint64_t Mixed(uint64_t bits) {
+  bits = (bits ^ bits >> 32) * 0x9E3779B97F4A7C15;
+  bits = (bits ^ bits >> 29) * 0xBF58476D1CE4E5B9;
+  return bits ^ bits >> 32;
+}
+
+}  // namespace
+
+bool LocalesCompatible(const TnxLocaleDescriptor* a, const TnxLocaleDescriptor* b) {
+  return !IsLocaleOfItsOwn(a) || !IsLocaleOfItsOwn(b) || a->IsEqual(*b);
+}
+
+const TnxLocaleDescriptor* PickLocale(const TnxLocaleDescriptor* a, const TnxLocaleDescriptor* b) {
+  return a == nullptr || (!IsLocaleOfItsOwn(a) && IsLocaleOfItsOwn(b)) ? b : a;
+}
+
+std::u16string_view TrimTrailingBlanks(std::u16string_view text) {
+  return text.substr(0, text.find_last_not_of(u' ') + 1);
+}
+
+ValueOrder::ValueOrder(const TnxLocaleDescriptor* left, const TnxLocaleDescriptor* right) {
+  const TnxLocaleDescriptor* locale = PickLocale(left, right);
+  if (locale != nullptr && locale->Locale() != 0)
+    collator_ = &Collator::For(locale->Locale(), locale->Flags());
+}
+
+int ValueOrder::CompareTexts(std::u16string_view left, std::u16string_view right) const {
+  return collator_ != nullptr ? collator_->Compare(left, right) : SignOf(left <=> right);
+}
+
+int ValueOrder::CompareVariantValues(const Variant& left, const Variant& right) const {
+  if (IsInteger(left) && IsInteger(right))
+    return CompareNumbers(left.Get<int64_t>(), right.Get<int64_t>());
+  if (left.GetKind() == Kind::kText && right.GetKind() == Kind::kText)
+    return CompareTexts(left.Text(), right.Text());
+  if (left.IsEmptyOrNull() || right.IsEmptyOrNull())
+    return int{right.IsEmptyOrNull()} - int{left.IsEmptyOrNull()};
+  if (left.GetKind() == Kind::kBytes || right.GetKind() == Kind::kBytes)
+    return CompareBytes(AsBytes(left).ByteArray(), AsBytes(right).ByteArray());
+  if (IsText(left) && IsText(right)) return CompareTexts(left.ToText(), right.ToText());
+  return CompareNumberValues(left, right);
+}
+
+bool ValueOrder::SqlCompareValues(SqlOperator operation, const Variant& left, const Variant& right,
+                                  bool trim_left, bool trim_right) const {
+  if (left.IsEmptyOrNull() || right.IsEmptyOrNull()) return false;
+  const Kind kind = left.GetKind();
+  if (kind == Kind::kText && right.GetKind() == kind)
+    return OperatorHolds(
+        operation, CompareTexts(trim_left ? TrimTrailingBlanks(left.Text()) : left.Text(),
+                                trim_right ? TrimTrailingBlanks(right.Text()) : right.Text()));
+
+  const bool equal = operation == SqlOperator::kEqual;
+  const bool tolerant = kind == Kind::kSingle || kind == Kind::kDouble || kind == Kind::kDate;
+  if ((equal || operation >= SqlOperator::kNotEqual) && tolerant && right.GetKind() == kind)
+    return NearlyEqual(left, right) == equal;
+  // Beside a truth value every large integer but 1 is false.
+  if (equal && std::min(kind, right.GetKind()) == Kind::kBoolean &&
+      std::max(kind, right.GetKind()) == Kind::kInt64)
+    return (left.ToInt64() == 1) == (right.ToInt64() == 1);
+  return OperatorHolds(operation, CompareVariantValues(left, right));
+}
+
+uint64_t ValueOrder::Hash(const Variant& value) const {
+  if (value.IsEmptyOrNull()) return 0;
+  if (value.GetKind() == Kind::kBytes) return HashOfBytes(value.ByteArray());
+  if (value.GetKind() == Kind::kAnsiText) return Hash(Variant(value.ToText()));
+  if (value.GetKind() == Kind::kText)
+    return collator_ != nullptr ? HashOfBytes(collator_->SortKey(value.Text()))
+                                : HashOfBytes(std::as_bytes(std::span(value.Text())));
+  const double number = NearestDouble(value);
+  return number == 0 || std::isnan(number) ? 1 : Mixed(std::bit_cast<uint64_t>(number));
+}
+
+bool PlainlyEqual(const Variant& a, const Variant& b) {
+  return !a.IsEmptyOrNull() && ValueOrder().CompareVariantValues(a, b) == 0;
+}
+
+bool TnxSqlUniqueVariantList::Set::Add(const Variant& value, uint32_t group) {
+  const auto hash = static_cast<uint32_t>(Mixed(Order().Hash(value) + group));
+  return entries_.insert(Entry{value, group, hash}).second;
+}
+
+bool TnxSqlUniqueVariantList::Add(const Variant& value, uint32_t group) {
+  const bool by_locale = IsText(value) && values_.Order().TextCollator() != nullptr;
+  return (!by_locale || spellings_.Add(value, group)) && values_.Add(value, group);
+}
+
+void TnxSqlUniqueVariantList::Clear() {
+  values_.Clear();
+  spellings_.Clear();
+}
+
+}  // namespace nx

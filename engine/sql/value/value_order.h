@@ -1,0 +1,140 @@
+#pragma once
+
+#include <cstdint>
+#include <string_view>
+#include <unordered_set>
+
+#include "engine/base/value/variant.h"
+
+namespace nx {
+
+class Collator;
+class TnxLocaleDescriptor;
+
+// The one set of rules by which SQL compares values: in conditions, joins, lists and groups.
+
+// The numbers are stored in routines.
+enum class SqlOperator : uint8_t {
+  kNone,
+  kEqual,
+  kLessEqual,
+  kLess,
+  kGreater,
+  kGreaterEqual,
+  kNotEqual,
+  kStartsWith,
+  kNotStartsWith,
+  kIn,
+  kNotIn,
+  kLast = kNotIn,
+};
+
+// Whether the operator holds for two values whose order is below, at or above zero. All operators
+// behind kNotEqual count as that.
+constexpr bool OperatorHolds(SqlOperator operation, int order) {
+  switch (operation) {
+    case SqlOperator::kEqual:
+      return order == 0;
+    case SqlOperator::kLessEqual:
+      return order <= 0;
+    case SqlOperator::kLess:
+      return order < 0;
+    case SqlOperator::kGreater:
+      return order > 0;
+    case SqlOperator::kGreaterEqual:
+      return order >= 0;
+    default:
+      return order != 0;
+  }
+}
+
+// "=" and "<>" take two floating numbers of one kind for equal when they are closer than this, and
+// two points in time when they fall on the same millisecond. The other operators are exact.
+inline constexpr double SqlFloatTolerance = 1e-10;
+
+// Texts of two locales may meet when these are equal, or one is absent or that of literals.
+bool LocalesCompatible(const TnxLocaleDescriptor* a, const TnxLocaleDescriptor* b);
+// The one of two that decides: a locale before that of literals, that before none, `a` before `b`.
+const TnxLocaleDescriptor* PickLocale(const TnxLocaleDescriptor* a, const TnxLocaleDescriptor* b);
+
+std::u16string_view TrimTrailingBlanks(std::u16string_view text);
+
+// Orders and hashes values, texts among them by one locale. Finding the locale's rules takes a
+// lock, so an order is made once for many values. It is immutable and cheap to copy.
+//
+// Integers, money and decimals compare exactly with each other, and as doubles with floating
+// numbers. False and true are 0 and 1. Bytes compare as bytes, also with a text in the ANSI code
+// page. A text beside a number or date is read as one, which throws when it is none.
+class ValueOrder {
+ public:
+  // Texts by their code units.
+  ValueOrder() = default;
+  // Texts by the locale that PickLocale chooses; the locales aren't needed afterwards.
+  explicit ValueOrder(const TnxLocaleDescriptor* left, const TnxLocaleDescriptor* right = nullptr);
+
+  // Null where texts are ordered by their code units.
+  [[nodiscard]] const Collator* TextCollator() const { return collator_; }
+
+  // -1, 0 or 1. NULL stands before every value and equals NULL, as in groups and sorted rows.
+  [[nodiscard]] int CompareVariantValues(const Variant& left, const Variant& right) const;
+  [[nodiscard]] int CompareTexts(std::u16string_view left, std::u16string_view right) const;
+
+  // What a comparison in SQL says, with the tolerances of "=" and "<>"; false beside a NULL. A text
+  // whose flag is set is taken without its trailing blanks.
+  [[nodiscard]] bool SqlCompareValues(SqlOperator operation, const Variant& left,
+                                      const Variant& right, bool trim_left = false,
+                                      bool trim_right = false) const;
+
+  // The same for all numbers, all texts or all byte arrays that CompareVariantValues calls equal.
+  [[nodiscard]] uint64_t Hash(const Variant& value) const;
+
+ private:
+  const Collator* collator_ = nullptr;
+};
+
+// Equality without locale and tolerance, as in a simple CASE or NULLIF. NULL equals nothing.
+bool PlainlyEqual(const Variant& a, const Variant& b);
+
+// Tells new values from those that were seen before. Used by one thread at a time.
+class TnxSqlUniqueVariantList {
+ public:
+  explicit TnxSqlUniqueVariantList(ValueOrder order) : values_(order) {}
+
+  // True when the group had no equal value yet.
+  bool Add(const Variant& value, uint32_t group = 0);
+  void Clear();
+
+ private:
+  class Set {
+   public:
+    explicit Set(ValueOrder order) : entries_(0, {}, SameEntry{order}) {}
+
+    [[nodiscard]] ValueOrder Order() const { return entries_.key_eq().order; }
+    bool Add(const Variant& value, uint32_t group);
+    void Clear() { entries_.clear(); }
+
+   private:
+    struct Entry {
+      Variant value;
+      uint32_t group;
+      uint32_t hash;
+    };
+    struct HashOfEntry {
+      size_t operator()(const Entry& entry) const noexcept { return entry.hash; }
+    };
+    struct SameEntry {
+      bool operator()(const Entry& a, const Entry& b) const {
+        return a.hash == b.hash && a.group == b.group &&
+               order.CompareVariantValues(a.value, b.value) == 0;
+      }
+      ValueOrder order;
+    };
+
+    std::unordered_set<Entry, HashOfEntry, SameEntry> entries_;
+  };
+
+  Set values_;
+  Set spellings_{ValueOrder()};  // spares the locale a text that comes again letter for letter
+};
+
+}  // namespace nx
