@@ -3,6 +3,7 @@
 #include <memory>
 
 #include "engine/sql/build/script_reader.h"
+#include "engine/sql/tree/child.h"
 
 namespace nx {
 
@@ -10,23 +11,47 @@ namespace nx {
 // from its first token on, and returns the node that stands for it.
 
 class TnxSqlCondExp;
+class TnxSqlFac;
+class TnxSqlFacParm;
+class TnxSqlLiteral;
 class TnxSqlNodeList;
 class TnxSqlRootNode;
 class TnxSqlSELECT;
 class TnxSqlSimpleExpression;
+class TnxSqlSimpleExpressionList;
 class TnxSqlStatementBlock;
 class TnxSqlTableExp;
+struct SqlCharacterSet;
+struct SqlCollation;
+struct SqlDataType;
+struct SqlDefaultValue;
 
 using BuiltStatement = std::unique_ptr<TnxSqlRootNode>;
 
 // build_expressions.cc
 std::unique_ptr<TnxSqlSimpleExpression> BuildExpression(ScriptReader& script);
+std::unique_ptr<TnxSqlSimpleExpressionList> BuildExpressionList(ScriptReader& script);
+void BuildArgumentList(ScriptReader& script, Children<TnxSqlSimpleExpression>& arguments);
+std::unique_ptr<TnxSqlFacParm> BuildParameter(ScriptReader& script);
+
+// build_literals.cc
+std::unique_ptr<TnxSqlLiteral> BuildLiteral(ScriptReader& script);
+void BuildDefaultValue(ScriptReader& script, SqlDefaultValue& value);
+
+// build_data_types.cc
+void BuildDataType(ScriptReader& script, SqlDataType& type);
+void BuildCharacterSet(ScriptReader& script, SqlCharacterSet& character_set);
+void BuildCollation(ScriptReader& script, SqlCollation& collation);
+// ( ( word "name" ) | locale_clause ) compare_options
+void BuildLocaleAndOptions(ScriptReader& script, GrammarWord word, SqlCollation& collation);
 
 // build_conditions.cc
 std::unique_ptr<TnxSqlCondExp> BuildCondition(ScriptReader& script);
 
 // build_queries.cc
 std::unique_ptr<TnxSqlSELECT> BuildSelect(ScriptReader& script);
+// The select inside the brackets of a parenthesized_operand.
+std::unique_ptr<TnxSqlFac> BuildSubqueryFactor(ScriptReader& script);
 std::unique_ptr<TnxSqlTableExp> BuildQueryExpression(ScriptReader& script);
 
 // build_changes.cc

@@ -98,6 +98,9 @@ class TnxSqlContext {
   // type of one clears the binding of the tree.
   std::vector<TypedValue> parameters;
   OuterRow* outer_row = nullptr;
+  // What happens to the outer row of a CHECK; INSERTING, UPDATING and DELETING tell it.
+  enum class RowAction : uint8_t { kNone, kInsert, kUpdate, kDelete };
+  RowAction row_action = RowAction::kNone;
 
   // The switches #I and #B of the statement under way.
   bool optimize = true;

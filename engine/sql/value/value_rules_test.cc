@@ -140,7 +140,9 @@ TEST(Interval, MovesOnOneStraightScale) {
         {u"1800-01-01 23:00:00", {-13, 25 * kHour}, u"1798-12-03 00:00:00"}})
     EXPECT_EQ(Variant(IncDateTime(Moment(from).ToDate(), interval)), Moment(to));
   EXPECT_EQ(Subtract(Moment(u"1800-01-02 06:00:00"), Moment(u"1800-01-01 18:00:00")), Variant(0.5));
-  EXPECT_EQ(CodeOf([] { IncDateTime(Moment(u"9999-12-31 23:00:00").ToDate(), {0, kHour}); }),
+  EXPECT_EQ(CodeOf([] {
+              IncDateTime(Moment(u"9999-12-31 23:00:00").ToDate(), {0, kHour});
+            }),
             ErrorCode::kNumberOutOfRange);
 }
 

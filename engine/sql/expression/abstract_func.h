@@ -1,0 +1,36 @@
+#pragma once
+
+#include <cstddef>
+#include <span>
+
+#include "engine/base/value/field_types.h"
+#include "engine/base/value/variant.h"
+#include "engine/sql/tree/context.h"
+#include "engine/sql/tree/root_node.h"
+
+namespace nx {
+
+// A stored function, as the expression that calls it sees it. Each call in a tree has a copy of its
+// own, so that none is entered again while it runs.
+class TnxSqlAbstractFunc : public TnxSqlRootNode {
+ public:
+  [[nodiscard]] virtual size_t GetParameterCount() const = 0;
+  [[nodiscard]] virtual TnxFieldType GetParameterType(size_t parameter) const = 0;
+  // Type, size, decimals and locale as they were declared; no value.
+  virtual TypedValue DescribeResult() = 0;
+
+  // The same arguments give the same result.
+  [[nodiscard]] virtual bool IsDeterministic() const = 0;
+  // Either is forbidden in the columns of a SELECT.
+  [[nodiscard]] virtual bool ModifiesData() const = 0;
+  virtual bool ReturnsTable() = 0;
+
+  // There is one argument for each parameter.
+  virtual Variant Evaluate(TnxSqlContext& caller, std::span<const TypedValue> arguments) = 0;
+};
+
+// Throws unless an argument of the actual type may be passed for a parameter of the formal one.
+void CheckArgumentType(TnxFieldType formal, TnxFieldType actual, const TnxSqlNode& argument,
+                       TextPosition call);
+
+}  // namespace nx

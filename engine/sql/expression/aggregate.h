@@ -1,0 +1,79 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <string_view>
+
+#include "engine/sql/expression/simple_expression.h"
+
+namespace nx {
+
+class TAggCounter;
+class TnxSqlUniqueVariantList;
+
+// COUNT(*), SUM([ALL | DISTINCT] argument) and their like. A query drives it:
+//
+//   aggregate.Bind(context);
+//   for each batch:  aggregate.EvaluateArgument(context, batch, rows, values);
+//                    aggregate.SetGroupCount(groups so far);
+//                    aggregate.Accumulate(values, rows, group of each row);
+//   for each group:  aggregate.ShowGroup(group); then the expressions that hold it are evaluated
+//
+// Groups are numbered from 0. One takes 8 to 32 bytes; MED, LIST and DISTINCT keep the values, too.
+class TnxSqlAggregate final : public TnxSqlExprNode {
+ public:
+  enum class Kind { kCount, kMin, kMax, kSum, kAvg, kMed, kStd, kList, kLast = kList };
+
+  TnxSqlAggregate();
+  ~TnxSqlAggregate() override;
+
+  [[nodiscard]] std::string_view ClassName() const override { return "TnxSqlAggregate"; }
+  NodeMembers Members() override { return {kind, distinct, argument}; }
+  void Print(SqlText& sql) const override;
+  void Stream(RoutineStream& stream) override;
+  [[nodiscard]] std::string_view KindName() const;
+
+  int32_t GetSize(TnxSqlContext& context) override;
+  int32_t GetDecimals(TnxSqlContext& context) override;
+  const TnxLocaleDescriptor* GetLocale(TnxSqlContext& context) override;
+  void CheckResultType(TnxSqlContext& context, TnxFieldType expected) override;
+  [[nodiscard]] std::string GetDefaultColumnName(bool with_table) const override;
+  [[nodiscard]] bool IsAggregate(bool /*strict*/) const override { return true; }
+  bool IsRowIndependent(TnxSqlContext& /*context*/, bool /*columns*/) override { return false; }
+  void ClearBinding() override;
+
+  // Begins anew, with one group that has no rows. Throws for an argument that the kind, or
+  // DISTINCT, can't take; the message speaks of a column where one is named.
+  void Bind(TnxSqlContext& context, std::string_view column = {});
+  // Lets go of the groups. The value is 0 then, as before Bind.
+  void Unbind();
+  // Back to one group without rows, for those who take one group after the other.
+  void Reset();
+  // More groups; the new ones have no rows.
+  void SetGroupCount(size_t count);
+
+  // Apart from Accumulate, so that a batch in which one argument fails is taken by no aggregate.
+  void EvaluateArgument(TnxSqlContext& context, const RowBatch& batch, RowSet rows, Values& values);
+  // `groups` is found by the row's number; null puts all rows into group 0.
+  void Accumulate(const Values& values, RowSet rows, const uint32_t* groups = nullptr);
+  // Chooses the group whose result is the value.
+  void ShowGroup(uint32_t group) { shown_ = group; }
+
+  Kind kind = Kind::kCount;
+  bool distinct = false;
+  OptionalChild<TnxSqlSimpleExpression> argument{this};  // none in COUNT(*)
+
+ private:
+  TnxFieldType DetermineType(TnxSqlContext& context) override;
+  Variant ComputeValue(TnxSqlContext& context) override;
+  Steadiness DetermineSteadiness(TnxSqlContext& /*context*/) override { return Steadiness::kRow; }
+  void CheckArgument(TnxFieldType type, std::string_view column) const;
+
+  std::unique_ptr<TAggCounter> counter_;
+  std::unique_ptr<TnxSqlUniqueVariantList> seen_;  // for DISTINCT
+  uint32_t shown_ = 0;
+};
+
+}  // namespace nx

@@ -1,0 +1,64 @@
+#pragma once
+
+#include <cstdint>
+#include <span>
+#include <string_view>
+
+#include "engine/base/value/field_types.h"
+#include "engine/base/value/variant.h"
+#include "engine/sql/tree/context.h"
+#include "engine/sql/value/value_order.h"
+
+namespace nx {
+
+// A function that every database has, and that is called by its name. Immutable: whatever belongs
+// to one call stays with the caller.
+struct TnxSqlBuiltinFunc {
+  struct Call {
+    const TnxSqlBuiltinFunc& function;
+    TnxSqlContext& context;
+    std::span<const TypedValue> arguments;
+    const ValueOrder& order;  // of the first two arguments, where the function compares them
+  };
+
+  struct Result {
+    TnxFieldType type = TnxFieldType::nxtBoolean;
+    int32_t size = 0;
+    int32_t decimals = 0;
+    // Counts from 1. Unless it is 0, the result has the type, size and decimals of this argument.
+    uint8_t as_argument = 0;
+  };
+
+  enum Traits : uint16_t {
+    kNumeric = 1,       // takes only numbers
+    kTakesNull = 2,     // without this, a NULL among the arguments gives NULL
+    kVolatile = 4,      // two calls in one run may give two values
+    kCounter = 8,       // tells of rows, and so isn't independent of them
+    kChangesCase = 16,  // an index that ignores case finds the rows for it
+    kCompares = 32,     // needs the order
+    kTextOfValue = 64,  // its size follows from its arguments
+  };
+
+  [[nodiscard]] bool Is(Traits trait) const { return (traits & trait) != 0; }
+  [[nodiscard]] Variant Evaluate(TnxSqlContext& context, std::span<const TypedValue> arguments,
+                                 const ValueOrder& order) const;
+
+  std::string_view name;
+  uint8_t argument_count;
+  Result result;
+  uint16_t traits;
+  Variant (*body)(const Call& call);
+  std::string_view name_in_messages = name;
+};
+
+// In the order of their names.
+std::span<const TnxSqlBuiltinFunc> BuiltinFunctions();
+// Ignores case; null when there is none.
+const TnxSqlBuiltinFunc* FindBuiltinFunction(std::string_view name);
+
+// What TOSTRING makes of a value of this type.
+std::u16string TextOfValue(const Variant& value, TnxFieldType type);
+// "{01234567-89AB-CDEF-0123-456789ABCDEF}"
+std::u16string NewGuidString();
+
+}  // namespace nx

@@ -1,0 +1,155 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "engine/base/value/field_types.h"
+#include "engine/base/value/variant.h"
+#include "engine/sql/tree/context.h"
+#include "engine/sql/tree/node.h"
+#include "engine/sql/tree/row_batch.h"
+
+namespace nx {
+
+class Values;
+
+// For how long a value stays what it is.
+enum class Steadiness : uint8_t {
+  kConstant,  // for ever: it follows from literals alone
+  kRun,       // for one run of the context: parameters, variables and the time may take part
+  kRow,       // it has to be found out each time
+};
+
+// A node that has a value: an expression, a condition, and whatever they are made of.
+//
+// It binds itself when it is first asked something, and keeps names, types and steady values until
+// ClearBinding. Whoever changes a bound tree in another way than by Simplify calls that on it. All
+// questions to one tree come with the same context.
+//
+// Many nodes only pass on the value of a child, as an expression of one term does. Such a node
+// names that child in OnlyOperand, and gets all other answers from it unless it overrides them.
+class TnxSqlExprNode : public TnxSqlNode {
+ public:
+  // The child whose value is this node's, unchanged; null when the node does something of its own.
+  [[nodiscard]] virtual TnxSqlExprNode* OnlyOperand() const { return nullptr; }
+  // The node of class T that this one is or comes down to: As<TnxSqlFieldRef>() is null unless the
+  // whole expression is one name.
+  template <typename T>
+  [[nodiscard]] T* As() {
+    for (TnxSqlExprNode* node = this; node != nullptr; node = node->OnlyOperand()) {
+      if (auto* found = dynamic_cast<T*>(node)) return found;
+    }
+    return nullptr;
+  }
+
+  // What the value is.
+
+  // Throws when the operands don't go together. A value may be of another kind than its type says:
+  // FLOOR of an integer is a double.
+  TnxFieldType GetType(TnxSqlContext& context) {
+    if (!type_) type_ = DetermineType(context);
+    return *type_;
+  }
+  // Characters or digits. Not kept, since that of a parameter changes with its value.
+  virtual int32_t GetSize(TnxSqlContext& context);
+  // Of a text: not 0 when it is padded with blanks.
+  virtual int32_t GetDecimals(TnxSqlContext& context);
+  // Of a text; null when it has none.
+  virtual const TnxLocaleDescriptor* GetLocale(TnxSqlContext& context);
+  // Throws the type mismatch unless the value may be assigned to, or compared with, this type.
+  // Without an operand, the type must be the node's own.
+  virtual void CheckResultType(TnxSqlContext& context, TnxFieldType expected);
+  // Of a column of a result that was given no name.
+  [[nodiscard]] virtual std::string GetDefaultColumnName(bool with_table) const;
+
+  // The value.
+
+  // For the rows on which the tables stand. A steady value is computed when it is first needed.
+  Variant GetValue(TnxSqlContext& context) {
+    return computes_always_ ? ComputeValue(context) : KeptValue(context);
+  }
+  // For these rows of a batch. May leave the tables of the batch standing on any of them. What it
+  // throws is what GetValue throws for one of the rows, though not always for the first.
+  void Evaluate(TnxSqlContext& context, const RowBatch& batch, RowSet rows, Values& values);
+  // The value as a truth.
+  virtual TnxSqlTriState Test(TnxSqlContext& context);
+  // Reads no BLOB to find that out.
+  virtual bool IsNull(TnxSqlContext& context);
+
+  Steadiness GetSteadiness(TnxSqlContext& context) {
+    if (!steadiness_) steadiness_ = DetermineSteadiness(context);
+    return *steadiness_;
+  }
+  bool IsConstant(TnxSqlContext& context) {
+    return GetSteadiness(context) == Steadiness::kConstant;
+  }
+
+  // What it is made of.
+
+  // It has one value for a group of rows. Unless `strict`, a literal has, too.
+  [[nodiscard]] virtual bool IsAggregate(bool strict) const;
+  // This very node holds a subquery that uses columns of a query around it.
+  virtual bool IsCorrelated(TnxSqlContext& /*context*/) { return false; }
+  // The column that is the whole value, or null.
+  TnxSqlFieldProxy* GetFieldProxy(TnxSqlContext& context);
+
+  // These look everywhere but into subqueries.
+  bool ContainsAggregate();
+  bool HasColumnReference(TnxSqlContext& context);
+  bool HasCorrelatedSubquery(TnxSqlContext& context);
+  // A column of a query around this one.
+  bool HasOuterReference(TnxSqlContext& context);
+  // A stored function may do anything, and must be called for no row too many: no batches then.
+  bool CallsStoredFunction(TnxSqlContext& context);
+
+  // These look into subqueries, too.
+  // A variable, or a value of the context's outer row.
+  bool ReferencesVariable(TnxSqlContext& context);
+  // Adds the names of the columns that have this table before them. False when there is a column
+  // that has none.
+  bool AddColumnNames(TnxSqlContext& context, std::string_view table,
+                      std::vector<std::string>& names);
+
+  // A class overrides SimplifyStep, so that each node above a change forgets what it has kept.
+  bool Simplify(TnxSqlContext& context) final;
+  void ClearBinding() override;
+
+ protected:
+  // A class that has no OnlyOperand overrides these two.
+  virtual TnxFieldType DetermineType(TnxSqlContext& context);
+  virtual Variant ComputeValue(TnxSqlContext& context);
+  // Called for values that change from row to row. Stands on each row and calls ComputeValue.
+  virtual void ComputeValues(TnxSqlContext& context, const RowBatch& batch, RowSet rows,
+                             Values& values);
+  // That of the least steady child.
+  virtual Steadiness DetermineSteadiness(TnxSqlContext& context);
+  virtual bool SimplifyStep(TnxSqlContext& context) { return TnxSqlNode::Simplify(context); }
+
+  // Type, steadiness and value, of this node alone.
+  void Forget();
+  // "Operator/operand mismatch", where the operator stood, and the node's text.
+  [[noreturn]] void RaiseOperatorMismatch(TextPosition where = {}) const;
+
+ private:
+  Variant KeptValue(TnxSqlContext& context);
+
+  std::optional<TnxFieldType> type_;
+  std::optional<Steadiness> steadiness_;
+  bool computes_always_ = false;
+  uint64_t value_run_ = 0;  // in which `value_` was computed; 0 when it wasn't
+  Variant value_;
+};
+
+// That of the least steady value below a node. A query may give another one each time.
+Steadiness SteadinessOfChildren(TnxSqlContext& context, TnxSqlNode& node);
+
+// Throws "Incompatible locales" unless texts of the two may be compared.
+void CheckLocalesCompatible(const TnxLocaleDescriptor* a, const TnxLocaleDescriptor* b);
+
+// The option NONSTRICTASSIGNMENT: truth values and integers may stand for each other.
+bool NonStrictAssignment(TnxSqlContext& context);
+
+}  // namespace nx

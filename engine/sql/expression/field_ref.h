@@ -1,0 +1,106 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <string_view>
+
+#include "engine/sql/expression/simple_expression.h"
+
+namespace nx {
+
+class FunctionCall;
+
+// A name in an expression. Binding finds out what it stands for, in this order: a function, unless
+// the name is quoted or has a table before it; a column of the statements above; a value of the
+// context's outer row; a variable.
+class TnxSqlFieldRef final : public TnxSqlExprNode {
+ public:
+  TnxSqlFieldRef();
+  ~TnxSqlFieldRef() override;
+
+  [[nodiscard]] std::string_view ClassName() const override { return "TnxSqlFieldRef"; }
+  NodeMembers Members() override {
+    return {Wide(name), Wide(table), arguments, NotStored(NotCompared(database))};
+  }
+  void Print(SqlText& sql) const override;
+
+  // What was written.
+
+  // table.*
+  [[nodiscard]] bool IsAllColumns() const { return name.Empty(); }
+  // A name without arguments, and not that of a built-in function.
+  [[nodiscard]] bool IsPlainName() const;
+  // "table.name" or "name", without quotes.
+  [[nodiscard]] std::string GetQualifiedName(bool with_table) const;
+  [[nodiscard]] bool IsInsideAggregate() const;
+  // The x of UPPER(x); null for anything else.
+  [[nodiscard]] TnxSqlSimpleExpression* GetUpperArg() const;
+  // Makes it the name of another column.
+  void RenameColumn(std::string_view table_name, std::string_view column);
+
+  bool ReferencesTable(std::string_view table_name) override;
+  bool ReferencesField(std::string_view table_name, std::string_view field) override;
+
+  // What it stands for. All but Resolve throw when that is nothing.
+
+  enum class Meaning : uint8_t { kUnknown, kColumn, kOuterValue, kVariable, kBuiltin, kStored };
+  // Unless it is to raise, a name that nobody knows stays unknown and is looked for again.
+  Meaning Resolve(TnxSqlContext& context, bool raise = true) {
+    return meaning_ != Meaning::kUnknown ? meaning_ : Bind(context, raise);
+  }
+  // Null for all but a column.
+  TnxSqlFieldProxy* Column(TnxSqlContext& context) {
+    return Resolve(context) == Meaning::kColumn ? column_ : nullptr;
+  }
+  // A column of a query around the one that the name stands in.
+  bool IsOuterReference(TnxSqlContext& context) { return Column(context) && outer_reference_; }
+
+  struct ColumnUse {
+    TnxSqlFieldProxy* column = nullptr;  // null when it is none of that table
+    bool same_case = true;               // false inside UPPER or LOWER
+  };
+  // A name that nobody knows is no column here.
+  ColumnUse BelongsToTable(TnxSqlContext& context, const TnxSqlTableProxy& table_proxy,
+                           bool follow_functions);
+
+  int32_t GetSize(TnxSqlContext& context) override;
+  int32_t GetDecimals(TnxSqlContext& context) override;
+  const TnxLocaleDescriptor* GetLocale(TnxSqlContext& context) override;
+  void CheckResultType(TnxSqlContext& context, TnxFieldType expected) override;
+  [[nodiscard]] std::string GetDefaultColumnName(bool with_table) const override {
+    return GetQualifiedName(with_table);
+  }
+  bool IsNull(TnxSqlContext& context) override;
+  [[nodiscard]] bool IsAggregate(bool strict) const override;
+  bool DependsOnTable(TnxSqlContext& context, const TnxSqlTableProxy& table_proxy) override;
+  bool IsRowIndependent(TnxSqlContext& context, bool columns) override;
+  void ClearBinding() override;
+
+  WrittenText database;
+  WrittenText table;
+  WrittenText name;
+  Children<TnxSqlSimpleExpression> arguments{this};
+
+ private:
+  Meaning Bind(TnxSqlContext& context, bool raise);
+  bool BindColumn(TnxSqlContext& context, bool may_fail);
+  // Type, size, decimals and locale.
+  TypedValue Describe(TnxSqlContext& context);
+
+  TnxFieldType DetermineType(TnxSqlContext& context) override { return Describe(context).type; }
+  Variant ComputeValue(TnxSqlContext& context) override;
+  void ComputeValues(TnxSqlContext& context, const RowBatch& batch, RowSet rows,
+                     Values& values) override;
+  Steadiness DetermineSteadiness(TnxSqlContext& context) override;
+
+  // Each of the others belongs to one meaning.
+  Meaning meaning_ = Meaning::kUnknown;
+  TnxSqlFieldProxy* column_ = nullptr;
+  bool outer_reference_ = false;
+  OuterRow::Column outer_value_{};
+  size_t variable_ = 0;
+  std::unique_ptr<FunctionCall> call_;
+};
+
+}  // namespace nx

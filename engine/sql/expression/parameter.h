@@ -1,0 +1,46 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+#include "engine/sql/expression/simple_expression.h"
+
+namespace nx {
+
+// The marker "?". Its type comes with its value, and is nxtInterval until the statement has values.
+// Once it is bound it prints its value, as a literal.
+class TnxSqlFacParm final : public TnxSqlFac {
+ public:
+  [[nodiscard]] std::string_view ClassName() const override { return "TnxSqlFacParm"; }
+  NodeMembers Members() override { return {operation, negated, number}; }
+  void Print(SqlText& sql) const override;
+  // Throws: a routine has no such parameters.
+  void Stream(RoutineStream& stream) override;
+
+  int32_t GetSize(TnxSqlContext& context) override;
+  const TnxLocaleDescriptor* GetLocale(TnxSqlContext& context) override;
+  void CheckResultType(TnxSqlContext& /*context*/, TnxFieldType /*expected*/) override {}
+  [[nodiscard]] std::string GetDefaultColumnName(bool /*with_table*/) const override {
+    return "PARAM";
+  }
+  void ClearBinding() override;
+
+  int32_t number = 0;  // among the markers of its text
+
+ private:
+  TnxFieldType DetermineType(TnxSqlContext& context) override;
+  Variant ComputeValue(TnxSqlContext& context) override;
+  Steadiness DetermineSteadiness(TnxSqlContext& context) override;
+  // Null when it was given no value.
+  [[nodiscard]] const TypedValue* ValueIn(const TnxSqlContext& context) const;
+
+  const TnxSqlContext* context_ = nullptr;  // once it is bound
+};
+
+// Clients send a parameter whose type they can't name as a BLOB that holds the mark "nxenv", the
+// type, and for a short string its bytes. Whoever takes a parameter from a client passes it through
+// here, which leaves all others as they are. Throws when the envelope is damaged.
+void OpenParameterEnvelope(TypedValue& parameter);
+
+}  // namespace nx
