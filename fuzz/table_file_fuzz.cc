@@ -32,10 +32,11 @@ Disk MakeTable() {
   TestTable table(manager, kTable);
   const BlockScope scope;
   TestTransaction transaction(manager);
-  TnxSimpleStreamEngine streams(StreamDescriptor(), table.access, transaction);
-  streams.WriteNamedStream(transaction, "DICT", Content(10'000));
-  streams.WriteNamedStream(transaction, "a", Content(5'000));
-  streams.WriteNamedStream(transaction, "b", {});
+  const auto streams =
+      TnxSimpleStreamEngine::CreateEngine(StreamDescriptor(), table.access, transaction);
+  streams->WriteNamedStream(transaction, "DICT", Content(10'000));
+  streams->WriteNamedStream(transaction, "a", Content(5'000));
+  streams->WriteNamedStream(transaction, "b", {});
   for (int32_t id = 100; id < 140; ++id) TnxBlockAccess(table.access, id).DirtyHeader(transaction);
   std::vector<TnxBlockNumber> free(30);
   for (TnxBlockNumber& number : free)
@@ -93,9 +94,9 @@ std::map<std::string, std::vector<std::byte>> ReadStreams(const TnxSimpleStreamE
 
 void Use(TestTable& table, TnxBufferManager& manager) {
   const BlockScope scope;
-  TnxSimpleStreamEngine streams(table.access);
-  streams.Initialize(StreamDescriptor());
-  const auto contents = ReadStreams(streams, nullptr);
+  const auto streams = TnxSimpleStreamEngine::OpenEngine(table.access);
+  streams->Initialize(StreamDescriptor());
+  const auto contents = ReadStreams(*streams, nullptr);
   TestTransaction transaction(manager);
   std::vector<TnxBlockNumber> blocks;
   Try([&] {
@@ -105,11 +106,11 @@ void Use(TestTable& table, TnxBufferManager& manager) {
   // Whatever the file says, nobody gets a block twice, or one that is in use.
   std::ranges::sort(blocks);
   if (std::ranges::adjacent_find(blocks) != blocks.end()) __builtin_trap();
-  if (ReadStreams(streams, &transaction) != contents) __builtin_trap();
+  if (ReadStreams(*streams, &transaction) != contents) __builtin_trap();
   for (const int32_t id : {0, 99, 100, 120, 139, 200})
     Try([&] { TnxBlockAccess(table.access, id).DirtyHeader(transaction); });
-  Try([&] { (void)streams.DeleteNamedStream(transaction, "DICT"); });
-  Try([&] { streams.WriteNamedStream(transaction, "a", Content(20'000)); });
+  Try([&] { (void)streams->DeleteNamedStream(transaction, "DICT"); });
+  Try([&] { streams->WriteNamedStream(transaction, "a", Content(20'000)); });
   Try([&] {
     for (const TnxBlockNumber number : blocks) table.access.DeleteBlock(transaction, number);
   });

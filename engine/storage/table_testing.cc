@@ -26,7 +26,9 @@ DescribedTable::DescribedTable(const Settings& settings) : path_(settings.path) 
   dictionary.MakeReadOnly();
 
   OpenFile();
-  MakeEngines(&*transaction_);
+  TnxBlockAccess* const files[] = {&File()};
+  records = TnxBaseRecordEngine::CreateEngine(*dictionary.RecordDescriptor(), files, *transaction_);
+  blobs = TnxBaseBlobEngine::CreateEngine(*dictionary.BlobDescriptor(), files, *transaction_);
   Commit();
 }
 
@@ -38,12 +40,6 @@ void DescribedTable::OpenFile() {
   file_.reset();
   file_ = std::make_unique<TestTable>(manager, path_.empty() ? "/memory/table" : path_, settings);
   transaction_ = std::make_unique<TestTransaction>(manager);
-}
-
-void DescribedTable::MakeEngines(TnxBaseTransaction* creating) {
-  TnxBlockAccess* const files[] = {&File()};
-  records = TnxBaseRecordEngine::CreateEngine(*dictionary.RecordDescriptor(), files, creating);
-  blobs = TnxBaseBlobEngine::CreateEngine(*dictionary.BlobDescriptor(), files, creating);
 }
 
 void DescribedTable::Commit() {
@@ -61,7 +57,9 @@ void DescribedTable::Reopen() {
     scope.Renew();
     OpenFile();
   }
-  MakeEngines(nullptr);
+  TnxBlockAccess* const files[] = {&File()};
+  records = TnxBaseRecordEngine::OpenEngine(*dictionary.RecordDescriptor(), files);
+  blobs = TnxBaseBlobEngine::OpenEngine(*dictionary.BlobDescriptor(), files);
 }
 
 }  // namespace nx

@@ -50,7 +50,6 @@ class DescribedTable {
 
  private:
   void OpenFile();
-  void MakeEngines(TnxBaseTransaction* creating);
 
   std::string path_;
   std::unique_ptr<TestTable> file_;

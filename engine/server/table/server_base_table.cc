@@ -11,8 +11,11 @@ namespace {
 
 // Made or opened, where the description has it.
 template <typename Engine, typename Descriptor, typename... Arguments>
-std::unique_ptr<Engine> MakeEngine(const Descriptor* descriptor, Arguments... arguments) {
-  return descriptor == nullptr ? nullptr : std::make_unique<Engine>(*descriptor, arguments...);
+std::unique_ptr<Engine> MakeEngine(const Descriptor* descriptor, TnxBaseTransaction* creating,
+                                   Arguments... arguments) {
+  if (descriptor == nullptr) return nullptr;
+  return creating != nullptr ? Engine::CreateEngine(*descriptor, arguments..., *creating)
+                             : Engine::OpenEngine(*descriptor, arguments...);
 }
 
 [[noreturn]] void RaiseMissing(std::string_view reason) {
@@ -35,13 +38,11 @@ TnxServerBaseTable::TnxServerBaseTable(TnxServerBaseTable& parent,
 
 TnxServerBaseTable::Engines::Engines(const TnxBaseTableDescriptor& descriptor,
                                      BlockAccessList files, TnxBaseTransaction* creating)
-    : blobs(descriptor.BlobDescriptor() == nullptr
-                ? nullptr
-                : TnxBaseBlobEngine::CreateEngine(*descriptor.BlobDescriptor(), files, creating)),
-      records(TnxBaseRecordEngine::CreateEngine(*descriptor.RecordDescriptor(), files, creating)),
-      auto_inc(MakeEngine<TnxSimpleAutoIncEngine>(descriptor.AutoIncDescriptor(), files, creating)),
-      indices(MakeEngine<TnxSimpleIndicesEngine>(descriptor.IndicesDescriptor(), files,
-                                                 records.get(), creating)) {}
+    : blobs(MakeEngine<TnxBaseBlobEngine>(descriptor.BlobDescriptor(), creating, files)),
+      records(MakeEngine<TnxBaseRecordEngine>(descriptor.RecordDescriptor(), creating, files)),
+      auto_inc(MakeEngine<TnxSimpleAutoIncEngine>(descriptor.AutoIncDescriptor(), creating, files)),
+      indices(MakeEngine<TnxSimpleIndicesEngine>(descriptor.IndicesDescriptor(), creating, files,
+                                                 records.get())) {}
 
 void TnxServerBaseTable::OpenEngines(const TnxBaseTableDescriptor& descriptor,
                                      TnxBaseTransaction* creating) {

@@ -51,7 +51,8 @@ void TnxServerRootTable::srtCreate(const TnxDataDictionary& dictionary) {
     for (int32_t i = 0; i < files.FileCount(); ++i)
       CreateFile(files.FileDescriptor(i), transaction);
     ConfigureFiles();
-    streams_.emplace(*dictionary_.StreamDescriptor(), block_access_.front(), transaction);
+    streams_ = TnxSimpleStreamEngine::CreateEngine(*dictionary_.StreamDescriptor(),
+                                                   block_access_.front(), transaction);
     dictionary_.WriteToFile(*streams_, transaction, name_);
     OpenEngines(dictionary_, &transaction);
     WriteName(transaction);
@@ -68,7 +69,7 @@ void TnxServerRootTable::srtOpen() {
     OpenExistingFile(kTableExtension);
     const std::string& path = files_.front()->Name();
     name_ = path.substr(path.rfind('/') + 1, path.rfind('.') - path.rfind('/') - 1);
-    streams_.emplace(block_access_.front());
+    streams_ = TnxSimpleStreamEngine::OpenEngine(block_access_.front());
     dictionary_.ReadFromFile(*streams_, *files_.front(), name_);
     streams_->Initialize(*dictionary_.StreamDescriptor());
     const TnxFilesDescriptor& files = dictionary_.FilesDescriptor();

@@ -73,7 +73,7 @@ class TnxServerRootTable final : public TnxServerBaseTable {
   Options options_;
   TnxServerDataDict dictionary_;
   std::vector<std::unique_ptr<TnxBaseFile>> files_;  // the main file first
-  std::optional<TnxSimpleStreamEngine> streams_;
+  std::unique_ptr<TnxSimpleStreamEngine> streams_;
 };
 
 }  // namespace nx

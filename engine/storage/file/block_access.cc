@@ -22,7 +22,16 @@ Bytes TnxBlockAccess::FindBlock(const TnxBaseTransaction* transaction, TnxBlockN
 }
 
 void TnxBlockAccess::ExpectBlock(TnxBlockNumber number) const {
-  file_.Blocks().ExpectBlock(number);
+  constexpr size_t kMost = 4096;  // more would push out what is being read
+  ExpectBytes(number, 0, kMost);
+}
+
+void TnxBlockAccess::ExpectBytes(TnxBlockNumber number, size_t offset, size_t size) const {
+  file_.Blocks().ExpectBytes(number, offset, size);
+}
+
+void TnxBlockAccess::ExpectPlace(TnxBlockNumber number) const {
+  file_.Blocks().ExpectPlace(number);
 }
 
 MutableBytes TnxBlockAccess::DirtyBlock(TnxBaseTransaction& transaction, TnxBlockNumber number,

@@ -41,6 +41,10 @@ class TnxBlockAccess {
 
   // The block will be read soon: brings what memory holds of its beginning closer to the processor.
   void ExpectBlock(TnxBlockNumber number) const;
+  // The same for its header and a part of it, and, some time before that, for what tells where the
+  // block is. The number may be wrong.
+  void ExpectBytes(TnxBlockNumber number, size_t offset, size_t size) const;
+  void ExpectPlace(TnxBlockNumber number) const;
 
   // The same block for change in the transaction's innermost level. The first call of a level
   // copies the block, later ones find the copy.

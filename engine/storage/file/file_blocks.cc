@@ -98,15 +98,15 @@ const std::byte* FileBlocks::GetBlock(const TnxBaseTransaction* transaction, Tnx
   return bytes;
 }
 
-void FileBlocks::ExpectBlock(TnxBlockNumber number) const {
-  constexpr size_t kMost = 4096;  // more would push out what is being read
+void FileBlocks::ExpectBytes(TnxBlockNumber number, size_t offset, size_t size) const {
   constexpr size_t kCacheLine = 64;
   const TnxReadOnlyBlock* const block = table_.Find(number);
   if (block == nullptr) return;
   const BlockPlace place = block->committed.place.load(std::memory_order_relaxed);
   if (!place.InMemory()) return;
-  for (size_t offset = 0; offset < kMost; offset += kCacheLine)
-    __builtin_prefetch(place.Bytes() + offset);
+  __builtin_prefetch(place.Bytes());
+  for (size_t at = offset & ~(kCacheLine - 1); at < offset + size; at += kCacheLine)
+    __builtin_prefetch(place.Bytes() + at);
 }
 
 const TnxFileSnapShotLink* FileBlocks::SnapshotLink(const TnxBaseTransaction& transaction) {

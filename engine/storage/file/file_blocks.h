@@ -37,7 +37,8 @@ class FileBlocks final : public ChangedFile {
 
   const std::byte* GetBlock(const TnxBaseTransaction* transaction, TnxBlockNumber number,
                             int32_t owner);
-  void ExpectBlock(TnxBlockNumber number) const;
+  void ExpectBytes(TnxBlockNumber number, size_t offset, size_t size) const;
+  void ExpectPlace(TnxBlockNumber number) const { __builtin_prefetch(table_.Find(number)); }
   std::byte* DirtyBlock(TnxBaseTransaction& transaction, TnxBlockNumber number, int32_t owner);
   // The block begins anew in this level, with nothing but its number and its owner.
   std::byte* AddBlock(TnxBaseTransaction& transaction, TnxBlockNumber number, int32_t owner);

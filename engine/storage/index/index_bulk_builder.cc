@@ -8,6 +8,7 @@ namespace nx {
 
 void TnxBaseBulkBuilder::AddIndex(const TnxBaseTransaction& transaction,
                                   TnxStaticKeyBstarTreeIndexEngine& index) {
+  const BlockScope scope;
   const IndexTree& tree = index.Tree();
   if (tree.Counter(&transaction, index_counters::kRoots) != kNoBlock ||
       tree.Counter(&transaction, index_counters::kPageCounts) != 0 ||
@@ -34,7 +35,9 @@ void TnxBaseBulkBuilder::Finalize(TnxBaseTransaction& transaction) {
     if (index->sorter.Count() == 0) continue;
     IndexTree& tree = index->engine.Tree();
     IndexTreeBuilder builder(transaction, tree, index->sorter.Count());
+    TimeoutPace pace;
     index->sorter.Finish([&](const std::byte* entry) {
+      pace.Step();
       if (builder.Add(entry)) return;
       throw EnxBaseException(index->engine.GetKeyError(TnxKeyErrorType::etBulkCreate, entry,
                                                        tree.Layout().Ref(entry)));

@@ -4,7 +4,6 @@
 #include <vector>
 
 #include "engine/dictionary/data_dictionary.h"
-#include "engine/dictionary/filter_engine.h"
 
 namespace nx {
 
@@ -49,32 +48,42 @@ constexpr std::array<Aim, 11> kAims = {{
     {false, false, false},  // skaAnySmaller
 }};
 
+uint64_t SmallestBlock(const TnxIndexDescriptor& descriptor) {
+  return IndexPageLayout::SmallestBlock(descriptor.KeyDescriptor().GetKeyLen(),
+                                        KeysAreRefs(descriptor),
+                                        DuplicatesOf(descriptor) != IndexTree::Duplicates::kNone);
+}
+
+[[noreturn]] void RaiseKeyTooLong(const TnxIndexDescriptor& descriptor) {
+  throw EnxServerException(ErrorCode::kKeyTooLong,
+                           fmt::format("Maximum key size has been exceeded. Index: #{} {}",
+                                       descriptor.Number(), descriptor.Name()));
+}
+
+bool IsSet(const TnxRangeInfo* end) { return end != nullptr && end->riValid; }
+
 TnxBaseIndexPath::Place PathPlace(const IndexPlace& place, const std::byte* leaf) {
-  return {place.page, place.slot, ChangeCounter(leaf), Load<TnxLSN>(leaf + block_header::kLsn)};
+  return {place.page, place.slot, Mark(leaf)};
 }
 
-// The path's entry is still where it was. Other changes after a rollback can give a page the same
-// counter and LSN, so the entry has a say too.
-bool IsUnchanged(const IndexPageLayout& layout, const std::byte* leaf,
+// A walk that stands before the path's entry, or where that would be. As long as the path's page is
+// the same leaf, the entry is mostly still in its slot, and a key between two entries of the leaf
+// belongs there.
+IndexWalk Locate(const IndexTree& tree, const TnxBaseTransaction* transaction,
                  const TnxBaseIndexPath& path) {
-  const TnxBaseIndexPath::Place& known = path.FoundAt();
-  if (path.IsDeleted() || ChangeCounter(leaf) != known.change_counter ||
-      Load<TnxLSN>(leaf + block_header::kLsn) != known.lsn || known.slot < FirstItem(leaf) ||
-      known.slot >= EndItem(leaf))
-    return false;
-  const std::byte* entry = layout.Entry(leaf, known.slot);
-  return layout.Ref(entry) == path.RefNr() && std::memcmp(entry, path.Key(), path.KeyLength()) == 0;
-}
-
-// Steps over the entry on the wanted side of a crack or, where there is none, on the other one.
-// Returns how that entry sees the crack; nothing when there is no entry at all.
-std::optional<TnxIndexPathPosition> StepBeside(IndexWalk& walk, TnxIndexPathPosition wanted) {
-  const IndexWalk crack = walk;
-  const bool before_entry = wanted == ippOnCrackBefore;
-  if (walk.Step(before_entry) != nullptr) return wanted;
-  walk = crack;
-  if (walk.Step(!before_entry) == nullptr) return std::nullopt;
-  return before_entry ? ippOnCrackAfter : ippOnCrackBefore;
+  const IndexBound bound{.key = path.Key(), .ref = path.RefNr()};
+  const TnxBaseIndexPath::Place& hint = path.FoundAt();
+  const std::byte* leaf = tree.FindLeaf(transaction, hint.page, hint.mark);
+  if (leaf == nullptr) return tree.At(transaction, bound);
+  if (hint.slot >= FirstItem(leaf) && hint.slot < EndItem(leaf)) {
+    const std::byte* entry = tree.Layout().Entry(leaf, hint.slot);
+    if (tree.Layout().Ref(entry) == path.RefNr() &&
+        std::memcmp(entry, path.Key(), path.KeyLength()) == 0)
+      return IndexWalk(tree, transaction, hint.page, leaf, hint.slot);
+  }
+  const uint32_t slot = tree.SlotAt(leaf, bound);
+  if (slot == FirstItem(leaf) || slot == EndItem(leaf)) return tree.At(transaction, bound);
+  return IndexWalk(tree, transaction, hint.page, leaf, slot);
 }
 
 }  // namespace
@@ -84,16 +93,12 @@ void TnxStaticKeyBstarTreeIndexEngine::CheckValidDescriptor(TnxIndexDescriptor& 
   TnxBaseKeyEngine::CheckValidBaseFromDescriptor(descriptor.KeyDescriptor());
   const TnxDataDictionary& dictionary = *descriptor.Dictionary();
   TnxFileDescriptor& file = descriptor.Files()->FileDescriptor(descriptor.FileNumber());
-  const uint64_t needed = IndexPageLayout::SmallestBlock(
-      descriptor.KeyDescriptor().GetKeyLen(), KeysAreRefs(descriptor),
-      DuplicatesOf(descriptor) != IndexTree::Duplicates::kNone);
   for (auto code = static_cast<uint8_t>(file.BlockSize()); code < kFileBlockSizes; ++code) {
     const auto size = static_cast<TnxBlockSize>(code);
-    if (dictionary.UsableBlockSize(size) >= needed) return file.SetBlockSize(size);
+    if (dictionary.UsableBlockSize(size) >= SmallestBlock(descriptor))
+      return file.SetBlockSize(size);
   }
-  throw EnxServerException(ErrorCode::kKeyTooLong,
-                           fmt::format("Maximum key size has been exceeded. Index: #{} {}",
-                                       descriptor.Number(), descriptor.Name()));
+  RaiseKeyTooLong(descriptor);
 }
 
 TnxStaticKeyBstarTreeIndexEngine::TnxStaticKeyBstarTreeIndexEngine(
@@ -105,7 +110,9 @@ TnxStaticKeyBstarTreeIndexEngine::TnxStaticKeyBstarTreeIndexEngine(
       file_name_(home.file.FileName()),
       name_(descriptor.Name()),
       tree_(*key_engine_, KeysAreRefs(descriptor), DuplicatesOf(descriptor), home),
-      bookmark_handler_(static_cast<int32_t>(home.index), *key_engine_) {}
+      bookmark_handler_(static_cast<int32_t>(home.index), *key_engine_) {
+  if (home.file.UsableBlockSize() < SmallestBlock(descriptor)) RaiseKeyTooLong(descriptor);
+}
 
 void TnxStaticKeyBstarTreeIndexEngine::LowerIndexNumber() {
   tree_.LowerIndexNumber();
@@ -138,11 +145,6 @@ bool TnxStaticKeyBstarTreeIndexEngine::DeleteKey(TnxBaseTransaction& transaction
   return true;
 }
 
-bool TnxStaticKeyBstarTreeIndexEngine::Passes(const TnxBaseFilterEngine* filter,
-                                              const std::byte* buffer) {
-  return filter == nullptr || filter->MatchesBuffer(buffer);
-}
-
 IndexBound TnxStaticKeyBstarTreeIndexEngine::BoundAt(const SearchKey& key,
                                                      bool behind_equal) const {
   IndexBound bound{.key = key.key,
@@ -164,103 +166,126 @@ bool TnxStaticKeyBstarTreeIndexEngine::FindKey(const TnxBaseTransaction* transac
   const Aim& aim = kAims[static_cast<size_t>(action)];
   PathSearch search(path, aim.forward || aim.equal_only);
   const IndexBound bound = BoundAt(key, aim.behind_equal);
-  const auto is_equal = [&](const std::byte* entry) {
+  const auto is_equal = [&] {
     const int order =
         bound.IsOfWholeKey()
-            ? key_engine_->CompareKey(entry, key.key)
-            : key_engine_->CompareKey(entry, key.key, bound.field_count, bound.partial_length);
-    return order == 0 && (!bound.IsOfRecord() || tree_.Layout().Ref(entry) == key.ref);
+            ? key_engine_->CompareKey(path.Key(), key.key)
+            : key_engine_->CompareKey(path.Key(), key.key, bound.field_count, bound.partial_length);
+    return order == 0 && (!bound.IsOfRecord() || path.RefNr() == key.ref);
+  };
+  const auto to_first_candidate = [&] {
+    const BlockScope scope;
+    IndexWalk walk = tree_.At(transaction, bound);
+    if (walk.Step(aim.forward) == nullptr) return false;
+    SetPath(walk, path);
+    return true;
   };
 
-  const IndexWalk start = tree_.At(transaction, bound);
-  IndexWalk walk = start;
-  while (const std::byte* entry = walk.Step(aim.forward)) {
-    if (aim.equal_only && !is_equal(entry)) break;
-    if (!Passes(key_filter, entry)) continue;
-    SetPath(ippOnKey, walk, path);
-    search.Found();
-    return true;
+  TimeoutPace pace;
+  bool on_key = to_first_candidate();
+  for (; on_key && (!aim.equal_only || is_equal()); pace.Step()) {
+    if (Passes(key_filter, path.Key())) {
+      search.Found();
+      return true;
+    }
+    on_key = StepOnce(transaction, nullptr, aim.forward, path);
   }
   if (!aim.equal_only) return false;
-  walk = start;
-  if (const auto crack = StepBeside(walk, ippOnCrackBefore)) {
-    SetPath(*crack, walk, path);
-    search.Found();
+
+  // Beside the first other key or, where none follows, beside the last one in that direction.
+  if (!on_key) {
+    path.Clear();
+    if (!StepOnce(transaction, nullptr, !aim.forward, path)) return false;
   }
+  on_key == aim.forward ? path.SetToCrackBefore() : path.SetToCrackAfter();
+  search.Found();
   return false;
 }
 
-void TnxStaticKeyBstarTreeIndexEngine::SetPath(TnxIndexPathPosition position, const IndexWalk& walk,
+bool TnxStaticKeyBstarTreeIndexEngine::Outside(const std::byte* key, const TnxRangeInfo* end,
+                                               bool is_start) const {
+  if (!IsSet(end)) return false;
+  const int order =
+      key_engine_->CompareKey(key, end->riKey.data(), end->riFieldCount, end->riPartitial);
+  return order == 0 ? end->riExclusive : (order < 0) == is_start;
+}
+
+IndexWalk TnxStaticKeyBstarTreeIndexEngine::WalkAt(const TnxBaseTransaction* transaction,
+                                                   const TnxRangeInfo* end, bool is_start) const {
+  if (!IsSet(end)) return is_start ? tree_.Begin(transaction) : tree_.End(transaction);
+  const SearchKey key{end->riKey.data(), end->riFieldCount, end->riPartitial};
+  return tree_.At(transaction, BoundAt(key, end->riExclusive == is_start));
+}
+
+// On the entry that the walk stepped over last.
+void TnxStaticKeyBstarTreeIndexEngine::SetPath(const IndexWalk& walk,
                                                TnxBaseIndexPath& path) const {
   const std::byte* entry = walk.Entry();
-  path.SetTo(position, entry, tree_.Layout().Ref(entry), PathPlace(walk.EntryPlace(), walk.Leaf()));
+  path.SetTo(ippOnKey, entry, tree_.Layout().Ref(entry), PathPlace(walk.EntryPlace(), walk.Leaf()));
 }
 
 bool TnxStaticKeyBstarTreeIndexEngine::Step(const TnxBaseTransaction* transaction,
-                                            const TnxBaseFilterEngine* key_filter, bool forward,
+                                            const IndexSelection& selection, bool forward,
                                             TnxBaseIndexPath& path) const {
   if (forward ? path.IsEof() : path.IsBof()) return false;
   PathSearch search(path, forward);
-  IndexWalk walk = WalkFrom(transaction, forward, path);
-  while (const std::byte* entry = walk.Step(forward)) {
-    if (!Passes(key_filter, entry)) continue;
-    SetPath(ippOnKey, walk, path);
+  for (TimeoutPace pace; StepOnce(transaction, selection.NearEnd(forward), forward, path);
+       pace.Step()) {
+    if (Outside(path.Key(), selection.FarEnd(forward), !forward)) break;
+    if (!Passes(selection.key_filter, path.Key())) continue;
     search.Found();
     return true;
   }
   return false;
 }
 
-// Stands where the path stands, with the path's own entry behind it if there is one.
-IndexWalk TnxStaticKeyBstarTreeIndexEngine::WalkFrom(const TnxBaseTransaction* transaction,
-                                                     bool forward, TnxBaseIndexPath& path) const {
-  if (!path.IsOnKey() && !path.IsOnCrack())
-    return forward ? tree_.Begin(transaction) : tree_.End(transaction);
-  const std::byte* leaf = Validate(transaction, path);
-  if (leaf == nullptr) return IndexWalk(tree_, transaction);
-  const bool behind_entry =
-      forward ? path.Position() != ippOnCrackBefore : path.Position() == ippOnCrackAfter;
-  const TnxBaseIndexPath::Place& place = path.FoundAt();
-  return IndexWalk(tree_, transaction, place.page, leaf, place.slot + (behind_entry ? 1 : 0));
+// Onto the neighbouring entry, whatever it is. False when there is none.
+bool TnxStaticKeyBstarTreeIndexEngine::StepOnce(const TnxBaseTransaction* transaction,
+                                                const TnxRangeInfo* near_end, bool forward,
+                                                TnxBaseIndexPath& path) const {
+  const BlockScope scope;
+  IndexWalk walk = WalkFrom(transaction, near_end, forward, path);
+  const TnxBlockNumber leaf = walk.LeafNumber();
+  if (walk.Step(forward) == nullptr) return false;
+  if (walk.LeafNumber() != leaf) CheckThreadTimeout();
+  SetPath(walk, path);
+  return true;
 }
 
-const std::byte* TnxStaticKeyBstarTreeIndexEngine::Validate(const TnxBaseTransaction* transaction,
-                                                            TnxBaseIndexPath& path) const {
-  if (!path.IsOnKey() && !path.IsOnCrack()) return nullptr;
+// A walk whose next step in that direction is the path's.
+IndexWalk TnxStaticKeyBstarTreeIndexEngine::WalkFrom(const TnxBaseTransaction* transaction,
+                                                     const TnxRangeInfo* near_end, bool forward,
+                                                     TnxBaseIndexPath& path) const {
+  if (!path.IsInside()) return WalkAt(transaction, near_end, forward);
+  IndexWalk walk = Validate(transaction, path);
+  const bool behind_entry = path.IsOnKey() ? forward : path.Position() == ippOnCrackAfter;
+  if (behind_entry && !path.IsDeleted()) walk.Skip(1, true);
+  return walk;
+}
+
+// Returns a walk that stands before the path's entry, in its leaf, or in the gap that it left.
+IndexWalk TnxStaticKeyBstarTreeIndexEngine::Validate(const TnxBaseTransaction* transaction,
+                                                     TnxBaseIndexPath& path) const {
   if (!path.KeyValid()) BuildPathKey(transaction, path);
-
-  const TnxBaseIndexPath::Place known = path.FoundAt();
-  const std::byte* leaf = tree_.FindLeaf(transaction, known.page);
-  if (leaf != nullptr && IsUnchanged(tree_.Layout(), leaf, path)) return leaf;
-
-  // As long as the page is the same leaf, a key between two of its entries belongs there.
-  const IndexBound bound{.key = path.Key(), .ref = path.RefNr()};
-  IndexWalk walk(tree_, transaction);
-  if (leaf != nullptr && Mark(ChangeCounter(leaf)) == Mark(known.change_counter)) {
-    const uint32_t slot = tree_.SlotAt(leaf, bound);
-    if (slot > FirstItem(leaf) && slot < EndItem(leaf))
-      walk = IndexWalk(tree_, transaction, known.page, leaf, slot);
-  }
-  if (walk.Leaf() == nullptr) walk = tree_.At(transaction, bound);
-
-  IndexWalk found = walk;
-  const std::byte* entry = found.Next();
-  if (entry != nullptr && key_engine_->CompareKey(entry, path.Key()) == 0 &&
-      (!tree_.OrderedByRef() || tree_.Layout().Ref(entry) == path.RefNr())) {
-    const bool deleted = path.IsDeleted();
-    path.SetTo(path.Position(), deleted ? path.Key() : entry,
-               deleted ? path.RefNr() : tree_.Layout().Ref(entry),
-               PathPlace(found.EntryPlace(), found.Leaf()), deleted);
-    return found.Leaf();
-  }
-  const auto crack =
-      StepBeside(walk, path.Position() == ippOnCrackAfter ? ippOnCrackAfter : ippOnCrackBefore);
-  if (!crack) {
+  const IndexWalk gap = Locate(tree_, transaction, path);
+  if (gap.Leaf() == nullptr) {
     path.SetToBof();
-    return nullptr;
+    return gap;
   }
-  path.SetTo(*crack, path.Key(), path.RefNr(), PathPlace(walk.EntryPlace(), walk.Leaf()), true);
-  return walk.Leaf();
+  IndexWalk walk = gap;
+  const std::byte* entry = walk.Next();
+  const bool same_key =
+      entry != nullptr && (std::memcmp(entry, path.Key(), path.KeyLength()) == 0 ||
+                           key_engine_->CompareKey(entry, path.Key()) == 0);
+  if (same_key && tree_.Layout().Ref(entry) == path.RefNr() && !path.IsDeleted()) {
+    path.SetTo(path.Position(), entry, path.RefNr(), PathPlace(walk.EntryPlace(), walk.Leaf()));
+    walk.Skip(1, false);
+    return walk;
+  }
+  const bool stays_behind = !same_key && path.Position() == ippOnCrackAfter;
+  path.SetTo(stays_behind ? ippOnCrackAfter : ippOnCrackBefore, path.Key(), path.RefNr(),
+             PathPlace({gap.LeafNumber(), gap.Slot()}, gap.Leaf()), true);
+  return gap;
 }
 
 // For a path that was put on a record whose data weren't at hand.

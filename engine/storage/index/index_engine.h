@@ -35,6 +35,12 @@ struct IndexSelection {
   const TnxRangeInfo* range_end = nullptr;
   const TnxBaseFilterEngine* filter = nullptr;
   const TnxBaseFilterEngine* key_filter = nullptr;
+
+  // Where a walk begins, and where it ends.
+  [[nodiscard]] const TnxRangeInfo* NearEnd(bool forward) const {
+    return forward ? range_start : range_end;
+  }
+  [[nodiscard]] const TnxRangeInfo* FarEnd(bool forward) const { return NearEnd(!forward); }
 };
 
 enum class TnxKeyIteratorResult { kirContinue, kirSkipKey, kirStop };
@@ -52,7 +58,8 @@ class TnxStaticKeyBstarTreeIndexEngine final : public TnxBaseSubEngine, public I
   // when no size is enough.
   static void CheckValidDescriptor(TnxIndexDescriptor& descriptor);
 
-  // `record_engine` may be missing; then nothing can be asked that takes a look at records.
+  // `record_engine` may be missing; then nothing can be asked that takes a look at records. Throws
+  // kKeyTooLong when the file's real blocks are too small.
   TnxStaticKeyBstarTreeIndexEngine(const TnxIndexDescriptor& descriptor,
                                    const IndexTree::Home& home,
                                    const TnxBaseRecordEngine* record_engine);
@@ -87,32 +94,47 @@ class TnxStaticKeyBstarTreeIndexEngine final : public TnxBaseSubEngine, public I
   };
   // True: the path stands on the key that the action asks for, among those that pass the filter.
   // False: it stands beside the place of an equal key, or at the end of the table towards which the
-  // action looks.
+  // action looks. The key is not the path's own.
   bool FindKey(const TnxBaseTransaction* transaction, const SearchKey& key,
                TnxSearchKeyAction action, const TnxBaseFilterEngine* key_filter,
                TnxBaseIndexPath& path) const;
-  // False at the end of the table. A path that was never set starts at the other end.
+  // False, and the path at that end of the table, when no key is left before the far end of the
+  // range. A path that was never set starts at the other end of the table.
   bool NextKey(const TnxBaseTransaction* transaction, const TnxBaseFilterEngine* key_filter,
-               TnxBaseIndexPath& path) const {
-    return Step(transaction, key_filter, true, path);
+               TnxBaseIndexPath& path, const TnxRangeInfo* range_end = nullptr) const {
+    return Step(transaction, {.range_end = range_end, .key_filter = key_filter}, true, path);
   }
   bool PrevKey(const TnxBaseTransaction* transaction, const TnxBaseFilterEngine* key_filter,
-               TnxBaseIndexPath& path) const {
-    return Step(transaction, key_filter, false, path);
+               TnxBaseIndexPath& path, const TnxRangeInfo* range_start = nullptr) const {
+    return Step(transaction, {.range_start = range_start, .key_filter = key_filter}, false, path);
   }
-  // Finds the path's place again after the index changed. When the entry is gone, the path stands
-  // on the crack that it left and counts as deleted.
+  // The same in a whole range, which a path from outside the table enters at its near end. The
+  // filter of the records isn't asked.
+  bool Step(const TnxBaseTransaction* transaction, const IndexSelection& selection, bool forward,
+            TnxBaseIndexPath& path) const;
+  // Finds the path's place again after the index changed. When its record has lost the key, the
+  // path counts as deleted from then on and stands in the gap, or before whatever has that place by
+  // now.
   void ValidateIndexPath(const TnxBaseTransaction* transaction, TnxBaseIndexPath& path) const {
-    Validate(transaction, path);
+    if (path.IsInside()) Validate(transaction, path);
   }
 
   [[nodiscard]] uint32_t GetKeyCount(const TnxBaseTransaction* transaction) const {
     return tree_.Counter(transaction, index_counters::kKeyCounts);
   }
 
-  // Calls the key iterator for every selected key, and unless that skips it, the record iterator
-  // for its record. A stop leaves the path on that entry, a full walk at the end of the table.
-  // Without a scope of the caller's the blocks that were passed can be replaced meanwhile.
+  // Steps and walks open their scopes themselves. Within one of the caller's, all that they pass
+  // stays in memory.
+
+  // The quick way through the selected records. Begins as Step does, behind the path or at the near
+  // end. Returns true when the taker stopped the walk: the path then stands on the last entry that
+  // was read, else at the end of the table. The taker leaves the path alone.
+  bool IterateBatches(const TnxBaseTransaction* transaction, const IndexSelection& selection,
+                      bool forward, TnxBaseIndexPath& path, RecordBatchTaker take) const;
+  // Entry by entry, each as it is when its turn comes: puts the path on it, calls the key iterator
+  // and, unless that skips it, the record iterator. Both get copies and run outside the walk's
+  // scope, so they may read and change what they like, and move the path. A stop leaves the path as
+  // it is, a full walk at the end of the table.
   void Iterate(const TnxBaseTransaction* transaction, const IndexSelection& selection,
                std::optional<TnxKeyIterator> key_iterator,
                std::optional<TnxRecordIterator> record_iterator, TnxBaseIndexPath& path) const {
@@ -143,29 +165,33 @@ class TnxStaticKeyBstarTreeIndexEngine final : public TnxBaseSubEngine, public I
 
  private:
   [[nodiscard]] IndexBound BoundAt(const SearchKey& key, bool behind_equal) const;
-  bool Step(const TnxBaseTransaction* transaction, const TnxBaseFilterEngine* key_filter,
-            bool forward, TnxBaseIndexPath& path) const;
-  IndexWalk WalkFrom(const TnxBaseTransaction* transaction, bool forward,
-                     TnxBaseIndexPath& path) const;
-  // Returns the path's leaf, or null when it stands at no entry.
-  const std::byte* Validate(const TnxBaseTransaction* transaction, TnxBaseIndexPath& path) const;
-  void BuildPathKey(const TnxBaseTransaction* transaction, TnxBaseIndexPath& path) const;
-  void SetPath(TnxIndexPathPosition position, const IndexWalk& walk, TnxBaseIndexPath& path) const;
-
-  // Without a filter everything passes.
-  static bool Passes(const TnxBaseFilterEngine* filter, const std::byte* buffer);
-
-  struct Range;
-  class Filters;
   [[nodiscard]] bool Outside(const std::byte* key, const TnxRangeInfo* end, bool is_start) const;
   [[nodiscard]] IndexWalk WalkAt(const TnxBaseTransaction* transaction, const TnxRangeInfo* end,
                                  bool is_start) const;
-  [[nodiscard]] std::optional<Range> Select(const TnxBaseTransaction* transaction,
-                                            const IndexSelection& selection, bool forward) const;
-  static bool FindEntry(Range& range, bool forward, uint32_t position, Filters& filters);
+
+  // Paths.
+  void SetPath(const IndexWalk& walk, TnxBaseIndexPath& path) const;
+  void BuildPathKey(const TnxBaseTransaction* transaction, TnxBaseIndexPath& path) const;
+  IndexWalk Validate(const TnxBaseTransaction* transaction, TnxBaseIndexPath& path) const;
+  IndexWalk WalkFrom(const TnxBaseTransaction* transaction, const TnxRangeInfo* near_end,
+                     bool forward, TnxBaseIndexPath& path) const;
+  bool StepOnce(const TnxBaseTransaction* transaction, const TnxRangeInfo* near_end, bool forward,
+                TnxBaseIndexPath& path) const;
+
+  // Walks.
+  bool AddToBatch(IndexWalk& walk, const IndexSelection& selection, bool forward,
+                  RecordBatch& batch, TnxBaseIndexPath& path) const;
   void Walk(const TnxBaseTransaction* transaction, const IndexSelection& selection, bool forward,
             std::optional<TnxKeyIterator> key_iterator,
             std::optional<TnxRecordIterator> record_iterator, TnxBaseIndexPath& path) const;
+
+  // Record numbers.
+  struct Range;
+  class RecordFilter;
+  [[nodiscard]] std::optional<Range> Select(const TnxBaseTransaction* transaction,
+                                            const IndexSelection& selection, bool forward) const;
+  void SetToPosition(const TnxBaseTransaction* transaction, const IndexSelection& selection,
+                     bool forward, uint32_t position, TnxBaseIndexPath& path) const;
 
   [[nodiscard]] const TnxBaseRecordEngine& RecordEngine(std::string_view operation) const;
 

@@ -155,15 +155,15 @@ TEST(IndexEngineTest, PagesThatWentToAnotherTableAreForgotten) {
     static_cast<TnxCompKeyDescriptor&>(index.KeyDescriptor()).Add(field);
   TnxBlockAccess file(table.storage.access, lines.ID());
   TnxBlockAccess* const files[] = {&file};
-  TnxSimpleIndicesEngine others(*lines.IndicesDescriptor(), files, nullptr,
-                                table.storage.transaction.get());
+  const auto others = TnxSimpleIndicesEngine::CreateEngine(*lines.IndicesDescriptor(), files,
+                                                           nullptr, *table.storage.transaction);
   table.storage.Commit();
 
   TnxBaseIndexPath path(table.engine->Index(0));
   for (const int32_t number : {1, 2})
     ASSERT_EQ(table.Insert(number, number, &path), ErrorCode::kSuccess);
   table.storage.Rollback();
-  ASSERT_EQ(others.InsertKeys(*table.storage.transaction, 1, table.Record(1).data()),
+  ASSERT_EQ(others->InsertKeys(*table.storage.transaction, 1, table.Record(1).data()),
             ErrorCode::kSuccess);
   EXPECT_FALSE(table.engine->Index(0).NextKey(table.storage.transaction.get(), nullptr, path));
   EXPECT_EQ(table.Insert(3, 3), ErrorCode::kSuccess);

@@ -86,7 +86,11 @@ class Model {
   void Delete() {
     const auto entry = Now().lower_bound({PickNumber(), 1 + Pick(1000)});
     if (entry == Now().end()) return;
-    ASSERT_EQ(table_.Delete(entry->number, entry->ref), ErrorCode::kSuccess);
+    Cursor& cursor = cursors_[Pick(cursors_.size())];
+    const bool through_cursor = Now().size() > 1 && Pick(10) == 0;
+    ASSERT_EQ(table_.Delete(entry->number, entry->ref, through_cursor ? &cursor.path : nullptr),
+              ErrorCode::kSuccess);
+    if (through_cursor) cursor.entry = *entry;
     Now().erase(entry);
   }
 
@@ -175,6 +179,7 @@ class Model {
                  : !forward && (!at_start || was_unknown) ? Before(Now().end())
                                                           : Now().end();
     } else {
+      const bool was_deleted = cursor.path.IsDeleted();
       Index().ValidateIndexPath(&Transaction(), cursor.path);
       auto at = FindAgain(*cursor.entry);
       if (Now().empty()) {
@@ -182,9 +187,10 @@ class Model {
         cursor.entry = std::nullopt;
         return;
       }
-      if (at == Now().end()) {
-        ASSERT_TRUE(cursor.path.IsDeleted() && cursor.path.IsOnCrack());
-        at = Now().lower_bound(*cursor.entry);
+      ASSERT_EQ(cursor.path.IsDeleted(), was_deleted || !Now().contains(*cursor.entry));
+      if (cursor.path.IsDeleted()) {
+        ASSERT_TRUE(cursor.path.IsOnCrack());
+        if (at == Now().end()) at = Now().lower_bound(*cursor.entry);
         expected = forward ? at : Before(at);
       } else {
         const TnxIndexPathPosition position = cursor.path.Position();

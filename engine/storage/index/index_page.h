@@ -32,9 +32,9 @@ inline constexpr size_t kBody = 40;
 inline uint64_t ChangeCounter(const std::byte* page) {
   return Load<uint64_t>(page + kChangeCounter);
 }
-// The half of it that a page keeps for life.
-inline uint32_t Mark(uint64_t change_counter) {
-  return static_cast<uint32_t>(change_counter >> 32);
+// The half of it that a page keeps for life, and that tells it from others in the same block.
+inline uint32_t Mark(const std::byte* page) {
+  return static_cast<uint32_t>(ChangeCounter(page) >> 32);
 }
 inline TnxBlockNumber PrevPage(const std::byte* page) { return Load<uint32_t>(page + kPrevPage); }
 inline TnxBlockNumber NextPage(const std::byte* page) { return Load<uint32_t>(page + kNextPage); }

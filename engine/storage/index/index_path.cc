@@ -41,7 +41,7 @@ void TnxBaseIndexPath::SetToEnd(TnxIndexPathPosition end) {
 }
 
 void TnxBaseIndexPath::SetToCrack(TnxIndexPathPosition crack) {
-  if (!IsOnKey() && !IsOnCrack()) return;
+  if (!IsInside()) return;
   position_ = crack;
   deleted_ = false;
 }

@@ -39,6 +39,8 @@ class TnxBaseIndexPath final : public InxExceptionData {
     return position_ == TnxIndexPathPosition::ippOnCrackBefore ||
            position_ == TnxIndexPathPosition::ippOnCrackAfter;
   }
+  // On a key or beside one: at no end of the table, and not unknown.
+  [[nodiscard]] bool IsInside() const { return IsOnKey() || IsOnCrack(); }
   // The record that the path stood on was deleted.
   [[nodiscard]] bool IsDeleted() const { return deleted_; }
   // kSuccess on a key, else what keeps the path from having a record.
@@ -63,15 +65,15 @@ class TnxBaseIndexPath final : public InxExceptionData {
 
   // For index engines.
 
-  // Where the engine found the entry. Still true while the page's counter and LSN are the same.
+  // Where the engine last saw the entry or its gap: a hint only, which spares it the way from the
+  // root. What tells the position are key and number.
   struct Place {
     TnxBlockNumber page = kNoBlock;
     uint32_t slot = 0;
-    uint64_t change_counter = 0;
-    TnxLSN lsn = 0;
+    uint32_t mark = 0;  // of that page
   };
   [[nodiscard]] const Place& FoundAt() const { return place_; }
-  // On an entry or beside one. A deleted one keeps its key and number and stands beside another.
+  // On an entry, or before or behind it. A deleted one keeps its key and number.
   void SetTo(TnxIndexPathPosition position, const std::byte* key, nx::RefNr ref, const Place& place,
              bool deleted = false);
   // The key of the path's record, wherever the path stands.

@@ -26,8 +26,8 @@ class TestIndices {
     for (const TnxIndexDups dups : indices) AddDescriptor(dups);
     dictionary.CheckValid(true);
     TnxSimpleIndicesEngine::CheckValidDescriptor(Descriptor());
-    engine = std::make_unique<TnxSimpleIndicesEngine>(Descriptor(), files, nullptr,
-                                                      storage.transaction.get());
+    engine =
+        TnxSimpleIndicesEngine::CreateEngine(Descriptor(), files, nullptr, *storage.transaction);
     storage.Commit();
   }
 
@@ -40,7 +40,8 @@ class TestIndices {
     key.Add(1);
   }
   void Reopen() {
-    engine = std::make_unique<TnxSimpleIndicesEngine>(Descriptor(), files, nullptr, nullptr);
+    engine =
+        TnxSimpleIndicesEngine::OpenEngine(Descriptor(), files, nullptr, storage.transaction.get());
   }
 
   std::vector<std::byte> Record(std::optional<int32_t> number) const {

@@ -2,7 +2,6 @@
 
 #include "engine/base/bisect.h"
 #include "engine/base/random.h"
-#include "engine/base/thread/thread_context.h"
 
 namespace nx {
 
@@ -69,11 +68,12 @@ const std::byte* IndexTree::ReadPage(const TnxBaseTransaction* transaction,
   return page.data();
 }
 
-const std::byte* IndexTree::FindLeaf(const TnxBaseTransaction* transaction,
-                                     TnxBlockNumber number) const {
+const std::byte* IndexTree::FindLeaf(const TnxBaseTransaction* transaction, TnxBlockNumber number,
+                                     uint32_t mark) const {
   const Bytes page = home_.file.FindBlock(transaction, number, home_.owner);
   const bool is_leaf = !page.empty() && HasSignature(page, kIndexSignature, number) &&
-                       Type(page.data()) == IndexPageType::kLeaf && layout_.Valid(page.data());
+                       Type(page.data()) == IndexPageType::kLeaf && Mark(page.data()) == mark &&
+                       layout_.Valid(page.data());
   return is_leaf ? page.data() : nullptr;
 }
 
@@ -159,11 +159,10 @@ IndexWalk IndexTree::At(const TnxBaseTransaction* transaction, const IndexBound&
   return Descend(transaction, bound, nullptr);
 }
 
-bool IndexWalk::ToLeaf(bool forward) {
+bool IndexWalk::ToLeaf(bool forward, BlockScope* renewed) {
   const TnxBlockNumber next = forward ? NextPage(leaf_) : PrevPage(leaf_);
   if (next == kNoBlock) return false;
-  CheckThreadTimeout();
-  if (scope_ != nullptr) scope_->Renew();
+  if (renewed != nullptr) renewed->Renew();
   const std::byte* leaf = tree_->ReadPage(transaction_, next);
   const TnxBlockNumber back = forward ? PrevPage(leaf) : NextPage(leaf);
   if (Type(leaf) != IndexPageType::kLeaf || back != number_ || next == start_)

@@ -79,8 +79,8 @@ class IndexTree {
   // As At, and tells the way.
   IndexWalk Descend(const TnxBaseTransaction* transaction, const IndexBound& bound, Way* way) const;
 
-  // These three change the tree. What they throw leaves it half changed, so that the transaction's
-  // level must be rolled back.
+  // These three change the tree. What they throw may leave it half changed, so that the
+  // transaction's level must be rolled back. They don't look at the deadline.
 
   // Nothing when the key is refused as a duplicate.
   std::optional<IndexPlace> Insert(TnxBaseTransaction& transaction, const std::byte* key,
@@ -93,6 +93,8 @@ class IndexTree {
   // Nothing when there is no such entry.
   std::optional<Crack> Remove(TnxBaseTransaction& transaction, const std::byte* key, RefNr ref);
   void RemoveAll(TnxBaseTransaction& transaction);
+  // Counts the pages taken for change: as long as it stands still, the tree is as it was.
+  [[nodiscard]] uint64_t PagesTaken() const { return pages_taken_; }
 
   [[nodiscard]] const IndexPageLayout& Layout() const { return layout_; }
   [[nodiscard]] Duplicates AllowedDuplicates() const { return duplicates_; }
@@ -105,10 +107,9 @@ class IndexTree {
   // Throws unless the number is that of a page, and its content that of one.
   [[nodiscard]] const std::byte* ReadPage(const TnxBaseTransaction* transaction,
                                           TnxBlockNumber number) const;
-  // For a number that was a leaf's once: what is there if it still is one of these indices, or
-  // null.
+  // The leaf that had this number and mark once, or null when it is gone.
   [[nodiscard]] const std::byte* FindLeaf(const TnxBaseTransaction* transaction,
-                                          TnxBlockNumber number) const;
+                                          TnxBlockNumber number, uint32_t mark) const;
   // `array` as in index_counters.
   [[nodiscard]] uint32_t Counter(const TnxBaseTransaction* transaction, size_t array) const;
 
@@ -173,7 +174,8 @@ class IndexTree {
   void BalanceLeaf(TnxBaseTransaction& transaction, Way& way, Gap& gap);
   void BalanceAbove(TnxBaseTransaction& transaction, Way& way);
   void RemoveSibling(TnxBaseTransaction& transaction, const Siblings& siblings);
-  void DeleteBelow(TnxBaseTransaction& transaction, TnxBlockNumber number, uint32_t depth);
+  void DeleteBelow(TnxBaseTransaction& transaction, TnxBlockNumber number, uint32_t depth,
+                   BlockScope& scope);
 
   const TnxBaseKeyEngine& key_engine_;
   const Duplicates duplicates_;
@@ -182,6 +184,8 @@ class IndexTree {
   std::minstd_rand random_;  // marks new pages
   // The last leaf, if the last insertion was made behind all entries: the next one often is too.
   TnxBlockNumber last_leaf_ = kNoBlock;
+  uint32_t last_leaf_mark_ = 0;
+  uint64_t pages_taken_ = 0;
 };
 
 // Goes through the entries of an index in their order.
@@ -204,16 +208,12 @@ class IndexWalk {
 
   // Steps over the next entry and returns it; null when there is none.
   const std::byte* Next() {
-    while (leaf_ != nullptr && slot_ >= index_page::EndItem(leaf_))
-      if (!ToLeaf(true)) return nullptr;
-    if (leaf_ == nullptr) return nullptr;
+    if (!ToEntries(true)) return nullptr;
     entry_slot_ = slot_++;
     return Entry();
   }
   const std::byte* Prev() {
-    while (leaf_ != nullptr && slot_ <= index_page::FirstItem(leaf_))
-      if (!ToLeaf(false)) return nullptr;
-    if (leaf_ == nullptr) return nullptr;
+    if (!ToEntries(false)) return nullptr;
     entry_slot_ = --slot_;
     return Entry();
   }
@@ -228,17 +228,30 @@ class IndexWalk {
   [[nodiscard]] const std::byte* Leaf() const { return leaf_; }
   [[nodiscard]] uint32_t Slot() const { return slot_; }
 
-  // Over so many entries of this leaf.
+  // How many entries this leaf still has in a direction, one of them, from 0, and the step over so
+  // many.
+  [[nodiscard]] uint32_t LeftInLeaf(bool forward) const {
+    return forward ? index_page::EndItem(leaf_) - slot_ : slot_ - index_page::FirstItem(leaf_);
+  }
+  [[nodiscard]] const std::byte* Ahead(uint32_t index, bool forward) const {
+    return tree_->Layout().Entry(leaf_, forward ? slot_ + index : slot_ - 1 - index);
+  }
   void Skip(uint32_t count, bool forward) { forward ? slot_ += count : slot_ -= count; }
-  // To the near end of the neighbouring leaf. False, and the walk stays, when there is none.
-  bool ToLeaf(bool forward);
-  // Lets the cache have the leaves that were left; the scope outlives the walk.
-  void RenewBetweenLeaves(BlockScope& scope) { scope_ = &scope; }
+
+  // To the near end of the neighbouring leaf, renewing the scope in between where one is given.
+  // False, and the walk stays, when there is none.
+  bool ToLeaf(bool forward, BlockScope* renewed = nullptr);
+  // On to the next leaf unless this one has entries left. False when none has.
+  bool ToEntries(bool forward) {
+    if (leaf_ == nullptr) return false;
+    while (LeftInLeaf(forward) == 0)
+      if (!ToLeaf(forward)) return false;
+    return true;
+  }
 
  private:
   const IndexTree* tree_;
   const TnxBaseTransaction* transaction_;
-  BlockScope* scope_ = nullptr;
   TnxBlockNumber start_ = kNoBlock;  // the first leaf: meeting it again means that leaves go round
   TnxBlockNumber number_ = kNoBlock;
   const std::byte* leaf_ = nullptr;

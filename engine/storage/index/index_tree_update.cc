@@ -18,11 +18,13 @@ std::byte* IndexTree::DirtyPage(TnxBaseTransaction& transaction, TnxBlockNumber 
   const MutableBytes page = home_.file.DirtyBlock(transaction, number, home_.owner);
   if (!HasSignature(page, kIndexSignature, number) || !layout_.Valid(page.data())) [[unlikely]]
     RaiseInvalidPage(number);
+  ++pages_taken_;
   Store<uint64_t>(page, kChangeCounter, ChangeCounter(page.data()) + 1);
   return page.data();
 }
 
 IndexTree::Page IndexTree::AddPage(TnxBaseTransaction& transaction, IndexPageType type) {
+  ++pages_taken_;
   const auto [number, page] = home_.file.GetNewBlock(transaction, home_.owner, kIndexSignature);
   // The upper half of the change counter is the page's mark among all that the block ever holds.
   Store<uint16_t>(page, kChangeCounter + 4, static_cast<uint16_t>(transaction.LSN()));
@@ -84,7 +86,8 @@ std::optional<IndexPlace> IndexTree::Insert(TnxBaseTransaction& transaction, con
     place = SplitAndInsert(transaction, {place.page, leaf}, place.slot, bound, way);
   }
   AddToCounter(transaction, index_counters::kKeyCounts, 1);
-  last_leaf_ = last ? place.page : kNoBlock;
+  last_leaf_ = last ? at.LeafNumber() : kNoBlock;
+  last_leaf_mark_ = Mark(leaf);
   return place;
 }
 
@@ -99,14 +102,14 @@ IndexPlace IndexTree::InsertFirst(TnxBaseTransaction& transaction, const IndexBo
 }
 
 // The place behind all entries when the last one was inserted there and the bound belongs there
-// too, found without the upper pages. Whatever happened to that leaf since, what is in it now tells
-// whether it still is the last one.
+// too, found without the upper pages. Whatever happened to that leaf since, its mark tells whether
+// it is the same one, and what is in it whether it still is the last one.
 IndexWalk IndexTree::BehindLast(const TnxBaseTransaction& transaction,
                                 const IndexBound& bound) const {
   const IndexWalk nowhere(*this, &transaction);
-  const std::byte* leaf = FindLeaf(&transaction, last_leaf_);
-  if (leaf == nullptr || Load<uint8_t>(leaf + kIndexNumber) != home_.index ||
-      NextPage(leaf) != kNoBlock || KeyCount(leaf) == 0 || KeyCount(leaf) == layout_.max_leaf_keys)
+  const std::byte* leaf = FindLeaf(&transaction, last_leaf_, last_leaf_mark_);
+  if (leaf == nullptr || NextPage(leaf) != kNoBlock || KeyCount(leaf) == 0 ||
+      KeyCount(leaf) == layout_.max_leaf_keys)
     return nowhere;
   const uint32_t end = EndItem(leaf);
   const std::byte* last = layout_.Entry(leaf, end - 1);
@@ -308,20 +311,23 @@ void IndexTree::BalanceAbove(TnxBaseTransaction& transaction, Way& way) {
 }
 
 void IndexTree::RemoveAll(TnxBaseTransaction& transaction) {
+  BlockScope scope;
   const TnxBlockNumber root = Counter(&transaction, index_counters::kRoots);
   SetCounter(transaction, index_counters::kRoots, kNoBlock);
   SetCounter(transaction, index_counters::kPageCounts, 0);
   SetCounter(transaction, index_counters::kKeyCounts, 0);
-  if (root != kNoBlock) DeleteBelow(transaction, root, 0);
+  if (root != kNoBlock) DeleteBelow(transaction, root, 0, scope);
 }
 
-void IndexTree::DeleteBelow(TnxBaseTransaction& transaction, TnxBlockNumber number,
-                            uint32_t depth) {
+void IndexTree::DeleteBelow(TnxBaseTransaction& transaction, TnxBlockNumber number, uint32_t depth,
+                            BlockScope& scope) {
+  scope.Renew();
   const std::byte* page = ReadPage(&transaction, number);
   if (Type(page) == IndexPageType::kInternal) {
     if (depth == Way::kMaxDepth) RaiseInvalidPage(number);
-    for (uint32_t child = 0; child <= KeyCount(page); ++child)
-      DeleteBelow(transaction, layout_.ChildNumber(page, child), depth + 1);
+    std::vector<TnxBlockNumber> children(KeyCount(page) + 1);
+    for (uint32_t i = 0; i < children.size(); ++i) children[i] = layout_.ChildNumber(page, i);
+    for (const TnxBlockNumber child : children) DeleteBelow(transaction, child, depth + 1, scope);
   }
   home_.file.DeleteBlock(transaction, number);
 }

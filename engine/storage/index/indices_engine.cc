@@ -4,6 +4,7 @@
 
 #include "engine/dictionary/index_descriptor.h"
 #include "engine/storage/file/transaction.h"
+#include "engine/storage/index/index_bulk_builder.h"
 
 namespace nx {
 namespace {
@@ -26,22 +27,33 @@ void TnxSimpleIndicesEngine::CheckValidDescriptor(TnxBaseIndicesDescriptor& desc
 
 TnxSimpleIndicesEngine::TnxSimpleIndicesEngine(const TnxBaseIndicesDescriptor& descriptor,
                                                BlockAccessList files,
-                                               const TnxBaseRecordEngine* record_engine,
-                                               TnxBaseTransaction* transaction,
-                                               bool add_to_existing)
+                                               const TnxBaseRecordEngine* record_engine)
     : TnxBaseSubEngine(descriptor.ID(), FileAt(files, 0).TableVersion()),
       descriptor_(descriptor),
       files_(files.begin(), files.end()),
-      record_engine_(record_engine) {
-  if (transaction != nullptr) {
-    for (TnxBlockAccess* file : files_) {
-      const uint16_t section = file->AddHeaderSection(*transaction, descriptor.HeaderSection(),
-                                                      kSectionSize, add_to_existing);
-      Store<TnxBlockNumber>(file->DirtyHeader(*transaction), section, kNoBlock);
-    }
+      record_engine_(record_engine) {}
+
+std::unique_ptr<TnxSimpleIndicesEngine> TnxSimpleIndicesEngine::CreateEngine(
+    const TnxBaseIndicesDescriptor& descriptor, BlockAccessList files,
+    const TnxBaseRecordEngine* record_engine, TnxBaseTransaction& transaction,
+    bool add_to_existing) {
+  auto engine = std::make_unique<TnxSimpleIndicesEngine>(descriptor, files, record_engine);
+  for (TnxBlockAccess* file : files) {
+    const BlockScope scope;
+    file->AddHeaderSection(transaction, descriptor.HeaderSection(), kSectionSize, add_to_existing);
+    engine->SetCountersOf(*file, transaction, kNoBlock);
   }
-  for (int32_t i = 0; i < descriptor.IndexCount(); ++i)
-    transaction == nullptr ? OpenIndex() : CreateIndex(*transaction);
+  for (int32_t i = 0; i < descriptor.IndexCount(); ++i) engine->CreateIndex(transaction);
+  if (add_to_existing) engine->Fill(transaction, engine->indices_);
+  return engine;
+}
+
+std::unique_ptr<TnxSimpleIndicesEngine> TnxSimpleIndicesEngine::OpenEngine(
+    const TnxBaseIndicesDescriptor& descriptor, BlockAccessList files,
+    const TnxBaseRecordEngine* record_engine, const TnxBaseTransaction* transaction) {
+  auto engine = std::make_unique<TnxSimpleIndicesEngine>(descriptor, files, record_engine);
+  for (int32_t i = 0; i < descriptor.IndexCount(); ++i) engine->OpenIndex(transaction);
+  return engine;
 }
 
 uint32_t TnxSimpleIndicesEngine::DescriptorCount() const {
@@ -59,6 +71,13 @@ TnxBlockNumber TnxSimpleIndicesEngine::CountersOf(const TnxBlockAccess& file,
       file.FindHeaderSection(transaction, descriptor_.HeaderSection(), kSectionSize));
 }
 
+void TnxSimpleIndicesEngine::SetCountersOf(TnxBlockAccess& file, TnxBaseTransaction& transaction,
+                                           TnxBlockNumber counters) {
+  Store<TnxBlockNumber>(
+      file.DirtyHeader(transaction),
+      file.FindHeaderSection(&transaction, descriptor_.HeaderSection(), kSectionSize), counters);
+}
+
 TnxStaticKeyBstarTreeIndexEngine& TnxSimpleIndicesEngine::AddEngine(TnxBlockAccess& file,
                                                                     TnxBlockNumber counters) {
   const uint32_t number = IndexCount();
@@ -71,18 +90,20 @@ TnxStaticKeyBstarTreeIndexEngine& TnxSimpleIndicesEngine::AddEngine(TnxBlockAcce
   return *indices_.back().engine;
 }
 
-void TnxSimpleIndicesEngine::OpenIndex() {
+void TnxSimpleIndicesEngine::OpenIndex(const TnxBaseTransaction* transaction) {
+  const BlockScope scope;
   const uint32_t number = IndexCount();
   TnxBlockAccess& file = FileAt(files_, NextDescriptor().FileNumber());
-  const TnxBlockNumber counters = CountersOf(file, nullptr);
+  const TnxBlockNumber counters = CountersOf(file, transaction);
   if (counters == kNoBlock) throw EnxServerException(ErrorCode::kCorruptHeader);
   const uint32_t key_length = AddEngine(file, counters).KeyEngine().KeyLength();
-  const Bytes block = ReadBlock(file, nullptr, counters, ID(), kIndexBlock);
+  const Bytes block = ReadBlock(file, transaction, counters, ID(), kIndexBlock);
   if (index_counters::KeyLength(block.data(), number) != key_length)
     throw EnxServerException(ErrorCode::kCorruptHeader);
 }
 
 void TnxSimpleIndicesEngine::CreateIndex(TnxBaseTransaction& transaction) {
+  const BlockScope scope;
   const uint32_t number = IndexCount();
   TnxBlockAccess& file = FileAt(files_, NextDescriptor().FileNumber());
   TnxBlockNumber counters = CountersOf(file, &transaction);
@@ -90,9 +111,7 @@ void TnxSimpleIndicesEngine::CreateIndex(TnxBaseTransaction& transaction) {
     const TnxBlockAccess::NewBlock block = file.GetNewBlock(transaction, ID(), kIndexSignature);
     index_counters::Initialize(block.bytes.data());
     counters = block.number;
-    Store<TnxBlockNumber>(
-        file.DirtyHeader(transaction),
-        file.FindHeaderSection(&transaction, descriptor_.HeaderSection(), kSectionSize), counters);
+    SetCountersOf(file, transaction, counters);
   }
   const uint32_t key_length = AddEngine(file, counters).KeyEngine().KeyLength();
   std::byte* block = ChangeBlock(file, transaction, counters, ID(), kIndexBlock).data();
@@ -103,11 +122,46 @@ void TnxSimpleIndicesEngine::CreateIndex(TnxBaseTransaction& transaction) {
 void TnxSimpleIndicesEngine::AddIndex(TnxBaseTransaction& transaction, uint32_t number) {
   if (number != IndexCount() || number + 1 != DescriptorCount()) RaiseIndexNumber(number);
   CreateIndex(transaction);
+  Fill(transaction, std::span(indices_).last(1));
+}
+
+void TnxSimpleIndicesEngine::RebuildIndex(TnxBaseTransaction& transaction, uint32_t number) {
+  if (number >= IndexCount()) RaiseIndexNumber(number);
+  Index(number).DeleteAllKeys(transaction);
+  Fill(transaction, std::span(indices_).subspan(number, 1));
+}
+
+// The filter of an index may read BLOBs, so that the walk gives its scope up for each batch.
+void TnxSimpleIndicesEngine::Fill(TnxBaseTransaction& transaction,
+                                  std::span<const IndexKeys> indices) const {
+  if (record_engine_ == nullptr) return;
+  TnxBaseBulkBuilder builder;
+  for (const IndexKeys& index : indices) builder.AddIndex(transaction, *index.engine);
+  record_engine_->IterateBatches(&transaction, {}, [&](RecordBatch& batch) {
+    batch.Detach();
+    for (uint32_t i = 0; i < batch.Count(); ++i)
+      nxCheckErrorCode(builder.InsertKey(batch.Refs()[i], batch.Records()[i]));
+    return true;
+  });
+  builder.Finalize(transaction);
+}
+
+void TnxSimpleIndicesEngine::DeleteAll(TnxBaseTransaction& transaction) {
+  for (const IndexKeys& index : indices_) index.engine->DeleteAllKeys(transaction);
+  indices_.clear();
+  const BlockScope scope;
+  for (TnxBlockAccess* file : files_) {
+    const TnxBlockNumber counters = CountersOf(*file, &transaction);
+    if (counters == kNoBlock) continue;
+    file->DeleteBlock(transaction, counters);
+    SetCountersOf(*file, transaction, kNoBlock);
+  }
 }
 
 void TnxSimpleIndicesEngine::RemoveIndex(TnxBaseTransaction& transaction, uint32_t number) {
   if (number >= IndexCount() || IndexCount() != DescriptorCount() + 1) RaiseIndexNumber(number);
   Index(number).DeleteAllKeys(transaction);
+  const BlockScope scope;
   for (TnxBlockAccess* file : files_) {
     const TnxBlockNumber counters = CountersOf(*file, &transaction);
     if (counters == kNoBlock) continue;
@@ -124,22 +178,33 @@ bool TnxSimpleIndicesEngine::NLSVersionChanged() const {
   });
 }
 
-// Changes one index after the other. When one refuses, those before it go back to the old keys.
+uint64_t TnxSimpleIndicesEngine::PagesTaken() const {
+  uint64_t pages = 0;
+  for (const IndexKeys& index : indices_) pages += index.engine->Tree().PagesTaken();
+  return pages;
+}
+
+// Builds all keys, then changes one index after the other. When one refuses, those before it go
+// back to the old keys.
 ErrorCode TnxSimpleIndicesEngine::ChangeKeys(TnxBaseTransaction& transaction,
                                              const std::optional<Version>& from,
                                              const std::optional<Version>& to,
                                              TnxBaseIndexPath* path) {
+  for (IndexKeys& index : indices_)
+    if (const ErrorCode error = index.Build(from, to); error != ErrorCode::kSuccess) return error;
+  if (path != nullptr) path_before_ = *path;
+  const uint64_t pages_before = PagesTaken();
   try {
     for (size_t i = 0; i < indices_.size(); ++i) {
-      ErrorCode error = indices_[i].Build(from, to);
-      if (error == ErrorCode::kSuccess) error = indices_[i].Change(transaction, from, to, path);
+      const ErrorCode error = indices_[i].Change(transaction, from, to, path);
       if (error == ErrorCode::kSuccess) continue;
       while (i-- > 0) indices_[i].Restore(transaction, from, to);
+      if (path != nullptr) *path = path_before_;
       return error;
     }
     return ErrorCode::kSuccess;
   } catch (...) {
-    transaction.TransLevel().MarkCorrupted();  // pages may be half changed
+    if (PagesTaken() != pages_before) transaction.TransLevel().MarkCorrupted();
     throw;
   }
 }

@@ -12,18 +12,26 @@ class TnxBaseIndicesDescriptor;
 // All indices of a table, kept in step with its records.
 //
 // Owned by the open table. Changes come from one transaction at a time, since they share memory for
-// keys. An exception on their way leaves the indices out of step; then the innermost level of the
-// transaction is marked corrupted and can only be rolled back.
+// keys. An exception that meets the keys of a record half changed marks the innermost level of the
+// transaction corrupted, so that it can only be rolled back.
 class TnxSimpleIndicesEngine final : public TnxBaseSubEngine {
  public:
   static void CheckValidDescriptor(TnxBaseIndicesDescriptor& descriptor);
 
-  // With a transaction the indices are made, empty, for a new table or as the first ones of an
-  // existing one. Otherwise they are there; kCorruptHeader when they aren't what the descriptor
-  // says. The record engine may be missing. Everything given here outlives the engine.
+  // Makes the descriptor's indices, for a new table or as the first ones of an existing one, and
+  // fills them as AddIndex does. The record engine may be missing. Descriptor, files and record
+  // engine outlive the engine.
+  static std::unique_ptr<TnxSimpleIndicesEngine> CreateEngine(
+      const TnxBaseIndicesDescriptor& descriptor, BlockAccessList files,
+      const TnxBaseRecordEngine* record_engine, TnxBaseTransaction& transaction,
+      bool add_to_existing = false);
+  // Throws kCorruptHeader when the indices aren't what the descriptor says.
+  static std::unique_ptr<TnxSimpleIndicesEngine> OpenEngine(
+      const TnxBaseIndicesDescriptor& descriptor, BlockAccessList files,
+      const TnxBaseRecordEngine* record_engine, const TnxBaseTransaction* transaction = nullptr);
+  // For these two; has no index yet.
   TnxSimpleIndicesEngine(const TnxBaseIndicesDescriptor& descriptor, BlockAccessList files,
-                         const TnxBaseRecordEngine* record_engine, TnxBaseTransaction* transaction,
-                         bool add_to_existing = false);
+                         const TnxBaseRecordEngine* record_engine);
 
   [[nodiscard]] uint32_t IndexCount() const { return static_cast<uint32_t>(indices_.size()); }
   [[nodiscard]] TnxStaticKeyBstarTreeIndexEngine& Index(uint32_t number) const {
@@ -33,7 +41,7 @@ class TnxSimpleIndicesEngine final : public TnxBaseSubEngine {
   [[nodiscard]] bool NLSVersionChanged() const;
 
   // These three change all indices or, with the error of the first one that refuses, none. A path
-  // of one of the indices follows the record.
+  // of one of the indices follows the record, or after a refusal is where it was.
 
   ErrorCode InsertKeys(TnxBaseTransaction& transaction, RefNr ref, const std::byte* record,
                        TnxBaseIndexPath* path = nullptr) {
@@ -50,10 +58,19 @@ class TnxSimpleIndicesEngine final : public TnxBaseSubEngine {
                       path);
   }
 
-  // The last index of the descriptor is new. It stays empty until a bulk builder fills it.
+  // These four open their scopes themselves, as walks do. When they throw, or their level is rolled
+  // back later, the engine no longer fits the files: the level is rolled back and the engine opened
+  // anew.
+
+  // The last index of the descriptor is new, and is filled from the records. Throws kKeyViolation
+  // when it can't hold all their keys.
   void AddIndex(TnxBaseTransaction& transaction, uint32_t number);
+  // Empties the index and fills it again.
+  void RebuildIndex(TnxBaseTransaction& transaction, uint32_t number);
   // The descriptor has lost this index.
   void RemoveIndex(TnxBaseTransaction& transaction, uint32_t number);
+  // The table loses the engine: all its blocks become free.
+  void DeleteAll(TnxBaseTransaction& transaction);
 
  private:
   struct Version {
@@ -79,20 +96,25 @@ class TnxSimpleIndicesEngine final : public TnxBaseSubEngine {
   ErrorCode ChangeKeys(TnxBaseTransaction& transaction, const std::optional<Version>& from,
                        const std::optional<Version>& to, TnxBaseIndexPath* path);
 
+  [[nodiscard]] uint64_t PagesTaken() const;
   [[nodiscard]] uint32_t DescriptorCount() const;
   [[nodiscard]] const TnxIndexDescriptor& NextDescriptor() const;
   // Both add the engine of the descriptor's next index.
-  void OpenIndex();
+  void OpenIndex(const TnxBaseTransaction* transaction);
   void CreateIndex(TnxBaseTransaction& transaction);
+  void Fill(TnxBaseTransaction& transaction, std::span<const IndexKeys> indices) const;
   TnxStaticKeyBstarTreeIndexEngine& AddEngine(TnxBlockAccess& file, TnxBlockNumber counters);
   // The block with the counters of the file's indices; kNoBlock when it has none yet.
   [[nodiscard]] TnxBlockNumber CountersOf(const TnxBlockAccess& file,
                                           const TnxBaseTransaction* transaction) const;
+  void SetCountersOf(TnxBlockAccess& file, TnxBaseTransaction& transaction,
+                     TnxBlockNumber counters);
 
   const TnxBaseIndicesDescriptor& descriptor_;
   const std::vector<TnxBlockAccess*> files_;
   const TnxBaseRecordEngine* const record_engine_;
   std::vector<IndexKeys> indices_;
+  TnxBaseIndexPath path_before_;  // of the record that is being changed
 };
 
 }  // namespace nx

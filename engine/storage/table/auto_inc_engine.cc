@@ -1,23 +1,44 @@
 #include "engine/storage/table/auto_inc_engine.h"
 
 namespace nx {
+namespace {
+
+constexpr uint8_t kSectionSize = sizeof(uint32_t);
+
+}  // namespace
 
 void TnxSimpleAutoIncEngine::CheckValidDescriptor(const TnxBaseAutoIncDescriptor& descriptor) {
   CheckDefaultEngine("autoinc", descriptor.AutoIncEngine());
 }
 
+std::unique_ptr<TnxSimpleAutoIncEngine> TnxSimpleAutoIncEngine::CreateEngine(
+    const TnxBaseAutoIncDescriptor& descriptor, BlockAccessList files,
+    TnxBaseTransaction& transaction) {
+  FileAt(files, descriptor.FileNumber())
+      .AddHeaderSection(transaction, descriptor.HeaderSection(), kSectionSize);
+  auto engine = OpenEngine(descriptor, files, &transaction);
+  engine->SetAutoIncValue(transaction, engine->initial_value_ - engine->step_);
+  return engine;
+}
+
+std::unique_ptr<TnxSimpleAutoIncEngine> TnxSimpleAutoIncEngine::OpenEngine(
+    const TnxBaseAutoIncDescriptor& descriptor, BlockAccessList files,
+    const TnxBaseTransaction* transaction) {
+  TnxBlockAccess& file = FileAt(files, descriptor.FileNumber());
+  return std::make_unique<TnxSimpleAutoIncEngine>(
+      descriptor, file,
+      file.FindHeaderSection(transaction, descriptor.HeaderSection(), kSectionSize));
+}
+
 TnxSimpleAutoIncEngine::TnxSimpleAutoIncEngine(const TnxBaseAutoIncDescriptor& descriptor,
-                                               BlockAccessList files,
-                                               TnxBaseTransaction* transaction)
-    : TnxBaseSubEngine(descriptor.ID(), FileAt(files, descriptor.FileNumber()).TableVersion()),
-      file_(FileAt(files, descriptor.FileNumber())) {
-  constexpr uint8_t kSectionSize = 4;
+                                               TnxBlockAccess& file, uint16_t section)
+    : TnxBaseSubEngine(descriptor.ID(), file.TableVersion()),
+      file_(file),
+      header_section_(section) {
   if (const auto* advanced = dynamic_cast<const TnxAdvAutoIncDescriptor*>(&descriptor)) {
     initial_value_ = advanced->InitialValue();
     step_ = advanced->Step();
   }
-  header_section_ = OpenHeaderSection(file_, transaction, descriptor.HeaderSection(), kSectionSize);
-  if (transaction != nullptr) SetAutoIncValue(*transaction, initial_value_ - step_);
 }
 
 // A new table's counter stands one step before the initial value, and where that is below 0 it has

@@ -13,9 +13,15 @@ class TnxSimpleAutoIncEngine final : public TnxBaseSubEngine {
  public:
   static void CheckValidDescriptor(const TnxBaseAutoIncDescriptor& descriptor);
 
-  // With a transaction the table is being created.
-  TnxSimpleAutoIncEngine(const TnxBaseAutoIncDescriptor& descriptor, BlockAccessList files,
-                         TnxBaseTransaction* transaction);
+  static std::unique_ptr<TnxSimpleAutoIncEngine> CreateEngine(
+      const TnxBaseAutoIncDescriptor& descriptor, BlockAccessList files,
+      TnxBaseTransaction& transaction);
+  static std::unique_ptr<TnxSimpleAutoIncEngine> OpenEngine(
+      const TnxBaseAutoIncDescriptor& descriptor, BlockAccessList files,
+      const TnxBaseTransaction* transaction = nullptr);
+  // For these two.
+  TnxSimpleAutoIncEngine(const TnxBaseAutoIncDescriptor& descriptor, TnxBlockAccess& file,
+                         uint16_t section);
 
   // Throws kMaximumCheckFailed when no value is left.
   uint32_t NextAutoIncValue(TnxBaseTransaction& transaction);

@@ -29,13 +29,13 @@ TEST(AutoIncEngineTest, CountsFromTheInitialValueInSteps) {
         dictionary.AddAutoIncDescriptor(TnxAdvAutoIncDescriptor::kClass));
     descriptor.SetInitialValue(c.initial);
     descriptor.SetStep(c.step);
-    TnxSimpleAutoIncEngine(descriptor, files, storage.transaction.get());
+    TnxSimpleAutoIncEngine::CreateEngine(descriptor, files, *storage.transaction);
     storage.Commit();
 
-    TnxSimpleAutoIncEngine engine(descriptor, files, nullptr);
-    EXPECT_EQ(engine.ReadAutoIncValue(nullptr), c.initial - descriptor.Step());
+    const auto engine = TnxSimpleAutoIncEngine::OpenEngine(descriptor, files);
+    EXPECT_EQ(engine->ReadAutoIncValue(nullptr), c.initial - descriptor.Step());
     for (const uint32_t value : c.values)
-      EXPECT_EQ(engine.NextAutoIncValue(*storage.transaction), value);
+      EXPECT_EQ(engine->NextAutoIncValue(*storage.transaction), value);
   }
 }
 
@@ -43,15 +43,15 @@ TEST(AutoIncEngineTest, EndsAtTheLargestValueAndGoesOnWhereItIsSet) {
   MemoryStorage storage;
   TnxBlockAccess* const files[] = {&storage.access};
   TnxDataDictionary dictionary;
-  TnxSimpleAutoIncEngine engine(dictionary.AddAutoIncDescriptor(), files,
-                                storage.transaction.get());
-  engine.SetAutoIncValue(*storage.transaction, UINT32_MAX - 1);
-  EXPECT_EQ(engine.NextAutoIncValue(*storage.transaction), UINT32_MAX);
-  const auto next = [&] { engine.NextAutoIncValue(*storage.transaction); };
+  const auto engine = TnxSimpleAutoIncEngine::CreateEngine(dictionary.AddAutoIncDescriptor(), files,
+                                                           *storage.transaction);
+  engine->SetAutoIncValue(*storage.transaction, UINT32_MAX - 1);
+  EXPECT_EQ(engine->NextAutoIncValue(*storage.transaction), UINT32_MAX);
+  const auto next = [&] { engine->NextAutoIncValue(*storage.transaction); };
   EXPECT_EQ(CodeOf(next), ErrorCode::kMaximumCheckFailed);
   EXPECT_EQ(CodeOf(next), ErrorCode::kMaximumCheckFailed);
-  engine.SetAutoIncValue(*storage.transaction, 7);
-  EXPECT_EQ(engine.NextAutoIncValue(*storage.transaction), 8u);
+  engine->SetAutoIncValue(*storage.transaction, 7);
+  EXPECT_EQ(engine->NextAutoIncValue(*storage.transaction), 8u);
 }
 
 }  // namespace

@@ -3,12 +3,29 @@
 #include <algorithm>
 #include <array>
 
+#include "engine/base/locale/code_page.h"
 #include "engine/dictionary/table_descriptor.h"
 #include "engine/storage/disk/file_system.h"
 #include "engine/storage/file/base_file.h"
 
 namespace nx {
 namespace {
+
+const BlobEngineClass& ClassOf(const TnxBaseBlobDescriptor& descriptor) {
+  return FindSubEngine(BlobEngines(), "BLOB", descriptor.BlobEngine());
+}
+
+// The way through a link leads to another table's engine, and from there maybe on.
+ErrorCode ThroughLink(FunctionRef<ErrorCode()> work) {
+  constexpr int kMostLinks = 16;
+  thread_local int links = 0;
+  if (links == kMostLinks) return ErrorCode::kGeneralBlobError;
+  struct Inside {
+    Inside() { ++links; }
+    ~Inside() { --links; }
+  } const inside;
+  return work();
+}
 
 // Does something with the file that a BLOB stands for. Its absence is the BLOB's state, not a fault
 // of the table, and is told by a code.
@@ -61,15 +78,51 @@ TnxBaseBlobEngine::TnxBaseBlobEngine(const TnxBaseBlobDescriptor& descriptor, Bl
 
 std::unique_ptr<TnxBaseBlobEngine> TnxBaseBlobEngine::CreateEngine(
     const TnxBaseBlobDescriptor& descriptor, BlockAccessList files,
-    TnxBaseTransaction* transaction) {
-  return FindSubEngine(BlobEngines(), "BLOB", descriptor.BlobEngine())
-      .create(descriptor, files, transaction);
+    TnxBaseTransaction& transaction) {
+  if (const uint8_t size = ClassOf(descriptor).section_size)
+    FileAt(files, descriptor.FileNumber())
+        .AddHeaderSection(transaction, descriptor.HeaderSection(), size);
+  return OpenEngine(descriptor, files, &transaction);
+}
+
+std::unique_ptr<TnxBaseBlobEngine> TnxBaseBlobEngine::OpenEngine(
+    const TnxBaseBlobDescriptor& descriptor, BlockAccessList files,
+    const TnxBaseTransaction* transaction) {
+  const BlobEngineClass& engine = ClassOf(descriptor);
+  uint16_t section = 0;
+  if (engine.section_size != 0)
+    section = FileAt(files, descriptor.FileNumber())
+                  .FindHeaderSection(transaction, descriptor.HeaderSection(), engine.section_size);
+  return engine.open(descriptor, files, section);
 }
 
 void TnxBaseBlobEngine::CheckValidDictionary(TnxBaseTableDescriptor& table) {
-  const TnxBaseBlobDescriptor* descriptor = table.BlobDescriptor();
-  if (descriptor == nullptr) return;
-  FindSubEngine(BlobEngines(), "BLOB", descriptor->BlobEngine()).check_valid(*descriptor);
+  if (const TnxBaseBlobDescriptor* descriptor = table.BlobDescriptor())
+    ClassOf(*descriptor).check_valid(*descriptor);
+}
+
+void TnxBaseBlobEngine::CheckOffset(RefNr blob, uint32_t offset, uint32_t length) const {
+  if (offset > length)
+    RaiseBehindEnd(ErrorCode::kInvalidBlobOffset,
+                   "Offset value is greater than the length of the BLOB", blob, offset, length);
+}
+
+void TnxBaseBlobEngine::CheckNewLength(RefNr blob, uint32_t new_length, uint32_t length) const {
+  if (new_length > length)
+    RaiseBehindEnd(ErrorCode::kInvalidBlobLength, "Truncate length is greater than length of BLOB",
+                   blob, new_length, length);
+}
+
+void TnxBaseBlobEngine::RaiseBehindEnd(ErrorCode code, std::string_view message, RefNr blob,
+                                       uint32_t offset, uint32_t length) const {
+  throw EnxServerException(code, fmt::format("{} [{}, ({}), offset {}, length {}]", message,
+                                             file_.FileName(), blob, offset, length));
+}
+
+AnsiText TnxBaseBlobEngine::AnsiName(std::string_view name) {
+  AnsiText stored = ToAnsi(name);
+  if (FromAnsi(stored) != name) throw EnxServerException(ErrorCode::kInvalidParameter);
+  return stored;
 }
 
 std::optional<std::string> TnxBaseBlobEngine::IsFileBlob(const TnxBaseTransaction* transaction,
@@ -93,7 +146,9 @@ ErrorCode TnxBaseBlobEngine::GetBlobLength(const TnxBaseTransaction* transaction
     length = GetStoredLength(transaction, blob);
     return ErrorCode::kSuccess;
   }
-  if (elsewhere->is_link) return links.BlobLinkGetLength(elsewhere->name, elsewhere->blob, length);
+  if (elsewhere->is_link)
+    return ThroughLink(
+        [&] { return links.BlobLinkGetLength(elsewhere->name, elsewhere->blob, length); });
   return WithFile(file_, elsewhere->name, [&](File& file) {
     length = static_cast<uint32_t>(std::min<uint64_t>(file.Size(), UINT32_MAX));
   });
@@ -108,7 +163,9 @@ ErrorCode TnxBaseBlobEngine::Read(const TnxBaseTransaction* transaction, RefNr b
     return ErrorCode::kSuccess;
   }
   if (elsewhere->is_link)
-    return links.BlobLinkRead(elsewhere->name, elsewhere->blob, offset, length, stream);
+    return ThroughLink([&] {
+      return links.BlobLinkRead(elsewhere->name, elsewhere->blob, offset, length, stream);
+    });
   return WithFile(file_, elsewhere->name,
                   [&](File& file) { AppendFromFile(file, offset, length, stream); });
 }

@@ -35,14 +35,18 @@ class TnxBaseBlobLinkHandler {
 // give their own errors as codes, since their absence is no fault of the table.
 class TnxBaseBlobEngine : public TnxBaseSubEngine {
  public:
-  // As for record engines.
+  // The engine that the descriptor names.
   static std::unique_ptr<TnxBaseBlobEngine> CreateEngine(const TnxBaseBlobDescriptor& descriptor,
                                                          BlockAccessList files,
-                                                         TnxBaseTransaction* transaction);
+                                                         TnxBaseTransaction& transaction);
+  static std::unique_ptr<TnxBaseBlobEngine> OpenEngine(
+      const TnxBaseBlobDescriptor& descriptor, BlockAccessList files,
+      const TnxBaseTransaction* transaction = nullptr);
   static void CheckValidDictionary(TnxBaseTableDescriptor& table);
 
   virtual RefNr AddBlob(TnxBaseTransaction& transaction) = 0;
-  // Throw kInvalidParameter for a name that is too long to be stored.
+  // Throw kInvalidParameter for a name that can't be stored: too long, or not in the code page of a
+  // table that keeps 8-bit names.
   virtual RefNr AddBlobLink(TnxBaseTransaction& transaction, std::string_view table_name,
                             RefNr table_blob) = 0;
   virtual RefNr AddFileBlob(TnxBaseTransaction& transaction, std::string_view file_name) = 0;
@@ -65,6 +69,8 @@ class TnxBaseBlobEngine : public TnxBaseSubEngine {
   [[nodiscard]] std::optional<BlobLink> IsBlobLink(const TnxBaseTransaction* transaction,
                                                    RefNr blob) const;
 
+  // These two follow links, and return kGeneralBlobError where more than 16 lead from one to the
+  // next, as those do that go round in a circle.
   ErrorCode GetBlobLength(const TnxBaseTransaction* transaction, RefNr blob,
                           TnxBaseBlobLinkHandler& links, uint32_t& length) const;
   // Appends up to `length` bytes from the offset on to the stream; none behind the end.
@@ -89,31 +95,23 @@ class TnxBaseBlobEngine : public TnxBaseSubEngine {
                           uint32_t length, TnxStream& stream) const = 0;
 
   // Refuse a place behind the BLOB's end.
-  void CheckOffset(RefNr blob, uint32_t offset, uint32_t length) const {
-    if (offset > length)
-      RaiseBehindEnd(ErrorCode::kInvalidBlobOffset,
-                     "Offset value is greater than the length of the BLOB", blob, offset, length);
-  }
-  void CheckNewLength(RefNr blob, uint32_t new_length, uint32_t length) const {
-    if (new_length > length)
-      RaiseBehindEnd(ErrorCode::kInvalidBlobLength,
-                     "Truncate length is greater than length of BLOB", blob, new_length, length);
-  }
+  void CheckOffset(RefNr blob, uint32_t offset, uint32_t length) const;
+  void CheckNewLength(RefNr blob, uint32_t new_length, uint32_t length) const;
+  // For engines that store 8-bit names; refuses one with letters that the code page lacks.
+  static AnsiText AnsiName(std::string_view name);
 
   TnxBlockAccess& file_;
 
  private:
   [[noreturn]] void RaiseBehindEnd(ErrorCode code, std::string_view message, RefNr blob,
-                                   uint32_t offset, uint32_t length) const {
-    throw EnxServerException(code, fmt::format("{} [{}, ({}), offset {}, length {}]", message,
-                                               file_.FileName(), blob, offset, length));
-  }
+                                   uint32_t offset, uint32_t length) const;
 };
 
 struct BlobEngineClass {
   std::string_view name;
-  std::unique_ptr<TnxBaseBlobEngine> (*create)(const TnxBaseBlobDescriptor&, BlockAccessList,
-                                               TnxBaseTransaction*);
+  uint8_t section_size;  // of its section in the table's header; 0: it has none
+  std::unique_ptr<TnxBaseBlobEngine> (*open)(const TnxBaseBlobDescriptor&, BlockAccessList,
+                                             uint16_t section);
   void (*check_valid)(const TnxBaseBlobDescriptor&);
 };
 ClassRegistry<BlobEngineClass>& BlobEngines();

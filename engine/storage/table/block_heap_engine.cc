@@ -100,6 +100,11 @@ void TnxNonfragmentingBlockHeapEngine::InitBlock(MutableBytes block) const {
   WriteFreeArea(block, 0, first_segment_);
 }
 
+bool TnxNonfragmentingBlockHeapEngine::IsLive(Bytes block, uint32_t number) const {
+  return number != 0 && number <= SlotCount(block) &&
+         (Word(block, SlotPosition(number)) & kSlotStateBits) == kLive;
+}
+
 TnxNonfragmentingBlockHeapEngine::Segment TnxNonfragmentingBlockHeapEngine::FindSegment(
     Bytes block, uint32_t number) const {
   const uint32_t slot_count = SlotCount(block);

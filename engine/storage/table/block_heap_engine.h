@@ -48,6 +48,8 @@ class TnxNonfragmentingBlockHeapEngine {
   MutableSegment ReAllocSegment(MutableBytes block, uint32_t number, uint32_t size);
   void FreeSegment(MutableBytes block, uint32_t number) const;
 
+  // The segment was allocated and not freed since. It may be damaged all the same.
+  [[nodiscard]] bool IsLive(Bytes block, uint32_t number) const;
   // Nothing when there is no such segment, whatever the block is.
   [[nodiscard]] Segment FindSegment(Bytes block, uint32_t number) const;
   [[nodiscard]] Bytes GetSegment(Bytes block, uint32_t number) const;

@@ -135,25 +135,25 @@ TnxBlockNumber TnxCachedHeapEngine::NewDataBlock(TnxBaseTransaction& transaction
   return number;
 }
 
-// Follows every change of a data block's segments: lists the block as long as it has room, and
-// deletes it with its last segment.
+// Follows every change of a data block's segments: lists the block as long as it has room. With its
+// last segment it is deleted, or begins anew.
 void TnxCachedHeapEngine::BlockHeapChanged(TnxBaseTransaction& transaction, TnxBlockNumber number,
-                                           Bytes block) {
+                                           MutableBytes block) {
   LoadManagementBlocks(transaction);
+  const bool empty = block_heap_.SegmentCount(block) == 0;
+  const bool stays = !empty || handler_ != nullptr;
+  if (empty && stays) block_heap_.InitBlock(block);
   const uint32_t free_space = block_heap_.GetFreespace(block);
-  const bool used = block_heap_.SegmentCount(block) != 0;
-  const bool has_room = free_space >= kCutoffSize;
+  const bool has_room = stays && free_space >= kCutoffSize;
   const auto listed = entries_.find(number);
-  if (listed != entries_.end()) {
-    if (listed->second.free_space == free_space) return;
-    if (used && has_room) return ChangeEntry(transaction, *listed, free_space);
+  if (listed == entries_.end()) {
+    if (has_room) AddEntry(transaction, number, free_space);
+  } else if (has_room) {
+    ChangeEntry(transaction, *listed, free_space);
+  } else {
     RemoveEntry(transaction, number);
-  } else if (used && has_room) {
-    return AddEntry(transaction, number, free_space);
   }
-  if (used) return;
-  if (handler_ != nullptr) handler_->DataBlockRemoved(transaction, block);
-  file_.DeleteBlock(transaction, number);
+  if (!stays) file_.DeleteBlock(transaction, number);
 }
 
 MutableBytes TnxCachedHeapEngine::DirtyManagementBlock(TnxBaseTransaction& transaction,
@@ -164,6 +164,7 @@ MutableBytes TnxCachedHeapEngine::DirtyManagementBlock(TnxBaseTransaction& trans
 void TnxCachedHeapEngine::ChangeEntry(TnxBaseTransaction& transaction, Entries::value_type& listed,
                                       uint32_t free_space) {
   auto& [number, entry] = listed;
+  if (entry.free_space == free_space) return;
   Store<uint16_t>(DirtyManagementBlock(transaction, entry.management),
                   EntryOffset(entry.position) + kFreeSpaceInEntry,
                   static_cast<uint16_t>(free_space));

@@ -14,12 +14,12 @@ namespace nx {
 
 class TnxBaseHeapDescriptor;
 
-// Told when a heap takes a data block or gives one back, before the block is gone.
+// An owner that chains the data blocks of its heap, and is told of each new one. Its blocks stay
+// when they are emptied, since a walk may stand in them.
 class TnxHeapHeaderHandler {
  public:
   virtual void DataBlockAdded(TnxBaseTransaction& transaction, TnxBlockNumber number,
                               MutableBytes block) = 0;
-  virtual void DataBlockRemoved(TnxBaseTransaction& transaction, Bytes block) = 0;
 
  protected:
   ~TnxHeapHeaderHandler() = default;
@@ -27,10 +27,11 @@ class TnxHeapHeaderHandler {
 
 // Byte strings of any length up to a block's, each found again by its reference.
 //
-// Owned by the engine whose records or BLOBs it keeps. Data blocks come and go with the segments in
-// them. Which of them have room is listed in management blocks, read once and then kept in memory;
-// docs/record_format.md draws both. Pointers to segments don't outlive a change of their block, be
-// it by way of another segment. A segment or block that can't be found or read throws.
+// Owned by the engine whose records or BLOBs it keeps. Data blocks come with the segments in
+// them, and without a handler go with them. Which of them have room is listed in management blocks,
+// read once and then kept in memory; docs/record_format.md draws both. Pointers to segments don't
+// outlive a change of their block, be it by way of another segment. A segment or block that can't
+// be found or read throws.
 class TnxCachedHeapEngine {
  public:
   static constexpr BlockKind kDataBlock = {BlockSignature("NXHD"), ErrorCode::kNotAHeapBlock,
@@ -102,7 +103,7 @@ class TnxCachedHeapEngine {
 
   TnxBlockNumber NewDataBlock(TnxBaseTransaction& transaction);
   Segment AllocIn(TnxBaseTransaction& transaction, TnxBlockNumber number, uint32_t size);
-  void BlockHeapChanged(TnxBaseTransaction& transaction, TnxBlockNumber number, Bytes block);
+  void BlockHeapChanged(TnxBaseTransaction& transaction, TnxBlockNumber number, MutableBytes block);
 
   void LoadManagementBlocks(const TnxBaseTransaction& transaction);
   MutableBytes DirtyManagementBlock(TnxBaseTransaction& transaction, size_t index);

@@ -45,6 +45,19 @@ class Records : public DescribedTable {
     return refs;
   }
 
+  std::vector<RefNr> RefsInBatches(const RecordSelection& selection) {
+    std::vector<RefNr> refs;
+    records->IterateBatches(&Transaction(), selection, [&](RecordBatch& batch) {
+      if (refs.size() % 2 != 0) batch.Detach();
+      for (uint32_t i = 0; i < batch.Count(); ++i) {
+        refs.push_back(batch.Refs()[i]);
+        EXPECT_EQ(Load<int32_t>(batch.Records()[i]), Read(refs.back()));
+      }
+      return true;
+    });
+    return refs;
+  }
+
   std::vector<int> Words(TnxBlockNumber block, size_t begin, size_t end) const {
     const Bytes bytes = File().GetBlock(&Transaction(), block, 0);
     std::vector<int> words;
@@ -108,8 +121,9 @@ TEST(StaticRecordEngineTest, RefusesReferencesThatNameNoRecord) {
       {MakeRef(RefBlock(ref), 0), ErrorCode::kInvalidRecordReference},
       {MakeRef(RefBlock(ref), 9999), ErrorCode::kInvalidRecordReference},
   };
-  for (const auto& [reference, code] : cases) {
-    const RefNr wrong = reference;
+  for (const auto& c : cases) {
+    const RefNr wrong = c.ref;
+    const ErrorCode code = c.code;
     EXPECT_EQ(CodeOf([&] { table.Read(wrong); }), code) << wrong;
     EXPECT_EQ(CodeOf([&] { table.Update(wrong, 2); }), code) << wrong;
     EXPECT_EQ(CodeOf([&] { table.Delete(wrong); }), code) << wrong;
@@ -161,9 +175,9 @@ TEST(VariableRecordEngineTest, ARecordThatOutgrowsItsBlockKeepsItsNumber) {
   EXPECT_THAT(table.Refs(), ElementsAre(first, second));  // each record once
   EXPECT_EQ(CodeOf([&] { table.Update(moved, 3); }), ErrorCode::kInvalidRecordReference);
 
-  // The old content's block is free again when the record goes.
+  // The moved content goes with the record.
   table.Delete(first);
-  EXPECT_EQ(CodeOf([&] { table.Read(moved); }), ErrorCode::kCorruptFile);
+  EXPECT_EQ(CodeOf([&] { table.Update(moved, 3); }), ErrorCode::kRecordDeleted);
   EXPECT_EQ(table.records->GetRecordCount(&table.Transaction()), 1U);
 }
 
@@ -180,7 +194,8 @@ TEST(VariableRecordEngineTest, ListsTheDataBlocksThatHaveRoom) {
   table.Commit();
 
   table.Delete(refs[4]);
-  EXPECT_THAT(table.Section(24), ElementsAre(4, 0, full, 0, full, 0, 0, 0, 0, 0, 0, 0));
+  EXPECT_THAT(table.Section(24), ElementsAre(4, 0, full, 0, last, 0, management, 0, 0, 0, 0, 0));
+  EXPECT_THAT(table.Words(management, 16, 30), ElementsAre(0, 0, 1, last, 0, 4052, 0));
   table.records->Rollback(table.Transaction());
   table.Rollback();
   EXPECT_EQ(table.Add(6), MakeRef(last, 2));
@@ -203,7 +218,8 @@ TEST(VariableRecordEngineTest, ABlockWithLessRoomThanListedIsPassedOver) {
 class RecordOrderTest : public testing::TestWithParam<std::string_view> {};
 
 TEST_P(RecordOrderTest, WalksAndPositionsAgree) {
-  Records table({.records = GetParam(), .fields = {{nxtInt32}, {nxtByteArray, 60}}});
+  Records table(
+      {.records = GetParam(), .compression = "Smart", .fields = {{nxtInt32}, {nxtByteArray, 60}}});
   const TnxBaseTransaction* const transaction = &table.Transaction();
   const TnxBaseRecordEngine& engine = *table.records;
   std::vector<RefNr> all;
@@ -233,6 +249,9 @@ TEST_P(RecordOrderTest, WalksAndPositionsAgree) {
       backward ? engine.IterateBackward(transaction, meet, filter.get())
                : engine.Iterate(transaction, meet, filter.get());
       EXPECT_EQ(met, expected);
+      EXPECT_EQ(table.RefsInBatches({!backward, 0, filter.get()}), expected);
+      EXPECT_EQ(table.RefsInBatches({!backward, expected[9], filter.get()}),
+                std::vector(expected.begin() + 10, expected.end()));
       for (uint32_t i = 0; i < count; ++i) {
         uint32_t position = 0;
         RefNr ref = 0;

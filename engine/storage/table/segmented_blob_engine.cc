@@ -120,7 +120,7 @@ const TnxHeapBlobDescriptor& HeapBlobDescriptor(const TnxBaseBlobDescriptor& des
 class TnxSegmentedBlobEngine final : public TnxBaseBlobEngine {
  public:
   TnxSegmentedBlobEngine(const TnxHeapBlobDescriptor& descriptor, BlockAccessList files,
-                         TnxBaseTransaction* transaction);
+                         uint16_t section);
 
   static void CheckValidDescriptor(const TnxBaseBlobDescriptor& descriptor) {
     TnxCachedHeapEngine::CheckValidDescriptor(
@@ -178,11 +178,9 @@ class TnxSegmentedBlobEngine final : public TnxBaseBlobEngine {
 };
 
 TnxSegmentedBlobEngine::TnxSegmentedBlobEngine(const TnxHeapBlobDescriptor& descriptor,
-                                               BlockAccessList files,
-                                               TnxBaseTransaction* transaction)
+                                               BlockAccessList files, uint16_t section)
     : TnxBaseBlobEngine(descriptor, files),
-      heap_(*descriptor.HeapDescriptor(), file_, block_header::kSize,
-            OpenHeaderSection(file_, transaction, descriptor.HeaderSection(), kSectionSize)) {}
+      heap_(*descriptor.HeapDescriptor(), file_, block_header::kSize, section) {}
 
 RefNr TnxSegmentedBlobEngine::AddRoot(TnxBaseTransaction& transaction, SegmentType type,
                                       Bytes content) {
@@ -201,7 +199,7 @@ RefNr TnxSegmentedBlobEngine::AddBlob(TnxBaseTransaction& transaction) {
 
 std::vector<std::byte> TnxSegmentedBlobEngine::StoredName(std::string_view name) const {
   const std::u16string wide = ToUtf16(name);
-  const AnsiText ansi = ToAnsi(name);
+  const AnsiText ansi = HasWideNames() ? AnsiText() : AnsiName(name);
   const Bytes stored = HasWideNames() ? std::as_bytes(std::span(wide)) : ansi.Content();
   return {stored.begin(), stored.end()};
 }
@@ -500,11 +498,11 @@ bool TnxSegmentedBlobEngine::FreeBlob(TnxBaseTransaction& transaction, RefNr blo
 }  // namespace
 
 constexpr BlobEngineClass kSegmentedBlobEngine = {
-    kDefaultEngine,
+    kDefaultEngine, kSectionSize,
     [](const TnxBaseBlobDescriptor& descriptor, BlockAccessList files,
-       TnxBaseTransaction* transaction) -> std::unique_ptr<TnxBaseBlobEngine> {
+       uint16_t section) -> std::unique_ptr<TnxBaseBlobEngine> {
       return std::make_unique<TnxSegmentedBlobEngine>(
-          HeapBlobDescriptor(descriptor, "TnxHeapBlobDescriptor is required"), files, transaction);
+          HeapBlobDescriptor(descriptor, "TnxHeapBlobDescriptor is required"), files, section);
     },
     TnxSegmentedBlobEngine::CheckValidDescriptor};
 

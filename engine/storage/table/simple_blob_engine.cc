@@ -106,7 +106,7 @@ TnxBlockAccess::NewBlock TnxSimpleBlobEngine::NewBlock(TnxBaseTransaction& trans
 
 RefNr TnxSimpleBlobEngine::AddFileBlob(TnxBaseTransaction& transaction,
                                        std::string_view file_name) {
-  const AnsiText name = ToAnsi(file_name);
+  const AnsiText name = AnsiName(file_name);
   const auto [blob, block] = NewBlock(transaction, kFile, kFileName + name.Size());
   Store<uint32_t>(block, kLength, static_cast<uint32_t>(name.Size() + 1));
   Store<uint16_t>(block, kContent, static_cast<uint16_t>(name.Size()));
@@ -116,7 +116,7 @@ RefNr TnxSimpleBlobEngine::AddFileBlob(TnxBaseTransaction& transaction,
 
 RefNr TnxSimpleBlobEngine::AddBlobLink(TnxBaseTransaction& transaction, std::string_view table_name,
                                        RefNr table_blob) {
-  const AnsiText name = ToAnsi(table_name);
+  const AnsiText name = AnsiName(table_name);
   const size_t blob_position = kTableName + name.Size();
   const auto [blob, block] = NewBlock(transaction, kLink, blob_position + sizeof(RefNr));
   Store<uint32_t>(block, kLength, static_cast<uint32_t>(name.Size() + 12));
@@ -255,9 +255,9 @@ bool TnxSimpleBlobEngine::FreeBlob(TnxBaseTransaction& transaction, RefNr blob) 
 }  // namespace
 
 constexpr BlobEngineClass kSimpleBlobEngine = {
-    "nx1xSimple",
+    "nx1xSimple", 0,
     [](const TnxBaseBlobDescriptor& descriptor, BlockAccessList files,
-       TnxBaseTransaction*) -> std::unique_ptr<TnxBaseBlobEngine> {
+       uint16_t) -> std::unique_ptr<TnxBaseBlobEngine> {
       return std::make_unique<TnxSimpleBlobEngine>(descriptor, files);
     },
     [](const TnxBaseBlobDescriptor&) {}};

@@ -10,6 +10,8 @@
 namespace nx {
 namespace {
 
+constexpr BlockKind kDataBlock = {BlockSignature("NXDH"), ErrorCode::kNotADataBlock, "data"};
+
 // The header section goes on behind what all record engines keep there.
 constexpr size_t kFreeSlotCount = 12;
 constexpr size_t kFirstFreeBlock = 16;
@@ -21,21 +23,22 @@ constexpr size_t kFirstFreeSlot = 28;
 constexpr size_t kRecordCount = 30;
 constexpr size_t kInUse = 32;  // a bit for each slot
 
+// The records of an index range lie anywhere in memory. With so many on their way to the processor
+// at once, most are there in time.
+constexpr size_t kRecordsAhead = 8;
+
 // Every record in a slot of its own, which it never leaves.
 //
 // docs/record_format.md draws the blocks. Blocks with free slots form a second chain, the free
 // slots of a block a third one; in both the last one freed is the first one used.
-class TnxStaticRecordEngine final : public ChainedRecordEngine<TnxStaticRecordEngine> {
+class TnxStaticRecordEngine final : public ChainedRecordEngine {
  public:
-  static constexpr BlockKind kDataBlock = {BlockSignature("NXDH"), ErrorCode::kNotADataBlock,
-                                           "data"};
-
   static void CheckValidDescriptor(TnxBaseTableDescriptor& table) {
     EnsureBlockSize(table, table.FieldsDescriptor().RecordLength() + kInUse + 1);
   }
 
   TnxStaticRecordEngine(const TnxBaseRecordDescriptor& descriptor, BlockAccessList files,
-                        TnxBaseTransaction* transaction);
+                        uint16_t section);
 
   RefNr AddRecord(TnxBaseTransaction& transaction, const std::byte* record) override;
   void DeleteRecord(TnxBaseTransaction& transaction, RefNr ref) override;
@@ -43,6 +46,7 @@ class TnxStaticRecordEngine final : public ChainedRecordEngine<TnxStaticRecordEn
                     std::byte* old_record) override;
   const std::byte* ReadRecord(const TnxBaseTransaction* transaction, RefNr ref,
                               std::byte* buffer) const override;
+  void ReadRecords(const TnxBaseTransaction* transaction, RecordBatch& batch) const override;
 
   int32_t GetRecoverID() const override { return names_owners_ ? ID() : 0; }
   TnxRecordIteratorResult RecoverIterate(Bytes block, TnxBlockNumber number,
@@ -52,27 +56,30 @@ class TnxStaticRecordEngine final : public ChainedRecordEngine<TnxStaticRecordEn
   void Rollback(const TnxBaseTransaction&) override {}
 
  private:
-  friend ChainedRecordEngine;
+  template <bool kUp>
+  class Places;
 
-  Bytes ReadDataBlock(const TnxBaseTransaction* transaction, RefNr ref) const {
+  Bytes ReadDataBlock(const TnxBaseTransaction* transaction, RefNr ref) const override {
     CheckSlot(transaction, ref);
     return ReadBlock(file_, transaction, RefBlock(ref), ID(), kDataBlock);
   }
-  MutableBytes DirtyDataBlock(TnxBaseTransaction& transaction, RefNr ref) {
+  MutableBytes DirtyDataBlock(TnxBaseTransaction& transaction, RefNr ref) override {
     CheckSlot(&transaction, ref);
     return ChangeBlock(file_, transaction, RefBlock(ref), ID(), kDataBlock);
   }
-  template <bool kUp>
-  class Places;
-  uint32_t RecordsIn(Bytes block) const { return Load<uint16_t>(block, kRecordCount); }
-  const std::byte* RecordAt(const TnxBaseTransaction*, Bytes block, uint32_t slot,
-                            std::byte*) const {
-    return block.data() + SlotOffset(slot);
+  uint32_t RecordsIn(Bytes block) const override { return Load<uint16_t>(block, kRecordCount); }
+  uint32_t NextPlace(const Position& from, bool forward) const override;
+  const std::byte* RecordAt(const TnxBaseTransaction*, const Position& at,
+                            std::byte*) const override {
+    return &at.block[SlotOffset(at.place)];
   }
+  void AddToBatch(const TnxBaseTransaction* transaction, Position from, bool forward,
+                  RecordBatch& batch) const override;
 
   size_t SlotOffset(uint32_t slot) const { return first_slot_ + size_t{slot - 1} * slot_size_; }
   void CheckSlot(const TnxBaseTransaction* transaction, RefNr ref) const;
   void CheckInUse(Bytes block, RefNr ref) const;
+  void ExpectRecord(RefNr ref) const;
   TnxBlockNumber NewDataBlock(TnxBaseTransaction& transaction, MutableBytes section);
 
   const bool names_owners_;  // the file says who owns a block
@@ -122,6 +129,24 @@ class TnxStaticRecordEngine::Places {
   uint64_t bits_;   // of slots that are still to come
 };
 
+uint32_t TnxStaticRecordEngine::NextPlace(const Position& from, bool forward) const {
+  return forward ? Places<true>(*this, from.block, from.place).Next()
+                 : Places<false>(*this, from.block, from.place).Next();
+}
+
+void TnxStaticRecordEngine::AddToBatch(const TnxBaseTransaction*, Position from, bool forward,
+                                       RecordBatch& batch) const {
+  const auto add = [&](auto places) {
+    for (uint32_t room = batch.Room(); room != 0; --room) {
+      const uint32_t slot = places.Next();
+      if (slot == 0) break;
+      batch.Add(MakeRef(from.number, slot), from.block.data() + SlotOffset(slot));
+    }
+  };
+  forward ? add(Places<true>(*this, from.block, from.place))
+          : add(Places<false>(*this, from.block, from.place));
+}
+
 bool InUse(Bytes block, uint32_t slot) {
   return (Load<uint8_t>(block, kInUse + (slot - 1) / 8) >> (slot - 1) % 8 & 1) != 0;
 }
@@ -133,8 +158,8 @@ void FlipInUse(MutableBytes block, uint32_t slot) {
 // The slots end with the block. Each begins at a multiple of the highest power of two that leaves
 // room for a record.
 TnxStaticRecordEngine::TnxStaticRecordEngine(const TnxBaseRecordDescriptor& descriptor,
-                                             BlockAccessList files, TnxBaseTransaction* transaction)
-    : ChainedRecordEngine(descriptor, files, transaction, kSectionSize),
+                                             BlockAccessList files, uint16_t section)
+    : ChainedRecordEngine(descriptor, files, section, kDataBlock),
       names_owners_(file_.File().HeaderSignature() != table_header::kFormat1) {
   const uint32_t block_size = file_.UsableBlockSize();
   slots_ = (block_size - kInUse) * 8 / (RecordLength() * 8 + 1);
@@ -154,11 +179,7 @@ void TnxStaticRecordEngine::CheckSlot(const TnxBaseTransaction* transaction, Ref
 }
 
 void TnxStaticRecordEngine::CheckInUse(Bytes block, RefNr ref) const {
-  if (InUse(block, RefPlace(ref))) return;
-  throw EnxServerException(
-      ErrorCode::kRecordDeleted,
-      fmt::format("Record has been deleted, cannot read/delete/update it [{}, ref {}]",
-                  file_.FileName(), ref));
+  if (!InUse(block, RefPlace(ref))) RaiseDeleted(ref);
 }
 
 // All slots are free, the first one first.
@@ -231,6 +252,34 @@ const std::byte* TnxStaticRecordEngine::ReadRecord(const TnxBaseTransaction* tra
   return &block[SlotOffset(RefPlace(ref))];
 }
 
+// The number may be wrong.
+void TnxStaticRecordEngine::ExpectRecord(RefNr ref) const {
+  if (RefPlace(ref) - 1 < slots_)
+    file_.ExpectBytes(RefBlock(ref), SlotOffset(RefPlace(ref)), RecordLength());
+}
+
+// Memory is asked in two steps: for what tells where a block is, and some records later for the
+// record in it.
+void TnxStaticRecordEngine::ReadRecords(const TnxBaseTransaction* transaction,
+                                        RecordBatch& batch) const {
+  const std::span<const RefNr> refs = batch.Refs();
+  const auto in_other_block = [&](size_t i) {
+    return i < refs.size() && RefBlock(refs[i]) != RefBlock(refs[i - 1]);
+  };
+  Bytes block;
+  for (uint32_t i = 0; i < refs.size(); ++i) {
+    if (in_other_block(i + 2 * kRecordsAhead))
+      file_.ExpectPlace(RefBlock(refs[i + 2 * kRecordsAhead]));
+    if (in_other_block(i + kRecordsAhead)) ExpectRecord(refs[i + kRecordsAhead]);
+    CheckSlot(transaction, refs[i]);
+    if (i == 0 || in_other_block(i)) block = ReadDataBlock(transaction, refs[i]);
+    CheckInUse(block, refs[i]);
+    const std::byte* const record = &block[SlotOffset(RefPlace(refs[i]))];
+    __builtin_prefetch(record);
+    batch.SetRecord(i, record);
+  }
+}
+
 TnxRecordIteratorResult TnxStaticRecordEngine::RecoverIterate(Bytes block, TnxBlockNumber number,
                                                               TnxRecordIterator iterator) const {
   using enum TnxRecordIteratorResult;
@@ -248,21 +297,22 @@ TnxRecordIteratorResult TnxStaticRecordEngine::RecoverIterate(Bytes block, TnxBl
 void TnxStaticRecordEngine::ReplaceAllRecords(TnxBaseTransaction& transaction,
                                               FunctionRef<ErrorCode(std::byte*)> callback) {
   const auto replace = [&](RefNr ref, const std::byte*) {
+    const BlockScope scope;
     const MutableBytes block = DirtyDataBlock(transaction, ref);
     const ErrorCode code = callback(&block[SlotOffset(RefPlace(ref))]);
     if (code != ErrorCode::kSuccess) throw EnxServerException(code);
     return TnxRecordIteratorResult::rirContinue;
   };
-  Iterate(&transaction, replace, nullptr);
+  Iterate(&transaction, replace);
 }
 
 }  // namespace
 
 constexpr RecordEngineClass kStaticRecordEngine = {
-    "Static",
+    "Static", kSectionSize,
     [](const TnxBaseRecordDescriptor& descriptor, BlockAccessList files,
-       TnxBaseTransaction* transaction) -> std::unique_ptr<TnxBaseRecordEngine> {
-      return std::make_unique<TnxStaticRecordEngine>(descriptor, files, transaction);
+       uint16_t section) -> std::unique_ptr<TnxBaseRecordEngine> {
+      return std::make_unique<TnxStaticRecordEngine>(descriptor, files, section);
     },
     TnxStaticRecordEngine::CheckValidDescriptor};
 

@@ -27,18 +27,18 @@ void TnxSimpleStreamEngine::CheckValidDescriptor(const TnxBaseStreamDescriptor& 
   CheckDefaultEngine("stream", descriptor.StreamEngine());
 }
 
-TnxSimpleStreamEngine::TnxSimpleStreamEngine(const TnxBaseStreamDescriptor& descriptor,
-                                             TnxBlockAccess& file, TnxBaseTransaction& transaction)
-    : TnxBaseSubEngine(descriptor.ID(), file.TableVersion()),
-      file_(file),
-      header_section_(
-          file.AddHeaderSection(transaction, descriptor.HeaderSection(), kHeaderSectionSize)) {}
+std::unique_ptr<TnxSimpleStreamEngine> TnxSimpleStreamEngine::CreateEngine(
+    const TnxBaseStreamDescriptor& descriptor, TnxBlockAccess& file,
+    TnxBaseTransaction& transaction) {
+  return std::make_unique<TnxSimpleStreamEngine>(
+      descriptor.ID(), file,
+      file.AddHeaderSection(transaction, descriptor.HeaderSection(), kHeaderSectionSize));
+}
 
-TnxSimpleStreamEngine::TnxSimpleStreamEngine(TnxBlockAccess& file)
-    : TnxBaseSubEngine(0, file.TableVersion()),
-      file_(file),
-      header_section_(file.FindHeaderSection(nullptr, "Stream", kHeaderSectionSize)) {
+std::unique_ptr<TnxSimpleStreamEngine> TnxSimpleStreamEngine::OpenEngine(TnxBlockAccess& file) {
   CheckDefaultEngine("stream", file.File().StreamEngineName());
+  return std::make_unique<TnxSimpleStreamEngine>(
+      0, file, file.FindHeaderSection(nullptr, "Stream", kHeaderSectionSize));
 }
 
 ErrorCode TnxSimpleStreamEngine::ReadNamedStream(const TnxBaseTransaction* transaction,

@@ -28,12 +28,15 @@ class TnxSimpleStreamEngine final : public TnxBaseSubEngine {
  public:
   static void CheckValidDescriptor(const TnxBaseStreamDescriptor& descriptor);
 
-  // Makes the place of a new table's streams.
-  TnxSimpleStreamEngine(const TnxBaseStreamDescriptor& descriptor, TnxBlockAccess& file,
-                        TnxBaseTransaction& transaction);
-  // Opens what is there. The descriptor is in one of the streams: it is told later, and until then
-  // nobody checks who owns the blocks.
-  explicit TnxSimpleStreamEngine(TnxBlockAccess& file);
+  static std::unique_ptr<TnxSimpleStreamEngine> CreateEngine(
+      const TnxBaseStreamDescriptor& descriptor, TnxBlockAccess& file,
+      TnxBaseTransaction& transaction);
+  // The descriptor is in one of the streams: it is told later, and until then nobody checks who
+  // owns the blocks.
+  static std::unique_ptr<TnxSimpleStreamEngine> OpenEngine(TnxBlockAccess& file);
+  // For these two.
+  TnxSimpleStreamEngine(int32_t id, TnxBlockAccess& file, uint16_t section)
+      : TnxBaseSubEngine(id, file.TableVersion()), file_(file), header_section_(section) {}
   void Initialize(const TnxBaseStreamDescriptor& descriptor) { SetID(descriptor.ID()); }
 
   // Both return kObjectNotFound when no stream has the name.

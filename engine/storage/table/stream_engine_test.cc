@@ -27,9 +27,11 @@ class StreamEngineTest : public testing::Test {
  protected:
   StreamEngineTest() {
     const TnxDataDictionary dictionary;
-    TnxSimpleStreamEngine(*dictionary.StreamDescriptor(), storage_.access, *storage_.transaction);
+    TnxSimpleStreamEngine::CreateEngine(*dictionary.StreamDescriptor(), storage_.access,
+                                        *storage_.transaction);
     storage_.Commit();
-    streams_.emplace(storage_.access).Initialize(*dictionary.StreamDescriptor());
+    streams_ = TnxSimpleStreamEngine::OpenEngine(storage_.access);
+    streams_->Initialize(*dictionary.StreamDescriptor());
     section_ = storage_.access.FindHeaderSection(nullptr, "Stream", 8);
   }
 
@@ -58,7 +60,7 @@ class StreamEngineTest : public testing::Test {
   MemoryStorage storage_;
   const size_t room_ = storage_.access.UsableBlockSize() - 32;  // for data, in a block
   uint16_t section_ = 0;
-  std::optional<TnxSimpleStreamEngine> streams_;
+  std::unique_ptr<TnxSimpleStreamEngine> streams_;
 };
 
 TEST_F(StreamEngineTest, BlocksOfAStreamFormAChain) {
@@ -121,9 +123,9 @@ TEST(StreamEngineNameTest, AFileMayNameAnEngineThatNobodyHas) {
   const BlockScope scope;
   TestTransaction transaction(manager);
   const TnxDataDictionary dictionary;
-  TnxSimpleStreamEngine(*dictionary.StreamDescriptor(), table.access, transaction);
+  TnxSimpleStreamEngine::CreateEngine(*dictionary.StreamDescriptor(), table.access, transaction);
   transaction.Commit();
-  EXPECT_EQ(CodeOf([&] { TnxSimpleStreamEngine{table.access}; }),
+  EXPECT_EQ(CodeOf([&] { TnxSimpleStreamEngine::OpenEngine(table.access); }),
             ErrorCode::kSubEngineNotSupported);
 }
 

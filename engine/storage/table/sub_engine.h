@@ -7,11 +7,13 @@
 
 #include "engine/base/service/registry.h"
 #include "engine/base/text.h"
+#include "engine/base/thread/thread_context.h"
 #include "engine/dictionary/storage_descriptors.h"
 #include "engine/storage/file/block_access.h"
 
 namespace nx {
 
+class TnxBaseFilterEngine;
 class TnxBaseTransaction;
 
 // The files of a table, by their number in the dictionary.
@@ -30,6 +32,9 @@ inline TnxBlockAccess& FileAt(BlockAccessList files, int32_t number) {
 // Each kind has a base class and a registry of its own, in which a dictionary names the engine it
 // wants. A sub-engine belongs to one open table. It holds no locks: the server engine lets one
 // transaction change a table at a time, and readers of committed blocks need none.
+//
+// Each kind has two ways to an engine. CreateEngine first makes its place in the table's files.
+// OpenEngine finds what is there, as a transaction sees it or, without one, as it is committed.
 class TnxBaseSubEngine {
  public:
   virtual ~TnxBaseSubEngine() = default;
@@ -46,23 +51,12 @@ class TnxBaseSubEngine {
 
   void SetID(int32_t id) { id_ = id; }
 
-  // Where the engine's section stands in the table's header: made while the table is being created,
-  // which is what a transaction means here, and found otherwise.
-  static uint16_t OpenHeaderSection(TnxBlockAccess& file, TnxBaseTransaction* transaction,
-                                    std::string_view name, uint8_t size) {
-    return transaction == nullptr ? file.FindHeaderSection(nullptr, name, size)
-                                  : file.AddHeaderSection(*transaction, name, size);
-  }
-
  private:
   int32_t id_;
   int32_t table_version_;
 };
 
-[[noreturn]] inline void RaiseUnknownEngine(std::string_view kind, std::string_view name) {
-  throw EnxServerException(ErrorCode::kSubEngineNotSupported,
-                           fmt::format("Unknown {} engine: \"{}\"", kind, name));
-}
+[[noreturn]] void RaiseUnknownEngine(std::string_view kind, std::string_view name);
 
 // Looks a name of a dictionary up; throws kSubEngineNotSupported with the kind's word.
 template <typename Class>
@@ -73,9 +67,7 @@ const Class& FindSubEngine(const ClassRegistry<Class>& registry, std::string_vie
 }
 
 // The same for kinds that have only the default engine.
-inline void CheckDefaultEngine(std::string_view kind, std::string_view name) {
-  if (!EqualIgnoringAsciiCase(name, kDefaultEngine)) RaiseUnknownEngine(kind, name);
-}
+void CheckDefaultEngine(std::string_view kind, std::string_view name);
 
 // One kind of the blocks that sub-engines keep.
 struct BlockKind {
@@ -84,38 +76,32 @@ struct BlockKind {
   std::string_view name;  // in messages, such as "data"
 };
 
-[[noreturn]] inline void RaiseInvalidBlock(const TnxBlockAccess& file, const BlockKind& kind,
-                                           TnxBlockNumber number) {
-  throw EnxServerException(
-      kind.invalid, fmt::format("Block just read from file is not a valid {} block [{}, block {}]",
-                                kind.name, file.FileName(), number));
-}
+[[noreturn]] void RaiseInvalidBlock(const TnxBlockAccess& file, const BlockKind& kind,
+                                    TnxBlockNumber number);
+void CheckBlockNumber(const TnxBlockAccess& file, const TnxBaseTransaction* transaction,
+                      TnxBlockNumber number);
 
-inline void CheckBlockNumber(const TnxBlockAccess& file, const TnxBaseTransaction* transaction,
-                             TnxBlockNumber number) {
-  if (file.ValidBlock(transaction, number)) return;
-  throw EnxServerException(
-      ErrorCode::kBlockNumberOutOfRange,
-      fmt::format("Block number is either < 0, or >= number of blocks in file [{}, block {}]",
-                  file.FileName(), number));
-}
+// The way from a block number that was stored or sent to the block: throws unless the file has it
+// and it is of this kind.
+Bytes ReadBlock(const TnxBlockAccess& file, const TnxBaseTransaction* transaction,
+                TnxBlockNumber number, int32_t owner, const BlockKind& kind);
+MutableBytes ChangeBlock(TnxBlockAccess& file, TnxBaseTransaction& transaction,
+                         TnxBlockNumber number, int32_t owner, const BlockKind& kind);
 
-// The way from a block number that was stored or sent to the block: throws unless the
-// file has it and it is of this kind.
-inline Bytes ReadBlock(const TnxBlockAccess& file, const TnxBaseTransaction* transaction,
-                       TnxBlockNumber number, int32_t owner, const BlockKind& kind) {
-  CheckBlockNumber(file, transaction, number);
-  const Bytes block = file.GetBlock(transaction, number, owner);
-  if (!HasSignature(block, kind.signature, number)) RaiseInvalidBlock(file, kind, number);
-  return block;
-}
+// A filter that is missing or not active lets everything pass.
+[[nodiscard]] bool IsActive(const TnxBaseFilterEngine* filter);
+[[nodiscard]] bool Passes(const TnxBaseFilterEngine* filter, const std::byte* buffer);
 
-inline MutableBytes ChangeBlock(TnxBlockAccess& file, TnxBaseTransaction& transaction,
-                                TnxBlockNumber number, int32_t owner, const BlockKind& kind) {
-  CheckBlockNumber(file, &transaction, number);
-  const MutableBytes block = file.DirtyBlock(transaction, number, owner);
-  if (!HasSignature(block, kind.signature, number)) RaiseInvalidBlock(file, kind, number);
-  return block;
-}
+// Lets a walk look at the thread's deadline and cancel flag once in so many steps.
+class TimeoutPace {
+ public:
+  void Step() {
+    if (++steps_ % kSteps == 0) CheckThreadTimeout();
+  }
+
+ private:
+  static constexpr uint32_t kSteps = 1000;
+  uint32_t steps_ = 0;
+};
 
 }  // namespace nx

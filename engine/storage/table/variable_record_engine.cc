@@ -12,6 +12,8 @@
 namespace nx {
 namespace {
 
+constexpr const BlockKind& kDataBlock = TnxCachedHeapEngine::kDataBlock;
+
 // The header section goes on behind the common part.
 constexpr uint16_t kFirstManagementBlock = 12;
 constexpr uint8_t kSectionSize = 24;
@@ -56,11 +58,8 @@ bool IsCompressed(const TnxBaseRecordCompressionDescriptor* descriptor) {
 //
 // docs/record_format.md draws the segments. A record that outgrows its block leaves a forwarder in
 // its place and so keeps its number.
-class TnxVariableRecordEngine final : public ChainedRecordEngine<TnxVariableRecordEngine>,
-                                      private TnxHeapHeaderHandler {
+class TnxVariableRecordEngine final : public ChainedRecordEngine, private TnxHeapHeaderHandler {
  public:
-  static constexpr const BlockKind& kDataBlock = TnxCachedHeapEngine::kDataBlock;
-
   static void CheckValidDescriptor(TnxBaseTableDescriptor& table) {
     const TnxHeapRecordDescriptor& descriptor =
         HeapRecordDescriptor(*table.RecordDescriptor(),
@@ -72,7 +71,7 @@ class TnxVariableRecordEngine final : public ChainedRecordEngine<TnxVariableReco
   }
 
   TnxVariableRecordEngine(const TnxHeapRecordDescriptor& descriptor, BlockAccessList files,
-                          TnxBaseTransaction* transaction);
+                          uint16_t section);
 
   RefNr AddRecord(TnxBaseTransaction& transaction, const std::byte* record) override;
   void DeleteRecord(TnxBaseTransaction& transaction, RefNr ref) override;
@@ -80,6 +79,7 @@ class TnxVariableRecordEngine final : public ChainedRecordEngine<TnxVariableReco
                     std::byte* old_record) override;
   const std::byte* ReadRecord(const TnxBaseTransaction* transaction, RefNr ref,
                               std::byte* buffer) const override;
+  void ReadRecords(const TnxBaseTransaction* transaction, RecordBatch& batch) const override;
 
   int32_t GetRecoverID() const override { return heap_.ID(); }
   TnxRecordIteratorResult RecoverIterate(Bytes block, TnxBlockNumber number,
@@ -89,31 +89,35 @@ class TnxVariableRecordEngine final : public ChainedRecordEngine<TnxVariableReco
   void Rollback(const TnxBaseTransaction& transaction) override { heap_.Rollback(transaction); }
 
  private:
-  friend ChainedRecordEngine;
-
-  Bytes ReadDataBlock(const TnxBaseTransaction* transaction, RefNr ref) const {
+  Bytes ReadDataBlock(const TnxBaseTransaction* transaction, RefNr ref) const override {
     return heap_.ReadBlockHeap(transaction, RefBlock(ref));
   }
-  MutableBytes DirtyDataBlock(TnxBaseTransaction& transaction, RefNr ref) {
+  MutableBytes DirtyDataBlock(TnxBaseTransaction& transaction, RefNr ref) override {
     return heap_.DirtyBlockHeap(transaction, RefBlock(ref));
   }
-  template <bool kUp>
-  class Places;
-  uint32_t RecordsIn(Bytes block) const;
-  const std::byte* RecordAt(const TnxBaseTransaction* transaction, Bytes block, uint32_t place,
-                            std::byte* buffer) const {
-    return Read(transaction, heap_.BlockHeap().GetSegment(block, place), buffer);
+  uint32_t RecordsIn(Bytes block) const override;
+  uint32_t NextPlace(const Position& from, bool forward) const override {
+    return NextSegment(from, forward).number;
   }
+  const std::byte* RecordAt(const TnxBaseTransaction* transaction, const Position& at,
+                            std::byte* buffer) const override {
+    return Read(transaction, heap_.BlockHeap().GetSegment(at.block, at.place), buffer);
+  }
+  void AddToBatch(const TnxBaseTransaction* transaction, Position from, bool forward,
+                  RecordBatch& batch) const override;
 
   void DataBlockAdded(TnxBaseTransaction& transaction, TnxBlockNumber number,
                       MutableBytes block) override {
     AppendToChain(transaction, number, block);
   }
-  void DataBlockRemoved(TnxBaseTransaction& transaction, Bytes block) override {
-    RemoveFromChain(transaction, block);
-  }
 
+  using Segment = TnxNonfragmentingBlockHeapEngine::Segment;
+  Segment NextSegment(const Position& from, bool forward) const;
+  void CheckExists(Bytes block, RefNr ref) const;
   MutableBytes DirtyRecord(TnxBaseTransaction& transaction, RefNr ref);
+  std::byte* BufferIn(RecordBatch& batch, uint32_t index) const {
+    return compressed_ ? batch.Buffer(index) : nullptr;
+  }
   Bytes MovedContent(const TnxBaseTransaction* transaction, Bytes forwarder) const;
   void FreeMovedContent(TnxBaseTransaction& transaction, Bytes segment);
   const std::byte* Read(const TnxBaseTransaction* transaction, Bytes segment,
@@ -127,39 +131,13 @@ class TnxVariableRecordEngine final : public ChainedRecordEngine<TnxVariableReco
   std::vector<std::byte> encoded_;  // the record being written
 };
 
-// The segments that are a record's own.
-template <bool kUp>
-class TnxVariableRecordEngine::Places {
- public:
-  Places(const TnxVariableRecordEngine& engine, Bytes block, uint32_t from)
-      : segments_(engine.heap_.BlockHeap()),
-        block_(block),
-        place_(kUp || from != 0 ? from : UINT32_MAX) {}
-
-  uint32_t Next() {
-    TnxNonfragmentingBlockHeapEngine::Segment segment;
-    do {
-      segment =
-          kUp ? segments_.GetNextSegment(block_, place_) : segments_.GetPrevSegment(block_, place_);
-      place_ = segment.number;
-    } while (Has(segment.bytes, kMoved));
-    return place_;
-  }
-
- private:
-  const TnxNonfragmentingBlockHeapEngine& segments_;
-  Bytes block_;
-  uint32_t place_;
-};
-
 TnxVariableRecordEngine::TnxVariableRecordEngine(const TnxHeapRecordDescriptor& descriptor,
-                                                 BlockAccessList files,
-                                                 TnxBaseTransaction* transaction)
-    : ChainedRecordEngine(descriptor, files, transaction, kSectionSize),
+                                                 BlockAccessList files, uint16_t section)
+    : ChainedRecordEngine(descriptor, files, section, kDataBlock),
       layout_(descriptor.Fields()->Layout()),
       compressed_(IsCompressed(descriptor.RecordCompressionDescriptor())),
       heap_(*descriptor.HeapDescriptor(), file_, data_block::kHeaderSize,
-            static_cast<uint16_t>(section_ + kFirstManagementBlock), this),
+            static_cast<uint16_t>(section + kFirstManagementBlock), this),
       encoded_(1 + std::max<size_t>(RecordLength(), kMinContent)) {}
 
 // The segment for a record.
@@ -211,6 +189,7 @@ void TnxVariableRecordEngine::FreeMovedContent(TnxBaseTransaction& transaction, 
 
 const std::byte* TnxVariableRecordEngine::Read(const TnxBaseTransaction* transaction, Bytes segment,
                                                std::byte* buffer) const {
+  if (compressed_ && buffer == nullptr) return nullptr;
   if (Has(segment, kForwarder)) segment = MovedContent(transaction, segment);
   if (const std::byte* record = Decode(segment, buffer)) return record;
   if (!compressed_ && !Has(segment, kRaw))
@@ -221,12 +200,28 @@ const std::byte* TnxVariableRecordEngine::Read(const TnxBaseTransaction* transac
 
 const std::byte* TnxVariableRecordEngine::ReadRecord(const TnxBaseTransaction* transaction,
                                                      RefNr ref, std::byte* buffer) const {
-  return Read(transaction, heap_.GetSegment(transaction, ref), buffer);
+  const Bytes block = ReadDataBlock(transaction, ref);
+  CheckExists(block, ref);
+  const Bytes segment = heap_.BlockHeap().GetSegment(block, RefPlace(ref));
+  if (Has(segment, kMoved)) RaiseDeleted(ref);  // its number has gone to a moved content
+  return Read(transaction, segment, buffer);
+}
+
+void TnxVariableRecordEngine::ReadRecords(const TnxBaseTransaction* transaction,
+                                          RecordBatch& batch) const {
+  for (uint32_t i = 0; i < batch.Count(); ++i)
+    batch.SetRecord(i, ReadRecord(transaction, batch.Refs()[i], BufferIn(batch, i)));
+}
+
+void TnxVariableRecordEngine::CheckExists(Bytes block, RefNr ref) const {
+  if (RefPlace(ref) != 0 && !heap_.BlockHeap().IsLive(block, RefPlace(ref))) RaiseDeleted(ref);
 }
 
 // A record's own segment. Moved contents have numbers too, but those aren't the record's.
 MutableBytes TnxVariableRecordEngine::DirtyRecord(TnxBaseTransaction& transaction, RefNr ref) {
-  const MutableBytes segment = heap_.DirtySegment(transaction, ref);
+  const MutableBytes block = DirtyDataBlock(transaction, ref);
+  CheckExists(block, ref);
+  const MutableBytes segment = heap_.BlockHeap().GetSegment(block, RefPlace(ref));
   if (Has(segment, kMoved)) throw EnxServerException(ErrorCode::kInvalidRecordReference);
   return segment;
 }
@@ -249,6 +244,7 @@ void TnxVariableRecordEngine::DeleteRecord(TnxBaseTransaction& transaction, RefN
 void TnxVariableRecordEngine::UpdateRecord(TnxBaseTransaction& transaction, RefNr ref,
                                            const std::byte* record, std::byte* old_record) {
   const Bytes old = DirtyRecord(transaction, ref);
+  if (old.size() < kForwarderSize) throw EnxServerException(ErrorCode::kCorruptFile);
   if (old_record != nullptr) {
     const std::byte* found = Read(&transaction, old, old_record);
     if (found != old_record) std::copy_n(found, RecordLength(), old_record);
@@ -276,9 +272,31 @@ void TnxVariableRecordEngine::ReplaceAllRecords(TnxBaseTransaction&,
                            "ReplaceAllRecords is not supported by TnxVariableRecordEngine");
 }
 
+// The next one that is a record's own.
+TnxVariableRecordEngine::Segment TnxVariableRecordEngine::NextSegment(const Position& from,
+                                                                      bool forward) const {
+  const TnxNonfragmentingBlockHeapEngine& segments = heap_.BlockHeap();
+  Segment segment{forward || from.place != 0 ? from.place : UINT32_MAX, {}};
+  do {
+    segment = forward ? segments.GetNextSegment(from.block, segment.number)
+                      : segments.GetPrevSegment(from.block, segment.number);
+  } while (Has(segment.bytes, kMoved));
+  return segment;
+}
+
+void TnxVariableRecordEngine::AddToBatch(const TnxBaseTransaction* transaction, Position from,
+                                         bool forward, RecordBatch& batch) const {
+  while (batch.Room() != 0) {
+    const Segment segment = NextSegment(from, forward);
+    if (segment.number == 0) break;
+    from.place = segment.number;
+    batch.Add(from.Ref(), Read(transaction, segment.bytes, BufferIn(batch, batch.Count())));
+  }
+}
+
 uint32_t TnxVariableRecordEngine::RecordsIn(Bytes block) const {
   uint32_t count = 0;
-  for (Places<true> places(*this, block, 0); places.Next() != 0;) ++count;
+  for (Position at{.block = block}; (at.place = NextPlace(at, true)) != 0;) ++count;
   return count;
 }
 
@@ -303,12 +321,11 @@ TnxRecordIteratorResult TnxVariableRecordEngine::RecoverIterate(Bytes block, Tnx
 }  // namespace
 
 constexpr RecordEngineClass kVariableRecordEngine = {
-    "Variable",
+    "Variable", kSectionSize,
     [](const TnxBaseRecordDescriptor& descriptor, BlockAccessList files,
-       TnxBaseTransaction* transaction) -> std::unique_ptr<TnxBaseRecordEngine> {
+       uint16_t section) -> std::unique_ptr<TnxBaseRecordEngine> {
       return std::make_unique<TnxVariableRecordEngine>(
-          HeapRecordDescriptor(descriptor, "TnxHeapRecordDescriptor is required"), files,
-          transaction);
+          HeapRecordDescriptor(descriptor, "TnxHeapRecordDescriptor is required"), files, section);
     },
     TnxVariableRecordEngine::CheckValidDescriptor};
 

@@ -1,0 +1,104 @@
+#include <algorithm>
+#include <vector>
+
+#include "engine/base/bisect.h"
+#include "engine/storage/file/transaction.h"
+#include "engine/storage/index/index_engine.h"
+
+namespace nx {
+namespace {
+
+// The transaction's level can't end while callbacks run in it.
+class LevelLock {
+ public:
+  explicit LevelLock(const TnxBaseTransaction* transaction)
+      : level_(transaction == nullptr ? nullptr : &transaction->TransLevel()) {
+    if (level_ != nullptr) level_->Lock();
+  }
+  ~LevelLock() {
+    if (level_ != nullptr) level_->Unlock();
+  }
+  LevelLock(const LevelLock&) = delete;
+  LevelLock& operator=(const LevelLock&) = delete;
+
+ private:
+  TnxBaseTransactionLevel* level_;
+};
+
+}  // namespace
+
+bool TnxStaticKeyBstarTreeIndexEngine::IterateBatches(const TnxBaseTransaction* transaction,
+                                                      const IndexSelection& selection, bool forward,
+                                                      TnxBaseIndexPath& path,
+                                                      RecordBatchTaker take) const {
+  const TnxBaseRecordEngine& records = RecordEngine("Iterate");
+  if (forward ? path.IsEof() : path.IsBof()) return false;
+  const LevelLock lock(transaction);
+  PathSearch search(path, forward);
+  const auto fill = [&](RecordBatch& batch) {
+    IndexWalk walk = WalkFrom(transaction, selection.NearEnd(forward), forward, path);
+    const bool more = AddToBatch(walk, selection, forward, batch, path);
+    records.ReadRecords(transaction, batch);
+    return more;
+  };
+  const bool stopped = RecordBatch::Walk(records.RecordLength(), fill, selection.filter, take);
+  if (stopped) search.Found();
+  return stopped;
+}
+
+// Looks at as many entries as the batch has room for, adds the numbers of those that pass the key
+// filter, and puts the path on the last one. Returns whether the range goes on. Its far end is
+// looked for once in each leaf.
+bool TnxStaticKeyBstarTreeIndexEngine::AddToBatch(IndexWalk& walk, const IndexSelection& selection,
+                                                  bool forward, RecordBatch& batch,
+                                                  TnxBaseIndexPath& path) const {
+  const auto inside = [&](uint32_t ahead) {
+    return !Outside(walk.Ahead(ahead, forward), selection.FarEnd(forward), !forward);
+  };
+  const TnxBaseFilterEngine* key_filter =
+      IsActive(selection.key_filter) ? selection.key_filter : nullptr;
+  for (uint32_t room = batch.Room(); walk.ToEntries(forward);) {
+    if (room == 0) return inside(0);
+    const uint32_t wanted = std::min(room, walk.LeftInLeaf(forward));
+    const uint32_t count = inside(wanted - 1) ? wanted : Bisect(0U, wanted - 1, inside);
+    for (uint32_t i = 0; i < count; ++i) {
+      const std::byte* entry = walk.Ahead(i, forward);
+      if (key_filter == nullptr || Passes(key_filter, entry)) batch.Add(tree_.Layout().Ref(entry));
+    }
+    if (count != 0) {
+      walk.Skip(count - 1, forward);
+      walk.Step(forward);
+      SetPath(walk, path);
+    }
+    if (count < wanted) break;
+    room -= count;
+  }
+  return false;
+}
+
+void TnxStaticKeyBstarTreeIndexEngine::Walk(const TnxBaseTransaction* transaction,
+                                            const IndexSelection& selection, bool forward,
+                                            std::optional<TnxKeyIterator> key_iterator,
+                                            std::optional<TnxRecordIterator> record_iterator,
+                                            TnxBaseIndexPath& path) const {
+  const TnxBaseRecordEngine* records = record_iterator ? &RecordEngine("Iterate") : nullptr;
+  std::vector<std::byte> record(records == nullptr ? 0 : records->RecordLength());
+  TnxBaseIndexPath at(*this);  // the walk's own, which no iterator moves
+  const auto stops = [&] {
+    const TnxKeyIteratorResult result =
+        key_iterator ? (*key_iterator)(at.RefNr(), at.Key()) : TnxKeyIteratorResult::kirContinue;
+    if (result != TnxKeyIteratorResult::kirContinue || records == nullptr)
+      return result == TnxKeyIteratorResult::kirStop;
+    records->CopyRecord(transaction, at.RefNr(), record.data());
+    return Passes(selection.filter, record.data()) &&
+           (*record_iterator)(at.RefNr(), record.data()) == TnxRecordIteratorResult::rirStop;
+  };
+  const LevelLock lock(transaction);
+  PathSearch search(path, forward);
+  for (TimeoutPace pace; Step(transaction, selection, forward, at); pace.Step()) {
+    path = at;
+    if (stops()) return search.Found();
+  }
+}
+
+}  // namespace nx

@@ -1,0 +1,72 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <span>
+
+#include "engine/base/function_ref.h"
+#include "engine/storage/cache/block_scope.h"
+#include "engine/storage/disk/block_types.h"
+
+namespace nx {
+
+class RecordBatch;
+class TnxBaseFilterEngine;
+
+// Gets the batches of a walk, none of them empty. Returns false when it has enough.
+using RecordBatchTaker = FunctionRef<bool(RecordBatch&)>;
+
+// Records that a walk hands out together: where they are stored, or decoded into the batch.
+//
+// Belongs to one walk and is good until its taker returns. The first batch has one record and each
+// further one up to four times as many, so that whoever needs few doesn't pay for many.
+class RecordBatch {
+ public:
+  static constexpr uint32_t kMostRecords = 512;
+
+  [[nodiscard]] uint32_t Count() const { return count_; }
+  [[nodiscard]] std::span<const RefNr> Refs() const { return {refs_.data(), count_}; }
+  [[nodiscard]] std::span<const std::byte* const> Records() const {
+    return {records_.data(), count_};
+  }
+
+  // Copies the records out of their blocks, lets Records() lead to the copies and ends the walk's
+  // BlockScope. A taker calls it first of all when it is going to change this table, which may move
+  // the records, or to read much else, all of which the scope would keep in memory.
+  void Detach();
+
+  // For the engines.
+
+  // A whole walk. `fill` gets an empty batch within a new scope and returns whether more may
+  // follow. Returns true when the taker stopped the walk.
+  static bool Walk(uint32_t record_length, FunctionRef<bool(RecordBatch&)> fill,
+                   const TnxBaseFilterEngine* filter, RecordBatchTaker take);
+
+  [[nodiscard]] uint32_t Room() const { return capacity_ - count_; }
+  void Add(RefNr ref, const std::byte* record = nullptr) {
+    refs_[count_] = ref;
+    records_[count_++] = record;
+  }
+  void SetRecord(uint32_t index, const std::byte* record) { records_[index] = record; }
+  // Where a record that isn't stored as it is can be decoded.
+  [[nodiscard]] std::byte* Buffer(uint32_t index);
+  // May be renewed as long as no record has been read.
+  [[nodiscard]] BlockScope& Scope() { return *scope_; }
+
+ private:
+  explicit RecordBatch(uint32_t record_length) : record_length_(record_length) {}
+  void KeepMatching(const TnxBaseFilterEngine& filter);
+
+  const uint32_t record_length_;
+  uint32_t capacity_ = 1;
+  uint32_t count_ = 0;
+  std::optional<BlockScope> scope_;
+  std::unique_ptr<std::byte[]> buffers_;  // made when the first one is needed
+  uint32_t buffer_count_ = 0;
+  std::array<RefNr, kMostRecords> refs_;  // both are set only as far as they count
+  std::array<const std::byte*, kMostRecords> records_;
+};
+
+}  // namespace nx
