@@ -6,7 +6,6 @@
 
 #include "bench/bench.h"
 #include "engine/sql/text/parser.h"
-#include "engine/sql/text/tokenizer.h"
 
 namespace {
 
@@ -23,8 +22,7 @@ GROUP BY s.name, u.title ORDER BY average DESC)";
 static_assert(kStatement.size() == 300);
 
 void Recognise(std::string_view text) {
-  nx::TTokenList tokens(text);
-  if (!nx::Tokenize(tokens) || !nx::TnxSQLParser(tokens).Parse()) std::abort();
+  const nx::TnxSQLParser parser(std::string(text), nx::SyntaxErrorForm::kShort);
 }
 
 std::string Script(size_t size) {

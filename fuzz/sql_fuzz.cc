@@ -5,7 +5,7 @@
 #include <cstdlib>
 
 #include "engine/sql/text/parser.h"
-#include "engine/sql/text/tokenizer.h"
+#include "engine/sql/text/grammar.h"
 
 namespace {
 
@@ -58,16 +58,11 @@ class Replay {
 }  // namespace
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
-  nx::TTokenList tokens({reinterpret_cast<const char*>(data), size});
-  if (!nx::Tokenize(tokens)) {
-    Require(!nx::InvalidTokenText(tokens).empty());
-    return 0;
-  }
-  nx::TnxSQLParser parser(tokens);
-  if (parser.Parse()) {
-    Replay(tokens, parser.Choices());
-  } else {
-    Require(!parser.ErrorText().empty());
+  try {
+    const nx::TnxSQLParser parser({reinterpret_cast<const char*>(data), size}, nx::SyntaxErrorForm::kWithFoundToken);
+    Replay(parser.Tokens(), parser.Choices());
+  } catch (const nx::EnxInternalSQLException& error) {
+    Require(error.Infos().empty());
   }
   return 0;
 }

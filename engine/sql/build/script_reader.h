@@ -76,7 +76,7 @@ class ScriptReader {
   // A character string literal: without its quotes, and with single ones for those doubled inside.
   std::string PassString();
   int32_t PassInt32();
-  int64_t PassInt64();
+  int64_t PassInt64(bool negative = false);  // whether a minus stood before it
 
   // [ A ]: whether it is there. If so, passes the words with which it begins.
   bool Option(Word first = {}, Word second = {}, Word third = {});

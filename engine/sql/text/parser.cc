@@ -11,6 +11,8 @@
 #include <utility>
 
 #include "engine/base/text.h"
+#include "engine/sql/text/grammar.h"
+#include "engine/sql/text/tokenizer.h"
 
 namespace nx {
 namespace {
@@ -213,46 +215,54 @@ class Walk {
   TokenSet expected_;
 };
 
-}  // namespace
-
-bool TnxSQLParser::Parse() {
-  expected_.reset();
-  try {
-    Walk<false> walk(tokens_);
-    if (walk.Run()) {
-      choices_ = walk.TakeChoices();
-      return true;
-    }
-    Walk<true> explanation(tokens_);
-    (void)explanation.Run();
-    furthest_ = explanation.Furthest();
-    expected_ = explanation.Expected();
-  } catch (const NestedTooDeeply& nested) {
-    furthest_ = nested.position;
-  }
-  return false;
-}
-
-std::string TnxSQLParser::GetExpectedText() const {
-  if (expected_.none()) return "less nesting";
+// "'(', FROM or WHERE"
+std::string GetExpectedText(const TokenSet& expected) {
   std::set<std::string, LessIgnoringAsciiCase> names;
-  for (size_t code = 0; code < expected_.size(); ++code) {
+  for (size_t code = 0; code < expected.size(); ++code) {
     const std::string_view name = SqlTokenNames[code];
-    if (expected_[code])
-      names.insert(name.size() == 1 ? fmt::format("'{}'", name) : std::string(name));
+    if (expected[code]) names.insert(name.size() == 1 ? fmt::format("'{}'", name) : std::string(name));
   }
   const std::string last = *names.rbegin();
   names.erase(last);
   return names.empty() ? last : fmt::format("{} or {}", fmt::join(names, ", "), last);
 }
 
-std::string TnxSQLParser::ErrorText() const {
-  const std::string expected = GetExpectedText();
-  const bool functions = expected.find("SUBSTRING") != std::string::npos;
-  return fmt::format("Syntax error at line {} pos {}: {}{} expected: {}",
-                     TokenStartLine(Furthest()), TokenStartPos(Furthest()),
-                     functions ? "<builtin_function>, <stored_function>, " : "", expected,
-                     TokenText(Furthest()));
+// A token may be megabytes long, and may hold what looks like the marks of the engine's messages.
+std::string Quoted(TTokenRecord token) {
+  constexpr int kMostCharacters = 100;
+  const std::string_view text = TokenText(token);
+  int characters = 0;
+  const auto end = std::ranges::find_if(text, [&](char c) {
+    const bool begins_character = (c & 0xC0) != 0x80;
+    return begins_character && ++characters > kMostCharacters;
+  });
+  return BreakMarks({text.begin(), end});
+}
+
+[[noreturn]] void RaiseSyntaxError(TTokenRecord found, std::string expected, SyntaxErrorForm form) {
+  const bool is_long = form == SyntaxErrorForm::kWithFoundToken;
+  if (is_long && expected.find("SUBSTRING") != std::string::npos)
+    expected.insert(0, "<builtin_function>, <stored_function>, ");
+  throw EnxInternalSQLException(fmt::format("Syntax error at line {} pos {}: {} expected{}", TokenStartLine(found),
+                     TokenStartPos(found), expected, is_long ? ": " + Quoted(found) : ""));
+}
+
+}  // namespace
+
+TnxSQLParser::TnxSQLParser(std::string text, SyntaxErrorForm form) : text_(std::move(text)) {
+  if (!Tokenize(tokens_)) throw EnxInternalSQLException(InvalidTokenText(tokens_));
+  try {
+    Walk<false> walk(tokens_);
+    if (walk.Run()) {
+      choices_ = walk.TakeChoices();
+      return;
+    }
+    Walk<true> explanation(tokens_);
+    (void)explanation.Run();
+    RaiseSyntaxError(tokens_.GetTokenRecord(explanation.Furthest()), GetExpectedText(explanation.Expected()), form);
+  } catch (const NestedTooDeeply& nested) {
+    RaiseSyntaxError(tokens_.GetTokenRecord(nested.position), "less nesting", form);
+  }
 }
 
 }  // namespace nx

@@ -6,7 +6,6 @@
 #include <fstream>
 
 #include "engine/base/text.h"
-#include "engine/sql/text/tokenizer.h"
 
 namespace nx {
 namespace {
@@ -15,11 +14,13 @@ using testing::ElementsAre;
 using testing::HasSubstr;
 
 // Empty when the text is a script.
-std::string Message(std::string_view text) {
-  TTokenList tokens(text);
-  if (!Tokenize(tokens)) return InvalidTokenText(tokens);
-  TnxSQLParser parser(tokens);
-  return parser.Parse() ? "" : parser.ErrorText();
+std::string Message(std::string text, SyntaxErrorForm form = SyntaxErrorForm::kWithFoundToken) {
+  try {
+    const TnxSQLParser parser(std::move(text), form);
+    return "";
+  } catch (const EnxInternalSQLException& error) {
+    return error.ErrorString();
+  }
 }
 
 std::string Repeat(std::string_view text, int times) {
@@ -44,15 +45,20 @@ TEST(GrammarTest, AcceptsAndRefusesAsWrittenInTheFile) {
 }
 
 TEST(ParserTest, ChoicesTellTheWayThroughTheGrammar) {
-  TTokenList tokens("COMMIT; ROLLBACK WORK");
-  ASSERT_TRUE(Tokenize(tokens));
-  TnxSQLParser parser(tokens);
-  ASSERT_TRUE(parser.Parse());
+  const TnxSQLParser parser("COMMIT; ROLLBACK WORK", SyntaxErrorForm::kShort);
   EXPECT_THAT(parser.Choices(),
               ElementsAre(0,               // no switches
                           1, 0, 20, 0,     // a statement: none, COMMIT, no WORK
                           1, 1, 0, 21, 1,  // ";", a statement: none, ROLLBACK, WORK
                           0, 0));          // no further ";"
+}
+
+TEST(ParserTest, MessagesQuoteLittleOfATokenAndNoneOfItsMarks) {
+  const std::string start = "Syntax error at line 1 pos 8: INTO expected";
+  EXPECT_EQ(Message("INSERT t", SyntaxErrorForm::kShort), start);
+  EXPECT_EQ(Message("INSERT " + Repeat("ž", 1000)), start + ": " + Repeat("ž", 100));
+  EXPECT_EQ(Message("INSERT '" + nxMakeCustomInfo("OSError", "5") + "<[!ţOrgţ!>'"),
+            start + ": '< [--!ţOSError=5ţ!--]>< [!ţOrgţ!>'");
 }
 
 // Without remembered results some of these would take longer than anyone waits.

@@ -72,7 +72,13 @@ std::string_view TokenUnquotedText(TTokenRecord token) {
 }
 
 int32_t TokenInteger(TTokenRecord token) { return Value<int32_t>(token); }
-int64_t TokenInt64(TTokenRecord token) { return Value<int64_t>(token); }
+
+int64_t TokenInt64(TTokenRecord token, bool negative) {
+  if (!negative) return Value<int64_t>(token);
+  const auto amount = Value<uint64_t>(token);
+  if (amount > uint64_t{1} << 63) throw EnxBaseException(ErrorCode::kNumberOutOfRange);
+  return static_cast<int64_t>(0 - amount);
+}
 
 bool TokensEqual(TTokenRecord a, TTokenRecord b) {
   return a.list != nullptr && b.list != nullptr && TokenText(a) == TokenText(b);

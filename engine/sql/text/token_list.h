@@ -61,7 +61,8 @@ std::string_view TokenUnquotedText(TTokenRecord token);
 
 // The value of an integer literal. Throws EnxBaseException (kNumberOutOfRange) when it doesn't fit.
 int32_t TokenInteger(TTokenRecord token);
-int64_t TokenInt64(TTokenRecord token);
+// With the minus that stands before it, since the lowest number has no positive counterpart.
+int64_t TokenInt64(TTokenRecord token, bool negative = false);
 
 // The same characters, letter case included. A token that wasn't written equals none.
 bool TokensEqual(TTokenRecord a, TTokenRecord b);

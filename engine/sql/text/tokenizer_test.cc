@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "engine/base/error.h"
+#include "engine/base/error_testing.h"
 
 namespace nx {
 namespace {
@@ -100,20 +100,14 @@ TEST(TokenListTest, KnowsPlacesInUtf16Units) {
 }
 
 TEST(TokenListTest, RefusesIntegersThatDoNotFit) {
-  TTokenList tokens("2147483647 2147483648 9223372036854775807 9223372036854775808");
+  TTokenList tokens("2147483647 2147483648 9223372036854775807 9223372036854775808 9223372036854775809");
   ASSERT_TRUE(Tokenize(tokens));
   EXPECT_EQ(TokenInteger(tokens.GetTokenRecord(0)), 2147483647);
   EXPECT_EQ(TokenInt64(tokens.GetTokenRecord(2)), 9223372036854775807);
-  const auto code = [&](auto read, size_t token) {
-    try {
-      (void)read(tokens.GetTokenRecord(token));
-    } catch (const EnxBaseException& e) {
-      return e.Code();
-    }
-    return ErrorCode::kSuccess;
-  };
-  EXPECT_EQ(code(TokenInteger, 1), ErrorCode::kNumberOutOfRange);
-  EXPECT_EQ(code(TokenInt64, 3), ErrorCode::kNumberOutOfRange);
+  EXPECT_EQ(TokenInt64(tokens.GetTokenRecord(3), true), INT64_MIN);
+  EXPECT_EQ(CodeOf([&] { TokenInteger(tokens.GetTokenRecord(1)); }), ErrorCode::kNumberOutOfRange);
+  EXPECT_EQ(CodeOf([&] { TokenInt64(tokens.GetTokenRecord(3)); }), ErrorCode::kNumberOutOfRange);
+  EXPECT_EQ(CodeOf([&] { TokenInt64(tokens.GetTokenRecord(4), true); }), ErrorCode::kNumberOutOfRange);
 }
 
 TEST(KeywordTest, OnlySomeAreReserved) {

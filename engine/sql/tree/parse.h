@@ -4,6 +4,7 @@
 #include <string_view>
 
 #include "engine/sql/tree/node.h"
+#include "engine/sql/text/syntax_error.h"
 
 namespace nx {
 
@@ -11,9 +12,6 @@ namespace nx {
 // don't need their texts any more; what is wrong with a text is thrown as EnxInternalSQLException.
 
 class TnxSqlBlock;
-
-// What a syntax error says behind the tokens that were expected.
-enum class SyntaxErrorForm { kShort, kWithFoundToken };
 
 // A statement text with its switches.
 std::unique_ptr<TnxSqlBlock> ParseSqlText(std::string_view text, SyntaxErrorForm form);

@@ -2,15 +2,9 @@
 
 #include <string_view>
 
-#include "engine/base/error.h"
+#include "engine/sql/text/syntax_error.h"
 
 namespace nx {
-
-// What is wrong with an SQL text or a stored routine. Has no error code.
-class EnxInternalSQLException : public EnxBaseException {
- public:
-  explicit EnxInternalSQLException(std::string_view message) : EnxBaseException(message) {}
-};
 
 // "Error in statement: " and the detail. A `position` is what TextPosition::Text gives.
 [[noreturn]] void RaiseStatementError(std::string_view detail);
