@@ -1,7 +1,6 @@
 #include "engine/base/value/variant.h"
 
 #include <algorithm>
-#include <bit>
 #include <cassert>
 #include <memory>
 #include <new>
@@ -35,40 +34,6 @@ struct Variant::Block {
     ::operator delete(block);
   }
 };
-
-namespace {
-
-// Integers are held extended to 64 bits by their own sign.
-template <typename T>
-uint64_t Extended(T value) {
-  return static_cast<uint64_t>(static_cast<int64_t>(value));
-}
-
-}  // namespace
-
-Variant Variant::Null() noexcept {
-  Variant null;
-  null.kind_ = Kind::kNull;
-  return null;
-}
-
-Variant::Variant(bool value) noexcept : kind_(Kind::kBoolean), payload_{value} {}
-Variant::Variant(int8_t value) noexcept : kind_(Kind::kInt8), payload_{Extended(value)} {}
-Variant::Variant(int16_t value) noexcept : kind_(Kind::kInt16), payload_{Extended(value)} {}
-Variant::Variant(int32_t value) noexcept : kind_(Kind::kInt32), payload_{Extended(value)} {}
-Variant::Variant(int64_t value) noexcept : kind_(Kind::kInt64), payload_{Extended(value)} {}
-Variant::Variant(uint8_t value) noexcept : kind_(Kind::kUInt8), payload_{value} {}
-Variant::Variant(uint16_t value) noexcept : kind_(Kind::kUInt16), payload_{value} {}
-Variant::Variant(uint32_t value) noexcept : kind_(Kind::kUInt32), payload_{value} {}
-Variant::Variant(uint64_t value) noexcept : kind_(Kind::kUInt64), payload_{value} {}
-Variant::Variant(float value) noexcept
-    : kind_(Kind::kSingle), payload_{std::bit_cast<uint32_t>(value)} {}
-Variant::Variant(double value) noexcept
-    : kind_(Kind::kDouble), payload_{std::bit_cast<uint64_t>(value)} {}
-Variant::Variant(Currency value) noexcept
-    : kind_(Kind::kCurrency), payload_{Extended(value.scaled)} {}
-Variant::Variant(VariantDate value) noexcept
-    : kind_(Kind::kDate), payload_{std::bit_cast<uint64_t>(value.days)} {}
 
 Variant::Variant(std::u16string_view text) {
   const size_t size = text.size() * sizeof(char16_t);
@@ -118,42 +83,6 @@ void Variant::Release() noexcept {
   } else if (payload_.object->references_.fetch_sub(1, std::memory_order_acq_rel) == 1) {
     delete payload_.object;
   }
-}
-
-template <>
-bool Variant::Get<bool>() const noexcept {
-  assert(kind_ == Kind::kBoolean);
-  return payload_.bits != 0;
-}
-template <>
-int64_t Variant::Get<int64_t>() const noexcept {
-  assert(kind_ >= Kind::kInt8 && kind_ <= Kind::kUInt32);
-  return static_cast<int64_t>(payload_.bits);
-}
-template <>
-uint64_t Variant::Get<uint64_t>() const noexcept {
-  assert(kind_ >= Kind::kUInt8 && kind_ <= Kind::kUInt64);
-  return payload_.bits;
-}
-template <>
-float Variant::Get<float>() const noexcept {
-  assert(kind_ == Kind::kSingle);
-  return std::bit_cast<float>(static_cast<uint32_t>(payload_.bits));
-}
-template <>
-double Variant::Get<double>() const noexcept {
-  assert(kind_ == Kind::kDouble);
-  return std::bit_cast<double>(payload_.bits);
-}
-template <>
-Currency Variant::Get<Currency>() const noexcept {
-  assert(kind_ == Kind::kCurrency);
-  return {static_cast<int64_t>(payload_.bits)};
-}
-template <>
-VariantDate Variant::Get<VariantDate>() const noexcept {
-  assert(kind_ == Kind::kDate);
-  return {std::bit_cast<double>(payload_.bits)};
 }
 
 std::u16string_view Variant::Text() const noexcept {

@@ -9,6 +9,8 @@
 
 #include "engine/base/bytes.h"
 #include "engine/base/text.h"
+#include <bit>
+#include <cassert>
 
 namespace nx {
 
@@ -74,20 +76,20 @@ class Variant {
   };
 
   Variant() noexcept = default;
-  static Variant Null() noexcept;
-  explicit Variant(bool value) noexcept;
-  explicit Variant(int8_t value) noexcept;
-  explicit Variant(int16_t value) noexcept;
-  explicit Variant(int32_t value) noexcept;
-  explicit Variant(int64_t value) noexcept;
-  explicit Variant(uint8_t value) noexcept;
-  explicit Variant(uint16_t value) noexcept;
-  explicit Variant(uint32_t value) noexcept;
-  explicit Variant(uint64_t value) noexcept;
-  explicit Variant(float value) noexcept;
-  explicit Variant(double value) noexcept;
-  explicit Variant(Currency value) noexcept;
-  explicit Variant(VariantDate value) noexcept;
+  static Variant Null() noexcept { return {Kind::kNull, 0}; }
+  explicit Variant(bool value) noexcept : Variant(Kind::kBoolean, value) {}
+  explicit Variant(int8_t value) noexcept : Variant(Kind::kInt8, value) {}
+  explicit Variant(int16_t value) noexcept : Variant(Kind::kInt16, value) {}
+  explicit Variant(int32_t value) noexcept : Variant(Kind::kInt32, value) {}
+  explicit Variant(int64_t value) noexcept : Variant(Kind::kInt64, value) {}
+  explicit Variant(uint8_t value) noexcept : Variant(Kind::kUInt8, value) {}
+  explicit Variant(uint16_t value) noexcept : Variant(Kind::kUInt16, value) {}
+  explicit Variant(uint32_t value) noexcept : Variant(Kind::kUInt32, value) {}
+  explicit Variant(uint64_t value) noexcept : Variant(Kind::kUInt64, value) {}
+  explicit Variant(float value) noexcept : Variant(Kind::kSingle, std::bit_cast<uint32_t>(value)) {}
+  explicit Variant(double value) noexcept : Variant(Kind::kDouble, std::bit_cast<uint64_t>(value)) {}
+  explicit Variant(Currency value) noexcept : Variant(Kind::kCurrency, value.scaled) {}
+  explicit Variant(VariantDate value) noexcept : Variant(Kind::kDate, std::bit_cast<uint64_t>(value.days)) {}
   explicit Variant(std::u16string_view text);
   explicit Variant(const AnsiText& text);
   explicit Variant(const Decimal& value);
@@ -150,6 +152,10 @@ class Variant {
  private:
   struct Block;
 
+  // Integers are held extended to 64 bits by their own sign.
+  template <typename Integer>
+  Variant(Kind kind, Integer bits) noexcept : kind_(kind), payload_{static_cast<uint64_t>(bits)} {}
+
   [[nodiscard]] bool IsShared() const noexcept { return kind_ >= Kind::kText; }
   void AddReference() const noexcept;
   void Release() noexcept;
@@ -161,6 +167,42 @@ class Variant {
     VariantObject* object;
   } payload_;
 };
+
+template <>
+inline bool Variant::Get<bool>() const noexcept {
+  assert(kind_ == Kind::kBoolean);
+  return payload_.bits != 0;
+}
+template <>
+inline int64_t Variant::Get<int64_t>() const noexcept {
+  assert(kind_ >= Kind::kInt8 && kind_ <= Kind::kUInt32);
+  return static_cast<int64_t>(payload_.bits);
+}
+template <>
+inline uint64_t Variant::Get<uint64_t>() const noexcept {
+  assert(kind_ >= Kind::kUInt8 && kind_ <= Kind::kUInt64);
+  return payload_.bits;
+}
+template <>
+inline float Variant::Get<float>() const noexcept {
+  assert(kind_ == Kind::kSingle);
+  return std::bit_cast<float>(static_cast<uint32_t>(payload_.bits));
+}
+template <>
+inline double Variant::Get<double>() const noexcept {
+  assert(kind_ == Kind::kDouble);
+  return std::bit_cast<double>(payload_.bits);
+}
+template <>
+inline Currency Variant::Get<Currency>() const noexcept {
+  assert(kind_ == Kind::kCurrency);
+  return {static_cast<int64_t>(payload_.bits)};
+}
+template <>
+inline VariantDate Variant::Get<VariantDate>() const noexcept {
+  assert(kind_ == Kind::kDate);
+  return {std::bit_cast<double>(payload_.bits)};
+}
 
 static_assert(sizeof(Variant) == 16);
 
