@@ -4,8 +4,8 @@
 #include <cstdint>
 #include <cstdlib>
 
-#include "engine/sql/text/parser.h"
 #include "engine/sql/text/grammar.h"
+#include "engine/sql/text/parser.h"
 
 namespace {
 
@@ -59,7 +59,8 @@ class Replay {
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   try {
-    const nx::TnxSQLParser parser({reinterpret_cast<const char*>(data), size}, nx::SyntaxErrorForm::kWithFoundToken);
+    const nx::TnxSQLParser parser({reinterpret_cast<const char*>(data), size},
+                                  nx::SyntaxErrorForm::kWithFoundToken);
     Replay(parser.Tokens(), parser.Choices());
   } catch (const nx::EnxInternalSQLException& error) {
     Require(error.Infos().empty());

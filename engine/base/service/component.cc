@@ -65,8 +65,8 @@ void TnxComponent::LinkComponent(TnxComponent& other) {
     dependents_.push_back(&other);
     other.dependents_.push_back(this);
   }
-  AddDependent(other);
-  other.AddDependent(*this);
+  TellOfLink(&TnxComponent::AddDependent, other);
+  other.TellOfLink(&TnxComponent::AddDependent, *this);
 }
 
 void TnxComponent::UnlinkComponent(TnxComponent& other) {
@@ -75,8 +75,13 @@ void TnxComponent::UnlinkComponent(TnxComponent& other) {
     if (std::erase(dependents_, &other) == 0) return;
     std::erase(other.dependents_, this);
   }
-  RemoveDependent(other);
-  other.RemoveDependent(*this);
+  TellOfLink(&TnxComponent::RemoveDependent, other);
+  other.TellOfLink(&TnxComponent::RemoveDependent, *this);
+}
+
+void TnxComponent::TellOfLink(void (TnxComponent::*notice)(TnxComponent&), TnxComponent& other) {
+  const WriteAccess unheld(held_links_);
+  (this->*notice)(other);
 }
 
 std::vector<TnxComponent*> TnxComponent::Dependents() const {
@@ -150,7 +155,8 @@ EnxComponentException::EnxComponentException(const TnxComponent& component,
 
 void TnxLoggableComponent::lcLog(TnxLogPriority priority, std::string_view text,
                                  uint32_t number) const {
-  if (event_log_enabled_ && event_log_ != nullptr) event_log_->WriteString(priority, text, number);
+  if (event_log_enabled_ && event_log_ != nullptr)
+    IgnoreFailure([&] { event_log_->WriteString(priority, text, number); });
 }
 
 }  // namespace nx

@@ -12,6 +12,7 @@
 #include "engine/base/log.h"
 #include "engine/base/stream/exception_data.h"
 #include "engine/base/stream/value_stream.h"
+#include "engine/base/thread/lock.h"
 #include "engine/base/value/variant.h"
 
 namespace nx {
@@ -112,7 +113,11 @@ class TnxComponent : public InxExceptionData {
   // link is made any more, and the linked components are told.
   virtual void PrepareDestroy();
 
-  // A link was made or ended.
+  // While the hold lives, AddDependent and RemoveDependent of this component wait. So a linked
+  // component that these two remember and forget can be asked something: it can't end meanwhile.
+  [[nodiscard]] ReadAccess HoldLinks() const { return ReadAccess(held_links_); }
+
+  // A link was made or ended. They wait for no other thread.
   virtual void AddDependent(TnxComponent& /*other*/) {}
   virtual void RemoveDependent(TnxComponent& /*other*/) {}
   // The link has ended because the other component does.
@@ -123,6 +128,7 @@ class TnxComponent : public InxExceptionData {
 
  private:
   [[nodiscard]] std::vector<TnxComponent*> Dependents() const;
+  void TellOfLink(void (TnxComponent::*notice)(TnxComponent&), TnxComponent& other);
   [[nodiscard]] bool HasOwnDisplayName() const;
 
   std::string name_;
@@ -131,6 +137,7 @@ class TnxComponent : public InxExceptionData {
   // Guarded by one lock for the links of all components.
   std::vector<TnxComponent*> dependents_;
   bool destroying_ = false;
+  mutable TnxInternalReadWritePortal held_links_;
 };
 
 // Says in front of its text which component failed. Each family of components has a class of its
@@ -152,7 +159,7 @@ class TnxLoggableComponent : public TnxComponent {
   void SetEventLogEnabled(bool enabled) { event_log_enabled_ = enabled; }
 
  protected:
-  // Does nothing without a log or while it is switched off.
+  // Does nothing without a log or while it is switched off. A log that fails is ignored.
   void lcLog(TnxLogPriority priority, std::string_view text, uint32_t number = 0) const;
 
  private:

@@ -3,6 +3,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <thread>
+
 #include "engine/base/error_testing.h"
 
 namespace nx {
@@ -22,6 +24,9 @@ class Service final : public TnxComponent {
   void GetStatsValues(Statistics& statistics) const override {
     statistics.emplace_back("Links", std::to_string(links));
   }
+
+  using TnxComponent::ForEachDependent;
+  using TnxComponent::HoldLinks;
 
   int links = 0;
   const TnxComponent* destroyed = nullptr;
@@ -52,6 +57,32 @@ TEST(ComponentTest, LinksGoBothWaysAndEndWithEitherSide) {
   EXPECT_EQ(engine.links, 0);
   EXPECT_EQ(engine.destroyed, gone);
   EXPECT_THAT(engine.IterateDependents(), ElementsAre(&engine));
+}
+
+TEST(ComponentTest, NobodyIsToldWhoseLinkEndedMeanwhile) {
+  Service engine, first, second;
+  engine.LinkComponent(first);
+  engine.LinkComponent(second);
+  engine.ForEachDependent([&](TnxComponent& told) {
+    EXPECT_EQ(&told, &first);
+    engine.UnlinkComponent(second);
+  });
+}
+
+TEST(ComponentThreadsTest, AHeldLinkKeepsTheOtherSideFromEnding) {
+  Service transport;
+  auto handler = std::make_unique<Service>();
+  transport.LinkComponent(*handler);
+  std::jthread ender;
+  {
+    const ReadAccess hold = transport.HoldLinks();
+    ender = std::jthread([&] { handler.reset(); });
+    for (bool linked = true; std::exchange(linked, false); std::this_thread::yield())
+      transport.ForEachDependent([&](TnxComponent&) { linked = true; });
+    EXPECT_EQ(transport.links, 1);
+  }
+  ender.join();
+  EXPECT_EQ(transport.links, 0);
 }
 
 TEST(ComponentTest, FindsAllThatCanBeReached) {

@@ -5,6 +5,11 @@
 #include "engine/base/random.h"
 
 namespace nx {
+namespace {
+
+uintptr_t Address(const void* owner) { return reinterpret_cast<uintptr_t>(owner); }
+
+}  // namespace
 
 HandleTable& HandleTable::Instance() {
   static HandleTable table;
@@ -12,40 +17,46 @@ HandleTable& HandleTable::Instance() {
 }
 
 Handle HandleTable::Insert(Entry entry) {
-  const std::lock_guard lock(mutex_);
   for (;;) {
     const Handle handle = SecureRandom32() >> 1;
-    if (handle != 0 && entries_.try_emplace(handle, std::move(entry)).second) return handle;
+    Part& part = parts_[handle % kParts];
+    const std::lock_guard lock(part.mutex);
+    if (handle == 0 || part.entries.contains(handle)) continue;
+    part.by_owner.emplace(Address(entry.owner), handle);
+    part.entries.emplace(handle, std::move(entry));
+    return handle;
   }
 }
 
 std::shared_ptr<void> HandleTable::Lookup(Handle handle, const char* type,
                                           const void* owner) const {
-  const std::lock_guard lock(mutex_);
-  const auto found = entries_.find(handle);
-  if (found == entries_.end()) return nullptr;
+  const Part& part = parts_[handle % kParts];
+  const std::lock_guard lock(part.mutex);
+  const auto found = part.entries.find(handle);
+  if (found == part.entries.end()) return nullptr;
   const Entry& entry = found->second;
   return entry.type == type && entry.owner == owner ? entry.object : nullptr;
 }
 
 bool HandleTable::Remove(Handle handle, const void* owner) {
-  std::shared_ptr<void> last_hold;  // ends outside the lock: the object may remove handles itself
-  const std::lock_guard lock(mutex_);
-  const auto found = entries_.find(handle);
-  if (found == entries_.end() || found->second.owner != owner) return false;
-  last_hold = std::move(found->second.object);
-  entries_.erase(found);
+  Part& part = parts_[handle % kParts];
+  // The object ends outside the lock: it may remove handles itself.
+  decltype(part.entries)::node_type removed;
+  const std::lock_guard lock(part.mutex);
+  if (part.by_owner.erase({Address(owner), handle}) == 0) return false;
+  removed = part.entries.extract(handle);
   return true;
 }
 
 void HandleTable::RemoveAll(const void* owner) {
-  std::vector<std::shared_ptr<void>> last_holds;
-  const std::lock_guard lock(mutex_);
-  std::erase_if(entries_, [&](auto& item) {
-    if (item.second.owner != owner) return false;
-    last_holds.push_back(std::move(item.second.object));
-    return true;
-  });
+  std::vector<Handle> handles;
+  for (const Part& part : parts_) {
+    const std::lock_guard lock(part.mutex);
+    for (auto own = part.by_owner.lower_bound({Address(owner), 0});
+         own != part.by_owner.end() && own->first == Address(owner); ++own)
+      handles.push_back(own->second);
+  }
+  for (const Handle handle : handles) Remove(handle, owner);
 }
 
 }  // namespace nx

@@ -1,8 +1,10 @@
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <memory>
 #include <mutex>
+#include <set>
 #include <unordered_map>
 #include <utility>
 
@@ -50,8 +52,15 @@ class HandleTable {
   Handle Insert(Entry entry);
   std::shared_ptr<void> Lookup(Handle handle, const char* type, const void* owner) const;
 
-  mutable std::mutex mutex_;
-  std::unordered_map<Handle, Entry> entries_;  // guarded by mutex_
+  // Handles are spread over parts, so that threads seldom meet at a lock.
+  struct alignas(64) Part {
+    mutable std::mutex mutex;  // guards what follows
+    std::unordered_map<Handle, Entry> entries;
+    std::set<std::pair<uintptr_t, Handle>> by_owner;
+  };
+  static constexpr size_t kParts = 64;
+
+  std::array<Part, kParts> parts_;
 };
 
 }  // namespace nx

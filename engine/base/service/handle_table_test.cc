@@ -30,7 +30,10 @@ TEST(HandleTableTest, ObjectsOutliveTheirHandleWhileHeld) {
   const int owner = 0;
   const Handle handle = table.Add(std::make_shared<int>(5), &owner);
   const std::shared_ptr<int> hold = table.Find<int>(handle, &owner);
+  const Handle foreign = table.Add(std::make_shared<int>(6), &owner + 1);
+  for (int i = 0; i < 200; ++i) table.Add(hold, &owner);
   table.RemoveAll(&owner);
+  EXPECT_NE(table.Find<int>(foreign, &owner + 1), nullptr);
   EXPECT_EQ(table.Find<int>(handle, &owner), nullptr);
   EXPECT_EQ(hold.use_count(), 1);
 }

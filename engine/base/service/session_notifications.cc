@@ -1,7 +1,8 @@
 #include "engine/base/service/session_notifications.h"
 
-#include <exception>
 #include <utility>
+
+#include "engine/base/error.h"
 
 namespace nx {
 
@@ -13,8 +14,9 @@ TnxSessionNotifications::Registration TnxSessionNotifications::Register(Notifier
 }
 
 void TnxSessionNotifications::Unregister(Registration registration) {
+  decltype(notifiers_)::node_type removed;  // ends outside the lock: what it holds may unregister
   const std::lock_guard lock(mutex_);
-  notifiers_.erase(registration);
+  removed = notifiers_.extract(registration);
 }
 
 void TnxSessionNotifications::Disconnected() {
@@ -23,11 +25,7 @@ void TnxSessionNotifications::Disconnected() {
     if (notifiers_.empty()) return;
     const auto first = notifiers_.extract(notifiers_.begin());
     lock.unlock();
-    try {
-      first.mapped()();
-    } catch (const std::exception&) {
-      // The others must be told all the same.
-    }
+    IgnoreFailure([&] { first.mapped()(); });  // the others must be told all the same
   }
 }
 

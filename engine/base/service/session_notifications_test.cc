@@ -29,5 +29,11 @@ TEST(SessionNotificationsTest, TellEachOnceInOrder) {
   EXPECT_EQ(told, "ace");
 }
 
+TEST(SessionNotificationsTest, WhatANotifierHoldsMayUnregisterWhenItEnds) {
+  TnxSessionNotifications notifications;
+  std::shared_ptr<void> client(nullptr, [&](void*) { notifications.Unregister(1); });
+  notifications.Unregister(notifications.Register([last = std::move(client)] {}));
+}
+
 }  // namespace
 }  // namespace nx

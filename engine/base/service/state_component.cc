@@ -65,7 +65,7 @@ void TnxStateComponent::SetState(TnxState target) {
     const TnxState previous = state_;
     const TnxState next = At(kNextState, previous, target);
     try {
-      if (!MakeStep(next)) return;
+      if (!MakeStep(next, target == nxsInactive)) return;
     } catch (const std::exception& e) {
       if (target == nxsInactive) {
         if (next == previous) return;
@@ -84,18 +84,18 @@ void TnxStateComponent::SetState(TnxState target) {
   }
 }
 
-bool TnxStateComponent::MakeStep(TnxState next) {
+bool TnxStateComponent::MakeStep(TnxState next, bool closing) {
   const TnxState previous = state_;
   const TnxStateTransition outer = transition_;
   bool made = false;
   try {
     SetTransition(At(kTransition, previous, next));
-    if (next != previous && AllowStateChange(next)) {
+    if (next != previous && AllowStateChange(next, closing)) {
       RunHook();
       made = true;
       if (next == nxsStarted) started_at_ = NowTicks();
       state_ = next;
-      if (OnStateChanged) OnStateChanged(*this);
+      StateChanged(previous, closing);
       if (next == nxsStopped) DoStopped();
       if (next == nxsStarted) DoStarted();
     }
@@ -138,16 +138,32 @@ void TnxStateComponent::SetTransition(TnxStateTransition transition) {
   if (OnStateTransChanged) OnStateTransChanged(*this);
 }
 
-bool TnxStateComponent::AllowStateChange(TnxState next) {
+bool TnxStateComponent::AllowStateChange(TnxState next, bool closing) {
   try {
-    ForEachDependent([&](TnxComponent& other) {
-      if (auto* const linked = dynamic_cast<TnxStateComponent*>(&other))
-        linked->LinkedStateChanging(*this, next);
-    });
+    TellLinked(closing,
+               [&](TnxStateComponent& linked) { linked.LinkedStateChanging(*this, next); });
     return true;
   } catch (const EnxAbortStateChange&) {
     return false;
   }
+}
+
+void TnxStateComponent::StateChanged(TnxState previous, bool closing) {
+  TellLinked(closing,
+             [&](TnxStateComponent& linked) { linked.LinkedStateChanged(*this, previous); });
+  if (OnStateChanged) OnStateChanged(*this);
+}
+
+void TnxStateComponent::TellLinked(bool closing, FunctionRef<void(TnxStateComponent&)> tell) {
+  ForEachDependent([&](TnxComponent& other) {
+    try {
+      if (auto* const linked = dynamic_cast<TnxStateComponent*>(&other)) tell(*linked);
+    } catch (const EnxAbortStateChange&) {
+      throw;
+    } catch (const std::exception&) {
+      if (!closing) throw;
+    }
+  });
 }
 
 void TnxStateComponent::LinkedStateChanging(const TnxStateComponent& other, TnxState next) {
@@ -164,6 +180,10 @@ void TnxStateComponent::SetActive(bool active) {
   } else if (state_ != nxsUnsupported) {
     SetState(nxsInactive);
   }
+}
+
+void TnxStateComponent::SetSupported(bool supported) {
+  if (!Active()) state_ = supported ? nxsInactive : nxsUnsupported;
 }
 
 void TnxStateComponent::SetEnabled(bool enabled) {

@@ -45,7 +45,7 @@ class TnxStateComponent : public TnxLoggableComponent {
 
   // Goes there step by step. A linked component may keep it from any of them, then it stays where
   // it is. When a step fails, the component becomes inactive and the failure is thrown; becoming
-  // inactive never fails. Nothing leads out of nxsUnsupported.
+  // inactive never fails. No target leads out of nxsUnsupported.
   void SetState(TnxState target);
 
   [[nodiscard]] bool Active() const {
@@ -95,6 +95,11 @@ class TnxStateComponent : public TnxLoggableComponent {
   // A linked component is about to make a step. By default this one goes first where one of both
   // depends on the other.
   virtual void LinkedStateChanging(const TnxStateComponent& other, TnxState next);
+  // It has made the step, and stands in its new state.
+  virtual void LinkedStateChanged(const TnxStateComponent& /*other*/, TnxState /*previous*/) {}
+
+  // Puts a component that isn't active into nxsInactive or nxsUnsupported, without a step.
+  void SetSupported(bool supported);
 
   // For operations that work only in some states.
   void CheckInactive() const;
@@ -103,10 +108,13 @@ class TnxStateComponent : public TnxLoggableComponent {
 
  private:
   // Returns false when it wasn't allowed or leads nowhere.
-  bool MakeStep(TnxState next);
+  bool MakeStep(TnxState next, bool closing);
   void RunHook();
   void SetTransition(TnxStateTransition transition);
-  [[nodiscard]] bool AllowStateChange(TnxState next);
+  [[nodiscard]] bool AllowStateChange(TnxState next, bool closing);
+  void StateChanged(TnxState previous, bool closing);
+  // While this component is closing, only a refusal by a linked one counts, not its failure.
+  void TellLinked(bool closing, FunctionRef<void(TnxStateComponent&)> tell);
 
   std::atomic<TnxState> state_ = TnxState::nxsInactive;
   std::atomic<TnxStateTransition> transition_ = TnxStateTransition::nxstNone;

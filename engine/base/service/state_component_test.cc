@@ -23,10 +23,12 @@ class Service final : public TnxStateComponent {
   [[nodiscard]] std::string_view ClassName() const override { return "TnxService"; }
   using TnxStateComponent::CheckInactive;
   using TnxStateComponent::CheckStarted;
+  using TnxStateComponent::SetSupported;
 
   Steps fails_at;
   const TnxStateComponent* depends_on = nullptr;
   bool vetoes = false;
+  std::vector<std::pair<TnxState, TnxState>> seen;  // the steps of linked ones
 
  private:
   void DoInitializing() override { Note("init"); }
@@ -41,6 +43,9 @@ class Service final : public TnxStateComponent {
     if (vetoes) throw EnxAbortStateChange();
     TnxStateComponent::LinkedStateChanging(other, next);
   }
+  void LinkedStateChanged(const TnxStateComponent& other, TnxState previous) override {
+    seen.emplace_back(previous, other.State());
+  }
 
   void Note(std::string_view step) {
     steps_.push_back(Name() + " " + std::string(step));
@@ -53,6 +58,7 @@ class Service final : public TnxStateComponent {
 struct Log final : TnxBaseLog {
   void WriteString(TnxLogPriority, std::string_view text, uint32_t number) override {
     lines.push_back(std::string(text) + " #" + std::to_string(number));
+    throw std::runtime_error("a failing log changes nothing");
   }
   Steps lines;
 };
@@ -79,7 +85,7 @@ TEST(StateComponentTest, GoesStepByStep) {
   EXPECT_THROW(service.CheckStarted(), EnxStateComponentException);
 }
 
-TEST(StateComponentTest, NothingLeadsOutOfUnsupported) {
+TEST(StateComponentTest, OnlySupportLeadsOutOfUnsupported) {
   Steps steps;
   Service service("a", steps);
   service.SetState(nxsUnsupported);
@@ -88,6 +94,9 @@ TEST(StateComponentTest, NothingLeadsOutOfUnsupported) {
   service.SetState(nxsInactive);
   EXPECT_EQ(service.State(), nxsUnsupported);
   EXPECT_THAT(steps, IsEmpty());
+  service.SetSupported(true);
+  service.Open();
+  EXPECT_EQ(service.State(), nxsStarted);
 }
 
 TEST(StateComponentTest, FailedStartsAreUndoneLoggedAndThrown) {
@@ -136,9 +145,31 @@ TEST(StateComponentTest, DependentOnesStartLaterAndStopEarlier) {
   transport.Open();
   EXPECT_THAT(steps,
               ElementsAre("engine init", "transport init", "engine start", "transport start"));
+  EXPECT_THAT(transport.seen,
+              ElementsAre(std::pair(nxsInactive, nxsStopped), std::pair(nxsStopped, nxsStarted)));
   steps.clear();
   engine.Close();
   EXPECT_THAT(steps, ElementsAre("transport stop", "engine stop", "transport end", "engine end"));
+
+  transport.Open();
+  transport.fails_at = {"stop"};
+  steps.clear();
+  engine.Close();
+  EXPECT_THAT(steps, testing::IsSupersetOf({"transport end", "engine stop", "engine end"}));
+}
+
+TEST(StateComponentTest, ThoseThatDependOnEachOtherStartOnceAndStopWhenOneEnds) {
+  Steps steps;
+  Service a("a", steps);
+  {
+    Service b("b", steps);
+    a.depends_on = &b;
+    b.depends_on = &a;
+    a.LinkComponent(b);
+    a.Open();
+  }
+  EXPECT_THAT(steps, ElementsAre("b init", "a init", "b start", "a start", "a stop", "b stop",
+                                 "a end", "b end"));
 }
 
 TEST(StateComponentTest, LinkedOnesMaySayNo) {

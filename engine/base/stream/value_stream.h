@@ -58,7 +58,7 @@ class TnxWriter {
   TnxWriter(const TnxWriter&) = delete;
   TnxWriter& operator=(const TnxWriter&) = delete;
   // Flushes. A caller that must know about a failure calls FlushBuffer first.
-  ~TnxWriter();
+  virtual ~TnxWriter();
 
   // In the smallest form that holds the number.
   void WriteInteger(int64_t value);
@@ -112,7 +112,7 @@ class TnxReader {
   explicit TnxReader(TnxStream& stream);
   TnxReader(const TnxReader&) = delete;
   TnxReader& operator=(const TnxReader&) = delete;
-  ~TnxReader();
+  virtual ~TnxReader();
 
   int32_t ReadInteger();
   int64_t ReadInt64();

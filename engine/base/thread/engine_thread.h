@@ -1,11 +1,29 @@
 #pragma once
 
 #include <chrono>
+#include <condition_variable>
+#include <cstddef>
+#include <cstdint>
 #include <functional>
+#include <list>
+#include <mutex>
 #include <string>
+#include <string_view>
 #include <thread>
 
 namespace nx {
+
+// What settings and requests ask for: any number from -15 to 15. It is kept and handed on, but no
+// thread follows it, since without special rights a thread that stepped back could never return.
+enum class TnxThreadPriority : int8_t {
+  kIdle = -15,
+  kLowest = -2,
+  kBelowNormal = -1,
+  kNormal = 0,
+  kAboveNormal = 1,
+  kHighest = 2,
+  kTimeCritical = 15,
+};
 
 // A thread whose maker waits until its start-up code has run on it, and gets what that throws.
 //
@@ -20,6 +38,33 @@ class TnxInitThread {
 
  private:
   std::jthread thread_;
+};
+
+// Threads like TnxInitThread for which nobody waits one by one: each frees itself, and all that its
+// work holds, when the work is done. Any thread may call.
+//
+// The destructor asks them to stop and waits for them, so it never runs on one of them.
+class SelfFreeingThreads {
+ public:
+  SelfFreeingThreads() = default;
+  ~SelfFreeingThreads();
+
+  // Returns when the start-up code has run, and throws what that threw.
+  void Start(std::string_view name, TnxInitThread::StartUp before_execute,
+             TnxInitThread::Work execute);
+
+  // Asks those that run now.
+  void RequestStop();
+  void WaitUntilNone();
+  [[nodiscard]] size_t Count() const;
+
+ private:
+  void Retire(std::list<std::jthread>::iterator thread);
+
+  mutable std::mutex mutex_;  // guards what follows
+  std::condition_variable ended_;
+  std::list<std::jthread> running_;
+  std::jthread last_ended_;  // joined by the next one that ends
 };
 
 // Calls something again and again, each time so long after the last call has ended; never with an

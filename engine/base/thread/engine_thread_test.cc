@@ -45,21 +45,33 @@ TEST(EngineThreadsTest, FailedStartsReachTheMaker) {
   EXPECT_FALSE(worked);
 }
 
-TEST(EngineThreadsTest, TimersGoOnAfterFailuresAndEndAtOnce) {
-  TnxEvent called;
-  std::atomic<int> calls = 0;
+TEST(EngineThreadsTest, SelfFreeingOnesLetGoOfWhatTheyHold) {
+  const auto held = std::make_shared<int>();
   {
-    const TnxSimpleTimerThread timer("timer", 1ms, [&] {
-      if (++calls == 3) called.SignalEvent();
-      throw std::runtime_error("again");
+    SelfFreeingThreads threads;
+    for (int i = 0; i < 20; ++i) threads.Start("short", nullptr, [held](const std::stop_token&) {});
+    EXPECT_THROW(threads.Start(
+                     "failing", [held] { throw std::out_of_range("port"); }, nullptr),
+                 std::out_of_range);
+    threads.WaitUntilNone();
+    EXPECT_EQ(held.use_count(), 1);
+    threads.Start("long", nullptr, [held](const std::stop_token& stop) {
+      while (!stop.stop_requested()) std::this_thread::yield();
     });
-    called.WaitFor();
+    EXPECT_EQ(threads.Count(), 1u);
   }
-  const int last = calls;
-  for (const std::chrono::milliseconds interval : {std::chrono::milliseconds(1h), 0ms}) {
-    const TnxSimpleTimerThread slow("slow", interval, [&] { ++calls; });
-  }
-  EXPECT_EQ(calls, last);
+  EXPECT_EQ(held.use_count(), 1);
+}
+
+TEST(EngineThreadsTest, TimersGoOnAfterFailuresAndEndAtOnce) {
+  const TnxSimpleTimerThread slow("slow", 1h, [] { ADD_FAILURE(); });
+  const TnxSimpleTimerThread never("never", 0ms, [] { ADD_FAILURE(); });
+  TnxEvent called;
+  const TnxSimpleTimerThread timer("timer", 1ms, [&called, calls = 0]() mutable {
+    if (++calls == 5) called.SignalEvent();
+    throw std::runtime_error("again");
+  });
+  EXPECT_TRUE(called.WaitForQuietly(10'000));
 }
 
 }  // namespace

@@ -5,70 +5,89 @@
 #include <chrono>
 
 namespace nx {
+namespace {
 
-struct TnxInternalReadWritePortal::Holder {
+// How deep a thread is in one portal.
+struct Accesses {
   const TnxInternalReadWritePortal* portal;
   uint32_t reads = 0;
   uint32_t writes = 0;
 };
 
-TnxInternalReadWritePortal::~TnxInternalReadWritePortal() { assert(state_ == 0); }
+// The portals that this thread is in, the latest at the end.
+thread_local std::vector<Accesses> entered;
 
-// A thread holds few portals at once, the latest at the end. Entries that hold nothing are reused.
-TnxInternalReadWritePortal::Holder& TnxInternalReadWritePortal::HolderOfThisThread() {
-  thread_local std::vector<Holder> holders;
-  for (auto holder = holders.rbegin(); holder != holders.rend(); ++holder)
-    if (holder->portal == this) return *holder;
-  for (Holder& holder : holders)
-    if (holder.reads == 0 && holder.writes == 0) return holder = {this};
-  return holders.emplace_back(Holder{this});
+Accesses& AccessesTo(const TnxInternalReadWritePortal* portal) {
+  const auto found = std::ranges::find(entered.rbegin(), entered.rend(), portal, &Accesses::portal);
+  return found != entered.rend() ? *found : entered.emplace_back(Accesses{portal});
 }
 
+// Forgets the portal when the thread's last access has ended.
+bool LeaveIfIdle(Accesses& accesses) {
+  if (accesses.reads > 0 || accesses.writes > 0) return false;
+  accesses = entered.back();
+  entered.pop_back();
+  return true;
+}
+
+}  // namespace
+
+TnxInternalReadWritePortal::~TnxInternalReadWritePortal() { assert(state_ == 0); }
+
 void TnxInternalReadWritePortal::BeginRead() {
-  Holder& holder = HolderOfThisThread();
-  if (holder.reads++ > 0 || holder.writes > 0) return;
-  while (state_.fetch_add(1) < 0) {
-    LeaveAsReader();
-    std::unique_lock lock(mutex_);
-    changed_.wait(lock, [this] { return state_ >= 0; });
-  }
+  Accesses& own = AccessesTo(this);
+  if (own.reads++ == 0 && own.writes == 0) EnterAsReader();
 }
 
 void TnxInternalReadWritePortal::EndRead() {
-  Holder& holder = HolderOfThisThread();
-  assert(holder.reads > 0);
-  if (--holder.reads == 0 && holder.writes == 0) LeaveAsReader();
+  Accesses& own = AccessesTo(this);
+  assert(own.reads > 0);
+  --own.reads;
+  if (LeaveIfIdle(own)) LeaveAsReader();
 }
 
-// The last reader to leave lets the waiting writer in.
+bool TnxInternalReadWritePortal::TryCountReader(int32_t step) {
+  int32_t state = state_.load(std::memory_order_relaxed);
+  while ((state & kWriter) == 0) {
+    if (state_.compare_exchange_weak(state, state + step)) return true;
+  }
+  return false;
+}
+
+void TnxInternalReadWritePortal::EnterAsReader() {
+  if (TryCountReader(1)) return;
+  std::unique_lock lock(mutex_);
+  writer_left_.wait(lock, [this] { return TryCountReader(1); });
+}
+
+// The last reader to leave lets the waiting writer in, which can't go on before the mutex is free.
 void TnxInternalReadWritePortal::LeaveAsReader() {
-  if (state_.fetch_sub(1) - 1 != -kWriter) return;
+  if (TryCountReader(-1)) return;
   const std::lock_guard lock(mutex_);
-  changed_.notify_all();
+  if (--state_ == kWriter) readers_left_.notify_one();
 }
 
 bool TnxInternalReadWritePortal::BeginWrite() {
-  Holder& holder = HolderOfThisThread();
-  if (holder.writes++ > 0) return true;
+  Accesses& own = AccessesTo(this);
+  if (own.writes++ > 0) return true;
   const uint32_t before = generation_;
   // What this thread reads must not keep it waiting for itself; EndWrite takes it back.
-  if (holder.reads > 0) LeaveAsReader();
+  if (own.reads > 0) LeaveAsReader();
   std::unique_lock lock(mutex_);
-  changed_.wait(lock, [this] { return !writing_; });
-  writing_ = true;
-  state_ -= kWriter;
-  changed_.wait(lock, [this] { return state_ == -kWriter; });
+  writer_left_.wait(lock, [this] { return !HasWriter(); });
+  state_ += kWriter;
+  readers_left_.wait(lock, [this] { return state_ == kWriter; });
   return ++generation_ == before + 1;
 }
 
 void TnxInternalReadWritePortal::EndWrite() {
-  Holder& holder = HolderOfThisThread();
-  assert(holder.writes > 0);
-  if (--holder.writes > 0) return;
+  Accesses& own = AccessesTo(this);
+  assert(own.writes > 0);
+  if (--own.writes > 0) return;
+  const bool reads_on = !LeaveIfIdle(own);
   const std::lock_guard lock(mutex_);
-  state_ += kWriter + (holder.reads > 0 ? 1 : 0);
-  writing_ = false;
-  changed_.notify_all();
+  state_ = reads_on ? 1 : 0;
+  writer_left_.notify_all();
 }
 
 void TnxEvent::WaitFor(std::optional<uint32_t> milliseconds) {

@@ -24,7 +24,8 @@ using TnxPadlock = std::recursive_mutex;
 // that reads already. Accesses end in the opposite order of their beginning, on the thread that
 // began them. A nested read touches nothing that threads share; an outermost one without a writer
 // is one atomic step. Of two readers that want to become the writer one goes first, and the other
-// learns from BeginWrite that what it has read is out of date.
+// learns from BeginWrite that what it has read is out of date. A writer may end the portal right
+// after its access: no reader that it waited for touches it any more.
 class TnxInternalReadWritePortal {
  public:
   TnxInternalReadWritePortal() = default;
@@ -40,21 +41,24 @@ class TnxInternalReadWritePortal {
   void EndWrite();
 
   // A writer waits or works: a hint for long readers to pause, and for tests.
-  [[nodiscard]] bool HasWriter() const { return state_ < 0; }
+  [[nodiscard]] bool HasWriter() const { return (state_ & kWriter) != 0; }
 
  private:
-  struct Holder;  // what one thread holds of one portal
-  Holder& HolderOfThisThread();
-
+  // For the outermost access of a thread.
+  void EnterAsReader();
   void LeaveAsReader();
+  // One step for the count of readers; false, and no step, while there is a writer.
+  [[nodiscard]] bool TryCountReader(int32_t step);
 
   static constexpr int32_t kWriter = 1 << 30;
 
-  std::atomic<int32_t> state_{0};  // outermost readers, less kWriter while a writer waits or works
+  // The threads that read, and kWriter while a writer waits for them or works. That bit comes and
+  // goes under mutex_, and so do readers while it is set.
+  std::atomic<int32_t> state_{0};
   std::atomic<uint32_t> generation_{0};  // counts outermost write accesses
   std::mutex mutex_;
-  std::condition_variable changed_;
-  bool writing_ = false;  // a writer waits for readers or works; guarded by mutex_
+  std::condition_variable readers_left_;
+  std::condition_variable writer_left_;
 };
 
 class ReadAccess {
@@ -87,7 +91,7 @@ class WriteAccess {
 // Lets one waiting thread through for each signal; a signal without a waiter is kept, once.
 class TnxEvent {
  public:
-  // Without a limit, or throws EnxBaseException kTimeout after so many milliseconds.
+  // Without a limit, or throws kTimeout after so many milliseconds.
   void WaitFor(std::optional<uint32_t> milliseconds = std::nullopt);
   // The same with the answer "signalled in time" in place of the exception.
   [[nodiscard]] bool WaitForQuietly(std::optional<uint32_t> milliseconds);

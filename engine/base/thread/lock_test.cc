@@ -71,6 +71,21 @@ TEST(PortalThreadsTest, UpgradeWaitsForOtherReadersAndTellsOfOtherWriters) {
   }
 }
 
+// For the sanitizers.
+TEST(PortalThreadsTest, EndsRightAfterTheWriterThatWaitedForTheLastReader) {
+  for (int i = 0; i < 200; ++i) {
+    auto portal = std::make_unique<TnxInternalReadWritePortal>();
+    TnxEvent reading;
+    const std::jthread reader([&reading, &shared = *portal] {
+      const ReadAccess read(shared);
+      reading.SignalEvent();
+    });
+    reading.WaitFor();
+    { const WriteAccess write(*portal); }
+    portal.reset();
+  }
+}
+
 TEST(EventTest, KeepsOneSignalAndTimesOut) {
   TnxEvent event;
   event.SignalEvent();

@@ -3,7 +3,7 @@
 #include <sys/resource.h>
 #include <unistd.h>
 
-#include <chrono>
+#include <ctime>
 #include <utility>
 
 namespace nx {
@@ -17,21 +17,18 @@ struct Context {
   int keep_depth = 0;
   int copying_depth = 0;
   Ticks last_progress = 0;
-  std::function<void()> progress;
+  const std::function<void()>* progress = nullptr;
   int32_t peer_version = nxEngineVersion;
   int reduction_depth = 0;
   std::optional<Ticks> reduction_due;
   std::optional<int> reduced_from;
-  CancelFlag cancel = std::make_shared<std::atomic<bool>>(false);
+  const std::atomic<bool>* cancel = nullptr;
 };
 
-Context& ThisThread() {
-  thread_local Context context;
-  return context;
-}
+constinit thread_local Context context;
 
 // Priorities are nice values: 0 is normal, below it a thread comes before others.
-void ReducePriorityIfDue(Context& context, Ticks now) {
+void ReducePriorityIfDue(Ticks now) {
   if (!context.reduction_due || *context.reduction_due > now) return;
   context.reduction_due.reset();
   const auto thread = static_cast<id_t>(gettid());
@@ -42,55 +39,48 @@ void ReducePriorityIfDue(Context& context, Ticks now) {
 }  // namespace
 
 Ticks NowTicks() {
-  using std::chrono::steady_clock;
-  return static_cast<Ticks>(
-      std::chrono::duration_cast<std::chrono::milliseconds>(steady_clock::now().time_since_epoch())
-          .count());
+  timespec now;
+  clock_gettime(CLOCK_MONOTONIC_COARSE, &now);
+  return static_cast<Ticks>(now.tv_sec) * 1000 + static_cast<Ticks>(now.tv_nsec) / 1'000'000;
 }
 
 void SetThreadTimeout(uint32_t milliseconds, bool force) {
-  Context& context = ThisThread();
   if (context.keep_depth > 0 && !force) return;
   context.deadline.reset();
   if (milliseconds != 0) context.deadline = NowTicks() + milliseconds;
 }
 
-KeepThreadTimeout::KeepThreadTimeout() { ++ThisThread().keep_depth; }
-KeepThreadTimeout::~KeepThreadTimeout() { --ThisThread().keep_depth; }
+KeepThreadTimeout::KeepThreadTimeout() { ++context.keep_depth; }
+KeepThreadTimeout::~KeepThreadTimeout() { --context.keep_depth; }
 
 void CheckThreadTimeout() {
-  Context& context = ThisThread();
   const Ticks now = NowTicks();
   if (context.last_progress + kProgressInterval < now) {
-    if (context.progress) context.progress();
+    if (context.progress != nullptr) (*context.progress)();
     context.last_progress = NowTicks();
   }
-  if (context.cancel->load(std::memory_order_relaxed))
-    throw EnxBaseException(ErrorCode::kTimeout, "Processing cancelled");
+  if (IsThreadCancelled()) throw EnxBaseException(ErrorCode::kTimeout, "Processing cancelled");
   if (context.deadline && *context.deadline < now + kLeastTimeLeft)
     throw EnxBaseException(ErrorCode::kTimeout);
-  ReducePriorityIfDue(context, now);
+  ReducePriorityIfDue(now);
 }
 
-std::optional<Ticks> GetThreadDeadline() { return ThisThread().deadline; }
+std::optional<Ticks> GetThreadDeadline() { return context.deadline; }
 
 std::optional<uint32_t> GetThreadTimeoutRemaining() {
-  Context& context = ThisThread();
-  if (context.cancel->load(std::memory_order_relaxed)) return 1;
+  if (IsThreadCancelled()) return 1;
   const Ticks now = NowTicks();
-  ReducePriorityIfDue(context, now);
+  ReducePriorityIfDue(now);
   if (!context.deadline) return std::nullopt;
   return *context.deadline > now ? static_cast<uint32_t>(*context.deadline - now) : 1;
 }
 
 ThreadPriorityReduction::ThreadPriorityReduction(uint32_t after_milliseconds) {
-  Context& context = ThisThread();
   if (context.reduction_depth++ == 0 && after_milliseconds != 0)
     context.reduction_due = NowTicks() + after_milliseconds;
 }
 
 ThreadPriorityReduction::~ThreadPriorityReduction() {
-  Context& context = ThisThread();
   if (--context.reduction_depth > 0) return;
   context.reduction_due.reset();
   if (context.reduced_from)
@@ -98,18 +88,34 @@ ThreadPriorityReduction::~ThreadPriorityReduction() {
   context.reduced_from.reset();
 }
 
-const CancelFlag& GetThreadCancelFlag() { return ThisThread().cancel; }
+const std::atomic<bool>* ExchangeThreadCancelFlag(const std::atomic<bool>* flag) {
+  return std::exchange(context.cancel, flag);
+}
+
+bool IsThreadCancelled() {
+  return context.cancel != nullptr && context.cancel->load(std::memory_order_relaxed);
+}
+
+UninterruptedWork::UninterruptedWork()
+    : deadline_(std::exchange(context.deadline, std::nullopt)),
+      cancel_(std::exchange(context.cancel, nullptr)) {}
+
+UninterruptedWork::~UninterruptedWork() {
+  context.deadline = deadline_;
+  context.cancel = cancel_;
+}
 
 ThreadProgress::ThreadProgress(std::function<void()> report)
-    : outer_(std::exchange(ThisThread().progress, std::move(report))) {}
-ThreadProgress::~ThreadProgress() { ThisThread().progress = std::move(outer_); }
+    : report_(std::move(report)),
+      outer_(std::exchange(context.progress, report_ ? &report_ : nullptr)) {}
+ThreadProgress::~ThreadProgress() { context.progress = outer_; }
 
-CopyingScope::CopyingScope() { ++ThisThread().copying_depth; }
-CopyingScope::~CopyingScope() { --ThisThread().copying_depth; }
-bool CopyingScope::Active() { return ThisThread().copying_depth > 0; }
+CopyingScope::CopyingScope() { ++context.copying_depth; }
+CopyingScope::~CopyingScope() { --context.copying_depth; }
+bool CopyingScope::Active() { return context.copying_depth > 0; }
 
-int32_t GetThreadPeerVersion() { return ThisThread().peer_version; }
-void SetThreadPeerVersion(int32_t version) { ThisThread().peer_version = version; }
+int32_t GetThreadPeerVersion() { return context.peer_version; }
+void SetThreadPeerVersion(int32_t version) { context.peer_version = version; }
 
 bool IsMainThread() { return gettid() == getpid(); }
 

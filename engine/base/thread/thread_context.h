@@ -3,7 +3,6 @@
 #include <atomic>
 #include <cstdint>
 #include <functional>
-#include <memory>
 #include <optional>
 
 #include "engine/base/error.h"
@@ -12,9 +11,9 @@ namespace nx {
 
 // What the calling thread knows about the work it does: until when it must be done, whether
 // somebody called it off, whom to tell that it goes on. Everything here belongs to the calling
-// thread; only the cancel flag is meant for others.
+// thread.
 
-// Monotonic milliseconds.
+// Monotonic milliseconds, in steps of a few: cheap enough to ask for with every call of a cursor.
 using Ticks = uint64_t;
 Ticks NowTicks();
 
@@ -50,9 +49,27 @@ class ThreadPriorityReduction {
   ThreadPriorityReduction& operator=(const ThreadPriorityReduction&) = delete;
 };
 
-// Set by whoever calls the thread's work off; read by CheckThreadTimeout. May outlive the thread.
-using CancelFlag = std::shared_ptr<std::atomic<bool>>;
-const CancelFlag& GetThreadCancelFlag();
+// The flag by which others call this thread's work off, null for none; returns the one before. It
+// belongs to the outermost session that the thread is in, or to its task, and is taken back when
+// the thread leaves that.
+const std::atomic<bool>* ExchangeThreadCancelFlag(const std::atomic<bool>* flag);
+// For waits, which ask at least every 100 ms.
+[[nodiscard]] bool IsThreadCancelled();
+
+// For clean-ups: while this lives the thread has no deadline, gets none and can't be called off.
+// Afterwards both are back, and so is a cancel that came meanwhile.
+class UninterruptedWork {
+ public:
+  UninterruptedWork();
+  ~UninterruptedWork();
+  UninterruptedWork(const UninterruptedWork&) = delete;
+  UninterruptedWork& operator=(const UninterruptedWork&) = delete;
+
+ private:
+  KeepThreadTimeout keep_;
+  std::optional<Ticks> deadline_;
+  const std::atomic<bool>* cancel_;
+};
 
 // Told about the progress of long work while it lives; the outer one is back afterwards.
 class ThreadProgress {
@@ -63,7 +80,8 @@ class ThreadProgress {
   ThreadProgress& operator=(const ThreadProgress&) = delete;
 
  private:
-  std::function<void()> outer_;
+  std::function<void()> report_;
+  const std::function<void()>* outer_;
 };
 
 // While this lives, dictionary items that are read from a stream keep their own identity: they are

@@ -15,7 +15,7 @@ class ThreadContextTest : public testing::Test {
  protected:
   ~ThreadContextTest() override {
     SetThreadTimeout(0);
-    *GetThreadCancelFlag() = false;
+    ExchangeThreadCancelFlag(nullptr);
   }
 };
 
@@ -40,6 +40,22 @@ TEST_F(ThreadContextTest, DeadlineHoldsWhileItIsKept) {
   EXPECT_EQ(CodeOf([] { CheckThreadTimeout(); }), ErrorCode::kSuccess);
 }
 
+TEST_F(ThreadContextTest, CleanUpsRunWithoutCancelAndDeadline) {
+  SetThreadTimeout(60'000);
+  const std::atomic<bool> cancel = true;
+  ExchangeThreadCancelFlag(&cancel);
+  {
+    const UninterruptedWork clean_up;
+    SetThreadTimeout(1);
+    EXPECT_EQ(GetThreadTimeoutRemaining(), std::nullopt);
+    EXPECT_NO_THROW(CheckThreadTimeout());
+  }
+  EXPECT_TRUE(IsThreadCancelled());
+  EXPECT_NE(GetThreadDeadline(), std::nullopt);
+  EXPECT_EQ(ExchangeThreadCancelFlag(nullptr), &cancel);
+  EXPECT_FALSE(IsThreadCancelled());
+}
+
 TEST_F(ThreadContextTest, ProgressIsReportedAtMostOnceASecond) {
   int outer = 0;
   int inner = 0;
@@ -57,10 +73,9 @@ TEST_F(ThreadContextTest, ProgressIsReportedAtMostOnceASecond) {
 }
 
 TEST(ThreadContextThreadsTest, OtherThreadsCallWorkOff) {
-  std::atomic<const CancelFlag*> flag = nullptr;
+  std::atomic<bool> cancel = false;
   std::jthread worker([&] {
-    flag = &GetThreadCancelFlag();
-    flag.notify_one();
+    ExchangeThreadCancelFlag(&cancel);
     ErrorCode code;
     while ((code = CodeOf([] { CheckThreadTimeout(); })) == ErrorCode::kSuccess)
       std::this_thread::yield();
@@ -68,11 +83,8 @@ TEST(ThreadContextThreadsTest, OtherThreadsCallWorkOff) {
     EXPECT_EQ(GetThreadTimeoutRemaining(), 1u);
     EXPECT_FALSE(IsMainThread());
   });
-  flag.wait(nullptr);
-  const CancelFlag held = *flag;
-  *held = true;
+  cancel = true;
   worker.join();
-  EXPECT_TRUE(*held);
   EXPECT_TRUE(IsMainThread());
 }
 

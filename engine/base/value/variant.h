@@ -1,6 +1,8 @@
 #pragma once
 
 #include <atomic>
+#include <bit>
+#include <cassert>
 #include <cstdint>
 #include <span>
 #include <string>
@@ -9,8 +11,6 @@
 
 #include "engine/base/bytes.h"
 #include "engine/base/text.h"
-#include <bit>
-#include <cassert>
 
 namespace nx {
 
@@ -87,9 +87,11 @@ class Variant {
   explicit Variant(uint32_t value) noexcept : Variant(Kind::kUInt32, value) {}
   explicit Variant(uint64_t value) noexcept : Variant(Kind::kUInt64, value) {}
   explicit Variant(float value) noexcept : Variant(Kind::kSingle, std::bit_cast<uint32_t>(value)) {}
-  explicit Variant(double value) noexcept : Variant(Kind::kDouble, std::bit_cast<uint64_t>(value)) {}
+  explicit Variant(double value) noexcept
+      : Variant(Kind::kDouble, std::bit_cast<uint64_t>(value)) {}
   explicit Variant(Currency value) noexcept : Variant(Kind::kCurrency, value.scaled) {}
-  explicit Variant(VariantDate value) noexcept : Variant(Kind::kDate, std::bit_cast<uint64_t>(value.days)) {}
+  explicit Variant(VariantDate value) noexcept
+      : Variant(Kind::kDate, std::bit_cast<uint64_t>(value.days)) {}
   explicit Variant(std::u16string_view text);
   explicit Variant(const AnsiText& text);
   explicit Variant(const Decimal& value);

@@ -74,7 +74,9 @@ std::string ScriptReader::PassString() {
 
 int32_t ScriptReader::PassInt32() { return TokenInteger(tokens_.GetTokenRecord(PassToken())); }
 
-int64_t ScriptReader::PassInt64(bool negative) { return TokenInt64(tokens_.GetTokenRecord(PassToken()), negative); }
+int64_t ScriptReader::PassInt64(bool negative) {
+  return TokenInt64(tokens_.GetTokenRecord(PassToken()), negative);
+}
 
 uint8_t ScriptReader::Choose([[maybe_unused]] Construct::Kind kind) {
   const uint8_t choice = choices_.front();

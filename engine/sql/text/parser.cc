@@ -220,7 +220,8 @@ std::string GetExpectedText(const TokenSet& expected) {
   std::set<std::string, LessIgnoringAsciiCase> names;
   for (size_t code = 0; code < expected.size(); ++code) {
     const std::string_view name = SqlTokenNames[code];
-    if (expected[code]) names.insert(name.size() == 1 ? fmt::format("'{}'", name) : std::string(name));
+    if (expected[code])
+      names.insert(name.size() == 1 ? fmt::format("'{}'", name) : std::string(name));
   }
   const std::string last = *names.rbegin();
   names.erase(last);
@@ -243,8 +244,9 @@ std::string Quoted(TTokenRecord token) {
   const bool is_long = form == SyntaxErrorForm::kWithFoundToken;
   if (is_long && expected.find("SUBSTRING") != std::string::npos)
     expected.insert(0, "<builtin_function>, <stored_function>, ");
-  throw EnxInternalSQLException(fmt::format("Syntax error at line {} pos {}: {} expected{}", TokenStartLine(found),
-                     TokenStartPos(found), expected, is_long ? ": " + Quoted(found) : ""));
+  throw EnxInternalSQLException(fmt::format("Syntax error at line {} pos {}: {} expected{}",
+                                            TokenStartLine(found), TokenStartPos(found), expected,
+                                            is_long ? ": " + Quoted(found) : ""));
 }
 
 }  // namespace
@@ -259,7 +261,8 @@ TnxSQLParser::TnxSQLParser(std::string text, SyntaxErrorForm form) : text_(std::
     }
     Walk<true> explanation(tokens_);
     (void)explanation.Run();
-    RaiseSyntaxError(tokens_.GetTokenRecord(explanation.Furthest()), GetExpectedText(explanation.Expected()), form);
+    RaiseSyntaxError(tokens_.GetTokenRecord(explanation.Furthest()),
+                     GetExpectedText(explanation.Expected()), form);
   } catch (const NestedTooDeeply& nested) {
     RaiseSyntaxError(tokens_.GetTokenRecord(nested.position), "less nesting", form);
   }

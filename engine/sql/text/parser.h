@@ -10,19 +10,22 @@
 
 namespace nx {
 
-// A text that was recognised as a script: its tokens, and the way that it takes through the grammar.
+// A text that was recognised as a script: its tokens, and the way that it takes through the
+// grammar.
 //
 // Owns the text. Never changes once it is made.
 class TnxSQLParser {
  public:
-  // Tokenizes and parses, in linear time. Throws EnxInternalSQLException when the text is no script,
-  // or nests more than 350 productions deep: that is 40 brackets around an expression, or 110 JOINs
-  // in a chain. The tree of nodes becomes about as deep, and whatever walks it must be able to.
+  // Tokenizes and parses, in linear time. Throws EnxInternalSQLException when the text is no
+  // script, or nests more than 350 productions deep: that is 40 brackets around an expression, or
+  // 110 JOINs in a chain. The tree of nodes becomes about as deep, and whatever walks it must be
+  // able to.
   TnxSQLParser(std::string text, SyntaxErrorForm form);
 
   [[nodiscard]] const TTokenList& Tokens() const { return tokens_; }
 
-  // The choices made, in the order of the tokens, for whoever walks the grammar again to build nodes.
+  // The choices made, in the order of the tokens, for whoever walks the grammar again to build
+  // nodes.
   //
   //   A | B | C   0, 1 or 2, then what the alternative holds; nothing at all when every alternative
   //               is a single token, which tells by itself

@@ -100,14 +100,16 @@ TEST(TokenListTest, KnowsPlacesInUtf16Units) {
 }
 
 TEST(TokenListTest, RefusesIntegersThatDoNotFit) {
-  TTokenList tokens("2147483647 2147483648 9223372036854775807 9223372036854775808 9223372036854775809");
+  TTokenList tokens(
+      "2147483647 2147483648 9223372036854775807 9223372036854775808 9223372036854775809");
   ASSERT_TRUE(Tokenize(tokens));
   EXPECT_EQ(TokenInteger(tokens.GetTokenRecord(0)), 2147483647);
   EXPECT_EQ(TokenInt64(tokens.GetTokenRecord(2)), 9223372036854775807);
   EXPECT_EQ(TokenInt64(tokens.GetTokenRecord(3), true), INT64_MIN);
   EXPECT_EQ(CodeOf([&] { TokenInteger(tokens.GetTokenRecord(1)); }), ErrorCode::kNumberOutOfRange);
   EXPECT_EQ(CodeOf([&] { TokenInt64(tokens.GetTokenRecord(3)); }), ErrorCode::kNumberOutOfRange);
-  EXPECT_EQ(CodeOf([&] { TokenInt64(tokens.GetTokenRecord(4), true); }), ErrorCode::kNumberOutOfRange);
+  EXPECT_EQ(CodeOf([&] { TokenInt64(tokens.GetTokenRecord(4), true); }),
+            ErrorCode::kNumberOutOfRange);
 }
 
 TEST(KeywordTest, OnlySomeAreReserved) {

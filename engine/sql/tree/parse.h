@@ -3,8 +3,8 @@
 #include <memory>
 #include <string_view>
 
-#include "engine/sql/tree/node.h"
 #include "engine/sql/text/syntax_error.h"
+#include "engine/sql/tree/node.h"
 
 namespace nx {
 

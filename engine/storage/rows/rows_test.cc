@@ -133,9 +133,10 @@ TEST_F(Sorting, EndsWhenItIsCalledOffAndKeepsTheRows) {
   RowOrder order;
   order.Add(slot, MakeSegmentOrder(slot.shape, false, nullptr, false, false), false);
 
-  *GetThreadCancelFlag() = true;
+  const std::atomic<bool> cancel = true;
+  ExchangeThreadCancelFlag(&cancel);
   EXPECT_THROW(TnxMergeSortEngine(order).Sort(rows), EnxBaseException);
-  *GetThreadCancelFlag() = false;
+  ExchangeThreadCancelFlag(nullptr);
   EXPECT_EQ(Load<uint32_t>(RowStore::Reader(rows).Row(0)), ~0U);
   TnxMergeSortEngine(order).Sort(rows);
   EXPECT_EQ(Load<uint32_t>(RowStore::Reader(rows).Row(0)), ~49'999U);
