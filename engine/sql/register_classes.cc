@@ -2,6 +2,7 @@
 
 #include <mutex>
 
+#include "engine/sql/condition/condition.h"
 #include "engine/sql/tree/node_classes.h"
 #include "engine/storage/register_classes.h"
 
@@ -12,6 +13,7 @@ void RegisterSqlClasses() {
   std::call_once(once, [] {
     RegisterStorageClasses();
     RegisterTreeNodes();
+    RegisterConditionNodes();
   });
 }
 

@@ -10,9 +10,12 @@ namespace nx {
 // The builders that more than one file calls. Each passes the production after which it is named,
 // from its first token on, and returns the node that stands for it.
 
+class Quantifier;
 class TnxSqlCondExp;
+class TnxSqlCP;
 class TnxSqlFac;
 class TnxSqlFacParm;
+class TnxSqlIn;
 class TnxSqlLiteral;
 class TnxSqlNodeList;
 class TnxSqlRootNode;
@@ -53,6 +56,17 @@ std::unique_ptr<TnxSqlSELECT> BuildSelect(ScriptReader& script);
 // The select inside the brackets of a parenthesized_operand.
 std::unique_ptr<TnxSqlFac> BuildSubqueryFactor(ScriptReader& script);
 std::unique_ptr<TnxSqlTableExp> BuildQueryExpression(ScriptReader& script);
+// A query_expression, inside a SELECT * of it.
+std::unique_ptr<TnxSqlSELECT> BuildSelectAllFromQuery(ScriptReader& script);
+
+// build_subqueries.cc
+std::unique_ptr<TnxSqlCP> BuildExists(ScriptReader& script);
+std::unique_ptr<TnxSqlCP> BuildUnique(ScriptReader& script);
+std::unique_ptr<TnxSqlCP> BuildMatch(ScriptReader& script,
+                                     std::unique_ptr<TnxSqlSimpleExpression> tested);
+std::unique_ptr<Quantifier> BuildQuantifiedSubquery(ScriptReader& script);
+// The select inside the brackets of an in_predicate.
+std::unique_ptr<TnxSqlIn> BuildInSubquery(ScriptReader& script);
 
 // build_changes.cc
 BuiltStatement BuildInsert(ScriptReader& script);

@@ -97,10 +97,23 @@ bool ScriptReader::Again(Word first, Word second, Word third) {
   return there;
 }
 
-// Counts on from the last position that was asked for: the text is gone through only once.
 TextPosition ScriptReader::Position() {
+  if (std::exchange(counted_token_, next_) == next_) return position_;
+  if (next_ > 0) CountUpTo(next_ - 1);
+  last_position_ = position_;
+  CountUpTo(next_);
+  return position_;
+}
+
+TextPosition ScriptReader::LastPosition() {
+  Position();
+  return last_position_;
+}
+
+// Counts on from the last position that was asked for: the text is gone through only once.
+void ScriptReader::CountUpTo(size_t token) {
   const std::string_view text = tokens_.Text();
-  const auto offset = static_cast<size_t>(tokens_.GetTokenText(next_).data() - text.data());
+  const auto offset = static_cast<size_t>(tokens_.GetTokenText(token).data() - text.data());
   std::string_view passed = text.substr(position_offset_, offset - position_offset_);
   if (const size_t line_end = passed.rfind('\n'); line_end != std::string_view::npos) {
     position_.line += static_cast<int32_t>(std::count(passed.begin(), passed.end(), '\n'));
@@ -109,7 +122,6 @@ TextPosition ScriptReader::Position() {
   }
   position_.column += static_cast<int32_t>(Utf16Length(passed));
   position_offset_ = offset;
-  return position_;
 }
 
 }  // namespace nx

@@ -27,6 +27,9 @@ class TnxSqlAbstractFunc : public TnxSqlRootNode {
 
   // There is one argument for each parameter.
   virtual Variant Evaluate(TnxSqlContext& caller, std::span<const TypedValue> arguments) = 0;
+  // For a FROM clause: leaves the function's table as the result's cursor, or throws.
+  virtual void ExecuteForTable(TnxSqlContext& caller, std::span<const TypedValue> arguments,
+                               StatementResult& result) = 0;
 };
 
 // Throws unless an argument of the actual type may be passed for a parameter of the formal one.

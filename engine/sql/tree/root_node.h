@@ -58,8 +58,11 @@ class TnxSqlRootNode : public TnxSqlNode {
 
   // Changes the schema, and so can't run inside a transaction.
   [[nodiscard]] virtual bool IsDDL() const { return false; }
-  // Needs a table for itself: the other statements of its text let go of theirs first.
-  [[nodiscard]] virtual bool InvalidatesBindings() const { return false; }
+  // Needs tables for itself, or changes what names mean: all statements of its text, this one too,
+  // clear their bindings before it runs.
+  [[nodiscard]] virtual bool InvalidatesBindings() const { return IsDDL(); }
+  // A query whose rows go to the caller, and not into a table.
+  [[nodiscard]] virtual bool IsStandAloneQuery() const { return false; }
 
   // What it does to tables by itself, its children not counted. SELECT ... INTO reads.
   enum class DataAccess : uint8_t { kNoSql, kContainsSql, kReads, kModifies, kLast = kModifies };

@@ -4,6 +4,8 @@
 
 #include <string>
 
+#include "engine/base/thread/stack_room.h"
+
 namespace nx {
 
 void RaiseStatementError(std::string_view detail) {
@@ -28,6 +30,10 @@ void RaiseTableOpenError(std::string_view table, std::string_view reason) {
 void RaiseInvalidColumnReference(std::string_view detail) {
   RaiseStatementError(
       fmt::format("Invalid column reference{}{}", detail.empty() ? "" : ":", detail));
+}
+
+void CheckNesting() {
+  if (!HasStackRoom()) RaiseStatementError("Routines or views are nested too deeply");
 }
 
 }  // namespace nx

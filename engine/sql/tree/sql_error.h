@@ -15,4 +15,8 @@ namespace nx {
 [[noreturn]] void RaiseTableOpenError(std::string_view table, std::string_view reason = {});
 [[noreturn]] void RaiseInvalidColumnReference(std::string_view detail = {});
 
+// For whatever goes on into another tree: a routine, a view, a text that is run. Throws before the
+// stack ends.
+void CheckNesting();
+
 }  // namespace nx

@@ -1,0 +1,54 @@
+#pragma once
+
+#include "engine/sql/condition/predicate.h"
+
+namespace nx {
+
+class CodePage;
+
+// How the values of two expressions are compared: one pair, or the rows of a batch in loops for
+// the forms that are common. Both ways give the same answers.
+struct Comparer {
+  Comparer() = default;
+  // A literal has trailing blanks taken off when the other side has. Throws for locales that don't
+  // go together.
+  Comparer(TnxSqlContext& context, TnxSqlSimpleExpression& left, TnxSqlSimpleExpression& right);
+
+  // Neither value is NULL, here and below.
+  [[nodiscard]] bool Holds(SqlOperator operation, const Variant& left, const Variant& right) const;
+  // Those of the rows for which it holds, as KeepRows lists them.
+  RowSet Select(SqlOperator operation, const Values& left, const Variant& right, RowSet rows,
+                RowList& room) const;
+  RowSet Select(SqlOperator operation, const Values& left, const Values& right, RowSet rows,
+                RowList& room) const;
+
+  // For the same sides, swapped.
+  [[nodiscard]] Comparer Swapped() const;
+
+  ValueOrder order;
+  bool trim_left = false;
+  bool trim_right = false;
+};
+
+// Reads the texts of a batch from their records, into memory that it uses again and again.
+class StoredTexts {
+ public:
+  // Whether the values are such texts.
+  static bool CanRead(const Values& values);
+  explicit StoredTexts(const Values& values);
+
+  // Null for UTF-16.
+  [[nodiscard]] const CodePage* Page() const { return code_page_; }
+  [[nodiscard]] Bytes Stored(RowNumber row) const {
+    return FieldText(values_.shape.type, {values_.cells[row].field, values_.shape.length});
+  }
+  // Not padded. Lasts until the next call.
+  std::u16string_view At(RowNumber row);
+
+ private:
+  const Values& values_;
+  const CodePage* code_page_;
+  std::u16string text_;
+};
+
+}  // namespace nx

@@ -1,0 +1,86 @@
+#pragma once
+
+#include <memory>
+
+#include "engine/sql/condition/comparer.h"
+
+namespace nx {
+
+// ALL or ANY and a query, as the comparison before it sees them.
+class Quantifier : public TnxSqlNode {
+ public:
+  // Throws unless the query's values may be compared with the tested expression.
+  virtual void Prepare(TnxSqlContext& context, TnxSqlSimpleExpression& tested) = 0;
+  // The value isn't NULL.
+  virtual TnxSqlTriState Evaluate(TnxSqlContext& context, SqlOperator operation,
+                                  const Variant& value) = 0;
+  virtual bool IsCorrelated(TnxSqlContext& context) = 0;
+};
+
+// left operation right, left operation ALL (query), or a bare value, which may be of any type.
+class TnxSqlCPSimple final : public TnxSqlCP {
+ public:
+  using Operand = std::unique_ptr<TnxSqlSimpleExpression>;
+  static std::unique_ptr<TnxSqlCPSimple> Of(Operand left, SqlOperator operation, Operand right);
+
+  [[nodiscard]] std::string_view ClassName() const override { return "TnxSqlCPSimple"; }
+  NodeMembers Members() override { return {left, operation, right, quantifier}; }
+  void Stream(RoutineStream& stream) override;
+  void Print(SqlText& sql) const override;
+
+  [[nodiscard]] bool IsPlainValue() const { return operation == SqlOperator::kNone; }
+  [[nodiscard]] TnxSqlExprNode* OnlyOperand() const override {
+    return IsPlainValue() ? &*left : nullptr;
+  }
+  int32_t GetSize(TnxSqlContext& context) override;
+  void CheckResultType(TnxSqlContext& context, TnxFieldType expected) override;
+  [[nodiscard]] std::string GetDefaultColumnName(bool with_table) const override;
+  bool IsCorrelated(TnxSqlContext& context) override {
+    return quantifier && quantifier->IsCorrelated(context);
+  }
+  std::optional<KeyCondition> GetKeyRelation(TnxSqlContext& context, const TnxSqlTableProxy& table,
+                                             bool follow_functions) override;
+  // Once the types are bound.
+  [[nodiscard]] const Comparer& GetComparer() const { return comparer_; }
+
+  Child<TnxSqlSimpleExpression> left{this};
+  SqlOperator operation = SqlOperator::kNone;
+  // With an operation, one of the two.
+  OptionalChild<TnxSqlSimpleExpression> right{this};
+  OptionalChild<Quantifier> quantifier{this};
+
+ private:
+  void Prepare(TnxSqlContext& context) override;
+  TnxSqlTriState Decide(TnxSqlContext& context) override;
+  RowSet SelectRows(TnxSqlContext& context, const RowBatch& batch, RowSet rows, bool wanted,
+                    RowList& room) override;
+  TnxFieldType DetermineType(TnxSqlContext& context) override;
+  Variant ComputeValue(TnxSqlContext& context) override;
+
+  Comparer comparer_;
+};
+
+// tested [NOT] BETWEEN low AND high
+class TnxSqlCPBetween final : public TnxSqlCP {
+ public:
+  [[nodiscard]] std::string_view ClassName() const override { return "TnxSqlCPBetween"; }
+  NodeMembers Members() override { return {negated, tested, low, high}; }
+  void Print(SqlText& sql) const override;
+  [[nodiscard]] std::string GetDefaultColumnName(bool /*with_table*/) const override {
+    return "BETWEEN";
+  }
+
+  bool negated = false;
+  Child<TnxSqlSimpleExpression> tested{this};
+  Child<TnxSqlSimpleExpression> low{this};
+  Child<TnxSqlSimpleExpression> high{this};
+
+ private:
+  void Prepare(TnxSqlContext& context) override;
+  TnxSqlTriState Decide(TnxSqlContext& context) override;
+
+  Comparer with_low_;
+  Comparer with_high_;
+};
+
+}  // namespace nx

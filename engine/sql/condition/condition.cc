@@ -1,0 +1,178 @@
+#include "engine/sql/condition/condition.h"
+
+#include <algorithm>
+#include <array>
+#include <utility>
+
+#include "engine/sql/condition/comparison.h"
+#include "engine/sql/condition/contains_predicate.h"
+#include "engine/sql/condition/in_predicate.h"
+#include "engine/sql/condition/is_predicate.h"
+#include "engine/sql/condition/like_predicate.h"
+#include "engine/sql/tree/node_classes.h"
+
+namespace nx {
+
+using enum TnxSqlTriState;
+
+int32_t ConditionNode::GetSize(TnxSqlContext& context) {
+  return OnlyOperand() ? OnlyOperand()->GetSize(context) : 1;
+}
+
+std::string ConditionNode::GetDefaultColumnName(bool with_table) const {
+  return OnlyOperand() ? OnlyOperand()->GetDefaultColumnName(with_table) : "COND";
+}
+
+Variant ConditionNode::ComputeValue(TnxSqlContext& context) {
+  TnxSqlExprNode* only = OnlyOperand();
+  return only ? only->GetValue(context) : Variant(Test(context) == kTrue);
+}
+
+std::unique_ptr<TnxSqlCondFactor> TnxSqlCondFactor::Of(std::unique_ptr<TnxSqlCP> predicate) {
+  auto factor = std::make_unique<TnxSqlCondFactor>();
+  factor->predicate = std::move(predicate);
+  return factor;
+}
+
+void TnxSqlCondFactor::Stream(RoutineStream& stream) {
+  int32_t flag = negated ? 1 : 0;
+  stream(flag, predicate);
+  negated = flag == 1;
+}
+
+TnxSqlTriState TnxSqlCondFactor::Test(TnxSqlContext& context) {
+  const TnxSqlTriState truth = predicate->Test(context);
+  return negated && truth != kUnknown ? Truth(truth == kFalse) : truth;
+}
+
+TnxSqlCPSimple* TnxSqlCondFactor::Comparison() const {
+  auto* comparison = dynamic_cast<TnxSqlCPSimple*>(&*predicate);
+  return comparison != nullptr && comparison->right && !negated ? comparison : nullptr;
+}
+
+std::optional<KeyCondition> TnxSqlCondFactor::GetKeyRelation(TnxSqlContext& context,
+                                                             const TnxSqlTableProxy& table,
+                                                             bool follow_functions) {
+  std::optional<KeyCondition> key = predicate->GetKeyRelation(context, table, follow_functions);
+  if (!key || key->argument->DependsOnTable(context, table)) return std::nullopt;
+  if (!negated) return key;
+  // What is true for more rows than the key says, or for NULL, can't be turned round.
+  const bool takes_null = dynamic_cast<TnxSqlCPIs*>(&*predicate) != nullptr && !key->matches_null;
+  if (!key->complete || takes_null) return std::nullopt;
+  key->operation = Negated(key->operation);
+  return key;
+}
+
+TnxFieldType TnxSqlCondFactor::DetermineType(TnxSqlContext& context) {
+  return negated ? TnxFieldType::nxtBoolean : predicate->GetType(context);
+}
+
+void TnxSqlCondTerm::CheckResultType(TnxSqlContext& context, TnxFieldType expected) {
+  if (factors.Count() == 1) return factors[0].CheckResultType(context, expected);
+  if (expected != TnxFieldType::nxtBoolean) RaiseTypeMismatch();
+  const TnxFieldType type = factors[0].GetType(context);
+  for (size_t i = 1; i < factors.Count(); ++i) factors[i].CheckResultType(context, type);
+}
+
+TnxSqlTriState TnxSqlCondTerm::Test(TnxSqlContext& context) {
+  for (const auto& factor : factors) {
+    if (const TnxSqlTriState truth = factor->Test(context); truth != kTrue) return truth;
+  }
+  return kTrue;
+}
+
+RowSet TnxSqlCondTerm::Select(TnxSqlContext& context, const RowBatch& batch, RowSet rows,
+                              RowList& room) {
+  for (const auto& factor : factors) rows = factor->Select(context, batch, rows, room);
+  return rows;
+}
+
+TnxFieldType TnxSqlCondTerm::DetermineType(TnxSqlContext& context) {
+  for (const auto& factor : factors) factor->GetType(context);
+  return factors.Count() == 1 ? factors[0].GetType(context) : TnxFieldType::nxtBoolean;
+}
+
+std::unique_ptr<TnxSqlCondExp> TnxSqlCondExp::Of(std::unique_ptr<TnxSqlCP> predicate) {
+  auto condition = std::make_unique<TnxSqlCondExp>();
+  condition->terms.Add().factors.Add(TnxSqlCondFactor::Of(std::move(predicate)));
+  return condition;
+}
+
+TnxSqlTriState TnxSqlCondExp::Test(TnxSqlContext& context) {
+  TnxSqlTriState truth = kUnknown;
+  for (const auto& term : terms) {
+    truth = term->Test(context);
+    if (truth == kTrue) break;
+  }
+  return truth;
+}
+
+RowSet TnxSqlCondExp::Select(TnxSqlContext& context, const RowBatch& batch, RowSet rows,
+                             RowList& room) {
+  if (terms.Count() == 1) return terms[0].Select(context, batch, rows, room);
+  std::array<bool, kMostRows> taken;
+  std::fill_n(taken.begin(), batch.count, false);
+  RowList open_room;
+  RowList term_room;
+  RowSet open = rows;
+  for (size_t i = 0; i < terms.Count() && !open.empty(); ++i) {
+    for (const RowNumber row : terms[i].Select(context, batch, open, term_room)) taken[row] = true;
+    if (i + 1 < terms.Count())
+      open = KeepRows(open, open_room, [&](RowNumber row) { return !taken[row]; });
+  }
+  return KeepRows(rows, room, [&](RowNumber row) { return taken[row]; });
+}
+
+void TnxSqlCondExp::BindTypes(TnxSqlContext& context) {
+  for (const auto& term : terms) {
+    for (const auto& factor : term->factors) factor->predicate->BindTypes(context);
+  }
+}
+
+bool TnxSqlCondExp::AllTermsValid(TnxSqlContext& context) {
+  return !AnyPredicate([&](TnxSqlCP& predicate) { return !predicate.IsValidCondition(context); });
+}
+
+bool TnxSqlCondExp::HasExpensiveFactor(TnxSqlContext& context) {
+  return AnyPredicate([&](TnxSqlCP& predicate) { return predicate.IsExpensive(context); });
+}
+
+TnxSqlCPContains* TnxSqlCondExp::GetContainsPredicate() {
+  TnxSqlCPContains* found = nullptr;
+  AnyPredicate([&](TnxSqlCP& predicate) {
+    found = dynamic_cast<TnxSqlCPContains*>(&predicate);
+    return found != nullptr;
+  });
+  if (found != nullptr && (terms.Count() > 1 || terms[0].factors.Count() > 1)) {
+    throw EnxInternalSQLException(
+        "Combining separate CONTAINS phrases with OR in a single table expression is not currently "
+        "supported");
+  }
+  // Behind NOT it is left to the rows, and so refused.
+  return terms[0].factors[0].negated ? nullptr : found;
+}
+
+bool TnxSqlCondExp::AnyPredicate(FunctionRef<bool(TnxSqlCP&)> question) {
+  for (const auto& term : terms) {
+    for (const auto& factor : term->factors) {
+      if (question(*factor->predicate)) return true;
+    }
+  }
+  return false;
+}
+
+TnxFieldType TnxSqlCondExp::DetermineType(TnxSqlContext& context) {
+  if (terms.Count() == 1) return terms[0].GetType(context);
+  for (const auto& term : terms) {
+    if (term->GetType(context) != TnxFieldType::nxtBoolean) RaiseTypeMismatch();
+  }
+  return TnxFieldType::nxtBoolean;
+}
+
+void RegisterConditionNodes() {
+  RegisterSqlNodeClasses<TnxSqlCondExp, TnxSqlCondFactor, TnxSqlCondTerm, TnxSqlCPBetween,
+                         TnxSqlCPContains, TnxSqlCPIn, TnxSqlCPIs, TnxSqlCPLike, TnxSqlCPSimple,
+                         TnxSqlFullTextSearchFactor, TnxSqlFullTextSearchTerm, TnxSqlInSimple>();
+}
+
+}  // namespace nx

@@ -1,0 +1,128 @@
+#pragma once
+
+#include <memory>
+#include <optional>
+#include <span>
+
+#include "engine/sql/condition/predicate.h"
+
+namespace nx {
+
+class TnxSqlCPContains;
+class TnxSqlCPSimple;
+
+// A condition is terms joined by OR, a term is factors joined by AND, and a factor is a predicate,
+// maybe behind NOT. One term of one factor without NOT has the value of its predicate, which may be
+// of any type: the columns of a SELECT and whatever stands in brackets are conditions, too.
+//
+// Test gives three truths. AND ends with the first answer that isn't true, OR without a true term
+// with the last one's. As a value, whatever has AND, OR or NOT is false where it is unknown.
+//
+// Select gives those rows of a batch for which Test is true, listed in `room`, or `rows` itself. It
+// asks no predicate about a row that Test wouldn't ask it about, but the error that it throws may
+// be that of a later row.
+
+// What the three have in common.
+class ConditionNode : public TnxSqlExprNode {
+ public:
+  int32_t GetSize(TnxSqlContext& context) override;
+  [[nodiscard]] std::string GetDefaultColumnName(bool with_table) const override;
+
+ protected:
+  Variant ComputeValue(TnxSqlContext& context) override;
+};
+
+class TnxSqlCondFactor final : public ConditionNode {
+ public:
+  static std::unique_ptr<TnxSqlCondFactor> Of(std::unique_ptr<TnxSqlCP> predicate);
+
+  [[nodiscard]] std::string_view ClassName() const override { return "TnxSqlCondFactor"; }
+  NodeMembers Members() override { return {negated, predicate}; }
+  void Stream(RoutineStream& stream) override;
+  void Print(SqlText& sql) const override { sql << (negated ? " NOT" : "") << predicate; }
+
+  [[nodiscard]] TnxSqlExprNode* OnlyOperand() const override {
+    return negated ? nullptr : &*predicate;
+  }
+  [[nodiscard]] std::string GetDefaultColumnName(bool with_table) const override {
+    return predicate->GetDefaultColumnName(with_table);
+  }
+  TnxSqlTriState Test(TnxSqlContext& context) override;
+  RowSet Select(TnxSqlContext& context, const RowBatch& batch, RowSet rows, RowList& room) {
+    return predicate->Select(context, batch, rows, !negated, room);
+  }
+
+  // The predicate, if it is a comparison of two expressions with no NOT before it; else null.
+  [[nodiscard]] TnxSqlCPSimple* Comparison() const;
+  // As that of the predicate, with the NOT taken into it. Nothing when the argument depends on the
+  // same table.
+  std::optional<KeyCondition> GetKeyRelation(TnxSqlContext& context, const TnxSqlTableProxy& table,
+                                             bool follow_functions);
+
+  bool negated = false;
+  Child<TnxSqlCP> predicate{this};
+
+ private:
+  TnxFieldType DetermineType(TnxSqlContext& context) override;
+  bool SimplifyStep(TnxSqlContext& context) override;
+};
+
+class TnxSqlCondTerm final : public ConditionNode {
+ public:
+  [[nodiscard]] std::string_view ClassName() const override { return "TnxSqlCondTerm"; }
+  NodeMembers Members() override { return {factors}; }
+  void Print(SqlText& sql) const override { sql.List(factors, " AND"); }
+
+  [[nodiscard]] TnxSqlExprNode* OnlyOperand() const override {
+    return factors.Count() == 1 ? &factors[0] : nullptr;
+  }
+  void CheckResultType(TnxSqlContext& context, TnxFieldType expected) override;
+  TnxSqlTriState Test(TnxSqlContext& context) override;
+  RowSet Select(TnxSqlContext& context, const RowBatch& batch, RowSet rows, RowList& room);
+
+  SomeChildren<TnxSqlCondFactor> factors{this};
+
+ private:
+  TnxFieldType DetermineType(TnxSqlContext& context) override;
+  bool SimplifyStep(TnxSqlContext& context) override;
+};
+
+// Simplifying brings it into the form that the planner can use: without brackets, as terms of
+// plain factors, with what follows from equal columns added. It stops at more than 30 terms.
+class TnxSqlCondExp final : public ConditionNode {
+ public:
+  static std::unique_ptr<TnxSqlCondExp> Of(std::unique_ptr<TnxSqlCP> predicate);
+
+  [[nodiscard]] std::string_view ClassName() const override { return "TnxSqlCondExp"; }
+  NodeMembers Members() override { return {terms}; }
+  void Print(SqlText& sql) const override { sql.List(terms, " OR"); }
+
+  [[nodiscard]] TnxSqlExprNode* OnlyOperand() const override {
+    return terms.Count() == 1 ? &terms[0] : nullptr;
+  }
+  TnxSqlTriState Test(TnxSqlContext& context) override;
+  RowSet Select(TnxSqlContext& context, const RowBatch& batch, RowSet rows, RowList& room);
+
+  // Of its own predicates, not of those in brackets.
+  void BindTypes(TnxSqlContext& context);
+  bool AllTermsValid(TnxSqlContext& context);
+  bool HasExpensiveFactor(TnxSqlContext& context);
+  // Null when it has none. Throws when it has anything beside one.
+  TnxSqlCPContains* GetContainsPredicate();
+
+  SomeChildren<TnxSqlCondTerm> terms{this};
+
+ private:
+  bool AnyPredicate(FunctionRef<bool(TnxSqlCP&)> question);
+  TnxFieldType DetermineType(TnxSqlContext& context) override;
+  bool SimplifyStep(TnxSqlContext& context) override;
+};
+
+// Adds the comparisons that follow from the term's equalities of qualified columns: a.x = b.y AND
+// b.y < 5 gains a.x < 5. False when it has them all.
+bool AddImpliedComparisons(TnxSqlCondTerm& term);
+
+// The classes of this folder.
+void RegisterConditionNodes();
+
+}  // namespace nx

@@ -1,0 +1,138 @@
+#include "engine/sql/condition/in_predicate.h"
+
+#include <algorithm>
+#include <iterator>
+#include <utility>
+
+#include "engine/sql/value/arithmetic.h"
+
+namespace nx {
+namespace {
+
+Variant Trimmed(const Variant& value, bool trim) {
+  return trim && IsText(value) ? Variant(TrimTrailingBlanks(value.Text())) : value;
+}
+
+}  // namespace
+
+RowSet TnxSqlIn::Select(TnxSqlContext& context, const RowBatch& batch, const Values& values,
+                        RowSet rows, bool wanted, RowList& room) {
+  return KeepRows(rows, room, [&](RowNumber row) {
+    batch.StandOn(row);
+    return Contains(context, values.At(row)) == wanted;
+  });
+}
+
+void ValueSet::Assign(std::vector<Variant> values, const Comparer& comparer) {
+  comparer_ = comparer;
+  values_ = std::move(values);
+  integers_.clear();
+  for (Variant& value : values_) value = Trimmed(value, comparer.trim_right);
+  ordered_ = std::ranges::all_of(values_, IsText) || std::ranges::none_of(values_, IsText);
+  if (!ordered_) return;
+  std::ranges::stable_sort(values_, [&](const Variant& a, const Variant& b) {
+    return comparer.order.CompareVariantValues(a, b) < 0;
+  });
+  if (!std::ranges::all_of(values_, [](const Variant& value) { return IsInteger(value); })) return;
+  for (const Variant& value : values_) integers_.push_back(value.Get<int64_t>());
+}
+
+bool ValueSet::Contains(const Variant& value) const {
+  if (!integers_.empty() && IsInteger(value))
+    return std::ranges::binary_search(integers_, value.Get<int64_t>());
+  const auto equals = [&](const Variant& other) {
+    return comparer_.Holds(SqlOperator::kEqual, value, other);
+  };
+  if (!ordered_ || values_.empty() || IsText(value) != IsText(values_[0]))
+    return std::ranges::any_of(values_, equals);
+  const Variant wanted = Trimmed(value, comparer_.trim_left);
+  const auto place = std::ranges::partition_point(values_, [&](const Variant& other) {
+    return comparer_.order.CompareVariantValues(other, wanted) < 0;
+  });
+  // What is a little less may be equal within the tolerance.
+  return (place != values_.end() && equals(*place)) ||
+         (place != values_.begin() && !IsText(value) && equals(*std::prev(place)));
+}
+
+RowSet ValueSet::Select(const Values& values, RowSet rows, bool wanted, RowList& room) const {
+  if (values.form == ValueForm::kInt64 && !integers_.empty()) {
+    return KeepRows(rows, room, [&](RowNumber row) {
+      return std::ranges::binary_search(integers_, values.cells[row].integer) == wanted;
+    });
+  }
+  return KeepRows(rows, room, [&](RowNumber row) { return Contains(values.At(row)) == wanted; });
+}
+
+void TnxSqlInSimple::Stream(RoutineStream& stream) {
+  TnxSqlIn::Stream(stream);
+  if (list->items.Empty()) RoutineStream::RaiseDamaged();
+}
+
+void TnxSqlInSimple::Prepare(TnxSqlContext& context, TnxSqlSimpleExpression& tested) {
+  comparer_.order = ValueOrder(tested.GetLocale(context), list->items[0].GetLocale(context));
+  comparer_.trim_left = comparer_.trim_right = IsPadded(context, tested);
+  steadiness_ = SteadinessOfChildren(context, *list);
+  set_run_ = 0;
+}
+
+bool TnxSqlInSimple::Contains(TnxSqlContext& context, const Variant& value) {
+  if (steadiness_ != Steadiness::kRow) return SteadyValues(context).Contains(value);
+  return std::any_of(list->items.begin(), list->items.end(), [&](const auto& item) {
+    const Variant other = item->GetValue(context);
+    return !other.IsEmptyOrNull() && comparer_.Holds(SqlOperator::kEqual, value, other);
+  });
+}
+
+RowSet TnxSqlInSimple::Select(TnxSqlContext& context, const RowBatch& batch, const Values& values,
+                              RowSet rows, bool wanted, RowList& room) {
+  if (steadiness_ == Steadiness::kRow)
+    return TnxSqlIn::Select(context, batch, values, rows, wanted, room);
+  return SteadyValues(context).Select(values, rows, wanted, room);
+}
+
+const ValueSet& TnxSqlInSimple::SteadyValues(TnxSqlContext& context) {
+  if (set_run_ == context.Run() || (set_run_ != 0 && steadiness_ == Steadiness::kConstant))
+    return set_;
+  std::vector<Variant> values;
+  for (const auto& item : list->items) {
+    if (Variant value = item->GetValue(context); !value.IsEmptyOrNull())
+      values.push_back(std::move(value));
+  }
+  set_.Assign(std::move(values), comparer_);
+  set_run_ = context.Run();
+  return set_;
+}
+
+std::optional<KeyCondition> TnxSqlCPIn::GetKeyRelation(TnxSqlContext& context,
+                                                       const TnxSqlTableProxy& table,
+                                                       bool follow_functions) {
+  const auto use = ColumnOf(context, *tested, table, follow_functions);
+  if (use.column == nullptr) return std::nullopt;
+  TnxSqlNode* source = operand->GetKeySource(context);
+  BindTypes(context);
+  if (source == nullptr || operand->negated) return std::nullopt;
+  return KeyCondition{use.column, SqlOperator::kIn, source, use.same_case, false, use.same_case};
+}
+
+void TnxSqlCPIn::Prepare(TnxSqlContext& context) {
+  CheckComparable(context, operand->GetValueType(context), tested->GetType(context),
+                  [&] { return tested->position.Text(); });
+  operand->Prepare(context, *tested);
+}
+
+TnxSqlTriState TnxSqlCPIn::Decide(TnxSqlContext& context) {
+  const Variant value = tested->GetValue(context);
+  if (value.IsEmptyOrNull()) return TnxSqlTriState::kUnknown;
+  return Truth(operand->Contains(context, value) != operand->negated);
+}
+
+RowSet TnxSqlCPIn::SelectRows(TnxSqlContext& context, const RowBatch& batch, RowSet rows,
+                              bool wanted, RowList& room) {
+  Values values;
+  tested->Evaluate(context, batch, rows, values);
+  rows = values.NotNull(rows, room);
+  if (rows.empty()) return rows;
+  return operand->Select(context, batch, values, rows, wanted != operand->negated, room);
+}
+
+}  // namespace nx

@@ -1,0 +1,101 @@
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "engine/sql/condition/comparer.h"
+
+namespace nx {
+
+// The values behind IN: a list or a query. NULLs among them count for nothing, also after NOT IN.
+class TnxSqlIn : public TnxSqlNode {
+ public:
+  virtual TnxFieldType GetValueType(TnxSqlContext& context) = 0;
+  // Once for each binding, before values of this expression are looked for.
+  virtual void Prepare(TnxSqlContext& context, TnxSqlSimpleExpression& tested) = 0;
+  // The value isn't NULL. Doesn't mind `negated`, nor does the next one.
+  virtual bool Contains(TnxSqlContext& context, const Variant& value) = 0;
+  // Those of the rows whose value is contained or not, as wanted. Stands on each and asks.
+  virtual RowSet Select(TnxSqlContext& context, const RowBatch& batch, const Values& values,
+                        RowSet rows, bool wanted, RowList& room);
+
+  // The list or the query, if an index can be searched for its values; else null.
+  virtual TnxSqlNode* GetKeySource(TnxSqlContext& context) = 0;
+  virtual bool IsExpensive() { return false; }
+  virtual bool IsCorrelated(TnxSqlContext& /*context*/) { return false; }
+  virtual bool IsValidCondition(TnxSqlContext& /*context*/) { return true; }
+
+  bool negated = false;
+};
+
+// Values that are looked for again and again, put in order once.
+class ValueSet {
+ public:
+  // None is NULL. The comparer has what is looked for on its left.
+  void Assign(std::vector<Variant> values, const Comparer& comparer);
+
+  [[nodiscard]] bool Contains(const Variant& value) const;
+  RowSet Select(const Values& values, RowSet rows, bool wanted, RowList& room) const;
+
+ private:
+  Comparer comparer_;
+  std::vector<Variant> values_;
+  bool ordered_ = false;           // texts beside numbers have no order
+  std::vector<int64_t> integers_;  // the same, if all are integers
+};
+
+class TnxSqlInSimple final : public TnxSqlIn {
+ public:
+  [[nodiscard]] std::string_view ClassName() const override { return "TnxSqlInSimple"; }
+  NodeMembers Members() override { return {negated, list}; }
+  void Stream(RoutineStream& stream) override;
+  void Print(SqlText& sql) const override {
+    sql << (negated ? " NOT" : "") << " IN (" << list << ")";
+  }
+
+  TnxFieldType GetValueType(TnxSqlContext& context) override {
+    return list->items[0].GetType(context);
+  }
+  void Prepare(TnxSqlContext& context, TnxSqlSimpleExpression& tested) override;
+  bool Contains(TnxSqlContext& context, const Variant& value) override;
+  RowSet Select(TnxSqlContext& context, const RowBatch& batch, const Values& values, RowSet rows,
+                bool wanted, RowList& room) override;
+  TnxSqlNode* GetKeySource(TnxSqlContext& /*context*/) override { return &*list; }
+
+  Child<TnxSqlSimpleExpressionList> list{this};
+
+ private:
+  const ValueSet& SteadyValues(TnxSqlContext& context);
+
+  Comparer comparer_;
+  Steadiness steadiness_ = Steadiness::kRow;
+  ValueSet set_;
+  uint64_t set_run_ = 0;  // in which it was filled
+};
+
+// tested [NOT] IN (...)
+class TnxSqlCPIn final : public TnxSqlCP {
+ public:
+  [[nodiscard]] std::string_view ClassName() const override { return "TnxSqlCPIn"; }
+  NodeMembers Members() override { return {operand, tested}; }
+  void Print(SqlText& sql) const override { sql << tested << operand; }
+
+  std::optional<KeyCondition> GetKeyRelation(TnxSqlContext& context, const TnxSqlTableProxy& table,
+                                             bool follow_functions) override;
+  bool IsExpensive(TnxSqlContext& /*context*/) override { return operand->IsExpensive(); }
+  bool IsCorrelated(TnxSqlContext& context) override { return operand->IsCorrelated(context); }
+  bool IsValidCondition(TnxSqlContext& context) override {
+    return operand->IsValidCondition(context);
+  }
+
+  Child<TnxSqlIn> operand{this};
+  Child<TnxSqlSimpleExpression> tested{this};
+
+ private:
+  void Prepare(TnxSqlContext& context) override;
+  TnxSqlTriState Decide(TnxSqlContext& context) override;
+  RowSet SelectRows(TnxSqlContext& context, const RowBatch& batch, RowSet rows, bool wanted,
+                    RowList& room) override;
+};
+
+}  // namespace nx

@@ -1,0 +1,58 @@
+#include "engine/sql/condition/is_predicate.h"
+
+#include <array>
+
+#include "engine/sql/expression/factors.h"
+#include "engine/sql/table/field_proxy.h"
+
+namespace nx {
+
+void TnxSqlCPIs::Print(SqlText& sql) const {
+  constexpr std::array kWords = {"NULL", "TRUE", "FALSE", "UNKNOWN"};
+  sql << tested << (negated ? " IS NOT " : " IS ") << kWords[static_cast<size_t>(kind)];
+}
+
+std::optional<KeyCondition> TnxSqlCPIs::GetKeyRelation(TnxSqlContext& context,
+                                                       const TnxSqlTableProxy& table,
+                                                       bool follow_functions) {
+  const bool null = kind == Kind::kNull;
+  if (kind == Kind::kUnknown || (negated && !null)) return std::nullopt;
+  const auto use = ColumnOf(context, *tested, table, follow_functions);
+  if (use.column == nullptr) return std::nullopt;
+  if (!key_) {
+    key_ = null ? LiteralExpression(std::make_unique<TnxSqlNullLiteral>())
+                : LiteralExpression(std::make_unique<TnxSqlBooleanLiteral>(kind == Kind::kTrue));
+  }
+  return KeyCondition{use.column, negated ? SqlOperator::kNotEqual : SqlOperator::kEqual,
+                      key_.get(), use.same_case, null};
+}
+
+void TnxSqlCPIs::Prepare(TnxSqlContext& context) {
+  if (kind == Kind::kUnknown && tested->GetType(context) != TnxFieldType::nxtBoolean) {
+    throw EnxInternalSQLException(
+        "Type mismatch. IS UNKNOWN may only be used in connection with Boolean expression");
+  }
+  if (kind != Kind::kNull) tested->CheckResultType(context, TnxFieldType::nxtBoolean);
+}
+
+TnxSqlTriState TnxSqlCPIs::Decide(TnxSqlContext& context) {
+  if (kind == Kind::kNull) return Truth(tested->IsNull(context) != negated);
+  // As a value: a compound condition in brackets is false where it is unknown.
+  const Variant value = tested->GetValue(context);
+  const Kind found = value.IsEmptyOrNull() ? Kind::kUnknown
+                     : value.ToBoolean()   ? Kind::kTrue
+                                           : Kind::kFalse;
+  return Truth((found == kind) != negated);
+}
+
+RowSet TnxSqlCPIs::SelectRows(TnxSqlContext& context, const RowBatch& batch, RowSet rows,
+                              bool wanted, RowList& room) {
+  const TnxSqlFieldProxy* column = kind == Kind::kNull ? tested->GetFieldProxy(context) : nullptr;
+  const std::byte* const* records = column ? batch.RecordsOf(column->Row()) : nullptr;
+  if (records == nullptr) return TnxSqlCP::SelectRows(context, batch, rows, wanted, room);
+  const FieldSlot slot = column->Slot();
+  const bool null = wanted != negated;
+  return KeepRows(rows, room, [&](RowNumber row) { return slot.IsNull(records[row]) == null; });
+}
+
+}  // namespace nx
