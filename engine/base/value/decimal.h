@@ -72,6 +72,9 @@ std::string nxBcdToStr(const Decimal& value, char separator = '.');
 // A number such as "-1.50e+03" without its exponent: "-1500".
 std::string nxPlainNotation(std::string_view scientific);
 
+// From here on an amount with four decimals has more digits than a double surely holds.
+inline constexpr double kBeyond15DigitsOfMoney = 1e11;
+
 Decimal nxDoubleToBcd(double value);
 double nxBcdToDouble(const Decimal& value);
 Decimal nxCurrToBcd(Currency value);

@@ -36,6 +36,14 @@ TEST(FieldTypesTest, NamesStandAtTheirOrdinals) {
   EXPECT_EQ(nxFieldTypeDisplayName(TnxFieldType{30}), "Formatted BCD");
 }
 
+TEST(FieldTypesTest, TypesAreCompatibleInsideTheirGroupOnly) {
+  using enum TnxFieldType;
+  EXPECT_TRUE(FieldTypeCompatibility(nxtRecRev, nxtWord32));
+  EXPECT_TRUE(FieldTypeCompatibility(nxtInt32, nxtInt32));
+  EXPECT_FALSE(FieldTypeCompatibility(nxtInt32, nxtWord32));
+  EXPECT_FALSE(FieldTypeCompatibility(nxtCurrency, nxtDateTime));
+}
+
 TEST(FieldTypesTest, ParameterTypesByName) {
   EXPECT_EQ(nxParamTypeFromName("inout"), TnxParamType::nxptInputOutput);
   EXPECT_EQ(nxParamTypeFromName("BOTH"), TnxParamType::nxptUnknown);

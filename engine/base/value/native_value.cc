@@ -85,7 +85,23 @@ class Converter {
       return value.ToDouble();
     const std::u16string text = nxVariantToStr(value, *format_);
     if (const std::optional<double> number = nxTryStrToFloat(text, *format_)) return *number;
-    throw EnxBaseException(fmt::format("'{}' is not a valid floating point value", ToUtf8(text)));
+    throw EConvertError(fmt::format("'{}' is not a valid floating point value", ToUtf8(text)));
+  }
+
+  [[nodiscard]] float Single(const Variant& value) const {
+    const double number = Real(value);
+    const auto single = static_cast<float>(number);
+    if (std::isinf(single) && !std::isinf(number)) throw EnxBaseException(ErrorCode::kNumberOutOfRange);
+    return single;
+  }
+
+  // A text is read as a decimal where it can be: a floating point number would lose digits.
+  [[nodiscard]] Variant Number(const Variant& value) const {
+    if (!IsText(value)) return value;
+    const std::string text = ToUtf8(value.ToText());
+    const auto separator = static_cast<char>(format_ != nullptr ? format_->decimal_separator : u'.');
+    const std::optional<Decimal> exact = nxTryStrToBcd(Trim(text), separator);
+    return exact && !Trim(text).empty() ? Variant(*exact) : Variant(Real(value));
   }
 
   [[nodiscard]] TimeStamp Stamp(const Variant& value,
@@ -94,7 +110,7 @@ class Converter {
     if (format_ == nullptr) return ToTimeStamp(read_literal(value));
     const std::u16string text = value.ToText();
     if (const auto date = nxTryStrToDateTime(text, *format_)) return ToTimeStamp(*date);
-    throw EnxBaseException(fmt::format("'{}' is not a valid date and time", ToUtf8(text)));
+    throw EConvertError(fmt::format("'{}' is not a valid date and time", ToUtf8(text)));
   }
 
   const FieldShape& shape_;
@@ -133,7 +149,7 @@ int64_t Int64(const Variant& value) {
 Guid ToGuid(const Variant& value) {
   const std::string text = ToUtf8(value.ToText());
   if (const std::optional<Guid> guid = nxStrToGuid(text)) return *guid;
-  throw EnxBaseException(fmt::format("'{}' is not a valid GUID value", text));
+  throw EConvertError(fmt::format("'{}' is not a valid GUID value", text));
 }
 
 void Converter::StoreFixedSize(const Variant& value, MutableBytes field) const {
@@ -166,7 +182,7 @@ void Converter::StoreFixedSize(const Variant& value, MutableBytes field) const {
     case nxtRecRev:
       return Store<uint32_t>(to, static_cast<uint32_t>(value.ToInt64()));
     case nxtSingle:
-      return Store<float>(to, static_cast<float>(Real(value)));
+      return Store<float>(to, Single(value));
     case nxtDouble:
       return Store<double>(to, Real(value));
     case nxtExtended:
@@ -187,10 +203,8 @@ void Converter::StoreFixedSize(const Variant& value, MutableBytes field) const {
     case nxtGuid:
       std::ranges::copy(ToGuid(value).bytes, to);
       return;
-    case nxtBCD: {
-      const Variant number = IsText(value) ? Variant(Real(value)) : value;
-      return Store<int64_t>(to, nxVariantToBcdScaled(number, shape_.units, shape_.decimals));
-    }
+    case nxtBCD:
+      return Store<int64_t>(to, nxVariantToBcdScaled(Number(value), shape_.units, shape_.decimals));
     case nxtFmtBCD:
       return nxVariantToFieldFmtBcd(value, shape_.units, shape_.decimals, field);
     default:
@@ -289,9 +303,8 @@ Variant nxFieldToVariant(const FieldShape& shape, Bytes field) {
     case nxtBoolean:
       return Variant(Load<uint8_t>(from) != 0);
     case nxtChar: {
-      char16_t character = Load<uint8_t>(from);
-      if (shape.code_page != 0)
-        CodePage::For(shape.code_page).Decode(field.first(1), {&character, 1});
+      char16_t character = 0;
+      CodePage::For(shape.code_page).Decode(field.first(1), {&character, 1});
       return Variant(std::u16string_view(&character, 1));
     }
     case nxtWideChar: {
@@ -350,8 +363,8 @@ Variant nxFieldToVariant(const FieldShape& shape, Bytes field) {
       std::ranges::copy(field.first(guid.bytes.size()), guid.bytes.begin());
       return Variant(ToUtf16(nxGuidToStr(guid)));
     }
-    case nxtFmtBCD:
-      return Variant(Decimal(field));
+    case nxtFmtBCD:  // an empty default value leaves nothing but zeros, also for the precision
+      return Variant(Load<uint8_t>(from) == 0 ? nxStrToBcd("0") : Decimal(field));
   }
   return {};
 }
@@ -424,7 +437,7 @@ std::vector<std::byte> nxVariantToFieldBytes(const FieldShape& shape, const Vari
 std::u16string nxVarByteArrayToStr(const Variant& value) {
   const Bytes bytes = value.ByteArray();
   std::u16string text(bytes.size(), u'\0');
-  std::memcpy(text.data(), bytes.data(), bytes.size());
+  std::ranges::transform(bytes, text.begin(), std::to_integer<char16_t>);
   return text;
 }
 

@@ -51,8 +51,7 @@ void nxVariantToFieldFmt(const FormatSettings& format, const FieldShape& shape,
 // The bytes of a value outside a record, as long as the value needs. Nothing for null.
 std::vector<std::byte> nxVariantToFieldBytes(const FieldShape& shape, const Variant& value);
 
-// What the text functions of SQL make of a byte array: as many characters as it has bytes, the
-// bytes themselves in the first half.
+// What the text functions of SQL make of a byte array: each byte is the code of one character.
 std::u16string nxVarByteArrayToStr(const Variant& value);
 
 }  // namespace nx

@@ -43,7 +43,8 @@ TEST(NativeValueTest, FieldsBecomeVariantsAndBack) {
     bool writes_back = true;
   } cases[] = {
       {{nxtBoolean, 0, 0, 0, 1}, "\5", Variant(true), false},
-      {{nxtChar, 0, 0, 0, 1}, "\xE8", Variant(u"è"), false},
+      {{nxtChar, 0, 0, 0, 1}, "\xE8", Variant(u"č")},
+      {{nxtFmtBCD, 0, 5, 2, 5}, "\0\0\0\0\0"s, Variant(nxStrToBcd("0")), false},
       {{nxtChar, 1250, 0, 0, 1}, "\xE8", Variant(u"č")},
       {{nxtWideChar, 0, 0, 0, 2}, "\x0D\1", Variant(u"č")},
       {{nxtByte, 0, 0, 0, 1}, "\xFF", Variant(uint8_t{255})},
@@ -101,6 +102,7 @@ TEST(NativeValueTest, WritingConvertsOrRefuses) {
       {word32, Variant(4294967295.0), "\xFF\xFF\xFF\xFF"},
       {real, Variant(u"1,5"), "\0\0\0\0\0\0\xF8\x3F"s},
       {real, Variant(u"1.5"), "'1.5' is not a valid floating point value"},
+      {{nxtSingle, 0, 0, 0, 4}, Variant(1e39), ""},
       {date, Variant(u"1.1.2000"), "\x8$\xB\0"s},
       {date_time, Variant(0), "0 (zero) is not a valid timestamp"},
       {date_time, Variant(u"2000-01-01"), "'2000-01-01' is not a valid date and time"},
@@ -112,6 +114,30 @@ TEST(NativeValueTest, WritingConvertsOrRefuses) {
       {{nxtGuid, 0, 0, 0, 16}, Variant(u"{1}"), "'{1}' is not a valid GUID value"},
   };
   for (const auto& c : cases) EXPECT_EQ(Write(c.shape, c.value), c.result);
+}
+
+TEST(NativeValueTest, LargeAmountsKeepAllTheirDigits) {
+  const FieldShape money{nxtCurrency, 0, 0, 0, 8};
+  const FieldShape scaled{nxtBCD, 0, 20, 4, 8};
+  const FieldShape packed{nxtFmtBCD, 0, 20, 4, 12};
+  const struct {
+    FieldShape shape;
+    Variant value;
+    std::u16string stored;
+  } cases[] = {
+      {scaled, Variant(u"922337203685477,5807"), u"922337203685477.5807"},
+      {scaled, Variant(u"1,5E1"), u"15"},
+      {money, Variant(u" 900719925474.0993 "), u"900719925474.0993"},
+      {money, Variant(-999999999999.9999), u"-999999999999.9999"},
+      {money, Variant(12345678901234.56), u"12345678901234.56"},
+      {packed, Variant(999999999999.9999), u"999999999999.9999"},
+      {packed, Variant(0.7 + 0.1), u"0.8"},
+  };
+  for (const auto& c : cases) EXPECT_EQ(nxFieldToVariant(c.shape, AsBytes(Write(c.shape, c.value))).ToText(), c.stored);
+}
+
+TEST(NativeValueTest, AByteArrayAsTextHasACharacterForEachByte) {
+  EXPECT_EQ(nxVarByteArrayToStr(Variant(AsBytes("a\0\xE8"s))), u"a\0è"s);
 }
 
 TEST(NativeValueTest, TextIsCutOnlyWhenAllowed) {

@@ -78,6 +78,19 @@ int64_t ToInteger(const Variant& value, Rounding rounding) {
   }
 }
 
+Currency ToAmount(const Decimal& value) {
+  if (const std::optional<Currency> amount = nxBcdToCurr(value)) return *amount;
+  throw EnxBaseException(ErrorCode::kNumberOutOfRange);
+}
+
+// Multiplying a large number would round its last digit away.
+Currency ToAmount(double value) {
+  constexpr double kBeyondAnyAmount = 1e15;
+  const double size = std::fabs(value);
+  if (size >= kBeyond15DigitsOfMoney && size < kBeyondAnyAmount) return ToAmount(nxDoubleToBcd(value));
+  return {ToInteger(value * 10000, Rounding::kNearest)};
+}
+
 }  // namespace
 
 bool Variant::ToBoolean() const {
@@ -127,16 +140,15 @@ Currency Variant::ToCurrency() const {
     case Kind::kSingle:
     case Kind::kDouble:
     case Kind::kDate:
-      return {ToInteger(ToDouble() * 10000, Rounding::kNearest)};
+      return ToAmount(ToDouble());
+    case Kind::kDecimal:
+      return ToAmount(DecimalValue());
     case Kind::kText:
-    case Kind::kAnsiText:
-    case Kind::kDecimal: {
-      // As a decimal, which keeps all digits, unless it has an exponent or blanks around it.
-      const std::u16string text = ToText();
-      const std::optional<Decimal> decimal = nxTryStrToBcd(ToUtf8(text));
-      if (text.empty() || !decimal) return {ToInteger(ToDouble() * 10000, Rounding::kNearest)};
-      if (const std::optional<Currency> currency = nxBcdToCurr(*decimal)) return *currency;
-      throw EnxBaseException(ErrorCode::kNumberOutOfRange);
+    case Kind::kAnsiText: {
+      // As a decimal, which keeps all digits, unless it has an exponent.
+      const std::string text(Trim(ToUtf8(ToText())));
+      const std::optional<Decimal> decimal = nxTryStrToBcd(text);
+      return decimal && !text.empty() ? ToAmount(*decimal) : ToAmount(ToDouble());
     }
     default: {
       Currency currency;
