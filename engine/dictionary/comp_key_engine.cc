@@ -8,81 +8,23 @@
 namespace nx {
 namespace {
 
-using enum TnxFieldType;
-
-template <typename Engine>
 std::unique_ptr<TnxBaseKeyEngine> Make(const TnxBaseKeyDescriptor& descriptor) {
-  return std::make_unique<Engine>(descriptor);
+  return std::make_unique<TnxCompKeyEngine>(descriptor);
 }
 
-constexpr std::string_view kRefName = "RefNr";
-constexpr FieldShape kRefShape = {nxtInt64, 0, 0, 0, sizeof(int64_t)};
-
-class RefField final : public InxFieldDescriptor {
- public:
-  [[nodiscard]] std::string_view Name() const override { return kRefName; }
-  [[nodiscard]] TnxFieldType FieldType() const override { return kRefShape.type; }
-  [[nodiscard]] int32_t Units() const override { return kRefShape.units; }
-  [[nodiscard]] int32_t DecPl() const override { return kRefShape.decimals; }
-  [[nodiscard]] const TnxLocaleDescriptor* UsedLocaleDescriptor() const override { return nullptr; }
-  [[nodiscard]] uint16_t UsedStorageCodePage() const override { return kRefShape.code_page; }
-};
-
-[[noreturn]] void RaiseNoSuchField() {
-  throw EnxBaseException(ErrorCode::kInvalidDescriptorNumber);
+// Of a null against a value.
+int NullOrder(const TnxKeyFieldDescriptor& field) {
+  using enum TnxNullBehaviour;
+  const TnxNullBehaviour nulls = field.kfdNullBehaviour;
+  return nulls == nbBottom || (nulls == nbAsAscend && !field.kfdAscend) ? 1 : -1;
 }
 
 }  // namespace
 
-constinit const TnxBaseKeyEngine::Class TnxRefKeyEngine::kClass = {
-    "TnxRefKeyEngine", Make<TnxRefKeyEngine>, [](const TnxBaseKeyDescriptor&) {}};
-
-TnxRefKeyEngine::TnxRefKeyEngine(const TnxBaseKeyDescriptor& descriptor)
-    : TnxBaseKeyEngine(descriptor, kRefShape.length),
-      part_(MakeSegmentOrder(kRefShape, false, nullptr, false, false), {kRefShape}, 0, true) {
-  first_part_ = &part_;
-}
-
-void TnxRefKeyEngine::ClearKey(std::byte* key) const { Store<int64_t>(key, 0); }
-
-ErrorCode TnxRefKeyEngine::BuildKey(const std::byte* record, int64_t ref, std::byte* key,
-                                    bool ignore_filters) const {
-  if (!ignore_filters && FilteredOut(record)) return kNotIndexed;
-  Store<int64_t>(key, ref);
-  return ErrorCode::kSuccess;
-}
-
-int TnxRefKeyEngine::CompareKey(const std::byte* a, const std::byte* b, uint32_t /*field_count*/,
-                                uint32_t /*partial_length*/) const {
-  return CompareKey(a, b);
-}
-
-int TnxRefKeyEngine::CompareRecord(const std::byte* /*record_a*/, int64_t ref_a,
-                                   const std::byte* /*record_b*/, int64_t ref_b,
-                                   uint32_t /*field_count*/, uint32_t /*partial_length*/) const {
-  return CompareNumbers(ref_a, ref_b);
-}
-
-Variant TnxRefKeyEngine::KeyAsVariant(const std::byte* key, int32_t field) const {
-  if (field < -1 || field > 0) RaiseNoSuchField();
-  return Variant(Load<int64_t>(key));
-}
-
-int32_t TnxRefKeyEngine::GetFieldFromName(std::string_view name) const {
-  return EqualIgnoringAsciiCase(name, kRefName) ? 0 : -1;
-}
-
-FieldSlot TnxRefKeyEngine::SlotAt(int32_t /*field*/) const { return {kRefShape}; }
-
-const InxFieldDescriptor& TnxRefKeyEngine::FieldDescriptorAt(int32_t /*field*/) const {
-  static const RefField field;
-  return field;
-}
-
 constinit const TnxBaseKeyEngine::Class TnxCompKeyEngine::kClass = {
-    "TnxCompKeyEngine", Make<TnxCompKeyEngine>, CheckValidBase};
+    "TnxCompKeyEngine", Make, CheckValidBase};
 constinit const TnxBaseKeyEngine::Class TnxCompKeyEngine::kNoNullClass = {
-    "TnxNoNullCompKeyEngine", Make<TnxCompKeyEngine>, CheckValidBase};
+    "TnxNoNullCompKeyEngine", Make, CheckValidBase};
 
 void TnxCompKeyEngine::CheckValidBase(const TnxBaseKeyDescriptor& descriptor) {
   const auto& key = dynamic_cast<const TnxCompKeyDescriptor&>(descriptor);
@@ -94,8 +36,6 @@ TnxCompKeyEngine::Part::Part(const TnxKeyFieldDescriptor& descriptor)
     : field(descriptor), name(field.Name()) {
   using enum TnxNullBehaviour;
   const TnxNullBehaviour nulls = descriptor.kfdNullBehaviour;
-  const bool at_bottom = nulls == nbBottom || (nulls == nbAsAscend && !descriptor.kfdAscend);
-  null_order = at_bottom ? 1 : -1;
   filter_null = nulls == nbFilterNull;
   filter_non_null = nulls == nbFilterNonNull;
   if (!descriptor.kfdKeyFieldEngine.empty()) name += "_" + descriptor.kfdKeyFieldEngine;
@@ -117,13 +57,14 @@ TnxCompKeyEngine::TnxCompKeyEngine(const TnxBaseKeyDescriptor& descriptor)
     Part& part = parts_.emplace_back(key_field);
     part.record = fields.SlotAt(key_field.FieldNumber());
     part.key = {part.field.Segment(), offset, i / 8, static_cast<uint8_t>(1 << i % 8)};
-    if (!has_nulls) part.record.null_mask = part.key.null_mask = 0;
+    if (!has_nulls) {
+      part.record.null_mask = part.key.null_mask = 0;
+      part.filter_null = part.filter_non_null = false;
+    }
+    ordered_.emplace_back(part.field.Order(), part.key, NullOrder(key_field), i + 1 == count);
     offset += part.key.shape.length;
     nls_version_changed_ |= part.field.NLSVersionChanged();
   }
-
-  for (const Part& part : parts_)
-    ordered_.emplace_back(part.field.Order(), part.key, part.null_order, &part == &parts_.back());
   first_part_ = ordered_.data();
 
   if (!CanCopy()) return;
@@ -185,45 +126,37 @@ bool TnxCompKeyEngine::CopyFields(const std::byte* record, std::byte* key) const
   return true;
 }
 
-template <FieldSlot TnxCompKeyEngine::Part::*slot>
-int TnxCompKeyEngine::ComparePartly(const std::byte* a, const std::byte* b, uint32_t field_count,
-                                    uint32_t partial_length) const {
-  const auto compare = [&](const Part& part, uint32_t characters) {
-    const bool null_a = (part.*slot).IsNull(a);
-    const bool null_b = (part.*slot).IsNull(b);
-    if (null_a != null_b) return null_a ? part.null_order : -part.null_order;
-    if (null_a) return 0;
-    const std::byte* value_a = a + (part.*slot).offset;
-    const std::byte* value_b = b + (part.*slot).offset;
-    if constexpr (slot == &Part::key) {
-      return part.field.PartialCompareKey(value_a, value_b, characters);
-    } else {
-      return part.field.PartialCompareFieldDirect(value_a, value_b, characters);
-    }
-  };
-  const auto count = static_cast<uint32_t>(parts_.size());
-  const uint32_t most = partial_length == 0 ? count : count - 1;
-  uint32_t whole = std::min(field_count, most);
-  if (field_count == 0) whole = partial_length == 0 ? count : 0;
-  for (uint32_t i = 0; i < whole; ++i) {
-    if (const int order = compare(parts_[i], SegmentOrder::kWhole)) return order;
+template <typename Compare>
+int TnxCompKeyEngine::CompareLeading(uint32_t field_count, uint32_t partial_length, Compare compare) const {
+  const size_t most = parts_.size() - (partial_length == 0 ? 0 : 1);
+  const size_t whole = field_count == 0 && partial_length == 0 ? most : std::min<size_t>(field_count, most);
+  for (size_t field = 0; field < whole; ++field) {
+    if (const int order = compare(field, SegmentOrder::kWhole)) return order;
   }
-  return partial_length == 0 ? 0 : compare(parts_[whole], partial_length);
+  return partial_length == 0 ? 0 : compare(whole, partial_length);
 }
 
 int TnxCompKeyEngine::CompareKey(const std::byte* a, const std::byte* b, uint32_t field_count,
                                  uint32_t partial_length) const {
-  return ComparePartly<&Part::key>(a, b, field_count, partial_length);
+  if (partial_length == 0 && (field_count == 0 || field_count >= ordered_.size())) return CompareKey(a, b);
+  return CompareLeading(field_count, partial_length, [&](size_t field, uint32_t characters) {
+    const FieldSlot& slot = parts_[field].key;
+    if (slot.IsNull(a) || slot.IsNull(b)) return ordered_[field].CompareNulls(slot.IsNull(a), slot.IsNull(b));
+    return parts_[field].field.CompareKey(a + slot.offset, b + slot.offset, characters);
+  });
 }
 
-int TnxCompKeyEngine::CompareRecord(const std::byte* record_a, int64_t /*ref_a*/,
-                                    const std::byte* record_b, int64_t /*ref_b*/,
+int TnxCompKeyEngine::CompareRecord(const std::byte* a, int64_t /*ref_a*/, const std::byte* b, int64_t /*ref_b*/,
                                     uint32_t field_count, uint32_t partial_length) const {
-  return ComparePartly<&Part::record>(record_a, record_b, field_count, partial_length);
+  return CompareLeading(field_count, partial_length, [&](size_t field, uint32_t characters) {
+    const FieldSlot& slot = parts_[field].record;
+    if (slot.IsNull(a) || slot.IsNull(b)) return ordered_[field].CompareNulls(slot.IsNull(a), slot.IsNull(b));
+    return parts_[field].field.CompareFieldDirect(a + slot.offset, b + slot.offset, characters);
+  });
 }
 
 Variant TnxCompKeyEngine::KeyAsVariant(const std::byte* key, int32_t field) const {
-  if (field < -1 || field >= MaxFieldCount()) RaiseNoSuchField();
+  if (field < -1 || field >= MaxFieldCount()) throw EnxBaseException(ErrorCode::kInvalidDescriptorNumber);
   if (field >= 0) return parts_[static_cast<size_t>(field)].key.AsVariant(key);
   if (parts_.size() == 1) return KeyAsVariant(key, 0);
   std::vector<Variant> values;
@@ -246,7 +179,7 @@ FieldSlot TnxCompKeyEngine::SlotAt(int32_t field) const {
 }
 
 const InxFieldDescriptor& TnxCompKeyEngine::FieldDescriptorAt(int32_t field) const {
-  return parts_[static_cast<size_t>(field)].field;
+  return GetKeyFieldEngine(field);
 }
 
 }  // namespace nx

@@ -9,37 +9,6 @@
 
 namespace nx {
 
-// Keys that are the reference number of their record:
-//
-//   0  8  the number, signed
-//
-// As a source it has the one field "RefNr".
-class TnxRefKeyEngine final : public TnxBaseKeyEngine {
- public:
-  static const Class kClass;
-
-  explicit TnxRefKeyEngine(const TnxBaseKeyDescriptor& descriptor);
-
-  void ClearKey(std::byte* key) const override;
-  ErrorCode BuildKey(const std::byte* record, int64_t ref, std::byte* key,
-                     bool ignore_filters) const override;
-  using TnxBaseKeyEngine::CompareKey;
-  [[nodiscard]] int CompareKey(const std::byte* a, const std::byte* b, uint32_t field_count,
-                               uint32_t partial_length) const override;
-  [[nodiscard]] int CompareRecord(const std::byte* record_a, int64_t ref_a,
-                                  const std::byte* record_b, int64_t ref_b, uint32_t field_count,
-                                  uint32_t partial_length) const override;
-  [[nodiscard]] Variant KeyAsVariant(const std::byte* key, int32_t field) const override;
-
-  [[nodiscard]] int32_t GetFieldFromName(std::string_view name) const override;
-  [[nodiscard]] FieldSlot SlotAt(int32_t field) const override;
-  [[nodiscard]] const InxFieldDescriptor& FieldDescriptorAt(int32_t field) const override;
-  [[nodiscard]] int32_t MaxFieldCount() const override { return 1; }
-
- private:
-  KeyPart part_;
-};
-
 // Keys made of one or more fields:
 //
 //   0  a bit for each field, set when it is null; the bits behind the last field are set too
@@ -65,6 +34,10 @@ class TnxCompKeyEngine final : public TnxBaseKeyEngine {
   [[nodiscard]] Variant KeyAsVariant(const std::byte* key, int32_t field) const override;
   [[nodiscard]] bool KeyContainsNulls(const std::byte* key) const override;
 
+  [[nodiscard]] const TnxCompositeKeyFieldEngine& GetKeyFieldEngine(int32_t field) const {
+    return parts_[static_cast<size_t>(field)].field;
+  }
+
   [[nodiscard]] int32_t GetFieldFromName(std::string_view name) const override;
   [[nodiscard]] FieldSlot SlotAt(int32_t field) const override;
   [[nodiscard]] const InxFieldDescriptor& FieldDescriptorAt(int32_t field) const override;
@@ -79,7 +52,6 @@ class TnxCompKeyEngine final : public TnxBaseKeyEngine {
     TnxCompositeKeyFieldEngine field;
     FieldSlot record;  // where the field stands in a record
     FieldSlot key;     // and its segment in a key
-    int null_order;    // of a null against a value
     bool filter_null;
     bool filter_non_null;
     std::string name;
@@ -101,11 +73,10 @@ class TnxCompKeyEngine final : public TnxBaseKeyEngine {
   // False when a field is null or takes more than copying.
   bool CopyFields(const std::byte* record, std::byte* key) const;
 
-  // Compares keys or records, whose parts stand where `slot` says, as the operations with a field
-  // count and a partial length do.
-  template <FieldSlot Part::*slot>
-  [[nodiscard]] int ComparePartly(const std::byte* a, const std::byte* b, uint32_t field_count,
-                                  uint32_t partial_length) const;
+  // Calls `compare` with the number of each field that a field count and a partial length ask for,
+  // and how many of its characters count, until one decides.
+  template <typename Compare>
+  [[nodiscard]] int CompareLeading(uint32_t field_count, uint32_t partial_length, Compare compare) const;
 
   uint32_t null_bytes_;
   std::vector<Part> parts_;

@@ -122,6 +122,32 @@ TEST_F(DictionaryStreamTest, EveryVersionIsRead) {
   }
 }
 
+TEST_F(DictionaryStreamTest, TextKeysOfOldTablesWereSortedElsewhereUnlessTheySayOtherwise) {
+  const struct {
+    TnxFieldType type;
+    LocaleId locale;
+    bool collated;
+  } cases[] = {{TnxFieldType::nxtNullString, 0x0405, true}, {TnxFieldType::nxtWideString, 0, true},
+               {TnxFieldType::nxtNullString, 0, false}, {TnxFieldType::nxtInt32, 0x0405, false}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(&c - cases);
+    TnxDataDictionary old;
+    Read(old, NewForm(3));
+    old.AddLocaleDescriptor().SetLocale(c.locale);
+    old.FieldsDescriptor().AddField("F", "", {c.type, 10});
+    TnxIndexDescriptor& index = old.IndicesDescriptor()->AddIndex("Key", 0, TnxIndexDups::idAll, "");
+    const auto& key_field = static_cast<TnxCompKeyDescriptor&>(index.KeyDescriptor()).Add("F");
+    EXPECT_EQ(old.RequiresPack(), c.collated);
+
+    index.CheckValid(true);
+    TnxDataDictionary built_here;
+    Read(built_here, Written(old, 20000));
+    EXPECT_FALSE(built_here.RequiresPack());
+    old.CheckValid(true);
+    EXPECT_TRUE(key_field.CustomStrings().empty());
+  }
+}
+
 // Something of every class that a dictionary can hold.
 void Fill(TnxDataDictionary& dictionary) {
   using enum TnxFieldType;

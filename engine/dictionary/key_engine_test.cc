@@ -11,6 +11,7 @@
 #include "engine/dictionary/data_dictionary.h"
 #include "engine/dictionary/filter_engine.h"
 #include "engine/dictionary/register_classes.h"
+#include "engine/dictionary/comp_key_engine.h"
 
 namespace nx {
 namespace {
@@ -67,6 +68,10 @@ class KeyEngineTest : public testing::Test {
     return key;
   }
 
+  static bool KeySameAsRecordFormat(const TnxBaseKeyEngine& engine) {
+    return dynamic_cast<const TnxCompKeyEngine&>(engine).GetKeyFieldEngine(0).KeySameAsRecordFormat();
+  }
+
   // Every way to compare two records or their keys must agree; returns the order.
   static int Order(const TnxBaseKeyEngine& engine, const Record& a, const Record& b) {
     const Key key_a = Build(engine, a);
@@ -116,9 +121,11 @@ TEST_F(KeyEngineTest, IncompleteKeysAreRefused) {
 TEST_F(KeyEngineTest, KeysWithoutNullsAreTheirSegments) {
   UseKey(TnxNoNullCompKeyDescriptor::kClass);
   Add({nxtWord16, 0, 0, true});
-  Add({nxtByte, 0, 0, true});
+  Add({nxtByte, 0, 0, true}).kfdNullBehaviour = TnxNullBehaviour::nbFilterNonNull;  // has no effect
   const auto engine = Engine();
-  const Key key = Build(*engine, MakeRecord({Variant(0x102), Variant(3)}));
+  Key key(engine->KeyLength());
+  ASSERT_EQ(engine->BuildKey(MakeRecord({Variant(0x102), Variant(3)}).data(), 7, key.data()), ErrorCode::kSuccess);
+  EXPECT_TRUE(KeySameAsRecordFormat(*engine));
   EXPECT_EQ(AsString(key), "\2\1\3");
   EXPECT_FALSE(engine->KeyContainsNulls(key.data()));
   EXPECT_EQ(engine->KeyAsString(key.data()), "258, 3");
@@ -264,6 +271,7 @@ TEST_F(KeyEngineTest, SegmentsKeepTheFirstCharacters) {
     const auto engine = Engine();
     const Record record = MakeRecord({Variant(c.text)});
     EXPECT_EQ(AsString(Build(*engine, record)).substr(1), c.segment);
+    EXPECT_FALSE(KeySameAsRecordFormat(*engine));
     EXPECT_EQ(Order(*engine, record, MakeRecord({Variant(c.text + u"x")})), 0);
   }
 }
@@ -381,6 +389,23 @@ TEST_F(KeyEngineTest, ComparesAPartOfTheKey) {
 }
 
 // Filters on keys find fields by name, since the key has them in an order of its own.
+TEST_F(KeyEngineTest, APartialLengthCountsCharactersInUtf8Too) {
+  const struct {
+    const char16_t *a, *b;
+    int order;  // of the first two units
+  } cases[] = {{u"žžab", u"žaab", 1}, {u"žža", u"žžb", 0}, {u"abž", u"abc", 0}, {u"ž", u"ža", -1}, {u"a𝄞", u"a𝄟", -1}};
+  for (const TnxFieldType type : {nxtNullString, nxtShortString}) {
+    key_->Clear();
+    fields_.Clear();
+    Add({type, 20});
+    SetLocale(fields_.FieldDescriptor(0), 0);
+    fields_.FieldDescriptor(0).LocaleDescriptor()->ldOverrideStorageCodepage = 65001;
+    const auto engine = Engine();
+    const auto key = [&](const char16_t* text) { return Build(*engine, MakeRecord({Variant(text)})); };
+    for (const auto& c : cases) EXPECT_EQ(engine->CompareKey(key(c.a).data(), key(c.b).data(), 0, 2), c.order) << &c - cases;
+  }
+}
+
 TEST_F(KeyEngineTest, ServesFiltersOnKeys) {
   fields_.AddField("First", "", {nxtInt32});
   Add({nxtShortString, 5});

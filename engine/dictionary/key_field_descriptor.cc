@@ -7,7 +7,8 @@
 
 #include "engine/dictionary/fields_descriptor.h"
 #include "engine/dictionary/item_stream.h"
-#include "engine/dictionary/table_descriptor.h"
+#include "engine/base/process_settings.h"
+#include "engine/dictionary/data_dictionary.h"
 
 namespace nx {
 namespace {
@@ -19,6 +20,8 @@ template <typename T>
 std::unique_ptr<TnxKeyFieldDescriptor> Make(TnxDictionaryItem* parent, int32_t field) {
   return std::make_unique<T>(parent, field);
 }
+
+constexpr std::string_view kSortVersionName = "$SortVersion=";
 
 constexpr std::array<std::string_view, 5> kNullBehaviourNames = {"nbTop", "nbBottom", "nbAsAscend",
                                                                  "nbFilterNull", "nbFilterNonNull"};
@@ -103,6 +106,11 @@ uint32_t TnxKeyFieldDescriptor::GetKeyChars() const {
                                                           : units);
 }
 
+bool TnxKeyFieldDescriptor::UseByteOrderForWideString() const {
+  const TnxDataDictionary* dictionary = Dictionary();
+  return dictionary != nullptr ? dictionary->UseByteOrderForWideString() : !GetProcessSettings().disable_locale_fixes;
+}
+
 bool TnxKeyFieldDescriptor::CanContainNulls() const {
   if (kfdNullBehaviour == TnxNullBehaviour::nbFilterNull) return false;
   const TnxFieldDescriptor* field = GetField();
@@ -119,7 +127,29 @@ const TnxLocaleDescriptor* TnxKeyFieldDescriptor::FindInheritedLocaleDescriptor(
                           : TnxLocalizedDictionaryItem::FindInheritedLocaleDescriptor();
 }
 
+std::string TnxKeyFieldDescriptor::SortVersionLine() const {
+  const TnxDataDictionary* dictionary = Dictionary();
+  const TnxFieldDescriptor* field = GetField();
+  const bool in_index = FieldNumber() != ParentFieldNumber;
+  if (dictionary == nullptr || dictionary->Version() >= 4 || field == nullptr || !in_index) return {};
+  const LocaleId locale = UsedLocaleDescriptor() == nullptr ? 0 : UsedLocaleDescriptor()->Locale();
+  FieldTypeSet collated = kTextTypes;
+  if (locale == 0) collated = UseByteOrderForWideString() ? 0 : FieldTypes({nxtWideChar, nxtWideString});
+  if ((FieldTypes({field->FieldType()}) & collated) == 0) return {};
+  const SortVersion rules = CurrentSortVersion(locale);
+  return fmt::format("{}{}.{}.{}", kSortVersionName, rules.nls_version, rules.defined_version, rules.effective_locale);
+}
+
+void TnxKeyFieldDescriptor::RenewSortVersionLine() {
+  std::vector<std::string> lines = CustomStrings();
+  std::erase_if(lines, [](const std::string& line) { return line.starts_with(kSortVersionName); });
+  if (std::string line = SortVersionLine(); !line.empty()) lines.push_back(std::move(line));
+  if (lines != CustomStrings()) SetCustomStrings(std::move(lines));
+}
+
 bool TnxKeyFieldDescriptor::ItemRequiresPack() const {
+  if (const std::string line = SortVersionLine(); !line.empty())
+    return std::ranges::find(CustomStrings(), line) == CustomStrings().end();
   const TnxFieldDescriptor* field = GetField();
   const TnxLocaleDescriptor* locale = UsedLocaleDescriptor();
   return locale != nullptr && field != nullptr &&
@@ -133,6 +163,7 @@ void TnxKeyFieldDescriptor::CheckValid(bool for_build) {
     throw EnxBaseException(ErrorCode::kInvalidDescriptorNumber,
                            fmt::format("Invalid field number: {}", FieldNumber()));
   }
+  if (for_build) RenewSortVersionLine();
 }
 
 bool TnxKeyFieldDescriptor::IsEqual(const TnxDictionaryItem& other) const {

@@ -54,6 +54,9 @@ class TnxKeyFieldDescriptor : public TnxLocalizedDictionaryItem {
   [[nodiscard]] uint32_t GetKeyLength() const;
   [[nodiscard]] uint32_t GetKeyChars() const;
 
+  // Wide text without a locale is ordered by its codes.
+  [[nodiscard]] bool UseByteOrderForWideString() const;
+
   [[nodiscard]] bool CanContainNulls() const;
   [[nodiscard]] bool IsValidForTable(const TnxBaseTableDescriptor& table) const;
 
@@ -74,6 +77,12 @@ class TnxKeyFieldDescriptor : public TnxLocalizedDictionaryItem {
   [[nodiscard]] virtual bool CarriesOwnLocale() const { return false; }
 
  private:
+  // Dictionaries before version 4 have no place for sort versions, and other systems sort their text
+  // differently. So a key field that was built here tells its rules in one of its custom strings.
+  // This is that line; empty where the key needs none.
+  [[nodiscard]] std::string SortVersionLine() const;
+  void RenewSortVersionLine();
+
   ItemReference field_;
   int32_t override_length_bytes_ = 0;
   int32_t override_length_chars_ = 0;

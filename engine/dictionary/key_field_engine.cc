@@ -7,8 +7,6 @@
 
 #include "engine/base/locale/collator.h"
 #include "engine/base/locale/text_buffer.h"
-#include "engine/base/process_settings.h"
-#include "engine/dictionary/data_dictionary.h"
 #include "engine/dictionary/field_descriptor.h"
 #include "engine/dictionary/key_field_descriptor.h"
 
@@ -76,12 +74,6 @@ bool TakesOnlyDigits(const TnxKeyFieldDescriptor& descriptor) {
                                      descriptor.kfdKeyFieldEngine));
 }
 
-bool UsesByteOrderForWideString(const TnxKeyFieldDescriptor& descriptor) {
-  const TnxDataDictionary* dictionary = descriptor.Dictionary();
-  return dictionary != nullptr ? dictionary->UseByteOrderForWideString()
-                               : !GetProcessSettings().disable_locale_fixes;
-}
-
 }  // namespace
 
 const Collator* KeyCollator(TnxFieldType type, const TnxLocaleDescriptor* locale, bool ignore_case,
@@ -113,7 +105,7 @@ TnxCompositeKeyFieldEngine::TnxCompositeKeyFieldEngine(const TnxKeyFieldDescript
   const auto* text_field = dynamic_cast<const TnxTextKeyFieldDescriptor*>(&descriptor);
   const bool ignore_case = text_field != nullptr && text_field->tkfIgnoreCase;
   const Collator* collator =
-      KeyCollator(segment.type, locale_, ignore_case, UsesByteOrderForWideString(descriptor));
+      KeyCollator(segment.type, locale_, ignore_case, descriptor.UseByteOrderForWideString());
   order_ = MakeSegmentOrder(segment, !descriptor.kfdAscend, collator, ignore_case,
                             text_field != nullptr);
   ChooseBuild(TakesOnlyDigits(descriptor));
@@ -126,6 +118,7 @@ void TnxCompositeKeyFieldEngine::ChooseBuild(bool only_digits) {
   const bool truncated = IsString(field.type) && segment.units < field.units;
   const bool converted =
       IsString(field.type) && !wide && field.code_page != 0 && field.code_page != segment.code_page;
+  same_as_record_ = !truncated && !converted && !only_digits;
   same_as_field_ = !truncated && !converted && segment.length == field.length;
 
   builder_.from_page = &CodePage::For(field.code_page);
@@ -149,13 +142,6 @@ void TnxCompositeKeyFieldEngine::ChooseBuild(bool only_digits) {
   builder_.only_copies = builder_.build == Copy && builder_.copied == segment.length;
 }
 
-int TnxCompositeKeyFieldEngine::PartialCompareKey(const std::byte* a, const std::byte* b,
-                                                  uint32_t characters) const {
-  if (characters == PartialLenOfKey1) characters = order_.TextLength(a);
-  if (characters == PartialLenOfKey2) characters = order_.TextLength(b);
-  return order_.ComparePartly(a, b, characters);
-}
-
 int TnxCompositeKeyFieldEngine::CompareByBuilding(const std::byte* a, const std::byte* b,
                                                   uint32_t characters) const {
   const size_t length = Segment().length;
@@ -169,7 +155,7 @@ int TnxCompositeKeyFieldEngine::CompareByBuilding(const std::byte* a, const std:
   std::ranges::fill(segments.first(2 * length), std::byte{0});
   BuildKey(a, segments.data());
   BuildKey(b, segments.data() + length);
-  return PartialCompareKey(segments.data(), segments.data() + length, characters);
+  return CompareKey(segments.data(), segments.data() + length, characters);
 }
 
 }  // namespace nx

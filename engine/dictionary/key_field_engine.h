@@ -60,21 +60,18 @@ class TnxCompositeKeyFieldEngine final : public InxFieldDescriptor {
   // The segment must be all zeros before.
   void BuildKey(const std::byte* field, std::byte* segment) const { builder_(field, segment); }
 
-  [[nodiscard]] int CompareKey(const std::byte* a, const std::byte* b) const {
-    return order_(a, b);
-  }
-  // Types other than texts and byte arrays compare as a whole.
-  [[nodiscard]] int PartialCompareKey(const std::byte* a, const std::byte* b,
-                                      uint32_t characters) const;
+  // A segment has the bytes of its field: not cut, not converted, nothing left out.
+  [[nodiscard]] bool KeySameAsRecordFormat() const { return same_as_record_; }
 
-  // Values of the field itself, in the order that their segments have.
-  [[nodiscard]] int CompareFieldDirect(const std::byte* a, const std::byte* b) const {
-    return same_as_field_ ? order_(a, b) : CompareByBuilding(a, b, SegmentOrder::kWhole);
+  // Two segments. Of texts and byte arrays only the first characters may count.
+  [[nodiscard]] int CompareKey(const std::byte* a, const std::byte* b, uint32_t characters = SegmentOrder::kWhole) const {
+    if (characters == PartialLenOfKey1) characters = order_.TextLength(a);
+    if (characters == PartialLenOfKey2) characters = order_.TextLength(b);
+    return order_(a, b, characters);
   }
-  [[nodiscard]] int PartialCompareFieldDirect(const std::byte* a, const std::byte* b,
-                                              uint32_t characters) const {
-    return same_as_field_ ? PartialCompareKey(a, b, characters)
-                          : CompareByBuilding(a, b, characters);
+  // Two values of the field itself, in the order that their segments have.
+  [[nodiscard]] int CompareFieldDirect(const std::byte* a, const std::byte* b, uint32_t characters = SegmentOrder::kWhole) const {
+    return same_as_field_ ? CompareKey(a, b, characters) : CompareByBuilding(a, b, characters);
   }
 
   [[nodiscard]] std::string_view Name() const override { return name_; }
@@ -94,6 +91,7 @@ class TnxCompositeKeyFieldEngine final : public InxFieldDescriptor {
   SegmentOrder order_;
   SegmentBuilder builder_;
   bool nls_version_changed_;
+  bool same_as_record_ = false;
   bool same_as_field_ = false;  // the field's bytes compare like its segment
 };
 

@@ -7,6 +7,7 @@
 #include "engine/dictionary/filter_descriptor.h"
 #include "engine/dictionary/filter_engine.h"
 #include "engine/dictionary/ref_integrity_descriptor.h"
+#include "engine/dictionary/ref_key_engine.h"
 
 namespace nx {
 namespace {

@@ -18,25 +18,20 @@ struct KeyPart;
 struct SegmentOrder {
   static constexpr uint32_t kWhole = UINT32_MAX;
 
-  int operator()(const std::byte* a, const std::byte* b) const {
-    const int result = compare(*this, a, b, kWhole);
-    return descending ? -result : result;
-  }
-  // Only the first characters of texts and bytes of byte arrays; other types as a whole.
-  [[nodiscard]] int ComparePartly(const std::byte* a, const std::byte* b, uint32_t length) const {
-    const int result = compare_partly(*this, a, b, length);
+  // Of texts only so many characters count, of byte arrays so many bytes; other types count whole.
+  int operator()(const std::byte* a, const std::byte* b, uint32_t length = kWhole) const {
+    const int result = compare(*this, a, b, length);
     return descending ? -result : result;
   }
 
   // The characters that a string segment holds; kWhole for other types.
   [[nodiscard]] uint32_t TextLength(const std::byte* segment) const;
 
-  // These compare in ascending order.
+  // In ascending order.
   using Compare = int (*)(const SegmentOrder& order, const std::byte* a, const std::byte* b,
                           uint32_t length);
   Compare compare = nullptr;
-  Compare compare_partly = nullptr;
-  // Whole keys, from this segment on.
+  // The same comparison compiled into that of whole keys, from this segment on.
   int (*compare_from)(const KeyPart* part, const std::byte* a, const std::byte* b) = nullptr;
 
   bool descending = false;
@@ -64,6 +59,11 @@ struct KeyPart {
   // Compares two keys from this part on.
   int operator()(const std::byte* a, const std::byte* b) const {
     return order.compare_from(this, a, b);
+  }
+
+  // Where at least one of two values is null.
+  [[nodiscard]] int CompareNulls(bool null_a, bool null_b) const {
+    return null_a == null_b ? 0 : null_a ? null_order : -null_order;
   }
 
   SegmentOrder order;
