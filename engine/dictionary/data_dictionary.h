@@ -80,6 +80,7 @@ class TnxDataDictionary : public TnxBaseTableDescriptor {
  private:
   void BringUpToDate();
 
+  [[nodiscard]] bool FitsOldForm() const;
   void WriteOldForm(TnxWriter& writer, int32_t version, int32_t client_version) const;
   void ReadOldForm(TnxReader& reader);
 

@@ -13,6 +13,15 @@ constexpr std::string_view kMark = "VuzovIZ";  // begins and ends a dictionary
 // What a file is for, as old dictionaries say it.
 enum OldFileKind : uint8_t { kMainFile, kOtherFile, kBlobFile };
 
+bool HasNewFieldTypes(const TnxFieldsDescriptor& fields) {
+  using enum TnxFieldType;
+  for (int32_t i = 0; i < fields.FieldCount(); ++i) {
+    const TnxFieldType type = fields.FieldDescriptor(i).FieldType();
+    if (type == nxtGuid || type == nxtBCD || type == nxtFmtBCD) return true;
+  }
+  return false;
+}
+
 }  // namespace
 
 void TnxDataDictionary::WriteToStream(TnxStream& stream, int32_t client_version) const {
@@ -34,7 +43,7 @@ void TnxDataDictionary::WriteToStream(TnxStream& stream, int32_t client_version)
 //   Ident    "VuzovIZ"
 // Versions 1 and 2 have another form between the encryption engine and the end.
 void TnxDataDictionary::WriteToWriter(TnxWriter& writer, int32_t client_version) const {
-  int32_t version = Version();
+  int32_t version = Version() < 3 && !FitsOldForm() ? 3 : Version();
   if (client_version < kPeerWithSortVersions) version = std::min(version, 3);
   if (client_version < kPeerWithItemIds) version = std::min(version, 2);
   writer.WriteIdent(kMark);
@@ -79,6 +88,7 @@ void TnxDataDictionary::ReadFromReader(TnxReader& reader) {
   RemoveStreamDescriptor();
   SetCustomStrings({});
   SetConstraintName({});
+  dictionary_->highest_read_id = 0;
   ReadKnownIdent(reader, kMark);
   dictionary_->version = ReadPartVersion(reader, 4);
   reader.Read(std::as_writable_bytes(std::span(HeaderSignature)));
@@ -96,11 +106,21 @@ void TnxDataDictionary::ReadFromReader(TnxReader& reader) {
     files_.LoadFromReader(reader);
     LoadFromReader(reader);
     ReadKnownIdent(reader, "CurrentID");
-    dictionary_->current_id = static_cast<uint32_t>(reader.ReadInteger());
+    const int32_t last_id = ReadItemID(reader);
+    if (last_id < dictionary_->highest_read_id) throw EnxBaseException(ErrorCode::kIncompatibleStream);
+    dictionary_->current_id = static_cast<uint32_t>(last_id);
   } else {
     ReadOldForm(reader);
   }
   ReadKnownIdent(reader, kMark);
+}
+
+// An old dictionary may have gained something since it was read.
+bool TnxDataDictionary::FitsOldForm() const {
+  const TnxBaseAutoIncDescriptor* counter = AutoIncDescriptor();
+  const bool plain_counter = counter == nullptr || (counter->ClassName() == TnxBaseAutoIncDescriptor::kClass.name && counter->FileNumber() == 0);
+  return plain_counter && LocaleDescriptor() == nullptr && CustomStrings().empty() && TablesDescriptor().TableCount() == 0 &&
+         FieldsDescriptor().Validations() == nullptr && !HasNewFieldTypes(FieldsDescriptor());
 }
 
 // Between the encryption engine and the end:
@@ -126,7 +146,7 @@ void TnxDataDictionary::WriteOldForm(TnxWriter& writer, int32_t version,
   writer.WriteString(stream_ == nullptr ? kDefaultEngine : stream_->StreamEngine());
   writer.WriteString(auto_inc == nullptr ? kDefaultEngine : auto_inc->AutoIncEngine());
   writer.WriteString(indices == nullptr ? kDefaultEngine : indices->IndicesEngine);
-  if (LocaleDescriptor() != nullptr) RaiseHigherVersion();
+  if (LocaleDescriptor() != nullptr || HasNewFieldTypes(fields)) RaiseHigherVersion();
 
   writer.WriteIdent("RecordDescriptor");
   WriteOptional(writer, RecordDescriptor(), client_version);
@@ -145,12 +165,6 @@ void TnxDataDictionary::WriteOldForm(TnxWriter& writer, int32_t version,
   }
 
   writer.WriteIdent("FieldDescriptor");
-  for (int32_t i = 0; i < fields.FieldCount(); ++i) {
-    const TnxFieldType type = fields.FieldDescriptor(i).FieldType();
-    if (type == TnxFieldType::nxtGuid || type == TnxFieldType::nxtBCD ||
-        type == TnxFieldType::nxtFmtBCD)
-      RaiseHigherVersion();
-  }
   fields.SaveFields(writer, client_version);
 
   writer.WriteIdent("IndexDescriptor");

@@ -68,6 +68,14 @@ TEST_F(DefaultValueEngineTest, EveryKindHasItsValue) {
   EXPECT_NE(Value(record, 4), Value(other, 4));
 }
 
+TEST_F(DefaultValueEngineTest, AUsersNameIsCutToTheBytesOfItsField) {
+  dictionary_.AddLocaleDescriptor().ldOverrideStorageCodepage = 65001;
+  Add({nxtNullString, 10}, Default::kCurrentUser);
+  std::vector<std::byte> record = NewRecord();
+  Handler()->SetDefaultValuesInsert(record.data());
+  EXPECT_EQ(Value(record, 0), Variant(u"administr"));
+}
+
 TEST_F(DefaultValueEngineTest, RulesSayWhenAndWhere) {
   const auto add = [&](const Default::Rules& rules) {
     dynamic_cast<TnxConstDefaultValueDescriptor&>(

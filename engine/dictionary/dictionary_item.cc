@@ -145,13 +145,12 @@ void TnxDictionaryItem::LoadFromReader(TnxReader& reader) {
   const int32_t version = ReadPartVersion(reader, 3);
   custom_strings_ = reader.ReadStrings();
   if (version >= 2) {
-    const int32_t id = reader.ReadInteger();
-    if (id < 0) throw EnxBaseException(ErrorCode::kIncompatibleStream);
-    if (!CopyingScope::Active()) {
-      id_ = id;
+    const int32_t id = ReadItemID(reader);
+    if (!CopyingScope::Active()) id_ = id;
+    if (!CopyingScope::Active() && dictionary_ != nullptr) {
+      dictionary_->highest_read_id = std::max(dictionary_->highest_read_id, id);
       // The oldest dictionaries don't say how far their numbers went.
-      if (dictionary_ != nullptr)
-        dictionary_->current_id = std::max(dictionary_->current_id, static_cast<uint32_t>(id));
+      dictionary_->current_id = std::max(dictionary_->current_id, static_cast<uint32_t>(id));
     }
   }
   if (version >= 3) SetConstraintName(reader.ReadString());

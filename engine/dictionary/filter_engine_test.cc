@@ -167,6 +167,7 @@ TEST_F(FilterEngineTest, ComparesAFieldWithALiteral) {
       {{nxtWideChar, 0, 1, 0, 2}, "a\0"s, kNotEqual, 1, "b\0"s, true},
       {{nxtByteArray, 0, 2, 0, 2}, "\x80x", kGreater, 3, "\x7F", true},
       // Unrelated kinds have no order at all.
+      {{nxtBlobMemo, 0, 0, 0, 8}, Raw(int64_t{7}), kEqual, 1, "foo\0"s, false},
       {{nxtInt32, 0, 0, 0, 4}, Raw(1), kEqual, 1, "1\0"s, false},
       {{nxtInt32, 0, 0, 0, 4}, Raw(1), kNotEqual, 1, "1\0"s, false},
       {{nxtInt32, 0, 0, 0, 4}, Raw(1), 77, 6, Raw(1), false},

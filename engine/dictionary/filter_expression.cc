@@ -92,9 +92,7 @@ double FilterExpression::Operand::RealOf(const std::byte* buffer) const {
 }
 
 Bytes FilterExpression::Operand::BytesOf(const std::byte* buffer) const {
-  if (!IsField()) return bytes;
-  // Of a BLOB only its reference is here, which says nothing.
-  return IsBlobType(slot.shape.type) ? Bytes() : slot.Value(buffer);
+  return IsField() ? slot.Value(buffer) : bytes;
 }
 
 bool FilterExpression::Test::Passes(const std::byte* buffer) const {
@@ -119,6 +117,8 @@ bool FilterExpression::Test::ComparisonPasses(const std::byte* buffer) const {
   int order = 0;
   if (left_null || right_null) {
     order = static_cast<int>(right_null) - static_cast<int>(left_null);
+  } else if (left.family == Family::kBlob || right.family == Family::kBlob) {
+    return false;
   } else if (left.family == Family::kBytes) {
     const Bytes a = left.BytesOf(buffer);
     const Bytes b = right.BytesOf(buffer);
@@ -200,7 +200,7 @@ FilterExpression::Family FilterExpression::FamilyOf(TnxFieldType type) {
     case nxtGuid:
       return Family::kText;
     default:
-      return Family::kBytes;
+      return IsBlobType(type) ? Family::kBlob : Family::kBytes;
   }
 }
 

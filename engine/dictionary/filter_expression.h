@@ -41,8 +41,9 @@ class FilterExpression {
   class Compiler;
   class OperandText;
 
-  // What two values have to have in common to be compared. Bytes compare with anything.
-  enum class Family : uint8_t { kInteger, kReal, kMoment, kBoolean, kText, kBytes };
+  // What two values have to have in common to be compared. Bytes compare with anything but
+  // a BLOB, of which only the reference is here.
+  enum class Family : uint8_t { kInteger, kReal, kMoment, kBoolean, kText, kBytes, kBlob };
   static Family FamilyOf(TnxFieldType type);
 
   // A field or a literal.
