@@ -21,10 +21,10 @@ int NullOrder(const TnxKeyFieldDescriptor& field) {
 
 }  // namespace
 
-constinit const TnxBaseKeyEngine::Class TnxCompKeyEngine::kClass = {
-    "TnxCompKeyEngine", Make, CheckValidBase};
-constinit const TnxBaseKeyEngine::Class TnxCompKeyEngine::kNoNullClass = {
-    "TnxNoNullCompKeyEngine", Make, CheckValidBase};
+constinit const TnxBaseKeyEngine::Class TnxCompKeyEngine::kClass = {"TnxCompKeyEngine", Make,
+                                                                    CheckValidBase};
+constinit const TnxBaseKeyEngine::Class TnxCompKeyEngine::kNoNullClass = {"TnxNoNullCompKeyEngine",
+                                                                          Make, CheckValidBase};
 
 void TnxCompKeyEngine::CheckValidBase(const TnxBaseKeyDescriptor& descriptor) {
   const auto& key = dynamic_cast<const TnxCompKeyDescriptor&>(descriptor);
@@ -127,9 +127,11 @@ bool TnxCompKeyEngine::CopyFields(const std::byte* record, std::byte* key) const
 }
 
 template <typename Compare>
-int TnxCompKeyEngine::CompareLeading(uint32_t field_count, uint32_t partial_length, Compare compare) const {
+int TnxCompKeyEngine::CompareLeading(uint32_t field_count, uint32_t partial_length,
+                                     Compare compare) const {
   const size_t most = parts_.size() - (partial_length == 0 ? 0 : 1);
-  const size_t whole = field_count == 0 && partial_length == 0 ? most : std::min<size_t>(field_count, most);
+  const size_t whole =
+      field_count == 0 && partial_length == 0 ? most : std::min<size_t>(field_count, most);
   for (size_t field = 0; field < whole; ++field) {
     if (const int order = compare(field, SegmentOrder::kWhole)) return order;
   }
@@ -138,25 +140,30 @@ int TnxCompKeyEngine::CompareLeading(uint32_t field_count, uint32_t partial_leng
 
 int TnxCompKeyEngine::CompareKey(const std::byte* a, const std::byte* b, uint32_t field_count,
                                  uint32_t partial_length) const {
-  if (partial_length == 0 && (field_count == 0 || field_count >= ordered_.size())) return CompareKey(a, b);
+  if (partial_length == 0 && (field_count == 0 || field_count >= ordered_.size()))
+    return CompareKey(a, b);
   return CompareLeading(field_count, partial_length, [&](size_t field, uint32_t characters) {
     const FieldSlot& slot = parts_[field].key;
-    if (slot.IsNull(a) || slot.IsNull(b)) return ordered_[field].CompareNulls(slot.IsNull(a), slot.IsNull(b));
+    if (slot.IsNull(a) || slot.IsNull(b))
+      return ordered_[field].CompareNulls(slot.IsNull(a), slot.IsNull(b));
     return parts_[field].field.CompareKey(a + slot.offset, b + slot.offset, characters);
   });
 }
 
-int TnxCompKeyEngine::CompareRecord(const std::byte* a, int64_t /*ref_a*/, const std::byte* b, int64_t /*ref_b*/,
-                                    uint32_t field_count, uint32_t partial_length) const {
+int TnxCompKeyEngine::CompareRecord(const std::byte* a, int64_t /*ref_a*/, const std::byte* b,
+                                    int64_t /*ref_b*/, uint32_t field_count,
+                                    uint32_t partial_length) const {
   return CompareLeading(field_count, partial_length, [&](size_t field, uint32_t characters) {
     const FieldSlot& slot = parts_[field].record;
-    if (slot.IsNull(a) || slot.IsNull(b)) return ordered_[field].CompareNulls(slot.IsNull(a), slot.IsNull(b));
+    if (slot.IsNull(a) || slot.IsNull(b))
+      return ordered_[field].CompareNulls(slot.IsNull(a), slot.IsNull(b));
     return parts_[field].field.CompareFieldDirect(a + slot.offset, b + slot.offset, characters);
   });
 }
 
 Variant TnxCompKeyEngine::KeyAsVariant(const std::byte* key, int32_t field) const {
-  if (field < -1 || field >= MaxFieldCount()) throw EnxBaseException(ErrorCode::kInvalidDescriptorNumber);
+  if (field < -1 || field >= MaxFieldCount())
+    throw EnxBaseException(ErrorCode::kInvalidDescriptorNumber);
   if (field >= 0) return parts_[static_cast<size_t>(field)].key.AsVariant(key);
   if (parts_.size() == 1) return KeyAsVariant(key, 0);
   std::vector<Variant> values;

@@ -76,7 +76,8 @@ class TnxCompKeyEngine final : public TnxBaseKeyEngine {
   // Calls `compare` with the number of each field that a field count and a partial length ask for,
   // and how many of its characters count, until one decides.
   template <typename Compare>
-  [[nodiscard]] int CompareLeading(uint32_t field_count, uint32_t partial_length, Compare compare) const;
+  [[nodiscard]] int CompareLeading(uint32_t field_count, uint32_t partial_length,
+                                   Compare compare) const;
 
   uint32_t null_bytes_;
   std::vector<Part> parts_;

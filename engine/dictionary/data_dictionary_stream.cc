@@ -107,7 +107,8 @@ void TnxDataDictionary::ReadFromReader(TnxReader& reader) {
     LoadFromReader(reader);
     ReadKnownIdent(reader, "CurrentID");
     const int32_t last_id = ReadItemID(reader);
-    if (last_id < dictionary_->highest_read_id) throw EnxBaseException(ErrorCode::kIncompatibleStream);
+    if (last_id < dictionary_->highest_read_id)
+      throw EnxBaseException(ErrorCode::kIncompatibleStream);
     dictionary_->current_id = static_cast<uint32_t>(last_id);
   } else {
     ReadOldForm(reader);
@@ -118,9 +119,12 @@ void TnxDataDictionary::ReadFromReader(TnxReader& reader) {
 // An old dictionary may have gained something since it was read.
 bool TnxDataDictionary::FitsOldForm() const {
   const TnxBaseAutoIncDescriptor* counter = AutoIncDescriptor();
-  const bool plain_counter = counter == nullptr || (counter->ClassName() == TnxBaseAutoIncDescriptor::kClass.name && counter->FileNumber() == 0);
-  return plain_counter && LocaleDescriptor() == nullptr && CustomStrings().empty() && TablesDescriptor().TableCount() == 0 &&
-         FieldsDescriptor().Validations() == nullptr && !HasNewFieldTypes(FieldsDescriptor());
+  const bool plain_counter =
+      counter == nullptr ||
+      (counter->ClassName() == TnxBaseAutoIncDescriptor::kClass.name && counter->FileNumber() == 0);
+  return plain_counter && LocaleDescriptor() == nullptr && CustomStrings().empty() &&
+         TablesDescriptor().TableCount() == 0 && FieldsDescriptor().Validations() == nullptr &&
+         !HasNewFieldTypes(FieldsDescriptor());
 }
 
 // Between the encryption engine and the end:

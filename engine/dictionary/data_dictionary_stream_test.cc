@@ -127,15 +127,18 @@ TEST_F(DictionaryStreamTest, TextKeysOfOldTablesWereSortedElsewhereUnlessTheySay
     TnxFieldType type;
     LocaleId locale;
     bool collated;
-  } cases[] = {{TnxFieldType::nxtNullString, 0x0405, true}, {TnxFieldType::nxtWideString, 0, true},
-               {TnxFieldType::nxtNullString, 0, false}, {TnxFieldType::nxtInt32, 0x0405, false}};
+  } cases[] = {{TnxFieldType::nxtNullString, 0x0405, true},
+               {TnxFieldType::nxtWideString, 0, true},
+               {TnxFieldType::nxtNullString, 0, false},
+               {TnxFieldType::nxtInt32, 0x0405, false}};
   for (const auto& c : cases) {
     SCOPED_TRACE(&c - cases);
     TnxDataDictionary old;
     Read(old, NewForm(3));
     old.AddLocaleDescriptor().SetLocale(c.locale);
     old.FieldsDescriptor().AddField("F", "", {c.type, 10});
-    TnxIndexDescriptor& index = old.IndicesDescriptor()->AddIndex("Key", 0, TnxIndexDups::idAll, "");
+    TnxIndexDescriptor& index =
+        old.IndicesDescriptor()->AddIndex("Key", 0, TnxIndexDups::idAll, "");
     const auto& key_field = static_cast<TnxCompKeyDescriptor&>(index.KeyDescriptor()).Add("F");
     EXPECT_EQ(old.RequiresPack(), c.collated);
 
@@ -258,9 +261,18 @@ TEST_F(DictionaryStreamTest, FirstVersionIsBroughtUpToDate) {
 TEST_F(DictionaryStreamTest, AnOldDictionaryKeepsItsFormUntilItGainsWhatThatCannotSay) {
   using Change = void (*)(TnxDataDictionary&);
   const Change changes[] = {
-      [](TnxDataDictionary& d) { d.FieldsDescriptor().AddField("B", "", {TnxFieldType::nxtBoolean}); },
-      [](TnxDataDictionary& d) { d.FieldsDescriptor().AddField("D", "", {TnxFieldType::nxtBCD, 9, 2}); },
-      [](TnxDataDictionary& d) { d.FieldsDescriptor().AddValidations().AddValidation<TnxSqlCheckValidationDescriptor>("check").SetConstraint("ID > 0"); },
+      [](TnxDataDictionary& d) {
+        d.FieldsDescriptor().AddField("B", "", {TnxFieldType::nxtBoolean});
+      },
+      [](TnxDataDictionary& d) {
+        d.FieldsDescriptor().AddField("D", "", {TnxFieldType::nxtBCD, 9, 2});
+      },
+      [](TnxDataDictionary& d) {
+        d.FieldsDescriptor()
+            .AddValidations()
+            .AddValidation<TnxSqlCheckValidationDescriptor>("check")
+            .SetConstraint("ID > 0");
+      },
       [](TnxDataDictionary& d) { d.AddAutoIncDescriptor(TnxAdvAutoIncDescriptor::kClass); },
       [](TnxDataDictionary& d) { d.AddLocaleDescriptor(); },
       [](TnxDataDictionary& d) {
@@ -286,28 +298,41 @@ TEST_F(DictionaryStreamTest, WhatOldFormsSayInTheirOwnWayIsUnderstood) {
   const Stream item = Int(1) + kNoStrings;
   const Stream engine = Str("nx1xDefault");
   const Stream file = item + Int(1) + Str("") + Int(4096) + Int(4) + Int(1);
-  const Stream default_value = kTrue + Str("TnxConstDefaultValueDescriptor") + item + Int(1) + Stream("ab\0\0", 4);
-  const Stream text_key = Str("TnxExtTextKeyFieldDescriptor") + Int(0) + item + Int(1) + Str("") + Str("") + kTrue +
-                          Int(1) + kTrue + Int(1) + Int(0x0407) + kFalse + kTrue + kFalse + kFalse + kTrue;
+  const Stream default_value =
+      kTrue + Str("TnxConstDefaultValueDescriptor") + item + Int(1) + Stream("ab\0\0", 4);
+  const Stream text_key = Str("TnxExtTextKeyFieldDescriptor") + Int(0) + item + Int(1) + Str("") +
+                          Str("") + kTrue + Int(1) + kTrue + Int(1) + Int(0x0407) + kFalse + kTrue +
+                          kFalse + kFalse + kTrue;
   TnxDataDictionary old;
   Read(old, Ident("VuzovIZ") + Int(2) + "NX!1" + Str("") + engine + engine + engine +
-      Ident("RecordDescriptor") + kFalse +
-      // BLOBs in a heap that isn't stored, and in the second file
-      Ident("BlobDescriptor") + kTrue + Str("TnxHeapBlobDescriptor") + item + Int(1) + engine + Int(1) + kFalse +
-      Ident("FileDescriptor") + Int(2) + Str("TnxFileDescriptor") + Str("") + Int(0) + file + Str("TnxFileDescriptor") + Str("blb") + Int(2) + file +
-      // A text with a default value
-      Ident("FieldDescriptor") + Int(1) + Str("TnxFieldDescriptor") + Str("F") + Str("") + Str("nxtNullString") + Int(3) + Int(0) + kFalse + item + Int(1) + Int(0) + Int(4) + default_value + kFalse +
-      // Its index
-      Ident("IndexDescriptor") + Int(1) + Str("TnxIndexDescriptor") + Str("TnxCompKeyDescriptor") + Str("Key") + Int(0) + item + Int(1) + engine + Str("") + kTrue + item + Int(1) + Int(1) + text_key + Int(0) +
-      Int(4) + Int(4) + Ident("CustomDescriptor") + Int(0) + Ident("VuzovIZ"));
+                Ident("RecordDescriptor") + kFalse +
+                // BLOBs in a heap that isn't stored, and in the second file
+                Ident("BlobDescriptor") + kTrue + Str("TnxHeapBlobDescriptor") + item + Int(1) +
+                engine + Int(1) + kFalse + Ident("FileDescriptor") + Int(2) +
+                Str("TnxFileDescriptor") + Str("") + Int(0) + file + Str("TnxFileDescriptor") +
+                Str("blb") + Int(2) + file +
+                // A text with a default value
+                Ident("FieldDescriptor") + Int(1) + Str("TnxFieldDescriptor") + Str("F") + Str("") +
+                Str("nxtNullString") + Int(3) + Int(0) + kFalse + item + Int(1) + Int(0) + Int(4) +
+                default_value + kFalse +
+                // Its index
+                Ident("IndexDescriptor") + Int(1) + Str("TnxIndexDescriptor") +
+                Str("TnxCompKeyDescriptor") + Str("Key") + Int(0) + item + Int(1) + engine +
+                Str("") + kTrue + item + Int(1) + Int(1) + text_key + Int(0) + Int(4) + Int(4) +
+                Ident("CustomDescriptor") + Int(0) + Ident("VuzovIZ"));
 
   const auto& blobs = dynamic_cast<const TnxHeapBlobDescriptor&>(*old.BlobDescriptor());
   EXPECT_EQ(blobs.FileNumber(), 1);
   EXPECT_EQ(blobs.HeapDescriptor()->ID(), blobs.ID() + 1);  // it owns blocks under this number
-  const auto& value = dynamic_cast<const TnxConstDefaultValueDescriptor&>(*old.FieldsDescriptor().FieldDescriptor(0).DefaultValue());
+  const auto& value = dynamic_cast<const TnxConstDefaultValueDescriptor&>(
+      *old.FieldsDescriptor().FieldDescriptor(0).DefaultValue());
   EXPECT_EQ(value.GetAsVariant(), Variant(u"ab"));
   EXPECT_TRUE(value.GetRules().ApplyOnInsert);
-  const TnxLocaleDescriptor& locale = *dynamic_cast<const TnxCompKeyDescriptor&>(old.IndicesDescriptor()->IndexDescriptor(0).KeyDescriptor()).KeyFields(0).LocaleDescriptor();
+  const TnxLocaleDescriptor& locale =
+      *dynamic_cast<const TnxCompKeyDescriptor&>(
+           old.IndicesDescriptor()->IndexDescriptor(0).KeyDescriptor())
+           .KeyFields(0)
+           .LocaleDescriptor();
   EXPECT_EQ(locale.Locale(), 0x0407u);
   EXPECT_EQ(locale.Flags(), uint32_t{kIgnoreNonSpace | kUseStringSort});
 }
@@ -408,8 +433,10 @@ TEST_F(DictionaryStreamTest, DamageIsRefusedAndLeavesAnEmptyTable) {
       // An item's number
       {replaced(Int(12) + Str(""), Int(-12) + Str("")), ErrorCode::kIncompatibleStream, ""},
       // The last number given out: below that of an item, and too high to go on from
-      {replaced(Ident("CurrentID") + Int(12), Ident("CurrentID") + Int(11)), ErrorCode::kIncompatibleStream, ""},
-      {replaced(Ident("CurrentID") + Int(12), Ident("CurrentID") + "\x04\xF0\xFF\xFF\x7F"), ErrorCode::kIncompatibleStream, ""},
+      {replaced(Ident("CurrentID") + Int(12), Ident("CurrentID") + Int(11)),
+       ErrorCode::kIncompatibleStream, ""},
+      {replaced(Ident("CurrentID") + Int(12), Ident("CurrentID") + "\x04\xF0\xFF\xFF\x7F"),
+       ErrorCode::kIncompatibleStream, ""},
       // More fields than the stream can hold
       {replaced(Int(2) + Int(1) + Str("TnxFieldDescriptor"),
                 Int(2) + Int(30000) + Str("TnxFieldDescriptor")),

@@ -5,10 +5,10 @@
 #include <algorithm>
 
 #include "engine/base/guid.h"
+#include "engine/base/locale/code_page.h"
 #include "engine/base/locale/format_settings.h"
 #include "engine/base/value/date_time.h"
 #include "engine/dictionary/fields_descriptor.h"
-#include "engine/base/locale/code_page.h"
 
 namespace nx {
 namespace {
@@ -33,7 +33,8 @@ void StoreNewGuid(TnxFieldType type, MutableBytes field) {
 // So that every user can open the table. In some code pages a character takes several bytes.
 std::u16string CutToFit(std::string_view user_name, const FieldShape& shape) {
   const std::u16string name = ToUtf16(user_name).substr(0, static_cast<size_t>(shape.units));
-  if (shape.type != TnxFieldType::nxtShortString && shape.type != TnxFieldType::nxtNullString) return name;
+  if (shape.type != TnxFieldType::nxtShortString && shape.type != TnxFieldType::nxtNullString)
+    return name;
   const CodePage& page = CodePage::For(shape.code_page);
   std::vector<std::byte> room(shape.length - 1);
   room.resize(page.Encode(name, room).size);
@@ -51,7 +52,8 @@ TnxBaseDefaultValueEngine::TnxBaseDefaultValueEngine(const Default& descriptor,
   if (const auto* constant = dynamic_cast<const TnxConstDefaultValueDescriptor*>(&descriptor)) {
     value_ = constant->Value();
   } else if (name == Default::kCurrentUser.name) {
-    nxVariantToFieldFmt(nxLocaleFormatSettings(0), shape, true, Variant(CutToFit(user_name, shape)), value_);
+    nxVariantToFieldFmt(nxLocaleFormatSettings(0), shape, true, Variant(CutToFit(user_name, shape)),
+                        value_);
   } else if (name == Default::kCurrentDateTime.name) {
     make_value_ = StoreNow;
   } else if (name == Default::kAutoGuid.name) {

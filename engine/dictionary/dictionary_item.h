@@ -110,7 +110,7 @@ class TnxDictionaryItem {
   // What all items of a dictionary share.
   struct Shared {
     int32_t version = 3;
-    uint32_t current_id = 0;  // the last one given out
+    uint32_t current_id = 0;      // the last one given out
     int32_t highest_read_id = 0;  // in the stream that was read last
     bool read_only = false;
   };

@@ -40,7 +40,8 @@ inline int32_t ReadPartVersion(TnxReader& reader, int32_t newest = 1) {
   return version;
 }
 
-// Identities name the owners of blocks, so counting on from one must never lead around to the start.
+// Identities name the owners of blocks, so counting on from one must never lead around to the
+// start.
 inline int32_t ReadItemID(TnxReader& reader) {
   constexpr int32_t kHighest = INT32_MAX - (1 << 24);
   const int32_t id = reader.ReadInteger();

@@ -8,10 +8,10 @@
 #include "engine/base/error_testing.h"
 #include "engine/base/locale/collator.h"
 #include "engine/base/value/decimal.h"
+#include "engine/dictionary/comp_key_engine.h"
 #include "engine/dictionary/data_dictionary.h"
 #include "engine/dictionary/filter_engine.h"
 #include "engine/dictionary/register_classes.h"
-#include "engine/dictionary/comp_key_engine.h"
 
 namespace nx {
 namespace {
@@ -69,7 +69,9 @@ class KeyEngineTest : public testing::Test {
   }
 
   static bool KeySameAsRecordFormat(const TnxBaseKeyEngine& engine) {
-    return dynamic_cast<const TnxCompKeyEngine&>(engine).GetKeyFieldEngine(0).KeySameAsRecordFormat();
+    return dynamic_cast<const TnxCompKeyEngine&>(engine)
+        .GetKeyFieldEngine(0)
+        .KeySameAsRecordFormat();
   }
 
   // Every way to compare two records or their keys must agree; returns the order.
@@ -124,7 +126,8 @@ TEST_F(KeyEngineTest, KeysWithoutNullsAreTheirSegments) {
   Add({nxtByte, 0, 0, true}).kfdNullBehaviour = TnxNullBehaviour::nbFilterNonNull;  // has no effect
   const auto engine = Engine();
   Key key(engine->KeyLength());
-  ASSERT_EQ(engine->BuildKey(MakeRecord({Variant(0x102), Variant(3)}).data(), 7, key.data()), ErrorCode::kSuccess);
+  ASSERT_EQ(engine->BuildKey(MakeRecord({Variant(0x102), Variant(3)}).data(), 7, key.data()),
+            ErrorCode::kSuccess);
   EXPECT_TRUE(KeySameAsRecordFormat(*engine));
   EXPECT_EQ(AsString(key), "\2\1\3");
   EXPECT_FALSE(engine->KeyContainsNulls(key.data()));
@@ -393,7 +396,11 @@ TEST_F(KeyEngineTest, APartialLengthCountsCharactersInUtf8Too) {
   const struct {
     const char16_t *a, *b;
     int order;  // of the first two units
-  } cases[] = {{u"žžab", u"žaab", 1}, {u"žža", u"žžb", 0}, {u"abž", u"abc", 0}, {u"ž", u"ža", -1}, {u"a𝄞", u"a𝄟", -1}};
+  } cases[] = {{u"žžab", u"žaab", 1},
+               {u"žža", u"žžb", 0},
+               {u"abž", u"abc", 0},
+               {u"ž", u"ža", -1},
+               {u"a𝄞", u"a𝄟", -1}};
   for (const TnxFieldType type : {nxtNullString, nxtShortString}) {
     key_->Clear();
     fields_.Clear();
@@ -401,8 +408,11 @@ TEST_F(KeyEngineTest, APartialLengthCountsCharactersInUtf8Too) {
     SetLocale(fields_.FieldDescriptor(0), 0);
     fields_.FieldDescriptor(0).LocaleDescriptor()->ldOverrideStorageCodepage = 65001;
     const auto engine = Engine();
-    const auto key = [&](const char16_t* text) { return Build(*engine, MakeRecord({Variant(text)})); };
-    for (const auto& c : cases) EXPECT_EQ(engine->CompareKey(key(c.a).data(), key(c.b).data(), 0, 2), c.order) << &c - cases;
+    const auto key = [&](const char16_t* text) {
+      return Build(*engine, MakeRecord({Variant(text)}));
+    };
+    for (const auto& c : cases)
+      EXPECT_EQ(engine->CompareKey(key(c.a).data(), key(c.b).data(), 0, 2), c.order) << &c - cases;
   }
 }
 

@@ -5,10 +5,10 @@
 #include <algorithm>
 #include <array>
 
-#include "engine/dictionary/fields_descriptor.h"
-#include "engine/dictionary/item_stream.h"
 #include "engine/base/process_settings.h"
 #include "engine/dictionary/data_dictionary.h"
+#include "engine/dictionary/fields_descriptor.h"
+#include "engine/dictionary/item_stream.h"
 
 namespace nx {
 namespace {
@@ -108,7 +108,8 @@ uint32_t TnxKeyFieldDescriptor::GetKeyChars() const {
 
 bool TnxKeyFieldDescriptor::UseByteOrderForWideString() const {
   const TnxDataDictionary* dictionary = Dictionary();
-  return dictionary != nullptr ? dictionary->UseByteOrderForWideString() : !GetProcessSettings().disable_locale_fixes;
+  return dictionary != nullptr ? dictionary->UseByteOrderForWideString()
+                               : !GetProcessSettings().disable_locale_fixes;
 }
 
 bool TnxKeyFieldDescriptor::CanContainNulls() const {
@@ -131,13 +132,16 @@ std::string TnxKeyFieldDescriptor::SortVersionLine() const {
   const TnxDataDictionary* dictionary = Dictionary();
   const TnxFieldDescriptor* field = GetField();
   const bool in_index = FieldNumber() != ParentFieldNumber;
-  if (dictionary == nullptr || dictionary->Version() >= 4 || field == nullptr || !in_index) return {};
+  if (dictionary == nullptr || dictionary->Version() >= 4 || field == nullptr || !in_index)
+    return {};
   const LocaleId locale = UsedLocaleDescriptor() == nullptr ? 0 : UsedLocaleDescriptor()->Locale();
   FieldTypeSet collated = kTextTypes;
-  if (locale == 0) collated = UseByteOrderForWideString() ? 0 : FieldTypes({nxtWideChar, nxtWideString});
+  if (locale == 0)
+    collated = UseByteOrderForWideString() ? 0 : FieldTypes({nxtWideChar, nxtWideString});
   if ((FieldTypes({field->FieldType()}) & collated) == 0) return {};
   const SortVersion rules = CurrentSortVersion(locale);
-  return fmt::format("{}{}.{}.{}", kSortVersionName, rules.nls_version, rules.defined_version, rules.effective_locale);
+  return fmt::format("{}{}.{}.{}", kSortVersionName, rules.nls_version, rules.defined_version,
+                     rules.effective_locale);
 }
 
 void TnxKeyFieldDescriptor::RenewSortVersionLine() {

@@ -77,9 +77,9 @@ class TnxKeyFieldDescriptor : public TnxLocalizedDictionaryItem {
   [[nodiscard]] virtual bool CarriesOwnLocale() const { return false; }
 
  private:
-  // Dictionaries before version 4 have no place for sort versions, and other systems sort their text
-  // differently. So a key field that was built here tells its rules in one of its custom strings.
-  // This is that line; empty where the key needs none.
+  // Dictionaries before version 4 have no place for sort versions, and other systems sort their
+  // text differently. So a key field that was built here tells its rules in one of its custom
+  // strings. This is that line; empty where the key needs none.
   [[nodiscard]] std::string SortVersionLine() const;
   void RenewSortVersionLine();
 

@@ -64,13 +64,15 @@ class TnxCompositeKeyFieldEngine final : public InxFieldDescriptor {
   [[nodiscard]] bool KeySameAsRecordFormat() const { return same_as_record_; }
 
   // Two segments. Of texts and byte arrays only the first characters may count.
-  [[nodiscard]] int CompareKey(const std::byte* a, const std::byte* b, uint32_t characters = SegmentOrder::kWhole) const {
+  [[nodiscard]] int CompareKey(const std::byte* a, const std::byte* b,
+                               uint32_t characters = SegmentOrder::kWhole) const {
     if (characters == PartialLenOfKey1) characters = order_.TextLength(a);
     if (characters == PartialLenOfKey2) characters = order_.TextLength(b);
     return order_(a, b, characters);
   }
   // Two values of the field itself, in the order that their segments have.
-  [[nodiscard]] int CompareFieldDirect(const std::byte* a, const std::byte* b, uint32_t characters = SegmentOrder::kWhole) const {
+  [[nodiscard]] int CompareFieldDirect(const std::byte* a, const std::byte* b,
+                                       uint32_t characters = SegmentOrder::kWhole) const {
     return same_as_field_ ? CompareKey(a, b, characters) : CompareByBuilding(a, b, characters);
   }
 

@@ -4,7 +4,6 @@
 
 #include <algorithm>
 
-#include "engine/dictionary/file_descriptor.h"
 #include "engine/dictionary/item_stream.h"
 
 namespace nx {
@@ -19,19 +18,6 @@ std::unique_ptr<Base> Make(TnxDictionaryItem& parent, std::string_view header_se
   throw EnxBaseException(
       ErrorCode::kObjectInUse,
       fmt::format("Cannot remove file {} because it is still referenced by {}", number, user));
-}
-
-// The heap of records or BLOBs. The first version of their parts always has one.
-std::unique_ptr<TnxBaseHeapDescriptor> LoadHeap(TnxReader& reader, int32_t version,
-                                                TnxDictionaryItem& parent) {
-  std::unique_ptr<TnxBaseHeapDescriptor> heap;
-  const bool stored = reader.ReadBoolean();
-  if (stored) {
-    ReadClassName(reader, "HeapDescriptor", {"TnxBaseHeapDescriptor"});
-  }
-  if (stored || version == 1) heap = std::make_unique<TnxBaseHeapDescriptor>(parent);
-  if (stored) heap->LoadFromReader(reader);
-  return heap;
 }
 
 }  // namespace
@@ -60,107 +46,6 @@ ClassRegistry<TnxBaseBlobDescriptor::Class>& TnxBaseBlobDescriptor::Classes() {
 ClassRegistry<TnxBaseAutoIncDescriptor::Class>& TnxBaseAutoIncDescriptor::Classes() {
   static ClassRegistry<Class> classes;
   return classes;
-}
-
-void EngineDescriptor::SetEngine(std::string_view name) {
-  CheckReadOnly();
-  engine_ = name;
-}
-
-bool EngineDescriptor::IsEqual(const TnxDictionaryItem& other) const {
-  return TnxDictionaryItem::IsEqual(other) &&
-         EqualIgnoringAsciiCase(engine_, static_cast<const EngineDescriptor&>(other).engine_);
-}
-
-// Stream part, record compression part and block heap part: item part, Int 1, Str engine.
-void EngineDescriptor::SaveToWriter(TnxWriter& writer, int32_t client_version) const {
-  TnxDictionaryItem::SaveToWriter(writer, client_version);
-  writer.WriteInteger(1);
-  writer.WriteString(engine_);
-}
-
-void EngineDescriptor::LoadFromReader(TnxReader& reader) {
-  TnxDictionaryItem::LoadFromReader(reader);
-  ReadPartVersion(reader);
-  engine_ = reader.ReadString();
-}
-
-EngineInFileDescriptor::EngineInFileDescriptor(TnxDictionaryItem& parent,
-                                               std::string_view header_section,
-                                               ItemReference::Refuse refuse)
-    : EngineDescriptor(parent),
-      header_section_(header_section),
-      file_(&Files()->FileReferences(), refuse) {}
-
-void EngineInFileDescriptor::SetFileNumber(int32_t number) {
-  CheckReadOnly();
-  CheckFileNumber(*this, number);
-  file_.Set(number);
-}
-
-void EngineInFileDescriptor::CheckValid(bool /*for_build*/) {
-  CheckFileNumber(*this, FileNumber());
-}
-
-bool EngineInFileDescriptor::IsEqual(const TnxDictionaryItem& other) const {
-  return EngineDescriptor::IsEqual(other) &&
-         FileNumber() == static_cast<const EngineInFileDescriptor&>(other).FileNumber();
-}
-
-// Record part and BLOB part:
-//   item part
-//   Int      2, or 1 for the oldest peers
-//   Str      engine
-//   Int      file   from 2 on
-void EngineInFileDescriptor::SaveToWriter(TnxWriter& writer, int32_t client_version) const {
-  TnxDictionaryItem::SaveToWriter(writer, client_version);
-  const bool with_file = client_version >= kPeerWithItemIds;
-  writer.WriteInteger(with_file ? 2 : 1);
-  writer.WriteString(engine_);
-  if (with_file) writer.WriteInteger(FileNumber());
-}
-
-void EngineInFileDescriptor::LoadFromReader(TnxReader& reader) {
-  TnxDictionaryItem::LoadFromReader(reader);
-  const int32_t version = ReadPartVersion(reader, 2);
-  engine_ = reader.ReadString();
-  if (version >= 2) file_.Set(reader.ReadInteger());
-}
-
-void TnxBaseHeapDescriptor::CheckValid(bool for_build) {
-  if (block_heap_ == nullptr) AddBlockHeapDescriptor();
-  block_heap_->CheckValid(for_build);
-}
-
-bool TnxBaseHeapDescriptor::IsEqual(const TnxDictionaryItem& other) const {
-  return EngineDescriptor::IsEqual(other) &&
-         SameParts(BlockHeapDescriptor(),
-                   static_cast<const TnxBaseHeapDescriptor&>(other).BlockHeapDescriptor());
-}
-
-// Heap part:
-//   item part
-//   Int      2, or 1 for the oldest peers
-//   Str      engine
-//   Opt      block heap, which is there in 1 even if it isn't stored
-void TnxBaseHeapDescriptor::SaveToWriter(TnxWriter& writer, int32_t client_version) const {
-  TnxDictionaryItem::SaveToWriter(writer, client_version);
-  writer.WriteInteger(client_version < kPeerWithItemIds ? 1 : 2);
-  writer.WriteString(engine_);
-  WriteOptional(writer, block_heap_.get(), client_version);
-}
-
-void TnxBaseHeapDescriptor::LoadFromReader(TnxReader& reader) {
-  TnxDictionaryItem::LoadFromReader(reader);
-  const int32_t version = ReadPartVersion(reader, 2);
-  engine_ = reader.ReadString();
-  RemoveBlockHeapDescriptor();
-  if (reader.ReadBoolean()) {
-    ReadClassName(reader, "BlockHeapDescriptor", {"TnxBaseBlockHeapDescriptor"});
-    AddBlockHeapDescriptor().LoadFromReader(reader);
-  } else if (version == 1) {
-    AddBlockHeapDescriptor();
-  }
 }
 
 TnxBaseRecordDescriptor::TnxBaseRecordDescriptor(TnxDictionaryItem& parent,
@@ -199,7 +84,7 @@ void TnxHeapRecordDescriptor::SaveToWriter(TnxWriter& writer, int32_t client_ver
 void TnxHeapRecordDescriptor::LoadFromReader(TnxReader& reader) {
   TnxBaseRecordDescriptor::LoadFromReader(reader);
   const int32_t version = ReadPartVersion(reader, 3);
-  heap_ = LoadHeap(reader, version, *this);
+  heap_ = TnxBaseHeapDescriptor::LoadOptional(reader, version, *this);
   RemoveRecordCompressionDescriptor();
   if (version >= 3 && reader.ReadBoolean()) {
     ReadClassName(reader, "RecordCompressionDescriptor", {"TnxBaseRecordCompressionDescriptor"});
@@ -237,7 +122,7 @@ void TnxHeapBlobDescriptor::SaveToWriter(TnxWriter& writer, int32_t client_versi
 
 void TnxHeapBlobDescriptor::LoadFromReader(TnxReader& reader) {
   TnxBaseBlobDescriptor::LoadFromReader(reader);
-  heap_ = LoadHeap(reader, ReadPartVersion(reader, 2), *this);
+  heap_ = TnxBaseHeapDescriptor::LoadOptional(reader, ReadPartVersion(reader, 2), *this);
 }
 
 TnxBaseAutoIncDescriptor::TnxBaseAutoIncDescriptor(TnxDictionaryItem& parent,

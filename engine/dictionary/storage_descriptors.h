@@ -6,49 +6,10 @@
 #include <string_view>
 
 #include "engine/base/service/registry.h"
-#include "engine/dictionary/item_list.h"
+#include "engine/dictionary/engine_descriptor.h"
+#include "engine/dictionary/heap_descriptor.h"
 
 namespace nx {
-
-inline constexpr std::string_view kDefaultEngine = "nx1xDefault";
-
-// Names the engine that serves one need of a table. It is looked up, ignoring case, among the
-// engines of its kind, which the descriptor's class decides. The descriptor's ID owns its blocks.
-class EngineDescriptor : public TnxDictionaryItem {
- public:
-  [[nodiscard]] bool IsEqual(const TnxDictionaryItem& other) const override;
-  void SaveToWriter(TnxWriter& writer, int32_t client_version) const override;
-  void LoadFromReader(TnxReader& reader) override;
-
- protected:
-  explicit EngineDescriptor(TnxDictionaryItem& parent, std::string_view engine = kDefaultEngine)
-      : TnxDictionaryItem(&parent), engine_(engine) {}
-
-  void SetEngine(std::string_view name);
-
-  std::string engine_;
-};
-
-// An engine that lives in one of the table's files, which can't be removed then, and keeps a few
-// bytes in a section of that file's header block.
-class EngineInFileDescriptor : public EngineDescriptor {
- public:
-  [[nodiscard]] const std::string& HeaderSection() const { return header_section_; }
-  [[nodiscard]] int32_t FileNumber() const { return file_.Get(); }
-  void SetFileNumber(int32_t number);
-
-  void CheckValid(bool for_build) override;
-  [[nodiscard]] bool IsEqual(const TnxDictionaryItem& other) const override;
-  void SaveToWriter(TnxWriter& writer, int32_t client_version) const override;
-  void LoadFromReader(TnxReader& reader) override;
-
- protected:
-  EngineInFileDescriptor(TnxDictionaryItem& parent, std::string_view header_section,
-                         ItemReference::Refuse refuse);
-
-  std::string header_section_;
-  ItemReference file_;
-};
 
 // The named streams of a table's main file.
 class TnxBaseStreamDescriptor final : public EngineDescriptor {
@@ -63,41 +24,6 @@ class TnxBaseStreamDescriptor final : public EngineDescriptor {
 
  private:
   std::string header_section_;
-};
-
-// Whole blocks for a heap.
-class TnxBaseBlockHeapDescriptor final : public EngineDescriptor {
- public:
-  explicit TnxBaseBlockHeapDescriptor(TnxDictionaryItem& parent) : EngineDescriptor(parent) {}
-
-  [[nodiscard]] std::string_view ClassName() const override { return "TnxBaseBlockHeapDescriptor"; }
-  [[nodiscard]] const std::string& BlockHeapEngine() const { return engine_; }
-  void SetBlockHeapEngine(std::string_view name) { SetEngine(name); }
-};
-
-// Pieces of any length for records and BLOBs.
-class TnxBaseHeapDescriptor final : public EngineDescriptor {
- public:
-  explicit TnxBaseHeapDescriptor(TnxDictionaryItem& parent) : EngineDescriptor(parent) {}
-
-  [[nodiscard]] std::string_view ClassName() const override { return "TnxBaseHeapDescriptor"; }
-  [[nodiscard]] const std::string& HeapEngine() const { return engine_; }
-  void SetHeapEngine(std::string_view name) { SetEngine(name); }
-
-  // Null until one is added or the table is checked.
-  [[nodiscard]] const TnxBaseBlockHeapDescriptor* BlockHeapDescriptor() const {
-    return block_heap_.get();
-  }
-  TnxBaseBlockHeapDescriptor& AddBlockHeapDescriptor() { return AddPart(block_heap_); }
-  void RemoveBlockHeapDescriptor() { RemovePart(block_heap_); }
-
-  void CheckValid(bool for_build) override;
-  [[nodiscard]] bool IsEqual(const TnxDictionaryItem& other) const override;
-  void SaveToWriter(TnxWriter& writer, int32_t client_version) const override;
-  void LoadFromReader(TnxReader& reader) override;
-
- private:
-  std::unique_ptr<TnxBaseBlockHeapDescriptor> block_heap_;
 };
 
 class TnxBaseRecordCompressionDescriptor final : public EngineDescriptor {

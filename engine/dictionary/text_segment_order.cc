@@ -133,17 +133,20 @@ template <TnxFieldType type>
 Bytes FirstCharacters(const SegmentOrder& order, const std::byte* segment, uint32_t characters) {
   const Bytes bytes = FieldText(type, {segment, order.size - (type == nxtNullString ? 1 : 0)});
   const Bytes one_each = bytes.first(std::min<size_t>(characters, bytes.size()));
-  if (std::ranges::all_of(one_each, [](std::byte b) { return b < std::byte{0x80}; })) return one_each;
+  if (std::ranges::all_of(one_each, [](std::byte b) { return b < std::byte{0x80}; }))
+    return one_each;
   TextBuffer buffer;
   const std::u16string_view text = buffer.Decode(*order.code_page, bytes);
   if (text.size() <= characters) return bytes;
   const bool splits_pair = (text[characters] & 0xFC00) == 0xDC00;
-  const size_t size = order.code_page->Encode(text.substr(0, characters + (splits_pair ? 1 : 0))).Size();
+  const size_t size =
+      order.code_page->Encode(text.substr(0, characters + (splits_pair ? 1 : 0))).Size();
   return bytes.first(std::min(size, bytes.size()));
 }
 
 template <TnxFieldType type, bool fold>
-int CompareMultiByte(const SegmentOrder& order, const std::byte* a, const std::byte* b, uint32_t characters) {
+int CompareMultiByte(const SegmentOrder& order, const std::byte* a, const std::byte* b,
+                     uint32_t characters) {
   if (characters == SegmentOrder::kWhole) {
     return type == nxtShortString ? CompareShortStrings<fold>(order, a, b, characters)
                                   : CompareTerminated<uint8_t, fold>(order, a, b, characters);
@@ -151,7 +154,8 @@ int CompareMultiByte(const SegmentOrder& order, const std::byte* a, const std::b
   const Bytes first_a = FirstCharacters<type>(order, a, characters);
   const Bytes first_b = FirstCharacters<type>(order, b, characters);
   for (uint32_t i = 0; i < std::min(first_a.size(), first_b.size()); ++i) {
-    if (const int result = CompareCodes<uint8_t, fold>(first_a.data(), first_b.data(), i)) return result;
+    if (const int result = CompareCodes<uint8_t, fold>(first_a.data(), first_b.data(), i))
+      return result;
   }
   return CompareNumbers(first_a.size(), first_b.size());
 }
@@ -178,7 +182,8 @@ void UseCodes(SegmentOrder& order) {
 template <TnxFieldType type>
 void UseCollatorForString(SegmentOrder& order) {
   const bool unit_each = type == nxtWideString || order.characters != nullptr;
-  if (unit_each && order.capacity <= kShortText) return UseComparison<CompareShortTexts<type>>(order);
+  if (unit_each && order.capacity <= kShortText)
+    return UseComparison<CompareShortTexts<type>>(order);
   UseComparison<CompareByLocale<type>>(order);
 }
 

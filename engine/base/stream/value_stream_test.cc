@@ -146,7 +146,8 @@ TEST(ValueStreamTest, RefusesWhatWasNotAskedFor) {
 }
 
 TEST(ValueStreamTest, RefusesALengthBeforeItTakesAnything) {
-  for (const char* const hex : {"12 02 00 00 00 61 00", "14 03 00 00 00 61 62", "0C 03 00 00 00 61 62"}) {
+  for (const char* const hex :
+       {"12 02 00 00 00 61 00", "14 03 00 00 00 61 62", "0C 03 00 00 00 61 62"}) {
     ReadFrom(hex, [&](TnxReader& reader) {
       EXPECT_THROW(reader.ReadString(), EnxReadError);
       EXPECT_EQ(reader.BytesLeft(), 2) << hex;

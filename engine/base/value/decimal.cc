@@ -165,10 +165,12 @@ Decimal nxDoubleToBcd(double value) {
   if (!std::isfinite(value)) throw EnxBcdOverflow();
   if (std::fabs(value) < 1e-63) return nxStrToBcd("0");
   // 15 digits are what a double surely holds; those behind them are mostly the noise of arithmetic.
-  if (std::fabs(value) < kBeyond15DigitsOfMoney) return nxStrToBcd(nxPlainNotation(fmt::format("{:.14e}", value)));
+  if (std::fabs(value) < kBeyond15DigitsOfMoney)
+    return nxStrToBcd(nxPlainNotation(fmt::format("{:.14e}", value)));
   // Here they would cost decimals of an amount. The shortest text that means this number has them.
   char text[32];
-  const char* const end = std::to_chars(text, std::end(text), value, std::chars_format::scientific).ptr;
+  const char* const end =
+      std::to_chars(text, std::end(text), value, std::chars_format::scientific).ptr;
   return nxStrToBcd(nxPlainNotation({text, static_cast<size_t>(end - text)}));
 }
 

@@ -91,7 +91,8 @@ class Converter {
   [[nodiscard]] float Single(const Variant& value) const {
     const double number = Real(value);
     const auto single = static_cast<float>(number);
-    if (std::isinf(single) && !std::isinf(number)) throw EnxBaseException(ErrorCode::kNumberOutOfRange);
+    if (std::isinf(single) && !std::isinf(number))
+      throw EnxBaseException(ErrorCode::kNumberOutOfRange);
     return single;
   }
 
@@ -99,7 +100,8 @@ class Converter {
   [[nodiscard]] Variant Number(const Variant& value) const {
     if (!IsText(value)) return value;
     const std::string text = ToUtf8(value.ToText());
-    const auto separator = static_cast<char>(format_ != nullptr ? format_->decimal_separator : u'.');
+    const auto separator =
+        static_cast<char>(format_ != nullptr ? format_->decimal_separator : u'.');
     const std::optional<Decimal> exact = nxTryStrToBcd(Trim(text), separator);
     return exact && !Trim(text).empty() ? Variant(*exact) : Variant(Real(value));
   }

@@ -133,7 +133,8 @@ TEST(NativeValueTest, LargeAmountsKeepAllTheirDigits) {
       {packed, Variant(999999999999.9999), u"999999999999.9999"},
       {packed, Variant(0.7 + 0.1), u"0.8"},
   };
-  for (const auto& c : cases) EXPECT_EQ(nxFieldToVariant(c.shape, AsBytes(Write(c.shape, c.value))).ToText(), c.stored);
+  for (const auto& c : cases)
+    EXPECT_EQ(nxFieldToVariant(c.shape, AsBytes(Write(c.shape, c.value))).ToText(), c.stored);
 }
 
 TEST(NativeValueTest, AByteArrayAsTextHasACharacterForEachByte) {

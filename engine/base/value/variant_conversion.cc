@@ -87,7 +87,8 @@ Currency ToAmount(const Decimal& value) {
 Currency ToAmount(double value) {
   constexpr double kBeyondAnyAmount = 1e15;
   const double size = std::fabs(value);
-  if (size >= kBeyond15DigitsOfMoney && size < kBeyondAnyAmount) return ToAmount(nxDoubleToBcd(value));
+  if (size >= kBeyond15DigitsOfMoney && size < kBeyondAnyAmount)
+    return ToAmount(nxDoubleToBcd(value));
   return {ToInteger(value * 10000, Rounding::kNearest)};
 }
 
