@@ -47,7 +47,7 @@ TEST(IdentifierTest, TableNamesMayHaveBracketsAndAPath) {
   using enum ErrorCode;
   for (const char* name : {"A", "<A>", "A:", "A:B:$C", "A:.", "A:..:B"})
     EXPECT_EQ(CheckTableName(name, true, false), kSuccess) << name;
-  for (const char* name : {"$A", "<>", ":A", "A::B", "A:...", "A:<B>", "../A"})
+  for (const char* name : {"$A", "<>", ":A", "A::B", "A:*", "A:<B>", "../A"})
     EXPECT_EQ(CheckTableName(name, true, false), kInvalidTableName) << name;
   EXPECT_EQ(CheckTableName("$A", true, true), kSuccess);
   EXPECT_EQ(CheckTableName("", true, false), kTableDoesNotExist);
