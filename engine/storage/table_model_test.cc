@@ -171,7 +171,7 @@ class Model {
   }
 
   void Compare() {
-    table_.scope.Renew();
+    table_.scope->Renew();
     ASSERT_EQ(table_.records->GetRecordCount(&Transaction()), Now().records.size());
     Content records;
     table_.records->Iterate(&Transaction(), [&](RefNr ref, const std::byte* record) {

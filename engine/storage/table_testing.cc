@@ -54,7 +54,7 @@ void DescribedTable::Rollback() {
 
 void DescribedTable::Reopen() {
   if (!path_.empty()) {
-    scope.Renew();
+    scope->Renew();
     OpenFile();
   }
   TnxBlockAccess* const files[] = {&File()};

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <ostream>
 #include <string>
 #include <string_view>
@@ -14,7 +15,7 @@
 namespace nx {
 
 // A table without its server: the description, the file, the engines, and the transaction that
-// changes them, within a scope that is open as long as the table.
+// changes them, within a scope that is open as long as the table, unless a test ends it.
 class DescribedTable {
  public:
   struct Settings {
@@ -43,7 +44,7 @@ class DescribedTable {
   void Reopen();
 
   TnxBufferManager manager{"/tmp"};
-  BlockScope scope;
+  std::optional<BlockScope> scope{std::in_place};
   TnxDataDictionary dictionary;
   std::unique_ptr<TnxBaseRecordEngine> records;
   std::unique_ptr<TnxBaseBlobEngine> blobs;

@@ -4,11 +4,16 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <atomic>
+#include <condition_variable>
+#include <mutex>
 #include <numeric>
 #include <optional>
 #include <random>
+#include <thread>
 #include <vector>
 
+#include "engine/base/error_testing.h"
 #include "engine/dictionary/filter_engine.h"
 #include "engine/storage/index/index_bulk_builder.h"
 #include "engine/storage/index/index_testing.h"
@@ -145,6 +150,54 @@ TEST(IndexEngineTest, APathFollowsItsRecord) {
   EXPECT_EQ(table.Counter(0, index_counters::kPageCounts), 0);
 }
 
+TEST(IndexEngineTest, ARefusedRecordLeavesThePathWhereItWas) {
+  TestIndices table({idAll, idNone});
+  TnxBaseIndexPath path(table.engine->Index(0));
+  ASSERT_EQ(table.Insert(10, 1), ErrorCode::kSuccess);
+  ASSERT_EQ(table.Insert(20, 2, &path), ErrorCode::kSuccess);
+  EXPECT_EQ(table.Insert(10, 3, &path), ErrorCode::kKeyViolation);
+  table.engine->Index(0).ValidateIndexPath(table.storage.transaction.get(), path);
+  EXPECT_TRUE(path.IsOnKey());
+  EXPECT_EQ(path.RefNr(), 2);
+}
+
+TEST(IndexEngineTest, OnlyAFailureBehindTheFirstChangeCorruptsTheLevel) {
+  for (const uint32_t damaged : {0, 1}) {
+    TestIndices table({idAll, idAll});
+    TnxBaseTransaction& transaction = *table.storage.transaction;
+    table.engine->Index(damaged).Tree().SetCounter(transaction, index_counters::kRoots, 1000);
+    EXPECT_THROW((void)table.Insert(1, 1), EnxServerException);
+    EXPECT_EQ(transaction.CheckState() == ErrorCode::kSuccess, damaged == 0);
+  }
+}
+
+// The description gets larger blocks, the file that is there already doesn't.
+TEST(IndexEngineTest, KeysThatDontFitTheFilesBlocksAreRefused) {
+  EXPECT_EQ(CodeOf([] { const TestIndices table({idAll}, 4050); }), ErrorCode::kKeyTooLong);
+}
+
+// Pages keep the number that their index had when they were made, so it can't tell them apart.
+TEST(IndexEngineTest, IndicesStayApartAfterOneBeforeThemWasDropped) {
+  for (int32_t records = 10; records < 40; ++records) {
+    TestIndices table({idAll, idAll, idAll}, 300);
+    for (int32_t i = 1; i <= records; ++i) ASSERT_EQ(table.Insert(i, i), ErrorCode::kSuccess);
+    table.RemoveIndex(0);
+    table.storage.Commit();
+
+    // In a transaction that is given up, the indices exchange pages.
+    for (int32_t i = records; i > records - 4; --i)
+      ASSERT_EQ(table.Delete(i, i), ErrorCode::kSuccess);
+    for (int32_t i = records + 1; i <= records + 4; ++i)
+      ASSERT_EQ(table.Insert(i, i), ErrorCode::kSuccess);
+    table.storage.Rollback();
+    ASSERT_EQ(table.Insert(records + 1, records + 1), ErrorCode::kSuccess);
+
+    std::vector<RefNr> all(static_cast<size_t>(records) + 1);
+    std::iota(all.begin(), all.end(), 1);
+    for (const uint32_t index : {0, 1}) ASSERT_EQ(Refs(table, index), all) << records;
+  }
+}
+
 // A rollback frees the pages that an index remembers, and another table's index takes them.
 TEST(IndexEngineTest, PagesThatWentToAnotherTableAreForgotten) {
   TestIndices table({idNone});
@@ -176,8 +229,7 @@ TEST(IndexEngineTest, IndicesShareABlockForTheirCounters) {
   for (const int32_t number : {1, 2, 3}) {
     ASSERT_EQ(table.Insert(number, number), ErrorCode::kSuccess);
   }
-  table.Descriptor().RemoveIndex(1);
-  table.engine->RemoveIndex(transaction, 1);
+  table.RemoveIndex(1);
   table.AddDescriptor(idAll);
   EXPECT_THROW(table.engine->AddIndex(transaction, 1), EnxServerException);
   table.engine->AddIndex(transaction, 2);
@@ -269,6 +321,59 @@ TEST(IndexSorterThreadsTest, ManyKeysAreSortedInTemporaryStorage) {
   while (const std::byte* entry = walk.Next())
     ASSERT_EQ(table.engine->Index(0).Tree().Layout().Ref(entry) * 7 % kCount, expected++);
   EXPECT_EQ(expected, kCount);
+}
+
+// Counts the threads that write at once. They stay until one too many is there, or for a moment.
+class WatchedStorage final : public TnxBaseTempStorage {
+ public:
+  bool HasSpaceFor(TnxBlockSize) const override { return true; }
+  TnxBlockTmpNum WriteBlock(Bytes) override {
+    std::unique_lock lock(mutex_);
+    if (++writers_ > std::thread::hardware_concurrency()) crowded = true;
+    came_.notify_all();
+    came_.wait_for(lock, std::chrono::milliseconds(2), [this] { return crowded.load(); });
+    --writers_;
+    return 0;
+  }
+  void PeekBlock(TnxBlockTmpNum, MutableBytes) override {}
+  void ReleaseBlock(TnxBlockTmpNum, TnxBlockSize) override {}
+  uint64_t Size() const override { return 0; }
+  uint64_t InUse() const override { return 0; }
+
+  std::atomic<bool> crowded = false;
+
+ private:
+  std::mutex mutex_;
+  std::condition_variable came_;
+  uint32_t writers_ = 0;
+};
+
+TEST(IndexSorterThreadsTest, NoMoreThreadsSortThanThereAreProcessors) {
+  TestIndices table({idAll}, 900);
+  TnxStaticKeyBstarTreeIndexEngine& index = table.engine->Index(0);
+  WatchedStorage storage;
+  IndexSorter sorter(index.KeyEngine(), index.Tree().Layout(), storage);
+  const size_t pieces = 8 + 3 * std::thread::hardware_concurrency();  // the first stay in memory
+  for (size_t i = 1; i <= pieces * (4 << 20) / 900; ++i) {
+    index.Tree().CompleteEntry(sorter.Room(), static_cast<RefNr>(i));
+    sorter.Add();
+  }
+  EXPECT_FALSE(storage.crowded);
+}
+
+TEST(IndexEngineTest, TellsOfTextThatWasSortedByOtherRules) {
+  TestIndices table({idAll});
+  table.dictionary.FieldsDescriptor().AddField("Text", "", {TnxFieldType::nxtNullString, 10});
+  TnxLocaleDescriptor& locale = table.dictionary.AddLocaleDescriptor();
+  static_cast<TnxCompKeyDescriptor&>(
+      table.Descriptor().AddIndex("Text", 0, idAll, "").KeyDescriptor())
+      .Add(2);
+  table.dictionary.CheckValid(true);
+  table.engine->AddIndex(*table.storage.transaction, 1);
+  EXPECT_FALSE(table.engine->NLSVersionChanged());
+  locale.SetLocale(0x0407);  // German, while the recorded rules are the Czech ones
+  table.Reopen();
+  EXPECT_TRUE(table.engine->NLSVersionChanged());
 }
 
 TEST(IndexEngineTest, RangesAreEstimatedFromTheWaysToTheirEnds) {

@@ -8,6 +8,7 @@
 #include <set>
 #include <vector>
 
+#include "engine/storage/index/index_bulk_builder.h"
 #include "engine/storage/index/index_testing.h"
 
 namespace nx {
@@ -24,11 +25,11 @@ struct Entry {
 };
 using Entries = std::set<Entry>;
 
-// Random work on an index and on a plain set, while cursors stand in the index.
+// Random work on two like indices and on a plain set, while cursors stand in the index.
 class Model {
  public:
   Model(TnxIndexDups dups, int32_t filler_length, uint32_t seed)
-      : table_({dups}, filler_length), dups_(dups), random_(seed) {
+      : table_({dups, dups}, filler_length), dups_(dups), random_(seed) {
     range_ = 1 + Pick(3000);
     PlaceCursors();
   }
@@ -112,8 +113,22 @@ class Model {
     if (keep) committed_ = Now();
     Now() = committed_;
     if (Pick(4) != 0) return;
-    table_.Reopen();
+    Pick(2) == 0 ? table_.Reopen() : ReplaceFirstIndex();
     PlaceCursors();
+  }
+
+  // The second index moves up, and a new one is filled behind it.
+  void ReplaceFirstIndex() {
+    table_.RemoveIndex(0);
+    table_.AddDescriptor(dups_);
+    table_.engine->AddIndex(Transaction(), 1);
+    TnxBaseBulkBuilder builder;
+    builder.AddIndex(Transaction(), table_.engine->Index(1));
+    for (const Entry& entry : Now())
+      ASSERT_EQ(builder.InsertKey(entry.ref, table_.Record(entry.number).data()),
+                ErrorCode::kSuccess);
+    builder.Finalize(Transaction());
+    table_.storage.Commit();
   }
 
   void Expect(Cursor& cursor, Entries::iterator entry, bool forward) {
@@ -242,6 +257,16 @@ class Model {
              : Index().Iterate(&Transaction(), selection, take, std::nullopt, path);
     ASSERT_EQ(found, expected);
     ASSERT_TRUE(backward ? path.IsBof() : path.IsEof());
+
+    found.clear();
+    path.Clear();
+    const auto step = [&] {
+      if (!path.IsInside()) return Index().Step(&Transaction(), selection, !backward, path);
+      return backward ? Index().PrevKey(&Transaction(), nullptr, path, selection.range_start)
+                      : Index().NextKey(&Transaction(), nullptr, path, selection.range_end);
+    };
+    while (step()) found.push_back(path.RefNr());
+    ASSERT_EQ(found, expected);
 
     uint32_t position = 1 + Pick(expected.size() + 2);
     const ErrorCode result = Index().RecNoSet(&Transaction(), selection, backward, position, path);

@@ -1,12 +1,46 @@
 #include "engine/storage/index/index_sorter.h"
 
 #include <algorithm>
+#include <condition_variable>
 #include <cstring>
 #include <deque>
+#include <memory>
+#include <mutex>
+#include <thread>
 #include <utility>
 
 namespace nx {
 namespace {
+
+// The right to keep a processor busy with sorting. Waits until one is free.
+class SortingTurn {
+ public:
+  SortingTurn() {
+    std::unique_lock lock(turns_.mutex);
+    turns_.ended.wait(lock, [this] { return turns_.free > 0; });
+    --turns_.free;
+  }
+  ~SortingTurn() {
+    const std::lock_guard lock(turns_.mutex);
+    ++turns_.free;
+    turns_.ended.notify_one();
+  }
+  SortingTurn(const SortingTurn&) = delete;
+  SortingTurn& operator=(const SortingTurn&) = delete;
+
+ private:
+  struct Turns {
+    std::mutex mutex;
+    std::condition_variable ended;
+    unsigned free = std::max(std::thread::hardware_concurrency(), 1U);  // guarded by mutex
+  };
+  static Turns& OfProcess() {
+    static Turns turns;
+    return turns;
+  }
+
+  Turns& turns_ = OfProcess();
+};
 
 // Whether one entry stands before another.
 template <typename Order>
@@ -100,33 +134,38 @@ void Merge(std::vector<Run> runs, const Before& before, IndexSorter::Taker take)
 
 }  // namespace
 
+// The first piece grows with its entries, so that a small table doesn't pay for a whole one.
 std::byte* IndexSorter::Room() {
   if (filled_ + layout_.entry_size > filling_.size()) {
-    SortPiece();
-    filling_.resize(kPieceSize);
+    if (filling_.size() == kPieceSize) SortPiece(std::launch::async);
+    filling_.resize(sorted_.empty() ? std::max(2 * filling_.size(), kFirstRoom) : kPieceSize);
   }
   return filling_.data() + filled_;
 }
 
-void IndexSorter::SortPiece() {
+void IndexSorter::SortPiece(std::launch where) {
   if (filled_ == 0) return;
   filling_.resize(filled_);
   filled_ = 0;
   const bool store =
       sorted_.size() >= kPiecesInMemory && storage_.HasSpaceFor(TnxBlockSize::nxbs64k);
-  auto sort = [this, store, bytes = std::exchange(filling_, {})]() mutable {
+  auto turn = where == std::launch::async ? std::make_unique<SortingTurn>() : nullptr;
+  auto sort = [this, store, turn = std::move(turn), bytes = std::exchange(filling_, {})]() mutable {
+    const auto until_done = std::move(turn);
     key_engine_.VisitOrder(
         [&](const auto& order) { Sort(bytes, layout_.entry_size, Before(order, layout_)); });
     SortedEntries piece(std::move(bytes), layout_.entry_size);
     if (store) piece.Store(storage_);
     return piece;
   };
-  sorted_.push_back(std::async(std::launch::async, std::move(sort)));
+  sorted_.push_back(std::async(where, std::move(sort)));
 }
 
+// This thread sorts the last piece itself, while the others finish theirs.
 void IndexSorter::Finish(Taker take) {
-  SortPiece();
+  SortPiece(std::launch::deferred);
   if (sorted_.empty()) return;
+  sorted_.back().wait();
   std::vector<SortedEntries> pieces;
   for (std::future<SortedEntries>& piece : sorted_) pieces.push_back(piece.get());
   sorted_.clear();

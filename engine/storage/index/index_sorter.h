@@ -13,8 +13,9 @@ namespace nx {
 
 // Brings the entries of an index into their order: by key, equal keys by the record's number.
 //
-// Used by one thread. Works in pieces, which other threads sort while more entries come. The first
-// ones stay in memory, the others go to the temporary storage, as long as that takes them.
+// Used by one thread. Works in pieces, which other threads sort while more entries come; all
+// sorters together have at most one for each processor, and wait for it. The first pieces stay in
+// memory, the others go to the temporary storage, as long as that takes them.
 class IndexSorter {
  public:
   using Taker = FunctionRef<void(const std::byte* entry)>;
@@ -35,10 +36,11 @@ class IndexSorter {
   void Finish(Taker take);
 
  private:
+  static constexpr size_t kFirstRoom = size_t{64} << 10;
   static constexpr size_t kPieceSize = size_t{4} << 20;
   static constexpr size_t kPiecesInMemory = 8;
 
-  void SortPiece();
+  void SortPiece(std::launch where);
 
   const TnxBaseKeyEngine& key_engine_;
   const IndexPageLayout layout_;

@@ -39,6 +39,10 @@ class TestIndices {
     key.Add(0);
     key.Add(1);
   }
+  void RemoveIndex(uint32_t number) {
+    Descriptor().RemoveIndex(static_cast<int32_t>(number));
+    engine->RemoveIndex(*storage.transaction, number);
+  }
   void Reopen() {
     engine =
         TnxSimpleIndicesEngine::OpenEngine(Descriptor(), files, nullptr, storage.transaction.get());

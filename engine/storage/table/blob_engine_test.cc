@@ -118,6 +118,40 @@ TEST(SimpleBlobEngineTest, FillsOneBlockAfterTheOther) {
 }
 
 // The end of what is written doesn't fit in the stored length any more.
+TEST(SimpleBlobEngineTest, GoesOnWhereItStoppedAsLongAsThatBlockIsThere) {
+  Blobs table("nx1xSimple");
+  const RefNr blob = table.Add(std::string(400'000, 'a'));
+  table.Commit();
+  const uint64_t hits = BlockScope::Hits();
+  for (uint32_t offset = 0; offset < 400'000; offset += 4000) table.Read(blob, offset, 4000);
+  EXPECT_LT(BlockScope::Hits() - hits, 1000U);  // from the start each time it would be 5,000
+
+  const auto replace_most = [&](char letter) {
+    table.Truncate(blob, 10);
+    table.Add(std::string(100'000, 'x'));  // takes freed blocks
+    table.Write(blob, 10, std::string(399'990, letter));
+  };
+  replace_most('b');
+  EXPECT_EQ(table.Read(blob, 399'999), "b");
+  TnxMemoryStream committed;
+  EXPECT_EQ(table.blobs->Read(nullptr, blob, 399'999, 1, table.other, committed),
+            ErrorCode::kSuccess);
+  EXPECT_EQ(committed.Memory()[0], std::byte{'a'});
+  table.Transaction().StartNested(true);
+  replace_most('c');
+  table.blobs->Rollback(table.Transaction());
+  table.Transaction().Rollback();
+  EXPECT_EQ(table.Read(blob, 399'999), "b");
+}
+
+TEST(SimpleBlobEngineTest, RefusesNamesThatTheCodePageLacks) {
+  Blobs table("nx1xSimple");
+  EXPECT_EQ(CodeOf([&] { table.blobs->AddFileBlob(table.Transaction(), "фото.jpg"); }),
+            ErrorCode::kInvalidParameter);
+  EXPECT_EQ(CodeOf([&] { table.blobs->AddBlobLink(table.Transaction(), "фото", 1); }),
+            ErrorCode::kInvalidParameter);
+}
+
 TEST(SegmentedBlobEngineTest, RefusesToGrowPastFourGigabytes) {
   SegmentedBlobs table;
   const RefNr blob = table.Add(std::string(5000, 'x'));
@@ -178,6 +212,29 @@ TEST_P(BlobEngineTest, ReadsWhatFilesAndLinksStandFor) {
             ErrorCode::kFileBlobOpenFailed);
   EXPECT_EQ(CodeOf([&] { table.blobs->AddFileBlob(transaction, std::string(9000, 'x')); }),
             ErrorCode::kInvalidParameter);
+}
+
+TEST_P(BlobEngineTest, LinksThatGoRoundInACircleEnd) {
+  struct SameTable final : TnxBaseBlobLinkHandler {
+    explicit SameTable(Blobs& blobs)
+        : table(blobs), link(table.blobs->AddBlobLink(table.Transaction(), "Same", 1)) {}
+    ErrorCode BlobLinkGetLength(std::string_view, RefNr, uint32_t& length) override {
+      return table.blobs->GetBlobLength(&table.Transaction(), link, *this, length);
+    }
+    ErrorCode BlobLinkRead(std::string_view, RefNr, uint32_t offset, uint32_t length,
+                           TnxStream& stream) override {
+      return table.blobs->Read(&table.Transaction(), link, offset, length, *this, stream);
+    }
+    Blobs& table;
+    RefNr link;
+  };
+  Blobs table(GetParam());
+  SameTable same(table);
+  uint32_t length = 0;
+  TnxMemoryStream stream;
+  EXPECT_EQ(same.BlobLinkGetLength("", 0, length), ErrorCode::kGeneralBlobError);
+  EXPECT_EQ(same.BlobLinkRead("", 0, 0, 1, stream), ErrorCode::kGeneralBlobError);
+  EXPECT_EQ(table.Length(table.blobs->AddBlobLink(table.Transaction(), "Other", 77)), 5U);
 }
 
 INSTANTIATE_TEST_SUITE_P(Engines, BlobEngineTest, testing::Values("nx1xDefault", "nx1xSimple"));

@@ -5,27 +5,44 @@
 namespace nx {
 namespace {
 
-// The last words of a block; the directory's slots stand before them.
-constexpr uint32_t kSlotCount = 2;
-constexpr uint32_t kFreeSlots = 4;
-constexpr uint32_t kRecoverable = 6;
+// Every number in a block is a word.
+constexpr uint32_t kWord = sizeof(uint16_t);
+
+// The last words of a block, counted from its end. The slots stand before them, and before these
+// the word that leads to the free area: together the directory.
+constexpr uint32_t kSlotCount = 1 * kWord;
+constexpr uint32_t kFreeSlots = 2 * kWord;
+constexpr uint32_t kRecoverable = 3 * kWord;
+constexpr uint32_t kEmptyDirectory = kRecoverable + kWord;
+
+// Counted back from the first segment: the number of live ones, and a word that means nothing.
+constexpr uint32_t kSegmentCount = 2 * kWord;
+
+// Segments and the free area begin at multiples of this, with their size.
+constexpr uint32_t kAlignment = 4;
+constexpr uint32_t kSizeWord = kWord;
+constexpr uint32_t kSlotSize = kWord;
+// What the free area doesn't offer: its own size, and the slot of the segment that will take it.
+constexpr uint32_t kKeptBack = kSizeWord + kSlotSize;
+// So much of the gaps isn't promised, since their end has to be rounded and to become a free area.
+constexpr uint32_t kUncertainGaps = kAlignment + kKeptBack;
 
 // What a slot holds beside the two bits that say it: the segment's offset, the offset it had, or
 // the next slot that can be used again.
 enum SlotState : uint32_t { kLive = 0, kDeleted = 1, kFree = 2 };
-constexpr uint32_t kSlotStateBits = 3;
-
-constexpr uint32_t kSizeWord = 2;
+constexpr uint32_t kSlotStateWidth = 2;
+constexpr uint32_t kSlotStateBits = (1 << kSlotStateWidth) - 1;
 
 uint32_t Word(Bytes block, uint32_t offset) { return Load<uint16_t>(block, offset); }
 void SetWord(MutableBytes block, uint32_t offset, uint32_t value) {
   Store<uint16_t>(block, offset, static_cast<uint16_t>(value));
 }
 
-constexpr uint32_t RoundUp4(uint32_t size) { return (size + 3) & ~3U; }
+constexpr uint32_t RoundDown(uint32_t size) { return size / kAlignment * kAlignment; }
+constexpr uint32_t RoundUp(uint32_t size) { return RoundDown(size + kAlignment - 1); }
 
 // What a segment takes from the block.
-constexpr uint32_t Reserved(uint32_t size) { return RoundUp4(kSizeWord + size); }
+constexpr uint32_t Reserved(uint32_t size) { return RoundUp(kSizeWord + size); }
 
 [[noreturn]] void RaiseInvalidSegment(uint32_t number) {
   throw EnxServerException(ErrorCode::kInvalidSegmentNumber,
@@ -44,56 +61,74 @@ struct TnxNonfragmentingBlockHeapEngine::Directory {
 
 TnxNonfragmentingBlockHeapEngine::TnxNonfragmentingBlockHeapEngine(uint32_t block_size,
                                                                    uint32_t header_size)
-    : block_size_(block_size), first_segment_(RoundUp4(header_size + 4)) {}
+    : block_size_(block_size),
+      first_segment_(RoundUp(header_size + kSegmentCount)),
+      max_segment_size_(block_size - BlockSizeFor(0, header_size)) {}
+
+uint32_t TnxNonfragmentingBlockHeapEngine::BlockSizeFor(uint32_t segment_size,
+                                                        uint32_t header_size) {
+  return RoundUp(header_size + kSegmentCount) + segment_size + kKeptBack + kEmptyDirectory;
+}
+
+uint32_t TnxNonfragmentingBlockHeapEngine::SlotPosition(uint32_t number) const {
+  return block_size_ - kRecoverable - kSlotSize * number;
+}
+
+uint32_t TnxNonfragmentingBlockHeapEngine::DirectoryPosition(uint32_t slot_count) const {
+  return SlotPosition(slot_count) - kWord;
+}
 
 uint32_t TnxNonfragmentingBlockHeapEngine::SlotCount(Bytes block) const {
-  return std::min(Word(block, block_size_ - kSlotCount), (block_size_ - first_segment_ - 8) / 2);
+  return std::min(Word(block, block_size_ - kSlotCount),
+                  (block_size_ - first_segment_ - kEmptyDirectory) / kSlotSize);
 }
 
 bool TnxNonfragmentingBlockHeapEngine::ValidBlock(Bytes block) const {
   const uint32_t slot_count = SlotCount(block);
-  const uint32_t directory = SlotPosition(slot_count + 1);
+  const uint32_t directory = DirectoryPosition(slot_count);
   const uint32_t free_area = Word(block, directory);
   return slot_count == Word(block, block_size_ - kSlotCount) &&
-         (free_area == 0 || (free_area % 4 == 0 && free_area >= first_segment_ &&
-                             free_area + kSizeWord + 2 <= directory));
+         (free_area == 0 || (free_area % kAlignment == 0 && free_area >= first_segment_ &&
+                             free_area + kKeptBack <= directory));
 }
 
-// The free area runs up to the directory. Two of its bytes hold its size, two are kept back for one
-// more slot.
+// The free area runs up to the directory.
 TnxNonfragmentingBlockHeapEngine::Directory TnxNonfragmentingBlockHeapEngine::ReadDirectory(
     Bytes block) const {
   Directory directory{};
   directory.slot_count = SlotCount(block);
-  directory.begin = SlotPosition(directory.slot_count + 1);
+  directory.begin = DirectoryPosition(directory.slot_count);
   directory.free_area = Word(block, directory.begin);
-  if (directory.free_area != 0) directory.free_size = directory.begin - directory.free_area - 4;
+  if (directory.free_area != 0)
+    directory.free_size = directory.begin - directory.free_area - kKeptBack;
   directory.recoverable = Word(block, block_size_ - kRecoverable);
   return directory;
 }
 
 void TnxNonfragmentingBlockHeapEngine::WriteFreeArea(MutableBytes block, uint32_t slot_count,
                                                      uint32_t offset) const {
-  const uint32_t directory = SlotPosition(slot_count + 1);
+  const uint32_t directory = DirectoryPosition(slot_count);
   SetWord(block, directory, offset);
-  if (offset != 0) SetWord(block, offset, directory - offset - 4);
+  if (offset != 0) SetWord(block, offset, directory - offset - kKeptBack);
 }
 
 uint32_t TnxNonfragmentingBlockHeapEngine::SegmentCount(Bytes block) const {
-  return Word(block, first_segment_ - 4);
+  return Word(block, first_segment_ - kSegmentCount);
 }
 
 void TnxNonfragmentingBlockHeapEngine::AddToCount(MutableBytes block, int change) const {
-  SetWord(block, first_segment_ - 4, SegmentCount(block) + static_cast<uint32_t>(change));
+  SetWord(block, first_segment_ - kSegmentCount,
+          SegmentCount(block) + static_cast<uint32_t>(change));
 }
 
 uint32_t TnxNonfragmentingBlockHeapEngine::GetFreespace(Bytes block) const {
   const Directory directory = ReadDirectory(block);
-  return directory.free_size + directory.recoverable - std::min(8U, directory.recoverable);
+  return directory.free_size + directory.recoverable -
+         std::min(kUncertainGaps, directory.recoverable);
 }
 
 void TnxNonfragmentingBlockHeapEngine::InitBlock(MutableBytes block) const {
-  SetWord(block, first_segment_ - 4, 0);
+  SetWord(block, first_segment_ - kSegmentCount, 0);
   SetWord(block, block_size_ - kSlotCount, 0);
   SetWord(block, block_size_ - kFreeSlots, 0);
   SetWord(block, block_size_ - kRecoverable, 0);
@@ -110,7 +145,7 @@ TnxNonfragmentingBlockHeapEngine::Segment TnxNonfragmentingBlockHeapEngine::Find
   const uint32_t slot_count = SlotCount(block);
   if (number == 0 || number > slot_count) return {};
   const uint32_t slot = Word(block, SlotPosition(number));
-  const uint32_t directory = SlotPosition(slot_count + 1);
+  const uint32_t directory = DirectoryPosition(slot_count);
   if ((slot & kSlotStateBits) != kLive || slot < first_segment_ || slot + kSizeWord > directory)
     return {};
   const uint32_t size = Word(block, slot);
@@ -176,12 +211,12 @@ TnxNonfragmentingBlockHeapEngine::MutableSegment TnxNonfragmentingBlockHeapEngin
   if (number != 0) {
     const uint32_t slot = number <= directory.slot_count ? Word(block, SlotPosition(number)) : 0;
     if ((slot & kSlotStateBits) != kFree) RaiseInvalidSegment(number);
-    SetWord(block, block_size_ - kFreeSlots, slot >> 2);
+    SetWord(block, block_size_ - kFreeSlots, slot >> kSlotStateWidth);
   } else {
     // The new slot takes the word that led to the free area, and that word moves down.
     number = ++directory.slot_count;
     SetWord(block, block_size_ - kSlotCount, number);
-    if (directory.free_size <= reserved + 2) rest = 0;
+    if (directory.free_size <= reserved + kSlotSize) rest = 0;
   }
   SetWord(block, SlotPosition(number), segment);
   WriteFreeArea(block, directory.slot_count, rest);
@@ -202,7 +237,7 @@ void TnxNonfragmentingBlockHeapEngine::FreeSegment(MutableBytes block, uint32_t 
   const uint32_t slot = Word(block, SlotPosition(number));
   // What is rounded up may reach into the directory.
   const bool overlaps = slot + Reserved(size) > ReadDirectory(block).begin;
-  Recover(block, Reserved(size) - (overlaps ? 4 : 0));
+  Recover(block, Reserved(size) - (overlaps ? kAlignment : 0));
   SetWord(block, SlotPosition(number), slot | kDeleted);
   AddToCount(block, -1);
 }
@@ -212,17 +247,19 @@ TnxNonfragmentingBlockHeapEngine::MutableSegment TnxNonfragmentingBlockHeapEngin
   const auto old_size = static_cast<uint32_t>(GetSegment(Bytes(block), number).size());
   const uint32_t segment = Word(block, SlotPosition(number));
   const Directory directory = ReadDirectory(block);
+  // A segment that grows has its slot already.
+  const uint32_t free_to_grow = directory.free_area == 0 ? 0 : directory.free_size + kSlotSize;
   const uint32_t room = directory.begin - segment;
   const uint32_t old_reserved = std::min(Reserved(old_size), room);
   const uint32_t reserved = Reserved(size);
 
   if (size <= old_size) {
-    const uint32_t kept = old_reserved & ~3U;
+    const uint32_t kept = RoundDown(old_reserved);
     if (kept > reserved) Recover(block, kept - reserved);
   } else if (reserved == old_reserved || (Reserved(old_size) >= room && kSizeWord + size <= room)) {
     // The bytes that the old size was rounded up by are enough.
   } else if (directory.free_area == segment + old_reserved &&
-             reserved - old_reserved <= directory.free_size + 2) {
+             reserved - old_reserved <= free_to_grow) {
     const uint32_t growth = reserved - old_reserved;
     WriteFreeArea(block, directory.slot_count,
                   growth < directory.free_size ? directory.free_area + growth : 0);
@@ -232,8 +269,7 @@ TnxNonfragmentingBlockHeapEngine::MutableSegment TnxNonfragmentingBlockHeapEngin
     WriteFreeArea(block, directory.slot_count, directory.free_area + reserved);
     Recover(block, old_reserved);
   } else {
-    const uint32_t regained = directory.recoverable + old_reserved +
-                              (directory.free_area == 0 ? 0 : directory.free_size + 2);
+    const uint32_t regained = directory.recoverable + old_reserved + free_to_grow;
     if (regained < reserved || !CompactBlock(block, 0, number, size)) return {};
   }
   SetWord(block, Word(block, SlotPosition(number)), size);
@@ -244,18 +280,15 @@ TnxNonfragmentingBlockHeapEngine::MutableSegment TnxNonfragmentingBlockHeapEngin
 // be used again. False, and the block unchanged, when that leaves no free area of the needed size.
 bool TnxNonfragmentingBlockHeapEngine::CompactBlock(MutableBytes block, uint32_t needed_area,
                                                     uint32_t resized, uint32_t new_size) {
-  const auto is_live = [&](uint32_t number) {
-    return (Word(block, SlotPosition(number)) & kSlotStateBits) == kLive;
-  };
   uint32_t slot_count = SlotCount(block);
-  while (slot_count > 0 && !is_live(slot_count)) --slot_count;
-  const uint32_t directory = SlotPosition(slot_count + 1);
+  while (slot_count > 0 && !IsLive(block, slot_count)) --slot_count;
+  const uint32_t directory = DirectoryPosition(slot_count);
 
   rebuilt_.assign(block_size_, std::byte{0});
   std::copy_n(block.begin(), first_segment_, rebuilt_.begin());
   uint32_t end = first_segment_;
   for (uint32_t number = 1; number <= slot_count; ++number) {
-    if (!is_live(number)) continue;
+    if (!IsLive(block, number)) continue;
     const Bytes segment = GetSegment(Bytes(block), number);
     const auto size = number == resized ? new_size : static_cast<uint32_t>(segment.size());
     if (!Fits(end, kSizeWord + size, directory)) return false;
@@ -265,13 +298,13 @@ bool TnxNonfragmentingBlockHeapEngine::CompactBlock(MutableBytes block, uint32_t
                 rebuilt_.begin() + end + kSizeWord);
     end += Reserved(size);
   }
-  const bool has_area = end + 6 < directory;
-  if (needed_area > (has_area ? directory - end - 4 : 0)) return false;
+  const bool has_area = end + kKeptBack + kSizeWord < directory;
+  if (needed_area > (has_area ? directory - end - kKeptBack : 0)) return false;
 
   uint32_t free_slots = 0;
   for (uint32_t number = slot_count; number > 0; --number) {
-    if (is_live(number)) continue;
-    SetWord(rebuilt_, SlotPosition(number), free_slots << 2 | kFree);
+    if (IsLive(block, number)) continue;
+    SetWord(rebuilt_, SlotPosition(number), free_slots << kSlotStateWidth | kFree);
     free_slots = number;
   }
   SetWord(rebuilt_, block_size_ - kSlotCount, slot_count);

@@ -23,11 +23,9 @@ class TnxNonfragmentingBlockHeapEngine {
   TnxNonfragmentingBlockHeapEngine(uint32_t block_size, uint32_t header_size);
 
   // The smallest block that takes a segment of the size.
-  static constexpr uint32_t BlockSizeFor(uint32_t segment_size, uint32_t header_size) {
-    return segment_size + ((header_size + 7) & ~3U) + 12;
-  }
+  static uint32_t BlockSizeFor(uint32_t segment_size, uint32_t header_size);
   // The largest segment that an empty block takes.
-  [[nodiscard]] uint32_t MaxSegmentSize() const { return block_size_ - first_segment_ - 12; }
+  [[nodiscard]] uint32_t MaxSegmentSize() const { return max_segment_size_; }
 
   void InitBlock(MutableBytes block) const;
   // The directory's own words agree with the block's size; asked for every block read from disk.
@@ -41,12 +39,14 @@ class TnxNonfragmentingBlockHeapEngine {
   using Segment = Numbered<Bytes>;
   using MutableSegment = Numbered<MutableBytes>;
 
-  // The next three need a valid block. Nothing, and the block unchanged, when there is no room.
+  // The next four need a valid block. Nothing, and the block unchanged, when there is no room.
   MutableSegment AllocSegment(MutableBytes block, uint32_t size);
   // Keeps as many of the old bytes as fit; the others are undefined. Nothing, and the block
   // unchanged, when there is no room.
   MutableSegment ReAllocSegment(MutableBytes block, uint32_t number, uint32_t size);
   void FreeSegment(MutableBytes block, uint32_t number) const;
+  // Closes the gaps, after which the free space is exact, whatever the block said before.
+  void Compact(MutableBytes block) { CompactBlock(block, 0); }
 
   // The segment was allocated and not freed since. It may be damaged all the same.
   [[nodiscard]] bool IsLive(Bytes block, uint32_t number) const;
@@ -67,9 +67,8 @@ class TnxNonfragmentingBlockHeapEngine {
  private:
   struct Directory;
 
-  [[nodiscard]] uint32_t SlotPosition(uint32_t number) const {
-    return block_size_ - 6 - 2 * number;
-  }
+  [[nodiscard]] uint32_t SlotPosition(uint32_t number) const;
+  [[nodiscard]] uint32_t DirectoryPosition(uint32_t slot_count) const;
   [[noreturn]] void RaiseNoSegment(Bytes block, uint32_t number, std::string_view deleted) const;
   [[nodiscard]] Directory ReadDirectory(Bytes block) const;
   void WriteFreeArea(MutableBytes block, uint32_t slot_count, uint32_t offset) const;
@@ -80,6 +79,7 @@ class TnxNonfragmentingBlockHeapEngine {
 
   uint32_t block_size_;
   uint32_t first_segment_;
+  uint32_t max_segment_size_;
   std::vector<std::byte> rebuilt_;  // for compaction
 };
 

@@ -1,13 +1,10 @@
 #pragma once
 
 #include <cstdint>
-#include <set>
-#include <unordered_map>
-#include <utility>
-#include <vector>
 
 #include "engine/storage/file/block_access.h"
 #include "engine/storage/table/block_heap_engine.h"
+#include "engine/storage/table/heap_block_list.h"
 #include "engine/storage/table/sub_engine.h"
 
 namespace nx {
@@ -27,11 +24,10 @@ class TnxHeapHeaderHandler {
 
 // Byte strings of any length up to a block's, each found again by its reference.
 //
-// Owned by the engine whose records or BLOBs it keeps. Data blocks come with the segments in
-// them, and without a handler go with them. Which of them have room is listed in management blocks,
-// read once and then kept in memory; docs/record_format.md draws both. Pointers to segments don't
-// outlive a change of their block, be it by way of another segment. A segment or block that can't
-// be found or read throws.
+// Owned by the engine whose records or BLOBs it keeps. Data blocks come with the segments in them
+// and, where there is no handler, go with them; docs/record_format.md draws one. Pointers to
+// segments don't outlive a change of their block, be it by way of another segment. A segment or
+// block that can't be found or read throws.
 class TnxCachedHeapEngine {
  public:
   static constexpr BlockKind kDataBlock = {BlockSignature("NXHD"), ErrorCode::kNotAHeapBlock,
@@ -84,48 +80,20 @@ class TnxCachedHeapEngine {
   [[nodiscard]] const TnxNonfragmentingBlockHeapEngine& BlockHeap() const { return block_heap_; }
 
   // The transaction or a level of it was rolled back.
-  void Rollback(const TnxBaseTransaction& transaction);
+  void Rollback(const TnxBaseTransaction& transaction) { with_room_.Rollback(transaction); }
 
  private:
-  // What the management blocks say, all of them kept in memory.
-  struct Entry {
-    uint32_t management;  // index in management_
-    uint32_t position;
-    uint32_t free_space;
-  };
-  using Entries = std::unordered_map<TnxBlockNumber, Entry>;
-  struct ManagementBlock {
-    TnxBlockNumber number;
-    uint32_t entry_count;
-  };
-
   [[noreturn]] void RaiseInvalid(TnxBlockNumber number) const;
 
   TnxBlockNumber NewDataBlock(TnxBaseTransaction& transaction);
   Segment AllocIn(TnxBaseTransaction& transaction, TnxBlockNumber number, uint32_t size);
   void BlockHeapChanged(TnxBaseTransaction& transaction, TnxBlockNumber number, MutableBytes block);
 
-  void LoadManagementBlocks(const TnxBaseTransaction& transaction);
-  MutableBytes DirtyManagementBlock(TnxBaseTransaction& transaction, size_t index);
-  void LinkManagementBlock(TnxBaseTransaction& transaction, TnxBlockNumber next);
-  void AddEntry(TnxBaseTransaction& transaction, TnxBlockNumber number, uint32_t free_space);
-  void ChangeEntry(TnxBaseTransaction& transaction, Entries::value_type& listed,
-                   uint32_t free_space);
-  void RemoveEntry(TnxBaseTransaction& transaction, TnxBlockNumber number);
-
   TnxBlockAccess& file_;
   TnxHeapHeaderHandler* handler_;
   TnxNonfragmentingBlockHeapEngine block_heap_;
   int32_t id_;
-  uint32_t max_entries_;
-  uint16_t first_management_block_;
-  const TnxBaseTransaction* changed_by_ = nullptr;  // the last one, for comparison only
-
-  bool loaded_ = false;  // all that follows
-  std::vector<ManagementBlock> management_;
-  size_t with_room_ = 0;  // no management block before this one takes another entry
-  Entries entries_;
-  std::set<std::pair<uint32_t, TnxBlockNumber>> by_free_space_;
+  HeapBlockList with_room_;
 };
 
 }  // namespace nx

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include <numeric>
+#include <set>
 
 #include "engine/base/error_testing.h"
 #include "engine/dictionary/filter_engine.h"
@@ -214,6 +215,24 @@ TEST(VariableRecordEngineTest, ABlockWithLessRoomThanListedIsPassedOver) {
   EXPECT_EQ(table.Read(third), 3);
 }
 
+TEST(VariableRecordEngineTest, ABlockThatPromisesTooMuchIsAskedOnlyOnce) {
+  VariableRecords table("Null", {{nxtInt32}, {nxtByteArray, 60}});
+  const MutableBytes block =
+      table.File().DirtyBlock(table.Transaction(), RefBlock(table.Add(0)), 0);
+  Store<uint16_t>(block, block.size() - 6, 60'000);  // bytes in gaps
+  std::set<TnxBlockNumber> blocks;
+  for (int32_t number = 0; number < 1000; ++number) blocks.insert(RefBlock(table.Add(number)));
+  EXPECT_LT(blocks.size(), 25U);
+}
+
+TEST(VariableRecordEngineTest, ASegmentWithoutRoomForAForwarderIsRefused) {
+  VariableRecords table("Null", {{nxtInt32}, {nxtByteArray, 1000}});
+  const RefNr ref = table.Add(0);
+  for (int32_t number = 1; number < 8; ++number) table.Add(number);
+  Store<uint16_t>(table.File().DirtyBlock(table.Transaction(), RefBlock(ref), 0), 28, 3);  // size
+  EXPECT_EQ(CodeOf([&] { table.Update(ref, 1); }), ErrorCode::kCorruptFile);
+}
+
 // Whatever finds records by their order, against the plain list of them.
 class RecordOrderTest : public testing::TestWithParam<std::string_view> {};
 
@@ -287,6 +306,30 @@ TEST_P(RecordOrderTest, WalksAndPositionsAgree) {
   EXPECT_EQ(Load<int32_t>(next(all[200]).record), 501);
   EXPECT_EQ(next(left.back()).ref, 0);
   EXPECT_EQ(prev(left.front()).ref, 0);
+}
+
+TEST_P(RecordOrderTest, TheWayGoesOnFromRecordsThatAreGone) {
+  Records table(
+      {.records = GetParam(), .compression = "Smart", .fields = {{nxtInt32}, {nxtByteArray, 400}}});
+  const TnxBaseTransaction* const transaction = &table.Transaction();
+  std::vector<RefNr> refs;
+  for (int32_t number = 0; number < 40; ++number) refs.push_back(table.Add(number));
+  EXPECT_EQ(CodeOf([&] { table.records->ReadRecord(transaction, refs[0], nullptr); }),
+            ErrorCode::kSuccess);
+
+  // Each record takes the next one with it, which the walk then doesn't meet.
+  table.records->Iterate(transaction, [&](RefNr ref, const std::byte*) {
+    table.Delete(ref);
+    table.Delete(table.records->ReadNextRecord(transaction, ref, nullptr).ref);
+    return TnxRecordIteratorResult::rirContinue;
+  });
+  EXPECT_EQ(table.records->GetRecordCount(transaction), 0U);
+  EXPECT_EQ(table.records->ReadPrevRecord(transaction, refs[20], nullptr).ref, 0);
+  EXPECT_EQ(CodeOf([&] { table.Read(refs[20]); }), ErrorCode::kRecordDeleted);
+  EXPECT_EQ(CodeOf([&] { table.Update(refs[20], 1); }), ErrorCode::kRecordDeleted);
+  EXPECT_EQ(CodeOf([&] { table.Delete(refs[20]); }), ErrorCode::kRecordDeleted);
+  for (int32_t number = 0; number < 36; ++number)
+    EXPECT_LE(RefBlock(table.Add(number)), RefBlock(refs[39]));
 }
 
 INSTANTIATE_TEST_SUITE_P(Engines, RecordOrderTest, testing::Values("Static", "Variable"));

@@ -1,10 +1,12 @@
 #include "engine/storage/table/simple_blob_engine.h"
 
 #include <algorithm>
+#include <mutex>
 
 #include "engine/base/locale/code_page.h"
 #include "engine/base/thread/thread_context.h"
 #include "engine/dictionary/storage_descriptors.h"
+#include "engine/storage/file/transaction.h"
 
 namespace nx {
 namespace {
@@ -40,7 +42,7 @@ class TnxSimpleBlobEngine final : public TnxBaseBlobEngine {
   bool FreeBlob(TnxBaseTransaction& transaction, RefNr blob) override;
   void Write(TnxBaseTransaction& transaction, RefNr blob, uint32_t offset, Bytes bytes) override;
   void Truncate(TnxBaseTransaction& transaction, RefNr blob, uint32_t length) override;
-  void Rollback(const TnxBaseTransaction&) override {}
+  void Rollback(const TnxBaseTransaction&) override { Remember({}); }
 
  private:
   std::optional<Elsewhere> FindElsewhere(const TnxBaseTransaction* transaction,
@@ -64,14 +66,25 @@ class TnxSimpleBlobEngine final : public TnxBaseBlobEngine {
     return std::min<uint32_t>(Load<uint16_t>(block, kUsed), capacity_);
   }
 
+  // A block of a BLOB, as long as the same transaction is the last that changed the BLOB. Every
+  // change shows in the first block.
   struct Place {
-    TnxBlockNumber number;
-    uint32_t position;  // in the content of that block
+    RefNr blob = 0;
+    TnxLSN changed_by = 0;
+    TnxBlockNumber number = 0;
+    uint32_t begin = 0;  // of the block's bytes in the BLOB
   };
   Place FindPlace(const TnxBaseTransaction* transaction, RefNr blob, uint32_t offset) const;
+  void Remember(const Place& place) const {
+    const std::lock_guard lock(mutex_);
+    last_place_ = place;
+  }
   void CheckChangeable(Bytes first, RefNr blob) const;
 
   uint32_t capacity_;  // of a block
+  // Where the last reader or writer stopped: a long BLOB is mostly taken part by part.
+  mutable std::mutex mutex_;
+  mutable Place last_place_;  // guarded by mutex_
 };
 
 Bytes TnxSimpleBlobEngine::GetBlock(const TnxBaseTransaction* transaction, RefNr number) const {
@@ -150,15 +163,23 @@ std::optional<TnxBaseBlobEngine::Elsewhere> TnxSimpleBlobEngine::FindElsewhere(
 // An offset at the end of the content is in the last block.
 TnxSimpleBlobEngine::Place TnxSimpleBlobEngine::FindPlace(const TnxBaseTransaction* transaction,
                                                           RefNr blob, uint32_t offset) const {
-  auto number = static_cast<TnxBlockNumber>(blob);
+  Place place{blob, Load<TnxLSN>(GetBlock(transaction, blob), block_header::kLsn),
+              static_cast<TnxBlockNumber>(blob)};
+  {
+    const std::lock_guard lock(mutex_);
+    if (last_place_.blob == blob && last_place_.changed_by == place.changed_by &&
+        last_place_.begin <= offset)
+      place = last_place_;
+  }
   while (true) {
-    const Bytes block = GetBlock(transaction, number);
+    const Bytes block = GetBlock(transaction, place.number);
     const uint32_t used = UsedOf(block);
+    const uint32_t position = offset - place.begin;
     const auto next = Load<TnxBlockNumber>(block, kNext);
-    if (offset < used || (offset == used && next == kNoBlock)) return {number, offset};
-    if (used == 0) RaiseDamaged(number);  // would never end
-    offset -= used;
-    number = next;
+    if (position < used || (position == used && next == kNoBlock)) return place;
+    if (used == 0) RaiseDamaged(place.number);  // would never end
+    place.begin += used;
+    place.number = next;
   }
 }
 
@@ -166,16 +187,18 @@ void TnxSimpleBlobEngine::ReadStored(const TnxBaseTransaction* transaction, RefN
                                      uint32_t offset, uint32_t length, TnxStream& stream) const {
   const uint32_t stored = GetStoredLength(transaction, blob);
   if (offset >= stored) return;
-  length = std::min(length, stored - offset);
-  auto [number, position] = FindPlace(transaction, blob, offset);
-  while (length > 0) {
-    const Bytes block = GetBlock(transaction, number);
-    const uint32_t size = std::min(length, UsedOf(block) - position);
-    if (size == 0) RaiseDamaged(number);
+  const uint32_t end = offset + std::min(length, stored - offset);
+  if (offset == end) return;
+  for (Place place = FindPlace(transaction, blob, offset);;) {
+    const Bytes block = GetBlock(transaction, place.number);
+    const uint32_t position = offset - place.begin;
+    const uint32_t size = std::min(end - offset, UsedOf(block) - position);
+    if (size == 0) RaiseDamaged(place.number);
     stream.Write(block.subspan(kContent + position, size));
-    length -= size;
-    position = 0;
-    number = Load<TnxBlockNumber>(block, kNext);
+    offset += size;
+    if (offset == end) return Remember(place);
+    place.begin = offset;
+    place.number = Load<TnxBlockNumber>(block, kNext);
   }
 }
 
@@ -198,24 +221,25 @@ void TnxSimpleBlobEngine::Write(TnxBaseTransaction& transaction, RefNr blob, uin
   CheckOffset(blob, offset, length);
   if (bytes.empty()) return;
 
-  auto [number, position] = FindPlace(&transaction, blob, offset);
-  while (true) {
-    const MutableBytes block = DirtyBlock(transaction, number);
+  Place place = FindPlace(&transaction, blob, offset);
+  for (uint32_t position = offset - place.begin;; position = 0) {
+    const MutableBytes block = DirtyBlock(transaction, place.number);
     const Bytes part = bytes.first(std::min<size_t>(bytes.size(), capacity_ - position));
     std::ranges::copy(part, block.subspan(kContent + position).begin());
     const size_t used = std::max<size_t>(UsedOf(block), position + part.size());
     Store<uint16_t>(block, kUsed, static_cast<uint16_t>(used));
     bytes = bytes.subspan(part.size());
     if (bytes.empty()) break;
-    number = Load<TnxBlockNumber>(block, kNext);
-    if (number == kNoBlock) {
-      number = NewBlock(transaction).number;
-      Store<TnxBlockNumber>(block, kNext, number);
+    place.begin += capacity_;
+    place.number = Load<TnxBlockNumber>(block, kNext);
+    if (place.number == kNoBlock) {
+      place.number = NewBlock(transaction).number;
+      Store<TnxBlockNumber>(block, kNext, place.number);
     }
-    position = 0;
   }
-  Store<uint32_t>(DirtyBlock(transaction, static_cast<TnxBlockNumber>(blob)), kLength,
-                  static_cast<uint32_t>(end));
+  Store<uint32_t>(DirtyBlock(transaction, blob), kLength, static_cast<uint32_t>(end));
+  place.changed_by = transaction.LSN();
+  Remember(place);
 }
 
 void TnxSimpleBlobEngine::Truncate(TnxBaseTransaction& transaction, RefNr blob, uint32_t length) {
@@ -225,15 +249,16 @@ void TnxSimpleBlobEngine::Truncate(TnxBaseTransaction& transaction, RefNr blob, 
   CheckChangeable(first, blob);
   CheckNewLength(blob, length, old_length);
   Store<uint32_t>(first, kLength, length);
-  const auto [number, position] = FindPlace(&transaction, blob, length);
-  const MutableBytes last = DirtyBlock(transaction, number);
+  const Place place = FindPlace(&transaction, blob, length);
+  const MutableBytes last = DirtyBlock(transaction, place.number);
   const auto next = Load<TnxBlockNumber>(last, kNext);
-  Store<uint16_t>(last, kUsed, static_cast<uint16_t>(position));
+  Store<uint16_t>(last, kUsed, static_cast<uint16_t>(length - place.begin));
   Store<TnxBlockNumber>(last, kNext, kNoBlock);
   DeleteChain(transaction, next);
 }
 
 void TnxSimpleBlobEngine::DeleteChain(TnxBaseTransaction& transaction, TnxBlockNumber number) {
+  Remember({});
   while (number != kNoBlock) {
     const auto next = Load<TnxBlockNumber>(GetBlock(&transaction, number), kNext);
     file_.DeleteBlock(transaction, number);
