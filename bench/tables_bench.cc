@@ -4,22 +4,19 @@
 
 #include <algorithm>
 #include <filesystem>
-#include <limits>
 #include <memory>
 #include <numeric>
-#include <optional>
 #include <random>
 #include <stdexcept>
 #include <thread>
 #include <vector>
 
 #include "bench/bench.h"
+#include "engine/dictionary/data_dictionary.h"
 #include "engine/dictionary/register_classes.h"
-#include "engine/server/table/server_root_table.h"
-#include "engine/server/table/server_transaction.h"
-#include "engine/storage/file/buffer_manager.h"
+#include "engine/storage/file/storage_testing.h"
 #include "engine/storage/index/index_bulk_builder.h"
-#include "engine/storage/journal/transaction_manager.h"
+#include "engine/storage/index/indices_engine.h"
 #include "engine/storage/register_classes.h"
 #include "engine/storage/table/blob_testing.h"
 
@@ -32,6 +29,7 @@ using namespace nx;
 
 constexpr uint32_t kCacheMegabytes = 2048;
 constexpr int32_t kValueLength = 100;
+constexpr size_t kMemoryPerRow = 500;  // in the engine's cache and the system's, with room to spare
 constexpr size_t kThreads = 8;
 
 // A folder for the files of both sides.
@@ -110,25 +108,32 @@ class Statement {
   sqlite3_stmt* statement_ = nullptr;
 };
 
-// One of our tables: a key with a unique index, and a value.
-class Ours {
- public:
-  explicit Ours(const Folder& folder) : folder_(folder / "") {
+// One of our tables, without a server: a key with a unique index, and a value.
+struct Ours {
+  explicit Ours(const Folder& folder) : table(manager, folder / "ours.nx1") {
     RegisterDictionaryClasses();
     RegisterStorageClasses();
     manager.SetMaxRAM(kCacheMegabytes);
-    TnxDataDictionary dictionary;
     dictionary.FieldsDescriptor().AddField("k", "", {TnxFieldType::nxtInt64});
     dictionary.FieldsDescriptor().AddField("v", "", {TnxFieldType::nxtByteArray, kValueLength});
     dictionary.AddBlobDescriptor();
-    TnxMainIndicesDescriptor& indices = *dictionary.IndicesDescriptor();
-    indices.Clear();
-    TnxIndexDescriptor& index = indices.AddIndex("k", 0, TnxIndexDups::idNone, "");
+    TnxMainIndicesDescriptor& described = *dictionary.IndicesDescriptor();
+    described.Clear();
+    TnxIndexDescriptor& index = described.AddIndex("k", 0, TnxIndexDups::idNone, "");
     static_cast<TnxCompKeyDescriptor&>(index.KeyDescriptor()).Add(0);
-    TnxServerRootTable(manager, folder_, "ours", {}).srtCreate(dictionary);
-    table.emplace(manager, folder_, "ours", TnxServerRootTable::Options{});
-    table->srtOpen();
-    record.resize(table->RecordEngine().RecordLength());
+    dictionary.CheckValid(true);
+    const TnxFileDescriptor& file = dictionary.FilesDescriptor().FileDescriptor(0);
+    table.file.SetGrowth(static_cast<uint32_t>(file.fdInitialSize),
+                         static_cast<uint32_t>(file.fdGrowSize));
+
+    const BlockScope scope;
+    TestTransaction transaction(manager);
+    TnxBlockAccess* const files[] = {&table.access};
+    records = TnxBaseRecordEngine::CreateEngine(*dictionary.RecordDescriptor(), files, transaction);
+    blobs = TnxBaseBlobEngine::CreateEngine(*dictionary.BlobDescriptor(), files, transaction);
+    indices = TnxSimpleIndicesEngine::CreateEngine(described, files, records.get(), transaction);
+    transaction.Commit();
+    record.resize(records->RecordLength());
   }
 
   // A record with this key.
@@ -137,16 +142,17 @@ class Ours {
     return record.data();
   }
   RefNr AddRecord(TnxBaseTransaction& transaction, int64_t key) {
-    return table->RecordEngine().AddRecord(transaction, Record(key));
+    return records->AddRecord(transaction, Record(key));
   }
-  const TnxStaticKeyBstarTreeIndexEngine& Index() const { return table->IndicesEngine()->Index(0); }
+  const TnxStaticKeyBstarTreeIndexEngine& Index() const { return indices->Index(0); }
 
-  TnxBufferManager manager{"/tmp"};
-  std::optional<TnxServerRootTable> table;
+  mutable TnxBufferManager manager{"/tmp"};
+  TnxDataDictionary dictionary;
+  TestTable table;
+  std::unique_ptr<TnxBaseRecordEngine> records;
+  std::unique_ptr<TnxBaseBlobEngine> blobs;
+  std::unique_ptr<TnxSimpleIndicesEngine> indices;
   std::vector<std::byte> record;
-
- private:
-  TnxBaseTransactionMgr folder_;
 };
 
 struct Tables {
@@ -167,19 +173,19 @@ Keys Shuffled(Keys keys) {
 }
 
 void Insert(Ours& ours, const Keys& keys) {
-  TnxServerTransaction transaction(ours.manager, {});
+  TestTransaction transaction(ours.manager);
   for (const int64_t key : keys) {
     const BlockScope scope;
     const RefNr ref = ours.AddRecord(transaction, key);
-    nxCheckErrorCode(ours.table->IndicesEngine()->InsertKeys(transaction, ref, ours.record.data()));
+    nxCheckErrorCode(ours.indices->InsertKeys(transaction, ref, ours.record.data()));
   }
   transaction.Commit();
 }
 
 void InsertInBulk(Ours& ours, const Keys& keys) {
-  TnxServerTransaction transaction(ours.manager, {});
+  TestTransaction transaction(ours.manager);
   TnxBaseBulkBuilder builder;
-  builder.AddIndex(transaction, ours.table->IndicesEngine()->Index(0));
+  builder.AddIndex(transaction, ours.indices->Index(0));
   for (const int64_t key : keys) {
     const BlockScope scope;
     const RefNr ref = ours.AddRecord(transaction, key);
@@ -197,24 +203,44 @@ void Insert(Peer& theirs, const Keys& keys) {
   theirs.Run("COMMIT");
 }
 
+// Times work that takes so much new memory. A virtual machine gives freed memory back to its host
+// within seconds, and the next touch costs up to a hundred times what it should. So the memory is
+// fetched, and freed for the work, before the clock runs.
+double TimeWithMemory(size_t bytes, FunctionRef<void()> work) {
+  Keep(std::vector<std::byte>(bytes, std::byte{1}));
+  return Bench::Time(work);
+}
+
+struct Times {
+  double ours;
+  double theirs;
+};
+
+// Takes each side's best round.
+void CompareTimes(Bench& bench, std::string_view name, double work, int rounds,
+                  FunctionRef<Times()> round) {
+  if (!bench.Wants(name)) return;
+  Times best = round();
+  while (--rounds > 0) {
+    const Times times = round();
+    best = {std::min(best.ours, times.ours), std::min(best.theirs, times.theirs)};
+  }
+  bench.Report(name, best.ours / work, best.theirs / work);
+}
+
 // Each round fills new tables.
 void CompareInserts(Bench& bench, std::string_view name, const Keys& keys,
                     void (*insert)(Ours&, const Keys&)) {
-  if (!bench.Wants(name)) return;
-  double best_ours = std::numeric_limits<double>::infinity();
-  double best_theirs = best_ours;
-  for (int round = bench.Large() ? 1 : 3; round > 0; --round) {
+  const size_t memory = keys.size() * kMemoryPerRow;
+  CompareTimes(bench, name, static_cast<double>(keys.size()), bench.Large() ? 1 : 3, [&] {
     Tables tables;
-    best_ours = std::min(best_ours, Bench::Time([&] { insert(tables.ours, keys); }));
-    best_theirs = std::min(best_theirs, Bench::Time([&] { Insert(tables.theirs, keys); }));
-  }
-  const auto rows = static_cast<double>(keys.size());
-  bench.Report(name, best_ours / rows, best_theirs / rows);
+    return Times{TimeWithMemory(memory, [&] { insert(tables.ours, keys); }),
+                 TimeWithMemory(memory, [&] { Insert(tables.theirs, keys); })};
+  });
 }
 
 void ReadAtRandom(const Ours& ours, std::span<const int64_t> keys) {
-  TnxBufferManager& manager = const_cast<TnxBufferManager&>(ours.manager);
-  TnxServerTransaction transaction(manager, {});
+  TestTransaction transaction(ours.manager);
   const TnxStaticKeyBstarTreeIndexEngine& index = ours.Index();
   TnxBaseIndexPath path(index);
   std::vector<std::byte> record = ours.record;
@@ -227,8 +253,7 @@ void ReadAtRandom(const Ours& ours, std::span<const int64_t> keys) {
     if (!index.FindKey(&transaction, {.key = key.data()}, TnxSearchKeyAction::skaEqualFirst,
                        nullptr, path))
       throw std::runtime_error("a key is missing");
-    sum += Load<uint8_t>(
-        ours.table->RecordEngine().ReadRecord(&transaction, path.RefNr(), record.data()) + 8);
+    sum += Load<uint8_t>(ours.records->ReadRecord(&transaction, path.RefNr(), record.data()) + 8);
   }
   Keep(sum);
 }
@@ -273,34 +298,38 @@ void CompareReads(Bench& bench, Tables& tables, const Keys& keys) {
         [&] { OnThreads([&](size_t i) { ReadAtRandom(ours, keys_of(i)); }); },
         [&] { OnThreads([&](size_t i) { ReadAtRandom(*connections[i], keys_of(i)); }); }, 5);
   }
+}
 
-  theirs.Run("BEGIN");
-  TnxServerTransaction transaction(ours.manager, {});
-  Statement sum(theirs, "SELECT sum(k) FROM t");
-  const auto their_sum = [&] {
-    sum.Run([](sqlite3_stmt* row) { Keep(sqlite3_column_int64(row, 0)); });
-  };
+// Goes through all rows, in batches as SQL does. The peer's rows always lie in the order of the
+// key.
+void CompareSums(Bench& bench, std::string_view name, Tables& tables, size_t rows, bool by_key) {
+  const Ours& ours = tables.ours;
+  TestTransaction transaction(ours.manager);
   int64_t total = 0;
-  const auto add = [&](RefNr, const std::byte* record) {
-    total += Load<int64_t>(record);
-    return TnxRecordIteratorResult::rirContinue;
+  const auto add = [&](RecordBatch& batch) {
+    int64_t sum = 0;
+    for (const std::byte* record : batch.Records()) sum += Load<int64_t>(record);
+    total += sum;
+    return true;
   };
-  bench.Compare(
-      "storage.read.scan", rows, [&] { ours.table->RecordEngine().Iterate(&transaction, add); },
-      their_sum);
-  bench.Compare(
-      "storage.read.order", rows,
-      [&] {
-        TnxBaseIndexPath path(ours.Index());
-        ours.Index().Iterate(&transaction, {}, std::nullopt, TnxRecordIterator(add), path);
-      },
-      their_sum);
+  const auto our_sum = [&] {
+    TnxBaseIndexPath path(ours.Index());
+    if (by_key) {
+      ours.Index().IterateBatches(&transaction, {}, true, path, add);
+    } else {
+      ours.records->IterateBatches(&transaction, {}, add);
+    }
+  };
+  tables.theirs.Run("BEGIN");
+  Statement sum(tables.theirs, "SELECT sum(k) FROM t");
+  bench.Compare(name, static_cast<double>(rows), our_sum,
+                [&] { sum.Run([](sqlite3_stmt* row) { Keep(sqlite3_column_int64(row, 0)); }); });
+  tables.theirs.Run("COMMIT");
   Keep(total);
-  theirs.Run("COMMIT");
 }
 
 void Update(Ours& ours, std::span<const int64_t> keys) {
-  TnxServerTransaction transaction(ours.manager, {});
+  TestTransaction transaction(ours.manager);
   const TnxStaticKeyBstarTreeIndexEngine& index = ours.Index();
   TnxBaseIndexPath path(index);
   std::vector<std::byte> key(index.KeyEngine().KeyLength());
@@ -313,9 +342,9 @@ void Update(Ours& ours, std::span<const int64_t> keys) {
                        nullptr, path))
       throw std::runtime_error("a key is missing");
     const RefNr ref = path.RefNr();
-    ours.table->RecordEngine().UpdateRecord(transaction, ref, ours.record.data(), old.data());
-    nxCheckErrorCode(ours.table->IndicesEngine()->UpdateKeys(transaction, ref, old.data(), ref,
-                                                             ours.record.data()));
+    ours.records->UpdateRecord(transaction, ref, ours.record.data(), old.data());
+    nxCheckErrorCode(
+        ours.indices->UpdateKeys(transaction, ref, old.data(), ref, ours.record.data()));
   }
   transaction.Commit();
 }
@@ -331,18 +360,20 @@ void Update(Peer& theirs, std::span<const int64_t> keys) {
   theirs.Run("COMMIT");
 }
 
-void CompareUpdates(Bench& bench, Tables& tables, const Keys& keys) {
+void CompareUpdates(Bench& bench, std::string_view name, Tables& tables, const Keys& keys) {
   const Keys random = Shuffled(keys);
   const auto changed = std::span(random).first(std::min<size_t>(random.size(), 100'000));
-  bench.Compare(
-      "storage.update.random", static_cast<double>(changed.size()),
-      [&] { Update(tables.ours, changed); }, [&] { Update(tables.theirs, changed); }, 5);
+  const size_t memory = keys.size() * kMemoryPerRow;
+  CompareTimes(bench, name, static_cast<double>(changed.size()), 5, [&] {
+    return Times{TimeWithMemory(memory, [&] { Update(tables.ours, changed); }),
+                 TimeWithMemory(memory, [&] { Update(tables.theirs, changed); })};
+  });
 }
 
 void WriteAndReadBlobs(Ours& ours, int count, Bytes content) {
-  TnxBaseBlobEngine& engine = *ours.table->BlobEngine();
+  TnxBaseBlobEngine& engine = *ours.blobs;
   std::vector<RefNr> blobs(static_cast<size_t>(count));
-  TnxServerTransaction transaction(ours.manager, {});
+  TestTransaction transaction(ours.manager);
   for (RefNr& blob : blobs) {
     const BlockScope scope;
     blob = engine.AddBlob(transaction);
@@ -378,18 +409,15 @@ void CompareBlobs(Bench& bench, std::string_view name) {
   if (!bench.Wants(name)) return;
   constexpr int kBlobs = 10'000;
   std::vector<std::byte> content(50'000);
+  const size_t memory = kBlobs * content.size() * 5 / 2;
   std::mt19937 random(1);
   for (std::byte& byte : content) byte = static_cast<std::byte>(random());
-  double best_ours = std::numeric_limits<double>::infinity();
-  double best_theirs = best_ours;
-  for (int round = 0; round < 3; ++round) {
+  CompareTimes(bench, name, kBlobs, 3, [&] {
     Tables tables;
-    best_ours =
-        std::min(best_ours, Bench::Time([&] { WriteAndReadBlobs(tables.ours, kBlobs, content); }));
-    best_theirs = std::min(best_theirs,
-                           Bench::Time([&] { WriteAndReadBlobs(tables.theirs, kBlobs, content); }));
-  }
-  bench.Report(name, best_ours / kBlobs, best_theirs / kBlobs);
+    return Times{
+        TimeWithMemory(memory, [&] { WriteAndReadBlobs(tables.ours, kBlobs, content); }),
+        TimeWithMemory(memory, [&] { WriteAndReadBlobs(tables.theirs, kBlobs, content); })};
+  });
 }
 
 }  // namespace
@@ -407,7 +435,15 @@ void tables_bench(Bench& bench) {
     Insert(tables.ours, keys);
     Insert(tables.theirs, keys);
     CompareReads(bench, tables, keys);
-    CompareUpdates(bench, tables, keys);
+    CompareSums(bench, "storage.read.scan", tables, keys.size(), false);
+    CompareSums(bench, "storage.read.order", tables, keys.size(), true);
+    CompareUpdates(bench, "storage.update.random", tables, keys);
+  }
+  if (constexpr std::string_view kName = "storage.read.order.random"; bench.Wants(kName)) {
+    Tables tables;
+    Insert(tables.ours, Shuffled(keys));
+    Insert(tables.theirs, Shuffled(keys));
+    CompareSums(bench, kName, tables, keys.size(), true);
   }
   CompareBlobs(bench, "storage.blob");
 }
