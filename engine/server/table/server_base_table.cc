@@ -3,8 +3,12 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <set>
 
 #include "engine/dictionary/table_descriptor.h"
+#include "engine/interface/names.h"
+#include "engine/server/table/table_use.h"
+#include "engine/storage/cache/block_scope.h"
 
 namespace nx {
 namespace {
@@ -12,7 +16,7 @@ namespace {
 // Made or opened, where the description has it.
 template <typename Engine, typename Descriptor, typename... Arguments>
 std::unique_ptr<Engine> MakeEngine(const Descriptor* descriptor, TnxBaseTransaction* creating,
-                                   Arguments... arguments) {
+                                   const Arguments&... arguments) {
   if (descriptor == nullptr) return nullptr;
   return creating != nullptr ? Engine::CreateEngine(*descriptor, arguments..., *creating)
                              : Engine::OpenEngine(*descriptor, arguments...);
@@ -23,64 +27,102 @@ std::unique_ptr<Engine> MakeEngine(const Descriptor* descriptor, TnxBaseTransact
                            fmt::format("{} {}", kStandardMessageMark, reason));
 }
 
+uint32_t Revision(const FieldSlot& slot, const std::byte* record) {
+  return slot.IsNull(record) ? 0 : Load<uint32_t>(record + slot.offset);
+}
+
+void SetRevision(const FieldSlot& slot, std::byte* record, uint32_t revision) {
+  Store<uint32_t>(record + slot.offset, revision);
+  slot.SetNull(record, false);
+}
+
 }  // namespace
 
 TnxServerBaseTable::TnxServerBaseTable(TnxServerBaseTable& parent,
-                                       const TnxNestedTableDescriptor& descriptor,
-                                       TnxBaseTransaction* creating)
-    : name_(descriptor.Name()), parent_(&parent) {
-  TnxServerBaseTable* root = &parent;
-  while (root->parent_ != nullptr) root = root->parent_;
-  for (TnxBlockAccess& file : root->block_access_)
+                                       const TnxNestedTableDescriptor& descriptor)
+    : TnxExtendableServerObject(ObjectKind::kTable, &parent),
+      root_(parent.root_),
+      outer_(&parent),
+      name_in_scope_(descriptor.Name()),
+      locks_(root_.Links()) {
+  LeaveUnlisted();
+  for (TnxBlockAccess& file : root_.block_access_)
     block_access_.emplace_back(file, descriptor.ID());
-  OpenEngines(descriptor, creating);
 }
 
-TnxServerBaseTable::Engines::Engines(const TnxBaseTableDescriptor& descriptor,
-                                     BlockAccessList files, TnxBaseTransaction* creating)
-    : blobs(MakeEngine<TnxBaseBlobEngine>(descriptor.BlobDescriptor(), creating, files)),
-      records(MakeEngine<TnxBaseRecordEngine>(descriptor.RecordDescriptor(), creating, files)),
-      auto_inc(MakeEngine<TnxSimpleAutoIncEngine>(descriptor.AutoIncDescriptor(), creating, files)),
-      indices(MakeEngine<TnxSimpleIndicesEngine>(descriptor.IndicesDescriptor(), creating, files,
-                                                 records.get())) {}
+TnxServerBaseTable::TnxServerBaseTable(TnxServerRootTable& root, const TableLinks& links,
+                                       TnxExtendableServerObject* folder, std::string name)
+    : TnxExtendableServerObject(ObjectKind::kTable, folder),
+      root_(root),
+      name_in_scope_(std::move(name)),
+      locks_(links) {
+  LeaveUnlisted();
+}
 
 void TnxServerBaseTable::OpenEngines(const TnxBaseTableDescriptor& descriptor,
                                      TnxBaseTransaction* creating) {
   descriptor_ = &descriptor;
-  std::vector<TnxBlockAccess*> files;
-  for (TnxBlockAccess& file : block_access_) files.push_back(&file);
-  engines_.emplace(descriptor, files, creating);
+  const TnxFieldsDescriptor& fields = descriptor.FieldsDescriptor();
+  blob_fields_ = fields.HasBlobFields();
+  auto_inc_field_ = fields.HasAutoIncField().value_or(-1);
+  rec_rev_field_ = fields.HasRecRevField().value_or(-1);
+
+  for (TnxBlockAccess& file : block_access_) files_.push_back(&file);
+  blobs_ = MakeEngine<TnxBaseBlobEngine>(descriptor.BlobDescriptor(), creating, Files());
+  records_ = MakeEngine<TnxBaseRecordEngine>(descriptor.RecordDescriptor(), creating, Files());
+  auto_inc_ = MakeEngine<TnxSimpleAutoIncEngine>(descriptor.AutoIncDescriptor(), creating, Files());
+  indices_ = MakeEngine<TnxSimpleIndicesEngine>(descriptor.IndicesDescriptor(), creating, Files(),
+                                                records_.get());
+
   const TnxTablesDescriptor& tables = descriptor.TablesDescriptor();
   for (int32_t i = 0; i < tables.TableCount(); ++i) {
-    children_.push_back(
-        std::make_unique<TnxServerBaseTable>(*this, tables.TableDescriptor(i), creating));
+    inner_.push_back(Make<TnxServerBaseTable>(*this, tables.TableDescriptor(i)));
+    inner_.back()->OpenEngines(tables.TableDescriptor(i), creating);
   }
 }
 
 void TnxServerBaseTable::CloseEngines() {
-  children_.clear();
-  engines_.reset();
+  for (const auto& table : std::exchange(inner_, {})) {
+    table->End();
+    table->CloseEngines();
+  }
+  indices_.reset();
+  auto_inc_.reset();
+  records_.reset();
+  blobs_.reset();
+}
+
+void TnxServerBaseTable::UseDescriptor(const TnxBaseTableDescriptor& descriptor) {
+  descriptor_ = &descriptor;
+  for (int32_t i = 0; const auto& table : inner_)
+    table->UseDescriptor(descriptor.TablesDescriptor().TableDescriptor(i++));
+}
+
+std::string TnxServerBaseTable::NameInScope() const {
+  const std::lock_guard lock(mutex_);
+  return name_in_scope_;
 }
 
 std::string TnxServerBaseTable::FullName() const {
-  return parent_ == nullptr ? name_ : fmt::format("{}:{}", parent_->FullName(), name_);
+  return outer_ == nullptr ? NameInScope() : outer_->FullName() + ':' + NameInScope();
 }
 
 TnxServerBaseTable& TnxServerBaseTable::GetChild(std::string_view path) {
   TnxServerBaseTable* table = this;
   while (!path.empty()) {
-    const std::string_view step = path.substr(0, path.find(':'));
-    path.remove_prefix(std::min(step.size() + 1, path.size()));
+    std::string_view step;
+    std::tie(step, path) = SplitAtFirst(path, ':');
     if (step == ".") continue;
     if (step == "..") {
-      if (table->parent_ == nullptr)
+      if (table->outer_ == nullptr)
         RaiseMissing(fmt::format("No parent for table \"{}\"", table->FullName()));
-      table = table->parent_;
+      table = table->outer_;
       continue;
     }
-    const auto child = std::ranges::find_if(
-        table->children_, [&](const auto& c) { return EqualIgnoringAsciiCase(c->name_, step); });
-    if (child == table->children_.end())
+    const auto child = std::ranges::find_if(table->inner_, [&](const auto& inner) {
+      return EqualIgnoringAsciiCase(inner->name_in_scope_, step);
+    });
+    if (child == table->inner_.end())
       RaiseMissing(
           fmt::format("No child table called \"{}\" in table \"{}\"", step, table->FullName()));
     table = child->get();
@@ -88,10 +130,75 @@ TnxServerBaseTable& TnxServerBaseTable::GetChild(std::string_view path) {
   return *table;
 }
 
+void TnxServerBaseTable::sbtInitRecRev(std::byte* record) const {
+  if (rec_rev_field_ < 0) return;
+  const FieldSlot slot = descriptor_->FieldsDescriptor().SlotAt(rec_rev_field_);
+  SetRevision(slot, record, Revision(slot, record));
+}
+
+ErrorCode TnxServerBaseTable::sbtCheckRecRev(const std::byte* old_record,
+                                             std::byte* new_record) const {
+  if (rec_rev_field_ < 0) return ErrorCode::kSuccess;
+  const FieldSlot slot = descriptor_->FieldsDescriptor().SlotAt(rec_rev_field_);
+  const uint32_t revision = Revision(slot, new_record);
+  if (revision != Revision(slot, old_record)) return ErrorCode::kRecordChangedByOther;
+  SetRevision(slot, new_record, revision + 1);
+  return ErrorCode::kSuccess;
+}
+
+TnxLSN TnxServerBaseTable::sbtCurrentLSN(const TnxBaseTransaction* transaction) const {
+  const BlockScope scope;
+  return block_access_.front().CurrentLSN(transaction);
+}
+
+TnxServerTableStats TnxServerBaseTable::Stats(const TnxBaseTransaction* transaction) const {
+  uint32_t cursors = 0;
+  std::set<const void*> databases;
+  std::set<const void*> sessions;
+  root_.Users().ForEach([&](const TableUse& use) {
+    if (&use.Table() != this) return;
+    ++cursors;
+    databases.insert(&use.Database());
+    sessions.insert(use.session);
+  });
+  const BlockScope scope;
+  TnxBaseFile& file = root_.MainFile();
+  return {.stsUsedBlocks = file.Blocks().UsedBlocks(transaction),
+          .stsAvailableBlocks = root_.block_access_.front().AvailableBlocks(transaction),
+          .stsHeaderSignature = file.HeaderSignature(),
+          .stsMainFileName = file.FileName(),
+          .stsMainFileSize = static_cast<int64_t>(file.FileSize()),
+          .stsFileVersion = static_cast<uint32_t>(file.Version()),
+          .stsOpenCursors = cursors,
+          .stsOpenByDatabases = static_cast<uint32_t>(databases.size()),
+          .stsOpenBySessions = static_cast<uint32_t>(sessions.size()),
+          .stsNamedStreamCount =
+              static_cast<uint32_t>(root_.StreamEngine().GetNamedStreamCount(transaction))};
+}
+
 void TnxServerBaseTable::ForgetChanges(const TnxBaseTransaction& transaction) {
-  if (BlobEngine() != nullptr) BlobEngine()->Rollback(transaction);
-  RecordEngine().Rollback(transaction);
-  for (const auto& child : children_) child->ForgetChanges(transaction);
+  if (blobs_ != nullptr) blobs_->Rollback(transaction);
+  records_->Rollback(transaction);
+  for (const auto& table : inner_) table->ForgetChanges(transaction);
+}
+
+void TnxServerBaseTable::EndLocksOf(const TnxServerTransaction& transaction) {
+  locks_.EndTransaction(transaction);
+  for (const auto& table : inner_) table->EndLocksOf(transaction);
+}
+
+TnxExtendableServerObject* TnxServerBaseTable::ObjectAt(std::string_view step) {
+  return EqualIgnoringAsciiCase(step, "<Root>") ? &root_
+                                                : TnxExtendableServerObject::ObjectAt(step);
+}
+
+void TnxServerBaseTable::FillExceptionData(InxExceptionDataContainer& data) const {
+  TnxExtendableServerObject::FillExceptionData(data);
+  data.AddString("FullName", FullName());
+  if (outer_ != nullptr) data.AddObject("Root", root_);
+  size_t cursors = 0;
+  root_.Users().ForEach([&](const TableUse& use) { cursors += &use.Table() == this ? 1 : 0; });
+  data.AddString("OpenCursors", HowMany(cursors));
 }
 
 }  // namespace nx

@@ -1,13 +1,15 @@
 #pragma once
 
+#include <cstdint>
 #include <deque>
 #include <memory>
 #include <optional>
 #include <string>
 #include <string_view>
-#include <utility>
 #include <vector>
 
+#include "engine/interface/extendable_object.h"
+#include "engine/server/table/table_lock_container.h"
 #include "engine/storage/file/block_access.h"
 #include "engine/storage/index/indices_engine.h"
 #include "engine/storage/table/auto_inc_engine.h"
@@ -18,62 +20,103 @@ namespace nx {
 
 class TnxBaseTableDescriptor;
 class TnxNestedTableDescriptor;
+class TnxServerDataDict;
+class TnxServerRootTable;
 
-// An open table: its part of the description, and the engines that keep what it describes.
+struct TnxServerTableStats {
+  uint32_t stsUsedBlocks = 0;
+  uint32_t stsAvailableBlocks = 0;
+  uint32_t stsHeaderSignature = 0;
+  std::string stsMainFileName;
+  int64_t stsMainFileSize = 0;
+  uint32_t stsFileVersion = 0;
+  uint32_t stsOpenCursors = 0;
+  uint32_t stsOpenByDatabases = 0;
+  uint32_t stsOpenBySessions = 0;
+  uint32_t stsNamedStreamCount = 0;
+};
+
+// An open table: its part of the description, the engines that keep what it describes, its locks.
 //
 // Either a root, which has files, or a table inside another one, which belongs to that one and
 // lives in the files of the root. Who changes records keeps the other engines in step with them.
-class TnxServerBaseTable {
+class TnxServerBaseTable : public TnxExtendableServerObject {
  public:
-  // A table inside another one. With a transaction it is being created.
-  TnxServerBaseTable(TnxServerBaseTable& parent, const TnxNestedTableDescriptor& descriptor,
-                     TnxBaseTransaction* creating);
-  TnxServerBaseTable(const TnxServerBaseTable&) = delete;
-  TnxServerBaseTable& operator=(const TnxServerBaseTable&) = delete;
+  // A table inside another one.
+  TnxServerBaseTable(TnxServerBaseTable& parent, const TnxNestedTableDescriptor& descriptor);
 
+  [[nodiscard]] TnxServerRootTable& Root() const { return root_; }
+  // As its database knows it, or its parent.
+  [[nodiscard]] std::string NameInScope() const;
   // The names from the root on: "Orders:Lines:Notes".
   [[nodiscard]] std::string FullName() const;
   // Follows a path of such names from here, in which "." stays and ".." goes up. Throws
   // kTableDoesNotExist.
   [[nodiscard]] TnxServerBaseTable& GetChild(std::string_view path);
 
+  // This one and IndicesEngine are others after a change of the description, or its rollback. Those
+  // that a cursor has seen stay valid as long as it is open. See DescriptionGeneration.
   [[nodiscard]] const TnxBaseTableDescriptor& TableDescriptor() const { return *descriptor_; }
+  // Null where the description has none, like the engines of BLOBs and of the counter.
+  [[nodiscard]] TnxSimpleIndicesEngine* IndicesEngine() const { return indices_.get(); }
+  [[nodiscard]] TnxBaseRecordEngine& RecordEngine() const { return *records_; }
+  [[nodiscard]] TnxBaseBlobEngine* BlobEngine() const { return blobs_.get(); }
+  [[nodiscard]] TnxSimpleAutoIncEngine* AutoIncEngine() const { return auto_inc_.get(); }
+  // One for each file of the root.
+  [[nodiscard]] BlockAccessList Files() const { return files_; }
+  [[nodiscard]] TnxTableLockContainer& Locks() { return locks_; }
 
-  [[nodiscard]] TnxBaseRecordEngine& RecordEngine() const { return *engines_->records; }
-  // Null where the description has none.
-  [[nodiscard]] TnxBaseBlobEngine* BlobEngine() const { return engines_->blobs.get(); }
-  [[nodiscard]] TnxSimpleAutoIncEngine* AutoIncEngine() const { return engines_->auto_inc.get(); }
-  [[nodiscard]] TnxSimpleIndicesEngine* IndicesEngine() const { return engines_->indices.get(); }
+  [[nodiscard]] const std::vector<int32_t>& BlobFields() const { return blob_fields_; }
+  // -1 where there is none.
+  [[nodiscard]] int32_t AutoIncField() const { return auto_inc_field_; }
+  [[nodiscard]] int32_t RecRevField() const { return rec_rev_field_; }
+  // A new record without a revision gets 0.
+  void sbtInitRecRev(std::byte* record) const;
+  // kRecordChangedByOther unless both have the same revision, which is then counted up in the new
+  // one.
+  ErrorCode sbtCheckRecRev(const std::byte* old_record, std::byte* new_record) const;
+
+  // Both under a ContentLock, with its transaction.
+  [[nodiscard]] TnxLSN sbtCurrentLSN(const TnxBaseTransaction* transaction) const;
+  [[nodiscard]] TnxServerTableStats Stats(const TnxBaseTransaction* transaction) const;
 
   // The transaction or a level of it was rolled back: what the engines remember of it is void, here
   // and in the tables inside.
   void ForgetChanges(const TnxBaseTransaction& transaction);
 
+  void FillExceptionData(InxExceptionDataContainer& data) const override;
+
  protected:
-  explicit TnxServerBaseTable(std::string name) : name_(std::move(name)) {}
+  TnxServerBaseTable(TnxServerRootTable& root, const TableLinks& links,
+                     TnxExtendableServerObject* folder, std::string name);
 
-  // With those of the tables inside.
-  void OpenEngines(const TnxBaseTableDescriptor& descriptor, TnxBaseTransaction* creating);
-  void CloseEngines();
-
-  std::string name_;
-  std::deque<TnxBlockAccess> block_access_;  // one for each file of the root
+  [[nodiscard]] TnxExtendableServerObject* ObjectAt(std::string_view step) override;
 
  private:
-  struct Engines {
-    Engines(const TnxBaseTableDescriptor& descriptor, BlockAccessList files,
-            TnxBaseTransaction* creating);
+  friend class TnxServerRootTable;
 
-    std::unique_ptr<TnxBaseBlobEngine> blobs;
-    std::unique_ptr<TnxBaseRecordEngine> records;
-    std::unique_ptr<TnxSimpleAutoIncEngine> auto_inc;
-    std::unique_ptr<TnxSimpleIndicesEngine> indices;
-  };
+  // All four with the tables inside. With a transaction they are being created.
+  void OpenEngines(const TnxBaseTableDescriptor& descriptor, TnxBaseTransaction* creating);
+  void CloseEngines();
+  void UseDescriptor(const TnxBaseTableDescriptor& descriptor);
+  void EndLocksOf(const TnxServerTransaction& transaction);
 
-  TnxServerBaseTable* const parent_ = nullptr;  // none of a root
+  TnxServerRootTable& root_;
+  TnxServerBaseTable* const outer_ = nullptr;  // none of a root
+  std::string name_in_scope_;                  // guarded by mutex_
+  std::deque<TnxBlockAccess> block_access_;
+  std::vector<TnxBlockAccess*> files_;
   const TnxBaseTableDescriptor* descriptor_ = nullptr;
-  std::optional<Engines> engines_;
-  std::vector<std::unique_ptr<TnxServerBaseTable>> children_;
+  std::vector<int32_t> blob_fields_;
+  int32_t auto_inc_field_ = -1;
+  int32_t rec_rev_field_ = -1;
+
+  std::unique_ptr<TnxBaseBlobEngine> blobs_;
+  std::unique_ptr<TnxBaseRecordEngine> records_;
+  std::unique_ptr<TnxSimpleAutoIncEngine> auto_inc_;
+  std::shared_ptr<TnxSimpleIndicesEngine> indices_;  // holds the description that it was made for
+  std::vector<std::shared_ptr<TnxServerBaseTable>> inner_;
+  TnxTableLockContainer locks_;
 };
 
 }  // namespace nx

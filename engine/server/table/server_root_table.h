@@ -1,13 +1,17 @@
 #pragma once
 
+#include <atomic>
 #include <memory>
 #include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
 
+#include "engine/server/table/content_gate.h"
 #include "engine/server/table/server_base_table.h"
 #include "engine/server/table/server_data_dict.h"
+#include "engine/server/table/table_links.h"
+#include "engine/server/table/table_users.h"
 #include "engine/storage/file/base_file.h"
 #include "engine/storage/table/stream_engine.h"
 
@@ -15,65 +19,145 @@ namespace nx {
 
 class TnxBaseTransactionMgr;
 class TnxBufferManager;
+class TnxIndexDescriptor;
 
-// Table files are named after the table and this. Further files of a table have extensions of their
-// own.
+// Table files are named after the table and this, unless the engine is told otherwise. Further
+// files of a table have extensions of their own.
 inline constexpr std::string_view kTableExtension = "nx1";
-
-// How long a table lives and who sees it. All but persistent ones are in memory and vanish with
-// their object.
-enum class TnxTableScope : uint8_t { tsPersistent, tsTempGlobal, tsTempDatabase, tsTempUnnamed };
 
 // An open table with its files and its dictionary, shared by everybody who uses it.
 //
-// Belongs to its folder, where one thread makes, opens and closes it. Made without its files; then
-// srtCreate or srtOpen is called, once. When that fails, the table is good for nothing but its
-// destruction, which closes what was opened.
+// Made without its files; then srtCreate or srtOpen is called, once. When that fails, the table is
+// good for nothing but its end, which closes what was opened. Whoever has its name in hand may end
+// it once it isn't InUse.
 class TnxServerRootTable final : public TnxServerBaseTable {
  public:
+  using Passwords = TnxBaseFile::Passwords;
   struct Options {
     TnxTableScope scope = TnxTableScope::tsPersistent;
     TnxOpenMode open_mode = TnxOpenMode::omReadWrite;
     TnxShareMode share_mode = TnxShareMode::smExclusive;
     bool for_server = false;  // a table that the server keeps for itself
+    std::string extension{kTableExtension};
+    TnxExtendableServerObject* folder = nullptr;
   };
 
-  // Both are older than the table. The name has no extension.
+  // Both are older than the table. The name is that of its files, without an extension.
   TnxServerRootTable(TnxBufferManager& manager, TnxBaseTransactionMgr& folder, std::string name,
                      const Options& options);
-  ~TnxServerRootTable();
+  ~TnxServerRootTable() override;
 
   // Makes the files, which don't exist yet, in a transaction of its own. After a failure none of
-  // them is there.
-  void srtCreate(const TnxDataDictionary& dictionary);
+  // them is there. They remember the table's name, or the one that they will get.
+  void srtCreate(const TnxDataDictionary& dictionary, Passwords passwords = {},
+                 std::string_view stored_name = {});
   // Finds the files in whatever case; the table takes the spelling on the disk. Throws
   // kTableDoesNotExist also when others keep the files to themselves.
-  void srtOpen();
-  // What was committed is durable then, or this throws. The destructor closes too, but a failure is
-  // lost there.
+  void srtOpen(Passwords passwords = {});
+  // What was committed is durable then, or this throws. The end closes too, but a failure is lost
+  // there.
   void srtCloseFiles();
 
-  [[nodiscard]] const std::string& Name() const { return name_; }
+  [[nodiscard]] TnxTableScope Scope() const { return options_.scope; }
+  [[nodiscard]] bool ForServer() const { return options_.for_server; }
   // omReadOnly as soon as one of the files can't be changed.
   [[nodiscard]] TnxOpenMode OpenMode() const { return options_.open_mode; }
-  [[nodiscard]] const TnxServerDataDict& Dictionary() const { return dictionary_; }
+  [[nodiscard]] TnxBaseFile& MainFile() const { return *open_files_.front(); }
   [[nodiscard]] TnxSimpleStreamEngine& StreamEngine() { return *streams_; }
+  [[nodiscard]] TnxBufferManager& BufferManager() const { return manager_; }
+
+  // The name that the files remember, by which a copy under another name is told; nothing where
+  // they don't.
+  [[nodiscard]] std::optional<std::string> StoredName();
+  // In a transaction of its own, for a table that nobody uses.
+  void StoreName(std::string_view name, bool fail_safe);
+  // For a table in memory.
+  void Rename(std::string_view name);
+
+  // kTableReadOnly where they allow nothing but reading.
+  [[nodiscard]] ErrorCode srtCheckPasswords(Passwords passwords) const;
+  // The one that opened the table; empty without encryption.
+  [[nodiscard]] std::string srtExtractPassword() const;
+  // Under a ContentLock for changes.
+  void srtChangePassword(TnxServerTransaction& transaction, std::string_view new_password);
+
+  // As the table's cursors see it.
+  [[nodiscard]] const TnxServerDataDict& Dictionary() const { return *dictionary_; }
+  // For any thread: as the databases of this context see it, which may be null.
+  [[nodiscard]] std::shared_ptr<const TnxServerDataDict> DictionaryFor(
+      const TnxAbstractTransContext* context) const;
+  // Counts changes of the description and their rollbacks. A cursor that finds another number asks
+  // for the descriptor and the indices engine again, and for its index by name.
+  [[nodiscard]] uint32_t DescriptionGeneration() const { return generation_; }
+
+  // These change the description of the use's table, under a ContentLock for changes; a rollback of
+  // the level, which must follow a failure, takes it back. Until the transaction ends the table is
+  // open to its context alone; kExclusiveUseRefused where others have cursors on it.
+  void AddIndex(const TableUse& use, TnxServerTransaction& transaction,
+                const TnxIndexDescriptor& index, bool new_default);
+  void DropIndex(const TableUse& use, TnxServerTransaction& transaction, int32_t number);
+  void RenameField(const TableUse& use, TnxServerTransaction& transaction, int32_t field,
+                   std::string_view name);
+
+  [[nodiscard]] ContentGate& Gate() { return gate_; }
+  [[nodiscard]] TableLinks& Links() { return links_; }
+  [[nodiscard]] TableUsers& Users() { return users_; }
+  // It has a cursor or a link.
+  [[nodiscard]] bool InUse() const;
+  // Nobody can find the table any more: it ends as soon as it isn't in use.
+  void Abandon();
+
+  void FillExceptionData(InxExceptionDataContainer& data) const override;
 
  private:
-  TnxBaseFile& OpenFile(std::string_view extension, bool write_through, bool create,
-                        TnxBaseFile::Settings settings);
-  void CreateFile(const TnxFileDescriptor& descriptor, TnxBaseTransaction& transaction);
-  void OpenExistingFile(std::string_view extension);
+  friend class TableUse;
+  friend class TnxServerTransaction;
+  // A description that is being changed, and the indices of one of its tables as they go with it.
+  struct Draft {
+    TnxServerBaseTable& table;
+    std::shared_ptr<TnxServerDataDict> dictionary;
+    TnxBaseTableDescriptor& descriptor;
+    std::unique_ptr<TnxSimpleIndicesEngine> indices;
+  };
+
+  void DoEnd() noexcept override;
+  void Unlink(const TnxServerTransaction& transaction);
+  void LastUseLeft(const TableUse& use);
+  void EndIfAbandoned();
+
+  [[nodiscard]] std::shared_ptr<TnxServerDataDict> CopyDescription() const;
+  Draft BeginDraft(const TableUse& use, TnxServerTransaction& transaction);
+  void StoreDraft(Draft& draft, TnxServerTransaction& transaction);
+  void AdoptDraft(Draft& draft, TnxServerTransaction& transaction);
+  void UseDescription(std::shared_ptr<TnxServerDataDict> dictionary, TnxServerBaseTable& table,
+                      std::shared_ptr<TnxSimpleIndicesEngine> indices);
+
+  TnxBaseFile& OpenFile(std::string_view extension, bool create, TnxBaseFile::Settings settings);
+  void CreateFile(const TnxFileDescriptor& descriptor, TnxBaseTransaction& transaction,
+                  Passwords passwords);
+  void OpenExistingFile(std::string_view extension, Passwords passwords);
   void ConfigureFiles();
-  void WriteName(TnxBaseTransaction& transaction);
+  void WriteName(TnxBaseTransaction& transaction, std::string_view name);
   void DeleteFiles();
 
+  ContentGate gate_;
   TnxBufferManager& manager_;
   TnxBaseTransactionMgr& folder_;
   Options options_;
-  TnxServerDataDict dictionary_;
-  std::vector<std::unique_ptr<TnxBaseFile>> files_;  // the main file first
+  std::string file_name_;                                 // without folder and extension
+  std::vector<std::unique_ptr<TnxBaseFile>> open_files_;  // the main file first
   std::unique_ptr<TnxSimpleStreamEngine> streams_;
+  TableLinks links_;
+  TableUsers users_;
+  std::atomic<bool> abandoned_;
+
+  // A description is never changed once the table is open, but replaced; under mutex_.
+  const std::shared_ptr<TnxServerDataDict> first_dictionary_;  // the engines were made for it
+  std::shared_ptr<TnxServerDataDict> dictionary_;
+  std::shared_ptr<TnxServerDataDict> committed_dictionary_;
+  std::vector<std::shared_ptr<const void>> retired_;  // what open cursors may still point to
+  uint32_t generation_ = 0;
+  std::atomic<const TnxServerTransaction*> describing_ = nullptr;  // has changed the description
 };
 
 }  // namespace nx

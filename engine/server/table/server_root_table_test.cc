@@ -143,7 +143,7 @@ TEST_F(ServerRootTableTest, TablesInsideTakeOverFreedIndexPages) {
 TEST_F(ServerRootTableTest, TakesItsNameFromTheDisk) {
   Create("Orders");
   const auto orders = Open("ORDERS");
-  EXPECT_EQ(orders->Name(), "Orders");
+  EXPECT_EQ(orders->NameInScope(), "Orders");
   EXPECT_EQ(orders->Dictionary().BaseName(), "Orders");
   TnxMemoryStream name;
   const BlockScope scope;

@@ -1,18 +1,83 @@
 #pragma once
 
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <vector>
+
+#include "engine/server/table/table_links.h"
 #include "engine/storage/file/transaction.h"
 
 namespace nx {
 
-// A transaction of the server engine.
-class TnxServerTransaction : public TnxBaseTransaction {
- public:
-  TnxServerTransaction(TnxBufferManager& manager, Kind kind);
+class TnxAbstractSession;
+class TnxServerRootTable;
 
+// A transaction of the server engine: beside its blocks it has a link to each table that it reads
+// or changes, and steps that undo what it changed in memory.
+//
+// Used by one thread at a time. A link and a step belong to the level that made them, and go to the
+// enclosing one with its commit. A link that becomes exclusive stays in its level.
+class TnxServerTransaction final : public TnxBaseTransaction {
+ public:
+  // The session, if there is one, outlives it.
+  TnxServerTransaction(TnxBufferManager& manager, Kind kind,
+                       const TnxAbstractSession* session = nullptr);
+  // Rolls back what is still open.
+  ~TnxServerTransaction() override;
+
+  // The outermost commit shows all its tables changed at one moment, then frees them.
   void Commit() override;
   // On a level that has absorbed starts this ends one of them, and the level can't be committed any
   // more.
   void Rollback() override;
+  // The outermost level has ended.
+  [[nodiscard]] bool Finished() const { return depth_ == 0; }
+
+  [[nodiscard]] const TnxAbstractSession* OwningSession() const { return session_; }
+
+  // The right to read or to change the table; outside every gate. Throws kLockTimeout or
+  // kLockConflictInSession with the reason, and kTableReadOnly to a snapshot that would write. With
+  // kDeadlock the transaction is rolled back from the level of its shared link on, and these levels
+  // are good for nothing but their rollback.
+  void Link(TnxServerRootTable& table, bool exclusive);
+  // Changes whenever the transaction loses a link, and is never that of another transaction.
+  struct LinkEpoch {
+    TnxLSN transaction = 0;
+    uint32_t losses = 0;
+    friend bool operator==(const LinkEpoch&, const LinkEpoch&) = default;
+  };
+  [[nodiscard]] LinkEpoch Epoch() const { return {LSN(), losses_}; }
+  // The table, an unnamed one, is about to end with all that the transaction did to it.
+  void DropLink(TnxServerRootTable& table);
+
+  // Runs when the innermost level's changes have been taken back, the last step first. It throws
+  // nothing, waits for nobody, and holds what it touches.
+  void OnRollback(std::function<void()> undo_step);
+
+ private:
+  struct TableLink {
+    std::shared_ptr<TnxServerRootTable> table;
+    TableLinks::Mode mode;
+    int32_t depth;  // of its level, from 1
+  };
+  struct UndoStep {
+    std::function<void()> undo;
+    int32_t depth;
+  };
+
+  std::unique_ptr<TnxBaseTransactionLevel> NewLevel(TnxBaseTransactionLevel* enclosing) override;
+  void CommitOutermost();
+  // What the levels from this depth on have beside their blocks.
+  void UndoFrom(int32_t depth);
+  void ReleaseLinksFrom(int32_t depth);
+  void RollBackAsDeadlocked(int32_t depth);
+
+  const TnxAbstractSession* const session_;
+  int32_t depth_ = 0;  // how many levels there are
+  uint32_t losses_ = 0;
+  std::vector<TableLink> links_;  // both in the order of their depths
+  std::vector<UndoStep> undo_steps_;
 };
 
 }  // namespace nx

@@ -10,13 +10,10 @@
 #include <vector>
 
 #include "engine/base/bytes.h"
+#include "engine/base/open_mode.h"
 #include "engine/storage/disk/block_types.h"
 
 namespace nx {
-
-enum class TnxOpenMode { omReadOnly, omWriteOnly, omReadWrite };
-// What others may do with the file while it is open.
-enum class TnxShareMode { smExclusive, smShared, smShareRead };
 
 // A failed call of the operating system; the message names the file and the system's reason.
 class EnxBaseFileException : public EnxServerException {

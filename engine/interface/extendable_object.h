@@ -1,0 +1,135 @@
+#pragma once
+
+#include <any>
+#include <array>
+#include <atomic>
+#include <memory>
+#include <span>
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+#include "engine/base/function_ref.h"
+#include "engine/base/guid.h"
+#include "engine/interface/engine_action.h"
+#include "engine/interface/engine_types.h"
+#include "engine/interface/server_object.h"
+
+namespace nx {
+
+class TnxBaseEngineExtender;
+
+// Serves objects that a client asks for by the identities of their class and of an interface.
+class InxInstanceSource {
+ public:
+  // Points to that interface; null where it serves no such thing.
+  virtual std::shared_ptr<void> CreateInstance(const Guid& /*class_id*/,
+                                               const Guid& /*interface_id*/) {
+    return nullptr;
+  }
+
+ protected:
+  ~InxInstanceSource() = default;
+};
+
+// An object with named options, and with extenders that hear of its operations and may refuse them.
+// Neither costs anything while there are none. Both may be used by any thread.
+class TnxExtendableServerObject : public TnxAbstractServerObject, public InxInstanceSource {
+ public:
+  // Names ignore case; lists hold "name=value". What isn't there is kObjectNotFound, and an empty
+  // value removes an option. Effective ones include those of the objects above. Objects of a
+  // session enter it for these, and throw what it refuses.
+  ErrorCode OptionSet(std::string_view name, std::string_view value);
+  ErrorCode OptionClear(std::string_view name);
+  ErrorCode OptionGet(std::string_view name, std::string& value);
+  ErrorCode OptionGetEffective(std::string_view name, std::string& value);
+  ErrorCode OptionList(TnxStrings& list);
+  ErrorCode OptionListEffective(TnxStrings& list);
+  // The same from inside.
+  virtual ErrorCode esoOptionSet(std::string_view name, std::string_view value);
+  virtual ErrorCode esoOptionClear(std::string_view name);
+  virtual ErrorCode esoOptionGet(std::string_view name, std::string& value) const;
+  virtual ErrorCode esoOptionGetEffective(std::string_view name, std::string& value) const;
+  virtual ErrorCode esoOptionList(TnxStrings& list) const;
+  virtual ErrorCode esoOptionListEffective(TnxStrings& list) const;
+
+  // The object keeps it until it ends, or the extender's monitor stops.
+  void AttachExtender(std::shared_ptr<TnxBaseEngineExtender> extender);
+  void DetachExtender(const TnxBaseEngineExtender& extender);
+  // The first one of that class; null when there is none.
+  template <typename T>
+  [[nodiscard]] std::shared_ptr<T> GetExtenderOfType() const {
+    if (const auto extenders = Extenders())
+      for (const auto& extender : *extenders)
+        if (auto found = std::dynamic_pointer_cast<T>(extender)) return found;
+    return nullptr;
+  }
+
+  [[nodiscard]] bool ExtendersWant(TnxEngineAction action) const {
+    return (actions_.load(std::memory_order_relaxed) & ActionSet(action)) != 0;
+  }
+  // The first answer other than success, which ends the round. Called with no lock held.
+  template <typename... Arguments>
+  ErrorCode NotifyExtenders(TnxEngineAction action, bool before, Arguments... arguments) {
+    if (!ExtendersWant(action)) return ErrorCode::kSuccess;
+    const std::array<std::any, sizeof...(arguments)> values = {std::any(arguments)...};
+    return TellExtenders(action, before, values);
+  }
+  // Throws a refusal.
+  template <typename... Arguments>
+  void NotifyBefore(TnxEngineAction action, Arguments... arguments) {
+    if (ExtendersWant(action)) nxCheckErrorCode(NotifyExtenders(action, true, arguments...));
+  }
+  template <typename... Arguments>
+  void NotifyAfter(TnxEngineAction action, Arguments... arguments) {
+    (void)NotifyExtenders(action, false, arguments...);
+  }
+
+  // In between, extenders that guard the object or its children let the engine's own work through.
+  void BeginIgnoreSecurity() { ++ignore_security_; }
+  void EndIgnoreSecurity() { --ignore_security_; }
+  [[nodiscard]] bool IgnoreSecurity() const;
+
+  // Follows a path such as "<Database>.<Folder>.<Extenders>" and asks what it leads to. Names that
+  // no object knows go to the engine. Null where nothing serves the request.
+  virtual std::shared_ptr<void> CreateInstanceFor(std::string_view path, const Guid& class_id,
+                                                  const Guid& interface_id);
+
+  void FillExceptionData(InxExceptionDataContainer& data) const override;
+
+ protected:
+  using TnxAbstractServerObject::TnxAbstractServerObject;
+
+  // Whose options count where the object has none: first those of what it shares with other
+  // sessions, a folder or a table, then those of its parent.
+  [[nodiscard]] virtual const TnxExtendableServerObject* SharedOptions() const { return nullptr; }
+  [[nodiscard]] virtual std::shared_ptr<const TnxExtendableServerObject> esoOptionParent() const;
+  // The value is empty where the option is gone.
+  virtual void esoOptionChanged(std::string_view /*name*/, std::string_view /*value*/) {}
+  // Runs one of the public operations on options.
+  virtual ErrorCode Exclusively(FunctionRef<ErrorCode()> work) { return work(); }
+
+  // Where one step of CreateInstanceFor leads; null for an unknown one. This one knows the object's
+  // own kind and those of the objects above it.
+  [[nodiscard]] virtual TnxExtendableServerObject* ObjectAt(std::string_view step);
+
+ private:
+  using ExtenderList = std::vector<std::shared_ptr<TnxBaseEngineExtender>>;
+
+  void AnnounceBirth() override;
+  void AnnounceEnd() noexcept override;
+  void DropExtenders() noexcept override;
+
+  [[nodiscard]] std::shared_ptr<const ExtenderList> Extenders() const;
+  ErrorCode TellExtenders(TnxEngineAction action, bool before, std::span<const std::any> arguments);
+
+  std::atomic<TnxEngineActions> actions_ = 0;  // that any extender ever wanted
+  std::atomic<int32_t> ignore_security_ = 0;
+  bool announced_ = false;
+  // Guarded by mutex_. The list is replaced, never changed, so that it is walked without the lock.
+  std::shared_ptr<const ExtenderList> extenders_;
+  std::vector<std::pair<std::string, std::string>> options_;
+};
+
+}  // namespace nx

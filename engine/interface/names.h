@@ -1,0 +1,23 @@
+#pragma once
+
+#include <string_view>
+#include <utility>
+
+#include "engine/base/identifiers.h"
+
+namespace nx {
+
+// As CheckTableName, for the names of aliases and of anything else. A leading "$" is allowed.
+ErrorCode CheckAliasName(std::string_view name, bool must_exist);
+ErrorCode CheckObjectName(std::string_view name, bool must_exist);
+
+// "#name" belongs to an SQL statement, "##name" to a database, "###name" and "<name>" to all
+// databases of a folder.
+bool IsTemporaryTableName(std::string_view name);
+bool IsDatabaseTemporaryTableName(std::string_view name);
+bool IsGlobalTemporaryTableName(std::string_view name);
+
+// What stands before and behind the first separator; without one, the text and nothing.
+std::pair<std::string_view, std::string_view> SplitAtFirst(std::string_view text, char separator);
+
+}  // namespace nx

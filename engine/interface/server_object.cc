@@ -1,0 +1,134 @@
+#include "engine/interface/server_object.h"
+
+#include <algorithm>
+
+#include "engine/base/service/error_conversion.h"
+#include "engine/interface/abstract_session.h"
+
+namespace nx {
+namespace {
+
+TnxAbstractSession* SessionOf(TnxExtendableServerObject* parent) {
+  if (parent == nullptr) return nullptr;
+  return parent->Kind() == ObjectKind::kSession ? static_cast<TnxAbstractSession*>(parent)
+                                                : parent->asoSession();
+}
+
+}  // namespace
+
+TnxAbstractServerObject::TnxAbstractServerObject(ObjectKind kind, TnxExtendableServerObject* parent,
+                                                 TnxBaseServerEngine* engine)
+    : kind_(kind),
+      parent_(parent),
+      parent_hold_(parent == nullptr ? nullptr : parent->weak_from_this().lock()),
+      session_(SessionOf(parent)),
+      engine_(parent == nullptr ? engine : parent->asoServerEngine()) {}
+
+void TnxAbstractServerObject::Begin() {
+  try {
+    Open();
+    AnnounceBirth();
+    counted_ = engine_ != nullptr;
+    if (counted_) ++engine_->counts_[static_cast<size_t>(kind_)].value;
+    if (parent_ != nullptr) parent_->Adopt(*this);
+    if (kind_ == ObjectKind::kSession)
+      engine_->AddSession(std::static_pointer_cast<TnxAbstractSession>(shared_from_this()));
+  } catch (...) {
+    End();
+    throw;
+  }
+}
+
+void TnxAbstractServerObject::End() noexcept {
+  const auto hold = weak_from_this().lock();
+  TnxBaseID id = 0;
+  {
+    const std::lock_guard lock(mutex_);
+    if (Ended()) return;
+    ended_.store(true, std::memory_order_relaxed);
+    id = id_;
+  }
+  const UninterruptedWork uninterrupted;
+  if (id != 0) HandleTable::Instance().Remove(id, session_);
+  if (parent_ != nullptr && listed_) parent_->Disown(*this);
+  if (counted_) --engine_->counts_[static_cast<size_t>(kind_)].value;
+  AnnounceEnd();
+  EndChildren();
+  DoEnd();
+  DropExtenders();
+}
+
+ErrorCode TnxAbstractServerObject::Close() {
+  if (Ended()) return ErrorCode::kSystemReentered;
+  End();
+  return ErrorCode::kSuccess;
+}
+
+void TnxAbstractServerObject::Adopt(TnxAbstractServerObject& child) {
+  std::unique_lock lock(mutex_, std::defer_lock);
+  if (child.listed_) lock.lock();
+  if (childless_) throw EnxBaseException(ErrorCode::kInvalidHandle);
+  if (!child.listed_) return;
+  if (youngest_child_ != nullptr) youngest_child_->younger_ = &child;
+  child.older_ = std::exchange(youngest_child_, child.shared_from_this());
+}
+
+void TnxAbstractServerObject::Disown(TnxAbstractServerObject& child) {
+  const std::lock_guard lock(mutex_);
+  auto& place = child.younger_ == nullptr ? youngest_child_ : child.younger_->older_;
+  if (place.get() != &child) return;  // it never joined
+  if (child.older_ != nullptr) child.older_->younger_ = child.younger_;
+  place = std::move(child.older_);
+}
+
+std::vector<std::shared_ptr<TnxAbstractServerObject>> TnxAbstractServerObject::Children() const {
+  std::vector<std::shared_ptr<TnxAbstractServerObject>> children;
+  const std::lock_guard lock(mutex_);
+  for (const auto* child = &youngest_child_; *child != nullptr; child = &(*child)->older_)
+    children.push_back(*child);
+  std::ranges::reverse(children);
+  return children;
+}
+
+void TnxAbstractServerObject::EndChildren() noexcept {
+  {
+    const std::lock_guard lock(mutex_);
+    childless_.store(true, std::memory_order_release);
+    if (youngest_child_ == nullptr) return;
+  }
+  auto children = Children();
+  std::ranges::stable_sort(children, {}, [](const auto& child) { return child->kind_; });
+  for (const auto& child : children) child->End();
+}
+
+TnxBaseID TnxAbstractServerObject::ID() const {
+  const std::lock_guard lock(mutex_);
+  if (id_ == 0 && !Ended()) {
+    id_ = HandleTable::Instance().Add(
+        std::const_pointer_cast<TnxAbstractServerObject>(shared_from_this()), session_);
+  }
+  return id_;
+}
+
+std::shared_ptr<TnxAbstractServerObject> TnxAbstractServerObject::Find(TnxSessionID session,
+                                                                       TnxBaseID id) {
+  std::shared_ptr<TnxAbstractSession> owner;
+  if (session != 0 && TnxAbstractSession::LookupByID(session, owner) != ErrorCode::kSuccess)
+    return nullptr;
+  auto object = HandleTable::Instance().Find<TnxAbstractServerObject>(id, owner.get());
+  return object == nullptr || object->Ended() ? nullptr : object;
+}
+
+int32_t TnxAbstractServerObject::MinVersion() const {
+  return session_ == nullptr ? GetThreadPeerVersion() : session_->MinVersion();
+}
+
+ErrorCode TnxAbstractServerObject::asoConvertException() const noexcept {
+  return nxConvertException(this, engine_ == nullptr ? nullptr : engine_->EventLog(), MinVersion());
+}
+
+void TnxAbstractServerObject::FillExceptionData(InxExceptionDataContainer& data) const {
+  data.AddBoolean("Destroying", Ended());
+}
+
+}  // namespace nx

@@ -1,0 +1,104 @@
+#include "engine/interface/simple_lock.h"
+
+#include <chrono>
+
+#include "engine/base/error.h"
+#include "engine/base/thread/thread_context.h"
+
+namespace nx {
+namespace {
+
+constexpr std::chrono::seconds kLongestCleanUp{60};
+
+constinit thread_local const char this_thread = 0;  // its address stands for the thread
+
+[[noreturn]] void RaiseFailed() {
+  throw EnxBaseException(ErrorCode::kInvalidHandle,
+                         "This session has been marked as permanently failed");
+}
+
+}  // namespace
+
+bool TnxSimpleLock::HeldByThisThread() const {
+  return holder_.load(std::memory_order_relaxed) == &this_thread;
+}
+
+// A thread shows that it is inside before it looks for a failure, and that it has left before it
+// looks again; Failed shows the failure before it looks for a thread. All of that is sequentially
+// consistent, so one of them cleans up.
+void TnxSimpleLock::Lock() {
+  if (called_off_) RefuseIfCalledOff();
+  if (HeldByThisThread()) {
+    ++depth_;
+    return;
+  }
+  if (const void* nobody = nullptr; !holder_.compare_exchange_strong(nobody, &this_thread)) {
+    if (failed_) RaiseFailed();
+    throw EnxBaseException(ErrorCode::kSystemReentered);
+  }
+  depth_ = 1;
+  TakeThread();
+  if (!called_off_) return;
+  const std::lock_guard lock(mutex_);
+  called_off_ = cancel_pending_ || failed_;  // else it was meant for an earlier call
+}
+
+void TnxSimpleLock::RefuseIfCalledOff() {
+  if (failed_) RaiseFailed();
+  const std::lock_guard lock(mutex_);
+  if (std::exchange(cancel_pending_, false))
+    throw EnxBaseException(ErrorCode::kTimeout, "Processing cancelled");
+}
+
+void TnxSimpleLock::TakeThread() {
+  const std::atomic<bool>* const outer = ExchangeThreadCancelFlag(&called_off_);
+  outermost_ = outer == nullptr;
+  if (!outermost_) ExchangeThreadCancelFlag(outer);
+}
+
+void TnxSimpleLock::Unlock(ErrorCode& result) noexcept {
+  if (--depth_ > 0) return;
+  if (outermost_) {
+    ExchangeThreadCancelFlag(nullptr);
+    SetThreadTimeout(0);
+  }
+  if (called_off_) TakeCancel(result);
+  holder_ = nullptr;
+  if (failed_) CleanUpIfIdle();
+}
+
+void TnxSimpleLock::TakeCancel(ErrorCode& result) {
+  const std::lock_guard lock(mutex_);
+  if (failed_) return;
+  called_off_ = false;
+  if (std::exchange(cancel_pending_, false) && result == ErrorCode::kSuccess) {
+    result = nxSetMessage(ErrorCode::kTimeout,
+                          "Processing cancelled. Operation may have partially or fully succeeded");
+  }
+}
+
+void TnxSimpleLock::Failed(bool permanent, bool wait) noexcept {
+  {
+    const std::lock_guard lock(mutex_);
+    if (permanent) failed_ = true;
+    cancel_pending_ = true;
+    called_off_ = true;
+  }
+  if (!permanent) return;
+  CleanUpIfIdle();
+  if (!wait || HeldByThisThread()) return;
+  std::unique_lock lock(mutex_);
+  cleaned_.wait_for(lock, kLongestCleanUp, [this] { return cleaned_up_; });
+}
+
+// Who cleans up is inside, and stays so for ever: nobody comes after it.
+void TnxSimpleLock::CleanUpIfIdle() {
+  if (const void* nobody = nullptr; !holder_.compare_exchange_strong(nobody, &this_thread)) return;
+  if (clean_up_) IgnoreFailure([this] { clean_up_(); });
+  holder_ = this;
+  const std::lock_guard lock(mutex_);
+  cleaned_up_ = true;
+  cleaned_.notify_all();
+}
+
+}  // namespace nx

@@ -1,0 +1,55 @@
+#pragma once
+
+#include <atomic>
+#include <condition_variable>
+#include <cstdint>
+#include <functional>
+#include <mutex>
+#include <utility>
+
+#include "engine/base/error_code.h"
+
+namespace nx {
+
+// Lets one thread into a session, as often as it likes, and never makes another one wait.
+//
+// Owned by the session and shared by all its objects. While a thread is in its outermost session,
+// CheckThreadTimeout tells it when that session's work is called off; its deadline ends when it
+// leaves. Entering and leaving an undisturbed session take one atomic step each.
+class TnxSimpleLock {
+ public:
+  // `clean_up` runs once after a permanent failure, when nobody is inside any more.
+  explicit TnxSimpleLock(std::function<void()> clean_up = {}) : clean_up_(std::move(clean_up)) {}
+
+  // Throws, and isn't held then: kInvalidHandle after a permanent failure, kTimeout once for a
+  // cancel, kSystemReentered while another thread is inside.
+  void Lock();
+  // A cancel that came meanwhile turns success into kTimeout.
+  void Unlock(ErrorCode& result) noexcept;
+  [[nodiscard]] bool HeldByThisThread() const;
+
+  // Any thread: calls the running work off, or the next one. After a permanent failure the thread
+  // that leaves cleans up, or this one when nobody is inside; `wait` gives that up to a minute.
+  void Failed(bool permanent, bool wait) noexcept;
+  [[nodiscard]] bool IsFailedPermanent() const { return failed_; }
+
+ private:
+  void RefuseIfCalledOff();
+  void TakeCancel(ErrorCode& result);
+  void TakeThread();
+  void CleanUpIfIdle();
+
+  const std::function<void()> clean_up_;
+  std::atomic<const void*> holder_ = nullptr;  // stands for a thread
+  uint32_t depth_ = 0;                         // the holder's, like the next one
+  bool outermost_ = false;
+
+  std::mutex mutex_;                      // held to change what follows
+  std::atomic<bool> called_off_ = false;  // what the holder's checks see
+  std::atomic<bool> failed_ = false;
+  bool cancel_pending_ = false;  // nobody was told yet
+  bool cleaned_up_ = false;
+  std::condition_variable cleaned_;
+};
+
+}  // namespace nx

@@ -1,0 +1,85 @@
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <type_traits>
+
+#include "engine/base/thread/thread_context.h"
+#include "engine/interface/extendable_object.h"
+#include "engine/interface/simple_lock.h"
+
+namespace nx {
+
+// An object of a session whose operations have a time limit and run one at a time.
+class TnxAbstractTimeoutObject : public TnxExtendableServerObject {
+ public:
+  // In milliseconds; 0 means none, and that nothing waits for a lock.
+  [[nodiscard]] uint32_t Timeout() const { return timeout_.load(std::memory_order_relaxed); }
+  virtual void SetTimeout(uint32_t timeout) { timeout_ = timeout; }
+  [[nodiscard]] TnxSimpleLock& Lock() const { return lock_; }
+
+  // Throws what the session refuses, and closes nothing then.
+  ErrorCode Close() override;
+
+  // The frame of a public operation: sets the deadline, enters the session, does the work, turns
+  // what that throws into a code. The work returns a code or nothing. A refusal of the session is
+  // thrown (see TnxSimpleLock::Lock), and so is kInvalidHandle for an object that has ended.
+  template <typename Work>
+  ErrorCode InSession(Work work) {
+    Enter(Timeout());
+    ErrorCode result = Converting(work);
+    lock_.Unlock(result);
+    return result;
+  }
+  // That of the few which may run beside another call of the session.
+  template <typename Work>
+  ErrorCode BesideSession(Work work) {
+    return Ended() ? ErrorCode::kInvalidHandle : Converting(work);
+  }
+
+  void FillExceptionData(InxExceptionDataContainer& data) const override;
+
+ protected:
+  // Shares the lock of its parent, unless another one is given, which is only kept here.
+  TnxAbstractTimeoutObject(ObjectKind kind, TnxAbstractTimeoutObject& parent, uint32_t timeout,
+                           TnxSimpleLock* lock = nullptr)
+      : TnxExtendableServerObject(kind, &parent),
+        lock_(lock != nullptr ? *lock : parent.lock_),
+        timeout_(timeout) {}
+  // A session.
+  TnxAbstractTimeoutObject(TnxBaseServerEngine& engine, uint32_t timeout, TnxSimpleLock* lock)
+      : TnxExtendableServerObject(ObjectKind::kSession, nullptr, &engine),
+        lock_(*lock),
+        timeout_(timeout) {}
+
+  // The same frame for work whose exceptions go on to the caller.
+  ErrorCode InSessionThrowing(uint32_t timeout, FunctionRef<ErrorCode()> work);
+  ErrorCode Exclusively(FunctionRef<ErrorCode()> work) override;
+
+ private:
+  void Enter(uint32_t timeout) {
+    Enter();
+    SetThreadTimeout(timeout);
+  }
+  void Enter();
+  ErrorCode WorkAndLeave(FunctionRef<ErrorCode()> work);
+
+  template <typename Work>
+  ErrorCode Converting(Work& work) {
+    try {
+      if constexpr (std::is_void_v<decltype(work())>) {
+        work();
+        return ErrorCode::kSuccess;
+      } else {
+        return work();
+      }
+    } catch (...) {
+      return asoConvertException();
+    }
+  }
+
+  TnxSimpleLock& lock_;
+  std::atomic<uint32_t> timeout_;
+};
+
+}  // namespace nx

@@ -1,0 +1,56 @@
+#pragma once
+
+#include <memory>
+#include <string_view>
+
+#include "engine/base/service/state_component.h"
+#include "engine/interface/abstract_statement.h"
+
+namespace nx {
+
+class TnxServerDatabase;
+
+// A statement in this process: the frame around the four steps that the SQL engine implements.
+// They run in the session, tell the extenders and convert their exceptions themselves.
+class TnxServerStatement : public TnxAbstractStatement {
+ public:
+  [[nodiscard]] TnxServerDatabase& ServerDatabase() const;
+
+  ErrorCode Prepare(TnxStatementType type, std::string_view text, TnxStream* stream) final;
+  ErrorCode SetParams(const TnxSqlParamList& params, TnxStream* stream) final;
+  ErrorCode Exec(std::shared_ptr<TnxAbstractCursor>& cursor, TnxOpenMode open_mode,
+                 TnxStream* stream) final;
+  ErrorCode GetParams(TnxSqlParamList& params, TnxStream* stream) final;
+
+ protected:
+  TnxServerStatement(TnxServerDatabase& database, uint32_t timeout);
+
+  // It runs once, inside its database's StatementExecDirect.
+  [[nodiscard]] bool ExecDirect() const { return exec_direct_; }
+
+  virtual ErrorCode DoPrepare(TnxStatementType type, std::string_view text, TnxStream* stream) = 0;
+  virtual ErrorCode DoSetParams(const TnxSqlParamList& params, TnxStream* stream) = 0;
+  virtual ErrorCode DoExec(std::shared_ptr<TnxAbstractCursor>& cursor, TnxOpenMode open_mode,
+                           TnxStream* stream) = 0;
+  virtual ErrorCode DoGetParams(TnxSqlParamList& params, TnxStream* stream) = 0;
+
+ private:
+  friend class TnxServerDatabase;
+
+  ErrorCode RunDirect(const DirectStatement& statement, std::shared_ptr<TnxAbstractCursor>& cursor,
+                      TnxStatementExecDirectPhase& phase);
+
+  bool exec_direct_ = false;
+};
+
+// Where a server engine gets its statements from. The server engine depends on it.
+class TnxBaseSqlEngine : public TnxStateComponent {
+ public:
+  // The server engine is about to stop; its sessions and tables are still there.
+  virtual void PrepareShutdown() = 0;
+  // In the database's session. Throws what it can't do.
+  virtual std::shared_ptr<TnxServerStatement> StatementAlloc(TnxServerDatabase& database,
+                                                             uint32_t timeout) = 0;
+};
+
+}  // namespace nx

@@ -1,0 +1,63 @@
+#include "engine/server/table/content_gate.h"
+
+#include <algorithm>
+#include <chrono>
+#include <memory>
+#include <thread>
+#include <utility>
+
+namespace nx {
+namespace {
+
+// A row is read, and a commit shown, in about so many looks.
+constexpr int kEagerLooks = 2000;
+
+// After that, the other side has lost its processor or waits for the disk.
+constexpr std::chrono::microseconds kPause{20};
+
+}  // namespace
+
+constinit thread_local ContentGate::Reader* ContentGate::Reader::current = nullptr;
+constinit std::atomic<ContentGate::Reader*> ContentGate::Reader::all = nullptr;
+
+void ContentGate::Reader::Register() {
+  struct GiveBack {
+    ~GiveBack() { std::exchange(current, nullptr)->taken = false; }
+  };
+  Reader* reader = all;
+  while (reader != nullptr && reader->taken.exchange(true)) reader = reader->next;
+  if (reader == nullptr) {
+    reader = std::make_unique<Reader>().release();
+    reader->next = all;
+    while (!all.compare_exchange_weak(reader->next, reader)) {
+    }
+  }
+  current = reader;
+  thread_local const GiveBack at_the_threads_end;
+}
+
+void ContentGate::WaitOutside() const {
+  do {
+    Leave();
+    for (int looks = 0; looks < kEagerLooks && closed_ != 0;) ++looks;
+    closed_.wait(1);
+    Reader::current->gate = this;
+  } while (closed_ != 0);
+}
+
+ContentGate::Closing::Closing(std::span<ContentGate* const> gates) noexcept : gates_(gates) {
+  for (ContentGate* const gate : gates_) gate->closed_ = 1;
+  for (const Reader* reader = Reader::all; reader != nullptr; reader = reader->next) {
+    for (int looks = 0; std::ranges::find(gates_, reader->gate.load()) != gates_.end(); ++looks)
+      if (looks >= kEagerLooks) std::this_thread::sleep_for(kPause);
+  }
+}
+
+ContentGate::Closing::~Closing() {
+  for (ContentGate* const gate : gates_) {
+    gate->closed_ = 0;
+    gate->closed_.notify_all();
+  }
+}
+
+}  // namespace nx

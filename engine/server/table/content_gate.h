@@ -1,0 +1,60 @@
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <span>
+
+namespace nx {
+
+// Keeps the committed rows of a table still while single rows are read outside transactions.
+//
+// A reader marks its own thread and looks whether the gate is closed, so readers share nothing that
+// changes. A commit closes the gates of all its tables and waits for the marks to go, which isn't
+// long: inside a gate nobody waits for anything but the disk.
+class ContentGate {
+ public:
+  // The gate that the calling thread is in; it can be in one only.
+  static const ContentGate* Entered() {
+    return Reader::current == nullptr ? nullptr
+                                      : Reader::current->gate.load(std::memory_order_relaxed);
+  }
+
+  // The mark is shown before the gate is looked at, and a gate is closed before the marks are. Both
+  // are sequentially consistent, so one of the two sides sees the other.
+  void Enter() const {
+    if (Reader::current == nullptr) Reader::Register();
+    Reader::current->gate = this;
+    if (closed_ != 0) WaitOutside();
+  }
+  static void Leave() { Reader::current->gate.store(nullptr, std::memory_order_release); }
+
+  // While it lives nobody is inside these gates. Only who may change a table closes its gate.
+  class Closing {
+   public:
+    explicit Closing(std::span<ContentGate* const> gates) noexcept;
+    ~Closing();
+    Closing(const Closing&) = delete;
+    Closing& operator=(const Closing&) = delete;
+
+   private:
+    const std::span<ContentGate* const> gates_;
+  };
+
+ private:
+  // One for each thread that ever read; used again after the thread's end, never freed.
+  struct alignas(64) Reader {
+    std::atomic<const ContentGate*> gate = nullptr;
+    std::atomic<bool> taken = true;
+    Reader* next = nullptr;
+
+    static constinit thread_local Reader* current;
+    static constinit std::atomic<Reader*> all;
+    static void Register();
+  };
+
+  void WaitOutside() const;
+
+  alignas(64) std::atomic<int32_t> closed_ = 0;
+};
+
+}  // namespace nx

@@ -1,0 +1,61 @@
+#pragma once
+
+#include <mutex>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "engine/base/error_code.h"
+#include "engine/base/function_ref.h"
+#include "engine/server/table/lock_wait.h"
+
+namespace nx {
+
+class TnxServerTransaction;
+
+// Which transactions may read a table, and which one may change it.
+//
+// Owned by the root table; any thread may call. Readers pass writers that only wait. Snapshots are
+// listed too, to keep the table open, but conflict with nobody.
+class TableLinks {
+ public:
+  enum class Mode { kSnapshot, kShared, kExclusive };
+
+  // Gives the transaction a link, or makes its shared one exclusive, waiting until the thread's
+  // deadline. kLockTimeout with the first conflict in `reason`; kDeadlock when another reader
+  // already waits to become the writer.
+  ErrorCode Acquire(TnxServerTransaction& transaction, Mode mode, TnxLockFailureReason& reason,
+                    FunctionRef<std::string()> table_name);
+  void Release(const TnxServerTransaction& transaction);
+
+  [[nodiscard]] bool Has(const TnxServerTransaction& transaction) const;
+  // One of those that read or change the table; null when there is none.
+  [[nodiscard]] TnxServerTransaction* Any() const;
+  [[nodiscard]] bool Empty() const;
+  [[nodiscard]] bool HasSnapshots() const;
+
+ private:
+  struct Request;
+  struct Conflict {
+    const TnxServerTransaction* with = nullptr;  // null: there is none
+    bool hopeless = false;                       // it would wait for its own session
+  };
+
+  // All with mutex_ held.
+  [[nodiscard]] Conflict Judge(const Request& request) const;
+  void Grant(Request& request);
+  void Describe(const Request& request, const Conflict& conflict, std::string_view table,
+                TnxLockFailureReason& reason) const;
+  // False when the request must go on waiting.
+  bool Answer(Request& request);
+  void Serve();
+
+  mutable std::mutex mutex_;  // guards what follows
+  std::vector<TnxServerTransaction*> granted_;
+  bool exclusive_ = false;  // the only granted one is
+  std::vector<const TnxServerTransaction*> snapshots_;
+  Request* upgrade_ = nullptr;  // comes before the line
+  std::vector<Request*> line_;
+};
+
+}  // namespace nx

@@ -1,0 +1,115 @@
+#pragma once
+
+#include <cstdint>
+#include <mutex>
+#include <vector>
+
+#include "engine/interface/engine_types.h"
+#include "engine/server/table/lock_wait.h"
+
+namespace nx {
+
+class TableLinks;
+class TnxServerTransaction;
+
+enum class TnxLockRequestType : uint8_t { lrtRecordLock, lrtReadLock, lrtWriteLock };
+enum class TnxLockResult : uint8_t {
+  lrGrantedNew,
+  lrGrantedExisting,
+  lrConflictUnknown,
+  lrConflictCursorWriteLock,
+  lrConflictCursorReadLockSingle,
+  lrConflictCursorReadLockMultiple,
+  lrConflictCursorRecordLockSingle,
+  lrConflictCursorRecordLockMultiple,
+  lrConflictTransaction,
+};
+constexpr bool IsGranted(TnxLockResult result) {
+  return result <= TnxLockResult::lrGrantedExisting;
+}
+
+// A cursor as locks know it: by its address. It clears its locks before it ends.
+struct LockHolder {
+  const TnxAbstractSession* session = nullptr;
+};
+
+// The locks that cursors hold on one table and on its records.
+//
+// Owned by the table; any thread may call, but not inside a gate. A request that conflicts with
+// another session waits in line until the thread's deadline. A refusal is described in `reason`.
+// The transaction is the holder's running one, or null.
+class TnxTableLockContainer {
+ public:
+  // Those of the root table.
+  explicit TnxTableLockContainer(const TableLinks& links) : links_(links) {}
+
+  // Locks of the whole table are counted, those of records aren't.
+  TnxLockResult GetReadLock(const TnxServerTransaction* transaction, const LockHolder& holder,
+                            TnxLockFailureReason& reason);
+  TnxLockResult GetWriteLock(const TnxServerTransaction* transaction, const LockHolder& holder,
+                             TnxLockFailureReason& reason);
+  // A conditional request doesn't wait, and may be made inside a gate.
+  TnxLockResult GetRecordLock(const TnxServerTransaction* transaction, const LockHolder& holder,
+                              int64_t record, TnxLockFailureReason& reason,
+                              bool conditional = false);
+
+  // All three answer whether the holder had the lock.
+  bool ReleaseReadLock(const LockHolder& holder);
+  bool ReleaseWriteLock(const LockHolder& holder);
+  // A transaction that has changed the record keeps the whole table closed to the locks of others
+  // until it gives up its link.
+  bool ReleaseRecordLock(const LockHolder& holder, int64_t record,
+                         const TnxServerTransaction* changed_by = nullptr);
+  void EndTransaction(const TnxServerTransaction& transaction);
+
+  // The locks of the whole table, whatever their counts; those of records; both.
+  void ClearCursorLocks(const LockHolder& holder);
+  void ClearRecordLocks(const LockHolder& holder);
+  void ClearAllLocks(const LockHolder& holder);
+
+  [[nodiscard]] TnxLockPresent IsReadLocked(const LockHolder& holder) const;
+  [[nodiscard]] TnxLockPresent IsWriteLocked(const LockHolder& holder) const;
+  [[nodiscard]] TnxLockPresent IsRecordLocked(const LockHolder& holder, int64_t record) const;
+
+ private:
+  struct Wish {
+    TnxLockRequestType type;
+    const TnxServerTransaction* transaction;
+    const LockHolder* holder;
+    int64_t record = 0;
+  };
+  struct Verdict {
+    TnxLockResult result;
+    const TnxAbstractSession* other = nullptr;  // of a conflict
+  };
+  struct Waiting;
+  struct TableLock {
+    const LockHolder* holder = nullptr;
+    int32_t count = 0;
+  };
+  struct RecordLock {
+    int64_t record;
+    const LockHolder* holder;
+  };
+
+  TnxLockResult Acquire(const Wish& wish, TnxLockFailureReason& reason, bool conditional);
+  static void Describe(const Wish& wish, const Verdict& verdict, TnxLockFailureReason& reason);
+  // These take the lock where they can, and need mutex_ like Serve.
+  Verdict Try(const Wish& wish);
+  Verdict TryRead(const Wish& wish);
+  Verdict TryWrite(const Wish& wish);
+  Verdict TryRecord(const Wish& wish);
+  [[nodiscard]] bool KeptFrom(const Wish& wish) const;
+  [[nodiscard]] bool WrittenByOther(const Wish& wish) const;
+  void Serve();
+
+  const TableLinks& links_;
+  mutable std::mutex mutex_;  // guards what follows
+  const TnxServerTransaction* keeper_ = nullptr;
+  TableLock writer_;
+  std::vector<TableLock> readers_;
+  std::vector<RecordLock> records_;  // in the order of the records
+  std::vector<Waiting*> line_;
+};
+
+}  // namespace nx

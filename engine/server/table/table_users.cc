@@ -1,0 +1,97 @@
+#include "engine/server/table/table_users.h"
+
+#include <algorithm>
+
+#include "engine/interface/abstract_database.h"
+#include "engine/server/table/table_use.h"
+
+namespace nx {
+namespace {
+
+using enum TnxShareMode;
+
+bool Writes(const TableUse& use) { return use.OpenMode() != TnxOpenMode::omReadOnly; }
+
+}  // namespace
+
+bool TableUsers::TryAdd(TableUse& use) {
+  const std::lock_guard lock(mutex_);
+  if (reserved_for_ != nullptr && reserved_for_ != &use.Database().TransContext()) return false;
+  if (!use.mode_.ignore_exclusive && Conflicts(use)) return false;
+  uses_.push_back(&use);
+  return true;
+}
+
+// Each table inside the root has its cursors to itself. The oldest cursor speaks for those that
+// joined it whatever its mode.
+bool TableUsers::Conflicts(const TableUse& use) const {
+  bool oldest = true;
+  for (const TableUse* const other : uses_) {
+    if (&other->Table() != &use.Table()) continue;
+    if (use.ShareMode() == smExclusive) return true;
+    if (std::exchange(oldest, false) && other->ShareMode() == smExclusive) return true;
+    if (Writes(use) && other->ShareMode() == smShareRead) return true;
+    if (use.ShareMode() == smShareRead) {
+      if (Writes(*other)) return true;
+    } else if (!Writes(use) || (other->ShareMode() == smShared && Writes(*other))) {
+      return false;
+    }
+  }
+  return false;
+}
+
+bool TableUsers::Remove(const TableUse& use) {
+  const std::lock_guard lock(mutex_);
+  uses_.erase(std::find(uses_.rbegin(), uses_.rend(), &use).base() - 1);
+  if (uses_.empty()) unused_since_ = NowTicks();
+  return uses_.empty();
+}
+
+bool TableUsers::Empty() const { return UnusedSince().has_value(); }
+
+std::optional<Ticks> TableUsers::UnusedSince() const {
+  const std::lock_guard lock(mutex_);
+  return uses_.empty() ? std::optional(unused_since_) : std::nullopt;
+}
+
+void TableUsers::ForEach(FunctionRef<void(const TableUse&)> call) const {
+  const std::lock_guard lock(mutex_);
+  for (const TableUse* const use : uses_) call(*use);
+}
+
+void TableUsers::SetOnRequestClose(TableUse& use, std::function<void()> request) {
+  const std::lock_guard lock(mutex_);
+  use.on_request_close_.swap(request);
+}
+
+void TableUsers::RequestClose() {
+  std::vector<std::function<void()>> requests;
+  ForEach([&](const TableUse& use) {
+    if (use.on_request_close_) requests.push_back(use.on_request_close_);
+  });
+  for (const auto& request : requests) IgnoreFailure(request);
+}
+
+bool TableUsers::TryReserve(const TableUse& use) {
+  const TnxAbstractDatabase& database = use.Database();
+  const std::lock_guard lock(mutex_);
+  // Only with the same lock is the other one's context sure to stay what it is.
+  const bool alone = std::ranges::all_of(uses_, [&](const TableUse* other) {
+    return &other->Database().Lock() == &database.Lock() &&
+           &other->Database().TransContext() == &database.TransContext();
+  });
+  if (alone) reserved_for_ = &database.TransContext();
+  return alone;
+}
+
+void TableUsers::EndReservation() {
+  const std::lock_guard lock(mutex_);
+  reserved_for_ = nullptr;
+}
+
+bool TableUsers::ReservedFor(const TnxAbstractTransContext* context) const {
+  const std::lock_guard lock(mutex_);
+  return reserved_for_ != nullptr && reserved_for_ == context;
+}
+
+}  // namespace nx

@@ -1,0 +1,48 @@
+#pragma once
+
+#include <functional>
+#include <mutex>
+#include <optional>
+#include <vector>
+
+#include "engine/base/function_ref.h"
+#include "engine/base/thread/thread_context.h"
+
+namespace nx {
+
+class TableUse;
+class TnxAbstractTransContext;
+
+// The cursors that are open on a root table and on the tables inside it. Any thread may call.
+class TableUsers {
+ public:
+  // False for a conflict with the others.
+  [[nodiscard]] bool TryAdd(TableUse& use);
+  // Answers whether it was the last one.
+  bool Remove(const TableUse& use);
+
+  [[nodiscard]] bool Empty() const;
+  // When the last one left; nothing while there are some.
+  [[nodiscard]] std::optional<Ticks> UnusedSince() const;
+  // Under the mutex.
+  void ForEach(FunctionRef<void(const TableUse&)> call) const;
+
+  void SetOnRequestClose(TableUse& use, std::function<void()> request);
+  // Asks each of them once.
+  void RequestClose();
+
+  // From now on only the databases of the use's context may join. False while others are there.
+  [[nodiscard]] bool TryReserve(const TableUse& use);
+  void EndReservation();
+  [[nodiscard]] bool ReservedFor(const TnxAbstractTransContext* context) const;
+
+ private:
+  [[nodiscard]] bool Conflicts(const TableUse& use) const;
+
+  mutable std::mutex mutex_;  // guards what follows
+  std::vector<TableUse*> uses_;
+  Ticks unused_since_ = NowTicks();
+  const TnxAbstractTransContext* reserved_for_ = nullptr;
+};
+
+}  // namespace nx
