@@ -14,20 +14,18 @@ struct Accesses {
   uint32_t writes = 0;
 };
 
-// The portals that this thread is in, the latest at the end.
-thread_local std::vector<Accesses> entered;
-
-Accesses& AccessesTo(const TnxInternalReadWritePortal* portal) {
-  const auto found = std::ranges::find(entered.rbegin(), entered.rend(), portal, &Accesses::portal);
-  return found != entered.rend() ? *found : entered.emplace_back(Accesses{portal});
+// Of the portals that a thread is in or has just left, the latest at the end.
+Accesses& FindOrAdd(std::vector<Accesses>& known, const TnxInternalReadWritePortal* portal) {
+  std::erase_if(known, [](const Accesses& other) { return other.reads == 0 && other.writes == 0; });
+  const auto found = std::ranges::find(known, portal, &Accesses::portal);
+  if (found != known.end()) return *found;
+  return known.emplace_back(Accesses{portal});
 }
 
-// Forgets the portal when the thread's last access has ended.
-bool LeaveIfIdle(Accesses& accesses) {
-  if (accesses.reads > 0 || accesses.writes > 0) return false;
-  accesses = entered.back();
-  entered.pop_back();
-  return true;
+// Those that it has left are forgotten when it turns to another one.
+inline Accesses& AccessesTo(const TnxInternalReadWritePortal* portal) {
+  thread_local std::vector<Accesses> known;
+  return !known.empty() && known.back().portal == portal ? known.back() : FindOrAdd(known, portal);
 }
 
 }  // namespace
@@ -42,29 +40,22 @@ void TnxInternalReadWritePortal::BeginRead() {
 void TnxInternalReadWritePortal::EndRead() {
   Accesses& own = AccessesTo(this);
   assert(own.reads > 0);
-  --own.reads;
-  if (LeaveIfIdle(own)) LeaveAsReader();
+  if (--own.reads == 0 && own.writes == 0) LeaveAsReader();
 }
 
-bool TnxInternalReadWritePortal::TryCountReader(int32_t step) {
-  int32_t state = state_.load(std::memory_order_relaxed);
-  while ((state & kWriter) == 0) {
-    if (state_.compare_exchange_weak(state, state + step)) return true;
-  }
-  return false;
-}
-
+// A reader that meets a writer stays counted, and so goes before the next writer.
 void TnxInternalReadWritePortal::EnterAsReader() {
-  if (TryCountReader(1)) return;
+  if (state_++ < kWriter) return;
   std::unique_lock lock(mutex_);
-  writer_left_.wait(lock, [this] { return TryCountReader(1); });
+  writer_left_.wait(lock, [this] { return admitted_ > 0; });
+  --admitted_;
 }
 
 // The last reader to leave lets the waiting writer in, which can't go on before the mutex is free.
 void TnxInternalReadWritePortal::LeaveAsReader() {
-  if (TryCountReader(-1)) return;
+  if (state_-- < kWriter) return;
   const std::lock_guard lock(mutex_);
-  if (--state_ == kWriter) readers_left_.notify_one();
+  if (--awaited_ == 0) readers_left_.notify_one();
 }
 
 bool TnxInternalReadWritePortal::BeginWrite() {
@@ -75,8 +66,8 @@ bool TnxInternalReadWritePortal::BeginWrite() {
   if (own.reads > 0) LeaveAsReader();
   std::unique_lock lock(mutex_);
   writer_left_.wait(lock, [this] { return !HasWriter(); });
-  state_ += kWriter;
-  readers_left_.wait(lock, [this] { return state_ == kWriter; });
+  awaited_ = state_.fetch_add(kWriter);
+  readers_left_.wait(lock, [this] { return awaited_ == 0; });
   return ++generation_ == before + 1;
 }
 
@@ -84,9 +75,8 @@ void TnxInternalReadWritePortal::EndWrite() {
   Accesses& own = AccessesTo(this);
   assert(own.writes > 0);
   if (--own.writes > 0) return;
-  const bool reads_on = !LeaveIfIdle(own);
   const std::lock_guard lock(mutex_);
-  state_ = reads_on ? 1 : 0;
+  admitted_ = state_.fetch_sub(own.reads > 0 ? kWriter - 1 : kWriter) - kWriter;
   writer_left_.notify_all();
 }
 

@@ -47,16 +47,16 @@ class TnxInternalReadWritePortal {
   // For the outermost access of a thread.
   void EnterAsReader();
   void LeaveAsReader();
-  // One step for the count of readers; false, and no step, while there is a writer.
-  [[nodiscard]] bool TryCountReader(int32_t step);
 
   static constexpr int32_t kWriter = 1 << 30;
 
-  // The threads that read, and kWriter while a writer waits for them or works. That bit comes and
-  // goes under mutex_, and so do readers while it is set.
+  // The threads that read or wait to, and kWriter while a writer waits for readers or works. That
+  // bit comes and goes under mutex_.
   std::atomic<int32_t> state_{0};
   std::atomic<uint32_t> generation_{0};  // counts outermost write accesses
-  std::mutex mutex_;
+  std::mutex mutex_;                     // guards what follows
+  int32_t awaited_ = 0;   // readers that were inside when the writer came, and still are
+  int32_t admitted_ = 0;  // readers that came during a write that has ended, and haven't woken yet
   std::condition_variable readers_left_;
   std::condition_variable writer_left_;
 };
