@@ -3,6 +3,7 @@
 #include <mutex>
 
 #include "engine/sql/condition/condition.h"
+#include "engine/sql/expression/register_nodes.h"
 #include "engine/sql/tree/node_classes.h"
 #include "engine/storage/register_classes.h"
 
@@ -13,6 +14,7 @@ void RegisterSqlClasses() {
   std::call_once(once, [] {
     RegisterStorageClasses();
     RegisterTreeNodes();
+    RegisterExpressionNodes();
     RegisterConditionNodes();
   });
 }

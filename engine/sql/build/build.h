@@ -22,22 +22,30 @@ class TnxSqlRootNode;
 class TnxSqlSELECT;
 class TnxSqlSimpleExpression;
 class TnxSqlSimpleExpressionList;
+class TnxSqlSimpleFunc;
 class TnxSqlStatementBlock;
 class TnxSqlTableExp;
 struct SqlCharacterSet;
 struct SqlCollation;
 struct SqlDataType;
 struct SqlDefaultValue;
+enum class DateTimeField;
 
 using BuiltStatement = std::unique_ptr<TnxSqlRootNode>;
 
 // build_expressions.cc
 std::unique_ptr<TnxSqlSimpleExpression> BuildExpression(ScriptReader& script);
 std::unique_ptr<TnxSqlSimpleExpressionList> BuildExpressionList(ScriptReader& script);
+// The same production, into a node's own list.
+void BuildExpressions(ScriptReader& script, Children<TnxSqlSimpleExpression>& expressions);
 void BuildArgumentList(ScriptReader& script, Children<TnxSqlSimpleExpression>& arguments);
 std::unique_ptr<TnxSqlFacParm> BuildParameter(ScriptReader& script);
 
+// build_functions.cc
+std::unique_ptr<TnxSqlSimpleFunc> BuildBuiltinFunction(ScriptReader& script);
+
 // build_literals.cc
+DateTimeField BuildDatetimeField(ScriptReader& script);
 std::unique_ptr<TnxSqlLiteral> BuildLiteral(ScriptReader& script);
 void BuildDefaultValue(ScriptReader& script, SqlDefaultValue& value);
 

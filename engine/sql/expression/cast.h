@@ -40,6 +40,7 @@ class TnxSqlsfCast final : public TnxSqlSimpleFunc {
  private:
   TnxFieldType DetermineType(TnxSqlContext& context) override;
   Variant ComputeValue(TnxSqlContext& context) override;
+  Steadiness DetermineSteadiness(TnxSqlContext& context) override;
 
   std::unique_ptr<TnxLocaleDescriptor> locale_;
 };

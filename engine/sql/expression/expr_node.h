@@ -117,6 +117,9 @@ class TnxSqlExprNode : public TnxSqlNode {
   bool Simplify(TnxSqlContext& context) final;
   void ClearBinding() override;
 
+  // "Incompatible locales in expression:" and the node's text.
+  [[noreturn]] void RaiseIncompatibleLocales() const;
+
  protected:
   // A class that has no OnlyOperand overrides these two.
   virtual TnxFieldType DetermineType(TnxSqlContext& context);

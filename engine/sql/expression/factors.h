@@ -14,7 +14,12 @@
 namespace nx {
 
 // CASE, CAST and the other functions with a syntax of their own.
-class TnxSqlSimpleFunc : public TnxSqlExprNode {};
+class TnxSqlSimpleFunc : public TnxSqlExprNode {
+ protected:
+  // Throws the type mismatch unless the function has this type, or both are texts or BLOBs, or both
+  // are points in time.
+  void CheckAlike(TnxSqlContext& context, TnxFieldType expected);
+};
 
 // The kinds of factors differ in what they hold. That with a subquery stands beside the queries.
 template <typename Operand>

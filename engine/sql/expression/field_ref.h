@@ -83,12 +83,14 @@ class TnxSqlFieldRef final : public TnxSqlExprNode {
   Children<TnxSqlSimpleExpression> arguments{this};
 
  private:
+  [[nodiscard]] bool MayBeFunction() const;
+  bool IsCall(TnxSqlContext& context) { return Resolve(context) >= Meaning::kBuiltin; }
   Meaning Bind(TnxSqlContext& context, bool raise);
   bool BindColumn(TnxSqlContext& context, bool may_fail);
-  // Type, size, decimals and locale.
+  // Type, size, decimals and locale of a name that is bound, and no call.
   TypedValue Describe(TnxSqlContext& context);
 
-  TnxFieldType DetermineType(TnxSqlContext& context) override { return Describe(context).type; }
+  TnxFieldType DetermineType(TnxSqlContext& context) override;
   Variant ComputeValue(TnxSqlContext& context) override;
   void ComputeValues(TnxSqlContext& context, const RowBatch& batch, RowSet rows,
                      Values& values) override;

@@ -15,7 +15,8 @@ std::string_view DateTimeFieldName(DateTimeField field);
 
 // INTERVAL [-] '2 03:30' DAY [TO MINUTE], or with a parameter in place of the text.
 //
-// Means something only behind a date and a "+" or "-"; its value is an empty text.
+// Means something only behind a date and a "+" or "-"; its value is an empty text, or NULL when
+// the parameter is.
 class TnxSqlIntervalLiteral final : public TnxSqlLiteral {
  public:
   [[nodiscard]] std::string_view ClassName() const override { return "TnxSqlIntervalLiteral"; }
@@ -37,7 +38,7 @@ class TnxSqlIntervalLiteral final : public TnxSqlLiteral {
   TnxFieldType DetermineType(TnxSqlContext& /*context*/) override {
     return TnxFieldType::nxtInterval;
   }
-  Variant ComputeValue(TnxSqlContext& /*context*/) override { return Variant(u""); }
+  Variant ComputeValue(TnxSqlContext& context) override;
   Steadiness DetermineSteadiness(TnxSqlContext& /*context*/) override { return Steadiness::kRun; }
   [[nodiscard]] Interval Parse(std::u16string_view digits) const;
 

@@ -8,6 +8,7 @@
 #include <string_view>
 #include <vector>
 
+#include "engine/base/locale/format_settings.h"
 #include "engine/base/locale/locale.h"
 #include "engine/base/text.h"
 #include "engine/base/value/variant.h"

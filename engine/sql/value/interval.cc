@@ -38,6 +38,12 @@ int64_t LinearMilliseconds(VariantDate date) {
   return Milliseconds(ToTimeStamp(date)) - Milliseconds({kVariantDateStart, 0});
 }
 
+VariantDate DateOf(VariantDate date) { return ToVariantDate({ToTimeStamp(date).day, 0}); }
+
+VariantDate TimeOf(VariantDate date) {
+  return ToVariantDate({kVariantDateStart, ToTimeStamp(date).milliseconds});
+}
+
 VariantDate IncDateTime(VariantDate date, Interval interval) {
   TimeStamp stamp = ToTimeStamp(date);
   if (interval.months != 0) stamp = IncMonth(stamp, interval.months);

@@ -12,6 +12,10 @@ double LinearDays(VariantDate date);
 // Throws kNumberOutOfRange outside the years 1 to 9999.
 int64_t LinearMilliseconds(VariantDate date);
 
+// The two halves of a point in time. Both throw likewise.
+VariantDate DateOf(VariantDate date);
+VariantDate TimeOf(VariantDate date);
+
 // A span of time, in months of the calendar and milliseconds of the clock.
 struct Interval {
   int64_t months = 0;

@@ -48,6 +48,9 @@ constexpr bool IsOrderedFieldType(TnxFieldType type) {
   return IsOrderedNonTemporalFieldType(type) || IsDateTimeFieldType(type);
 }
 
+// Of an nxtBCD field, before and behind the point.
+inline constexpr int32_t kMostBcdDigits = 20;
+
 // Of a calculation. Two integers give nxtInt64, an integer yields to any other type, and two other
 // types that differ give nxtExtended.
 TnxFieldType NumericResultType(TnxFieldType a, TnxFieldType b);

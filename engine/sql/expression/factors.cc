@@ -1,0 +1,25 @@
+#include "engine/sql/expression/factors.h"
+
+#include "engine/sql/value/type_rules.h"
+
+namespace nx {
+
+void TnxSqlSimpleFunc::CheckAlike(TnxSqlContext& context, TnxFieldType expected) {
+  const TnxFieldType type = GetType(context);
+  const bool texts = IsCharacterOrBlobFieldType(type) && IsCharacterOrBlobFieldType(expected);
+  const bool times = IsDateTimeFieldType(type) && IsDateTimeFieldType(expected);
+  if (type != expected && !texts && !times) RaiseTypeMismatch();
+}
+
+std::unique_ptr<TnxSqlSimpleExpression> LiteralExpression(std::unique_ptr<TnxSqlLiteral> literal) {
+  return TnxSqlSimpleExpression::Of(MakeFactor<TnxSqlFacLit>(std::move(literal)));
+}
+
+std::unique_ptr<TnxSqlSimpleExpression> ColumnExpression(std::string_view table,
+                                                         std::string_view column) {
+  auto name = std::make_unique<TnxSqlFieldRef>();
+  name->RenameColumn(table, column);
+  return TnxSqlSimpleExpression::Of(MakeFactor<TnxSqlFacColumn>(std::move(name)));
+}
+
+}  // namespace nx

@@ -1,0 +1,239 @@
+#include "engine/sql/expression/field_ref.h"
+
+#include <algorithm>
+
+#include "engine/sql/expression/aggregate.h"
+#include "engine/sql/expression/function_call.h"
+#include "engine/sql/expression/values.h"
+#include "engine/sql/table/field_proxy.h"
+#include "engine/sql/value/type_rules.h"
+
+namespace nx {
+namespace {
+
+using enum TnxFieldType;
+
+// Whether a name of one type, which isn't the truth values', may stand for another.
+bool MayStandFor(TnxFieldType own, TnxFieldType expected) {
+  if (IsCharacterFieldType(own)) return IsCharacterFieldType(expected);
+  if (IsQuantityFieldType(own)) return IsQuantityFieldType(expected);
+  if (IsDateTimeFieldType(own)) return IsDateTimeFieldType(expected);
+  return IsBinaryBlobFieldType(own) && (IsBinaryBlobFieldType(expected) ||
+                                        (IsCharacterFieldType(expected) && !IsBlobType(expected)));
+}
+
+Variant ValueOf(const SqlVariable& variable) {
+  if (variable.type != nxtNullString || variable.decimals <= 0 || variable.value.IsEmptyOrNull())
+    return variable.value;
+  std::u16string text = variable.value.ToText();
+  if (std::ssize(text) < variable.size) text.resize(static_cast<size_t>(variable.size), u' ');
+  return Variant(text);
+}
+
+}  // namespace
+
+TnxSqlFieldRef::TnxSqlFieldRef() = default;
+TnxSqlFieldRef::~TnxSqlFieldRef() = default;
+
+void TnxSqlFieldRef::Print(SqlText& sql) const {
+  sql << " ";
+  if (IsAllColumns()) {
+    sql << table << ".*";
+  } else if (table.Empty() && FindBuiltinFunction(name.Text()) != nullptr) {
+    // Here the quotes say whether the function is meant.
+    const std::string_view quote = name.Quoted() ? "\"" : "";
+    sql << quote << name.Text() << quote;
+  } else {
+    sql.Qualified(table, name);
+  }
+  if (arguments.Empty()) return;
+  std::string_view before = "(";
+  for (const auto& argument : arguments)
+    sql << std::exchange(before, ", ") << Trim(argument->GetSqlText());
+  sql << ")";
+}
+
+bool TnxSqlFieldRef::MayBeFunction() const { return table.Empty() && !name.Quoted(); }
+
+bool TnxSqlFieldRef::IsPlainName() const {
+  return arguments.Empty() && call_ == nullptr &&
+         !(MayBeFunction() && FindBuiltinFunction(name.Text()) != nullptr);
+}
+
+std::string TnxSqlFieldRef::GetQualifiedName(bool with_table) const {
+  if (!with_table || table.Empty()) return name.Text();
+  return table.Text() + "." + (IsAllColumns() ? "*" : name.Text());
+}
+
+bool TnxSqlFieldRef::IsInsideAggregate() const {
+  return FindParentOfType<TnxSqlAggregate>() != nullptr;
+}
+
+TnxSqlSimpleExpression* TnxSqlFieldRef::GetUpperArg() const {
+  if (!MayBeFunction() || !name.Is("UPPER")) return nullptr;
+  if (arguments.Empty())
+    throw EnxInternalSQLException("UPPER expression is empty: " + name.PositionText());
+  return arguments.Count() == 1 ? &arguments[0] : nullptr;
+}
+
+void TnxSqlFieldRef::RenameColumn(std::string_view table_name, std::string_view column) {
+  table.Set(table_name);
+  name = WrittenText(std::string(column), /*quoted=*/true, name.Position());
+  ClearBinding();
+}
+
+bool TnxSqlFieldRef::ReferencesTable(std::string_view table_name) {
+  return table.Is(table_name) || TnxSqlNode::ReferencesTable(table_name);
+}
+
+bool TnxSqlFieldRef::ReferencesField(std::string_view table_name, std::string_view field) {
+  if (!IsPlainName()) return TnxSqlNode::ReferencesField(table_name, field);
+  if (!name.Is(field)) return false;
+  if (!table.Empty()) return table.Is(table_name);
+  // Outside a statement, as in a CHECK, there is only one table that it can belong to.
+  auto* statement = FindParentOfType<TnxSqlRootNode>();
+  return statement == nullptr || statement->ReferencesTable(table_name);
+}
+
+TnxSqlFieldRef::Meaning TnxSqlFieldRef::Bind(TnxSqlContext& context, bool raise) {
+  if (MayBeFunction()) call_ = FunctionCall::Bind(context, *this);
+  if (call_) return meaning_ = call_->Builtin() != nullptr ? Meaning::kBuiltin : Meaning::kStored;
+
+  const auto variable = table.Empty() ? context.FindVariable(name.Text()) : std::nullopt;
+  if (BindColumn(context, /*may_fail=*/variable || !raise)) return meaning_ = Meaning::kColumn;
+  if (const auto found = context.outer_row ? context.outer_row->Find(name.Text()) : std::nullopt) {
+    outer_value_ = *found;
+    return meaning_ = Meaning::kOuterValue;
+  }
+  if (variable) {
+    variable_ = *variable;
+    return meaning_ = Meaning::kVariable;
+  }
+  if (raise) RaiseUnresolvedIdentifier(table.Text(), name.Text(), name.PositionText());
+  return Meaning::kUnknown;
+}
+
+bool TnxSqlFieldRef::BindColumn(TnxSqlContext& context, bool may_fail) {
+  ColumnQuestion question{.table = table.Text(),
+                          .column = name.Text(),
+                          .position = name.Position(),
+                          .asker = this,
+                          .inside_aggregate = IsInsideAggregate(),
+                          .raise = false};
+  try {
+    column_ = ResolveColumn(context, question);
+  } catch (const EnxBaseException& error) {
+    if (!may_fail || StopsOperation(error)) throw;
+    column_ = nullptr;
+  }
+  outer_reference_ = question.outer_reference;
+  return column_ != nullptr;
+}
+
+TnxSqlFieldRef::ColumnUse TnxSqlFieldRef::BelongsToTable(TnxSqlContext& context,
+                                                         const TnxSqlTableProxy& table_proxy,
+                                                         bool follow_functions) {
+  const Meaning meaning = Resolve(context, /*raise=*/false);
+  if (meaning == Meaning::kColumn && &column_->Table() == &table_proxy) return {column_};
+  if (meaning != Meaning::kBuiltin || !follow_functions ||
+      !call_->Builtin()->Is(TnxSqlBuiltinFunc::kChangesCase))
+    return {};
+  auto* inner = arguments[0].As<TnxSqlFieldRef>();
+  if (inner == nullptr) return {};
+  return {inner->BelongsToTable(context, table_proxy, true).column, /*same_case=*/false};
+}
+
+TypedValue TnxSqlFieldRef::Describe(TnxSqlContext& context) {
+  if (meaning_ == Meaning::kVariable) return context.Variable(variable_);
+  if (meaning_ == Meaning::kOuterValue)
+    return {{}, outer_value_.type, outer_value_.size, outer_value_.decimals, outer_value_.locale};
+  return {{},
+          column_->GetType(),
+          column_->GetUnits(),
+          column_->GetDecimals(),
+          column_->GetLocaleDescriptor()};
+}
+
+TnxFieldType TnxSqlFieldRef::DetermineType(TnxSqlContext& context) {
+  return IsCall(context) ? call_->GetType(context) : Describe(context).type;
+}
+
+int32_t TnxSqlFieldRef::GetSize(TnxSqlContext& context) {
+  return IsCall(context) ? call_->GetSize(context) : Describe(context).size;
+}
+
+int32_t TnxSqlFieldRef::GetDecimals(TnxSqlContext& context) {
+  return IsCall(context) ? call_->GetDecimals(context) : Describe(context).decimals;
+}
+
+const TnxLocaleDescriptor* TnxSqlFieldRef::GetLocale(TnxSqlContext& context) {
+  if (!IsCharacterFieldType(GetType(context))) return nullptr;
+  return IsCall(context) ? call_->GetLocale() : Describe(context).locale;
+}
+
+void TnxSqlFieldRef::CheckResultType(TnxSqlContext& context, TnxFieldType expected) {
+  const TnxFieldType type = GetType(context);
+  if (type == expected) return;
+  if (type == nxtBoolean ? !NonStrictAssignment(context) : !MayStandFor(type, expected))
+    RaiseTypeMismatch(name.PositionText());
+}
+
+Variant TnxSqlFieldRef::ComputeValue(TnxSqlContext& context) {
+  switch (Resolve(context)) {
+    case Meaning::kColumn:
+      return column_->GetValue();
+    case Meaning::kOuterValue:
+      return context.outer_row->Value(outer_value_.index);
+    case Meaning::kVariable:
+      return ValueOf(context.Variable(variable_));
+    default:
+      return call_->Evaluate(context);
+  }
+}
+
+void TnxSqlFieldRef::ComputeValues(TnxSqlContext& context, const RowBatch& batch, RowSet rows,
+                                   Values& values) {
+  const TnxSqlFieldProxy* column = Column(context);
+  const std::byte* const* records = column != nullptr ? batch.RecordsOf(column->Row()) : nullptr;
+  if (column != nullptr && records == nullptr) return values.Fill(rows, column->GetValue());
+  if (column != nullptr && !column->IsBlob()) return values.Read(rows, column->Slot(), records);
+  TnxSqlExprNode::ComputeValues(context, batch, rows, values);
+}
+
+bool TnxSqlFieldRef::IsNull(TnxSqlContext& context) {
+  return Column(context) != nullptr ? column_->IsNull() : GetValue(context).IsEmptyOrNull();
+}
+
+Steadiness TnxSqlFieldRef::DetermineSteadiness(TnxSqlContext& context) {
+  if (Resolve(context) == Meaning::kVariable) return Steadiness::kRun;
+  if (meaning_ != Meaning::kBuiltin || call_->Builtin()->Is(TnxSqlBuiltinFunc::kVolatile))
+    return Steadiness::kRow;
+  return std::max(Steadiness::kRun, SteadinessOfChildren(context, *this));
+}
+
+bool TnxSqlFieldRef::IsAggregate(bool strict) const {
+  return !arguments.Empty() && std::ranges::all_of(arguments, [&](const auto& argument) {
+    return argument->IsAggregate(strict);
+  });
+}
+
+bool TnxSqlFieldRef::DependsOnTable(TnxSqlContext& context, const TnxSqlTableProxy& table_proxy) {
+  if (Resolve(context, /*raise=*/false) == Meaning::kColumn)
+    return &column_->Table() == &table_proxy;
+  return TnxSqlNode::DependsOnTable(context, table_proxy);
+}
+
+bool TnxSqlFieldRef::IsRowIndependent(TnxSqlContext& context, bool columns) {
+  const Meaning meaning = Resolve(context, /*raise=*/false);
+  if (call_) return call_->IsStable() && TnxSqlNode::IsRowIndependent(context, columns);
+  return meaning == Meaning::kVariable || (meaning == Meaning::kColumn && columns);
+}
+
+void TnxSqlFieldRef::ClearBinding() {
+  TnxSqlExprNode::ClearBinding();
+  meaning_ = Meaning::kUnknown;
+  column_ = nullptr;
+  call_.reset();
+}
+
+}  // namespace nx

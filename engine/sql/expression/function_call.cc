@@ -1,0 +1,174 @@
+#include "engine/sql/expression/function_call.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <utility>
+
+#include "engine/sql/table/database_proxy.h"
+#include "engine/sql/table/routine_dictionary.h"
+#include "engine/sql/value/type_rules.h"
+
+namespace nx {
+namespace {
+
+using enum TnxFieldType;
+
+// While it lives, NULL has a type.
+class TypingScope {
+ public:
+  explicit TypingScope(TnxSqlContext& context)
+      : context_(context), before_(std::exchange(context.typing, true)) {}
+  TypingScope(const TypingScope&) = delete;
+  TypingScope& operator=(const TypingScope&) = delete;
+  ~TypingScope() { context_.typing = before_; }
+
+ private:
+  TnxSqlContext& context_;
+  bool before_;
+};
+
+[[noreturn]] void RaiseWrongCall(std::string_view message, const TnxSqlFieldRef& name) {
+  throw EnxInternalSQLException(
+      fmt::format("{}:{}{}", message, name.name.Text(), name.name.PositionText()));
+}
+
+bool StandsInSelection(const TnxSqlNode& name) {
+  for (const TnxSqlNode* node = &name;
+       node != nullptr && dynamic_cast<const TnxSqlRootNode*>(node) == nullptr;
+       node = node->Parent()) {
+    if (node->ClassName() == "TnxSqlSelectionList") return true;
+  }
+  return false;
+}
+
+std::unique_ptr<TnxSqlAbstractFunc> LoadStoredFunction(TnxSqlContext& context,
+                                                       const TnxSqlFieldRef& name) {
+  if (!context.HasDatabase()) return nullptr;
+  TnxSqlDatabaseProxy& database = context.Database();
+  TnxSqlPSMDictionary& routines = database.GetDatabase(database.current_database_name).Routines();
+  if (routines.Exists(RoutineKind::kProcedure, name.name.Text()))
+    throw EnxInternalSQLException("Stored procedures can not be called this way");
+  if (!routines.Exists(RoutineKind::kFunction, name.name.Text())) return nullptr;
+
+  std::unique_ptr<TnxSqlNode> node = routines.Load(RoutineKind::kFunction, name.name.Text());
+  if (dynamic_cast<TnxSqlAbstractFunc*>(node.get()) == nullptr) RoutineStream::RaiseDamaged();
+  std::unique_ptr<TnxSqlAbstractFunc> function(static_cast<TnxSqlAbstractFunc*>(node.release()));
+  if (StandsInSelection(name)) {
+    if (function->ModifiesData())
+      RaiseWrongCall("Functions that modify data may not be called in this context", name);
+    if (function->ReturnsTable())
+      RaiseWrongCall("Functions that return a table as result may not be called in this context",
+                     name);
+  }
+  return function;
+}
+
+bool IsBinary(TnxFieldType type) { return IsBinaryBlobFieldType(type) || type == nxtByteArray; }
+
+bool MayBePassed(TnxFieldType formal, TnxFieldType actual) {
+  if (formal == nxtInt64) return actual >= nxtByte && actual <= nxtInt64;
+  if (formal == actual || IsIntegerFieldType(formal)) return true;
+  if (IsNumericFieldType(formal))
+    return IsQuantityFieldType(actual) && actual >= nxtInt8 && actual != nxtAutoInc;
+  if (IsBinary(formal)) return IsBinary(actual);
+  return IsCharacterFieldType(formal) && IsCharacterFieldType(actual);
+}
+
+}  // namespace
+
+void CheckArgumentType(TnxFieldType formal, TnxFieldType actual, const TnxSqlNode& argument,
+                       TextPosition call) {
+  if (!MayBePassed(formal, actual))
+    throw EnxInternalSQLException(
+        fmt::format("Type mismatch between formal and actual argument{} (expression: \"{}\")",
+                    call.Text(), argument.GetSqlText()));
+}
+
+std::unique_ptr<FunctionCall> FunctionCall::Bind(TnxSqlContext& context, TnxSqlFieldRef& name) {
+  const TnxSqlBuiltinFunc* builtin = FindBuiltinFunction(name.name.Text());
+  auto stored = builtin == nullptr ? LoadStoredFunction(context, name) : nullptr;
+  if (builtin == nullptr && stored == nullptr) return nullptr;
+  if (name.arguments.Count() != (stored ? stored->GetParameterCount() : builtin->argument_count))
+    RaiseWrongCall("Incorrect number of arguments between declaration and use", name);
+  auto call = std::make_unique<FunctionCall>(name, builtin, std::move(stored));
+  call->TypeArguments(context);
+  return call;
+}
+
+FunctionCall::FunctionCall(TnxSqlFieldRef& name, const TnxSqlBuiltinFunc* builtin,
+                           std::unique_ptr<TnxSqlAbstractFunc> stored)
+    : name_(name), builtin_(builtin), stored_(std::move(stored)) {
+  declared_ = stored_ ? stored_->DescribeResult()
+                      : TypedValue{.type = builtin->result.type,
+                                   .size = builtin->result.size,
+                                   .decimals = builtin->result.decimals};
+}
+
+void FunctionCall::TypeArguments(TnxSqlContext& context) {
+  const TypingScope typing(context);
+  for (const auto& argument : name_.arguments) {
+    const TnxFieldType type = argument->GetType(context);
+    if (stored_ && !argument->IsNullLiteral())
+      CheckArgumentType(stored_->GetParameterType(arguments_.size()), type, *argument,
+                        name_.name.Position());
+    arguments_.push_back({.type = type, .locale = argument->GetLocale(context)});
+  }
+  if (builtin_ != nullptr && builtin_->Is(TnxSqlBuiltinFunc::kCompares)) {
+    CheckLocalesCompatible(arguments_[0].locale, arguments_[1].locale);
+    order_ = ValueOrder(arguments_[0].locale, arguments_[1].locale);
+  }
+}
+
+bool FunctionCall::IsStable() const {
+  return stored_ ? stored_->IsDeterministic() : !builtin_->Is(TnxSqlBuiltinFunc::kCounter);
+}
+
+TnxSqlSimpleExpression* FunctionCall::Model() const {
+  if (builtin_ == nullptr || builtin_->result.as_argument == 0) return nullptr;
+  return &name_.arguments[builtin_->result.as_argument - 1];
+}
+
+TnxFieldType FunctionCall::GetType(TnxSqlContext& context) {
+  return Model() != nullptr ? Model()->GetType(context) : declared_.type;
+}
+
+int32_t FunctionCall::GetSize(TnxSqlContext& context) {
+  if (builtin_ != nullptr && builtin_->Is(TnxSqlBuiltinFunc::kTextOfValue))
+    return SizeOfTextOfValue(context);
+  return Model() != nullptr ? Model()->GetSize(context) : declared_.size;
+}
+
+int32_t FunctionCall::GetDecimals(TnxSqlContext& context) {
+  return Model() != nullptr ? Model()->GetDecimals(context) : declared_.decimals;
+}
+
+const TnxLocaleDescriptor* FunctionCall::GetLocale() const { return declared_.locale; }
+
+int32_t FunctionCall::SizeOfTextOfValue(TnxSqlContext& context) {
+  constexpr int32_t kSizeOfNumber = 40;
+  constexpr int32_t kSizeOfDate = 30;
+  if (name_.arguments.Count() == 2) {
+    TnxSqlSimpleExpression& length = name_.arguments[1];
+    if (length.GetSteadiness(context) == Steadiness::kRow) return declared_.size;
+    return length.IsNull(context) ? 0 : std::max(length.GetValue(context).ToInt32(), 0);
+  }
+  TnxSqlSimpleExpression& argument = name_.arguments[0];
+  const TnxFieldType type = arguments_[0].type;
+  if (argument.IsConstant(context))
+    return static_cast<int32_t>(TextOfValue(argument.GetValue(context), type).size());
+  if (IsCharacterFieldType(type) && !IsBlobType(type))
+    return std::max(argument.GetSize(context),
+                    static_cast<int32_t>(TextOfValue(Variant::Null(), type).size()));
+  if (IsNumericFieldType(type)) return kSizeOfNumber;
+  return IsDateTimeFieldType(type) ? kSizeOfDate : declared_.size;
+}
+
+Variant FunctionCall::Evaluate(TnxSqlContext& context) {
+  for (size_t i = 0; i < arguments_.size(); ++i)
+    arguments_[i].value = name_.arguments[i].GetValue(context);
+  return stored_ ? stored_->Evaluate(context, arguments_)
+                 : builtin_->Evaluate(context, arguments_, order_);
+}
+
+}  // namespace nx

@@ -1,0 +1,47 @@
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "engine/sql/expression/abstract_func.h"
+#include "engine/sql/expression/builtin_functions.h"
+#include "engine/sql/expression/field_ref.h"
+
+namespace nx {
+
+// What a name that turned out to be a function's is bound to: the function, built in or stored, and
+// room for its arguments. Owned by the name.
+class FunctionCall {
+ public:
+  // Null when no function has the name. Throws for a call that doesn't fit the function.
+  static std::unique_ptr<FunctionCall> Bind(TnxSqlContext& context, TnxSqlFieldRef& name);
+
+  FunctionCall(TnxSqlFieldRef& name, const TnxSqlBuiltinFunc* builtin,
+               std::unique_ptr<TnxSqlAbstractFunc> stored);
+
+  // Null for a stored function.
+  [[nodiscard]] const TnxSqlBuiltinFunc* Builtin() const { return builtin_; }
+  // While rows are read, the same arguments may be taken to give the same result.
+  [[nodiscard]] bool IsStable() const;
+
+  TnxFieldType GetType(TnxSqlContext& context);
+  int32_t GetSize(TnxSqlContext& context);
+  int32_t GetDecimals(TnxSqlContext& context);
+  [[nodiscard]] const TnxLocaleDescriptor* GetLocale() const;
+  Variant Evaluate(TnxSqlContext& context);
+
+ private:
+  void TypeArguments(TnxSqlContext& context);
+  // The argument that the result is like; null when it has a type of its own.
+  [[nodiscard]] TnxSqlSimpleExpression* Model() const;
+  int32_t SizeOfTextOfValue(TnxSqlContext& context);
+
+  TnxSqlFieldRef& name_;
+  const TnxSqlBuiltinFunc* builtin_;
+  std::unique_ptr<TnxSqlAbstractFunc> stored_;
+  TypedValue declared_;  // the result, without a value
+  std::vector<TypedValue> arguments_;
+  ValueOrder order_;
+};
+
+}  // namespace nx

@@ -1,0 +1,169 @@
+#include "engine/sql/expression/keyword_functions.h"
+
+#include <algorithm>
+#include <array>
+
+#include "engine/base/value/date_time.h"
+#include "engine/base/value/native_value.h"
+#include "engine/sql/value/type_rules.h"
+
+namespace nx {
+namespace {
+
+using enum TnxFieldType;
+
+std::u16string TextOf(const Variant& value) {
+  return value.GetKind() == Variant::Kind::kBytes ? nxVarByteArrayToStr(value) : value.ToText();
+}
+
+void CheckIsText(TnxSqlContext& context, const Child<TnxSqlSimpleExpression>& argument) {
+  if (argument) argument->CheckResultType(context, nxtShortString);
+}
+
+// What one character of the text counts in this unit.
+int64_t CharacterSize(TnxSqlContext& context, LengthUnit unit, TnxSqlSimpleExpression& text) {
+  return unit == LengthUnit::kOctets && text.GetType(context) == nxtWideString ? 2 : 1;
+}
+
+std::string_view UnitText(LengthUnit unit) {
+  return unit == LengthUnit::kOctets ? " USING OCTETS " : "";
+}
+
+size_t NotNegative(int64_t number) { return static_cast<size_t>(std::max<int64_t>(number, 0)); }
+
+}  // namespace
+
+void TnxSqlsfPosition::Print(SqlText& sql) const {
+  sql << " POSITION(" << needle << " IN " << haystack << UnitText(unit) << ")";
+}
+
+void TnxSqlsfPosition::Stream(RoutineStream& stream) {
+  TnxSqlSimpleFunc::Stream(stream);
+  if (!haystack) RoutineStream::RaiseDamaged();
+}
+
+TnxFieldType TnxSqlsfPosition::DetermineType(TnxSqlContext& context) {
+  CheckIsText(context, needle);
+  CheckIsText(context, haystack);
+  return nxtInt32;
+}
+
+Variant TnxSqlsfPosition::ComputeValue(TnxSqlContext& context) {
+  const Variant sought = needle->GetValue(context);
+  const Variant text = haystack->GetValue(context);
+  if (sought.IsEmptyOrNull() || text.IsEmptyOrNull()) return Variant(0);
+  const std::u16string pattern = sought.ToText();
+  if (pattern.empty()) return Variant(1);
+  const auto found = static_cast<int64_t>(TextOf(text).find(pattern) + 1);
+  return Variant(static_cast<int32_t>(found * CharacterSize(context, unit, *haystack)));
+}
+
+void PartOfText::CheckResultType(TnxSqlContext& /*context*/, TnxFieldType expected) {
+  if (!IsCharacterOrBlobFieldType(expected)) RaiseTypeMismatch();
+}
+
+void TnxSqlsfSubString::Print(SqlText& sql) const {
+  sql << " SUBSTRING(" << source << " FROM " << start << (length ? " FOR " : "") << length;
+  sql << UnitText(unit) << ")";
+}
+
+TnxFieldType TnxSqlsfSubString::DetermineType(TnxSqlContext& context) {
+  CheckIsText(context, source);
+  start->CheckResultType(context, nxtInt32);
+  if (length) length->CheckResultType(context, nxtInt32);
+  return source->GetType(context);
+}
+
+Variant TnxSqlsfSubString::ComputeValue(TnxSqlContext& context) {
+  const Variant whole = source->GetValue(context);
+  if (whole.IsEmptyOrNull()) return Variant::Null();
+  const Variant first = start->GetValue(context);
+  if (first.IsEmptyOrNull()) return Variant::Null();
+  const Variant count = length ? length->GetValue(context) : Variant(INT64_MAX);
+  if (count.IsEmptyOrNull()) return Variant::Null();
+
+  const int64_t size = CharacterSize(context, unit, *source);
+  const std::u16string text = TextOf(whole);
+  const size_t skipped = NotNegative(std::max<int64_t>(first.ToInt64() / size, 1) - 1);
+  return Variant(std::u16string_view(text).substr(std::min(skipped, text.size()),
+                                                  NotNegative(count.ToInt64() / size)));
+}
+
+void TnxSqlsfTrim::Print(SqlText& sql) const {
+  constexpr std::array<std::string_view, 3> kKinds = {"BOTH", "LEADING", "TRAILING"};
+  sql << " TRIM(" << kKinds[static_cast<size_t>(kind)] << " " << first;
+  sql << (from ? " FROM " : "") << from << ")";
+}
+
+bool TnxSqlsfTrim::FirstIsOneCharacter(TnxSqlContext& context) {
+  const TnxFieldType type = first->GetType(context);
+  if (type != nxtNullString && type != nxtWideString) return type == nxtChar || type == nxtWideChar;
+  // What comes with the rows isn't known yet; its first character will count.
+  return first->GetSteadiness(context) == Steadiness::kRow || first->IsNull(context) ||
+         first->GetValue(context).ToText().size() == 1;
+}
+
+TnxFieldType TnxSqlsfTrim::DetermineType(TnxSqlContext& context) {
+  CheckIsText(context, first);
+  CheckIsText(context, from);
+  if (from && !FirstIsOneCharacter(context))
+    RaiseTypeMismatch(
+        " in Trim. First parameter character must be of type CHAR or a string of length 1!");
+  return Source().GetType(context);
+}
+
+Variant TnxSqlsfTrim::ComputeValue(TnxSqlContext& context) {
+  std::u16string unwanted = u" ";
+  if (from) {
+    const Variant character = first->GetValue(context);
+    if (character.IsEmptyOrNull()) return Variant::Null();
+    unwanted = TextOf(character).substr(0, 1);
+  }
+  const Variant whole = Source().GetValue(context);
+  if (whole.IsEmptyOrNull()) return Variant::Null();
+  std::u16string text = TextOf(whole);
+  if (kind != Kind::kLeading) text.resize(text.find_last_not_of(unwanted) + 1);
+  if (kind != Kind::kTrailing) text.erase(0, text.find_first_not_of(unwanted));
+  return Variant(text);
+}
+
+void TnxSqlsfExtract::CheckResultType(TnxSqlContext& /*context*/, TnxFieldType expected) {
+  if (!IsNumericFieldType(expected)) RaiseTypeMismatch();
+}
+
+TnxFieldType TnxSqlsfExtract::DetermineType(TnxSqlContext& context) {
+  argument->CheckResultType(context, nxtDateTime);
+  return field == DateTimeField::kSecond ? nxtDouble : nxtInt32;
+}
+
+Variant TnxSqlsfExtract::ComputeValue(TnxSqlContext& context) {
+  const Variant value = argument->GetValue(context);
+  if (value.IsEmptyOrNull()) return Variant::Null();
+  const CivilTime time = ToCivilTime(ToTimeStamp(value.ToDate()));
+  if (field == DateTimeField::kSecond || field == DateTimeField::kNone)
+    return Variant((time.second * 1000 + time.millisecond) / 1000.0);
+  const std::array parts = {time.year, time.month, time.day, time.hour, time.minute};
+  return Variant(static_cast<uint16_t>(parts[static_cast<size_t>(field) - 1]));
+}
+
+TnxFieldType LengthOfText::DetermineType(TnxSqlContext& context) {
+  CheckIsText(context, argument);
+  return nxtInt32;
+}
+
+Variant LengthOfText::Length(TnxSqlContext& context, LengthUnit length_unit) {
+  const Variant value = argument->GetValue(context);
+  if (value.IsEmptyOrNull()) return Variant::Null();
+  if (value.GetKind() == Variant::Kind::kBytes)
+    return Variant(static_cast<int32_t>(value.ByteArray().size()));
+  const bool twice =
+      length_unit == LengthUnit::kOctets &&
+      (argument->GetType(context) == nxtWideChar || argument->GetType(context) == nxtWideString);
+  return Variant(static_cast<int32_t>(value.ToText().size() * (twice ? 2 : 1)));
+}
+
+void TnxSqlsfCharLen::Print(SqlText& sql) const {
+  sql << " CHAR_LENGTH(" << argument << UnitText(unit) << ")";
+}
+
+}  // namespace nx

@@ -1,0 +1,135 @@
+#include "engine/sql/expression/parameter.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <vector>
+
+#include "engine/base/stream/stream.h"
+#include "engine/base/stream/value_stream.h"
+#include "engine/sql/expression/literals.h"
+#include "engine/sql/value/arithmetic.h"
+#include "engine/sql/value/type_rules.h"
+
+namespace nx {
+namespace {
+
+using enum TnxFieldType;
+using Kind = Variant::Kind;
+
+bool StandsInStatementText(const TnxSqlNode& node) {
+  const TnxSqlNode* top = &node;
+  while (top->Parent() != nullptr) top = top->Parent();
+  return top->ClassName() == "TnxSqlBlock";
+}
+
+// So that it is read back as the same value, and as nothing but a value.
+void PrintLiteral(SqlText& sql, const Variant& value, TnxFieldType type) {
+  if (value.IsEmptyOrNull()) {
+    sql << "NULL";
+  } else if (value.GetKind() == Kind::kBytes) {
+    sql << BlobLiteralText(value.ByteArray());
+  } else if (IsDateTimeFieldType(type)) {
+    sql << " " << nxFieldTypeSqlName(type) << " ";
+    sql.Literal(DateTimeLiteralText(value.ToDate(), type));
+  } else if (IsText(value) || IsCharacterFieldType(type)) {
+    (sql << (type == nxtGuid ? " GUID " : "")).Literal(ToUtf8(value.ToText()));
+  } else if (value.GetKind() == Kind::kDouble || value.GetKind() == Kind::kSingle) {
+    sql << fmt::format("{:#}", value.ToDouble());
+  } else {
+    sql << ToUtf8(value.ToText());
+  }
+}
+
+bool IsEnvelope(const TypedValue& parameter) {
+  constexpr std::string_view kMark = "nxenv";
+  constexpr size_t kMarkOffset = 2;  // behind the tag and the length of a string
+  if (parameter.type != nxtBlob || parameter.value.GetKind() != Kind::kBytes) return false;
+  const Bytes bytes = parameter.value.ByteArray();
+  return Fits(kMarkOffset, kMark.size(), bytes.size()) &&
+         std::ranges::equal(bytes.subspan(kMarkOffset, kMark.size()),
+                            std::as_bytes(std::span(kMark)));
+}
+
+}  // namespace
+
+void TnxSqlFacParm::Print(SqlText& sql) const {
+  const TypedValue* given = context_ != nullptr ? ValueIn(*context_) : nullptr;
+  // An operand takes only one minus.
+  const bool brackets = negated && given != nullptr;
+  PrintSign(sql);
+  sql << (brackets ? "(" : "");
+  if (given != nullptr) {
+    PrintLiteral(sql, given->value, given->type);
+  } else {
+    sql << " ? /* " << number << " */";
+  }
+  sql << (brackets ? ")" : "");
+}
+
+void TnxSqlFacParm::Stream(RoutineStream& /*stream*/) {
+  throw EnxInternalSQLException(":-style parameter references cannot be streamed");
+}
+
+const TypedValue* TnxSqlFacParm::ValueIn(const TnxSqlContext& context) const {
+  const auto index = static_cast<size_t>(number);
+  return index < context.parameters.size() ? &context.parameters[index] : nullptr;
+}
+
+TnxFieldType TnxSqlFacParm::DetermineType(TnxSqlContext& context) {
+  context_ = &context;
+  if (const TypedValue* given = ValueIn(context)) return WithSign(given->type);
+  if (StandsInStatementText(*this)) return WithSign(nxtInterval);
+  throw EnxInternalSQLException(
+      "No parameter values specified for query. Verify that the parameters listed in the "
+      "TnxQuery.Params property matches the parameters specified in the TnxQuery.SQL  property.");
+}
+
+int32_t TnxSqlFacParm::GetSize(TnxSqlContext& context) {
+  const TypedValue* given = ValueIn(context);
+  if (given == nullptr) return 0;
+  if (given->type == nxtBlob) return static_cast<int32_t>(AsBytes(given->value).ByteArray().size());
+  const bool text = given->type >= nxtShortString && given->type <= nxtWideString;
+  return text ? static_cast<int32_t>(given->value.ToText().size()) : 0;
+}
+
+const TnxLocaleDescriptor* TnxSqlFacParm::GetLocale(TnxSqlContext& context) {
+  const TypedValue* given = ValueIn(context);
+  return given != nullptr && given->locale != nullptr ? given->locale : context.Locale();
+}
+
+Variant TnxSqlFacParm::ComputeValue(TnxSqlContext& context) {
+  const TypedValue* given = ValueIn(context);
+  return given != nullptr ? WithSign(given->value) : Variant();
+}
+
+Steadiness TnxSqlFacParm::DetermineSteadiness(TnxSqlContext& context) {
+  context_ = &context;
+  return Steadiness::kRun;
+}
+
+void TnxSqlFacParm::ClearBinding() {
+  Forget();
+  context_ = nullptr;
+}
+
+void OpenParameterEnvelope(TypedValue& parameter) {
+  if (!IsEnvelope(parameter)) return;
+  const Bytes bytes = parameter.value.ByteArray();
+  std::vector envelope(bytes.begin(), bytes.end());
+  TnxStaticMemoryStream stream(envelope);
+  TnxReader reader(stream);
+  reader.SkipValue();
+  const int32_t type = reader.ReadInteger();
+  if (type < 0 || type >= kFieldTypeCount) RaiseStatementError("Invalid type of a parameter");
+  parameter.type = static_cast<TnxFieldType>(type);
+  if (parameter.type != nxtShortString) return;
+
+  const int32_t count = std::max(reader.ReadInteger(), 0);
+  if (count > reader.BytesLeft()) RaiseStatementError("Invalid length of a parameter");
+  std::vector<std::byte> text(static_cast<size_t>(count));
+  reader.Read(text);
+  parameter.value = Variant(Variant(AnsiText(text)).ToText());
+}
+
+}  // namespace nx
