@@ -25,6 +25,8 @@ class EnxBaseFileException : public EnxServerException {
 std::string JoinPath(std::string_view folder, std::string_view name);
 // The path without its last name: ends with "/", or is empty.
 std::string FolderOf(const std::string& path);
+// The rest of it.
+inline std::string_view NameOf(std::string_view path) { return path.substr(path.rfind('/') + 1); }
 
 // An open file: positioned reads and writes, and nothing that depends on a current position.
 //
@@ -60,6 +62,9 @@ class File {
 
   void WriteAt(uint64_t offset, Bytes bytes) { WriteAt(offset, std::span(&bytes, 1)); }
 };
+
+// Throws kReadFailure where the file ends too early; its name is for the message.
+void ReadFileExactAt(File& file, std::string_view name, uint64_t offset, MutableBytes to);
 
 // What the engine asks of the system's folders. One for the process; tests put a recording one in
 // its place, which can lose power at any step.

@@ -134,10 +134,21 @@ size_t RecordingFileSystem::Steps() const {
   return steps_.size();
 }
 
-void RecordingFileSystem::FailStep(size_t number, bool ever_after) {
+size_t RecordingFileSystem::Syncs() const {
   const std::lock_guard lock(mutex_);
-  failing_step_ = number;
-  fails_ever_after_ = ever_after;
+  return static_cast<size_t>(std::ranges::count_if(steps_, [](const Step& step) {
+    return step.kind == Step::kSync || step.kind == Step::kSyncFolder;
+  }));
+}
+
+void RecordingFileSystem::FailStep(size_t number, bool ever_after) {
+  FailSteps(number, ever_after ? SIZE_MAX : 1);
+}
+
+void RecordingFileSystem::FailSteps(size_t first, size_t count) {
+  const std::lock_guard lock(mutex_);
+  failing_step_ = first;
+  failing_steps_ = count;
 }
 
 void RecordingFileSystem::Step::ApplyTo(State& state) const {
@@ -170,7 +181,7 @@ void RecordingFileSystem::Step::ApplyTo(State& state) const {
 void RecordingFileSystem::Do(Step step) {
   const std::lock_guard lock(mutex_);
   const bool fails =
-      steps_.size() == failing_step_ || (fails_ever_after_ && steps_.size() > failing_step_);
+      steps_.size() >= failing_step_ && steps_.size() - failing_step_ < failing_steps_;
   if (fails) {
     if (step.kind == Step::kWrite)
       step.bytes.resize(step.bytes.size() / 2);
@@ -179,7 +190,19 @@ void RecordingFileSystem::Do(Step step) {
   }
   step.ApplyTo(now_);
   steps_.push_back(std::move(step));
+  if (forgets_ && steps_.back().kind == Step::kFailedSync) Forget(steps_.back().file);
   if (fails) throw EnxBaseFileException(ErrorCode::kWriteFailure, "This step was chosen to fail");
+}
+
+// The size stays.
+void RecordingFileSystem::Forget(FileNumber file) {
+  State state = at_start_;
+  state.files.resize(now_.files.size());
+  const std::vector<bool> certain = CertainSteps(steps_.size());
+  for (size_t i = 0; i < steps_.size(); ++i)
+    if (certain[i] && steps_[i].file == file) steps_[i].ApplyTo(state);
+  state.files[file].resize(now_.files[file].size());
+  now_.files[file] = std::move(state.files[file]);
 }
 
 // Steps with a file are certain from its next sync on, unless one failed in between; steps with

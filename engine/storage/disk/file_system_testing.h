@@ -45,10 +45,16 @@ class RecordingFileSystem final : public FileSystem {
   // The number of the next step. Writes, syncs, changes of size, creations, renamings, removals and
   // syncs of folders are steps.
   [[nodiscard]] size_t Steps() const;
+  // How many of them were syncs, of files or folders.
+  [[nodiscard]] size_t Syncs() const;
 
   // The step of this number fails, a write in the middle of its bytes. `ever_after`: so does every
   // later one.
   void FailStep(size_t number, bool ever_after = false);
+  // So many steps fail from this one on, and then the disk is well again.
+  void FailSteps(size_t first, size_t count);
+  // From now on a failed sync makes a file show what it held at its last good one.
+  void ForgetWhatIsNotSynced() { forgets_ = true; }
 
   // What becomes of steps that weren't synced. kTorn keeps any subset of them and of the sectors of
   // 512 bytes of each write; the seed chooses it.
@@ -108,6 +114,7 @@ class RecordingFileSystem final : public FileSystem {
 
   // Does the step and records it, or throws when it was chosen to fail.
   void Do(Step step);
+  void Forget(FileNumber file);
   [[nodiscard]] std::vector<bool> CertainSteps(size_t cut) const;
 
   mutable std::recursive_mutex mutex_;  // guards everything below
@@ -117,7 +124,8 @@ class RecordingFileSystem final : public FileSystem {
   std::vector<std::string> folders_;
   std::vector<Step> steps_;
   size_t failing_step_ = SIZE_MAX;
-  bool fails_ever_after_ = false;
+  size_t failing_steps_ = 0;
+  bool forgets_ = false;
   FileSystem* outer_;
 };
 

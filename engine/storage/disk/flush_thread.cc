@@ -12,6 +12,11 @@ TnxFlushThread& TnxFlushThread::Instance() {
   return thread;
 }
 
+TnxFlushThread& TnxFlushThread::Eager() {
+  static TnxFlushThread thread(0ms, 0ms);
+  return thread;
+}
+
 TnxFlushThread::TnxFlushThread(Duration after_last, Duration after_first)
     : after_last_(after_last),
       after_first_(after_first),

@@ -26,6 +26,8 @@ class TnxFlushRequest {
 class TnxFlushThread {
  public:
   static TnxFlushThread& Instance();
+  // Another one, which doesn't wait: for syncs that commits will soon depend on.
+  static TnxFlushThread& Eager();
 
   using Duration = std::chrono::steady_clock::duration;
   TnxFlushThread(Duration after_last, Duration after_first);

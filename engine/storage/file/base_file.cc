@@ -1,14 +1,12 @@
 #include "engine/storage/file/base_file.h"
 
-#include <fmt/format.h>
-
 #include <algorithm>
-#include <future>
 #include <utility>
 #include <vector>
 
 #include "engine/base/text.h"
 #include "engine/storage/file/buffer_manager.h"
+#include "engine/storage/file/disk_file.h"
 #include "engine/storage/file/table_header.h"
 
 namespace nx {
@@ -16,43 +14,26 @@ namespace {
 
 // With the block size it tells, enough of block 0 to know the rest.
 constexpr size_t kFirstRead = BlockSizeBytes(TnxBlockSize::nxbs4k);
-// Even the smallest file has room for so many.
-constexpr uint32_t kLeastLastBlock = 3;
-// Coding so many blocks is worth a thread of its own.
-constexpr size_t kBlocksForThread = 8;
-constexpr size_t kMostThreads = 4;
-
-void ReadExactly(File& file, const std::string& name, uint64_t offset, MutableBytes to) {
-  if (file.ReadAt(offset, to) != to.size())
-    throw EnxBaseFileException(
-        ErrorCode::kReadFailure,
-        fmt::format("INTERNAL: Could not read exact number of bytes from file [{}, {} bytes]", name,
-                    to.size()));
-}
 
 }  // namespace
 
 TnxBaseFile::TnxBaseFile(TnxBufferManager& manager, std::string name, Settings settings)
     : manager_(manager), name_(std::move(name)), settings_(std::move(settings)) {}
 
-TnxBaseFile::~TnxBaseFile() { TnxFlushThread::Instance().DequeueFlush(*this); }
+TnxBaseFile::~TnxBaseFile() = default;
 
 void TnxBaseFile::OpenFile(TnxOpenMode mode, TnxShareMode share, bool write_through, bool create) {
-  FileSystem& system = FileSystem::Instance();
-  if (!create) name_ = system.FindName(name_).value_or(name_);
-  file_ = system.Open(
-      name_, {.mode = mode, .share = share, .create = create, .write_through = write_through});
-  new_name_ = create;
+  if (!create) name_ = FileSystem::Instance().FindName(name_).value_or(name_);
+  const FileSystem::OpenOptions options{
+      .mode = mode, .share = share, .create = create, .write_through = write_through};
+  disk_ = std::make_unique<DiskFile>(name_, options, settings_.transactions, manager_.Count());
+  disk_->SetGrowth(settings_.initial_size, settings_.grow_size);
+  if (Has(nxfaTransWriteThrough)) disk_->SyncAtCloseOnly();
 }
 
 void TnxBaseFile::CloseFile() {
-  StopSyncing();
   blocks_.reset();
-  if (file_ == nullptr) return;
-  const std::unique_ptr<File> file = std::move(file_);
-  file->Close();
-  SyncName();
-  if (failure_.load() != ErrorCode::kSuccess) throw EnxBaseFileException(failure_);
+  if (disk_ != nullptr) std::exchange(disk_, nullptr)->Close();
 }
 
 std::string TnxBaseFile::ExpandRelativeFileName(std::string_view name) const {
@@ -62,7 +43,7 @@ std::string TnxBaseFile::ExpandRelativeFileName(std::string_view name) const {
 }
 
 TnxOpenMode TnxBaseFile::OpenMode() const {
-  return file_ == nullptr ? TnxOpenMode::omReadWrite : file_->Mode();
+  return disk_ == nullptr ? TnxOpenMode::omReadWrite : disk_->Mode();
 }
 
 void TnxBaseFile::AddHeader(TnxBaseTransaction& transaction, Passwords passwords,
@@ -89,11 +70,12 @@ void TnxBaseFile::AddHeader(TnxBaseTransaction& transaction, Passwords passwords
   if (!engine.empty())
     engine_ = TnxBaseEncryptionEngine::CreateEngine(engine, passwords, EncryptionArea(block), true,
                                                     settings_.for_server);
+  if (disk_ != nullptr) disk_->SetEncryptionEngine(engine_.get());
 }
 
 bool TnxBaseFile::ReadHeader(Passwords passwords) {
   std::vector<std::byte> block(kFirstRead);
-  ReadExactly(*file_, name_, 0, block);
+  disk_->ReadHeader(block);
   const TableHeader header = ReadTableHeader(block, name_);
   settings_.block_size = header.block_size;
   settings_.version = header.version;
@@ -106,12 +88,12 @@ bool TnxBaseFile::ReadHeader(Passwords passwords) {
   bool read_only = false;
   if (!header.encryption_engine.empty()) {
     block.resize(size);
-    ReadExactly(*file_, name_, 0, block);
+    disk_->ReadHeader(block);
     engine_ = TnxBaseEncryptionEngine::CreateEngine(
         header.encryption_engine, passwords, EncryptionArea(block), false, settings_.for_server);
     read_only = engine_->AuthenticatePassword(passwords) == ErrorCode::kTableReadOnly;
   }
-  physical_blocks_ = static_cast<uint32_t>(std::min<uint64_t>(file_->Size() / size, kNoBlock));
+  disk_->SetEncryptionEngine(engine_.get());
   manager_.RaiseCurrentLSN(Load<TnxLSN>(block, block_header::kLsn));
   MakeBlocks(header);
   return read_only;
@@ -126,37 +108,43 @@ uint32_t TnxBaseFile::ReservedSpace(uint32_t signature) const {
 
 void TnxBaseFile::MakeBlocks(const TableHeader& header) {
   signature_ = header.signature;
-  if (file_ != nullptr) {
-    const uint64_t most = FileSystem::Instance().MaxFileSize(FolderOf(name_));
-    max_blocks_ = static_cast<uint32_t>(
-        std::min<uint64_t>(most >> BlockSizeShift(header.block_size), kNoBlock));
-  }
-  blocks_.emplace(*this, manager_,
+  if (disk_ != nullptr) disk_->SetBlockSize(header.block_size);
+  blocks_.emplace(disk_.get(), !Has(nxfaTemporary) || Has(nxfaMemTable), manager_,
                   BlockFormat{.block_size = header.block_size,
                               .usable = header.usable,
                               .owners = GetAdditionalReservedSpace(header.signature) != 0,
                               .file_name = FileName()},
                   header.used_blocks,
-                  header.used_blocks - std::min(header.used_blocks, physical_blocks_));
+                  header.used_blocks - std::min(header.used_blocks, PhysicalBlockCount()));
+}
+
+void TnxBaseFile::SetAttribute(TnxFileAttribute attribute) {
+  settings_.attributes |= attribute;
+  if (disk_ != nullptr && attribute == nxfaTransWriteThrough) disk_->SyncAtCloseOnly();
 }
 
 void TnxBaseFile::SetGrowth(uint32_t initial_size, uint32_t grow_size) {
-  settings_.initial_size = initial_size;
-  settings_.grow_size = grow_size;
+  if (disk_ != nullptr) disk_->SetGrowth(initial_size, grow_size);
+}
+
+uint32_t TnxBaseFile::MaxBlocks() const { return disk_ == nullptr ? kNoBlock : disk_->MaxBlocks(); }
+
+uint32_t TnxBaseFile::PhysicalBlockCount() const {
+  return disk_ == nullptr ? 0 : disk_->BlockCount();
 }
 
 uint64_t TnxBaseFile::FileSize() {
-  return file_ != nullptr ? file_->Size()
+  return disk_ != nullptr ? disk_->Size()
                           : uint64_t{blocks_->UsedBlocks(nullptr)} * blocks_->Format().usable;
 }
 
 TnxBlockIteratorResult TnxBaseFile::IterateBlocks(
     FunctionRef<TnxBlockIteratorResult(TnxBlockNumber, Bytes)> iterator) {
   std::vector<std::byte> buffer(blocks_->Format().Size());
-  for (TnxBlockNumber number = 0; number < physical_blocks_; ++number) {
+  for (TnxBlockNumber number = 0; number < PhysicalBlockCount(); ++number) {
     Bytes block = buffer;
     try {
-      ReadBlock(number, buffer);
+      disk_->ReadBlock(number, buffer);
     } catch (const EnxBaseException&) {
       block = {};
     }
@@ -164,104 +152,6 @@ TnxBlockIteratorResult TnxBaseFile::IterateBlocks(
       return TnxBlockIteratorResult::birStop;
   }
   return TnxBlockIteratorResult::birContinue;
-}
-
-void TnxBaseFile::CheckWritable() const {
-  if (failure_.load() != ErrorCode::kSuccess) throw EnxBaseFileException(failure_);
-  if (OpenMode() == TnxOpenMode::omReadOnly) throw EnxBaseFileException(ErrorCode::kTableReadOnly);
-}
-
-void TnxBaseFile::ReadBlock(TnxBlockNumber number, MutableBytes to) {
-  ReadExactly(*file_, name_, uint64_t{number} * to.size(), to);
-  ++manager_.Count().blocks_read;
-  if (engine_ != nullptr && number != 0)
-    engine_->DecodeBlock(to, static_cast<uint32_t>(number * to.size()));
-}
-
-// Grows in steps, so that most commits find the space they need.
-void TnxBaseFile::PrepareFlushFile(TnxBlockNumber last_block) {
-  const uint32_t last = std::max({settings_.initial_size, kLeastLastBlock, last_block});
-  if (last < physical_blocks_) return;
-  const uint32_t step = std::max(settings_.grow_size, last / 10);
-  uint64_t blocks = uint64_t{last} + 1;
-  if (step > 1 && settings_.initial_size < last) blocks = (uint64_t{last} / step + 1) * step;
-  const uint32_t shift = BlockSizeShift(settings_.block_size);
-  try {
-    file_->Allocate(std::min<uint64_t>(blocks, max_blocks_) << shift);
-  } catch (const EnxBaseFileException&) {
-    file_->Allocate((uint64_t{last_block} + 1) << shift);
-  }
-  physical_blocks_ = static_cast<uint32_t>(file_->Size() >> shift);
-}
-
-void TnxBaseFile::WriteBlocks(TnxBlockNumber first, std::span<const Bytes> blocks) {
-  manager_.Count().blocks_written += blocks.size();
-  const uint64_t offset = uint64_t{first} << BlockSizeShift(settings_.block_size);
-  if (engine_ == nullptr) return file_->WriteAt(offset, blocks);
-  std::vector<std::byte> coded(blocks.size() * blocks[0].size());
-  CodeBlocks(first, blocks, coded);
-  file_->WriteAt(offset, coded);
-}
-
-void TnxBaseFile::CodeBlocks(TnxBlockNumber first, std::span<const Bytes> blocks,
-                             MutableBytes coded) const {
-  const size_t size = blocks[0].size();
-  const auto code = [&](size_t i) {
-    const MutableBytes to = coded.subspan(i * size, size);
-    if (engine_ == nullptr || first + i == 0) {
-      std::ranges::copy(blocks[i], to.begin());
-    } else {
-      engine_->CodeBlock(blocks[i], to, static_cast<uint32_t>((first + i) * size));
-    }
-  };
-  // Coding takes longer than writing.
-  const size_t threads =
-      engine_ == nullptr ? 0 : std::min(blocks.size() / kBlocksForThread, kMostThreads);
-  std::vector<std::future<void>> others;
-  for (size_t thread = 1; thread < threads; ++thread)
-    others.push_back(std::async(std::launch::async, [&, thread] {
-      for (size_t i = thread; i < blocks.size(); i += threads) code(i);
-    }));
-  for (size_t i = 0; i < blocks.size(); i += std::max<size_t>(threads, 1)) code(i);
-  for (std::future<void>& other : others) other.get();
-}
-
-// When it fails, the system may have forgotten writes of earlier commits too, which nobody can
-// repeat.
-void TnxBaseFile::SyncNow() {
-  const bool earlier_writes = unsynced_.exchange(false);
-  try {
-    file_->Sync();
-    SyncName();
-  } catch (const EnxServerException& e) {
-    if (earlier_writes) Refuse(e.Code());
-    throw;
-  }
-}
-
-void TnxBaseFile::SyncName() {
-  if (!new_name_) return;
-  FileSystem::Instance().SyncFolder(FolderOf(name_));
-  new_name_ = false;
-}
-
-void TnxBaseFile::SyncSoon() {
-  unsynced_ = true;
-  ResumeSyncing();
-}
-
-void TnxBaseFile::ResumeSyncing() {
-  if (unsynced_ && !Has(nxfaTransWriteThrough)) TnxFlushThread::Instance().EnqueueFlush(*this);
-}
-
-void TnxBaseFile::StopSyncing() { TnxFlushThread::Instance().DequeueFlush(*this); }
-
-void TnxBaseFile::FlushFile() noexcept {
-  try {
-    SyncNow();
-  } catch (const EnxServerException&) {
-    // The file refuses changes from now on.
-  }
 }
 
 }  // namespace nx

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <atomic>
 #include <cstdint>
 #include <memory>
 #include <optional>
@@ -11,12 +10,12 @@
 #include "engine/dictionary/storage_descriptors.h"
 #include "engine/storage/disk/block_types.h"
 #include "engine/storage/disk/file_system.h"
-#include "engine/storage/disk/flush_thread.h"
 #include "engine/storage/file/encryption_engine.h"
 #include "engine/storage/file/file_blocks.h"
 
 namespace nx {
 
+class DiskFile;
 class TnxBaseTransaction;
 class TnxBaseTransactionMgr;
 class TnxBufferManager;
@@ -31,11 +30,12 @@ using TnxFileAttributes = uint8_t;
 
 enum class TnxBlockIteratorResult { birContinue, birStop };
 
-// A table file: what its header says, its blocks on the disk and, in FileBlocks, everywhere else.
+// A table file: what its header says, its blocks on the disk in a DiskFile, and in FileBlocks
+// everywhere else.
 //
 // Owned by its table. Opened with OpenFile (unless it is temporary), then made usable with
 // AddHeader or ReadHeader. Sub-engines read and change blocks through a TnxBlockAccess only.
-class TnxBaseFile final : private TnxFlushRequest {
+class TnxBaseFile final {
  public:
   struct Settings {
     TnxFileAttributes attributes = 0;
@@ -61,7 +61,8 @@ class TnxBaseFile final : private TnxFlushRequest {
   TnxBaseFile& operator=(const TnxBaseFile&) = delete;
 
   // The name becomes that on the disk, which may differ in case. A file that may only be read is
-  // opened so, whatever was asked.
+  // opened so, whatever was asked. With `write_through` every commit waits for the disk. Throws
+  // kWriteFailure for a file that can't be recovered yet after a failure of the disk.
   void OpenFile(TnxOpenMode mode, TnxShareMode share, bool write_through, bool create);
   // What was written is durable then, or this throws. Nobody may use its blocks any more.
   void CloseFile();
@@ -75,7 +76,6 @@ class TnxBaseFile final : private TnxFlushRequest {
   // None for a file that isn't encrypted.
   [[nodiscard]] TnxBaseEncryptionEngine* EncryptionEngine() const { return engine_.get(); }
 
-  [[nodiscard]] TnxBaseTransactionMgr* Transactions() const { return settings_.transactions; }
   [[nodiscard]] const std::string& Name() const { return name_; }
   // For messages; "(memory)" for a temporary file.
   [[nodiscard]] std::string FileName() const { return Has(nxfaTemporary) ? "(memory)" : name_; }
@@ -86,15 +86,16 @@ class TnxBaseFile final : private TnxFlushRequest {
   [[nodiscard]] bool Has(TnxFileAttribute attribute) const {
     return (settings_.attributes & attribute) != 0;
   }
-  void SetAttribute(TnxFileAttribute attribute) { settings_.attributes |= attribute; }
+  void SetAttribute(TnxFileAttribute attribute);
+  // Of an open file.
   void SetGrowth(uint32_t initial_size, uint32_t grow_size);
   [[nodiscard]] uint32_t HeaderSignature() const { return signature_; }
   [[nodiscard]] int32_t Version() const { return settings_.version; }
   [[nodiscard]] const std::string& StreamEngineName() const { return settings_.stream_engine; }
   // The most blocks that the file can have.
-  [[nodiscard]] uint32_t MaxBlocks() const { return max_blocks_; }
+  [[nodiscard]] uint32_t MaxBlocks() const;
   // As long as the file is on the disk, used or not.
-  [[nodiscard]] uint32_t PhysicalBlockCount() const { return physical_blocks_; }
+  [[nodiscard]] uint32_t PhysicalBlockCount() const;
   // In bytes: on the disk, or the usable ones of all blocks of a temporary file.
   [[nodiscard]] uint64_t FileSize();
 
@@ -103,30 +104,7 @@ class TnxBaseFile final : private TnxFlushRequest {
   TnxBlockIteratorResult IterateBlocks(
       FunctionRef<TnxBlockIteratorResult(TnxBlockNumber, Bytes)> iterator);
 
-  // The rest is for FileBlocks and for commits.
-
-  // Throws where no change could ever get to the disk.
-  void CheckWritable() const;
-  void ReadBlock(TnxBlockNumber number, MutableBytes to);
-  // Takes the disk space for blocks up to this one, and for some more.
-  void PrepareFlushFile(TnxBlockNumber last_block);
-  // Neighbours, the first one with this number.
-  void WriteBlocks(TnxBlockNumber first, std::span<const Bytes> blocks);
-  // The bytes of neighbouring blocks as they stand on the disk, one behind the other.
-  void CodeBlocks(TnxBlockNumber first, std::span<const Bytes> blocks, MutableBytes coded) const;
-  // Makes what was written durable, at once or shortly after.
-  void SyncNow();
-  void SyncSoon();
-  // In between nothing is synced in the background, where a failure would be noticed by nobody.
-  void StopSyncing();
-  void ResumeSyncing();
-  // Makes the name of a new file durable.
-  void SyncName();
-  // The file can't be trusted any more; it refuses all further changes with this code.
-  void Refuse(ErrorCode code) { failure_.store(code); }
-
  private:
-  void FlushFile() noexcept override;
   [[nodiscard]] uint32_t ReservedSpace(uint32_t signature) const;
   void MakeBlocks(const TableHeader& header);
 
@@ -134,15 +112,9 @@ class TnxBaseFile final : private TnxFlushRequest {
   std::string name_;
   Settings settings_;
   uint32_t signature_ = 0;
-  uint32_t max_blocks_ = kNoBlock;
-
-  std::unique_ptr<File> file_;
-  std::atomic<bool> new_name_ = false;  // the folder isn't synced since the file was made
-  uint32_t physical_blocks_ = 0;
-  std::atomic<bool> unsynced_ = false;  // writes of earlier commits
-  std::atomic<ErrorCode> failure_ = ErrorCode::kSuccess;
 
   std::unique_ptr<TnxBaseEncryptionEngine> engine_;
+  std::unique_ptr<DiskFile> disk_;  // none of a temporary file
   std::optional<FileBlocks> blocks_;
 };
 

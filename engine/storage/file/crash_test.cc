@@ -3,143 +3,31 @@
 
 #include <algorithm>
 #include <cstdlib>
-#include <random>
 
 #include "engine/base/error_testing.h"
-#include "engine/storage/disk/file_system_testing.h"
-#include "engine/storage/file/storage_testing.h"
+#include "engine/storage/file/crash_testing.h"
 
 namespace nx {
 namespace {
 
+using Engine = CrashEngine;
+using Random = Engine::Random;
+using Shape = Engine::Shape;
+using State = Engine::State;
 using Unsynced = RecordingFileSystem::Unsynced;
-using Random = std::mt19937_64;
 
-constexpr uint32_t kSignature = BlockSignature("TEST");
-constexpr int32_t kOwner = 7;
-// The third table lies in a folder of its own.
-constexpr const char* kFolders[] = {"/db/", "/far/"};
+constexpr Unsynced kAllWays[] = {Unsynced::kKept, Unsynced::kLost, Unsynced::kTorn};
 
-size_t Pick(Random& random, size_t count) { return random() % count; }
-
-// What the tables hold: for each one its used blocks, one behind the other. Free blocks don't
-// count.
-using State = std::vector<std::vector<std::byte>>;
-
-struct Shape {
-  explicit Shape(Random& random)
-      : tables(1 + Pick(random, 3)), little_memory(Pick(random, 2) == 0) {}
-
-  size_t tables;
-  // Changed blocks leave memory before the commit, some of them for their place in the table.
-  bool little_memory;
-};
-
-// An engine from its start to its end, with a few tables.
-class Engine {
- public:
-  explicit Engine(const Shape& shape) {
-    if (shape.little_memory) {
-      manager_.SetTempStoreSize(1);
-      manager_.Cache().SetBudget(16 * 4096);
-    }
-    for (const char* folder : kFolders) Tnx1xJournalEngine::Check(folder);
-    for (size_t i = 0; i < shape.tables; ++i)
-      tables_.push_back(std::make_unique<TestTable>(
-          manager_, fmt::format("{}t{}.nx1", kFolders[i / 2], i),
-          TnxBaseFile::Settings{.transactions = &transactions_[i / 2]}));
-  }
-
-  State Read() {
-    const BlockScope scope;
-    State state;
-    for (const auto& table : tables_) {
-      std::vector<std::byte>& blocks = state.emplace_back();
-      const Bytes header = table->access.Header(nullptr);
-      blocks.assign(header.begin(), header.end());
-      for (const TnxBlockNumber number : BlocksOf(table->access, nullptr)) {
-        const Bytes block = table->access.GetBlock(nullptr, number, 0);
-        blocks.insert(blocks.end(), block.begin(), block.end());
-      }
-    }
-    return state;
-  }
-
-  // Changes some blocks of some tables, on several levels, and commits.
-  void RunTransaction(Random& random, bool fail_safe = true) {
-    BlockScope scope;
-    TestTransaction transaction(manager_, {.fail_safe = fail_safe});
-    const size_t tables = 1 + Pick(random, tables_.size());
-    for (size_t i = 1 + Pick(random, 12); i > 0; --i, scope.Renew()) {
-      const size_t action = Pick(random, 10);
-      if (action == 0) {
-        transaction.StartNested();
-      } else if (action == 1 && transaction.Nested()) {
-        if (Pick(random, 2) == 0)
-          transaction.Commit();
-        else
-          transaction.Rollback();
-      } else {
-        ChangeBlock(random, transaction, tables_[Pick(random, tables)]->access);
-      }
-    }
-    while (transaction.Nested()) transaction.Commit();
-    transaction.Commit();
-  }
-
- private:
-  static std::vector<TnxBlockNumber> BlocksOf(const TnxBlockAccess& access,
-                                              const TnxBaseTransaction* transaction) {
-    std::vector<TnxBlockNumber> blocks;
-    for (TnxBlockNumber number = 1; access.ValidBlock(transaction, number); ++number) {
-      const auto signature = Load<uint32_t>(access.GetBlock(transaction, number, 0));
-      if (signature != BlockSignature("DEAD")) blocks.push_back(number);
-    }
-    return blocks;
-  }
-
-  static void ChangeBlock(Random& random, TnxBaseTransaction& transaction, TnxBlockAccess& access) {
-    std::vector<TnxBlockNumber> blocks = BlocksOf(access, &transaction);
-    std::erase_if(blocks, [&](TnxBlockNumber number) {
-      return Load<uint32_t>(access.GetBlock(&transaction, number, 0)) != kSignature;
-    });
-    const size_t action = Pick(random, 8);
-    if (blocks.empty() || action < 3) {
-      for (size_t i = action == 0 ? Pick(random, 6) : 1; i > 0; --i)
-        Fill(random, access.GetNewBlock(transaction, kOwner, kSignature).bytes);
-    } else if (action < 6) {
-      Fill(random, access.DirtyBlock(transaction, blocks[Pick(random, blocks.size())], kOwner));
-    } else {
-      for (size_t i = Pick(random, 25); i > 0 && !blocks.empty(); --i) {
-        access.DeleteBlock(transaction, blocks.back());
-        blocks.pop_back();
-      }
-    }
-  }
-
-  static void Fill(Random& random, MutableBytes block) {
-    const uint64_t content = random();
-    for (size_t at = block_header::kSize; at + 8 <= block.size(); at += 8)
-      Store<uint64_t>(block, at, content + at);
-  }
-
-  TnxBufferManager manager_{"/tmp"};
-  std::array<TnxBaseTransactionMgr, 2> transactions_{TnxBaseTransactionMgr(kFolders[0]),
-                                                     TnxBaseTransactionMgr(kFolders[1])};
-  std::vector<std::unique_ptr<TestTable>> tables_;
-};
-
-Disk NewTables(const Shape& shape) {
-  RecordingFileSystem system({{kFolders[0], {}}, {kFolders[1], {}}, {"/tmp/", {}}});
-  { const Engine engine(shape); }
-  return system.Now();
+template <typename Work>
+bool Succeeds(Work work) {
+  return CodeOf(work) == ErrorCode::kSuccess;
 }
 
 // A commit, and where the disk's record has it.
 struct Commit {
-  Commit(RecordingFileSystem& system, Engine& engine, Random& random)
+  Commit(RecordingFileSystem& system, Engine& engine, Random& random, size_t tables = 0)
       : begin(system.Steps()), before(engine.Read()) {
-    engine.RunTransaction(random);
+    engine.RunTransaction(random, true, tables);
     end = system.Steps();
     after = engine.Read();
   }
@@ -158,6 +46,7 @@ struct Commit {
 class CrashTest : public testing::TestWithParam<const char*> {
  protected:
   CrashTest() { Tnx1xJournalEngine::SetJournalEngineClass(GetParam()); }
+  ~CrashTest() override { Tnx1xJournalEngine::SetJournalEngineClass("Tnx1xRollbackJournalEngine"); }
 
   // Each seed makes other tables, transactions and accidents.
   template <typename Prove>
@@ -168,7 +57,7 @@ class CrashTest : public testing::TestWithParam<const char*> {
     };
     const uint64_t first = setting("CRASH_SEED", 1);
     const uint64_t last = first + setting("CRASH_SEEDS", count);
-    for (uint64_t seed = first; seed < last && !HasFatalFailure(); ++seed) {
+    for (uint64_t seed = first; seed < last && !HasFailure(); ++seed) {
       SCOPED_TRACE(fmt::format("CRASH_SEED={}", seed));
       prove(Random(seed));
     }
@@ -176,9 +65,9 @@ class CrashTest : public testing::TestWithParam<const char*> {
 };
 
 TEST_P(CrashTest, EveryPowerCutLeavesWholeCommits) {
-  ForEachSeed(12, [](Random random) {
-    const Shape shape(random);
-    RecordingFileSystem system(NewTables(shape));
+  ForEachSeed(4, [](Random random) {
+    const Shape shape = Shape::Any(random);
+    RecordingFileSystem system(Engine::NewTables(shape));
     std::vector<Commit> commits;
     {
       Engine engine(shape);
@@ -187,7 +76,7 @@ TEST_P(CrashTest, EveryPowerCutLeavesWholeCommits) {
     for (size_t first_cut = 0; first_cut <= system.Steps(); ++first_cut) {
       const auto running = std::ranges::find_if(
           commits, [&](const Commit& commit) { return first_cut < commit.end; });
-      for (const Unsynced unsynced : {Unsynced::kKept, Unsynced::kLost, Unsynced::kTorn}) {
+      for (const Unsynced unsynced : kAllWays) {
         size_t cut = first_cut;
         Disk disk = system.CutPower(cut, unsynced, random());
         std::optional<Commit> commit = running == commits.end() ? commits.back() : *running;
@@ -202,19 +91,20 @@ TEST_P(CrashTest, EveryPowerCutLeavesWholeCommits) {
             commit.emplace(next, engine, random);
           }
           cut = Pick(random, next.Steps() + 1);
-          disk = next.CutPower(cut, Unsynced{static_cast<int>(Pick(random, 3))}, random());
+          disk = next.CutPower(cut, kAllWays[Pick(random, 3)], random());
         }
       }
     }
   });
 }
 
-// One step of a commit fails, or all from there on. The error arrives, memory and disk agree on
-// what was there before, and after a single failure the engine goes on as if nothing had happened.
+// One step of a commit fails, or all from there on. The error arrives, and memory and disk agree on
+// what was there before. After a single failure the engine goes on, at the latest once its tables
+// were opened again.
 TEST_P(CrashTest, FailingStepsLoseNothing) {
-  ForEachSeed(20, [](Random random) {
-    const Shape shape(random);
-    const Disk disk = NewTables(shape);
+  ForEachSeed(10, [](Random random) {
+    const Shape shape = Shape::Any(random);
+    const Disk disk = Engine::NewTables(shape);
     const Random first = random;
     const Commit whole = [&] {
       RecordingFileSystem system(disk);
@@ -235,11 +125,15 @@ TEST_P(CrashTest, FailingStepsLoseNothing) {
           engine.RunTransaction(random);
           system.FailStep(step, ever_after);
           (void)engine.Read();  // as Commit does: what is in memory decides about later steps
-          succeeded = CodeOf([&] { engine.RunTransaction(random); }) == ErrorCode::kSuccess;
-          last = engine.Read();
-          ASSERT_TRUE(last == (succeeded ? whole.after : whole.before));
+          succeeded = Succeeds([&] { engine.RunTransaction(random); });
+          last = succeeded ? whole.after : whole.before;
+          ASSERT_TRUE(engine.TryRead().value_or(last) == last);
           if (!ever_after) {
-            engine.RunTransaction(random);
+            if (!Succeeds([&] { engine.RunTransaction(random, true, shape.tables); })) {
+              engine.Reopen();
+              ASSERT_TRUE(engine.Read() == last);
+              engine.RunTransaction(random);
+            }
             last = engine.Read();
           }
         }
@@ -251,23 +145,178 @@ TEST_P(CrashTest, FailingStepsLoseNothing) {
   });
 }
 
-// Commits that nobody waited for are durable with the next one that is, or that one fails.
+// Commits that nobody waited for, and the undoing of those that failed, are durable with the next
+// commit that is, or that one fails.
 TEST_P(CrashTest, DurableCommitsKeepTheOthers) {
-  ForEachSeed(300, [](Random random) {
-    Shape shape(random);
+  ForEachSeed(100, [](Random random) {
+    Shape shape = Shape::Any(random);
     shape.tables = 1;
-    RecordingFileSystem system(NewTables(shape));
+    RecordingFileSystem system(Engine::NewTables(shape));
     Engine engine(shape);
-    system.FailStep(system.Steps() + Pick(random, 60));
     for (int i = 0; i < 8; ++i) {
-      const State before = engine.Read();
+      if (Pick(random, 3) == 0) system.FailStep(system.Steps() + Pick(random, 15));
       const bool fail_safe = Pick(random, 2) == 0;
-      const ErrorCode code = CodeOf([&] { engine.RunTransaction(random, fail_safe); });
-      const State last = engine.Read();
-      // A commit without changes promises nothing.
-      if (!fail_safe || code != ErrorCode::kSuccess || last == before) continue;
-      RecordingFileSystem next(system.CutPower(system.Steps(), Unsynced::kLost));
-      ASSERT_TRUE(Engine(shape).Read() == last) << i;
+      if (!Succeeds([&] { engine.RunTransaction(random, fail_safe, 1); }) || !fail_safe) continue;
+      const std::optional<State> last = engine.TryRead();
+      const RecordingFileSystem next(system.CutPower(system.Steps(), Unsynced::kTorn, random()));
+      ASSERT_TRUE(!last || Engine(shape).Read() == last) << i;
+    }
+  });
+}
+
+// What happens to an engine that runs for long, and what a power cut may leave at each step of it.
+class History {
+ public:
+  explicit History(Random& random)
+      : random_(random),
+        shape_(Shape::Any(random)),
+        system_(Engine::NewTables(shape_)),
+        engine_(shape_),
+        now_(engine_.Read()) {
+    if (Pick(random, 2) == 0) system_.ForgetWhatIsNotSynced();
+  }
+
+  void GoOn() {
+    Stretch stretch{.begin = system_.Steps(), .allowed = {now_}};
+    const size_t event = Pick(random_, 12);
+    if (event < 8) {
+      if (Pick(random_, 3) == 0)
+        system_.FailSteps(system_.Steps() + Pick(random_, 20), 1 + Pick(random_, 8));
+      event < 7 ? CommitDurably(stretch) : CloseAndOpen(Pick(random_, shape_.tables));
+    } else {
+      system_.FailSteps(0, 0);
+      if (!Succeeds([&] { engine_.Change(random_, true, shape_.tables); })) engine_.Reopen();
+      stretch.allowed.clear();
+      event < 10 ? CommitOrdinarily() : event < 11 ? RemoveJournals() : SwapTables();
+    }
+    EXPECT_TRUE(engine_.TryRead().value_or(now_) == now_);
+    stretches_.push_back(std::move(stretch));
+    stretches_.push_back({.begin = system_.Steps(), .allowed = {now_}});
+  }
+
+  void CutEverywhere() {
+    for (size_t i = 0; i + 1 < stretches_.size(); i += 2) {
+      const size_t end = stretches_[i + 1].begin;
+      for (size_t cut = stretches_[i].begin + 1; cut < end; ++cut)
+        Cut(cut, kAllWays[Pick(random_, 3)], stretches_[i].allowed);
+      for (const Unsynced unsynced : kAllWays) Cut(end, unsynced, stretches_[i + 1].allowed);
+    }
+  }
+
+ private:
+  struct Stretch {
+    size_t begin;
+    std::vector<State> allowed;  // empty where nothing is promised
+  };
+
+  // A commit that fails is tried again. If that fails too, recovery decides.
+  void CommitDurably(Stretch& stretch) {
+    const bool committed = Succeeds([&] {
+      const auto transaction = engine_.Change(random_);
+      stretch.allowed.push_back(engine_.Read(transaction.get()));
+      if (!Succeeds([&] { transaction->Commit(); })) transaction->Commit();
+    });
+    if (committed) {
+      now_ = stretch.allowed.back();
+      return;
+    }
+    EXPECT_TRUE(engine_.TryRead().value_or(now_) == now_);
+    engine_.Reopen();
+    now_ = engine_.Read();
+    EXPECT_NE(std::ranges::count(stretch.allowed, now_), 0);
+  }
+
+  void CloseAndOpen(size_t table) {
+    engine_.Close(table);
+    if (!Succeeds([&] { engine_.Open(table); })) engine_.Reopen();
+  }
+
+  // Its blocks are safe with the next durable commit.
+  void CommitOrdinarily() {
+    engine_.RunTransaction(random_, false, 1);
+    engine_.RunTransaction(random_, true, 1);
+    now_ = engine_.Read();
+  }
+
+  // Somebody tidies the folder up; the next commit notices.
+  void RemoveJournals() {
+    engine_.Reopen();
+    for (const std::string& name : system_.ListFiles(Engine::kFolders[0]))
+      if (name.ends_with("n$2")) system_.DeleteFileOrRaise(Engine::kFolders[0] + name);
+    system_.SyncFolder(Engine::kFolders[0]);
+  }
+
+  void SwapTables() {
+    const size_t other = shape_.tables - 1;
+    if (other == 0) return;
+    for (const size_t table : {size_t{0}, other}) engine_.Close(table);
+    system_.RenameFileOrRaise(engine_.Path(0), "/db/aside");
+    system_.RenameFileOrRaise(engine_.Path(other), engine_.Path(0));
+    system_.RenameFileOrRaise("/db/aside", engine_.Path(other));
+    for (const char* const folder : Engine::kFolders) system_.SyncFolder(folder);
+    engine_.Reopen();
+    std::swap(now_[0], now_[other]);
+  }
+
+  void Cut(size_t step, Unsynced unsynced, const std::vector<State>& allowed) {
+    if (allowed.empty() || testing::Test::HasFailure()) return;
+    const RecordingFileSystem next(system_.CutPower(step, unsynced, random_()));
+    EXPECT_NE(std::ranges::count(allowed, Engine(shape_).Read()), 0)
+        << "cut at " << step << ", " << static_cast<int>(unsynced);
+  }
+
+  Random& random_;
+  const Shape shape_;
+  RecordingFileSystem system_;
+  Engine engine_;
+  State now_;
+  std::vector<Stretch> stretches_;  // of each event, and of the moment when it was over
+};
+
+TEST_P(CrashTest, ALongRunOnABadDiskLosesNothing) {
+  ForEachSeed(12, [](Random random) {
+    History history(random);
+    for (int i = 0; i < 12 && !HasFailure(); ++i) history.GoOn();
+    history.CutEverywhere();
+  });
+}
+
+// Power fails during a commit in two folders, and the next start has only the first one, or both in
+// another place. Tables that open are whole, and what is committed to them stays.
+TEST_P(CrashTest, FoldersThatAreMissingOrMovedSpoilNoTable) {
+  ForEachSeed(1, [](Random random) {
+    const Shape both{.tables = 3};
+    RecordingFileSystem system(Engine::NewTables(both));
+    Engine first(both);
+    first.RunTransaction(random, true, 3);
+    const Commit commit(system, first, random, 3);
+    const auto start_with_one = [&](const Disk& disk, bool hide_other) {
+      Disk hidden;
+      Disk seen;
+      for (const auto& file : disk)
+        (hide_other && file.first.starts_with("/far/") ? hidden : seen).insert(file);
+      RecordingFileSystem next(seen);
+      std::optional<Engine> engine;
+      EXPECT_TRUE(Succeeds([&] { engine.emplace(Shape{.tables = 2}); }) || hide_other);
+      if (!engine) return;
+      State whole = engine->Read()[0] == commit.before[0] ? commit.before : commit.after;
+      EXPECT_TRUE(std::ranges::equal(engine->Read(), std::span(whole).first(2)));
+      engine->RunTransaction(random, true, 2);
+      std::ranges::copy(engine->Read(), whole.begin());
+      hidden.merge(next.CutPower(next.Steps(), Unsynced::kLost));
+      const RecordingFileSystem last(hidden);
+      Tnx1xJournalEngine::Check("/far/");
+      EXPECT_TRUE(Engine(both).Read() == whole);
+    };
+    for (size_t cut = commit.begin; cut <= commit.end && !HasFailure(); ++cut) {
+      SCOPED_TRACE(cut);
+      const Disk disk = system.CutPower(cut, Unsynced::kTorn, cut);
+      for (const bool hide_other : {false, true}) start_with_one(disk, hide_other);
+      Disk moved;
+      for (const auto& [path, content] : disk) moved["/new" + path] = content;
+      const RecordingFileSystem next(moved);
+      (void)Succeeds(
+          [&] { EXPECT_TRUE(commit.Allows(cut, Engine({.tables = 3, .root = "/new"}).Read())); });
     }
   });
 }

@@ -7,8 +7,8 @@
 #include <utility>
 
 #include "engine/storage/cache/block_scope.h"
-#include "engine/storage/file/base_file.h"
 #include "engine/storage/file/buffer_manager.h"
+#include "engine/storage/file/disk_file.h"
 #include "engine/storage/file/table_header.h"
 #include "engine/storage/file/transaction.h"
 
@@ -20,14 +20,13 @@ alignas(64) std::byte zero_block[BlockSizeBytes(TnxBlockSize::nxbs64k)];
 
 }  // namespace
 
-FileBlocks::FileBlocks(TnxBaseFile& file, TnxBufferManager& manager, BlockFormat format,
-                       uint32_t used_blocks, uint32_t missing_blocks)
-    : file_(file),
+FileBlocks::FileBlocks(DiskFile* disk, bool has_snapshots, TnxBufferManager& manager,
+                       BlockFormat format, uint32_t used_blocks, uint32_t missing_blocks)
+    : disk_(disk),
       manager_(manager),
       cache_(manager.Cache()),
       format_(std::move(format)),
-      on_disk_(!file.Has(nxfaTemporary)),
-      has_snapshots_(on_disk_ || file.Has(nxfaMemTable)),
+      has_snapshots_(has_snapshots),
       table_(format_.block_size),
       missing_blocks_(missing_blocks),
       used_blocks_(used_blocks - missing_blocks),
@@ -130,7 +129,7 @@ const std::byte* FileBlocks::Bring(TnxBlockNumber number, const TnxFileSnapShotL
 const std::byte* FileBlocks::Load(BlockContent& content, TnxBlockNumber number) {
   if (content.place.load() == BlockPlace::Zeros()) return zero_block;
   return cache_.Load(content, format_.block_size, [&](MutableBytes bytes) {
-    file_.ReadBlock(number, bytes);
+    disk_->ReadBlock(number, bytes);
     content.owner = format_.GetID(bytes.data(), number);
   });
 }
@@ -169,7 +168,7 @@ std::byte* FileBlocks::AddBlock(TnxBaseTransaction& transaction, TnxBlockNumber 
 void FileBlocks::DiscardBlock(TnxBaseTransaction& transaction, TnxBlockNumber number) {
   std::byte* const bytes = NewVersion(transaction, number, 0);
   format_.SetID(bytes, 0);
-  if (on_disk_) return;
+  if (disk_ != nullptr) return;
   TnxModifiedBlock& version = *table_.Get(number).newest;
   Retire(SetPlace(version, BlockPlace::Zeros()));
   version.owner = BlockFormat::kNobody;
@@ -222,22 +221,23 @@ void FileBlocks::PutAside(TnxModifiedBlock& version) {
 // A block behind the committed end of the file can go to its place at once: whatever becomes of the
 // transaction, nobody else reads it there. But an enclosing version may have it already.
 bool FileBlocks::WriteEarly(const TnxModifiedBlock& version) {
-  if (!on_disk_ || version.number < used_blocks_ || version.previous != nullptr) return false;
+  if (disk_ == nullptr || version.number < used_blocks_ || version.previous != nullptr)
+    return false;
   try {
     const Bytes bytes{version.place.Bytes(), format_.Size()};
     format_.ValidateBlock(bytes.data(), version.number);
-    file_.PrepareFlushFile(version.number);
-    file_.WriteBlocks(version.number, {&bytes, 1});
+    disk_->PrepareFlushFile(version.number);
+    disk_->WriteBlocks(version.number, {&bytes, 1}, false);
     return true;
   } catch (const EnxServerException&) {
     return false;  // the commit will say what is wrong with the disk
   }
 }
 
-const std::byte* FileBlocks::KeepCommitted(TnxBlockNumber number) {
+Bytes FileBlocks::KeepCommitted(TnxBlockNumber number) {
   BlockContent& committed = table_.Get(number).committed;
   for (;;) {
-    const std::byte* const bytes = Load(committed, number);
+    const Bytes bytes{Load(committed, number), format_.Size()};
     BlockPlace place = committed.place;
     if (place.InMemory() && place.OnDisk()) {
       const BlockPlace kept = BlockPlace::Memory(place.Bytes(), false);
@@ -248,7 +248,7 @@ const std::byte* FileBlocks::KeepCommitted(TnxBlockNumber number) {
   }
 }
 
-void FileBlocks::RestoreCommitted(TnxBlockNumber number) {
+void FileBlocks::ReleaseCommitted(TnxBlockNumber number) {
   BlockContent& committed = table_.Get(number).committed;
   BlockPlace place = cache_.Exchange(committed, BlockPlace::Loading());
   if (place.InMemory()) {
@@ -260,10 +260,21 @@ void FileBlocks::RestoreCommitted(TnxBlockNumber number) {
   committed.place.notify_all();
 }
 
+Bytes FileBlocks::PeekVersion(const TnxModifiedBlock& version, MutableBytes room) const {
+  if (version.place.InMemory()) return {version.place.Bytes(), format_.Size()};
+  if (version.place.InTempStorage()) {
+    cache_.TempStorage().PeekBlock(version.place.Number(), room);
+  } else {
+    disk_->ReadBlock(version.number, room);
+  }
+  format_.ValidateBlock(room.data(), version.number);
+  return room;
+}
+
 void FileBlocks::Attach(TnxBaseTransaction& transaction) {
   if (Attached(&transaction)) return;
   assert(transaction_ == nullptr);
-  file_.CheckWritable();
+  if (disk_ != nullptr) disk_->CheckWritable();
   transaction.AddFile(*this);
   transaction_ = &transaction;
   level_ = &transaction.TransLevel();
@@ -278,14 +289,13 @@ void FileBlocks::Detach() {
   transaction_used_blocks_ = 0;
 }
 
-// The disk has the bytes already.
+// The file has the bytes already, unless it has none or has failed to take them.
 void FileBlocks::Publish(TnxModifiedBlock& version, uint64_t commit) {
   TnxReadOnlyBlock& block = *table_.Find(version.number);
   BlockPlace place = SetPlace(version, BlockPlace::Nowhere());
-  if (on_disk_ && place.InMemory()) {
-    place = BlockPlace::Memory(place.Bytes(), true);
-  } else if (on_disk_) {
-    Retire(std::exchange(place, BlockPlace::InFile()));
+  if (disk_ != nullptr && !disk_->Refuses()) {
+    if (place.InTempStorage()) Retire(std::exchange(place, BlockPlace::InFile()));
+    if (place.InMemory()) place = BlockPlace::Memory(place.Bytes(), true);
   }
   if (has_snapshots_ && version.number < used_blocks_ && snapshots_.Wants(block)) {
     snapshots_.Replace(block, version.number, place, commit);

@@ -11,7 +11,7 @@
 
 namespace nx {
 
-class TnxBaseFile;
+class DiskFile;
 class TnxBaseTransaction;
 class TnxBufferManager;
 
@@ -22,10 +22,10 @@ class TnxBufferManager;
 // TnxBlockAccess says of its operations holds for those of the same name.
 class FileBlocks final : public ChangedFile {
  public:
-  // `file` reads and writes the blocks on the disk. Of the used blocks that its header counts, the
-  // last ones may be missing there; then no block can be added.
-  FileBlocks(TnxBaseFile& file, TnxBufferManager& manager, BlockFormat format, uint32_t used_blocks,
-             uint32_t missing_blocks = 0);
+  // Without a disk the blocks are all there is of the file. Of the used blocks that its header
+  // counts, the last ones may be missing on the disk; then no block can be added.
+  FileBlocks(DiskFile* disk, bool has_snapshots, TnxBufferManager& manager, BlockFormat format,
+             uint32_t used_blocks, uint32_t missing_blocks);
   // Forgets every block, those of a transaction that goes on included.
   ~FileBlocks();
   FileBlocks(const FileBlocks&) = delete;
@@ -33,7 +33,7 @@ class FileBlocks final : public ChangedFile {
 
   [[nodiscard]] const BlockFormat& Format() const { return format_; }
   void SetMaxID(int32_t id) { format_.max_id = id; }
-  [[nodiscard]] TnxBaseFile& File() const { return file_; }
+  [[nodiscard]] DiskFile* Disk() const { return disk_; }
 
   const std::byte* GetBlock(const TnxBaseTransaction* transaction, TnxBlockNumber number,
                             int32_t owner);
@@ -53,11 +53,11 @@ class FileBlocks final : public ChangedFile {
 
   // For the commit, which writes over a block that others may still want to read: from now on the
   // old bytes are kept here. Returns them.
-  const std::byte* KeepCommitted(TnxBlockNumber number);
-  // The disk has them again.
-  void RestoreCommitted(TnxBlockNumber number);
-  // The bytes of a version, brought into memory where they aren't.
-  const std::byte* VersionBytes(TnxModifiedBlock& version);
+  Bytes KeepCommitted(TnxBlockNumber number);
+  // The disk has them still, or again.
+  void ReleaseCommitted(TnxBlockNumber number);
+  // The bytes of a version, which stays where it is; `room` takes them where that isn't memory.
+  Bytes PeekVersion(const TnxModifiedBlock& version, MutableBytes room) const;
 
   void Publish(TnxModifiedBlock& version, uint64_t commit) override;
   void Rollback(TnxModifiedBlock& version) override;
@@ -81,6 +81,8 @@ class FileBlocks final : public ChangedFile {
   // The way to a committed or kept block that isn't in memory.
   const std::byte* Bring(TnxBlockNumber number, const TnxFileSnapShotLink* snapshot);
   const std::byte* Load(BlockContent& content, TnxBlockNumber number);
+  // Brings them into memory where they aren't.
+  const std::byte* VersionBytes(TnxModifiedBlock& version);
   // Bytes of the innermost level's version, which is made where there is none. What they hold is up
   // to the caller, unless they are those of a version that was there.
   std::byte* NewVersion(TnxBaseTransaction& transaction, TnxBlockNumber number, int32_t owner);
@@ -89,11 +91,10 @@ class FileBlocks final : public ChangedFile {
   void Retire(BlockPlace place) { cache_.Retire(place, format_.block_size); }
   [[nodiscard]] bool WriteEarly(const TnxModifiedBlock& version);
 
-  TnxBaseFile& file_;
+  DiskFile* const disk_;
   TnxBufferManager& manager_;
   BlockCache& cache_;
   BlockFormat format_;
-  const bool on_disk_;
   const bool has_snapshots_;
   BlockTable table_;
   const uint32_t missing_blocks_;

@@ -2,17 +2,21 @@
 
 #include <algorithm>
 #include <tuple>
-#include <utility>
 
 #include "engine/storage/cache/block_scope.h"
-#include "engine/storage/file/base_file.h"
-#include "engine/storage/file/buffer_manager.h"
+#include "engine/storage/file/disk_file.h"
+#include "engine/storage/file/file_blocks.h"
+#include "engine/storage/journal/own_journals.h"
 
 namespace nx {
 namespace {
 
-// So many neighbouring blocks are written at once.
-constexpr size_t kMostBlocks = 256;
+// So many neighbouring blocks are written at once. The system may keep what came in one write as
+// one piece of its cache, and later writes of single blocks take longer the larger the piece is.
+constexpr size_t kMostBlocks = 32;
+// So many bytes of a journal are held in memory. A commit with more has a journal of its own: two
+// more syncs matter little to it, and the small ones shouldn't wait for it.
+constexpr size_t kMostRecords = size_t{1} << 20;
 
 // New blocks at the end of the file come first, then changed ones, then blocks 1 and 2, and block 0
 // at last.
@@ -22,58 +26,38 @@ int WriteOrder(TnxBlockNumber number, uint32_t physical_blocks) {
   return number < physical_blocks ? 1 : 0;
 }
 
-ErrorCode CurrentError() {
-  try {
-    throw;
-  } catch (const EnxBaseException& e) {
-    return e.Code();
-  } catch (...) {
-    return ErrorCode::kWriteFailure;
-  }
-}
-
 }  // namespace
 
-TnxFlushList::TnxFlushList(TnxBaseTransaction& transaction) : transaction_(transaction) {
+TnxFlushList::TnxFlushList(TnxBaseTransaction& transaction)
+    : transaction_(transaction), fail_safe_(transaction.State().fail_safe) {
   for (ChangedFile* const file : transaction.Files()) {
-    auto* const blocks = static_cast<FileBlocks*>(file);
-    if (!blocks->File().Has(nxfaTemporary)) files_.push_back(blocks);
+    auto* const blocks = static_cast<FileBlocks*>(file);  // there is no other kind
+    if (blocks->Disk() == nullptr) continue;
+    files_.push_back(blocks);
+    disk_files_.push_back(blocks->Disk());
+    TnxBaseTransactionMgr* const folder = blocks->Disk()->Folder();
+    if (folder != nullptr && std::ranges::find(folders_, folder) == folders_.end())
+      folders_.push_back(folder);
   }
-}
-
-TnxFlushList::~TnxFlushList() {
-  for (FileBlocks* const blocks : files_) blocks->File().ResumeSyncing();
 }
 
 void TnxFlushList::Flush() {
   nxCheckErrorCode(transaction_.CheckState());
   if (files_.empty()) return;
-  Prepare();
-  try {
-    if (transaction_.State().fail_safe) WriteJournals();
-    WriteTables();
-    if (!transaction_.State().fail_safe) {
-      for (FileBlocks* const blocks : files_) blocks->File().SyncSoon();
-      return;
-    }
-    for (FileBlocks* const blocks : files_) blocks->File().SyncNow();
-  } catch (...) {
-    Restore(CurrentError());
-    throw;
+  CollectChanges();
+  const TnxJournalKind kind = Tnx1xJournalEngine::CurrentKind();
+  SharedJournals* const shared = Shared(kind);
+  PrepareFiles(shared != nullptr);
+  if (shared != nullptr) {
+    FlushWithSharedJournal(*shared);
+  } else {
+    FlushAlone(kind);
   }
-  InvalidateJournals();
-  if (journals_.size() == 1) journals_[0].owner->KeepJournal(std::move(journals_[0].engine));
 }
 
-// Whatever can go wrong should do so here, where nothing is written yet.
-void TnxFlushList::Prepare() {
+void TnxFlushList::CollectChanges() {
   const BlockScope scope;
   for (FileBlocks* const blocks : files_) {
-    if (transaction_.State().fail_safe) {
-      blocks->File().StopSyncing();
-      blocks->File().SyncName();
-    }
-    blocks->File().CheckWritable();
     std::byte* const header = blocks->DirtyBlock(transaction_, 0, 0);
     Store<TnxLSN>(header + block_header::kLsn, transaction_.LSN());
   }
@@ -83,142 +67,179 @@ void TnxFlushList::Prepare() {
     if (version->place.OnlyInMemory())
       (*file)->Format().ValidateBlock(version->place.Bytes(), version->number);
     changes_.push_back({static_cast<size_t>(file - files_.begin()),
-                        WriteOrder(version->number, (*file)->File().PhysicalBlockCount()),
-                        version.get()});
+                        WriteOrder(version->number, (*file)->Disk()->BlockCount()), version.get()});
   }
+  std::ranges::sort(changes_, {}, [](const Change& change) {
+    return std::tuple(change.file, change.order, change.version->number);
+  });
+}
+
+SharedJournals* TnxFlushList::Shared(TnxJournalKind kind) const {
+  if (!fail_safe_ || kind != TnxJournalKind::kAfterImages || folders_.size() != 1) return nullptr;
+  size_t size = 0;
+  for (const Change& change : changes_) {
+    if (files_[change.file]->Disk()->Folder() == nullptr) return nullptr;
+    size += files_[change.file]->Format().Size();
+  }
+  return size <= kMostRecords ? &folders_.front()->Shared() : nullptr;
+}
+
+// Whatever can go wrong should do so here, where nothing is written yet.
+void TnxFlushList::PrepareFiles(bool shares_journals) {
   std::vector<TnxBlockNumber> last_blocks(files_.size());
   for (const Change& change : changes_)
     last_blocks[change.file] = std::max(last_blocks[change.file], change.version->number);
-  for (size_t i = 0; i < files_.size(); ++i) files_[i]->File().PrepareFlushFile(last_blocks[i]);
+  for (size_t i = 0; i < files_.size(); ++i) {
+    DiskFile& file = *files_[i]->Disk();
+    if (!shares_journals && file.Folder() != nullptr) file.Folder()->Shared().Release(file.Name());
+    file.CheckWritable();
+    if (fail_safe_) file.PrepareFailSafe();
+    file.PrepareFlushFile(last_blocks[i]);
+  }
 }
 
-// A journal lies in the folder of its tables, where the next start looks for it. Where a
-// transaction has changed tables of several folders, each gets a journal of everything, all with
-// one name; they count only together.
-void TnxFlushList::WriteJournals() {
-  for (FileBlocks* const blocks : files_) {
-    TnxBaseTransactionMgr* const owner = blocks->File().Transactions();
-    if (owner != nullptr && std::ranges::find(journals_, owner, &Journal::owner) == journals_.end())
-      journals_.push_back({owner, nullptr});
+void TnxFlushList::FlushWithSharedJournal(SharedJournals& journals) {
+  JournalRecords records;
+  for (const Change& change : changes_) AddImage(records, change, false);
+  try {
+    KeepOldBlocks();
+    const SharedJournals::Commit durable(journals, disk_files_, records.Content());
+    try {
+      WriteTables();
+    } catch (...) {
+      // The commit stands. Memory keeps its blocks, and recovery will write them.
+      for (JournalledFile* const file : disk_files_) file->Refuse(CurrentFailure());
+    }
+  } catch (...) {
+    ReleaseOldBlocks();
+    throw;
   }
-  if (journals_.empty()) return;
-  for (Journal& journal : journals_) {
-    journal.engine = journal.owner->CreateJournal(transaction_.LSN(), journals_.size() == 1);
-    journal.engine->PrepareJournal();
+}
+
+// When the disk doesn't even take the old blocks back, memory has the only whole copy: the files
+// can be read but not changed, and the journals stay for recovery.
+void TnxFlushList::FlushAlone(TnxJournalKind kind) {
+  OwnJournals journals;
+  bool tables_touched = false;
+  try {
+    KeepOldBlocks();
+    if (fail_safe_ && !folders_.empty()) WriteJournals(journals, kind);
+    tables_touched = true;
+    WriteTables();
+    SyncTables();
+  } catch (...) {
+    const ErrorCode code = CurrentFailure();
+    try {
+      if (tables_touched) RestoreTables();
+      ReleaseOldBlocks();
+      journals.Invalidate();
+    } catch (...) {
+      journals.Abandon(disk_files_, code);
+    }
+    throw;
   }
-  std::vector<std::byte> coded;
+  try {
+    journals.Invalidate();
+  } catch (...) {
+    journals.Abandon(disk_files_, CurrentFailure());
+    throw;
+  }
+  IgnoreFailure([&] { journals.GiveBack(); });
+}
+
+void TnxFlushList::WriteJournals(OwnJournals& journals, TnxJournalKind kind) {
+  journals.PrepareJournals(folders_, kind);
+  JournalRecords records;
   for (const Change& change : changes_) {
-    const BlockScope scope;
-    TnxBaseFile& file = files_[change.file]->File();
-    const BlockFormat& format = files_[change.file]->Format();
-    const TnxBlockNumber number = change.version->number;
-    coded.resize(format.Size());
-    for (const bool before : {true, false}) {
-      if (!journals_[0].engine->Wants(before)) continue;
-      if (before && !Existed(change)) {
-        std::ranges::fill(coded, std::byte{0});
-      } else {
-        const Bytes block{before ? files_[change.file]->KeepCommitted(number)
-                                 : files_[change.file]->VersionBytes(*change.version),
-                          format.Size()};
-        file.CodeBlocks(number, {&block, 1}, coded);
-      }
-      for (const Journal& journal : journals_)
-        journal.engine->AddBlock(file.Name(), number, format.block_size, before, coded);
+    if (files_[change.file]->Disk()->Folder() == nullptr) continue;
+    if (records.Content().size() >= kMostRecords) {
+      journals.AddRecords(records.Content());
+      records.Clear();
+    }
+    if (kind != TnxJournalKind::kAfterImages) AddImage(records, change, true);
+    if (kind != TnxJournalKind::kBeforeImages) AddImage(records, change, false);
+  }
+  journals.AddRecords(records.Content());
+  journals.FinalizeJournals();
+}
+
+// Before the commit a new block counts as all zero.
+void TnxFlushList::AddImage(JournalRecords& records, const Change& change, bool before) {
+  FileBlocks& blocks = *files_[change.file];
+  const TnxBlockNumber number = change.version->number;
+  const MutableBytes image =
+      records.AddBlock(blocks.Disk()->Name(), number, blocks.Format().block_size, before);
+  if (before && !Existed(change)) return;
+  const BlockScope scope;
+  if (!change.version->place.InMemory()) brought_.resize(image.size());
+  const Bytes block = before ? blocks.KeepCommitted(number)
+                             : blocks.PeekVersion(*change.version, MutableBytes(brought_));
+  blocks.Disk()->CodeBlocks(number, {&block, 1}, image);
+}
+
+// What is on the disk was written while the transaction went on.
+void TnxFlushList::WriteTables() {
+  for (auto first = changes_.begin(); first != changes_.end();) {
+    size_t count = 0;
+    for (auto change = first; change != changes_.end() && count < kMostBlocks; ++change, ++count)
+      if (change->file != first->file || change->version->place.OnDisk() ||
+          change->version->number != first->version->number + count)
+        break;
+    if (count > 0) WriteRun({first, count});
+    first += static_cast<ptrdiff_t>(std::max<size_t>(count, 1));
+  }
+}
+
+void TnxFlushList::WriteRun(std::span<const Change> run) {
+  FileBlocks& blocks = *files_[run.front().file];
+  const size_t size = blocks.Format().Size();
+  run_.clear();
+  for (const Change& change : run) {
+    MutableBytes room;
+    if (!change.version->place.InMemory()) {
+      brought_.resize(run.size() * size);
+      room = MutableBytes(brought_).subspan(run_.size() * size, size);
+    }
+    run_.push_back(blocks.PeekVersion(*change.version, room));
+  }
+  blocks.Disk()->WriteBlocks(run.front().version->number, run_, fail_safe_);
+}
+
+void TnxFlushList::SyncTables() {
+  for (FileBlocks* const blocks : files_) {
+    if (fail_safe_) {
+      blocks->Disk()->SyncOwnWrites();
+    } else {
+      blocks->Disk()->SyncSoon();
     }
   }
-  for (const Journal& journal : journals_) journal.engine->FinalizeJournal();
 }
 
-bool TnxFlushList::Existed(const Change& change) const {
-  return change.version->number < files_[change.file]->UsedBlocks(nullptr);
+void TnxFlushList::RestoreTables() {
+  for (const Change& change : changes_) {
+    if (!Existed(change)) continue;
+    const BlockScope scope;
+    FileBlocks& blocks = *files_[change.file];
+    const Bytes block = blocks.KeepCommitted(change.version->number);
+    blocks.Disk()->WriteBlocks(change.version->number, {&block, 1}, fail_safe_);
+  }
+  SyncTables();
 }
 
-void TnxFlushList::WriteTables() {
+void TnxFlushList::KeepOldBlocks() {
   for (const Change& change : changes_) {
     const BlockScope scope;
     if (Existed(change)) files_[change.file]->KeepCommitted(change.version->number);
   }
-  tables_touched_ = true;
-  std::ranges::sort(changes_, {}, [](const Change& change) {
-    return std::tuple(change.file, change.order, change.version->number);
-  });
-  const BlockCache& cache = transaction_.TransBufferManager().Cache();
-  std::vector<Bytes> run;
-  std::vector<std::vector<std::byte>> brought;
-  for (auto change = changes_.begin(); change != changes_.end();) {
-    FileBlocks& blocks = *files_[change->file];
-    const size_t file = change->file;
-    const TnxBlockNumber first = change->version->number;
-    run.clear();
-    brought.clear();
-    // What is on the disk was written while the transaction went on.
-    for (; change != changes_.end() && change->file == file && run.size() < kMostBlocks &&
-           change->version->number == first + run.size() && !change->version->place.OnDisk();
-         ++change) {
-      const BlockPlace place = change->version->place;
-      if (place.InMemory()) {
-        run.emplace_back(place.Bytes(), blocks.Format().Size());
-      } else {
-        brought.emplace_back(blocks.Format().Size());
-        cache.TempStorage().PeekBlock(place.Number(), brought.back());
-        blocks.Format().ValidateBlock(brought.back().data(), change->version->number);
-        run.emplace_back(brought.back());
-      }
-    }
-    if (run.empty()) {
-      ++change;
-    } else {
-      blocks.File().WriteBlocks(first, run);
-    }
-  }
 }
 
-// Writes the old content over what was changed. When the disk doesn't take even that, the memory
-// has the only whole copy: the files can be read but not changed, and the journal stays for the
-// next start.
-void TnxFlushList::Restore(ErrorCode code) {
-  try {
-    if (tables_touched_) {
-      for (const Change& change : changes_) {
-        if (!Existed(change)) continue;
-        const BlockScope scope;
-        FileBlocks& blocks = *files_[change.file];
-        const TnxBlockNumber number = change.version->number;
-        const Bytes block{blocks.KeepCommitted(number), blocks.Format().Size()};
-        blocks.File().WriteBlocks(number, {&block, 1});
-      }
-      if (transaction_.State().fail_safe)
-        for (FileBlocks* const blocks : files_) blocks->File().SyncNow();
-      for (const Change& change : changes_)
-        if (Existed(change)) files_[change.file]->RestoreCommitted(change.version->number);
-    }
-    for (const Journal& journal : journals_)
-      if (journal.engine != nullptr) journal.engine->Invalidate();
-  } catch (const std::exception&) {
-    Refuse(code);
-  }
+void TnxFlushList::ReleaseOldBlocks() {
+  for (const Change& change : changes_)
+    if (Existed(change)) files_[change.file]->ReleaseCommitted(change.version->number);
 }
 
-// Journals count only together, so the commit is done as soon as the first one doesn't. While that
-// one may still count, the next start decides, and finds whole tables as long as nobody touches
-// them.
-void TnxFlushList::InvalidateJournals() {
-  for (const Journal& journal : journals_) {
-    try {
-      journal.engine->Invalidate();
-    } catch (...) {
-      if (&journal != &journals_.front()) continue;
-      Refuse(CurrentError());
-      throw;
-    }
-  }
-}
-
-void TnxFlushList::Refuse(ErrorCode code) {
-  for (FileBlocks* const blocks : files_) blocks->File().Refuse(code);
-  for (const Journal& journal : journals_)
-    if (journal.engine != nullptr) journal.engine->Abandon();
+bool TnxFlushList::Existed(const Change& change) const {
+  return change.version->number < files_[change.file]->UsedBlocks(nullptr);
 }
 
 }  // namespace nx

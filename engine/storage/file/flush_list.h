@@ -1,60 +1,73 @@
 #pragma once
 
-#include <memory>
+#include <cstdint>
+#include <span>
 #include <vector>
 
 #include "engine/storage/disk/block_types.h"
 #include "engine/storage/file/transaction.h"
-#include "engine/storage/journal/transaction_manager.h"
 
 namespace nx {
 
 class FileBlocks;
+class JournalledFile;
+class JournalRecords;
+class OwnJournals;
+class SharedJournals;
+class TnxBaseTransactionMgr;
+enum class TnxJournalKind : uint32_t;
 
 // Brings an outermost commit to the disk, before it becomes visible.
 //
-// docs/commit.md follows a commit step by step. Used by the transaction's thread, which holds the
-// table locks meanwhile; others go on reading the blocks as they were.
+// docs/commit.md follows a commit step by step. Used once, by the transaction's thread, which holds
+// the table locks meanwhile; others go on reading the blocks as they were.
 class TnxFlushList {
  public:
   explicit TnxFlushList(TnxBaseTransaction& transaction);
-  ~TnxFlushList();
-  TnxFlushList(const TnxFlushList&) = delete;
-  TnxFlushList& operator=(const TnxFlushList&) = delete;
 
   // Afterwards CommitTransaction makes the commit visible and can't fail. That of a fail-safe
   // transaction is durable, any other soon will be. When this throws, the files are as they were
-  // and the transaction may go on; or they refuse all further changes, and the next start finds
-  // them either as they were or with the whole commit.
+  // and the transaction may go on; or they refuse all further changes, and recovery finds them
+  // either as they were or with the whole commit. What CheckState objects to is refused with its
+  // code.
   void Flush();
 
  private:
   struct Change {
     size_t file;  // in files_
     int order;    // blocks of a lower one are written first
-    TnxModifiedBlock* version;
-  };
-  struct Journal {
-    TnxBaseTransactionMgr* owner;
-    std::unique_ptr<Tnx1xJournalEngine> engine;
+    const TnxModifiedBlock* version;
   };
 
-  void Prepare();
-  void WriteJournals();
+  void CollectChanges();
+  // None where the commit can't share the journals of its folder.
+  [[nodiscard]] SharedJournals* Shared(TnxJournalKind kind) const;
+  void PrepareFiles(bool shares_journals);
+
+  void FlushWithSharedJournal(SharedJournals& journals);
+  void FlushAlone(TnxJournalKind kind);
+  void WriteJournals(OwnJournals& journals, TnxJournalKind kind);
+  void AddImage(JournalRecords& records, const Change& change, bool before);
   void WriteTables();
-  void Restore(ErrorCode code);
-  void InvalidateJournals();
-  // Leaves files and journals to the next start.
-  void Refuse(ErrorCode code);
+  void WriteRun(std::span<const Change> run);
+  void SyncTables();
+  void RestoreTables();
 
+  // Readers go on seeing the blocks that are written over, and an undo needs them.
+  void KeepOldBlocks();
+  // The tables have them still, or again.
+  void ReleaseOldBlocks();
   // The block had a content before the transaction.
   [[nodiscard]] bool Existed(const Change& change) const;
 
   TnxBaseTransaction& transaction_;
+  const bool fail_safe_;
   std::vector<FileBlocks*> files_;
-  std::vector<Change> changes_;  // first in the order in which the blocks were changed
-  std::vector<Journal> journals_;
-  bool tables_touched_ = false;
+  std::vector<JournalledFile*> disk_files_;  // of the same
+  std::vector<TnxBaseTransactionMgr*> folders_;
+  std::vector<Change> changes_;  // in the order in which they are written
+  std::vector<Bytes> run_;
+  std::vector<std::byte> brought_;  // blocks that had left memory
 };
 
 }  // namespace nx

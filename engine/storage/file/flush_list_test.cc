@@ -6,6 +6,7 @@
 
 #include <thread>
 
+#include "engine/base/error_testing.h"
 #include "engine/storage/disk/file_system_testing.h"
 #include "engine/storage/file/storage_testing.h"
 
@@ -62,6 +63,59 @@ TEST(FlushListTest, AClosedFileHasWhatWasCommitted) {
   TestTable table(manager, "/db/t.nx1");
   const BlockScope scope;
   EXPECT_EQ(Load<uint32_t>(table.access.GetBlock(nullptr, 1, 5), 100), 42u);
+}
+
+// A table with many more blocks than its memory holds.
+class LargeTableTest : public testing::Test {
+ protected:
+  static constexpr uint32_t kBlocks = 400;
+
+  LargeTableTest() {
+    manager_.Cache().SetBudget(64 * 4096);
+    BlockScope scope;
+    TestTransaction transaction(manager_, {.fail_safe = true});
+    for (uint32_t i = 0; i < kBlocks; ++i, scope.Renew())
+      table_.access.GetNewBlock(transaction, 5, kSignature);
+    transaction.Commit();
+  }
+
+  ErrorCode Change(TnxBlockNumber first, uint32_t count, bool fail_safe) {
+    const BlockScope scope;
+    TestTransaction transaction(manager_, {.fail_safe = fail_safe});
+    for (TnxBlockNumber number = first; number < first + count; ++number)
+      table_.access.DirtyBlock(transaction, number, 5);
+    const ErrorCode code = CodeOf([&] { transaction.Commit(); });
+    if (code != ErrorCode::kSuccess) transaction.Rollback();
+    return code;
+  }
+  ErrorCode Read(TnxBlockNumber first, uint32_t count) {
+    return CodeOf([&] {
+      BlockScope scope;
+      for (TnxBlockNumber number = first; number < first + count; ++number, scope.Renew())
+        table_.access.GetBlock(nullptr, number, 5);
+    });
+  }
+
+  RecordingFileSystem system_{Disk{{"/db/", {}}}};
+  TnxBaseTransactionMgr transactions_{"/db/"};
+  TnxBufferManager manager_{"/tmp"};
+  TestTable table_{manager_, "/db/t.nx1", {.transactions = &transactions_}};
+};
+
+TEST_F(LargeTableTest, ACommitWhoseJournalFailsLeavesTheMemoryToOthers) {
+  system_.FailStep(system_.Steps(), true);
+  EXPECT_EQ(Change(1, 200, true), ErrorCode::kWriteFailure);
+  EXPECT_EQ(Read(1, kBlocks), ErrorCode::kSuccess);
+  EXPECT_LT(manager_.Cache().InUse(), 2 * manager_.Cache().Budget());
+}
+
+TEST_F(LargeTableTest, BlocksThatAFailedSyncMayHaveLostAreNotRead) {
+  system_.FailStep(system_.Steps() + 2);  // the first sync behind two writes, whoever asks for it
+  ASSERT_EQ(Change(10, 1, false), ErrorCode::kSuccess);
+  EXPECT_EQ(Change(20, 1, true), ErrorCode::kWriteFailure);
+  EXPECT_EQ(Read(11, kBlocks - 10), ErrorCode::kSuccess);
+  EXPECT_EQ(Read(10, 1), ErrorCode::kReadFailure);
+  EXPECT_EQ(CodeOf([&] { table_.file.CloseFile(); }), ErrorCode::kWriteFailure);
 }
 
 // Each session changes a table of its own, some of them wait for the disk and some don't, while the

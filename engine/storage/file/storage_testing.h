@@ -9,6 +9,7 @@
 #include "engine/storage/file/flush_list.h"
 #include "engine/storage/file/table_header.h"
 #include "engine/storage/file/transaction.h"
+#include "engine/storage/journal/transaction_manager.h"
 
 namespace nx {
 

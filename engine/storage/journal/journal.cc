@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <array>
 #include <atomic>
+#include <chrono>
 #include <utility>
 
 #include "engine/base/locale/code_page.h"
@@ -17,12 +18,33 @@ using namespace journal_format;
 
 namespace {
 
-// So much is written at once.
-constexpr size_t kBuffer = size_t{1} << 20;
-
 std::atomic<TnxJournalKind> current_kind = TnxJournalKind::kBeforeImages;
+// Of the last name. No lower one has as many digits.
+std::atomic<int64_t> last_number = 1'000'000'000'000'000'000;
 
 }  // namespace
+
+MutableBytes JournalRecords::AddBlock(const std::string& table, TnxBlockNumber number,
+                                      TnxBlockSize size, bool before_image) {
+  if (table != table_) {
+    const AnsiText path = ToAnsi(table);
+    if (path.Size() > kMostPath || FromAnsi(path) != table)
+      throw EnxServerException(ErrorCode::kWriteFailure,
+                               fmt::format("The journal has no place for the path \"{}\"", table));
+    path_.assign(path.Content().begin(), path.Content().end());
+    table_ = table;
+  }
+  const size_t length = kRecordSize + BlockSizeBytes(size);
+  content_.resize(content_.size() + length);
+  const MutableBytes record = MutableBytes(content_).last(length);
+  Store<uint32_t>(record, 0, kRecordSignature);
+  Store<uint32_t>(record, kNumber, number);
+  Store<TnxBlockSize>(record, kBlockSize, size);
+  Store<uint8_t>(record, kImage, before_image ? kBefore : 0);
+  Store<uint8_t>(record, kPath, static_cast<uint8_t>(path_.size()));
+  std::ranges::copy(path_, record.begin() + kPath + 1);
+  return record.subspan(kRecordSize);
+}
 
 void Tnx1xJournalEngine::SetJournalEngineClass(std::string_view name) {
   constexpr std::string_view kNames[] = {"Tnx1xJournalEngine", "Tnx1xCommitJournalEngine",
@@ -33,76 +55,67 @@ void Tnx1xJournalEngine::SetJournalEngineClass(std::string_view name) {
 
 TnxJournalKind Tnx1xJournalEngine::CurrentKind() { return current_kind; }
 
+// The clock's nanoseconds keep the names apart from those of earlier runs, which may still lie in
+// folders that nobody has opened since.
+std::string Tnx1xJournalEngine::NewName() {
+  const int64_t now =
+      std::chrono::nanoseconds(std::chrono::system_clock::now().time_since_epoch()).count();
+  int64_t last = last_number;
+  while (!last_number.compare_exchange_weak(last, std::max(last + 1, now))) {
+  }
+  return fmt::format("{}{}", std::max(last + 1, now), kExtension);
+}
+
 Tnx1xJournalEngine::Tnx1xJournalEngine(std::string file_name, TnxJournalKind kind)
-    : file_name_(std::move(file_name)), kind_(kind) {}
+    : file_name_(std::move(file_name)),
+      kind_(kind),
+      file_(system_.Open(file_name_, {.create = true})) {}
 
+// A file that can't be removed doesn't count either, so the next start removes it.
 Tnx1xJournalEngine::~Tnx1xJournalEngine() {
-  if (file_ == nullptr) return;
-  file_.reset();
-  try {
-    FileSystem::Instance().DeleteFileOrRaise(file_name_);
-  } catch (const EnxServerException&) {
-    // It doesn't count, so the next start removes it.
-  }
+  if (!may_count_ && InPlace()) IgnoreFailure([this] { system_.DeleteFileOrRaise(file_name_); });
 }
 
-void Tnx1xJournalEngine::PrepareJournal() {
-  if (file_ == nullptr) {
-    file_ = FileSystem::Instance().Open(file_name_, {.create = true});
-    new_name_ = true;
-  }
-  written_ = 0;
-  buffer_.assign(kHeaderSize, std::byte{0});
-  Store<uint32_t>(buffer_, 0, kHeaderSignature);
-  Store<TnxJournalKind>(buffer_, kKind, kind_);
+void Tnx1xJournalEngine::TakeNewName() {
+  std::string name = FolderOf(file_name_) + NewName();
+  system_.RenameFileOrRaise(file_name_, name);
+  file_name_ = std::move(name);
 }
 
-void Tnx1xJournalEngine::AddBlock(const std::string& table, TnxBlockNumber number,
-                                  TnxBlockSize size, bool before_image, Bytes block) {
-  const AnsiText path = ToAnsi(table);
-  if (path.Size() > kMostPath || FromAnsi(path) != table)
-    throw EnxServerException(ErrorCode::kWriteFailure,
-                             fmt::format("The journal has no place for the path \"{}\"", table));
-  std::array<std::byte, kRecordSize> record{};
-  Store<uint32_t>(record, 0, kRecordSignature);
-  Store<uint32_t>(record, kNumber, number);
-  Store<TnxBlockSize>(record, kBlockSize, size);
-  Store<uint8_t>(record, kImage, before_image ? kBefore : 0);
-  Store<uint8_t>(record, kPath, static_cast<uint8_t>(path.Size()));
-  std::ranges::copy(path.Content(), record.begin() + kPath + 1);
-  buffer_.insert(buffer_.end(), record.begin(), record.end());
-  buffer_.insert(buffer_.end(), block.begin(), block.end());
-  if (buffer_.size() >= kBuffer) WriteOut();
+void Tnx1xJournalEngine::AddRecords(std::span<const Bytes> records) {
+  std::array<std::byte, kHeaderSize> header{};
+  Store<uint32_t>(header, 0, kHeaderSignature);
+  Store<TnxJournalKind>(header, kKind, kind_);
+  std::vector<Bytes> pieces{Bytes(header).first(written_ == 0 ? kHeaderSize : 0)};
+  pieces.insert(pieces.end(), records.begin(), records.end());
+  file_->WriteAt(written_, pieces);
+  for (const Bytes piece : pieces) written_ += piece.size();
 }
 
-void Tnx1xJournalEngine::WriteOut() {
-  file_->WriteAt(written_, buffer_);
-  written_ += buffer_.size();
-  buffer_.clear();
+void Tnx1xJournalEngine::SyncRecords() {
+  if (size_ > written_) file_->SetSize(written_);
+  size_ = written_;
+  file_->Sync();
 }
 
-// The records are durable before the flag can be.
 void Tnx1xJournalEngine::FinalizeJournal() {
-  WriteOut();
-  if (file_->Size() != written_) file_->SetSize(written_);
-  file_->Sync();
-  if (std::exchange(new_name_, false)) FileSystem::Instance().SyncFolder(FolderOf(file_name_));
-  std::array<std::byte, sizeof(kComplete)> flag;
-  Store<uint32_t>(flag, 0, kComplete);
-  file_->WriteAt(kFlag, flag);
-  file_->Sync();
+  may_count_ = true;
+  WriteFlag(*file_, true);
+}
+
+void Tnx1xJournalEngine::ClearFlag() {
+  if (may_count_) WriteFlag(*file_, false);
+  may_count_ = false;
 }
 
 void Tnx1xJournalEngine::Invalidate() {
-  if (file_ == nullptr) return;
   try {
-    const std::array<std::byte, sizeof(kComplete)> flag{};
-    file_->WriteAt(kFlag, flag);
-    file_->Sync();
+    ClearFlag();
   } catch (const EnxServerException&) {
     Abandon();
-    FileSystem::Instance().DeleteFileOrRaise(file_name_);
-    FileSystem::Instance().SyncFolder(FolderOf(file_name_));
+    system_.DeleteFileOrRaise(file_name_);
+    SyncNames();
+    may_count_ = false;
   }
 }
 

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <span>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -16,14 +17,8 @@ namespace nx {
 // is finished or undone. The codes are stored.
 enum class TnxJournalKind : uint32_t { kBothImages = 0, kAfterImages = 1, kBeforeImages = 2 };
 
-// The journal of a fail-safe commit: what the changed blocks were or will be, durable before the
-// first table file is touched.
-//
-//     0   4  "NXJH"
-//     4   4  0xFFFFFFFF while the commit may be half done, else 0
-//     8   4  kind
-//
-// then for each image a record, followed by the block as it stands in the table file:
+// Images of blocks on their way into a journal. Each is a record, followed by the block as it
+// stands in the table file:
 //
 //     0   4  "NXJR"
 //     4   4  number of the block
@@ -31,38 +26,72 @@ enum class TnxJournalKind : uint32_t { kBothImages = 0, kAfterImages = 1, kBefor
 //     9   1  0xFF: the block before the commit, 0: after it
 //    10   2  0
 //    12 256  path of the table file in the ANSI code page, length first
+class JournalRecords {
+ public:
+  // Returns the room for the block, all zero, which is there until the next call. Throws
+  // kWriteFailure when the path of the table has no place in the record.
+  MutableBytes AddBlock(const std::string& table, TnxBlockNumber number, TnxBlockSize size,
+                        bool before_image);
+
+  [[nodiscard]] Bytes Content() const { return content_; }
+  void Clear() { content_.clear(); }
+
+ private:
+  std::vector<std::byte> content_;
+  std::string table_;            // of the last record
+  std::vector<std::byte> path_;  // the same as it is stored
+};
+
+// A journal file: what the blocks of fail-safe commits were or will be, durable before the first
+// table file is touched.
 //
-// The file vanishes with the object. In between one object serves many commits, one after the
-// other: writing over a file costs the disk less than making one.
+//     0   4  "NXJH"
+//     4   4  0xFFFFFFFF while the journal counts, else 0
+//     8   4  kind
+//    12      records, up to the end of the file
+//
+// One object serves many commits, one after the other and on one thread at a time: writing over a
+// file costs the disk less than making one. The file vanishes with the object, unless it may count.
 class Tnx1xJournalEngine {
  public:
+  // Makes the file.
   Tnx1xJournalEngine(std::string file_name, TnxJournalKind kind);
   ~Tnx1xJournalEngine();
   Tnx1xJournalEngine(const Tnx1xJournalEngine&) = delete;
   Tnx1xJournalEngine& operator=(const Tnx1xJournalEngine&) = delete;
 
+  // A name without a folder that no journal has had. Later ones have higher numbers, and all have
+  // the same count of digits.
+  static std::string NewName();
+  [[nodiscard]] const std::string& FileName() const { return file_name_; }
   [[nodiscard]] TnxJournalKind Kind() const { return kind_; }
-  // Whether it holds blocks as they were before the commit, or as they will be after it.
-  [[nodiscard]] bool Wants(bool before_image) const {
-    return kind_ != (before_image ? TnxJournalKind::kAfterImages : TnxJournalKind::kBeforeImages);
-  }
+  // Nobody has taken the file away, so the next start would find it.
+  [[nodiscard]] bool InPlace() const { return file_ != nullptr && file_->HasName(file_name_); }
+  // Only while it doesn't count.
+  void TakeNewName();
+  // Makes the names of all journals in its folder durable, which they must be before they are used.
+  void SyncNames() const { system_.SyncFolder(FolderOf(file_name_)); }
 
-  // Begins the journal of a commit.
-  void PrepareJournal();
-  // Throws kWriteFailure when the path of the table has no place in the record.
-  void AddBlock(const std::string& table, TnxBlockNumber number, TnxBlockSize size,
-                bool before_image, Bytes block);
-  // From now on it counts, whatever happens.
+  // The steps of a commit, in this order; AddRecords as often as needed.
+  void PrepareJournal() { written_ = 0; }
+  void AddRecords(std::span<const Bytes> records);
+  void SyncRecords();
+  // From now on it counts, whatever happens. When this throws it may count.
   void FinalizeJournal();
-  // The commit is done, or undone: whatever happens, the journal doesn't count any more. When this
-  // throws it may count.
+  // The tables are whole and durable: whatever happens, the journal doesn't count any more. When
+  // these throw it may count. The second one removes a file whose flag can't be cleared.
+  void ClearFlag();
   void Invalidate();
-  // Leaves the file to the next start.
+
+  [[nodiscard]] bool MayCount() const { return may_count_; }
+  // Leaves the file to recovery.
   void Abandon() { file_.reset(); }
 
   // Finishes or undoes what interrupted commits have left in a folder. Called before anybody uses
   // its tables; when it throws, nobody may.
   static void Check(const std::string& folder);
+  // The same for some journals of a folder, whose tables nobody has open.
+  static void Recover(const std::string& folder, std::vector<std::string> names);
 
   // The kind of new journals, by the names of their classes: "Tnx1xJournalEngine",
   // "Tnx1xCommitJournalEngine" and "Tnx1xRollbackJournalEngine". Unknown names change nothing.
@@ -70,14 +99,13 @@ class Tnx1xJournalEngine {
   static TnxJournalKind CurrentKind();
 
  private:
-  void WriteOut();
-
+  FileSystem& system_ = FileSystem::Instance();
   std::string file_name_;
   const TnxJournalKind kind_;
   std::unique_ptr<File> file_;
-  bool new_name_ = false;  // the folder isn't synced since the file was made
-  uint64_t written_ = 0;
-  std::vector<std::byte> buffer_;  // what follows
+  uint64_t size_ = 0;     // of the file
+  uint64_t written_ = 0;  // for this commit
+  bool may_count_ = false;
 };
 
 }  // namespace nx

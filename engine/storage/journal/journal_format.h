@@ -1,12 +1,14 @@
 #pragma once
 
+#include <array>
 #include <cstddef>
 #include <cstdint>
 #include <string_view>
 
 #include "engine/storage/disk/block_types.h"
+#include "engine/storage/disk/file_system.h"
 
-// The parts of a journal file, as Tnx1xJournalEngine draws them.
+// The parts of a journal file, as journal.h draws them.
 namespace nx::journal_format {
 
 // Of a journal file's name.
@@ -26,5 +28,13 @@ inline constexpr size_t kPath = 12;
 inline constexpr size_t kRecordSize = 268;
 inline constexpr uint8_t kBefore = 0xFF;
 inline constexpr size_t kMostPath = 255;
+
+// Durably.
+inline void WriteFlag(File& journal, bool complete) {
+  std::array<std::byte, sizeof(kComplete)> flag;
+  Store<uint32_t>(flag, 0, complete ? kComplete : 0);
+  journal.WriteAt(kFlag, flag);
+  journal.Sync();
+}
 
 }  // namespace nx::journal_format

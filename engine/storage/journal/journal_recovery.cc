@@ -4,10 +4,13 @@
 #include <array>
 #include <exception>
 #include <map>
+#include <mutex>
 #include <set>
+#include <utility>
 #include <vector>
 
 #include "engine/base/locale/code_page.h"
+#include "engine/base/text.h"
 #include "engine/storage/journal/journal.h"
 #include "engine/storage/journal/journal_format.h"
 
@@ -17,114 +20,92 @@ using namespace journal_format;
 
 namespace {
 
-std::string NameOf(const std::string& path) { return path.substr(path.rfind('/') + 1); }
+// A recovery reaches into other folders, whose own one may begin at the same moment.
+std::mutex recovery_mutex;
 
 bool AllZero(Bytes bytes) {
   return std::ranges::all_of(bytes, [](std::byte b) { return b == std::byte{0}; });
 }
 
-// What one interrupted commit has left.
-class JournalRecovery {
- public:
-  explicit JournalRecovery(std::string name)
-      : name_(std::move(name)), file_(FileSystem::Instance().Open(name_, {})) {}
+struct Record {
+  std::string table;
+  TnxBlockNumber number;
+  uint32_t block_size;
+  bool before_image;
+  uint64_t block;  // where its bytes stand
+};
 
-  void Run() {
-    std::array<std::byte, kHeaderSize> header{};
-    const size_t size = file_->ReadAt(0, header);
+// A file with the name of a journal.
+class JournalFile {
+ public:
+  explicit JournalFile(std::string path)
+      : path_(std::move(path)), file_(FileSystem::Instance().Open(path_, {})) {
     // A journal that never got its header to the disk is no more than an incomplete one.
-    if (size == header.size() && !AllZero(header)) {
-      if (Load<uint32_t>(header) != kHeaderSignature) return;  // not ours: it stays where it is
-      if (Load<uint32_t>(header, kFlag) != 0) {
-        Apply(Load<TnxJournalKind>(header, kKind));
-        Invalidate();
-      }
-    }
-    file_.reset();
-    FileSystem::Instance().DeleteFileOrRaise(name_);
+    if (file_->ReadAt(0, header_) != header_.size()) header_ = {};
   }
 
- private:
-  struct Record {
-    std::string table;
-    TnxBlockNumber number;
-    uint32_t block_size;
-    bool before_image;
-    uint64_t block;  // where its bytes stand
-  };
+  [[nodiscard]] const std::string& Path() const { return path_; }
+  [[nodiscard]] bool HasHeader() const { return Load<uint32_t>(header_) == kHeaderSignature; }
+  [[nodiscard]] bool IsJournal() const { return HasHeader() || AllZero(header_); }
+  [[nodiscard]] bool Complete() const { return HasHeader() && Load<uint32_t>(header_, kFlag) != 0; }
 
-  void Apply(TnxJournalKind kind) {
+  // Also where the flag reads like that already: after a failed sync the disk may have another.
+  void SetFlag(bool complete) {
+    if (HasHeader()) WriteFlag(*file_, complete);
+  }
+
+  [[nodiscard]] bool Undoes() const {
+    auto kind = Load<TnxJournalKind>(header_, kKind);
     if (kind > TnxJournalKind::kBeforeImages) Damaged(kKind);
     if (kind == TnxJournalKind::kBothImages) kind = Tnx1xJournalEngine::CurrentKind();
-    const bool undo = kind == TnxJournalKind::kBeforeImages;
-    const std::vector<Record> records = ReadRecords();
-    if (!Counts(records)) return;
-    std::vector<std::byte> block;
-    for (const Record& record : records) {
-      if (record.before_image != undo) continue;
-      block.resize(record.block_size);
-      Read(record.block, block);
-      Write(moved_ ? FolderOf(name_) + NameOf(record.table) : record.table, record.number, block,
-            undo);
-    }
-    Finish();
+    return kind == TnxJournalKind::kBeforeImages;
   }
 
+  // An incomplete journal may be torn anywhere; its records end there.
   std::vector<Record> ReadRecords() {
     std::vector<Record> records;
-    std::array<std::byte, kRecordSize> record;
-    for (uint64_t offset = kHeaderSize, end = file_->Size(); offset < end;) {
+    const uint64_t end = file_->Size();
+    for (uint64_t offset = kHeaderSize; offset < end;) {
+      if (!Complete() && end - offset < kRecordSize) break;
+      std::array<std::byte, kRecordSize> record;
       Read(offset, record);
       const auto size = Load<TnxBlockSize>(record, kBlockSize);
       if (Load<uint32_t>(record) != kRecordSignature ||
-          static_cast<uint8_t>(size) >= kFileBlockSizes)
+          static_cast<uint8_t>(size) >= kFileBlockSizes) {
+        if (!Complete()) break;
         Damaged(offset);
-      offset += kRecordSize;
+      }
       std::string path =
           FromAnsi(AnsiText(Bytes(record).subspan(kPath + 1, Load<uint8_t>(record, kPath))));
       std::ranges::replace(path, '\\', '/');  // as other systems write them
       records.push_back({std::move(path), Load<uint32_t>(record, kNumber), BlockSizeBytes(size),
-                         Load<uint8_t>(record, kImage) == kBefore, offset});
-      offset += BlockSizeBytes(size);
+                         Load<uint8_t>(record, kImage) == kBefore, offset + kRecordSize});
+      offset += kRecordSize + BlockSizeBytes(size);
     }
     return records;
   }
 
+  void Read(uint64_t offset, MutableBytes to) { ReadFileExactAt(*file_, path_, offset, to); }
+
+  void Delete() {
+    file_.reset();
+    FileSystem::Instance().DeleteFileOrRaise(path_);
+  }
+
+ private:
   [[noreturn]] void Damaged(uint64_t offset) const {
     throw EnxServerException(ErrorCode::kInvalidFileData,
-                             fmt::format("The journal \"{}\" is damaged at {}", name_, offset));
+                             fmt::format("The journal \"{}\" is damaged at {}", path_, offset));
   }
 
-  void Read(uint64_t offset, MutableBytes to) {
-    if (file_->ReadAt(offset, to) != to.size())
-      throw EnxServerException(
-          ErrorCode::kReadFailure,
-          fmt::format("INTERNAL: Could not read exact number of bytes from file [{}, {} bytes]",
-                      name_, to.size()));
-  }
+  std::string path_;
+  std::unique_ptr<File> file_;
+  std::array<std::byte, kHeaderSize> header_{};
+};
 
-  // A commit in several folders has a journal of the same name in each of them. As soon as one of
-  // them doesn't count any more, or doesn't yet, there is nothing to finish or to undo.
-  bool Counts(const std::vector<Record>& records) {
-    FileSystem& system = FileSystem::Instance();
-    std::set<std::string> folders;
-    for (const Record& record : records)
-      folders.insert(system.CanonicalFolder(FolderOf(record.table)));
-    // None of the tables is here: the folder was moved or copied as a whole, and they with it.
-    moved_ = folders.erase(system.CanonicalFolder(FolderOf(name_))) == 0;
-    return moved_ || std::ranges::all_of(folders, [&](const std::string& folder) {
-             return IsComplete(folder + NameOf(name_));
-           });
-  }
-
-  static bool IsComplete(const std::string& journal) {
-    if (!FileSystem::Instance().FindName(journal)) return false;
-    const std::unique_ptr<File> file = FileSystem::Instance().Open(journal, {});
-    std::array<std::byte, kHeaderSize> header{};
-    return file->ReadAt(0, header) == header.size() && Load<uint32_t>(header) == kHeaderSignature &&
-           Load<uint32_t>(header, kFlag) != 0;
-  }
-
+// Writes the images of one journal into their tables.
+class TableWriter {
+ public:
   void Write(const std::string& table, TnxBlockNumber number, Bytes block, bool undo) {
     // Without a block 0 there was no file yet.
     if (undo && number == 0 && AllZero(block)) new_tables_.insert(table);
@@ -137,45 +118,145 @@ class JournalRecovery {
   void Finish() {
     for (const auto& [name, file] : tables_) file->Sync();
     tables_.clear();
+    FileSystem& system = FileSystem::Instance();
     for (const std::string& table : new_tables_) {
-      if (!FileSystem::Instance().FindName(table)) continue;
-      FileSystem::Instance().DeleteFileOrRaise(table);
-      FileSystem::Instance().SyncFolder(FolderOf(table));
+      if (system.FindName(table)) system.DeleteFileOrRaise(table);
+      system.SyncFolder(FolderOf(table));
     }
   }
 
-  // Before the tables change again: the removal of the file alone might not survive a power cut.
-  void Invalidate() {
-    const std::array<std::byte, 4> flag{};
-    file_->WriteAt(kFlag, flag);
-    file_->Sync();
-  }
-
-  const std::string name_;
-  std::unique_ptr<File> file_;
-  bool moved_ = false;
+ private:
   std::map<std::string, std::unique_ptr<File>> tables_;
   std::set<std::string> new_tables_;
 };
+
+// What has to be done about one journal.
+//
+// A commit in several folders has a journal of the same name in each of them, its siblings. They
+// count while all of them have their flag. None gets it before all are there, and none is removed
+// while another one has it.
+class JournalRecovery {
+ public:
+  explicit JournalRecovery(JournalFile journal)
+      : journal_(std::move(journal)), records_(journal_.ReadRecords()) {
+    FindSiblings();
+  }
+
+  void Run() {
+    if (journal_.Complete() && !missing_.empty())
+      throw EnxServerException(
+          ErrorCode::kCannotAccessFile,
+          fmt::format("The journal \"{}\" belongs to a commit in several folders, and can't be "
+                      "applied without \"{}\" in its place",
+                      journal_.Path(), missing_));
+    if (journal_.Complete() && std::ranges::all_of(siblings_, &JournalFile::Complete)) {
+      SetFlags(true);
+      Apply();
+    }
+    // Before the tables change again: the removal of the file alone might not survive a power cut.
+    if (journal_.Complete() || !siblings_.empty() || !missing_.empty()) SetFlags(false);
+    if (!out_of_reach_) journal_.Delete();
+  }
+
+ private:
+  void FindSiblings() {
+    FileSystem& system = FileSystem::Instance();
+    std::set<std::string> named;
+    for (const Record& record : records_) named.insert(FolderOf(record.table));
+    std::set<std::string> folders;
+    for (const std::string& folder : named) folders.insert(system.CanonicalFolder(folder));
+    moved_ = !folders.contains(system.CanonicalFolder(FolderOf(journal_.Path())));
+    if (folders.size() <= 1) return;
+    folders.erase(system.CanonicalFolder(FolderOf(journal_.Path())));
+    for (const std::string& folder : folders) {
+      const std::string sibling = JoinPath(folder, NameOf(journal_.Path()));
+      if (!moved_ && system.FindName(sibling)) {
+        siblings_.emplace_back(sibling);
+        continue;
+      }
+      missing_ = sibling;
+      // An empty folder may be the place of a volume that isn't mounted.
+      if (moved_ || !system.FolderExists(folder) || system.ListFiles(folder).empty())
+        out_of_reach_ = true;
+    }
+  }
+
+  void SetFlags(bool complete) {
+    journal_.SetFlag(complete);
+    for (JournalFile& sibling : siblings_) sibling.SetFlag(complete);
+  }
+
+  void Apply() {
+    const bool undo = journal_.Undoes();
+    TableWriter tables;
+    std::vector<std::byte> block;
+    for (const Record& record : records_) {
+      if (record.before_image != undo) continue;
+      block.resize(record.block_size);
+      journal_.Read(record.block, block);
+      tables.Write(
+          moved_ ? JoinPath(FolderOf(journal_.Path()), NameOf(record.table)) : record.table,
+          record.number, block, undo);
+    }
+    tables.Finish();
+  }
+
+  JournalFile journal_;
+  const std::vector<Record> records_;
+  // None of the tables is here: the folder was moved or copied as a whole, and they with it.
+  bool moved_ = false;
+  std::vector<JournalFile> siblings_;
+  std::string missing_;  // one of the siblings
+  // A missing one may come back with its flag. Then only this journal tells that it doesn't count.
+  bool out_of_reach_ = false;
+};
+
+// Removes the journals without a flag, each whatever becomes of the others, and returns those with
+// one.
+std::vector<std::string> DismissIncomplete(const std::string& folder,
+                                           const std::vector<std::string>& names) {
+  std::vector<std::string> complete;
+  std::exception_ptr failure;
+  for (const std::string& name : names) {
+    try {
+      const std::string path = JoinPath(folder, name);
+      if (!FileSystem::Instance().FindName(path)) continue;
+      JournalFile journal(path);
+      if (journal.Complete()) {
+        complete.push_back(path);
+      } else if (journal.IsJournal()) {  // any other file stays where it is
+        JournalRecovery(std::move(journal)).Run();
+      }
+    } catch (const EnxServerException&) {
+      if (failure == nullptr) failure = std::current_exception();
+    }
+  }
+  if (failure != nullptr) std::rethrow_exception(failure);
+  // The disk may still have a flag whose clearing wasn't synced.
+  if (complete.size() < names.size()) FileSystem::Instance().SyncFolder(folder);
+  return complete;
+}
 
 }  // namespace
 
 void Tnx1xJournalEngine::Check(const std::string& folder) {
   FileSystem& system = FileSystem::Instance();
   if (!system.FolderExists(folder)) throw EnxServerException(ErrorCode::kAliasDirectoryMissing);
-  std::exception_ptr failure;
-  for (const std::string& name : system.ListFiles(folder)) {
-    if (name.size() < kExtension.size() ||
-        !EqualIgnoringAsciiCase(std::string_view(name).substr(name.size() - kExtension.size()),
-                                kExtension))
-      continue;
-    try {
-      JournalRecovery(JoinPath(folder, name)).Run();
-    } catch (const EnxServerException&) {
-      if (failure == nullptr) failure = std::current_exception();
-    }
-  }
-  if (failure != nullptr) std::rethrow_exception(failure);
+  std::vector<std::string> names = system.ListFiles(folder);
+  std::erase_if(names, [](std::string_view name) {
+    return name.size() < kExtension.size() ||
+           !EqualIgnoringAsciiCase(name.substr(name.size() - kExtension.size()), kExtension);
+  });
+  Recover(folder, std::move(names));
+}
+
+// A later journal may hold newer images of the same blocks. So it is applied after the earlier
+// ones, and stays as long as one of them does.
+void Tnx1xJournalEngine::Recover(const std::string& folder, std::vector<std::string> names) {
+  const std::lock_guard lock(recovery_mutex);
+  std::ranges::sort(names, {}, [](std::string_view name) { return std::pair(name.size(), name); });
+  for (const std::string& path : DismissIncomplete(folder, names))
+    JournalRecovery(JournalFile(path)).Run();
 }
 
 }  // namespace nx

@@ -3,6 +3,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 #include "engine/base/error_testing.h"
 #include "engine/storage/disk/file_system_testing.h"
 
@@ -34,35 +36,51 @@ std::string Record(const std::string& table, char number, bool before, char cont
   return record + std::string(kBlock, content);
 }
 
+void Write(Tnx1xJournalEngine& journal, const JournalRecords& records) {
+  const Bytes content = records.Content();
+  journal.PrepareJournal();
+  journal.AddRecords({&content, 1});
+  journal.SyncRecords();
+  journal.FinalizeJournal();
+}
+
+void Add(JournalRecords& records, const std::string& table, TnxBlockNumber number, bool before,
+         char content) {
+  std::ranges::fill(records.AddBlock(table, number, TnxBlockSize::nxbs4k, before),
+                    static_cast<std::byte>(content));
+}
+
 TEST(JournalTest, HoldsBlocksAsTheTablesHaveThem) {
   RecordingFileSystem system(Disk{{"/db/", {}}});
   Tnx1xJournalEngine journal("/db/17.n$2", TnxJournalKind::kBothImages);
-  journal.PrepareJournal();
-  journal.AddBlock("/db/č.nx1", 3, TnxBlockSize::nxbs4k, true, Filled(kBlock, 'a'));
-  journal.AddBlock("/db/č.nx1", 3, TnxBlockSize::nxbs4k, false, Filled(kBlock, 'b'));
-  journal.FinalizeJournal();
-  const std::string records = Record("/db/\xE8.nx1", 3, true, 'a') +  // in code page 1250
-                              Record("/db/\xE8.nx1", 3, false, 'b');
-  EXPECT_EQ(system.Now().at("/db/17.n$2"), AsFile(Header(0, true) + records));
+  JournalRecords records;
+  Add(records, "/db/č.nx1", 3, true, 'a');
+  Add(records, "/db/č.nx1", 3, false, 'b');
+  Write(journal, records);
+  const std::string stored = Record("/db/\xE8.nx1", 3, true, 'a') +  // in code page 1250
+                             Record("/db/\xE8.nx1", 3, false, 'b');
+  EXPECT_EQ(system.Now().at("/db/17.n$2"), AsFile(Header(0, true) + stored));
   journal.Invalidate();
-  EXPECT_EQ(system.Now().at("/db/17.n$2"), AsFile(Header(0, false) + records));
+  EXPECT_EQ(system.Now().at("/db/17.n$2"), AsFile(Header(0, false) + stored));
 
   // The next commit has less to say.
-  journal.PrepareJournal();
-  journal.AddBlock("/db/t.nx1", 0, TnxBlockSize::nxbs4k, true, Filled(kBlock, 'c'));
-  journal.FinalizeJournal();
+  records.Clear();
+  Add(records, "/db/t.nx1", 0, true, 'c');
+  Write(journal, records);
   EXPECT_EQ(system.Now().at("/db/17.n$2"),
             AsFile(Header(0, true) + Record("/db/t.nx1", 0, true, 'c')));
 }
 
 TEST(JournalTest, RefusesPathsThatItCantHold) {
-  const RecordingFileSystem system(Disk{{"/db/", {}}});
-  Tnx1xJournalEngine journal("/db/1.n$2", TnxJournalKind::kBeforeImages);
-  journal.PrepareJournal();
+  JournalRecords records;
   for (const std::string& path : {"/" + std::string(255, 'x'), std::string("/db/日本.nx1")})
-    EXPECT_EQ(
-        CodeOf([&] { journal.AddBlock(path, 0, TnxBlockSize::nxbs4k, true, Filled(kBlock, 'a')); }),
-        ErrorCode::kWriteFailure);
+    EXPECT_EQ(CodeOf([&] { Add(records, path, 0, true, 'a'); }), ErrorCode::kWriteFailure);
+}
+
+TEST(JournalTest, NamesSortAsTheyWereGiven) {
+  const std::string first = Tnx1xJournalEngine::NewName();
+  EXPECT_THAT(first, testing::MatchesRegex("[0-9]{19}\\.n\\$2"));
+  EXPECT_LT(first, Tnx1xJournalEngine::NewName());
 }
 
 // What recovery makes of one journal beside a table of two blocks.
@@ -111,24 +129,61 @@ TEST(JournalRecoveryTest, FinishesOrUndoesWhatACommitHasLeft) {
   EXPECT_EQ(CodeOf([] { Tnx1xJournalEngine::Check("/none"); }), ErrorCode::kAliasDirectoryMissing);
 }
 
+TEST(JournalRecoveryTest, AppliesJournalsByNumberAndNoneBehindOneThatFails) {
+  const auto journal = [](const char* table, char content) {
+    return AsFile(Header(1, true) + Record("/db/t.nx1", 1, false, content) +
+                  Record(table, 1, false, content));
+  };
+  const RecordingFileSystem system({{"/db/", {}},
+                                    {"/db/t.nx1", Filled(2 * kBlock, '.')},
+                                    {"/db/9.n$2", journal("/db/u.nx1", 'a')},
+                                    {"/db/10.n$2", journal("/db/t.nx1", 'b')}});
+  EXPECT_EQ(CodeOf([] { Tnx1xJournalEngine::Check("/db"); }), ErrorCode::kCannotAccessFile);
+  FileSystem::Instance().Open("/db/u.nx1", {.create = true});
+  Tnx1xJournalEngine::Check("/db");
+  EXPECT_EQ(system.Now().at("/db/t.nx1")[kBlock], std::byte{'b'});
+}
+
+// What recovery of the folder "/a" makes of a commit in "/a" and "/b".
 TEST(JournalRecoveryTest, JournalsOfSeveralFoldersCountTogether) {
-  const auto journal = [](bool complete) {
-    return AsFile(Header(2, complete) + Record("/a/t.nx1", 1, true, 'o') +
+  enum State { kSet, kClear, kNoFile, kNoFolder };
+  const struct {
+    State own;
+    State other;
+    State own_then;
+    State other_then;
+    char block = '.';
+    ErrorCode code = ErrorCode::kSuccess;
+  } cases[] = {
+      {kSet, kSet, kNoFile, kClear, 'o'},
+      {kSet, kClear, kNoFile, kClear},
+      {kClear, kSet, kNoFile, kClear},
+      {kClear, kNoFile, kNoFile, kNoFile},
+      {kClear, kNoFolder, kClear, kNoFile},
+      {kSet, kNoFile, kSet, kNoFile, '.', ErrorCode::kCannotAccessFile},
+      {kSet, kNoFolder, kSet, kNoFile, '.', ErrorCode::kCannotAccessFile},
+  };
+  const auto journal = [](State state) {
+    return AsFile(Header(2, state == kSet) + Record("/a/t.nx1", 1, true, 'o') +
                   Record("/b/t.nx1", 1, true, 'o'));
   };
-  for (const bool other_complete : {true, false}) {
-    const RecordingFileSystem system({{"/a/", {}},
-                                      {"/b/", {}},
-                                      {"/a/t.nx1", Filled(2 * kBlock, '.')},
-                                      {"/b/t.nx1", Filled(2 * kBlock, '.')},
-                                      {"/a/9.n$2", journal(true)},
-                                      {"/b/9.n$2", journal(other_complete)}});
-    Tnx1xJournalEngine::Check("/a");
-    Tnx1xJournalEngine::Check("/b");
-    const Disk disk = system.Now();
-    for (const char* const table : {"/a/t.nx1", "/b/t.nx1"})
-      EXPECT_EQ(disk.at(table)[kBlock], std::byte(other_complete ? 'o' : '.'));
-    EXPECT_FALSE(disk.contains("/a/9.n$2") || disk.contains("/b/9.n$2"));
+  for (const auto& c : cases) {
+    SCOPED_TRACE(&c - cases);
+    const std::vector<std::byte> table = Filled(2 * kBlock, '.');
+    Disk disk{{"/a/", {}}, {"/a/t.nx1", table}, {"/a/9.n$2", journal(c.own)}};
+    if (c.other != kNoFolder) disk.insert({{"/b/", {}}, {"/b/t.nx1", table}});
+    if (c.other <= kClear) disk["/b/9.n$2"] = journal(c.other);
+    const RecordingFileSystem system(disk);
+    EXPECT_EQ(CodeOf([] { Tnx1xJournalEngine::Check("/a"); }), c.code);
+    disk = system.CutPower(system.Steps(), RecordingFileSystem::Unsynced::kKept);
+    const auto state = [&](const char* path) {
+      return !disk.contains(path) ? kNoFile : disk[path] == journal(kSet) ? kSet : kClear;
+    };
+    EXPECT_EQ(state("/a/9.n$2"), c.own_then);
+    EXPECT_EQ(state("/b/9.n$2"), c.other_then);
+    EXPECT_EQ(disk["/a/t.nx1"][kBlock], std::byte(c.block));
+    if (c.other == kNoFolder) continue;
+    EXPECT_EQ(disk["/b/t.nx1"][kBlock], std::byte(c.block));
   }
 }
 
@@ -138,10 +193,9 @@ TEST(JournalRecoveryTest, ReachesBlocksBehindFourGigabytes) {
   constexpr uint32_t kNumber = (1u << 20) + 5;
   {
     Tnx1xJournalEngine journal(folder / "1.n$2", TnxJournalKind::kBeforeImages);
-    journal.PrepareJournal();
-    journal.AddBlock(folder / "t.nx1", kNumber, TnxBlockSize::nxbs4k, true, Filled(kBlock, 'a'));
-    journal.FinalizeJournal();
-    journal.Abandon();
+    JournalRecords records;
+    Add(records, folder / "t.nx1", kNumber, true, 'a');
+    Write(journal, records);
   }
   FileSystem& system = FileSystem::Instance();
   system.Open(folder / "t.nx1", {.create = true});

@@ -1,18 +1,29 @@
 #include "engine/storage/journal/transaction_manager.h"
 
-#include <fmt/format.h>
-
-#include "engine/storage/journal/journal_format.h"
+#include <utility>
 
 namespace nx {
 
-std::unique_ptr<Tnx1xJournalEngine> TnxBaseTransactionMgr::CreateJournal(TnxLSN number,
-                                                                         bool reuse) {
-  const TnxJournalKind kind = Tnx1xJournalEngine::CurrentKind();
-  while (std::unique_ptr<Tnx1xJournalEngine> idle = reuse ? idle_.Pop() : nullptr)
-    if (idle->Kind() == kind) return idle;
-  const std::string name = fmt::format("{}{}", number, journal_format::kExtension);
-  return std::make_unique<Tnx1xJournalEngine>(JoinPath(folder_, name), kind);
+TnxBaseTransactionMgr::TnxBaseTransactionMgr(std::string folder, SharedJournals::Settings settings)
+    : folder_(std::move(folder)), abandoned_(folder_), shared_(folder_, settings, abandoned_) {}
+
+void TnxBaseTransactionMgr::Settle(const std::string& path) {
+  const std::string name = FileSystem::Instance().FindName(path).value_or(path);
+  shared_.Release(name);
+  abandoned_.Recover(name);
+}
+
+std::unique_ptr<Tnx1xJournalEngine> TnxBaseTransactionMgr::CreateJournal(TnxJournalKind kind) {
+  while (std::unique_ptr<Tnx1xJournalEngine> idle = idle_.Pop())
+    if (idle->Kind() == kind && idle->InPlace()) return idle;
+  return CreateJournal(kind, Tnx1xJournalEngine::NewName());
+}
+
+std::unique_ptr<Tnx1xJournalEngine> TnxBaseTransactionMgr::CreateJournal(TnxJournalKind kind,
+                                                                         const std::string& name) {
+  auto journal = std::make_unique<Tnx1xJournalEngine>(JoinPath(folder_, name), kind);
+  journal->SyncNames();
+  return journal;
 }
 
 }  // namespace nx

@@ -4,26 +4,39 @@
 #include <string>
 
 #include "engine/base/thread/lock.h"
+#include "engine/storage/journal/abandoned_journals.h"
 #include "engine/storage/journal/journal.h"
+#include "engine/storage/journal/shared_journals.h"
 
 namespace nx {
 
-// What the transactions of one folder share. Belongs to the folder, outlives its files. Any thread
-// may call.
+// The journals of one folder. Belongs to the folder, outlives its files. Any thread may call.
 class TnxBaseTransactionMgr {
  public:
-  explicit TnxBaseTransactionMgr(std::string folder) : folder_(std::move(folder)) {}
+  explicit TnxBaseTransactionMgr(std::string folder, SharedJournals::Settings settings = {});
 
   [[nodiscard]] const std::string& Folder() const { return folder_; }
 
-  // A journal for one commit, which may give it back. The number, which is another one for each
-  // commit, names the file unless an older one will do.
-  std::unique_ptr<Tnx1xJournalEngine> CreateJournal(TnxLSN number, bool reuse);
+  // Comes before a table file of the folder is opened, made, deleted, renamed or replaced, since a
+  // journal knows a file by its name only. Afterwards none that counts has this one, or this throws
+  // kWriteFailure.
+  void Settle(const std::string& path);
+
+  // The rest is for commits.
+
+  // A journal for one commit alone, which may give it back. One of a given name is new.
+  std::unique_ptr<Tnx1xJournalEngine> CreateJournal(TnxJournalKind kind);
+  std::unique_ptr<Tnx1xJournalEngine> CreateJournal(TnxJournalKind kind, const std::string& name);
   void KeepJournal(std::unique_ptr<Tnx1xJournalEngine> journal) { idle_.Push(std::move(journal)); }
+
+  [[nodiscard]] SharedJournals& Shared() { return shared_; }
+  [[nodiscard]] AbandonedJournals& Abandoned() { return abandoned_; }
 
  private:
   const std::string folder_;
   TnxThreadSafeStack<Tnx1xJournalEngine> idle_;
+  AbandonedJournals abandoned_;
+  SharedJournals shared_;
 };
 
 }  // namespace nx

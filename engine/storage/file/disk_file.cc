@@ -1,0 +1,205 @@
+#include "engine/storage/file/disk_file.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <future>
+#include <utility>
+
+#include "engine/storage/journal/transaction_manager.h"
+
+namespace nx {
+namespace {
+
+// Even the smallest file has room for so many.
+constexpr uint32_t kLeastLastBlock = 3;
+// Coding so many blocks is worth a thread of its own.
+constexpr size_t kBlocksForThread = 8;
+constexpr size_t kMostThreads = 4;
+// So many unsynced writes are remembered one by one; beyond that they stand for the whole file.
+constexpr size_t kMostRuns = 1 << 16;
+
+}  // namespace
+
+DiskFile::DiskFile(std::string name, FileSystem::OpenOptions options, TnxBaseTransactionMgr* folder,
+                   TnxBufferManager::Counters& counters)
+    : name_(std::move(name)),
+      folder_(folder),
+      counters_(counters),
+      write_through_(std::exchange(options.write_through, false)),
+      new_name_(options.create) {
+  if (folder_ != nullptr) folder_->Settle(name_);
+  file_ = system_.Open(name_, options);
+}
+
+DiskFile::~DiskFile() {
+  if (file_ != nullptr) IgnoreFailure([this] { Close(); });
+}
+
+void DiskFile::Close() {
+  TnxFlushThread::Instance().DequeueFlush(*this);
+  if (folder_ != nullptr) folder_->Shared().Release(name_);
+  std::exchange(file_, nullptr)->Close();
+  SyncName();
+  if (Refuses()) throw EnxBaseFileException(failure_);
+}
+
+void DiskFile::SetBlockSize(TnxBlockSize size) {
+  block_shift_ = BlockSizeShift(size);
+  const auto blocks = [this](uint64_t bytes) {
+    return static_cast<uint32_t>(std::min<uint64_t>(bytes >> block_shift_, kNoBlock));
+  };
+  block_count_ = blocks(file_->Size());
+  max_blocks_ = blocks(system_.MaxFileSize(FolderOf(name_)));
+}
+
+void DiskFile::SetGrowth(uint32_t initial_size, uint32_t grow_size) {
+  initial_size_ = initial_size;
+  grow_size_ = grow_size;
+}
+
+void DiskFile::ReadBlock(TnxBlockNumber number, MutableBytes to) {
+  ReadFileExactAt(*file_, name_, uint64_t{number} << block_shift_, to);
+  if (lost_) CheckNotLost(number);
+  ++counters_.blocks_read;
+  if (engine_ != nullptr && number != 0) engine_->DecodeBlock(to, number << block_shift_);
+}
+
+// The system may show what the block held before.
+void DiskFile::CheckNotLost(TnxBlockNumber number) {
+  const std::lock_guard lock(unsynced_mutex_);
+  const auto has = [number](Run run) {
+    return number >= run.first && number - run.first < run.count;
+  };
+  if (std::ranges::any_of(unsynced_, has))
+    throw EnxBaseFileException(
+        ErrorCode::kReadFailure,
+        fmt::format("INTERNAL: The disk may have lost the last write [{}, block {}]", name_,
+                    number));
+}
+
+void DiskFile::CheckWritable() const {
+  if (Refuses()) throw EnxBaseFileException(failure_);
+  if (Mode() == TnxOpenMode::omReadOnly) throw EnxBaseFileException(ErrorCode::kTableReadOnly);
+}
+
+// Grows in steps, so that most commits find the space they need.
+void DiskFile::PrepareFlushFile(TnxBlockNumber last_block) {
+  const uint32_t last = std::max({initial_size_, kLeastLastBlock, last_block});
+  if (last < block_count_) return;
+  const uint32_t step = std::max(grow_size_, last / 10);
+  uint64_t blocks = uint64_t{last} + 1;
+  if (step > 1 && initial_size_ < last) blocks = (uint64_t{last} / step + 1) * step;
+  try {
+    file_->Allocate(std::min<uint64_t>(blocks, max_blocks_) << block_shift_);
+  } catch (const EnxBaseFileException&) {
+    file_->Allocate((uint64_t{last_block} + 1) << block_shift_);
+  }
+  block_count_ = static_cast<uint32_t>(file_->Size() >> block_shift_);
+}
+
+void DiskFile::CodeBlocks(TnxBlockNumber first, std::span<const Bytes> blocks,
+                          MutableBytes coded) const {
+  const size_t size = blocks[0].size();
+  const auto code = [&](size_t i) {
+    const MutableBytes to = coded.subspan(i * size, size);
+    if (engine_ == nullptr || first + i == 0) {
+      std::ranges::copy(blocks[i], to.begin());
+    } else {
+      engine_->CodeBlock(blocks[i], to, static_cast<uint32_t>((first + i) * size));
+    }
+  };
+  // Coding takes longer than writing.
+  const size_t threads =
+      engine_ == nullptr ? 0 : std::min(blocks.size() / kBlocksForThread, kMostThreads);
+  std::vector<std::future<void>> others;
+  for (size_t thread = 1; thread < threads; ++thread)
+    others.push_back(std::async(std::launch::async, [&, thread] {
+      for (size_t i = thread; i < blocks.size(); i += threads) code(i);
+    }));
+  for (size_t i = 0; i < blocks.size(); i += std::max<size_t>(threads, 1)) code(i);
+  for (std::future<void>& other : others) other.get();
+}
+
+// A write is noted when it is over, so that no sync that began earlier takes it for done.
+void DiskFile::WriteBlocks(TnxBlockNumber first, std::span<const Bytes> blocks, bool fail_safe) {
+  counters_.blocks_written += blocks.size();
+  if (!fail_safe) unprotected_writes_ = true;
+  const uint64_t offset = uint64_t{first} << block_shift_;
+  if (engine_ == nullptr) {
+    file_->WriteAt(offset, blocks);
+  } else {
+    std::vector<std::byte> coded(blocks.size() << block_shift_);
+    CodeBlocks(first, blocks, coded);
+    file_->WriteAt(offset, coded);
+  }
+  Written({first, blocks.size()});
+}
+
+void DiskFile::Written(Run run) {
+  const std::lock_guard lock(unsynced_mutex_);
+  if (unsynced_.size() < kMostRuns) {
+    unsynced_.push_back(run);
+  } else {
+    unsynced_.back() = {0, kNoBlock};
+  }
+}
+
+void DiskFile::PrepareFailSafe() {
+  if (!fail_safe_prepared_) system_.SyncFolder(FolderOf(name_));
+  fail_safe_prepared_ = true;
+  new_name_ = false;
+  if (!unprotected_writes_) return;
+  TnxFlushThread::Instance().DequeueFlush(*this);
+  Sync();
+  unprotected_writes_ = false;
+}
+
+void DiskFile::Sync() {
+  const std::lock_guard syncing(sync_mutex_);
+  CheckWritable();
+  std::unique_lock lock(unsynced_mutex_);
+  // The last place of a full list may come to stand for later writes.
+  const auto runs = static_cast<ptrdiff_t>(std::min(unsynced_.size(), kMostRuns - 1));
+  lock.unlock();
+  try {
+    file_->Sync();
+  } catch (const EnxServerException& e) {
+    lost_ = true;
+    Refuse(e.Code());
+    throw;
+  }
+  lock.lock();
+  unsynced_.erase(unsynced_.begin(), unsynced_.begin() + runs);
+}
+
+void DiskFile::SyncOwnWrites() {
+  {
+    const std::lock_guard lock(unsynced_mutex_);
+    unsynced_.clear();
+  }
+  file_->Sync();
+}
+
+void DiskFile::SyncSoon() {
+  if (sync_at_close_only_) return;
+  if (!write_through_) return TnxFlushThread::Instance().EnqueueFlush(*this);
+  Sync();
+  SyncName();
+}
+
+void DiskFile::SyncName() {
+  if (!new_name_) return;
+  system_.SyncFolder(FolderOf(name_));
+  new_name_ = false;
+}
+
+// A file whose sync fails refuses changes; that of its name is tried again.
+void DiskFile::FlushFile() noexcept {
+  IgnoreFailure([this] {
+    Sync();
+    SyncName();
+  });
+}
+
+}  // namespace nx

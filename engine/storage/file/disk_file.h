@@ -1,0 +1,123 @@
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <memory>
+#include <mutex>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "engine/storage/disk/block_types.h"
+#include "engine/storage/disk/file_system.h"
+#include "engine/storage/disk/flush_thread.h"
+#include "engine/storage/file/buffer_manager.h"
+#include "engine/storage/file/encryption_engine.h"
+#include "engine/storage/journal/journalled_file.h"
+
+namespace nx {
+
+class TnxBaseTransactionMgr;
+
+// The blocks of a table file on the disk: read, coded, written and synced. It knows which writes
+// aren't durable yet, and refuses changes once the disk may have lost one.
+//
+// Owned by its TnxBaseFile. Any thread may read, sync or make it refuse; the rest is for the one
+// whose transaction changes the file.
+class DiskFile final : public JournalledFile, private TnxFlushRequest {
+ public:
+  // Without a folder there are no journals. With `write_through` every commit waits for the disk.
+  DiskFile(std::string name, FileSystem::OpenOptions options, TnxBaseTransactionMgr* folder,
+           TnxBufferManager::Counters& counters);
+  // Closes the file; a failure to sync it is lost.
+  ~DiskFile();
+  DiskFile(const DiskFile&) = delete;
+  DiskFile& operator=(const DiskFile&) = delete;
+  // What was written is durable then, or this throws.
+  void Close();
+
+  // All that concerns blocks needs their size first. The engine outlives the file.
+  void SetBlockSize(TnxBlockSize size);
+  void SetEncryptionEngine(const TnxBaseEncryptionEngine* engine) { engine_ = engine; }
+  // In blocks.
+  void SetGrowth(uint32_t initial_size, uint32_t grow_size);
+  // Ordinary commits leave the syncing to Close from now on.
+  void SyncAtCloseOnly() { sync_at_close_only_ = true; }
+
+  [[nodiscard]] const std::string& Name() const override { return name_; }
+  [[nodiscard]] TnxBaseTransactionMgr* Folder() const override { return folder_; }
+  [[nodiscard]] TnxOpenMode Mode() const { return file_->Mode(); }
+  [[nodiscard]] uint64_t Size() const { return file_->Size(); }
+  // Used or not.
+  [[nodiscard]] uint32_t BlockCount() const { return block_count_; }
+  [[nodiscard]] uint32_t MaxBlocks() const { return max_blocks_; }
+
+  // The beginning of the file as it stands there.
+  void ReadHeader(MutableBytes to) { ReadFileExactAt(*file_, name_, 0, to); }
+  // Throws also for a block whose last write the disk may have lost.
+  void ReadBlock(TnxBlockNumber number, MutableBytes to);
+
+  // Throws where no change could ever get to the disk.
+  void CheckWritable() const;
+  [[nodiscard]] bool Refuses() const { return failure_ != ErrorCode::kSuccess; }
+  void Refuse(ErrorCode code) override { failure_.store(code); }
+
+  // Takes the disk space for blocks up to this one, and for some more.
+  void PrepareFlushFile(TnxBlockNumber last_block);
+  // The bytes of neighbouring blocks as they stand on the disk, one behind the other.
+  void CodeBlocks(TnxBlockNumber first, std::span<const Bytes> blocks, MutableBytes coded) const;
+  // Neighbours, the first one with this number. `fail_safe`: a commit writes them that sees to
+  // their being durable, by a journal or a sync.
+  void WriteBlocks(TnxBlockNumber first, std::span<const Bytes> blocks, bool fail_safe);
+
+  // What a fail-safe commit builds on is durable then: the name, and all other writes.
+  void PrepareFailSafe();
+  // When this fails the system may have forgotten writes that nobody can repeat, so the file
+  // refuses changes.
+  void Sync() override;
+  // For a fail-safe commit, when all unsynced writes are its own. After a failure it writes all of
+  // those blocks again that are in use, or makes the file refuse.
+  void SyncOwnWrites();
+  // After an ordinary commit.
+  void SyncSoon();
+
+ private:
+  struct Run {
+    TnxBlockNumber first;
+    size_t count;
+  };
+
+  void Written(Run run);
+  void CheckNotLost(TnxBlockNumber number);
+  void SyncName();
+  void FlushFile() noexcept override;
+
+  FileSystem& system_ = FileSystem::Instance();
+  const std::string name_;
+  TnxBaseTransactionMgr* const folder_;
+  TnxBufferManager::Counters& counters_;
+  const bool write_through_;
+  bool sync_at_close_only_ = false;
+  std::unique_ptr<File> file_;
+  const TnxBaseEncryptionEngine* engine_ = nullptr;
+
+  uint32_t block_shift_ = 0;
+  std::atomic<uint32_t> block_count_ = 0;
+  uint32_t max_blocks_ = kNoBlock;
+  uint32_t initial_size_ = 1;
+  uint32_t grow_size_ = 1;
+
+  std::atomic<bool> new_name_;  // the folder isn't synced since the file was made
+  // Whoever had the file before may have left it and its name unsynced.
+  bool fail_safe_prepared_ = false;
+  bool unprotected_writes_ = true;  // since the last fail-safe commit
+  std::atomic<ErrorCode> failure_ = ErrorCode::kSuccess;
+
+  // The system reports a lost write to one sync only, so no other may run until that is noted.
+  std::mutex sync_mutex_;
+  std::mutex unsynced_mutex_;
+  std::vector<Run> unsynced_;       // the oldest first; guarded by unsynced_mutex_
+  std::atomic<bool> lost_ = false;  // a sync of them has failed
+};
+
+}  // namespace nx

@@ -1,0 +1,159 @@
+#include <fmt/format.h>
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <thread>
+
+#include "engine/base/error_testing.h"
+#include "engine/storage/disk/file_system_testing.h"
+#include "engine/storage/file/storage_testing.h"
+
+namespace nx {
+namespace {
+
+using Unsynced = RecordingFileSystem::Unsynced;
+
+constexpr int32_t kOwner = 7;
+
+// A table whose two blocks hold the same number after every commit.
+class Counter {
+ public:
+  Counter(TnxBufferManager& manager, TnxBaseTransactionMgr& folder, size_t name)
+      : manager_(manager), table_(manager, Path(name), {.transactions = &folder}) {}
+  static std::string Path(size_t name) { return fmt::format("/db/{}.nx1", name); }
+
+  void Set(uint32_t number) {
+    const BlockScope scope;
+    TestTransaction transaction(manager_, {.fail_safe = true});
+    for (const TnxBlockNumber block : {1u, 2u}) {
+      if (!table_.access.ValidBlock(&transaction, block))
+        table_.access.GetNewBlock(transaction, kOwner, BlockSignature("TEST"));
+      Store<uint32_t>(table_.access.DirtyBlock(transaction, block, kOwner), 100, number);
+    }
+    transaction.Commit();
+  }
+  uint32_t Get() {
+    const BlockScope scope;
+    if (!table_.access.ValidBlock(nullptr, 1)) return 0;
+    const auto number = Load<uint32_t>(table_.access.GetBlock(nullptr, 1, kOwner), 100);
+    EXPECT_EQ(Load<uint32_t>(table_.access.GetBlock(nullptr, 2, kOwner), 100), number);
+    return number;
+  }
+
+ private:
+  TnxBufferManager& manager_;
+  TestTable table_;
+};
+
+class DurableCommitTest : public testing::Test {
+ protected:
+  DurableCommitTest() { Tnx1xJournalEngine::SetJournalEngineClass("Tnx1xCommitJournalEngine"); }
+  ~DurableCommitTest() override {
+    Tnx1xJournalEngine::SetJournalEngineClass("Tnx1xRollbackJournalEngine");
+  }
+
+  std::vector<std::string> Journals() {
+    std::vector<std::string> names = system_.ListFiles("/db/");
+    std::erase_if(names, [](const std::string& name) { return !name.ends_with(".n$2"); });
+    return names;
+  }
+  // What the next start finds in a table.
+  static uint32_t Recovered(Disk disk, size_t name) {
+    const RecordingFileSystem next(std::move(disk));
+    Tnx1xJournalEngine::Check("/db/");
+    TnxBufferManager manager("/tmp");
+    TnxBaseTransactionMgr folder("/db/");
+    return Counter(manager, folder, name).Get();
+  }
+  uint32_t AfterPowerCut(size_t name) {
+    return Recovered(system_.CutPower(system_.Steps(), Unsynced::kLost), name);
+  }
+
+  RecordingFileSystem system_{Disk{{"/db/", {}}}};
+  TnxBufferManager manager_{"/tmp"};
+  TnxBaseTransactionMgr folder_{"/db/", {.most_journals = 8, .in_background = false}};
+};
+
+TEST_F(DurableCommitTest, CostsTwoSyncsAndABoundedNumberOfJournals) {
+  {
+    Counter counter(manager_, folder_, 0);
+    for (uint32_t number = 1; number <= 16; ++number) counter.Set(number);
+    const size_t syncs = system_.Syncs();
+    for (uint32_t number = 17; number <= 20; ++number) counter.Set(number);
+    EXPECT_EQ(system_.Syncs() - syncs, 8u);
+    EXPECT_EQ(Journals().size(), 8u);
+    EXPECT_EQ(AfterPowerCut(0), 20u);
+  }
+  // A closed table needs none of them.
+  Disk disk = system_.CutPower(system_.Steps(), Unsynced::kLost);
+  std::erase_if(disk, [](const auto& file) { return file.first.ends_with(".n$2"); });
+  EXPECT_EQ(Recovered(disk, 0), 20u);
+}
+
+TEST_F(DurableCommitTest, TheNextCommitMakesUpForJournalsThatSomebodyRemoved) {
+  Counter first(manager_, folder_, 0);
+  Counter second(manager_, folder_, 1);
+  for (uint32_t number = 1; number <= 2; ++number) first.Set(number);
+  for (const std::string& name : Journals()) system_.DeleteFileOrRaise("/db/" + name);
+  system_.SyncFolder("/db/");
+  second.Set(1);
+  EXPECT_EQ(AfterPowerCut(0), 2u);
+  EXPECT_EQ(AfterPowerCut(1), 1u);
+}
+
+TEST_F(DurableCommitTest, ATableThatTheDiskFailedWaitsForRecovery) {
+  auto failed = std::make_unique<Counter>(manager_, folder_, 0);
+  auto neighbour = std::make_unique<Counter>(manager_, folder_, 1);
+  failed->Set(1);
+  neighbour->Set(1);
+  system_.ForgetWhatIsNotSynced();
+  system_.FailStep(system_.Steps());  // the sync of a checkpoint
+  failed.reset();
+  EXPECT_EQ(CodeOf([&] { neighbour->Set(2); }), ErrorCode::kWriteFailure);
+  EXPECT_EQ(CodeOf([&] { folder_.Settle("/db/0.NX1"); }), ErrorCode::kWriteFailure);
+  Counter(manager_, folder_, 2).Set(1);  // other tables go on
+
+  neighbour.reset();
+  EXPECT_EQ(Counter(manager_, folder_, 0).Get(), 1u);
+  system_.DeleteFileOrRaise(Counter::Path(0));
+  Counter(manager_, folder_, 0).Set(5);
+  EXPECT_EQ(AfterPowerCut(0), 5u);
+  EXPECT_EQ(AfterPowerCut(1), 1u);
+}
+
+using DurableCommitThreadsTest = DurableCommitTest;
+
+// With checkpoints in the background, and tables that are closed meanwhile.
+TEST_F(DurableCommitThreadsTest, EverySessionKeepsWhatItWasPromised) {
+  constexpr size_t kSessions = 4;
+  constexpr uint32_t kCommits = 30;
+  std::vector<size_t> durable_at[kSessions];  // the step of each commit's success
+  size_t begin;
+  {
+    TnxBaseTransactionMgr folder("/db/", {.most_journals = 6});
+    for (size_t session = 0; session < kSessions; ++session) Counter(manager_, folder, session);
+    begin = system_.Steps();
+    const auto work = [&](size_t session) {
+      std::optional<Counter> counter;
+      for (uint32_t number = 1; number <= kCommits; ++number) {
+        if (number % 12 == 1) counter.emplace(manager_, folder, session);
+        counter->Set(number);
+        durable_at[session].push_back(system_.Steps());
+      }
+    };
+    std::vector<std::jthread> sessions;
+    for (size_t session = 0; session < kSessions; ++session) sessions.emplace_back(work, session);
+  }
+  for (size_t cut = begin; cut <= system_.Steps() && !HasFailure(); cut += 13) {
+    const Disk disk = system_.CutPower(cut, Unsynced::kTorn, cut);
+    for (size_t session = 0; session < kSessions; ++session) {
+      const std::vector<size_t>& steps = durable_at[session];
+      const auto promised = std::ranges::upper_bound(steps, cut) - steps.begin();
+      EXPECT_GE(Recovered(disk, session), promised) << cut;
+    }
+  }
+}
+
+}  // namespace
+}  // namespace nx

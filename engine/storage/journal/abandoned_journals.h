@@ -1,0 +1,37 @@
+#pragma once
+
+#include <mutex>
+#include <set>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "engine/storage/journal/journal.h"
+#include "engine/storage/journal/journalled_file.h"
+
+namespace nx {
+
+// The journals of a folder that still count after the disk has failed. Whatever changed their
+// tables before recovery has run would be written over by it. Any thread may call.
+class AbandonedJournals {
+ public:
+  explicit AbandonedJournals(std::string folder) : folder_(std::move(folder)) {}
+
+  // The journal's files in this folder refuse changes with the code from now on.
+  void Add(Tnx1xJournalEngine& journal, JournalledFiles files, ErrorCode code);
+
+  // Runs the recovery if one of the journals names this table file. Throws kWriteFailure while the
+  // disk still fails, or while any of their tables is open.
+  void Recover(const std::string& path);
+
+ private:
+  const std::string folder_;
+  std::mutex mutex_;                   // guards what follows
+  std::vector<std::string> journals_;  // without the folder
+  std::set<std::string> tables_;
+};
+
+// The code of the exception that is being handled, for files that refuse changes because of it.
+ErrorCode CurrentFailure();
+
+}  // namespace nx

@@ -1,0 +1,37 @@
+#pragma once
+
+#include <span>
+#include <string>
+#include <string_view>
+
+#include "engine/base/error_code.h"
+#include "engine/base/text.h"
+#include "engine/storage/disk/file_system.h"
+
+namespace nx {
+
+class TnxBaseTransactionMgr;
+
+// What journals ask of a table file that they name. Any thread may call.
+class JournalledFile {
+ public:
+  [[nodiscard]] virtual const std::string& Name() const = 0;
+  // None for a file without journals.
+  [[nodiscard]] virtual TnxBaseTransactionMgr* Folder() const = 0;
+  // What was written so far is durable when it returns. Throws when the file refuses changes.
+  virtual void Sync() = 0;
+  // Only recovery can make the file whole; it refuses all further changes with this code.
+  virtual void Refuse(ErrorCode code) = 0;
+
+ protected:
+  ~JournalledFile() = default;
+};
+
+using JournalledFiles = std::span<JournalledFile* const>;
+
+// For two paths into one folder, which they may spell differently.
+inline bool SameTable(std::string_view a, std::string_view b) {
+  return EqualIgnoringAsciiCase(NameOf(a), NameOf(b));
+}
+
+}  // namespace nx

@@ -1,0 +1,64 @@
+#include "engine/storage/journal/own_journals.h"
+
+#include <exception>
+#include <string>
+#include <utility>
+
+namespace nx {
+
+void OwnJournals::PrepareJournals(std::span<TnxBaseTransactionMgr* const> folders,
+                                  TnxJournalKind kind) {
+  const std::string name = Tnx1xJournalEngine::NewName();
+  for (TnxBaseTransactionMgr* const folder : folders) {
+    journals_.push_back({folder, folders.size() == 1 ? folder->CreateJournal(kind)
+                                                     : folder->CreateJournal(kind, name)});
+    journals_.back().engine->PrepareJournal();
+  }
+}
+
+void OwnJournals::AddRecords(Bytes records) {
+  for (const Journal& journal : journals_) journal.engine->AddRecords({&records, 1});
+}
+
+// Whoever finds one of them with its flag can rely on all the others being whole.
+void OwnJournals::FinalizeJournals() {
+  for (const Journal& journal : journals_) journal.engine->SyncRecords();
+  for (const Journal& journal : journals_) journal.engine->FinalizeJournal();
+}
+
+// One cleared flag is enough for all, but then every file has to stay until recovery has cleared
+// the rest.
+void OwnJournals::Invalidate() {
+  if (journals_.size() == 1) return journals_.front().engine->Invalidate();
+  std::exception_ptr failure;
+  size_t failures = 0;
+  for (const Journal& journal : journals_) {
+    try {
+      journal.engine->ClearFlag();
+    } catch (const EnxServerException&) {
+      failure = std::current_exception();
+      ++failures;
+    }
+  }
+  if (failures == 0) return;
+  for (const Journal& journal : journals_) journal.engine->Abandon();
+  if (failures == journals_.size()) std::rethrow_exception(failure);
+}
+
+void OwnJournals::GiveBack() {
+  if (journals_.size() == 1)
+    journals_.front().folder->KeepJournal(std::move(journals_.front().engine));
+  journals_.clear();
+}
+
+void OwnJournals::Abandon(JournalledFiles files, ErrorCode code) {
+  for (JournalledFile* const file : files) file->Refuse(code);
+  for (const Journal& journal : journals_) {
+    std::vector<JournalledFile*> own;
+    for (JournalledFile* const file : files)
+      if (file->Folder() == journal.folder) own.push_back(file);
+    journal.folder->Abandoned().Add(*journal.engine, own, code);
+  }
+}
+
+}  // namespace nx

@@ -1,0 +1,189 @@
+#include "engine/storage/journal/shared_journals.h"
+
+#include <algorithm>
+#include <exception>
+#include <iterator>
+#include <utility>
+
+namespace nx {
+namespace {
+
+// A folder without commits for so long keeps a single spare journal.
+constexpr std::chrono::milliseconds kQuiet(400);
+
+}  // namespace
+
+// The commits of one journal. The first of them writes it for all.
+struct SharedJournals::Group : std::enable_shared_from_this<Group> {
+  std::vector<Bytes> records;
+  std::vector<JournalledFile*> files;
+  size_t unwritten = 0;  // commits that have yet to write their tables
+  Journal journal;
+
+  bool decided = false;
+  std::condition_variable decision;
+  std::exception_ptr failure;
+};
+
+SharedJournals::SharedJournals(std::string folder, Settings settings, AbandonedJournals& abandoned)
+    : folder_(std::move(folder)), settings_(settings), abandoned_(abandoned) {}
+
+SharedJournals::~SharedJournals() {
+  if (last_commit_ == std::chrono::steady_clock::time_point()) return;
+  TnxFlushThread::Instance().DequeueFlush(*this);
+  TnxFlushThread::Eager().DequeueFlush(*this);
+}
+
+SharedJournals::Commit::Commit(SharedJournals& journals, JournalledFiles files, Bytes records)
+    : journals_(journals), group_(journals.Join(files, records)) {
+  if (group_->failure != nullptr) std::rethrow_exception(group_->failure);
+}
+
+SharedJournals::Commit::~Commit() {
+  const std::lock_guard lock(journals_.mutex_);
+  if (--group_->unwritten == 0) journals_.tables_written_.notify_all();
+}
+
+// Returns when the group's journal is written, or has failed.
+std::shared_ptr<SharedJournals::Group> SharedJournals::Join(JournalledFiles files, Bytes records) {
+  std::unique_lock lock(mutex_);
+  const std::shared_ptr<Group> group = gathering_ ? gathering_ : std::make_shared<Group>();
+  group->records.reserve(group->records.size() + 1);  // so that a commit joins wholly or not at all
+  group->files.insert(group->files.end(), files.begin(), files.end());
+  group->records.push_back(records);
+  if (++group->unwritten > 1) {
+    group->decision.wait(lock, [&] { return group->decided; });
+    return group;
+  }
+  gathering_ = group;
+  turn_.wait(lock, [this] { return !writing_; });
+  gathering_ = nullptr;
+  writing_ = true;
+  lock.unlock();
+  Write(*group);
+  return group;
+}
+
+void SharedJournals::Write(Group& group) noexcept {
+  try {
+    group.journal = TakeSpare();
+    group.journal->PrepareJournal();
+    group.journal->AddRecords(group.records);
+    group.journal->SyncRecords();
+    group.journal->FinalizeJournal();
+  } catch (...) {
+    group.failure = std::current_exception();
+    if (group.journal != nullptr) IgnoreFailure([&] { group.journal->Invalidate(); });
+    if (group.journal != nullptr && !group.journal->MayCount()) group.journal = nullptr;
+    if (group.journal != nullptr) abandoned_.Add(*group.journal, group.files, CurrentFailure());
+  }
+  std::unique_lock lock(mutex_);
+  if (group.failure == nullptr) counting_.push_back(group.shared_from_this());
+  const bool many = 2 * counting_.size() >= settings_.most_journals;
+  last_commit_ = std::chrono::steady_clock::now();
+  writing_ = false;
+  group.decided = true;
+  lock.unlock();
+  turn_.notify_one();
+  group.decision.notify_all();
+  if (settings_.in_background)
+    (many ? TnxFlushThread::Eager() : TnxFlushThread::Instance()).EnqueueFlush(*this);
+}
+
+SharedJournals::Journal SharedJournals::TakeSpare() {
+  Journal spare = PopSpare();
+  if (spare != nullptr && spare->InPlace()) return spare;
+  const std::lock_guard checkpoint(checkpoint_mutex_);
+  // Who has taken a spare journal away may have taken those that count, too.
+  if (spare != nullptr || Counting() >= settings_.most_journals) Checkpoint();
+  while ((spare = PopSpare()) != nullptr)
+    if (spare->InPlace()) return spare;
+  // As many again as are in use, since they share the sync of their names.
+  const size_t counting = Counting();
+  std::vector<Journal> journals(std::min(counting + 1, settings_.most_journals - counting));
+  for (Journal& journal : journals)
+    journal = std::make_unique<Tnx1xJournalEngine>(JoinPath(folder_, Tnx1xJournalEngine::NewName()),
+                                                   TnxJournalKind::kAfterImages);
+  AddSpares(std::move(journals));
+  return PopSpare();
+}
+
+SharedJournals::Journal SharedJournals::PopSpare() {
+  const std::lock_guard lock(mutex_);
+  if (spares_.empty()) return nullptr;
+  Journal spare = std::move(spares_.front());
+  spares_.pop_front();
+  return spare;
+}
+
+void SharedJournals::AddSpares(std::vector<Journal> journals) {
+  if (journals.empty()) return;
+  journals.front()->SyncNames();
+  const std::lock_guard lock(mutex_);
+  std::ranges::move(journals, std::back_inserter(spares_));
+}
+
+size_t SharedJournals::Counting() {
+  const std::lock_guard lock(mutex_);
+  return counting_.size();
+}
+
+bool SharedJournals::Names(const std::string& path) {
+  const std::lock_guard lock(mutex_);
+  return std::ranges::any_of(counting_, [&](const auto& group) {
+    return std::ranges::any_of(
+        group->files, [&](const JournalledFile* file) { return SameTable(file->Name(), path); });
+  });
+}
+
+void SharedJournals::Release(const std::string& path) {
+  if (!Names(path)) return;
+  const std::lock_guard checkpoint(checkpoint_mutex_);
+  if (Names(path)) Checkpoint();
+}
+
+void SharedJournals::FlushFile() noexcept {
+  const std::lock_guard checkpoint(checkpoint_mutex_);
+  Checkpoint();
+  std::vector<Journal> surplus;  // whose files vanish once the mutex is free again
+  const std::lock_guard lock(mutex_);
+  if (std::chrono::steady_clock::now() - last_commit_ < kQuiet) return;
+  for (; spares_.size() > 1; spares_.pop_back()) surplus.push_back(std::move(spares_.back()));
+}
+
+// Each flag is durably clear before the next one is touched: an older journal that outlived a newer
+// one would put old blocks over new ones. For the same reason all files of a journal that has to
+// stay refuse changes, which makes every later journal stay that names one of them.
+void SharedJournals::Checkpoint() {
+  std::unique_lock lock(mutex_);
+  const std::vector<std::shared_ptr<Group>> groups(counting_.begin(), counting_.end());
+  std::vector<JournalledFile*> files;
+  for (const auto& group : groups) {
+    tables_written_.wait(lock, [&] { return group->unwritten == 0; });
+    for (JournalledFile* const file : group->files)
+      if (std::ranges::find(files, file) == files.end()) files.push_back(file);
+  }
+  lock.unlock();
+  std::vector<Journal> cleared;
+  cleared.reserve(groups.size());
+  try {
+    for (JournalledFile* const file : files) file->Sync();
+    for (const auto& group : groups) {
+      group->journal->Invalidate();
+      cleared.push_back(std::move(group->journal));
+    }
+  } catch (...) {
+    for (const auto& group : std::span(groups).subspan(cleared.size()))
+      abandoned_.Add(*group->journal, group->files, CurrentFailure());
+  }
+  lock.lock();
+  counting_.erase(counting_.begin(), counting_.begin() + std::ssize(groups));
+  lock.unlock();
+  IgnoreFailure([&] {  // the next commit makes new ones
+    std::erase_if(cleared, [](const Journal& journal) { return !journal->InPlace(); });
+    for (const Journal& journal : cleared) journal->TakeNewName();
+    AddSpares(std::move(cleared));
+  });
+}
+
+}  // namespace nx

@@ -1,0 +1,92 @@
+#pragma once
+
+#include <chrono>
+#include <condition_variable>
+#include <deque>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <vector>
+
+#include "engine/storage/disk/flush_thread.h"
+#include "engine/storage/journal/abandoned_journals.h"
+#include "engine/storage/journal/journal.h"
+#include "engine/storage/journal/journalled_file.h"
+
+namespace nx {
+
+// The journals with after images that the commits of a folder share: a commit is durable with its
+// journal, and its tables are synced later.
+//
+// Commits that arrive while a journal is being written go into the next one together. Journals
+// count side by side until a checkpoint has synced their tables and cleared their flags, the oldest
+// first; then their files wait under new numbers for further commits. Any thread may call.
+class SharedJournals final : private TnxFlushRequest {
+  struct Group;
+
+ public:
+  struct Settings {
+    // With so many journals that count, the next commit waits for a checkpoint.
+    size_t most_journals = 64;
+    // Checkpoints run in the background, once half as many count or commits pause.
+    bool in_background = true;
+  };
+  SharedJournals(std::string folder, Settings settings, AbandonedJournals& abandoned);
+  // Every file was released.
+  ~SharedJournals();
+
+  // A commit from the moment when it is durable until its blocks are written to the tables, or
+  // their files refuse changes.
+  class Commit {
+   public:
+    // Returns when the records are durable. Nothing else may be written to the files meanwhile, and
+    // what was written to them without such a journal must be durable. When this throws the journal
+    // doesn't count, or the files refuse changes.
+    Commit(SharedJournals& journals, JournalledFiles files, Bytes records);
+    ~Commit();
+    Commit(const Commit&) = delete;
+    Commit& operator=(const Commit&) = delete;
+
+   private:
+    SharedJournals& journals_;
+    std::shared_ptr<Group> group_;
+  };
+
+  // Comes before everything that a redo must not undo: other writes to the table file, and its
+  // closing. Afterwards no journal names it, or the file refuses changes and its journals are
+  // abandoned.
+  void Release(const std::string& path);
+
+ private:
+  using Journal = std::unique_ptr<Tnx1xJournalEngine>;
+
+  std::shared_ptr<Group> Join(JournalledFiles files, Bytes records);
+  void Write(Group& group) noexcept;
+  Journal TakeSpare();
+  Journal PopSpare();
+  [[nodiscard]] size_t Counting();
+  [[nodiscard]] bool Names(const std::string& path);
+  void FlushFile() noexcept override;
+
+  // With checkpoint_mutex_ held.
+  void Checkpoint();
+  void AddSpares(std::vector<Journal> journals);
+
+  const std::string folder_;
+  const Settings settings_;
+  AbandonedJournals& abandoned_;
+
+  // Held for a checkpoint and while spare journals get their numbers, which so rise in their order.
+  std::mutex checkpoint_mutex_;
+
+  std::mutex mutex_;                             // guards what follows, and the groups
+  std::shared_ptr<Group> gathering_;             // for the next journal
+  bool writing_ = false;                         // a journal
+  std::condition_variable turn_;                 // that has ended
+  std::deque<std::shared_ptr<Group>> counting_;  // the oldest first
+  std::condition_variable tables_written_;       // of one of them
+  std::deque<Journal> spares_;                   // with durable names, the lowest number first
+  std::chrono::steady_clock::time_point last_commit_;
+};
+
+}  // namespace nx
