@@ -40,7 +40,7 @@ class Walk {
   explicit Walk(const TTokenList& tokens) : tokens_(tokens) {}
 
   bool Run() {
-    choices_.reserve(3 * tokens_.Count());
+    choices_.reserve(5 * tokens_.Count());  // seldom too few
     return Match(Script());
   }
 
