@@ -179,7 +179,11 @@ TEST(IndexEngineTest, KeysThatDontFitTheFilesBlocksAreRefused) {
 // Pages keep the number that their index had when they were made, so it can't tell them apart.
 TEST(IndexEngineTest, IndicesStayApartAfterOneBeforeThemWasDropped) {
   for (int32_t records = 10; records < 40; ++records) {
-    TestIndices table({idAll, idAll, idAll}, 300);
+    TestIndices table({idAll, idAll}, 300);
+    auto& key = static_cast<TnxCompKeyDescriptor&>(
+        table.Descriptor().AddIndex("Other", 0, idAll, "").KeyDescriptor());
+    for (const int32_t field : {1, 0}) key.Add(field);
+    table.engine->AddIndex(*table.storage.transaction, 2);
     for (int32_t i = 1; i <= records; ++i) ASSERT_EQ(table.Insert(i, i), ErrorCode::kSuccess);
     table.RemoveIndex(0);
     table.storage.Commit();
