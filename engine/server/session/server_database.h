@@ -98,6 +98,7 @@ class TnxServerDatabase final : public TnxAbstractDatabase, public InxAbstractDa
   [[nodiscard]] TnxServerFolder& Folder() const { return *folder_; }
   [[nodiscard]] const std::string& Alias() const { return settings_.alias; }
   [[nodiscard]] TnxOpenMode OpenMode() const { return settings_.open_mode; }
+  [[nodiscard]] TnxShareMode ShareMode() const { return settings_.share_mode; }
   // kDatabaseReadOnly where it is.
   void CheckWritable() const;
   // Neither is to be kept beyond a call. The transaction is null while none runs.

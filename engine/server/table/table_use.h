@@ -129,6 +129,8 @@ class KeptCursor {
     });
     slot_->Exchange(std::move(cursor));
   }
+  // The one that was taken from here.
+  void KeepAgain(Owned<Cursor> cursor) { slot_->Exchange(std::move(cursor)); }
 
  private:
   struct Slot {

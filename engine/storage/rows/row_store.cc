@@ -25,6 +25,16 @@ size_t RowStore::PieceBytes() const {
 
 uint32_t RowStore::PieceRows() const { return static_cast<uint32_t>(PieceBytes() / row_length_); }
 
+void RowStore::AppendAll(std::span<const std::byte> rows) {
+  while (!rows.empty()) {
+    if (room_ == room_end_) Grow();
+    const size_t size = std::min(rows.size(), static_cast<size_t>(room_end_ - room_));
+    room_ = std::copy_n(rows.data(), size, room_);
+    count_ += static_cast<uint32_t>(size / row_length_);
+    rows = rows.subspan(size);
+  }
+}
+
 void RowStore::Grow() {
   if (count_ == 0) {
     const size_t size = size_t{small_rows_} * row_length_;

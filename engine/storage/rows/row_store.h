@@ -42,6 +42,8 @@ class RowStore {
     room_ += row_length_;
     return row;
   }
+  // Whole rows, one behind the other. When it throws, some of them may be there.
+  void AppendAll(std::span<const std::byte> rows);
   // Takes back the Append that came last.
   void RemoveLast() {
     --count_;
