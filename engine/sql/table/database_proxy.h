@@ -1,23 +1,21 @@
 #pragma once
 
 #include <cstdint>
-#include <map>
 #include <memory>
 #include <span>
 #include <string>
 #include <string_view>
 #include <vector>
 
+#include "engine/base/function_ref.h"
 #include "engine/base/locale/format_settings.h"
-#include "engine/base/locale/locale.h"
-#include "engine/base/text.h"
 #include "engine/base/value/variant.h"
+#include "engine/interface/names.h"
 #include "engine/sql/table/kept_tables.h"
 
 namespace nx {
 
 class TnxDataDictionary;
-class TnxServerBaseCursor;
 class TnxServerDatabase;
 class TnxSqlFieldDefList;
 class TnxSqlPSMDictionary;
@@ -46,6 +44,7 @@ struct OpenOptions {
   std::string_view alias = {};
   std::string_view password = {};
   bool raise = true;  // when a table exists but can't be opened
+  bool kept = true;   // among the KeptTables of the running statement
 };
 
 struct TransactionOptions {
@@ -80,6 +79,10 @@ class TnxSqlDatabaseProxy {
   // This one for an empty name and for its own alias; else the database of that alias or, failing
   // that, path. It shares this one's transactions.
   TnxSqlDatabaseProxy& GetDatabase(std::string_view name);
+  // The same for what a statement says: no name stands for the current database.
+  TnxSqlDatabaseProxy& GetNamedDatabase(std::string_view written) {
+    return GetDatabase(written.empty() ? current_database_name : written);
+  }
   // Closes the other databases that no table proxy uses any more.
   void ResetStatementState();
 
@@ -91,13 +94,16 @@ class TnxSqlDatabaseProxy {
   [[nodiscard]] std::vector<std::string> TableNames() const;
   // Makes an empty table, a temporary one for such a name. CreateTable (table_definition.h) starts
   // from what a statement says.
-  void BuildTable(std::string_view name, TnxDataDictionary& dictionary,
+  void BuildTable(std::string_view name, const TnxDataDictionary& dictionary,
                   std::string_view password = {});
+  // The same, and fills it. A table of that name goes only when the new one is complete.
+  using Fill = FunctionRef<void(TnxSqlTableProxy&)>;
+  void ReplaceTable(std::string_view name, const TnxDataDictionary& dictionary, Fill fill);
   void DropTable(std::string_view name);
   void DropTemporaryTables();
 
-  // An empty table without a name, which costs little: rows are added without a transaction, and no
-  // rollback takes them away.
+  // An empty table without a name, which costs little: rows are added without a transaction. It
+  // belongs to the database whose statement runs.
   std::unique_ptr<TnxSqlTableProxy> CreateResultTable(const TnxSqlFieldDefList& columns);
 
   void StartTransaction(TransactionOptions options = {});
@@ -109,9 +115,16 @@ class TnxSqlDatabaseProxy {
   // Nothing happens without one.
   void RollbackTransaction();
   [[nodiscard]] bool InTransaction() const;
-  // START TRANSACTION or an ATOMIC block has opened the transaction, and it hasn't ended since.
+  [[nodiscard]] bool InSnapshot() const;
+  // How many levels it has; 0 without one.
+  [[nodiscard]] int32_t TransactionDepth() const;
+
+  // The level of START TRANSACTION or of an ATOMIC block. It ends with all levels inside it; the
+  // rollback does nothing where there is none.
+  void StartExplicitTransaction(bool snapshot);
+  void CommitExplicitTransaction();
+  void RollbackExplicitTransaction();
   [[nodiscard]] bool InExplicitTransaction() const;
-  void SetExplicitTransaction(bool is_explicit) { explicit_transaction_ = is_explicit; }
 
   // The last value that a table's counter gave to an insert; null before the first.
   [[nodiscard]] Variant GetIdentity() const;
@@ -121,19 +134,29 @@ class TnxSqlDatabaseProxy {
   std::string current_database_name;
 
  private:
-  friend class KeptTables::Run;
+  friend class KeptTables;
   friend class TnxSqlTableProxy;  // counts itself
   struct Secondary;
+  struct TemporaryTable;
 
+  // The one whose statements run: this one, unless another one has opened it by name.
+  [[nodiscard]] TnxSqlDatabaseProxy& Primary() { return primary_ != nullptr ? *primary_ : *this; }
+  TnxSqlDatabaseProxy& OpenSecondary(std::string_view name);
+  std::unique_ptr<TnxSqlTableProxy> OpenStoredTable(std::string_view name,
+                                                    const OpenOptions& options);
   std::unique_ptr<TnxSqlTableProxy> OpenTemporaryTable(std::string_view name);
+  void ReplaceStoredTable(std::string_view name, const TnxDataDictionary& dictionary, Fill fill);
 
   TnxServerDatabase& database_;
   SqlSettings settings_;
   FormatSettings format_;
-  bool explicit_transaction_ = false;
-  uint32_t last_identity_ = 0;
+  int64_t explicit_transaction_ = 0;  // by its LSN
+  int32_t explicit_depth_ = 0;
+  TnxSqlDatabaseProxy* primary_ = nullptr;
   size_t open_tables_ = 0;
-  std::map<std::string, std::shared_ptr<TnxServerBaseCursor>, LessIgnoringAsciiCase> temporaries_;
+  KeptTables* running_ = nullptr;  // of the statement under way
+  uint64_t generation_ = 0;        // counts when "#" tables and other databases come and go
+  std::vector<TemporaryTable> temporaries_;
   std::vector<Secondary> secondaries_;
   std::unique_ptr<TnxSqlPSMDictionary> routines_;
 };
@@ -142,10 +165,6 @@ class TnxSqlDatabaseProxy {
 // and makes those that are missing.
 TnxSqlDatabaseProxy& AcquireDatabaseProxy(TnxServerDatabase& database, const SqlSettings& settings);
 
-// The name has one "#" in front, and more behind it.
-inline bool IsTemporaryTableName(std::string_view name) {
-  return name.size() >= 2 && name[0] == '#' && name[1] != '#';
-}
 bool IsDictionaryTableName(std::string_view name);
 // Throw unless the name begins with "#", and with "###".
 void CheckLocalTempTableName(std::string_view name);
@@ -154,7 +173,7 @@ void CheckGlobalTempTableName(std::string_view name);
 // The system tables, which a higher layer makes and installs before the first statement runs.
 struct SystemTables {
   bool (*exists)(std::string_view name);
-  // Null for a name that none has.
+  // One that exists.
   std::unique_ptr<TnxSqlTableProxy> (*open)(TnxSqlDatabaseProxy& database, std::string_view name);
 };
 void InstallSystemTables(const SystemTables& tables);

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <string_view>
+#include <vector>
 
 #include "engine/base/locale/locale.h"
 #include "engine/base/value/variant.h"
@@ -69,7 +70,10 @@ class TnxSqlFieldProxy {
   [[nodiscard]] int64_t GetBlobNr(const std::byte* record) const {
     return slot_.IsNull(record) ? 0 : Load<int64_t>(record + slot_.offset);
   }
-  void SetBlobNr(std::byte* record, int64_t number) const;
+  // Nothing for null.
+  [[nodiscard]] std::vector<std::byte> ReadBlobIn(const std::byte* record) const;
+  // For a new record of a result: the BLOB that another table's record has, by a link if it can be.
+  void LinkBlobIn(std::byte* record, const TnxSqlFieldProxy& source, const std::byte* from) const;
 
   // Set by joins: the column takes part in the equality of NATURAL or USING, and for USING the
   // other side's column.
@@ -82,6 +86,7 @@ class TnxSqlFieldProxy {
 
   [[nodiscard]] Variant GetAsVariant(const std::byte* record) const;
   void SetAsVariant(std::byte* record, const Variant& value) const;
+  void SetBlobNr(std::byte* record, int64_t number) const;
   void WriteBlob(std::byte* record, Bytes content) const;
 
   TnxSqlTableProxy* table_;

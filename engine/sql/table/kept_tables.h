@@ -1,12 +1,14 @@
 #pragma once
 
 #include <cstdint>
+#include <utility>
 #include <vector>
 
 namespace nx {
 
 class ProxyCursor;
 class TnxSqlDatabaseProxy;
+class TnxSqlPSMDictionary;
 
 // The tables that a prepared statement keeps open between its runs.
 //
@@ -36,16 +38,26 @@ class KeptTables {
     KeptTables& tables_;
     TnxSqlDatabaseProxy& database_;
     KeptTables* outer_;
-    bool outdated_ = false;
+    bool outdated_;
   };
+
+  // Those of the statement that runs in the database, or has named it; null when none does.
+  static KeptTables* Running(TnxSqlDatabaseProxy& database);
+  // What the statement has bound to, beside tables.
+  void DependOnSystemTable() { has_system_table_ = true; }
+  void DependOnRoutines(TnxSqlPSMDictionary& routines);
 
  private:
   friend class ProxyCursor;  // comes and goes
-  friend class TnxSqlDatabaseProxy;
+
+  static KeptTables*& RunningIn(TnxSqlDatabaseProxy& database);
+  // False when something is outdated.
+  bool Wake(TnxSqlDatabaseProxy& database);
 
   std::vector<ProxyCursor*> cursors_;
-  uint64_t generation_ = 0;  // of the database's names at the beginning of the last run
+  uint64_t generation_ = 0;  // the database's, when the last run began
   bool has_system_table_ = false;
+  std::vector<std::pair<TnxSqlPSMDictionary*, uint64_t>> routines_;  // with their generations
 };
 
 }  // namespace nx

@@ -12,6 +12,7 @@
 
 namespace nx {
 
+class RoutineTable;
 class TnxSqlNode;
 
 enum class RoutineKind : uint8_t { kProcedure, kView, kFunction, kTrigger };
@@ -33,10 +34,15 @@ struct RoutineInfo {
 // adding, deleting and loading throw kNotSupported.
 class TnxSqlPSMDictionary {
  public:
-  // Opens the tables; makes those that are missing and brings old ones up to date. Throws
-  // kEncryptionNotSupported when one of them can't be opened.
+  // Both outlive it. It is disabled until it is opened.
   TnxSqlPSMDictionary(TnxSqlDatabaseProxy& database, const SqlSettings& settings);
   ~TnxSqlPSMDictionary();
+
+  // Opens the tables; makes those that are missing and brings old ones up to date. Throws
+  // kEncryptionNotSupported when one of them can't be opened. Nothing happens when they are open,
+  // nor inside a snapshot.
+  void Open();
+  [[nodiscard]] size_t TableCount() const { return tables_[0] == nullptr ? 0 : tables_.size(); }
 
   [[nodiscard]] bool Exists(RoutineKind kind, std::string_view name);
   // In alphabetical order.
@@ -64,12 +70,13 @@ class TnxSqlPSMDictionary {
   [[nodiscard]] uint64_t Generation();
 
  private:
-  class Shelf;
-  [[nodiscard]] Shelf* Find(RoutineKind kind) const;  // null when disabled
-  [[nodiscard]] Shelf& Enabled(RoutineKind kind) const;
+  [[nodiscard]] RoutineTable* Find(RoutineKind kind) const;  // null when disabled
+  [[nodiscard]] RoutineTable& Enabled(RoutineKind kind) const;
 
   TnxSqlDatabaseProxy& database_;
-  std::array<std::unique_ptr<Shelf>, 4> shelves_;  // by kind
+  const SqlSettings& settings_;
+  bool opened_ = false;
+  std::array<std::unique_ptr<RoutineTable>, 4> tables_;  // by kind
 };
 
 }  // namespace nx

@@ -1,17 +1,19 @@
 #pragma once
 
 #include <cstdint>
-#include <optional>
+#include <memory>
 #include <span>
 #include <string>
 #include <string_view>
 
 #include "engine/base/function_ref.h"
-#include "engine/dictionary/index_descriptor.h"
+#include "engine/dictionary/data_dictionary.h"
+#include "engine/dictionary/mapper_descriptor.h"
 #include "engine/sql/table/field_def_list.h"
 
 namespace nx {
 
+class TnxSqlFieldProxy;
 class TnxSqlTableProxy;
 
 // The changes of a table's structure. They run in the calling thread; what the engine refuses
@@ -26,6 +28,15 @@ struct TnxIndexFieldDef {
   uint32_t flags = 0;  // CompareFlags
   TnxNullBehaviour null_behaviour = TnxNullBehaviour::nbTop;
 };
+
+// What neither an order nor an index made for a query can have in its key.
+constexpr bool IsLargeObjectType(TnxFieldType type) {
+  return IsBlobType(type) || type == TnxFieldType::nxtByteArray;
+}
+// A standalone index that allows duplicates, on those of the columns that aren't large objects.
+std::unique_ptr<TnxIndexDescriptor> DescribeIndex(std::string_view name,
+                                                  std::span<const TnxSqlFieldProxy* const> columns,
+                                                  bool ignore_case);
 
 // Indices come and go while the proxy stays open.
 
@@ -70,8 +81,21 @@ void AddCheckConstraint(TnxSqlTableProxy& table, std::string_view name, std::str
 // False when there is none.
 bool DropCheckConstraint(TnxSqlTableProxy& table, std::string_view name);
 
-// What they all do: the callback changes a copy of the table's description, and the values of the
-// fields that keep their names are carried over.
-void Restructure(TnxSqlTableProxy& table, FunctionRef<void(TnxDataDictionary&)> change);
+// What they all do: a copy of the table's description is changed, and the table is built anew by
+// it. The values of the fields that keep their names are carried over.
+class StructureChange {
+ public:
+  explicit StructureChange(TnxSqlTableProxy& table);
+  void Apply();
+
+  TnxDataDictionary dictionary;
+  TnxDataLossAction data_loss = TnxDataLossAction::dlaFail;
+  std::string renamed_from;  // a field that keeps its values under another name
+  std::string renamed_to;
+
+ private:
+  TnxSqlTableProxy& table_;
+};
+void Restructure(TnxSqlTableProxy& table, FunctionRef<void(TnxDataDictionary&)> change_dictionary);
 
 }  // namespace nx

@@ -12,6 +12,8 @@
 
 namespace nx {
 
+class TnxSqlCheckValidationDescriptor;
+
 // A primary key, a unique key or a plain index of a new table.
 struct KeyDef {
   struct Column {
@@ -51,11 +53,13 @@ struct TableDef {
 // they were and there is no new table.
 void CreateTable(TnxSqlDatabaseProxy& database, const TableDef& table);
 
-// Describes the table, but for its foreign keys.
-void DescribeTable(const TableDef& table, TnxDataDictionary& dictionary);
-// Adds a CHECK to a table's description.
-void AddCheckTo(TnxDataDictionary& dictionary, std::string_view name, std::string_view condition);
-// Throws for a field of a large object type, which can't be part of a key.
+// The parts of a description that later changes add too.
+inline constexpr std::string_view kDefaultCheckName = "$SQL$DEFAULTCHECK";
+TnxDictionaryItem& AddCheckTo(TnxDataDictionary& dictionary, std::string_view name,
+                              std::string_view condition);
+TnxIndexDescriptor& AddKeyTo(TnxDataDictionary& dictionary, std::string_view name,
+                             TnxIndexDups dups, std::span<const KeyDef::Column> columns);
+std::vector<const TnxSqlCheckValidationDescriptor*> ChecksOf(const TnxBaseTableDescriptor& table);
 [[noreturn]] void RaiseLargeObjectInKey(std::string_view column);
 
 }  // namespace nx

@@ -46,12 +46,14 @@ class TnxSqlTableProxy final : public CurrentRow {
  public:
   enum class Kind : uint8_t {
     kStored,
-    kTemporary,  // a "#" table, or a duplicate
+    kTemporary,  // a "#" table, or the duplicate of a stored one
     kResult,     // nobody else sees it
     kSystem,     // a result that fills itself when it is first read
   };
   TnxSqlTableProxy(TnxSqlDatabaseProxy& database, std::shared_ptr<TnxServerTableCursor> cursor,
                    Kind kind, std::string_view name = {});
+  // An empty result.
+  TnxSqlTableProxy(TnxSqlDatabaseProxy& database, const TnxSqlFieldDefList& columns);
   ~TnxSqlTableProxy();
   TnxSqlTableProxy(const TnxSqlTableProxy&) = delete;
   TnxSqlTableProxy& operator=(const TnxSqlTableProxy&) = delete;
@@ -68,7 +70,9 @@ class TnxSqlTableProxy final : public CurrentRow {
 
   // Columns
 
-  [[nodiscard]] const TnxBaseTableDescriptor& Descriptor() const { return *descriptor_; }
+  [[nodiscard]] const TnxBaseTableDescriptor& Descriptor() const;
+  // Another number after TakeOverCursor.
+  [[nodiscard]] uint32_t LayoutVersion() const { return layout_version_; }
   [[nodiscard]] uint32_t RecordLength() const { return record_length_; }
   [[nodiscard]] std::span<TnxSqlFieldProxy> Fields() const { return field_view_; }
   [[nodiscard]] int32_t GetFieldCount() const { return static_cast<int32_t>(fields_.size()); }
@@ -106,6 +110,9 @@ class TnxSqlTableProxy final : public CurrentRow {
   bool Scan(FunctionRef<bool(const RowBatch&)> take, Direction direction = Direction::kForward);
   // The same, standing on one row after the other.
   bool Iterate(FunctionRef<bool()> visit, Direction direction = Direction::kForward);
+  // Set by whoever reads other tables or changes this one in the callback, so that the batches are
+  // copies and hold no blocks of the cache. A scan inside a scan sets it too, for the next batch.
+  bool detach_batches = false;
   // Without reading the records.
   void IterateRefNrs(FunctionRef<void(std::span<const RefNr>)> take);
 
@@ -161,35 +168,46 @@ class TnxSqlTableProxy final : public CurrentRow {
   // A second proxy on the same rows, with the same index and range. That of a stored table may
   // change it.
   [[nodiscard]] std::unique_ptr<TnxSqlTableProxy> Duplicate();
-  // To be called when the table has got or lost an index.
-  void IndicesChanged();
 
   // System tables
 
   // Inserts the rows. With a table's name, those about other tables may be left out.
   using RowSource = std::function<void(TnxSqlTableProxy&, std::optional<std::string_view> table)>;
-  void SetRowSource(RowSource source);
+  void MakeSystemTable(std::string_view name, RowSource source);
   // Only rows with this TABLE_NAME will be of use, or all. Other tables don't care.
   void PrepareForCondition(std::optional<std::string> table_name);
 
  private:
+  friend class TnxSqlDatabaseProxy;
   friend bool AddTemporaryIndex(TnxSqlTableProxy&, std::string_view, std::span<const int32_t>);
+  struct SystemRows;
 
-  void BindToCursor();
-  void Materialize();
-  [[nodiscard]] const std::byte* BuildKeyRecord(std::span<const Variant>& values, std::byte* to);
-  bool ScanByTemporaryIndex(FunctionRef<bool(const RowBatch&)> take, Direction direction);
-  bool Move(Direction direction, bool from_the_end);
-  bool StandOnBuffer(bool found);
-  void Insert(std::byte* row, bool with_defaults);
+  void BindFields();
+  void ForgetIndices();
+  void Materialize() const;
+  void OpenNewResult();
+  // The proxy whose cursor has the index and the range.
+  [[nodiscard]] TnxSqlTableProxy& Ranged() {
+    return active_temporary_ ? *active_temporary_ : *this;
+  }
+  [[nodiscard]] RefNr IndexedRef(const std::byte* entry) const;
+  bool Walk(FunctionRef<bool(const RowBatch&)> take, Direction direction);
+  bool WalkTemporaryIndex(FunctionRef<bool(const RowBatch&)> take, Direction direction);
+  bool Move(Direction direction);
+  bool StandOnBuffer(ErrorCode read, RefNr read_ref);
+  void Insert(bool with_defaults);
 
   TnxSqlDatabaseProxy& database_;
   std::unique_ptr<ProxyCursor> cursor_;
   Kind kind_;
   std::string name_;
+  std::optional<bool> non_strict_;
+  std::unique_ptr<SystemRows> system_rows_;
 
+  // As they were when the cursor came; they outlive it.
   std::shared_ptr<const TnxDataDictionary> dictionary_;
   const TnxBaseTableDescriptor* descriptor_ = nullptr;
+  uint32_t layout_version_ = 0;
   uint32_t record_length_ = 0;
   std::vector<TnxSqlFieldProxy> fields_;
   std::span<TnxSqlFieldProxy> field_view_;
@@ -198,15 +216,12 @@ class TnxSqlTableProxy final : public CurrentRow {
   std::byte* buffer_ = nullptr;
   const std::byte* null_record_ = nullptr;
   std::vector<std::byte> new_rows_;
+  std::vector<std::byte> fetched_rows_;  // of a batch that a temporary index has named
 
-  mutable std::vector<IndexInfo> indices_;  // empty until somebody asks
+  mutable std::vector<IndexInfo> indices_;
+  mutable const TnxBaseTableDescriptor* indices_of_ = nullptr;
   std::vector<std::unique_ptr<TnxSqlTableProxy>> temporary_indices_;
-  TnxSqlTableProxy* active_temporary_index_ = nullptr;
-
-  RowSource row_source_;
-  std::optional<std::string> wanted_table_;
-  bool filled_ = true;
-  std::optional<bool> non_strict_;
+  TnxSqlTableProxy* active_temporary_ = nullptr;
 };
 
 }  // namespace nx

@@ -1,0 +1,243 @@
+#include "engine/sql/table/record_copier.h"
+
+#include <algorithm>
+#include <array>
+#include <bit>
+#include <cstring>
+#include <optional>
+
+#include "engine/server/mapping/field_mapper.h"
+#include "engine/sql/table/table_proxy.h"
+#include "engine/sql/value/type_rules.h"
+
+namespace nx {
+namespace {
+
+// Records to be copied, and as many to be filled, which stand one behind the other.
+struct Rows {
+  std::span<const std::byte* const> from;
+  std::byte* to;
+  size_t stride;
+
+  template <typename Copy>
+  void ForEach(Copy copy) const {
+    std::byte* target = to;
+    const size_t step = stride;
+    for (const std::byte* source : from) {
+      copy(source, target);
+      target += step;
+    }
+  }
+};
+
+// Neighbouring values that are stored alike on both sides.
+struct ByteMove {
+  uint32_t from;
+  uint32_t to;
+  uint32_t length;
+
+  // Two pieces of a fixed size cover every length up to twice that, and need no call.
+  template <size_t kPiece>
+  void MovePieces(const Rows& rows) const {
+    rows.ForEach([move = *this](const std::byte* source, std::byte* target) {
+      const size_t last = move.length - kPiece;
+      std::memcpy(target + move.to, source + move.from, kPiece);
+      std::memcpy(target + move.to + last, source + move.from + last, kPiece);
+    });
+  }
+
+  void Run(const Rows& rows) const {
+    switch (std::bit_floor(length)) {
+      case 1:
+        return MovePieces<1>(rows);
+      case 2:
+        return MovePieces<2>(rows);
+      case 4:
+        return MovePieces<4>(rows);
+      case 8:
+        return MovePieces<8>(rows);
+      case 16:
+        return MovePieces<16>(rows);
+      case 32:
+        return MovePieces<32>(rows);
+      default:
+        rows.ForEach([move = *this](const std::byte* source, std::byte* target) {
+          std::memcpy(target + move.to, source + move.from, move.length);
+        });
+    }
+  }
+};
+
+// Null flags that go from one byte to another and keep their distances.
+struct FlagMove {
+  uint32_t from;
+  uint32_t to;
+  int rotation;
+  uint8_t mask;  // in the target
+
+  void Run(const Rows& rows) const {
+    rows.ForEach([move = *this](const std::byte* source, std::byte* target) {
+      const uint8_t flags = std::rotl(Load<uint8_t>(source + move.from), move.rotation);
+      const auto others = Load<uint8_t>(target + move.to) & ~move.mask;
+      Store<uint8_t>(target + move.to, static_cast<uint8_t>(others | (flags & move.mask)));
+    });
+  }
+};
+
+struct FieldPairing {
+  const TnxSqlFieldProxy* source;
+  const TnxSqlFieldProxy* target;
+};
+
+// A value that takes more than moving its bytes.
+struct Conversion : FieldPairing {
+  std::optional<TnxFieldMapper> mapper = std::nullopt;
+  bool link = false;
+
+  void Map(const std::byte* from, std::byte* to) const {
+    const FieldSlot& slot = target->Slot();
+    Mapped mapped = Mapped::kNoValue;
+    if (!source->Slot().IsNull(from))
+      mapped = mapper->Map(from + source->Slot().offset, to + slot.offset);
+    if (mapped == Mapped::kLost) throw EnxBaseException(ErrorCode::kInvalidFieldTransformation);
+    slot.SetNull(to, mapped == Mapped::kNoValue);
+  }
+
+  void Run(const Rows& rows) const {
+    rows.ForEach([this](const std::byte* from, std::byte* to) {
+      if (mapper) return Map(from, to);
+      if (link) return target->LinkBlobIn(to, *source, from);
+      target->SetValueIn(to, source->GetValueIn(from));
+    });
+  }
+};
+
+bool BlobsAreAlike(const FieldShape& a, const FieldShape& b) {
+  if (IsBinaryBlobFieldType(a.type)) return IsBinaryBlobFieldType(b.type);
+  return a.type == b.type &&
+         (a.type == TnxFieldType::nxtBlobWideMemo || a.code_page == b.code_page);
+}
+
+// All that is copied from one table.
+struct SourceSteps {
+  const TnxSqlTableProxy* table;
+  uint32_t layout_version;
+  std::vector<ByteMove> bytes = {};
+  std::vector<FlagMove> flags = {};
+  std::vector<Conversion> conversions = {};
+
+  void AddMove(const FieldSlot& from, const FieldSlot& to) {
+    ByteMove* last = bytes.empty() ? nullptr : &bytes.back();
+    if (last && last->from + last->length == from.offset && last->to + last->length == to.offset) {
+      last->length += from.shape.length;
+    } else {
+      bytes.push_back({from.offset, to.offset, from.shape.length});
+    }
+    const int rotation = (std::countr_zero(to.null_mask) - std::countr_zero(from.null_mask)) & 7;
+    const auto same = std::ranges::find_if(flags, [&](const FlagMove& move) {
+      return move.from == from.null_byte && move.to == to.null_byte && move.rotation == rotation;
+    });
+    if (same != flags.end()) {
+      same->mask |= to.null_mask;
+    } else {
+      flags.push_back({from.null_byte, to.null_byte, rotation, to.null_mask});
+    }
+  }
+
+  void Add(const FieldPairing& pair, BlobCopy blobs) {
+    const TnxSqlFieldProxy& source = *pair.source;
+    const TnxSqlFieldProxy& target = *pair.target;
+    Conversion conversion{pair};
+    if (source.IsBlob() || target.IsBlob()) {
+      conversion.link = blobs == BlobCopy::kLink && target.Table().IsResult() &&
+                        &table->Database() == &target.Table().Database() &&
+                        BlobsAreAlike(source.Slot().shape, target.Slot().shape);
+      return conversions.push_back(conversion);
+    }
+    if (source.Slot().shape == target.Slot().shape) return AddMove(source.Slot(), target.Slot());
+    conversion.mapper =
+        TnxFieldMapper::CreateMapper(source.Descriptor(), nullptr, target.Descriptor(), nullptr);
+    if (conversion.mapper && conversion.mapper->CopiesBytes())
+      return AddMove(source.Slot(), target.Slot());
+    conversions.push_back(conversion);
+  }
+
+  void Run(const Rows& rows) const {
+    for (const ByteMove& move : bytes) move.Run(rows);
+    for (const FlagMove& move : flags) move.Run(rows);
+    for (const Conversion& conversion : conversions) conversion.Run(rows);
+  }
+};
+
+}  // namespace
+
+struct TnxSqlRecordCopier::Plan {
+  BlobCopy blobs;
+  std::vector<FieldPairing> pairs = {};
+  std::vector<SourceSteps> sources = {};  // empty until the first copy
+  uint32_t target_version = 0;
+
+  [[nodiscard]] TnxSqlTableProxy& Target() const { return pairs.front().target->Table(); }
+
+  [[nodiscard]] bool IsCurrent() const {
+    return !sources.empty() && target_version == Target().LayoutVersion() &&
+           std::ranges::all_of(sources, [](const SourceSteps& steps) {
+             return steps.layout_version == steps.table->LayoutVersion();
+           });
+  }
+
+  void Prepare() {
+    sources.clear();
+    for (const FieldPairing& pair : pairs) {
+      const TnxSqlTableProxy* table = &pair.source->Table();
+      const auto known = std::ranges::find(sources, table, &SourceSteps::table);
+      (known != sources.end() ? *known
+                              : sources.emplace_back(SourceSteps{table, table->LayoutVersion()}))
+          .Add(pair, blobs);
+    }
+    target_version = Target().LayoutVersion();
+  }
+};
+
+TnxSqlRecordCopier::TnxSqlRecordCopier(BlobCopy blobs)
+    : plan_(std::make_unique<Plan>(Plan{blobs})) {}
+TnxSqlRecordCopier::~TnxSqlRecordCopier() = default;
+TnxSqlRecordCopier::TnxSqlRecordCopier(TnxSqlRecordCopier&&) noexcept = default;
+TnxSqlRecordCopier& TnxSqlRecordCopier::operator=(TnxSqlRecordCopier&&) noexcept = default;
+
+void TnxSqlRecordCopier::AddField(const TnxSqlFieldProxy& source, const TnxSqlFieldProxy& target) {
+  plan_->pairs.push_back({&source, &target});
+  plan_->sources.clear();
+}
+
+void TnxSqlRecordCopier::AddAllFields(const TnxSqlTableProxy& source,
+                                      const TnxSqlTableProxy& target) {
+  for (const TnxSqlFieldProxy& field : source.Fields())
+    AddField(field, target.GetField(field.Number()));
+}
+
+void TnxSqlRecordCopier::CopyRecord() {
+  if (!plan_->pairs.empty()) CopyRows(RowBatch(), FirstRows(1), plan_->Target().Buffer());
+}
+
+void TnxSqlRecordCopier::CopyRows(const RowBatch& batch, RowSet rows, std::byte* to) {
+  if (plan_->pairs.empty()) return;
+  if (!plan_->IsCurrent()) plan_->Prepare();
+  std::array<const std::byte*, kMostRows> from;
+  for (const SourceSteps& steps : plan_->sources) {
+    if (const std::byte* const* records = batch.RecordsOf(*steps.table)) {
+      for (size_t i = 0; i < rows.size(); ++i) from[i] = records[rows[i]];
+    } else {
+      std::fill_n(from.begin(), rows.size(), steps.table->record);
+    }
+    steps.Run({std::span(from).first(rows.size()), to, plan_->Target().RecordLength()});
+  }
+}
+
+void TnxSqlRecordCopier::InsertRows(const RowBatch& batch, RowSet rows) {
+  TnxSqlTableProxy& target = plan_->Target();
+  CopyRows(batch, rows, target.NewRows(rows.size()));
+  target.InsertNewRows(rows.size());
+}
+
+}  // namespace nx

@@ -1,0 +1,74 @@
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "engine/base/bytes.h"
+#include "engine/sql/table/routine_dictionary.h"
+
+namespace nx {
+
+class TnxSqlFieldProxy;
+
+// How the routines of one kind are called in tables and messages.
+struct RoutineWords {
+  std::string_view table;
+  std::string_view table_description;
+  std::string_view title;      // "Procedure"
+  std::string_view noun;       // "procedure"
+  std::string_view long_noun;  // "stored procedure"
+
+  static const RoutineWords& Of(RoutineKind kind);
+};
+
+// The table in which a database keeps its routines of one kind, and what is remembered of it.
+class RoutineTable {
+ public:
+  // Null when it can't be opened, or is missing and can't be made.
+  static std::unique_ptr<RoutineTable> Open(TnxSqlDatabaseProxy& database, RoutineKind kind,
+                                            const SqlSettings& settings);
+  RoutineTable(std::unique_ptr<TnxSqlTableProxy> table, RoutineKind kind);
+  ~RoutineTable();
+
+  [[nodiscard]] TnxSqlTableProxy& Table() const { return *table_; }
+  // Counts the changes that have been noticed.
+  [[nodiscard]] uint64_t Generation();
+
+  // Each with its name and target only, by name.
+  [[nodiscard]] std::vector<RoutineInfo> List();
+  [[nodiscard]] bool Has(std::string_view name) { return Find(name) != nullptr; }
+  [[nodiscard]] std::optional<RoutineInfo> GetInfo(std::string_view name);
+  // Null when there is none. Good until the next call.
+  [[nodiscard]] TnxSqlNode* Tree(std::string_view name);
+
+  void Insert(const RoutineInfo& info, Bytes code);
+  // False when there is none.
+  bool Delete(std::string_view name);
+
+ private:
+  struct Entry {
+    std::string name;
+    std::string target;
+    std::unique_ptr<TnxSqlNode> tree;  // once somebody has asked for it
+  };
+
+  void Refresh();
+  Entry* Find(std::string_view name);
+  // Reads its row into the table's buffer.
+  bool MoveTo(std::string_view name);
+  [[nodiscard]] TnxSqlFieldProxy& Column(std::string_view name) const;
+  [[nodiscard]] std::string Text(std::string_view column) const;
+
+  std::unique_ptr<TnxSqlTableProxy> table_;
+  RoutineKind kind_;
+  std::map<std::u16string, Entry> entries_;  // by the name in upper case
+  std::optional<int64_t> entries_lsn_;       // of the commit that they show, if they show one
+  uint64_t generation_ = 0;
+};
+
+}  // namespace nx
