@@ -1,9 +1,6 @@
 #include <fmt/format.h>
-#include <sqlite3.h>
-#include <unistd.h>
 
 #include <algorithm>
-#include <filesystem>
 #include <memory>
 #include <numeric>
 #include <random>
@@ -12,6 +9,7 @@
 #include <vector>
 
 #include "bench/bench.h"
+#include "bench/peer.h"
 #include "engine/dictionary/data_dictionary.h"
 #include "engine/dictionary/register_classes.h"
 #include "engine/storage/file/storage_testing.h"
@@ -26,86 +24,21 @@
 namespace {
 
 using namespace nx;
+using namespace nx::peer;
 
 constexpr uint32_t kCacheMegabytes = 2048;
 constexpr int32_t kValueLength = 100;
 constexpr size_t kMemoryPerRow = 500;  // in the engine's cache and the system's, with room to spare
 constexpr size_t kThreads = 8;
 
-// A folder for the files of both sides.
-class Folder {
+// The peer's table, like ours below.
+class TheirTable : public Peer {
  public:
-  Folder()
-      : path_(std::filesystem::temp_directory_path() / fmt::format("tables_bench.{}", getpid())) {
-    std::filesystem::create_directory(path_);
-  }
-  ~Folder() { std::filesystem::remove_all(path_); }
-  Folder(const Folder&) = delete;
-  Folder& operator=(const Folder&) = delete;
-
-  std::string operator/(const char* name) const { return path_ / name; }
-
- private:
-  std::filesystem::path path_;
-};
-
-class Peer {
- public:
-  explicit Peer(const std::string& path) {
-    Check(sqlite3_open(path.c_str(), &database_));
-    for (const char* setting : {"page_size = 4096", "cache_size = -2000000",
-                                "journal_mode = MEMORY", "synchronous = OFF"})
-      Run("PRAGMA " + std::string(setting));
+  explicit TheirTable(const std::string& path)
+      : Peer(path, {"page_size = 4096", "cache_size = -2000000", "journal_mode = MEMORY",
+                    "synchronous = OFF"}) {
     Run("CREATE TABLE IF NOT EXISTS t(k INTEGER PRIMARY KEY, v BLOB)");
   }
-  ~Peer() { sqlite3_close_v2(database_); }
-  Peer(const Peer&) = delete;
-  Peer& operator=(const Peer&) = delete;
-
-  void Run(const std::string& sql) {
-    Check(sqlite3_exec(database_, sql.c_str(), nullptr, nullptr, nullptr));
-  }
-
-  static void Check(int code) {
-    if (code != SQLITE_OK) throw std::runtime_error(sqlite3_errstr(code));
-  }
-
- private:
-  friend class Statement;
-  sqlite3* database_ = nullptr;
-};
-
-class Statement {
- public:
-  Statement(Peer& peer, const char* sql) {
-    Peer::Check(sqlite3_prepare_v2(peer.database_, sql, -1, &statement_, nullptr));
-  }
-  ~Statement() { sqlite3_finalize(statement_); }
-  Statement(const Statement&) = delete;
-  Statement& operator=(const Statement&) = delete;
-
-  Statement& Bind(int place, int64_t value) {
-    Peer::Check(sqlite3_bind_int64(statement_, place, value));
-    return *this;
-  }
-  Statement& Bind(int place, Bytes value) {
-    Peer::Check(sqlite3_bind_blob(statement_, place, value.data(), static_cast<int>(value.size()),
-                                  SQLITE_STATIC));
-    return *this;
-  }
-
-  // Runs the statement and gives its only row, if there is one, to `read`.
-  template <typename Read>
-  void Run(Read read) {
-    if (sqlite3_step(statement_) == SQLITE_ROW) read(statement_);
-    Peer::Check(sqlite3_reset(statement_));
-  }
-  void Run() {
-    Run([](sqlite3_stmt*) {});
-  }
-
- private:
-  sqlite3_stmt* statement_ = nullptr;
 };
 
 // One of our tables, without a server: a key with a unique index, and a value.
@@ -158,7 +91,7 @@ struct Ours {
 struct Tables {
   Folder folder;
   Ours ours{folder};
-  Peer theirs{folder / "theirs"};
+  TheirTable theirs{folder / "theirs"};
 };
 
 using Keys = std::vector<int64_t>;
@@ -286,9 +219,9 @@ void CompareReads(Bench& bench, Tables& tables, const Keys& keys) {
       [&] { ReadAtRandom(theirs, random); }, 3);
 
   if (bench.Wants("storage.read.point.8")) {
-    std::vector<std::unique_ptr<Peer>> connections;
+    std::vector<std::unique_ptr<TheirTable>> connections;
     for (size_t i = 0; i < kThreads; ++i)
-      connections.push_back(std::make_unique<Peer>(tables.folder / "theirs"));
+      connections.push_back(std::make_unique<TheirTable>(tables.folder / "theirs"));
     const size_t share = random.size() / kThreads;
     const auto keys_of = [&](size_t thread) {
       return std::span(random).subspan(thread * share, share);
