@@ -11,6 +11,7 @@
 #include <utility>
 
 #include "engine/base/text.h"
+#include "engine/sql/text/passwords.h"
 #include "engine/sql/text/grammar.h"
 #include "engine/sql/text/tokenizer.h"
 
@@ -232,6 +233,8 @@ std::string GetExpectedText(const TokenSet& expected) {
 std::string Quoted(TTokenRecord token) {
   constexpr int kMostCharacters = 100;
   const std::string_view text = TokenText(token);
+  const std::string_view whole = token.list->Text();
+  if (!text.empty() && PasswordMayFollow({whole.data(), text.data()})) return std::string(kHiddenPassword);
   int characters = 0;
   const auto end = std::ranges::find_if(text, [&](char c) {
     const bool begins_character = (c & 0xC0) != 0x80;
@@ -265,6 +268,18 @@ TnxSQLParser::TnxSQLParser(std::string text, SyntaxErrorForm form) : text_(std::
                      GetExpectedText(explanation.Expected()), form);
   } catch (const NestedTooDeeply& nested) {
     RaiseSyntaxError(tokens_.GetTokenRecord(nested.position), "less nesting", form);
+  }
+}
+
+bool EndsTooEarly(std::string_view text) {
+  TTokenList tokens(text);
+  try {
+    if (!Tokenize(tokens) || Walk<false>(tokens).Run()) return false;
+    Walk<true> explanation(tokens);
+    (void)explanation.Run();
+    return explanation.Furthest() + 1 == tokens.Count();
+  } catch (const NestedTooDeeply&) {
+    return false;
   }
 }
 

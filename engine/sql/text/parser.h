@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <span>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "engine/sql/text/syntax_error.h"
@@ -38,5 +39,8 @@ class TnxSQLParser {
   TTokenList tokens_{text_};
   std::vector<uint8_t> choices_;
 };
+
+// The text is no script, but more text could make it one.
+bool EndsTooEarly(std::string_view text);
 
 }  // namespace nx

@@ -205,4 +205,24 @@ std::string InvalidTokenText(const TTokenList& tokens) {
                      TokenEndPos(last));
 }
 
+std::string_view TakePiece(std::string_view& text) {
+  const auto behind = [&](std::string_view end, size_t from) {
+    const size_t found = text.find(end, from);
+    return found == std::string_view::npos ? text.size() : found + end.size();
+  };
+  size_t size = 1;
+  if (IsAsciiLetter(text[0])) {
+    size = static_cast<size_t>(std::ranges::find_if_not(text, IsAsciiLetter) - text.begin());
+  } else if (text[0] == '\'' || text[0] == '"') {
+    for (size = 0; size < text.size() && text[size] == text[0];) size = behind(text.substr(0, 1), size + 1);
+  } else if (text.starts_with("--") || text.starts_with("//")) {
+    size = std::min(text.find_first_of("\r\n"), text.size());
+  } else if (text.starts_with("/*")) {
+    size = behind("*/", 2);
+  }
+  const std::string_view piece = text.substr(0, size);
+  text.remove_prefix(size);
+  return piece;
+}
+
 }  // namespace nx

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <string>
+#include <string_view>
 
 #include "engine/sql/text/token_list.h"
 
@@ -12,5 +13,11 @@ namespace nx {
 
 // What to tell the user after that: "Invalid token: error at line 1 pos 1".
 std::string InvalidTokenText(const TTokenList& tokens);
+
+constexpr bool IsAsciiLetter(char c) { return (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z'); }
+
+// For texts that needn't be SQL, or not yet. Takes a word, a comment, something in quotes or one other character off the text. What isn't
+// closed reaches to the end.
+std::string_view TakePiece(std::string_view& text);
 
 }  // namespace nx
