@@ -4,6 +4,7 @@
 
 #include "engine/sql/condition/condition.h"
 #include "engine/sql/expression/register_nodes.h"
+#include "engine/sql/routine/register_nodes.h"
 #include "engine/sql/tree/node_classes.h"
 #include "engine/storage/register_classes.h"
 
@@ -16,6 +17,7 @@ void RegisterSqlClasses() {
     RegisterTreeNodes();
     RegisterExpressionNodes();
     RegisterConditionNodes();
+    RegisterRoutineNodes();
   });
 }
 

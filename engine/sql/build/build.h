@@ -64,8 +64,10 @@ std::unique_ptr<TnxSqlSELECT> BuildSelect(ScriptReader& script);
 // The select inside the brackets of a parenthesized_operand.
 std::unique_ptr<TnxSqlFac> BuildSubqueryFactor(ScriptReader& script);
 std::unique_ptr<TnxSqlTableExp> BuildQueryExpression(ScriptReader& script);
-// A query_expression, inside a SELECT * of it.
-std::unique_ptr<TnxSqlSELECT> BuildSelectAllFromQuery(ScriptReader& script);
+// For those who only run them: a select, a query_expression, and a SELECT * of one.
+BuiltStatement BuildSelectStatement(ScriptReader& script);
+BuiltStatement BuildQueryStatement(ScriptReader& script);
+BuiltStatement BuildSelectAllFromQuery(ScriptReader& script);
 
 // build_subqueries.cc
 std::unique_ptr<TnxSqlCP> BuildExists(ScriptReader& script);
@@ -96,8 +98,12 @@ BuiltStatement BuildDropRoutine(ScriptReader& script);
 BuiltStatement BuildDropTrigger(ScriptReader& script);
 BuiltStatement BuildDropAssembly(ScriptReader& script);
 
-// build_script.cc
+// build_statements.cc
+BuiltStatement BuildStatementKind(ScriptReader& script);
+std::unique_ptr<TnxSqlStatementBlock> BuildCompoundStatement(ScriptReader& script);
 BuiltStatement BuildRoutineCall(ScriptReader& script);
+
+// build_script.cc
 // Of TnxSqlInsertItem.
 std::unique_ptr<TnxSqlNodeList> BuildColumnNameList(ScriptReader& script);
 

@@ -35,5 +35,6 @@ class TnxSqlAbstractFunc : public TnxSqlRootNode {
 // Throws unless an argument of the actual type may be passed for a parameter of the formal one.
 void CheckArgumentType(TnxFieldType formal, TnxFieldType actual, const TnxSqlNode& argument,
                        TextPosition call);
+[[noreturn]] void RaiseArgumentMismatch(const TnxSqlNode& argument, TextPosition call);
 
 }  // namespace nx

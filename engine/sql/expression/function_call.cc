@@ -79,10 +79,13 @@ bool MayBePassed(TnxFieldType formal, TnxFieldType actual) {
 
 void CheckArgumentType(TnxFieldType formal, TnxFieldType actual, const TnxSqlNode& argument,
                        TextPosition call) {
-  if (!MayBePassed(formal, actual))
-    throw EnxInternalSQLException(
-        fmt::format("Type mismatch between formal and actual argument{} (expression: \"{}\")",
-                    call.Text(), argument.GetSqlText()));
+  if (!MayBePassed(formal, actual)) RaiseArgumentMismatch(argument, call);
+}
+
+void RaiseArgumentMismatch(const TnxSqlNode& argument, TextPosition call) {
+  throw EnxInternalSQLException(
+      fmt::format("Type mismatch between formal and actual argument{} (expression: \"{}\")",
+                  call.Text(), argument.GetSqlText()));
 }
 
 std::unique_ptr<FunctionCall> FunctionCall::Bind(TnxSqlContext& context, TnxSqlFieldRef& name) {

@@ -11,10 +11,15 @@
 namespace nx {
 
 class TnxIndexDescriptor;
+class TnxServerBaseCursor;
 class TnxSqlDatabaseProxy;
 
 // What queries do with whole tables. The copies are result tables with the same columns; they have
 // the rows of the source's range, in its order unless they say otherwise.
+
+// For reading the rows that a statement has left, which aren't live.
+std::unique_ptr<TnxSqlTableProxy> ProxyOfResult(TnxSqlDatabaseProxy& database,
+                                                std::shared_ptr<TnxServerBaseCursor> cursor);
 
 // Up to `count` rows behind the first `skip`.
 std::unique_ptr<TnxSqlTableProxy> CopyRowRange(TnxSqlTableProxy& source, uint64_t skip,

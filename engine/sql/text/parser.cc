@@ -11,8 +11,8 @@
 #include <utility>
 
 #include "engine/base/text.h"
-#include "engine/sql/text/passwords.h"
 #include "engine/sql/text/grammar.h"
+#include "engine/sql/text/passwords.h"
 #include "engine/sql/text/tokenizer.h"
 
 namespace nx {
@@ -234,7 +234,8 @@ std::string Quoted(TTokenRecord token) {
   constexpr int kMostCharacters = 100;
   const std::string_view text = TokenText(token);
   const std::string_view whole = token.list->Text();
-  if (!text.empty() && PasswordMayFollow({whole.data(), text.data()})) return std::string(kHiddenPassword);
+  if (!text.empty() && PasswordMayFollow({whole.data(), text.data()}))
+    return std::string(kHiddenPassword);
   int characters = 0;
   const auto end = std::ranges::find_if(text, [&](char c) {
     const bool begins_character = (c & 0xC0) != 0x80;

@@ -12,12 +12,14 @@ namespace {
 constexpr std::array<std::string_view, 3> kAnnouncing = {"PASSWORDS", "SYSTEMPASSWORD", "ENCRYPT"};
 
 bool Announces(std::string_view word) {
-  return std::ranges::any_of(kAnnouncing, [&](auto one) { return EqualIgnoringAsciiCase(word, one); });
+  return std::ranges::any_of(kAnnouncing,
+                             [&](auto one) { return EqualIgnoringAsciiCase(word, one); });
 }
 
 bool HasAnnouncingWord(std::string_view text) {
   while (!text.empty()) {
-    const auto size = static_cast<size_t>(std::ranges::find_if_not(text, IsAsciiLetter) - text.begin());
+    const auto size =
+        static_cast<size_t>(std::ranges::find_if_not(text, IsAsciiLetter) - text.begin());
     if (Announces(text.substr(0, size))) return true;
     text.remove_prefix(std::min(size + 1, text.size()));
   }

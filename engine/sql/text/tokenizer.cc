@@ -214,7 +214,8 @@ std::string_view TakePiece(std::string_view& text) {
   if (IsAsciiLetter(text[0])) {
     size = static_cast<size_t>(std::ranges::find_if_not(text, IsAsciiLetter) - text.begin());
   } else if (text[0] == '\'' || text[0] == '"') {
-    for (size = 0; size < text.size() && text[size] == text[0];) size = behind(text.substr(0, 1), size + 1);
+    for (size = 0; size < text.size() && text[size] == text[0];)
+      size = behind(text.substr(0, 1), size + 1);
   } else if (text.starts_with("--") || text.starts_with("//")) {
     size = std::min(text.find_first_of("\r\n"), text.size());
   } else if (text.starts_with("/*")) {

@@ -16,8 +16,8 @@ std::string InvalidTokenText(const TTokenList& tokens);
 
 constexpr bool IsAsciiLetter(char c) { return (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z'); }
 
-// For texts that needn't be SQL, or not yet. Takes a word, a comment, something in quotes or one other character off the text. What isn't
-// closed reaches to the end.
+// For texts that needn't be SQL, or not yet. Takes a word, a comment, something in quotes or one
+// other character off the text. What isn't closed reaches to the end.
 std::string_view TakePiece(std::string_view& text);
 
 }  // namespace nx

@@ -147,4 +147,11 @@ std::unique_ptr<T> Clone(const T& node) {
   return std::unique_ptr<T>(static_cast<T*>(node.Clone().release()));
 }
 
+// The node as a T; null when it is none, and then it stays where it is.
+template <typename T>
+std::unique_ptr<T> TakeAs(std::unique_ptr<TnxSqlNode>& node) {
+  if (dynamic_cast<T*>(node.get()) == nullptr) return nullptr;
+  return std::unique_ptr<T>(static_cast<T*>(node.release()));
+}
+
 }  // namespace nx

@@ -32,6 +32,12 @@ void RaiseInvalidColumnReference(std::string_view detail) {
       fmt::format("Invalid column reference{}{}", detail.empty() ? "" : ":", detail));
 }
 
+void RaiseNoStandAloneCondition(std::string_view text) {
+  throw EnxInternalSQLException(
+      fmt::format("The statement \"{}\" cannot be used as a stand-alone SQL filter statement",
+                  BreakMarks(text)));
+}
+
 void CheckNesting() {
   if (!HasStackRoom()) RaiseStatementError("Routines or views are nested too deeply");
 }

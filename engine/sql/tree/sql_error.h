@@ -14,6 +14,7 @@ namespace nx {
                                             std::string_view position);
 [[noreturn]] void RaiseTableOpenError(std::string_view table, std::string_view reason = {});
 [[noreturn]] void RaiseInvalidColumnReference(std::string_view detail = {});
+[[noreturn]] void RaiseNoStandAloneCondition(std::string_view text);
 
 // For whatever goes on into another tree: a routine, a view, a text that is run. Throws before the
 // stack ends.

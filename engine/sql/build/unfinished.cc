@@ -1,0 +1,37 @@
+// Builders whose statements are still being written. Each goes when its own file lands.
+
+#include "engine/sql/build/build.h"
+#include "engine/sql/condition/comparison.h"
+#include "engine/sql/condition/in_predicate.h"
+#include "engine/sql/tree/root_node.h"
+
+namespace nx {
+namespace {
+
+[[noreturn]] void Raise() { RaiseStatementError("Method not implemented:"); }
+
+}  // namespace
+
+BuiltStatement BuildSelectStatement(ScriptReader&) { Raise(); }
+BuiltStatement BuildQueryStatement(ScriptReader&) { Raise(); }
+BuiltStatement BuildSelectAllFromQuery(ScriptReader&) { Raise(); }
+std::unique_ptr<TnxSqlFac> BuildSubqueryFactor(ScriptReader&) { Raise(); }
+
+std::unique_ptr<TnxSqlCP> BuildExists(ScriptReader&) { Raise(); }
+std::unique_ptr<TnxSqlCP> BuildUnique(ScriptReader&) { Raise(); }
+std::unique_ptr<TnxSqlCP> BuildMatch(ScriptReader&, std::unique_ptr<TnxSqlSimpleExpression>) {
+  Raise();
+}
+std::unique_ptr<Quantifier> BuildQuantifiedSubquery(ScriptReader&) { Raise(); }
+std::unique_ptr<TnxSqlIn> BuildInSubquery(ScriptReader&) { Raise(); }
+
+BuiltStatement BuildInsert(ScriptReader&) { Raise(); }
+BuiltStatement BuildUpdate(ScriptReader&) { Raise(); }
+BuiltStatement BuildDelete(ScriptReader&) { Raise(); }
+
+BuiltStatement BuildCreate(ScriptReader&) { Raise(); }
+BuiltStatement BuildAlter(ScriptReader&) { Raise(); }
+BuiltStatement BuildDrop(ScriptReader&) { Raise(); }
+BuiltStatement BuildUse(ScriptReader&) { Raise(); }
+
+}  // namespace nx

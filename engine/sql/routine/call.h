@@ -1,0 +1,46 @@
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "engine/sql/expression/simple_expression.h"
+#include "engine/sql/routine/function.h"
+#include "engine/sql/routine/procedure.h"
+
+namespace nx {
+
+// CALL procedure(...), or function(...) as a statement, whose table is then the result. What a
+// procedure leaves in its OUT and INOUT parameters goes into the variables that were passed.
+class TnxSqlExecStatement final : public TnxSqlRootNode {
+ public:
+  [[nodiscard]] std::string_view ClassName() const override { return "TnxSqlExecStatement"; }
+  NodeMembers Members() override { return {database, name, arguments, is_function_call}; }
+  void Print(SqlText& sql) const override {
+    ((sql << "CALL ").Qualified(database, name) << "(").List(arguments, ", ") << ")";
+  }
+
+  bool ReferencesTable(std::string_view table) override {
+    return name.Is(table) || TnxSqlRootNode::ReferencesTable(table);
+  }
+  ErrorCode Execute(TnxSqlContext& context, StatementResult& result) override;
+  void ClearBinding() override;
+
+  DatabaseName database;
+  WrittenText name;
+  Children<TnxSqlSimpleExpression> arguments{this};
+  bool is_function_call = false;
+
+ private:
+  void Bind(TnxSqlDatabaseProxy& target);
+  [[nodiscard]] Routine& Called() const;
+  void EvaluateArguments(TnxSqlContext& context);
+  void TakeResults(TnxSqlContext& context);
+
+  // One of the two, once it is bound.
+  std::unique_ptr<TnxSqlCREATEPROC> procedure_;
+  std::unique_ptr<TnxSqlCREATEFUNC> function_;
+  bool invalidates_bindings_ = false;
+  std::vector<TypedValue> values_;
+};
+
+}  // namespace nx

@@ -1,0 +1,50 @@
+#include "engine/sql/routine/dynamic_sql.h"
+
+#include <fmt/format.h>
+
+#include <string>
+#include <vector>
+
+#include "engine/sql/routine/script.h"
+#include "engine/sql/text/passwords.h"
+#include "engine/sql/tree/parse.h"
+#include "engine/sql/value/type_rules.h"
+
+namespace nx {
+
+void TnxSqlExecuteStatement::Print(SqlText& sql) const {
+  sql << HidePasswords("EXECUTE IMMEDIATE " + text->GetSqlText());
+}
+
+ErrorCode TnxSqlExecuteStatement::Execute(TnxSqlContext& context, StatementResult& result) {
+  CheckNesting();
+  if (!IsCharacterFieldType(text->GetType(context))) {
+    throw EnxInternalSQLException(
+        "Expression passed to EXECUTE IMMEDIATE must be of one of the character types");
+  }
+  const std::string script = ToUtf8(text->GetValue(context).ToText());
+  if (Trim(script).empty())
+    throw EnxInternalSQLException("EXECUTE IMMEDIATE: Query argument is empty " +
+                                  text->position.Text());
+
+  TnxSqlContext own(&context.Database(), context.Locale());
+  own.exec_direct = true;
+  const std::unique_ptr<TnxSqlBlock> block = ParseSqlText(script, SyntaxErrorForm::kShort);
+  block->Simplify(own);
+  if (InvalidatesAnyBindings(*block)) ReleaseTablesOfTree(*this);
+  block->BindAndPrepare(own);
+  return block->Execute(own, result);
+}
+
+ErrorCode TnxSqlLogStatement::Execute(TnxSqlContext& context, StatementResult& /*result*/) {
+  if (!context.Log().Logging()) return ErrorCode::kSuccess;
+  std::vector<std::string> texts;
+  for (const auto& argument : arguments) {
+    const Variant value = argument->GetValue(context);
+    texts.push_back(value.IsEmptyOrNull() ? "<null>" : ToUtf8(value.ToText()));
+  }
+  context.Log().Log("{}", fmt::join(texts, ", "));
+  return ErrorCode::kSuccess;
+}
+
+}  // namespace nx

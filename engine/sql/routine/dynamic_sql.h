@@ -1,0 +1,34 @@
+#pragma once
+
+#include "engine/sql/expression/simple_expression.h"
+#include "engine/sql/tree/root_node.h"
+
+namespace nx {
+
+// EXECUTE IMMEDIATE: runs a text as a script of its own, which sees none of the caller's variables.
+class TnxSqlExecuteStatement final : public TnxSqlRootNode {
+ public:
+  [[nodiscard]] std::string_view ClassName() const override { return "TnxSqlExecuteStatement"; }
+  NodeMembers Members() override { return {text}; }
+  // The text may hold a password.
+  void Print(SqlText& sql) const override;
+  ErrorCode Execute(TnxSqlContext& context, StatementResult& result) override;
+
+  Child<TnxSqlSimpleExpression> text{this};
+};
+
+// LOGMESSAGE: one line of the statement log, if that is on.
+class TnxSqlLogStatement final : public TnxSqlRootNode {
+ public:
+  [[nodiscard]] std::string_view ClassName() const override { return "TnxSqlLogStatement"; }
+  NodeMembers Members() override { return {arguments}; }
+  void Print(SqlText& sql) const override { (sql << "LOG(").List(arguments, ", ") << ")"; }
+  void ForEachNode(FunctionRef<void(TnxSqlNode&)> visit, bool /*enter_queries*/) override {
+    visit(*this);
+  }
+  ErrorCode Execute(TnxSqlContext& context, StatementResult& result) override;
+
+  Children<TnxSqlSimpleExpression> arguments{this};
+};
+
+}  // namespace nx

@@ -1,0 +1,167 @@
+#include "engine/sql/routine/function.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <utility>
+
+#include "engine/sql/routine/control_flow.h"
+
+namespace nx {
+namespace {
+
+constexpr std::string_view kResultName = "$$RESULT$$";
+
+[[noreturn]] void RaiseInvalidCall() { throw EnxInternalSQLException("Invalid function call"); }
+
+}  // namespace
+
+TnxSqlCREATEFUNC::TnxSqlCREATEFUNC() : Routine(this) {
+  returned = std::make_unique<TnxSqlParmDef>();
+  returned->name.Set(kResultName);
+}
+
+NodeMembers TnxSqlCREATEFUNC::Members() {
+  return {name,
+          database,
+          declared_table,
+          parameters,
+          body,
+          return_expression,
+          return_query,
+          NotCompared(returned),
+          NotCompared(description),
+          NotCompared(source),
+          NotCompared(null_call),
+          NotCompared(data_access),
+          NotCompared(clr),
+          NotCompared(deterministic)};
+}
+
+void TnxSqlCREATEFUNC::Stream(RoutineStream& stream) {
+  StreamEngineVersion(stream);
+  stream(name);
+  stream.Wide(description);
+  stream.Unframed(parameters, [&](TnxSqlParmDef& parameter) {
+    stream(parameter.name, parameter.type.type, parameter.type.units, parameter.type.decimals);
+    parameter.StreamLocale(stream);
+    parameter.mode = TnxSqlParmDef::Mode::kIn;
+  });
+  CheckParameterNames();
+  stream(returned->type.type, returned->type.units, returned->type.decimals);
+  stream(body, return_expression, return_query);
+  stream.Wide(source);
+  stream(null_call, data_access, deterministic);
+  // Not stored, but one that a routine defines is checked against it when that runs.
+  if (stream.Loading()) declared_table = return_query || (body && ReturnsTable());
+}
+
+ErrorCode TnxSqlCREATEFUNC::Execute(TnxSqlContext& context, StatementResult& /*result*/) {
+  CheckDataAccess();
+  TnxSqlDatabaseProxy& target = context.Database().GetNamedDatabase(database.Text());
+  CheckNameIsFree(target);
+  CheckResults();
+  Store(target, RoutineKind::kFunction);
+  return ErrorCode::kSuccess;
+}
+
+void TnxSqlCREATEFUNC::CheckResults() {
+  const auto refuse = [&](std::string_view why) {
+    throw EnxInternalSQLException(
+        fmt::format("Semantic error on function \"{}\" : {}", name.Text(), why));
+  };
+  const bool table = ReturnsTable();
+  if (body) {
+    for (const auto& statement : body->statements) {
+      if (statement->IsStandAloneQuery())
+        refuse("Stand-alone table expressions cannot appear in functions");
+    }
+    bool returns = false;
+    body->ForEach<TnxSqlRETURN>([&](TnxSqlRETURN&) { returns = true; });
+    if (!returns) {
+      throw EnxInternalSQLException(
+          fmt::format("Semantic error: Function \"{}\" must return a value", name.Text()));
+    }
+  }
+  if (table != declared_table) refuse("Type mismatch between RETURNS and RETURN statement");
+}
+
+bool TnxSqlCREATEFUNC::ReturnsTable() {
+  if (!body) return static_cast<bool>(return_query);
+  bool queries = false;
+  bool values = false;
+  body->ForEach<TnxSqlRETURN>([&](TnxSqlRETURN& statement) {
+    if (!statement.value && !statement.query) {
+      throw EnxInternalSQLException(fmt::format(
+          "Semantic error: Return of function \"{}\" must return a value", name.Text()));
+    }
+    (statement.query ? queries : values) = true;
+  });
+  return queries && !values;
+}
+
+Variant TnxSqlCREATEFUNC::Evaluate(TnxSqlContext& caller, std::span<const TypedValue> arguments) {
+  if (IsSpared(arguments)) return Variant::Null();
+  if (!body && !return_expression) RaiseInvalidCall();
+  const Call call(*this, caller.Database(), caller.Locale(), arguments);
+  if (return_expression) return return_expression->GetValue(call.Context());
+  StatementResult result;
+  nxCheckErrorCode(body->Execute(call.Context(), result));
+  return call.Context().Variable(result_).value;
+}
+
+void TnxSqlCREATEFUNC::ExecuteForTable(TnxSqlContext& caller, std::span<const TypedValue> arguments,
+                                       StatementResult& result) {
+  const Call call(*this, caller.Database(), caller.Locale(), arguments);
+  nxCheckErrorCode(RunStatements(call.Context(), result));
+  if (result.cursor.Get() == nullptr) RaiseInvalidCall();
+}
+
+ErrorCode TnxSqlCREATEFUNC::ExecuteFunction(TnxSqlContext& caller, TnxSqlDatabaseProxy& target,
+                                            std::span<const TypedValue> arguments,
+                                            StatementResult& result) {
+  if (IsSpared(arguments)) return ErrorCode::kSuccess;
+  const Call call(*this, target, caller.Locale(), arguments);
+  call.Context().UseLog(caller.Log());
+  if (!return_expression) return RunStatements(call.Context(), result);
+  const Variant code = return_expression->GetValue(call.Context());
+  return code.IsEmptyOrNull() ? ErrorCode::kSuccess : static_cast<ErrorCode>(code.ToInt64());
+}
+
+bool TnxSqlCREATEFUNC::IsSpared(std::span<const TypedValue> arguments) const {
+  return null_call == NullCall::kReturnsNull &&
+         std::ranges::any_of(arguments,
+                             [](const TypedValue& one) { return one.value.IsEmptyOrNull(); });
+}
+
+ErrorCode TnxSqlCREATEFUNC::RunStatements(TnxSqlContext& context, StatementResult& result) {
+  if (!body && !return_query) RaiseInvalidCall();
+  return body ? body->Execute(context, result) : return_query->Execute(context, result);
+}
+
+void TnxSqlRETURN::Stream(RoutineStream& stream) {
+  int32_t kind = value ? 0 : query ? 1 : 2;
+  stream(kind);
+  if (kind == 0) stream.Node(value);
+  if (kind == 1) stream.Node(query);
+}
+
+ErrorCode TnxSqlRETURN::Execute(TnxSqlContext& context, StatementResult& result) {
+  if (!result_) result_ = FindResult(context);
+  ErrorCode code = ErrorCode::kSuccess;
+  if (value) context.Variable(*result_).value = value->GetValue(context);
+  if (query) code = query->Execute(context, result);
+  context.flow = TnxSqlContext::Flow::kReturn;
+  return code;
+}
+
+size_t TnxSqlRETURN::FindResult(TnxSqlContext& context) const {
+  if (FindParentOfType<TnxSqlTRY>() != nullptr)
+    throw EnxInternalSQLException(
+        "Calling RETURN from within a TRY..CATCH..END block is not supported");
+  if (FindParentOfType<TnxSqlCREATEFUNC>() == nullptr)
+    throw EnxInternalSQLException("Calling RETURN from a procedure is not allowed");
+  return context.FindVariable(kResultName).value();
+}
+
+}  // namespace nx

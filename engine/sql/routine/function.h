@@ -1,0 +1,78 @@
+#pragma once
+
+#include "engine/sql/expression/abstract_func.h"
+#include "engine/sql/routine/routine.h"
+
+namespace nx {
+
+// CREATE FUNCTION, and the stored function. It has a body, or one expression, or one query; an
+// EXTERNAL one has none, and can't be called.
+class TnxSqlCREATEFUNC final : public TnxSqlAbstractFunc, public Routine {
+ public:
+  TnxSqlCREATEFUNC();
+
+  [[nodiscard]] std::string_view ClassName() const override { return "TnxSqlCREATEFUNC"; }
+  NodeMembers Members() override;
+  void Stream(RoutineStream& stream) override;
+  void Print(SqlText& sql) const override { sql << "TnxSqlCREATEFUNC.ToString - not impl"; }
+
+  [[nodiscard]] bool IsDDL() const override { return true; }
+  ErrorCode Execute(TnxSqlContext& context, StatementResult& result) override;
+
+  [[nodiscard]] size_t GetParameterCount() const override { return parameters.Count(); }
+  [[nodiscard]] TnxFieldType GetParameterType(size_t parameter) const override {
+    return parameters[parameter].type.type;
+  }
+  TypedValue DescribeResult() override { return returned->Describe(); }
+  [[nodiscard]] bool IsDeterministic() const override { return deterministic; }
+  [[nodiscard]] bool ModifiesData() const override { return data_access == DataAccess::kModifies; }
+  // By what it returns, not by what it has declared.
+  bool ReturnsTable() override;
+
+  Variant Evaluate(TnxSqlContext& caller, std::span<const TypedValue> arguments) override;
+  void ExecuteForTable(TnxSqlContext& caller, std::span<const TypedValue> arguments,
+                       StatementResult& result) override;
+  // As a statement of its own. The value of its one expression is the code.
+  ErrorCode ExecuteFunction(TnxSqlContext& caller, TnxSqlDatabaseProxy& target,
+                            std::span<const TypedValue> arguments, StatementResult& result);
+
+  using DataAccess = Routine::DataAccess;
+
+  Child<TnxSqlParmDef> returned{this};  // the variable that RETURN sets
+  bool declared_table = false;
+  OptionalChild<TnxSqlCondExp> return_expression{this};
+  OptionalChild<TnxSqlRootNode> return_query{this};  // a SELECT
+
+ private:
+  void AddOwnVariables(TnxSqlContext& context) override { result_ = returned->AddTo(context); }
+  void CheckResults();
+  [[nodiscard]] bool IsSpared(std::span<const TypedValue> arguments) const;
+  ErrorCode RunStatements(TnxSqlContext& context, StatementResult& result);
+
+  size_t result_ = 0;
+};
+
+// RETURN, with a value, a query or neither. Only functions may have it, and not inside a TRY.
+class TnxSqlRETURN final : public TnxSqlRootNode {
+ public:
+  [[nodiscard]] std::string_view ClassName() const override { return "TnxSqlRETURN"; }
+  NodeMembers Members() override { return {value, query}; }
+  void Stream(RoutineStream& stream) override;
+  void Print(SqlText& sql) const override { sql << " RETURN " << value << query; }
+
+  // Only what stands outside routines is prepared.
+  void Prepare(TnxSqlContext& /*context*/) override {
+    RaiseStatementError("Method not implemented:TnxSqlRETURN.Bind");
+  }
+  ErrorCode Execute(TnxSqlContext& context, StatementResult& result) override;
+
+  OptionalChild<TnxSqlCondExp> value{this};
+  OptionalChild<TnxSqlRootNode> query{this};  // a SELECT
+
+ private:
+  [[nodiscard]] size_t FindResult(TnxSqlContext& context) const;
+
+  std::optional<size_t> result_;  // the number of the variable
+};
+
+}  // namespace nx

@@ -1,0 +1,97 @@
+#include "engine/sql/routine/routine.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <set>
+
+#include "engine/base/thread/thread_context.h"
+
+namespace nx {
+
+Routine::~Routine() = default;
+
+void Routine::CheckParameterNames() const {
+  std::set<std::string_view, LessIgnoringAsciiCase> names = {"$SQL$NO_HASH_JOIN",
+                                                             "$SQL$NO_MERGE_JOIN"};
+  for (const auto& parameter : parameters) {
+    if (names.insert(parameter->name.Text()).second) continue;
+    throw EnxInternalSQLException(fmt::format("Duplicate name in parameter list:\"{}\" {}",
+                                              parameter->name.Text(), name.PositionText()));
+  }
+}
+
+Routine::Call::Call(Routine& routine, TnxSqlDatabaseProxy& database,
+                    const TnxLocaleDescriptor* locale, std::span<const TypedValue> arguments)
+    : routine_(routine),
+      context_(routine.ContextFor(database, locale)),
+      variables_(context_),
+      database_name_(database.current_database_name) {
+  for (size_t i = 0; i < arguments.size(); ++i) {
+    SqlVariable& parameter = context_.Variable(routine.first_parameter_ + i);
+    parameter.value = arguments[i].value;
+    if (arguments[i].locale != nullptr) parameter.locale = arguments[i].locale;
+  }
+}
+
+Routine::Call::~Call() { context_.Database().current_database_name.swap(database_name_); }
+
+const Variant& Routine::Call::Parameter(size_t number) const {
+  return context_.Variable(routine_.first_parameter_ + number).value;
+}
+
+TnxSqlContext& Routine::ContextFor(TnxSqlDatabaseProxy& target, const TnxLocaleDescriptor* locale) {
+  CheckNesting();
+  if (context_ && &context_->Database() == &target) return *context_;
+  node_.ClearBinding();
+  auto context = std::make_unique<TnxSqlContext>(&target, locale);
+  first_parameter_ = context->Variables().size();
+  for (const auto& parameter : parameters) parameter->AddTo(*context);
+  AddOwnVariables(*context);
+  DeclareVariables(*context, node_);
+  SimplifyFully(*context, node_);
+  context_ = std::move(context);
+  return *context_;
+}
+
+void Routine::CheckDataAccess() const {
+  if (data_access == DataAccess::kNoSql && !clr)
+    throw EnxInternalSQLException(
+        "Only CLR routines may specify NO SQL as SQL-data access indication");
+  DataAccess needed = DataAccess::kNoSql;
+  node_.ForEach<TnxSqlRootNode>(
+      [&](TnxSqlRootNode& statement) { needed = std::max(needed, statement.OwnDataAccess()); });
+  if (needed == DataAccess::kModifies && data_access < needed) {
+    throw EnxInternalSQLException(
+        "Only routines with MODIFIES SQL DATA in their SQL-data access indicator may invoke "
+        "INSERT, "
+        "UPDATE, DELETE or SELECT INTO");
+  }
+  if (needed == DataAccess::kReads && data_access < needed) {
+    throw EnxInternalSQLException(
+        "Only routines with READS or MODIFIES SQL DATA in their SQL-data access indicator may "
+        "invoke "
+        "SELECT");
+  }
+}
+
+void Routine::CheckNameIsFree(TnxSqlDatabaseProxy& target) const {
+  for (const RoutineKind kind : {RoutineKind::kFunction, RoutineKind::kProcedure}) {
+    if (!target.Routines().Exists(kind, name.Text())) continue;
+    throw EnxInternalSQLException(
+        fmt::format("A {} with the name {} already exists",
+                    kind == RoutineKind::kFunction ? "function" : "procedure", name.Text()));
+  }
+}
+
+void Routine::Store(TnxSqlDatabaseProxy& target, RoutineKind kind, std::string_view table) const {
+  target.Routines().Add(kind, {name.Text(), std::string(table), description.Text(), source.Text()},
+                        node_);
+}
+
+void Routine::StreamEngineVersion(RoutineStream& stream) {
+  int32_t version = nxEngineVersion;
+  stream(version);
+}
+
+}  // namespace nx

@@ -1,0 +1,81 @@
+#pragma once
+
+#include <memory>
+#include <span>
+#include <string>
+
+#include "engine/sql/routine/statement_block.h"
+#include "engine/sql/routine/variables.h"
+#include "engine/sql/table/routine_dictionary.h"
+
+namespace nx {
+
+// What the definitions of functions, procedures and triggers share. Each of them is the statement
+// that stores the routine and, when it is loaded again, the routine itself.
+//
+// A caller has a copy of its own, so that none is entered again while it runs. The copy keeps its
+// variables and its binding from one call to the next.
+class Routine {
+ public:
+  using DataAccess = TnxSqlRootNode::DataAccess;
+  enum class NullCall { kNotGiven, kReturnsNull, kCalled, kLast = kCalled };
+
+  virtual ~Routine();
+
+  // Throws for a name that an earlier parameter has.
+  void CheckParameterNames() const;
+
+  DatabaseName database;
+  WrittenText name;
+  WrittenText description;
+  WrittenText source;  // the whole statement
+  Children<TnxSqlParmDef> parameters;
+  OptionalChild<TnxSqlStatementBlock> body;
+  NullCall null_call = NullCall::kNotGiven;
+  DataAccess data_access = DataAccess::kContainsSql;
+  bool clr = false;  // LANGUAGE CLR
+  bool deterministic = false;
+
+ protected:
+  explicit Routine(TnxSqlNode* node) : parameters(node), body(node), node_(*node) {}
+
+  // One call, while it lasts: the parameters have the arguments' values and the other variables
+  // their defaults. What USE chooses in it ends with it.
+  class Call {
+   public:
+    Call(Routine& routine, TnxSqlDatabaseProxy& database, const TnxLocaleDescriptor* locale,
+         std::span<const TypedValue> arguments);
+    ~Call();
+    Call(const Call&) = delete;
+    Call& operator=(const Call&) = delete;
+
+    [[nodiscard]] TnxSqlContext& Context() const { return context_; }
+    // The variables of the parameters come behind the engine's own.
+    [[nodiscard]] const Variant& Parameter(size_t number) const;
+
+   private:
+    Routine& routine_;
+    TnxSqlContext& context_;
+    const VariableScope variables_;
+    std::string database_name_;
+  };
+
+  // Throws unless the routine has declared what its statements do.
+  void CheckDataAccess() const;
+  // Throws when a function or a procedure has the name.
+  void CheckNameIsFree(TnxSqlDatabaseProxy& target) const;
+  void Store(TnxSqlDatabaseProxy& target, RoutineKind kind, std::string_view table = {}) const;
+  // The version of the engine that wrote it, which nobody minds.
+  static void StreamEngineVersion(RoutineStream& stream);
+
+ private:
+  TnxSqlContext& ContextFor(TnxSqlDatabaseProxy& target, const TnxLocaleDescriptor* locale);
+  // Those that the routine has beside its parameters and what it declares.
+  virtual void AddOwnVariables(TnxSqlContext& /*context*/) {}
+
+  TnxSqlNode& node_;
+  std::unique_ptr<TnxSqlContext> context_;
+  size_t first_parameter_ = 0;
+};
+
+}  // namespace nx
