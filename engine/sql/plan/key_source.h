@@ -1,0 +1,23 @@
+#pragma once
+
+#include "engine/base/function_ref.h"
+#include "engine/base/value/variant.h"
+
+namespace nx {
+
+class TnxSqlContext;
+
+// A query behind IN whose values are looked up in an index. The node that TnxSqlIn::GetKeySource
+// gives for it derives from this as well, and its DependsOnTable knows the columns that it takes
+// from outside.
+class KeySourceQuery {
+ public:
+  // The values of its column for the rows on which the tables stand, in the order in which they are
+  // to be looked up. NULLs and values that come twice do no harm.
+  virtual void ForEachKeyValue(TnxSqlContext& context, FunctionRef<void(Variant)> take) = 0;
+
+ protected:
+  ~KeySourceQuery() = default;
+};
+
+}  // namespace nx
