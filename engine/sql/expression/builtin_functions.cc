@@ -14,6 +14,8 @@
 #include "engine/base/process_settings.h"
 #include "engine/base/random.h"
 #include "engine/base/value/value_text.h"
+#include "engine/server/session/server_database.h"
+#include "engine/server/session/server_session.h"
 #include "engine/sql/expression/literals.h"
 #include "engine/sql/table/database_proxy.h"
 #include "engine/sql/tree/sql_error.h"
@@ -179,7 +181,10 @@ Variant ErrorMessage(const Call& call) {
 }
 
 Variant Option(const Call& call) {
-  return Variant(ToUtf16(call.context.Database().GetOption(ToUtf8(First(call).ToText()))));
+  const TnxServerSession& session = call.context.Database().Database().ServerSession();
+  std::string value;
+  const ErrorCode found = session.esoOptionGetEffective(ToUtf8(First(call).ToText()), value);
+  return Variant(found == ErrorCode::kSuccess ? ToUtf16(value) : u"");
 }
 
 constexpr Result kAsFirst{.as_argument = 1};

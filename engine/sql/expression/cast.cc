@@ -146,7 +146,7 @@ class Conversion {
   [[nodiscard]] std::u16string FullText(TnxFieldType source) const {
     if (kind_ == Kind::kBoolean) return value_.Get<bool>() ? u"TRUE" : u"FALSE";
     if (kind_ == Kind::kDate) return TextOfDate(value_.Get<VariantDate>());
-    if (IsDecimalFieldType(source) || kind_ == Kind::kCurrency)
+    if (IsDecimalFieldType(source) || kind_ == Kind::kCurrency || kind_ == Kind::kSingle)
       return Variant(value_.ToDouble()).ToText();
     return value_.ToText();
   }

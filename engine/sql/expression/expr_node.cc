@@ -156,8 +156,7 @@ bool TnxSqlExprNode::ReferencesVariable(TnxSqlContext& context) {
   return AnyNode<TnxSqlFieldRef>(*this, is_variable, kEnterQueries);
 }
 
-bool TnxSqlExprNode::AddColumnNames(TnxSqlContext& /*context*/, std::string_view table,
-                                    std::vector<std::string>& names) {
+bool TnxSqlExprNode::AddColumnNames(std::string_view table, std::vector<std::string>& names) {
   const auto lacks_table = [&](TnxSqlFieldRef& name) {
     if (!name.IsPlainName()) return false;
     if (name.table.Is(table)) names.push_back(name.name.Text());

@@ -110,8 +110,7 @@ class TnxSqlExprNode : public TnxSqlNode {
   bool ReferencesVariable(TnxSqlContext& context);
   // Adds the names of the columns that have this table before them. False when there is a column
   // that has none.
-  bool AddColumnNames(TnxSqlContext& context, std::string_view table,
-                      std::vector<std::string>& names);
+  bool AddColumnNames(std::string_view table, std::vector<std::string>& names);
 
   // A class overrides SimplifyStep, so that each node above a change forgets what it has kept.
   bool Simplify(TnxSqlContext& context) final;
