@@ -189,6 +189,8 @@ constinit const Action::Class
     Action::kTargetRequired = {"TnxTargetRequiredActionDescriptor", kInsertOrModify, kRequire};
 
 // The part of each class of actions: action part, Int 1.
+std::span<const Action::Class* const> Action::Classes() { return kActions; }
+
 void Action::SaveToWriter(TnxWriter& writer, int32_t client_version) const {
   ReferencePart::SaveToWriter(writer, client_version);
   writer.WriteInteger(1);

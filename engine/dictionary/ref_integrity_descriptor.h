@@ -109,6 +109,7 @@ class TnxBaseActionDescriptor final : public ReferencePart {
   static const Class kCascadeDelete, kClearDelete, kSetDefaultDelete, kBlockDelete;
   static const Class kCascadeModify, kClearModify, kSetDefaultModify, kBlockModify;
   static const Class kTargetRequired;
+  static std::span<const Class* const> Classes();
 
   TnxBaseActionDescriptor(TnxDictionaryItem& parent, const Class& type)
       : ReferencePart(parent), class_(type) {}

@@ -60,6 +60,8 @@ class TnxBaseComponentConfiguration {
   virtual ~TnxBaseComponentConfiguration() = default;
   virtual Variant GetValue(std::string_view name, const Variant& default_value) = 0;
   virtual void SetValue(std::string_view name, const Variant& value) = 0;
+  // Something was loaded that its user should look at.
+  virtual void AppendErrorText(std::string_view /*text*/) {}
 };
 
 // A long-lived service of the engine: a server engine, an SQL engine, a transport.

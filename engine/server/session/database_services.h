@@ -58,8 +58,6 @@ struct DatabaseServices {
                                                     std::unique_ptr<TableUse> use,
                                                     uint32_t timeout) = nullptr;
   const InxTableTasks* tasks = nullptr;
-  // The names of the classes that say what a reference does when its target changes.
-  TnxStrings (*action_descriptors)() = nullptr;
 };
 
 }  // namespace nx

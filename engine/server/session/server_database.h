@@ -121,9 +121,6 @@ class TnxServerDatabase final : public TnxAbstractDatabase, public InxAbstractDa
 
   void sdTableBuild(bool overwrite, std::string_view table, std::string_view password,
                     const TnxDataDictionary& dictionary, TnxTableScope scope);
-  // Under the first free one of `base`, "base1", "base2"..., which it returns.
-  std::string sdTableBuildUnique(std::string_view base, std::string_view password,
-                                 const TnxDataDictionary& dictionary, TnxTableScope scope);
   // `built`, of the same scope, takes the place of `table`, and that is deleted; a power cut leaves
   // one of them whole under the name. First `close_cursors` is called, when nobody can open either
   // any more; then both must be unused, or it is kTableOpen.
@@ -146,7 +143,7 @@ class TnxServerDatabase final : public TnxAbstractDatabase, public InxAbstractDa
 
   // Another number whenever a table or an index that the database sees may have come or gone.
   [[nodiscard]] uint32_t GetStructureGeneration() const;
-  // An index of the table has. A rollback of the running level counts once more.
+  // An index of the table has. The end of the running transaction counts once more.
   void sdStructureChanged(const TnxServerRootTable& table);
 
   // The last value that an SQL statement drew from a table's counter.
@@ -164,14 +161,15 @@ class TnxServerDatabase final : public TnxAbstractDatabase, public InxAbstractDa
   [[nodiscard]] TnxStrings sdBuildPasswords(std::string_view table, std::string_view password);
   [[nodiscard]] std::shared_ptr<const TnxDataDictionary> DictionaryOf(std::string_view table,
                                                                       std::string_view password);
-  void BuildOwnTable(bool overwrite, std::string_view table, const TnxStrings& passwords,
-                     const TnxDataDictionary& dictionary);
+  [[nodiscard]] bool HasOwnTable(std::string_view table) const;
+  // The same, but throws where the passwords don't open it.
+  [[nodiscard]] bool OpensOwnTable(std::string_view table, const TnxStrings& passwords) const;
+  void DeleteOwnTable(std::string_view table);
 
   Settings settings_;
   TnxSimpleLock private_lock_;
   std::optional<TnxBaseServerEngine::Admission> admission_;
   std::shared_ptr<TnxServerFolder> folder_;
-  bool attached_ = false;
   std::shared_ptr<OpenTables> own_tables_;
   TnxLSN last_check_ = 0;  // of GetChangedTables
 };

@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
 #include <bit>
 #include <exception>
 #include <utility>
@@ -46,7 +47,15 @@ TnxServerRootTable::TnxServerRootTable(TnxBufferManager& manager, TnxBaseTransac
 TnxServerRootTable::~TnxServerRootTable() { DoEnd(); }
 
 void TnxServerRootTable::DoEnd() noexcept {
-  IgnoreFailure([this] { srtCloseFiles(); });
+  try {
+    srtCloseFiles();
+  } catch (...) {
+    close_failure_ = std::current_exception();
+  }
+}
+
+void TnxServerRootTable::RaiseCloseFailure() const {
+  if (close_failure_ != nullptr) std::rethrow_exception(close_failure_);
 }
 
 void TnxServerRootTable::srtCreate(const TnxDataDictionary& dictionary, Passwords passwords,
@@ -94,6 +103,7 @@ void TnxServerRootTable::srtOpen(Passwords passwords) {
       OpenExistingFile(files.FileDescriptor(i).Name(), passwords);
     ConfigureFiles();
     OpenEngines(*dictionary_, nullptr);
+    last_commit_ = sbtCurrentLSN(nullptr);
   } catch (const EnxServerException& e) {
     if (e.Code() != ErrorCode::kCannotAccessFile) throw;
     throw EnxServerException(ErrorCode::kTableDoesNotExist,
@@ -221,6 +231,19 @@ void TnxServerRootTable::srtChangePassword(TnxServerTransaction& transaction,
   });
   const BlockScope scope;
   for (TnxBlockAccess& file : block_access_) file.ChangePassword(transaction, new_password);
+}
+
+bool TnxServerRootTable::ChangedBy(const TnxServerTransaction& transaction) const {
+  const auto changed = transaction.Files();
+  return std::ranges::any_of(open_files_, [&](const auto& file) {
+    return std::ranges::find(changed, &file->Blocks()) != changed.end();
+  });
+}
+
+TnxLSN TnxServerRootTable::LastChange(const TnxServerTransaction* running) const {
+  const TnxLSN committed = last_commit_;
+  return running != nullptr && ChangedBy(*running) ? std::max(committed, running->LSN())
+                                                   : committed;
 }
 
 // In this order: only a cursor makes a link.

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <exception>
 #include <memory>
 #include <optional>
 #include <string>
@@ -54,9 +55,10 @@ class TnxServerRootTable final : public TnxServerBaseTable {
   // Finds the files in whatever case; the table takes the spelling on the disk. Throws
   // kTableDoesNotExist also when others keep the files to themselves.
   void srtOpen(Passwords passwords = {});
-  // What was committed is durable then, or this throws. The end closes too, but a failure is lost
-  // there.
+  // What was committed is durable then, or this throws. The end closes too, and keeps its failure
+  // for the next one.
   void srtCloseFiles();
+  void RaiseCloseFailure() const;
 
   [[nodiscard]] TnxTableScope Scope() const { return options_.scope; }
   [[nodiscard]] bool ForServer() const { return options_.for_server; }
@@ -99,6 +101,10 @@ class TnxServerRootTable final : public TnxServerBaseTable {
   void RenameField(const TableUse& use, TnxServerTransaction& transaction, int32_t field,
                    std::string_view name);
 
+  // Above the numbers of all transactions that had begun before the last commit to the table; or
+  // the number of the given one, which may be null, where that has changed it.
+  [[nodiscard]] TnxLSN LastChange(const TnxServerTransaction* running) const;
+
   [[nodiscard]] ContentGate& Gate() { return gate_; }
   [[nodiscard]] TableLinks& Links() { return links_; }
   [[nodiscard]] TableUsers& Users() { return users_; }
@@ -121,6 +127,7 @@ class TnxServerRootTable final : public TnxServerBaseTable {
   };
 
   void DoEnd() noexcept override;
+  [[nodiscard]] bool ChangedBy(const TnxServerTransaction& transaction) const;
   void Unlink(const TnxServerTransaction& transaction);
   void LastUseLeft(const TableUse& use);
   void EndIfAbandoned();
@@ -150,6 +157,8 @@ class TnxServerRootTable final : public TnxServerBaseTable {
   TableLinks links_;
   TableUsers users_;
   std::atomic<bool> abandoned_;
+  std::atomic<TnxLSN> last_commit_ = 0;
+  std::exception_ptr close_failure_;
 
   // A description is never changed once the table is open, but replaced; under mutex_.
   const std::shared_ptr<TnxServerDataDict> first_dictionary_;  // the engines were made for it

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "engine/server/table/server_root_table.h"
+#include "engine/storage/file/buffer_manager.h"
 #include "engine/storage/file/flush_list.h"
 
 namespace nx {
@@ -56,15 +57,20 @@ void TnxServerTransaction::Commit() {
 // Others read on while the disk works.
 void TnxServerTransaction::CommitOutermost() {
   std::vector<ContentGate*> gates;
-  for (const TableLink& link : links_)
-    if (link.mode == Mode::kExclusive) gates.push_back(&link.table->Gate());
+  for (TableLink& link : links_) {
+    link.changed = link.mode == Mode::kExclusive && link.table->ChangedBy(*this);
+    if (link.changed) gates.push_back(&link.table->Gate());
+  }
   TnxFlushList(*this).Flush();
   {
     const ContentGate::Closing closing(gates);
     CommitTransaction();
   }
-  undo_steps_.clear();
+  for (const TableLink& link : links_)
+    if (link.changed) link.table->last_commit_ = TransBufferManager().NextLSN();
   ReleaseLinksFrom(1);
+  for (const UndoStep& step : std::exchange(undo_steps_, {}))
+    if (step.after_commit_too) step.undo();
 }
 
 void TnxServerTransaction::Rollback() {
@@ -132,7 +138,11 @@ void TnxServerTransaction::DropLink(TnxServerRootTable& table) {
 }
 
 void TnxServerTransaction::OnRollback(std::function<void()> undo_step) {
-  undo_steps_.push_back({std::move(undo_step), depth_});
+  undo_steps_.push_back({std::move(undo_step), depth_, false});
+}
+
+void TnxServerTransaction::OnEitherEnd(std::function<void()> step) {
+  undo_steps_.push_back({std::move(step), depth_, true});
 }
 
 }  // namespace nx

@@ -54,16 +54,20 @@ class TnxServerTransaction final : public TnxBaseTransaction {
   // Runs when the innermost level's changes have been taken back, the last step first. It throws
   // nothing, waits for nobody, and holds what it touches.
   void OnRollback(std::function<void()> undo_step);
+  // The same for a step that also runs after the outermost commit.
+  void OnEitherEnd(std::function<void()> step);
 
  private:
   struct TableLink {
     std::shared_ptr<TnxServerRootTable> table;
     TableLinks::Mode mode;
-    int32_t depth;  // of its level, from 1
+    int32_t depth;         // of its level, from 1
+    bool changed = false;  // known only during the outermost commit
   };
   struct UndoStep {
     std::function<void()> undo;
     int32_t depth;
+    bool after_commit_too;
   };
 
   std::unique_ptr<TnxBaseTransactionLevel> NewLevel(TnxBaseTransactionLevel* enclosing) override;

@@ -22,6 +22,10 @@ std::atomic<TnxJournalKind> current_kind = TnxJournalKind::kBeforeImages;
 // Of the last name. No lower one has as many digits.
 std::atomic<int64_t> last_number = 1'000'000'000'000'000'000;
 
+// In the order of the kinds.
+constexpr std::string_view kClassNames[] = {"Tnx1xJournalEngine", "Tnx1xCommitJournalEngine",
+                                            "Tnx1xRollbackJournalEngine"};
+
 }  // namespace
 
 MutableBytes JournalRecords::AddBlock(const std::string& table, TnxBlockNumber number,
@@ -47,10 +51,12 @@ MutableBytes JournalRecords::AddBlock(const std::string& table, TnxBlockNumber n
 }
 
 void Tnx1xJournalEngine::SetJournalEngineClass(std::string_view name) {
-  constexpr std::string_view kNames[] = {"Tnx1xJournalEngine", "Tnx1xCommitJournalEngine",
-                                         "Tnx1xRollbackJournalEngine"};
-  for (uint32_t kind = 0; kind < std::size(kNames); ++kind)
-    if (EqualIgnoringAsciiCase(name, kNames[kind])) current_kind = TnxJournalKind{kind};
+  for (uint32_t kind = 0; kind < std::size(kClassNames); ++kind)
+    if (EqualIgnoringAsciiCase(name, kClassNames[kind])) current_kind = TnxJournalKind{kind};
+}
+
+std::string_view Tnx1xJournalEngine::JournalEngineClass() {
+  return kClassNames[static_cast<size_t>(CurrentKind())];
 }
 
 TnxJournalKind Tnx1xJournalEngine::CurrentKind() { return current_kind; }

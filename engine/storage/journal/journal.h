@@ -96,6 +96,7 @@ class Tnx1xJournalEngine {
   // The kind of new journals, by the names of their classes: "Tnx1xJournalEngine",
   // "Tnx1xCommitJournalEngine" and "Tnx1xRollbackJournalEngine". Unknown names change nothing.
   static void SetJournalEngineClass(std::string_view name);
+  static std::string_view JournalEngineClass();
   static TnxJournalKind CurrentKind();
 
  private:

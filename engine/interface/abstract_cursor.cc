@@ -1,0 +1,147 @@
+#include "engine/interface/abstract_cursor.h"
+
+#include <fmt/format.h>
+
+#include "engine/base/locale/code_page.h"
+#include "engine/base/locale/text_buffer.h"
+#include "engine/dictionary/table_descriptor.h"
+
+namespace nx {
+namespace {
+
+TnxSimpleExpressionFilterDescriptor ExpressionFilter(Bytes expression) {
+  return TnxSimpleExpressionFilterDescriptor({expression.begin(), expression.end()},
+                                             CodePage::For(0).Number());
+}
+
+}  // namespace
+
+const TnxFieldsDescriptor& TnxAbstractCursor::Fields() const {
+  return TableDescriptor().FieldsDescriptor();
+}
+
+ErrorCode TnxAbstractCursor::NotSupported(std::string_view operation) const {
+  return nxSetMessage(ErrorCode::kNotSupported,
+                      fmt::format("{} is not supported by {}", operation, ClassName()));
+}
+
+void TnxAbstractCursor::RequestNestedTransactions() {
+  nxCheckErrorCode(NotSupported("RequestNestedTransactions"));
+}
+
+std::vector<std::byte> TnxAbstractCursor::RecordBufferAlloc() {
+  std::vector<std::byte> buffer(Fields().RecordLength());
+  RecordBufferClear(buffer);
+  return buffer;
+}
+
+void TnxAbstractCursor::RecordBufferClear(MutableBytes buffer) {
+  if (buffer.empty()) return;
+  if (buffer.size() < Fields().RecordLength()) throw EnxBaseException(ErrorCode::kInvalidParameter);
+  Fields().InitRecord(buffer.data());
+}
+
+Variant TnxAbstractCursor::acGetFieldValue(const std::byte* record, int32_t field) {
+  const std::byte* value = Fields().GetRecordField(field, record);
+  if (value == nullptr || !IsBlobType(Fields().FieldDescriptor(field).FieldType()))
+    return Fields().FieldByIndexAsVariant(record, field);
+  TnxMemoryStream content;
+  nxCheckErrorCode(ReadWholeBlob(field, Load<int64_t>(value), content));
+  const Bytes bytes = content.Memory();
+  if (bytes.empty()) return Variant::Null();
+  const FieldShape shape = SlotAt(field).shape;
+  if (shape.type == TnxFieldType::nxtBlobWideMemo) return Variant(TextBuffer().CopyWide(bytes));
+  if (shape.type == TnxFieldType::nxtBlobMemo)
+    return Variant(CodePage::For(shape.code_page).Decode(bytes));
+  return Variant(bytes);
+}
+
+ErrorCode TnxAbstractCursor::ReadWholeBlob(int32_t field, int64_t blob, TnxStream& content) {
+  uint32_t length = 0;
+  const ErrorCode error = BlobGetLength(field, blob, length, false);
+  return error != ErrorCode::kSuccess ? error : BlobRead(field, blob, 0, length, content, false);
+}
+
+void TnxAbstractCursor::acSetFieldValue(std::byte* record, int32_t field, const Variant& value) {
+  const bool is_null = Fields().IsRecordFieldNull(field, record);
+  const FieldSlot slot = SlotAt(field);
+  if (!IsBlobType(slot.shape.type))
+    return Fields().fsdSetFieldByIndexAsVariant(record, field, value);
+
+  const std::vector<std::byte> content = BlobContent(slot.shape, value);
+  int64_t blob = is_null ? 0 : Load<int64_t>(record + slot.offset);
+  if (content.empty()) {
+    if (!is_null) nxCheckErrorCode(BlobDelete(field, blob));
+    return Fields().SetRecordField(field, record, nullptr);
+  }
+  if (is_null) {
+    nxCheckErrorCode(BlobCreate(field, blob));
+    Store<int64_t>(record + slot.offset, blob);
+    slot.SetNull(record, false);
+  }
+  nxCheckErrorCode(BlobWrite(field, blob, 0, content));
+  nxCheckErrorCode(BlobTruncate(field, blob, static_cast<uint32_t>(content.size())));
+}
+
+std::vector<std::byte> TnxAbstractCursor::BlobContent(const FieldShape& shape,
+                                                      const Variant& value) {
+  const auto copy = [](Bytes bytes) { return std::vector(bytes.begin(), bytes.end()); };
+  if (value.IsEmptyOrNull()) return {};
+  if (shape.type == TnxFieldType::nxtBlobWideMemo) {
+    const std::u16string text = value.ToText();
+    return copy(std::as_bytes(std::span(text)));
+  }
+  if (shape.type == TnxFieldType::nxtBlobMemo)
+    return copy(CodePage::For(shape.code_page).Encode(value.ToText()).Content());
+  if (value.GetKind() != Variant::Kind::kBytes)
+    throw EnxBaseException(ErrorCode::kInvalidFieldTransformation);
+  return copy(value.ByteArray());
+}
+
+ErrorCode TnxAbstractCursor::FilterAddExpression(Bytes expression, TnxFilterID& id) {
+  return FilterAddCustom(ExpressionFilter(expression), id);
+}
+
+ErrorCode TnxAbstractCursor::FilterAddCallback(TnxFilterCallback callback, TnxFilterID& id) {
+  return FilterAddCustom(TnxCallbackFilterDescriptor(std::move(callback)), id);
+}
+
+ErrorCode TnxAbstractCursor::KeyFilterAddExpression(Bytes expression, TnxKeyFilterID& id) {
+  return KeyFilterAddCustom(ExpressionFilter(expression), id);
+}
+
+ErrorCode TnxAbstractCursor::KeyFilterAddCallback(TnxFilterCallback callback, TnxKeyFilterID& id) {
+  return KeyFilterAddCustom(TnxCallbackFilterDescriptor(std::move(callback)), id);
+}
+
+int32_t TnxAbstractCursor::GetFieldForFilter(int32_t number, std::string_view name) const {
+  return Fields().GetFieldForFilter(number, name);
+}
+
+FieldSlot TnxAbstractCursor::SlotAt(int32_t field) const { return Fields().SlotAt(field); }
+
+const InxFieldDescriptor& TnxAbstractCursor::FieldDescriptorAt(int32_t field) const {
+  return Fields().FieldDescriptorAt(field);
+}
+
+Variant TnxAbstractCursor::FieldByIndexAsVariant(const std::byte* record, int32_t field) const {
+  return SourceCursor()->acGetFieldValue(record, field);
+}
+
+int32_t TnxAbstractCursor::MaxFieldCount() const { return Fields().FieldCount(); }
+
+int32_t TnxAbstractCursor::GetFieldFromName(std::string_view name) const {
+  return Fields().GetFieldFromName(name);
+}
+
+// Filters see a source that they can't change; reading a BLOB for them leaves the cursor as it is.
+TnxAbstractCursor* TnxAbstractCursor::SourceCursor() const {
+  return const_cast<TnxAbstractCursor*>(this);
+}
+
+void TnxAbstractCursor::FillExceptionData(InxExceptionDataContainer& container) const {
+  TnxAbstractTimeoutObject::FillExceptionData(container);
+  container.AddObject("Database", Database());
+}
+
+}  // namespace nx

@@ -1,0 +1,55 @@
+#pragma once
+
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "engine/server/folder/named_objects.h"
+#include "engine/server/folder/server_folder.h"
+
+namespace nx {
+
+// The folders of an engine, and how those that nobody uses are closed. Any thread may call.
+class OpenFolders {
+ public:
+  // Both outlive it.
+  OpenFolders(TnxBaseServerEngine& engine, TnxBufferManager& manager,
+              TnxServerFolder::Settings settings)
+      : engine_(engine), manager_(manager), settings_(std::move(settings)) {}
+  // Closes all; none has a database.
+  ~OpenFolders();
+
+  // Opens the folder if need be. On one that is read-only the database doesn't write.
+  [[nodiscard]] std::shared_ptr<TnxServerFolder> Attach(const std::string& path,
+                                                        TnxServerFolder::Attachment attachment,
+                                                        bool ignore_share);
+
+  // All that are inactive. The first answers its last failure, the second a folder's extender.
+  ErrorCode CloseInactiveFolders();
+  ErrorCode CloseInactiveTables();
+  // For a timer: those that have been inactive for many hours, and the oldest ones where there are
+  // too many. It leaves alone what others have in hand.
+  void CloseOldest(Ticks now);
+
+  [[nodiscard]] size_t InactiveFolderCount() const { return InactiveFolders().size(); }
+  [[nodiscard]] size_t InactiveTableCount() const { return InactiveTables().size(); }
+
+ private:
+  struct Inactive {
+    Ticks since;
+    std::shared_ptr<TnxServerFolder> folder;
+    std::string name;  // of the folder, or of its table
+  };
+
+  [[nodiscard]] std::vector<Inactive> InactiveFolders() const;
+  [[nodiscard]] std::vector<Inactive> InactiveTables() const;
+  // With the name in hand.
+  ErrorCode CloseIfInactive(const std::string& name);
+
+  TnxBaseServerEngine& engine_;
+  TnxBufferManager& manager_;
+  const TnxServerFolder::Settings settings_;
+  NamedObjects<TnxServerFolder> folders_;
+};
+
+}  // namespace nx

@@ -1,0 +1,76 @@
+#include "engine/server/folder/open_tables.h"
+
+namespace nx {
+namespace {
+
+std::unique_ptr<TableUse> TryJoin(TnxServerRootTable& root, const OpenTables::Wish& wish) {
+  TableUse::Mode mode = wish.mode;
+  if (const ErrorCode access = root.srtCheckPasswords(wish.passwords);
+      access == ErrorCode::kTableReadOnly) {
+    mode.open = TnxOpenMode::omReadOnly;
+  } else {
+    nxCheckErrorCode(access);
+  }
+  return TableUse::TryJoin(root.GetChild(wish.child_path), wish.database, mode);
+}
+
+}  // namespace
+
+OpenTables::~OpenTables() {
+  for (const auto& [name, table] : All()) table->Abandon();
+}
+
+std::unique_ptr<TableUse> OpenTables::Use(std::string_view name, const Wish& wish) {
+  for (bool asked = false;; asked = true) {
+    std::shared_ptr<TnxServerRootTable> refusing;
+    auto use = With(name, [&](const std::shared_ptr<TnxServerRootTable>& table) {
+      auto joined = table == nullptr ? nullptr : TryJoin(*table, wish);
+      if (joined == nullptr) refusing = table;
+      return joined;
+    });
+    if (use != nullptr && use->OpenMode() != TnxOpenMode::omReadOnly &&
+        use->Root().OpenMode() == TnxOpenMode::omReadOnly)
+      throw EnxServerException(ErrorCode::kTableReadOnly);
+    if (refusing == nullptr) return use;
+    if (asked) throw EnxServerException(ErrorCode::kExclusiveUseRefused);
+    refusing->Users().RequestClose();
+  }
+}
+
+std::shared_ptr<TnxServerRootTable> OpenTables::Get(std::string_view name) {
+  if (auto table = Find(name)) return table;
+  throw EnxServerException(ErrorCode::kTableDoesNotExist);
+}
+
+bool OpenTables::Unused(std::string_view name, bool request_close) {
+  const auto table = Find(name);
+  if (table == nullptr) return true;
+  if (request_close) table->Users().RequestClose();
+  return !table->InUse();
+}
+
+void OpenTables::CheckUnused(std::string_view name) {
+  if (!Unused(name)) throw EnxServerException(ErrorCode::kTableOpen);
+}
+
+// It stays in the list until its files are closed, so that its folder does too.
+void OpenTables::Close(std::string_view name) {
+  const auto table = Find(name);
+  if (table == nullptr) return;
+  table->End();
+  Remove(name);
+  table->RaiseCloseFailure();
+}
+
+void OpenTables::Put(std::string_view name, std::shared_ptr<TnxServerRootTable> table) {
+  Close(name);
+  Add(std::string(name), std::move(table));
+  ++structure_generation;
+}
+
+void OpenTables::Rename(std::string_view old_name, std::string_view new_name) {
+  Get(old_name)->Rename(new_name);
+  Put(new_name, Remove(old_name));
+}
+
+}  // namespace nx

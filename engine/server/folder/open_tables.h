@@ -1,0 +1,50 @@
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <string_view>
+
+#include "engine/server/folder/named_objects.h"
+#include "engine/server/table/table_use.h"
+
+namespace nx {
+
+// The open tables of a folder, or those that a database and its private copies have to themselves.
+// Any thread may call.
+class OpenTables : public NamedObjects<TnxServerRootTable, LessIgnoringAsciiCase> {
+ public:
+  OpenTables() = default;
+  // What a transaction still holds ends with that.
+  ~OpenTables();
+
+  struct Wish {
+    TnxAbstractDatabase& database;
+    std::string_view child_path;
+    TnxServerRootTable::Passwords passwords;
+    TableUse::Mode mode;
+  };
+  // Null when no table of that name is open. See TnxServerDatabase::sdUseTable.
+  [[nodiscard]] std::unique_ptr<TableUse> Use(std::string_view name, const Wish& wish);
+
+  // Throws kTableDoesNotExist.
+  [[nodiscard]] std::shared_ptr<TnxServerRootTable> Get(std::string_view name);
+
+  // The rest with the names in hand.
+
+  // Whether there is none, or nobody uses it; if so, nobody begins to.
+  [[nodiscard]] bool Unused(std::string_view name, bool request_close = true);
+  // kTableOpen unless it is unused.
+  void CheckUnused(std::string_view name);
+  // An unused one, if there is one. It is gone also when its files fail to close, which is thrown.
+  void Close(std::string_view name);
+  // An unused table in memory takes the place of what is open under the name, which is unused too.
+  void Put(std::string_view name, std::shared_ptr<TnxServerRootTable> table);
+  void Rename(std::string_view old_name, std::string_view new_name);
+
+  // Counts how often a table or an index came or went.
+  std::atomic<uint32_t> structure_generation = 0;
+};
+
+}  // namespace nx

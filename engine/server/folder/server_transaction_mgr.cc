@@ -1,0 +1,70 @@
+#include "engine/server/folder/server_transaction_mgr.h"
+
+#include <array>
+
+#include "engine/server/folder/table_files.h"
+#include "engine/storage/file/buffer_manager.h"
+
+namespace nx {
+namespace {
+
+constexpr std::string_view kFileName = "nxTrans.cfg";
+
+// No engine has counted so far; a higher number is damage, and would soon overflow.
+constexpr TnxLSN kHighestLSN = TnxLSN{1} << 62;
+
+// 0 where there is none.
+TnxLSN ReadLSN(File& file, uint64_t offset) {
+  std::array<std::byte, sizeof(TnxLSN)> bytes;
+  if (file.ReadAt(offset, bytes) != bytes.size()) return 0;
+  const auto lsn = Load<TnxLSN>(bytes.data());
+  return lsn < kHighestLSN ? lsn : 0;
+}
+
+}  // namespace
+
+TnxServerTransactionMgr::~TnxServerTransactionMgr() {
+  if (loaded_) stmSaveNextLSN();
+}
+
+bool TnxServerTransactionMgr::Claim(bool for_writing) {
+  FileSystem& disk = FileSystem::Instance();
+  const std::string path = JoinPath(Folder(), kFileName);
+  const bool exists = disk.FindName(path).has_value();
+  if (for_writing) IgnoreFailure([&] { file_ = disk.Open(path, {.create = !exists}); });
+  if (file_ != nullptr && file_->Mode() != TnxOpenMode::omReadOnly) return true;
+  file_.reset();
+  if (exists)
+    file_ = disk.Open(path, {.mode = TnxOpenMode::omReadOnly, .share = TnxShareMode::smShareRead});
+  return false;
+}
+
+void TnxServerTransactionMgr::stmLoadNextLSN(const TableFiles& tables) {
+  manager_.RaiseCurrentLSN(1);
+  IgnoreFailure([&] {
+    if (file_ != nullptr && file_->Size() == sizeof(TnxLSN))
+      manager_.RaiseCurrentLSN(ReadLSN(*file_, 0));
+  });
+  for (const std::string& table : tables.List()) {
+    IgnoreFailure([&] {
+      const auto file = FileSystem::Instance().Open(
+          tables.MainPath(table),
+          {.mode = TnxOpenMode::omReadOnly, .share = TnxShareMode::smShared});
+      manager_.RaiseCurrentLSN(ReadLSN(*file, block_header::kLsn) + 1);
+    });
+  }
+  loaded_ = true;
+  stmSaveNextLSN();
+}
+
+void TnxServerTransactionMgr::stmSaveNextLSN() noexcept {
+  if (file_ == nullptr || file_->Mode() == TnxOpenMode::omReadOnly) return;
+  IgnoreFailure([this] {
+    std::array<std::byte, sizeof(TnxLSN)> bytes;
+    Store<TnxLSN>(bytes.data(), manager_.CurrentLSN());
+    file_->WriteAt(0, Bytes(bytes));
+    if (file_->Size() != bytes.size()) file_->SetSize(bytes.size());
+  });
+}
+
+}  // namespace nx

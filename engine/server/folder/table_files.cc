@@ -1,0 +1,183 @@
+#include "engine/server/folder/table_files.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <tuple>
+
+#include "engine/base/guid.h"
+#include "engine/dictionary/data_dictionary.h"
+#include "engine/interface/names.h"
+#include "engine/storage/disk/file_system.h"
+#include "engine/storage/journal/transaction_manager.h"
+
+namespace nx {
+namespace {
+
+constexpr std::string_view kPassing = " Building_";
+constexpr std::string_view kPlan = "n$r";
+constexpr size_t kLongestPlan = 64 << 10;
+
+FileSystem& Disk() { return FileSystem::Instance(); }
+
+// Empty when the file has another extension.
+std::string_view StemOf(std::string_view file, std::string_view extension) {
+  if (file.size() <= extension.size() + 1) return {};
+  const size_t dot = file.size() - extension.size() - 1;
+  const bool fits = file[dot] == '.' && EqualIgnoringAsciiCase(file.substr(dot + 1), extension);
+  return fits ? file.substr(0, dot) : std::string_view();
+}
+
+bool Contains(const TableFiles::Extensions& extensions, std::string_view extension) {
+  return std::ranges::any_of(
+      extensions, [&](std::string_view other) { return EqualIgnoringAsciiCase(other, extension); });
+}
+
+// A plan leads nowhere outside its folder.
+std::string_view Checked(std::string_view name, bool fits, const std::string& plan) {
+  if (fits && nxIsValidNamePart(name)) return name;
+  throw EnxServerException(ErrorCode::kCorruptFile,
+                           fmt::format("{} [{}]", kStandardMessageMark, plan));
+}
+
+}  // namespace
+
+auto TableFiles::ExtensionsOf(const TnxDataDictionary* dictionary) const -> Extensions {
+  Extensions extensions = {extension_};
+  for (int32_t i = 1; dictionary != nullptr && i < dictionary->FilesDescriptor().FileCount(); ++i)
+    extensions.emplace_back(dictionary->FilesDescriptor().FileDescriptor(i).Name());
+  return extensions;
+}
+
+std::string TableFiles::Path(std::string_view table, std::string_view extension) const {
+  return JoinPath(folder_.Folder(), fmt::format("{}.{}", table, extension));
+}
+
+std::string TableFiles::Settled(std::string_view table, std::string_view extension) {
+  std::string path = Path(table, extension);
+  folder_.Settle(path);
+  return path;
+}
+
+std::string TableFiles::MainPath(std::string_view table) const { return Path(table, extension_); }
+
+std::string_view TableFiles::WithoutExtension(std::string_view table) const {
+  const std::string_view stem = StemOf(table, extension_);
+  return stem.empty() ? table : stem;
+}
+
+bool TableFiles::Exists(std::string_view table) const {
+  return nxIsValidNamePart(table) && Disk().FindName(MainPath(table)).has_value();
+}
+
+TnxStrings TableFiles::List() const {
+  TnxStrings tables;
+  for (const std::string& file : Disk().ListFiles(folder_.Folder()))
+    if (const std::string_view stem = StemOf(file, extension_); !stem.empty())
+      tables.emplace_back(stem);
+  return tables;
+}
+
+void TableFiles::Delete(std::string_view table, const Extensions& extensions) {
+  for (const std::string& extension : extensions)
+    Disk().DeleteFileOrRaise(Settled(table, extension));
+  Disk().SyncFolder(folder_.Folder());
+}
+
+void TableFiles::Rename(std::string_view from, std::string_view to, const Extensions& extensions) {
+  size_t done = 0;
+  try {
+    for (; done < extensions.size(); ++done)
+      Disk().RenameFileOrRaise(Settled(from, extensions[done]), Settled(to, extensions[done]));
+    Disk().SyncFolder(folder_.Folder());
+  } catch (...) {
+    while (done-- > 0) {
+      IgnoreFailure([&] {
+        Disk().RenameFileOrRaise(Path(to, extensions[done]), Path(from, extensions[done]));
+      });
+    }
+    throw;
+  }
+}
+
+std::string TableFiles::PassingName() { return std::string(kPassing) + nxGuidToStr(nxNewGuid()); }
+
+void TableFiles::Replace(std::string_view table, const Extensions& old_extensions,
+                         std::string_view built, const Extensions& extensions) {
+  for (const std::string& extension : extensions) {
+    const std::string path = Settled(table, extension);
+    if (!Contains(old_extensions, extension) && Disk().FindName(path))
+      throw EnxServerException(ErrorCode::kCannotAccessFile,
+                               fmt::format("{} [{}]", kStandardMessageMark, path));
+  }
+  if (extensions.size() == 1 && old_extensions.size() <= 1) {
+    Disk().ReplaceFileOrRaise(Settled(built, extension_), Settled(table, extension_));
+    return Disk().SyncFolder(folder_.Folder());
+  }
+  // Under its own name somebody might delete what the plan still needs.
+  const std::string passing = PassingName();
+  Rename(built, passing, extensions);
+  try {
+    WritePlan(table, old_extensions, passing, extensions);
+    FollowPlan(table);
+  } catch (...) {
+    had_failure_ = true;
+    throw;
+  }
+}
+
+void TableFiles::WritePlan(std::string_view table, const Extensions& old_extensions,
+                           std::string_view built, const Extensions& extensions) {
+  std::string plan = fmt::format("{}\n", built);
+  for (const std::string& extension : extensions) plan += fmt::format("+{}\n", extension);
+  for (const std::string& extension : old_extensions)
+    if (!Contains(extensions, extension)) plan += fmt::format("-{}\n", extension);
+  const std::string draft = Path(PassingName(), "n$t");
+  const auto file = Disk().Open(draft, {.create = true});
+  file->WriteAt(0, std::as_bytes(std::span(plan)));
+  file->Sync();
+  file->Close();
+  Disk().RenameFileOrRaise(draft, Path(table, kPlan));
+}
+
+// Any number of times: each step is left out where it was made.
+void TableFiles::FollowPlan(std::string_view table) {
+  const std::string path = Path(table, kPlan);
+  std::string plan(kLongestPlan, '\0');
+  plan.resize(Disk().Open(path, {})->ReadAt(0, std::as_writable_bytes(std::span(plan))));
+  Disk().SyncFolder(folder_.Folder());
+
+  std::string_view built;
+  std::string_view steps;
+  std::tie(built, steps) = SplitAtFirst(plan, '\n');
+  Checked(built, built.starts_with(kPassing), path);
+  while (!steps.empty()) {
+    std::string_view step;
+    std::tie(step, steps) = SplitAtFirst(steps, '\n');
+    const std::string_view extension = Checked(step, step.size() > 1, path).substr(1);
+    const std::string from = Path(built, extension);
+    const std::string to = Settled(table, extension);
+    if (step.starts_with('+') && Disk().FindName(from)) Disk().ReplaceFileOrRaise(from, to);
+    if (step.starts_with('-') && Disk().FindName(to)) Disk().DeleteFileOrRaise(to);
+  }
+  Disk().SyncFolder(folder_.Folder());
+  Disk().DeleteFileOrRaise(path);
+  Disk().SyncFolder(folder_.Folder());
+}
+
+void TableFiles::Finish(std::string_view table) {
+  if (had_failure_ && nxIsValidNamePart(table) && Disk().FindName(Path(table, kPlan)))
+    FollowPlan(table);
+}
+
+void TableFiles::Recover() {
+  const TnxStrings files = Disk().ListFiles(folder_.Folder());
+  for (const std::string& file : files)
+    if (const std::string_view table = StemOf(file, kPlan); !table.empty()) FollowPlan(table);
+  for (const std::string& file : files) {
+    if (file.starts_with(kPassing))
+      IgnoreFailure([&] { Disk().DeleteFileOrRaise(JoinPath(folder_.Folder(), file)); });
+  }
+}
+
+}  // namespace nx

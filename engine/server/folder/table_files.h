@@ -1,0 +1,75 @@
+#pragma once
+
+#include <atomic>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "engine/interface/engine_types.h"
+
+namespace nx {
+
+class TnxBaseTransactionMgr;
+class TnxDataDictionary;
+
+// The files of a folder's tables while they are closed: which there are, and how they move.
+//
+// Any thread may call, with the names of the tables in hand. What returns is durable.
+//
+// A new table is built under a passing name and then takes its place, so that a power cut leaves
+// the old table or the new one, whole. For one file that is a single step of the file system. For
+// more, the file "<table>.n$r" first says what is to be done, one line each:
+//
+//     the passing name
+//     "+" and an extension of the new table
+//     "-" and an extension that only the old one has
+//
+// Whoever finds such a file does the rest. What has a passing name without one is rubbish.
+class TableFiles {
+ public:
+  // Those of all files of one table, the main one first.
+  using Extensions = std::vector<std::string>;
+
+  TableFiles(TnxBaseTransactionMgr& folder, std::string extension)
+      : folder_(folder), extension_(std::move(extension)) {}
+
+  // Of the main file alone where the description isn't known.
+  [[nodiscard]] Extensions ExtensionsOf(const TnxDataDictionary* dictionary) const;
+  [[nodiscard]] std::string MainPath(std::string_view table) const;
+  [[nodiscard]] std::string_view WithoutExtension(std::string_view table) const;
+  // False too for what can't be the name of a file.
+  [[nodiscard]] bool Exists(std::string_view table) const;
+  // In no order.
+  [[nodiscard]] TnxStrings List() const;
+
+  // A failure leaves the files before the failing one deleted.
+  void Delete(std::string_view table, const Extensions& extensions);
+  // A failure leaves all with the old name.
+  void Rename(std::string_view from, std::string_view to, const Extensions& extensions);
+
+  // One that no client can give, and no other table has.
+  [[nodiscard]] static std::string PassingName();
+  // The files of `built` become those of `table`, which had the old extensions: none, where it is
+  // new. No other file is written over. After a failure `table` is the old one, or will be the new
+  // one when it is opened next.
+  void Replace(std::string_view table, const Extensions& old_extensions, std::string_view built,
+               const Extensions& extensions);
+  // Comes before a table is looked at: finishes its replacement, where that has failed half way.
+  void Finish(std::string_view table);
+  // The same for the whole folder, before it is used; removes the rubbish.
+  void Recover();
+
+ private:
+  [[nodiscard]] std::string Path(std::string_view table, std::string_view extension) const;
+  // The same, once no journal that counts knows the file by it.
+  std::string Settled(std::string_view table, std::string_view extension);
+  void WritePlan(std::string_view table, const Extensions& old_extensions, std::string_view built,
+                 const Extensions& extensions);
+  void FollowPlan(std::string_view table);
+
+  TnxBaseTransactionMgr& folder_;
+  const std::string extension_;
+  std::atomic<bool> had_failure_ = false;
+};
+
+}  // namespace nx

@@ -1,0 +1,165 @@
+#include "engine/server/session/server_trans_context.h"
+
+#include "engine/interface/abstract_cursor.h"
+#include "engine/server/session/database_services.h"
+#include "engine/server/session/server_engine.h"
+#include "engine/server/session/server_session.h"
+#include "engine/server/table/table_use.h"
+
+namespace nx {
+
+using enum TnxEngineAction;
+
+TnxServerTransContext::TnxServerTransContext(TnxServerSession& session, uint32_t timeout,
+                                             TnxAbstractDatabase* own_of)
+    : TnxAbstractTransContext(session, timeout, own_of),
+      manager_(session.Engine().BufferManager()),
+      force_fail_safe_((session.Engine().Options() & seoForceFailSafe) != 0) {}
+
+ErrorCode TnxServerTransContext::TransactionStart(bool fail_safe, bool snapshot) {
+  return InSession([&] { stcTransactionStart({.fail_safe = fail_safe, .snapshot = snapshot}); });
+}
+
+ErrorCode TnxServerTransContext::TransactionStartWith(bool fail_safe, bool snapshot,
+                                                      std::span<TnxAbstractCursor* const> cursors) {
+  return InSession(
+      [&] { stcTransactionStartWith({.fail_safe = fail_safe, .snapshot = snapshot}, cursors); });
+}
+
+ErrorCode TnxServerTransContext::TransactionCommit() {
+  return InSession([&] { stcTransactionCommit(); });
+}
+
+ErrorCode TnxServerTransContext::TransactionRollback() {
+  return InSession([&] { stcTransactionRollback(); });
+}
+
+ErrorCode TnxServerTransContext::TransactionCorrupted() {
+  return InSession([&] { stcTransactionMarkCorrupted(); });
+}
+
+ErrorCode TnxServerTransContext::TransactionGetLevel(int32_t& level) {
+  return InSession([&] {
+    if (transaction_ == nullptr) return ErrorCode::kNoTransaction;
+    level = transaction_->TransLevel().Level();
+    return ErrorCode::kSuccess;
+  });
+}
+
+TnxServerTransaction& TnxServerTransContext::Running() const {
+  if (transaction_ == nullptr) throw EnxServerException(ErrorCode::kNoTransaction);
+  return *transaction_;
+}
+
+TnxServerTransaction& TnxServerTransContext::Idle() const {
+  if (Running().TransLevel().IsLocked()) {
+    throw EnxServerException(ErrorCode::kSystemReentered,
+                             "The current transaction level is in use. Can't commit or rollback");
+  }
+  return *transaction_;
+}
+
+void TnxServerTransContext::BeginLevel(const Start& start, FunctionRef<void()> take_tables) {
+  if (Ended()) throw EnxServerException(ErrorCode::kTransactionCorrupted);
+  TnxServerTransaction* const running = Transaction();
+  if (running != nullptr) nxCheckErrorCode(running->CheckState());
+  NotifyBefore(eaTransactionStart, start.fail_safe, start.snapshot, running, start.force_nested);
+  if (transaction_ != nullptr) {
+    transaction_->StartNested(start.force_nested);
+  } else {
+    const TnxBaseTransaction::Kind kind = {.snapshot = start.snapshot,
+                                           .fail_safe = start.fail_safe || force_fail_safe_};
+    transaction_ = std::make_unique<TnxServerTransaction>(manager_, kind, asoSession());
+  }
+  try {
+    take_tables();
+  } catch (...) {
+    RollBackLevel();
+    throw;
+  }
+  if (start.no_more_nested) transaction_->TransLevel().MarkNoMoreNested();
+  NotifyAfter(eaTransactionStart, start.fail_safe, start.snapshot, running, start.force_nested);
+}
+
+void TnxServerTransContext::stcTransactionStart(const Start& start) {
+  BeginLevel(start, [] {});
+}
+
+void TnxServerTransContext::stcTransactionStartWith(const Start& start,
+                                                    std::span<TnxAbstractCursor* const> cursors) {
+  std::vector<TableUse*> uses;
+  for (const TnxAbstractCursor* const cursor : cursors) {
+    const auto* const of_table = dynamic_cast<const InxTableCursor*>(cursor);
+    if (of_table == nullptr || &cursor->Lock() != &Lock() || cursor->Ended() ||
+        &cursor->Database().TransContext() != this)
+      throw EnxServerException(ErrorCode::kInvalidHandle);
+    if (of_table->UsedTable() != nullptr) uses.push_back(of_table->UsedTable());
+  }
+  BeginLevel(start, [&] {
+    for (const TableUse* const use : uses) transaction_->Link(use->Root(), !start.snapshot);
+  });
+}
+
+void TnxServerTransContext::stcTransactionCommit() {
+  nxCheckErrorCode(Idle().CheckState());
+  NotifyBefore(eaTransactionCommit);
+  Running().Commit();
+  if (transaction_->Finished()) transaction_.reset();
+  NotifyAfter(eaTransactionCommit);
+}
+
+void TnxServerTransContext::stcTransactionRollback() {
+  (void)Idle();
+  (void)NotifyExtenders(eaTransactionRollback, true);
+  RollBackLevel();
+  NotifyAfter(eaTransactionRollback);
+}
+
+void TnxServerTransContext::RollBackLevel() noexcept {
+  if (transaction_ == nullptr) return;
+  const UninterruptedWork uninterrupted;
+  transaction_->Rollback();
+  if (transaction_->Finished()) transaction_.reset();
+}
+
+void TnxServerTransContext::stcTransactionMarkCorrupted() {
+  Running().TransLevel().MarkCorrupted();
+}
+
+void TnxServerTransContext::atcForceRollback() noexcept {
+  while (transaction_ != nullptr) RollBackLevel();
+}
+
+TransactionLevel::TransactionLevel(TnxServerTransContext& context,
+                                   const TnxServerTransContext::Start& start)
+    : context_(context) {
+  context_.stcTransactionStart(start);
+  level_ = &Transaction().TransLevel();
+  number_ = level_->Level();
+  level_->Lock();
+}
+
+// Whatever the work has left open inside goes with it.
+TransactionLevel::~TransactionLevel() {
+  if (level_ == nullptr) return;
+  level_->Unlock();
+  (void)context_.NotifyExtenders(eaTransactionRollback, true);
+  while (context_.Transaction() != nullptr && Transaction().TransLevel().Level() >= number_)
+    context_.RollBackLevel();
+  context_.NotifyAfter(eaTransactionRollback);
+}
+
+void TransactionLevel::Commit() {
+  if (Transaction().TransLevel().Level() != number_)
+    throw EnxServerException(ErrorCode::kTransactionCorrupted);
+  level_->Unlock();
+  try {
+    context_.stcTransactionCommit();
+  } catch (...) {
+    level_->Lock();
+    throw;
+  }
+  level_ = nullptr;
+}
+
+}  // namespace nx
