@@ -125,22 +125,24 @@ void TnxSimpleIndicesEngine::AddIndex(TnxBaseTransaction& transaction, uint32_t 
   Fill(transaction, std::span(indices_).last(1));
 }
 
-void TnxSimpleIndicesEngine::RebuildIndex(TnxBaseTransaction& transaction, uint32_t number) {
+void TnxSimpleIndicesEngine::RebuildIndex(TnxBaseTransaction& transaction, uint32_t number, Progress progress) {
   if (number >= IndexCount()) RaiseIndexNumber(number);
   Index(number).DeleteAllKeys(transaction);
-  Fill(transaction, std::span(indices_).subspan(number, 1));
+  Fill(transaction, std::span(indices_).subspan(number, 1), progress);
 }
 
 // The filter of an index may read BLOBs, so that the walk gives its scope up for each batch.
 void TnxSimpleIndicesEngine::Fill(TnxBaseTransaction& transaction,
-                                  std::span<const IndexKeys> indices) const {
+                                  std::span<const IndexKeys> indices, Progress progress) const {
   if (record_engine_ == nullptr) return;
   TnxBaseBulkBuilder builder;
   for (const IndexKeys& index : indices) builder.AddIndex(transaction, *index.engine);
+  uint32_t read = 0;
   record_engine_->IterateBatches(&transaction, {}, [&](RecordBatch& batch) {
     batch.Detach();
     for (uint32_t i = 0; i < batch.Count(); ++i)
       nxCheckErrorCode(builder.InsertKey(batch.Refs()[i], batch.Records()[i]));
+    if (progress) (*progress)(read += batch.Count());
     return true;
   });
   builder.Finalize(transaction);

@@ -22,13 +22,13 @@ bool RecordBatch::Walk(uint32_t record_length, FunctionRef<bool(RecordBatch&)> f
   for (;;) {
     batch.scope_.emplace();
     batch.count_ = 0;
-    const bool more = fill(batch);
+    batch.wanted_ = batch.capacity_ * kGrowth;
+    batch.last_ = !fill(batch);
     if (filter != nullptr && filter->GetActive()) batch.KeepMatching(*filter);
     if (batch.count_ != 0 && !take(batch)) return true;
-    if (!more) return false;
+    if (batch.last_) return false;
     CheckThreadTimeout();
-    batch.capacity_ =
-        std::min({batch.capacity_ * kGrowth, kMostRecords, kMostBytes / record_length});
+    batch.capacity_ = std::max(std::min({batch.wanted_, kMostRecords, kMostBytes / record_length}), 1U);
   }
 }
 

@@ -32,6 +32,12 @@ class RecordBatch {
     return {records_.data(), count_};
   }
 
+  // The walk knows that nothing follows.
+  [[nodiscard]] bool IsLast() const { return last_; }
+  // For a taker that knows how many more it wants: the next batch looks at no more than so many,
+  // and at all of them if it can.
+  void Expect(uint32_t count) { wanted_ = count; }
+
   // Copies the records out of their blocks, lets Records() lead to the copies and ends the walk's
   // BlockScope. A taker calls it first of all when it is going to change this table, which may move
   // the records, or to read much else, all of which the scope would keep in memory.
@@ -61,7 +67,9 @@ class RecordBatch {
 
   const uint32_t record_length_;
   uint32_t capacity_ = 1;
+  uint32_t wanted_ = 0;  // of the next batch
   uint32_t count_ = 0;
+  bool last_ = false;
   std::optional<BlockScope> scope_;
   std::unique_ptr<std::byte[]> buffers_;  // made when the first one is needed
   uint32_t buffer_count_ = 0;
