@@ -125,7 +125,8 @@ void TnxSimpleIndicesEngine::AddIndex(TnxBaseTransaction& transaction, uint32_t 
   Fill(transaction, std::span(indices_).last(1));
 }
 
-void TnxSimpleIndicesEngine::RebuildIndex(TnxBaseTransaction& transaction, uint32_t number, Progress progress) {
+void TnxSimpleIndicesEngine::RebuildIndex(TnxBaseTransaction& transaction, uint32_t number,
+                                          Progress progress) {
   if (number >= IndexCount()) RaiseIndexNumber(number);
   Index(number).DeleteAllKeys(transaction);
   Fill(transaction, std::span(indices_).subspan(number, 1), progress);

@@ -65,7 +65,8 @@ class TnxSimpleIndicesEngine final : public TnxBaseSubEngine {
   // The last index of the descriptor is new, and is filled from the records. Throws kKeyViolation
   // when it can't hold all their keys.
   void AddIndex(TnxBaseTransaction& transaction, uint32_t number);
-  // Empties the index and fills it again. `progress` hears how many records were read, and may throw.
+  // Empties the index and fills it again. `progress` hears how many records were read, and may
+  // throw.
   using Progress = std::optional<FunctionRef<void(uint32_t)>>;
   void RebuildIndex(TnxBaseTransaction& transaction, uint32_t number, Progress progress = {});
   // The descriptor has lost this index.
@@ -103,7 +104,8 @@ class TnxSimpleIndicesEngine final : public TnxBaseSubEngine {
   // Both add the engine of the descriptor's next index.
   void OpenIndex(const TnxBaseTransaction* transaction);
   void CreateIndex(TnxBaseTransaction& transaction);
-  void Fill(TnxBaseTransaction& transaction, std::span<const IndexKeys> indices, Progress progress = {}) const;
+  void Fill(TnxBaseTransaction& transaction, std::span<const IndexKeys> indices,
+            Progress progress = {}) const;
   TnxStaticKeyBstarTreeIndexEngine& AddEngine(TnxBlockAccess& file, TnxBlockNumber counters);
   // The block with the counters of the file's indices; kNoBlock when it has none yet.
   [[nodiscard]] TnxBlockNumber CountersOf(const TnxBlockAccess& file,

@@ -28,7 +28,8 @@ bool RecordBatch::Walk(uint32_t record_length, FunctionRef<bool(RecordBatch&)> f
     if (batch.count_ != 0 && !take(batch)) return true;
     if (batch.last_) return false;
     CheckThreadTimeout();
-    batch.capacity_ = std::max(std::min({batch.wanted_, kMostRecords, kMostBytes / record_length}), 1U);
+    batch.capacity_ =
+        std::max(std::min({batch.wanted_, kMostRecords, kMostBytes / record_length}), 1U);
   }
 }
 

@@ -1,0 +1,45 @@
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "engine/base/error_code.h"
+#include "engine/base/stream/stream.h"
+#include "engine/dictionary/fields_source.h"
+#include "engine/interface/cursor_types.h"
+
+namespace nx {
+
+class TnxServerBaseCursor;
+class TnxServerTableCursor;
+
+// One call of RecordGetBatch: fills a stream with the cursor's next records, all as of one moment.
+class BatchReader {
+ public:
+  BatchReader(TnxServerBaseCursor& cursor, TnxRecordGetBatchExOptions options, bool forward,
+              TnxMemoryStream& batch);
+
+  // What ends the reading stands in the batch; only a filter that has found nothing in its time is
+  // the result too.
+  ErrorCode Read(int32_t cutoff_size, int32_t max_records);
+
+ private:
+  [[nodiscard]] size_t Size() const { return batch_.Memory().size(); }
+  // Makes room at the end and returns where it begins.
+  size_t Grow(size_t size);
+  ErrorCode AddEntry();
+  void AddBlob(size_t record, const FieldSlot& field);
+  // Only the records themselves are wanted, and nobody has a say in them.
+  [[nodiscard]] bool IsPlain() const;
+  ErrorCode AddPlainEntries(uint32_t count);
+
+  TnxServerBaseCursor& cursor_;
+  TnxServerTableCursor& table_cursor_;
+  const bool forward_;
+  TnxMemoryStream& batch_;
+  const uint32_t bookmark_size_;
+  std::vector<FieldSlot> blob_fields_;
+  uint32_t count_ = 0;
+};
+
+}  // namespace nx

@@ -1,0 +1,258 @@
+#include "engine/server/cursor/blob_handler.h"
+
+#include "engine/server/cursor/table_work.h"
+#include "engine/server/session/server_database.h"
+
+namespace nx {
+namespace {
+
+[[noreturn]] void RefuseState() { throw EnxServerException(ErrorCode::kGeneralBlobError); }
+
+}  // namespace
+
+void TnxPassthroughBlobHandler::BlobDelete(TnxServerTransaction& transaction, RefNr blob) {
+  const BlockScope scope;
+  engine_.DeleteBlob(transaction, blob);
+}
+
+bool TnxPassthroughBlobHandler::BlobFree(TnxServerTransaction& transaction, RefNr blob) {
+  const BlockScope scope;
+  return engine_.FreeBlob(transaction, blob);
+}
+
+void TnxPassthroughBlobHandler::BlobTruncate(TnxServerTransaction& transaction, RefNr blob,
+                                             uint32_t length) {
+  const BlockScope scope;
+  engine_.Truncate(transaction, blob, length);
+}
+
+void TnxPassthroughBlobHandler::BlobWrite(TnxServerTransaction& transaction, RefNr blob,
+                                          uint32_t offset, Bytes bytes) {
+  const BlockScope scope;
+  engine_.Write(transaction, blob, offset, bytes);
+}
+
+ErrorCode TnxPassthroughBlobHandler::BlobGetLength(const TnxBaseTransaction* transaction,
+                                                   RefNr blob, bool /*original*/,
+                                                   uint32_t& length) {
+  const BlockScope scope;
+  return engine_.GetBlobLength(transaction, blob, links_, length);
+}
+
+ErrorCode TnxPassthroughBlobHandler::BlobRead(const TnxBaseTransaction* transaction, RefNr blob,
+                                              bool /*original*/, uint32_t offset, uint32_t length,
+                                              TnxStream& stream) {
+  const BlockScope scope;
+  return engine_.Read(transaction, blob, offset, length, links_, stream);
+}
+
+bool TnxPassthroughBlobHandler::BlobModified(RefNr /*blob*/) const {
+  throw EnxServerException(ErrorCode::kNotSupported,
+                           "BlobModified not supported by TnxPassthroughBlobHandler");
+}
+
+std::optional<TnxBaseBlobEngine::BlobLink> TnxPassthroughBlobHandler::BlobIsLink(
+    const TnxBaseTransaction* transaction, RefNr blob) const {
+  const BlockScope scope;
+  return engine_.IsBlobLink(transaction, blob);
+}
+
+void TnxPassthroughBlobHandler::AfterDelete(TnxServerTransaction& transaction,
+                                            const std::byte* record) {
+  for (const int32_t field : table_.BlobFields())
+    if (const RefNr blob = BlobOf(table_, record, field))
+      TnxPassthroughBlobHandler::BlobDelete(transaction, blob);
+}
+
+TnxCachingBlobHandler::Edit TnxCachingBlobHandler::Find(RefNr blob) const {
+  const auto found = edits_->find(blob);
+  return found == edits_->end() ? Edit() : found->second;
+}
+
+void TnxCachingBlobHandler::Put(Edits& edits, RefNr blob, Edit edit) {
+  if (edit.state == State::kUntouched) {
+    edits.erase(blob);
+  } else {
+    edits[blob] = edit;
+  }
+}
+
+void TnxCachingBlobHandler::Set(TnxServerTransaction& transaction, RefNr blob, Edit edit) {
+  const Edit before = Find(blob);
+  if (before.state == edit.state) return;
+  if (before.state == State::kCopied) {
+    TnxBaseBlobEngine& copies = Copies(transaction);
+    InScope([&] { copies.DeleteBlob(transaction, before.copy); });
+  }
+  transaction.OnRollback([edits = edits_, blob, before] { Put(*edits, blob, before); });
+  Put(*edits_, blob, edit);
+}
+
+void TnxCachingBlobHandler::Settle(TnxServerTransaction& transaction, RefNr blob, State expected) {
+  if (Find(blob).state != expected) RefuseState();
+  Set(transaction, blob, {});
+}
+
+TnxBaseBlobEngine& TnxCachingBlobHandler::Copies(TnxServerTransaction& transaction) {
+  if (copies_ == nullptr) {
+    TnxDataDictionary dictionary;
+    dictionary.FieldsDescriptor().AddField("CachedBlob", "", {TnxFieldType::nxtBlob});
+    dictionary.AddBlobDescriptor();
+    copies_ = database_.sdCreateUnnamedTable(dictionary);
+  }
+  const ContentLock lock(*copies_, &transaction, ContentUse::kChange);
+  return *copies_->Table().BlobEngine();
+}
+
+RefNr TnxCachingBlobHandler::MakeCopy(TnxServerTransaction& transaction, RefNr blob,
+                                      uint32_t max_length) {
+  TnxBaseBlobEngine& copies = Copies(transaction);
+  const RefNr copy = InScope([&] { return copies.AddBlob(transaction); });
+  CopyBlobContent(
+      [&](uint32_t offset, uint32_t length, TnxStream& stream) {
+        return BlobRead(&transaction, blob, true, offset, length, stream);
+      },
+      copies, transaction, copy, max_length);
+  Set(transaction, blob, {State::kCopied, copy});
+  return copy;
+}
+
+void TnxCachingBlobHandler::CopyBack(TnxServerTransaction& transaction, RefNr blob) {
+  const uint32_t copied = CopyBlobContent(
+      [&](uint32_t offset, uint32_t length, TnxStream& stream) {
+        return BlobRead(&transaction, blob, false, offset, length, stream);
+      },
+      engine_, transaction, blob);
+  TnxPassthroughBlobHandler::BlobTruncate(transaction, blob, copied);
+}
+
+void TnxCachingBlobHandler::BlobCreated(TnxServerTransaction& transaction, RefNr blob) {
+  Set(transaction, blob, {State::kCreated});
+}
+
+void TnxCachingBlobHandler::BlobDelete(TnxServerTransaction& transaction, RefNr blob) {
+  const State state = Find(blob).state;
+  if (state == State::kDeleted) RefuseState();
+  if (state == State::kCreated) TnxPassthroughBlobHandler::BlobDelete(transaction, blob);
+  Set(transaction, blob, {state == State::kCreated ? State::kUntouched : State::kDeleted});
+}
+
+bool TnxCachingBlobHandler::BlobFree(TnxServerTransaction& transaction, RefNr blob) {
+  if (Find(blob).state == State::kCreated) TnxPassthroughBlobHandler::BlobDelete(transaction, blob);
+  Set(transaction, blob, {});
+  return false;
+}
+
+void TnxCachingBlobHandler::BlobTruncate(TnxServerTransaction& transaction, RefNr blob,
+                                         uint32_t length) {
+  const Edit edit = Find(blob);
+  if (edit.state == State::kDeleted) RefuseState();
+  if (edit.state == State::kUntouched) return void(MakeCopy(transaction, blob, length));
+  const bool copied = edit.state == State::kCopied;
+  TnxBaseBlobEngine& engine = copied ? Copies(transaction) : engine_;
+  InScope([&] { engine.Truncate(transaction, copied ? edit.copy : blob, length); });
+}
+
+void TnxCachingBlobHandler::BlobWrite(TnxServerTransaction& transaction, RefNr blob,
+                                      uint32_t offset, Bytes bytes) {
+  const Edit edit = Find(blob);
+  if (edit.state == State::kDeleted) RefuseState();
+  if (edit.state == State::kCreated)
+    return TnxPassthroughBlobHandler::BlobWrite(transaction, blob, offset, bytes);
+  const RefNr copy =
+      edit.state == State::kCopied ? edit.copy : MakeCopy(transaction, blob, kWholeBlob);
+  TnxBaseBlobEngine& copies = Copies(transaction);
+  InScope([&] { copies.Write(transaction, copy, offset, bytes); });
+}
+
+ErrorCode TnxCachingBlobHandler::BlobGetLength(const TnxBaseTransaction* transaction, RefNr blob,
+                                               bool original, uint32_t& length) {
+  const Edit edit = original ? Edit() : Find(blob);
+  if (edit.state == State::kDeleted) return ErrorCode::kGeneralBlobError;
+  if (edit.state != State::kCopied)
+    return TnxPassthroughBlobHandler::BlobGetLength(transaction, blob, original, length);
+  const ContentLock lock(*copies_, database_.Transaction(), ContentUse::kManyRows);
+  return TnxPassthroughBlobHandler(copies_->Table(), links_)
+      .BlobGetLength(lock.Transaction(), edit.copy, false, length);
+}
+
+ErrorCode TnxCachingBlobHandler::BlobRead(const TnxBaseTransaction* transaction, RefNr blob,
+                                          bool original, uint32_t offset, uint32_t length,
+                                          TnxStream& stream) {
+  const Edit edit = original ? Edit() : Find(blob);
+  if (edit.state == State::kDeleted) return ErrorCode::kGeneralBlobError;
+  if (edit.state != State::kCopied)
+    return TnxPassthroughBlobHandler::BlobRead(transaction, blob, original, offset, length, stream);
+  const ContentLock lock(*copies_, database_.Transaction(), ContentUse::kManyRows);
+  return TnxPassthroughBlobHandler(copies_->Table(), links_)
+      .BlobRead(lock.Transaction(), edit.copy, false, offset, length, stream);
+}
+
+std::optional<TnxBaseBlobEngine::BlobLink> TnxCachingBlobHandler::BlobIsLink(
+    const TnxBaseTransaction* transaction, RefNr blob) const {
+  const State state = Find(blob).state;
+  if (state == State::kDeleted || state == State::kCopied) return std::nullopt;
+  return TnxPassthroughBlobHandler::BlobIsLink(transaction, blob);
+}
+
+bool TnxCachingBlobHandler::FreeIfEmpty(TnxServerTransaction& transaction, RefNr blob) {
+  return blob == 0 || TnxPassthroughBlobHandler::BlobFree(transaction, blob);
+}
+
+// Here and before a modify, a BLOB that was never written becomes null.
+void TnxCachingBlobHandler::BeforeInsert(TnxServerTransaction& transaction, std::byte* record) {
+  if (!NeedNested()) return;
+  for (const int32_t field : table_.BlobFields()) {
+    const RefNr blob = BlobOf(table_, record, field);
+    if (BlobModified(blob)) Settle(transaction, blob, State::kCreated);
+    if (FreeIfEmpty(transaction, blob)) SetBlob(table_, record, field, 0);
+  }
+}
+
+void TnxCachingBlobHandler::BeforeModify(TnxServerTransaction& transaction, std::byte* record) {
+  if (!NeedNested()) return;
+  for (const int32_t field : table_.BlobFields()) {
+    const RefNr blob = BlobOf(table_, record, field);
+    const State state = Find(blob).state;
+    if (state == State::kDeleted) RefuseState();
+    if (state == State::kCopied) {
+      uint32_t length = 0;
+      nxCheckErrorCode(BlobGetLength(&transaction, blob, false, length));
+      if (length > 0) continue;
+      Set(transaction, blob, {State::kDeleted});
+    } else {
+      if (!FreeIfEmpty(transaction, blob)) continue;
+      Set(transaction, blob, {});
+    }
+    SetBlob(table_, record, field, 0);
+  }
+}
+
+void TnxCachingBlobHandler::AfterModify(TnxServerTransaction& transaction,
+                                        const std::byte* old_record, const std::byte* new_record) {
+  if (!NeedNested()) return;
+  for (const int32_t field : table_.BlobFields()) {
+    const RefNr old_blob = BlobOf(table_, old_record, field);
+    const RefNr new_blob = BlobOf(table_, new_record, field);
+    if (old_blob == new_blob) {
+      if (!BlobModified(new_blob)) continue;
+      if (Find(new_blob).state == State::kCopied) CopyBack(transaction, new_blob);
+      Settle(transaction, new_blob, State::kCopied);
+      continue;
+    }
+    if (old_blob != 0 && (new_blob != 0 || BlobModified(old_blob))) {
+      Settle(transaction, old_blob, State::kDeleted);
+      TnxPassthroughBlobHandler::BlobDelete(transaction, old_blob);
+    }
+    if (new_blob != 0) Settle(transaction, new_blob, State::kCreated);
+  }
+}
+
+void TnxCachingBlobHandler::AfterDelete(TnxServerTransaction& transaction,
+                                        const std::byte* record) {
+  for (const int32_t field : table_.BlobFields())
+    Set(transaction, BlobOf(table_, record, field), {});
+  TnxPassthroughBlobHandler::AfterDelete(transaction, record);
+}
+
+}  // namespace nx

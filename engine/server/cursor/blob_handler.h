@@ -1,0 +1,118 @@
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <optional>
+
+#include "engine/server/table/table_use.h"
+
+namespace nx {
+
+class TnxServerDatabase;
+
+// Stands between a cursor and the BLOB engine of its table. This one passes everything on.
+//
+// Owned by the cursor, which calls it under its content lock. Opens its scopes itself. Only reads
+// answer with codes; all else throws, and the level has to be rolled back then.
+class TnxPassthroughBlobHandler {
+ public:
+  TnxPassthroughBlobHandler(TnxServerBaseTable& table, TnxBaseBlobLinkHandler& links)
+      : table_(table), engine_(*table.BlobEngine()), links_(links) {}
+  virtual ~TnxPassthroughBlobHandler() = default;
+
+  [[nodiscard]] TnxBaseBlobEngine& Engine() const { return engine_; }
+  // It knows what BLOBs held before the edit of their record; this one doesn't.
+  [[nodiscard]] virtual bool KeepsOriginals() const { return false; }
+  // The cursor has made one with the engine.
+  virtual void BlobCreated(TnxServerTransaction& /*transaction*/, RefNr /*blob*/) {}
+  virtual void BlobDelete(TnxServerTransaction& transaction, RefNr blob);
+  // Answers whether the BLOB was deleted since it is empty.
+  virtual bool BlobFree(TnxServerTransaction& transaction, RefNr blob);
+  virtual void BlobTruncate(TnxServerTransaction& transaction, RefNr blob, uint32_t length);
+  virtual void BlobWrite(TnxServerTransaction& transaction, RefNr blob, uint32_t offset,
+                         Bytes bytes);
+
+  virtual ErrorCode BlobGetLength(const TnxBaseTransaction* transaction, RefNr blob, bool original,
+                                  uint32_t& length);
+  virtual ErrorCode BlobRead(const TnxBaseTransaction* transaction, RefNr blob, bool original,
+                             uint32_t offset, uint32_t length, TnxStream& stream);
+  [[nodiscard]] virtual bool BlobModified(RefNr blob) const;
+  [[nodiscard]] virtual std::optional<TnxBaseBlobEngine::BlobLink> BlobIsLink(
+      const TnxBaseTransaction* transaction, RefNr blob) const;
+
+  // The next change of a record needs a level of its own, since these have work to do in it.
+  [[nodiscard]] virtual bool NeedNested() const { return false; }
+  virtual void BeforeInsert(TnxServerTransaction& /*transaction*/, std::byte* /*record*/) {}
+  virtual void BeforeModify(TnxServerTransaction& /*transaction*/, std::byte* /*record*/) {}
+  virtual void AfterModify(TnxServerTransaction& /*transaction*/, const std::byte* /*old_record*/,
+                           const std::byte* /*new_record*/) {}
+  virtual void AfterDelete(TnxServerTransaction& transaction, const std::byte* record);
+
+ protected:
+  TnxServerBaseTable& table_;
+  TnxBaseBlobEngine& engine_;
+  TnxBaseBlobLinkHandler& links_;
+};
+
+// Keeps what a client does to the BLOBs of a record out of the table until the record is posted, so
+// that an edit can be given up. New BLOBs are made in the table, where nobody knows of them yet;
+// deletions wait; changes go to a copy in a temporary table. A rollback takes all of it back. What
+// the state of a BLOB doesn't allow is kGeneralBlobError.
+class TnxCachingBlobHandler final : public TnxPassthroughBlobHandler {
+ public:
+  TnxCachingBlobHandler(TnxServerDatabase& database, TnxServerBaseTable& table,
+                        TnxBaseBlobLinkHandler& links)
+      : TnxPassthroughBlobHandler(table, links), database_(database) {}
+
+  [[nodiscard]] bool KeepsOriginals() const override { return true; }
+  void BlobCreated(TnxServerTransaction& transaction, RefNr blob) override;
+  void BlobDelete(TnxServerTransaction& transaction, RefNr blob) override;
+  // Gives up the edit of the BLOB.
+  bool BlobFree(TnxServerTransaction& transaction, RefNr blob) override;
+  void BlobTruncate(TnxServerTransaction& transaction, RefNr blob, uint32_t length) override;
+  void BlobWrite(TnxServerTransaction& transaction, RefNr blob, uint32_t offset,
+                 Bytes bytes) override;
+
+  ErrorCode BlobGetLength(const TnxBaseTransaction* transaction, RefNr blob, bool original,
+                          uint32_t& length) override;
+  ErrorCode BlobRead(const TnxBaseTransaction* transaction, RefNr blob, bool original,
+                     uint32_t offset, uint32_t length, TnxStream& stream) override;
+  [[nodiscard]] bool BlobModified(RefNr blob) const override { return edits_->contains(blob); }
+  [[nodiscard]] std::optional<TnxBaseBlobEngine::BlobLink> BlobIsLink(
+      const TnxBaseTransaction* transaction, RefNr blob) const override;
+
+  [[nodiscard]] bool NeedNested() const override { return !edits_->empty(); }
+  void BeforeInsert(TnxServerTransaction& transaction, std::byte* record) override;
+  void BeforeModify(TnxServerTransaction& transaction, std::byte* record) override;
+  void AfterModify(TnxServerTransaction& transaction, const std::byte* old_record,
+                   const std::byte* new_record) override;
+  void AfterDelete(TnxServerTransaction& transaction, const std::byte* record) override;
+
+ private:
+  enum class State { kUntouched, kCreated, kDeleted, kCopied };
+  struct Edit {
+    State state = State::kUntouched;
+    RefNr copy = 0;
+  };
+  using Edits = std::map<RefNr, Edit>;
+
+  [[nodiscard]] Edit Find(RefNr blob) const;
+  // Deletes the copy that there was, and leaves a step for the rollback.
+  void Set(TnxServerTransaction& transaction, RefNr blob, Edit edit);
+  static void Put(Edits& edits, RefNr blob, Edit edit);
+  // Ends the edit of a BLOB that has to be in this state.
+  void Settle(TnxServerTransaction& transaction, RefNr blob, State expected);
+  [[nodiscard]] bool FreeIfEmpty(TnxServerTransaction& transaction, RefNr blob);
+
+  // The engine of the copies, ready for changes in the transaction.
+  TnxBaseBlobEngine& Copies(TnxServerTransaction& transaction);
+  RefNr MakeCopy(TnxServerTransaction& transaction, RefNr blob, uint32_t max_length);
+  void CopyBack(TnxServerTransaction& transaction, RefNr blob);
+
+  TnxServerDatabase& database_;
+  const std::shared_ptr<Edits> edits_ = std::make_shared<Edits>();  // shared with undo steps
+  std::unique_ptr<TableUse> copies_;
+};
+
+}  // namespace nx

@@ -1,0 +1,298 @@
+#include "engine/server/cursor/record_changer.h"
+
+#include <array>
+
+#include "engine/server/cursor/blob_handler.h"
+#include "engine/server/cursor/table_work.h"
+
+namespace nx {
+
+using enum TnxEngineAction;
+using enum TnxLockType;
+
+CursorHooks& CursorHooks::Instance() {
+  static CursorHooks hooks;
+  return hooks;
+}
+
+RecordChanger::RecordChanger(TableChange& change)
+    : change_(change), cursor_(change.Cursor()), table_(cursor_.Table()), blobs_(cursor_.Blobs()) {
+  cursor_.Order();
+  if (cursor_.has_hooks_) return;
+  const CursorHooks& hooks = CursorHooks::Instance();
+  if (hooks.ref_integrity != nullptr) cursor_.references_ = hooks.ref_integrity(cursor_);
+  if (hooks.fulltext != nullptr) cursor_.fulltext_ = hooks.fulltext(cursor_);
+  cursor_.has_hooks_ = true;
+}
+
+bool RecordChanger::BlobsNeedLevel() const { return blobs_ != nullptr && blobs_->NeedNested(); }
+
+ErrorCode RecordChanger::Attempt(bool exception_corrupts, FunctionRef<ErrorCode()> work) {
+  ErrorCode error;
+  try {
+    error = work();
+    if (!IsError(error)) change_.Commit();
+  } catch (...) {
+    error = cursor_.asoConvertException();
+    if (exception_corrupts) change_.PassPointOfNoReturn();
+  }
+  if (IsError(error) && position_kept_) std::swap(Path(), cursor_.spare_path_);
+  return error;
+}
+
+void RecordChanger::KeepPosition() {
+  cursor_.spare_path_ = Path();
+  position_kept_ = true;
+}
+
+template <typename... Arguments>
+ErrorCode RecordChanger::Notify(const RecordEvent& event, bool before, Arguments... for_extenders) {
+  if (cursor_.references_ != nullptr) {
+    const KeepThreadTimeout keep;
+    try {
+      if (const ErrorCode error = cursor_.references_->Notify(event, before); IsError(error))
+        return error;
+    } catch (...) {
+      return cursor_.asoConvertException();
+    }
+  }
+  return cursor_.NotifyExtenders(event.action, before, for_extenders..., event.ref);
+}
+
+ErrorCode RecordChanger::UpdateFulltext(const std::byte* old_record, const std::byte* new_record,
+                                        RefNr ref) {
+  if (cursor_.fulltext_ == nullptr) return ErrorCode::kSuccess;
+  const BlockScope scope;
+  return cursor_.fulltext_->UpdateIndex(Transaction(), old_record, new_record, ref);
+}
+
+ErrorCode RecordChanger::LockCurrent() {
+  TnxLockFailureReason reason;
+  if (Path().IsOnKey() && IsGranted(table_.Locks().GetRecordLock(&Transaction(), cursor_.Use(),
+                                                                 Path().RefNr(), reason, true)))
+    return ErrorCode::kSuccess;
+  return reason.Error(ErrorCode::kRecordLockFailed);
+}
+
+ErrorCode RecordChanger::CheckVisible(const std::byte* record, RefNr ref) {
+  if (const auto* index = cursor_.order_.Index()) {
+    std::vector<std::byte>& key = cursor_.key_;
+    key.resize(index->KeyEngine().KeyLength());
+    const ErrorCode built = index->KeyEngine().BuildKey(record, ref, key.data());
+    if (IsError(built)) return built == kNotIndexed ? ErrorCode::kRecordLockFailed : built;
+    if (cursor_.order_.SideOf(key.data()) != 0 || !Passes(cursor_.key_filter_.get(), key.data()))
+      return ErrorCode::kRecordLockFailed;
+  }
+  return Passes(cursor_.filter_.get(), record) ? ErrorCode::kSuccess : ErrorCode::kRecordLockFailed;
+}
+
+// Inserting
+
+ErrorCode RecordChanger::Insert(TnxLockType lock, TnxInsertOptions options, std::byte* record) {
+  const ErrorCode result = Attempt(false, [&] {
+    ErrorCode error = Prepare(lock, options, record);
+    if (!IsError(error) && lock != nxltNoLock) error = CheckVisible(record, 0);
+    if (IsError(error)) return error;
+    KeepPosition();
+    return Add(lock, record, &Path());
+  });
+  if (IsError(result)) {
+    IgnoreFailure([&] { TakeBackAutoInc(record); });
+  } else {
+    cursor_.order_.Clamp();
+  }
+  return result;
+}
+
+ErrorCode RecordChanger::InsertOneOfMany(std::byte* record) {
+  const ErrorCode error = Prepare(nxltNoLock, {}, record);
+  return IsError(error) ? error : Add(nxltNoLock, record, nullptr);
+}
+
+ErrorCode RecordChanger::InsertCopy(std::byte* record) {
+  const ErrorCode error = Notify({eaRecordInsert, nullptr, record, 0}, true, nxltNoLock, record);
+  if (IsError(error)) return error;
+  table_.sbtInitRecRev(record);
+  return Add(nxltNoLock, record, nullptr);
+}
+
+ErrorCode RecordChanger::Prepare(TnxLockType lock, TnxInsertOptions options, std::byte* record) {
+  if (options.ioSetDefault)
+    if (const auto* defaults = cursor_.DefaultValueHandler())
+      defaults->SetDefaultValuesInsert(record);
+  if (options.ioSetAutoInc) DrawAutoInc(record);
+  if (blobs_ != nullptr) blobs_->BeforeInsert(Transaction(), record);
+  const ErrorCode error = Notify({eaRecordInsert, nullptr, record, 0}, true, lock, record);
+  if (IsError(error)) return error;
+  table_.sbtInitRecRev(record);
+  if (options.ioValidate)
+    if (const auto* validations = cursor_.ValidationsHandler())
+      validations->ValidateRecord(nullptr, record);
+  return ErrorCode::kSuccess;
+}
+
+void RecordChanger::DrawAutoInc(std::byte* record) {
+  TnxSimpleAutoIncEngine* counter = table_.AutoIncEngine();
+  if (table_.AutoIncField() < 0 || counter == nullptr || AutoIncOf(table_, record) != 0) return;
+  const BlockScope scope;
+  counter_before_ = counter->ReadAutoIncValue(&Transaction());
+  cursor_.generated_auto_inc_ = counter->NextAutoIncValue(Transaction());
+  std::array<std::byte, sizeof(uint32_t)> value;
+  Store<uint32_t>(value.data(), cursor_.generated_auto_inc_);
+  cursor_.Fields().SetRecordField(table_.AutoIncField(), record, value.data());
+}
+
+// A rollback sets the counter back by itself; and it stays where somebody has drawn from it since.
+void RecordChanger::TakeBackAutoInc(std::byte* record) {
+  const uint32_t drawn = std::exchange(cursor_.generated_auto_inc_, 0);
+  if (drawn == 0) return;
+  cursor_.Fields().SetRecordField(table_.AutoIncField(), record, nullptr);
+  if (change_.HasOwnLevel() || IsError(Transaction().CheckState())) return;
+  const BlockScope scope;
+  if (table_.AutoIncEngine()->ReadAutoIncValue(&Transaction()) == drawn)
+    table_.AutoIncEngine()->SetAutoIncValue(Transaction(), counter_before_);
+}
+
+ErrorCode RecordChanger::Add(TnxLockType lock, std::byte* record, TnxBaseIndexPath* path) {
+  change_.PassPointOfNoReturn();
+  RefNr ref = 0;
+  {
+    const BlockScope scope;
+    ref = table_.RecordEngine().AddRecord(Transaction(), record);
+    TnxSimpleIndicesEngine* indices = table_.IndicesEngine();
+    const ErrorCode error = indices == nullptr
+                                ? ErrorCode::kSuccess
+                                : indices->InsertKeys(Transaction(), ref, record, path);
+    if (IsError(error)) {
+      if (path == nullptr || change_.HasOwnLevel()) return error;
+      table_.RecordEngine().DeleteRecord(Transaction(), ref);
+      change_.PassPointOfNoReturn(false);
+      return error;
+    }
+  }
+  ErrorCode error = UpdateFulltext(nullptr, record, ref);
+  if (!IsError(error) && path != nullptr && path->IndexEngine() == nullptr)
+    error = path->SetToRecord(record, ref);
+  if (!IsError(error) && lock != nxltNoLock) error = LockCurrent();
+  if (IsError(error)) return error;
+  error = Notify({eaRecordInsert, nullptr, record, ref}, false, lock, record);
+  if (IsError(error) && lock != nxltNoLock) table_.Locks().ReleaseRecordLock(cursor_.Use(), ref);
+  return error;
+}
+
+// Modifying
+
+ErrorCode RecordChanger::Modify(std::byte* record, bool release_lock) {
+  std::byte* const old_record = cursor_.Scratch();
+  bool counted_up = false;
+  const ErrorCode result = Attempt(true, [&] {
+    ErrorCode error = cursor_.ReadCurrent(&Transaction(), old_record);
+    if (!IsError(error)) error = table_.sbtCheckRecRev(old_record, record);
+    if (IsError(error)) return error;
+    counted_up = table_.RecRevField() >= 0;
+    return Replace(old_record, record, release_lock);
+  });
+  if (IsError(result) && counted_up) {
+    const TnxFieldsDescriptor& fields = cursor_.Fields();
+    fields.SetRecordField(table_.RecRevField(), record,
+                          fields.GetRecordField(table_.RecRevField(), old_record));
+  }
+  return result;
+}
+
+ErrorCode RecordChanger::Replace(const std::byte* old_record, std::byte* record,
+                                 bool release_lock) {
+  const RecordEvent event{eaRecordModify, old_record, record, Path().RefNr()};
+  if (blobs_ != nullptr) blobs_->BeforeModify(Transaction(), record);
+  ErrorCode error = Notify(event, true, record, old_record, release_lock);
+  if (!IsError(error)) error = StoreNewVersion(old_record, record, event.ref);
+  if (!IsError(error)) error = UpdateFulltext(old_record, record, event.ref);
+  if (IsError(error)) return error;
+
+  if (LeftTheView(record)) {
+    Path() = cursor_.spare_path_;
+    Path().SetToDeleted();
+  }
+  if (!release_lock) error = LockCurrent();
+  if (!IsError(error)) error = Notify(event, false, record, old_record, release_lock);
+  if (!IsError(error) && blobs_ != nullptr) blobs_->AfterModify(Transaction(), old_record, record);
+  return error;
+}
+
+// Conditions that look at the table see the new version in it.
+ErrorCode RecordChanger::StoreNewVersion(const std::byte* old_record, const std::byte* record,
+                                         RefNr ref) {
+  TnxBaseRecordEngine& records = table_.RecordEngine();
+  change_.PassPointOfNoReturn();
+  InScope([&] { records.UpdateRecord(Transaction(), ref, record); });
+  if (const auto* validations = cursor_.ValidationsHandler())
+    validations->ValidateRecord(old_record, record);
+  KeepPosition();
+  if (table_.IndicesEngine() == nullptr) return ErrorCode::kSuccess;
+
+  const BlockScope scope;
+  const ErrorCode error =
+      table_.IndicesEngine()->UpdateKeys(Transaction(), ref, old_record, ref, record, &Path());
+  if (IsError(error) && !change_.HasOwnLevel()) {
+    records.UpdateRecord(Transaction(), ref, old_record);
+    change_.PassPointOfNoReturn(false);
+  }
+  return error;
+}
+
+bool RecordChanger::LeftTheView(const std::byte* record) const {
+  if (!Path().IsOnKey()) return false;
+  if (!Passes(cursor_.filter_.get(), record)) return true;
+  return Path().IndexEngine() != nullptr && (cursor_.order_.SideOf(Path().Key()) != 0 ||
+                                             !Passes(cursor_.key_filter_.get(), Path().Key()));
+}
+
+// Deleting
+
+ErrorCode RecordChanger::Delete() {
+  std::byte* const record = cursor_.Scratch();
+  return Attempt(true, [&] {
+    const ErrorCode error = cursor_.ReadCurrent(&Transaction(), record);
+    if (IsError(error)) return error;
+    KeepPosition();
+    return Remove(record);
+  });
+}
+
+ErrorCode RecordChanger::DeleteOneOfMany(const std::byte* record) {
+  const RefNr ref = Path().RefNr();
+  TnxLockFailureReason reason;
+  const TnxLockResult lock =
+      table_.Locks().GetRecordLock(&Transaction(), cursor_.Use(), ref, reason);
+  if (!IsGranted(lock)) return reason.Error(ErrorCode::kRecordLocked);
+  ErrorCode error;
+  try {
+    error = Remove(record);
+  } catch (...) {
+    error = cursor_.asoConvertException();
+  }
+  if (lock == TnxLockResult::lrGrantedNew || !IsError(error))
+    table_.Locks().ReleaseRecordLock(cursor_.Use(), ref, &Transaction());
+  return error;
+}
+
+ErrorCode RecordChanger::Remove(const std::byte* record) {
+  const RecordEvent event{eaRecordDelete, record, nullptr, Path().RefNr()};
+  ErrorCode error = Notify(event, true, record);
+  if (!IsError(error) && table_.IndicesEngine() != nullptr)
+    error = InScope([&] {
+      return table_.IndicesEngine()->DeleteKeys(Transaction(), event.ref, record, &Path());
+    });
+  if (IsError(error)) return error;
+
+  change_.PassPointOfNoReturn();
+  error = UpdateFulltext(record, nullptr, event.ref);
+  if (IsError(error)) return error;
+  InScope([&] { table_.RecordEngine().DeleteRecord(Transaction(), event.ref); });
+  Path().SetToDeleted();
+  error = Notify(event, false, record);
+  if (!IsError(error) && blobs_ != nullptr) blobs_->AfterDelete(Transaction(), record);
+  return error;
+}
+
+}  // namespace nx

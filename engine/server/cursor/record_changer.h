@@ -1,0 +1,63 @@
+#pragma once
+
+#include "engine/server/cursor/table_change.h"
+
+namespace nx {
+
+// Takes the records of one TableChange through all who have a part in them, in their order: default
+// values, the counter, the BLOB handler, references and extenders, the revision, validations, the
+// record engine, the indices, the full text. Made once the change is allowed, used once it has
+// begun.
+class RecordChanger {
+ public:
+  explicit RecordChanger(TableChange& change);
+
+  [[nodiscard]] bool BlobsNeedLevel() const;
+
+  // These three work at the cursor's position, and commit. When they fail, position and record are
+  // as they were, apart from default values. They throw nothing.
+  ErrorCode Insert(TnxLockType lock, TnxInsertOptions options, std::byte* record);
+  ErrorCode Modify(std::byte* record, bool release_lock);
+  ErrorCode Delete();
+
+  // These are for one of many records: what fails can't be taken back. The second one stores a
+  // record as it is.
+  ErrorCode InsertOneOfMany(std::byte* record);
+  ErrorCode InsertCopy(std::byte* record);
+  ErrorCode DeleteOneOfMany(const std::byte* record);
+
+  // kRecordLockFailed unless the cursor would see the record.
+  ErrorCode CheckVisible(const std::byte* record, RefNr ref);
+
+ private:
+  [[nodiscard]] TnxServerTransaction& Transaction() const { return change_.Transaction(); }
+  [[nodiscard]] TnxBaseIndexPath& Path() const { return cursor_.order_.path; }
+
+  // Turns exceptions into codes, and gives the cursor its position back after a failure.
+  ErrorCode Attempt(bool exception_corrupts, FunctionRef<ErrorCode()> work);
+  void KeepPosition();
+  template <typename... Arguments>
+  ErrorCode Notify(const RecordEvent& event, bool before, Arguments... for_extenders);
+  ErrorCode UpdateFulltext(const std::byte* old_record, const std::byte* new_record, RefNr ref);
+  ErrorCode LockCurrent();
+
+  ErrorCode Prepare(TnxLockType lock, TnxInsertOptions options, std::byte* record);
+  void DrawAutoInc(std::byte* record);
+  void TakeBackAutoInc(std::byte* record);
+  // Without a path the cursor stays where it is.
+  ErrorCode Add(TnxLockType lock, std::byte* record, TnxBaseIndexPath* path);
+
+  ErrorCode Replace(const std::byte* old_record, std::byte* record, bool release_lock);
+  ErrorCode StoreNewVersion(const std::byte* old_record, const std::byte* record, RefNr ref);
+  [[nodiscard]] bool LeftTheView(const std::byte* record) const;
+  ErrorCode Remove(const std::byte* record);
+
+  TableChange& change_;
+  TnxServerTableCursor& cursor_;
+  TnxServerBaseTable& table_;
+  TnxPassthroughBlobHandler* const blobs_;  // null without BLOBs
+  bool position_kept_ = false;
+  uint32_t counter_before_ = 0;  // the last value was drawn
+};
+
+}  // namespace nx

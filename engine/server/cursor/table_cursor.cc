@@ -1,0 +1,353 @@
+// The life of a table cursor, its index and position, and its locks.
+
+#include "engine/server/cursor/table_cursor.h"
+
+#include "engine/interface/abstract_task_info.h"
+#include "engine/server/cursor/blob_handler.h"
+#include "engine/server/cursor/blob_link_handler.h"
+#include "engine/server/cursor/key_fields_source.h"
+
+namespace nx {
+
+using enum TnxLockType;
+
+std::shared_ptr<TnxServerTableCursor> TnxServerTableCursor::OpenTable(TnxServerDatabase& database,
+                                                                      const CursorRequest& request,
+                                                                      uint32_t timeout) {
+  return OpenOn(database, database.sdUseTable(request), timeout);
+}
+
+std::shared_ptr<TnxServerTableCursor> TnxServerTableCursor::OpenOn(TnxServerDatabase& database,
+                                                                   std::unique_ptr<TableUse> use,
+                                                                   uint32_t timeout) {
+  const TnxOpenMode mode = use->OpenMode();
+  return Make<TnxServerTableCursor>(database, std::move(use), nullptr, mode, timeout);
+}
+
+TnxServerTableCursor::TnxServerTableCursor(TnxServerDatabase& database,
+                                           std::unique_ptr<TableUse> use,
+                                           std::shared_ptr<ResultRows> result, TnxOpenMode mode,
+                                           uint32_t timeout)
+    : TnxServerBaseCursor(database, timeout, mode),
+      use_(std::move(use)),
+      result_(std::move(result)),
+      table_(result_ != nullptr ? static_cast<const void*>(result_.get()) : &use_->Table()) {}
+
+TnxServerTableCursor::~TnxServerTableCursor() = default;
+
+void TnxServerTableCursor::Open() {
+  if (result_ != nullptr) {
+    result_->cursors.push_back(this);
+    light_reader_.emplace(result_->rows);
+    if (use_ == nullptr && IndexCount() > 0) MakeTable();
+  }
+  if (use_ != nullptr) {
+    generation_ = use_->Root().DescriptionGeneration();
+    if (IndexCount() > 0 && Table().IndicesEngine()->NLSVersionChanged())
+      RequirePack(
+          "Table contains one or more indices where NLS version of stored keys differs from "
+          "current NLS version. Table must be packed to enable write access");
+    SwitchToDefaultIndex();
+  }
+  TnxServerBaseCursor::Open();
+}
+
+void TnxServerTableCursor::DoEnd() noexcept {
+  if (has_count_task_) {
+    std::unique_lock lock(mutex_);
+    const auto task = count_task_.lock();
+    lock.unlock();
+    if (task != nullptr) task->End();
+  }
+  TnxServerBaseCursor::DoEnd();
+  key_filter_.reset();
+  references_.reset();
+  fulltext_.reset();
+  blobs_.reset();
+  links_.reset();
+  order_.ResetRange();
+  order_.path = {};
+  light_reader_.reset();
+  if (result_ != nullptr) std::erase(result_->cursors, this);
+  result_.reset();
+  use_.reset();
+}
+
+const TnxDataDictionary& TnxServerTableCursor::Dictionary() const {
+  if (use_ != nullptr) return use_->Root().Dictionary();
+  if (result_ == nullptr) throw EnxServerException(ErrorCode::kInvalidHandle);
+  return *result_->dictionary;
+}
+
+const TnxBaseTableDescriptor& TnxServerTableCursor::TableDescriptor() const {
+  return use_ != nullptr ? use_->Table().TableDescriptor() : Dictionary();
+}
+
+std::shared_ptr<const TnxDataDictionary> TnxServerTableCursor::SharedDictionary() const {
+  if (use_ == nullptr) return result_->dictionary;
+  return use_->Root().DictionaryFor(&Database().TransContext());
+}
+
+std::string TnxServerTableCursor::FullName() const {
+  return use_ != nullptr ? use_->Table().FullName() : Dictionary().BaseName();
+}
+
+std::string TnxServerTableCursor::RootName() const {
+  return use_ != nullptr ? use_->Root().NameInScope() : Dictionary().BaseName();
+}
+
+std::string TnxServerTableCursor::sbcExtractPassword() const {
+  return use_ != nullptr ? use_->Root().srtExtractPassword() : std::string();
+}
+
+TnxServerTableStats TnxServerTableCursor::sbcGetStats() {
+  const TnxServerBaseTable& table = Table();
+  const Reading reading(*this);
+  return InScope([&] { return table.Stats(reading.Transaction()); });
+}
+
+const TnxExtendableServerObject* TnxServerTableCursor::SharedOptions() const {
+  return use_ != nullptr ? &use_->Table() : nullptr;
+}
+
+TnxExtendableServerObject* TnxServerTableCursor::ObjectAt(std::string_view step) {
+  if (use_ != nullptr && EqualIgnoringAsciiCase(step, "<Table>")) return &use_->Table();
+  return TnxServerBaseCursor::ObjectAt(step);
+}
+
+void TnxServerTableCursor::FillExceptionData(InxExceptionDataContainer& container) const {
+  static constexpr std::array kModes = {"smExclusive", "smShared", "smShareRead"};
+  TnxServerBaseCursor::FillExceptionData(container);
+  if (key_filter_ != nullptr) container.AddObject("KeyFilter", *key_filter_);
+  container.AddString("ShareMode", kModes.at(use_ ? static_cast<size_t>(use_->ShareMode()) : 0));
+  order_.FillExceptionData(container);
+}
+
+std::byte* TnxServerTableCursor::Scratch() {
+  scratch_.resize(RecordLength());
+  return scratch_.data();
+}
+
+ErrorCode TnxServerTableCursor::sbcDuplicate(TnxOpenMode mode,
+                                             std::shared_ptr<TnxServerTableCursor>& cursor,
+                                             bool force_write) {
+  cursor = nullptr;
+  const bool reads_only =
+      mode == TnxOpenMode::omReadOnly || (!force_write && OpenMode() == TnxOpenMode::omReadOnly);
+  mode = reads_only ? TnxOpenMode::omReadOnly : TnxOpenMode::omReadWrite;
+  Owned<TnxServerTableCursor> duplicate;
+  if (result_ != nullptr) {
+    duplicate = Make<TnxServerTableCursor>(
+        ServerDatabase(), use_ ? JoinResult(Table(), mode) : nullptr, result_, mode, Timeout());
+  } else {
+    duplicate = OpenTable(ServerDatabase(),
+                          {.table = FullName(),
+                           .password = sbcExtractPassword(),
+                           .open_mode = mode,
+                           .ignore_exclusive = true,
+                           .for_server = use_->Root().ForServer()},
+                          Timeout());
+  }
+  duplicate->order_ = Order();
+  if (filter_ != nullptr) duplicate->filter_ = filter_->Duplicate(*duplicate);
+  cursor = duplicate.Release();
+  return ErrorCode::kSuccess;
+}
+
+// The index
+
+int32_t TnxServerTableCursor::IndexCount() const {
+  const TnxMainIndicesDescriptor* indices = TableDescriptor().IndicesDescriptor();
+  return indices == nullptr ? 0 : indices->IndexCount();
+}
+
+void TnxServerTableCursor::SetOrder(CursorIndex order) {
+  if (key_filter_ != nullptr) (void)key_filter_->DeactivateFilter(0);
+  order_ = std::move(order);
+}
+
+void TnxServerTableCursor::SwitchToDefaultIndex() {
+  const int32_t index =
+      IndexCount() == 0 ? -1 : TableDescriptor().IndicesDescriptor()->DefaultIndex();
+  if (IsError(sbcSwitchToIndex({}, index, false))) SetOrder(CursorIndex());
+}
+
+void TnxServerTableCursor::FindIndexAgain() {
+  generation_ = use_->Root().DescriptionGeneration();
+  has_hooks_ = false;
+  const CursorIndex::Engine* old = order_.Index();
+  if (old == nullptr) return;
+  if (const int32_t number = TableDescriptor().GetIndexFromName(old->IndexName()); number >= 0) {
+    const CursorIndex::Engine& found =
+        Table().IndicesEngine()->Index(static_cast<uint32_t>(number));
+    if (found.KeyEngine().KeyLength() == old->KeyEngine().KeyLength() &&
+        found.KeyEngine().KeyDescriptor().IsEqual(old->KeyEngine().KeyDescriptor()))
+      return order_.ChangeEngine(found);
+  }
+  SetOrder(CursorIndex());
+}
+
+ErrorCode TnxServerTableCursor::sbcSwitchToIndex(std::string_view name, int32_t number,
+                                                 bool stay_on_record) {
+  Order();
+  if (!name.empty()) {
+    number = TableDescriptor().GetIndexFromName(name);
+    if (number < 0) return ErrorCode::kIndexDoesNotExist;
+  }
+  if (number == 0 && IndexCount() == 0) number = -1;
+  if (number < -1 || number >= IndexCount()) return ErrorCode::kIndexDoesNotExist;
+  const CursorIndex::Engine* index =
+      number < 0 ? nullptr : &Table().IndicesEngine()->Index(static_cast<uint32_t>(number));
+  if (index != nullptr && index->KeyEngine().NLSVersionChanged())
+    return nxSetMessage(ErrorCode::kHigherTableLevelRequired,
+                        "Current NLS version differs from NLS version of stored keys. Table must "
+                        "be packed before index can be used");
+
+  CursorIndex order(index);
+  if (stay_on_record) {
+    const Reading reading(*this);
+    if (IsError(sbcRecordGet(nxltNoLock, Scratch())) ||
+        IsError(order.path.SetToRecord(Scratch(), order_.path.RefNr())))
+      return ErrorCode::kNoCurrentRecord;
+    if (index != nullptr)
+      InScope([&] { index->ValidateIndexPath(reading.Transaction(), order.path); });
+    if (const ErrorCode error = order.path.CheckCurrentState(); IsError(error)) return error;
+  }
+  SetOrder(std::move(order));
+  return ErrorCode::kSuccess;
+}
+
+const InxFieldsSource& TnxServerTableCursor::KeyFieldsSource() {
+  if (key_fields_ == nullptr) key_fields_ = std::make_unique<TnxKeyFieldsSource>(*this);
+  return *key_fields_;
+}
+
+IndexSelection TnxServerTableCursor::Selection() const {
+  return {&order_.start, &order_.end, filter_.get(), key_filter_.get()};
+}
+
+ErrorCode TnxServerTableCursor::sbcRangeSet(const RangeEnd& start, const RangeEnd& end) {
+  return Order().SetRange(start, end, RecordLength());
+}
+
+ErrorCode TnxServerTableCursor::sbcCompareKeys(const KeyValue& a, const KeyValue& b, int& order) {
+  order = 0;
+  ErrorCode error = Order().MakeKey(a, RecordLength(), key_);
+  if (!IsError(error)) error = order_.MakeKey(b, RecordLength(), other_key_);
+  if (!IsError(error))
+    order = order_.Index()->KeyEngine().CompareKey(key_.data(), other_key_.data(), a.field_count,
+                                                   a.partial_length);
+  return error;
+}
+
+// The position
+
+ErrorCode TnxServerTableCursor::sbcSetToKey(TnxSearchKeyAction action, const KeyValue& key) {
+  using enum TnxSearchKeyAction;
+  if (const ErrorCode error = Order().MakeKey(key, RecordLength(), key_); IsError(error))
+    return error;
+  if (action > skaAnySmaller) return ErrorCode::kInvalidParameter;
+  const bool forward = action < skaEqualLast || action >= skaAnyEqual;
+  TnxBaseIndexPath& path = order_.path;
+  const Reading reading(*this, UseForOneRow());
+  if (order_.Index()->FindKey(reading.Transaction(),
+                              {key_.data(), key.field_count, key.partial_length}, action,
+                              key_filter_.get(), path)) {
+    order_.Clamp();
+  } else {
+    MoveToEnd(path, forward);
+  }
+  if (!path.IsOnKey() && (action == skaEqualFirst || action == skaEqualLast))
+    return ErrorCode::kRecordNotFound;
+  StandBefore(path, forward);
+  return ErrorCode::kSuccess;
+}
+
+ErrorCode TnxServerTableCursor::sbcSetToCursor(TnxAbstractCursor& cursor) {
+  auto* other = dynamic_cast<TnxServerTableCursor*>(&cursor);
+  if (other == nullptr || other->Ended()) return ErrorCode::kInvalidHandle;
+  if (other->table_ != table_) return ErrorCode::kCursorOfOtherTable;
+  if (&other->Lock() != &Lock()) return ErrorCode::kDifferentSessions;
+  ErrorCode error = ErrorCode::kSuccess;
+  if (other->Order().Index() == Order().Index()) {
+    order_.path = other->order_.path;
+  } else {
+    error = other->sbcRecordGet(nxltNoLock, Scratch());
+    if (!IsError(error)) error = order_.path.SetToRecord(Scratch(), other->order_.path.RefNr());
+  }
+  if (!IsError(error)) order_.Clamp();
+  return error;
+}
+
+ErrorCode TnxServerTableCursor::sbcGetBookmark(MutableBytes bookmark) {
+  return Order().path.GetBookmark(bookmark);
+}
+
+ErrorCode TnxServerTableCursor::sbcSetToBookmark(Bytes bookmark) {
+  std::array<std::byte, kBookmarkHeader> room;
+  const ErrorCode error = Order().path.SetToBookmark(MovedBookmark(bookmark, room));
+  if (!IsError(error)) order_.Clamp();
+  return error;
+}
+
+ErrorCode TnxServerTableCursor::sbcCompareBookmarks(Bytes a, Bytes b, int& order) {
+  std::array<std::byte, kBookmarkHeader> room_a;
+  std::array<std::byte, kBookmarkHeader> room_b;
+  return Order().path.BookmarkHandler().CompareBookmarks(MovedBookmark(a, room_a),
+                                                         MovedBookmark(b, room_b), order);
+}
+
+ErrorCode TnxServerTableCursor::sbcBookmarkAsVariant(Bytes bookmark, Variant& value) {
+  return Order().path.BookmarkHandler().BookmarkAsVariant(bookmark, value);
+}
+
+// Locks. A light result has none, and becomes a table with the first one.
+
+ErrorCode TnxServerTableCursor::sbcRecordIsLocked(TnxLockPresent& present) {
+  present = TnxLockPresent::lpNotAtAll;
+  const ErrorCode error = Order().path.CheckCurrentState();
+  if (!IsError(error) && use_ != nullptr)
+    present = Table().Locks().IsRecordLocked(*use_, order_.path.RefNr());
+  return error;
+}
+
+ErrorCode TnxServerTableCursor::sbcRecordLockRelease(bool all_locks) {
+  const ErrorCode error = all_locks ? ErrorCode::kSuccess : Order().path.CheckCurrentState();
+  if (IsError(error) || use_ == nullptr) return error;
+  if (all_locks) {
+    Table().Locks().ClearRecordLocks(*use_);
+  } else {
+    Table().Locks().ReleaseRecordLock(*use_, order_.path.RefNr());
+  }
+  return ErrorCode::kSuccess;
+}
+
+TnxLockPresent TnxServerTableCursor::sbcTableIsLocked(TnxLockType lock) {
+  if (use_ == nullptr || lock == nxltNoLock) return TnxLockPresent::lpNotAtAll;
+  const TnxTableLockContainer& locks = Table().Locks();
+  return lock == nxltReadLock ? locks.IsReadLocked(*use_) : locks.IsWriteLocked(*use_);
+}
+
+ErrorCode TnxServerTableCursor::sbcTableLockAcquire(TnxLockType lock) {
+  if (lock == nxltNoLock) return ErrorCode::kFileLocked;
+  TnxTableLockContainer& locks = Table().Locks();
+  const TnxServerTransaction* running = ServerDatabase().Transaction();
+  TnxLockFailureReason reason;
+  const TnxLockResult result = lock == nxltReadLock ? locks.GetReadLock(running, *use_, reason)
+                                                    : locks.GetWriteLock(running, *use_, reason);
+  return IsGranted(result) ? ErrorCode::kSuccess : reason.Error(ErrorCode::kFileLocked);
+}
+
+void TnxServerTableCursor::sbcTableLockRelease(TnxLockType lock, bool all_locks) {
+  if (use_ == nullptr) return;
+  TnxTableLockContainer& locks = Table().Locks();
+  if (all_locks) {
+    locks.ClearCursorLocks(*use_);
+  } else if (lock == nxltReadLock) {
+    locks.ReleaseReadLock(*use_);
+  } else if (lock == nxltWriteLock) {
+    locks.ReleaseWriteLock(*use_);
+  }
+}
+
+}  // namespace nx

@@ -1,0 +1,287 @@
+// The changes of a table cursor: records, the counter, the password, named streams, indices.
+
+#include <algorithm>
+#include <cstring>
+
+#include "engine/base/identifiers.h"
+#include "engine/server/cursor/blob_handler.h"
+#include "engine/server/cursor/record_changer.h"
+
+namespace nx {
+namespace {
+
+using namespace record_batch;
+
+// The entries of a batch that a client has sent.
+class BatchEntries {
+ public:
+  BatchEntries(MutableBytes batch, const TnxServerBaseTable& table)
+      : batch_(batch), table_(table), record_length_(table.RecordEngine().RecordLength()) {}
+
+  // Every entry has a whole record, and the BLOBs of that stand behind it in the same entry. So
+  // nothing that is written into records changes what was checked.
+  [[nodiscard]] bool IsSound() const {
+    if (batch_.size() < kEntries) return false;
+    size_t entry = kEntries;
+    for (uint32_t i = Count(); i > 0; --i, entry = Next(entry)) {
+      if (!HoldsBlock(entry, batch_.size()) || Load<uint32_t>(batch_, entry) < record_length_)
+        return false;
+      for (const int32_t field : table_.BlobFields()) {
+        const std::optional<size_t> block = BlockOf(entry, field);
+        if (block &&
+            (*block < entry + kLengthSize + record_length_ || !HoldsBlock(*block, Next(entry))))
+          return false;
+      }
+    }
+    return true;
+  }
+
+  [[nodiscard]] uint32_t Count() const { return Load<uint32_t>(batch_, kCount); }
+  [[nodiscard]] size_t Next(size_t entry) const {
+    return entry + kLengthSize + Load<uint32_t>(batch_, entry);
+  }
+  [[nodiscard]] std::byte* Record(size_t entry) const { return &batch_[entry + kLengthSize]; }
+
+  // Gives the record BLOBs of the table in place of its offsets.
+  void StoreBlobs(size_t entry, TnxServerTransaction& transaction) const {
+    for (const int32_t field : table_.BlobFields()) {
+      const std::optional<size_t> block = BlockOf(entry, field);
+      if (!block) continue;
+      const Bytes content = batch_.subspan(*block + kLengthSize, Load<uint32_t>(batch_, *block));
+      RefNr blob = 0;
+      if (!content.empty()) {
+        const BlockScope scope;
+        blob = table_.BlobEngine()->AddBlob(transaction);
+        table_.BlobEngine()->Write(transaction, blob, 0, content);
+      }
+      SetBlob(table_, Record(entry), field, blob);
+    }
+  }
+
+ private:
+  // A length, and so many bytes.
+  [[nodiscard]] bool HoldsBlock(size_t at, size_t end) const {
+    return Fits(at, kLengthSize, end) && Fits(at + kLengthSize, Load<uint32_t>(batch_, at), end);
+  }
+  [[nodiscard]] std::optional<size_t> BlockOf(size_t entry, int32_t field) const {
+    const std::byte* value =
+        table_.TableDescriptor().FieldsDescriptor().GetRecordField(field, Record(entry));
+    return value == nullptr ? std::nullopt : std::optional<size_t>(Load<uint32_t>(value));
+  }
+
+  const MutableBytes batch_;
+  const TnxServerBaseTable& table_;
+  const uint32_t record_length_;
+};
+
+ErrorCode CheckStreamName(std::string_view name, bool internal) {
+  return nxCheckIdentifier(name, ErrorCode::kInvalidName, false, internal);
+}
+
+}  // namespace
+
+ErrorCode TnxServerTableCursor::sbcRecordInsert(TnxLockType lock, TnxInsertOptions options,
+                                                std::byte* record) try {
+  generated_auto_inc_ = 0;
+  TableChange change(*this);
+  ErrorCode error = change.CheckAllowed();
+  if (!IsError(error)) error = change.Guard();
+  if (IsError(error)) return error;
+  if (WasLight()) result_->RenumberBlobs(Table(), record);
+  RecordChanger changer(change);
+  change.Begin(changer.BlobsNeedLevel());
+  return changer.Insert(lock, options, record);
+} catch (...) {
+  return asoConvertException();
+}
+
+ErrorCode TnxServerTableCursor::sbcRecordModify(std::byte* record, bool release_lock) try {
+  TableChange change(*this);
+  ErrorCode error = change.CheckAllowed();
+  if (IsError(error)) return error;
+  if (WasLight()) result_->RenumberBlobs(Table(), record);
+  RecordChanger changer(change);
+  if (const auto* defaults = DefaultValueHandler()) defaults->SetDefaultValuesModify(record);
+  if (!release_lock) error = changer.CheckVisible(record, order_.path.RefNr());
+  if (!IsError(error)) error = order_.path.CheckCurrentState();
+  if (!IsError(error)) error = change.LockRecord(order_.path.RefNr(), ErrorCode::kRecordLockFailed);
+  if (IsError(error)) return error;
+  change.Begin(changer.BlobsNeedLevel());
+  error = changer.Modify(record, release_lock);
+  if (!IsError(error) && release_lock) change.ReleaseLock();
+  return error;
+} catch (...) {
+  return asoConvertException();
+}
+
+ErrorCode TnxServerTableCursor::sbcRecordDelete(std::byte* record) try {
+  TableChange change(*this);
+  ErrorCode error = change.CheckAllowed();
+  if (!IsError(error)) error = Order().path.CheckCurrentState();
+  if (!IsError(error)) error = change.LockRecord(order_.path.RefNr(), ErrorCode::kRecordLocked);
+  if (IsError(error)) return error;
+  RecordChanger changer(change);
+  change.Begin(false);
+  error = changer.Delete();
+  if (IsError(error)) return error;
+  change.ReleaseLock();
+  if (record != nullptr) std::memcpy(record, Scratch(), RecordLength());
+  return ErrorCode::kSuccess;
+} catch (...) {
+  return asoConvertException();
+}
+
+ErrorCode TnxServerTableCursor::sbcRecordInsertBatch(MutableBytes batch) {
+  generated_auto_inc_ = 0;
+  TableChange change(*this);
+  ErrorCode error = change.CheckAllowed();
+  if (IsError(error)) return error;
+  const BatchEntries entries(batch, Table());
+  error = entries.IsSound() ? change.Guard() : ErrorCode::kInvalidParameter;
+  if (IsError(error)) return error;
+  RecordChanger changer(change);
+  change.PassPointOfNoReturn();
+  TnxServerTransaction& transaction = change.Begin(false);
+  size_t entry = kEntries;
+  for (uint32_t left = entries.Count(); left > 0; entry = entries.Next(entry)) {
+    entries.StoreBlobs(entry, transaction);
+    error = changer.InsertOneOfMany(entries.Record(entry));
+    if (IsError(error)) return error;
+    if (--left % 100 == 0) CheckThreadTimeout();
+  }
+  change.Commit();
+  return ErrorCode::kSuccess;
+}
+
+ErrorCode TnxServerTableCursor::sbcDeleteRecords() {
+  TableChange change(*this);
+  ErrorCode error = change.CheckAllowed();
+  if (IsError(error)) return error;
+  RecordChanger changer(change);
+  change.PassPointOfNoReturn();
+  change.Begin(false);
+  sbcSetToBegin();
+  for (uint32_t count = 0; (error = Move(true, Scratch(), false)) != ErrorCode::kEndOfTable;) {
+    if (!IsError(error)) NoteRead(TnxLockType::nxltNoLock, Scratch());
+    if (!IsError(error)) error = changer.DeleteOneOfMany(Scratch());
+    if (IsError(error)) return error;
+    if (count++ % 500 == 0) CheckThreadTimeout();
+  }
+  change.Commit();
+  return ErrorCode::kSuccess;
+}
+
+uint32_t TnxServerTableCursor::sbcAutoIncGet() {
+  if (use_ == nullptr && !Fields().HasAutoIncField()) return 0;
+  const TnxSimpleAutoIncEngine* counter = Table().AutoIncEngine();
+  const Reading reading(*this, ContentUse::kOneRow);
+  return counter == nullptr ? 0 : counter->ReadAutoIncValue(reading.Transaction());
+}
+
+ErrorCode TnxServerTableCursor::sbcAutoIncSet(uint32_t value) {
+  return TableChange::Run(*this, [&](TnxServerTransaction& transaction) {
+    if (Table().AutoIncEngine() == nullptr)
+      return nxSetMessage(ErrorCode::kNotSupported,
+                          "AutoIncSet is only supported for tables with autoinc engines");
+    const BlockScope scope;
+    Table().AutoIncEngine()->SetAutoIncValue(transaction, value);
+    return ErrorCode::kSuccess;
+  });
+}
+
+ErrorCode TnxServerTableCursor::sbcChangePassword(std::string_view password) {
+  return TableChange::Run(*this, [&](TnxServerTransaction& transaction) {
+    Use().Root().srtChangePassword(transaction, password);
+    return ErrorCode::kSuccess;
+  });
+}
+
+// Named streams
+
+TnxStrings TnxServerTableCursor::sbcTableStreamGetList(bool internal) {
+  const TnxSimpleStreamEngine& streams = Use().Root().StreamEngine();
+  const Reading reading(*this);
+  TnxStrings names = InScope([&] { return streams.GetNamedStreamList(reading.Transaction()); });
+  std::erase_if(names, [&](const auto& name) { return IsError(CheckStreamName(name, internal)); });
+  return names;
+}
+
+ErrorCode TnxServerTableCursor::sbcTableStreamRead(std::string_view name, TnxMemoryStream& content,
+                                                   bool internal) {
+  if (const ErrorCode error = CheckStreamName(name, internal); IsError(error)) return error;
+  const TnxSimpleStreamEngine& streams = Use().Root().StreamEngine();
+  const Reading reading(*this);
+  return InScope([&] { return streams.ReadNamedStream(reading.Transaction(), name, content); });
+}
+
+ErrorCode TnxServerTableCursor::ChangeStream(
+    std::string_view name, bool internal,
+    FunctionRef<ErrorCode(TnxSimpleStreamEngine&, TnxBaseTransaction&)> change) {
+  if (const ErrorCode error = CheckStreamName(name, internal); IsError(error)) return error;
+  // Without its description a table can never be opened again.
+  if (EqualIgnoringAsciiCase(name, "DICT")) return ErrorCode::kInvalidName;
+  return TableChange::Run(*this, [&](TnxServerTransaction& transaction) {
+    return InScope([&] { return change(Use().Root().StreamEngine(), transaction); });
+  });
+}
+
+ErrorCode TnxServerTableCursor::sbcTableStreamWrite(std::string_view name, Bytes content,
+                                                    bool internal) {
+  return ChangeStream(name, internal, [&](auto& streams, auto& transaction) {
+    streams.WriteNamedStream(transaction, name, content);
+    return ErrorCode::kSuccess;
+  });
+}
+
+ErrorCode TnxServerTableCursor::sbcTableStreamDelete(std::string_view name, bool internal) {
+  return ChangeStream(name, internal, [&](auto& streams, auto& transaction) {
+    return streams.DeleteNamedStream(transaction, name);
+  });
+}
+
+// Indices
+
+// A table that wants to be packed takes no records, but its indices can still be changed.
+void TnxServerTableCursor::ChangeIndices(FunctionRef<void(TnxServerTransaction&)> change) {
+  TableUse& use = Use();
+  if (use.OpenMode() == TnxOpenMode::omReadOnly)
+    throw EnxServerException(ErrorCode::kTableReadOnly);
+  if (Dictionary().Version() < 3) throw EnxServerException(ErrorCode::kHigherTableLevelRequired);
+  TransactionLevel level(ServerDatabase().Context());
+  const ContentLock lock(use, &level.Transaction(), ContentUse::kChange);
+  change(level.Transaction());
+  ServerDatabase().sdStructureChanged(use.Root());
+  level.Commit();
+}
+
+void TnxServerTableCursor::stcAddIndex(const TnxIndexDescriptor& index, bool new_default) {
+  constexpr int32_t kMostIndices = 256;
+  const TnxBaseTableDescriptor& table = Table().TableDescriptor();
+  if (!table.IsIndexDescValid(index)) throw EnxServerException(ErrorCode::kInvalidIndexDescriptor);
+  if (table.GetIndexFromName(index.Name()) >= 0) throw EnxServerException(ErrorCode::kIndexExists);
+  if (IndexCount() >= kMostIndices) throw EnxServerException(ErrorCode::kTooManyIndices);
+  ChangeIndices([&](TnxServerTransaction& transaction) {
+    use_->Root().AddIndex(*use_, transaction, index, new_default);
+  });
+}
+
+void TnxServerTableCursor::stcFillIndex(int32_t number, FunctionRef<void(uint32_t)> progress) {
+  nxCheckErrorCode(TableChange::Run(*this, [&](TnxServerTransaction& transaction) {
+    if (number < 0 || number >= IndexCount()) return ErrorCode::kIndexDoesNotExist;
+    Table().IndicesEngine()->RebuildIndex(transaction, static_cast<uint32_t>(number), progress);
+    return ErrorCode::kSuccess;
+  }));
+}
+
+void TnxServerTableCursor::stcDropIndex(std::string_view index_name, int32_t index_id) {
+  if (!index_name.empty()) index_id = TableDescriptor().GetIndexFromName(index_name);
+  if (IndexCount() == 0) throw EnxServerException(ErrorCode::kTableNotIndexed);
+  if (index_id < 0 || index_id >= IndexCount())
+    throw EnxServerException(ErrorCode::kIndexDoesNotExist);
+  ChangeIndices([&](TnxServerTransaction& transaction) {
+    use_->Root().DropIndex(*use_, transaction, index_id);
+  });
+  SwitchToDefaultIndex();
+}
+
+}  // namespace nx

@@ -1,0 +1,239 @@
+// How a table cursor reads one record after the other.
+
+#include <cstring>
+
+#include "engine/server/cursor/table_cursor.h"
+
+namespace nx {
+namespace {
+
+using enum TnxLockType;
+
+// Limits how long one move may skip records that its filter refuses.
+class FilterClock {
+ public:
+  // 0: only the thread's deadline does.
+  explicit FilterClock(uint32_t timeout) : timeout_(timeout) {}
+
+  // After each refused record.
+  ErrorCode Check() {
+    const Ticks now = NowTicks();
+    if (!since_) since_ = now;
+    if (timeout_ != 0) {
+      // The deadline is a filter's time-out too, and comes before CheckThreadTimeout would.
+      constexpr uint32_t kLastMoment = 20;
+      if (now - *since_ > timeout_ ||
+          GetThreadTimeoutRemaining().value_or(UINT32_MAX) < kLastMoment)
+        return ErrorCode::kFilterTimeout;
+    }
+    CheckThreadTimeout();
+    return ErrorCode::kSuccess;
+  }
+
+ private:
+  const uint32_t timeout_;
+  std::optional<Ticks> since_;
+};
+
+}  // namespace
+
+// False when the record is gone.
+bool TnxServerTableCursor::ReadRecord(const TnxBaseTransaction* transaction, RefNr ref,
+                                      std::byte* record) {
+  if (use_ == nullptr) {
+    if (ref < 1 || ref > result_->rows.Count()) return false;
+    if (record != nullptr)
+      std::memcpy(record, light_reader_->Row(static_cast<uint32_t>(ref - 1)), RecordLength());
+    return true;
+  }
+  try {
+    const BlockScope scope;
+    const std::byte* stored = use_->Table().RecordEngine().ReadRecord(transaction, ref, record);
+    if (record != nullptr && stored != record) std::memcpy(record, stored, RecordLength());
+    return true;
+  } catch (const EnxBaseException& error) {
+    if (error.Code() != ErrorCode::kRecordDeleted) throw;
+    return false;
+  }
+}
+
+ErrorCode TnxServerTableCursor::ReadCurrent(const TnxBaseTransaction* transaction,
+                                            std::byte* record) {
+  TnxBaseIndexPath& path = order_.path;
+  const CursorIndex::Engine* index = order_.Index();
+  if (index != nullptr) InScope([&] { index->ValidateIndexPath(transaction, path); });
+  if (const ErrorCode error = path.CheckCurrentState(); IsError(error)) return error;
+  if (index != nullptr && !Passes(key_filter_.get(), path.Key()))
+    return ErrorCode::kNoCurrentRecord;
+
+  const bool filtered = IsActive(filter_.get());
+  if (record == nullptr && filtered) record = Scratch();
+  if (!ReadRecord(transaction, path.RefNr(), record)) {
+    path.SetToDeleted();
+    return ErrorCode::kRecordDeleted;
+  }
+  if (!filtered) return ErrorCode::kSuccess;
+  const ReadingOriginals originals(*this);
+  return filter_->MatchesBuffer(record) ? ErrorCode::kSuccess : ErrorCode::kNoCurrentRecord;
+}
+
+// Onto the next record of the range that passes the key filter. False at the end.
+bool TnxServerTableCursor::Step(const TnxBaseTransaction* transaction, bool forward,
+                                std::byte* record) {
+  TnxBaseIndexPath& path = order_.path;
+  if (const CursorIndex::Engine* index = order_.Index()) {
+    if (!index->Step(transaction, Selection(), forward, path)) return false;
+    if (record != nullptr) Table().RecordEngine().CopyRecord(transaction, path.RefNr(), record);
+    return true;
+  }
+  const bool faces_record = path.IsOnCrack() && !path.IsDeleted() &&
+                            forward == (path.Position() == TnxIndexPathPosition::ippOnCrackBefore);
+  RefNr ref = path.RefNr();
+  if (!faces_record || !ReadRecord(transaction, ref, record))
+    ref = ReadNeighbour(transaction, ref, forward, record);
+  if (ref != 0) return !IsError(path.SetToRecord(nullptr, ref));
+  MoveToEnd(path, forward);
+  return false;
+}
+
+// In the order in which records are stored; from 0 at the near end. Returns 0 at the far one.
+RefNr TnxServerTableCursor::ReadNeighbour(const TnxBaseTransaction* transaction, RefNr from,
+                                          bool forward, std::byte* record) {
+  if (use_ == nullptr) {
+    const RefNr ref = result_->Neighbour(from, forward);
+    return ReadRecord(transaction, ref, record) ? ref : 0;
+  }
+  const TnxBaseRecordEngine& records = Table().RecordEngine();
+  const BlockScope scope;
+  const TnxBaseRecordEngine::Found found = forward
+                                               ? records.ReadNextRecord(transaction, from, record)
+                                               : records.ReadPrevRecord(transaction, from, record);
+  if (found.ref != 0 && record != nullptr && found.record != record)
+    std::memcpy(record, found.record, RecordLength());
+  return found.ref;
+}
+
+// Onto the next record that the cursor sees. With a filter the buffer is there.
+ErrorCode TnxServerTableCursor::Move(bool forward, std::byte* record, bool timed) {
+  if (forward ? Order().path.IsEof() : Order().path.IsBof()) return EndOfTable(forward);
+  const Reading reading(*this, UseForOneRow());
+  FilterClock clock(timed ? filter_timeout_ : 0);
+  while (Step(reading.Transaction(), forward, record)) {
+    if (Passes(filter_.get(), record)) return ErrorCode::kSuccess;
+    if (const ErrorCode error = clock.Check(); IsError(error)) return error;
+  }
+  return EndOfTable(forward);
+}
+
+// Waits for the lock outside the table's gate. When the reading fails, a new lock is given back.
+ErrorCode TnxServerTableCursor::LockAndRead(RefNr ref, FunctionRef<ErrorCode()> read) {
+  TnxTableLockContainer& locks = Table().Locks();
+  TnxLockFailureReason reason;
+  const TnxLockResult lock =
+      locks.GetRecordLock(ServerDatabase().Transaction(), *use_, ref, reason);
+  if (!IsGranted(lock)) return reason.Error(ErrorCode::kRecordLocked);
+  ErrorCode error;
+  try {
+    error = read();
+  } catch (...) {
+    error = asoConvertException();
+  }
+  if (IsError(error) && lock == TnxLockResult::lrGrantedNew) locks.ReleaseRecordLock(*use_, ref);
+  return error;
+}
+
+// A record is read again once it is locked, since its last holder may have changed it. One that
+// has left the view meanwhile is passed by.
+ErrorCode TnxServerTableCursor::MoveAndLock(bool forward, TnxLockType lock, std::byte* record) {
+  if (record == nullptr && IsActive(filter_.get())) record = Scratch();
+  if (lock != nxltNoLock) (void)Use();
+  ErrorCode error = Move(forward, record, true);
+  while (!IsError(error) && lock != nxltNoLock) {
+    error = LockAndRead(order_.path.RefNr(), [&] {
+      return ReadCurrent(Reading(*this, UseForOneRow()).Transaction(), record);
+    });
+    if (!IsError(error)) break;
+    if (error == ErrorCode::kRecordDeleted || error == ErrorCode::kNoCurrentRecord) {
+      error = Move(forward, record, true);
+    } else {
+      StandBefore(order_.path, forward);
+    }
+  }
+  if (!IsError(error)) NoteRead(lock, record);
+  return error;
+}
+
+void TnxServerTableCursor::NoteRead(TnxLockType lock, const std::byte* record) {
+  NotifyAfter(TnxEngineAction::eaRecordGet, lock, record, order_.path.RefNr());
+}
+
+ErrorCode TnxServerTableCursor::sbcRecordGetNext(TnxLockType lock, std::byte* record) {
+  return MoveAndLock(true, lock, record);
+}
+
+ErrorCode TnxServerTableCursor::sbcRecordGetPrior(TnxLockType lock, std::byte* record) {
+  return MoveAndLock(false, lock, record);
+}
+
+ErrorCode TnxServerTableCursor::sbcRecordGet(TnxLockType lock, std::byte* record) {
+  if (lock != nxltNoLock) (void)Use();
+  const TnxBaseIndexPath& path = Order().path;
+  const auto read = [&] {
+    return ReadCurrent(Reading(*this, UseForOneRow()).Transaction(), record);
+  };
+  ErrorCode error = lock == nxltNoLock ? read() : path.CheckCurrentState();
+  if (!IsError(error) && lock != nxltNoLock) error = LockAndRead(path.RefNr(), read);
+  if (!IsError(error)) NoteRead(lock, record);
+  return error;
+}
+
+ErrorCode TnxServerTableCursor::stcRecordGetByRef(RefNr ref, TnxLockType lock, std::byte* record) {
+  if (lock != nxltNoLock) (void)Use();
+  ref = MovedRow(ref);
+  if (record == nullptr) record = Scratch();
+  const auto read = [&] {
+    if (!ReadRecord(Reading(*this, ContentUse::kOneRow).Transaction(), ref, record))
+      return ErrorCode::kRecordDeleted;
+    return Order().path.SetToRecord(record, ref);
+  };
+  return lock == nxltNoLock ? read() : LockAndRead(ref, read);
+}
+
+// Onto the first or the next entry of the range that has the key which was made last.
+bool TnxServerTableCursor::FindNextEqual(const TnxBaseTransaction* transaction, const KeyValue& key,
+                                         bool forward, bool first) {
+  using enum TnxSearchKeyAction;
+  const CursorIndex::Engine& index = *order_.Index();
+  TnxBaseIndexPath& path = order_.path;
+  const bool found =
+      first ? index.FindKey(transaction, {key_.data(), key.field_count, key.partial_length},
+                            forward ? skaEqualFirst : skaEqualLast, key_filter_.get(), path)
+            : index.Step(transaction, {.key_filter = key_filter_.get()}, forward, path) &&
+                  index.KeyEngine().CompareKey(path.Key(), key_.data(), key.field_count,
+                                               key.partial_length) == 0;
+  return found && (!order_.HasRange() || order_.SideOf(path.Key()) == 0);
+}
+
+ErrorCode TnxServerTableCursor::sbcRecordGetForKey(const KeyValue& key, std::byte* record,
+                                                   bool match_first, bool first_call) {
+  if (const ErrorCode error = Order().MakeKey(key, RecordLength(), key_); IsError(error))
+    return error;
+  if (record == nullptr && IsActive(filter_.get())) record = Scratch();
+  {
+    const Reading reading(*this, UseForOneRow());
+    for (FilterClock clock(filter_timeout_);; first_call = false) {
+      if (!FindNextEqual(reading.Transaction(), key, match_first, first_call)) {
+        MoveToEnd(order_.path, match_first);
+        return ErrorCode::kRecordNotFound;
+      }
+      if (record != nullptr)
+        Table().RecordEngine().CopyRecord(reading.Transaction(), order_.path.RefNr(), record);
+      if (Passes(filter_.get(), record)) break;
+      if (const ErrorCode error = clock.Check(); IsError(error)) return error;
+    }
+  }
+  NoteRead(nxltNoLock, record);
+  return ErrorCode::kSuccess;
+}
+
+}  // namespace nx

@@ -1,0 +1,254 @@
+// How a table cursor goes through many records in one call: walks, searches, numbers and counts.
+
+#include <algorithm>
+
+#include "engine/server/cursor/table_cursor.h"
+
+namespace nx {
+namespace {
+
+using enum TnxRecordCountOption;
+
+// A path of the cursor's index, at the end where a walk begins. Its memory is the cursor's spare
+// one, so that a walk takes none.
+class WalkPath {
+ public:
+  WalkPath(TnxBaseIndexPath& spare, const TnxBaseIndexPath& like, bool forward)
+      : spare_(spare), path_(std::exchange(spare, {})) {
+    if (path_.IndexEngine() != like.IndexEngine()) path_ = like;
+    MoveToEnd(path_, !forward);
+  }
+  ~WalkPath() { spare_ = std::move(path_); }
+  WalkPath(const WalkPath&) = delete;
+  WalkPath& operator=(const WalkPath&) = delete;
+
+  TnxBaseIndexPath& operator*() { return path_; }
+  TnxBaseIndexPath* operator->() { return &path_; }
+
+ private:
+  TnxBaseIndexPath& spare_;
+  TnxBaseIndexPath path_;
+};
+
+}  // namespace
+
+bool TnxServerTableCursor::stcWalk(bool forward, RecordBatchTaker take) {
+  WalkPath path(spare_path_, Order().path, forward);
+  if (const std::optional<bool> done = WalkOneRow(*path, forward, take)) return *done;
+  const Reading reading(*this);
+  return WalkFrom(*path, reading.Transaction(), Selection(), forward, take);
+}
+
+// Outside a transaction, a range that turns out to hold one record at most needs no snapshot: it is
+// found inside the gate, and the walk's scope keeps it there afterwards. Nothing for other ranges.
+std::optional<bool> TnxServerTableCursor::WalkOneRow(TnxBaseIndexPath& path, bool forward,
+                                                     RecordBatchTaker take) {
+  if (!order_.start.riValid || !order_.end.riValid || ServerDatabase().Transaction() != nullptr ||
+      HasFilters() || !Table().BlobFields().empty())
+    return std::nullopt;
+  std::optional<ContentLock> lock(std::in_place, *use_, nullptr, ContentUse::kOneRow);
+  std::optional<bool> result = true;
+  order_.Index()->IterateBatches(lock->Transaction(), Selection(), forward, path,
+                                 [&](RecordBatch& batch) {
+                                   lock.reset();
+                                   result.reset();
+                                   if (batch.IsLast()) result = take(batch);
+                                   return false;
+                                 });
+  MoveToEnd(path, !forward);
+  return result;
+}
+
+// Goes on from the path, which stands at an end or on a record. A stop leaves it on the last record
+// that was read.
+bool TnxServerTableCursor::WalkFrom(TnxBaseIndexPath& path, const TnxBaseTransaction* transaction,
+                                    const IndexSelection& selection, bool forward,
+                                    RecordBatchTaker take) {
+  if (const CursorIndex::Engine* index = path.IndexEngine())
+    return !index->IterateBatches(transaction, selection, forward, path, take);
+  if (use_ == nullptr) return WalkLightRows(path, selection.filter, forward, take);
+  const RefNr stopped = Table().RecordEngine().IterateBatches(
+      transaction, {forward, path.RefNr(), selection.filter}, take);
+  if (stopped != 0) return IsError(path.SetToRecord(nullptr, stopped));
+  MoveToEnd(path, forward);
+  return true;
+}
+
+bool TnxServerTableCursor::WalkLightRows(TnxBaseIndexPath& path, const TnxBaseFilterEngine* filter,
+                                         bool forward, RecordBatchTaker take) {
+  RowStore::Reader reader(result_->rows);
+  RefNr last = path.RefNr();
+  const auto fill = [&](RecordBatch& batch) {
+    const RefNr first = result_->Neighbour(last, forward);
+    if (first == 0) return false;
+    std::array<const std::byte*, RecordBatch::kMostRecords> rows;
+    const uint32_t count =
+        reader.Read(static_cast<uint32_t>(first - 1), forward, std::span(rows).first(batch.Room()));
+    for (uint32_t i = 0; i < count; ++i) batch.Add(last = forward ? first + i : first - i, rows[i]);
+    return result_->Neighbour(last, forward) != 0;
+  };
+  const bool stopped = RecordBatch::Walk(RecordLength(), fill, filter, take);
+  nxCheckErrorCode(path.SetToRecord(nullptr, MovedRow(last)));
+  if (stopped) return false;
+  // The taker has changed the result, whose other rows are in its table now.
+  if (use_ != nullptr)
+    return WalkFrom(path, Reading(*this).Transaction(), {.filter = filter}, forward, take);
+  MoveToEnd(path, forward);
+  return true;
+}
+
+bool TnxServerTableCursor::stcWalkKeys(bool forward,
+                                       FunctionRef<bool(RefNr, const std::byte* key)> take) {
+  const CursorIndex::Engine* index = Order().Index();
+  if (index == nullptr) throw EnxServerException(ErrorCode::kNoAssociatedIndex);
+  WalkPath path(spare_path_, order_.path, forward);
+  const Reading reading(*this);
+  while (index->Step(reading.Transaction(), Selection(), forward, *path))
+    if (!take(path->RefNr(), path->Key())) return false;
+  return true;
+}
+
+ErrorCode TnxServerTableCursor::sbcSetToFilter(const TnxBaseFilterEngine* filter,
+                                               const TnxBaseFilterEngine* key_filter,
+                                               bool forward) {
+  TnxBaseIndexPath& path = Order().path;
+  const Reading reading(*this);
+  MoveToEnd(path, !forward);
+  for (TimeoutPace pace; Step(reading.Transaction(), forward, Scratch()); pace.Step()) {
+    if ((order_.Index() == nullptr || Passes(key_filter, path.Key())) &&
+        Passes(filter_.get(), Scratch()) && Passes(filter, Scratch()))
+      return ErrorCode::kSuccess;
+  }
+  if (order_.Index() == nullptr) path.SetToEof();
+  return ErrorCode::kNoCurrentRecord;
+}
+
+// Record numbers
+
+ErrorCode TnxServerTableCursor::sbcRecNoGet(uint32_t& number, bool flip_order) {
+  number = 0;
+  TnxBaseIndexPath& path = Order().path;
+  const Reading reading(*this);
+  if (const CursorIndex::Engine* index = order_.Index())
+    return index->RecNoGet(reading.Transaction(), Selection(), flip_order, path, number);
+  if (const ErrorCode error = path.CheckCurrentState(); IsError(error)) return error;
+  if (use_ == nullptr) return LightRecNoGet(number, flip_order);
+  return Table().RecordEngine().RecNoGet(reading.Transaction(), path.RefNr(), filter_.get(),
+                                         flip_order, number);
+}
+
+ErrorCode TnxServerTableCursor::sbcRecNoSet(uint32_t number, bool flip_order) {
+  TnxBaseIndexPath& path = Order().path;
+  const Reading reading(*this);
+  if (const CursorIndex::Engine* index = order_.Index())
+    return index->RecNoSet(reading.Transaction(), Selection(), flip_order, number, path);
+  RefNr ref = 0;
+  const ErrorCode error = use_ == nullptr
+                              ? LightRecNoSet(number, flip_order, ref)
+                              : Table().RecordEngine().RecNoSet(reading.Transaction(), number,
+                                                                filter_.get(), flip_order, ref);
+  if (!IsError(error)) return path.SetToRecord(nullptr, ref);
+  if (error == ErrorCode::kEndOfTable) path.SetToEof();
+  if (error == ErrorCode::kBeginningOfTable) path.SetToBof();
+  return error;
+}
+
+ErrorCode TnxServerTableCursor::LightRecNoGet(uint32_t& number, bool flip_order) {
+  const RefNr ref = order_.path.RefNr();
+  const RefNr count = result_->rows.Count();
+  if (ref < 1 || ref > count) return ErrorCode::kEndOfTable;
+  if (!IsActive(filter_.get())) {
+    number = static_cast<uint32_t>(flip_order ? count + 1 - ref : ref);
+    return ErrorCode::kSuccess;
+  }
+  uint32_t passed = 0;
+  const bool missed = stcWalk(!flip_order, [&](RecordBatch& batch) {
+    return std::ranges::none_of(batch.Refs(), [&](RefNr other) { return ++passed, other == ref; });
+  });
+  number = missed ? 0 : passed;
+  return missed ? ErrorCode::kNoCurrentRecord : ErrorCode::kSuccess;
+}
+
+ErrorCode TnxServerTableCursor::LightRecNoSet(uint32_t number, bool flip_order, RefNr& ref) {
+  const uint32_t count = result_->rows.Count();
+  if (number == 0) return EndOfTable(flip_order);
+  if (number > count) return EndOfTable(!flip_order);
+  ref = flip_order ? count - number + 1 : number;
+  if (!IsActive(filter_.get())) return ErrorCode::kSuccess;
+  const bool missed = stcWalk(!flip_order, [&](RecordBatch& batch) {
+    if (number <= batch.Count()) {
+      ref = batch.Refs()[number - 1];
+      return false;
+    }
+    number -= batch.Count();
+    return true;
+  });
+  return missed ? EndOfTable(!flip_order) : ErrorCode::kSuccess;
+}
+
+// Counts
+
+// What the table or the index has counted, and whether that is the answer.
+uint32_t TnxServerTableCursor::StoredCount(TnxRecordCountOption option, bool& exact) {
+  const CursorIndex::Engine* index = option == rcoTotalRecordCount ? nullptr : Order().Index();
+  exact = !(option >= rcoServerFilteredKeyCount && HasFilters()) &&
+          !(option >= rcoRangedKeyCount && order_.HasRange());
+  if (use_ == nullptr) return result_->rows.Count();
+  const Reading reading(*this, ContentUse::kOneRow);
+  return index != nullptr ? index->GetKeyCount(reading.Transaction())
+                          : Table().RecordEngine().GetRecordCount(reading.Transaction());
+}
+
+ErrorCode TnxServerTableCursor::sbcGetRecordCount(TnxRecordCountOption option, uint32_t& count,
+                                                  bool estimate) {
+  bool exact = false;
+  count = StoredCount(option, exact);
+  if (exact) return ErrorCode::kSuccess;
+  if (estimate && order_.Index() != nullptr) {
+    count = order_.Index()->EstimateRecordCount(Reading(*this).Transaction(), Selection());
+  } else {
+    count = stcCountByWalk(option, [](uint32_t) {});
+  }
+  return ErrorCode::kSuccess;
+}
+
+uint32_t TnxServerTableCursor::stcCountByWalk(TnxRecordCountOption option,
+                                              FunctionRef<void(uint32_t)> progress) {
+  WalkPath path(spare_path_, Order().path, true);
+  IndexSelection selection = Selection();
+  if (option < rcoServerFilteredKeyCount) selection.filter = selection.key_filter = nullptr;
+  const Reading reading(*this);
+  uint32_t count = 0;
+  // Where no record has to be read, the number of the last one is the count.
+  if (const CursorIndex::Engine* index = order_.Index();
+      index != nullptr && !IsActive(selection.filter)) {
+    path->SetToEof();
+    if (index->Step(reading.Transaction(), selection, false, *path))
+      nxCheckErrorCode(index->RecNoGet(reading.Transaction(), selection, false, *path, count));
+    return count;
+  }
+  WalkFrom(*path, reading.Transaction(), selection, true, [&](RecordBatch& batch) {
+    progress(count += batch.Count());
+    return true;
+  });
+  return count;
+}
+
+ErrorCode TnxServerTableCursor::GetRecordCountExAsync(TnxRecordCountOption option,
+                                                      std::shared_ptr<TnxAbstractTaskInfo>& task) {
+  task = nullptr;
+  uint32_t count = 0;
+  bool exact = false;
+  const ErrorCode error = InSession([&] {
+    count = StoredCount(option, exact);
+    has_count_task_ |= !exact;
+  });
+  if (IsError(error)) return error;
+  return BesideSession([&] {
+    task = CursorHooks::Instance().start_count(*this, option, count, exact);
+    const std::lock_guard lock(mutex_);
+    if (!exact) count_task_ = task;
+  });
+}
+
+}  // namespace nx

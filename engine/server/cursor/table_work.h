@@ -1,0 +1,43 @@
+#pragma once
+
+#include <cstdint>
+
+#include "engine/base/function_ref.h"
+#include "engine/storage/cache/block_scope.h"
+#include "engine/storage/table/blob_engine.h"
+
+namespace nx {
+
+class TnxServerBaseTable;
+
+// Small steps that cursors, BLOB handlers and results have in common.
+
+// For one call of a storage engine whose result points into no block.
+template <typename Work>
+auto InScope(Work work) {
+  const BlockScope scope;
+  return work();
+}
+
+// The value of a record's auto-increment field; 0 when it is null or the table has no counter.
+uint32_t AutoIncOf(const TnxServerBaseTable& table, const std::byte* record);
+
+// The number in a BLOB field; 0 when it is null.
+RefNr BlobOf(const TnxServerBaseTable& table, const std::byte* record, int32_t field);
+// 0 makes the field null.
+void SetBlob(const TnxServerBaseTable& table, std::byte* record, int32_t field, RefNr blob);
+
+inline constexpr uint32_t kWholeBlob = UINT32_MAX;
+
+// Appends a part of some BLOB to the stream; nothing behind its end.
+using BlobSource = FunctionRef<ErrorCode(uint32_t offset, uint32_t length, TnxStream& stream)>;
+// Hands it on from its start, a megabyte at a time, and returns how much that was. Throws what the
+// source answers.
+uint32_t CopyBlobContent(BlobSource source, uint32_t max_length,
+                         FunctionRef<void(uint32_t offset, Bytes bytes)> write);
+// The same over a BLOB of an engine, in scopes of its own.
+uint32_t CopyBlobContent(BlobSource source, TnxBaseBlobEngine& engine,
+                         TnxBaseTransaction& transaction, RefNr blob,
+                         uint32_t max_length = kWholeBlob);
+
+}  // namespace nx
