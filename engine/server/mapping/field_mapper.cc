@@ -42,6 +42,8 @@ constexpr struct {
     {kStrings, kNumbers | kBoolean | kCharacters | kTimes | kBytes | kGuid, ChooseForParsing},
     {kBytes, kBytes | kGuid | kStrings, ChooseForBytes},
     {kGuid, kBytes | kGuid | kStrings, ChooseForGuid},
+    {kBlobTypes, kBlobTypes | kStrings, ChooseForBlob},
+    {kStrings, kBlobTypes, ChooseForBlob},
 };
 
 FieldPair::End Describe(const TnxFieldDescriptor& field, TnxServerBaseCursor* cursor) {

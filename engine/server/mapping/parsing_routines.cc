@@ -25,11 +25,8 @@ Bytes SourceText(const FieldPair& pair, const std::byte* source) {
 // The routine around a function that reads decoded text.
 template <Mapped (*kParse)(const FieldPair& pair, std::u16string_view text, std::byte* target)>
 Mapped Parse(const FieldPair& pair, const std::byte* source, std::byte* target) {
-  const Bytes text = SourceText(pair, source);
   TextBuffer buffer;
-  const bool wide = IsWide(pair.source.shape.type);
-  return kParse(pair, wide ? buffer.CopyWide(text) : buffer.Decode(*pair.source.page, text),
-                target);
+  return kParse(pair, DecodeSource(pair, SourceText(pair, source), buffer), target);
 }
 
 bool Skip(std::string_view& text, std::string_view prefix) {

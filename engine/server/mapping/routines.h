@@ -4,6 +4,7 @@
 #include <string_view>
 
 #include "engine/base/bytes.h"
+#include "engine/base/locale/text_buffer.h"
 #include "engine/server/mapping/field_mapper.h"
 
 // The families of routines behind TnxFieldMapper, and what they use of each other.
@@ -57,9 +58,13 @@ Mapped StoreReal(const FieldPair& pair, long double value, std::byte* target);
 // Into an nxtBCD target.
 Mapped StoreDecimal(const FieldPair& pair, const Decimal& value, std::byte* target);
 
+// Text as the source stores it: in UTF-16 or in its code page.
+inline std::u16string_view DecodeSource(const FieldPair& pair, Bytes text, TextBuffer& buffer) {
+  return IsWide(pair.source.shape.type) ? buffer.CopyWide(text) : buffer.Decode(*pair.source.page, text);
+}
 // Into a string or, for its first character, a character field.
 Mapped StoreText(const FieldPair& pair, std::u16string_view text, std::byte* target);
-// Into a string, from text as the source stores it: in UTF-16 or in its code page.
+// Into a string, from text as the source stores it.
 Mapped StoreSourceText(const FieldPair& pair, Bytes text, std::byte* target);
 
 }  // namespace nx::mapping

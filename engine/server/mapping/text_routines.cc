@@ -134,8 +134,7 @@ Mapped StoreSourceText(const FieldPair& pair, Bytes text, std::byte* target) {
   if (Trims(pair)) text = WithoutTrailingBlanks(text, type);
   if (!Converts(pair)) return CopyText(pair, text, target);
   TextBuffer buffer;
-  return StoreText(
-      pair, IsWide(type) ? buffer.CopyWide(text) : buffer.Decode(*pair.source.page, text), target);
+  return StoreText(pair, DecodeSource(pair, text, buffer), target);
 }
 
 Routine ChooseBetweenTexts(const FieldPair& /*pair*/) { return MapString; }
