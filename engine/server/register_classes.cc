@@ -1,7 +1,12 @@
 #include "engine/server/register_classes.h"
 
+#include <mutex>
+
 #include "engine/dictionary/register_classes.h"
 #include "engine/server/cursor/table_cursor.h"
+#include "engine/server/integrity/ref_integrity_engine.h"
+#include "engine/server/task/record_count.h"
+#include "engine/server/task/table_tasks.h"
 #include "engine/storage/register_classes.h"
 
 namespace nx {
@@ -9,11 +14,17 @@ namespace nx {
 void RegisterServerClasses() {
   RegisterDictionaryClasses();
   RegisterStorageClasses();
-  DatabaseServices::Instance().make_cursor =
-      [](TnxServerDatabase& database, std::unique_ptr<TableUse> use,
-         uint32_t timeout) -> std::shared_ptr<TnxAbstractCursor> {
-    return TnxServerTableCursor::OpenOn(database, std::move(use), timeout);
-  };
+  static std::once_flag once;
+  std::call_once(once, [] {
+    DatabaseServices::Instance().make_cursor =
+        [](TnxServerDatabase& database, std::unique_ptr<TableUse> use,
+           uint32_t timeout) -> std::shared_ptr<TnxAbstractCursor> {
+      return TnxServerTableCursor::OpenOn(database, std::move(use), timeout);
+    };
+    DatabaseServices::Instance().tasks = &TableTasks();
+    CursorHooks::Instance().ref_integrity = CreateRefIntegrityEngine;
+    CursorHooks::Instance().start_count = StartRecordCount;
+  });
 }
 
 }  // namespace nx

@@ -8,11 +8,13 @@ namespace {
 
 using enum TnxFieldType;
 
-// Between a memo and 8-bit text or UTF-16. BLOBs of the other types take and give bytes as they are.
+// Between a memo and 8-bit text or UTF-16. BLOBs of the other types take and give bytes as they
+// are.
 bool Recodes(const FieldPair& pair) {
   const TnxFieldType source = pair.source.shape.type;
   const TnxFieldType target = pair.target.shape.type;
-  if (source == nxtBlob || source == nxtBlobGraphic || target == nxtBlob || target == nxtBlobGraphic)
+  if (source == nxtBlob || source == nxtBlobGraphic || target == nxtBlob ||
+      target == nxtBlobGraphic)
     return false;
   return IsWide(source) != IsWide(target) || (!IsWide(source) && PagesDiffer(pair));
 }
@@ -31,8 +33,10 @@ Mapped StoreBlob(const FieldPair& pair, Bytes content, std::byte* target) {
 
 // In a string text ends at its first zero.
 Mapped StoreString(const FieldPair& pair, Bytes content, std::byte* target) {
-  const bool keeps_zeros = !IsWide(pair.source.shape.type) && pair.target.shape.type == nxtShortString;
-  return StoreSourceText(pair, keeps_zeros ? content : FieldText(pair.source.shape.type, content), target);
+  const bool keeps_zeros =
+      !IsWide(pair.source.shape.type) && pair.target.shape.type == nxtShortString;
+  return StoreSourceText(pair, keeps_zeros ? content : FieldText(pair.source.shape.type, content),
+                         target);
 }
 
 Mapped MapString(const FieldPair& pair, const std::byte* source, std::byte* target) {
@@ -45,13 +49,15 @@ Mapped MapContent(const FieldPair& pair, const std::byte* source, std::byte* tar
   if (blob == 0) return Mapped::kNoValue;
   TnxMemoryStream content;
   nxCheckErrorCode(pair.source.cursor->TableCursor().sbcBlobRead(blob, 0, kWholeBlob, content));
-  return (IsString(pair.target.shape.type) ? StoreString : StoreBlob)(pair, content.Memory(), target);
+  return (IsString(pair.target.shape.type) ? StoreString : StoreBlob)(pair, content.Memory(),
+                                                                      target);
 }
 
 Mapped CopyBlob(const FieldPair& pair, const std::byte* source, std::byte* target) {
   const auto blob = Load<RefNr>(source);
   if (blob == 0) return Mapped::kNoValue;
-  Store<RefNr>(target, pair.target.cursor->TableCursor().sbcBlobCopyPrim(pair.source.cursor->TableCursor(), blob));
+  Store<RefNr>(target, pair.target.cursor->TableCursor().sbcBlobCopyPrim(
+                           pair.source.cursor->TableCursor(), blob));
   return Mapped::kStored;
 }
 

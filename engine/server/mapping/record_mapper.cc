@@ -100,7 +100,8 @@ TnxRecordMapperEngine::Step TnxRecordMapperEngine::MakeStep(
   step.target = target_.Fields().SlotAt(step.target_field->Number());
   step.null_for_loss = mapping.bfcdDataLossAction == TnxDataLossAction::dlaNull;
   if (mapping.bfcdApplyDefault && step.target_field->DefaultValue() != nullptr)
-    step.default_value.emplace(*step.target_field->DefaultValue(), target_.asoSession()->UserName());
+    step.default_value.emplace(*step.target_field->DefaultValue(),
+                               target_.asoSession()->UserName());
   if (mapping.bfcdSourceName.empty()) return step;
 
   step.source_field = &FindField(source_.Fields(), mapping.bfcdSourceName, "source");
@@ -131,7 +132,8 @@ void TnxRecordMapperEngine::AddCopy(const FieldSlot& source, const FieldSlot& ta
 
 void TnxRecordMapperEngine::MapRecord(const std::byte* source, std::byte* target) {
   target_layout_.InitRecord(target);
-  for (const ByteRun& run : byte_runs_) std::memcpy(target + run.target, source + run.source, run.size);
+  for (const ByteRun& run : byte_runs_)
+    std::memcpy(target + run.target, source + run.source, run.size);
   for (const FlagRun& run : flag_runs_) {
     const auto present = static_cast<uint8_t>(~Load<uint8_t>(source + run.source) & run.mask);
     target[run.target] &= ~std::byte{std::rotl(present, run.rotation)};
@@ -184,8 +186,9 @@ void TnxRecordMapperEngine::RaiseForRecord(const EnxBaseException& error,
                                            const std::byte* source) const {
   std::string key;
   IgnoreFailure([&] { key = DescribeKey(source_.TableDescriptor(), source); });
-  throw EnxBaseException(error.Code(), fmt::format("{}\r\n\r\nSource Table: {}{}",
-                                                   error.ProcessedErrorString(), source_.FullName(), key));
+  throw EnxBaseException(error.Code(),
+                         fmt::format("{}\r\n\r\nSource Table: {}{}", error.ProcessedErrorString(),
+                                     source_.FullName(), key));
 }
 
 }  // namespace nx

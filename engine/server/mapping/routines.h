@@ -60,7 +60,8 @@ Mapped StoreDecimal(const FieldPair& pair, const Decimal& value, std::byte* targ
 
 // Text as the source stores it: in UTF-16 or in its code page.
 inline std::u16string_view DecodeSource(const FieldPair& pair, Bytes text, TextBuffer& buffer) {
-  return IsWide(pair.source.shape.type) ? buffer.CopyWide(text) : buffer.Decode(*pair.source.page, text);
+  return IsWide(pair.source.shape.type) ? buffer.CopyWide(text)
+                                        : buffer.Decode(*pair.source.page, text);
 }
 // Into a string or, for its first character, a character field.
 Mapped StoreText(const FieldPair& pair, std::u16string_view text, std::byte* target);

@@ -1,0 +1,69 @@
+#include "engine/server/integrity/ref_integrity_engine.h"
+
+#include <vector>
+
+#include "engine/server/integrity/reference_engine.h"
+
+namespace nx {
+namespace {
+
+// Each change that another one sets off takes some of the thread's stack, and records may refer to
+// each other in chains of any length.
+class CascadeStep {
+ public:
+  CascadeStep() {
+    if (depth_ == kDeepest)
+      throw EnxBaseException(ErrorCode::kNotSupported, "References cascade too deeply");
+    ++depth_;
+  }
+  ~CascadeStep() { --depth_; }
+  CascadeStep(const CascadeStep&) = delete;
+  CascadeStep& operator=(const CascadeStep&) = delete;
+
+ private:
+  static constexpr int kDeepest = 256;
+  static inline thread_local int depth_ = 0;
+};
+
+// The level in which the change was asked for: the one around the change's own, unless the change
+// got none and is only counted in the innermost one.
+TnxBaseTransactionLevel& CallersLevel(const TnxBaseTransaction& transaction) {
+  TnxBaseTransactionLevel& level = transaction.TransLevel();
+  TnxBaseTransactionLevel* enclosing = level.Enclosing();
+  return enclosing != nullptr && level.Level() == enclosing->Level() + 1 ? *enclosing : level;
+}
+
+class TnxRefIntegrityEngine final : public TnxBaseRefIntegrityEngine {
+ public:
+  TnxRefIntegrityEngine(const TnxRefIntegrityDescriptor& descriptor, TnxServerTableCursor& cursor)
+      : cursor_(cursor) {
+    for (int32_t number = descriptor.ReferenceCount() - 1; number >= 0; --number)
+      references_.emplace_back(descriptor.Reference(number), cursor);
+  }
+
+  ErrorCode Notify(const RecordEvent& event, bool before) override {
+    const CascadeStep step;
+    for (TnxReferenceEngine& reference : references_) {
+      const ErrorCode result = reference.Notify(event, before);
+      if (result == ErrorCode::kSuccess) continue;
+      if (!before) CallersLevel(*cursor_.ServerDatabase().Transaction()).MarkCorrupted();
+      return result;
+    }
+    return ErrorCode::kSuccess;
+  }
+
+ private:
+  TnxServerTableCursor& cursor_;
+  std::vector<TnxReferenceEngine> references_;  // the last one first
+};
+
+}  // namespace
+
+std::unique_ptr<TnxBaseRefIntegrityEngine> CreateRefIntegrityEngine(TnxServerTableCursor& cursor) {
+  const TnxRefIntegrityDescriptor* descriptor =
+      nxFindRefIntegrityDescriptor(cursor.TableDescriptor());
+  if (descriptor == nullptr) return nullptr;
+  return std::make_unique<TnxRefIntegrityEngine>(*descriptor, cursor);
+}
+
+}  // namespace nx

@@ -1,0 +1,96 @@
+#include <gmock/gmock.h>
+
+#include <algorithm>
+#include <optional>
+
+#include "engine/server/tables_testing.h"
+#include "engine/storage/disk/file_system_testing.h"
+
+// Rebuilding an index and recovering a table, on files that were damaged behind the engine's back.
+
+namespace nx {
+namespace {
+
+using enum ErrorCode;
+using enum TnxFieldType;
+using testing::ElementsAre;
+
+class RepairThreadsTest : public testing::Test {
+ protected:
+  RepairThreadsTest() {
+    TestLayout layout(
+        {{"ID", {nxtAutoInc}}, {"Name", {nxtNullString, 10, 0, true}}, {"Note", {nxtBlobMemo}}});
+    layout.FilesDescriptor().AddFile("idx", TnxBlockSize::nxbs4k, "");
+    layout.FilesDescriptor().AddFile("blb", TnxBlockSize::nxbs4k, "");
+    layout.Index({"ID"}, TnxIndexDups::idNone).SetFileNumber(1);
+    layout.Index({"Name"}, TnxIndexDups::idNone).SetFileNumber(1);
+    layout.BlobDescriptor()->SetFileNumber(2);
+    TestLayout::Add(layout.TablesDescriptor().AddTable("Marks"), {{"Mark", {nxtByte}}});
+    system_.emplace(Disk{{"/db/", {}}, {"/tmp/", {}}});
+    tables_.emplace("/db");
+    tables_->Build("T", layout, {"1|Adam|a", "2|Bara|b", "3|Cyril|c", "4|Dana|NULL"});
+    EXPECT_EQ(tables_->Insert("T:Marks", "5"), kSuccess);
+  }
+
+  // Changes the main file from the first place that has the name.
+  void Damage(std::string_view name, FunctionRef<void(std::byte* place)> change) {
+    tables_.reset();
+    Disk disk = system_->Now();
+    std::vector<std::byte>& file = disk.at("/db/T.nx1");
+    change(&file.at(
+        std::string_view(reinterpret_cast<const char*>(file.data()), file.size()).find(name)));
+    system_.emplace(std::move(disk));
+    tables_.emplace("/db");
+  }
+  void Rename(std::string_view name, std::string_view to) {
+    Damage(name, [&](std::byte* place) { std::ranges::copy(std::as_bytes(std::span(to)), place); });
+  }
+
+  ErrorCode Rebuild(std::string_view index) {
+    TestTables::Task task;
+    return TestTables::Await(tables_->Database().TableRebuildIndex("T", "", index, 0, task), task)
+        .tsErrorCode;
+  }
+
+  std::optional<RecordingFileSystem> system_;
+  std::optional<TestTables> tables_;
+};
+
+TEST_F(RepairThreadsTest, ARebuildMendsAnIndexOrLeavesTheOldOne) {
+  EXPECT_EQ(Rebuild("Missing"), kIndexDoesNotExist);
+  Rename("Adam", "Zita");
+  EXPECT_EQ(Rebuild("Name"), kSuccess);
+  EXPECT_THAT(tables_->Read("T", "Name"),
+              ElementsAre("2|Bara|b", "3|Cyril|c", "4|Dana|NULL", "1|Zita|a"));
+  Rename("Zita", "Bara");
+  EXPECT_EQ(Rebuild("Name"), kKeyViolation);
+  EXPECT_THAT(tables_->Read("T", "Name"),
+              ElementsAre("2|Bara|b", "3|Cyril|c", "4|Dana|NULL", "1|Bara|a"));
+}
+
+TEST_F(RepairThreadsTest, RecoverySetsAsideWhatTheTableWouldRefuse) {
+  Rename("Bara", "Adam");
+  constexpr size_t kNameLength = 11;
+  Damage("Cyril", [](std::byte* name) { Store<int64_t>(name + kNameLength, int64_t{1} << 40); });
+
+  TestTables::Task task;
+  const TnxTaskStatus status =
+      TestTables::Await(tables_->Database().TableRecover("T", "", task), task);
+  EXPECT_EQ(status.tsErrorCode, kSuccess) << status.tsErrorMessage;
+  EXPECT_EQ(status.tsPercentDone, 100);
+  for (const char* index : {"", "ID", "Name"})
+    EXPECT_THAT(tables_->Read("T_Recovered", index), ElementsAre("1|Adam|a", "4|Dana|NULL"));
+  EXPECT_THAT(tables_->Read("T_Failed"), ElementsAre("2|Adam|b", "3|Cyril|NULL"));
+  EXPECT_THAT(tables_->Read("T_Recovered:Marks"), ElementsAre("5"));
+  EXPECT_EQ(tables_->Insert("T_Recovered", "NULL|Eva|NULL"), kSuccess);
+  EXPECT_EQ(tables_->Read("T_Recovered", "ID").back(), "5|Eva|NULL");
+}
+
+TEST_F(RepairThreadsTest, NoTableHasChecksumsToVerify) {
+  TestTables::Task task;
+  EXPECT_EQ(tables_->Database().TableVerifyChecksum("T", "", false, false, task), kNotSupported);
+  EXPECT_EQ(task, nullptr);
+}
+
+}  // namespace
+}  // namespace nx
