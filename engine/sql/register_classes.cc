@@ -2,22 +2,24 @@
 
 #include <mutex>
 
+#include "engine/server/register_classes.h"
 #include "engine/sql/condition/condition.h"
 #include "engine/sql/expression/register_nodes.h"
 #include "engine/sql/routine/register_nodes.h"
+#include "engine/sql/system/system_tables.h"
 #include "engine/sql/tree/node_classes.h"
-#include "engine/storage/register_classes.h"
 
 namespace nx {
 
 void RegisterSqlClasses() {
   static std::once_flag once;
   std::call_once(once, [] {
-    RegisterStorageClasses();
+    RegisterServerClasses();
     RegisterTreeNodes();
     RegisterExpressionNodes();
     RegisterConditionNodes();
     RegisterRoutineNodes();
+    RegisterSystemTables();
   });
 }
 

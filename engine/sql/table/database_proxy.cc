@@ -1,0 +1,360 @@
+#include "engine/sql/table/database_proxy.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "engine/dictionary/data_dictionary.h"
+#include "engine/interface/engine_extender.h"
+#include "engine/server/cursor/table_cursor.h"
+#include "engine/server/folder/table_files.h"
+#include "engine/server/session/server_database.h"
+#include "engine/server/session/server_session.h"
+#include "engine/sql/table/proxy_cursor.h"
+#include "engine/sql/table/routine_dictionary.h"
+#include "engine/sql/table/table_proxy.h"
+#include "engine/sql/tree/sql_error.h"
+
+namespace nx {
+namespace {
+
+using Kind = TnxSqlTableProxy::Kind;
+
+SystemTables system_tables{};
+
+// Keeps the proxy for as long as the database has extenders, which is longer than it has
+// statements and cursors.
+class TnxSqlDatabaseProxyExtender final : public TnxBaseEngineExtender {
+ public:
+  TnxSqlDatabaseProxyExtender(TnxServerDatabase& database, const SqlSettings& settings)
+      : TnxBaseEngineExtender(nullptr, database, ActionSet(TnxEngineAction::eaDestroy)),
+        proxy(database, settings) {}
+
+  ErrorCode Notify(TnxEngineAction, bool, std::span<const std::any>) override {
+    return ErrorCode::kSuccess;
+  }
+
+  TnxSqlDatabaseProxy proxy;
+};
+
+std::shared_ptr<TnxSqlDatabaseProxyExtender> ExtenderOf(TnxServerDatabase& database,
+                                                        const SqlSettings& settings) {
+  auto extender = database.GetExtenderOfType<TnxSqlDatabaseProxyExtender>();
+  if (extender == nullptr) {
+    extender = std::make_shared<TnxSqlDatabaseProxyExtender>(database, settings);
+    database.AttachExtender(extender);
+  }
+  extender->proxy.Routines().Open();
+  return extender;
+}
+
+FormatSettings SqlFormat(LocaleId locale) {
+  FormatSettings format = nxLocaleFormatSettings(locale);
+  format.date_separator = u'-';
+  format.short_date_format = u"yyyy-MM-dd";
+  format.thousand_separator = u',';
+  format.decimal_separator = u'.';
+  return format;
+}
+
+uint32_t TimeLeft() { return GetThreadTimeoutRemaining().value_or(0); }
+
+template <typename Named>
+auto FindByName(Named& list, std::string_view name) {
+  return std::ranges::find_if(
+      list, [&](const auto& element) { return EqualIgnoringAsciiCase(element.name, name); });
+}
+
+TnxTableScope ScopeOf(std::string_view name) {
+  if (IsGlobalTemporaryTableName(name)) return TnxTableScope::tsTempGlobal;
+  return IsDatabaseTemporaryTableName(name) ? TnxTableScope::tsTempDatabase
+                                            : TnxTableScope::tsPersistent;
+}
+
+void CheckNotReserved(std::string_view name) {
+  if (IsDictionaryTableName(name))
+    throw EnxBaseException(fmt::format("\"{}\" is a reserved table name", name));
+}
+
+}  // namespace
+
+struct TnxSqlDatabaseProxy::TemporaryTable {
+  std::string name;
+  Owned<TnxServerTableCursor> cursor;
+};
+
+struct TnxSqlDatabaseProxy::Secondary {
+  std::string name;
+  Owned<TnxServerDatabase> database;
+  // The session may end the database before the statements that use its proxy.
+  std::shared_ptr<TnxSqlDatabaseProxyExtender> extender;
+};
+
+TnxSqlDatabaseProxy::TnxSqlDatabaseProxy(TnxServerDatabase& database, const SqlSettings& settings)
+    : database_(database),
+      settings_(settings),
+      format_(SqlFormat(settings.locale)),
+      routines_(std::make_unique<TnxSqlPSMDictionary>(*this, settings_)) {}
+
+TnxSqlDatabaseProxy::~TnxSqlDatabaseProxy() = default;
+
+std::string TnxSqlDatabaseProxy::GetAliasName() const { return database_.Alias(); }
+
+std::string TnxSqlDatabaseProxy::GetUserName() const { return database_.Session().UserName(); }
+
+std::string TnxSqlDatabaseProxy::GetOption(std::string_view name) const {
+  std::string value;
+  return database_.esoOptionGetEffective(name, value) == ErrorCode::kSuccess ? value : "";
+}
+
+// Other databases
+
+TnxSqlDatabaseProxy& TnxSqlDatabaseProxy::GetDatabase(std::string_view name) {
+  if (name.empty() || EqualIgnoringAsciiCase(name, database_.Alias())) return *this;
+  if (primary_ != nullptr) return primary_->GetDatabase(name);
+  const auto known = FindByName(secondaries_, name);
+  return known != secondaries_.end() ? known->extender->proxy : OpenSecondary(name);
+}
+
+TnxSqlDatabaseProxy& TnxSqlDatabaseProxy::OpenSecondary(std::string_view name) {
+  const KeepThreadTimeout keep_deadline;
+  std::shared_ptr<TnxAbstractDatabase> opened;
+  const auto open_by = [&](std::string_view alias_type) {
+    return database_.Session().DatabaseOpen(opened, alias_type, name, &database_.TransContext(),
+                                            database_.OpenMode(), database_.ShareMode(),
+                                            database_.Timeout());
+  };
+  if (open_by("Name") != ErrorCode::kSuccess) nxCheckErrorCode(open_by("Path"));
+  Owned database = std::static_pointer_cast<TnxServerDatabase>(opened);
+  auto extender = ExtenderOf(*database, settings_);
+  TnxSqlDatabaseProxy& proxy = extender->proxy;
+  proxy.primary_ = this;
+  secondaries_.push_back({std::string(name), std::move(database), std::move(extender)});
+  return proxy;
+}
+
+void TnxSqlDatabaseProxy::ResetStatementState() {
+  if (running_ != nullptr) return;
+  generation_ += std::erase_if(secondaries_, [](const Secondary& secondary) {
+    const TnxSqlDatabaseProxy& proxy = secondary.extender->proxy;
+    return proxy.open_tables_ == proxy.routines_->TableCount() && proxy.temporaries_.empty();
+  });
+}
+
+// Tables
+
+std::unique_ptr<TnxSqlTableProxy> TnxSqlDatabaseProxy::OpenTable(std::string_view name,
+                                                                 OpenOptions options) {
+  auto table =
+      IsTemporaryTableName(name) ? OpenTemporaryTable(name) : OpenStoredTable(name, options);
+  if (table != nullptr) table->alias = options.alias;
+  return table;
+}
+
+std::unique_ptr<TnxSqlTableProxy> TnxSqlDatabaseProxy::OpenStoredTable(std::string_view name,
+                                                                       const OpenOptions& options) {
+  if (!TableExists(name, options.password)) return nullptr;
+  CursorRequest request{name, options.password};
+  if (options.kind == OpenKind::kRead) request.open_mode = TnxOpenMode::omReadOnly;
+  if (options.kind == OpenKind::kExclusive) request.share_mode = TnxShareMode::smExclusive;
+  std::shared_ptr<TnxServerTableCursor> cursor;
+  try {
+    cursor = TnxServerTableCursor::OpenTable(database_, request, TimeLeft());
+  } catch (const EnxBaseException& error) {
+    if (StopsOperation(error)) throw;
+    if (!options.raise) return nullptr;
+    throw EnxBaseException(error.Code(),
+                           fmt::format("Unable to open cursor on table \"{}\". Reason: {}",
+                                       BreakMarks(name), kStandardMessageMark));
+  }
+  auto table = std::make_unique<TnxSqlTableProxy>(*this, std::move(cursor), Kind::kStored, name);
+  if (KeptTables* statement = KeptTables::Running(*this); statement != nullptr && options.kept)
+    table->cursor_->Join(*statement);
+  return table;
+}
+
+std::unique_ptr<TnxSqlTableProxy> TnxSqlDatabaseProxy::OpenTemporaryTable(std::string_view name) {
+  if (IsDictionaryTableName(name)) {
+    if (KeptTables* statement = KeptTables::Running(*this)) statement->DependOnSystemTable();
+    return system_tables.open(*this, name);
+  }
+  const auto table = FindByName(temporaries_, name);
+  if (table == temporaries_.end()) return nullptr;
+  std::shared_ptr<TnxServerTableCursor> cursor;
+  if (table->cursor->sbcDuplicate(TnxOpenMode::omReadWrite, cursor, true) != ErrorCode::kSuccess)
+    throw EnxInternalSQLException(fmt::format("Can't open temporary table \"{}\"", name));
+  return std::make_unique<TnxSqlTableProxy>(*this, std::move(cursor), Kind::kTemporary,
+                                            table->name);
+}
+
+bool TnxSqlDatabaseProxy::TableExists(std::string_view name, std::string_view password) const {
+  if (IsTemporaryTableName(name))
+    return IsDictionaryTableName(name) || FindByName(temporaries_, name) != temporaries_.end();
+  return CheckTableName(name, true, true) == ErrorCode::kSuccess &&
+         database_.sdTableExists(name, password);
+}
+
+std::vector<std::string> TnxSqlDatabaseProxy::TableNames() const {
+  TnxStrings names = database_.sdTableGetList(false);
+  std::erase_if(names, [](const std::string& name) { return name.find("$SQL$") != name.npos; });
+  return names;
+}
+
+void TnxSqlDatabaseProxy::BuildTable(std::string_view name, const TnxDataDictionary& dictionary,
+                                     std::string_view password) {
+  if (!IsTemporaryTableName(name)) {
+    nxCheckErrorCode(CheckTableNamePart(name, false, true));
+    return database_.sdTableBuild(false, name, password, dictionary, ScopeOf(name));
+  }
+  if (FindByName(temporaries_, name) != temporaries_.end())
+    throw EnxBaseException(fmt::format("Temporary table \"{}\" already exists", name));
+  ReplaceTable(name, dictionary, [](TnxSqlTableProxy&) {});
+}
+
+void TnxSqlDatabaseProxy::ReplaceTable(std::string_view name, const TnxDataDictionary& dictionary,
+                                       Fill fill) {
+  if (!IsTemporaryTableName(name)) return ReplaceStoredTable(name, dictionary, fill);
+  CheckNotReserved(name);
+  auto description = std::make_shared<TnxDataDictionary>();
+  description->Assign(dictionary);
+  description->EncryptionEngine.clear();
+  description->CheckValid(true);
+  description->MakeReadOnly();
+  auto cursor =
+      TnxServerTableCursor::CreateResultSet(database_, std::move(description), TimeLeft());
+  TnxSqlTableProxy table(*this, std::move(cursor), Kind::kTemporary, name);
+  fill(table);
+  if (TableExists(name)) DropTable(name);
+  temporaries_.push_back({std::string(name), table.cursor_->Release()});
+}
+
+void TnxSqlDatabaseProxy::ReplaceStoredTable(std::string_view name,
+                                             const TnxDataDictionary& dictionary, Fill fill) {
+  nxCheckErrorCode(CheckTableNamePart(name, false, true));
+  const bool exists = TableExists(name);
+  const std::string built = exists ? TableFiles::PassingName() : std::string(name);
+  database_.sdTableBuild(false, built, {}, dictionary, ScopeOf(name));
+  try {
+    const CursorRequest request{.table = built, .share_mode = TnxShareMode::smExclusive};
+    TnxSqlTableProxy table(*this, TnxServerTableCursor::OpenTable(database_, request, TimeLeft()),
+                           Kind::kStored, name);
+    fill(table);
+    if (exists) database_.sdTableReplace(name, built, {}, [&] { table.CloseCursor(); });
+  } catch (...) {
+    IgnoreFailure([&] { database_.sdTableDelete(built, {}); });
+    throw;
+  }
+}
+
+void TnxSqlDatabaseProxy::DropTable(std::string_view name) {
+  if (!IsTemporaryTableName(name)) {
+    nxCheckErrorCode(CheckTableName(name, true, true));
+    return database_.sdTableDelete(name, {});
+  }
+  const auto table = FindByName(temporaries_, name);
+  if (table == temporaries_.end()) throw EnxBaseException(ErrorCode::kTableDoesNotExist);
+  temporaries_.erase(table);
+  ++Primary().generation_;
+}
+
+void TnxSqlDatabaseProxy::DropTemporaryTables() {
+  Primary().generation_ += temporaries_.size();
+  temporaries_.clear();
+}
+
+std::unique_ptr<TnxSqlTableProxy> TnxSqlDatabaseProxy::CreateResultTable(
+    const TnxSqlFieldDefList& columns) {
+  return std::make_unique<TnxSqlTableProxy>(Primary(), columns);
+}
+
+// Transactions
+
+void TnxSqlDatabaseProxy::StartTransaction(TransactionOptions options) {
+  database_.Context().stcTransactionStart(
+      {false, options.snapshot, options.no_more_nested, options.force_nested});
+}
+
+void TnxSqlDatabaseProxy::StartTransactionWith(std::span<TnxSqlTableProxy* const> tables,
+                                               TransactionOptions options) {
+  std::vector<TnxAbstractCursor*> cursors;
+  for (const TnxSqlTableProxy* table : tables) {
+    if (!table->IsTemporaryResult()) cursors.push_back(&table->Cursor());
+  }
+  if (InSnapshot() && !cursors.empty()) throw EnxBaseException(ErrorCode::kTableReadOnly);
+  database_.Context().stcTransactionStartWith(
+      {false, false, options.no_more_nested, options.force_nested}, cursors);
+}
+
+void TnxSqlDatabaseProxy::CommitTransaction() { database_.Context().stcTransactionCommit(); }
+
+void TnxSqlDatabaseProxy::RollbackTransaction() {
+  if (InTransaction()) database_.Context().stcTransactionRollback();
+}
+
+bool TnxSqlDatabaseProxy::InTransaction() const { return database_.Transaction() != nullptr; }
+
+bool TnxSqlDatabaseProxy::InSnapshot() const {
+  return InTransaction() && database_.Transaction()->State().snapshot;
+}
+
+int32_t TnxSqlDatabaseProxy::TransactionDepth() const {
+  return InTransaction() ? static_cast<int32_t>(database_.Transaction()->TransLevel().Level()) + 1
+                         : 0;
+}
+
+void TnxSqlDatabaseProxy::StartExplicitTransaction(bool snapshot) {
+  StartTransaction({.snapshot = snapshot, .force_nested = true});
+  Primary().explicit_transaction_ = database_.Transaction()->LSN();
+  Primary().explicit_depth_ = TransactionDepth();
+}
+
+void TnxSqlDatabaseProxy::CommitExplicitTransaction() {
+  if (!InExplicitTransaction()) throw EnxBaseException(ErrorCode::kNoTransaction);
+  while (InExplicitTransaction()) CommitTransaction();
+  Primary().explicit_depth_ = 0;
+}
+
+void TnxSqlDatabaseProxy::RollbackExplicitTransaction() {
+  while (InExplicitTransaction()) RollbackTransaction();
+  Primary().explicit_depth_ = 0;
+}
+
+// The client may have ended it without SQL, and begun another one.
+bool TnxSqlDatabaseProxy::InExplicitTransaction() const {
+  if (primary_ != nullptr) return primary_->InExplicitTransaction();
+  return explicit_depth_ > 0 && TransactionDepth() >= explicit_depth_ &&
+         database_.Transaction()->LSN() == explicit_transaction_;
+}
+
+Variant TnxSqlDatabaseProxy::GetIdentity() const {
+  return database_.sdLastAutoInc == 0 ? Variant::Null() : Variant(database_.sdLastAutoInc);
+}
+
+void TnxSqlDatabaseProxy::SetIdentity(uint32_t value) { database_.sdLastAutoInc = value; }
+
+TnxSqlDatabaseProxy& AcquireDatabaseProxy(TnxServerDatabase& database,
+                                          const SqlSettings& settings) {
+  return ExtenderOf(database, settings)->proxy;
+}
+
+// Names
+
+bool IsDictionaryTableName(std::string_view name) {
+  return system_tables.exists != nullptr && system_tables.exists(name);
+}
+
+void CheckLocalTempTableName(std::string_view name) {
+  if (name.starts_with('#')) return;
+  throw EnxInternalSQLException(
+      "The name of a local temporary table must start with either a # or a ## prefix");
+}
+
+void CheckGlobalTempTableName(std::string_view name) {
+  if (name.starts_with("###")) return;
+  throw EnxInternalSQLException(
+      "The name of a global temporary table must start with a ### prefix");
+}
+
+void InstallSystemTables(const SystemTables& tables) { system_tables = tables; }
+
+}  // namespace nx

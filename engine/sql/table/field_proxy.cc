@@ -1,0 +1,149 @@
+#include "engine/sql/table/field_proxy.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <optional>
+
+#include "engine/base/locale/code_page.h"
+#include "engine/base/stream/stream.h"
+#include "engine/dictionary/field_descriptor.h"
+#include "engine/server/cursor/table_cursor.h"
+#include "engine/sql/table/database_proxy.h"
+#include "engine/sql/table/table_proxy.h"
+#include "engine/sql/tree/sql_error.h"
+#include "engine/sql/value/type_rules.h"
+
+namespace nx {
+namespace {
+
+using enum TnxFieldType;
+
+// For text that is to be taken as it is, without blanks added or removed.
+FieldShape Unpadded(FieldShape shape) {
+  if (IsCharacterFieldType(shape.type)) shape.decimals = 0;
+  return shape;
+}
+
+void MakeNull(const FieldSlot& slot, std::byte* record) {
+  std::ranges::fill(slot.Value(record), std::byte{0});
+  slot.SetNull(record, true);
+}
+
+}  // namespace
+
+TnxSqlFieldProxy::TnxSqlFieldProxy(TnxSqlTableProxy& table, const TnxFieldDescriptor& descriptor)
+    : table_(&table), row_(&table), number_(descriptor.Number()) {
+  Bind(descriptor);
+}
+
+void TnxSqlFieldProxy::Bind(const TnxFieldDescriptor& descriptor) {
+  descriptor_ = &descriptor;
+  slot_ = descriptor.Fields()->SlotAt(number_);
+  if (GetType() == nxtAutoInc || GetType() == nxtRecRev) slot_.shape.type = nxtWord32;
+}
+
+std::string_view TnxSqlFieldProxy::GetName() const { return descriptor_->Name(); }
+
+bool TnxSqlFieldProxy::GetNoClientAccess() const { return descriptor_->fdNoClientAccess; }
+
+const TnxLocaleDescriptor* TnxSqlFieldProxy::GetLocaleDescriptor() const {
+  return descriptor_->UsedLocaleDescriptor();
+}
+
+LocaleId TnxSqlFieldProxy::GetLocale() const {
+  const TnxLocaleDescriptor* locale = GetLocaleDescriptor();
+  return locale == nullptr ? 0 : locale->Locale();
+}
+
+uint32_t TnxSqlFieldProxy::GetLocaleFlags() const {
+  const TnxLocaleDescriptor* locale = descriptor_->LocaleDescriptor();
+  return locale == nullptr ? 0 : locale->Flags();
+}
+
+Variant TnxSqlFieldProxy::GetValueIn(const std::byte* record, bool pad_text) const {
+  if (slot_.IsNull(record)) return Variant::Null();
+  if (IsBlob()) return GetAsVariant(record);
+  return nxFieldToVariant(pad_text ? slot_.shape : Unpadded(slot_.shape), slot_.Value(record));
+}
+
+void TnxSqlFieldProxy::SetValue(const Variant& value, Assignment how) const {
+  SetValueIn(table_->Buffer(), value, how);
+}
+
+void TnxSqlFieldProxy::SetValueIn(std::byte* record, const Variant& value, Assignment how) const {
+  if (IsBlob()) return SetAsVariant(record, value);
+  if (value.IsEmptyOrNull()) return MakeNull(slot_, record);
+  try {
+    nxVariantToFieldFmt(table_->Database().Format(),
+                        how.trim_text ? slot_.shape : Unpadded(slot_.shape), how.non_strict, value,
+                        slot_.Value(record));
+  } catch (const EnxBaseException& error) {
+    throw EnxInternalSQLException(
+        fmt::format("{} [Field: {}]", error.ProcessedErrorString(), GetName()));
+  }
+  slot_.SetNull(record, false);
+}
+
+void TnxSqlFieldProxy::SetNull() const { MakeNull(slot_, table_->Buffer()); }
+
+// BLOBs
+
+void TnxSqlFieldProxy::SetBlobNr(std::byte* record, int64_t number) const {
+  Store<int64_t>(record + slot_.offset, number);
+  slot_.SetNull(record, number == 0);
+}
+
+std::vector<std::byte> TnxSqlFieldProxy::ReadBlobIn(const std::byte* record) const {
+  const int64_t blob = GetBlobNr(record);
+  if (blob == 0) return {};
+  TnxMemoryStream content;
+  nxCheckErrorCode(table_->Cursor().sbcBlobRead(blob, 0, kWholeBlob, content));
+  return {content.Memory().begin(), content.Memory().end()};
+}
+
+Variant TnxSqlFieldProxy::GetAsVariant(const std::byte* record) const {
+  return table_->Cursor().acGetFieldValue(record, number_);
+}
+
+void TnxSqlFieldProxy::SetAsVariant(std::byte* record, const Variant& value) const {
+  if (value.GetKind() == Variant::Kind::kBytes) return WriteBlob(record, value.ByteArray());
+  const std::u16string text = value.ToText();
+  const bool is_wide = value.GetKind() == Variant::Kind::kText && GetType() != nxtBlobMemo;
+  if (is_wide || GetType() == nxtBlobWideMemo)
+    return WriteBlob(record, std::as_bytes(std::span(text)));
+  WriteBlob(record, CodePage::For(slot_.shape.code_page).Encode(text).Content());
+}
+
+void TnxSqlFieldProxy::WriteBlob(std::byte* record, Bytes content) const {
+  if (content.size() > INT32_MAX) throw EnxBaseException(ErrorCode::kBlobTooLarge);
+  TnxServerTableCursor& cursor = table_->Cursor();
+  int64_t blob = GetBlobNr(record);
+  if (content.empty()) {
+    if (blob != 0) cursor.sbcBlobDelete(blob);
+    return SetBlobNr(record, 0);
+  }
+  uint32_t old_length = 0;
+  if (blob == 0) {
+    blob = cursor.sbcBlobCreate();
+  } else {
+    nxCheckErrorCode(cursor.sbcBlobGetLength(blob, old_length));
+  }
+  if (old_length > content.size())
+    cursor.sbcBlobTruncate(blob, static_cast<uint32_t>(content.size()));
+  cursor.sbcBlobWrite(blob, 0, content);
+  SetBlobNr(record, blob);
+}
+
+void TnxSqlFieldProxy::LinkBlobIn(std::byte* record, const TnxSqlFieldProxy& source,
+                                  const std::byte* from) const {
+  const int64_t blob = source.GetBlobNr(from);
+  if (blob == 0) return SetBlobNr(record, 0);
+  TnxServerTableCursor& cursor = table_->Cursor();
+  std::optional<TransactionLevel> level;
+  if (cursor.LightRows() == nullptr) level.emplace(cursor.ServerDatabase().Context());
+  SetBlobNr(record, cursor.stcBlobLinkTo(source.table_->Cursor(), blob));
+  if (level) level->Commit();
+}
+
+}  // namespace nx

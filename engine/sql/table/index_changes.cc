@@ -1,0 +1,130 @@
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "engine/server/cursor/table_cursor.h"
+#include "engine/sql/table/table_changes.h"
+#include "engine/sql/table/table_indices.h"
+#include "engine/sql/table/table_proxy.h"
+#include "engine/sql/tree/sql_error.h"
+#include "engine/sql/value/type_rules.h"
+#include "engine/storage/index/index_page.h"
+
+namespace nx {
+namespace {
+
+void CheckNoPrimaryKey(const TnxSqlTableProxy& table) {
+  if (HasPrimaryKey(table))
+    throw EnxInternalSQLException(fmt::format("Table {} already has a primary key", table.Name()));
+}
+
+void AddSegment(TnxCompKeyDescriptor& key, const TnxIndexFieldDef& segment) {
+  const LocaleDef locale{segment.locale == 0 ? kSystemDefaultLocale : segment.locale,
+                         segment.flags};
+  const bool own_locale = locale != LocaleDef();
+  TnxKeyFieldDescriptor& field =
+      key.Add(segment.field, own_locale            ? TnxExtTextKeyFieldDescriptor::kClass
+                             : segment.ignore_case ? TnxTextKeyFieldDescriptor::kClass
+                                                   : TnxKeyFieldDescriptor::kClass);
+  if (segment.ignore_case) static_cast<TnxTextKeyFieldDescriptor&>(field).tkfIgnoreCase = true;
+  if (own_locale) locale.AddTo(field);
+  field.kfdAscend = !segment.descending;
+  field.kfdNullBehaviour = segment.null_behaviour;
+}
+
+bool KeyFitsInBlock(const TnxBaseTableDescriptor& table, const TnxIndexDescriptor& index) {
+  TnxDataDictionary fields;  // a key has a length only within a table
+  fields.AssignOnlyFields(table);
+  TnxBaseKeyDescriptor& key =
+      fields.EnsureIndicesDescriptor().AddIndex("Key", 0, index.idDups, {}).KeyDescriptor();
+  key.Assign(index.KeyDescriptor());
+  const bool duplicates = index.idDups == TnxIndexDups::idAll ||
+                          (index.idDups == TnxIndexDups::idNull && key.CanContainNulls());
+  return IndexPageLayout::SmallestBlock(key.GetKeyLen(), false, duplicates) <
+         table.Files()->FileDescriptor(0).GetUsableBlockSize();
+}
+
+// With the keys of all rows, or not at all. False when they are too long for the table's blocks.
+bool BuildIndex(TnxSqlTableProxy& table, const TnxIndexDescriptor& index, bool new_default) {
+  if (!KeyFitsInBlock(table.Descriptor(), index)) return false;
+  table.Cursor().stcAddIndex(index, new_default);
+  return true;
+}
+
+}  // namespace
+
+std::unique_ptr<TnxIndexDescriptor> DescribeIndex(std::string_view name,
+                                                  std::span<const TnxSqlFieldProxy* const> columns,
+                                                  bool ignore_case) {
+  auto index = TnxIndexDescriptor::CreateStandalone(0, name, 0, TnxCompKeyDescriptor::kClass);
+  index->idDups = TnxIndexDups::idAll;
+  auto& key = static_cast<TnxCompKeyDescriptor&>(index->KeyDescriptor());
+  for (const TnxSqlFieldProxy* column : columns) {
+    if (IsLargeObjectType(column->GetType())) continue;
+    if (IsCharacterFieldType(column->GetType())) {
+      auto& field = key.Add(column->Number(), TnxTextKeyFieldDescriptor::kClass);
+      static_cast<TnxTextKeyFieldDescriptor&>(field).tkfIgnoreCase = ignore_case;
+    } else {
+      key.Add(column->Number());
+    }
+  }
+  return index;
+}
+
+void AddIndex(TnxSqlTableProxy& table, std::string_view name, TnxIndexDups dups, bool primary,
+              std::span<const TnxIndexFieldDef> segments, std::string_view constraint_name) {
+  if (table.Descriptor().GetConstraintByName(constraint_name) != nullptr) {
+    throw EnxInternalSQLException(
+        fmt::format("Constraint name already in use: \"{}\"", constraint_name));
+  }
+  if (primary) CheckNoPrimaryKey(table);
+  const auto index = TnxIndexDescriptor::CreateStandalone(0, name, 0, TnxCompKeyDescriptor::kClass);
+  index->idDups = dups;
+  index->SetConstraintName(constraint_name);
+  for (const TnxIndexFieldDef& segment : segments)
+    AddSegment(static_cast<TnxCompKeyDescriptor&>(index->KeyDescriptor()), segment);
+  if (!BuildIndex(table, *index, primary)) {
+    throw EnxBaseException(
+        "Failed to add index. The key definition is too wide to fit in the current table page "
+        "size");
+  }
+}
+
+void CheckDuplicateUniqueConstraint(const TnxSqlTableProxy& table,
+                                    std::span<const TnxIndexFieldDef> segments) {
+  for (const IndexInfo& index : table.Indices()) {
+    if (index.dups == TnxIndexDups::idNull && !index.has_filter && !index.constraint_name.empty() &&
+        std::ranges::equal(index.segments, segments, {}, &TnxSqlIndexSegmentInfo::field,
+                           &TnxIndexFieldDef::field)) {
+      throw EnxInternalSQLException(fmt::format(
+          "Table {} already has a unique constraint with this set of columns", table.Name()));
+    }
+  }
+}
+
+void DropIndex(TnxSqlTableProxy& table, std::string_view name) {
+  table.Cursor().stcDropIndex(name, -1);
+}
+
+bool CreateIndexOnColumns(TnxSqlTableProxy& table, std::string_view name,
+                          std::span<const std::string> columns, ColumnIndexOptions options) {
+  if (options.refuse_if_primary_key) CheckNoPrimaryKey(table);
+  std::vector<const TnxSqlFieldProxy*> fields;
+  for (const std::string& column : columns) {
+    if (fields.emplace_back(table.FieldByName(column)) == nullptr)
+      throw EnxInternalSQLException("Error in AddIndex list. Unknown column:" + column);
+  }
+  if (std::ranges::all_of(fields, IsLargeObjectType, &TnxSqlFieldProxy::GetType)) return false;
+  const auto index = DescribeIndex(name, fields, options.ignore_case);
+  index->idDups = options.dups;
+  if (table.Descriptor().GetIndexFromName(name) >= 0) DropIndex(table, name);
+  return BuildIndex(table, *index, false);
+}
+
+bool AddIndexDescriptor(TnxSqlTableProxy& table, TnxIndexDescriptor& index) {
+  if (!IndexNameExists(table, index.Name()) && !BuildIndex(table, index, true)) return false;
+  table.SetIndex(index.Name());
+  return true;
+}
+
+}  // namespace nx

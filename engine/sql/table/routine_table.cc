@@ -1,0 +1,233 @@
+#include "engine/sql/table/routine_table.h"
+
+#include <fmt/format.h>
+
+#include <array>
+
+#include "engine/base/locale/letter_case.h"
+#include "engine/server/cursor/table_cursor.h"
+#include "engine/server/session/server_database.h"
+#include "engine/sql/table/table_changes.h"
+#include "engine/sql/table/table_indices.h"
+#include "engine/sql/table/table_proxy.h"
+#include "engine/sql/tree/node.h"
+
+namespace nx {
+namespace {
+
+using enum TnxFieldType;
+
+// The columns by which routines are found, each with an index that ignores case.
+struct KeyColumn {
+  std::string name;
+  std::string_view index;
+  TnxIndexDups dups;
+};
+std::vector<KeyColumn> KeyColumnsOf(RoutineKind kind) {
+  std::vector<KeyColumn> columns;
+  if (kind == RoutineKind::kTrigger) columns.push_back({"Target", "ixTarget", TnxIndexDups::idAll});
+  columns.push_back({"Name", "ixName", TnxIndexDups::idNone});
+  return columns;
+}
+
+void DescribeColumns(RoutineKind kind, TnxFieldsDescriptor& fields) {
+  const RoutineWords& words = RoutineWords::Of(kind);
+  const bool trigger = kind == RoutineKind::kTrigger;
+  constexpr FieldSetup kName{nxtNullString, 128, 0, true};
+  fields.AddField("Name", fmt::format("The name of the {}", words.long_noun), kName);
+  if (trigger) fields.AddField("Target", "The name of the target table for the trigger", kName);
+  fields.AddField("Description", "A descriptive explanation", {nxtWideString, 128});
+  fields.AddField("Code", "The actual code", {nxtBlob});
+  fields.AddField("Source", fmt::format("The SQL source block the {} was defined with", words.noun),
+                  {nxtBlobWideMemo});
+  if (trigger) {
+    fields.AddField("Order", "Firing order. Zero is first. Placeholder - not currently utilized.",
+                    {nxtWord32, 4});
+    fields.AddField(
+        "Disabled",
+        "When true, prevents the trigger from firing. Placeholder - not currently utilized.",
+        {nxtBoolean, 1});
+  }
+  fields.AddField("Filler", "Empty spaced for future enhancements", {nxtByteArray, 16});
+}
+
+// With its indices, so that no other session sees it half made.
+void Create(TnxServerDatabase& database, RoutineKind kind, const SqlSettings& settings) {
+  TnxDataDictionary dictionary;
+  dictionary.FilesDescriptor().FileDescriptor(0).fdDesc = RoutineWords::Of(kind).table_description;
+  dictionary.EncryptionEngine = "nx1xdefault";
+  DescribeColumns(kind, dictionary.FieldsDescriptor());
+  for (const KeyColumn& column : KeyColumnsOf(kind)) {
+    auto& index = dictionary.EnsureIndicesDescriptor().AddIndex(column.index, 0, column.dups, "");
+    auto& field = static_cast<TnxCompKeyDescriptor&>(index.KeyDescriptor())
+                      .Add(column.name, TnxTextKeyFieldDescriptor::kClass);
+    static_cast<TnxTextKeyFieldDescriptor&>(field).tkfIgnoreCase = true;
+  }
+  try {
+    database.sdTableBuild(false, RoutineWords::Of(kind).table, settings.routine_password,
+                          dictionary, static_cast<TnxTableScope>(settings.dictionary_mode));
+  } catch (const EnxBaseException& error) {
+    if (error.Code() != ErrorCode::kTableExists) throw;  // another session was faster
+  }
+}
+
+TnxSqlFieldProxy& ColumnOf(const TnxSqlTableProxy& table, std::string_view name) {
+  if (TnxSqlFieldProxy* column = table.FieldByName(name)) return *column;
+  throw EnxInternalSQLException(
+      fmt::format("Internal error. System table field not found:{}", name));
+}
+
+// Old tables have names of other types. True when the proxy was closed; a table that can't be
+// changed serves as it is.
+bool UpgradeRoutineTable(TnxSqlTableProxy& table, RoutineKind kind) {
+  std::optional<StructureChange> change;
+  for (const KeyColumn& key : KeyColumnsOf(kind)) {
+    const TnxSqlFieldProxy& column = ColumnOf(table, key.name);
+    if (column.GetType() == nxtNullString) continue;
+    if (!change) change.emplace(table);
+    TnxFieldDescriptor& field =
+        change->dictionary.FieldsDescriptor().FieldDescriptor(column.Number());
+    field.ChangeSetup({nxtNullString, field.Units(), field.DecPl(), field.Required()});
+  }
+  if (change) IgnoreFailure([&] { change->Apply(); });
+  return change.has_value();
+}
+
+std::u16string KeyOf(std::string_view name) { return UpperCase(ToUtf16(name)); }
+
+}  // namespace
+
+const RoutineWords& RoutineWords::Of(RoutineKind kind) {
+  static constexpr std::array<RoutineWords, 4> kWords{{
+      {"$SQL$PROCEDURES", "Stored procedures", "Procedure", "procedure", "stored procedure"},
+      {"$SQL$VIEWS", "Views", "View", "view", "view"},
+      {"$SQL$FUNCTIONS", "Functions", "Function", "function", "function"},
+      {"$SQL$TRIGGERS", "Triggers", "Trigger", "trigger", "trigger"},
+  }};
+  return kWords[static_cast<size_t>(kind)];
+}
+
+std::unique_ptr<RoutineTable> RoutineTable::Open(TnxSqlDatabaseProxy& database, RoutineKind kind,
+                                                 const SqlSettings& settings) {
+  const std::string_view name = RoutineWords::Of(kind).table;
+  const bool writable = database.Database().OpenMode() != TnxOpenMode::omReadOnly;
+  const OpenOptions options{
+      .kind = writable ? OpenKind::kWrite : OpenKind::kRead, .raise = false, .kept = false};
+  if (writable && !database.TableExists(name)) Create(database.Database(), kind, settings);
+  auto table = database.OpenTable(name, options);
+  if (table != nullptr && UpgradeRoutineTable(*table, kind))
+    table = database.OpenTable(name, options);
+  if (table == nullptr) return nullptr;
+
+  table->Cursor().BeginIgnoreSecurity();
+  for (const KeyColumn& column : KeyColumnsOf(kind)) {
+    if (!IndexNameExists(*table, column.index))
+      CreateIndexOnColumns(*table, column.index, {&column.name, 1}, {column.dups, true});
+  }
+  table->SetIndex("ixName");
+  return std::make_unique<RoutineTable>(std::move(table), kind);
+}
+
+RoutineTable::RoutineTable(std::unique_ptr<TnxSqlTableProxy> table, RoutineKind kind)
+    : table_(std::move(table)), kind_(kind) {}
+
+RoutineTable::~RoutineTable() = default;
+
+// Asking for the last commit takes no link to the table, so it keeps nobody waiting.
+void RoutineTable::Refresh() {
+  TableUse& use = *table_->Cursor().UsedTable();
+  const auto last_change = [&](TnxServerTransaction* transaction) {
+    const ContentLock lock(use, transaction, ContentUse::kOneRow);
+    const BlockScope scope;
+    return use.Table().sbtCurrentLSN(lock.Transaction());
+  };
+  const TnxLSN committed = last_change(nullptr);
+  if (entries_lsn_ == committed) return;
+
+  std::map<std::u16string, Entry> entries;
+  table_->ResetRange();
+  table_->Iterate([&] {
+    const std::string name = Text("Name");
+    entries[KeyOf(name)] = {name, kind_ == RoutineKind::kTrigger ? Text("Target") : "", nullptr};
+    return true;
+  });
+  entries_ = std::move(entries);
+  ++generation_;
+  entries_lsn_.reset();
+  if (last_change(table_->Database().Database().Transaction()) == committed)
+    entries_lsn_ = committed;
+}
+
+uint64_t RoutineTable::Generation() {
+  Refresh();
+  return generation_;
+}
+
+std::vector<RoutineInfo> RoutineTable::List() {
+  Refresh();
+  std::vector<RoutineInfo> list;
+  for (const auto& [key, entry] : entries_) list.push_back({entry.name, entry.target, {}, {}});
+  return list;
+}
+
+RoutineTable::Entry* RoutineTable::Find(std::string_view name) {
+  Refresh();
+  const auto found = entries_.empty() ? entries_.end() : entries_.find(KeyOf(name));
+  return found == entries_.end() ? nullptr : &found->second;
+}
+
+bool RoutineTable::MoveTo(std::string_view name) {
+  const Entry* entry = Find(name);
+  if (entry == nullptr) return false;
+  table_->SetRangeToValue(Variant(ToUtf16(entry->name)));
+  return table_->First();
+}
+
+TnxSqlFieldProxy& RoutineTable::Column(std::string_view name) const {
+  return ColumnOf(*table_, name);
+}
+
+std::string RoutineTable::Text(std::string_view column) const {
+  return ToUtf8(Column(column).GetValue(false).ToText());
+}
+
+std::optional<RoutineInfo> RoutineTable::GetInfo(std::string_view name) {
+  if (!MoveTo(name)) return std::nullopt;
+  return RoutineInfo{Text("Name"), kind_ == RoutineKind::kTrigger ? Text("Target") : "",
+                     Text("Description"), Text("Source")};
+}
+
+TnxSqlNode* RoutineTable::Tree(std::string_view name) {
+  if (const Entry* known = Find(name); known != nullptr && known->tree != nullptr)
+    return known->tree.get();
+  if (!MoveTo(name)) return nullptr;
+  auto tree = TnxSqlPSMReader(Column("Code").ReadBlobIn(table_->record)).ReadNode();
+  return (entries_.at(KeyOf(name)).tree = std::move(tree)).get();
+}
+
+void RoutineTable::Insert(const RoutineInfo& info, Bytes code) {
+  entries_lsn_.reset();
+  TransactionLevel level(table_->Database().Database().Context());
+  const auto set = [&](std::string_view column, std::string_view text) {
+    Column(column).SetValue(Variant(ToUtf16(text)));
+  };
+  table_->InitRecord();
+  set("Name", info.name);
+  if (kind_ == RoutineKind::kTrigger) set("Target", info.target);
+  set("Description", info.description);
+  set("Source", info.source);
+  Column("Code").SetValue(Variant(code));
+  if (KeyOf(Text("Name")) != KeyOf(info.name))  // the code page lacks a letter
+    throw EnxBaseException(ErrorCode::kInvalidName);
+  table_->InsertRecord();
+  level.Commit();
+}
+
+bool RoutineTable::Delete(std::string_view name) {
+  if (!MoveTo(name)) return false;
+  entries_lsn_.reset();
+  table_->DeleteRecord();
+  return true;
+}
+
+}  // namespace nx

@@ -1,0 +1,289 @@
+// The life of a table proxy, its columns, and the changes of its rows. table_proxy_reading.cc has
+// indices, ranges and reading.
+
+#include "engine/sql/table/table_proxy.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <cassert>
+#include <cstring>
+
+#include "engine/dictionary/data_dictionary.h"
+#include "engine/sql/table/database_proxy.h"
+#include "engine/sql/table/proxy_cursor.h"
+#include "engine/sql/table/table_indices.h"
+#include "engine/sql/tree/sql_error.h"
+
+namespace nx {
+namespace {
+
+std::shared_ptr<const TnxDataDictionary> DescribeResult(const TnxSqlFieldDefList& columns) {
+  auto dictionary = std::make_shared<TnxDataDictionary>();
+  dictionary->RemoveIndicesDescriptor();
+  TnxFieldsDescriptor& fields = dictionary->FieldsDescriptor();
+  for (const TnxSqlColumnDef& column : columns) {
+    AddColumnTo(fields, {column.name, column.type, column.units, column.decimals, column.locale,
+                         column.no_client_access});
+  }
+  // Should it ever get an index, a page has room for a few keys as long as a record.
+  constexpr uint32_t kLargestBlock = BlockSizeBytes(TnxBlockSize::nxbs64k);
+  const uint64_t wanted = std::bit_ceil(uint64_t{8} * fields.RecordLength());
+  dictionary->FilesDescriptor().FileDescriptor(0).SetBlockSizeBytes(static_cast<int64_t>(
+      std::clamp<uint64_t>(wanted, BlockSizeBytes(TnxBlockSize::nxbs4k), kLargestBlock)));
+  dictionary->CheckValid(true);
+  dictionary->MakeReadOnly();
+  return dictionary;
+}
+
+}  // namespace
+
+struct TnxSqlTableProxy::SystemRows {
+  TnxSqlTableProxy& table;
+  RowSource source;
+  std::optional<std::string> wanted_table = std::nullopt;
+  bool filled = false;
+};
+
+TnxSqlTableProxy::TnxSqlTableProxy(TnxSqlDatabaseProxy& database,
+                                   std::shared_ptr<TnxServerTableCursor> cursor, Kind kind,
+                                   std::string_view name)
+    : database_(database),
+      cursor_(std::make_unique<ProxyCursor>(std::move(cursor))),
+      kind_(kind),
+      name_(name),
+      dictionary_(Cursor().SharedDictionary()),
+      descriptor_(&Cursor().TableDescriptor()) {
+  if (const std::string stored = Cursor().RootName(); EqualIgnoringAsciiCase(stored, name))
+    name_ = stored;
+  BindFields();
+  ++database_.open_tables_;
+}
+
+TnxSqlTableProxy::TnxSqlTableProxy(TnxSqlDatabaseProxy& database, const TnxSqlFieldDefList& columns)
+    : database_(database),
+      cursor_(std::make_unique<ProxyCursor>(nullptr)),
+      kind_(Kind::kResult),
+      dictionary_(DescribeResult(columns)),
+      descriptor_(dictionary_.get()) {
+  BindFields();
+  OpenNewResult();
+  ++database_.open_tables_;
+}
+
+TnxSqlTableProxy::~TnxSqlTableProxy() { --database_.open_tables_; }
+
+void TnxSqlTableProxy::BindFields() {
+  const TnxFieldsDescriptor& fields = descriptor_->FieldsDescriptor();
+  if (fields_.empty()) {
+    fields_.reserve(static_cast<size_t>(fields.FieldCount()));
+    for (int32_t i = 0; i < fields.FieldCount(); ++i)
+      fields_.emplace_back(*this, fields.FieldDescriptor(i));
+    field_view_ = fields_;
+  } else {
+    for (TnxSqlFieldProxy& field : fields_) field.Bind(fields.FieldDescriptor(field.Number()));
+  }
+  ++layout_version_;
+  record_length_ = fields.RecordLength();
+  records_.resize(size_t{4} * record_length_);
+  buffer_ = records_.data();
+  fields.InitRecord(buffer_ + record_length_);
+  null_record_ = buffer_ + record_length_;
+  InitRecord();
+}
+
+// Columns
+
+const TnxBaseTableDescriptor& TnxSqlTableProxy::Descriptor() const {
+  return cursor_->IsOpen() ? cursor_->Get().TableDescriptor() : *descriptor_;
+}
+
+TnxSqlFieldProxy& TnxSqlTableProxy::GetField(int32_t number) const {
+  if (number < 0 || number >= GetFieldCount())
+    throw EnxBaseException(fmt::format("Field Index out of range ({})", number));
+  return field_view_[static_cast<size_t>(number)];
+}
+
+TnxSqlFieldProxy* TnxSqlTableProxy::FieldByName(std::string_view name) const {
+  const int32_t number = descriptor_->GetFieldFromName(name);
+  return number < 0 ? nullptr : &GetField(number);
+}
+
+int32_t TnxSqlTableProxy::ClientFieldCount() const {
+  return static_cast<int32_t>(
+      std::ranges::count(fields_, false, &TnxSqlFieldProxy::GetNoClientAccess));
+}
+
+TnxSqlFieldProxy& TnxSqlTableProxy::FirstVisibleField() const {
+  const auto found = std::ranges::find(field_view_, false, &TnxSqlFieldProxy::GetNoClientAccess);
+  if (found == field_view_.end()) throw EnxInternalSQLException("No visible fields in table");
+  return *found;
+}
+
+TnxSqlFieldDefList TnxSqlTableProxy::GetFieldDefList() const {
+  TnxSqlFieldDefList columns;
+  for (const TnxSqlFieldProxy& field : fields_) {
+    columns.AddField({std::string(field.GetName()), field.GetType(), field.GetUnits(),
+                      field.GetDecimals(), LocaleDef::Of(field.GetLocaleDescriptor()),
+                      field.GetNoClientAccess(), field.Descriptor().fdDesc});
+  }
+  return columns;
+}
+
+// Changing rows
+
+void TnxSqlTableProxy::InitRecord() {
+  std::memcpy(buffer_, null_record_, record_length_);
+  record = buffer_;
+  ref = 0;
+}
+
+void TnxSqlTableProxy::SetDefaultValues() {
+  if (const TnxDefaultValueHandler* defaults = Cursor().DefaultValueHandler())
+    defaults->SetDefaultValuesInsert(buffer_);
+}
+
+void TnxSqlTableProxy::InsertRecord() { Insert(true); }
+void TnxSqlTableProxy::InsertRecordDirect() { Insert(false); }
+
+void TnxSqlTableProxy::Insert(bool with_defaults) {
+  TnxServerTableCursor& cursor = Cursor();
+  record = buffer_;
+  if (RowStore* rows = IsResult() ? cursor.LightRows() : nullptr) {
+    std::memcpy(rows->Append(), buffer_, record_length_);
+    ref = rows->Count();
+    return;
+  }
+  nxCheckErrorCode(
+      cursor.sbcRecordInsert(TnxLockType::nxltNoLock, {.ioSetDefault = with_defaults}, buffer_));
+  ref = cursor.IndexPath().RefNr();
+  if (cursor.stcGeneratedAutoInc() != 0) database_.SetIdentity(cursor.stcGeneratedAutoInc());
+}
+
+std::byte* TnxSqlTableProxy::NewRows(size_t count) {
+  const size_t size = count * record_length_;
+  if (new_rows_.size() < size) new_rows_.resize(size);
+  std::byte* const rows = new_rows_.data();
+  if (count > 0) std::memcpy(rows, null_record_, record_length_);
+  for (size_t done = record_length_; done < size; done *= 2)
+    std::memcpy(rows + done, rows, std::min(done, size - done));
+  return rows;
+}
+
+void TnxSqlTableProxy::InsertNewRows(size_t count) {
+  TnxServerTableCursor& cursor = Cursor();
+  const MutableBytes records(new_rows_.data(), count * record_length_);
+  if (RowStore* rows = IsResult() ? cursor.LightRows() : nullptr) return rows->AppendAll(records);
+  TransactionLevel level(cursor.ServerDatabase().Context());
+  for (size_t at = 0; at < records.size(); at += record_length_)
+    nxCheckErrorCode(cursor.sbcRecordInsert(TnxLockType::nxltNoLock, {}, &records[at]));
+  level.Commit();
+}
+
+bool TnxSqlTableProxy::SetToRefNr(RefNr wanted) {
+  return StandOnBuffer(Cursor().stcRecordGetByRef(wanted, TnxLockType::nxltWriteLock, buffer_),
+                       wanted);
+}
+
+void TnxSqlTableProxy::ModifyRecord() { nxCheckErrorCode(Cursor().sbcRecordModify(buffer_, true)); }
+
+void TnxSqlTableProxy::DeleteRecord() { nxCheckErrorCode(Cursor().sbcRecordDelete(nullptr)); }
+
+void TnxSqlTableProxy::DeleteAllRecords() {
+  if (!IsResult()) return nxCheckErrorCode(Cursor().sbcDeleteRecords());
+  SetNullRow();
+  if (!temporary_indices_.empty()) ForgetIndices();
+  if (!cursor_->IsOpen() || !cursor_->Get().stcClearLightRows()) OpenNewResult();
+}
+
+void TnxSqlTableProxy::OpenNewResult() {
+  ForgetIndices();
+  if (descriptor_->IndicesDescriptor() != nullptr) {  // the duplicate of an indexed result
+    const auto indexed = std::exchange(dictionary_, DescribeResult(GetFieldDefList()));
+    descriptor_ = dictionary_.get();
+    BindFields();
+  }
+  cursor_->Reset(TnxServerTableCursor::CreateResultSet(database_.Database(), dictionary_,
+                                                       GetThreadTimeoutRemaining().value_or(0)));
+}
+
+bool TnxSqlTableProxy::IsNonStrictAssignment() {
+  if (!non_strict_) non_strict_ = database_.GetOption("NONSTRICTASSIGNMENT") == "1";
+  return *non_strict_;
+}
+
+// The cursor
+
+TnxServerTableCursor& TnxSqlTableProxy::Cursor() const {
+  if (system_rows_ != nullptr && !system_rows_->filled) Materialize();
+  return cursor_->Get();
+}
+
+std::shared_ptr<TnxServerBaseCursor> TnxSqlTableProxy::HandOverCursor() {
+  Cursor().sbcSetToBegin();
+  SetNullRow();
+  ForgetIndices();
+  return cursor_->Release();
+}
+
+void TnxSqlTableProxy::CloseCursor() {
+  SetNullRow();
+  ForgetIndices();
+  cursor_->Reset();
+}
+
+void TnxSqlTableProxy::ForgetIndices() {
+  indices_of_ = nullptr;
+  active_temporary_ = nullptr;
+  temporary_indices_.clear();
+}
+
+void TnxSqlTableProxy::TakeOverCursor(std::unique_ptr<TnxSqlTableProxy> other) {
+  assert(other->GetFieldCount() == GetFieldCount());
+  (void)other->Cursor();  // fills a system table
+  ForgetIndices();
+  system_rows_.reset();
+  kind_ = std::min(other->kind_, Kind::kResult);
+  std::swap(cursor_, other->cursor_);
+  std::swap(dictionary_, other->dictionary_);
+  std::swap(descriptor_, other->descriptor_);
+  BindFields();
+}
+
+std::unique_ptr<TnxSqlTableProxy> TnxSqlTableProxy::Duplicate() {
+  std::shared_ptr<TnxServerTableCursor> cursor;
+  const TnxOpenMode mode = database_.Database().OpenMode();
+  nxCheckErrorCode(Cursor().sbcDuplicate(mode, cursor, true));
+  auto duplicate = std::make_unique<TnxSqlTableProxy>(
+      database_, std::move(cursor), IsResult() ? Kind::kResult : Kind::kTemporary, name_);
+  duplicate->alias = alias;
+  return duplicate;
+}
+
+// System tables
+
+void TnxSqlTableProxy::MakeSystemTable(std::string_view name, RowSource source) {
+  system_rows_ = std::make_unique<SystemRows>(SystemRows{*this, std::move(source)});
+  kind_ = Kind::kSystem;
+  name_ = name;
+}
+
+void TnxSqlTableProxy::PrepareForCondition(std::optional<std::string> table_name) {
+  if (system_rows_ == nullptr || system_rows_->wanted_table == table_name) return;
+  system_rows_->wanted_table = std::move(table_name);
+  if (std::exchange(system_rows_->filled, false)) DeleteAllRecords();
+}
+
+void TnxSqlTableProxy::Materialize() const {
+  SystemRows& rows = *system_rows_;
+  rows.filled = true;
+  try {
+    rows.source(rows.table, rows.wanted_table);
+  } catch (...) {
+    rows.filled = false;
+    rows.table.DeleteAllRecords();
+    throw;
+  }
+}
+
+}  // namespace nx

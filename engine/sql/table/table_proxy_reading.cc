@@ -1,0 +1,233 @@
+// How a table proxy chooses its index and range, and reads its rows.
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <array>
+#include <cstring>
+
+#include "engine/dictionary/table_descriptor.h"
+#include "engine/server/cursor/table_cursor.h"
+#include "engine/sql/table/table_indices.h"
+#include "engine/sql/table/table_proxy.h"
+
+namespace nx {
+namespace {
+
+static_assert(RecordBatch::kMostRecords <= kMostRows);
+
+// While it lives, the table is the innermost one that the thread scans.
+class Scanning {
+ public:
+  explicit Scanning(TnxSqlTableProxy& table) : table_(table), outer_(innermost_) {
+    if (outer_ != nullptr) outer_->detach_batches = true;
+    innermost_ = &table;
+  }
+  ~Scanning() {
+    innermost_ = outer_;
+    table_.SetNullRow();
+  }
+  Scanning(const Scanning&) = delete;
+  Scanning& operator=(const Scanning&) = delete;
+
+ private:
+  static inline thread_local TnxSqlTableProxy* innermost_ = nullptr;
+  TnxSqlTableProxy& table_;
+  TnxSqlTableProxy* outer_;
+};
+
+// Writes the values into a record, whose other fields play no part.
+RangeEnd MakeRangeEnd(const TnxSqlTableProxy& table, const IndexInfo& index, KeyBound bound,
+                      uint32_t partial_length, std::byte* record) {
+  size_t count = std::min(bound.values.size(), index.segments.size());
+  while (count > 0 && bound.values[count - 1].IsEmpty()) --count;
+  if (count == 0) return {};
+  if (count < bound.values.size()) partial_length = 0;
+  for (size_t i = 0; i < count; ++i)
+    table.GetField(index.segments[i].field)
+        .SetValueIn(record, bound.values[i], {.non_strict = true});
+  const auto whole_fields = static_cast<uint32_t>(partial_length > 0 ? count - 1 : count);
+  return {{{record, table.RecordLength()}, false, whole_fields, partial_length}, bound.inclusive};
+}
+
+}  // namespace
+
+// Index and range
+
+std::span<const IndexInfo> TnxSqlTableProxy::Indices() const {
+  const TnxBaseTableDescriptor& table = Descriptor();
+  if (indices_of_ == &table) return indices_;
+  indices_.clear();
+  const TnxMainIndicesDescriptor* indices = table.IndicesDescriptor();
+  for (int32_t i = 0; indices != nullptr && i < indices->IndexCount(); ++i)
+    indices_.push_back(IndexInfo::Of(indices->IndexDescriptor(i)));
+  for (const auto& temporary : temporary_indices_) {
+    for (auto& segment : indices_.emplace_back(temporary->Indices().front()).segments)
+      segment.field = FieldByName(temporary->GetField(segment.field).GetName())->Number();
+  }
+  indices_of_ = &table;
+  return indices_;
+}
+
+const IndexInfo* TnxSqlTableProxy::ActiveIndex() const {
+  if (active_temporary_ != nullptr)
+    return GetIndexInfo(*this, active_temporary_->ActiveIndex()->name);
+  const int32_t number = Cursor().sbcGetIndexID();
+  return number < 0 ? nullptr : &Indices()[static_cast<size_t>(number)];
+}
+
+void TnxSqlTableProxy::SetIndex(std::string_view name) {
+  const IndexInfo* active = ActiveIndex();
+  if (active == nullptr ? name.empty() : active->name == name) return;
+  for (const auto& temporary : temporary_indices_) {
+    if (!IndexNameExists(*temporary, name)) continue;
+    active_temporary_ = temporary.get();
+    return ResetRange();
+  }
+  const ErrorCode code = Cursor().sbcSwitchToIndex(name, -1, false);
+  if (code != ErrorCode::kSuccess) {
+    throw EnxBaseException(
+        code, fmt::format("Unable to set active index to \"{}\" on table \"{}\". Reason: {}",
+                          BreakMarks(name), BreakMarks(name_), kStandardMessageMark));
+  }
+  active_temporary_ = nullptr;
+}
+
+void TnxSqlTableProxy::SetRange(KeyBound low, KeyBound high, uint32_t partial_length) {
+  if (active_temporary_ != nullptr) return active_temporary_->SetRange(low, high, partial_length);
+  const IndexInfo* index = ActiveIndex();
+  if (index == nullptr) throw EnxBaseException(ErrorCode::kNoAssociatedIndex);
+  std::byte* const low_record = buffer_ + 2 * size_t{record_length_};
+  const RangeEnd start = MakeRangeEnd(*this, *index, low, partial_length, low_record);
+  const bool same =
+      low.values.data() == high.values.data() && low.values.size() == high.values.size();
+  const RangeEnd end =
+      same ? RangeEnd{start.key, high.inclusive}
+           : MakeRangeEnd(*this, *index, high, partial_length, low_record + record_length_);
+  nxCheckErrorCode(Cursor().sbcRangeSet(start, end));
+}
+
+void TnxSqlTableProxy::ResetRange() { Ranged().Cursor().sbcRangeReset(); }
+
+// Many rows
+
+uint32_t TnxSqlTableProxy::GetRecordCount(bool estimate) {
+  uint32_t count = 0;
+  nxCheckErrorCode(Ranged().Cursor().sbcGetRecordCount(
+      TnxRecordCountOption::rcoClientFilteredKeyCount, count, estimate));
+  return count;
+}
+
+bool TnxSqlTableProxy::Scan(FunctionRef<bool(const RowBatch&)> take, Direction direction) {
+  const Scanning scanning(*this);
+  return active_temporary_ != nullptr ? WalkTemporaryIndex(take, direction) : Walk(take, direction);
+}
+
+bool TnxSqlTableProxy::Walk(FunctionRef<bool(const RowBatch&)> take, Direction direction) {
+  return Cursor().stcWalk(direction == Direction::kForward, [&](RecordBatch& records) {
+    if (detach_batches) records.Detach();
+    const RowBatch::Source source{this, records.Records().data(), records.Refs().data()};
+    return take(RowBatch{{&source, 1}, records.Count()});
+  });
+}
+
+RefNr TnxSqlTableProxy::IndexedRef(const std::byte* entry) const {
+  return Load<RefNr>(entry + active_temporary_->fields_.back().Slot().offset);
+}
+
+bool TnxSqlTableProxy::WalkTemporaryIndex(FunctionRef<bool(const RowBatch&)> take,
+                                          Direction direction) {
+  std::array<const std::byte*, kMostRows> records;
+  std::array<RefNr, kMostRows> refs;
+  const RowBatch::Source source{this, records.data(), refs.data()};
+  const auto fetch = [&](const RowBatch& entries) {
+    fetched_rows_.resize(std::max(fetched_rows_.size(), size_t{entries.count} * record_length_));
+    uint32_t count = 0;
+    for (const std::byte* entry : std::span(entries.sources.front().records, entries.count)) {
+      if (!ReadRecordByRefNr(IndexedRef(entry))) continue;
+      std::byte* const copy = &fetched_rows_[size_t{count} * record_length_];
+      std::memcpy(copy, buffer_, record_length_);
+      records[count] = copy;
+      refs[count++] = ref;
+    }
+    return count == 0 || take(RowBatch{{&source, 1}, count});
+  };
+  active_temporary_->detach_batches = detach_batches;
+  return active_temporary_->Walk(fetch, direction);
+}
+
+bool TnxSqlTableProxy::Iterate(FunctionRef<bool()> visit, Direction direction) {
+  const auto each_row = [&](const RowBatch& batch) {
+    return std::ranges::all_of(batch.Rows(), [&](RowNumber row) {
+      batch.StandOn(row);
+      return visit();
+    });
+  };
+  return Scan(each_row, direction);
+}
+
+void TnxSqlTableProxy::IterateRefNrs(FunctionRef<void(std::span<const RefNr>)> take) {
+  if (active_temporary_ != nullptr || ActiveIndex() == nullptr) {
+    Scan([&](const RowBatch& batch) {
+      take({batch.sources.front().refs, batch.count});
+      return true;
+    });
+    return;
+  }
+  Cursor().stcWalkKeys(true, [&](RefNr found, const std::byte* /*key*/) {
+    take({&found, 1});
+    return true;
+  });
+}
+
+// One row
+
+bool TnxSqlTableProxy::First() {
+  Ranged().Cursor().sbcSetToBegin();
+  return Next();
+}
+
+bool TnxSqlTableProxy::Last() {
+  Ranged().Cursor().sbcSetToEnd();
+  return GetPriorRecord();
+}
+
+bool TnxSqlTableProxy::Next() { return Move(Direction::kForward); }
+bool TnxSqlTableProxy::GetPriorRecord() { return Move(Direction::kBackward); }
+
+bool TnxSqlTableProxy::Move(Direction direction) {
+  if (active_temporary_ != nullptr) {
+    while (active_temporary_->Move(direction)) {
+      if (ReadRecordByRefNr(IndexedRef(active_temporary_->record))) return true;
+    }
+    SetNullRow();
+    return false;
+  }
+  TnxServerTableCursor& cursor = Cursor();
+  const ErrorCode code = direction == Direction::kForward
+                             ? cursor.sbcRecordGetNext(TnxLockType::nxltNoLock, buffer_)
+                             : cursor.sbcRecordGetPrior(TnxLockType::nxltNoLock, buffer_);
+  return StandOnBuffer(code, cursor.IndexPath().RefNr());
+}
+
+bool TnxSqlTableProxy::ReadRecordByRefNr(RefNr wanted) {
+  return StandOnBuffer(Cursor().stcRecordGetByRef(wanted, TnxLockType::nxltNoLock, buffer_),
+                       wanted);
+}
+
+// Only the lack of a row is an answer; what else goes wrong must not pass for the end of the table.
+bool TnxSqlTableProxy::StandOnBuffer(ErrorCode read, RefNr read_ref) {
+  if (read == ErrorCode::kSuccess) {
+    record = buffer_;
+    ref = read_ref;
+    return true;
+  }
+  SetNullRow();
+  if (read != ErrorCode::kEndOfTable && read != ErrorCode::kBeginningOfTable &&
+      read != ErrorCode::kRecordDeleted) {
+    throw EnxBaseException(read);
+  }
+  return false;
+}
+
+}  // namespace nx
