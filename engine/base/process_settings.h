@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <string>
 
 namespace nx {
 
@@ -13,6 +14,10 @@ struct ProcessSettings {
   // Tables built by this process keep dictionary version 3: wide strings without a locale follow
   // the root collation, and no sort versions are recorded.
   bool disable_locale_fixes = false;
+  // What opens encrypted tables that have no password: those of users, and the server's own. All
+  // installations that share such tables need the same ones.
+  std::string user_table_key = "meLUMXtx8CdkhzOMLvHw2eBICYItfTYUAb2FBV0JmQNojPEYrK4se7DGX-GhLr9-";
+  std::string server_table_key = "t9Rgg-b-dpIsPQQOROr-4Ut2ZbYI0F69farDm-0ttqmAuw5ElFGNnI9wwFeUrBZ_";
 };
 
 // Throws EnxBaseException when the settings were read or set before.

@@ -2,6 +2,7 @@
 
 #include <mutex>
 
+#include "engine/storage/file/blowfish_rc4_engine.h"
 #include "engine/storage/table/segmented_blob_engine.h"
 #include "engine/storage/table/simple_blob_engine.h"
 #include "engine/storage/table/static_record_engine.h"
@@ -17,6 +18,8 @@ void RegisterStorageClasses() {
     RecordEngines().Register(kVariableRecordEngine);
     BlobEngines().Register(kSegmentedBlobEngine);
     BlobEngines().Register(kSimpleBlobEngine);
+    TnxBaseEncryptionEngine::Register(kUserBlowfishRC4Engine);
+    TnxBaseEncryptionEngine::Register(kServerBlowfishRC4Engine);
   });
 }
 
