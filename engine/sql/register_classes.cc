@@ -5,6 +5,7 @@
 #include "engine/server/register_classes.h"
 #include "engine/sql/condition/condition.h"
 #include "engine/sql/expression/register_nodes.h"
+#include "engine/sql/record_statements.h"
 #include "engine/sql/routine/register_nodes.h"
 #include "engine/sql/system/system_tables.h"
 #include "engine/sql/tree/node_classes.h"
@@ -20,6 +21,7 @@ void RegisterSqlClasses() {
     RegisterConditionNodes();
     RegisterRoutineNodes();
     RegisterSystemTables();
+    InstallRecordStatements();
   });
 }
 

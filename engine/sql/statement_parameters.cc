@@ -66,6 +66,7 @@ void WriteParameters(const TnxSqlParamList& parameters, TnxStream& stream) {
     writer.Write(data);
     writer.WriteListEnd();
   }
+  writer.FlushBuffer();
 }
 
 }  // namespace nx

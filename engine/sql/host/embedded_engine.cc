@@ -1,0 +1,24 @@
+#include "engine/sql/host/embedded_engine.h"
+
+#include "engine/storage/journal/journal.h"
+
+namespace nx {
+
+EmbeddedEngine::EmbeddedEngine(FunctionRef<void(TnxServerEngine&, TnxSqlEngine&)> configure) {
+  server_.SetSqlEngine(&sql_);
+  server_.SetOptions(server_.Options() | seoForceFailSafe);
+  // With this kind of journal a commit waits for two syncs, not four.
+  Tnx1xJournalEngine::SetJournalEngineClass("Tnx1xCommitJournalEngine");
+  configure(server_, sql_);
+  server_.Open();
+}
+
+Connection::Connection(TnxBaseServerEngine& engine, std::string_view folder, uint32_t timeout) {
+  std::shared_ptr<TnxAbstractSession> session;
+  nxCheckErrorCode(engine.SessionOpenEx(session, {.timeout = timeout}));
+  session_ = session;
+  nxCheckErrorCode(session->DatabaseOpen(database_, "Path", folder, nullptr, TnxOpenMode::omReadWrite,
+                                         TnxShareMode::smShared, timeout));
+}
+
+}  // namespace nx

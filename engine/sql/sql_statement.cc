@@ -1,0 +1,276 @@
+#include "engine/sql/sql_statement.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <array>
+#include <charconv>
+#include <utility>
+
+#include "engine/base/locale/code_page.h"
+#include "engine/dictionary/data_dictionary.h"
+#include "engine/server/cursor/base_cursor.h"
+#include "engine/server/session/server_session.h"
+#include "engine/sql/routine/session_statements.h"
+#include "engine/sql/sql_engine.h"
+#include "engine/sql/statement_parameters.h"
+#include "engine/sql/text/passwords.h"
+#include "engine/sql/tree/parse.h"
+
+namespace nx {
+namespace {
+
+using enum TnxEngineAction;
+
+template <typename Number>
+void WriteNumber(TnxStream& stream, Number number) {
+  std::array<std::byte, sizeof(Number)> bytes;
+  Store<Number>(bytes.data(), number);
+  stream.Write(bytes);
+}
+
+void WriteCount(TnxStream& stream, int64_t count) {
+  WriteNumber(stream, static_cast<int32_t>(std::min<int64_t>(count, INT32_MAX)));
+}
+
+void WriteText(TnxStream& stream, std::string_view text) {
+  const AnsiText ansi = ToAnsi(text);
+  WriteCount(stream, static_cast<int64_t>(ansi.Size()));
+  stream.Write(ansi.Content());
+}
+
+// Each line in double quotes, with those inside it doubled, and commas between them.
+std::string CommaText(const std::vector<std::string>& lines) {
+  std::string text;
+  for (const std::string& line : lines) {
+    text += text.empty() ? "\"" : ",\"";
+    for (const char c : line) text.append(c == '"' ? 2 : 1, c);
+    text += '"';
+  }
+  return text;
+}
+
+size_t LengthOf(const Variant& value) {
+  if (value.GetKind() == Variant::Kind::kText) return value.Text().size();
+  return value.GetKind() == Variant::Kind::kBytes ? value.ByteArray().size() : 0;
+}
+
+void CheckParameterCount(size_t given, size_t there, std::string_view verb) {
+  if (given <= there) return;
+  if (there == 0)
+    throw EnxInternalSQLException(fmt::format("Error: Attempt to {} parameter on non-parameterized query", verb));
+  throw EnxBaseException(ErrorCode::kInvalidParameter,
+                         fmt::format("The statement has {} parameters, not {}", there, given));
+}
+
+}  // namespace
+
+ErrorCode TnxSqlStatement::DoPrepare(TnxStatementType type, std::string_view text, TnxStream* stream) {
+  const ErrorCode refusal = NotifyExtenders(eaStatementPrepare, true, type, text, stream);
+  if (refusal != ErrorCode::kSuccess) return refusal;
+  try {
+    const KeepThreadTimeout keep;
+    Unprepare();
+    text_ = text;
+    type == TnxStatementType::stStoredProcedure ? PrepareStoredProc() : PrepareText();
+  } catch (const std::exception& error) {
+    Unprepare();
+    const ErrorCode code = asoConvertException();
+    if (stream != nullptr) WriteText(*stream, error.what());
+    return code;
+  }
+  NotifyAfter(eaStatementPrepare, type, text, stream);
+  return ErrorCode::kSuccess;
+}
+
+void TnxSqlStatement::PrepareText() {
+  block_ = ParseSqlText(text_, SyntaxErrorForm::kWithFoundToken);
+  block_->owner = this;
+  TnxServerSession& session = ServerDatabase().ServerSession();
+  // Before the proxy is made, which opens the encrypted tables of the routines.
+  for (const auto& statement : block_->statements) {
+    const auto* passwords = dynamic_cast<TnxSqlSetPasswords*>(&*statement);
+    if (passwords == nullptr) break;
+    passwords->ApplyTo(session);
+  }
+  if (database_ == nullptr) database_ = &ProxyOf(ServerDatabase());
+  context_ = std::make_unique<TnxSqlContext>(database_, session.ClientDefaultLocale());
+  const KeptTables::Run run(kept_tables_, *database_);
+  block_->Simplify(*context_);
+  block_->BindAndPrepare(*context_);
+}
+
+void TnxSqlStatement::PrepareStoredProc() {
+  if (database_ == nullptr) database_ = &ProxyOf(ServerDatabase());
+  const KeptTables::Run run(kept_tables_, *database_);
+  procedure_ = LoadProcedure(*database_, text_);
+  context_ = std::make_unique<TnxSqlContext>(database_, nullptr);
+  context_->parameters.resize(procedure_->parameters.Count());
+}
+
+ErrorCode TnxSqlStatement::DoSetParams(const TnxSqlParamList& params, TnxStream* stream) {
+  try {
+    NotifyBefore(eaStatementSetParams, &params, stream);
+    if (!context_) return ErrorCode::kNotApplicable;
+    SetParameters(params);
+  } catch (...) {
+    return asoConvertException();
+  }
+  NotifyAfter(eaStatementSetParams, &params, stream);
+  return ErrorCode::kSuccess;
+}
+
+void TnxSqlStatement::SetParameters(const TnxSqlParamList& params) {
+  std::vector<TypedValue>& values = context_->parameters;
+  const size_t count = block_ ? static_cast<size_t>(block_->parameter_count) : values.size();
+  CheckParameterCount(params.size(), count, "set");
+  if (params.empty()) return;
+  binding_outdated_ |= values.empty();
+  values.resize(count);
+  longest_values_.resize(count);
+  for (size_t i = 0; i < params.size(); ++i) {
+    TypedValue value = ValueOfParameter(params[i]);
+    // What is bound depends on the types of the values, and the size of a column on their lengths.
+    binding_outdated_ |= value.type != values[i].type || LengthOf(value.value) > longest_values_[i];
+    longest_values_[i] = std::max(longest_values_[i], LengthOf(value.value));
+    values[i] = std::move(value);
+  }
+}
+
+ErrorCode TnxSqlStatement::DoExec(std::shared_ptr<TnxAbstractCursor>& cursor, TnxOpenMode open_mode,
+                                  TnxStream* stream) {
+  cursor = nullptr;
+  QueryLog::Row log_row;
+  if (engine_.StmtLogging()) log_row = engine_.StatementTable().LogStatementStart(ServerDatabase(), text_);
+  ErrorCode code = NotifyExtenders(eaStatementExec, true, &cursor, open_mode, stream);
+  if (code != ErrorCode::kSuccess) return code;
+
+  std::string message;
+  std::exception_ptr failure;
+  try {
+    code = Execute(cursor, open_mode, stream);
+  } catch (...) {
+    failure = std::current_exception();
+    code = ReportFailure(message);
+  }
+  if (block_) block_->log.Clear();
+  if (code == ErrorCode::kSuccess) NotifyAfter(eaStatementExec, &cursor, open_mode, stream);
+  if (!log_row.empty()) {
+    const ConvertedException kept = GetLastConvertedException();
+    engine_.StatementTable().LogStatementEnd(log_row, code, message);
+    (void)nxSetMessage(kept.code, kept.message);
+  }
+  if (failure && stream == nullptr) std::rethrow_exception(failure);
+  if (failure) {
+    if (auto* memory = dynamic_cast<TnxMemoryStream*>(stream)) memory->Clear();
+    stream->Seek(0, TnxStream::Origin::kStart);
+    WriteText(*stream, message);
+  }
+  return code;
+}
+
+ErrorCode TnxSqlStatement::Execute(std::shared_ptr<TnxAbstractCursor>& cursor, TnxOpenMode open_mode,
+                                   TnxStream* stream) {
+  if (!context_) return ErrorCode::kNotApplicable;
+  const KeepThreadTimeout keep;
+  uint32_t reduce_after = 0;
+  if (std::string option; esoOptionGetEffective("PRIORITY_REDUCTION_TIMEOUT", option) == ErrorCode::kSuccess)
+    std::from_chars(option.data(), option.data() + option.size(), reduce_after);
+  const ThreadPriorityReduction reduction(reduce_after);
+
+  StatementResult result;
+  result.live = open_mode == TnxOpenMode::omReadWrite;
+  if (const ErrorCode code = Run(result); code != ErrorCode::kSuccess) return code;
+  if (TnxServerBaseCursor* rows = result.cursor.Get()) {
+    nxCheckErrorCode(rows->SetToBegin());
+    if (!result.live) rows->sbcMarkReadonly();
+  }
+  if (stream != nullptr) WriteReply(result, *stream);
+  cursor = result.cursor.Take();
+  return ErrorCode::kSuccess;
+}
+
+ErrorCode TnxSqlStatement::Run(StatementResult& result) {
+  const KeptTables::Run run(kept_tables_, *database_);
+  if (procedure_) {
+    if (run.Outdated()) procedure_->ClearBinding();
+    return procedure_->ExecuteProcedure(*database_, nullptr, context_->parameters, result);
+  }
+  if (std::exchange(binding_outdated_, false) || run.Outdated()) block_->ClearBinding();
+  context_->exec_direct = ExecDirect();
+  return block_->Execute(*context_, result);
+}
+
+void TnxSqlStatement::WriteReply(const StatementResult& result, TnxStream& stream) const {
+  TnxServerBaseCursor* rows = result.cursor.Get();
+  const int32_t version = asoSession()->ClientVersion();
+  WriteNumber<uint32_t>(stream, rows ? rows->ID() : 0);
+  if (rows != nullptr) rows->Dictionary().WriteToStream(stream, version);
+  const int64_t mark = stream.Position();
+  if (rows == nullptr) {
+    WriteCount(stream, result.rows_affected);
+  } else {
+    WriteNumber<uint8_t>(stream, result.live ? 1 : 0);
+    if (version >= 20000) WriteNumber<int32_t>(stream, rows->sbcGetIndexID());
+  }
+  WriteCount(stream, result.records_read);
+  const std::vector<std::string>& lines = context_->Log().Lines();
+  WriteCount(stream, std::ssize(lines));
+  for (const std::string& line : lines) WriteText(stream, line);
+  stream.Seek(mark, TnxStream::Origin::kStart);
+}
+
+ErrorCode TnxSqlStatement::ReportFailure(std::string& message) {
+  const ErrorCode code = asoConvertException();
+  message = GetLastConvertedException().message;
+  if (block_ && !block_->log.Lines().empty())
+    message += nxMakeCustomInfo("SqlLog", BreakMarks(CommaText(block_->log.Lines())));
+  engine_.LogFailure(procedure_ ? "Store procedure" : "Query", text_, code);
+  return nxSetMessage(code, message);
+}
+
+ErrorCode TnxSqlStatement::DoGetParams(TnxSqlParamList& params, TnxStream* stream) {
+  try {
+    NotifyBefore(eaStatementGetParams, &params, stream);
+    if (!context_) return ErrorCode::kNotApplicable;
+    for (size_t i = 0; i < params.size(); ++i) {
+      if (!GivesValueBack(params[i])) continue;
+      CheckParameterCount(i + 1, context_->parameters.size(), "get");
+      SetParameterData(params[i], context_->parameters[i].value);
+    }
+    if (stream != nullptr) WriteParameters(params, *stream);
+  } catch (...) {
+    return asoConvertException();
+  }
+  NotifyAfter(eaStatementGetParams, &params, stream);
+  return ErrorCode::kSuccess;
+}
+
+void TnxSqlStatement::DoEnd() noexcept {
+  Unprepare();
+  if (database_ != nullptr) database_->ResetStatementState();
+  TnxServerStatement::DoEnd();
+}
+
+void TnxSqlStatement::Unprepare() noexcept {
+  block_.reset();
+  procedure_.reset();
+  context_.reset();
+  longest_values_.clear();
+}
+
+void TnxSqlStatement::FillExceptionData(InxExceptionDataContainer& data) const {
+  TnxServerStatement::FillExceptionData(data);
+  const std::string shown = HidePasswords(text_);
+  data.AddString(procedure_ ? "StoredProc" : "Source", shown);
+  const size_t count = procedure_ ? procedure_->parameters.Count() : block_ ? block_->parameter_count : 0;
+  // Where a text has a password, a parameter may be a piece of it.
+  if (count == 0 || !context_ || shown != text_) return;
+  InxExceptionDataContainer& values = data.AddContainer("Params");
+  for (size_t i = 0; i < count; ++i) {
+    values.AddVariant(procedure_ ? procedure_->parameters[i].name.Text() : fmt::format("Param[{}]", i),
+                      i < context_->parameters.size() ? context_->parameters[i].value : Variant());
+  }
+}
+
+}  // namespace nx

@@ -1,0 +1,64 @@
+#pragma once
+
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "engine/server/session/server_statement.h"
+#include "engine/sql/routine/procedure.h"
+#include "engine/sql/routine/script.h"
+#include "engine/sql/table/kept_tables.h"
+
+namespace nx {
+
+class TnxSqlEngine;
+
+// A text or a stored procedure that a client prepares and runs. It keeps its tables and its plan
+// from one run to the next, without being in anybody's way meanwhile.
+//
+// The answer of Exec, in numbers of 4 bytes; a text is its length and its bytes in the ANSI code
+// page. The stream is left at the mark, from where a client in this process reads on.
+//
+//   with rows:     cursor ID, dictionary | live (1 byte), index (from version 20000 on), tail
+//   without rows:  0 | rows affected, tail
+//   tail:          records read, count of log lines, each as a text
+//   a failure:     its message as a text, and nothing else; likewise behind Prepare
+class TnxSqlStatement final : public TnxServerStatement {
+ public:
+  TnxSqlStatement(TnxSqlEngine& engine, TnxServerDatabase& database, uint32_t timeout)
+      : TnxServerStatement(database, timeout), engine_(engine) {}
+
+  void FillExceptionData(InxExceptionDataContainer& data) const override;
+
+ private:
+  ErrorCode DoPrepare(TnxStatementType type, std::string_view text, TnxStream* stream) override;
+  ErrorCode DoSetParams(const TnxSqlParamList& params, TnxStream* stream) override;
+  ErrorCode DoExec(std::shared_ptr<TnxAbstractCursor>& cursor, TnxOpenMode open_mode,
+                   TnxStream* stream) override;
+  ErrorCode DoGetParams(TnxSqlParamList& params, TnxStream* stream) override;
+  void DoEnd() noexcept override;
+
+  void Unprepare() noexcept;
+  void PrepareText();
+  void PrepareStoredProc();
+  void SetParameters(const TnxSqlParamList& params);
+  [[nodiscard]] ErrorCode Execute(std::shared_ptr<TnxAbstractCursor>& cursor, TnxOpenMode open_mode,
+                                  TnxStream* stream);
+  [[nodiscard]] ErrorCode Run(StatementResult& result);
+  void WriteReply(const StatementResult& result, TnxStream& stream) const;
+  // For the exception that is being handled.
+  [[nodiscard]] ErrorCode ReportFailure(std::string& message);
+
+  TnxSqlEngine& engine_;
+  TnxSqlDatabaseProxy* database_ = nullptr;
+  std::string text_;  // or the name of the procedure
+  KeptTables kept_tables_;
+  std::unique_ptr<TnxSqlContext> context_;  // has the values of the parameters
+  std::vector<size_t> longest_values_;      // that each parameter has had
+  bool binding_outdated_ = false;
+  // One of the two, once it is prepared.
+  std::unique_ptr<TnxSqlBlock> block_;
+  std::unique_ptr<TnxSqlCREATEPROC> procedure_;
+};
+
+}  // namespace nx
