@@ -4,6 +4,7 @@
 #include <fmt/format.h>
 #include <semaphore.h>
 
+#include <algorithm>
 #include <atomic>
 #include <chrono>
 #include <csignal>
@@ -73,13 +74,16 @@ struct Shell {
   void RunAll(nx::TnxAbstractDatabase& database, std::istream& input, std::string_view name) {
     nx::ScriptSplitter splitter;
     for (std::string line; GoesOn() && input;) {
-      const auto statements = std::getline(input, line) ? splitter.AddLine(line) : splitter.Finish();
-      for (auto statement = statements.begin(); statement != statements.end() && GoesOn(); ++statement) {
+      const auto statements =
+          std::getline(input, line) ? splitter.AddLine(line) : splitter.Finish();
+      for (auto statement = statements.begin(); statement != statements.end() && GoesOn();
+           ++statement) {
         try {
           Run(database, statement->text);
           std::fflush(stdout);
         } catch (const std::exception& error) {
-          Fail(fmt::format("{}, statement in line {}: {}", name, statement->line, nx::PlainMessage(error)));
+          Fail(fmt::format("{}, statement in line {}: {}", name, statement->line,
+                           nx::PlainMessage(error)));
         }
       }
     }
@@ -111,7 +115,8 @@ int main(int argc, char** argv) {
       paths.emplace_back(argument);
     }
   }
-  if (paths.empty() || std::ranges::any_of(paths, [](auto& path) { return path.starts_with('-'); })) {
+  if (paths.empty() ||
+      std::ranges::any_of(paths, [](auto& path) { return path.starts_with('-'); })) {
     fmt::print(stderr, "{}", kUsage);
     return 2;
   }

@@ -47,14 +47,17 @@ int main(int argc, char** argv) {
       const nx::TestReport report = nx::RunTestFile(files[i], shown_failures);
       const std::lock_guard lock(mutex);
       for (const std::string& failure : report.failures) fmt::print("{}\n\n", failure);
-      if (report.failed > 0) fmt::print("{}: {} of {} failed\n\n", files[i].string(), report.failed, report.failed + report.passed);
+      if (report.failed > 0)
+        fmt::print("{}: {} of {} failed\n\n", files[i].string(), report.failed,
+                   report.failed + report.passed);
       std::fflush(stdout);
       passed += report.passed;
       failed += report.failed;
     }
   };
   {
-    std::vector<std::jthread> threads(std::clamp<size_t>(std::thread::hardware_concurrency(), 1, files.size()));
+    std::vector<std::jthread> threads(
+        std::clamp<size_t>(std::thread::hardware_concurrency(), 1, files.size()));
     for (std::jthread& thread : threads) thread = std::jthread(work);
   }
   fmt::print("{} passed, {} failed\n", passed, failed);

@@ -27,12 +27,14 @@ std::string Printed(const Variant& value, TnxFieldType type, char letter) {
   if (value.IsEmptyOrNull()) return "NULL";
   const bool boolean = value.GetKind() == Variant::Kind::kBoolean;
   if (letter == 'I') return std::to_string(boolean ? value.ToBoolean() : value.TruncateToInt64());
-  if (letter == 'R') return fmt::format("{:.3f}", boolean ? value.ToBoolean() : value.ToDouble() + 0.0);
+  if (letter == 'R')
+    return fmt::format("{:.3f}", boolean ? value.ToBoolean() : value.ToDouble() + 0.0);
   std::string text = FullText(value, type);
   if (letter == 'T') {
     const std::u16string units = ToUtf16(text);
     text.clear();
-    for (const char16_t unit : units) text += unit >= u' ' && unit <= u'~' ? static_cast<char>(unit) : '@';
+    for (const char16_t unit : units)
+      text += unit >= u' ' && unit <= u'~' ? static_cast<char>(unit) : '@';
   }
   return text.empty() ? "(empty)" : text;
 }
@@ -88,9 +90,12 @@ class TestRun {
 
  private:
   Query Execute(std::string sql) {
-    if (!engine_) engine_.emplace(ConfigureForTests);
+    if (!engine_)
+      engine_.emplace(
+          [](auto& server, auto& sql_engine) { ConfigureForTests(server, sql_engine); });
     const Connection& connection =
-        connections_.try_emplace(connection_, engine_->Server(), folder_.Make("data"), kTimeout).first->second;
+        connections_.try_emplace(connection_, engine_->Server(), folder_.Make("data"), kTimeout)
+            .first->second;
     constexpr std::string_view kFolder = "$FOLDER";
     for (size_t at = 0; (at = sql.find(kFolder, at)) != std::string::npos;)
       sql.replace(at, kFolder.size(), folder_.Make("other"));
@@ -107,7 +112,8 @@ class TestRun {
   void ExpectSuccess(const TestRecord& record) {
     const int32_t count = Execute(record.sql).RowsAffected();
     if (record.rows_affected.value_or(count) != count)
-      throw std::runtime_error(fmt::format("changed {} rows, wanted {}", count, *record.rows_affected));
+      throw std::runtime_error(
+          fmt::format("changed {} rows, wanted {}", count, *record.rows_affected));
   }
 
   void ExpectError(const TestRecord& record) {
@@ -126,7 +132,8 @@ class TestRun {
   void ExpectValues(const TestRecord& record) {
     Query query = Execute(record.sql);
     if (!query.HasRows() || query.Columns().size() != record.types.size())
-      throw std::runtime_error(fmt::format("has {} columns, wanted {}", query.Columns().size(), record.types.size()));
+      throw std::runtime_error(
+          fmt::format("has {} columns, wanted {}", query.Columns().size(), record.types.size()));
     Values values;
     while (query.Next()) {
       for (size_t i = 0; i < record.types.size(); ++i)
@@ -136,9 +143,12 @@ class TestRun {
     // A query with a label and without values is only compared with the others.
     const Values expected = record.expected.value_or(Values());
     if ((record.expected || record.name.empty()) && !AreExpected(values, expected))
-      throw std::runtime_error(fmt::format("came:   {} ({})\nwanted: {}", Shown(values), HashLine(values), Shown(expected)));
-    if (!record.name.empty() && labels_.try_emplace(record.name, HashLine(values)).first->second != HashLine(values))
-      throw std::runtime_error(fmt::format("came:   {}\nwanted: the values of {}", Shown(values), record.name));
+      throw std::runtime_error(fmt::format("came:   {} ({})\nwanted: {}", Shown(values),
+                                           HashLine(values), Shown(expected)));
+    if (!record.name.empty() &&
+        labels_.try_emplace(record.name, HashLine(values)).first->second != HashLine(values))
+      throw std::runtime_error(
+          fmt::format("came:   {}\nwanted: the values of {}", Shown(values), record.name));
   }
 
   TemporaryFolder folder_;
@@ -157,7 +167,8 @@ TestReport RunTestFile(const fs::path& file, int64_t shown_failures) {
   };
   try {
     std::ostringstream text;
-    if (std::ifstream input(file); !input || !(text << input.rdbuf())) throw std::runtime_error("can't be read, or is empty");
+    if (std::ifstream input(file); !input || !(text << input.rdbuf()))
+      throw std::runtime_error("can't be read, or is empty");
     TestRun run;
     for (const TestRecord& record : ParseTestFile(text.str())) {
       try {

@@ -15,7 +15,8 @@ constexpr int32_t kNameLength = 100;
 void DescribeLog(TnxDataDictionary& dictionary) {
   using enum TnxFieldType;
   const auto add = [&](std::string_view name, TnxFieldType type, int32_t units, bool required) {
-    dictionary.FieldsDescriptor().AddField(name, "", {.type = type, .units = units, .required = required});
+    dictionary.FieldsDescriptor().AddField(name, "",
+                                           {.type = type, .units = units, .required = required});
   };
   add("LogID", nxtAutoInc, 10, true);
   add("Finished", nxtBoolean, 0, true);
@@ -40,7 +41,8 @@ void QueryLog::SetPlace(std::string_view path, std::string_view table) {
   table_name_ = table;
 }
 
-QueryLog::Row QueryLog::LogStatementStart(TnxServerDatabase& database, std::string_view text) noexcept {
+QueryLog::Row QueryLog::LogStatementStart(TnxServerDatabase& database,
+                                          std::string_view text) noexcept {
   const uint32_t time_left = GetThreadTimeoutRemaining().value_or(0);
   const UninterruptedWork uninterrupted;
   const std::lock_guard lock(mutex_);
@@ -91,15 +93,18 @@ void QueryLog::Open(TnxBaseServerEngine& engine) {
   using enum TnxShareMode;
   nxCheckErrorCode(engine.SessionOpenEx(session_, {.timeout = kTimeout}));
   std::shared_ptr<TnxAbstractDatabase> database;
-  nxCheckErrorCode(session_->DatabaseOpen(database, "Path", path_, nullptr, omReadWrite, smShared, kTimeout));
+  nxCheckErrorCode(
+      session_->DatabaseOpen(database, "Path", path_, nullptr, omReadWrite, smShared, kTimeout));
   bool exists = false;
   nxCheckErrorCode(database->TableExists(table_name_, "", exists, true));
   if (!exists) {
     TnxDataDictionary dictionary;
     DescribeLog(dictionary);
-    nxCheckErrorCode(database->TableBuild(false, table_name_, "", dictionary, TnxTableScope::tsPersistent, true));
+    nxCheckErrorCode(database->TableBuild(false, table_name_, "", dictionary,
+                                          TnxTableScope::tsPersistent, true));
   }
-  nxCheckErrorCode(database->CursorOpen(cursor_, table_name_, "", omReadWrite, smShared, kTimeout, true));
+  nxCheckErrorCode(
+      database->CursorOpen(cursor_, table_name_, "", omReadWrite, smShared, kTimeout, true));
   table_.emplace(cursor_, table_name_, false);
 }
 

@@ -28,7 +28,8 @@ class OuterRowCondition {
  public:
   // The cursor may be null.
   OuterRowCondition(std::string_view text, OuterRow& row, TnxAbstractCursor* cursor)
-      : OuterRowCondition(text, row, cursor ? dynamic_cast<TnxServerDatabase*>(&cursor->Database()) : nullptr) {}
+      : OuterRowCondition(
+            text, row, cursor ? dynamic_cast<TnxServerDatabase*>(&cursor->Database()) : nullptr) {}
 
   [[nodiscard]] TnxSqlContext& Context() { return context_; }
 
@@ -54,9 +55,12 @@ class OuterRowCondition {
     condition_ = TakeAs<TnxSqlCondExp>(tree);
     context_.outer_row = &row;
     condition_->ForEach<TnxSqlRootNode>([&](TnxSqlRootNode&) { uses_tables_ = true; });
-    condition_->ForEach<TnxSqlFieldRef>([&](TnxSqlFieldRef& name) {
-      uses_tables_ = uses_tables_ || name.Resolve(context_, false) == TnxSqlFieldRef::Meaning::kStored;
-    }, false);
+    condition_->ForEach<TnxSqlFieldRef>(
+        [&](TnxSqlFieldRef& name) {
+          uses_tables_ =
+              uses_tables_ || name.Resolve(context_, false) == TnxSqlFieldRef::Meaning::kStored;
+        },
+        false);
   }
 
   TnxSqlContext context_;
@@ -122,7 +126,8 @@ class TnxSqlCheckStatement final : public TnxBaseSqlCheckStatement, private Oute
     const RecordColumn column = FindColumn(name);
     if (column.field == nullptr) return std::nullopt;
     size_t index = 0;
-    while (index < columns_.size() && (columns_[index].field != column.field || columns_[index].old != column.old))
+    while (index < columns_.size() &&
+           (columns_[index].field != column.field || columns_[index].old != column.old))
       ++index;
     if (index == columns_.size()) columns_.push_back(column);
     return ColumnOf(*column.field, static_cast<int32_t>(index));
@@ -133,7 +138,8 @@ class TnxSqlCheckStatement final : public TnxBaseSqlCheckStatement, private Oute
 
   [[nodiscard]] bool BlobsReadable() const override { return cursor_ != nullptr; }
   [[nodiscard]] Variant BlobValue(const RecordColumn& column, int64_t /*blob*/) const override {
-    return cursor_->acGetFieldValue(column.old ? change_->old_record : change_->new_record, column.field->Number());
+    return cursor_->acGetFieldValue(column.old ? change_->old_record : change_->new_record,
+                                    column.field->Number());
   }
 
   TnxAbstractCursor* cursor_;
@@ -187,13 +193,15 @@ bool RecordCondition::IsTrue(const std::byte* record) {
 }
 
 bool RecordCondition::StandsAlone() {
-  return fields_->condition.Ask(
-      [](TnxSqlCondExp& condition, TnxSqlContext& context) { return condition.AllTermsValid(context); });
+  return fields_->condition.Ask([](TnxSqlCondExp& condition, TnxSqlContext& context) {
+    return condition.AllTermsValid(context);
+  });
 }
 
 void InstallRecordStatements() {
-  SqlFilterStatementClass = [](const InxFieldsSource& source,
-                               std::string_view text) -> std::unique_ptr<TnxBaseSqlFilterStatement> {
+  SqlFilterStatementClass =
+      [](const InxFieldsSource& source,
+         std::string_view text) -> std::unique_ptr<TnxBaseSqlFilterStatement> {
     return std::make_unique<TnxSqlFilterStatement>(source, text);
   };
   SqlCheckStatementClass = [](const TnxFieldsDescriptor& fields, const TnxFieldDescriptor* field,

@@ -88,7 +88,8 @@ void TnxSqlEngine::DoStopping() {
 
 TnxSqlDatabaseProxy& ProxyOf(TnxServerDatabase& database) {
   const auto* engine = dynamic_cast<const TnxSqlEngine*>(database.ServerEngine().SqlEngine());
-  return engine ? AcquireDatabaseProxy(database, engine->Settings()) : AcquireDatabaseProxy(database, {});
+  return engine ? AcquireDatabaseProxy(database, engine->Settings())
+                : AcquireDatabaseProxy(database, {});
 }
 
 }  // namespace nx

@@ -58,14 +58,16 @@ size_t LengthOf(const Variant& value) {
 void CheckParameterCount(size_t given, size_t there, std::string_view verb) {
   if (given <= there) return;
   if (there == 0)
-    throw EnxInternalSQLException(fmt::format("Error: Attempt to {} parameter on non-parameterized query", verb));
+    throw EnxInternalSQLException(
+        fmt::format("Error: Attempt to {} parameter on non-parameterized query", verb));
   throw EnxBaseException(ErrorCode::kInvalidParameter,
                          fmt::format("The statement has {} parameters, not {}", there, given));
 }
 
 }  // namespace
 
-ErrorCode TnxSqlStatement::DoPrepare(TnxStatementType type, std::string_view text, TnxStream* stream) {
+ErrorCode TnxSqlStatement::DoPrepare(TnxStatementType type, std::string_view text,
+                                     TnxStream* stream) {
   const ErrorCode refusal = NotifyExtenders(eaStatementPrepare, true, type, text, stream);
   if (refusal != ErrorCode::kSuccess) return refusal;
   try {
@@ -141,7 +143,8 @@ ErrorCode TnxSqlStatement::DoExec(std::shared_ptr<TnxAbstractCursor>& cursor, Tn
                                   TnxStream* stream) {
   cursor = nullptr;
   QueryLog::Row log_row;
-  if (engine_.StmtLogging()) log_row = engine_.StatementTable().LogStatementStart(ServerDatabase(), text_);
+  if (engine_.StmtLogging())
+    log_row = engine_.StatementTable().LogStatementStart(ServerDatabase(), text_);
   ErrorCode code = NotifyExtenders(eaStatementExec, true, &cursor, open_mode, stream);
   if (code != ErrorCode::kSuccess) return code;
 
@@ -169,12 +172,13 @@ ErrorCode TnxSqlStatement::DoExec(std::shared_ptr<TnxAbstractCursor>& cursor, Tn
   return code;
 }
 
-ErrorCode TnxSqlStatement::Execute(std::shared_ptr<TnxAbstractCursor>& cursor, TnxOpenMode open_mode,
-                                   TnxStream* stream) {
+ErrorCode TnxSqlStatement::Execute(std::shared_ptr<TnxAbstractCursor>& cursor,
+                                   TnxOpenMode open_mode, TnxStream* stream) {
   if (!context_) return ErrorCode::kNotApplicable;
   const KeepThreadTimeout keep;
   uint32_t reduce_after = 0;
-  if (std::string option; esoOptionGetEffective("PRIORITY_REDUCTION_TIMEOUT", option) == ErrorCode::kSuccess)
+  if (std::string option;
+      esoOptionGetEffective("PRIORITY_REDUCTION_TIMEOUT", option) == ErrorCode::kSuccess)
     std::from_chars(option.data(), option.data() + option.size(), reduce_after);
   const ThreadPriorityReduction reduction(reduce_after);
 
@@ -263,13 +267,16 @@ void TnxSqlStatement::FillExceptionData(InxExceptionDataContainer& data) const {
   TnxServerStatement::FillExceptionData(data);
   const std::string shown = HidePasswords(text_);
   data.AddString(procedure_ ? "StoredProc" : "Source", shown);
-  const size_t count = procedure_ ? procedure_->parameters.Count() : block_ ? block_->parameter_count : 0;
+  const size_t count = procedure_ ? procedure_->parameters.Count()
+                       : block_   ? block_->parameter_count
+                                  : 0;
   // Where a text has a password, a parameter may be a piece of it.
   if (count == 0 || !context_ || shown != text_) return;
   InxExceptionDataContainer& values = data.AddContainer("Params");
   for (size_t i = 0; i < count; ++i) {
-    values.AddVariant(procedure_ ? procedure_->parameters[i].name.Text() : fmt::format("Param[{}]", i),
-                      i < context_->parameters.size() ? context_->parameters[i].value : Variant());
+    values.AddVariant(
+        procedure_ ? procedure_->parameters[i].name.Text() : fmt::format("Param[{}]", i),
+        i < context_->parameters.size() ? context_->parameters[i].value : Variant());
   }
 }
 

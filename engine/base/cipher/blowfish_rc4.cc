@@ -18,7 +18,8 @@ class TnxBlowFishRC4::Message {
       : blowfish_(cipher.blowfish_), stream_(cipher.keyed_stream_) {
     std::array<std::byte, 256> code;
     for (uint32_t i = 0; i < code.size() / kBlockLength; ++i)
-      StoreBlock(&code[i * kBlockLength], blowfish_.Encrypt({vector.left, i}) ^ CipherBlock{0, vector.right});
+      StoreBlock(&code[i * kBlockLength],
+                 blowfish_.Encrypt({vector.left, i}) ^ CipherBlock{0, vector.right});
     stream_.Stir(code);
     final_mask_ = NextKey().left;
   }
@@ -26,7 +27,7 @@ class TnxBlowFishRC4::Message {
   CipherBlock NextKey() { return {stream_.KeyStream(), stream_.KeyStream()}; }
   // `sum` is all plain blocks, joined by exclusive or.
   CipherBlock Final(CipherBlock sum) {
-    return blowfish_.Encrypt(sum ^ NextKey()) ^ CipherBlock{final_mask_, final_mask_};
+    return blowfish_.Encrypt(sum ^ NextKey()) ^ CipherBlock { final_mask_, final_mask_ };
   }
 
  private:
@@ -35,7 +36,8 @@ class TnxBlowFishRC4::Message {
   uint32_t final_mask_;
 };
 
-TnxBlowFishRC4::TnxBlowFishRC4(Bytes key) : blowfish_(key.empty() ? Bytes(kBlank) : key), keyed_stream_(key) {}
+TnxBlowFishRC4::TnxBlowFishRC4(Bytes key)
+    : blowfish_(key.empty() ? Bytes(kBlank) : key), keyed_stream_(key) {}
 
 CipherBlock TnxBlowFishRC4::Encode(CipherBlock vector, Bytes plain, MutableBytes to) const {
   Message message(*this, vector);

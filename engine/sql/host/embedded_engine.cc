@@ -17,8 +17,9 @@ Connection::Connection(TnxBaseServerEngine& engine, std::string_view folder, uin
   std::shared_ptr<TnxAbstractSession> session;
   nxCheckErrorCode(engine.SessionOpenEx(session, {.timeout = timeout}));
   session_ = session;
-  nxCheckErrorCode(session->DatabaseOpen(database_, "Path", folder, nullptr, TnxOpenMode::omReadWrite,
-                                         TnxShareMode::smShared, timeout));
+  nxCheckErrorCode(session->DatabaseOpen(database_, "Path", folder, nullptr,
+                                         TnxOpenMode::omReadWrite, TnxShareMode::smShared,
+                                         timeout));
 }
 
 }  // namespace nx

@@ -14,7 +14,8 @@ namespace nx {
 class EmbeddedEngine {
  public:
   // `configure` may change the settings of both before they start.
-  explicit EmbeddedEngine(FunctionRef<void(TnxServerEngine&, TnxSqlEngine&)> configure = [](auto&, auto&) {});
+  explicit EmbeddedEngine(FunctionRef<void(TnxServerEngine&, TnxSqlEngine&)> configure =
+                              [](auto&, auto&) {});
 
   [[nodiscard]] TnxServerEngine& Server() { return server_; }
 

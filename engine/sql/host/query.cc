@@ -31,14 +31,16 @@ TnxFieldType TypeOf(const Variant& value) {
     case Kind::kBytes:
       return nxtBlob;
     default:
-      return value.GetKind() >= Kind::kInt8 && value.GetKind() <= Kind::kUInt64 ? nxtInt64 : nxtWideString;
+      return value.GetKind() >= Kind::kInt8 && value.GetKind() <= Kind::kUInt64 ? nxtInt64
+                                                                                : nxtWideString;
   }
 }
 
 template <typename Float>
 std::string WithoutExponent(Float number) {
   std::array<char, 400> text;  // the smallest number has 324 zeros
-  return {text.data(), std::to_chars(text.begin(), text.end(), number + Float{0}, std::chars_format::fixed).ptr};
+  return {text.data(),
+          std::to_chars(text.begin(), text.end(), number + Float{0}, std::chars_format::fixed).ptr};
 }
 
 std::string DateText(VariantDate date, TnxFieldType type) {
@@ -74,7 +76,8 @@ void Query::Execute(std::initializer_list<Variant> parameters) {
   record_ = cursor->RecordBufferAlloc();
   for (int32_t number = 0; number < cursor->MaxFieldCount(); ++number) {
     const TnxFieldDescriptor& field = cursor->Fields().FieldDescriptor(number);
-    if (!field.fdNoClientAccess) columns_.push_back({std::string(field.Name()), field.FieldType(), number});
+    if (!field.fdNoClientAccess)
+      columns_.push_back({std::string(field.Name()), field.FieldType(), number});
   }
 }
 

@@ -61,8 +61,8 @@ TnxSqlParamDesc ParameterOf(const Variant& value);
 // The message of an error, without the frames that it got on its way out of the engine.
 std::string PlainMessage(const std::exception& error);
 
-// A value of a column in full, and the same in every locale: 1995-03-15, 12:30:00.250, 1234.5, TRUE,
-// bytes in hexadecimal digits. It isn't NULL.
+// A value of a column in full, and the same in every locale: 1995-03-15, 12:30:00.250, 1234.5,
+// TRUE, bytes in hexadecimal digits. It isn't NULL.
 std::string FullText(const Variant& value, TnxFieldType type);
 
 }  // namespace nx

@@ -27,14 +27,16 @@ Row TextsOfRow(const Query& query, std::string_view null, std::string_view escap
   Row row;
   for (size_t i = 0; i < query.Columns().size(); ++i) {
     const Variant value = query.Value(i);
-    row.push_back(value.IsEmptyOrNull() ? std::string(null)
-                                        : Escaped(FullText(value, query.Columns()[i].type), escaped));
+    row.push_back(value.IsEmptyOrNull()
+                      ? std::string(null)
+                      : Escaped(FullText(value, query.Columns()[i].type), escaped));
   }
   return row;
 }
 
 // Numbers stand to the right.
-void PrintRow(const Query& query, const Row& row, const std::vector<size_t>& widths, std::FILE* to) {
+void PrintRow(const Query& query, const Row& row, const std::vector<size_t>& widths,
+              std::FILE* to) {
   std::string line;
   for (size_t i = 0; i < row.size(); ++i) {
     const std::string blanks(widths[i] - std::min(widths[i], Utf16Length(row[i])), ' ');
@@ -67,7 +69,8 @@ int64_t PrintAligned(Query& query, std::FILE* to) {
 
 int64_t PrintTabSeparated(Query& query, std::FILE* to) {
   int64_t count = 0;
-  for (; query.Next(); ++count) fmt::print(to, "{}\n", fmt::join(TextsOfRow(query, "\\N", "\\\t\n\r"), "\t"));
+  for (; query.Next(); ++count)
+    fmt::print(to, "{}\n", fmt::join(TextsOfRow(query, "\\N", "\\\t\n\r"), "\t"));
   return count;
 }
 

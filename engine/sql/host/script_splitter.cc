@@ -10,7 +10,8 @@ namespace nx {
 namespace {
 
 bool IsBlankOrComment(std::string_view piece) {
-  return Trim(piece).empty() || piece.starts_with("--") || piece.starts_with("//") || piece.starts_with("/*");
+  return Trim(piece).empty() || piece.starts_with("--") || piece.starts_with("//") ||
+         piece.starts_with("/*");
 }
 
 bool HasOnlyBlanksAndComments(std::string_view text) {

@@ -32,13 +32,15 @@ Cipher WrappingCipher(Bytes header, const AnsiText& secret) {
 std::optional<FileKey> OpenKeyBlock(Bytes header, const AnsiText& secret) {
   FileKey key;
   std::ranges::copy(header.subspan(kKeyAt, key.size()), key.begin());
-  const CipherBlock check = WrappingCipher(header, secret).Decode(Cipher::LoadBlock(&header[kVectorAt]), key);
+  const CipherBlock check =
+      WrappingCipher(header, secret).Decode(Cipher::LoadBlock(&header[kVectorAt]), key);
   return check == Cipher::LoadBlock(&header[kCheckAt]) ? std::optional(key) : std::nullopt;
 }
 
 class TnxBlowfishRC4EncryptionEngine final : public TnxBaseEncryptionEngine {
  public:
-  TnxBlowfishRC4EncryptionEngine(const FileKey& key, std::string_view built_in_key, std::string_view password)
+  TnxBlowfishRC4EncryptionEngine(const FileKey& key, std::string_view built_in_key,
+                                 std::string_view password)
       : key_(key), cipher_(key), built_in_key_(built_in_key), password_(password) {}
 
   void CodeBlock(Bytes block, MutableBytes coded, uint32_t /*randomizer*/) const override {
@@ -59,7 +61,8 @@ class TnxBlowfishRC4EncryptionEngine final : public TnxBaseEncryptionEngine {
   [[nodiscard]] ErrorCode AuthenticatePassword(Passwords passwords) const override {
     const AnsiText wanted = ToAnsi(ExtractPassword());
     const auto fits = [&](const std::string& password) { return ToAnsi(password) == wanted; };
-    return wanted.Empty() || std::ranges::any_of(passwords, fits) ? ErrorCode::kSuccess : ErrorCode::kInvalidPassword;
+    return wanted.Empty() || std::ranges::any_of(passwords, fits) ? ErrorCode::kSuccess
+                                                                  : ErrorCode::kInvalidPassword;
   }
 
   [[nodiscard]] std::string ExtractPassword() const override {
@@ -69,8 +72,10 @@ class TnxBlowfishRC4EncryptionEngine final : public TnxBaseEncryptionEngine {
 
   void ChangePassword(MutableBytes header, std::string_view new_password) override {
     SecureRandom(header.first(kKeyAt));
-    const Cipher wrapping = WrappingCipher(header, ToAnsi(new_password.empty() ? built_in_key_ : new_password));
-    const CipherBlock check = wrapping.Encode(Cipher::LoadBlock(&header[kVectorAt]), key_, header.subspan(kKeyAt));
+    const Cipher wrapping =
+        WrappingCipher(header, ToAnsi(new_password.empty() ? built_in_key_ : new_password));
+    const CipherBlock check =
+        wrapping.Encode(Cipher::LoadBlock(&header[kVectorAt]), key_, header.subspan(kKeyAt));
     Cipher::StoreBlock(&header[kCheckAt], check);
     const std::lock_guard lock(mutex_);
     password_ = new_password;
@@ -89,7 +94,8 @@ using Passwords = TnxBaseEncryptionEngine::Passwords;
 
 Engine EngineOfNewFile(Passwords passwords, MutableBytes header, std::string_view built_in_key) {
   if (passwords.size() > 1) {
-    throw EnxBaseException(ErrorCode::kInvalidParameter, "More than one key specified when creating new table");
+    throw EnxBaseException(ErrorCode::kInvalidParameter,
+                           "More than one key specified when creating new table");
   }
   FileKey key;
   SecureRandom(key);
@@ -112,7 +118,8 @@ template <std::string ProcessSettings::*kBuiltInKey>
 Engine Create(Passwords passwords, MutableBytes header, bool creating) {
   if (header.size() < kHeaderSpace) throw EnxBaseException(ErrorCode::kCorruptFile);
   const std::string& built_in_key = GetProcessSettings().*kBuiltInKey;
-  return creating ? EngineOfNewFile(passwords, header, built_in_key) : EngineOfFile(passwords, header, built_in_key);
+  return creating ? EngineOfNewFile(passwords, header, built_in_key)
+                  : EngineOfFile(passwords, header, built_in_key);
 }
 
 }  // namespace
