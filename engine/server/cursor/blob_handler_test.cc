@@ -1,0 +1,97 @@
+#include "engine/server/cursor/cursor_testing.h"
+
+namespace nx {
+namespace {
+
+using enum ErrorCode;
+
+// The cursor stands on a record whose note is "stored".
+class EditingBlobs : public CursorTest {
+ protected:
+  EditingBlobs() {
+    nxCheckErrorCode(notes.Find(1));
+    nxCheckErrorCode(notes.SetNote(u"stored").Modify());
+    blob = notes.Blob();
+  }
+
+  std::u16string SeenByOthers() {
+    Client other(*Connect(), "Notes");
+    nxCheckErrorCode(other.Find(1));
+    return other.Note();
+  }
+  bool Exists(int64_t number) {
+    uint32_t length = 0;
+    return notes->BlobGetLength(kNote, number, length, true) == kSuccess;
+  }
+
+  int64_t blob = 0;
+};
+
+TEST_F(EditingBlobs, AChangeShowsOnceItsRecordIsPosted) {
+  EXPECT_EQ(notes.SetNote(u"new").Note(), u"new");
+  EXPECT_EQ(SeenByOthers(), u"stored");
+  ASSERT_EQ(notes->BlobFree(kNote, blob), kSuccess);
+  EXPECT_EQ(notes.Note(), u"stored");
+
+  ASSERT_EQ(notes->BlobTruncate(kNote, blob, 10), kSuccess);
+  ASSERT_EQ(notes.Modify(), kSuccess);
+  EXPECT_EQ(SeenByOthers(), u"store");
+  bool modified = true;
+  ASSERT_EQ(notes->BlobModified(kNote, blob, modified), kSuccess);
+  EXPECT_FALSE(modified);
+
+  const std::u16string long_text(700'000, u'x');
+  ASSERT_EQ(notes.SetNote(long_text).Modify(), kSuccess);
+  EXPECT_TRUE(SeenByOthers() == long_text);
+}
+
+TEST_F(EditingBlobs, ADeletionWaitsForItsRecord) {
+  notes.SetNote(u"");
+  EXPECT_EQ(notes->BlobDelete(kNote, blob), kGeneralBlobError);
+  EXPECT_EQ(SeenByOthers(), u"stored");
+  ASSERT_EQ(notes.SetNote(u"another").Modify(), kSuccess);
+  EXPECT_EQ(SeenByOthers(), u"another");
+  EXPECT_FALSE(Exists(blob));
+  ASSERT_EQ(notes->RecordDelete({}), kSuccess);
+  EXPECT_FALSE(Exists(notes.Blob()));
+}
+
+TEST_F(EditingBlobs, AnEmptyBlobIsStoredAsNull) {
+  ASSERT_EQ(notes->BlobTruncate(kNote, blob, 0), kSuccess);
+  ASSERT_EQ(notes.Modify(), kSuccess);
+  EXPECT_TRUE(notes->SlotAt(kNote).IsNull(notes.record.data()));
+  EXPECT_FALSE(Exists(blob));
+
+  notes.New(7).SetNote(u"x");
+  ASSERT_EQ(notes->BlobTruncate(kNote, notes.Blob(), 0), kSuccess);
+  ASSERT_EQ(notes.Insert(), kSuccess);
+  EXPECT_TRUE(notes->SlotAt(kNote).IsNull(notes.record.data()));
+}
+
+TEST_F(EditingBlobs, ARollbackPutsTheEditBack) {
+  notes.SetNote(u"first");
+  ASSERT_EQ(database->TransactionStart(false, false), kSuccess);
+  ASSERT_EQ(notes.SetNote(u"second").Modify(), kSuccess);
+  ASSERT_EQ(database->TransactionRollback(), kSuccess);
+  ASSERT_EQ(notes.Read(), kSuccess);
+  EXPECT_EQ(notes.Note(), u"first");
+
+  EXPECT_EQ(notes.Set(kId, 2).Modify(), kKeyViolation);
+  ASSERT_EQ(notes.Set(kId, 1).Modify(), kSuccess);
+  EXPECT_EQ(SeenByOthers(), u"first");
+}
+
+TEST_F(EditingBlobs, ALinkKeepsNoTableFromBeingTaken) {
+  BuildNotes(*database, "Links");
+  Client links(*database, "Links");
+  EXPECT_EQ(CodeOf([&] { (void)links.Inside().sbcBlobCreateLink("Notes", blob); }), kNoTransaction);
+  ASSERT_EQ(notes->CopyRecords(*links, TnxBlobCopyMode::nxbcmCreateLink, 0), kSuccess);
+  ASSERT_EQ(notes->Close(), kSuccess);
+  ASSERT_EQ(links.Find(1), kSuccess);
+  EXPECT_EQ(links.Note(), u"stored");
+  EXPECT_EQ(Connect()->TableDelete("Notes", ""), kSuccess);
+  EXPECT_EQ(CodeOf([&] { (void)links.Note(); }), kTableDoesNotExist);
+}
+
+}  // namespace
+}  // namespace nx

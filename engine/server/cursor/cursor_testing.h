@@ -1,0 +1,77 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "engine/server/cursor/table_cursor.h"
+#include "engine/server/server_testing.h"
+
+namespace nx {
+
+// The fields of the pairs, both required, a counter, a revision and a memo. The indices are "ById",
+// which is unique and the default, and "ByValue".
+enum NoteField { kId, kValue, kSerial, kRevision, kNote };
+std::shared_ptr<TnxDataDictionary> DescribeNotes(bool with_indices = true);
+void BuildNotes(TnxAbstractDatabase& database, std::string_view table);
+
+// A cursor with a record, as a client has them. Ends the cursor.
+class Client {
+ public:
+  using Numbers = std::vector<int32_t>;
+
+  Client(TnxAbstractDatabase& database, std::string_view table)
+      : Client(OpenCursor(database, table)) {}
+  explicit Client(std::shared_ptr<TnxAbstractCursor> cursor);
+
+  TnxAbstractCursor* operator->() const { return cursor_.get(); }
+  TnxAbstractCursor& operator*() const { return *cursor_; }
+  [[nodiscard]] TnxServerTableCursor& Inside() const {
+    return dynamic_cast<TnxServerTableCursor&>(*cursor_);
+  }
+
+  // Of the record; -1 for null.
+  [[nodiscard]] int32_t Get(int32_t field = kId) const;
+  [[nodiscard]] int64_t Blob() const;
+  [[nodiscard]] std::u16string Note() const;
+  Client& Set(int32_t field, int32_t value);
+  Client& SetNote(std::u16string_view text);
+  // Begins a new record.
+  Client& New(int32_t id, int32_t value = 0);
+
+  ErrorCode Insert(TnxLockType lock = {}) { return cursor_->RecordInsert(lock, record); }
+  ErrorCode Modify(bool release_lock = true) { return cursor_->RecordModify(record, release_lock); }
+  ErrorCode Read(TnxLockType lock = {}) { return cursor_->RecordGet(lock, record); }
+  ErrorCode Next(TnxLockType lock = {}) { return cursor_->RecordGetNext(lock, record); }
+  ErrorCode Prior(TnxLockType lock = {}) { return cursor_->RecordGetPrior(lock, record); }
+  // On the current index, whichever of the two fields that has.
+  [[nodiscard]] KeyValue Key(int32_t key, size_t slot = 0);
+  ErrorCode Find(int32_t key) { return cursor_->RecordGetForKey(Key(key), record, true, true); }
+  ErrorCode Range(int32_t from, int32_t below);
+  // Activates a filter that takes the records with this value.
+  TnxFilterID OnlyValue(int32_t value);
+
+  // These throw what fails. Each record gets its id modulo 3 as its value.
+  void Fill(const Numbers& ids);
+  // A field of all that the cursor sees.
+  Numbers All(int32_t field = kId, bool forward = true);
+
+  std::vector<std::byte> record;
+
+ private:
+  Owned<TnxAbstractCursor> cursor_;
+  std::vector<std::byte> keys_[2];
+};
+
+// The table "Notes" with the ids 1 to 6, stored in another order, and a cursor on it.
+class CursorTest : public ServerTest {
+ protected:
+  CursorTest() : notes((BuildNotes(*database, "Notes"), *database), "Notes") {
+    notes.Fill({4, 1, 6, 3, 2, 5});
+  }
+
+  Client notes;
+};
+
+}  // namespace nx

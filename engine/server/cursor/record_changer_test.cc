@@ -1,0 +1,223 @@
+#include "engine/interface/engine_extender.h"
+#include "engine/server/cursor/cursor_testing.h"
+
+namespace nx {
+namespace {
+
+using enum ErrorCode;
+using enum TnxLockType;
+using Numbers = Client::Numbers;
+
+class Changing : public CursorTest {
+ protected:
+  // Of new records, in the form that an insert takes.
+  TnxMemoryStream Batch(const Numbers& ids, std::u16string_view note = {}) {
+    const Bytes content = std::as_bytes(std::span(note));
+    TnxMemoryStream batch;
+    const auto write = [&](size_t number) {
+      const auto word = static_cast<uint32_t>(number);
+      batch.Write(std::as_bytes(std::span(&word, 1)));
+    };
+    write(0);
+    write(ids.size());
+    const FieldSlot slot = notes->SlotAt(kNote);
+    for (const int32_t id : ids) {
+      std::vector<std::byte>& record = notes.New(id).record;
+      write(record.size() + 4 + content.size());
+      slot.SetNull(record.data(), false);
+      Store<uint64_t>(record, slot.offset, batch.Memory().size() + record.size());
+      batch.Write(record);
+      write(content.size());
+      batch.Write(content);
+    }
+    return batch;
+  }
+};
+
+TEST_F(Changing, AnInsertDrawsFromTheCounterAndGivesBackWhatItDidNotUse) {
+  ASSERT_EQ(database->TransactionStart(false, false), kSuccess);
+  ASSERT_EQ(notes.Find(2), kSuccess);
+  EXPECT_EQ(notes.New(3).Insert(), kKeyViolation);
+  EXPECT_EQ(notes.Get(kSerial), -1);
+  EXPECT_EQ(notes.New(7, -1).Insert(), kFieldRequired);
+  ASSERT_EQ(notes.Read(), kSuccess);
+  EXPECT_EQ(notes.Get(), 2);
+
+  ASSERT_EQ(notes.New(7).Insert(), kSuccess);
+  ASSERT_EQ(notes->OptionSet("insert_options_validate", "no"), kSuccess);
+  ASSERT_EQ(notes.New(8, -1).Set(kSerial, 17).Insert(), kSuccess);
+  ASSERT_EQ(database->TransactionCommit(), kSuccess);
+  ASSERT_EQ(notes->SwitchToIndex("", -1, false), kSuccess);
+  EXPECT_EQ(notes.All(kSerial), Numbers({1, 2, 3, 4, 5, 6, 7, 17}));
+}
+
+TEST_F(Changing, WhatStaysLockedHasToStayInView) {
+  ASSERT_EQ(notes.Range(2, 5), kSuccess);
+  EXPECT_EQ(notes.New(9).Insert(nxltWriteLock), kRecordLockFailed);
+  ASSERT_EQ(notes.Find(3), kSuccess);
+  EXPECT_EQ(notes.Set(kId, 9).Modify(false), kRecordLockFailed);
+  ASSERT_EQ(notes.Modify(), kSuccess);
+  EXPECT_EQ(notes.Read(), kRecordDeleted);
+  ASSERT_EQ(notes.Next(), kSuccess);
+  EXPECT_EQ(notes.Get(), 4);
+  EXPECT_EQ(notes->DeleteRecords(), kSuccess);
+  ASSERT_EQ(notes->RangeReset(), kSuccess);
+  EXPECT_EQ(notes.All(), Numbers({1, 5, 6, 9}));
+}
+
+TEST_F(Changing, AModifyOverwritesOnlyWhatItsUserHasSeen) {
+  Client other(*Connect(), "Notes");
+  ASSERT_EQ(notes.Find(2), kSuccess);
+  ASSERT_EQ(other.Find(2), kSuccess);
+  ASSERT_EQ(other.Set(kValue, 7).Modify(), kSuccess);
+  EXPECT_EQ(notes.Set(kValue, 8).Modify(), kRecordChangedByOther);
+
+  // Another record has taken its key.
+  ASSERT_EQ(notes.Find(3), kSuccess);
+  ASSERT_EQ(other.Find(3), kSuccess);
+  ASSERT_EQ(other.Set(kId, 30).Modify(), kSuccess);
+  ASSERT_EQ(other.New(3, 9).Insert(), kSuccess);
+  EXPECT_EQ(notes.Modify(), kRecordDeleted);
+  EXPECT_EQ(notes.All(kValue), Numbers({1, 7, 9, 1, 2, 0, 0}));
+}
+
+TEST_F(Changing, ARefusedKeyLeavesTheTransactionUsableButAFailedValidationDoesNot) {
+  ASSERT_EQ(database->TransactionStart(false, false), kSuccess);
+  ASSERT_EQ(notes.Find(2), kSuccess);
+  EXPECT_EQ(notes.Set(kId, 3).Set(kValue, 9).Modify(), kKeyViolation);
+  EXPECT_EQ(Client(*database, "Notes").All(kValue), Numbers({1, 2, 0, 1, 2, 0}));
+  EXPECT_EQ(notes.Set(kId, 20).Modify(), kSuccess);
+  EXPECT_EQ(notes.Set(kValue, -1).Modify(), kFieldRequired);
+  EXPECT_EQ(database->TransactionCommit(), kTransactionCorrupted);
+}
+
+TEST_F(Changing, LocksOfOthersKeepChangesOut) {
+  Client other(*Connect(), "Notes");
+  ASSERT_EQ(other.Next(nxltWriteLock), kSuccess);
+  ASSERT_EQ(notes.Find(1), kSuccess);
+  EXPECT_EQ(notes.Modify(), kRecordLockFailed);
+  EXPECT_EQ(notes->RecordDelete({}), kRecordLocked);
+  EXPECT_EQ(notes->DeleteRecords(), kRecordLocked);
+  ASSERT_EQ(other.Modify(), kSuccess);
+
+  ASSERT_EQ(other->TableLockAcquire(nxltReadLock), kSuccess);
+  EXPECT_EQ(notes.New(7).Insert(), kFileLocked);
+  ASSERT_EQ(other->TableLockRelease(nxltReadLock, false), kSuccess);
+
+  // A changed record closes the table until its transaction ends.
+  ASSERT_EQ(database->TransactionStart(false, false), kSuccess);
+  ASSERT_EQ(notes.Find(2), kSuccess);
+  ASSERT_EQ(notes->RecordDelete({}), kSuccess);
+  EXPECT_EQ(other.Read(nxltWriteLock), kRecordLocked);
+  ASSERT_EQ(database->TransactionCommit(), kSuccess);
+  EXPECT_EQ(other.Read(nxltWriteLock), kSuccess);
+}
+
+TEST_F(Changing, ReadersAndSnapshotsChangeNothing) {
+  Client reader(OpenCursor(*database, "Notes", TnxShareMode::smShared, TnxOpenMode::omReadOnly));
+  EXPECT_EQ(reader.New(7).Insert(), kTableReadOnly);
+  EXPECT_EQ(reader->AutoIncSet(1), kTableReadOnly);
+  std::shared_ptr<TnxAbstractCursor> duplicate;
+  ASSERT_EQ(reader->Duplicate(TnxOpenMode::omReadWrite, duplicate), kSuccess);
+  EXPECT_EQ(duplicate->DeleteRecords(), kTableReadOnly);
+  ASSERT_EQ(database->TransactionStart(false, true), kSuccess);
+  EXPECT_EQ(notes.New(7).Insert(), kTableReadOnly);
+}
+
+TEST_F(Changing, AnExtenderThatRefusesAfterwardsCostsTheLevel) {
+  struct Refuser : TnxBaseEngineExtender {
+    explicit Refuser(TnxAbstractCursor& cursor)
+        : TnxBaseEngineExtender(nullptr, cursor, ActionSet(TnxEngineAction::eaRecordDelete)) {}
+    ErrorCode Notify(TnxEngineAction, bool before, std::span<const std::any> arguments) override {
+      const auto id = Load<int32_t>(std::any_cast<const std::byte*>(arguments[0]));
+      return before == (id == 1) ? kInsufficientTableRights : kSuccess;
+    }
+  };
+  notes->AttachExtender(std::make_shared<Refuser>(*notes));
+  for (const bool nested : {false, true}) {
+    if (nested) notes->RequestNestedTransactions();
+    for (const int32_t id : {1, 2}) {
+      ASSERT_EQ(database->TransactionStart(false, false), kSuccess);
+      ASSERT_EQ(notes.Find(id), kSuccess);
+      EXPECT_EQ(notes->RecordDelete({}), kInsufficientTableRights);
+      EXPECT_EQ(notes.Read(), id == 2 && !nested ? kTransactionCorrupted : kSuccess);
+      ASSERT_EQ(database->TransactionRollback(), kSuccess);
+    }
+  }
+}
+
+TEST_F(Changing, ABatchIsInsertedWholeOrNotAtAll) {
+  TnxMemoryStream refused = Batch({7, 8, 1, 9});
+  EXPECT_EQ(notes->RecordInsertBatch(refused), kKeyViolation);
+  TnxMemoryStream batch = Batch({7, 8}, u"text");
+  ASSERT_EQ(notes->RecordInsertBatch(batch), kSuccess);
+  EXPECT_EQ(notes.All(kSerial), Numbers({2, 5, 4, 1, 6, 3, 7, 8}));
+  EXPECT_EQ(notes.Note(), u"text");
+
+  // Read back, the last one is what was sent, but for its counter and revision.
+  ASSERT_EQ(notes->RecordGetBatch(INT32_MAX, {.gboBlobs = true}, batch, 1, false), kSuccess);
+  TnxMemoryStream expected = Batch({8}, u"text");
+  std::ranges::copy(notes.Set(kSerial, 8).Set(kRevision, 0).record, &expected.Memory()[12]);
+  EXPECT_TRUE(std::ranges::equal(batch.Memory(), expected.Memory()));
+}
+
+TEST_F(Changing, ABatchThatLiesChangesNothing) {
+  ASSERT_EQ(database->TransactionStart(false, false), kSuccess);
+  const size_t length = notes.record.size();
+  const size_t second = 8 + 4 + length + 4 + 2;
+  const size_t offset = second + 4 + notes->SlotAt(kNote).offset;
+  const std::pair<size_t, size_t> lies[] = {
+      {4, 3},           {4, UINT32_MAX},      {second, length - 1},    {second, UINT32_MAX},
+      {offset, second}, {offset, UINT32_MAX}, {second + 4 + length, 3}};
+  for (const auto& [place, number] : lies) {
+    TnxMemoryStream batch = Batch({7, 8}, u"a");
+    Store<uint32_t>(batch.Memory(), place, static_cast<uint32_t>(number));
+    EXPECT_EQ(notes->RecordInsertBatch(batch), kInvalidParameter) << place;
+  }
+  EXPECT_EQ(notes.All().size(), 6U);
+}
+
+TEST_F(Changing, NamedStreamsKeepClientsFromTheEnginesOwn) {
+  const std::byte content[3]{};
+  EXPECT_EQ(notes->TableStreamWrite("$TableName", content), kInvalidName);
+  EXPECT_EQ(notes->TableStreamDelete("dict"), kInvalidName);
+  ASSERT_EQ(notes->TableStreamWrite("Mine", content), kSuccess);
+  TnxStrings names;
+  ASSERT_EQ(notes->TableStreamGetList(names), kSuccess);
+  EXPECT_EQ(names, TnxStrings({"Mine", "DICT"}));
+  TnxMemoryStream read;
+  ASSERT_EQ(notes->TableStreamRead("mine", read), kSuccess);
+  EXPECT_EQ(read.Size(), 3);
+}
+
+TEST_F(Changing, ACopyTakesWhatTheSourceSees) {
+  using enum TnxBlobCopyMode;
+  ASSERT_EQ(notes.Find(3), kSuccess);
+  ASSERT_EQ(notes.SetNote(u"three").Modify(), kSuccess);
+  ASSERT_EQ(notes.Range(2, 5), kSuccess);
+  BuildNotes(*database, "Copy");
+  Client copy(*database, "Copy");
+  for (const TnxBlobCopyMode mode : {nxbcmNoCopy, nxbcmCopyFull, nxbcmCreateLink}) {
+    ASSERT_EQ(copy->DeleteRecords(), kSuccess);
+    ASSERT_EQ(notes->CopyRecords(*copy, mode, 1), kSuccess);
+    EXPECT_EQ(copy.All(kSerial), Numbers({5, 4, 1}));
+    ASSERT_EQ(copy.Find(3), kSuccess);
+    EXPECT_EQ(copy.Note(), mode == nxbcmNoCopy ? u"" : u"three");
+  }
+  EXPECT_EQ(copy.Inside().sbcBlobIsLink(copy.Blob())->table_name, "Notes");
+  EXPECT_EQ(copy.Inside().sbcAutoIncGet(), 5U);
+
+  // The second record is refused: the first one stays only where it was committed.
+  ASSERT_EQ(notes->RangeReset(), kSuccess);
+  for (const int32_t max_blocks : {0, 1}) {
+    EXPECT_EQ(notes->CopyRecords(*copy, nxbcmNoCopy, max_blocks), kKeyViolation);
+    EXPECT_EQ(copy.Find(1), max_blocks == 0 ? kRecordNotFound : kSuccess);
+  }
+  BuildPairs(*database, "Pairs");
+  EXPECT_EQ(notes->CopyRecords(*Client(*database, "Pairs"), {}, 0), kIncompatibleDictionaries);
+  EXPECT_EQ(notes->CopyRecords(*Client(*database, "Notes"), {}, 0), kSameTable);
+  EXPECT_EQ(notes->CopyRecords(*Client(*Connect(), "Copy"), {}, 0), kDifferentSessions);
+}
+
+}  // namespace
+}  // namespace nx
