@@ -1,0 +1,176 @@
+#include "engine/sql/table/result_tables.h"
+
+#include <gmock/gmock.h>
+
+#include "engine/base/error_testing.h"
+#include "engine/server/cursor/table_cursor.h"
+#include "engine/sql/proxy_testing.h"
+#include "engine/sql/table/distinct_rows.h"
+#include "engine/sql/table/live_result.h"
+#include "engine/sql/table/table_indices.h"
+
+namespace nx {
+namespace {
+
+using enum TnxFieldType;
+using ::testing::ElementsAre;
+using ::testing::HasSubstr;
+using ResultTablesTest = ProxyTest;
+
+TEST_F(ResultTablesTest, CopiesColumnsOfSeveralTablesInAnyOrderAndType) {
+  auto pupils = Create(Pupils(), {"1,Petr,2,quiet", "2,-,300,-", "3,Jan,-,late"});
+  auto outer = Result({{"year", nxtInt16}}, {"1995"});
+  ASSERT_TRUE(outer->First());
+  auto result = Result({{"grade", nxtInt32},
+                        {"year", nxtInt64},
+                        {"notes", nxtBlobMemo},
+                        {"id", nxtInt32},
+                        {"name", nxtNullString, 10},
+                        {"wide", nxtBlobWideMemo}});
+  TnxSqlRecordCopier copier;
+  for (const char* name : {"grade", "notes", "id", "name"})
+    copier.AddField(*pupils->FieldByName(name), *result->FieldByName(name));
+  copier.AddField(outer->GetField(0), result->GetField(1));
+  copier.AddField(pupils->GetField(3), result->GetField(5));
+  const auto copy_all = [&] {
+    pupils->Scan([&](const RowBatch& batch) {
+      copier.InsertRows(batch, batch.Rows());
+      return true;
+    });
+  };
+  copy_all();
+  EXPECT_THAT(RowsOf(*result), ElementsAre("2,1995,quiet,1,Petr,quiet", "300,1995,-,2,-,-",
+                                           "-,1995,late,3,Jan,late"));
+  ASSERT_TRUE(result->First());
+  EXPECT_TRUE(result->Cursor().sbcBlobIsLink(result->GetField(2).GetBlobNr(result->record)));
+
+  // The copier follows the new layout, in which 300 doesn't fit.
+  result->TakeOverCursor(Result({{"grade", nxtByte},
+                                 {"year", nxtInt16},
+                                 {"notes", nxtBlobMemo},
+                                 {"id", nxtInt32},
+                                 {"name", nxtWideString, 4},
+                                 {"wide", nxtBlobMemo}}));
+  EXPECT_EQ(CodeOf(copy_all), ErrorCode::kInvalidFieldTransformation);
+  EXPECT_THAT(RowsOf(*result), ElementsAre("2,1995,quiet,1,Petr,quiet"));
+}
+
+TEST_F(ResultTablesTest, CopiesValuesOfEveryLength) {
+  for (int32_t units = 1; units < 70; ++units) {
+    const std::string row = std::string(static_cast<size_t>(units - 1), 'a') + "z";
+    EXPECT_THAT(RowsOf(*CopyColumns(*Result({{"a", nxtShortString, units}}, {row}), {})),
+                ElementsAre(row));
+  }
+}
+
+TEST_F(ResultTablesTest, ARangeOfRowsMayBeginAndEndInAnyBatch) {
+  TextRows rows;
+  for (int i = 0; i < 3000; ++i) rows.push_back(std::to_string(i));
+  auto source = Result({{"n", nxtInt32}}, rows);
+  for (const auto& [skip, count] : {std::pair{0, 0}, {0, 1}, {3, 2000}, {2990, 50}, {4000, 1}}) {
+    const TextRows wanted(rows.begin() + std::min(skip, 3000),
+                          rows.begin() + std::min(skip + count, 3000));
+    EXPECT_EQ(RowsOf(*CopyRowRange(*source, skip, count, BlobCopy::kLink)), wanted);
+  }
+}
+
+TEST_F(ResultTablesTest, DistinctRowsComeInOrderWithNullsEqualAndCaseApart) {
+  auto source = Result({{"name", nxtWideString, 5}, {"x", nxtDouble}, {"notes", nxtBlobMemo}},
+                       {"b,0", "a,-", "A,-", "a,-", "b,-0", "b,0,1", "b,0,2", "b,0,1"});
+  EXPECT_THAT(RowsOf(*CopySorted(*source, {.case_sensitive = false, .allow_large_objects = true})),
+              ElementsAre("a,-,-", "A,-,-", "b,0,-", "b,0,1", "b,0,2"));
+  EXPECT_THAT(MessageOf([&] { CopySorted(*source, {}); }),
+              HasSubstr("ordering is required: notes."));
+
+  auto sorted = Result({{"n", nxtInt32}}, {"1", "1", "2", "2", "1"});
+  DistinctRows neighbours(*sorted, 0);
+  std::string fresh;
+  sorted->Iterate([&] { return fresh += neighbours.IsNew(sorted->record) ? 'y' : 'n', true; });
+  EXPECT_EQ(fresh, "ynyny");
+  EXPECT_TRUE(neighbours.HasForgotten());
+
+  EXPECT_FALSE(
+      HasDuplicateRows(*Result({{"a", nxtInt32}, {"b", nxtInt32}}, {"1,-", "1,2", "1,-"}), true));
+  EXPECT_TRUE(
+      HasDuplicateRows(*Result({{"a", nxtInt32}, {"b", nxtInt32}}, {"1,2", "1,-", "1,2"}), true));
+}
+
+TEST_F(ResultTablesTest, AResultStartsAnewAfterItWasIndexedOrHandedOver) {
+  auto result = Result({{"a", nxtWideString, 1000}, {"b", nxtInt32}}, {"y,1", "x,2", "y,0"});
+  result->TakeOverCursor(CreateSortIndexCopy(*result));
+  result->SetRangeToValue(Variant(u"y"));
+  EXPECT_THAT(RowsOf(*result), ElementsAre("y,0", "y,1"));
+  result->DeleteAllRecords();
+  EXPECT_TRUE(result->Indices().empty());
+  InsertRows(*result, {"z,1"});
+
+  const Owned handed = result->HandOverCursor();
+  result->DeleteAllRecords();
+  InsertRows(*result, {"b,1", "a,1"});
+  EXPECT_THAT(RowsOf(*result), ElementsAre("b,1", "a,1"));
+  uint32_t count = 0;
+  EXPECT_EQ(handed->GetRecordCount(count, false), ErrorCode::kSuccess);
+  EXPECT_EQ(count, 1U);
+}
+
+TEST_F(ResultTablesTest, ATableIsSavedOverTheOneThatItsBlobsComeFrom) {
+  const std::vector<std::string> names = {"name", "id"};
+  for (const char* name : {"Pupils", "#Pupils"}) {
+    TableDef table = Pupils();
+    table.name = name;
+    auto result = CopyRowRange(*Create(table, {"1,Petr,2,quiet", "2,Jan"}), 0, 1, BlobCopy::kLink);
+    SaveAsTable(*result, database_, name, {.drop_indices = true, .names = names});
+    auto saved = Open(name);
+    EXPECT_THAT(RowsOf(*saved), ElementsAre("1,Petr,2,quiet"));
+    EXPECT_EQ(saved->GetField(1).GetName(), "id");
+    EXPECT_EQ(GetDefaultIndexName(*saved), name[0] == '#' ? "" : kSequentialAccessIndex);
+  }
+  const auto fail = [](TnxSqlTableProxy&) { throw EnxBaseException(ErrorCode::kTableFull); };
+  EXPECT_EQ(CodeOf([&] {
+              database_.ReplaceTable("Pupils", Open("#Pupils")->Cursor().Dictionary(), fail);
+            }),
+            ErrorCode::kTableFull);
+  EXPECT_EQ(Open("Pupils")->GetRecordCount(), 1U);
+}
+
+TEST_F(ResultTablesTest, ALiveResultWritesThroughAndKeepsItsKeyHidden) {
+  auto pupils = Create(Pupils(), {"2,Jan,1,late", "1,Petr,2,quiet"});
+  const Owned live = CreateLiveMapping(*pupils->Duplicate(), "grade = 1",
+                                       {{{"notes"}}, {{"name"}}, {{"twice", nxtInt32}, "id * 2"}});
+  ASSERT_EQ(live->Fields().FieldCount(), 4);
+  EXPECT_TRUE(live->Fields().FieldDescriptor(3).fdNoClientAccess);
+
+  std::vector<std::byte> record = live->RecordBufferAlloc();
+  ASSERT_EQ(live->RecordGetNext(TnxLockType::nxltWriteLock, record), ErrorCode::kSuccess);
+  EXPECT_EQ(live->acGetFieldValue(record.data(), 0), Variant(u"late"));
+  EXPECT_EQ(live->acGetFieldValue(record.data(), 2), Variant(4));
+  live->acSetFieldValue(record.data(), 1, Variant(u"Honza"));
+  ASSERT_EQ(live->RecordModify(record, true), ErrorCode::kSuccess);
+  EXPECT_EQ(live->RecordGetNext(TnxLockType::nxltNoLock, record), ErrorCode::kEndOfTable);
+  EXPECT_THAT(RowsOf(*pupils), ElementsAre("1,Petr,2,quiet", "2,Honza,1,late"));
+}
+
+TEST(FieldDefListTest, AUnionTakesTheValuesOfBothSides) {
+  const struct {
+    TnxSqlColumnDef left, right, both;
+  } cases[] = {
+      {{"a", nxtInt8}, {"b", nxtByte}, {"a", nxtInt32}},
+      {{"a", nxtByte}, {"b", nxtInt8}, {"a", nxtInt16}},
+      {{"a", nxtBCD, 8, 2}, {"b", nxtFmtBCD, 30, 1}, {"a", nxtFmtBCD, 30, 2}},
+      {{"a", nxtWideString, 10, 10}, {"b", nxtShortString}, {"a", nxtWideString, 255, 0}},
+      {{"a", nxtNullString, 3, 3}, {"b", nxtNullString, 5, 5}, {"a", nxtNullString, 5, 5}},
+      {{"a", nxtBlob}, {"b", nxtBlobGraphic}, {"a", nxtBlobGraphic}},
+  };
+  for (const auto& c : cases) {
+    TnxSqlFieldDefList list = ColumnsOf({c.left});
+    list.CheckUnionCompatible(ColumnsOf({c.right}));
+    EXPECT_EQ(list.GetField(0), c.both);
+  }
+  EXPECT_THAT(MessageOf([] {
+                ColumnsOf({{"a", nxtWideChar}}).CheckUnionCompatible(ColumnsOf({{"b", nxtChar}}));
+              }),
+              HasSubstr("Types NSINGLECHAR and SINGLECHAR are not compatible. Fields a / b"));
+}
+
+}  // namespace
+}  // namespace nx
