@@ -3,6 +3,7 @@
 #include <mutex>
 
 #include "engine/server/register_classes.h"
+#include "engine/sql/change/change_statement.h"
 #include "engine/sql/condition/condition.h"
 #include "engine/sql/expression/register_nodes.h"
 #include "engine/sql/record_statements.h"
@@ -19,6 +20,7 @@ void RegisterSqlClasses() {
     RegisterTreeNodes();
     RegisterExpressionNodes();
     RegisterConditionNodes();
+    RegisterChangeNodes();
     RegisterRoutineNodes();
     RegisterSystemTables();
     InstallRecordStatements();

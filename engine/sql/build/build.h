@@ -16,6 +16,7 @@ class TnxSqlCP;
 class TnxSqlFac;
 class TnxSqlFacParm;
 class TnxSqlIn;
+class TnxSqlINSERT;
 class TnxSqlLiteral;
 class TnxSqlNodeList;
 class TnxSqlRootNode;
@@ -82,6 +83,17 @@ std::unique_ptr<TnxSqlIn> BuildInSubquery(ScriptReader& script);
 BuiltStatement BuildInsert(ScriptReader& script);
 BuiltStatement BuildUpdate(ScriptReader& script);
 BuiltStatement BuildDelete(ScriptReader& script);
+
+// Makes one INSERT of those that follow each other in a script with the same table and columns and
+// with values that read nothing, so that they have one transaction.
+class InsertMerger {
+ public:
+  // For each statement in its turn. True when its rows went to the one before.
+  bool Merge(TnxSqlRootNode& statement, bool after_parameters);
+
+ private:
+  TnxSqlINSERT* last_ = nullptr;
+};
 
 // build_schema.cc. Null for a statement that does nothing.
 BuiltStatement BuildCreate(ScriptReader& script);

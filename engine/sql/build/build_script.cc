@@ -44,7 +44,7 @@ void BuildScriptSwitch(ScriptReader& script, TnxSqlBlock& block) {
   }
 }
 
-void BuildStatement(ScriptReader& script, TnxSqlBlock& block) {
+void BuildStatement(ScriptReader& script, TnxSqlBlock& block, InsertMerger& inserts) {
   StatementSwitches switches;
   while (script.Again()) {
     const uint8_t which = script.Alternative();
@@ -52,7 +52,8 @@ void BuildStatement(ScriptReader& script, TnxSqlBlock& block) {
     if (which == 1) switches.optimize = BuildSwitchSign(script, "#I");
     if (which == 2) switches.simplify = BuildSwitchSign(script, "#S");
   }
-  if (BuiltStatement statement = BuildStatementKind(script)) {
+  BuiltStatement statement = BuildStatementKind(script);
+  if (statement && !inserts.Merge(*statement, script.ParameterCount() > 0)) {
     block.statements.Add(std::move(statement));
     block.switches.push_back(switches);
   }
@@ -92,8 +93,9 @@ std::unique_ptr<TnxSqlBlock> ParseSqlText(std::string_view text, SyntaxErrorForm
   ScriptReader script(parser.Tokens(), parser.Choices());
   auto block = std::make_unique<TnxSqlBlock>();
   while (script.Again()) BuildScriptSwitch(script, *block);
+  InsertMerger inserts;
   do {
-    if (script.Option()) BuildStatement(script, *block);
+    if (script.Option()) BuildStatement(script, *block, inserts);
   } while (script.Again(";"));
   script.Option(";");
   script.Pass("<eof>");

@@ -25,7 +25,6 @@ std::unique_ptr<TnxSqlCP> BuildMatch(ScriptReader&, std::unique_ptr<TnxSqlSimple
 std::unique_ptr<Quantifier> BuildQuantifiedSubquery(ScriptReader&) { Raise(); }
 std::unique_ptr<TnxSqlIn> BuildInSubquery(ScriptReader&) { Raise(); }
 
-BuiltStatement BuildInsert(ScriptReader&) { Raise(); }
 BuiltStatement BuildUpdate(ScriptReader&) { Raise(); }
 BuiltStatement BuildDelete(ScriptReader&) { Raise(); }
 

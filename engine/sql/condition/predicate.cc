@@ -35,10 +35,6 @@ const OperatorFacts& FactsOf(SqlOperator operation) {
   return kFacts[static_cast<size_t>(operation)];
 }
 
-bool IsBinary(TnxFieldType type) {
-  return IsBinaryBlobFieldType(type) || type == TnxFieldType::nxtByteArray;
-}
-
 bool AreComparable(TnxSqlContext& context, TnxFieldType left, TnxFieldType right) {
   using enum TnxFieldType;
   if (left == right) return true;
@@ -50,7 +46,7 @@ bool AreComparable(TnxSqlContext& context, TnxFieldType left, TnxFieldType right
     return IsDateTimeFieldType(left) && context.HasDatabase() &&
            context.Database().GetOption("EXTENDED_DATETIME_COMPATIBLE") == "1";
   }
-  return IsBinary(right) && IsBinary(left);
+  return IsBinaryFieldType(right) && IsBinaryFieldType(left);
 }
 
 }  // namespace

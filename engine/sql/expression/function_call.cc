@@ -64,14 +64,12 @@ std::unique_ptr<TnxSqlAbstractFunc> LoadStoredFunction(TnxSqlContext& context,
   return function;
 }
 
-bool IsBinary(TnxFieldType type) { return IsBinaryBlobFieldType(type) || type == nxtByteArray; }
-
 bool MayBePassed(TnxFieldType formal, TnxFieldType actual) {
   if (formal == nxtInt64) return actual >= nxtByte && actual <= nxtInt64;
   if (formal == actual || IsIntegerFieldType(formal)) return true;
   if (IsNumericFieldType(formal))
     return IsQuantityFieldType(actual) && actual >= nxtInt8 && actual != nxtAutoInc;
-  if (IsBinary(formal)) return IsBinary(actual);
+  if (IsBinaryFieldType(formal)) return IsBinaryFieldType(actual);
   return IsCharacterFieldType(formal) && IsCharacterFieldType(actual);
 }
 

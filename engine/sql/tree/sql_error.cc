@@ -5,6 +5,7 @@
 #include <string>
 
 #include "engine/base/thread/stack_room.h"
+#include "engine/sql/tree/written_text.h"
 
 namespace nx {
 
@@ -14,6 +15,12 @@ void RaiseStatementError(std::string_view detail) {
 
 void RaiseUnknownColumn(std::string_view name) {
   RaiseStatementError(fmt::format("Unknown column: {}", name));
+}
+
+void RaiseUnknownColumnOf(std::string_view table, const WrittenText& name) {
+  const std::string position = name.PositionText();
+  RaiseUnknownColumn(position.empty() ? fmt::format("{}.{}", table, name.Text())
+                                      : name.Text() + position);
 }
 
 void RaiseUnresolvedIdentifier(std::string_view table, std::string_view column,

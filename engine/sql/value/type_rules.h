@@ -38,6 +38,9 @@ constexpr bool IsCharacterFieldType(TnxFieldType type) {
 constexpr bool IsBinaryBlobFieldType(TnxFieldType type) {
   return type == TnxFieldType::nxtBlob || type == TnxFieldType::nxtBlobGraphic;
 }
+constexpr bool IsBinaryFieldType(TnxFieldType type) {
+  return IsBinaryBlobFieldType(type) || type == TnxFieldType::nxtByteArray;
+}
 constexpr bool IsCharacterOrBlobFieldType(TnxFieldType type) {
   return IsCharacterFieldType(type) || IsBinaryBlobFieldType(type);
 }

@@ -1,0 +1,45 @@
+#include "engine/sql/change/change_statement.h"
+
+#include <array>
+
+#include "engine/sql/change/insert.h"
+#include "engine/sql/table/database_proxy.h"
+#include "engine/sql/tree/node_classes.h"
+
+namespace nx {
+
+ErrorCode ChangeStatement::Execute(TnxSqlContext& context, StatementResult& result) {
+  const std::array tables = {&Bind(context)};
+  TnxSqlDatabaseProxy& database = context.Database();
+  const bool own = !database.InExplicitTransaction();
+  if (own) {
+    const ErrorCode code =
+        CodeOf([&] { database.StartTransactionWith(tables, {.no_more_nested = true}); });
+    if (code != ErrorCode::kSuccess) return code;
+  }
+  const int32_t depth = database.TransactionDepth();
+  const auto roll_back = [&](bool thrown) {
+    result.rows_affected = 0;
+    // A function that it calls may have ended the transaction.
+    if (own && database.TransactionDepth() == depth) database.RollbackTransaction();
+    if (!own && RollsBackExplicit(thrown)) database.RollbackExplicitTransaction();
+  };
+  try {
+    const ErrorCode code = Change(context, result);
+    if (code != ErrorCode::kSuccess) {
+      roll_back(false);
+    } else if (own) {
+      database.CommitTransaction();
+    }
+    return code;
+  } catch (...) {
+    roll_back(true);
+    throw;
+  }
+}
+
+void RegisterChangeNodes() {
+  RegisterSqlNodeClasses<TnxSqlINSERT, TnxSqlValueItem, TnxSqlValueList, TnxSqlValueListList>();
+}
+
+}  // namespace nx

@@ -1,0 +1,41 @@
+#pragma once
+
+#include "engine/base/service/error_conversion.h"
+#include "engine/sql/tree/context.h"
+#include "engine/sql/tree/root_node.h"
+
+namespace nx {
+
+// INSERT, UPDATE or DELETE: changes one table in the explicit transaction, or in one of its own.
+//
+// What the table refuses, such as a key that it has already, is answered as a code. What is wrong
+// with the statement or its values is thrown. Either way a transaction of its own is rolled back.
+class ChangeStatement : public TnxSqlRootNode {
+ public:
+  [[nodiscard]] DataAccess OwnDataAccess() const final { return DataAccess::kModifies; }
+  ErrorCode Execute(TnxSqlContext& context, StatementResult& result) final;
+
+ protected:
+  // Opens the table unless it is open, and checks what needs no row.
+  virtual TnxSqlTableProxy& Bind(TnxSqlContext& context) = 0;
+  [[nodiscard]] virtual ErrorCode Change(TnxSqlContext& context, StatementResult& result) = 0;
+  // Whether such a failure ends the explicit transaction too.
+  [[nodiscard]] virtual bool RollsBackExplicit(bool /*thrown*/) const { return true; }
+
+  // The code of what an operation of the table throws, with its text left for the thread.
+  template <typename Operation>
+  [[nodiscard]] static ErrorCode CodeOf(Operation operation) {
+    try {
+      operation();
+      return ErrorCode::kSuccess;
+    } catch (const EnxBaseException& error) {
+      if (error.Code() == ErrorCode::kSuccess || StopsOperation(error)) throw;
+      return nxConvertException();
+    }
+  }
+};
+
+// The classes of this folder.
+void RegisterChangeNodes();
+
+}  // namespace nx
