@@ -1,6 +1,8 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <atomic>
+#include <deque>
 #include <memory>
 #include <numeric>
 #include <random>
@@ -19,7 +21,7 @@
 #include "engine/storage/table/blob_testing.h"
 
 // Tables beside those of SQLite: the same rows, all in memory, one transaction for each piece of
-// work, and nobody waits for the disk.
+// work, and nobody waits for the disk but where the name says "durable".
 
 namespace {
 
@@ -41,12 +43,22 @@ class TheirTable : public Peer {
   }
 };
 
+// What our tables of one folder share.
+struct Engine {
+  explicit Engine(const Folder& folder) : transactions(folder / "") {
+    manager.SetMaxRAM(kCacheMegabytes);
+  }
+
+  TnxBufferManager manager{"/tmp"};
+  TnxBaseTransactionMgr transactions;
+};
+
 // One of our tables, without a server: a key with a unique index, and a value.
 struct Ours {
-  explicit Ours(const Folder& folder) : table(manager, folder / "ours.nx1") {
+  Ours(Engine& engine, const std::string& path)
+      : manager(engine.manager), table(manager, path, {.transactions = &engine.transactions}) {
     RegisterDictionaryClasses();
     RegisterStorageClasses();
-    manager.SetMaxRAM(kCacheMegabytes);
     dictionary.FieldsDescriptor().AddField("k", "", {TnxFieldType::nxtInt64});
     dictionary.FieldsDescriptor().AddField("v", "", {TnxFieldType::nxtByteArray, kValueLength});
     dictionary.AddBlobDescriptor();
@@ -79,7 +91,7 @@ struct Ours {
   }
   const TnxStaticKeyBstarTreeIndexEngine& Index() const { return indices->Index(0); }
 
-  mutable TnxBufferManager manager{"/tmp"};
+  TnxBufferManager& manager;
   TnxDataDictionary dictionary;
   TestTable table;
   std::unique_ptr<TnxBaseRecordEngine> records;
@@ -204,9 +216,9 @@ void ReadAtRandom(Peer& theirs, std::span<const int64_t> keys) {
 }
 
 template <typename Work>
-void OnThreads(Work work) {
+void OnThreads(Work work, size_t count = kThreads) {
   std::vector<std::jthread> threads;
-  for (size_t i = 0; i < kThreads; ++i) threads.emplace_back([=] { work(i); });
+  for (size_t i = 0; i < count; ++i) threads.emplace_back([=] { work(i); });
 }
 
 void CompareReads(Bench& bench, Tables& tables, const Keys& keys) {
@@ -261,8 +273,8 @@ void CompareSums(Bench& bench, std::string_view name, Tables& tables, size_t row
   Keep(total);
 }
 
-void Update(Ours& ours, std::span<const int64_t> keys) {
-  TestTransaction transaction(ours.manager);
+void Update(Ours& ours, std::span<const int64_t> keys, bool fail_safe = false) {
+  TestTransaction transaction(ours.manager, {.fail_safe = fail_safe});
   const TnxStaticKeyBstarTreeIndexEngine& index = ours.Index();
   TnxBaseIndexPath path(index);
   std::vector<std::byte> key(index.KeyEngine().KeyLength());
@@ -301,6 +313,41 @@ void CompareUpdates(Bench& bench, std::string_view name, Tables& tables, const K
     return Times{TimeWithMemory(memory, [&] { Update(tables.ours, changed); }),
                  TimeWithMemory(memory, [&] { Update(tables.theirs, changed); })};
   });
+}
+
+// Each session changes one row of its own table at a time, and waits until that is durable. SQLite
+// has a database for each, with its usual journal and syncs.
+void CompareDurableCommits(Bench& bench, std::string_view name, size_t sessions) {
+  if (!bench.Wants(name)) return;
+  constexpr size_t kCommits = 500;
+  const Keys keys = KeysUpTo(10'000);
+  const Keys random = Shuffled(keys);
+  Tnx1xJournalEngine::SetJournalEngineClass("Tnx1xCommitJournalEngine");
+  const Folder folder;
+  Engine engine(folder);
+  std::deque<Ours> ours;
+  std::deque<TheirTable> theirs;
+  for (size_t i = 0; i < sessions; ++i) {
+    Insert(ours.emplace_back(engine, folder / fmt::format("ours{}.nx1", i)), keys);
+    Insert(theirs.emplace_back(folder / fmt::format("theirs{}", i)), keys);
+    theirs.back().Run("PRAGMA journal_mode = DELETE; PRAGMA synchronous = FULL");
+  }
+  const auto our_session = [&](size_t i) {
+    for (const int64_t& key : std::span(random).first(kCommits)) Update(ours[i], {&key, 1}, true);
+    engine.transactions.Settle(ours[i].table.file.Name());  // leaves no work for later
+  };
+  std::atomic<int64_t> number = 0;  // SQLite doesn't write a row that stays the same
+  const auto their_session = [&](size_t i) {
+    Statement update(theirs[i], "UPDATE t SET v = ? WHERE k = ?");
+    std::vector<std::byte> value(kValueLength);
+    for (const int64_t key : std::span(random).first(kCommits)) {
+      Store<int64_t>(value, 0, ++number);
+      update.Bind(1, value).Bind(2, key).Run();
+    }
+  };
+  bench.Compare(
+      name, static_cast<double>(sessions * kCommits), [&] { OnThreads(our_session, sessions); },
+      [&] { OnThreads(their_session, sessions); }, 3);
 }
 
 void WriteAndReadBlobs(Ours& ours, int count, Bytes content) {
@@ -379,4 +426,6 @@ void tables_bench(Bench& bench) {
     CompareSums(bench, kName, tables, keys.size(), true);
   }
   CompareBlobs(bench, "storage.blob");
+  CompareDurableCommits(bench, "storage.commit.durable", 1);
+  CompareDurableCommits(bench, "storage.commit.durable.8", kThreads);
 }
