@@ -24,7 +24,7 @@ class Folder {
   Folder(const Folder&) = delete;
   Folder& operator=(const Folder&) = delete;
 
-  std::string operator/(const char* name) const { return path_ / name; }
+  std::string operator/(const std::string& name) const { return path_ / name; }
 
  private:
   std::filesystem::path path_;

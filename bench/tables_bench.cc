@@ -319,7 +319,7 @@ void CompareUpdates(Bench& bench, std::string_view name, Tables& tables, const K
 // has a database for each, with its usual journal and syncs.
 void CompareDurableCommits(Bench& bench, std::string_view name, size_t sessions) {
   if (!bench.Wants(name)) return;
-  constexpr size_t kCommits = 500;
+  const size_t commits = 4000 / sessions;  // of each
   const Keys keys = KeysUpTo(10'000);
   const Keys random = Shuffled(keys);
   Tnx1xJournalEngine::SetJournalEngineClass("Tnx1xCommitJournalEngine");
@@ -333,20 +333,20 @@ void CompareDurableCommits(Bench& bench, std::string_view name, size_t sessions)
     theirs.back().Run("PRAGMA journal_mode = DELETE; PRAGMA synchronous = FULL");
   }
   const auto our_session = [&](size_t i) {
-    for (const int64_t& key : std::span(random).first(kCommits)) Update(ours[i], {&key, 1}, true);
+    for (const int64_t& key : std::span(random).first(commits)) Update(ours[i], {&key, 1}, true);
     engine.transactions.Settle(ours[i].table.file.Name());  // leaves no work for later
   };
   std::atomic<int64_t> number = 0;  // SQLite doesn't write a row that stays the same
   const auto their_session = [&](size_t i) {
     Statement update(theirs[i], "UPDATE t SET v = ? WHERE k = ?");
     std::vector<std::byte> value(kValueLength);
-    for (const int64_t key : std::span(random).first(kCommits)) {
+    for (const int64_t key : std::span(random).first(commits)) {
       Store<int64_t>(value, 0, ++number);
       update.Bind(1, value).Bind(2, key).Run();
     }
   };
   bench.Compare(
-      name, static_cast<double>(sessions * kCommits), [&] { OnThreads(our_session, sessions); },
+      name, static_cast<double>(sessions * commits), [&] { OnThreads(our_session, sessions); },
       [&] { OnThreads(their_session, sessions); }, 3);
 }
 

@@ -46,6 +46,8 @@ class File {
   // Data and size are durable when it returns. When it throws, the system may have forgotten any
   // write since the last good Sync, and a later one vouches only for what was written again.
   virtual void Sync() = 0;
+  // A Sync will follow: the disk may begin, so that it works for several files at once.
+  virtual void ExpectSync() noexcept {}
   [[nodiscard]] virtual uint64_t Size() = 0;
   virtual void SetSize(uint64_t size) = 0;
   // Grows the file and takes the disk space for it, so that later writes can't fail for lack of it.
@@ -94,6 +96,10 @@ class FileSystem {
   virtual void DeleteFileOrRaise(const std::string& path) = 0;
   // Refuses to replace another file.
   virtual void RenameFileOrRaise(const std::string& from, const std::string& to) = 0;
+  // The same for a name that no file has in any case, which spares the search through its folder.
+  virtual void RenameToUniqueName(const std::string& from, const std::string& to) {
+    RenameFileOrRaise(from, to);
+  }
   // Renames too, and an existing target vanishes in the same step.
   virtual void ReplaceFileOrRaise(const std::string& from, const std::string& to) = 0;
   // With all folders above it that are missing; one that exists is left alone. Throws

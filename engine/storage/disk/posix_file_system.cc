@@ -154,6 +154,10 @@ class PosixFile final : public File {
     Raise(ErrorCode::kWriteFailure, "Error when flushing file");
   }
 
+  void ExpectSync() noexcept override {
+    sync_file_range(descriptor_.Get(), 0, 0, SYNC_FILE_RANGE_WRITE);
+  }
+
   uint64_t Size() override {
     struct stat status;
     if (fstat(descriptor_.Get(), &status) == -1)
@@ -343,6 +347,10 @@ class PosixFileSystem final : public FileSystem {
 
   void RenameFileOrRaise(const std::string& from, const std::string& to) override {
     Rename(from, to, false);
+  }
+
+  void RenameToUniqueName(const std::string& from, const std::string& to) override {
+    if (RenameWithoutReplacing(from, to) == -1) Rename(from, to, false);
   }
 
   void ReplaceFileOrRaise(const std::string& from, const std::string& to) override {

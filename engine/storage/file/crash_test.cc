@@ -238,12 +238,14 @@ class History {
     now_ = engine_.Read();
   }
 
-  // Somebody tidies the folder up; the next commit notices.
+  // Somebody tidies the folders up; the next commit notices.
   void RemoveJournals() {
     engine_.Reopen();
-    for (const std::string& name : system_.ListFiles(Engine::kFolders[0]))
-      if (name.ends_with("n$2")) system_.DeleteFileOrRaise(Engine::kFolders[0] + name);
-    system_.SyncFolder(Engine::kFolders[0]);
+    for (const char* const folder : Engine::kFolders) {
+      for (const std::string& name : system_.ListFiles(folder))
+        if (name.ends_with("n$2")) system_.DeleteFileOrRaise(folder + name);
+      system_.SyncFolder(folder);
+    }
   }
 
   void SwapTables() {

@@ -148,9 +148,11 @@ std::byte* FileBlocks::DirtyBlock(TnxBaseTransaction& transaction, TnxBlockNumbe
     }
   }
   const std::byte* const old = GetBlock(&transaction, number, owner);
-  const bool first = table_.Get(number).newest == nullptr;
-  std::byte* const bytes = NewVersion(transaction, number, format_.GetID(old, number));
+  const TnxReadOnlyBlock& block = table_.Get(number);
+  const bool first = block.newest == nullptr;
+  std::byte* const bytes = NewVersion(transaction, number, owner);
   if (bytes != old) std::copy_n(old, format_.Size(), bytes);
+  block.newest->owner = format_.GetID(bytes, number);
   if (first) Store<TnxLSN>(bytes + block_header::kLsn, transaction.LSN());
   return bytes;
 }

@@ -67,10 +67,11 @@ void TnxFlushList::CollectChanges() {
     if (version->place.OnlyInMemory())
       (*file)->Format().ValidateBlock(version->place.Bytes(), version->number);
     changes_.push_back({static_cast<size_t>(file - files_.begin()),
-                        WriteOrder(version->number, (*file)->Disk()->BlockCount()), version.get()});
+                        WriteOrder(version->number, (*file)->Disk()->BlockCount()), version->number,
+                        version.get()});
   }
   std::ranges::sort(changes_, {}, [](const Change& change) {
-    return std::tuple(change.file, change.order, change.version->number);
+    return std::tuple(change.file, change.order, change.number);
   });
 }
 
@@ -88,7 +89,7 @@ SharedJournals* TnxFlushList::Shared(TnxJournalKind kind) const {
 void TnxFlushList::PrepareFiles(bool shares_journals) {
   std::vector<TnxBlockNumber> last_blocks(files_.size());
   for (const Change& change : changes_)
-    last_blocks[change.file] = std::max(last_blocks[change.file], change.version->number);
+    last_blocks[change.file] = std::max(last_blocks[change.file], change.number);
   for (size_t i = 0; i < files_.size(); ++i) {
     DiskFile& file = *files_[i]->Disk();
     if (!shares_journals && file.Folder() != nullptr) file.Folder()->Shared().Release(file.Name());
@@ -100,10 +101,14 @@ void TnxFlushList::PrepareFiles(bool shares_journals) {
 
 void TnxFlushList::FlushWithSharedJournal(SharedJournals& journals) {
   JournalRecords records;
-  for (const Change& change : changes_) AddImage(records, change, false);
+  std::vector<SharedJournals::Block> blocks;
+  for (const Change& change : changes_) {
+    AddImage(records, change, false);
+    blocks.emplace_back(disk_files_[change.file], change.number);
+  }
   try {
     KeepOldBlocks();
-    const SharedJournals::Commit durable(journals, disk_files_, records.Content());
+    const SharedJournals::Commit durable(journals, blocks, records);
     try {
       WriteTables();
     } catch (...) {
@@ -166,7 +171,7 @@ void TnxFlushList::WriteJournals(OwnJournals& journals, TnxJournalKind kind) {
 // Before the commit a new block counts as all zero.
 void TnxFlushList::AddImage(JournalRecords& records, const Change& change, bool before) {
   FileBlocks& blocks = *files_[change.file];
-  const TnxBlockNumber number = change.version->number;
+  const TnxBlockNumber number = change.number;
   const MutableBytes image =
       records.AddBlock(blocks.Disk()->Name(), number, blocks.Format().block_size, before);
   if (before && !Existed(change)) return;
@@ -183,7 +188,7 @@ void TnxFlushList::WriteTables() {
     size_t count = 0;
     for (auto change = first; change != changes_.end() && count < kMostBlocks; ++change, ++count)
       if (change->file != first->file || change->version->place.OnDisk() ||
-          change->version->number != first->version->number + count)
+          change->number != first->number + count)
         break;
     if (count > 0) WriteRun({first, count});
     first += static_cast<ptrdiff_t>(std::max<size_t>(count, 1));
@@ -202,7 +207,7 @@ void TnxFlushList::WriteRun(std::span<const Change> run) {
     }
     run_.push_back(blocks.PeekVersion(*change.version, room));
   }
-  blocks.Disk()->WriteBlocks(run.front().version->number, run_, fail_safe_);
+  blocks.Disk()->WriteBlocks(run.front().number, run_, fail_safe_);
 }
 
 void TnxFlushList::SyncTables() {
@@ -220,8 +225,8 @@ void TnxFlushList::RestoreTables() {
     if (!Existed(change)) continue;
     const BlockScope scope;
     FileBlocks& blocks = *files_[change.file];
-    const Bytes block = blocks.KeepCommitted(change.version->number);
-    blocks.Disk()->WriteBlocks(change.version->number, {&block, 1}, fail_safe_);
+    const Bytes block = blocks.KeepCommitted(change.number);
+    blocks.Disk()->WriteBlocks(change.number, {&block, 1}, fail_safe_);
   }
   SyncTables();
 }
@@ -229,17 +234,17 @@ void TnxFlushList::RestoreTables() {
 void TnxFlushList::KeepOldBlocks() {
   for (const Change& change : changes_) {
     const BlockScope scope;
-    if (Existed(change)) files_[change.file]->KeepCommitted(change.version->number);
+    if (Existed(change)) files_[change.file]->KeepCommitted(change.number);
   }
 }
 
 void TnxFlushList::ReleaseOldBlocks() {
   for (const Change& change : changes_)
-    if (Existed(change)) files_[change.file]->ReleaseCommitted(change.version->number);
+    if (Existed(change)) files_[change.file]->ReleaseCommitted(change.number);
 }
 
 bool TnxFlushList::Existed(const Change& change) const {
-  return change.version->number < files_[change.file]->UsedBlocks(nullptr);
+  return change.number < files_[change.file]->UsedBlocks(nullptr);
 }
 
 }  // namespace nx

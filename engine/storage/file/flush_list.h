@@ -36,6 +36,7 @@ class TnxFlushList {
   struct Change {
     size_t file;  // in files_
     int order;    // blocks of a lower one are written first
+    TnxBlockNumber number;
     const TnxModifiedBlock* version;
   };
 

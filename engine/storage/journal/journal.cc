@@ -18,6 +18,9 @@ using namespace journal_format;
 
 namespace {
 
+// Writing so many records in vain is still quicker than a sync.
+constexpr uint64_t kMostRepeated = uint64_t{128} << 10;
+
 std::atomic<TnxJournalKind> current_kind = TnxJournalKind::kBeforeImages;
 // Of the last name. No lower one has as many digits.
 std::atomic<int64_t> last_number = 1'000'000'000'000'000'000;
@@ -39,7 +42,8 @@ MutableBytes JournalRecords::AddBlock(const std::string& table, TnxBlockNumber n
     table_ = table;
   }
   const size_t length = kRecordSize + BlockSizeBytes(size);
-  content_.resize(content_.size() + length);
+  last_ = content_.size();
+  content_.resize(last_ + length);
   const MutableBytes record = MutableBytes(content_).last(length);
   Store<uint32_t>(record, 0, kRecordSignature);
   Store<uint32_t>(record, kNumber, number);
@@ -84,7 +88,7 @@ Tnx1xJournalEngine::~Tnx1xJournalEngine() {
 
 void Tnx1xJournalEngine::TakeNewName() {
   std::string name = FolderOf(file_name_) + NewName();
-  system_.RenameFileOrRaise(file_name_, name);
+  system_.RenameToUniqueName(file_name_, name);
   file_name_ = std::move(name);
 }
 
@@ -98,6 +102,12 @@ void Tnx1xJournalEngine::AddRecords(std::span<const Bytes> records) {
   for (const Bytes piece : pieces) written_ += piece.size();
 }
 
+void Tnx1xJournalEngine::KeepLength(Bytes last_record) {
+  const uint64_t rest = size_ - std::min(size_, written_);
+  if (rest > 0 && rest <= kMostRepeated && rest % last_record.size() == 0)
+    AddRecords(std::vector<Bytes>(rest / last_record.size(), last_record));
+}
+
 void Tnx1xJournalEngine::SyncRecords() {
   if (size_ > written_) file_->SetSize(written_);
   size_ = written_;
@@ -107,10 +117,21 @@ void Tnx1xJournalEngine::SyncRecords() {
 void Tnx1xJournalEngine::FinalizeJournal() {
   may_count_ = true;
   WriteFlag(*file_, true);
+  file_->Sync();
+}
+
+void Tnx1xJournalEngine::BeginClearing() noexcept {
+  IgnoreFailure([this] {
+    WriteFlag(*file_, false);
+    clearing_ = true;
+    file_->ExpectSync();
+  });
 }
 
 void Tnx1xJournalEngine::ClearFlag() {
-  if (may_count_) WriteFlag(*file_, false);
+  if (!may_count_) return;
+  if (!std::exchange(clearing_, false)) WriteFlag(*file_, false);
+  file_->Sync();
   may_count_ = false;
 }
 

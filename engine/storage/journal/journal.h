@@ -34,10 +34,12 @@ class JournalRecords {
                         bool before_image);
 
   [[nodiscard]] Bytes Content() const { return content_; }
+  [[nodiscard]] Bytes LastRecord() const { return Content().subspan(last_); }
   void Clear() { content_.clear(); }
 
  private:
   std::vector<std::byte> content_;
+  size_t last_ = 0;
   std::string table_;            // of the last record
   std::vector<std::byte> path_;  // the same as it is stored
 };
@@ -72,9 +74,12 @@ class Tnx1xJournalEngine {
   // Makes the names of all journals in its folder durable, which they must be before they are used.
   void SyncNames() const { system_.SyncFolder(FolderOf(file_name_)); }
 
-  // The steps of a commit, in this order; AddRecords as often as needed.
+  // The steps of a commit, in this order; AddRecords as often as needed, KeepLength at will.
   void PrepareJournal() { written_ = 0; }
   void AddRecords(std::span<const Bytes> records);
+  // Repeats the last record where a few more make the file as long as it was: a new length costs
+  // the disk as much as another sync.
+  void KeepLength(Bytes last_record);
   void SyncRecords();
   // From now on it counts, whatever happens. When this throws it may count.
   void FinalizeJournal();
@@ -82,6 +87,8 @@ class Tnx1xJournalEngine {
   // these throw it may count. The second one removes a file whose flag can't be cleared.
   void ClearFlag();
   void Invalidate();
+  // May come first, so that the disk clears the flags of several journals at once.
+  void BeginClearing() noexcept;
 
   [[nodiscard]] bool MayCount() const { return may_count_; }
   // Leaves the file to recovery.
@@ -107,6 +114,7 @@ class Tnx1xJournalEngine {
   uint64_t size_ = 0;     // of the file
   uint64_t written_ = 0;  // for this commit
   bool may_count_ = false;
+  bool clearing_ = false;  // the cleared flag is written, but not synced
 };
 
 }  // namespace nx

@@ -29,12 +29,10 @@ inline constexpr size_t kRecordSize = 268;
 inline constexpr uint8_t kBefore = 0xFF;
 inline constexpr size_t kMostPath = 255;
 
-// Durably.
 inline void WriteFlag(File& journal, bool complete) {
   std::array<std::byte, sizeof(kComplete)> flag;
   Store<uint32_t>(flag, 0, complete ? kComplete : 0);
   journal.WriteAt(kFlag, flag);
-  journal.Sync();
 }
 
 }  // namespace nx::journal_format

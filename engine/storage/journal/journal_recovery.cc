@@ -51,7 +51,9 @@ class JournalFile {
 
   // Also where the flag reads like that already: after a failed sync the disk may have another.
   void SetFlag(bool complete) {
-    if (HasHeader()) WriteFlag(*file_, complete);
+    if (!HasHeader()) return;
+    WriteFlag(*file_, complete);
+    file_->Sync();
   }
 
   [[nodiscard]] bool Undoes() const {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <exception>
 #include <iterator>
+#include <map>
 #include <utility>
 
 namespace nx {
@@ -11,13 +12,19 @@ namespace {
 // A folder without commits for so long keeps a single spare journal.
 constexpr std::chrono::milliseconds kQuiet(400);
 
+void AddOnce(std::vector<JournalledFile*>& files, JournalledFile* file) {
+  if (std::find(files.rbegin(), files.rend(), file) == files.rend()) files.push_back(file);
+}
+
 }  // namespace
 
 // The commits of one journal. The first of them writes it for all.
 struct SharedJournals::Group : std::enable_shared_from_this<Group> {
   std::vector<Bytes> records;
-  std::vector<JournalledFile*> files;
-  size_t unwritten = 0;  // commits that have yet to write their tables
+  Bytes last_record;
+  std::vector<Block> blocks;
+  std::vector<JournalledFile*> files;  // of these
+  size_t unwritten = 0;                // commits that have yet to write their tables
   Journal journal;
 
   bool decided = false;
@@ -34,8 +41,9 @@ SharedJournals::~SharedJournals() {
   TnxFlushThread::Eager().DequeueFlush(*this);
 }
 
-SharedJournals::Commit::Commit(SharedJournals& journals, JournalledFiles files, Bytes records)
-    : journals_(journals), group_(journals.Join(files, records)) {
+SharedJournals::Commit::Commit(SharedJournals& journals, std::span<const Block> blocks,
+                               const JournalRecords& records)
+    : journals_(journals), group_(journals.Join(blocks, records)) {
   if (group_->failure != nullptr) std::rethrow_exception(group_->failure);
 }
 
@@ -45,12 +53,14 @@ SharedJournals::Commit::~Commit() {
 }
 
 // Returns when the group's journal is written, or has failed.
-std::shared_ptr<SharedJournals::Group> SharedJournals::Join(JournalledFiles files, Bytes records) {
+std::shared_ptr<SharedJournals::Group> SharedJournals::Join(std::span<const Block> blocks,
+                                                            const JournalRecords& records) {
   std::unique_lock lock(mutex_);
   const std::shared_ptr<Group> group = gathering_ ? gathering_ : std::make_shared<Group>();
   group->records.reserve(group->records.size() + 1);  // so that a commit joins wholly or not at all
-  group->files.insert(group->files.end(), files.begin(), files.end());
-  group->records.push_back(records);
+  group->blocks.insert(group->blocks.end(), blocks.begin(), blocks.end());
+  group->records.push_back(records.Content());
+  group->last_record = records.LastRecord();
   if (++group->unwritten > 1) {
     group->decision.wait(lock, [&] { return group->decided; });
     return group;
@@ -66,9 +76,11 @@ std::shared_ptr<SharedJournals::Group> SharedJournals::Join(JournalledFiles file
 
 void SharedJournals::Write(Group& group) noexcept {
   try {
+    for (const auto& [file, number] : group.blocks) AddOnce(group.files, file);
     group.journal = TakeSpare();
     group.journal->PrepareJournal();
     group.journal->AddRecords(group.records);
+    group.journal->KeepLength(group.last_record);
     group.journal->SyncRecords();
     group.journal->FinalizeJournal();
   } catch (...) {
@@ -151,36 +163,52 @@ void SharedJournals::FlushFile() noexcept {
   for (; spares_.size() > 1; spares_.pop_back()) surplus.push_back(std::move(spares_.back()));
 }
 
-// Each flag is durably clear before the next one is touched: an older journal that outlived a newer
-// one would put old blocks over new ones. For the same reason all files of a journal that has to
-// stay refuse changes, which makes every later journal stay that names one of them.
+// A journal that outlived the one with the newest image of one of its blocks would put its own over
+// that. So it is cleared in an earlier round; within a round the order doesn't matter.
+std::vector<SharedJournals::Groups> SharedJournals::RoundsOfClearing(const Groups& groups) {
+  std::map<Block, size_t> newest;
+  for (size_t i = 0; i < groups.size(); ++i)
+    for (const Block& block : groups[i]->blocks) newest[block] = i;
+  std::vector<size_t> round_of(groups.size());
+  std::vector<Groups> rounds(groups.size());
+  for (size_t i = 0; i < groups.size(); ++i) {
+    rounds[round_of[i]].push_back(groups[i]);
+    for (const Block& block : groups[i]->blocks)
+      if (const size_t later = newest[block]; later != i)
+        round_of[later] = std::max(round_of[later], round_of[i] + 1);
+  }
+  return rounds;
+}
+
+// All files of a journal that has to stay refuse changes. So their sync fails in later checkpoints,
+// and every newer journal that names one of them stays too.
 void SharedJournals::Checkpoint() {
   std::unique_lock lock(mutex_);
-  const std::vector<std::shared_ptr<Group>> groups(counting_.begin(), counting_.end());
+  const Groups groups(counting_.begin(), counting_.end());
   std::vector<JournalledFile*> files;
   for (const auto& group : groups) {
     tables_written_.wait(lock, [&] { return group->unwritten == 0; });
-    for (JournalledFile* const file : group->files)
-      if (std::ranges::find(files, file) == files.end()) files.push_back(file);
+    for (JournalledFile* const file : group->files) AddOnce(files, file);
   }
   lock.unlock();
-  std::vector<Journal> cleared;
-  cleared.reserve(groups.size());
   try {
     for (JournalledFile* const file : files) file->Sync();
-    for (const auto& group : groups) {
-      group->journal->Invalidate();
-      cleared.push_back(std::move(group->journal));
+    for (const Groups& round : RoundsOfClearing(groups)) {
+      for (const auto& group : round) group->journal->BeginClearing();
+      for (const auto& group : round) group->journal->Invalidate();
     }
   } catch (...) {
-    for (const auto& group : std::span(groups).subspan(cleared.size()))
-      abandoned_.Add(*group->journal, group->files, CurrentFailure());
+    for (const auto& group : groups)
+      if (group->journal->MayCount())
+        abandoned_.Add(*group->journal, group->files, CurrentFailure());
   }
   lock.lock();
   counting_.erase(counting_.begin(), counting_.begin() + std::ssize(groups));
   lock.unlock();
   IgnoreFailure([&] {  // the next commit makes new ones
-    std::erase_if(cleared, [](const Journal& journal) { return !journal->InPlace(); });
+    std::vector<Journal> cleared;
+    for (const auto& group : groups)
+      if (group->journal->InPlace()) cleared.push_back(std::move(group->journal));
     for (const Journal& journal : cleared) journal->TakeNewName();
     AddSpares(std::move(cleared));
   });

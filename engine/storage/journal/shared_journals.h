@@ -5,7 +5,9 @@
 #include <deque>
 #include <memory>
 #include <mutex>
+#include <span>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "engine/storage/disk/flush_thread.h"
@@ -19,8 +21,8 @@ namespace nx {
 // journal, and its tables are synced later.
 //
 // Commits that arrive while a journal is being written go into the next one together. Journals
-// count side by side until a checkpoint has synced their tables and cleared their flags, the oldest
-// first; then their files wait under new numbers for further commits. Any thread may call.
+// count side by side until a checkpoint has synced their tables and cleared their flags;
+// then their files wait under new numbers for further commits. Any thread may call.
 class SharedJournals final : private TnxFlushRequest {
   struct Group;
 
@@ -35,14 +37,16 @@ class SharedJournals final : private TnxFlushRequest {
   // Every file was released.
   ~SharedJournals();
 
+  using Block = std::pair<JournalledFile*, TnxBlockNumber>;
+
   // A commit from the moment when it is durable until its blocks are written to the tables, or
   // their files refuse changes.
   class Commit {
    public:
-    // Returns when the records are durable. Nothing else may be written to the files meanwhile, and
-    // what was written to them without such a journal must be durable. When this throws the journal
-    // doesn't count, or the files refuse changes.
-    Commit(SharedJournals& journals, JournalledFiles files, Bytes records);
+    // Returns when the records of these blocks are durable. Nothing else may be written to their
+    // files meanwhile, and what was written to them without such a journal must be durable. When
+    // this throws the journal doesn't count, or the files refuse changes.
+    Commit(SharedJournals& journals, std::span<const Block> blocks, const JournalRecords& records);
     ~Commit();
     Commit(const Commit&) = delete;
     Commit& operator=(const Commit&) = delete;
@@ -59,8 +63,9 @@ class SharedJournals final : private TnxFlushRequest {
 
  private:
   using Journal = std::unique_ptr<Tnx1xJournalEngine>;
+  using Groups = std::vector<std::shared_ptr<Group>>;
 
-  std::shared_ptr<Group> Join(JournalledFiles files, Bytes records);
+  std::shared_ptr<Group> Join(std::span<const Block> blocks, const JournalRecords& records);
   void Write(Group& group) noexcept;
   Journal TakeSpare();
   Journal PopSpare();
@@ -70,6 +75,7 @@ class SharedJournals final : private TnxFlushRequest {
 
   // With checkpoint_mutex_ held.
   void Checkpoint();
+  static std::vector<Groups> RoundsOfClearing(const Groups& groups);
   void AddSpares(std::vector<Journal> journals);
 
   const std::string folder_;

@@ -31,15 +31,16 @@ struct SlowTable final : JournalledFile {
 
 class SharedJournalsThreadsTest : public testing::Test {
  protected:
+  SharedJournalsThreadsTest() { records_.AddBlock(table_.name, 0, TnxBlockSize::nxbs4k, false); }
   void Commit(SharedJournals& journals) {
-    const std::byte record[100] = {};
-    const SharedJournals::Commit commit(journals, files_, record);
+    const SharedJournals::Commit commit(journals, blocks_, records_);
   }
 
   RecordingFileSystem system_{Disk{{"/db/", {}}}};
   AbandonedJournals abandoned_{"/db/"};
   SlowTable table_;
-  JournalledFile* files_[1] = {&table_};
+  const SharedJournals::Block blocks_[1] = {{&table_, 0}};
+  JournalRecords records_;
 };
 
 // Nothing shows when a commit has joined its group, so the test tries until all were in time.
@@ -64,7 +65,8 @@ TEST_F(SharedJournalsThreadsTest, CommitsThatArriveMeanwhileShareTheNextJournal)
       std::this_thread::yield();
       table_.may_end.SignalEvent();
     }
-    shared = system_.Status("/db/" + system_.ListFiles("/db/").at(0))->size / 100;
+    shared =
+        system_.Status("/db/" + system_.ListFiles("/db/").at(0))->size / records_.Content().size();
     journals.Release(table_.name);
   }
   EXPECT_EQ(shared, kLate);
@@ -75,7 +77,7 @@ TEST_F(SharedJournalsThreadsTest, ACheckpointWaitsForCommitsThatStillWriteTheirT
   SharedJournals journals("/db/", {.most_journals = 2}, abandoned_);
   table_.may_end.SignalEvent();
   {
-    const SharedJournals::Commit writing(journals, files_, {});
+    const SharedJournals::Commit writing(journals, blocks_, records_);
     EXPECT_FALSE(table_.syncing.WaitForQuietly(20));
   }
   table_.syncing.WaitFor();
