@@ -102,7 +102,8 @@ struct Ours {
 
 struct Tables {
   Folder folder;
-  Ours ours{folder};
+  Engine engine{folder};
+  Ours ours{engine, folder / "ours.nx1"};
   TheirTable theirs{folder / "theirs"};
 };
 

@@ -91,6 +91,20 @@ TEST_F(DurableCommitTest, CostsTwoSyncsAndABoundedNumberOfJournals) {
   EXPECT_EQ(Recovered(disk, 0), 20u);
 }
 
+TEST_F(DurableCommitTest, NoCutInACheckpointBringsOlderBlocksBack) {
+  Counter first(manager_, folder_, 0);
+  Counter second(manager_, folder_, 1);
+  for (uint32_t number = 1; number <= 3; ++number) {
+    first.Set(number);
+    second.Set(number);
+  }
+  const size_t begin = system_.Steps();
+  folder_.Settle(Counter::Path(0));
+  for (size_t cut = begin; cut < system_.Steps(); ++cut)
+    for (uint64_t seed = 0; seed < 8; ++seed)
+      ASSERT_EQ(Recovered(system_.CutPower(cut, Unsynced::kTorn, seed), seed % 2), 3u) << cut;
+}
+
 TEST_F(DurableCommitTest, TheNextCommitMakesUpForJournalsThatSomebodyRemoved) {
   Counter first(manager_, folder_, 0);
   Counter second(manager_, folder_, 1);

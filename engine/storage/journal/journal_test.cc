@@ -144,6 +144,28 @@ TEST(JournalRecoveryTest, AppliesJournalsByNumberAndNoneBehindOneThatFails) {
   EXPECT_EQ(system.Now().at("/db/t.nx1")[kBlock], std::byte{'b'});
 }
 
+// As after a failed sync, or the end of a process: the system shows one flag, the disk has another.
+TEST(JournalRecoveryTest, ActsOnNoFlagThatIsNotDurable) {
+  const auto journal = [](bool complete) {
+    return AsFile(Header(1, complete) + Record("/db/t.nx1", 1, false, 'n'));
+  };
+  for (const bool shown : {true, false}) {
+    RecordingFileSystem system(
+        {{"/db/", {}}, {"/db/t.nx1", Filled(2 * kBlock, '.')}, {"/db/1.n$2", journal(!shown)}});
+    system.FailStep(1);  // the sync of closing
+    system.Open("/db/1.n$2", {})->WriteAt(0, journal(shown));
+    Tnx1xJournalEngine::Check("/db");
+    for (size_t cut = 0; cut <= system.Steps(); ++cut) {
+      Disk disk = system.CutPower(cut, RecordingFileSystem::Unsynced::kLost);
+      const bool counts = disk["/db/1.n$2"] == journal(true);
+      const bool written = system.CutPower(cut, RecordingFileSystem::Unsynced::kKept) .at("/db/t.nx1")[kBlock] == std::byte{'n'};
+      const bool durable = disk["/db/t.nx1"][kBlock] == std::byte{'n'};
+      EXPECT_TRUE(counts || written == durable) << cut;
+      EXPECT_FALSE(counts && cut == system.Steps());
+    }
+  }
+}
+
 // What recovery of the folder "/a" makes of a commit in "/a" and "/b".
 TEST(JournalRecoveryTest, JournalsOfSeveralFoldersCountTogether) {
   enum State { kSet, kClear, kNoFile, kNoFolder };
