@@ -70,7 +70,9 @@ std::string TnxServerFolder::Resolve(std::string_view path) {
 void TnxServerFolder::Open() {
   if (InMemOnly()) return;
   settings_.read_only = !transactions_->Claim(!ReadOnly());
-  if (!ReadOnly()) {
+  if (ReadOnly()) {
+    Tnx1xJournalEngine::CheckNothingToRecover(path_);
+  } else {
     Tnx1xJournalEngine::Check(path_);
     files_.Recover();
   }

@@ -97,7 +97,10 @@ class Tnx1xJournalEngine {
   // Finishes or undoes what interrupted commits have left in a folder. Called before anybody uses
   // its tables; when it throws, nobody may.
   static void Check(const std::string& folder);
-  // The same for some journals of a folder, whose tables nobody has open.
+  // Takes its place in a folder that may only be read: throws kCannotAccessFile when recovery would
+  // have to change a table. Journals that a running engine holds are its own business.
+  static void CheckNothingToRecover(const std::string& folder);
+  // Check for some journals of a folder, whose tables nobody has open.
   static void Recover(const std::string& folder, std::vector<std::string> names);
 
   // The kind of new journals, by the names of their classes: "Tnx1xJournalEngine",

@@ -38,8 +38,8 @@ struct Record {
 // A file with the name of a journal.
 class JournalFile {
  public:
-  explicit JournalFile(std::string path)
-      : path_(std::move(path)), file_(FileSystem::Instance().Open(path_, {})) {
+  explicit JournalFile(std::string path, const FileSystem::OpenOptions& options = {})
+      : path_(std::move(path)), file_(FileSystem::Instance().Open(path_, options)) {
     // A journal that never got its header to the disk is no more than an incomplete one.
     if (file_->ReadAt(0, header_) != header_.size()) header_ = {};
   }
@@ -239,9 +239,7 @@ std::vector<std::string> DismissIncomplete(const std::string& folder,
   return complete;
 }
 
-}  // namespace
-
-void Tnx1xJournalEngine::Check(const std::string& folder) {
+std::vector<std::string> ListJournals(const std::string& folder) {
   FileSystem& system = FileSystem::Instance();
   if (!system.FolderExists(folder)) throw EnxServerException(ErrorCode::kAliasDirectoryMissing);
   std::vector<std::string> names = system.ListFiles(folder);
@@ -249,7 +247,26 @@ void Tnx1xJournalEngine::Check(const std::string& folder) {
     return name.size() < kExtension.size() ||
            !EqualIgnoringAsciiCase(name.substr(name.size() - kExtension.size()), kExtension);
   });
-  Recover(folder, std::move(names));
+  return names;
+}
+
+}  // namespace
+
+void Tnx1xJournalEngine::Check(const std::string& folder) { Recover(folder, ListJournals(folder)); }
+
+void Tnx1xJournalEngine::CheckNothingToRecover(const std::string& folder) {
+  for (const std::string& name : ListJournals(folder)) {
+    const std::string path = JoinPath(folder, name);
+    bool complete = false;
+    IgnoreFailure([&] {
+      complete = JournalFile(path, {TnxOpenMode::omReadOnly, TnxShareMode::smShared}).Complete();
+    });
+    if (complete)
+      throw EnxServerException(
+          ErrorCode::kCannotAccessFile,
+          fmt::format("The journal \"{}\" has to be applied, but its folder can't be written",
+                      path));
+  }
 }
 
 // A later journal may hold newer images of the same blocks. So it is applied after the earlier

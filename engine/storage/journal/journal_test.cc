@@ -139,8 +139,10 @@ TEST(JournalRecoveryTest, AppliesJournalsByNumberAndNoneBehindOneThatFails) {
                                     {"/db/9.n$2", journal("/db/u.nx1", 'a')},
                                     {"/db/10.n$2", journal("/db/t.nx1", 'b')}});
   EXPECT_EQ(CodeOf([] { Tnx1xJournalEngine::Check("/db"); }), ErrorCode::kCannotAccessFile);
+  EXPECT_THROW(Tnx1xJournalEngine::CheckNothingToRecover("/db"), EnxServerException);
   FileSystem::Instance().Open("/db/u.nx1", {.create = true});
   Tnx1xJournalEngine::Check("/db");
+  Tnx1xJournalEngine::CheckNothingToRecover("/db");
   EXPECT_EQ(system.Now().at("/db/t.nx1")[kBlock], std::byte{'b'});
 }
 
@@ -158,7 +160,9 @@ TEST(JournalRecoveryTest, ActsOnNoFlagThatIsNotDurable) {
     for (size_t cut = 0; cut <= system.Steps(); ++cut) {
       Disk disk = system.CutPower(cut, RecordingFileSystem::Unsynced::kLost);
       const bool counts = disk["/db/1.n$2"] == journal(true);
-      const bool written = system.CutPower(cut, RecordingFileSystem::Unsynced::kKept) .at("/db/t.nx1")[kBlock] == std::byte{'n'};
+      const bool written =
+          system.CutPower(cut, RecordingFileSystem::Unsynced::kKept).at("/db/t.nx1")[kBlock] ==
+          std::byte{'n'};
       const bool durable = disk["/db/t.nx1"][kBlock] == std::byte{'n'};
       EXPECT_TRUE(counts || written == durable) << cut;
       EXPECT_FALSE(counts && cut == system.Steps());
