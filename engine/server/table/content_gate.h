@@ -24,9 +24,11 @@ class ContentGate {
   void Enter() const {
     if (Reader::current == nullptr) Reader::Register();
     Reader::current->gate = this;
-    if (closed_ != 0) WaitOutside();
+    if (Closed()) WaitOutside();
   }
   static void Leave() { Reader::current->gate.store(nullptr, std::memory_order_release); }
+
+  [[nodiscard]] bool Closed() const { return closed_ != 0; }
 
   // While it lives nobody is inside these gates. Only who may change a table closes its gate.
   class Closing {

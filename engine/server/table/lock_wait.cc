@@ -14,6 +14,8 @@ namespace {
 constexpr uint32_t kShortestWait = 5;
 constexpr uint32_t kGlance = 100;  // how often a waiter looks whether its work was called off
 
+constinit std::atomic<uint64_t> begun = 0;
+
 }  // namespace
 
 void TnxLockFailureReason::Describe(const Wording& wording, const TnxAbstractSession* asking,
@@ -40,8 +42,11 @@ ErrorCode TnxLockFailureReason::Error(ErrorCode code) {
 
 bool LockWait::Allowed() { return GetThreadTimeoutRemaining().value_or(0) > kShortestWait; }
 
+uint64_t LockWait::Begun() { return begun; }
+
 // What was granted counts, whatever the clock says.
 bool LockWait::Wait(std::unique_lock<std::mutex>& lock) {
+  ++begun;
   while (!answered_) {
     const uint32_t left = GetThreadTimeoutRemaining().value_or(0);
     if (left <= 1) return false;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <condition_variable>
+#include <cstdint>
 #include <mutex>
 #include <string>
 
@@ -38,6 +39,9 @@ class LockWait {
  public:
   // Only a thread with a deadline waits for other clients, and only when that isn't near.
   static bool Allowed();
+
+  // How many waits there have been in the process.
+  static uint64_t Begun();
 
   // False when the deadline or a cancel came first; the caller then leaves the line.
   bool Wait(std::unique_lock<std::mutex>& lock);
