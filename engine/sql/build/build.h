@@ -26,6 +26,8 @@ class TnxSqlSimpleExpressionList;
 class TnxSqlSimpleFunc;
 class TnxSqlStatementBlock;
 class TnxSqlTableExp;
+class TnxSqlTableRef;
+struct OrderOptions;
 struct SqlCharacterSet;
 struct SqlCollation;
 struct SqlDataType;
@@ -65,6 +67,8 @@ std::unique_ptr<TnxSqlSELECT> BuildSelect(ScriptReader& script);
 // The select inside the brackets of a parenthesized_operand.
 std::unique_ptr<TnxSqlFac> BuildSubqueryFactor(ScriptReader& script);
 std::unique_ptr<TnxSqlTableExp> BuildQueryExpression(ScriptReader& script);
+std::unique_ptr<TnxSqlTableRef> BuildTablePrimary(ScriptReader& script);
+void BuildOrderOptions(ScriptReader& script, OrderOptions& options);
 // For those who only run them: a select, a query_expression, and a SELECT * of one.
 BuiltStatement BuildSelectStatement(ScriptReader& script);
 BuiltStatement BuildQueryStatement(ScriptReader& script);

@@ -1,0 +1,90 @@
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <span>
+#include <string_view>
+
+#include "engine/sql/condition/condition.h"
+#include "engine/sql/query/table_ref.h"
+
+namespace nx {
+
+class JoinColumns;
+class RowWriter;
+class TnxSqlRowBuilder;
+
+class TnxSqlUsingItem final : public TnxSqlNode {
+ public:
+  [[nodiscard]] std::string_view ClassName() const override { return "TnxSqlUsingItem"; }
+  NodeMembers Members() override { return {name}; }
+  void Print(SqlText& sql) const override { sql << " " << name; }
+  bool ReferencesField(std::string_view /*table*/, std::string_view field) override {
+    return name.Is(field);
+  }
+
+  WrittenText name;
+};
+
+class TnxSqlUsingList final : public NodeList<TnxSqlUsingItem> {
+ public:
+  [[nodiscard]] std::string_view ClassName() const override { return "TnxSqlUsingList"; }
+};
+
+// left [NATURAL] kind JOIN right [ON condition | USING (columns)]. In a chain of joins, the left
+// side holds those before it.
+//
+// Its rows go into a result of their own. Most inner joins never get that far: the SELECT takes
+// their sides into its FROM list and their conditions into its WHERE.
+class TnxSqlJoinTableExp final : public Query {
+ public:
+  enum class Kind { kCross, kInner, kLeft, kRight, kFull, kLast = kFull };
+  // For a column that a condition names: the column that it is a copy of, or null.
+  using SourceOf = std::function<TnxSqlFieldProxy*(const TnxSqlFieldProxy&)>;
+
+  TnxSqlJoinTableExp();
+  ~TnxSqlJoinTableExp() override;
+
+  [[nodiscard]] std::string_view ClassName() const override { return "TnxSqlJoinTableExp"; }
+  NodeMembers Members() override { return {kind, natural, left, right, on, using_list}; }
+  void Print(SqlText& sql) const override;
+  void ForEachNode(FunctionRef<void(TnxSqlNode&)> visit, bool enter_queries) override {
+    if (enter_queries) Query::ForEachNode(visit, enter_queries);
+  }
+  TnxSqlFieldProxy* ResolveColumn(TnxSqlContext& context, ColumnQuestion& question) override;
+
+  // Once it is bound, and before its first rows.
+
+  // Those of the result, by the names that they have in the sides.
+  [[nodiscard]] std::vector<FromColumn> Columns() const;
+  // Takes these back; the columns that aren't used stay NULL.
+  void FillOnly(std::span<const FromColumn> columns);
+  // Rows that will fail this condition are of no use. `in_result` leads to the join's columns.
+  void ExpectCondition(TnxSqlCondExp& condition, SourceOf in_result);
+
+  Kind kind = Kind::kInner;
+  bool natural = false;
+  Child<TnxSqlTableRef> left{this};
+  Child<TnxSqlTableRef> right{this};
+  OptionalChild<TnxSqlCondExp> on{this};
+  OptionalChild<TnxSqlUsingList> using_list{this};
+
+ private:
+  TnxSqlTableProxy& Bind(TnxSqlContext& context) override;
+  uint64_t Fill(TnxSqlContext& context) override;
+  void Unbind() override;
+
+  void CheckClauses() const;
+  void CheckNamesOfSelect() const;
+  FromColumn* FindInSides(const ColumnQuestion& question) const;
+  void MakeBuilder(TnxSqlContext& context);
+
+  std::unique_ptr<JoinColumns> columns_;
+  std::unique_ptr<TnxSqlTableProxy> rows_;
+  std::unique_ptr<RowWriter> writer_;
+  std::unique_ptr<TnxSqlRowBuilder> builder_;
+  TnxSqlCondExp* later_condition_ = nullptr;
+  SourceOf source_of_;
+};
+
+}  // namespace nx

@@ -1,0 +1,74 @@
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "engine/sql/tree/root_node.h"
+
+namespace nx {
+
+// Whatever gives a table: a SELECT, a join, a set operation, and the brackets around them.
+//
+// A query binds itself when it is first asked something: it opens its tables, resolves all names
+// below it and makes an empty result. That stays at its address, with the same field proxies, until
+// ClearBinding; only its rows come and go. Columns that a SELECT needs for its ORDER BY alone stand
+// behind the others, hidden from clients.
+class Query : public TnxSqlRootNode {
+ public:
+  // The result for the sake of its columns; nothing is known about its rows.
+  TnxSqlTableProxy& Describe(TnxSqlContext& context);
+  // The result with its rows. They are made once in a run of the context, and for a correlated
+  // query each time. Throws for a SELECT with INTO.
+  TnxSqlTableProxy& ExecuteForTable(TnxSqlContext& context);
+  // Makes the rows anew and gives them away.
+  ErrorCode Execute(TnxSqlContext& context, StatementResult& result) override;
+
+  // It uses values of a row outside it, as of a query around it.
+  bool IsCorrelated(TnxSqlContext& context);
+  // A "#" table that is no system table, or a routine call in place of a query. Doesn't bind.
+  bool UsesTemporaryTable();
+  // The query that this one is, without all that only wraps it.
+  Query& Innermost();
+
+  TnxSqlFieldProxy* ResolveColumn(TnxSqlContext& context, ColumnQuestion& question) override;
+  bool DependsOnTable(TnxSqlContext& context, const TnxSqlTableProxy& table) final;
+  bool IsRowIndependent(TnxSqlContext& /*context*/, bool /*columns*/) final { return false; }
+  bool Simplify(TnxSqlContext& context) final;
+  void ClearBinding() final;
+  [[nodiscard]] bool IsStandAloneQuery() const override;
+  [[nodiscard]] bool InvalidatesBindings() const override;
+  [[nodiscard]] DataAccess OwnDataAccess() const override { return DataAccess::kReads; }
+
+ protected:
+  // The query whose result is this one's, unchanged; null when it does something of its own.
+  [[nodiscard]] virtual Query* OnlyOperand() const { return nullptr; }
+
+  // A class that may have none overrides the next three.
+  virtual TnxSqlTableProxy& Bind(TnxSqlContext& context) {
+    return OnlyOperand()->Describe(context);
+  }
+  // Adds the rows to the empty result; returns how many it has read for them.
+  virtual uint64_t Fill(TnxSqlContext& context) { return OnlyOperand()->Refill(context); }
+  // Lets go of what Bind made, also of half of it, before the children do.
+  virtual void Unbind() {}
+  // Throws when its rows can't be used by another statement or query.
+  virtual void CheckUseAsTable() const {}
+  virtual bool SimplifyStep(TnxSqlContext& context) { return TnxSqlNode::Simplify(context); }
+
+  // Binds all names and subqueries below a child.
+  static void BindAll(TnxSqlContext& context, TnxSqlNode& child);
+
+ private:
+  uint64_t Refill(TnxSqlContext& context);
+
+  TnxSqlTableProxy* result_ = nullptr;  // once it is bound
+  uint64_t filled_run_ = 0;
+  std::vector<const TnxSqlTableProxy*> outer_tables_;
+  bool correlated_ = false;
+  bool holds_much_ = false;  // results inside it are too large to be kept for nothing
+};
+
+// The classes of this folder.
+void RegisterQueryNodes();
+
+}  // namespace nx

@@ -1,0 +1,97 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string_view>
+
+#include "engine/sql/condition/condition.h"
+#include "engine/sql/plan/key_source.h"
+#include "engine/sql/query/clauses.h"
+#include "engine/sql/query/table_ref.h"
+
+namespace nx {
+
+class BoundSelect;
+
+// SELECT [DISTINCT] [TOP count [PERCENT] [, start]] selection [INTO table] FROM tables [WHERE ...]
+// [GROUP BY ...] [HAVING ...] [ORDER BY ...]
+//
+// Holds what was written and says which column a name means; BoundSelect makes the rows. One that
+// was written without FROM reads "#dummy".
+class TnxSqlSELECT final : public Query, public KeySourceQuery {
+ public:
+  // A number of TOP: as it was written, or by an expression or a parameter.
+  struct TopValue {
+    explicit TopValue(TnxSqlNode* owner) : expression(owner) {}
+    [[nodiscard]] bool IsWritten() const { return number != -1 || expression; }
+
+    int32_t number = -1;
+    OptionalChild<TnxSqlSimpleExpression> expression;
+  };
+
+  TnxSqlSELECT();
+  ~TnxSqlSELECT() override;
+
+  [[nodiscard]] std::string_view ClassName() const override { return "TnxSqlSELECT"; }
+  NodeMembers Members() override;
+  [[nodiscard]] int32_t GetStreamVersion() const override { return top_start.expression ? 3 : 2; }
+  void Stream(RoutineStream& stream) override;
+  void Print(SqlText& sql) const override;
+  void ForEachNode(FunctionRef<void(TnxSqlNode&)> visit, bool enter_queries) override {
+    if (enter_queries) Query::ForEachNode(visit, enter_queries);
+  }
+  bool ReferencesTable(std::string_view name) override;
+  bool ReferencesField(std::string_view table, std::string_view field) override;
+
+  ErrorCode Execute(TnxSqlContext& context, StatementResult& result) override;
+  [[nodiscard]] bool IsStandAloneQuery() const override { return into.Empty(); }
+  [[nodiscard]] bool InvalidatesBindings() const override { return !into.Empty(); }
+
+  TnxSqlFieldProxy* ResolveColumn(TnxSqlContext& context, ColumnQuestion& question) override;
+  // One of its FROM items, which are open, has the column.
+  [[nodiscard]] bool Owns(const TnxSqlFieldProxy& column) const;
+
+  // As a subquery
+
+  // The node above it is an operand or a predicate.
+  [[nodiscard]] bool IsSubqueryOperand() const;
+  bool HasRows(TnxSqlContext& context);
+  // NULL without a row. Throws for several rows or columns.
+  Variant GetScalarValue(TnxSqlContext& context);
+  // In ascending order.
+  void ForEachKeyValue(TnxSqlContext& context, FunctionRef<void(Variant)> take) override;
+
+  bool distinct = false;
+  TopValue top_count{this};
+  bool top_percent = false;
+  TopValue top_start{this};
+  OptionalChild<TnxSqlSelectionList> selection{this};
+  WrittenText into;
+  WrittenText into_database;
+  Child<TnxSqlTableRefList> from{this};
+  OptionalChild<TnxSqlCondExp> where{this};
+  OptionalChild<TnxSqlGroupColumnList> group_by{this};
+  OptionalChild<TnxSqlCondExp> having{this};
+  OptionalChild<TnxSqlOrderList> order_by{this};
+
+ private:
+  TnxSqlTableProxy& Bind(TnxSqlContext& context) override;
+  uint64_t Fill(TnxSqlContext& context) override;
+  void Unbind() override;
+  void CheckUseAsTable() const override;
+  bool SimplifyStep(TnxSqlContext& context) override;
+
+  void OpenTables(TnxSqlContext& context);
+  [[nodiscard]] bool SeesTables(const TnxSqlNode& asker) const;
+  void SaveResult(TnxSqlContext& context, StatementResult& result);
+
+  bool tables_open_ = false;
+  std::unique_ptr<BoundSelect> bound_;
+  uint64_t has_rows_run_ = 0;  // in which `has_rows_` was found out
+  bool has_rows_ = false;
+};
+
+// SELECT * FROM the one item.
+std::unique_ptr<TnxSqlSELECT> SelectAllFrom(std::unique_ptr<TnxSqlTableRef> item);
+
+}  // namespace nx

@@ -1,0 +1,119 @@
+#pragma once
+
+#include <memory>
+#include <string_view>
+
+#include "engine/sql/query/query.h"
+
+namespace nx {
+
+class CalledTable;
+class SetOperation;
+class TnxSqlJoinTableExp;
+class TnxSqlNonJoinTableExp;
+class TnxSqlSELECT;
+
+// The levels of a query expression: UNION and EXCEPT join terms, and INTERSECT joins primaries.
+
+// A SELECT, a term in brackets, or TABLE(routine call): one of the three.
+class TnxSqlNonJoinTablePrimary final : public Query {
+ public:
+  TnxSqlNonJoinTablePrimary();
+  ~TnxSqlNonJoinTablePrimary() override;
+
+  [[nodiscard]] std::string_view ClassName() const override { return "TnxSqlNonJoinTablePrimary"; }
+  NodeMembers Members() override;
+  void Stream(RoutineStream& stream) override;
+  void Print(SqlText& sql) const override;
+  ErrorCode Execute(TnxSqlContext& context, StatementResult& result) override;
+
+  OptionalChild<TnxSqlNonJoinTableExp> nested{this};
+  OptionalChild<TnxSqlSELECT> select{this};
+  OptionalChild<TnxSqlRootNode> routine_call{this};
+  bool intersect_all = false;  // of the INTERSECT before it
+
+ private:
+  [[nodiscard]] Query* OnlyOperand() const override;
+  TnxSqlTableProxy& Bind(TnxSqlContext& context) override;
+  uint64_t Fill(TnxSqlContext& context) override;
+  void Unbind() override;
+
+  std::unique_ptr<CalledTable> called_;
+};
+
+// A query of one operand, or of several that set operations combine.
+class SetQuery : public Query {
+ public:
+  SetQuery();
+  ~SetQuery() override;
+
+ protected:
+  // Adds the operands, at least two.
+  virtual void ListOperands(SetOperation& operation) const = 0;
+
+ private:
+  TnxSqlTableProxy& Bind(TnxSqlContext& context) final;
+  uint64_t Fill(TnxSqlContext& context) final;
+  void Unbind() final;
+
+  std::unique_ptr<SetOperation> operation_;
+};
+
+class TnxSqlNonJoinTableTerm final : public SetQuery {
+ public:
+  enum class SetKind { kUnion, kExcept, kLast = kExcept };
+
+  [[nodiscard]] std::string_view ClassName() const override { return "TnxSqlNonJoinTableTerm"; }
+  NodeMembers Members() override { return {primary, set_all, set_kind, intersects}; }
+  void Print(SqlText& sql) const override;
+
+  Child<TnxSqlNonJoinTablePrimary> primary{this};
+  // Of the UNION or EXCEPT before it.
+  bool set_all = false;
+  SetKind set_kind = SetKind::kUnion;
+  Children<TnxSqlNonJoinTablePrimary> intersects{this};
+
+ private:
+  [[nodiscard]] Query* OnlyOperand() const override {
+    return intersects.Empty() ? &*primary : nullptr;
+  }
+  void ListOperands(SetOperation& operation) const override;
+};
+
+class TnxSqlNonJoinTableExp final : public Query {
+ public:
+  [[nodiscard]] std::string_view ClassName() const override { return "TnxSqlNonJoinTableExp"; }
+  NodeMembers Members() override { return {term}; }
+  void Print(SqlText& sql) const override { sql << term; }
+
+  Child<TnxSqlNonJoinTableTerm> term{this};
+
+ private:
+  [[nodiscard]] Query* OnlyOperand() const override { return &*term; }
+};
+
+// A whole query expression: that of a statement, a view, an INSERT or a derived table.
+class TnxSqlTableExp final : public SetQuery {
+ public:
+  static std::unique_ptr<TnxSqlTableExp> Of(std::unique_ptr<TnxSqlSELECT> select);
+
+  [[nodiscard]] std::string_view ClassName() const override { return "TnxSqlTableExp"; }
+  NodeMembers Members() override;
+  void Stream(RoutineStream& stream) override;
+  void Print(SqlText& sql) const override;
+
+  // The first operand is one of these three.
+  OptionalChild<TnxSqlJoinTableExp> join{this};
+  OptionalChild<TnxSqlNonJoinTableExp> non_join{this};
+  OptionalChild<TnxSqlTableExp> nested{this};
+  Children<TnxSqlNonJoinTableTerm> set_terms{this};
+
+ private:
+  [[nodiscard]] Query& FirstOperand() const;
+  [[nodiscard]] Query* OnlyOperand() const override {
+    return set_terms.Empty() ? &FirstOperand() : nullptr;
+  }
+  void ListOperands(SetOperation& operation) const override;
+};
+
+}  // namespace nx
