@@ -10,6 +10,7 @@
 #include "engine/server/folder/table_files.h"
 #include "engine/server/session/server_database.h"
 #include "engine/server/session/server_session.h"
+#include "engine/sql/table/linked_change.h"
 #include "engine/sql/table/proxy_cursor.h"
 #include "engine/sql/table/routine_dictionary.h"
 #include "engine/sql/table/table_proxy.h"
@@ -40,11 +41,13 @@ class TnxSqlDatabaseProxyExtender final : public TnxBaseEngineExtender {
 std::shared_ptr<TnxSqlDatabaseProxyExtender> ExtenderOf(TnxServerDatabase& database,
                                                         const SqlSettings& settings) {
   auto extender = database.GetExtenderOfType<TnxSqlDatabaseProxyExtender>();
-  if (extender == nullptr) {
+  const bool first_use = extender == nullptr;
+  if (first_use) {
     extender = std::make_shared<TnxSqlDatabaseProxyExtender>(database, settings);
     database.AttachExtender(extender);
   }
   extender->proxy.Routines().Open();
+  if (first_use) LinkedChange::FinishInterrupted(extender->proxy);
   return extender;
 }
 

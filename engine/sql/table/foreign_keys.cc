@@ -5,11 +5,11 @@
 #include <algorithm>
 #include <array>
 
-#include "engine/base/thread/thread_context.h"
 #include "engine/dictionary/data_dictionary.h"
 #include "engine/dictionary/ref_integrity_descriptor.h"
 #include "engine/server/session/server_database.h"
 #include "engine/sql/table/database_proxy.h"
+#include "engine/sql/table/linked_change.h"
 #include "engine/sql/table/table_changes.h"
 #include "engine/sql/table/table_definition.h"
 #include "engine/sql/table/table_indices.h"
@@ -22,36 +22,43 @@ namespace {
 
 using Action = TnxBaseActionDescriptor;
 using Constraint = TnxSqlForeignKeyConstraint;
+using Fields = std::vector<const TnxFieldDescriptor*>;
 
-std::unique_ptr<TnxSqlTableProxy> OpenMaster(TnxSqlDatabaseProxy& database, std::string_view name) {
-  auto master = database.OpenTable(name, {.kind = OpenKind::kExclusive});
-  if (master == nullptr)
-    throw EnxInternalSQLException(fmt::format("Table \"{}\" could not be opened", name));
-  return master;
-}
+// A number, "$" and the master's name follow.
+constexpr std::string_view kDetailIndexPrefix = "$SQL$FOREIGNKEY$DETAIL$INDEX#";
 
 // Finding the master's key
 
-void FindNamedKey(const TnxSqlTableProxy& master, std::string_view detail_name, Constraint& key) {
-  std::vector<int32_t> fields;
+bool Takes(const TnxFieldDescriptor* key, const TnxFieldDescriptor* column) {
+  return SqlTypeUnion(key->FieldType(), column->FieldType()).has_value();
+}
+
+const TnxFieldDescriptor* FindField(const TnxBaseTableDescriptor& table, std::string_view name) {
+  const int32_t number = table.GetFieldFromName(name);
+  return number < 0 ? nullptr : &table.FieldsDescriptor().FieldDescriptor(number);
+}
+
+Fields FieldsOf(const TnxBaseTableDescriptor& table, const TnxIndexDescriptor& index) {
+  Fields fields;
+  for (const TnxSqlIndexSegmentInfo& segment : IndexInfo::Of(index).segments)
+    fields.push_back(&table.FieldsDescriptor().FieldDescriptor(segment.field));
+  return fields;
+}
+
+const TnxIndexDescriptor& FindNamedKey(const TnxBaseTableDescriptor& master, const Constraint& key,
+                                       std::string_view detail_name, const Fields& columns) {
+  Fields fields;
   for (const std::string& name : key.master_columns) {
-    const TnxSqlFieldProxy* field = master.FieldByName(name);
-    if (field == nullptr) {
-      throw EnxInternalSQLException(fmt::format(
-          "Error: Table \"{}\" does not contain a column named \"{}\"", key.master_table, name));
-    }
-    fields.push_back(field->Number());
+    if (fields.emplace_back(FindField(master, name)) != nullptr) continue;
+    throw EnxInternalSQLException(fmt::format(
+        "Error: Table \"{}\" does not contain a column named \"{}\"", key.master_table, name));
   }
-  const auto takes = [&](int32_t field, const Constraint::Column& column) {
-    return SqlTypeUnion(master.GetField(field).GetType(), column.type).has_value();
-  };
-  for (const IndexInfo& index : master.Indices()) {
-    if (index.dups != TnxIndexDups::idAll && !index.has_filter &&
-        std::ranges::equal(index.segments, fields, {}, &TnxSqlIndexSegmentInfo::field) &&
-        std::ranges::equal(fields, key.columns, takes)) {
-      key.master_index = index.name;
-      return;
-    }
+  const TnxMainIndicesDescriptor* indices = master.IndicesDescriptor();
+  for (int32_t i = 0; indices != nullptr && i < indices->IndexCount(); ++i) {
+    const TnxIndexDescriptor& index = indices->IndexDescriptor(i);
+    if (index.idDups != TnxIndexDups::idAll && index.KeyDescriptor().Filter == nullptr &&
+        FieldsOf(master, index) == fields && std::ranges::equal(fields, columns, Takes))
+      return index;
   }
   throw EnxInternalSQLException(fmt::format(
       "Table \"{}\" does not have a unique key, which matches the constraint column list. "
@@ -59,26 +66,35 @@ void FindNamedKey(const TnxSqlTableProxy& master, std::string_view detail_name, 
       key.master_table, detail_name, fmt::join(key.master_columns, ", "), key.name));
 }
 
-void FindPrimaryKey(const TnxSqlTableProxy& master, std::string_view detail_name, Constraint& key) {
-  const IndexInfo* index = GetIndexInfo(master, GetDefaultIndexName(master));
-  if (index == nullptr || index->segments.size() != key.columns.size()) {
+// Fills in the master's columns.
+const TnxIndexDescriptor& FindPrimaryKey(const TnxBaseTableDescriptor& master, Constraint& key,
+                                         std::string_view detail_name, const Fields& columns) {
+  const TnxMainIndicesDescriptor* indices = master.IndicesDescriptor();
+  const auto* index = indices == nullptr ? nullptr : &indices->IndexDescriptor(indices->DefaultIndex());
+  const Fields fields = index == nullptr ? Fields() : FieldsOf(master, *index);
+  if (index == nullptr || fields.size() != columns.size()) {
     throw EnxInternalSQLException(fmt::format(
         "Error: Table {} does not have a primary key, which matches the requested implicit foreign "
         "key reference. Referring table:{}. Constraint name:{}",
         key.master_table, detail_name, key.name));
   }
-  for (size_t i = 0; i < key.columns.size(); ++i) {
-    const TnxFieldDescriptor& field = master.GetField(index->segments[i].field).Descriptor();
-    if (!SqlTypeUnion(field.FieldType(), key.columns[i].type)) {
+  for (size_t i = 0; i < fields.size(); ++i) {
+    if (!Takes(fields[i], columns[i])) {
       throw EnxInternalSQLException(fmt::format(
           "Type mismatch on foreign reference key. Column:\"{}\" (Column type: {} - referring "
           "type: {})",
-          field.Name(), nxFieldTypeSqlName(field.FieldType()),
-          nxFieldTypeSqlName(key.columns[i].type)));
+          fields[i]->Name(), nxFieldTypeSqlName(fields[i]->FieldType()),
+          nxFieldTypeSqlName(columns[i]->FieldType())));
     }
-    key.master_columns.emplace_back(field.Name());
+    key.master_columns.emplace_back(fields[i]->Name());
   }
-  key.master_index = index->name;
+  return *index;
+}
+
+const TnxIndexDescriptor& ResolveForeignKey(const TnxBaseTableDescriptor& master, Constraint& key,
+                                            std::string_view detail_name, const Fields& columns) {
+  return key.master_columns.empty() ? FindPrimaryKey(master, key, detail_name, columns)
+                                    : FindNamedKey(master, key, detail_name, columns);
 }
 
 // Describing both sides
@@ -104,14 +120,19 @@ TnxReferenceDescriptor& AddReference(TnxDataDictionary& from, std::string_view f
 }
 
 // Returns the name of the new index.
-std::string DescribeDetail(TnxDataDictionary& detail, std::string_view detail_name,
-                           const Constraint& key, int first_number) {
-  TnxReferenceDescriptor& reference =
-      AddReference(detail, detail_name, {key.master_table, key.master_index});
+std::string DescribeDetail(TnxDataDictionary& detail, std::string_view detail_name, Constraint& key,
+                           const TnxBaseTableDescriptor& master, int first_number) {
+  Fields fields;
+  for (const std::string& name : key.columns) {
+    if (fields.emplace_back(FindField(detail, name)) == nullptr)
+      RaiseUnknownConstraintColumn(name, detail_name);
+  }
+  const std::string master_index = ResolveForeignKey(master, key, detail_name, fields).Name();
+  TnxReferenceDescriptor& reference = AddReference(detail, detail_name, {key.master_table, master_index});
   std::vector<KeyDef::Column> columns;
-  for (const Constraint::Column& column : key.columns) {
-    reference.AddSource(column.field).SetSkipOnNull(true);
-    columns.push_back({column.field});
+  for (const TnxFieldDescriptor* field : fields) {
+    reference.AddSource(field->Number()).SetSkipOnNull(true);
+    columns.push_back({field->Number()});
   }
   reference.AddAction(Action::kTargetRequired).SetSkipOnNull(true);
 
@@ -133,32 +154,28 @@ void DescribeMaster(TnxDataDictionary& master, const Constraint& key, TableAndIn
   static constexpr std::array kOnDelete = {&Action::kCascadeDelete, &Action::kBlockDelete,
                                            &Action::kClearDelete, &Action::kSetDefaultDelete};
   TnxReferenceDescriptor& reference = AddReference(master, key.master_table, detail);
-  for (const std::string& column : key.master_columns) {
-    const int32_t field = master.GetFieldFromName(column);
-    if (field < 0) {
-      throw EnxInternalSQLException(
-          fmt::format("Invalid master column ({}) in REFERENCES clause", column));
-    }
-    reference.AddSource(field).SetSkipOnNull(true);
-  }
+  for (const std::string& column : key.master_columns)
+    reference.AddSource(master.GetFieldFromName(column)).SetSkipOnNull(true);
   reference.AddAction(*kOnUpdate.at(static_cast<size_t>(key.on_update))).SetSkipOnNull(true);
   reference.AddAction(*kOnDelete.at(static_cast<size_t>(key.on_delete))).SetSkipOnNull(true);
 }
 
-// Must get done even if the statement's time is up.
-void RemoveNewestReference(TnxSqlDatabaseProxy& database, std::string_view master) {
-  SetThreadTimeout(0, true);
-  Restructure(*OpenMaster(database, master), [](TnxDataDictionary& dictionary) {
-    TnxRefIntegrityDescriptor& references = nxEnsureRefIntegrityDescriptor(dictionary);
-    references.RemoveReference(references.ReferenceCount() - 1);
-    if (references.ReferenceCount() == 0)
-      dictionary.CustomDescsDescriptor().RemoveCustom(TnxRefIntegrityDescriptor::kName);
-  });
+// Gives each reference to a detail a twin that leads to another name.
+void CopyReferences(TnxDataDictionary& master, std::string_view master_name, std::string_view from,
+                    std::string_view to) {
+  TnxRefIntegrityDescriptor& references = nxEnsureRefIntegrityDescriptor(master);
+  for (int32_t i = 0, count = references.ReferenceCount(); i < count; ++i) {
+    const TnxReferenceDescriptor& original = references.Reference(i);
+    if (!LeadsTo(original, from) || !IsDetailIndexName(original.TargetIndex)) continue;
+    TnxReferenceDescriptor& twin = AddReference(master, master_name, {to, original.TargetIndex});
+    for (const auto& source : original.Sources())
+      twin.AddSource(source->FieldNumber()).SetSkipOnNull(source->SkipOnNull());
+    for (const auto& action : original.Actions())
+      twin.AddAction(action->GetClass()).SetSkipOnNull(action->SkipOnNull());
+  }
 }
 
 // Looking for what depends on a table
-
-using ReferenceTest = FunctionRef<bool(const TnxReferenceDescriptor&)>;
 
 // The table, or one inside it, that has such a reference.
 const TnxBaseTableDescriptor* FindReference(const TnxBaseTableDescriptor& table,
@@ -174,8 +191,10 @@ const TnxBaseTableDescriptor* FindReference(const TnxBaseTableDescriptor& table,
   return nullptr;
 }
 
-bool LeadsTo(const TnxReferenceDescriptor& reference, std::string_view table) {
-  return EqualIgnoringAsciiCase(reference.TargetCursor().ReferencedTableName(), table);
+bool DemandsRow(const TnxReferenceDescriptor& reference) {
+  return std::ranges::any_of(reference.Actions(), [](const auto& action) {
+    return action->GetClass().effect == Action::Effect::kRequire;
+  });
 }
 
 bool AnyCheck(const TnxBaseTableDescriptor& table, FunctionRef<bool(TnxSqlNode&)> test) {
@@ -195,75 +214,156 @@ std::string FindOtherTable(TnxSqlDatabaseProxy& database, std::string_view table
   return {};
 }
 
+// The masters of a table
+
+// The rules for the rows of that index, in a table that is its own master.
+bool IsOwnRule(const TnxReferenceDescriptor& reference, std::string_view index) {
+  return reference.TargetCursor().Is(TnxBaseTargetCursorDescriptor::kClone) && reference.TargetIndex == index;
+}
+
+// The table itself may have had another name when the index was made.
+std::string MasterOf(const TnxSqlTableProxy& detail, std::string_view index) {
+  const auto own = [&](const TnxReferenceDescriptor& reference) { return IsOwnRule(reference, index); };
+  if (FindReference(detail.Descriptor(), own) != nullptr) return detail.Name();
+  const size_t number = index.find(kDetailIndexPrefix) + kDetailIndexPrefix.size();
+  return std::string(SplitAtFirst(index.substr(number), '$').second);
+}
+
+// Of one index, or of all; never the table itself. Those of a "#" table know nothing about it.
+LinkedChange::Tables OpenMasters(const TnxSqlTableProxy& detail, std::string_view only_index = {}) {
+  LinkedChange::Tables masters;
+  if (detail.IsTemporaryResult()) return masters;
+  LinkedChange::FinishInterrupted(detail.Database());
+  for (const IndexInfo& index : detail.Indices()) {
+    if (!IsDetailIndexName(index.name) || (!only_index.empty() && index.name != only_index)) continue;
+    const std::string name = MasterOf(detail, index.name);
+    if (EqualIgnoringAsciiCase(name, detail.Name()) || masters.contains(name)) continue;
+    masters[name] = detail.Database().OpenTable(name, {.kind = OpenKind::kExclusive, .raise = false});
+    if (masters[name] == nullptr) RaiseTableOpenError(name);
+  }
+  return masters;
+}
+
+// The other tables that new foreign keys name.
+LinkedChange::Tables OpenMasters(TnxSqlDatabaseProxy& database, std::string_view detail_name,
+                                 std::span<const Constraint> keys) {
+  LinkedChange::FinishInterrupted(database);
+  LinkedChange::Tables masters;
+  for (const Constraint& key : keys) {
+    const std::string& name = key.master_table;
+    if (EqualIgnoringAsciiCase(name, detail_name) || masters.contains(name)) continue;
+    masters[name] = database.OpenTable(name, {.kind = OpenKind::kExclusive});
+    if (masters[name] == nullptr)
+      throw EnxInternalSQLException(fmt::format("Table \"{}\" could not be opened", name));
+  }
+  return masters;
+}
+
 }  // namespace
 
-void ResolveForeignKey(TnxSqlDatabaseProxy& database, std::string_view detail_name,
-                       const TnxSqlTableProxy* detail, Constraint& constraint) {
-  std::unique_ptr<TnxSqlTableProxy> other;
-  if (detail == nullptr || !EqualIgnoringAsciiCase(detail_name, constraint.master_table))
-    other = OpenMaster(database, constraint.master_table);
-  const TnxSqlTableProxy& master = other != nullptr ? *other : *detail;
-  if (constraint.master_columns.empty()) return FindPrimaryKey(master, detail_name, constraint);
-  FindNamedKey(master, detail_name, constraint);
+bool IsDetailIndexName(std::string_view name) { return name.find(kDetailIndexPrefix) != name.npos; }
+
+bool LeadsTo(const TnxReferenceDescriptor& reference, std::string_view table) {
+  return EqualIgnoringAsciiCase(reference.TargetCursor().ReferencedTableName(), table);
+}
+
+bool RemoveReferences(TnxDataDictionary& table, ReferenceTest test) {
+  TnxRefIntegrityDescriptor* references = nxFindRefIntegrityDescriptor(table);
+  if (references == nullptr) return false;
+  const int32_t count = references->ReferenceCount();
+  for (int32_t i = count; i-- > 0;) {
+    if (test(references->Reference(i))) references->RemoveReference(i);
+  }
+  const int32_t left = references->ReferenceCount();
+  if (left == 0) table.CustomDescsDescriptor().RemoveCustom(TnxRefIntegrityDescriptor::kName);
+  return left < count;
+}
+
+void RaiseUnknownConstraintColumn(std::string_view column, std::string_view table) {
+  throw EnxInternalSQLException(fmt::format(
+      "Column {} referenced in table constraint not found in table {}", column, table));
 }
 
 void AddForeignKeys(TnxSqlDatabaseProxy& database, std::string_view detail_name,
-                    TnxDataDictionary& detail, std::span<const Constraint> keys,
+                    TnxDataDictionary& detail, std::vector<Constraint> keys,
                     FunctionRef<void()> store_detail) {
-  std::vector<std::string_view> changed_masters;
-  try {
-    for (int number = 0; const Constraint& key : keys) {
-      const std::string index = DescribeDetail(detail, detail_name, key, number++);
-      const auto describe_master = [&](TnxDataDictionary& master) {
-        DescribeMaster(master, key, {detail_name, index});
-      };
-      if (EqualIgnoringAsciiCase(key.master_table, detail_name)) {
-        describe_master(detail);
-      } else if (!IsTemporaryTableName(detail_name)) {  // which its master could never open
-        Restructure(*OpenMaster(database, key.master_table), describe_master);
-        changed_masters.push_back(key.master_table);
-      }
-    }
-    store_detail();
-  } catch (...) {
-    for (const std::string_view master : changed_masters)
-      IgnoreFailure([&] { RemoveNewestReference(database, master); });
-    throw;
+  if (keys.empty()) return store_detail();
+  LinkedChange::Tables masters = OpenMasters(database, detail_name, keys);
+  const auto is_foreign = [&](const Constraint& key) { return masters.contains(key.master_table); };
+  const auto own_keys = std::stable_partition(keys.begin(), keys.end(), is_foreign);
+  std::vector<std::string> indices;  // by key
+  for (Constraint& key : std::span(keys.begin(), own_keys)) {
+    indices.push_back(DescribeDetail(detail, detail_name, key, masters[key.master_table]->Descriptor(),
+                                     static_cast<int>(indices.size())));
   }
+  for (Constraint& key : std::span(own_keys, keys.end()))
+    DescribeMaster(detail, key, {detail_name, DescribeDetail(detail, detail_name, key, detail, 0)});
+  if (IsTemporaryTableName(detail_name)) masters.clear();  // which could never open it
+
+  LinkedChange change(database, detail_name, std::move(masters));
+  change.ChangeMasters([&](const std::string& name, TnxDataDictionary& master) {
+    for (size_t i = 0; i < indices.size(); ++i) {
+      if (EqualIgnoringAsciiCase(keys[i].master_table, name))
+        DescribeMaster(master, keys[i], {detail_name, indices[i]});
+    }
+  });
+  store_detail();
+  change.Keep();
 }
 
 void AddForeignKey(TnxSqlTableProxy& detail, const Constraint& constraint) {
   StructureChange change(detail);
-  AddForeignKeys(detail.Database(), detail.Name(), change.dictionary, {&constraint, 1},
+  AddForeignKeys(detail.Database(), detail.Name(), change.dictionary, {constraint},
                  [&] { change.Apply(); });
 }
 
-void DropForeignKey(TnxSqlTableProxy& table, std::string_view other_table,
-                    std::string_view other_index, std::string_view own_index) {
-  const IndexInfo* own = GetIndexInfo(table, own_index);
+void DropForeignKey(TnxSqlTableProxy& detail, std::string_view index) {
+  if (nxFindRefIntegrityDescriptor(detail.Descriptor()) == nullptr)
+    throw EnxInternalSQLException("No RI descriptor found");
+  const std::string master = MasterOf(detail, index);
+  const std::vector<TnxSqlIndexSegmentInfo> key = GetIndexInfo(detail, index)->segments;
+  const auto same_field = [](auto& source, auto& segment) { return source->FieldNumber() == segment.field; };
+  bool found = false;  // another foreign key may have the same columns
   const auto is_meant = [&](const TnxReferenceDescriptor& reference) {
-    if (!LeadsTo(reference, other_table)) return false;
-    if (!other_index.empty() && !EqualIgnoringAsciiCase(reference.TargetIndex, other_index))
-      return false;
-    if (own == nullptr || own->segments.empty()) return true;
-    return std::ranges::equal(reference.Sources(), own->segments, [](auto& source, auto& segment) {
-      return source->FieldNumber() == segment.field;
-    });
+    if (IsOwnRule(reference, index)) return true;
+    return LeadsTo(reference, master) && DemandsRow(reference) &&
+           std::ranges::equal(reference.Sources(), key, same_field) && !std::exchange(found, true);
   };
-  Restructure(table, [&](TnxDataDictionary& dictionary) {
-    TnxRefIntegrityDescriptor* references = nxFindRefIntegrityDescriptor(dictionary);
-    if (references == nullptr) throw EnxInternalSQLException("No RI descriptor found");
-    for (int32_t i = 0; i < references->ReferenceCount(); ++i) {
-      if (is_meant(references->Reference(i))) return references->RemoveReference(i);
-    }
+  LinkedChange change(detail.Database(), detail.Name(), OpenMasters(detail, index));
+  Restructure(detail, [&](TnxDataDictionary& dictionary) {
+    RemoveReferences(dictionary, is_meant);
+    dictionary.IndicesDescriptor()->RemoveIndex(index);
   });
+  change.TidyUp();
+}
+
+void DropTableWithLinks(TnxSqlTableProxy& table) {
+  LinkedChange change(table.Database(), table.Name(), OpenMasters(table));
+  table.CloseCursor();
+  table.Database().DropTable(table.Name());
+  change.TidyUp();
+}
+
+ErrorCode RenameTableWithLinks(TnxSqlTableProxy& table, std::string_view new_name) {
+  TnxSqlDatabaseProxy& database = table.Database();
+  const auto rename = [&] {
+    table.CloseCursor();
+    return database.Database().TableRename(table.Name(), new_name, {});
+  };
+  LinkedChange::Tables masters = OpenMasters(table);
+  if (masters.empty() || database.TableExists(new_name)) return rename();
+  LinkedChange change(database, table.Name(), std::move(masters), new_name);
+  change.ChangeMasters([&](const std::string& name, TnxDataDictionary& master) {
+    CopyReferences(master, name, table.Name(), new_name);
+  });
+  const ErrorCode code = rename();
+  change.TidyUp();
+  return code;
 }
 
 std::string FindReferencingTable(TnxSqlDatabaseProxy& database, std::string_view table) {
   const auto requires_table = [&](const TnxReferenceDescriptor& reference) {
-    return LeadsTo(reference, table) && std::ranges::any_of(reference.Actions(), [](auto& action) {
-             return action->GetClass().effect == Action::Effect::kRequire;
-           });
+    return LeadsTo(reference, table) && DemandsRow(reference);
   };
   return FindOtherTable(database, table, [&](const TnxDataDictionary& other) {
     return FindReference(other, requires_table) != nullptr ||

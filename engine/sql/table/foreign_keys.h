@@ -1,17 +1,17 @@
 #pragma once
 
 #include <cstdint>
-#include <span>
 #include <string>
 #include <string_view>
 #include <vector>
 
+#include "engine/base/error_code.h"
 #include "engine/base/function_ref.h"
-#include "engine/base/value/field_types.h"
 
 namespace nx {
 
 class TnxDataDictionary;
+class TnxReferenceDescriptor;
 class TnxSqlDatabaseProxy;
 class TnxSqlTableProxy;
 
@@ -19,42 +19,35 @@ class TnxSqlTableProxy;
 // reference that demands the master's row; the master has a reference to that index with the rules
 // for changes and deletions.
 
-inline constexpr std::string_view kDetailIndexPrefix = "$SQL$FOREIGNKEY$DETAIL$INDEX#";
+bool IsDetailIndexName(std::string_view name);
 
 // What becomes of the detail's rows. The numbers are stored in routines.
-enum class ReferentialAction : uint8_t { kCascade, kRestrict, kSetNull, kSetDefault };
+enum class ReferentialAction : uint8_t { kCascade, kRestrict, kSetNull, kSetDefault, kLast = kSetDefault };
 
 struct TnxSqlForeignKeyConstraint {
-  struct Column {
-    int32_t field;
-    TnxFieldType type;
-  };
-  std::string name;             // may be empty
-  std::vector<Column> columns;  // of the detail
+  std::string name;                  // may be empty
+  std::vector<std::string> columns;  // of the detail
   std::string master_table;
-  std::vector<std::string> master_columns;  // empty for the master's primary key
-  std::string master_index;                 // found by ResolveForeignKey
+  std::vector<std::string> master_columns = {};  // empty for the master's primary key
   ReferentialAction on_update = ReferentialAction::kRestrict;
   ReferentialAction on_delete = ReferentialAction::kRestrict;
 };
 
-// Finds the master's key that the constraint means, and fills in its index and its columns; throws
-// when none fits. The detail's proxy is null while that table is still to be made.
-void ResolveForeignKey(TnxSqlDatabaseProxy& database, std::string_view detail_name,
-                       const TnxSqlTableProxy* detail, TnxSqlForeignKeyConstraint& constraint);
-
-// Changes both tables, or neither. Like the changes of table_changes.h, these two close the proxy.
-void AddForeignKey(TnxSqlTableProxy& detail, const TnxSqlForeignKeyConstraint& constraint);
-// Removes the table's first reference to another table, if it has one. Where they are given, the
-// reference must lead to that index of the other table, and start from the fields of that own one.
-void DropForeignKey(TnxSqlTableProxy& table, std::string_view other_table,
-                    std::string_view other_index, std::string_view own_index);
+// These change a table and its masters, all of them or none (see LinkedChange). A table that they
+// are given is open exclusively; like the changes of table_changes.h, they close it.
 
 // Adds the constraints to the description of a detail table and to their masters, then lets the
-// caller make or change the detail. If anything throws, the masters are changed back.
+// caller make or change the detail. Throws when a master has no key that fits.
 void AddForeignKeys(TnxSqlDatabaseProxy& database, std::string_view detail_name,
-                    TnxDataDictionary& detail, std::span<const TnxSqlForeignKeyConstraint> keys,
+                    TnxDataDictionary& detail, std::vector<TnxSqlForeignKeyConstraint> keys,
                     FunctionRef<void()> store_detail);
+void AddForeignKey(TnxSqlTableProxy& detail, const TnxSqlForeignKeyConstraint& constraint);
+// By the name of its index, which the table has.
+void DropForeignKey(TnxSqlTableProxy& detail, std::string_view index);
+// Its triggers go too.
+void DropTableWithLinks(TnxSqlTableProxy& table);
+// The masters learn the new name; the table's own details don't. Returns what the database answers.
+[[nodiscard]] ErrorCode RenameTableWithLinks(TnxSqlTableProxy& table, std::string_view new_name);
 
 // These give the name of a table that depends on the thing, or nothing but an empty one.
 // Another table whose foreign keys or CHECKs refer to the table.
@@ -64,5 +57,11 @@ std::string FindReferencingColumnTable(TnxSqlDatabaseProxy& database, std::strin
                                        std::string_view column);
 // Any table with a reference that leads to the index. Throws for an unknown index.
 std::string CheckIndexNotReferenced(const TnxSqlTableProxy& table, std::string_view index);
+
+using ReferenceTest = FunctionRef<bool(const TnxReferenceDescriptor&)>;
+bool LeadsTo(const TnxReferenceDescriptor& reference, std::string_view table);
+// From the last to the first; false when the test has named none.
+bool RemoveReferences(TnxDataDictionary& table, ReferenceTest test);
+[[noreturn]] void RaiseUnknownConstraintColumn(std::string_view column, std::string_view table);
 
 }  // namespace nx

@@ -13,11 +13,6 @@
 namespace nx {
 namespace {
 
-void CheckNoPrimaryKey(const TnxSqlTableProxy& table) {
-  if (HasPrimaryKey(table))
-    throw EnxInternalSQLException(fmt::format("Table {} already has a primary key", table.Name()));
-}
-
 void AddSegment(TnxCompKeyDescriptor& key, const TnxIndexFieldDef& segment) {
   const LocaleDef locale{segment.locale == 0 ? kSystemDefaultLocale : segment.locale,
                          segment.flags};
@@ -51,6 +46,24 @@ bool BuildIndex(TnxSqlTableProxy& table, const TnxIndexDescriptor& index, bool n
   return true;
 }
 
+// A standalone description, for the table with the layout that it has or is to get.
+std::unique_ptr<TnxIndexDescriptor> DescribeNewIndex(const TnxSqlTableProxy& table, const TnxBaseTableDescriptor& layout, std::string_view name, TnxIndexDups dups, bool primary, std::span<const TnxIndexFieldDef> segments, std::string_view constraint_name) {
+  if (layout.GetConstraintByName(constraint_name) != nullptr) {
+    throw EnxInternalSQLException(
+        fmt::format("Constraint name already in use: \"{}\"", constraint_name));
+  }
+  if (primary && HasPrimaryKey(table))
+    throw EnxInternalSQLException(fmt::format("Table {} already has a primary key", table.Name()));
+  auto index = TnxIndexDescriptor::CreateStandalone(0, name, 0, TnxCompKeyDescriptor::kClass);
+  index->idDups = dups;
+  index->SetConstraintName(constraint_name);
+  for (const TnxIndexFieldDef& segment : segments)
+    AddSegment(static_cast<TnxCompKeyDescriptor&>(index->KeyDescriptor()), segment);
+  if (KeyFitsInBlock(layout, *index)) return index;
+  throw EnxBaseException(
+      "Failed to add index. The key definition is too wide to fit in the current table page size");
+}
+
 }  // namespace
 
 std::unique_ptr<TnxIndexDescriptor> DescribeIndex(std::string_view name,
@@ -73,21 +86,27 @@ std::unique_ptr<TnxIndexDescriptor> DescribeIndex(std::string_view name,
 
 void AddIndex(TnxSqlTableProxy& table, std::string_view name, TnxIndexDups dups, bool primary,
               std::span<const TnxIndexFieldDef> segments, std::string_view constraint_name) {
-  if (table.Descriptor().GetConstraintByName(constraint_name) != nullptr) {
-    throw EnxInternalSQLException(
-        fmt::format("Constraint name already in use: \"{}\"", constraint_name));
+  const auto is_optional = [&](const TnxIndexFieldDef& segment) {
+    return !table.GetField(segment.field).Descriptor().Required();
+  };
+  if (primary && !table.IsTemporaryResult() && std::ranges::any_of(segments, is_optional)) {
+    StructureChange change(table);
+    change.AddIndex(name, dups, primary, segments, constraint_name);
+    return change.Apply();
   }
-  if (primary) CheckNoPrimaryKey(table);
-  const auto index = TnxIndexDescriptor::CreateStandalone(0, name, 0, TnxCompKeyDescriptor::kClass);
-  index->idDups = dups;
-  index->SetConstraintName(constraint_name);
-  for (const TnxIndexFieldDef& segment : segments)
-    AddSegment(static_cast<TnxCompKeyDescriptor&>(index->KeyDescriptor()), segment);
-  if (!BuildIndex(table, *index, primary)) {
-    throw EnxBaseException(
-        "Failed to add index. The key definition is too wide to fit in the current table page "
-        "size");
-  }
+  const auto index = DescribeNewIndex(table, table.Descriptor(), name, dups, primary, segments, constraint_name);
+  table.Cursor().stcAddIndex(*index, primary);
+}
+
+void StructureChange::AddIndex(std::string_view name, TnxIndexDups dups, bool primary,
+                               std::span<const TnxIndexFieldDef> segments, std::string_view constraint_name) {
+  const auto index = DescribeNewIndex(table_, dictionary, name, dups, primary, segments, constraint_name);
+  if (dictionary.GetIndexFromName(name) >= 0) throw EnxBaseException(ErrorCode::kIndexExists);
+  TnxMainIndicesDescriptor& indices = dictionary.EnsureIndicesDescriptor();
+  const int32_t number = indices.AddIndex(*index).Number();
+  if (!primary) return;
+  indices.SetDefaultIndex(number);
+  for (const TnxIndexFieldDef& segment : segments) SetRequired(segment.field, true);
 }
 
 void CheckDuplicateUniqueConstraint(const TnxSqlTableProxy& table,
@@ -108,7 +127,6 @@ void DropIndex(TnxSqlTableProxy& table, std::string_view name) {
 
 bool CreateIndexOnColumns(TnxSqlTableProxy& table, std::string_view name,
                           std::span<const std::string> columns, ColumnIndexOptions options) {
-  if (options.refuse_if_primary_key) CheckNoPrimaryKey(table);
   std::vector<const TnxSqlFieldProxy*> fields;
   for (const std::string& column : columns) {
     if (fields.emplace_back(table.FieldByName(column)) == nullptr)

@@ -32,14 +32,24 @@ void ChangeColumn(TnxSqlTableProxy& table, std::string_view name,
   change.Apply();
 }
 
-void SetRequired(TnxFieldDescriptor& field, bool required) {
-  field.ChangeSetup({field.FieldType(), field.Units(), field.DecPl(), required});
-}
-
 }  // namespace
 
 StructureChange::StructureChange(TnxSqlTableProxy& table) : table_(table) {
   dictionary.Assign(table.Descriptor());
+}
+
+void StructureChange::AddCheck(std::string_view name, std::string_view condition) {
+  // Several CHECKs may come without a name.
+  std::string own_name(name.empty() ? kDefaultCheckName : name);
+  const auto& checks = dictionary.FieldsDescriptor().EnsureValidations();
+  for (int i = 1; name.empty() && checks.GetValidationDescriptorFromName(own_name) >= 0; ++i)
+    own_name = fmt::format("{}{}", kDefaultCheckName, i);
+  AddCheckTo(dictionary, own_name, condition).SetConstraintName(name);
+}
+
+void StructureChange::SetRequired(int32_t field, bool required) {
+  TnxFieldDescriptor& column = ColumnIn(*this, field);
+  column.ChangeSetup({column.FieldType(), column.Units(), column.DecPl(), required});
 }
 
 void StructureChange::Apply() {
@@ -54,11 +64,6 @@ void Restructure(TnxSqlTableProxy& table, FunctionRef<void(TnxDataDictionary&)> 
   StructureChange change(table);
   change_dictionary(change.dictionary);
   change.Apply();
-}
-
-void AddColumn(TnxSqlTableProxy& table, const TnxSqlColumnDef& column) {
-  Restructure(table,
-              [&](TnxDataDictionary& copy) { AddColumnTo(copy.FieldsDescriptor(), column); });
 }
 
 void DropColumn(TnxSqlTableProxy& table, std::string_view name) {
@@ -92,20 +97,9 @@ void SetColumnDefault(TnxSqlTableProxy& table, std::string_view name, DefaultKin
 
 void SetColumnFlags(TnxSqlTableProxy& table, std::string_view name, bool required) {
   if (ColumnOf(table, name).Required() == required) return;
-  ChangeColumn(table, name, [&](TnxFieldDescriptor& field) { SetRequired(field, required); });
-}
-
-void MakeColumnsRequired(TnxSqlTableProxy& table, std::span<const std::string> names) {
   StructureChange change(table);
-  bool changed = false;
-  for (const std::string& name : names) {
-    const TnxSqlFieldProxy* column = table.FieldByName(name);
-    if (column == nullptr || column->Descriptor().Required()) continue;
-    TnxFieldDescriptor& field = ColumnIn(change, column->Number());
-    SetRequired(field, true);
-    changed |= field.Required();  // counters never are
-  }
-  if (changed) change.Apply();
+  change.SetRequired(ColumnOf(table, name).Number(), required);
+  change.Apply();
 }
 
 void SetColumnDescription(TnxSqlTableProxy& table, std::string_view name, std::string_view text) {
@@ -118,23 +112,10 @@ void SetTableDescription(TnxSqlTableProxy& table, std::string_view text) {
   });
 }
 
-void SetDefaultIndex(TnxSqlTableProxy& table, std::string_view name) {
-  if (table.Indices().empty() || EqualIgnoringAsciiCase(GetDefaultIndexName(table), name)) return;
-  Restructure(table, [&](TnxDataDictionary& copy) {
-    copy.IndicesDescriptor()->SetDefaultIndex(copy.GetIndexFromName(name));
-  });
-}
-
-void AddCheckConstraint(TnxSqlTableProxy& table, std::string_view name,
-                        std::string_view condition) {
-  Restructure(table, [&](TnxDataDictionary& copy) {
-    // Several CHECKs may come without a name.
-    std::string own_name(name.empty() ? kDefaultCheckName : name);
-    const auto& checks = copy.FieldsDescriptor().EnsureValidations();
-    for (int i = 1; name.empty() && checks.GetValidationDescriptorFromName(own_name) >= 0; ++i)
-      own_name = fmt::format("{}{}", kDefaultCheckName, i);
-    AddCheckTo(copy, own_name, condition).SetConstraintName(name);
-  });
+void AddCheckConstraint(TnxSqlTableProxy& table, std::string_view name, std::string_view condition) {
+  StructureChange change(table);
+  change.AddCheck(name, condition);
+  change.Apply();
 }
 
 bool DropCheckConstraint(TnxSqlTableProxy& table, std::string_view name) {

@@ -40,6 +40,7 @@ std::unique_ptr<TnxIndexDescriptor> DescribeIndex(std::string_view name,
 
 // Indices come and go while the proxy stays open.
 
+// A primary key makes its columns required. Where that is new to one, it builds the table anew.
 void AddIndex(TnxSqlTableProxy& table, std::string_view name, TnxIndexDups dups, bool primary,
               std::span<const TnxIndexFieldDef> segments, std::string_view constraint_name = {});
 // Throws when the table has a unique constraint on the same columns.
@@ -50,7 +51,6 @@ void DropIndex(TnxSqlTableProxy& table, std::string_view name);
 struct ColumnIndexOptions {
   TnxIndexDups dups = TnxIndexDups::idAll;
   bool ignore_case = false;
-  bool refuse_if_primary_key = false;
 };
 // Takes the place of an index of the same name. Large objects are left out of the key. False when
 // the table can't have such an index.
@@ -63,7 +63,6 @@ bool AddIndexDescriptor(TnxSqlTableProxy& table, TnxIndexDescriptor& index);
 // All that follow build the table anew, unless there is nothing to change. The proxy is closed
 // then: it still tells its name and its former columns, and can only be destroyed.
 
-void AddColumn(TnxSqlTableProxy& table, const TnxSqlColumnDef& column);
 void DropColumn(TnxSqlTableProxy& table, std::string_view name);
 void RenameColumn(TnxSqlTableProxy& table, std::string_view name, std::string_view new_name);
 // Takes the type, the units, the decimals and the locale of the definition.
@@ -72,11 +71,8 @@ void AlterColumnType(TnxSqlTableProxy& table, const TnxSqlColumnDef& column, boo
 void SetColumnDefault(TnxSqlTableProxy& table, std::string_view name, DefaultKind kind,
                       const Variant& value = {});
 void SetColumnFlags(TnxSqlTableProxy& table, std::string_view name, bool required);
-// Unknown names are passed over.
-void MakeColumnsRequired(TnxSqlTableProxy& table, std::span<const std::string> names);
 void SetColumnDescription(TnxSqlTableProxy& table, std::string_view name, std::string_view text);
 void SetTableDescription(TnxSqlTableProxy& table, std::string_view text);
-void SetDefaultIndex(TnxSqlTableProxy& table, std::string_view name);
 void AddCheckConstraint(TnxSqlTableProxy& table, std::string_view name, std::string_view condition);
 // False when there is none.
 bool DropCheckConstraint(TnxSqlTableProxy& table, std::string_view name);
@@ -86,6 +82,11 @@ bool DropCheckConstraint(TnxSqlTableProxy& table, std::string_view name);
 class StructureChange {
  public:
   explicit StructureChange(TnxSqlTableProxy& table);
+  // As AddIndex and AddCheckConstraint, and maybe on new columns.
+  void AddIndex(std::string_view name, TnxIndexDups dups, bool primary,
+                std::span<const TnxIndexFieldDef> segments, std::string_view constraint_name);
+  void AddCheck(std::string_view name, std::string_view condition);
+  void SetRequired(int32_t field, bool required);
   void Apply();
 
   TnxDataDictionary dictionary;

@@ -18,21 +18,17 @@ class TableChangesTest : public ProxyTest {
  protected:
   TableChangesTest() { Create(Pupils(), {"1,Petr,2,quiet", "2,Jan,2"}); }
 
-  // Marks(pupil INT, mark INT)
-  TableDef Marks() {
+  static void AddColumn(TnxSqlTableProxy& table, const TnxSqlColumnDef& column) {
+    Restructure(table, [&](TnxDataDictionary& copy) { AddColumnTo(copy.FieldsDescriptor(), column); });
+  }
+  // Marks(pupil INT, mark INT), whose first column refers to these of Pupils.
+  static TableDef Marks(std::vector<std::string> columns, TnxFieldType type = nxtInt32) {
     TableDef table;
     table.name = "Marks";
-    table.columns = ColumnsOf({{"pupil", nxtInt32}, {"mark", nxtInt32}});
+    table.columns = ColumnsOf({{"pupil", type}, {"mark", nxtInt32}});
+    table.foreign_keys = {{"", {"pupil"}, "Pupils", std::move(columns)}};
+    table.foreign_keys[0].on_delete = ReferentialAction::kCascade;
     return table;
-  }
-  TnxSqlForeignKeyConstraint KeyTo(std::vector<std::string> columns, TnxFieldType type = nxtInt32) {
-    TnxSqlForeignKeyConstraint key;
-    key.columns = {{0, type}};
-    key.master_table = "Pupils";
-    key.master_columns = std::move(columns);
-    key.on_delete = ReferentialAction::kCascade;
-    ResolveForeignKey(database_, "Marks", nullptr, key);
-    return key;
   }
 };
 
@@ -79,9 +75,7 @@ TEST_F(TableChangesTest, ARefusedIndexLeavesNothing) {
 }
 
 TEST_F(TableChangesTest, AForeignKeyWorksFromBothSidesUntilItIsDropped) {
-  TableDef marks = Marks();
-  marks.foreign_keys = {KeyTo({})};
-  Create(marks, {"1,5", "2,3"});
+  Create(Marks({}), {"1,5", "2,3"});
   EXPECT_EQ(CodeOf([&] { InsertRows(*Open("Marks", OpenKind::kWrite), {"9,1"}); }),
             ErrorCode::kMasterMissing);
   {
@@ -94,21 +88,21 @@ TEST_F(TableChangesTest, AForeignKeyWorksFromBothSidesUntilItIsDropped) {
   EXPECT_EQ(FindReferencingTable(database_, "pupils"), "Marks");
   EXPECT_EQ(FindReferencingTable(database_, "Marks"), "");
 
-  DropForeignKey(*Open("Marks"), "Pupils", {}, "$SQL$FOREIGNKEY$DETAIL$INDEX#0$Pupils");
+  DropForeignKey(*Open("Marks"), "$SQL$FOREIGNKEY$DETAIL$INDEX#0$Pupils");
   InsertRows(*Open("Marks"), {"9,1"});
   EXPECT_EQ(FindReferencingTable(database_, "Pupils"), "");
 }
 
 TEST_F(TableChangesTest, TheMasterIsChangedBackWhenTheDetailFails) {
-  TableDef marks = Marks();
-  Create(marks);
-  marks.foreign_keys = {KeyTo({"ID"})};
-  EXPECT_EQ(CodeOf([&] { CreateTable(database_, marks); }), ErrorCode::kTableExists);
+  TableDef marks = Marks({"ID"});
+  marks.encryption_engine = "unknown";
+  EXPECT_THROW(CreateTable(database_, marks), EnxBaseException);
   EXPECT_EQ(nxFindRefIntegrityDescriptor(Open("Pupils")->Descriptor()), nullptr);
 
-  EXPECT_THAT(MessageOf([&] { KeyTo({"grade"}); }), HasSubstr("does not have a unique key"));
-  EXPECT_THAT(MessageOf([&] { KeyTo({"x"}); }), HasSubstr("does not contain a column named \"x\""));
-  EXPECT_THAT(MessageOf([&] { KeyTo({}, nxtDate); }),
+  const auto refusal = [&](const TableDef& table) { return MessageOf([&] { Create(table); }); };
+  EXPECT_THAT(refusal(Marks({"grade"})), HasSubstr("does not have a unique key"));
+  EXPECT_THAT(refusal(Marks({"x"})), HasSubstr("does not contain a column named \"x\""));
+  EXPECT_THAT(refusal(Marks({}, nxtDate)),
               HasSubstr("Column:\"id\" (Column type: INTEGER - referring type: DATE)"));
 }
 

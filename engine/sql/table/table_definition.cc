@@ -53,7 +53,7 @@ void DescribeKeys(std::span<const KeyDef> keys, TnxDataDictionary& dictionary) {
   struct Names {
     std::string_view prefix;
     int next = 0;
-  } primary{"$SQL$PRIMARYKEY$INDEX#"}, unique{"$SQL$UNIQUE$INDEX#"}, plain{"$SQL$INDEX#"};
+  } primary{kPrimaryIndexPrefix}, unique{kUniqueIndexPrefix}, plain{"$SQL$INDEX#"};
   for (const KeyDef& key : keys) {
     Names& names = key.primary ? primary : key.dups != TnxIndexDups::idAll ? unique : plain;
     const std::string name =
@@ -76,8 +76,9 @@ void CreateTable(TnxSqlDatabaseProxy& database, const TableDef& table) {
     const std::string made_up = fmt::format("{}{}", kDefaultCheckName, i++);
     AddCheckTo(dictionary, check.name.empty() ? made_up : check.name, check.condition);
   }
-  AddForeignKeys(database, table.name, dictionary, table.foreign_keys,
-                 [&] { database.BuildTable(table.name, dictionary, table.password); });
+  const auto build = [&] { database.BuildTable(table.name, dictionary, table.password); };
+  if (database.TableExists(table.name)) return build();  // is refused before any master is changed
+  AddForeignKeys(database, table.name, dictionary, table.foreign_keys, build);
 }
 
 TnxIndexDescriptor& AddKeyTo(TnxDataDictionary& dictionary, std::string_view name,

@@ -19,6 +19,7 @@ struct KeyDef {
   struct Column {
     int32_t field;
     bool descending = false;
+    friend bool operator==(const Column&, const Column&) = default;
   };
   std::vector<Column> columns;
   std::string name = {};  // of the index and of the constraint; empty for one that is made up
@@ -36,7 +37,7 @@ struct TableDef {
   std::string name;
   TnxSqlFieldDefList columns;
   std::vector<KeyDef> keys;
-  std::vector<TnxSqlForeignKeyConstraint> foreign_keys;  // resolved, and to other tables
+  std::vector<TnxSqlForeignKeyConstraint> foreign_keys;
   std::vector<CheckDef> checks;
 
   std::string description;
@@ -54,6 +55,8 @@ struct TableDef {
 void CreateTable(TnxSqlDatabaseProxy& database, const TableDef& table);
 
 // The parts of a description that later changes add too.
+inline constexpr std::string_view kPrimaryIndexPrefix = "$SQL$PRIMARYKEY$INDEX#";
+inline constexpr std::string_view kUniqueIndexPrefix = "$SQL$UNIQUE$INDEX#";
 inline constexpr std::string_view kDefaultCheckName = "$SQL$DEFAULTCHECK";
 TnxDictionaryItem& AddCheckTo(TnxDataDictionary& dictionary, std::string_view name,
                               std::string_view condition);

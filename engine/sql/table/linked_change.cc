@@ -1,0 +1,134 @@
+#include "engine/sql/table/linked_change.h"
+
+#include <fmt/format.h>
+
+#include <chrono>
+#include <thread>
+
+#include "engine/base/hash.h"
+#include "engine/base/thread/thread_context.h"
+#include "engine/dictionary/ref_integrity_descriptor.h"
+#include "engine/server/session/server_database.h"
+#include "engine/sql/table/routine_dictionary.h"
+#include "engine/sql/table/table_changes.h"
+#include "engine/sql/table/table_proxy.h"
+
+namespace nx {
+namespace {
+
+// The mark has a column for each table, with its name for a description: the changed one, its new
+// name or none, then the masters.
+constexpr std::string_view kMarkPrefix = "$SQL$CHANGE$";
+constexpr OpenOptions kAlone{.kind = OpenKind::kExclusive, .kept = false};
+
+std::string MarkOf(std::string_view table) {
+  std::string upper(table);
+  for (char& c : upper) c = AsciiUpper(c);
+  return fmt::format("{}{:08X}", kMarkPrefix, nxHashBytes(std::as_bytes(std::span(upper))));
+}
+
+// Somebody may open a master in the moment in which it is closed to be built anew.
+void InsistOn(FunctionRef<void()> step) {
+  constexpr Ticks kPatience = 10'000;
+  for (const Ticks end = NowTicks() + kPatience;;) {
+    try {
+      return step();
+    } catch (const EnxBaseException& error) {
+      const bool in_use = error.Code() == ErrorCode::kExclusiveUseRefused ||
+                          error.Code() == ErrorCode::kTableOpen;
+      if (!in_use || NowTicks() >= end) throw;
+    }
+    std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  }
+}
+
+}  // namespace
+
+LinkedChange::LinkedChange(TnxSqlDatabaseProxy& database, std::string_view table, Tables masters, std::string_view new_name)
+    : database_(database), table_(table), new_name_(new_name), masters_(std::move(masters)) {
+  if (masters_.empty() && database.Routines().GetTableTriggers(table).empty()) return;
+  // Whoever looks for interrupted changes may take the mark away before it is open.
+  while (mark_ == nullptr) WriteMark();
+}
+
+LinkedChange::LinkedChange(TnxSqlDatabaseProxy& database, std::unique_ptr<TnxSqlTableProxy> mark)
+    : database_(database), table_(mark->GetField(0).Descriptor().fdDesc), new_name_(mark->GetField(1).Descriptor().fdDesc), mark_(std::move(mark)) {
+  for (const TnxSqlFieldProxy& field : mark_->Fields().subspan(2))
+    masters_[field.Descriptor().fdDesc];
+}
+
+LinkedChange::~LinkedChange() {
+  IgnoreFailure([&] { TidyUp(); });
+}
+
+void LinkedChange::WriteMark() {
+  TnxDataDictionary dictionary;
+  const auto add = [&, &fields = dictionary.FieldsDescriptor()](std::string_view table) {
+    fields.AddField(fmt::format("Table{}", fields.FieldCount()), table, {TnxFieldType::nxtBoolean});
+  };
+  add(table_);
+  add(new_name_);
+  for (const auto& [name, master] : masters_) add(name);
+  database_.BuildTable(MarkOf(table_), dictionary);
+  InsistOn([&] { mark_ = database_.OpenTable(MarkOf(table_), kAlone); });
+}
+
+void LinkedChange::ChangeMasters(FunctionRef<void(const std::string&, TnxDataDictionary&)> change) {
+  for (auto& master : masters_) {
+    const auto table = std::move(master.second);
+    Restructure(*table, [&](TnxDataDictionary& dictionary) { change(master.first, dictionary); });
+  }
+}
+
+void LinkedChange::Keep() {
+  if (mark_ == nullptr) return;
+  const std::string name = mark_->Name();
+  mark_.reset();
+  // One that stays does no harm.
+  IgnoreFailure([&] { database_.DropTable(name); });
+}
+
+void LinkedChange::TidyUp() {
+  if (mark_ == nullptr) return;
+  const UninterruptedWork uninterrupted;
+  auto mark = std::move(mark_);  // a failure closes it, and leaves it for the next one
+  std::map<std::string, TnxDataDictionary, LessIgnoringAsciiCase> stored;
+  for (const std::string& name : {table_, new_name_}) {
+    if (database_.TableExists(name))
+      InsistOn([&] { database_.Database().sdTableGetDictionary(name, {}, stored[name]); });
+  }
+  const auto leads_nowhere = [&](const TnxReferenceDescriptor& reference) {
+    if (!IsDetailIndexName(reference.TargetIndex)) return false;
+    if (!LeadsTo(reference, table_) && !LeadsTo(reference, new_name_)) return false;
+    const auto table = stored.find(reference.TargetCursor().ReferencedTableName());
+    return table == stored.end() || table->second.GetIndexFromName(reference.TargetIndex) < 0;
+  };
+  for (const auto& master : masters_) InsistOn([&] { TidyMaster(master.first, leads_nowhere); });
+  if (stored.empty()) {
+    for (const std::string& trigger : database_.Routines().GetTableTriggers(table_))
+      database_.Routines().Delete(RoutineKind::kTrigger, trigger);
+  }
+  mark_ = std::move(mark);
+  Keep();
+}
+
+void LinkedChange::TidyMaster(const std::string& name, ReferenceTest leads_nowhere) {
+  auto master = std::move(masters_[name]);
+  if (master == nullptr) master = database_.OpenTable(name, kAlone);
+  if (master == nullptr) return;
+  StructureChange change(*master);
+  if (RemoveReferences(change.dictionary, leads_nowhere)) change.Apply();
+}
+
+void LinkedChange::FinishInterrupted(TnxSqlDatabaseProxy& database) noexcept {
+  IgnoreFailure([&] {
+    if (database.InTransaction()) return;
+    for (const std::string& name : database.Database().sdTableGetList(true)) {
+      if (!name.starts_with(kMarkPrefix)) continue;
+      auto mark = database.OpenTable(name, {.kind = OpenKind::kExclusive, .raise = false, .kept = false});
+      if (mark != nullptr) LinkedChange(database, std::move(mark));
+    }
+  });
+}
+
+}  // namespace nx
