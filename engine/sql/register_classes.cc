@@ -8,6 +8,7 @@
 #include "engine/sql/expression/register_nodes.h"
 #include "engine/sql/record_statements.h"
 #include "engine/sql/routine/register_nodes.h"
+#include "engine/sql/schema/register_nodes.h"
 #include "engine/sql/system/system_tables.h"
 #include "engine/sql/tree/node_classes.h"
 
@@ -22,6 +23,7 @@ void RegisterSqlClasses() {
     RegisterConditionNodes();
     RegisterChangeNodes();
     RegisterRoutineNodes();
+    RegisterSchemaNodes();
     RegisterSystemTables();
     InstallRecordStatements();
   });

@@ -105,6 +105,11 @@ BuiltStatement BuildAlter(ScriptReader& script);
 BuiltStatement BuildDrop(ScriptReader& script);
 BuiltStatement BuildUse(ScriptReader& script);
 
+// build_tables.cc: what follows CREATE and ALTER.
+BuiltStatement BuildCreateTable(ScriptReader& script);
+BuiltStatement BuildCreateIndex(ScriptReader& script);
+BuiltStatement BuildAlterTable(ScriptReader& script);
+
 // build_routines.cc: what follows CREATE, which is the token before, and DROP.
 BuiltStatement BuildCreateFunction(ScriptReader& script);
 BuiltStatement BuildCreateProcedure(ScriptReader& script);

@@ -70,7 +70,8 @@ const TnxIndexDescriptor& FindNamedKey(const TnxBaseTableDescriptor& master, con
 const TnxIndexDescriptor& FindPrimaryKey(const TnxBaseTableDescriptor& master, Constraint& key,
                                          std::string_view detail_name, const Fields& columns) {
   const TnxMainIndicesDescriptor* indices = master.IndicesDescriptor();
-  const auto* index = indices == nullptr ? nullptr : &indices->IndexDescriptor(indices->DefaultIndex());
+  const auto* index =
+      indices == nullptr ? nullptr : &indices->IndexDescriptor(indices->DefaultIndex());
   const Fields fields = index == nullptr ? Fields() : FieldsOf(master, *index);
   if (index == nullptr || fields.size() != columns.size()) {
     throw EnxInternalSQLException(fmt::format(
@@ -128,7 +129,8 @@ std::string DescribeDetail(TnxDataDictionary& detail, std::string_view detail_na
       RaiseUnknownConstraintColumn(name, detail_name);
   }
   const std::string master_index = ResolveForeignKey(master, key, detail_name, fields).Name();
-  TnxReferenceDescriptor& reference = AddReference(detail, detail_name, {key.master_table, master_index});
+  TnxReferenceDescriptor& reference =
+      AddReference(detail, detail_name, {key.master_table, master_index});
   std::vector<KeyDef::Column> columns;
   for (const TnxFieldDescriptor* field : fields) {
     reference.AddSource(field->Number()).SetSkipOnNull(true);
@@ -218,12 +220,15 @@ std::string FindOtherTable(TnxSqlDatabaseProxy& database, std::string_view table
 
 // The rules for the rows of that index, in a table that is its own master.
 bool IsOwnRule(const TnxReferenceDescriptor& reference, std::string_view index) {
-  return reference.TargetCursor().Is(TnxBaseTargetCursorDescriptor::kClone) && reference.TargetIndex == index;
+  return reference.TargetCursor().Is(TnxBaseTargetCursorDescriptor::kClone) &&
+         reference.TargetIndex == index;
 }
 
 // The table itself may have had another name when the index was made.
 std::string MasterOf(const TnxSqlTableProxy& detail, std::string_view index) {
-  const auto own = [&](const TnxReferenceDescriptor& reference) { return IsOwnRule(reference, index); };
+  const auto own = [&](const TnxReferenceDescriptor& reference) {
+    return IsOwnRule(reference, index);
+  };
   if (FindReference(detail.Descriptor(), own) != nullptr) return detail.Name();
   const size_t number = index.find(kDetailIndexPrefix) + kDetailIndexPrefix.size();
   return std::string(SplitAtFirst(index.substr(number), '$').second);
@@ -235,10 +240,12 @@ LinkedChange::Tables OpenMasters(const TnxSqlTableProxy& detail, std::string_vie
   if (detail.IsTemporaryResult()) return masters;
   LinkedChange::FinishInterrupted(detail.Database());
   for (const IndexInfo& index : detail.Indices()) {
-    if (!IsDetailIndexName(index.name) || (!only_index.empty() && index.name != only_index)) continue;
+    if (!IsDetailIndexName(index.name) || (!only_index.empty() && index.name != only_index))
+      continue;
     const std::string name = MasterOf(detail, index.name);
     if (EqualIgnoringAsciiCase(name, detail.Name()) || masters.contains(name)) continue;
-    masters[name] = detail.Database().OpenTable(name, {.kind = OpenKind::kExclusive, .raise = false});
+    masters[name] =
+        detail.Database().OpenTable(name, {.kind = OpenKind::kExclusive, .raise = false});
     if (masters[name] == nullptr) RaiseTableOpenError(name);
   }
   return masters;
@@ -280,8 +287,8 @@ bool RemoveReferences(TnxDataDictionary& table, ReferenceTest test) {
 }
 
 void RaiseUnknownConstraintColumn(std::string_view column, std::string_view table) {
-  throw EnxInternalSQLException(fmt::format(
-      "Column {} referenced in table constraint not found in table {}", column, table));
+  throw EnxInternalSQLException(
+      fmt::format("Column {} referenced in table constraint not found in table {}", column, table));
 }
 
 void AddForeignKeys(TnxSqlDatabaseProxy& database, std::string_view detail_name,
@@ -293,7 +300,8 @@ void AddForeignKeys(TnxSqlDatabaseProxy& database, std::string_view detail_name,
   const auto own_keys = std::stable_partition(keys.begin(), keys.end(), is_foreign);
   std::vector<std::string> indices;  // by key
   for (Constraint& key : std::span(keys.begin(), own_keys)) {
-    indices.push_back(DescribeDetail(detail, detail_name, key, masters[key.master_table]->Descriptor(),
+    indices.push_back(DescribeDetail(detail, detail_name, key,
+                                     masters[key.master_table]->Descriptor(),
                                      static_cast<int>(indices.size())));
   }
   for (Constraint& key : std::span(own_keys, keys.end()))
@@ -322,7 +330,9 @@ void DropForeignKey(TnxSqlTableProxy& detail, std::string_view index) {
     throw EnxInternalSQLException("No RI descriptor found");
   const std::string master = MasterOf(detail, index);
   const std::vector<TnxSqlIndexSegmentInfo> key = GetIndexInfo(detail, index)->segments;
-  const auto same_field = [](auto& source, auto& segment) { return source->FieldNumber() == segment.field; };
+  const auto same_field = [](auto& source, auto& segment) {
+    return source->FieldNumber() == segment.field;
+  };
   bool found = false;  // another foreign key may have the same columns
   const auto is_meant = [&](const TnxReferenceDescriptor& reference) {
     if (IsOwnRule(reference, index)) return true;

@@ -22,7 +22,13 @@ class TnxSqlTableProxy;
 bool IsDetailIndexName(std::string_view name);
 
 // What becomes of the detail's rows. The numbers are stored in routines.
-enum class ReferentialAction : uint8_t { kCascade, kRestrict, kSetNull, kSetDefault, kLast = kSetDefault };
+enum class ReferentialAction : uint8_t {
+  kCascade,
+  kRestrict,
+  kSetNull,
+  kSetDefault,
+  kLast = kSetDefault
+};
 
 struct TnxSqlForeignKeyConstraint {
   std::string name;                  // may be empty

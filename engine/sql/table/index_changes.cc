@@ -47,7 +47,12 @@ bool BuildIndex(TnxSqlTableProxy& table, const TnxIndexDescriptor& index, bool n
 }
 
 // A standalone description, for the table with the layout that it has or is to get.
-std::unique_ptr<TnxIndexDescriptor> DescribeNewIndex(const TnxSqlTableProxy& table, const TnxBaseTableDescriptor& layout, std::string_view name, TnxIndexDups dups, bool primary, std::span<const TnxIndexFieldDef> segments, std::string_view constraint_name) {
+std::unique_ptr<TnxIndexDescriptor> DescribeNewIndex(const TnxSqlTableProxy& table,
+                                                     const TnxBaseTableDescriptor& layout,
+                                                     std::string_view name, TnxIndexDups dups,
+                                                     bool primary,
+                                                     std::span<const TnxIndexFieldDef> segments,
+                                                     std::string_view constraint_name) {
   if (layout.GetConstraintByName(constraint_name) != nullptr) {
     throw EnxInternalSQLException(
         fmt::format("Constraint name already in use: \"{}\"", constraint_name));
@@ -94,13 +99,16 @@ void AddIndex(TnxSqlTableProxy& table, std::string_view name, TnxIndexDups dups,
     change.AddIndex(name, dups, primary, segments, constraint_name);
     return change.Apply();
   }
-  const auto index = DescribeNewIndex(table, table.Descriptor(), name, dups, primary, segments, constraint_name);
+  const auto index =
+      DescribeNewIndex(table, table.Descriptor(), name, dups, primary, segments, constraint_name);
   table.Cursor().stcAddIndex(*index, primary);
 }
 
 void StructureChange::AddIndex(std::string_view name, TnxIndexDups dups, bool primary,
-                               std::span<const TnxIndexFieldDef> segments, std::string_view constraint_name) {
-  const auto index = DescribeNewIndex(table_, dictionary, name, dups, primary, segments, constraint_name);
+                               std::span<const TnxIndexFieldDef> segments,
+                               std::string_view constraint_name) {
+  const auto index =
+      DescribeNewIndex(table_, dictionary, name, dups, primary, segments, constraint_name);
   if (dictionary.GetIndexFromName(name) >= 0) throw EnxBaseException(ErrorCode::kIndexExists);
   TnxMainIndicesDescriptor& indices = dictionary.EnsureIndicesDescriptor();
   const int32_t number = indices.AddIndex(*index).Number();

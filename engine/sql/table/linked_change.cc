@@ -34,8 +34,8 @@ void InsistOn(FunctionRef<void()> step) {
     try {
       return step();
     } catch (const EnxBaseException& error) {
-      const bool in_use = error.Code() == ErrorCode::kExclusiveUseRefused ||
-                          error.Code() == ErrorCode::kTableOpen;
+      const bool in_use =
+          error.Code() == ErrorCode::kExclusiveUseRefused || error.Code() == ErrorCode::kTableOpen;
       if (!in_use || NowTicks() >= end) throw;
     }
     std::this_thread::sleep_for(std::chrono::milliseconds(1));
@@ -44,7 +44,8 @@ void InsistOn(FunctionRef<void()> step) {
 
 }  // namespace
 
-LinkedChange::LinkedChange(TnxSqlDatabaseProxy& database, std::string_view table, Tables masters, std::string_view new_name)
+LinkedChange::LinkedChange(TnxSqlDatabaseProxy& database, std::string_view table, Tables masters,
+                           std::string_view new_name)
     : database_(database), table_(table), new_name_(new_name), masters_(std::move(masters)) {
   if (masters_.empty() && database.Routines().GetTableTriggers(table).empty()) return;
   // Whoever looks for interrupted changes may take the mark away before it is open.
@@ -52,7 +53,10 @@ LinkedChange::LinkedChange(TnxSqlDatabaseProxy& database, std::string_view table
 }
 
 LinkedChange::LinkedChange(TnxSqlDatabaseProxy& database, std::unique_ptr<TnxSqlTableProxy> mark)
-    : database_(database), table_(mark->GetField(0).Descriptor().fdDesc), new_name_(mark->GetField(1).Descriptor().fdDesc), mark_(std::move(mark)) {
+    : database_(database),
+      table_(mark->GetField(0).Descriptor().fdDesc),
+      new_name_(mark->GetField(1).Descriptor().fdDesc),
+      mark_(std::move(mark)) {
   for (const TnxSqlFieldProxy& field : mark_->Fields().subspan(2))
     masters_[field.Descriptor().fdDesc];
 }
@@ -125,7 +129,8 @@ void LinkedChange::FinishInterrupted(TnxSqlDatabaseProxy& database) noexcept {
     if (database.InTransaction()) return;
     for (const std::string& name : database.Database().sdTableGetList(true)) {
       if (!name.starts_with(kMarkPrefix)) continue;
-      auto mark = database.OpenTable(name, {.kind = OpenKind::kExclusive, .raise = false, .kept = false});
+      auto mark =
+          database.OpenTable(name, {.kind = OpenKind::kExclusive, .raise = false, .kept = false});
       if (mark != nullptr) LinkedChange(database, std::move(mark));
     }
   });

@@ -13,12 +13,12 @@ namespace nx {
 
 // A change of one table that its masters and its triggers must follow.
 //
-// The disk exchanges one table at a time, so the step that makes, changes, renames or deletes the table
-// itself decides. Masters gain references before that step. Whatever leads to a table or an index
-// that isn't there, a master's reference or a trigger, goes after it; that ends a change that was
-// made, and it undoes one that has failed. Meanwhile an empty table, the mark, tells which tables
-// are involved. Whoever finds a mark that nobody has open does that last part, so a power cut
-// leaves the old schema or the new one.
+// The disk exchanges one table at a time, so the step that makes, changes, renames or deletes the
+// table itself decides. Masters gain references before that step. Whatever leads to a table or an
+// index that isn't there, a master's reference or a trigger, goes after it; that ends a change that
+// was made, and it undoes one that has failed. Meanwhile an empty table, the mark, tells which
+// tables are involved. Whoever finds a mark that nobody has open does that last part, so a power
+// cut leaves the old schema or the new one.
 //
 // Used inside the session of its database.
 class LinkedChange {
@@ -28,7 +28,7 @@ class LinkedChange {
   // Takes over the masters, which are open exclusively. With none, and without triggers, it costs
   // nothing. Throws while another session has such a change of the table under way.
   LinkedChange(TnxSqlDatabaseProxy& database, std::string_view table, Tables masters,
- std::string_view new_name = {});
+               std::string_view new_name = {});
   // Tidies up unless that was done; where it can't, the mark stays.
   ~LinkedChange();
   LinkedChange(const LinkedChange&) = delete;
@@ -51,7 +51,7 @@ class LinkedChange {
   TnxSqlDatabaseProxy& database_;
   std::string table_;
   std::string new_name_;  // empty unless the table gets one
-  Tables masters_;  // null once they are closed
+  Tables masters_;        // null once they are closed
   std::unique_ptr<TnxSqlTableProxy> mark_;
 };
 

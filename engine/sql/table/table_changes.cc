@@ -112,7 +112,8 @@ void SetTableDescription(TnxSqlTableProxy& table, std::string_view text) {
   });
 }
 
-void AddCheckConstraint(TnxSqlTableProxy& table, std::string_view name, std::string_view condition) {
+void AddCheckConstraint(TnxSqlTableProxy& table, std::string_view name,
+                        std::string_view condition) {
   StructureChange change(table);
   change.AddCheck(name, condition);
   change.Apply();

@@ -19,7 +19,8 @@ class TableChangesTest : public ProxyTest {
   TableChangesTest() { Create(Pupils(), {"1,Petr,2,quiet", "2,Jan,2"}); }
 
   static void AddColumn(TnxSqlTableProxy& table, const TnxSqlColumnDef& column) {
-    Restructure(table, [&](TnxDataDictionary& copy) { AddColumnTo(copy.FieldsDescriptor(), column); });
+    Restructure(table,
+                [&](TnxDataDictionary& copy) { AddColumnTo(copy.FieldsDescriptor(), column); });
   }
   // Marks(pupil INT, mark INT), whose first column refers to these of Pupils.
   static TableDef Marks(std::vector<std::string> columns, TnxFieldType type = nxtInt32) {

@@ -1,0 +1,39 @@
+#include "engine/sql/schema/drop_table.h"
+
+#include <fmt/format.h>
+
+#include "engine/sql/schema/dependents.h"
+#include "engine/sql/table/database_proxy.h"
+#include "engine/sql/table/foreign_keys.h"
+#include "engine/sql/table/table_proxy.h"
+#include "engine/sql/tree/context.h"
+
+namespace nx {
+
+void TnxSqlDROPTABLE::Stream(RoutineStream& stream) {
+  stream(name, if_exists);
+  if (stream.Version() >= 2) stream(database);
+}
+
+ErrorCode TnxSqlDROPTABLE::Execute(TnxSqlContext& context, StatementResult& /*result*/) {
+  CheckNotInAtomicBlock();
+  TnxSqlDatabaseProxy& target = context.Database().GetNamedDatabase(database.Text());
+  if (if_exists && !target.TableExists(name.Text())) return ErrorCode::kSuccess;
+  if (!name.Text().starts_with('#')) CheckTableUnused(target, name.Text(), "dropped");
+  auto table = target.OpenTable(name.Text(), {.kind = OpenKind::kExclusive, .raise = false});
+  if (table == nullptr) RaiseNotOpened(context, target);
+  DropTableWithLinks(*table);
+  return ErrorCode::kSuccess;
+}
+
+void TnxSqlDROPTABLE::RaiseNotOpened(TnxSqlContext& context,
+                                     const TnxSqlDatabaseProxy& target) const {
+  const TnxSqlDatabaseProxy& home = context.Database();
+  const std::string& other = database.Empty() ? home.current_database_name : database.Text();
+  throw EnxInternalSQLException(fmt::format(
+      "Can't DROP table. {}:{}\"{}\" {}",
+      target.TableExists(name.Text()) ? "Unable to open table for exclusive use" : "No such table",
+      &target == &home ? "" : fmt::format("\"{}\".", other), name.Text(), name.PositionText()));
+}
+
+}  // namespace nx

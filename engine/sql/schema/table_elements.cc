@@ -1,0 +1,176 @@
+#include "engine/sql/schema/table_elements.h"
+
+#include <fmt/format.h>
+
+#include <array>
+
+#include "engine/dictionary/locale_descriptor.h"
+
+namespace nx {
+namespace {
+
+std::string_view ActionText(ReferentialAction action) {
+  constexpr std::array<std::string_view, 4> kWords = {"CASCADE", "RESTRICT", "SET NULL",
+                                                      "SET DEFAULT"};
+  return kWords[static_cast<size_t>(action)];
+}
+
+std::vector<std::string> NamesOf(const Children<TnxSqlColumn>& columns) {
+  std::vector<std::string> names;
+  for (const auto& column : columns) names.emplace_back(Trim(column->name.Text()));
+  return names;
+}
+
+CheckDef DescribeCheck(TnxSqlContext& context, const WrittenText& name, TnxSqlCondExp& condition) {
+  CheckDef check{name.Text(), condition.GetSqlText()};
+  if (condition.AllTermsValid(context)) return check;
+  throw EnxInternalSQLException(
+      fmt::format("The check condition \"{}\" is invalid", check.condition));
+}
+
+TnxSqlForeignKeyConstraint DescribeForeignKey(const WrittenText& name,
+                                              std::vector<std::string> columns,
+                                              const SqlReference& reference) {
+  return {.name = name.Text(),
+          .columns = std::move(columns),
+          .master_table = reference.table.Text(),
+          .on_update = reference.on_update,
+          .on_delete = reference.on_delete};
+}
+
+}  // namespace
+
+NodeMembers TnxSqlTableElement::Members() {
+  return {column,
+          check,
+          type.collation.flags,
+          type.type,
+          type.units,
+          NotCompared(type.decimals),
+          NotCompared(default_value.kind),
+          default_value.literal,
+          description,
+          required,
+          type.collation.locale,
+          type.collation.name,
+          type.character_set.code_page,
+          type.character_set.name,
+          primary_key,
+          unique,
+          references,
+          reference.table,
+          referenced_column,
+          reference.on_update,
+          reference.on_delete,
+          primary_key_name,
+          unique_name,
+          check_name,
+          reference_name,
+          type.auto_inc_start,
+          type.auto_inc_step};
+}
+
+void TnxSqlTableElement::Stream(RoutineStream& stream) {
+  if (!stream.Loading()) MakeLocaleDescriptor(type.collation, type.character_set);
+  stream(column, check, type.collation.flags, type.type, type.units, type.decimals);
+  default_value.Stream(stream);
+  stream(description, required, type.collation.locale, type.collation.name,
+         type.character_set.code_page, type.character_set.name);
+  stream(primary_key, unique, references, reference.table, referenced_column, reference.on_update,
+         reference.on_delete, primary_key_name, unique_name, check_name, reference_name);
+  if (type.type == TnxFieldType::nxtAutoInc) stream(type.auto_inc_start, type.auto_inc_step);
+}
+
+void TnxSqlTableElement::Print(SqlText& sql) const {
+  sql << column << FieldTypeToSqlText(type.type, type.units, type.decimals);
+  if (type.type == TnxFieldType::nxtAutoInc)
+    sql << "(" << type.auto_inc_start << ", " << type.auto_inc_step << ")";
+  sql << type.collation.flags << " DEFAULT " << default_value.literal;
+  if (!default_value.literal) sql << "NULL ";
+  if (required) sql << " NOT NULL";
+  if (primary_key) sql << " PRIMARY KEY";
+  if (unique) sql << " UNIQUE";
+  if (check) sql << "CHECK(" << check << ") ";
+  if (references) {
+    sql << " FOREIGN KEY REFERENCES " << reference.table;
+    if (referenced_column) sql << " (" << referenced_column << ")";
+    sql << " ON UPDATE " << ActionText(reference.on_update);
+    sql << " ON DELETE " << ActionText(reference.on_delete);
+  }
+  if (!type.collation.name.Empty()) {
+    (sql << " COLLATION ").Literal(type.collation.name.Text());
+  } else if (type.collation.locale != 0) {
+    sql << " LOCALE " << type.collation.locale;
+  }
+  type.character_set.Print(sql);
+}
+
+TnxSqlColumnDef TnxSqlTableElement::Describe(TnxSqlContext& context) const {
+  TnxSqlColumnDef result = DescribeColumn(*column, type);
+  result.description = ToUtf8(description);
+  result.required = required;
+  DescribeDefault(context, default_value, result);
+  return result;
+}
+
+void TnxSqlTableElement::AddTo(TnxSqlContext& context, WrittenConstraints& constraints) const {
+  const std::string& name = column->name.Text();
+  if (primary_key || unique) {
+    const WrittenText& key_name = primary_key ? primary_key_name : unique_name;
+    constraints.keys.push_back({key_name.Text(), {name}, primary_key});
+  }
+  if (check) constraints.checks.push_back(DescribeCheck(context, check_name, *check));
+  if (!references) return;
+  auto& key =
+      constraints.foreign_keys.emplace_back(DescribeForeignKey(reference_name, {name}, reference));
+  if (referenced_column) key.master_columns = {referenced_column->name.Text()};
+}
+
+void TnxSqlTableConstraint::Stream(RoutineStream& stream) {
+  stream(check, name, columns, primary_key, unique, reference.table);
+  if (!check && columns.Empty()) RoutineStream::RaiseDamaged();
+  if (stream.Version() >= 2)
+    return stream(referenced_columns, reference.on_delete, reference.on_update);
+  reference.on_delete = reference.on_update = ReferentialAction::kCascade;
+}
+
+void TnxSqlTableConstraint::Print(SqlText& sql) const {
+  if (check) {
+    sql << "CHECK(" << check << ")";
+    return;
+  }
+  sql << (primary_key ? "PRIMARY KEY (" : unique ? "UNIQUE (" : "FOREIGN KEY (");
+  sql.List(columns, ", ") << ") ";
+  if (!primary_key && !unique) sql << " REFERENCES " << reference.table;
+}
+
+void TnxSqlTableConstraint::AddTo(TnxSqlContext& context, WrittenConstraints& constraints) const {
+  if (check) return constraints.checks.push_back(DescribeCheck(context, name, *check));
+  if (primary_key || unique)
+    return constraints.keys.push_back({name.Text(), NamesOf(columns), primary_key});
+  constraints.foreign_keys.push_back(DescribeForeignKey(name, NamesOf(columns), reference));
+  constraints.foreign_keys.back().master_columns = NamesOf(referenced_columns);
+}
+
+TnxSqlColumnDef DescribeColumn(const TnxSqlColumn& column, const SqlDataType& type) {
+  return {.name = column.name.Text(),
+          .type = type.type,
+          .units = type.units,
+          .decimals = type.decimals,
+          .locale = LocaleDef::Of(MakeLocaleDescriptor(type.collation, type.character_set).get()),
+          .auto_inc_start = static_cast<uint32_t>(type.auto_inc_start),
+          .auto_inc_step = static_cast<uint32_t>(type.auto_inc_step)};
+}
+
+void DescribeDefault(TnxSqlContext& context, const SqlDefaultValue& value,
+                     TnxSqlColumnDef& column) {
+  column.default_kind = static_cast<DefaultKind>(value.kind);
+  if (value.literal) column.default_value = value.literal->GetValue(context);
+}
+
+void StreamLocale(RoutineStream& stream, SqlCharacterSet& character_set, SqlCollation& collation) {
+  if (!stream.Loading()) MakeLocaleDescriptor(collation, character_set);
+  stream(character_set.name, character_set.code_page, collation.name, collation.locale);
+}
+
+}  // namespace nx
