@@ -79,6 +79,12 @@ class Statement {
     if (sqlite3_step(statement_) == SQLITE_ROW) read(statement_);
     Peer::Check(sqlite3_reset(statement_));
   }
+  // The same for all of its rows.
+  template <typename Read>
+  void ForEach(Read read) {
+    while (sqlite3_step(statement_) == SQLITE_ROW) read(statement_);
+    Peer::Check(sqlite3_reset(statement_));
+  }
   void Run() {
     Run([](sqlite3_stmt*) {});
   }
