@@ -97,6 +97,7 @@ ErrorCode RecordChanger::Insert(TnxLockType lock, TnxInsertOptions options, std:
     return Add(lock, record, &Path());
   });
   if (IsError(result)) {
+    if (locked_new_ != 0) table_.Locks().ReleaseRecordLock(cursor_.Use(), locked_new_);
     IgnoreFailure([&] { TakeBackAutoInc(record); });
   } else {
     cursor_.order_.Clamp();
@@ -175,9 +176,8 @@ ErrorCode RecordChanger::Add(TnxLockType lock, std::byte* record, TnxBaseIndexPa
     error = path->SetToRecord(record, ref);
   if (!IsError(error) && lock != nxltNoLock) error = LockCurrent();
   if (IsError(error)) return error;
-  error = Notify({eaRecordInsert, nullptr, record, ref}, false, lock, record);
-  if (IsError(error) && lock != nxltNoLock) table_.Locks().ReleaseRecordLock(cursor_.Use(), ref);
-  return error;
+  if (lock != nxltNoLock) locked_new_ = ref;
+  return Notify({eaRecordInsert, nullptr, record, ref}, false, lock, record);
 }
 
 // Modifying
