@@ -183,7 +183,8 @@ class Theirs : public Peer {
   }
   void Insert(Statement& statement, int64_t key) {
     row_ = MakeRow(key);
-    for (size_t i = 0; i < 3; ++i) statement.Bind(static_cast<int>(i) + 1, Load<int64_t>(row_, 8 * i));
+    for (size_t i = 0; i < 3; ++i)
+      statement.Bind(static_cast<int>(i) + 1, Load<int64_t>(row_, 8 * i));
     statement.Bind(4, Bytes(row_).subspan(kValue, kValueLength)).Run();
   }
   void Take(sqlite3_stmt* row) {
@@ -212,7 +213,8 @@ struct Clients {
   // `work` gets the clients of one side.
   template <typename Work>
   void Compare(Bench& bench, std::string_view name, size_t amount, Work work) {
-    bench.Compare(name, static_cast<double>(amount), [&] { work(ours); }, [&] { work(theirs); }, 3);
+    bench.Compare(
+        name, static_cast<double>(amount), [&] { work(ours); }, [&] { work(theirs); }, 3);
   }
 
   std::deque<Ours> ours;
@@ -284,7 +286,8 @@ double TimeInserts(Host& host, const std::string& table) {
 
 void CompareOnSmallTables(Bench& bench, Host& host) {
   if (bench.Wants("server.insert"))
-    bench.Report("server.insert", TimeInserts<Ours>(host, "new"), TimeInserts<Theirs>(host, "new.db"));
+    bench.Report("server.insert", TimeInserts<Ours>(host, "new"),
+                 TimeInserts<Theirs>(host, "new.db"));
 
   Clients clients;
   for (size_t i = 0; i < kThreads; ++i) clients.Add(host, fmt::format("own{}", i), 1);

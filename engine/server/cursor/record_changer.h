@@ -58,7 +58,7 @@ class RecordChanger {
   TnxPassthroughBlobHandler* const blobs_;  // null without BLOBs
   bool position_kept_ = false;
   uint32_t counter_before_ = 0;  // as it was before the last value was drawn
-  RefNr locked_new_ = 0;  // the record that an insert has added and locked
+  RefNr locked_new_ = 0;         // the record that an insert has added and locked
 };
 
 }  // namespace nx

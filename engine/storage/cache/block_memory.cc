@@ -12,6 +12,8 @@
 #define ASAN_UNPOISON_MEMORY_REGION(address, size) ((void)(address), (void)(size))
 #endif
 
+#include "engine/storage/cache/large_pages.h"
+
 namespace nx {
 namespace {
 
@@ -33,7 +35,7 @@ void* MapPiece() {
   const size_t before = -reinterpret_cast<uintptr_t>(begin) % kPieceSize;
   if (before != 0) munmap(begin, before);
   munmap(begin + before + kPieceSize, kPieceSize - before);
-  madvise(begin + before, kPieceSize, MADV_HUGEPAGE);  // a hint that may be ignored
+  PreferLargePages(begin + before, kPieceSize);
   return begin + before;
 }
 

@@ -10,6 +10,7 @@
 #include "engine/base/locale/letter_order.h"
 #include "engine/base/locale/text_buffer.h"
 #include "engine/base/thread/thread_context.h"
+#include "engine/storage/cache/large_pages.h"
 #include "engine/storage/rows/row_order.h"
 
 namespace nx {
@@ -112,7 +113,9 @@ Bytes Content(const KeyPart& part, const std::byte* row) {
 class HeadSorter {
  public:
   explicit HeadSorter(size_t count)
-      : spare_(std::make_unique_for_overwrite<SortEntry[]>(count > kFewEntries ? count : 0)) {}
+      : spare_(std::make_unique_for_overwrite<SortEntry[]>(count > kFewEntries ? count : 0)) {
+    PreferLargePages(spare_.get(), count * sizeof(SortEntry));
+  }
 
   // By this part and those behind it.
   void Sort(Entries entries, const KeyPart& part) {

@@ -5,6 +5,7 @@
 
 #include "engine/base/thread/thread_context.h"
 #include "engine/storage/cache/block_cache.h"
+#include "engine/storage/cache/large_pages.h"
 #include "engine/storage/rows/head_sort.h"
 
 namespace nx {
@@ -46,11 +47,13 @@ void TnxMergeSortEngine::Sort(RowStore& rows) const {
 void TnxMergeSortEngine::SortInPlace(RowStore& rows) const {
   const uint32_t count = rows.Count();
   const auto entries = std::make_unique_for_overwrite<SortEntry[]>(count);
+  PreferLargePages(entries.get(), count * sizeof(SortEntry));
   RowStore::Reader reader(rows);
   for (uint32_t i = 0; i < count; ++i) entries[i].row = reader.Row(i);
   SortByHeads({entries.get(), count}, order_);
   std::vector<const std::byte*> order;
   order.reserve(count);
+  PreferLargePages(order.data(), count * sizeof(order[0]));
   for (uint32_t i = 0; i < count; ++i) order.push_back(entries[i].row);
   rows.Reorder(std::move(order));
 }
