@@ -32,7 +32,7 @@ struct Row {
 
 void Describe(TestLayout& layout, bool wider) {
   TestLayout::Add(layout, {{"id", {nxtInt32}},
-                           {"grp", {wider ? nxtInt32 : nxtInt16}},
+                           {"grp", {wider ? nxtInt64 : nxtInt32}},
                            {"code", {nxtInt64}},
                            {"name", {nxtNullString, 30}},
                            {"photo", {nxtBlob}}});

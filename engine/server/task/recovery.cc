@@ -13,12 +13,6 @@ namespace {
 
 constexpr uint32_t kTimeLimit = 24 * 60 * 60 * 1000;
 
-std::unique_ptr<TnxDataDictionary> OnlyFieldsOf(const TnxDataDictionary& dictionary) {
-  auto fields = std::make_unique<TnxDataDictionary>();
-  fields->AssignOnlyFields(dictionary);
-  return fields;
-}
-
 TnxBaseFile& RecordFile(const TnxServerBaseTable& table) {
   return FileAt(table.Files(), table.TableDescriptor().RecordDescriptor()->FileNumber()).File();
 }

@@ -40,7 +40,10 @@ void TnxServerTaskInfo::Run(std::unique_ptr<TaskWork> work, std::promise<void> s
 
   ErrorCode result = ErrorCode::kSuccess;
   try {
-    std::exchange(work, nullptr)->Execute(progress_);
+    const std::unique_ptr<TaskWork> running = std::move(work);
+    // Long steps without reports, such as building an index, still ask for the time.
+    const ThreadProgress heed([this] { progress_.CheckCancelled(); });
+    running->Execute(progress_);
   } catch (...) {
     result = nxConvertException();  // not through the engine, which may be gone with the work
   }

@@ -130,11 +130,10 @@ TableBackup::TableBackup(Owned<TnxServerDatabase> source, Owned<TnxServerDatabas
       snapshot_(source_->Context(), {.snapshot = true}) {
   TaskTable original(*source_, table, password, TnxOpenMode::omReadOnly, TnxShareMode::smShared);
   const TnxServerRootTable& root = original.Root();
-  TnxDataDictionary fields;
-  fields.AssignOnlyFields(root.Dictionary());
+  const auto fields = OnlyFieldsOf(root.Dictionary());
   TnxTableMapperDescriptor mapper;
-  mapper.MapAllTablesAndFieldsByName(root.Dictionary(), fields, TnxDataLossAction::dlaFail);
-  built_.emplace(*target_, root.NameInScope(), false, fields, root);
+  mapper.MapAllTablesAndFieldsByName(root.Dictionary(), *fields, TnxDataLossAction::dlaFail);
+  built_.emplace(*target_, root.NameInScope(), false, *fields, root);
   copy_.emplace(std::move(original), built_->Open(), std::move(mapper));
 }
 

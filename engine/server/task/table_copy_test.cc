@@ -160,6 +160,27 @@ TEST_F(TableCopyThreadsTest, BackupCopiesWhatIsCommittedAndWaitsForNobody) {
   EXPECT_EQ(TestTables("/backup").Read("T"), rows_);
 }
 
+TEST_F(TableCopyThreadsTest, CopiesOfAnEncryptedTableKeepItsPassword) {
+  pupils_.EncryptionEngine = "nx1xDefault";
+  TnxAbstractDatabase& database = tables_.Database();
+  ASSERT_EQ(database.TableBuild(false, "T", "secret", pupils_, TnxTableScope::tsPersistent, false), kSuccess);
+  ASSERT_EQ(tables_.Session().PasswordAdd("secret"), kSuccess);
+  ASSERT_EQ(tables_.Insert("T", rows_[0]), kSuccess);
+  ASSERT_EQ(tables_.Session().PasswordRemoveAll(), kSuccess);
+
+  TestTables::Task task;
+  EXPECT_EQ(tables_.Pack("T").tsErrorCode, kInvalidPassword);
+  EXPECT_EQ(TestTables::Await(database.TablePack("T", "secret", task), task).tsErrorCode, kSuccess);
+  const auto other = tables_.OpenDatabase("/backup");
+  EXPECT_EQ(TestTables::Await(database.TableBackup("T", "secret", *other, task), task).tsErrorCode, kSuccess);
+  for (TnxAbstractDatabase* holder : {&database, other.get()}) {
+    uint32_t counter = 0;
+    EXPECT_EQ(holder->TableAutoIncGet("T", "", counter), kInvalidPassword);
+    EXPECT_EQ(holder->TableAutoIncGet("T", "secret", counter), kSuccess);
+    EXPECT_EQ(counter, 1u);
+  }
+}
+
 // A table in two files, of which neither may ever meet the other one's successor.
 class ReplacementThreadsTest : public testing::TestWithParam<bool> {
  protected:

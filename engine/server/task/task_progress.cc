@@ -11,9 +11,14 @@ TaskProgress::TaskProgress(uint32_t total) {
   status_.tsTotalRecs = total;
 }
 
+void TaskProgress::CheckCancelled() const {
+  const std::lock_guard lock(mutex_);
+  RefuseIfFinished();
+}
+
 void TaskProgress::MakeSnapshot(uint32_t read, uint32_t written) {
   const std::lock_guard lock(mutex_);
-  CheckCancelled();
+  RefuseIfFinished();
   const uint64_t total = status_.tsTotalRecs;
   status_.tsRecsRead = read;
   status_.tsRecsWritten = written;
@@ -24,7 +29,7 @@ void TaskProgress::MakeSnapshot(uint32_t read, uint32_t written) {
 
 void TaskProgress::PassPointOfNoReturn() {
   const std::lock_guard lock(mutex_);
-  CheckCancelled();
+  RefuseIfFinished();
   irrevocable_ = true;
 }
 
@@ -47,7 +52,7 @@ TnxTaskStatus TaskProgress::Status() const {
   return status_;
 }
 
-void TaskProgress::CheckCancelled() const {
+void TaskProgress::RefuseIfFinished() const {
   if (status_.tsFinished) throw EnxBaseException(ErrorCode::kUpdateAborted);
 }
 

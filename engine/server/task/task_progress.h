@@ -12,8 +12,9 @@ class TaskProgress {
  public:
   explicit TaskProgress(uint32_t total);
 
-  // Both throw kUpdateAborted once the work is cancelled. After the second one it can't be any
-  // more: what follows isn't taken back, so nobody may be told that it was.
+  // These throw kUpdateAborted once the work is cancelled. After the last one it can't be any more:
+  // what follows isn't taken back, so nobody may be told that it was.
+  void CheckCancelled() const;
   void MakeSnapshot(uint32_t read, uint32_t written);
   void PassPointOfNoReturn();
 
@@ -26,7 +27,7 @@ class TaskProgress {
 
  private:
   // With mutex_ held.
-  void CheckCancelled() const;
+  void RefuseIfFinished() const;
   void Finish(ErrorCode error);
 
   mutable std::mutex mutex_;  // guards what follows

@@ -67,6 +67,13 @@ void TaskTable::CopyStreamsFrom(const TaskTable& source, bool skip_damaged) cons
   }
 }
 
+std::unique_ptr<TnxDataDictionary> OnlyFieldsOf(const TnxDataDictionary& dictionary) {
+  auto fields = std::make_unique<TnxDataDictionary>();
+  fields->AssignOnlyFields(dictionary);
+  fields->EncryptionEngine = dictionary.EncryptionEngine;
+  return fields;
+}
+
 BuiltTable::BuiltTable(TnxServerDatabase& database, std::string_view name, bool overwrite,
                        const TnxDataDictionary& dictionary, const TnxServerRootTable& like)
     : database_(database), name_(name), password_(like.srtExtractPassword()) {

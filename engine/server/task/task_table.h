@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <string>
 #include <string_view>
 
@@ -45,6 +46,10 @@ class TaskTable {
   TnxServerDatabase* database_;
   Owned<TnxServerTableCursor> cursor_;
 };
+
+// A table with the same fields, and the same tables inside, that takes any record. What was
+// encrypted stays so.
+std::unique_ptr<TnxDataDictionary> OnlyFieldsOf(const TnxDataDictionary& dictionary);
 
 // A table that was made for a task, and is deleted again unless it is kept. Its cursors end first.
 class BuiltTable {
