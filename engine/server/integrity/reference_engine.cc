@@ -150,8 +150,6 @@ ErrorCode TnxReferenceEngine::UpdateRange(TnxServerTableCursor& target, Action::
       std::ignore = target.sbcRecordLockRelease(false);
       return result;
     }
-    // The cursor has followed the record out of the range.
-    if (KeysDiffer(target)) target.sbcSetToBegin();
   }
   return result == ErrorCode::kEndOfTable ? ErrorCode::kSuccess : result;
 }

@@ -163,7 +163,8 @@ TEST_F(TableCopyThreadsTest, BackupCopiesWhatIsCommittedAndWaitsForNobody) {
 TEST_F(TableCopyThreadsTest, CopiesOfAnEncryptedTableKeepItsPassword) {
   pupils_.EncryptionEngine = "nx1xDefault";
   TnxAbstractDatabase& database = tables_.Database();
-  ASSERT_EQ(database.TableBuild(false, "T", "secret", pupils_, TnxTableScope::tsPersistent, false), kSuccess);
+  ASSERT_EQ(database.TableBuild(false, "T", "secret", pupils_, TnxTableScope::tsPersistent, false),
+            kSuccess);
   ASSERT_EQ(tables_.Session().PasswordAdd("secret"), kSuccess);
   ASSERT_EQ(tables_.Insert("T", rows_[0]), kSuccess);
   ASSERT_EQ(tables_.Session().PasswordRemoveAll(), kSuccess);
@@ -172,7 +173,8 @@ TEST_F(TableCopyThreadsTest, CopiesOfAnEncryptedTableKeepItsPassword) {
   EXPECT_EQ(tables_.Pack("T").tsErrorCode, kInvalidPassword);
   EXPECT_EQ(TestTables::Await(database.TablePack("T", "secret", task), task).tsErrorCode, kSuccess);
   const auto other = tables_.OpenDatabase("/backup");
-  EXPECT_EQ(TestTables::Await(database.TableBackup("T", "secret", *other, task), task).tsErrorCode, kSuccess);
+  EXPECT_EQ(TestTables::Await(database.TableBackup("T", "secret", *other, task), task).tsErrorCode,
+            kSuccess);
   for (TnxAbstractDatabase* holder : {&database, other.get()}) {
     uint32_t counter = 0;
     EXPECT_EQ(holder->TableAutoIncGet("T", "", counter), kInvalidPassword);
