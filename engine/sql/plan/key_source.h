@@ -5,6 +5,7 @@
 
 namespace nx {
 
+class TnxLocaleDescriptor;
 class TnxSqlContext;
 
 // A query behind IN whose values are looked up in an index. The node that TnxSqlIn::GetKeySource
@@ -15,6 +16,8 @@ class KeySourceQuery {
   // The values of its column for the rows on which the tables stand, in the order in which they are
   // to be looked up. NULLs and values that come twice do no harm.
   virtual void ForEachKeyValue(TnxSqlContext& context, FunctionRef<void(Variant)> take) = 0;
+  // Of its column; null when that has none.
+  virtual const TnxLocaleDescriptor* KeyLocale(TnxSqlContext& /*context*/) { return nullptr; }
 
  protected:
   ~KeySourceQuery() = default;

@@ -110,9 +110,11 @@ IndexInfo IndexInfo::Of(const TnxIndexDescriptor& descriptor) {
   for (int32_t i = 0; key != nullptr && i < key->KeyFieldCount(); ++i) {
     const TnxKeyFieldDescriptor& field = key->KeyFields(i);
     const auto* text = dynamic_cast<const TnxTextKeyFieldDescriptor*>(&field);
-    info.segments.push_back({field.FieldNumber(), field.kfdAscend, text != nullptr,
-                             text != nullptr && text->tkfIgnoreCase, field.kfdNullBehaviour,
-                             field.UsedLocaleDescriptor()});
+    info.segments.push_back(
+        {field.FieldNumber(), field.kfdAscend, text != nullptr,
+         text != nullptr && text->tkfIgnoreCase, field.kfdNullBehaviour,
+         field.UsedLocaleDescriptor(),
+         field.GetField() != nullptr && field.GetKeyLength() >= field.GetField()->Length()});
   }
   return info;
 }
@@ -197,15 +199,16 @@ bool HasIndexWithinFields(const TnxSqlTableProxy& table, std::span<const int32_t
   });
 }
 
+bool IsWorthTemporaryIndex(const TnxSqlTableProxy& table, std::span<const int32_t> fields) {
+  return fields.size() <= 3 && !HasIndexStartingWithColumns(table, fields) &&
+         !HasIndexWithinFields(table, fields.first(1), true);
+}
+
 bool AddTemporaryIndex(TnxSqlTableProxy& table, std::string_view name,
                        std::span<const int32_t> fields) {
   if (IndexNameExists(table, name)) {
     throw EnxInternalSQLException(
         fmt::format("An index named {} already exists on this table", name));
-  }
-  if (fields.size() > 3 || HasIndexStartingWithColumns(table, fields) ||
-      HasIndexWithinFields(table, fields.first(1), true)) {
-    return false;
   }
   table.SetIndex({});
   std::unique_ptr<TnxSqlTableProxy> index = CopyWithRefNrs(table, fields);

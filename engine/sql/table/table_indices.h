@@ -25,6 +25,7 @@ struct TnxSqlIndexSegmentInfo {
   bool ignore_case = false;
   TnxNullBehaviour null_behaviour = TnxNullBehaviour::nbTop;
   const TnxLocaleDescriptor* locale = nullptr;  // the one in effect, if any
+  bool whole = true;                            // the key holds all of the field
 
   // Its order is not that of the characters' codes, and yet case counts.
   [[nodiscard]] bool IsCaseSensitiveLocaleText() const;
@@ -76,9 +77,11 @@ const IndexInfo* FindIndexForFields(const TnxSqlTableProxy& table, std::span<con
 bool HasIndexWithinFields(const TnxSqlTableProxy& table, std::span<const int32_t> fields,
                           bool also_unique_but_for_nulls);
 
+// False for more than three columns, and where an index of the table does about as well.
+bool IsWorthTemporaryIndex(const TnxSqlTableProxy& table, std::span<const int32_t> fields);
 // Copies the columns with the rows' reference numbers into an indexed result, which then serves
-// the proxy like an index of its table, as the table was at that moment. False, and nothing is
-// made, for more than three columns and where an index of the table does about as well.
+// the proxy like an index of its table, as the table was at that moment. False when the key is
+// too long.
 bool AddTemporaryIndex(TnxSqlTableProxy& table, std::string_view name,
                        std::span<const int32_t> fields);
 

@@ -91,6 +91,7 @@ class TnxSqlTableProxy final : public CurrentRow {
   // The table's, by their numbers, and then the temporary ones.
   [[nodiscard]] std::span<const IndexInfo> Indices() const;
   [[nodiscard]] bool HasTemporaryIndexes() const { return !temporary_indices_.empty(); }
+  void DropTemporaryIndexes() { ForgetIndices(); }
   // Null when the rows come as they are stored. A new proxy has the table's default index.
   [[nodiscard]] const IndexInfo* ActiveIndex() const;
   // An empty name selects none. Another index than the active one has no range.

@@ -1,0 +1,83 @@
+#include "engine/sql/plan/kept_rows.h"
+
+#include <algorithm>
+#include <bit>
+#include <cstring>
+
+#include "engine/base/thread/thread_context.h"
+#include "engine/sql/table/table_proxy.h"
+
+namespace nx {
+
+KeptRows::KeptRows(TnxSqlTableProxy& table, const JoinKey& key) : table_(table), key_(key) {}
+
+uint64_t KeptRows::BytesPerRow(const TnxSqlTableProxy& table) {
+  return table.RecordLength() + sizeof(std::byte*) + sizeof(RefNr) + sizeof(uint32_t) +
+         4 * sizeof(Slot);
+}
+
+void KeptRows::Add(const RowBatch& batch, RowSet rows) {
+  const RowBatch::Source& from = batch.sources.front();
+  const size_t length = table_.RecordLength();
+  for (const RowNumber row : rows) {
+    if (room_.empty()) {
+      const size_t size = length * std::clamp<size_t>(records_.size(), 4, kMostRows);
+      room_ = {pieces_.emplace_back(std::make_unique_for_overwrite<std::byte[]>(size)).get(), size};
+    }
+    std::memcpy(room_.data(), from.records[row], length);
+    records_.push_back(room_.data());
+    refs_.push_back(from.refs[row]);
+    room_ = room_.subspan(length);
+  }
+}
+
+bool KeptRows::Scan(RowSink take) const {
+  for (uint32_t first = 0; first < Count(); first += kMostRows) {
+    CheckThreadTimeout();
+    const RowBatch::Source source{&table_, &records_[first], &refs_[first]};
+    const RowBatch batch{{&source, 1}, std::min(Count() - first, kMostRows)};
+    if (!take(batch, batch.Rows())) return false;
+  }
+  return true;
+}
+
+void KeptRows::BuildHashTable(Order order) {
+  slots_.resize(std::bit_ceil(2 * size_t{Count()} + 2));
+  shift_ = 64 - std::countr_zero(slots_.size());
+  next_.assign(Count(), kNone);
+  uint32_t first = 0;
+  Scan([&](const RowBatch& batch, RowSet rows) {
+    JoinKey::Hashes hashes;
+    RowList room;
+    for (const RowNumber row : key_.Hash(&JoinRelation::own, batch, rows, hashes, room))
+      Link(first + row, hashes[row], order);
+    first += batch.count;
+    return true;
+  });
+}
+
+size_t KeptRows::Find(uint64_t hash) const {
+  size_t at = hash >> shift_;
+  while (slots_[at].hash != hash && slots_[at].first != kNone) at = (at + 1) & (slots_.size() - 1);
+  return at;
+}
+
+void KeptRows::Link(uint32_t number, uint64_t hash, Order order) {
+  Slot& slot = slots_[Find(hash)];
+  if (slot.first == kNone) {
+    slot = {hash, number, number};
+    return;
+  }
+  next_[number] = std::exchange(next_[slot.last], number);
+  if (order == Order::kAsAdded) slot.last = number;
+}
+
+void KeptRows::FindFirsts(const RowBatch& batch, RowSet rows, Firsts& firsts) const {
+  JoinKey::Hashes hashes;
+  RowList room;
+  const RowSet keyed = key_.Hash(&JoinRelation::other, batch, rows, hashes, room);
+  if (keyed.size() < rows.size()) std::fill_n(firsts.begin(), batch.count, kNone);
+  for (const RowNumber row : keyed) firsts[row] = slots_[Find(hashes[row])].first;
+}
+
+}  // namespace nx

@@ -1,0 +1,61 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <vector>
+
+#include "engine/sql/plan/key_relation.h"
+#include "engine/sql/table/field_proxy.h"
+
+namespace nx {
+
+// The keys of one segment between which all that a factor accepts must lie, the smaller one first.
+// An empty value leaves its end open. Other keys may lie there too, unless it is exact.
+struct KeyInterval {
+  Variant low = {};
+  Variant high = {};
+  bool low_inclusive = true;
+  bool high_inclusive = true;
+  bool exact = false;
+  bool nothing = false;        // no row can be accepted
+  uint32_t prefix_length = 0;  // so many characters count; 0 for all
+
+  [[nodiscard]] bool IsOpen() const { return !nothing && low.IsEmpty() && high.IsEmpty(); }
+  [[nodiscard]] bool IsPoint() const { return !low.IsEmpty() && prefix_length == 0 && low == high; }
+};
+
+// Turns the values of a factor's argument into intervals of keys.
+//
+// An index never changes which rows a query gives. So an end is left open wherever index and factor
+// might disagree: over a value that the column can't hold, or over the order of texts.
+class KeyBounds {
+ public:
+  KeyBounds(TnxSqlContext& context, const KeyFactor& key, const TnxSqlIndexSegmentInfo& segment);
+
+  [[nodiscard]] const KeyFactor& Key() const { return key_; }
+  // For the argument's value as it is now; not for IN.
+  KeyInterval Evaluate(TnxSqlContext& context) { return For(argument_->GetValue(context)); }
+  // For a value of the argument, which may be one of those behind IN.
+  KeyInterval For(const Variant& value);
+
+ private:
+  KeyInterval ForInteger(const Variant& value) const;
+  KeyInterval ForNumber(const Variant& value);
+  KeyInterval ForText(const Variant& value);
+  // Takes the ends that the operator has.
+  [[nodiscard]] KeyInterval Between(Variant low, Variant high, bool exact) const;
+  // The value as the column would hold it, which is the nearest one on some side; empty when it
+  // can't.
+  Variant Stored(const Variant& value);
+
+  KeyFactor key_;
+  TnxSqlExprNode* argument_;  // null for IN
+  FieldShape shape_;          // without padding
+  bool usable_ = true;        // the index keeps the rows of an interval together
+  bool trim_ = false;         // the value's trailing blanks don't count
+  bool by_codes_ = true;      // only identical texts are equal
+  bool whole_;                // the key holds all of the field
+  std::vector<std::byte> field_;
+};
+
+}  // namespace nx

@@ -1,0 +1,55 @@
+#include "engine/sql/plan/key_relation.h"
+
+#include <algorithm>
+
+#include "engine/base/locale/collator.h"
+#include "engine/dictionary/locale_descriptor.h"
+#include "engine/sql/condition/condition.h"
+
+namespace nx {
+
+std::optional<KeyFactor> KeyFactor::Of(TnxSqlContext& context, TnxSqlCondFactor& factor,
+                                       const TnxSqlTableProxy& table) {
+  const std::optional<KeyCondition> condition =
+      factor.GetKeyRelation(context, table, /*follow_functions=*/true);
+  if (!condition) return std::nullopt;
+  const KeyFactor key{*condition, &factor};
+  if (!key.IsEquality() && !key.IsLowBound() && !key.IsHighBound() &&
+      key.operation != SqlOperator::kStartsWith)
+    return std::nullopt;
+  factor.predicate->BindTypes(context);
+  return key;
+}
+
+TnxSqlKeyRelation::TnxSqlKeyRelation(const IndexInfo& index)
+    : index_name(index.name),
+      key(index.segments),
+      unique(index.dups != TnxIndexDups::idAll),
+      automatic(index.descriptor == nullptr) {}
+
+size_t TnxSqlKeyRelation::EqualKeyDepth() const {
+  return segments.size() - (LastSegmentIsEquality() ? 0 : 1);
+}
+
+bool TnxSqlKeyRelation::DependsOnTable(TnxSqlContext& context,
+                                       const TnxSqlTableProxy& table) const {
+  return std::ranges::any_of(segments, [&](const TnxSqlKeyRelationSegmentData& segment) {
+    return segment.primary.argument->DependsOnTable(context, table) ||
+           (segment.secondary && segment.secondary->argument->DependsOnTable(context, table));
+  });
+}
+
+bool HoldsAllRows(const IndexInfo& index) {
+  return !index.has_filter && !index.segments.empty() &&
+         std::ranges::all_of(index.segments, [](const TnxSqlIndexSegmentInfo& segment) {
+           return segment.null_behaviour <= TnxNullBehaviour::nbAsAscend;
+         });
+}
+
+const Collator* CollatorOf(const TnxLocaleDescriptor* locale, bool ignore_case) {
+  if (locale == nullptr || locale->Locale() == 0) return nullptr;
+  return &Collator::For(locale->Locale(),
+                        locale->Flags() | (ignore_case ? kIgnoreCase : kCompareDefault));
+}
+
+}  // namespace nx

@@ -1,0 +1,68 @@
+#pragma once
+
+#include <cstddef>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "engine/sql/condition/predicate.h"
+#include "engine/sql/table/table_indices.h"
+
+namespace nx {
+
+class Collator;
+class TnxSqlCondFactor;
+
+// What a factor says of one column, in a form that an index can use.
+struct KeyFactor : KeyCondition {
+  TnxSqlCondFactor* factor;
+
+  // Nothing for other factors, and for "<>" and its like.
+  static std::optional<KeyFactor> Of(TnxSqlContext& context, TnxSqlCondFactor& factor,
+                                     const TnxSqlTableProxy& table);
+
+  [[nodiscard]] bool IsEquality() const {
+    return operation == SqlOperator::kEqual || operation == SqlOperator::kIn;
+  }
+  [[nodiscard]] bool IsLowBound() const {
+    return operation == SqlOperator::kGreater || operation == SqlOperator::kGreaterEqual;
+  }
+  [[nodiscard]] bool IsHighBound() const {
+    return operation == SqlOperator::kLess || operation == SqlOperator::kLessEqual;
+  }
+};
+
+struct TnxSqlKeyRelationSegmentData {
+  KeyFactor primary;
+  std::optional<KeyFactor> secondary = std::nullopt;  // on the same column
+};
+
+// How some factors of a term narrow one index: by "=" on its first segments, and by any operator on
+// the last one of those that take part. Outlives changes of the table's other indices.
+struct TnxSqlKeyRelation {
+  // Without segments.
+  explicit TnxSqlKeyRelation(const IndexInfo& index);
+
+  [[nodiscard]] TnxSqlCondFactor* SourceFactor() const { return segments.front().primary.factor; }
+  [[nodiscard]] size_t EqualKeyDepth() const;
+  [[nodiscard]] bool LastSegmentIsEquality() const { return segments.back().primary.IsEquality(); }
+  [[nodiscard]] bool LastSegmentIsClosed() const {
+    return LastSegmentIsEquality() || segments.back().secondary.has_value();
+  }
+  // One of its arguments does.
+  [[nodiscard]] bool DependsOnTable(TnxSqlContext& context, const TnxSqlTableProxy& table) const;
+
+  std::string index_name;
+  std::vector<TnxSqlIndexSegmentInfo> key;  // all segments of the index
+  bool unique;
+  bool automatic;  // the index is built when it is first read
+  std::vector<TnxSqlKeyRelationSegmentData> segments;
+};
+
+// It is made of fields and has every row of its table.
+bool HoldsAllRows(const IndexInfo& index);
+
+// What orders the texts of a segment; null for their codes.
+const Collator* CollatorOf(const TnxLocaleDescriptor* locale, bool ignore_case);
+
+}  // namespace nx

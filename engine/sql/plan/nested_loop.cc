@@ -1,0 +1,310 @@
+#include "engine/sql/plan/nested_loop.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "engine/base/scope_exit.h"
+#include "engine/server/session/server_database.h"
+#include "engine/sql/condition/condition.h"
+#include "engine/sql/plan/combinations.h"
+#include "engine/sql/plan/kept_rows.h"
+#include "engine/sql/table/database_proxy.h"
+#include "engine/storage/file/buffer_manager.h"
+
+namespace nx {
+namespace {
+
+using Terms = std::vector<Factors>;
+using Tables = std::span<TnxSqlTableProxy* const>;
+
+// A search in an index takes about as long as keeping so many rows.
+constexpr uint64_t kRowsPerSearch = 8;
+// So many searches cost too little to ask for the size of the table.
+constexpr uint64_t kFewSearches = 4;
+constexpr uint64_t kLeastKeptBytes = uint64_t{16} << 20;
+
+template <typename Wanted>
+Terms Having(Terms terms, Wanted wanted) {
+  for (Factors& term : terms)
+    std::erase_if(term, [&](TnxSqlCondFactor* factor) { return !wanted(*factor); });
+  return terms;
+}
+
+bool DependsOnAny(TnxSqlContext& context, TnxSqlNode& node, Tables tables) {
+  return std::ranges::any_of(
+      tables, [&](const TnxSqlTableProxy* table) { return node.DependsOnTable(context, *table); });
+}
+
+// What is tested at a level. Of a single term, outer levels have tested their share already.
+Terms TermsAt(TnxSqlContext& context, const Terms& terms, Tables tables, size_t level) {
+  const bool outermost = level + 1 == tables.size();
+  return Having(terms, [&](TnxSqlCondFactor& factor) {
+    return !DependsOnAny(context, factor, tables.first(level)) &&
+           (outermost || terms.size() > 1 || factor.DependsOnTable(context, *tables[level]));
+  });
+}
+
+RowFilter Undecided(const Terms& terms, const TnxSqlRowRange& range) {
+  return RowFilter(Having(terms, [&](TnxSqlCondFactor& factor) { return !range.Decides(factor); }));
+}
+
+bool IsInAll(const Terms& terms, const TnxSqlCondFactor& factor) {
+  return std::ranges::all_of(terms, [&](const Factors& term) {
+    return std::ranges::any_of(term,
+                               [&](TnxSqlCondFactor* other) { return other->Equals(factor); });
+  });
+}
+
+// Costs more than a look at the row, or may give another answer each time.
+bool IsCostly(TnxSqlContext& context, TnxSqlCondFactor& factor) {
+  return factor.HasCorrelatedSubquery(context) || !factor.IsRowIndependent(context, true);
+}
+
+}  // namespace
+
+// One table inside others.
+class TnxSqlRowRangeList::InnerLoop {
+ public:
+  InnerLoop(TnxSqlContext& context, TnxSqlRowRange range, const Terms& terms, Tables outer,
+            bool outer_join);
+
+  void Begin(const PlanRun& run, uint64_t kept_bytes);
+  void End() { kept_.reset(); }
+  bool Join(PlanRun& run, const RowBatch& outer, RowSet rows, RowSink next);
+
+ private:
+  void PlanKeeping(TnxSqlContext& context, const Terms& terms, Tables outer);
+  bool IsWorthKeeping(size_t more_visits);
+  void Keep(PlanRun& run);
+
+  bool JoinByScans(PlanRun& run, const RowBatch& outer, RowSet rows);
+  bool JoinByKey(PlanRun& run, const RowBatch& outer, RowSet rows);
+  bool AddFiltered(const PlanRun& run, const RowFilter& filter, RowNumber outer_row,
+                   const RowBatch& batch, RowSet rows);
+  // When all partners of an outer row were added.
+  bool Finish(RowNumber outer_row) {
+    return std::exchange(matched_, false) || !outer_join_ || joined_.AddUnmatched(outer_row);
+  }
+
+  TnxSqlRowRange range_;
+  const bool outer_join_;
+  RowFilter filter_;
+  RowFilter undecided_;
+  Combinations joined_;
+  bool matched_ = false;
+
+  // The filter again, for kept rows: what they have passed, what finds them, and the rest.
+  RowFilter own_filter_;
+  JoinKey key_;
+  RowFilter rest_;
+  bool same_range_ = true;  // for all outer rows
+  bool can_keep_ = true;
+
+  uint64_t kept_bytes_ = 0;  // that may be taken in this run; 0 once that has failed
+  uint64_t visits_ = 0;
+  std::optional<uint32_t> table_rows_;
+  std::optional<KeptRows> kept_;
+};
+
+TnxSqlRowRangeList::InnerLoop::InnerLoop(TnxSqlContext& context, TnxSqlRowRange range,
+                                         const Terms& terms, Tables outer, bool outer_join)
+    : range_(std::move(range)),
+      outer_join_(outer_join),
+      filter_(terms),
+      undecided_(Undecided(terms, range_)),
+      joined_(range_.Table()) {
+  PlanKeeping(context, terms, outer);
+}
+
+void TnxSqlRowRangeList::InnerLoop::PlanKeeping(TnxSqlContext& context, const Terms& terms,
+                                                Tables outer) {
+  Factors keyed;
+  for (TnxSqlCondFactor* factor : terms.front()) {
+    const auto relation = GetJoinRelation(context, *factor, range_.Table());
+    if (!relation || !relation->IsStrict() || !DependsOnAny(context, *factor, outer) ||
+        !IsInAll(terms, *factor))
+      continue;
+    key_.Add(*relation);
+    keyed.push_back(factor);
+  }
+  const auto is_keyed = [&](const TnxSqlCondFactor* factor) {
+    return std::ranges::count(keyed, factor) > 0;
+  };
+  const auto is_own = [&](TnxSqlCondFactor& factor) {
+    return !DependsOnAny(context, factor, outer) && !IsCostly(context, factor);
+  };
+  own_filter_ = RowFilter(Having(terms, is_own));
+  rest_ = RowFilter(Having(terms, [&](TnxSqlCondFactor& factor) {
+    return !is_keyed(&factor) && (terms.size() > 1 || !is_own(factor));
+  }));
+
+  const std::optional<TnxSqlKeyRelation>& relation = range_.Relation();
+  if (!relation) return;
+  same_range_ = std::ranges::none_of(outer, [&](const TnxSqlTableProxy* table) {
+    return relation->DependsOnTable(context, *table);
+  });
+  // Else the hash must find no more than the index would, and in its order.
+  can_keep_ =
+      same_range_ || std::ranges::all_of(relation->segments, [&](const auto& segment) {
+        return is_keyed(segment.primary.factor) ||
+               (segment.primary.operation != SqlOperator::kIn && is_own(*segment.primary.factor));
+      });
+  can_keep_ = can_keep_ && (same_range_ || !key_.Empty());
+}
+
+void TnxSqlRowRangeList::InnerLoop::Begin(const PlanRun& run, uint64_t kept_bytes) {
+  joined_.Begin(run);
+  matched_ = false;
+  kept_bytes_ = can_keep_ && !run.one_by_one ? kept_bytes : 0;
+  visits_ = 0;
+  table_rows_.reset();
+}
+
+bool TnxSqlRowRangeList::InnerLoop::Join(PlanRun& run, const RowBatch& outer, RowSet rows,
+                                         RowSink next) {
+  if (!kept_ && IsWorthKeeping(rows.size())) Keep(run);
+  if (!kept_ || key_.Empty())
+    return joined_.Join(outer, next, [&] { return JoinByScans(run, outer, rows); });
+  // Only an outer join must know of each row at once whether it passes.
+  const auto filter = [&](const RowBatch& batch, RowSet all) {
+    return rest_.Pass(run, batch, all, next);
+  };
+  return joined_.Join(outer, outer_join_ ? next : filter,
+                      [&] { return JoinByKey(run, outer, rows); });
+}
+
+bool TnxSqlRowRangeList::InnerLoop::IsWorthKeeping(size_t more_visits) {
+  if (kept_bytes_ == 0) return false;
+  visits_ += more_visits;
+  if (range_.Relation() && range_.Relation()->automatic) return true;
+  if (same_range_) return visits_ > 1;
+  if (visits_ <= kFewSearches) return false;
+  if (!table_rows_) table_rows_ = range_.Table().GetRecordCount(/*estimate=*/true);
+  return visits_ * kRowsPerSearch > *table_rows_;
+}
+
+void TnxSqlRowRangeList::InnerLoop::Keep(PlanRun& run) {
+  const uint64_t most_rows = std::exchange(kept_bytes_, 0) / KeptRows::BytesPerRow(range_.Table());
+  KeptRows& kept = kept_.emplace(range_.Table(), key_);
+  const auto add = [&](const RowBatch& batch, RowSet rows) {
+    kept.Add(batch, rows);
+    return kept.Count() <= most_rows;
+  };
+  const auto filter = [&](const RowBatch& batch, RowSet rows, bool /*exact*/) {
+    return own_filter_.Pass(run, batch, rows, add);
+  };
+  bool complete = false;
+  try {
+    complete = same_range_ ? range_.Scan(run, filter) : range_.ScanWholeIndex(run, filter);
+  } catch (const EnxBaseException& error) {
+    // It may be that of a row which has no partner. If not, the loop will meet it again.
+    if (StopsOperation(error)) throw;
+  }
+  if (!complete) return kept_.reset();
+  if (!key_.Empty()) kept.BuildHashTable(KeptRows::Order::kAsAdded);
+}
+
+bool TnxSqlRowRangeList::InnerLoop::JoinByScans(PlanRun& run, const RowBatch& outer, RowSet rows) {
+  return std::ranges::all_of(rows, [&](RowNumber row) {
+    CheckThreadTimeout();
+    outer.StandOn(row);
+    const auto take_kept = [&](const RowBatch& batch, RowSet inner) {
+      run.rows_read += inner.size();
+      return AddFiltered(run, rest_, row, batch, inner);
+    };
+    const auto take_read = [&](const RowBatch& batch, RowSet inner, bool exact) {
+      return AddFiltered(run, exact ? undecided_ : filter_, row, batch, inner);
+    };
+    return (kept_ ? kept_->Scan(take_kept) : range_.Scan(run, take_read)) && Finish(row);
+  });
+}
+
+bool TnxSqlRowRangeList::InnerLoop::JoinByKey(PlanRun& run, const RowBatch& outer, RowSet rows) {
+  const KeptRows& kept = *kept_;
+  const auto add = [&](RowNumber row, uint32_t number) {
+    const std::byte* const record = kept.Record(number);
+    const RefNr ref = kept.Ref(number);
+    if (++run.rows_read % kMostRows == 0) CheckThreadTimeout();
+    if (rest_.PassesAll() || !outer_join_) {
+      matched_ = true;
+      return joined_.Add(row, record, ref);
+    }
+    outer.StandOn(row);
+    const RowBatch::Source source{&range_.Table(), &record, &ref};
+    return AddFiltered(run, rest_, row, {{&source, 1}, 1}, FirstRows(1));
+  };
+  return kept.Probe(outer, rows, add, [&](RowNumber row) { return Finish(row); });
+}
+
+bool TnxSqlRowRangeList::InnerLoop::AddFiltered(const PlanRun& run, const RowFilter& filter,
+                                                RowNumber outer_row, const RowBatch& batch,
+                                                RowSet rows) {
+  return filter.Pass(run, batch, rows, [&](const RowBatch& /*same*/, RowSet passed) {
+    const RowBatch::Source& source = batch.sources.front();
+    matched_ = true;
+    return std::ranges::all_of(passed, [&](RowNumber row) {
+      return kept_ ? joined_.Add(outer_row, source.records[row], source.refs[row])
+                   : joined_.AddCopy(outer_row, source.records[row], source.refs[row]);
+    });
+  });
+}
+
+TnxSqlRowRangeList::TnxSqlRowRangeList(TnxSqlContext& context, std::vector<TnxSqlRowRange> ranges,
+                                       const Terms& terms, const Factors& filters,
+                                       bool outer_join) {
+  std::vector<TnxSqlTableProxy*> tables;
+  for (const TnxSqlRowRange& range : ranges) tables.push_back(&range.Table());
+  const auto terms_at = [&](size_t level) {
+    Terms here = !outer_join  ? TermsAt(context, terms, tables, level)
+                 : level == 0 ? terms
+                              : Terms(1);
+    for (TnxSqlCondFactor* filter : filters) {
+      if (!filter->DependsOnTable(context, *tables[level])) continue;
+      for (Factors& term : here) term.push_back(filter);
+    }
+    return here;
+  };
+  const size_t outermost = tables.size() - 1;
+  for (size_t level = 0; level < outermost; ++level) {
+    inner_.push_back(std::make_unique<InnerLoop>(context, std::move(ranges[level]), terms_at(level),
+                                                 Tables(tables).subspan(level + 1), outer_join));
+    tables[level + 1]->detach_batches = true;
+  }
+  outermost_.emplace(std::move(ranges.back()));
+  const Terms own = terms_at(outermost);
+  filter_ = RowFilter(own);
+  undecided_ = Undecided(own, *outermost_);
+}
+
+TnxSqlRowRangeList::~TnxSqlRowRangeList() = default;
+TnxSqlRowRangeList::TnxSqlRowRangeList(TnxSqlRowRangeList&&) noexcept = default;
+TnxSqlRowRangeList& TnxSqlRowRangeList::operator=(TnxSqlRowRangeList&&) noexcept = default;
+
+bool TnxSqlRowRangeList::Iterate(PlanRun& run, RowSink sink, std::optional<Direction> index_order) {
+  const auto descend = [&](const RowBatch& batch, RowSet rows) {
+    return Descend(run, inner_.size(), batch, rows, sink);
+  };
+  const auto filter = [&](const RowBatch& batch, RowSet rows, bool exact) {
+    return (exact ? undecided_ : filter_).Pass(run, batch, rows, inner_.empty() ? sink : descend);
+  };
+  if (inner_.empty()) return outermost_->Scan(run, filter, index_order);
+
+  const uint64_t cache_bytes =
+      uint64_t{outermost_->Table().Database().Database().BufferManager().MaxRAM()} << 20;
+  for (const auto& loop : inner_)
+    loop->Begin(run, std::max(cache_bytes / 2, kLeastKeptBytes) / inner_.size());
+  const ScopeExit end([&] {
+    for (const auto& loop : inner_) loop->End();
+  });
+  return outermost_->Scan(run, filter, index_order);
+}
+
+bool TnxSqlRowRangeList::Descend(PlanRun& run, size_t level, const RowBatch& batch, RowSet rows,
+                                 RowSink sink) {
+  if (level == 0) return sink(batch, rows);
+  return inner_[level - 1]->Join(run, batch, rows, [&](const RowBatch& joined, RowSet all) {
+    return Descend(run, level - 1, joined, all, sink);
+  });
+}
+
+}  // namespace nx

@@ -1,0 +1,45 @@
+#pragma once
+
+#include <memory>
+#include <optional>
+#include <vector>
+
+#include "engine/sql/plan/row_filter.h"
+#include "engine/sql/plan/row_range.h"
+
+namespace nx {
+
+// Joins tables by reading, for each row of the outer ones, the rows of the next inner one. Each
+// factor is tested as soon as its tables are there, and the rows come in the order of the loops.
+//
+// An inner table that is read again and again is kept in memory for the rest of the run, if it fits
+// there, and its rows are then found by a hash of the columns that must equal outer ones.
+class TnxSqlRowRangeList {
+ public:
+  // The ranges are the innermost first, and an argument of one depends on outer ones only. With
+  // `outer_join`, an outer row without a partner in the innermost table gets that table's null row.
+  // The filters name one table each, whose rows must pass them before they are joined.
+  TnxSqlRowRangeList(TnxSqlContext& context, std::vector<TnxSqlRowRange> ranges,
+                     const std::vector<Factors>& terms, const Factors& filters, bool outer_join);
+  ~TnxSqlRowRangeList();
+  TnxSqlRowRangeList(TnxSqlRowRangeList&&) noexcept;
+  TnxSqlRowRangeList& operator=(TnxSqlRowRangeList&&) noexcept;
+
+  [[nodiscard]] const TnxSqlRowRange& Outermost() const { return *outermost_; }
+
+  // False when the sink has enough. `index_order` is for the outermost range.
+  bool Iterate(PlanRun& run, RowSink sink, std::optional<Direction> index_order = std::nullopt);
+
+ private:
+  class InnerLoop;
+
+  // Passes rows to the loop before `level`, and from the innermost one to the sink.
+  bool Descend(PlanRun& run, size_t level, const RowBatch& batch, RowSet rows, RowSink sink);
+
+  std::optional<TnxSqlRowRange> outermost_;
+  RowFilter filter_;
+  RowFilter undecided_;                            // for rows of an exact range
+  std::vector<std::unique_ptr<InnerLoop>> inner_;  // the innermost first
+};
+
+}  // namespace nx

@@ -1,0 +1,236 @@
+#include "engine/sql/plan/row_builder.h"
+
+#include <algorithm>
+#include <optional>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "engine/sql/condition/condition.h"
+#include "engine/sql/plan/full_text.h"
+#include "engine/sql/plan/hash_join.h"
+#include "engine/sql/plan/merge_join.h"
+#include "engine/sql/plan/standard_join.h"
+#include "engine/sql/tree/root_node.h"
+
+namespace nx {
+namespace {
+
+// Stands between a plan and the caller's sink, and applies skip and limit.
+class RowAcceptor {
+ public:
+  RowAcceptor(const RowRequest& request, RowSink sink) : request_(request), sink_(sink) {}
+
+  // Before the first row. False when none is wanted.
+  bool Begin(bool in_order) {
+    in_order_ = in_order;
+    skip_ = in_order ? request_.skip : 0;
+    limit_ = in_order ? request_.limit.value_or(UINT64_MAX) : UINT64_MAX;
+    return limit_ > 0;
+  }
+
+  bool operator()(const RowBatch& batch, RowSet rows) {
+    const uint64_t skipped = std::min<uint64_t>(rows.size(), skip_ - skipped_);
+    skipped_ += skipped;
+    rows = rows.subspan(skipped, std::min(rows.size() - skipped, limit_ - taken_));
+    if (rows.empty()) return true;
+    taken_ += rows.size();
+    if (sink_(batch, rows) && taken_ < limit_) return true;
+    if (batch.sources.size() == 1) unneeded_ = batch.count - 1 - rows.back();
+    return false;
+  }
+
+  [[nodiscard]] uint64_t Accepted() const { return skipped_ + taken_; }
+  [[nodiscard]] RowsBuilt Outcome(uint64_t rows_read) const {
+    return {rows_read - std::min(rows_read, unneeded_), taken_, in_order_};
+  }
+
+ private:
+  const RowRequest& request_;
+  RowSink sink_;
+  bool in_order_ = true;
+  uint64_t skip_ = 0;
+  uint64_t limit_ = 0;
+  uint64_t skipped_ = 0;
+  uint64_t taken_ = 0;
+  uint64_t unneeded_ = 0;  // rows that were read only because their batch was
+};
+
+bool HoldsQuery(const TnxSqlNode* node) {
+  bool found = false;
+  if (node == nullptr) return false;
+  const_cast<TnxSqlNode*>(node)->ForEach<TnxSqlRootNode>(
+      [&](TnxSqlRootNode& query) { found = found || &query != node; });
+  return found;
+}
+
+}  // namespace
+
+// What a builder keeps between its runs.
+class TnxSqlRowBuilder::Plan {
+ public:
+  explicit Plan(TableExpression expression) : expression_(std::move(expression)) {}
+
+  RowsBuilt BuildRows(TnxSqlContext& context, const RowRequest& request, RowSink sink);
+
+ private:
+  // A table as it was when the plan was made.
+  struct Table {
+    TnxSqlTableProxy* proxy;
+    uint32_t layout_version;
+    const TnxBaseTableDescriptor* descriptor;
+    std::string index;  // that was active
+  };
+
+  [[nodiscard]] bool IsValid(const TnxSqlContext& context) const;
+  void Prepare(TnxSqlContext& context);
+  void RestoreIndices() const;
+  void LogStart(StatementLog& log) const;
+  bool RunBinaryJoin(PlanRun& run, RowSink sink);
+  void RunStandardJoin(PlanRun& run, const RowRequest& request, RowAcceptor& acceptor);
+
+  const TableExpression expression_;
+  std::vector<Table> tables_;  // empty until it is prepared
+  bool optimize_ = true;
+  bool calls_function_ = false;
+  bool holds_query_ = false;
+  TnxSqlCPContains* full_text_ = nullptr;
+  std::optional<TableFilters> filters_;
+  std::optional<JoinCondition> binary_;
+  std::optional<StandardJoin> standard_;
+
+  uint64_t last_run_ = 0;
+  StatementLog no_log_;
+};
+
+RowsBuilt TnxSqlRowBuilder::Plan::BuildRows(TnxSqlContext& context, const RowRequest& request,
+                                            RowSink sink) {
+  const bool new_run = std::exchange(last_run_, context.Run()) != context.Run();
+  const bool valid = IsValid(context);
+  // They hold the rows as they were.
+  for (TnxSqlTableProxy* table : expression_.tables) {
+    if ((new_run || !valid) && table->HasTemporaryIndexes()) table->DropTemporaryIndexes();
+  }
+  if (!valid) Prepare(context);
+
+  const bool one_by_one = request.one_by_one || calls_function_;
+  PlanRun run{context, expression_.subquery_operand && !new_run ? no_log_ : context.Log(),
+              one_by_one, one_by_one || holds_query_};
+  if (run.log.Logging()) LogStart(run.log);
+  RowAcceptor acceptor(request, sink);
+  if (expression_.condition != nullptr && acceptor.Begin(request.order.empty()) &&
+      RunBinaryJoin(run, acceptor))
+    return acceptor.Outcome(run.rows_read);
+
+  const Ticks start = run.log.Logging() ? NowTicks() : 0;
+  RunStandardJoin(run, request, acceptor);
+  if (run.log.Logging()) {
+    run.log.Log("Rows written: {}", CountText(acceptor.Accepted()));
+    run.log.Log("Elapsed in rowbuilder:{}", NowTicks() - start);
+    run.log.Log("");
+  }
+  if (expression_.subquery_operand && run.log.Verbose()) {
+    run.log.Log("Rowset used as column sub-query - only this first pass is logged");
+    run.log.Log("");
+  }
+  return acceptor.Outcome(run.rows_read);
+}
+
+bool TnxSqlRowBuilder::Plan::IsValid(const TnxSqlContext& context) const {
+  return !tables_.empty() && optimize_ == context.optimize &&
+         std::ranges::all_of(tables_, [](const Table& table) {
+           return table.layout_version == table.proxy->LayoutVersion() &&
+                  table.descriptor == &table.proxy->Descriptor();
+         });
+}
+
+void TnxSqlRowBuilder::Plan::Prepare(TnxSqlContext& context) {
+  tables_.clear();
+  standard_.reset();
+  binary_.reset();
+  TnxSqlCondExp* condition = expression_.condition;
+  if (condition != nullptr) {
+    full_text_ = condition->GetContainsPredicate();
+    calls_function_ = condition->CallsStoredFunction(context);
+  }
+  if (full_text_ != nullptr && expression_.tables.size() > 1)
+    throw EnxInternalSQLException(
+        "CONTAINS search on multi-table queries is not currently supported");
+  holds_query_ = HoldsQuery(condition) || HoldsQuery(expression_.owner);
+  optimize_ = context.optimize;
+  filters_.emplace(context, expression_);
+  if (condition != nullptr && expression_.tables.size() == 2 && !expression_.subquery_operand)
+    binary_ = JoinCondition::SplitJoinCondition(context, expression_, *filters_);
+
+  std::vector<Table> tables;
+  for (TnxSqlTableProxy* table : expression_.tables) {
+    const IndexInfo* index = table->ActiveIndex();
+    const bool complete =
+        index != nullptr && (index->name == kSequentialAccessIndex || HoldsAllRows(*index));
+    tables.push_back({table, table->LayoutVersion(), &table->Descriptor(),
+                      std::string(complete ? index->name : "")});
+    table->SetIndex(tables.back().index);
+  }
+  tables_ = std::move(tables);
+}
+
+// After a way of joining that may have chosen others.
+void TnxSqlRowBuilder::Plan::RestoreIndices() const {
+  for (const Table& table : tables_) table.proxy->SetIndex(table.index);
+}
+
+void TnxSqlRowBuilder::Plan::LogStart(StatementLog& log) const {
+  log.Log("");
+  log.Log("Processing row build on behalf of");
+  const StatementLog::Indent indent(log);
+  if (expression_.owner != nullptr) log.Log("{}", expression_.owner->GetSqlText());
+  log.Log("");
+  log.Log("Participating tables:");
+  std::string names;
+  for (TnxSqlTableProxy* table : expression_.tables) {
+    const std::string name = TableDisplayName(*table);
+    if (log.Verbose()) log.Log("{} - Rows in table:{}", name, CountText(table->GetRecordCount()));
+    names += name + ", ";
+  }
+  log.Log("{}", names);
+  log.Log("");
+}
+
+bool TnxSqlRowBuilder::Plan::RunBinaryJoin(PlanRun& run, RowSink sink) {
+  if (binary_) {
+    RestoreIndices();
+    if (ConsiderHashJoin(run, expression_, *binary_, sink)) return true;
+  }
+  run.log.Log("Hash join deemed unsuitable");
+  if (binary_) {
+    if (ConsiderMergeJoin(run, expression_, *binary_, sink)) return true;
+    RestoreIndices();
+  }
+  run.log.Log("Merge join deemed unsuitable");
+  run.log.Log("Using standard join");
+  return false;
+}
+
+void TnxSqlRowBuilder::Plan::RunStandardJoin(PlanRun& run, const RowRequest& request,
+                                             RowAcceptor& acceptor) {
+  if (!standard_) standard_.emplace(run, expression_, *filters_);
+  const bool in_order =
+      standard_->ChooseOrder(run.log, full_text_ ? std::span<const OrderKey>() : request.order);
+  if (full_text_ == nullptr) {
+    if (acceptor.Begin(in_order)) standard_->Run(run, acceptor);
+  } else if (acceptor.Begin(request.order.empty())) {
+    IterateFullText(run, *expression_.tables.front(), *full_text_, acceptor);
+  }
+}
+
+TnxSqlRowBuilder::TnxSqlRowBuilder(TableExpression expression)
+    : plan_(std::make_unique<Plan>(std::move(expression))) {}
+
+TnxSqlRowBuilder::~TnxSqlRowBuilder() = default;
+
+RowsBuilt TnxSqlRowBuilder::BuildRows(TnxSqlContext& context, const RowRequest& request,
+                                      RowSink sink) {
+  return plan_->BuildRows(context, request, sink);
+}
+
+}  // namespace nx

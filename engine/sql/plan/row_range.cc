@@ -1,0 +1,177 @@
+#include "engine/sql/plan/row_range.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "engine/base/scope_exit.h"
+#include "engine/base/thread/thread_context.h"
+#include "engine/sql/plan/key_source.h"
+#include "engine/sql/table/record_hash.h"
+
+namespace nx {
+namespace {
+
+// The values behind IN, each one once, and no NULL.
+std::vector<Variant> ValuesOf(TnxSqlContext& context, TnxSqlNode& source) {
+  std::vector<Variant> values;
+  TnxSqlUniqueVariantList seen{ValueOrder()};
+  const auto add = [&](Variant value) {
+    if (!value.IsEmptyOrNull() && seen.Add(value)) values.push_back(std::move(value));
+  };
+  if (auto* list = dynamic_cast<TnxSqlSimpleExpressionList*>(&source)) {
+    for (const auto& item : list->items) add(item->GetValue(context));
+  } else {
+    dynamic_cast<KeySourceQuery&>(source).ForEachKeyValue(context, add);
+  }
+  return values;
+}
+
+}  // namespace
+
+TnxSqlRowRange::TnxSqlRowRange(TnxSqlContext& context, TnxSqlTableProxy& table,
+                               std::optional<TnxSqlKeyRelation> relation)
+    : table_(&table), relation_(std::move(relation)) {
+  if (!relation_) return;
+  for (const auto& [primary, secondary] : relation_->segments) {
+    const TnxSqlIndexSegmentInfo& info = relation_->key[segments_.size()];
+    Segment& segment = segments_.emplace_back(Segment{{context, primary, info}, std::nullopt});
+    if (secondary && !primary.IsEquality() && secondary->operation != SqlOperator::kIn)
+      segment.secondary.emplace(context, *secondary, info);
+  }
+  starts_.resize(segments_.size());
+  ends_.resize(segments_.size());
+}
+
+bool TnxSqlRowRange::Decides(const TnxSqlCondFactor& factor) const {
+  return std::ranges::any_of(
+      segments_, [&](const Segment& segment) { return segment.primary.Key().factor == &factor; });
+}
+
+bool TnxSqlRowRange::Scan(PlanRun& run, Take take, std::optional<Direction> index_order) {
+  const Direction direction = index_order.value_or(Direction::kForward);
+  if (!SelectIndex()) return Read(run, take, false, direction);
+  const ScopeExit reset([&] { table_->ResetRange(); });
+  if (segments_.front().primary.Key().operation == SqlOperator::kIn)
+    return ScanIn(run, take, index_order);
+  bool exact = false;
+  return !SetRange(run.context, std::nullopt, exact) || Read(run, take, exact, direction);
+}
+
+bool TnxSqlRowRange::ScanWholeIndex(PlanRun& run, Take take) {
+  // Equal keys of an automatic index stand as their rows do, which spares building it.
+  if (relation_ && relation_->automatic && relation_->EqualKeyDepth() == relation_->key.size()) {
+    table_->SetIndex({});
+  } else {
+    SelectIndex();
+  }
+  return Read(run, take, false, Direction::kForward);
+}
+
+uint32_t TnxSqlRowRange::Estimate(PlanRun& run) {
+  if (!SelectIndex()) return table_->GetRecordCount(/*estimate=*/true);
+  const ScopeExit reset([&] { table_->ResetRange(); });
+  bool exact = false;
+  return SetRange(run.context, std::nullopt, exact) ? table_->GetRecordCount(/*estimate=*/true) : 0;
+}
+
+bool TnxSqlRowRange::SelectIndex() {
+  if (relation_ && relation_->automatic && !IndexNameExists(*table_, relation_->index_name)) {
+    std::vector<int32_t> fields;
+    for (const TnxSqlIndexSegmentInfo& segment : relation_->key) fields.push_back(segment.field);
+    if (!AddTemporaryIndex(*table_, relation_->index_name, fields)) relation_.reset();
+  }
+  if (relation_ || as_stored_)
+    table_->SetIndex(relation_ ? relation_->index_name : std::string_view());
+  return relation_.has_value();
+}
+
+KeyInterval TnxSqlRowRange::Evaluate(TnxSqlContext& context, Segment& segment) {
+  KeyInterval interval = segment.primary.Evaluate(context);
+  if (!segment.secondary || interval.nothing || interval.prefix_length != 0) return interval;
+  KeyInterval second = segment.secondary->Evaluate(context);
+  second.exact = false;
+  if (second.nothing || second.prefix_length != 0 || second.IsPoint()) return second;
+  if (interval.low.IsEmpty()) {
+    interval.low = std::move(second.low);
+    interval.low_inclusive = second.low_inclusive;
+  }
+  if (interval.high.IsEmpty()) {
+    interval.high = std::move(second.high);
+    interval.high_inclusive = second.high_inclusive;
+  }
+  return interval;
+}
+
+bool TnxSqlRowRange::SetRange(TnxSqlContext& context, std::optional<KeyInterval> first,
+                              bool& exact) {
+  exact = true;
+  for (size_t i = 0;; ++i) {
+    KeyInterval interval =
+        first ? *std::exchange(first, std::nullopt) : Evaluate(context, segments_[i]);
+    if (interval.nothing) return false;
+    exact = exact && interval.exact;
+    const bool point = interval.IsPoint();
+    const bool ascending = relation_->key[i].ascending;
+    starts_[i] = std::move(ascending ? interval.low : interval.high);
+    ends_[i] = std::move(ascending ? interval.high : interval.low);
+    if (point && i + 1 < segments_.size() && interval.low_inclusive && interval.high_inclusive)
+      continue;
+
+    // After points the ends are the same values, which the table then makes one key of.
+    const KeyBound start{std::span(starts_).first(i + 1),
+                         ascending ? interval.low_inclusive : interval.high_inclusive};
+    const KeyBound end{std::span(point ? starts_ : ends_).first(i + 1),
+                       ascending ? interval.high_inclusive : interval.low_inclusive};
+    table_->SetRange(start, end, interval.prefix_length);
+    return true;
+  }
+}
+
+bool TnxSqlRowRange::ScanIn(PlanRun& run, Take take, std::optional<Direction> index_order) {
+  KeyBounds& bounds = segments_.front().primary;
+  const Direction direction = index_order.value_or(Direction::kForward);
+  std::vector<Variant> values = ValuesOf(run.context, *bounds.Key().argument);
+  bool all_exact = true;
+  for (const Variant& value : values) {
+    const KeyInterval interval = bounds.For(value);
+    if (interval.nothing) continue;
+    if (interval.low.IsEmpty() || interval.high.IsEmpty()) return Read(run, take, false, direction);
+    all_exact = all_exact && interval.exact;
+  }
+  if (index_order) {
+    std::ranges::sort(values, [](const Variant& a, const Variant& b) {
+      return ValueOrder().CompareVariantValues(a, b) < 0;
+    });
+    if (relation_->key.front().ascending != (direction == Direction::kForward))
+      std::ranges::reverse(values);
+  }
+
+  // Different values may be the same key, or have ranges that overlap.
+  TnxNRecordHash seen;
+  seen.AddTable(*table_);
+  const auto take_new = [&](const RowBatch& batch, RowSet rows, bool exact) {
+    RowList room;
+    rows = KeepRows(rows, room, [&](RowNumber row) {
+      batch.StandOn(row);
+      return seen.AddCurrent();
+    });
+    return rows.empty() || take(batch, rows, exact);
+  };
+  return std::ranges::all_of(values, [&](const Variant& value) {
+    CheckThreadTimeout();
+    bool exact = false;
+    return !SetRange(run.context, bounds.For(value), exact) ||
+           Read(run, all_exact ? take : take_new, exact, direction);
+  });
+}
+
+bool TnxSqlRowRange::Read(PlanRun& run, Take take, bool exact, Direction direction) {
+  if (run.reads_elsewhere) table_->detach_batches = true;
+  const auto count_and_take = [&](const RowBatch& batch) {
+    run.rows_read += batch.count;
+    return take(batch, batch.Rows(), exact);
+  };
+  return table_->Scan(count_and_take, direction);
+}
+
+}  // namespace nx

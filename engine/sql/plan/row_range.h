@@ -1,0 +1,60 @@
+#pragma once
+
+#include <optional>
+#include <vector>
+
+#include "engine/sql/plan/key_bounds.h"
+#include "engine/sql/plan/plan_run.h"
+#include "engine/sql/table/table_proxy.h"
+
+namespace nx {
+
+// Reads one table: all of it through its active index, or the ranges of a key relation.
+//
+// A range holds every row that the relation's factors accept, and maybe others. No row comes twice.
+class TnxSqlRowRange {
+ public:
+  // `exact`: the rows are known to pass the factors that Decides names.
+  using Take = FunctionRef<bool(const RowBatch& batch, RowSet rows, bool exact)>;
+
+  TnxSqlRowRange(TnxSqlContext& context, TnxSqlTableProxy& table,
+                 std::optional<TnxSqlKeyRelation> relation = std::nullopt);
+
+  // Without a relation it is to use no index at all.
+  void ReadAsStored() { as_stored_ = true; }
+
+  [[nodiscard]] TnxSqlTableProxy& Table() const { return *table_; }
+  [[nodiscard]] const std::optional<TnxSqlKeyRelation>& Relation() const { return relation_; }
+  [[nodiscard]] bool Decides(const TnxSqlCondFactor& factor) const;
+
+  // The arguments are evaluated for the rows on which the other tables stand. The values behind IN
+  // are looked up in their own order, unless the order of the index is wanted. False when `take`
+  // has enough. Leaves the table without a range.
+  bool Scan(PlanRun& run, Take take, std::optional<Direction> index_order = std::nullopt);
+  // All rows that any arguments could lead to, in the order in which they would come.
+  bool ScanWholeIndex(PlanRun& run, Take take);
+  // How many rows Scan would give, about. Not for IN.
+  uint32_t Estimate(PlanRun& run);
+
+ private:
+  struct Segment {
+    KeyBounds primary;
+    std::optional<KeyBounds> secondary;
+  };
+
+  bool SelectIndex();
+  // False when no row can be in it. Those behind the first segment that isn't one key don't count.
+  bool SetRange(TnxSqlContext& context, std::optional<KeyInterval> first, bool& exact);
+  static KeyInterval Evaluate(TnxSqlContext& context, Segment& segment);
+  bool ScanIn(PlanRun& run, Take take, std::optional<Direction> index_order);
+  bool Read(PlanRun& run, Take take, bool exact, Direction direction);
+
+  TnxSqlTableProxy* table_;
+  std::optional<TnxSqlKeyRelation> relation_;
+  bool as_stored_ = false;
+  std::vector<Segment> segments_;
+  std::vector<Variant> starts_;  // of the range, in the order of the index
+  std::vector<Variant> ends_;
+};
+
+}  // namespace nx

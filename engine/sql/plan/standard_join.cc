@@ -1,0 +1,121 @@
+#include "engine/sql/plan/standard_join.h"
+
+#include <array>
+#include <utility>
+
+#include "engine/sql/plan/output_order.h"
+#include "engine/sql/table/record_hash.h"
+
+namespace nx {
+namespace {
+
+// Gives those of the rows to the sink for which `wanted` is true while the tables stand on them.
+bool TakeWhere(const RowBatch& batch, RowSet rows, FunctionRef<bool()> wanted, RowSink sink) {
+  RowList room;
+  rows = KeepRows(rows, room, [&](RowNumber row) {
+    batch.StandOn(row);
+    return wanted();
+  });
+  return rows.empty() || sink(batch, rows);
+}
+
+}  // namespace
+
+StandardJoin::StandardJoin(PlanRun& run, const TableExpression& expression,
+                           const TableFilters& filters)
+    : expression_(expression) {
+  TnxSqlContext& context = run.context;
+  const std::vector<Factors> terms = TermsOf(expression.condition);
+  const bool outer_join = expression.join_type != JoinType::kInner;
+  std::vector<AccessPath> paths;
+  if (expression.condition != nullptr && context.optimize)
+    paths = AnalyzeRelations(run, expression, filters);
+  // An outer row is without a partner only when no term has one for it.
+  optimized_ = !paths.empty() && expression.join_type != JoinType::kFullOuter &&
+               (!outer_join || terms.size() == 1);
+  const Factors later = context.optimize ? filters.OfLaterCondition() : Factors();
+
+  if (!optimized_) {
+    std::vector<TnxSqlRowRange> ranges;
+    for (TnxSqlTableProxy* table : expression.tables) ranges.emplace_back(context, *table);
+    loops_.emplace_back(context, std::move(ranges), terms, later, /*outer_join=*/false);
+    return;
+  }
+  StatementLog silent;
+  for (size_t term = 0; term < terms.size(); ++term) {
+    std::vector<TnxSqlRowRange> ranges;
+    for (auto& [table, relation, estimate] : paths[term]) {
+      if (!relation) relation = FindFilterRange(context, silent, *table, filters.For(*table));
+      ranges.emplace_back(context, *table, std::move(relation)).ReadAsStored();
+    }
+    loops_.emplace_back(context, std::move(ranges), std::vector<Factors>{terms[term]}, later,
+                        outer_join);
+  }
+}
+
+bool StandardJoin::ChooseOrder(StatementLog& log, std::span<const OrderKey> order) {
+  log.LogVerbose("{}", optimized_ ? "Was optimized" : "Was not optimized");
+  index_order_.reset();
+  whole_key_orders_ = false;
+  if (order.empty()) return true;
+  if (expression_.tables.size() > 1 || loops_.size() > 1) return false;
+  if (optimized_) {
+    const TnxSqlKeyRelation& relation = *loops_.front().Outermost().Relation();
+    index_order_ = CheckPlanOrder(log, relation, order);
+    whole_key_orders_ = index_order_ && relation.key.size() == order.size();
+  } else {
+    index_order_ = ChooseOutputIndex(log, *expression_.tables.front(), order);
+  }
+  return index_order_.has_value();
+}
+
+void StandardJoin::Run(PlanRun& run, RowSink sink) {
+  if (loops_.size() > 1) return RunTerms(run, sink);
+  if (!optimized_ && expression_.join_type != JoinType::kInner) return RunOuterJoin(run, sink);
+  loops_.front().Iterate(run, sink, index_order_);
+  if (whole_key_orders_) run.log.LogVerbose("Output already sorted correctly");
+}
+
+void StandardJoin::RunTerms(PlanRun& run, RowSink sink) {
+  TnxNRecordHash given;
+  for (const TnxSqlTableProxy* table : expression_.tables) given.AddTable(*table);
+  for (TnxSqlRowRangeList& loops : loops_) {
+    const bool last = &loops == &loops_.back();
+    const auto is_new = [&] { return last ? !given.ContainsCurrent() : given.AddCurrent(); };
+    const auto take_new = [&](const RowBatch& batch, RowSet rows) {
+      return TakeWhere(batch, rows, is_new, sink);
+    };
+    if (!loops.Iterate(run, take_new)) return;
+  }
+}
+
+void StandardJoin::RunOuterJoin(PlanRun& run, RowSink sink) {
+  const std::array preserved = {PreservesFirst(expression_.join_type),
+                                PreservesSecond(expression_.join_type)};
+  std::array<TnxNRecordHash, 2> matched;
+  for (const size_t side : {0U, 1U}) matched[side].AddTable(*expression_.tables[side]);
+  const auto note = [&] {
+    for (const size_t side : {0U, 1U}) {
+      if (preserved[side]) matched[side].AddCurrent();
+    }
+    return true;
+  };
+  const auto take_matched = [&](const RowBatch& batch, RowSet rows) {
+    return TakeWhere(batch, rows, note, sink);
+  };
+  if (!loops_.front().Iterate(run, take_matched)) return;
+
+  for (const size_t side : {0U, 1U}) {
+    if (!preserved[side]) continue;
+    expression_.tables[1 - side]->SetNullRow();
+    const auto is_unmatched = [&] { return !matched[side].ContainsCurrent(); };
+    const auto take_unmatched = [&](const RowBatch& batch, RowSet rows, bool /*exact*/) {
+      return RowFilter().Pass(run, batch, rows, [&](const RowBatch& /*same*/, RowSet some) {
+        return TakeWhere(batch, some, is_unmatched, sink);
+      });
+    };
+    if (!TnxSqlRowRange(run.context, *expression_.tables[side]).Scan(run, take_unmatched)) return;
+  }
+}
+
+}  // namespace nx

@@ -1,0 +1,35 @@
+#pragma once
+
+#include <optional>
+#include <span>
+#include <vector>
+
+#include "engine/sql/plan/nested_loop.h"
+#include "engine/sql/plan/planner.h"
+
+namespace nx {
+
+// Reads any number of tables in nested loops: by an access path for each term of the condition, one
+// term after the other, or else all terms at once with the last table outermost.
+class StandardJoin {
+ public:
+  // Plans. The expression and the filters outlive it.
+  StandardJoin(PlanRun& run, const TableExpression& expression, const TableFilters& filters);
+
+  // Before each run. Whether the rows will come in this order, which may be empty.
+  bool ChooseOrder(StatementLog& log, std::span<const OrderKey> order);
+  void Run(PlanRun& run, RowSink sink);
+
+ private:
+  void RunTerms(PlanRun& run, RowSink sink);
+  // The rows without a partner come behind all others.
+  void RunOuterJoin(PlanRun& run, RowSink sink);
+
+  const TableExpression& expression_;
+  bool optimized_ = false;
+  std::vector<TnxSqlRowRangeList> loops_;  // one for each term, if it is optimized
+  std::optional<Direction> index_order_;
+  bool whole_key_orders_ = false;
+};
+
+}  // namespace nx
