@@ -6,6 +6,7 @@
 #include "engine/sql/change/change_statement.h"
 #include "engine/sql/condition/condition.h"
 #include "engine/sql/expression/register_nodes.h"
+#include "engine/sql/query/query_node.h"
 #include "engine/sql/record_statements.h"
 #include "engine/sql/routine/register_nodes.h"
 #include "engine/sql/schema/register_nodes.h"
@@ -21,6 +22,7 @@ void RegisterSqlClasses() {
     RegisterTreeNodes();
     RegisterExpressionNodes();
     RegisterConditionNodes();
+    RegisterQueryNodes();
     RegisterChangeNodes();
     RegisterRoutineNodes();
     RegisterSchemaNodes();

@@ -36,7 +36,7 @@ class TnxSqlUsingList final : public NodeList<TnxSqlUsingItem> {
 //
 // Its rows go into a result of their own. Most inner joins never get that far: the SELECT takes
 // their sides into its FROM list and their conditions into its WHERE.
-class TnxSqlJoinTableExp final : public Query {
+class TnxSqlJoinTableExp final : public QueryNode {
  public:
   enum class Kind { kCross, kInner, kLeft, kRight, kFull, kLast = kFull };
   // For a column that a condition names: the column that it is a copy of, or null.
@@ -49,7 +49,7 @@ class TnxSqlJoinTableExp final : public Query {
   NodeMembers Members() override { return {kind, natural, left, right, on, using_list}; }
   void Print(SqlText& sql) const override;
   void ForEachNode(FunctionRef<void(TnxSqlNode&)> visit, bool enter_queries) override {
-    if (enter_queries) Query::ForEachNode(visit, enter_queries);
+    if (enter_queries) QueryNode::ForEachNode(visit, enter_queries);
   }
   TnxSqlFieldProxy* ResolveColumn(TnxSqlContext& context, ColumnQuestion& question) override;
 

@@ -18,7 +18,7 @@ class BoundSelect;
 //
 // Holds what was written and says which column a name means; BoundSelect makes the rows. One that
 // was written without FROM reads "#dummy".
-class TnxSqlSELECT final : public Query, public KeySourceQuery {
+class TnxSqlSELECT final : public QueryNode, public KeySourceQuery {
  public:
   // A number of TOP: as it was written, or by an expression or a parameter.
   struct TopValue {
@@ -38,7 +38,7 @@ class TnxSqlSELECT final : public Query, public KeySourceQuery {
   void Stream(RoutineStream& stream) override;
   void Print(SqlText& sql) const override;
   void ForEachNode(FunctionRef<void(TnxSqlNode&)> visit, bool enter_queries) override {
-    if (enter_queries) Query::ForEachNode(visit, enter_queries);
+    if (enter_queries) QueryNode::ForEachNode(visit, enter_queries);
   }
   bool ReferencesTable(std::string_view name) override;
   bool ReferencesField(std::string_view table, std::string_view field) override;
@@ -55,6 +55,8 @@ class TnxSqlSELECT final : public Query, public KeySourceQuery {
 
   // The node above it is an operand or a predicate.
   [[nodiscard]] bool IsSubqueryOperand() const;
+  // That of its first column; null when that has none.
+  const TnxLocaleDescriptor* GetResultLocale(TnxSqlContext& context);
   bool HasRows(TnxSqlContext& context);
   // NULL without a row. Throws for several rows or columns.
   Variant GetScalarValue(TnxSqlContext& context);

@@ -3,7 +3,7 @@
 #include <memory>
 #include <string_view>
 
-#include "engine/sql/query/query.h"
+#include "engine/sql/query/query_node.h"
 
 namespace nx {
 
@@ -16,7 +16,7 @@ class TnxSqlSELECT;
 // The levels of a query expression: UNION and EXCEPT join terms, and INTERSECT joins primaries.
 
 // A SELECT, a term in brackets, or TABLE(routine call): one of the three.
-class TnxSqlNonJoinTablePrimary final : public Query {
+class TnxSqlNonJoinTablePrimary final : public QueryNode {
  public:
   TnxSqlNonJoinTablePrimary();
   ~TnxSqlNonJoinTablePrimary() override;
@@ -33,7 +33,7 @@ class TnxSqlNonJoinTablePrimary final : public Query {
   bool intersect_all = false;  // of the INTERSECT before it
 
  private:
-  [[nodiscard]] Query* OnlyOperand() const override;
+  [[nodiscard]] QueryNode* OnlyOperand() const override;
   TnxSqlTableProxy& Bind(TnxSqlContext& context) override;
   uint64_t Fill(TnxSqlContext& context) override;
   void Unbind() override;
@@ -42,7 +42,7 @@ class TnxSqlNonJoinTablePrimary final : public Query {
 };
 
 // A query of one operand, or of several that set operations combine.
-class SetQuery : public Query {
+class SetQuery : public QueryNode {
  public:
   SetQuery();
   ~SetQuery() override;
@@ -74,13 +74,13 @@ class TnxSqlNonJoinTableTerm final : public SetQuery {
   Children<TnxSqlNonJoinTablePrimary> intersects{this};
 
  private:
-  [[nodiscard]] Query* OnlyOperand() const override {
+  [[nodiscard]] QueryNode* OnlyOperand() const override {
     return intersects.Empty() ? &*primary : nullptr;
   }
   void ListOperands(SetOperation& operation) const override;
 };
 
-class TnxSqlNonJoinTableExp final : public Query {
+class TnxSqlNonJoinTableExp final : public QueryNode {
  public:
   [[nodiscard]] std::string_view ClassName() const override { return "TnxSqlNonJoinTableExp"; }
   NodeMembers Members() override { return {term}; }
@@ -89,7 +89,7 @@ class TnxSqlNonJoinTableExp final : public Query {
   Child<TnxSqlNonJoinTableTerm> term{this};
 
  private:
-  [[nodiscard]] Query* OnlyOperand() const override { return &*term; }
+  [[nodiscard]] QueryNode* OnlyOperand() const override { return &*term; }
 };
 
 // A whole query expression: that of a statement, a view, an INSERT or a derived table.
@@ -109,8 +109,8 @@ class TnxSqlTableExp final : public SetQuery {
   Children<TnxSqlNonJoinTableTerm> set_terms{this};
 
  private:
-  [[nodiscard]] Query& FirstOperand() const;
-  [[nodiscard]] Query* OnlyOperand() const override {
+  [[nodiscard]] QueryNode& FirstOperand() const;
+  [[nodiscard]] QueryNode* OnlyOperand() const override {
     return set_terms.Empty() ? &FirstOperand() : nullptr;
   }
   void ListOperands(SetOperation& operation) const override;

@@ -47,6 +47,8 @@ class TnxSqlTableRef final : public TnxSqlNode {
   // The join that it is, maybe in brackets; else null.
   [[nodiscard]] TnxSqlJoinTableExp* Join() const;
 
+  // That of its table, view or function.
+  TnxSqlDatabaseProxy& FindDatabase(TnxSqlContext& context) const;
   // The same proxy until ClearBinding, with no index selected at first. Throws when there is no
   // such table or view. All but a table are results, whose rows Refresh makes.
   TnxSqlTableProxy& OpenTable(TnxSqlContext& context, OpenKind kind = OpenKind::kRead);
@@ -71,7 +73,6 @@ class TnxSqlTableRef final : public TnxSqlNode {
   Children<TnxSqlSimpleExpression> arguments{this};
 
  private:
-  TnxSqlDatabaseProxy& FindDatabase(TnxSqlContext& context) const;
   TnxSqlTableProxy& OpenNamed(TnxSqlContext& context, OpenKind kind);
   TnxSqlTableProxy& OpenStoredView(TnxSqlContext& context, TnxSqlDatabaseProxy& home);
   TnxSqlTableProxy& OpenFunction(TnxSqlContext& context);

@@ -65,6 +65,10 @@ void AppendRowIdentity(const TnxSqlTableProxy& table, const std::byte* record, s
   }
 }
 
+uint32_t HashOf(std::string_view identity) {
+  return static_cast<uint32_t>(std::hash<std::string_view>()(identity));
+}
+
 }  // namespace
 
 bool DistinctRows::IsNew(const std::byte* record) {
@@ -73,17 +77,34 @@ bool DistinctRows::IsNew(const std::byte* record) {
   AppendRowIdentity(table_, record, current_);
   if (current_ == last_) return false;
 
-  const auto hash = static_cast<uint32_t>(std::hash<std::string>()(current_));
+  const uint32_t hash = HashOf(current_);
   Slot& slot = Find(current_, hash);
+  last_number_ = slot.size != 0 ? slot.number : count_;
   if (slot.size != 0) return false;
-  if (identities_.size() + slots_.size() * sizeof(Slot) >= most_bytes_) {
+  if (Memory() >= most_bytes_) {
     has_forgotten_ = true;
     return true;
   }
-  slot = {hash, static_cast<uint32_t>(current_.size()), identities_.size()};
+  slot = {hash, static_cast<uint32_t>(current_.size()), identities_.size(), count_};
   identities_ += current_;
-  if (2 * ++count_ > slots_.size()) Grow();
+  if (size_t{2} * ++count_ > slots_.size()) Grow();
   return true;
+}
+
+std::optional<uint32_t> DistinctRows::NumberOf(const TnxSqlTableProxy& table,
+                                               const std::byte* record) {
+  last_.clear();
+  AppendRowIdentity(table, record, last_);
+  const Slot& slot = Find(last_, HashOf(last_));
+  return slot.size != 0 ? std::optional(slot.number) : std::nullopt;
+}
+
+void DistinctRows::Clear() {
+  current_.clear();
+  identities_.clear();
+  slots_.assign(16, {});
+  count_ = 0;
+  has_forgotten_ = false;
 }
 
 DistinctRows::Slot& DistinctRows::Find(std::string_view identity, uint32_t hash) {

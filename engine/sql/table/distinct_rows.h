@@ -2,6 +2,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -24,11 +25,22 @@ class DistinctRows {
   // It may have called a row new twice, unless equal rows came together.
   [[nodiscard]] bool HasForgotten() const { return has_forgotten_; }
 
+  // The rows that it remembers are numbered from 0, in the order in which it met them. This is the
+  // number of the one that IsNew saw last.
+  [[nodiscard]] uint32_t LastNumber() const { return last_number_; }
+  // For a row of a table whose columns are stored alike. Remembers nothing.
+  std::optional<uint32_t> NumberOf(const TnxSqlTableProxy& table, const std::byte* record);
+
+  // In bytes.
+  [[nodiscard]] size_t Memory() const { return identities_.size() + slots_.size() * sizeof(Slot); }
+  void Clear();
+
  private:
   struct Slot {
     uint32_t hash = 0;
     uint32_t size = 0;  // 0 when the slot is free
     size_t offset = 0;  // in `identities_`
+    uint32_t number = 0;
   };
 
   Slot& Find(std::string_view identity, uint32_t hash);
@@ -41,7 +53,8 @@ class DistinctRows {
   std::string last_;
   std::string identities_;
   std::vector<Slot> slots_ = std::vector<Slot>(16);  // a power of two, at most half of them in use
-  size_t count_ = 0;
+  uint32_t count_ = 0;
+  uint32_t last_number_ = 0;
 };
 
 }  // namespace nx

@@ -13,7 +13,7 @@ namespace nx {
 // below it and makes an empty result. That stays at its address, with the same field proxies, until
 // ClearBinding; only its rows come and go. Columns that a SELECT needs for its ORDER BY alone stand
 // behind the others, hidden from clients.
-class Query : public TnxSqlRootNode {
+class QueryNode : public TnxSqlRootNode {
  public:
   // The result for the sake of its columns; nothing is known about its rows.
   TnxSqlTableProxy& Describe(TnxSqlContext& context);
@@ -28,7 +28,7 @@ class Query : public TnxSqlRootNode {
   // A "#" table that is no system table, or a routine call in place of a query. Doesn't bind.
   bool UsesTemporaryTable();
   // The query that this one is, without all that only wraps it.
-  Query& Innermost();
+  QueryNode& Innermost();
 
   TnxSqlFieldProxy* ResolveColumn(TnxSqlContext& context, ColumnQuestion& question) override;
   bool DependsOnTable(TnxSqlContext& context, const TnxSqlTableProxy& table) final;
@@ -41,7 +41,7 @@ class Query : public TnxSqlRootNode {
 
  protected:
   // The query whose result is this one's, unchanged; null when it does something of its own.
-  [[nodiscard]] virtual Query* OnlyOperand() const { return nullptr; }
+  [[nodiscard]] virtual QueryNode* OnlyOperand() const { return nullptr; }
 
   // A class that may have none overrides the next three.
   virtual TnxSqlTableProxy& Bind(TnxSqlContext& context) {
@@ -55,9 +55,6 @@ class Query : public TnxSqlRootNode {
   virtual void CheckUseAsTable() const {}
   virtual bool SimplifyStep(TnxSqlContext& context) { return TnxSqlNode::Simplify(context); }
 
-  // Binds all names and subqueries below a child.
-  static void BindAll(TnxSqlContext& context, TnxSqlNode& child);
-
  private:
   uint64_t Refill(TnxSqlContext& context);
 
@@ -67,6 +64,10 @@ class Query : public TnxSqlRootNode {
   bool correlated_ = false;
   bool holds_much_ = false;  // results inside it are too large to be kept for nothing
 };
+
+// Binds all names and subqueries below the node, so that the queries above it know whether they are
+// correlated.
+void BindAll(TnxSqlContext& context, TnxSqlNode& top);
 
 // The classes of this folder.
 void RegisterQueryNodes();

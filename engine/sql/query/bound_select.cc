@@ -1,0 +1,324 @@
+#include "engine/sql/query/bound_select.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <utility>
+
+#include "engine/base/thread/thread_context.h"
+#include "engine/sql/expression/keyword_functions.h"
+#include "engine/sql/query/group_rules.h"
+#include "engine/sql/query/join.h"
+#include "engine/sql/query/result_rows.h"
+#include "engine/sql/query/subqueries.h"
+#include "engine/sql/table/distinct_rows.h"
+#include "engine/sql/table/table_changes.h"
+#include "engine/sql/table/table_indices.h"
+#include "engine/sql/value/type_rules.h"
+
+namespace nx {
+namespace {
+
+using Column = ResultColumns::Column;
+using Kind = TnxSqlAggregate::Kind;
+
+// The rows of an ORDER BY with TOP are sorted and cut whenever they have grown by this many.
+constexpr uint64_t kSpareRows = 4096;
+
+void CheckDistinctType(const Column& column, TnxFieldType type) {
+  if (!IsLargeObjectType(type) && type != TnxFieldType::nxtInterval) return;
+  RaiseStatementError(fmt::format(
+      "The column {}{} has a data type ({}), which is not supported in DISTINCT operations",
+      column.name, column.item->name ? column.item->name->name.PositionText() : "",
+      nxFieldTypeSqlName(type)));
+}
+
+int64_t ValueOf(TnxSqlContext& context, const TnxSqlSELECT::TopValue& value) {
+  return value.expression ? value.expression->GetValue(context).ToInt64() : value.number;
+}
+
+}  // namespace
+
+// Binding
+
+BoundSelect::BoundSelect(TnxSqlContext& context, TnxSqlSELECT& select)
+    : select_(select),
+      columns_(context, select),
+      aggregates_(CollectAggregates(context, select)),
+      grouped_(select.group_by || select.having || !aggregates_.empty()),
+      ordering_(context, select, columns_, grouped_),
+      result_(context.Database().CreateResultTable(DefineResult(context))),
+      writer_(*result_, select.into.Empty() ? BlobCopyOf(context) : BlobCopy::kByValue),
+      is_scalar_(dynamic_cast<TnxSqlFacSub*>(select.Parent()) != nullptr) {
+  ordering_.UseResult(*result_);
+  int32_t number = 0;
+  for (const Column& column : columns_.All()) {
+    writer_.Add(column.source, number++);
+    TnxSqlExprNode* expression = column.source.expression;
+    calls_functions_ |= !grouped_ && expression && expression->CallsStoredFunction(context);
+  }
+  TnxSqlExprNode* first = columns_.All().front().source.expression;
+  numbers_rows_ = !grouped_ && first != nullptr && first->As<TnxSqlsfSystemRow>() != nullptr;
+  has_repetitions_ = select.distinct && !HasUniqueRows();
+  if (!grouped_) return;
+
+  std::vector<TnxSqlFieldProxy*> keys = FindGroupColumns(context, select);
+  CheckGroupedSelection(context, select, columns_, keys, aggregates_);
+  for (TnxSqlAggregate* aggregate : aggregates_)
+    calls_functions_ |= aggregate->CallsStoredFunction(context);
+  const bool once =
+      calls_functions_ || (select.where && select.where->CallsStoredFunction(context));
+  grouping_ = std::make_unique<Grouping>(context, std::move(keys), aggregates_, once);
+  shortcut_ = FindShortcut(context);
+}
+
+TnxSqlFieldDefList BoundSelect::DefineResult(TnxSqlContext& context) const {
+  const bool only_aggregates = std::ranges::all_of(columns_.All(), [](const Column& column) {
+    return column.source.expression != nullptr && column.source.expression->IsAggregate(true);
+  });
+  TnxSqlFieldDefList definitions;
+  for (const Column& column : columns_.All()) {
+    TnxSqlColumnDef definition = column.source.Define(context, column.name);
+    definition.no_client_access = column.item == nullptr;
+    if (select_.distinct) CheckDistinctType(column, definition.type);
+    if (grouped_ && !select_.group_by) {
+      if (!only_aggregates && IsIntegerFieldType(definition.type))
+        definition.type = TnxFieldType::nxtInt64;
+      if (only_aggregates && definition.type == TnxFieldType::nxtBCD)
+        definition.units = std::max(definition.units, kMostBcdDigits - definition.decimals);
+    }
+    definitions.AddField(std::move(definition));
+  }
+  return definitions;
+}
+
+bool BoundSelect::HasUniqueRows() const {
+  if (grouped_) return !select_.group_by;
+  const TnxSqlTableProxy& table = select_.from->items[0].Table();
+  if (select_.from->items.Count() > 1 || table.IsTemporaryResult()) return false;
+  std::vector<int32_t> fields;
+  for (const Column& column : columns_.All()) {
+    if (column.source.field == nullptr || !select_.Owns(*column.source.field)) return false;
+    fields.push_back(column.source.field->Number());
+  }
+  return HasIndexWithinFields(table, fields, false);
+}
+
+BoundSelect::Shortcut BoundSelect::FindShortcut(TnxSqlContext& context) const {
+  if (select_.group_by || aggregates_.size() != 1 || select_.from->items.Count() > 1)
+    return Shortcut::kNone;
+  TnxSqlAggregate& aggregate = *aggregates_.front();
+  if (!aggregate.argument) {
+    TnxSqlExprNode* first = columns_.All().front().source.expression;
+    const bool alone =
+        columns_.All().size() == 1 && first && first->As<TnxSqlAggregate>() == &aggregate;
+    return alone && !select_.where && !select_.having ? Shortcut::kCountRows : Shortcut::kNone;
+  }
+  const TnxSqlFieldProxy* column = aggregate.argument->GetFieldProxy(context);
+  if (column == nullptr || !select_.Owns(*column)) return Shortcut::kNone;
+  // An index orders 8-bit text without a locale by its bytes, and MIN by its characters.
+  const bool by_bytes = IsCharacterFieldType(column->GetType()) && column->GetLocale() == 0 &&
+                        column->GetType() != TnxFieldType::nxtWideString;
+  return (aggregate.kind == Kind::kMin || aggregate.kind == Kind::kMax) && !by_bytes
+             ? Shortcut::kFirstInOrder
+             : Shortcut::kNone;
+}
+
+// Running
+
+uint64_t BoundSelect::Fill(TnxSqlContext& context) {
+  const Top top = EvaluateTop(context);
+  RefreshTables(context);
+  rows_read_ = 0;
+  if (select_.distinct && !grouped_) context.Log().LogVerbose("*** Distinct query");
+  if (shortcut_ == Shortcut::kCountRows) {
+    WriteRowCount();
+  } else if (grouped_) {
+    WriteGroups(context);
+  } else if (has_repetitions_) {
+    WriteDistinctRows(context);
+  }
+  const bool in_order = !grouped_ && !has_repetitions_ && WriteRows(context, top);
+  if (!in_order && !ordering_.Empty()) {
+    if (!grouped_) {
+      context.Log().Log("*** WARNING - no fitting index for row ordering found! ***");
+      context.Log().Log("Applying manual ordering");
+    }
+    ordering_.Sort();
+  }
+  if (top.percent) {
+    const uint64_t rows = RowsOf(*result_).Count();
+    KeepRowRange(*result_, top.skip, std::min<uint64_t>(*top.count, 100) * rows / 100);
+  } else if (top.count && !in_order) {
+    KeepRowRange(*result_, top.skip, *top.count);
+  }
+  if (numbers_rows_) NumberRows();
+  return rows_read_;
+}
+
+bool BoundSelect::FindsRow(TnxSqlContext& context) {
+  RefreshTables(context);
+  bool found = false;
+  Build(context, {.limit = 1}, [&](const RowBatch&, RowSet) { return !(found = true); });
+  return found;
+}
+
+BoundSelect::Top BoundSelect::EvaluateTop(TnxSqlContext& context) const {
+  if (!select_.top_count.IsWritten()) return {};
+  const int64_t count = ValueOf(context, select_.top_count);
+  const int64_t start = ValueOf(context, select_.top_start);
+  if (count < 0) throw EnxInternalSQLException("TOP must specify a value >= 0");
+  if (start < 1 && start != -1)
+    throw EnxInternalSQLException("The optional start value on TOP must be 1 or greater");
+  // No result has more rows than 32 bits count.
+  const auto bounded = [](int64_t rows) { return std::clamp<int64_t>(rows, 0, UINT32_MAX); };
+  return {static_cast<uint64_t>(bounded(start - 1)), bounded(count), select_.top_percent};
+}
+
+void BoundSelect::RefreshTables(TnxSqlContext& context) {
+  if (!builder_) {
+    TableExpression source{.kind = TableExpression::Kind::kSelect,
+                           .owner = &select_,
+                           .tables = {},
+                           .condition = static_cast<TnxSqlCondExp*>(select_.where.Get()),
+                           .subquery_operand = select_.IsSubqueryOperand()};
+    for (const auto& item : select_.from->items) {
+      source.tables.push_back(&item->Table());
+      // The rows of a join may be kept while the rows around the SELECT change.
+      if (item->Join() != nullptr && select_.where && !select_.IsCorrelated(context)) {
+        item->Join()->ExpectCondition(*select_.where, [](const TnxSqlFieldProxy& column) {
+          return &column.Table().GetField(column.Number());
+        });
+      }
+    }
+    if (source.tables.size() > 1 && select_.where && select_.where->GetContainsPredicate()) {
+      throw EnxInternalSQLException(
+          "CONTAINS search on multi-table queries is not currently supported");
+    }
+    builder_.emplace(std::move(source));
+  }
+  for (const auto& item : select_.from->items) item->Refresh(context);
+}
+
+RowsBuilt BoundSelect::Build(TnxSqlContext& context, RowRequest request, RowSink sink) {
+  TnxSqlCondExp* where = static_cast<TnxSqlCondExp*>(select_.where.Get());
+  if (where != nullptr && where->IsConstant(context) &&
+      where->Test(context) != TnxSqlTriState::kTrue)
+    return {};
+  request.one_by_one = calls_functions_;
+  const RowsBuilt built = builder_->BuildRows(context, request, sink);
+  rows_read_ = built.rows_read;
+  return built;
+}
+
+bool BoundSelect::WriteRows(TnxSqlContext& context, const Top& top) {
+  const auto write = [&](const RowBatch& batch, RowSet rows) {
+    writer_.Write(context, batch, rows);
+    return true;
+  };
+  if (ordering_.DropsRows()) {
+    Build(context, {}, write);
+    return false;
+  }
+  RowRequest request{.order = ordering_.Keys()};
+  if (!top.percent) {
+    request.skip = top.skip;
+    request.limit = is_scalar_ ? std::min<uint64_t>(top.count.value_or(2), 2) : top.count;
+  }
+  if (request.limit && !ordering_.Empty()) return WriteFirstRows(context, request);
+  return Build(context, request, write).in_order;
+}
+
+// Where they come in no order, one that belongs behind the last that is needed so far never will
+// be.
+bool BoundSelect::WriteFirstRows(TnxSqlContext& context, const RowRequest& request) {
+  const uint64_t needed = request.skip + *request.limit;
+  std::vector<std::byte> last;
+  const auto write = [&](const RowBatch& batch, RowSet rows) {
+    writer_.Write(context, batch, rows, [&](const std::byte* record) {
+      return last.empty() || ordering_.Order().Compare(record, last.data()) < 0;
+    });
+    if (needed > 0 && RowsOf(*result_).Count() >= 2 * needed + kSpareRows) {
+      ordering_.Sort();
+      KeepRowRange(*result_, 0, needed);
+      RowStore::Reader reader(RowsOf(*result_));
+      const std::byte* record = reader.Row(static_cast<uint32_t>(needed - 1));
+      last.assign(record, record + result_->RecordLength());
+    }
+    return true;
+  };
+  return Build(context, request, write).in_order;
+}
+
+void BoundSelect::WriteDistinctRows(TnxSqlContext& context) {
+  {
+    DistinctRows seen(*result_, MemoryForHashing(*result_));
+    Build(context, {}, [&](const RowBatch& batch, RowSet rows) {
+      writer_.Write(context, batch, rows,
+                    [&](const std::byte* record) { return seen.IsNew(record); });
+      return true;
+    });
+    if (!seen.HasForgotten())
+      return SortRecords(*result_, OrderByFirstColumns(*result_, result_->Fields().size()));
+  }
+  MakeDistinct(*result_);
+}
+
+void BoundSelect::WriteGroups(TnxSqlContext& context) {
+  StatementLog& log = context.Log();
+  const bool logged = select_.group_by && log.Logging();
+  Ticks start = logged ? NowTicks() : 0;
+  if (logged) {
+    log.Log("Grouped query");
+    log.LogVerbose("Building sorted intermediate result");
+  }
+  grouping_->Collect(context, [&](RowSink sink) {
+    shortcut_ == Shortcut::kFirstInOrder ? BuildFirstInOrder(context, sink)
+                                         : static_cast<void>(Build(context, {}, sink));
+  });
+  if (logged) {
+    const Ticks before = std::exchange(start, NowTicks());
+    log.Log("Elapsed (intermediate result):{}", start - before);
+    log.LogVerbose("Grouping result");
+  }
+  grouping_->ForEachGroup([&] {
+    if (!select_.having || select_.having->Test(context) == TnxSqlTriState::kTrue)
+      writer_.WriteCurrent(context);
+  });
+  if (logged) {
+    log.Log("Groups written:{}", RowsOf(*result_).Count());
+    log.Log("Elapsed (grouping):{}", NowTicks() - start);
+  }
+  if (has_repetitions_) MakeDistinct(*result_);
+}
+
+void BoundSelect::WriteRowCount() {
+  result_->InitRecord();
+  result_->Fields().front().SetValue(Variant(select_.from->items[0].Table().GetRecordCount()));
+  result_->InsertRecord();
+}
+
+// For MIN and MAX: where an index gives the order, the first value that isn't NULL is enough.
+void BoundSelect::BuildFirstInOrder(TnxSqlContext& context, RowSink sink) {
+  const TnxSqlAggregate& aggregate = *aggregates_.front();
+  const TnxSqlFieldProxy& column = *aggregate.argument->GetFieldProxy(context);
+  const bool ascending = aggregate.kind == Kind::kMin;
+  const OrderKey key{
+      &column, ascending, ascending ? TnxNullBehaviour::nbTop : TnxNullBehaviour::nbBottom, false,
+      IsCharacterFieldType(column.GetType()) ? column.GetLocaleDescriptor() : nullptr};
+  const auto has_value = [&] { return !aggregates_.front()->IsNull(context); };
+  const RowsBuilt first = Build(context, {.order = {&key, 1}, .limit = 1}, sink);
+  if (!first.in_order || first.rows_taken == 0 || has_value()) return;
+  Build(context, {.order = {&key, 1}},
+        [&](const RowBatch& batch, RowSet rows) { return sink(batch, rows) && !has_value(); });
+}
+
+void BoundSelect::NumberRows() {
+  uint32_t number = 0;
+  RewriteRecords(*result_, [&](std::byte* record) {
+    result_->Fields().front().SetValueIn(record, Variant(++number));
+    return true;
+  });
+}
+
+}  // namespace nx

@@ -1,0 +1,228 @@
+#include "engine/sql/query/grouping.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <cstring>
+#include <utility>
+
+#include "engine/sql/query/result_rows.h"
+#include "engine/sql/table/database_proxy.h"
+#include "engine/sql/table/table_changes.h"
+
+namespace nx {
+namespace {
+
+// Rough figures for what an aggregate keeps of a group, and of a value if it keeps those.
+constexpr size_t kBytesPerGroup = 32;
+constexpr size_t kBytesPerValue = 64;
+// The hash table counts its words in 32 bits.
+constexpr size_t kMostHashBytes = size_t{1} << 33;
+
+bool KeepsValues(const TnxSqlAggregate& aggregate) {
+  using enum TnxSqlAggregate::Kind;
+  return aggregate.distinct || aggregate.kind == kMed || aggregate.kind == kList;
+}
+
+std::string NextName(const TnxSqlFieldDefList& columns) {
+  return fmt::format("C{}", columns.GetCount());
+}
+
+}  // namespace
+
+Grouping::Grouping(TnxSqlContext& context, std::vector<TnxSqlFieldProxy*> columns,
+                   std::vector<TnxSqlAggregate*> aggregates, bool rows_only_once)
+    : columns_(std::move(columns)),
+      aggregates_(std::move(aggregates)),
+      rows_only_once_(rows_only_once) {
+  for (TnxSqlAggregate* aggregate : aggregates_) {
+    aggregate->Bind(context);
+    if (KeepsValues(*aggregate)) bytes_per_row_ += kBytesPerValue;
+  }
+  if (columns_.empty()) return;
+  TnxSqlFieldDefList definitions = DefineKeys();
+  definitions.AddField({NextName(definitions), TnxFieldType::nxtWord32});
+  groups_ = context.Database().CreateResultTable(definitions);
+  group_order_ = OrderByFirstColumns(*groups_, columns_.size());
+  for (size_t i = 0; i < columns_.size(); ++i)
+    key_copier_.AddField(*columns_[i], groups_->Fields()[i]);
+  numbers_.emplace(columns_);
+}
+
+TnxSqlFieldDefList Grouping::DefineKeys() const {
+  TnxSqlFieldDefList definitions;
+  for (const TnxSqlFieldProxy* column : columns_) {
+    if (IsLargeObjectType(column->GetType()))
+      throw EnxInternalSQLException("Not all columns specified in GROUP BY clause are sortable");
+    definitions.AddField(ColumnLike(*column, NextName(definitions)));
+  }
+  return definitions;
+}
+
+void Grouping::Collect(TnxSqlContext& context, Rows rows) {
+  ResetAggregates();
+  if (columns_.empty()) {
+    return rows([&](const RowBatch& batch, RowSet taken) {
+      Accumulate(context, batch, taken, nullptr);
+      return true;
+    });
+  }
+  hashed_ = !rows_only_once_ && Hash(context, rows);
+  numbers_->Clear();
+  if (hashed_) return;
+  groups_->DeleteAllRecords();
+  ResetAggregates();
+  CollectForSorting(context, rows);
+}
+
+void Grouping::ForEachGroup(FunctionRef<void()> visit) {
+  if (columns_.empty()) return visit();
+  if (!hashed_) return VisitSortedRows(visit);
+  const uint32_t number_offset = groups_->Fields().back().Slot().offset;
+  ForEachRecord(*groups_, [&](const std::byte* record) {
+    StandOnKey(*groups_, record);
+    for (TnxSqlAggregate* aggregate : aggregates_)
+      aggregate->ShowGroup(Load<uint32_t>(record + number_offset));
+    visit();
+    return true;
+  });
+  groups_->DeleteAllRecords();
+  ResetAggregates();
+}
+
+void Grouping::ResetAggregates() {
+  for (TnxSqlAggregate* aggregate : aggregates_) aggregate->Reset();
+}
+
+void Grouping::Accumulate(TnxSqlContext& context, const RowBatch& batch, RowSet rows,
+                          const uint32_t* groups) {
+  for (TnxSqlAggregate* aggregate : aggregates_) {
+    if (groups != nullptr) aggregate->SetGroupCount(numbers_->Count());
+    aggregate->EvaluateArgument(context, batch, rows, values_);
+    aggregate->Accumulate(values_, rows, groups);
+  }
+}
+
+void Grouping::StandOnKey(const TnxSqlTableProxy& table, const std::byte* record) {
+  for (const TnxSqlFieldProxy* column : columns_) {
+    if (column->Row().record != column->Table().Buffer()) column->Table().InitRecord();
+  }
+  for (size_t i = 0; i < columns_.size(); ++i) {
+    const FieldSlot& from = table.Fields()[i].Slot();
+    const FieldSlot& to = columns_[i]->Slot();
+    std::byte* const buffer = columns_[i]->Table().Buffer();
+    std::memcpy(buffer + to.offset, record + from.offset, to.shape.length);
+    to.SetNull(buffer, from.IsNull(record));
+  }
+}
+
+// By hashing
+
+bool Grouping::Hash(TnxSqlContext& context, Rows rows) {
+  groups_->DeleteAllRecords();
+  numbers_->Clear();
+  const FieldSlot& number_slot = groups_->Fields().back().Slot();
+  const size_t most_bytes = std::min(MemoryForHashing(*groups_), kMostHashBytes);
+  size_t kept_bytes = 0;
+  bool fits = true;
+  rows([&](const RowBatch& batch, RowSet taken) {
+    std::array<uint32_t, kMostRows> numbers;
+    Values::RowList room;
+    if (const RowSet firsts = numbers_->Assign(batch, taken, numbers, room); !firsts.empty()) {
+      std::byte* record = groups_->NewRows(firsts.size());
+      key_copier_.CopyRows(batch, firsts, record);
+      for (const RowNumber row : firsts) {
+        Store<uint32_t>(record + number_slot.offset, numbers[row]);
+        record += groups_->RecordLength();
+      }
+      groups_->InsertNewRows(firsts.size());
+      kept_bytes += firsts.size() * aggregates_.size() * kBytesPerGroup;
+    }
+    Accumulate(context, batch, taken, numbers.data());
+    kept_bytes += taken.size() * bytes_per_row_;
+    return fits = kept_bytes + numbers_->Memory() <= most_bytes;
+  });
+  if (!fits) return false;
+  SortRecords(*groups_, group_order_);
+  return !HasEqualGroups();
+}
+
+bool Grouping::HasEqualGroups() const {
+  std::vector<std::byte> before;
+  return !ForEachRecord(*groups_, [&](const std::byte* record) {
+    if (!before.empty() && group_order_.Compare(before.data(), record) == 0) return false;
+    before.assign(record, record + groups_->RecordLength());
+    return true;
+  });
+}
+
+// By sorting
+
+void Grouping::CollectForSorting(TnxSqlContext& context, Rows rows) {
+  if (!rows_) {
+    TnxSqlFieldDefList definitions = DefineKeys();
+    std::vector<ColumnSource> sources;
+    for (TnxSqlFieldProxy* column : columns_) sources.push_back({column});
+    for (TnxSqlAggregate* aggregate : aggregates_) {
+      if (!aggregate->argument) continue;
+      sources.push_back(ColumnSource::Of(context, *aggregate->argument));
+      definitions.AddField(sources.back().Define(context, NextName(definitions)));
+    }
+    rows_ = context.Database().CreateResultTable(definitions);
+    row_order_ = OrderByFirstColumns(*rows_, columns_.size());
+    row_writer_.emplace(*rows_, BlobCopy::kLink);
+    for (const TnxSqlFieldProxy& field : rows_->Fields())
+      row_writer_->Add(sources[static_cast<size_t>(field.Number())], field.Number());
+  }
+  rows_->DeleteAllRecords();
+  rows([&](const RowBatch& batch, RowSet taken) {
+    row_writer_->Write(context, batch, taken);
+    return true;
+  });
+  SortRecords(*rows_, row_order_);
+}
+
+void Grouping::VisitSortedRows(FunctionRef<void()> visit) {
+  std::vector<std::byte> first;  // of the group under way
+  const auto end_group = [&] {
+    if (first.empty()) return;
+    StandOnKey(*rows_, first.data());
+    visit();
+    ResetAggregates();
+  };
+  rows_->Scan([&](const RowBatch& batch) {
+    const std::byte* const* records = batch.sources.front().records;
+    const auto differs = [&](RowNumber row) {
+      return row_order_.Compare(first.data(), records[row]) != 0;
+    };
+    for (RowSet rest = batch.Rows(); !rest.empty();) {
+      if (first.empty() || differs(rest[0])) {
+        end_group();
+        first.assign(records[rest[0]], records[rest[0]] + rows_->RecordLength());
+      }
+      const RowSet same(rest.begin(), std::find_if(rest.begin() + 1, rest.end(), differs));
+      AccumulateSorted(batch, same);
+      rest = rest.subspan(same.size());
+    }
+    return true;
+  });
+  end_group();
+  rows_->DeleteAllRecords();
+}
+
+void Grouping::AccumulateSorted(const RowBatch& batch, RowSet rows) {
+  const std::byte* const* records = batch.sources.front().records;
+  const TnxSqlFieldProxy* next_argument = rows_->Fields().data() + columns_.size();
+  for (TnxSqlAggregate* aggregate : aggregates_) {
+    const TnxSqlFieldProxy* argument = aggregate->argument ? next_argument++ : nullptr;
+    if (argument != nullptr && argument->IsBlob()) {
+      values_.BeginVariants();
+      for (const RowNumber row : rows) values_.SetVariant(row, argument->GetValueIn(records[row]));
+    } else if (argument != nullptr) {
+      values_.Read(rows, argument->Slot(), records);
+    }
+    aggregate->Accumulate(values_, rows);
+  }
+}
+
+}  // namespace nx

@@ -1,0 +1,66 @@
+#pragma once
+
+#include <memory>
+#include <optional>
+#include <vector>
+
+#include "engine/sql/expression/aggregate.h"
+#include "engine/sql/plan/row_request.h"
+#include "engine/sql/query/key_numbers.h"
+#include "engine/sql/query/row_writer.h"
+#include "engine/sql/table/table_proxy.h"
+#include "engine/storage/rows/row_order.h"
+
+namespace nx {
+
+// Puts rows into groups by the values of some columns, and lets aggregates take the rows of each.
+// Without columns there is one group, also of no rows.
+//
+// Groups are found by a hash table and sorted afterwards. When they outgrow its memory, or two of
+// them turn out equal by their locale, it begins anew and sorts the rows themselves.
+class Grouping {
+ public:
+  // Gives all rows to the sink, until that says false. May be called twice in a run.
+  using Rows = FunctionRef<void(RowSink)>;
+
+  // Columns and aggregates outlive it. Throws for a column that can't be sorted.
+  Grouping(TnxSqlContext& context, std::vector<TnxSqlFieldProxy*> columns,
+           std::vector<TnxSqlAggregate*> aggregates, bool rows_only_once);
+
+  // Reads the rows.
+  void Collect(TnxSqlContext& context, Rows rows);
+  // Visits the groups in the order of the columns. Meanwhile the columns and the aggregates have
+  // the values of the group; all other columns of these tables are NULL.
+  void ForEachGroup(FunctionRef<void()> visit);
+
+ private:
+  void ResetAggregates();
+  void Accumulate(TnxSqlContext& context, const RowBatch& batch, RowSet rows,
+                  const uint32_t* groups);
+  bool Hash(TnxSqlContext& context, Rows rows);
+  [[nodiscard]] bool HasEqualGroups() const;
+  void CollectForSorting(TnxSqlContext& context, Rows rows);
+  void VisitSortedRows(FunctionRef<void()> visit);
+  void AccumulateSorted(const RowBatch& batch, RowSet rows);
+  [[nodiscard]] TnxSqlFieldDefList DefineKeys() const;
+  void StandOnKey(const TnxSqlTableProxy& table, const std::byte* record);
+
+  std::vector<TnxSqlFieldProxy*> columns_;
+  std::vector<TnxSqlAggregate*> aggregates_;
+  bool rows_only_once_;
+  size_t bytes_per_row_ = 0;  // that aggregates keep
+  Values values_;
+
+  // Both tables begin with the columns. One has a row for each group, with its number. The other
+  // has one for each row, with the arguments of the aggregates.
+  std::unique_ptr<TnxSqlTableProxy> groups_;
+  std::unique_ptr<TnxSqlTableProxy> rows_;
+  std::optional<KeyNumbers> numbers_;
+  TnxSqlRecordCopier key_copier_;
+  std::optional<RowWriter> row_writer_;
+  RowOrder group_order_;
+  RowOrder row_order_;
+  bool hashed_ = false;
+};
+
+}  // namespace nx

@@ -1,0 +1,226 @@
+#include "engine/sql/query/live_select.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <optional>
+#include <string>
+#include <utility>
+
+#include "engine/sql/expression/factors.h"
+#include "engine/sql/query/bound_select.h"
+#include "engine/sql/query/live_range.h"
+#include "engine/sql/query/subqueries.h"
+#include "engine/sql/table/live_result.h"
+
+namespace nx {
+namespace {
+
+using Column = ResultColumns::Column;
+using Cursor = std::shared_ptr<TnxServerBaseCursor>;
+
+bool HasSubquery(const TnxSqlSELECT& select) {
+  bool found = std::ranges::any_of(select.selection->items, [](const auto& item) {
+    return item->expression->terms[0].factors[0].template As<TnxSqlFacSub>() != nullptr;
+  });
+  if (select.where) select.where->ForEach<TnxSqlInSub>([&](TnxSqlInSub&) { found = true; }, false);
+  return found;
+}
+
+// Empty when nothing in the clauses stands against it.
+std::string_view ObjectionToClauses(TnxSqlContext& context, const TnxSqlSELECT& select,
+                                    const BoundSelect& bound) {
+  const TnxSqlTableRef& item = select.from->items[0];
+  const TnxSqlTableProxy& table = item.Table();
+  if (HasSubquery(select)) return "Query has sub query";
+  if (!select.into.Empty()) return "Query has INTO clause";
+  if (table.IsSystemTable()) return "Request is for a system table";
+  if (select.from->items.Count() > 1) return "Request is for multi-table query";
+  if (table.IsTemporaryResult() || item.column_names)
+    return "Outermost table is an intermediate result";
+  if (bound.IsGrouped()) return "Query is grouped";
+  if (select.top_count.IsWritten()) return "Request is limited";
+  if (select.distinct) return "Request is for distinct values";
+  if (&table.Database() != &context.Database())
+    return "Table is not part of the current default database";
+  return {};
+}
+
+// Of a column that would have to be calculated; likewise.
+std::string_view ObjectionToExpression(TnxSqlContext& context, TnxSqlSimpleExpression& expression) {
+  const auto* name = expression.As<TnxSqlFieldRef>();
+  if ((name != nullptr && !name->IsPlainName()) || expression.As<TnxSqlFacFunc>() != nullptr)
+    return "is a function expression";
+  if (expression.HasBlobTerm(context)) return "is a BLOB expression";
+  if (expression.HasCorrelatedSubquery(context)) return "contains a correlated subquery";
+  return {};
+}
+
+// It leaves out no row.
+bool IsComplete(const IndexInfo& index) {
+  return !index.has_filter && std::ranges::none_of(index.segments, [](const auto& segment) {
+    return segment.null_behaviour >= TnxNullBehaviour::nbFilterNull;
+  });
+}
+
+class LiveSelect {
+ public:
+  LiveSelect(TnxSqlContext& context, TnxSqlSELECT& select, const BoundSelect& bound)
+      : context_(context),
+        log_(context.Log()),
+        select_(select),
+        bound_(bound),
+        table_(select.from->items[0].Table()) {}
+
+  Cursor Make() {
+    log_.Log("Live result requested");
+    const std::string_view objection = ObjectionToClauses(context_, select_, bound_);
+    if (!objection.empty()) return Refuse(objection);
+    if (!ListColumns()) return nullptr;
+    if (select_.order_by && !FindOrderIndex())
+      return Refuse("Query is ordered in a way that does not match an existing index");
+
+    TnxSqlCondExp* where = static_cast<TnxSqlCondExp*>(select_.where.Get());
+    const bool filtered = where != nullptr && (!where->IsConstant(context_) ||
+                                               where->Test(context_) != TnxSqlTriState::kTrue);
+    if (filtered) FindRange(*where);
+    const std::unique_ptr<TnxSqlTableProxy> rows = OpenRows(filtered);
+    const Children<TnxSqlSelection>& items = select_.selection->items;
+    if (!filtered && items.Count() == 1 && items[0].Star() != nullptr)
+      return rows->HandOverCursor();
+    try {
+      return CreateLiveMapping(*rows, filtered ? where->GetSqlText() : "", std::move(columns_));
+    } catch (const EnxBaseException& error) {
+      if (StopsOperation(error)) throw;
+      return Refuse("Not able to build valid SQL filter");
+    }
+  }
+
+ private:
+  Cursor Refuse(std::string_view reason) const {
+    log_.Log("{}, live request cannot be satisfied", reason);
+    return nullptr;
+  }
+
+  bool ListColumns() {
+    for (const Column& column : bound_.Columns().All().first(bound_.Columns().VisibleCount())) {
+      const TnxSqlFieldProxy* field = column.source.field;
+      if (field != nullptr && EqualIgnoringAsciiCase(field->GetName(), column.name)) {
+        columns_.push_back({{std::string(field->GetName())}});
+        continue;
+      }
+      const auto of_star = column.of_star ? ColumnExpression({}, field->GetName()) : nullptr;
+      const std::string text = (of_star ? *of_star : *column.item->expression).GetSqlText();
+      const std::string_view objection =
+          !of_star          ? ObjectionToExpression(context_, *column.item->expression)
+          : field->IsBlob() ? "is a BLOB expression"
+                            : "";
+      if (!objection.empty()) {
+        Refuse(fmt::format("Column expression \"{}\" {}", text, objection));
+        return false;
+      }
+      columns_.push_back({column.source.Define(context_, column.name), text});
+    }
+    return true;
+  }
+
+  bool FindOrderIndex() {
+    log_.LogVerbose("Query is ordered - look for matching index");
+    log_.LogVerbose("  Columns:");
+    for (const LiveColumn& column : columns_) log_.LogVerbose("  {}", column.definition.name);
+    for (const IndexInfo& index : table_.Indices()) {
+      log_.LogVerbose("Considering index: {}", index.name);
+      if (!GivesOrder(index)) continue;
+      log_.Log("Found matching index:{}", index.name);
+      index_ = &index;
+      return true;
+    }
+    return false;
+  }
+
+  [[nodiscard]] bool GivesOrder(const IndexInfo& index) const {
+    const std::span<const OrderKey> keys = bound_.Order().Keys();
+    if (index.segments.size() < keys.size()) {
+      log_.LogVerbose("  not all requested columns present in key");
+      return false;
+    }
+    for (size_t i = 0; i < keys.size(); ++i) {
+      const TnxSqlOrderItem& item = select_.order_by->items[i];
+      if (item.IsNumber()) return false;
+      if (keys[i].column != &table_.GetField(index.segments[i].field)) {
+        log_.LogVerbose("  Column \"{}\" not present in key", item.column->column.Text());
+        return false;
+      }
+      if (const std::string_view why = Mismatch(item.options, index.segments[i]); !why.empty()) {
+        log_.LogVerbose("  Column #{} {}", i, why);
+        return false;
+      }
+    }
+    IndexInfo rest = index;
+    rest.segments.erase(rest.segments.begin(), rest.segments.begin() + std::ssize(keys));
+    return IsComplete(rest);
+  }
+
+  static std::string_view Mismatch(const OrderOptions& wanted,
+                                   const TnxSqlIndexSegmentInfo& segment) {
+    if (wanted.descending == segment.ascending) return "is sorted in the wrong direction";
+    if (wanted.ignore_case != segment.ignore_case) return "has different casing semantics";
+    const LocaleId locale = wanted.collation.GetLocale();
+    if (locale != 0 && (segment.locale == nullptr || segment.locale->Locale() != locale))
+      return "has different locale semantics";
+    if (wanted.NullBehaviour() != segment.null_behaviour) return "has different null behaviour";
+    return {};
+  }
+
+  void FindRange(const TnxSqlCondExp& where) {
+    log_.LogVerbose("Query has a WHERE clause");
+    log_.LogVerbose("{}",
+                    index_ != nullptr
+                        ? "Index previously selected. Looking for possible ranges on that index"
+                        : "No index previously selected. Looking for possible ranges on any index");
+    if (where.terms.Count() > 1) return;
+    if (index_ != nullptr) {
+      if (range_.emplace(context_, table_, *index_, where.terms[0]).Depth() == 0)
+        log_.LogVerbose("Did not find range");
+      return;
+    }
+    for (const IndexInfo& index : table_.Indices()) {
+      if (!IsComplete(index)) continue;
+      LiveRange range(context_, table_, index, where.terms[0]);
+      if (range.Depth() < (range_ ? range_->Depth() : 1)) continue;
+      log_.LogVerbose("Best so far");
+      range_.emplace(std::move(range));
+      index_ = &index;
+    }
+  }
+
+  [[nodiscard]] std::unique_ptr<TnxSqlTableProxy> OpenRows(bool filtered) const {
+    std::unique_ptr<TnxSqlTableProxy> rows = table_.Duplicate();
+    if (index_ != nullptr) {
+      rows->SetIndex(index_->name);
+    } else if (!rows->Indices().empty()) {
+      rows->SetIndex(filtered ? GetDefaultIndexName(*rows) : std::string(rows->Indices()[0].name));
+    }
+    if (range_) range_->SetOn(*rows);
+    return rows;
+  }
+
+  TnxSqlContext& context_;
+  StatementLog& log_;
+  TnxSqlSELECT& select_;
+  const BoundSelect& bound_;
+  TnxSqlTableProxy& table_;
+  std::vector<LiveColumn> columns_;
+  const IndexInfo* index_ = nullptr;
+  std::optional<LiveRange> range_;
+};
+
+}  // namespace
+
+Cursor TryLiveResult(TnxSqlContext& context, TnxSqlSELECT& select, const BoundSelect& bound) {
+  Cursor cursor = LiveSelect(context, select, bound).Make();
+  if (cursor) context.Log().Log("Result is live");
+  return cursor;
+}
+
+}  // namespace nx

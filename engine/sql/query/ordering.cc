@@ -1,0 +1,88 @@
+#include "engine/sql/query/ordering.h"
+
+#include <fmt/format.h>
+
+#include "engine/sql/query/result_rows.h"
+#include "engine/sql/value/type_rules.h"
+
+namespace nx {
+namespace {
+
+using enum TnxNullBehaviour;
+
+size_t ColumnOf(TnxSqlContext& context, const TnxSqlSELECT& select, const TnxSqlOrderItem& item,
+                ResultColumns& columns, bool grouped) {
+  if (item.IsNumber()) {
+    if (item.column_number < 1 || std::cmp_greater(item.column_number, columns.VisibleCount())) {
+      throw EnxInternalSQLException(
+          fmt::format("Column index in ORDER BY out of range: {}", item.column_number));
+    }
+    return static_cast<size_t>(item.column_number - 1);
+  }
+  if (const auto found = columns.Find(context, *item.column)) return *found;
+  if (grouped) RaiseUnknownColumn(item.column->QualifiedName());
+  if (select.distinct) {
+    throw EnxInternalSQLException(
+        "For DISTINCT queries, ORDER BY can list only items present in the selection list");
+  }
+  return columns.AddHidden(context, *item.column);
+}
+
+}  // namespace
+
+Ordering::Ordering(TnxSqlContext& context, TnxSqlSELECT& select, ResultColumns& columns,
+                   bool grouped) {
+  if (!select.order_by) return;
+  for (const auto& item : select.order_by->items) {
+    const size_t number = ColumnOf(context, select, *item, columns, grouped);
+    const ColumnSource source = columns.All()[number].source;
+    const OrderOptions& options = item->options;
+    const TnxNullBehaviour nulls = options.NullBehaviour();
+    const TnxLocaleDescriptor* locale = LocaleOf(context, options.collation, source);
+    const bool own = source.field != nullptr && select.Owns(*source.field);
+    keys_.push_back(
+        {own ? source.field : nullptr, !options.descending, nulls, options.ignore_case, locale});
+    fields_.push_back(
+        {.number = static_cast<int32_t>(number),
+         .descending = options.descending,
+         .nulls_last = nulls == nbBottom || (nulls == nbAsAscend && options.descending),
+         .ignore_case = options.ignore_case,
+         .locale = locale});
+    drops_rows_ |= nulls == nbFilterNull || nulls == nbFilterNonNull;
+  }
+}
+
+// The item's, else the column's, else the database's.
+const TnxLocaleDescriptor* Ordering::LocaleOf(TnxSqlContext& context, const SqlCollation& collation,
+                                              const ColumnSource& source) {
+  const TnxSqlColumnDef column = source.Define(context, {});
+  if (!IsCharacterFieldType(column.type)) return nullptr;
+  LocaleDef wanted = column.locale.value_or(LocaleDef{context.Database().Locale()});
+  if (collation.GetLocale() != 0) wanted.locale = collation.GetLocale();
+  if (collation.flags) wanted.flags = collation.Flags();
+  if (wanted.locale == 0) return nullptr;
+  TnxLocaleDescriptor& locale =
+      *locales_.emplace_back(std::make_unique<TnxLocaleDescriptor>(nullptr));
+  locale.SetLocale(wanted.locale);
+  locale.SetFlags(wanted.flags);
+  return &locale;
+}
+
+void Ordering::UseResult(TnxSqlTableProxy& result) {
+  result_ = &result;
+  if (!Empty()) order_ = RowOrder(result.Descriptor(), fields_);
+}
+
+void Ordering::Sort() const {
+  for (size_t i = 0; drops_rows_ && i < keys_.size(); ++i) {
+    const TnxNullBehaviour nulls = keys_[i].null_behaviour;
+    if (nulls != nbFilterNull && nulls != nbFilterNonNull) continue;
+    const FieldSlot& slot = result_->GetField(fields_[i].number).Slot();
+    RewriteRecords(*result_, [&](std::byte* record) {
+      return slot.IsNull(record) == (nulls == nbFilterNonNull);
+    });
+  }
+  if (!Empty()) SortRecords(*result_, order_);
+}
+
+}  // namespace nx

@@ -1,0 +1,45 @@
+#pragma once
+
+#include <memory>
+#include <span>
+#include <vector>
+
+#include "engine/dictionary/locale_descriptor.h"
+#include "engine/sql/plan/row_request.h"
+#include "engine/sql/query/result_columns.h"
+#include "engine/storage/rows/row_order.h"
+
+namespace nx {
+
+// The ORDER BY of a SELECT, which may have none: as a wish to the row builder, and as a sort of
+// the result.
+class Ordering {
+ public:
+  // Finds the column of each item. One that isn't selected is added as a hidden one, unless the
+  // rows are distinct or groups.
+  Ordering(TnxSqlContext& context, TnxSqlSELECT& select, ResultColumns& columns, bool grouped);
+  // Before the first sort. Throws for a BLOB among the items.
+  void UseResult(TnxSqlTableProxy& result);
+
+  [[nodiscard]] bool Empty() const { return keys_.empty(); }
+  [[nodiscard]] std::span<const OrderKey> Keys() const { return keys_; }
+  [[nodiscard]] const RowOrder& Order() const { return order_; }
+  // NO NULLS or NULLS ONLY.
+  [[nodiscard]] bool DropsRows() const { return drops_rows_; }
+
+  // Drops those rows, too. Equal ones stay as they came.
+  void Sort() const;
+
+ private:
+  const TnxLocaleDescriptor* LocaleOf(TnxSqlContext& context, const SqlCollation& collation,
+                                      const ColumnSource& source);
+
+  std::vector<OrderKey> keys_;
+  std::vector<RowOrder::Field> fields_;  // of the result, one for each key
+  std::vector<std::unique_ptr<TnxLocaleDescriptor>> locales_;
+  bool drops_rows_ = false;
+  TnxSqlTableProxy* result_ = nullptr;
+  RowOrder order_;
+};
+
+}  // namespace nx

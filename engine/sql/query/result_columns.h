@@ -1,0 +1,52 @@
+#pragma once
+
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "engine/sql/query/row_writer.h"
+#include "engine/sql/query/select.h"
+
+namespace nx {
+
+// The columns of a SELECT's result: one for each expression of its selection and for each column
+// that a star stands for, and behind them the hidden ones that only ORDER BY needs.
+class ResultColumns {
+ public:
+  struct Column {
+    std::string name;  // no other has it
+    ColumnSource source;
+    const TnxSqlSelection* item = nullptr;  // null for a hidden one
+    const FromColumn* of_star = nullptr;
+  };
+
+  // The SELECT's tables are open.
+  ResultColumns(TnxSqlContext& context, TnxSqlSELECT& select);
+
+  [[nodiscard]] std::span<const Column> All() const { return columns_; }
+  [[nodiscard]] size_t VisibleCount() const { return visible_count_; }
+
+  // The one of that name, else the one that shows the table's column of that name.
+  std::optional<size_t> Find(TnxSqlContext& context, const ListedColumn& name);
+  // Throws when the name stands for nothing.
+  size_t AddHidden(TnxSqlContext& context, const ListedColumn& name);
+
+ private:
+  void Add(Column column);
+  void ExpandStar(const TnxSqlSelection& item, std::string_view table);
+  void LogExpansion(TnxSqlContext& context) const;
+  [[nodiscard]] std::optional<size_t> FindName(std::string_view name) const;
+
+  TnxSqlSELECT& select_;
+  std::vector<Column> columns_;
+  size_t visible_count_ = 0;
+  Children<TnxSqlSimpleExpression> hidden_;
+};
+
+// The column of the tables in scope that the name stands for; null when there is none.
+TnxSqlFieldProxy* ResolveListed(TnxSqlContext& context, TnxSqlSELECT& select,
+                                const ListedColumn& name);
+
+}  // namespace nx

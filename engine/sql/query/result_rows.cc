@@ -1,0 +1,111 @@
+#include "engine/sql/query/result_rows.h"
+
+#include <algorithm>
+#include <cstring>
+#include <utility>
+#include <vector>
+
+#include "engine/base/thread/thread_context.h"
+#include "engine/server/cursor/table_cursor.h"
+#include "engine/server/session/server_database.h"
+#include "engine/sql/table/database_proxy.h"
+#include "engine/sql/table/distinct_rows.h"
+#include "engine/sql/table/table_changes.h"
+#include "engine/sql/table/table_definition.h"
+#include "engine/sql/tree/sql_error.h"
+#include "engine/sql/value/type_rules.h"
+#include "engine/storage/file/buffer_manager.h"
+
+namespace nx {
+namespace {
+
+constexpr uint32_t kRowsBetweenChecks = 4096;
+
+}  // namespace
+
+RowStore& RowsOf(const TnxSqlTableProxy& result) { return *result.Cursor().LightRows(); }
+
+bool ForEachRecord(const TnxSqlTableProxy& result, FunctionRef<bool(const std::byte*)> visit) {
+  const RowStore& rows = RowsOf(result);
+  RowStore::Reader reader(rows);
+  for (uint32_t row = 0; row < rows.Count(); ++row) {
+    if ((row + 1) % kRowsBetweenChecks == 0) CheckThreadTimeout();
+    if (!visit(reader.Row(row))) return false;
+  }
+  return true;
+}
+
+void RewriteRecords(TnxSqlTableProxy& result, FunctionRef<bool(std::byte*)> keep) {
+  RowStore& rows = RowsOf(result);
+  RowStore kept(rows.Cache(), rows.RowLength());
+  ForEachRecord(result, [&](const std::byte* record) {
+    std::byte* const copy = kept.Append();
+    std::memcpy(copy, record, rows.RowLength());
+    if (!keep(copy)) kept.RemoveLast();
+    return true;
+  });
+  result.SetNullRow();
+  rows.Swap(kept);
+}
+
+void KeepRowRange(TnxSqlTableProxy& result, uint64_t skip, uint64_t count) {
+  RowStore& rows = RowsOf(result);
+  if (skip == 0 && count >= rows.Count()) return;
+  RowStore kept(rows.Cache(), rows.RowLength());
+  RowStore::Reader reader(rows);
+  for (uint64_t row = skip; row < rows.Count() && kept.Count() < count; ++row) {
+    if (row % kRowsBetweenChecks == 0) CheckThreadTimeout();
+    std::memcpy(kept.Append(), reader.Row(static_cast<uint32_t>(row)), rows.RowLength());
+  }
+  result.SetNullRow();
+  rows.Swap(kept);
+}
+
+void SortRecords(TnxSqlTableProxy& result, const RowOrder& order) {
+  if (RowsOf(result).Count() < 2) return;
+  result.SetNullRow();
+  result.Cursor().stcSortRecords(order);
+}
+
+RowOrder OrderByFirstColumns(const TnxSqlTableProxy& result, size_t count) {
+  std::vector<RowOrder::Field> fields;
+  for (const TnxSqlFieldProxy& field : result.Fields().first(count)) {
+    if (IsLargeObjectType(field.GetType())) RaiseLargeObjectInKey(field.GetName());
+    fields.push_back({field.Number()});
+  }
+  return {result.Descriptor(), fields};
+}
+
+// Hashing comes first, since it leaves fewer rows to be sorted.
+void MakeDistinct(TnxSqlTableProxy& result) {
+  const RowOrder order = OrderByFirstColumns(result, result.Fields().size());
+  const auto drop_repetitions = [&] {
+    DistinctRows seen(result, MemoryForHashing(result));
+    RewriteRecords(result, [&](std::byte* record) { return seen.IsNew(record); });
+    return !seen.HasForgotten();
+  };
+  const bool complete = RowsOf(result).Count() < 2 || drop_repetitions();
+  SortRecords(result, order);
+  if (!complete) drop_repetitions();
+}
+
+size_t MemoryForHashing(const TnxSqlTableProxy& table) {
+  return size_t{table.Database().Database().BufferManager().MaxRAM()} << 20 >> 2;
+}
+
+bool TrySetValue(const TnxSqlFieldProxy& column, std::byte* record, const Variant& value) {
+  try {
+    column.SetValueIn(record, value);
+    return true;
+  } catch (const EnxInternalSQLException&) {
+    return false;
+  }
+}
+
+TnxSqlColumnDef ColumnLike(const TnxSqlFieldProxy& field, std::string name) {
+  const bool text = IsCharacterFieldType(field.GetType());
+  return {std::move(name), field.GetType(), field.GetUnits(), field.GetDecimals(),
+          LocaleDef::Of(text ? field.GetLocaleDescriptor() : nullptr)};
+}
+
+}  // namespace nx

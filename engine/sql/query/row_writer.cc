@@ -1,0 +1,107 @@
+#include "engine/sql/query/row_writer.h"
+
+#include <algorithm>
+#include <cstring>
+#include <utility>
+
+#include "engine/base/identifiers.h"
+#include "engine/sql/expression/simple_expression.h"
+#include "engine/sql/query/result_rows.h"
+#include "engine/sql/value/type_rules.h"
+
+namespace nx {
+namespace {
+
+using enum TnxFieldType;
+
+// Whether a column of the type holds the cells of the form as they are.
+bool StoresCells(TnxFieldType type, ValueForm form) {
+  return (type == nxtInt64 && form == ValueForm::kInt64) ||
+         (type == nxtCurrency && form == ValueForm::kCurrency) ||
+         (type == nxtDouble && form == ValueForm::kDouble);
+}
+
+// Into records that stand one behind the other.
+void StoreValues(const Values& values, RowSet rows, const TnxSqlFieldProxy& target,
+                 std::byte* record) {
+  const FieldSlot slot = target.Slot();
+  const size_t length = target.Table().RecordLength();
+  const bool as_they_are = StoresCells(slot.shape.type, values.form);
+  for (const RowNumber row : rows) {
+    if (!as_they_are) {
+      target.SetValueIn(record, values.At(row));
+    } else if (!values.null[row]) {
+      std::memcpy(record + slot.offset, &values.cells[row], sizeof(Values::Cell));
+      slot.SetNull(record, false);
+    }
+    record += length;
+  }
+}
+
+}  // namespace
+
+ColumnSource ColumnSource::Of(TnxSqlContext& context, TnxSqlExprNode& expression) {
+  TnxSqlFieldProxy* field = expression.GetFieldProxy(context);
+  return {field, field != nullptr ? nullptr : &expression};
+}
+
+TnxSqlColumnDef ColumnSource::Define(TnxSqlContext& context, std::string name) const {
+  if (field != nullptr) return ColumnLike(*field, std::move(name));
+  if (auto* whole = dynamic_cast<TnxSqlSimpleExpression*>(expression);
+      whole && whole->IsNullLiteral())
+    throw EnxInternalSQLException("NULL must be cast to a specific type in this context");
+  const TnxFieldType type = expression->GetType(context);
+  return {std::move(name), type == nxtAutoInc || type == nxtRecRev ? nxtWord32 : type,
+          expression->GetSize(context), expression->GetDecimals(context),
+          LocaleDef::Of(IsCharacterFieldType(type) ? expression->GetLocale(context) : nullptr)};
+}
+
+std::string UniqueColumnName(std::string_view name, FunctionRef<bool(std::string_view)> is_taken) {
+  std::string candidate(name);
+  for (int number = 2; is_taken(candidate); ++number) {
+    const std::string suffix = "_" + std::to_string(number);
+    candidate = std::string(name.substr(0, kLongestIdentifier - suffix.size())) + suffix;
+  }
+  return candidate;
+}
+
+void RowWriter::Add(ColumnSource source, int32_t column) {
+  const TnxSqlFieldProxy& target = result_.GetField(column);
+  if (source.field != nullptr) return copier_.AddField(*source.field, target);
+  computed_.push_back({source.expression, &target});
+}
+
+void RowWriter::Write(TnxSqlContext& context, const RowBatch& batch, RowSet rows) {
+  MakeRecords(context, batch, rows);
+  result_.InsertNewRows(rows.size());
+}
+
+void RowWriter::Write(TnxSqlContext& context, const RowBatch& batch, RowSet rows,
+                      FunctionRef<bool(const std::byte*)> wanted) {
+  std::byte* const records = MakeRecords(context, batch, rows);
+  const size_t length = result_.RecordLength();
+  size_t count = 0;
+  for (size_t i = 0; i < rows.size(); ++i) {
+    const std::byte* record = records + i * length;
+    if (wanted(record)) std::memmove(records + count++ * length, record, length);
+  }
+  result_.InsertNewRows(count);
+}
+
+std::byte* RowWriter::MakeRecords(TnxSqlContext& context, const RowBatch& batch, RowSet rows) {
+  std::byte* const records = result_.NewRows(rows.size());
+  copier_.CopyRows(batch, rows, records);
+  for (const auto& [expression, target] : computed_) {
+    if (rows.size() == 1) {
+      batch.StandOn(rows[0]);
+      target->SetValueIn(records, expression->GetValue(context));
+      continue;
+    }
+    if (!values_) values_ = std::make_unique<Values>();
+    expression->Evaluate(context, batch, rows, *values_);
+    StoreValues(*values_, rows, *target, records);
+  }
+  return records;
+}
+
+}  // namespace nx

@@ -1,0 +1,60 @@
+#pragma once
+
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "engine/sql/expression/expr_node.h"
+#include "engine/sql/expression/values.h"
+#include "engine/sql/table/field_def_list.h"
+#include "engine/sql/table/record_copier.h"
+
+namespace nx {
+
+// Where the values of a result's column come from: a column of a table, else an expression.
+struct ColumnSource {
+  static ColumnSource Of(TnxSqlContext& context, TnxSqlExprNode& expression);
+  // The column that takes them. Throws for a NULL without a type.
+  [[nodiscard]] TnxSqlColumnDef Define(TnxSqlContext& context, std::string name) const;
+
+  TnxSqlFieldProxy* field = nullptr;
+  TnxSqlExprNode* expression = nullptr;
+};
+
+// Makes the rows of a result, a batch at a time. Columns that weren't added stay NULL. The result
+// and all sources outlive it.
+class RowWriter {
+ public:
+  RowWriter(TnxSqlTableProxy& result, BlobCopy blobs) : result_(result), copier_(blobs) {}
+
+  void Add(ColumnSource source, int32_t column);
+
+  void Write(TnxSqlContext& context, const RowBatch& batch, RowSet rows);
+  // Only those of the new records that are wanted.
+  void Write(TnxSqlContext& context, const RowBatch& batch, RowSet rows,
+             FunctionRef<bool(const std::byte*)> wanted);
+  // For the rows on which the tables stand.
+  void WriteCurrent(TnxSqlContext& context) { Write(context, RowBatch(), FirstRows(1)); }
+
+ private:
+  struct Computed {
+    TnxSqlExprNode* expression;
+    const TnxSqlFieldProxy* target;
+  };
+  std::byte* MakeRecords(TnxSqlContext& context, const RowBatch& batch, RowSet rows);
+
+  TnxSqlTableProxy& result_;
+  TnxSqlRecordCopier copier_;
+  std::vector<Computed> computed_;
+  std::unique_ptr<Values> values_;  // made for the first batch that needs it
+};
+
+// The name itself unless it is taken, else the first one that isn't of name_2, name_3 and so on.
+std::string UniqueColumnName(std::string_view name, FunctionRef<bool(std::string_view)> is_taken);
+
+// As the switch #B says.
+inline BlobCopy BlobCopyOf(const TnxSqlContext& context) {
+  return context.copy_blobs ? BlobCopy::kByValue : BlobCopy::kLink;
+}
+
+}  // namespace nx

@@ -1,0 +1,288 @@
+#include "engine/sql/query/select.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <utility>
+
+#include "engine/sql/expression/factors.h"
+#include "engine/sql/query/bound_select.h"
+#include "engine/sql/query/live_select.h"
+#include "engine/sql/query/result_rows.h"
+#include "engine/sql/query/rewriting.h"
+#include "engine/sql/query/subqueries.h"
+#include "engine/sql/table/result_tables.h"
+
+namespace nx {
+namespace {
+
+bool IsInRoutineOrLoop(const TnxSqlNode& node) {
+  constexpr std::array<std::string_view, 5> kClasses = {
+      "TnxSqlCREATEPROC", "TnxSqlCREATEFUNC", "TnxSqlCREATETRIGGER", "TnxSqlWHILE", "TnxSqlREPEAT"};
+  const TnxSqlNode* parent = node.Parent();
+  return parent != nullptr && (std::ranges::find(kClasses, parent->ClassName()) != kClasses.end() ||
+                               IsInRoutineOrLoop(*parent));
+}
+
+void CheckName(const TnxSqlTableRefList& from, const TnxSqlTableRef& item) {
+  for (size_t i = 0; &from.items[i] != &item; ++i) {
+    const TnxSqlTableRef& other = from.items[i];
+    if (!item.alias.Empty() && item.alias == other.alias) {
+      RaiseStatementError(fmt::format("Ambiguous table reference:{}{}", item.alias.Text(),
+                                      item.alias.PositionText()));
+    }
+    if (item.alias.Empty() && other.alias.Empty() && !item.table.Empty() &&
+        item.table == other.table)
+      throw EnxInternalSQLException("Ambiguous table reference: " + item.table.Text());
+  }
+  if (!item.query || !item.alias.Empty() || IsInRoutineOrLoop(item)) return;
+  if (const auto* select = dynamic_cast<TnxSqlSELECT*>(&item.query->Innermost()))
+    throw EnxInternalSQLException("Correlation name for subquery expected:\r" +
+                                  select->GetSqlText());
+}
+
+[[noreturn]] void RaiseAmbiguous(const ColumnQuestion& question, const FromColumn& first,
+                                 const FromColumn& second) {
+  const std::string where = question.position.Text();
+  const TnxSqlTableProxy& table = first.field->Table();
+  throw EnxInternalSQLException(
+      &table == &second.field->Table()
+          ? fmt::format("Ambiguous column reference:\"{}\" {}", question.column, where)
+          : fmt::format("Ambiguous column reference:\"{}\" - member of {} and {} {}",
+                        question.column, second.table,
+                        table.is_join_result ? "join result" : first.table, where));
+}
+
+std::string TextOf(const Variant& value) {
+  return value.IsEmptyOrNull() ? "<null>" : ToUtf8(value.ToText());
+}
+
+void PrintTop(SqlText& sql, const TnxSqlSELECT::TopValue& value) {
+  value.expression ? sql << value.expression : sql << " " << value.number;
+}
+
+}  // namespace
+
+TnxSqlSELECT::TnxSqlSELECT() = default;
+TnxSqlSELECT::~TnxSqlSELECT() = default;
+
+NodeMembers TnxSqlSELECT::Members() {
+  return {distinct,
+          into,
+          into_database,
+          selection,
+          from,
+          where,
+          group_by,
+          having,
+          order_by,
+          top_count.number,
+          top_count.expression,
+          top_percent,
+          top_start.number,
+          top_start.expression};
+}
+
+// The second field was the count of TOP once. Below -100 it says how much follows at the end.
+void TnxSqlSELECT::Stream(RoutineStream& stream) {
+  int32_t form = -102;
+  stream(distinct, form, top_start.number, top_percent, selection, into, into_database, from, where,
+         group_by, having, order_by);
+  if (form < -100) {
+    OptionalChild<TnxSqlNode> parameter(this);  // which no routine has
+    stream(parameter, top_count.number);
+  } else {
+    top_count.number = form;
+  }
+  if (form < -101) stream(top_count.expression);
+  if (stream.Version() >= 3) stream(top_start.expression);
+  if (from->items.Empty()) RoutineStream::RaiseDamaged();
+  if (!selection) selection = std::make_unique<TnxSqlSelectionList>();
+}
+
+void TnxSqlSELECT::Print(SqlText& sql) const {
+  sql << "SELECT" << (distinct ? " DISTINCT" : "");
+  if (top_count.IsWritten()) PrintTop(sql << " TOP", top_count);
+  if (top_percent) sql << " PERCENT";
+  if (top_start.IsWritten()) PrintTop(sql << ",", top_start);
+  selection->items.Empty() ? sql << " *" : sql << selection;
+  if (!into.Empty()) (sql << " INTO ").Qualified(into_database, into);
+  sql << " FROM" << from;
+  if (where) sql << " WHERE" << where;
+  if (group_by) sql << " GROUP BY" << group_by;
+  if (having) sql << " HAVING" << having;
+  if (order_by) sql << " ORDER BY " << order_by;
+}
+
+// What stands before a column may be an alias, so only the table references count.
+bool TnxSqlSELECT::ReferencesTable(std::string_view name) {
+  bool is_alias = false;
+  bool found = into.Is(name);
+  ForEach<TnxSqlTableRef>([&](TnxSqlTableRef& item) {
+    is_alias |= item.alias.Is(name);
+    found |= item.table.Is(name);
+  });
+  return found || (!is_alias && QueryNode::ReferencesTable(name));
+}
+
+bool TnxSqlSELECT::ReferencesField(std::string_view table, std::string_view field) {
+  bool found = QueryNode::ReferencesField(table, field);
+  from->ForEach<TnxSqlTableRef>([&](TnxSqlTableRef& item) {
+    if (!found && item.table.Is(table) && !item.alias.Empty())
+      found = QueryNode::ReferencesField(item.alias.Text(), field);
+  });
+  return found;
+}
+
+// Binding
+
+void TnxSqlSELECT::OpenTables(TnxSqlContext& context) {
+  if (tables_open_) return;
+  for (const auto& item : from->items) {
+    CheckName(*from, *item);
+    item->OpenTable(context);
+  }
+  tables_open_ = true;
+}
+
+bool TnxSqlSELECT::SeesTables(const TnxSqlNode& asker) const {
+  const TnxSqlNode* clause = &asker;
+  while (clause != nullptr && clause->Parent() != this) clause = clause->Parent();
+  return clause == nullptr || (clause != from.Get() && clause != top_count.expression.Get() &&
+                               clause != top_start.expression.Get());
+}
+
+TnxSqlFieldProxy* TnxSqlSELECT::ResolveColumn(TnxSqlContext& context, ColumnQuestion& question) {
+  if (!SeesTables(*question.asker)) return QueryNode::ResolveColumn(context, question);
+  OpenTables(context);
+  FromColumn* found = nullptr;
+  bool knows_table = false;
+  for (const auto& item : from->items) {
+    knows_table |= !question.table.empty() && item->VisibleName().Is(question.table);
+    for (FromColumn& column : item->Columns()) {
+      if (!column.Is(question.table, question.column)) continue;
+      if (found != nullptr && question.table.empty()) RaiseAmbiguous(question, *found, column);
+      if (found == nullptr) found = &column;
+    }
+  }
+  if (found == nullptr) return knows_table ? nullptr : QueryNode::ResolveColumn(context, question);
+  found->used = true;
+  return found->field;
+}
+
+bool TnxSqlSELECT::Owns(const TnxSqlFieldProxy& column) const {
+  return tables_open_ && std::ranges::any_of(from->items, [&](const auto& item) {
+           return &item->Table() == &column.Table();
+         });
+}
+
+TnxSqlTableProxy& TnxSqlSELECT::Bind(TnxSqlContext& context) {
+  OpenTables(context);
+  for (const auto& item : selection->items) {
+    if (item->Star() == nullptr) BindAll(context, *item);
+  }
+  for (TnxSqlNode* clause :
+       {top_count.expression.Get(), top_start.expression.Get(), where.Get(), having.Get()}) {
+    if (clause != nullptr) BindAll(context, *clause);
+  }
+  if (where) where->CheckResultType(context, TnxFieldType::nxtBoolean);
+  if (having) having->CheckResultType(context, TnxFieldType::nxtBoolean);
+  bound_ = std::make_unique<BoundSelect>(context, *this);
+  return bound_->Result();
+}
+
+void TnxSqlSELECT::Unbind() {
+  bound_.reset();
+  tables_open_ = false;
+  has_rows_run_ = 0;
+}
+
+bool TnxSqlSELECT::SimplifyStep(TnxSqlContext& context) { return Rewrite(context, *this); }
+
+// Running
+
+uint64_t TnxSqlSELECT::Fill(TnxSqlContext& context) { return bound_->Fill(context); }
+
+ErrorCode TnxSqlSELECT::Execute(TnxSqlContext& context, StatementResult& result) {
+  if (result.live) {
+    Describe(context);
+    result.cursor.Put(TryLiveResult(context, *this, *bound_));
+    if (result.cursor.Get() != nullptr) return ErrorCode::kSuccess;
+  }
+  const ErrorCode code = QueryNode::Execute(context, result);
+  if (!into.Empty()) SaveResult(context, result);
+  return code;
+}
+
+void TnxSqlSELECT::SaveResult(TnxSqlContext& context, StatementResult& result) {
+  const auto rows = ProxyOfResult(context.Database(), result.cursor.Take());
+  ClearBinding();  // the table that is replaced may be one of its own
+  SaveAsTable(*rows, context.Database().GetNamedDatabase(into_database.Text()), into.Text());
+  result.cursor.Put(rows->HandOverCursor());
+}
+
+void TnxSqlSELECT::CheckUseAsTable() const {
+  if (!into.Empty()) throw EnxInternalSQLException("\"INTO\" cannot be used in this context");
+}
+
+// As a subquery
+
+bool TnxSqlSELECT::IsSubqueryOperand() const {
+  return dynamic_cast<TnxSqlExprNode*>(Parent()) != nullptr ||
+         dynamic_cast<TnxSqlIn*>(Parent()) != nullptr ||
+         dynamic_cast<Quantifier*>(Parent()) != nullptr;
+}
+
+const TnxLocaleDescriptor* TnxSqlSELECT::GetResultLocale(TnxSqlContext& context) {
+  const TnxSqlFieldProxy& column = Describe(context).Fields().front();
+  TnxSqlExprNode* expression = bound_->Columns().All().front().source.expression;
+  return expression != nullptr ? expression->GetLocale(context) : column.GetLocaleDescriptor();
+}
+
+bool TnxSqlSELECT::HasRows(TnxSqlContext& context) {
+  if (IsCorrelated(context) || has_rows_run_ != context.Run()) {
+    has_rows_ = bound_->IsPlain() ? bound_->FindsRow(context)
+                                  : RowsOf(ExecuteForTable(context)).Count() > 0;
+    has_rows_run_ = context.Run();
+  }
+  return has_rows_;
+}
+
+Variant TnxSqlSELECT::GetScalarValue(TnxSqlContext& context) {
+  const TnxSqlTableProxy& result = ExecuteForTable(context);
+  const RowStore& rows = RowsOf(result);
+  if (rows.Count() == 0) return Variant::Null();
+  RowStore::Reader reader(rows);
+  const TnxSqlFieldProxy& column = result.Fields().front();
+  Variant value = column.GetValueIn(reader.Row(0));
+  if (rows.Count() > 1) {
+    throw EnxInternalSQLException(
+        fmt::format("Scalar sub-query expected:\"{}\". First two row values in sub-query result "
+                    "were: ({}),({})",
+                    GetSqlText(), TextOf(value), TextOf(column.GetValueIn(reader.Row(1)))));
+  }
+  if (bound_->Columns().VisibleCount() > 1)
+    throw EnxInternalSQLException(fmt::format("Single-value query expected:\"{}\"", GetSqlText()));
+  return value;
+}
+
+void TnxSqlSELECT::ForEachKeyValue(TnxSqlContext& context, FunctionRef<void(Variant)> take) {
+  TnxSqlTableProxy& result = ExecuteForTable(context);
+  const TnxSqlFieldProxy& column = result.Fields().front();
+  if (!column.IsBlob()) SortRecords(result, {result.Descriptor(), {{RowOrder::Field{0}}}});
+  ForEachRecord(result, [&](const std::byte* record) {
+    take(column.GetValueIn(record));
+    return true;
+  });
+}
+
+std::unique_ptr<TnxSqlSELECT> SelectAllFrom(std::unique_ptr<TnxSqlTableRef> item) {
+  auto select = std::make_unique<TnxSqlSELECT>();
+  select->selection = std::make_unique<TnxSqlSelectionList>();
+  select->selection->items.Add().expression = ColumnExpression({}, {});
+  select->from = std::make_unique<TnxSqlTableRefList>();
+  select->from->items.Add(std::move(item));
+  return select;
+}
+
+}  // namespace nx

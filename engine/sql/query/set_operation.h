@@ -1,0 +1,41 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <vector>
+
+#include "engine/sql/query/query_node.h"
+#include "engine/sql/table/table_proxy.h"
+
+namespace nx {
+
+// Combines the rows of queries, one after the other, in a result whose columns have the names of
+// the first one's and take the values of all.
+class SetOperation {
+ public:
+  // EXCEPT leaves repetitions among the remaining rows, also without ALL. UNION and INTERSECT
+  // without ALL order the rows by all columns.
+  enum class Kind : uint8_t { kUnion, kExcept, kIntersect };
+
+  // The query outlives it. The first one is a UNION ALL with nothing.
+  void Add(QueryNode& operand, Kind kind = Kind::kUnion, bool all = true) {
+    steps_.push_back({&operand, kind, all});
+  }
+  // `owner` is for messages.
+  TnxSqlTableProxy& Bind(TnxSqlContext& context, const TnxSqlNode& owner);
+  void Fill(TnxSqlContext& context);
+
+ private:
+  struct Step {
+    QueryNode* operand;
+    Kind kind;
+    bool all;
+  };
+  [[nodiscard]] std::vector<bool> FindPartners(bool each_once) const;
+
+  std::vector<Step> steps_;
+  std::unique_ptr<TnxSqlTableProxy> result_;
+  std::unique_ptr<TnxSqlTableProxy> others_;  // the rows behind EXCEPT or INTERSECT, stored alike
+};
+
+}  // namespace nx

@@ -1,0 +1,138 @@
+#include "engine/sql/query/subqueries.h"
+
+#include <algorithm>
+#include <array>
+
+#include "engine/sql/query/result_rows.h"
+#include "engine/sql/table/distinct_rows.h"
+#include "engine/sql/value/type_rules.h"
+
+namespace nx {
+namespace {
+
+using enum TnxSqlTriState;
+
+const TnxSqlFieldProxy& FirstColumn(TnxSqlContext& context, QueryNode& query) {
+  return query.Describe(context).Fields().front();
+}
+
+// A filter or a CHECK takes only queries that can be bound and don't look at its record.
+bool StandsAlone(TnxSqlContext& context, TnxSqlSELECT& select) {
+  try {
+    return !select.IsCorrelated(context);
+  } catch (const EnxBaseException& error) {
+    if (StopsOperation(error)) throw;
+    return false;
+  }
+}
+
+bool HasDuplicateRows(TnxSqlTableProxy& result) {
+  const std::span<TnxSqlFieldProxy> fields = result.Fields();
+  SortRecords(result, OrderByFirstColumns(result, fields.size()));
+  DistinctRows seen(result, MemoryForHashing(result));
+  return !ForEachRecord(result, [&](const std::byte* record) {
+    const auto is_null = [&](const TnxSqlFieldProxy& field) { return field.Slot().IsNull(record); };
+    return std::ranges::any_of(fields, is_null) || seen.IsNew(record);
+  });
+}
+
+}  // namespace
+
+int32_t TnxSqlFacSub::GetSize(TnxSqlContext& context) {
+  return FirstColumn(context, *select).GetUnits();
+}
+
+int32_t TnxSqlFacSub::GetDecimals(TnxSqlContext& context) {
+  return FirstColumn(context, *select).GetDecimals();
+}
+
+const TnxLocaleDescriptor* TnxSqlFacSub::GetLocale(TnxSqlContext& context) {
+  return select->GetResultLocale(context);
+}
+
+TnxFieldType TnxSqlFacSub::DetermineType(TnxSqlContext& context) {
+  return WithSign(FirstColumn(context, *select).GetType());
+}
+
+void TnxSqlAllOrAnyClause::Prepare(TnxSqlContext& context, TnxSqlSimpleExpression& tested) {
+  comparer_ = ComparerWithQuery(context, tested, *select);
+}
+
+TnxSqlTriState TnxSqlAllOrAnyClause::Evaluate(TnxSqlContext& context, SqlOperator operation,
+                                              const Variant& value) {
+  const TnxSqlTableProxy& result = select->ExecuteForTable(context);
+  TnxSqlTriState truth = Truth(all);
+  ForEachRecord(result, [&](const std::byte* record) {
+    const Variant other = result.Fields().front().GetValueIn(record);
+    if (other.IsEmptyOrNull()) {
+      truth = kUnknown;
+      return !all;
+    }
+    if (comparer_.Holds(operation, value, other) == all) return true;
+    truth = Truth(!all);
+    return false;
+  });
+  return truth;
+}
+
+TnxFieldType TnxSqlInSub::GetValueType(TnxSqlContext& context) {
+  if (select->Describe(context).ClientFieldCount() != 1)
+    throw EnxInternalSQLException("Error in IN clause: Single-column query expected");
+  return FirstColumn(context, *select).GetType();
+}
+
+void TnxSqlInSub::Prepare(TnxSqlContext& context, TnxSqlSimpleExpression& tested) {
+  values_.emplace(context, tested, *select);
+}
+
+RowSet TnxSqlInSub::Select(TnxSqlContext& context, const RowBatch& batch, const Values& values,
+                           RowSet rows, bool wanted, RowList& room) {
+  if (const ValueSet* set = values_->AsSet(context)) return set->Select(values, rows, wanted, room);
+  return TnxSqlIn::Select(context, batch, values, rows, wanted, room);
+}
+
+bool TnxSqlInSub::IsValidCondition(TnxSqlContext& context) {
+  return StandsAlone(context, *select) && (!select->where || select->where->AllTermsValid(context));
+}
+
+void TnxSqlInSub::ClearBinding() {
+  values_.reset();
+  TnxSqlIn::ClearBinding();
+}
+
+bool TnxSqlCPExists::IsValidCondition(TnxSqlContext& context) {
+  return StandsAlone(context, *select);
+}
+
+TnxSqlTriState TnxSqlCPUnique::Decide(TnxSqlContext& context) {
+  if (IsCorrelated(context) || unique_run_ != context.Run()) {
+    unique_ = !HasDuplicateRows(query->ExecuteForTable(context));
+    unique_run_ = context.Run();
+  }
+  return Truth(unique_);
+}
+
+void TnxSqlCPMatch::Stream(RoutineStream& stream) {
+  TnxSqlCP::Stream(stream);
+  if (!tested || !select) RoutineStream::RaiseDamaged();
+}
+
+void TnxSqlCPMatch::Print(SqlText& sql) const {
+  constexpr std::array kKinds = {"", " PARTIAL", " FULL"};
+  sql << tested << " MATCH" << (unique ? " UNIQUE" : "") << kKinds[static_cast<size_t>(kind)] << "("
+      << select << ")";
+}
+
+void TnxSqlCPMatch::Prepare(TnxSqlContext& context) {
+  if (select->Describe(context).ClientFieldCount() != 1)
+    RaiseStatementError("Single-column sub-query expected");
+  values_.emplace(context, *tested, *select);
+}
+
+TnxSqlTriState TnxSqlCPMatch::Decide(TnxSqlContext& context) {
+  const Variant value = tested->GetValue(context);
+  if (value.IsEmptyOrNull()) return kTrue;
+  return Truth(unique ? values_->Count(context, value, 2) == 1 : values_->Contains(context, value));
+}
+
+}  // namespace nx

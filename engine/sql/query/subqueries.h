@@ -1,0 +1,164 @@
+#pragma once
+
+#include <optional>
+
+#include "engine/sql/condition/comparison.h"
+#include "engine/sql/condition/in_predicate.h"
+#include "engine/sql/query/query_values.h"
+#include "engine/sql/query/select.h"
+
+namespace nx {
+
+// The operands and predicates that hold a query. Asking whether one is correlated binds its query.
+
+// (SELECT ...) as a value.
+class TnxSqlFacSub final : public TnxSqlFac {
+ public:
+  [[nodiscard]] std::string_view ClassName() const override { return "TnxSqlFacSub"; }
+  NodeMembers Members() override { return {operation, negated, select}; }
+  void Print(SqlText& sql) const override {
+    PrintSign(sql);
+    sql << " (" << select << ")";
+  }
+
+  int32_t GetSize(TnxSqlContext& context) override;
+  int32_t GetDecimals(TnxSqlContext& context) override;
+  const TnxLocaleDescriptor* GetLocale(TnxSqlContext& context) override;
+  void CheckResultType(TnxSqlContext& context, TnxFieldType /*expected*/) override {
+    select->Describe(context);
+  }
+  [[nodiscard]] std::string GetDefaultColumnName(bool) const override { return "SUB"; }
+  bool IsCorrelated(TnxSqlContext& context) override { return select->IsCorrelated(context); }
+
+  Child<TnxSqlSELECT> select{this};
+
+ private:
+  TnxFieldType DetermineType(TnxSqlContext& context) override;
+  Variant ComputeValue(TnxSqlContext& context) override {
+    return WithSign(select->GetScalarValue(context));
+  }
+  Steadiness DetermineSteadiness(TnxSqlContext& context) override {
+    return IsCorrelated(context) ? Steadiness::kRow : Steadiness::kRun;
+  }
+};
+
+// ALL (SELECT ...) or ANY (SELECT ...) behind a comparison. ALL is unknown when a NULL comes before
+// the first value that fails.
+class TnxSqlAllOrAnyClause final : public Quantifier {
+ public:
+  [[nodiscard]] std::string_view ClassName() const override { return "TnxSqlAllOrAnyClause"; }
+  NodeMembers Members() override { return {all, select}; }
+  void Print(SqlText& sql) const override { sql << (all ? " ALL (" : " ANY (") << select << ")"; }
+
+  void Prepare(TnxSqlContext& context, TnxSqlSimpleExpression& tested) override;
+  TnxSqlTriState Evaluate(TnxSqlContext& context, SqlOperator operation,
+                          const Variant& value) override;
+  bool IsCorrelated(TnxSqlContext& context) override { return select->IsCorrelated(context); }
+
+  bool all = false;
+  Child<TnxSqlSELECT> select{this};
+
+ private:
+  Comparer comparer_;
+};
+
+// [NOT] IN (SELECT ...)
+class TnxSqlInSub final : public TnxSqlIn {
+ public:
+  [[nodiscard]] std::string_view ClassName() const override { return "TnxSqlInSub"; }
+  NodeMembers Members() override { return {negated, select}; }
+  void Print(SqlText& sql) const override {
+    sql << (negated ? " NOT" : "") << " IN (" << select << ")";
+  }
+
+  TnxFieldType GetValueType(TnxSqlContext& context) override;
+  void Prepare(TnxSqlContext& context, TnxSqlSimpleExpression& tested) override;
+  bool Contains(TnxSqlContext& context, const Variant& value) override {
+    return values_->Contains(context, value);
+  }
+  RowSet Select(TnxSqlContext& context, const RowBatch& batch, const Values& values, RowSet rows,
+                bool wanted, RowList& room) override;
+  TnxSqlNode* GetKeySource(TnxSqlContext& context) override {
+    return IsCorrelated(context) ? nullptr : &*select;
+  }
+  bool IsExpensive() override { return true; }
+  bool IsCorrelated(TnxSqlContext& context) override { return select->IsCorrelated(context); }
+  bool IsValidCondition(TnxSqlContext& context) override;
+  void ClearBinding() override;
+
+  Child<TnxSqlSELECT> select{this};
+
+ private:
+  std::optional<QueryValues> values_;
+};
+
+// EXISTS (SELECT ...)
+class TnxSqlCPExists final : public TnxSqlCP {
+ public:
+  [[nodiscard]] std::string_view ClassName() const override { return "TnxSqlCPExists"; }
+  NodeMembers Members() override { return {select}; }
+  void Print(SqlText& sql) const override { sql << " EXISTS (" << select << ")"; }
+
+  [[nodiscard]] std::string GetDefaultColumnName(bool) const override { return "EXISTS"; }
+  bool IsCorrelated(TnxSqlContext& context) override { return select->IsCorrelated(context); }
+  bool IsValidCondition(TnxSqlContext& context) override;
+
+  Child<TnxSqlSELECT> select{this};
+
+ private:
+  TnxSqlTriState Decide(TnxSqlContext& context) override { return Truth(select->HasRows(context)); }
+  Steadiness DetermineSteadiness(TnxSqlContext& context) override {
+    return IsCorrelated(context) ? Steadiness::kRow : Steadiness::kRun;
+  }
+};
+
+// UNIQUE (query): no two rows are equal. One with a NULL equals none.
+class TnxSqlCPUnique final : public TnxSqlCP {
+ public:
+  [[nodiscard]] std::string_view ClassName() const override { return "TnxSqlCPUnique"; }
+  NodeMembers Members() override { return {query}; }
+  void Print(SqlText& sql) const override { sql << " UNIQUE (" << query << ")"; }
+
+  [[nodiscard]] std::string GetDefaultColumnName(bool) const override { return "UNIQUE"; }
+  bool IsCorrelated(TnxSqlContext& context) override { return query->IsCorrelated(context); }
+  bool IsExpensive(TnxSqlContext& /*context*/) override { return true; }
+
+  Child<TnxSqlTableExp> query{this};
+
+ private:
+  void Prepare(TnxSqlContext& /*context*/) override { unique_run_ = 0; }
+  TnxSqlTriState Decide(TnxSqlContext& context) override;
+
+  uint64_t unique_run_ = 0;  // in which `unique_` was found out
+  bool unique_ = false;
+};
+
+// tested MATCH [UNIQUE] [SIMPLE | PARTIAL | FULL] (SELECT ...): the value is NULL, or a row has it;
+// with UNIQUE, exactly one. For one column the three kinds say the same.
+class TnxSqlCPMatch final : public TnxSqlCP {
+ public:
+  enum class Kind { kSimple, kPartial, kFull, kLast = kFull };
+
+  [[nodiscard]] std::string_view ClassName() const override { return "TnxSqlCPMatch"; }
+  NodeMembers Members() override { return {kind, unique, tested, select}; }
+  void Stream(RoutineStream& stream) override;
+  void Print(SqlText& sql) const override;
+
+  [[nodiscard]] std::string GetDefaultColumnName(bool) const override { return "MATCH"; }
+  bool IsCorrelated(TnxSqlContext& context) override { return select->IsCorrelated(context); }
+  bool IsExpensive(TnxSqlContext& /*context*/) override { return true; }
+
+  Kind kind = Kind::kSimple;
+  bool unique = false;
+  // Both are always there.
+  OptionalChild<TnxSqlSimpleExpression> tested{this};
+  OptionalChild<TnxSqlSELECT> select{this};
+
+ private:
+  void Prepare(TnxSqlContext& context) override;
+  TnxSqlTriState Decide(TnxSqlContext& context) override;
+
+  std::optional<QueryValues> values_;
+};
+
+}  // namespace nx
