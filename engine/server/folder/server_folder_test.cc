@@ -100,6 +100,27 @@ TEST_F(FolderTest, OfATableThatCannotBeReadTheMainFileIsDeleted) {
   EXPECT_THAT(FilesIn(disk), ElementsAre("T.a"));
 }
 
+TEST_F(FolderTest, ATableKeepsItsPasswordThroughRollbacksAndEmptying) {
+  TnxDataDictionary dictionary;
+  DescribePairs(dictionary);
+  ASSERT_EQ(database->TableBuild(false, "T", "one", dictionary, TnxTableScope::tsPersistent, false),
+            kSuccess);
+  const auto open_with = [&](std::string_view password) {
+    return CodeOf([&] { (void)database->sdUseTable({.table = "T", .password = password}); });
+  };
+  ASSERT_EQ(database->TransactionStart(false, false), kSuccess);
+  ASSERT_EQ(database->TableChangePassword("T", "one", "two"), kSuccess);
+  EXPECT_EQ(open_with("two"), kSuccess);
+  ASSERT_EQ(database->TransactionRollback(), kSuccess);
+  EXPECT_EQ(open_with("two"), kInvalidPassword);
+
+  ASSERT_EQ(database->TableEmpty("T", "one"), kSuccess);
+  EXPECT_EQ(database->TableRename("T", "U", "two"), kInvalidPassword);
+  EXPECT_EQ(open_with(""), kInvalidPassword);
+  ASSERT_EQ(session->PasswordAdd("one"), kSuccess);
+  EXPECT_EQ(open_with(""), kSuccess);
+}
+
 TEST_F(FolderTest, CursorsShareATableByTheirModes) {
   BuildPairs(*database, "T");
   using Mode = std::pair<TnxOpenMode, TnxShareMode>;

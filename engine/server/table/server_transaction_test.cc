@@ -286,6 +286,19 @@ TEST_F(TransactionTest, AnUnnamedTableEndsWithItsLastUseEvenInATransaction) {
   EXPECT_EQ(database->TransactionCommit(), kSuccess);
 }
 
+TEST_F(TransactionTest, ARecordIsChangedOnlyByWhoKnowsItsRevision) {
+  TnxDataDictionary dictionary;
+  dictionary.FieldsDescriptor().AddField("Revision", "", {.type = TnxFieldType::nxtRecRev});
+  const auto use = database->sdCreateUnnamedTable(dictionary);
+  std::vector<std::byte> stored(dictionary.FieldsDescriptor().RecordLength());
+  dictionary.FieldsDescriptor().InitRecord(stored.data());
+  auto first = stored;
+  auto second = stored;
+  EXPECT_EQ(use->Table().sbtCheckRecRev(stored.data(), first.data()), kSuccess);
+  EXPECT_EQ(Load<uint32_t>(first.data()), 1u);
+  EXPECT_EQ(use->Table().sbtCheckRecRev(first.data(), second.data()), kRecordChangedByOther);
+}
+
 TEST_F(TransactionTest, ATableCountsAsChangedOnceItsCommitShows) {
   const Pairs watched(*database, "T");
   const Pairs twice(*database, "T");
