@@ -105,7 +105,6 @@ class Errand {
     nxCheckErrorCode(database_.TransactionStart(false, choice == 1));
     const History::Version version = history_.Expect(tables_[0].Get(0), age);
     Compare(0, version.content[0]);
-    // A snapshot is fixed for each table at the first look, but no commit shows by half.
     Compare(1, version.content[1]);
     nxCheckErrorCode(database_.TransactionCommit());
   }
@@ -114,6 +113,14 @@ class Errand {
   int32_t Pick(int32_t bound) { return static_cast<int32_t>(random_() % bound); }
 
   void ReadCommitted() {
+    // It lets commits come between the rows of a batch.
+    const auto dawdle = [](const std::byte*) {
+      std::this_thread::sleep_for(std::chrono::microseconds(50));
+      return true;
+    };
+    TnxFilterID filter = 0;
+    nxCheckErrorCode(tables_[1]->FilterAddCallback(dawdle, filter));
+    nxCheckErrorCode(tables_[1]->FilterActivate(filter));
     size_t age = history_.ReportedAge();
     for (size_t turn = 0; turn < 6; ++turn) {
       age = history_.Expect(tables_[turn % 2].Get(0), age).age;
