@@ -30,12 +30,23 @@ void TnxAbstractCursor::RequestNestedTransactions() {
 }
 
 std::vector<std::byte> TnxAbstractCursor::RecordBufferAlloc() {
-  std::vector<std::byte> buffer(Fields().RecordLength());
-  RecordBufferClear(buffer);
+  std::vector<std::byte> buffer;
+  nxCheckErrorCode(Exclusively([&] {
+    buffer.resize(Fields().RecordLength());
+    ClearRecord(buffer);
+    return ErrorCode::kSuccess;
+  }));
   return buffer;
 }
 
 void TnxAbstractCursor::RecordBufferClear(MutableBytes buffer) {
+  nxCheckErrorCode(Exclusively([&] {
+    ClearRecord(buffer);
+    return ErrorCode::kSuccess;
+  }));
+}
+
+void TnxAbstractCursor::ClearRecord(MutableBytes buffer) {
   if (buffer.empty()) return;
   if (buffer.size() < Fields().RecordLength()) throw EnxBaseException(ErrorCode::kInvalidParameter);
   Fields().InitRecord(buffer.data());

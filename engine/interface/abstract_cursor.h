@@ -31,7 +31,8 @@ class TnxAbstractCursor : public TnxAbstractTimeoutObject, public InxFieldsSourc
   [[nodiscard]] TnxAbstractDatabase& Database() const {
     return static_cast<TnxAbstractDatabase&>(*Parent());
   }
-  // That of the whole file, and the part of it that describes this table.
+  // That of the whole file, and the part of it that describes this table. What answers no code
+  // doesn't enter the session: where another thread may kick that, ask and use it inside InSession.
   [[nodiscard]] virtual const TnxDataDictionary& Dictionary() const = 0;
   [[nodiscard]] virtual const TnxBaseTableDescriptor& TableDescriptor() const = 0;
   [[nodiscard]] const TnxFieldsDescriptor& Fields() const;
@@ -42,9 +43,10 @@ class TnxAbstractCursor : public TnxAbstractTimeoutObject, public InxFieldsSourc
   // Every change of a record gets a transaction level of its own. Throws kNotSupported here.
   virtual void RequestNestedTransactions();
 
-  // A record whose fields are null, or have the default values that apply at the client.
+  // A record whose fields are null, or have the default values that apply at the client. Both
+  // enter the session, and throw what it refuses.
   [[nodiscard]] std::vector<std::byte> RecordBufferAlloc();
-  virtual void RecordBufferClear(MutableBytes buffer);
+  void RecordBufferClear(MutableBytes buffer);
   // BLOB fields with their content; an empty BLOB is null. Both throw what a BLOB operation
   // answers.
   [[nodiscard]] Variant acGetFieldValue(const std::byte* record, int32_t field);
@@ -184,6 +186,7 @@ class TnxAbstractCursor : public TnxAbstractTimeoutObject, public InxFieldsSourc
 
   // Leaves the text for the thread and returns kNotSupported.
   ErrorCode NotSupported(std::string_view operation) const;
+  virtual void ClearRecord(MutableBytes buffer);
   // For acGetFieldValue.
   virtual ErrorCode ReadWholeBlob(int32_t field, int64_t blob, TnxStream& content);
 

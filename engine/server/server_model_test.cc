@@ -233,7 +233,8 @@ class Crowd {
         while (errands > 0 && errands-- % 8 != 0) Errand(*database, history_, random).Run(writes);
       } catch (const EnxBaseException& e) {
         EXPECT_THAT(e.Code(), testing::AnyOf(kLockTimeout, kDeadlock, kTimeout, kInvalidHandle,
-                                             kSystemReentered, kFilterTimeout, kRecordLocked, kRecordLockFailed))
+                                             kSystemReentered, kFilterTimeout, kRecordLocked,
+                                             kRecordLockFailed))
             << e.what();
       } catch (const std::exception& e) {
         ADD_FAILURE() << e.what();

@@ -98,8 +98,8 @@ const TnxValidationsHandler* TnxServerBaseCursor::ValidationsHandler() {
   return validations_->get();
 }
 
-void TnxServerBaseCursor::RecordBufferClear(MutableBytes buffer) {
-  TnxAbstractCursor::RecordBufferClear(buffer);
+void TnxServerBaseCursor::ClearRecord(MutableBytes buffer) {
+  TnxAbstractCursor::ClearRecord(buffer);
   if (!client_defaults_)
     client_defaults_ =
         TnxDefaultValueHandler::CreateFor(Fields(), aaClient, asoSession()->UserName());

@@ -38,7 +38,7 @@ class TnxServerBaseCursor : public TnxAbstractCursor, public CursorOperations {
   void sbcFilterAddCustom(std::unique_ptr<TnxBaseFilterEngine> filter);
 
   void RequestNestedTransactions() final { nested_transactions_ = true; }
-  void RecordBufferClear(MutableBytes buffer) final;
+  void ClearRecord(MutableBytes buffer) final;
 
   ErrorCode SetToBegin() final;
   ErrorCode SetToEnd() final;
