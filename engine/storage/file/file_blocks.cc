@@ -221,11 +221,13 @@ void FileBlocks::PutAside(TnxModifiedBlock& version) {
 }
 
 // A block behind the committed end of the file can go to its place at once: whatever becomes of the
-// transaction, nobody else reads it there. But an enclosing version may have it already.
+// transaction, nobody else reads it there. But an enclosing version may have it already, or
+// a failed commit that recovery will let stand.
 bool FileBlocks::WriteEarly(const TnxModifiedBlock& version) {
   if (disk_ == nullptr || version.number < used_blocks_ || version.previous != nullptr)
     return false;
   try {
+    disk_->CheckWritable();
     const Bytes bytes{version.place.Bytes(), format_.Size()};
     format_.ValidateBlock(bytes.data(), version.number);
     disk_->PrepareFlushFile(version.number);

@@ -8,6 +8,7 @@
 
 #include "engine/base/error_testing.h"
 #include "engine/storage/disk/file_system_testing.h"
+#include "engine/storage/file/disk_file.h"
 #include "engine/storage/file/storage_testing.h"
 
 namespace nx {
@@ -116,6 +117,21 @@ TEST_F(LargeTableTest, BlocksThatAFailedSyncMayHaveLostAreNotRead) {
   EXPECT_EQ(Read(11, kBlocks - 10), ErrorCode::kSuccess);
   EXPECT_EQ(Read(10, 1), ErrorCode::kReadFailure);
   EXPECT_EQ(CodeOf([&] { table_.file.CloseFile(); }), ErrorCode::kWriteFailure);
+}
+
+// Recovery may yet find that the failed commit stands, with these very blocks.
+TEST_F(LargeTableTest, ATransactionWritesNothingEarlyOnceItsCommitIsInDoubt) {
+  BlockScope scope;
+  TestTransaction transaction(manager_, {.fail_safe = true});
+  table_.access.GetNewBlock(transaction, 5, kSignature);
+  for (size_t step = 0; !table_.file.Blocks().Disk()->Refuses(); ++step) {
+    system_.FailStep(system_.Steps() + step, true);
+    ASSERT_EQ(CodeOf([&] { transaction.Commit(); }), ErrorCode::kWriteFailure);
+  }
+  system_.FailStep(SIZE_MAX);
+  const size_t steps = system_.Steps();
+  for (int i = 0; i < 100; ++i, scope.Renew()) table_.access.GetNewBlock(transaction, 5, kSignature);
+  EXPECT_EQ(system_.Steps(), steps);
 }
 
 // Each session changes a table of its own, some of them wait for the disk and some don't, while the
