@@ -25,30 +25,28 @@ TnxFlushThread::TnxFlushThread(Duration after_last, Duration after_first)
 void TnxFlushThread::EnqueueFlush(TnxFlushRequest& request) {
   const std::lock_guard lock(mutex_);
   last_request_ = steady_clock::now();
-  if (queue_.empty()) {
-    first_request_ = last_request_;
-    requested_.notify_one();
-  }
-  if (std::ranges::find(queue_, &request) == queue_.end()) queue_.push_back(&request);
+  if (queue_.empty()) requested_.notify_one();
+  if (std::ranges::find(queue_, &request, &Waiting::request) == queue_.end())
+    queue_.push_back({&request, last_request_});
 }
 
 void TnxFlushThread::DequeueFlush(TnxFlushRequest& request) {
   std::unique_lock lock(mutex_);
-  std::erase(queue_, &request);
+  std::erase_if(queue_, [&](const Waiting& waiting) { return waiting.request == &request; });
   flushed_.wait(lock, [&] { return running_ != &request; });
 }
 
 void TnxFlushThread::Run(const std::stop_token& stop) {
   std::unique_lock lock(mutex_);
   while (requested_.wait(lock, stop, [this] { return !queue_.empty(); })) {
-    const auto due = std::min(last_request_ + after_last_, first_request_ + after_first_);
+    const auto due = std::min(last_request_ + after_last_, queue_.front().since + after_first_);
     if (steady_clock::now() < due) {
       // Later requests may put it off.
       requested_.wait_until(lock, stop, due, [] { return false; });
       if (stop.stop_requested()) return;
       continue;
     }
-    running_ = queue_.front();
+    running_ = queue_.front().request;
     queue_.pop_front();
     lock.unlock();
     running_->FlushFile();

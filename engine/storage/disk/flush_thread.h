@@ -22,7 +22,7 @@ class TnxFlushRequest {
 };
 
 // Syncs files shortly after commits that didn't wait for it, many at a time: half a second after
-// the last request, and no later than five seconds after the first. Any thread may call.
+// the last request, and each no later than five seconds after its first. Any thread may call.
 class TnxFlushThread {
  public:
   static TnxFlushThread& Instance();
@@ -38,6 +38,11 @@ class TnxFlushThread {
   void DequeueFlush(TnxFlushRequest& request);
 
  private:
+  struct Waiting {
+    TnxFlushRequest* request;
+    std::chrono::steady_clock::time_point since;
+  };
+
   void Run(const std::stop_token& stop);
 
   const Duration after_last_;
@@ -46,9 +51,8 @@ class TnxFlushThread {
   std::mutex mutex_;  // guards everything below
   std::condition_variable_any requested_;
   std::condition_variable_any flushed_;
-  std::deque<TnxFlushRequest*> queue_;
+  std::deque<Waiting> queue_;
   TnxFlushRequest* running_ = nullptr;
-  std::chrono::steady_clock::time_point first_request_;
   std::chrono::steady_clock::time_point last_request_;
 
   TnxInitThread thread_;  // the last member: it uses the others

@@ -67,5 +67,23 @@ TEST(FlushThreadsTest, RequestsPutASyncOffButNotForEver) {
   thread.DequeueFlush(request);
 }
 
+// Otherwise two busy files would keep the queue from running empty, and be synced without a pause.
+TEST(FlushThreadsTest, ARequestThatComesDuringASyncWaitsItsOwnTime) {
+  TnxFlushThread thread(1h, 20ms);
+  Request first;
+  Request second;
+  thread.EnqueueFlush(first);
+  thread.EnqueueFlush(second);
+  first.begun.WaitFor();
+  const auto again = std::chrono::steady_clock::now();
+  thread.EnqueueFlush(first);
+  second.may_end.SignalEvent();
+  first.may_end.SignalEvent();
+  first.begun.WaitFor();
+  EXPECT_GE(std::chrono::steady_clock::now() - again, 20ms);
+  first.may_end.SignalEvent();
+  thread.DequeueFlush(first);
+}
+
 }  // namespace
 }  // namespace nx

@@ -98,8 +98,9 @@ void SharedJournals::Write(Group& group) noexcept {
   lock.unlock();
   turn_.notify_one();
   group.decision.notify_all();
-  if (settings_.in_background)
-    (many ? TnxFlushThread::Eager() : TnxFlushThread::Instance()).EnqueueFlush(*this);
+  if (!settings_.in_background) return;
+  if (many) TnxFlushThread::Eager().EnqueueFlush(*this);
+  TnxFlushThread::Instance().EnqueueFlush(*this);  // also lets the spares go when commits pause
 }
 
 SharedJournals::Journal SharedJournals::TakeSpare() {
