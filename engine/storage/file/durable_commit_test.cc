@@ -1,8 +1,13 @@
 #include <fmt/format.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <spawn.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include <algorithm>
+#include <csignal>
+#include <cstdlib>
 #include <thread>
 
 #include "engine/base/error_testing.h"
@@ -16,21 +21,27 @@ using Unsynced = RecordingFileSystem::Unsynced;
 
 constexpr int32_t kOwner = 7;
 
-// A table whose two blocks hold the same number after every commit.
+// A table whose first two blocks hold the same number after every commit.
 class Counter {
  public:
   Counter(TnxBufferManager& manager, TnxBaseTransactionMgr& folder, size_t name)
-      : manager_(manager), table_(manager, Path(name), {.transactions = &folder}) {}
-  static std::string Path(size_t name) { return fmt::format("/db/{}.nx1", name); }
+      : manager_(manager),
+        table_(manager, Path(name, folder.Folder()), {.transactions = &folder}) {}
+  static std::string Path(size_t name, std::string_view folder = "/db/") {
+    return fmt::format("{}{}.nx1", folder, name);
+  }
 
-  void Set(uint32_t number) {
+  void Set(TnxBaseTransaction& transaction, uint32_t number, uint32_t blocks = 2) {
     const BlockScope scope;
-    TestTransaction transaction(manager_, {.fail_safe = true});
-    for (const TnxBlockNumber block : {1u, 2u}) {
+    for (TnxBlockNumber block = 1; block <= blocks; ++block) {
       if (!table_.access.ValidBlock(&transaction, block))
         table_.access.GetNewBlock(transaction, kOwner, BlockSignature("TEST"));
       Store<uint32_t>(table_.access.DirtyBlock(transaction, block, kOwner), 100, number);
     }
+  }
+  void Set(uint32_t number) {
+    TestTransaction transaction(manager_, {.fail_safe = true});
+    Set(transaction, number);
     transaction.Commit();
   }
   uint32_t Get() {
@@ -166,6 +177,101 @@ TEST_F(DurableCommitThreadsTest, EverySessionKeepsWhatItWasPromised) {
       const auto promised = std::ranges::upper_bound(steps, cut) - steps.begin();
       EXPECT_GE(Recovered(disk, session), promised) << cut;
     }
+  }
+}
+
+// Another process, which commits to real files on many threads until it is killed. Each session
+// gives two tables the same number, and then notes that it was promised.
+class KilledEngineThreadsTest : public DurableCommitTest {
+ protected:
+  static constexpr size_t kSessions = 8;
+  static constexpr const char* kFolderVariable = "KILLED_ENGINE_FOLDER";
+
+  KilledEngineThreadsTest() { FileSystem::Replace(nullptr); }
+
+  // Every fourth session has its second table in another folder.
+  struct Engine {
+    explicit Engine(const std::string& root) : near(root), far(root + "far/") {
+      Tnx1xJournalEngine::Check(near.Folder());
+      Tnx1xJournalEngine::Check(far.Folder());
+    }
+    Counter First(size_t session) { return {manager, near, session}; }
+    Counter Second(size_t session) {
+      return {manager, session % 4 == 0 ? far : near, kSessions + session};
+    }
+
+    TnxBufferManager manager{"/tmp"};
+    TnxBaseTransactionMgr near;
+    TnxBaseTransactionMgr far;
+  };
+
+  static std::unique_ptr<File> OpenPromises(const std::string& root, bool create = false) {
+    return FileSystem::Instance().Open(root + "promises",
+                                       {.share = TnxShareMode::smShared, .create = create});
+  }
+  static uint32_t Promised(File& promises, size_t session) {
+    std::array<std::byte, sizeof(uint32_t)> number{};
+    promises.ReadAt(session * number.size(), number);
+    return Load<uint32_t>(number);
+  }
+
+  // Now and then a commit is too large for a shared journal, or the tables are closed.
+  static void Work(Engine& engine, File& promises, size_t session) {
+    for (;;) {
+      Counter first = engine.First(session);
+      Counter second = engine.Second(session);
+      for (uint32_t number = first.Get() + 1, end = number + 20; number < end; ++number) {
+        TestTransaction transaction(engine.manager, {.fail_safe = true});
+        first.Set(transaction, number, session == 1 && number % 4 == 0 ? 300 : 2);
+        second.Set(transaction, number);
+        transaction.Commit();
+        promises.WriteAt(session * sizeof(number), std::as_bytes(std::span(&number, 1)));
+      }
+    }
+  }
+  static void WorkUntilKilled(const std::string& root) {
+    alarm(60);  // should the test end without killing it
+    Engine engine(root);
+    const std::unique_ptr<File> promises = OpenPromises(root);
+    std::vector<std::jthread> sessions;
+    for (size_t session = 0; session < kSessions; ++session)
+      sessions.emplace_back([&, session] { Work(engine, *promises, session); });
+  }
+
+  static void RunAndKill(const std::string& root, FunctionRef<bool()> enough) {
+    std::string program = "/proc/self/exe";
+    std::string filter = "--gtest_filter=KilledEngineThreadsTest.*";
+    std::string quiet = "--gtest_brief=1";
+    std::string variable = fmt::format("{}={}", kFolderVariable, root);
+    char* const arguments[] = {program.data(), filter.data(), quiet.data(), nullptr};
+    char* const environment[] = {variable.data(), nullptr};
+    pid_t process;
+    ASSERT_EQ(posix_spawn(&process, program.c_str(), nullptr, nullptr, arguments, environment), 0);
+    for (; !enough(); std::this_thread::sleep_for(std::chrono::milliseconds(1)))
+      ASSERT_EQ(waitpid(process, nullptr, WNOHANG), 0) << "It has ended by itself";
+    kill(process, SIGKILL);
+    waitpid(process, nullptr, 0);
+  }
+};
+
+TEST_F(KilledEngineThreadsTest, EveryCommitIsWholeAndEveryPromiseKept) {
+  if (const char* const root = std::getenv(kFolderVariable)) return WorkUntilKilled(root);
+  const TestFolder folder;
+  const std::string root = folder / "";
+  FileSystem::Instance().CreateFolder(root + "far");
+  const std::unique_ptr<File> promises = OpenPromises(root, true);
+  const char* const kills = std::getenv("CRASH_SEEDS");
+  for (int round = 0; round < (kills == nullptr ? 3 : std::atoi(kills)); ++round) {
+    {
+      Engine engine(root);  // makes the tables at first
+      for (size_t session = 0; session < kSessions; ++session) {
+        const uint32_t number = engine.First(session).Get();
+        ASSERT_EQ(engine.Second(session).Get(), number) << round;
+        ASSERT_GE(number, Promised(*promises, session)) << round;
+      }
+    }
+    const uint32_t goal = Promised(*promises, 2) + 3 + static_cast<uint32_t>(round) * 11 % 40;
+    RunAndKill(root, [&] { return Promised(*promises, 2) >= goal; });
   }
 }
 

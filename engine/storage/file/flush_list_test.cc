@@ -130,7 +130,8 @@ TEST_F(LargeTableTest, ATransactionWritesNothingEarlyOnceItsCommitIsInDoubt) {
   }
   system_.FailStep(SIZE_MAX);
   const size_t steps = system_.Steps();
-  for (int i = 0; i < 100; ++i, scope.Renew()) table_.access.GetNewBlock(transaction, 5, kSignature);
+  for (int i = 0; i < 100; ++i, scope.Renew())
+    table_.access.GetNewBlock(transaction, 5, kSignature);
   EXPECT_EQ(system_.Steps(), steps);
 }
 
