@@ -67,7 +67,6 @@ bool AutomaticIndices::AddJoinIndexes(PlanRun& run, TnxSqlTableProxy& table,
 void AutomaticIndices::AddJoinIndex(StatementLog& log, const TnxSqlTableProxy& table,
                                     Columns columns) {
   const Ticks start = NowTicks();
-  IndexInfo info;
   std::vector<int32_t> fields;
   std::vector<std::string_view> names;
   log.LogVerbose("Suggested key:");
@@ -76,15 +75,12 @@ void AutomaticIndices::AddJoinIndex(StatementLog& log, const TnxSqlTableProxy& t
     log.LogVerbose("{}:{}", fields.size(), column->GetName());
     fields.push_back(column->Number());
     names.push_back(column->GetName());
-    info.segments.push_back({.field = column->Number(),
-                             .text_key = IsCharacterFieldType(column->GetType()),
-                             .locale = column->GetLocaleDescriptor()});
   }
   log.LogVerbose(" Adding index to table {} ({})", TableDisplayName(table), fmt::join(names, ", "));
   if (IsWorthTemporaryIndex(table, fields)) {
     Index& index =
-        indices_.emplace_back(Index{&table, UniqueAutoIndexName(table), std::move(info)});
-    index.info.name = index.name;
+        indices_.emplace_back(Index{&table, UniqueAutoIndexName(table), {}});
+    index.info = DescribeAutomaticIndex(index.name, columns);
   } else {
     log.LogVerbose(" rejected as redundant or sub-optimal");
   }

@@ -39,6 +39,7 @@ class JoinKey {
   // A strict one.
   void Add(const JoinRelation& relation) { relations_.push_back(relation); }
   [[nodiscard]] bool Empty() const { return relations_.empty(); }
+  [[nodiscard]] const JoinRelation& First() const { return relations_.front(); }
   // Equal hashes are equal keys.
   [[nodiscard]] bool HashDecides() const {
     return relations_.size() == 1 && relations_.front().IsIntegral();

@@ -5,6 +5,8 @@
 #include "engine/base/locale/collator.h"
 #include "engine/dictionary/locale_descriptor.h"
 #include "engine/sql/condition/condition.h"
+#include "engine/sql/table/field_proxy.h"
+#include "engine/sql/value/type_rules.h"
 
 namespace nx {
 
@@ -37,6 +39,17 @@ bool TnxSqlKeyRelation::DependsOnTable(TnxSqlContext& context,
     return segment.primary.argument->DependsOnTable(context, table) ||
            (segment.secondary && segment.secondary->argument->DependsOnTable(context, table));
   });
+}
+
+IndexInfo DescribeAutomaticIndex(std::string_view name, std::span<const TnxSqlFieldProxy* const> columns) {
+  IndexInfo index;
+  index.name = name;
+  for (const TnxSqlFieldProxy* column : columns) {
+    index.segments.push_back({.field = column->Number(),
+                              .text_key = IsCharacterFieldType(column->GetType()),
+                              .locale = column->GetLocaleDescriptor()});
+  }
+  return index;
 }
 
 bool HoldsAllRows(const IndexInfo& index) {

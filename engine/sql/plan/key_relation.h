@@ -2,7 +2,9 @@
 
 #include <cstddef>
 #include <optional>
+#include <span>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "engine/sql/condition/predicate.h"
@@ -58,6 +60,9 @@ struct TnxSqlKeyRelation {
   bool automatic;  // the index is built when it is first read
   std::vector<TnxSqlKeyRelationSegmentData> segments;
 };
+
+// One that doesn't exist yet, and so has no descriptor.
+IndexInfo DescribeAutomaticIndex(std::string_view name, std::span<const TnxSqlFieldProxy* const> columns);
 
 // It is made of fields and has every row of its table.
 bool HoldsAllRows(const IndexInfo& index);

@@ -21,6 +21,8 @@ using Tables = std::span<TnxSqlTableProxy* const>;
 constexpr uint64_t kRowsPerSearch = 8;
 // So many searches cost too little to ask for the size of the table.
 constexpr uint64_t kFewSearches = 4;
+// Building an index takes about as long as so many scans of its table.
+constexpr uint64_t kScansPerIndex = 20;
 constexpr uint64_t kLeastKeptBytes = uint64_t{16} << 20;
 
 template <typename Wanted>
@@ -74,8 +76,9 @@ class TnxSqlRowRangeList::InnerLoop {
 
  private:
   void PlanKeeping(TnxSqlContext& context, const Terms& terms, Tables outer);
-  bool IsWorthKeeping(size_t more_visits);
+  bool IsWorthKeeping();
   void Keep(PlanRun& run);
+  void SearchByAutomaticIndex(TnxSqlContext& context);
 
   bool JoinByScans(PlanRun& run, const RowBatch& outer, RowSet rows);
   bool JoinByKey(PlanRun& run, const RowBatch& outer, RowSet rows);
@@ -162,7 +165,10 @@ void TnxSqlRowRangeList::InnerLoop::Begin(const PlanRun& run, uint64_t kept_byte
 
 bool TnxSqlRowRangeList::InnerLoop::Join(PlanRun& run, const RowBatch& outer, RowSet rows,
                                          RowSink next) {
-  if (!kept_ && IsWorthKeeping(rows.size())) Keep(run);
+  visits_ += rows.size();
+  if (!kept_ && IsWorthKeeping()) Keep(run);
+  if (!kept_ && visits_ > kScansPerIndex && !key_.Empty() && !range_.Relation() && !run.one_by_one)
+    SearchByAutomaticIndex(run.context);
   if (!kept_ || key_.Empty())
     return joined_.Join(outer, next, [&] { return JoinByScans(run, outer, rows); });
   // Only an outer join must know of each row at once whether it passes.
@@ -173,9 +179,8 @@ bool TnxSqlRowRangeList::InnerLoop::Join(PlanRun& run, const RowBatch& outer, Ro
                       [&] { return JoinByKey(run, outer, rows); });
 }
 
-bool TnxSqlRowRangeList::InnerLoop::IsWorthKeeping(size_t more_visits) {
+bool TnxSqlRowRangeList::InnerLoop::IsWorthKeeping() {
   if (kept_bytes_ == 0) return false;
-  visits_ += more_visits;
   if (range_.Relation() && range_.Relation()->automatic) return true;
   if (same_range_) return visits_ > 1;
   if (visits_ <= kFewSearches) return false;
@@ -202,6 +207,15 @@ void TnxSqlRowRangeList::InnerLoop::Keep(PlanRun& run) {
   }
   if (!complete) return kept_.reset();
   if (!key_.Empty()) kept.BuildHashTable(KeptRows::Order::kAsAdded);
+}
+
+// For a table that is too large to be kept. The index lies in the temporary storage.
+void TnxSqlRowRangeList::InnerLoop::SearchByAutomaticIndex(TnxSqlContext& context) {
+  const std::optional<KeyFactor> key = KeyFactor::Of(context, *key_.First().factor, range_.Table());
+  TnxSqlKeyRelation relation(DescribeAutomaticIndex("$AUTO_JOIN_INDEX#0", {&key->column, 1}));
+  relation.segments.push_back({*key});
+  range_ = TnxSqlRowRange(context, range_.Table(), std::move(relation));
+  same_range_ = false;
 }
 
 bool TnxSqlRowRangeList::InnerLoop::JoinByScans(PlanRun& run, const RowBatch& outer, RowSet rows) {

@@ -13,7 +13,8 @@ namespace nx {
 // factor is tested as soon as its tables are there, and the rows come in the order of the loops.
 //
 // An inner table that is read again and again is kept in memory for the rest of the run, if it fits
-// there, and its rows are then found by a hash of the columns that must equal outer ones.
+// there, and its rows are then found by a hash of the columns that must equal outer ones. One
+// that doesn't fit gets a temporary index on such a column.
 class TnxSqlRowRangeList {
  public:
   // The ranges are the innermost first, and an argument of one depends on outer ones only. With

@@ -2,6 +2,7 @@
 
 #include <string>
 
+#include "engine/base/scope_exit.h"
 #include "engine/dictionary/field_descriptor.h"
 #include "engine/dictionary/locale_descriptor.h"
 #include "engine/sql/value/type_rules.h"
@@ -14,15 +15,21 @@ bool NullsComeFirst(TnxNullBehaviour behaviour, bool ascending) {
                                                    : behaviour == TnxNullBehaviour::nbTop;
 }
 
-// Empty when the segment, read in the direction that the key's own asks for, has the key's order.
-std::string_view Mismatch(const TnxSqlIndexSegmentInfo& segment, const OrderKey& key) {
+// Read in the direction that the key's own asks for, the segment has its NULLs where the key has.
+bool NullsFit(const TnxSqlIndexSegmentInfo& segment, const OrderKey& key) {
+  const bool reversed = segment.ascending != key.ascending;
+  return key.column->Descriptor().Required() ||
+         (NullsComeFirst(segment.null_behaviour, segment.ascending) != reversed) ==
+             NullsComeFirst(key.null_behaviour, key.ascending);
+}
+
+// Empty when the segment has the key's order, in one direction or the other.
+std::string_view Mismatch(const TnxSqlIndexSegmentInfo& segment, const OrderKey& key,
+                          bool any_end_for_nulls) {
   if (key.column == nullptr || key.column->Number() != segment.field || !segment.whole)
     return "Column name mismatch";
-  const bool reversed = segment.ascending != key.ascending;
-  const bool nulls_first = NullsComeFirst(segment.null_behaviour, segment.ascending) != reversed;
   if (segment.null_behaviour > TnxNullBehaviour::nbAsAscend ||
-      (nulls_first != NullsComeFirst(key.null_behaviour, key.ascending) &&
-       !key.column->Descriptor().Required()))
+      !(NullsFit(segment, key) || (any_end_for_nulls && segment.null_behaviour == key.null_behaviour)))
     return "Null-behavior mismatch";
   const TnxFieldType type = key.column->GetType();
   if (type == TnxFieldType::nxtGuid) return segment.text_key ? "" : "Locale mismatch";
@@ -32,12 +39,13 @@ std::string_view Mismatch(const TnxSqlIndexSegmentInfo& segment, const OrderKey&
                                                                             : "";
 }
 
+// Where the NULLs of the first `ranged` segments stand is the caller's concern.
 std::optional<Direction> Match(StatementLog& log, std::span<const TnxSqlIndexSegmentInfo> segments,
-                               std::span<const OrderKey> order) {
+                               std::span<const OrderKey> order, size_t ranged) {
   if (segments.size() < order.size()) return std::nullopt;
   const bool forward = segments.front().ascending == order.front().ascending;
   for (size_t i = 0; i < order.size(); ++i) {
-    if (const std::string_view mismatch = Mismatch(segments[i], order[i]); !mismatch.empty()) {
+    if (const std::string_view mismatch = Mismatch(segments[i], order[i], i < ranged); !mismatch.empty()) {
       log.LogVerbose("{}", mismatch);
       return std::nullopt;
     }
@@ -64,7 +72,7 @@ void LogIndex(StatementLog& log, const TnxSqlTableProxy& table, size_t number,
 
 }  // namespace
 
-std::optional<Direction> ChooseOutputIndex(StatementLog& log, TnxSqlTableProxy& table,
+std::optional<OutputOrder> ChooseOutputIndex(StatementLog& log, TnxSqlTableProxy& table,
                                            std::span<const OrderKey> order) {
   log.Log("Looking for index that matches requested output order");
   const std::span<const IndexInfo> indices = table.Indices();
@@ -73,7 +81,7 @@ std::optional<Direction> ChooseOutputIndex(StatementLog& log, TnxSqlTableProxy& 
   for (size_t number = 0; const IndexInfo& index : indices) {
     LogIndex(log, table, number++, index);
     if (!HoldsAllRows(index)) continue;
-    const std::optional<Direction> match = Match(log, index.segments, order);
+    const std::optional<Direction> match = Match(log, index.segments, order, 1);
     if (match ? !direction || *match < *direction : best == nullptr && order.size() > 1) {
       best = &index;
       direction = match;
@@ -86,10 +94,11 @@ std::optional<Direction> ChooseOutputIndex(StatementLog& log, TnxSqlTableProxy& 
     log.Log("{}{}", direction ? "Reverse match! :" : "No match. Best candidate:", best->name);
   }
   table.SetIndex(best->name);
-  return direction;
+  if (!direction) return std::nullopt;
+  return OutputOrder{*direction, !NullsFit(best->segments.front(), order.front())};
 }
 
-std::optional<Direction> CheckPlanOrder(StatementLog& log, const TnxSqlKeyRelation& relation,
+std::optional<OutputOrder> CheckPlanOrder(StatementLog& log, const TnxSqlKeyRelation& relation,
                                         std::span<const OrderKey> order) {
   // The values behind IN would have to be sorted just as the index sorts its texts.
   const KeyFactor& first = relation.segments.front().primary;
@@ -98,11 +107,27 @@ std::optional<Direction> CheckPlanOrder(StatementLog& log, const TnxSqlKeyRelati
       !IsDateTimeFieldType(type))
     return std::nullopt;
   StatementLog silent;
-  const std::optional<Direction> direction = Match(silent, relation.key, order);
+  const std::optional<Direction> direction = Match(silent, relation.key, order, relation.segments.size());
   if (!direction) return std::nullopt;
   log.LogVerbose("Output will already be sorted correctly{}",
                  direction == Direction::kForward ? "" : ", but reversed");
-  return direction;
+  return OutputOrder{*direction};
+}
+
+void ReadNullsApart(TnxSqlTableProxy& table, FunctionRef<bool()> read) {
+  const TnxSqlIndexSegmentInfo& first = table.ActiveIndex()->segments.front();
+  const bool nulls_first = NullsComeFirst(first.null_behaviour, first.ascending);
+  const Variant null = Variant::Null();
+  const KeyBound beside_nulls{{&null, 1}, /*inclusive=*/false};
+  const ScopeExit reset([&] { table.ResetRange(); });
+  for (const bool nulls : {nulls_first, !nulls_first}) {
+    if (nulls) {
+      table.SetRangeToValue(null);
+    } else {
+      table.SetRange(nulls_first ? beside_nulls : KeyBound(), nulls_first ? KeyBound() : beside_nulls);
+    }
+    if (!read()) return;
+  }
 }
 
 }  // namespace nx

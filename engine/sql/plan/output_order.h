@@ -7,15 +7,26 @@
 
 namespace nx {
 
-// Whether the rows of a single table can come in the order that is wanted. Both give the direction
-// in which the index is to be read, or nothing when the rows will have to be sorted.
+// How an index gives the rows of a single table in the order that is wanted.
+struct OutputOrder {
+  Direction direction;
+  // Read backwards, the index has the NULLs of its first column at the wrong end. They are a range
+  // of their own then.
+  bool nulls_apart = false;
+};
+
+// Both give nothing when the rows will have to be sorted.
 
 // For a table that is read whole: switches it to the index.
-std::optional<Direction> ChooseOutputIndex(StatementLog& log, TnxSqlTableProxy& table,
-                                           std::span<const OrderKey> order);
+std::optional<OutputOrder> ChooseOutputIndex(StatementLog& log, TnxSqlTableProxy& table,
+                                             std::span<const OrderKey> order);
 
 // For one that is read by a relation.
-std::optional<Direction> CheckPlanOrder(StatementLog& log, const TnxSqlKeyRelation& relation,
-                                        std::span<const OrderKey> order);
+std::optional<OutputOrder> CheckPlanOrder(StatementLog& log, const TnxSqlKeyRelation& relation,
+                                          std::span<const OrderKey> order);
+
+// Calls `read` for the two ranges of the active index, the NULLs and the others, in the order of the
+// index, until it says false. Leaves the table without a range.
+void ReadNullsApart(TnxSqlTableProxy& table, FunctionRef<bool()> read);
 
 }  // namespace nx

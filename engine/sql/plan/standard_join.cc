@@ -3,7 +3,6 @@
 #include <array>
 #include <utility>
 
-#include "engine/sql/plan/output_order.h"
 #include "engine/sql/table/record_hash.h"
 
 namespace nx {
@@ -55,24 +54,28 @@ StandardJoin::StandardJoin(PlanRun& run, const TableExpression& expression,
 
 bool StandardJoin::ChooseOrder(StatementLog& log, std::span<const OrderKey> order) {
   log.LogVerbose("{}", optimized_ ? "Was optimized" : "Was not optimized");
-  index_order_.reset();
+  order_.reset();
   whole_key_orders_ = false;
   if (order.empty()) return true;
   if (expression_.tables.size() > 1 || loops_.size() > 1) return false;
   if (optimized_) {
     const TnxSqlKeyRelation& relation = *loops_.front().Outermost().Relation();
-    index_order_ = CheckPlanOrder(log, relation, order);
-    whole_key_orders_ = index_order_ && relation.key.size() == order.size();
+    order_ = CheckPlanOrder(log, relation, order);
+    whole_key_orders_ = order_ && relation.key.size() == order.size();
   } else {
-    index_order_ = ChooseOutputIndex(log, *expression_.tables.front(), order);
+    order_ = ChooseOutputIndex(log, *expression_.tables.front(), order);
   }
-  return index_order_.has_value();
+  return order_.has_value();
 }
 
 void StandardJoin::Run(PlanRun& run, RowSink sink) {
   if (loops_.size() > 1) return RunTerms(run, sink);
   if (!optimized_ && expression_.join_type != JoinType::kInner) return RunOuterJoin(run, sink);
-  loops_.front().Iterate(run, sink, index_order_);
+  const auto read = [&] {
+    return loops_.front().Iterate(run, sink, order_ ? std::optional(order_->direction) : std::nullopt);
+  };
+  if (order_ && order_->nulls_apart) return ReadNullsApart(*expression_.tables.front(), read);
+  read();
   if (whole_key_orders_) run.log.LogVerbose("Output already sorted correctly");
 }
 

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "engine/sql/plan/nested_loop.h"
+#include "engine/sql/plan/output_order.h"
 #include "engine/sql/plan/planner.h"
 
 namespace nx {
@@ -28,7 +29,7 @@ class StandardJoin {
   const TableExpression& expression_;
   bool optimized_ = false;
   std::vector<TnxSqlRowRangeList> loops_;  // one for each term, if it is optimized
-  std::optional<Direction> index_order_;
+  std::optional<OutputOrder> order_;
   bool whole_key_orders_ = false;
 };
 

@@ -4,17 +4,33 @@
 
 #include <algorithm>
 
+#include "engine/base/locale/code_page.h"
 #include "engine/dictionary/table_descriptor.h"
 #include "engine/sql/table/database_proxy.h"
 #include "engine/sql/table/record_copier.h"
 #include "engine/sql/table/table_changes.h"
 #include "engine/sql/table/table_proxy.h"
 #include "engine/sql/tree/sql_error.h"
+#include "engine/sql/value/type_rules.h"
 
 namespace nx {
 namespace {
 
 using enum TnxNullBehaviour;
+
+bool HoldsWholeField(const TnxKeyFieldDescriptor& key) {
+  using enum TnxFieldType;
+  const TnxFieldDescriptor* field = key.GetField();
+  if (field == nullptr || key.GetKeyLength() < field->Length() || !key.kfdKeyFieldEngine.empty())
+    return false;
+  const TnxFieldType type = field->FieldType();
+  const TnxLocaleDescriptor* locale = key.UsedLocaleDescriptor();
+  const bool has_locale = locale != nullptr && locale->Locale() != 0;
+  if (type == nxtWideChar || type == nxtWideString)
+    return has_locale || key.UseByteOrderForWideString();
+  return !has_locale || !IsCharacterFieldType(type) ||
+         &CodePage::For(locale->CompareCodepage()) == &CodePage::For(field->Shape().code_page);
+}
 
 // Without the temporary ones.
 std::span<const IndexInfo> OwnIndices(const TnxSqlTableProxy& table) {
@@ -113,8 +129,7 @@ IndexInfo IndexInfo::Of(const TnxIndexDescriptor& descriptor) {
     info.segments.push_back(
         {field.FieldNumber(), field.kfdAscend, text != nullptr,
          text != nullptr && text->tkfIgnoreCase, field.kfdNullBehaviour,
-         field.UsedLocaleDescriptor(),
-         field.GetField() != nullptr && field.GetKeyLength() >= field.GetField()->Length()});
+         field.UsedLocaleDescriptor(), HoldsWholeField(field)});
   }
   return info;
 }

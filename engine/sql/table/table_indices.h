@@ -25,7 +25,8 @@ struct TnxSqlIndexSegmentInfo {
   bool ignore_case = false;
   TnxNullBehaviour null_behaviour = TnxNullBehaviour::nbTop;
   const TnxLocaleDescriptor* locale = nullptr;  // the one in effect, if any
-  bool whole = true;                            // the key holds all of the field
+  // The key holds all of the field, unchanged, and orders it by that locale or else by codes.
+  bool whole = true;
 
   // Its order is not that of the characters' codes, and yet case counts.
   [[nodiscard]] bool IsCaseSensitiveLocaleText() const;
