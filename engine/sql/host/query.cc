@@ -69,7 +69,7 @@ void Query::Execute(std::initializer_list<Variant> parameters) {
 
   TnxMemoryStream reply;
   std::shared_ptr<TnxAbstractCursor> cursor;
-  nxCheckErrorCode(statement_->Exec(cursor, TnxOpenMode::omReadOnly, &reply));
+  nxCheckErrorCode(statement_->Exec(cursor, open_mode_, &reply));
   cursor_ = cursor;
   ReadReply(reply.Memory().subspan(static_cast<size_t>(reply.Position())));
   if (cursor == nullptr) return;

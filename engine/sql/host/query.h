@@ -30,6 +30,9 @@ class Query {
   // The types of the parameters follow from their values; a NULL is a text.
   void Execute(std::initializer_list<Variant> parameters = {});
 
+  // The next results are live where they can be: they are then views of the table itself.
+  void AskForLiveResult() { open_mode_ = TnxOpenMode::omReadWrite; }
+
   [[nodiscard]] bool HasRows() const { return static_cast<bool>(cursor_); }
   // Those that clients may see.
   [[nodiscard]] const std::vector<Column>& Columns() const { return columns_; }
@@ -48,6 +51,7 @@ class Query {
 
   Owned<TnxAbstractStatement> statement_;
   Owned<TnxAbstractCursor> cursor_;
+  TnxOpenMode open_mode_ = TnxOpenMode::omReadOnly;
   std::vector<Column> columns_;
   std::vector<std::byte> record_;
   int32_t rows_affected_ = 0;

@@ -78,8 +78,7 @@ void AutomaticIndices::AddJoinIndex(StatementLog& log, const TnxSqlTableProxy& t
   }
   log.LogVerbose(" Adding index to table {} ({})", TableDisplayName(table), fmt::join(names, ", "));
   if (IsWorthTemporaryIndex(table, fields)) {
-    Index& index =
-        indices_.emplace_back(Index{&table, UniqueAutoIndexName(table), {}});
+    Index& index = indices_.emplace_back(Index{&table, UniqueAutoIndexName(table), {}});
     index.info = DescribeAutomaticIndex(index.name, columns);
   } else {
     log.LogVerbose(" rejected as redundant or sub-optimal");

@@ -41,7 +41,8 @@ bool TnxSqlKeyRelation::DependsOnTable(TnxSqlContext& context,
   });
 }
 
-IndexInfo DescribeAutomaticIndex(std::string_view name, std::span<const TnxSqlFieldProxy* const> columns) {
+IndexInfo DescribeAutomaticIndex(std::string_view name,
+                                 std::span<const TnxSqlFieldProxy* const> columns) {
   IndexInfo index;
   index.name = name;
   for (const TnxSqlFieldProxy* column : columns) {

@@ -62,7 +62,8 @@ struct TnxSqlKeyRelation {
 };
 
 // One that doesn't exist yet, and so has no descriptor.
-IndexInfo DescribeAutomaticIndex(std::string_view name, std::span<const TnxSqlFieldProxy* const> columns);
+IndexInfo DescribeAutomaticIndex(std::string_view name,
+                                 std::span<const TnxSqlFieldProxy* const> columns);
 
 // It is made of fields and has every row of its table.
 bool HoldsAllRows(const IndexInfo& index);

@@ -29,7 +29,8 @@ std::string_view Mismatch(const TnxSqlIndexSegmentInfo& segment, const OrderKey&
   if (key.column == nullptr || key.column->Number() != segment.field || !segment.whole)
     return "Column name mismatch";
   if (segment.null_behaviour > TnxNullBehaviour::nbAsAscend ||
-      !(NullsFit(segment, key) || (any_end_for_nulls && segment.null_behaviour == key.null_behaviour)))
+      !(NullsFit(segment, key) ||
+        (any_end_for_nulls && segment.null_behaviour == key.null_behaviour)))
     return "Null-behavior mismatch";
   const TnxFieldType type = key.column->GetType();
   if (type == TnxFieldType::nxtGuid) return segment.text_key ? "" : "Locale mismatch";
@@ -45,7 +46,8 @@ std::optional<Direction> Match(StatementLog& log, std::span<const TnxSqlIndexSeg
   if (segments.size() < order.size()) return std::nullopt;
   const bool forward = segments.front().ascending == order.front().ascending;
   for (size_t i = 0; i < order.size(); ++i) {
-    if (const std::string_view mismatch = Mismatch(segments[i], order[i], i < ranged); !mismatch.empty()) {
+    if (const std::string_view mismatch = Mismatch(segments[i], order[i], i < ranged);
+        !mismatch.empty()) {
       log.LogVerbose("{}", mismatch);
       return std::nullopt;
     }
@@ -73,7 +75,7 @@ void LogIndex(StatementLog& log, const TnxSqlTableProxy& table, size_t number,
 }  // namespace
 
 std::optional<OutputOrder> ChooseOutputIndex(StatementLog& log, TnxSqlTableProxy& table,
-                                           std::span<const OrderKey> order) {
+                                             std::span<const OrderKey> order) {
   log.Log("Looking for index that matches requested output order");
   const std::span<const IndexInfo> indices = table.Indices();
   const IndexInfo* best = nullptr;
@@ -99,7 +101,7 @@ std::optional<OutputOrder> ChooseOutputIndex(StatementLog& log, TnxSqlTableProxy
 }
 
 std::optional<OutputOrder> CheckPlanOrder(StatementLog& log, const TnxSqlKeyRelation& relation,
-                                        std::span<const OrderKey> order) {
+                                          std::span<const OrderKey> order) {
   // The values behind IN would have to be sorted just as the index sorts its texts.
   const KeyFactor& first = relation.segments.front().primary;
   const TnxFieldType type = first.column->GetType();
@@ -107,7 +109,8 @@ std::optional<OutputOrder> CheckPlanOrder(StatementLog& log, const TnxSqlKeyRela
       !IsDateTimeFieldType(type))
     return std::nullopt;
   StatementLog silent;
-  const std::optional<Direction> direction = Match(silent, relation.key, order, relation.segments.size());
+  const std::optional<Direction> direction =
+      Match(silent, relation.key, order, relation.segments.size());
   if (!direction) return std::nullopt;
   log.LogVerbose("Output will already be sorted correctly{}",
                  direction == Direction::kForward ? "" : ", but reversed");
@@ -124,7 +127,8 @@ void ReadNullsApart(TnxSqlTableProxy& table, FunctionRef<bool()> read) {
     if (nulls) {
       table.SetRangeToValue(null);
     } else {
-      table.SetRange(nulls_first ? beside_nulls : KeyBound(), nulls_first ? KeyBound() : beside_nulls);
+      table.SetRange(nulls_first ? beside_nulls : KeyBound(),
+                     nulls_first ? KeyBound() : beside_nulls);
     }
     if (!read()) return;
   }

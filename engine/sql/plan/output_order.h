@@ -25,8 +25,8 @@ std::optional<OutputOrder> ChooseOutputIndex(StatementLog& log, TnxSqlTableProxy
 std::optional<OutputOrder> CheckPlanOrder(StatementLog& log, const TnxSqlKeyRelation& relation,
                                           std::span<const OrderKey> order);
 
-// Calls `read` for the two ranges of the active index, the NULLs and the others, in the order of the
-// index, until it says false. Leaves the table without a range.
+// Calls `read` for the two ranges of the active index, the NULLs and the others, in the order of
+// the index, until it says false. Leaves the table without a range.
 void ReadNullsApart(TnxSqlTableProxy& table, FunctionRef<bool()> read);
 
 }  // namespace nx

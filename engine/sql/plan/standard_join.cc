@@ -72,7 +72,8 @@ void StandardJoin::Run(PlanRun& run, RowSink sink) {
   if (loops_.size() > 1) return RunTerms(run, sink);
   if (!optimized_ && expression_.join_type != JoinType::kInner) return RunOuterJoin(run, sink);
   const auto read = [&] {
-    return loops_.front().Iterate(run, sink, order_ ? std::optional(order_->direction) : std::nullopt);
+    return loops_.front().Iterate(run, sink,
+                                  order_ ? std::optional(order_->direction) : std::nullopt);
   };
   if (order_ && order_->nulls_apart) return ReadNullsApart(*expression_.tables.front(), read);
   read();

@@ -126,10 +126,9 @@ IndexInfo IndexInfo::Of(const TnxIndexDescriptor& descriptor) {
   for (int32_t i = 0; key != nullptr && i < key->KeyFieldCount(); ++i) {
     const TnxKeyFieldDescriptor& field = key->KeyFields(i);
     const auto* text = dynamic_cast<const TnxTextKeyFieldDescriptor*>(&field);
-    info.segments.push_back(
-        {field.FieldNumber(), field.kfdAscend, text != nullptr,
-         text != nullptr && text->tkfIgnoreCase, field.kfdNullBehaviour,
-         field.UsedLocaleDescriptor(), HoldsWholeField(field)});
+    info.segments.push_back({field.FieldNumber(), field.kfdAscend, text != nullptr,
+                             text != nullptr && text->tkfIgnoreCase, field.kfdNullBehaviour,
+                             field.UsedLocaleDescriptor(), HoldsWholeField(field)});
   }
   return info;
 }

@@ -1,0 +1,316 @@
+// However a query finds its rows, they are the same. NX_QUERY_ROUNDS makes it run longer, and
+// NX_QUERY_SEED begins with another round.
+
+#include <fmt/ranges.h>
+#include <sqlite3.h>
+
+#include <algorithm>
+#include <memory>
+#include <random>
+
+#include "engine/sql/host/query_testing.h"
+
+namespace nx {
+namespace {
+
+using Texts = std::vector<std::string>;
+
+struct Column {
+  std::string name;
+  std::string type;
+  char family;    // columns of one can be compared
+  Texts values;   // that rows have
+  Texts strange;  // further ones that conditions have
+};
+
+// The first three are those on whose rules the peer agrees.
+constexpr size_t kPlainColumns = 3;
+const std::vector<Column>& Columns() {
+  static const Texts kIntegers = {"0", "1", "2", "3", "4", "7"};
+  static const Texts kWords = {"'a'",  "'A'", "'a '", "'ab'", "'aB'", "'á'",  "'c'",
+                               "'ch'", "'č'", "'d'",  "'h'",  "''",   "'a-b'"};
+  static const Texts kOtherWords = {"'abcdefg'", "'ж'", "'c  '", "'b'", "'a\u00ADb'"};
+  static const std::vector<Column> kColumns = {
+      {"a", "INT", 'n', kIntegers, {"-1", "2.5", "5000000000"}},
+      {"b", "INT", 'n', kIntegers, {"5", "1.5"}},
+      {"c", "BYTE", 'n', {"0", "1", "2", "255"}, {"-1", "300", "256", "0.5"}},
+      {"m",
+       "DECIMAL(6, 1)",
+       'n',
+       {"0", "1", "1.5", "2.5", "-0.1"},
+       {"1.55", "1.45", "1E20", "2E0"}},
+      {"f",
+       "DOUBLE PRECISION",
+       'n',
+       {"0", "1", "2.5", "1.00000000001E0"},
+       {"0.99999999999E0", "1E0"}},
+      {"s", "VARCHAR(4) LOCALE 1029", 't', kWords, kOtherWords},
+      {"p", "CHAR(4) LOCALE 1029", 't', kWords, kOtherWords},
+      {"w", "NVARCHAR(4) LOCALE 1029", 't', kWords, kOtherWords},
+      {"d",
+       "DATE",
+       'd',
+       {"DATE'2001-02-03'", "DATE'2001-02-04'", "DATE'1850-01-01'"},
+       {"DATE'1999-01-01'"}},
+      {"o", "BOOLEAN", 'b', {"TRUE", "FALSE"}, {"TRUE"}},
+  };
+  return kColumns;
+}
+
+// Texts of statements in which "@" stands for the first letter of the tables' names.
+class Generator {
+ public:
+  explicit Generator(uint32_t seed) : random_(seed) {}
+
+  std::string Rows(int table) {
+    Texts rows;
+    for (size_t id = 0, count = Any({0, 3, 6, 9, 12, 14, 40}); id < count; ++id) {
+      Texts values = {std::to_string(id)};
+      for (const Column& column : Columns())
+        values.push_back(OneIn(5) ? "NULL" : Any(column.values));
+      rows.push_back(fmt::format("({})", fmt::join(values, ", ")));
+    }
+    return rows.empty() ? ""
+                        : fmt::format("INSERT INTO @{} VALUES {};", table, fmt::join(rows, ", "));
+  }
+
+  std::string Index(int table, int number) {
+    Texts segments;
+    std::vector<Column> columns = Columns();
+    std::shuffle(columns.begin() + (OneIn(3) ? 1 : 0), columns.end() - (OneIn(2) ? 5 : 0), random_);
+    columns.resize(1 + Below(3));
+    for (const Column& column : columns) {
+      segments.push_back(column.name);
+      if (column.family == 't')
+        segments.back() += Any<std::string>({"", "", " IGNORE CASE", " LOCALE 1033"});
+      segments.back() += Any<std::string>({"", "", " DESC"});
+      segments.back() +=
+          Any<std::string>({"", "", "", "", "", " NULLS LAST", " NO NULLS", " NULLS ONLY"});
+    }
+    return fmt::format("CREATE INDEX x{} ON @{}({});", number, table, fmt::join(segments, ", "));
+  }
+
+  struct Select {
+    std::string text;
+    bool ordered;  // so that no two ways can differ
+    bool plain;    // the peer gives the same rows
+  };
+  Select Query() {
+    plain_ = OneIn(3);
+    const size_t count = Any({1, 1, 1, 2, 2, 3, 3});
+    const std::string from = From(count);
+    const std::string where = OneIn(6) ? "" : " WHERE " + Condition(count);
+    const std::string key = Name(Below(count), AnyColumn(Any({'n', 'n', 'd', 't'})));
+    if (OneIn(5) && !key.ends_with('s') && !key.ends_with('p') && !key.ends_with('w')) {
+      const std::string options =
+          plain_ ? Any<std::string>({" NULLS FIRST", " DESC NULLS LAST"})
+                 : Any<std::string>({"", " DESC", " NULLS LAST", " DESC NULLS FIRST"});
+      return {fmt::format("SELECT {0}{1} FROM {2}{3} ORDER BY {1}{4}",
+                          plain_ || OneIn(2) ? "" : "TOP 3 ", key, from, where, options),
+              true, plain_};
+    }
+    if (OneIn(8)) {
+      return {fmt::format("SELECT COUNT(*), MAX(t0.a), SUM(t0.id) FROM {}{} GROUP BY {}", from,
+                          where, key),
+              false, plain_};
+    }
+    Texts ids;
+    for (size_t table = 0; table < count; ++table) ids.push_back(fmt::format("t{}.id", table));
+    return {fmt::format("SELECT {} FROM {}{}", fmt::join(ids, ", "), from, where), false, plain_};
+  }
+
+ private:
+  size_t Below(size_t count) { return random_() % count; }
+  bool OneIn(size_t count) { return Below(count) == 0; }
+  template <typename T = size_t>
+  T Any(const std::vector<T>& choices) {
+    return choices[Below(choices.size())];
+  }
+  size_t Any(std::initializer_list<int> choices) { return static_cast<size_t>(Any<int>(choices)); }
+
+  // 0 for any family.
+  const Column& AnyColumn(size_t family = 0) {
+    if (plain_) return Columns()[Below(kPlainColumns)];
+    for (;;) {
+      const Column& column = Columns()[Below(OneIn(4) ? 2 : Columns().size())];
+      if (family == 0 || static_cast<size_t>(column.family) == family) return column;
+    }
+  }
+  static std::string Name(size_t table, const Column& column) {
+    return fmt::format("t{}.{}", table, column.name);
+  }
+  std::string Table(size_t number) { return fmt::format("@{} t{}", Below(3), number); }
+  std::string Literal(const Column& column) {
+    return Any(OneIn(3) ? column.strange : column.values);
+  }
+
+  std::string From(size_t count) {
+    std::string from = Table(0);
+    const bool commas = OneIn(2);
+    for (size_t table = 1; table < count; ++table) {
+      if (commas) {
+        from += ", " + Table(table);
+        continue;
+      }
+      from += Any<std::string>({" JOIN ", " JOIN ", " LEFT JOIN ", " RIGHT JOIN ", " FULL JOIN "});
+      from += Table(table) + " ON " + Relation(table, Below(table), "=");
+      if (OneIn(4)) from += " AND " + Relation(table, Below(table), "=");
+      if (OneIn(3)) from += (OneIn(4) ? " OR " : " AND ") + Factor(table + 1);
+    }
+    return from;
+  }
+
+  std::string Relation(size_t first, size_t second, std::string_view operation) {
+    const Column& column = AnyColumn();
+    const Column& other = OneIn(3) ? AnyColumn(static_cast<size_t>(column.family)) : column;
+    return fmt::format("{} {} {}", Name(first, column), operation, Name(second, other));
+  }
+
+  std::string Condition(size_t tables) {
+    std::string condition = Factor(tables);
+    for (size_t more = Below(2 + tables); more > 0; --more) {
+      condition = OneIn(4) ? fmt::format("({} OR {})", condition, Factor(tables))
+                           : fmt::format("{} AND {}", condition, Factor(tables));
+    }
+    return condition;
+  }
+
+  std::string Factor(size_t tables) {
+    const Column& column = AnyColumn();
+    const size_t table = Below(tables);
+    const std::string name = Name(table, column);
+    const auto operation =
+        column.family == 'b' ? "=" : Any<std::string>({"=", "=", "=", "<", "<=", ">", ">=", "<>"});
+    if (tables > 1 && OneIn(2))
+      return Relation(table, (table + 1 + Below(tables - 1)) % tables, OneIn(4) ? "<>" : "=");
+    switch (Below(12)) {
+      case 0:
+        return name + (OneIn(2) ? " IS NULL" : " IS NOT NULL");
+      case 1:
+      case 2:
+        return fmt::format("{} IN ({}, {}, {})", name, Literal(column), Literal(column),
+                           Literal(column));
+      case 3:
+        return fmt::format("{} >= {} AND {} {} {}", name, Literal(column), name, operation,
+                           Literal(column));
+      case 4:
+        return fmt::format("{} IN (SELECT t9.{} FROM {})", name, column.name, Table(9));
+      case 5:
+        return fmt::format("{}EXISTS (SELECT * FROM {} WHERE t9.{} {} {})", OneIn(2) ? "NOT " : "",
+                           Table(9), column.name, operation, name);
+      case 6:
+      case 7:
+        if (column.family != 't') break;
+        return OneIn(3) ? fmt::format("UPPER({}) {} {}", name, operation, Literal(column))
+                        : name + " LIKE " +
+                              Any<std::string>({"'a%'", "'c%'", "'ab'", "'A%' IGNORE CASE"});
+      case 8:
+        return fmt::format("{} {} {}", Literal(column), operation, name);
+      default:
+        break;
+    }
+    return fmt::format("{} {} {}", name, operation, Literal(column));
+  }
+
+  std::mt19937 random_;
+  bool plain_ = false;
+};
+
+std::string On(char tables, std::string sql) {
+  std::ranges::replace(sql, '@', tables);
+  return sql;
+}
+
+class Peer {
+ public:
+  Peer() { sqlite3_open(":memory:", &database_); }
+  ~Peer() { sqlite3_close(database_); }
+  Peer(const Peer&) = delete;
+  Peer& operator=(const Peer&) = delete;
+
+  TextRows Sql(const std::string& text) {
+    const auto add = [](void* rows, int count, char** values, char** /*names*/) {
+      Texts row;
+      for (const char* value : std::span(values, static_cast<size_t>(count)))
+        row.push_back(value ? value : "-");
+      static_cast<TextRows*>(rows)->push_back(fmt::format("{}", fmt::join(row, ",")));
+      return 0;
+    };
+    TextRows rows;
+    EXPECT_EQ(sqlite3_exec(database_, text.c_str(), add, &rows, nullptr), SQLITE_OK)
+        << sqlite3_errmsg(database_);
+    return rows;
+  }
+
+ private:
+  sqlite3* database_ = nullptr;
+};
+
+class RandomQueries : public QueryTest {
+ protected:
+  // The tables p0 to p2 have no indices; i0 to i2 have the same rows, and many.
+  void MakeTables(Generator& generator, Peer& peer) {
+    std::string columns = "id INT";
+    for (const Column& column : Columns())
+      columns += fmt::format(", {} {}", column.name, column.type);
+    for (int table = 0; table < 3; ++table) {
+      const std::string create =
+          fmt::format("DROP TABLE IF EXISTS @{0}; CREATE TABLE @{0}({1});{2}", table, columns,
+                      generator.Rows(table));
+      std::string indices;
+      for (int number = 0; number < 7; ++number) indices += generator.Index(table, number);
+      made_ += On('i', create + indices) + "\n";
+      Sql(On('p', create) + On('i', create + indices));
+      peer.Sql(fmt::format("CREATE TABLE p{}(id, a, b, c)", table));
+      for (std::string row : Sql(fmt::format("SELECT id, a, b, c FROM p{}", table))) {
+        for (size_t at = 0; (at = row.find('-', at)) != std::string::npos;)
+          row.replace(at, 1, "NULL");
+        peer.Sql(fmt::format("INSERT INTO p{} VALUES ({})", table, row));
+      }
+    }
+  }
+
+  void Compare(const Generator::Select& select, Peer& peer) {
+    const auto in_order = [&](TextRows rows) {
+      if (!select.ordered) std::ranges::sort(rows);
+      return rows;
+    };
+    const std::string plain = On('p', select.text);
+    const std::string indexed = On('i', select.text);
+    const TextRows expected = in_order(Sql("#I- " + plain));
+    if (select.plain) {
+      EXPECT_EQ(in_order(peer.Sql(plain)), expected) << plain;
+    }
+    const std::string no_hash = "SET \"$SQL$NO_HASH_JOIN\" = 1; ";
+    const std::string no_join = no_hash + "SET \"$SQL$NO_MERGE_JOIN\" = 1; ";
+    for (const std::string& text : {plain, no_hash + plain, no_hash + indexed, no_join + indexed})
+      EXPECT_EQ(in_order(Sql(text)), expected) << text;
+
+    Query prepared(*database_, indexed);
+    for (const char* run : {"first", "second", "live"}) {
+      if (run == std::string_view("live")) prepared.AskForLiveResult();
+      prepared.Execute();
+      EXPECT_EQ(in_order(RowsOf(prepared)), expected) << run << ": " << indexed;
+    }
+  }
+
+  std::string made_;
+};
+
+TEST_F(RandomQueries, GiveTheSameRowsInEveryWay) {
+  const uint32_t first = TestSetting("NX_QUERY_SEED", 1);
+  for (uint32_t seed = first; seed < first + TestSetting("NX_QUERY_ROUNDS", 2); ++seed) {
+    Generator generator(seed);
+    Peer peer;
+    made_.clear();
+    MakeTables(generator, peer);
+    for (int i = 0; i < 100 && !HasFailure(); ++i) {
+      const Generator::Select select = generator.Query();
+      EXPECT_EQ(MessageOf([&] { Compare(select, peer); }), "") << select.text;
+    }
+    ASSERT_FALSE(HasFailure()) << "round " << seed << "\n" << made_;
+  }
+}
+
+}  // namespace
+}  // namespace nx

@@ -1,0 +1,213 @@
+#include <gmock/gmock.h>
+#include <sys/resource.h>
+
+#include <chrono>
+#include <filesystem>
+#include <thread>
+
+#include "engine/sql/host/query_testing.h"
+
+namespace nx {
+namespace {
+
+using ::testing::ElementsAre;
+using ::testing::HasSubstr;
+
+class RowBuilder : public QueryTest {
+ protected:
+  RowBuilder() {
+    Sql(NumbersSql("numbers", 3) + R"sql(
+      CREATE TABLE many(id INT PRIMARY KEY, a INT, b INT, name VARCHAR(8));
+      CREATE INDEX by_a ON many(a);
+      CREATE INDEX by_ab ON many(a, b);
+      CREATE INDEX by_name ON many(name IGNORE CASE);
+      INSERT INTO many SELECT n, n / 10, MOD(n, 10), 'x' FROM numbers;
+      CREATE TABLE small(id INT PRIMARY KEY, a INT, f FLOAT);
+      INSERT INTO small SELECT n, MOD(n, 5), n FROM numbers WHERE n < 10;
+      CREATE TABLE loose(a INT, b INT, f FLOAT);
+      INSERT INTO loose SELECT MOD(n, 7), n, n FROM numbers WHERE n < 50)sql");
+  }
+};
+
+TEST_F(RowBuilder, TellsTheLogWhatItChose) {
+  struct Case {
+    std::string sql;
+    std::vector<std::string_view> lines;  // pieces of the log, in their order
+  };
+  const std::string no_hash = "SET \"$SQL$NO_HASH_JOIN\" = 1; ";
+  // Keeps the inner JOIN before it from becoming a list of tables.
+  const std::string more = " LEFT JOIN numbers ON n < 0";
+  const std::vector<Case> cases = {
+      {"SELECT * FROM many WHERE a = 1 AND b > 5 AND b <= 8",
+       {"new is deeper", "Using access path:", "Index name:by_ab", "Primary relation:a =  1",
+        "Primary relation:b >  5", "Secondary relation:b <=  8", "Was optimized",
+        "Rows written: 3"}},
+      {"SELECT * FROM many WHERE a = 1",
+       {"old and new are same, chose new.", "path:", "name:by_ab"}},
+      {"SELECT * FROM many WHERE a > 1 AND id = 70", {"new is closed", "New key is unique TRUE"}},
+      {"#I- SELECT * FROM many WHERE a = 1", {"Using standard join", "Was not optimized"}},
+      {"SELECT * FROM many ORDER BY a DESC", {"Reverse match! :by_a"}},
+      {"SELECT * FROM many ORDER BY name", {"Casing mismatch", "Rows written"}},
+      {"SELECT * FROM many ORDER BY b, a", {"No match. Best candidate:"}},
+      {"SELECT * FROM many WHERE id < 5 ORDER BY id",
+       {"Output will already be sorted correctly", "Output already sorted correctly"}},
+      {"SELECT * FROM loose, small WHERE loose.a = small.a AND small.id < 2",
+       {"Hash join", "Driving table:small", "Best key:", "high depth:1 ilo:Yes ihi:No",
+        "Rows matching filters on small:2", "Records written:15"}},
+      {"SELECT * FROM many l JOIN loose ON l.a = loose.a" + more + " WHERE loose.b > 9",
+       {"Slave table index: by_ab", "Rows matching filters on loose:40",
+        "Rows matching filters on many (l):70"}},
+      {"SELECT * FROM many JOIN small ON many.id = small.id" + more,
+       {"Inner table has a unique join index", "Mismatched table sizes", "Using access path:",
+        "Table:small", "no relation", "Table:many (Estimated records: 1000)"}},
+      {"SELECT * FROM many LEFT JOIN small ON many.id = small.id AND many.b > 0",
+       {"is not a simple relation between many and small",
+        "Mergejoin not possible with outer join.", "would violate the outer join",
+        "path:", "Table:many", "Table:small"}},
+      {"SELECT * FROM loose JOIN small ON loose.f = small.f" + more,
+       {"Hash join deemed unsuitable", "Merge join deemed unsuitable"}},
+      {no_hash + "SELECT * FROM loose JOIN small ON loose.a = small.id" + more,
+       {"Hashjoin disabled", "building indirection table", "Table seems to have a join index",
+        "Merge join\n", "Records written:50"}},
+      {no_hash + "SELECT * FROM loose x, loose y WHERE x.a = y.a AND x.b = y.b",
+       {"Adding index to table loose (x) (b, a)", "path:", "Index name:$AUTO_JOIN_INDEX#"}},
+      {"SELECT * FROM small x, small y, small z WHERE x.id = y.a + 0 AND z.id = x.a + 0 AND y.id = "
+       "z.a + 0",
+       {"Can't use this - something else depends on it"}},
+  };
+  for (const Case& one : cases) {
+    const std::string log = LogOf("#V+ " + one.sql);
+    size_t at = 0;
+    for (const std::string_view line : one.lines) {
+      at = log.find(line, at);
+      ASSERT_NE(at, std::string::npos) << one.sql << "\nlacks: " << line << "\n" << log;
+    }
+  }
+}
+
+TEST_F(RowBuilder, ReadsNoMoreRowsThanItNeeds) {
+  for (const auto& [sql, rows] : std::initializer_list<std::pair<const char*, int>>{
+           {"SELECT TOP 3, 6 id FROM many", 8},
+           {"SELECT TOP 2 id FROM many ORDER BY id DESC", 2},
+           {"SELECT TOP 2 id FROM many ORDER BY b", 1000},
+           {"SELECT id FROM many WHERE id IN (1, 2, 2, 3, 5000000000)", 3},
+           {"SELECT id FROM many WHERE id > 5 AND id <= 9", 4},
+           {"SELECT id FROM many WHERE a = 4 AND b < 2", 2},
+           {"SELECT id FROM many WHERE a = 5000000000", 0},
+           {"SELECT id FROM many WHERE name = 'y'", 0},
+           {"SELECT many.id FROM many, small WHERE many.id = small.a", 20},
+       }) {
+    Query query(*database_, sql);
+    query.Execute();
+    EXPECT_EQ(query.RecordsRead(), rows) << sql;
+  }
+}
+
+TEST_F(RowBuilder, KeepsItsPlanButNoRowsBetweenRuns) {
+  int32_t fresh = 70;  // no row has it
+  // By an automatic index, and by rows that are kept.
+  for (const char* sql :
+       {"SELECT COUNT(*) FROM small s, loose WHERE loose.a = s.a + 0 AND loose.b IN (s.id, ?)",
+        "SELECT COUNT(*) FROM small s, small t, loose WHERE s.id = t.id AND loose.a = s.a "
+        "AND loose.b + 0 IN (s.id, ?)"}) {
+    Query query(*database_, sql);
+    const auto count = [&](int32_t b) {
+      query.Execute({Variant(b)});
+      return RowsOf(query);
+    };
+    EXPECT_THAT(count(fresh), ElementsAre("5")) << sql;
+    EXPECT_THAT(count(14), ElementsAre("7")) << sql;
+    Sql(fmt::format("INSERT INTO loose VALUES (1, {}, 0)", fresh));
+    EXPECT_THAT(count(fresh), ElementsAre("7")) << sql;
+    ++fresh;
+  }
+}
+
+TEST_F(RowBuilder, IndexesAnInnerTableThatIsTooLargeToKeep) {
+  Sql("CREATE TABLE wide(k INT, filler VARCHAR(8000)); INSERT INTO wide(k) SELECT n FROM numbers");
+  Query query(*database_,
+              "SELECT SUM(k) FROM wide, small x, small y, numbers WHERE n < 100 AND k = n "
+              "AND x.a + y.id < 1");
+  query.Execute();
+  EXPECT_THAT(RowsOf(query), ElementsAre("9900"));
+  EXPECT_LT(query.RecordsRead(), 30'000);  // a scan for each outer row would be 200,000
+}
+
+TEST_F(RowBuilder, ThreadsEndEveryKindOfJoinByDeadlineAndCancel) {
+  using Clock = std::chrono::steady_clock;
+  constexpr std::chrono::milliseconds kRunning(50);
+  // A tenth of a second on a machine that does nothing else.
+  const std::chrono::milliseconds allowed(TestSetting("NX_CANCEL_MILLISECONDS", 1500));
+  Sql("CREATE TABLE same(k INT); CREATE INDEX by_k ON same(k);"
+      "INSERT INTO same SELECT 1 FROM numbers, small");
+  for (const std::string sql : {
+           "SELECT COUNT(*) FROM same x, same y, same z",
+           "SELECT COUNT(*) FROM same x, same y, same z WHERE x.k + y.k + z.k < 0",
+           "SELECT COUNT(*) FROM same x, same y, same z WHERE x.k = y.k AND y.k = z.k",
+           "SELECT COUNT(*) FROM same x, same y WHERE x.k = y.k",
+           "SET \"$SQL$NO_HASH_JOIN\" = 1; SELECT COUNT(*) FROM same x JOIN same y ON x.k = y.k "
+           "LEFT JOIN small ON id < 0",
+           "SELECT COUNT(*) FROM same x WHERE (SELECT COUNT(*) FROM same y, small WHERE y.k >= "
+           "x.k) < 0",
+       }) {
+    for (const bool cancel : {false, true}) {
+      const auto session = server_.OpenSession();
+      const auto database = TestServer::OpenDatabase(*session, "/db/", Connection::kTimeout);
+      Query query(*database, cancel ? sql : fmt::format("#T {} {}", kRunning.count(), sql));
+      const Clock::time_point start = Clock::now();
+      const std::jthread other([&] {
+        std::this_thread::sleep_for(kRunning);
+        if (cancel) session->Failed(false);
+      });
+      EXPECT_THAT(MessageOf([&] { query.Execute(); }), HasSubstr("15461")) << sql;
+      EXPECT_LT(Clock::now() - start, kRunning + allowed) << sql;
+    }
+  }
+}
+
+// With NX_LARGE_TABLE_MB=1000, on the real disk. A hash join would take what the machine has free.
+TEST(LargeTables, AreSortedGroupedAndJoinedInLittleMemory) {
+  const uint32_t rows = TestSetting("NX_LARGE_TABLE_MB", 0) * 1000;
+  if (rows == 0) GTEST_SKIP();
+  const TestFolder folder;
+  std::filesystem::create_directory(folder / "db");
+  EmbeddedEngine engine([&](TnxServerEngine& server, TnxSqlEngine&) {
+    server.SetMaxRAM(64);
+    server.SetTempStorePath(folder / "");
+  });
+  const Connection connection(engine.Server(), folder / "db");
+  const auto run = [&](const std::string& sql) {
+    Query query(connection.Database(), sql);
+    query.Execute();
+    uint32_t count = 0;
+    while (query.HasRows() && query.Next()) ++count;
+    rusage usage{};
+    getrusage(RUSAGE_SELF, &usage);
+    EXPECT_LT(usage.ru_maxrss >> 10, 300) << "megabytes after " << sql;
+    return count;
+  };
+  run(NumbersSql("numbers", 4) +
+      "CREATE TABLE big(id INT PRIMARY KEY, k INT, filler VARCHAR(990))");
+  for (uint32_t first = 0; first < rows; first += 1000) {
+    run(fmt::format(
+        "INSERT INTO big SELECT n + {0}, {1} - n - {0}, CAST(n + {0} AS VARCHAR(9)) FROM numbers "
+        "WHERE n < 1000",
+        first, rows - 1));
+  }
+  for (const char* sql : {
+           "SELECT * FROM big ORDER BY k",
+           "SELECT filler, COUNT(*) FROM big GROUP BY filler",
+           "SET \"$SQL$NO_HASH_JOIN\" = 1; SELECT x.filler FROM big x, big y WHERE x.k = y.k",
+           "SET \"$SQL$NO_HASH_JOIN\" = 1; SELECT x.filler FROM big x JOIN big y ON x.k = y.id "
+           "LEFT JOIN numbers ON n = x.id",
+           "SELECT y.filler FROM big x, big y WHERE x.k + 0 = y.id",
+           "SELECT x.filler FROM big x LEFT JOIN big y ON x.k + 0 = y.id",
+           "SELECT x.id FROM big x, numbers WHERE n = 1 AND x.k + n > 0",
+           "SELECT id FROM big x WHERE EXISTS (SELECT * FROM big y WHERE y.id = x.k AND y.k >= 0)",
+       }) {
+    EXPECT_EQ(run(sql), rows) << sql;
+  }
+}
+
+}  // namespace
+}  // namespace nx
