@@ -6,6 +6,7 @@
 #include <thread>
 
 #include "engine/sql/host/query_testing.h"
+#include "engine/storage/file/buffer_manager.h"
 
 namespace nx {
 namespace {
@@ -124,6 +125,7 @@ TEST_F(RowBuilder, KeepsItsPlanButNoRowsBetweenRuns) {
 }
 
 TEST_F(RowBuilder, IndexesAnInnerTableThatIsTooLargeToKeep) {
+  database_->BufferManager().SetMaxRAM(16);
   Sql("CREATE TABLE wide(k INT, filler VARCHAR(8000)); INSERT INTO wide(k) SELECT n FROM numbers");
   Query query(*database_,
               "SELECT SUM(k) FROM wide, small x, small y, numbers WHERE n < 100 AND k = n "
@@ -139,7 +141,7 @@ TEST_F(RowBuilder, ThreadsEndEveryKindOfJoinByDeadlineAndCancel) {
   // A tenth of a second on a machine that does nothing else.
   const std::chrono::milliseconds allowed(TestSetting("NX_CANCEL_MILLISECONDS", 1500));
   Sql("CREATE TABLE same(k INT); CREATE INDEX by_k ON same(k);"
-      "INSERT INTO same SELECT 1 FROM numbers, small");
+      "INSERT INTO same SELECT 1 FROM numbers, loose WHERE b < 20");
   for (const std::string sql : {
            "SELECT COUNT(*) FROM same x, same y, same z",
            "SELECT COUNT(*) FROM same x, same y, same z WHERE x.k + y.k + z.k < 0",
