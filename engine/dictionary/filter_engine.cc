@@ -43,11 +43,10 @@ TnxFilterID TnxBaseFilterEngine::ID() {
 
 ErrorCode TnxBaseFilterEngine::ChangeActive(TnxFilterID id, bool active) {
   if (id != 0 && !Owns(id)) return ErrorCode::kInvalidFilterHandle;
-  if (active != active_) {
-    if (active) Prepare(true);
-    active_ = active;
-    if (!active) Prepare(false);
-  }
+  if (active && !active_) Prepare(true);
+  active_ = active;
+  // Also one that was never active forgets its fields, since the source may get others.
+  if (!active) Prepare(false);
   return ErrorCode::kSuccess;
 }
 

@@ -332,7 +332,12 @@ TEST_F(FilterEngineTest, SqlConditionsFailQuietlyUnlessStopped) {
   EXPECT_FALSE(make("F")->MatchesBuffer(clear));
   EXPECT_FALSE(make("broken")->MatchesBuffer(set));
   EXPECT_EQ(CodeOf([&] { (void)make("slow")->MatchesBuffer(set); }), ErrorCode::kTimeout);
+
+  // A source that gets other fields deactivates its filters, also those that were never active.
+  const auto unused = TnxBaseFilterEngine::CreateFor(TnxSqlFilterDescriptor("F"), source);
+  ASSERT_EQ(unused->DeactivateFilter(0), ErrorCode::kSuccess);
   SqlFilterStatementClass = nullptr;
+  EXPECT_EQ(CodeOf([&] { (void)unused->ActivateFilter(0); }), ErrorCode::kNotSupported);
 }
 
 }  // namespace
