@@ -111,6 +111,8 @@ bool BatchReader::IsPlain() const {
 
 ErrorCode BatchReader::AddPlainEntries(uint32_t count) {
   const uint32_t length = cursor_.RecordLength();
+  TnxBaseIndexPath& path = table_cursor_.Order().path;
+  RefNr last = path.RefNr();
   const auto add = [&](RecordBatch& records) {
     size_t entry = Grow(records.Count() * (kLengthSize + length));
     for (const std::byte* record : records.Records()) {
@@ -118,6 +120,7 @@ ErrorCode BatchReader::AddPlainEntries(uint32_t count) {
       std::memcpy(&batch_.Memory()[entry + kLengthSize], record, length);
       entry += kLengthSize + length;
     }
+    last = records.Refs().back();
     count_ += records.Count();
     count -= records.Count();
     records.Expect(count);
@@ -125,10 +128,12 @@ ErrorCode BatchReader::AddPlainEntries(uint32_t count) {
   };
   try {
     const TnxServerTableCursor::Reading reading(table_cursor_);
-    if (!table_cursor_.WalkFrom(table_cursor_.Order().path, reading.Transaction(),
-                                table_cursor_.Selection(), forward_, add))
+    if (!table_cursor_.WalkFrom(path, reading.Transaction(), table_cursor_.Selection(), forward_,
+                                add))
       return ErrorCode::kSuccess;
   } catch (...) {
+    // The next batch goes on behind the last record of this one, wherever the walk has stopped.
+    (void)path.SetToRecord(&batch_.Memory()[Size() - length], last);
     return cursor_.asoConvertException();
   }
   return EndOfTable(forward_);

@@ -106,6 +106,8 @@ TnxBaseBlobEngine& TnxCachingBlobHandler::Copies(TnxServerTransaction& transacti
 
 RefNr TnxCachingBlobHandler::MakeCopy(TnxServerTransaction& transaction, RefNr blob,
                                       uint32_t max_length) {
+  if (max_length > 0 && InScope([&] { return engine_.IsFileBlob(&transaction, blob); }))
+    throw EnxServerException(ErrorCode::kFieldReadOnly);
   TnxBaseBlobEngine& copies = Copies(transaction);
   const RefNr copy = InScope([&] { return copies.AddBlob(transaction); });
   CopyBlobContent(

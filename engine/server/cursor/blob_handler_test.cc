@@ -58,7 +58,8 @@ TEST_F(EditingBlobs, ADeletionWaitsForItsRecord) {
 
 TEST_F(EditingBlobs, AnEmptyBlobIsStoredAsNull) {
   ASSERT_EQ(notes->BlobTruncate(kNote, blob, 0), kSuccess);
-  ASSERT_EQ(notes.Modify(), kSuccess);
+  EXPECT_EQ(notes.Set(kId, 2).Modify(), kKeyViolation);
+  ASSERT_EQ(notes.Set(kId, 1).Modify(), kSuccess);
   EXPECT_TRUE(notes->SlotAt(kNote).IsNull(notes.record.data()));
   EXPECT_FALSE(Exists(blob));
 
@@ -79,6 +80,25 @@ TEST_F(EditingBlobs, ARollbackPutsTheEditBack) {
   EXPECT_EQ(notes.Set(kId, 2).Modify(), kKeyViolation);
   ASSERT_EQ(notes.Set(kId, 1).Modify(), kSuccess);
   EXPECT_EQ(SeenByOthers(), u"first");
+}
+
+TEST_F(EditingBlobs, AFileIsReadAndCopiedByItsNameButNeverChanged) {
+  const Bytes content = std::as_bytes(std::span(std::u16string_view(u"file")));
+  disk.Open("/other/note", {.mode = TnxOpenMode::omReadWrite, .create = true})->WriteAt(0, content);
+  ASSERT_EQ(notes->BlobCreateFile(kNote, "/other/note", blob), kSuccess);
+  notes.New(7)->Fields().SetRecordField(kNote, notes.record.data(),
+                                        std::as_bytes(std::span(&blob, 1)).data());
+  ASSERT_EQ(notes.Insert(), kSuccess);
+  EXPECT_EQ(notes->BlobWrite(kNote, blob, 0, content), kFieldReadOnly);
+  EXPECT_EQ(notes->BlobTruncate(kNote, blob, 2), kFieldReadOnly);
+
+  BuildNotes(*database, "Copy");
+  Client copy(*database, "Copy");
+  ASSERT_EQ(notes->CopyRecords(*copy, TnxBlobCopyMode::nxbcmCopyFull, 0), kSuccess);
+  ASSERT_EQ(copy.Find(7), kSuccess);
+  EXPECT_EQ(copy.Note(), u"file");
+  disk.DeleteFileOrRaise("/other/note");
+  EXPECT_EQ(CodeOf([&] { (void)copy.Note(); }), kFileBlobOpenFailed);
 }
 
 TEST_F(EditingBlobs, ALinkKeepsNoTableFromBeingTaken) {

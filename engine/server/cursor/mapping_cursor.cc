@@ -234,6 +234,7 @@ ErrorCode TnxServerMappingCursor::sbcRecordModify(std::byte* record, bool releas
   ErrorCode error = CheckWritable();
   if (IsError(error)) return error;
   if (DefaultValueHandler() != nullptr) DefaultValueHandler()->SetDefaultValuesModify(record);
+  const TnxServerTableCursor::Peeking peeking(*source_);
   error = Validate(record);
   TnxLockPresent had_lock{};
   if (!IsError(error)) error = source_->sbcRecordIsLocked(had_lock);

@@ -83,5 +83,14 @@ TEST_F(Mapping, FiltersAndChangesReachTheTable) {
   EXPECT_EQ(notes->TableLockAcquire(TnxLockType::nxltWriteLock), kSuccess);
 }
 
+TEST_F(Mapping, ReadingTheHiddenFieldsShowsItsUserNoNewRecord) {
+  Client shown = Map(1);
+  ASSERT_EQ(shown.Next(), kSuccess);
+  ASSERT_EQ(notes.Find(6), kSuccess);
+  ASSERT_EQ(notes->RecordDelete({}), kSuccess);
+  ASSERT_EQ(notes.New(7, 0).Insert(), kSuccess);
+  EXPECT_EQ(shown.Set(kValue, 5).Modify(), kRecordChangedByOther);
+}
+
 }  // namespace
 }  // namespace nx

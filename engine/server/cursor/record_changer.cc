@@ -40,6 +40,17 @@ ErrorCode RecordChanger::Attempt(bool exception_corrupts, FunctionRef<ErrorCode(
   return error;
 }
 
+ErrorCode RecordChanger::AttemptWithBlobs(std::byte* record, bool exception_corrupts,
+                                          FunctionRef<ErrorCode()> work) {
+  if (!BlobsNeedLevel()) return Attempt(exception_corrupts, work);
+  const std::vector<std::byte> before(record, record + cursor_.RecordLength());
+  const ErrorCode error = Attempt(exception_corrupts, work);
+  if (IsError(error))
+    for (const int32_t field : table_.BlobFields())
+      SetBlob(table_, record, field, BlobOf(table_, before.data(), field));
+  return error;
+}
+
 void RecordChanger::KeepPosition() {
   cursor_.spare_path_ = Path();
   position_kept_ = true;
@@ -74,6 +85,13 @@ ErrorCode RecordChanger::LockCurrent() {
   return reason.Error(ErrorCode::kRecordLockFailed);
 }
 
+ErrorCode RecordChanger::ReadStored(std::byte* record) {
+  const ErrorCode error = cursor_.ReadCurrent(&Transaction(), record);
+  const auto [ref, at] = cursor_.seen_;
+  if (IsError(error) || ref != Path().RefNr()) return error;
+  return table_.Root().Arrivals().Replaced(ref, at) ? ErrorCode::kRecordChangedByOther : error;
+}
+
 ErrorCode RecordChanger::CheckVisible(const std::byte* record, RefNr ref) {
   if (const auto* index = cursor_.order_.Index()) {
     std::vector<std::byte>& key = cursor_.key_;
@@ -89,7 +107,7 @@ ErrorCode RecordChanger::CheckVisible(const std::byte* record, RefNr ref) {
 // Inserting
 
 ErrorCode RecordChanger::Insert(TnxLockType lock, TnxInsertOptions options, std::byte* record) {
-  const ErrorCode result = Attempt(false, [&] {
+  const ErrorCode result = AttemptWithBlobs(record, false, [&] {
     ErrorCode error = Prepare(lock, options, record);
     if (!IsError(error) && lock != nxltNoLock) error = CheckVisible(record, 0);
     if (IsError(error)) return error;
@@ -156,10 +174,12 @@ void RecordChanger::TakeBackAutoInc(std::byte* record) {
 
 ErrorCode RecordChanger::Add(TnxLockType lock, std::byte* record, TnxBaseIndexPath* path) {
   change_.PassPointOfNoReturn();
+  NewRecords& arrivals = table_.Root().Arrivals();
   RefNr ref = 0;
   {
     const BlockScope scope;
     ref = table_.RecordEngine().AddRecord(Transaction(), record);
+    arrivals.Add(ref);
     TnxSimpleIndicesEngine* indices = table_.IndicesEngine();
     const ErrorCode error = indices == nullptr
                                 ? ErrorCode::kSuccess
@@ -177,6 +197,7 @@ ErrorCode RecordChanger::Add(TnxLockType lock, std::byte* record, TnxBaseIndexPa
   if (!IsError(error) && lock != nxltNoLock) error = LockCurrent();
   if (IsError(error)) return error;
   if (lock != nxltNoLock) locked_new_ = ref;
+  if (path != nullptr) cursor_.seen_ = {ref, arrivals.Now()};
   return Notify({eaRecordInsert, nullptr, record, ref}, false, lock, record);
 }
 
@@ -185,8 +206,8 @@ ErrorCode RecordChanger::Add(TnxLockType lock, std::byte* record, TnxBaseIndexPa
 ErrorCode RecordChanger::Modify(std::byte* record, bool release_lock) {
   std::byte* const old_record = cursor_.Scratch();
   bool counted_up = false;
-  const ErrorCode result = Attempt(true, [&] {
-    ErrorCode error = cursor_.ReadCurrent(&Transaction(), old_record);
+  const ErrorCode result = AttemptWithBlobs(record, true, [&] {
+    ErrorCode error = ReadStored(old_record);
     if (!IsError(error)) error = table_.sbtCheckRecRev(old_record, record);
     if (IsError(error)) return error;
     counted_up = table_.RecRevField() >= 0;
@@ -252,7 +273,7 @@ bool RecordChanger::LeftTheView(const std::byte* record) const {
 ErrorCode RecordChanger::Delete() {
   std::byte* const record = cursor_.Scratch();
   return Attempt(true, [&] {
-    const ErrorCode error = cursor_.ReadCurrent(&Transaction(), record);
+    const ErrorCode error = ReadStored(record);
     if (IsError(error)) return error;
     KeepPosition();
     return Remove(record);
@@ -289,6 +310,7 @@ ErrorCode RecordChanger::Remove(const std::byte* record) {
   error = UpdateFulltext(record, nullptr, event.ref);
   if (IsError(error)) return error;
   InScope([&] { table_.RecordEngine().DeleteRecord(Transaction(), event.ref); });
+  table_.Root().Arrivals().NoteVacancy();
   Path().SetToDeleted();
   error = Notify(event, false, record);
   if (!IsError(error) && blobs_ != nullptr) blobs_->AfterDelete(Transaction(), record);

@@ -15,7 +15,7 @@ class RecordChanger {
   [[nodiscard]] bool BlobsNeedLevel() const;
 
   // These three work at the cursor's position, and commit. When they fail, position and record are
-  // as they were, apart from default values. They throw nothing.
+  // as they were, apart from default values. They throw only for lack of memory.
   ErrorCode Insert(TnxLockType lock, TnxInsertOptions options, std::byte* record);
   ErrorCode Modify(std::byte* record, bool release_lock);
   ErrorCode Delete();
@@ -35,11 +35,16 @@ class RecordChanger {
 
   // Turns exceptions into codes, and gives the cursor its position back after a failure.
   ErrorCode Attempt(bool exception_corrupts, FunctionRef<ErrorCode()> work);
+  // Likewise the record its BLOBs, whose edits the rollback brings back.
+  ErrorCode AttemptWithBlobs(std::byte* record, bool exception_corrupts,
+                             FunctionRef<ErrorCode()> work);
   void KeepPosition();
   template <typename... Arguments>
   ErrorCode Notify(const RecordEvent& event, bool before, Arguments... for_extenders);
   ErrorCode UpdateFulltext(const std::byte* old_record, const std::byte* new_record, RefNr ref);
   ErrorCode LockCurrent();
+  // The record under the cursor, if it is still the one that its user has seen.
+  ErrorCode ReadStored(std::byte* record);
 
   ErrorCode Prepare(TnxLockType lock, TnxInsertOptions options, std::byte* record);
   void DrawAutoInc(std::byte* record);

@@ -1,5 +1,6 @@
 #include "engine/interface/engine_extender.h"
 #include "engine/server/cursor/cursor_testing.h"
+#include "engine/server/cursor/table_change.h"
 
 namespace nx {
 namespace {
@@ -81,6 +82,43 @@ TEST_F(Changing, AModifyOverwritesOnlyWhatItsUserHasSeen) {
   EXPECT_EQ(notes.All(kValue), Numbers({1, 7, 9, 1, 2, 0, 0}));
 }
 
+TEST_F(Changing, ANewRecordInThePlaceOfADeletedOneIsNotTakenForIt) {
+  const auto elsewhere = Connect();
+  Client other(*elsewhere, "Notes");
+  for (const int32_t index : {-1, 0}) {
+    for (const bool read_meanwhile : {false, true}) {
+      ASSERT_EQ(notes->SwitchToIndex("", index, false), kSuccess);
+      ASSERT_EQ(notes->RecNoSet(3, false), kSuccess);
+      ASSERT_EQ(notes.Read(), kSuccess);
+      ASSERT_EQ(elsewhere->TransactionStart(false, false), kSuccess);
+      ASSERT_EQ(other.Find(notes.Get()), kSuccess);
+      ASSERT_EQ(other->RecordDelete({}), kSuccess);
+      ASSERT_EQ(other.New(notes.Get(), 9).Insert(), kSuccess);
+      if (read_meanwhile) {
+        ASSERT_EQ(notes.Read(), kSuccess);
+      }
+      ASSERT_EQ(elsewhere->TransactionCommit(), kSuccess);
+      EXPECT_EQ(notes.Modify(), kRecordChangedByOther);
+      EXPECT_EQ(notes->RecordDelete({}), kRecordChangedByOther);
+
+      // Once it was read, neither a rollback nor other records that come and go stand in the way.
+      ASSERT_EQ(elsewhere->TransactionStart(false, false), kSuccess);
+      ASSERT_EQ(other->RecordDelete({}), kSuccess);
+      ASSERT_EQ(other.New(50).Insert(), kSuccess);
+      ASSERT_EQ(elsewhere->TransactionRollback(), kSuccess);
+      ASSERT_EQ(notes.Read(), kSuccess);
+      ASSERT_EQ(other.New(50).Insert(), kSuccess);
+      ASSERT_EQ(other->RecordDelete({}), kSuccess);
+      EXPECT_EQ(notes.Set(kValue, 1).Modify(), kSuccess);
+      ASSERT_EQ(notes->RecordDelete({}), kSuccess);
+      ASSERT_EQ(notes.Set(kRevision, 0).Insert(), kSuccess);
+      EXPECT_EQ(notes.Modify(), kSuccess);
+      ASSERT_EQ(notes->RecordDelete({}), kSuccess);
+      ASSERT_EQ(notes.Set(kRevision, 0).Insert(), kSuccess);
+    }
+  }
+}
+
 TEST_F(Changing, ARefusedKeyLeavesTheTransactionUsableButAFailedValidationDoesNot) {
   ASSERT_EQ(database->TransactionStart(false, false), kSuccess);
   ASSERT_EQ(notes.Find(2), kSuccess);
@@ -122,6 +160,67 @@ TEST_F(Changing, ReadersAndSnapshotsChangeNothing) {
   EXPECT_EQ(duplicate->DeleteRecords(), kTableReadOnly);
   ASSERT_EQ(database->TransactionStart(false, true), kSuccess);
   EXPECT_EQ(notes.New(7).Insert(), kTableReadOnly);
+}
+
+TEST_F(Changing, AnOutdatedTableHasToBePackedFirst) {
+  // Version 1 is version 2 without the small number that stands before the last section.
+  TnxMemoryStream second;
+  notes->Dictionary().WriteToStream(second, 10000);
+  std::string first(reinterpret_cast<const char*>(second.Memory().data()), second.Memory().size());
+  constexpr size_t kVersion = 10;
+  ASSERT_EQ(std::exchange(first[kVersion], 1), 2);
+  first.erase(first.rfind("CustomDescriptor") - 4, 2);
+
+  // The old forms store no IDs, so the table is built with those that reading gives out.
+  TnxDataDictionary as_read;
+  second.Seek(0, TnxStream::Origin::kStart);
+  as_read.ReadFromStream(second, "Old");
+  ASSERT_EQ(database->TableBuild(false, "Old", "", as_read, TnxTableScope::tsPersistent, false),
+            kSuccess);
+  Client built(*database, "Old");
+  built.Fill({1});
+  ASSERT_EQ(TableChange::Run(built.Inside(),
+                             [&](TnxServerTransaction& transaction) {
+                               const BlockScope scope;
+                               built.Inside().Use().Root().StreamEngine().WriteNamedStream(
+                                   transaction, "DICT", std::as_bytes(std::span(first)));
+                               return kSuccess;
+                             }),
+            kSuccess);
+  Restart();
+
+  Client old(*database, "Old");
+  EXPECT_EQ(old.All(), Numbers({1}));
+  EXPECT_EQ(old->AutoIncSet(1), kHigherTableLevelRequired);
+  EXPECT_EQ(old.New(7).Insert(), kHigherTableLevelRequired);
+  EXPECT_EQ(GetLastConvertedException().message,
+            "Table format outdated. Table must be packed to enable write access");
+  EXPECT_EQ(CodeOf([&] { old.Inside().stcDropIndex("Missing", 0); }), kHigherTableLevelRequired);
+}
+
+TEST_F(Changing, ANewPasswordHoldsOnceItIsCommitted) {
+  const auto secret = DescribeNotes();
+  secret->EncryptionEngine = "nx1xDefault";
+  ASSERT_EQ(
+      database->TableBuild(false, "Secret", "old", *secret, TnxTableScope::tsPersistent, false),
+      kSuccess);
+  std::shared_ptr<TnxAbstractCursor> cursor;
+  const auto open = [&](std::string_view password) {
+    return database->CursorOpen(cursor, "Secret", password, TnxOpenMode::omReadWrite,
+                                TnxShareMode::smShared, 0, false);
+  };
+  ASSERT_EQ(open("old"), kSuccess);
+  ASSERT_EQ(cursor->ChangePassword("new"), kSuccess);
+  ASSERT_EQ(database->TransactionStart(false, false), kSuccess);
+  ASSERT_EQ(cursor->ChangePassword("never"), kSuccess);
+  ASSERT_EQ(database->TransactionRollback(), kSuccess);
+  Client(cursor).Fill({1});
+  for (int round = 0; round < 2; ++round, Restart()) {
+    EXPECT_EQ(open("old"), kInvalidPassword);
+    EXPECT_EQ(open("never"), kInvalidPassword);
+    ASSERT_EQ(open("new"), kSuccess);
+    EXPECT_EQ(Client(cursor).All(), Numbers({1}));
+  }
 }
 
 TEST_F(Changing, AnExtenderThatRefusesAfterwardsCostsTheLevel) {

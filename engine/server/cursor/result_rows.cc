@@ -89,8 +89,15 @@ ResultRows::ResultRows(BlockCache& cache, std::shared_ptr<const TnxDataDictionar
       rows(cache, dictionary->FieldsDescriptor().RecordLength()) {}
 
 ResultBlobs& ResultRows::Blobs() {
-  if (blobs_ == nullptr) blobs_ = std::make_unique<ResultBlobs>(rows.Cache());
+  if (blobs_ != nullptr) return *blobs_;
+  if (dictionary->FieldsDescriptor().HasBlobFields().empty()) RefuseBlobs();
+  blobs_ = std::make_unique<ResultBlobs>(rows.Cache());
   return *blobs_;
+}
+
+void ResultRows::Retire() noexcept {
+  retired_ = true;
+  if (walks_ == 0) Clear();
 }
 
 void ResultRows::Clear() noexcept {

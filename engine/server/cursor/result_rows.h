@@ -68,12 +68,27 @@ class ResultRows {
     if (forward) return from >= 0 && from < count ? from + 1 : 0;
     return from == 0 || from > count ? count : std::max<RefNr>(from, 1) - 1;
   }
+  // Throws kNotSupported where no field could hold one.
   [[nodiscard]] ResultBlobs& Blobs();
   // Of rows and BLOBs; what is known of their copies stays.
   void Clear() noexcept;
 
   // Copies everything into an empty table of the same description, in a transaction of its own.
   void CopyInto(TnxServerBaseTable& table);
+  // The table has taken over: the light rows go, as soon as no walk has their addresses.
+  void Retire() noexcept;
+  class Walking {
+   public:
+    explicit Walking(ResultRows& result) : result_(result) { ++result.walks_; }
+    ~Walking() {
+      if (--result_.walks_ == 0 && result_.retired_) result_.Clear();
+    }
+    Walking(const Walking&) = delete;
+    Walking& operator=(const Walking&) = delete;
+
+   private:
+    ResultRows& result_;
+  };
   // The numbers in that table; all others stay as they are.
   [[nodiscard]] RefNr MovedRow(RefNr ref) const;
   [[nodiscard]] RefNr MovedBlob(RefNr blob) const;
@@ -92,6 +107,8 @@ class ResultRows {
 
   std::unique_ptr<ResultBlobs> blobs_;  // made with the first one
   std::shared_ptr<Moved> moved_;
+  int32_t walks_ = 0;
+  bool retired_ = false;
 };
 
 }  // namespace nx

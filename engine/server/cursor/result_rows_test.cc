@@ -72,6 +72,25 @@ TEST_F(Results, CanBeChangedByTheirOwnWalk) {
   EXPECT_EQ(result.All(), Numbers({30, 10, 20}));
 }
 
+// As when a result is joined with itself, and the inner side gets an index.
+TEST_F(Results, KeepTheRowsOfAWalkWhileAnotherCursorMakesATable) {
+  for (int32_t id = 4; id <= 200; ++id)
+    std::ranges::copy(result.New(id).record, cursor.LightRows()->Append());
+  Client inner = Duplicate();
+  int32_t sum = 0;
+  cursor.stcWalk(true, [&](RecordBatch& batch) {
+    if (batch.Refs().back() > 50 && cursor.LightRows() != nullptr) {
+      (void)inner.Inside().Use();
+      RowStore next(engine.BufferManager().Cache(), cursor.RecordLength());
+      while (next.Count() < 5000) std::fill_n(next.Append(), next.RowLength(), std::byte{0});
+    }
+    for (const std::byte* row : batch.Records()) sum += Load<int32_t>(row);
+    return true;
+  });
+  EXPECT_EQ(sum, 200 * 201 / 2);
+  EXPECT_EQ(cursor.LightRows(), nullptr);
+}
+
 TEST_F(Results, AreSortedLightOrAsATable) {
   const RowOrder::Field by_value[] = {{kValue}};
   cursor.stcSortRecords(RowOrder(cursor.TableDescriptor(), by_value));

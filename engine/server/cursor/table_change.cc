@@ -34,7 +34,11 @@ ErrorCode TableChange::Run(TnxServerTableCursor& cursor,
 }
 
 ErrorCode TableChange::CheckAllowed() {
-  if (const ErrorCode error = cursor_.CheckWritable(); IsError(error)) return error;
+  const ErrorCode error = cursor_.CheckWritable();
+  return IsError(error) ? error : CheckTransaction();
+}
+
+ErrorCode TableChange::CheckTransaction() {
   const TnxTableScope scope = cursor_.Use().Root().Scope();
   const TnxServerTransaction* running = cursor_.ServerDatabase().Transaction();
   if (running == nullptr) return ErrorCode::kSuccess;

@@ -25,6 +25,7 @@ class TableChange {
 
   // Whether the cursor and its transaction may write. A light result becomes a table.
   ErrorCode CheckAllowed();
+  ErrorCode CheckTransaction();  // the second half of that
   // One of the two: waits for the table locks of others and keeps new ones away, or locks a record.
   ErrorCode Guard();
   ErrorCode LockRecord(RefNr ref, ErrorCode refusal);

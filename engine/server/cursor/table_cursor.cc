@@ -148,7 +148,10 @@ ErrorCode TnxServerTableCursor::sbcDuplicate(TnxOpenMode mode,
                            .for_server = use_->Root().ForServer()},
                           Timeout());
   }
+  // A table of the database's own may have taken the name meanwhile.
+  if (duplicate->table_ != table_) return ErrorCode::kCursorOfOtherTable;
   duplicate->order_ = Order();
+  duplicate->seen_ = seen_;
   if (filter_ != nullptr) duplicate->filter_ = filter_->Duplicate(*duplicate);
   cursor = duplicate.Release();
   return ErrorCode::kSuccess;
@@ -206,6 +209,7 @@ ErrorCode TnxServerTableCursor::sbcSwitchToIndex(std::string_view name, int32_t 
   CursorIndex order(index);
   if (stay_on_record) {
     const Reading reading(*this);
+    const Peeking peeking(*this);
     if (IsError(sbcRecordGet(nxltNoLock, Scratch())) ||
         IsError(order.path.SetToRecord(Scratch(), order_.path.RefNr())))
       return ErrorCode::kNoCurrentRecord;
@@ -272,11 +276,14 @@ ErrorCode TnxServerTableCursor::sbcSetToCursor(TnxAbstractCursor& cursor) {
   if (other->Order().Index() == Order().Index()) {
     order_.path = other->order_.path;
   } else {
+    const Peeking peeking(*other);
     error = other->sbcRecordGet(nxltNoLock, Scratch());
     if (!IsError(error)) error = order_.path.SetToRecord(Scratch(), other->order_.path.RefNr());
   }
-  if (!IsError(error)) order_.Clamp();
-  return error;
+  if (IsError(error)) return error;
+  order_.Clamp();
+  seen_ = other->seen_;
+  return ErrorCode::kSuccess;
 }
 
 ErrorCode TnxServerTableCursor::sbcGetBookmark(MutableBytes bookmark) {

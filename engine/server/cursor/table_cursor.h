@@ -70,8 +70,12 @@ class TnxServerTableCursor final : public TnxServerBaseCursor, public InxTableCu
    public:
     explicit Reading(TnxServerTableCursor& cursor, ContentUse what = ContentUse::kManyRows) {
       if (cursor.use_ == nullptr) return;
-      lock_.emplace(*cursor.use_, cursor.ServerDatabase().Transaction(), what);
+      TnxServerTransaction* const running = cursor.ServerDatabase().Transaction();
+      lock_.emplace(*cursor.use_, running, what);
       if (what == ContentUse::kOneRow) scope_.emplace();
+      const NewRecords& arrivals = cursor.use_->Root().Arrivals();
+      cursor.read_at_ =
+          running == nullptr || running->State().snapshot ? arrivals.Settled() : arrivals.Now();
     }
     [[nodiscard]] const TnxBaseTransaction* Transaction() const {
       return lock_ ? lock_->Transaction() : nullptr;
@@ -138,6 +142,18 @@ class TnxServerTableCursor final : public TnxServerBaseCursor, public InxTableCu
   // Reads the record, whatever range and filters say, and stands on it, ready for a modify or a
   // delete. kRecordDeleted when it is gone, kRecordLocked as in sbcRecordGet.
   ErrorCode stcRecordGetByRef(RefNr ref, TnxLockType lock, std::byte* record);
+  // A modify or a delete answers kRecordChangedByOther where a new record has taken the place of
+  // the one that the cursor's user has seen. While this lives, what is read doesn't count as seen.
+  class Peeking {
+   public:
+    explicit Peeking(TnxServerTableCursor& cursor) : count_(++cursor.peeks_) {}
+    ~Peeking() { --count_; }
+    Peeking(const Peeking&) = delete;
+    Peeking& operator=(const Peeking&) = delete;
+
+   private:
+    int32_t& count_;
+  };
 
   // The quick way through all records that the cursor sees; no extender hears of them, and the
   // cursor's own position doesn't move. False when the taker stopped the walk. The taker may use
@@ -245,6 +261,7 @@ class TnxServerTableCursor final : public TnxServerBaseCursor, public InxTableCu
   void SetOrder(CursorIndex order);
   void SwitchToDefaultIndex();
   [[nodiscard]] int32_t IndexCount() const;
+  void CheckIndicesMayChange();
   void ChangeIndices(FunctionRef<void(TnxServerTransaction&)> change);
   ErrorCode ChangeStream(
       std::string_view name, bool internal,
@@ -284,6 +301,11 @@ class TnxServerTableCursor final : public TnxServerBaseCursor, public InxTableCu
                                    bool forward, bool first);
   ErrorCode LockAndRead(RefNr ref, FunctionRef<ErrorCode()> read);
   ErrorCode MoveAndLock(bool forward, TnxLockType lock, std::byte* record);
+  [[nodiscard]] bool IsPlainLight(TnxLockType lock) const {
+    return use_ == nullptr && lock == TnxLockType::nxltNoLock && filter_ == nullptr &&
+           !order_.path.IsOnCrack();
+  }
+  ErrorCode MoveInLightRows(bool forward, std::byte* record);
   void NoteRead(TnxLockType lock, const std::byte* record);
   std::optional<bool> WalkOneRow(TnxBaseIndexPath& path, bool forward, RecordBatchTaker take);
   bool WalkFrom(TnxBaseIndexPath& path, const TnxBaseTransaction* transaction,
@@ -311,6 +333,14 @@ class TnxServerTableCursor final : public TnxServerBaseCursor, public InxTableCu
   std::vector<std::byte> key_;
   std::vector<std::byte> other_key_;
   std::vector<std::byte> scratch_;
+
+  // The record that was read or inserted last.
+  struct Seen {
+    RefNr ref = 0;
+    NewRecords::Moment at = 0;
+  } seen_;
+  NewRecords::Moment read_at_ = 0;  // of the last Reading
+  int32_t peeks_ = 0;
 
   std::unique_ptr<TnxKeyFieldsSource> key_fields_;
   FilterSlot key_filter_;

@@ -39,9 +39,7 @@ TnxPassthroughBlobHandler* TnxServerTableCursor::Blobs() {
 }
 
 TnxPassthroughBlobHandler& TnxServerTableCursor::RequireBlobs() {
-  if (Blobs() == nullptr)
-    throw EnxServerException(ErrorCode::kNotSupported,
-                             "Operation not supported by TnxNullBlobHandler");
+  if (Blobs() == nullptr) RefuseBlobs();
   return *blobs_;
 }
 

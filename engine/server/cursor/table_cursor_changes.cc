@@ -29,7 +29,8 @@ class BatchEntries {
       for (const int32_t field : table_.BlobFields()) {
         const std::optional<size_t> block = BlockOf(entry, field);
         if (block &&
-            (*block < entry + kLengthSize + record_length_ || !HoldsBlock(*block, Next(entry))))
+            (table_.BlobEngine() == nullptr || *block < entry + kLengthSize + record_length_ ||
+             !HoldsBlock(*block, Next(entry))))
           return false;
       }
     }
@@ -242,11 +243,15 @@ ErrorCode TnxServerTableCursor::sbcTableStreamDelete(std::string_view name, bool
 // Indices
 
 // A table that wants to be packed takes no records, but its indices can still be changed.
+void TnxServerTableCursor::CheckIndicesMayChange() {
+  if (Use().OpenMode() == TnxOpenMode::omReadOnly)
+    throw EnxServerException(ErrorCode::kTableReadOnly);
+  nxCheckErrorCode(TableChange(*this).CheckTransaction());
+  if (Dictionary().Version() < 3) throw EnxServerException(ErrorCode::kHigherTableLevelRequired);
+}
+
 void TnxServerTableCursor::ChangeIndices(FunctionRef<void(TnxServerTransaction&)> change) {
   TableUse& use = Use();
-  if (use.OpenMode() == TnxOpenMode::omReadOnly)
-    throw EnxServerException(ErrorCode::kTableReadOnly);
-  if (Dictionary().Version() < 3) throw EnxServerException(ErrorCode::kHigherTableLevelRequired);
   TransactionLevel level(ServerDatabase().Context());
   const ContentLock lock(use, &level.Transaction(), ContentUse::kChange);
   change(level.Transaction());
@@ -256,6 +261,7 @@ void TnxServerTableCursor::ChangeIndices(FunctionRef<void(TnxServerTransaction&)
 
 void TnxServerTableCursor::stcAddIndex(const TnxIndexDescriptor& index, bool new_default) {
   constexpr int32_t kMostIndices = 256;
+  CheckIndicesMayChange();
   const TnxBaseTableDescriptor& table = Table().TableDescriptor();
   if (!table.IsIndexDescValid(index)) throw EnxServerException(ErrorCode::kInvalidIndexDescriptor);
   if (table.GetIndexFromName(index.Name()) >= 0) throw EnxServerException(ErrorCode::kIndexExists);
@@ -274,6 +280,7 @@ void TnxServerTableCursor::stcFillIndex(int32_t number, FunctionRef<void(uint32_
 }
 
 void TnxServerTableCursor::stcDropIndex(std::string_view index_name, int32_t index_id) {
+  CheckIndicesMayChange();
   if (!index_name.empty()) index_id = TableDescriptor().GetIndexFromName(index_name);
   if (IndexCount() == 0) throw EnxServerException(ErrorCode::kTableNotIndexed);
   if (index_id < 0 || index_id >= IndexCount())

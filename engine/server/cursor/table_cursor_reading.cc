@@ -22,8 +22,7 @@ class FilterClock {
     if (timeout_ != 0) {
       // The deadline is a filter's time-out too, and comes before CheckThreadTimeout would.
       constexpr uint32_t kLastMoment = 20;
-      if (now - *since_ > timeout_ ||
-          GetThreadTimeoutRemaining().value_or(UINT32_MAX) < kLastMoment)
+      if (now - *since_ > timeout_ || GetThreadDeadline().value_or(UINT64_MAX) < now + kLastMoment)
         return ErrorCode::kFilterTimeout;
     }
     CheckThreadTimeout();
@@ -91,9 +90,8 @@ bool TnxServerTableCursor::Step(const TnxBaseTransaction* transaction, bool forw
   RefNr ref = path.RefNr();
   if (!faces_record || !ReadRecord(transaction, ref, record))
     ref = ReadNeighbour(transaction, ref, forward, record);
-  if (ref != 0) return !IsError(path.SetToRecord(nullptr, ref));
-  MoveToEnd(path, forward);
-  return false;
+  ref != 0 ? path.SetToNumber(ref) : MoveToEnd(path, forward);
+  return ref != 0;
 }
 
 // In the order in which records are stored; from 0 at the near end. Returns 0 at the far one.
@@ -123,6 +121,22 @@ ErrorCode TnxServerTableCursor::Move(bool forward, std::byte* record, bool timed
     if (const ErrorCode error = clock.Check(); IsError(error)) return error;
   }
   return EndOfTable(forward);
+}
+
+// The short way for what most results are asked.
+ErrorCode TnxServerTableCursor::MoveInLightRows(bool forward, std::byte* record) {
+  TnxBaseIndexPath& path = order_.path;
+  const bool at_end = forward ? path.IsEof() : path.IsBof();
+  const RefNr ref = at_end ? 0 : result_->Neighbour(path.RefNr(), forward);
+  if (ref == 0) {
+    MoveToEnd(path, forward);
+    return EndOfTable(forward);
+  }
+  if (record != nullptr)
+    std::memcpy(record, light_reader_->Row(static_cast<uint32_t>(ref - 1)), RecordLength());
+  path.SetToNumber(ref);
+  NotifyAfter(TnxEngineAction::eaRecordGet, nxltNoLock, static_cast<const std::byte*>(record), ref);
+  return ErrorCode::kSuccess;
 }
 
 // Waits for the lock outside the table's gate. When the reading fails, a new lock is given back.
@@ -164,15 +178,16 @@ ErrorCode TnxServerTableCursor::MoveAndLock(bool forward, TnxLockType lock, std:
 }
 
 void TnxServerTableCursor::NoteRead(TnxLockType lock, const std::byte* record) {
+  if (peeks_ == 0) seen_ = {order_.path.RefNr(), read_at_};
   NotifyAfter(TnxEngineAction::eaRecordGet, lock, record, order_.path.RefNr());
 }
 
 ErrorCode TnxServerTableCursor::sbcRecordGetNext(TnxLockType lock, std::byte* record) {
-  return MoveAndLock(true, lock, record);
+  return IsPlainLight(lock) ? MoveInLightRows(true, record) : MoveAndLock(true, lock, record);
 }
 
 ErrorCode TnxServerTableCursor::sbcRecordGetPrior(TnxLockType lock, std::byte* record) {
-  return MoveAndLock(false, lock, record);
+  return IsPlainLight(lock) ? MoveInLightRows(false, record) : MoveAndLock(false, lock, record);
 }
 
 ErrorCode TnxServerTableCursor::sbcRecordGet(TnxLockType lock, std::byte* record) {
@@ -194,6 +209,7 @@ ErrorCode TnxServerTableCursor::stcRecordGetByRef(RefNr ref, TnxLockType lock, s
   const auto read = [&] {
     if (!ReadRecord(Reading(*this, ContentUse::kOneRow).Transaction(), ref, record))
       return ErrorCode::kRecordDeleted;
+    seen_ = {ref, read_at_};
     return Order().path.SetToRecord(record, ref);
   };
   return lock == nxltNoLock ? read() : LockAndRead(ref, read);

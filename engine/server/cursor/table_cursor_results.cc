@@ -48,7 +48,7 @@ void TnxServerTableCursor::MakeTable() {
     cursor.use_ = std::move(use);
     cursor.order_.path = std::move(path);
   }
-  result_->Clear();
+  result_->Retire();
 }
 
 Bytes TnxServerTableCursor::MovedBookmark(Bytes bookmark,

@@ -2,6 +2,7 @@
 
 #include <thread>
 
+#include "engine/server/cursor/batch_reader.h"
 #include "engine/server/cursor/cursor_testing.h"
 
 namespace nx {
@@ -232,6 +233,40 @@ TEST_F(Reading, AFilterThatFindsNothingInItsTimeSaysSo) {
   TnxMemoryStream batch;
   EXPECT_EQ(notes->RecordGetBatch(1000, {}, batch, 0, true), kFilterTimeout);
   EXPECT_EQ(notes->DeleteRecords(), kSuccess);  // which takes the time it needs
+}
+
+// A client goes on after a filter's time-out, so a cancel must not look like one.
+TEST_F(Reading, ACancelIsNoTimeOutOfTheFilter) {
+  TnxFilterID id = 0;
+  const auto cancel = [&](const std::byte*) { return notes->Lock().Failed(false, false), false; };
+  ASSERT_EQ(notes->FilterAddCallback(cancel, id), kSuccess);
+  ASSERT_EQ(notes->FilterActivate(id), kSuccess);
+  ASSERT_EQ(notes->SetToBegin(), kSuccess);
+  EXPECT_EQ(notes.Next(), kTimeout);
+}
+
+TEST_F(Reading, ABatchThatRunsOutOfTimeIsContinuedByTheNext) {
+  for (const auto& [index, fourth] : {std::pair(0, 4), std::pair(-1, 3)}) {
+    ASSERT_EQ(notes->SwitchToIndex("", index, false), kSuccess);
+    ASSERT_EQ(notes.Next(), kSuccess);
+    TnxMemoryStream batch;
+    const std::atomic<bool> cancel = true;
+    ExchangeThreadCancelFlag(&cancel);
+    EXPECT_EQ(BatchReader(notes.Inside(), {}, true, batch).Read(INT32_MAX, 0), kSuccess);
+    ExchangeThreadCancelFlag(nullptr);
+    EXPECT_EQ(Load<ErrorCode>(batch.Memory()), kTimeout);
+    ASSERT_EQ(Load<uint32_t>(batch.Memory(), record_batch::kCount), 2U);
+    ASSERT_EQ(notes.Next(), kSuccess);
+    EXPECT_EQ(notes.Get(), fourth);
+  }
+}
+
+TEST_F(Reading, ADuplicateIsNeverOneOfAnotherTableWithTheSameName) {
+  ASSERT_EQ(database->TableBuild(true, "Notes", "", *DescribeNotes(), TnxTableScope::tsTempDatabase,
+                                 false),
+            kSuccess);
+  std::shared_ptr<TnxAbstractCursor> duplicate;
+  EXPECT_EQ(notes->Duplicate(TnxOpenMode::omReadWrite, duplicate), kCursorOfOtherTable);
 }
 
 TEST_F(Reading, ARefusedLockLeavesTheCursorBeforeTheRecord) {

@@ -69,18 +69,18 @@ bool TnxServerTableCursor::WalkFrom(TnxBaseIndexPath& path, const TnxBaseTransac
   if (use_ == nullptr) return WalkLightRows(path, selection.filter, forward, take);
   const RefNr stopped = Table().RecordEngine().IterateBatches(
       transaction, {forward, path.RefNr(), selection.filter}, take);
-  if (stopped != 0) return IsError(path.SetToRecord(nullptr, stopped));
-  MoveToEnd(path, forward);
-  return true;
+  stopped != 0 ? path.SetToNumber(stopped) : MoveToEnd(path, forward);
+  return stopped == 0;
 }
 
 bool TnxServerTableCursor::WalkLightRows(TnxBaseIndexPath& path, const TnxBaseFilterEngine* filter,
                                          bool forward, RecordBatchTaker take) {
+  const ResultRows::Walking walking(*result_);
   RowStore::Reader reader(result_->rows);
   RefNr last = path.RefNr();
   const auto fill = [&](RecordBatch& batch) {
     const RefNr first = result_->Neighbour(last, forward);
-    if (first == 0) return false;
+    if (first == 0 || use_ != nullptr) return false;
     std::array<const std::byte*, RecordBatch::kMostRecords> rows;
     const uint32_t count =
         reader.Read(static_cast<uint32_t>(first - 1), forward, std::span(rows).first(batch.Room()));
@@ -88,7 +88,7 @@ bool TnxServerTableCursor::WalkLightRows(TnxBaseIndexPath& path, const TnxBaseFi
     return result_->Neighbour(last, forward) != 0;
   };
   const bool stopped = RecordBatch::Walk(RecordLength(), fill, filter, take);
-  nxCheckErrorCode(path.SetToRecord(nullptr, MovedRow(last)));
+  path.SetToNumber(MovedRow(last));
   if (stopped) return false;
   // The taker has changed the result, whose other rows are in its table now.
   if (use_ != nullptr)

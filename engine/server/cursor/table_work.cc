@@ -26,6 +26,11 @@ void SetBlob(const TnxServerBaseTable& table, std::byte* record, int32_t field, 
   slot.SetNull(record, blob == 0);
 }
 
+void RefuseBlobs() {
+  throw EnxServerException(ErrorCode::kNotSupported,
+                           "Operation not supported by TnxNullBlobHandler");
+}
+
 uint32_t CopyBlobContent(BlobSource source, TnxBaseBlobEngine& engine,
                          TnxBaseTransaction& transaction, RefNr blob, uint32_t max_length) {
   return CopyBlobContent(source, max_length, [&](uint32_t offset, Bytes bytes) {

@@ -27,6 +27,9 @@ RefNr BlobOf(const TnxServerBaseTable& table, const std::byte* record, int32_t f
 // 0 makes the field null.
 void SetBlob(const TnxServerBaseTable& table, std::byte* record, int32_t field, RefNr blob);
 
+// What a table without BLOBs throws.
+[[noreturn]] void RefuseBlobs();
+
 inline constexpr uint32_t kWholeBlob = UINT32_MAX;
 
 // Appends a part of some BLOB to the stream; nothing behind its end.

@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "engine/server/table/content_gate.h"
+#include "engine/server/table/new_records.h"
 #include "engine/server/table/server_base_table.h"
 #include "engine/server/table/server_data_dict.h"
 #include "engine/server/table/table_links.h"
@@ -107,6 +108,7 @@ class TnxServerRootTable final : public TnxServerBaseTable {
 
   [[nodiscard]] ContentGate& Gate() { return gate_; }
   [[nodiscard]] TableLinks& Links() { return links_; }
+  [[nodiscard]] NewRecords& Arrivals() { return arrivals_; }
   [[nodiscard]] TableUsers& Users() { return users_; }
   // It has a cursor or a link.
   [[nodiscard]] bool InUse() const;
@@ -156,6 +158,7 @@ class TnxServerRootTable final : public TnxServerBaseTable {
   std::unique_ptr<TnxSimpleStreamEngine> streams_;
   TableLinks links_;
   TableUsers users_;
+  NewRecords arrivals_;
   std::atomic<bool> abandoned_;
   std::atomic<TnxLSN> last_commit_ = 0;
   std::exception_ptr close_failure_;

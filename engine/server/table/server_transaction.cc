@@ -65,6 +65,8 @@ void TnxServerTransaction::CommitOutermost() {
   {
     const ContentGate::Closing closing(gates);
     CommitTransaction();
+    for (const TableLink& link : links_)
+      if (link.changed) link.table->Arrivals().Settle();
   }
   for (const TableLink& link : links_)
     if (link.changed) link.table->last_commit_ = TransBufferManager().NextLSN();
@@ -95,14 +97,18 @@ void TnxServerTransaction::RollBackAsDeadlocked(int32_t depth) {
 void TnxServerTransaction::UndoFrom(int32_t depth) {
   for (; !undo_steps_.empty() && undo_steps_.back().depth >= depth; undo_steps_.pop_back())
     undo_steps_.back().undo();
-  for (const TableLink& link : links_)
-    if (link.mode == Mode::kExclusive) link.table->ForgetChanges(*this);
+  for (const TableLink& link : links_) {
+    if (link.mode != Mode::kExclusive) continue;
+    link.table->ForgetChanges(*this);
+    link.table->Arrivals().NoteVacancy();
+  }
   ReleaseLinksFrom(depth);
 }
 
 void TnxServerTransaction::ReleaseLinksFrom(int32_t depth) {
   while (!links_.empty() && links_.back().depth >= depth) {
     const std::shared_ptr<TnxServerRootTable> table = std::move(links_.back().table);
+    if (links_.back().mode == Mode::kExclusive) table->Arrivals().Settle();
     links_.pop_back();
     ++losses_;
     table->Unlink(*this);

@@ -55,6 +55,12 @@ class TnxBaseIndexPath final : public InxExceptionData {
   void SetToDeleted();
   // On the record, whether or not the index holds it; without its data on the number alone.
   ErrorCode SetToRecord(const std::byte* record, nx::RefNr ref);
+  // The same for a path without an index.
+  void SetToNumber(nx::RefNr ref) {
+    position_ = TnxIndexPathPosition::ippOnKey;
+    deleted_ = false;
+    ref_ = ref;
+  }
 
   [[nodiscard]] const TnxBookmarkHandler& BookmarkHandler() const;
   ErrorCode GetBookmark(MutableBytes bookmark) const;

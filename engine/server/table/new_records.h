@@ -1,0 +1,46 @@
+#pragma once
+
+#include <atomic>
+#include <cstddef>
+#include <cstdint>
+#include <optional>
+#include <vector>
+
+#include "engine/storage/disk/block_types.h"
+
+namespace nx {
+
+// The records that were last added to a table. A new record may get the number of a deleted one,
+// and its key too; only this tells the two apart for a cursor that has read the older one.
+//
+// Owned by the root table. For the transaction that has the table's exclusive link, unless more is
+// said.
+class NewRecords {
+ public:
+  using Moment = uint64_t;  // how many had been added
+
+  // For a transaction with a link that keeps writers out.
+  [[nodiscard]] Moment Now() const { return count_; }
+  // For any thread: as far as those have come who read what is committed.
+  [[nodiscard]] Moment Settled() const { return settled_.load(std::memory_order_relaxed); }
+
+  void Add(RefNr ref);
+  // A record was deleted, or a rollback may have removed some.
+  void NoteVacancy() { last_vacancy_ = count_; }
+  // The transaction's changes have become visible, or were taken back.
+  void Settle() { settled_.store(count_, std::memory_order_relaxed); }
+
+  // Whether another record has got the number of one that was there at that moment. In doubt it
+  // has: after a rollback of just that, and where more were added since than are remembered.
+  [[nodiscard]] bool Replaced(RefNr ref, Moment since) const;
+
+ private:
+  static constexpr size_t kRemembered = 4096;
+
+  Moment count_ = 0;
+  std::atomic<Moment> settled_ = 0;
+  std::optional<Moment> last_vacancy_;
+  std::vector<RefNr> last_;  // a ring, which grows to its size
+};
+
+}  // namespace nx
