@@ -1,5 +1,7 @@
 #include "engine/storage/index/index_tree.h"
 
+#include <atomic>
+
 #include "engine/base/bisect.h"
 #include "engine/base/random.h"
 
@@ -31,6 +33,13 @@ uint32_t SearchFrom(uint32_t guess, uint32_t count, const IsBefore& is_before) {
   return Bisect(low, high, is_before);
 }
 
+// A hint that leads to another leaf of the same tree does no harm. But a block may go from one index
+// to another within a transaction, so trees that are open together mustn't mark their pages alike.
+uint16_t NextStamp() {
+  static std::atomic<uint32_t> last = SecureRandom32();
+  return static_cast<uint16_t>(++last % 0xFFFF);
+}
+
 }  // namespace
 
 // What the way to a page has told of the keys that can be in it, if they begin with an integer.
@@ -54,7 +63,7 @@ IndexTree::IndexTree(const TnxBaseKeyEngine& key_engine, bool keys_are_refs, Dup
       layout_(key_engine.KeyLength(), keys_are_refs, duplicates != Duplicates::kNone,
               home.file.UsableBlockSize()),
       home_(home),
-      random_(SecureRandom32()) {}
+      stamp_(NextStamp()) {}
 
 void IndexTree::RaiseInvalidPage(TnxBlockNumber number) const {
   RaiseInvalidBlock(home_.file, kIndexBlock, number);

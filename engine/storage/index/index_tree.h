@@ -4,7 +4,6 @@
 #include <cstdint>
 #include <limits>
 #include <optional>
-#include <random>
 
 #include "engine/dictionary/key_engine.h"
 #include "engine/storage/file/block_access.h"
@@ -181,7 +180,7 @@ class IndexTree {
   const Duplicates duplicates_;
   const IndexPageLayout layout_;
   Home home_;
-  std::minstd_rand random_;  // marks new pages
+  const uint16_t stamp_;  // in the mark of the pages that it makes
   // The last leaf, if the last insertion was made behind all entries: the next one often is too.
   TnxBlockNumber last_leaf_ = kNoBlock;
   uint32_t last_leaf_mark_ = 0;

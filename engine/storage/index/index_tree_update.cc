@@ -26,9 +26,9 @@ std::byte* IndexTree::DirtyPage(TnxBaseTransaction& transaction, TnxBlockNumber 
 IndexTree::Page IndexTree::AddPage(TnxBaseTransaction& transaction, IndexPageType type) {
   ++pages_taken_;
   const auto [number, page] = home_.file.GetNewBlock(transaction, home_.owner, kIndexSignature);
-  // The upper half of the change counter is the page's mark among all that the block ever holds.
+  // The upper half of the change counter is the page's mark.
   Store<uint16_t>(page, kChangeCounter + 4, static_cast<uint16_t>(transaction.LSN()));
-  Store<uint16_t>(page, kChangeCounter + 6, static_cast<uint16_t>(random_() % 0xFFFF));
+  Store<uint16_t>(page, kChangeCounter + 6, stamp_);
   Store<TnxBlockNumber>(page, kPrevPage, kNoBlock);
   Store<TnxBlockNumber>(page, kNextPage, kNoBlock);
   Store<IndexPageType>(page, kType, type);
