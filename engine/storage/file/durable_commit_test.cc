@@ -147,6 +147,23 @@ TEST_F(DurableCommitTest, ATableThatTheDiskFailedWaitsForRecovery) {
   EXPECT_EQ(AfterPowerCut(1), 1u);
 }
 
+// In the long folder the path of the first table just fits into a record.
+TEST_F(DurableCommitTest, WorksInAFolderWhosePathNoJournalCanHold) {
+  for (const std::string& path : {std::string("/日本/"), "/" + std::string(248, 'x') + "/"}) {
+    system_.CreateFolder(path);
+    TnxBaseTransactionMgr folder(path, {.in_background = false});
+    Counter first(manager_, folder, 1);
+    Counter second(manager_, folder, 10);
+    TestTransaction transaction(manager_, {.fail_safe = true});
+    for (Counter* const counter : {&first, &second}) counter->Set(transaction, 7);
+    transaction.Commit();
+    const RecordingFileSystem next(system_.CutPower(system_.Steps(), Unsynced::kLost));
+    Tnx1xJournalEngine::Check(path);
+    TnxBaseTransactionMgr again(path);
+    for (const size_t name : {1, 10}) EXPECT_EQ(Counter(manager_, again, name).Get(), 7u);
+  }
+}
+
 using DurableCommitThreadsTest = DurableCommitTest;
 
 // With checkpoints in the background, and tables that are closed meanwhile.

@@ -154,7 +154,7 @@ void TnxFlushList::FlushAlone(TnxJournalKind kind) {
 
 void TnxFlushList::WriteJournals(OwnJournals& journals, TnxJournalKind kind) {
   journals.PrepareJournals(folders_, kind);
-  JournalRecords records;
+  JournalRecords records(folders_.size() == 1);
   for (const Change& change : changes_) {
     if (files_[change.file]->Disk()->Folder() == nullptr) continue;
     if (records.Content().size() >= kMostRecords) {

@@ -6,6 +6,7 @@
 #include <array>
 #include <atomic>
 #include <chrono>
+#include <optional>
 #include <utility>
 
 #include "engine/base/locale/code_page.h"
@@ -29,16 +30,24 @@ std::atomic<int64_t> last_number = 1'000'000'000'000'000'000;
 constexpr std::string_view kClassNames[] = {"Tnx1xJournalEngine", "Tnx1xCommitJournalEngine",
                                             "Tnx1xRollbackJournalEngine"};
 
+// Nothing where a record can't hold it.
+std::optional<AnsiText> StoredPath(std::string_view path) {
+  AnsiText stored = ToAnsi(path);
+  if (stored.Size() > kMostPath || FromAnsi(stored) != path) return std::nullopt;
+  return stored;
+}
+
 }  // namespace
 
 MutableBytes JournalRecords::AddBlock(const std::string& table, TnxBlockNumber number,
                                       TnxBlockSize size, bool before_image) {
   if (table != table_) {
-    const AnsiText path = ToAnsi(table);
-    if (path.Size() > kMostPath || FromAnsi(path) != table)
+    std::optional<AnsiText> path = StoredPath(table);
+    if (!path && one_folder_) path = StoredPath(JoinPath(kOwnFolder, NameOf(table)));
+    if (!path)
       throw EnxServerException(ErrorCode::kWriteFailure,
                                fmt::format("The journal has no place for the path \"{}\"", table));
-    path_.assign(path.Content().begin(), path.Content().end());
+    path_.assign(path->Content().begin(), path->Content().end());
     table_ = table;
   }
   const size_t length = kRecordSize + BlockSizeBytes(size);

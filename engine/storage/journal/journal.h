@@ -28,6 +28,10 @@ enum class TnxJournalKind : uint32_t { kBothImages = 0, kAfterImages = 1, kBefor
 //    12 256  path of the table file in the ANSI code page, length first
 class JournalRecords {
  public:
+  // Where all tables lie in the journal's own folder, "?/" stands for it in a path that is too long
+  // or has letters that the code page lacks.
+  explicit JournalRecords(bool one_folder = true) : one_folder_(one_folder) {}
+
   // Returns the room for the block, all zero, which is there until the next call. Throws
   // kWriteFailure when the path of the table has no place in the record.
   MutableBytes AddBlock(const std::string& table, TnxBlockNumber number, TnxBlockSize size,
@@ -38,6 +42,7 @@ class JournalRecords {
   void Clear() { content_.clear(); }
 
  private:
+  const bool one_folder_;
   std::vector<std::byte> content_;
   size_t last_ = 0;
   std::string table_;            // of the last record

@@ -28,6 +28,8 @@ inline constexpr size_t kPath = 12;
 inline constexpr size_t kRecordSize = 268;
 inline constexpr uint8_t kBefore = 0xFF;
 inline constexpr size_t kMostPath = 255;
+// In a path: the folder of the journal.
+inline constexpr std::string_view kOwnFolder = "?/";
 
 inline void WriteFlag(File& journal, bool complete) {
   std::array<std::byte, sizeof(kComplete)> flag;

@@ -165,6 +165,7 @@ class JournalRecovery {
     FileSystem& system = FileSystem::Instance();
     std::set<std::string> named;
     for (const Record& record : records_) named.insert(FolderOf(record.table));
+    named.erase(std::string(kOwnFolder));
     std::set<std::string> folders;
     for (const std::string& folder : named) folders.insert(system.CanonicalFolder(folder));
     moved_ = !folders.contains(system.CanonicalFolder(FolderOf(journal_.Path())));
@@ -196,11 +197,14 @@ class JournalRecovery {
       if (record.before_image != undo) continue;
       block.resize(record.block_size);
       journal_.Read(record.block, block);
-      tables.Write(
-          moved_ ? JoinPath(FolderOf(journal_.Path()), NameOf(record.table)) : record.table,
-          record.number, block, undo);
+      tables.Write(PathOf(record.table), record.number, block, undo);
     }
     tables.Finish();
+  }
+
+  [[nodiscard]] std::string PathOf(const std::string& table) const {
+    const bool here = moved_ || table.starts_with(kOwnFolder);
+    return here ? JoinPath(FolderOf(journal_.Path()), NameOf(table)) : table;
   }
 
   JournalFile journal_;

@@ -75,6 +75,9 @@ TEST(JournalTest, RefusesPathsThatItCantHold) {
   JournalRecords records;
   for (const std::string& path : {"/" + std::string(255, 'x'), std::string("/db/日本.nx1")})
     EXPECT_EQ(CodeOf([&] { Add(records, path, 0, true, 'a'); }), ErrorCode::kWriteFailure);
+  JournalRecords of_several_folders(false);
+  EXPECT_EQ(CodeOf([&] { Add(of_several_folders, "/日本/t.nx1", 0, true, 'a'); }),
+            ErrorCode::kWriteFailure);
 }
 
 TEST(JournalTest, NamesSortAsTheyWereGiven) {
