@@ -164,33 +164,52 @@ TEST_F(DurableCommitTest, WorksInAFolderWhosePathNoJournalCanHold) {
   }
 }
 
-using DurableCommitThreadsTest = DurableCommitTest;
+// The parameter says how many steps of the disk fail now and then.
+class DurableCommitThreadsTest : public DurableCommitTest,
+                                 public testing::WithParamInterface<size_t> {
+ protected:
+  static constexpr size_t kSessions = 4;
+  static constexpr uint32_t kCommits = 30;
 
-// With checkpoints in the background, and tables that are closed meanwhile.
-TEST_F(DurableCommitThreadsTest, EverySessionKeepsWhatItWasPromised) {
-  constexpr size_t kSessions = 4;
-  constexpr uint32_t kCommits = 30;
-  std::vector<size_t> durable_at[kSessions];  // the step of each commit's success
+  // Closes its table from time to time, and after each failure.
+  void Work(TnxBaseTransactionMgr& folder, size_t session) {
+    std::vector<size_t>& steps = durable_at_[session];
+    while (steps.size() < kCommits && !HasFailure()) {
+      const ErrorCode code = CodeOf([&] {
+        Counter counter(manager_, folder, session);
+        EXPECT_GE(counter.Get(), steps.size());
+        do {
+          counter.Set(static_cast<uint32_t>(steps.size() + 1));
+          steps.push_back(system_.Steps());
+          if (steps.size() % 7 == session)
+            system_.FailSteps(steps.back() + steps.size(), GetParam());
+        } while (steps.size() % 10 != 0);
+      });
+      EXPECT_TRUE(code == ErrorCode::kSuccess || GetParam() != 0);
+      std::this_thread::yield();
+    }
+  }
+
+  std::vector<size_t> durable_at_[kSessions];  // the step of each commit's success
+};
+INSTANTIATE_TEST_SUITE_P(, DurableCommitThreadsTest, testing::Values(0, 1, 4));
+
+// With checkpoints in the background.
+TEST_P(DurableCommitThreadsTest, EverySessionKeepsWhatItWasPromised) {
+  system_.ForgetWhatIsNotSynced();
   size_t begin;
   {
     TnxBaseTransactionMgr folder("/db/", {.most_journals = 6});
     for (size_t session = 0; session < kSessions; ++session) Counter(manager_, folder, session);
     begin = system_.Steps();
-    const auto work = [&](size_t session) {
-      std::optional<Counter> counter;
-      for (uint32_t number = 1; number <= kCommits; ++number) {
-        if (number % 12 == 1) counter.emplace(manager_, folder, session);
-        counter->Set(number);
-        durable_at[session].push_back(system_.Steps());
-      }
-    };
     std::vector<std::jthread> sessions;
-    for (size_t session = 0; session < kSessions; ++session) sessions.emplace_back(work, session);
+    for (size_t session = 0; session < kSessions; ++session)
+      sessions.emplace_back([&, session] { Work(folder, session); });
   }
-  for (size_t cut = begin; cut <= system_.Steps() && !HasFailure(); cut += 13) {
+  for (size_t cut = begin; cut <= system_.Steps() && !HasFailure(); cut += 29) {
     const Disk disk = system_.CutPower(cut, Unsynced::kTorn, cut);
     for (size_t session = 0; session < kSessions; ++session) {
-      const std::vector<size_t>& steps = durable_at[session];
+      const std::vector<size_t>& steps = durable_at_[session];
       const auto promised = std::ranges::upper_bound(steps, cut) - steps.begin();
       EXPECT_GE(Recovered(disk, session), promised) << cut;
     }

@@ -32,7 +32,8 @@ inline constexpr size_t kBody = 40;
 inline uint64_t ChangeCounter(const std::byte* page) {
   return Load<uint64_t>(page + kChangeCounter);
 }
-// The half of it that a page keeps for life, and that tells it from other indices' pages in its block.
+// The half of it that a page keeps for life, and that tells it from other indices' pages in its
+// block.
 inline uint32_t Mark(const std::byte* page) {
   return static_cast<uint32_t>(ChangeCounter(page) >> 32);
 }

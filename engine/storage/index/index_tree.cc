@@ -33,8 +33,9 @@ uint32_t SearchFrom(uint32_t guess, uint32_t count, const IsBefore& is_before) {
   return Bisect(low, high, is_before);
 }
 
-// A hint that leads to another leaf of the same tree does no harm. But a block may go from one index
-// to another within a transaction, so trees that are open together mustn't mark their pages alike.
+// A hint that leads to another leaf of the same tree does no harm. But a block may go from one
+// index to another within a transaction, so trees that are open together mustn't mark their pages
+// alike.
 uint16_t NextStamp() {
   static std::atomic<uint32_t> last = SecureRandom32();
   return static_cast<uint16_t>(++last % 0xFFFF);
