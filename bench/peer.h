@@ -8,6 +8,7 @@
 #include <initializer_list>
 #include <stdexcept>
 #include <string>
+#include <string_view>
 
 #include "engine/base/bytes.h"
 
@@ -73,6 +74,18 @@ class Statement {
     return *this;
   }
 
+  Statement& Bind(int place, std::string_view text) {
+    Peer::Check(sqlite3_bind_text(statement_, place, text.data(), static_cast<int>(text.size()),
+                                  SQLITE_STATIC));
+    return *this;
+  }
+
+  // Runs the statement and gives each of its rows to `read`.
+  template <typename Read>
+  void ReadAll(Read read) {
+    while (sqlite3_step(statement_) == SQLITE_ROW) read(statement_);
+    Peer::Check(sqlite3_reset(statement_));
+  }
   // Runs the statement and gives its only row, if there is one, to `read`.
   template <typename Read>
   void Run(Read read) {

@@ -1,0 +1,92 @@
+#include "bench/both_sides.h"
+
+#include <algorithm>
+#include <limits>
+#include <regex>
+
+#include "engine/interface/abstract_cursor.h"
+#include "engine/interface/abstract_statement.h"
+
+namespace nx::peer {
+namespace {
+
+void SetParameter(TnxSqlParamDesc& parameter, const Value& value) {
+  const auto* number = std::get_if<int32_t>(&value);
+  parameter.piDataType = number ? TnxFieldType::nxtInt32 : TnxFieldType::nxtNullString;
+  const Bytes bytes = number ? std::as_bytes(std::span(number, 1))
+                             : std::as_bytes(std::span(std::get<std::string_view>(value)));
+  parameter.piData.assign(bytes.begin(), bytes.end());
+  if (number == nullptr) parameter.piData.emplace_back();
+}
+
+Owned<TnxAbstractStatement> Prepare(TnxAbstractDatabase& database, std::string_view sql) {
+  std::shared_ptr<TnxAbstractStatement> statement;
+  nxCheckErrorCode(database.StatementAlloc(statement, Connection::kTimeout));
+  nxCheckErrorCode(statement->Prepare(TnxStatementType::stQuery, sql, nullptr));
+  return statement;
+}
+
+}  // namespace
+
+BothSides::BothSides()
+    : engine_([](TnxServerEngine& server, TnxSqlEngine&) { server.SetMaxRAM(1024); }),
+      ours(engine_.Server(), folder_ / ""),
+      theirs(folder_ / "peer.db", {"mmap_size = 2000000000", "case_sensitive_like = ON"}) {}
+
+void BothSides::Run(std::string_view sql) {
+  static const std::regex kText(R"(TEXT(\(\d+\)))");
+  const std::string text(sql);
+  std::shared_ptr<TnxAbstractCursor> none;
+  nxCheckErrorCode(
+      Prepare(ours.Database(), std::regex_replace(text, kText, "VARCHAR$1 CODEPAGE 1250 LOCALE 1029"))
+          ->Exec(none, TnxOpenMode::omReadOnly, nullptr));
+  theirs.Run(std::regex_replace(text, std::regex("START TRANSACTION"), "BEGIN"));
+}
+
+Prepared::Prepared(BothSides& sides, const std::string& ours, const std::string& theirs)
+    : ours_(Prepare(sides.ours.Database(), ours)), theirs_(sides.theirs, theirs.c_str()) {}
+
+int64_t Prepared::Ours(Values parameters) {
+  parameters_.resize(parameters.size());
+  for (size_t i = 0; const Value& value : parameters) SetParameter(parameters_[i++], value);
+  nxCheckErrorCode(ours_->SetParams(parameters_, nullptr));
+  std::shared_ptr<TnxAbstractCursor> result;
+  nxCheckErrorCode(ours_->Exec(result, TnxOpenMode::omReadOnly, nullptr));
+  if (result == nullptr) return 0;
+  const Owned<TnxAbstractCursor> cursor = std::move(result);
+  if (record_.empty()) record_ = cursor->RecordBufferAlloc();
+  int64_t rows = 0;
+  while (cursor->RecordGetNext(TnxLockType::nxltNoLock, record_) == ErrorCode::kSuccess) ++rows;
+  return rows;
+}
+
+int64_t Prepared::Theirs(Values parameters) {
+  for (int place = 0; const Value& value : parameters)
+    std::visit([&](auto one) { theirs_.Bind(++place, one); }, value);
+  int64_t rows = 0;
+  theirs_.ReadAll([&](sqlite3_stmt* row) {
+    for (int i = 0; i < sqlite3_column_count(row); ++i) {
+      if (sqlite3_column_type(row, i) == SQLITE_TEXT) {
+        Keep(sqlite3_column_text(row, i));
+      } else {
+        Keep(sqlite3_column_int64(row, i));
+      }
+    }
+    ++rows;
+  });
+  return rows;
+}
+
+Prepared::Times Prepared::Time() {
+  Times best{std::numeric_limits<double>::infinity(), std::numeric_limits<double>::infinity()};
+  for (int round = 0; round < 3; ++round) {
+    int64_t here = 0;
+    int64_t there = 0;
+    best.ours = std::min(best.ours, Bench::Time([&] { here = Ours(); }));
+    best.theirs = std::min(best.theirs, Bench::Time([&] { there = Theirs(); }));
+    if (here != there) throw std::runtime_error(fmt::format("{} rows here, {} there", here, there));
+  }
+  return best;
+}
+
+}  // namespace nx::peer

@@ -1,0 +1,64 @@
+#pragma once
+
+#include <cstdint>
+#include <initializer_list>
+#include <string>
+#include <string_view>
+#include <variant>
+#include <vector>
+
+#include "bench/bench.h"
+#include "bench/peer.h"
+#include "engine/sql/host/embedded_engine.h"
+
+// The same SQL on this engine and on SQLite.
+namespace nx::peer {
+
+using Value = std::variant<int32_t, std::string_view>;
+using Values = std::initializer_list<Value>;
+
+// Two empty databases in files, both safe from a power cut and large enough to keep their tables in
+// memory. SQLite has its cache as it comes and maps its file, which is its fastest.
+class BothSides {
+ public:
+  BothSides();
+
+  // "TEXT(n)" in it is a Czech text here, and a plain one there; START TRANSACTION is BEGIN there.
+  void Run(std::string_view sql);
+
+ private:
+  Folder folder_;
+  EmbeddedEngine engine_;
+
+ public:
+  Connection ours;
+  Peer theirs;
+};
+
+// A statement that is prepared on both sides. Each run reads all its rows and counts them.
+class Prepared {
+ public:
+  Prepared(BothSides& sides, const std::string& sql) : Prepared(sides, sql, sql) {}
+  Prepared(BothSides& sides, const std::string& ours, const std::string& theirs);
+
+  int64_t Ours(Values parameters = {});
+  int64_t Theirs(Values parameters = {});
+  void Both(Values parameters) {
+    Ours(parameters);
+    Theirs(parameters);
+  }
+
+  // The best of some runs of each side, in nanoseconds. Throws unless both find as many rows.
+  struct Times {
+    double ours, theirs;
+  };
+  Times Time();
+
+ private:
+  Owned<TnxAbstractStatement> ours_;
+  TnxSqlParamList parameters_;
+  std::vector<std::byte> record_;
+  Statement theirs_;
+};
+
+}  // namespace nx::peer
