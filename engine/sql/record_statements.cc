@@ -5,6 +5,7 @@
 #include <utility>
 #include <vector>
 
+#include "engine/base/scope_exit.h"
 #include "engine/dictionary/filter_engine.h"
 #include "engine/dictionary/sql_check_statement.h"
 #include "engine/interface/abstract_cursor.h"
@@ -37,12 +38,9 @@ class OuterRowCondition {
   template <typename Question>
   auto Ask(Question question) {
     // Tables that it has opened aren't kept: they would be in the way of whoever changes them.
-    struct Unbind {
-      ~Unbind() {
-        if (condition != nullptr) condition->ClearBinding();
-      }
-      TnxSqlCondExp* condition;
-    } const unbind{uses_tables_ ? condition_.get() : nullptr};
+    const ScopeExit unbind([&] {
+      if (uses_tables_) condition_->ClearBinding();
+    });
     context_.BeginRun();
     return question(*condition_, context_);
   }

@@ -2,6 +2,7 @@
 
 #include "engine/sql/build/build.h"
 #include "engine/sql/change/insert.h"
+#include "engine/sql/change/update.h"
 #include "engine/sql/expression/field_ref.h"
 
 namespace nx {
@@ -71,6 +72,31 @@ bool InsertMerger::Merge(TnxSqlRootNode& statement, bool after_parameters) {
   }
   for (auto& row : insert->values->items) last_->values->items.Add(row.Take());
   return true;
+}
+
+BuiltStatement BuildUpdate(ScriptReader& script) {
+  auto update = std::make_unique<TnxSqlUPDATE>();
+  script.Pass("UPDATE");
+  update->target = BuildTablePrimary(script);
+  script.Pass("SET");
+  update->assignments = std::make_unique<TnxSqlUpdateList>();
+  do {
+    TnxSqlUpdateItem& item = update->assignments->items.Add();
+    WrittenText table;
+    script.PassQualified(table, item.name);
+    script.Pass("=");
+    BuildGivenValue(script, item, 1);
+  } while (script.Again(","));
+  if (script.Option("WHERE")) update->where = BuildCondition(script);
+  return update;
+}
+
+BuiltStatement BuildDelete(ScriptReader& script) {
+  auto statement = std::make_unique<TnxSqlDELETE>();
+  script.Pass("DELETE", "FROM");
+  statement->target = BuildTablePrimary(script);
+  if (script.Option("WHERE")) statement->where = BuildCondition(script);
+  return statement;
 }
 
 }  // namespace nx

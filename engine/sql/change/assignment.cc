@@ -24,11 +24,6 @@ bool StandsInFor(TnxFieldType parameter, TnxFieldType target) {
                                      : target == nxtGuid && IsCharacterFieldType(parameter);
 }
 
-std::string_view SqlNameOf(TnxFieldType type, int32_t decimals) {
-  const std::string_view varying = nxFieldTypeVaryingSqlName(type);
-  return decimals == 0 && !varying.empty() ? varying : nxFieldTypeSqlName(type);
-}
-
 }  // namespace
 
 bool IsAssignable(TnxFieldType source, TnxFieldType target) {
@@ -51,8 +46,8 @@ bool CheckAssignment(TnxSqlContext& context, TnxSqlSimpleExpression& source,
       fmt::format("Type mismatch: The source value type ({}) and the target site type (column: {}, "
                   "[{}]) are not "
                   "assignment compatible",
-                  SqlNameOf(type, source.GetDecimals(context)), target.GetName(),
-                  SqlNameOf(target.GetType(), target.GetDecimals())));
+                  SqlTypeName(type, source.GetDecimals(context)), target.GetName(),
+                  SqlTypeName(target.GetType(), target.GetDecimals())));
 }
 
 }  // namespace nx

@@ -3,6 +3,7 @@
 #include <array>
 
 #include "engine/sql/change/insert.h"
+#include "engine/sql/change/update.h"
 #include "engine/sql/table/database_proxy.h"
 #include "engine/sql/tree/node_classes.h"
 
@@ -13,8 +14,7 @@ ErrorCode ChangeStatement::Execute(TnxSqlContext& context, StatementResult& resu
   TnxSqlDatabaseProxy& database = context.Database();
   const bool own = !database.InExplicitTransaction();
   if (own) {
-    const ErrorCode code =
-        CodeOf([&] { database.StartTransactionWith(tables, {.no_more_nested = true}); });
+    const ErrorCode code = CodeOf([&] { database.StartTransactionWith(tables, {.no_more_nested = true}); });
     if (code != ErrorCode::kSuccess) return code;
   }
   const int32_t depth = database.TransactionDepth();
@@ -39,7 +39,8 @@ ErrorCode ChangeStatement::Execute(TnxSqlContext& context, StatementResult& resu
 }
 
 void RegisterChangeNodes() {
-  RegisterSqlNodeClasses<TnxSqlINSERT, TnxSqlValueItem, TnxSqlValueList, TnxSqlValueListList>();
+  RegisterSqlNodeClasses<TnxSqlDELETE, TnxSqlINSERT, TnxSqlUPDATE, TnxSqlUpdateItem, TnxSqlUpdateList,
+                         TnxSqlValueItem, TnxSqlValueList, TnxSqlValueListList>();
 }
 
 }  // namespace nx

@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include "engine/base/scope_exit.h"
 #include "engine/base/thread/thread_context.h"
 #include "engine/interface/abstract_session.h"
 #include "engine/server/session/server_database.h"
@@ -14,20 +15,6 @@ namespace {
 
 // Of a longer text, a statement that has run lets go of its tables at once.
 constexpr size_t kMostBoundStatements = 64;
-
-// A USE counts for the statements that are prepared behind it, but not for those that run before.
-class DatabaseChoice {
- public:
-  explicit DatabaseChoice(TnxSqlDatabaseProxy& database)
-      : database_(database), name_(database.current_database_name) {}
-  ~DatabaseChoice() { database_.current_database_name.swap(name_); }
-  DatabaseChoice(const DatabaseChoice&) = delete;
-  DatabaseChoice& operator=(const DatabaseChoice&) = delete;
-
- private:
-  TnxSqlDatabaseProxy& database_;
-  std::string name_;
-};
 
 }  // namespace
 
@@ -63,7 +50,9 @@ void TnxSqlBlock::BindAndPrepare(TnxSqlContext& context) {
   context.UseLog(log);
   DeclareVariables(context, *this);
   context.resimplify = false;
-  const DatabaseChoice choice(context.Database());
+  // A USE counts for the statements that are prepared behind it, but not for those that run before.
+  std::string& chosen = context.Database().current_database_name;
+  const ScopeExit restore([&chosen, before = chosen]() mutable { chosen.swap(before); });
   for (size_t i = 0; i < statements.Count(); ++i) {
     UseSwitches(context, i);
     statements[i].Prepare(context);

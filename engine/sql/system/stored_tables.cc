@@ -44,7 +44,8 @@ std::string Literal(TnxFieldType type, const Variant& value) {
   if (IsNumericFieldType(type)) return InExponentForm(value.ToDouble());
   if (IsDateTimeFieldType(type)) return DateTimeLiteral(type, value.ToDate());
   const std::string text = ToUtf8(value.ToText());
-  return type == nxtGuid ? "GUID" + Quoted(text) : IsCharacterFieldType(type) ? Quoted(text) : text;
+  if (type == nxtGuid) return "GUID" + Quoted(text);
+  return IsCharacterFieldType(type) && !IsBlobType(type) ? Quoted(text) : text;
 }
 
 }  // namespace
@@ -82,8 +83,10 @@ Variant DefaultValueText(const TnxFieldDescriptor& field) {
   const Default* value = field.DefaultValue();
   if (value == nullptr) return Variant::Null();
   const TnxFieldType type = field.FieldType();
-  if (const auto* constant = dynamic_cast<const TnxConstDefaultValueDescriptor*>(value))
-    return ToCell(Literal(type, constant->GetAsVariant()));
+  if (const auto* constant = dynamic_cast<const TnxConstDefaultValueDescriptor*>(value)) {
+    const Variant stored = constant->GetAsVariant();
+    return stored.IsNull() ? Variant::Null() : ToCell(Literal(type, stored));
+  }
   const std::string_view kind = value->ClassName();
   if (kind == Default::kAutoGuid.name) return ToCell("NEWGUID");
   if (kind == Default::kEmpty.name) return ToCell("EMPTY");

@@ -23,9 +23,4 @@ std::unique_ptr<TnxSqlTableProxy> SystemColumns::Open(SystemTableDef columns,
   return result;
 }
 
-std::string_view SqlTypeName(TnxFieldType type, int32_t decimals) {
-  const std::string_view varying = nxFieldTypeVaryingSqlName(type);
-  return decimals == 0 && !varying.empty() ? varying : nxFieldTypeSqlName(type);
-}
-
 }  // namespace nx

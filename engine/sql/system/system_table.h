@@ -12,6 +12,7 @@
 #include "engine/base/function_ref.h"
 #include "engine/base/value/variant.h"
 #include "engine/sql/table/field_def_list.h"
+#include "engine/sql/value/type_rules.h"
 
 namespace nx {
 
@@ -98,8 +99,5 @@ class SystemTable final : public SystemColumns {
   Rows rows_;
   std::vector<Variant (*)(const Row&)> values_;
 };
-
-// "CHARACTER VARYING" for a string that isn't padded, and so on.
-std::string_view SqlTypeName(TnxFieldType type, int32_t decimals);
 
 }  // namespace nx

@@ -189,6 +189,10 @@ void TnxSqlTableProxy::ModifyRecord() { nxCheckErrorCode(Cursor().sbcRecordModif
 
 void TnxSqlTableProxy::DeleteRecord() { nxCheckErrorCode(Cursor().sbcRecordDelete(nullptr)); }
 
+void TnxSqlTableProxy::ReleaseRowLocks() noexcept {
+  IgnoreFailure([&] { (void)Cursor().sbcRecordLockRelease(true); });
+}
+
 void TnxSqlTableProxy::DeleteAllRecords() {
   if (!IsResult()) return nxCheckErrorCode(Cursor().sbcDeleteRecords());
   SetNullRow();

@@ -151,6 +151,8 @@ class TnxSqlTableProxy final : public CurrentRow {
   // The row that was last read into the buffer gets the buffer's values, or goes.
   void ModifyRecord();
   void DeleteRecord();
+  // For a row that was locked and then not changed.
+  void ReleaseRowLocks() noexcept;
   // A result is as new afterwards, also one whose cursor was handed over.
   void DeleteAllRecords();
 

@@ -80,4 +80,9 @@ std::optional<TnxFieldType> SqlTypeUnion(TnxFieldType so_far, TnxFieldType next)
   return std::nullopt;
 }
 
+std::string_view SqlTypeName(TnxFieldType type, int32_t decimals) {
+  const std::string_view varying = nxFieldTypeVaryingSqlName(type);
+  return decimals == 0 && !varying.empty() ? varying : nxFieldTypeSqlName(type);
+}
+
 }  // namespace nx

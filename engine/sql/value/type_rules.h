@@ -70,4 +70,7 @@ bool IsWiderOperand(TnxFieldType right, TnxFieldType left);
 // far.
 std::optional<TnxFieldType> SqlTypeUnion(TnxFieldType so_far, TnxFieldType next);
 
+// "CHARACTER VARYING" for a string that isn't padded, and so on.
+std::string_view SqlTypeName(TnxFieldType type, int32_t decimals);
+
 }  // namespace nx

@@ -1,0 +1,126 @@
+#include "engine/sql/change/update.h"
+
+#include <utility>
+
+#include "engine/base/scope_exit.h"
+#include "engine/base/thread/thread_context.h"
+#include "engine/sql/change/assignment.h"
+
+namespace nx {
+namespace {
+
+// The list of a statement's rows stays for its next run, unless it is longer.
+constexpr size_t kMostKeptRows = 1024;
+
+}  // namespace
+
+TnxSqlFieldProxy* SearchedChange::ResolveColumn(TnxSqlContext& context, ColumnQuestion& question) {
+  if (table_ != nullptr && IsTargetName(question.table)) {
+    if (TnxSqlFieldProxy* column = table_->FieldByName(question.column)) return column;
+  }
+  return ChangeStatement::ResolveColumn(context, question);
+}
+
+void SearchedChange::ClearBinding() {
+  rows_.reset();
+  table_ = nullptr;
+  ChangeStatement::ClearBinding();
+}
+
+bool SearchedChange::IsTargetName(std::string_view qualifier) const {
+  return qualifier.empty() || target->table.Is(qualifier) || target->alias.Is(qualifier);
+}
+
+TnxSqlTableProxy& SearchedChange::Bind(TnxSqlContext& context) {
+  if (rows_) return *table_;
+  table_ = &target->OpenTable(context, OpenKind::kWrite);
+  BindValues(context);
+  if (where) where->CheckResultType(context, TnxFieldType::nxtBoolean);
+  rows_.emplace(TableExpression{.tables = {table_}, .condition = where ? &*where : nullptr});
+  return *table_;
+}
+
+ErrorCode SearchedChange::Change(TnxSqlContext& context, StatementResult& result) {
+  CheckValues(context);
+  found_.clear();
+  const auto collect = [&](const RowBatch& batch, RowSet rows) {
+    for (const RowNumber row : rows) {
+      batch.StandOn(row);
+      found_.push_back(table_->ref);
+    }
+    return true;
+  };
+  result.records_read = static_cast<int64_t>(rows_->BuildRows(context, {}, collect).rows_read);
+
+  // The row that fails is locked, and the cursor may stay open for long.
+  const ScopeExit unlock([&] { table_->ReleaseRowLocks(); });
+  ErrorCode code = ErrorCode::kSuccess;
+  for (size_t i = 0; i < found_.size() && code == ErrorCode::kSuccess; ++i) {
+    if (i % 128 == 127) CheckThreadTimeout();
+    code = ChangeRow(context, found_[i], result.rows_affected);
+  }
+  if (found_.size() > kMostKeptRows) found_ = std::vector<RefNr>();
+  return code;
+}
+
+bool TnxSqlDELETE::ReferencesField(std::string_view table, std::string_view field) {
+  bool named = false;
+  if (where && target->table.Is(table)) {
+    where->ForEach<TnxSqlFieldRef>(
+        [&](TnxSqlFieldRef& name) { named |= name.name.Is(field) && IsTargetName(name.table.Text()); });
+  }
+  return named || SearchedChange::ReferencesField(table, field);
+}
+
+ErrorCode TnxSqlDELETE::ChangeRow(TnxSqlContext& /*context*/, RefNr row, int64_t& count) {
+  return CodeOf([&] {
+    if (!Table().SetToRefNr(row)) return;
+    Table().DeleteRecord();
+    ++count;
+  });
+}
+
+void TnxSqlUPDATE::BindValues(TnxSqlContext& context) {
+  bound_.clear();
+  has_defaults_ = values_checked_ = false;
+  for (const auto& item : assignments->items) {
+    const TnxSqlFieldProxy* column = Table().FieldByName(item->name.Text());
+    if (column == nullptr) RaiseUnknownColumnOf(target->VisibleName().Text(), item->name);
+    if (item->expression) item->expression->CheckResultType(context, column->GetType());
+    has_defaults_ |= item->is_default;
+    bound_.push_back({&*item, column, Variant::Null()});
+  }
+}
+
+void TnxSqlUPDATE::CheckValues(TnxSqlContext& context) {
+  if (values_checked_) return;
+  bool for_good = true;
+  for (const Bound& one : bound_) {
+    if (one.item->expression) for_good &= CheckAssignment(context, *one.item->expression, *one.column);
+  }
+  values_checked_ = for_good;
+}
+
+ErrorCode TnxSqlUPDATE::ChangeRow(TnxSqlContext& context, RefNr row, int64_t& count) {
+  if (has_defaults_) FindDefaults();
+  bool there = false;
+  const ErrorCode code = CodeOf([&] { there = Table().SetToRefNr(row); });
+  if (!there) return code;
+  for (Bound& one : bound_) {
+    if (one.item->expression) one.value = one.item->expression->GetValue(context);
+  }
+  for (const Bound& one : bound_) one.column->SetValue(one.value);
+  ++count;
+  return CodeOf([&] { Table().ModifyRecord(); });
+}
+
+// For each row anew: one may be a new GUID.
+void TnxSqlUPDATE::FindDefaults() {
+  Table().InitRecord();
+  Table().SetDefaultValues();
+  for (Bound& one : bound_) {
+    if (one.item->is_default) one.value = one.column->GetValue();
+  }
+}
+
+}  // namespace nx

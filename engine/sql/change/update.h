@@ -1,0 +1,99 @@
+#pragma once
+
+#include <memory>
+#include <optional>
+#include <vector>
+
+#include "engine/sql/change/insert.h"
+#include "engine/sql/condition/condition.h"
+#include "engine/sql/plan/row_builder.h"
+#include "engine/sql/query/table_ref.h"
+
+namespace nx {
+
+// UPDATE or DELETE: finds all its rows first, and then changes one after the other, so that it
+// never meets what it has done. A row that is gone by then is passed over.
+class SearchedChange : public ChangeStatement {
+ public:
+  TnxSqlFieldProxy* ResolveColumn(TnxSqlContext& context, ColumnQuestion& question) override;
+  void ClearBinding() override;
+
+  Child<TnxSqlTableRef> target{this};
+  OptionalChild<TnxSqlCondExp> where{this};
+
+ protected:
+  [[nodiscard]] TnxSqlTableProxy& Table() const { return *table_; }
+  [[nodiscard]] bool IsTargetName(std::string_view qualifier) const;
+
+ private:
+  TnxSqlTableProxy& Bind(TnxSqlContext& context) final;
+  ErrorCode Change(TnxSqlContext& context, StatementResult& result) final;
+
+  // Once the table is open.
+  virtual void BindValues(TnxSqlContext& /*context*/) {}
+  // In each run, before the first row.
+  virtual void CheckValues(TnxSqlContext& /*context*/) {}
+  // Counts the row, unless it is gone.
+  [[nodiscard]] virtual ErrorCode ChangeRow(TnxSqlContext& context, RefNr row, int64_t& count) = 0;
+
+  TnxSqlTableProxy* table_ = nullptr;  // belongs to `target`
+  std::optional<TnxSqlRowBuilder> rows_;
+  std::vector<RefNr> found_;
+};
+
+class TnxSqlDELETE final : public SearchedChange {
+ public:
+  [[nodiscard]] std::string_view ClassName() const override { return "TnxSqlDELETE"; }
+  NodeMembers Members() override { return {target, where}; }
+  void Print(SqlText& sql) const override {
+    sql << "DELETE FROM " << target << (where ? "  WHERE " : " ") << where;
+  }
+  bool ReferencesField(std::string_view table, std::string_view field) override;
+
+ private:
+  ErrorCode ChangeRow(TnxSqlContext& context, RefNr row, int64_t& count) override;
+};
+
+class TnxSqlUpdateItem final : public GivenValue {
+ public:
+  [[nodiscard]] std::string_view ClassName() const override { return "TnxSqlUpdateItem"; }
+  NodeMembers Members() override { return {name, is_default, expression}; }
+  void Print(SqlText& sql) const override { GivenValue::Print(sql << name << " = "); }
+
+  WrittenText name;
+};
+
+class TnxSqlUpdateList final : public NodeList<TnxSqlUpdateItem> {
+ public:
+  [[nodiscard]] std::string_view ClassName() const override { return "TnxSqlUpdateList"; }
+};
+
+// All new values are computed from the row as it was.
+class TnxSqlUPDATE final : public SearchedChange {
+ public:
+  [[nodiscard]] std::string_view ClassName() const override { return "TnxSqlUPDATE"; }
+  NodeMembers Members() override { return {target, assignments, where}; }
+  void Print(SqlText& sql) const override {
+    sql << "UPDATE " << target << " SET " << assignments << (where ? " WHERE " : "") << where;
+  }
+
+  Child<TnxSqlUpdateList> assignments{this};
+
+ private:
+  struct Bound {
+    const TnxSqlUpdateItem* item;
+    const TnxSqlFieldProxy* column;
+    Variant value;  // for the row at hand
+  };
+
+  void BindValues(TnxSqlContext& context) override;
+  void CheckValues(TnxSqlContext& context) override;
+  ErrorCode ChangeRow(TnxSqlContext& context, RefNr row, int64_t& count) override;
+  void FindDefaults();
+
+  std::vector<Bound> bound_;
+  bool has_defaults_ = false;
+  bool values_checked_ = false;
+};
+
+}  // namespace nx
