@@ -37,9 +37,9 @@ void BothSides::Run(std::string_view sql) {
   static const std::regex kText(R"(TEXT(\(\d+\)))");
   const std::string text(sql);
   std::shared_ptr<TnxAbstractCursor> none;
-  nxCheckErrorCode(
-      Prepare(ours.Database(), std::regex_replace(text, kText, "VARCHAR$1 CODEPAGE 1250 LOCALE 1029"))
-          ->Exec(none, TnxOpenMode::omReadOnly, nullptr));
+  nxCheckErrorCode(Prepare(ours.Database(),
+                           std::regex_replace(text, kText, "VARCHAR$1 CODEPAGE 1250 LOCALE 1029"))
+                       ->Exec(none, TnxOpenMode::omReadOnly, nullptr));
   theirs.Run(std::regex_replace(text, std::regex("START TRANSACTION"), "BEGIN"));
 }
 

@@ -51,14 +51,17 @@ struct Line {
 };
 
 constexpr Line kLines[] = {
-    {"sql.filter", "SELECT COUNT(*) FROM results WHERE points > 90 AND weight < 3 OR task LIKE 'ab%'"},
+    {"sql.filter",
+     "SELECT COUNT(*) FROM results WHERE points > 90 AND weight < 3 OR task LIKE 'ab%'"},
     {"sql.sum", "SELECT SUM(points * weight + bonus), AVG(minutes) FROM results WHERE points > 10"},
     {"sql.group.100", "SELECT kind, COUNT(*), SUM(points) FROM results GROUP BY kind"},
     {"sql.group.100000", "SELECT task, COUNT(*), SUM(points) FROM results GROUP BY task"},
     {"sql.order.text", "SELECT id, task FROM results ORDER BY task"},
     {"sql.order.integer", "SELECT id, bonus FROM results ORDER BY bonus"},
-    {"sql.join.sum", "SELECT SUM(r.points * c.hours) FROM results r JOIN courses c ON c.id = r.course"},
-    {"sql.join.rows", "SELECT r.id, r.points, c.subject FROM results r JOIN courses c ON c.id = r.course"},
+    {"sql.join.sum",
+     "SELECT SUM(r.points * c.hours) FROM results r JOIN courses c ON c.id = r.course"},
+    {"sql.join.rows",
+     "SELECT r.id, r.points, c.subject FROM results r JOIN courses c ON c.id = r.course"},
     {"sql.result", "SELECT id, pupil, points, minutes, kind FROM results"},
     {"sql.latest",
      "SELECT p.id, (SELECT MAX(given) FROM results r WHERE r.pupil = p.id) FROM pupils p", kPupils},
@@ -182,7 +185,8 @@ class School {
     Prepared teacher(sides_, "INSERT INTO teachers VALUES (?, ?, ?)");
     for (int32_t id = 0; id < kTeachers; ++id) teacher.Both({id, Word(), OneOf(towns)});
     Prepared one_class(sides_, "INSERT INTO classes VALUES (?, ?, ?, ?)");
-    for (int32_t id = 0; id < kClasses; ++id) one_class.Both({id, 1 + Below(9), Below(kTeachers), Word()});
+    for (int32_t id = 0; id < kClasses; ++id)
+      one_class.Both({id, 1 + Below(9), Below(kTeachers), Word()});
     Prepared pupil(sides_, "INSERT INTO pupils VALUES (?, ?, ?, ?, ?)");
     for (int32_t id = 0; id < kPupils; ++id)
       pupil.Both({id, id % kClasses, 2008 + Below(10), Word(), OneOf(towns)});

@@ -69,7 +69,8 @@ void CompareChanges(Bench& bench) {
     CreateTable(sides, "u");
     insert.Run(sides, [](Prepared& statement, Side side) {
       for (int32_t i = 0; i < kRows; ++i)
-        (statement.*side)({i, Scattered(i) % 2000, Scattered(i), i % 101, "Fractions, the second part"});
+        (statement.*
+         side)({i, Scattered(i) % 2000, Scattered(i), i % 101, "Fractions, the second part"});
     });
     copy.Run(sides, [](Prepared& statement, Side side) { (statement.*side)({}); });
     update.Run(sides, [](Prepared& statement, Side side) {
@@ -93,12 +94,15 @@ BEGIN
   DECLARE total BIGINT DEFAULT 0;
   WHILE i < steps DO SET i = i + 1; SET total = total + i; END WHILE;
   SELECT total;
-END)", "SELECT 0").Ours();
+END)",
+           "SELECT 0")
+      .Ours();
   Prepared call(sides, "CALL adding(?)", R"(
 WITH RECURSIVE adding(i, total) AS (SELECT 0, 0 UNION ALL
                                     SELECT i + 1, total + i + 1 FROM adding WHERE i < ?)
 SELECT MAX(total) FROM adding)");
-  bench.Compare("sql.call", kSteps, [&] { call.Ours({kSteps}); }, [&] { call.Theirs({kSteps}); });
+  bench.Compare(
+      "sql.call", kSteps, [&] { call.Ours({kSteps}); }, [&] { call.Theirs({kSteps}); });
 }
 
 }  // namespace

@@ -14,7 +14,8 @@ ErrorCode ChangeStatement::Execute(TnxSqlContext& context, StatementResult& resu
   TnxSqlDatabaseProxy& database = context.Database();
   const bool own = !database.InExplicitTransaction();
   if (own) {
-    const ErrorCode code = CodeOf([&] { database.StartTransactionWith(tables, {.no_more_nested = true}); });
+    const ErrorCode code =
+        CodeOf([&] { database.StartTransactionWith(tables, {.no_more_nested = true}); });
     if (code != ErrorCode::kSuccess) return code;
   }
   const int32_t depth = database.TransactionDepth();
@@ -39,8 +40,8 @@ ErrorCode ChangeStatement::Execute(TnxSqlContext& context, StatementResult& resu
 }
 
 void RegisterChangeNodes() {
-  RegisterSqlNodeClasses<TnxSqlDELETE, TnxSqlINSERT, TnxSqlUPDATE, TnxSqlUpdateItem, TnxSqlUpdateList,
-                         TnxSqlValueItem, TnxSqlValueList, TnxSqlValueListList>();
+  RegisterSqlNodeClasses<TnxSqlDELETE, TnxSqlINSERT, TnxSqlUPDATE, TnxSqlUpdateItem,
+                         TnxSqlUpdateList, TnxSqlValueItem, TnxSqlValueList, TnxSqlValueListList>();
 }
 
 }  // namespace nx

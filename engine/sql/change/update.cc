@@ -66,8 +66,9 @@ ErrorCode SearchedChange::Change(TnxSqlContext& context, StatementResult& result
 bool TnxSqlDELETE::ReferencesField(std::string_view table, std::string_view field) {
   bool named = false;
   if (where && target->table.Is(table)) {
-    where->ForEach<TnxSqlFieldRef>(
-        [&](TnxSqlFieldRef& name) { named |= name.name.Is(field) && IsTargetName(name.table.Text()); });
+    where->ForEach<TnxSqlFieldRef>([&](TnxSqlFieldRef& name) {
+      named |= name.name.Is(field) && IsTargetName(name.table.Text());
+    });
   }
   return named || SearchedChange::ReferencesField(table, field);
 }
@@ -96,7 +97,8 @@ void TnxSqlUPDATE::CheckValues(TnxSqlContext& context) {
   if (values_checked_) return;
   bool for_good = true;
   for (const Bound& one : bound_) {
-    if (one.item->expression) for_good &= CheckAssignment(context, *one.item->expression, *one.column);
+    if (one.item->expression)
+      for_good &= CheckAssignment(context, *one.item->expression, *one.column);
   }
   values_checked_ = for_good;
 }
