@@ -131,7 +131,10 @@ std::unique_ptr<TnxSqlCompareFlags> BuildCompareOptions(ScriptReader& script) {
   return flags;
 }
 
-WrittenText PassName(ScriptReader& script) { return WrittenText(script.PassString()); }
+WrittenText PassName(ScriptReader& script) {
+  const TextPosition position = script.Position();
+  return WrittenText(script.PassString(), true, position);
+}
 
 }  // namespace
 

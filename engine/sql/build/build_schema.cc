@@ -5,6 +5,7 @@
 #include "engine/sql/schema/alias_statements.h"
 #include "engine/sql/schema/drop_table.h"
 #include "engine/sql/schema/index_statements.h"
+#include "engine/sql/schema/view.h"
 
 namespace nx {
 namespace {
@@ -29,8 +30,21 @@ BuiltStatement BuildCreateAlias(ScriptReader& script) {
   return alias;
 }
 
-BuiltStatement BuildCreateView(ScriptReader&) { RaiseStatementError("Method not implemented:"); }
-BuiltStatement BuildDropView(ScriptReader&) { RaiseStatementError("Method not implemented:"); }
+BuiltStatement BuildCreateView(ScriptReader& script) {
+  auto view = std::make_unique<TnxSqlCREATEVIEW>();
+  const size_t create = script.Mark() - 1;
+  script.Pass("VIEW");
+  script.PassQualified(view->database, view->name);
+  if (script.Option("(")) {
+    view->column_names = BuildColumnNameList(script);
+    script.Pass(")");
+  }
+  if (script.Option("DESCRIPTION")) view->description = ToUtf16(script.PassWritten().Text());
+  script.Pass("AS");
+  view->query = BuildQueryExpression(script);
+  view->source = script.Text(create, script.Mark());
+  return view;
+}
 
 BuiltStatement BuildAlterAlias(ScriptReader& script) {
   auto alias = std::make_unique<TnxSqlALTERALIAS>();
@@ -107,13 +121,9 @@ BuiltStatement BuildAlter(ScriptReader& script) {
 }
 
 BuiltStatement BuildDrop(ScriptReader& script) {
-  constexpr std::array kBuilders = {BuildDropByName<TnxSqlDROPTABLE>,
-                                    BuildDropIndex,
-                                    BuildDropRoutine,
-                                    BuildDropTrigger,
-                                    BuildDropView,
-                                    BuildDropAssembly,
-                                    BuildDropAlias};
+  constexpr std::array kBuilders = {
+      BuildDropByName<TnxSqlDROPTABLE>, BuildDropIndex,    BuildDropRoutine, BuildDropTrigger,
+      BuildDropByName<TnxSqlDROPVIEW>,  BuildDropAssembly, BuildDropAlias};
   script.Pass("DROP");
   return kBuilders[script.Alternative()](script);
 }
@@ -121,11 +131,9 @@ BuiltStatement BuildDrop(ScriptReader& script) {
 BuiltStatement BuildUse(ScriptReader& script) {
   auto use = std::make_unique<TnxSqlUseAlias>();
   script.Pass("USE");
-  if (script.Alternative() == 0) {
-    use->alias = script.PassWritten();
-  } else {
-    script.Pass("DEFAULT_ALIAS");
-  }
+  const bool own_database = script.NextIs("DEFAULT_ALIAS");
+  const WrittenText name = script.PassWritten();
+  if (!own_database) use->alias = name;
   return use;
 }
 

@@ -167,7 +167,7 @@ void BuildTableAsQuery(ScriptReader& script, TnxSqlCREATETABLE& table) {
     script.Pass(")");
   }
   script.Pass("AS", "(");
-  table.query = BuildSelectStatement(script);
+  table.query = BuildSelect(script);
   script.Pass(")", "WITH");
   table.with_no_data = script.Option("NO");
   script.Pass("DATA");

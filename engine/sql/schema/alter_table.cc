@@ -4,7 +4,6 @@
 
 #include <vector>
 
-#include "engine/sql/schema/dependents.h"
 #include "engine/sql/table/database_proxy.h"
 #include "engine/sql/table/table_changes.h"
 #include "engine/sql/table/table_indices.h"
@@ -160,23 +159,23 @@ ErrorCode TnxSqlALTERTABLE::Execute(TnxSqlContext& context, StatementResult& /*r
       SetTableDescription(*table, ToUtf8(table_description));
       break;
     case Operation::kRenameTable:
-      if (check_mode == CheckMode::kRestrict) CheckTableUnused(owner, name.Text(), "renamed");
+      if (check_mode == CheckMode::kRestrict) CheckTableUnused(owner, name.Text(), Fate::kRenamed);
       return RenameTableWithLinks(*table, new_name.Text());
   }
   return ErrorCode::kSuccess;
 }
 
-void TnxSqlALTERTABLE::CheckColumn(const TnxSqlTableProxy& table, std::string_view fate) const {
+void TnxSqlALTERTABLE::CheckColumn(const TnxSqlTableProxy& table, Fate fate) const {
   if (check_mode == CheckMode::kRestrict) CheckColumnUnused(table, column->name.Text(), fate);
 }
 
 void TnxSqlALTERTABLE::AlterColumn(TnxSqlContext& context, TnxSqlTableProxy& table) const {
   TnxSqlColumnDef wanted = DescribeColumn(*column, new_type);
   if (rename_column) {
-    CheckColumn(table, "renamed");
+    CheckColumn(table, Fate::kRenamed);
     RenameColumn(table, wanted.name, new_name.Text());
   } else if (cast) {
-    CheckColumn(table, "recast");
+    CheckColumn(table, Fate::kRecast);
     AlterColumnType(table, wanted, best_fit);
   } else if (set_required || drop_required) {
     SetColumnFlags(table, wanted.name, set_required);
@@ -193,7 +192,7 @@ void TnxSqlALTERTABLE::RemoveColumn(TnxSqlTableProxy& table) const {
     throw EnxInternalSQLException(
         fmt::format("Column \"{}\".\"{}\" not found", name.Text(), dropped));
   }
-  CheckColumnUnused(table, dropped, "dropped");
+  CheckColumnUnused(table, dropped, Fate::kDropped);
   if (table.GetFieldCount() == 1) {
     throw EnxBaseException(ErrorCode::kInvalidRecordStructure,
                            "The table descriptor requires a minimum of one column definition");

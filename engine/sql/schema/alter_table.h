@@ -4,6 +4,7 @@
 #include <string>
 
 #include "engine/sql/schema/ddl_statement.h"
+#include "engine/sql/schema/dependents.h"
 #include "engine/sql/schema/table_elements.h"
 
 namespace nx {
@@ -62,7 +63,7 @@ class TnxSqlALTERTABLE final : public TnxSqlDDLRootNode {
   void StreamNewType(RoutineStream& stream);
   // It has the child that its operation needs.
   [[nodiscard]] bool IsComplete() const;
-  void CheckColumn(const TnxSqlTableProxy& table, std::string_view fate) const;
+  void CheckColumn(const TnxSqlTableProxy& table, Fate fate) const;
   void AlterColumn(TnxSqlContext& context, TnxSqlTableProxy& table) const;
   void RemoveColumn(TnxSqlTableProxy& table) const;
   void DropConstraint(TnxSqlTableProxy& table) const;

@@ -6,6 +6,7 @@
 #include <set>
 
 #include "engine/dictionary/table_descriptor.h"
+#include "engine/sql/table/result_tables.h"
 #include "engine/sql/table/routine_dictionary.h"
 #include "engine/sql/table/table_proxy.h"
 #include "engine/sql/tree/context.h"
@@ -107,12 +108,31 @@ ErrorCode TnxSqlCREATETABLE::Execute(TnxSqlContext& context, StatementResult& /*
   CheckNotInAtomicBlock();
   TnxSqlDatabaseProxy& target = context.Database().GetNamedDatabase(database.Text());
   if (target.Routines().Exists(RoutineKind::kView, name.Text())) RaiseNameTaken("table (view)");
+  query ? CreateFromQuery(context, target) : CreateFromElements(context, target);
+  return ErrorCode::kSuccess;
+}
+
+void TnxSqlCREATETABLE::CreateFromQuery(TnxSqlContext& context, TnxSqlDatabaseProxy& target) {
+  if (target.TableExists(name.Text())) RaiseNameTaken("table");
+  std::vector<std::string> names;
+  if (column_names) {
+    column_names->ForEach<TnxSqlInsertItem>(
+        [&](TnxSqlInsertItem& item) { names.push_back(item.name.Text()); });
+  }
+  TnxSqlTableProxy& rows =
+      with_no_data ? query->Describe(context) : query->ExecuteForTable(context);
+  SaveAsTable(rows, target, name.Text(),
+              {.copy_rows = !with_no_data, .drop_indices = true, .names = names, .replace = false});
+  ClearBinding();
+}
+
+void TnxSqlCREATETABLE::CreateFromElements(TnxSqlContext& context,
+                                           TnxSqlDatabaseProxy& target) const {
   TableDef table = DescribeStorage();
   DescribeColumns(context, table.columns);
   CopyColumnsOfClones(context.Database(), table.columns);
   DescribeConstraints(context, table);
   CreateTable(target, table);
-  return ErrorCode::kSuccess;
 }
 
 void TnxSqlCREATETABLE::RaiseNameTaken(std::string_view noun) const {
@@ -145,7 +165,7 @@ void TnxSqlCREATETABLE::DescribeColumns(TnxSqlContext& context, TnxSqlFieldDefLi
     try {
       columns.AddField(std::move(column));
     } catch (const EnxBaseException& error) {
-      throw EnxBaseException(error.what() + element->column->name.PositionText());
+      throw PlatformError(error.ProcessedErrorString() + element->column->name.PositionText());
     }
   }
 }

@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <string>
 
+#include "engine/sql/query/select.h"
 #include "engine/sql/schema/ddl_statement.h"
 #include "engine/sql/schema/table_elements.h"
 #include "engine/sql/tree/node_list.h"
@@ -40,12 +41,14 @@ class TnxSqlCREATETABLE final : public TnxSqlDDLRootNode {
   Children<TnxSqlTableConstraint> constraints{this};
   Children<TnxSqlCloneName> clones{this};
 
-  OptionalChild<TnxSqlRootNode> query{this};
+  OptionalChild<TnxSqlSELECT> query{this};
   OptionalChild<TnxSqlNodeList> column_names{this};
   bool with_no_data = false;
 
  private:
   [[noreturn]] void RaiseNameTaken(std::string_view noun) const;
+  void CreateFromElements(TnxSqlContext& context, TnxSqlDatabaseProxy& target) const;
+  void CreateFromQuery(TnxSqlContext& context, TnxSqlDatabaseProxy& target);
   [[nodiscard]] TableDef DescribeStorage() const;
   void DescribeColumns(TnxSqlContext& context, TnxSqlFieldDefList& columns) const;
   void CopyColumnsOfClones(TnxSqlDatabaseProxy& home, TnxSqlFieldDefList& columns) const;

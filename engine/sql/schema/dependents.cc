@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include <array>
 #include <string>
 
 #include "engine/sql/table/foreign_keys.h"
@@ -17,14 +18,15 @@ namespace {
 struct Refusal {
   std::string_view noun;
   std::string name;
-  std::string_view fate;
+  Fate fate;
 
   // Does nothing for an empty name.
   void IfUsedBy(std::string_view kind, std::string_view user) const {
+    constexpr std::array kFates = {"dropped", "renamed", "recast"};
     if (user.empty()) return;
     throw EnxInternalSQLException(
         fmt::format("The {} \"{}\" cannot be {}. It is referred to from {} \"{}\"", noun, name,
-                    fate, kind, user));
+                    kFates[static_cast<size_t>(fate)], kind, user));
   }
 
   void IfUsedByRoutine(FunctionRef<std::string(RoutineKind)> find) const {
@@ -44,17 +46,15 @@ void CheckNameUnused(TnxSqlDatabaseProxy& database, const Refusal& refusal,
 
 }  // namespace
 
-void CheckTableUnused(TnxSqlDatabaseProxy& database, std::string_view table,
-                      std::string_view fate) {
+void CheckTableUnused(TnxSqlDatabaseProxy& database, std::string_view table, Fate fate) {
   CheckNameUnused(database, {"table", std::string(table), fate}, "the table");
 }
 
 void CheckViewUnused(TnxSqlDatabaseProxy& database, std::string_view view) {
-  CheckNameUnused(database, {"view", std::string(view), "dropped"}, "The table");
+  CheckNameUnused(database, {"view", std::string(view), Fate::kDropped}, "The table");
 }
 
-void CheckColumnUnused(const TnxSqlTableProxy& table, std::string_view column,
-                       std::string_view fate) {
+void CheckColumnUnused(const TnxSqlTableProxy& table, std::string_view column, Fate fate) {
   TnxSqlDatabaseProxy& database = table.Database();
   const Refusal refusal{"column", fmt::format("{}.{}", table.Name(), column), fate};
   refusal.IfUsedByRoutine([&](RoutineKind kind) {
@@ -63,6 +63,8 @@ void CheckColumnUnused(const TnxSqlTableProxy& table, std::string_view column,
   Refusal{"column", std::string(column), fate}.IfUsedBy("the index",
                                                         FindIndexStartingWithColumn(table, column));
   refusal.IfUsedBy("the table", FindReferencingColumnTable(database, table.Name(), column));
+  if (fate != Fate::kRecast && HasCheckOnColumn(table, column))
+    refusal.IfUsedBy("the table", table.Name());
 }
 
 void CheckIndexUnused(const TnxSqlTableProxy& table, std::string_view index) {

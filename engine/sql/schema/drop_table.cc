@@ -19,7 +19,7 @@ ErrorCode TnxSqlDROPTABLE::Execute(TnxSqlContext& context, StatementResult& /*re
   CheckNotInAtomicBlock();
   TnxSqlDatabaseProxy& target = context.Database().GetNamedDatabase(database.Text());
   if (if_exists && !target.TableExists(name.Text())) return ErrorCode::kSuccess;
-  if (!name.Text().starts_with('#')) CheckTableUnused(target, name.Text(), "dropped");
+  if (!name.Text().starts_with('#')) CheckTableUnused(target, name.Text(), Fate::kDropped);
   auto table = target.OpenTable(name.Text(), {.kind = OpenKind::kExclusive, .raise = false});
   if (table == nullptr) RaiseNotOpened(context, target);
   DropTableWithLinks(*table);

@@ -215,8 +215,8 @@ void TnxSqlDatabaseProxy::BuildTable(std::string_view name, const TnxDataDiction
 }
 
 void TnxSqlDatabaseProxy::ReplaceTable(std::string_view name, const TnxDataDictionary& dictionary,
-                                       Fill fill) {
-  if (!IsTemporaryTableName(name)) return ReplaceStoredTable(name, dictionary, fill);
+                                       Fill fill, bool replace) {
+  if (!IsTemporaryTableName(name)) return ReplaceStoredTable(name, dictionary, fill, replace);
   CheckNotReserved(name);
   auto description = std::make_shared<TnxDataDictionary>();
   description->Assign(dictionary);
@@ -232,17 +232,20 @@ void TnxSqlDatabaseProxy::ReplaceTable(std::string_view name, const TnxDataDicti
 }
 
 void TnxSqlDatabaseProxy::ReplaceStoredTable(std::string_view name,
-                                             const TnxDataDictionary& dictionary, Fill fill) {
+                                             const TnxDataDictionary& dictionary, Fill fill,
+                                             bool replace) {
   nxCheckErrorCode(CheckTableNamePart(name, false, true));
-  const bool exists = TableExists(name);
-  const std::string built = exists ? TableFiles::PassingName() : std::string(name);
+  const std::string built = TableFiles::PassingName();
   database_.sdTableBuild(false, built, {}, dictionary, ScopeOf(name));
   try {
     const CursorRequest request{.table = built, .share_mode = TnxShareMode::smExclusive};
     TnxSqlTableProxy table(*this, TnxServerTableCursor::OpenTable(database_, request, TimeLeft()),
                            Kind::kStored, name);
     fill(table);
-    if (exists) database_.sdTableReplace(name, built, {}, [&] { table.CloseCursor(); });
+    if (replace && TableExists(name))
+      return database_.sdTableReplace(name, built, {}, [&] { table.CloseCursor(); });
+    table.CloseCursor();
+    database_.sdTableRename(built, name, {});
   } catch (...) {
     IgnoreFailure([&] { database_.sdTableDelete(built, {}); });
     throw;

@@ -96,9 +96,11 @@ class TnxSqlDatabaseProxy {
   // from what a statement says.
   void BuildTable(std::string_view name, const TnxDataDictionary& dictionary,
                   std::string_view password = {});
-  // The same, and fills it. A table of that name goes only when the new one is complete.
+  // The same, and fills it. It gets its name only when it is complete; a table that has the name
+  // goes then, but a stored one only if it may be replaced.
   using Fill = FunctionRef<void(TnxSqlTableProxy&)>;
-  void ReplaceTable(std::string_view name, const TnxDataDictionary& dictionary, Fill fill);
+  void ReplaceTable(std::string_view name, const TnxDataDictionary& dictionary, Fill fill,
+                    bool replace = true);
   void DropTable(std::string_view name);
   void DropTemporaryTables();
 
@@ -145,7 +147,8 @@ class TnxSqlDatabaseProxy {
   std::unique_ptr<TnxSqlTableProxy> OpenStoredTable(std::string_view name,
                                                     const OpenOptions& options);
   std::unique_ptr<TnxSqlTableProxy> OpenTemporaryTable(std::string_view name);
-  void ReplaceStoredTable(std::string_view name, const TnxDataDictionary& dictionary, Fill fill);
+  void ReplaceStoredTable(std::string_view name, const TnxDataDictionary& dictionary, Fill fill,
+                          bool replace);
 
   TnxServerDatabase& database_;
   SqlSettings settings_;

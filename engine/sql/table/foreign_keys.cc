@@ -384,8 +384,16 @@ std::string FindReferencingTable(TnxSqlDatabaseProxy& database, std::string_view
 std::string FindReferencingColumnTable(TnxSqlDatabaseProxy& database, std::string_view table,
                                        std::string_view column) {
   return FindOtherTable(database, table, [&](const TnxDataDictionary& other) {
-    return AnyCheck(other, [&](TnxSqlNode& check) { return check.ReferencesField(table, column); });
+    return AnyCheck(other, [&](TnxSqlNode& check) {
+      // A name without a table before it would fit a column of any table.
+      return check.ReferencesTable(table) && check.ReferencesField(table, column);
+    });
   });
+}
+
+bool HasCheckOnColumn(const TnxSqlTableProxy& table, std::string_view column) {
+  return AnyCheck(table.Descriptor(),
+                  [&](TnxSqlNode& check) { return check.ReferencesField(table.Name(), column); });
 }
 
 std::string CheckIndexNotReferenced(const TnxSqlTableProxy& table, std::string_view index) {

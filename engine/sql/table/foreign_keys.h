@@ -64,6 +64,9 @@ std::string FindReferencingColumnTable(TnxSqlDatabaseProxy& database, std::strin
 // Any table with a reference that leads to the index. Throws for an unknown index.
 std::string CheckIndexNotReferenced(const TnxSqlTableProxy& table, std::string_view index);
 
+// One of the table's own.
+bool HasCheckOnColumn(const TnxSqlTableProxy& table, std::string_view column);
+
 using ReferenceTest = FunctionRef<bool(const TnxReferenceDescriptor&)>;
 bool LeadsTo(const TnxReferenceDescriptor& reference, std::string_view table);
 // From the last to the first; false when the test has named none.

@@ -27,21 +27,6 @@ std::string MarkOf(std::string_view table) {
   return fmt::format("{}{:08X}", kMarkPrefix, nxHashBytes(std::as_bytes(std::span(upper))));
 }
 
-// Somebody may open a master in the moment in which it is closed to be built anew.
-void InsistOn(FunctionRef<void()> step) {
-  constexpr Ticks kPatience = 10'000;
-  for (const Ticks end = NowTicks() + kPatience;;) {
-    try {
-      return step();
-    } catch (const EnxBaseException& error) {
-      const bool in_use =
-          error.Code() == ErrorCode::kExclusiveUseRefused || error.Code() == ErrorCode::kTableOpen;
-      if (!in_use || NowTicks() >= end) throw;
-    }
-    std::this_thread::sleep_for(std::chrono::milliseconds(1));
-  }
-}
-
 }  // namespace
 
 LinkedChange::LinkedChange(TnxSqlDatabaseProxy& database, std::string_view table, Tables masters,
@@ -56,13 +41,28 @@ LinkedChange::LinkedChange(TnxSqlDatabaseProxy& database, std::unique_ptr<TnxSql
     : database_(database),
       table_(mark->GetField(0).Descriptor().fdDesc),
       new_name_(mark->GetField(1).Descriptor().fdDesc),
-      mark_(std::move(mark)) {
+      mark_(std::move(mark)),
+      patience_(0) {
   for (const TnxSqlFieldProxy& field : mark_->Fields().subspan(2))
     masters_[field.Descriptor().fdDesc];
 }
 
 LinkedChange::~LinkedChange() {
   IgnoreFailure([&] { TidyUp(); });
+}
+
+// Somebody may open a master in the moment in which it is closed to be built anew.
+void LinkedChange::InsistOn(FunctionRef<void()> step) const {
+  for (const Ticks end = NowTicks() + patience_;;) {
+    try {
+      return step();
+    } catch (const EnxBaseException& error) {
+      const bool in_use =
+          error.Code() == ErrorCode::kExclusiveUseRefused || error.Code() == ErrorCode::kTableOpen;
+      if (!in_use || NowTicks() >= end) throw;
+    }
+    std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  }
 }
 
 void LinkedChange::WriteMark() {

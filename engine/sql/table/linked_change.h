@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstdint>
 #include <map>
 #include <memory>
 #include <string>
@@ -45,6 +46,7 @@ class LinkedChange {
 
  private:
   LinkedChange(TnxSqlDatabaseProxy& database, std::unique_ptr<TnxSqlTableProxy> mark);
+  void InsistOn(FunctionRef<void()> step) const;
   void WriteMark();
   void TidyMaster(const std::string& name, ReferenceTest leads_nowhere);
 
@@ -53,6 +55,8 @@ class LinkedChange {
   std::string new_name_;  // empty unless the table gets one
   Tables masters_;        // null once they are closed
   std::unique_ptr<TnxSqlTableProxy> mark_;
+  // In milliseconds, for tables that are in use. None for a change that was found by chance.
+  uint32_t patience_ = 10'000;
 };
 
 }  // namespace nx

@@ -212,8 +212,8 @@ void TnxSqlRecordCopier::AddField(const TnxSqlFieldProxy& source, const TnxSqlFi
 
 void TnxSqlRecordCopier::AddAllFields(const TnxSqlTableProxy& source,
                                       const TnxSqlTableProxy& target) {
-  for (const TnxSqlFieldProxy& field : source.Fields())
-    AddField(field, target.GetField(field.Number()));
+  for (const TnxSqlFieldProxy& field : target.Fields())
+    AddField(source.GetField(field.Number()), field);
 }
 
 void TnxSqlRecordCopier::CopyRecord() {

@@ -103,6 +103,7 @@ std::unique_ptr<TnxSqlTableProxy> CopyColumns(TnxSqlTableProxy& source,
                                               std::span<const std::string> names) {
   TnxSqlFieldDefList columns;
   for (TnxSqlColumnDef column : source.GetFieldDefList()) {
+    if (column.no_client_access) break;
     if (columns.GetCount() < names.size()) column.name = names[columns.GetCount()];
     columns.AddField(std::move(column));
   }
@@ -165,17 +166,20 @@ std::unique_ptr<TnxSqlTableProxy> ProxyOfResult(TnxSqlDatabaseProxy& database,
 
 void SaveAsTable(TnxSqlTableProxy& source, TnxSqlDatabaseProxy& database, std::string_view name,
                  SaveOptions options) {
+  if (source.IsResult() && source.Fields().back().GetNoClientAccess())
+    return SaveAsTable(*CopyColumns(source, {}), database, name, options);
   TnxDataDictionary dictionary;
   dictionary.Assign(source.Descriptor());
   if (options.drop_indices) DropIndicesAndReferences(dictionary, !IsTemporaryTableName(name));
   TnxFieldsDescriptor& fields = dictionary.FieldsDescriptor();
   RenameFields(fields, options.names);
   for (int32_t i = 0; i < fields.FieldCount(); ++i) fields.FieldDescriptor(i).fdDesc.clear();
-  database.ReplaceTable(name, dictionary, [&](TnxSqlTableProxy& table) {
+  const auto fill = [&](TnxSqlTableProxy& table) {
     if (!options.copy_rows) return;
     nxCheckErrorCode(
         source.Cursor().sbcCopyRecords(table.Cursor(), TnxBlobCopyMode::nxbcmCopyFull, 0, true));
-  });
+  };
+  database.ReplaceTable(name, dictionary, fill, options.replace);
 }
 
 }  // namespace nx

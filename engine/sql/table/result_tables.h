@@ -24,7 +24,7 @@ std::unique_ptr<TnxSqlTableProxy> ProxyOfResult(TnxSqlDatabaseProxy& database,
 // Up to `count` rows behind the first `skip`.
 std::unique_ptr<TnxSqlTableProxy> CopyRowRange(TnxSqlTableProxy& source, uint64_t skip,
                                                uint64_t count, BlobCopy blobs);
-// The first columns get the names.
+// Those before the first one that is hidden from clients. The first columns get the names.
 std::unique_ptr<TnxSqlTableProxy> CopyColumns(TnxSqlTableProxy& source,
                                               std::span<const std::string> names);
 // Ordered by an index "#SORTINDEX" on the first 64 columns that aren't BLOBs, which is selected.
@@ -49,9 +49,10 @@ struct SaveOptions {
   bool copy_rows = true;
   bool drop_indices = false;                // and the references
   std::span<const std::string> names = {};  // of the first columns
+  bool replace = true;                      // else a stored table of that name is an error
 };
-// Stores a table like the source under the name. One that has the name goes only when the new one
-// is complete.
+// Stores a table like the source under the name, without what only ordered a result. One that has
+// the name goes only when the new one is complete.
 void SaveAsTable(TnxSqlTableProxy& source, TnxSqlDatabaseProxy& database, std::string_view name,
                  SaveOptions options = {});
 

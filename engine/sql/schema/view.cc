@@ -1,0 +1,45 @@
+#include "engine/sql/schema/view.h"
+
+#include <fmt/format.h>
+
+#include "engine/sql/expression/parameter.h"
+#include "engine/sql/schema/dependents.h"
+#include "engine/sql/table/routine_dictionary.h"
+#include "engine/sql/tree/context.h"
+
+namespace nx {
+
+void TnxSqlCREATEVIEW::Print(SqlText& sql) const {
+  sql << "VIEW " << name;
+  if (column_names) sql << "(" << column_names << ")";
+  sql << " AS " << query;
+}
+
+ErrorCode TnxSqlCREATEVIEW::Execute(TnxSqlContext& context, StatementResult& /*result*/) {
+  TnxSqlDatabaseProxy& target = context.Database().GetNamedDatabase(database.Text());
+  if (target.TableExists(name.Text())) {
+    throw EnxInternalSQLException(
+        fmt::format("Error{}: A table named \"{}\" already exists in this database",
+                    name.PositionText(), name.Text()));
+  }
+  if (query->UsesTemporaryTable())
+    throw EnxInternalSQLException("Views on temporary tables are not supported");
+  query->ForEach<TnxSqlFacParm>([](TnxSqlFacParm&) {
+    throw EnxInternalSQLException("View definition cannot have parameters.");
+  });
+  target.Routines().Add(RoutineKind::kView, {name.Text(), {}, ToUtf8(description), source}, *this);
+  return ErrorCode::kSuccess;
+}
+
+ErrorCode TnxSqlDROPVIEW::Execute(TnxSqlContext& context, StatementResult& /*result*/) {
+  TnxSqlDatabaseProxy& target = context.Database().GetNamedDatabase(database.Text());
+  if (target.Routines().Exists(RoutineKind::kView, name.Text())) {
+    CheckViewUnused(target, name.Text());
+    target.Routines().Delete(RoutineKind::kView, name.Text());
+  } else if (!if_exists) {
+    throw EnxInternalSQLException(fmt::format("Unknown view:\"{}\"", name.Text()));
+  }
+  return ErrorCode::kSuccess;
+}
+
+}  // namespace nx
