@@ -105,6 +105,8 @@ TEST_F(Reading, ALightResultIsReadLikeATable) {
   ExpectToSee(result, ids);
   result.OnlyValue(7);
   ExpectToSee(result, {7, 37, 67});
+  EXPECT_EQ(result->RecNoSet(0, false), kEndOfTable);
+  EXPECT_EQ(result->RecNoSet(4, true), kEndOfTable);
   EXPECT_NE(result.Inside().LightRows(), nullptr);
 }
 

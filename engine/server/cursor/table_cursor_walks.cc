@@ -149,7 +149,6 @@ ErrorCode TnxServerTableCursor::sbcRecNoSet(uint32_t number, bool flip_order) {
                                                                 filter_.get(), flip_order, ref);
   if (!IsError(error)) return path.SetToRecord(nullptr, ref);
   if (error == ErrorCode::kEndOfTable) path.SetToEof();
-  if (error == ErrorCode::kBeginningOfTable) path.SetToBof();
   return error;
 }
 
@@ -169,10 +168,10 @@ ErrorCode TnxServerTableCursor::LightRecNoGet(uint32_t& number, bool flip_order)
   return missed ? ErrorCode::kNoCurrentRecord : ErrorCode::kSuccess;
 }
 
+// Like a record engine, it knows only one end for a number that names no record.
 ErrorCode TnxServerTableCursor::LightRecNoSet(uint32_t number, bool flip_order, RefNr& ref) {
   const uint32_t count = result_->rows.Count();
-  if (number == 0) return EndOfTable(flip_order);
-  if (number > count) return EndOfTable(!flip_order);
+  if (number == 0 || number > count) return ErrorCode::kEndOfTable;
   ref = flip_order ? count - number + 1 : number;
   if (!IsActive(filter_.get())) return ErrorCode::kSuccess;
   const bool missed = stcWalk(!flip_order, [&](RecordBatch& batch) {
@@ -183,7 +182,7 @@ ErrorCode TnxServerTableCursor::LightRecNoSet(uint32_t number, bool flip_order, 
     number -= batch.Count();
     return true;
   });
-  return missed ? EndOfTable(!flip_order) : ErrorCode::kSuccess;
+  return missed ? ErrorCode::kEndOfTable : ErrorCode::kSuccess;
 }
 
 // Counts
