@@ -14,13 +14,21 @@ TnxAbstractSession* SessionOf(TnxExtendableServerObject* parent) {
                                                 : parent->asoSession();
 }
 
+// Null for an object that isn't shared, or is being destroyed. That is rare, and the usual case
+// takes one atomic step in place of the three of a weak pointer.
+std::shared_ptr<TnxAbstractServerObject> Hold(TnxAbstractServerObject* object) try {
+  return object == nullptr ? nullptr : object->shared_from_this();
+} catch (const std::bad_weak_ptr&) {
+  return nullptr;
+}
+
 }  // namespace
 
 TnxAbstractServerObject::TnxAbstractServerObject(ObjectKind kind, TnxExtendableServerObject* parent,
                                                  TnxBaseServerEngine* engine)
     : kind_(kind),
       parent_(parent),
-      parent_hold_(parent == nullptr ? nullptr : parent->weak_from_this().lock()),
+      parent_hold_(Hold(parent)),
       session_(SessionOf(parent)),
       engine_(parent == nullptr ? engine : parent->asoServerEngine()) {}
 
@@ -40,7 +48,7 @@ void TnxAbstractServerObject::Begin() {
 }
 
 void TnxAbstractServerObject::End() noexcept {
-  const auto hold = weak_from_this().lock();
+  const auto hold = Hold(this);
   TnxBaseID id = 0;
   {
     const std::lock_guard lock(mutex_);
@@ -91,6 +99,7 @@ std::vector<std::shared_ptr<TnxAbstractServerObject>> TnxAbstractServerObject::C
 }
 
 void TnxAbstractServerObject::EndChildren() noexcept {
+  if (kind_ == ObjectKind::kCursor) return;  // has none, and ends with every query
   {
     const std::lock_guard lock(mutex_);
     childless_.store(true, std::memory_order_release);
