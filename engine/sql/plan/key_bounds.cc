@@ -61,7 +61,7 @@ Comparer ComparerOf(TnxSqlContext& context, const KeyFactor& key) {
   comparer.order =
       ValueOrder(key.column->GetLocaleDescriptor(),
                  list ? list->items[0].GetLocale(context)
-                      : dynamic_cast<KeySourceQuery&>(*key.argument).KeyLocale(context));
+                      : dynamic_cast<KeySourceQuery&>(*key.argument).GetResultLocale(context));
   comparer.trim_left = comparer.trim_right = key.column->GetDecimals() != 0;
   return comparer;
 }

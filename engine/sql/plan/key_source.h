@@ -17,7 +17,7 @@ class KeySourceQuery {
   // to be looked up. NULLs and values that come twice do no harm.
   virtual void ForEachKeyValue(TnxSqlContext& context, FunctionRef<void(Variant)> take) = 0;
   // Of its column; null when that has none.
-  virtual const TnxLocaleDescriptor* KeyLocale(TnxSqlContext& /*context*/) { return nullptr; }
+  virtual const TnxLocaleDescriptor* GetResultLocale(TnxSqlContext& context) = 0;
 
  protected:
   ~KeySourceQuery() = default;

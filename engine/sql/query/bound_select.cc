@@ -9,7 +9,7 @@
 #include "engine/sql/expression/keyword_functions.h"
 #include "engine/sql/query/group_rules.h"
 #include "engine/sql/query/join.h"
-#include "engine/sql/query/result_rows.h"
+#include "engine/sql/table/result_rows.h"
 #include "engine/sql/query/subqueries.h"
 #include "engine/sql/table/distinct_rows.h"
 #include "engine/sql/table/table_changes.h"
@@ -60,16 +60,42 @@ BoundSelect::BoundSelect(TnxSqlContext& context, TnxSqlSELECT& select)
   TnxSqlExprNode* first = columns_.All().front().source.expression;
   numbers_rows_ = !grouped_ && first != nullptr && first->As<TnxSqlsfSystemRow>() != nullptr;
   has_repetitions_ = select.distinct && !HasUniqueRows();
-  if (!grouped_) return;
+  if (grouped_) {
+    BindGroups(context);
+  } else if (select.distinct) {
+    std::vector<TnxSqlFieldProxy*> keys;
+    for (const Column& column : columns_.All()) keys.push_back(column.source.field);
+    FindKeyGroups(context, keys);
+  }
+}
 
-  std::vector<TnxSqlFieldProxy*> keys = FindGroupColumns(context, select);
-  CheckGroupedSelection(context, select, columns_, keys, aggregates_);
+void BoundSelect::BindGroups(TnxSqlContext& context) {
+  std::vector<TnxSqlFieldProxy*> keys = FindGroupColumns(context, select_);
+  CheckGroupedSelection(context, select_, columns_, keys, aggregates_);
+  if (!keys.empty()) FindKeyGroups(context, keys);
   for (TnxSqlAggregate* aggregate : aggregates_)
     calls_functions_ |= aggregate->CallsStoredFunction(context);
-  const bool once =
-      calls_functions_ || (select.where && select.where->CallsStoredFunction(context));
+  const bool once = calls_functions_ || (select_.where && select_.where->CallsStoredFunction(context));
   grouping_ = std::make_unique<Grouping>(context, std::move(keys), aggregates_, once);
   shortcut_ = FindShortcut(context);
+}
+
+// An index has the answer when only its first columns are wanted of all rows, and counts of them.
+void BoundSelect::FindKeyGroups(TnxSqlContext& context, const std::vector<TnxSqlFieldProxy*>& keys) {
+  TnxSqlTableProxy& table = select_.from->items[0].Table();
+  const auto is_own = [&](const TnxSqlFieldProxy* field) { return field && select_.Owns(*field); };
+  const auto is_in_keys = [&](const Column& column) {
+    if (column.source.field != nullptr) return true;
+    const auto* count = column.source.expression->As<TnxSqlAggregate>();
+    return count != nullptr && count->kind == Kind::kCount && !count->distinct &&
+           (!count->argument || count->argument->GetFieldProxy(context) == keys.front());
+  };
+  if (select_.from->items.Count() > 1 || table.IsResult() || select_.where || select_.having ||
+      !std::ranges::all_of(keys, is_own) || !std::ranges::all_of(columns_.All(), is_in_keys))
+    return;
+  context.Log().LogVerbose("Looking for index to iterate grouping");
+  key_groups_ = KeyGroups::Find(table, keys);
+  if (!key_groups_) context.Log().LogVerbose("No current index found");
 }
 
 TnxSqlFieldDefList BoundSelect::DefineResult(TnxSqlContext& context) const {
@@ -131,29 +157,38 @@ uint64_t BoundSelect::Fill(TnxSqlContext& context) {
   RefreshTables(context);
   rows_read_ = 0;
   if (select_.distinct && !grouped_) context.Log().LogVerbose("*** Distinct query");
-  if (shortcut_ == Shortcut::kCountRows) {
+  bool in_order = false;
+  if (key_groups_) {
+    WriteKeyGroups(context);
+  } else if (shortcut_ == Shortcut::kCountRows) {
     WriteRowCount();
   } else if (grouped_) {
     WriteGroups(context);
   } else if (has_repetitions_) {
     WriteDistinctRows(context);
+  } else {
+    in_order = WriteRows(context, top);
   }
-  const bool in_order = !grouped_ && !has_repetitions_ && WriteRows(context, top);
+  if (grouped_ && has_repetitions_) MakeDistinct(*result_);
+  SortAndCut(context, top, in_order);
+  if (numbers_rows_) NumberRows();
+  return rows_read_;
+}
+
+void BoundSelect::SortAndCut(TnxSqlContext& context, const Top& top, bool in_order) {
   if (!in_order && !ordering_.Empty()) {
-    if (!grouped_) {
+    if (!grouped_ && !key_groups_) {
       context.Log().Log("*** WARNING - no fitting index for row ordering found! ***");
       context.Log().Log("Applying manual ordering");
     }
     ordering_.Sort();
   }
   if (top.percent) {
-    const uint64_t rows = RowsOf(*result_).Count();
+    const uint64_t rows = RowStoreOf(*result_).Count();
     KeepRowRange(*result_, top.skip, std::min<uint64_t>(*top.count, 100) * rows / 100);
   } else if (top.count && !in_order) {
     KeepRowRange(*result_, top.skip, *top.count);
   }
-  if (numbers_rows_) NumberRows();
-  return rows_read_;
 }
 
 bool BoundSelect::FindsRow(TnxSqlContext& context) {
@@ -175,8 +210,7 @@ BoundSelect::Top BoundSelect::EvaluateTop(TnxSqlContext& context) const {
   return {static_cast<uint64_t>(bounded(start - 1)), bounded(count), select_.top_percent};
 }
 
-void BoundSelect::RefreshTables(TnxSqlContext& context) {
-  if (!builder_) {
+void BoundSelect::MakeBuilder(TnxSqlContext& context) {
     TableExpression source{.kind = TableExpression::Kind::kSelect,
                            .owner = &select_,
                            .tables = {},
@@ -196,7 +230,10 @@ void BoundSelect::RefreshTables(TnxSqlContext& context) {
           "CONTAINS search on multi-table queries is not currently supported");
     }
     builder_.emplace(std::move(source));
-  }
+}
+
+void BoundSelect::RefreshTables(TnxSqlContext& context) {
+  if (!builder_) MakeBuilder(context);
   for (const auto& item : select_.from->items) item->Refresh(context);
 }
 
@@ -238,10 +275,10 @@ bool BoundSelect::WriteFirstRows(TnxSqlContext& context, const RowRequest& reque
     writer_.Write(context, batch, rows, [&](const std::byte* record) {
       return last.empty() || ordering_.Order().Compare(record, last.data()) < 0;
     });
-    if (needed > 0 && RowsOf(*result_).Count() >= 2 * needed + kSpareRows) {
+    if (needed > 0 && RowStoreOf(*result_).Count() >= 2 * needed + kSpareRows) {
       ordering_.Sort();
       KeepRowRange(*result_, 0, needed);
-      RowStore::Reader reader(RowsOf(*result_));
+      RowStore::Reader reader(RowStoreOf(*result_));
       const std::byte* record = reader.Row(static_cast<uint32_t>(needed - 1));
       last.assign(record, record + result_->RecordLength());
     }
@@ -286,10 +323,26 @@ void BoundSelect::WriteGroups(TnxSqlContext& context) {
       writer_.WriteCurrent(context);
   });
   if (logged) {
-    log.Log("Groups written:{}", RowsOf(*result_).Count());
+    log.Log("Groups written:{}", RowStoreOf(*result_).Count());
     log.Log("Elapsed (grouping):{}", NowTicks() - start);
   }
-  if (has_repetitions_) MakeDistinct(*result_);
+}
+
+void BoundSelect::WriteKeyGroups(TnxSqlContext& context) {
+  StatementLog& log = context.Log();
+  if (grouped_) log.Log("Grouped query");
+  log.Log("Using index \"{}\" to iterate.", key_groups_->IndexName());
+  if (grouped_) log.LogVerbose("Aggregates can be built on the fly using an index.");
+  const Values values;
+  key_groups_->ForEach([&](uint64_t rows) {
+    for (TnxSqlAggregate* count : aggregates_) {
+      count->Reset();
+      if (count->argument && count->argument->IsNull(context)) continue;
+      for (uint64_t done = 0; done < rows; done += kMostRows)
+        count->Accumulate(values, FirstRows(std::min<uint64_t>(rows - done, kMostRows)));
+    }
+    writer_.WriteCurrent(context);
+  });
 }
 
 void BoundSelect::WriteRowCount() {

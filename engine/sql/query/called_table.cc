@@ -2,7 +2,7 @@
 
 #include <utility>
 
-#include "engine/sql/query/result_rows.h"
+#include "engine/sql/table/result_rows.h"
 #include "engine/sql/table/database_proxy.h"
 #include "engine/sql/table/result_tables.h"
 #include "engine/sql/tree/context.h"
@@ -22,10 +22,7 @@ std::unique_ptr<TnxSqlTableProxy> RowsOfCall(TnxSqlContext& context, CalledTable
 
 CalledTable::CalledTable(TnxSqlContext& context, Call call)
     : first_rows_(RowsOfCall(context, call)), run_(context.Run()) {
-  TnxSqlFieldDefList columns;
-  for (const TnxSqlFieldProxy& field : VisibleFields(*first_rows_))
-    columns.AddField(ColumnLike(field, std::string(field.GetName())));
-  table_ = context.Database().CreateResultTable(columns);
+  table_ = context.Database().CreateResultTable(VisibleColumns(*first_rows_));
   // The next execution of the statement may meet other columns.
   if (KeptTables* statement = KeptTables::Running(context.Database()))
     statement->DependOnSystemTable();
@@ -38,13 +35,7 @@ void CalledTable::Refresh(TnxSqlContext& context, bool same_arguments, Call call
     if (rows->ClientFieldCount() != table_->GetFieldCount())
       RaiseStatementError("A routine returned other columns than in its call before");
     table_->DeleteAllRecords();
-    TnxSqlRecordCopier copier(BlobCopy::kByValue);
-    for (const TnxSqlFieldProxy& field : table_->Fields())
-      copier.AddField(rows->GetField(field.Number()), field);
-    rows->Scan([&](const RowBatch& batch) {
-      copier.InsertRows(batch, batch.Rows());
-      return true;
-    });
+    AppendRows(*rows, *table_, BlobCopy::kByValue);
   }
   run_ = context.Run();
 }

@@ -3,10 +3,10 @@
 #include <fmt/format.h>
 
 #include <algorithm>
-#include <cstring>
+#include <array>
 #include <utility>
 
-#include "engine/sql/query/result_rows.h"
+#include "engine/sql/table/result_rows.h"
 #include "engine/sql/table/database_proxy.h"
 #include "engine/sql/table/table_changes.h"
 
@@ -107,13 +107,8 @@ void Grouping::StandOnKey(const TnxSqlTableProxy& table, const std::byte* record
   for (const TnxSqlFieldProxy* column : columns_) {
     if (column->Row().record != column->Table().Buffer()) column->Table().InitRecord();
   }
-  for (size_t i = 0; i < columns_.size(); ++i) {
-    const FieldSlot& from = table.Fields()[i].Slot();
-    const FieldSlot& to = columns_[i]->Slot();
-    std::byte* const buffer = columns_[i]->Table().Buffer();
-    std::memcpy(buffer + to.offset, record + from.offset, to.shape.length);
-    to.SetNull(buffer, from.IsNull(record));
-  }
+  for (size_t i = 0; i < columns_.size(); ++i)
+    CopyValue(table.Fields()[i].Slot(), record, columns_[i]->Slot(), columns_[i]->Table().Buffer());
 }
 
 // By hashing

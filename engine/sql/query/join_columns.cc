@@ -53,7 +53,6 @@ JoinColumns::JoinColumns(TnxSqlJoinTableExp& join)
 
 void JoinColumns::Merge(FromColumn& left, FromColumn& right) {
   if (HasName(left.name)) return;
-  left.field->merged = right.field->merged = true;
   const auto name_in = [&](const TnxSqlTableRef& side) {
     return ColumnExpression(DisplayName(side), left.name);
   };

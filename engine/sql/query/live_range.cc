@@ -2,7 +2,7 @@
 
 #include <utility>
 
-#include "engine/sql/query/result_rows.h"
+#include "engine/sql/table/result_rows.h"
 
 namespace nx {
 namespace {

@@ -2,7 +2,7 @@
 
 #include <fmt/format.h>
 
-#include "engine/sql/query/result_rows.h"
+#include "engine/sql/table/result_rows.h"
 #include "engine/sql/value/type_rules.h"
 
 namespace nx {
@@ -57,6 +57,8 @@ const TnxLocaleDescriptor* Ordering::LocaleOf(TnxSqlContext& context, const SqlC
                                               const ColumnSource& source) {
   const TnxSqlColumnDef column = source.Define(context, {});
   if (!IsCharacterFieldType(column.type)) return nullptr;
+  if (collation.locale == 0 && !collation.name.Empty())
+    throw EnxInternalSQLException("Unknown collation:" + collation.name.Text());
   LocaleDef wanted = column.locale.value_or(LocaleDef{context.Database().Locale()});
   if (collation.GetLocale() != 0) wanted.locale = collation.GetLocale();
   if (collation.flags) wanted.flags = collation.Flags();

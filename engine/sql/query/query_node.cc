@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "engine/sql/query/join.h"
-#include "engine/sql/query/result_rows.h"
+#include "engine/sql/table/result_rows.h"
 #include "engine/sql/query/select.h"
 #include "engine/sql/query/subqueries.h"
 #include "engine/sql/tree/node_classes.h"
@@ -39,7 +39,7 @@ TnxSqlTableProxy& QueryNode::ExecuteForTable(TnxSqlContext& context) {
   CheckUseAsTable();
   Refill(context);
   filled_run_ = context.Run();
-  if (uint64_t{RowsOf(*result_).Count()} * result_->RecordLength() > kMostKeptBytes) {
+  if (uint64_t{RowStoreOf(*result_).Count()} * result_->RecordLength() > kMostKeptBytes) {
     for (QueryNode* above = this; (above = above->FindParentOfType<QueryNode>()) != nullptr;)
       above->holds_much_ = true;
   }

@@ -5,7 +5,7 @@
 #include <utility>
 #include <vector>
 
-#include "engine/sql/query/result_rows.h"
+#include "engine/sql/table/result_rows.h"
 #include "engine/sql/query/select.h"
 #include "engine/sql/value/type_rules.h"
 
@@ -45,7 +45,7 @@ const ValueSet* QueryValues::AsSet(TnxSqlContext& context) {
   if (select_.IsCorrelated(context)) return nullptr;
   const TnxSqlTableProxy& result = select_.ExecuteForTable(context);
   const TnxSqlFieldProxy& column = result.Fields().front();
-  const size_t bytes = RowsOf(result).Count() * (kBytesPerValue + size_t{2} * column.GetLength());
+  const size_t bytes = RowStoreOf(result).Count() * (kBytesPerValue + size_t{2} * column.GetLength());
   has_set_ = bytes <= MemoryForHashing(result);
   std::vector<Variant> values;
   ForEachRecord(result, [&](const std::byte* record) {
@@ -76,14 +76,13 @@ size_t QueryValues::Count(TnxSqlContext& context, const Variant& value, size_t m
     ForEachRecord(result, count_equal);
     return count;
   }
-  if (sorted_run_ != context.Run()) SortRecords(result, order_);
-  sorted_run_ = context.Run();
+  select_.ExecuteSorted(context, order_);
   if (!TrySetValue(result.Fields().front(), result.Buffer(), value)) return 0;
-  RowStore::Reader reader(RowsOf(result));
+  RowStore::Reader reader(RowStoreOf(result));
   const auto order_at = [&](uint32_t row) {
     return order_.Compare(reader.Row(row), result.Buffer());
   };
-  const uint32_t end = RowsOf(result).Count();
+  const uint32_t end = RowStoreOf(result).Count();
   uint32_t row = 0;
   for (uint32_t behind = end; row < behind;) {
     const uint32_t middle = std::midpoint(row, behind);

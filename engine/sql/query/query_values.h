@@ -33,7 +33,6 @@ class QueryValues {
   Comparer comparer_;
   bool searchable_;  // the order agrees with the comparer
   RowOrder order_;
-  uint64_t sorted_run_ = 0;
   ValueSet set_;
   uint64_t set_run_ = 0;
   bool has_set_ = false;

@@ -8,10 +8,11 @@
 #include "engine/sql/expression/factors.h"
 #include "engine/sql/query/bound_select.h"
 #include "engine/sql/query/live_select.h"
-#include "engine/sql/query/result_rows.h"
+#include "engine/sql/table/result_rows.h"
 #include "engine/sql/query/rewriting.h"
 #include "engine/sql/query/subqueries.h"
 #include "engine/sql/table/result_tables.h"
+#include "engine/sql/table/table_changes.h"
 
 namespace nx {
 namespace {
@@ -194,7 +195,8 @@ TnxSqlTableProxy& TnxSqlSELECT::Bind(TnxSqlContext& context) {
 void TnxSqlSELECT::Unbind() {
   bound_.reset();
   tables_open_ = false;
-  has_rows_run_ = 0;
+  key_order_.reset();
+  has_rows_run_ = sorted_run_ = 0;
 }
 
 bool TnxSqlSELECT::SimplifyStep(TnxSqlContext& context) { return Rewrite(context, *this); }
@@ -242,7 +244,7 @@ const TnxLocaleDescriptor* TnxSqlSELECT::GetResultLocale(TnxSqlContext& context)
 bool TnxSqlSELECT::HasRows(TnxSqlContext& context) {
   if (IsCorrelated(context) || has_rows_run_ != context.Run()) {
     has_rows_ = bound_->IsPlain() ? bound_->FindsRow(context)
-                                  : RowsOf(ExecuteForTable(context)).Count() > 0;
+                                  : RowStoreOf(ExecuteForTable(context)).Count() > 0;
     has_rows_run_ = context.Run();
   }
   return has_rows_;
@@ -250,7 +252,7 @@ bool TnxSqlSELECT::HasRows(TnxSqlContext& context) {
 
 Variant TnxSqlSELECT::GetScalarValue(TnxSqlContext& context) {
   const TnxSqlTableProxy& result = ExecuteForTable(context);
-  const RowStore& rows = RowsOf(result);
+  const RowStore& rows = RowStoreOf(result);
   if (rows.Count() == 0) return Variant::Null();
   RowStore::Reader reader(rows);
   const TnxSqlFieldProxy& column = result.Fields().front();
@@ -266,11 +268,19 @@ Variant TnxSqlSELECT::GetScalarValue(TnxSqlContext& context) {
   return value;
 }
 
-void TnxSqlSELECT::ForEachKeyValue(TnxSqlContext& context, FunctionRef<void(Variant)> take) {
+TnxSqlTableProxy& TnxSqlSELECT::ExecuteSorted(TnxSqlContext& context, const RowOrder& order) {
   TnxSqlTableProxy& result = ExecuteForTable(context);
-  const TnxSqlFieldProxy& column = result.Fields().front();
-  if (!column.IsBlob()) SortRecords(result, {result.Descriptor(), {{RowOrder::Field{0}}}});
-  ForEachRecord(result, [&](const std::byte* record) {
+  if (sorted_run_ != context.Run() || sorted_by_ != &order) SortRecords(result, order);
+  sorted_run_ = context.Run();
+  sorted_by_ = &order;
+  return result;
+}
+
+void TnxSqlSELECT::ForEachKeyValue(TnxSqlContext& context, FunctionRef<void(Variant)> take) {
+  const TnxSqlFieldProxy& column = Describe(context).Fields().front();
+  if (!key_order_)
+    key_order_ = IsLargeObjectType(column.GetType()) ? RowOrder() : OrderByFirstColumns(column.Table(), 1);
+  ForEachRecord(ExecuteSorted(context, *key_order_), [&](const std::byte* record) {
     take(column.GetValueIn(record));
     return true;
   });

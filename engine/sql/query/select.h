@@ -2,12 +2,14 @@
 
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <string_view>
 
 #include "engine/sql/condition/condition.h"
 #include "engine/sql/plan/key_source.h"
 #include "engine/sql/query/clauses.h"
 #include "engine/sql/query/table_ref.h"
+#include "engine/storage/rows/row_order.h"
 
 namespace nx {
 
@@ -55,11 +57,12 @@ class TnxSqlSELECT final : public QueryNode, public KeySourceQuery {
 
   // The node above it is an operand or a predicate.
   [[nodiscard]] bool IsSubqueryOperand() const;
-  // That of its first column; null when that has none.
-  const TnxLocaleDescriptor* GetResultLocale(TnxSqlContext& context);
+  const TnxLocaleDescriptor* GetResultLocale(TnxSqlContext& context) override;
   bool HasRows(TnxSqlContext& context);
   // NULL without a row. Throws for several rows or columns.
   Variant GetScalarValue(TnxSqlContext& context);
+  // Of one that isn't correlated: its rows in this order, which lives as long as the binding.
+  TnxSqlTableProxy& ExecuteSorted(TnxSqlContext& context, const RowOrder& order);
   // In ascending order.
   void ForEachKeyValue(TnxSqlContext& context, FunctionRef<void(Variant)> take) override;
 
@@ -91,6 +94,9 @@ class TnxSqlSELECT final : public QueryNode, public KeySourceQuery {
   std::unique_ptr<BoundSelect> bound_;
   uint64_t has_rows_run_ = 0;  // in which `has_rows_` was found out
   bool has_rows_ = false;
+  std::optional<RowOrder> key_order_;
+  const RowOrder* sorted_by_ = nullptr;
+  uint64_t sorted_run_ = 0;
 };
 
 // SELECT * FROM the one item.

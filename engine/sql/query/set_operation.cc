@@ -4,31 +4,13 @@
 
 #include <algorithm>
 
-#include "engine/sql/query/result_rows.h"
+#include "engine/sql/table/result_rows.h"
 #include "engine/sql/table/database_proxy.h"
 #include "engine/sql/table/distinct_rows.h"
-#include "engine/sql/table/record_copier.h"
-#include "engine/sql/tree/context.h"
+#include "engine/sql/query/row_writer.h"
 
 namespace nx {
 namespace {
-
-TnxSqlFieldDefList VisibleColumns(const TnxSqlTableProxy& result) {
-  TnxSqlFieldDefList columns;
-  for (const TnxSqlFieldProxy& field : VisibleFields(result))
-    columns.AddField(ColumnLike(field, std::string(field.GetName())));
-  return columns;
-}
-
-void Append(TnxSqlTableProxy& source, TnxSqlTableProxy& target) {
-  TnxSqlRecordCopier copier(BlobCopy::kByValue);
-  for (const TnxSqlFieldProxy& field : target.Fields())
-    copier.AddField(source.GetField(field.Number()), field);
-  source.Scan([&](const RowBatch& batch) {
-    copier.InsertRows(batch, batch.Rows());
-    return true;
-  });
-}
 
 void CheckSortable(const TnxSqlTableProxy& result) {
   const auto blob = std::ranges::find_if(result.Fields(), &TnxSqlFieldProxy::IsBlob);
@@ -61,12 +43,12 @@ TnxSqlTableProxy& SetOperation::Bind(TnxSqlContext& context, const TnxSqlNode& o
 void SetOperation::Fill(TnxSqlContext& context) {
   for (const auto& [operand, kind, all] : steps_) {
     TnxSqlTableProxy& rows = operand->ExecuteForTable(context);
-    if (kind == Kind::kUnion) Append(rows, *result_);
+    if (kind == Kind::kUnion) AppendRows(rows, *result_, BlobCopyOf(context));
     if (kind != Kind::kExcept && !all) MakeDistinct(*result_);
     if (kind == Kind::kUnion) continue;
 
     others_->DeleteAllRecords();
-    Append(rows, *others_);
+    AppendRows(rows, *others_, BlobCopy::kLink);
     const std::vector<bool> has_partner = FindPartners(all);
     others_->DeleteAllRecords();
     size_t row = 0;
@@ -78,7 +60,7 @@ void SetOperation::Fill(TnxSqlContext& context) {
 // Which rows of the result have an equal one among the others. These are counted in a hash table,
 // as many at a time as its memory takes.
 std::vector<bool> SetOperation::FindPartners(bool each_once) const {
-  std::vector<bool> has_partner(RowsOf(*result_).Count());
+  std::vector<bool> has_partner(RowStoreOf(*result_).Count());
   DistinctRows known(*others_, SIZE_MAX);
   std::vector<uint32_t> counts;
   const auto look_for_known = [&] {

@@ -3,9 +3,7 @@
 #include <algorithm>
 #include <array>
 
-#include "engine/sql/query/result_rows.h"
-#include "engine/sql/table/distinct_rows.h"
-#include "engine/sql/value/type_rules.h"
+#include "engine/sql/table/result_rows.h"
 
 namespace nx {
 namespace {
@@ -24,16 +22,6 @@ bool StandsAlone(TnxSqlContext& context, TnxSqlSELECT& select) {
     if (StopsOperation(error)) throw;
     return false;
   }
-}
-
-bool HasDuplicateRows(TnxSqlTableProxy& result) {
-  const std::span<TnxSqlFieldProxy> fields = result.Fields();
-  SortRecords(result, OrderByFirstColumns(result, fields.size()));
-  DistinctRows seen(result, MemoryForHashing(result));
-  return !ForEachRecord(result, [&](const std::byte* record) {
-    const auto is_null = [&](const TnxSqlFieldProxy& field) { return field.Slot().IsNull(record); };
-    return std::ranges::any_of(fields, is_null) || seen.IsNew(record);
-  });
 }
 
 }  // namespace

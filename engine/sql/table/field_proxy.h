@@ -75,11 +75,6 @@ class TnxSqlFieldProxy {
   // For a new record of a result: the BLOB that another table's record has, by a link if it can be.
   void LinkBlobIn(std::byte* record, const TnxSqlFieldProxy& source, const std::byte* from) const;
 
-  // Set by joins: the column takes part in the equality of NATURAL or USING, and for USING the
-  // other side's column.
-  bool merged = false;
-  TnxSqlFieldProxy* merge_partner = nullptr;
-
  private:
   friend class TnxSqlTableProxy;
   void Bind(const TnxFieldDescriptor& descriptor);

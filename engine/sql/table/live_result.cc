@@ -6,6 +6,7 @@
 #include "engine/server/cursor/mapping_cursor.h"
 #include "engine/server/cursor/table_cursor.h"
 #include "engine/sql/table/database_proxy.h"
+#include "engine/sql/table/result_rows.h"
 #include "engine/sql/table/table_indices.h"
 #include "engine/sql/table/table_proxy.h"
 #include "engine/sql/tree/record_condition.h"
@@ -47,13 +48,13 @@ class TnxSqlLiveCursorMappingHandler final : public TnxBaseMappingHandler {
   }
 
   ErrorCode MapRecordToSource(const std::byte* record, std::byte* source_record) override {
-    for (const Copy& copy : copies_) Move(Slot(copy.field), record, copy.source, source_record);
+    for (const Copy& copy : copies_) CopyValue(Slot(copy.field), record, copy.source, source_record);
     return ErrorCode::kSuccess;
   }
 
   ErrorCode MapRecordFromSource(const std::byte* source_record, std::byte* record) override {
     layout_.InitRecord(record);
-    for (const Copy& copy : copies_) Move(copy.source, source_record, Slot(copy.field), record);
+    for (const Copy& copy : copies_) CopyValue(copy.source, source_record, Slot(copy.field), record);
     for (const Calculation& calculation : calculations_) {
       const Variant value = calculation.calculator->Value(source_record);
       if (value.IsEmptyOrNull()) continue;
@@ -76,11 +77,6 @@ class TnxSqlLiveCursorMappingHandler final : public TnxBaseMappingHandler {
 
   [[nodiscard]] const FieldSlot& Slot(int32_t field) const {
     return layout_[static_cast<size_t>(field)];
-  }
-  static void Move(const FieldSlot& from, const std::byte* source, const FieldSlot& to,
-                   std::byte* target) {
-    std::ranges::copy(from.Value(source), target + to.offset);
-    to.SetNull(target, from.IsNull(source));
   }
 
   const FormatSettings& format_;

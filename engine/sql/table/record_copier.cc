@@ -210,12 +210,6 @@ void TnxSqlRecordCopier::AddField(const TnxSqlFieldProxy& source, const TnxSqlFi
   plan_->sources.clear();
 }
 
-void TnxSqlRecordCopier::AddAllFields(const TnxSqlTableProxy& source,
-                                      const TnxSqlTableProxy& target) {
-  for (const TnxSqlFieldProxy& field : target.Fields())
-    AddField(source.GetField(field.Number()), field);
-}
-
 void TnxSqlRecordCopier::CopyRecord() {
   if (!plan_->pairs.empty()) CopyRows(RowBatch(), FirstRows(1), plan_->Target().Buffer());
 }

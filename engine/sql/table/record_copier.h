@@ -29,8 +29,6 @@ class TnxSqlRecordCopier {
   TnxSqlRecordCopier& operator=(TnxSqlRecordCopier&&) noexcept;
 
   void AddField(const TnxSqlFieldProxy& source, const TnxSqlFieldProxy& target);
-  // Each column of the target from the source's at its place.
-  void AddAllFields(const TnxSqlTableProxy& source, const TnxSqlTableProxy& target);
 
   // From the current rows into the target's buffer.
   void CopyRecord();

@@ -6,6 +6,7 @@
 #include "engine/server/cursor/table_cursor.h"
 #include "engine/sql/proxy_testing.h"
 #include "engine/sql/table/distinct_rows.h"
+#include "engine/sql/table/result_rows.h"
 #include "engine/sql/table/live_result.h"
 #include "engine/sql/table/table_indices.h"
 
@@ -58,28 +59,30 @@ TEST_F(ResultTablesTest, CopiesColumnsOfSeveralTablesInAnyOrderAndType) {
 TEST_F(ResultTablesTest, CopiesValuesOfEveryLength) {
   for (int32_t units = 1; units < 70; ++units) {
     const std::string row = std::string(static_cast<size_t>(units - 1), 'a') + "z";
-    EXPECT_THAT(RowsOf(*CopyColumns(*Result({{"a", nxtShortString, units}}, {row}), {})),
-                ElementsAre(row));
+    auto copy = Result({{"a", nxtShortString, units}});
+    AppendRows(*Result({{"a", nxtShortString, units}}, {row}), *copy, BlobCopy::kLink);
+    EXPECT_THAT(RowsOf(*copy), ElementsAre(row));
   }
 }
 
 TEST_F(ResultTablesTest, ARangeOfRowsMayBeginAndEndInAnyBatch) {
   TextRows rows;
   for (int i = 0; i < 3000; ++i) rows.push_back(std::to_string(i));
-  auto source = Result({{"n", nxtInt32}}, rows);
   for (const auto& [skip, count] : {std::pair{0, 0}, {0, 1}, {3, 2000}, {2990, 50}, {4000, 1}}) {
     const TextRows wanted(rows.begin() + std::min(skip, 3000),
                           rows.begin() + std::min(skip + count, 3000));
-    EXPECT_EQ(RowsOf(*CopyRowRange(*source, skip, count, BlobCopy::kLink)), wanted);
+    auto result = Result({{"n", nxtInt32}}, rows);
+    KeepRowRange(*result, skip, count);
+    EXPECT_EQ(RowsOf(*result), wanted);
   }
 }
 
 TEST_F(ResultTablesTest, DistinctRowsComeInOrderWithNullsEqualAndCaseApart) {
-  auto source = Result({{"name", nxtWideString, 5}, {"x", nxtDouble}, {"notes", nxtBlobMemo}},
-                       {"b,0", "a,-", "A,-", "a,-", "b,-0", "b,0,1", "b,0,2", "b,0,1"});
-  EXPECT_THAT(RowsOf(*CopySorted(*source, {.case_sensitive = false, .allow_large_objects = true})),
-              ElementsAre("a,-,-", "A,-,-", "b,0,-", "b,0,1", "b,0,2"));
-  EXPECT_THAT(MessageOf([&] { CopySorted(*source, {}); }),
+  auto result = Result({{"name", nxtWideString, 5}, {"x", nxtDouble}},
+                       {"b,0", "a,-", "A,-", "a,-", "b,-0", "b,1"});
+  MakeDistinct(*result);
+  EXPECT_THAT(RowsOf(*result), ElementsAre("A,-", "a,-", "b,0", "b,1"));
+  EXPECT_THAT(MessageOf([&] { MakeDistinct(*Result({{"notes", nxtBlobMemo}})); }),
               HasSubstr("ordering is required: notes."));
 
   auto sorted = Result({{"n", nxtInt32}}, {"1", "1", "2", "2", "1"});
@@ -90,9 +93,9 @@ TEST_F(ResultTablesTest, DistinctRowsComeInOrderWithNullsEqualAndCaseApart) {
   EXPECT_TRUE(neighbours.HasForgotten());
 
   EXPECT_FALSE(
-      HasDuplicateRows(*Result({{"a", nxtInt32}, {"b", nxtInt32}}, {"1,-", "1,2", "1,-"}), true));
+      HasDuplicateRows(*Result({{"a", nxtInt32}, {"b", nxtInt32}}, {"1,-", "1,2", "1,-"})));
   EXPECT_TRUE(
-      HasDuplicateRows(*Result({{"a", nxtInt32}, {"b", nxtInt32}}, {"1,2", "1,-", "1,2"}), true));
+      HasDuplicateRows(*Result({{"a", nxtInt32}, {"b", nxtInt32}}, {"1,2", "1,-", "1,2"})));
 }
 
 TEST_F(ResultTablesTest, AResultStartsAnewAfterItWasIndexedOrHandedOver) {
@@ -118,7 +121,7 @@ TEST_F(ResultTablesTest, ATableIsSavedOverTheOneThatItsBlobsComeFrom) {
   for (const char* name : {"Pupils", "#Pupils"}) {
     TableDef table = Pupils();
     table.name = name;
-    auto result = CopyRowRange(*Create(table, {"1,Petr,2,quiet", "2,Jan"}), 0, 1, BlobCopy::kLink);
+    auto result = CreateSortIndexCopy(*Create(table, {"1,Petr,2,quiet"}));
     SaveAsTable(*result, database_, name, {.drop_indices = true, .names = names});
     auto saved = Open(name);
     EXPECT_THAT(RowsOf(*saved), ElementsAre("1,Petr,2,quiet"));

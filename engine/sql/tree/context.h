@@ -109,7 +109,6 @@ class TnxSqlContext {
   bool exec_direct = false;  // the text is run once and not again
   bool filter = false;       // the condition filters a cursor
   bool typing = false;       // the arguments of a call are being typed: NULL may be an operand
-  bool returning = false;    // RETURN is being evaluated
   bool resimplify = false;   // set by a Prepare that wants the text simplified once more
 
   // Of the last statement that ran.

@@ -1,4 +1,4 @@
-#include "engine/sql/query/result_rows.h"
+#include "engine/sql/table/result_rows.h"
 
 #include <algorithm>
 #include <cstring>
@@ -23,10 +23,20 @@ constexpr uint32_t kRowsBetweenChecks = 4096;
 
 }  // namespace
 
-RowStore& RowsOf(const TnxSqlTableProxy& result) { return *result.Cursor().LightRows(); }
+RowStore& RowStoreOf(const TnxSqlTableProxy& result) { return *result.Cursor().LightRows(); }
+
+void AppendRows(TnxSqlTableProxy& source, TnxSqlTableProxy& result, BlobCopy blobs) {
+  TnxSqlRecordCopier copier(blobs);
+  for (const TnxSqlFieldProxy& field : result.Fields())
+    copier.AddField(source.GetField(field.Number()), field);
+  source.Scan([&](const RowBatch& batch) {
+    copier.InsertRows(batch, batch.Rows());
+    return true;
+  });
+}
 
 bool ForEachRecord(const TnxSqlTableProxy& result, FunctionRef<bool(const std::byte*)> visit) {
-  const RowStore& rows = RowsOf(result);
+  const RowStore& rows = RowStoreOf(result);
   RowStore::Reader reader(rows);
   for (uint32_t row = 0; row < rows.Count(); ++row) {
     if ((row + 1) % kRowsBetweenChecks == 0) CheckThreadTimeout();
@@ -36,7 +46,7 @@ bool ForEachRecord(const TnxSqlTableProxy& result, FunctionRef<bool(const std::b
 }
 
 void RewriteRecords(TnxSqlTableProxy& result, FunctionRef<bool(std::byte*)> keep) {
-  RowStore& rows = RowsOf(result);
+  RowStore& rows = RowStoreOf(result);
   RowStore kept(rows.Cache(), rows.RowLength());
   ForEachRecord(result, [&](const std::byte* record) {
     std::byte* const copy = kept.Append();
@@ -49,7 +59,7 @@ void RewriteRecords(TnxSqlTableProxy& result, FunctionRef<bool(std::byte*)> keep
 }
 
 void KeepRowRange(TnxSqlTableProxy& result, uint64_t skip, uint64_t count) {
-  RowStore& rows = RowsOf(result);
+  RowStore& rows = RowStoreOf(result);
   if (skip == 0 && count >= rows.Count()) return;
   RowStore kept(rows.Cache(), rows.RowLength());
   RowStore::Reader reader(rows);
@@ -62,7 +72,7 @@ void KeepRowRange(TnxSqlTableProxy& result, uint64_t skip, uint64_t count) {
 }
 
 void SortRecords(TnxSqlTableProxy& result, const RowOrder& order) {
-  if (RowsOf(result).Count() < 2) return;
+  if (RowStoreOf(result).Count() < 2) return;
   result.SetNullRow();
   result.Cursor().stcSortRecords(order);
 }
@@ -84,9 +94,19 @@ void MakeDistinct(TnxSqlTableProxy& result) {
     RewriteRecords(result, [&](std::byte* record) { return seen.IsNew(record); });
     return !seen.HasForgotten();
   };
-  const bool complete = RowsOf(result).Count() < 2 || drop_repetitions();
+  const bool complete = RowStoreOf(result).Count() < 2 || drop_repetitions();
   SortRecords(result, order);
   if (!complete) drop_repetitions();
+}
+
+bool HasDuplicateRows(TnxSqlTableProxy& result) {
+  const std::span<TnxSqlFieldProxy> fields = result.Fields();
+  SortRecords(result, OrderByFirstColumns(result, fields.size()));
+  DistinctRows seen(result, MemoryForHashing(result));
+  return !ForEachRecord(result, [&](const std::byte* record) {
+    const auto is_null = [&](const TnxSqlFieldProxy& field) { return field.Slot().IsNull(record); };
+    return std::ranges::any_of(fields, is_null) || seen.IsNew(record);
+  });
 }
 
 size_t MemoryForHashing(const TnxSqlTableProxy& table) {
@@ -100,6 +120,14 @@ bool TrySetValue(const TnxSqlFieldProxy& column, std::byte* record, const Varian
   } catch (const EnxInternalSQLException&) {
     return false;
   }
+}
+
+TnxSqlFieldDefList VisibleColumns(const TnxSqlTableProxy& table) {
+  TnxSqlFieldDefList columns;
+  for (const TnxSqlFieldProxy& field : table.Fields()) {
+    if (!field.GetNoClientAccess()) columns.AddField(ColumnLike(field, std::string(field.GetName())));
+  }
+  return columns;
 }
 
 TnxSqlColumnDef ColumnLike(const TnxSqlFieldProxy& field, std::string name) {

@@ -2,9 +2,11 @@
 
 #include <cstddef>
 #include <cstdint>
-#include <span>
+#include <cstring>
+#include <string>
 
 #include "engine/base/function_ref.h"
+#include "engine/sql/table/record_copier.h"
 #include "engine/sql/table/table_proxy.h"
 #include "engine/storage/rows/row_order.h"
 #include "engine/storage/rows/row_store.h"
@@ -14,7 +16,9 @@ namespace nx {
 // What queries do with the rows of a result that they have just made. All of it happens in place,
 // so that the table and its columns stay what others are bound to, and minds the deadline.
 
-RowStore& RowsOf(const TnxSqlTableProxy& result);
+RowStore& RowStoreOf(const TnxSqlTableProxy& result);
+// Adds the first columns of all rows of a table.
+void AppendRows(TnxSqlTableProxy& source, TnxSqlTableProxy& result, BlobCopy blobs);
 // Until the visitor says false; the answer is false then.
 bool ForEachRecord(const TnxSqlTableProxy& result, FunctionRef<bool(const std::byte*)> visit);
 // Shows a copy of each record, which may be changed, and drops those that aren't to be kept.
@@ -27,6 +31,8 @@ void SortRecords(TnxSqlTableProxy& result, const RowOrder& order);
 RowOrder OrderByFirstColumns(const TnxSqlTableProxy& result, size_t count);
 // Keeps one of each set of equal rows, and orders them by all columns. Two NULLs are equal.
 void MakeDistinct(TnxSqlTableProxy& result);
+// Two rows without NULLs are equal. Sorts them likewise.
+bool HasDuplicateRows(TnxSqlTableProxy& result);
 
 // The bytes that one hash table of a query may take.
 size_t MemoryForHashing(const TnxSqlTableProxy& table);
@@ -34,10 +40,15 @@ size_t MemoryForHashing(const TnxSqlTableProxy& table);
 // False when the value doesn't fit into the column.
 bool TrySetValue(const TnxSqlFieldProxy& column, std::byte* record, const Variant& value);
 
-// Those that clients see, which stand first.
-inline std::span<TnxSqlFieldProxy> VisibleFields(const TnxSqlTableProxy& result) {
-  return result.Fields().first(static_cast<size_t>(result.ClientFieldCount()));
+// Between two buffers in which the field is stored alike.
+inline void CopyValue(const FieldSlot& from, const std::byte* source, const FieldSlot& to,
+                      std::byte* target) {
+  std::memcpy(target + to.offset, source + from.offset, to.shape.length);
+  to.SetNull(target, from.IsNull(source));
 }
+
+// For a result that takes the columns which clients see.
+TnxSqlFieldDefList VisibleColumns(const TnxSqlTableProxy& table);
 // For a column of a result that takes the values of this one.
 TnxSqlColumnDef ColumnLike(const TnxSqlFieldProxy& field, std::string name);
 
