@@ -9,9 +9,9 @@
 #include "engine/sql/expression/keyword_functions.h"
 #include "engine/sql/query/group_rules.h"
 #include "engine/sql/query/join.h"
-#include "engine/sql/table/result_rows.h"
 #include "engine/sql/query/subqueries.h"
 #include "engine/sql/table/distinct_rows.h"
+#include "engine/sql/table/result_rows.h"
 #include "engine/sql/table/table_changes.h"
 #include "engine/sql/table/table_indices.h"
 #include "engine/sql/value/type_rules.h"
@@ -75,13 +75,15 @@ void BoundSelect::BindGroups(TnxSqlContext& context) {
   if (!keys.empty()) FindKeyGroups(context, keys);
   for (TnxSqlAggregate* aggregate : aggregates_)
     calls_functions_ |= aggregate->CallsStoredFunction(context);
-  const bool once = calls_functions_ || (select_.where && select_.where->CallsStoredFunction(context));
+  const bool once =
+      calls_functions_ || (select_.where && select_.where->CallsStoredFunction(context));
   grouping_ = std::make_unique<Grouping>(context, std::move(keys), aggregates_, once);
   shortcut_ = FindShortcut(context);
 }
 
 // An index has the answer when only its first columns are wanted of all rows, and counts of them.
-void BoundSelect::FindKeyGroups(TnxSqlContext& context, const std::vector<TnxSqlFieldProxy*>& keys) {
+void BoundSelect::FindKeyGroups(TnxSqlContext& context,
+                                const std::vector<TnxSqlFieldProxy*>& keys) {
   TnxSqlTableProxy& table = select_.from->items[0].Table();
   const auto is_own = [&](const TnxSqlFieldProxy* field) { return field && select_.Owns(*field); };
   const auto is_in_keys = [&](const Column& column) {
@@ -211,25 +213,25 @@ BoundSelect::Top BoundSelect::EvaluateTop(TnxSqlContext& context) const {
 }
 
 void BoundSelect::MakeBuilder(TnxSqlContext& context) {
-    TableExpression source{.kind = TableExpression::Kind::kSelect,
-                           .owner = &select_,
-                           .tables = {},
-                           .condition = static_cast<TnxSqlCondExp*>(select_.where.Get()),
-                           .subquery_operand = select_.IsSubqueryOperand()};
-    for (const auto& item : select_.from->items) {
-      source.tables.push_back(&item->Table());
-      // The rows of a join may be kept while the rows around the SELECT change.
-      if (item->Join() != nullptr && select_.where && !select_.IsCorrelated(context)) {
-        item->Join()->ExpectCondition(*select_.where, [](const TnxSqlFieldProxy& column) {
-          return &column.Table().GetField(column.Number());
-        });
-      }
+  TableExpression source{.kind = TableExpression::Kind::kSelect,
+                         .owner = &select_,
+                         .tables = {},
+                         .condition = static_cast<TnxSqlCondExp*>(select_.where.Get()),
+                         .subquery_operand = select_.IsSubqueryOperand()};
+  for (const auto& item : select_.from->items) {
+    source.tables.push_back(&item->Table());
+    // The rows of a join may be kept while the rows around the SELECT change.
+    if (item->Join() != nullptr && select_.where && !select_.IsCorrelated(context)) {
+      item->Join()->ExpectCondition(*select_.where, [](const TnxSqlFieldProxy& column) {
+        return &column.Table().GetField(column.Number());
+      });
     }
-    if (source.tables.size() > 1 && select_.where && select_.where->GetContainsPredicate()) {
-      throw EnxInternalSQLException(
-          "CONTAINS search on multi-table queries is not currently supported");
-    }
-    builder_.emplace(std::move(source));
+  }
+  if (source.tables.size() > 1 && select_.where && select_.where->GetContainsPredicate()) {
+    throw EnxInternalSQLException(
+        "CONTAINS search on multi-table queries is not currently supported");
+  }
+  builder_.emplace(std::move(source));
 }
 
 void BoundSelect::RefreshTables(TnxSqlContext& context) {

@@ -75,7 +75,7 @@ class BoundSelect {
   std::unique_ptr<TnxSqlTableProxy> result_;
   RowWriter writer_;
   std::unique_ptr<Grouping> grouping_;
-  std::unique_ptr<KeyGroups> key_groups_;  // serves in place of the row builder
+  std::unique_ptr<KeyGroups> key_groups_;    // serves in place of the row builder
   std::optional<TnxSqlRowBuilder> builder_;  // made for the first run
 
   Shortcut shortcut_ = Shortcut::kNone;

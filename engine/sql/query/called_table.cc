@@ -2,8 +2,8 @@
 
 #include <utility>
 
-#include "engine/sql/table/result_rows.h"
 #include "engine/sql/table/database_proxy.h"
+#include "engine/sql/table/result_rows.h"
 #include "engine/sql/table/result_tables.h"
 #include "engine/sql/tree/context.h"
 

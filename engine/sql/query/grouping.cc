@@ -6,8 +6,8 @@
 #include <array>
 #include <utility>
 
-#include "engine/sql/table/result_rows.h"
 #include "engine/sql/table/database_proxy.h"
+#include "engine/sql/table/result_rows.h"
 #include "engine/sql/table/table_changes.h"
 
 namespace nx {

@@ -1,26 +1,16 @@
 #include "engine/sql/query/live_range.h"
 
-#include <utility>
-
-#include "engine/sql/table/result_rows.h"
+#include "engine/sql/table/table_proxy.h"
 
 namespace nx {
-namespace {
-
-using enum SqlOperator;
-
-bool IsUpperBound(SqlOperator operation) { return operation == kLess || operation == kLessEqual; }
-bool IsLowerBound(SqlOperator operation) { return IsUpperBound(Mirrored(operation)); }
-
-}  // namespace
 
 LiveRange::LiveRange(TnxSqlContext& context, const TnxSqlTableProxy& table, const IndexInfo& index,
                      const TnxSqlCondTerm& term)
     : context_(context), table_(table) {
   context.Log().LogVerbose("Trying to build range using index {}", index.name);
   for (const auto& factor : term.factors) {
-    const std::optional<KeyCondition> key = factor->GetKeyRelation(context, table, true);
-    if (key && !key->matches_null) relations_.push_back({&*factor, *key});
+    const std::optional<KeyFactor> key = KeyFactor::Of(context, *factor, table);
+    if (key && !key->matches_null) relations_.push_back(*key);
   }
   const auto narrow = [&](const TnxSqlIndexSegmentInfo& segment) { return Narrow(segment); };
   if (std::ranges::all_of(index.segments, narrow))
@@ -35,24 +25,13 @@ void LiveRange::SetOn(TnxSqlTableProxy& table) const {
 bool LiveRange::Narrow(const TnxSqlIndexSegmentInfo& segment) {
   StatementLog& log = context_.Log();
   log.LogVerbose("Considering equality expressions (if any)");
-  for (const Relation& relation : relations_) {
-    const std::optional<Variant> value = ValueFor(relation, segment);
-    const SqlOperator operation = relation.key.operation;
-    if (!value || (operation != kEqual && operation != kStartsWith)) continue;
-    if (operation == kStartsWith && !segment.text_key) continue;
-    low_.push_back(*value);
-    high_.push_back(*value);
-    if (operation == kEqual) {
-      log.LogVerbose("  equal range found");
-      return true;
-    }
-    partial_length_ = static_cast<uint32_t>(value->ToText().size());
-    if (partial_length_ == 0) {  // every text begins so
-      low_.pop_back();
-      high_.pop_back();
-    }
-    log.LogVerbose("  partial key equal range found");
-    return false;
+  for (const KeyFactor& key : relations_) {
+    const KeyInterval interval = IntervalOf(key, segment);
+    if (interval.IsOpen() || key.IsLowBound() || key.IsHighBound()) continue;
+    AddEnds(interval, segment.ascending);
+    partial_length_ = interval.prefix_length;
+    log.LogVerbose("  {}equal range found", key.IsEquality() ? "" : "partial key ");
+    return interval.IsPoint();
   }
   if (segment.ascending) FindBounds(segment);
   return false;
@@ -60,31 +39,24 @@ bool LiveRange::Narrow(const TnxSqlIndexSegmentInfo& segment) {
 
 void LiveRange::FindBounds(const TnxSqlIndexSegmentInfo& segment) {
   StatementLog& log = context_.Log();
-  // Without a locale, letters of both cases stand among each other only in the index.
-  if (segment.ignore_case && segment.locale == nullptr) return;
   log.LogVerbose("Considering non-equality expressions (if any)");
-  for (const Relation& relation : relations_) {
-    std::optional<Variant> value = ValueFor(relation, segment);
-    if (!value) continue;
-    const SqlOperator operation = relation.key.operation;
-    if (!IsUpperBound(operation) && !IsLowerBound(operation)) {
-      log.LogVerbose("  unsupported operator");
-      continue;
-    }
-    log.LogVerbose("  {} sub-range found", OperatorText(operation));
-    (IsUpperBound(operation) ? high_ : low_).push_back(std::move(*value));
-    return FindClosure(segment, IsLowerBound(operation));
+  for (const KeyFactor& key : relations_) {
+    const KeyInterval interval = IntervalOf(key, segment);
+    if (interval.IsOpen() || interval.prefix_length > 0) continue;
+    log.LogVerbose("  {} sub-range found", OperatorText(key.operation));
+    AddEnds(interval, true);
+    return FindClosure(segment, key.IsLowBound());
   }
 }
 
 void LiveRange::FindClosure(const TnxSqlIndexSegmentInfo& segment, bool upper) {
   StatementLog& log = context_.Log();
   log.LogVerbose("  Looking for closure expression");
-  for (const Relation& relation : relations_) {
-    std::optional<Variant> value = ValueFor(relation, segment);
-    if (!value) continue;
-    if (upper ? IsUpperBound(relation.key.operation) : IsLowerBound(relation.key.operation)) {
-      (upper ? high_ : low_).push_back(std::move(*value));
+  for (const KeyFactor& key : relations_) {
+    const KeyInterval interval = IntervalOf(key, segment);
+    if (interval.IsOpen() || interval.prefix_length > 0) continue;
+    if (upper ? key.IsHighBound() : key.IsLowBound()) {
+      AddEnds(interval, true);
       return log.LogVerbose("  Range closed!");
     }
     log.LogVerbose("  not the right operator");
@@ -92,21 +64,23 @@ void LiveRange::FindClosure(const TnxSqlIndexSegmentInfo& segment, bool upper) {
   log.LogVerbose("  none found");
 }
 
-std::optional<Variant> LiveRange::ValueFor(const Relation& relation,
-                                           const TnxSqlIndexSegmentInfo& segment) {
+void LiveRange::AddEnds(const KeyInterval& interval, bool ascending) {
+  if (!interval.low.IsEmpty()) (ascending ? low_ : high_).push_back(interval.low);
+  if (!interval.high.IsEmpty()) (ascending ? high_ : low_).push_back(interval.high);
+}
+
+KeyInterval LiveRange::IntervalOf(const KeyFactor& key, const TnxSqlIndexSegmentInfo& segment) {
   StatementLog& log = context_.Log();
-  const KeyCondition& key = relation.key;
-  if (log.Verbose()) log.Log("  Found relation:\"{}\"", relation.factor->GetSqlText());
+  if (log.Verbose()) log.Log("  Found relation:\"{}\"", key.factor->GetSqlText());
   auto* argument = dynamic_cast<TnxSqlSimpleExpression*>(key.argument);
   const bool simple = argument != nullptr && argument->GetSteadiness(context_) != Steadiness::kRow;
   const bool case_fits =
       segment.ignore_case || (key.same_case && !segment.IsCaseSensitiveLocaleText());
   const TnxSqlFieldProxy& column = table_.GetField(segment.field);
   if (simple && case_fits && key.column == &column) {
-    Variant value = argument->GetValue(context_);
-    if (value.IsEmptyOrNull()) log.LogVerbose("  NULL value argument");
-    if (value.IsEmptyOrNull() || !TrySetValue(column, table_.Buffer(), value)) return std::nullopt;
-    return value;
+    if (argument->IsNull(context_)) log.LogVerbose("  NULL value argument");
+    const KeyInterval interval = KeyBounds(context_, key, segment).Evaluate(context_);
+    return interval.nothing ? KeyInterval() : interval;
   }
   log.LogVerbose("  key does not match conditions:");
   if (!case_fits) log.LogVerbose("    case mismatch");
@@ -115,7 +89,7 @@ std::optional<Variant> LiveRange::ValueFor(const Relation& relation,
     log.LogVerbose("    not the right column name (\"{}\" vs \"{}\")", key.column->GetName(),
                    column.GetName());
   }
-  return std::nullopt;
+  return {};
 }
 
 }  // namespace nx

@@ -1,11 +1,11 @@
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
-#include <optional>
 #include <vector>
 
 #include "engine/sql/condition/condition.h"
-#include "engine/sql/table/table_indices.h"
+#include "engine/sql/plan/key_bounds.h"
 
 namespace nx {
 
@@ -23,20 +23,17 @@ class LiveRange {
   void SetOn(TnxSqlTableProxy& table) const;
 
  private:
-  struct Relation {
-    const TnxSqlCondFactor* factor;
-    KeyCondition key;
-  };
   // False when no further field can be used.
   bool Narrow(const TnxSqlIndexSegmentInfo& segment);
   void FindBounds(const TnxSqlIndexSegmentInfo& segment);
   void FindClosure(const TnxSqlIndexSegmentInfo& segment, bool upper);
-  // Nothing unless the relation is one that the segment can serve.
-  std::optional<Variant> ValueFor(const Relation& relation, const TnxSqlIndexSegmentInfo& segment);
+  // Open unless the segment can serve the relation.
+  KeyInterval IntervalOf(const KeyFactor& key, const TnxSqlIndexSegmentInfo& segment);
+  void AddEnds(const KeyInterval& interval, bool ascending);
 
   TnxSqlContext& context_;
   const TnxSqlTableProxy& table_;
-  std::vector<Relation> relations_;
+  std::vector<KeyFactor> relations_;
   std::vector<Variant> low_;
   std::vector<Variant> high_;
   uint32_t partial_length_ = 0;

@@ -5,8 +5,8 @@
 #include <utility>
 #include <vector>
 
-#include "engine/sql/table/result_rows.h"
 #include "engine/sql/query/select.h"
+#include "engine/sql/table/result_rows.h"
 #include "engine/sql/value/type_rules.h"
 
 namespace nx {
@@ -14,6 +14,16 @@ namespace {
 
 // What a set takes for a value, beside its text.
 constexpr size_t kBytesPerValue = 48;
+
+// False when the value doesn't fit into the column.
+bool TrySetValue(const TnxSqlFieldProxy& column, std::byte* record, const Variant& value) {
+  try {
+    column.SetValueIn(record, value);
+    return true;
+  } catch (const EnxInternalSQLException&) {
+    return false;
+  }
+}
 
 }  // namespace
 
@@ -45,7 +55,8 @@ const ValueSet* QueryValues::AsSet(TnxSqlContext& context) {
   if (select_.IsCorrelated(context)) return nullptr;
   const TnxSqlTableProxy& result = select_.ExecuteForTable(context);
   const TnxSqlFieldProxy& column = result.Fields().front();
-  const size_t bytes = RowStoreOf(result).Count() * (kBytesPerValue + size_t{2} * column.GetLength());
+  const size_t bytes =
+      RowStoreOf(result).Count() * (kBytesPerValue + size_t{2} * column.GetLength());
   has_set_ = bytes <= MemoryForHashing(result);
   std::vector<Variant> values;
   ForEachRecord(result, [&](const std::byte* record) {

@@ -8,9 +8,9 @@
 #include "engine/sql/expression/factors.h"
 #include "engine/sql/query/bound_select.h"
 #include "engine/sql/query/live_select.h"
-#include "engine/sql/table/result_rows.h"
 #include "engine/sql/query/rewriting.h"
 #include "engine/sql/query/subqueries.h"
+#include "engine/sql/table/result_rows.h"
 #include "engine/sql/table/result_tables.h"
 #include "engine/sql/table/table_changes.h"
 
@@ -279,7 +279,8 @@ TnxSqlTableProxy& TnxSqlSELECT::ExecuteSorted(TnxSqlContext& context, const RowO
 void TnxSqlSELECT::ForEachKeyValue(TnxSqlContext& context, FunctionRef<void(Variant)> take) {
   const TnxSqlFieldProxy& column = Describe(context).Fields().front();
   if (!key_order_)
-    key_order_ = IsLargeObjectType(column.GetType()) ? RowOrder() : OrderByFirstColumns(column.Table(), 1);
+    key_order_ =
+        IsLargeObjectType(column.GetType()) ? RowOrder() : OrderByFirstColumns(column.Table(), 1);
   ForEachRecord(ExecuteSorted(context, *key_order_), [&](const std::byte* record) {
     take(column.GetValueIn(record));
     return true;

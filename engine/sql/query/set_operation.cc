@@ -4,10 +4,10 @@
 
 #include <algorithm>
 
-#include "engine/sql/table/result_rows.h"
+#include "engine/sql/query/row_writer.h"
 #include "engine/sql/table/database_proxy.h"
 #include "engine/sql/table/distinct_rows.h"
-#include "engine/sql/query/row_writer.h"
+#include "engine/sql/table/result_rows.h"
 
 namespace nx {
 namespace {

@@ -48,13 +48,15 @@ class TnxSqlLiveCursorMappingHandler final : public TnxBaseMappingHandler {
   }
 
   ErrorCode MapRecordToSource(const std::byte* record, std::byte* source_record) override {
-    for (const Copy& copy : copies_) CopyValue(Slot(copy.field), record, copy.source, source_record);
+    for (const Copy& copy : copies_)
+      CopyValue(Slot(copy.field), record, copy.source, source_record);
     return ErrorCode::kSuccess;
   }
 
   ErrorCode MapRecordFromSource(const std::byte* source_record, std::byte* record) override {
     layout_.InitRecord(record);
-    for (const Copy& copy : copies_) CopyValue(copy.source, source_record, Slot(copy.field), record);
+    for (const Copy& copy : copies_)
+      CopyValue(copy.source, source_record, Slot(copy.field), record);
     for (const Calculation& calculation : calculations_) {
       const Variant value = calculation.calculator->Value(source_record);
       if (value.IsEmptyOrNull()) continue;

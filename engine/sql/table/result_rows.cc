@@ -12,7 +12,6 @@
 #include "engine/sql/table/distinct_rows.h"
 #include "engine/sql/table/table_changes.h"
 #include "engine/sql/table/table_definition.h"
-#include "engine/sql/tree/sql_error.h"
 #include "engine/sql/value/type_rules.h"
 #include "engine/storage/file/buffer_manager.h"
 
@@ -113,19 +112,11 @@ size_t MemoryForHashing(const TnxSqlTableProxy& table) {
   return size_t{table.Database().Database().BufferManager().MaxRAM()} << 20 >> 2;
 }
 
-bool TrySetValue(const TnxSqlFieldProxy& column, std::byte* record, const Variant& value) {
-  try {
-    column.SetValueIn(record, value);
-    return true;
-  } catch (const EnxInternalSQLException&) {
-    return false;
-  }
-}
-
 TnxSqlFieldDefList VisibleColumns(const TnxSqlTableProxy& table) {
   TnxSqlFieldDefList columns;
   for (const TnxSqlFieldProxy& field : table.Fields()) {
-    if (!field.GetNoClientAccess()) columns.AddField(ColumnLike(field, std::string(field.GetName())));
+    if (!field.GetNoClientAccess())
+      columns.AddField(ColumnLike(field, std::string(field.GetName())));
   }
   return columns;
 }

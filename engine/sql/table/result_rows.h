@@ -37,9 +37,6 @@ bool HasDuplicateRows(TnxSqlTableProxy& result);
 // The bytes that one hash table of a query may take.
 size_t MemoryForHashing(const TnxSqlTableProxy& table);
 
-// False when the value doesn't fit into the column.
-bool TrySetValue(const TnxSqlFieldProxy& column, std::byte* record, const Variant& value);
-
 // Between two buffers in which the field is stored alike.
 inline void CopyValue(const FieldSlot& from, const std::byte* source, const FieldSlot& to,
                       std::byte* target) {

@@ -6,8 +6,8 @@
 #include "engine/server/cursor/table_cursor.h"
 #include "engine/sql/proxy_testing.h"
 #include "engine/sql/table/distinct_rows.h"
-#include "engine/sql/table/result_rows.h"
 #include "engine/sql/table/live_result.h"
+#include "engine/sql/table/result_rows.h"
 #include "engine/sql/table/table_indices.h"
 
 namespace nx {
@@ -82,7 +82,9 @@ TEST_F(ResultTablesTest, DistinctRowsComeInOrderWithNullsEqualAndCaseApart) {
                        {"b,0", "a,-", "A,-", "a,-", "b,-0", "b,1"});
   MakeDistinct(*result);
   EXPECT_THAT(RowsOf(*result), ElementsAre("A,-", "a,-", "b,0", "b,1"));
-  EXPECT_THAT(MessageOf([&] { MakeDistinct(*Result({{"notes", nxtBlobMemo}})); }),
+  EXPECT_THAT(MessageOf([&] {
+                MakeDistinct(*Result({{"notes", nxtBlobMemo}}));
+              }),
               HasSubstr("ordering is required: notes."));
 
   auto sorted = Result({{"n", nxtInt32}}, {"1", "1", "2", "2", "1"});
@@ -94,8 +96,7 @@ TEST_F(ResultTablesTest, DistinctRowsComeInOrderWithNullsEqualAndCaseApart) {
 
   EXPECT_FALSE(
       HasDuplicateRows(*Result({{"a", nxtInt32}, {"b", nxtInt32}}, {"1,-", "1,2", "1,-"})));
-  EXPECT_TRUE(
-      HasDuplicateRows(*Result({{"a", nxtInt32}, {"b", nxtInt32}}, {"1,2", "1,-", "1,2"})));
+  EXPECT_TRUE(HasDuplicateRows(*Result({{"a", nxtInt32}, {"b", nxtInt32}}, {"1,2", "1,-", "1,2"})));
 }
 
 TEST_F(ResultTablesTest, AResultStartsAnewAfterItWasIndexedOrHandedOver) {
