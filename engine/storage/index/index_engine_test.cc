@@ -307,6 +307,39 @@ TEST(IndexEngineTest, NewTreesHaveRoomAtBothEndsOfTheirLeaves) {
   }
 }
 
+// Such keys are sorted without being compared.
+TEST(IndexEngineTest, BuildingOrdersKeysOfOneIntegerAsInsertingDoes) {
+  for (int kind = 0; kind < 8; ++kind) {
+    SCOPED_TRACE(kind);
+    TestIndices table({idAll});
+    TnxBaseTransaction& transaction = *table.storage.transaction;
+    for (const uint32_t index : {1, 2}) {
+      TnxKeyFieldDescriptor& field =
+          static_cast<TnxCompKeyDescriptor&>(
+              table.Descriptor().AddIndex(index == 1 ? "A" : "B", 0, idAll, "").KeyDescriptor())
+              .Add(0);
+      field.kfdAscend = (kind & 1) != 0;
+      if ((kind & 2) != 0) field.kfdNullBehaviour = TnxNullBehaviour::nbBottom;
+      table.dictionary.CheckValid(true);
+      table.engine->AddIndex(transaction, index);
+    }
+    TnxBaseBulkBuilder builder;
+    builder.AddIndex(transaction, table.engine->Index(1));
+    std::mt19937 random(1);
+    for (RefNr count = 1; count <= 500; ++count) {
+      const RefNr ref = (kind & 4) != 0 ? count : 501 - count;
+      const auto number = static_cast<int32_t>(random() & 0x8040'1C03);
+      const auto record = table.Record(count % 9 == 0 ? std::nullopt : std::optional(number));
+      ASSERT_EQ(builder.InsertKey(ref, record.data()), ErrorCode::kSuccess);
+      std::vector<std::byte> key(table.engine->Index(2).KeyEngine().KeyLength());
+      nxCheckErrorCode(table.engine->Index(2).KeyEngine().BuildKey(record.data(), ref, key.data()));
+      ASSERT_TRUE(table.engine->Index(2).InsertKey(transaction, key.data(), ref));
+    }
+    builder.Finalize(transaction);
+    EXPECT_EQ(Refs(table, 1), Refs(table, 2));
+  }
+}
+
 // More than the sorter keeps in memory, and in an order that makes all its pieces overlap.
 TEST(IndexSorterThreadsTest, ManyKeysAreSortedInTemporaryStorage) {
   TestIndices table({idNone}, 900);

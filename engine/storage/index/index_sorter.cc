@@ -1,13 +1,19 @@
 #include "engine/storage/index/index_sorter.h"
 
 #include <algorithm>
+#include <array>
+#include <bit>
 #include <condition_variable>
 #include <cstring>
 #include <deque>
 #include <memory>
 #include <mutex>
+#include <numeric>
+#include <optional>
 #include <thread>
 #include <utility>
+
+#include "engine/storage/cache/large_pages.h"
 
 namespace nx {
 namespace {
@@ -42,6 +48,15 @@ class SortingTurn {
   Turns& turns_ = OfProcess();
 };
 
+// The first touch of small pages would cost more than the sorting.
+std::vector<std::byte> FreshPiece(size_t size) {
+  std::vector<std::byte> piece;
+  piece.reserve(size);
+  PreferLargePages(piece.data(), size);
+  piece.resize(size);
+  return piece;
+}
+
 // Whether one entry stands before another.
 template <typename Order>
 class Before {
@@ -59,18 +74,78 @@ class Before {
 };
 
 template <typename Before>
-void Sort(std::vector<std::byte>& bytes, size_t entry_size, const Before& before) {
+void SortByComparing(std::vector<std::byte>& bytes, size_t entry_size, const Before& before) {
   std::vector<const std::byte*> entries(bytes.size() / entry_size);
   for (size_t i = 0; i < entries.size(); ++i) entries[i] = bytes.data() + i * entry_size;
   if (std::is_sorted(entries.begin(), entries.end(), before)) return;
   std::sort(entries.begin(), entries.end(), before);
-  std::vector<std::byte> sorted(bytes.size());
+  std::vector<std::byte> sorted = FreshPiece(bytes.size());
   std::byte* to = sorted.data();
   for (const std::byte* entry : entries) {
     std::memcpy(to, entry, entry_size);
     to += entry_size;
   }
   bytes = std::move(sorted);
+}
+
+// Moves the entries into the order of some bits of a number; where these are the same, they stay as
+// they came. A radix sort, from the lowest digit up.
+void SortByBits(std::vector<std::byte>& bytes, std::vector<std::byte>& spare, size_t entry_size,
+                uint64_t bits, const auto& number_of) {
+  constexpr uint64_t kDigit = (1 << 11) - 1;
+  while (bits != 0) {
+    const int shift = std::countr_zero(bits);
+    bits &= ~(kDigit << shift);
+    const std::byte* const end = bytes.data() + bytes.size();
+    std::array<size_t, kDigit + 1> places{};
+    const auto place_of = [&](const std::byte* entry) -> size_t& {
+      return places[static_cast<uint64_t>(number_of(entry)) >> shift & kDigit];
+    };
+    for (const std::byte* entry = bytes.data(); entry != end; entry += entry_size)
+      place_of(entry) += entry_size;
+    std::exclusive_scan(places.begin(), places.end(), places.begin(), size_t{0});
+    for (const std::byte* entry = bytes.data(); entry != end; entry += entry_size) {
+      size_t& place = place_of(entry);
+      std::memcpy(&spare[place], entry, entry_size);
+      place += entry_size;
+    }
+    bytes.swap(spare);
+  }
+}
+
+template <typename Order>
+void SortEntries(std::vector<std::byte>& bytes, const IndexPageLayout& layout, const Order& order) {
+  SortByComparing(bytes, layout.entry_size, Before(order, layout));
+}
+
+// Keys that are one integer are sorted by the bits in which any two of them differ.
+template <typename Unsigned, bool nullable>
+void SortEntries(std::vector<std::byte>& bytes, const IndexPageLayout& layout,
+                 const IntegerFirst<Unsigned, nullable, true>& order) {
+  const size_t size = layout.entry_size;
+  const auto is_null = [](const std::byte* key) { return nullable && (Load<uint8_t>(key) & 1); };
+  const auto ref = [&](const std::byte* entry) { return static_cast<uint64_t>(layout.Ref(entry)); };
+  const auto number = [&](const std::byte* key) { return order.Number(key); };
+  uint64_t ref_bits = 0, number_bits = 0;
+  bool refs_ascend = true, keys_ascend = true;
+  std::optional<bool> nulls_first;  // known once a null has met a value
+  for (size_t offset = size; offset < bytes.size(); offset += size) {
+    const std::byte* const a = &bytes[offset - size];
+    const std::byte* const b = &bytes[offset];
+    const bool ascend = order(a, b) <= 0;
+    keys_ascend &= ascend;
+    refs_ascend &= ref(a) <= ref(b);
+    ref_bits |= ref(a) ^ ref(b);
+    number_bits |= number(a) ^ number(b);
+    if (is_null(a) != is_null(b)) nulls_first = is_null(a) == ascend;
+  }
+  if (refs_ascend && keys_ascend) return;
+
+  std::vector<std::byte> spare = FreshPiece(bytes.size());
+  if (!refs_ascend) SortByBits(bytes, spare, size, ref_bits, ref);
+  SortByBits(bytes, spare, size, number_bits, number);
+  if (nulls_first)
+    SortByBits(bytes, spare, size, 1, [&](auto* key) { return is_null(key) != *nulls_first; });
 }
 
 // Pieces none of which begins before the end of the one in front of it.
@@ -138,7 +213,10 @@ void Merge(std::vector<Run> runs, const Before& before, IndexSorter::Taker take)
 std::byte* IndexSorter::Room() {
   if (filled_ + layout_.entry_size > filling_.size()) {
     if (filling_.size() == kPieceSize) SortPiece(std::launch::async);
-    filling_.resize(sorted_.empty() ? std::max(2 * filling_.size(), kFirstRoom) : kPieceSize);
+    const size_t grown = std::clamp(8 * filling_.size(), kFirstRoom, kPieceSize);
+    std::vector<std::byte> larger = FreshPiece(sorted_.empty() ? grown : kPieceSize);
+    std::copy_n(filling_.begin(), filled_, larger.begin());
+    filling_ = std::move(larger);
   }
   return filling_.data() + filled_;
 }
@@ -152,8 +230,7 @@ void IndexSorter::SortPiece(std::launch where) {
   auto turn = where == std::launch::async ? std::make_unique<SortingTurn>() : nullptr;
   auto sort = [this, store, turn = std::move(turn), bytes = std::exchange(filling_, {})]() mutable {
     const auto until_done = std::move(turn);
-    key_engine_.VisitOrder(
-        [&](const auto& order) { Sort(bytes, layout_.entry_size, Before(order, layout_)); });
+    key_engine_.VisitOrder([&](const auto& order) { SortEntries(bytes, layout_, order); });
     SortedEntries piece(std::move(bytes), layout_.entry_size);
     if (store) piece.Store(storage_);
     return piece;
