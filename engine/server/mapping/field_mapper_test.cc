@@ -149,6 +149,7 @@ TEST(FieldMapper, ConvertsValuesAndTellsOfLosses) {
       {nxtDate, "1/2/2014", {nxtByteArray, 4}, kRefused},
       {nxtDate, "1/2/2014", nxtTime, kRefused, "#00000000"},
       {nxtTime, "13:05", nxtDate, kRefused, "12/30/1899"},
+      {nxtTime, "13:05", nxtDateTime, kRefused, "12/30/1899 1:05:00 PM"},
       {nxtTime, "13:05", text, "1:05:00 PM"},
       // GUIDs and bytes
       {nxtGuid, kGuid, {nxtWideString, 38}, kRefused},
@@ -157,6 +158,7 @@ TEST(FieldMapper, ConvertsValuesAndTellsOfLosses) {
       {{nxtByteArray, 8}, "#6162636465", {nxtNullString, 4}, kRefused, "abcd"},
       {{nxtByteArray, 3}, "#6162", {nxtShortString, 3}, "#03616200"},
       {{nxtByteArray, 2}, "#0102", {nxtByteArray, 1}, kRefused, "#01"},
+      {{nxtByteArray, 2}, "#0102", {nxtByteArray, 3}, "#010200"},
       {{nxtByteArray, 2}, "#0102", nxtGuid, kRefused, "#0102"},
       // Strings and characters
       {{nxtShortString, 9}, "abcdef", {nxtShortString, 5}, kLost, "abcde"},
@@ -205,7 +207,7 @@ TEST(FieldMapper, ConvertsValuesAndTellsOfLosses) {
       {text, "{0}", nxtGuid, kLost, "#00"},
       {wide, "ab", {nxtByteArray, 3}, kLost, "#610062"},
       {wide, "ab", nxtWideChar, kLost, "a"},
-      {czech, "ža", {nxtChar, 1, 0, 852}, "#A7"},
+      {czech, "ža", {nxtChar, 1, 0, 852}, kLost, "#A7"},
   };
   for (const Case& row : cases) {
     Expect(row, dlaFail, row.checked);
@@ -248,6 +250,74 @@ constexpr std::string_view kPairs[kFieldTypeCount] = {
     "..............................x",  // FmtBCD
 };
 
+// Values, and for each type in the order of kPairs: "x" holds it, "." must tell of a loss, and "?"
+// is left to the cases above.
+constexpr struct {
+  std::string_view text;
+  std::string_view holders;
+} kValues[] = {
+    {"1", "xxxxxxxxxxxxxxx???....?xxxx.x.x"},
+    {"7", ".xxxxxxxxxxxxxx???....?xxxx.x.x"},
+    {"-1", "......xxxx.xxxx???....?xxx..x.x"},
+    {"1.5", "...........xxxx???....?xxx..x.x"},
+    {"128", "...xxx.xxxxxxxx???....?xxxx.x.x"},
+    {"256", "....xx.xxxxxxxx???....?xxxx.x.x"},
+    {"32768", "....xx..xxxxxxx???....?xxxx.x.x"},
+    {"65536", ".....x..xxxxxxx???....?xxxx.x.x"},
+    {"2147483648", ".....x...xxxxxx???....?xxxx.x.x"},
+    {"4294967296", ".........x.xxxx???....?xxx..x.x"},
+    {"z", ".xx...................?xxx....."},
+    {"1/2/2014", "............?..x.x....?xxx....."},
+    {"1:05:00 PM", "...............?x?....?xxx....."},
+    {"1/2/2014 1:05:00 PM", "............?....x....?xxx....."},
+    {"{01234567-89AB-CDEF-0123-456789ABCDEF}", "......................?xxx.x..."},
+};
+
+// A byte array takes the bytes of any value, and gives them to strings and GUIDs.
+void ExpectAsBytes(const Column& column, std::string_view value) {
+  TnxDataDictionary table;
+  const TnxFieldDescriptor& field = Add(table, column);
+  const std::vector<std::byte> stored = ToBytes(field, value);
+  const TnxFieldType type = field.FieldType();
+  const bool is_string = type >= nxtShortString && type <= nxtWideString;
+  std::string bytes = "#";
+  for (const std::byte byte : is_string ? FieldText(type, stored) : Bytes(stored))
+    bytes += fmt::format("{:02X}", type == nxtBoolean ? 0xFF : std::to_integer<int>(byte));
+  Expect({column, value, {nxtByteArray, 80}, {}}, dlaFail, bytes);
+  if (is_string) Expect({{nxtByteArray, 1}, "#37", column, {}}, dlaFail, "7");
+  if (type == nxtGuid) Expect({{nxtByteArray, 16}, bytes, column, {}}, dlaFail, value);
+}
+
+Column Roomy(size_t type_number) {
+  const auto type = static_cast<TnxFieldType>(type_number);
+  return type == nxtBCD || type == nxtFmtBCD ? Column(type, 20, 4) : Column(type, 40);
+}
+
+// What a field shows that was given the value itself.
+std::string Shown(const Column& column, std::string_view value) {
+  TnxDataDictionary table;
+  const TnxFieldDescriptor& field = Add(table, column);
+  return ToUtf8(field.fdGetBufferAsVariant(ToBytes(field, value).data()).ToText());
+}
+
+TEST(FieldMapper, EveryPairKeepsWhatItsTargetHoldsAndTellsOfTheRest) {
+  for (const auto& [text, holders] : kValues) {
+    for (size_t from = 0; from < kFieldTypeCount; ++from) {
+      if (holders[from] != 'x') continue;
+      const Column source = Roomy(from);
+      const std::string_view value = source.setup.type == nxtBoolean ? "#01" : text;
+      if (source.setup.type != nxtFmtBCD) ExpectAsBytes(source, value);
+      for (size_t to = 0; to < kFieldTypeCount; ++to) {
+        if (kPairs[from][to] != 'x' || holders[to] == '?') continue;
+        const Column target = Roomy(to);
+        const bool never = source.setup.type == nxtDate && target.setup.type == nxtTime;
+        Expect({source, value, target, {}}, dlaFail,
+               holders[to] == 'x' ? Shown(target, text) : std::string(never ? kRefused : kLost));
+      }
+    }
+  }
+}
+
 // Whatever a damaged record holds, nothing is thrown and nothing behind the target is touched.
 void MapNoise(const TnxFieldMapper& mapper, uint32_t source_size, uint32_t target_size) {
   constexpr std::byte kGuard{0xA5};
@@ -275,6 +345,9 @@ TEST(FieldMapper, ServesExactlyThePairsOfTheMatrixAndStaysInsideTheirFields) {
         const auto mapper =
             TnxFieldMapper::CreateMapper(*large[from], nullptr, *target, nullptr, dlaBestFit);
         if (mapper) MapNoise(*mapper, large[from]->Length(), target->Length());
+        const auto of_small =
+            TnxFieldMapper::CreateMapper(*small[from], nullptr, *target, nullptr, dlaBestFit);
+        if (of_small) MapNoise(*of_small, small[from]->Length(), target->Length());
         EXPECT_TRUE(target == small[to] || mapper.has_value() == (kPairs[from][to] == 'x'));
       }
     }

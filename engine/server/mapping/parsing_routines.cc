@@ -139,7 +139,7 @@ Mapped ToOnlyCharacter(const FieldPair& pair, std::u16string_view text, std::byt
 Mapped CopyFirstByte(const FieldPair& pair, const std::byte* source, std::byte* target) {
   const Bytes text = SourceText(pair, source);
   *target = text.empty() ? std::byte{0} : text.front();
-  return Mapped::kStored;
+  return Stored(pair, text.size() <= 1);
 }
 
 Mapped CopyTextBytes(const FieldPair& pair, const std::byte* source, std::byte* target) {
@@ -152,14 +152,13 @@ Mapped CopyTextBytes(const FieldPair& pair, const std::byte* source, std::byte* 
 }  // namespace
 
 Routine ChooseForParsing(const FieldPair& pair) {
-  const bool wide = IsWide(pair.source.shape.type);
   switch (pair.target.shape.type) {
     case nxtBoolean:
       return Parse<ToBoolean>;
     case nxtChar:
-      return wide || PagesDiffer(pair) ? Parse<StoreText> : CopyFirstByte;
+      return IsWide(pair.source.shape.type) || PagesDiffer(pair) ? Parse<ToOnlyCharacter> : CopyFirstByte;
     case nxtWideChar:
-      return wide ? Parse<ToOnlyCharacter> : Parse<StoreText>;
+      return Parse<ToOnlyCharacter>;
     case nxtSingle:
     case nxtDouble:
     case nxtExtended:
