@@ -110,20 +110,44 @@ void TableFiles::Replace(std::string_view table, const Extensions& old_extension
       throw EnxServerException(ErrorCode::kCannotAccessFile,
                                fmt::format("{} [{}]", kStandardMessageMark, path));
   }
-  if (extensions.size() == 1 && old_extensions.size() <= 1) {
+  const bool in_one_step = extensions.size() == 1 && old_extensions.size() <= 1;
+  if (in_one_step) {
     Disk().ReplaceFileOrRaise(Settled(built, extension_), Settled(table, extension_));
-    return Disk().SyncFolder(folder_.Folder());
+  } else {
+    // Under its own name somebody might delete what the plan still needs.
+    const std::string passing = PassingName();
+    Rename(built, passing, extensions);
+    try {
+      WritePlan(table, old_extensions, passing, extensions);
+    } catch (...) {
+      had_failure_ = true;
+      if (!HasPlan(table)) IgnoreFailure([&] { Delete(passing, extensions); });
+      throw;
+    }
   }
-  // Under its own name somebody might delete what the plan still needs.
-  const std::string passing = PassingName();
-  Rename(built, passing, extensions);
   try {
-    WritePlan(table, old_extensions, passing, extensions);
+    if (in_one_step) return Disk().SyncFolder(folder_.Folder());
     FollowPlan(table);
   } catch (...) {
     had_failure_ = true;
-    throw;
+    ++failed_syncs_;
+    FinishOrExplain(table);
   }
+}
+
+// There is no way back by now, so a failure is told only if the disk keeps failing.
+void TableFiles::FinishOrExplain(std::string_view table) {
+  try {
+    Finish(table);
+  } catch (const EnxBaseException& error) {
+    throw EnxServerException(
+        error.Code(), fmt::format("{} Table {} has been replaced, but a power cut may undo that.",
+                                  error.ProcessedErrorString(), table));
+  }
+}
+
+bool TableFiles::HasPlan(std::string_view table) const {
+  return nxIsValidNamePart(table) && Disk().FindName(Path(table, kPlan)).has_value();
 }
 
 void TableFiles::WritePlan(std::string_view table, const Extensions& old_extensions,
@@ -166,8 +190,12 @@ void TableFiles::FollowPlan(std::string_view table) {
 }
 
 void TableFiles::Finish(std::string_view table) {
-  if (had_failure_ && nxIsValidNamePart(table) && Disk().FindName(Path(table, kPlan)))
-    FollowPlan(table);
+  if (had_failure_ && HasPlan(table)) FollowPlan(table);
+  // Nothing may be committed to a file that a power cut could still exchange for the old one.
+  if (const uint32_t failures = failed_syncs_; failures != mended_syncs_) {
+    Disk().SyncFolder(folder_.Folder());
+    mended_syncs_ = failures;
+  }
 }
 
 void TableFiles::Recover() {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <cstdint>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -50,8 +51,8 @@ class TableFiles {
   // One that no client can give, and no other table has.
   [[nodiscard]] static std::string PassingName();
   // The files of `built` become those of `table`, which had the old extensions: none, where it is
-  // new. No other file is written over. After a failure `table` is the old one, or will be the new
-  // one when it is opened next.
+  // new. No other file is written over. After a failure `table` is the old one, unless the message
+  // says that it has been replaced: then it will be the new one, durably, when it is opened next.
   void Replace(std::string_view table, const Extensions& old_extensions, std::string_view built,
                const Extensions& extensions);
   // Comes before a table is looked at: finishes its replacement, where that has failed half way.
@@ -65,11 +66,16 @@ class TableFiles {
   std::string Settled(std::string_view table, std::string_view extension);
   void WritePlan(std::string_view table, const Extensions& old_extensions, std::string_view built,
                  const Extensions& extensions);
+  [[nodiscard]] bool HasPlan(std::string_view table) const;
   void FollowPlan(std::string_view table);
+  void FinishOrExplain(std::string_view table);
 
   TnxBaseTransactionMgr& folder_;
   const std::string extension_;
   std::atomic<bool> had_failure_ = false;
+  // Replacements that may not be durable, and how many of them a later sync has made so.
+  std::atomic<uint32_t> failed_syncs_ = 0;
+  std::atomic<uint32_t> mended_syncs_ = 0;
 };
 
 }  // namespace nx

@@ -156,7 +156,8 @@ Routine ChooseForParsing(const FieldPair& pair) {
     case nxtBoolean:
       return Parse<ToBoolean>;
     case nxtChar:
-      return IsWide(pair.source.shape.type) || PagesDiffer(pair) ? Parse<ToOnlyCharacter> : CopyFirstByte;
+      return IsWide(pair.source.shape.type) || PagesDiffer(pair) ? Parse<ToOnlyCharacter>
+                                                                 : CopyFirstByte;
     case nxtWideChar:
       return Parse<ToOnlyCharacter>;
     case nxtSingle:

@@ -70,9 +70,9 @@ class Receiver {
   // The table's counter won't give out a number that the record has.
   void Count() {
     const int32_t field = table_.Table().AutoIncField();
-    if (field >= 0)
-      counter_ =
-          std::max(counter_, Load<uint32_t>(layout_[static_cast<size_t>(field)].Value(Record())));
+    if (field < 0) return;
+    const FieldSlot& slot = layout_[static_cast<size_t>(field)];
+    if (!slot.IsNull(Record())) counter_ = std::max(counter_, Load<uint32_t>(slot.Value(Record())));
   }
   void Finish() { table_.SetCounter(counter_); }
 

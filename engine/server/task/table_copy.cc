@@ -103,8 +103,8 @@ uint32_t TableCopy::CopyRecords(const Node& node, TaskProgress& progress) const 
   if (node.source.RecordCount() != node.target.RecordCount())
     throw EnxBaseException(ErrorCode::kCorruptFile);
   filler.BuildIndices();
-  if (const std::optional<uint32_t> counter = mapper.HighAutoInc())
-    node.target.SetCounter(*counter);
+  // Clients may also keep a number in a counter that no field draws from.
+  node.target.SetCounter(mapper.HighAutoInc().value_or(node.source.Counter()));
   return read;
 }
 

@@ -34,10 +34,12 @@ class TableCopyThreadsTest : public testing::Test {
 
 TEST_F(TableCopyThreadsTest, PackKeepsAllThatATableHolds) {
   TestLayout::Add(pupils_.TablesDescriptor().AddTable("Marks"), {{"Mark", {nxtByte}}});
+  pupils_.TablesDescriptor().TableDescriptor(0).AddAutoIncDescriptor();
   for (const std::string name : {"T", "##Own", "<Shared>"}) {
     SCOPED_TRACE(name);
     tables_.Build(name, pupils_, rows_);
     ASSERT_EQ(tables_.Insert(name + ":Marks", "5"), kSuccess);
+    ASSERT_EQ(tables_.Open(name + ":Marks")->AutoIncSet(9), kSuccess);
     ASSERT_EQ(tables_.Open(name)->AutoIncSet(4), kSuccess);
     ASSERT_EQ(tables_.Open(name)->TableStreamWrite("Own", std::as_bytes(std::span("ab"))),
               kSuccess);
@@ -49,6 +51,9 @@ TEST_F(TableCopyThreadsTest, PackKeepsAllThatATableHolds) {
                 ElementsAre(4, 4, 4, 100));
     EXPECT_EQ(tables_.Read(name), rows_);
     EXPECT_THAT(tables_.Read(name + ":Marks"), ElementsAre("5"));
+    uint32_t without_field = 0;
+    EXPECT_EQ(tables_.Open(name + ":Marks")->AutoIncGet(without_field), kSuccess);
+    EXPECT_EQ(without_field, 9u);
     ASSERT_EQ(tables_.Insert(name, "NULL|Eva|NULL"), kSuccess);
     EXPECT_THAT(tables_.Read(name, "Name"),
                 ElementsAre(rows_[2], rows_[1], "5|Eva|NULL", rows_[0]));
@@ -116,6 +121,10 @@ TEST_F(TableCopyThreadsTest, AFailureLeavesTheOldTableAndNothingElse) {
     const Owned<TnxAbstractCursor> reader = tables_.Open("T");
     EXPECT_EQ(tables_.Pack("T").tsErrorCode, kExclusiveUseRefused);
   }
+  ASSERT_EQ(tables_.Database().TransactionStart(false, false), kSuccess);
+  ASSERT_EQ(tables_.Delete("T", "1"), kSuccess);
+  EXPECT_EQ(tables_.Pack("T").tsErrorCode, kLockConflictInSession);
+  ASSERT_EQ(tables_.Database().TransactionRollback(), kSuccess);
   EXPECT_THAT(tables_.Names(), ElementsAre("T"));
   EXPECT_EQ(tables_.Read("T"), rows_);
 }
@@ -138,6 +147,65 @@ TEST_F(TableCopyThreadsTest, TextKeepsItsMeaningThroughEveryKindOfMemo) {
   tables_.Build("T", TestLayout({{"V", {nxtBlobMemo}}}), {std::string(300, 'x')});
   EXPECT_EQ(Change(TestLayout({{"V", {nxtShortString, 255}}})).tsErrorCode,
             kInvalidFieldTransformation);
+}
+
+// Each of the forty pairs in which a BLOB takes part, as a column of its own. BLOBs that aren't
+// memos take and give bytes as they are, also those of UTF-16.
+TEST_F(TableCopyThreadsTest, EveryPairWithABlobCarriesItsContent) {
+  const TnxFieldType types[] = {nxtBlob,        nxtBlobGraphic, nxtBlobMemo,  nxtBlobWideMemo,
+                                nxtShortString, nxtNullString,  nxtWideString};
+  const auto is_raw = [](TnxFieldType type) { return type == nxtBlob || type == nxtBlobGraphic; };
+  const auto is_wide = [](TnxFieldType type) {
+    return type == nxtBlobWideMemo || type == nxtWideString;
+  };
+  TestLayout before({}), after({});
+  std::vector<std::pair<Variant, Variant>> values;
+  for (const TnxFieldType from : types) {
+    for (const TnxFieldType to : types) {
+      if (!IsBlobType(from) && !IsBlobType(to)) continue;
+      const std::string name = fmt::format("F{}", values.size());
+      TestLayout::Add(before, {{name, {from, IsBlobType(from) ? 0 : 4}}});
+      TestLayout::Add(after, {{name, {to, IsBlobType(to) ? 0 : 4}}});
+      const auto value_in = [&](TnxFieldType type, TnxFieldType other) {
+        using std::string_view_literals::operator""sv;
+        const bool utf16 = is_wide(other) && !(is_raw(from) && to == nxtWideString);
+        const std::string_view bytes = utf16 ? "\xE9\0b\0"sv : "\xE9\x62"sv;
+        return is_raw(type) ? Variant(std::as_bytes(std::span(bytes))) : Variant(ToUtf16("éb"));
+      };
+      values.emplace_back(value_in(from, to), value_in(to, from));
+    }
+  }
+  ASSERT_EQ(values.size(), 40u);
+  tables_.Build("T", before);
+  {
+    const Owned<TnxAbstractCursor> cursor = tables_.Open("T");
+    std::vector<std::byte> record = cursor->RecordBufferAlloc();
+    for (int32_t field = 0; const auto& value : values)
+      cursor->acSetFieldValue(record.data(), field++, value.first);
+    ASSERT_EQ(cursor->RecordInsert(TnxLockType::nxltNoLock, record), kSuccess);
+  }
+  ASSERT_EQ(Change(after).tsErrorCode, kSuccess);
+  const Owned<TnxAbstractCursor> cursor = tables_.Open("T");
+  std::vector<std::byte> record = cursor->RecordBufferAlloc();
+  ASSERT_EQ(cursor->RecordGetNext(TnxLockType::nxltNoLock, record), kSuccess);
+  for (int32_t field = 0; const auto& value : values) {
+    EXPECT_EQ(cursor->acGetFieldValue(record.data(), field).ToText(), value.second.ToText())
+        << "field " << field;
+    ++field;
+  }
+}
+
+// A client may store a field that isn't null and yet names no BLOB.
+TEST_F(TableCopyThreadsTest, ABlobFieldWithoutABlobBecomesNull) {
+  tables_.Build("T", TestLayout({{"V", {nxtBlobMemo}}}));
+  {
+    const Owned<TnxAbstractCursor> cursor = tables_.Open("T");
+    std::vector<std::byte> record = cursor->RecordBufferAlloc();
+    cursor->SlotAt(0).SetNull(record.data(), false);
+    ASSERT_EQ(cursor->RecordInsert(TnxLockType::nxltNoLock, record), kSuccess);
+  }
+  EXPECT_EQ(tables_.Pack("T").tsErrorCode, kSuccess);
+  EXPECT_THAT(tables_.Read("T"), ElementsAre("NULL"));
 }
 
 TEST_F(TableCopyThreadsTest, BackupCopiesWhatIsCommittedAndWaitsForNobody) {
@@ -183,13 +251,14 @@ TEST_F(TableCopyThreadsTest, CopiesOfAnEncryptedTableKeepItsPassword) {
   }
 }
 
-// A table in two files, of which neither may ever meet the other one's successor.
+// A table in one file is packed. One in two files, of which neither may ever meet the other one's
+// successor, is restructured.
 class ReplacementThreadsTest : public testing::TestWithParam<bool> {
  protected:
   ReplacementThreadsTest() {
     for (TestLayout* layout : {&before_, &after_}) {
-      layout->FilesDescriptor().AddFile("idx", TnxBlockSize::nxbs4k, "");
-      layout->Index({"ID"}, idNone).SetFileNumber(1);
+      if (!GetParam()) layout->FilesDescriptor().AddFile("idx", TnxBlockSize::nxbs4k, "");
+      layout->Index({"ID"}, idNone).SetFileNumber(GetParam() ? 0 : 1);
     }
     for (int id = 0; id < 200; ++id) {
       old_rows_.push_back(fmt::format("{}|note {}", id, id));
@@ -200,8 +269,8 @@ class ReplacementThreadsTest : public testing::TestWithParam<bool> {
     disk_ = system.Now();
   }
 
-  ErrorCode Replace(const TestTables& tables) {
-    return (GetParam() ? tables.Pack("T") : tables.Restructure("T", after_, mapper_)).tsErrorCode;
+  TnxTaskStatus Replace(const TestTables& tables) {
+    return GetParam() ? tables.Pack("T") : tables.Restructure("T", after_, mapper_);
   }
 
   TestLayout before_{{"ID", {nxtInt32}}, {"Note", {nxtBlobMemo}}};
@@ -222,7 +291,7 @@ TEST_P(ReplacementThreadsTest, APowerCutAtAnyStepLeavesOneWholeTable) {
   size_t reported = 0;
   {
     const TestTables tables("/db");
-    ASSERT_EQ(Replace(tables), kSuccess);
+    ASSERT_EQ(Replace(tables).tsErrorCode, kSuccess);
     reported = system.Steps();
   }
   for (size_t cut = 0; cut <= reported; ++cut) {
@@ -237,20 +306,29 @@ TEST_P(ReplacementThreadsTest, APowerCutAtAnyStepLeavesOneWholeTable) {
   }
 }
 
-TEST_P(ReplacementThreadsTest, AFailingDiskAtAnyStepLeavesOneWholeTable) {
-  for (size_t step = 0;; ++step) {
-    SCOPED_TRACE(step);
-    RecordingFileSystem system(disk_);
-    const TestTables tables("/db");
-    const size_t failing = system.Steps() + step;
-    system.FailStep(failing);
-    const ErrorCode result = Replace(tables);
-    const bool reached = system.Steps() > failing;
-    system.FailStep(SIZE_MAX);
-    const Rows rows = tables.Read("T", "ID");
-    ASSERT_TRUE(rows == new_rows_ || (result != kSuccess && rows == old_rows_));
-    ASSERT_THAT(tables.Names(), ElementsAre("T"));
-    if (!reached) break;
+// A disk that fails once, or until the task has ended. What is committed afterwards must last.
+TEST_P(ReplacementThreadsTest, AFailingDiskAtAnyStepLeavesTheTableThatTheResultTells) {
+  for (const bool keeps_failing : {false, true}) {
+    for (size_t step = 0, steps = 1; step < steps; ++step) {
+      SCOPED_TRACE(fmt::format("step {}, {}", step, keeps_failing));
+      RecordingFileSystem system(disk_);
+      const TestTables tables("/db");
+      const size_t first = system.Steps();
+      system.FailStep(first + step, keeps_failing);
+      const TnxTaskStatus status = Replace(tables);
+      steps = system.Steps() - first + (status.tsErrorCode != kSuccess ? 1 : 0);
+      system.FailStep(SIZE_MAX);
+      const bool admits = status.tsErrorMessage.find("has been replaced") != std::string::npos;
+      ASSERT_TRUE(keeps_failing || !admits);
+      ASSERT_EQ(tables.Read("T", "ID"),
+                status.tsErrorCode == kSuccess || admits ? new_rows_ : old_rows_);
+      ASSERT_THAT(tables.Names(), ElementsAre("T"));
+      if (!admits) continue;
+      ASSERT_EQ(tables.Delete("T", "0"), kSuccess);
+      const RecordingFileSystem restarted(
+          system.CutPower(system.Steps(), RecordingFileSystem::Unsynced::kLost));
+      ASSERT_EQ(TestTables("/db").Read("T", "ID"), Rows(new_rows_.begin() + 1, new_rows_.end()));
+    }
   }
 }
 
