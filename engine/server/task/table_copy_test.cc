@@ -306,7 +306,7 @@ TEST_P(ReplacementThreadsTest, APowerCutAtAnyStepLeavesOneWholeTable) {
   }
 }
 
-// A disk that fails once, or until the task has ended. What is committed afterwards must last.
+// A disk that fails once, or until the task has ended. A new table that was opened must last.
 TEST_P(ReplacementThreadsTest, AFailingDiskAtAnyStepLeavesTheTableThatTheResultTells) {
   for (const bool keeps_failing : {false, true}) {
     for (size_t step = 0, steps = 1; step < steps; ++step) {
@@ -320,14 +320,12 @@ TEST_P(ReplacementThreadsTest, AFailingDiskAtAnyStepLeavesTheTableThatTheResultT
       system.FailStep(SIZE_MAX);
       const bool admits = status.tsErrorMessage.find("has been replaced") != std::string::npos;
       ASSERT_TRUE(keeps_failing || !admits);
-      ASSERT_EQ(tables.Read("T", "ID"),
-                status.tsErrorCode == kSuccess || admits ? new_rows_ : old_rows_);
+      const bool replaced = status.tsErrorCode == kSuccess || admits;
+      ASSERT_EQ(tables.Read("T", "ID"), replaced ? new_rows_ : old_rows_);
       ASSERT_THAT(tables.Names(), ElementsAre("T"));
-      if (!admits) continue;
-      ASSERT_EQ(tables.Delete("T", "0"), kSuccess);
-      const RecordingFileSystem restarted(
-          system.CutPower(system.Steps(), RecordingFileSystem::Unsynced::kLost));
-      ASSERT_EQ(TestTables("/db").Read("T", "ID"), Rows(new_rows_.begin() + 1, new_rows_.end()));
+      if (!replaced) continue;
+      const Disk after_cut = system.CutPower(system.Steps(), RecordingFileSystem::Unsynced::kLost);
+      ASSERT_TRUE(after_cut.at("/db/T.nx1") == system.Now().at("/db/T.nx1"));
     }
   }
 }
