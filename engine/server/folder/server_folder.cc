@@ -72,6 +72,7 @@ void TnxServerFolder::Open() {
   settings_.read_only = !transactions_->Claim(!ReadOnly());
   if (ReadOnly()) {
     Tnx1xJournalEngine::CheckNothingToRecover(path_);
+    files_.CheckNothingToRecover();
   } else {
     Tnx1xJournalEngine::Check(path_);
     files_.Recover();

@@ -98,6 +98,22 @@ TEST_F(FolderTest, OfATableThatCannotBeReadTheMainFileIsDeleted) {
   disk.Open("/db/T.nx1", {})->SetSize(100);
   EXPECT_EQ(database->TableDelete("T", ""), kSuccess);
   EXPECT_THAT(FilesIn(disk), ElementsAre("T.a"));
+  EXPECT_EQ(Build(*database, "T", {"a"}), kSuccess) << "What is left doesn't block the name";
+}
+
+TEST_F(FolderTest, NoFileOfATableLooksLikeOneOfTheFolder) {
+  for (const char* const extension : {"n$r", "N$2", "a.n$r", "nx1", "a.nx1"})
+    EXPECT_EQ(Build(*database, "T", {extension}), kInvalidFileExtension) << extension;
+  EXPECT_NO_THROW(Restart());
+}
+
+TEST_F(FolderTest, ABadDescriptionIsRefusedBeforeAnythingIsTouched) {
+  BuildPairs(*database, "##T");
+  const TnxDataDictionary without_fields;
+  EXPECT_NE(
+      database->TableBuild(true, "##T", "", without_fields, TnxTableScope::tsTempGlobal, false),
+      kSuccess);
+  EXPECT_TRUE(database->sdTableExists("##T"));
 }
 
 TEST_F(FolderTest, ATableKeepsItsPasswordThroughRollbacksAndEmptying) {
@@ -258,10 +274,14 @@ TEST_P(ReplacedTableTest, IsWholeAfterAnyPowerCut) {
         cuts.emplace_back(server.disk.CutPower(step, RecordingFileSystem::Unsynced::kTorn, seed),
                           step == end);
   }
-  for (const auto& [cut, done] : cuts) {
+  for (const auto& entry : cuts) {
+    const Disk& cut = entry.first;
+    if (cut.contains("/db/T.n$r")) {
+      EXPECT_EQ(CodeOf([&] { TestServer(cut, seoReadOnly).Connect(); }), kCannotAccessFile);
+    }
     TestServer server(cut);
     const bool is_new = IsNew(*server.Connect());
-    EXPECT_TRUE(is_new || !done);
+    EXPECT_TRUE(is_new || !entry.second);
     EXPECT_EQ(FilesIn(server.disk).size(), !GetParam() ? 1u : is_new ? 2u : 3u);
   }
 }

@@ -3,12 +3,15 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <array>
 #include <tuple>
 
 #include "engine/base/guid.h"
 #include "engine/dictionary/data_dictionary.h"
 #include "engine/interface/names.h"
 #include "engine/storage/disk/file_system.h"
+#include "engine/storage/file/table_header.h"
+#include "engine/storage/journal/journal_format.h"
 #include "engine/storage/journal/transaction_manager.h"
 
 namespace nx {
@@ -33,19 +36,40 @@ bool Contains(const TableFiles::Extensions& extensions, std::string_view extensi
       extensions, [&](std::string_view other) { return EqualIgnoringAsciiCase(other, extension); });
 }
 
+// Such a file would be taken for a table of its own, for a plan or for a journal.
+bool IsReserved(std::string_view extension, std::string_view of_tables) {
+  const std::string file = fmt::format("table.{}", extension);
+  return std::ranges::any_of(
+      std::array{of_tables, kPlan, journal_format::kExtension.substr(1)},
+      [&](std::string_view reserved) { return !StemOf(file, reserved).empty(); });
+}
+
+bool IsTableFile(const std::string& path) {
+  std::array<std::byte, sizeof(uint32_t)> start{};
+  Disk().Open(path, {})->ReadAt(0, start);
+  const auto signature = Load<uint32_t>(start.data());
+  return signature == table_header::kFormat1 || signature == table_header::kFormat2;
+}
+
+[[noreturn]] void RaiseAbout(const std::string& path, ErrorCode code) {
+  throw EnxServerException(code, fmt::format("{} [{}]", kStandardMessageMark, path));
+}
+
 // A plan leads nowhere outside its folder.
 std::string_view Checked(std::string_view name, bool fits, const std::string& plan) {
   if (fits && nxIsValidNamePart(name)) return name;
-  throw EnxServerException(ErrorCode::kCorruptFile,
-                           fmt::format("{} [{}]", kStandardMessageMark, plan));
+  RaiseAbout(plan, ErrorCode::kCorruptFile);
 }
 
 }  // namespace
 
 auto TableFiles::ExtensionsOf(const TnxDataDictionary* dictionary) const -> Extensions {
   Extensions extensions = {extension_};
-  for (int32_t i = 1; dictionary != nullptr && i < dictionary->FilesDescriptor().FileCount(); ++i)
+  for (int32_t i = 1; dictionary != nullptr && i < dictionary->FilesDescriptor().FileCount(); ++i) {
     extensions.emplace_back(dictionary->FilesDescriptor().FileDescriptor(i).Name());
+    if (IsReserved(extensions.back(), extension_))
+      throw EnxServerException(ErrorCode::kInvalidFileExtension);
+  }
   return extensions;
 }
 
@@ -106,9 +130,8 @@ void TableFiles::Replace(std::string_view table, const Extensions& old_extension
                          std::string_view built, const Extensions& extensions) {
   for (const std::string& extension : extensions) {
     const std::string path = Settled(table, extension);
-    if (!Contains(old_extensions, extension) && Disk().FindName(path))
-      throw EnxServerException(ErrorCode::kCannotAccessFile,
-                               fmt::format("{} [{}]", kStandardMessageMark, path));
+    if (!Contains(old_extensions, extension) && Disk().FindName(path) && !IsTableFile(path))
+      RaiseAbout(path, ErrorCode::kCannotAccessFile);
   }
   const bool in_one_step = extensions.size() == 1 && old_extensions.size() <= 1;
   if (in_one_step) {
@@ -196,6 +219,12 @@ void TableFiles::Finish(std::string_view table) {
     Disk().SyncFolder(folder_.Folder());
     mended_syncs_ = failures;
   }
+}
+
+void TableFiles::CheckNothingToRecover() const {
+  for (const std::string& file : Disk().ListFiles(folder_.Folder()))
+    if (!StemOf(file, kPlan).empty())
+      RaiseAbout(JoinPath(folder_.Folder(), file), ErrorCode::kCannotAccessFile);
 }
 
 void TableFiles::Recover() {

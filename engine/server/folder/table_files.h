@@ -34,7 +34,8 @@ class TableFiles {
   TableFiles(TnxBaseTransactionMgr& folder, std::string extension)
       : folder_(folder), extension_(std::move(extension)) {}
 
-  // Of the main file alone where the description isn't known.
+  // Of the main file alone where the description isn't known. Throws kInvalidFileExtension for
+  // one that has another meaning in a folder.
   [[nodiscard]] Extensions ExtensionsOf(const TnxDataDictionary* dictionary) const;
   [[nodiscard]] std::string MainPath(std::string_view table) const;
   [[nodiscard]] std::string_view WithoutExtension(std::string_view table) const;
@@ -51,14 +52,17 @@ class TableFiles {
   // One that no client can give, and no other table has.
   [[nodiscard]] static std::string PassingName();
   // The files of `built` become those of `table`, which had the old extensions: none, where it is
-  // new. No other file is written over. After a failure `table` is the old one, unless the message
-  // says that it has been replaced: then it will be the new one, durably, when it is opened next.
+  // new. Of other files only those are written over that an earlier table of the name has left.
+  // After a failure `table` is the old one, unless the message says that it has been replaced: then
+  // it will be the new one, durably, when it is opened next.
   void Replace(std::string_view table, const Extensions& old_extensions, std::string_view built,
                const Extensions& extensions);
   // Comes before a table is looked at: finishes its replacement, where that has failed half way.
   void Finish(std::string_view table);
   // The same for the whole folder, before it is used; removes the rubbish.
   void Recover();
+  // For a folder that can only be read: kCannotAccessFile while a table is half replaced.
+  void CheckNothingToRecover() const;
 
  private:
   [[nodiscard]] std::string Path(std::string_view table, std::string_view extension) const;

@@ -57,8 +57,12 @@ ErrorCode TnxServerDatabase::TableBuild(bool overwrite, std::string_view table,
                                         const TnxDataDictionary& dictionary, TnxTableScope scope,
                                         bool allow_system) {
   if (scope > TnxTableScope::tsTempUnnamed) return ErrorCode::kInvalidParameter;
-  return IfNamed(CheckTableNamePart(table, false, allow_system),
-                 [&] { sdTableBuild(overwrite, table, password, dictionary, scope); });
+  return IfNamed(CheckTableNamePart(table, false, allow_system), [&] {
+    TnxDataDictionary checked;
+    checked.Assign(dictionary);
+    checked.CheckValid(true);
+    sdTableBuild(overwrite, table, password, dictionary, scope);
+  });
 }
 
 ErrorCode TnxServerDatabase::TableDelete(std::string_view table, std::string_view password) {
