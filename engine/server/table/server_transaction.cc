@@ -1,8 +1,10 @@
 #include "engine/server/table/server_transaction.h"
 
 #include <algorithm>
+#include <limits>
 
 #include "engine/server/table/server_root_table.h"
+#include "engine/storage/cache/block_scope.h"
 #include "engine/storage/file/buffer_manager.h"
 #include "engine/storage/file/flush_list.h"
 
@@ -16,6 +18,21 @@ template <typename Things>
 void HandOut(Things& things, int32_t depth) {
   for (auto thing = things.rbegin(); thing != things.rend() && thing->depth == depth; ++thing)
     --thing->depth;
+}
+
+// A commit keeps the old blocks of all its tables for a snapshot that has seen one of them. So a
+// snapshot may come to a table whose description no longer fits the blocks that it would get.
+bool SeesAnOlderDescription(const TnxServerTransaction& snapshot, TnxServerRootTable& table) {
+  if (table.DescriptionGeneration() == 0 || table.LastChange(nullptr) < snapshot.LSN())
+    return false;
+  const auto description_for = [&](const TnxServerTransaction& reader) {
+    const BlockScope scope;
+    TnxMemoryStream stored;
+    nxCheckErrorCode(table.StreamEngine().ReadNamedStream(&reader, "DICT", stored));
+    return std::vector(stored.Memory().begin(), stored.Memory().end());
+  };
+  const TnxServerTransaction now(table.BufferManager(), {.snapshot = true});
+  return description_for(snapshot) != description_for(now);
 }
 
 }  // namespace
@@ -68,8 +85,12 @@ void TnxServerTransaction::CommitOutermost() {
     for (const TableLink& link : links_)
       if (link.changed) link.table->Arrivals().Settle();
   }
-  for (const TableLink& link : links_)
-    if (link.changed) link.table->last_commit_ = TransBufferManager().NextLSN();
+  for (const TableLink& link : links_) {
+    if (!link.changed) continue;
+    // Who looks between the drawing of the number and its storing must not miss the commit.
+    link.table->last_commit_ = std::numeric_limits<TnxLSN>::max();
+    link.table->last_commit_ = TransBufferManager().NextLSN();
+  }
   ReleaseLinksFrom(1);
   for (const UndoStep& step : std::exchange(undo_steps_, {}))
     if (step.after_commit_too) step.undo();
@@ -121,21 +142,27 @@ void TnxServerTransaction::Link(TnxServerRootTable& table, bool exclusive) {
     if (exclusive) throw EnxServerException(ErrorCode::kTableReadOnly);
     mode = Mode::kSnapshot;
   }
-  if (links_.size() == links_.capacity()) links_.reserve(2 * links_.size() + 4);
+  TnxLockFailureReason reason;
+  const auto acquire = [&] {
+    return table.Links().Acquire(*this, mode, reason, [&] { return table.FullName(); });
+  };
+  ErrorCode result = ErrorCode::kSuccess;
   const auto held =
       std::ranges::find(links_, &table, [](const TableLink& link) { return link.table.get(); });
-  if (held != links_.end() && held->mode >= mode) return;
-
-  TnxLockFailureReason reason;
-  const ErrorCode result =
-      table.Links().Acquire(*this, mode, reason, [&] { return table.FullName(); });
-  if (result == ErrorCode::kDeadlock) RollBackAsDeadlocked(held->depth);
-  if (result != ErrorCode::kSuccess) throw EnxServerException(reason.Error(result));
-  if (held != links_.end()) {
-    held->mode = mode;
-  } else {
-    links_.push_back({{table.shared_from_this(), &table}, mode, depth_});
+  if (held == links_.end()) {
+    if (mode == Mode::kSnapshot && SeesAnOlderDescription(*this, table))
+      throw EnxServerException(ErrorCode::kExclusiveUseRefused);
+    // What is granted must be kept, so nothing may fail afterwards.
+    if (links_.size() == links_.capacity()) links_.reserve(2 * links_.size() + 4);
+    result = acquire();
+    if (result == ErrorCode::kSuccess)
+      links_.push_back({{table.shared_from_this(), &table}, mode, depth_});
+  } else if (held->mode < mode) {
+    result = acquire();
+    if (result == ErrorCode::kSuccess) held->mode = mode;
+    if (result == ErrorCode::kDeadlock) RollBackAsDeadlocked(held->depth);
   }
+  if (result != ErrorCode::kSuccess) throw EnxServerException(reason.Error(result));
 }
 
 void TnxServerTransaction::DropLink(TnxServerRootTable& table) {

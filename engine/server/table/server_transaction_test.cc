@@ -254,6 +254,24 @@ TEST_F(TransactionTest, AChangedDescriptionIsItsTransactionsAlone) {
   EXPECT_EQ(CodeOf([&] { Pairs(*other, "T").Put(2, 7); }), kKeyViolation);
 }
 
+TEST_F(TransactionTest, ASnapshotIsRefusedOldBlocksUnderANewDescription) {
+  BuildPairs(*database, "Seen");
+  const auto reader = Connect();
+  const auto read_behind = [&](FunctionRef<void()> change) {
+    nxCheckErrorCode(reader->TransactionStart(false, true));
+    (void)Pairs(*reader, "Seen").Get(1);
+    nxCheckErrorCode(database->TransactionStart(false, false));
+    Pairs(*database, "Seen").Put(1, 1);
+    change();
+    nxCheckErrorCode(database->TransactionCommit());
+    const ErrorCode result = CodeOf([&] { EXPECT_THAT(Pairs(*reader, "T").Walk(), IsEmpty()); });
+    nxCheckErrorCode(reader->TransactionRollback());
+    return result;
+  };
+  EXPECT_EQ(read_behind([&] { AddIndexByValue(*database); }), kExclusiveUseRefused);
+  EXPECT_EQ(read_behind([&] { Pairs(*database, "T").Put(1, 1); }), kSuccess);
+}
+
 TEST_F(TransactionTest, ARollbackBringsTheIndicesBack) {
   Pairs(*database, "T").Put(1, 7);
   Pairs(*database, "T").Put(2, 7);

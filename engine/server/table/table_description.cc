@@ -57,7 +57,13 @@ void TnxServerRootTable::Rename(std::string_view name) {
 // A snapshot would read its old blocks by the new description.
 auto TnxServerRootTable::BeginDraft(const TableUse& use, TnxServerTransaction& transaction)
     -> Draft {
-  const auto reserve = [&] { return !links_.HasSnapshots() && users_.TryReserve(use); };
+  // In this order, since only a cursor makes a link.
+  const auto reserve = [&] {
+    if (!users_.TryReserve(use)) return false;
+    if (describing_ == &transaction || !links_.HasSnapshots()) return true;
+    users_.EndReservation();
+    return false;
+  };
   if (!reserve()) {
     users_.RequestClose();
     if (!reserve()) throw EnxServerException(ErrorCode::kExclusiveUseRefused);
