@@ -1,18 +1,27 @@
 // Many sessions on threads beside a plain model of what they may see; the same work under power
-// cuts; and a full house that must leave nothing behind.
+// cuts and in a process that is killed; and a full house that must leave nothing behind.
 
+#include <fcntl.h>
 #include <fmt/format.h>
 #include <gmock/gmock.h>
 #include <malloc.h>
+#include <spawn.h>
+#include <sys/inotify.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
+#include <csignal>
 #include <filesystem>
+#include <fstream>
 #include <random>
 #include <set>
+#include <sstream>
 #include <thread>
 
 #include "engine/server/folder/open_folders.h"
 #include "engine/server/pairs_testing.h"
 #include "engine/server/register_classes.h"
+#include "engine/storage/journal/journal.h"
 
 namespace nx {
 namespace {
@@ -44,15 +53,37 @@ class History {
     versions_[0] = {.content = {Pairs::Map{{0, 0}}, Pairs::Map{{0, 0}}}, .reported = 0};
   }
 
+  // From now on it notes what it is told in a file, from which another process can learn it.
+  void KeepDiary(const std::string& path) { diary_.open(path); }
+  void ReadDiary(const std::string& path) {
+    std::ifstream diary(path);
+    for (std::string line; std::getline(diary, line) && !diary.eof();) {
+      std::istringstream words(line);
+      std::string what;
+      int32_t number = 0;
+      words >> what >> number;
+      Content content;
+      for (int32_t table = 0, id = 0; words >> table >> id;)
+        words >> content.at(static_cast<size_t>(table))[id];
+      what == "reported" ? Report(number) : Propose(content, number);
+    }
+  }
+
   int32_t NewNumber() { return ++numbers_; }
   void Propose(const Content& content, int32_t before) {
     const std::lock_guard lock(mutex_);
     versions_[content[0].at(0)] = {content, before, versions_.at(before).age + 1, Step()};
+    diary_ << "proposed " << before;
+    for (size_t table = 0; table < content.size(); ++table)
+      for (const auto& [id, value] : content[table])
+        diary_ << ' ' << table << ' ' << id << ' ' << value;
+    diary_ << std::endl;
   }
   void Report(int32_t number) {
     const std::lock_guard lock(mutex_);
     versions_.at(number).reported = Step();
     reported_age_ = std::max(reported_age_.load(), versions_.at(number).age);
+    diary_ << "reported " << number << std::endl;
   }
 
   // Nobody who begins to read now may see an older one.
@@ -86,6 +117,7 @@ class History {
   std::atomic<size_t> reported_age_ = 0;
   mutable std::mutex mutex_;
   std::map<int32_t, Version> versions_;
+  std::ofstream diary_;
 };
 
 // One piece of random work in a database. Others may get in its way, which is thrown.
@@ -290,7 +322,20 @@ TEST(ServerModelTest, ThreadsSeeWhatWasCommittedAndLoseNothing) {
   });
 }
 
-TEST(ServerModelTest, WhatThreadsWereToldIsDoneSurvivesAKillAndAPowerCut) {
+// With the usual kind of journal, and with the one that commits share.
+class ServerCrashTest : public testing::TestWithParam<const char*> {
+ protected:
+  ServerCrashTest() { Tnx1xJournalEngine::SetJournalEngineClass(GetParam()); }
+  ~ServerCrashTest() override { Tnx1xJournalEngine::SetJournalEngineClass(usual_); }
+
+ private:
+  const std::string usual_{Tnx1xJournalEngine::JournalEngineClass()};
+};
+
+INSTANTIATE_TEST_SUITE_P(Journals, ServerCrashTest,
+                         testing::Values("Tnx1xRollbackJournalEngine", "Tnx1xCommitJournalEngine"));
+
+TEST_P(ServerCrashTest, WhatThreadsWereToldIsDoneSurvivesAPowerCut) {
   using enum RecordingFileSystem::Unsynced;
   ForEachSeed([](uint32_t seed) {
     TestServer server;
@@ -306,7 +351,6 @@ TEST(ServerModelTest, WhatThreadsWereToldIsDoneSurvivesAKillAndAPowerCut) {
     for (int cut = 0; cut < 60 && !HasFailure(); ++cut) {
       const size_t step = first + random() % (server.disk.Steps() - first + 1);
       SCOPED_TRACE(fmt::format("step {}", step));
-      // A killed process leaves all that it has written.
       constexpr RecordingFileSystem::Unsynced kFates[] = {kKept, kLost, kTorn, kTorn};
       TestServer restarted(server.disk.CutPower(step, kFates[cut % 4], random()));
       history.ExpectIn(*restarted.Connect(), step);
@@ -314,16 +358,83 @@ TEST(ServerModelTest, WhatThreadsWereToldIsDoneSurvivesAKillAndAPowerCut) {
   });
 }
 
-// On the real disk. SERVER_SECONDS lets it go on.
+void OpenOnRealDisk(TnxServerEngine& engine) {
+  RegisterServerClasses();
+  engine.SetOptions(seoForceFailSafe);
+  engine.SetMaxRAM(10);
+  engine.Open();
+}
+
+// Runs the current test in another process, with two settings. Answers the signal that ended it.
+int RunAgain(std::string folder_setting, std::string seed_setting) {
+  const testing::TestInfo& test = *testing::UnitTest::GetInstance()->current_test_info();
+  std::string program = "/proc/self/exe";
+  std::string filter = fmt::format("--gtest_filter={}.{}", test.test_suite_name(), test.name());
+  std::string quiet = "--gtest_brief=1";
+  char* const arguments[] = {program.data(), filter.data(), quiet.data(), nullptr};
+  char* const environment[] = {folder_setting.data(), seed_setting.data(), nullptr};
+  pid_t process = 0;
+  int status = 0;
+  if (posix_spawn(&process, program.c_str(), nullptr, nullptr, arguments, environment) == 0)
+    waitpid(process, &status, 0);
+  return WIFSIGNALED(status) ? WTERMSIG(status) : 0;
+}
+
+// The system kills the process right behind its next write to the file. No clock would hit the
+// short time in which a commit is half in its tables.
+void DieAtNextWrite(const std::string& path) {
+  const int watch = inotify_init();
+  fcntl(watch, F_SETOWN, getpid());
+  fcntl(watch, F_SETSIG, SIGKILL);
+  fcntl(watch, F_SETFL, O_ASYNC);
+  inotify_add_watch(watch, path.c_str(), IN_MODIFY);
+}
+
+// Returns only when an expectation has failed.
+void WorkUntilKilled(const std::string& folder, uint32_t seed) {
+  TnxServerEngine engine;
+  OpenOnRealDisk(engine);
+  History history(nullptr);
+  history.KeepDiary(folder + "diary");
+  Crowd crowd(engine, folder, history);
+  const std::jthread killer([&, seed](const std::stop_token& stop) {
+    const auto await = [&](size_t commits) {
+      while (history.ReportedAge() < commits && !stop.stop_requested())
+        std::this_thread::sleep_for(std::chrono::milliseconds(3));
+      return !stop.stop_requested();
+    };
+    const size_t commits = 3 + seed % 7;
+    if (seed % 2 == 1 && await(commits)) DieAtNextWrite(folder + kTables[seed / 2 % 2] + ".nx1");
+    if (await(commits + 3)) std::raise(SIGKILL);
+  });
+  while (!testing::Test::HasFailure()) crowd.Run(seed++, 3, 3, 30);
+}
+
+TEST_P(ServerCrashTest, WhatThreadsWereToldIsDoneSurvivesAKill) {
+  if (const char* const folder = std::getenv("KILLED_SERVER_FOLDER"))
+    return WorkUntilKilled(folder, Setting("SERVER_SEED", 1));
+  ForEachSeed([](uint32_t seed) {
+    const TestFolder folder;
+    ASSERT_EQ(RunAgain("KILLED_SERVER_FOLDER=" + folder / "", fmt::format("SERVER_SEED={}", seed)),
+              SIGKILL);
+    History history(nullptr);
+    history.ReadDiary(folder / "diary");
+    ASSERT_GT(history.ReportedAge(), 2u);
+    TnxServerEngine engine;
+    OpenOnRealDisk(engine);
+    std::shared_ptr<TnxAbstractSession> session;
+    ASSERT_EQ(engine.SessionOpen(session, "", "", "", 0), kSuccess);
+    history.ExpectIn(*TestServer::OpenDatabase(*session, folder / ""));
+  });
+}
+
+// SERVER_SECONDS lets it go on.
 TEST(ServerModelTest, TwoHundredThreadsLeaveNothingBehind) {
   const auto entries = [](const char* folder) {
     return std::distance(std::filesystem::directory_iterator(folder), {});
   };
-  RegisterServerClasses();
   TnxServerEngine engine;
-  engine.SetOptions(seoForceFailSafe);
-  engine.SetMaxRAM(10);
-  engine.Open();
+  OpenOnRealDisk(engine);
   const auto round = [&](uint32_t seed) {
     const TestFolder folder;
     History history(nullptr);
