@@ -16,6 +16,7 @@
 #include "engine/server/cursor/table_cursor.h"
 #include "engine/server/register_classes.h"
 #include "engine/server/session/server_engine.h"
+#include "engine/storage/journal/journal.h"
 
 // Sessions and cursors beside SQLite's prepared statements in WAL mode. Both have all rows in
 // memory, hand each row out as a copy, and have a commit on the disk before it returns.
@@ -77,6 +78,8 @@ struct Host {
   Host() {
     RegisterServerClasses();
     engine.SetOptions(seoForceFailSafe);
+    // As in our programs: only with this kind do the commits of several sessions share syncs.
+    Tnx1xJournalEngine::SetJournalEngineClass("Tnx1xCommitJournalEngine");
     engine.SetMaxRAM(2048);
     engine.Open();
   }
