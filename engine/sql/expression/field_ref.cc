@@ -82,8 +82,10 @@ void TnxSqlFieldRef::RenameColumn(std::string_view table_name, std::string_view 
   ClearBinding();
 }
 
+// Routines are searched for as tables are. A call without arguments can't be told from a column.
 bool TnxSqlFieldRef::ReferencesTable(std::string_view table_name) {
-  return table.Is(table_name) || TnxSqlNode::ReferencesTable(table_name);
+  const bool calls = !arguments.Empty() && name.Is(table_name) && !FindBuiltinFunction(table_name);
+  return calls || table.Is(table_name) || TnxSqlNode::ReferencesTable(table_name);
 }
 
 bool TnxSqlFieldRef::ReferencesField(std::string_view table_name, std::string_view field) {
