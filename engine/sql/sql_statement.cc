@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "engine/base/locale/code_page.h"
+#include "engine/base/scope_exit.h"
 #include "engine/dictionary/data_dictionary.h"
 #include "engine/server/cursor/base_cursor.h"
 #include "engine/server/session/server_session.h"
@@ -198,6 +199,10 @@ ErrorCode TnxSqlStatement::Run(StatementResult& result) {
   const KeptTables::Run run(kept_tables_, *database_);
   if (procedure_) {
     if (run.Outdated()) procedure_->ClearBinding();
+    // A transaction that it has begun and not ended would swallow the client's next changes.
+    const ScopeExit end_transaction([this, before = database_->InExplicitTransaction()] {
+      if (!before) IgnoreFailure([this] { database_->RollbackExplicitTransaction(); });
+    });
     return procedure_->ExecuteProcedure(*database_, nullptr, context_->parameters, result);
   }
   if (std::exchange(binding_outdated_, false) || run.Outdated()) block_->ClearBinding();

@@ -44,8 +44,7 @@ bool CheckAssignment(TnxSqlContext& context, TnxSqlSimpleExpression& source,
   }
   throw EnxInternalSQLException(
       fmt::format("Type mismatch: The source value type ({}) and the target site type (column: {}, "
-                  "[{}]) are not "
-                  "assignment compatible",
+                  "[{}]) are not assignment compatible",
                   SqlTypeName(type, source.GetDecimals(context)), target.GetName(),
                   SqlTypeName(target.GetType(), target.GetDecimals())));
 }

@@ -6,6 +6,7 @@
 #include <optional>
 #include <utility>
 
+#include "engine/base/scope_exit.h"
 #include "engine/sql/expression/builtin_functions.h"
 #include "engine/sql/table/field_proxy.h"
 #include "engine/sql/value/arithmetic.h"
@@ -65,23 +66,19 @@ ErrorCode TnxSqlExecStatement::Execute(TnxSqlContext& context, StatementResult& 
   TnxSqlDatabaseProxy& target = context.Database().GetNamedDatabase(database.Text());
   if (!procedure_ && !function_) Bind(target);
   EvaluateArguments(context);
+  calling_ = true;
+  const ScopeExit returned([this] { calling_ = false; });
   if (function_) return function_->ExecuteFunction(context, target, values_, result);
-
-  if (invalidates_bindings_) {
-    std::unique_ptr<TnxSqlCREATEPROC> kept = std::move(procedure_);
-    ReleaseTablesOfTree(*this);
-    procedure_ = std::move(kept);
-  }
   const ErrorCode code = procedure_->ExecuteProcedure(target, &context.Log(), values_, result);
   TakeResults(context);
-  // It may have dropped itself, and one that is kept would hold its tables.
-  if (invalidates_bindings_) procedure_.reset();
   return code;
 }
 
 void TnxSqlExecStatement::ClearBinding() {
-  procedure_.reset();
-  function_.reset();
+  if (!calling_) {
+    procedure_.reset();
+    function_.reset();
+  }
   TnxSqlRootNode::ClearBinding();
 }
 
@@ -90,8 +87,9 @@ void TnxSqlExecStatement::Bind(TnxSqlDatabaseProxy& target) {
     function_ = LoadFunction(target, name.Text());
   } else {
     procedure_ = LoadProcedure(target, name.Text());
-    invalidates_bindings_ = InvalidatesAnyBindings(*procedure_->body);
   }
+  if (Called().body && dynamic_cast<TnxSqlStatementBlock*>(Parent()) != nullptr)
+    Called().body->caller = this;
   const Routine* caller = FindParentOfType<Routine>();
   const bool allowed = caller == nullptr || caller->data_access >= Called().data_access;
   const size_t count = Called().parameters.Count();

@@ -39,7 +39,7 @@ class TnxSqlExecStatement final : public TnxSqlRootNode {
   // One of the two, once it is bound.
   std::unique_ptr<TnxSqlCREATEPROC> procedure_;
   std::unique_ptr<TnxSqlCREATEFUNC> function_;
-  bool invalidates_bindings_ = false;
+  bool calling_ = false;  // the routine stays meanwhile, whatever it does to the bindings
   std::vector<TypedValue> values_;
 };
 

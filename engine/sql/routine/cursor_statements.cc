@@ -3,7 +3,9 @@
 #include <fmt/format.h>
 
 #include <array>
+#include <utility>
 
+#include "engine/base/scope_exit.h"
 #include "engine/base/thread/thread_context.h"
 #include "engine/sql/routine/variables.h"
 #include "engine/sql/table/result_tables.h"
@@ -36,15 +38,20 @@ TnxSqlParmDef& CursorStatement::FindCursor(TnxSqlContext& context, int32_t line)
   if (!number)
     throw EnxInternalSQLException(fmt::format("Cursor {} is not defined", cursor.Text()));
   TnxSqlParmDef* definition = DefinitionOf(context.Variable(*number));
-  if (definition == nullptr || !definition->cursor_query) RaiseCursorExpected(line, cursor);
+  if (definition == nullptr || definition->declared_query == nullptr)
+    RaiseCursorExpected(line, cursor);
   return *definition;
 }
 
 ErrorCode TnxSqlOpenStatement::Execute(TnxSqlContext& context, StatementResult& /*result*/) {
   TnxSqlParmDef& definition = FindCursor(context, line);
   if (definition.open_result) RaiseCursorExpected(line, cursor);
+  // The statements that follow may change or delete the BLOBs of rows that aren't fetched yet.
+  const ScopeExit restore([&context, before = std::exchange(context.copy_blobs, true)] {
+    context.copy_blobs = before;
+  });
   StatementResult rows;
-  nxCheckErrorCode(definition.cursor_query->Execute(context, rows));
+  nxCheckErrorCode(definition.declared_query->Execute(context, rows));
   if (rows.cursor.Get() == nullptr) RaiseCursorExpected(line, cursor);
   definition.open_result = ProxyOfResult(context.Database(), rows.cursor.Take());
   definition.open_result->SetNullRow();

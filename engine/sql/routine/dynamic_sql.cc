@@ -30,8 +30,8 @@ ErrorCode TnxSqlExecuteStatement::Execute(TnxSqlContext& context, StatementResul
   TnxSqlContext own(&context.Database(), context.Locale());
   own.exec_direct = true;
   const std::unique_ptr<TnxSqlBlock> block = ParseSqlText(script, SyntaxErrorForm::kShort);
+  block->caller = this;
   block->Simplify(own);
-  if (InvalidatesAnyBindings(*block)) ReleaseTablesOfTree(*this);
   block->BindAndPrepare(own);
   return block->Execute(own, result);
 }

@@ -8,6 +8,15 @@
 #include "engine/base/thread/thread_context.h"
 
 namespace nx {
+namespace {
+
+// A routine that calls itself twice would otherwise keep a copy for each call that it ever made.
+constexpr uint64_t kMostBoundCopies = 256;
+
+// Of the routines that run in this thread.
+thread_local Routine* outermost = nullptr;
+
+}  // namespace
 
 Routine::~Routine() = default;
 
@@ -32,9 +41,14 @@ Routine::Call::Call(Routine& routine, TnxSqlDatabaseProxy& database,
     parameter.value = arguments[i].value;
     if (arguments[i].locale != nullptr) parameter.locale = arguments[i].locale;
   }
+  if (outermost == nullptr) outermost = &routine;
 }
 
-Routine::Call::~Call() { context_.Database().current_database_name.swap(database_name_); }
+Routine::Call::~Call() {
+  context_.Database().current_database_name.swap(database_name_);
+  if (outermost == &routine_) outermost = nullptr;
+  if (!routine_.keeps_binding_) routine_.node_.ClearBinding();
+}
 
 const Variant& Routine::Call::Parameter(size_t number) const {
   return context_.Variable(routine_.first_parameter_ + number).value;
@@ -44,6 +58,7 @@ TnxSqlContext& Routine::ContextFor(TnxSqlDatabaseProxy& target, const TnxLocaleD
   CheckNesting();
   if (context_ && &context_->Database() == &target) return *context_;
   node_.ClearBinding();
+  keeps_binding_ = outermost == nullptr || ++outermost->copies_below_ <= kMostBoundCopies;
   auto context = std::make_unique<TnxSqlContext>(&target, locale);
   first_parameter_ = context->Variables().size();
   for (const auto& parameter : parameters) parameter->AddTo(*context);
@@ -64,14 +79,12 @@ void Routine::CheckDataAccess() const {
   if (needed == DataAccess::kModifies && data_access < needed) {
     throw EnxInternalSQLException(
         "Only routines with MODIFIES SQL DATA in their SQL-data access indicator may invoke "
-        "INSERT, "
-        "UPDATE, DELETE or SELECT INTO");
+        "INSERT, UPDATE, DELETE or SELECT INTO");
   }
   if (needed == DataAccess::kReads && data_access < needed) {
     throw EnxInternalSQLException(
         "Only routines with READS or MODIFIES SQL DATA in their SQL-data access indicator may "
-        "invoke "
-        "SELECT");
+        "invoke SELECT");
   }
 }
 

@@ -14,7 +14,8 @@ namespace nx {
 // that stores the routine and, when it is loaded again, the routine itself.
 //
 // A caller has a copy of its own, so that none is entered again while it runs. The copy keeps its
-// variables and its binding from one call to the next.
+// variables and its binding from one call to the next, and with that its copies of those it calls,
+// up to a limit for all that lie below one outermost call.
 class Routine {
  public:
   using DataAccess = TnxSqlRootNode::DataAccess;
@@ -76,6 +77,8 @@ class Routine {
   TnxSqlNode& node_;
   std::unique_ptr<TnxSqlContext> context_;
   size_t first_parameter_ = 0;
+  uint64_t copies_below_ = 0;  // that have been started while this one was the outermost
+  bool keeps_binding_ = true;
 };
 
 }  // namespace nx

@@ -91,8 +91,7 @@ ErrorCode TnxSqlBlock::RunAll(TnxSqlContext& context, StatementResult& result) {
     const bool was_explicit = between_transactions && database.InExplicitTransaction();
     if (between_transactions)
       was_explicit ? database.CommitExplicitTransaction() : database.CommitTransaction();
-    if (statement.InvalidatesBindings() || statements.Count() > kMostBoundStatements)
-      ReleaseTables();
+    if (statements.Count() > kMostBoundStatements) ReleaseTables();
 
     UseSwitches(context, running_);
     const ErrorCode code = log.Logging() ? RunLogged(statement, context, result)

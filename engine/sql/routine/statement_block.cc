@@ -10,6 +10,11 @@
 namespace nx {
 namespace {
 
+[[noreturn]] void RaiseOpenTransaction() {
+  throw EnxInternalSQLException(
+      "A transaction started with BEGIN TRANSACTION must be explicitly committed or rolled back");
+}
+
 // A level of the transaction for one statement, which may end it itself, together with the
 // explicit transaction around it.
 class StatementLevel {
@@ -23,10 +28,13 @@ class StatementLevel {
   ~StatementLevel() {
     IgnoreFailure([&] {
       while (database_.TransactionDepth() >= depth_) database_.RollbackTransaction();
+      // One that has gone with the level is to be forgotten too.
+      if (!database_.InExplicitTransaction()) database_.RollbackExplicitTransaction();
     });
   }
 
   void Commit() {
+    if (database_.TransactionDepth() > depth_) RaiseOpenTransaction();
     if (database_.TransactionDepth() == depth_) database_.CommitTransaction();
   }
 
@@ -35,14 +43,23 @@ class StatementLevel {
   int32_t depth_;
 };
 
-bool AnyStatement(TnxSqlNode& tree, bool (*question)(const TnxSqlRootNode&)) {
-  bool found = false;
-  tree.ForEach<TnxSqlRootNode>([&](TnxSqlRootNode& statement) { found |= question(statement); },
-                               false);
-  return found;
+// How many statements that invalidate bindings this thread has begun.
+thread_local uint64_t invalidations = 0;
+
+// Lets the tree that holds the statement go of its tables. Gives that tree's caller.
+TnxSqlRootNode* ReleaseTablesOfTree(TnxSqlRootNode& statement) {
+  auto* outermost = statement.FindParentOfType<TnxSqlStatementBlock>();
+  while (auto* block = outermost->FindParentOfType<TnxSqlStatementBlock>()) outermost = block;
+  outermost->ReleaseTables();
+  return outermost->caller;
 }
 
-bool ChangesSchema(const TnxSqlRootNode& statement) { return statement.IsDDL(); }
+// A table that has been used in a transaction can't be changed or replaced before that ends.
+bool ChangesSchema(TnxSqlRootNode& statement) {
+  bool found = statement.InvalidatesBindings();
+  statement.ForEach<TnxSqlRootNode>([&](TnxSqlRootNode& part) { found |= part.IsDDL(); }, false);
+  return found;
+}
 
 bool IsDynamic(const TnxSqlRootNode& statement) {
   return dynamic_cast<const TnxSqlExecuteStatement*>(&statement) != nullptr;
@@ -62,10 +79,7 @@ ErrorCode TnxSqlStatementBlock::Execute(TnxSqlContext& context, StatementResult&
   if (!surveyed_) Survey();
   const bool watch = must_end_transactions_ && !context.Database().InExplicitTransaction();
   const ErrorCode code = atomic ? RunAtomically(context, result) : RunStatements(context, result);
-  if (watch && context.Database().InExplicitTransaction()) {
-    throw EnxInternalSQLException(
-        "A transaction started with BEGIN TRANSACTION must be explicitly committed or rolled back");
-  }
+  if (watch && context.Database().InExplicitTransaction()) RaiseOpenTransaction();
   return code;
 }
 
@@ -77,7 +91,7 @@ void TnxSqlStatementBlock::Survey() {
     const bool transaction = dynamic_cast<TransactionStatement*>(&*statement) != nullptr;
     // Whatever else starts one is a block, and sees to its end itself.
     must_end_transactions_ |= (transaction || IsDynamic(*statement)) && !outermost;
-    needs_level_.push_back(inside_try && !transaction && !AnyStatement(*statement, ChangesSchema));
+    needs_level_.push_back(inside_try && !transaction && !ChangesSchema(*statement));
   }
   surveyed_ = true;
 }
@@ -106,7 +120,6 @@ ErrorCode TnxSqlStatementBlock::RunStatements(TnxSqlContext& context, StatementR
   context.last_records_read = context.last_rows_affected = 0;
   ErrorCode code = ErrorCode::kSuccess;
   for (size_t i = 0; i < statements.Count(); ++i) {
-    if (statements[i].InvalidatesBindings()) ReleaseTablesOfTree(*this);
     if (needs_level_[i]) {
       StatementLevel level(context.Database());
       code = RunStatement(statements[i], context, result);
@@ -124,24 +137,19 @@ ErrorCode TnxSqlStatementBlock::RunStatement(TnxSqlRootNode& statement, TnxSqlCo
   CheckThreadTimeout();
   result.cursor.Close();
   result.records_read = result.rows_affected = 0;
+  if (statement.InvalidatesBindings()) {
+    ++invalidations;
+    for (TnxSqlRootNode* waiting = &statement; waiting != nullptr;)
+      waiting = ReleaseTablesOfTree(*waiting);
+  }
+  const uint64_t invalidations_before = invalidations;
   context.BeginRun();
   const ErrorCode code = statement.Execute(context, result);
+  // What was under way while a routine changed the schema had to keep its tables until now.
+  if (invalidations != invalidations_before) ReleaseTablesOfTree(statement);
   context.last_records_read = result.records_read;
   context.last_rows_affected = result.rows_affected;
   return code;
-}
-
-void ReleaseTablesOfTree(TnxSqlNode& node) {
-  TnxSqlNode* top = &node;
-  while (top->Parent() != nullptr) top = top->Parent();
-  auto* block = dynamic_cast<TnxSqlStatementBlock*>(top);
-  block != nullptr ? block->ReleaseTables() : top->ClearBinding();
-}
-
-bool InvalidatesAnyBindings(TnxSqlNode& tree) {
-  return AnyStatement(tree, [](const TnxSqlRootNode& statement) {
-    return statement.InvalidatesBindings() || IsDynamic(statement);
-  });
 }
 
 void SimplifyFully(TnxSqlContext& context, TnxSqlNode& tree) {

@@ -26,9 +26,13 @@ class TnxSqlStatementBlock : public TnxSqlRootNode {
 
   Children<TnxSqlRootNode> statements{this};
   bool atomic = false;
+  // For the body of a routine and a text that is run: the statement of another tree that does
+  // nothing else meanwhile. Null for one that an expression or a query has called.
+  TnxSqlRootNode* caller = nullptr;
 
  protected:
-  // As a run of its own, with the result of the one before it gone.
+  // As a run of its own, with the result of the one before it gone. For one that invalidates
+  // bindings, its tree and those of the callers let go of their tables.
   static ErrorCode RunStatement(TnxSqlRootNode& statement, TnxSqlContext& context,
                                 StatementResult& result);
 
@@ -42,12 +46,6 @@ class TnxSqlStatementBlock : public TnxSqlRootNode {
   bool must_end_transactions_ = false;
   std::vector<bool> needs_level_;  // by statement
 };
-
-// Lets the tree that holds the node go of its tables, so that they can be changed or dropped.
-void ReleaseTablesOfTree(TnxSqlNode& node);
-
-// Some statement of the tree does, or runs a text that may.
-bool InvalidatesAnyBindings(TnxSqlNode& tree);
 
 // Makes steps until there is none left to make.
 void SimplifyFully(TnxSqlContext& context, TnxSqlNode& tree);

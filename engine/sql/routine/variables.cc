@@ -92,6 +92,15 @@ void TnxSqlDECLAREStatement::Stream(RoutineStream& stream) {
   if (form == kCursorAtTheEnd) stream(locals[locals.Count() - 1].cursor_query);
 }
 
+ErrorCode TnxSqlDECLAREStatement::Execute(TnxSqlContext& context, StatementResult& /*result*/) {
+  for (const auto& local : locals) {
+    if (!local->cursor_query) continue;
+    if (TnxSqlParmDef* cursor = DefinitionOf(context.Variable(local->AddTo(context))))
+      cursor->declared_query = &*local->cursor_query;
+  }
+  return ErrorCode::kSuccess;
+}
+
 void TnxSqlSETStatement::Print(SqlText& sql) const {
   (sql << "SET ").Qualified(qualifier, target) << " = " << value << (value ? "" : " NULL");
 }
@@ -158,7 +167,11 @@ VariableScope::VariableScope(TnxSqlContext& context) : context_(context) {
   context.flow = TnxSqlContext::Flow::kNext;
   context.fetch_status = -1;
   context.error_message.clear();
-  for (SqlVariable& variable : context.Variables()) variable.value = DefaultOf(context, variable);
+  for (SqlVariable& variable : context.Variables()) {
+    variable.value = DefaultOf(context, variable);
+    if (TnxSqlParmDef* definition = DefinitionOf(variable))
+      definition->declared_query = definition->cursor_query ? &*definition->cursor_query : nullptr;
+  }
 }
 
 VariableScope::~VariableScope() {

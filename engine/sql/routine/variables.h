@@ -34,6 +34,8 @@ class TnxSqlParmDef final : public TnxSqlNode {
   SqlDefaultValue default_value{this};
   OptionalChild<TnxSqlRootNode> cursor_query{this};  // a SELECT
 
+  // What OPEN runs: `cursor_query`, until another DECLARE of the same name has given it its own.
+  TnxSqlRootNode* declared_query = nullptr;
   // The rows of a cursor while it is open.
   std::unique_ptr<TnxSqlTableProxy> open_result;
 
@@ -41,16 +43,15 @@ class TnxSqlParmDef final : public TnxSqlNode {
   std::unique_ptr<TnxLocaleDescriptor> locale_;
 };
 
-// Does nothing when it runs: a variable is there from the start of its text or routine.
+// A variable is there from the start of its text or routine. All that DECLARE does when it runs is
+// to give a cursor its query.
 class TnxSqlDECLAREStatement final : public TnxSqlRootNode {
  public:
   [[nodiscard]] std::string_view ClassName() const override { return "TnxSqlDECLAREStatement"; }
   NodeMembers Members() override { return {locals}; }
   void Stream(RoutineStream& stream) override;
   void Print(SqlText& sql) const override { (sql << "DECLARE ").List(locals, ", "); }
-  ErrorCode Execute(TnxSqlContext& /*context*/, StatementResult& /*result*/) override {
-    return ErrorCode::kSuccess;
-  }
+  ErrorCode Execute(TnxSqlContext& context, StatementResult& result) override;
 
   Children<TnxSqlParmDef> locals{this};
 };
