@@ -6,6 +6,7 @@
 
 #include "engine/base/service/error_conversion.h"
 #include "engine/dictionary/table_descriptor.h"
+#include "engine/interface/names.h"
 
 namespace nx {
 namespace {
@@ -21,6 +22,22 @@ bool Applies(const TnxBaseActionDescriptor& descriptor, TnxEngineAction change, 
   if (before != (&action == &TnxBaseActionDescriptor::kBlockDelete)) return false;
   if (change == eaRecordInsert) return action.event == kInsertOrModify;
   return (change == eaRecordDelete) == (action.event == kDelete);
+}
+
+// A temporary detail ends with its session and can't tell its masters. Another table of that name,
+// in this session or a later one, need not have its index.
+bool LeadsToTemporaryDetail(const TnxReferenceDescriptor& reference) {
+  const std::string& name = reference.TargetCursor().TableName();
+  return (IsDatabaseTemporaryTableName(name) || IsGlobalTemporaryTableName(name)) &&
+         std::ranges::none_of(reference.Actions(), [](const auto& action) {
+           return action->GetClass().effect == kRequire;
+         });
+}
+
+// Such a value may fail to fit a field although a value of that field becomes equal to it.
+bool IsApproximate(TnxFieldType type) {
+  using enum TnxFieldType;
+  return type == nxtSingle || type == nxtDouble || type == nxtExtended;
 }
 
 void Clear(const FieldSlot& slot, std::byte* record) {
@@ -51,7 +68,13 @@ ErrorCode TnxReferenceEngine::Notify(const RecordEvent& event, bool before) {
   if (std::ranges::none_of(descriptor_.Actions(), applies)) return ErrorCode::kSuccess;
   Owned<TnxServerTableCursor> target = kept_.Take();
   if (!target || target->Ended()) {
+    const bool may_be_gone = LeadsToTemporaryDetail(descriptor_);
+    const Target& place = descriptor_.TargetCursor();
+    if (may_be_gone && !cursor_.ServerDatabase().sdTableExists(place.TableName(), place.Password()))
+      return ErrorCode::kSuccess;
     target = OpenTarget();
+    if (may_be_gone && target->TableDescriptor().GetIndexFromName(descriptor_.TargetIndex) < 0)
+      return ErrorCode::kSuccess;
     Prepare(*target);
   }
   const ErrorCode result = RunActions(*target, event, before);
@@ -104,7 +127,16 @@ void TnxReferenceEngine::Prepare(TnxServerTableCursor& target) {
 
 ErrorCode TnxReferenceEngine::RunActions(TnxServerTableCursor& target, const RecordEvent& event,
                                          bool before) {
-  if (event.action == eaRecordModify) {
+  // The target's fields may be narrower than the sources. Nothing refers to what they can't hold.
+  const auto too_large = [&](const std::byte* record) {
+    return std::ranges::any_of(links_, [&](const Link& link) {
+      return link.mapper && !link.source.IsNull(record) && !IsApproximate(link.source.shape.type) &&
+             link.mapper->Map(record + link.source.offset, &other_[link.target.offset]) ==
+                 Mapped::kLost;
+    });
+  };
+  const bool unreferenced = event.action != eaRecordInsert && too_large(event.old_record);
+  if (event.action == eaRecordModify && !unreferenced && !too_large(event.new_record)) {
     SetValues(event.old_record, range_);
     SetValues(event.new_record, other_);
     if (!KeysDiffer(target)) return ErrorCode::kSuccess;
@@ -112,6 +144,7 @@ ErrorCode TnxReferenceEngine::RunActions(TnxServerTableCursor& target, const Rec
   for (const auto& action : descriptor_.Actions()) {
     if (!Applies(*action, event.action, before)) continue;
     const bool wants_new = action->GetClass().effect == kRequire;
+    if (unreferenced && !wants_new) continue;
     const Nulls nulls = SetValues(wants_new ? event.new_record : event.old_record, range_);
     if (nulls == Nulls::kSwitchOff || (nulls == Nulls::kSome && action->SkipOnNull())) continue;
     SetRange(target);

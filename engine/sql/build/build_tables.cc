@@ -52,6 +52,22 @@ void BuildReferentialActions(ScriptReader& script, SqlReference& reference) {
   }
 }
 
+// A column has room for one CHECK, so a further one is joined to it by AND. They are multiplied
+// out, since brackets would turn the unknown, which passes a CHECK, into false.
+std::unique_ptr<TnxSqlCondExp> JoinChecks(TnxSqlCondExp& first, TnxSqlCondExp& second) {
+  constexpr size_t kMostTerms = 256;
+  if (first.terms.Count() * second.terms.Count() > kMostTerms)
+    throw EnxInternalSQLException("The check condition \"" + second.GetSqlText() + "\" is invalid");
+  auto both = std::make_unique<TnxSqlCondExp>();
+  for (const auto& left : first.terms) {
+    for (const auto& right : second.terms) {
+      TnxSqlCondTerm& term = both->terms.Add(Clone(*left));
+      for (const auto& factor : right->factors) term.factors.Add(Clone(*factor));
+    }
+  }
+  return both;
+}
+
 void BuildColumnConstraint(ScriptReader& script, TnxSqlTableElement& element) {
   const WrittenText name = PassConstraintName(script);
   switch (script.Alternative()) {
@@ -66,8 +82,9 @@ void BuildColumnConstraint(ScriptReader& script, TnxSqlTableElement& element) {
       element.unique_name = name;
       return;
     default:
-      element.check = BuildCheck(script);
-      element.check_name = name;
+      element.check =
+          element.check ? JoinChecks(*element.check, *BuildCheck(script)) : BuildCheck(script);
+      if (!name.Empty()) element.check_name = name;
   }
 }
 

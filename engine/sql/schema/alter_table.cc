@@ -135,7 +135,7 @@ void TnxSqlALTERTABLE::Print(SqlText& sql) const {
 ErrorCode TnxSqlALTERTABLE::Execute(TnxSqlContext& context, StatementResult& /*result*/) {
   CheckNotInAtomicBlock();
   TnxSqlDatabaseProxy& owner = context.Database().GetNamedDatabase(database.Text());
-  const auto table = OpenForChange(owner, name);
+  const auto table = OpenForChange(owner, name.Text(), name.PositionText());
   switch (operation) {
     case Operation::kAddColumn:
       AddColumnWithConstraints(context, *table, *new_column);

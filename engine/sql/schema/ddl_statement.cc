@@ -14,9 +14,9 @@ void TnxSqlDDLRootNode::CheckNotInAtomicBlock() const {
 }
 
 std::unique_ptr<TnxSqlTableProxy> OpenForChange(TnxSqlDatabaseProxy& database,
-                                                const WrittenText& table) {
-  auto proxy = database.OpenTable(table.Text(), {.kind = OpenKind::kExclusive});
-  if (proxy == nullptr) RaiseTableOpenError(table.Text(), table.PositionText());
+                                                std::string_view table, std::string_view position) {
+  auto proxy = database.OpenTable(table, {.kind = OpenKind::kExclusive});
+  if (proxy == nullptr) RaiseTableOpenError(table, position);
   return proxy;
 }
 

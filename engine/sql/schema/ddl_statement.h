@@ -29,6 +29,7 @@ class TnxSqlDDLRootNode : public TnxSqlRootNode {
 
 // Throws when there is no such table, and when somebody else uses it.
 std::unique_ptr<TnxSqlTableProxy> OpenForChange(TnxSqlDatabaseProxy& database,
-                                                const WrittenText& table);
+                                                std::string_view table,
+                                                std::string_view position = {});
 
 }  // namespace nx

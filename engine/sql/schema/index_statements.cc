@@ -59,7 +59,8 @@ void TnxSqlCREATEINDEX::Print(SqlText& sql) const {
 
 ErrorCode TnxSqlCREATEINDEX::Execute(TnxSqlContext& context, StatementResult& /*result*/) {
   CheckNotInAtomicBlock();
-  const auto target = OpenForChange(context.Database().GetNamedDatabase(database.Text()), table);
+  const auto target =
+      OpenForChange(context.Database().GetNamedDatabase(database.Text()), table.Text());
   if (target->IsTemporaryResult() && target->GetRecordCount() > 0) {
     throw EnxInternalSQLException(
         "You cannot add an index to a non-empty # table. Use a ## or ### table instead");
@@ -84,7 +85,7 @@ ErrorCode TnxSqlDROPINDEX::Execute(TnxSqlContext& context, StatementResult& /*re
         "Can't drop implicit SQL constraint index with DROP INDEX. Use ALTER TABLE ... DROP "
         "CONSTRAINT instead");
   }
-  const auto target = OpenForChange(owner, table);
+  const auto target = OpenForChange(owner, table.Text());
   if (if_exists && !IndexNameExists(*target, name.Text())) return ErrorCode::kSuccess;
   CheckIndexUnused(*target, name.Text());
   DropIndex(*target, name.Text());

@@ -155,6 +155,10 @@ void DescribeMaster(TnxDataDictionary& master, const Constraint& key, TableAndIn
                                            &Action::kClearModify, &Action::kSetDefaultModify};
   static constexpr std::array kOnDelete = {&Action::kCascadeDelete, &Action::kBlockDelete,
                                            &Action::kClearDelete, &Action::kSetDefaultDelete};
+  // An earlier table of that name may have gone without a word, as temporary ones do.
+  RemoveReferences(master, [&](const TnxReferenceDescriptor& earlier) {
+    return LeadsTo(earlier, detail.table) && earlier.TargetIndex == detail.index;
+  });
   TnxReferenceDescriptor& reference = AddReference(master, key.master_table, detail);
   for (const std::string& column : key.master_columns)
     reference.AddSource(master.GetFieldFromName(column)).SetSkipOnNull(true);
@@ -234,6 +238,24 @@ std::string MasterOf(const TnxSqlTableProxy& detail, std::string_view index) {
   return std::string(SplitAtFirst(index.substr(number), '$').second);
 }
 
+// How many younger foreign keys have the same columns and the same master as that of the index.
+int CountYoungerTwins(const TnxSqlTableProxy& detail, const IndexInfo& index) {
+  const std::string master = MasterOf(detail, index.name);
+  constexpr auto kField = &TnxSqlIndexSegmentInfo::field;
+  return static_cast<int>(std::ranges::count_if(detail.Indices(), [&](const IndexInfo& other) {
+    return other.descriptor->Number() > index.descriptor->Number() &&
+           IsDetailIndexName(other.name) &&
+           EqualIgnoringAsciiCase(MasterOf(detail, other.name), master) &&
+           std::ranges::equal(other.segments, index.segments, {}, kField, kField);
+  }));
+}
+
+// A "##" or "###" table may have ended with its session.
+bool HasEnded(const TnxSqlDatabaseProxy& database, std::string_view table) {
+  return (IsDatabaseTemporaryTableName(table) || IsGlobalTemporaryTableName(table)) &&
+         !database.TableExists(table);
+}
+
 // Of one index, or of all; never the table itself. Those of a "#" table know nothing about it.
 LinkedChange::Tables OpenMasters(const TnxSqlTableProxy& detail, std::string_view only_index = {}) {
   LinkedChange::Tables masters;
@@ -244,6 +266,7 @@ LinkedChange::Tables OpenMasters(const TnxSqlTableProxy& detail, std::string_vie
       continue;
     const std::string name = MasterOf(detail, index.name);
     if (EqualIgnoringAsciiCase(name, detail.Name()) || masters.contains(name)) continue;
+    if (HasEnded(detail.Database(), name)) continue;
     masters[name] =
         detail.Database().OpenTable(name, {.kind = OpenKind::kExclusive, .raise = false});
     if (masters[name] == nullptr) RaiseTableOpenError(name);
@@ -251,17 +274,22 @@ LinkedChange::Tables OpenMasters(const TnxSqlTableProxy& detail, std::string_vie
   return masters;
 }
 
-// The other tables that new foreign keys name.
+[[noreturn]] void RaiseMasterNotOpened(std::string_view name) {
+  throw EnxInternalSQLException(fmt::format("Table \"{}\" could not be opened", name));
+}
+
+// The other tables that new foreign keys name. No reference can reach a "#" table, not even its
+// own.
 LinkedChange::Tables OpenMasters(TnxSqlDatabaseProxy& database, std::string_view detail_name,
                                  std::span<const Constraint> keys) {
   LinkedChange::FinishInterrupted(database);
   LinkedChange::Tables masters;
   for (const Constraint& key : keys) {
     const std::string& name = key.master_table;
+    if (IsTemporaryTableName(name)) RaiseMasterNotOpened(name);
     if (EqualIgnoringAsciiCase(name, detail_name) || masters.contains(name)) continue;
     masters[name] = database.OpenTable(name, {.kind = OpenKind::kExclusive});
-    if (masters[name] == nullptr)
-      throw EnxInternalSQLException(fmt::format("Table \"{}\" could not be opened", name));
+    if (masters[name] == nullptr) RaiseMasterNotOpened(name);
   }
   return masters;
 }
@@ -333,11 +361,12 @@ void DropForeignKey(TnxSqlTableProxy& detail, std::string_view index) {
   const auto same_field = [](auto& source, auto& segment) {
     return source->FieldNumber() == segment.field;
   };
-  bool found = false;  // another foreign key may have the same columns
+  // References stand in the order of their indices, and are asked about from the last one on.
+  int younger = CountYoungerTwins(detail, *GetIndexInfo(detail, index));
   const auto is_meant = [&](const TnxReferenceDescriptor& reference) {
     if (IsOwnRule(reference, index)) return true;
     return LeadsTo(reference, master) && DemandsRow(reference) &&
-           std::ranges::equal(reference.Sources(), key, same_field) && !std::exchange(found, true);
+           std::ranges::equal(reference.Sources(), key, same_field) && younger-- == 0;
   };
   LinkedChange change(detail.Database(), detail.Name(), OpenMasters(detail, index));
   Restructure(detail, [&](TnxDataDictionary& dictionary) {
@@ -355,6 +384,8 @@ void DropTableWithLinks(TnxSqlTableProxy& table) {
 }
 
 ErrorCode RenameTableWithLinks(TnxSqlTableProxy& table, std::string_view new_name) {
+  // No statement would ever find a stored table by such a name.
+  if (IsTemporaryTableName(new_name)) return ErrorCode::kInvalidTableName;
   TnxSqlDatabaseProxy& database = table.Database();
   const auto rename = [&] {
     table.CloseCursor();
