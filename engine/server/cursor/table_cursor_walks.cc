@@ -103,7 +103,8 @@ bool TnxServerTableCursor::stcWalkKeys(bool forward,
   if (index == nullptr) throw EnxServerException(ErrorCode::kNoAssociatedIndex);
   WalkPath path(spare_path_, order_.path, forward);
   const Reading reading(*this);
-  while (index->Step(reading.Transaction(), Selection(), forward, *path))
+  for (TimeoutPace pace; index->Step(reading.Transaction(), Selection(), forward, *path);
+       pace.Step())
     if (!take(path->RefNr(), path->Key())) return false;
   return true;
 }

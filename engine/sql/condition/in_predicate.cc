@@ -4,6 +4,7 @@
 #include <iterator>
 #include <utility>
 
+#include "engine/base/thread/thread_context.h"
 #include "engine/sql/value/arithmetic.h"
 
 namespace nx {
@@ -30,7 +31,9 @@ void ValueSet::Assign(std::vector<Variant> values, const Comparer& comparer) {
   for (Variant& value : values_) value = Trimmed(value, comparer.trim_right);
   ordered_ = std::ranges::all_of(values_, IsText) || std::ranges::none_of(values_, IsText);
   if (!ordered_) return;
+  uint16_t comparisons = 0;
   std::ranges::stable_sort(values_, [&](const Variant& a, const Variant& b) {
+    if (++comparisons == 0) CheckThreadTimeout();
     return comparer.order.CompareVariantValues(a, b) < 0;
   });
   if (!std::ranges::all_of(values_, [](const Variant& value) { return IsInteger(value); })) return;

@@ -1,0 +1,47 @@
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include <memory>
+#include <string>
+#include <string_view>
+
+#include "engine/server/server_testing.h"
+#include "engine/sql/host/query_testing.h"
+#include "engine/sql/sql_engine.h"
+#include "engine/sql/tree/node.h"
+
+namespace nx {
+
+// Runs a text. Gives its rows with "," between values, "; " between rows and "-" for null.
+std::string RunSql(TnxAbstractDatabase& database, std::string_view text,
+                   std::initializer_list<Variant> parameters = {});
+std::string RowsText(Query& query);
+
+// The message of what the text throws; empty when it doesn't.
+std::string ErrorOfSql(TnxAbstractDatabase& database, std::string_view text);
+
+struct WithSqlEngine {
+  TnxSqlEngine sql_engine;
+};
+
+// A server with SQL on a disk in memory, and an empty database.
+class SqlTest : protected WithSqlEngine, public ServerTest {
+ protected:
+  SqlTest() : ServerTest(seoForceFailSafe, &sql_engine) {}
+
+  std::string Sql(std::string_view text, std::initializer_list<Variant> parameters = {}) {
+    return RunSql(*database, text, parameters);
+  }
+  std::string ErrorOf(std::string_view text) { return ErrorOfSql(*database, text); }
+};
+
+// A tree in its stored form and back.
+std::string Stored(TnxSqlNode& node);
+std::unique_ptr<TnxSqlNode> Loaded(std::string_view code);
+
+// For stored forms that are written by hand: a small number, and what a node begins with.
+std::string StoredInt(char number);
+std::string StoredNode(const std::string& name, char version = 1);
+
+}  // namespace nx
