@@ -10,6 +10,7 @@
 #include "engine/sql/expression/parameter.h"
 #include "engine/sql/expression/values.h"
 #include "engine/sql/register_classes.h"
+#include "engine/sql/sql_testing.h"
 #include "engine/sql/tree/parse.h"
 
 namespace nx {
@@ -32,66 +33,52 @@ class ExpressionTest : public testing::Test {
     return *Parse(text).As<TnxSqlFac>()->OnlyOperand();
   }
 
-  static std::string Stored(TnxSqlNode& node) {
-    TnxSqlPSMWriter writer;
-    writer.WriteNode(node);
-    return {reinterpret_cast<const char*>(writer.Code().data()), writer.Code().size()};
-  }
-  static std::unique_ptr<TnxSqlNode> Loaded(std::string_view code) {
-    return TnxSqlPSMReader(std::as_bytes(std::span(code))).ReadNode();
-  }
-
   TnxSqlContext context_{nullptr, nullptr};
   std::unique_ptr<TnxSqlNode> tree_;
 };
 
-// Small numbers in 4 bytes, and what a node begins with.
-std::string Int(char number) { return number + "\0\0\0"s; }
-std::string Node(const std::string& name, char version = 1) {
-  return "\xFF" + Int(version) + static_cast<char>(name.size()) + name;
-}
-const std::string kOne = Node("TnxSqlSimpleExpression") + Int(1) + Node("TnxSqlTerm") + Int(0) +
-                         Int(1) + Node("TnxSqlFacLit") + Int(0) + '\0' +
-                         Node("TnxSqlIntegerLiteral") + Int(1) + Int(0);
+const std::string kOne = StoredNode("TnxSqlSimpleExpression") + StoredInt(1) + StoredNode("TnxSqlTerm") + StoredInt(0) +
+                         StoredInt(1) + StoredNode("TnxSqlFacLit") + StoredInt(0) + '\0' +
+                         StoredNode("TnxSqlIntegerLiteral") + StoredInt(1) + StoredInt(0);
 
 TEST_F(ExpressionTest, StoredFormsAreTheseBytes) {
   EXPECT_EQ(Stored(Parse("1")), kOne);
   for (const auto& [text, code] : {
-           std::pair{"N'č'''", Node("TnxSQLStringLiteral") + Int(3) + "\x0D\x01'\0'\0\1"s},
-           {"U&'a'", Node("TnxSqlUnicodeLiteral") + Int(1) + "a\0"s + Int(1) + "\\\0"s},
-           {"TRUE", Node("TnxSqlBooleanLiteral") + '\1'},
-           {"UNKNOWN", Node("TnxSqlBooleanLiteral", 2)},
-           {"DATE '2014-02-03'", Node("TnxSqlDateLiteral") + Int(12) + "'2014-02-03'"},
-           {"X'0a'", Node("TnxSqlBlobLiteral") + Int(4) + "'0a'" + Int(0)},
+           std::pair{"N'č'''", StoredNode("TnxSQLStringLiteral") + StoredInt(3) + "\x0D\x01'\0'\0\1"s},
+           {"U&'a'", StoredNode("TnxSqlUnicodeLiteral") + StoredInt(1) + "a\0"s + StoredInt(1) + "\\\0"s},
+           {"TRUE", StoredNode("TnxSqlBooleanLiteral") + '\1'},
+           {"UNKNOWN", StoredNode("TnxSqlBooleanLiteral", 2)},
+           {"DATE '2014-02-03'", StoredNode("TnxSqlDateLiteral") + StoredInt(12) + "'2014-02-03'"},
+           {"X'0a'", StoredNode("TnxSqlBlobLiteral") + StoredInt(4) + "'0a'" + StoredInt(0)},
            {"INTERVAL - '1 2' DAY TO HOUR",
-            Node("TnxSqlIntervalLiteral") + Int(4) + Int(3) + Int(5) + "'1 2'\1"},
-           {"t.f(1)", Node("TnxSqlFieldRef") + Int(1) + "f\0"s + Int(1) + "t\0"s + Int(1) + kOne},
-           {"AVG(DISTINCT 1)", Node("TnxSqlAggregate") + Int(4) + "\1\1" + kOne},
-           {"CASE 1 WHEN 1 THEN NULL END", Node("TnxSqlsfCase") + '\1' + kOne + "\0\1"s +
-                                               Node("TnxSqlSimpleWhenClauseList") + Int(1) +
-                                               Node("TnxSqlSimpleWhenClause") + kOne + "\0\0"s},
+            StoredNode("TnxSqlIntervalLiteral") + StoredInt(4) + StoredInt(3) + StoredInt(5) + "'1 2'\1"},
+           {"t.f(1)", StoredNode("TnxSqlFieldRef") + StoredInt(1) + "f\0"s + StoredInt(1) + "t\0"s + StoredInt(1) + kOne},
+           {"AVG(DISTINCT 1)", StoredNode("TnxSqlAggregate") + StoredInt(4) + "\1\1" + kOne},
+           {"CASE 1 WHEN 1 THEN NULL END", StoredNode("TnxSqlsfCase") + '\1' + kOne + "\0\1"s +
+                                               StoredNode("TnxSqlSimpleWhenClauseList") + StoredInt(1) +
+                                               StoredNode("TnxSqlSimpleWhenClause") + kOne + "\0\0"s},
            {"POSITION(1 IN 1 USING OCTETS)",
-            Node("TnxSqlsfPosition") + kOne + '\1' + kOne + Int(1)},
-           {"TRIM(TRAILING 1)", Node("TnxSqlsfTrim") + kOne + '\0' + Int(2)},
+            StoredNode("TnxSqlsfPosition") + kOne + '\1' + kOne + StoredInt(1)},
+           {"TRIM(TRAILING 1)", StoredNode("TnxSqlsfTrim") + kOne + '\0' + StoredInt(2)},
            {"CAST(1 AS CHAR(5) CODEPAGE 1250 LOCALE 1029 IGNORE NONSPACE)",
-            Node("TnxSqlsfCast") + "\xFF\xFF\xFF\x7F" + Int(1) + Int(24) + Int(1) + '\1' + kOne +
-                Int(5) + Int(0) + "\xE2\4\0\0"s + Int(0) + "\5\4\0\0\1\0\1\0\0\0"s},
+            StoredNode("TnxSqlsfCast") + "\xFF\xFF\xFF\x7F" + StoredInt(1) + StoredInt(24) + StoredInt(1) + '\1' + kOne +
+                StoredInt(5) + StoredInt(0) + "\xE2\4\0\0"s + StoredInt(0) + "\5\4\0\0\1\0\1\0\0\0"s},
        }) {
     TnxSqlExprNode& node = ParseOperand(text);
     EXPECT_EQ(Stored(node), code) << text;
     EXPECT_TRUE(Loaded(code)->Equals(node)) << text;
     EXPECT_THROW(Loaded(code.substr(0, code.size() - 1)), EnxInternalSQLException) << text;
   }
-  EXPECT_EQ(Loaded(Node("TnxSqlsfCast") + Int(28) + Int(2) + '\1' + kOne + Int(9))->GetSqlText(),
+  EXPECT_EQ(Loaded(StoredNode("TnxSqlsfCast") + StoredInt(28) + StoredInt(2) + '\1' + kOne + StoredInt(9))->GetSqlText(),
             " CAST( 1 AS  DECIMAL(9, 2) )");
   EXPECT_THROW(Stored(Parse("d + INTERVAL ? DAY")), EnxInternalSQLException);
 }
 
 TEST_F(ExpressionTest, WhatNoParserMakesIsNotLoaded) {
   for (const std::string& code :
-       {Node("TnxSqlAggregate") + Int(3) + "\0\0"s, Node("TnxSqlsfCase") + "\0\0\0\0"s,
-        Node("TnxSqlsfPosition") + kOne + '\0' + Int(0),
-        Node("TnxSqlsfCast") + Int(31) + Int(0) + '\0' + Int(0)})
+       {StoredNode("TnxSqlAggregate") + StoredInt(3) + "\0\0"s, StoredNode("TnxSqlsfCase") + "\0\0\0\0"s,
+        StoredNode("TnxSqlsfPosition") + kOne + '\0' + StoredInt(0),
+        StoredNode("TnxSqlsfCast") + StoredInt(31) + StoredInt(0) + '\0' + StoredInt(0)})
     EXPECT_THROW(Loaded(code), EnxInternalSQLException);
 }
 

@@ -1,0 +1,172 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <string>
+
+#include "engine/dictionary/filter_descriptor.h"
+#include "engine/sql/sql_testing.h"
+
+namespace nx {
+namespace {
+
+using enum ErrorCode;
+using enum TnxFieldType;
+using enum TnxParamType;
+using namespace std::string_literals;
+using testing::HasSubstr;
+using testing::Not;
+
+class SqlStatementTest : public SqlTest {
+ protected:
+  SqlStatementTest() {
+    Sql("CREATE TABLE t (id INT PRIMARY KEY, name VARCHAR(9));"
+        "INSERT INTO t VALUES (1, 'one'), (2, NULL), (3, 'three')");
+    nxCheckErrorCode(database->StatementAlloc(statement, 0));
+  }
+
+  ErrorCode Prepare(std::string_view text, TnxStatementType type = TnxStatementType::stQuery) {
+    reply.Clear();
+    return statement->Prepare(type, text, &reply);
+  }
+  ErrorCode Exec(TnxOpenMode mode = TnxOpenMode::omReadOnly) {
+    reply.Clear();
+    return statement->Exec(cursor, mode, &reply);
+  }
+  // From where the stream stands, or all of it.
+  std::string Reply(bool all = false) {
+    const Bytes bytes = reply.Memory().subspan(all ? 0 : static_cast<size_t>(reply.Position()));
+    return {reinterpret_cast<const char*>(bytes.data()), bytes.size()};
+  }
+
+  std::shared_ptr<TnxAbstractStatement> statement;
+  std::shared_ptr<TnxAbstractCursor> cursor;
+  TnxMemoryStream reply;
+};
+
+TEST_F(SqlStatementTest, AChangeRepliesWithItsCounts) {
+  EXPECT_EQ(Exec(), kNotApplicable);
+  ASSERT_EQ(Prepare("#I- UPDATE t SET name = 'x' WHERE name IS NOT NULL"), kSuccess);
+  ASSERT_EQ(Exec(), kSuccess);
+  EXPECT_EQ(reply.Position(), 4);
+  EXPECT_EQ(Reply(true), StoredInt(0) + StoredInt(2) + StoredInt(3) + StoredInt(0));
+}
+
+TEST_F(SqlStatementTest, OnlyALiveResultCanBeChanged) {
+  ASSERT_EQ(Prepare("SELECT * FROM t"), kSuccess);
+  for (const bool live : {false, true}) {
+    ASSERT_EQ(Exec(live ? TnxOpenMode::omReadWrite : TnxOpenMode::omReadOnly), kSuccess);
+    EXPECT_EQ(Load<uint32_t>(reply.Memory().data()), cursor->ID());
+    EXPECT_EQ(Reply()[0], live);
+    std::vector<std::byte> record = cursor->RecordBufferAlloc();
+    ASSERT_EQ(cursor->RecordGetNext({}, record), kSuccess);
+    EXPECT_EQ(cursor->RecordDelete({}) == kSuccess, live);
+  }
+  EXPECT_EQ(Sql("SELECT id FROM t"), "2; 3");
+}
+
+TEST_F(SqlStatementTest, AFailureRepliesWithItsMessageAndTheLog) {
+  EXPECT_NE(Prepare("INSERT t"), kSuccess);
+  EXPECT_THAT(Reply(true), HasSubstr("Syntax error at line 1 pos 8: INTO expected: t"));
+  EXPECT_EQ(Exec(), kNotApplicable);
+
+  ASSERT_EQ(Prepare("#L+ LOGMESSAGE('a \"b\"'); SIGNAL 'Oh'"), kSuccess);
+  EXPECT_NE(Exec(), kSuccess);
+  EXPECT_EQ(Load<uint32_t>(reply.Memory().data()) + 4, reply.Memory().size());
+  EXPECT_THAT(Reply(true), testing::AllOf(HasSubstr("Oh"), HasSubstr("SqlLog="),
+                                          HasSubstr(R"(a ""b"")")));
+}
+
+TEST_F(SqlStatementTest, ParametersMayChangeTheirTypesAndLengths) {
+  Query query(*database, "SELECT ?, id FROM t WHERE id = ?");
+  for (const auto& [value, id, row] : {std::tuple{Variant(7), Variant(1), "7,1"},
+                                       {Variant(u"ž"), Variant(2.0), "ž,2"},
+                                       {Variant(u"longer"), Variant(3), "longer,3"},
+                                       {Variant(u"x"), Variant::Null(), ""}}) {
+    query.Execute({value, id});
+    EXPECT_EQ(RowsText(query), row);
+  }
+}
+
+TEST_F(SqlStatementTest, ParametersAreChecked) {
+  const TnxSqlParamDesc one = ParameterOf(Variant(1));
+  ASSERT_EQ(Prepare("SELECT 1"), kSuccess);
+  EXPECT_NE(statement->SetParams({one}, nullptr), kSuccess);
+  EXPECT_THAT(GetLastConvertedException().message, HasSubstr("non-parameterized query"));
+  ASSERT_EQ(Prepare("SELECT ?"), kSuccess);
+  EXPECT_EQ(statement->SetParams({one, one}, nullptr), kInvalidParameter);
+  EXPECT_EQ(statement->SetParams({{"", nxptInput, nxtInt64, {std::byte{1}}}}, nullptr),
+            kInvalidParameter);
+}
+
+TEST_F(SqlStatementTest, AProcedureGivesItsParametersBack) {
+  Sql("CREATE PROCEDURE p(IN a INT, OUT b SMALLINT, OUT c INT) BEGIN SET b = a + 1; END");
+  ASSERT_EQ(Prepare("p", TnxStatementType::stStoredProcedure), kSuccess);
+  TnxSqlParamList parameters = {ParameterOf(Variant(4)), {"b", nxptOutput, nxtInt16},
+                                {"c", nxptOutput, nxtInt32}};
+  ASSERT_EQ(statement->SetParams(parameters, nullptr), kSuccess);
+  ASSERT_EQ(Exec(), kSuccess);
+  reply.Clear();
+  ASSERT_EQ(statement->GetParams(parameters, &reply), kSuccess);
+  const auto small = [](auto number) { return std::string{2, static_cast<char>(number)}; };
+  EXPECT_EQ(Reply(true), small(3) + small(nxtInt32) + small(0) + small(nxtInt16) + small(2) +
+                             "\1\5\0\0"s + small(nxtInt32) + small(0));
+}
+
+TEST_F(SqlStatementTest, ItsEndLeavesTheTransactionAndTheTemporaryTables) {
+  Sql("SELECT id INTO #kept FROM t");
+  Sql("START TRANSACTION; DELETE FROM t");
+  EXPECT_EQ(Sql("SELECT COUNT(*) FROM t"), "0");
+  Sql("ROLLBACK");
+  EXPECT_EQ(Sql("SELECT COUNT(*) FROM t, #kept"), "9");
+}
+
+TEST_F(SqlStatementTest, APreparedOneFollowsTheSchemaAndIsNotInItsWay) {
+  Query query(*database, "INSERT INTO t (id) SELECT MAX(id) + 1 FROM t");
+  query.Execute();
+  RunSql(*Connect(), "ALTER TABLE t ADD grade INT DEFAULT 5");
+  query.Execute();
+  EXPECT_EQ(Sql("SELECT id, grade FROM t WHERE id = 5"), "5,5");
+  Sql("DROP TABLE t");
+  EXPECT_THROW(query.Execute(), EnxBaseException);
+}
+
+TEST_F(SqlStatementTest, TheLogTableHasARowForEachAndNoPassword) {
+  sql_engine.SetStmtLogPathName("/nowhere/");
+  sql_engine.SetStmtLogging(true);
+  EXPECT_EQ(Sql("SELECT 1"), "1");
+  sql_engine.SetStmtLogPathName("/other/");
+  Sql("SET PASSWORDS ADD 'secret'");
+  EXPECT_NE(ErrorOf("SIGNAL 'Oh'"), "");
+  sql_engine.SetStmtLogging(false);
+  EXPECT_EQ(RunSql(*OpenDatabase(*session, "/other/"),
+                   "SELECT Finished, UserName, ErrorCode <> 0, ErrorString LIKE '%Oh%', Query "
+                   "FROM QueryLog"),
+            "TRUE,tester,FALSE,-,SET PASSWORDS ADD '***'; TRUE,tester,TRUE,TRUE,SIGNAL 'Oh'");
+}
+
+TEST_F(SqlStatementTest, NoMessageHasAPassword) {
+  for (const char* text : {"SET PASSWORDS 'secret'", "SET PASSWORDS ADD 'a' 'secret'",
+                           "#L+ SET PASSWORDS ADD 'secret'; SIGNAL 'Oh'",
+                           "EXECUTE IMMEDIATE 'SET PASSWORDS ADD ''secret'' x'"}) {
+    EXPECT_TRUE(Prepare(text) != kSuccess || Exec() != kSuccess) << text;
+    EXPECT_THAT(Reply(true) + GetLastConvertedException().message, Not(HasSubstr("secret")));
+  }
+}
+
+TEST_F(SqlStatementTest, AFilterTakesWhatIsTrueAndACheckRefusesWhatIsFalse) {
+  cursor = OpenCursor(*database, "t");
+  TnxFilterID filter = 0;
+  for (const char* refused : {"id = 1 ORDER BY id", "nothing = 1", "id = 1; DELETE FROM t"})
+    EXPECT_NE(cursor->FilterAddCustom(TnxSqlFilterDescriptor(refused), filter), kSuccess);
+  ASSERT_EQ(cursor->FilterAddCustom(TnxSqlFilterDescriptor("name <> 'one'"), filter), kSuccess);
+  ASSERT_EQ(cursor->FilterActivate(filter), kSuccess);
+  std::vector<std::byte> record = cursor->RecordBufferAlloc();
+  ASSERT_EQ(cursor->RecordGetNext({}, record), kSuccess);
+  EXPECT_EQ(cursor->acGetFieldValue(record.data(), 0), Variant(3));
+
+  Sql("CREATE TABLE c (a INT CHECK (a > 0)); INSERT INTO c VALUES (1), (NULL)");
+  EXPECT_NE(ErrorOf("INSERT INTO c VALUES (0)"), "");
+}
+
+}  // namespace
+}  // namespace nx
