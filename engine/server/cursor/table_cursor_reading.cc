@@ -18,11 +18,11 @@ class FilterClock {
   // After each refused record.
   ErrorCode Check() {
     const Ticks now = NowTicks();
-    if (!since_) since_ = now;
+    since_ = std::min(since_, now);
     if (timeout_ != 0) {
       // The deadline is a filter's time-out too, and comes before CheckThreadTimeout would.
       constexpr uint32_t kLastMoment = 20;
-      if (now - *since_ > timeout_ || GetThreadDeadline().value_or(UINT64_MAX) < now + kLastMoment)
+      if (now - since_ > timeout_ || GetThreadDeadline().value_or(UINT64_MAX) < now + kLastMoment)
         return ErrorCode::kFilterTimeout;
     }
     CheckThreadTimeout();
@@ -31,7 +31,7 @@ class FilterClock {
 
  private:
   const uint32_t timeout_;
-  std::optional<Ticks> since_;
+  Ticks since_ = UINT64_MAX;  // the first refusal
 };
 
 }  // namespace

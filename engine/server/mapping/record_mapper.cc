@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <map>
 #include <bit>
 #include <cstring>
 #include <limits>
@@ -78,7 +79,7 @@ TnxRecordMapperEngine::TnxRecordMapperEngine(const TnxRecordMapperDescriptor& de
                      TnxFieldMapperDescriptor{"", TnxDataLossAction::dlaFail,
                                               descriptor.rmdApplyDefaultForUnmapped});
   }
-  std::vector<Step> copies;
+  std::map<int32_t, std::pair<FieldSlot, FieldSlot>> copies;  // by the target's field
   for (const auto& [name, mapping] : mappings) {
     Step step = MakeStep(name, mapping);
     if (step.target.shape.type == TnxFieldType::nxtAutoInc)
@@ -86,11 +87,10 @@ TnxRecordMapperEngine::TnxRecordMapperEngine(const TnxRecordMapperDescriptor& de
     if (step.default_value || (step.mapper && !step.mapper->CopiesBytes())) {
       steps_.push_back(std::move(step));
     } else if (step.mapper) {
-      copies.push_back(std::move(step));
+      copies[step.target_field->Number()] = {step.source, step.target};
     }
   }
-  std::ranges::sort(copies, {}, [](const Step& step) { return step.target_field->Number(); });
-  for (const Step& step : copies) AddCopy(step.source, step.target);
+  for (const auto& [number, slots] : copies) AddCopy(slots.first, slots.second);
 }
 
 TnxRecordMapperEngine::Step TnxRecordMapperEngine::MakeStep(

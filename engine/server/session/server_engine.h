@@ -56,7 +56,7 @@ class TnxServerEngine final : public TnxBaseServerEngine {
   void SetMaxRAM(int32_t megabytes) { Change(max_ram_, megabytes); }
   // Where blocks go that don't fit in it; empty for the system's temporary folder.
   [[nodiscard]] const std::string& TempStorePath() const { return temp_store_path_; }
-  void SetTempStorePath(std::string path) { Change(temp_store_path_, std::move(path)); }
+  void SetTempStorePath(const std::string& path) { Change(temp_store_path_, path); }
   // In megabytes; below 0 it goes by the free space there.
   [[nodiscard]] int32_t TempStoreSize() const { return temp_store_size_; }
   void SetTempStoreSize(int32_t megabytes) { Change(temp_store_size_, megabytes); }
@@ -103,10 +103,10 @@ class TnxServerEngine final : public TnxBaseServerEngine {
   void DependentDestroyed(TnxComponent& other) override;
 
   template <typename Value>
-  void Change(Value& setting, Value value) {
+  void Change(Value& setting, const Value& value) {
     if (value == setting) return;
     CheckInactive();
-    setting = std::move(value);
+    setting = value;
   }
 
   const Guid guid_ = nxNewGuid();
