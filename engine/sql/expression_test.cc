@@ -37,46 +37,55 @@ class ExpressionTest : public testing::Test {
   std::unique_ptr<TnxSqlNode> tree_;
 };
 
-const std::string kOne = StoredNode("TnxSqlSimpleExpression") + StoredInt(1) + StoredNode("TnxSqlTerm") + StoredInt(0) +
-                         StoredInt(1) + StoredNode("TnxSqlFacLit") + StoredInt(0) + '\0' +
+const std::string kOne = StoredNode("TnxSqlSimpleExpression") + StoredInt(1) +
+                         StoredNode("TnxSqlTerm") + StoredInt(0) + StoredInt(1) +
+                         StoredNode("TnxSqlFacLit") + StoredInt(0) + '\0' +
                          StoredNode("TnxSqlIntegerLiteral") + StoredInt(1) + StoredInt(0);
 
 TEST_F(ExpressionTest, StoredFormsAreTheseBytes) {
   EXPECT_EQ(Stored(Parse("1")), kOne);
   for (const auto& [text, code] : {
-           std::pair{"N'č'''", StoredNode("TnxSQLStringLiteral") + StoredInt(3) + "\x0D\x01'\0'\0\1"s},
-           {"U&'a'", StoredNode("TnxSqlUnicodeLiteral") + StoredInt(1) + "a\0"s + StoredInt(1) + "\\\0"s},
+           std::pair{"N'č'''",
+                     StoredNode("TnxSQLStringLiteral") + StoredInt(3) + "\x0D\x01'\0'\0\1"s},
+           {"U&'a'",
+            StoredNode("TnxSqlUnicodeLiteral") + StoredInt(1) + "a\0"s + StoredInt(1) + "\\\0"s},
            {"TRUE", StoredNode("TnxSqlBooleanLiteral") + '\1'},
            {"UNKNOWN", StoredNode("TnxSqlBooleanLiteral", 2)},
            {"DATE '2014-02-03'", StoredNode("TnxSqlDateLiteral") + StoredInt(12) + "'2014-02-03'"},
            {"X'0a'", StoredNode("TnxSqlBlobLiteral") + StoredInt(4) + "'0a'" + StoredInt(0)},
-           {"INTERVAL - '1 2' DAY TO HOUR",
-            StoredNode("TnxSqlIntervalLiteral") + StoredInt(4) + StoredInt(3) + StoredInt(5) + "'1 2'\1"},
-           {"t.f(1)", StoredNode("TnxSqlFieldRef") + StoredInt(1) + "f\0"s + StoredInt(1) + "t\0"s + StoredInt(1) + kOne},
+           {"INTERVAL - '1 2' DAY TO HOUR", StoredNode("TnxSqlIntervalLiteral") + StoredInt(4) +
+                                                StoredInt(3) + StoredInt(5) + "'1 2'\1"},
+           {"t.f(1)", StoredNode("TnxSqlFieldRef") + StoredInt(1) + "f\0"s + StoredInt(1) + "t\0"s +
+                          StoredInt(1) + kOne},
            {"AVG(DISTINCT 1)", StoredNode("TnxSqlAggregate") + StoredInt(4) + "\1\1" + kOne},
            {"CASE 1 WHEN 1 THEN NULL END", StoredNode("TnxSqlsfCase") + '\1' + kOne + "\0\1"s +
-                                               StoredNode("TnxSqlSimpleWhenClauseList") + StoredInt(1) +
-                                               StoredNode("TnxSqlSimpleWhenClause") + kOne + "\0\0"s},
+                                               StoredNode("TnxSqlSimpleWhenClauseList") +
+                                               StoredInt(1) + StoredNode("TnxSqlSimpleWhenClause") +
+                                               kOne + "\0\0"s},
            {"POSITION(1 IN 1 USING OCTETS)",
             StoredNode("TnxSqlsfPosition") + kOne + '\1' + kOne + StoredInt(1)},
            {"TRIM(TRAILING 1)", StoredNode("TnxSqlsfTrim") + kOne + '\0' + StoredInt(2)},
            {"CAST(1 AS CHAR(5) CODEPAGE 1250 LOCALE 1029 IGNORE NONSPACE)",
-            StoredNode("TnxSqlsfCast") + "\xFF\xFF\xFF\x7F" + StoredInt(1) + StoredInt(24) + StoredInt(1) + '\1' + kOne +
-                StoredInt(5) + StoredInt(0) + "\xE2\4\0\0"s + StoredInt(0) + "\5\4\0\0\1\0\1\0\0\0"s},
+            StoredNode("TnxSqlsfCast") + "\xFF\xFF\xFF\x7F" + StoredInt(1) + StoredInt(24) +
+                StoredInt(1) + '\1' + kOne + StoredInt(5) + StoredInt(0) + "\xE2\4\0\0"s +
+                StoredInt(0) + "\5\4\0\0\1\0\1\0\0\0"s},
        }) {
     TnxSqlExprNode& node = ParseOperand(text);
     EXPECT_EQ(Stored(node), code) << text;
     EXPECT_TRUE(Loaded(code)->Equals(node)) << text;
     EXPECT_THROW(Loaded(code.substr(0, code.size() - 1)), EnxInternalSQLException) << text;
   }
-  EXPECT_EQ(Loaded(StoredNode("TnxSqlsfCast") + StoredInt(28) + StoredInt(2) + '\1' + kOne + StoredInt(9))->GetSqlText(),
-            " CAST( 1 AS  DECIMAL(9, 2) )");
+  EXPECT_EQ(
+      Loaded(StoredNode("TnxSqlsfCast") + StoredInt(28) + StoredInt(2) + '\1' + kOne + StoredInt(9))
+          ->GetSqlText(),
+      " CAST( 1 AS  DECIMAL(9, 2) )");
   EXPECT_THROW(Stored(Parse("d + INTERVAL ? DAY")), EnxInternalSQLException);
 }
 
 TEST_F(ExpressionTest, WhatNoParserMakesIsNotLoaded) {
   for (const std::string& code :
-       {StoredNode("TnxSqlAggregate") + StoredInt(3) + "\0\0"s, StoredNode("TnxSqlsfCase") + "\0\0\0\0"s,
+       {StoredNode("TnxSqlAggregate") + StoredInt(3) + "\0\0"s,
+        StoredNode("TnxSqlsfCase") + "\0\0\0\0"s,
         StoredNode("TnxSqlsfPosition") + kOne + '\0' + StoredInt(0),
         StoredNode("TnxSqlsfCast") + StoredInt(31) + StoredInt(0) + '\0' + StoredInt(0)})
     EXPECT_THROW(Loaded(code), EnxInternalSQLException);

@@ -56,7 +56,9 @@ QueryLog::Row QueryLog::LogStatementStart(TnxServerDatabase& database,
     table_->SetValueByName("Timeout", Variant(time_left));
     table_->SetBlobFromString("Query", ToUtf16(HidePasswords(text)));
     table_->Post();
-    Row row(cursor_->TableDescriptor().BookmarkSize(-1));
+    int32_t index = -1;
+    nxCheckErrorCode(cursor_->GetIndexID(index));
+    Row row(cursor_->TableDescriptor().BookmarkSize(index));
     nxCheckErrorCode(cursor_->GetBookmark(row));
     return row;
   } catch (const std::exception&) {

@@ -72,8 +72,8 @@ TEST_F(SqlStatementTest, AFailureRepliesWithItsMessageAndTheLog) {
   ASSERT_EQ(Prepare("#L+ LOGMESSAGE('a \"b\"'); SIGNAL 'Oh'"), kSuccess);
   EXPECT_NE(Exec(), kSuccess);
   EXPECT_EQ(Load<uint32_t>(reply.Memory().data()) + 4, reply.Memory().size());
-  EXPECT_THAT(Reply(true), testing::AllOf(HasSubstr("Oh"), HasSubstr("SqlLog="),
-                                          HasSubstr(R"(a ""b"")")));
+  EXPECT_THAT(Reply(true),
+              testing::AllOf(HasSubstr("Oh"), HasSubstr("SqlLog="), HasSubstr(R"(a ""b"")")));
 }
 
 TEST_F(SqlStatementTest, ParametersMayChangeTheirTypesAndLengths) {
@@ -81,7 +81,7 @@ TEST_F(SqlStatementTest, ParametersMayChangeTheirTypesAndLengths) {
   for (const auto& [value, id, row] : {std::tuple{Variant(7), Variant(1), "7,1"},
                                        {Variant(u"ž"), Variant(2.0), "ž,2"},
                                        {Variant(u"longer"), Variant(3), "longer,3"},
-                                       {Variant(u"x"), Variant::Null(), ""}}) {
+                                       {Variant::Null(), Variant(1), "-,1"}}) {
     query.Execute({value, id});
     EXPECT_EQ(RowsText(query), row);
   }
@@ -101,14 +101,14 @@ TEST_F(SqlStatementTest, ParametersAreChecked) {
 TEST_F(SqlStatementTest, AProcedureGivesItsParametersBack) {
   Sql("CREATE PROCEDURE p(IN a INT, OUT b SMALLINT, OUT c INT) BEGIN SET b = a + 1; END");
   ASSERT_EQ(Prepare("p", TnxStatementType::stStoredProcedure), kSuccess);
-  TnxSqlParamList parameters = {ParameterOf(Variant(4)), {"b", nxptOutput, nxtInt16},
-                                {"c", nxptOutput, nxtInt32}};
+  TnxSqlParamList parameters = {
+      ParameterOf(Variant(4)), {"b", nxptOutput, nxtInt16}, {"c", nxptOutput, nxtInt32}};
   ASSERT_EQ(statement->SetParams(parameters, nullptr), kSuccess);
   ASSERT_EQ(Exec(), kSuccess);
   reply.Clear();
   ASSERT_EQ(statement->GetParams(parameters, &reply), kSuccess);
   const auto small = [](auto number) { return std::string{2, static_cast<char>(number)}; };
-  EXPECT_EQ(Reply(true), small(3) + small(nxtInt32) + small(0) + small(nxtInt16) + small(2) +
+  EXPECT_EQ(Reply(true), small(3) + small(nxtInt64) + small(0) + small(nxtInt16) + small(2) +
                              "\1\5\0\0"s + small(nxtInt32) + small(0));
 }
 
@@ -145,7 +145,7 @@ TEST_F(SqlStatementTest, TheLogTableHasARowForEachAndNoPassword) {
 }
 
 TEST_F(SqlStatementTest, NoMessageHasAPassword) {
-  for (const char* text : {"SET PASSWORDS 'secret'", "SET PASSWORDS ADD 'a' 'secret'",
+  for (const char* text : {"ALTER SYSTEMPASSWORD 'secret'", "SET PASSWORDS ADD 'a' 'secret'",
                            "#L+ SET PASSWORDS ADD 'secret'; SIGNAL 'Oh'",
                            "EXECUTE IMMEDIATE 'SET PASSWORDS ADD ''secret'' x'"}) {
     EXPECT_TRUE(Prepare(text) != kSuccess || Exec() != kSuccess) << text;

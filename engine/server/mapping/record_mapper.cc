@@ -3,10 +3,10 @@
 #include <fmt/format.h>
 
 #include <algorithm>
-#include <map>
 #include <bit>
 #include <cstring>
 #include <limits>
+#include <map>
 
 #include "engine/base/value/value_text.h"
 #include "engine/dictionary/key_engine.h"

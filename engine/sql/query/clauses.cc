@@ -2,6 +2,7 @@
 
 #include <array>
 
+#include "engine/sql/expression/factors.h"
 #include "engine/sql/expression/field_ref.h"
 #include "engine/sql/tree/root_node.h"
 
@@ -9,7 +10,15 @@ namespace nx {
 
 void TnxSqlSelection::Print(SqlText& sql) const {
   const TnxSqlFieldRef* star = Star();
-  star != nullptr && star->table.Empty() ? sql << " *" : sql << expression;
+  // The builder puts a factor around what was written, whose brackets weren't.
+  const TnxSqlFacCond* written = expression->As<TnxSqlFacCond>();
+  if (star != nullptr && star->table.Empty()) {
+    sql << " *";
+  } else if (written != nullptr && !written->negated) {
+    sql << written->operand;
+  } else {
+    sql << expression;
+  }
   if (name) sql << " AS" << name;
 }
 

@@ -40,7 +40,7 @@ TEST_F(TableProxyTest, RangesAreTheSameOnAnIndexOfTheTableAndOnATemporaryOne) {
   const std::vector<int32_t> fields = {2, 1};
   ASSERT_TRUE(AddTemporaryIndex(*pupils_, "temporary", fields));
   AddIndex(*pupils_, "own", TnxIndexDups::idAll, false, std::vector<TnxIndexFieldDef>{{2}, {1}});
-  EXPECT_FALSE(AddTemporaryIndex(*pupils_, "needless", fields));
+  EXPECT_FALSE(IsWorthTemporaryIndex(*pupils_, fields));
   const auto usable = GetIndexNamesForColumn(pupils_->GetField(2), {});
   ASSERT_EQ(usable.size(), 2U);
   EXPECT_EQ(usable[0]->name, "temporary");
