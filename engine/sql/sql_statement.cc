@@ -206,7 +206,6 @@ ErrorCode TnxSqlStatement::Run(StatementResult& result) {
     return procedure_->ExecuteProcedure(*database_, nullptr, context_->parameters, result);
   }
   if (std::exchange(binding_outdated_, false) || run.Outdated()) block_->ClearBinding();
-  context_->exec_direct = ExecDirect();
   return block_->Execute(*context_, result);
 }
 

@@ -11,6 +11,8 @@ namespace nx {
 
 ErrorCode ChangeStatement::Execute(TnxSqlContext& context, StatementResult& result) {
   const std::array tables = {&Bind(context)};
+  // A system table, or the rows of a function: only a copy would change.
+  if (tables[0]->IsResult()) throw EnxBaseException(ErrorCode::kTableReadOnly);
   TnxSqlDatabaseProxy& database = context.Database();
   const bool own = !database.InExplicitTransaction();
   if (own) {

@@ -28,7 +28,6 @@ ErrorCode TnxSqlExecuteStatement::Execute(TnxSqlContext& context, StatementResul
                                   text->position.Text());
 
   TnxSqlContext own(&context.Database(), context.Locale());
-  own.exec_direct = true;
   const std::unique_ptr<TnxSqlBlock> block = ParseSqlText(script, SyntaxErrorForm::kShort);
   block->caller = this;
   block->Simplify(own);

@@ -106,10 +106,8 @@ class TnxSqlContext {
   bool optimize = true;
   bool copy_blobs = false;
 
-  bool exec_direct = false;  // the text is run once and not again
-  bool filter = false;       // the condition filters a cursor
-  bool typing = false;       // the arguments of a call are being typed: NULL may be an operand
-  bool resimplify = false;   // set by a Prepare that wants the text simplified once more
+  bool typing = false;      // the arguments of a call are being typed: NULL may be an operand
+  bool resimplify = false;  // set by a Prepare that wants the text simplified once more
 
   // Of the last statement that ran.
   int64_t last_records_read = 0;
