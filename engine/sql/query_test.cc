@@ -136,11 +136,10 @@ TEST_F(QueryTest, StoredFormsAreTheseBytes) {
 
 TEST_F(QueryTest, TextsAreThoseOfCopiesAndOfWhatWasStored) {
   for (const auto& [text, printed] : {
-           std::pair{
-               "select distinct top 10 percent, 2 a \"b c\" into d.e from d.t x order by t.a "
-               "collate 'cs-CZ' ignore case desc, 2",
-               "SELECT DISTINCT TOP 10 PERCENT, 2 ( a) AS \"b c\" INTO d.e FROM d.t AS x ORDER "
-               "BY  t.a COLLATE 'cs-CZ' IGNORE CASE DESC NULLS FIRST,  2 ASC NULLS FIRST"},
+           std::pair{"select distinct top 10 percent, 2 a \"b c\" into d.e from d.t x order by t.a "
+                     "collate 'cs-CZ' ignore case desc, 2",
+                     "SELECT DISTINCT TOP 10 PERCENT, 2 a AS \"b c\" INTO d.e FROM d.t AS x ORDER "
+                     "BY  t.a COLLATE 'cs-CZ' IGNORE CASE DESC NULLS FIRST,  2 ASC NULLS FIRST"},
            {"a natural left join b cross join c union all (select * from t)",
             "  (  a NATURAL LEFT OUTER JOIN b) CROSS JOIN  c UNION  ALL  (SELECT * FROM t)"},
            {"select * from table(f(1)) r group by a having unique (select * from t)",
