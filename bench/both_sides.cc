@@ -31,7 +31,8 @@ Owned<TnxAbstractStatement> Prepare(TnxAbstractDatabase& database, std::string_v
 BothSides::BothSides()
     : engine_([](TnxServerEngine& server, TnxSqlEngine&) { server.SetMaxRAM(1024); }),
       ours(engine_.Server(), folder_ / ""),
-      theirs(folder_ / "peer.db", {"mmap_size = 2000000000", "case_sensitive_like = ON"}) {}
+      theirs(folder_ / "peer.db",
+             {"mmap_size = 2000000000", "locking_mode = EXCLUSIVE", "case_sensitive_like = ON"}) {}
 
 void BothSides::Run(std::string_view sql) {
   static const std::regex kText(R"(TEXT(\(\d+\)))");

@@ -18,7 +18,8 @@ using Value = std::variant<int32_t, std::string_view>;
 using Values = std::initializer_list<Value>;
 
 // Two empty databases in files, both safe from a power cut and large enough to keep their tables in
-// memory. SQLite has its cache as it comes and maps its file, which is its fastest.
+// memory. SQLite has its cache as it comes, maps its file and keeps it locked, which is its
+// fastest.
 class BothSides {
  public:
   BothSides();

@@ -1,5 +1,6 @@
 #include <fmt/format.h>
 
+#include <cstdio>
 #include <string_view>
 
 #include "bench/bench.h"
@@ -7,7 +8,8 @@
 void RunAll(nx::Bench& bench);
 
 void nx::Bench::Report(std::string_view name, double ours, double theirs) {
-  fmt::print("{:<28} {:>12.1f} {:>12.1f} {:>8.2f}\n", name, ours, theirs, theirs / ours);
+  fmt::print("{:<32} {:>12.1f} {:>12.1f} {:>8.2f}\n", name, ours, theirs, theirs / ours);
+  std::fflush(stdout);
 }
 
 int main(int argc, char** argv) {

@@ -64,6 +64,7 @@ void CompareChanges(Bench& bench) {
   if (std::ranges::none_of(lines, [&](Line* line) { return line->WantedBy(bench); })) return;
 
   BothSides sides;
+  sides.theirs.Run("PRAGMA cache_size = -1000000");  // so that no change is written early
   for (int round = 0; round < kRounds; ++round) {
     CreateTable(sides, "t");
     CreateTable(sides, "u");
@@ -88,7 +89,7 @@ void CompareCalls(Bench& bench) {
   constexpr int kSteps = 1'000'000;
   BothSides sides;
   Prepared(sides, R"(
-CREATE PROCEDURE adding(IN steps INTEGER)
+CREATE PROCEDURE adding(IN steps INTEGER) READS SQL DATA
 BEGIN
   DECLARE i INTEGER DEFAULT 0;
   DECLARE total BIGINT DEFAULT 0;
