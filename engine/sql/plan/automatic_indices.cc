@@ -45,6 +45,7 @@ std::vector<const TnxSqlFieldProxy*> CandidateColumns(PlanRun& run, const TnxSql
 
 bool AutomaticIndices::AddJoinIndexes(PlanRun& run, TnxSqlTableProxy& table,
                                       const std::vector<Factors>& terms) {
+  CheckThreadTimeout();
   run.log.LogVerbose("Table:{}", TableDisplayName(table));
   if (table.GetRecordCount(/*estimate=*/true) < 2) {
     run.log.LogVerbose("Table too small");

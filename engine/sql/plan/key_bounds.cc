@@ -57,11 +57,12 @@ Comparer ComparerOf(TnxSqlContext& context, const KeyFactor& key) {
   }
   Comparer comparer;  // LIKE knows no locale
   if (key.operation != SqlOperator::kIn) return comparer;
+  // Of two locales the first one counts, and that is the query's but not the list's.
+  const TnxLocaleDescriptor* own = key.column->GetLocaleDescriptor();
   auto* list = dynamic_cast<TnxSqlSimpleExpressionList*>(key.argument);
   comparer.order =
-      ValueOrder(key.column->GetLocaleDescriptor(),
-                 list ? list->items[0].GetLocale(context)
-                      : dynamic_cast<KeySourceQuery&>(*key.argument).GetResultLocale(context));
+      list ? ValueOrder(own, list->items[0].GetLocale(context))
+           : ValueOrder(dynamic_cast<KeySourceQuery&>(*key.argument).GetResultLocale(context), own);
   comparer.trim_left = comparer.trim_right = key.column->GetDecimals() != 0;
   return comparer;
 }

@@ -1,14 +1,17 @@
 #include "engine/sql/plan/nested_loop.h"
 
 #include <algorithm>
+#include <string>
 #include <utility>
 
 #include "engine/base/scope_exit.h"
+#include "engine/base/thread/stack_room.h"
 #include "engine/server/session/server_database.h"
 #include "engine/sql/condition/condition.h"
 #include "engine/sql/plan/combinations.h"
 #include "engine/sql/plan/kept_rows.h"
 #include "engine/sql/table/database_proxy.h"
+#include "engine/sql/tree/sql_error.h"
 #include "engine/storage/file/buffer_manager.h"
 
 namespace nx {
@@ -33,6 +36,7 @@ Terms Having(Terms terms, Wanted wanted) {
 }
 
 bool DependsOnAny(TnxSqlContext& context, TnxSqlNode& node, Tables tables) {
+  CheckThreadTimeout();
   return std::ranges::any_of(
       tables, [&](const TnxSqlTableProxy* table) { return node.DependsOnTable(context, *table); });
 }
@@ -212,7 +216,9 @@ void TnxSqlRowRangeList::InnerLoop::Keep(PlanRun& run) {
 // For a table that is too large to be kept. The index lies in the temporary storage.
 void TnxSqlRowRangeList::InnerLoop::SearchByAutomaticIndex(TnxSqlContext& context) {
   const std::optional<KeyFactor> key = KeyFactor::Of(context, *key_.First().factor, range_.Table());
-  TnxSqlKeyRelation relation(DescribeAutomaticIndex("$AUTO_JOIN_INDEX#0", {&key->column, 1}));
+  // The loops of other terms may search the same table by other columns.
+  const std::string name = fmt::format("$AUTO_JOIN_COLUMN#{}", key->column->Number());
+  TnxSqlKeyRelation relation(DescribeAutomaticIndex(name, {&key->column, 1}));
   relation.segments.push_back({*key});
   range_ = TnxSqlRowRange(context, range_.Table(), std::move(relation));
   same_range_ = false;
@@ -316,6 +322,7 @@ bool TnxSqlRowRangeList::Iterate(PlanRun& run, RowSink sink, std::optional<Direc
 bool TnxSqlRowRangeList::Descend(PlanRun& run, size_t level, const RowBatch& batch, RowSet rows,
                                  RowSink sink) {
   if (level == 0) return sink(batch, rows);
+  if (!HasStackRoom()) RaiseStatementError("Too many tables are joined");
   return inner_[level - 1]->Join(run, batch, rows, [&](const RowBatch& joined, RowSet all) {
     return Descend(run, level - 1, joined, all, sink);
   });

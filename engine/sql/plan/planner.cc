@@ -53,6 +53,7 @@ TermPlanner::TermPlanner(PlanRun& run, const TableExpression& expression,
                          const Factors& term)
     : run_(run), log_(run.log), automatic_(automatic) {
   for (TnxSqlTableProxy* table : expression.tables) {
+    CheckThreadTimeout();
     const bool preserved = remaining_.empty() ? PreservesFirst(expression.join_type)
                                               : expression.join_type == JoinType::kRightOuter;
     Candidate& candidate =
@@ -68,7 +69,8 @@ AccessPath TermPlanner::Plan() {
   for (const bool multiple : {false, true}) {
     log_.LogVerbose("Looking for relations with {} possible index solution",
                     multiple ? "more than one" : "exactly one");
-    while (PlaceOne(multiple)) CheckThreadTimeout();
+    while (PlaceOne(multiple)) {
+    }
     LogOrderedList(log_,
                    multiple ? "Ordered list (inner to outer) after multiple-solution relations:"
                             : "Ordered list (inner to outer) after single-solution relations:",
@@ -103,6 +105,7 @@ bool TermPlanner::PlaceOne(bool multiple_solutions) {
 }
 
 void TermPlanner::FindRelation(Candidate& candidate) {
+  CheckThreadTimeout();
   candidate.relation.reset();
   candidate.relation_count = 0;
   if (log_.Verbose()) log_.Log("Looking for relations on {}", TableDisplayName(*candidate.table));

@@ -6,6 +6,7 @@
 #include <utility>
 #include <vector>
 
+#include "engine/base/locale/letter_case.h"
 #include "engine/sql/condition/condition.h"
 #include "engine/sql/plan/full_text.h"
 #include "engine/sql/plan/hash_join.h"
@@ -64,6 +65,24 @@ bool HoldsQuery(const TnxSqlNode* node) {
   return found;
 }
 
+// The one name, whatever its case, that the factors want in the table's column TABLE_NAME.
+std::optional<std::string> WantedTableName(TnxSqlContext& context, const TnxSqlTableProxy& table,
+                                           const Factors& factors) {
+  std::optional<std::u16string> wanted;
+  for (TnxSqlCondFactor* factor : factors) {
+    const auto key = factor->Comparison() ? KeyFactor::Of(context, *factor, table) : std::nullopt;
+    if (!key || key->operation != SqlOperator::kEqual ||
+        !EqualIgnoringAsciiCase(key->column->GetName(), "TABLE_NAME"))
+      continue;
+    auto& argument = dynamic_cast<TnxSqlSimpleExpression&>(*key->argument);
+    if (!argument.IsConstant(context) || argument.IsNull(context)) continue;
+    std::u16string name = UpperCase(argument.GetValue(context).ToText());
+    if (wanted && *wanted != name) return std::nullopt;
+    wanted = std::move(name);
+  }
+  return wanted ? std::optional(ToUtf8(*wanted)) : std::nullopt;
+}
+
 }  // namespace
 
 // What a builder keeps between its runs.
@@ -84,6 +103,7 @@ class TnxSqlRowBuilder::Plan {
 
   [[nodiscard]] bool IsValid(const TnxSqlContext& context) const;
   void Prepare(TnxSqlContext& context);
+  void NarrowSystemTables(TnxSqlContext& context) const;
   void RestoreIndices() const;
   void LogStart(StatementLog& log) const;
   bool RunBinaryJoin(PlanRun& run, RowSink sink);
@@ -159,6 +179,7 @@ void TnxSqlRowBuilder::Plan::Prepare(TnxSqlContext& context) {
   holds_query_ = HoldsQuery(condition) || HoldsQuery(expression_.owner);
   optimize_ = context.optimize;
   filters_.emplace(context, expression_);
+  NarrowSystemTables(context);
   if (condition != nullptr && expression_.tables.size() == 2 && !expression_.subquery_operand)
     binary_ = JoinCondition::SplitJoinCondition(context, expression_, *filters_);
 
@@ -172,6 +193,17 @@ void TnxSqlRowBuilder::Plan::Prepare(TnxSqlContext& context) {
     table->SetIndex(tables.back().index);
   }
   tables_ = std::move(tables);
+}
+
+// Spares them opening all tables of the database when the WHERE asks about one.
+void TnxSqlRowBuilder::Plan::NarrowSystemTables(TnxSqlContext& context) const {
+  const std::vector<Factors> terms = TermsOf(expression_.condition);
+  const bool own_where = expression_.kind == TableExpression::Kind::kSelect && terms.size() == 1;
+  for (TnxSqlTableProxy* table : expression_.tables) {
+    if (!table->IsSystemTable()) continue;
+    table->PrepareForCondition(
+        WantedTableName(context, *table, own_where ? terms.front() : filters_->For(*table)));
+  }
 }
 
 // After a way of joining that may have chosen others.

@@ -11,6 +11,7 @@
 namespace nx {
 namespace {
 
+using ::testing::AnyOf;
 using ::testing::ElementsAre;
 using ::testing::HasSubstr;
 
@@ -135,6 +136,13 @@ TEST_F(RowBuilder, IndexesAnInnerTableThatIsTooLargeToKeep) {
   EXPECT_LT(query.RecordsRead(), 30'000);  // a scan for each outer row would be 200,000
 }
 
+TEST_F(RowBuilder, RefusesMoreTablesThanTheStackCanJoin) {
+  std::string sql = "SELECT TOP 1 1 FROM small";
+  for (int i = 0; i < 3000; ++i) sql += fmt::format(", small t{}", i);
+  // How many fit depends on the build.
+  EXPECT_THAT(MessageOf([&] { Sql(sql); }), AnyOf("", HasSubstr("Too many tables are joined")));
+}
+
 TEST_F(RowBuilder, ThreadsEndEveryKindOfJoinByDeadlineAndCancel) {
   using Clock = std::chrono::steady_clock;
   constexpr std::chrono::milliseconds kRunning(50);
@@ -149,6 +157,8 @@ TEST_F(RowBuilder, ThreadsEndEveryKindOfJoinByDeadlineAndCancel) {
            "SELECT COUNT(*) FROM same x, same y WHERE x.k = y.k",
            "SET \"$SQL$NO_HASH_JOIN\" = 1; SELECT COUNT(*) FROM same x JOIN same y ON x.k = y.k "
            "LEFT JOIN small ON id < 0",
+           "SELECT x.k + y.k FROM same x, same y ORDER BY 1",
+           "SELECT COUNT(*) FROM numbers x, numbers y, same GROUP BY x.n, y.n",
            "SELECT COUNT(*) FROM same x WHERE (SELECT COUNT(*) FROM same y, small WHERE y.k >= "
            "x.k) < 0",
        }) {

@@ -5,8 +5,11 @@
 
 #include "engine/base/scope_exit.h"
 #include "engine/base/thread/thread_context.h"
+#include "engine/sql/condition/condition.h"
+#include "engine/sql/condition/in_predicate.h"
 #include "engine/sql/plan/key_source.h"
 #include "engine/sql/table/record_hash.h"
+#include "engine/sql/value/arithmetic.h"
 
 namespace nx {
 namespace {
@@ -24,6 +27,15 @@ std::vector<Variant> ValuesOf(TnxSqlContext& context, TnxSqlNode& source) {
     dynamic_cast<KeySourceQuery&>(source).ForEachKeyValue(context, add);
   }
   return values;
+}
+
+// Beside a query whose column is padded, IN takes a text with any trailing blanks for the value.
+// In a column that isn't padded itself, those texts are different keys.
+bool AcceptsOtherBlanks(TnxSqlContext& context, const KeyFactor& key, const Variant& value) {
+  return IsText(value) && key.column->GetDecimals() == 0 &&
+         dynamic_cast<KeySourceQuery*>(key.argument) != nullptr &&
+         dynamic_cast<TnxSqlCPIn&>(*key.factor->predicate)
+             .operand->Contains(context, Variant(value.ToText() + u' '));
 }
 
 }  // namespace
@@ -131,6 +143,8 @@ bool TnxSqlRowRange::ScanIn(PlanRun& run, Take take, std::optional<Direction> in
   KeyBounds& bounds = segments_.front().primary;
   const Direction direction = index_order.value_or(Direction::kForward);
   std::vector<Variant> values = ValuesOf(run.context, *bounds.Key().argument);
+  if (!values.empty() && AcceptsOtherBlanks(run.context, bounds.Key(), values.front()))
+    return Read(run, take, false, direction);
   bool all_exact = true;
   for (const Variant& value : values) {
     const KeyInterval interval = bounds.For(value);
