@@ -26,7 +26,7 @@ using Kind = TnxSqlAggregate::Kind;
 constexpr uint64_t kSpareRows = 4096;
 
 void CheckDistinctType(const Column& column, TnxFieldType type) {
-  if (!IsLargeObjectType(type) && type != TnxFieldType::nxtInterval) return;
+  if (AllowsDistinct(type)) return;
   RaiseStatementError(fmt::format(
       "The column {}{} has a data type ({}), which is not supported in DISTINCT operations",
       column.name, column.item->name ? column.item->name->name.PositionText() : "",

@@ -7,9 +7,14 @@
 
 #include "engine/base/identifiers.h"
 #include "engine/sql/expression/factors.h"
+#include "engine/sql/table/table_changes.h"
 #include "engine/sql/table/table_proxy.h"
 
 namespace nx {
+
+bool AllowsDistinct(TnxFieldType type) {
+  return !IsLargeObjectType(type) && type != TnxFieldType::nxtInterval;
+}
 
 TnxSqlFieldProxy* ResolveListed(TnxSqlContext& context, TnxSqlSELECT& select,
                                 const ListedColumn& name) {

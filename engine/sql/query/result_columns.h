@@ -45,6 +45,8 @@ class ResultColumns {
   Children<TnxSqlSimpleExpression> hidden_;
 };
 
+bool AllowsDistinct(TnxFieldType type);
+
 // The column of the tables in scope that the name stands for; null when there is none.
 TnxSqlFieldProxy* ResolveListed(TnxSqlContext& context, TnxSqlSELECT& select,
                                 const ListedColumn& name);

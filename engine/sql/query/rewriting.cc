@@ -5,9 +5,11 @@
 
 #include "engine/sql/expression/factors.h"
 #include "engine/sql/query/join.h"
+#include "engine/sql/query/result_columns.h"
 #include "engine/sql/query/subqueries.h"
 #include "engine/sql/table/table_indices.h"
 #include "engine/sql/table/table_proxy.h"
+#include "engine/sql/value/type_rules.h"
 
 namespace nx {
 namespace {
@@ -87,13 +89,30 @@ const TnxSqlTableRef* TableOfPlainSubquery(TnxSqlSELECT& select) {
   return plain ? &item : nullptr;
 }
 
-// Looking one value up costs less then than reading all. A table that isn't there yet has no index.
-bool HasIndexOn(TnxSqlContext& context, const TnxSqlTableRef& table, const WrittenText& column) {
-  if (!context.HasDatabase()) return false;
-  const auto opened =
-      table.FindDatabase(context).OpenTable(table.table.Text(), {.raise = false, .kept = false});
-  const TnxSqlFieldProxy* field = opened ? opened->FieldByName(column.Text()) : nullptr;
-  return field != nullptr && !GetIndexNamesForColumn(*field, {}).empty();
+// Null for a query, a view, and a table that isn't there yet.
+std::unique_ptr<TnxSqlTableProxy> TryOpen(TnxSqlContext& context, const TnxSqlTableRef& item) {
+  if (item.table.Empty() || !context.HasDatabase()) return nullptr;
+  return item.FindDatabase(context).OpenTable(item.table.Text(), {.raise = false, .kept = false});
+}
+
+// IN ignores the blanks at the end of both texts when one is padded, and "=" only of that one.
+bool ArePaddedAlike(const TnxSqlFieldProxy& a, const TnxSqlFieldProxy& b) {
+  return !IsCharacterFieldType(a.GetType()) || !IsCharacterFieldType(b.GetType()) ||
+         (a.GetDecimals() != 0) == (b.GetDecimals() != 0);
+}
+
+// Whether "outer IN (SELECT DISTINCT inner ...)" gives the same answers, and sooner: where an index
+// has the inner column, looking one value up costs less than reading all.
+bool InServes(TnxSqlContext& context, const TnxSqlTableRef& inner_item, const WrittenText& inner,
+              const TnxSqlTableRef& outer_item, const WrittenText& outer) {
+  const auto inner_table = TryOpen(context, inner_item);
+  const TnxSqlFieldProxy* field = inner_table ? inner_table->FieldByName(inner.Text()) : nullptr;
+  if (field == nullptr) return true;
+  if (!AllowsDistinct(field->GetType()) || !GetIndexNamesForColumn(*field, {}).empty())
+    return false;
+  const auto outer_table = TryOpen(context, outer_item);
+  const TnxSqlFieldProxy* tested = outer_table ? outer_table->FieldByName(outer.Text()) : nullptr;
+  return tested == nullptr || ArePaddedAlike(*field, *tested);
 }
 
 bool TurnExistsIntoIn(TnxSqlContext& context, const TnxSqlSELECT& select,
@@ -111,8 +130,9 @@ bool TurnExistsIntoIn(TnxSqlContext& context, const TnxSqlSELECT& select,
   TnxSqlSimpleExpression* outer = &*equality->right;
   if (ColumnOfTable(*inner, outer_table)) std::swap(inner, outer);
   const TnxSqlFieldRef* column = ColumnOfTable(*inner, table->VisibleName());
-  if (column == nullptr || !ColumnOfTable(*outer, outer_table) ||
-      HasIndexOn(context, *table, column->name))
+  const TnxSqlFieldRef* tested = ColumnOfTable(*outer, outer_table);
+  if (column == nullptr || tested == nullptr ||
+      !InServes(context, *table, column->name, select.from->items[0], tested->name))
     return false;
 
   auto values = std::make_unique<TnxSqlInSub>();

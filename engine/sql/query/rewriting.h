@@ -11,7 +11,7 @@ class TnxSqlSELECT;
 //   a CROSS JOIN b                        a, b
 //   a JOIN b ON p                         a, b WHERE p
 //   a LEFT JOIN b ON p WHERE b.x = 1      a JOIN b ON p WHERE b.x = 1
-//   EXISTS (... FROM b WHERE b.y = a.x)   a.x IN (SELECT DISTINCT y FROM b), unless y has an index
+//   EXISTS (... FROM b WHERE b.y = a.x)   a.x IN (SELECT DISTINCT y FROM b), where the columns suit
 bool Rewrite(TnxSqlContext& context, TnxSqlSELECT& select);
 
 }  // namespace nx
