@@ -8,6 +8,9 @@
 #include "engine/dictionary/filter_engine.h"
 #include "engine/dictionary/ref_integrity_descriptor.h"
 #include "engine/dictionary/ref_key_engine.h"
+#include "engine/dictionary/fulltext_descriptor.h"
+#include "engine/dictionary/token_key_descriptor.h"
+#include "engine/dictionary/token_key_engine.h"
 
 namespace nx {
 namespace {
@@ -15,6 +18,23 @@ namespace {
 template <typename Family, typename... Members>
 void Register() {
   (Family::Classes().Register(Members::kClass), ...);
+}
+
+void RegisterFulltextClasses() {
+  Register<TnxBaseCustomDescriptor, TnxFulltextDescriptor>();
+  Register<TnxBaseTokenExtractorDescriptor, TnxTokenExtractorHubDescriptor,
+           TnxFieldTokenExtractorDescriptor>();
+  Register<TnxBaseTokenFilterDescriptor, TnxTokenFilterHubDescriptor,
+           TnxWideCharSeparatorTokenFilterDescriptor, TnxCategorySeparatorTokenFilterDescriptor>();
+  using Spelling = SpellingTokenFilterDescriptor;
+  for (const Spelling::Class* type :
+       {&Spelling::kLowercase, &Spelling::kUppercase, &Spelling::kCustomMapping,
+        &Spelling::kPreCompose, &Spelling::kDecompose, &Spelling::kCustomFold})
+    Spelling::Classes().Register(*type);
+  Register<TnxBaseTokenIndexDescriptor, TnxTokenIndexHubDescriptor, TnxBitArrayTokenIndexDescriptor,
+           TnxMainIndexTokenIndexDescriptor>();
+  Register<TnxBaseKeyDescriptor, TnxBitArrayTokenKeyDescriptor, TnxMainIndexTokenKeyDescriptor>();
+  Register<TnxBaseKeyEngine, TnxBitArrayTokenKeyEngine, TnxMainIndexTokenKeyEngine>();
 }
 
 }  // namespace
@@ -44,6 +64,7 @@ void RegisterDictionaryClasses() {
     Register<TnxBaseBlobDescriptor, TnxBaseBlobDescriptor, TnxHeapBlobDescriptor>();
     Register<TnxBaseAutoIncDescriptor, TnxBaseAutoIncDescriptor, TnxAdvAutoIncDescriptor>();
     Register<TnxBaseCustomDescriptor, TnxBaseCustomDescriptor, TnxRefIntegrityDescriptor>();
+    RegisterFulltextClasses();
   });
 }
 

@@ -6,6 +6,7 @@
 #include "engine/storage/table/blob_engine.h"
 #include "engine/storage/table/record_engine.h"
 #include "engine/storage/table/stream_engine.h"
+#include "engine/storage/fulltext/fulltext_table_engine.h"
 
 namespace nx {
 
@@ -17,9 +18,11 @@ void CheckValidAll(TnxBaseTableDescriptor& table) {
     TnxSimpleAutoIncEngine::CheckValidDescriptor(*table.AutoIncDescriptor());
 
   TnxBaseRecordEngine::CheckValidDictionary(table);
-  TnxBaseBlobEngine::CheckValidDictionary(table);
+  if (table.BlobDescriptor() != nullptr)
+    TnxBaseBlobEngine::CheckValidDescriptor(*table.BlobDescriptor());
   if (table.IndicesDescriptor() != nullptr)
     TnxSimpleIndicesEngine::CheckValidDescriptor(*table.IndicesDescriptor());
+  TnxFulltextTableEngine::CheckValidDictionary(table);
 
   TnxTablesDescriptor& nested = table.TablesDescriptor();
   for (int32_t i = 0; i < nested.TableCount(); ++i) CheckValidAll(nested.TableDescriptor(i));

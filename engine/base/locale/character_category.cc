@@ -4,7 +4,9 @@
 #include <unicode/unorm2.h>
 #include <unicode/utf16.h>
 
+#include <algorithm>
 #include <new>
+#include <vector>
 
 namespace nx {
 namespace {
@@ -123,11 +125,29 @@ TnxCharacterCategories CategoriesOf(char16_t c) {
   return categories;
 }
 
+std::span<const TnxCharacterCategories> CategoryTable() {
+  static const std::vector<TnxCharacterCategories> table = [] {
+    std::vector<TnxCharacterCategories> all(size_t{UINT16_MAX} + 1);
+    for (size_t c = 0; c < all.size(); ++c) all[c] = CategoriesOf(static_cast<char16_t>(c));
+    return all;
+  }();
+  return table;
+}
+
 std::u16string Precompose(std::u16string_view text) {
   return Normalize(text, unorm2_getNFCInstance);
 }
 std::u16string Decompose(std::u16string_view text) {
   return Normalize(text, unorm2_getNFDInstance);
+}
+
+std::u16string Simplify(std::u16string_view text) {
+  return Normalize(text, unorm2_getNFKCInstance);
+}
+
+bool IsPlainlyPrecomposed(std::u16string_view text) {
+  constexpr char16_t kFirstMark = 0x300;
+  return std::ranges::all_of(text, [](char16_t c) { return c < kFirstMark; });
 }
 
 std::u16string_view Truncate(std::u16string_view text, size_t max_length) {

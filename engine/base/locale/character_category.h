@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <span>
 #include <string>
 #include <string_view>
 
@@ -69,14 +70,20 @@ using TnxCharacterCategories = uint64_t;
 
 // All that the character belongs to.
 TnxCharacterCategories CategoriesOf(char16_t c);
+// The same for every UTF-16 unit, by its number; made on first use.
+std::span<const TnxCharacterCategories> CategoryTable();
 // It belongs to one of the set at least.
 inline bool nxIsCharInCategory(char16_t c, TnxCharacterCategories categories) {
-  return (CategoriesOf(c) & categories) != 0;
+  return (CategoryTable()[c] & categories) != 0;
 }
 
 // Accented letters in one character each, or in a letter and its marks.
 std::u16string Precompose(std::u16string_view text);
 std::u16string Decompose(std::u16string_view text);
+// A quick look: if true, Precompose changes no part of the text.
+bool IsPlainlyPrecomposed(std::u16string_view text);
+// Precomposed, with ordinary characters in place of their wide, raised or joined forms.
+std::u16string Simplify(std::u16string_view text);
 
 // At most so many units of the text, without half a character at the end.
 std::u16string_view Truncate(std::u16string_view text, size_t max_length);

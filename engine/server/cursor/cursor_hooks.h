@@ -12,7 +12,6 @@
 namespace nx {
 
 class TnxAbstractTaskInfo;
-class TnxBaseTransaction;
 class TnxServerTableCursor;
 
 // What a table cursor asks of the rooms above it.
@@ -35,22 +34,12 @@ class TnxBaseRefIntegrityEngine {
   virtual ErrorCode Notify(const RecordEvent& event, bool before) = 0;
 };
 
-// Keeps the full-text indices of one cursor's table in step with its records. Lives as long.
-class TnxBaseFulltextCursorEngine {
- public:
-  virtual ~TnxBaseFulltextCursorEngine() = default;
-  // Within a BlockScope, once the other indices have the change. Either record may be null.
-  virtual ErrorCode UpdateIndex(TnxBaseTransaction& transaction, const std::byte* old_record,
-                                const std::byte* new_record, RefNr ref) = 0;
-};
-
 // Filled by RegisterServerClasses, then only read.
 struct CursorHooks {
   static CursorHooks& Instance();
 
-  // Both give null for a table that needs none.
+  // Gives null for a table that needs none.
   std::unique_ptr<TnxBaseRefIntegrityEngine> (*ref_integrity)(TnxServerTableCursor&) = nullptr;
-  std::unique_ptr<TnxBaseFulltextCursorEngine> (*fulltext)(TnxServerTableCursor&) = nullptr;
 
   // Called outside the session. Where the count is `exact` the task has finished when it is
   // returned; otherwise its thread enters the session and calls stcCountByWalk. It ends with the

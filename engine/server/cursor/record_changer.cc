@@ -4,6 +4,7 @@
 
 #include "engine/server/cursor/blob_handler.h"
 #include "engine/server/cursor/table_work.h"
+#include "engine/storage/fulltext/fulltext_table_engine.h"
 
 namespace nx {
 
@@ -21,11 +22,13 @@ RecordChanger::RecordChanger(TableChange& change)
   if (cursor_.has_hooks_) return;
   const CursorHooks& hooks = CursorHooks::Instance();
   if (hooks.ref_integrity != nullptr) cursor_.references_ = hooks.ref_integrity(cursor_);
-  if (hooks.fulltext != nullptr) cursor_.fulltext_ = hooks.fulltext(cursor_);
   cursor_.has_hooks_ = true;
 }
 
-bool RecordChanger::BlobsNeedLevel() const { return blobs_ != nullptr && blobs_->NeedNested(); }
+bool RecordChanger::NeedsLevel() const {
+  return (blobs_ != nullptr && blobs_->NeedNested()) ||
+         (table_.FulltextEngine() != nullptr && table_.FulltextEngine()->MayRefuse());
+}
 
 ErrorCode RecordChanger::Attempt(bool exception_corrupts, FunctionRef<ErrorCode()> work) {
   ErrorCode error;
@@ -42,7 +45,7 @@ ErrorCode RecordChanger::Attempt(bool exception_corrupts, FunctionRef<ErrorCode(
 
 ErrorCode RecordChanger::AttemptWithBlobs(std::byte* record, bool exception_corrupts,
                                           FunctionRef<ErrorCode()> work) {
-  if (!BlobsNeedLevel()) return Attempt(exception_corrupts, work);
+  if (!NeedsLevel()) return Attempt(exception_corrupts, work);
   const std::vector<std::byte> before(record, record + cursor_.RecordLength());
   const ErrorCode error = Attempt(exception_corrupts, work);
   if (IsError(error))
@@ -68,13 +71,6 @@ ErrorCode RecordChanger::Notify(const RecordEvent& event, bool before, Arguments
     }
   }
   return cursor_.NotifyExtenders(event.action, before, for_extenders..., event.ref);
-}
-
-ErrorCode RecordChanger::UpdateFulltext(const std::byte* old_record, const std::byte* new_record,
-                                        RefNr ref) {
-  if (cursor_.fulltext_ == nullptr) return ErrorCode::kSuccess;
-  const BlockScope scope;
-  return cursor_.fulltext_->UpdateIndex(Transaction(), old_record, new_record, ref);
 }
 
 ErrorCode RecordChanger::LockCurrent() {
@@ -191,8 +187,9 @@ ErrorCode RecordChanger::Add(TnxLockType lock, std::byte* record, TnxBaseIndexPa
       return error;
     }
   }
-  ErrorCode error = UpdateFulltext(nullptr, record, ref);
-  if (!IsError(error) && path != nullptr && path->IndexEngine() == nullptr)
+  cursor_.stcUpdateFulltext(Transaction(), nullptr, record, ref);
+  ErrorCode error = ErrorCode::kSuccess;
+  if (path != nullptr && path->IndexEngine() == nullptr)
     error = path->SetToRecord(record, ref);
   if (!IsError(error) && lock != nxltNoLock) error = LockCurrent();
   if (IsError(error)) return error;
@@ -227,8 +224,8 @@ ErrorCode RecordChanger::Replace(const std::byte* old_record, std::byte* record,
   if (blobs_ != nullptr) blobs_->BeforeModify(Transaction(), record);
   ErrorCode error = Notify(event, true, record, old_record, release_lock);
   if (!IsError(error)) error = StoreNewVersion(old_record, record, event.ref);
-  if (!IsError(error)) error = UpdateFulltext(old_record, record, event.ref);
   if (IsError(error)) return error;
+  cursor_.stcUpdateFulltext(Transaction(), old_record, record, event.ref);
 
   if (LeftTheView(record)) {
     Path() = cursor_.spare_path_;
@@ -307,8 +304,7 @@ ErrorCode RecordChanger::Remove(const std::byte* record) {
   if (IsError(error)) return error;
 
   change_.PassPointOfNoReturn();
-  error = UpdateFulltext(record, nullptr, event.ref);
-  if (IsError(error)) return error;
+  cursor_.stcUpdateFulltext(Transaction(), record, nullptr, event.ref);
   InScope([&] { table_.RecordEngine().DeleteRecord(Transaction(), event.ref); });
   table_.Root().Arrivals().NoteVacancy();
   Path().SetToDeleted();

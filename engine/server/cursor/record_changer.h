@@ -12,7 +12,8 @@ class RecordChanger {
  public:
   explicit RecordChanger(TableChange& change);
 
-  [[nodiscard]] bool BlobsNeedLevel() const;
+  // An insert or a modify may do what nothing but a rollback takes back, and still be refused.
+  [[nodiscard]] bool NeedsLevel() const;
 
   // These three work at the cursor's position, and commit. When they fail, position and record are
   // as they were, apart from default values. They throw only for lack of memory.
@@ -41,7 +42,6 @@ class RecordChanger {
   void KeepPosition();
   template <typename... Arguments>
   ErrorCode Notify(const RecordEvent& event, bool before, Arguments... for_extenders);
-  ErrorCode UpdateFulltext(const std::byte* old_record, const std::byte* new_record, RefNr ref);
   ErrorCode LockCurrent();
   // The record under the cursor, if it is still the one that its user has seen.
   ErrorCode ReadStored(std::byte* record);

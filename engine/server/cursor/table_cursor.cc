@@ -62,7 +62,6 @@ void TnxServerTableCursor::DoEnd() noexcept {
   TnxServerBaseCursor::DoEnd();
   key_filter_.reset();
   references_.reset();
-  fulltext_.reset();
   blobs_.reset();
   links_.reset();
   order_.ResetRange();

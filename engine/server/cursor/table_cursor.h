@@ -177,6 +177,10 @@ class TnxServerTableCursor final : public TnxServerBaseCursor, public InxTableCu
   ErrorCode sbcDeleteRecords();
   // What the cursor's last insert, or batch of them, drew from the table's counter; 0 for nothing.
   [[nodiscard]] uint32_t stcGeneratedAutoInc() const { return generated_auto_inc_; }
+  // For whoever has changed a record and its keys, with or past the cursor: the full-text indices
+  // follow. Either record may be null. After an exception the level must be rolled back.
+  void stcUpdateFulltext(TnxBaseTransaction& transaction, const std::byte* old_record,
+                         const std::byte* new_record, RefNr ref);
   [[nodiscard]] uint32_t sbcAutoIncGet();
   ErrorCode sbcAutoIncSet(uint32_t value);
   ErrorCode sbcChangePassword(std::string_view password);
@@ -353,7 +357,6 @@ class TnxServerTableCursor final : public TnxServerBaseCursor, public InxTableCu
   std::unique_ptr<TnxPassthroughBlobHandler> blobs_;
   bool has_hooks_ = false;
   std::unique_ptr<TnxBaseRefIntegrityEngine> references_;
-  std::unique_ptr<TnxBaseFulltextCursorEngine> fulltext_;
   bool has_count_task_ = false;
   std::weak_ptr<TnxAbstractTaskInfo> count_task_;  // guarded by mutex_
 };

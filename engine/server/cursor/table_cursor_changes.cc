@@ -6,6 +6,7 @@
 #include "engine/base/identifiers.h"
 #include "engine/server/cursor/blob_handler.h"
 #include "engine/server/cursor/record_changer.h"
+#include "engine/storage/fulltext/fulltext_table_engine.h"
 
 namespace nx {
 namespace {
@@ -90,7 +91,7 @@ ErrorCode TnxServerTableCursor::sbcRecordInsert(TnxLockType lock, TnxInsertOptio
   if (IsError(error)) return error;
   if (WasLight()) result_->RenumberBlobs(Table(), record);
   RecordChanger changer(change);
-  change.Begin(changer.BlobsNeedLevel());
+  change.Begin(changer.NeedsLevel());
   return changer.Insert(lock, options, record);
 } catch (...) {
   return asoConvertException();
@@ -107,7 +108,7 @@ ErrorCode TnxServerTableCursor::sbcRecordModify(std::byte* record, bool release_
   if (!IsError(error)) error = order_.path.CheckCurrentState();
   if (!IsError(error)) error = change.LockRecord(order_.path.RefNr(), ErrorCode::kRecordLockFailed);
   if (IsError(error)) return error;
-  change.Begin(changer.BlobsNeedLevel());
+  change.Begin(changer.NeedsLevel());
   error = changer.Modify(record, release_lock);
   if (!IsError(error) && release_lock) change.ReleaseLock();
   return error;
@@ -130,6 +131,23 @@ ErrorCode TnxServerTableCursor::sbcRecordDelete(std::byte* record) try {
   return ErrorCode::kSuccess;
 } catch (...) {
   return asoConvertException();
+}
+
+void TnxServerTableCursor::stcUpdateFulltext(TnxBaseTransaction& transaction,
+                                             const std::byte* old_record,
+                                             const std::byte* new_record, RefNr ref) {
+  TnxFulltextTableEngine* const fulltext = Table().FulltextEngine();
+  if (fulltext == nullptr) return;
+  const auto read = [this](RefNr blob, TnxStream& content) {
+    const KeepThreadTimeout keep;
+    return !IsError(sbcBlobRead(blob, 0, kWholeBlob, content));
+  };
+  const auto read_original = [&](RefNr blob, TnxStream& content) {
+    const ReadingOriginals originals(*this);
+    return read(blob, content);
+  };
+  fulltext->UpdateIndex(transaction, *Table().IndicesEngine(), ref, {old_record, read_original},
+                        {new_record, read});
 }
 
 ErrorCode TnxServerTableCursor::sbcRecordInsertBatch(MutableBytes batch) {

@@ -9,18 +9,10 @@
 #include "engine/interface/names.h"
 #include "engine/server/table/table_use.h"
 #include "engine/storage/cache/block_scope.h"
+#include "engine/storage/fulltext/fulltext_table_engine.h"
 
 namespace nx {
 namespace {
-
-// Made or opened, where the description has it.
-template <typename Engine, typename Descriptor, typename... Arguments>
-std::unique_ptr<Engine> MakeEngine(const Descriptor* descriptor, TnxBaseTransaction* creating,
-                                   const Arguments&... arguments) {
-  if (descriptor == nullptr) return nullptr;
-  return creating != nullptr ? Engine::CreateEngine(*descriptor, arguments..., *creating)
-                             : Engine::OpenEngine(*descriptor, arguments...);
-}
 
 [[noreturn]] void RaiseMissing(std::string_view reason) {
   throw EnxServerException(ErrorCode::kTableDoesNotExist,
@@ -59,6 +51,8 @@ TnxServerBaseTable::TnxServerBaseTable(TnxServerRootTable& root, const TableLink
   LeaveUnlisted();
 }
 
+TnxServerBaseTable::~TnxServerBaseTable() = default;
+
 void TnxServerBaseTable::OpenEngines(const TnxBaseTableDescriptor& descriptor,
                                      TnxBaseTransaction* creating) {
   descriptor_ = &descriptor;
@@ -73,6 +67,7 @@ void TnxServerBaseTable::OpenEngines(const TnxBaseTableDescriptor& descriptor,
   auto_inc_ = MakeEngine<TnxSimpleAutoIncEngine>(descriptor.AutoIncDescriptor(), creating, Files());
   indices_ = MakeEngine<TnxSimpleIndicesEngine>(descriptor.IndicesDescriptor(), creating, Files(),
                                                 records_.get());
+  fulltext_ = TnxFulltextTableEngine::CreateFor(descriptor, Files(), creating);
 
   const TnxTablesDescriptor& tables = descriptor.TablesDescriptor();
   for (int32_t i = 0; i < tables.TableCount(); ++i) {
@@ -86,6 +81,7 @@ void TnxServerBaseTable::CloseEngines() {
     table->End();
     table->CloseEngines();
   }
+  fulltext_.reset();
   indices_.reset();
   auto_inc_.reset();
   records_.reset();
@@ -179,6 +175,7 @@ TnxServerTableStats TnxServerBaseTable::Stats(const TnxBaseTransaction* transact
 void TnxServerBaseTable::ForgetChanges(const TnxBaseTransaction& transaction) {
   if (blobs_ != nullptr) blobs_->Rollback(transaction);
   records_->Rollback(transaction);
+  if (fulltext_ != nullptr) fulltext_->Rollback(transaction);
   for (const auto& table : inner_) table->ForgetChanges(transaction);
 }
 

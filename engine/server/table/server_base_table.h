@@ -19,6 +19,7 @@
 namespace nx {
 
 class TnxBaseTableDescriptor;
+class TnxFulltextTableEngine;
 class TnxNestedTableDescriptor;
 class TnxServerDataDict;
 class TnxServerRootTable;
@@ -44,6 +45,7 @@ class TnxServerBaseTable : public TnxExtendableServerObject {
  public:
   // A table inside another one.
   TnxServerBaseTable(TnxServerBaseTable& parent, const TnxNestedTableDescriptor& descriptor);
+  ~TnxServerBaseTable() override;
 
   [[nodiscard]] TnxServerRootTable& Root() const { return root_; }
   // As its database knows it, or its parent.
@@ -57,11 +59,12 @@ class TnxServerBaseTable : public TnxExtendableServerObject {
   // This one and IndicesEngine are others after a change of the description, or its rollback. Those
   // that a cursor has seen stay valid as long as it is open. See DescriptionGeneration.
   [[nodiscard]] const TnxBaseTableDescriptor& TableDescriptor() const { return *descriptor_; }
-  // Null where the description has none, like the engines of BLOBs and of the counter.
+  // Null where the description has none, like the engines of BLOBs, the counter and full text.
   [[nodiscard]] TnxSimpleIndicesEngine* IndicesEngine() const { return indices_.get(); }
   [[nodiscard]] TnxBaseRecordEngine& RecordEngine() const { return *records_; }
   [[nodiscard]] TnxBaseBlobEngine* BlobEngine() const { return blobs_.get(); }
   [[nodiscard]] TnxSimpleAutoIncEngine* AutoIncEngine() const { return auto_inc_.get(); }
+  [[nodiscard]] TnxFulltextTableEngine* FulltextEngine() const { return fulltext_.get(); }
   // One for each file of the root.
   [[nodiscard]] BlockAccessList Files() const { return files_; }
   [[nodiscard]] TnxTableLockContainer& Locks() { return locks_; }
@@ -115,6 +118,7 @@ class TnxServerBaseTable : public TnxExtendableServerObject {
   std::unique_ptr<TnxBaseRecordEngine> records_;
   std::unique_ptr<TnxSimpleAutoIncEngine> auto_inc_;
   std::shared_ptr<TnxSimpleIndicesEngine> indices_;  // holds the description that it was made for
+  std::unique_ptr<TnxFulltextTableEngine> fulltext_;
   std::vector<std::shared_ptr<TnxServerBaseTable>> inner_;
   TnxTableLockContainer locks_;
 };

@@ -111,7 +111,7 @@ class TableRecovery::Salvage {
       : source_(node.source.Table()),
         transaction_(transaction),
         validations_(node.recovered.Cursor().ValidationsHandler()),
-        fulltext_(node.recovered.MakeFulltextEngine()),
+        cursor_(node.recovered.Cursor()),
         recovered_(node.recovered, node.source),
         failed_(node.failed, node.source) {
     const TnxServerBaseTable& target = node.recovered.Table();
@@ -177,8 +177,7 @@ class TableRecovery::Salvage {
       return false;
     }
     nxCheckErrorCode(builder_.InsertKey(ref, recovered_.Record()));
-    if (fulltext_ != nullptr)
-      nxCheckErrorCode(fulltext_->UpdateIndex(transaction_, nullptr, recovered_.Record(), ref));
+    cursor_.stcUpdateFulltext(transaction_, nullptr, recovered_.Record(), ref);
     return true;
   }
 
@@ -202,7 +201,7 @@ class TableRecovery::Salvage {
   const TnxServerBaseTable& source_;
   TnxServerTransaction& transaction_;
   const TnxValidationsHandler* validations_;
-  const std::unique_ptr<TnxBaseFulltextCursorEngine> fulltext_;
+  TnxServerTableCursor& cursor_;
   Receiver recovered_;
   Receiver failed_;
   std::vector<UniqueIndex> unique_;

@@ -22,7 +22,7 @@ class Filler {
         lock_(table.Lock(ContentUse::kChange)),
         transaction_(*table.Database().Transaction()),
         validations_(table.Cursor().ValidationsHandler()),
-        fulltext_(table.MakeFulltextEngine()) {
+        cursor_(table.Cursor()) {
     const BlockScope scope;
     if (const TnxSimpleIndicesEngine* indices = table_.IndicesEngine()) {
       for (uint32_t i = 0; i < indices->IndexCount(); ++i)
@@ -36,8 +36,7 @@ class Filler {
     const BlockScope scope;
     const RefNr ref = table_.RecordEngine().AddRecord(transaction_, record);
     nxCheckErrorCode(builder_.InsertKey(ref, record));
-    if (fulltext_ != nullptr)
-      nxCheckErrorCode(fulltext_->UpdateIndex(transaction_, nullptr, record, ref));
+    cursor_.stcUpdateFulltext(transaction_, nullptr, record, ref);
   }
 
   void BuildIndices() { builder_.Finalize(transaction_); }
@@ -47,7 +46,7 @@ class Filler {
   const ContentLock lock_;
   TnxServerTransaction& transaction_;
   const TnxValidationsHandler* const validations_;
-  const std::unique_ptr<TnxBaseFulltextCursorEngine> fulltext_;
+  TnxServerTableCursor& cursor_;
   TnxBaseBulkBuilder builder_;
 };
 

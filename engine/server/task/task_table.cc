@@ -35,11 +35,6 @@ void TaskTable::SetCounter(uint32_t value) const {
   Table().AutoIncEngine()->SetAutoIncValue(*database_->Transaction(), value);
 }
 
-std::unique_ptr<TnxBaseFulltextCursorEngine> TaskTable::MakeFulltextEngine() const {
-  const auto make = CursorHooks::Instance().fulltext;
-  return make == nullptr ? nullptr : make(*cursor_);
-}
-
 void TaskTable::CopyStreamsFrom(const TaskTable& source, bool skip_damaged) const {
   const ContentLock reading = source.Lock(ContentUse::kManyRows);
   const ContentLock writing = Lock(ContentUse::kChange);

@@ -34,8 +34,6 @@ class TaskTable {
   [[nodiscard]] uint32_t Counter() const;
   void SetCounter(uint32_t value) const;
 
-  // For whoever adds records past the cursor; null without full-text indices.
-  [[nodiscard]] std::unique_ptr<TnxBaseFulltextCursorEngine> MakeFulltextEngine() const;
   // All that clients have stored. With `skip_damaged` those that can't be read are left out.
   void CopyStreamsFrom(const TaskTable& source, bool skip_damaged) const;
 

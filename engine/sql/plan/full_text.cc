@@ -66,9 +66,7 @@ void IterateFullText(PlanRun& run, TnxSqlTableProxy& table, TnxSqlCPContains& pr
                      RowSink sink) {
   const std::string name = predicate.index_name.Text();
   table.SetIndex(name);
-  if (table.ActiveIndex() == nullptr ||
-      table.ActiveIndex()->descriptor->KeyDescriptor().ClassName() !=
-          "TnxMainIndexTokenKeyDescriptor") {
+  if (table.ActiveIndex() == nullptr || !table.ActiveIndex()->HoldsTokens()) {
     throw EnxInternalSQLException(
         fmt::format("The index \"{}\" is not a full-text index. Only full-text "
                     "indices can be used in a CONTAINS clause",

@@ -12,6 +12,7 @@
 #include "engine/sql/table/table_proxy.h"
 #include "engine/sql/tree/sql_error.h"
 #include "engine/sql/value/type_rules.h"
+#include "engine/dictionary/token_key_descriptor.h"
 
 namespace nx {
 namespace {
@@ -131,6 +132,10 @@ IndexInfo IndexInfo::Of(const TnxIndexDescriptor& descriptor) {
                              field.UsedLocaleDescriptor(), HoldsWholeField(field)});
   }
   return info;
+}
+
+bool IndexInfo::HoldsTokens() const {
+  return &descriptor->KeyDescriptor().GetClass() == &TnxMainIndexTokenKeyDescriptor::kClass;
 }
 
 const IndexInfo* GetIndexInfo(const TnxSqlTableProxy& table, std::string_view name) {

@@ -42,6 +42,8 @@ struct IndexInfo {
   const TnxIndexDescriptor* descriptor = nullptr;
 
   static IndexInfo Of(const TnxIndexDescriptor& descriptor);
+  // It is a full-text index: a range on it takes one text at each end.
+  [[nodiscard]] bool HoldsTokens() const;
 };
 
 // Null when there is none.

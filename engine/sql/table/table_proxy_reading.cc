@@ -10,6 +10,7 @@
 #include "engine/server/cursor/table_cursor.h"
 #include "engine/sql/table/table_indices.h"
 #include "engine/sql/table/table_proxy.h"
+#include "engine/dictionary/token_key_engine.h"
 
 namespace nx {
 namespace {
@@ -48,6 +49,24 @@ RangeEnd MakeRangeEnd(const TnxSqlTableProxy& table, const IndexInfo& index, Key
         .SetValueIn(record, bound.values[i], {.non_strict = true});
   const auto whole_fields = static_cast<uint32_t>(partial_length > 0 ? count - 1 : count);
   return {{{record, table.RecordLength()}, false, whole_fields, partial_length}, bound.inclusive};
+}
+
+// No record holds the key of a token, so it is given as it is.
+RangeEnd MakeTokenEnd(const TnxMainIndexTokenKeyEngine& tokens, KeyBound bound,
+                      uint32_t partial_length, MutableBytes key) {
+  if (bound.values.empty()) return {};
+  tokens.InternalBuildKey(bound.values.front().ToText(), 0, key.data());
+  return {{key, true, 0, partial_length}, bound.inclusive};
+}
+
+void SetTokenRange(TnxServerTableCursor& cursor, KeyBound low, KeyBound high,
+                   uint32_t partial_length) {
+  const auto& tokens = static_cast<const TnxMainIndexTokenKeyEngine&>(
+      cursor.IndexPath().IndexEngine()->KeyEngine());
+  std::vector<std::byte> low_key(tokens.KeyLength());
+  std::vector<std::byte> high_key(tokens.KeyLength());
+  nxCheckErrorCode(cursor.sbcRangeSet(MakeTokenEnd(tokens, low, partial_length, low_key),
+                                      MakeTokenEnd(tokens, high, partial_length, high_key)));
 }
 
 }  // namespace
@@ -97,6 +116,7 @@ void TnxSqlTableProxy::SetRange(KeyBound low, KeyBound high, uint32_t partial_le
   if (active_temporary_ != nullptr) return active_temporary_->SetRange(low, high, partial_length);
   const IndexInfo* index = ActiveIndex();
   if (index == nullptr) throw EnxBaseException(ErrorCode::kNoAssociatedIndex);
+  if (index->HoldsTokens()) return SetTokenRange(Cursor(), low, high, partial_length);
   std::byte* const low_record = buffer_ + 2 * size_t{record_length_};
   const RangeEnd start = MakeRangeEnd(*this, *index, low, partial_length, low_record);
   const bool same =

@@ -96,9 +96,8 @@ std::unique_ptr<TnxBaseBlobEngine> TnxBaseBlobEngine::OpenEngine(
   return engine.open(descriptor, files, section);
 }
 
-void TnxBaseBlobEngine::CheckValidDictionary(TnxBaseTableDescriptor& table) {
-  if (const TnxBaseBlobDescriptor* descriptor = table.BlobDescriptor())
-    ClassOf(*descriptor).check_valid(*descriptor);
+void TnxBaseBlobEngine::CheckValidDescriptor(const TnxBaseBlobDescriptor& descriptor) {
+  ClassOf(descriptor).check_valid(descriptor);
 }
 
 void TnxBaseBlobEngine::CheckOffset(RefNr blob, uint32_t offset, uint32_t length) const {

@@ -12,7 +12,6 @@
 namespace nx {
 
 class TnxBaseBlobDescriptor;
-class TnxBaseTableDescriptor;
 
 // Reads the BLOBs of other tables that BLOB links lead to. The server engine has them.
 class TnxBaseBlobLinkHandler {
@@ -42,7 +41,7 @@ class TnxBaseBlobEngine : public TnxBaseSubEngine {
   static std::unique_ptr<TnxBaseBlobEngine> OpenEngine(
       const TnxBaseBlobDescriptor& descriptor, BlockAccessList files,
       const TnxBaseTransaction* transaction = nullptr);
-  static void CheckValidDictionary(TnxBaseTableDescriptor& table);
+  static void CheckValidDescriptor(const TnxBaseBlobDescriptor& descriptor);
 
   virtual RefNr AddBlob(TnxBaseTransaction& transaction) = 0;
   // Throw kInvalidParameter for a name that can't be stored: too long, or not in the code page of a

@@ -56,6 +56,15 @@ class TnxBaseSubEngine {
   int32_t table_version_;
 };
 
+// Made in the transaction or, without one, opened; null where the description has none.
+template <typename Engine, typename Descriptor, typename... Arguments>
+std::unique_ptr<Engine> MakeEngine(const Descriptor* descriptor, TnxBaseTransaction* creating,
+                                   const Arguments&... arguments) {
+  if (descriptor == nullptr) return nullptr;
+  return creating != nullptr ? Engine::CreateEngine(*descriptor, arguments..., *creating)
+                             : Engine::OpenEngine(*descriptor, arguments...);
+}
+
 [[noreturn]] void RaiseUnknownEngine(std::string_view kind, std::string_view name);
 
 // Looks a name of a dictionary up; throws kSubEngineNotSupported with the kind's word.

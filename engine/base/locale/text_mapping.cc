@@ -1,0 +1,94 @@
+#include "engine/base/locale/text_mapping.h"
+
+#include <fmt/format.h>
+#include <unicode/uchar.h>
+
+#include <algorithm>
+#include <utility>
+
+#include "engine/base/error.h"
+#include "engine/base/locale/character_category.h"
+#include "engine/base/locale/letter_case.h"
+
+namespace nx {
+namespace {
+
+constexpr uint32_t kMapSortKey = 0x400;
+
+// Those that Unicode takes apart itself are folded as compatible characters are.
+constexpr std::pair<char16_t, std::u16string_view> kLigatures[] = {
+    {u'Æ', u"AE"}, {u'Þ', u"TH"}, {u'ß', u"ss"}, {u'æ', u"ae"},
+    {u'þ', u"th"}, {u'Œ', u"OE"}, {u'œ', u"oe"}, {u'ẞ', u"SS"}};
+
+bool IsEncodedLigature(char16_t c) {
+  return c == u'Ĳ' || c == u'ĳ' || (c >= u'Ǆ' && c <= u'ǌ') || (c >= u'Ǳ' && c <= u'ǳ') ||
+         (c >= u'ﬀ' && c <= u'ﬆ');
+}
+
+std::u16string ExpandLigatures(std::u16string_view text) {
+  std::u16string expanded;
+  for (const char16_t c : text) {
+    const auto* known = std::ranges::find(kLigatures, c, [](const auto& l) { return l.first; });
+    if (known != std::end(kLigatures)) {
+      expanded += known->second;
+    } else if (IsEncodedLigature(c)) {
+      expanded += Simplify({&c, 1});
+    } else {
+      expanded += c;
+    }
+  }
+  return expanded;
+}
+
+std::u16string Without(std::u16string text, uint32_t general_categories) {
+  std::erase_if(text, [&](char16_t c) { return (U_GET_GC_MASK(c) & general_categories) != 0; });
+  return text;
+}
+
+void CheckKnown(std::string_view kind, uint32_t flags, uint32_t known) {
+  if ((flags & ~known) == 0) return;
+  throw EnxBaseException(ErrorCode::kNotSupported,
+                         fmt::format("{} flags {:#x} are not supported", kind, flags & ~known));
+}
+
+}  // namespace
+
+std::u16string MapText(std::u16string_view text, uint32_t flags) {
+  std::u16string mapped = (flags & kMapLowercase) != 0   ? LowerCase(text)
+                          : (flags & kMapUppercase) != 0 ? UpperCase(text)
+                                                         : std::u16string(text);
+  if ((flags & kMapWithoutMarks) != 0)
+    mapped = Precompose(Without(Decompose(mapped), U_GC_MN_MASK));
+  if ((flags & kMapWithoutSymbols) != 0)
+    mapped = Without(std::move(mapped), U_GC_P_MASK | U_GC_S_MASK | U_GC_Z_MASK | U_GC_CC_MASK);
+  return mapped;
+}
+
+std::u16string FoldText(std::u16string_view text, uint32_t flags) {
+  std::u16string folded((flags & kFoldLigatures) != 0 ? ExpandLigatures(text) : text);
+  if ((flags & kFoldCompatible) != 0) folded = Simplify(folded);
+  if ((flags & kFoldPrecompose) != 0) folded = Precompose(folded);
+  if ((flags & kFoldDecompose) != 0) folded = Decompose(folded);
+  if ((flags & kFoldDigits) == 0) return folded;
+  for (char16_t& c : folded)
+    if (const int32_t digit = u_charDigitValue(c); digit >= 0)
+      c = static_cast<char16_t>(u'0' + digit);
+  return folded;
+}
+
+void CheckMapFlags(uint32_t flags) {
+  if ((flags & kMapSortKey) != 0) {
+    throw EnxBaseException(
+        ErrorCode::kNotSupported,
+        "LCMAP_SORTKEY is not supported by TnxWideStringLocaleMappingTransformer");
+  }
+  CheckKnown("Mapping", flags,
+             kMapWithoutMarks | kMapWithoutSymbols | kMapLowercase | kMapUppercase);
+}
+
+void CheckFoldFlags(uint32_t flags) {
+  CheckKnown("Folding", flags,
+             kFoldCompatible | kFoldPrecompose | kFoldDecompose | kFoldDigits | kFoldLigatures);
+}
+
+}  // namespace nx
