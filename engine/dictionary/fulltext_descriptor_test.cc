@@ -105,7 +105,7 @@ TEST_F(FulltextDescriptorTest, DamagedStreamsAreRefused) {
       {Extractor(0) + kOne + Int(2), Extractor(0) + kOne + Int(3), kInvalidDescriptorNumber},
       {Int(2) + kTrue, Int(3) + kTrue, kIndexDoesNotExist},
       {Int(2) + kTrue, Int(1) + kTrue, kInvalidDescriptor},
-      {Filters(""), Filters(nested), kInvalidDescriptor},
+      {Str("Space"), nested + Str("Space"), kInvalidDescriptor},
   };
   for (const auto& [part, by, error] : kCases) EXPECT_EQ(read(Replaced(WholeStream(), part, by)), error) << by;
 }

@@ -126,7 +126,7 @@ TEST_F(FolderTest, ATableKeepsItsPasswordThroughRollbacksAndEmptying) {
   };
   ASSERT_EQ(database->TransactionStart(false, false), kSuccess);
   ASSERT_EQ(database->TableChangePassword("T", "one", "two"), kSuccess);
-  EXPECT_EQ(open_with("two"), kSuccess);
+  EXPECT_EQ(open_with("two"), kInvalidPassword);  // it counts from the commit on
   ASSERT_EQ(database->TransactionRollback(), kSuccess);
   EXPECT_EQ(open_with("two"), kInvalidPassword);
 

@@ -215,22 +215,15 @@ std::string TnxServerRootTable::srtExtractPassword() const {
   return engine == nullptr ? std::string() : engine->ExtractPassword();
 }
 
-// The blocks bring the headers back by themselves; the engines are told the old password again.
 void TnxServerRootTable::srtChangePassword(TnxServerTransaction& transaction,
                                            std::string_view new_password) {
-  const std::shared_ptr<TnxServerRootTable> self(shared_from_this(), this);
-  transaction.OnRollback([self, old_password = srtExtractPassword()] {
-    for (const auto& file : self->open_files_) {
-      if (file->EncryptionEngine() == nullptr) continue;
-      IgnoreFailure([&] {
-        std::vector<std::byte> header(TnxBaseEncryptionEngine::ReservedHeaderSpace(
-            self->first_dictionary_->EncryptionEngine, self->ForServer()));
-        file->EncryptionEngine()->ChangePassword(header, old_password);
-      });
-    }
-  });
   const BlockScope scope;
   for (TnxBlockAccess& file : block_access_) file.ChangePassword(transaction, new_password);
+  // An unnamed table may be gone by then, and has no files any more.
+  transaction.OnCommit([self = std::shared_ptr<TnxServerRootTable>(shared_from_this(), this),
+                        password = std::string(new_password)] {
+    for (const auto& file : self->open_files_) file->EncryptionEngine()->PasswordCommitted(password);
+  });
 }
 
 bool TnxServerRootTable::ChangedBy(const TnxServerTransaction& transaction) const {

@@ -81,7 +81,7 @@ class TnxServerRootTable final : public TnxServerBaseTable {
   [[nodiscard]] ErrorCode srtCheckPasswords(Passwords passwords) const;
   // The one that opened the table; empty without encryption.
   [[nodiscard]] std::string srtExtractPassword() const;
-  // Under a ContentLock for changes.
+  // Under a ContentLock for changes. Counts from the outermost commit on, for everybody.
   void srtChangePassword(TnxServerTransaction& transaction, std::string_view new_password);
 
   // As the table's cursors see it.

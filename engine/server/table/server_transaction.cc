@@ -91,9 +91,11 @@ void TnxServerTransaction::CommitOutermost() {
     link.table->last_commit_ = std::numeric_limits<TnxLSN>::max();
     link.table->last_commit_ = TransBufferManager().NextLSN();
   }
+  for (const UndoStep& step : undo_steps_)
+    if (step.when == When::kCommit) step.run();
   ReleaseLinksFrom(1);
   for (const UndoStep& step : std::exchange(undo_steps_, {}))
-    if (step.after_commit_too) step.undo();
+    if (step.when == When::kEitherEnd) step.run();
 }
 
 void TnxServerTransaction::Rollback() {
@@ -117,7 +119,7 @@ void TnxServerTransaction::RollBackAsDeadlocked(int32_t depth) {
 
 void TnxServerTransaction::UndoFrom(int32_t depth) {
   for (; !undo_steps_.empty() && undo_steps_.back().depth >= depth; undo_steps_.pop_back())
-    undo_steps_.back().undo();
+    if (undo_steps_.back().when != When::kCommit) undo_steps_.back().run();
   for (const TableLink& link : links_) {
     if (link.mode != Mode::kExclusive) continue;
     link.table->ForgetChanges(*this);
@@ -171,11 +173,15 @@ void TnxServerTransaction::DropLink(TnxServerRootTable& table) {
 }
 
 void TnxServerTransaction::OnRollback(std::function<void()> undo_step) {
-  undo_steps_.push_back({std::move(undo_step), depth_, false});
+  undo_steps_.push_back({std::move(undo_step), depth_, When::kRollback});
 }
 
 void TnxServerTransaction::OnEitherEnd(std::function<void()> step) {
-  undo_steps_.push_back({std::move(step), depth_, true});
+  undo_steps_.push_back({std::move(step), depth_, When::kEitherEnd});
+}
+
+void TnxServerTransaction::OnCommit(std::function<void()> step) {
+  undo_steps_.push_back({std::move(step), depth_, When::kCommit});
 }
 
 }  // namespace nx

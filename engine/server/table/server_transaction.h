@@ -56,6 +56,9 @@ class TnxServerTransaction final : public TnxBaseTransaction {
   void OnRollback(std::function<void()> undo_step);
   // The same for a step that also runs after the outermost commit.
   void OnEitherEnd(std::function<void()> step);
+  // And for one that runs only then, before the tables are given up; a rollback of the level drops
+  // it.
+  void OnCommit(std::function<void()> step);
 
  private:
   struct TableLink {
@@ -64,10 +67,11 @@ class TnxServerTransaction final : public TnxBaseTransaction {
     int32_t depth;         // of its level, from 1
     bool changed = false;  // known only during the outermost commit
   };
+  enum class When { kRollback, kEitherEnd, kCommit };
   struct UndoStep {
-    std::function<void()> undo;
+    std::function<void()> run;
     int32_t depth;
-    bool after_commit_too;
+    When when;
   };
 
   std::unique_ptr<TnxBaseTransactionLevel> NewLevel(TnxBaseTransactionLevel* enclosing) override;

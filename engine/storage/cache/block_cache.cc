@@ -29,6 +29,7 @@ BlockCache::~BlockCache() {
 void BlockCache::SetTempStorage(std::unique_ptr<TnxBaseTempStorage> temp_storage) {
   const std::lock_guard lock(replacement_mutex_);
   if (temp_storage_->InUse() != 0) throw EnxServerException(ErrorCode::kObjectInUse);
+  if (temp_storage_->Encrypts()) temp_storage->Encrypt();
   temp_storage_ = std::move(temp_storage);
 }
 

@@ -2,7 +2,10 @@
 
 #include <fmt/format.h>
 
+#include <array>
+
 #include "engine/base/random.h"
+#include "engine/base/cipher/blowfish_rc4.h"
 
 namespace nx {
 namespace {
@@ -25,6 +28,16 @@ std::string GroupedKilobytes(uint64_t bytes) {
                            fmt::format("{} is not supported by TnxNullTempStorage", operation));
 }
 
+std::unique_ptr<TnxBlowFishRC4> CipherWithRandomKey() {
+  std::array<std::byte, 32> key;
+  SecureRandom(key);
+  return std::make_unique<TnxBlowFishRC4>(key);
+}
+
+CipherBlock AsBlock(uint64_t vector) {
+  return {static_cast<uint32_t>(vector), static_cast<uint32_t>(vector >> 32)};
+}
+
 }  // namespace
 
 void TnxBaseTempStorage::AddStatistics(Statistics& lines) const {
@@ -41,10 +54,19 @@ void TnxNullTempStorage::ReleaseBlock(TnxBlockTmpNum, TnxBlockSize) {
 TnxChunkedTempStorage::TnxChunkedTempStorage(std::string_view folder)
     : file_(FileSystem::Instance().Open(
           JoinPath(folder, fmt::format("VuzovIZ_TemporaryStorage_{}.tmp", SecureRandom32())),
-          {.create = true, .temporary = true})) {}
+          {.create = true, .temporary = true})),
+      cipher_(CipherWithRandomKey()) {}
+
+TnxChunkedTempStorage::~TnxChunkedTempStorage() = default;
 
 TnxBlockTmpNum TnxChunkedTempStorage::WriteBlock(Bytes block) {
-  const TnxBlockTmpNum number = TakePlace(block.size());
+  const uint64_t vector = Encrypts() ? ++last_vector_ : 0;
+  std::vector<std::byte> coded(vector == 0 ? 0 : block.size());
+  if (vector != 0) {
+    cipher_->Encode(AsBlock(vector), block, coded);
+    block = coded;
+  }
+  const TnxBlockTmpNum number = TakePlace(block.size(), vector);
   try {
     file_->WriteAt(uint64_t{number} * kPlaceLength, block);
   } catch (...) {
@@ -56,12 +78,15 @@ TnxBlockTmpNum TnxChunkedTempStorage::WriteBlock(Bytes block) {
 }
 
 void TnxChunkedTempStorage::PeekBlock(TnxBlockTmpNum number, MutableBytes block) {
+  uint64_t vector = 0;
   {
     const std::lock_guard lock(mutex_);
-    CheckBlockNumber(number, block.size());
+    const Chunk& chunk = CheckBlockNumber(number, block.size());
+    if (!chunk.vectors.empty()) vector = chunk.vectors[number % kPlaces];
   }
   if (file_->ReadAt(uint64_t{number} * kPlaceLength, block) != block.size())
     throw EnxServerException(ErrorCode::kReadFailure);
+  if (vector != 0) (void)cipher_->Decode(AsBlock(vector), block);
   total_read_ += block.size();
 }
 
@@ -81,7 +106,7 @@ void TnxChunkedTempStorage::AddStatistics(Statistics& lines) const {
 }
 
 // A chunk that has blocks of this length and room, else an empty one, else one more.
-TnxBlockTmpNum TnxChunkedTempStorage::TakePlace(size_t block_length) {
+TnxBlockTmpNum TnxChunkedTempStorage::TakePlace(size_t block_length, uint64_t vector) {
   const std::lock_guard lock(mutex_);
   std::set<uint32_t>& partial = partial_chunks_[block_length];
   if (partial.empty()) {
@@ -100,6 +125,8 @@ TnxBlockTmpNum TnxChunkedTempStorage::TakePlace(size_t block_length) {
   const uint32_t number = *partial.begin();
   Chunk& chunk = chunks_[number];
   const uint32_t place = chunk.free.back();
+  if (vector != 0) chunk.vectors.resize(kPlaces);
+  if (!chunk.vectors.empty()) chunk.vectors[place] = vector;
   chunk.free.pop_back();
   chunk.used.set(place);
   if (chunk.free.empty()) partial.erase(number);

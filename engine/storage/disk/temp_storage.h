@@ -16,6 +16,8 @@
 
 namespace nx {
 
+class TnxBlowFishRC4;
+
 // The place of a block in temporary storage.
 using TnxBlockTmpNum = uint32_t;
 
@@ -36,6 +38,11 @@ class TnxBaseTempStorage {
   // Its number means nothing any more. Throws only what PeekBlock does for a wrong number.
   virtual void ReleaseBlock(TnxBlockTmpNum number, TnxBlockSize size) = 0;
 
+  // What is written from now on is enciphered, under a key that stands in memory only. Rows of one
+  // table go into results and sorts with those of others, so it holds for every block.
+  void Encrypt() { encrypts_ = true; }
+  [[nodiscard]] bool Encrypts() const { return encrypts_; }
+
   // In bytes: what the storage occupies, and how much of that holds blocks.
   [[nodiscard]] virtual uint64_t Size() const = 0;
   [[nodiscard]] virtual uint64_t InUse() const = 0;
@@ -43,6 +50,9 @@ class TnxBaseTempStorage {
   // Appends captions with their values, as the server shows them.
   using Statistics = std::vector<std::pair<std::string, std::string>>;
   virtual void AddStatistics(Statistics& lines) const;
+
+ private:
+  std::atomic<bool> encrypts_ = false;
 };
 
 // Has no space for anything, so that all blocks stay in memory.
@@ -65,6 +75,7 @@ class TnxChunkedTempStorage final : public TnxBaseTempStorage {
  public:
   // Throws when the folder doesn't take a file.
   explicit TnxChunkedTempStorage(std::string_view folder);
+  ~TnxChunkedTempStorage() override;
 
   [[nodiscard]] bool HasSpaceFor(TnxBlockSize) const override { return true; }
   TnxBlockTmpNum WriteBlock(Bytes block) override;
@@ -79,14 +90,17 @@ class TnxChunkedTempStorage final : public TnxBaseTempStorage {
     size_t block_length = 0;
     std::bitset<1024> used;      // places of 4 KB at which a block begins
     std::vector<uint32_t> free;  // places for further blocks, the next one last
+    std::vector<uint64_t> vectors;  // by place; 0, or none at all, for a block in the clear
   };
 
-  TnxBlockTmpNum TakePlace(size_t block_length);
+  TnxBlockTmpNum TakePlace(size_t block_length, uint64_t vector);
   void FreePlace(TnxBlockTmpNum number, size_t block_length);
   Chunk& CheckBlockNumber(TnxBlockTmpNum number, size_t block_length);
   void ChunkEmptied(uint32_t number);
 
   std::unique_ptr<File> file_;
+  const std::unique_ptr<const TnxBlowFishRC4> cipher_;
+  std::atomic<uint64_t> last_vector_ = 0;
   std::atomic<uint64_t> in_use_ = 0;
   std::atomic<uint64_t> total_written_ = 0;
   std::atomic<uint64_t> total_read_ = 0;

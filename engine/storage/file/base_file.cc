@@ -108,6 +108,7 @@ uint32_t TnxBaseFile::ReservedSpace(uint32_t signature) const {
 
 void TnxBaseFile::MakeBlocks(const TableHeader& header) {
   signature_ = header.signature;
+  if (!header.encryption_engine.empty()) manager_.TempStorage().Encrypt();
   if (disk_ != nullptr) disk_->SetBlockSize(header.block_size);
   blocks_.emplace(disk_.get(), !Has(nxfaTemporary) || Has(nxfaMemTable), manager_,
                   BlockFormat{.block_size = header.block_size,

@@ -35,10 +35,10 @@ class TestCipher final : public TnxBaseEncryptionEngine {
     return ErrorCode::kSuccess;
   }
   [[nodiscard]] std::string ExtractPassword() const override { return password_; }
-  void ChangePassword(MutableBytes header, std::string_view new_password) override {
-    password_ = new_password;
-    std::ranges::copy(std::as_bytes(std::span(password_)), header.begin());
+  void ChangePassword(MutableBytes header, std::string_view new_password) const override {
+    std::ranges::copy(std::as_bytes(std::span(new_password)), header.begin());
   }
+  void PasswordCommitted(std::string password) noexcept override { password_ = std::move(password); }
 
  private:
   std::string password_;

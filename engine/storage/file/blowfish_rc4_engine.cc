@@ -4,6 +4,7 @@
 #include <array>
 #include <mutex>
 #include <optional>
+#include <vector>
 
 #include "engine/base/cipher/blowfish_rc4.h"
 #include "engine/base/locale/code_page.h"
@@ -39,9 +40,9 @@ std::optional<FileKey> OpenKeyBlock(Bytes header, const AnsiText& secret) {
 
 class TnxBlowfishRC4EncryptionEngine final : public TnxBaseEncryptionEngine {
  public:
-  TnxBlowfishRC4EncryptionEngine(const FileKey& key, std::string_view built_in_key,
+  TnxBlowfishRC4EncryptionEngine(Bytes key, std::string_view built_in_key,
                                  std::string_view password)
-      : key_(key), cipher_(key), built_in_key_(built_in_key), password_(password) {}
+      : key_(key.begin(), key.end()), cipher_(key), built_in_key_(built_in_key), password_(password) {}
 
   void CodeBlock(Bytes block, MutableBytes coded, uint32_t /*randomizer*/) const override {
     const size_t size = block.size() - kBlockSpace;
@@ -70,19 +71,22 @@ class TnxBlowfishRC4EncryptionEngine final : public TnxBaseEncryptionEngine {
     return password_;
   }
 
-  void ChangePassword(MutableBytes header, std::string_view new_password) override {
+  void ChangePassword(MutableBytes header, std::string_view new_password) const override {
     SecureRandom(header.first(kKeyAt));
     const Cipher wrapping =
         WrappingCipher(header, ToAnsi(new_password.empty() ? built_in_key_ : new_password));
     const CipherBlock check =
         wrapping.Encode(Cipher::LoadBlock(&header[kVectorAt]), key_, header.subspan(kKeyAt));
     Cipher::StoreBlock(&header[kCheckAt], check);
+  }
+
+  void PasswordCommitted(std::string password) noexcept override {
     const std::lock_guard lock(mutex_);
-    password_ = new_password;
+    password_ = std::move(password);
   }
 
  private:
-  const FileKey key_;
+  const std::vector<std::byte> key_;
   const Cipher cipher_;
   const std::string_view built_in_key_;
   mutable std::mutex mutex_;
@@ -99,8 +103,9 @@ Engine EngineOfNewFile(Passwords passwords, MutableBytes header, std::string_vie
   }
   FileKey key;
   SecureRandom(key);
-  auto engine = std::make_unique<TnxBlowfishRC4EncryptionEngine>(key, built_in_key, "");
-  engine->ChangePassword(header, passwords.empty() ? "" : passwords[0]);
+  const std::string_view password = passwords.empty() ? std::string_view() : passwords[0];
+  auto engine = std::make_unique<TnxBlowfishRC4EncryptionEngine>(key, built_in_key, password);
+  engine->ChangePassword(header, password);
   return engine;
 }
 
@@ -116,8 +121,12 @@ Engine EngineOfFile(Passwords passwords, Bytes header, std::string_view built_in
 
 template <std::string ProcessSettings::*kBuiltInKey>
 Engine Create(Passwords passwords, MutableBytes header, bool creating) {
-  if (header.size() < kHeaderSpace) throw EnxBaseException(ErrorCode::kCorruptFile);
   const std::string& built_in_key = GetProcessSettings().*kBuiltInKey;
+  if (header.empty()) {
+    return std::make_unique<TnxBlowfishRC4EncryptionEngine>(ToAnsi(built_in_key).Content(),
+                                                            built_in_key, "");
+  }
+  if (header.size() < kHeaderSpace) throw EnxBaseException(ErrorCode::kCorruptHeader);
   return creating ? EngineOfNewFile(passwords, header, built_in_key)
                   : EngineOfFile(passwords, header, built_in_key);
 }

@@ -64,16 +64,14 @@ class CrashTest : public testing::TestWithParam<const char*> {
   }
 };
 
-TEST_P(CrashTest, EveryPowerCutLeavesWholeCommits) {
-  ForEachSeed(4, [](Random random) {
-    const Shape shape = Shape::Any(random);
+void CutPower(const Shape& shape, Random& random, size_t stride) {
     RecordingFileSystem system(Engine::NewTables(shape));
     std::vector<Commit> commits;
     {
       Engine engine(shape);
       for (int i = 0; i < 3; ++i) commits.emplace_back(system, engine, random);
     }
-    for (size_t first_cut = 0; first_cut <= system.Steps(); ++first_cut) {
+    for (size_t first_cut = 0; first_cut <= system.Steps(); first_cut += stride) {
       const auto running = std::ranges::find_if(
           commits, [&](const Commit& commit) { return first_cut < commit.end; });
       for (const Unsynced unsynced : kAllWays) {
@@ -95,6 +93,19 @@ TEST_P(CrashTest, EveryPowerCutLeavesWholeCommits) {
         }
       }
     }
+}
+
+TEST_P(CrashTest, EveryPowerCutLeavesWholeCommits) {
+  ForEachSeed(4, [](Random random) { CutPower(Shape::Any(random), random, 1); });
+}
+
+// A torn block of such a table can't even be read. Coding is slow, so only a long run cuts at every
+// step.
+TEST_P(CrashTest, PowerCutsLeaveWholeCommitsInEncryptedTables) {
+  ForEachSeed(1, [](Random random) {
+    Shape shape = Shape::Any(random);
+    shape.encrypted = true;
+    CutPower(shape, random, std::getenv("CRASH_SEEDS") == nullptr ? 7 : 1);
   });
 }
 

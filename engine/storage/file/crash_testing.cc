@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "engine/base/error_testing.h"
+#include "engine/storage/file/blowfish_rc4_engine.h"
 
 namespace nx {
 namespace {
@@ -65,6 +66,7 @@ Disk CrashEngine::NewTables(const Shape& shape) {
 }
 
 CrashEngine::CrashEngine(Shape shape) : shape_(std::move(shape)), tables_(shape_.tables) {
+  if (shape_.encrypted) TnxBaseEncryptionEngine::Register(kUserBlowfishRC4Engine);
   if (shape_.little_memory) {
     manager_.SetTempStoreSize(1);
     manager_.Cache().SetBudget(16 * 4096);
@@ -86,7 +88,7 @@ std::string CrashEngine::Path(size_t table) const {
 
 void CrashEngine::Open(size_t table) {
   tables_[table] = std::make_unique<TestTable>(
-      manager_, Path(table), TnxBaseFile::Settings{.transactions = &Folder(table)});
+      manager_, Path(table), TnxBaseFile::Settings{.transactions = &Folder(table), .encryption_engine = shape_.encrypted ? "nx1xDefault" : ""});
 }
 
 void CrashEngine::Reopen() {

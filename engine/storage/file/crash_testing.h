@@ -27,6 +27,7 @@ class CrashEngine {
     // Changed blocks leave memory before the commit, some of them for their place in the table.
     bool little_memory = false;
     size_t most_journals = 4;
+    bool encrypted = false;
     std::string root{};  // stands before the folders
   };
   static Disk NewTables(const Shape& shape);

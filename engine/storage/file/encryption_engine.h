@@ -27,7 +27,7 @@ class TnxBaseEncryptionEngine {
     uint32_t reserved_space_per_block = 0;  // bytes at the end of each block that are the engine's
     uint32_t reserved_header_space = 0;     // bytes of its area in block 0
     // Makes the engine of a new file, whose empty header area it fills, or of an existing one.
-    // Throws kInvalidPassword when no password opens the file.
+    // Files of format 1 have no area. Throws kInvalidPassword when no password opens the file.
     std::unique_ptr<TnxBaseEncryptionEngine> (*create)(Passwords passwords, MutableBytes header,
                                                        bool creating) = nullptr;
   };
@@ -59,8 +59,10 @@ class TnxBaseEncryptionEngine {
   [[nodiscard]] virtual ErrorCode AuthenticatePassword(Passwords passwords) const = 0;
   // The one that opened the file; empty when there is none.
   [[nodiscard]] virtual std::string ExtractPassword() const = 0;
-  // Writes the engine's header area anew.
-  virtual void ChangePassword(MutableBytes header, std::string_view new_password) = 0;
+  // Writes the engine's header area anew. The engine goes by the old password until it is told
+  // that this header was committed.
+  virtual void ChangePassword(MutableBytes header, std::string_view new_password) const = 0;
+  virtual void PasswordCommitted(std::string password) noexcept = 0;
 };
 
 }  // namespace nx
