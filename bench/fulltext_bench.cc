@@ -64,7 +64,8 @@ void Index(const TestTables& ours, const std::vector<std::string>& texts) {
 }
 
 void Index(Peer& theirs, const std::vector<std::string>& texts) {
-  theirs.Run("DROP TABLE IF EXISTS t; CREATE VIRTUAL TABLE t USING fts5(text, detail = none); BEGIN");
+  theirs.Run(
+      "DROP TABLE IF EXISTS t; CREATE VIRTUAL TABLE t USING fts5(text, detail = none); BEGIN");
   Statement insert(theirs, "INSERT INTO t VALUES (CAST(? AS TEXT))");
   for (const std::string& text : texts) insert.Bind(1, std::as_bytes(std::span(text))).Run();
   theirs.Run("COMMIT");
@@ -118,6 +119,9 @@ void fulltext_bench(Bench& bench) {
 
   const Owned<TnxAbstractCursor> cursor = ours.Open("t", "Words");
   auto& inside = dynamic_cast<TnxServerTableCursor&>(*cursor);
-  if (Find(inside, words) != Find(theirs, words)) throw std::runtime_error("Other texts were found");
-  bench.Compare("fulltext.find", kSearches, [&] { Keep(Find(inside, words)); }, [&] { Keep(Find(theirs, words)); });
+  if (Find(inside, words) != Find(theirs, words))
+    throw std::runtime_error("Other texts were found");
+  bench.Compare(
+      "fulltext.find", kSearches, [&] { Keep(Find(inside, words)); },
+      [&] { Keep(Find(theirs, words)); });
 }

@@ -46,7 +46,9 @@ class FulltextDescriptorTest : public testing::Test {
     filters.AddTokenFilter("Low", Spelling::kLowercase);
     static_cast<Spelling&>(filters.AddTokenFilter("Own", Spelling::kCustomFold)).SetFlags(0x2000);
     index.TokenIndexHub().AddTokenIndex("Bits");
-    index.TokenIndexHub().AddTokenIndex<TnxMainIndexTokenIndexDescriptor>("Keys").SetMainIndexNumber(2);
+    index.TokenIndexHub()
+        .AddTokenIndex<TnxMainIndexTokenIndexDescriptor>("Keys")
+        .SetMainIndexNumber(2);
     return index;
   }
 
@@ -64,19 +66,22 @@ Stream Extractor(int number) { return Stage(number) + kOne + kOne + Filters("");
 Stream Index(int number) { return Stage(number) + kOne + Filters(""); }
 
 Stream WholeStream() {
-  const Stream extractors = Str("Text") + Str("TnxFieldTokenExtractorDescriptor") + Extractor(0) + kOne + Int(2);
+  const Stream extractors =
+      Str("Text") + Str("TnxFieldTokenExtractorDescriptor") + Extractor(0) + kOne + Int(2);
   const Stream separator = kOne + Int(1) + kOne;
   const Stream filters =
-      Str("Space") + Str("TnxWideCharSeparatorTokenFilterDescriptor") + Filter(0) + separator + Int(32) +
-      Str("Class") + Str("TnxCategorySeparatorTokenFilterDescriptor") + Filter(1) + separator + Stream("\x00\x0E\xE0\x03\x00\x30\x20", 7) +
-      Str("Low") + Str("TnxLowercaseLocaleMappingTokenFilterDescriptor") + Filter(2) + kOne +
-      Str("Own") + Str("TnxCustomFoldStringTokenFilterDescriptor") + Filter(3) + kOne + kOne + Int(0x2000);
-  const Stream indices =
-      Str("Bits") + Str("TnxBitArrayTokenIndexDescriptor") + Index(0) + kOne + Int(20) + kFalse + kTrue + kFalse +
-      Str("Keys") + Str("TnxMainIndexTokenIndexDescriptor") + Index(1) + kOne + Int(2) + kTrue;
+      Str("Space") + Str("TnxWideCharSeparatorTokenFilterDescriptor") + Filter(0) + separator +
+      Int(32) + Str("Class") + Str("TnxCategorySeparatorTokenFilterDescriptor") + Filter(1) +
+      separator + Stream("\x00\x0E\xE0\x03\x00\x30\x20", 7) + Str("Low") +
+      Str("TnxLowercaseLocaleMappingTokenFilterDescriptor") + Filter(2) + kOne + Str("Own") +
+      Str("TnxCustomFoldStringTokenFilterDescriptor") + Filter(3) + kOne + kOne + Int(0x2000);
+  const Stream indices = Str("Bits") + Str("TnxBitArrayTokenIndexDescriptor") + Index(0) + kOne +
+                         Int(20) + kFalse + kTrue + kFalse + Str("Keys") +
+                         Str("TnxMainIndexTokenIndexDescriptor") + Index(1) + kOne + Int(2) + kTrue;
   return kItem + kOne +
          List(Str("TnxFulltextIndexDescriptor") + Str("Default") + Int(1) + kItem + kOne + kOne +
-              Extractor(0) + kOne + List(extractors) + Filters(filters) + Index(0) + kOne + List(indices)) +
+              Extractor(0) + kOne + List(extractors) + Filters(filters) + Index(0) + kOne +
+              List(indices)) +
          kFalse + kFalse;
 }
 
@@ -93,10 +98,12 @@ TEST_F(FulltextDescriptorTest, TheStreamHasItsForm) {
 
 TEST_F(FulltextDescriptorTest, DamagedStreamsAreRefused) {
   const auto read = [&](const Stream& bytes) {
-    return CodeOf([&] { ReadFrom(bytes, [&](TnxReader& reader) { fulltext_.LoadFromReader(reader); }); });
+    return CodeOf(
+        [&] { ReadFrom(bytes, [&](TnxReader& reader) { fulltext_.LoadFromReader(reader); }); });
   };
   Stream nested;
-  for (int i = 0; i < 100; ++i) nested = Str("Hub") + Str("TnxTokenFilterHubDescriptor") + Filters(nested);
+  for (int i = 0; i < 100; ++i)
+    nested = Str("Hub") + Str("TnxTokenFilterHubDescriptor") + Filters(nested);
   const std::tuple<Stream, Stream, ErrorCode> kCases[] = {
       {Filter(2), Filter(3), kIncompatibleStream},
       {"Lowercase", "Lowerbase", kUnsupportedDescriptor},
@@ -107,7 +114,8 @@ TEST_F(FulltextDescriptorTest, DamagedStreamsAreRefused) {
       {Int(2) + kTrue, Int(1) + kTrue, kInvalidDescriptor},
       {Str("Space"), nested + Str("Space"), kInvalidDescriptor},
   };
-  for (const auto& [part, by, error] : kCases) EXPECT_EQ(read(Replaced(WholeStream(), part, by)), error) << by;
+  for (const auto& [part, by, error] : kCases)
+    EXPECT_EQ(read(Replaced(WholeStream(), part, by)), error) << by;
 }
 
 TEST_F(FulltextDescriptorTest, NumbersFollowTheirFieldsAndIndicesWhichCannotBeRemoved) {

@@ -6,9 +6,9 @@
 #include "engine/dictionary/data_dictionary.h"
 #include "engine/dictionary/filter_descriptor.h"
 #include "engine/dictionary/filter_engine.h"
+#include "engine/dictionary/fulltext_descriptor.h"
 #include "engine/dictionary/ref_integrity_descriptor.h"
 #include "engine/dictionary/ref_key_engine.h"
-#include "engine/dictionary/fulltext_descriptor.h"
 #include "engine/dictionary/token_key_descriptor.h"
 #include "engine/dictionary/token_key_engine.h"
 

@@ -72,9 +72,11 @@ TEST_F(TokenKeyEngineTest, KeysOfTheTableCountByTheirTokenAlone) {
   Store<uint16_t>(lying, 0, 0xFFFF);
   EXPECT_EQ(compare(lying, MainKey(u"les")), 0);
   EXPECT_EQ(engine.KeyAsVariant(lying.data(), -1).ToText(), u"les");
-  EXPECT_EQ(engine.SlotAt(engine.GetFieldFromName("token")).AsVariant(lying.data()).ToText(), u"les");
+  EXPECT_EQ(engine.SlotAt(engine.GetFieldFromName("token")).AsVariant(lying.data()).ToText(),
+            u"les");
   EXPECT_EQ(engine.KeyAsVariant(lying.data(), 1).ToInt32(), 9);
-  EXPECT_EQ(CodeOf([&] { (void)engine.KeyAsVariant(lying.data(), 2); }), ErrorCode::kInvalidDescriptorNumber);
+  EXPECT_EQ(CodeOf([&] { (void)engine.KeyAsVariant(lying.data(), 2); }),
+            ErrorCode::kInvalidDescriptorNumber);
 }
 
 }  // namespace

@@ -38,8 +38,7 @@ template <typename Family>
 struct TokenStageClass {
   template <typename Stage>
   static constexpr TokenStageClass Of(std::string_view name) {
-    return {name,
-            [](TnxDictionaryItem& parent, std::string_view stage) -> std::unique_ptr<Family> {
+    return {name, [](TnxDictionaryItem& parent, std::string_view stage) -> std::unique_ptr<Family> {
               return std::make_unique<Stage>(parent, stage);
             }};
   }

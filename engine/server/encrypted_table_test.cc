@@ -18,7 +18,8 @@ class EncryptedTableTest : public ServerTest {
                                           TnxTableScope::tsPersistent, false));
   }
 
-  static std::shared_ptr<TnxAbstractCursor> Open(TnxAbstractDatabase& in, std::string_view password) {
+  static std::shared_ptr<TnxAbstractCursor> Open(TnxAbstractDatabase& in,
+                                                 std::string_view password) {
     std::shared_ptr<TnxAbstractCursor> cursor;
     nxCheckErrorCode(in.CursorOpen(cursor, "Marks", password, TnxOpenMode::omReadWrite,
                                    TnxShareMode::smShared, 0, false));
@@ -30,7 +31,8 @@ class EncryptedTableTest : public ServerTest {
     std::string good;
     for (const std::string_view password : {"", "old-password", "new-password"}) {
       const ErrorCode code = CodeOf([&] { Client client(Open(*Connect(), password)); });
-      if (code != kInvalidPassword) good += fmt::format("[{}]{}", password, IsError(code) ? "!" : "");
+      if (code != kInvalidPassword)
+        good += fmt::format("[{}]{}", password, IsError(code) ? "!" : "");
     }
     return good;
   }
@@ -62,9 +64,11 @@ TEST_F(EncryptedTableTest, ANewPasswordCountsFromTheOutermostCommitOn) {
       ASSERT_EQ(database->TransactionStart(false, false), kSuccess);
       ASSERT_EQ(database->TransactionStart(false, false), kSuccess);
       ASSERT_EQ(marks->ChangePassword("new-password"), kSuccess);
-      ASSERT_EQ(inner_commits ? database->TransactionCommit() : database->TransactionRollback(), kSuccess);
+      ASSERT_EQ(inner_commits ? database->TransactionCommit() : database->TransactionRollback(),
+                kSuccess);
       EXPECT_EQ(GoodPasswords(), "[old-password]");
-      ASSERT_EQ(inner_commits ? database->TransactionRollback() : database->TransactionCommit(), kSuccess);
+      ASSERT_EQ(inner_commits ? database->TransactionRollback() : database->TransactionCommit(),
+                kSuccess);
       EXPECT_EQ(GoodPasswords(), "[old-password]");
     }
     marks.Fill({3});

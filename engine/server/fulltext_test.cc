@@ -54,7 +54,8 @@ class FulltextThreadsTest : public testing::Test {
 
   // Each entry of an index as `show` makes it of the key's fields and its reference number.
   template <typename Show>
-  Entries EntriesOf(TnxServerTableCursor& cursor, const TnxStaticKeyBstarTreeIndexEngine& index, Show show) {
+  Entries EntriesOf(TnxServerTableCursor& cursor, const TnxStaticKeyBstarTreeIndexEngine& index,
+                    Show show) {
     const TnxServerTableCursor::Reading reading(cursor);
     Entries entries;
     for (TnxBaseIndexPath path(index); index.NextKey(reading.Transaction(), nullptr, path);) {
@@ -72,23 +73,27 @@ class FulltextThreadsTest : public testing::Test {
     const auto cursor = tables_->Open("T", "Words");
     const TnxBaseRecordEngine& records = Inside(cursor).Table().RecordEngine();
     std::vector<std::byte> buffer = cursor->RecordBufferAlloc();
-    return EntriesOf(Inside(cursor), *Inside(cursor).IndexPath().IndexEngine(), [&](auto* transaction, RefNr ref) {
-      return std::to_string(Load<uint32_t>(records.ReadRecord(transaction, ref, buffer.data())));
-    });
+    return EntriesOf(Inside(cursor), *Inside(cursor).IndexPath().IndexEngine(),
+                     [&](auto* transaction, RefNr ref) {
+                       return std::to_string(
+                           Load<uint32_t>(records.ReadRecord(transaction, ref, buffer.data())));
+                     });
   }
 
   // "segment token [field] bytes", without the zeros that a bit array may end with.
   Entries BitArrays(uint32_t index) {
     const auto cursor = tables_->Open("T");
     const TnxFulltextTableEngine& engine = *Inside(cursor).Table().FulltextEngine();
-    return EntriesOf(Inside(cursor), engine.IndicesEngine()->Index(index), [&](auto* transaction, RefNr blob) {
-      NoLinks links;
-      TnxMemoryStream content;
-      nxCheckErrorCode(engine.BlobEngine()->Read(transaction, blob, 0, 1 << 20, links, content));
-      std::string digits = hex::Of(content.Memory());
-      while (digits.ends_with("00")) digits.resize(digits.size() - 2);
-      return digits;
-    });
+    return EntriesOf(
+        Inside(cursor), engine.IndicesEngine()->Index(index), [&](auto* transaction, RefNr blob) {
+          NoLinks links;
+          TnxMemoryStream content;
+          nxCheckErrorCode(
+              engine.BlobEngine()->Read(transaction, blob, 0, 1 << 20, links, content));
+          std::string digits = hex::Of(content.Memory());
+          while (digits.ends_with("00")) digits.resize(digits.size() - 2);
+          return digits;
+        });
   }
 
   void Reopen() {
@@ -111,32 +116,50 @@ TEST_F(FulltextThreadsTest, WordsAreFoundAsTheirReadersExpect) {
     uint32_t flags;
     std::map<std::u16string, std::string> ids;
   } kCases[] = {
-      {kCzech, 0, {{u"kůň", "12"}, {u"kun", ""}, {u"být", "1"}, {u"BYT", "2"}, {u"hamlet", "1"}, {u"kuchyň", "2"}, {u"Čaj", "2"}, {u"3", "2"}}},
+      {kCzech,
+       0,
+       {{u"kůň", "12"},
+        {u"kun", ""},
+        {u"být", "1"},
+        {u"BYT", "2"},
+        {u"hamlet", "1"},
+        {u"kuchyň", "2"},
+        {u"Čaj", "2"},
+        {u"3", "2"}}},
       // To a Czech, "č" is a letter of its own and no "c" with an accent.
-      {kCzech, kIgnoreNonSpace, {{u"kun", "12"}, {u"byt", "12"}, {u"čechach", "2"}, {u"cechach", ""}}},
-      {kGerman, 0, {{u"ZWÖLF", "3"}, {u"zwolf", ""}, {u"schön", "3"}, {u"schon", "3"}, {u"die", "3"}}},
+      {kCzech,
+       kIgnoreNonSpace,
+       {{u"kun", "12"}, {u"byt", "12"}, {u"čechach", "2"}, {u"cechach", ""}}},
+      {kGerman,
+       0,
+       {{u"ZWÖLF", "3"}, {u"zwolf", ""}, {u"schön", "3"}, {u"schon", "3"}, {u"die", "3"}}},
       {kGerman, kIgnoreNonSpace, {{u"STRASSE", "3"}, {u"uber", "3"}, {u"schon", "3"}}},
-      {kEnglish, 0, {{u"the", "4"}, {u"FOX", "4"}, {u"well-known", "4"}, {u"known", ""}, {u"cafe", "4"}}},
+      {kEnglish,
+       0,
+       {{u"the", "4"}, {u"FOX", "4"}, {u"well-known", "4"}, {u"known", ""}, {u"cafe", "4"}}},
       {0, 0, {{u"kůň", "1"}, {u"KŮŇ", "2"}, {u"čaj", "2"}, {u"dog", "4"}, {u"Dog", ""}}},
   };
   for (const auto& [locale, flags, ids] : kCases) {
     tables_->Build("T", SearchableLayout(locale, flags), rows);
-    for (const auto& [word, expected] : ids) EXPECT_EQ(Find(word), expected) << ToUtf8(word) << locale;
+    for (const auto& [word, expected] : ids)
+      EXPECT_EQ(Find(word), expected) << ToUtf8(word) << locale;
   }
 }
 
 TEST_F(FulltextThreadsTest, FiltersApplyFromTheExtractorToTheTokenIndex) {
   SearchableLayout layout(kCzech, 0, {nxtShortString, 30});
   layout.WordKey().MaxTokenSize = 5;
-  const auto add = [](TnxTokenFilterHubDescriptor& hub, const Spelling::Class& type) -> auto& {
+  const auto add = [](TnxTokenFilterHubDescriptor & hub, const Spelling::Class& type) -> auto& {
     return static_cast<Spelling&>(hub.AddTokenFilter(type.name, type));
   };
   TnxTokenExtractorHubDescriptor& extractors = layout.fulltext.TokenExtractorHub();
   extractors.Remove("Title");
   TnxTokenExtractorHubDescriptor& inner = extractors.AddTokenExtractorHub("Inner");
   add(inner.AddFieldTokenExtractor(1).TokenFilterHub(), Spelling::kUppercase);
-  static_cast<TnxWideCharSeparatorTokenFilterDescriptor&>(inner.TokenFilterHub().AddTokenFilter("")).SeparatorChar = u'X';
-  add(layout.fulltext.TokenIndexHub().TokenFilterHub(), Spelling::kCustomMapping).SetFlags(kMapLowercase | kMapWithoutMarks);
+  static_cast<TnxWideCharSeparatorTokenFilterDescriptor&>(inner.TokenFilterHub().AddTokenFilter(""))
+      .SeparatorChar = u'X';
+  add(layout.fulltext.TokenIndexHub().TokenFilterHub(), Spelling::kCustomMapping)
+      .SetFlags(kMapLowercase | kMapWithoutMarks);
 
   tables_->Build("T", layout, {"1|čajxŘeřicha, řeřiš|Extra", "2|NULL|NULL"});
   EXPECT_THAT(Words(), ElementsAre("caj 1", "extra 1", "reric 1", "reris 1"));
@@ -280,7 +303,9 @@ class FulltextModelThreadsTest : public FulltextThreadsTest {
       depth < 2 && Pick(6) == 0 ? RunTransaction(depth + 1) : ChangeARow();
     const bool commits = Pick(3) != 0;
     if (!commits) model_ = before;
-    ASSERT_EQ(commits ? tables_->Database().TransactionCommit() : tables_->Database().TransactionRollback(), kSuccess);
+    ASSERT_EQ(commits ? tables_->Database().TransactionCommit()
+                      : tables_->Database().TransactionRollback(),
+              kSuccess);
   }
 
   std::mt19937 random_{12};

@@ -1,12 +1,12 @@
 #include "engine/storage/table_check.h"
 
 #include "engine/dictionary/data_dictionary.h"
+#include "engine/storage/fulltext/fulltext_table_engine.h"
 #include "engine/storage/index/indices_engine.h"
 #include "engine/storage/table/auto_inc_engine.h"
 #include "engine/storage/table/blob_engine.h"
 #include "engine/storage/table/record_engine.h"
 #include "engine/storage/table/stream_engine.h"
-#include "engine/storage/fulltext/fulltext_table_engine.h"
 
 namespace nx {
 

@@ -33,7 +33,8 @@ TEST(CipherTest, RC4GivesThePublishedStreams) {
   for (const auto& [key, expected] : kCases) {
     TnxRC4 cipher(hex::Read(key));
     std::vector<std::byte> stream(expected.size() / 2);
-    for (size_t at = 0; at < stream.size(); at += 4) Store<uint32_t>(stream, at, cipher.KeyStream());
+    for (size_t at = 0; at < stream.size(); at += 4)
+      Store<uint32_t>(stream, at, cipher.KeyStream());
     EXPECT_EQ(hex::Of(stream), expected);
   }
 }

@@ -189,8 +189,7 @@ ErrorCode RecordChanger::Add(TnxLockType lock, std::byte* record, TnxBaseIndexPa
   }
   cursor_.stcUpdateFulltext(Transaction(), nullptr, record, ref);
   ErrorCode error = ErrorCode::kSuccess;
-  if (path != nullptr && path->IndexEngine() == nullptr)
-    error = path->SetToRecord(record, ref);
+  if (path != nullptr && path->IndexEngine() == nullptr) error = path->SetToRecord(record, ref);
   if (!IsError(error) && lock != nxltNoLock) error = LockCurrent();
   if (IsError(error)) return error;
   if (lock != nxltNoLock) locked_new_ = ref;

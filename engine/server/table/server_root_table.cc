@@ -222,7 +222,8 @@ void TnxServerRootTable::srtChangePassword(TnxServerTransaction& transaction,
   // An unnamed table may be gone by then, and has no files any more.
   transaction.OnCommit([self = std::shared_ptr<TnxServerRootTable>(shared_from_this(), this),
                         password = std::string(new_password)] {
-    for (const auto& file : self->open_files_) file->EncryptionEngine()->PasswordCommitted(password);
+    for (const auto& file : self->open_files_)
+      file->EncryptionEngine()->PasswordCommitted(password);
   });
 }
 

@@ -7,10 +7,10 @@
 #include <cstring>
 
 #include "engine/dictionary/table_descriptor.h"
+#include "engine/dictionary/token_key_engine.h"
 #include "engine/server/cursor/table_cursor.h"
 #include "engine/sql/table/table_indices.h"
 #include "engine/sql/table/table_proxy.h"
-#include "engine/dictionary/token_key_engine.h"
 
 namespace nx {
 namespace {
@@ -61,8 +61,8 @@ RangeEnd MakeTokenEnd(const TnxMainIndexTokenKeyEngine& tokens, KeyBound bound,
 
 void SetTokenRange(TnxServerTableCursor& cursor, KeyBound low, KeyBound high,
                    uint32_t partial_length) {
-  const auto& tokens = static_cast<const TnxMainIndexTokenKeyEngine&>(
-      cursor.IndexPath().IndexEngine()->KeyEngine());
+  const auto& tokens =
+      static_cast<const TnxMainIndexTokenKeyEngine&>(cursor.IndexPath().IndexEngine()->KeyEngine());
   std::vector<std::byte> low_key(tokens.KeyLength());
   std::vector<std::byte> high_key(tokens.KeyLength());
   nxCheckErrorCode(cursor.sbcRangeSet(MakeTokenEnd(tokens, low, partial_length, low_key),

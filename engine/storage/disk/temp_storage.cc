@@ -4,8 +4,8 @@
 
 #include <array>
 
-#include "engine/base/random.h"
 #include "engine/base/cipher/blowfish_rc4.h"
+#include "engine/base/random.h"
 
 namespace nx {
 namespace {

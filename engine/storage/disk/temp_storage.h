@@ -88,8 +88,8 @@ class TnxChunkedTempStorage final : public TnxBaseTempStorage {
  private:
   struct Chunk {
     size_t block_length = 0;
-    std::bitset<1024> used;      // places of 4 KB at which a block begins
-    std::vector<uint32_t> free;  // places for further blocks, the next one last
+    std::bitset<1024> used;         // places of 4 KB at which a block begins
+    std::vector<uint32_t> free;     // places for further blocks, the next one last
     std::vector<uint64_t> vectors;  // by place; 0, or none at all, for a block in the clear
   };
 

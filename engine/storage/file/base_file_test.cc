@@ -38,7 +38,9 @@ class TestCipher final : public TnxBaseEncryptionEngine {
   void ChangePassword(MutableBytes header, std::string_view new_password) const override {
     std::ranges::copy(std::as_bytes(std::span(new_password)), header.begin());
   }
-  void PasswordCommitted(std::string password) noexcept override { password_ = std::move(password); }
+  void PasswordCommitted(std::string password) noexcept override {
+    password_ = std::move(password);
+  }
 
  private:
   std::string password_;

@@ -42,7 +42,10 @@ class TnxBlowfishRC4EncryptionEngine final : public TnxBaseEncryptionEngine {
  public:
   TnxBlowfishRC4EncryptionEngine(Bytes key, std::string_view built_in_key,
                                  std::string_view password)
-      : key_(key.begin(), key.end()), cipher_(key), built_in_key_(built_in_key), password_(password) {}
+      : key_(key.begin(), key.end()),
+        cipher_(key),
+        built_in_key_(built_in_key),
+        password_(password) {}
 
   void CodeBlock(Bytes block, MutableBytes coded, uint32_t /*randomizer*/) const override {
     const size_t size = block.size() - kBlockSpace;

@@ -110,7 +110,8 @@ TEST(EncryptedBlocksTest, TemporaryStorageShowsNoneOfThem) {
     const TestFolder folder;
     TnxBufferManager manager(folder / "");
     manager.Cache().SetBudget(16 * 4096);
-    TestTable table(manager, "/memory/t", {.attributes = nxfaTemporary, .encryption_engine = engine});
+    TestTable table(manager, "/memory/t",
+                    {.attributes = nxfaTemporary, .encryption_engine = engine});
     manager.SetTempStoreSize(1);
     TestTransaction transaction(manager);
     std::vector<TnxBlockNumber> numbers;

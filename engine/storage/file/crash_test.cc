@@ -65,34 +65,34 @@ class CrashTest : public testing::TestWithParam<const char*> {
 };
 
 void CutPower(const Shape& shape, Random& random, size_t stride) {
-    RecordingFileSystem system(Engine::NewTables(shape));
-    std::vector<Commit> commits;
-    {
-      Engine engine(shape);
-      for (int i = 0; i < 3; ++i) commits.emplace_back(system, engine, random);
-    }
-    for (size_t first_cut = 0; first_cut <= system.Steps(); first_cut += stride) {
-      const auto running = std::ranges::find_if(
-          commits, [&](const Commit& commit) { return first_cut < commit.end; });
-      for (const Unsynced unsynced : kAllWays) {
-        size_t cut = first_cut;
-        Disk disk = system.CutPower(cut, unsynced, random());
-        std::optional<Commit> commit = running == commits.end() ? commits.back() : *running;
-        // Power fails again, while the tables are recovered or later.
-        for (int restart = 0; restart < 3; ++restart) {
-          RecordingFileSystem next(std::move(disk));
-          {
-            Engine engine(shape);
-            ASSERT_TRUE(commit->Allows(cut, engine.Read()))
-                << "cut at " << cut << " of " << commit->begin << ".." << commit->end << ", "
-                << static_cast<int>(unsynced) << ", restart " << restart;
-            commit.emplace(next, engine, random);
-          }
-          cut = Pick(random, next.Steps() + 1);
-          disk = next.CutPower(cut, kAllWays[Pick(random, 3)], random());
+  RecordingFileSystem system(Engine::NewTables(shape));
+  std::vector<Commit> commits;
+  {
+    Engine engine(shape);
+    for (int i = 0; i < 3; ++i) commits.emplace_back(system, engine, random);
+  }
+  for (size_t first_cut = 0; first_cut <= system.Steps(); first_cut += stride) {
+    const auto running =
+        std::ranges::find_if(commits, [&](const Commit& commit) { return first_cut < commit.end; });
+    for (const Unsynced unsynced : kAllWays) {
+      size_t cut = first_cut;
+      Disk disk = system.CutPower(cut, unsynced, random());
+      std::optional<Commit> commit = running == commits.end() ? commits.back() : *running;
+      // Power fails again, while the tables are recovered or later.
+      for (int restart = 0; restart < 3; ++restart) {
+        RecordingFileSystem next(std::move(disk));
+        {
+          Engine engine(shape);
+          ASSERT_TRUE(commit->Allows(cut, engine.Read()))
+              << "cut at " << cut << " of " << commit->begin << ".." << commit->end << ", "
+              << static_cast<int>(unsynced) << ", restart " << restart;
+          commit.emplace(next, engine, random);
         }
+        cut = Pick(random, next.Steps() + 1);
+        disk = next.CutPower(cut, kAllWays[Pick(random, 3)], random());
       }
     }
+  }
 }
 
 TEST_P(CrashTest, EveryPowerCutLeavesWholeCommits) {

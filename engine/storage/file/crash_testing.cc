@@ -88,7 +88,9 @@ std::string CrashEngine::Path(size_t table) const {
 
 void CrashEngine::Open(size_t table) {
   tables_[table] = std::make_unique<TestTable>(
-      manager_, Path(table), TnxBaseFile::Settings{.transactions = &Folder(table), .encryption_engine = shape_.encrypted ? "nx1xDefault" : ""});
+      manager_, Path(table),
+      TnxBaseFile::Settings{.transactions = &Folder(table),
+                            .encryption_engine = shape_.encrypted ? "nx1xDefault" : ""});
 }
 
 void CrashEngine::Reopen() {

@@ -32,7 +32,8 @@ template <typename Number>
 Number BitArrays::Read(RefNr array, uint32_t offset) const {
   NoLinks links;
   TnxMemoryStream bytes;
-  Require(blobs_.Read(&transaction_, array, offset, sizeof(Number), links, bytes) == ErrorCode::kSuccess);
+  Require(blobs_.Read(&transaction_, array, offset, sizeof(Number), links, bytes) ==
+          ErrorCode::kSuccess);
   return bytes.Memory().size() == sizeof(Number) ? Load<Number>(bytes.Memory().data()) : 0;
 }
 

@@ -95,7 +95,8 @@ class BitArrayTokenIndex final : public TokenIndex {
 
   void ProcessToken(const Change& change, const std::byte* key, uint32_t location,
                     bool add) override {
-    if (!ChangeBit(change.transaction, key, location % kSegmentSize, add) || !has_directory_) return;
+    if (!ChangeBit(change.transaction, key, location % kSegmentSize, add) || !has_directory_)
+      return;
     std::vector<std::byte> directory(key, key + keys_.KeyLength());
     Store<uint16_t>(directory.data(), kDirectorySegment);
     ChangeBit(change.transaction, directory.data(), location / kSegmentSize, add);
