@@ -53,6 +53,15 @@ void TnxSqlFieldRef::Print(SqlText& sql) const {
   sql << ")";
 }
 
+int32_t TnxSqlFieldRef::GetStreamVersion() const {
+  return table.Empty() && name.Quoted() && FindBuiltinFunction(name.Text()) != nullptr ? 2 : 1;
+}
+
+void TnxSqlFieldRef::Stream(RoutineStream& stream) {
+  TnxSqlExprNode::Stream(stream);
+  if (stream.Loading()) name = WrittenText(name.Text(), /*quoted=*/stream.Version() == 2);
+}
+
 bool TnxSqlFieldRef::MayBeFunction() const { return table.Empty() && !name.Quoted(); }
 
 bool TnxSqlFieldRef::IsPlainName() const {

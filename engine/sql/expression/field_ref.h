@@ -24,6 +24,9 @@ class TnxSqlFieldRef final : public TnxSqlExprNode {
     return {Wide(name), Wide(table), arguments, NotStored(NotCompared(database))};
   }
   void Print(SqlText& sql) const override;
+  // Version 2 has the same bytes, and says that quotes keep the name from being a function's.
+  [[nodiscard]] int32_t GetStreamVersion() const override;
+  void Stream(RoutineStream& stream) override;
 
   // What was written.
 
