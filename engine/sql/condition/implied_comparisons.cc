@@ -6,10 +6,33 @@
 
 #include "engine/sql/condition/comparison.h"
 #include "engine/sql/condition/condition.h"
-#include "engine/sql/expression/factors.h"
+#include "engine/sql/expression/builtin_functions.h"
+#include "engine/sql/expression/cast.h"
 
 namespace nx {
 namespace {
+
+// Whether a part of a value may mean something else when it is compared with a second column:
+// blanks at the end count for some columns only, a call may give another result each time, and most
+// functions with a syntax of their own go with columns of one type only.
+bool StaysWithItsColumn(const TnxSqlNode& part) {
+  if (const auto* literal = dynamic_cast<const CharacterLiteral*>(&part))
+    return literal->text.Text().ends_with(' ');
+  if (const auto* name = dynamic_cast<const TnxSqlFieldRef*>(&part)) {
+    if (name->IsPlainName()) return false;
+    const TnxSqlBuiltinFunc* builtin = FindBuiltinFunction(name->name.Text());
+    return builtin == nullptr || builtin->Is(TnxSqlBuiltinFunc::kVolatile);
+  }
+  return dynamic_cast<const TnxSqlSimpleFunc*>(&part) != nullptr &&
+         dynamic_cast<const TnxSqlsfCast*>(&part) == nullptr;
+}
+
+bool MayBeHandedOn(TnxSqlSimpleExpression& value) {
+  bool may = true;
+  value.ForEachNode([&](TnxSqlNode& part) { may = may && !StaysWithItsColumn(part); },
+                    /*enter_queries=*/true);
+  return may;
+}
 
 // The columns that a term compares, and with what.
 class ComparedColumns {
@@ -62,6 +85,7 @@ class ComparedColumns {
   };
 
   void Add(const TnxSqlCPSimple& comparison) {
+    if (!MayBeHandedOn(*comparison.left) || !MayBeHandedOn(*comparison.right)) return;
     const std::optional<size_t> left = Find(*comparison.left);
     const std::optional<size_t> right = Find(*comparison.right);
     if (left) columns_[*left].links.push_back({comparison.operation, right, &*comparison.right});

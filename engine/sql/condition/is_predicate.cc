@@ -6,6 +6,19 @@
 #include "engine/sql/table/field_proxy.h"
 
 namespace nx {
+namespace {
+
+// Nothing but a NULL among its factors makes an expression NULL, so they needn't be put together.
+bool HasNullFactor(TnxSqlContext& context, const TnxSqlSimpleExpression& expression) {
+  for (const auto& term : expression.terms) {
+    for (const auto& factor : term->factors) {
+      if (factor->IsNull(context)) return true;
+    }
+  }
+  return false;
+}
+
+}  // namespace
 
 void TnxSqlCPIs::Print(SqlText& sql) const {
   constexpr std::array kWords = {"NULL", "TRUE", "FALSE", "UNKNOWN"};
@@ -33,10 +46,11 @@ void TnxSqlCPIs::Prepare(TnxSqlContext& context) {
         "Type mismatch. IS UNKNOWN may only be used in connection with Boolean expression");
   }
   if (kind != Kind::kNull) tested->CheckResultType(context, TnxFieldType::nxtBoolean);
+  if (!tested->IsNullLiteral()) tested->GetType(context);
 }
 
 TnxSqlTriState TnxSqlCPIs::Decide(TnxSqlContext& context) {
-  if (kind == Kind::kNull) return Truth(tested->IsNull(context) != negated);
+  if (kind == Kind::kNull) return Truth(HasNullFactor(context, *tested) != negated);
   // As a value: a compound condition in brackets is false where it is unknown.
   const Variant value = tested->GetValue(context);
   const Kind found = value.IsEmptyOrNull() ? Kind::kUnknown

@@ -22,6 +22,8 @@ using enum TnxFieldType;
 using Kind = Variant::Kind;
 
 constexpr int32_t kVersionedForm = 0x7FFFFFFF;
+// More than any record holds. Without a limit a few words of SQL would fill the memory with blanks.
+constexpr size_t kLongestPaddedText = 65'536;
 
 template <typename Integer>
 Integer InRange(int64_t number, std::string_view type) {
@@ -139,6 +141,7 @@ class Conversion {
     std::u16string text = FullText(source);
     if (text.size() > size && !IsText(value_)) RaiseInvalid(" string data truncation");
     const bool padded = target_.type == nxtNullString && target_.decimals > 0;
+    if (padded && size > kLongestPaddedText) RaiseInvalid(" fixed length too large");
     if (size > 0 && (text.size() > size || padded)) text.resize(size, u' ');
     return text;
   }

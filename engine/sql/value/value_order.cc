@@ -127,10 +127,6 @@ bool ValueOrder::SqlCompareValues(SqlOperator operation, const Variant& left, co
   const bool tolerant = kind == Kind::kSingle || kind == Kind::kDouble || kind == Kind::kDate;
   if ((equal || operation >= SqlOperator::kNotEqual) && tolerant && right.GetKind() == kind)
     return NearlyEqual(left, right) == equal;
-  // Beside a truth value every large integer but 1 is false.
-  if (equal && std::min(kind, right.GetKind()) == Kind::kBoolean &&
-      std::max(kind, right.GetKind()) == Kind::kInt64)
-    return (left.ToInt64() == 1) == (right.ToInt64() == 1);
   return OperatorHolds(operation, CompareVariantValues(left, right));
 }
 

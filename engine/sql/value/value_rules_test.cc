@@ -81,7 +81,8 @@ TEST(ValueOrder, OnlyEqualityIsTolerant) {
   EXPECT_TRUE(order.SqlCompareValues(kGreater, Variant(0.1 + 0.2), Variant(0.3)));
   EXPECT_TRUE(order.SqlCompareValues(kNotEqual, Moment(u"2024-03-05 10:20:30.001"),
                                      Moment(u"2024-03-05 10:20:30.002")));
-  EXPECT_TRUE(order.SqlCompareValues(kEqual, Variant(false), Int(2)));
+  EXPECT_TRUE(order.SqlCompareValues(kEqual, Variant(true), Int(1)));
+  EXPECT_FALSE(order.SqlCompareValues(kEqual, Variant(false), Int(2)));
   EXPECT_FALSE(order.SqlCompareValues(kEqual, Int(2), Variant(true)));
   EXPECT_TRUE(order.SqlCompareValues(kEqual, Variant(u"abc "), Variant(u"abc"), true, false));
   EXPECT_FALSE(order.SqlCompareValues(kEqual, Variant(u"abc "), Variant(u"abc"), false, true));
