@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <array>
+#include <utility>
 
 #include "engine/sql/expression/aggregate_counters.h"
 #include "engine/sql/expression/values.h"
@@ -13,6 +14,10 @@ namespace {
 
 using enum TnxFieldType;
 using Kind = TnxSqlAggregate::Kind;
+
+// For one aggregate that keeps its values, and roughly what a set or a list takes for each.
+constexpr size_t kMostKeptBytes = size_t{1} << 30;
+constexpr size_t kBytesPerEntry = 64;
 
 bool Calculates(Kind kind) { return kind >= Kind::kSum && kind <= Kind::kStd; }
 
@@ -109,6 +114,10 @@ void TnxSqlAggregate::Bind(TnxSqlContext& context, std::string_view column) {
   counter_ = MakeAggCounter(kind, distinct, type, order);
   if (distinct && kind != Kind::kMin && kind != Kind::kMax)
     seen_ = std::make_unique<TnxSqlUniqueVariantList>(order);
+  if (seen_ || kind == Kind::kMed || kind == Kind::kList) {
+    const size_t bytes_per_value = seen_ || kind == Kind::kList ? kBytesPerEntry : sizeof(double);
+    counter_ = WithMemoryLimit(std::move(counter_), bytes_per_value, kMostKeptBytes);
+  }
   Reset();
 }
 

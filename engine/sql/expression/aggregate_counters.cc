@@ -5,6 +5,7 @@
 #include <numeric>
 #include <string>
 #include <type_traits>
+#include <utility>
 #include <vector>
 
 #include "engine/base/locale/collator.h"
@@ -262,6 +263,36 @@ class TAggCounterList final : public CounterOf<std::vector<std::u16string>> {
   bool distinct_;
 };
 
+class LimitedCounter final : public TAggCounter {
+ public:
+  LimitedCounter(std::unique_ptr<TAggCounter> counter, size_t bytes_per_value, size_t most_bytes)
+      : counter_(std::move(counter)), bytes_per_value_(bytes_per_value), most_bytes_(most_bytes) {}
+
+  void SetGroupCount(size_t count) override {
+    if (count == 0) bytes_ = 0;
+    counter_->SetGroupCount(count);
+  }
+  void Add(const Values& values, RowSet rows, const uint32_t* groups) override {
+    bytes_ += rows.size() * bytes_per_value_;
+    if (values.form > ValueForm::kDouble) {
+      for (const RowNumber row : rows) {
+        if (const Variant value = values.At(row); value.GetKind() == Variant::Kind::kText)
+          bytes_ += value.Text().size() * sizeof(char16_t);
+      }
+    }
+    if (bytes_ > most_bytes_)
+      RaiseStatementError("Too many values for an aggregate with MED, LIST or DISTINCT");
+    counter_->Add(values, rows, groups);
+  }
+  Variant Result(uint32_t group) override { return counter_->Result(group); }
+
+ private:
+  std::unique_ptr<TAggCounter> counter_;
+  size_t bytes_per_value_;
+  size_t most_bytes_;
+  size_t bytes_ = 0;
+};
+
 std::unique_ptr<TAggCounter> MakeSumCounter(TnxFieldType type, bool average) {
   if (IsIntegerFieldType(type)) return std::make_unique<TAggCounterSum<Integers>>(average);
   if (IsFloatFieldType(type)) return std::make_unique<TAggCounterSum<Doubles>>(average);
@@ -290,6 +321,11 @@ std::unique_ptr<TAggCounter> MakeAggCounter(Kind kind, bool distinct, TnxFieldTy
       break;
   }
   return std::make_unique<TAggCounterList>(distinct);
+}
+
+std::unique_ptr<TAggCounter> WithMemoryLimit(std::unique_ptr<TAggCounter> counter,
+                                             size_t bytes_per_value, size_t most_bytes) {
+  return std::make_unique<LimitedCounter>(std::move(counter), bytes_per_value, most_bytes);
 }
 
 }  // namespace nx

@@ -26,4 +26,9 @@ class TAggCounter {
 std::unique_ptr<TAggCounter> MakeAggCounter(TnxSqlAggregate::Kind kind, bool distinct,
                                             TnxFieldType argument, ValueOrder order);
 
+// The same counter, which throws once the values that it was given since it last had no groups take
+// more than `most_bytes`. Whoever keeps them needs `bytes_per_value` beside their characters.
+std::unique_ptr<TAggCounter> WithMemoryLimit(std::unique_ptr<TAggCounter> counter,
+                                             size_t bytes_per_value, size_t most_bytes);
+
 }  // namespace nx
