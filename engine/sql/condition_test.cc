@@ -96,6 +96,7 @@ TEST_F(StoredConditionsTest, AQuotedNameDoesNotBecomeAFunction) {
 }
 
 TEST(SimplificationTest, GivesTheseConditions) {
+  RegisterSqlClasses();
   TnxSqlContext context(nullptr, nullptr);
   for (const auto& [text, simple] : {
            std::pair{"NOT (NOT (NOT a = 1))", "a <> 1"},
