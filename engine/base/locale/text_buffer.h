@@ -26,7 +26,7 @@ class TextBuffer {
   }
   std::u16string_view CopyWide(Bytes text) {
     const std::span<char16_t> room = Room(text.size() / sizeof(char16_t));
-    std::memcpy(room.data(), text.data(), room.size_bytes());
+    if (!room.empty()) std::memcpy(room.data(), text.data(), room.size_bytes());
     return {room.data(), room.size()};
   }
 
