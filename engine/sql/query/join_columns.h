@@ -31,7 +31,9 @@ class JoinColumns {
   [[nodiscard]] TnxSqlFieldDefList Define(TnxSqlContext& context) const;
   [[nodiscard]] ColumnSource SourceOf(TnxSqlContext& context, const Column& column) const;
   // The equalities of NATURAL or USING; null when there are none.
-  [[nodiscard]] TnxSqlCondExp* MergeCondition() const { return &*merge_condition_; }
+  [[nodiscard]] TnxSqlCondExp* MergeCondition() const {
+    return merge_condition_ ? &*merge_condition_ : nullptr;
+  }
   // For a name inside the nodes that were made here; null for all others.
   [[nodiscard]] FromColumn* FindMerged(const ColumnQuestion& question) const;
 
