@@ -44,7 +44,15 @@ SharedJournals::~SharedJournals() {
 SharedJournals::Commit::Commit(SharedJournals& journals, std::span<const Block> blocks,
                                const JournalRecords& records)
     : journals_(journals), group_(journals.Join(blocks, records)) {
-  if (group_->failure != nullptr) std::rethrow_exception(group_->failure);
+  if (group_->failure == nullptr) return;
+  // Each session gets an exception of its own, so that no thread frees the one that another reads.
+  try {
+    std::rethrow_exception(group_->failure);
+  } catch (const EnxBaseFileException& error) {
+    throw EnxBaseFileException(error);
+  } catch (const EnxServerException& error) {
+    throw EnxServerException(error);
+  }
 }
 
 SharedJournals::Commit::~Commit() {
