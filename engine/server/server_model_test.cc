@@ -18,6 +18,7 @@
 #include <sstream>
 #include <thread>
 
+#include "engine/base/setting_testing.h"
 #include "engine/server/folder/open_folders.h"
 #include "engine/server/pairs_testing.h"
 #include "engine/server/register_classes.h"
@@ -27,11 +28,6 @@ namespace nx {
 namespace {
 
 using enum ErrorCode;
-
-uint32_t Setting(const char* name, uint32_t usual) {
-  const char* const text = std::getenv(name);
-  return text == nullptr ? usual : static_cast<uint32_t>(std::strtoul(text, nullptr, 10));
-}
 
 constexpr std::array kTables = {"A", "B"};
 constexpr int32_t kIds = 40;
@@ -302,8 +298,8 @@ class Crowd {
 
 // SERVER_SEED and SERVER_SEEDS choose other runs than the usual ones, and more.
 void ForEachSeed(FunctionRef<void(uint32_t)> run) {
-  const uint32_t first = Setting("SERVER_SEED", 1);
-  const uint32_t end = first + Setting("SERVER_SEEDS", 1);
+  const uint32_t first = TestSetting("SERVER_SEED", 1);
+  const uint32_t end = first + TestSetting("SERVER_SEEDS", 1);
   for (uint32_t seed = first; seed < end && !testing::Test::HasFailure(); ++seed) {
     SCOPED_TRACE(fmt::format("SERVER_SEED={}", seed));
     run(seed);
@@ -412,7 +408,7 @@ void WorkUntilKilled(const std::string& folder, uint32_t seed) {
 
 TEST_P(ServerCrashTest, WhatThreadsWereToldIsDoneSurvivesAKill) {
   if (const char* const folder = std::getenv("KILLED_SERVER_FOLDER"))
-    return WorkUntilKilled(folder, Setting("SERVER_SEED", 1));
+    return WorkUntilKilled(folder, TestSetting("SERVER_SEED", 1));
   ForEachSeed([](uint32_t seed) {
     const TestFolder folder;
     ASSERT_EQ(RunAgain("KILLED_SERVER_FOLDER=" + folder / "", fmt::format("SERVER_SEED={}", seed)),
@@ -448,7 +444,7 @@ TEST(ServerModelTest, TwoHundredThreadsLeaveNothingBehind) {
   const auto files = entries("/proc/self/fd");
   const auto threads = entries("/proc/self/task");
   const size_t memory = mallinfo2().uordblks;
-  const Ticks end = NowTicks() + Ticks{1000} * Setting("SERVER_SECONDS", 0);
+  const Ticks end = NowTicks() + Ticks{1000} * TestSetting("SERVER_SECONDS", 0);
   for (uint32_t seed = 1; seed == 1 || (NowTicks() < end && !HasFailure()); ++seed) round(seed);
   EXPECT_EQ(entries("/proc/self/fd"), files);
   // The system lists a thread for a moment after it was joined.

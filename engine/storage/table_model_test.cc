@@ -1,9 +1,9 @@
 #include <gtest/gtest.h>
 
-#include <cstdlib>
 #include <map>
 #include <random>
 
+#include "engine/base/setting_testing.h"
 #include "engine/storage/disk/file_system_testing.h"
 #include "engine/storage/table/blob_testing.h"
 #include "engine/storage/table_testing.h"
@@ -199,15 +199,14 @@ class TableModelTest : public testing::TestWithParam<DescribedTable::Settings> {
 
 // NX_MODEL_STEPS asks for more than the usual steps.
 TEST_P(TableModelTest, HoldsWhatAPlainMapHolds) {
-  const char* asked = std::getenv("NX_MODEL_STEPS");
-  const int steps = asked == nullptr ? 4000 : std::atoi(asked);
+  const uint32_t steps = TestSetting("NX_MODEL_STEPS", 4000);
   for (uint32_t seed = 1; seed <= 3; ++seed) {
     SCOPED_TRACE(seed);
     const TestFolder folder;
     DescribedTable::Settings settings = GetParam();
     settings.path = folder / "t.nx1";
     Model model(settings, seed);
-    for (int step = 0; step < steps && !HasFatalFailure(); ++step) model.Step();
+    for (uint32_t step = 0; step < steps && !HasFatalFailure(); ++step) model.Step();
   }
 }
 

@@ -1,8 +1,7 @@
 #include <fmt/format.h>
 #include <gtest/gtest.h>
 
-#include <cstdlib>
-
+#include "engine/base/setting_testing.h"
 #include "engine/server/table/random_rows_testing.h"
 #include "engine/storage/cache/block_scope.h"
 #include "engine/storage/disk/file_system_testing.h"
@@ -76,16 +75,12 @@ Disk NewTable(const RandomRows::Engines& engines, std::mt19937& random) {
 
 // CRASH_SEED and CRASH_SEEDS choose other runs than the usual ones.
 TEST(TableCrashTest, IndicesAndRecordsAgreeAfterAnyPowerCut) {
-  const auto setting = [](const char* name, uint32_t other) {
-    const char* const text = std::getenv(name);
-    return text == nullptr ? other : static_cast<uint32_t>(std::strtoul(text, nullptr, 10));
-  };
   const RandomRows::Engines kEngines[] = {{},
                                           {.blobs = "nx1xSimple"},
                                           {.records = "Variable"},
                                           {.records = "Variable", .compression = "Smart"}};
-  const uint32_t first = setting("CRASH_SEED", 1);
-  for (uint32_t seed = first; seed < first + setting("CRASH_SEEDS", 4); ++seed) {
+  const uint32_t first = TestSetting("CRASH_SEED", 1);
+  for (uint32_t seed = first; seed < first + TestSetting("CRASH_SEEDS", 4); ++seed) {
     SCOPED_TRACE(fmt::format("CRASH_SEED={}", seed));
     std::mt19937 random(seed);
     Disk disk = NewTable(kEngines[seed % 4], random);

@@ -1,9 +1,9 @@
 #include <fmt/format.h>
 #include <gtest/gtest.h>
 
-#include <cstdlib>
 #include <optional>
 
+#include "engine/base/setting_testing.h"
 #include "engine/server/table/random_rows_testing.h"
 #include "engine/storage/cache/block_scope.h"
 #include "engine/storage/disk/file_system_testing.h"
@@ -93,13 +93,9 @@ class ServerTableModelTest : public testing::TestWithParam<RandomRows::Engines> 
 
 // NX_MODEL_SEED and NX_MODEL_SEEDS choose others than the usual runs, NX_MODEL_STEPS their length.
 TEST_P(ServerTableModelTest, EveryIndexAgreesWithTheRecords) {
-  const auto setting = [](const char* name, uint32_t other) {
-    const char* const text = std::getenv(name);
-    return text == nullptr ? other : static_cast<uint32_t>(std::strtoul(text, nullptr, 10));
-  };
-  const uint32_t first = setting("NX_MODEL_SEED", 1);
-  const uint32_t steps = setting("NX_MODEL_STEPS", 3000);
-  for (uint32_t seed = first; seed < first + setting("NX_MODEL_SEEDS", 2); ++seed) {
+  const uint32_t first = TestSetting("NX_MODEL_SEED", 1);
+  const uint32_t steps = TestSetting("NX_MODEL_STEPS", 3000);
+  for (uint32_t seed = first; seed < first + TestSetting("NX_MODEL_SEEDS", 2); ++seed) {
     SCOPED_TRACE(fmt::format("NX_MODEL_SEED={}", seed));
     Model model(GetParam(), seed);
     for (uint32_t step = 0; step < steps && !HasFatalFailure(); ++step) model.Step();

@@ -2,8 +2,6 @@
 
 #include <fmt/format.h>
 
-#include <cstdlib>
-
 namespace nx {
 
 TextRows RowsOf(Query& query) {
@@ -49,11 +47,6 @@ std::string NumbersSql(std::string_view table, int digits) {
         table, unit);
   }
   return sql;
-}
-
-uint32_t TestSetting(const char* name, uint32_t usual) {
-  const char* const text = std::getenv(name);
-  return text == nullptr ? usual : static_cast<uint32_t>(std::strtoul(text, nullptr, 10));
 }
 
 }  // namespace nx

@@ -5,6 +5,7 @@
 #include <string_view>
 #include <vector>
 
+#include "engine/base/setting_testing.h"
 #include "engine/sql/host/embedded_engine.h"
 #include "engine/sql/host/query.h"
 #include "engine/sql/proxy_testing.h"
@@ -31,8 +32,5 @@ class QueryTest : public ::testing::Test {
 
 // Makes a table of the integers from 0 below a power of ten, in a column "n".
 std::string NumbersSql(std::string_view table, int digits);
-
-// The number in a variable of the environment, by which a test is made to run longer.
-uint32_t TestSetting(const char* name, uint32_t usual);
 
 }  // namespace nx

@@ -2,9 +2,9 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
-#include <cstdlib>
 
 #include "engine/base/error_testing.h"
+#include "engine/base/setting_testing.h"
 #include "engine/storage/file/crash_testing.h"
 
 namespace nx {
@@ -50,13 +50,9 @@ class CrashTest : public testing::TestWithParam<const char*> {
 
   // Each seed makes other tables, transactions and accidents.
   template <typename Prove>
-  static void ForEachSeed(uint64_t count, Prove prove) {
-    const auto setting = [](const char* name, uint64_t other) {
-      const char* const text = std::getenv(name);
-      return text == nullptr ? other : std::strtoull(text, nullptr, 10);
-    };
-    const uint64_t first = setting("CRASH_SEED", 1);
-    const uint64_t last = first + setting("CRASH_SEEDS", count);
+  static void ForEachSeed(uint32_t count, Prove prove) {
+    const uint64_t first = TestSetting("CRASH_SEED", 1);
+    const uint64_t last = first + TestSetting("CRASH_SEEDS", count);
     for (uint64_t seed = first; seed < last && !HasFailure(); ++seed) {
       SCOPED_TRACE(fmt::format("CRASH_SEED={}", seed));
       prove(Random(seed));
@@ -105,7 +101,7 @@ TEST_P(CrashTest, PowerCutsLeaveWholeCommitsInEncryptedTables) {
   ForEachSeed(1, [](Random random) {
     Shape shape = Shape::Any(random);
     shape.encrypted = true;
-    CutPower(shape, random, std::getenv("CRASH_SEEDS") == nullptr ? 7 : 1);
+    CutPower(shape, random, TestSetting("CRASH_SEEDS", 0) == 0 ? 7 : 1);
   });
 }
 

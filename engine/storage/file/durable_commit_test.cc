@@ -11,6 +11,7 @@
 #include <thread>
 
 #include "engine/base/error_testing.h"
+#include "engine/base/setting_testing.h"
 #include "engine/storage/disk/file_system_testing.h"
 #include "engine/storage/file/storage_testing.h"
 
@@ -296,8 +297,7 @@ TEST_F(KilledEngineThreadsTest, EveryCommitIsWholeAndEveryPromiseKept) {
   const std::string root = folder / "";
   FileSystem::Instance().CreateFolder(root + "far");
   const std::unique_ptr<File> promises = OpenPromises(root, true);
-  const char* const kills = std::getenv("CRASH_SEEDS");
-  for (int round = 0; round < (kills == nullptr ? 3 : std::atoi(kills)); ++round) {
+  for (uint32_t round = 0; round < TestSetting("CRASH_SEEDS", 3); ++round) {
     {
       Engine engine(root);  // makes the tables at first
       for (size_t session = 0; session < kSessions; ++session) {

@@ -1,13 +1,13 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
-#include <cstdlib>
 #include <iterator>
 #include <optional>
 #include <random>
 #include <set>
 #include <vector>
 
+#include "engine/base/setting_testing.h"
 #include "engine/storage/index/index_bulk_builder.h"
 #include "engine/storage/index/index_testing.h"
 
@@ -294,13 +294,12 @@ class Model {
 
 // NX_MODEL_STEPS asks for more than the usual steps.
 TEST(IndexModelTest, HoldsWhatAPlainSetHolds) {
-  const char* asked = std::getenv("NX_MODEL_STEPS");
-  const int steps = asked == nullptr ? 20'000 : std::atoi(asked);
+  const uint32_t steps = TestSetting("NX_MODEL_STEPS", 20'000);
   for (uint32_t seed = 1; seed <= 6; ++seed) {
     const auto dups = static_cast<TnxIndexDups>(seed % 3);
     SCOPED_TRACE(seed);
     Model model(dups, seed % 2 == 0 ? 1 : 900, seed);
-    for (int step = 0; step < steps && !testing::Test::HasFatalFailure(); ++step) model.Step();
+    for (uint32_t step = 0; step < steps && !testing::Test::HasFatalFailure(); ++step) model.Step();
   }
 }
 
