@@ -9,7 +9,6 @@
 namespace nx {
 namespace {
 
-constexpr Ticks kProgressInterval = 1000;
 constexpr Ticks kLeastTimeLeft = 10;
 
 struct Context {
@@ -17,6 +16,7 @@ struct Context {
   int keep_depth = 0;
   int copying_depth = 0;
   Ticks last_progress = 0;
+  Ticks progress_interval = 0;
   const std::function<void()>* progress = nullptr;
   int32_t peer_version = nxEngineVersion;
   int reduction_depth = 0;
@@ -55,8 +55,8 @@ KeepThreadTimeout::~KeepThreadTimeout() { --context.keep_depth; }
 
 void CheckThreadTimeout() {
   const Ticks now = NowTicks();
-  if (context.last_progress + kProgressInterval < now) {
-    if (context.progress != nullptr) (*context.progress)();
+  if (context.progress != nullptr && context.last_progress + context.progress_interval <= now) {
+    (*context.progress)();
     context.last_progress = NowTicks();
   }
   if (IsThreadCancelled()) throw EnxBaseException(ErrorCode::kTimeout, "Processing cancelled");
@@ -105,10 +105,15 @@ UninterruptedWork::~UninterruptedWork() {
   context.cancel = cancel_;
 }
 
-ThreadProgress::ThreadProgress(std::function<void()> report)
+ThreadProgress::ThreadProgress(std::function<void()> report, Ticks interval)
     : report_(std::move(report)),
-      outer_(std::exchange(context.progress, report_ ? &report_ : nullptr)) {}
-ThreadProgress::~ThreadProgress() { context.progress = outer_; }
+      outer_(std::exchange(context.progress, report_ ? &report_ : nullptr)),
+      outer_interval_(std::exchange(context.progress_interval, interval)) {}
+
+ThreadProgress::~ThreadProgress() {
+  context.progress = outer_;
+  context.progress_interval = outer_interval_;
+}
 
 CopyingScope::CopyingScope() { ++context.copying_depth; }
 CopyingScope::~CopyingScope() { --context.copying_depth; }

@@ -31,8 +31,20 @@ class KeepThreadTimeout {
 };
 
 // Called regularly by every long loop: throws kTimeout when the work was called off or less than
-// 10 ms are left, and reports progress at most once a second.
+// 10 ms are left, and reports progress when that is due.
 void CheckThreadTimeout();
+
+// Lets a loop look at the thread's deadline and cancel flag once in so many steps.
+class TimeoutPace {
+ public:
+  void Step() {
+    if (++steps_ % kSteps == 0) CheckThreadTimeout();
+  }
+
+ private:
+  static constexpr uint32_t kSteps = 1024;
+  uint32_t steps_ = 0;
+};
 
 std::optional<Ticks> GetThreadDeadline();
 // For waits inside an operation: at least 1 ms; nothing when there is no deadline.
@@ -71,10 +83,11 @@ class UninterruptedWork {
   const std::atomic<bool>* cancel_;
 };
 
-// Told about the progress of long work while it lives; the outer one is back afterwards.
+// Told about the progress of long work while it lives, at most once in the interval; with 0, by
+// every CheckThreadTimeout. The outer one is back afterwards.
 class ThreadProgress {
  public:
-  explicit ThreadProgress(std::function<void()> report);
+  explicit ThreadProgress(std::function<void()> report, Ticks interval = 1000);
   ~ThreadProgress();
   ThreadProgress(const ThreadProgress&) = delete;
   ThreadProgress& operator=(const ThreadProgress&) = delete;
@@ -82,6 +95,7 @@ class ThreadProgress {
  private:
   std::function<void()> report_;
   const std::function<void()>* outer_;
+  Ticks outer_interval_;
 };
 
 // While this lives, dictionary items that are read from a stream keep their own identity: they are

@@ -15,6 +15,7 @@
 #include "engine/sql/table/routine_dictionary.h"
 #include "engine/sql/table/table_proxy.h"
 #include "engine/sql/tree/sql_error.h"
+#include "engine/storage/file/buffer_manager.h"
 
 namespace nx {
 namespace {
@@ -100,6 +101,8 @@ TnxSqlDatabaseProxy::TnxSqlDatabaseProxy(TnxServerDatabase& database, const SqlS
       routines_(std::make_unique<TnxSqlPSMDictionary>(*this, settings_)) {}
 
 TnxSqlDatabaseProxy::~TnxSqlDatabaseProxy() = default;
+
+BlockCache& TnxSqlDatabaseProxy::Cache() const { return database_.BufferManager().Cache(); }
 
 std::string TnxSqlDatabaseProxy::GetAliasName() const { return database_.Alias(); }
 

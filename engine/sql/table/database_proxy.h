@@ -15,6 +15,7 @@
 
 namespace nx {
 
+class BlockCache;
 class TnxDataDictionary;
 class TnxServerDatabase;
 class TnxSqlFieldDefList;
@@ -67,6 +68,8 @@ class TnxSqlDatabaseProxy {
   TnxSqlDatabaseProxy& operator=(const TnxSqlDatabaseProxy&) = delete;
 
   [[nodiscard]] TnxServerDatabase& Database() const { return database_; }
+  // From which statements take their memory.
+  [[nodiscard]] BlockCache& Cache() const;
   [[nodiscard]] std::string GetAliasName() const;
   [[nodiscard]] std::string GetUserName() const;
   [[nodiscard]] LocaleId Locale() const { return settings_.locale; }

@@ -140,12 +140,16 @@ class BlockCache {
   // Rows without a table hold memory that can't be replaced, and so they keep count of it together.
   void CountLent(int64_t bytes) { lent_ += bytes; }
   [[nodiscard]] bool CanLend() const { return lent_ < budget_ / 2; }
+  // What all MemoryShares hold of the heap, beside the budget.
+  [[nodiscard]] uint64_t Shared() const { return shared_; }
 
   void Add(Replaceable& blocks);
   // Waits for a replacement that is under way.
   void Remove(Replaceable& blocks);
 
  private:
+  friend class MemoryShare;
+
   struct Retired {
     uint64_t stamp;
     std::byte* block;
@@ -161,6 +165,7 @@ class BlockCache {
   std::atomic<int64_t> in_use_ = 0;       // without what is retired
   std::atomic<int64_t> next_search_ = 0;  // when so much is in use
   std::atomic<int64_t> lent_ = 0;
+  std::atomic<uint64_t> shared_ = 0;
   std::atomic<uint64_t> misses_ = 0;
   std::atomic<uint64_t> evictions_ = 0;
 

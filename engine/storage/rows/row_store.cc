@@ -95,10 +95,15 @@ void RowStore::Clear() noexcept {
     cache_.CountLent(-static_cast<int64_t>(size));
   }
   pieces_.clear();
-  order_ = std::vector<const std::byte*>();
+  if (!order_.empty()) Reorder({});
   count_ = 0;
   room_ = room_end_ = nullptr;
   ++version_;
+}
+
+void RowStore::Reorder(std::vector<const std::byte*> order) noexcept {
+  cache_.CountLent((std::ssize(order) - std::ssize(order_)) * int64_t{sizeof(order[0])});
+  order_ = std::move(order);
 }
 
 void RowStore::Swap(RowStore& other) noexcept {

@@ -54,7 +54,7 @@ class RowStore {
 
   // From now on the rows are read in this order, which has the address of each of them once. Only
   // while the store is InMemory.
-  void Reorder(std::vector<const std::byte*> order) { order_ = std::move(order); }
+  void Reorder(std::vector<const std::byte*> order) noexcept;
   // With a store of the same cache and row length.
   void Swap(RowStore& other) noexcept;
 

@@ -1,11 +1,13 @@
 #include <gtest/gtest.h>
 
 #include <array>
+#include <deque>
 #include <random>
 
 #include "engine/base/thread/thread_context.h"
 #include "engine/dictionary/data_dictionary.h"
 #include "engine/storage/file/buffer_manager.h"
+#include "engine/storage/rows/scratch_hash_table.h"
 #include "engine/storage/rows/sort_engine.h"
 
 namespace nx {
@@ -18,6 +20,7 @@ class Rows : public testing::Test {
   Rows() { manager.SetTempStoreSize(1); }
   void TearDown() override {
     EXPECT_EQ(manager.Cache().InUse(), 0U);
+    EXPECT_EQ(manager.Cache().Shared(), 0U);
     EXPECT_EQ(manager.TempStorage().InUse(), 0U);
   }
 
@@ -50,6 +53,59 @@ TEST_F(Rows, AreFoundAgainWhereverTheyWent) {
         }
       }
     }
+  }
+}
+
+TEST_F(Rows, SharesTakeHalfOfWhatOthersLeaveAndAlwaysGetALittle) {
+  constexpr uint64_t kMegabyte = 1 << 20;
+  manager.Cache().SetBudget(64 * kMegabyte);
+  std::deque<MemoryShare> shares;
+  EXPECT_FALSE(shares.emplace_back(manager.Cache()).Reserve(17 * kMegabyte));
+  EXPECT_EQ(manager.Cache().Shared(), 0U);
+  EXPECT_TRUE(shares.back().Reserve(16 * kMegabyte));
+  EXPECT_EQ(shares.emplace_back(manager.Cache()).ReserveUpTo(99 * kMegabyte), 8 * kMegabyte);
+  while (shares.size() < 200)
+    EXPECT_GE(shares.emplace_back(manager.Cache()).ReserveUpTo(99 * kMegabyte), kMegabyte / 4);
+  EXPECT_LE(manager.Cache().Shared(), 32 * kMegabyte);
+  shares.front().Release();
+  EXPECT_TRUE(shares.back().Reserve(8 * kMegabyte));
+}
+
+TEST_F(Rows, ScratchMemoryKeepsWhatOutgrowsItsShare) {
+  manager.Cache().SetBudget(64 << 10);
+  ScratchMemory memory(manager.Cache());
+  std::mt19937 random;
+  for (const size_t size : {100'000U, 4000U, 100'000U}) {
+    std::vector<std::byte> model(size);
+    for (int step = 0; step < 300; ++step) {
+      const size_t place = random() % size;
+      const MutableBytes part =
+          std::span(model).subspan(place, random() % std::min<size_t>(size - place, 9000));
+      std::vector<std::byte> read(part.size());
+      memory.Read(place, read);
+      ASSERT_TRUE(std::ranges::equal(read, part));
+      ASSERT_TRUE(memory.Holds(place, part));
+      if (part.empty() || step % 2 == 0) continue;
+      std::ranges::fill(part, static_cast<std::byte>(step));
+      part.back() = ~read.back();
+      ASSERT_FALSE(memory.Holds(place, part));
+      memory.Write(place, part);
+    }
+    EXPECT_LE(manager.Cache().Shared(), 16U << 10);
+    EXPECT_EQ(manager.TempStorage().InUse() > 0, size > ScratchMemory::kPageSize);
+    memory.Clear();
+  }
+}
+
+TEST_F(Rows, AHashTableTellsThingsWithOneHashApart) {
+  manager.Cache().SetBudget(64 << 10);
+  ScratchHashTable table(manager.Cache());
+  for (const uint64_t count : {3000U, 10U, 20U}) {
+    const auto is = [](uint64_t wanted) { return [=](uint64_t place) { return place == wanted; }; };
+    for (uint64_t i = 0; i < count; ++i) ASSERT_FALSE(table.FindOrAdd(i / 3, i, is(i)));
+    for (uint64_t i = 0; i < count; ++i) ASSERT_EQ(table.FindOrAdd(i / 3, 0, is(i)), i);
+    EXPECT_FALSE(table.Find(0, is(3)));
+    table.Clear();
   }
 }
 

@@ -6,12 +6,15 @@
 #include "engine/base/thread/thread_context.h"
 #include "engine/storage/cache/block_cache.h"
 #include "engine/storage/cache/large_pages.h"
+#include "engine/storage/cache/memory_share.h"
 #include "engine/storage/rows/head_sort.h"
 
 namespace nx {
 namespace {
 
 // Each run of a merge has a block in memory.
+constexpr size_t kBytesPerRun = 64 << 10;
+constexpr size_t kLeastRuns = 4;
 constexpr size_t kMostRuns = 128;
 constexpr uint32_t kRowsBetweenChecks = 1024;
 // While it is sorted, a row takes two entries.
@@ -26,16 +29,20 @@ void Append(RowStore& to, const std::byte* row) {
 
 void TnxMergeSortEngine::Sort(RowStore& rows) const {
   if (rows.Count() < 2) return;
-  if (rows.InMemory() && rows.Count() * kBytesToSortRow <= rows.Cache().Budget())
-    return SortInPlace(rows);
+  MemoryShare share(rows.Cache());
+  if (rows.InMemory() && share.Reserve(rows.Count() * kBytesToSortRow)) return SortInPlace(rows);
 
+  const size_t bytes_per_row = rows.RowLength() + kBytesToSortRow;
+  const size_t bytes = share.ReserveUpTo(rows.Count() * bytes_per_row);
+  const size_t most_runs = std::clamp(bytes / kBytesPerRun, kLeastRuns, kMostRuns);
+  const auto run_length = static_cast<uint32_t>(std::max<size_t>(bytes / bytes_per_row, 2));
   RowStore sorted(rows.Cache(), rows.RowLength());
-  std::vector<Run> runs = WriteRuns(rows, sorted);
+  std::vector<Run> runs = WriteRuns(rows, run_length, sorted);
   while (runs.size() > 1) {
     RowStore merged(rows.Cache(), rows.RowLength());
     std::vector<Run> longer;
-    for (size_t i = 0; i < runs.size(); i += kMostRuns) {
-      const auto some = std::span(runs).subspan(i, std::min(kMostRuns, runs.size() - i));
+    for (size_t i = 0; i < runs.size(); i += most_runs) {
+      const auto some = std::span(runs).subspan(i, std::min(most_runs, runs.size() - i));
       longer.push_back(Merge(sorted, some, merged));
     }
     sorted.Swap(merged);
@@ -49,28 +56,29 @@ void TnxMergeSortEngine::SortInPlace(RowStore& rows) const {
   const auto entries = std::make_unique_for_overwrite<SortEntry[]>(count);
   PreferLargePages(entries.get(), count * sizeof(SortEntry));
   RowStore::Reader reader(rows);
-  for (uint32_t i = 0; i < count; ++i) entries[i].row = reader.Row(i);
+  TimeoutPace pace;
+  for (uint32_t i = 0; i < count; ++i, pace.Step()) entries[i].row = reader.Row(i);
   SortByHeads({entries.get(), count}, order_);
   std::vector<const std::byte*> order;
   order.reserve(count);
   PreferLargePages(order.data(), count * sizeof(order[0]));
-  for (uint32_t i = 0; i < count; ++i) order.push_back(entries[i].row);
+  for (uint32_t i = 0; i < count; ++i, pace.Step()) order.push_back(entries[i].row);
   rows.Reorder(std::move(order));
 }
 
 std::vector<TnxMergeSortEngine::Run> TnxMergeSortEngine::WriteRuns(const RowStore& rows,
+                                                                   uint32_t most,
                                                                    RowStore& to) const {
   const size_t length = rows.RowLength();
-  const auto most = static_cast<uint32_t>(std::clamp<uint64_t>(
-      rows.Cache().Budget() / 4 / (length + kBytesToSortRow), 2, rows.Count()));
   const auto copies = std::make_unique_for_overwrite<std::byte[]>(most * length);
-  std::vector<SortEntry> entries;
+  const auto room = std::make_unique_for_overwrite<SortEntry[]>(most);
+  TimeoutPace pace;
   RowStore::Reader reader(rows);
   std::vector<Run> runs;
   while (to.Count() < rows.Count()) {
     const uint32_t first = to.Count();
-    entries.resize(std::min(most, rows.Count() - first));
-    for (uint32_t i = 0; i < entries.size(); ++i) {
+    const std::span entries(room.get(), std::min(most, rows.Count() - first));
+    for (uint32_t i = 0; i < entries.size(); ++i, pace.Step()) {
       entries[i].row = copies.get() + i * length;
       std::memcpy(copies.get() + i * length, reader.Row(first + i), length);
     }

@@ -11,8 +11,9 @@ namespace nx {
 // Brings the rows of a store into an order. Equal rows stay as they came, and no byte of a row
 // changes.
 //
-// Rows that are in memory aren't moved at all: the store learns their order. Others are sorted in
-// runs of a quarter of the cache, which are then merged. Used by one thread; the order outlives it.
+// Rows that are in memory aren't moved at all: the store learns their order. Others, and those
+// for which its share of memory is refused, are sorted in runs as large as the share that it gets,
+// which are then merged. Used by one thread; the order outlives it.
 class TnxMergeSortEngine {
  public:
   explicit TnxMergeSortEngine(const RowOrder& order) : order_(order) {}
@@ -28,7 +29,7 @@ class TnxMergeSortEngine {
   };
 
   void SortInPlace(RowStore& rows) const;
-  [[nodiscard]] std::vector<Run> WriteRuns(const RowStore& rows, RowStore& runs) const;
+  [[nodiscard]] std::vector<Run> WriteRuns(const RowStore& rows, uint32_t most, RowStore& to) const;
   Run Merge(const RowStore& rows, std::span<const Run> runs, RowStore& to) const;
 
   const RowOrder& order_;

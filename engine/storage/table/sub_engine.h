@@ -101,16 +101,4 @@ MutableBytes ChangeBlock(TnxBlockAccess& file, TnxBaseTransaction& transaction,
 [[nodiscard]] bool IsActive(const TnxBaseFilterEngine* filter);
 [[nodiscard]] bool Passes(const TnxBaseFilterEngine* filter, const std::byte* buffer);
 
-// Lets a walk look at the thread's deadline and cancel flag once in so many steps.
-class TimeoutPace {
- public:
-  void Step() {
-    if (++steps_ % kSteps == 0) CheckThreadTimeout();
-  }
-
- private:
-  static constexpr uint32_t kSteps = 1000;
-  uint32_t steps_ = 0;
-};
-
 }  // namespace nx

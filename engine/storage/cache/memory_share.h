@@ -1,0 +1,42 @@
+#pragma once
+
+#include <cstdint>
+
+namespace nx {
+
+class BlockCache;
+
+// Leave to take so many bytes of the heap for work that grows with the rows: a hash table, the
+// entries of a sort, the rows that a join keeps. Whoever is refused goes on in the temporary
+// storage.
+//
+// All shares of a cache together come to half of its budget at most. Each gets no more than half of
+// what the others have left, so that a share has a quarter of the budget when it is alone, and
+// those that come late still get something. The first 256 KB are never refused nor counted, and
+// cost no step that threads share; less with a budget below 16 MB.
+//
+// Used by one thread at a time. The cache outlives it.
+class MemoryShare {
+ public:
+  explicit MemoryShare(BlockCache& cache) : cache_(&cache) {}
+  ~MemoryShare() { Release(); }
+  MemoryShare(const MemoryShare&) = delete;
+  MemoryShare& operator=(const MemoryShare&) = delete;
+
+  [[nodiscard]] BlockCache& Cache() const { return *cache_; }
+
+  // Makes it so large, unless it is. When that is refused it stays as it was.
+  [[nodiscard]] bool Reserve(uint64_t bytes) { return bytes <= size_ || Grow(bytes, bytes); }
+  // As much of it as can be had, which is returned.
+  [[nodiscard]] uint64_t ReserveUpTo(uint64_t bytes);
+  void Release() noexcept;
+
+ private:
+  bool Grow(uint64_t least, uint64_t wanted);
+
+  BlockCache* cache_;
+  uint64_t size_ = 0;
+  uint64_t counted_ = 0;  // by the cache
+};
+
+}  // namespace nx
