@@ -162,14 +162,9 @@ TEST_F(QueryTest, KnowsItsTablesAndColumnsBehindAliases) {
   EXPECT_FALSE(query.ReferencesField("u", "b"));
 }
 
-TEST_F(QueryTest, TheLogShowsRewritingAndShortcuts) {
+TEST_F(QueryTest, TheLogShowsShortcuts) {
   for (const auto& [text, line] : {
-           std::pair{"SELECT 1 FROM t a CROSS JOIN t b, t c", "FROM t AS c, +t AS a, +t AS b;"},
-           {"SELECT 1 FROM t a LEFT JOIN t b ON a.k = b.id WHERE b.s > 'a'",
-            "FROM t AS a, +t AS b WHERE b.s > ?'a' AND a.k = b.id;"},
-           {"SELECT 1 FROM t a WHERE EXISTS (SELECT * FROM t b WHERE b.s = a.s)",
-            "a.s IN \\(SELECT DISTINCT b.s FROM t AS b\\)"},
-           {"SELECT DISTINCT k FROM t", "Using index \"by_k\" to iterate"},
+           std::pair{"SELECT DISTINCT k FROM t", "Using index \"by_k\" to iterate"},
            {"SELECT k, COUNT(*) FROM t GROUP BY k", "Using index \"by_k\" to iterate"},
            {"SELECT k, SUM(id) FROM t GROUP BY k", "Groups written:4"},
            {"SELECT * FROM t ORDER BY s", "Expanded to :\rSELECT t.id, .*Applying manual ordering"},

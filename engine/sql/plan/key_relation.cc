@@ -33,6 +33,10 @@ size_t TnxSqlKeyRelation::EqualKeyDepth() const {
   return segments.size() - (LastSegmentIsEquality() ? 0 : 1);
 }
 
+bool TnxSqlKeyRelation::FindsEqualKeys() const {
+  return segments.size() == key.size() && segments.back().primary.operation == SqlOperator::kEqual;
+}
+
 bool TnxSqlKeyRelation::DependsOnTable(TnxSqlContext& context,
                                        const TnxSqlTableProxy& table) const {
   return std::ranges::any_of(segments, [&](const TnxSqlKeyRelationSegmentData& segment) {

@@ -47,6 +47,8 @@ struct TnxSqlKeyRelation {
 
   [[nodiscard]] TnxSqlCondFactor* SourceFactor() const { return segments.front().primary.factor; }
   [[nodiscard]] size_t EqualKeyDepth() const;
+  // With "=" for every field of the index.
+  [[nodiscard]] bool FindsEqualKeys() const;
   [[nodiscard]] bool LastSegmentIsEquality() const { return segments.back().primary.IsEquality(); }
   [[nodiscard]] bool LastSegmentIsClosed() const {
     return LastSegmentIsEquality() || segments.back().secondary.has_value();

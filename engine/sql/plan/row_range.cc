@@ -14,6 +14,9 @@
 namespace nx {
 namespace {
 
+// For more rows than these, reading the whole table costs little more than sorting them.
+constexpr size_t kMostSortedRefs = 1 << 15;
+
 // The values behind IN, each one once, and no NULL.
 std::vector<Variant> ValuesOf(TnxSqlContext& context, TnxSqlNode& source) {
   std::vector<Variant> values;
@@ -60,6 +63,28 @@ bool TnxSqlRowRange::Decides(const TnxSqlCondFactor& factor) const {
 }
 
 bool TnxSqlRowRange::Scan(PlanRun& run, Take take, std::optional<Direction> index_order) {
+  return sorts_ && !index_order ? ScanSorted(run, take) : ScanRanges(run, take, index_order);
+}
+
+bool TnxSqlRowRange::ScanSorted(PlanRun& run, Take take) {
+  std::vector<RefNr> refs;
+  const auto note = [&](const RowBatch& batch, RowSet rows, bool /*exact*/) {
+    for (const RowNumber row : rows) refs.push_back(batch.sources.front().refs[row]);
+    return refs.size() <= kMostSortedRefs;
+  };
+  if (!ScanRanges(run, note, std::nullopt)) {
+    table_->SetIndex({});
+    return Read(run, take, false, Direction::kForward);
+  }
+  std::ranges::sort(refs);
+  return std::ranges::all_of(refs, [&](const RefNr& ref) {
+    const std::byte* const record = table_->Buffer();
+    const RowBatch::Source source{table_, &record, &ref};
+    return !table_->ReadRecordByRefNr(ref) || take({{&source, 1}, 1}, FirstRows(1), false);
+  });
+}
+
+bool TnxSqlRowRange::ScanRanges(PlanRun& run, Take take, std::optional<Direction> index_order) {
   const Direction direction = index_order.value_or(Direction::kForward);
   if (!SelectIndex()) return Read(run, take, false, direction);
   const ScopeExit reset([&] { table_->ResetRange(); });

@@ -22,6 +22,8 @@ class TnxSqlRowRange {
 
   // Without a relation it is to use no index at all.
   void ReadAsStored() { as_stored_ = true; }
+  // What a relation finds is to come as it is stored too, unless the order of the index is wanted.
+  void SortAsStored() { sorts_ = relation_ && !relation_->FindsEqualKeys(); }
 
   [[nodiscard]] TnxSqlTableProxy& Table() const { return *table_; }
   [[nodiscard]] const std::optional<TnxSqlKeyRelation>& Relation() const { return relation_; }
@@ -43,6 +45,8 @@ class TnxSqlRowRange {
   };
 
   bool SelectIndex();
+  bool ScanRanges(PlanRun& run, Take take, std::optional<Direction> index_order);
+  bool ScanSorted(PlanRun& run, Take take);
   // False when no row can be in it. Those behind the first segment that isn't one key don't count.
   bool SetRange(TnxSqlContext& context, std::optional<KeyInterval> first, bool& exact);
   static KeyInterval Evaluate(TnxSqlContext& context, Segment& segment);
@@ -52,6 +56,7 @@ class TnxSqlRowRange {
   TnxSqlTableProxy* table_;
   std::optional<TnxSqlKeyRelation> relation_;
   bool as_stored_ = false;
+  bool sorts_ = false;
   std::vector<Segment> segments_;
   std::vector<Variant> starts_;  // of the range, in the order of the index
   std::vector<Variant> ends_;

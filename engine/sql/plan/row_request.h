@@ -40,6 +40,8 @@ struct TableExpression {
   // Of a subquery that is an operand: only its first run is logged and may add indices, and it gets
   // neither a hash join nor a merge join.
   bool subquery_operand = false;
+  // Of one table and one term: whatever index finds the rows, they come as they are stored.
+  bool as_stored = false;
 
   // Of a join, and optional: the WHERE that its rows will have to pass, also through further joins.
   // Rows that are bound to fail there may be left out.

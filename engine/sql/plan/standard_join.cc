@@ -46,6 +46,7 @@ StandardJoin::StandardJoin(PlanRun& run, const TableExpression& expression,
     for (auto& [table, relation, estimate] : paths[term]) {
       if (!relation) relation = FindFilterRange(context, silent, *table, filters.For(*table));
       ranges.emplace_back(context, *table, std::move(relation)).ReadAsStored();
+      if (expression.as_stored) ranges.back().SortAsStored();
     }
     loops_.emplace_back(context, std::move(ranges), std::vector<Factors>{terms[term]}, later,
                         outer_join);

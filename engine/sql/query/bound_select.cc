@@ -9,6 +9,7 @@
 #include "engine/sql/expression/keyword_functions.h"
 #include "engine/sql/query/group_rules.h"
 #include "engine/sql/query/join.h"
+#include "engine/sql/query/rewriting.h"
 #include "engine/sql/query/subqueries.h"
 #include "engine/sql/table/distinct_rows.h"
 #include "engine/sql/table/result_rows.h"
@@ -143,7 +144,7 @@ bool BoundSelect::HasUniqueRows() const {
     if (column.source.field == nullptr || !select_.Owns(*column.source.field)) return false;
     fields.push_back(column.source.field->Number());
   }
-  return HasIndexWithinFields(table, fields, false);
+  return HasIndexWithinFields(table, fields, select_.lists_keys);
 }
 
 BoundSelect::Shortcut BoundSelect::FindShortcut(TnxSqlContext& context) const {
@@ -227,11 +228,13 @@ BoundSelect::Top BoundSelect::EvaluateTop(TnxSqlContext& context) const {
 }
 
 void BoundSelect::MakeBuilder(TnxSqlContext& context) {
-  TableExpression source{.kind = TableExpression::Kind::kSelect,
-                         .owner = &select_,
-                         .tables = {},
-                         .condition = static_cast<TnxSqlCondExp*>(select_.where.Get()),
-                         .subquery_operand = select_.IsSubqueryOperand()};
+  TableExpression source{
+      .kind = TableExpression::Kind::kSelect,
+      .owner = &select_,
+      .tables = {},
+      .condition = static_cast<TnxSqlCondExp*>(select_.where.Get()),
+      .subquery_operand = select_.IsSubqueryOperand(),
+      .as_stored = select_.from->items[0].wrapped && ShowsOrderOfReading(select_)};
   for (const auto& item : select_.from->items) {
     source.tables.push_back(&item->Table());
     if (item->Table().IsSystemTable() && select_.where && select_.where->terms.Count() == 1)

@@ -77,6 +77,18 @@ bool QueryNode::UsesTemporaryTable() {
   return found;
 }
 
+bool QueryNode::IsInside(std::initializer_list<std::string_view> class_names) const {
+  for (const TnxSqlNode* above = Parent(); above != nullptr; above = above->Parent()) {
+    if (std::ranges::find(class_names, above->ClassName()) != class_names.end()) return true;
+  }
+  return false;
+}
+
+bool QueryNode::IsInRoutineOrLoop() const {
+  return IsInside({"TnxSqlCREATEPROC", "TnxSqlCREATEFUNC", "TnxSqlCREATETRIGGER", "TnxSqlWHILE",
+                   "TnxSqlREPEAT"});
+}
+
 QueryNode& QueryNode::Innermost() {
   QueryNode* only = OnlyOperand();
   return only != nullptr ? only->Innermost() : *this;

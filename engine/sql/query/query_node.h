@@ -1,6 +1,8 @@
 #pragma once
 
 #include <cstdint>
+#include <initializer_list>
+#include <string_view>
 #include <vector>
 
 #include "engine/sql/tree/root_node.h"
@@ -27,6 +29,9 @@ class QueryNode : public TnxSqlRootNode {
   bool IsCorrelated(TnxSqlContext& context);
   // A "#" table that is no system table, or a routine call in place of a query. Doesn't bind.
   bool UsesTemporaryTable();
+  // A node above it is of one of these classes.
+  [[nodiscard]] bool IsInside(std::initializer_list<std::string_view> class_names) const;
+  [[nodiscard]] bool IsInRoutineOrLoop() const;
   // The query that this one is, without all that only wraps it.
   QueryNode& Innermost();
 

@@ -17,14 +17,6 @@
 namespace nx {
 namespace {
 
-bool IsInRoutineOrLoop(const TnxSqlNode& node) {
-  constexpr std::array<std::string_view, 5> kClasses = {
-      "TnxSqlCREATEPROC", "TnxSqlCREATEFUNC", "TnxSqlCREATETRIGGER", "TnxSqlWHILE", "TnxSqlREPEAT"};
-  const TnxSqlNode* parent = node.Parent();
-  return parent != nullptr && (std::ranges::find(kClasses, parent->ClassName()) != kClasses.end() ||
-                               IsInRoutineOrLoop(*parent));
-}
-
 void CheckName(const TnxSqlTableRefList& from, const TnxSqlTableRef& item) {
   for (size_t i = 0; &from.items[i] != &item; ++i) {
     const TnxSqlTableRef& other = from.items[i];
@@ -36,7 +28,7 @@ void CheckName(const TnxSqlTableRefList& from, const TnxSqlTableRef& item) {
         item.table == other.table)
       throw EnxInternalSQLException("Ambiguous table reference: " + item.table.Text());
   }
-  if (!item.query || !item.alias.Empty() || IsInRoutineOrLoop(item)) return;
+  if (!item.query || !item.alias.Empty() || item.query->IsInRoutineOrLoop()) return;
   if (const auto* select = dynamic_cast<TnxSqlSELECT*>(&item.query->Innermost()))
     throw EnxInternalSQLException("Correlation name for subquery expected:\r" +
                                   select->GetSqlText());
@@ -81,7 +73,9 @@ NodeMembers TnxSqlSELECT::Members() {
           top_count.expression,
           top_percent,
           top_start.number,
-          top_start.expression};
+          top_start.expression,
+          OnlyCopied(flattening),
+          OnlyCopied(lists_keys)};
 }
 
 // The second field was the count of TOP once. Below -100 it says how much follows at the end.
@@ -159,6 +153,7 @@ TnxSqlFieldProxy* TnxSqlSELECT::ResolveColumn(TnxSqlContext& context, ColumnQues
   FromColumn* found = nullptr;
   bool knows_table = false;
   for (const auto& item : from->items) {
+    if (question.table.empty() && flattening.HasAdded(*this, *item)) continue;
     knows_table |= !question.table.empty() && item->VisibleName().Is(question.table);
     for (FromColumn& column : item->Columns()) {
       if (!column.Is(question.table, question.column)) continue;
@@ -177,7 +172,14 @@ bool TnxSqlSELECT::Owns(const TnxSqlFieldProxy& column) const {
          });
 }
 
+bool TnxSqlSELECT::IsGrouped() const {
+  const auto aggregates = [](const auto& item) { return item->expression->ContainsAggregate(); };
+  return group_by || having || std::ranges::any_of(selection->items, aggregates);
+}
+
 TnxSqlTableProxy& TnxSqlSELECT::Bind(TnxSqlContext& context) {
+  flattening.Settle(context, *this);
+  tables_open_ = false;  // there may be one more
   OpenTables(context);
   for (const auto& item : selection->items) {
     if (item->Star() == nullptr) BindAll(context, *item);

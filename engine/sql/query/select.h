@@ -8,6 +8,7 @@
 #include "engine/sql/condition/condition.h"
 #include "engine/sql/plan/key_source.h"
 #include "engine/sql/query/clauses.h"
+#include "engine/sql/query/flattening.h"
 #include "engine/sql/query/table_ref.h"
 #include "engine/storage/rows/row_order.h"
 
@@ -53,6 +54,9 @@ class TnxSqlSELECT final : public QueryNode, public KeySourceQuery {
   // One of its FROM items, which are open, has the column.
   [[nodiscard]] bool Owns(const TnxSqlFieldProxy& column) const;
 
+  // It has GROUP BY, HAVING, or an aggregate in its selection. Doesn't bind.
+  [[nodiscard]] bool IsGrouped() const;
+
   // As a subquery
 
   // The node above it is an operand or a predicate.
@@ -78,6 +82,11 @@ class TnxSqlSELECT final : public QueryNode, public KeySourceQuery {
   OptionalChild<TnxSqlGroupColumnList> group_by{this};
   OptionalChild<TnxSqlCondExp> having{this};
   OptionalChild<TnxSqlOrderList> order_by{this};
+
+  // What simplifying adds.
+  Flattening flattening;
+  // It is distinct so that a join finds each value once: NULLs may come twice.
+  bool lists_keys = false;
 
  private:
   TnxSqlTableProxy& Bind(TnxSqlContext& context) override;

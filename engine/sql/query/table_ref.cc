@@ -9,6 +9,7 @@
 #include "engine/sql/expression/abstract_func.h"
 #include "engine/sql/query/called_table.h"
 #include "engine/sql/query/join.h"
+#include "engine/sql/query/select.h"
 #include "engine/sql/query/view_definition.h"
 #include "engine/sql/table/routine_dictionary.h"
 #include "engine/sql/tree/column_names.h"
@@ -50,12 +51,14 @@ void TnxSqlTableRef::Stream(RoutineStream& stream) {
 void TnxSqlTableRef::Print(SqlText& sql) const {
   if (query) {
     sql << " (" << query << ")";
+  } else if (wrapped) {
+    sql << " (" << Wrapper()->GetSqlText() << ")";
   } else if (routine.Empty()) {
     (sql << " ").Qualified(database, table);
   } else {
     ((sql << " TABLE(").Qualified(database, routine) << "(").List(arguments, ", ") << ") )";
   }
-  if (!alias.Empty()) sql << " AS " << alias;
+  if (!alias.Empty() || wrapped) sql << " AS " << VisibleName();
   if (column_names) sql << " (" << column_names << ")";
 }
 
@@ -70,6 +73,7 @@ void TnxSqlTableRef::ClearBinding() {
   refreshed_ = false;
   opened_.reset();
   view_ = nullptr;
+  wrapper_ = nullptr;
   called_.reset();
   function_.reset();
 }
@@ -107,7 +111,15 @@ TnxSqlDatabaseProxy& TnxSqlTableRef::FindDatabase(TnxSqlContext& context) const 
   }
 }
 
+std::unique_ptr<TnxSqlTableExp> TnxSqlTableRef::Wrapper() const {
+  auto inner = std::make_unique<TnxSqlTableRef>();
+  inner->table = table;
+  inner->alias = VisibleName();
+  return TnxSqlTableExp::Of(SelectAllFrom(std::move(inner)));
+}
+
 TnxSqlTableProxy& TnxSqlTableRef::OpenNamed(TnxSqlContext& context, OpenKind kind) {
+  if (wrapped && context.Log().Logging()) return (wrapper_ = Wrapper())->Describe(context);
   TnxSqlDatabaseProxy& home = FindDatabase(context);
   opened_ = home.OpenTable(table.Text(), {.kind = kind, .raise = false});
   if (!opened_) return OpenStoredView(context, home);
@@ -182,7 +194,7 @@ void TnxSqlTableRef::RefreshResult(TnxSqlContext& context) {
   }
   if (!std::exchange(refreshed_, true) && Join() != nullptr) Join()->FillOnly(columns_);
   if (view_) CheckNesting();
-  (view_ ? *view_->query : *query).ExecuteForTable(context);
+  (view_ ? *view_->query : wrapper_ ? *wrapper_ : *query).ExecuteForTable(context);
 }
 
 }  // namespace nx

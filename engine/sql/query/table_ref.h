@@ -35,7 +35,7 @@ class TnxSqlTableRef final : public TnxSqlNode {
 
   [[nodiscard]] std::string_view ClassName() const override { return "TnxSqlTableRef"; }
   NodeMembers Members() override {
-    return {table, database, query, column_names, alias, routine, arguments};
+    return {table, database, query, column_names, alias, routine, arguments, OnlyCopied(wrapped)};
   }
   void Stream(RoutineStream& stream) override;
   void Print(SqlText& sql) const override;
@@ -71,9 +71,14 @@ class TnxSqlTableRef final : public TnxSqlNode {
   WrittenText alias;
   WrittenText routine;
   Children<TnxSqlSimpleExpression> arguments{this};
+  // Simplifying has made (SELECT * FROM table) of the table. So it is printed, and so its rows
+  // come: as they are stored. But the copy, which has no indices, is made only for the sake of a
+  // log.
+  bool wrapped = false;
 
  private:
   TnxSqlTableProxy& OpenNamed(TnxSqlContext& context, OpenKind kind);
+  [[nodiscard]] std::unique_ptr<TnxSqlTableExp> Wrapper() const;
   TnxSqlTableProxy& OpenStoredView(TnxSqlContext& context, TnxSqlDatabaseProxy& home);
   TnxSqlTableProxy& OpenFunction(TnxSqlContext& context);
   void CallFunction(TnxSqlContext& context, StatementResult& result);
@@ -83,6 +88,7 @@ class TnxSqlTableRef final : public TnxSqlNode {
   // A table is opened, a view loaded, a function called.
   std::unique_ptr<TnxSqlTableProxy> opened_;
   Child<ViewDefinition> view_{this};
+  Child<TnxSqlTableExp> wrapper_{this};
   std::unique_ptr<TnxSqlAbstractFunc> function_;
   std::unique_ptr<CalledTable> called_;
   TnxSqlTableProxy* table_ = nullptr;

@@ -16,7 +16,7 @@ class TnxSqlNode;
 // Points to it, whatever its type.
 //
 // The type says how the member is stored, copied and compared. Where a class does otherwise it puts
-// NotStored, NotCompared or Wide around the member.
+// NotStored, NotCompared, OnlyCopied or Wide around the member.
 class NodeMember {
  public:
   template <typename T>
@@ -40,6 +40,8 @@ class NodeMember {
   friend NodeMember NotStored(NodeMember member);
   friend NodeMember NotCompared(NodeMember member);
   friend NodeMember Wide(WrittenText& text);
+  template <typename T>
+  friend NodeMember OnlyCopied(T& member);
 
   struct Type {
     void (*stream)(RoutineStream& stream, void* member);
@@ -63,7 +65,16 @@ class NodeMember {
         return false;
       },
   };
+  template <typename T>
+  static constexpr Type kOnlyCopied = {
+      [](RoutineStream&, void*) {},
+      [](void* to, const void* from) { *static_cast<T*>(to) = As<T>(from); },
+      [](const void*, const void*) { return true; },
+      [](const void*, FunctionRef<bool(TnxSqlNode&)>) { return false; },
+  };
   static const Type kWideText;
+
+  NodeMember(void* member, const Type& type) : member_(member), type_(&type) {}
 
   void* member_;
   const Type* type_;
@@ -80,6 +91,11 @@ inline NodeMember NotStored(NodeMember member) {
 inline NodeMember NotCompared(NodeMember member) {
   member.compared_ = false;
   return member;
+}
+// For what simplifying has found out, which a copy must know too.
+template <typename T>
+NodeMember OnlyCopied(T& member) {
+  return {&member, NodeMember::kOnlyCopied<T>};
 }
 // Stored in UTF-16.
 NodeMember Wide(WrittenText& text);

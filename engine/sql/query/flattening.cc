@@ -1,0 +1,261 @@
+#include "engine/sql/query/flattening.h"
+
+#include <algorithm>
+#include <optional>
+#include <utility>
+
+#include "engine/base/thread/thread_context.h"
+#include "engine/sql/expression/factors.h"
+#include "engine/sql/plan/key_relation.h"
+#include "engine/sql/query/result_columns.h"
+#include "engine/sql/query/rewriting.h"
+#include "engine/sql/query/subqueries.h"
+#include "engine/sql/table/table_proxy.h"
+#include "engine/sql/value/type_rules.h"
+
+namespace nx {
+namespace {
+
+constexpr std::string_view kAddedAlias = "flattened_in_table_1";
+
+// What a factor asks: has some row of the table the tested value in this column?
+struct Question {
+  size_t factor;  // its place in the term
+  TnxSqlFieldRef& tested;
+  TnxSqlTableRef& table;
+  TnxSqlFieldRef& column;
+};
+using Suits = FunctionRef<bool(const Question&)>;
+
+// Finding the questions, by names
+
+// The only table of a subquery that gives a row for each of the table's that pass; else null.
+TnxSqlTableRef* TableOfPlainSubquery(const TnxSqlSELECT& select) {
+  TnxSqlTableRef& item = select.from->items[0];
+  const bool plain = select.from->items.Count() == 1 && !item.table.Empty() && !item.wrapped &&
+                     !item.column_names && !select.top_count.IsWritten() && !select.IsGrouped() &&
+                     !select.order_by && select.into.Empty();
+  return plain ? &item : nullptr;
+}
+
+// Of a subquery whose whole WHERE is an equality between its table and the outer one.
+std::optional<Question> QuestionOfWhere(size_t factor, const TnxSqlSELECT& subquery,
+                                        TnxSqlTableRef& table, const WrittenText& outer) {
+  const auto* only = subquery.where ? subquery.where->As<TnxSqlCondFactor>() : nullptr;
+  const TnxSqlCPSimple* equality = only != nullptr ? only->Comparison() : nullptr;
+  if (equality == nullptr || equality->operation != SqlOperator::kEqual ||
+      table.VisibleName() == outer)
+    return std::nullopt;
+  const bool outer_first = ColumnOfTable(*equality->left, outer) != nullptr;
+  TnxSqlFieldRef* tested = ColumnOfTable(*(outer_first ? equality->left : equality->right), outer);
+  TnxSqlFieldRef* column =
+      ColumnOfTable(*(outer_first ? equality->right : equality->left), table.VisibleName());
+  if (tested == nullptr || column == nullptr) return std::nullopt;
+  return Question{factor, *tested, table, *column};
+}
+
+Children<TnxSqlCondFactor>& FactorsOf(const TnxSqlSELECT& select) {
+  return select.where->terms[0].factors;
+}
+
+std::optional<Question> QuestionOfExists(const TnxSqlSELECT& select, size_t factor) {
+  const auto* exists = dynamic_cast<TnxSqlCPExists*>(&*FactorsOf(select)[factor].predicate);
+  TnxSqlTableRef* table = exists != nullptr ? TableOfPlainSubquery(*exists->select) : nullptr;
+  if (table == nullptr || !table->database.Empty()) return std::nullopt;
+  return QuestionOfWhere(factor, *exists->select, *table, select.from->items[0].VisibleName());
+}
+
+// The column that the whole expression is, if no other table was written before it.
+TnxSqlFieldRef* ColumnThatMayBeOf(TnxSqlSimpleExpression& expression, const WrittenText& table) {
+  TnxSqlFieldRef* name = PlainName(expression);
+  const bool fits =
+      name != nullptr && !name->IsAllColumns() && (name->table.Empty() || name->table == table);
+  return fits ? name : nullptr;
+}
+
+std::optional<Question> QuestionOfIn(const TnxSqlSELECT& select, size_t factor) {
+  const auto* in = dynamic_cast<TnxSqlCPIn*>(&*FactorsOf(select)[factor].predicate);
+  const auto* values = in != nullptr ? dynamic_cast<TnxSqlInSub*>(&*in->operand) : nullptr;
+  if (values == nullptr || values->negated) return std::nullopt;
+  const TnxSqlSELECT& subquery = *values->select;
+  TnxSqlTableRef* table = TableOfPlainSubquery(subquery);
+  if (table == nullptr || subquery.selection->items.Count() != 1) return std::nullopt;
+  const WrittenText& outer = select.from->items[0].alias;
+  TnxSqlFieldRef* tested = ColumnThatMayBeOf(*in->tested, outer);
+  TnxSqlFieldRef* column =
+      ColumnThatMayBeOf(*subquery.selection->items[0].expression, table->VisibleName());
+  if (tested == nullptr || column == nullptr) return std::nullopt;
+  if (subquery.where) {
+    // It may only ask the same again.
+    const std::optional<Question> again = QuestionOfWhere(factor, subquery, *table, outer);
+    if (!again || again->tested.name != tested->name || again->column.name != column->name)
+      return std::nullopt;
+  }
+  return Question{factor, *tested, *table, *column};
+}
+
+std::optional<Question> FirstQuestion(const TnxSqlSELECT& select,
+                                      decltype(QuestionOfIn)* question_of, Suits suits) {
+  for (size_t i = 0; i < FactorsOf(select).Count(); ++i) {
+    if (FactorsOf(select)[i].negated) continue;
+    if (const auto question = question_of(select, i); question && suits(*question)) return question;
+  }
+  return std::nullopt;
+}
+
+bool BeginsWithTable(const TnxSqlSelection& item, const WrittenText& table) {
+  const std::string start = table.Text() + ".";
+  return EqualIgnoringAsciiCase(Trim(item.GetSqlText()).substr(0, start.size()), start);
+}
+
+// Nothing that is selected could come to mean a column of a second item.
+bool MayGetSecondItem(const TnxSqlSELECT& select) {
+  const WrittenText& alias = select.from->items[0].alias;
+  return select.from->items.Count() == 1 && !alias.Empty() && !alias.Is(kAddedAlias) &&
+         std::ranges::all_of(select.selection->items,
+                             [&](const auto& item) { return BeginsWithTable(*item, alias); });
+}
+
+// The steps
+
+std::unique_ptr<TnxSqlSELECT> SelectValues(const Question& question) {
+  auto table = std::make_unique<TnxSqlTableRef>();
+  table->table = question.table.table;
+  table->database = question.table.database;
+  std::unique_ptr<TnxSqlSELECT> values = SelectAllFrom(std::move(table));
+  values->selection->items[0].expression = ColumnExpression({}, question.column.name.Text());
+  values->distinct = values->lists_keys = true;
+  return values;
+}
+
+std::unique_ptr<TnxSqlSimpleExpression> TestedColumn(const TnxSqlSELECT& select,
+                                                     const Question& question) {
+  return ColumnExpression(select.from->items[0].VisibleName().Text(), question.tested.name.Text());
+}
+
+void QualifySelection(const TnxSqlSELECT& select, FunctionRef<bool(TnxSqlFieldRef&)> is_column) {
+  const WrittenText& table = select.from->items[0].VisibleName();
+  const auto qualify = [&](TnxSqlFieldRef& name) {
+    if (name.table.Empty() && name.IsPlainName() && (name.IsAllColumns() || is_column(name)))
+      name.table = table;
+  };
+  for (const auto& item : select.selection->items) {
+    if (select.from->items.Count() == 1 && !BeginsWithTable(*item, table))
+      item->ForEach<TnxSqlFieldRef>(qualify, /*enter_queries=*/false);
+  }
+}
+
+void TurnExistsIntoIn(const TnxSqlSELECT& select, const Question& question) {
+  auto values = std::make_unique<TnxSqlInSub>();
+  values->select = SelectValues(question);
+  auto in = std::make_unique<TnxSqlCPIn>();
+  in->tested = TestedColumn(select, question);
+  in->operand = std::move(values);
+  FactorsOf(select).Take(question.factor);
+  FactorsOf(select).Add(TnxSqlCondFactor::Of(std::move(in)));
+}
+
+void TurnInIntoJoin(const TnxSqlSELECT& select, const Question& question) {
+  TnxSqlTableRef& item = select.from->items.Add();
+  item.query = TnxSqlTableExp::Of(SelectValues(question));
+  item.alias.Set(kAddedAlias);
+  FactorsOf(select).Place(question.factor) = TnxSqlCondFactor::Of(
+      TnxSqlCPSimple::Of(ColumnExpression(kAddedAlias, question.column.name.Text()),
+                         SqlOperator::kEqual, TestedColumn(select, question)));
+}
+
+// What the types allow
+
+// Null for a name that turns out to be something else than a column of that item.
+const TnxSqlFieldProxy* ColumnIn(TnxSqlContext& context, TnxSqlTableRef& item,
+                                 TnxSqlFieldRef& name) {
+  const TnxSqlTableProxy& table = item.OpenTable(context);
+  const TnxSqlFieldProxy* column = name.Column(context);
+  return column != nullptr && &column->Table() == &table ? column : nullptr;
+}
+
+// IN ignores the blanks at the end of both texts when one is padded, and "=" only of that one.
+bool InComparesAsEquality(const TnxSqlFieldProxy& tested, const TnxSqlFieldProxy& column) {
+  const auto is_text = [](const auto& field) { return IsCharacterFieldType(field.GetType()); };
+  if (!AllowsDistinct(column.GetType()) || !AllowsDistinct(tested.GetType())) return false;
+  if (!is_text(tested) && !is_text(column)) return true;
+  return is_text(tested) && is_text(column) &&
+         (tested.GetDecimals() != 0) == (column.GetDecimals() != 0) &&
+         LocalesCompatible(tested.GetLocaleDescriptor(), column.GetLocaleDescriptor());
+}
+
+// Else one tested value could equal two different values of the column, and its row come twice.
+bool EqualsOneValueAtMost(const TnxSqlFieldProxy& tested, const TnxSqlFieldProxy& column) {
+  const auto has_tolerance = [](const auto& field) {
+    return IsFloatFieldType(field.GetType()) || field.GetType() == TnxFieldType::nxtDateTime;
+  };
+  if (has_tolerance(tested) || has_tolerance(column)) return false;
+  const TnxLocaleDescriptor* own = column.GetLocaleDescriptor();
+  return !IsCharacterFieldType(column.GetType()) ||
+         ValueOrder(own, tested.GetLocaleDescriptor()).TextCollator() == nullptr;
+}
+
+// Its WHERE gives all columns of a unique key of its only table.
+bool FindsOneRowAtMost(TnxSqlContext& context, const TnxSqlSELECT& select) {
+  if (select.from->items.Count() > 1) return false;
+  const TnxSqlTableProxy& table = select.from->items[0].OpenTable(context);
+  std::vector<int32_t> fields;
+  for (const auto& factor : FactorsOf(select)) {
+    const auto key = factor->Comparison() ? KeyFactor::Of(context, *factor, table) : std::nullopt;
+    if (key && key->operation == SqlOperator::kEqual) fields.push_back(key->column->Number());
+  }
+  return HasIndexWithinFields(table, fields, /*also_unique_but_for_nulls=*/true);
+}
+
+}  // namespace
+
+bool Flattening::Forecast(TnxSqlSELECT& select) {
+  if (settled_) return false;
+  const auto any = [](const auto&) { return true; };
+  const std::optional<Question> exists = FirstQuestion(select, QuestionOfExists, any);
+  const std::optional<Question> in = FirstQuestion(select, QuestionOfIn, any);
+  if (!exists && !(in && MayGetSecondItem(select))) return false;
+  if (!before_) before_ = Clone(select);
+  if (exists) QualifySelection(select, any);
+  exists ? TurnExistsIntoIn(select, *exists) : TurnInIntoJoin(select, *in);
+  return true;
+}
+
+void Flattening::Settle(TnxSqlContext& context, TnxSqlSELECT& select) {
+  if (!before_) return;
+  settled_ = true;
+  if (select.from->items.Count() > before_->from->items.Count()) select.from->items.Take(1);
+  select.selection = before_->selection;
+  select.where = before_->where;
+
+  TnxSqlTableRef& outer = select.from->items[0];
+  const bool shows = context.Log().Logging() ||
+                     (ShowsOrderOfReading(select) && !FindsOneRowAtMost(context, select));
+  const auto suits = [&](const Question& question, bool join) {
+    const TnxSqlFieldProxy* tested = ColumnIn(context, outer, question.tested);
+    const TnxSqlFieldProxy* column = ColumnIn(context, question.table, question.column);
+    if (tested == nullptr || column == nullptr || !InComparesAsEquality(*tested, *column))
+      return false;
+    // To look a value up in an index costs less than to read all, and a set less than a join.
+    return join ? shows && EqualsOneValueAtMost(*tested, *column)
+                : shows || GetIndexNamesForColumn(*column, {}).empty();
+  };
+  const auto suits_in = [&](const Question& question) { return suits(question, false); };
+  const auto suits_join = [&](const Question& question) { return suits(question, true); };
+  while (const auto exists = FirstQuestion(select, QuestionOfExists, suits_in)) {
+    QualifySelection(select, [&](TnxSqlFieldRef& name) { return ColumnIn(context, outer, name); });
+    TurnExistsIntoIn(select, *exists);
+  }
+  if (MayGetSecondItem(select)) {
+    if (const auto in = FirstQuestion(select, QuestionOfIn, suits_join))
+      TurnInIntoJoin(select, *in);
+  }
+  while (select.where->Simplify(context)) CheckThreadTimeout();
+}
+
+bool Flattening::HasAdded(const TnxSqlSELECT& select, const TnxSqlTableRef& item) const {
+  return before_ && select.from->items.Count() > before_->from->items.Count() &&
+         &item == &select.from->items[1];
+}
+
+}  // namespace nx

@@ -1,0 +1,139 @@
+#include <fmt/ranges.h>
+#include <gmock/gmock.h>
+
+#include <algorithm>
+#include <tuple>
+
+#include "engine/sql/host/query_testing.h"
+
+namespace nx {
+namespace {
+
+using testing::HasSubstr;
+using testing::Not;
+
+class Rewriting : public QueryTest {
+ protected:
+  Rewriting() {
+    Sql("CREATE TABLE t (id INT PRIMARY KEY, k INT);"
+        "INSERT INTO t VALUES (1, 7), (2, 3), (3, 5);"
+        "CREATE TABLE u (k INT, n INT); CREATE INDEX by_k ON u (k, n);"
+        "INSERT INTO u VALUES (7, 2), (3, 1), (7, 1), (NULL, 1), (9, 3), (4, 4)");
+  }
+
+  std::string Rows(const std::string& text, bool sorted = false) {
+    TextRows rows = Sql(text);
+    if (sorted) std::ranges::sort(rows);
+    return fmt::format("{}", fmt::join(rows, " "));
+  }
+  // The text after all steps, with single blanks.
+  std::string Rewritten(const std::string& text) {
+    std::string log = LogOf("#L+ " + text);
+    log.erase(0, log.rfind("Executing ") + 10);
+    log.resize(log.find(';'));
+    for (size_t at = 0; (at = log.find("  ", at)) != std::string::npos;) log.erase(at, 1);
+    return log;
+  }
+};
+
+TEST_F(Rewriting, TheLogShowsEachStep) {
+  const std::string added = "(SELECT DISTINCT k FROM u) AS flattened_in_table_1";
+  for (const auto& [text, rewritten] : std::vector<std::pair<std::string, std::string>>{
+           {"SELECT 1 FROM t a CROSS JOIN t b, t c", "SELECT 1 FROM t AS c, t AS a, t AS b"},
+           {"SELECT 1 FROM t LEFT JOIN u ON t.k = u.k WHERE u.n > 1",
+            "SELECT 1 FROM t, u WHERE u.n > 1 AND t.k = u.k"},
+           {"SELECT *, id FROM t WHERE EXISTS (SELECT * FROM u b WHERE b.k = t.k) AND id > 1",
+            "SELECT t.*, t.id FROM t WHERE id > 1 AND t.k IN (SELECT DISTINCT k FROM u)"},
+           {"SELECT a.id FROM t a WHERE k IN (SELECT u.k FROM u) AND id > 1",
+            "SELECT a.id FROM t AS a, " + added + " WHERE flattened_in_table_1.k = a.k AND id > 1"},
+           {"SELECT id FROM t a WHERE EXISTS (SELECT * FROM u WHERE a.k = u.k)",
+            "SELECT a.id FROM t AS a, " + added + " WHERE flattened_in_table_1.k = a.k"},
+           {"SELECT (SELECT MAX(n) FROM u WHERE u.k = t.k) FROM t",
+            "SELECT (SELECT MAX( ALL n) FROM (SELECT * FROM u AS u) AS u WHERE u.k = t.k) FROM t"},
+       }) {
+    EXPECT_EQ(Rewritten(text), rewritten);
+  }
+  for (const char* text : {
+           "SELECT id FROM t a WHERE k IN (SELECT k FROM u)",
+           "SELECT a.id FROM t a WHERE k NOT IN (SELECT k FROM u)",
+           "SELECT a.id FROM t a WHERE k IN (SELECT TOP 1 k FROM u)",
+           "SELECT a.id FROM t a WHERE k IN (SELECT k FROM u WHERE n = 1)",
+           "SELECT a.id FROM t a WHERE EXISTS (SELECT MAX(n) FROM u WHERE u.k = a.k)",
+           "SELECT a.id FROM t a WHERE EXISTS (SELECT 1 FROM u WHERE u.k = a.k HAVING 1 = 0)",
+           "UPDATE t SET k = (SELECT MAX(k) FROM u WHERE u.k = t.k)",
+       }) {
+    EXPECT_THAT(Rewritten(text), testing::AllOf(Not(HasSubstr("DISTINCT")), Not(HasSubstr("*"))));
+  }
+}
+
+TEST_F(Rewriting, RowsComeInTheOrderOfTheRewrittenText) {
+  for (const auto& [text, rewritten, as_written] : {
+           // The four values are more than the three rows, so they lead the join.
+           std::tuple{"SELECT id FROM t a WHERE EXISTS (SELECT * FROM u WHERE u.k = a.k)", "2 1",
+                      "1 2"},
+           {"SELECT (SELECT LIST(CAST(n AS VARCHAR(1))) FROM u WHERE u.k = t.k) FROM t WHERE id = "
+            "1",
+            "2, 1", "1, 2"},
+           {"SELECT (SELECT TOP 1 n FROM u WHERE u.k = t.k) FROM t", "2 1 -", "1 1 -"},
+       }) {
+    EXPECT_EQ(Rows(text), rewritten) << text;
+    EXPECT_EQ(Rows(std::string("#L+ ") + text), rewritten) << text;
+    EXPECT_EQ(Rows(std::string("#S- ") + text), as_written) << text;
+  }
+}
+
+TEST_F(Rewriting, NamesKeepTheirMeaning) {
+  const std::string exists = " FROM t a WHERE EXISTS (SELECT * FROM u WHERE u.k = a.k)";
+  for (const auto& [text, rows] : std::vector<std::pair<std::string, std::string>>{
+           {"SELECT *" + exists + " AND k > 3 ORDER BY k", "1,7"},
+           {"DECLARE v INT; SET v = 9; SELECT id + v" + exists, "10 11"},
+           {"DECLARE v INT; SET v = 9; SELECT a.id FROM t a WHERE v IN (SELECT k FROM u)", "1 2 3"},
+           {"SELECT a.id FROM t a WHERE id IN (SELECT id FROM u)", "1 2 3"},
+           {"SELECT (SELECT MAX(k) + MAX(n - n)" + exists + ") FROM u b WHERE n = 4", "7"},
+           // The copies of an ON still know what they were.
+           {"DECLARE v INT; SET v = 9; SELECT t.id FROM t LEFT JOIN u b ON b.k IN (SELECT v" +
+                exists + ") WHERE b.n = 3 OR b.n = 4",
+            "1 2 3"},
+       }) {
+    EXPECT_EQ(Rows("#L+ " + text, true), rows) << text;
+  }
+}
+
+TEST_F(Rewriting, NeverChangesTheRowsWhateverTheTypesTurnOutToBe) {
+  for (const auto& [outer, tested, inner, values] : {
+           std::tuple{"DOUBLE PRECISION", "1", "DOUBLE PRECISION", "(1), (1.00000000001E0)"},
+           {"VARCHAR(3) LOCALE 1033", "'ab'", "VARCHAR(3) LOCALE 1033", "('ab'), ('a\u00ADb')"},
+           {"VARCHAR(3)", "'b '", "CHAR(3)", "('b')"},
+           {"CHAR(3)", "'b'", "VARCHAR(3)", "('b'), ('b ')"},
+           {"CLOB", "'b'", "CLOB", "('b'), ('b')"},
+       }) {
+    const std::string make = fmt::format(
+        "DROP VIEW IF EXISTS v; DROP TABLE IF EXISTS a; DROP TABLE IF EXISTS b;"
+        "CREATE TABLE a (id INT, x {}); INSERT INTO a VALUES (1, {});"
+        "CREATE TABLE b (y {}); INSERT INTO b VALUES {}; CREATE VIEW v AS SELECT y FROM b;",
+        outer, tested, inner, values);
+    for (const char* query : {
+             "SELECT id FROM a o WHERE EXISTS (SELECT * FROM b WHERE b.y = o.x)",
+             "SELECT id FROM (SELECT * FROM a) o WHERE EXISTS (SELECT * FROM v WHERE v.y = o.x)",
+             "SELECT o.id FROM a o WHERE x IN (SELECT y FROM v)",
+         }) {
+      const std::string as_written = Rows(make + "#S- " + query);
+      EXPECT_EQ(Rows(make + query), as_written) << outer << query;
+      EXPECT_EQ(Rows(std::string("#L+ ") + query), as_written) << outer << query;
+    }
+  }
+}
+
+TEST_F(Rewriting, APreparedQueryDecidesAnewForOtherTypes) {
+  Query query(*database_, "SELECT a.id FROM t a WHERE k IN (SELECT k FROM u)");
+  query.Execute();
+  EXPECT_EQ(RowsOf(query), (TextRows{"2", "1"}));
+  Sql("DROP TABLE t; CREATE TABLE t (id INT, k DOUBLE PRECISION); INSERT INTO t VALUES (1, 1);"
+      "DROP TABLE u; CREATE TABLE u (k DOUBLE PRECISION);"
+      "INSERT INTO u VALUES (1), (1.00000000001E0)");
+  query.Execute();
+  EXPECT_EQ(RowsOf(query), TextRows{"1"});
+}
+
+}  // namespace
+}  // namespace nx
