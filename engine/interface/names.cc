@@ -5,10 +5,6 @@
 namespace nx {
 namespace {
 
-ErrorCode CheckName(std::string_view name, ErrorCode invalid, bool must_exist, ErrorCode missing) {
-  return nxCheckIdentifier(name, must_exist && name.empty() ? missing : invalid, false, true);
-}
-
 // Exactly so many stand in front, and something else behind them.
 bool BeginsWithHashes(std::string_view name, size_t count) {
   return name.find_first_not_of('#') == count;
@@ -17,11 +13,9 @@ bool BeginsWithHashes(std::string_view name, size_t count) {
 }  // namespace
 
 ErrorCode CheckAliasName(std::string_view name, bool must_exist) {
-  return CheckName(name, ErrorCode::kInvalidAliasName, must_exist, ErrorCode::kUnknownDatabase);
-}
-
-ErrorCode CheckObjectName(std::string_view name, bool must_exist) {
-  return CheckName(name, ErrorCode::kInvalidName, must_exist, ErrorCode::kObjectNotFound);
+  const bool missing = must_exist && name.empty();
+  return nxCheckIdentifier(
+      name, missing ? ErrorCode::kUnknownDatabase : ErrorCode::kInvalidAliasName, false, true);
 }
 
 bool IsTemporaryTableName(std::string_view name) { return BeginsWithHashes(name, 1); }

@@ -7,9 +7,8 @@
 
 namespace nx {
 
-// As CheckTableName, for the names of aliases and of anything else. A leading "$" is allowed.
+// As CheckTableName, for the names of aliases. A leading "$" is allowed.
 ErrorCode CheckAliasName(std::string_view name, bool must_exist);
-ErrorCode CheckObjectName(std::string_view name, bool must_exist);
 
 // "#name" belongs to an SQL statement, "##name" to a database, "###name" and "<name>" to all
 // databases of a folder.

@@ -80,11 +80,6 @@ std::vector<TnxAliasDescriptor> TnxSimpleAliasHandler::GetList() const {
   return list;
 }
 
-bool TnxSimpleAliasHandler::IsAlias(std::string_view alias) const {
-  const std::lock_guard lock(mutex_);
-  return paths_.contains(alias);
-}
-
 void TnxSimpleAliasHandler::GetConfigSettings(TnxBaseSettings& settings) const {
   TnxComponent::GetConfigSettings(settings);
   settings.push_back({.name = std::string(kSetting),

@@ -32,7 +32,6 @@ class TnxSimpleAliasHandler final : public TnxComponent, public InxInstanceSourc
   ErrorCode GetPath(std::string_view alias, std::string& path) const;
   // In the order of the names.
   [[nodiscard]] std::vector<TnxAliasDescriptor> GetList() const;
-  [[nodiscard]] bool IsAlias(std::string_view alias) const;
 
   // The setting "Aliases": "name=path;" for each.
   void GetConfigSettings(TnxBaseSettings& settings) const override;

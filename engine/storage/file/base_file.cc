@@ -28,7 +28,6 @@ void TnxBaseFile::OpenFile(TnxOpenMode mode, TnxShareMode share, bool write_thro
       .mode = mode, .share = share, .create = create, .write_through = write_through};
   disk_ = std::make_unique<DiskFile>(name_, options, settings_.transactions, manager_.Count());
   disk_->SetGrowth(settings_.initial_size, settings_.grow_size);
-  if (Has(nxfaTransWriteThrough)) disk_->SyncAtCloseOnly();
 }
 
 void TnxBaseFile::CloseFile() {
@@ -117,11 +116,6 @@ void TnxBaseFile::MakeBlocks(const TableHeader& header) {
                               .file_name = FileName()},
                   header.used_blocks,
                   header.used_blocks - std::min(header.used_blocks, PhysicalBlockCount()));
-}
-
-void TnxBaseFile::SetAttribute(TnxFileAttribute attribute) {
-  settings_.attributes |= attribute;
-  if (disk_ != nullptr && attribute == nxfaTransWriteThrough) disk_->SyncAtCloseOnly();
 }
 
 void TnxBaseFile::SetGrowth(uint32_t initial_size, uint32_t grow_size) {

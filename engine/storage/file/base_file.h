@@ -24,7 +24,6 @@ struct TableHeader;
 enum TnxFileAttribute : uint8_t {
   nxfaTemporary = 1,          // has no file on the disk
   nxfaMemTable = 2,           // with nxfaTemporary: a table that others use too, not just a result
-  nxfaTransWriteThrough = 4,  // is being filled, and synced when it is closed
 };
 using TnxFileAttributes = uint8_t;
 
@@ -86,7 +85,6 @@ class TnxBaseFile final {
   [[nodiscard]] bool Has(TnxFileAttribute attribute) const {
     return (settings_.attributes & attribute) != 0;
   }
-  void SetAttribute(TnxFileAttribute attribute);
   // Of an open file.
   void SetGrowth(uint32_t initial_size, uint32_t grow_size);
   [[nodiscard]] uint32_t HeaderSignature() const { return signature_; }

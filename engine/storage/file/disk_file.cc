@@ -182,7 +182,6 @@ void DiskFile::SyncOwnWrites() {
 }
 
 void DiskFile::SyncSoon() {
-  if (sync_at_close_only_) return;
   if (!write_through_) return TnxFlushThread::Instance().EnqueueFlush(*this);
   Sync();
   SyncName();

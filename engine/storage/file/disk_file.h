@@ -41,8 +41,6 @@ class DiskFile final : public JournalledFile, private TnxFlushRequest {
   void SetEncryptionEngine(const TnxBaseEncryptionEngine* engine) { engine_ = engine; }
   // In blocks.
   void SetGrowth(uint32_t initial_size, uint32_t grow_size);
-  // Ordinary commits leave the syncing to Close from now on.
-  void SyncAtCloseOnly() { sync_at_close_only_ = true; }
 
   [[nodiscard]] const std::string& Name() const override { return name_; }
   [[nodiscard]] TnxBaseTransactionMgr* Folder() const override { return folder_; }
@@ -97,7 +95,6 @@ class DiskFile final : public JournalledFile, private TnxFlushRequest {
   TnxBaseTransactionMgr* const folder_;
   TnxBufferManager::Counters& counters_;
   const bool write_through_;
-  bool sync_at_close_only_ = false;
   std::unique_ptr<File> file_;
   const TnxBaseEncryptionEngine* engine_ = nullptr;
 

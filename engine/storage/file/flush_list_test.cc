@@ -51,7 +51,7 @@ TEST(FlushListTest, AClosedFileHasWhatWasCommitted) {
   RecordingFileSystem system(Disk{{"/db/", {}}});
   {
     TnxBufferManager manager("/tmp");
-    TestTable table(manager, "/db/t.nx1", {.attributes = nxfaTransWriteThrough});
+    TestTable table(manager, "/db/t.nx1");
     const BlockScope scope;
     TestTransaction transaction(manager);
     Store<uint32_t>(table.access.GetNewBlock(transaction, 5, kSignature).bytes, 100, 42);
