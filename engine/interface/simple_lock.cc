@@ -56,25 +56,36 @@ void TnxSimpleLock::TakeThread() {
   if (!outermost_) ExchangeThreadCancelFlag(outer);
 }
 
+void TnxSimpleLock::UndoIfCancelled(std::function<void()> undo) {
+  if (depth_ == 1) undo_ = std::move(undo);
+}
+
+// The depth stays 1 to the end, since an undo may enter again.
 void TnxSimpleLock::Unlock(ErrorCode& result) noexcept {
-  if (--depth_ > 0) return;
+  if (depth_ > 1) {
+    --depth_;
+    return;
+  }
   if (outermost_) {
     ExchangeThreadCancelFlag(nullptr);
     SetThreadTimeout(0);
   }
   if (called_off_) TakeCancel(result);
+  undo_ = nullptr;
   holder_ = nullptr;
   if (failed_) CleanUpIfIdle();
 }
 
 void TnxSimpleLock::TakeCancel(ErrorCode& result) {
-  const std::lock_guard lock(mutex_);
-  if (failed_) return;
-  called_off_ = false;
-  if (std::exchange(cancel_pending_, false) && result == ErrorCode::kSuccess) {
-    result = nxSetMessage(ErrorCode::kTimeout,
-                          "Processing cancelled. Operation may have partially or fully succeeded");
+  {
+    const std::lock_guard lock(mutex_);
+    if (failed_) return;
+    called_off_ = false;
+    if (!std::exchange(cancel_pending_, false) || result != ErrorCode::kSuccess) return;
   }
+  if (undo_) undo_();
+  result = nxSetMessage(ErrorCode::kTimeout,
+                        "Processing cancelled. Operation may have partially or fully succeeded");
 }
 
 void TnxSimpleLock::Failed(bool permanent, bool wait) noexcept {

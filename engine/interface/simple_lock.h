@@ -26,6 +26,8 @@ class TnxSimpleLock {
   void Lock();
   // A cancel that came meanwhile turns success into kTimeout.
   void Unlock(ErrorCode& result) noexcept;
+  // For the holder, unless it has entered twice: runs inside the session if Unlock does that.
+  void UndoIfCancelled(std::function<void()> undo);
   [[nodiscard]] bool HeldByThisThread() const;
 
   // Any thread: calls the running work off, or the next one. After a permanent failure the thread
@@ -41,8 +43,9 @@ class TnxSimpleLock {
 
   const std::function<void()> clean_up_;
   std::atomic<const void*> holder_ = nullptr;  // stands for a thread
-  uint32_t depth_ = 0;                         // the holder's, like the next one
+  uint32_t depth_ = 0;                         // the holder's, like the next two
   bool outermost_ = false;
+  std::function<void()> undo_;
 
   std::mutex mutex_;                      // held to change what follows
   std::atomic<bool> called_off_ = false;  // what the holder's checks see

@@ -55,6 +55,12 @@ class TnxAbstractTimeoutObject : public TnxExtendableServerObject {
   // The same frame for work whose exceptions go on to the caller.
   ErrorCode InSessionThrowing(uint32_t timeout, FunctionRef<ErrorCode()> work);
   ErrorCode Exclusively(FunctionRef<ErrorCode()> work) override;
+  // In either frame, for the place where the caller will find a new object. Nobody closes what
+  // comes with an error: if a cancel turns success into kTimeout, it ends and the place is null.
+  template <typename T>
+  void HandOut(std::shared_ptr<T>& made) {
+    lock_.UndoIfCancelled([&made] { const Owned<T> unwanted = std::move(made); });
+  }
 
  private:
   void Enter(uint32_t timeout) {

@@ -424,7 +424,10 @@ ErrorCode TnxServerBaseCursor::TableLockRelease(TnxLockType lock, bool all_locks
 ErrorCode TnxServerBaseCursor::Duplicate(TnxOpenMode mode,
                                          std::shared_ptr<TnxAbstractCursor>& cursor) {
   std::shared_ptr<TnxServerTableCursor> duplicate;
-  const ErrorCode result = InSession([&] { return sbcDuplicate(mode, duplicate, false); });
+  const ErrorCode result = InSession([&] {
+    HandOut(duplicate);
+    return sbcDuplicate(mode, duplicate, false);
+  });
   cursor = std::move(duplicate);
   return result;
 }

@@ -158,6 +158,7 @@ class TnxServerDatabase final : public TnxAbstractDatabase, public InxAbstractDa
 
   // Answers a refused name without entering the session.
   ErrorCode IfNamed(ErrorCode name_check, FunctionRef<void()> work);
+  ErrorCode StartTask(ErrorCode name_check, Task& task, FunctionRef<Task()> start);
   [[nodiscard]] TnxStrings sdBuildPasswords(std::string_view table, std::string_view password);
   [[nodiscard]] std::shared_ptr<const TnxDataDictionary> DictionaryOf(std::string_view table,
                                                                       std::string_view password);

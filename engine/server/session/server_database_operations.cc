@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "engine/interface/abstract_cursor.h"
+#include "engine/interface/abstract_task_info.h"
 #include "engine/interface/names.h"
 #include "engine/server/folder/server_folder.h"
 #include "engine/server/session/server_database.h"
@@ -50,6 +51,14 @@ void ChangeIndices(TnxServerDatabase& database, std::string_view table, std::str
 
 ErrorCode TnxServerDatabase::IfNamed(ErrorCode name_check, FunctionRef<void()> work) {
   return name_check == ErrorCode::kSuccess ? InSession(work) : name_check;
+}
+
+ErrorCode TnxServerDatabase::StartTask(ErrorCode name_check, Task& task, FunctionRef<Task()> start) {
+  task = nullptr;
+  return IfNamed(name_check, [&] {
+    HandOut(task);
+    task = start();
+  });
 }
 
 ErrorCode TnxServerDatabase::TableBuild(bool overwrite, std::string_view table,
@@ -154,24 +163,21 @@ ErrorCode TnxServerDatabase::GetChangedTables(TnxStrings& tables) {
 
 ErrorCode TnxServerDatabase::TablePack(std::string_view table, std::string_view password,
                                        Task& task) {
-  task = nullptr;
-  return IfNamed(CheckTable(table), [&] { task = Tasks().Pack({*this, table, password}); });
+  return StartTask(CheckTable(table), task, [&] { return Tasks().Pack({*this, table, password}); });
 }
 
 ErrorCode TnxServerDatabase::TableBackup(std::string_view table, std::string_view password,
                                          TnxAbstractDatabase& target, Task& task) {
-  task = nullptr;
-  return IfNamed(CheckTable(table), [&] {
-    task = Tasks().Backup({*this, table, password}, target);
+  return StartTask(CheckTable(table), task, [&] {
+    return Tasks().Backup({*this, table, password}, target);
   });
 }
 
 ErrorCode TnxServerDatabase::TableRebuildIndex(std::string_view table, std::string_view password,
                                                std::string_view index_name, int32_t index_id,
                                                Task& task) {
-  task = nullptr;
-  return IfNamed(CheckTableAndIndex(table, index_name), [&] {
-    task = Tasks().RebuildIndex({*this, table, password}, index_name, index_id);
+  return StartTask(CheckTableAndIndex(table, index_name), task, [&] {
+    return Tasks().RebuildIndex({*this, table, password}, index_name, index_id);
   });
 }
 
@@ -179,23 +185,20 @@ ErrorCode TnxServerDatabase::TableRestructure(std::string_view table, std::strin
                                               const TnxDataDictionary& dictionary,
                                               const TnxTableMapperDescriptor& mapper,
                                               bool allow_system, Task& task) {
-  task = nullptr;
-  return IfNamed(CheckTable(table, allow_system), [&] {
-    task = Tasks().Restructure({*this, table, password}, dictionary, mapper);
+  return StartTask(CheckTable(table, allow_system), task, [&] {
+    return Tasks().Restructure({*this, table, password}, dictionary, mapper);
   });
 }
 
 ErrorCode TnxServerDatabase::TableRecover(std::string_view table, std::string_view password,
                                           Task& task) {
-  task = nullptr;
-  return IfNamed(CheckTable(table), [&] { task = Tasks().Recover({*this, table, password}); });
+  return StartTask(CheckTable(table), task, [&] { return Tasks().Recover({*this, table, password}); });
 }
 
 ErrorCode TnxServerDatabase::TableVerifyChecksum(std::string_view table, std::string_view password,
                                                  bool raw, bool force_recheck, Task& task) {
-  task = nullptr;
-  return IfNamed(CheckTable(table), [&] {
-    task = Tasks().VerifyChecksum({*this, table, password}, raw, force_recheck);
+  return StartTask(CheckTable(table), task, [&] {
+    return Tasks().VerifyChecksum({*this, table, password}, raw, force_recheck);
   });
 }
 
@@ -205,6 +208,7 @@ ErrorCode TnxServerDatabase::CursorOpen(std::shared_ptr<TnxAbstractCursor>& curs
                                         uint32_t timeout, bool allow_system) {
   cursor = nullptr;
   return IfNamed(CheckTableName(table, true, allow_system), [&] {
+    HandOut(cursor);
     cursor = sdCursorOpen({table, password, open_mode, share_mode}, timeout);
   });
 }
@@ -212,7 +216,10 @@ ErrorCode TnxServerDatabase::CursorOpen(std::shared_ptr<TnxAbstractCursor>& curs
 ErrorCode TnxServerDatabase::StatementAlloc(std::shared_ptr<TnxAbstractStatement>& statement,
                                             uint32_t timeout) {
   statement = nullptr;
-  return InSession([&] { statement = sdStatementAlloc(timeout); });
+  return InSession([&] {
+    HandOut(statement);
+    statement = sdStatementAlloc(timeout);
+  });
 }
 
 ErrorCode TnxServerDatabase::StatementExecDirect(const DirectStatement& statement,
@@ -221,6 +228,7 @@ ErrorCode TnxServerDatabase::StatementExecDirect(const DirectStatement& statemen
   cursor = nullptr;
   phase = TnxStatementExecDirectPhase::sedAlloc;
   return InSessionThrowing(statement.timeout, [&] {
+    HandOut(cursor);
     try {
       const KeepThreadTimeout keep;
       return Owned(sdStatementAlloc(statement.timeout))->RunDirect(statement, cursor, phase);

@@ -330,5 +330,44 @@ TEST(StatementTest, ADirectOneNamesTheStepThatFailedAndLeavesNothing) {
   }
 }
 
+// The cancel comes when nothing looks for it any more: while the new object is announced.
+TEST(StatementTest, WhatACancelledCallHasMadeIsGone) {
+  FailingSql sql;
+  TestServer server({}, 0, &sql);
+  const auto database = server.Connect();
+  BuildPairs(*database, "T");
+  const auto first = OpenCursor(*database, "T");
+  const auto other = server.OpenDatabase(database->Session(), "/other/");
+  const auto prepared = database->sdStatementAlloc(0);
+  std::shared_ptr<TnxAbstractCursor> cursor;
+  std::shared_ptr<TnxAbstractStatement> statement;
+  std::shared_ptr<TnxAbstractTaskInfo> task;
+  TnxStatementExecDirectPhase phase{};
+  const std::pair<ObjectKind, std::function<ErrorCode()>> kCalls[] = {
+      {ObjectKind::kCursor, [&] { return database->CursorOpen(cursor, "T", "", omReadWrite, smShared, 0, false); }},
+      {ObjectKind::kCursor, [&] { return first->Duplicate(omReadOnly, cursor); }},
+      {ObjectKind::kCursor, [&] { return prepared->Exec(cursor, omReadOnly, nullptr); }},
+      {ObjectKind::kCursor, [&] { return database->StatementExecDirect({}, cursor, phase); }},
+      {ObjectKind::kStatement, [&] { return database->StatementAlloc(statement, 0); }},
+      {ObjectKind::kTaskInfo, [&] { return database->TableBackup("T", "", *other, task); }}};
+  ObjectKind awaited{};
+  std::shared_ptr<TnxAbstractServerObject> made;
+  const auto cancel = [&](bool, std::span<const std::any> arguments) {
+    auto* const child = std::any_cast<TnxExtendableServerObject*>(arguments[0]);
+    if (child->Kind() != awaited) return kSuccess;
+    made = child->shared_from_this();
+    database->Session().Failed(false);
+    return kSuccess;
+  };
+  for (TnxExtendableServerObject* const parent : {database->Parent(), first->Parent()})
+    parent->AttachExtender(std::make_shared<TestExtender>(nullptr, *parent, eaChildCreate, cancel));
+  for (const auto& [kind, call] : kCalls) {
+    awaited = kind;
+    EXPECT_EQ(call(), kTimeout);
+    EXPECT_TRUE(std::exchange(made, nullptr)->Ended());
+    EXPECT_TRUE(cursor == nullptr && statement == nullptr && task == nullptr);
+  }
+}
+
 }  // namespace
 }  // namespace nx

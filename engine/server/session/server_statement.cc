@@ -24,7 +24,10 @@ ErrorCode TnxServerStatement::SetParams(const TnxSqlParamList& params, TnxStream
 ErrorCode TnxServerStatement::Exec(std::shared_ptr<TnxAbstractCursor>& cursor,
                                    TnxOpenMode open_mode, TnxStream* stream) {
   cursor = nullptr;
-  return InSessionThrowing(Timeout(), [&] { return DoExec(cursor, open_mode, stream); });
+  return InSessionThrowing(Timeout(), [&] {
+    HandOut(cursor);
+    return DoExec(cursor, open_mode, stream);
+  });
 }
 
 ErrorCode TnxServerStatement::GetParams(TnxSqlParamList& params, TnxStream* stream) {
