@@ -32,8 +32,10 @@ void TnxFlushThread::EnqueueFlush(TnxFlushRequest& request) {
 
 void TnxFlushThread::DequeueFlush(TnxFlushRequest& request) {
   std::unique_lock lock(mutex_);
-  std::erase_if(queue_, [&](const Waiting& waiting) { return waiting.request == &request; });
-  flushed_.wait(lock, [&] { return running_ != &request; });
+  flushed_.wait(lock, [&] {
+    std::erase_if(queue_, [&](const Waiting& waiting) { return waiting.request == &request; });
+    return running_ != &request;
+  });
 }
 
 void TnxFlushThread::Run(const std::stop_token& stop) {

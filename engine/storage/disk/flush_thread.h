@@ -13,8 +13,7 @@ namespace nx {
 // A file with writes that a commit left unsynced.
 class TnxFlushRequest {
  public:
-  // Makes them durable; runs on the flush thread. A failure is kept for whoever uses the file next,
-  // since what was written then may be lost.
+  // Makes them durable; runs on the flush thread. After a failure it may ask for another try.
   virtual void FlushFile() noexcept = 0;
 
  protected:

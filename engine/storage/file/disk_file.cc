@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <future>
 #include <utility>
+#include <vector>
 
 #include "engine/storage/journal/transaction_manager.h"
 
@@ -16,8 +17,10 @@ constexpr uint32_t kLeastLastBlock = 3;
 // Coding so many blocks is worth a thread of its own.
 constexpr size_t kBlocksForThread = 8;
 constexpr size_t kMostThreads = 4;
-// So many unsynced writes are remembered one by one; beyond that they stand for the whole file.
-constexpr size_t kMostRuns = 1 << 16;
+
+EnxBaseFileException LostWrite(ErrorCode code, std::string_view file, TnxBlockNumber number) {
+  return {code, fmt::format("INTERNAL: The disk has lost the last write [{}, block {}]", file, number)};
+}
 
 }  // namespace
 
@@ -38,7 +41,14 @@ DiskFile::~DiskFile() {
 
 void DiskFile::Close() {
   TnxFlushThread::Instance().DequeueFlush(*this);
-  if (folder_ != nullptr) folder_->Shared().Release(name_);
+  try {
+    if (folder_ != nullptr) folder_->Shared().Release(name_);
+    MakeUpForFailedSync();
+  } catch (...) {
+    // There will be no further try, so its journals are left to recovery.
+    Refuse(CurrentFailure());
+    if (folder_ != nullptr) folder_->Shared().Release(name_);
+  }
   std::exchange(file_, nullptr)->Close();
   SyncName();
   if (Refuses()) throw EnxBaseFileException(failure_);
@@ -60,22 +70,9 @@ void DiskFile::SetGrowth(uint32_t initial_size, uint32_t grow_size) {
 
 void DiskFile::ReadBlock(TnxBlockNumber number, MutableBytes to) {
   ReadFileExactAt(*file_, name_, uint64_t{number} << block_shift_, to);
-  if (lost_) CheckNotLost(number);
+  if (unsynced_.Contradict(number, to)) throw LostWrite(ErrorCode::kReadFailure, name_, number);
   ++counters_.blocks_read;
   if (engine_ != nullptr && number != 0) engine_->DecodeBlock(to, number << block_shift_);
-}
-
-// The system may show what the block held before.
-void DiskFile::CheckNotLost(TnxBlockNumber number) {
-  const std::lock_guard lock(unsynced_mutex_);
-  const auto has = [number](Run run) {
-    return number >= run.first && number - run.first < run.count;
-  };
-  if (std::ranges::any_of(unsynced_, has))
-    throw EnxBaseFileException(
-        ErrorCode::kReadFailure,
-        fmt::format("INTERNAL: The disk may have lost the last write [{}, block {}]", name_,
-                    number));
 }
 
 void DiskFile::CheckWritable() const {
@@ -121,28 +118,45 @@ void DiskFile::CodeBlocks(TnxBlockNumber first, std::span<const Bytes> blocks,
   for (std::future<void>& other : others) other.get();
 }
 
-// A write is noted when it is over, so that no sync that began earlier takes it for done.
-void DiskFile::WriteBlocks(TnxBlockNumber first, std::span<const Bytes> blocks, bool fail_safe) {
+void DiskFile::WriteBlocks(TnxBlockNumber first, std::span<const Bytes> blocks, Guard guard) {
   counters_.blocks_written += blocks.size();
-  if (!fail_safe) unprotected_writes_ = true;
-  const uint64_t offset = uint64_t{first} << block_shift_;
-  if (engine_ == nullptr) {
-    file_->WriteAt(offset, blocks);
-  } else {
-    std::vector<std::byte> coded(blocks.size() << block_shift_);
-    CodeBlocks(first, blocks, coded);
-    file_->WriteAt(offset, coded);
-  }
-  Written({first, blocks.size()});
+  if (guard == Guard::kNone) unprotected_writes_ = true;
+  if (engine_ == nullptr) return WriteCoded(first, blocks, guard);
+  std::vector<std::byte> coded(blocks.size() << block_shift_);
+  CodeBlocks(first, blocks, coded);
+  std::vector<Bytes> coded_blocks;
+  for (size_t i = 0; i < blocks.size(); ++i)
+    coded_blocks.push_back(Bytes(coded).subspan(i << block_shift_, blocks[i].size()));
+  WriteCoded(first, coded_blocks, guard);
 }
 
-void DiskFile::Written(Run run) {
-  const std::lock_guard lock(unsynced_mutex_);
-  if (unsynced_.size() < kMostRuns) {
-    unsynced_.push_back(run);
-  } else {
-    unsynced_.back() = {0, kNoBlock};
+// A write is noted when it is over, so that no sync that began earlier takes it for done.
+void DiskFile::WriteCoded(TnxBlockNumber first, std::span<const Bytes> blocks, Guard guard) {
+  const std::lock_guard writing(write_mutex_);
+  try {
+    file_->WriteAt(uint64_t{first} << block_shift_, blocks);
+  } catch (...) {
+    unsynced_.Remove(first, blocks.size());
+    throw;
   }
+  if (guard != Guard::kOwnSync) unsynced_.Add(first, blocks);
+}
+
+void DiskFile::WriteAgain() {
+  const std::lock_guard writing(write_mutex_);
+  std::vector<std::byte> block(size_t{1} << block_shift_);
+  for (const TnxBlockNumber number : unsynced_.Blocks()) {
+    const uint64_t offset = uint64_t{number} << block_shift_;
+    if (file_->ReadAt(offset, block) != block.size() || unsynced_.Contradict(number, block)) {
+      Refuse(ErrorCode::kWriteFailure);
+      throw LostWrite(ErrorCode::kWriteFailure, name_, number);
+    }
+    file_->WriteAt(offset, block);
+  }
+}
+
+void DiskFile::MakeUpForFailedSync() {
+  if (sync_failed_) Sync();
 }
 
 void DiskFile::PrepareFailSafe() {
@@ -150,35 +164,24 @@ void DiskFile::PrepareFailSafe() {
   fail_safe_prepared_ = true;
   new_name_ = false;
   if (!unprotected_writes_) return;
-  TnxFlushThread::Instance().DequeueFlush(*this);
   Sync();
+  TnxFlushThread::Instance().DequeueFlush(*this);
   unprotected_writes_ = false;
 }
 
 void DiskFile::Sync() {
   const std::lock_guard syncing(sync_mutex_);
   CheckWritable();
-  std::unique_lock lock(unsynced_mutex_);
-  // The last place of a full list may come to stand for later writes.
-  const auto runs = static_cast<ptrdiff_t>(std::min(unsynced_.size(), kMostRuns - 1));
-  lock.unlock();
+  const uint64_t writes = unsynced_.Count();
+  if (sync_failed_) WriteAgain();
   try {
     file_->Sync();
-  } catch (const EnxServerException& e) {
-    lost_ = true;
-    Refuse(e.Code());
+  } catch (const EnxServerException&) {
+    sync_failed_ = true;
     throw;
   }
-  lock.lock();
-  unsynced_.erase(unsynced_.begin(), unsynced_.begin() + runs);
-}
-
-void DiskFile::SyncOwnWrites() {
-  {
-    const std::lock_guard lock(unsynced_mutex_);
-    unsynced_.clear();
-  }
-  file_->Sync();
+  sync_failed_ = false;
+  unsynced_.Synced(writes);
 }
 
 void DiskFile::SyncSoon() {
@@ -193,12 +196,14 @@ void DiskFile::SyncName() {
   new_name_ = false;
 }
 
-// A file whose sync fails refuses changes; that of its name is tried again.
+// The sooner a failed sync is repeated, the likelier the system still has the blocks.
 void DiskFile::FlushFile() noexcept {
-  IgnoreFailure([this] {
+  try {
     Sync();
     SyncName();
-  });
+  } catch (...) {
+    if (!Refuses()) TnxFlushThread::Instance().EnqueueFlush(*this);
+  }
 }
 
 }  // namespace nx

@@ -6,13 +6,13 @@
 #include <mutex>
 #include <span>
 #include <string>
-#include <vector>
 
 #include "engine/storage/disk/block_types.h"
 #include "engine/storage/disk/file_system.h"
 #include "engine/storage/disk/flush_thread.h"
 #include "engine/storage/file/buffer_manager.h"
 #include "engine/storage/file/encryption_engine.h"
+#include "engine/storage/file/unsynced_writes.h"
 #include "engine/storage/journal/journalled_file.h"
 
 namespace nx {
@@ -20,7 +20,7 @@ namespace nx {
 class TnxBaseTransactionMgr;
 
 // The blocks of a table file on the disk: read, coded, written and synced. It knows which writes
-// aren't durable yet, and refuses changes once the disk may have lost one.
+// aren't durable yet, repeats them after a failed sync, and refuses changes once one is lost.
 //
 // Owned by its TnxBaseFile. Any thread may read, sync or make it refuse; the rest is for the one
 // whose transaction changes the file.
@@ -52,41 +52,43 @@ class DiskFile final : public JournalledFile, private TnxFlushRequest {
 
   // The beginning of the file as it stands there.
   void ReadHeader(MutableBytes to) { ReadFileExactAt(*file_, name_, 0, to); }
-  // Throws also for a block whose last write the disk may have lost.
+  // Throws also for a block whose last write the disk has lost.
   void ReadBlock(TnxBlockNumber number, MutableBytes to);
 
   // Throws where no change could ever get to the disk.
   void CheckWritable() const;
-  [[nodiscard]] bool Refuses() const { return failure_ != ErrorCode::kSuccess; }
+  [[nodiscard]] bool Refuses() const override { return failure_ != ErrorCode::kSuccess; }
   void Refuse(ErrorCode code) override { failure_.store(code); }
 
   // Takes the disk space for blocks up to this one, and for some more.
   void PrepareFlushFile(TnxBlockNumber last_block);
   // The bytes of neighbouring blocks as they stand on the disk, one behind the other.
   void CodeBlocks(TnxBlockNumber first, std::span<const Bytes> blocks, MutableBytes coded) const;
-  // Neighbours, the first one with this number. `fail_safe`: a commit writes them that sees to
-  // their being durable, by a journal or a sync.
-  void WriteBlocks(TnxBlockNumber first, std::span<const Bytes> blocks, bool fail_safe);
+  // What makes a write durable.
+  enum class Guard {
+    kNone,           // a sync some time later: for ordinary commits, and early writes
+    kSharedJournal,  // its journal, until a checkpoint syncs the file
+    kOwnSync,        // SyncOwnWrites, before anybody reads the block
+  };
+  // Neighbours, the first one with this number.
+  void WriteBlocks(TnxBlockNumber first, std::span<const Bytes> blocks, Guard guard);
 
+  // Comes before every commit, so that none builds on writes which the disk has refused.
+  void MakeUpForFailedSync();
   // What a fail-safe commit builds on is durable then: the name, and all other writes.
   void PrepareFailSafe();
-  // When this fails the system may have forgotten writes that nobody can repeat, so the file
-  // refuses changes.
+  // After a failure the next one writes the unsynced blocks again, as it reads them back. If the
+  // system has forgotten one meanwhile, the file refuses changes.
   void Sync() override;
   // For a fail-safe commit, when all unsynced writes are its own. After a failure it writes all of
   // those blocks again that are in use, or makes the file refuse.
-  void SyncOwnWrites();
+  void SyncOwnWrites() { file_->Sync(); }
   // After an ordinary commit.
   void SyncSoon();
 
  private:
-  struct Run {
-    TnxBlockNumber first;
-    size_t count;
-  };
-
-  void Written(Run run);
-  void CheckNotLost(TnxBlockNumber number);
+  void WriteCoded(TnxBlockNumber first, std::span<const Bytes> blocks, Guard guard);
+  void WriteAgain();
   void SyncName();
   void FlushFile() noexcept override;
 
@@ -112,9 +114,9 @@ class DiskFile final : public JournalledFile, private TnxFlushRequest {
 
   // The system reports a lost write to one sync only, so no other may run until that is noted.
   std::mutex sync_mutex_;
-  std::mutex unsynced_mutex_;
-  std::vector<Run> unsynced_;       // the oldest first; guarded by unsynced_mutex_
-  std::atomic<bool> lost_ = false;  // a sync of them has failed
+  std::atomic<bool> sync_failed_ = false;  // the last one
+  std::mutex write_mutex_;  // keeps a repeated write from coming over a newer one
+  UnsyncedWrites unsynced_;
 };
 
 }  // namespace nx

@@ -117,15 +117,34 @@ TEST_F(DurableCommitTest, NoCutInACheckpointBringsOlderBlocksBack) {
       ASSERT_EQ(Recovered(system_.CutPower(cut, Unsynced::kTorn, seed), seed % 2), 3u) << cut;
 }
 
+// With a spare journal among them, and without.
 TEST_F(DurableCommitTest, TheNextCommitMakesUpForJournalsThatSomebodyRemoved) {
+  for (uint32_t commits = 1; commits <= 2; ++commits) {
+    TnxBaseTransactionMgr folder("/db/", {.in_background = false});
+    Counter first(manager_, folder, 0);
+    Counter second(manager_, folder, 1);
+    for (uint32_t number = 1; number <= commits; ++number) first.Set(number);
+    for (const std::string& name : Journals()) system_.DeleteFileOrRaise("/db/" + name);
+    system_.SyncFolder("/db/");
+    second.Set(commits);
+    EXPECT_EQ(AfterPowerCut(0), commits);
+    EXPECT_EQ(AfterPowerCut(1), commits);
+  }
+}
+
+TEST_F(DurableCommitTest, ACheckpointThatFailsAtAnyStepIsTriedAgain) {
   Counter first(manager_, folder_, 0);
   Counter second(manager_, folder_, 1);
-  for (uint32_t number = 1; number <= 2; ++number) first.Set(number);
-  for (const std::string& name : Journals()) system_.DeleteFileOrRaise("/db/" + name);
-  system_.SyncFolder("/db/");
-  second.Set(1);
-  EXPECT_EQ(AfterPowerCut(0), 2u);
-  EXPECT_EQ(AfterPowerCut(1), 1u);
+  for (uint32_t step = 0, number = 0;; ++step) {
+    for (Counter* const counter : {&first, &second, &first}) counter->Set(++number);
+    system_.FailStep(system_.Steps() + step, true);
+    if (CodeOf([&] { folder_.Settle(Counter::Path(0)); }) == ErrorCode::kSuccess) break;
+    system_.FailStep(SIZE_MAX);
+    EXPECT_EQ(AfterPowerCut(0), number) << step;
+    folder_.Settle(Counter::Path(0));
+    EXPECT_EQ(AfterPowerCut(0), number) << step;
+    EXPECT_EQ(AfterPowerCut(1), number - 1) << step;
+  }
 }
 
 TEST_F(DurableCommitTest, ATableThatTheDiskFailedWaitsForRecovery) {

@@ -35,6 +35,11 @@ FileBlocks::FileBlocks(DiskFile* disk, bool has_snapshots, TnxBufferManager& man
 }
 
 FileBlocks::~FileBlocks() {
+  try {
+    WriteOwedBlocks();
+  } catch (...) {
+    disk_->Refuse(ErrorCode::kWriteFailure);  // which its closing reports
+  }
   cache_.Remove(table_);
   {
     const std::lock_guard lock(manager_.CommitLock());
@@ -231,7 +236,7 @@ bool FileBlocks::WriteEarly(const TnxModifiedBlock& version) {
     const Bytes bytes{version.place.Bytes(), format_.Size()};
     format_.ValidateBlock(bytes.data(), version.number);
     disk_->PrepareFlushFile(version.number);
-    disk_->WriteBlocks(version.number, {&bytes, 1}, false);
+    disk_->WriteBlocks(version.number, {&bytes, 1}, DiskFile::Guard::kNone);
     return true;
   } catch (const EnxServerException&) {
     return false;  // the commit will say what is wrong with the disk
@@ -262,6 +267,17 @@ void FileBlocks::ReleaseCommitted(TnxBlockNumber number) {
     Retire(place);
   }
   committed.place.notify_all();
+}
+
+void FileBlocks::WriteOwedBlocks() {
+  if (owed_.empty()) return;
+  for (; !owed_.empty(); owed_.pop_back()) {
+    const BlockScope scope;
+    const Bytes block = KeepCommitted(owed_.back());
+    disk_->WriteBlocks(owed_.back(), {&block, 1}, DiskFile::Guard::kNone);
+    ReleaseCommitted(owed_.back());
+  }
+  disk_->SyncSoon();
 }
 
 Bytes FileBlocks::PeekVersion(const TnxModifiedBlock& version, MutableBytes room) const {

@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <cstdint>
+#include <vector>
 
 #include "engine/storage/cache/block_table.h"
 #include "engine/storage/cache/snapshot.h"
@@ -56,6 +57,10 @@ class FileBlocks final : public ChangedFile {
   Bytes KeepCommitted(TnxBlockNumber number);
   // The disk has them still, or again.
   void ReleaseCommitted(TnxBlockNumber number);
+  // An ordinary commit has failed, and so has its undoing. The old bytes stay kept, and go back to
+  // the disk before the next commit, or when the file is closed.
+  void OweCommitted(TnxBlockNumber number) { owed_.push_back(number); }
+  void WriteOwedBlocks();
   // The bytes of a version, which stays where it is; `room` takes them where that isn't memory.
   Bytes PeekVersion(const TnxModifiedBlock& version, MutableBytes room) const;
 
@@ -105,6 +110,7 @@ class FileBlocks final : public ChangedFile {
   std::atomic<TnxBaseTransaction*> transaction_ = nullptr;
   TnxBaseTransactionLevel* level_ = nullptr;
   uint32_t transaction_used_blocks_ = 0;
+  std::vector<TnxBlockNumber> owed_;  // used by whoever commits
 };
 
 }  // namespace nx

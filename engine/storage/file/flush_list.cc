@@ -4,12 +4,13 @@
 #include <tuple>
 
 #include "engine/storage/cache/block_scope.h"
-#include "engine/storage/file/disk_file.h"
 #include "engine/storage/file/file_blocks.h"
 #include "engine/storage/journal/own_journals.h"
 
 namespace nx {
 namespace {
+
+using Guard = DiskFile::Guard;
 
 // So many neighbouring blocks are written at once. The system may keep what came in one write as
 // one piece of its cache, and later writes of single blocks take longer the larger the piece is.
@@ -47,7 +48,8 @@ void TnxFlushList::Flush() {
   CollectChanges();
   const TnxJournalKind kind = Tnx1xJournalEngine::CurrentKind();
   SharedJournals* const shared = Shared(kind);
-  PrepareFiles(shared != nullptr);
+  if (fail_safe_) guard_ = shared != nullptr ? Guard::kSharedJournal : Guard::kOwnSync;
+  PrepareFiles();
   if (shared != nullptr) {
     FlushWithSharedJournal(*shared);
   } else {
@@ -86,14 +88,16 @@ SharedJournals* TnxFlushList::Shared(TnxJournalKind kind) const {
 }
 
 // Whatever can go wrong should do so here, where nothing is written yet.
-void TnxFlushList::PrepareFiles(bool shares_journals) {
+void TnxFlushList::PrepareFiles() {
   std::vector<TnxBlockNumber> last_blocks(files_.size());
   for (const Change& change : changes_)
     last_blocks[change.file] = std::max(last_blocks[change.file], change.number);
   for (size_t i = 0; i < files_.size(); ++i) {
     DiskFile& file = *files_[i]->Disk();
-    if (!shares_journals && file.Folder() != nullptr) file.Folder()->Shared().Release(file.Name());
+    if (guard_ != Guard::kSharedJournal && file.Folder() != nullptr) file.Folder()->Shared().Release(file.Name());
     file.CheckWritable();
+    files_[i]->WriteOwedBlocks();
+    file.MakeUpForFailedSync();
     if (fail_safe_) file.PrepareFailSafe();
     file.PrepareFlushFile(last_blocks[i]);
   }
@@ -121,8 +125,6 @@ void TnxFlushList::FlushWithSharedJournal(SharedJournals& journals) {
   }
 }
 
-// When the disk doesn't even take the old blocks back, memory has the only whole copy: the files
-// can be read but not changed, and the journals stay for recovery.
 void TnxFlushList::FlushAlone(TnxJournalKind kind) {
   OwnJournals journals;
   bool tables_touched = false;
@@ -133,14 +135,7 @@ void TnxFlushList::FlushAlone(TnxJournalKind kind) {
     WriteTables();
     SyncTables();
   } catch (...) {
-    const ErrorCode code = CurrentFailure();
-    try {
-      if (tables_touched) RestoreTables();
-      ReleaseOldBlocks();
-      journals.Invalidate();
-    } catch (...) {
-      journals.Abandon(disk_files_, code);
-    }
+    Undo(journals, tables_touched, CurrentFailure());
     throw;
   }
   try {
@@ -150,6 +145,20 @@ void TnxFlushList::FlushAlone(TnxJournalKind kind) {
     throw;
   }
   IgnoreFailure([&] { journals.GiveBack(); });
+}
+
+// When the disk doesn't even take the old blocks back, memory has the only whole copy. Journals then
+// stay for recovery, and their files can be read but not changed. An ordinary commit has none.
+void TnxFlushList::Undo(OwnJournals& journals, bool tables_touched, ErrorCode failure) {
+  try {
+    if (tables_touched) RestoreTables();
+    ReleaseOldBlocks();
+    journals.Invalidate();
+  } catch (...) {
+    if (fail_safe_) return journals.Abandon(disk_files_, failure);
+    for (const Change& change : changes_)
+      if (Existed(change)) files_[change.file]->OweCommitted(change.number);
+  }
 }
 
 void TnxFlushList::WriteJournals(OwnJournals& journals, TnxJournalKind kind) {
@@ -207,7 +216,7 @@ void TnxFlushList::WriteRun(std::span<const Change> run) {
     }
     run_.push_back(blocks.PeekVersion(*change.version, room));
   }
-  blocks.Disk()->WriteBlocks(run.front().number, run_, fail_safe_);
+  blocks.Disk()->WriteBlocks(run.front().number, run_, guard_);
 }
 
 void TnxFlushList::SyncTables() {
@@ -226,7 +235,7 @@ void TnxFlushList::RestoreTables() {
     const BlockScope scope;
     FileBlocks& blocks = *files_[change.file];
     const Bytes block = blocks.KeepCommitted(change.number);
-    blocks.Disk()->WriteBlocks(change.number, {&block, 1}, fail_safe_);
+    blocks.Disk()->WriteBlocks(change.number, {&block, 1}, guard_);
   }
   SyncTables();
 }

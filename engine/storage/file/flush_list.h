@@ -5,12 +5,12 @@
 #include <vector>
 
 #include "engine/storage/disk/block_types.h"
+#include "engine/storage/file/disk_file.h"
 #include "engine/storage/file/transaction.h"
 
 namespace nx {
 
 class FileBlocks;
-class JournalledFile;
 class JournalRecords;
 class OwnJournals;
 class SharedJournals;
@@ -26,8 +26,8 @@ class TnxFlushList {
   explicit TnxFlushList(TnxBaseTransaction& transaction);
 
   // Afterwards CommitTransaction makes the commit visible and can't fail. That of a fail-safe
-  // transaction is durable, any other soon will be. When this throws, the files are as they were
-  // and the transaction may go on; or they refuse all further changes, and recovery finds them
+  // transaction is durable, any other soon will be. When this throws, the files are as they were,
+  // or will be before their next commit, and the transaction may go on; or they refuse all further changes, and recovery finds them
   // either as they were or with the whole commit. What CheckState objects to is refused with its
   // code.
   void Flush();
@@ -43,10 +43,11 @@ class TnxFlushList {
   void CollectChanges();
   // None where the commit can't share the journals of its folder.
   [[nodiscard]] SharedJournals* Shared(TnxJournalKind kind) const;
-  void PrepareFiles(bool shares_journals);
+  void PrepareFiles();
 
   void FlushWithSharedJournal(SharedJournals& journals);
   void FlushAlone(TnxJournalKind kind);
+  void Undo(OwnJournals& journals, bool tables_touched, ErrorCode failure);
   void WriteJournals(OwnJournals& journals, TnxJournalKind kind);
   void AddImage(JournalRecords& records, const Change& change, bool before);
   void WriteTables();
@@ -63,6 +64,7 @@ class TnxFlushList {
 
   TnxBaseTransaction& transaction_;
   const bool fail_safe_;
+  DiskFile::Guard guard_ = DiskFile::Guard::kNone;
   std::vector<FileBlocks*> files_;
   std::vector<JournalledFile*> disk_files_;  // of the same
   std::vector<TnxBaseTransactionMgr*> folders_;

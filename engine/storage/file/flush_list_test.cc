@@ -96,6 +96,11 @@ class LargeTableTest : public testing::Test {
         table_.access.GetBlock(nullptr, number, 5);
     });
   }
+  // A power cut would take nothing from the table.
+  bool Durable() {
+    return system_.CutPower(system_.Steps(), RecordingFileSystem::Unsynced::kLost).at("/db/t.nx1") ==
+           system_.Now().at("/db/t.nx1");
+  }
 
   RecordingFileSystem system_{Disk{{"/db/", {}}}};
   TnxBaseTransactionMgr transactions_{"/db/"};
@@ -110,13 +115,35 @@ TEST_F(LargeTableTest, ACommitWhoseJournalFailsLeavesTheMemoryToOthers) {
   EXPECT_LT(manager_.Cache().InUse(), 2 * manager_.Cache().Budget());
 }
 
-TEST_F(LargeTableTest, BlocksThatAFailedSyncMayHaveLostAreNotRead) {
+TEST_F(LargeTableTest, WritesAreRepeatedAfterAFailedSync) {
   system_.FailStep(system_.Steps() + 2);  // the first sync behind two writes, whoever asks for it
+  ASSERT_EQ(Change(10, 1, false), ErrorCode::kSuccess);
+  IgnoreFailure([&] { table_.file.Blocks().Disk()->Sync(); });
+  EXPECT_EQ(Read(11, kBlocks - 10), ErrorCode::kSuccess);
+  EXPECT_EQ(Read(10, 1), ErrorCode::kSuccess);
+  EXPECT_EQ(Change(20, 1, true), ErrorCode::kSuccess);
+  EXPECT_TRUE(Durable());
+}
+
+TEST_F(LargeTableTest, BlocksThatAFailedSyncHasLostAreNotRead) {
+  system_.ForgetWhatIsNotSynced();
+  system_.FailStep(system_.Steps() + 2);
   ASSERT_EQ(Change(10, 1, false), ErrorCode::kSuccess);
   EXPECT_EQ(Change(20, 1, true), ErrorCode::kWriteFailure);
   EXPECT_EQ(Read(11, kBlocks - 10), ErrorCode::kSuccess);
   EXPECT_EQ(Read(10, 1), ErrorCode::kReadFailure);
+  EXPECT_TRUE(table_.file.Blocks().Disk()->Refuses());
   EXPECT_EQ(CodeOf([&] { table_.file.CloseFile(); }), ErrorCode::kWriteFailure);
+}
+
+TEST_F(LargeTableTest, AnOrdinaryCommitThatCouldNotBeUndoneIsUndoneByTheClosing) {
+  const auto before = system_.Now().at("/db/t.nx1");
+  system_.FailStep(system_.Steps() + 2, true);
+  EXPECT_EQ(Change(1, 200, false), ErrorCode::kWriteFailure);
+  EXPECT_EQ(Read(1, kBlocks), ErrorCode::kSuccess);
+  system_.FailStep(SIZE_MAX);
+  table_.file.CloseFile();
+  EXPECT_TRUE(system_.Now().at("/db/t.nx1") == before);
 }
 
 // Recovery may yet find that the failed commit stands, with these very blocks.

@@ -130,6 +130,7 @@ void Tnx1xJournalEngine::FinalizeJournal() {
 }
 
 void Tnx1xJournalEngine::BeginClearing() noexcept {
+  if (!may_count_) return;
   IgnoreFailure([this] {
     WriteFlag(*file_, false);
     clearing_ = true;
@@ -148,9 +149,9 @@ void Tnx1xJournalEngine::Invalidate() {
   try {
     ClearFlag();
   } catch (const EnxServerException&) {
-    Abandon();
     system_.DeleteFileOrRaise(file_name_);
     SyncNames();
+    file_.reset();
     may_count_ = false;
   }
 }

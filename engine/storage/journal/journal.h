@@ -89,7 +89,8 @@ class Tnx1xJournalEngine {
   // From now on it counts, whatever happens. When this throws it may count.
   void FinalizeJournal();
   // The tables are whole and durable: whatever happens, the journal doesn't count any more. When
-  // these throw it may count. The second one removes a file whose flag can't be cleared.
+  // these throw it may count, and they may be tried again. The second one removes a file whose flag
+  // can't be cleared.
   void ClearFlag();
   void Invalidate();
   // May come first, so that the disk clears the flags of several journals at once.

@@ -18,10 +18,12 @@ class JournalledFile {
   [[nodiscard]] virtual const std::string& Name() const = 0;
   // None for a file without journals.
   [[nodiscard]] virtual TnxBaseTransactionMgr* Folder() const = 0;
-  // What was written so far is durable when it returns. Throws when the file refuses changes.
+  // What was written so far is durable when it returns. After a failure it may be tried again,
+  // unless the file refuses changes.
   virtual void Sync() = 0;
   // Only recovery can make the file whole; it refuses all further changes with this code.
   virtual void Refuse(ErrorCode code) = 0;
+  [[nodiscard]] virtual bool Refuses() const = 0;
 
  protected:
   ~JournalledFile() = default;

@@ -37,8 +37,8 @@ SharedJournals::SharedJournals(std::string folder, Settings settings, AbandonedJ
 
 SharedJournals::~SharedJournals() {
   if (last_commit_ == std::chrono::steady_clock::time_point()) return;
+  TnxFlushThread::Eager().DequeueFlush(*this);  // first, since it may ask the other one
   TnxFlushThread::Instance().DequeueFlush(*this);
-  TnxFlushThread::Eager().DequeueFlush(*this);
 }
 
 SharedJournals::Commit::Commit(SharedJournals& journals, std::span<const Block> blocks,
@@ -116,7 +116,7 @@ SharedJournals::Journal SharedJournals::TakeSpare() {
   if (spare != nullptr && spare->InPlace()) return spare;
   const std::lock_guard checkpoint(checkpoint_mutex_);
   // Who has taken a spare journal away may have taken those that count, too.
-  if (spare != nullptr || Counting() >= settings_.most_journals) Checkpoint();
+  if (spare != nullptr || Counting() >= settings_.most_journals || !AllInPlace()) Checkpoint();
   while ((spare = PopSpare()) != nullptr)
     if (spare->InPlace()) return spare;
   // As many again as are in use, since they share the sync of their names.
@@ -149,6 +149,14 @@ size_t SharedJournals::Counting() {
   return counting_.size();
 }
 
+// Nobody has removed a journal that counts.
+bool SharedJournals::AllInPlace() {
+  std::unique_lock lock(mutex_);
+  const Groups groups(counting_.begin(), counting_.end());
+  lock.unlock();
+  return std::ranges::all_of(groups, [](const auto& group) { return group->journal->InPlace(); });
+}
+
 bool SharedJournals::Names(const std::string& path) {
   const std::lock_guard lock(mutex_);
   return std::ranges::any_of(counting_, [&](const auto& group) {
@@ -165,7 +173,11 @@ void SharedJournals::Release(const std::string& path) {
 
 void SharedJournals::FlushFile() noexcept {
   const std::lock_guard checkpoint(checkpoint_mutex_);
-  Checkpoint();
+  try {
+    Checkpoint();
+  } catch (...) {
+    return TnxFlushThread::Instance().EnqueueFlush(*this);
+  }
   std::vector<Journal> surplus;  // whose files vanish once the mutex is free again
   const std::lock_guard lock(mutex_);
   if (std::chrono::steady_clock::now() - last_commit_ < kQuiet) return;
@@ -189,8 +201,24 @@ std::vector<SharedJournals::Groups> SharedJournals::RoundsOfClearing(const Group
   return rounds;
 }
 
-// All files of a journal that has to stay refuse changes. So their sync fails in later checkpoints,
-// and every newer journal that names one of them stays too.
+// While the disk fails the journals go on counting, and the next checkpoint tries again. But a file
+// that refuses changes needs recovery. Then all files of the journals refuse changes, so that every
+// newer journal that names one of them stays too.
+void SharedJournals::MakeNeedless(const Groups& groups, JournalledFiles files) {
+  try {
+    for (JournalledFile* const file : files) file->Sync();
+    for (const Groups& round : RoundsOfClearing(groups)) {
+      for (const auto& group : round) group->journal->BeginClearing();
+      for (const auto& group : round) group->journal->Invalidate();
+    }
+  } catch (...) {
+    if (std::ranges::none_of(files, &JournalledFile::Refuses)) throw;
+    for (const auto& group : groups)
+      if (group->journal->MayCount())
+        abandoned_.Add(*group->journal, group->files, CurrentFailure());
+  }
+}
+
 void SharedJournals::Checkpoint() {
   std::unique_lock lock(mutex_);
   const Groups groups(counting_.begin(), counting_.end());
@@ -200,17 +228,7 @@ void SharedJournals::Checkpoint() {
     for (JournalledFile* const file : group->files) AddOnce(files, file);
   }
   lock.unlock();
-  try {
-    for (JournalledFile* const file : files) file->Sync();
-    for (const Groups& round : RoundsOfClearing(groups)) {
-      for (const auto& group : round) group->journal->BeginClearing();
-      for (const auto& group : round) group->journal->Invalidate();
-    }
-  } catch (...) {
-    for (const auto& group : groups)
-      if (group->journal->MayCount())
-        abandoned_.Add(*group->journal, group->files, CurrentFailure());
-  }
+  MakeNeedless(groups, files);
   lock.lock();
   counting_.erase(counting_.begin(), counting_.begin() + std::ssize(groups));
   lock.unlock();

@@ -58,7 +58,7 @@ class SharedJournals final : private TnxFlushRequest {
 
   // Comes before everything that a redo must not undo: other writes to the table file, and its
   // closing. Afterwards no journal names it, or the file refuses changes and its journals are
-  // abandoned.
+  // abandoned. Throws while the disk fails, unless the file refuses changes already.
   void Release(const std::string& path);
 
  private:
@@ -74,7 +74,9 @@ class SharedJournals final : private TnxFlushRequest {
   void FlushFile() noexcept override;
 
   // With checkpoint_mutex_ held.
+  [[nodiscard]] bool AllInPlace();
   void Checkpoint();
+  void MakeNeedless(const Groups& groups, JournalledFiles files);
   static std::vector<Groups> RoundsOfClearing(const Groups& groups);
   void AddSpares(std::vector<Journal> journals);
 

@@ -22,6 +22,7 @@ struct SlowTable final : JournalledFile {
     may_end.WaitFor();
   }
   void Refuse(ErrorCode) override { ADD_FAILURE(); }
+  [[nodiscard]] bool Refuses() const override { return false; }
 
   std::string name = "/db/t.nx1";
   bool slow = true;
