@@ -114,4 +114,10 @@ void OpenFolders::CloseOldest(Ticks now) {
   }
 }
 
+void OpenFolders::CloseTablesForRecovery() {
+  for (const auto& [name, folder] : folders_.All())
+    if (const auto hold = folders_.TryTake({name}); hold && !folder->Ended())
+      folder->CloseTablesForRecovery();
+}
+
 }  // namespace nx

@@ -30,6 +30,8 @@ class OpenFolders {
   // For a timer: those that have been inactive for many hours, and the oldest ones where there are
   // too many. It leaves alone what others have in hand.
   void CloseOldest(Ticks now);
+  // For the same timer; see TnxServerFolder.
+  void CloseTablesForRecovery();
 
   [[nodiscard]] size_t InactiveFolderCount() const { return InactiveFolders().size(); }
   [[nodiscard]] size_t InactiveTableCount() const { return InactiveTables().size(); }

@@ -104,6 +104,21 @@ bool TnxServerFolder::CloseIfInactive(std::string_view name, bool request_close)
   return true;
 }
 
+void TnxServerFolder::CloseTablesForRecovery() {
+  TnxStrings names;
+  for (const std::string& path : transactions_->Abandoned().Tables())
+    names.emplace_back(SplitAtFirst(NameOf(path), '.').first);
+  const auto hold = tables_.TryTake(names);
+  if (!hold) return;
+  std::erase_if(names, [this](const std::string& name) { return tables_.Find(name) == nullptr; });
+  if (names.empty() || !transactions_->DiskTakesWrites()) return;
+  // A cursor that closes may have kept others, on tables that were asked before.
+  for (const std::string& name : names) tables_.Get(name)->Users().RequestClose();
+  const auto unused = [this](const std::string& name) { return tables_.Unused(name, false); };
+  if (!std::ranges::all_of(names, unused)) return;
+  for (const std::string& name : names) CloseAndLog(name);
+}
+
 void TnxServerFolder::Attach(const Attachment& attachment, bool ignore_share) {
   const std::lock_guard lock(mutex_);
   const auto conflicts = [&](const Attachment& other) {

@@ -59,12 +59,24 @@ void TnxServerTransactionMgr::stmLoadNextLSN(const TableFiles& tables) {
 
 void TnxServerTransactionMgr::stmSaveNextLSN() noexcept {
   if (file_ == nullptr || file_->Mode() == TnxOpenMode::omReadOnly) return;
-  IgnoreFailure([this] {
-    std::array<std::byte, sizeof(TnxLSN)> bytes;
-    Store<TnxLSN>(bytes.data(), manager_.CurrentLSN());
-    file_->WriteAt(0, Bytes(bytes));
-    if (file_->Size() != bytes.size()) file_->SetSize(bytes.size());
-  });
+  IgnoreFailure([this] { WriteLSN(); });
+}
+
+bool TnxServerTransactionMgr::DiskTakesWrites() {
+  try {
+    WriteLSN();
+    file_->Sync();
+    return true;
+  } catch (const EnxBaseFileException&) {
+    return false;
+  }
+}
+
+void TnxServerTransactionMgr::WriteLSN() {
+  std::array<std::byte, sizeof(TnxLSN)> bytes;
+  Store<TnxLSN>(bytes.data(), manager_.CurrentLSN());
+  file_->WriteAt(0, Bytes(bytes));
+  if (file_->Size() != bytes.size()) file_->SetSize(bytes.size());
 }
 
 }  // namespace nx

@@ -29,9 +29,12 @@ class TnxServerTransactionMgr : public TnxBaseTransactionMgr {
   bool Claim(bool for_writing);
   // Once the tables are whole.
   void stmLoadNextLSN(const TableFiles& tables);
+  // Tries it with the file, of a folder that may be changed.
+  [[nodiscard]] bool DiskTakesWrites();
 
  private:
   void stmSaveNextLSN() noexcept;
+  void WriteLSN();
 
   TnxBufferManager& manager_;
   std::unique_ptr<File> file_;

@@ -107,7 +107,10 @@ void TnxServerEngine::DoStarting() {
     const std::lock_guard lock(parts_mutex_);
     folders_ = std::make_unique<OpenFolders>(*this, *buffer_manager_, settings);
   }
-  clean_up_.emplace("nx clean-up", kCleanUpInterval, [this] { folders_->CloseOldest(NowTicks()); });
+  clean_up_.emplace("nx clean-up", kCleanUpInterval, [this] {
+    folders_->CloseTablesForRecovery();
+    folders_->CloseOldest(NowTicks());
+  });
   TnxBaseServerEngine::DoStarting();
 }
 

@@ -14,6 +14,11 @@ void AbandonedJournals::Add(Tnx1xJournalEngine& journal, JournalledFiles files, 
   for (const JournalledFile* const file : files) tables_.insert(file->Name());
 }
 
+std::set<std::string> AbandonedJournals::Tables() const {
+  const std::lock_guard lock(mutex_);
+  return tables_;
+}
+
 void AbandonedJournals::Recover(const std::string& path) {
   const std::lock_guard lock(mutex_);
   if (std::ranges::none_of(tables_, [&](const auto& table) { return SameTable(table, path); }))

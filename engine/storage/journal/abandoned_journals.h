@@ -20,13 +20,15 @@ class AbandonedJournals {
   // The journal's files in this folder refuse changes with the code from now on.
   void Add(Tnx1xJournalEngine& journal, JournalledFiles files, ErrorCode code);
 
+  // The paths of the table files that they name.
+  [[nodiscard]] std::set<std::string> Tables() const;
   // Runs the recovery if one of the journals names this table file. Throws kWriteFailure while the
   // disk still fails, or while any of their tables is open.
   void Recover(const std::string& path);
 
  private:
   const std::string folder_;
-  std::mutex mutex_;                   // guards what follows
+  mutable std::mutex mutex_;                   // guards what follows
   std::vector<std::string> journals_;  // without the folder
   std::set<std::string> tables_;
 };
