@@ -162,6 +162,16 @@ TEST_F(Changing, ReadersAndSnapshotsChangeNothing) {
   EXPECT_EQ(notes.New(7).Insert(), kTableReadOnly);
 }
 
+// As another engine would have left it.
+void StoreDescription(TnxAbstractDatabase& database, std::string_view table, Bytes description) {
+  const Client client(database, table);
+  nxCheckErrorCode(TableChange::Run(client.Inside(), [&](TnxServerTransaction& transaction) {
+    const BlockScope scope;
+    client.Inside().Use().Root().StreamEngine().WriteNamedStream(transaction, "DICT", description);
+    return kSuccess;
+  }));
+}
+
 TEST_F(Changing, AnOutdatedTableHasToBePackedFirst) {
   // Version 1 is version 2 without the small number that stands before the last section.
   TnxMemoryStream second;
@@ -177,16 +187,8 @@ TEST_F(Changing, AnOutdatedTableHasToBePackedFirst) {
   as_read.ReadFromStream(second, "Old");
   ASSERT_EQ(database->TableBuild(false, "Old", "", as_read, TnxTableScope::tsPersistent, false),
             kSuccess);
-  Client built(*database, "Old");
-  built.Fill({1});
-  ASSERT_EQ(TableChange::Run(built.Inside(),
-                             [&](TnxServerTransaction& transaction) {
-                               const BlockScope scope;
-                               built.Inside().Use().Root().StreamEngine().WriteNamedStream(
-                                   transaction, "DICT", std::as_bytes(std::span(first)));
-                               return kSuccess;
-                             }),
-            kSuccess);
+  Client(*database, "Old").Fill({1});
+  StoreDescription(*database, "Old", std::as_bytes(std::span(first)));
   Restart();
 
   Client old(*database, "Old");
@@ -196,6 +198,31 @@ TEST_F(Changing, AnOutdatedTableHasToBePackedFirst) {
   EXPECT_EQ(GetLastConvertedException().message,
             "Table format outdated. Table must be packed to enable write access");
   EXPECT_EQ(CodeOf([&] { old.Inside().stcDropIndex("Missing", 0); }), kHigherTableLevelRequired);
+}
+
+TEST_F(Changing, AnIndexThatOtherRulesHaveSortedIsNeitherSearchedNorChanged) {
+  const auto described = DescribeNotes();
+  described->FieldsDescriptor().AddField("Name", "", {TnxFieldType::nxtNullString, 10});
+  described->AddLocaleDescriptor();
+  TnxIndexDescriptor& by_name =
+      described->IndicesDescriptor()->AddIndex("ByName", 0, TnxIndexDups::idAll, "");
+  dynamic_cast<TnxCompKeyDescriptor&>(by_name.KeyDescriptor()).Add(kNote + 1);
+  ASSERT_EQ(
+      database->TableBuild(false, "Named", "", *described, TnxTableScope::tsPersistent, false),
+      kSuccess);
+  Client(*database, "Named").Fill({2, 1});
+  ASSERT_EQ(database->TableGetDictionary("Named", "", *described), kSuccess);
+  described->LocaleDescriptor()->SetLocale(0x0407);  // German, while the recorded rules are Czech
+  TnxMemoryStream stream;
+  described->WriteToStream(stream, nxEngineVersion);
+  StoreDescription(*database, "Named", stream.Memory());
+  Restart();
+
+  Client named(*database, "Named");
+  EXPECT_EQ(named->SwitchToIndex("ByName", 0, false), kHigherTableLevelRequired);
+  EXPECT_EQ(named.All(), Numbers({1, 2}));
+  EXPECT_EQ(named.New(7).Insert(), kHigherTableLevelRequired);
+  EXPECT_TRUE(GetLastConvertedException().message.ends_with("must be packed to enable write access"));
 }
 
 TEST_F(Changing, ANewPasswordHoldsOnceItIsCommitted) {
