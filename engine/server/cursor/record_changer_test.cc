@@ -222,7 +222,8 @@ TEST_F(Changing, AnIndexThatOtherRulesHaveSortedIsNeitherSearchedNorChanged) {
   EXPECT_EQ(named->SwitchToIndex("ByName", 0, false), kHigherTableLevelRequired);
   EXPECT_EQ(named.All(), Numbers({1, 2}));
   EXPECT_EQ(named.New(7).Insert(), kHigherTableLevelRequired);
-  EXPECT_TRUE(GetLastConvertedException().message.ends_with("must be packed to enable write access"));
+  EXPECT_TRUE(
+      GetLastConvertedException().message.ends_with("must be packed to enable write access"));
 }
 
 TEST_F(Changing, ANewPasswordHoldsOnceItIsCommitted) {

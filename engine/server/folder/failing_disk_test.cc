@@ -110,7 +110,8 @@ TEST_F(FailingDiskThreadsTest, AfterOrdinaryCommitsEvenOpenCursorsGoOn) {
     ASSERT_TRUE(school.TakesChanges());
     school.CloseCursors();
     school.engine.Close();
-    TestServer next(school.disk.CutPower(school.disk.Steps(), RecordingFileSystem::Unsynced::kLost));
+    TestServer next(
+        school.disk.CutPower(school.disk.Steps(), RecordingFileSystem::Unsynced::kLost));
     EXPECT_EQ(Pairs(*next.Connect(), "A").Walk().size(), school.promised ? 3u : 2u);
   }
 }

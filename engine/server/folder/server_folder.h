@@ -57,8 +57,8 @@ class TnxServerFolder final : public TnxExtendableServerObject {
   // With its name in hand: closes a table of the disk that nobody uses. False when it stays open.
   bool CloseIfInactive(std::string_view name, bool request_close);
   // With the folder's name in hand. Tables whose journals a failing disk has left behind refuse
-  // changes, and recovery runs when one of them is opened after all were closed. Until then they can
-  // be read: so they are closed together, and only when the disk works again.
+  // changes, and recovery runs when one of them is opened after all were closed. Until then they
+  // can be read: so they are closed together, and only when the disk works again.
   void CloseTablesForRecovery();
 
   // A new table in memory that isn't in the folder's list.

@@ -53,7 +53,8 @@ ErrorCode TnxServerDatabase::IfNamed(ErrorCode name_check, FunctionRef<void()> w
   return name_check == ErrorCode::kSuccess ? InSession(work) : name_check;
 }
 
-ErrorCode TnxServerDatabase::StartTask(ErrorCode name_check, Task& task, FunctionRef<Task()> start) {
+ErrorCode TnxServerDatabase::StartTask(ErrorCode name_check, Task& task,
+                                       FunctionRef<Task()> start) {
   task = nullptr;
   return IfNamed(name_check, [&] {
     HandOut(task);
@@ -192,7 +193,9 @@ ErrorCode TnxServerDatabase::TableRestructure(std::string_view table, std::strin
 
 ErrorCode TnxServerDatabase::TableRecover(std::string_view table, std::string_view password,
                                           Task& task) {
-  return StartTask(CheckTable(table), task, [&] { return Tasks().Recover({*this, table, password}); });
+  return StartTask(CheckTable(table), task, [&] {
+    return Tasks().Recover({*this, table, password});
+  });
 }
 
 ErrorCode TnxServerDatabase::TableVerifyChecksum(std::string_view table, std::string_view password,

@@ -344,7 +344,8 @@ TEST(StatementTest, WhatACancelledCallHasMadeIsGone) {
   std::shared_ptr<TnxAbstractTaskInfo> task;
   TnxStatementExecDirectPhase phase{};
   const std::pair<ObjectKind, std::function<ErrorCode()>> kCalls[] = {
-      {ObjectKind::kCursor, [&] { return database->CursorOpen(cursor, "T", "", omReadWrite, smShared, 0, false); }},
+      {ObjectKind::kCursor,
+       [&] { return database->CursorOpen(cursor, "T", "", omReadWrite, smShared, 0, false); }},
       {ObjectKind::kCursor, [&] { return first->Duplicate(omReadOnly, cursor); }},
       {ObjectKind::kCursor, [&] { return prepared->Exec(cursor, omReadOnly, nullptr); }},
       {ObjectKind::kCursor, [&] { return database->StatementExecDirect({}, cursor, phase); }},

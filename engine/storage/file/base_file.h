@@ -22,8 +22,8 @@ class TnxBufferManager;
 struct TableHeader;
 
 enum TnxFileAttribute : uint8_t {
-  nxfaTemporary = 1,          // has no file on the disk
-  nxfaMemTable = 2,           // with nxfaTemporary: a table that others use too, not just a result
+  nxfaTemporary = 1,  // has no file on the disk
+  nxfaMemTable = 2,   // with nxfaTemporary: a table that others use too, not just a result
 };
 using TnxFileAttributes = uint8_t;
 

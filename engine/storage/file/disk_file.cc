@@ -19,7 +19,8 @@ constexpr size_t kBlocksForThread = 8;
 constexpr size_t kMostThreads = 4;
 
 EnxBaseFileException LostWrite(ErrorCode code, std::string_view file, TnxBlockNumber number) {
-  return {code, fmt::format("INTERNAL: The disk has lost the last write [{}, block {}]", file, number)};
+  return {code,
+          fmt::format("INTERNAL: The disk has lost the last write [{}, block {}]", file, number)};
 }
 
 }  // namespace

@@ -115,7 +115,7 @@ class DiskFile final : public JournalledFile, private TnxFlushRequest {
   // The system reports a lost write to one sync only, so no other may run until that is noted.
   std::mutex sync_mutex_;
   std::atomic<bool> sync_failed_ = false;  // the last one
-  std::mutex write_mutex_;  // keeps a repeated write from coming over a newer one
+  std::mutex write_mutex_;                 // keeps a repeated write from coming over a newer one
   UnsyncedWrites unsynced_;
 };
 

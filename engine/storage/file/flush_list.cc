@@ -94,7 +94,8 @@ void TnxFlushList::PrepareFiles() {
     last_blocks[change.file] = std::max(last_blocks[change.file], change.number);
   for (size_t i = 0; i < files_.size(); ++i) {
     DiskFile& file = *files_[i]->Disk();
-    if (guard_ != Guard::kSharedJournal && file.Folder() != nullptr) file.Folder()->Shared().Release(file.Name());
+    if (guard_ != Guard::kSharedJournal && file.Folder() != nullptr)
+      file.Folder()->Shared().Release(file.Name());
     file.CheckWritable();
     files_[i]->WriteOwedBlocks();
     file.MakeUpForFailedSync();
@@ -147,8 +148,8 @@ void TnxFlushList::FlushAlone(TnxJournalKind kind) {
   IgnoreFailure([&] { journals.GiveBack(); });
 }
 
-// When the disk doesn't even take the old blocks back, memory has the only whole copy. Journals then
-// stay for recovery, and their files can be read but not changed. An ordinary commit has none.
+// When the disk doesn't even take the old blocks back, memory has the only whole copy. Journals
+// then stay for recovery, and their files can be read but not changed. An ordinary commit has none.
 void TnxFlushList::Undo(OwnJournals& journals, bool tables_touched, ErrorCode failure) {
   try {
     if (tables_touched) RestoreTables();

@@ -27,9 +27,9 @@ class TnxFlushList {
 
   // Afterwards CommitTransaction makes the commit visible and can't fail. That of a fail-safe
   // transaction is durable, any other soon will be. When this throws, the files are as they were,
-  // or will be before their next commit, and the transaction may go on; or they refuse all further changes, and recovery finds them
-  // either as they were or with the whole commit. What CheckState objects to is refused with its
-  // code.
+  // or will be before their next commit, and the transaction may go on; or they refuse all further
+  // changes, and recovery finds them either as they were or with the whole commit. What CheckState
+  // objects to is refused with its code.
   void Flush();
 
  private:

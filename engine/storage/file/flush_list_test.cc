@@ -98,8 +98,8 @@ class LargeTableTest : public testing::Test {
   }
   // A power cut would take nothing from the table.
   bool Durable() {
-    return system_.CutPower(system_.Steps(), RecordingFileSystem::Unsynced::kLost).at("/db/t.nx1") ==
-           system_.Now().at("/db/t.nx1");
+    return system_.CutPower(system_.Steps(), RecordingFileSystem::Unsynced::kLost)
+               .at("/db/t.nx1") == system_.Now().at("/db/t.nx1");
   }
 
   RecordingFileSystem system_{Disk{{"/db/", {}}}};

@@ -73,7 +73,8 @@ uint64_t UnsyncedWrites::Count() const {
 
 void UnsyncedWrites::Synced(uint64_t count) {
   const std::lock_guard lock(mutex_);
-  std::erase_if(stretches_, [&](const auto& stretch) { return stretch.second.last_write <= count; });
+  std::erase_if(stretches_,
+                [&](const auto& stretch) { return stretch.second.last_write <= count; });
 }
 
 }  // namespace nx

@@ -38,9 +38,9 @@ class UnsyncedWrites {
     uint64_t last_write = 0;
   };
 
-  mutable std::mutex mutex_;                        // guards what follows
+  mutable std::mutex mutex_;                         // guards what follows
   std::unordered_map<uint32_t, Stretch> stretches_;  // by block number / kStretchBlocks
-  uint64_t count_ = 0;                              // of all writes so far
+  uint64_t count_ = 0;                               // of all writes so far
 };
 
 }  // namespace nx

@@ -28,7 +28,7 @@ class AbandonedJournals {
 
  private:
   const std::string folder_;
-  mutable std::mutex mutex_;                   // guards what follows
+  mutable std::mutex mutex_;           // guards what follows
   std::vector<std::string> journals_;  // without the folder
   std::set<std::string> tables_;
 };
