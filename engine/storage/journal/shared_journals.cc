@@ -11,6 +11,8 @@ namespace {
 
 // A folder without commits for so long keeps a single spare journal.
 constexpr std::chrono::milliseconds kQuiet(400);
+// No commit waits longer for others to share its journal.
+constexpr std::chrono::steady_clock::duration kLongestGathering = std::chrono::milliseconds(2);
 
 void AddOnce(std::vector<JournalledFile*>& files, JournalledFile* file) {
   if (std::find(files.rbegin(), files.rend(), file) == files.rend()) files.push_back(file);
@@ -61,6 +63,10 @@ SharedJournals::Commit::~Commit() {
 }
 
 // Returns when the group's journal is written, or has failed.
+//
+// Sessions that commit without pause would split into two groups that take turns, and each commit
+// would wait for two journals. So a journal expects as many commits as the last one had, and those
+// that came meanwhile; it waits for them half as long as the last one took.
 std::shared_ptr<SharedJournals::Group> SharedJournals::Join(std::span<const Block> blocks,
                                                             const JournalRecords& records) {
   std::unique_lock lock(mutex_);
@@ -70,11 +76,13 @@ std::shared_ptr<SharedJournals::Group> SharedJournals::Join(std::span<const Bloc
   group->records.push_back(records.Content());
   group->last_record = records.LastRecord();
   if (++group->unwritten > 1) {
+    if (!writing_ && group->unwritten == expected_) complete_.notify_one();
     group->decision.wait(lock, [&] { return group->decided; });
     return group;
   }
   gathering_ = group;
   turn_.wait(lock, [this] { return !writing_; });
+  complete_.wait_until(lock, expected_until_, [&] { return group->unwritten >= expected_; });
   gathering_ = nullptr;
   writing_ = true;
   lock.unlock();
@@ -83,6 +91,7 @@ std::shared_ptr<SharedJournals::Group> SharedJournals::Join(std::span<const Bloc
 }
 
 void SharedJournals::Write(Group& group) noexcept {
+  const auto begin = std::chrono::steady_clock::now();
   try {
     for (const auto& [file, number] : group.blocks) AddOnce(group.files, file);
     group.journal = TakeSpare();
@@ -101,6 +110,8 @@ void SharedJournals::Write(Group& group) noexcept {
   if (group.failure == nullptr) counting_.push_back(group.shared_from_this());
   const bool many = 2 * counting_.size() >= settings_.most_journals;
   last_commit_ = std::chrono::steady_clock::now();
+  expected_ = group.unwritten + (gathering_ == nullptr ? 0 : gathering_->unwritten);
+  expected_until_ = last_commit_ + std::min((last_commit_ - begin) / 2, kLongestGathering);
   writing_ = false;
   group.decided = true;
   lock.unlock();

@@ -20,9 +20,10 @@ namespace nx {
 // The journals with after images that the commits of a folder share: a commit is durable with its
 // journal, and its tables are synced later.
 //
-// Commits that arrive while a journal is being written go into the next one together. Journals
-// count side by side until a checkpoint has synced their tables and cleared their flags;
-// then their files wait under new numbers for further commits. Any thread may call.
+// Commits that arrive while a journal is being written go into the next one together, which waits a
+// moment for the sessions of the last one. Journals count side by side until a checkpoint has
+// synced their tables and cleared their flags; then their files wait under new numbers for further
+// commits. Any thread may call.
 class SharedJournals final : private TnxFlushRequest {
   struct Group;
 
@@ -95,6 +96,9 @@ class SharedJournals final : private TnxFlushRequest {
   std::condition_variable tables_written_;       // of one of them
   std::deque<Journal> spares_;                   // with durable names, the lowest number first
   std::chrono::steady_clock::time_point last_commit_;
+  size_t expected_ = 0;  // commits for the next journal
+  std::chrono::steady_clock::time_point expected_until_;
+  std::condition_variable complete_;  // they have come
 };
 
 }  // namespace nx
