@@ -76,10 +76,13 @@ std::string Table(char name) {
   return StoredNode("TnxSqlTableRef") + Ansi(name) + kNoText + "\0\0"s + kNoText + kNoText +
          StoredInt(0);
 }
-std::string Name(const std::string& wide) {
+std::string Expression(const std::string& factor) {
   return StoredNode("TnxSqlSimpleExpression") + StoredInt(1) + StoredNode("TnxSqlTerm") +
-         StoredInt(0) + StoredInt(1) + StoredNode("TnxSqlFacColumn") + StoredInt(0) + '\0' +
-         StoredNode("TnxSqlFieldRef") + wide + kNoText + StoredInt(0);
+         StoredInt(0) + StoredInt(1) + factor;
+}
+std::string Name(const std::string& wide) {
+  return Expression(StoredNode("TnxSqlFacColumn") + StoredInt(0) + '\0' +
+                    StoredNode("TnxSqlFieldRef") + wide + kNoText + StoredInt(0));
 }
 // From the selection to ORDER BY, of SELECT * FROM t.
 std::string Clauses() {
@@ -94,10 +97,14 @@ TEST_F(QueryTest, StoredFormsAreTheseBytes) {
                           Clauses() + '\0' + kNoNumber + '\0';
   const std::string primary = StoredNode("TnxSqlNonJoinTablePrimary") + "\0\1"s + all + '\0';
   const std::string term = StoredNode("TnxSqlNonJoinTableTerm") + primary + '\0';
+  const std::string nine =
+      Expression(StoredNode("TnxSqlFacLit") + StoredInt(0) + '\0' +
+                 StoredNode("TnxSqlIntegerLiteral") + StoredInt(9) + StoredInt(0));
   const std::string flags = '\1' + StoredNode("TnxSqlCompareFlags") + "\0\0\0\1\0"s;
   for (const auto& [text, name, version, code] : {
-           std::tuple{"SELECT DISTINCT TOP 9 PERCENT, 2 * FROM t", "TnxSqlSELECT", 2,
-                      '\1' + form + StoredInt(2) + '\1' + Clauses() + '\0' + StoredInt(9) + '\0'},
+           std::tuple{
+               "SELECT DISTINCT TOP 9 PERCENT, 2 * FROM t", "TnxSqlSELECT", 2,
+               '\1' + form + StoredInt(2) + '\1' + Clauses() + '\0' + kNoNumber + '\1' + nine},
            {"SELECT TOP n, m * FROM t", "TnxSqlSELECT", 3,
             '\0' + form + kNoNumber + '\0' + Clauses() + '\0' + kNoNumber + '\1' + Name(Wide('n')) +
                 '\1' + Name(Wide('m'))},
@@ -166,7 +173,14 @@ TEST_F(QueryTest, TheLogShowsShortcuts) {
   for (const auto& [text, line] : {
            std::pair{"SELECT DISTINCT k FROM t", "Using index \"by_k\" to iterate"},
            {"SELECT k, COUNT(*) FROM t GROUP BY k", "Using index \"by_k\" to iterate"},
-           {"SELECT k, SUM(id) FROM t GROUP BY k", "Groups written:4"},
+           {"SELECT k + 1, COUNT(k) FROM t GROUP BY k",
+            "on the fly.*Distinct.*\"by_k\" to iterate"},
+           {"SELECT COUNT(*), k FROM t GROUP BY k",
+            "to iterate grouping[^|]*\\|[^|]*Building sorted"},
+           {"SELECT DISTINCT s FROM (SELECT s FROM t) d ORDER BY s",
+            "\"tempdistinctindex\" to iterate[^|]*\\|[^|]*WARNING"},
+           {"SELECT k, SUM(id) FROM t GROUP BY k", "Match! :2: by_k.*Groups written:4"},
+           {"SELECT 1 FROM t WHERE id IN (SELECT k FROM t)", "Distinct query"},
            {"SELECT * FROM t ORDER BY s", "Expanded to :\rSELECT t.id, .*Applying manual ordering"},
            {"SELECT MAX(k) FROM t", "Rows read:1 "},
            {"SELECT COUNT(*) FROM t", "Rows read:0 "},
@@ -196,6 +210,7 @@ TEST_F(QueryTest, ALiveResultIsTheTableThroughAnIndexARangeAndAFilter) {
            std::tuple{"SELECT * FROM t WHERE 1 = 1", "12345", "Live result requested"},
            {"SELECT id + 1 AS n, k FROM t ORDER BY k", "43562", "Found matching index:by_k"},
            {"SELECT id FROM t WHERE k >= 3 AND k < 7", "245", "Range closed!"},
+           {"SELECT id FROM t WHERE k <> 3", "15", "unsupported operator"},
            {"SELECT id FROM t WHERE k > 4.5", "51", "Found range. Depth:1"},
            {"SELECT id FROM t x WHERE x.k = 3 AND s % 'a'", "2", "Found range. Depth:2"},
            {"SELECT id FROM t WHERE k = 3 AND s > 'ab'", "4", "Found range. Depth:2"},

@@ -179,7 +179,6 @@ std::unique_ptr<TnxSqlTableRefList> BuildFromClause(ScriptReader& script) {
   return list;
 }
 
-// A number stays one, so that it is printed and stored as such.
 void BuildTopValue(ScriptReader& script, TnxSqlSELECT::TopValue& value) {
   const uint8_t choice = script.Alternative();
   if (choice == 2) {
@@ -188,6 +187,12 @@ void BuildTopValue(ScriptReader& script, TnxSqlSELECT::TopValue& value) {
   }
   value.expression =
       choice == 0 ? TnxSqlSimpleExpression::Of(BuildParameter(script)) : BuildExpression(script);
+}
+
+// A plain number is kept as such, for which the older stored form has a place.
+void BuildTopStart(ScriptReader& script, TnxSqlSELECT::TopValue& value) {
+  BuildTopValue(script, value);
+  if (!value.expression) return;
   const auto* literal = value.expression->As<TnxSqlIntegerLiteral>();
   if (literal == nullptr || literal->value < 0 || literal->value > INT32_MAX) return;
   value.number = static_cast<int32_t>(literal->value);
@@ -241,7 +246,7 @@ std::unique_ptr<TnxSqlSELECT> BuildSelect(ScriptReader& script) {
   if (script.Option("TOP")) {
     BuildTopValue(script, select->top_count);
     select->top_percent = script.Option("PERCENT");
-    if (script.Option(",")) BuildTopValue(script, select->top_start);
+    if (script.Option(",")) BuildTopStart(script, select->top_start);
   }
   select->selection = BuildList<TnxSqlSelectionList>(script, BuildSelection);
   if (script.Option("INTO")) script.PassQualified(select->into_database, select->into);

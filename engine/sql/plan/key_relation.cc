@@ -64,6 +64,12 @@ bool HoldsAllRows(const IndexInfo& index) {
          });
 }
 
+bool SortsAsColumn(const TnxSqlIndexSegmentInfo& segment, const TnxSqlFieldProxy& column) {
+  if (!segment.whole || segment.ignore_case) return false;
+  return !IsCharacterFieldType(column.GetType()) ||
+         CollatorOf(segment.locale, false) == CollatorOf(column.GetLocaleDescriptor(), false);
+}
+
 const Collator* CollatorOf(const TnxLocaleDescriptor* locale, bool ignore_case) {
   if (locale == nullptr || locale->Locale() == 0) return nullptr;
   return &Collator::For(locale->Locale(),

@@ -69,6 +69,8 @@ IndexInfo DescribeAutomaticIndex(std::string_view name,
 
 // It is made of fields and has every row of its table.
 bool HoldsAllRows(const IndexInfo& index);
+// It holds the whole values of its column, and texts by the column's own locale and case.
+bool SortsAsColumn(const TnxSqlIndexSegmentInfo& segment, const TnxSqlFieldProxy& column);
 
 // What orders the texts of a segment; null for their codes.
 const Collator* CollatorOf(const TnxLocaleDescriptor* locale, bool ignore_case);

@@ -100,6 +100,11 @@ std::optional<OutputOrder> ChooseOutputIndex(StatementLog& log, TnxSqlTableProxy
   return OutputOrder{*direction, !NullsFit(best->segments.front(), order.front())};
 }
 
+std::optional<Direction> DirectionOfOrder(const IndexInfo& index, std::span<const OrderKey> order) {
+  StatementLog silent;
+  return Match(silent, index.segments, order, 0);
+}
+
 std::optional<OutputOrder> CheckPlanOrder(StatementLog& log, const TnxSqlKeyRelation& relation,
                                           std::span<const OrderKey> order) {
   // The values behind IN would have to be sorted just as the index sorts its texts.

@@ -21,7 +21,10 @@ struct OutputOrder {
 std::optional<OutputOrder> ChooseOutputIndex(StatementLog& log, TnxSqlTableProxy& table,
                                              std::span<const OrderKey> order);
 
-// For one that is read by a relation.
+// For an index whose keys are read from one end to the other.
+std::optional<Direction> DirectionOfOrder(const IndexInfo& index, std::span<const OrderKey> order);
+
+// For a table that is read by a relation.
 std::optional<OutputOrder> CheckPlanOrder(StatementLog& log, const TnxSqlKeyRelation& relation,
                                           std::span<const OrderKey> order);
 

@@ -97,6 +97,8 @@ class Generator {
   };
   Select Query() {
     plain_ = OneIn(3);
+    if (OneIn(8)) return {OneIn(2) ? SetOperation() : JoinByNames(), false, plain_};
+    if (OneIn(10)) return Counts();
     const size_t count = Any({1, 1, 1, 2, 2, 3, 3});
     const std::string from = From(count);
     const std::string where = OneIn(6) ? "" : " WHERE " + Condition(count);
@@ -142,6 +144,60 @@ class Generator {
   std::string Table(size_t number) { return fmt::format("@{} t{}", Below(3), number); }
   std::string Literal(const Column& column) {
     return Any(OneIn(3) ? column.strange : column.values);
+  }
+
+  // Of columns whose equal values look the same.
+  std::string SetOperation() {
+    const std::string columns = fmt::format("{}, {}", Name(0, Columns()[Below(kPlainColumns)]),
+                                            Name(0, Columns()[Below(kPlainColumns)]));
+    const auto side = [&] {
+      return fmt::format("{} FROM {}{}", columns, Table(0), OneIn(3) ? "" : " WHERE " + Factor(1));
+    };
+    const auto word = Any<std::string>({"EXCEPT", "EXCEPT", "INTERSECT", "UNION"});
+    return fmt::format("SELECT DISTINCT {} {}{} SELECT {}", side(), word,
+                       plain_ || OneIn(2) ? "" : " ALL", side());
+  }
+
+  std::string JoinByNames() {
+    const Column& first = AnyColumn();
+    const std::string shared = first.name + (first.name == "b" || OneIn(2) ? "" : ", b");
+    const auto kind = Any<std::string>({"INNER", "LEFT", "RIGHT", "FULL"});
+    const std::string merged = first.family == 't' ? "" : ", " + first.name;
+    if (OneIn(2)) {
+      return fmt::format("SELECT t0.id, t1.id{} FROM {} {} JOIN {} USING ({})", merged, Table(0),
+                         kind, Table(1), shared);
+    }
+    return fmt::format(
+        "SELECT x, y{0} FROM (SELECT id AS x, {1} FROM {2}) l NATURAL {3} JOIN "
+        "(SELECT {1}, id AS y FROM {4}) r",
+        merged, shared, Table(0), kind, Table(1));
+  }
+
+  // Which an index may give from its keys alone.
+  Select Counts() {
+    const Column& column = AnyColumn();
+    const std::string from = OneIn(4) ? "(SELECT * FROM " + Table(0) + ") d" : Table(0);
+    if (column.family == 't') {
+      return {fmt::format(fmt::runtime(OneIn(2) ? "SELECT COUNT(*) FROM {1} GROUP BY {0}"
+                                                : "SELECT 1 FROM (SELECT DISTINCT {} FROM {}) e"),
+                          column.name, from),
+              false, false};
+    }
+    return {fmt::format("SELECT TOP {0} {1}, COUNT({2}) FROM {3} GROUP BY {1} ORDER BY {1}{4}",
+                        Any<std::string>({"1", "2, 2", "50 PERCENT"}), column.name,
+                        OneIn(2) ? "*" : column.name, from,
+                        Any<std::string>({"", " DESC", " DESC NULLS LAST", " NULLS LAST"})),
+            true, false};
+  }
+
+  // In the forms that are rewritten, and beside them.
+  std::string Subquery(const std::string& name, const Column& column, std::string_view operation) {
+    const Column& inner = OneIn(3) ? AnyColumn(static_cast<size_t>(column.family)) : column;
+    if (OneIn(3)) return fmt::format("{} IN (SELECT t9.{} FROM {})", name, inner.name, Table(9));
+    const std::string rows =
+        fmt::format("FROM {} WHERE t9.{} {} {}", Table(9), inner.name, operation, name);
+    return OneIn(4) ? fmt::format("(SELECT MAX(t9.id) {}) > 3", rows)
+                    : fmt::format("{}EXISTS (SELECT * {})", OneIn(3) ? "NOT " : "", rows);
   }
 
   std::string From(size_t count) {
@@ -194,10 +250,9 @@ class Generator {
         return fmt::format("{} >= {} AND {} {} {}", name, Literal(column), name, operation,
                            Literal(column));
       case 4:
-        return fmt::format("{} IN (SELECT t9.{} FROM {})", name, column.name, Table(9));
       case 5:
-        return fmt::format("{}EXISTS (SELECT * FROM {} WHERE t9.{} {} {})", OneIn(2) ? "NOT " : "",
-                           Table(9), column.name, operation, name);
+      case 9:
+        return Subquery(name, column, OneIn(2) ? "=" : operation);
       case 6:
       case 7:
         if (column.family != 't') break;
@@ -277,14 +332,18 @@ class RandomQueries : public QueryTest {
     };
     const std::string plain = On('p', select.text);
     const std::string indexed = On('i', select.text);
-    const TextRows expected = in_order(Sql("#I- " + plain));
+    const TextRows expected = in_order(Sql("#I- #S- " + plain));
     if (select.plain) {
       EXPECT_EQ(in_order(peer.Sql(plain)), expected) << plain;
     }
     const std::string no_hash = "SET \"$SQL$NO_HASH_JOIN\" = 1; ";
     const std::string no_join = no_hash + "SET \"$SQL$NO_MERGE_JOIN\" = 1; ";
-    for (const std::string& text : {plain, no_hash + plain, no_hash + indexed, no_join + indexed})
+    for (const std::string& text :
+         {"#I- " + plain, plain, no_hash + plain, no_hash + indexed, no_join + indexed})
       EXPECT_EQ(in_order(Sql(text)), expected) << text;
+
+    // A log may have more work done, but not even the order may show that.
+    EXPECT_EQ(Sql("#L+ " + indexed), Sql(indexed)) << indexed;
 
     Query prepared(*database_, indexed);
     for (const char* run : {"first", "second", "live"}) {

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "engine/base/scope_exit.h"
 #include "engine/base/thread/thread_context.h"
 #include "engine/sql/expression/keyword_functions.h"
 #include "engine/sql/query/group_rules.h"
@@ -80,39 +81,26 @@ BoundSelect::BoundSelect(TnxSqlContext& context, TnxSqlSELECT& select)
   } else if (select.distinct) {
     std::vector<TnxSqlFieldProxy*> keys;
     for (const Column& column : columns_.All()) keys.push_back(column.source.field);
-    FindKeyGroups(context, keys);
+    iteration_.emplace(context, select, columns_, keys, aggregates_);
   }
 }
 
 void BoundSelect::BindGroups(TnxSqlContext& context) {
   std::vector<TnxSqlFieldProxy*> keys = FindGroupColumns(context, select_);
   CheckGroupedSelection(context, select_, columns_, keys, aggregates_);
-  if (!keys.empty()) FindKeyGroups(context, keys);
+  if (!keys.empty()) iteration_.emplace(context, select_, columns_, keys, aggregates_);
+  // Hashing needs no order, but the log and a LIST show that an index was taken for it.
+  if (select_.from->items.Count() == 1 &&
+      (context.Log().Logging() || ShowsOrderOfReading(select_))) {
+    for (const TnxSqlFieldProxy* key : keys)
+      group_order_.push_back({.column = key, .locale = key->GetLocaleDescriptor()});
+  }
   for (TnxSqlAggregate* aggregate : aggregates_)
     calls_functions_ |= aggregate->CallsStoredFunction(context);
   const bool once =
       calls_functions_ || (select_.where && select_.where->CallsStoredFunction(context));
   grouping_ = std::make_unique<Grouping>(context, std::move(keys), aggregates_, once);
   shortcut_ = FindShortcut(context);
-}
-
-// An index has the answer when only its first columns are wanted of all rows, and counts of them.
-void BoundSelect::FindKeyGroups(TnxSqlContext& context,
-                                const std::vector<TnxSqlFieldProxy*>& keys) {
-  TnxSqlTableProxy& table = select_.from->items[0].Table();
-  const auto is_own = [&](const TnxSqlFieldProxy* field) { return field && select_.Owns(*field); };
-  const auto is_in_keys = [&](const Column& column) {
-    if (column.source.field != nullptr) return true;
-    const auto* count = column.source.expression->As<TnxSqlAggregate>();
-    return count != nullptr && count->kind == Kind::kCount && !count->distinct &&
-           (!count->argument || count->argument->GetFieldProxy(context) == keys.front());
-  };
-  if (select_.from->items.Count() > 1 || table.IsResult() || select_.where || select_.having ||
-      !std::ranges::all_of(keys, is_own) || !std::ranges::all_of(columns_.All(), is_in_keys))
-    return;
-  context.Log().LogVerbose("Looking for index to iterate grouping");
-  key_groups_ = KeyGroups::Find(table, keys);
-  if (!key_groups_) context.Log().LogVerbose("No current index found");
 }
 
 TnxSqlFieldDefList BoundSelect::DefineResult(TnxSqlContext& context) const {
@@ -173,28 +161,46 @@ uint64_t BoundSelect::Fill(TnxSqlContext& context) {
   const Top top = EvaluateTop(context);
   RefreshTables(context);
   rows_read_ = 0;
-  if (select_.distinct && !grouped_) context.Log().LogVerbose("*** Distinct query");
-  bool in_order = false;
-  if (key_groups_) {
-    WriteKeyGroups(context);
-  } else if (shortcut_ == Shortcut::kCountRows) {
-    WriteRowCount();
-  } else if (grouped_) {
-    WriteGroups(context);
-  } else if (has_repetitions_) {
-    WriteDistinctRows(context);
-  } else {
-    in_order = WriteRows(context, top);
-  }
+  StatementLog& log = context.Log();
+  if (select_.group_by) log.Log("Grouped query");
+  if (select_.distinct && !grouped_) log.LogVerbose("*** Distinct query");
+  if (iteration_) iteration_->Log(log);
+  const bool in_order = WriteAll(context, top);
   if (grouped_ && has_repetitions_) MakeDistinct(*result_);
   SortAndCut(context, top, in_order);
   if (numbers_rows_) NumberRows();
   return rows_read_;
 }
 
+bool BoundSelect::WriteAll(TnxSqlContext& context, const Top& top) {
+  const auto write = [&] {
+    if (!grouped_ && !has_repetitions_) return WriteRows(context, top);
+    shortcut_ == Shortcut::kCountRows ? WriteRowCount()
+    : grouped_                        ? WriteGroups(context)
+                                      : WriteDistinctRows(context);
+    return false;
+  };
+  if (!iteration_ || !iteration_->Serves()) return write();
+  if (iteration_->Groups() != nullptr) {
+    WriteKeyGroups(context, top);
+    return false;
+  }
+  StatementLog silent;
+  const ScopeExit restore([&context, &log = context.Log()] { context.UseLog(log); });
+  context.UseLog(silent);
+  return write();
+}
+
+// Groups are sorted without a word, and so are keys that are ordered by their only column.
+bool BoundSelect::WarnsOfSorting() const {
+  if (!iteration_ || !iteration_->Serves()) return !grouped_;
+  return group_order_.size() != 1 || ordering_.Keys().size() != 1 ||
+         ordering_.Keys().front().column != group_order_.front().column;
+}
+
 void BoundSelect::SortAndCut(TnxSqlContext& context, const Top& top, bool in_order) {
   if (!in_order && !ordering_.Empty()) {
-    if (!grouped_ && !key_groups_) {
+    if (WarnsOfSorting()) {
       context.Log().Log("*** WARNING - no fitting index for row ordering found! ***");
       context.Log().Log("Applying manual ordering");
     }
@@ -326,13 +332,11 @@ void BoundSelect::WriteGroups(TnxSqlContext& context) {
   StatementLog& log = context.Log();
   const bool logged = select_.group_by && log.Logging();
   Ticks start = logged ? NowTicks() : 0;
-  if (logged) {
-    log.Log("Grouped query");
-    log.LogVerbose("Building sorted intermediate result");
-  }
+  if (logged) log.LogVerbose("Building sorted intermediate result");
   grouping_->Collect(context, [&](RowSink sink) {
-    shortcut_ == Shortcut::kFirstInOrder ? BuildFirstInOrder(context, sink)
-                                         : static_cast<void>(Build(context, {}, sink));
+    shortcut_ == Shortcut::kFirstInOrder
+        ? BuildFirstInOrder(context, sink)
+        : static_cast<void>(Build(context, {.order = group_order_}, sink));
   });
   if (logged) {
     const Ticks before = std::exchange(start, NowTicks());
@@ -349,13 +353,16 @@ void BoundSelect::WriteGroups(TnxSqlContext& context) {
   }
 }
 
-void BoundSelect::WriteKeyGroups(TnxSqlContext& context) {
-  StatementLog& log = context.Log();
-  if (grouped_) log.Log("Grouped query");
-  log.Log("Using index \"{}\" to iterate.", key_groups_->IndexName());
-  if (grouped_) log.LogVerbose("Aggregates can be built on the fly using an index.");
+// Ends early where the groups that TOP wants come first.
+void BoundSelect::WriteKeyGroups(TnxSqlContext& context, const Top& top) {
+  KeyGroups& groups = *iteration_->Groups();
+  const std::optional<Direction> direction =
+      ordering_.Empty() ? Direction::kForward : groups.DirectionOf(ordering_.Keys());
+  const bool may_end = top.count && !top.percent && direction && !ordering_.DropsRows() &&
+                       !(grouped_ && has_repetitions_);
+  const uint64_t needed = may_end ? top.skip + *top.count : UINT64_MAX;
   const Values values;
-  key_groups_->ForEach([&](uint64_t rows) {
+  groups.ForEach(direction.value_or(Direction::kForward), [&](uint64_t rows) {
     for (TnxSqlAggregate* count : aggregates_) {
       count->Reset();
       if (count->argument && count->argument->IsNull(context)) continue;
@@ -363,6 +370,7 @@ void BoundSelect::WriteKeyGroups(TnxSqlContext& context) {
         count->Accumulate(values, FirstRows(std::min<uint64_t>(rows - done, kMostRows)));
     }
     writer_.WriteCurrent(context);
+    return RowStoreOf(*result_).Count() < needed;
   });
 }
 

@@ -7,7 +7,7 @@
 
 #include "engine/sql/plan/row_builder.h"
 #include "engine/sql/query/grouping.h"
-#include "engine/sql/query/key_groups.h"
+#include "engine/sql/query/index_iteration.h"
 #include "engine/sql/query/ordering.h"
 
 namespace nx {
@@ -50,20 +50,21 @@ class BoundSelect {
   void BindGroups(TnxSqlContext& context);
   [[nodiscard]] bool HasUniqueRows() const;
   [[nodiscard]] Shortcut FindShortcut(TnxSqlContext& context) const;
-  void FindKeyGroups(TnxSqlContext& context, const std::vector<TnxSqlFieldProxy*>& keys);
   [[nodiscard]] Top EvaluateTop(TnxSqlContext& context) const;
 
   void MakeBuilder(TnxSqlContext& context);
   void RefreshTables(TnxSqlContext& context);
   RowsBuilt Build(TnxSqlContext& context, RowRequest request, RowSink sink);
-  // Both return whether the rows are in order already, and so within TOP, but for PERCENT.
+  // These three return whether the rows are in order already, and so within TOP, but for PERCENT.
+  bool WriteAll(TnxSqlContext& context, const Top& top);
   bool WriteRows(TnxSqlContext& context, const Top& top);
   bool WriteFirstRows(TnxSqlContext& context, const RowRequest& request);
   void WriteDistinctRows(TnxSqlContext& context);
   void WriteGroups(TnxSqlContext& context);
-  void WriteKeyGroups(TnxSqlContext& context);
+  void WriteKeyGroups(TnxSqlContext& context, const Top& top);
   void WriteRowCount();
   void BuildFirstInOrder(TnxSqlContext& context, RowSink sink);
+  [[nodiscard]] bool WarnsOfSorting() const;
   void SortAndCut(TnxSqlContext& context, const Top& top, bool in_order);
   void NumberRows();
 
@@ -75,7 +76,8 @@ class BoundSelect {
   std::unique_ptr<TnxSqlTableProxy> result_;
   RowWriter writer_;
   std::unique_ptr<Grouping> grouping_;
-  std::unique_ptr<KeyGroups> key_groups_;    // serves in place of the row builder
+  std::vector<OrderKey> group_order_;        // that the row builder is asked for
+  std::optional<IndexIteration> iteration_;  // may serve in place of the row builder
   std::optional<TnxSqlRowBuilder> builder_;  // made for the first run
 
   Shortcut shortcut_ = Shortcut::kNone;

@@ -2,9 +2,12 @@
 
 #include <cstdint>
 #include <memory>
+#include <optional>
+#include <span>
 #include <string>
 #include <vector>
 
+#include "engine/sql/plan/row_request.h"
 #include "engine/sql/table/table_proxy.h"
 
 namespace nx {
@@ -13,15 +16,18 @@ namespace nx {
 // occurs, read from the keys of an index that begins with these columns. No record is read.
 class KeyGroups {
  public:
-  // Null when the table has no such index that holds all its rows and the whole values.
+  // Null when the table has no such index that holds all its rows and the whole values, and tells
+  // texts apart as the columns do.
   static std::unique_ptr<KeyGroups> Find(TnxSqlTableProxy& table,
                                          const std::vector<TnxSqlFieldProxy*>& columns);
 
   KeyGroups(TnxSqlTableProxy& table, std::string_view index) : table_(table), index_(index) {}
 
   [[nodiscard]] const std::string& IndexName() const { return index_; }
-  // In the order of the index. Meanwhile the columns have the values; the visitor reads no table.
-  void ForEach(FunctionRef<void(uint64_t rows)> visit);
+  // The direction in which the index has that order, if any.
+  [[nodiscard]] std::optional<Direction> DirectionOf(std::span<const OrderKey> order) const;
+  // Until the visitor says false. Meanwhile the columns have the values; it reads no table.
+  void ForEach(Direction direction, FunctionRef<bool(uint64_t rows)> visit);
 
  private:
   struct Part {

@@ -9,8 +9,11 @@ LiveRange::LiveRange(TnxSqlContext& context, const TnxSqlTableProxy& table, cons
     : context_(context), table_(table) {
   context.Log().LogVerbose("Trying to build range using index {}", index.name);
   for (const auto& factor : term.factors) {
-    const std::optional<KeyFactor> key = KeyFactor::Of(context, *factor, table);
-    if (key && !key->matches_null) relations_.push_back(*key);
+    const auto key = factor->GetKeyRelation(context, table, /*follow_functions=*/true);
+    relations_.emplace_back();
+    if (!key || key->matches_null) continue;
+    factor->predicate->BindTypes(context);
+    relations_.back() = KeyFactor{*key, &*factor};
   }
   const auto narrow = [&](const TnxSqlIndexSegmentInfo& segment) { return Narrow(segment); };
   if (std::ranges::all_of(index.segments, narrow))
@@ -25,43 +28,62 @@ void LiveRange::SetOn(TnxSqlTableProxy& table) const {
 bool LiveRange::Narrow(const TnxSqlIndexSegmentInfo& segment) {
   StatementLog& log = context_.Log();
   log.LogVerbose("Considering equality expressions (if any)");
-  for (const KeyFactor& key : relations_) {
-    const KeyInterval interval = IntervalOf(key, segment);
-    if (interval.IsOpen() || key.IsLowBound() || key.IsHighBound()) continue;
+  for (const std::optional<KeyFactor>& key : relations_) {
+    if (!key || !Fits(*key, segment) ||
+        (key->operation != SqlOperator::kEqual && key->operation != SqlOperator::kStartsWith))
+      continue;
+    const KeyInterval interval = IntervalOf(*key, segment);
+    if (interval.IsOpen()) continue;
     AddEnds(interval, segment.ascending);
     partial_length_ = interval.prefix_length;
-    log.LogVerbose("  {}equal range found", key.IsEquality() ? "" : "partial key ");
+    log.LogVerbose("  {}equal range found", key->IsEquality() ? "" : "partial key ");
     return interval.IsPoint();
   }
-  if (segment.ascending) FindBounds(segment);
+  FindBounds(segment);
   return false;
 }
 
 void LiveRange::FindBounds(const TnxSqlIndexSegmentInfo& segment) {
   StatementLog& log = context_.Log();
-  log.LogVerbose("Considering non-equality expressions (if any)");
-  for (const KeyFactor& key : relations_) {
-    const KeyInterval interval = IntervalOf(key, segment);
-    if (interval.IsOpen() || interval.prefix_length > 0) continue;
-    log.LogVerbose("  {} sub-range found", OperatorText(key.operation));
-    AddEnds(interval, true);
-    return FindClosure(segment, key.IsLowBound());
+  for (const std::optional<KeyFactor>& key : relations_) {
+    log.LogVerbose("Considering non-equality expressions (if any)");
+    if (!key || !Fits(*key, segment) || !segment.ascending || key->IsEquality()) continue;
+    if (!key->IsLowBound() && !key->IsHighBound()) {
+      log.LogVerbose("  unsupported operator");
+    } else if (const KeyInterval interval = IntervalOf(*key, segment); !interval.IsOpen()) {
+      log.LogVerbose("  {} sub-range found", OperatorText(key->operation));
+      AddEnds(interval, true);
+      return FindClosure(segment, key->IsLowBound());
+    }
   }
 }
 
 void LiveRange::FindClosure(const TnxSqlIndexSegmentInfo& segment, bool upper) {
   StatementLog& log = context_.Log();
   log.LogVerbose("  Looking for closure expression");
-  for (const KeyFactor& key : relations_) {
-    const KeyInterval interval = IntervalOf(key, segment);
-    if (interval.IsOpen() || interval.prefix_length > 0) continue;
-    if (upper ? key.IsHighBound() : key.IsLowBound()) {
+  for (const std::optional<KeyFactor>& key : relations_) {
+    if (!key) continue;
+    LogRelation(*key);
+    if (!IsSimple(*key) || key->column->Number() != segment.field) {
+      log.LogVerbose("  key does not match conditions");
+    } else if (!(upper ? key->IsHighBound() : key->IsLowBound())) {
+      log.LogVerbose("  not the right operator");
+    } else if (const KeyInterval interval = IntervalOf(*key, segment); !interval.IsOpen()) {
       AddEnds(interval, true);
       return log.LogVerbose("  Range closed!");
     }
-    log.LogVerbose("  not the right operator");
   }
   log.LogVerbose("  none found");
+}
+
+bool LiveRange::IsSimple(const KeyFactor& key) const {
+  auto* argument = dynamic_cast<TnxSqlSimpleExpression*>(key.argument);
+  return argument != nullptr && argument->GetSteadiness(context_) != Steadiness::kRow;
+}
+
+void LiveRange::LogRelation(const KeyFactor& key) const {
+  StatementLog& log = context_.Log();
+  if (log.Verbose()) log.Log("  Found relation:\"{}\"", key.factor->GetSqlText());
 }
 
 void LiveRange::AddEnds(const KeyInterval& interval, bool ascending) {
@@ -70,18 +92,20 @@ void LiveRange::AddEnds(const KeyInterval& interval, bool ascending) {
 }
 
 KeyInterval LiveRange::IntervalOf(const KeyFactor& key, const TnxSqlIndexSegmentInfo& segment) {
-  StatementLog& log = context_.Log();
-  if (log.Verbose()) log.Log("  Found relation:\"{}\"", key.factor->GetSqlText());
-  auto* argument = dynamic_cast<TnxSqlSimpleExpression*>(key.argument);
-  const bool simple = argument != nullptr && argument->GetSteadiness(context_) != Steadiness::kRow;
+  if (static_cast<TnxSqlSimpleExpression*>(key.argument)->IsNull(context_))
+    context_.Log().LogVerbose("  NULL value argument");
+  const KeyInterval interval = KeyBounds(context_, key, segment).Evaluate(context_);
+  return interval.nothing ? KeyInterval() : interval;
+}
+
+bool LiveRange::Fits(const KeyFactor& key, const TnxSqlIndexSegmentInfo& segment) {
+  LogRelation(key);
+  const bool simple = IsSimple(key);
   const bool case_fits =
       segment.ignore_case || (key.same_case && !segment.IsCaseSensitiveLocaleText());
   const TnxSqlFieldProxy& column = table_.GetField(segment.field);
-  if (simple && case_fits && key.column == &column) {
-    if (argument->IsNull(context_)) log.LogVerbose("  NULL value argument");
-    const KeyInterval interval = KeyBounds(context_, key, segment).Evaluate(context_);
-    return interval.nothing ? KeyInterval() : interval;
-  }
+  if (simple && case_fits && key.column == &column) return true;
+  StatementLog& log = context_.Log();
   log.LogVerbose("  key does not match conditions:");
   if (!case_fits) log.LogVerbose("    case mismatch");
   if (!simple) log.LogVerbose("    argument is not a simple expression");
@@ -89,7 +113,7 @@ KeyInterval LiveRange::IntervalOf(const KeyFactor& key, const TnxSqlIndexSegment
     log.LogVerbose("    not the right column name (\"{}\" vs \"{}\")", key.column->GetName(),
                    column.GetName());
   }
-  return {};
+  return false;
 }
 
 }  // namespace nx

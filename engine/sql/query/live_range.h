@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdint>
+#include <optional>
 #include <vector>
 
 #include "engine/sql/condition/condition.h"
@@ -27,13 +28,17 @@ class LiveRange {
   bool Narrow(const TnxSqlIndexSegmentInfo& segment);
   void FindBounds(const TnxSqlIndexSegmentInfo& segment);
   void FindClosure(const TnxSqlIndexSegmentInfo& segment, bool upper);
-  // Open unless the segment can serve the relation.
+  // Tells the log of the relation, and why the segment can't serve it.
+  bool Fits(const KeyFactor& key, const TnxSqlIndexSegmentInfo& segment);
+  // Of one that fits. Open where the index might disagree with it.
   KeyInterval IntervalOf(const KeyFactor& key, const TnxSqlIndexSegmentInfo& segment);
+  [[nodiscard]] bool IsSimple(const KeyFactor& key) const;
+  void LogRelation(const KeyFactor& key) const;
   void AddEnds(const KeyInterval& interval, bool ascending);
 
   TnxSqlContext& context_;
   const TnxSqlTableProxy& table_;
-  std::vector<KeyFactor> relations_;
+  std::vector<std::optional<KeyFactor>> relations_;  // for each factor, if it is one
   std::vector<Variant> low_;
   std::vector<Variant> high_;
   uint32_t partial_length_ = 0;

@@ -280,6 +280,8 @@ TnxSqlTableProxy& TnxSqlSELECT::ExecuteSorted(TnxSqlContext& context, const RowO
 
 void TnxSqlSELECT::ForEachKeyValue(TnxSqlContext& context, FunctionRef<void(Variant)> take) {
   const TnxSqlFieldProxy& column = Describe(context).Fields().front();
+  if (!distinct && !bound_->IsGrouped() && sorted_run_ != context.Run())
+    context.Log().LogVerbose("*** Distinct query");
   if (!key_order_)
     key_order_ =
         IsLargeObjectType(column.GetType()) ? RowOrder() : OrderByFirstColumns(column.Table(), 1);

@@ -1,0 +1,73 @@
+#include "engine/sql/query/index_iteration.h"
+
+#include <algorithm>
+#include <string>
+#include <utility>
+
+namespace nx {
+namespace {
+
+// The keys are walked with a block of the index in hand.
+bool ReadsTables(TnxSqlContext& context, TnxSqlExprNode& expression) {
+  bool has_query = false;
+  expression.ForEach<QueryNode>([&](QueryNode&) { has_query = true; });
+  return has_query || expression.CallsStoredFunction(context);
+}
+
+// The plain columns are the first keys in their order, and the counts stand last.
+bool FollowKeys(TnxSqlContext& context, const ResultColumns& columns,
+                const std::vector<TnxSqlFieldProxy*>& keys) {
+  auto key = keys.begin();
+  bool behind_count = false;
+  return std::ranges::all_of(columns.All(), [&](const ResultColumns::Column& column) {
+    TnxSqlExprNode* expression = column.source.expression;
+    if (column.source.field != nullptr)
+      return !behind_count && key != keys.end() && *key++ == column.source.field;
+    const bool counts = expression->ContainsAggregate();
+    return (!std::exchange(behind_count, counts) || counts) && !ReadsTables(context, *expression);
+  });
+}
+
+}  // namespace
+
+IndexIteration::IndexIteration(TnxSqlContext& context, const TnxSqlSELECT& select,
+                               const ResultColumns& columns,
+                               const std::vector<TnxSqlFieldProxy*>& keys,
+                               std::span<TnxSqlAggregate* const> aggregates)
+    : grouped_(select.group_by) {
+  const auto counts_rows = [&](TnxSqlAggregate* one) {
+    return one->kind == TnxSqlAggregate::Kind::kCount && !one->distinct &&
+           (!one->argument || one->argument->GetFieldProxy(context) == keys.front());
+  };
+  if (select.from->items.Count() > 1 || select.where || select.having ||
+      !std::ranges::all_of(aggregates, counts_rows) || (!grouped_ && select.IsInRoutineOrLoop()))
+    return;
+  outcome_ = Outcome::kOtherColumns;
+  const auto is_own = [&](const TnxSqlFieldProxy* field) { return field && select.Owns(*field); };
+  if (!std::ranges::all_of(keys, is_own) || !FollowKeys(context, columns, keys)) return;
+  TnxSqlTableProxy& table = select.from->items[0].Table();
+  if (!table.IsResult()) groups_ = KeyGroups::Find(table, keys);
+  outcome_ = groups_                     ? Outcome::kOwnIndex
+             : table.IsTemporaryResult() ? Outcome::kTemporaryIndex
+                                         : Outcome::kNoIndex;
+}
+
+// Groups that an index serves go on as a query with DISTINCT, which looks for that index again.
+void IndexIteration::Log(StatementLog& log) const {
+  if (outcome_ == Outcome::kNotAsked || !log.Logging()) return;
+  constexpr std::string_view kLooking = "Looking for index to iterate grouping";
+  log.LogVerbose("{}", kLooking);
+  if (outcome_ != Outcome::kOtherColumns && !groups_) log.LogVerbose("No current index found");
+  if (!Serves()) return;
+  if (!groups_) log.LogVerbose("Table is temp result - creating index for grouping!");
+  const std::string found = fmt::format("Using index \"{}\" to iterate.",
+                                        groups_ ? groups_->IndexName() : "tempdistinctindex");
+  log.Log("{}", found);
+  if (!grouped_) return;
+  log.LogVerbose("Aggregates can be built on the fly using an index.");
+  log.LogVerbose("*** Distinct query");
+  log.LogVerbose("{}", kLooking);
+  log.Log("{}", found);
+}
+
+}  // namespace nx
