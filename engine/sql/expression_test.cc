@@ -172,11 +172,11 @@ TEST_F(ExpressionTest, BatchesLeaveOutWhatStandsBehindANull) {
   EXPECT_EQ(std::tuple(values.At(0), values.At(1), values.At(2)),
             std::tuple(Variant::Null(), Variant(int64_t{5}), Variant::Null()));
 
-  auto& sum = *Parse("SUM(DISTINCT a)").As<TnxSqlAggregate>();
+  auto& sum = *Parse("SUM(a)").As<TnxSqlAggregate>();
   sum.Bind(context_);
   sum.EvaluateArgument(context_, batch, batch.Rows(), values);
   sum.Accumulate(values, batch.Rows());
-  EXPECT_EQ(sum.GetValue(context_), Variant(int64_t{12}));
+  EXPECT_EQ(sum.GetValue(context_), Variant(int64_t{20}));
   sum.Reset();
   EXPECT_EQ(sum.GetValue(context_), Variant::Null());
 

@@ -11,25 +11,26 @@
 namespace nx {
 
 RefNr ResultBlobs::Add() {
-  blobs_.push_back({.start = size_});
+  blobs_.Append({.start = size_});
   return Count();
 }
 
 RefNr ResultBlobs::AddLink(std::string_view table, RefNr blob) {
   auto known = std::ranges::find(tables_, table);
   if (known == tables_.end()) known = tables_.emplace(known, table);
-  blobs_.push_back({.start = static_cast<uint64_t>(blob),
-                    .table = static_cast<int32_t>(known - tables_.begin())});
+  blobs_.Append({.start = static_cast<uint64_t>(blob),
+                 .table = static_cast<int32_t>(known - tables_.begin())});
   return Count();
 }
 
-const ResultBlobs::Blob& ResultBlobs::At(RefNr blob) const {
+ResultBlobs::Blob ResultBlobs::At(RefNr blob) const {
   if (blob < 1 || blob > Count()) throw EnxServerException(ErrorCode::kInvalidBlobHandle);
-  return blobs_[static_cast<size_t>(blob - 1)];
+  return blobs_.Get(static_cast<uint64_t>(blob - 1));
 }
 
 bool ResultBlobs::Append(RefNr blob, uint32_t offset, Bytes bytes) {
-  if (At(blob).table >= 0 || blob != Count() || offset != At(blob).length) return false;
+  Blob last = At(blob);
+  if (last.table >= 0 || blob != Count() || offset != last.length) return false;
   if (!Fits(offset, bytes.size(), INT32_MAX)) throw EnxServerException(ErrorCode::kBlobTooLarge);
   while (!bytes.empty()) {
     const size_t used = size_ % kPieceSize;
@@ -39,19 +40,20 @@ bool ResultBlobs::Append(RefNr blob, uint32_t offset, Bytes bytes) {
     std::memcpy(last_piece_ + used, bytes.data(), count);
     bytes = bytes.subspan(count);
     size_ += count;
-    blobs_.back().length += static_cast<uint32_t>(count);
+    last.length += static_cast<uint32_t>(count);
+    blobs_.Set(blobs_.Count() - 1, last);
   }
   return true;
 }
 
 std::optional<TnxBaseBlobEngine::BlobLink> ResultBlobs::Link(RefNr blob) const {
-  const Blob& link = At(blob);
+  const Blob link = At(blob);
   if (link.table < 0) return std::nullopt;
   return {{tables_[static_cast<size_t>(link.table)], static_cast<RefNr>(link.start)}};
 }
 
 void ResultBlobs::Read(RefNr blob, uint32_t offset, uint32_t length, TnxStream& stream) {
-  const Blob& stored = At(blob);
+  const Blob stored = At(blob);
   const uint64_t end = stored.start + std::min<uint64_t>(uint64_t{offset} + length, stored.length);
   for (uint64_t at = stored.start + offset; at < end;) {
     const size_t skipped = at % kPieceSize;

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "engine/storage/rows/row_store.h"
+#include "engine/storage/rows/scratch_memory.h"
 #include "engine/storage/table/blob_engine.h"
 
 namespace nx {
@@ -21,9 +22,10 @@ class TnxServerTableCursor;
 // Numbers that name none throw kInvalidBlobHandle.
 class ResultBlobs {
  public:
-  explicit ResultBlobs(BlockCache& cache) : pieces_(cache, kPieceSize), reader_(pieces_) {}
+  explicit ResultBlobs(BlockCache& cache)
+      : pieces_(cache, kPieceSize), reader_(pieces_), blobs_(cache) {}
 
-  [[nodiscard]] RefNr Count() const { return static_cast<RefNr>(blobs_.size()); }
+  [[nodiscard]] RefNr Count() const { return static_cast<RefNr>(blobs_.Count()); }
   RefNr Add();
   RefNr AddLink(std::string_view table, RefNr blob);
   // False, and nothing is done, unless the bytes go behind the end of the last BLOB.
@@ -42,13 +44,13 @@ class ResultBlobs {
     uint32_t length = 0;
     int32_t table = -1;  // of a link, in `tables_`
   };
-  [[nodiscard]] const Blob& At(RefNr blob) const;
+  [[nodiscard]] Blob At(RefNr blob) const;
 
   RowStore pieces_;
   RowStore::Reader reader_;
   std::byte* last_piece_ = nullptr;
   uint64_t size_ = 0;
-  std::vector<Blob> blobs_;
+  mutable ScratchArray<Blob> blobs_;
   std::vector<std::string> tables_;
 };
 

@@ -5,14 +5,9 @@
 #include "engine/base/scope_exit.h"
 #include "engine/base/thread/thread_context.h"
 #include "engine/sql/change/assignment.h"
+#include "engine/sql/table/database_proxy.h"
 
 namespace nx {
-namespace {
-
-// The list of a statement's rows stays for its next run, unless it is longer.
-constexpr size_t kMostKeptRows = 1024;
-
-}  // namespace
 
 TnxSqlFieldProxy* SearchedChange::ResolveColumn(TnxSqlContext& context, ColumnQuestion& question) {
   if (table_ != nullptr && IsTargetName(question.table)) {
@@ -23,6 +18,7 @@ TnxSqlFieldProxy* SearchedChange::ResolveColumn(TnxSqlContext& context, ColumnQu
 
 void SearchedChange::ClearBinding() {
   rows_.reset();
+  found_.reset();
   table_ = nullptr;
   ChangeStatement::ClearBinding();
 }
@@ -36,17 +32,18 @@ TnxSqlTableProxy& SearchedChange::Bind(TnxSqlContext& context) {
   table_ = &target->OpenTable(context, OpenKind::kWrite);
   BindValues(context);
   if (where) where->CheckResultType(context, TnxFieldType::nxtBoolean);
+  found_.emplace(context.Database().Cache());
   rows_.emplace(TableExpression{.tables = {table_}, .condition = where ? &*where : nullptr});
   return *table_;
 }
 
 ErrorCode SearchedChange::Change(TnxSqlContext& context, StatementResult& result) {
   CheckValues(context);
-  found_.clear();
+  const ScopeExit forget([&] { found_->Clear(); });
   const auto collect = [&](const RowBatch& batch, RowSet rows) {
     for (const RowNumber row : rows) {
       batch.StandOn(row);
-      found_.push_back(table_->ref);
+      found_->Append(table_->ref);
     }
     return true;
   };
@@ -55,11 +52,10 @@ ErrorCode SearchedChange::Change(TnxSqlContext& context, StatementResult& result
   // The row that fails is locked, and the cursor may stay open for long.
   const ScopeExit unlock([&] { table_->ReleaseRowLocks(); });
   ErrorCode code = ErrorCode::kSuccess;
-  for (size_t i = 0; i < found_.size() && code == ErrorCode::kSuccess; ++i) {
+  for (uint64_t i = 0; i < found_->Count() && code == ErrorCode::kSuccess; ++i) {
     if (i % 128 == 127) CheckThreadTimeout();
-    code = ChangeRow(context, found_[i], result.rows_affected);
+    code = ChangeRow(context, found_->Get(i), result.rows_affected);
   }
-  if (found_.size() > kMostKeptRows) found_ = std::vector<RefNr>();
   return code;
 }
 

@@ -8,6 +8,7 @@
 #include "engine/sql/condition/condition.h"
 #include "engine/sql/plan/row_builder.h"
 #include "engine/sql/query/table_ref.h"
+#include "engine/storage/rows/scratch_memory.h"
 
 namespace nx {
 
@@ -38,7 +39,7 @@ class SearchedChange : public ChangeStatement {
 
   TnxSqlTableProxy* table_ = nullptr;  // belongs to `target`
   std::optional<TnxSqlRowBuilder> rows_;
-  std::vector<RefNr> found_;
+  std::optional<ScratchArray<RefNr>> found_;  // empty between two runs
 };
 
 class TnxSqlDELETE final : public SearchedChange {

@@ -7,6 +7,8 @@
 
 #include "engine/sql/expression/aggregate_counters.h"
 #include "engine/sql/expression/values.h"
+#include "engine/sql/table/database_proxy.h"
+#include "engine/sql/value/scratch_values.h"
 #include "engine/sql/value/type_rules.h"
 
 namespace nx {
@@ -14,10 +16,6 @@ namespace {
 
 using enum TnxFieldType;
 using Kind = TnxSqlAggregate::Kind;
-
-// For one aggregate that keeps its values, and roughly what a set or a list takes for each.
-constexpr size_t kMostKeptBytes = size_t{1} << 30;
-constexpr size_t kBytesPerEntry = 64;
 
 bool Calculates(Kind kind) { return kind >= Kind::kSum && kind <= Kind::kStd; }
 
@@ -111,13 +109,11 @@ void TnxSqlAggregate::Bind(TnxSqlContext& context, std::string_view column) {
   CheckArgument(type, column);
   GetType(context);  // refuses what LIST can't take
   const ValueOrder order(GetLocale(context));
-  counter_ = MakeAggCounter(kind, distinct, type, order);
+  BlockCache* const cache =
+      distinct || kind == Kind::kMed || kind == Kind::kList ? &context.Database().Cache() : nullptr;
+  counter_ = MakeAggCounter(kind, distinct, type, order, cache);
   if (distinct && kind != Kind::kMin && kind != Kind::kMax)
-    seen_ = std::make_unique<TnxSqlUniqueVariantList>(order);
-  if (seen_ || kind == Kind::kMed || kind == Kind::kList) {
-    const size_t bytes_per_value = seen_ || kind == Kind::kList ? kBytesPerEntry : sizeof(double);
-    counter_ = WithMemoryLimit(std::move(counter_), bytes_per_value, kMostKeptBytes);
-  }
+    seen_ = std::make_unique<TnxSqlUniqueVariantList>(*cache, order);
   Reset();
 }
 
@@ -134,6 +130,8 @@ void TnxSqlAggregate::Reset() {
 }
 
 void TnxSqlAggregate::SetGroupCount(size_t count) { counter_->SetGroupCount(count); }
+
+uint64_t TnxSqlAggregate::Memory() const { return counter_->Memory(); }
 
 void TnxSqlAggregate::EvaluateArgument(TnxSqlContext& context, const RowBatch& batch, RowSet rows,
                                        Values& values) {

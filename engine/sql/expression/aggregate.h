@@ -21,7 +21,8 @@ class TnxSqlUniqueVariantList;
 //                    aggregate.Accumulate(values, rows, group of each row);
 //   for each group:  aggregate.ShowGroup(group); then the expressions that hold it are evaluated
 //
-// Groups are numbered from 0. One takes 8 to 32 bytes; MED, LIST and DISTINCT keep the values, too.
+// Groups are numbered from 0. One takes 8 to 32 bytes; MED and LIST keep the values, too, and so
+// does DISTINCT, in scratch memory.
 class TnxSqlAggregate final : public TnxSqlExprNode {
  public:
   enum class Kind { kCount, kMin, kMax, kSum, kAvg, kMed, kStd, kList, kLast = kList };
@@ -53,6 +54,8 @@ class TnxSqlAggregate final : public TnxSqlExprNode {
   void Reset();
   // More groups; the new ones have no rows.
   void SetGroupCount(size_t count);
+  // The bytes that the groups take, for which whoever has several must have a share of memory.
+  [[nodiscard]] uint64_t Memory() const;
 
   // Apart from Accumulate, so that a batch in which one argument fails is taken by no aggregate.
   void EvaluateArgument(TnxSqlContext& context, const RowBatch& batch, RowSet rows, Values& values);

@@ -1,17 +1,20 @@
 #include "engine/sql/expression/aggregate_counters.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
-#include <numeric>
 #include <string>
 #include <type_traits>
 #include <utility>
 #include <vector>
 
 #include "engine/base/locale/collator.h"
+#include "engine/base/thread/thread_context.h"
+#include "engine/sql/expression/median.h"
 #include "engine/sql/expression/values.h"
 #include "engine/sql/value/arithmetic.h"
 #include "engine/sql/value/type_rules.h"
+#include "engine/storage/rows/scratch_memory.h"
 
 namespace nx {
 namespace {
@@ -22,7 +25,15 @@ using Kind = TnxSqlAggregate::Kind;
 template <typename State>
 class CounterOf : public TAggCounter {
  public:
-  void SetGroupCount(size_t count) final { states_.resize(count); }
+  void SetGroupCount(size_t count) override {
+    constexpr size_t kMostKeptStates = 1024;
+    if (count == 0 && states_.capacity() > kMostKeptStates) states_ = std::vector<State>();
+    if (count == 0) content_bytes_ = 0;
+    states_.resize(count);
+  }
+  [[nodiscard]] uint64_t Memory() const final {
+    return states_.capacity() * sizeof(State) + content_bytes_;
+  }
 
  protected:
   // Calls add(state of the row's group, row).
@@ -40,6 +51,7 @@ class CounterOf : public TAggCounter {
   }
 
   std::vector<State> states_;
+  uint64_t content_bytes_ = 0;  // that the states own
 };
 
 double DoubleAt(const Values& values, RowNumber row) {
@@ -70,9 +82,10 @@ class TAggCounterExtreme final : public CounterOf<Variant> {
   }
 
  private:
-  void Offer(Variant& best, Variant value) const {
-    if (best.IsEmpty() || order_.CompareVariantValues(value, best) == better_)
-      best = std::move(value);
+  void Offer(Variant& best, Variant value) {
+    if (!best.IsEmpty() && order_.CompareVariantValues(value, best) != better_) return;
+    content_bytes_ += ContentBytes(value) - ContentBytes(best);
+    best = std::move(value);
   }
 
   [[nodiscard]] RowNumber BestNumber(const Values& values, RowSet rows) const {
@@ -176,20 +189,46 @@ class TAggCounterSum final : public CounterOf<SumState<Numbers>> {
 
 class TAggCounterMed final : public CounterOf<std::vector<double>> {
  public:
+  explicit TAggCounterMed(BlockCache& cache) : earlier_(cache) {}
+
+  void SetGroupCount(size_t count) override {
+    if (count == 0 && std::exchange(earlier_count_, 0) > 0) earlier_.Clear();
+    CounterOf::SetGroupCount(count);
+  }
   void Add(const Values& values, RowSet rows, const uint32_t* groups) override {
     EachRow(rows, groups, [&](std::vector<double>& numbers, RowNumber row) {
       numbers.push_back(DoubleAt(values, row));
     });
+    if (groups != nullptr) content_bytes_ += rows.size() * 2 * sizeof(double);
+    if (groups != nullptr || states_[0].size() < kPiece) return;
+    earlier_.Write(earlier_count_ * sizeof(double), std::as_bytes(std::span(states_[0])));
+    earlier_count_ += states_[0].size();
+    states_[0].clear();
   }
   Variant Result(uint32_t group) override {
     std::vector<double>& numbers = states_[group];
-    if (numbers.empty()) return Variant::Null();
-    const auto less = [](double a, double b) { return CompareNumbers(a, b) < 0; };
-    const auto middle = numbers.begin() + std::ssize(numbers) / 2;
-    std::nth_element(numbers.begin(), middle, numbers.end(), less);
-    if (numbers.size() % 2 != 0) return Variant(*middle);
-    return Variant(std::midpoint(*std::max_element(numbers.begin(), middle, less), *middle));
+    const uint64_t count = earlier_count_ + numbers.size();
+    if (count == 0) return Variant::Null();
+    if (earlier_count_ == 0 && count <= kMostAtOnce) return Variant(MedianOf(numbers));
+    return Variant(MedianOf(count, [&](FunctionRef<void(std::span<const double>)> take) {
+      std::array<double, kPiece> room;
+      for (uint64_t done = 0; done < earlier_count_; done += kPiece) {
+        const std::span piece(room.data(), std::min(kPiece, earlier_count_ - done));
+        earlier_.Read(done * sizeof(double), std::as_writable_bytes(piece));
+        take(piece);
+      }
+      for (uint64_t done = 0; done < numbers.size(); done += kPiece)
+        take({&numbers[done], std::min(kPiece, numbers.size() - done)});
+    }));
   }
+
+ private:
+  static constexpr uint64_t kPiece = 2048;
+  static constexpr uint64_t kMostAtOnce = 1 << 16;
+
+  // The numbers of the only group, but for the last ones.
+  ScratchMemory earlier_;
+  uint64_t earlier_count_ = 0;
 };
 
 struct Spread {
@@ -216,26 +255,46 @@ class TAggCounterStd final : public CounterOf<Spread> {
   }
 };
 
-// "b, a, c"; of distinct items "a, b, c", whatever their letter case.
-class TAggCounterList final : public CounterOf<std::vector<std::u16string>> {
- public:
-  explicit TAggCounterList(bool distinct) : distinct_(distinct) {}
+constexpr std::u16string_view kSeparator = u", ";
 
+struct Items {
+  std::u16string text;       // each with a separator behind it
+  std::vector<size_t> ends;  // of those that are to be distinct, behind the separator
+};
+
+// "b, a, c"; of distinct items "a, b, c", whatever their letter case. That is one value, which has
+// to be in memory.
+class TAggCounterList final : public CounterOf<Items> {
+ public:
+  TAggCounterList(BlockCache& cache, bool distinct) : share_(cache), distinct_(distinct) {}
+
+  void SetGroupCount(size_t count) override {
+    if (count == 0) share_.Release();
+    CounterOf::SetGroupCount(count);
+  }
   void Add(const Values& values, RowSet rows, const uint32_t* groups) override {
-    EachRow(rows, groups, [&](std::vector<std::u16string>& items, RowNumber row) {
-      if (const Variant value = values.At(row); IsText(value))
-        items.push_back(ItemOf(value.ToText()));
+    EachRow(rows, groups, [&](Items& items, RowNumber row) {
+      const Variant value = values.At(row);
+      if (!IsText(value)) return;
+      const std::u16string item = ItemOf(value.ToText());
+      items.text.append(item).append(kSeparator);
+      if (distinct_) items.ends.push_back(items.text.size());
+      // A text grows to twice its size, and is copied for the result.
+      content_bytes_ += 3 * sizeof(char16_t) * (item.size() + kSeparator.size());
+      content_bytes_ += distinct_ ? kBytesToOrderItem : 0;
     });
+    if (groups == nullptr && !share_.Reserve(content_bytes_))
+      RaiseStatementError("The text of a LIST is too long for the memory");
   }
   Variant Result(uint32_t group) override {
-    if (distinct_) KeepDistinct(states_[group]);
-    std::u16string list;
-    for (const std::u16string& item : states_[group]) list += item + u", ";
-    list.resize(list.find_last_not_of(u", ") + 1);
-    return Variant(list);
+    const std::u16string ordered = distinct_ ? DistinctText(states_[group]) : u"";
+    const std::u16string_view list = distinct_ ? ordered : states_[group].text;
+    return Variant(list.substr(0, list.find_last_not_of(kSeparator) + 1));
   }
 
  private:
+  static constexpr size_t kBytesToOrderItem = 48;
+
   // Blanks and control characters at the ends go. Whole line breaks stay; half a one separates.
   static std::u16string ItemOf(std::u16string_view text) {
     const auto blank = [](char16_t c) { return c <= u' ' && c != u'\r' && c != u'\n'; };
@@ -252,45 +311,30 @@ class TAggCounterList final : public CounterOf<std::vector<std::u16string>> {
     return item;
   }
 
-  static void KeepDistinct(std::vector<std::u16string>& items) {
-    const Collator& collator = Collator::For(kSystemDefaultLocale, kIgnoreCase);
-    using Item = const std::u16string&;
-    std::ranges::stable_sort(items, [&](Item a, Item b) { return collator.Compare(a, b) < 0; });
-    const auto same = [&](Item a, Item b) { return collator.Compare(a, b) == 0; };
-    items.erase(std::unique(items.begin(), items.end(), same), items.end());
-  }
-
-  bool distinct_;
-};
-
-class LimitedCounter final : public TAggCounter {
- public:
-  LimitedCounter(std::unique_ptr<TAggCounter> counter, size_t bytes_per_value, size_t most_bytes)
-      : counter_(std::move(counter)), bytes_per_value_(bytes_per_value), most_bytes_(most_bytes) {}
-
-  void SetGroupCount(size_t count) override {
-    if (count == 0) bytes_ = 0;
-    counter_->SetGroupCount(count);
-  }
-  void Add(const Values& values, RowSet rows, const uint32_t* groups) override {
-    bytes_ += rows.size() * bytes_per_value_;
-    if (values.form > ValueForm::kDouble) {
-      for (const RowNumber row : rows) {
-        if (const Variant value = values.At(row); value.GetKind() == Variant::Kind::kText)
-          bytes_ += value.Text().size() * sizeof(char16_t);
-      }
+  static std::u16string DistinctText(const Items& items) {
+    using Item = std::u16string_view;
+    std::vector<Item> sorted;
+    for (size_t start = 0; const size_t end : items.ends) {
+      sorted.push_back(Item(items.text).substr(start, end - kSeparator.size() - start));
+      start = end;
     }
-    if (bytes_ > most_bytes_)
-      RaiseStatementError("Too many values for an aggregate with MED, LIST or DISTINCT");
-    counter_->Add(values, rows, groups);
+    const Collator& collator = Collator::For(kSystemDefaultLocale, kIgnoreCase);
+    TimeoutPace pace;
+    const auto compare = [&](Item a, Item b) {
+      pace.Step();
+      return collator.Compare(a, b);
+    };
+    std::ranges::stable_sort(sorted, [&](Item a, Item b) { return compare(a, b) < 0; });
+    std::u16string text;
+    for (size_t i = 0; i < sorted.size(); ++i) {
+      if (i == 0 || compare(sorted[i - 1], sorted[i]) != 0)
+        text.append(sorted[i]).append(kSeparator);
+    }
+    return text;
   }
-  Variant Result(uint32_t group) override { return counter_->Result(group); }
 
- private:
-  std::unique_ptr<TAggCounter> counter_;
-  size_t bytes_per_value_;
-  size_t most_bytes_;
-  size_t bytes_ = 0;
+  MemoryShare share_;  // for the only group
+  bool distinct_;
 };
 
 std::unique_ptr<TAggCounter> MakeSumCounter(TnxFieldType type, bool average) {
@@ -303,7 +347,7 @@ std::unique_ptr<TAggCounter> MakeSumCounter(TnxFieldType type, bool average) {
 }  // namespace
 
 std::unique_ptr<TAggCounter> MakeAggCounter(Kind kind, bool distinct, TnxFieldType argument,
-                                            ValueOrder order) {
+                                            ValueOrder order, BlockCache* cache) {
   switch (kind) {
     case Kind::kCount:
       return std::make_unique<TAggCounterCount>();
@@ -314,18 +358,13 @@ std::unique_ptr<TAggCounter> MakeAggCounter(Kind kind, bool distinct, TnxFieldTy
     case Kind::kAvg:
       return MakeSumCounter(argument, kind == Kind::kAvg);
     case Kind::kMed:
-      return std::make_unique<TAggCounterMed>();
+      return std::make_unique<TAggCounterMed>(*cache);
     case Kind::kStd:
       return std::make_unique<TAggCounterStd>();
     case Kind::kList:
       break;
   }
-  return std::make_unique<TAggCounterList>(distinct);
-}
-
-std::unique_ptr<TAggCounter> WithMemoryLimit(std::unique_ptr<TAggCounter> counter,
-                                             size_t bytes_per_value, size_t most_bytes) {
-  return std::make_unique<LimitedCounter>(std::move(counter), bytes_per_value, most_bytes);
+  return std::make_unique<TAggCounterList>(*cache, distinct);
 }
 
 }  // namespace nx

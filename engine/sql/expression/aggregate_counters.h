@@ -9,6 +9,8 @@
 
 namespace nx {
 
+class BlockCache;
+
 // What an aggregate knows about the groups of one run. Owned by the aggregate.
 class TAggCounter {
  public:
@@ -20,15 +22,15 @@ class TAggCounter {
   virtual void Add(const Values& values, RowSet rows, const uint32_t* groups) = 0;
   // Throws when a sum doesn't fit its type.
   virtual Variant Result(uint32_t group) = 0;
+  // About how many bytes the groups take. Whoever passes `groups` keeps that within bounds; for
+  // the values of a single group the counter does so itself, and may throw.
+  [[nodiscard]] virtual uint64_t Memory() const = 0;
 };
 
 // Without groups. Integers, money and decimals are summed exactly; MIN and MAX go by the order.
+// Only MED and LIST need the cache.
 std::unique_ptr<TAggCounter> MakeAggCounter(TnxSqlAggregate::Kind kind, bool distinct,
-                                            TnxFieldType argument, ValueOrder order);
-
-// The same counter, which throws once the values that it was given since it last had no groups take
-// more than `most_bytes`. Whoever keeps them needs `bytes_per_value` beside their characters.
-std::unique_ptr<TAggCounter> WithMemoryLimit(std::unique_ptr<TAggCounter> counter,
-                                             size_t bytes_per_value, size_t most_bytes);
+                                            TnxFieldType argument, ValueOrder order,
+                                            BlockCache* cache);
 
 }  // namespace nx

@@ -2,13 +2,17 @@
 
 #include <gtest/gtest.h>
 
+#include <functional>
 #include <optional>
+#include <random>
 #include <vector>
 
 #include "engine/base/error.h"
 #include "engine/dictionary/fields_source.h"
 #include "engine/sql/expression/aggregate_counters.h"
+#include "engine/sql/expression/median.h"
 #include "engine/sql/value/arithmetic.h"
+#include "engine/storage/file/buffer_manager.h"
 
 namespace nx {
 namespace {
@@ -86,6 +90,7 @@ TEST(AggregateCounters, KeepGroupsApartOverBatchesOfAnyForm) {
   for (RowNumber row = 0; const int32_t number : {-3, 6, -4})
     variants.SetVariant(row++, Variant(number));
 
+  TnxBufferManager manager(testing::TempDir());
   for (const auto& [kind, expected] : {std::pair{kCount, "3 3 0 "},
                                        {kMin, "1 -4  "},
                                        {kMax, "6 -3  "},
@@ -93,7 +98,7 @@ TEST(AggregateCounters, KeepGroupsApartOverBatchesOfAnyForm) {
                                        {kAvg, "3 -3 0 "},
                                        {kMed, "2 -4  "},
                                        {kStd, "2.6457 0.5773  "}}) {
-    const auto counter = MakeAggCounter(kind, /*distinct=*/false, nxtInt32, ValueOrder());
+    const auto counter = MakeAggCounter(kind, /*distinct=*/false, nxtInt32, {}, &manager.Cache());
     counter->SetGroupCount(2);
     counter->Add(integers, FirstRows(3), groups.data());
     counter->SetGroupCount(3);
@@ -110,11 +115,36 @@ TEST(AggregateCounters, ListsKeepWholeLineBreaksAndSortWhatIsDistinct) {
   texts.BeginVariants();
   for (RowNumber row = 0; const char16_t* text : {u"b\r\nx\ny ", u"\tA", u"a,", u"a"})
     texts.SetVariant(row++, Variant(text));
+  TnxBufferManager manager(testing::TempDir());
+  manager.Cache().SetBudget(64 << 10);
   for (const bool distinct : {false, true}) {
-    const auto list = MakeAggCounter(TnxSqlAggregate::Kind::kList, distinct, nxtWideString, {});
+    const auto list =
+        MakeAggCounter(TnxSqlAggregate::Kind::kList, distinct, nxtWideString, {}, &manager.Cache());
     list->SetGroupCount(1);
     list->Add(texts, FirstRows(4), nullptr);
     EXPECT_EQ(ToUtf8(list->Result(0).Text()), distinct ? "A, a,, b\r\nx y" : "b\r\nx y, A, a,, a");
+    const auto add_without_end = [&] {
+      for (int i = 0; i < 1000; ++i) list->Add(texts, FirstRows(4), nullptr);
+    };
+    EXPECT_THROW(add_without_end(), EnxInternalSQLException);
+  }
+}
+
+TEST(AggregateCounters, TheMedianOfManyIsThatOfFew) {
+  std::mt19937 random;
+  const std::function<double(uint32_t)> kinds[] = {
+      [&](uint32_t) { return std::normal_distribution(-1.0, 1e3)(random); },
+      [&](uint32_t) { return 1 + static_cast<double>(random() % 3000) * 1e-15; },
+      [&](uint32_t) { return static_cast<double>(random() % 3) - 1; },
+      [&](uint32_t i) { return i % 2 == 0 ? -7.0 : 8.0; },
+  };
+  for (const auto& make : kinds) {
+    for (const uint32_t count : {10'000U, 10'001U}) {
+      std::vector<double> numbers;
+      for (uint32_t i = 0; i < count; ++i) numbers.push_back(make(i));
+      const double of_many = MedianOf(count, [&](auto take) { take(numbers); });
+      EXPECT_EQ(of_many, MedianOf(numbers)) << &make - kinds << " " << count;
+    }
   }
 }
 

@@ -10,6 +10,7 @@
 #include "engine/sql/plan/kept_rows.h"
 #include "engine/sql/plan/plan_choices.h"
 #include "engine/sql/plan/row_range.h"
+#include "engine/sql/plan/spilled_rows.h"
 #include "engine/sql/table/database_proxy.h"
 #include "engine/sql/value/type_rules.h"
 #include "engine/storage/file/buffer_manager.h"
@@ -35,6 +36,8 @@ class HashJoin {
   // Gives the rows that pass the side's filters to `take`.
   bool Read(const JoinSide& side, TnxSqlRowRange& range, RowSink take);
   void Build();
+  void Spill();
+  bool ScanDriving(RowSink take) { return kept_ ? kept_->Scan(take) : spilled_->Scan(take); }
   void SetJoinRange(const JoinRangeIndex& by);
   bool Probe(TnxSqlRowRange& range, RowSink sink);
   void EmitUnmatched(RowSink sink);
@@ -45,8 +48,10 @@ class HashJoin {
   const JoinSide& secondary_;
   const uint64_t driving_rows_;  // in the whole table
   JoinKey key_;
-  KeptRows kept_;
-  std::vector<bool> matched_;  // by the numbers of the kept rows, if they are preserved
+  // One of the two has the driving rows.
+  std::optional<KeptRows> kept_;
+  std::optional<SpilledRows> spilled_;
+  std::vector<bool> matched_;  // by the numbers of those rows, if they are preserved
 };
 
 HashJoin::HashJoin(PlanRun& run, const JoinCondition& join, bool second_drives)
@@ -55,7 +60,7 @@ HashJoin::HashJoin(PlanRun& run, const JoinCondition& join, bool second_drives)
       driving_(join.sides[second_drives ? 1 : 0]),
       secondary_(join.sides[second_drives ? 0 : 1]),
       driving_rows_(driving_.table->GetRecordCount(/*estimate=*/true)),
-      kept_(*driving_.table, key_) {
+      kept_(std::in_place, *driving_.table, key_) {
   for (const JoinRelation& relation : join.relations)
     key_.Add(second_drives ? relation.Swapped() : relation);
 }
@@ -171,11 +176,21 @@ void HashJoin::Build() {
   TnxSqlRowRange range(run_.context, table,
                        FindFilterRange(run_.context, log_, table, driving_.filters));
   Read(driving_, range, [&](const RowBatch& batch, RowSet rows) {
-    kept_.Add(batch, rows);
+    if (kept_ && !kept_->Add(batch, rows)) Spill();
+    if (spilled_) spilled_->Add(batch, rows);
     return true;
   });
-  kept_.BuildHashTable(KeptRows::Order::kFirstThenLatest);
-  if (driving_.preserved) matched_.resize(kept_.Count());
+  if (kept_) kept_->BuildHashTable(KeptRows::Order::kFirstThenLatest);
+  if (driving_.preserved) matched_.resize(kept_ ? kept_->Count() : spilled_->Count());
+}
+
+void HashJoin::Spill() {
+  spilled_.emplace(*driving_.table, key_);
+  kept_->Scan([&](const RowBatch& batch, RowSet rows) {
+    spilled_->Add(batch, rows);
+    return true;
+  });
+  kept_.reset();
 }
 
 // From the least to the greatest value among the driving rows, if that halves what is to be read.
@@ -187,12 +202,16 @@ void HashJoin::SetJoinRange(const JoinRangeIndex& by) {
   const bool can_bound = IsIntegerFieldType(type) || IsDateTimeFieldType(type);
   Variant least;
   Variant greatest;
-  for (uint32_t number = 0; can_bound && number < kept_.Count(); ++number) {
-    const Variant value = column.GetValueIn(kept_.Record(number));
-    if (value.IsEmptyOrNull()) continue;
-    if (least.IsEmpty() || ValueOrder().CompareVariantValues(value, least) < 0) least = value;
-    if (ValueOrder().CompareVariantValues(value, greatest) > 0) greatest = value;
-  }
+  const auto widen = [&](const RowBatch& batch, RowSet rows) {
+    for (const RowNumber row : rows) {
+      const Variant value = column.GetValueIn(batch.sources.front().records[row]);
+      if (value.IsEmptyOrNull()) continue;
+      if (least.IsEmpty() || ValueOrder().CompareVariantValues(value, least) < 0) least = value;
+      if (ValueOrder().CompareVariantValues(value, greatest) > 0) greatest = value;
+    }
+    return true;
+  };
+  if (can_bound) ScanDriving(widen);
   const uint32_t without = table.GetRecordCount(/*estimate=*/true);
   table.SetIndex(by.index->name);
   table.SetRange({{&least, 1}}, {{&greatest, 1}});
@@ -209,23 +228,33 @@ bool HashJoin::Probe(TnxSqlRowRange& range, RowSink sink) {
   Combinations joined(*driving_.table);
   joined.Begin(run_);
   bool found = false;
-  const auto partner = [&, mark = driving_.preserved](RowNumber row, uint32_t number) {
+  const auto note = [&, mark = driving_.preserved](uint32_t number) {
     found = true;
     if (mark) matched_[number] = true;
-    return joined.Add(row, kept_.Record(number), kept_.Ref(number));
+  };
+  const auto add_kept = [&](RowNumber row, uint32_t number) {
+    note(number);
+    return joined.Add(row, kept_->Record(number), kept_->Ref(number));
+  };
+  const auto add_spilled = [&](RowNumber row, uint32_t number, const std::byte* record, RefNr ref) {
+    note(number);
+    return joined.AddCopy(row, record, ref);
   };
   const auto done = [&, preserved = secondary_.preserved](RowNumber row) {
     return !preserved || std::exchange(found, false) || joined.AddUnmatched(row);
   };
   return Read(secondary_, range, [&](const RowBatch& batch, RowSet rows) {
-    return joined.Join(batch, sink, [&] { return kept_.Probe(batch, rows, partner, done); });
+    return joined.Join(batch, sink, [&] {
+      return kept_ ? kept_->Probe(batch, rows, add_kept, done)
+                   : spilled_->Probe(batch, rows, add_spilled, done);
+    });
   });
 }
 
 void HashJoin::EmitUnmatched(RowSink sink) {
   secondary_.table->SetNullRow();
   uint32_t first = 0;
-  kept_.Scan([&](const RowBatch& batch, RowSet rows) {
+  ScanDriving([&](const RowBatch& batch, RowSet rows) {
     RowList room;
     rows = KeepRows(rows, room, [&](RowNumber row) { return !matched_[first + row]; });
     first += batch.count;

@@ -5,20 +5,19 @@
 #include <cstring>
 
 #include "engine/base/thread/thread_context.h"
+#include "engine/sql/table/database_proxy.h"
 #include "engine/sql/table/table_proxy.h"
 
 namespace nx {
 
-KeptRows::KeptRows(TnxSqlTableProxy& table, const JoinKey& key) : table_(table), key_(key) {}
+KeptRows::KeptRows(TnxSqlTableProxy& table, const JoinKey& key)
+    : table_(table), key_(key), share_(table.Database().Cache()) {}
 
-uint64_t KeptRows::BytesPerRow(const TnxSqlTableProxy& table) {
-  return table.RecordLength() + sizeof(std::byte*) + sizeof(RefNr) + sizeof(uint32_t) +
-         4 * sizeof(Slot);
-}
-
-void KeptRows::Add(const RowBatch& batch, RowSet rows) {
+bool KeptRows::Add(const RowBatch& batch, RowSet rows) {
   const RowBatch::Source& from = batch.sources.front();
   const size_t length = table_.RecordLength();
+  const size_t beside = sizeof(std::byte*) + sizeof(RefNr) + sizeof(uint32_t) + 4 * sizeof(Slot);
+  if (!share_.Reserve((Count() + rows.size()) * (length + beside))) return false;
   for (const RowNumber row : rows) {
     if (room_.empty()) {
       const size_t size = length * std::clamp<size_t>(records_.size(), 4, kMostRows);
@@ -29,6 +28,7 @@ void KeptRows::Add(const RowBatch& batch, RowSet rows) {
     refs_.push_back(from.refs[row]);
     room_ = room_.subspan(length);
   }
+  return true;
 }
 
 bool KeptRows::Scan(RowSink take) const {

@@ -7,6 +7,7 @@
 
 #include "engine/sql/plan/join_key.h"
 #include "engine/sql/plan/row_request.h"
+#include "engine/storage/cache/memory_share.h"
 
 namespace nx {
 
@@ -20,11 +21,9 @@ class KeptRows {
   // The key may be empty. It and the table outlive the rows.
   KeptRows(TnxSqlTableProxy& table, const JoinKey& key);
 
-  // About what one row takes, with its share of the hash table.
-  static uint64_t BytesPerRow(const TnxSqlTableProxy& table);
-
-  // Of a batch of the table alone.
-  void Add(const RowBatch& batch, RowSet rows);
+  // Of a batch of the table alone. False, and none is added, when the memory for them and their
+  // part of the hash table is refused.
+  [[nodiscard]] bool Add(const RowBatch& batch, RowSet rows);
   // After the last row, if there is a key.
   void BuildHashTable(Order order);
 
@@ -67,6 +66,7 @@ class KeptRows {
 
   TnxSqlTableProxy& table_;
   const JoinKey& key_;
+  MemoryShare share_;
   std::vector<std::unique_ptr<std::byte[]>> pieces_;
   MutableBytes room_;  // in the last piece
   std::vector<const std::byte*> records_;

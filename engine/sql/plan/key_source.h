@@ -13,8 +13,8 @@ class TnxSqlContext;
 // from outside.
 class KeySourceQuery {
  public:
-  // The values of its column for the rows on which the tables stand, in the order in which they are
-  // to be looked up. NULLs and values that come twice do no harm.
+  // The values of its column for the rows on which the tables stand, in ascending order unless they
+  // are large objects. NULLs and values that come twice do no harm.
   virtual void ForEachKeyValue(TnxSqlContext& context, FunctionRef<void(Variant)> take) = 0;
   // Of its column; null when that has none.
   virtual const TnxLocaleDescriptor* GetResultLocale(TnxSqlContext& context) = 0;

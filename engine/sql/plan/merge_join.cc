@@ -5,12 +5,10 @@
 #include <cstring>
 
 #include "engine/dictionary/table_descriptor.h"
-#include "engine/server/session/server_database.h"
 #include "engine/sql/condition/condition.h"
 #include "engine/sql/plan/combinations.h"
 #include "engine/sql/plan/row_range.h"
 #include "engine/sql/table/database_proxy.h"
-#include "engine/storage/file/buffer_manager.h"
 #include "engine/storage/rows/sort_engine.h"
 
 namespace nx {
@@ -55,8 +53,7 @@ SortedSide::SortedSide(PlanRun& run, const JoinCondition& join, const JoinSide& 
     : run_(run),
       side_(side),
       table_rows_(side.table->GetRecordCount(/*estimate=*/true)),
-      rows_(side.table->Database().Database().BufferManager().Cache(),
-            side.table->RecordLength() + sizeof(RefNr)) {
+      rows_(side.table->Database().Cache(), side.table->RecordLength() + sizeof(RefNr)) {
   for (size_t i = 0; i < side.columns.size(); ++i) {
     const FieldSlot& slot = side.columns[i]->Slot();
     const Collator* collator = join.relations[i].comparer.order.TextCollator();

@@ -6,13 +6,10 @@
 
 #include "engine/base/scope_exit.h"
 #include "engine/base/thread/stack_room.h"
-#include "engine/server/session/server_database.h"
 #include "engine/sql/condition/condition.h"
 #include "engine/sql/plan/combinations.h"
 #include "engine/sql/plan/kept_rows.h"
-#include "engine/sql/table/database_proxy.h"
 #include "engine/sql/tree/sql_error.h"
-#include "engine/storage/file/buffer_manager.h"
 
 namespace nx {
 namespace {
@@ -26,7 +23,6 @@ constexpr uint64_t kRowsPerSearch = 8;
 constexpr uint64_t kFewSearches = 4;
 // Building an index takes about as long as so many scans of its table.
 constexpr uint64_t kScansPerIndex = 20;
-constexpr uint64_t kLeastKeptBytes = uint64_t{16} << 20;
 
 template <typename Wanted>
 Terms Having(Terms terms, Wanted wanted) {
@@ -74,7 +70,7 @@ class TnxSqlRowRangeList::InnerLoop {
   InnerLoop(TnxSqlContext& context, TnxSqlRowRange range, const Terms& terms, Tables outer,
             bool outer_join);
 
-  void Begin(const PlanRun& run, uint64_t kept_bytes);
+  void Begin(const PlanRun& run);
   void End() { kept_.reset(); }
   bool Join(PlanRun& run, const RowBatch& outer, RowSet rows, RowSink next);
 
@@ -107,7 +103,7 @@ class TnxSqlRowRangeList::InnerLoop {
   bool same_range_ = true;  // for all outer rows
   bool can_keep_ = true;
 
-  uint64_t kept_bytes_ = 0;  // that may be taken in this run; 0 once that has failed
+  bool may_keep_ = false;  // in this run, and it hasn't been tried yet
   uint64_t visits_ = 0;
   std::optional<uint32_t> table_rows_;
   std::optional<KeptRows> kept_;
@@ -159,10 +155,10 @@ void TnxSqlRowRangeList::InnerLoop::PlanKeeping(TnxSqlContext& context, const Te
   can_keep_ = can_keep_ && (same_range_ || !key_.Empty());
 }
 
-void TnxSqlRowRangeList::InnerLoop::Begin(const PlanRun& run, uint64_t kept_bytes) {
+void TnxSqlRowRangeList::InnerLoop::Begin(const PlanRun& run) {
   joined_.Begin(run);
   matched_ = false;
-  kept_bytes_ = can_keep_ && !run.one_by_one ? kept_bytes : 0;
+  may_keep_ = can_keep_ && !run.one_by_one;
   visits_ = 0;
   table_rows_.reset();
 }
@@ -184,7 +180,7 @@ bool TnxSqlRowRangeList::InnerLoop::Join(PlanRun& run, const RowBatch& outer, Ro
 }
 
 bool TnxSqlRowRangeList::InnerLoop::IsWorthKeeping() {
-  if (kept_bytes_ == 0) return false;
+  if (!may_keep_) return false;
   if (range_.Relation() && range_.Relation()->automatic) return true;
   if (same_range_) return visits_ > 1;
   if (visits_ <= kFewSearches) return false;
@@ -193,12 +189,9 @@ bool TnxSqlRowRangeList::InnerLoop::IsWorthKeeping() {
 }
 
 void TnxSqlRowRangeList::InnerLoop::Keep(PlanRun& run) {
-  const uint64_t most_rows = std::exchange(kept_bytes_, 0) / KeptRows::BytesPerRow(range_.Table());
+  may_keep_ = false;
   KeptRows& kept = kept_.emplace(range_.Table(), key_);
-  const auto add = [&](const RowBatch& batch, RowSet rows) {
-    kept.Add(batch, rows);
-    return kept.Count() <= most_rows;
-  };
+  const auto add = [&](const RowBatch& batch, RowSet rows) { return kept.Add(batch, rows); };
   const auto filter = [&](const RowBatch& batch, RowSet rows, bool /*exact*/) {
     return own_filter_.Pass(run, batch, rows, add);
   };
@@ -309,10 +302,7 @@ bool TnxSqlRowRangeList::Iterate(PlanRun& run, RowSink sink, std::optional<Direc
   };
   if (inner_.empty()) return outermost_->Scan(run, filter, index_order);
 
-  const uint64_t cache_bytes =
-      uint64_t{outermost_->Table().Database().Database().BufferManager().MaxRAM()} << 20;
-  for (const auto& loop : inner_)
-    loop->Begin(run, std::max(cache_bytes / 2, kLeastKeptBytes) / inner_.size());
+  for (const auto& loop : inner_) loop->Begin(run);
   const ScopeExit end([&] {
     for (const auto& loop : inner_) loop->End();
   });

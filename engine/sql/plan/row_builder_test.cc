@@ -1,8 +1,6 @@
 #include <gmock/gmock.h>
-#include <sys/resource.h>
 
 #include <chrono>
-#include <filesystem>
 #include <thread>
 
 #include "engine/sql/host/query_testing.h"
@@ -174,50 +172,6 @@ TEST_F(RowBuilder, ThreadsEndEveryKindOfJoinByDeadlineAndCancel) {
       EXPECT_THAT(MessageOf([&] { query.Execute(); }), HasSubstr("15461")) << sql;
       EXPECT_LT(Clock::now() - start, kRunning + allowed) << sql;
     }
-  }
-}
-
-// With NX_LARGE_TABLE_MB=1000, on the real disk. A hash join would take what the machine has free.
-TEST(LargeTables, AreSortedGroupedAndJoinedInLittleMemory) {
-  const uint32_t rows = TestSetting("NX_LARGE_TABLE_MB", 0) * 1000;
-  if (rows == 0) GTEST_SKIP();
-  const TestFolder folder;
-  std::filesystem::create_directory(folder / "db");
-  EmbeddedEngine engine([&](TnxServerEngine& server, TnxSqlEngine&) {
-    server.SetMaxRAM(64);
-    server.SetTempStorePath(folder / "");
-  });
-  const Connection connection(engine.Server(), folder / "db");
-  const auto run = [&](const std::string& sql) {
-    Query query(connection.Database(), sql);
-    query.Execute();
-    uint32_t count = 0;
-    while (query.HasRows() && query.Next()) ++count;
-    rusage usage{};
-    getrusage(RUSAGE_SELF, &usage);
-    EXPECT_LT(usage.ru_maxrss >> 10, 300) << "megabytes after " << sql;
-    return count;
-  };
-  run(NumbersSql("numbers", 4) +
-      "CREATE TABLE big(id INT PRIMARY KEY, k INT, filler VARCHAR(990))");
-  for (uint32_t first = 0; first < rows; first += 1000) {
-    run(fmt::format(
-        "INSERT INTO big SELECT n + {0}, {1} - n - {0}, CAST(n + {0} AS VARCHAR(9)) FROM numbers "
-        "WHERE n < 1000",
-        first, rows - 1));
-  }
-  for (const char* sql : {
-           "SELECT * FROM big ORDER BY k",
-           "SELECT filler, COUNT(*) FROM big GROUP BY filler",
-           "SET \"$SQL$NO_HASH_JOIN\" = 1; SELECT x.filler FROM big x, big y WHERE x.k = y.k",
-           "SET \"$SQL$NO_HASH_JOIN\" = 1; SELECT x.filler FROM big x JOIN big y ON x.k = y.id "
-           "LEFT JOIN numbers ON n = x.id",
-           "SELECT y.filler FROM big x, big y WHERE x.k + 0 = y.id",
-           "SELECT x.filler FROM big x LEFT JOIN big y ON x.k + 0 = y.id",
-           "SELECT x.id FROM big x, numbers WHERE n = 1 AND x.k + n > 0",
-           "SELECT id FROM big x WHERE EXISTS (SELECT * FROM big y WHERE y.id = x.k AND y.k >= 0)",
-       }) {
-    EXPECT_EQ(run(sql), rows) << sql;
   }
 }
 

@@ -8,6 +8,7 @@
 #include "engine/sql/condition/condition.h"
 #include "engine/sql/condition/in_predicate.h"
 #include "engine/sql/plan/key_source.h"
+#include "engine/sql/table/database_proxy.h"
 #include "engine/sql/table/record_hash.h"
 #include "engine/sql/value/arithmetic.h"
 
@@ -17,19 +18,22 @@ namespace {
 // For more rows than these, reading the whole table costs little more than sorting them.
 constexpr size_t kMostSortedRefs = 1 << 15;
 
-// The values behind IN, each one once, and no NULL.
-std::vector<Variant> ValuesOf(TnxSqlContext& context, TnxSqlNode& source) {
-  std::vector<Variant> values;
-  TnxSqlUniqueVariantList seen{ValueOrder()};
-  const auto add = [&](Variant value) {
-    if (!value.IsEmptyOrNull() && seen.Add(value)) values.push_back(std::move(value));
+// The values behind IN, but no NULL. Those of a query come in ascending order anyway.
+void AddValues(TnxSqlContext& context, TnxSqlNode& source, bool ascending,
+               TnxSqlUniqueVariantList& to) {
+  const auto add = [&](const Variant& value) {
+    if (!value.IsEmptyOrNull()) to.Add(value);
   };
-  if (auto* list = dynamic_cast<TnxSqlSimpleExpressionList*>(&source)) {
-    for (const auto& item : list->items) add(item->GetValue(context));
-  } else {
-    dynamic_cast<KeySourceQuery&>(source).ForEachKeyValue(context, add);
+  auto* list = dynamic_cast<TnxSqlSimpleExpressionList*>(&source);
+  if (list == nullptr) return dynamic_cast<KeySourceQuery&>(source).ForEachKeyValue(context, add);
+  std::vector<Variant> values;
+  for (const auto& item : list->items) values.push_back(item->GetValue(context));
+  if (ascending) {
+    std::ranges::sort(values, [](const Variant& a, const Variant& b) {
+      return ValueOrder().CompareVariantValues(a, b) < 0;
+    });
   }
-  return values;
+  std::ranges::for_each(values, add);
 }
 
 // Beside a query whose column is padded, IN takes a text with any trailing blanks for the value.
@@ -39,6 +43,22 @@ bool AcceptsOtherBlanks(TnxSqlContext& context, const KeyFactor& key, const Vari
          dynamic_cast<KeySourceQuery*>(key.argument) != nullptr &&
          dynamic_cast<TnxSqlCPIn&>(*key.factor->predicate)
              .operand->Contains(context, Variant(value.ToText() + u' '));
+}
+
+// Whether each value behind IN is exactly one key, or none. Nothing when the whole index must be
+// read.
+std::optional<bool> AreKeysExact(TnxSqlContext& context, KeyBounds& bounds, ScratchValues& values) {
+  if (values.Count() > 0 && AcceptsOtherBlanks(context, bounds.Key(), values.Get(0)))
+    return std::nullopt;
+  bool exact = true;
+  TimeoutPace pace;
+  for (uint64_t i = 0; i < values.Count(); ++i, pace.Step()) {
+    const KeyInterval interval = bounds.For(values.Get(i));
+    if (interval.nothing) continue;
+    if (interval.low.IsEmpty() || interval.high.IsEmpty()) return std::nullopt;
+    exact = exact && interval.exact;
+  }
+  return exact;
 }
 
 }  // namespace
@@ -167,26 +187,16 @@ bool TnxSqlRowRange::SetRange(TnxSqlContext& context, std::optional<KeyInterval>
 bool TnxSqlRowRange::ScanIn(PlanRun& run, Take take, std::optional<Direction> index_order) {
   KeyBounds& bounds = segments_.front().primary;
   const Direction direction = index_order.value_or(Direction::kForward);
-  std::vector<Variant> values = ValuesOf(run.context, *bounds.Key().argument);
-  if (!values.empty() && AcceptsOtherBlanks(run.context, bounds.Key(), values.front()))
-    return Read(run, take, false, direction);
-  bool all_exact = true;
-  for (const Variant& value : values) {
-    const KeyInterval interval = bounds.For(value);
-    if (interval.nothing) continue;
-    if (interval.low.IsEmpty() || interval.high.IsEmpty()) return Read(run, take, false, direction);
-    all_exact = all_exact && interval.exact;
-  }
-  if (index_order) {
-    std::ranges::sort(values, [](const Variant& a, const Variant& b) {
-      return ValueOrder().CompareVariantValues(a, b) < 0;
-    });
-    if (relation_->key.front().ascending != (direction == Direction::kForward))
-      std::ranges::reverse(values);
-  }
+  BlockCache& cache = table_->Database().Cache();
+  if (!in_values_) in_values_ = std::make_unique<TnxSqlUniqueVariantList>(cache, ValueOrder());
+  const ScopeExit clear([&] { in_values_->Clear(); });
+  AddValues(run.context, *bounds.Key().argument, index_order.has_value(), *in_values_);
+  ScratchValues& values = in_values_->Seen();
+  const std::optional<bool> all_exact = AreKeysExact(run.context, bounds, values);
+  if (!all_exact) return Read(run, take, false, direction);
 
   // Different values may be the same key, or have ranges that overlap.
-  TnxNRecordHash seen;
+  TnxNRecordHash seen(cache);
   seen.AddTable(*table_);
   const auto take_new = [&](const RowBatch& batch, RowSet rows, bool exact) {
     RowList room;
@@ -196,12 +206,17 @@ bool TnxSqlRowRange::ScanIn(PlanRun& run, Take take, std::optional<Direction> in
     });
     return rows.empty() || take(batch, rows, exact);
   };
-  return std::ranges::all_of(values, [&](const Variant& value) {
+  const bool backward =
+      index_order && relation_->key.front().ascending != (direction == Direction::kForward);
+  for (uint64_t i = 0; i < values.Count(); ++i) {
     CheckThreadTimeout();
     bool exact = false;
-    return !SetRange(run.context, bounds.For(value), exact) ||
-           Read(run, all_exact ? take : take_new, exact, direction);
-  });
+    if (SetRange(run.context, bounds.For(values.Get(backward ? values.Count() - 1 - i : i)),
+                 exact) &&
+        !Read(run, *all_exact ? take : take_new, exact, direction))
+      return false;
+  }
+  return true;
 }
 
 bool TnxSqlRowRange::Read(PlanRun& run, Take take, bool exact, Direction direction) {

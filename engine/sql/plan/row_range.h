@@ -1,11 +1,13 @@
 #pragma once
 
+#include <memory>
 #include <optional>
 #include <vector>
 
 #include "engine/sql/plan/key_bounds.h"
 #include "engine/sql/plan/plan_run.h"
 #include "engine/sql/table/table_proxy.h"
+#include "engine/sql/value/scratch_values.h"
 
 namespace nx {
 
@@ -60,6 +62,7 @@ class TnxSqlRowRange {
   std::vector<Segment> segments_;
   std::vector<Variant> starts_;  // of the range, in the order of the index
   std::vector<Variant> ends_;
+  std::unique_ptr<TnxSqlUniqueVariantList> in_values_;  // empty between two scans
 };
 
 }  // namespace nx

@@ -1,9 +1,12 @@
 #include "engine/sql/plan/standard_join.h"
 
 #include <array>
+#include <string>
 #include <utility>
 
+#include "engine/sql/table/database_proxy.h"
 #include "engine/sql/table/record_hash.h"
+#include "engine/sql/table/table_indices.h"
 
 namespace nx {
 namespace {
@@ -82,7 +85,7 @@ void StandardJoin::Run(PlanRun& run, RowSink sink) {
 }
 
 void StandardJoin::RunTerms(PlanRun& run, RowSink sink) {
-  TnxNRecordHash given;
+  TnxNRecordHash given(run.context.Database().Cache());
   for (const TnxSqlTableProxy* table : expression_.tables) given.AddTable(*table);
   for (TnxSqlRowRangeList& loops : loops_) {
     const bool last = &loops == &loops_.back();
@@ -97,7 +100,8 @@ void StandardJoin::RunTerms(PlanRun& run, RowSink sink) {
 void StandardJoin::RunOuterJoin(PlanRun& run, RowSink sink) {
   const std::array preserved = {PreservesFirst(expression_.join_type),
                                 PreservesSecond(expression_.join_type)};
-  std::array<TnxNRecordHash, 2> matched;
+  BlockCache& cache = run.context.Database().Cache();
+  std::array matched = {TnxNRecordHash(cache), TnxNRecordHash(cache)};
   for (const size_t side : {0U, 1U}) matched[side].AddTable(*expression_.tables[side]);
   const auto note = [&] {
     for (const size_t side : {0U, 1U}) {
@@ -108,7 +112,12 @@ void StandardJoin::RunOuterJoin(PlanRun& run, RowSink sink) {
   const auto take_matched = [&](const RowBatch& batch, RowSet rows) {
     return TakeWhere(batch, rows, note, sink);
   };
-  if (!loops_.front().Iterate(run, take_matched)) return;
+  // The loop may turn to a temporary index of the inner table, which has another order.
+  TnxSqlTableProxy& inner = *expression_.tables.front();
+  const std::string index(inner.ActiveIndex() != nullptr ? inner.ActiveIndex()->name : "");
+  const bool wants_more = loops_.front().Iterate(run, take_matched);
+  inner.SetIndex(index);
+  if (!wants_more) return;
 
   for (const size_t side : {0U, 1U}) {
     if (!preserved[side]) continue;

@@ -316,16 +316,14 @@ bool BoundSelect::WriteFirstRows(TnxSqlContext& context, const RowRequest& reque
 
 void BoundSelect::WriteDistinctRows(TnxSqlContext& context) {
   {
-    DistinctRows seen(*result_, MemoryForHashing(*result_));
+    DistinctRows seen(*result_);
     Build(context, {}, [&](const RowBatch& batch, RowSet rows) {
       writer_.Write(context, batch, rows,
                     [&](const std::byte* record) { return seen.IsNew(record); });
       return true;
     });
-    if (!seen.HasForgotten())
-      return SortRecords(*result_, OrderByFirstColumns(*result_, result_->Fields().size()));
   }
-  MakeDistinct(*result_);
+  SortRecords(*result_, OrderByFirstColumns(*result_, result_->Fields().size()));
 }
 
 void BoundSelect::WriteGroups(TnxSqlContext& context) {

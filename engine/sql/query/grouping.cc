@@ -6,6 +6,7 @@
 #include <array>
 #include <utility>
 
+#include "engine/base/scope_exit.h"
 #include "engine/sql/table/database_proxy.h"
 #include "engine/sql/table/result_rows.h"
 #include "engine/sql/table/table_changes.h"
@@ -13,16 +14,8 @@
 namespace nx {
 namespace {
 
-// Rough figures for what an aggregate keeps of a group, and of a value if it keeps those.
-constexpr size_t kBytesPerGroup = 32;
-constexpr size_t kBytesPerValue = 64;
 // The hash table counts its words in 32 bits.
 constexpr size_t kMostHashBytes = size_t{1} << 33;
-
-bool KeepsValues(const TnxSqlAggregate& aggregate) {
-  using enum TnxSqlAggregate::Kind;
-  return aggregate.distinct || aggregate.kind == kMed || aggregate.kind == kList;
-}
 
 std::string NextName(const TnxSqlFieldDefList& columns) {
   return fmt::format("C{}", columns.GetCount());
@@ -34,11 +27,9 @@ Grouping::Grouping(TnxSqlContext& context, std::vector<TnxSqlFieldProxy*> column
                    std::vector<TnxSqlAggregate*> aggregates, bool rows_only_once)
     : columns_(std::move(columns)),
       aggregates_(std::move(aggregates)),
-      rows_only_once_(rows_only_once) {
-  for (TnxSqlAggregate* aggregate : aggregates_) {
-    aggregate->Bind(context);
-    if (KeepsValues(*aggregate)) bytes_per_row_ += kBytesPerValue;
-  }
+      rows_only_once_(rows_only_once),
+      share_(context.Database().Cache()) {
+  for (TnxSqlAggregate* aggregate : aggregates_) aggregate->Bind(context);
   if (columns_.empty()) return;
   TnxSqlFieldDefList definitions = DefineKeys();
   definitions.AddField({NextName(definitions), TnxFieldType::nxtWord32});
@@ -72,11 +63,18 @@ void Grouping::Collect(TnxSqlContext& context, Rows rows) {
   if (hashed_) return;
   groups_->DeleteAllRecords();
   ResetAggregates();
+  // The log has heard of these rows if they were read for hashing.
+  StatementLog silent;
+  const ScopeExit restore([&context, &log = context.Log()] { context.UseLog(log); });
+  if (!rows_only_once_) context.UseLog(silent);
   CollectForSorting(context, rows);
 }
 
 void Grouping::ForEachGroup(FunctionRef<void()> visit) {
-  if (columns_.empty()) return visit();
+  if (columns_.empty()) {
+    visit();
+    return ResetAggregates();
+  }
   if (!hashed_) return VisitSortedRows(visit);
   const uint32_t number_offset = groups_->Fields().back().Slot().offset;
   ForEachRecord(*groups_, [&](const std::byte* record) {
@@ -92,6 +90,7 @@ void Grouping::ForEachGroup(FunctionRef<void()> visit) {
 
 void Grouping::ResetAggregates() {
   for (TnxSqlAggregate* aggregate : aggregates_) aggregate->Reset();
+  share_.Release();
 }
 
 void Grouping::Accumulate(TnxSqlContext& context, const RowBatch& batch, RowSet rows,
@@ -117,10 +116,9 @@ bool Grouping::Hash(TnxSqlContext& context, Rows rows) {
   groups_->DeleteAllRecords();
   numbers_->Clear();
   const FieldSlot& number_slot = groups_->Fields().back().Slot();
-  const size_t most_bytes = std::min(MemoryForHashing(*groups_), kMostHashBytes);
-  size_t kept_bytes = 0;
   bool fits = true;
   rows([&](const RowBatch& batch, RowSet taken) {
+    if (!fits) return true;  // only so that the log counts all rows
     std::array<uint32_t, kMostRows> numbers;
     Values::RowList room;
     if (const RowSet firsts = numbers_->Assign(batch, taken, numbers, room); !firsts.empty()) {
@@ -131,11 +129,12 @@ bool Grouping::Hash(TnxSqlContext& context, Rows rows) {
         record += groups_->RecordLength();
       }
       groups_->InsertNewRows(firsts.size());
-      kept_bytes += firsts.size() * aggregates_.size() * kBytesPerGroup;
     }
     Accumulate(context, batch, taken, numbers.data());
-    kept_bytes += taken.size() * bytes_per_row_;
-    return fits = kept_bytes + numbers_->Memory() <= most_bytes;
+    uint64_t bytes = numbers_->Memory();
+    for (const TnxSqlAggregate* aggregate : aggregates_) bytes += aggregate->Memory();
+    fits = bytes <= kMostHashBytes && share_.Reserve(bytes);
+    return fits || context.Log().Logging();
   });
   if (!fits) return false;
   SortRecords(*groups_, group_order_);

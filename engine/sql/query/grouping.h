@@ -9,6 +9,7 @@
 #include "engine/sql/query/key_numbers.h"
 #include "engine/sql/query/row_writer.h"
 #include "engine/sql/table/table_proxy.h"
+#include "engine/storage/cache/memory_share.h"
 #include "engine/storage/rows/row_order.h"
 
 namespace nx {
@@ -16,8 +17,8 @@ namespace nx {
 // Puts rows into groups by the values of some columns, and lets aggregates take the rows of each.
 // Without columns there is one group, also of no rows.
 //
-// Groups are found by a hash table and sorted afterwards. When they outgrow its memory, or two of
-// them turn out equal by their locale, it begins anew and sorts the rows themselves.
+// Groups are found by a hash table and sorted afterwards. When they outgrow its share of memory, or
+// two of them turn out equal by their locale, it begins anew and sorts the rows themselves.
 class Grouping {
  public:
   // Gives all rows to the sink, until that says false. May be called twice in a run.
@@ -48,7 +49,7 @@ class Grouping {
   std::vector<TnxSqlFieldProxy*> columns_;
   std::vector<TnxSqlAggregate*> aggregates_;
   bool rows_only_once_;
-  size_t bytes_per_row_ = 0;  // that aggregates keep
+  MemoryShare share_;  // for the hash table, and the groups of the aggregates
   Values values_;
 
   // Both tables begin with the columns. One has a row for each group, with its number. The other

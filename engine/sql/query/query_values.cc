@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "engine/sql/query/select.h"
+#include "engine/sql/table/database_proxy.h"
 #include "engine/sql/table/result_rows.h"
 #include "engine/sql/value/type_rules.h"
 
@@ -40,7 +41,10 @@ Comparer ComparerWithQuery(TnxSqlContext& context, TnxSqlSimpleExpression& teste
 
 QueryValues::QueryValues(TnxSqlContext& context, TnxSqlSimpleExpression& tested,
                          TnxSqlSELECT& select)
-    : select_(select), comparer_(ComparerWithQuery(context, tested, select)) {
+    : select_(select),
+      comparer_(ComparerWithQuery(context, tested, select)),
+      share_(context.Database().Cache()),
+      sorted_(context.Database().Cache()) {
   const TnxSqlTableProxy& result = select.Describe(context);
   searchable_ = !select.IsCorrelated(context) && !result.Fields().front().IsBlob();
   if (!searchable_) return;
@@ -53,21 +57,40 @@ QueryValues::QueryValues(TnxSqlContext& context, TnxSqlSimpleExpression& tested,
 const ValueSet* QueryValues::AsSet(TnxSqlContext& context) {
   if (set_run_ == context.Run()) return has_set_ ? &set_ : nullptr;
   if (select_.IsCorrelated(context)) return nullptr;
-  const TnxSqlTableProxy& result = select_.ExecuteForTable(context);
-  const TnxSqlFieldProxy& column = result.Fields().front();
-  const size_t bytes =
-      RowStoreOf(result).Count() * (kBytesPerValue + size_t{2} * column.GetLength());
-  has_set_ = bytes <= MemoryForHashing(result);
-  std::vector<Variant> values;
-  ForEachRecord(result, [&](const std::byte* record) {
-    if (!has_set_) return false;
-    if (Variant value = column.GetValueIn(record); !value.IsEmptyOrNull())
-      values.push_back(std::move(value));
-    return true;
-  });
-  set_.Assign(std::move(values), comparer_);
+  std::optional<std::vector<Variant>> values = ReadValues(select_.ExecuteForTable(context));
+  has_set_ = values.has_value();
+  set_.Assign(std::move(values).value_or(std::vector<Variant>()), comparer_);
+  if (!has_set_) share_.Release();
   set_run_ = context.Run();
   return has_set_ ? &set_ : nullptr;
+}
+
+// Nothing when they are too many for the memory.
+std::optional<std::vector<Variant>> QueryValues::ReadValues(const TnxSqlTableProxy& result) {
+  const TnxSqlFieldProxy& column = result.Fields().front();
+  const uint32_t count = RowStoreOf(result).Count();
+  uint64_t bytes = count * (kBytesPerValue + uint64_t{2} * column.GetLength());
+  if (!share_.Reserve(bytes)) return std::nullopt;
+  std::vector<Variant> values;
+  values.reserve(count);
+  const bool fit = ForEachRecord(result, [&](const std::byte* record) {
+    Variant value = column.GetValueIn(record);
+    if (column.IsBlob()) bytes += ContentBytes(value);
+    if (!value.IsEmptyOrNull()) values.push_back(std::move(value));
+    return share_.Reserve(bytes);
+  });
+  return fit ? std::optional(std::move(values)) : std::nullopt;
+}
+
+void QueryValues::CopySorted(TnxSqlContext& context) {
+  const TnxSqlTableProxy& result = select_.ExecuteSorted(context, order_);
+  if (RowStoreOf(result).InMemory()) return;
+  uint64_t end = 0;
+  ForEachRecord(result, [&](const std::byte* record) {
+    sorted_.Write(std::exchange(end, end + result.RecordLength()), {record, result.RecordLength()});
+    return true;
+  });
+  sorted_run_ = context.Run();
 }
 
 bool QueryValues::Contains(TnxSqlContext& context, const Variant& value) {
@@ -87,11 +110,17 @@ size_t QueryValues::Count(TnxSqlContext& context, const Variant& value, size_t m
     ForEachRecord(result, count_equal);
     return count;
   }
-  select_.ExecuteSorted(context, order_);
+  if (sorted_run_ != context.Run()) CopySorted(context);
   if (!TrySetValue(result.Fields().front(), result.Buffer(), value)) return 0;
   RowStore::Reader reader(RowStoreOf(result));
+  std::vector<std::byte> copy(sorted_run_ == context.Run() ? result.RecordLength() : 0);
+  const auto record_at = [&](uint32_t row) -> const std::byte* {
+    if (copy.empty()) return reader.Row(row);
+    sorted_.Read(uint64_t{row} * copy.size(), copy);
+    return copy.data();
+  };
   const auto order_at = [&](uint32_t row) {
-    return order_.Compare(reader.Row(row), result.Buffer());
+    return order_.Compare(record_at(row), result.Buffer());
   };
   const uint32_t end = RowStoreOf(result).Count();
   uint32_t row = 0;
@@ -99,7 +128,7 @@ size_t QueryValues::Count(TnxSqlContext& context, const Variant& value, size_t m
     const uint32_t middle = std::midpoint(row, behind);
     order_at(middle) < 0 ? row = middle + 1 : behind = middle;
   }
-  while (row < end && order_at(row) == 0 && count_equal(reader.Row(row))) ++row;
+  while (row < end && order_at(row) == 0 && count_equal(record_at(row))) ++row;
   return count;
 }
 

@@ -2,9 +2,12 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <optional>
+#include <vector>
 
 #include "engine/sql/condition/in_predicate.h"
 #include "engine/storage/rows/row_order.h"
+#include "engine/storage/rows/scratch_memory.h"
 
 namespace nx {
 
@@ -29,6 +32,9 @@ class QueryValues {
   size_t Count(TnxSqlContext& context, const Variant& value, size_t most);
 
  private:
+  [[nodiscard]] std::optional<std::vector<Variant>> ReadValues(const TnxSqlTableProxy& result);
+  void CopySorted(TnxSqlContext& context);
+
   TnxSqlSELECT& select_;
   Comparer comparer_;
   bool searchable_;  // the order agrees with the comparer
@@ -36,6 +42,10 @@ class QueryValues {
   ValueSet set_;
   uint64_t set_run_ = 0;
   bool has_set_ = false;
+  MemoryShare share_;  // for the set
+  // The sorted rows of a result that isn't in memory, whose own blocks are too large for a search.
+  ScratchMemory sorted_;
+  uint64_t sorted_run_ = 0;
 };
 
 }  // namespace nx

@@ -272,7 +272,8 @@ Variant TnxSqlSELECT::GetScalarValue(TnxSqlContext& context) {
 
 TnxSqlTableProxy& TnxSqlSELECT::ExecuteSorted(TnxSqlContext& context, const RowOrder& order) {
   TnxSqlTableProxy& result = ExecuteForTable(context);
-  if (sorted_run_ != context.Run() || sorted_by_ != &order) SortRecords(result, order);
+  if (sorted_run_ != context.Run() || sorted_by_ != &order || IsCorrelated(context))
+    SortRecords(result, order);
   sorted_run_ = context.Run();
   sorted_by_ = &order;
   return result;

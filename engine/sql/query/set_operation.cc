@@ -49,43 +49,16 @@ void SetOperation::Fill(TnxSqlContext& context) {
 
     others_->DeleteAllRecords();
     AppendRows(rows, *others_, BlobCopy::kLink);
-    const std::vector<bool> has_partner = FindPartners(all);
-    others_->DeleteAllRecords();
-    size_t row = 0;
-    const bool wanted = kind == Kind::kIntersect;
-    RewriteRecords(*result_, [&](std::byte*) { return has_partner[row++] == wanted; });
-  }
-}
-
-// Which rows of the result have an equal one among the others. These are counted in a hash table,
-// as many at a time as its memory takes.
-std::vector<bool> SetOperation::FindPartners(bool each_once) const {
-  std::vector<bool> has_partner(RowStoreOf(*result_).Count());
-  DistinctRows known(*others_, SIZE_MAX);
-  std::vector<uint32_t> counts;
-  const auto look_for_known = [&] {
-    size_t row = 0;
-    ForEachRecord(*result_, [&](const std::byte* record) {
-      const auto number = has_partner[row] ? std::nullopt : known.NumberOf(*result_, record);
-      if (number && counts[*number] > 0) {
-        has_partner[row] = true;
-        if (each_once) --counts[*number];
-      }
-      ++row;
+    DistinctRows partners(*others_);
+    ForEachRecord(*others_, [&](const std::byte* record) {
+      partners.Count(record);
       return true;
     });
-    known.Clear();
-    counts.clear();
-  };
-  const size_t most_bytes = MemoryForHashing(*result_);
-  ForEachRecord(*others_, [&](const std::byte* record) {
-    if (known.IsNew(record)) counts.push_back(0);
-    ++counts[known.LastNumber()];
-    if (known.Memory() > most_bytes) look_for_known();
-    return true;
-  });
-  if (!counts.empty()) look_for_known();
-  return has_partner;
+    others_->DeleteAllRecords();
+    RewriteRecords(*result_, [&, wanted = kind == Kind::kIntersect, once = all](std::byte* record) {
+      return partners.IsCounted(*result_, record, once) == wanted;
+    });
+  }
 }
 
 }  // namespace nx

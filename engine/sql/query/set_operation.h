@@ -31,7 +31,6 @@ class SetOperation {
     Kind kind;
     bool all;
   };
-  [[nodiscard]] std::vector<bool> FindPartners(bool each_once) const;
 
   std::vector<Step> steps_;
   std::unique_ptr<TnxSqlTableProxy> result_;

@@ -3,6 +3,7 @@
 #include <functional>
 #include <utility>
 
+#include "engine/sql/table/database_proxy.h"
 #include "engine/sql/table/table_proxy.h"
 
 namespace nx {
@@ -52,8 +53,10 @@ void AppendValue(const FieldShape& shape, Bytes field, std::string& to) {
   }
 }
 
-// Bytes that are the same for two records exactly when all their values are equal.
-void AppendRowIdentity(const TnxSqlTableProxy& table, const std::byte* record, std::string& to) {
+// Bytes that are the same for two records exactly when all their values are equal, and none of
+// which is the beginning of another's.
+void MakeIdentity(const TnxSqlTableProxy& table, const std::byte* record, std::string& to) {
+  to.clear();
   for (const TnxSqlFieldProxy& field : table.Fields()) {
     if (field.IsBlob()) {
       AppendCounted(field.ReadBlobIn(record), to);
@@ -65,61 +68,60 @@ void AppendRowIdentity(const TnxSqlTableProxy& table, const std::byte* record, s
   }
 }
 
-uint32_t HashOf(std::string_view identity) {
-  return static_cast<uint32_t>(std::hash<std::string_view>()(identity));
-}
+constexpr size_t kCountSize = sizeof(uint32_t);
+
+uint64_t HashOf(std::string_view identity) { return std::hash<std::string_view>()(identity); }
+
+Bytes BytesOf(std::string_view identity) { return std::as_bytes(std::span(identity)); }
 
 }  // namespace
 
+DistinctRows::DistinctRows(const TnxSqlTableProxy& table)
+    : table_(table), hashes_(table.Database().Cache()), entries_(table.Database().Cache()) {}
+
 bool DistinctRows::IsNew(const std::byte* record) {
   std::swap(current_, last_);
-  current_.clear();
-  AppendRowIdentity(table_, record, current_);
-  if (current_ == last_) return false;
+  MakeIdentity(table_, record, current_);
+  const uint64_t end = end_;
+  return current_ != last_ && FindOrAdd() == end;
+}
 
-  const uint32_t hash = HashOf(current_);
-  Slot& slot = Find(current_, hash);
-  last_number_ = slot.size != 0 ? slot.number : count_;
-  if (slot.size != 0) return false;
-  if (Memory() >= most_bytes_) {
-    has_forgotten_ = true;
-    return true;
-  }
-  slot = {hash, static_cast<uint32_t>(current_.size()), identities_.size(), count_};
-  identities_ += current_;
-  if (size_t{2} * ++count_ > slots_.size()) Grow();
+void DistinctRows::Count(const std::byte* record) {
+  MakeIdentity(table_, record, current_);
+  const uint64_t place = FindOrAdd();
+  SetCountAt(place, CountAt(place) + 1);
+}
+
+bool DistinctRows::IsCounted(const TnxSqlTableProxy& table, const std::byte* record, bool use_up) {
+  MakeIdentity(table, record, current_);
+  const std::optional<uint64_t> place = Find();
+  if (!place || CountAt(*place) == 0) return false;
+  if (use_up) SetCountAt(*place, CountAt(*place) - 1);
   return true;
 }
 
-std::optional<uint32_t> DistinctRows::NumberOf(const TnxSqlTableProxy& table,
-                                               const std::byte* record) {
-  last_.clear();
-  AppendRowIdentity(table, record, last_);
-  const Slot& slot = Find(last_, HashOf(last_));
-  return slot.size != 0 ? std::optional(slot.number) : std::nullopt;
+std::optional<uint64_t> DistinctRows::Find() {
+  return hashes_.Find(HashOf(current_), [&](uint64_t place) {
+    return entries_.Holds(place + kCountSize, BytesOf(current_));
+  });
 }
 
-void DistinctRows::Clear() {
-  current_.clear();
-  identities_.clear();
-  slots_.assign(16, {});
-  count_ = 0;
-  has_forgotten_ = false;
+uint64_t DistinctRows::FindOrAdd() {
+  const std::optional<uint64_t> known = hashes_.FindOrAdd(
+      HashOf(current_), end_,
+      [&](uint64_t place) { return entries_.Holds(place + kCountSize, BytesOf(current_)); });
+  if (known) return *known;
+  entries_.Write(end_ + kCountSize, BytesOf(current_));
+  const uint64_t words = 1 + (current_.size() + kCountSize - 1) / kCountSize;
+  return std::exchange(end_, end_ + words * kCountSize);
 }
 
-DistinctRows::Slot& DistinctRows::Find(std::string_view identity, uint32_t hash) {
-  for (size_t place = hash;; ++place) {
-    Slot& slot = slots_[place & (slots_.size() - 1)];
-    if (slot.size == 0) return slot;
-    if (slot.hash == hash && identities_.compare(slot.offset, slot.size, identity) == 0)
-      return slot;
-  }
+uint32_t DistinctRows::CountAt(uint64_t place) {
+  return Load<uint32_t>(entries_.ForReading(place));
 }
 
-void DistinctRows::Grow() {
-  for (const Slot& slot : std::exchange(slots_, std::vector<Slot>(2 * slots_.size()))) {
-    if (slot.size != 0) Find({}, slot.hash) = slot;
-  }
+void DistinctRows::SetCountAt(uint64_t place, uint32_t count) {
+  Store<uint32_t>(entries_.ForWriting(place), count);
 }
 
 }  // namespace nx

@@ -7,13 +7,11 @@
 
 #include "engine/base/thread/thread_context.h"
 #include "engine/server/cursor/table_cursor.h"
-#include "engine/server/session/server_database.h"
 #include "engine/sql/table/database_proxy.h"
 #include "engine/sql/table/distinct_rows.h"
 #include "engine/sql/table/table_changes.h"
 #include "engine/sql/table/table_definition.h"
 #include "engine/sql/value/type_rules.h"
-#include "engine/storage/file/buffer_manager.h"
 
 namespace nx {
 namespace {
@@ -88,28 +86,21 @@ RowOrder OrderByFirstColumns(const TnxSqlTableProxy& result, size_t count) {
 // Hashing comes first, since it leaves fewer rows to be sorted.
 void MakeDistinct(TnxSqlTableProxy& result) {
   const RowOrder order = OrderByFirstColumns(result, result.Fields().size());
-  const auto drop_repetitions = [&] {
-    DistinctRows seen(result, MemoryForHashing(result));
+  if (RowStoreOf(result).Count() > 1) {
+    DistinctRows seen(result);
     RewriteRecords(result, [&](std::byte* record) { return seen.IsNew(record); });
-    return !seen.HasForgotten();
-  };
-  const bool complete = RowStoreOf(result).Count() < 2 || drop_repetitions();
+  }
   SortRecords(result, order);
-  if (!complete) drop_repetitions();
 }
 
 bool HasDuplicateRows(TnxSqlTableProxy& result) {
   const std::span<TnxSqlFieldProxy> fields = result.Fields();
   SortRecords(result, OrderByFirstColumns(result, fields.size()));
-  DistinctRows seen(result, MemoryForHashing(result));
+  DistinctRows seen(result);
   return !ForEachRecord(result, [&](const std::byte* record) {
     const auto is_null = [&](const TnxSqlFieldProxy& field) { return field.Slot().IsNull(record); };
     return std::ranges::any_of(fields, is_null) || seen.IsNew(record);
   });
-}
-
-size_t MemoryForHashing(const TnxSqlTableProxy& table) {
-  return size_t{table.Database().Database().BufferManager().MaxRAM()} << 20 >> 2;
 }
 
 TnxSqlFieldDefList VisibleColumns(const TnxSqlTableProxy& table) {

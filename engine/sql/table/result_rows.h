@@ -34,9 +34,6 @@ void MakeDistinct(TnxSqlTableProxy& result);
 // Two rows without NULLs are equal. Sorts them likewise.
 bool HasDuplicateRows(TnxSqlTableProxy& result);
 
-// The bytes that one hash table of a query may take.
-size_t MemoryForHashing(const TnxSqlTableProxy& table);
-
 // Between two buffers in which the field is stored alike.
 inline void CopyValue(const FieldSlot& from, const std::byte* source, const FieldSlot& to,
                       std::byte* target) {

@@ -5,7 +5,6 @@
 #include "engine/base/error_testing.h"
 #include "engine/server/cursor/table_cursor.h"
 #include "engine/sql/proxy_testing.h"
-#include "engine/sql/table/distinct_rows.h"
 #include "engine/sql/table/live_result.h"
 #include "engine/sql/table/result_rows.h"
 #include "engine/sql/table/table_indices.h"
@@ -86,13 +85,6 @@ TEST_F(ResultTablesTest, DistinctRowsComeInOrderWithNullsEqualAndCaseApart) {
                 MakeDistinct(*Result({{"notes", nxtBlobMemo}}));
               }),
               HasSubstr("ordering is required: notes."));
-
-  auto sorted = Result({{"n", nxtInt32}}, {"1", "1", "2", "2", "1"});
-  DistinctRows neighbours(*sorted, 0);
-  std::string fresh;
-  sorted->Iterate([&] { return fresh += neighbours.IsNew(sorted->record) ? 'y' : 'n', true; });
-  EXPECT_EQ(fresh, "ynyny");
-  EXPECT_TRUE(neighbours.HasForgotten());
 
   EXPECT_FALSE(
       HasDuplicateRows(*Result({{"a", nxtInt32}, {"b", nxtInt32}}, {"1,-", "1,2", "1,-"})));

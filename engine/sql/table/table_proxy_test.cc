@@ -5,6 +5,7 @@
 #include "engine/sql/table/record_hash.h"
 #include "engine/sql/table/table_changes.h"
 #include "engine/sql/table/table_indices.h"
+#include "engine/storage/file/buffer_manager.h"
 
 namespace nx {
 namespace {
@@ -134,7 +135,8 @@ TEST_F(TableProxyTest, AnInsertThatDrawsFromACounterSetsTheIdentity) {
 
 TEST(RecordHashTest, KnowsEachCombinationInItsOrder) {
   CurrentRow a, b;
-  TnxNRecordHash hash;
+  TnxBufferManager manager(testing::TempDir());
+  TnxNRecordHash hash(manager.Cache());
   hash.AddTable(a);
   hash.AddTable(b);
   EXPECT_FALSE(hash.ContainsCurrent());

@@ -141,23 +141,16 @@ uint64_t ValueOrder::Hash(const Variant& value) const {
   return number == 0 || std::isnan(number) ? 1 : Mixed(std::bit_cast<uint64_t>(number));
 }
 
+size_t ContentBytes(const Variant& value) {
+  constexpr size_t kBlock = 48;
+  if (value.GetKind() < Kind::kText) return 0;
+  if (value.GetKind() == Kind::kText) return kBlock + value.Text().size() * sizeof(char16_t);
+  if (value.GetKind() == Kind::kAnsiText) return kBlock + value.Ansi().Content().size();
+  return kBlock + (value.GetKind() == Kind::kBytes ? value.ByteArray().size() : 0);
+}
+
 bool PlainlyEqual(const Variant& a, const Variant& b) {
   return !a.IsEmptyOrNull() && ValueOrder().CompareVariantValues(a, b) == 0;
-}
-
-bool TnxSqlUniqueVariantList::Set::Add(const Variant& value, uint32_t group) {
-  const auto hash = static_cast<uint32_t>(Mixed(Order().Hash(value) + group));
-  return entries_.insert(Entry{value, group, hash}).second;
-}
-
-bool TnxSqlUniqueVariantList::Add(const Variant& value, uint32_t group) {
-  const bool by_locale = IsText(value) && values_.Order().TextCollator() != nullptr;
-  return (!by_locale || spellings_.Add(value, group)) && values_.Add(value, group);
-}
-
-void TnxSqlUniqueVariantList::Clear() {
-  values_.Clear();
-  spellings_.Clear();
 }
 
 }  // namespace nx

@@ -2,7 +2,6 @@
 
 #include <cstdint>
 #include <string_view>
-#include <unordered_set>
 
 #include "engine/base/value/variant.h"
 
@@ -92,49 +91,10 @@ class ValueOrder {
   const Collator* collator_ = nullptr;
 };
 
+// About what a value takes of the heap for its text or bytes.
+size_t ContentBytes(const Variant& value);
+
 // Equality without locale and tolerance, as in a simple CASE or NULLIF. NULL equals nothing.
 bool PlainlyEqual(const Variant& a, const Variant& b);
-
-// Tells new values from those that were seen before. Used by one thread at a time.
-class TnxSqlUniqueVariantList {
- public:
-  explicit TnxSqlUniqueVariantList(ValueOrder order) : values_(order) {}
-
-  // True when the group had no equal value yet.
-  bool Add(const Variant& value, uint32_t group = 0);
-  void Clear();
-
- private:
-  class Set {
-   public:
-    explicit Set(ValueOrder order) : entries_(0, {}, SameEntry{order}) {}
-
-    [[nodiscard]] ValueOrder Order() const { return entries_.key_eq().order; }
-    bool Add(const Variant& value, uint32_t group);
-    void Clear() { entries_.clear(); }
-
-   private:
-    struct Entry {
-      Variant value;
-      uint32_t group;
-      uint32_t hash;
-    };
-    struct HashOfEntry {
-      size_t operator()(const Entry& entry) const noexcept { return entry.hash; }
-    };
-    struct SameEntry {
-      bool operator()(const Entry& a, const Entry& b) const {
-        return a.hash == b.hash && a.group == b.group &&
-               order.CompareVariantValues(a.value, b.value) == 0;
-      }
-      ValueOrder order;
-    };
-
-    std::unordered_set<Entry, HashOfEntry, SameEntry> entries_;
-  };
-
-  Set values_;
-  Set spellings_{ValueOrder()};  // spares the locale a text that comes again letter for letter
-};
 
 }  // namespace nx

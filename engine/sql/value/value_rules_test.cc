@@ -9,8 +9,10 @@
 #include "engine/dictionary/locale_descriptor.h"
 #include "engine/sql/value/arithmetic.h"
 #include "engine/sql/value/interval.h"
+#include "engine/sql/value/scratch_values.h"
 #include "engine/sql/value/type_rules.h"
 #include "engine/sql/value/value_order.h"
+#include "engine/storage/file/buffer_manager.h"
 
 namespace nx {
 namespace {
@@ -100,12 +102,32 @@ TEST(ValueOrder, TheLocaleOfAColumnDecidesWhatIsEqual) {
 
   const ValueOrder order(&literals, &column);
   EXPECT_EQ(order.CompareTexts(u"chata", u"hora"), 1);
-  TnxSqlUniqueVariantList seen(order);
+  TnxBufferManager manager(testing::TempDir());
+  TnxSqlUniqueVariantList seen(manager.Cache(), order);
   EXPECT_TRUE(seen.Add(Variant(u"byt")));
   EXPECT_FALSE(seen.Add(Variant(u"být")));
   EXPECT_TRUE(seen.Add(Variant(u"být"), 1));
   seen.Clear();
   EXPECT_TRUE(seen.Add(Variant(u"byt")));
+}
+
+TEST(ScratchValues, ComeBackAsTheyWent) {
+  TnxBufferManager manager(testing::TempDir());
+  ScratchValues list(manager.Cache());
+  const std::array<std::byte, 3> bytes = {std::byte{1}, std::byte{0}, std::byte{255}};
+  const std::array values = {Variant(true),
+                             Int(-5),
+                             Variant(UINT64_MAX),
+                             Variant(0.1F),
+                             Variant(0.1),
+                             Money(-15),
+                             Variant(Bytes(bytes)),
+                             Dec("-1.50"),
+                             Variant(VariantDate{-1.25}),
+                             Variant(u""),
+                             Variant(std::u16string(5000, u'ž'))};
+  for (const Variant& value : values) list.Append(value);
+  for (size_t i = 0; i < values.size(); ++i) EXPECT_EQ(list.Get(i), values[i]) << i;
 }
 
 TEST(Arithmetic, ExactNumbersStayExact) {

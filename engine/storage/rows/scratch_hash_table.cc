@@ -12,7 +12,7 @@ void ScratchHashTable::Clear() noexcept {
   const uint64_t slots = slots_->Count();
   if (slots * sizeof(Slot) == ScratchMemory::kPageSize) {
     slots_->Clear();
-    return slots_->Extend(slots);
+    return slots_->SetCount(slots);
   }
   slots_.reset();
   most_ = 0;
@@ -23,7 +23,7 @@ void ScratchHashTable::Grow() {
   const uint64_t slots = old_slots == 0 ? ScratchMemory::kPageSize / sizeof(Slot) : 2 * old_slots;
   const int shift = 64 - std::countr_zero(slots);
   auto larger = std::make_unique<ScratchArray<Slot>>(cache_);
-  larger->Extend(slots);
+  larger->SetCount(slots);
   TimeoutPace pace;
   for (uint64_t from = 0; from < old_slots; ++from, pace.Step()) {
     const Slot slot = slots_->Get(from);

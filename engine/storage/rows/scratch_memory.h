@@ -95,8 +95,8 @@ class ScratchArray {
     Set(count_, value);
     ++count_;
   }
-  // To so many values. The new ones are all zeros, and cost nothing until they are used.
-  void Extend(uint64_t count) { count_ = count; }
+  // Values that were never set are all zeros, and cost nothing until they are used.
+  void SetCount(uint64_t count) { count_ = count; }
   void Clear() noexcept {
     memory_.Clear();
     count_ = 0;
