@@ -26,6 +26,18 @@ Owned<TnxAbstractStatement> Prepare(TnxAbstractDatabase& database, std::string_v
   return statement;
 }
 
+// Like a program that knows its columns, it asks for the type of each only until it has a value.
+void ReadColumns(sqlite3_stmt* row, std::vector<int>& types) {
+  if (types.empty()) types.assign(static_cast<size_t>(sqlite3_column_count(row)), SQLITE_NULL);
+  for (int column = 0; int& type : types) {
+    if (type == SQLITE_NULL) type = sqlite3_column_type(row, column);
+    if (type == SQLITE_TEXT) Keep(sqlite3_column_text(row, column));
+    if (type == SQLITE_FLOAT) Keep(sqlite3_column_double(row, column));
+    if (type == SQLITE_INTEGER) Keep(sqlite3_column_int64(row, column));
+    ++column;
+  }
+}
+
 }  // namespace
 
 BothSides::BothSides()
@@ -66,13 +78,7 @@ int64_t Prepared::Theirs(Values parameters) {
     std::visit([&](auto one) { theirs_.Bind(++place, one); }, value);
   int64_t rows = 0;
   theirs_.ReadAll([&](sqlite3_stmt* row) {
-    for (int i = 0; i < sqlite3_column_count(row); ++i) {
-      if (sqlite3_column_type(row, i) == SQLITE_TEXT) {
-        Keep(sqlite3_column_text(row, i));
-      } else {
-        Keep(sqlite3_column_int64(row, i));
-      }
-    }
+    ReadColumns(row, their_types_);
     ++rows;
   });
   return rows;

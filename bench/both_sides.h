@@ -60,6 +60,7 @@ class Prepared {
   TnxSqlParamList parameters_;
   std::vector<std::byte> record_;
   Statement theirs_;
+  std::vector<int> their_types_;
 };
 
 }  // namespace nx::peer
