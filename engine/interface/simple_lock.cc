@@ -24,8 +24,8 @@ bool TnxSimpleLock::HeldByThisThread() const {
 }
 
 // A thread shows that it is inside before it looks for a failure, and that it has left before it
-// looks again; Failed shows the failure before it looks for a thread. All of that is sequentially
-// consistent, so one of them cleans up.
+// looks again; Failed shows the failure before it looks for a thread. Neither looks before it has
+// shown, so one of them cleans up.
 void TnxSimpleLock::Lock() {
   if (called_off_) RefuseIfCalledOff();
   if (HeldByThisThread()) {
@@ -72,7 +72,8 @@ void TnxSimpleLock::Unlock(ErrorCode& result) noexcept {
   }
   if (called_off_) TakeCancel(result);
   undo_ = nullptr;
-  holder_ = nullptr;
+  holder_.store(nullptr, std::memory_order_release);
+  fence_.Frequent();
   if (failed_) CleanUpIfIdle();
 }
 
@@ -95,7 +96,8 @@ void TnxSimpleLock::Failed(bool permanent, bool wait) noexcept {
     cancel_pending_ = true;
     called_off_ = true;
   }
-  if (!permanent) return;
+  if (!permanent || CleanUpIfIdle()) return;
+  fence_.Rare();
   CleanUpIfIdle();
   if (!wait || HeldByThisThread()) return;
   std::unique_lock lock(mutex_);
@@ -103,13 +105,14 @@ void TnxSimpleLock::Failed(bool permanent, bool wait) noexcept {
 }
 
 // Who cleans up is inside, and stays so for ever: nobody comes after it.
-void TnxSimpleLock::CleanUpIfIdle() {
-  if (const void* nobody = nullptr; !holder_.compare_exchange_strong(nobody, &this_thread)) return;
+bool TnxSimpleLock::CleanUpIfIdle() {
+  if (const void* nobody = nullptr; !holder_.compare_exchange_strong(nobody, &this_thread)) return false;
   if (clean_up_) IgnoreFailure([this] { clean_up_(); });
   holder_ = this;
   const std::lock_guard lock(mutex_);
   cleaned_up_ = true;
   cleaned_.notify_all();
+  return true;
 }
 
 }  // namespace nx

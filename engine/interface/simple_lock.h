@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "engine/base/error_code.h"
+#include "engine/base/thread/uneven_fence.h"
 
 namespace nx {
 
@@ -15,7 +16,7 @@ namespace nx {
 //
 // Owned by the session and shared by all its objects. While a thread is in its outermost session,
 // CheckThreadTimeout tells it when that session's work is called off; its deadline ends when it
-// leaves. Entering and leaving an undisturbed session take one atomic step each.
+// leaves. Entering an undisturbed session takes one atomic step, and leaving it none.
 class TnxSimpleLock {
  public:
   // `clean_up` runs once after a permanent failure, when nobody is inside any more.
@@ -39,13 +40,14 @@ class TnxSimpleLock {
   void RefuseIfCalledOff();
   void TakeCancel(ErrorCode& result);
   void TakeThread();
-  void CleanUpIfIdle();
+  bool CleanUpIfIdle();
 
   const std::function<void()> clean_up_;
   std::atomic<const void*> holder_ = nullptr;  // stands for a thread
   uint32_t depth_ = 0;                         // the holder's, like the next two
   bool outermost_ = false;
   std::function<void()> undo_;
+  UnevenFence fence_;  // between who leaves and who reports a permanent failure
 
   std::mutex mutex_;                      // held to change what follows
   std::atomic<bool> called_off_ = false;  // what the holder's checks see

@@ -87,5 +87,20 @@ TEST_F(SimpleLockTest, OtherThreadsAreRefusedAndMayWaitForTheCleanUp) {
   EXPECT_EQ(Leave(), kSuccess);
 }
 
+TEST_F(SimpleLockTest, OfTwoThreadsThatMeetInTheDoorOneCleansUp) {
+  for (int round = 1; round <= 100; ++round) {
+    TnxSimpleLock lock([this] { ++clean_ups_; });
+    std::atomic<bool> busy = false;
+    std::jthread client([&] {
+      for (ErrorCode result = kSuccess; CodeOf([&] { lock.Lock(); }) == kSuccess; busy = true)
+        lock.Unlock(result);
+    });
+    while (!busy) std::this_thread::yield();
+    lock.Failed(true, false);
+    client.join();
+    ASSERT_EQ(clean_ups_, round);
+  }
+}
+
 }  // namespace
 }  // namespace nx

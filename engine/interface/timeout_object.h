@@ -26,7 +26,15 @@ class TnxAbstractTimeoutObject : public TnxExtendableServerObject {
   // thrown (see TnxSimpleLock::Lock), and so is kInvalidHandle for an object that has ended.
   template <typename Work>
   ErrorCode InSession(Work work) {
-    Enter(Timeout());
+    return InSessionUntimed([&] {
+      SetThreadTimeout(Timeout());
+      return work();
+    });
+  }
+  // For work that is often shorter than a look at the clock, and sets the deadline when it isn't.
+  template <typename Work>
+  ErrorCode InSessionUntimed(Work work) {
+    Enter();
     ErrorCode result = Converting(work);
     lock_.Unlock(result);
     return result;

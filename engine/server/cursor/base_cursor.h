@@ -54,7 +54,7 @@ class TnxServerBaseCursor : public TnxAbstractCursor, public CursorOperations {
   ErrorCode RecNoSet(uint32_t number, bool flip_order) final;
 
   ErrorCode RecordGet(TnxLockType lock, MutableBytes record) final;
-  ErrorCode RecordGetNext(TnxLockType lock, MutableBytes record) final;
+  ErrorCode RecordGetNext(TnxLockType lock, MutableBytes record) override;
   ErrorCode RecordGetPrior(TnxLockType lock, MutableBytes record) final;
   ErrorCode RecordInsert(TnxLockType lock, MutableBytes record) final;
   ErrorCode RecordModify(MutableBytes record, bool release_lock) final;
@@ -133,6 +133,10 @@ class TnxServerBaseCursor : public TnxAbstractCursor, public CursorOperations {
   }
   [[nodiscard]] ErrorCode CheckNewFieldName(int32_t field, std::string_view name) const;
   [[nodiscard]] bool NestsTransactions() const { return nested_transactions_; }
+  // Both throw kInvalidParameter for a buffer that is too short; the second one lets an empty one
+  // pass as null.
+  [[nodiscard]] std::byte* Record(MutableBytes buffer) const;
+  [[nodiscard]] std::byte* OptionalRecord(MutableBytes buffer) const;
 
   FilterSlot filter_;
 
@@ -146,10 +150,6 @@ class TnxServerBaseCursor : public TnxAbstractCursor, public CursorOperations {
   ErrorCode Changing(Work work) {
     return read_only_ ? ReadOnlyError() : InSession(work);
   }
-  // Both throw kInvalidParameter for a buffer that is too short; the second one lets an empty one
-  // pass as null.
-  [[nodiscard]] std::byte* Record(MutableBytes buffer) const;
-  [[nodiscard]] std::byte* OptionalRecord(MutableBytes buffer) const;
 
   const TnxOpenMode open_mode_;
   uint32_t record_length_ = 0;

@@ -134,6 +134,7 @@ class TnxServerTableCursor final : public TnxServerBaseCursor, public InxTableCu
 
   // Reading
 
+  ErrorCode RecordGetNext(TnxLockType lock, MutableBytes record) override;
   ErrorCode sbcRecordGet(TnxLockType lock, std::byte* record) override;
   ErrorCode sbcRecordGetNext(TnxLockType lock, std::byte* record) override;
   ErrorCode sbcRecordGetPrior(TnxLockType lock, std::byte* record) override;

@@ -182,6 +182,15 @@ void TnxServerTableCursor::NoteRead(TnxLockType lock, const std::byte* record) {
   NotifyAfter(TnxEngineAction::eaRecordGet, lock, record, order_.path.RefNr());
 }
 
+// The next row of a result waits for nothing, unless an extender does.
+ErrorCode TnxServerTableCursor::RecordGetNext(TnxLockType lock, MutableBytes record) {
+  return InSessionUntimed([&] {
+    if (!IsPlainLight(lock) || ExtendersWant(TnxEngineAction::eaRecordGet))
+      SetThreadTimeout(Timeout());
+    return sbcRecordGetNext(lock, OptionalRecord(record));
+  });
+}
+
 ErrorCode TnxServerTableCursor::sbcRecordGetNext(TnxLockType lock, std::byte* record) {
   return IsPlainLight(lock) ? MoveInLightRows(true, record) : MoveAndLock(true, lock, record);
 }
