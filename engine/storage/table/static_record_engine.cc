@@ -136,11 +136,16 @@ uint32_t TnxStaticRecordEngine::NextPlace(const Position& from, bool forward) co
 
 void TnxStaticRecordEngine::AddToBatch(const TnxBaseTransaction*, Position from, bool forward,
                                        RecordBatch& batch) const {
+  const size_t length = RecordLength();
   const auto add = [&](auto places) {
     for (uint32_t room = batch.Room(); room != 0; --room) {
       const uint32_t slot = places.Next();
       if (slot == 0) break;
-      batch.Add(MakeRef(from.number, slot), from.block.data() + SlotOffset(slot));
+      const std::byte* const record = from.block.data() + SlotOffset(slot);
+      // Not all of a block is there in time. Every reader needs the null flags at the end.
+      __builtin_prefetch(record + length / 2);
+      __builtin_prefetch(record + length - 1);
+      batch.Add(MakeRef(from.number, slot), record);
     }
   };
   forward ? add(Places<true>(*this, from.block, from.place))
