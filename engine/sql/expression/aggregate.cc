@@ -126,7 +126,7 @@ void TnxSqlAggregate::Reset() {
   counter_->SetGroupCount(0);
   counter_->SetGroupCount(1);
   if (seen_) seen_->Clear();
-  shown_ = 0;
+  shown_ = {};
 }
 
 void TnxSqlAggregate::SetGroupCount(size_t count) { counter_->SetGroupCount(count); }
@@ -151,7 +151,7 @@ void TnxSqlAggregate::Accumulate(const Values& values, RowSet rows, const uint32
 }
 
 Variant TnxSqlAggregate::ComputeValue(TnxSqlContext& /*context*/) {
-  return counter_ ? counter_->Result(shown_) : Variant(0);
+  return counter_ ? counter_->Result(static_cast<uint32_t>(shown_.ref)) : Variant(0);
 }
 
 }  // namespace nx

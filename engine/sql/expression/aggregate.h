@@ -62,7 +62,9 @@ class TnxSqlAggregate final : public TnxSqlExprNode {
   // `groups` is found by the row's number; null puts all rows into group 0.
   void Accumulate(const Values& values, RowSet rows, const uint32_t* groups = nullptr);
   // Chooses the group whose result is the value.
-  void ShowGroup(uint32_t group) { shown_ = group; }
+  void ShowGroup(uint32_t group) { shown_.ref = group; }
+  // For a batch of groups: a source with this as its table has their numbers as its references.
+  [[nodiscard]] CurrentRow& ShownGroup() { return shown_; }
 
   Kind kind = Kind::kCount;
   bool distinct = false;
@@ -76,7 +78,7 @@ class TnxSqlAggregate final : public TnxSqlExprNode {
 
   std::unique_ptr<TAggCounter> counter_;
   std::unique_ptr<TnxSqlUniqueVariantList> seen_;  // for DISTINCT
-  uint32_t shown_ = 0;
+  CurrentRow shown_;
 };
 
 }  // namespace nx

@@ -71,7 +71,8 @@ BoundSelect::BoundSelect(TnxSqlContext& context, TnxSqlSELECT& select)
   for (const Column& column : columns_.All()) {
     writer_.Add(column.source, number++);
     TnxSqlExprNode* expression = column.source.expression;
-    calls_functions_ |= !grouped_ && expression && expression->CallsStoredFunction(context);
+    if (expression && expression->CallsStoredFunction(context))
+      (grouped_ ? groups_call_functions_ : calls_functions_) = true;
   }
   TnxSqlExprNode* first = columns_.All().front().source.expression;
   numbers_rows_ = !grouped_ && first != nullptr && first->As<TnxSqlsfSystemRow>() != nullptr;
@@ -97,6 +98,7 @@ void BoundSelect::BindGroups(TnxSqlContext& context) {
   }
   for (TnxSqlAggregate* aggregate : aggregates_)
     calls_functions_ |= aggregate->CallsStoredFunction(context);
+  groups_call_functions_ |= select_.having && select_.having->CallsStoredFunction(context);
   const bool once =
       calls_functions_ || (select_.where && select_.where->CallsStoredFunction(context));
   grouping_ = std::make_unique<Grouping>(context, std::move(keys), aggregates_, once);
@@ -341,14 +343,20 @@ void BoundSelect::WriteGroups(TnxSqlContext& context) {
     log.Log("Elapsed (intermediate result):{}", start - before);
     log.LogVerbose("Grouping result");
   }
-  grouping_->ForEachGroup([&] {
-    if (!select_.having || select_.having->Test(context) == TnxSqlTriState::kTrue)
-      writer_.WriteCurrent(context);
+  grouping_->ForEachGroup([&](const RowBatch& batch, RowSet groups) {
+    if (!groups_call_functions_) return WriteAcceptedGroups(context, batch, groups);
+    for (const RowNumber& group : groups) WriteAcceptedGroups(context, batch, {&group, 1});
   });
   if (logged) {
     log.Log("Groups written:{}", RowStoreOf(*result_).Count());
     log.Log("Elapsed (grouping):{}", NowTicks() - start);
   }
+}
+
+void BoundSelect::WriteAcceptedGroups(TnxSqlContext& context, const RowBatch& batch, RowSet groups) {
+  Values::RowList room;
+  if (select_.having) groups = select_.having->Select(context, batch, groups, room);
+  if (!groups.empty()) writer_.Write(context, batch, groups);
 }
 
 // Ends early where the groups that TOP wants come first.

@@ -61,6 +61,7 @@ class BoundSelect {
   bool WriteFirstRows(TnxSqlContext& context, const RowRequest& request);
   void WriteDistinctRows(TnxSqlContext& context);
   void WriteGroups(TnxSqlContext& context);
+  void WriteAcceptedGroups(TnxSqlContext& context, const RowBatch& batch, RowSet groups);
   void WriteKeyGroups(TnxSqlContext& context, const Top& top);
   void WriteRowCount();
   void BuildFirstInOrder(TnxSqlContext& context, RowSink sink);
@@ -82,7 +83,8 @@ class BoundSelect {
 
   Shortcut shortcut_ = Shortcut::kNone;
   bool has_repetitions_ = false;  // that DISTINCT has to drop
-  bool calls_functions_ = false;
+  bool calls_functions_ = false;  // stored ones, for each row
+  bool groups_call_functions_ = false;
   bool numbers_rows_ = false;
   bool is_scalar_ = false;  // two rows are enough, since the second one is an error
   uint64_t rows_read_ = 0;

@@ -7,6 +7,8 @@
 #include <utility>
 
 #include "engine/base/scope_exit.h"
+#include "engine/base/thread/thread_context.h"
+#include "engine/sql/query/group_batch.h"
 #include "engine/sql/table/database_proxy.h"
 #include "engine/sql/table/result_rows.h"
 #include "engine/sql/table/table_changes.h"
@@ -70,21 +72,9 @@ void Grouping::Collect(TnxSqlContext& context, Rows rows) {
   CollectForSorting(context, rows);
 }
 
-void Grouping::ForEachGroup(FunctionRef<void()> visit) {
-  if (columns_.empty()) {
-    visit();
-    return ResetAggregates();
-  }
-  if (!hashed_) return VisitSortedRows(visit);
-  const uint32_t number_offset = groups_->Fields().back().Slot().offset;
-  ForEachRecord(*groups_, [&](const std::byte* record) {
-    StandOnKey(*groups_, record);
-    for (TnxSqlAggregate* aggregate : aggregates_)
-      aggregate->ShowGroup(Load<uint32_t>(record + number_offset));
-    visit();
-    return true;
-  });
-  groups_->DeleteAllRecords();
+void Grouping::ForEachGroup(Visitor visit) {
+  if (!columns_.empty()) return hashed_ ? VisitHashedGroups(visit) : VisitSortedRows(visit);
+  visit(RowBatch(), FirstRows(1));
   ResetAggregates();
 }
 
@@ -102,12 +92,12 @@ void Grouping::Accumulate(TnxSqlContext& context, const RowBatch& batch, RowSet 
   }
 }
 
-void Grouping::StandOnKey(const TnxSqlTableProxy& table, const std::byte* record) {
+void Grouping::StandOnKey(const std::byte* record) {
   for (const TnxSqlFieldProxy* column : columns_) {
     if (column->Row().record != column->Table().Buffer()) column->Table().InitRecord();
   }
   for (size_t i = 0; i < columns_.size(); ++i)
-    CopyValue(table.Fields()[i].Slot(), record, columns_[i]->Slot(), columns_[i]->Table().Buffer());
+    CopyValue(rows_->Fields()[i].Slot(), record, columns_[i]->Slot(), columns_[i]->Table().Buffer());
 }
 
 // By hashing
@@ -142,12 +132,23 @@ bool Grouping::Hash(TnxSqlContext& context, Rows rows) {
 }
 
 bool Grouping::HasEqualGroups() const {
-  std::vector<std::byte> before;
+  RowStore::Reader earlier(RowStoreOf(*groups_));
+  uint32_t row = 0;
   return !ForEachRecord(*groups_, [&](const std::byte* record) {
-    if (!before.empty() && group_order_.Compare(before.data(), record) == 0) return false;
-    before.assign(record, record + groups_->RecordLength());
-    return true;
+    return row++ == 0 || group_order_.Compare(earlier.Row(row - 2), record) != 0;
   });
+}
+
+void Grouping::VisitHashedGroups(Visitor visit) {
+  GroupBatch batch(*groups_, columns_, aggregates_);
+  for (uint32_t done = 0; done < RowStoreOf(*groups_).Count();) {
+    CheckThreadTimeout();
+    const RowBatch groups = batch.Read(done);
+    visit(groups, groups.Rows());
+    done += groups.count;
+  }
+  groups_->DeleteAllRecords();
+  ResetAggregates();
 }
 
 // By sorting
@@ -176,12 +177,12 @@ void Grouping::CollectForSorting(TnxSqlContext& context, Rows rows) {
   SortRecords(*rows_, row_order_);
 }
 
-void Grouping::VisitSortedRows(FunctionRef<void()> visit) {
+void Grouping::VisitSortedRows(Visitor visit) {
   std::vector<std::byte> first;  // of the group under way
   const auto end_group = [&] {
     if (first.empty()) return;
-    StandOnKey(*rows_, first.data());
-    visit();
+    StandOnKey(first.data());
+    visit(RowBatch(), FirstRows(1));
     ResetAggregates();
   };
   rows_->Scan([&](const RowBatch& batch) {

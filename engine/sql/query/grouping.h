@@ -30,9 +30,11 @@ class Grouping {
 
   // Reads the rows.
   void Collect(TnxSqlContext& context, Rows rows);
-  // Visits the groups in the order of the columns. Meanwhile the columns and the aggregates have
-  // the values of the group; all other columns of these tables are NULL.
-  void ForEachGroup(FunctionRef<void()> visit);
+  // Visits the groups in the order of the columns, some at a time. In the rows of the batch the
+  // columns and the aggregates have the values of the groups; all other columns of these tables are
+  // NULL.
+  using Visitor = FunctionRef<void(const RowBatch&, RowSet)>;
+  void ForEachGroup(Visitor visit);
 
  private:
   void ResetAggregates();
@@ -40,11 +42,12 @@ class Grouping {
                   const uint32_t* groups);
   bool Hash(TnxSqlContext& context, Rows rows);
   [[nodiscard]] bool HasEqualGroups() const;
+  void VisitHashedGroups(Visitor visit);
   void CollectForSorting(TnxSqlContext& context, Rows rows);
-  void VisitSortedRows(FunctionRef<void()> visit);
+  void VisitSortedRows(Visitor visit);
   void AccumulateSorted(const RowBatch& batch, RowSet rows);
   [[nodiscard]] TnxSqlFieldDefList DefineKeys() const;
-  void StandOnKey(const TnxSqlTableProxy& table, const std::byte* record);
+  void StandOnKey(const std::byte* record);
 
   std::vector<TnxSqlFieldProxy*> columns_;
   std::vector<TnxSqlAggregate*> aggregates_;

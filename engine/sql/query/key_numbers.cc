@@ -1,7 +1,9 @@
 #include "engine/sql/query/key_numbers.h"
 
 #include <algorithm>
+#include <bit>
 #include <cstring>
+#include <limits>
 #include <utility>
 
 #include "engine/sql/table/table_proxy.h"
@@ -9,38 +11,66 @@
 namespace nx {
 namespace {
 
+using Word = uint64_t;
+
 constexpr size_t kFirstSlots = 64;
-constexpr size_t kWordSize = sizeof(uint64_t);
+// Up to so many slots stay near the processor, and are used thinly to keep keys from meeting.
+constexpr size_t kNearSlots = 4096;
+// No value has this bit: a number leaves it free, and a text that has it begins with a character.
+constexpr Word kNull = Word{1} << 63;
 
-constexpr size_t WordsFor(size_t bytes) { return (bytes + kWordSize - 1) / kWordSize; }
+constexpr size_t MostWords(size_t field_length) { return field_length / sizeof(Word) + 2; }
 
-uint32_t HashOf(std::span<const uint64_t> key) {
-  uint64_t hash = 0;
-  for (const uint64_t word : key) {
-    hash = (hash ^ word) * 0x9E3779B97F4A7C15;
-    hash ^= hash >> 32;
+// Reads no further than `size` bytes, and fills up with zeros.
+inline Word LoadUpTo(const std::byte* bytes, size_t size) {
+  if (size >= 8) return Load<Word>(bytes);
+  if (size >= 4) return Load<uint32_t>(bytes) | Word{Load<uint32_t>(bytes + size - 4)} << 8 * (size - 4);
+  if (size >= 2) return Load<uint16_t>(bytes) | Word{Load<uint16_t>(bytes + size - 2)} << 8 * (size - 2);
+  return size == 1 ? Load<uint8_t>(bytes) : 0;
+}
+
+using KeyEnd = KeyNumbers::KeyEnd;
+
+// No encoder branches on a value, but for the length of a long text: that can't be foreseen, and
+// costs more than the words that it would save. `open` is 0 for NULL, and all ones otherwise.
+
+void EncodeBytes(const std::byte* field, size_t length, Word open, KeyEnd& key) {
+  for (; length >= sizeof(Word); length -= sizeof(Word), field += sizeof(Word))
+    key.Add(Load<Word>(field) & open);
+  key.Add((LoadUpTo(field, length) & open) | (kNull & ~open));
+}
+
+// A text that a zero ends, in pieces of 24 characters.
+template <typename Unit>
+void EncodeText(const std::byte* field, size_t length, Word open, KeyEnd& key) {
+  constexpr size_t kPiece = 24 * sizeof(Unit);
+  constexpr Word kLowBits = ~Word{0} / std::numeric_limits<Unit>::max();
+  constexpr Word kHighBits = kLowBits << (8 * sizeof(Unit) - 1);
+  Word null = kNull & ~open;
+  for (size_t piece = 0;; piece += kPiece) {
+#pragma GCC unroll 6
+    for (size_t i = 0; i < kPiece; i += sizeof(Word)) {
+      const size_t left = length - piece - i;
+      const Word word = LoadUpTo(field + piece + i, left) & open;
+      const Word zeros = (word - kLowBits) & ~word & kHighBits;  // the lowest one is right
+      key.Add((word & (zeros ^ (zeros - 1))) | std::exchange(null, 0));
+      if (left <= sizeof(Word)) return;
+      open = zeros == 0 ? ~Word{0} : 0;
+    }
+    if (open == 0) return;
   }
-  return static_cast<uint32_t>(hash);
 }
 
-template <typename Stored>
-size_t EncodeShort(const std::byte* value, uint64_t* words) {
-  *words = uint64_t{1} << 32 | Load<Stored>(value);
-  return 1;
-}
-
-size_t EncodeLong(Bytes value, uint64_t* words) {
-  const size_t count = WordsFor(value.size());
-  words[count] = 0;
-  words[0] = value.size() + 1;
-  std::memcpy(words + 1, value.data(), value.size());
-  return count + 1;
+void EncodeCountedText(const std::byte* field, size_t length, Word open, KeyEnd& key) {
+  const size_t size = std::min<size_t>(Load<uint8_t>(field), length - 1) & open;
+  key.Add(size | (kNull & ~open));
+  for (size_t at = 0; at < size; at += sizeof(Word)) key.Add(LoadUpTo(field + 1 + at, size - at));
 }
 
 }  // namespace
 
 KeyNumbers::KeyNumbers(std::span<TnxSqlFieldProxy* const> columns) : columns_(columns) {
-  for (const TnxSqlFieldProxy* column : columns) most_words_ += 1 + WordsFor(column->GetLength());
+  for (const TnxSqlFieldProxy* column : columns) most_words_ += MostWords(column->GetLength());
   Clear();
 }
 
@@ -54,81 +84,88 @@ RowSet KeyNumbers::Assign(const RowBatch& batch, RowSet rows,
                           std::span<uint32_t, kMostRows> numbers,
                           std::span<RowNumber, kMostRows> room) {
   keys_.resize(std::max(keys_.size(), rows.size() * most_words_));
-  std::fill_n(sizes_.begin(), rows.size(), 0);
+  for (size_t i = 0; i < rows.size(); ++i) ends_[i] = {&keys_[i * most_words_], 0};
   for (const TnxSqlFieldProxy* column : columns_) Encode(*column, batch, rows);
-
-  const auto key = [&](size_t i) { return std::span(&keys_[i * most_words_], sizes_[i]); };
-  std::array<uint32_t, kMostRows> hashes;
-  for (size_t i = 0; i < rows.size(); ++i) {
-    hashes[i] = HashOf(key(i));
-    __builtin_prefetch(&slots_[hashes[i] & (slots_.size() - 1)]);
-  }
-  for (size_t i = 0; i < rows.size(); ++i)
-    __builtin_prefetch(&known_[slots_[hashes[i] & (slots_.size() - 1)].start]);
+  if (slots_.size() > kNearSlots) Prefetch(rows.size());
 
   size_t new_count = 0;
-  for (size_t i = 0; i < rows.size(); ++i) {
-    const uint32_t next = count_;
-    numbers[rows[i]] = NumberOf(key(i), hashes[i]);
-    if (count_ != next) room[new_count++] = rows[i];
+  const Word* start = keys_.data();
+  for (size_t i = 0; i < rows.size(); ++i, start += most_words_) {
+    const std::span<const Word> key(start, ends_[i].next);
+    const uint32_t hash = HashOf(i);
+    Slot& slot = Find(key, hash);
+    if (slot.start != 0) {
+      numbers[rows[i]] = static_cast<uint32_t>(known_[slot.start - 1]);
+    } else {
+      numbers[rows[i]] = count_;
+      room[new_count++] = rows[i];
+      Add(key, hash, slot);
+    }
   }
   return room.first(new_count);
 }
 
 void KeyNumbers::Encode(const TnxSqlFieldProxy& column, const RowBatch& batch, RowSet rows) {
-  const FieldSlot slot = column.Slot();
-  const std::byte* const* records = batch.RecordsOf(column.Row());
-  const auto each = [&](auto encode) {
-    for (size_t i = 0; i < rows.size(); ++i) {
-      const std::byte* record = records != nullptr ? records[rows[i]] : column.Row().record;
-      Word* words = &keys_[i * most_words_ + sizes_[i]];
-      *words = 0;
-      sizes_[i] +=
-          slot.IsNull(record) ? 1 : static_cast<uint32_t>(encode(record + slot.offset, words));
-    }
-  };
-  const TnxFieldType type = slot.shape.type;
-  const size_t length = slot.shape.length;
-  if (type >= TnxFieldType::nxtShortString && type <= TnxFieldType::nxtWideString) {
-    each([&](const std::byte* value, Word* words) {
-      return EncodeLong(FieldText(type, {value, length}), words);
-    });
-  } else if (length == sizeof(uint32_t)) {
-    each([](const std::byte* value, Word* words) { return EncodeShort<uint32_t>(value, words); });
-  } else if (length == sizeof(uint16_t)) {
-    each([](const std::byte* value, Word* words) { return EncodeShort<uint16_t>(value, words); });
-  } else if (length == sizeof(uint8_t)) {
-    each([](const std::byte* value, Word* words) { return EncodeShort<uint8_t>(value, words); });
-  } else {
-    each([&](const std::byte* value, Word* words) { return EncodeLong({value, length}, words); });
+  switch (column.GetType()) {
+    case TnxFieldType::nxtShortString:
+      return EncodeEach<EncodeCountedText>(column, batch, rows);
+    case TnxFieldType::nxtNullString:
+      return EncodeEach<EncodeText<uint8_t>>(column, batch, rows);
+    case TnxFieldType::nxtWideString:
+      return EncodeEach<EncodeText<uint16_t>>(column, batch, rows);
+    default:
+      return EncodeEach<EncodeBytes>(column, batch, rows);
   }
 }
 
-inline uint32_t KeyNumbers::NumberOf(std::span<const Word> key, uint32_t hash) {
-  for (size_t place = hash;; ++place) {
-    Slot& slot = slots_[place & (slots_.size() - 1)];
-    if (slot.start == 0) {
-      known_.push_back(Word{key.size()} << 32 | count_);
-      slot = {hash, static_cast<uint32_t>(known_.size())};
-      known_.insert(known_.end(), key.begin(), key.end());
-      if (2 * size_t{++count_} > slots_.size()) Grow();
-      return count_ - 1;
-    }
+template <auto encode>
+void KeyNumbers::EncodeEach(const TnxSqlFieldProxy& column, const RowBatch& batch, RowSet rows) {
+  const FieldSlot slot = column.Slot();
+  const std::byte* const* records = batch.RecordsOf(column.Row());
+  for (size_t i = 0; i < rows.size(); ++i) {
+    const std::byte* record = records != nullptr ? records[rows[i]] : column.Row().record;
+    KeyEnd key = ends_[i];
+    encode(record + slot.offset, slot.shape.length, Word{slot.IsNull(record)} - 1, key);
+    ends_[i] = key;
+  }
+}
+
+// First the slots and then the keys, so that many are on their way at once.
+void KeyNumbers::Prefetch(size_t rows) const {
+  for (size_t i = 0; i < rows; ++i) __builtin_prefetch(&slots_[HomeOf(HashOf(i))]);
+  for (size_t i = 0; i < rows; ++i) {
+    const size_t home = HomeOf(HashOf(i));
+    const Slot& slot = slots_[slots_[home].hash == HashOf(i) ? home : After(home)];
+    __builtin_prefetch(&known_[slot.start] - (slot.start != 0));
+  }
+}
+
+inline KeyNumbers::Slot& KeyNumbers::Find(std::span<const Word> key, uint32_t hash) {
+  for (size_t place = HomeOf(hash);; place = After(place)) {
+    Slot& slot = slots_[place];
+    if (slot.start == 0) return slot;
     if (slot.hash != hash) continue;
     const Word* known = &known_[slot.start];
     if (known[-1] >> 32 != key.size()) continue;
-    Word difference = 0;
-    for (size_t i = 0; i < key.size(); ++i) difference |= known[i] ^ key[i];
-    if (difference == 0) return static_cast<uint32_t>(known[-1]);
+    size_t same = 0;
+    while (same < key.size() && known[same] == key[same]) ++same;
+    if (same == key.size()) return slot;
   }
+}
+
+void KeyNumbers::Add(std::span<const Word> key, uint32_t hash, Slot& slot) {
+  known_.push_back(Word{key.size()} << 32 | count_);
+  slot = {hash, static_cast<uint32_t>(known_.size())};
+  known_.insert(known_.end(), key.begin(), key.end());
+  if (++count_ > slots_.size() / (slots_.size() < kNearSlots ? 16 : 2)) Grow();
 }
 
 void KeyNumbers::Grow() {
   for (const Slot& slot : std::exchange(slots_, std::vector<Slot>(2 * slots_.size()))) {
     if (slot.start == 0) continue;
-    size_t place = slot.hash;
-    while (slots_[place & (slots_.size() - 1)].start != 0) ++place;
-    slots_[place & (slots_.size() - 1)] = slot;
+    size_t place = HomeOf(slot.hash);
+    while (slots_[place].start != 0) place = After(place);
+    slots_[place] = slot;
   }
 }
 

@@ -1,9 +1,9 @@
 #pragma once
 
 #include <array>
+#include <bit>
 #include <cstddef>
 #include <cstdint>
-#include <memory>
 #include <span>
 #include <vector>
 
@@ -32,23 +32,44 @@ class KeyNumbers {
   }
   void Clear();
 
- private:
-  // A key is a row of words. A value of up to 4 bytes takes one, with a 1 above it; a longer one
-  // its length plus 1, and then its bytes filled up with zeros. NULL is one word of zeros.
+  // A key is a row of words: each value in its turn, filled up with zeros. This is the end of one
+  // that is being written.
   using Word = uint64_t;
+  struct KeyEnd {
+    void Add(Word word) {
+      *next++ = word;
+      hash = (std::rotl(hash, 26) ^ word) * 0x9E3779B97F4A7C15;
+    }
+
+    Word* next;
+    Word hash;  // its high bits are the good ones
+  };
+
+ private:
   struct Slot {
     uint32_t hash = 0;
     uint32_t start = 0;  // of the key in `known_`; 0 when the slot is free
   };
 
   void Encode(const TnxSqlFieldProxy& column, const RowBatch& batch, RowSet rows);
-  uint32_t NumberOf(std::span<const Word> key, uint32_t hash);
+  template <auto encode>
+  void EncodeEach(const TnxSqlFieldProxy& column, const RowBatch& batch, RowSet rows);
+  void Prefetch(size_t rows) const;
+  // The key's slot, or the free one where it belongs.
+  Slot& Find(std::span<const Word> key, uint32_t hash);
+  void Add(std::span<const Word> key, uint32_t hash, Slot& slot);
   void Grow();
+
+  [[nodiscard]] uint32_t HashOf(size_t key) const {
+    return static_cast<uint32_t>(ends_[key].hash >> 32);
+  }
+  [[nodiscard]] size_t HomeOf(uint32_t hash) const { return hash * slots_.size() >> 32; }
+  [[nodiscard]] size_t After(size_t place) const { return (place + 1) & (slots_.size() - 1); }
 
   std::span<TnxSqlFieldProxy* const> columns_;
   size_t most_words_ = 0;                  // of a key
   std::vector<Word> keys_;                 // of the batch, `most_words_` apart
-  std::array<uint32_t, kMostRows> sizes_;  // of these
+  std::array<KeyEnd, kMostRows> ends_;  // of these
   std::vector<Word> known_;                // each key behind a word with its size and its number
   std::vector<Slot> slots_;                // a power of two, at most half of them in use
   uint32_t count_ = 0;
