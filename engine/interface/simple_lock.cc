@@ -106,7 +106,8 @@ void TnxSimpleLock::Failed(bool permanent, bool wait) noexcept {
 
 // Who cleans up is inside, and stays so for ever: nobody comes after it.
 bool TnxSimpleLock::CleanUpIfIdle() {
-  if (const void* nobody = nullptr; !holder_.compare_exchange_strong(nobody, &this_thread)) return false;
+  if (const void* nobody = nullptr; !holder_.compare_exchange_strong(nobody, &this_thread))
+    return false;
   if (clean_up_) IgnoreFailure([this] { clean_up_(); });
   holder_ = this;
   const std::lock_guard lock(mutex_);

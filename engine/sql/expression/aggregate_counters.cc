@@ -14,6 +14,7 @@
 #include "engine/sql/expression/values.h"
 #include "engine/sql/value/arithmetic.h"
 #include "engine/sql/value/type_rules.h"
+#include "engine/storage/cache/large_vector.h"
 #include "engine/storage/rows/scratch_memory.h"
 
 namespace nx {
@@ -27,7 +28,7 @@ class CounterOf : public TAggCounter {
  public:
   void SetGroupCount(size_t count) override {
     constexpr size_t kMostKeptStates = 1024;
-    if (count == 0 && states_.capacity() > kMostKeptStates) states_ = std::vector<State>();
+    if (count == 0 && states_.capacity() > kMostKeptStates) states_ = LargeVector<State>();
     if (count == 0) content_bytes_ = 0;
     states_.resize(count);
   }
@@ -50,7 +51,7 @@ class CounterOf : public TAggCounter {
     }
   }
 
-  std::vector<State> states_;
+  LargeVector<State> states_;
   uint64_t content_bytes_ = 0;  // that the states own
 };
 

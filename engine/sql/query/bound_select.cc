@@ -353,7 +353,8 @@ void BoundSelect::WriteGroups(TnxSqlContext& context) {
   }
 }
 
-void BoundSelect::WriteAcceptedGroups(TnxSqlContext& context, const RowBatch& batch, RowSet groups) {
+void BoundSelect::WriteAcceptedGroups(TnxSqlContext& context, const RowBatch& batch,
+                                      RowSet groups) {
   Values::RowList room;
   if (select_.having) groups = select_.having->Select(context, batch, groups, room);
   if (!groups.empty()) writer_.Write(context, batch, groups);

@@ -19,7 +19,8 @@ GroupBatch::GroupBatch(const TnxSqlTableProxy& groups, std::span<TnxSqlFieldProx
   uint32_t most = std::min(RowStoreOf(groups).Count(), kMostRows);
   for (const TnxSqlFieldProxy* column : columns) {
     TnxSqlTableProxy* table = &column->Table();
-    if (std::ranges::find(tables_, table, &Table::proxy) == tables_.end()) tables_.push_back({table});
+    if (std::ranges::find(tables_, table, &Table::proxy) == tables_.end())
+      tables_.push_back({table});
     most = std::min(most, kMostBytes / table->RecordLength() + 1);
   }
   keys_.resize(most);

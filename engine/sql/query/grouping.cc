@@ -97,7 +97,8 @@ void Grouping::StandOnKey(const std::byte* record) {
     if (column->Row().record != column->Table().Buffer()) column->Table().InitRecord();
   }
   for (size_t i = 0; i < columns_.size(); ++i)
-    CopyValue(rows_->Fields()[i].Slot(), record, columns_[i]->Slot(), columns_[i]->Table().Buffer());
+    CopyValue(rows_->Fields()[i].Slot(), record, columns_[i]->Slot(),
+              columns_[i]->Table().Buffer());
 }
 
 // By hashing

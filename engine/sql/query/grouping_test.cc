@@ -16,7 +16,8 @@ using enum TnxFieldType;
 class KeyNumbersTest : public ProxyTest {
  protected:
   void Fill(const TnxSqlTableProxy& table, std::byte* record) {
-    std::generate_n(record, table.RecordLength(), [&] { return static_cast<std::byte>(random_()); });
+    std::generate_n(record, table.RecordLength(),
+                    [&] { return static_cast<std::byte>(random_()); });
     for (const TnxSqlFieldProxy& field : table.Fields()) {
       const FieldSlot& slot = field.Slot();
       slot.SetNull(record, random_() % 8 == 0);
@@ -56,7 +57,8 @@ TEST_F(KeyNumbersTest, AreTheSameExactlyForTheSameValues) {
       {{"a", nxtByte}, {"b", nxtInt16}, {"c", nxtInt32}, {"d", nxtInt64}},
       {{"a", nxtNullString, 30}, {"b", nxtWideString, 26}, {"c", nxtShortString, 9}}};
   for (const TnxFieldType type : {nxtShortString, nxtNullString, nxtWideString})
-    for (const int32_t units : {1, 2, 3, 6, 7, 8, 23, 24, 60}) cases.push_back({{"a", type, units}});
+    for (const int32_t units : {1, 2, 3, 6, 7, 8, 23, 24, 60})
+      cases.push_back({{"a", type, units}});
 
   for (const auto& definitions : cases) {
     const auto table = Result(definitions);

@@ -24,8 +24,10 @@ constexpr size_t MostWords(size_t field_length) { return field_length / sizeof(W
 // Reads no further than `size` bytes, and fills up with zeros.
 inline Word LoadUpTo(const std::byte* bytes, size_t size) {
   if (size >= 8) return Load<Word>(bytes);
-  if (size >= 4) return Load<uint32_t>(bytes) | Word{Load<uint32_t>(bytes + size - 4)} << 8 * (size - 4);
-  if (size >= 2) return Load<uint16_t>(bytes) | Word{Load<uint16_t>(bytes + size - 2)} << 8 * (size - 2);
+  if (size >= 4)
+    return Load<uint32_t>(bytes) | Word{Load<uint32_t>(bytes + size - 4)} << 8 * (size - 4);
+  if (size >= 2)
+    return Load<uint16_t>(bytes) | Word{Load<uint16_t>(bytes + size - 2)} << 8 * (size - 2);
   return size == 1 ? Load<uint8_t>(bytes) : 0;
 }
 
@@ -75,8 +77,8 @@ KeyNumbers::KeyNumbers(std::span<TnxSqlFieldProxy* const> columns) : columns_(co
 }
 
 void KeyNumbers::Clear() {
-  known_ = std::vector<Word>(1);
-  slots_ = std::vector<Slot>(kFirstSlots);
+  known_ = LargeVector<Word>(1);
+  slots_ = LargeVector<Slot>(kFirstSlots);
   count_ = 0;
 }
 
@@ -161,7 +163,7 @@ void KeyNumbers::Add(std::span<const Word> key, uint32_t hash, Slot& slot) {
 }
 
 void KeyNumbers::Grow() {
-  for (const Slot& slot : std::exchange(slots_, std::vector<Slot>(2 * slots_.size()))) {
+  for (const Slot& slot : std::exchange(slots_, LargeVector<Slot>(2 * slots_.size()))) {
     if (slot.start == 0) continue;
     size_t place = HomeOf(slot.hash);
     while (slots_[place].start != 0) place = After(place);

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "engine/sql/tree/row_batch.h"
+#include "engine/storage/cache/large_vector.h"
 
 namespace nx {
 
@@ -67,11 +68,11 @@ class KeyNumbers {
   [[nodiscard]] size_t After(size_t place) const { return (place + 1) & (slots_.size() - 1); }
 
   std::span<TnxSqlFieldProxy* const> columns_;
-  size_t most_words_ = 0;                  // of a key
-  std::vector<Word> keys_;                 // of the batch, `most_words_` apart
+  size_t most_words_ = 0;               // of a key
+  std::vector<Word> keys_;              // of the batch, `most_words_` apart
   std::array<KeyEnd, kMostRows> ends_;  // of these
-  std::vector<Word> known_;                // each key behind a word with its size and its number
-  std::vector<Slot> slots_;                // a power of two, at most half of them in use
+  LargeVector<Word> known_;             // each key behind a word with its size and its number
+  LargeVector<Slot> slots_;             // a power of two, at most half of them in use
   uint32_t count_ = 0;
 };
 

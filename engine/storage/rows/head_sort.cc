@@ -4,13 +4,13 @@
 #include <array>
 #include <bit>
 #include <cmath>
-#include <memory>
+#include <cstring>
 
 #include "engine/base/locale/collator.h"
 #include "engine/base/locale/letter_order.h"
 #include "engine/base/locale/text_buffer.h"
 #include "engine/base/thread/thread_context.h"
-#include "engine/storage/cache/large_pages.h"
+#include "engine/storage/cache/large_vector.h"
 #include "engine/storage/rows/row_order.h"
 
 namespace nx {
@@ -22,26 +22,32 @@ using Entries = std::span<SortEntry>;
 constexpr size_t kFewEntries = 24;      // for which a radix sort doesn't pay
 constexpr size_t kCachedEntries = 256;  // whose rows are likely to be near
 constexpr size_t kAhead = 16;
+constexpr size_t kEntriesPerLine = 4;  // of the processor's cache
 constexpr uint32_t kDeepestHead = 8;
 constexpr size_t kWorkBetweenChecks = size_t{1} << 14;
 
-void SortByInsertion(Entries entries) {
-  for (size_t i = 1; i < entries.size(); ++i) {
+// `to` may be where they are.
+void SortByInsertion(Entries entries, SortEntry* to) {
+  for (size_t i = 0; i < entries.size(); ++i) {
     const SortEntry entry = entries[i];
     size_t place = i;
-    for (; place > 0 && entries[place - 1].head > entry.head; --place)
-      entries[place] = entries[place - 1];
-    entries[place] = entry;
+    for (; place > 0 && to[place - 1].head > entry.head; --place) to[place] = to[place - 1];
+    to[place] = entry;
   }
 }
 
+void MoveEntries(Entries entries, SortEntry* to) {
+  if (to != entries.data()) std::ranges::copy(entries, to);
+}
+
 // Deals the entries out by the highest bits in which their heads differ, and sorts each pile in the
-// same way. `spare` has room for all of them.
-void SortByRadix(Entries entries, SortEntry* spare) {
-  if (entries.size() <= kFewEntries) return SortByInsertion(entries);
+// same way, back and forth between their place and `spare`. They end at `to`, which is either.
+void SortByRadix(Entries entries, SortEntry* spare, SortEntry* to) {
+  if (entries.size() <= kFewEntries) return SortByInsertion(entries, to);
+  if (entries.size() > kWorkBetweenChecks) CheckThreadTimeout();
   uint64_t different = 0;
   for (const SortEntry& entry : entries) different |= entry.head ^ entries[0].head;
-  if (different == 0) return;
+  if (different == 0) return MoveEntries(entries, to);
 
   constexpr int kMostBits = 11;
   const auto highest = static_cast<int>(std::bit_width(different));
@@ -54,19 +60,23 @@ void SortByRadix(Entries entries, SortEntry* spare) {
   std::fill_n(places.begin(), piles + 1, 0);
   for (const SortEntry& entry : entries) ++places[pile_of(entry) + 1];
   for (size_t pile = 1; pile < piles; ++pile) places[pile] += places[pile - 1];
-  for (const SortEntry& entry : entries) spare[places[pile_of(entry)]++] = entry;
-  std::copy_n(spare, entries.size(), entries.begin());
-  if (std::countr_zero(different) >= shift) return;
+  for (const SortEntry& entry : entries) {
+    SortEntry* const place = spare + places[pile_of(entry)]++;
+    __builtin_prefetch(place + kEntriesPerLine, 1);
+    *place = entry;
+  }
+  const Entries dealt(spare, entries.size());
+  if (std::countr_zero(different) >= shift) return MoveEntries(dealt, to);
 
   // Small piles that follow each other are cheaper in one go.
   size_t unsorted = 0;
   for (size_t pile = 0, first = 0; pile < piles; first = places[pile++]) {
     if (places[pile] - first <= kFewEntries) continue;
-    SortByInsertion(entries.subspan(unsorted, first - unsorted));
-    SortByRadix(entries.subspan(first, places[pile] - first), spare);
+    SortByInsertion(dealt.subspan(unsorted, first - unsorted), to + unsorted);
+    SortByRadix(dealt.subspan(first, places[pile] - first), &entries[first], to + first);
     unsorted = places[pile];
   }
-  SortByInsertion(entries.subspan(unsorted));
+  SortByInsertion(dealt.subspan(unsorted), to + unsorted);
 }
 
 template <typename Integer>
@@ -97,25 +107,34 @@ uint64_t CodesHead(Bytes text, uint32_t depth, bool fold) {
   return head;
 }
 
-bool IsText(TnxFieldType type) {
-  return type == nxtShortString || type == nxtNullString || type == nxtWideString;
+// What a text takes beside its characters; 0 for what is no text.
+size_t TextOverhead(TnxFieldType type) {
+  return type == nxtWideString ? 2 : type == nxtNullString || type == nxtShortString ? 1 : 0;
 }
 
-// The bytes of a field that count for its order. The place of a terminator holds no character.
-Bytes Content(const KeyPart& part, const std::byte* row) {
+// The characters of a text field. The place of a terminator holds none.
+Bytes TextOf(const KeyPart& part, const std::byte* row) {
   const SegmentOrder& order = part.order;
-  const Bytes field(row + part.offset, order.size);
-  if (!IsText(order.type)) return field;
-  const size_t terminator = order.type == nxtWideString ? 2 : order.type == nxtNullString ? 1 : 0;
-  return FieldText(order.type, field.first(order.size - terminator));
+  const size_t terminator = order.type == nxtShortString ? 0 : TextOverhead(order.type);
+  return FieldText(order.type, {row + part.offset, order.size - terminator});
+}
+
+// Fields that begin with the same so many bytes as this one have its value.
+size_t UsedBytes(const KeyPart& part, const std::byte* row) {
+  const size_t overhead = TextOverhead(part.order.type);
+  return overhead == 0 ? part.order.size : TextOf(part, row).size() + overhead;
+}
+
+// As much of the field as most texts take.
+void ExpectField(const KeyPart& part, const std::byte* row) {
+  constexpr uint32_t kMostBytes = 48;
+  __builtin_prefetch(row + part.offset);
+  __builtin_prefetch(row + part.offset + std::min(part.order.size, kMostBytes) - 1);
 }
 
 class HeadSorter {
  public:
-  explicit HeadSorter(size_t count)
-      : spare_(std::make_unique_for_overwrite<SortEntry[]>(count > kFewEntries ? count : 0)) {
-    PreferLargePages(spare_.get(), count * sizeof(SortEntry));
-  }
+  explicit HeadSorter(size_t count) : spare_(count > kFewEntries ? count : 0) {}
 
   // By this part and those behind it.
   void Sort(Entries entries, const KeyPart& part) {
@@ -153,7 +172,7 @@ class HeadSorter {
   }
 
   void SortValues(Entries entries, const KeyPart& part, uint32_t depth, Heads heads) {
-    SortByRadix(entries, spare_.get());
+    SortByRadix(entries, spare_.data(), entries.data());
     if (heads == Heads::kWhole && part.last) return;
     size_t fetched = 0;
     for (size_t first = 0, end = 0; first < entries.size(); first = end) {
@@ -161,7 +180,7 @@ class HeadSorter {
       if (end - first < 2) continue;
       for (fetched = std::max(fetched, first);
            fetched < std::min(end, first + kAhead) + kAhead && fetched < entries.size();)
-        __builtin_prefetch(entries[fetched++].row + part.offset);
+        ExpectField(part, entries[fetched++].row);
       SortTies(entries.subspan(first, end - first), part, depth, heads);
     }
   }
@@ -176,13 +195,11 @@ class HeadSorter {
 
   bool AllSame(Entries entries, const KeyPart& part) {
     Worked(entries.size());
-    const Bytes first = Content(part, entries[0].row);
+    const std::byte* first = entries[0].row + part.offset;
+    const size_t size = UsedBytes(part, entries[0].row);
     for (size_t i = 1; i < entries.size(); ++i) {
-      if (i + kAhead < entries.size()) __builtin_prefetch(entries[i + kAhead].row + part.offset);
-      const Bytes other = Content(part, entries[i].row);
-      if (other.size() != first.size() ||
-          std::memcmp(other.data(), first.data(), first.size()) != 0)
-        return false;
+      if (i + kAhead < entries.size()) ExpectField(part, entries[i + kAhead].row);
+      if (std::memcmp(entries[i].row + part.offset, first, size) != 0) return false;
     }
     return true;
   }
@@ -198,17 +215,22 @@ class HeadSorter {
   void Read(Entries entries, const KeyPart& part, Head head) {
     const uint64_t flip = part.order.descending ? ~uint64_t{0} : 0;
     const size_t ahead = entries.size() > kCachedEntries ? entries.size() - kAhead : 0;
-    for (size_t i = 0; i < entries.size(); ++i) {
-      if (i < ahead) {
-        __builtin_prefetch(entries[i + kAhead].row + part.offset);
-        __builtin_prefetch(entries[i + kAhead].row + part.null_byte);
+    bool nulls_met = false;
+    for (size_t i = 0; i < entries.size();) {
+      const size_t some = std::min(entries.size() - i, kCachedEntries);
+      Worked(some);
+      for (const size_t end = i + some; i < end; ++i) {
+        if (i < ahead) {
+          ExpectField(part, entries[i + kAhead].row);
+          __builtin_prefetch(entries[i + kAhead].row + part.null_byte);
+        }
+        const std::byte* row = entries[i].row;
+        const bool is_null = (Load<uint8_t>(row + part.null_byte) & part.null_mask) != 0;
+        nulls_met |= is_null;
+        entries[i].head = is_null ? 0 : head(row) ^ flip;
       }
-      const std::byte* row = entries[i].row;
-      const bool is_null = (Load<uint8_t>(row + part.null_byte) & part.null_mask) != 0;
-      nulls_met_ |= is_null;
-      entries[i].head = is_null ? 0 : head(row) ^ flip;
-      Worked(1);
     }
+    nulls_met_ |= nulls_met;
   }
 
   template <uint64_t (*head)(const std::byte*)>
@@ -261,7 +283,7 @@ class HeadSorter {
     const bool wide = part.order.type == nxtWideString;
     bool more = false;
     Read(entries, part, [&](const std::byte* row) {
-      const Bytes text = Content(part, row);
+      const Bytes text = TextOf(part, row);
       more |= text.size() > 8 * (depth + 1);
       return wide ? CodesHead<char16_t>(text, depth, part.order.fold)
                   : CodesHead<uint8_t>(text, depth, part.order.fold);
@@ -279,7 +301,7 @@ class HeadSorter {
     bool more = false;
     Read(entries, part, [&](const std::byte* row) {
       const LetterOrder::Head head =
-          letters_->HeadOf(Content(part, row), wide ? nullptr : order.characters, depth);
+          letters_->HeadOf(TextOf(part, row), wide ? nullptr : order.characters, depth);
       known &= head.known;
       more |= head.more;
       return head.letters;
@@ -292,7 +314,7 @@ class HeadSorter {
     const SegmentOrder& order = part.order;
     TextBuffer buffer;
     Read(entries, part, [&](const std::byte* row) {
-      const Bytes text = Content(part, row);
+      const Bytes text = TextOf(part, row);
       return CodesHead<uint8_t>(
           order.collator->SortKey(order.type == nxtWideString
                                       ? buffer.CopyWide(text)
@@ -309,7 +331,7 @@ class HeadSorter {
     CheckThreadTimeout();
   }
 
-  const std::unique_ptr<SortEntry[]> spare_;
+  LargeVector<SortEntry> spare_;
   size_t work_ = 0;
   bool nulls_met_ = false;
   const Collator* collator_ = nullptr;  // that was used last, and its letters

@@ -9,6 +9,8 @@ namespace nx {
 class RowOrder;
 
 struct SortEntry {
+  SortEntry() {}  // leaves it as it is, so that a list of them takes no time to make
+
   uint64_t head;  // for the sort's own use
   const std::byte* row;
 };

@@ -101,7 +101,7 @@ void RowStore::Clear() noexcept {
   ++version_;
 }
 
-void RowStore::Reorder(std::vector<const std::byte*> order) noexcept {
+void RowStore::Reorder(LargeVector<const std::byte*> order) noexcept {
   cache_.CountLent((std::ssize(order) - std::ssize(order_)) * int64_t{sizeof(order[0])});
   order_ = std::move(order);
 }

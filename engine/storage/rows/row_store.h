@@ -6,6 +6,7 @@
 #include <span>
 #include <vector>
 
+#include "engine/storage/cache/large_vector.h"
 #include "engine/storage/disk/temp_storage.h"
 
 namespace nx {
@@ -54,7 +55,7 @@ class RowStore {
 
   // From now on the rows are read in this order, which has the address of each of them once. Only
   // while the store is InMemory.
-  void Reorder(std::vector<const std::byte*> order) noexcept;
+  void Reorder(LargeVector<const std::byte*> order) noexcept;
   // With a store of the same cache and row length.
   void Swap(RowStore& other) noexcept;
 
@@ -88,7 +89,7 @@ class RowStore {
 
  private:
   [[nodiscard]] const std::byte* OrderedRow(size_t number) const {
-    constexpr size_t kAhead = 12;
+    constexpr size_t kAhead = 24;
     if (number + kAhead < order_.size()) {
       __builtin_prefetch(order_[number + kAhead]);
       __builtin_prefetch(order_[number + kAhead] + row_length_ - 1);
@@ -115,7 +116,7 @@ class RowStore {
   std::unique_ptr<std::byte[]> small_;
   std::vector<std::byte*> pieces_;
   std::vector<TnxBlockTmpNum> stored_;
-  std::vector<const std::byte*> order_;  // of the first rows; the others are read as they came
+  LargeVector<const std::byte*> order_;  // of the first rows; the others are read as they came
   uint64_t version_ = 1;                 // counts up when rows move
 };
 

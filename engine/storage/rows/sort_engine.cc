@@ -1,11 +1,12 @@
 #include "engine/storage/rows/sort_engine.h"
 
 #include <algorithm>
+#include <array>
 #include <cstring>
 
 #include "engine/base/thread/thread_context.h"
 #include "engine/storage/cache/block_cache.h"
-#include "engine/storage/cache/large_pages.h"
+#include "engine/storage/cache/large_vector.h"
 #include "engine/storage/cache/memory_share.h"
 #include "engine/storage/rows/head_sort.h"
 
@@ -52,17 +53,22 @@ void TnxMergeSortEngine::Sort(RowStore& rows) const {
 }
 
 void TnxMergeSortEngine::SortInPlace(RowStore& rows) const {
-  const uint32_t count = rows.Count();
-  const auto entries = std::make_unique_for_overwrite<SortEntry[]>(count);
-  PreferLargePages(entries.get(), count * sizeof(SortEntry));
+  LargeVector<SortEntry> entries(rows.Count());
   RowStore::Reader reader(rows);
+  std::array<const std::byte*, kRowsBetweenChecks> some;
+  for (uint32_t done = 0; done < entries.size();) {
+    if (done >= kRowsBetweenChecks) CheckThreadTimeout();
+    for (const std::byte* row : std::span(some).first(reader.Read(done, true, some)))
+      entries[done++].row = row;
+  }
+  SortByHeads(entries, order_);
+  LargeVector<const std::byte*> order;
+  order.reserve(entries.size());
   TimeoutPace pace;
-  for (uint32_t i = 0; i < count; ++i, pace.Step()) entries[i].row = reader.Row(i);
-  SortByHeads({entries.get(), count}, order_);
-  std::vector<const std::byte*> order;
-  order.reserve(count);
-  PreferLargePages(order.data(), count * sizeof(order[0]));
-  for (uint32_t i = 0; i < count; ++i, pace.Step()) order.push_back(entries[i].row);
+  for (const SortEntry& entry : entries) {
+    pace.Step();
+    order.push_back(entry.row);
+  }
   rows.Reorder(std::move(order));
 }
 
@@ -71,13 +77,13 @@ std::vector<TnxMergeSortEngine::Run> TnxMergeSortEngine::WriteRuns(const RowStor
                                                                    RowStore& to) const {
   const size_t length = rows.RowLength();
   const auto copies = std::make_unique_for_overwrite<std::byte[]>(most * length);
-  const auto room = std::make_unique_for_overwrite<SortEntry[]>(most);
+  LargeVector<SortEntry> room(most);
   TimeoutPace pace;
   RowStore::Reader reader(rows);
   std::vector<Run> runs;
   while (to.Count() < rows.Count()) {
     const uint32_t first = to.Count();
-    const std::span entries(room.get(), std::min(most, rows.Count() - first));
+    const std::span entries(room.data(), std::min(most, rows.Count() - first));
     for (uint32_t i = 0; i < entries.size(); ++i, pace.Step()) {
       entries[i].row = copies.get() + i * length;
       std::memcpy(copies.get() + i * length, reader.Row(first + i), length);

@@ -1,0 +1,76 @@
+#include "engine/storage/cache/large_vector.h"
+
+#include <algorithm>
+#include <array>
+#include <bit>
+#include <mutex>
+
+#include "engine/storage/cache/large_pages.h"
+
+namespace nx {
+namespace {
+
+constexpr size_t kLeastLarge = 128 << 10;
+constexpr size_t kMostKept = 64 << 20;
+
+// Four sizes between a power of two and the next, so that a piece often fits again.
+size_t PieceSize(size_t size) {
+  const size_t step = std::bit_floor(size) / 4;
+  return (size + step - 1) / step * step;
+}
+
+class KeptPieces {
+ public:
+  // Null when there is none of this size.
+  void* Take(size_t size) {
+    const std::lock_guard lock(mutex_);
+    for (size_t i = count_; i-- > 0;)
+      if (pieces_[i].size == size) return Remove(i);
+    return nullptr;
+  }
+
+  void Keep(void* memory, size_t size) {
+    const std::lock_guard lock(mutex_);
+    while (bytes_ + size > kMostKept) ::operator delete(Remove(0));
+    pieces_[count_++] = {memory, size};
+    bytes_ += size;
+  }
+
+ private:
+  struct Piece {
+    void* memory;
+    size_t size;
+  };
+
+  void* Remove(size_t place) {
+    const Piece piece = pieces_[place];
+    std::shift_left(pieces_.begin() + place, pieces_.begin() + count_--, 1);
+    bytes_ -= piece.size;
+    return piece.memory;
+  }
+
+  std::mutex mutex_;                                     // guards what follows
+  std::array<Piece, kMostKept / kLeastLarge> pieces_{};  // the oldest first
+  size_t count_ = 0;
+  size_t bytes_ = 0;
+};
+
+constinit KeptPieces kept;
+
+}  // namespace
+
+void* TakeLargeMemory(size_t size) {
+  if (size < kLeastLarge) return ::operator new(size);
+  size = PieceSize(size);
+  if (void* const memory = kept.Take(size)) return memory;
+  void* const memory = ::operator new(size);
+  PreferLargePages(memory, size);
+  return memory;
+}
+
+void GiveBackLargeMemory(void* memory, size_t size) noexcept {
+  if (size < kLeastLarge || size > kMostKept) return ::operator delete(memory);
+  kept.Keep(memory, PieceSize(size));
+}
+
+}  // namespace nx
