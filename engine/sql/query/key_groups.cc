@@ -22,7 +22,7 @@ std::unique_ptr<KeyGroups> KeyGroups::Find(TnxSqlTableProxy& table,
                                            const std::vector<TnxSqlFieldProxy*>& columns) {
   std::vector<int32_t> fields;
   for (const TnxSqlFieldProxy* column : columns) fields.push_back(column->Number());
-  const IndexInfo* index = FindIndexForFields(table, fields, {.case_sensitive = true});
+  const IndexInfo* index = FindIndexForFields(table, fields);
   if (index == nullptr) return nullptr;
   const std::vector<TnxSqlIndexSegmentInfo> segments = index->segments;
   auto groups = std::make_unique<KeyGroups>(table, index->name);

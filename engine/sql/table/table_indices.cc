@@ -191,18 +191,14 @@ std::vector<const IndexInfo*> GetIndexNamesForColumn(const TnxSqlFieldProxy& col
   return found;
 }
 
-const IndexInfo* FindIndexForFields(const TnxSqlTableProxy& table, std::span<const int32_t> fields,
-                                    IndexWanted wanted) {
-  const auto serves = [&](const TnxSqlIndexSegmentInfo& segment, int32_t field) {
-    return segment.field == field && HoldsWantedRows(segment, wanted) &&
-           (segment.ignore_case ? !wanted.case_sensitive : !wanted.ignore_case);
+const IndexInfo* FindIndexForFields(const TnxSqlTableProxy& table, std::span<const int32_t> fields) {
+  const auto serves = [](const TnxSqlIndexSegmentInfo& segment, int32_t field) {
+    return segment.field == field && !segment.ignore_case;
   };
   return FindIndex(OwnIndices(table), [&](const IndexInfo& index) {
     const std::span segments(index.segments);
-    if (index.has_filter || segments.empty() || segments.size() < fields.size()) return false;
-    if (wanted.no_locale_text && segments.front().IsCaseSensitiveLocaleText()) return false;
-    return std::ranges::equal(segments.first(fields.size()), fields, serves) &&
-           !LeavesRowsOut(segments.subspan(fields.size()));
+    return !index.has_filter && !LeavesRowsOut(segments) && segments.size() >= fields.size() &&
+           std::ranges::equal(segments.first(fields.size()), fields, serves);
   });
 }
 

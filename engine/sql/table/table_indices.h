@@ -68,14 +68,13 @@ struct IndexWanted {
   bool ignore_case = false;
   bool nulls = false;           // it holds the rows with nulls; else those with values
   bool no_locale_text = false;  // it doesn't begin with case-sensitive text in a locale's order
-  bool case_sensitive = false;  // for FindIndexForFields only
 };
 // The unfiltered indices that begin with the column, the temporary ones first.
 std::vector<const IndexInfo*> GetIndexNamesForColumn(const TnxSqlFieldProxy& column,
                                                      IndexWanted wanted);
-// The table's first unfiltered index that begins with the fields in their order, or null.
-const IndexInfo* FindIndexForFields(const TnxSqlTableProxy& table, std::span<const int32_t> fields,
-                                    IndexWanted wanted);
+// The table's first index that has all rows and begins with the fields in their order, minding their
+// case; or null.
+const IndexInfo* FindIndexForFields(const TnxSqlTableProxy& table, std::span<const int32_t> fields);
 // An unfiltered unique index has no other fields than these, so that rows differ in them.
 bool HasIndexWithinFields(const TnxSqlTableProxy& table, std::span<const int32_t> fields,
                           bool also_unique_but_for_nulls);
