@@ -164,6 +164,32 @@ void TurnInIntoJoin(const TnxSqlSELECT& select, const Question& question) {
                          SqlOperator::kEqual, TestedColumn(select, question)));
 }
 
+// Says whether the second one was taken.
+bool TakeSteps(TnxSqlContext& context, const TnxSqlSELECT& select, FunctionRef<bool(TnxSqlFieldRef&)> is_column,
+               Suits suits_in, Suits suits_join) {
+  while (const auto exists = FirstQuestion(select, QuestionOfExists, suits_in)) {
+    QualifySelection(select, is_column);
+    TurnExistsIntoIn(select, *exists);
+  }
+  if (!MayGetSecondItem(select)) return false;
+  const auto in = FirstQuestion(select, QuestionOfIn, suits_join);
+  if (!in) return false;
+  TurnInIntoJoin(select, *in);
+  while (select.where->Simplify(context)) CheckThreadTimeout();
+  return true;
+}
+
+// Nobody looks at the selection of an EXISTS that becomes IN. So that it makes no difference whether
+// the step is taken, not even for an error, it goes in either case.
+void DropSelectionsOfExists(const TnxSqlSELECT& select) {
+  FirstQuestion(select, QuestionOfExists, [](const Question& question) {
+    auto& items = question.table.FindParentOfType<TnxSqlSELECT>()->selection->items;
+    items.Clear();
+    items.Add().expression = ColumnExpression({}, {});
+    return false;
+  });
+}
+
 // What the types allow
 
 // Null for a name that turns out to be something else than a column of that item.
@@ -209,24 +235,25 @@ bool FindsOneRowAtMost(TnxSqlContext& context, const TnxSqlSELECT& select) {
 
 }  // namespace
 
-bool Flattening::Forecast(TnxSqlSELECT& select) {
-  if (settled_) return false;
+bool Flattening::Forecast(TnxSqlContext& context, const TnxSqlSELECT& select) {
   const auto any = [](const auto&) { return true; };
-  const std::optional<Question> exists = FirstQuestion(select, QuestionOfExists, any);
-  const std::optional<Question> in = FirstQuestion(select, QuestionOfIn, any);
-  if (!exists && !(in && MayGetSecondItem(select))) return false;
-  if (!before_) before_ = Clone(select);
-  if (exists) QualifySelection(select, any);
-  exists ? TurnExistsIntoIn(select, *exists) : TurnInIntoJoin(select, *in);
+  if (forecast_ || (!FirstQuestion(select, QuestionOfExists, any) &&
+                    !(FirstQuestion(select, QuestionOfIn, any) && MayGetSecondItem(select))))
+    return false;
+  const std::unique_ptr<TnxSqlSELECT> copy = Clone(select);
+  const bool joined = TakeSteps(context, *copy, any, any, any);
+  forecast_ = {copy->selection->GetSqlText(),
+               joined ? ", " + copy->from->items[1].GetSqlText() : "", copy->where->GetSqlText()};
   return true;
 }
 
 void Flattening::Settle(TnxSqlContext& context, TnxSqlSELECT& select) {
-  if (!before_) return;
-  settled_ = true;
-  if (select.from->items.Count() > before_->from->items.Count()) select.from->items.Take(1);
+  if (!forecast_) return;
+  if (!before_) before_ = Clone(select);
+  if (std::exchange(joined_, false)) select.from->items.Take(1);
   select.selection = before_->selection;
   select.where = before_->where;
+  DropSelectionsOfExists(select);
 
   TnxSqlTableRef& outer = select.from->items[0];
   const bool shows = context.Log().Logging() ||
@@ -240,22 +267,14 @@ void Flattening::Settle(TnxSqlContext& context, TnxSqlSELECT& select) {
     return join ? shows && EqualsOneValueAtMost(*tested, *column)
                 : shows || GetIndexNamesForColumn(*column, {}).empty();
   };
-  const auto suits_in = [&](const Question& question) { return suits(question, false); };
-  const auto suits_join = [&](const Question& question) { return suits(question, true); };
-  while (const auto exists = FirstQuestion(select, QuestionOfExists, suits_in)) {
-    QualifySelection(select, [&](TnxSqlFieldRef& name) { return ColumnIn(context, outer, name); });
-    TurnExistsIntoIn(select, *exists);
-  }
-  if (MayGetSecondItem(select)) {
-    if (const auto in = FirstQuestion(select, QuestionOfIn, suits_join))
-      TurnInIntoJoin(select, *in);
-  }
-  while (select.where->Simplify(context)) CheckThreadTimeout();
+  joined_ = TakeSteps(
+      context, select, [&](TnxSqlFieldRef& name) { return ColumnIn(context, outer, name) != nullptr; },
+      [&](const Question& question) { return suits(question, /*join=*/false); },
+      [&](const Question& question) { return suits(question, /*join=*/true); });
 }
 
 bool Flattening::HasAdded(const TnxSqlSELECT& select, const TnxSqlTableRef& item) const {
-  return before_ && select.from->items.Count() > before_->from->items.Count() &&
-         &item == &select.from->items[1];
+  return joined_ && &item == &select.from->items[1];
 }
 
 }  // namespace nx

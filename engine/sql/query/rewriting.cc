@@ -84,7 +84,7 @@ bool IsJoinEqualityFor(const TnxSqlCondFactor& factor, const WrittenText& table)
 bool WrapTable(const TnxSqlSELECT& select) {
   TnxSqlTableRef& item = select.from->items[0];
   const auto joins = [&](const auto& one) { return IsJoinEqualityFor(*one, item.VisibleName()); };
-  if (select.from->items.Count() > 1 || item.table.Empty() || item.wrapped ||
+  if (select.from->items.Count() > 1 || select.flattening.MayJoin() || item.table.Empty() || item.wrapped ||
       !item.database.Empty() || !std::ranges::any_of(select.where->terms[0].factors, joins) ||
       !IsNested(select) || select.IsInside({"TnxSqlUPDATE"}) ||
       dynamic_cast<TnxSqlCPExists*>(select.Parent()) != nullptr)
@@ -102,7 +102,7 @@ bool Rewrite(TnxSqlContext& context, TnxSqlSELECT& select) {
   if (changed || !select.where) return changed;
   if (MakeJoinInner(select)) return true;
   return select.where->terms.Count() == 1 &&
-         (select.flattening.Forecast(select) || WrapTable(select));
+         (select.flattening.Forecast(context, select) || WrapTable(select));
 }
 
 bool ShowsOrderOfReading(const TnxSqlSELECT& select) {

@@ -100,10 +100,19 @@ void TnxSqlSELECT::Print(SqlText& sql) const {
   if (top_count.IsWritten()) PrintTop(sql << " TOP", top_count);
   if (top_percent) sql << " PERCENT";
   if (top_start.IsWritten()) PrintTop(sql << ",", top_start);
-  selection->items.Empty() ? sql << " *" : sql << selection;
+  const Flattening::Texts* expected = flattening.Expected();
+  if (expected != nullptr) {
+    sql << expected->selection;
+  } else {
+    selection->items.Empty() ? sql << " *" : sql << selection;
+  }
   if (!into.Empty()) (sql << " INTO ").Qualified(into_database, into);
   sql << " FROM" << from;
-  if (where) sql << " WHERE" << where;
+  if (expected != nullptr) {
+    sql << expected->added_item << " WHERE" << expected->where;
+  } else if (where) {
+    sql << " WHERE" << where;
+  }
   if (group_by) sql << " GROUP BY" << group_by;
   if (having) sql << " HAVING" << having;
   if (order_by) sql << " ORDER BY " << order_by;
