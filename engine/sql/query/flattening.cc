@@ -165,8 +165,8 @@ void TurnInIntoJoin(const TnxSqlSELECT& select, const Question& question) {
 }
 
 // Says whether the second one was taken.
-bool TakeSteps(TnxSqlContext& context, const TnxSqlSELECT& select, FunctionRef<bool(TnxSqlFieldRef&)> is_column,
-               Suits suits_in, Suits suits_join) {
+bool TakeSteps(TnxSqlContext& context, const TnxSqlSELECT& select,
+               FunctionRef<bool(TnxSqlFieldRef&)> is_column, Suits suits_in, Suits suits_join) {
   while (const auto exists = FirstQuestion(select, QuestionOfExists, suits_in)) {
     QualifySelection(select, is_column);
     TurnExistsIntoIn(select, *exists);
@@ -179,8 +179,8 @@ bool TakeSteps(TnxSqlContext& context, const TnxSqlSELECT& select, FunctionRef<b
   return true;
 }
 
-// Nobody looks at the selection of an EXISTS that becomes IN. So that it makes no difference whether
-// the step is taken, not even for an error, it goes in either case.
+// Nobody looks at the selection of an EXISTS that becomes IN. So that it makes no difference
+// whether the step is taken, not even for an error, it goes in either case.
 void DropSelectionsOfExists(const TnxSqlSELECT& select) {
   FirstQuestion(select, QuestionOfExists, [](const Question& question) {
     auto& items = question.table.FindParentOfType<TnxSqlSELECT>()->selection->items;
@@ -268,7 +268,8 @@ void Flattening::Settle(TnxSqlContext& context, TnxSqlSELECT& select) {
                 : shows || GetIndexNamesForColumn(*column, {}).empty();
   };
   joined_ = TakeSteps(
-      context, select, [&](TnxSqlFieldRef& name) { return ColumnIn(context, outer, name) != nullptr; },
+      context, select,
+      [&](TnxSqlFieldRef& name) { return ColumnIn(context, outer, name) != nullptr; },
       [&](const Question& question) { return suits(question, /*join=*/false); },
       [&](const Question& question) { return suits(question, /*join=*/true); });
 }

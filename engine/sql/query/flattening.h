@@ -37,7 +37,9 @@ class Flattening {
   void Settle(TnxSqlContext& context, TnxSqlSELECT& select);
 
   // Null without a forecast, and once the SELECT has been bound.
-  [[nodiscard]] const Texts* Expected() const { return forecast_ && !before_ ? &*forecast_ : nullptr; }
+  [[nodiscard]] const Texts* Expected() const {
+    return forecast_ && !before_ ? &*forecast_ : nullptr;
+  }
   [[nodiscard]] bool MayJoin() const { return forecast_ && !forecast_->added_item.empty(); }
   // The item is the added one, whose column a name without a table must not find.
   [[nodiscard]] bool HasAdded(const TnxSqlSELECT& select, const TnxSqlTableRef& item) const;

@@ -84,9 +84,10 @@ bool IsJoinEqualityFor(const TnxSqlCondFactor& factor, const WrittenText& table)
 bool WrapTable(const TnxSqlSELECT& select) {
   TnxSqlTableRef& item = select.from->items[0];
   const auto joins = [&](const auto& one) { return IsJoinEqualityFor(*one, item.VisibleName()); };
-  if (select.from->items.Count() > 1 || select.flattening.MayJoin() || item.table.Empty() || item.wrapped ||
-      !item.database.Empty() || !std::ranges::any_of(select.where->terms[0].factors, joins) ||
-      !IsNested(select) || select.IsInside({"TnxSqlUPDATE"}) ||
+  if (select.from->items.Count() > 1 || select.flattening.MayJoin() || item.table.Empty() ||
+      item.wrapped || !item.database.Empty() ||
+      !std::ranges::any_of(select.where->terms[0].factors, joins) || !IsNested(select) ||
+      select.IsInside({"TnxSqlUPDATE"}) ||
       dynamic_cast<TnxSqlCPExists*>(select.Parent()) != nullptr)
     return false;
   return item.wrapped = true;

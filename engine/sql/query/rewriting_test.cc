@@ -92,7 +92,9 @@ TEST_F(Rewriting, NamesKeepTheirMeaning) {
            {"SELECT (SELECT MAX(k) + MAX(n - n)" + exists + ") FROM u b WHERE n = 4", "7"},
            {"SELECT id FROM t a WHERE EXISTS (SELECT unknown FROM u WHERE u.k = a.k) ORDER BY id",
             "1 2"},
-           {"DROP PROCEDURE IF EXISTS p; CREATE PROCEDURE p(v INT) READS SQL DATA BEGIN SELECT id + v" + exists + "; END; CALL p(9)",
+           {"DROP PROCEDURE IF EXISTS p; CREATE PROCEDURE p(v INT) READS SQL DATA BEGIN SELECT id "
+            "+ v" +
+                exists + "; END; CALL p(9)",
             "10 11"},
            // The copies of an ON still know what they were.
            {"DECLARE v INT; SET v = 9; SELECT t.id FROM t LEFT JOIN u b ON b.k IN (SELECT v" +

@@ -191,7 +191,8 @@ std::vector<const IndexInfo*> GetIndexNamesForColumn(const TnxSqlFieldProxy& col
   return found;
 }
 
-const IndexInfo* FindIndexForFields(const TnxSqlTableProxy& table, std::span<const int32_t> fields) {
+const IndexInfo* FindIndexForFields(const TnxSqlTableProxy& table,
+                                    std::span<const int32_t> fields) {
   const auto serves = [](const TnxSqlIndexSegmentInfo& segment, int32_t field) {
     return segment.field == field && !segment.ignore_case;
   };

@@ -72,8 +72,8 @@ struct IndexWanted {
 // The unfiltered indices that begin with the column, the temporary ones first.
 std::vector<const IndexInfo*> GetIndexNamesForColumn(const TnxSqlFieldProxy& column,
                                                      IndexWanted wanted);
-// The table's first index that has all rows and begins with the fields in their order, minding their
-// case; or null.
+// The table's first index that has all rows and begins with the fields in their order, minding
+// their case; or null.
 const IndexInfo* FindIndexForFields(const TnxSqlTableProxy& table, std::span<const int32_t> fields);
 // An unfiltered unique index has no other fields than these, so that rows differ in them.
 bool HasIndexWithinFields(const TnxSqlTableProxy& table, std::span<const int32_t> fields,
