@@ -2,6 +2,7 @@
 
 #include <numeric>
 
+#include "engine/base/cipher/aes_stream.h"
 #include "engine/base/cipher/blowfish_rc4.h"
 #include "engine/base/hex_testing.h"
 
@@ -61,6 +62,15 @@ TEST(CipherTest, MessagesOfTableFilesHaveKnownBytes) {
     EXPECT_EQ(cipher.Decode(kVector, message), check);
     EXPECT_EQ(hex::Of(message), hex::Of(plain));
   }
+}
+
+// The key of the standard's example, with the counters 02 01 00 .. 00 00 and 02 01 00 .. 00 01.
+TEST(CipherTest, AesStreamCountsFromTheNumberOfTheMessage) {
+  AesStream::Key key;
+  for (size_t i = 0; i < key.size(); ++i) key[i] = static_cast<std::byte>(i);
+  std::vector<std::byte> message(32);
+  AesStream(key).Code(0x0102, message, message);
+  EXPECT_EQ(hex::Of(message), "d2b5021f9f0cc098bc87d98662967c1723aaae2ada18a3ada263d1ca5916b0f0");
 }
 
 }  // namespace

@@ -2,9 +2,7 @@
 
 #include <fmt/format.h>
 
-#include <array>
-
-#include "engine/base/cipher/blowfish_rc4.h"
+#include "engine/base/cipher/aes_stream.h"
 #include "engine/base/random.h"
 
 namespace nx {
@@ -28,16 +26,6 @@ std::string GroupedKilobytes(uint64_t bytes) {
                            fmt::format("{} is not supported by TnxNullTempStorage", operation));
 }
 
-std::unique_ptr<TnxBlowFishRC4> CipherWithRandomKey() {
-  std::array<std::byte, 32> key;
-  SecureRandom(key);
-  return std::make_unique<TnxBlowFishRC4>(key);
-}
-
-CipherBlock AsBlock(uint64_t vector) {
-  return {static_cast<uint32_t>(vector), static_cast<uint32_t>(vector >> 32)};
-}
-
 }  // namespace
 
 void TnxBaseTempStorage::AddStatistics(Statistics& lines) const {
@@ -54,16 +42,24 @@ void TnxNullTempStorage::ReleaseBlock(TnxBlockTmpNum, TnxBlockSize) {
 TnxChunkedTempStorage::TnxChunkedTempStorage(std::string_view folder)
     : file_(FileSystem::Instance().Open(
           JoinPath(folder, fmt::format("VuzovIZ_TemporaryStorage_{}.tmp", SecureRandom32())),
-          {.create = true, .temporary = true})),
-      cipher_(CipherWithRandomKey()) {}
+          {.create = true, .temporary = true})) {}
 
 TnxChunkedTempStorage::~TnxChunkedTempStorage() = default;
+
+const AesStream& TnxChunkedTempStorage::Cipher() {
+  std::call_once(keyed_, [this] {
+    AesStream::Key key;
+    SecureRandom(key);
+    cipher_ = std::make_unique<AesStream>(key);
+  });
+  return *cipher_;
+}
 
 TnxBlockTmpNum TnxChunkedTempStorage::WriteBlock(Bytes block) {
   const uint64_t vector = Encrypts() ? ++last_vector_ : 0;
   std::vector<std::byte> coded(vector == 0 ? 0 : block.size());
   if (vector != 0) {
-    cipher_->Encode(AsBlock(vector), block, coded);
+    Cipher().Code(vector, block, coded);
     block = coded;
   }
   const TnxBlockTmpNum number = TakePlace(block.size(), vector);
@@ -86,7 +82,7 @@ void TnxChunkedTempStorage::PeekBlock(TnxBlockTmpNum number, MutableBytes block)
   }
   if (file_->ReadAt(uint64_t{number} * kPlaceLength, block) != block.size())
     throw EnxServerException(ErrorCode::kReadFailure);
-  if (vector != 0) (void)cipher_->Decode(AsBlock(vector), block);
+  if (vector != 0) Cipher().Code(vector, block, block);
   total_read_ += block.size();
 }
 

@@ -16,7 +16,7 @@
 
 namespace nx {
 
-class TnxBlowFishRC4;
+class AesStream;
 
 // The place of a block in temporary storage.
 using TnxBlockTmpNum = uint32_t;
@@ -93,13 +93,15 @@ class TnxChunkedTempStorage final : public TnxBaseTempStorage {
     std::vector<uint64_t> vectors;  // by place; 0, or none at all, for a block in the clear
   };
 
+  const AesStream& Cipher();
   TnxBlockTmpNum TakePlace(size_t block_length, uint64_t vector);
   void FreePlace(TnxBlockTmpNum number, size_t block_length);
   Chunk& CheckBlockNumber(TnxBlockTmpNum number, size_t block_length);
   void ChunkEmptied(uint32_t number);
 
   std::unique_ptr<File> file_;
-  const std::unique_ptr<const TnxBlowFishRC4> cipher_;
+  std::once_flag keyed_;
+  std::unique_ptr<const AesStream> cipher_;  // made when it is first needed
   std::atomic<uint64_t> last_vector_ = 0;
   std::atomic<uint64_t> in_use_ = 0;
   std::atomic<uint64_t> total_written_ = 0;
