@@ -6,26 +6,28 @@
 namespace nx {
 namespace {
 
-template <typename Map>
-std::u16string MapCharacters(std::u16string_view text, Map map) {
-  std::u16string result;
-  result.reserve(text.size());
+// The other case of a character is as long as the character. `first` is "a" or "A".
+std::u16string MapCharacters(std::u16string_view text, char16_t first, UChar32 (*map)(UChar32)) {
+  constexpr char16_t kCaseBit = 'a' ^ 'A';
+  std::u16string result(text);
+  char16_t* const units = result.data();
   for (size_t i = 0; i < text.size();) {
+    if (const char16_t unit = text[i]; unit < 0x80) {
+      units[i++] = static_cast<unsigned>(unit - first) < 26 ? unit ^ kCaseBit : unit;
+      continue;
+    }
+    size_t at = i;
     UChar32 c;
     U16_NEXT(text.data(), i, text.size(), c);
     c = map(c);
-    if (U_IS_BMP(c)) {
-      result += static_cast<char16_t>(c);
-    } else {
-      result += {U16_LEAD(c), U16_TRAIL(c)};
-    }
+    U16_APPEND_UNSAFE(units, at, c);
   }
   return result;
 }
 
 }  // namespace
 
-std::u16string UpperCase(std::u16string_view text) { return MapCharacters(text, u_toupper); }
-std::u16string LowerCase(std::u16string_view text) { return MapCharacters(text, u_tolower); }
+std::u16string UpperCase(std::u16string_view text) { return MapCharacters(text, u'a', u_toupper); }
+std::u16string LowerCase(std::u16string_view text) { return MapCharacters(text, u'A', u_tolower); }
 
 }  // namespace nx
