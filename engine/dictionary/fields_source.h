@@ -33,6 +33,9 @@ struct FieldSlot {
   uint32_t offset = 0;
   uint32_t null_byte = 0;
   uint8_t null_mask = 0;  // the null flag in that byte; 0: the field is never null
+  // A token in a key. The two bytes before it say how many of its units count, and without any it
+  // is null. Only filter expressions read tokens through slots, and see to that.
+  bool counted = false;
 
   [[nodiscard]] bool IsNull(const std::byte* buffer) const {
     return (Load<uint8_t>(buffer + null_byte) & null_mask) != 0;

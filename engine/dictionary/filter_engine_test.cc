@@ -7,7 +7,10 @@
 #include "engine/base/error_testing.h"
 #include "engine/base/value/decimal.h"
 #include "engine/base/value/extended.h"
+#include "engine/dictionary/data_dictionary.h"
 #include "engine/dictionary/register_classes.h"
+#include "engine/dictionary/token_key_descriptor.h"
+#include "engine/dictionary/token_key_engine.h"
 
 namespace nx {
 namespace {
@@ -64,7 +67,9 @@ class TestSource final : public InxFieldsSource {
 // Puts images together. Nodes are named by the returned numbers; the last one added is the root.
 class Image {
  public:
-  uint16_t Field(uint16_t number) { return Node(4, 0, {number, Literal("F\0"s)}); }
+  uint16_t Field(uint16_t number, const std::string& name = "F") {
+    return Node(4, 0, {number, Literal(name + '\0')});
+  }
   uint16_t Constant(uint16_t type, const std::string& literal) {
     return Node(5, 0, {type, static_cast<uint16_t>(literal.size()), Literal(literal)});
   }
@@ -116,7 +121,7 @@ class FilterEngineTest : public testing::Test {
  protected:
   static void SetUpTestSuite() { RegisterDictionaryClasses(); }
 
-  static bool Matches(const std::vector<std::byte>& image, const TestSource& source,
+  static bool Matches(const std::vector<std::byte>& image, const InxFieldsSource& source,
                       const std::string& buffer) {
     const TnxSimpleExpressionFilterDescriptor descriptor(image, 1250);
     const auto filter = TnxBaseFilterEngine::CreateFor(descriptor, source);
@@ -202,6 +207,20 @@ TEST_F(FilterEngineTest, NullsStandBeforeValues) {
     EXPECT_EQ(Matches(image.Bytes(root), source, std::string(1, c.nulls) + "\5\5"), c.matches)
         << c.node_class << " " << c.op << " " << int{c.nulls};
   }
+}
+
+TEST_F(FilterEngineTest, ATokenEndsWhereItsKeySays) {
+  TnxDataDictionary table;
+  TnxMainIndexTokenKeyDescriptor descriptor(table);
+  descriptor.MaxTokenSize = 2;
+  const TnxMainIndexTokenKeyEngine keys(descriptor);
+  Image image;
+  const uint16_t token = image.Field(1, "Token");
+  const uint16_t is_a = image.Node(2, kEqual, {token, image.Constant(1, "a\0"s)});
+  EXPECT_TRUE(Matches(image.Bytes(is_a), keys, "\1\0a\0b\0"s));
+  EXPECT_FALSE(Matches(image.Bytes(is_a), keys, "\xFF\0a\0b\0"s));
+  const uint16_t is_null = image.Node(1, 1, {token});
+  EXPECT_TRUE(Matches(image.Bytes(is_null), keys, "\0\0a\0b\0"s));
 }
 
 // All eight answers of three questions go through both connectives and a negation.

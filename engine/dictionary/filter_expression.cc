@@ -16,7 +16,7 @@ using enum TnxFieldType;
 class FilterExpression::OperandText {
  public:
   OperandText(const Test& test, const Operand& operand, const std::byte* buffer) {
-    text_ = operand.IsField() ? Read(operand, operand.slot.Value(buffer)) : operand.text;
+    text_ = operand.IsField() ? Read(operand, operand.BytesOf(buffer)) : operand.text;
     if (test.partial_length > 0) text_ = text_.substr(0, test.partial_length);
     if (test.like && test.ignore_case) text_ = own_ = LowerCase(text_);
   }
@@ -92,7 +92,11 @@ double FilterExpression::Operand::RealOf(const std::byte* buffer) const {
 }
 
 Bytes FilterExpression::Operand::BytesOf(const std::byte* buffer) const {
-  return IsField() ? slot.Value(buffer) : bytes;
+  if (!IsField()) return bytes;
+  const Bytes value = slot.Value(buffer);
+  if (!slot.counted) return value;
+  const size_t units = Load<uint16_t>(value.data() - sizeof(uint16_t));
+  return value.first(std::min(value.size(), units * sizeof(char16_t)));
 }
 
 bool FilterExpression::Test::Passes(const std::byte* buffer) const {

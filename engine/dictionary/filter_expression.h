@@ -64,7 +64,8 @@ class FilterExpression {
     [[nodiscard]] bool IsField() const { return number >= 0; }
     [[nodiscard]] bool Exists() const { return !IsField() || field >= 0; }
     [[nodiscard]] bool IsNull(const std::byte* buffer) const {
-      return IsField() && (buffer == nullptr || slot.IsNull(buffer));
+      return IsField() && (buffer == nullptr || slot.IsNull(buffer) ||
+                           (slot.counted && BytesOf(buffer).empty()));
     }
     [[nodiscard]] int64_t IntegerOf(const std::byte* buffer) const;
     // Moments are in milliseconds, as time stamps are stored.
