@@ -5,6 +5,7 @@
 #include <optional>
 #include <random>
 #include <set>
+#include <utility>
 #include <vector>
 
 #include "engine/base/setting_testing.h"
@@ -37,6 +38,7 @@ class Model {
   void Step() {
     table_.storage.scope.Renew();
     const uint32_t step = Pick(1000);
+    if (step < 2 && dups_ == TnxIndexDups::idAll) return InsertSorted();
     if (step < inserting_) return Insert();
     if (step < 700) return Delete();
     if (step < 705) return BeginLevel();
@@ -82,6 +84,30 @@ class Model {
     const bool repeats = same != Now().end() && same->number == entry.number;
     const bool taken = (may_repeat || !repeats) && Now().insert(entry).second;
     ASSERT_EQ(table_.Insert(entry.number, entry.ref) == ErrorCode::kSuccess, taken);
+  }
+
+  // Long runs and single entries, up to one that the index has already.
+  void InsertSorted() {
+    Entries entries;
+    for (uint32_t runs = Pick(5); runs > 0; --runs) {
+      Entry entry{PickNumber(), 1 + Pick(1000)};
+      for (uint32_t left = 1 + Pick(1 << Pick(11)); left > 0; --left, ++entry.ref)
+        entries.insert(entry);
+    }
+    if (!Now().empty() && Pick(4) == 0) entries.insert(*Now().rbegin());
+    const size_t size = Index().Tree().Layout().entry_size;
+    std::vector<std::byte> bytes(entries.size() * size);
+    for (size_t at = 0; const Entry& entry : entries) {
+      std::ranges::copy(table_.Key(entry.number), &bytes[at]);
+      Index().Tree().CompleteEntry(&bytes[std::exchange(at, at + size)], entry.ref);
+    }
+    size_t taken = 0;
+    for (auto entry = entries.begin(); entry != entries.end() && Now().insert(*entry++).second;)
+      taken += size;
+    for (const uint32_t index : {0, 1}) {
+      ASSERT_EQ(table_.engine->Index(index).Tree().InsertSorted(Transaction(), bytes),
+                taken == bytes.size() ? nullptr : &bytes[taken]);
+    }
   }
 
   void Delete() {

@@ -56,17 +56,18 @@ uint64_t IndexPageLayout::SmallestBlock(uint64_t size, bool keys_are_refs, bool 
   return kBody + std::max(child + 4 * (separator + child), 3 * entry);
 }
 
-uint32_t OpenLeafSlot(const IndexPageLayout& layout, std::byte* leaf, uint32_t slot) {
+uint32_t OpenLeafSlot(const IndexPageLayout& layout, std::byte* leaf, uint32_t slot,
+                      uint32_t more) {
   const uint32_t first = FirstItem(leaf);
   const uint32_t count = KeyCount(leaf);
-  const uint32_t centred = (layout.max_leaf_keys - count - 1) / 2;
+  const uint32_t centred = (layout.max_leaf_keys - count - more) / 2;
   // The shorter half moves, towards the end of the page that it touches; where that is reached, the
   // window returns to the middle.
   uint32_t new_first;
   if (slot <= first + count / 2) {
-    new_first = first > 0 ? first - 1 : centred;
+    new_first = first >= more ? first - more : centred;
   } else {
-    new_first = first + count < layout.max_leaf_keys ? first : centred;
+    new_first = first + count + more <= layout.max_leaf_keys ? first : centred;
   }
   const uint32_t new_slot = new_first + (slot - first);
   const auto move_lower = [&] {
@@ -74,7 +75,7 @@ uint32_t OpenLeafSlot(const IndexPageLayout& layout, std::byte* leaf, uint32_t s
                  size_t{slot - first} * layout.entry_size);
   };
   const auto move_upper = [&] {
-    std::memmove(layout.Entry(leaf, new_slot + 1), layout.Entry(leaf, slot),
+    std::memmove(layout.Entry(leaf, new_slot + more), layout.Entry(leaf, slot),
                  size_t{first + count - slot} * layout.entry_size);
   };
   if (new_first < first) {
@@ -84,7 +85,7 @@ uint32_t OpenLeafSlot(const IndexPageLayout& layout, std::byte* leaf, uint32_t s
     move_upper();
     move_lower();
   }
-  SetWindow(leaf, new_first, count + 1);
+  SetWindow(leaf, new_first, count + more);
   return new_slot;
 }
 
@@ -115,6 +116,23 @@ LeafPlace SplitLeaf(const IndexPageLayout& layout, std::byte* left, std::byte* r
   SetWindow(right, right_first, moved);
   const bool in_right = slot > kept || (slot == kept && kept >= moved);
   return {in_right, in_right ? right_first + slot - kept : slot};
+}
+
+void SplitLeafWith(const IndexPageLayout& layout, std::byte* left, std::byte* right, uint32_t slot,
+                   Bytes more) {
+  std::vector<std::byte> all;
+  all.reserve(size_t{KeyCount(left)} * layout.entry_size + more.size());
+  all.insert(all.end(), layout.Entry(left, FirstItem(left)), layout.Entry(left, slot));
+  all.insert(all.end(), more.begin(), more.end());
+  all.insert(all.end(), layout.Entry(left, slot), layout.Entry(left, EndItem(left)));
+  const auto fill = [&](std::byte* leaf, Bytes entries) {
+    const auto count = static_cast<uint32_t>(entries.size() / layout.entry_size);
+    SetWindow(leaf, (layout.max_leaf_keys - count) / 2, count);
+    std::ranges::copy(entries, layout.Entry(leaf, FirstItem(leaf)));
+  };
+  const size_t half = all.size() / layout.entry_size / 2 * layout.entry_size;
+  fill(left, Bytes(all).first(half));
+  fill(right, Bytes(all).subspan(half));
 }
 
 void MergeLeaves(const IndexPageLayout& layout, std::byte* left, const std::byte* right) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 
 #include "engine/base/bytes.h"
@@ -126,11 +127,17 @@ struct IndexPageLayout {
   uint32_t max_node_keys;
 };
 
+// The keys of a page that is filled in one go: four fifths, but more than half and not all.
+constexpr uint32_t WellFilled(uint32_t max_keys) {
+  return std::clamp(max_keys * 4 / 5, max_keys / 2 + 1, max_keys - 1);
+}
+
 // Leaves.
 
-// Makes room for one more entry before the slot, or behind the last one, and returns the slot where
-// it is to be written. The leaf isn't full.
-uint32_t OpenLeafSlot(const IndexPageLayout& layout, std::byte* leaf, uint32_t slot);
+// Makes room for more entries before the slot, or behind the last one, and returns the slot where
+// the first is to be written. The leaf has that room.
+uint32_t OpenLeafSlot(const IndexPageLayout& layout, std::byte* leaf, uint32_t slot,
+                      uint32_t more = 1);
 void RemoveFromLeaf(const IndexPageLayout& layout, std::byte* leaf, uint32_t slot);
 
 struct LeafPlace {
@@ -141,6 +148,10 @@ struct LeafPlace {
 // inserted at the slot has its place now.
 LeafPlace SplitLeaf(const IndexPageLayout& layout, std::byte* left, std::byte* right,
                     uint32_t slot);
+
+// Shares the entries of a leaf, with more of them before the slot, evenly with an empty one.
+void SplitLeafWith(const IndexPageLayout& layout, std::byte* left, std::byte* right, uint32_t slot,
+                   Bytes more);
 
 // Between neighbours that have room for what they get.
 void MergeLeaves(const IndexPageLayout& layout, std::byte* left, const std::byte* right);

@@ -44,7 +44,8 @@ class IndexWalk;
 //
 // Part of an index engine, which brings the transaction and BlockScope of its caller. Reading
 // changes nothing here, so any number of threads may do it. Every page read is checked; what isn't
-// a tree throws kNotAnIndexBlock and never leads in circles.
+// a tree throws kNotAnIndexBlock and never leads in circles. The tree may be the subject of a
+// Backlog: every way into it begins with Counter or FindLeaf, which let the transaction catch up.
 class IndexTree {
  public:
   enum class Duplicates { kNone, kWithNulls, kAll };
@@ -78,12 +79,16 @@ class IndexTree {
   // As At, and tells the way.
   IndexWalk Descend(const TnxBaseTransaction* transaction, const IndexBound& bound, Way* way) const;
 
-  // These three change the tree. What they throw may leave it half changed, so that the
+  // These four change the tree. What they throw may leave it half changed, so that the
   // transaction's level must be rolled back. They don't look at the deadline.
 
   // Nothing when the key is refused as a duplicate.
   std::optional<IndexPlace> Insert(TnxBaseTransaction& transaction, const std::byte* key,
                                    RefNr ref);
+  // Entries as a leaf has them, in their order and all different, for a tree whose keys may repeat.
+  // Opens its scopes itself. Stops at an entry that the tree has already, and returns it; else
+  // null.
+  [[nodiscard]] const std::byte* InsertSorted(TnxBaseTransaction& transaction, Bytes entries);
   // Where an entry was: beside another one, or nowhere once the tree is empty.
   struct Crack {
     IndexPlace neighbour;
@@ -164,8 +169,14 @@ class IndexTree {
   IndexPlace InsertFirst(TnxBaseTransaction& transaction, const IndexBound& bound);
   IndexPlace SplitAndInsert(TnxBaseTransaction& transaction, const Page& left, uint32_t slot,
                             const IndexBound& bound, Way& way);
+  Page AddLeafBehind(TnxBaseTransaction& transaction, const Page& left);
+  void InsertAboveLeaves(TnxBaseTransaction& transaction, Way& way, const Page& left,
+                         const Page& right);
   void InsertAbove(TnxBaseTransaction& transaction, Way& way, std::byte* separator,
                    TnxBlockNumber left, TnxBlockNumber right);
+
+  uint32_t InsertRun(TnxBaseTransaction& transaction, Bytes entries);
+  [[nodiscard]] uint32_t RunLength(const IndexWalk& at, Bytes entries) const;
 
   std::optional<Siblings> SiblingsBelow(TnxBaseTransaction& transaction,
                                         const Way::Step& above) const;

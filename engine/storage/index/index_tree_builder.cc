@@ -1,25 +1,14 @@
 #include "engine/storage/index/index_tree_builder.h"
 
-#include <algorithm>
-
 namespace nx {
 
 using namespace index_page;
 
-namespace {
-
-// Four fifths, but more than half and not all.
-constexpr uint32_t Target(uint32_t max_keys) {
-  return std::clamp(max_keys * 4 / 5, max_keys / 2 + 1, max_keys - 1);
-}
-
-}  // namespace
-
 IndexTreeBuilder::IndexTreeBuilder(TnxBaseTransaction& transaction, IndexTree& tree, uint64_t count)
     : transaction_(transaction),
       tree_(tree),
-      leaf_target_(Target(tree.Layout().max_leaf_keys)),
-      node_target_(Target(tree.Layout().max_node_keys)) {
+      leaf_target_(WellFilled(tree.Layout().max_leaf_keys)),
+      node_target_(WellFilled(tree.Layout().max_node_keys)) {
   uint64_t pages = (count + leaf_target_ - 1) / leaf_target_;
   leaves_.planned_keys = static_cast<double>(count) / static_cast<double>(pages);
   while (pages > 1) {

@@ -1,5 +1,7 @@
+#include <algorithm>
 #include <vector>
 
+#include "engine/base/bisect.h"
 #include "engine/storage/file/transaction.h"
 #include "engine/storage/index/index_tree.h"
 
@@ -138,20 +140,29 @@ bool IndexTree::IsDuplicate(const IndexWalk& at, const IndexBound& bound) const 
 
 IndexPlace IndexTree::SplitAndInsert(TnxBaseTransaction& transaction, const Page& left,
                                      uint32_t slot, const IndexBound& bound, Way& way) {
-  const Page right = AddPage(transaction, IndexPageType::kLeaf);
+  const Page right = AddLeafBehind(transaction, left);
   const LeafPlace half = SplitLeaf(layout_, left.bytes, right.bytes, slot);
-  Link(transaction, right, NextPage(left.bytes));
-  Store<TnxBlockNumber>(left.bytes + kNextPage, right.number);
-  Store<TnxBlockNumber>(right.bytes + kPrevPage, left.number);
-
   const Page& taking = half.in_right ? right : left;
   const IndexPlace place{taking.number, OpenLeafSlot(layout_, taking.bytes, half.slot)};
   WriteEntry(taking.bytes, place.slot, bound);
+  InsertAboveLeaves(transaction, way, left, right);
+  return place;
+}
 
+IndexTree::Page IndexTree::AddLeafBehind(TnxBaseTransaction& transaction, const Page& left) {
+  const Page right = AddPage(transaction, IndexPageType::kLeaf);
+  Link(transaction, right, NextPage(left.bytes));
+  Store<TnxBlockNumber>(left.bytes + kNextPage, right.number);
+  Store<TnxBlockNumber>(right.bytes + kPrevPage, left.number);
+  return right;
+}
+
+// The way leads to the left one, and the right one is new.
+void IndexTree::InsertAboveLeaves(TnxBaseTransaction& transaction, Way& way, const Page& left,
+                                  const Page& right) {
   const std::byte* last = layout_.Entry(left.bytes, EndItem(left.bytes) - 1);
   std::vector<std::byte> separator(last, last + layout_.separator_size);
   InsertAbove(transaction, way, separator.data(), left.number, right.number);
-  return place;
 }
 
 // Makes `next`, if there is such a page, the neighbour behind the leaf.
@@ -179,6 +190,64 @@ void IndexTree::InsertAbove(TnxBaseTransaction& transaction, Way& way, std::byte
   Store<TnxBlockNumber>(layout_.Child(root.bytes, 0), left);
   InsertIntoNode(layout_, root.bytes, 0, separator, right);
   SetCounter(transaction, index_counters::kRoots, root.number);
+}
+
+// Inserting many.
+
+const std::byte* IndexTree::InsertSorted(TnxBaseTransaction& transaction, Bytes entries) {
+  for (BlockScope scope; !entries.empty(); scope.Renew()) {
+    const uint32_t inserted = InsertRun(transaction, entries);
+    if (inserted == 0) return entries.data();
+    entries = entries.subspan(size_t{inserted} * layout_.entry_size);
+  }
+  return nullptr;
+}
+
+// Inserts the first entry with those that follow it into the same gap, and returns how many these
+// were. A long run so leaves one well filled leaf after the other behind.
+uint32_t IndexTree::InsertRun(TnxBaseTransaction& transaction, Bytes entries) {
+  const IndexBound bound{.key = entries.data(), .ref = layout_.Ref(entries.data())};
+  Way way;
+  const IndexWalk at = Descend(&transaction, bound, &way);
+  if (at.Leaf() == nullptr) {
+    InsertFirst(transaction, bound);
+    return 1;
+  }
+  if (IsDuplicate(at, bound)) return 0;
+
+  const uint32_t count = RunLength(at, entries);
+  const Bytes run = entries.first(size_t{count} * layout_.entry_size);
+  const Page leaf{at.LeafNumber(), DirtyPage(transaction, at.LeafNumber())};
+  if (KeyCount(leaf.bytes) + count <= layout_.max_leaf_keys) {
+    const uint32_t slot = OpenLeafSlot(layout_, leaf.bytes, at.Slot(), count);
+    std::ranges::copy(run, layout_.Entry(leaf.bytes, slot));
+  } else {
+    const Page right = AddLeafBehind(transaction, leaf);
+    SplitLeafWith(layout_, leaf.bytes, right.bytes, at.Slot(), run);
+    InsertAboveLeaves(transaction, way, leaf, right);
+  }
+  AddToCounter(transaction, index_counters::kKeyCounts, static_cast<int32_t>(count));
+  return count;
+}
+
+// How many of the entries belong where the first one does, as far as two leaves take them. Leaves
+// with nothing but one key need no room: new records mostly come behind the others.
+uint32_t IndexTree::RunLength(const IndexWalk& at, Bytes entries) const {
+  const size_t given = entries.size() / layout_.entry_size;
+  const uint32_t held = KeyCount(at.Leaf());
+  const auto entry = [&](uint32_t i) { return &entries[size_t{i} * layout_.entry_size]; };
+  uint32_t most = 2 * layout_.max_leaf_keys - held;
+  if (most > given || held == 0 ||
+      key_engine_.CompareKey(layout_.Entry(at.Leaf(), FirstItem(at.Leaf())), entry(most - 1)) != 0)
+    most = std::min(2 * WellFilled(layout_.max_leaf_keys) - held,
+                    static_cast<uint32_t>(std::min<size_t>(given, most)));
+
+  if (at.LeftInLeaf(true) == 0) return NextPage(at.Leaf()) == kNoBlock ? most : 1;
+  const std::byte* const next = at.Ahead(0, true);
+  return Bisect(1U, most, [&](uint32_t i) {
+    const int order = key_engine_.CompareKey(entry(i), next);
+    return order != 0 ? order < 0 : layout_.Ref(entry(i)) < layout_.Ref(next);
+  });
 }
 
 // Removing.
