@@ -117,6 +117,7 @@ void TokenKeyEngine::AddField(std::string_view name, TnxFieldType type, bool ord
     first_part_ = parts_.data();
   }
   if (is_token) slot.offset += kLengthSize;
+  slot.counted = is_token;
   fields_.emplace_back(name, slot, locale_.get());
 }
 
@@ -222,8 +223,14 @@ TnxMainIndexTokenKeyEngine::TnxMainIndexTokenKeyEngine(const TnxBaseKeyDescripto
 
 void TnxMainIndexTokenKeyEngine::InternalBuildKey(std::u16string_view token, uint32_t location,
                                                   std::byte* key) const {
-  ClearKey(key);
+  BuildKeyOfToken({}, location, key);
   StoreToken(token, key);
+}
+
+void TnxMainIndexTokenKeyEngine::BuildKeyOfToken(Bytes token, uint32_t location,
+                                                 std::byte* key) const {
+  ClearKey(key);
+  std::ranges::copy(token, key);
   if (include_location_) Store<uint32_t>(key + key_length_ - sizeof(uint32_t), location);
 }
 

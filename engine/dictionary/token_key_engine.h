@@ -29,9 +29,13 @@ class TokenKeyEngine : public TnxBaseKeyEngine {
   // As it stands in the key.
   [[nodiscard]] std::u16string Token(const std::byte* key) const;
 
+  // Of tokens as they stand in keys; the room behind their units may be missing.
+  [[nodiscard]] int CompareTokens(const std::byte* a, const std::byte* b) const {
+    return token_order_(a, b, SegmentOrder::kWhole);
+  }
+
   void ClearKey(std::byte* key) const override;
 
-  // The slot of the token knows nothing of its length, and relies on the zeros behind it.
   [[nodiscard]] FieldSlot SlotAt(int32_t field) const override;
   [[nodiscard]] const InxFieldDescriptor& FieldDescriptorAt(int32_t field) const override;
   [[nodiscard]] int32_t MaxFieldCount() const override;
@@ -99,6 +103,8 @@ class TnxMainIndexTokenKeyEngine final : public TokenKeyEngine {
 
   [[nodiscard]] bool IncludeLocation() const { return include_location_; }
   void InternalBuildKey(std::u16string_view token, uint32_t location, std::byte* key) const;
+  // The same of a token that fits, given as its length and its units.
+  void BuildKeyOfToken(Bytes token, uint32_t location, std::byte* key) const;
   using TnxBaseKeyEngine::FilteredOut;
 
   [[nodiscard]] bool SupportsReindex() const override { return false; }

@@ -7,10 +7,12 @@
 #include "engine/base/error_testing.h"
 #include "engine/base/hex_testing.h"
 #include "engine/base/locale/text_mapping.h"
+#include "engine/base/setting_testing.h"
 #include "engine/dictionary/token_key_engine.h"
 #include "engine/server/cursor/table_change.h"
 #include "engine/server/fulltext_testing.h"
 #include "engine/storage/disk/file_system_testing.h"
+#include "engine/storage/file/buffer_manager.h"
 #include "engine/storage/fulltext/fulltext_table_engine.h"
 
 namespace nx {
@@ -94,6 +96,19 @@ class FulltextThreadsTest : public testing::Test {
           while (digits.ends_with("00")) digits.resize(digits.size() - 2);
           return digits;
         });
+  }
+
+  static TnxStaticKeyBstarTreeIndexEngine& WordsOf(TnxServerBaseTable& table) {
+    const int32_t words = table.TableDescriptor().GetIndexFromName("Words");
+    return table.IndicesEngine()->Index(static_cast<uint32_t>(words));
+  }
+
+  void Damage(FunctionRef<void(TnxServerBaseTable&, TnxBaseTransaction&)> damage) {
+    const auto cursor = tables_->Open("T");
+    nxCheckErrorCode(TableChange::Run(Inside(cursor), [&](TnxServerTransaction& transaction) {
+      damage(Inside(cursor).Table(), transaction);
+      return kSuccess;
+    }));
   }
 
   void Reopen() {
@@ -189,12 +204,94 @@ TEST_F(FulltextThreadsTest, ARefusedTokenLeavesRecordKeysAndTokensAsTheyWere) {
   EXPECT_THAT(Words(), ElementsAre("b 2", "m 1"));
 }
 
+TEST_F(FulltextThreadsTest, AnIndexWithTwoSourcesRefusesAWordThatBothBring) {
+  SearchableLayout layout;
+  layout.fulltext.TokenExtractorHub().Remove("Text");
+  TnxFulltextIndexDescriptor& second = FindFulltextDescriptor(layout)->AddFulltextIndex("Second");
+  second.TokenExtractorHub().AddFieldTokenExtractor(2);
+  second.TokenIndexHub().AddTokenIndex<TnxMainIndexTokenIndexDescriptor>("").SetMainIndexNumber(
+      layout.words.Number());
+  tables_->Build("T", layout);
+  ASSERT_EQ(tables_->Database().TransactionStart(false, false), kSuccess);
+  EXPECT_EQ(tables_->Insert("T", "1|a b|b"), kKeyViolation);
+  EXPECT_EQ(tables_->Insert("T", "2|a|b"), kSuccess);
+  ASSERT_EQ(tables_->Database().TransactionCommit(), kSuccess);
+  EXPECT_THAT(Words(), ElementsAre("a 2", "b 2"));
+}
+
+TEST_F(FulltextThreadsTest, ARecoveryPutsARecordAsideWhoseTokensAreRefused) {
+  SearchableLayout layout;
+  layout.words.idDups = TnxIndexDups::idNone;
+  tables_->Build("T", layout, {"1|m|NULL"});
+  Damage([](TnxServerBaseTable& table, TnxBaseTransaction& transaction) {
+    WordsOf(table).DeleteAllKeys(transaction);
+  });
+  ASSERT_EQ(tables_->Insert("T", "2|a m|NULL"), kSuccess);
+  ASSERT_EQ(tables_->Insert("T", "3|a|NULL"), kKeyViolation);
+  TestTables::Task task;
+  ASSERT_EQ(TestTables::Await(tables_->Database().TableRecover("T", "", task), task).tsErrorCode,
+            kSuccess);
+  EXPECT_THAT(tables_->Read("T_Recovered", "Id"), ElementsAre("1|m|NULL"));
+  EXPECT_THAT(tables_->Read("T_Recovered", "Words"), ElementsAre("1|m|NULL"));
+  EXPECT_THAT(tables_->Read("T_Failed"), ElementsAre("2|a m|NULL"));
+}
+
+TEST_F(FulltextThreadsTest, AnEntryThatIsThereAlreadyFailsTheCommit) {
+  tables_->Build("T", SearchableLayout(), {"1|red|NULL"});
+  const auto cursor = tables_->Open("T");
+  std::vector<std::byte> record = cursor->RecordBufferAlloc();
+  ASSERT_EQ(cursor->RecordGetNext({}, record), kSuccess);
+  ASSERT_EQ(tables_->Database().TransactionStart(false, false), kSuccess);
+  Damage([&](TnxServerBaseTable&, TnxBaseTransaction& transaction) {
+    Inside(cursor).stcUpdateFulltext(transaction, nullptr, record.data(),
+                                     Inside(cursor).IndexPath().RefNr());
+  });
+  EXPECT_EQ(tables_->Database().TransactionCommit(), kKeyViolation);
+  EXPECT_EQ(tables_->Database().TransactionCommit(), kTransactionCorrupted);
+  ASSERT_EQ(tables_->Database().TransactionRollback(), kSuccess);
+  EXPECT_THAT(Words(), ElementsAre("red 1"));
+}
+
+// A stage that a dictionary can hold, and that the full-text engine doesn't know.
+template <typename Family>
+struct StrangeStage final : Family {
+  StrangeStage(TnxDictionaryItem& parent, std::string_view name) : Family(parent, name) {}
+  [[nodiscard]] std::string_view ClassName() const override { return kClass.name; }
+  static constexpr auto kClass = Family::Class::template Of<StrangeStage>("TnxStrangeDescriptor");
+};
+
+TEST(FulltextEngineTest, AnUnknownStageIsNamedWithItsFamily) {
+  using Add = void (*)(TnxFulltextIndexDescriptor&);
+  const std::pair<std::string, Add> kCases[] = {
+      {"TokenExtractor",
+       [](TnxFulltextIndexDescriptor& index) {
+         index.TokenExtractorHub().AddTokenExtractor(
+             "S", StrangeStage<TnxBaseTokenExtractorDescriptor>::kClass);
+       }},
+      {"TokenFilter",
+       [](TnxFulltextIndexDescriptor& index) {
+         index.TokenFilterHub().AddTokenFilter("S",
+                                               StrangeStage<TnxBaseTokenFilterDescriptor>::kClass);
+       }},
+      {"TokenIndex", [](TnxFulltextIndexDescriptor& index) {
+         index.TokenIndexHub().AddTokenIndex<StrangeStage<TnxBaseTokenIndexDescriptor>>("S");
+       }}};
+  for (const auto& [family, add] : kCases) {
+    SearchableLayout layout;
+    add(layout.fulltext);
+    layout.CheckValid(true);
+    const auto open = [&] { TnxFulltextTableEngine::CreateFor(layout, {}, nullptr); };
+    EXPECT_EQ(CodeOf(open), kSubEngineNotSupported);
+    EXPECT_THAT(open, testing::ThrowsMessage<EnxBaseException>(testing::HasSubstr(
+                          "Unknown " + family + " engine: \"TnxStrangeTableEngine\"")));
+  }
+}
+
 TEST_F(FulltextThreadsTest, DamageIsNoticedAndAPackMendsIt) {
   SearchableLayout layout;
   layout.fulltext.TokenIndexHub().AddTokenIndex("Bits").AddIndex();
   const auto lose_words = [](TnxServerBaseTable& table, TnxBaseTransaction& transaction) {
-    const int32_t words = table.TableDescriptor().GetIndexFromName("Words");
-    table.IndicesEngine()->Index(static_cast<uint32_t>(words)).DeleteAllKeys(transaction);
+    WordsOf(table).DeleteAllKeys(transaction);
   };
   const auto move_bit = [](TnxServerBaseTable& table, TnxBaseTransaction& transaction) {
     const auto& index = table.FulltextEngine()->IndicesEngine()->Index(0);
@@ -205,13 +302,7 @@ TEST_F(FulltextThreadsTest, DamageIsNoticedAndAPackMendsIt) {
   };
   for (const auto damage : {+lose_words, +move_bit}) {
     tables_->Build("T", layout, {"0|red|NULL", "9|red|fox"});
-    {
-      const auto cursor = tables_->Open("T");
-      nxCheckErrorCode(TableChange::Run(Inside(cursor), [&](TnxServerTransaction& transaction) {
-        damage(Inside(cursor).Table(), transaction);
-        return kSuccess;
-      }));
-    }
+    Damage(damage);
     EXPECT_EQ(tables_->Delete("T", "9"), kKeyViolation);
     TestTables::Task task;
     EXPECT_EQ(tables_->Database().TableRebuildIndex("T", "", "Words", 0, task), kNotSupported);
@@ -272,16 +363,30 @@ class FulltextModelThreadsTest : public FulltextThreadsTest {
   uint32_t Pick(uint32_t count) { return static_cast<uint32_t>(random_() % count); }
   uint32_t AnyId() { return Pick(3) * Model::kSegment + 7 * Pick(6); }
 
+  // Some of the words are in capitals, and some come twice.
+  std::string RowFor(uint32_t id, Model::Texts& texts) {
+    std::string row = std::to_string(id);
+    for (std::vector<std::string>& words : texts) {
+      words.resize(Pick(4));
+      row += words.empty() ? "|NULL" : "|";
+      for (std::string& word : words) {
+        word = fmt::format("w{}", Pick(12));
+        row += (Pick(4) == 0 && capitals_ ? 'W' + word.substr(1) : word) + ", ";
+      }
+    }
+    return row;
+  }
+
+  void AddRows(uint32_t count) {
+    for (; count > 0; --count, ++next_id_)
+      ASSERT_EQ(tables_->Insert("T", RowFor(next_id_, model_.rows[next_id_])), kSuccess);
+  }
+
   void ChangeARow() {
     const uint32_t id = AnyId();
     const uint32_t new_id = Pick(3) == 0 ? AnyId() : id;
     Model::Texts texts;
-    std::string row = std::to_string(new_id);
-    for (std::vector<std::string>& words : texts) {
-      words.resize(Pick(4));
-      row += words.empty() ? "|NULL" : "|";
-      for (std::string& word : words) row += (word = fmt::format("w{}", Pick(12))) + ", ";
-    }
+    const std::string row = RowFor(new_id, texts);
     const bool exists = model_.rows.contains(id);
     if (exists && Pick(3) == 0) {
       ASSERT_EQ(tables_->Delete("T", std::to_string(id)), kSuccess);
@@ -296,11 +401,32 @@ class FulltextModelThreadsTest : public FulltextThreadsTest {
     model_.rows[new_id] = texts;
   }
 
+  // Gives the table's indices other engines and numbers.
+  void AddOrDropAnIndex() {
+    if (!IsError(tables_->Database().TableDropIndex("T", "", "Title", 0))) return;
+    SearchableLayout layout;
+    const TnxIndexDescriptor& index = layout.Index({"Title"}, TnxIndexDups::idAll);
+    ASSERT_EQ(tables_->Database().TableAddIndex("T", "", index, false), kSuccess);
+  }
+
+  void CompareWords() {
+    Entries words;
+    for (const std::string& entry : Words()) words.insert('w' + entry.substr(1));
+    ASSERT_EQ(words, model_.Words());
+  }
+
+  void Step(int depth) {
+    const uint32_t step = Pick(20);
+    if (step < 5 && depth < 3) return RunTransaction(depth + 1);
+    if (step == 5) return CompareWords();
+    if (step == 6) return AddOrDropAnIndex();
+    step < 7 + adding_ ? AddRows(1 + Pick(1 << Pick(7))) : ChangeARow();
+  }
+
   void RunTransaction(int depth) {
     const Model before = model_;
     ASSERT_EQ(tables_->Database().TransactionStart(false, false), kSuccess);
-    for (uint32_t steps = 1 + Pick(8); steps > 0; --steps)
-      depth < 2 && Pick(6) == 0 ? RunTransaction(depth + 1) : ChangeARow();
+    for (uint32_t steps = 1 + Pick(8); steps > 0; --steps) Step(depth);
     const bool commits = Pick(3) != 0;
     if (!commits) model_ = before;
     ASSERT_EQ(commits ? tables_->Database().TransactionCommit()
@@ -310,6 +436,9 @@ class FulltextModelThreadsTest : public FulltextThreadsTest {
 
   std::mt19937 random_{12};
   Model model_;
+  uint32_t adding_ = 0;  // of 20 steps
+  uint32_t next_id_ = 100;
+  bool capitals_ = false;
 };
 
 TEST_F(FulltextModelThreadsTest, AllIndicesFollowChangesRefusalsAndRollbacks) {
@@ -325,7 +454,6 @@ TEST_F(FulltextModelThreadsTest, AllIndicesFollowChangesRefusalsAndRollbacks) {
   for (int round = 1; round <= 40 && !HasFailure(); ++round) {
     SCOPED_TRACE(round);
     RunTransaction(0);
-    if (round == 15) nxCheckErrorCode(tables_->Database().TableDropIndex("T", "", "Title", 0));
     if (round == 25) nxCheckErrorCode(tables_->Pack("T").tsErrorCode);
     if (round % 10 == 0) Reopen();
     EXPECT_EQ(Words(), model_.Words());
@@ -333,6 +461,29 @@ TEST_F(FulltextModelThreadsTest, AllIndicesFollowChangesRefusalsAndRollbacks) {
     EXPECT_EQ(BitArrays(1), model_.BitArrays(true));
   }
   EXPECT_GT(model_.rows.size(), 5u);
+}
+
+TEST_F(FulltextModelThreadsTest, TokensThatWaitGoWithTheirLevels) {
+  SearchableLayout layout(kCzech);
+  layout.WordKey().IncludeLocation = true;
+  adding_ = 9;
+  capitals_ = true;
+  for (uint32_t table = TestSetting("NX_FULLTEXT_TABLES", 8); table > 0 && !HasFailure(); --table) {
+    SCOPED_TRACE(table);
+    tables_->Build("T", layout);
+    model_ = {};
+    // A level holds some dozens of tokens, or thousands.
+    Inside(tables_->Open("T"))
+        .Table()
+        .Root()
+        .BufferManager()
+        .Cache()
+        .SetBudget(table % 2 == 0 ? 32 << 10 : 8 << 20);
+    for (int round = 0; round < 3; ++round) RunTransaction(0);
+    CompareWords();
+    nxCheckErrorCode(tables_->Pack("T").tsErrorCode);
+    CompareWords();
+  }
 }
 
 }  // namespace

@@ -72,6 +72,9 @@ class TnxServerTableCursor final : public TnxServerBaseCursor, public InxTableCu
       if (cursor.use_ == nullptr) return;
       TnxServerTransaction* const running = cursor.ServerDatabase().Transaction();
       lock_.emplace(*cursor.use_, running, what);
+      // The index would see to it too, but within a scope.
+      if (running != nullptr && cursor.order_.Index() != nullptr)
+        running->CatchUpOn(&cursor.order_.Index()->Tree());
       if (what == ContentUse::kOneRow) scope_.emplace();
       const NewRecords& arrivals = cursor.use_->Root().Arrivals();
       cursor.read_at_ =

@@ -73,6 +73,7 @@ void TnxServerTransaction::Commit() {
 
 // Others read on while the disk works.
 void TnxServerTransaction::CommitOutermost() {
+  CatchUp();
   std::vector<ContentGate*> gates;
   for (TableLink& link : links_) {
     link.changed = link.mode == Mode::kExclusive && link.table->ChangedBy(*this);

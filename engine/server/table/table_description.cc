@@ -57,6 +57,7 @@ void TnxServerRootTable::Rename(std::string_view name) {
 // A snapshot would read its old blocks by the new description.
 auto TnxServerRootTable::BeginDraft(const TableUse& use, TnxServerTransaction& transaction)
     -> Draft {
+  transaction.CatchUp();  // the draft's indices know nothing of what waits for the present ones
   // In this order, since only a cursor makes a link.
   const auto reserve = [&] {
     if (!users_.TryReserve(use)) return false;

@@ -4,8 +4,10 @@
 #include <cstring>
 #include <list>
 #include <memory>
+#include <optional>
 
 #include "engine/dictionary/validation_engine.h"
+#include "engine/storage/fulltext/fulltext_table_engine.h"
 #include "engine/storage/index/index_bulk_builder.h"
 
 namespace nx {
@@ -157,10 +159,10 @@ class TableRecovery::Salvage {
   };
 
   TnxRecordIteratorResult Save(const std::byte* record) {
-    const BlockScope scope;
     if (Recover(record)) {
       recovered_.Count();
     } else {
+      const BlockScope scope;
       failed_.Take(record);
       failed_.Add();
       failed_.Count();
@@ -169,16 +171,38 @@ class TableRecovery::Salvage {
   }
 
   bool Recover(const std::byte* record) {
+    std::optional<BlockScope> scope(std::in_place);
     const auto validate = [&] { validations_->ValidateRecord(nullptr, recovered_.Record()); };
     const bool valid = recovered_.Take(record) && (validations_ == nullptr || Passes(validate));
     const RefNr ref = valid ? recovered_.Add() : 0;
-    if (!valid || !InsertUniqueKeys(ref)) {
+    const bool has_keys = valid && InsertUniqueKeys(ref);
+    scope.reset();
+    const bool has_tokens = has_keys && InsertTokens(ref);
+    scope.emplace();
+    if (has_keys && !has_tokens) DeleteKeys(unique_, ref);
+    if (has_tokens) {
+      nxCheckErrorCode(builder_.InsertKey(ref, recovered_.Record()));
+    } else {
       recovered_.Drop(ref);
-      return false;
     }
-    nxCheckErrorCode(builder_.InsertKey(ref, recovered_.Record()));
-    cursor_.stcUpdateFulltext(transaction_, nullptr, recovered_.Record(), ref);
-    return true;
+    return has_tokens;
+  }
+
+  // All of them, or none. Outside a scope, since those of many records may go in together.
+  bool InsertTokens(RefNr ref) {
+    const auto insert = [&] {
+      cursor_.stcUpdateFulltext(transaction_, nullptr, recovered_.Record(), ref);
+    };
+    const TnxFulltextTableEngine* const fulltext = cursor_.Table().FulltextEngine();
+    if (fulltext == nullptr || !fulltext->MayRefuse()) {
+      insert();
+      return true;
+    }
+    return Passes([&] {
+      TransactionLevel level(cursor_.ServerDatabase().Context(), {});
+      insert();
+      level.Commit();
+    });
   }
 
   // All of them, or none.
@@ -191,11 +215,15 @@ class TableRecovery::Salvage {
       return !index.holds_key && built != kNotIndexed;
     });
     if (refusing == unique_.end()) return true;
-    for (const UniqueIndex& index : std::span(unique_.begin(), refusing)) {
+    DeleteKeys({unique_.begin(), refusing}, ref);
+    return false;
+  }
+
+  void DeleteKeys(std::span<const UniqueIndex> indices, RefNr ref) {
+    for (const UniqueIndex& index : indices) {
       if (index.holds_key)
         std::ignore = index.engine->DeleteKey(transaction_, index.key.data(), ref);
     }
-    return false;
   }
 
   const TnxServerBaseTable& source_;

@@ -33,9 +33,12 @@ class Filler {
   void Add(std::byte* record) {
     if (validations_ != nullptr) validations_->ValidateRecord(nullptr, record);
     table_.sbtInitRecRev(record);
-    const BlockScope scope;
-    const RefNr ref = table_.RecordEngine().AddRecord(transaction_, record);
-    nxCheckErrorCode(builder_.InsertKey(ref, record));
+    RefNr ref = 0;
+    {
+      const BlockScope scope;
+      ref = table_.RecordEngine().AddRecord(transaction_, record);
+      nxCheckErrorCode(builder_.InsertKey(ref, record));
+    }
     cursor_.stcUpdateFulltext(transaction_, nullptr, record, ref);
   }
 
@@ -89,9 +92,11 @@ uint32_t TableCopy::CopyRecords(const Node& node, TaskProgress& progress) const 
   Filler filler(node.target);
   const TnxServerBaseTable& source = node.source.Table();
   std::vector<std::byte> record(node.target.Cursor().RecordLength());
+  const bool touches_many_blocks =
+      !source.BlobFields().empty() || node.target.Table().FulltextEngine() != nullptr;
   uint32_t read = 0;
   source.RecordEngine().IterateBatches(reading.Transaction(), {}, [&](RecordBatch& batch) {
-    if (!source.BlobFields().empty()) batch.Detach();
+    if (touches_many_blocks) batch.Detach();
     for (const std::byte* old_record : batch.Records()) {
       mapper.MapRecord(old_record, record.data());
       filler.Add(record.data());

@@ -58,6 +58,7 @@ void TnxBaseTransaction::StartNested(bool force) {
   if (!force && !levels_.empty() && TransLevel().Has(tlsNoMoreNested)) {
     ++TransLevel().nesting_count_;
   } else {
+    for (size_t i = backlogs_.size(); i-- > 0;) backlogs_[i]->BeforeLevel();
     levels_.push_back(NewLevel(levels_.empty() ? nullptr : &TransLevel()));
   }
 }
@@ -70,6 +71,10 @@ std::unique_ptr<TnxBaseTransactionLevel> TnxBaseTransaction::NewLevel(
 void TnxBaseTransaction::EndLevel() {
   levels_.pop_back();
   if (levels_.empty()) manager_.Cache().MakeRoom();
+}
+
+void TnxBaseTransaction::CatchUp() {
+  for (size_t i = backlogs_.size(); i-- > 0;) backlogs_[i]->CatchUp();
 }
 
 ErrorCode TnxBaseTransaction::CheckState() const {
@@ -101,6 +106,7 @@ void TnxBaseTransaction::MoveOut(TnxBaseTransactionLevel& level) {
     if (version->file != nullptr && version->file->MoveOut(*version))
       outer.push_back(std::move(version));
   for (ChangedFile* const file : files_) file->LevelMovedOut(level);
+  for (Backlog* const backlog : backlogs_) backlog->LevelMovedOut(level);
 }
 
 // The disk has the commit already. Should memory run out here, the process ends, and the next start
@@ -132,6 +138,7 @@ void TnxBaseTransaction::RollbackTransactionLevel(TnxBaseTransactionLevel& level
   level.blocks_.clear();
   // From the end, since a file may leave the list.
   for (size_t i = files_.size(); i-- > 0;) files_[i]->LevelRolledBack(level);
+  for (size_t i = backlogs_.size(); i-- > 0;) backlogs_[i]->LevelRolledBack(level);
 }
 
 TnxModifiedBlock& TnxBaseTransaction::AddVersion(ChangedFile& file, TnxBlockNumber number,

@@ -9,6 +9,7 @@
 #include "engine/base/error.h"
 #include "engine/storage/cache/block_table.h"
 #include "engine/storage/disk/block_types.h"
+#include "engine/storage/file/backlog.h"
 #include "engine/storage/file/changed_file.h"
 
 namespace nx {
@@ -87,7 +88,7 @@ class TnxBaseTransaction {
   TnxBaseTransaction(const TnxBaseTransaction&) = delete;
   TnxBaseTransaction& operator=(const TnxBaseTransaction&) = delete;
 
-  // Begins a level, unless the innermost one absorbs the start.
+  // Begins a level, unless the innermost one absorbs the start. Throws what CatchUp does.
   void StartNested(bool force = false);
   // Both end the innermost level. Its changes go to the enclosing one; those of the outermost level
   // go to the files, and when that throws, the transaction is as it was before.
@@ -107,6 +108,16 @@ class TnxBaseTransaction {
   [[nodiscard]] TnxLSN LSN() const { return lsn_; }
   [[nodiscard]] const Kind& State() const { return kind_; }
   [[nodiscard]] TnxBufferManager& TransBufferManager() const { return manager_; }
+
+  void AddBacklog(Backlog& backlog) { backlogs_.push_back(&backlog); }
+  void RemoveBacklog(Backlog& backlog) { std::erase(backlogs_, &backlog); }
+  // Both make changes that were put off, all or those of one subject. What they throw leaves the
+  // innermost level corrupted. The second is part of reading, so that a reader may call it.
+  void CatchUp();
+  void CatchUpOn(const void* subject) const {
+    for (Backlog* const backlog : backlogs_)
+      if (backlog->Concerns(subject)) return backlog->CatchUp();
+  }
 
   // The rest is for the files that it reads and changes, and for their commit.
 
@@ -152,8 +163,9 @@ class TnxBaseTransaction {
   std::atomic<bool> failed_ = false;
   std::vector<std::unique_ptr<TnxBaseTransactionLevel>> levels_;
   std::vector<ChangedFile*> files_;
-  int64_t held_memory_ = 0;    // by its versions of blocks
-  int64_t held_too_much_ = 0;  // when to look for memory to free the next time
+  std::vector<Backlog*> backlogs_;  // walked from the end, since each may leave the list
+  int64_t held_memory_ = 0;         // by its versions of blocks
+  int64_t held_too_much_ = 0;       // when to look for memory to free the next time
   // What it sees of files as a snapshot. Commits of others add to the first list, which the buffer
   // manager's commit lock guards; the second has those that this transaction has asked for.
   using SnapshotLinks = std::vector<std::shared_ptr<TnxFileSnapShotLink>>;

@@ -1,5 +1,8 @@
 #include "engine/storage/fulltext/fulltext_table_engine.h"
 
+#include <algorithm>
+
+#include "engine/base/locale/code_page.h"
 #include "engine/dictionary/fulltext_descriptor.h"
 #include "engine/dictionary/table_descriptor.h"
 #include "engine/storage/fulltext/token_index.h"
@@ -7,6 +10,29 @@
 #include "engine/storage/table/blob_engine.h"
 
 namespace nx {
+namespace {
+
+// How many token indices in the hub fill this one of the table's indices.
+int CountUsers(const TnxTokenIndexHubDescriptor& hub, int32_t main_index) {
+  int users = 0;
+  for (const auto& stage : hub.Stages()) {
+    if (const auto* inner = dynamic_cast<const TnxTokenIndexHubDescriptor*>(&*stage))
+      users += CountUsers(*inner, main_index);
+    if (const auto* own = dynamic_cast<const TnxMainIndexTokenIndexDescriptor*>(&*stage))
+      users += own->MainIndexNumber() == main_index ? 1 : 0;
+  }
+  return users;
+}
+
+// A word that another record has, or that another token index has brought of the same record.
+bool MayRefuseKeys(const TnxMainIndexTokenIndexDescriptor& descriptor) {
+  int users = 0;
+  for (const auto& index : descriptor.FindParentOfType<TnxFulltextDescriptor>()->FulltextIndices())
+    users += CountUsers(index->TokenIndexHub(), descriptor.MainIndexNumber());
+  return users > 1 || descriptor.MainIndex().idDups != TnxIndexDups::idAll;
+}
+
+}  // namespace
 
 struct TnxFulltextTableEngine::Pipeline {
   [[nodiscard]] TokenIndex::Version Read(const Version& version, Tokens& tokens) {
@@ -58,14 +84,29 @@ void TnxFulltextTableEngine::AddTokenIndex(Pipeline& pipeline,
   if (const auto* hub = dynamic_cast<const TnxTokenIndexHubDescriptor*>(&descriptor)) {
     for (const auto& inner : hub->Stages()) AddTokenIndex(pipeline, *inner, filters);
   } else if (const auto* own = dynamic_cast<const TnxMainIndexTokenIndexDescriptor*>(&descriptor)) {
-    pipeline.indices.push_back(TokenIndex::For(*own, std::move(filters)));
-    may_refuse_ |= own->MainIndex().idDups != TnxIndexDups::idAll;
+    const bool may_refuse = MayRefuseKeys(*own);
+    pipeline.indices.push_back(TokenIndex::For(*own, std::move(filters), may_refuse));
+    may_refuse_ |= may_refuse;
+    if (pipeline.tokenizer.WidensBytes()) with_widened_bytes_.push_back(own->MainIndex().Name());
   } else if (const auto* bits = dynamic_cast<const TnxBitArrayTokenIndexDescriptor*>(&descriptor)) {
     if (auto index = TokenIndex::For(*bits, std::move(filters), indices_.get(), blobs_.get()))
       pipeline.indices.push_back(std::move(index));
   } else {
     RaiseUnknownStage("TokenIndex", descriptor.ClassName());
   }
+}
+
+std::vector<std::u16string> TnxFulltextTableEngine::SpellingsOf(std::u16string_view word,
+                                                                std::string_view index_name) const {
+  std::vector<std::u16string> spellings{std::u16string(word)};
+  if (std::ranges::count(with_widened_bytes_, index_name) == 0) return spellings;
+  const CodePage& ansi = CodePage::For(0);
+  std::vector<std::byte> bytes(word.size() * ansi.MaxCharacterSize());
+  const auto [size, fit] = ansi.Encode(word, bytes);
+  std::u16string widened;
+  for (const std::byte byte : Bytes(bytes).first(size)) widened += std::to_integer<char16_t>(byte);
+  if (fit == CodePage::Fit::kWhole && widened != word) spellings.push_back(std::move(widened));
+  return spellings;
 }
 
 void TnxFulltextTableEngine::UpdateIndex(TnxBaseTransaction& transaction,

@@ -1,6 +1,8 @@
 #pragma once
 
 #include <memory>
+#include <string>
+#include <string_view>
 #include <vector>
 
 #include "engine/storage/fulltext/tokenizer.h"
@@ -35,8 +37,13 @@ class TnxFulltextTableEngine {
   // Where the bit arrays are and how they are found; null where there are none.
   [[nodiscard]] TnxBaseBlobEngine* BlobEngine() const { return blobs_.get(); }
   [[nodiscard]] TnxSimpleIndicesEngine* IndicesEngine() const { return indices_.get(); }
-  // One of the token indices is unique, so that a sound table may refuse a change.
+  // An index of tokens is unique or has several sources, so that a sound table may refuse a change.
   [[nodiscard]] bool MayRefuse() const { return may_refuse_; }
+
+  // How a word stands in one of the table's own indices: as it is and, from 8-bit fields without a
+  // locale, with the characters whose numbers are its bytes. Any thread may ask.
+  [[nodiscard]] std::vector<std::u16string> SpellingsOf(std::u16string_view word,
+                                                        std::string_view index_name) const;
 
   // A record before or after its change.
   struct Version {
@@ -59,7 +66,8 @@ class TnxFulltextTableEngine {
 
   std::unique_ptr<TnxSimpleIndicesEngine> indices_;
   std::unique_ptr<TnxBaseBlobEngine> blobs_;
-  std::vector<Pipeline> pipelines_;  // one for each full-text index
+  std::vector<Pipeline> pipelines_;              // one for each full-text index
+  std::vector<std::string> with_widened_bytes_;  // names of the table's own indices
   bool may_refuse_ = false;
   Tokens old_tokens_;
   Tokens new_tokens_;

@@ -6,6 +6,7 @@
 #include "engine/dictionary/token_index_descriptor.h"
 #include "engine/dictionary/token_key_engine.h"
 #include "engine/storage/fulltext/bit_arrays.h"
+#include "engine/storage/fulltext/token_backlog.h"
 #include "engine/storage/index/indices_engine.h"
 
 namespace nx {
@@ -22,8 +23,10 @@ void ChangeKey(IndexEngine& index, TnxBaseTransaction& transaction, const std::b
 
 class MainIndexTokenIndex final : public TokenIndex {
  public:
-  MainIndexTokenIndex(std::string index_name, TokenFilters filters)
-      : TokenIndex(std::move(filters)), index_name_(std::move(index_name)) {}
+  MainIndexTokenIndex(std::string index_name, TokenFilters filters, bool may_refuse)
+      : TokenIndex(std::move(filters)),
+        index_name_(std::move(index_name)),
+        may_refuse_(may_refuse) {}
 
  private:
   // The table's indices get other engines and numbers when one of them comes or goes.
@@ -40,16 +43,26 @@ class MainIndexTokenIndex final : public TokenIndex {
     return keys_->IncludeLocation() ? version.location.value_or(0) : 0;
   }
 
+  bool PutOff(const Change& change, uint32_t location) override {
+    if (may_refuse_) return false;
+    backlog_.Add(change.transaction, *index_, Filtered(change.to.tokens), change.ref, location);
+    return true;
+  }
+
   void BuildKeys(std::u16string_view token, int16_t /*field*/, uint32_t location) override {
     keys_->InternalBuildKey(token, location, NewKey());
   }
 
   void ProcessToken(const Change& change, const std::byte* key, uint32_t /*location*/,
                     bool add) override {
+    backlog_.CatchUp();
+    const BlockScope scope;
     ChangeKey(*index_, change.transaction, key, change.ref, add);
   }
 
   const std::string index_name_;
+  const bool may_refuse_;
+  TokenBacklog backlog_;
   IndexEngine* index_ = nullptr;
   const TnxMainIndexTokenKeyEngine* keys_ = nullptr;
 };
@@ -95,6 +108,7 @@ class BitArrayTokenIndex final : public TokenIndex {
 
   void ProcessToken(const Change& change, const std::byte* key, uint32_t location,
                     bool add) override {
+    const BlockScope scope;
     if (!ChangeBit(change.transaction, key, location % kSegmentSize, add) || !has_directory_)
       return;
     std::vector<std::byte> directory(key, key + keys_.KeyLength());
@@ -139,13 +153,13 @@ class BitArrayTokenIndex final : public TokenIndex {
 }  // namespace
 
 std::unique_ptr<TokenIndex> TokenIndex::For(const TnxMainIndexTokenIndexDescriptor& descriptor,
-                                            TokenFilters filters) {
+                                            TokenFilters filters, bool may_refuse) {
   const TnxIndexDescriptor& index = descriptor.MainIndex();
   // Only a damaged dictionary has the name twice.
   if (index.FindParentOfType<TnxBaseIndicesDescriptor>()->GetDescriptorFromName(index.Name()) !=
       &index)
     throw EnxServerException(ErrorCode::kNameNotUnique);
-  return std::make_unique<MainIndexTokenIndex>(index.Name(), std::move(filters));
+  return std::make_unique<MainIndexTokenIndex>(index.Name(), std::move(filters), may_refuse);
 }
 
 std::unique_ptr<TokenIndex> TokenIndex::For(const TnxBitArrayTokenIndexDescriptor& descriptor,
@@ -170,6 +184,8 @@ void TokenIndex::Update(const Change& change) {
   const std::optional<uint32_t> new_place = PlaceOf(change.to);
   const bool stays = old_place == new_place;
   if (stays && change.from.tokens == change.to.tokens) return;
+  const bool had_none = !old_place || change.from.tokens.list.empty();
+  if (had_none && new_place && PutOff(change, *new_place)) return;
   Collect(change.from.tokens, old_place, old_keys_);
   Collect(change.to.tokens, new_place, new_keys_);
 
@@ -183,12 +199,22 @@ void TokenIndex::Update(const Change& change) {
   };
   while (going != old_keys_.sorted.end() || coming != new_keys_.sorted.end()) {
     const int order = next_order();
-    const BlockScope scope;
     if (order < 0) ProcessToken(change, *going, *old_place, false);
     if (order > 0) ProcessToken(change, *coming, *new_place, true);
     if (order <= 0) ++going;
     if (order >= 0) ++coming;
   }
+}
+
+const Tokens& TokenIndex::Filtered(const Tokens& tokens) {
+  if (!filters_.Empty()) filters_.Apply(filtered_ = tokens, spare_);
+  const Tokens& source = filters_.Empty() ? tokens : filtered_;
+  // A locale knows by itself that a letter with its accent is the accented letter.
+  if (key_engine_->HasLocale() || IsPlainlyPrecomposed(source.text)) return source;
+  spare_.Clear();
+  for (const Tokens::Token& token : source.list)
+    spare_.Add(Precompose(source.TextOf(token)), token.field);
+  return spare_;
 }
 
 std::byte* TokenIndex::NewKey() {
@@ -200,18 +226,10 @@ std::byte* TokenIndex::NewKey() {
 void TokenIndex::Collect(const Tokens& tokens, std::optional<uint32_t> place, Keys& keys) {
   keys.sorted.clear();
   if (!place) return;
-  if (!filters_.Empty()) filters_.Apply(filtered_ = tokens, spare_);
-  const Tokens& source = filters_.Empty() ? tokens : filtered_;
-  // A locale knows by itself that a letter with its accent is the accented letter.
-  const bool precompose = !key_engine_->HasLocale() && !IsPlainlyPrecomposed(source.text);
+  const Tokens& source = Filtered(tokens);
   built_.clear();
-  for (const Tokens::Token& token : source.list) {
-    if (precompose) {
-      BuildKeys(Precompose(source.TextOf(token)), token.field, *place);
-    } else {
-      BuildKeys(source.TextOf(token), token.field, *place);
-    }
-  }
+  for (const Tokens::Token& token : source.list)
+    BuildKeys(source.TextOf(token), token.field, *place);
   keys.bytes.swap(built_);
 
   for (size_t at = 0; at < keys.bytes.size(); at += key_engine_->KeyLength())

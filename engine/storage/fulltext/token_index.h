@@ -35,17 +35,18 @@ class TokenIndex {
     Version to;
   };
 
-  // Both need the descriptor no longer. The second gives null for an index that keeps nothing; its
-  // engines outlive it, and may be missing where the descriptor has no index.
+  // Both need the descriptor no longer. The first puts insertions off unless the index may refuse
+  // them. The second gives null for an index that keeps nothing; its engines outlive it, and may be
+  // missing where the descriptor has no index.
   static std::unique_ptr<TokenIndex> For(const TnxMainIndexTokenIndexDescriptor& descriptor,
-                                         TokenFilters filters);
+                                         TokenFilters filters, bool may_refuse);
   static std::unique_ptr<TokenIndex> For(const TnxBitArrayTokenIndexDescriptor& descriptor,
                                          TokenFilters filters, TnxSimpleIndicesEngine* indices,
                                          TnxBaseBlobEngine* blobs);
   virtual ~TokenIndex() = default;
 
   // Opens its scopes itself. Throws kKeyViolation when the index lacks what should go or has what
-  // should come, and is half changed then.
+  // should come, and is half changed then. Of an insertion that is put off, that shows later.
   void Update(const Change& change);
 
  protected:
@@ -56,11 +57,15 @@ class TokenIndex {
   // What stands for the record in the index beside its reference number; nothing for one that has
   // no place in it.
   [[nodiscard]] virtual std::optional<uint32_t> PlaceOf(const Version& version) const = 0;
+  // For a record that has no keys so far. False: they are to be stored at once.
+  virtual bool PutOff(const Change& /*change*/, uint32_t /*place*/) { return false; }
   // Builds each key of the token in a NewKey.
   virtual void BuildKeys(std::u16string_view token, int16_t field, uint32_t place) = 0;
   virtual void ProcessToken(const Change& change, const std::byte* key, uint32_t place,
                             bool add) = 0;
 
+  // As this index stores them; good until the next call.
+  const Tokens& Filtered(const Tokens& tokens);
   std::byte* NewKey();
 
  private:

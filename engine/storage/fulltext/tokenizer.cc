@@ -126,6 +126,14 @@ void Tokenizer::AddExtractor(const TnxBaseTokenExtractorDescriptor& extractor, i
   extractors_.push_back(std::move(added));
 }
 
+bool Tokenizer::WidensBytes() const {
+  return std::ranges::any_of(extractors_, [](const Extractor& extractor) {
+    const FieldShape& shape = extractor.slot.shape;
+    return shape.code_page == 0 && (shape.type == nxtShortString || shape.type == nxtNullString ||
+                                    shape.type == nxtBlobMemo);
+  });
+}
+
 void Tokenizer::Tokenize(const std::byte* record, BlobReader read_blob, Tokens& tokens) {
   tokens.Clear();
   if (record == nullptr) return;

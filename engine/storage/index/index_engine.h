@@ -70,8 +70,9 @@ class TnxStaticKeyBstarTreeIndexEngine final : public TnxBaseSubEngine, public I
   void LowerIndexNumber();
   [[nodiscard]] const TnxBaseKeyEngine& KeyEngine() const { return *key_engine_; }
   [[nodiscard]] const TnxBookmarkHandler& BookmarkHandler() const { return bookmark_handler_; }
-  // For the bulk builder.
+  // For those who bring many entries at once.
   [[nodiscard]] IndexTree& Tree() { return tree_; }
+  [[nodiscard]] const IndexTree& Tree() const { return tree_; }
 
   // These two ignore a path of another index. One of this index then stands on the new entry, or
   // where the old one was.

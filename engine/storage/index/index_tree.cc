@@ -4,6 +4,7 @@
 
 #include "engine/base/bisect.h"
 #include "engine/base/random.h"
+#include "engine/storage/file/transaction.h"
 
 namespace nx {
 
@@ -80,6 +81,7 @@ const std::byte* IndexTree::ReadPage(const TnxBaseTransaction* transaction,
 
 const std::byte* IndexTree::FindLeaf(const TnxBaseTransaction* transaction, TnxBlockNumber number,
                                      uint32_t mark) const {
+  if (transaction != nullptr) transaction->CatchUpOn(this);
   const Bytes page = home_.file.FindBlock(transaction, number, home_.owner);
   const bool is_leaf = !page.empty() && HasSignature(page, kIndexSignature, number) &&
                        Type(page.data()) == IndexPageType::kLeaf && Mark(page.data()) == mark &&
@@ -88,6 +90,7 @@ const std::byte* IndexTree::FindLeaf(const TnxBaseTransaction* transaction, TnxB
 }
 
 uint32_t IndexTree::Counter(const TnxBaseTransaction* transaction, size_t array) const {
+  if (transaction != nullptr) transaction->CatchUpOn(this);
   const Bytes block = home_.file.GetBlock(transaction, home_.counters, home_.owner);
   return index_counters::Get(block.data(), array, home_.index);
 }
