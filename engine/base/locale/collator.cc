@@ -1,6 +1,10 @@
 #include "engine/base/locale/collator.h"
 
 #include <unicode/coll.h>
+#include <unicode/uchar.h>
+#include <unicode/ucol.h>
+#include <unicode/uniset.h>
+#include <unicode/usetiter.h>
 
 #include <map>
 #include <mutex>
@@ -91,6 +95,33 @@ std::vector<std::byte> Collator::SortKey(std::u16string_view text) const {
     key.pop_back();  // a zero that ends every key
     return key;
   }
+}
+
+const std::vector<std::u16string>& Collator::Contractions() const {
+  std::call_once(listed_, [this] {
+    icu::UnicodeSet all;
+    UErrorCode error = U_ZERO_ERROR;
+    ucol_getContractionsAndExpansions(collator_->toUCollator(), all.toUSet(), nullptr, true,
+                                      &error);
+    if (U_FAILURE(error)) throw std::bad_alloc();
+    for (icu::UnicodeSetIterator one(all); one.next();) {
+      const icu::UnicodeString& text = one.getString();
+      contractions_.emplace_back(text.getBuffer(), static_cast<size_t>(text.length()));
+    }
+  });
+  return contractions_;
+}
+
+// An accent of its own completes nothing: a letter with it is another letter.
+std::vector<std::u16string> Collator::Completions(std::u16string_view text) const {
+  std::vector<std::u16string> completions;
+  for (const std::u16string_view letter : Contractions()) {
+    for (size_t begun = 1; begun < letter.size(); ++begun) {
+      if (text.ends_with(letter.substr(0, begun)) && u_isalpha(letter[begun]) != 0)
+        completions.emplace_back(text) += letter.substr(begun);
+    }
+  }
+  return completions;
 }
 
 uint32_t Collator::Version() const {

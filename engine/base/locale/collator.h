@@ -6,6 +6,8 @@
 #include <cstdint>
 #include <cstring>
 #include <memory>
+#include <mutex>
+#include <string>
 #include <string_view>
 #include <vector>
 
@@ -66,6 +68,10 @@ class Collator {
   // Bytes that compare (as unsigned bytes) like the text does.
   [[nodiscard]] std::vector<std::byte> SortKey(std::u16string_view text) const;
 
+  // The text, longer by what makes one letter with its end: in Czech "duch" for "duc". Texts that
+  // go on like that don't stand among the others that begin with it.
+  [[nodiscard]] std::vector<std::u16string> Completions(std::u16string_view text) const;
+
   // Another one stands for another order.
   [[nodiscard]] uint32_t Version() const;
 
@@ -75,7 +81,12 @@ class Collator {
   Collator(LocaleId locale, uint32_t flags);
   [[nodiscard]] int Collate(std::u16string_view a, std::u16string_view b) const;
 
+  // The runs of characters that the order treats as one.
+  [[nodiscard]] const std::vector<std::u16string>& Contractions() const;
+
   std::unique_ptr<icu::Collator> collator_;
+  mutable std::once_flag listed_;
+  mutable std::vector<std::u16string> contractions_;
 };
 
 // Throws kInvalidLocale for an unknown locale.

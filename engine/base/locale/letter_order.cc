@@ -3,10 +3,8 @@
 #include <unicode/coleitr.h>
 #include <unicode/tblcoll.h>
 #include <unicode/ucol.h>
-#include <unicode/uset.h>
 
 #include <algorithm>
-#include <array>
 #include <map>
 #include <mutex>
 #include <optional>
@@ -50,7 +48,8 @@ std::vector<uint32_t> WeightsOf(const icu::RuleBasedCollator& collator, std::u16
 
 // The characters of the table, and the pairs of them that the order treats as one. Nothing for an
 // order that the table can't stand for.
-std::vector<std::u16string> Spellings(const icu::RuleBasedCollator& collator) {
+std::vector<std::u16string> Spellings(const icu::RuleBasedCollator& collator,
+                                      const std::vector<std::u16string>& contractions) {
   UErrorCode error = U_ZERO_ERROR;
   if (collator.getAttribute(UCOL_ALTERNATE_HANDLING, error) == UCOL_SHIFTED ||
       collator.getReorderCodes(nullptr, 0, error) != 0)
@@ -59,21 +58,11 @@ std::vector<std::u16string> Spellings(const icu::RuleBasedCollator& collator) {
   for (const auto& [first, last] : kCharacters)
     for (char16_t c = first; c <= last; ++c) spellings.push_back({c});
 
-  const std::unique_ptr<USet, decltype(&uset_close)> contractions(uset_openEmpty(), uset_close);
-  ucol_getContractionsAndExpansions(collator.toUCollator(), contractions.get(), nullptr, true,
-                                    &error);
-  for (int32_t i = 0; U_SUCCESS(error) && i < uset_getItemCount(contractions.get()); ++i) {
-    std::array<char16_t, 32> text;
-    UChar32 first = 0;
-    UChar32 last = 0;
-    const int32_t size =
-        uset_getItem(contractions.get(), i, &first, &last, text.data(), text.size(), &error);
-    if (U_FAILURE(error) || size < 2 || !std::all_of(text.data(), text.data() + size, IsInTable))
-      continue;
-    if (size > 2) return {};
-    spellings.emplace_back(text.data(), 2);
+  for (const std::u16string& contraction : contractions) {
+    if (!std::ranges::all_of(contraction, IsInTable)) continue;
+    if (contraction.size() > 2) return {};
+    spellings.push_back(contraction);
   }
-  if (U_FAILURE(error)) return {};
   return spellings;
 }
 
@@ -90,7 +79,7 @@ LetterOrder::LetterOrder(const Collator& collator) {
   const auto& rules = dynamic_cast<const icu::RuleBasedCollator&>(*collator.collator_);
   std::map<std::u16string, std::vector<uint32_t>> weights;
   std::set<uint32_t> all;
-  for (const std::u16string& spelling : Spellings(rules)) {
+  for (const std::u16string& spelling : Spellings(rules, collator.Contractions())) {
     const auto& its = weights[spelling] = WeightsOf(rules, spelling);
     all.insert(its.begin(), its.end());
   }

@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include "engine/server/cursor/table_change.h"
 #include "engine/server/fulltext_testing.h"
 #include "engine/sql/host/query_testing.h"
 
@@ -43,6 +44,45 @@ TEST_F(FullTextQueryTest, WordsAreJoinedByAndOrAndNot) {
   EXPECT_THAT(
       [&] { Sql("SELECT id FROM t WHERE CONTAINS(id, 'a')"); },
       testing::ThrowsMessage<EnxBaseException>(testing::HasSubstr("is not a full-text index")));
+}
+
+TEST_F(FullTextQueryTest, AWordMayEndInTheMiddleOfALetter) {
+  Build(SearchableLayout(0x0405));
+  Sql("INSERT INTO t VALUES (6, 'Duch', NULL), (7, 'ducat', 'Chemie'), (8, 'duha', 'čaj')");
+  EXPECT_EQ(Find("STARTS WITH 'duc'"), "67");
+  EXPECT_EQ(Find("STARTS WITH 'C'"), "7");
+  EXPECT_EQ(Find("'duc'"), "");
+}
+
+TEST_F(FullTextQueryTest, WordsOfEightBitFieldsAreFoundWithoutALocale) {
+  Build(SearchableLayout(0, 0, {TnxFieldType::nxtNullString, 40}));
+  Sql("INSERT INTO t VALUES (6, 'šestou třídu', NULL)");
+  EXPECT_EQ(Find("'šestou'"), "16");
+  EXPECT_EQ(Find("STARTS WITH 'tř'"), "16");
+}
+
+TEST_F(FullTextQueryTest, ASearchNoticesWordsWithoutARecordAndAPackOnOtherThreadsMendsIt) {
+  Build(SearchableLayout(0x0405));
+  {
+    std::shared_ptr<TnxAbstractCursor> opened;
+    nxCheckErrorCode(database_->CursorOpen(opened, "t", "", TnxOpenMode::omReadWrite,
+                                           TnxShareMode::smShared, 1000, false));
+    const Owned<TnxAbstractCursor> owned(opened);
+    auto& cursor = dynamic_cast<TnxServerTableCursor&>(*opened);
+    std::vector<std::byte> record = cursor.RecordBufferAlloc();
+    nxCheckErrorCode(cursor.RecordGetNext({}, record));
+    nxCheckErrorCode(TableChange::Run(cursor, [&](TnxServerTransaction& transaction) {
+      const BlockScope scope;
+      cursor.Table().RecordEngine().DeleteRecord(transaction, cursor.IndexPath().RefNr());
+      return ErrorCode::kSuccess;
+    }));
+  }
+  EXPECT_THAT([&] { Find("'zlomky'"); },
+              testing::ThrowsMessage<EnxBaseException>(testing::HasSubstr("Corrupt index")));
+  EXPECT_EQ(Find("'úvod'"), "2");
+  TestTables::Task task;
+  nxCheckErrorCode(TestTables::Await(database_->TablePack("t", "", task), task).tsErrorCode);
+  EXPECT_EQ(Find("'zlomky'"), "3");
 }
 
 TEST_F(FullTextQueryTest, StatementsKeepTheWordsOfTheRowsThatTheIndexWants) {
