@@ -42,7 +42,7 @@ class TimeoutPace {
   }
 
  private:
-  static constexpr uint32_t kSteps = 1024;
+  static constexpr uint32_t kSteps = 512;
   uint32_t steps_ = 0;
 };
 
