@@ -3,8 +3,11 @@
 #include <functional>
 #include <utility>
 
+#include "engine/base/locale/collator.h"
 #include "engine/sql/table/database_proxy.h"
 #include "engine/sql/table/table_proxy.h"
+#include "engine/sql/value/type_rules.h"
+#include "engine/sql/value/value_order.h"
 
 namespace nx {
 namespace {
@@ -53,21 +56,6 @@ void AppendValue(const FieldShape& shape, Bytes field, std::string& to) {
   }
 }
 
-// Bytes that are the same for two records exactly when all their values are equal, and none of
-// which is the beginning of another's.
-void MakeIdentity(const TnxSqlTableProxy& table, const std::byte* record, std::string& to) {
-  to.clear();
-  for (const TnxSqlFieldProxy& field : table.Fields()) {
-    if (field.IsBlob()) {
-      AppendCounted(field.ReadBlobIn(record), to);
-      continue;
-    }
-    const FieldSlot& slot = field.Slot();
-    to.push_back(static_cast<char>(slot.IsNull(record)));
-    if (!slot.IsNull(record)) AppendValue(slot.shape, slot.Value(record), to);
-  }
-}
-
 constexpr size_t kCountSize = sizeof(uint32_t);
 
 uint64_t HashOf(std::string_view identity) { return std::hash<std::string_view>()(identity); }
@@ -77,23 +65,61 @@ Bytes BytesOf(std::string_view identity) { return std::as_bytes(std::span(identi
 }  // namespace
 
 DistinctRows::DistinctRows(const TnxSqlTableProxy& table)
-    : table_(table), hashes_(table.Database().Cache()), entries_(table.Database().Cache()) {}
+    : table_(table), hashes_(table.Database().Cache()), entries_(table.Database().Cache()) {
+  for (const TnxSqlFieldProxy& field : table.Fields()) {
+    const bool text = IsCharacterFieldType(field.GetType());
+    sort_keys_.emplace_back().collator =
+        ValueOrder(text ? field.GetLocaleDescriptor() : nullptr).TextCollator();
+  }
+}
+
+Bytes DistinctRows::SortKeys::Of(const TnxSqlFieldProxy& field, const std::byte* record) {
+  constexpr size_t kMostKnownBytes = 1 << 18;
+  constexpr size_t kBytesOfEntry = 64;
+  const FieldSlot& slot = field.Slot();
+  spelling.clear();
+  AppendValue(slot.shape, slot.Value(record), spelling);
+  if (const auto found = known.find(spelling); found != known.end()) return found->second;
+  if (known.size() * (slot.shape.length + kBytesOfEntry) > kMostKnownBytes) known.clear();
+  const Variant text = field.GetValueIn(record);
+  return known[spelling] = collator->SortKey(
+             slot.shape.decimals > 0 ? TrimTrailingBlanks(text.Text()) : text.Text());
+}
+
+void DistinctRows::MakeIdentity(const TnxSqlTableProxy& table, const std::byte* record) {
+  current_.clear();
+  for (const TnxSqlFieldProxy& field : table.Fields()) {
+    if (field.IsBlob()) {
+      AppendCounted(field.ReadBlobIn(record), current_);
+      continue;
+    }
+    const FieldSlot& slot = field.Slot();
+    current_.push_back(static_cast<char>(slot.IsNull(record)));
+    if (slot.IsNull(record)) continue;
+    if (SortKeys& keys = sort_keys_[static_cast<size_t>(field.Number())];
+        keys.collator != nullptr) {
+      AppendCounted(keys.Of(field, record), current_);
+    } else {
+      AppendValue(slot.shape, slot.Value(record), current_);
+    }
+  }
+}
 
 bool DistinctRows::IsNew(const std::byte* record) {
   std::swap(current_, last_);
-  MakeIdentity(table_, record, current_);
+  MakeIdentity(table_, record);
   const uint64_t end = end_;
   return current_ != last_ && FindOrAdd() == end;
 }
 
 void DistinctRows::Count(const std::byte* record) {
-  MakeIdentity(table_, record, current_);
+  MakeIdentity(table_, record);
   const uint64_t place = FindOrAdd();
   SetCountAt(place, CountAt(place) + 1);
 }
 
 bool DistinctRows::IsCounted(const TnxSqlTableProxy& table, const std::byte* record, bool use_up) {
-  MakeIdentity(table, record, current_);
+  MakeIdentity(table, record);
   const std::optional<uint64_t> place = Find();
   if (!place || CountAt(*place) == 0) return false;
   if (use_up) SetCountAt(*place, CountAt(*place) - 1);
