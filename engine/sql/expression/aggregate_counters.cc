@@ -118,14 +118,24 @@ Variant FloatingAverage(double total, int64_t count) {
   return count == 0 ? Variant::Null() : Variant(CheckedDouble(total / static_cast<double>(count)));
 }
 
+// Quotients come as doubles. They are summed in a much finer unit, and rounded once at the end.
 struct Amounts {
   using Total = Int128;
   static constexpr ValueForm kForm = ValueForm::kCurrency;
-  static int64_t Of(Values::Cell cell) { return cell.integer; }
-  static int64_t Of(const Variant& value) { return value.ToCurrency().scaled; }
-  static Variant Sum(Total total) { return Variant(Currency{CheckedInt64(total)}); }
+  static constexpr int64_t kFine = int64_t{1} << 28;  // in one unit of Currency
+
+  static Total Of(Values::Cell cell) { return Total{cell.integer} * kFine; }
+  static Total Of(const Variant& value) {
+    const int64_t rounded = value.ToCurrency().scaled;
+    if (value.GetKind() != Variant::Kind::kDouble) return Total{rounded} * kFine;
+    const double rest = value.Get<double>() * kCurrencyUnit - static_cast<double>(rounded);
+    return Total{rounded} * kFine + std::llround(rest * kFine);
+  }
+  static Variant Sum(Total total) {
+    return Variant(Currency{CheckedInt64(DivideHalfEven(total, kFine))});
+  }
   static Variant Average(Total total, int64_t count) {
-    return FloatingAverage(static_cast<double>(total) / kCurrencyUnit, count);
+    return FloatingAverage(static_cast<double>(total) / kFine / kCurrencyUnit, count);
   }
 };
 

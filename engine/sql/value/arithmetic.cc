@@ -87,10 +87,7 @@ Currency CurrencyProduct(const Variant& a, const Variant& b) {
   Int128 product;
   if (__builtin_mul_overflow(ScaledAsCurrency(a), ScaledAsCurrency(b), &product))
     RaiseNumberOutOfRange();
-  // What rounds depends on the last digits alone, and on whether those before them are even.
-  constexpr int64_t kTwoUnits = 2 * kCurrencyUnit;
-  const auto rest = static_cast<int64_t>(product % kTwoUnits);
-  return {CheckedInt64(product / kTwoUnits * 2 + nxDivideHalfEven(rest, kCurrencyUnit))};
+  return {CheckedInt64(DivideHalfEven(product, kCurrencyUnit))};
 }
 
 // a + sign * b
@@ -117,6 +114,12 @@ NumberKind CommonNumberKind(const Variant& a, const Variant& b) {
 Int128 ScaledAsCurrency(const Variant& value) {
   return value.GetKind() == Kind::kCurrency ? value.Get<Currency>().scaled
                                             : Int128{value.ToInt64()} * kCurrencyUnit;
+}
+
+Int128 DivideHalfEven(Int128 number, int64_t unit) {
+  // What rounds depends on the last digits alone, and on whether those before them are even.
+  const auto rest = static_cast<int64_t>(number % (2 * unit));
+  return number / (2 * unit) * 2 + nxDivideHalfEven(rest, unit);
 }
 
 void RaiseNumberOutOfRange() { throw EnxBaseException(ErrorCode::kNumberOutOfRange); }

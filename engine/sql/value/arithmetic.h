@@ -32,6 +32,9 @@ NumberKind CommonNumberKind(const Variant& a, const Variant& b);
 // An integer or an amount of money in the units of Currency.
 Int128 ScaledAsCurrency(const Variant& value);
 
+// Rounded to the nearest integer, halves to the even one.
+Int128 DivideHalfEven(Int128 number, int64_t unit);
+
 [[noreturn]] void RaiseNumberOutOfRange();
 // The number itself, unless it is too large or none at all.
 int64_t CheckedInt64(Int128 number);
