@@ -139,9 +139,9 @@ BuiltLiteral BuildLiteral(ScriptReader& script) {
 }
 
 void BuildDefaultValue(ScriptReader& script, SqlDefaultValue& value) {
-  using enum SqlDefaultValue::Kind;
-  constexpr std::array kAlternatives = {kNull,
-                                        kLiteral,
+  using enum DefaultKind;
+  constexpr std::array kAlternatives = {kNone,
+                                        kConstant,
                                         kEmpty,
                                         kCurrentDate,
                                         kCurrentTime,
@@ -153,7 +153,7 @@ void BuildDefaultValue(ScriptReader& script, SqlDefaultValue& value) {
                                         kCurrentUser,
                                         kCurrentUser};
   value.kind = kAlternatives[script.Alternative()];
-  if (value.kind == kLiteral) {
+  if (value.kind == kConstant) {
     value.literal = BuildDefaultLiteral(script);
   } else {
     script.PassRaw();

@@ -115,22 +115,22 @@ std::string FieldTypeToSqlText(TnxFieldType type, int32_t units, int32_t decimal
 
 void SqlDefaultValue::Stream(RoutineStream& stream) {
   stream(kind);
-  if (kind == Kind::kLiteral) stream.Node(literal);
+  if (kind == DefaultKind::kConstant) stream.Node(literal);
 }
 
 Variant SqlDefaultValue::GetValue(TnxSqlContext& context) const {
   switch (kind) {
-    case Kind::kLiteral:
+    case DefaultKind::kConstant:
       return literal->GetValue(context);
-    case Kind::kCurrentDate:
+    case DefaultKind::kCurrentDate:
       return CallWithoutArguments(context, "CURRENT_DATE");
-    case Kind::kCurrentTime:
+    case DefaultKind::kCurrentTime:
       return CallWithoutArguments(context, "CURRENT_TIME");
-    case Kind::kCurrentTimestamp:
+    case DefaultKind::kCurrentTimestamp:
       return CallWithoutArguments(context, "CURRENT_TIMESTAMP");
-    case Kind::kNewGuid:
+    case DefaultKind::kNewGuid:
       return CallWithoutArguments(context, "NEWGUID");
-    case Kind::kCurrentUser:
+    case DefaultKind::kCurrentUser:
       return CallWithoutArguments(context, "CURRENT_USER");
     default:
       return Variant::Null();

@@ -7,6 +7,7 @@
 
 #include "engine/base/value/field_types.h"
 #include "engine/sql/expression/literals.h"
+#include "engine/sql/table/field_def_list.h"
 #include "engine/sql/tree/node.h"
 
 namespace nx {
@@ -85,26 +86,14 @@ std::string FieldTypeToSqlText(TnxFieldType type, int32_t units, int32_t decimal
 
 // What stands behind DEFAULT.
 struct SqlDefaultValue {
-  enum class Kind {
-    kNull,
-    kLiteral,
-    kEmpty,
-    kCurrentDate,
-    kCurrentTime,
-    kCurrentTimestamp,
-    kNewGuid,
-    kCurrentUser,
-    kLast = kCurrentUser,
-  };
-
   explicit SqlDefaultValue(TnxSqlNode* owner) : literal(owner) {}
 
-  // The kind and, only behind kLiteral, the literal.
+  // The kind and, only behind kConstant, the literal.
   void Stream(RoutineStream& stream);
   // What a variable begins with; NULL for kEmpty.
   [[nodiscard]] Variant GetValue(TnxSqlContext& context) const;
 
-  Kind kind = Kind::kNull;
+  DefaultKind kind = DefaultKind::kNone;
   OptionalChild<TnxSqlLiteral> literal;
 };
 

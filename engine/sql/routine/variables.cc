@@ -84,7 +84,7 @@ void TnxSqlDECLAREStatement::Stream(RoutineStream& stream) {
     stream(local.name, local.type.type, local.type.decimals, local.type.units);
     local.StreamLocale(stream);
     stream(local.default_value.kind, local.default_value.literal);
-    if (local.default_value.kind == SqlDefaultValue::Kind::kLiteral && !local.default_value.literal)
+    if (local.default_value.kind == DefaultKind::kConstant && !local.default_value.literal)
       RoutineStream::RaiseDamaged();
     if (form == kCursorWithEach) stream(local.cursor_query);
   });

@@ -164,7 +164,7 @@ TnxSqlColumnDef DescribeColumn(const TnxSqlColumn& column, const SqlDataType& ty
 
 void DescribeDefault(TnxSqlContext& context, const SqlDefaultValue& value,
                      TnxSqlColumnDef& column) {
-  column.default_kind = static_cast<DefaultKind>(value.kind);
+  column.default_kind = value.kind;
   if (value.literal) column.default_value = value.literal->GetValue(context);
 }
 

@@ -41,6 +41,7 @@ enum class DefaultKind : uint8_t {
   kCurrentTimestamp,
   kNewGuid,
   kCurrentUser,
+  kLast = kCurrentUser,
 };
 
 // One column of a table that is still to be made.
