@@ -5,6 +5,7 @@
 
 #include "engine/base/value/date_time.h"
 #include "engine/base/value/native_value.h"
+#include "engine/sql/value/text_search.h"
 #include "engine/sql/value/type_rules.h"
 
 namespace nx {
@@ -54,7 +55,7 @@ Variant TnxSqlsfPosition::ComputeValue(TnxSqlContext& context) {
   if (sought.IsEmptyOrNull() || text.IsEmptyOrNull()) return Variant(0);
   const std::u16string pattern = sought.ToText();
   if (pattern.empty()) return Variant(1);
-  const auto found = static_cast<int64_t>(TextOf(text).find(pattern) + 1);
+  const auto found = static_cast<int64_t>(FindText(TextOf(text), pattern) + 1);
   return Variant(static_cast<int32_t>(found * CharacterSize(context, unit, *haystack)));
 }
 
