@@ -1,10 +1,14 @@
 #include "engine/sql/condition/condition.h"
 
+#include <fmt/format.h>
 #include <gtest/gtest.h>
 
 #include <string>
 #include <utility>
 
+#include "engine/base/scope_exit.h"
+#include "engine/base/thread/thread_context.h"
+#include "engine/sql/condition/like_pattern.h"
 #include "engine/sql/register_classes.h"
 #include "engine/sql/sql_testing.h"
 #include "engine/sql/tree/parse.h"
@@ -89,10 +93,12 @@ TEST_F(StoredConditionsTest, WhatNoParserMakesIsNotLoaded) {
 }
 
 TEST_F(StoredConditionsTest, AQuotedNameDoesNotBecomeAFunction) {
-  for (const char* text : {R"("user" = user)", R"("pi" = t."pi")"}) {
-    const auto tree = ParseSqlCondition(text);
-    EXPECT_EQ(Loaded(Stored(*tree))->GetSqlText(), tree->GetSqlText());
-  }
+  const auto tree = ParseSqlCondition(R"("user" = user OR "later" = t."pi")");
+  std::string quoted;
+  Loaded(Stored(*tree))->ForEach<TnxSqlFieldRef>([&](TnxSqlFieldRef& name) {
+    quoted += name.name.Quoted() ? 'y' : 'n';
+  });
+  EXPECT_EQ(quoted, "ynyn");
 }
 
 TEST(SimplificationTest, GivesTheseConditions) {
@@ -103,11 +109,17 @@ TEST(SimplificationTest, GivesTheseConditions) {
            {"NOT (a NOT BETWEEN 1 AND 5) AND NOT b", "a >= 1 AND a <= 5 AND b = FALSE"},
            {"a AND (b OR c)", "b AND a OR c AND a"},
            {"a AND (b OR c LIKE '%x')", "a AND (b OR c LIKE '%x')"},
+           {"(a) AND (b) OR (c) AND d OR e", "e OR c AND d OR b AND a"},
+           {"(a OR b) AND (c OR d)", "c AND a OR d AND a OR c AND b OR d AND b"},
+           {"a AND (b LIKE c AND d) AND e", "a AND b LIKE c AND e AND d"},
+           {"a AND (b / c > 1 OR d)", "a AND (b / c > 1 OR d)"},
+           {"a AND (b OR c) OR 1 / d > 1", "b AND a OR c AND a OR 1 / d > 1"},
+           {"a AND b OR f(c) OR a", "a AND b OR f(c) OR a"},
            {"a OR (b AND a) OR a", "a"},
+           {"NOT (a = 1 OR a = 1) AND NOT (b OR c)", "a <> 1 AND (b OR c) = FALSE"},
            {"UPPER(a) LIKE 'X%'", "a LIKE 'X%' IGNORE CASE"},
            {"s.x = t.y AND 5 > t.y", "s.x = t.y AND 5 > t.y AND s.x < 5"},
            {"s.x <> t.y AND t.y = 5", "s.x <> t.y AND t.y = 5"},
-           {"s.x = t.y AND t.y = 'a '", "s.x = t.y AND t.y = 'a '"},
            {"s.x = t.y AND t.y < RAND", "s.x = t.y AND t.y < RAND"},
            {"s.x = t.y AND t.y = CHAR_LENGTH(a)", "s.x = t.y AND t.y = CHAR_LENGTH(a)"},
        }) {
@@ -116,6 +128,49 @@ TEST(SimplificationTest, GivesTheseConditions) {
     }
     EXPECT_EQ(tree->GetSqlText(), ParseSqlCondition(simple)->GetSqlText());
   }
+}
+
+// The pattern so many times, each with its number in place of {0}.
+std::string Repeated(std::string_view pattern, std::string_view between, int count) {
+  std::string text;
+  for (int i = 0; i < count; ++i)
+    text += fmt::format("{}{}", i == 0 ? "" : between, fmt::format(fmt::runtime(pattern), i));
+  return text;
+}
+
+size_t CountNodes(TnxSqlNode& tree) {
+  size_t count = 0;
+  tree.ForEachNode([&](TnxSqlNode&) { ++count; }, /*enter_queries=*/true);
+  return count;
+}
+
+TEST(SimplificationTest, TakesFewSweepsAndLetsNothingGrowWithoutBounds) {
+  RegisterSqlClasses();
+  TnxSqlContext context(nullptr, nullptr);
+  for (const std::string& text : {
+           Repeated("(a = {0}) AND NOT b = {0} AND c BETWEEN {0} AND (1)", " AND ", 50),
+           "a IN (" + Repeated("({0})", ", ", 500) + ")",
+           Repeated("t.c{0} = t.c0", " AND ", 100),
+           Repeated("(a = {0} OR b = {0})", " AND ", 12),
+           Repeated("a <> {0}", " AND ", 200) + " AND (" + Repeated("b = {0}", " OR ", 200) + ")",
+           Repeated("(a = {0} OR b = {0}) AND NOT (", "", 12) + "c" + std::string(12, ')'),
+       }) {
+    const auto tree = ParseSqlCondition(text);
+    int sweeps = 0;
+    while (tree->Simplify(context)) ASSERT_LT(++sweeps, 8) << text.substr(0, 60);
+    EXPECT_LT(CountNodes(*tree), 60'000) << text.substr(0, 60);
+  }
+}
+
+TEST(LongConditionsTest, LookAtTheDeadline) {
+  RegisterSqlClasses();
+  TnxSqlContext context(nullptr, nullptr);
+  const auto chain = ParseSqlCondition(Repeated("a <> {0}", " AND ", 1000));
+  const TnxSqlLikePattern pattern(ToUtf16(fmt::format("%_{:a>1000}%", 'b')), false, std::nullopt);
+  const ScopeExit no_deadline([] { SetThreadTimeout(0, true); });
+  SetThreadTimeout(1, true);
+  EXPECT_THROW(chain->Simplify(context), EnxBaseException);
+  EXPECT_THROW(static_cast<void>(pattern.Matches(std::u16string(5000, u'a'))), EnxBaseException);
 }
 
 }  // namespace

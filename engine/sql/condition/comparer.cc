@@ -6,7 +6,6 @@
 #include <utility>
 
 #include "engine/base/locale/code_page.h"
-#include "engine/base/value/date_time.h"
 #include "engine/sql/value/arithmetic.h"
 
 namespace nx {
@@ -56,15 +55,6 @@ std::optional<int64_t> InUnitsOf(ValueForm form, const Variant& value) {
   return scaled;
 }
 
-// The day as a column of dates stores it, if the value is the start of one.
-std::optional<int32_t> StoredDay(const Values& values, const Variant& value) {
-  if (values.form != ValueForm::kStored || values.shape.type != TnxFieldType::nxtDate ||
-      value.GetKind() != Kind::kDate)
-    return std::nullopt;
-  const TimeStamp stamp = ToTimeStamp(value.Get<VariantDate>());
-  return stamp.milliseconds == 0 ? std::optional(stamp.day) : std::nullopt;
-}
-
 // A number that is at or beside zero as the two are in order.
 auto OrderOfDoubles(const Values& left, double right, double tolerance) {
   return [&left, right, tolerance](RowNumber row) {
@@ -76,15 +66,12 @@ auto OrderOfDoubles(const Values& left, double right, double tolerance) {
 }  // namespace
 
 Comparer::Comparer(TnxSqlContext& context, TnxSqlSimpleExpression& left,
-                   TnxSqlSimpleExpression& right)
-    : trim_left(IsPadded(context, left)), trim_right(IsPadded(context, right)) {
+                   TnxSqlSimpleExpression& right) {
   CheckLocalesCompatible(left.GetLocale(context), right.GetLocale(context));
   order = ValueOrder(left.GetLocale(context), right.GetLocale(context));
-  if (left.IsLiteral()) {
-    trim_left = trim_right;
-  } else if (right.IsLiteral()) {
-    trim_right = trim_left;
-  }
+  const Trims trims = TrimsOf(context, left, right);
+  trim_left = trims.left;
+  trim_right = trims.right;
 }
 
 Comparer Comparer::Swapped() const {
@@ -107,9 +94,6 @@ RowSet Comparer::Select(SqlOperator operation, const Values& left, const Variant
   if (operation <= kNotEqual) {
     if (const auto number = InUnitsOf(left.form, right))
       return select(Integers(left), Always(*number));
-    if (const auto day = StoredDay(left, right))
-      return select([&](RowNumber row) { return Load<int32_t>(left.cells[row].field); },
-                    Always(*day));
     if (left.form == ValueForm::kDouble && (right.GetKind() == Kind::kDouble || IsInteger(right))) {
       const bool tolerant = !IsInteger(right) && (operation == kEqual || operation == kNotEqual);
       return select(OrderOfDoubles(left, right.ToDouble(), tolerant ? SqlFloatTolerance : 0),
@@ -138,9 +122,8 @@ RowSet Comparer::Select(SqlOperator operation, const Values& left, const Values&
                   [&](RowNumber row) { return Holds(operation, left.At(row), right.At(row)); });
 }
 
-bool StoredTexts::CanRead(const Values& values) {
-  return values.form == ValueForm::kStored && values.shape.type >= TnxFieldType::nxtShortString &&
-         values.shape.type <= TnxFieldType::nxtWideString;
+Variant Trimmed(const Variant& value, bool trim) {
+  return trim && value.GetKind() == Kind::kText ? Variant(TrimTrailingBlanks(value.Text())) : value;
 }
 
 StoredTexts::StoredTexts(const Values& values)

@@ -10,8 +10,7 @@ class CodePage;
 // the forms that are common. Both ways give the same answers.
 struct Comparer {
   Comparer() = default;
-  // A literal has trailing blanks taken off when the other side has. Throws for locales that don't
-  // go together.
+  // Throws for locales that don't go together.
   Comparer(TnxSqlContext& context, TnxSqlSimpleExpression& left, TnxSqlSimpleExpression& right);
 
   // Neither value is NULL, here and below.
@@ -25,16 +24,26 @@ struct Comparer {
   // For the same sides, swapped.
   [[nodiscard]] Comparer Swapped() const;
 
+  friend bool operator==(const Comparer&, const Comparer&) = default;
+
   ValueOrder order;
   bool trim_left = false;
   bool trim_right = false;
 };
 
+// A text without the blanks at its end, if it is to be trimmed; any other value as it is.
+Variant Trimmed(const Variant& value, bool trim);
+
 // Reads the texts of a batch from their records, into memory that it uses again and again.
 class StoredTexts {
  public:
   // Whether the values are such texts.
-  static bool CanRead(const Values& values);
+  static bool CanRead(const Values& values) {
+    return values.form == ValueForm::kStored && CanRead(values.shape);
+  }
+  static bool CanRead(const FieldShape& shape) {
+    return shape.type >= TnxFieldType::nxtShortString && shape.type <= TnxFieldType::nxtWideString;
+  }
   explicit StoredTexts(const Values& values);
 
   // Null for UTF-16.

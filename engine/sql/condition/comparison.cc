@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "engine/sql/condition/condition.h"
+#include "engine/sql/condition/stored_range.h"
 #include "engine/sql/table/field_proxy.h"
 
 namespace nx {
@@ -30,6 +31,10 @@ bool StandsStill(TnxSqlContext& context, TnxSqlSimpleExpression& expression,
 RowSet SelectBeside(TnxSqlContext& context, const RowBatch& batch, RowSet rows, RowList& room,
                     const Comparer& comparer, TnxSqlSimpleExpression& changing,
                     SqlOperator operation, TnxSqlSimpleExpression& still) {
+  if (const BatchColumn column(context, changing, batch); column && column.HasValue(rows)) {
+    if (const auto range = StoredRange::Of(*column.slot, operation, still.GetValue(context)))
+      return range->Select(column.records, rows, true, room);
+  }
   Values values;
   changing.Evaluate(context, batch, rows, values);
   rows = values.NotNull(rows, room);
@@ -109,9 +114,7 @@ TnxSqlTriState TnxSqlCPSimple::Decide(TnxSqlContext& context) {
 
 RowSet TnxSqlCPSimple::SelectRows(TnxSqlContext& context, const RowBatch& batch, RowSet rows,
                                   bool wanted, RowList& room) {
-  if (IsPlainValue() && wanted) {
-    if (auto* nested = left->As<TnxSqlCondExp>()) return nested->Select(context, batch, rows, room);
-  }
+  if (IsPlainValue()) return SelectByTruth(context, batch, rows, wanted, room);
   // Simplifying leaves no NOT before a comparison.
   if (!right || !wanted) return TnxSqlCP::SelectRows(context, batch, rows, wanted, room);
 
@@ -129,6 +132,17 @@ RowSet TnxSqlCPSimple::SelectRows(TnxSqlContext& context, const RowBatch& batch,
   Values rights;
   right->Evaluate(context, batch, rows, rights);
   return comparer_.Select(operation, lefts, rights, rights.NotNull(rows, room), room);
+}
+
+RowSet TnxSqlCPSimple::SelectByTruth(TnxSqlContext& context, const RowBatch& batch, RowSet rows,
+                                     bool wanted, RowList& room) {
+  if (const BatchColumn column(context, *left, batch); column) {
+    if (const auto range = StoredRange::Of(*column.slot, SqlOperator::kEqual, Variant(true)))
+      return range->Select(column.records, rows, wanted, room);
+  }
+  auto* nested = wanted ? left->As<TnxSqlCondExp>() : nullptr;
+  return nested != nullptr ? nested->Select(context, batch, rows, room)
+                           : TnxSqlCP::SelectRows(context, batch, rows, wanted, room);
 }
 
 TnxFieldType TnxSqlCPSimple::DetermineType(TnxSqlContext& context) {
@@ -162,6 +176,18 @@ TnxSqlTriState TnxSqlCPBetween::Decide(TnxSqlContext& context) {
   const bool inside = with_low_.Holds(SqlOperator::kGreaterEqual, value, lowest) &&
                       with_high_.Holds(SqlOperator::kLessEqual, value, highest);
   return Truth(inside != negated);
+}
+
+RowSet TnxSqlCPBetween::SelectRows(TnxSqlContext& context, const RowBatch& batch, RowSet rows,
+                                   bool wanted, RowList& room) {
+  const BatchColumn column(context, *tested, batch);
+  if (column && StandsStill(context, *low, batch) && StandsStill(context, *high, batch) &&
+      column.HasValue(rows) && !low->IsNull(context)) {
+    const Variant lowest = low->GetValue(context);
+    if (const auto range = StoredRange::Between(*column.slot, lowest, high->GetValue(context)))
+      return range->Select(column.records, rows, wanted != negated, room);
+  }
+  return TnxSqlCP::SelectRows(context, batch, rows, wanted, room);
 }
 
 }  // namespace nx

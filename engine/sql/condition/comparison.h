@@ -54,6 +54,9 @@ class TnxSqlCPSimple final : public TnxSqlCP {
   TnxSqlTriState Decide(TnxSqlContext& context) override;
   RowSet SelectRows(TnxSqlContext& context, const RowBatch& batch, RowSet rows, bool wanted,
                     RowList& room) override;
+  // The same for a bare value.
+  RowSet SelectByTruth(TnxSqlContext& context, const RowBatch& batch, RowSet rows, bool wanted,
+                       RowList& room);
   TnxFieldType DetermineType(TnxSqlContext& context) override;
   Variant ComputeValue(TnxSqlContext& context) override;
 
@@ -78,6 +81,8 @@ class TnxSqlCPBetween final : public TnxSqlCP {
  private:
   void Prepare(TnxSqlContext& context) override;
   TnxSqlTriState Decide(TnxSqlContext& context) override;
+  RowSet SelectRows(TnxSqlContext& context, const RowBatch& batch, RowSet rows, bool wanted,
+                    RowList& room) override;
 
   Comparer with_low_;
   Comparer with_high_;

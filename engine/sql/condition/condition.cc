@@ -6,6 +6,7 @@
 
 #include "engine/sql/condition/comparison.h"
 #include "engine/sql/condition/contains_predicate.h"
+#include "engine/sql/condition/implied_comparisons.h"
 #include "engine/sql/condition/in_predicate.h"
 #include "engine/sql/condition/is_predicate.h"
 #include "engine/sql/condition/like_predicate.h"
@@ -70,6 +71,7 @@ TnxFieldType TnxSqlCondFactor::DetermineType(TnxSqlContext& context) {
 void TnxSqlCondTerm::CheckResultType(TnxSqlContext& context, TnxFieldType expected) {
   if (factors.Count() == 1) return factors[0].CheckResultType(context, expected);
   if (expected != TnxFieldType::nxtBoolean) RaiseTypeMismatch();
+  DropUnsoundImplications(context, *this);
   const TnxFieldType type = factors[0].GetType(context);
   for (size_t i = 1; i < factors.Count(); ++i) factors[i].CheckResultType(context, type);
 }
@@ -88,6 +90,7 @@ RowSet TnxSqlCondTerm::Select(TnxSqlContext& context, const RowBatch& batch, Row
 }
 
 TnxFieldType TnxSqlCondTerm::DetermineType(TnxSqlContext& context) {
+  DropUnsoundImplications(context, *this);
   for (const auto& factor : factors) factor->GetType(context);
   return factors.Count() == 1 ? factors[0].GetType(context) : TnxFieldType::nxtBoolean;
 }

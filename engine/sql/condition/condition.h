@@ -17,10 +17,6 @@ class TnxSqlCPSimple;
 //
 // Test gives three truths. AND ends with the first answer that isn't true, OR without a true term
 // with the last one's. As a value, whatever has AND, OR or NOT is false where it is unknown.
-//
-// Select gives those rows of a batch for which Test is true, listed in `room`, or `rows` itself. It
-// asks no predicate about a row that Test wouldn't ask it about, but the error that it throws may
-// be that of a later row.
 
 // What the three have in common.
 class ConditionNode : public TnxSqlExprNode {
@@ -37,7 +33,7 @@ class TnxSqlCondFactor final : public ConditionNode {
   static std::unique_ptr<TnxSqlCondFactor> Of(std::unique_ptr<TnxSqlCP> predicate);
 
   [[nodiscard]] std::string_view ClassName() const override { return "TnxSqlCondFactor"; }
-  NodeMembers Members() override { return {negated, predicate}; }
+  NodeMembers Members() override { return {negated, predicate, NotStored(implied)}; }
   void Stream(RoutineStream& stream) override;
   void Print(SqlText& sql) const override { sql << (negated ? " NOT" : "") << predicate; }
 
@@ -48,8 +44,9 @@ class TnxSqlCondFactor final : public ConditionNode {
     return predicate->GetDefaultColumnName(with_table);
   }
   TnxSqlTriState Test(TnxSqlContext& context) override;
-  RowSet Select(TnxSqlContext& context, const RowBatch& batch, RowSet rows, RowList& room) {
-    return predicate->Select(context, batch, rows, !negated, room);
+  RowSet Select(TnxSqlContext& context, const RowBatch& batch, RowSet rows,
+                RowList& room) override {
+    return predicate->SelectAs(context, batch, rows, !negated, room);
   }
 
   // The predicate, if it is a comparison of two expressions with no NOT before it; else null.
@@ -61,6 +58,7 @@ class TnxSqlCondFactor final : public ConditionNode {
 
   bool negated = false;
   Child<TnxSqlCP> predicate{this};
+  bool implied = false;  // it wasn't written, but follows from the term's other factors
 
  private:
   TnxFieldType DetermineType(TnxSqlContext& context) override;
@@ -78,7 +76,7 @@ class TnxSqlCondTerm final : public ConditionNode {
   }
   void CheckResultType(TnxSqlContext& context, TnxFieldType expected) override;
   TnxSqlTriState Test(TnxSqlContext& context) override;
-  RowSet Select(TnxSqlContext& context, const RowBatch& batch, RowSet rows, RowList& room);
+  RowSet Select(TnxSqlContext& context, const RowBatch& batch, RowSet rows, RowList& room) override;
 
   SomeChildren<TnxSqlCondFactor> factors{this};
 
@@ -88,20 +86,21 @@ class TnxSqlCondTerm final : public ConditionNode {
 };
 
 // Simplifying brings it into the form that the planner can use: without brackets, as terms of
-// plain factors, with what follows from equal columns added. It stops at more than 30 terms.
+// plain factors, with what follows from equal columns added. It stops at more than 30 terms, and
+// what may fail stays behind what was written before it.
 class TnxSqlCondExp final : public ConditionNode {
  public:
   static std::unique_ptr<TnxSqlCondExp> Of(std::unique_ptr<TnxSqlCP> predicate);
 
   [[nodiscard]] std::string_view ClassName() const override { return "TnxSqlCondExp"; }
-  NodeMembers Members() override { return {terms}; }
+  NodeMembers Members() override { return {terms, NotStored(NotCompared(copies))}; }
   void Print(SqlText& sql) const override { sql.List(terms, " OR"); }
 
   [[nodiscard]] TnxSqlExprNode* OnlyOperand() const override {
     return terms.Count() == 1 ? &terms[0] : nullptr;
   }
   TnxSqlTriState Test(TnxSqlContext& context) override;
-  RowSet Select(TnxSqlContext& context, const RowBatch& batch, RowSet rows, RowList& room);
+  RowSet Select(TnxSqlContext& context, const RowBatch& batch, RowSet rows, RowList& room) override;
 
   // Of its own predicates, not of those in brackets.
   void BindTypes(TnxSqlContext& context);
@@ -111,16 +110,15 @@ class TnxSqlCondExp final : public ConditionNode {
   TnxSqlCPContains* GetContainsPredicate();
 
   SomeChildren<TnxSqlCondTerm> terms{this};
+  // How often it is there since conditions around it were multiplied out. The copies share the
+  // terms that it may grow to.
+  int32_t copies = 1;
 
  private:
   bool AnyPredicate(FunctionRef<bool(TnxSqlCP&)> question);
   TnxFieldType DetermineType(TnxSqlContext& context) override;
   bool SimplifyStep(TnxSqlContext& context) override;
 };
-
-// Adds the comparisons that follow from the term's equalities of qualified columns: a.x = b.y AND
-// b.y < 5 gains a.x < 5. False when it has them all.
-bool AddImpliedComparisons(TnxSqlCondTerm& term);
 
 // The classes of this folder.
 void RegisterConditionNodes();

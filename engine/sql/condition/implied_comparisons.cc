@@ -1,23 +1,27 @@
+#include "engine/sql/condition/implied_comparisons.h"
+
 #include <algorithm>
 #include <memory>
 #include <optional>
 #include <utility>
 #include <vector>
 
+#include "engine/dictionary/locale_descriptor.h"
 #include "engine/sql/condition/comparison.h"
-#include "engine/sql/condition/condition.h"
 #include "engine/sql/expression/builtin_functions.h"
 #include "engine/sql/expression/cast.h"
+#include "engine/sql/value/type_rules.h"
 
 namespace nx {
 namespace {
 
-// Whether a part of a value may mean something else when it is compared with a second column:
-// blanks at the end count for some columns only, a call may give another result each time, and most
-// functions with a syntax of their own go with columns of one type only.
+// What follows grows with the square of the equalities.
+constexpr size_t kMostFactors = 256;
+
+// Whether a part of a value may mean something else when it is compared with a second column: a
+// call may give another result each time, and most functions with a syntax of their own go with
+// columns of one type only.
 bool StaysWithItsColumn(const TnxSqlNode& part) {
-  if (const auto* literal = dynamic_cast<const CharacterLiteral*>(&part))
-    return literal->text.Text().ends_with(' ');
   if (const auto* name = dynamic_cast<const TnxSqlFieldRef*>(&part)) {
     if (name->IsPlainName()) return false;
     const TnxSqlBuiltinFunc* builtin = FindBuiltinFunction(name->name.Text());
@@ -45,8 +49,9 @@ class ComparedColumns {
     }
   }
 
-  // Lets each column take over what is said of those that equal it; returns the new comparisons.
-  std::vector<std::unique_ptr<TnxSqlCPSimple>> Derive() {
+  // Lets each column take over what is said of those that equal it; returns the new comparisons, or
+  // none if they are too many.
+  std::vector<std::unique_ptr<TnxSqlCPSimple>> Derive(size_t most) {
     std::vector<std::unique_ptr<TnxSqlCPSimple>> derived;
     for (size_t column = 0; column < columns_.size(); ++column) {
       std::vector<Link>& links = columns_[column].links;
@@ -57,6 +62,7 @@ class ComparedColumns {
           continue;
         for (const Link& link : columns_[*equality.column].links) {
           if (link.column == column || std::ranges::find(links, link) != links.end()) continue;
+          if (derived.size() == most) return {};
           links.push_back(link);
           derived.push_back(
               TnxSqlCPSimple::Of(NameOf(column), link.operation,
@@ -112,13 +118,47 @@ class ComparedColumns {
   std::vector<Column> columns_;
 };
 
+// Whether two values that are equal compare alike with every third one.
+bool CompareAlike(TnxSqlContext& context, TnxSqlSimpleExpression& a, TnxSqlSimpleExpression& b) {
+  const TnxFieldType type = a.GetType(context);
+  const TnxFieldType other = b.GetType(context);
+  if (IsFloatFieldType(type) || IsFloatFieldType(other)) return false;
+  if (IsNumericFieldType(type)) return IsNumericFieldType(other);
+  if (!IsCharacterFieldType(type) || !IsCharacterFieldType(other)) return type == other;
+  const TnxLocaleDescriptor* locale = a.GetLocale(context);
+  const TnxLocaleDescriptor* second = b.GetLocale(context);
+  return IsPadded(context, a) == IsPadded(context, b) &&
+         (locale && second ? locale->IsEqual(*second) : locale == second);
+}
+
 }  // namespace
 
 bool AddImpliedComparisons(TnxSqlCondTerm& term) {
-  if (term.factors.Count() < 2) return false;
-  std::vector<std::unique_ptr<TnxSqlCPSimple>> derived = ComparedColumns(term).Derive();
-  for (auto& comparison : derived) term.factors.Add(TnxSqlCondFactor::Of(std::move(comparison)));
+  const size_t count = term.factors.Count();
+  if (count < 2 || count >= kMostFactors) return false;
+  auto derived = ComparedColumns(term).Derive(kMostFactors - count);
+  for (auto& comparison : derived)
+    term.factors.Add(TnxSqlCondFactor::Of(std::move(comparison))).implied = true;
   return !derived.empty();
+}
+
+// A column that took over what is said of another one was found equal to it, too.
+void DropUnsoundImplications(TnxSqlContext& context, TnxSqlCondTerm& term) {
+  if (std::ranges::none_of(term.factors, [](const auto& factor) { return factor->implied; }))
+    return;
+  std::vector<const TnxSqlFieldProxy*> doubtful;
+  for (const auto& factor : term.factors) {
+    const TnxSqlCPSimple* equality = factor->Comparison();
+    if (equality == nullptr || equality->operation != SqlOperator::kEqual) continue;
+    const TnxSqlFieldProxy* left = equality->left->GetFieldProxy(context);
+    const TnxSqlFieldProxy* right = equality->right->GetFieldProxy(context);
+    if (left && right && !CompareAlike(context, *equality->left, *equality->right))
+      doubtful.insert(doubtful.end(), {left, right});
+  }
+  term.factors.RemoveIf([&](const TnxSqlCondFactor& factor) {
+    return factor.implied &&
+           std::ranges::count(doubtful, factor.Comparison()->left->GetFieldProxy(context)) != 0;
+  });
 }
 
 }  // namespace nx

@@ -1,25 +1,25 @@
 #include "engine/sql/condition/in_predicate.h"
 
 #include <algorithm>
+#include <functional>
 #include <iterator>
 #include <utility>
 
 #include "engine/base/thread/thread_context.h"
 #include "engine/sql/value/arithmetic.h"
+#include "engine/sql/value/type_rules.h"
 
 namespace nx {
 namespace {
 
-Variant Trimmed(const Variant& value, bool trim) {
-  return trim && IsText(value) ? Variant(TrimTrailingBlanks(value.Text())) : value;
-}
+constexpr size_t kStepsOfItem = 16;
 
 }  // namespace
 
 RowSet TnxSqlIn::Select(TnxSqlContext& context, const RowBatch& batch, const Values& values,
                         RowSet rows, bool wanted, RowList& room) {
   return KeepRows(rows, room, [&](RowNumber row) {
-    batch.StandOn(row);
+    StandOn(context, batch, row);
     return Contains(context, values.At(row)) == wanted;
   });
 }
@@ -72,18 +72,30 @@ void TnxSqlInSimple::Stream(RoutineStream& stream) {
 }
 
 void TnxSqlInSimple::Prepare(TnxSqlContext& context, TnxSqlSimpleExpression& tested) {
-  comparer_.order = ValueOrder(tested.GetLocale(context), list->items[0].GetLocale(context));
-  comparer_.trim_left = comparer_.trim_right = IsPadded(context, tested);
-  steadiness_ = SteadinessOfChildren(context, *list);
+  comparers_.clear();
+  if (IsCharacterFieldType(tested.GetType(context))) {
+    // The first item has a type. A NULL behind it has none, and is never compared.
+    for (const auto& item : list->items) {
+      context.CountSteps(kStepsOfItem);
+      comparers_.push_back(item->IsNullLiteral() ? comparers_.front()
+                                                 : Comparer(context, tested, *item));
+    }
+  }
+  if (std::ranges::adjacent_find(comparers_, std::not_equal_to()) == comparers_.end())
+    comparers_.resize(1);
+  steadiness_ = GetComparer() ? SteadinessOfChildren(context, *list) : Steadiness::kRow;
   set_run_ = 0;
 }
 
 bool TnxSqlInSimple::Contains(TnxSqlContext& context, const Variant& value) {
   if (steadiness_ != Steadiness::kRow) return SteadyValues(context).Contains(value);
-  return std::any_of(list->items.begin(), list->items.end(), [&](const auto& item) {
-    const Variant other = item->GetValue(context);
-    return !other.IsEmptyOrNull() && comparer_.Holds(SqlOperator::kEqual, value, other);
-  });
+  context.CountSteps(list->items.Count() * kStepsOfItem);
+  for (size_t i = 0; i < list->items.Count(); ++i) {
+    const Variant other = list->items[i].GetValue(context);
+    const Comparer& comparer = comparers_[GetComparer() ? 0 : i];
+    if (!other.IsEmptyOrNull() && comparer.Holds(SqlOperator::kEqual, value, other)) return true;
+  }
+  return false;
 }
 
 RowSet TnxSqlInSimple::Select(TnxSqlContext& context, const RowBatch& batch, const Values& values,
@@ -98,10 +110,11 @@ const ValueSet& TnxSqlInSimple::SteadyValues(TnxSqlContext& context) {
     return set_;
   std::vector<Variant> values;
   for (const auto& item : list->items) {
+    context.CountSteps(kStepsOfItem);
     if (Variant value = item->GetValue(context); !value.IsEmptyOrNull())
       values.push_back(std::move(value));
   }
-  set_.Assign(std::move(values), comparer_);
+  set_.Assign(std::move(values), *GetComparer());
   set_run_ = context.Run();
   return set_;
 }
@@ -113,7 +126,7 @@ std::optional<KeyCondition> TnxSqlCPIn::GetKeyRelation(TnxSqlContext& context,
   if (use.column == nullptr) return std::nullopt;
   TnxSqlNode* source = operand->GetKeySource(context);
   BindTypes(context);
-  if (source == nullptr || operand->negated) return std::nullopt;
+  if (source == nullptr || operand->negated || !operand->GetComparer()) return std::nullopt;
   return KeyCondition{use.column, SqlOperator::kIn, source, use.same_case, false, use.same_case};
 }
 

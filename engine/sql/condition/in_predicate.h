@@ -7,7 +7,8 @@
 
 namespace nx {
 
-// The values behind IN: a list or a query. NULLs among them count for nothing, also after NOT IN.
+// The values behind IN: a list or a query. Each is compared as "=" would. NULLs among them count
+// for nothing, also after NOT IN.
 class TnxSqlIn : public TnxSqlNode {
  public:
   virtual TnxFieldType GetValueType(TnxSqlContext& context) = 0;
@@ -21,6 +22,8 @@ class TnxSqlIn : public TnxSqlNode {
 
   // The list or the query, if an index can be searched for its values; else null.
   virtual TnxSqlNode* GetKeySource(TnxSqlContext& context) = 0;
+  // Once it is prepared: how all its values are compared, or null where they differ in that.
+  [[nodiscard]] virtual const Comparer* GetComparer() const = 0;
   virtual bool IsExpensive() { return false; }
   virtual bool IsCorrelated(TnxSqlContext& /*context*/) { return false; }
   virtual bool IsValidCondition(TnxSqlContext& /*context*/) { return true; }
@@ -61,14 +64,17 @@ class TnxSqlInSimple final : public TnxSqlIn {
   RowSet Select(TnxSqlContext& context, const RowBatch& batch, const Values& values, RowSet rows,
                 bool wanted, RowList& room) override;
   TnxSqlNode* GetKeySource(TnxSqlContext& /*context*/) override { return &*list; }
+  [[nodiscard]] const Comparer* GetComparer() const override {
+    return comparers_.size() == 1 ? &comparers_[0] : nullptr;
+  }
 
   Child<TnxSqlSimpleExpressionList> list{this};
 
  private:
   const ValueSet& SteadyValues(TnxSqlContext& context);
 
-  Comparer comparer_;
-  Steadiness steadiness_ = Steadiness::kRow;
+  std::vector<Comparer> comparers_;           // one for each item, or one for all
+  Steadiness steadiness_ = Steadiness::kRow;  // of the set; kRow where there is none
   ValueSet set_;
   uint64_t set_run_ = 0;  // in which it was filled
 };

@@ -61,12 +61,13 @@ TnxSqlTriState TnxSqlCPIs::Decide(TnxSqlContext& context) {
 
 RowSet TnxSqlCPIs::SelectRows(TnxSqlContext& context, const RowBatch& batch, RowSet rows,
                               bool wanted, RowList& room) {
-  const TnxSqlFieldProxy* column = kind == Kind::kNull ? tested->GetFieldProxy(context) : nullptr;
-  const std::byte* const* records = column ? batch.RecordsOf(column->Row()) : nullptr;
-  if (records == nullptr) return TnxSqlCP::SelectRows(context, batch, rows, wanted, room);
-  const FieldSlot slot = column->Slot();
+  const BatchColumn column(context, *tested, batch);
+  if (kind != Kind::kNull || !column)
+    return TnxSqlCP::SelectRows(context, batch, rows, wanted, room);
+  const FieldSlot slot = *column.slot;
   const bool null = wanted != negated;
-  return KeepRows(rows, room, [&](RowNumber row) { return slot.IsNull(records[row]) == null; });
+  return KeepRows(rows, room,
+                  [&](RowNumber row) { return slot.IsNull(column.records[row]) == null; });
 }
 
 }  // namespace nx

@@ -4,6 +4,8 @@
 
 #include "engine/base/locale/code_page.h"
 #include "engine/base/locale/letter_case.h"
+#include "engine/base/thread/thread_context.h"
+#include "engine/sql/value/text_search.h"
 
 namespace nx {
 namespace {
@@ -23,6 +25,23 @@ std::optional<LikePieces<char>> Encoded(const LikePieces<char16_t>& pattern,
 }
 
 }  // namespace
+
+template <typename Char>
+size_t LikePieces<Char>::Piece::FindIn(Text in) const {
+  constexpr size_t kCharactersBetweenChecks = 1 << 16;
+  if (wild.empty()) return FindText(in, Text(text));
+  size_t compared = 0;
+  for (size_t at = 0; at + text.size() <= in.size(); ++at) {
+    if (Begins(in.substr(at))) return at;
+    if ((compared += text.size()) < kCharactersBetweenChecks) continue;
+    compared = 0;
+    CheckThreadTimeout();
+  }
+  return Text::npos;
+}
+
+template struct LikePieces<char>;
+template struct LikePieces<char16_t>;
 
 TnxSqlLikePattern::TnxSqlLikePattern(std::u16string_view pattern, bool ignore_case,
                                      std::optional<char16_t> escape)

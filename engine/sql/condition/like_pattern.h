@@ -28,18 +28,19 @@ struct LikePieces {
       }
       return true;
     }
-    [[nodiscard]] size_t FindIn(Text in) const {
-      if (wild.empty()) return in.find(text);
-      for (size_t at = 0; at + text.size() <= in.size(); ++at) {
-        if (Begins(in.substr(at))) return at;
-      }
-      return Text::npos;
-    }
+    // A long piece in a long text may take long, and so this looks at the deadline.
+    [[nodiscard]] size_t FindIn(Text in) const;
   };
+
+  // Whether a text may match that begins as these characters do, whatever lies behind its end.
+  [[nodiscard]] bool MayBegin(Text characters) const {
+    const Piece& first = pieces.front();
+    return characters.size() >= first.text.size() && first.Begins(characters);
+  }
 
   [[nodiscard]] bool Match(Text text) const {
     const Piece& first = pieces.front();
-    if (text.size() < first.text.size() || !first.Begins(text)) return false;
+    if (!MayBegin(text)) return false;
     if (pieces.size() == 1) return text.size() == first.text.size();
     // Of the patterns with "%", the empty text fits only "%" itself.
     if (text.empty() && pieces.size() > 2) return false;

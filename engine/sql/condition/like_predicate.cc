@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <string>
 
+#include "engine/base/locale/code_page.h"
+#include "engine/dictionary/fields_source.h"
 #include "engine/sql/condition/comparer.h"
 #include "engine/sql/expression/factors.h"
 #include "engine/sql/value/type_rules.h"
@@ -18,6 +20,23 @@ std::u16string_view TrimmedUnlessBlank(std::u16string_view text) {
   const auto first = std::find_if(text.begin(), text.end(), counts);
   if (first == text.end()) return text;
   return {first, std::find_if(text.rbegin(), text.rend(), counts).base()};
+}
+
+// Where the text ends is found out only when its beginning fits.
+RowSet SelectByBytes(const LikePieces<char>& pattern, const BatchColumn& column, RowSet rows,
+                     bool match, RowList& room) {
+  const FieldSlot slot = *column.slot;
+  const size_t length_byte = slot.shape.type == TnxFieldType::nxtShortString ? 1 : 0;
+  const auto characters = [](Bytes bytes) {
+    return std::string_view(reinterpret_cast<const char*>(bytes.data()), bytes.size());
+  };
+  return KeepRows(rows, room, [&](RowNumber row) {
+    const std::byte* record = column.records[row];
+    const Bytes field = slot.Value(record);
+    return !slot.IsNull(record) &&
+           (pattern.MayBegin(characters(field.subspan(length_byte))) &&
+            pattern.Match(characters(FieldText(slot.shape.type, field)))) == match;
+  });
 }
 
 }  // namespace
@@ -82,26 +101,22 @@ TnxSqlTriState TnxSqlCPLike::Decide(TnxSqlContext& context) {
 
 RowSet TnxSqlCPLike::SelectRows(TnxSqlContext& context, const RowBatch& batch, RowSet rows,
                                 bool wanted, RowList& room) {
-  if (trim_ || steadiness_ == Steadiness::kRow || tested->GetFieldProxy(context) == nullptr ||
-      IsBlobType(tested->GetType(context)))
-    return TnxSqlCP::SelectRows(context, batch, rows, wanted, room);
-
-  Values values;
-  tested->Evaluate(context, batch, rows, values);
-  rows = values.NotNull(rows, room);
-  if (rows.empty() || !StoredTexts::CanRead(values))
+  const BatchColumn column(context, *tested, batch);
+  if (trim_ || steadiness_ == Steadiness::kRow || !column ||
+      !StoredTexts::CanRead(column.slot->shape) || !column.HasValue(rows))
     return TnxSqlCP::SelectRows(context, batch, rows, wanted, room);
 
   TnxSqlLikePattern& compiled = Compiled(context);
   const bool match = wanted != negated;
-  StoredTexts texts(values);
-  if (const LikePieces<char>* bytes = texts.Page() ? compiled.ForBytesOf(*texts.Page()) : nullptr) {
-    return KeepRows(rows, room, [&](RowNumber row) {
-      const Bytes text = texts.Stored(row);
-      return bytes->Match({reinterpret_cast<const char*>(text.data()), text.size()}) == match;
-    });
+  const FieldShape& shape = column.slot->shape;
+  if (shape.type != TnxFieldType::nxtWideString) {
+    if (const LikePieces<char>* bytes = compiled.ForBytesOf(CodePage::For(shape.code_page)))
+      return SelectByBytes(*bytes, column, rows, match, room);
   }
-  return KeepRows(rows, room,
+  Values values;
+  values.Read(rows, *column.slot, column.records);
+  StoredTexts texts(values);
+  return KeepRows(values.NotNull(rows, room), room,
                   [&](RowNumber row) { return compiled.Matches(texts.At(row)) == match; });
 }
 

@@ -2,9 +2,11 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
 #include <array>
 
 #include "engine/sql/table/database_proxy.h"
+#include "engine/sql/table/field_proxy.h"
 #include "engine/sql/value/type_rules.h"
 
 namespace nx {
@@ -55,10 +57,11 @@ std::string_view OperatorText(SqlOperator operation) { return FactsOf(operation)
 SqlOperator Mirrored(SqlOperator operation) { return FactsOf(operation).mirrored; }
 SqlOperator Negated(SqlOperator operation) { return FactsOf(operation).negated; }
 
-RowSet TnxSqlCP::Select(TnxSqlContext& context, const RowBatch& batch, RowSet rows, bool wanted,
-                        RowList& room) {
+RowSet TnxSqlCP::SelectAs(TnxSqlContext& context, const RowBatch& batch, RowSet rows, bool wanted,
+                          RowList& room) {
   if (rows.empty()) return rows;
   BindTypes(context);
+  context.CountSteps(rows.size());
   if (GetSteadiness(context) == Steadiness::kRow)
     return SelectRows(context, batch, rows, wanted, room);
   return Decide(context) == Truth(wanted) ? rows : RowSet();
@@ -67,7 +70,7 @@ RowSet TnxSqlCP::Select(TnxSqlContext& context, const RowBatch& batch, RowSet ro
 RowSet TnxSqlCP::SelectRows(TnxSqlContext& context, const RowBatch& batch, RowSet rows, bool wanted,
                             RowList& room) {
   return KeepRows(rows, room, [&](RowNumber row) {
-    batch.StandOn(row);
+    StandOn(context, batch, row);
     return Decide(context) == Truth(wanted);
   });
 }
@@ -96,6 +99,18 @@ void CheckComparable(TnxSqlContext& context, TnxFieldType left, TnxFieldType rig
                                             nxFieldTypeName(left), nxFieldTypeName(right), what()));
 }
 
+BatchColumn::BatchColumn(TnxSqlContext& context, TnxSqlExprNode& expression,
+                         const RowBatch& batch) {
+  const TnxSqlFieldProxy* column = expression.GetFieldProxy(context);
+  if (column == nullptr) return;
+  slot = &column->Slot();
+  records = batch.RecordsOf(column->Row());
+}
+
+bool BatchColumn::HasValue(RowSet rows) const {
+  return std::ranges::any_of(rows, [&](RowNumber row) { return !slot->IsNull(records[row]); });
+}
+
 TnxSqlFieldRef::ColumnUse ColumnOf(TnxSqlContext& context, TnxSqlSimpleExpression& expression,
                                    const TnxSqlTableProxy& table, bool follow_functions) {
   auto* name = expression.As<TnxSqlFieldRef>();
@@ -106,10 +121,6 @@ TnxSqlFieldRef::ColumnUse ColumnOf(TnxSqlContext& context, TnxSqlSimpleExpressio
 TnxSqlFieldRef* PlainName(TnxSqlSimpleExpression& expression) {
   auto* name = expression.As<TnxSqlFieldRef>();
   return name != nullptr && name->IsPlainName() ? name : nullptr;
-}
-
-bool IsPadded(TnxSqlContext& context, TnxSqlSimpleExpression& expression) {
-  return IsCharacterFieldType(expression.GetType(context)) && expression.GetDecimals(context) != 0;
 }
 
 }  // namespace nx

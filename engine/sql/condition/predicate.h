@@ -12,19 +12,6 @@
 
 namespace nx {
 
-using RowList = Values::RowList;
-
-// Those of the rows that pass, listed in `room`, where `rows` may be listed too.
-template <typename Passes>
-RowSet KeepRows(RowSet rows, RowList& room, Passes passes) {
-  size_t count = 0;
-  for (const RowNumber row : rows) {
-    room[count] = row;
-    count += passes(row) ? 1 : 0;
-  }
-  return RowSet(room).first(count);
-}
-
 constexpr TnxSqlTriState Truth(bool value) {
   return value ? TnxSqlTriState::kTrue : TnxSqlTriState::kFalse;
 }
@@ -55,9 +42,12 @@ class TnxSqlCP : public TnxSqlExprNode {
     BindTypes(context);
     return Decide(context);
   }
-  // Those of the rows for which it is `wanted`, and not unknown; as KeepRows lists them.
-  RowSet Select(TnxSqlContext& context, const RowBatch& batch, RowSet rows, bool wanted,
-                RowList& room);
+  RowSet Select(TnxSqlContext& context, const RowBatch& batch, RowSet rows, RowList& room) final {
+    return SelectAs(context, batch, rows, true, room);
+  }
+  // Likewise those of the rows for which it is `wanted`, and not unknown.
+  RowSet SelectAs(TnxSqlContext& context, const RowBatch& batch, RowSet rows, bool wanted,
+                  RowList& room);
   // Throws when the operands don't go together.
   void BindTypes(TnxSqlContext& context) {
     if (prepared_) return;
@@ -104,12 +94,23 @@ class TnxSqlCP : public TnxSqlExprNode {
 void CheckComparable(TnxSqlContext& context, TnxFieldType left, TnxFieldType right,
                      FunctionRef<std::string()> what);
 
+// A column whose records come with a batch.
+struct BatchColumn {
+  // False when the expression is anything else.
+  BatchColumn(TnxSqlContext& context, TnxSqlExprNode& expression, const RowBatch& batch);
+  explicit operator bool() const { return records != nullptr; }
+
+  // Whether one of the rows isn't NULL.
+  [[nodiscard]] bool HasValue(RowSet rows) const;
+
+  const FieldSlot* slot = nullptr;
+  const std::byte* const* records = nullptr;
+};
+
 // The column of the table that the expression is, maybe inside UPPER or LOWER.
 TnxSqlFieldRef::ColumnUse ColumnOf(TnxSqlContext& context, TnxSqlSimpleExpression& expression,
                                    const TnxSqlTableProxy& table, bool follow_functions);
 // The name that is the whole expression, as it was written; null for anything else, and for a call.
 TnxSqlFieldRef* PlainName(TnxSqlSimpleExpression& expression);
-// Its texts are padded with blanks, which don't count when they are compared.
-bool IsPadded(TnxSqlContext& context, TnxSqlSimpleExpression& expression);
 
 }  // namespace nx

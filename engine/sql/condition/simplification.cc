@@ -1,34 +1,33 @@
-// The steps by which conditions are simplified. Each call makes the first one that it finds.
+// How conditions are simplified. Each call sweeps once over the tree, so that the number of calls
+// grows with the depth of the brackets and not with the length of the text.
 
 #include <algorithm>
+#include <iterator>
 #include <string>
 #include <unordered_map>
 #include <utility>
 #include <vector>
 
 #include "engine/sql/condition/comparison.h"
-#include "engine/sql/condition/condition.h"
+#include "engine/sql/condition/distribution.h"
+#include "engine/sql/condition/implied_comparisons.h"
 #include "engine/sql/expression/factors.h"
 
 namespace nx {
 namespace {
 
-// Distributing multiplies the terms.
-constexpr size_t kMostTerms = 30;
+using Factors = std::vector<std::unique_ptr<TnxSqlCondFactor>>;
 
 // Gives nodes the same number when they are strictly equal: 'a' isn't 'A' here, as it is to Equals.
+// The numbers count from 0.
 class Identities {
  public:
-  template <typename T>
-  std::vector<size_t> Of(const Children<T>& nodes) {
-    std::vector<size_t> numbers;
-    for (const auto& node : nodes) numbers.push_back(Of(*node));
-    return numbers;
-  }
+  explicit Identities(TnxSqlContext& context) : context_(context) {}
 
- private:
   size_t Of(const TnxSqlNode& node) {
+    constexpr size_t kStepsOfCharacter = 16;
     std::string text = node.GetSqlText();
+    context_.CountSteps(text.size() * kStepsOfCharacter);
     for (auto [known, end] = known_.equal_range(text); known != end; ++known) {
       if (known->second.first->Equals(node)) return known->second.second;
     }
@@ -37,116 +36,119 @@ class Identities {
     return number;
   }
 
+ private:
+  TnxSqlContext& context_;
   std::unordered_multimap<std::string, std::pair<const TnxSqlNode*, size_t>> known_;
 };
 
-// Removes the last copy of the first node that has any.
+// The first one of each stays.
 template <typename T>
-bool RemoveDuplicate(Children<T>& nodes) {
+bool RemoveDuplicates(TnxSqlContext& context, Children<T>& nodes) {
   if (nodes.Count() < 2) return false;
-  const std::vector<size_t> numbers = Identities().Of(nodes);
-  std::vector<size_t> last(numbers.size());
-  for (size_t i = 0; i < numbers.size(); ++i) last[numbers[i]] = i;
-  for (size_t i = 0; i < numbers.size(); ++i) {
-    if (last[numbers[i]] != i) return nodes.Take(last[numbers[i]]) != nullptr;
-  }
-  return false;
+  Identities identities(context);
+  size_t kept = 0;
+  return nodes.RemoveIf([&](const T& node) {
+    const bool known = identities.Of(node) < kept;
+    kept += known ? 0 : 1;
+    return known;
+  });
 }
 
-TnxSqlCPSimple* PlainValue(const TnxSqlCondFactor& factor) {
-  auto* value = dynamic_cast<TnxSqlCPSimple*>(&*factor.predicate);
-  return value != nullptr && value->IsPlainValue() ? value : nullptr;
+// Null unless the factor says that a value lies between two others.
+TnxSqlCPBetween* PositiveBetween(const TnxSqlCondFactor& factor) {
+  auto* between = dynamic_cast<TnxSqlCPBetween*>(&*factor.predicate);
+  return between != nullptr && between->negated == factor.negated ? between : nullptr;
 }
 
-// The condition in the brackets that are the factor's whole predicate, or null.
-TnxSqlCondExp* Bracketed(const TnxSqlCondFactor& factor) {
-  const TnxSqlCPSimple* value = PlainValue(factor);
-  TnxSqlExprNode* term = value ? value->left->OnlyOperand() : nullptr;
-  const auto* brackets = dynamic_cast<TnxSqlFacCond*>(term ? term->OnlyOperand() : nullptr);
-  return brackets ? dynamic_cast<TnxSqlCondExp*>(brackets->OnlyOperand()) : nullptr;
+// Null unless the factor is brackets around one term.
+TnxSqlCondTerm* BracketedTerm(const TnxSqlCondFactor& factor) {
+  const TnxSqlCondExp* nested = factor.negated ? nullptr : Bracketed(factor);
+  return nested != nullptr && nested->terms.Count() == 1 ? &nested->terms[0] : nullptr;
 }
 
-// a AND (b AND c) becomes a AND b AND c: the first one takes the place of the brackets.
-bool Flatten(TnxSqlCondTerm& term, size_t place) {
-  const TnxSqlCondExp* nested =
-      term.factors[place].negated ? nullptr : Bracketed(term.factors[place]);
-  if (nested == nullptr || nested->terms.Count() != 1) return false;
-  auto& inner = nested->terms[0].factors;
-  for (size_t i = 1; i < inner.Count(); ++i) term.factors.Add(inner.Place(i).Take());
-  term.factors.Place(place) = inner.Place(0).Take();
-  return true;
+// Null unless the factor's predicate is brackets around one factor.
+TnxSqlCondFactor* BracketedFactor(const TnxSqlCondFactor& factor) {
+  const TnxSqlCondExp* nested = Bracketed(factor);
+  const bool one = nested && nested->terms.Count() == 1 && nested->terms[0].factors.Count() == 1;
+  return one ? &nested->terms[0].factors[0] : nullptr;
 }
 
 // x BETWEEN a AND b becomes x >= a AND x <= b.
-bool SplitBetween(TnxSqlCondTerm& term, size_t place) {
-  const TnxSqlCondFactor& factor = term.factors[place];
-  auto* between = dynamic_cast<TnxSqlCPBetween*>(&*factor.predicate);
-  if (between == nullptr || between->negated != factor.negated) return false;
-  const auto bound = [&](SqlOperator operation, Child<TnxSqlSimpleExpression>& value) {
-    auto half =
-        TnxSqlCondFactor::Of(TnxSqlCPSimple::Of(Clone(*between->tested), operation, value.Take()));
-    half->position = factor.position;
-    return half;
+void Split(TnxSqlCPBetween& between, TextPosition position, Factors& to) {
+  const auto add = [&](SqlOperator operation, Child<TnxSqlSimpleExpression>& bound) {
+    auto half = TnxSqlCPSimple::Of(Clone(*between.tested), operation, bound.Take());
+    to.emplace_back(TnxSqlCondFactor::Of(std::move(half)))->position = position;
   };
-  term.factors.Insert(place, bound(SqlOperator::kGreaterEqual, between->low));
-  term.factors.Place(place + 1) = bound(SqlOperator::kLessEqual, between->high);
+  add(SqlOperator::kGreaterEqual, between.low);
+  add(SqlOperator::kLessEqual, between.high);
+}
+
+// Splits each BETWEEN, and makes a AND b AND d AND c of a AND (b AND c) AND d: the first factor
+// takes the place of the brackets and the others go to the end, unless one may guard another.
+bool Flatten(TnxSqlCondTerm& term) {
+  const auto holds_more = [](const auto& factor) {
+    return PositiveBetween(*factor) != nullptr || BracketedTerm(*factor) != nullptr;
+  };
+  if (std::ranges::none_of(term.factors, holds_more)) return false;
+  Factors flat;
+  Factors last;
+  Factors& others = term.MayFail() ? flat : last;
+  for (Child<TnxSqlCondFactor>& factor : term.factors) {
+    if (TnxSqlCPBetween* between = PositiveBetween(*factor)) {
+      Split(*between, factor->position, flat);
+    } else if (TnxSqlCondTerm* inner = BracketedTerm(*factor)) {
+      for (size_t i = 0; i < inner->factors.Count(); ++i)
+        (i == 0 ? flat : others).push_back(inner->factors.Place(i).Take());
+    } else {
+      flat.push_back(factor.Take());
+    }
+  }
+  std::ranges::move(last, std::back_inserter(flat));
+  term.factors.Clear();
+  for (auto& factor : flat) term.factors.Add(std::move(factor));
   return true;
 }
 
-// a AND (b OR c) goes, and b AND a OR c AND a come behind the other terms.
-bool Distribute(TnxSqlContext& context, Children<TnxSqlCondTerm>& terms, size_t place) {
-  const TnxSqlCondTerm& term = terms[place];
-  for (const auto& factor : term.factors) {
-    TnxSqlCondExp* nested = factor->negated ? nullptr : Bracketed(*factor);
-    if (nested == nullptr || nested->HasExpensiveFactor(context)) continue;
-    for (const auto& alternative : nested->terms) {
-      TnxSqlCondTerm& added = terms.Add(Clone(*alternative));
-      for (const auto& other : term.factors) {
-        if (&other != &factor) added.factors.Add(Clone(*other));
-      }
+// a OR (a AND b) is a. In a condition that may fail only a later term goes, since an earlier one
+// may keep rows away from those between them.
+bool Absorb(TnxSqlContext& context, TnxSqlCondExp& condition) {
+  if (condition.terms.Count() < 2) return false;
+  Identities identities(context);
+  std::vector<std::vector<size_t>> terms;
+  for (const auto& term : condition.terms) {
+    std::vector<size_t>& factors = terms.emplace_back();
+    for (const auto& factor : term->factors) {
+      if (!factor->implied) factors.push_back(identities.Of(*factor));
     }
-    terms.Take(place);
-    return true;
+    std::ranges::sort(factors);
   }
-  return false;
-}
-
-// a OR (a AND b) is a.
-bool Absorb(Children<TnxSqlCondTerm>& terms) {
-  if (terms.Count() < 2) return false;
-  Identities identities;
-  std::vector<std::vector<size_t>> factors;
-  for (const auto& term : terms)
-    std::ranges::sort(factors.emplace_back(identities.Of(term->factors)));
-  for (const auto& fewer : factors) {
-    for (size_t i = 0; i < factors.size(); ++i) {
-      if (fewer.size() < factors[i].size() && std::ranges::includes(factors[i], fewer))
-        return terms.Take(i) != nullptr;
-    }
-  }
-  return false;
+  size_t place = 0;
+  return condition.terms.RemoveIf([&](const TnxSqlCondTerm&) {
+    const std::vector<size_t>& more = terms[place++];
+    const auto absorber = std::ranges::find_if(terms, [&](const std::vector<size_t>& fewer) {
+      return fewer.size() < more.size() && std::ranges::includes(more, fewer);
+    });
+    return absorber != terms.end() && (&*absorber < &more || !condition.MayFail());
+  });
 }
 
 }  // namespace
 
 bool TnxSqlCondFactor::SimplifyStep(TnxSqlContext& context) {
-  const TnxSqlCondExp* nested = Bracketed(*this);
-  if (nested != nullptr && nested->terms.Count() == 1 && nested->terms[0].factors.Count() == 1) {
-    TnxSqlCondFactor& inner = nested->terms[0].factors[0];
-    negated = negated != inner.negated;
-    predicate = inner.predicate.Take();
+  if (TnxSqlCondFactor* inner = BracketedFactor(*this)) {
+    negated = negated != inner->negated;
+    predicate = inner->predicate.Take();
     return true;
   }
-  auto* comparison = dynamic_cast<TnxSqlCPSimple*>(&*predicate);
-  if (negated && comparison != nullptr && comparison->right) {
-    comparison->operation = Negated(comparison->operation);
-  } else if (predicate->Simplify(context)) {
-    return true;
-  } else if (negated && PlainValue(*this) != nullptr) {
+  const bool changed = predicate->Simplify(context);
+  auto* comparison = negated ? dynamic_cast<TnxSqlCPSimple*>(&*predicate) : nullptr;
+  if (comparison == nullptr || comparison->quantifier || BracketedFactor(*this) != nullptr)
+    return changed;
+  if (comparison->IsPlainValue()) {
     comparison->operation = SqlOperator::kEqual;
     comparison->right = LiteralExpression(std::make_unique<TnxSqlBooleanLiteral>(false));
   } else {
-    return false;
+    comparison->operation = Negated(comparison->operation);
   }
   negated = false;
   predicate->ClearBinding();
@@ -154,24 +156,17 @@ bool TnxSqlCondFactor::SimplifyStep(TnxSqlContext& context) {
 }
 
 bool TnxSqlCondTerm::SimplifyStep(TnxSqlContext& context) {
-  if (RemoveDuplicate(factors)) return true;
-  for (size_t i = 0; i < factors.Count(); ++i) {
-    if (SplitBetween(*this, i) || Flatten(*this, i) || factors[i].Simplify(context)) return true;
-  }
-  return AddImpliedComparisons(*this);
+  const bool shorter = RemoveDuplicates(context, factors);
+  return Flatten(*this) || TnxSqlExprNode::SimplifyStep(context) || shorter ||
+         AddImpliedComparisons(*this);
 }
 
 bool TnxSqlCondExp::SimplifyStep(TnxSqlContext& context) {
-  if (terms.Count() > kMostTerms) return false;
-  if (RemoveDuplicate(terms)) return true;
-  for (size_t i = 0; i < terms.Count(); ++i) {
-    if (terms[i].factors.Count() == 1 && Flatten(terms[i], 0)) {
-      terms[i].ClearBinding();
-      return true;
-    }
-    if (Distribute(context, terms, i)) return true;
-  }
-  return TnxSqlExprNode::SimplifyStep(context) || Absorb(terms);
+  if (terms.Count() > kMostSimplifiedTerms) return false;
+  bool changed = RemoveDuplicates(context, terms);
+  changed |= Distribute(context, *this);
+  if (terms.Count() > kMostSimplifiedTerms) return true;
+  return TnxSqlExprNode::SimplifyStep(context) || changed || Absorb(context, *this);
 }
 
 }  // namespace nx

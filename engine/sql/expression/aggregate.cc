@@ -61,7 +61,7 @@ int32_t TnxSqlAggregate::GetSize(TnxSqlContext& context) {
   constexpr int32_t kSizeOfList = 4096;
   if (kind == Kind::kList) return kSizeOfList;
   if (kind == Kind::kSum && GetType(context) == nxtBCD)
-    return kMostBcdDigits - GetDecimals(context);
+    return SizeOfCalculatedDecimal(kMostBcdDigits - GetDecimals(context), GetDecimals(context));
   return argument ? argument->GetSize(context) : 0;
 }
 
@@ -151,7 +151,10 @@ void TnxSqlAggregate::Accumulate(const Values& values, RowSet rows, const uint32
 }
 
 Variant TnxSqlAggregate::ComputeValue(TnxSqlContext& /*context*/) {
-  return counter_ ? counter_->Result(static_cast<uint32_t>(shown_.ref)) : Variant(0);
+  if (!counter_)
+    RaiseStatementError(
+        fmt::format("An aggregate function is not allowed here [{}]", GetSqlText()));
+  return counter_->Result(static_cast<uint32_t>(shown_.ref));
 }
 
 }  // namespace nx

@@ -48,7 +48,7 @@ class TnxSqlAggregate final : public TnxSqlExprNode {
   // Begins anew, with one group that has no rows. Throws for an argument that the kind, or
   // DISTINCT, can't take; the message speaks of a column where one is named.
   void Bind(TnxSqlContext& context, std::string_view column = {});
-  // Lets go of the groups. The value is 0 then, as before Bind.
+  // Lets go of the groups. Asking for the value throws then, as before Bind: so in a WHERE.
   void Unbind();
   // Back to one group without rows, for those who take one group after the other.
   void Reset();

@@ -242,6 +242,8 @@ constexpr std::array<TnxSqlBuiltinFunc, 45> kFunctions = {{
 }};
 static_assert(std::is_sorted(kFunctions.begin(), kFunctions.end(),
                              [](const auto& a, const auto& b) { return a.name < b.name; }));
+static_assert(std::ranges::max(kFunctions, {}, &TnxSqlBuiltinFunc::argument_count).argument_count ==
+              TnxSqlBuiltinFunc::kMostArguments);
 
 }  // namespace
 

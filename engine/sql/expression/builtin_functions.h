@@ -14,6 +14,8 @@ namespace nx {
 // A function that every database has, and that is called by its name. Immutable: whatever belongs
 // to one call stays with the caller.
 struct TnxSqlBuiltinFunc {
+  static constexpr size_t kMostArguments = 2;
+
   struct Call {
     const TnxSqlBuiltinFunc& function;
     TnxSqlContext& context;

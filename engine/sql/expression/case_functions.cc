@@ -1,7 +1,10 @@
 #include "engine/sql/expression/case_functions.h"
 
 #include <algorithm>
+#include <optional>
 
+#include "engine/sql/expression/values.h"
+#include "engine/sql/value/arithmetic.h"
 #include "engine/sql/value/type_rules.h"
 #include "engine/sql/value/value_order.h"
 
@@ -23,10 +26,29 @@ const TnxLocaleDescriptor* CommonLocale(TnxSqlContext& context, const TnxSqlExpr
   return common;
 }
 
+// Room for the most digits before the point, and for the most behind it.
 template <typename Choices>
-int32_t LargestSize(TnxSqlContext& context, const Choices& choices) {
+int32_t SizeOfDecimal(TnxSqlContext& context, int32_t decimals, const Choices& choices) {
+  int32_t whole_digits = 0;
+  for (const auto& choice : choices) {
+    const bool decimal = choice->GetType(context) == nxtBCD;
+    whole_digits =
+        std::max(whole_digits, decimal ? choice->GetSize(context) - choice->GetDecimals(context)
+                                       : kMostBcdDigits);
+  }
+  return static_cast<int32_t>(std::min<int64_t>(int64_t{whole_digits} + decimals, kMostBcdDigits));
+}
+
+// Room for each of the choices in the type of the function.
+template <typename Choices>
+int32_t CommonSize(TnxSqlContext& context, TnxSqlExprNode& function, const Choices& choices) {
+  const TnxFieldType type = function.GetType(context);
+  if (type == nxtBCD) return SizeOfDecimal(context, function.GetDecimals(context), choices);
   int32_t size = 0;
-  for (const auto& choice : choices) size = std::max(size, choice->GetSize(context));
+  for (const auto& choice : choices) {
+    const bool as_text = IsCharacterFieldType(type) && IsNumericFieldType(choice->GetType(context));
+    size = std::max(size, as_text ? kSizeOfNumberAsText : choice->GetSize(context));
+  }
   return size;
 }
 
@@ -43,6 +65,70 @@ bool IsNumberButNoDecimal(TnxFieldType type) {
 Variant ValueOrNull(TnxSqlContext& context, const Child<TnxSqlSimpleExpression>& result) {
   return result ? result->GetValue(context) : Variant::Null();
 }
+
+// Gathers the values of a batch from several operands, each of which has some of its rows. A row
+// that gets none is NULL.
+class ChosenValues {
+ public:
+  ChosenValues(TnxSqlContext& context, const RowBatch& batch, RowSet rows, Values& values)
+      : context_(context), batch_(batch), rows_(rows), values_(values), nulls_(rows.size()) {
+    values.Fill(rows, Variant::Null());
+  }
+
+  // Returns those of the chosen rows that have a value now. They last until the next call.
+  RowSet Take(const Child<TnxSqlSimpleExpression>& operand, RowSet chosen) {
+    if (!operand || chosen.empty()) return {};
+    operand->Evaluate(context_, batch_, chosen, part_);
+    chosen = part_.NotNull(chosen, room_);
+    values_.Merge(rows_, part_, chosen);
+    nulls_ -= chosen.size();
+    values_.any_null = nulls_ != 0;
+    return chosen;
+  }
+
+ private:
+  TnxSqlContext& context_;
+  const RowBatch& batch_;
+  RowSet rows_;
+  Values& values_;
+  size_t nulls_;
+  Values part_;
+  RowList room_;
+};
+
+// The equality of a simple CASE and of NULLIF: no locale and no tolerance, and NULL equals nothing.
+class PlainEquality {
+ public:
+  PlainEquality(TnxSqlContext& context, TnxSqlExprNode& left, TnxSqlExprNode& right)
+      : context_(context), left_(left), right_(right) {}
+
+  bool Holds(const Variant& left, const Variant& right) {
+    if (left.IsEmptyOrNull()) return false;
+    if (!IsText(left) || !IsText(right)) return ValueOrder().CompareVariantValues(left, right) == 0;
+    if (!trims_) trims_ = TrimsOf(context_, left_, right_);
+    return ValueOrder().SqlCompareValues(SqlOperator::kEqual, left, right, trims_->left,
+                                         trims_->right);
+  }
+
+  // Evaluates the right side for the rows.
+  RowSet Select(const RowBatch& batch, const Values& left, RowSet rows, RowList& room) {
+    Values right;
+    right_.Evaluate(context_, batch, rows, right);
+    rows = left.NotNull(right.NotNull(rows, room), room);
+    if (left.form == right.form && left.form <= ValueForm::kCurrency) {
+      return KeepRows(rows, room, [&](RowNumber row) {
+        return left.cells[row].integer == right.cells[row].integer;
+      });
+    }
+    return KeepRows(rows, room, [&](RowNumber row) { return Holds(left.At(row), right.At(row)); });
+  }
+
+ private:
+  TnxSqlContext& context_;
+  TnxSqlExprNode& left_;
+  TnxSqlExprNode& right_;
+  std::optional<Trims> trims_;
+};
 
 }  // namespace
 
@@ -77,13 +163,17 @@ TnxFieldType TnxSqlsfCase::DetermineType(TnxSqlContext& context) {
   return *type;
 }
 
-int32_t TnxSqlsfCase::GetSize(TnxSqlContext& context) { return LargestSize(context, Results()); }
+int32_t TnxSqlsfCase::GetSize(TnxSqlContext& context) {
+  return CommonSize(context, *this, Results());
+}
 
 int32_t TnxSqlsfCase::GetDecimals(TnxSqlContext& context) {
   int32_t decimals = 0;
-  for (TnxSqlSimpleExpression* result : Results())
-    if (IsDecimalFieldType(result->GetType(context)))
+  for (TnxSqlSimpleExpression* result : Results()) {
+    const TnxFieldType type = result->GetType(context);
+    if (IsDecimalFieldType(type) || (type == nxtCurrency && IsDecimalFieldType(GetType(context))))
       decimals = std::max(decimals, result->GetDecimals(context));
+  }
   return decimals;
 }
 
@@ -101,11 +191,31 @@ bool TnxSqlsfCase::IsAggregate(bool strict) const { return AreAggregates(Results
 Variant TnxSqlsfCase::ComputeValue(TnxSqlContext& context) {
   const Variant tested = ValueOrNull(context, operand);
   for (const auto& clause : Clauses()) {
-    if (operand ? PlainlyEqual(tested, clause->when->GetValue(context))
-                : clause->when->Test(context) == TnxSqlTriState::kTrue)
+    TnxSqlExprNode& when = *clause->when;
+    if (operand ? PlainEquality(context, *operand, when).Holds(tested, when.GetValue(context))
+                : when.Test(context) == TnxSqlTriState::kTrue)
       return ValueOrNull(context, clause->result);
   }
   return ValueOrNull(context, otherwise);
+}
+
+void TnxSqlsfCase::ComputeValues(TnxSqlContext& context, const RowBatch& batch, RowSet rows,
+                                 Values& to) {
+  Values tested;
+  if (operand) operand->Evaluate(context, batch, rows, tested);
+  ChosenValues results(context, batch, rows, to);
+  RowList open_room;
+  RowList room;
+  for (const auto& clause : Clauses()) {
+    TnxSqlExprNode& when = *clause->when;
+    const RowSet chosen =
+        operand ? PlainEquality(context, *operand, when).Select(batch, tested, rows, room)
+                : when.Select(context, batch, rows, room);
+    results.Take(clause->result, chosen);
+    rows = WithoutRows(rows, chosen, open_room);
+    if (rows.empty()) return;
+  }
+  results.Take(otherwise, rows);
 }
 
 TnxFieldType TnxSqlsfCoalesce::DetermineType(TnxSqlContext& context) {
@@ -119,24 +229,15 @@ TnxFieldType TnxSqlsfCoalesce::DetermineType(TnxSqlContext& context) {
 }
 
 int32_t TnxSqlsfCoalesce::GetSize(TnxSqlContext& context) {
-  if (GetType(context) != nxtBCD) return LargestSize(context, arguments);
-  // Room for the most digits before the point, and for the most behind it.
-  int32_t whole_digits = 0;
-  for (const auto& argument : arguments) {
-    const bool decimal = argument->GetType(context) == nxtBCD;
-    whole_digits =
-        std::max(whole_digits, decimal ? argument->GetSize(context) - argument->GetDecimals(context)
-                                       : kMostBcdDigits);
-  }
-  return std::min(whole_digits + GetDecimals(context), kMostBcdDigits);
+  return CommonSize(context, *this, arguments);
 }
 
 int32_t TnxSqlsfCoalesce::GetDecimals(TnxSqlContext& context) {
+  const bool text = IsCharacterFieldType(GetType(context));
   int32_t most = 0;
   for (const auto& argument : arguments) {
-    const int32_t decimals = argument->GetDecimals(context);
-    if (decimals == 0 && IsCharacterFieldType(argument->GetType(context))) return 0;
-    most = std::max(most, decimals);
+    if (text && !IsPadded(context, *argument)) return 0;
+    most = std::max(most, argument->GetDecimals(context));
   }
   return most;
 }
@@ -158,6 +259,14 @@ Variant TnxSqlsfCoalesce::ComputeValue(TnxSqlContext& context) {
   return Variant::Null();
 }
 
+void TnxSqlsfCoalesce::ComputeValues(TnxSqlContext& context, const RowBatch& batch, RowSet rows,
+                                     Values& values) {
+  ChosenValues results(context, batch, rows, values);
+  RowList room;
+  for (const auto& argument : arguments)
+    rows = WithoutRows(rows, results.Take(argument, rows), room);
+}
+
 Steadiness TnxSqlsfCoalesce::DetermineSteadiness(TnxSqlContext& context) {
   return std::max(Steadiness::kRun, SteadinessOfChildren(context, *this));
 }
@@ -172,7 +281,17 @@ void TnxSqlsfNullIf::CheckResultType(TnxSqlContext& context, TnxFieldType expect
 
 Variant TnxSqlsfNullIf::ComputeValue(TnxSqlContext& context) {
   Variant result = value->GetValue(context);
-  return PlainlyEqual(result, other->GetValue(context)) ? Variant::Null() : std::move(result);
+  const bool equal = PlainEquality(context, *value, *other).Holds(result, other->GetValue(context));
+  return equal ? Variant::Null() : std::move(result);
+}
+
+void TnxSqlsfNullIf::ComputeValues(TnxSqlContext& context, const RowBatch& batch, RowSet rows,
+                                   Values& values) {
+  value->Evaluate(context, batch, rows, values);
+  RowList room;
+  rows = PlainEquality(context, *value, *other).Select(batch, values, rows, room);
+  for (const RowNumber row : rows) values.null[row] = true;
+  values.any_null |= !rows.empty();
 }
 
 }  // namespace nx

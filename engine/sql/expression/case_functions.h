@@ -72,6 +72,8 @@ class TnxSqlsfCase final : public TnxSqlSimpleFunc {
  private:
   TnxFieldType DetermineType(TnxSqlContext& context) override;
   Variant ComputeValue(TnxSqlContext& context) override;
+  void ComputeValues(TnxSqlContext& context, const RowBatch& batch, RowSet rows,
+                     Values& values) override;
   [[nodiscard]] const Children<WhenClause>& Clauses() const {
     return operand ? values->items : conditions->items;
   }
@@ -98,6 +100,8 @@ class TnxSqlsfCoalesce final : public TnxSqlSimpleFunc {
  private:
   TnxFieldType DetermineType(TnxSqlContext& context) override;
   Variant ComputeValue(TnxSqlContext& context) override;
+  void ComputeValues(TnxSqlContext& context, const RowBatch& batch, RowSet rows,
+                     Values& values) override;
   Steadiness DetermineSteadiness(TnxSqlContext& context) override;
 };
 
@@ -122,6 +126,8 @@ class TnxSqlsfNullIf final : public TnxSqlSimpleFunc {
  private:
   TnxFieldType DetermineType(TnxSqlContext& context) override { return value->GetType(context); }
   Variant ComputeValue(TnxSqlContext& context) override;
+  void ComputeValues(TnxSqlContext& context, const RowBatch& batch, RowSet rows,
+                     Values& values) override;
 };
 
 }  // namespace nx

@@ -5,6 +5,8 @@
 #include <algorithm>
 
 #include "engine/sql/expression/aggregate.h"
+#include "engine/sql/expression/builtin_functions.h"
+#include "engine/sql/expression/cast.h"
 #include "engine/sql/expression/field_ref.h"
 #include "engine/sql/expression/values.h"
 #include "engine/sql/table/database_proxy.h"
@@ -31,7 +33,34 @@ Steadiness SteadinessOf(TnxSqlContext& context, TnxSqlNode& node) {
   return SteadinessOfChildren(context, node);
 }
 
+bool HoldsName(TnxSqlNode& node) {
+  return AnyNode<TnxSqlFieldRef>(
+      node, [](TnxSqlFieldRef&) { return true; }, kEnterQueries);
+}
+
+// By what the node does itself.
+bool FailsForSomeValues(TnxSqlExprNode& node) {
+  if (auto* factor = dynamic_cast<TnxSqlFac*>(&node)) {
+    const bool divisor = factor->operation == TnxSqlFac::Operator::kDivide;
+    return (divisor && dynamic_cast<TnxSqlFacLit*>(factor) == nullptr) ||
+           factor->ClassName() == "TnxSqlFacSub";
+  }
+  if (auto* call = dynamic_cast<TnxSqlFieldRef*>(&node)) {
+    if (call->arguments.Empty()) return false;
+    const TnxSqlBuiltinFunc* builtin = FindBuiltinFunction(call->name.Text());
+    return builtin == nullptr || !builtin->Is(TnxSqlBuiltinFunc::kChangesCase);
+  }
+  return dynamic_cast<TnxSqlsfCast*>(&node) != nullptr && HoldsName(node);
+}
+
 }  // namespace
+
+RowSet WithoutRows(RowSet rows, RowSet some, RowList& room) {
+  if (some.empty()) return rows;
+  std::array<bool, kMostRows> gone{};
+  for (const RowNumber row : some) gone[row] = true;
+  return KeepRows(rows, room, [&](RowNumber row) { return !gone[row]; });
+}
 
 int32_t TnxSqlExprNode::GetSize(TnxSqlContext& context) {
   TnxSqlExprNode* operand = OnlyOperand();
@@ -80,9 +109,10 @@ Variant TnxSqlExprNode::KeptValue(TnxSqlContext& context) {
 void TnxSqlExprNode::Evaluate(TnxSqlContext& context, const RowBatch& batch, RowSet rows,
                               Values& values) {
   if (rows.empty()) return values.Fill(rows, Variant::Null());
-  if (GetSteadiness(context) != Steadiness::kRow) return values.Fill(rows, GetValue(context));
   if (TnxSqlExprNode* operand = OnlyOperand())
     return operand->Evaluate(context, batch, rows, values);
+  context.CountSteps(rows.size());
+  if (GetSteadiness(context) != Steadiness::kRow) return values.Fill(rows, GetValue(context));
   ComputeValues(context, batch, rows, values);
 }
 
@@ -90,15 +120,24 @@ void TnxSqlExprNode::ComputeValues(TnxSqlContext& context, const RowBatch& batch
                                    Values& values) {
   values.BeginVariants();
   for (const RowNumber row : rows) {
-    batch.StandOn(row);
+    StandOn(context, batch, row);
     values.SetVariant(row, ComputeValue(context));
   }
+  values.EndVariants(rows);
 }
 
 TnxSqlTriState TnxSqlExprNode::Test(TnxSqlContext& context) {
   const Variant value = GetValue(context);
   if (value.IsEmptyOrNull()) return TnxSqlTriState::kUnknown;
   return value.ToBoolean() ? TnxSqlTriState::kTrue : TnxSqlTriState::kFalse;
+}
+
+RowSet TnxSqlExprNode::Select(TnxSqlContext& context, const RowBatch& batch, RowSet rows,
+                              RowList& room) {
+  return KeepRows(rows, room, [&](RowNumber row) {
+    StandOn(context, batch, row);
+    return Test(context) == TnxSqlTriState::kTrue;
+  });
 }
 
 bool TnxSqlExprNode::IsNull(TnxSqlContext& context) {
@@ -118,8 +157,8 @@ bool TnxSqlExprNode::IsAggregate(bool strict) const {
 }
 
 TnxSqlFieldProxy* TnxSqlExprNode::GetFieldProxy(TnxSqlContext& context) {
-  auto* name = As<TnxSqlFieldRef>();
-  return name != nullptr ? name->Column(context) : nullptr;
+  TnxSqlExprNode* operand = OnlyOperand();
+  return operand != nullptr ? operand->GetFieldProxy(context) : nullptr;
 }
 
 bool TnxSqlExprNode::ContainsAggregate() {
@@ -137,11 +176,6 @@ bool TnxSqlExprNode::HasCorrelatedSubquery(TnxSqlContext& context) {
                                  [&](TnxSqlExprNode& node) { return node.IsCorrelated(context); });
 }
 
-bool TnxSqlExprNode::HasOuterReference(TnxSqlContext& context) {
-  return AnyNode<TnxSqlFieldRef>(
-      *this, [&](TnxSqlFieldRef& name) { return name.IsOuterReference(context); });
-}
-
 bool TnxSqlExprNode::CallsStoredFunction(TnxSqlContext& context) {
   return AnyNode<TnxSqlFieldRef>(*this, [&](TnxSqlFieldRef& name) {
     return name.Resolve(context, /*raise=*/false) == Meaning::kStored;
@@ -156,16 +190,13 @@ bool TnxSqlExprNode::ReferencesVariable(TnxSqlContext& context) {
   return AnyNode<TnxSqlFieldRef>(*this, is_variable, kEnterQueries);
 }
 
-bool TnxSqlExprNode::AddColumnNames(std::string_view table, std::vector<std::string>& names) {
-  const auto lacks_table = [&](TnxSqlFieldRef& name) {
-    if (!name.IsPlainName()) return false;
-    if (name.table.Is(table)) names.push_back(name.name.Text());
-    return name.table.Empty();
-  };
-  return !AnyNode<TnxSqlFieldRef>(*this, lacks_table, kEnterQueries);
+bool TnxSqlExprNode::MayFail() {
+  return AnyNode<TnxSqlExprNode>(*this, FailsForSomeValues, kEnterQueries);
 }
 
 bool TnxSqlExprNode::Simplify(TnxSqlContext& context) {
+  constexpr size_t kStepsOfNode = 64;
+  context.CountSteps(kStepsOfNode);
   if (!SimplifyStep(context)) return false;
   Forget();
   return true;

@@ -1,10 +1,10 @@
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <optional>
 #include <string>
 #include <string_view>
-#include <vector>
 
 #include "engine/base/value/field_types.h"
 #include "engine/base/value/variant.h"
@@ -15,6 +15,30 @@
 namespace nx {
 
 class Values;
+
+// Room for a list of rows.
+using RowList = std::array<RowNumber, kMostRows>;
+
+// Those of the rows that pass, listed in `room`, where `rows` may be listed too.
+template <typename Passes>
+RowSet KeepRows(RowSet rows, RowList& room, Passes passes) {
+  size_t count = 0;
+  for (const RowNumber row : rows) {
+    room[count] = row;
+    count += passes(row) ? 1 : 0;
+  }
+  return RowSet(room).first(count);
+}
+
+// The rows without some of them, listed likewise.
+RowSet WithoutRows(RowSet rows, RowSet some, RowList& room);
+
+// For whatever is evaluated row by row, which may take long.
+inline void StandOn(TnxSqlContext& context, const RowBatch& batch, RowNumber row) {
+  constexpr size_t kStepsOfRow = 1024;
+  context.CountSteps(kStepsOfRow);
+  batch.StandOn(row);
+}
 
 // For how long a value stays what it is.
 enum class Steadiness : uint8_t {
@@ -76,6 +100,9 @@ class TnxSqlExprNode : public TnxSqlNode {
   void Evaluate(TnxSqlContext& context, const RowBatch& batch, RowSet rows, Values& values);
   // The value as a truth.
   virtual TnxSqlTriState Test(TnxSqlContext& context);
+  // Those rows of a batch for which Test is true, listed in `room`, or `rows` itself. It evaluates
+  // nothing for a row that Test wouldn't, but the error that it throws may be that of a later row.
+  virtual RowSet Select(TnxSqlContext& context, const RowBatch& batch, RowSet rows, RowList& room);
   // Reads no BLOB to find that out.
   virtual bool IsNull(TnxSqlContext& context);
 
@@ -94,23 +121,20 @@ class TnxSqlExprNode : public TnxSqlNode {
   // This very node holds a subquery that uses columns of a query around it.
   virtual bool IsCorrelated(TnxSqlContext& /*context*/) { return false; }
   // The column that is the whole value, or null.
-  TnxSqlFieldProxy* GetFieldProxy(TnxSqlContext& context);
+  virtual TnxSqlFieldProxy* GetFieldProxy(TnxSqlContext& context);
 
   // These look everywhere but into subqueries.
   bool ContainsAggregate();
   bool HasColumnReference(TnxSqlContext& context);
   bool HasCorrelatedSubquery(TnxSqlContext& context);
-  // A column of a query around this one.
-  bool HasOuterReference(TnxSqlContext& context);
   // A stored function may do anything, and must be called for no row too many: no batches then.
   bool CallsStoredFunction(TnxSqlContext& context);
 
-  // These look into subqueries, too.
-  // A variable, or a value of the context's outer row.
+  // A variable, or a value of the context's outer row; also in a subquery.
   bool ReferencesVariable(TnxSqlContext& context);
-  // Adds the names of the columns that have this table before them. False when there is a column
-  // that has none.
-  bool AddColumnNames(std::string_view table, std::vector<std::string>& names);
+  // Its text has what raises an error for some values: a division, a CAST, a call, a query's value.
+  // What is tested before it may be there to keep those values away, and has to stay before it.
+  bool MayFail();
 
   // A class overrides SimplifyStep, so that each node above a change forgets what it has kept.
   bool Simplify(TnxSqlContext& context) final;

@@ -22,6 +22,13 @@ bool MayStandFor(TnxFieldType own, TnxFieldType expected) {
                                         (IsCharacterFieldType(expected) && !IsBlobType(expected)));
 }
 
+// A field gives the upper half of the unsigned 32-bit integers as doubles.
+Variant ValueOf(const TnxSqlFieldProxy& column) {
+  Variant value = column.GetValue();
+  const bool large = value.GetKind() == Variant::Kind::kDouble && column.GetType() == nxtWord32;
+  return large ? Variant(value.ToInt64()) : std::move(value);
+}
+
 Variant ValueOf(const SqlVariable& variable) {
   if (variable.type != nxtNullString || variable.decimals <= 0 || variable.value.IsEmptyOrNull())
     return variable.value;
@@ -54,7 +61,7 @@ void TnxSqlFieldRef::Print(SqlText& sql) const {
 }
 
 int32_t TnxSqlFieldRef::GetStreamVersion() const {
-  return table.Empty() && name.Quoted() && FindBuiltinFunction(name.Text()) != nullptr ? 2 : 1;
+  return table.Empty() && name.Quoted() && !IsAllColumns() ? 2 : 1;
 }
 
 void TnxSqlFieldRef::Stream(RoutineStream& stream) {
@@ -107,6 +114,8 @@ bool TnxSqlFieldRef::ReferencesField(std::string_view table_name, std::string_vi
 }
 
 TnxSqlFieldRef::Meaning TnxSqlFieldRef::Bind(TnxSqlContext& context, bool raise) {
+  constexpr size_t kStepsOfBinding = 256;
+  context.CountSteps(kStepsOfBinding);
   if (MayBeFunction()) call_ = FunctionCall::Bind(context, *this);
   if (call_) return meaning_ = call_->Builtin() != nullptr ? Meaning::kBuiltin : Meaning::kStored;
 
@@ -192,7 +201,7 @@ void TnxSqlFieldRef::CheckResultType(TnxSqlContext& context, TnxFieldType expect
 Variant TnxSqlFieldRef::ComputeValue(TnxSqlContext& context) {
   switch (Resolve(context)) {
     case Meaning::kColumn:
-      return column_->GetValue();
+      return ValueOf(*column_);
     case Meaning::kOuterValue:
       return context.outer_row->Value(outer_value_.index);
     case Meaning::kVariable:
@@ -206,8 +215,9 @@ void TnxSqlFieldRef::ComputeValues(TnxSqlContext& context, const RowBatch& batch
                                    Values& values) {
   const TnxSqlFieldProxy* column = Column(context);
   const std::byte* const* records = column != nullptr ? batch.RecordsOf(column->Row()) : nullptr;
-  if (column != nullptr && records == nullptr) return values.Fill(rows, column->GetValue());
+  if (column != nullptr && records == nullptr) return values.Fill(rows, ValueOf(*column));
   if (column != nullptr && !column->IsBlob()) return values.Read(rows, column->Slot(), records);
+  if (meaning_ == Meaning::kBuiltin) return call_->Evaluate(context, batch, rows, values);
   TnxSqlExprNode::ComputeValues(context, batch, rows, values);
 }
 

@@ -74,6 +74,7 @@ class TnxSqlFieldRef final : public TnxSqlExprNode {
   [[nodiscard]] std::string GetDefaultColumnName(bool with_table) const override {
     return GetQualifiedName(with_table);
   }
+  TnxSqlFieldProxy* GetFieldProxy(TnxSqlContext& context) override { return Column(context); }
   bool IsNull(TnxSqlContext& context) override;
   [[nodiscard]] bool IsAggregate(bool strict) const override;
   bool DependsOnTable(TnxSqlContext& context, const TnxSqlTableProxy& table_proxy) override;

@@ -3,8 +3,10 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <array>
 #include <utility>
 
+#include "engine/sql/expression/values.h"
 #include "engine/sql/table/database_proxy.h"
 #include "engine/sql/table/routine_dictionary.h"
 #include "engine/sql/value/type_rules.h"
@@ -147,7 +149,6 @@ int32_t FunctionCall::GetDecimals(TnxSqlContext& context) {
 const TnxLocaleDescriptor* FunctionCall::GetLocale() const { return declared_.locale; }
 
 int32_t FunctionCall::SizeOfTextOfValue(TnxSqlContext& context) {
-  constexpr int32_t kSizeOfNumber = 40;
   constexpr int32_t kSizeOfDate = 30;
   if (name_.arguments.Count() == 2) {
     TnxSqlSimpleExpression& length = name_.arguments[1];
@@ -161,7 +162,7 @@ int32_t FunctionCall::SizeOfTextOfValue(TnxSqlContext& context) {
   if (IsCharacterFieldType(type) && !IsBlobType(type))
     return std::max(argument.GetSize(context),
                     static_cast<int32_t>(TextOfValue(Variant::Null(), type).size()));
-  if (IsNumericFieldType(type)) return kSizeOfNumber;
+  if (IsNumericFieldType(type)) return kSizeOfNumberAsText;
   return IsDateTimeFieldType(type) ? kSizeOfDate : declared_.size;
 }
 
@@ -170,6 +171,19 @@ Variant FunctionCall::Evaluate(TnxSqlContext& context) {
     arguments_[i].value = name_.arguments[i].GetValue(context);
   return stored_ ? stored_->Evaluate(context, arguments_)
                  : builtin_->Evaluate(context, arguments_, order_);
+}
+
+void FunctionCall::Evaluate(TnxSqlContext& context, const RowBatch& batch, RowSet rows,
+                            Values& values) {
+  std::array<Values, TnxSqlBuiltinFunc::kMostArguments> given;
+  for (size_t i = 0; i < arguments_.size(); ++i)
+    name_.arguments[i].Evaluate(context, batch, rows, given[i]);
+  values.BeginVariants();
+  for (const RowNumber row : rows) {
+    for (size_t i = 0; i < arguments_.size(); ++i) arguments_[i].value = given[i].At(row);
+    values.SetVariant(row, builtin_->Evaluate(context, arguments_, order_));
+  }
+  values.EndVariants(rows);
 }
 
 }  // namespace nx

@@ -60,6 +60,8 @@ Child<TnxSqlFac>* FactorInBrackets(TnxSqlFac& factor) {
   return term != nullptr && term->factors.Count() == 1 ? &term->factors.Place(0) : nullptr;
 }
 
+bool IsLiteral(TnxSqlExprNode& node) { return node.As<TnxSqlFacLit>() != nullptr; }
+
 bool MayStandFirst(TnxFieldType type, TnxSqlTerm::Operator operation) {
   switch (operation) {
     case TnxSqlTerm::Operator::kPlus:
@@ -70,6 +72,27 @@ bool MayStandFirst(TnxFieldType type, TnxSqlTerm::Operator operation) {
       break;
   }
   return IsCharacterOrBlobFieldType(type);
+}
+
+bool JoinsTexts(TnxSqlContext& context, const Children<TnxSqlTerm>& terms) {
+  return terms[1].operation == TnxSqlTerm::Operator::kConcatenate &&
+         std::ranges::all_of(terms, [&](const auto& term) {
+           return term->operation != TnxSqlTerm::Operator::kMinus &&
+                  IsCharacterFieldType(term->GetType(context));
+         });
+}
+
+// Copies each text once, however many follow.
+Variant Joined(TnxSqlContext& context, const Children<TnxSqlTerm>& terms) {
+  std::u16string text;
+  for (const auto& term : terms) {
+    const Variant value = term->GetValue(context);
+    if (value.IsEmptyOrNull()) return Variant::Null();
+    const size_t before = text.size();
+    text += value.ToText();
+    context.CountSteps(text.size() - before);
+  }
+  return Variant(text);
 }
 
 Variant Moved(TnxSqlContext& context, const Variant& date, TnxSqlTerm& term) {
@@ -84,7 +107,7 @@ Variant Moved(TnxSqlContext& context, const Variant& date, TnxSqlTerm& term) {
 
 TnxFieldType TnxSqlFac::WithSign(TnxFieldType type) const {
   if (negated && !IsNumericFieldType(type)) RaiseOperatorMismatch();
-  return type;
+  return negated ? NegatedType(type) : type;
 }
 
 Variant TnxSqlFac::WithSign(Variant value) const {
@@ -114,13 +137,15 @@ TnxFieldType TnxSqlTerm::DetermineType(TnxSqlContext& context) {
 
 int32_t TnxSqlTerm::GetSize(TnxSqlContext& context) {
   const TnxFieldType type = GetType(context);
-  if (!IsDecimalFieldType(type)) return factors[0].GetSize(context);
+  if (!IsDecimalFieldType(type) || factors.Count() == 1) return factors[0].GetSize(context);
   int32_t size = 0;
   for (const auto& factor : factors) {
     const bool decimal = IsDecimalFieldType(factor->GetType(context));
     size = std::max(size, decimal ? factor->GetSize(context) : kMostBcdDigits);
   }
-  return type == nxtBCD ? std::min(size, kMostBcdDigits - GetDecimals(context)) : size;
+  if (type != nxtBCD) return size;
+  const int32_t decimals = GetDecimals(context);
+  return SizeOfCalculatedDecimal(std::min(size, kMostBcdDigits - decimals), decimals);
 }
 
 int32_t TnxSqlTerm::GetDecimals(TnxSqlContext& context) {
@@ -159,19 +184,20 @@ void TnxSqlTerm::ComputeValues(TnxSqlContext& context, const RowBatch& batch, Ro
 }
 
 bool TnxSqlTerm::SimplifyStep(TnxSqlContext& context) {
+  bool changed = false;
   for (Child<TnxSqlFac>& factor : factors) {
-    if (Child<TnxSqlFac>* place = FactorInBrackets(*factor)) {
+    while (Child<TnxSqlFac>* place = FactorInBrackets(*factor)) {
       std::unique_ptr<TnxSqlFac> inner = place->Take();
       inner->operation = factor->operation;
       inner->position = factor->position;
       inner->negated ^= factor->negated;
       inner->ClearBinding();
       factor = std::move(inner);
-      return true;
+      changed = true;
     }
-    if (factor->Simplify(context)) return true;
+    changed |= factor->Simplify(context);
   }
-  return false;
+  return changed;
 }
 
 std::unique_ptr<TnxSqlSimpleExpression> TnxSqlSimpleExpression::Of(
@@ -218,9 +244,11 @@ TnxFieldType TnxSqlSimpleExpression::TypeWith(TnxSqlContext& context, TnxFieldTy
 }
 
 int32_t TnxSqlSimpleExpression::GetSize(TnxSqlContext& context) {
-  int64_t size = 0;
-  for (const auto& term : terms) size += term->GetSize(context);
-  return static_cast<int32_t>(std::min<int64_t>(size, INT32_MAX));
+  int64_t sum = 0;
+  for (const auto& term : terms) sum += term->GetSize(context);
+  const auto size = static_cast<int32_t>(std::min<int64_t>(sum, INT32_MAX));
+  const bool calculated = terms.Count() > 1 && GetType(context) == nxtBCD;
+  return calculated ? SizeOfCalculatedDecimal(size, GetDecimals(context)) : size;
 }
 
 int32_t TnxSqlSimpleExpression::GetDecimals(TnxSqlContext& context) {
@@ -249,7 +277,6 @@ bool TnxSqlSimpleExpression::IsAggregate(bool strict) const {
   return std::ranges::all_of(terms, [&](const auto& term) { return term->IsAggregate(strict); });
 }
 
-bool TnxSqlSimpleExpression::IsLiteral() { return As<TnxSqlFacLit>() != nullptr; }
 bool TnxSqlSimpleExpression::IsParameter() { return As<TnxSqlFacParm>() != nullptr; }
 
 bool TnxSqlSimpleExpression::IsNullLiteral() {
@@ -263,6 +290,7 @@ bool TnxSqlSimpleExpression::HasBlobTerm(TnxSqlContext& context) {
 }
 
 Variant TnxSqlSimpleExpression::ComputeValue(TnxSqlContext& context) {
+  if (terms.Count() > 1 && JoinsTexts(context, terms)) return Joined(context, terms);
   Variant value = terms[0].GetValue(context);
   for (size_t i = 1; i < terms.Count() && !value.IsEmptyOrNull(); ++i) {
     TnxSqlTerm& term = terms[i];
@@ -285,6 +313,22 @@ void TnxSqlSimpleExpression::ComputeValues(TnxSqlContext& context, const RowBatc
   if (!IsNumericFieldType(GetType(context)))
     return TnxSqlExprNode::ComputeValues(context, batch, rows, values);
   CalculateInTurn(terms, context, batch, rows, values);
+}
+
+bool IsPadded(TnxSqlContext& context, TnxSqlExprNode& expression) {
+  return IsCharacterFieldType(expression.GetType(context)) && expression.GetDecimals(context) != 0;
+}
+
+bool IsGivenValue(TnxSqlExprNode& expression) {
+  return IsLiteral(expression) || expression.As<TnxSqlFacParm>() != nullptr;
+}
+
+Trims TrimsOf(TnxSqlContext& context, TnxSqlExprNode& left, TnxSqlExprNode& right) {
+  const Trims own{IsPadded(context, left), IsPadded(context, right)};
+  if (own.left == own.right) return own;
+  // Of two given values a literal follows a parameter, and else the left one the right one.
+  if (IsLiteral(left) || (IsGivenValue(left) && !IsLiteral(right))) return {own.right, own.right};
+  return IsGivenValue(right) ? Trims{own.left, own.left} : own;
 }
 
 }  // namespace nx

@@ -77,7 +77,6 @@ class TnxSqlSimpleExpression final : public TnxSqlExprNode {
   [[nodiscard]] bool IsAggregate(bool strict) const override;
 
   // With or without a minus.
-  bool IsLiteral();
   bool IsParameter();
   bool IsNullLiteral();
   bool HasBlobTerm(TnxSqlContext& context);
@@ -92,6 +91,19 @@ class TnxSqlSimpleExpression final : public TnxSqlExprNode {
   void ComputeValues(TnxSqlContext& context, const RowBatch& batch, RowSet rows,
                      Values& values) override;
 };
+
+// Its texts are padded with blanks, which don't count when they are compared.
+bool IsPadded(TnxSqlContext& context, TnxSqlExprNode& expression);
+// A literal or a parameter, which stands for a value of whatever it is compared with.
+bool IsGivenValue(TnxSqlExprNode& expression);
+
+// Which of two texts lose the blanks at their end when they are compared: one that is padded, and a
+// given value beside such a one.
+struct Trims {
+  bool left = false;
+  bool right = false;
+};
+Trims TrimsOf(TnxSqlContext& context, TnxSqlExprNode& left, TnxSqlExprNode& right);
 
 class TnxSqlSimpleExpressionList final : public NodeList<TnxSqlSimpleExpression> {
  public:

@@ -24,6 +24,19 @@ Cell CellOf(const std::byte* field) {
   }
 }
 
+// The form that holds a value, which isn't NULL, best.
+ValueForm FormOf(const Variant& value) {
+  if (IsInteger(value)) return ValueForm::kInt64;
+  if (value.GetKind() == Variant::Kind::kCurrency) return ValueForm::kCurrency;
+  return value.GetKind() == Variant::Kind::kDouble ? ValueForm::kDouble : ValueForm::kVariant;
+}
+
+// Of a value whose form has cells.
+Cell CellOf(const Variant& value) {
+  if (value.GetKind() == Variant::Kind::kDouble) return {.real = value.Get<double>()};
+  return {.integer = IsInteger(value) ? value.Get<int64_t>() : value.Get<Currency>().scaled};
+}
+
 template <typename Stored>
 void ReadAs(ValueForm form, RowSet rows, const FieldSlot slot, const std::byte* const* records,
             Values& to) {
@@ -154,22 +167,14 @@ RowSet Values::NotNull(RowSet rows, RowList& room) const {
 }
 
 void Values::Fill(RowSet rows, const Variant& value) {
-  Cell cell{};
   any_null = value.IsEmptyOrNull();
-  if (any_null || IsInteger(value)) {
-    form = ValueForm::kInt64;
-    if (!any_null) cell.integer = value.Get<int64_t>();
-  } else if (value.GetKind() == Variant::Kind::kCurrency) {
-    form = ValueForm::kCurrency;
-    cell.integer = value.Get<Currency>().scaled;
-  } else if (value.GetKind() == Variant::Kind::kDouble) {
-    form = ValueForm::kDouble;
-    cell.real = value.Get<double>();
-  } else {
+  form = any_null ? ValueForm::kInt64 : FormOf(value);
+  if (form == ValueForm::kVariant) {
     BeginVariants();
     for (const RowNumber row : rows) SetVariant(row, value);
     return;
   }
+  const Cell cell = any_null ? Cell{} : CellOf(value);
   const bool is_null = any_null;
   for (const RowNumber row : rows) {
     cells[row] = cell;
@@ -200,6 +205,8 @@ void Values::Read(RowSet rows, const FieldSlot& slot, const std::byte* const* re
     case nxtCurrency:
     case nxtBCD:
       return ReadAs<int64_t>(kCurrency, rows, slot, records, *this);
+    case nxtSingle:
+      return ReadAs<float>(kDouble, rows, slot, records, *this);
     case nxtDouble:
       return ReadAs<double>(kDouble, rows, slot, records, *this);
     default:
@@ -208,10 +215,40 @@ void Values::Read(RowSet rows, const FieldSlot& slot, const std::byte* const* re
   }
 }
 
+void Values::Merge(RowSet rows, const Values& part, RowSet some) {
+  if (some.empty()) return;
+  const bool alike = form == part.form && (form != ValueForm::kStored || shape == part.shape);
+  if (!alike && std::ranges::all_of(rows, [&](RowNumber row) { return null[row]; })) {
+    form = part.form;
+    shape = part.shape;
+    if (form == ValueForm::kVariant && !variants) variants = std::make_unique<Variant[]>(kMostRows);
+  } else if (!alike && form != ValueForm::kVariant) {
+    EachVariant(*this, rows, [](Variant value, RowNumber) { return value; });
+  }
+  if (form == ValueForm::kVariant) {
+    for (const RowNumber row : some) variants[row] = part.At(row);
+  } else {
+    for (const RowNumber row : some) cells[row] = part.cells[row];
+  }
+  for (const RowNumber row : some) null[row] = false;
+}
+
 void Values::BeginVariants() {
   if (!variants) variants = std::make_unique<Variant[]>(kMostRows);
   form = ValueForm::kVariant;
   any_null = false;
+}
+
+void Values::EndVariants(RowSet rows) {
+  RowList room;
+  rows = NotNull(rows, room);
+  const ValueForm common = rows.empty() ? ValueForm::kInt64 : FormOf(variants[rows[0]]);
+  if (common == ValueForm::kVariant) return;
+  for (const RowNumber row : rows) {
+    if (FormOf(variants[row]) != common) return;
+    cells[row] = CellOf(variants[row]);
+  }
+  form = common;
 }
 
 Variant Calculate(Arithmetic operation, const Variant& left, const Variant& right) {

@@ -48,6 +48,8 @@ class Values {
   void Fill(RowSet rows, const Variant& value);
   // A field of records; it is no BLOB.
   void Read(RowSet rows, const FieldSlot& slot, const std::byte* const* records);
+  // Of its rows, `some` take the values of `part`, which aren't NULL. Leaves `any_null` as it is.
+  void Merge(RowSet rows, const Values& part, RowSet some);
   // One value after the other, each with SetVariant.
   void BeginVariants();
   void SetVariant(RowNumber row, Variant value) {
@@ -55,6 +57,8 @@ class Values {
     any_null |= null[row];
     variants[row] = std::move(value);
   }
+  // Numbers that are all of one kind take the form of that kind, for whoever goes on with them.
+  void EndVariants(RowSet rows);
 
   ValueForm form = ValueForm::kVariant;
   bool any_null = false;  // false spares the look at `null`, which is right all the same

@@ -72,7 +72,7 @@ TEST(Values, FieldsAreReadWithTheirSignAndTheirNullFlag) {
     values.Read(FirstRows(2), slot, records.data());
     Values::RowList room;
     EXPECT_EQ(values.NotNull(FirstRows(2), room).front(), 1);
-    EXPECT_TRUE(PlainlyEqual(values.At(1), slot.AsVariant(present.data())));
+    EXPECT_EQ(ValueOrder().CompareVariantValues(values.At(1), slot.AsVariant(present.data())), 0);
   }
 }
 

@@ -7,6 +7,7 @@
 
 #include "engine/sql/condition/comparison.h"
 #include "engine/sql/condition/condition.h"
+#include "engine/sql/condition/in_predicate.h"
 #include "engine/sql/plan/key_source.h"
 #include "engine/sql/value/arithmetic.h"
 #include "engine/sql/value/type_rules.h"
@@ -50,21 +51,13 @@ bool IsNumber(const Variant& value) {
 }
 
 // How a factor compares its column, on the left, with its argument.
-Comparer ComparerOf(TnxSqlContext& context, const KeyFactor& key) {
+Comparer ComparerOf(const KeyFactor& key) {
   if (auto* comparison = dynamic_cast<TnxSqlCPSimple*>(&*key.factor->predicate)) {
     const Comparer& comparer = comparison->GetComparer();
     return key.argument == &*comparison->left ? comparer.Swapped() : comparer;
   }
-  Comparer comparer;  // LIKE knows no locale
-  if (key.operation != SqlOperator::kIn) return comparer;
-  // Of two locales the first one counts, and that is the query's but not the list's.
-  const TnxLocaleDescriptor* own = key.column->GetLocaleDescriptor();
-  auto* list = dynamic_cast<TnxSqlSimpleExpressionList*>(key.argument);
-  comparer.order =
-      list ? ValueOrder(own, list->items[0].GetLocale(context))
-           : ValueOrder(dynamic_cast<KeySourceQuery&>(*key.argument).GetResultLocale(context), own);
-  comparer.trim_left = comparer.trim_right = key.column->GetDecimals() != 0;
-  return comparer;
+  auto* in = dynamic_cast<TnxSqlCPIn*>(&*key.factor->predicate);
+  return in != nullptr ? *in->operand->GetComparer() : Comparer();  // LIKE knows no locale
 }
 
 // Whether the texts that a factor accepts stand together in the segment. Ignoring case makes an
@@ -87,7 +80,7 @@ bool IsAscii(std::u16string_view text) {
 
 }  // namespace
 
-KeyBounds::KeyBounds(TnxSqlContext& context, const KeyFactor& key,
+KeyBounds::KeyBounds(TnxSqlContext& /*context*/, const KeyFactor& key,
                      const TnxSqlIndexSegmentInfo& segment)
     : key_(key),
       argument_(dynamic_cast<TnxSqlSimpleExpression*>(key.argument)),
@@ -99,7 +92,7 @@ KeyBounds::KeyBounds(TnxSqlContext& context, const KeyFactor& key,
               (segment.whole || key.IsEquality());
     return;
   }
-  const Comparer comparer = ComparerOf(context, key);
+  const Comparer comparer = ComparerOf(key);
   trim_ = comparer.trim_right;
   by_codes_ = comparer.order.TextCollator() == nullptr && key.same_case;
   usable_ = shape_.type == nxtGuid

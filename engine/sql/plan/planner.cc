@@ -246,6 +246,11 @@ std::vector<AccessPath> PlanTerms(PlanRun& run, const TableExpression& expressio
   return paths;
 }
 
+bool LaterTermMayFail(const TnxSqlCondExp& condition) {
+  return std::any_of(condition.terms.begin() + 1, condition.terms.end(),
+                     [](const auto& term) { return term->MayFail(); });
+}
+
 }  // namespace
 
 std::vector<AccessPath> AnalyzeRelations(PlanRun& run, const TableExpression& expression,
@@ -254,6 +259,8 @@ std::vector<AccessPath> AnalyzeRelations(PlanRun& run, const TableExpression& ex
   std::vector<AccessPath> paths = PlanTerms(run, expression, filters, automatic);
   if (IsFullyOptimized(paths)) return paths;
   if (IsOptimized(paths)) run.log.LogVerbose("Not fully optimized");
+  // The table is read whole anyway, and only one pass keeps the rows of a term from the next ones.
+  if (expression.tables.size() == 1 && LaterTermMayFail(*expression.condition)) return {};
   if (expression.tables.size() > 1) {
     run.log.LogVerbose("");
     run.log.LogVerbose("Looking for possible index additions");

@@ -36,20 +36,9 @@ void AddValues(TnxSqlContext& context, TnxSqlNode& source, bool ascending,
   std::ranges::for_each(values, add);
 }
 
-// Beside a query whose column is padded, IN takes a text with any trailing blanks for the value.
-// In a column that isn't padded itself, those texts are different keys.
-bool AcceptsOtherBlanks(TnxSqlContext& context, const KeyFactor& key, const Variant& value) {
-  return IsText(value) && key.column->GetDecimals() == 0 &&
-         dynamic_cast<KeySourceQuery*>(key.argument) != nullptr &&
-         dynamic_cast<TnxSqlCPIn&>(*key.factor->predicate)
-             .operand->Contains(context, Variant(value.ToText() + u' '));
-}
-
 // Whether each value behind IN is exactly one key, or none. Nothing when the whole index must be
 // read.
-std::optional<bool> AreKeysExact(TnxSqlContext& context, KeyBounds& bounds, ScratchValues& values) {
-  if (values.Count() > 0 && AcceptsOtherBlanks(context, bounds.Key(), values.Get(0)))
-    return std::nullopt;
+std::optional<bool> AreKeysExact(KeyBounds& bounds, ScratchValues& values) {
   bool exact = true;
   TimeoutPace pace;
   for (uint64_t i = 0; i < values.Count(); ++i, pace.Step()) {
@@ -192,7 +181,7 @@ bool TnxSqlRowRange::ScanIn(PlanRun& run, Take take, std::optional<Direction> in
   const ScopeExit clear([&] { in_values_->Clear(); });
   AddValues(run.context, *bounds.Key().argument, index_order.has_value(), *in_values_);
   ScratchValues& values = in_values_->Seen();
-  const std::optional<bool> all_exact = AreKeysExact(run.context, bounds, values);
+  const std::optional<bool> all_exact = AreKeysExact(bounds, values);
   if (!all_exact) return Read(run, take, false, direction);
 
   // Different values may be the same key, or have ranges that overlap.

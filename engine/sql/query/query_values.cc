@@ -33,9 +33,8 @@ Comparer ComparerWithQuery(TnxSqlContext& context, TnxSqlSimpleExpression& teste
   const TnxSqlFieldProxy& column = select.Describe(context).Fields().front();
   Comparer comparer;
   comparer.order = ValueOrder(select.GetResultLocale(context), tested.GetLocale(context));
-  comparer.trim_left = comparer.trim_right =
-      IsPadded(context, tested) ||
-      (IsCharacterFieldType(column.GetType()) && column.GetDecimals() != 0);
+  comparer.trim_right = IsCharacterFieldType(column.GetType()) && column.GetDecimals() != 0;
+  comparer.trim_left = IsGivenValue(tested) ? comparer.trim_right : IsPadded(context, tested);
   return comparer;
 }
 
@@ -111,7 +110,8 @@ size_t QueryValues::Count(TnxSqlContext& context, const Variant& value, size_t m
     return count;
   }
   if (sorted_run_ != context.Run()) CopySorted(context);
-  if (!TrySetValue(result.Fields().front(), result.Buffer(), value)) return 0;
+  if (!TrySetValue(result.Fields().front(), result.Buffer(), Trimmed(value, comparer_.trim_left)))
+    return 0;
   RowStore::Reader reader(RowStoreOf(result));
   std::vector<std::byte> copy(sorted_run_ == context.Run() ? result.RecordLength() : 0);
   const auto record_at = [&](uint32_t row) -> const std::byte* {

@@ -25,6 +25,7 @@ class QueryValues {
   // Both outlive it.
   QueryValues(TnxSqlContext& context, TnxSqlSimpleExpression& tested, TnxSqlSELECT& select);
 
+  [[nodiscard]] const Comparer& GetComparer() const { return comparer_; }
   // Null unless they are in memory.
   const ValueSet* AsSet(TnxSqlContext& context);
   bool Contains(TnxSqlContext& context, const Variant& value);

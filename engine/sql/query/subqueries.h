@@ -81,6 +81,7 @@ class TnxSqlInSub final : public TnxSqlIn {
   TnxSqlNode* GetKeySource(TnxSqlContext& context) override {
     return IsCorrelated(context) ? nullptr : &*select;
   }
+  [[nodiscard]] const Comparer* GetComparer() const override { return &values_->GetComparer(); }
   bool IsExpensive() override { return true; }
   bool IsCorrelated(TnxSqlContext& context) override { return select->IsCorrelated(context); }
   bool IsValidCondition(TnxSqlContext& context) override;

@@ -88,6 +88,13 @@ class Children {
     places_.erase(places_.begin() + static_cast<ptrdiff_t>(i));
     return node;
   }
+  // Asks about each in their order. True when any went.
+  bool RemoveIf(FunctionRef<bool(T&)> unwanted) {
+    std::vector<bool> goes;
+    for (const Child<T>& place : places_) goes.push_back(unwanted(*place));
+    const auto is_marked = [&](const Child<T>& place) { return goes[&place - places_.data()]; };
+    return std::erase_if(places_, is_marked) != 0;
+  }
   void Clear() { places_.clear(); }
 
   Child<T>& Place(size_t i) { return places_[i]; }

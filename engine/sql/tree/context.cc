@@ -2,6 +2,7 @@
 
 #include <atomic>
 
+#include "engine/base/thread/thread_context.h"
 #include "engine/base/value/date_time.h"
 #include "engine/sql/tree/sql_error.h"
 
@@ -44,6 +45,11 @@ std::optional<size_t> TnxSqlContext::FindVariable(std::string_view name) const {
 
 void TnxSqlContext::RaiseNoDatabase() {
   RaiseStatementError("No database is available in this context");
+}
+
+void TnxSqlContext::CheckDeadline() {
+  steps_ = 0;
+  CheckThreadTimeout();
 }
 
 bool TnxSqlContext::IsSet(size_t variable) const {

@@ -84,6 +84,13 @@ class TnxSqlContext {
   // The same all through a run. The clock is read when somebody first asks.
   VariantDate StatementTime();
 
+  // For work that no loop over rows bounds, such as that of a huge condition. A step is what takes
+  // a few nanoseconds; after many of them it throws if the deadline has passed or the work was
+  // called off.
+  void CountSteps(size_t steps) {
+    if ((steps_ += steps) >= kStepsBetweenChecks) CheckDeadline();
+  }
+
   // A new variable, which is NULL; the one that has the name already, if any, stays as it is.
   size_t AddVariable(std::string_view name, const SqlVariable& variable);
   [[nodiscard]] std::optional<size_t> FindVariable(std::string_view name) const;
@@ -123,7 +130,10 @@ class TnxSqlContext {
   Flow flow = Flow::kNext;
 
  private:
+  static constexpr size_t kStepsBetweenChecks = 1 << 15;
+
   [[noreturn]] static void RaiseNoDatabase();
+  void CheckDeadline();
   [[nodiscard]] bool IsSet(size_t variable) const;
 
   TnxSqlDatabaseProxy* database_;
@@ -131,6 +141,7 @@ class TnxSqlContext {
   StatementLog no_log_;
   StatementLog* log_ = &no_log_;
   uint64_t run_;
+  size_t steps_ = 0;
   std::optional<VariantDate> statement_time_;
   std::vector<SqlVariable> variables_;
   std::map<std::string, size_t, LessIgnoringAsciiCase> variable_numbers_;

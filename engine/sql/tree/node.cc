@@ -101,6 +101,15 @@ void TnxSqlNode::RaiseTypeMismatch(std::string_view detail) const {
   RaiseStatementError(fmt::format("Type mismatch{} [{}]", detail, GetSqlText()));
 }
 
+bool TnxSqlNode::Simplify(TnxSqlContext& context) {
+  bool changed = false;
+  AnyChild([&](TnxSqlNode& child) {
+    changed |= child.Simplify(context);
+    return false;
+  });
+  return changed;
+}
+
 void TnxSqlNode::ClearBinding() {
   AnyChild([](TnxSqlNode& child) {
     child.ClearBinding();

@@ -107,8 +107,8 @@ class TnxSqlNode {
   virtual bool IsRowIndependent(TnxSqlContext& context, bool columns) {
     return Every(&TnxSqlNode::IsRowIndependent, context, columns);
   }
-  // Makes one step; false when there was nothing left to do.
-  virtual bool Simplify(TnxSqlContext& context) { return Any(&TnxSqlNode::Simplify, context); }
+  // Sweeps once over all children; false when there was nothing left to do.
+  virtual bool Simplify(TnxSqlContext& context);
   // Lets go of tables and of whatever was found out with them.
   virtual void ClearBinding();
 

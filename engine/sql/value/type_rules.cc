@@ -46,6 +46,16 @@ TnxFieldType CharacterUnion(TnxFieldType a, TnxFieldType b) {
 
 }  // namespace
 
+int32_t SizeOfCalculatedDecimal(int32_t size, int32_t decimals) {
+  constexpr int32_t kWholeDigitsOfCurrency = 15;
+  return std::min(std::max(size, kWholeDigitsOfCurrency + std::min(decimals, kMostBcdDigits)),
+                  kMostBcdDigits);
+}
+
+TnxFieldType NegatedType(TnxFieldType type) {
+  return IsIntegerFieldType(type) ? IntegerThatHolds(type, nxtInt8) : type;
+}
+
 TnxFieldType NumericResultType(TnxFieldType a, TnxFieldType b) {
   if (IsIntegerFieldType(a)) return IsIntegerFieldType(b) ? nxtInt64 : b;
   return a == b || IsIntegerFieldType(b) ? a : nxtExtended;

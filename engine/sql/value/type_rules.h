@@ -51,8 +51,15 @@ constexpr bool IsOrderedFieldType(TnxFieldType type) {
   return IsOrderedNonTemporalFieldType(type) || IsDateTimeFieldType(type);
 }
 
+inline constexpr int32_t kSizeOfNumberAsText = 40;
+
 // Of an nxtBCD field, before and behind the point.
 inline constexpr int32_t kMostBcdDigits = 20;
+// At least `size`, and room for every result with so many decimals, as far as a field has it.
+int32_t SizeOfCalculatedDecimal(int32_t size, int32_t decimals);
+
+// Of a number with a minus before it: an unsigned integer needs a wider type then.
+TnxFieldType NegatedType(TnxFieldType type);
 
 // Of a calculation. Two integers give nxtInt64, an integer yields to any other type, and two other
 // types that differ give nxtExtended.

@@ -149,8 +149,4 @@ size_t ContentBytes(const Variant& value) {
   return kBlock + (value.GetKind() == Kind::kBytes ? value.ByteArray().size() : 0);
 }
 
-bool PlainlyEqual(const Variant& a, const Variant& b) {
-  return !a.IsEmptyOrNull() && ValueOrder().CompareVariantValues(a, b) == 0;
-}
-
 }  // namespace nx

@@ -87,14 +87,13 @@ class ValueOrder {
   // The same for all numbers, all texts or all byte arrays that CompareVariantValues calls equal.
   [[nodiscard]] uint64_t Hash(const Variant& value) const;
 
+  friend bool operator==(const ValueOrder&, const ValueOrder&) = default;
+
  private:
   const Collator* collator_ = nullptr;
 };
 
 // About what a value takes of the heap for its text or bytes.
 size_t ContentBytes(const Variant& value);
-
-// Equality without locale and tolerance, as in a simple CASE or NULLIF. NULL equals nothing.
-bool PlainlyEqual(const Variant& a, const Variant& b);
 
 }  // namespace nx

@@ -1,0 +1,20 @@
+#pragma once
+
+#include "engine/sql/condition/condition.h"
+
+namespace nx {
+
+// A condition with more terms is left as it is.
+inline constexpr size_t kMostSimplifiedTerms = 30;
+
+// The condition in the brackets that are the factor's whole predicate, or null.
+TnxSqlCondExp* Bracketed(const TnxSqlCondFactor& factor);
+
+// Multiplies the brackets of a condition out, one after the other: a AND (b OR c) goes, and
+// b AND a OR c AND a come behind the other terms. False when there are none that may be opened.
+//
+// Brackets stay that have a NOT before them, that hold what is expensive or may fail, or whose
+// copies would make the condition huge. In a condition that may fail, the terms keep their order.
+bool Distribute(TnxSqlContext& context, TnxSqlCondExp& condition);
+
+}  // namespace nx
