@@ -1,7 +1,6 @@
 #include "engine/sql/condition/condition.h"
 
 #include <algorithm>
-#include <array>
 #include <utility>
 
 #include "engine/sql/condition/comparison.h"
@@ -113,17 +112,12 @@ TnxSqlTriState TnxSqlCondExp::Test(TnxSqlContext& context) {
 RowSet TnxSqlCondExp::Select(TnxSqlContext& context, const RowBatch& batch, RowSet rows,
                              RowList& room) {
   if (terms.Count() == 1) return terms[0].Select(context, batch, rows, room);
-  std::array<bool, kMostRows> taken;
-  std::fill_n(taken.begin(), batch.count, false);
   RowList open_room;
   RowList term_room;
   RowSet open = rows;
-  for (size_t i = 0; i < terms.Count() && !open.empty(); ++i) {
-    for (const RowNumber row : terms[i].Select(context, batch, open, term_room)) taken[row] = true;
-    if (i + 1 < terms.Count())
-      open = KeepRows(open, open_room, [&](RowNumber row) { return !taken[row]; });
-  }
-  return KeepRows(rows, room, [&](RowNumber row) { return taken[row]; });
+  for (size_t i = 0; i < terms.Count() && !open.empty(); ++i)
+    open = WithoutRows(open, terms[i].Select(context, batch, open, term_room), open_room);
+  return WithoutRows(rows, open, room);
 }
 
 void TnxSqlCondExp::BindTypes(TnxSqlContext& context) {
