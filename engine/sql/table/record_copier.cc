@@ -68,18 +68,22 @@ struct ByteMove {
   }
 };
 
-// Null flags that go from one byte to another and keep their distances.
+// The null flags that go from one byte to another.
 struct FlagMove {
   uint32_t from;
   uint32_t to;
-  int rotation;
-  uint8_t mask;  // in the target
+  std::array<uint8_t, 256> flags = {};  // in the target, for each value of the source's byte
+
+  void Add(uint8_t from_mask, uint8_t to_mask) {
+    for (size_t source = 0; source < flags.size(); ++source)
+      flags[source] |= (source & from_mask) != 0 ? to_mask : uint8_t{0};
+  }
 
   void Run(const Rows& rows) const {
-    rows.ForEach([move = *this](const std::byte* source, std::byte* target) {
-      const uint8_t flags = std::rotl(Load<uint8_t>(source + move.from), move.rotation);
-      const auto others = Load<uint8_t>(target + move.to) & ~move.mask;
-      Store<uint8_t>(target + move.to, static_cast<uint8_t>(others | (flags & move.mask)));
+    const auto others = static_cast<uint8_t>(~flags.back());
+    rows.ForEach([from = from, to = to, others, this](const std::byte* source, std::byte* target) {
+      Store<uint8_t>(target + to,
+                     (Load<uint8_t>(target + to) & others) | flags[Load<uint8_t>(source + from)]);
     });
   }
 };
@@ -133,15 +137,11 @@ struct SourceSteps {
     } else {
       bytes.push_back({from.offset, to.offset, from.shape.length});
     }
-    const int rotation = (std::countr_zero(to.null_mask) - std::countr_zero(from.null_mask)) & 7;
     const auto same = std::ranges::find_if(flags, [&](const FlagMove& move) {
-      return move.from == from.null_byte && move.to == to.null_byte && move.rotation == rotation;
+      return move.from == from.null_byte && move.to == to.null_byte;
     });
-    if (same != flags.end()) {
-      same->mask |= to.null_mask;
-    } else {
-      flags.push_back({from.null_byte, to.null_byte, rotation, to.null_mask});
-    }
+    (same != flags.end() ? *same : flags.emplace_back(FlagMove{from.null_byte, to.null_byte}))
+        .Add(from.null_mask, to.null_mask);
   }
 
   void Add(const FieldPairing& pair, BlobCopy blobs) {
