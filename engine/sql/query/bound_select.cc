@@ -13,6 +13,7 @@
 #include "engine/sql/query/rewriting.h"
 #include "engine/sql/query/subqueries.h"
 #include "engine/sql/table/distinct_rows.h"
+#include "engine/sql/table/repetition_filter.h"
 #include "engine/sql/table/result_rows.h"
 #include "engine/sql/table/table_changes.h"
 #include "engine/sql/table/table_indices.h"
@@ -318,8 +319,14 @@ bool BoundSelect::WriteFirstRows(TnxSqlContext& context, const RowRequest& reque
 
 void BoundSelect::WriteDistinctRows(TnxSqlContext& context) {
   {
+    std::vector<TnxSqlFieldProxy*> sources;
+    for (const Column& column : columns_.All()) sources.push_back(column.source.field);
+    RepetitionFilter filter(context.Database().Cache(), std::move(sources));
     DistinctRows seen(*result_);
     Build(context, {}, [&](const RowBatch& batch, RowSet rows) {
+      Values::RowList room;
+      rows = filter.Pass(batch, rows, room);
+      if (rows.empty()) return true;
       writer_.Write(context, batch, rows,
                     [&](const std::byte* record) { return seen.IsNew(record); });
       return true;

@@ -6,8 +6,8 @@
 
 #include "engine/sql/expression/aggregate.h"
 #include "engine/sql/plan/row_request.h"
-#include "engine/sql/query/key_numbers.h"
 #include "engine/sql/query/row_writer.h"
+#include "engine/sql/table/key_numbers.h"
 #include "engine/sql/table/table_proxy.h"
 #include "engine/storage/cache/memory_share.h"
 #include "engine/storage/rows/row_order.h"

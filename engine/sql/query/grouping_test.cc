@@ -5,7 +5,7 @@
 #include <random>
 
 #include "engine/sql/host/query_testing.h"
-#include "engine/sql/query/key_numbers.h"
+#include "engine/sql/table/key_numbers.h"
 
 namespace nx {
 namespace {

@@ -1,6 +1,7 @@
 #include "engine/sql/table/result_rows.h"
 
 #include <algorithm>
+#include <array>
 #include <cstring>
 #include <utility>
 #include <vector>
@@ -9,6 +10,7 @@
 #include "engine/server/cursor/table_cursor.h"
 #include "engine/sql/table/database_proxy.h"
 #include "engine/sql/table/distinct_rows.h"
+#include "engine/sql/table/repetition_filter.h"
 #include "engine/sql/table/table_changes.h"
 #include "engine/sql/table/table_definition.h"
 #include "engine/sql/value/type_rules.h"
@@ -17,6 +19,28 @@ namespace nx {
 namespace {
 
 constexpr uint32_t kRowsBetweenChecks = 4096;
+
+void DropRepetitions(TnxSqlTableProxy& result) {
+  RowStore& rows = RowStoreOf(result);
+  std::vector<TnxSqlFieldProxy*> columns;
+  for (TnxSqlFieldProxy& field : result.Fields()) columns.push_back(&field);
+  RepetitionFilter filter(rows.Cache(), std::move(columns));
+  DistinctRows seen(result);
+  RowStore kept(rows.Cache(), rows.RowLength());
+  RowStore::Reader reader(rows);
+  std::array<const std::byte*, kMostRows> records;
+  std::array<RowNumber, kMostRows> room;
+  const RowBatch::Source source{&result, records.data(), nullptr};
+  for (uint32_t done = 0; done < rows.Count();) {
+    CheckThreadTimeout();
+    const RowBatch batch{{&source, 1}, reader.Read(done, true, records)};
+    for (const RowNumber row : filter.Pass(batch, batch.Rows(), room))
+      if (seen.IsNew(records[row])) std::memcpy(kept.Append(), records[row], rows.RowLength());
+    done += batch.count;
+  }
+  result.SetNullRow();
+  rows.Swap(kept);
+}
 
 }  // namespace
 
@@ -86,10 +110,7 @@ RowOrder OrderByFirstColumns(const TnxSqlTableProxy& result, size_t count) {
 // Hashing comes first, since it leaves fewer rows to be sorted.
 void MakeDistinct(TnxSqlTableProxy& result) {
   const RowOrder order = OrderByFirstColumns(result, result.Fields().size());
-  if (RowStoreOf(result).Count() > 1) {
-    DistinctRows seen(result);
-    RewriteRecords(result, [&](std::byte* record) { return seen.IsNew(record); });
-  }
+  if (RowStoreOf(result).Count() > 1) DropRepetitions(result);
   SortRecords(result, order);
 }
 

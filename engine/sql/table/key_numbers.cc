@@ -1,4 +1,4 @@
-#include "engine/sql/query/key_numbers.h"
+#include "engine/sql/table/key_numbers.h"
 
 #include <algorithm>
 #include <bit>
@@ -88,11 +88,11 @@ RowSet KeyNumbers::Assign(const RowBatch& batch, RowSet rows,
   keys_.resize(std::max(keys_.size(), rows.size() * most_words_));
   for (size_t i = 0; i < rows.size(); ++i) ends_[i] = {&keys_[i * most_words_], 0};
   for (const TnxSqlFieldProxy* column : columns_) Encode(*column, batch, rows);
-  if (slots_.size() > kNearSlots) Prefetch(rows.size());
 
   size_t new_count = 0;
   const Word* start = keys_.data();
   for (size_t i = 0; i < rows.size(); ++i, start += most_words_) {
+    if (slots_.size() > kNearSlots) LookAhead(i, rows.size());
     const std::span<const Word> key(start, ends_[i].next);
     const uint32_t hash = HashOf(i);
     Slot& slot = Find(key, hash);
@@ -132,14 +132,16 @@ void KeyNumbers::EncodeEach(const TnxSqlFieldProxy& column, const RowBatch& batc
   }
 }
 
-// First the slots and then the keys, so that many are on their way at once.
-void KeyNumbers::Prefetch(size_t rows) const {
-  for (size_t i = 0; i < rows; ++i) __builtin_prefetch(&slots_[HomeOf(HashOf(i))]);
-  for (size_t i = 0; i < rows; ++i) {
-    const size_t home = HomeOf(HashOf(i));
-    const Slot& slot = slots_[slots_[home].hash == HashOf(i) ? home : After(home)];
-    __builtin_prefetch(&known_[slot.start] - (slot.start != 0));
-  }
+// Asks memory for the slot of one later key, and for the known key in the slot of a nearer one.
+inline void KeyNumbers::LookAhead(size_t key, size_t keys) const {
+  constexpr size_t kAhead = 12;
+  if (key + 2 * kAhead < keys) __builtin_prefetch(&slots_[HomeOf(HashOf(key + 2 * kAhead))]);
+  if (key + kAhead >= keys) return;
+  const uint32_t hash = HashOf(key + kAhead);
+  const size_t home = HomeOf(hash);
+  const size_t start = slots_[(home + (slots_[home].hash != hash)) & (slots_.size() - 1)].start;
+  __builtin_prefetch(&known_[std::max<size_t>(start, 1) - 1]);
+  __builtin_prefetch(&known_[std::min(start + 2, known_.size() - 1)]);
 }
 
 inline KeyNumbers::Slot& KeyNumbers::Find(std::span<const Word> key, uint32_t hash) {

@@ -55,7 +55,7 @@ class KeyNumbers {
   void Encode(const TnxSqlFieldProxy& column, const RowBatch& batch, RowSet rows);
   template <auto encode>
   void EncodeEach(const TnxSqlFieldProxy& column, const RowBatch& batch, RowSet rows);
-  void Prefetch(size_t rows) const;
+  void LookAhead(size_t key, size_t keys) const;
   // The key's slot, or the free one where it belongs.
   Slot& Find(std::span<const Word> key, uint32_t hash);
   void Add(std::span<const Word> key, uint32_t hash, Slot& slot);
