@@ -38,7 +38,6 @@ ErrorCode TnxServerStatement::RunDirect(const DirectStatement& statement,
                                         std::shared_ptr<TnxAbstractCursor>& cursor,
                                         TnxStatementExecDirectPhase& phase) {
   using enum TnxStatementExecDirectPhase;
-  exec_direct_ = true;
   TnxSqlParamList none;
   TnxSqlParamList& params = statement.params == nullptr ? none : *statement.params;
   ErrorCode result = ErrorCode::kSuccess;

@@ -25,9 +25,6 @@ class TnxServerStatement : public TnxAbstractStatement {
  protected:
   TnxServerStatement(TnxServerDatabase& database, uint32_t timeout);
 
-  // It runs once, inside its database's StatementExecDirect.
-  [[nodiscard]] bool ExecDirect() const { return exec_direct_; }
-
   virtual ErrorCode DoPrepare(TnxStatementType type, std::string_view text, TnxStream* stream) = 0;
   virtual ErrorCode DoSetParams(const TnxSqlParamList& params, TnxStream* stream) = 0;
   virtual ErrorCode DoExec(std::shared_ptr<TnxAbstractCursor>& cursor, TnxOpenMode open_mode,
@@ -39,8 +36,6 @@ class TnxServerStatement : public TnxAbstractStatement {
 
   ErrorCode RunDirect(const DirectStatement& statement, std::shared_ptr<TnxAbstractCursor>& cursor,
                       TnxStatementExecDirectPhase& phase);
-
-  bool exec_direct_ = false;
 };
 
 // Where a server engine gets its statements from. The server engine depends on it.

@@ -96,7 +96,6 @@ class TnxSqlRowBuilder::Plan {
   // A table as it was when the plan was made.
   struct Table {
     TnxSqlTableProxy* proxy;
-    uint32_t layout_version;
     const TnxBaseTableDescriptor* descriptor;
     std::string index;  // that was active
   };
@@ -159,8 +158,7 @@ RowsBuilt TnxSqlRowBuilder::Plan::BuildRows(TnxSqlContext& context, const RowReq
 bool TnxSqlRowBuilder::Plan::IsValid(const TnxSqlContext& context) const {
   return !tables_.empty() && optimize_ == context.optimize &&
          std::ranges::all_of(tables_, [](const Table& table) {
-           return table.layout_version == table.proxy->LayoutVersion() &&
-                  table.descriptor == &table.proxy->Descriptor();
+           return table.descriptor == &table.proxy->Descriptor();
          });
 }
 
@@ -188,7 +186,7 @@ void TnxSqlRowBuilder::Plan::Prepare(TnxSqlContext& context) {
     const IndexInfo* index = table->ActiveIndex();
     const bool complete =
         index != nullptr && (index->name == kSequentialAccessIndex || HoldsAllRows(*index));
-    tables.push_back({table, table->LayoutVersion(), &table->Descriptor(),
+    tables.push_back({table, &table->Descriptor(),
                       std::string(complete ? index->name : "")});
     table->SetIndex(tables.back().index);
   }

@@ -33,13 +33,11 @@ void MakeNull(const FieldSlot& slot, std::byte* record) {
 }  // namespace
 
 TnxSqlFieldProxy::TnxSqlFieldProxy(TnxSqlTableProxy& table, const TnxFieldDescriptor& descriptor)
-    : table_(&table), row_(&table), number_(descriptor.Number()) {
-  Bind(descriptor);
-}
-
-void TnxSqlFieldProxy::Bind(const TnxFieldDescriptor& descriptor) {
-  descriptor_ = &descriptor;
-  slot_ = descriptor.Fields()->SlotAt(number_);
+    : table_(&table),
+      row_(&table),
+      descriptor_(&descriptor),
+      slot_(descriptor.Fields()->SlotAt(descriptor.Number())),
+      number_(descriptor.Number()) {
   if (GetType() == nxtAutoInc || GetType() == nxtRecRev) slot_.shape.type = nxtWord32;
 }
 

@@ -76,9 +76,6 @@ class TnxSqlFieldProxy {
   void LinkBlobIn(std::byte* record, const TnxSqlFieldProxy& source, const std::byte* from) const;
 
  private:
-  friend class TnxSqlTableProxy;
-  void Bind(const TnxFieldDescriptor& descriptor);
-
   [[nodiscard]] Variant GetAsVariant(const std::byte* record) const;
   void SetAsVariant(std::byte* record, const Variant& value) const;
   void SetBlobNr(std::byte* record, int64_t number) const;
@@ -86,7 +83,7 @@ class TnxSqlFieldProxy {
 
   TnxSqlTableProxy* table_;
   const CurrentRow* row_;
-  const TnxFieldDescriptor* descriptor_ = nullptr;
+  const TnxFieldDescriptor* descriptor_;
   FieldSlot slot_;
   int32_t number_;
 };

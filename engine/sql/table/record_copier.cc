@@ -125,7 +125,6 @@ bool BlobsAreAlike(const FieldShape& a, const FieldShape& b) {
 // All that is copied from one table.
 struct SourceSteps {
   const TnxSqlTableProxy* table;
-  uint32_t layout_version;
   std::vector<ByteMove> bytes = {};
   std::vector<FlagMove> flags = {};
   std::vector<Conversion> conversions = {};
@@ -175,27 +174,17 @@ struct TnxSqlRecordCopier::Plan {
   BlobCopy blobs;
   std::vector<FieldPairing> pairs = {};
   std::vector<SourceSteps> sources = {};  // empty until the first copy
-  uint32_t target_version = 0;
 
   [[nodiscard]] TnxSqlTableProxy& Target() const { return pairs.front().target->Table(); }
 
-  [[nodiscard]] bool IsCurrent() const {
-    return !sources.empty() && target_version == Target().LayoutVersion() &&
-           std::ranges::all_of(sources, [](const SourceSteps& steps) {
-             return steps.layout_version == steps.table->LayoutVersion();
-           });
-  }
-
   void Prepare() {
-    sources.clear();
     for (const FieldPairing& pair : pairs) {
       const TnxSqlTableProxy* table = &pair.source->Table();
       const auto known = std::ranges::find(sources, table, &SourceSteps::table);
       (known != sources.end() ? *known
-                              : sources.emplace_back(SourceSteps{table, table->LayoutVersion()}))
+                              : sources.emplace_back(SourceSteps{table}))
           .Add(pair, blobs);
     }
-    target_version = Target().LayoutVersion();
   }
 };
 
@@ -216,7 +205,7 @@ void TnxSqlRecordCopier::CopyRecord() {
 
 void TnxSqlRecordCopier::CopyRows(const RowBatch& batch, RowSet rows, std::byte* to) {
   if (plan_->pairs.empty()) return;
-  if (!plan_->IsCurrent()) plan_->Prepare();
+  if (plan_->sources.empty()) plan_->Prepare();
   std::array<const std::byte*, kMostRows> from;
   for (const SourceSteps& steps : plan_->sources) {
     if (const std::byte* const* records = batch.RecordsOf(*steps.table)) {

@@ -32,27 +32,18 @@ TEST_F(ResultTablesTest, CopiesColumnsOfSeveralTablesInAnyOrderAndType) {
     copier.AddField(*pupils->FieldByName(name), *result->FieldByName(name));
   copier.AddField(outer->GetField(0), result->GetField(1));
   copier.AddField(pupils->GetField(3), result->GetField(5));
-  const auto copy_all = [&] {
-    pupils->Scan([&](const RowBatch& batch) {
-      copier.InsertRows(batch, batch.Rows());
-      return true;
-    });
-  };
-  copy_all();
+  pupils->Scan([&](const RowBatch& batch) {
+    copier.InsertRows(batch, batch.Rows());
+    return true;
+  });
   EXPECT_THAT(RowsOf(*result), ElementsAre("2,1995,quiet,1,Petr,quiet", "300,1995,-,2,-,-",
                                            "-,1995,late,3,Jan,late"));
   ASSERT_TRUE(result->First());
   EXPECT_TRUE(result->Cursor().sbcBlobIsLink(result->GetField(2).GetBlobNr(result->record)));
 
-  // The copier follows the new layout, in which 300 doesn't fit.
-  result->TakeOverCursor(Result({{"grade", nxtByte},
-                                 {"year", nxtInt16},
-                                 {"notes", nxtBlobMemo},
-                                 {"id", nxtInt32},
-                                 {"name", nxtWideString, 4},
-                                 {"wide", nxtBlobMemo}}));
-  EXPECT_EQ(CodeOf(copy_all), ErrorCode::kInvalidFieldTransformation);
-  EXPECT_THAT(RowsOf(*result), ElementsAre("2,1995,quiet,1,Petr,quiet"));
+  auto narrow = Result({{"grade", nxtByte}});
+  EXPECT_EQ(CodeOf([&] { AppendRows(*Result({{"grade", nxtInt32}}, {"300"}), *narrow, BlobCopy::kLink); }),
+            ErrorCode::kInvalidFieldTransformation);
 }
 
 TEST_F(ResultTablesTest, CopiesValuesOfEveryLength) {
@@ -93,7 +84,7 @@ TEST_F(ResultTablesTest, DistinctRowsComeInOrderWithNullsEqualAndCaseApart) {
 
 TEST_F(ResultTablesTest, AResultStartsAnewAfterItWasIndexedOrHandedOver) {
   auto result = Result({{"a", nxtWideString, 1000}, {"b", nxtInt32}}, {"y,1", "x,2", "y,0"});
-  result->TakeOverCursor(CreateSortIndexCopy(*result));
+  result = CreateSortIndexCopy(*result);
   result->SetRangeToValue(Variant(u"y"));
   EXPECT_THAT(RowsOf(*result), ElementsAre("y,0", "y,1"));
   result->DeleteAllRecords();

@@ -75,15 +75,10 @@ TnxSqlTableProxy::~TnxSqlTableProxy() { --database_.open_tables_; }
 
 void TnxSqlTableProxy::BindFields() {
   const TnxFieldsDescriptor& fields = descriptor_->FieldsDescriptor();
-  if (fields_.empty()) {
-    fields_.reserve(static_cast<size_t>(fields.FieldCount()));
-    for (int32_t i = 0; i < fields.FieldCount(); ++i)
-      fields_.emplace_back(*this, fields.FieldDescriptor(i));
-    field_view_ = fields_;
-  } else {
-    for (TnxSqlFieldProxy& field : fields_) field.Bind(fields.FieldDescriptor(field.Number()));
-  }
-  ++layout_version_;
+  fields_.reserve(static_cast<size_t>(fields.FieldCount()));
+  for (int32_t i = 0; i < fields.FieldCount(); ++i)
+    fields_.emplace_back(*this, fields.FieldDescriptor(i));
+  field_view_ = fields_;
   record_length_ = fields.RecordLength();
   records_.resize(size_t{4} * record_length_);
   buffer_ = records_.data();
@@ -202,11 +197,6 @@ void TnxSqlTableProxy::DeleteAllRecords() {
 
 void TnxSqlTableProxy::OpenNewResult() {
   ForgetIndices();
-  if (descriptor_->IndicesDescriptor() != nullptr) {  // the duplicate of an indexed result
-    const auto indexed = std::exchange(dictionary_, DescribeResult(GetFieldDefList()));
-    descriptor_ = dictionary_.get();
-    BindFields();
-  }
   cursor_->Reset(TnxServerTableCursor::CreateResultSet(database_.Database(), dictionary_,
                                                        GetThreadTimeoutRemaining().value_or(0)));
 }
@@ -242,24 +232,12 @@ void TnxSqlTableProxy::ForgetIndices() {
   temporary_indices_.clear();
 }
 
-void TnxSqlTableProxy::TakeOverCursor(std::unique_ptr<TnxSqlTableProxy> other) {
-  assert(other->GetFieldCount() == GetFieldCount());
-  (void)other->Cursor();  // fills a system table
-  ForgetIndices();
-  system_rows_.reset();
-  kind_ = std::min(other->kind_, Kind::kResult);
-  std::swap(cursor_, other->cursor_);
-  std::swap(dictionary_, other->dictionary_);
-  std::swap(descriptor_, other->descriptor_);
-  BindFields();
-}
-
 std::unique_ptr<TnxSqlTableProxy> TnxSqlTableProxy::Duplicate() {
+  assert(!IsResult());
   std::shared_ptr<TnxServerTableCursor> cursor;
   const TnxOpenMode mode = database_.Database().OpenMode();
   nxCheckErrorCode(Cursor().sbcDuplicate(mode, cursor, true));
-  auto duplicate = std::make_unique<TnxSqlTableProxy>(
-      database_, std::move(cursor), IsResult() ? Kind::kResult : Kind::kTemporary, name_);
+  auto duplicate = std::make_unique<TnxSqlTableProxy>(database_, std::move(cursor), Kind::kTemporary, name_);
   duplicate->alias = alias;
   return duplicate;
 }

@@ -71,8 +71,6 @@ class TnxSqlTableProxy final : public CurrentRow {
   // Columns
 
   [[nodiscard]] const TnxBaseTableDescriptor& Descriptor() const;
-  // Another number after TakeOverCursor.
-  [[nodiscard]] uint32_t LayoutVersion() const { return layout_version_; }
   [[nodiscard]] uint32_t RecordLength() const { return record_length_; }
   [[nodiscard]] std::span<TnxSqlFieldProxy> Fields() const { return field_view_; }
   [[nodiscard]] int32_t GetFieldCount() const { return static_cast<int32_t>(fields_.size()); }
@@ -165,11 +163,8 @@ class TnxSqlTableProxy final : public CurrentRow {
   // Gives it away, before its first row. The proxy keeps its columns.
   [[nodiscard]] std::shared_ptr<TnxServerBaseCursor> HandOverCursor();
   void CloseCursor();
-  // Goes on with the rows, index and kind of another proxy with as many columns. The field proxies
-  // stay, and describe the other's columns.
-  void TakeOverCursor(std::unique_ptr<TnxSqlTableProxy> other);
-  // A second proxy on the same rows, with the same index and range. That of a stored table may
-  // change it.
+  // A second proxy on the rows of a stored or "#" table, with the same index and range. It may
+  // change them.
   [[nodiscard]] std::unique_ptr<TnxSqlTableProxy> Duplicate();
 
   // System tables
@@ -210,7 +205,6 @@ class TnxSqlTableProxy final : public CurrentRow {
   // As they were when the cursor came; they outlive it.
   std::shared_ptr<const TnxDataDictionary> dictionary_;
   const TnxBaseTableDescriptor* descriptor_ = nullptr;
-  uint32_t layout_version_ = 0;
   uint32_t record_length_ = 0;
   std::vector<TnxSqlFieldProxy> fields_;
   std::span<TnxSqlFieldProxy> field_view_;
