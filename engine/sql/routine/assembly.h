@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include "engine/sql/routine/udf_function.h"
 #include "engine/sql/tree/root_node.h"
 
 namespace nx {
@@ -21,7 +22,9 @@ class TnxsqlCREATEASSEMBLY final : public TnxSqlRootNode {
   [[nodiscard]] bool IsDDL() const override { return true; }
   ErrorCode Execute(TnxSqlContext& /*context*/, StatementResult& /*result*/) override {
     throw EnxInternalSQLException(
-        fmt::format("The ASSEMBLY type [{}] not supported.", type.Text()));
+        name.Is(kBuiltinStorage.module_name)
+            ? fmt::format("An ASSEMBLY with this name [{}] is already loaded.", name.Text())
+            : fmt::format("The ASSEMBLY type [{}] not supported.", type.Text()));
   }
 
   WrittenText type;

@@ -4,10 +4,10 @@
 
 #include <array>
 
-#include "engine/sql/expression/builtin_functions.h"
 #include "engine/sql/routine/function.h"
 #include "engine/sql/routine/procedure.h"
 #include "engine/sql/routine/trigger.h"
+#include "engine/sql/routine/udf_function.h"
 #include "engine/sql/system/definitions.h"
 #include "engine/sql/table/routine_dictionary.h"
 
@@ -122,15 +122,15 @@ std::string EventsOf(const Trigger& trigger) {
                      word(Trigger::kDelete, "DELETE "));
 }
 
-// Where functions come from.
-struct Assembly {
+struct AssemblyRow {
   uint32_t position;
-  std::string_view name;
-  std::string_view kind;
-  std::string_view location;
+  const FunctionStorage& storage;
 };
-constexpr Assembly kBuiltIn{0, "InternalStorage", "Internal", "VuzovIZ Core"};
-constexpr Assembly kStored{1, "StoredProcs", "STORED PROCEDURES", "Stored Procedure Storage"};
+
+struct FunctionRow {
+  uint32_t position;
+  const InxUdfFunction& function;
+};
 
 }  // namespace
 
@@ -172,26 +172,27 @@ SystemTableDef ProcedureArgumentsTable() {
 }
 
 SystemTableDef AssembliesTable() {
-  SystemTable<Assembly> t([](const SystemQuery&, EachRow<Assembly> add) {
-    add(kBuiltIn);
-    add(kStored);
+  SystemTable<AssemblyRow> t([](const SystemQuery&, EachRow<AssemblyRow> add) {
+    add({0, kBuiltinStorage});
+    add({1, kRoutineStorage});
   });
   t.Number("METATABLE_INDEX", [](auto& r) { return r.position; });
-  t.Text("ASSEMBLY_NAME", [](auto& r) { return r.name; });
-  t.Text("ASSEMBLY_TYPE", 32, [](auto& r) { return r.kind; });
-  t.Text("ASSEMBLY_LOCATION", 1024, [](auto& r) { return r.location; });
+  t.Text("ASSEMBLY_NAME", [](auto& r) { return r.storage.module_name; });
+  t.Text("ASSEMBLY_TYPE", 32, [](auto& r) { return r.storage.KindName(); });
+  t.Text("ASSEMBLY_LOCATION", 1024, [](auto& r) { return r.storage.location; });
   t.Flag("ASSEMBLY_UNLOADABLE", [](auto&) { return false; });
   return t.Done();
 }
 
 SystemTableDef AssemblyFunctionsTable() {
-  SystemTable<size_t> t([](const SystemQuery&, EachRow<size_t> add) {
-    for (size_t i = 0; i < BuiltinFunctions().size(); ++i) add(i);
+  SystemTable<FunctionRow> t([](const SystemQuery&, EachRow<FunctionRow> add) {
+    uint32_t position = 0;
+    ForEachFunction([&](const InxUdfFunction& function) { add({position++, function}); });
   });
-  t.Number("METATABLE_INDEX", [](size_t i) { return i; });
-  t.Text("ASSEMBLY_NAME", [](size_t) { return kBuiltIn.name; });
-  t.Text("ASSEMBLY_FUNCTION_NAME", [](size_t i) { return BuiltinFunctions()[i].name; });
-  t.Flag("ASSEMBLY_FUNCTION_ENABLED", [](size_t) { return true; });
+  t.Number("METATABLE_INDEX", [](auto& r) { return r.position; });
+  t.Text("ASSEMBLY_NAME", [](auto& r) { return r.function.Storage().module_name; });
+  t.Text("ASSEMBLY_FUNCTION_NAME", [](auto& r) { return r.function.Name(); });
+  t.Flag("ASSEMBLY_FUNCTION_ENABLED", [](auto&) { return true; });
   return t.Done();
 }
 
