@@ -24,16 +24,6 @@ bool Applies(const TnxBaseActionDescriptor& descriptor, TnxEngineAction change, 
   return (change == eaRecordDelete) == (action.event == kDelete);
 }
 
-// A temporary detail ends with its session and can't tell its masters. Another table of that name,
-// in this session or a later one, need not have its index.
-bool LeadsToTemporaryDetail(const TnxReferenceDescriptor& reference) {
-  const std::string& name = reference.TargetCursor().TableName();
-  return (IsDatabaseTemporaryTableName(name) || IsGlobalTemporaryTableName(name)) &&
-         std::ranges::none_of(reference.Actions(), [](const auto& action) {
-           return action->GetClass().effect == kRequire;
-         });
-}
-
 // Such a value may fail to fit a field although a value of that field becomes equal to it.
 bool IsApproximate(TnxFieldType type) {
   using enum TnxFieldType;
@@ -54,6 +44,14 @@ const TnxCompKeyDescriptor& TargetKey(const TnxBaseTableDescriptor& table, int32
 }
 
 }  // namespace
+
+bool LeadsToTemporaryDetail(const TnxReferenceDescriptor& reference) {
+  const std::string& name = reference.TargetCursor().TableName();
+  return (IsDatabaseTemporaryTableName(name) || IsGlobalTemporaryTableName(name)) &&
+         std::ranges::none_of(reference.Actions(), [](const auto& action) {
+           return action->GetClass().effect == kRequire;
+         });
+}
 
 TnxReferenceEngine::TnxReferenceEngine(const TnxReferenceDescriptor& descriptor,
                                        TnxServerTableCursor& cursor)

@@ -12,6 +12,10 @@
 
 namespace nx {
 
+// A temporary detail ends with its session and can't tell its masters. Another table of that name,
+// in this session or a later one, need not have its index.
+bool LeadsToTemporaryDetail(const TnxReferenceDescriptor& reference);
+
 // Carries out the actions of one reference for one cursor, which owns it.
 //
 // The related records are found with a cursor on the target, whose range is set to the values of

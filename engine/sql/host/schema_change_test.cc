@@ -12,6 +12,7 @@
 #include "engine/sql/proxy_testing.h"
 #include "engine/sql/sql_engine.h"
 #include "engine/sql/table/routine_dictionary.h"
+#include "engine/sql/table/table_changes.h"
 #include "engine/sql/table/table_indices.h"
 
 namespace nx {
@@ -43,7 +44,8 @@ std::string Describe(TnxSqlTableProxy& table) {
                      fmt::join(RowsOf(table), " "));
 }
 
-// All tables with their rows, the triggers and the views, as a new connection finds them.
+// All tables with their rows and further files, the triggers and the views, as a new connection
+// finds them.
 std::string SchemaOf(TestServer& server) {
   const Owned<TnxServerDatabase> database = server.Connect();
   TnxSqlDatabaseProxy& proxy = ProxyOf(*database);
@@ -51,10 +53,20 @@ std::string SchemaOf(TestServer& server) {
                                  fmt::join(proxy.Routines().GetNames(RoutineKind::kTrigger), " "),
                                  fmt::join(proxy.Routines().GetNames(RoutineKind::kView), " "));
   for (const std::string& name : proxy.TableNames()) text += Describe(*proxy.OpenTable(name));
+  for (const auto& [path, content] : server.disk.Now()) text += path.ends_with(".idx") ? path : "";
   return text;
 }
 
-// Each statement starts from the same small school.
+void MoveIndicesToAFile(TnxServerDatabase& database, std::string_view name) {
+  const auto table = ProxyOf(database).OpenTable(name, {.kind = OpenKind::kExclusive});
+  Restructure(*table, [](TnxDataDictionary& dictionary) {
+    dictionary.FilesDescriptor().AddFile("idx", TnxBlockSize::nxbs4k, "");
+    TnxMainIndicesDescriptor& indices = *dictionary.IndicesDescriptor();
+    for (int32_t i = 0; i < indices.IndexCount(); ++i) indices.IndexDescriptor(i).SetFileNumber(1);
+  });
+}
+
+// Each statement starts from the same small school, in which two tables have two files.
 class SchemaChangeTest : public testing::TestWithParam<const char*> {
  protected:
   SchemaChangeTest() {
@@ -65,6 +77,7 @@ class SchemaChangeTest : public testing::TestWithParam<const char*> {
         "  room INT REFERENCES rooms, name VARCHAR(5));"
         "CREATE TRIGGER noted AFTER INSERT ON pupils SELECT 1;"
         "INSERT INTO classes VALUES (1); INSERT INTO pupils VALUES (1, 1, NULL, 'Jan')");
+    for (const char* table : {"classes", "pupils"}) MoveIndicesToAFile(*school.database, table);
     old_schema_ = SchemaOf(school.server);
     school.server.engine.Close();
     disk_ = school.server.disk.Now();
@@ -85,7 +98,8 @@ INSTANTIATE_TEST_SUITE_P(
                     "ALTER TABLE pupils ADD PRIMARY KEY (id)",
                     "ALTER TABLE pupils ADD seat INT UNIQUE REFERENCES rooms",
                     "ALTER TABLE pupils DROP CONSTRAINT member",
-                    "ALTER TABLE pupils RENAME TO children IGNORE", "DROP TABLE pupils"));
+                    "ALTER TABLE pupils RENAME TO children IGNORE", "DROP TABLE pupils",
+                    "SELECT * INTO pupils FROM classes"));
 
 TEST_P(SchemaChangeTest, APowerCutLeavesTheOldSchemaOrTheNewOne) {
   using enum RecordingFileSystem::Unsynced;

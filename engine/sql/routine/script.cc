@@ -160,8 +160,7 @@ void TnxSqlBlock::CheckNoDDLInTransaction(const TnxSqlDatabaseProxy& database) c
   for (const auto& statement : statements) {
     if (const auto* step = dynamic_cast<TransactionStatement*>(&*statement))
       depth += step->Opens() ? 1 : -1;
-    if (depth > 0 && statement->IsDDL())
-      throw EnxInternalSQLException("DDL statements cannot execute while a transaction is active");
+    if (depth > 0 && statement->IsDDL()) RaiseDDLInTransaction();
   }
 }
 

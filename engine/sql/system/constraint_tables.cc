@@ -1,8 +1,10 @@
 // The system tables about CHECKs and foreign keys.
 
 #include <array>
+#include <vector>
 
 #include "engine/dictionary/ref_integrity_descriptor.h"
+#include "engine/server/integrity/reference_engine.h"
 #include "engine/sql/system/definitions.h"
 #include "engine/sql/system/stored_tables.h"
 #include "engine/sql/table/table_definition.h"
@@ -26,13 +28,26 @@ void CheckRows(const SystemQuery& query, EachRow<CheckRow> add) {
 
 struct ReferencesRow {
   const StoredTable& table;
-  const TnxRefIntegrityDescriptor& references;
+  // Without those to temporary details that have ended, or belong to other sessions.
+  std::vector<const TnxReferenceDescriptor*> references = {};
 };
+
+bool IsInForce(TnxSqlDatabaseProxy& database, const TnxReferenceDescriptor& reference) {
+  if (!LeadsToTemporaryDetail(reference)) return true;
+  const auto detail = ReadDictionary(database, reference.TargetCursor().ReferencedTableName());
+  return detail != nullptr && detail->GetIndexFromName(reference.TargetIndex) >= 0;
+}
 
 void ReferencesRows(const SystemQuery& query, EachRow<ReferencesRow> add) {
   ForEachReadableTable(query, [&](const StoredTable& table) {
-    if (const auto* references = nxFindRefIntegrityDescriptor(*table.dictionary))
-      add({table, *references});
+    const TnxRefIntegrityDescriptor* stored = nxFindRefIntegrityDescriptor(*table.dictionary);
+    if (stored == nullptr) return;
+    ReferencesRow row{table};
+    for (int32_t i = 0; i < stored->ReferenceCount(); ++i) {
+      if (IsInForce(query.database, stored->Reference(i)))
+        row.references.push_back(&stored->Reference(i));
+    }
+    if (!row.references.empty() || stored->ReferenceCount() == 0) add(row);
   });
 }
 
@@ -54,8 +69,8 @@ Variant RuleOf(const TnxReferenceDescriptor& reference, Action::Event event) {
 
 void ForeignKeyRows(const SystemQuery& query, EachRow<ForeignKeyRow> add) {
   ReferencesRows(query, [&](const ReferencesRow& master) {
-    for (int32_t i = 0; i < master.references.ReferenceCount(); ++i) {
-      const TnxReferenceDescriptor& reference = master.references.Reference(i);
+    for (const TnxReferenceDescriptor* listed : master.references) {
+      const TnxReferenceDescriptor& reference = *listed;
       if (RuleOf(reference, Action::Event::kDelete).IsNull() &&
           RuleOf(reference, Action::Event::kModify).IsNull()) {
         continue;
@@ -143,7 +158,7 @@ SystemTableDef ReferencesTable() {
   SystemTable<ReferencesRow> t(ReferencesRows);
   t.Text("REFERENCING_TABLE", [](auto& r) { return r.table.name; });
   t.Column("REFERENCE_COUNT", TnxFieldType::nxtInt32, 4,
-           [](auto& r) { return r.references.ReferenceCount(); });
+           [](auto& r) { return r.references.size(); });
   t.Text("TABLE_SCHEMA", [](auto& r) { return r.table.schema; });
   return t.Done();
 }

@@ -219,7 +219,20 @@ void TnxSqlDatabaseProxy::BuildTable(std::string_view name, const TnxDataDiction
 
 void TnxSqlDatabaseProxy::ReplaceTable(std::string_view name, const TnxDataDictionary& dictionary,
                                        Fill fill, bool replace) {
-  if (!IsTemporaryTableName(name)) return ReplaceStoredTable(name, dictionary, fill, replace);
+  if (IsTemporaryTableName(name)) return ReplaceTemporaryTable(name, dictionary, fill);
+  if (!InTransaction()) return ReplaceStoredTable(name, dictionary, fill, replace);
+  // A table that a transaction has filled can't get another name before that ends.
+  if (InSnapshot()) throw EnxBaseException(ErrorCode::kTableReadOnly);
+  nxCheckErrorCode(database_.Transaction()->CheckState());
+  ReplaceStoredTable(
+      name, dictionary, [](TnxSqlTableProxy&) {}, replace);
+  const auto table = OpenTable(name, {.kind = OpenKind::kWrite, .kept = false});
+  if (table == nullptr) throw EnxBaseException(ErrorCode::kTableDoesNotExist);
+  fill(*table);
+}
+
+void TnxSqlDatabaseProxy::ReplaceTemporaryTable(std::string_view name,
+                                                const TnxDataDictionary& dictionary, Fill fill) {
   CheckNotReserved(name);
   auto description = std::make_shared<TnxDataDictionary>();
   description->Assign(dictionary);
@@ -245,8 +258,11 @@ void TnxSqlDatabaseProxy::ReplaceStoredTable(std::string_view name,
     TnxSqlTableProxy table(*this, TnxServerTableCursor::OpenTable(database_, request, TimeLeft()),
                            Kind::kStored, name);
     fill(table);
-    if (replace && TableExists(name))
-      return database_.sdTableReplace(name, built, {}, [&] { table.CloseCursor(); });
+    if (replace && TableExists(name)) {
+      return ReplaceTableWithLinks(*this, name, [&] {
+        database_.sdTableReplace(name, built, {}, [&] { table.CloseCursor(); });
+      });
+    }
     table.CloseCursor();
     database_.sdTableRename(built, name, {});
   } catch (...) {
@@ -344,6 +360,10 @@ void TnxSqlDatabaseProxy::SetIdentity(uint32_t value) { database_.sdLastAutoInc 
 TnxSqlDatabaseProxy& AcquireDatabaseProxy(TnxServerDatabase& database,
                                           const SqlSettings& settings) {
   return ExtenderOf(database, settings)->proxy;
+}
+
+void RaiseDDLInTransaction() {
+  throw EnxInternalSQLException("DDL statements cannot execute while a transaction is active");
 }
 
 // Names

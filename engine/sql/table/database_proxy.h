@@ -100,7 +100,8 @@ class TnxSqlDatabaseProxy {
   void BuildTable(std::string_view name, const TnxDataDictionary& dictionary,
                   std::string_view password = {});
   // The same, and fills it. It gets its name only when it is complete; a table that has the name
-  // goes then, but a stored one only if it may be replaced.
+  // goes then, but a stored one only if it may be replaced. Inside a transaction a stored table
+  // gets its name while it is empty, and its rows belong to the transaction.
   using Fill = FunctionRef<void(TnxSqlTableProxy&)>;
   void ReplaceTable(std::string_view name, const TnxDataDictionary& dictionary, Fill fill,
                     bool replace = true);
@@ -150,6 +151,7 @@ class TnxSqlDatabaseProxy {
   std::unique_ptr<TnxSqlTableProxy> OpenStoredTable(std::string_view name,
                                                     const OpenOptions& options);
   std::unique_ptr<TnxSqlTableProxy> OpenTemporaryTable(std::string_view name);
+  void ReplaceTemporaryTable(std::string_view name, const TnxDataDictionary& dictionary, Fill fill);
   void ReplaceStoredTable(std::string_view name, const TnxDataDictionary& dictionary, Fill fill,
                           bool replace);
 
@@ -170,6 +172,8 @@ class TnxSqlDatabaseProxy {
 // The database's proxy. The settings count for the first call only, which opens the routine tables
 // and makes those that are missing.
 TnxSqlDatabaseProxy& AcquireDatabaseProxy(TnxServerDatabase& database, const SqlSettings& settings);
+
+[[noreturn]] void RaiseDDLInTransaction();
 
 bool IsDictionaryTableName(std::string_view name);
 // Throw unless the name begins with "#", and with "###".

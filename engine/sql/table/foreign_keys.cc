@@ -27,6 +27,20 @@ using Fields = std::vector<const TnxFieldDescriptor*>;
 // A number, "$" and the master's name follow.
 constexpr std::string_view kDetailIndexPrefix = "$SQL$FOREIGNKEY$DETAIL$INDEX#";
 
+// The table, or one inside it, that has such a reference.
+const TnxBaseTableDescriptor* FindReference(const TnxBaseTableDescriptor& table,
+                                            ReferenceTest test) {
+  const TnxRefIntegrityDescriptor* references = nxFindRefIntegrityDescriptor(table);
+  for (int32_t i = 0; references != nullptr && i < references->ReferenceCount(); ++i) {
+    if (test(references->Reference(i))) return &table;
+  }
+  for (int32_t i = 0; i < table.TablesDescriptor().TableCount(); ++i) {
+    if (const auto* found = FindReference(table.TablesDescriptor().TableDescriptor(i), test))
+      return found;
+  }
+  return nullptr;
+}
+
 // Finding the master's key
 
 bool Takes(const TnxFieldDescriptor* key, const TnxFieldDescriptor* column) {
@@ -120,6 +134,35 @@ TnxReferenceDescriptor& AddReference(TnxDataDictionary& from, std::string_view f
   return reference;
 }
 
+// For a change of the master's row, and for its deletion.
+std::array<const Action::Class*, 2> RulesOf(const Constraint& key) {
+  // By ReferentialAction.
+  static constexpr std::array kOnUpdate = {&Action::kCascadeModify, &Action::kBlockModify,
+                                           &Action::kClearModify, &Action::kSetDefaultModify};
+  static constexpr std::array kOnDelete = {&Action::kCascadeDelete, &Action::kBlockDelete,
+                                           &Action::kClearDelete, &Action::kSetDefaultDelete};
+  return {kOnUpdate.at(static_cast<size_t>(key.on_update)),
+          kOnDelete.at(static_cast<size_t>(key.on_delete))};
+}
+
+// Each session may have a "##" table of the name, and their master can tell them apart only by the
+// names of their indices. Those whose keys are alike share one reference.
+bool ServesAnotherKey(const TnxBaseTableDescriptor& master, const Constraint& key,
+                      TableAndIndex detail) {
+  const auto same_column = [&](const auto& source, const std::string& column) {
+    return source->FieldNumber() == master.GetFieldFromName(column);
+  };
+  const auto same_rule = [](const auto& action, const Action::Class* rule) {
+    return &action->GetClass() == rule;
+  };
+  const auto differs = [&](const TnxReferenceDescriptor& reference) {
+    return LeadsTo(reference, detail.table) && reference.TargetIndex == detail.index &&
+           !(std::ranges::equal(reference.Sources(), key.master_columns, same_column) &&
+             std::ranges::equal(reference.Actions(), RulesOf(key), same_rule));
+  };
+  return IsDatabaseTemporaryTableName(detail.table) && FindReference(master, differs) != nullptr;
+}
+
 // Returns the name of the new index.
 std::string DescribeDetail(TnxDataDictionary& detail, std::string_view detail_name, Constraint& key,
                            const TnxBaseTableDescriptor& master, int first_number) {
@@ -141,7 +184,8 @@ std::string DescribeDetail(TnxDataDictionary& detail, std::string_view detail_na
   std::string index;
   do {
     index = fmt::format("{}{}${}", kDetailIndexPrefix, first_number++, key.master_table);
-  } while (detail.GetIndexFromName(index) >= 0);
+  } while (detail.GetIndexFromName(index) >= 0 ||
+           ServesAnotherKey(master, key, {detail_name, index}));
   if (detail.GetConstraintByName(key.name) != nullptr)
     throw EnxInternalSQLException("Duplicate constraint name:" + key.name);
   AddKeyTo(detail, index, TnxIndexDups::idAll, columns)
@@ -150,11 +194,6 @@ std::string DescribeDetail(TnxDataDictionary& detail, std::string_view detail_na
 }
 
 void DescribeMaster(TnxDataDictionary& master, const Constraint& key, TableAndIndex detail) {
-  // By ReferentialAction.
-  static constexpr std::array kOnUpdate = {&Action::kCascadeModify, &Action::kBlockModify,
-                                           &Action::kClearModify, &Action::kSetDefaultModify};
-  static constexpr std::array kOnDelete = {&Action::kCascadeDelete, &Action::kBlockDelete,
-                                           &Action::kClearDelete, &Action::kSetDefaultDelete};
   // An earlier table of that name may have gone without a word, as temporary ones do.
   RemoveReferences(master, [&](const TnxReferenceDescriptor& earlier) {
     return LeadsTo(earlier, detail.table) && earlier.TargetIndex == detail.index;
@@ -162,8 +201,7 @@ void DescribeMaster(TnxDataDictionary& master, const Constraint& key, TableAndIn
   TnxReferenceDescriptor& reference = AddReference(master, key.master_table, detail);
   for (const std::string& column : key.master_columns)
     reference.AddSource(master.GetFieldFromName(column)).SetSkipOnNull(true);
-  reference.AddAction(*kOnUpdate.at(static_cast<size_t>(key.on_update))).SetSkipOnNull(true);
-  reference.AddAction(*kOnDelete.at(static_cast<size_t>(key.on_delete))).SetSkipOnNull(true);
+  for (const Action::Class* rule : RulesOf(key)) reference.AddAction(*rule).SetSkipOnNull(true);
 }
 
 // Gives each reference to a detail a twin that leads to another name.
@@ -182,20 +220,6 @@ void CopyReferences(TnxDataDictionary& master, std::string_view master_name, std
 }
 
 // Looking for what depends on a table
-
-// The table, or one inside it, that has such a reference.
-const TnxBaseTableDescriptor* FindReference(const TnxBaseTableDescriptor& table,
-                                            ReferenceTest test) {
-  const TnxRefIntegrityDescriptor* references = nxFindRefIntegrityDescriptor(table);
-  for (int32_t i = 0; references != nullptr && i < references->ReferenceCount(); ++i) {
-    if (test(references->Reference(i))) return &table;
-  }
-  for (int32_t i = 0; i < table.TablesDescriptor().TableCount(); ++i) {
-    if (const auto* found = FindReference(table.TablesDescriptor().TableDescriptor(i), test))
-      return found;
-  }
-  return nullptr;
-}
 
 bool DemandsRow(const TnxReferenceDescriptor& reference) {
   return std::ranges::any_of(reference.Actions(), [](const auto& action) {
@@ -380,6 +404,18 @@ void DropTableWithLinks(TnxSqlTableProxy& table) {
   LinkedChange change(table.Database(), table.Name(), OpenMasters(table));
   table.CloseCursor();
   table.Database().DropTable(table.Name());
+  change.TidyUp();
+}
+
+void ReplaceTableWithLinks(TnxSqlDatabaseProxy& database, std::string_view name,
+                           FunctionRef<void()> replace) {
+  LinkedChange::Tables masters;
+  if (const auto table = database.OpenTable(name, {.raise = false, .kept = false}))
+    masters = OpenMasters(*table);
+  if (masters.empty()) return replace();
+  if (database.InTransaction()) RaiseDDLInTransaction();
+  LinkedChange change(database, name, std::move(masters));
+  replace();
   change.TidyUp();
 }
 

@@ -52,6 +52,10 @@ void AddForeignKey(TnxSqlTableProxy& detail, const TnxSqlForeignKeyConstraint& c
 void DropForeignKey(TnxSqlTableProxy& detail, std::string_view index);
 // Its triggers go too.
 void DropTableWithLinks(TnxSqlTableProxy& table);
+// Lets the caller put a table without foreign keys in the place of one that isn't open. Its
+// triggers stay.
+void ReplaceTableWithLinks(TnxSqlDatabaseProxy& database, std::string_view name,
+                           FunctionRef<void()> replace);
 // The masters learn the new name; the table's own details don't. Returns what the database answers.
 [[nodiscard]] ErrorCode RenameTableWithLinks(TnxSqlTableProxy& table, std::string_view new_name);
 

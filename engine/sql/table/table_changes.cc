@@ -4,8 +4,10 @@
 
 #include <algorithm>
 
+#include "engine/server/integrity/reference_engine.h"
 #include "engine/server/task/table_tasks.h"
 #include "engine/sql/table/database_proxy.h"
+#include "engine/sql/table/foreign_keys.h"
 #include "engine/sql/table/table_definition.h"
 #include "engine/sql/table/table_indices.h"
 #include "engine/sql/table/table_proxy.h"
@@ -68,7 +70,16 @@ void Restructure(TnxSqlTableProxy& table, FunctionRef<void(TnxDataDictionary&)> 
 
 void DropColumn(TnxSqlTableProxy& table, std::string_view name) {
   const int32_t number = ColumnOf(table, name).Number();
-  Restructure(table, [&](TnxDataDictionary& copy) { copy.FieldsDescriptor().RemoveField(number); });
+  // The key on the column is gone, so what such a reference was for has ended.
+  const auto is_left_over = [&](const TnxReferenceDescriptor& reference) {
+    return LeadsToTemporaryDetail(reference) &&
+           std::ranges::any_of(reference.Sources(),
+                               [&](const auto& source) { return source->FieldNumber() == number; });
+  };
+  Restructure(table, [&](TnxDataDictionary& copy) {
+    RemoveReferences(copy, is_left_over);
+    copy.FieldsDescriptor().RemoveField(number);
+  });
 }
 
 void RenameColumn(TnxSqlTableProxy& table, std::string_view name, std::string_view new_name) {
