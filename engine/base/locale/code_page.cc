@@ -172,6 +172,11 @@ std::u16string CodePage::Decode(Bytes text) const {
 }
 
 size_t CodePage::Decode(Bytes text, std::span<char16_t> to) const {
+  const std::string_view raw(reinterpret_cast<const char*>(text.data()), text.size());
+  if (number_ == kUtf8 && text.size() <= to.size() && AsciiPrefix(raw) == raw.size()) {
+    std::ranges::copy(raw, to.begin());
+    return raw.size();
+  }
   if (number_ == kUtf8) {
     const std::u16string decoded = Decode(text);
     if (decoded.size() > to.size()) RaiseNoRoom();
