@@ -134,7 +134,7 @@ void TnxSqlExecStatement::TakeResults(TnxSqlContext& context) {
   for (size_t i = 0; i < arguments.Count(); ++i) {
     if (procedure_->parameters[i].mode == TnxSqlParmDef::Mode::kIn) continue;
     if (const TnxSqlFieldRef* variable = VariableOf(context, arguments[i])) {
-      SetVariable(context, variable->name.Text(), values_[i].value);
+      VariableNamed(context, variable->name.Text()).value = values_[i].value;
       continue;
     }
     const std::string text(Trim(arguments[i].GetSqlText()));

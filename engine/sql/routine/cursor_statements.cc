@@ -4,6 +4,7 @@
 
 #include <array>
 #include <utility>
+#include <vector>
 
 #include "engine/base/scope_exit.h"
 #include "engine/base/thread/thread_context.h"
@@ -90,13 +91,17 @@ ErrorCode TnxSqlFetchStatement::Execute(TnxSqlContext& context, StatementResult&
   if (std::ssize(targets) > rows->ClientFieldCount())
     throw EnxInternalSQLException(
         "Too many fields specified in FETCH (more than source cursor has)");
-
-  auto target = targets.begin();
-  for (const TnxSqlFieldProxy& column : rows->Fields()) {
-    if (target != targets.end() && !column.GetNoClientAccess())
-      SetVariable(context, *target++, column.GetValue());
-  }
+  Assign(context, *rows);
   return ErrorCode::kSuccess;
+}
+
+void TnxSqlFetchStatement::Assign(TnxSqlContext& context, const TnxSqlTableProxy& rows) const {
+  std::vector<std::pair<SqlVariable*, Variant>> fetched;
+  for (const TnxSqlFieldProxy& column : rows.Fields()) {
+    if (fetched.size() < targets.size() && !column.GetNoClientAccess())
+      fetched.emplace_back(&VariableNamed(context, targets[fetched.size()]), column.GetValue());
+  }
+  for (auto& [variable, value] : fetched) variable->value = std::move(value);
 }
 
 bool TnxSqlFetchStatement::Move(TnxSqlContext& context, TnxSqlTableProxy& rows) const {

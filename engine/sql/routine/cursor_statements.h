@@ -66,6 +66,8 @@ class TnxSqlFetchStatement final : public CursorStatement {
  private:
   // False when it ends outside the rows.
   bool Move(TnxSqlContext& context, TnxSqlTableProxy& rows) const;
+  // To all targets, or to none.
+  void Assign(TnxSqlContext& context, const TnxSqlTableProxy& rows) const;
   [[nodiscard]] int64_t Offset(TnxSqlContext& context) const;
 };
 

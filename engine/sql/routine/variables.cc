@@ -125,7 +125,7 @@ ErrorCode TnxSqlSETStatement::Execute(TnxSqlContext& context, StatementResult& /
 
 void TnxSqlSETStatement::Bind(TnxSqlContext& context) {
   variable_ = context.FindVariable(target.Text());
-  if (!value && !variable_) SetVariable(context, target.Text(), Variant::Null());
+  if (!value) VariableNamed(context, target.Text());  // NULL and DEFAULT insist on one
   if (value && variable_) {
     const TnxFieldType type = context.Variable(*variable_).type;
     if (type == TnxFieldType::nxtDateTime && value->GetType(context) == TnxFieldType::nxtTime) {
@@ -180,13 +180,13 @@ VariableScope::~VariableScope() {
   }
 }
 
-void SetVariable(TnxSqlContext& context, std::string_view name, Variant value) {
+SqlVariable& VariableNamed(TnxSqlContext& context, std::string_view name) {
   const std::optional<size_t> number = context.FindVariable(name);
   if (!number) {
     throw EnxInternalSQLException(
         fmt::format("Error in TnxSqlContext.SetValue - local variable {} not found", name));
   }
-  context.Variable(*number).value = std::move(value);
+  return context.Variable(*number);
 }
 
 }  // namespace nx

@@ -105,6 +105,6 @@ inline TnxSqlParmDef* DefinitionOf(const SqlVariable& variable) {
 }
 
 // Throws for a name that no variable has.
-void SetVariable(TnxSqlContext& context, std::string_view name, Variant value);
+SqlVariable& VariableNamed(TnxSqlContext& context, std::string_view name);
 
 }  // namespace nx
