@@ -119,8 +119,8 @@ ErrorCode RecordChanger::Insert(TnxLockType lock, TnxInsertOptions options, std:
   return result;
 }
 
-ErrorCode RecordChanger::InsertOneOfMany(std::byte* record) {
-  const ErrorCode error = Prepare(nxltNoLock, {}, record);
+ErrorCode RecordChanger::InsertOneOfMany(TnxInsertOptions options, std::byte* record) {
+  const ErrorCode error = Prepare(nxltNoLock, options, record);
   return IsError(error) ? error : Add(nxltNoLock, record, nullptr);
 }
 

@@ -23,7 +23,7 @@ class RecordChanger {
 
   // These are for one of many records: what fails can't be taken back. The second one stores a
   // record as it is.
-  ErrorCode InsertOneOfMany(std::byte* record);
+  ErrorCode InsertOneOfMany(TnxInsertOptions options, std::byte* record);
   ErrorCode InsertCopy(std::byte* record);
   ErrorCode DeleteOneOfMany(const std::byte* record);
 

@@ -2,6 +2,9 @@
 
 #include "engine/server/cursor/table_cursor.h"
 
+#include <utility>
+
+#include "engine/base/scope_exit.h"
 #include "engine/interface/abstract_task_info.h"
 #include "engine/server/cursor/blob_handler.h"
 #include "engine/server/cursor/blob_link_handler.h"
@@ -166,6 +169,16 @@ int32_t TnxServerTableCursor::IndexCount() const {
 void TnxServerTableCursor::SetOrder(CursorIndex order) {
   if (key_filter_ != nullptr) (void)key_filter_->DeactivateFilter(0);
   order_ = std::move(order);
+}
+
+ErrorCode TnxServerTableCursor::stcWithoutIndex(FunctionRef<ErrorCode()> work) {
+  if (Order().Index() == nullptr) return work();
+  CursorIndex own = std::exchange(order_, CursorIndex());
+  const ScopeExit restore([&, generation = generation_] {
+    order_ = std::move(own);
+    generation_ = generation;
+  });
+  return work();
 }
 
 void TnxServerTableCursor::SwitchToDefaultIndex() {

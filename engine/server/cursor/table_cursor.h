@@ -146,6 +146,9 @@ class TnxServerTableCursor final : public TnxServerBaseCursor, public InxTableCu
   // Reads the record, whatever range and filters say, and stands on it, ready for a modify or a
   // delete. kRecordDeleted when it is gone, kRecordLocked as in sbcRecordGet.
   ErrorCode stcRecordGetByRef(RefNr ref, TnxLockType lock, std::byte* record);
+  // For changes of records that are known by their numbers, which needn't be in the cursor's index
+  // and aren't looked up there. Index, range and position are back afterwards.
+  ErrorCode stcWithoutIndex(FunctionRef<ErrorCode()> work);
   // A modify or a delete answers kRecordChangedByOther where a new record has taken the place of
   // the one that the cursor's user has seen. While this lives, what is read doesn't count as seen.
   class Peeking {
@@ -178,6 +181,9 @@ class TnxServerTableCursor final : public TnxServerBaseCursor, public InxTableCu
   ErrorCode sbcRecordModify(std::byte* record, bool release_lock) override;
   ErrorCode sbcRecordDelete(std::byte* record) override;
   ErrorCode sbcRecordInsertBatch(MutableBytes batch) override;
+  // The same for records that stand one behind the other, and have their BLOBs and default values
+  // already. Without a level of their own, a failure leaves the running one corrupted.
+  ErrorCode stcRecordInsertAll(MutableBytes records, bool own_level);
   ErrorCode sbcDeleteRecords();
   // What the cursor's last insert, or batch of them, drew from the table's counter; 0 for nothing.
   [[nodiscard]] uint32_t stcGeneratedAutoInc() const { return generated_auto_inc_; }

@@ -164,12 +164,32 @@ ErrorCode TnxServerTableCursor::sbcRecordInsertBatch(MutableBytes batch) {
   size_t entry = kEntries;
   for (uint32_t left = entries.Count(); left > 0; entry = entries.Next(entry)) {
     entries.StoreBlobs(entry, transaction);
-    error = changer.InsertOneOfMany(entries.Record(entry));
+    error = changer.InsertOneOfMany({}, entries.Record(entry));
     if (IsError(error)) return error;
     if (--left % 100 == 0) CheckThreadTimeout();
   }
   change.Commit();
   return ErrorCode::kSuccess;
+}
+
+ErrorCode TnxServerTableCursor::stcRecordInsertAll(MutableBytes records, bool own_level) try {
+  generated_auto_inc_ = 0;
+  TableChange change(*this);
+  ErrorCode error = change.CheckAllowed();
+  if (!IsError(error)) error = change.Guard();
+  if (IsError(error)) return error;
+  RecordChanger changer(change);
+  change.Begin(own_level);
+  change.PassPointOfNoReturn();
+  for (size_t at = 0, length = RecordLength(); at < records.size(); at += length) {
+    if (WasLight()) result_->RenumberBlobs(Table(), &records[at]);
+    error = changer.InsertOneOfMany({.ioSetDefault = false}, &records[at]);
+    if (IsError(error)) return error;
+  }
+  change.Commit();
+  return ErrorCode::kSuccess;
+} catch (...) {
+  return asoConvertException();
 }
 
 ErrorCode TnxServerTableCursor::sbcDeleteRecords() {

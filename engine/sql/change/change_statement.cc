@@ -23,9 +23,14 @@ ErrorCode ChangeStatement::Execute(TnxSqlContext& context, StatementResult& resu
   const int32_t depth = database.TransactionDepth();
   const auto roll_back = [&](bool thrown) {
     result.rows_affected = 0;
-    // A function that it calls may have ended the transaction.
-    if (own && database.TransactionDepth() == depth) database.RollbackTransaction();
-    if (!own && RollsBackExplicit(thrown)) database.RollbackExplicitTransaction();
+    if (own) {
+      // A function that it calls may have ended the transaction.
+      if (database.TransactionDepth() == depth) database.RollbackTransaction();
+    } else if (RollsBackExplicit(thrown)) {
+      database.RollbackExplicitTransaction();
+    } else {
+      tables[0]->GiveUpBlobEdits();
+    }
   };
   try {
     const ErrorCode code = Change(context, result);

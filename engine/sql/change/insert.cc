@@ -56,6 +56,7 @@ TnxSqlTableProxy& TnxSqlINSERT::Bind(TnxSqlContext& context) {
           .GetNamedDatabase(database.Text())
           .OpenTable(table.Text(), {.kind = OpenKind::kWrite, .raise = false});
   if (!target) RaiseTableOpenError(table.Text(), table.PositionText());
+  if (!target->IsResult()) target->SetIndex({});  // in which it would keep its place
   target_columns_ = FindColumns(*target);
   target_ = std::move(target);
   return *target_;
@@ -159,13 +160,18 @@ ErrorCode TnxSqlINSERT::InsertRowsOf(TnxSqlTableProxy& source, StatementResult& 
   }
   ErrorCode code = ErrorCode::kSuccess;
   source.detach_batches = true;
-  source.Iterate([&] {
-    target_->InitRecord();
-    target_->SetDefaultValues();
-    if (converted.size() < sources.size()) alike.CopyRecord();
-    for (const size_t i : converted) target_columns_[i]->SetValue(sources[i]->GetValue());
-    code = CodeOf([&] { target_->InsertRecordDirect(); });
-    ++result.rows_affected;
+  source.Scan([&](const RowBatch& batch) {
+    std::byte* const records = target_->NewRows(batch.count);
+    const auto record_of = [&](size_t row) { return records + row * target_->RecordLength(); };
+    for (const RowNumber row : batch.Rows()) target_->SetDefaultValuesIn(record_of(row));
+    alike.CopyRows(batch, batch.Rows(), records);
+    for (const RowNumber row : converted.empty() ? RowSet() : batch.Rows()) {
+      batch.StandOn(row);
+      for (const size_t i : converted)
+        target_columns_[i]->SetValueIn(record_of(row), sources[i]->GetValue());
+    }
+    code = CodeOf([&] { target_->InsertNewRows(batch.count); });
+    result.rows_affected += batch.count;
     return code == ErrorCode::kSuccess;
   });
   return code;

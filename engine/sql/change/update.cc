@@ -49,14 +49,14 @@ ErrorCode SearchedChange::Change(TnxSqlContext& context, StatementResult& result
   };
   result.records_read = static_cast<int64_t>(rows_->BuildRows(context, {}, collect).rows_read);
 
-  // The row that fails is locked, and the cursor may stay open for long.
-  const ScopeExit unlock([&] { table_->ReleaseRowLocks(); });
-  ErrorCode code = ErrorCode::kSuccess;
-  for (uint64_t i = 0; i < found_->Count() && code == ErrorCode::kSuccess; ++i) {
-    if (i % 128 == 127) CheckThreadTimeout();
-    code = ChangeRow(context, found_->Get(i), result.rows_affected);
-  }
-  return code;
+  return table_->ChangeRows([&] {
+    ErrorCode code = ErrorCode::kSuccess;
+    for (uint64_t i = 0; i < found_->Count() && code == ErrorCode::kSuccess; ++i) {
+      if (i % 128 == 127) CheckThreadTimeout();
+      code = ChangeRow(context, found_->Get(i), result.rows_affected);
+    }
+    return code;
+  });
 }
 
 bool TnxSqlDELETE::ReferencesField(std::string_view table, std::string_view field) {

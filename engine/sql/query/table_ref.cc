@@ -186,7 +186,8 @@ void TnxSqlTableRef::ListColumns() {
   if (column_names && !query) Rename(columns_, *column_names);
 }
 
-void TnxSqlTableRef::RefreshResult(TnxSqlContext& context) {
+void TnxSqlTableRef::Refresh(TnxSqlContext& context) {
+  if (opened_) return opened_->PrepareForRun(context.Run());
   if (called_) {
     const bool steady = SteadinessOfChildren(context, *this) != Steadiness::kRow;
     return called_->Refresh(context, steady,

@@ -59,9 +59,7 @@ class TnxSqlTableRef final : public TnxSqlNode {
   [[nodiscard]] bool IsView() const { return static_cast<bool>(view_); }
   [[nodiscard]] std::span<FromColumn> Columns() { return columns_; }
   // Before each reading of its rows.
-  void Refresh(TnxSqlContext& context) {
-    if (!opened_) RefreshResult(context);
-  }
+  void Refresh(TnxSqlContext& context);
 
   WrittenText table;
   DatabaseName database;
@@ -83,7 +81,6 @@ class TnxSqlTableRef final : public TnxSqlNode {
   TnxSqlTableProxy& OpenFunction(TnxSqlContext& context);
   void CallFunction(TnxSqlContext& context, StatementResult& result);
   void ListColumns();
-  void RefreshResult(TnxSqlContext& context);
 
   // A table is opened, a view loaded, a function called.
   std::unique_ptr<TnxSqlTableProxy> opened_;

@@ -181,9 +181,7 @@ struct TnxSqlRecordCopier::Plan {
     for (const FieldPairing& pair : pairs) {
       const TnxSqlTableProxy* table = &pair.source->Table();
       const auto known = std::ranges::find(sources, table, &SourceSteps::table);
-      (known != sources.end() ? *known
-                              : sources.emplace_back(SourceSteps{table}))
-          .Add(pair, blobs);
+      (known != sources.end() ? *known : sources.emplace_back(SourceSteps{table})).Add(pair, blobs);
     }
   }
 };
@@ -197,10 +195,6 @@ TnxSqlRecordCopier& TnxSqlRecordCopier::operator=(TnxSqlRecordCopier&&) noexcept
 void TnxSqlRecordCopier::AddField(const TnxSqlFieldProxy& source, const TnxSqlFieldProxy& target) {
   plan_->pairs.push_back({&source, &target});
   plan_->sources.clear();
-}
-
-void TnxSqlRecordCopier::CopyRecord() {
-  if (!plan_->pairs.empty()) CopyRows(RowBatch(), FirstRows(1), plan_->Target().Buffer());
 }
 
 void TnxSqlRecordCopier::CopyRows(const RowBatch& batch, RowSet rows, std::byte* to) {

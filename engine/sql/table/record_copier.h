@@ -30,8 +30,6 @@ class TnxSqlRecordCopier {
 
   void AddField(const TnxSqlFieldProxy& source, const TnxSqlFieldProxy& target);
 
-  // From the current rows into the target's buffer.
-  void CopyRecord();
   // Into as many records of the target, one behind the other, such as its NewRows. Tables that
   // aren't in the batch give their current rows.
   void CopyRows(const RowBatch& batch, RowSet rows, std::byte* to);

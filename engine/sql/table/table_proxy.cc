@@ -9,6 +9,7 @@
 #include <cassert>
 #include <cstring>
 
+#include "engine/base/scope_exit.h"
 #include "engine/dictionary/data_dictionary.h"
 #include "engine/sql/table/database_proxy.h"
 #include "engine/sql/table/proxy_cursor.h"
@@ -42,7 +43,12 @@ struct TnxSqlTableProxy::SystemRows {
   TnxSqlTableProxy& table;
   RowSource source;
   std::optional<std::string> wanted_table = std::nullopt;
+  uint64_t run = 0;
   bool filled = false;
+
+  void Forget() {
+    if (std::exchange(filled, false)) table.DeleteAllRecords();
+  }
 };
 
 TnxSqlTableProxy::TnxSqlTableProxy(TnxSqlDatabaseProxy& database,
@@ -133,9 +139,9 @@ void TnxSqlTableProxy::InitRecord() {
   ref = 0;
 }
 
-void TnxSqlTableProxy::SetDefaultValues() {
+void TnxSqlTableProxy::SetDefaultValuesIn(std::byte* new_record) {
   if (const TnxDefaultValueHandler* defaults = Cursor().DefaultValueHandler())
-    defaults->SetDefaultValuesInsert(buffer_);
+    defaults->SetDefaultValuesInsert(new_record);
 }
 
 void TnxSqlTableProxy::InsertRecord() { Insert(true); }
@@ -152,7 +158,11 @@ void TnxSqlTableProxy::Insert(bool with_defaults) {
   nxCheckErrorCode(
       cursor.sbcRecordInsert(TnxLockType::nxltNoLock, {.ioSetDefault = with_defaults}, buffer_));
   ref = cursor.IndexPath().RefNr();
-  if (cursor.stcGeneratedAutoInc() != 0) database_.SetIdentity(cursor.stcGeneratedAutoInc());
+  NoteIdentity();
+}
+
+void TnxSqlTableProxy::NoteIdentity() {
+  if (const uint32_t drawn = Cursor().stcGeneratedAutoInc()) database_.SetIdentity(drawn);
 }
 
 std::byte* TnxSqlTableProxy::NewRows(size_t count) {
@@ -169,10 +179,17 @@ void TnxSqlTableProxy::InsertNewRows(size_t count) {
   TnxServerTableCursor& cursor = Cursor();
   const MutableBytes records(new_rows_.data(), count * record_length_);
   if (RowStore* rows = IsResult() ? cursor.LightRows() : nullptr) return rows->AppendAll(records);
-  TransactionLevel level(cursor.ServerDatabase().Context());
-  for (size_t at = 0; at < records.size(); at += record_length_)
-    nxCheckErrorCode(cursor.sbcRecordInsert(TnxLockType::nxltNoLock, {}, &records[at]));
-  level.Commit();
+  nxCheckErrorCode(cursor.stcRecordInsertAll(records, /*own_level=*/IsResult()));
+  NoteIdentity();
+}
+
+ErrorCode TnxSqlTableProxy::ChangeRows(FunctionRef<ErrorCode()> change) {
+  ErrorCode code = ErrorCode::kNoErrorCode;
+  // The row that fails is locked, and the cursor may stay open for long.
+  const ScopeExit unlock([&] {
+    if (IsError(code)) IgnoreFailure([&] { (void)Cursor().sbcRecordLockRelease(true); });
+  });
+  return code = Cursor().stcWithoutIndex(change);
 }
 
 bool TnxSqlTableProxy::SetToRefNr(RefNr wanted) {
@@ -184,8 +201,11 @@ void TnxSqlTableProxy::ModifyRecord() { nxCheckErrorCode(Cursor().sbcRecordModif
 
 void TnxSqlTableProxy::DeleteRecord() { nxCheckErrorCode(Cursor().sbcRecordDelete(nullptr)); }
 
-void TnxSqlTableProxy::ReleaseRowLocks() noexcept {
-  IgnoreFailure([&] { (void)Cursor().sbcRecordLockRelease(true); });
+void TnxSqlTableProxy::GiveUpBlobEdits() noexcept {
+  for (const TnxSqlFieldProxy& field : fields_) {
+    if (const int64_t blob = field.IsBlob() ? field.GetBlobNr(buffer_) : 0)
+      IgnoreFailure([&] { (void)Cursor().sbcBlobFree(blob); });
+  }
 }
 
 void TnxSqlTableProxy::DeleteAllRecords() {
@@ -237,7 +257,8 @@ std::unique_ptr<TnxSqlTableProxy> TnxSqlTableProxy::Duplicate() {
   std::shared_ptr<TnxServerTableCursor> cursor;
   const TnxOpenMode mode = database_.Database().OpenMode();
   nxCheckErrorCode(Cursor().sbcDuplicate(mode, cursor, true));
-  auto duplicate = std::make_unique<TnxSqlTableProxy>(database_, std::move(cursor), Kind::kTemporary, name_);
+  auto duplicate =
+      std::make_unique<TnxSqlTableProxy>(database_, std::move(cursor), Kind::kTemporary, name_);
   duplicate->alias = alias;
   return duplicate;
 }
@@ -253,7 +274,12 @@ void TnxSqlTableProxy::MakeSystemTable(std::string_view name, RowSource source) 
 void TnxSqlTableProxy::PrepareForCondition(std::optional<std::string> table_name) {
   if (system_rows_ == nullptr || system_rows_->wanted_table == table_name) return;
   system_rows_->wanted_table = std::move(table_name);
-  if (std::exchange(system_rows_->filled, false)) DeleteAllRecords();
+  system_rows_->Forget();
+}
+
+void TnxSqlTableProxy::PrepareForRun(uint64_t run) {
+  if (system_rows_ != nullptr && std::exchange(system_rows_->run, run) != run)
+    system_rows_->Forget();
 }
 
 void TnxSqlTableProxy::Materialize() const {
@@ -262,8 +288,7 @@ void TnxSqlTableProxy::Materialize() const {
   try {
     rows.source(rows.table, rows.wanted_table);
   } catch (...) {
-    rows.filled = false;
-    rows.table.DeleteAllRecords();
+    rows.Forget();
     throw;
   }
 }

@@ -132,25 +132,29 @@ class TnxSqlTableProxy final : public CurrentRow {
   [[nodiscard]] std::byte* Buffer() const { return buffer_; }
   // Stands on the buffer, with every column null.
   void InitRecord();
-  // Into the buffer, those for an insert.
-  void SetDefaultValues();
+  // Those for an insert; the first form puts them into the buffer.
+  void SetDefaultValues() { SetDefaultValuesIn(buffer_); }
+  void SetDefaultValuesIn(std::byte* new_record);
   // Adds the buffer as a row, and keeps the database's identity up to date. The direct form leaves
   // columns null that have default values.
   void InsertRecord();
   void InsertRecordDirect();
 
-  // Many rows at once, for results: records with every column null, one behind the other, that
-  // count only when they are inserted. They last until the next call.
+  // Many rows at once: records with every column null, one behind the other, that count only when
+  // they are inserted. They last until the next call. When a table that is no result refuses one,
+  // the transaction must be rolled back.
   [[nodiscard]] std::byte* NewRows(size_t count);
   void InsertNewRows(size_t count);
 
+  // The frame for the next three, in which no index is selected. It leaves no row locked.
+  [[nodiscard]] ErrorCode ChangeRows(FunctionRef<ErrorCode()> change);
   // Locks the row and reads it into the buffer, for one of the next two. False when it is gone.
   bool SetToRefNr(RefNr wanted);
   // The row that was last read into the buffer gets the buffer's values, or goes.
   void ModifyRecord();
   void DeleteRecord();
-  // For a row that was locked and then not changed.
-  void ReleaseRowLocks() noexcept;
+  // For a buffer that got BLOBs and then didn't become a row, unless a rollback follows.
+  void GiveUpBlobEdits() noexcept;
   // A result is as new afterwards, also one whose cursor was handed over.
   void DeleteAllRecords();
 
@@ -172,8 +176,10 @@ class TnxSqlTableProxy final : public CurrentRow {
   // Inserts the rows. With a table's name, those about other tables may be left out.
   using RowSource = std::function<void(TnxSqlTableProxy&, std::optional<std::string_view> table)>;
   void MakeSystemTable(std::string_view name, RowSource source);
-  // Only rows with this TABLE_NAME will be of use, or all. Other tables don't care.
+  // Only rows with this TABLE_NAME will be of use, or all. Other tables don't care, nor below.
   void PrepareForCondition(std::optional<std::string> table_name);
+  // Rows that were made for another run of the context go, and are made anew when they are read.
+  void PrepareForRun(uint64_t run);
 
  private:
   friend class TnxSqlDatabaseProxy;
@@ -194,6 +200,7 @@ class TnxSqlTableProxy final : public CurrentRow {
   bool Move(Direction direction);
   bool StandOnBuffer(ErrorCode read, RefNr read_ref);
   void Insert(bool with_defaults);
+  void NoteIdentity();
 
   TnxSqlDatabaseProxy& database_;
   std::unique_ptr<ProxyCursor> cursor_;
