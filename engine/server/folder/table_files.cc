@@ -228,10 +228,10 @@ void TableFiles::CheckNothingToRecover() const {
 }
 
 void TableFiles::Recover() {
-  const TnxStrings files = Disk().ListFiles(folder_.Folder());
-  for (const std::string& file : files)
+  for (const std::string& file : Disk().ListFiles(folder_.Folder()))
     if (const std::string_view table = StemOf(file, kPlan); !table.empty()) FollowPlan(table);
-  for (const std::string& file : files) {
+  // A plan may have been that of a table with a passing name.
+  for (const std::string& file : Disk().ListFiles(folder_.Folder())) {
     if (file.starts_with(kPassing))
       IgnoreFailure([&] { Disk().DeleteFileOrRaise(JoinPath(folder_.Folder(), file)); });
   }

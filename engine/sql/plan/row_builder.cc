@@ -186,8 +186,7 @@ void TnxSqlRowBuilder::Plan::Prepare(TnxSqlContext& context) {
     const IndexInfo* index = table->ActiveIndex();
     const bool complete =
         index != nullptr && (index->name == kSequentialAccessIndex || HoldsAllRows(*index));
-    tables.push_back({table, &table->Descriptor(),
-                      std::string(complete ? index->name : "")});
+    tables.push_back({table, &table->Descriptor(), std::string(complete ? index->name : "")});
     table->SetIndex(tables.back().index);
   }
   tables_ = std::move(tables);

@@ -42,7 +42,9 @@ TEST_F(ResultTablesTest, CopiesColumnsOfSeveralTablesInAnyOrderAndType) {
   EXPECT_TRUE(result->Cursor().sbcBlobIsLink(result->GetField(2).GetBlobNr(result->record)));
 
   auto narrow = Result({{"grade", nxtByte}});
-  EXPECT_EQ(CodeOf([&] { AppendRows(*Result({{"grade", nxtInt32}}, {"300"}), *narrow, BlobCopy::kLink); }),
+  EXPECT_EQ(CodeOf([&] {
+              AppendRows(*Result({{"grade", nxtInt32}}, {"300"}), *narrow, BlobCopy::kLink);
+            }),
             ErrorCode::kInvalidFieldTransformation);
 }
 
