@@ -68,8 +68,8 @@ class EqualityTest : public SqlTest {
   void CheckThirdValues(const Family& family) {
     for (const std::string_view value : family.values) {
       for (const char* operation : {"=", "<"}) {
-        const std::string both = fmt::format("a.x = b.x AND b.x {} {}", operation, value);
-        EXPECT_EQ(Pairs(both), Pairs("(" + both + ") IS TRUE")) << both;
+        const std::string test = fmt::format("b.x {} {}", operation, value);
+        EXPECT_EQ(Pairs("a.x = b.x AND " + test), Pairs("(a.x = b.x) IS TRUE AND " + test)) << test;
       }
     }
   }
