@@ -22,6 +22,11 @@ bool MayStandFor(TnxFieldType own, TnxFieldType expected) {
                                         (IsCharacterFieldType(expected) && !IsBlobType(expected)));
 }
 
+// Names that a rewriting makes count as quoted, too, but stood nowhere.
+bool WasWrittenInQuotes(const WrittenText& name) {
+  return name.Quoted() && name.Position().line != 0;
+}
+
 // A field gives the upper half of the unsigned 32-bit integers as doubles.
 Variant ValueOf(const TnxSqlFieldProxy& column) {
   Variant value = column.GetValue();
@@ -46,8 +51,8 @@ void TnxSqlFieldRef::Print(SqlText& sql) const {
   sql << " ";
   if (IsAllColumns()) {
     sql << table << ".*";
-  } else if (table.Empty() && FindBuiltinFunction(name.Text()) != nullptr) {
-    // Here the quotes say whether the function is meant.
+  } else if (table.Empty() && (WasWrittenInQuotes(name) || FindBuiltinFunction(name.Text()))) {
+    // Here the quotes say whether a function is meant, maybe one that is made later.
     const std::string_view quote = name.Quoted() ? "\"" : "";
     sql << quote << name.Text() << quote;
   } else {
