@@ -30,7 +30,6 @@ using namespace nx::peer;
 
 constexpr uint32_t kCacheMegabytes = 2048;
 constexpr int32_t kValueLength = 100;
-constexpr size_t kMemoryPerRow = 500;  // in the engine's cache and the system's, with room to spare
 constexpr size_t kThreads = 8;
 
 // The peer's table, like ours below.
@@ -149,14 +148,6 @@ void Insert(Peer& theirs, const Keys& keys) {
   theirs.Run("COMMIT");
 }
 
-// Times work that takes so much new memory. A virtual machine gives freed memory back to its host
-// within seconds, and the next touch costs up to a hundred times what it should. So the memory is
-// fetched, and freed for the work, before the clock runs.
-double TimeWithMemory(size_t bytes, FunctionRef<void()> work) {
-  Keep(std::vector<std::byte>(bytes, std::byte{1}));
-  return Bench::Time(work);
-}
-
 struct Times {
   double ours;
   double theirs;
@@ -177,11 +168,10 @@ void CompareTimes(Bench& bench, std::string_view name, double work, int rounds,
 // Each round fills new tables.
 void CompareInserts(Bench& bench, std::string_view name, const Keys& keys,
                     void (*insert)(Ours&, const Keys&)) {
-  const size_t memory = keys.size() * kMemoryPerRow;
   CompareTimes(bench, name, static_cast<double>(keys.size()), bench.Large() ? 1 : 3, [&] {
     Tables tables;
-    return Times{TimeWithMemory(memory, [&] { insert(tables.ours, keys); }),
-                 TimeWithMemory(memory, [&] { Insert(tables.theirs, keys); })};
+    return Times{Bench::Time([&] { insert(tables.ours, keys); }),
+                 Bench::Time([&] { Insert(tables.theirs, keys); })};
   });
 }
 
@@ -309,10 +299,9 @@ void Update(Peer& theirs, std::span<const int64_t> keys) {
 void CompareUpdates(Bench& bench, std::string_view name, Tables& tables, const Keys& keys) {
   const Keys random = Shuffled(keys);
   const auto changed = std::span(random).first(std::min<size_t>(random.size(), 100'000));
-  const size_t memory = keys.size() * kMemoryPerRow;
   CompareTimes(bench, name, static_cast<double>(changed.size()), 5, [&] {
-    return Times{TimeWithMemory(memory, [&] { Update(tables.ours, changed); }),
-                 TimeWithMemory(memory, [&] { Update(tables.theirs, changed); })};
+    return Times{Bench::Time([&] { Update(tables.ours, changed); }),
+                 Bench::Time([&] { Update(tables.theirs, changed); })};
   });
 }
 
@@ -390,14 +379,13 @@ void CompareBlobs(Bench& bench, std::string_view name) {
   if (!bench.Wants(name)) return;
   constexpr int kBlobs = 10'000;
   std::vector<std::byte> content(50'000);
-  const size_t memory = kBlobs * content.size() * 5 / 2;
   std::mt19937 random(1);
   for (std::byte& byte : content) byte = static_cast<std::byte>(random());
   CompareTimes(bench, name, kBlobs, 3, [&] {
     Tables tables;
     return Times{
-        TimeWithMemory(memory, [&] { WriteAndReadBlobs(tables.ours, kBlobs, content); }),
-        TimeWithMemory(memory, [&] { WriteAndReadBlobs(tables.theirs, kBlobs, content); })};
+        Bench::Time([&] { WriteAndReadBlobs(tables.ours, kBlobs, content); }),
+        Bench::Time([&] { WriteAndReadBlobs(tables.theirs, kBlobs, content); })};
   });
 }
 
