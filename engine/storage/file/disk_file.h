@@ -83,6 +83,7 @@ class DiskFile final : public JournalledFile, private TnxFlushRequest {
   // For a fail-safe commit, when all unsynced writes are its own. After a failure it writes all of
   // those blocks again that are in use, or makes the file refuse.
   void SyncOwnWrites() { file_->Sync(); }
+  void ExpectSync() noexcept { file_->ExpectSync(); }
   // After an ordinary commit.
   void SyncSoon();
 

@@ -15,6 +15,8 @@ using Guard = DiskFile::Guard;
 // So many neighbouring blocks are written at once. The system may keep what came in one write as
 // one piece of its cache, and later writes of single blocks take longer the larger the piece is.
 constexpr size_t kMostBlocks = 32;
+// The disk begins with so many blocks of a large fail-safe commit while the rest is written.
+constexpr size_t kSyncAhead = 1024;
 // So many bytes of a journal are held in memory. A commit with more has a journal of its own: two
 // more syncs matter little to it, and the small ones shouldn't wait for it.
 constexpr size_t kMostRecords = size_t{1} << 20;
@@ -194,6 +196,7 @@ void TnxFlushList::AddImage(JournalRecords& records, const Change& change, bool 
 
 // What is on the disk was written while the transaction went on.
 void TnxFlushList::WriteTables() {
+  size_t waiting = 0;  // blocks that the disk wasn't told of
   for (auto first = changes_.begin(); first != changes_.end();) {
     size_t count = 0;
     for (auto change = first; change != changes_.end() && count < kMostBlocks; ++change, ++count)
@@ -201,6 +204,10 @@ void TnxFlushList::WriteTables() {
           change->number != first->number + count)
         break;
     if (count > 0) WriteRun({first, count});
+    if (guard_ == Guard::kOwnSync && (waiting += count) >= kSyncAhead) {
+      files_[first->file]->Disk()->ExpectSync();
+      waiting = 0;
+    }
     first += static_cast<ptrdiff_t>(std::max<size_t>(count, 1));
   }
 }

@@ -21,6 +21,8 @@ namespace {
 
 // Writing so many records in vain is still quicker than a sync.
 constexpr uint64_t kMostRepeated = uint64_t{128} << 10;
+// The disk begins with so much of a long journal while the rest is put together.
+constexpr uint64_t kSyncAhead = uint64_t{2} << 20;
 
 std::atomic<TnxJournalKind> current_kind = TnxJournalKind::kBeforeImages;
 // Of the last name. No lower one has as many digits.
@@ -108,7 +110,9 @@ void Tnx1xJournalEngine::AddRecords(std::span<const Bytes> records) {
   std::vector<Bytes> pieces{Bytes(header).first(written_ == 0 ? kHeaderSize : 0)};
   pieces.insert(pieces.end(), records.begin(), records.end());
   file_->WriteAt(written_, pieces);
+  const uint64_t before = written_;
   for (const Bytes piece : pieces) written_ += piece.size();
+  if (written_ / kSyncAhead != before / kSyncAhead) file_->ExpectSync();
 }
 
 void Tnx1xJournalEngine::KeepLength(Bytes last_record) {
