@@ -154,6 +154,11 @@ TEST(ValueStreamTest, RefusesALengthBeforeItTakesAnything) {
       return 0;
     });
   }
+  ReadFrom("0A 03 00 00 00 61 62", [](TnxReader& reader) {
+    EXPECT_THROW(reader.ReadBytes(), EnxReadError);
+    EXPECT_EQ(reader.BytesLeft(), 2);
+    return 0;
+  });
 }
 
 // Bodies go from one reader to the next, and bytes without a tag stand between values.
