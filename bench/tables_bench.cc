@@ -383,9 +383,8 @@ void CompareBlobs(Bench& bench, std::string_view name) {
   for (std::byte& byte : content) byte = static_cast<std::byte>(random());
   CompareTimes(bench, name, kBlobs, 3, [&] {
     Tables tables;
-    return Times{
-        Bench::Time([&] { WriteAndReadBlobs(tables.ours, kBlobs, content); }),
-        Bench::Time([&] { WriteAndReadBlobs(tables.theirs, kBlobs, content); })};
+    return Times{Bench::Time([&] { WriteAndReadBlobs(tables.ours, kBlobs, content); }),
+                 Bench::Time([&] { WriteAndReadBlobs(tables.theirs, kBlobs, content); })};
   });
 }
 

@@ -301,8 +301,8 @@ TEST_F(DictionaryStreamTest, WhatOldFormsSayInTheirOwnWayIsUnderstood) {
   const Stream default_value =
       kTrue + Str("TnxConstDefaultValueDescriptor") + item + Int(1) + Stream("ab\0\0", 4);
   const auto text_key = [&](int32_t locale) {  // with flags even where there is no locale
-    return Str("TnxExtTextKeyFieldDescriptor") + Int(0) + item + Int(1) + Str("") + Str("") + kTrue +
-           Int(1) + kTrue + Int(1) + Int(locale) + kFalse + kTrue + kFalse + kFalse + kTrue;
+    return Str("TnxExtTextKeyFieldDescriptor") + Int(0) + item + Int(1) + Str("") + Str("") +
+           kTrue + Int(1) + kTrue + Int(1) + Int(locale) + kFalse + kTrue + kFalse + kFalse + kTrue;
   };
   TnxDataDictionary old;
   Read(old, Ident("VuzovIZ") + Int(2) + "NX!1" + Str("") + engine + engine + engine +
@@ -319,8 +319,8 @@ TEST_F(DictionaryStreamTest, WhatOldFormsSayInTheirOwnWayIsUnderstood) {
                 // Its index
                 Ident("IndexDescriptor") + Int(1) + Str("TnxIndexDescriptor") +
                 Str("TnxCompKeyDescriptor") + Str("Key") + Int(0) + item + Int(1) + engine +
-                Str("") + kTrue + item + Int(1) + Int(2) + text_key(0x0407) + text_key(0) + Int(0) + Int(4) + Int(4) +
-                Ident("CustomDescriptor") + Int(0) + Ident("VuzovIZ"));
+                Str("") + kTrue + item + Int(1) + Int(2) + text_key(0x0407) + text_key(0) + Int(0) +
+                Int(4) + Int(4) + Ident("CustomDescriptor") + Int(0) + Ident("VuzovIZ"));
 
   const auto& blobs = dynamic_cast<const TnxHeapBlobDescriptor&>(*old.BlobDescriptor());
   EXPECT_EQ(blobs.FileNumber(), 1);

@@ -117,6 +117,7 @@ void TnxServerFolder::CloseTablesForRecovery() {
   const auto unused = [this](const std::string& name) { return tables_.Unused(name, false); };
   if (!std::ranges::all_of(names, unused)) return;
   for (const std::string& name : names) CloseAndLog(name);
+  ++tables_.structure_generation;  // a commit that was in doubt may have changed an index
 }
 
 void TnxServerFolder::Attach(const Attachment& attachment, bool ignore_share) {

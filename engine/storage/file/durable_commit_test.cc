@@ -147,6 +147,17 @@ TEST_F(DurableCommitTest, ACheckpointThatFailsAtAnyStepIsTriedAgain) {
   }
 }
 
+TEST_F(DurableCommitTest, ATableThatCannotBeSyncedHoldsNoOtherUp) {
+  Counter failing(manager_, folder_, 0);
+  Counter other(manager_, folder_, 1);
+  folder_.Settle(Counter::Path(1));
+  for (uint32_t number = 1; number <= 8; ++number) failing.Set(number);
+  system_.FailStep(system_.Steps());  // in the checkpoint that makes room for a journal
+  other.Set(1);
+  EXPECT_EQ(AfterPowerCut(0), 8u);
+  EXPECT_EQ(AfterPowerCut(1), 1u);
+}
+
 TEST_F(DurableCommitTest, ATableThatTheDiskFailedWaitsForRecovery) {
   auto failed = std::make_unique<Counter>(manager_, folder_, 0);
   auto neighbour = std::make_unique<Counter>(manager_, folder_, 1);

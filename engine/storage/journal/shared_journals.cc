@@ -126,8 +126,11 @@ SharedJournals::Journal SharedJournals::TakeSpare() {
   Journal spare = PopSpare();
   if (spare != nullptr && spare->InPlace()) return spare;
   const std::lock_guard checkpoint(checkpoint_mutex_);
-  // Who has taken a spare journal away may have taken those that count, too.
-  if (spare != nullptr || Counting() >= settings_.most_journals || !AllInPlace()) Checkpoint();
+  if (Counting() >= settings_.most_journals) {
+    Checkpoint(true);  // one table that can't be synced must not hold up all others
+  } else if (spare != nullptr || !AllInPlace()) {
+    Checkpoint();  // who has taken a spare journal away may have taken those that count, too
+  }
   while ((spare = PopSpare()) != nullptr)
     if (spare->InPlace()) return spare;
   // As many again as are in use, since they share the sync of their names.
@@ -212,10 +215,10 @@ std::vector<SharedJournals::Groups> SharedJournals::RoundsOfClearing(const Group
   return rounds;
 }
 
-// While the disk fails the journals go on counting, and the next checkpoint tries again. But a file
-// that refuses changes needs recovery. Then all files of the journals refuse changes, so that every
-// newer journal that names one of them stays too.
-void SharedJournals::MakeNeedless(const Groups& groups, JournalledFiles files) {
+// While the disk fails the journals go on counting, and the next checkpoint tries again. After the
+// last try, or for a file that refuses changes, they are left to recovery. Then all their files
+// refuse changes, so that every newer journal that names one of them stays too.
+void SharedJournals::MakeNeedless(const Groups& groups, JournalledFiles files, bool last_try) {
   try {
     for (JournalledFile* const file : files) file->Sync();
     for (const Groups& round : RoundsOfClearing(groups)) {
@@ -223,14 +226,14 @@ void SharedJournals::MakeNeedless(const Groups& groups, JournalledFiles files) {
       for (const auto& group : round) group->journal->Invalidate();
     }
   } catch (...) {
-    if (std::ranges::none_of(files, &JournalledFile::Refuses)) throw;
+    if (!last_try && std::ranges::none_of(files, &JournalledFile::Refuses)) throw;
     for (const auto& group : groups)
       if (group->journal->MayCount())
         abandoned_.Add(*group->journal, group->files, CurrentFailure());
   }
 }
 
-void SharedJournals::Checkpoint() {
+void SharedJournals::Checkpoint(bool last_try) {
   std::unique_lock lock(mutex_);
   const Groups groups(counting_.begin(), counting_.end());
   std::vector<JournalledFile*> files;
@@ -239,7 +242,7 @@ void SharedJournals::Checkpoint() {
     for (JournalledFile* const file : group->files) AddOnce(files, file);
   }
   lock.unlock();
-  MakeNeedless(groups, files);
+  MakeNeedless(groups, files, last_try);
   lock.lock();
   counting_.erase(counting_.begin(), counting_.begin() + std::ssize(groups));
   lock.unlock();

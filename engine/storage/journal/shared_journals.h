@@ -76,8 +76,8 @@ class SharedJournals final : private TnxFlushRequest {
 
   // With checkpoint_mutex_ held.
   [[nodiscard]] bool AllInPlace();
-  void Checkpoint();
-  void MakeNeedless(const Groups& groups, JournalledFiles files);
+  void Checkpoint(bool last_try = false);
+  void MakeNeedless(const Groups& groups, JournalledFiles files, bool last_try);
   static std::vector<Groups> RoundsOfClearing(const Groups& groups);
   void AddSpares(std::vector<Journal> journals);
 
