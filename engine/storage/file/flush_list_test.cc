@@ -132,6 +132,7 @@ TEST_F(LargeTableTest, BlocksThatAFailedSyncHasLostAreNotRead) {
   EXPECT_EQ(Change(20, 1, true), ErrorCode::kWriteFailure);
   EXPECT_EQ(Read(11, kBlocks - 10), ErrorCode::kSuccess);
   EXPECT_EQ(Read(10, 1), ErrorCode::kReadFailure);
+  EXPECT_EQ(CodeOf([&] { table_.file.Blocks().Disk()->Sync(); }), ErrorCode::kWriteFailure);
   EXPECT_TRUE(table_.file.Blocks().Disk()->Refuses());
   EXPECT_EQ(CodeOf([&] { table_.file.CloseFile(); }), ErrorCode::kWriteFailure);
 }
