@@ -23,6 +23,22 @@ constexpr uint32_t kMostSecondaryRows = 2'000'001;
 constexpr uint32_t kMostRatio = 1000;
 constexpr uint64_t kAlwaysAllowedBytes = uint64_t{64} << 20;
 
+// Whether the keys between two values of one column hold all that equals a value between them. The
+// columns have the same type.
+bool CanBound(const TnxSqlFieldProxy& values, const TnxSqlFieldProxy& indexed,
+              const TnxSqlIndexSegmentInfo& segment) {
+  const TnxFieldType type = values.GetType();
+  if (IsIntegerFieldType(type) || IsDateTimeFieldType(type)) return true;
+  const FieldShape& a = values.Slot().shape;
+  const FieldShape& b = indexed.Slot().shape;
+  if (a.units > b.units || a.decimals != b.decimals || a.code_page != b.code_page ||
+      !SortsAsColumn(segment, indexed) || !SortsAsColumn(segment, values))
+    return false;
+  // Without a locale an index goes by the bytes of a code page, and a comparison by characters.
+  return IsNumericFieldType(type) || type == TnxFieldType::nxtWideString ||
+         (IsCharacterFieldType(type) && values.GetLocale() != 0);
+}
+
 class HashJoin {
  public:
   HashJoin(PlanRun& run, const JoinCondition& join, bool second_drives);
@@ -197,21 +213,21 @@ void HashJoin::Spill() {
 void HashJoin::SetJoinRange(const JoinRangeIndex& by) {
   const TnxSqlFieldProxy& column = *driving_.columns[by.column];
   TnxSqlTableProxy& table = *secondary_.table;
-  // An index may order other values in its own way; it is left open for them.
-  const TnxFieldType type = column.GetType();
-  const bool can_bound = IsIntegerFieldType(type) || IsDateTimeFieldType(type);
+  const ValueOrder order(column.GetLocaleDescriptor());
+  const bool padded = IsCharacterFieldType(column.GetType()) && column.GetDecimals() != 0;
   Variant least;
   Variant greatest;
   const auto widen = [&](const RowBatch& batch, RowSet rows) {
     for (const RowNumber row : rows) {
-      const Variant value = column.GetValueIn(batch.sources.front().records[row]);
+      Variant value = column.GetValueIn(batch.sources.front().records[row]);
       if (value.IsEmptyOrNull()) continue;
-      if (least.IsEmpty() || ValueOrder().CompareVariantValues(value, least) < 0) least = value;
-      if (ValueOrder().CompareVariantValues(value, greatest) > 0) greatest = value;
+      if (padded) value = Variant(TrimTrailingBlanks(value.ToText()));
+      if (least.IsEmpty() || order.CompareVariantValues(value, least) < 0) least = value;
+      if (order.CompareVariantValues(value, greatest) > 0) greatest = value;
     }
     return true;
   };
-  if (can_bound) ScanDriving(widen);
+  if (CanBound(column, *secondary_.columns[by.column], by.index->segments.front())) ScanDriving(widen);
   const uint32_t without = table.GetRecordCount(/*estimate=*/true);
   table.SetIndex(by.index->name);
   table.SetRange({{&least, 1}}, {{&greatest, 1}});
