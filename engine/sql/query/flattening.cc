@@ -145,14 +145,22 @@ void QualifySelection(const TnxSqlSELECT& select, FunctionRef<bool(TnxSqlFieldRe
   }
 }
 
+// The factor may be there to keep the values away for which a later one fails.
+bool MayGuard(const TnxSqlSELECT& select, const Question& question) {
+  Children<TnxSqlCondFactor>& factors = FactorsOf(select);
+  return std::any_of(factors.begin() + static_cast<ptrdiff_t>(question.factor) + 1, factors.end(),
+                     [](const auto& later) { return later->MayFail(); });
+}
+
 void TurnExistsIntoIn(const TnxSqlSELECT& select, const Question& question) {
   auto values = std::make_unique<TnxSqlInSub>();
   values->select = SelectValues(question);
   auto in = std::make_unique<TnxSqlCPIn>();
   in->tested = TestedColumn(select, question);
   in->operand = std::move(values);
+  const size_t place = MayGuard(select, question) ? question.factor : FactorsOf(select).Count() - 1;
   FactorsOf(select).Take(question.factor);
-  FactorsOf(select).Add(TnxSqlCondFactor::Of(std::move(in)));
+  FactorsOf(select).Insert(place, TnxSqlCondFactor::Of(std::move(in)));
 }
 
 void TurnInIntoJoin(const TnxSqlSELECT& select, const Question& question) {
@@ -172,7 +180,9 @@ bool TakeSteps(TnxSqlContext& context, const TnxSqlSELECT& select,
     TurnExistsIntoIn(select, *exists);
   }
   if (!MayGetSecondItem(select)) return false;
-  const auto in = FirstQuestion(select, QuestionOfIn, suits_join);
+  const auto in = FirstQuestion(select, QuestionOfIn, [&](const Question& question) {
+    return !MayGuard(select, question) && suits_join(question);
+  });
   if (!in) return false;
   TurnInIntoJoin(select, *in);
   while (select.where->Simplify(context)) CheckThreadTimeout();
@@ -200,13 +210,12 @@ const TnxSqlFieldProxy* ColumnIn(TnxSqlContext& context, TnxSqlTableRef& item,
   return column != nullptr && &column->Table() == &table ? column : nullptr;
 }
 
-// IN ignores the blanks at the end of both texts when one is padded, and "=" only of that one.
+// IN doesn't refuse two locales as "=" does, and DISTINCT refuses more types.
 bool InComparesAsEquality(const TnxSqlFieldProxy& tested, const TnxSqlFieldProxy& column) {
   const auto is_text = [](const auto& field) { return IsCharacterFieldType(field.GetType()); };
   if (!AllowsDistinct(column.GetType()) || !AllowsDistinct(tested.GetType())) return false;
   if (!is_text(tested) && !is_text(column)) return true;
   return is_text(tested) && is_text(column) &&
-         (tested.GetDecimals() != 0) == (column.GetDecimals() != 0) &&
          LocalesCompatible(tested.GetLocaleDescriptor(), column.GetLocaleDescriptor());
 }
 

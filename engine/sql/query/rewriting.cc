@@ -18,10 +18,13 @@ TnxSqlJoinTableExp* BareJoin(const TnxSqlTableRef& item) {
   return item.query && item.query->join && item.alias.Empty() ? item.Join() : nullptr;
 }
 
+// Behind the WHERE's own factors, but before one that fails for rows which the ON may keep away.
 void AddToEachTerm(TnxSqlSELECT& select, const TnxSqlCondTerm& added) {
   if (!select.where) (select.where = std::make_unique<TnxSqlCondExp>())->terms.Add();
   for (const auto& term : select.where->terms) {
-    for (const auto& factor : added.factors) term->factors.Add(Clone(*factor));
+    size_t place = 0;
+    while (place < term->factors.Count() && !term->factors[place].MayFail()) ++place;
+    for (const auto& factor : added.factors) term->factors.Insert(place++, Clone(*factor));
   }
 }
 

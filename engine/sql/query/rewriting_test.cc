@@ -105,6 +105,14 @@ TEST_F(Rewriting, NamesKeepTheirMeaning) {
   }
 }
 
+TEST_F(Rewriting, WhatKeepsAValueFromADivisionStaysBeforeIt) {
+  for (const char* rows : {"t a WHERE EXISTS (SELECT * FROM u WHERE u.k = a.k) AND",
+                           "t a WHERE k IN (SELECT k FROM u) AND",
+                           "t a JOIN t b ON a.k <> 5 AND a.id = b.id WHERE"}) {
+    EXPECT_EQ(Rows(fmt::format("SELECT a.id FROM {} 4 / (a.k - 5) > 1", rows)), "1") << rows;
+  }
+}
+
 TEST_F(Rewriting, NeverChangesTheRowsWhateverTheTypesTurnOutToBe) {
   for (const auto& [outer, tested, inner, values] : {
            std::tuple{"DOUBLE PRECISION", "1", "DOUBLE PRECISION", "(1), (1.00000000001E0)"},
