@@ -3,10 +3,17 @@
 #include "engine/sql/build/build.h"
 #include "engine/sql/change/insert.h"
 #include "engine/sql/change/update.h"
+#include "engine/sql/expression/builtin_functions.h"
 #include "engine/sql/expression/field_ref.h"
 
 namespace nx {
 namespace {
+
+// Of a built-in function that doesn't tell of the rows before it.
+bool IsFixedCall(const TnxSqlFieldRef& name) {
+  const TnxSqlBuiltinFunc* builtin = FindBuiltinFunction(name.name.Text());
+  return builtin != nullptr && !name.IsPlainName() && !builtin->Is(TnxSqlBuiltinFunc::kCounter);
+}
 
 // The three alternatives stand in another order in each production.
 void BuildGivenValue(ScriptReader& script, GivenValue& value, uint8_t expression_alternative) {
@@ -62,7 +69,7 @@ bool InsertMerger::Merge(TnxSqlRootNode& statement, bool after_parameters) {
   auto* insert = dynamic_cast<TnxSqlINSERT*>(&statement);
   bool fixed = insert != nullptr && insert->values && !after_parameters;
   if (fixed) {
-    insert->values->ForEach<TnxSqlFieldRef>([&](TnxSqlFieldRef&) { fixed = false; });
+    insert->values->ForEach<TnxSqlFieldRef>([&](TnxSqlFieldRef& name) { fixed &= IsFixedCall(name); });
     insert->values->ForEach<TnxSqlRootNode>([&](TnxSqlRootNode&) { fixed = false; });
   }
   if (!fixed || last_ == nullptr || !SameSpelling(last_->table, insert->table) ||
