@@ -28,8 +28,8 @@ constexpr size_t kPlainColumns = 3;
 const std::vector<Column>& Columns() {
   static const Texts kIntegers = {"0", "1", "2", "3", "4", "7"};
   static const Texts kWords = {"'a'",  "'A'", "'a '", "'ab'", "'aB'", "'á'",  "'c'",
-                               "'ch'", "'č'", "'d'",  "'h'",  "''",   "'a-b'"};
-  static const Texts kOtherWords = {"'abcdefg'", "'ж'", "'c  '", "'b'", "'a\u00ADb'"};
+                               "'ch'", "'č'", "'d'",  "'h'",  "''",   "'a-b'", "'a\u00ADb'"};
+  static const Texts kOtherWords = {"'abcdefg'", "'ж'", "'c  '", "'b'"};
   static const std::vector<Column> kColumns = {
       {"a", "INT", 'n', kIntegers, {"-1", "2.5", "5000000000"}},
       {"b", "INT", 'n', kIntegers, {"5", "1.5"}},

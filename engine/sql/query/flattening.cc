@@ -227,7 +227,8 @@ bool EqualsOneValueAtMost(const TnxSqlFieldProxy& tested, const TnxSqlFieldProxy
   if (has_tolerance(tested) || has_tolerance(column)) return false;
   const TnxLocaleDescriptor* own = column.GetLocaleDescriptor();
   return !IsCharacterFieldType(column.GetType()) ||
-         ValueOrder(own, tested.GetLocaleDescriptor()).TextCollator() == nullptr;
+         ValueOrder(own, tested.GetLocaleDescriptor()).TextCollator() ==
+             ValueOrder(own).TextCollator();
 }
 
 // Its WHERE gives all columns of a unique key of its only table.
