@@ -69,7 +69,8 @@ bool InsertMerger::Merge(TnxSqlRootNode& statement, bool after_parameters) {
   auto* insert = dynamic_cast<TnxSqlINSERT*>(&statement);
   bool fixed = insert != nullptr && insert->values && !after_parameters;
   if (fixed) {
-    insert->values->ForEach<TnxSqlFieldRef>([&](TnxSqlFieldRef& name) { fixed &= IsFixedCall(name); });
+    insert->values->ForEach<TnxSqlFieldRef>(
+        [&](TnxSqlFieldRef& name) { fixed &= IsFixedCall(name); });
     insert->values->ForEach<TnxSqlRootNode>([&](TnxSqlRootNode&) { fixed = false; });
   }
   if (!fixed || last_ == nullptr || !SameSpelling(last_->table, insert->table) ||

@@ -227,7 +227,8 @@ void HashJoin::SetJoinRange(const JoinRangeIndex& by) {
     }
     return true;
   };
-  if (CanBound(column, *secondary_.columns[by.column], by.index->segments.front())) ScanDriving(widen);
+  if (CanBound(column, *secondary_.columns[by.column], by.index->segments.front()))
+    ScanDriving(widen);
   const uint32_t without = table.GetRecordCount(/*estimate=*/true);
   table.SetIndex(by.index->name);
   table.SetRange({{&least, 1}}, {{&greatest, 1}});

@@ -27,7 +27,7 @@ struct Column {
 constexpr size_t kPlainColumns = 3;
 const std::vector<Column>& Columns() {
   static const Texts kIntegers = {"0", "1", "2", "3", "4", "7"};
-  static const Texts kWords = {"'a'",  "'A'", "'a '", "'ab'", "'aB'", "'á'",  "'c'",
+  static const Texts kWords = {"'a'",  "'A'", "'a '", "'ab'", "'aB'", "'á'",   "'c'",
                                "'ch'", "'č'", "'d'",  "'h'",  "''",   "'a-b'", "'a\u00ADb'"};
   static const Texts kOtherWords = {"'abcdefg'", "'ж'", "'c  '", "'b'"};
   static const std::vector<Column> kColumns = {

@@ -106,9 +106,9 @@ TEST_F(Rewriting, NamesKeepTheirMeaning) {
 }
 
 TEST_F(Rewriting, WhatKeepsAValueFromADivisionStaysBeforeIt) {
-  for (const char* rows : {"t a WHERE EXISTS (SELECT * FROM u WHERE u.k = a.k) AND",
-                           "t a WHERE k IN (SELECT k FROM u) AND",
-                           "t a JOIN t b ON a.k <> 5 AND a.id = b.id WHERE"}) {
+  for (const char* rows :
+       {"t a WHERE EXISTS (SELECT * FROM u WHERE u.k = a.k) AND",
+        "t a WHERE k IN (SELECT k FROM u) AND", "t a JOIN t b ON a.k <> 5 AND a.id = b.id WHERE"}) {
     EXPECT_EQ(Rows(fmt::format("SELECT a.id FROM {} 4 / (a.k - 5) > 1", rows)), "1") << rows;
   }
 }
