@@ -1,12 +1,12 @@
 #include "engine/sql/plan/full_text.h"
 
-#include <algorithm>
-
 #include "engine/base/locale/collator.h"
 #include "engine/base/scope_exit.h"
 #include "engine/dictionary/token_key_descriptor.h"
 #include "engine/server/cursor/table_cursor.h"
 #include "engine/sql/condition/contains_predicate.h"
+#include "engine/sql/plan/ref_nr_set.h"
+#include "engine/sql/table/database_proxy.h"
 #include "engine/sql/table/table_indices.h"
 #include "engine/sql/table/table_proxy.h"
 #include "engine/storage/fulltext/fulltext_table_engine.h"
@@ -57,7 +57,7 @@ std::vector<std::u16string> TokensFor(TnxSqlTableProxy& table, const Word& word)
 
 TnxSqlRefNrSet RowsWithWord(TnxSqlTableProxy& table, const Word& word) {
   const ScopeExit reset([&] { table.ResetRange(); });
-  TnxSqlRefNrSet rows;
+  TnxSqlRefNrSet rows(table.Database().Cache());
   for (const std::u16string& token : TokensFor(table, word)) {
     const Variant low(token);
     const Variant high(word.starts_with ? token + u'\uFFFF' : token);
@@ -68,16 +68,16 @@ TnxSqlRefNrSet RowsWithWord(TnxSqlTableProxy& table, const Word& word) {
 }
 
 TnxSqlRefNrSet RowsInRange(TnxSqlTableProxy& table) {
-  TnxSqlRefNrSet rows;
+  TnxSqlRefNrSet rows(table.Database().Cache());
   AddRowsInRange(table, rows);
   return rows;
 }
 
 TnxSqlRefNrSet RowsOfTerm(TnxSqlTableProxy& table, const Term& term) {
-  TnxSqlRefNrSet rows;
+  TnxSqlRefNrSet rows(table.Database().Cache());
   for (size_t i = 0; i < term.size(); ++i) {
     const TnxSqlRefNrSet found = RowsWithWord(table, term[i]);
-    if (i == 0) rows.UnionWith(term[i].negated ? RowsInRange(table) : found);
+    if (i == 0) term[i].negated ? rows.UnionWith(RowsInRange(table)) : rows.UnionWith(found);
     if (i > 0 || term[i].negated) rows.Filter(found, term[i].negated);
   }
   return rows;
@@ -96,26 +96,6 @@ void CheckRowExists(TnxSqlTableProxy& table, RefNr ref, std::string_view index_n
 
 }  // namespace
 
-void TnxSqlRefNrSet::Add(RefNr ref) {
-  if (members_.insert(ref).second) refs_.push_back(ref);
-}
-
-void TnxSqlRefNrSet::UnionWith(const TnxSqlRefNrSet& other) {
-  for (const RefNr ref : other.InOrder()) Add(ref);
-}
-
-void TnxSqlRefNrSet::Filter(const TnxSqlRefNrSet& other, bool remove_contained) {
-  const auto goes = [&](RefNr ref) { return other.Contains(ref) == remove_contained; };
-  std::erase_if(refs_, goes);
-  std::erase_if(members_, goes);
-}
-
-std::vector<RefNr> TnxSqlRefNrSet::InOrder() const {
-  std::vector<RefNr> ordered(refs_.rbegin(), refs_.rend());
-  std::ranges::stable_sort(ordered, {}, [](RefNr ref) { return ref % 16381; });
-  return ordered;
-}
-
 void IterateFullText(PlanRun& run, TnxSqlTableProxy& table, TnxSqlCPContains& predicate,
                      RowSink sink) {
   const std::string name = predicate.index_name.Text();
@@ -129,23 +109,22 @@ void IterateFullText(PlanRun& run, TnxSqlTableProxy& table, TnxSqlCPContains& pr
   const std::vector<Term> terms = Evaluate(run.context, predicate);
   // All words and all rows are of one moment.
   const TnxServerTableCursor::Reading reading(table.Cursor());
-  TnxSqlRefNrSet found;
+  TnxSqlRefNrSet found(table.Database().Cache());
   for (const Term& term : terms) found.UnionWith(RowsOfTerm(table, term));
 
   table.SetIndex({});
-  const std::vector<RefNr> refs = found.InOrder();
-  for (TimeoutPace pace; const RefNr ref : refs) {
-    pace.Step();
+  found.ForEach([&](RefNr ref) {
     CheckRowExists(table, ref, name);
-  }
-  for (const RefNr ref : refs) {
+    return true;
+  });
+  found.ForEach([&](RefNr ref) {
     CheckThreadTimeout();
-    if (!table.ReadRecordByRefNr(ref)) continue;
+    if (!table.ReadRecordByRefNr(ref)) return true;
     ++run.rows_read;
     const std::byte* const record = table.record;
     const RowBatch::Source source{&table, &record, &ref};
-    if (!sink({{&source, 1}, 1}, FirstRows(1))) break;
-  }
+    return sink({{&source, 1}, 1}, FirstRows(1));
+  });
 }
 
 }  // namespace nx
