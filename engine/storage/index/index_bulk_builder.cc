@@ -14,8 +14,7 @@ void TnxBaseBulkBuilder::AddIndex(const TnxBaseTransaction& transaction,
       tree.Counter(&transaction, index_counters::kPageCounts) != 0 ||
       tree.Counter(&transaction, index_counters::kKeyCounts) != 0)
     throw EnxBaseException(ErrorCode::kIndexNotEmpty);
-  indices_.push_back(
-      std::make_unique<Index>(index, transaction.TransBufferManager().TempStorage()));
+  indices_.push_back(std::make_unique<Index>(index, transaction.TransBufferManager().Cache()));
 }
 
 ErrorCode TnxBaseBulkBuilder::InsertKey(RefNr ref, const std::byte* record) {

@@ -24,8 +24,8 @@ class TnxBaseBulkBuilder {
 
  private:
   struct Index {
-    Index(TnxStaticKeyBstarTreeIndexEngine& index, TnxBaseTempStorage& storage)
-        : engine(index), sorter(index.KeyEngine(), index.Tree().Layout(), storage) {}
+    Index(TnxStaticKeyBstarTreeIndexEngine& index, BlockCache& cache)
+        : engine(index), sorter(index.KeyEngine(), index.Tree().Layout(), cache) {}
 
     TnxStaticKeyBstarTreeIndexEngine& engine;
     IndexSorter sorter;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <bit>
+#include <chrono>
 #include <condition_variable>
 #include <cstring>
 #include <deque>
@@ -13,17 +14,25 @@
 #include <thread>
 #include <utility>
 
+#include "engine/base/thread/thread_context.h"
+#include "engine/storage/cache/block_cache.h"
 #include "engine/storage/cache/large_pages.h"
 
 namespace nx {
 namespace {
+
+constexpr std::chrono::milliseconds kWaitBetweenChecks(10);
 
 // The right to keep a processor busy with sorting. Waits until one is free.
 class SortingTurn {
  public:
   SortingTurn() {
     std::unique_lock lock(turns_.mutex);
-    turns_.ended.wait(lock, [this] { return turns_.free > 0; });
+    while (!turns_.ended.wait_for(lock, kWaitBetweenChecks, [this] { return turns_.free > 0; })) {
+      lock.unlock();
+      CheckThreadTimeout();
+      lock.lock();
+    }
     --turns_.free;
   }
   ~SortingTurn() {
@@ -78,7 +87,11 @@ void SortByComparing(std::vector<std::byte>& bytes, size_t entry_size, const Bef
   std::vector<const std::byte*> entries(bytes.size() / entry_size);
   for (size_t i = 0; i < entries.size(); ++i) entries[i] = bytes.data() + i * entry_size;
   if (std::is_sorted(entries.begin(), entries.end(), before)) return;
-  std::sort(entries.begin(), entries.end(), before);
+  TimeoutPace pace;
+  std::sort(entries.begin(), entries.end(), [&](const std::byte* a, const std::byte* b) {
+    pace.Step();
+    return before(a, b);
+  });
   std::vector<std::byte> sorted = FreshPiece(bytes.size());
   std::byte* to = sorted.data();
   for (const std::byte* entry : entries) {
@@ -225,14 +238,18 @@ void IndexSorter::SortPiece(std::launch where) {
   if (filled_ == 0) return;
   filling_.resize(filled_);
   filled_ = 0;
-  const bool store =
-      sorted_.size() >= kPiecesInMemory && storage_.HasSpaceFor(TnxBlockSize::nxbs64k);
+  TnxBaseTempStorage& storage = share_.Cache().TempStorage();
+  const bool stays =
+      sorted_.size() < kPiecesInMemory && share_.Reserve(count_ * layout_.entry_size);
+  const bool store = !stays && storage.HasSpaceFor(TnxBlockSize::nxbs64k);
   auto turn = where == std::launch::async ? std::make_unique<SortingTurn>() : nullptr;
-  auto sort = [this, store, turn = std::move(turn), bytes = std::exchange(filling_, {})]() mutable {
+  auto sort = [this, store, &storage, turn = std::move(turn),
+               bytes = std::exchange(filling_, {})]() mutable {
     const auto until_done = std::move(turn);
+    if (until_done != nullptr) ExchangeThreadCancelFlag(&abandoned_);
     key_engine_.VisitOrder([&](const auto& order) { SortEntries(bytes, layout_, order); });
     SortedEntries piece(std::move(bytes), layout_.entry_size);
-    if (store) piece.Store(storage_);
+    if (store) piece.Store(storage);
     return piece;
   };
   sorted_.push_back(std::async(where, std::move(sort)));
@@ -244,7 +261,10 @@ void IndexSorter::Finish(Taker take) {
   if (sorted_.empty()) return;
   sorted_.back().wait();
   std::vector<SortedEntries> pieces;
-  for (std::future<SortedEntries>& piece : sorted_) pieces.push_back(piece.get());
+  for (std::future<SortedEntries>& piece : sorted_) {
+    while (piece.wait_for(kWaitBetweenChecks) == std::future_status::timeout) CheckThreadTimeout();
+    pieces.push_back(piece.get());
+  }
   sorted_.clear();
   key_engine_.VisitOrder([&](const auto& order) {
     const Before before(order, layout_);

@@ -1,11 +1,13 @@
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <future>
 #include <vector>
 
 #include "engine/base/function_ref.h"
 #include "engine/dictionary/key_engine.h"
+#include "engine/storage/cache/memory_share.h"
 #include "engine/storage/index/index_page.h"
 #include "engine/storage/index/sorted_entries.h"
 
@@ -15,14 +17,15 @@ namespace nx {
 //
 // Used by one thread. Works in pieces, which other threads sort while more entries come; all
 // sorters together have at most one for each processor, and wait for it. The first pieces stay in
-// memory, the others go to the temporary storage, as long as that takes them.
+// memory, as far as its share allows; the others go to the temporary storage, as long as that takes
+// them. Minds the deadline, also while it waits.
 class IndexSorter {
  public:
   using Taker = FunctionRef<void(const std::byte* entry)>;
 
-  IndexSorter(const TnxBaseKeyEngine& key_engine, const IndexPageLayout& layout,
-              TnxBaseTempStorage& storage)
-      : key_engine_(key_engine), layout_(layout), storage_(storage) {}
+  IndexSorter(const TnxBaseKeyEngine& key_engine, const IndexPageLayout& layout, BlockCache& cache)
+      : key_engine_(key_engine), layout_(layout), share_(cache) {}
+  ~IndexSorter() { abandoned_ = true; }
 
   // Room for one more entry, as a leaf stores it. It counts once it is added.
   std::byte* Room();
@@ -44,7 +47,8 @@ class IndexSorter {
 
   const TnxBaseKeyEngine& key_engine_;
   const IndexPageLayout layout_;
-  TnxBaseTempStorage& storage_;
+  MemoryShare share_;
+  std::atomic<bool> abandoned_ = false;  // calls the other threads off
   uint64_t count_ = 0;
   std::vector<std::byte> filling_;
   size_t filled_ = 0;
