@@ -7,11 +7,13 @@
 #include <sys/resource.h>
 
 #include <algorithm>
+#include <array>
 #include <chrono>
 #include <ctime>
 #include <filesystem>
 #include <functional>
-#include <thread>
+#include <future>
+#include <optional>
 
 #include "engine/base/setting_testing.h"
 #include "engine/base/thread/thread_context.h"
@@ -25,6 +27,9 @@ using Milliseconds = std::chrono::duration<double, std::milli>;
 
 // Times, addresses, and the rows that a loop has really read.
 constexpr std::array kVaryingLines = {"lapsed", "Prep-time", "#INTERNAL_", "Rows read"};
+
+// What a query takes for its plan, its batches, and the blocks that its sorts and results read.
+constexpr int64_t kWhateverTheRows = 768 << 10;
 
 struct Kind {
   std::string_view name;
@@ -47,7 +52,7 @@ std::vector<Kind> Kinds() {
       {"distinct values of groups", "SELECT half, AVG(DISTINCT k / 3.0) FROM big GROUP BY half"},
       {"median", "SELECT MED(k * 1.5 - id), MED(MOD(k, 4) * 1.0), MED(-k * 1.0) FROM big"},
       {"medians of groups", "SELECT half, MED(k * 0.5), MED(i * 1.0) FROM big GROUP BY half"},
-      {"lists", "SELECT k, LIST(name), LIST(DISTINCT name) FROM big GROUP BY k"},
+      {"lists", "SELECT k FROM big GROUP BY k HAVING LIST(name) = LIST(DISTINCT name)"},
       {"union", "SELECT k / 2, name FROM big UNION SELECT id, name FROM big"},
       {"except", "SELECT k / 3 FROM big EXCEPT ALL SELECT id / 2 FROM big"},
       {"intersect", "SELECT k, name FROM big INTERSECT SELECT k, name FROM big WHERE half = 1"},
@@ -121,7 +126,6 @@ class QueryBounds : public testing::Test {
         "'Procházková ' || CAST(k / 2 AS VARCHAR(9)) || '{1}' "
         "FROM (SELECT ? + n AS id, MOD(CAST(? + n AS BIGINT) * 7919, {0}) AS k FROM few) d",
         rows, std::string(name_length - 21, 'x'));
-    Run("START TRANSACTION; COMMIT");
     Query insert(connection_.Database(), filling);
     for (int32_t first = 0; std::cmp_less(first, rows); first += 1000)
       insert.Execute({Variant(first), Variant(first)});
@@ -168,10 +172,8 @@ class QueryBounds : public testing::Test {
 };
 
 TEST_F(QueryBounds, ATinyCacheGivesTheSameAnswersFromLittleMemory) {
-  constexpr int64_t kTiny = 256 << 10;
-  // For batches, plans, and the blocks that sorts and results read.
-  constexpr int64_t kWhateverTheRows = 1 << 20;
-  Fill(TestSetting("NX_TINY_CACHE_ROWS", 3000), 24);
+  constexpr int64_t kTiny = 128 << 10;
+  Fill(8000, 24);
   for (const auto& [name, sql] : Chosen(Kinds())) {
     SCOPED_TRACE(name);
     Cache().SetBudget(256 << 20);
@@ -186,6 +188,37 @@ TEST_F(QueryBounds, ATinyCacheGivesTheSameAnswersFromLittleMemory) {
     EXPECT_LT(heap, kTiny / 2 + kWhateverTheRows);
     EXPECT_EQ(Cache().Shared(), 0U);
   }
+}
+
+TEST_F(QueryBounds, ThreadsOfManySessionsShareTheMemory) {
+  const uint32_t sessions = TestSetting("NX_SESSIONS", 8);
+  const int64_t budget = int64_t{sessions} * 328 << 10;
+  Fill(TestSetting("NX_SESSION_ROWS", 8000), 24);
+  std::vector<Kind> kinds = Kinds();
+  std::erase_if(kinds, [](const Kind& kind) { return kind.sql.starts_with("START"); });
+  const auto sql_of = [&](size_t session) { return kinds[session * 5 % kinds.size()].sql; };
+  std::vector<size_t> digests;
+  while (digests.size() < std::min<size_t>(sessions, kinds.size()))
+    digests.push_back(Run(sql_of(digests.size())).digest);
+
+  Cache().SetBudget(static_cast<uint64_t>(budget));
+  const int64_t before = HeapInUse();
+  std::vector<std::future<size_t>> running;
+  for (size_t i = 0; i < sessions; ++i) {
+    running.push_back(std::async(std::launch::async, [&, i] {
+      return Run(Connection(engine_.Server(), folder_ / "db"), sql_of(i)).digest;
+    }));
+  }
+  int64_t heap = 0;
+  for (size_t i = 0; i < sessions; ++i) {
+    while (running[i].wait_for(std::chrono::milliseconds(5)) != std::future_status::ready) {
+      heap = std::max(heap, HeapInUse() - before);
+      EXPECT_LE(static_cast<int64_t>(Cache().Shared()), budget / 2);
+    }
+    EXPECT_EQ(running[i].get(), digests[i % digests.size()]) << sql_of(i);
+  }
+  RecordProperty("heap_kilobytes", static_cast<int>(heap >> 10));
+  EXPECT_LT(heap, budget / 2 + sessions * kWhateverTheRows);
 }
 
 TEST_F(QueryBounds, ALargeTableTakesLittleMemory) {
@@ -232,11 +265,12 @@ Timing Time(const Connection& connection, const std::string& sql, clockid_t cloc
   };
   const ThreadProgress look(note, 0);
   const bool live = sql.starts_with("/* live */");
-  Query query(connection.Database(), sql);
-  if (live) query.AskForLiveResult();
+  std::optional<Query> query;
   const ErrorCode code = CodeOf([&] {
-    query.Execute();
-    if (live) (void)query.Next();
+    query.emplace(connection.Database(), sql);
+    if (live) query->AskForLiveResult();
+    query->Execute();
+    if (live) (void)query->Next();
   });
   EXPECT_EQ(code, timing.looks >= last_look ? ErrorCode::kTimeout : ErrorCode::kSuccess);
   note();
@@ -257,18 +291,38 @@ std::vector<Kind> KindsWithDeadlines(int tables) {
   return kinds;
 }
 
+// By the thread's processor time and as a part of the whole, so that neither a busy machine nor a
+// slow build matters. A loop that is long with millions of rows takes its part with these few, too.
+TEST_F(QueryBounds, NoLongPartOfAQueryIsWithoutALookAtTheDeadline) {
+  constexpr Milliseconds kFirstTouchOfMemory(3);
+  Fill(40'000, 24);
+  for (const auto& [name, sql] : Chosen(KindsWithDeadlines(60))) {
+    SCOPED_TRACE(name);
+    const auto is_dense = [&](const Timing& timing) {
+      return timing.longest_gap < std::max(timing.whole / 4, kFirstTouchOfMemory);
+    };
+    Timing timing = Time(connection_, sql, CLOCK_THREAD_CPUTIME_ID);
+    for (int again = 0; again < 4 && !is_dense(timing); ++again)
+      timing = Time(connection_, sql, CLOCK_THREAD_CPUTIME_ID);
+    EXPECT_TRUE(is_dense(timing)) << timing.longest_gap.count() << " ms of " << timing.whole.count()
+                                  << " before look " << timing.longest_before;
+    Time(connection_, sql, CLOCK_THREAD_CPUTIME_ID, timing.looks / 2);
+    EXPECT_EQ(Cache().Shared(), 0U);
+  }
+}
+
 TEST_F(QueryBounds, MillionsOfRowsEndWithinATenthOfASecond) {
   const uint32_t rows = TestSetting("NX_DEADLINE_ROWS", 0);
   if (rows == 0) GTEST_SKIP();
   Cache().SetBudget(uint64_t{TestSetting("NX_DEADLINE_CACHE_MB", 2048)} << 20);
+  // Only the clock sees waits, but it needs a machine that does nothing else.
+  const clockid_t clock =
+      TestSetting("NX_DEADLINE_BY_CLOCK", 0) != 0 ? CLOCK_MONOTONIC : CLOCK_THREAD_CPUTIME_ID;
   Fill(rows, TestSetting("NX_DEADLINE_TEXT", 24));
   for (const auto& [name, sql] : Chosen(KindsWithDeadlines(300))) {
-    const Timing full = Time(connection_, sql, CLOCK_MONOTONIC);
-    const Timing cut = Time(connection_, sql, CLOCK_MONOTONIC, full.looks * 7 / 10);
-    fmt::print(
-        "{:28}{:7.0f} ms, longest gap{:5.0f} ms ({} of {}), cut short{:5.0f} ms ({} of {})\n", name,
-        full.whole.count(), full.longest_gap.count(), full.longest_before, full.looks,
-        cut.longest_gap.count(), cut.longest_before, cut.looks);
+    const Timing full = Time(connection_, sql, clock);
+    const Timing cut = Time(connection_, sql, clock, full.looks * 7 / 10);
+    fmt::print("{:28}{:7.0f} ms, longest gap{:5.0f} ms before look {} of {}; cut short{:5.0f} ms\n", name, full.whole.count(), full.longest_gap.count(), full.longest_before, full.looks, cut.longest_gap.count());
     std::fflush(stdout);
     EXPECT_LT(std::max(full.longest_gap, cut.longest_gap).count(), 100) << name;
   }

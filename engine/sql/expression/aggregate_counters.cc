@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "engine/base/locale/collator.h"
+#include "engine/base/thread/paced_growth.h"
 #include "engine/base/thread/thread_context.h"
 #include "engine/sql/expression/median.h"
 #include "engine/sql/expression/values.h"
@@ -30,7 +31,7 @@ class CounterOf : public TAggCounter {
     constexpr size_t kMostKeptStates = 1024;
     if (count == 0 && states_.capacity() > kMostKeptStates) states_ = LargeVector<State>();
     if (count == 0) content_bytes_ = 0;
-    states_.resize(count);
+    ResizePaced(states_, count);
   }
   [[nodiscard]] uint64_t Memory() const final {
     return states_.capacity() * sizeof(State) + content_bytes_;

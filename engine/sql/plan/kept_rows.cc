@@ -4,6 +4,7 @@
 #include <bit>
 #include <cstring>
 
+#include "engine/base/thread/paced_growth.h"
 #include "engine/base/thread/thread_context.h"
 #include "engine/sql/table/database_proxy.h"
 #include "engine/sql/table/table_proxy.h"
@@ -18,6 +19,8 @@ bool KeptRows::Add(const RowBatch& batch, RowSet rows) {
   const size_t length = table_.RecordLength();
   const size_t beside = sizeof(std::byte*) + sizeof(RefNr) + sizeof(uint32_t) + 4 * sizeof(Slot);
   if (!share_.Reserve((Count() + rows.size()) * (length + beside))) return false;
+  ReservePaced(records_, Count() + rows.size());
+  ReservePaced(refs_, Count() + rows.size());
   for (const RowNumber row : rows) {
     if (room_.empty()) {
       const size_t size = length * std::clamp<size_t>(records_.size(), 4, kMostRows);
@@ -42,7 +45,7 @@ bool KeptRows::Scan(RowSink take) const {
 }
 
 void KeptRows::BuildHashTable(Order order) {
-  slots_.resize(std::bit_ceil(2 * size_t{Count()} + 2));
+  ResizePaced(slots_, std::bit_ceil(2 * size_t{Count()} + 2));
   shift_ = 64 - std::countr_zero(slots_.size());
   next_.assign(Count(), kNone);
   uint32_t first = 0;

@@ -6,6 +6,7 @@
 #include <limits>
 #include <utility>
 
+#include "engine/base/thread/paced_growth.h"
 #include "engine/sql/table/table_proxy.h"
 
 namespace nx {
@@ -158,6 +159,7 @@ inline KeyNumbers::Slot& KeyNumbers::Find(std::span<const Word> key, uint32_t ha
 }
 
 void KeyNumbers::Add(std::span<const Word> key, uint32_t hash, Slot& slot) {
+  ReservePaced(known_, known_.size() + 1 + key.size());
   known_.push_back(Word{key.size()} << 32 | count_);
   slot = {hash, static_cast<uint32_t>(known_.size())};
   known_.insert(known_.end(), key.begin(), key.end());
@@ -165,7 +167,11 @@ void KeyNumbers::Add(std::span<const Word> key, uint32_t hash, Slot& slot) {
 }
 
 void KeyNumbers::Grow() {
-  for (const Slot& slot : std::exchange(slots_, LargeVector<Slot>(2 * slots_.size()))) {
+  LargeVector<Slot> others;
+  ResizePaced(others, 2 * slots_.size());
+  others.swap(slots_);
+  for (TimeoutPace pace; const Slot& slot : others) {
+    pace.Step();
     if (slot.start == 0) continue;
     size_t place = HomeOf(slot.hash);
     while (slots_[place].start != 0) place = After(place);

@@ -9,6 +9,7 @@
 #include "engine/base/locale/collator.h"
 #include "engine/base/locale/letter_order.h"
 #include "engine/base/locale/text_buffer.h"
+#include "engine/base/thread/paced_growth.h"
 #include "engine/base/thread/thread_context.h"
 #include "engine/storage/cache/large_vector.h"
 #include "engine/storage/rows/row_order.h"
@@ -24,7 +25,7 @@ constexpr size_t kCachedEntries = 256;  // whose rows are likely to be near
 constexpr size_t kAhead = 16;
 constexpr size_t kEntriesPerLine = 4;  // of the processor's cache
 constexpr uint32_t kDeepestHead = 8;
-constexpr size_t kWorkBetweenChecks = size_t{1} << 14;
+constexpr size_t kWorkBetweenChecks = size_t{1} << 12;
 
 // `to` may be where they are.
 void SortByInsertion(Entries entries, SortEntry* to) {
@@ -36,17 +37,28 @@ void SortByInsertion(Entries entries, SortEntry* to) {
   }
 }
 
+// Looks at the deadline in between.
+template <typename Visit>
+void ForEachEntry(Entries entries, Visit visit) {
+  for (;; CheckThreadTimeout()) {
+    const size_t some = std::min(entries.size(), kWorkBetweenChecks);
+    for (const SortEntry& entry : entries.first(some)) visit(entry);
+    entries = entries.subspan(some);
+    if (entries.empty()) return;
+  }
+}
+
 void MoveEntries(Entries entries, SortEntry* to) {
-  if (to != entries.data()) std::ranges::copy(entries, to);
+  if (to != entries.data()) ForEachEntry(entries, [&](const SortEntry& entry) { *to++ = entry; });
 }
 
 // Deals the entries out by the highest bits in which their heads differ, and sorts each pile in the
 // same way, back and forth between their place and `spare`. They end at `to`, which is either.
 void SortByRadix(Entries entries, SortEntry* spare, SortEntry* to) {
   if (entries.size() <= kFewEntries) return SortByInsertion(entries, to);
-  if (entries.size() > kWorkBetweenChecks) CheckThreadTimeout();
   uint64_t different = 0;
-  for (const SortEntry& entry : entries) different |= entry.head ^ entries[0].head;
+  const uint64_t some_head = entries[0].head;
+  ForEachEntry(entries, [&](const SortEntry& entry) { different |= entry.head ^ some_head; });
   if (different == 0) return MoveEntries(entries, to);
 
   constexpr int kMostBits = 11;
@@ -58,13 +70,13 @@ void SortByRadix(Entries entries, SortEntry* spare, SortEntry* to) {
 
   std::array<uint32_t, (1 << kMostBits) + 1> places;
   std::fill_n(places.begin(), piles + 1, 0);
-  for (const SortEntry& entry : entries) ++places[pile_of(entry) + 1];
+  ForEachEntry(entries, [&](const SortEntry& entry) { ++places[pile_of(entry) + 1]; });
   for (size_t pile = 1; pile < piles; ++pile) places[pile] += places[pile - 1];
-  for (const SortEntry& entry : entries) {
+  ForEachEntry(entries, [&](const SortEntry& entry) {
     SortEntry* const place = spare + places[pile_of(entry)]++;
     __builtin_prefetch(place + kEntriesPerLine, 1);
     *place = entry;
-  }
+  });
   const Entries dealt(spare, entries.size());
   if (std::countr_zero(different) >= shift) return MoveEntries(dealt, to);
 
@@ -72,6 +84,7 @@ void SortByRadix(Entries entries, SortEntry* spare, SortEntry* to) {
   size_t unsorted = 0;
   for (size_t pile = 0, first = 0; pile < piles; first = places[pile++]) {
     if (places[pile] - first <= kFewEntries) continue;
+    if (places[pile] / kWorkBetweenChecks != unsorted / kWorkBetweenChecks) CheckThreadTimeout();
     SortByInsertion(dealt.subspan(unsorted, first - unsorted), to + unsorted);
     SortByRadix(dealt.subspan(first, places[pile] - first), &entries[first], to + first);
     unsorted = places[pile];
@@ -134,7 +147,7 @@ void ExpectField(const KeyPart& part, const std::byte* row) {
 
 class HeadSorter {
  public:
-  explicit HeadSorter(size_t count) : spare_(count > kFewEntries ? count : 0) {}
+  explicit HeadSorter(size_t count) { ResizePaced(spare_, count > kFewEntries ? count : 0); }
 
   // By this part and those behind it.
   void Sort(Entries entries, const KeyPart& part) {
@@ -147,9 +160,11 @@ class HeadSorter {
     const Heads heads = ReadHeads(entries, part, 0, false);
     if (nulls_met_) {
       const bool nulls_last = part.null_order > 0;
-      const auto middle = std::stable_partition(
-          entries.begin(), entries.end(),
-          [&](const SortEntry& entry) { return has_value(entry) == nulls_last; });
+      const auto middle =
+          std::stable_partition(entries.begin(), entries.end(), [&](const SortEntry& entry) {
+            Worked(1);
+            return has_value(entry) == nulls_last;
+          });
       const Entries first(entries.begin(), middle);
       const Entries second(middle, entries.end());
       SortByNextPart(nulls_last ? second : first, part);
@@ -177,6 +192,7 @@ class HeadSorter {
     size_t fetched = 0;
     for (size_t first = 0, end = 0; first < entries.size(); first = end) {
       while (end < entries.size() && entries[end].head == entries[first].head) ++end;
+      Worked(end - first);
       if (end - first < 2) continue;
       for (fetched = std::max(fetched, first);
            fetched < std::min(end, first + kAhead) + kAhead && fetched < entries.size();)
@@ -194,10 +210,10 @@ class HeadSorter {
   }
 
   bool AllSame(Entries entries, const KeyPart& part) {
-    Worked(entries.size());
     const std::byte* first = entries[0].row + part.offset;
     const size_t size = UsedBytes(part, entries[0].row);
     for (size_t i = 1; i < entries.size(); ++i) {
+      if (i % kWorkBetweenChecks == 0) CheckThreadTimeout();
       if (i + kAhead < entries.size()) ExpectField(part, entries[i + kAhead].row);
       if (std::memcmp(entries[i].row + part.offset, first, size) != 0) return false;
     }

@@ -4,6 +4,7 @@
 #include <array>
 #include <cstring>
 
+#include "engine/base/thread/paced_growth.h"
 #include "engine/base/thread/thread_context.h"
 #include "engine/storage/cache/block_cache.h"
 #include "engine/storage/cache/large_vector.h"
@@ -53,7 +54,8 @@ void TnxMergeSortEngine::Sort(RowStore& rows) const {
 }
 
 void TnxMergeSortEngine::SortInPlace(RowStore& rows) const {
-  LargeVector<SortEntry> entries(rows.Count());
+  LargeVector<SortEntry> entries;
+  ResizePaced(entries, rows.Count());
   RowStore::Reader reader(rows);
   std::array<const std::byte*, kRowsBetweenChecks> some;
   for (uint32_t done = 0; done < entries.size();) {
@@ -77,7 +79,8 @@ std::vector<TnxMergeSortEngine::Run> TnxMergeSortEngine::WriteRuns(const RowStor
                                                                    RowStore& to) const {
   const size_t length = rows.RowLength();
   const auto copies = std::make_unique_for_overwrite<std::byte[]>(most * length);
-  LargeVector<SortEntry> room(most);
+  LargeVector<SortEntry> room;
+  ResizePaced(room, most);
   TimeoutPace pace;
   RowStore::Reader reader(rows);
   std::vector<Run> runs;
