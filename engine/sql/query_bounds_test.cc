@@ -322,7 +322,9 @@ TEST_F(QueryBounds, MillionsOfRowsEndWithinATenthOfASecond) {
   for (const auto& [name, sql] : Chosen(KindsWithDeadlines(300))) {
     const Timing full = Time(connection_, sql, clock);
     const Timing cut = Time(connection_, sql, clock, full.looks * 7 / 10);
-    fmt::print("{:28}{:7.0f} ms, longest gap{:5.0f} ms before look {} of {}; cut short{:5.0f} ms\n", name, full.whole.count(), full.longest_gap.count(), full.longest_before, full.looks, cut.longest_gap.count());
+    fmt::print("{:28}{:7.0f} ms, longest gap{:5.0f} ms before look {} of {}; cut short{:5.0f} ms\n",
+               name, full.whole.count(), full.longest_gap.count(), full.longest_before, full.looks,
+               cut.longest_gap.count());
     std::fflush(stdout);
     EXPECT_LT(std::max(full.longest_gap, cut.longest_gap).count(), 100) << name;
   }

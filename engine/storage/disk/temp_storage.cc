@@ -12,6 +12,8 @@ constexpr uint32_t kPlaceLength = 4096;
 constexpr uint32_t kPlaces = 1024;
 constexpr uint64_t kChunkLength = uint64_t{kPlaces} * kPlaceLength;
 constexpr size_t kMostChunks = (size_t{1} << 32) / kPlaces;
+// The space of so many is given back in a few milliseconds.
+constexpr size_t kFewChunks = 16;
 
 std::string Kilobytes(uint64_t bytes) { return fmt::format("{} kbyte", bytes / 1024); }
 
@@ -101,23 +103,32 @@ void TnxChunkedTempStorage::AddStatistics(Statistics& lines) const {
   lines.emplace_back("Temporary Storage Total Read", GroupedKilobytes(total_read_));
 }
 
+uint32_t TnxChunkedTempStorage::NextChunk() const {
+  return empty_chunks_.empty() ? static_cast<uint32_t>(chunks_.size()) : *empty_chunks_.begin();
+}
+
+void TnxChunkedTempStorage::TakeChunk(size_t block_length) {
+  const uint32_t number = NextChunk();
+  if (number == chunks_.size()) {
+    if (chunks_.size() == kMostChunks) throw EnxServerException(ErrorCode::kTempStorageFull);
+    empty_chunks_.insert(number);
+    chunks_.emplace_back();
+  }
+  Chunk& chunk = chunks_[number];
+  chunk.block_length = block_length;
+  chunk.free.clear();
+  const auto step = static_cast<uint32_t>(block_length / kPlaceLength);
+  for (uint32_t place = kPlaces; place > 0;) chunk.free.push_back(place -= step);
+  partial_chunks_[block_length].insert(empty_chunks_.extract(number));
+  unreleased_.erase(number);
+}
+
 // A chunk that has blocks of this length and room, else an empty one, else one more.
 TnxBlockTmpNum TnxChunkedTempStorage::TakePlace(size_t block_length, uint64_t vector) {
-  const std::lock_guard lock(mutex_);
+  std::unique_lock lock(mutex_);
   std::set<uint32_t>& partial = partial_chunks_[block_length];
-  if (partial.empty()) {
-    if (empty_chunks_.empty()) {
-      if (chunks_.size() == kMostChunks) throw EnxServerException(ErrorCode::kTempStorageFull);
-      empty_chunks_.insert(static_cast<uint32_t>(chunks_.size()));
-      chunks_.emplace_back();
-    }
-    Chunk& chunk = chunks_[*empty_chunks_.begin()];
-    chunk.block_length = block_length;
-    chunk.free.clear();
-    const auto step = static_cast<uint32_t>(block_length / kPlaceLength);
-    for (uint32_t place = kPlaces; place > 0;) chunk.free.push_back(place -= step);
-    partial.insert(empty_chunks_.extract(empty_chunks_.begin()));
-  }
+  released_.wait(lock, [&] { return !partial.empty() || NextChunk() != releasing_; });
+  if (partial.empty()) TakeChunk(block_length);
   const uint32_t number = *partial.begin();
   Chunk& chunk = chunks_[number];
   const uint32_t place = chunk.free.back();
@@ -131,13 +142,13 @@ TnxBlockTmpNum TnxChunkedTempStorage::TakePlace(size_t block_length, uint64_t ve
 }
 
 void TnxChunkedTempStorage::FreePlace(TnxBlockTmpNum number, size_t block_length) {
-  const std::lock_guard lock(mutex_);
+  std::unique_lock lock(mutex_);
   Chunk& chunk = CheckBlockNumber(number, block_length);
   chunk.used.reset(number % kPlaces);
   chunk.free.push_back(number % kPlaces);
   partial_chunks_[block_length].insert(number / kPlaces);
   in_use_ -= block_length;
-  if (chunk.used.none()) ChunkEmptied(number / kPlaces);
+  if (chunk.used.none()) ChunkEmptied(number / kPlaces, lock);
 }
 
 TnxChunkedTempStorage::Chunk& TnxChunkedTempStorage::CheckBlockNumber(TnxBlockTmpNum number,
@@ -149,19 +160,41 @@ TnxChunkedTempStorage::Chunk& TnxChunkedTempStorage::CheckBlockNumber(TnxBlockTm
   return chunks_[chunk];
 }
 
-void TnxChunkedTempStorage::ChunkEmptied(uint32_t number) {
+void TnxChunkedTempStorage::ChunkEmptied(uint32_t number, std::unique_lock<std::mutex>& lock) {
+  const bool large = chunks_.size() > kFewChunks;
   empty_chunks_.insert(partial_chunks_[chunks_[number].block_length].extract(number));
-  if (number + 1 < chunks_.size()) {
-    // Under the lock, so that nobody writes into the chunk before its space is gone.
-    file_->ReleaseSpace(number * kChunkLength, kChunkLength);
-    return;
-  }
+  unreleased_.insert(number);
   while (!chunks_.empty() && chunks_.back().used.none()) {
     chunks_.pop_back();
     empty_chunks_.erase(static_cast<uint32_t>(chunks_.size()));
+    too_long_ = true;
   }
+  if (std::exchange(giving_back_, true)) return;
+  if (!large) return GiveSpaceBack(lock);
   try {
-    file_->SetSize(chunks_.size() * kChunkLength);
+    helper_ = std::async(std::launch::async, [this] {
+      std::unique_lock own_lock(mutex_);
+      GiveSpaceBack(own_lock);
+    });
+  } catch (const std::system_error&) {
+    GiveSpaceBack(lock);
+  }
+}
+
+// From the end, since the chunks at the beginning are taken first.
+void TnxChunkedTempStorage::GiveSpaceBack(std::unique_lock<std::mutex>& lock) {
+  while (!unreleased_.empty()) {
+    const uint32_t number = unreleased_.extract(std::prev(unreleased_.end())).value();
+    releasing_ = number;
+    lock.unlock();
+    file_->ReleaseSpace(number * kChunkLength, kChunkLength);
+    lock.lock();
+    releasing_.reset();
+    released_.notify_all();
+  }
+  giving_back_ = false;
+  try {
+    if (std::exchange(too_long_, false)) file_->SetSize(chunks_.size() * kChunkLength);
   } catch (const EnxBaseFileException&) {
     // The file stays longer than it need be.
   }

@@ -2,10 +2,13 @@
 
 #include <atomic>
 #include <bitset>
+#include <condition_variable>
 #include <cstdint>
+#include <future>
 #include <map>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <set>
 #include <string>
 #include <utility>
@@ -70,7 +73,8 @@ class TnxNullTempStorage final : public TnxBaseTempStorage {
 //
 // The file is an array of chunks of 4 MB. A chunk holds blocks of one size as long as it holds any;
 // block numbers count 4 KB steps from the start of the file. Chunks at the end are cut off once
-// they are empty; others give their disk space back.
+// they are empty; others give their disk space back. For a large file that takes long, and so
+// another thread does it.
 class TnxChunkedTempStorage final : public TnxBaseTempStorage {
  public:
   // Throws when the folder doesn't take a file.
@@ -97,7 +101,10 @@ class TnxChunkedTempStorage final : public TnxBaseTempStorage {
   TnxBlockTmpNum TakePlace(size_t block_length, uint64_t vector);
   void FreePlace(TnxBlockTmpNum number, size_t block_length);
   Chunk& CheckBlockNumber(TnxBlockTmpNum number, size_t block_length);
-  void ChunkEmptied(uint32_t number);
+  void TakeChunk(size_t block_length);
+  [[nodiscard]] uint32_t NextChunk() const;
+  void ChunkEmptied(uint32_t number, std::unique_lock<std::mutex>& lock);
+  void GiveSpaceBack(std::unique_lock<std::mutex>& lock);
 
   std::unique_ptr<File> file_;
   std::once_flag keyed_;
@@ -111,6 +118,13 @@ class TnxChunkedTempStorage final : public TnxBaseTempStorage {
   std::vector<Chunk> chunks_;
   std::set<uint32_t> empty_chunks_;
   std::map<size_t, std::set<uint32_t>> partial_chunks_;  // with free places, by block length
+
+  std::set<uint32_t> unreleased_;      // chunks that are empty or cut off, but have their space
+  std::optional<uint32_t> releasing_;  // the one that is losing it, and can't be taken meanwhile
+  std::condition_variable released_;
+  bool too_long_ = false;     // the file, for its chunks
+  bool giving_back_ = false;  // some thread is in GiveSpaceBack
+  std::future<void> helper_;  // the last member: it uses the others
 };
 
 }  // namespace nx

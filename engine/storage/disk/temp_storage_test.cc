@@ -50,6 +50,25 @@ TEST_F(TempStorageTest, ChunksHoldBlocksOfOneSizeAndGoWhenEmpty) {
   EXPECT_EQ(storage_.InUse(), 2 * 4096u + 2 * 8192u);
 }
 
+TEST_F(TempStorageTest, ThreadsGiveBackNoSpaceThatIsInUseAgain) {
+  std::vector<std::byte> read(kChunk);
+  for (uint64_t round = 0; round < 2; ++round) {
+    const std::vector<std::byte> block = Block(nxbs4M, round + 1);
+    std::vector<TnxBlockTmpNum> numbers;
+    while (numbers.size() < 18) numbers.push_back(storage_.WriteBlock(block));
+    for (TnxBlockTmpNum& number : numbers) {
+      storage_.ReleaseBlock(number, nxbs4M);
+      number = storage_.WriteBlock(block);
+    }
+    for (const TnxBlockTmpNum number : numbers) {
+      storage_.PeekBlock(number, read);
+      ASSERT_EQ(std::memcmp(read.data(), block.data(), kChunk), 0);
+      storage_.ReleaseBlock(number, nxbs4M);
+    }
+    EXPECT_EQ(storage_.Size(), 0u);
+  }
+}
+
 TEST_F(TempStorageTest, RefusesNumbersThatNameNoSuchBlock) {
   Write(nxbs8k);
   const struct {
