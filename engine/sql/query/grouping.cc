@@ -12,12 +12,16 @@
 #include "engine/sql/table/database_proxy.h"
 #include "engine/sql/table/result_rows.h"
 #include "engine/sql/table/table_changes.h"
+#include "engine/sql/value/type_rules.h"
 
 namespace nx {
 namespace {
 
 // The hash table counts its words in 32 bits.
 constexpr size_t kMostHashBytes = size_t{1} << 33;
+
+// All tables stand still, and make one row together.
+constexpr RowBatch kCurrentRows{{}, 1};
 
 std::string NextName(const TnxSqlFieldDefList& columns) {
   return fmt::format("C{}", columns.GetCount());
@@ -74,7 +78,7 @@ void Grouping::Collect(TnxSqlContext& context, Rows rows) {
 
 void Grouping::ForEachGroup(Visitor visit) {
   if (!columns_.empty()) return hashed_ ? VisitHashedGroups(visit) : VisitSortedRows(visit);
-  visit(RowBatch(), FirstRows(1));
+  visit(kCurrentRows, FirstRows(1));
   ResetAggregates();
 }
 
@@ -132,7 +136,9 @@ bool Grouping::Hash(TnxSqlContext& context, Rows rows) {
   return !HasEqualGroups();
 }
 
+// Integers are equal only where their bytes are.
 bool Grouping::HasEqualGroups() const {
+  if (std::ranges::all_of(columns_, IsIntegerFieldType, &TnxSqlFieldProxy::GetType)) return false;
   RowStore::Reader earlier(RowStoreOf(*groups_));
   uint32_t row = 0;
   return !ForEachRecord(*groups_, [&](const std::byte* record) {
@@ -183,7 +189,7 @@ void Grouping::VisitSortedRows(Visitor visit) {
   const auto end_group = [&] {
     if (first.empty()) return;
     StandOnKey(first.data());
-    visit(RowBatch(), FirstRows(1));
+    visit(kCurrentRows, FirstRows(1));
     ResetAggregates();
   };
   rows_->Scan([&](const RowBatch& batch) {

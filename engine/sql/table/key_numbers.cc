@@ -133,9 +133,10 @@ void KeyNumbers::EncodeEach(const TnxSqlFieldProxy& column, const RowBatch& batc
   }
 }
 
-// Asks memory for the slot of one later key, and for the known key in the slot of a nearer one.
-inline void KeyNumbers::LookAhead(size_t key, size_t keys) const {
-  constexpr size_t kAhead = 12;
+// Asks memory for the slot of one later key, and for the known key in the slot of a nearer one. GCC
+// drops the call of a function that does nothing else, unless it has to inline it.
+[[gnu::always_inline]] inline void KeyNumbers::LookAhead(size_t key, size_t keys) const {
+  constexpr size_t kAhead = 16;
   if (key + 2 * kAhead < keys) __builtin_prefetch(&slots_[HomeOf(HashOf(key + 2 * kAhead))]);
   if (key + kAhead >= keys) return;
   const uint32_t hash = HashOf(key + kAhead);

@@ -139,7 +139,7 @@ size_t UsedBytes(const KeyPart& part, const std::byte* row) {
 }
 
 // As much of the field as most texts take.
-void ExpectField(const KeyPart& part, const std::byte* row) {
+[[gnu::always_inline]] inline void ExpectField(const KeyPart& part, const std::byte* row) {
   constexpr uint32_t kMostBytes = 48;
   __builtin_prefetch(row + part.offset);
   __builtin_prefetch(row + part.offset + std::min(part.order.size, kMostBytes) - 1);
