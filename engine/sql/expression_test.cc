@@ -183,7 +183,7 @@ TEST_F(ExpressionTest, BatchesLeaveOutWhatStandsBehindANull) {
   const std::array<uint32_t, 4> groups = {0, 0, 0, 1};
   sum.SetGroupCount(2);
   sum.Accumulate(values, batch.Rows(), groups.data());
-  sum.ShowGroup(1);
+  sum.ShownGroup().ref = 1;
   EXPECT_EQ(sum.GetValue(context_), Variant(int64_t{8}));
 }
 

@@ -19,7 +19,7 @@ class TnxSqlUniqueVariantList;
 //   for each batch:  aggregate.EvaluateArgument(context, batch, rows, values);
 //                    aggregate.SetGroupCount(groups so far);
 //                    aggregate.Accumulate(values, rows, group of each row);
-//   for each group:  aggregate.ShowGroup(group); then the expressions that hold it are evaluated
+//   for each group:  aggregate.ShownGroup().ref = group; then what holds it is evaluated
 //
 // Groups are numbered from 0. One takes 8 to 32 bytes; MED and LIST keep the values, too, and so
 // does DISTINCT, in scratch memory.
@@ -61,9 +61,8 @@ class TnxSqlAggregate final : public TnxSqlExprNode {
   void EvaluateArgument(TnxSqlContext& context, const RowBatch& batch, RowSet rows, Values& values);
   // `groups` is found by the row's number; null puts all rows into group 0.
   void Accumulate(const Values& values, RowSet rows, const uint32_t* groups = nullptr);
-  // Chooses the group whose result is the value.
-  void ShowGroup(uint32_t group) { shown_.ref = group; }
-  // For a batch of groups: a source with this as its table has their numbers as its references.
+  // Its reference number is the group whose result is the value. So a batch of groups has it as the
+  // table of one of its sources.
   [[nodiscard]] CurrentRow& ShownGroup() { return shown_; }
 
   Kind kind = Kind::kCount;
