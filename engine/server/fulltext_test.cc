@@ -236,6 +236,18 @@ TEST_F(FulltextThreadsTest, ARecoveryPutsARecordAsideWhoseTokensAreRefused) {
   EXPECT_THAT(tables_->Read("T_Failed"), ElementsAre("2|a m|NULL"));
 }
 
+TEST_F(FulltextThreadsTest, AWalkMeetsTheWordsThatComeMeanwhile) {
+  tables_->Build("T", SearchableLayout(), {"1|a c|NULL"});
+  const auto cursor = tables_->Open("T", "Words");
+  ASSERT_EQ(tables_->Database().TransactionStart(false, false), kSuccess);
+  std::string met;
+  Inside(cursor).stcWalkKeys(true, [&](RefNr, const std::byte* key) {
+    met += Load<char>(key + sizeof(uint16_t));
+    return met != "a" || tables_->Insert("T", "2|b d|NULL") == kSuccess;
+  });
+  EXPECT_EQ(met, "abcd");
+}
+
 TEST_F(FulltextThreadsTest, AnEntryThatIsThereAlreadyFailsTheCommit) {
   tables_->Build("T", SearchableLayout(), {"1|red|NULL"});
   const auto cursor = tables_->Open("T");
