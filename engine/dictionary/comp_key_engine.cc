@@ -33,7 +33,7 @@ void TnxCompKeyEngine::CheckValidBase(const TnxBaseKeyDescriptor& descriptor) {
 }
 
 TnxCompKeyEngine::Part::Part(const TnxKeyFieldDescriptor& descriptor)
-    : field(descriptor), name(field.Name()) {
+    : field(descriptor), field_number(descriptor.FieldNumber()), name(field.Name()) {
   using enum TnxNullBehaviour;
   const TnxNullBehaviour nulls = descriptor.kfdNullBehaviour;
   filter_null = nulls == nbFilterNull;
@@ -62,6 +62,9 @@ TnxCompKeyEngine::TnxCompKeyEngine(const TnxBaseKeyDescriptor& descriptor)
       part.filter_null = part.filter_non_null = false;
     }
     ordered_.emplace_back(part.field.Order(), part.key, NullOrder(key_field), i + 1 == count);
+    // Other types have equal values in different bytes, of which a key may have the older ones.
+    part.restorable = has_nulls && ordered_.back().integer_size == part.record.shape.length &&
+                      part.field.Builder().only_copies;
     offset += part.key.shape.length;
     nls_version_changed_ |= part.field.NLSVersionChanged();
   }
@@ -124,6 +127,21 @@ bool TnxCompKeyEngine::CopyFields(const std::byte* record, std::byte* key) const
   }
   if (null_bytes_ > 0) key[0] = no_nulls_;
   return true;
+}
+
+bool TnxCompKeyEngine::HoldsField(int32_t field) const {
+  return std::ranges::any_of(
+      parts_, [&](const Part& part) { return part.restorable && part.field_number == field; });
+}
+
+void TnxCompKeyEngine::RestoreFields(const std::byte* key, std::byte* record) const {
+  for (const Part& part : parts_) {
+    if (!part.restorable) continue;
+    std::byte* const to = record + part.record.offset;
+    const std::byte* const from = key + part.key.offset;
+    part.key.shape.length == 4 ? std::memcpy(to, from, 4) : std::memcpy(to, from, 8);
+    part.record.SetNull(record, part.key.IsNull(key));
+  }
 }
 
 template <typename Compare>

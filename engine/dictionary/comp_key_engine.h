@@ -25,6 +25,8 @@ class TnxCompKeyEngine final : public TnxBaseKeyEngine {
   void ClearKey(std::byte* key) const override;
   ErrorCode BuildKey(const std::byte* record, int64_t ref, std::byte* key,
                      bool ignore_filters) const override;
+  [[nodiscard]] bool HoldsField(int32_t field) const override;
+  void RestoreFields(const std::byte* key, std::byte* record) const override;
   using TnxBaseKeyEngine::CompareKey;
   [[nodiscard]] int CompareKey(const std::byte* a, const std::byte* b, uint32_t field_count,
                                uint32_t partial_length) const override;
@@ -52,6 +54,8 @@ class TnxCompKeyEngine final : public TnxBaseKeyEngine {
     TnxCompositeKeyFieldEngine field;
     FieldSlot record;  // where the field stands in a record
     FieldSlot key;     // and its segment in a key
+    int32_t field_number;
+    bool restorable = false;
     bool filter_null;
     bool filter_non_null;
     std::string name;

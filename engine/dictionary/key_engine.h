@@ -58,6 +58,11 @@ class TnxBaseKeyEngine : public InxFieldsSource, public InxExceptionData {
   virtual ErrorCode BuildKey(const std::byte* record, int64_t ref, std::byte* key,
                              bool ignore_filters = false) const = 0;
 
+  // Whether each key has the very value of this field of the table.
+  [[nodiscard]] virtual bool HoldsField(int32_t /*field*/) const { return false; }
+  // Writes those fields into a record, of whose other fields nothing is known afterwards.
+  virtual void RestoreFields(const std::byte* /*key*/, std::byte* /*record*/) const {}
+
   // Whole keys, without a virtual call.
   [[nodiscard]] int CompareKey(const std::byte* a, const std::byte* b) const {
     return (*first_part_)(a, b);
@@ -77,6 +82,9 @@ class TnxBaseKeyEngine : public InxFieldsSource, public InxExceptionData {
   // 8-byte integer and one for all others.
   template <typename Visitor>
   decltype(auto) VisitOrder(Visitor&& visitor) const;
+  // Likewise for the part of the keys that CompareKey takes with these arguments.
+  template <typename Visitor>
+  decltype(auto) VisitOrder(uint32_t field_count, uint32_t partial_length, Visitor&& visitor) const;
 
   // One field, or all for -1: an array when there are several. Throws kInvalidDescriptorNumber.
   [[nodiscard]] virtual Variant KeyAsVariant(const std::byte* key, int32_t field) const = 0;
@@ -153,6 +161,20 @@ decltype(auto) TnxBaseKeyEngine::VisitOrder(Visitor&& visitor) const {
   if (!nullable && part.last && part.integer_size == 8)
     return visitor(IntegerFirst<uint64_t, false, true>(part));
   return visitor([&part](const std::byte* a, const std::byte* b) { return part(a, b); });
+}
+
+template <typename Visitor>
+decltype(auto) TnxBaseKeyEngine::VisitOrder(uint32_t field_count, uint32_t partial_length,
+                                            Visitor&& visitor) const {
+  if (field_count == 0 && partial_length == 0) return VisitOrder(visitor);
+  const KeyPart& part = *first_part_;
+  if (field_count == 1 && partial_length == 0 && part.null_mask != 0 && part.offset == 1) {
+    if (part.integer_size == 4) return visitor(IntegerFirst<uint32_t, true, true>(part));
+    if (part.integer_size == 8) return visitor(IntegerFirst<uint64_t, true, true>(part));
+  }
+  return visitor([=, this](const std::byte* a, const std::byte* b) {
+    return CompareKey(a, b, field_count, partial_length);
+  });
 }
 
 }  // namespace nx

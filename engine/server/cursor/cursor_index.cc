@@ -33,18 +33,24 @@ ErrorCode CursorIndex::MakeKey(const KeyValue& value, uint32_t record_length,
 ErrorCode CursorIndex::SetRange(const RangeEnd& from, const RangeEnd& to, uint32_t record_length) {
   ResetRange();
   if (Index() == nullptr) return ErrorCode::kNoAssociatedIndex;
-  const auto set = [&](const RangeEnd& given, TnxRangeInfo& range) {
+  const auto make = [&](const KeyValue& given, TnxRangeInfo& range) {
+    return given.data.empty() ? ErrorCode::kSuccess : MakeKey(given, record_length, range.riKey);
+  };
+  if (const ErrorCode error = make(from.key, start); error != ErrorCode::kSuccess) return error;
+  if (to.key.data.data() == from.key.data.data() && to.key.data.size() == from.key.data.size() &&
+      to.key.direct == from.key.direct) {
+    end.riKey = start.riKey;
+  } else if (const ErrorCode error = make(to.key, end); error != ErrorCode::kSuccess) {
+    return error;
+  }
+  const auto describe = [](const RangeEnd& given, TnxRangeInfo& range) {
     range.riFieldCount = given.key.field_count;
     range.riPartitial = given.key.partial_length;
     range.riExclusive = !given.inclusive;
-    return given.key.data.empty() ? ErrorCode::kSuccess
-                                  : MakeKey(given.key, record_length, range.riKey);
+    range.riValid = !given.key.data.empty();
   };
-  ErrorCode error = set(from, start);
-  if (error == ErrorCode::kSuccess) error = set(to, end);
-  if (error != ErrorCode::kSuccess) return error;
-  start.riValid = !from.key.data.empty();
-  end.riValid = !to.key.data.empty();
+  describe(from, start);
+  describe(to, end);
   path.SetToBof();
   return ErrorCode::kSuccess;
 }

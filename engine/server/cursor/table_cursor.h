@@ -165,7 +165,7 @@ class TnxServerTableCursor final : public TnxServerBaseCursor, public InxTableCu
   // The quick way through all records that the cursor sees; no extender hears of them, and the
   // cursor's own position doesn't move. False when the taker stopped the walk. The taker may use
   // any cursor (see RecordBatch::Detach), but leaves this one's index, range and filters alone.
-  bool stcWalk(bool forward, RecordBatchTaker take);
+  bool stcWalk(bool forward, RecordBatchTaker take, WalkNeeds needs = {});
   // The same for the keys of the index; no record is read, and so no record filter asked.
   bool stcWalkKeys(bool forward, FunctionRef<bool(RefNr, const std::byte* key)> take);
 
@@ -321,7 +321,8 @@ class TnxServerTableCursor final : public TnxServerBaseCursor, public InxTableCu
   }
   ErrorCode MoveInLightRows(bool forward, std::byte* record);
   void NoteRead(TnxLockType lock, const std::byte* record);
-  std::optional<bool> WalkOneRow(TnxBaseIndexPath& path, bool forward, RecordBatchTaker take);
+  std::optional<bool> WalkOneRow(TnxBaseIndexPath& path, const IndexSelection& selection,
+                                 bool forward, bool first_only, RecordBatchTaker take);
   bool WalkFrom(TnxBaseIndexPath& path, const TnxBaseTransaction* transaction,
                 const IndexSelection& selection, bool forward, RecordBatchTaker take);
   bool WalkLightRows(TnxBaseIndexPath& path, const TnxBaseFilterEngine* filter, bool forward,

@@ -32,27 +32,33 @@ class WalkPath {
 
 }  // namespace
 
-bool TnxServerTableCursor::stcWalk(bool forward, RecordBatchTaker take) {
+bool TnxServerTableCursor::stcWalk(bool forward, RecordBatchTaker take, WalkNeeds needs) {
   WalkPath path(spare_path_, Order().path, forward);
-  if (const std::optional<bool> done = WalkOneRow(*path, forward, take)) return *done;
+  IndexSelection selection = Selection();
+  selection.keys_only = needs.keys_only && !IsActive(selection.filter);
+  if (const auto done = WalkOneRow(*path, selection, forward, needs.first_only, take)) return *done;
   const Reading reading(*this);
-  return WalkFrom(*path, reading.Transaction(), Selection(), forward, take);
+  return WalkFrom(*path, reading.Transaction(), selection, forward, take);
 }
 
-// Outside a transaction, a range that turns out to hold one record at most needs no snapshot: it is
-// found inside the gate, and the walk's scope keeps it there afterwards. Nothing for other ranges.
-std::optional<bool> TnxServerTableCursor::WalkOneRow(TnxBaseIndexPath& path, bool forward,
-                                                     RecordBatchTaker take) {
-  if (!order_.start.riValid || !order_.end.riValid || ServerDatabase().Transaction() != nullptr ||
-      HasFilters() || !Table().BlobFields().empty())
+// Outside a transaction, a range of which one record is wanted, or that turns out to hold no more,
+// needs no snapshot: the record is found inside the gate, and the walk's scope keeps it there
+// afterwards. Nothing for other ranges.
+std::optional<bool> TnxServerTableCursor::WalkOneRow(TnxBaseIndexPath& path,
+                                                     const IndexSelection& selection, bool forward,
+                                                     bool first_only, RecordBatchTaker take) {
+  const bool promising =
+      first_only ? order_.HasRange() : order_.start.riValid && order_.end.riValid;
+  if (!promising || ServerDatabase().Transaction() != nullptr || HasFilters() ||
+      !(selection.keys_only || Table().BlobFields().empty()))
     return std::nullopt;
   std::optional<ContentLock> lock(std::in_place, *use_, nullptr, ContentUse::kOneRow);
   std::optional<bool> result = true;
-  order_.Index()->IterateBatches(lock->Transaction(), Selection(), forward, path,
+  order_.Index()->IterateBatches(lock->Transaction(), selection, forward, path,
                                  [&](RecordBatch& batch) {
                                    lock.reset();
                                    result.reset();
-                                   if (batch.IsLast()) result = take(batch);
+                                   if (first_only || batch.IsLast()) result = take(batch);
                                    return false;
                                  });
   MoveToEnd(path, !forward);

@@ -206,7 +206,8 @@ bool TnxStaticKeyBstarTreeIndexEngine::Outside(const std::byte* key, const TnxRa
                                                bool is_start) const {
   if (!IsSet(end)) return false;
   const int order =
-      key_engine_->CompareKey(key, end->riKey.data(), end->riFieldCount, end->riPartitial);
+      key_engine_->VisitOrder(end->riFieldCount, end->riPartitial,
+                              [&](const auto& compare) { return compare(key, end->riKey.data()); });
   return order == 0 ? end->riExclusive : (order < 0) == is_start;
 }
 

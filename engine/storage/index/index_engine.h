@@ -35,6 +35,9 @@ struct IndexSelection {
   const TnxRangeInfo* range_end = nullptr;
   const TnxBaseFilterEngine* filter = nullptr;
   const TnxBaseFilterEngine* key_filter = nullptr;
+  // For batches, and not beside a filter of records: none is read, and each has only the fields
+  // that its key holds.
+  bool keys_only = false;
 
   // Where a walk begins, and where it ends.
   [[nodiscard]] const TnxRangeInfo* NearEnd(bool forward) const {

@@ -1,5 +1,6 @@
 #include "engine/storage/index/index_tree.h"
 
+#include <algorithm>
 #include <atomic>
 
 #include "engine/base/bisect.h"
@@ -15,23 +16,30 @@ namespace {
 // Bisect with an idea of the answer: goes from there in growing steps, so that a good guess takes
 // two or three looks at neighbouring entries.
 template <typename IsBefore>
-uint32_t SearchFrom(uint32_t guess, uint32_t count, const IsBefore& is_before) {
+uint32_t SearchFrom(uint32_t guess, uint32_t first_step, uint32_t count,
+                    const IsBefore& is_before) {
   uint32_t low = 0;
   uint32_t high = count;
   if (is_before(guess)) {
     low = guess + 1;
-    for (uint32_t step = 1; low + step < high; step *= 2) {
+    for (uint32_t step = first_step; low + step < high; step *= 2) {
       if (!is_before(low + step - 1)) return Bisect(low, low + step - 1, is_before);
       low += step;
     }
   } else {
     high = guess;
-    for (uint32_t step = 1; low + step < high; step *= 2) {
+    for (uint32_t step = first_step; low + step < high; step *= 2) {
       if (is_before(high - step)) return Bisect(high - step + 1, high, is_before);
       high -= step;
     }
   }
   return Bisect(low, high, is_before);
+}
+
+// Each look at a page that isn't in the processor's cache would wait for the one before it.
+void ExpectEntries(const std::byte* first, const std::byte* last) {
+  constexpr size_t kCacheLine = 64;
+  for (; first <= last; first += kCacheLine) __builtin_prefetch(first);
 }
 
 // A hint that leads to another leaf of the same tree does no harm. But a block may go from one
@@ -55,6 +63,12 @@ struct IndexTree::Between {
     if (wanted >= last) return count - 1;
     const double part = static_cast<double>(wanted - first) / static_cast<double>(last - first);
     return static_cast<uint32_t>(part * (count - 1));
+  }
+  // How far that may be off where many entries begin with the same integer.
+  [[nodiscard]] uint32_t Spread(uint32_t count) const {
+    constexpr uint32_t kMost = 64;
+    if (last <= first || last - first >= count) return 1;
+    return std::min(count / static_cast<uint32_t>(last - first), kMost);
   }
 };
 
@@ -109,18 +123,18 @@ uint32_t IndexTree::CountBefore(const std::byte* entries, uint32_t count, size_t
       const auto number = [&](uint32_t i) { return order.Number(entries + i * stride); };
       if (count == 0) return 0U;
       if (between.last <= between.first) between = {number(0), number(count - 1)};
-      const uint32_t place =
-          SearchFrom(between.Place(order.Number(bound.key), count), count, is_before);
+      const uint32_t guess = between.Place(order.Number(bound.key), count);
+      const uint32_t spread = between.Spread(count);
+      ExpectEntries(entries + (guess - std::min(guess, spread)) * stride,
+                    entries + std::min(guess + spread, count - 1) * stride);
+      const uint32_t place = SearchFrom(guess, spread, count, is_before);
       between = place > 0 && place < count ? Between{number(place - 1), number(place)} : Between{};
       return place;
     } else {
       return Bisect(0U, count, is_before);
     }
   };
-  if (bound.IsOfWholeKey()) return key_engine_.VisitOrder(search);
-  return search([&](const std::byte* a, const std::byte* b) {
-    return key_engine_.CompareKey(a, b, bound.field_count, bound.partial_length);
-  });
+  return key_engine_.VisitOrder(bound.field_count, bound.partial_length, search);
 }
 
 uint32_t IndexTree::ItemAt(const std::byte* page, const IndexBound& bound, Between& between) const {

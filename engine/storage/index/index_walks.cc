@@ -38,7 +38,7 @@ bool TnxStaticKeyBstarTreeIndexEngine::IterateBatches(const TnxBaseTransaction* 
   const auto fill = [&](RecordBatch& batch) {
     IndexWalk walk = WalkFrom(transaction, selection.NearEnd(forward), forward, path);
     const bool more = AddToBatch(walk, selection, forward, batch, path);
-    records.ReadRecords(transaction, batch);
+    if (!selection.keys_only) records.ReadRecords(transaction, batch);
     return more;
   };
   const bool stopped = RecordBatch::Walk(records.RecordLength(), fill, selection.filter, take);
@@ -57,13 +57,18 @@ bool TnxStaticKeyBstarTreeIndexEngine::AddToBatch(IndexWalk& walk, const IndexSe
   };
   const TnxBaseFilterEngine* key_filter =
       IsActive(selection.key_filter) ? selection.key_filter : nullptr;
+  const auto add = [&](const std::byte* entry) {
+    std::byte* const record = selection.keys_only ? batch.Buffer(batch.Count()) : nullptr;
+    if (record != nullptr) key_engine_->RestoreFields(entry, record);
+    batch.Add(tree_.Layout().Ref(entry), record);
+  };
   for (uint32_t room = batch.Room(); walk.ToEntries(forward);) {
     if (room == 0) return inside(0);
     const uint32_t wanted = std::min(room, walk.LeftInLeaf(forward));
     const uint32_t count = inside(wanted - 1) ? wanted : Bisect(0U, wanted - 1, inside);
     for (uint32_t i = 0; i < count; ++i) {
       const std::byte* entry = walk.Ahead(i, forward);
-      if (key_filter == nullptr || Passes(key_filter, entry)) batch.Add(tree_.Layout().Ref(entry));
+      if (key_filter == nullptr || Passes(key_filter, entry)) add(entry);
     }
     if (count != 0) {
       walk.Skip(count - 1, forward);

@@ -18,6 +18,12 @@ class TnxBaseFilterEngine;
 // Gets the batches of a walk, none of them empty. Returns false when it has enough.
 using RecordBatchTaker = FunctionRef<bool(RecordBatch&)>;
 
+// What the taker of a walk can do without, which may make the walk cheaper.
+struct WalkNeeds {
+  bool first_only = false;  // it stops the walk at the first record
+  bool keys_only = false;   // it reads no field but those that the keys of the index hold
+};
+
 // Records that a walk hands out together: where they are stored, or decoded into the batch.
 //
 // Belongs to one walk and is good until its taker returns. The first batch has one record and each
