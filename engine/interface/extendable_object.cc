@@ -66,6 +66,7 @@ ErrorCode TnxExtendableServerObject::OptionListEffective(TnxStrings& list) {
 ErrorCode TnxExtendableServerObject::esoOptionSet(std::string_view name, std::string_view value) {
   {
     const std::lock_guard lock(mutex_);
+    had_options_ = true;
     if (const auto option = FindOption(options_, name); option == options_.end()) {
       if (!value.empty()) options_.emplace_back(name, value);
     } else if (value.empty()) {
@@ -86,6 +87,7 @@ ErrorCode TnxExtendableServerObject::esoOptionClear(std::string_view name) {
 
 ErrorCode TnxExtendableServerObject::esoOptionGet(std::string_view name, std::string& value) const {
   value.clear();
+  if (!had_options_) return ErrorCode::kObjectNotFound;
   const std::lock_guard lock(mutex_);
   const auto option = FindOption(options_, name);
   if (option == options_.end()) return ErrorCode::kObjectNotFound;

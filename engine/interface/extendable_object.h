@@ -126,6 +126,7 @@ class TnxExtendableServerObject : public TnxAbstractServerObject, public InxInst
 
   std::atomic<TnxEngineActions> actions_ = 0;  // that any extender ever wanted
   std::atomic<int32_t> ignore_security_ = 0;
+  std::atomic<bool> had_options_ = false;  // spares most searches the lock
   bool announced_ = false;
   // Guarded by mutex_. The list is replaced, never changed, so that it is walked without the lock.
   std::shared_ptr<const ExtenderList> extenders_;

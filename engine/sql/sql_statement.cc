@@ -10,7 +10,7 @@
 #include "engine/base/locale/code_page.h"
 #include "engine/base/scope_exit.h"
 #include "engine/dictionary/data_dictionary.h"
-#include "engine/server/cursor/base_cursor.h"
+#include "engine/server/cursor/table_cursor.h"
 #include "engine/server/session/server_session.h"
 #include "engine/sql/routine/session_statements.h"
 #include "engine/sql/sql_engine.h"
@@ -187,7 +187,7 @@ ErrorCode TnxSqlStatement::Execute(std::shared_ptr<TnxAbstractCursor>& cursor,
   result.live = open_mode == TnxOpenMode::omReadWrite;
   if (const ErrorCode code = Run(result); code != ErrorCode::kSuccess) return code;
   if (TnxServerBaseCursor* rows = result.cursor.Get()) {
-    nxCheckErrorCode(rows->SetToBegin());
+    rows->TableCursor().sbcSetToBegin();
     if (!result.live) rows->sbcMarkReadonly();
   }
   if (stream != nullptr) WriteReply(result, *stream);

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <optional>
+#include <utility>
 
 #include "engine/base/locale/code_page.h"
 #include "engine/base/stream/stream.h"
@@ -12,6 +13,7 @@
 #include "engine/sql/table/database_proxy.h"
 #include "engine/sql/table/table_proxy.h"
 #include "engine/sql/tree/sql_error.h"
+#include "engine/sql/value/arithmetic.h"
 #include "engine/sql/value/type_rules.h"
 
 namespace nx {
@@ -28,6 +30,17 @@ FieldShape Unpadded(FieldShape shape) {
 void MakeNull(const FieldSlot& slot, std::byte* record) {
   std::ranges::fill(slot.Value(record), std::byte{0});
   slot.SetNull(record, true);
+}
+
+// The commonest assignment, without the way through all conversions. False for other types, and for
+// a number that doesn't fit.
+bool StoreInteger(const FieldSlot& slot, int64_t number, std::byte* record) {
+  if (slot.shape.type == nxtInt32 && std::in_range<int32_t>(number)) {
+    Store<int32_t>(record + slot.offset, static_cast<int32_t>(number));
+    return true;
+  }
+  if (slot.shape.type == nxtInt64) Store<int64_t>(record + slot.offset, number);
+  return slot.shape.type == nxtInt64;
 }
 
 }  // namespace
@@ -72,6 +85,8 @@ void TnxSqlFieldProxy::SetValue(const Variant& value, Assignment how) const {
 void TnxSqlFieldProxy::SetValueIn(std::byte* record, const Variant& value, Assignment how) const {
   if (IsBlob()) return SetAsVariant(record, value);
   if (value.IsEmptyOrNull()) return MakeNull(slot_, record);
+  if (IsInteger(value) && StoreInteger(slot_, value.Get<int64_t>(), record))
+    return slot_.SetNull(record, false);
   try {
     nxVariantToFieldFmt(table_->Database().Format(),
                         how.trim_text ? slot_.shape : Unpadded(slot_.shape), how.non_strict, value,
