@@ -73,6 +73,7 @@ TnxServerTransaction& TableChange::Begin(bool own_level) {
   if (own_level || cursor_.NestsTransactions() || context.Transaction() == nullptr)
     level_.emplace(context);
   const ContentLock lock(cursor_.Use(), context.Transaction(), ContentUse::kChange);
+  cursor_.Use().Root().CountChange();
   transaction_ = context.Transaction();
   return *transaction_;
 }

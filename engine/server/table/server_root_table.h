@@ -105,6 +105,10 @@ class TnxServerRootTable final : public TnxServerBaseTable {
   // Above the numbers of all transactions that had begun before the last commit to the table; or
   // the number of the given one, which may be null, where that has changed it.
   [[nodiscard]] TnxLSN LastChange(const TnxServerTransaction* running) const;
+  // Counts each change as it begins, committed or not, for those who keep copies of rows. Only a
+  // transaction with the exclusive link may count one.
+  [[nodiscard]] uint64_t Changes() const { return changes_.load(std::memory_order_relaxed); }
+  void CountChange() { changes_.store(Changes() + 1, std::memory_order_relaxed); }
 
   [[nodiscard]] ContentGate& Gate() { return gate_; }
   [[nodiscard]] TableLinks& Links() { return links_; }
@@ -161,6 +165,7 @@ class TnxServerRootTable final : public TnxServerBaseTable {
   NewRecords arrivals_;
   std::atomic<bool> abandoned_;
   std::atomic<TnxLSN> last_commit_ = 0;
+  std::atomic<uint64_t> changes_ = 0;
   std::exception_ptr close_failure_;
 
   // A description is never changed once the table is open, but replaced; under mutex_.

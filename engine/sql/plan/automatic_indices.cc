@@ -122,4 +122,12 @@ std::vector<const IndexInfo*> AutomaticIndices::Serving(const KeyFactor& key) co
   return found;
 }
 
+TnxSqlKeyRelation AutomaticRelation(const KeyFactor& key) {
+  // The loops of other terms may search the same table by other columns.
+  const std::string name = fmt::format("$AUTO_JOIN_COLUMN#{}", key.column->Number());
+  TnxSqlKeyRelation relation(DescribeAutomaticIndex(name, {&key.column, 1}));
+  relation.segments.push_back({key});
+  return relation;
+}
+
 }  // namespace nx

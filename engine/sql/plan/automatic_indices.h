@@ -36,4 +36,11 @@ class AutomaticIndices {
   std::deque<Index> indices_;
 };
 
+// Building an index takes about as long as so many scans of its table.
+inline constexpr uint64_t kScansPerIndex = 20;
+
+// For a table that is searched by the factor again and again, and too large to be kept in memory.
+// The log knows nothing of this index.
+TnxSqlKeyRelation AutomaticRelation(const KeyFactor& key);
+
 }  // namespace nx

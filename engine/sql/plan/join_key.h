@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <cstdint>
 #include <optional>
@@ -40,6 +41,10 @@ class JoinKey {
   void Add(const JoinRelation& relation) { relations_.push_back(relation); }
   [[nodiscard]] bool Empty() const { return relations_.empty(); }
   [[nodiscard]] const JoinRelation& First() const { return relations_.front(); }
+  [[nodiscard]] const std::vector<JoinRelation>& Relations() const { return relations_; }
+  [[nodiscard]] bool Has(const TnxSqlCondFactor& factor) const {
+    return std::ranges::count(relations_, &factor, &JoinRelation::factor) > 0;
+  }
   // Equal hashes are equal keys.
   [[nodiscard]] bool HashDecides() const {
     return relations_.size() == 1 && relations_.front().IsIntegral();

@@ -8,6 +8,7 @@
 #include "engine/base/thread/thread_context.h"
 #include "engine/sql/table/database_proxy.h"
 #include "engine/sql/table/table_proxy.h"
+#include "engine/storage/rows/head_sort.h"
 
 namespace nx {
 
@@ -17,27 +18,44 @@ KeptRows::KeptRows(TnxSqlTableProxy& table, const JoinKey& key)
 bool KeptRows::Add(const RowBatch& batch, RowSet rows) {
   const RowBatch::Source& from = batch.sources.front();
   const size_t length = table_.RecordLength();
-  const size_t beside = sizeof(std::byte*) + sizeof(RefNr) + sizeof(uint32_t) + 4 * sizeof(Slot);
+  const size_t beside =
+      sizeof(std::byte*) + 2 * sizeof(RefNr) + sizeof(uint32_t) + 4 * sizeof(Slot);
   if (!share_.Reserve((Count() + rows.size()) * (length + beside))) return false;
   ReservePaced(records_, Count() + rows.size());
   ReservePaced(refs_, Count() + rows.size());
   for (const RowNumber row : rows) {
     if (room_.empty()) {
-      const size_t size = length * std::clamp<size_t>(records_.size(), 4, kMostRows);
+      const size_t size =
+          (length + sizeof(RefNr)) * std::clamp<size_t>(records_.size(), 4, kMostRows);
       room_ = {pieces_.emplace_back(std::make_unique_for_overwrite<std::byte[]>(size)).get(), size};
     }
     std::memcpy(room_.data(), from.records[row], length);
+    Store<RefNr>(room_.data() + length, from.refs[row]);
     records_.push_back(room_.data());
     refs_.push_back(from.refs[row]);
-    room_ = room_.subspan(length);
+    room_ = room_.subspan(length + sizeof(RefNr));
   }
   return true;
+}
+
+void KeptRows::Sort(const RowOrder& order) {
+  std::vector<SortEntry> entries(Count());
+  for (uint32_t number = 0; number < Count(); ++number) entries[number].row = records_[number];
+  SortByHeads(entries, order);
+  for (uint32_t number = 0; number < Count(); ++number) {
+    records_[number] = entries[number].row;
+    refs_[number] = Load<RefNr>(records_[number] + table_.RecordLength());
+  }
+}
+
+RowBatch::Source KeptRows::From(uint32_t number) const {
+  return {&table_, records_.data() + number, refs_.data() + number};
 }
 
 bool KeptRows::Scan(RowSink take) const {
   for (uint32_t first = 0; first < Count(); first += kMostRows) {
     CheckThreadTimeout();
-    const RowBatch::Source source{&table_, &records_[first], &refs_[first]};
+    const RowBatch::Source source = From(first);
     const RowBatch batch{{&source, 1}, std::min(Count() - first, kMostRows)};
     if (!take(batch, batch.Rows())) return false;
   }

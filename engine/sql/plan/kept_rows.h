@@ -11,6 +11,8 @@
 
 namespace nx {
 
+class RowOrder;
+
 // Copies of rows of one table, in memory and in the order in which they came, that a join reads
 // many times; with a key, it finds the partners of a row among them by a hash table.
 class KeptRows {
@@ -24,12 +26,16 @@ class KeptRows {
   // Of a batch of the table alone. False, and none is added, when the memory for them and their
   // part of the hash table is refused.
   [[nodiscard]] bool Add(const RowBatch& batch, RowSet rows);
-  // After the last row, if there is a key.
+  // After the last row. Equal ones stay as they came.
+  void Sort(const RowOrder& order);
+  // Last of all, if there is a key.
   void BuildHashTable(Order order);
 
   [[nodiscard]] uint32_t Count() const { return static_cast<uint32_t>(records_.size()); }
   [[nodiscard]] const std::byte* Record(uint32_t number) const { return records_[number]; }
   [[nodiscard]] RefNr Ref(uint32_t number) const { return refs_[number]; }
+  // The rows from this one on.
+  [[nodiscard]] RowBatch::Source From(uint32_t number) const;
   // All rows, in batches, until `take` says false.
   bool Scan(RowSink take) const;
 
@@ -67,8 +73,8 @@ class KeptRows {
   TnxSqlTableProxy& table_;
   const JoinKey& key_;
   MemoryShare share_;
-  std::vector<std::unique_ptr<std::byte[]>> pieces_;
-  MutableBytes room_;  // in the last piece
+  std::vector<std::unique_ptr<std::byte[]>> pieces_;  // each record with its number behind it
+  MutableBytes room_;                                 // in the last piece
   std::vector<const std::byte*> records_;
   std::vector<RefNr> refs_;
   std::vector<Slot> slots_;     // a power of two of them, at most half in use

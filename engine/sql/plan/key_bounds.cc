@@ -5,6 +5,9 @@
 #include <limits>
 #include <utility>
 
+#include "engine/base/locale/prefix_range.h"
+#include "engine/dictionary/field_descriptor.h"
+#include "engine/dictionary/locale_descriptor.h"
 #include "engine/sql/condition/comparison.h"
 #include "engine/sql/condition/condition.h"
 #include "engine/sql/condition/in_predicate.h"
@@ -61,17 +64,23 @@ Comparer ComparerOf(const KeyFactor& key) {
 }
 
 // Whether the texts that a factor accepts stand together in the segment. Ignoring case makes an
-// order coarser and leaves it as it is otherwise, but only where a locale does it. A locale also
-// takes two letters for one, which scatters the texts that begin with the first.
+// order coarser and leaves it as it is otherwise, but only where a locale does it.
 bool KeepsTextsTogether(const KeyFactor& key, const Collator* compared_by,
                         const TnxSqlIndexSegmentInfo& segment) {
   const Collator* sorted_by = CollatorOf(segment.locale, false);
   if (!key.same_case && !(segment.ignore_case && key.IsEquality() && sorted_by)) return false;
   if (key.IsEquality())
     return compared_by == nullptr || (compared_by == sorted_by && segment.whole);
-  if (key.operation == SqlOperator::kStartsWith) return sorted_by == nullptr && segment.whole;
+  if (key.operation == SqlOperator::kStartsWith) return segment.whole;
   if (compared_by != sorted_by || !segment.whole) return false;
   return sorted_by != nullptr || !segment.ignore_case;
+}
+
+bool TakesInNulls(const KeyFactor& key, const TnxSqlIndexSegmentInfo& segment) {
+  if (key.IsEquality() || key.column->Descriptor().Required()) return false;
+  const bool nulls_are_low =
+      NullsComeFirst(segment.null_behaviour, segment.ascending) == segment.ascending;
+  return segment.null_behaviour > TnxNullBehaviour::nbAsAscend || nulls_are_low != key.IsLowBound();
 }
 
 bool IsAscii(std::u16string_view text) {
@@ -84,7 +93,10 @@ KeyBounds::KeyBounds(TnxSqlContext& /*context*/, const KeyFactor& key,
                      const TnxSqlIndexSegmentInfo& segment)
     : key_(key),
       argument_(dynamic_cast<TnxSqlSimpleExpression*>(key.argument)),
+      argument_column_(argument_ ? argument_->GetFieldProxy(context) : nullptr),
       shape_(key.column->Slot().shape),
+      locale_(segment.locale),
+      takes_in_nulls_(TakesInNulls(key, segment)),
       whole_(segment.whole),
       field_(shape_.length) {
   if (shape_.type != nxtGuid && !IsCharacterFieldType(shape_.type)) {
@@ -99,6 +111,19 @@ KeyBounds::KeyBounds(TnxSqlContext& /*context*/, const KeyFactor& key,
                 ? key.IsEquality()
                 : KeepsTextsTogether(key, comparer.order.TextCollator(), segment);
   shape_.decimals = 0;
+}
+
+bool KeyBounds::AcceptsOneKey(TnxSqlContext& context) const {
+  return usable_ && key_.operation == SqlOperator::kEqual && !IsFloatFieldType(shape_.type) &&
+         (key_.matches_null || !IsFloatFieldType(argument_->GetType(context)));
+}
+
+std::optional<int64_t> KeyBounds::EvaluateInteger(TnxSqlContext& context) const {
+  const Variant value = Argument(context);
+  if (!IsInteger(value)) return std::nullopt;
+  const auto [least, greatest] = LimitsOf(shape_.type);
+  const auto number = value.Get<int64_t>();
+  return number >= least && number <= greatest ? std::optional(number) : std::nullopt;
 }
 
 KeyInterval KeyBounds::For(const Variant& value) {
@@ -156,19 +181,26 @@ KeyInterval KeyBounds::ForText(const Variant& value) {
   const bool ascii = IsAscii(text.Text());
   if ((single || !ascii || std::ssize(text.Text()) > shape_.units) && !(Stored(text) == text))
     return {.nothing = by_codes_ && key_.IsEquality()};
-  if (key_.operation == SqlOperator::kStartsWith) {
-    const auto length = static_cast<uint32_t>(text.Text().size());
-    return length == 0 ? KeyInterval()
-                       : KeyInterval{.low = text, .high = text, .prefix_length = length};
-  }
+  if (key_.operation == SqlOperator::kStartsWith) return ForPrefix(text);
   // Beyond ASCII, the bytes of a code page have another order than their characters.
   if (by_codes_ && !ascii && !key_.IsEquality() && shape_.type != nxtWideString) return {};
   return Between(text, text, false);
 }
 
+KeyInterval KeyBounds::ForPrefix(const Variant& text) {
+  const auto length = static_cast<uint32_t>(text.Text().size());
+  if (length == 0) return {};
+  if (locale_ == nullptr || locale_->Locale() == 0)
+    return {.low = text, .high = text, .prefix_length = length};
+  if (of_prefix_) return *of_prefix_;
+  const PrefixRange range = RangeOfPrefix(locale_->Locale(), locale_->Flags(), text.Text(),
+                                          static_cast<size_t>(std::max(shape_.units, 1)));
+  const auto end = [](std::u16string_view one) { return one.empty() ? Variant() : Variant(one); };
+  return of_prefix_.emplace(KeyInterval{.low = end(range.low), .high = end(range.high)});
+}
+
 KeyInterval KeyBounds::Between(Variant low, Variant high, bool exact) const {
-  // An open end takes in the NULLs.
-  KeyInterval interval{.exact = exact && key_.complete && key_.IsEquality()};
+  KeyInterval interval{.exact = exact && key_.complete && !takes_in_nulls_};
   if (!key_.IsHighBound()) interval.low = std::move(low);
   if (!key_.IsLowBound()) interval.high = std::move(high);
   interval.low_inclusive = !exact || key_.operation != SqlOperator::kGreater;

@@ -2,6 +2,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <optional>
 #include <vector>
 
 #include "engine/sql/plan/key_relation.h"
@@ -33,15 +34,25 @@ class KeyBounds {
   KeyBounds(TnxSqlContext& context, const KeyFactor& key, const TnxSqlIndexSegmentInfo& segment);
 
   [[nodiscard]] const KeyFactor& Key() const { return key_; }
+  // Else each interval is the whole index, or nothing.
+  [[nodiscard]] bool Narrows() const { return usable_; }
+  // Whatever the argument's value, all rows that the factor accepts have the same key here.
+  [[nodiscard]] bool AcceptsOneKey(TnxSqlContext& context) const;
   // For the argument's value as it is now; not for IN.
-  KeyInterval Evaluate(TnxSqlContext& context) { return For(argument_->GetValue(context)); }
+  KeyInterval Evaluate(TnxSqlContext& context) { return For(Argument(context)); }
+  // Of an integer column: that value, if it is an integer that the column can hold.
+  std::optional<int64_t> EvaluateInteger(TnxSqlContext& context) const;
   // For a value of the argument, which may be one of those behind IN.
   KeyInterval For(const Variant& value);
 
  private:
+  Variant Argument(TnxSqlContext& context) const {
+    return argument_column_ ? argument_column_->GetValue() : argument_->GetValue(context);
+  }
   KeyInterval ForInteger(const Variant& value) const;
   KeyInterval ForNumber(const Variant& value);
   KeyInterval ForText(const Variant& value);
+  KeyInterval ForPrefix(const Variant& text);
   // Takes the ends that the operator has.
   [[nodiscard]] KeyInterval Between(Variant low, Variant high, bool exact) const;
   // The value as the column would hold it, which is the nearest one on some side; empty when it
@@ -49,13 +60,17 @@ class KeyBounds {
   Variant Stored(const Variant& value);
 
   KeyFactor key_;
-  TnxSqlExprNode* argument_;  // null for IN
-  FieldShape shape_;          // without padding
-  bool usable_ = true;        // the index keeps the rows of an interval together
-  bool trim_ = false;         // the value's trailing blanks don't count
-  bool by_codes_ = true;      // only identical texts are equal
-  bool whole_;                // the key holds all of the field
+  TnxSqlExprNode* argument_;                 // null for IN
+  const TnxSqlFieldProxy* argument_column_;  // if it is nothing more
+  FieldShape shape_;                         // without padding
+  const TnxLocaleDescriptor* locale_;        // of the segment
+  bool usable_ = true;                       // the index keeps the rows of an interval together
+  bool trim_ = false;                        // the value's trailing blanks don't count
+  bool by_codes_ = true;                     // only identical texts are equal
+  bool takes_in_nulls_;                      // they stand at the end that the operator leaves open
+  bool whole_;                               // the key holds all of the field
   std::vector<std::byte> field_;
+  std::optional<KeyInterval> of_prefix_;  // in a locale's order; a prefix is a constant
 };
 
 }  // namespace nx

@@ -45,6 +45,13 @@ bool TnxSqlKeyRelation::DependsOnTable(TnxSqlContext& context,
   });
 }
 
+bool TnxSqlKeyRelation::Has(const TnxSqlCondFactor& factor) const {
+  return std::ranges::any_of(segments, [&](const TnxSqlKeyRelationSegmentData& segment) {
+    return segment.primary.factor == &factor ||
+           (segment.secondary && segment.secondary->factor == &factor);
+  });
+}
+
 IndexInfo DescribeAutomaticIndex(std::string_view name,
                                  std::span<const TnxSqlFieldProxy* const> columns) {
   IndexInfo index;

@@ -53,6 +53,7 @@ struct TnxSqlKeyRelation {
   [[nodiscard]] bool LastSegmentIsClosed() const {
     return LastSegmentIsEquality() || segments.back().secondary.has_value();
   }
+  [[nodiscard]] bool Has(const TnxSqlCondFactor& factor) const;
   // One of its arguments does.
   [[nodiscard]] bool DependsOnTable(TnxSqlContext& context, const TnxSqlTableProxy& table) const;
 
@@ -71,6 +72,11 @@ IndexInfo DescribeAutomaticIndex(std::string_view name,
 bool HoldsAllRows(const IndexInfo& index);
 // It holds the whole values of its column, and texts by the column's own locale and case.
 bool SortsAsColumn(const TnxSqlIndexSegmentInfo& segment, const TnxSqlFieldProxy& column);
+
+constexpr bool NullsComeFirst(TnxNullBehaviour behaviour, bool ascending) {
+  return behaviour == TnxNullBehaviour::nbAsAscend ? ascending
+                                                   : behaviour == TnxNullBehaviour::nbTop;
+}
 
 // What orders the texts of a segment; null for their codes.
 const Collator* CollatorOf(const TnxLocaleDescriptor* locale, bool ignore_case);

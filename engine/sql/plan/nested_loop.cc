@@ -1,15 +1,18 @@
 #include "engine/sql/plan/nested_loop.h"
 
 #include <algorithm>
-#include <string>
 #include <utility>
 
 #include "engine/base/scope_exit.h"
 #include "engine/base/thread/stack_room.h"
 #include "engine/sql/condition/condition.h"
+#include "engine/sql/plan/automatic_indices.h"
 #include "engine/sql/plan/combinations.h"
+#include "engine/sql/plan/deferred_join.h"
 #include "engine/sql/plan/kept_rows.h"
+#include "engine/sql/plan/repeated_scan.h"
 #include "engine/sql/tree/sql_error.h"
+#include "engine/storage/rows/row_order.h"
 
 namespace nx {
 namespace {
@@ -21,8 +24,6 @@ using Tables = std::span<TnxSqlTableProxy* const>;
 constexpr uint64_t kRowsPerSearch = 8;
 // So many searches cost too little to ask for the size of the table.
 constexpr uint64_t kFewSearches = 4;
-// Building an index takes about as long as so many scans of its table.
-constexpr uint64_t kScansPerIndex = 20;
 
 template <typename Wanted>
 Terms Having(Terms terms, Wanted wanted) {
@@ -62,6 +63,14 @@ bool IsCostly(TnxSqlContext& context, TnxSqlCondFactor& factor) {
   return factor.HasCorrelatedSubquery(context) || !factor.IsRowIndependent(context, true);
 }
 
+// In which the rows of one range of the index stand, unless they are equal in it.
+RowOrder OrderInRange(const TnxSqlTableProxy& table, const TnxSqlKeyRelation& relation) {
+  std::vector<RowOrder::Field> fields;
+  for (const auto& segment : std::span(relation.key).subspan(relation.EqualKeyDepth()))
+    fields.push_back({segment.field});
+  return {table.Descriptor(), fields};
+}
+
 }  // namespace
 
 // One table inside others.
@@ -71,21 +80,27 @@ class TnxSqlRowRangeList::InnerLoop {
             bool outer_join);
 
   void Begin(const PlanRun& run);
-  void End() { kept_.reset(); }
+  // The combinations go to `next` now or, where the run allows any order, by Finish at the latest.
   bool Join(PlanRun& run, const RowBatch& outer, RowSet rows, RowSink next);
+  bool Finish(PlanRun& run, RowSink next);
+  void End();
 
  private:
   void PlanKeeping(TnxSqlContext& context, const Terms& terms, Tables outer);
+  [[nodiscard]] bool IsAutomatic() const {
+    return range_.Relation() && range_.Relation()->automatic;
+  }
   bool IsWorthKeeping();
   void Keep(PlanRun& run);
   void SearchByAutomaticIndex(TnxSqlContext& context);
 
+  bool JoinNow(PlanRun& run, const RowBatch& outer, RowSet rows, RowSink next);
   bool JoinByScans(PlanRun& run, const RowBatch& outer, RowSet rows);
   bool JoinByKey(PlanRun& run, const RowBatch& outer, RowSet rows);
   bool AddFiltered(const PlanRun& run, const RowFilter& filter, RowNumber outer_row,
                    const RowBatch& batch, RowSet rows);
   // When all partners of an outer row were added.
-  bool Finish(RowNumber outer_row) {
+  bool EndRow(RowNumber outer_row) {
     return std::exchange(matched_, false) || !outer_join_ || joined_.AddUnmatched(outer_row);
   }
 
@@ -107,6 +122,9 @@ class TnxSqlRowRangeList::InnerLoop {
   uint64_t visits_ = 0;
   std::optional<uint32_t> table_rows_;
   std::optional<KeptRows> kept_;
+
+  std::unique_ptr<DeferredJoin> deferred_;  // may be null
+  bool defers_ = false;                     // in this run, so far
 };
 
 TnxSqlRowRangeList::InnerLoop::InnerLoop(TnxSqlContext& context, TnxSqlRowRange range,
@@ -117,28 +135,25 @@ TnxSqlRowRangeList::InnerLoop::InnerLoop(TnxSqlContext& context, TnxSqlRowRange 
       undecided_(Undecided(terms, range_)),
       joined_(range_.Table()) {
   PlanKeeping(context, terms, outer);
+  if (!outer_join && terms.size() == 1)
+    deferred_ = DeferredJoin::Plan(context, range_, same_range_, terms.front(), key_);
 }
 
 void TnxSqlRowRangeList::InnerLoop::PlanKeeping(TnxSqlContext& context, const Terms& terms,
                                                 Tables outer) {
-  Factors keyed;
   for (TnxSqlCondFactor* factor : terms.front()) {
     const auto relation = GetJoinRelation(context, *factor, range_.Table());
     if (!relation || !relation->IsStrict() || !DependsOnAny(context, *factor, outer) ||
         !IsInAll(terms, *factor))
       continue;
     key_.Add(*relation);
-    keyed.push_back(factor);
   }
-  const auto is_keyed = [&](const TnxSqlCondFactor* factor) {
-    return std::ranges::count(keyed, factor) > 0;
-  };
   const auto is_own = [&](TnxSqlCondFactor& factor) {
     return !DependsOnAny(context, factor, outer) && !IsCostly(context, factor);
   };
   own_filter_ = RowFilter(Having(terms, is_own));
   rest_ = RowFilter(Having(terms, [&](TnxSqlCondFactor& factor) {
-    return !is_keyed(&factor) && (terms.size() > 1 || !is_own(factor));
+    return !key_.Has(factor) && (terms.size() > 1 || !is_own(factor));
   }));
 
   const std::optional<TnxSqlKeyRelation>& relation = range_.Relation();
@@ -149,7 +164,7 @@ void TnxSqlRowRangeList::InnerLoop::PlanKeeping(TnxSqlContext& context, const Te
   // Else the hash must find no more than the index would, and in its order.
   can_keep_ =
       same_range_ || std::ranges::all_of(relation->segments, [&](const auto& segment) {
-        return is_keyed(segment.primary.factor) ||
+        return key_.Has(*segment.primary.factor) ||
                (segment.primary.operation != SqlOperator::kIn && is_own(*segment.primary.factor));
       });
   can_keep_ = can_keep_ && (same_range_ || !key_.Empty());
@@ -161,10 +176,32 @@ void TnxSqlRowRangeList::InnerLoop::Begin(const PlanRun& run) {
   may_keep_ = can_keep_ && !run.one_by_one;
   visits_ = 0;
   table_rows_.reset();
+  defers_ = deferred_ != nullptr && run.any_order && !run.one_by_one;
+}
+
+void TnxSqlRowRangeList::InnerLoop::End() {
+  kept_.reset();
+  if (deferred_ != nullptr) deferred_->Forget();
 }
 
 bool TnxSqlRowRangeList::InnerLoop::Join(PlanRun& run, const RowBatch& outer, RowSet rows,
                                          RowSink next) {
+  if (defers_ && (same_range_ || IsAutomatic() || visits_ + rows.size() > kFewSearches)) {
+    if (deferred_->Gather(outer, rows)) return true;
+    if (!Finish(run, next)) return false;
+  }
+  return JoinNow(run, outer, rows, next);
+}
+
+bool TnxSqlRowRangeList::InnerLoop::Finish(PlanRun& run, RowSink next) {
+  const auto search = [&](const RowBatch& outer, RowSet rows) {
+    return JoinNow(run, outer, rows, next);
+  };
+  return !std::exchange(defers_, false) || deferred_->Finish(run, search, next);
+}
+
+bool TnxSqlRowRangeList::InnerLoop::JoinNow(PlanRun& run, const RowBatch& outer, RowSet rows,
+                                            RowSink next) {
   visits_ += rows.size();
   if (!kept_ && IsWorthKeeping()) Keep(run);
   if (!kept_ && visits_ > kScansPerIndex && !key_.Empty() && !range_.Relation() && !run.one_by_one)
@@ -181,7 +218,7 @@ bool TnxSqlRowRangeList::InnerLoop::Join(PlanRun& run, const RowBatch& outer, Ro
 
 bool TnxSqlRowRangeList::InnerLoop::IsWorthKeeping() {
   if (!may_keep_) return false;
-  if (range_.Relation() && range_.Relation()->automatic) return true;
+  if (IsAutomatic()) return true;
   if (same_range_) return visits_ > 1;
   if (visits_ <= kFewSearches) return false;
   if (!table_rows_) table_rows_ = range_.Table().GetRecordCount(/*estimate=*/true);
@@ -195,25 +232,27 @@ void TnxSqlRowRangeList::InnerLoop::Keep(PlanRun& run) {
   const auto filter = [&](const RowBatch& batch, RowSet rows, bool /*exact*/) {
     return own_filter_.Pass(run, batch, rows, add);
   };
+  // Sorting the rows that pass costs far less than building an automatic index.
+  const bool sorts = !same_range_ && IsAutomatic();
   bool complete = false;
   try {
-    complete = same_range_ ? range_.Scan(run, filter) : range_.ScanWholeIndex(run, filter);
+    complete = same_range_ ? range_.Scan(run, filter)
+               : sorts     ? range_.ScanAsStored(run, filter)
+                           : range_.ScanWholeIndex(run, filter);
   } catch (const EnxBaseException& error) {
     // It may be that of a row which has no partner. If not, the loop will meet it again.
     if (StopsOperation(error)) throw;
   }
   if (!complete) return kept_.reset();
+  if (sorts && range_.Relation()->EqualKeyDepth() < range_.Relation()->key.size())
+    kept.Sort(OrderInRange(range_.Table(), *range_.Relation()));
   if (!key_.Empty()) kept.BuildHashTable(KeptRows::Order::kAsAdded);
 }
 
 // For a table that is too large to be kept. The index lies in the temporary storage.
 void TnxSqlRowRangeList::InnerLoop::SearchByAutomaticIndex(TnxSqlContext& context) {
   const std::optional<KeyFactor> key = KeyFactor::Of(context, *key_.First().factor, range_.Table());
-  // The loops of other terms may search the same table by other columns.
-  const std::string name = fmt::format("$AUTO_JOIN_COLUMN#{}", key->column->Number());
-  TnxSqlKeyRelation relation(DescribeAutomaticIndex(name, {&key->column, 1}));
-  relation.segments.push_back({*key});
-  range_ = TnxSqlRowRange(context, range_.Table(), std::move(relation));
+  range_ = TnxSqlRowRange(context, range_.Table(), AutomaticRelation(*key));
   same_range_ = false;
 }
 
@@ -228,7 +267,7 @@ bool TnxSqlRowRangeList::InnerLoop::JoinByScans(PlanRun& run, const RowBatch& ou
     const auto take_read = [&](const RowBatch& batch, RowSet inner, bool exact) {
       return AddFiltered(run, exact ? undecided_ : filter_, row, batch, inner);
     };
-    return (kept_ ? kept_->Scan(take_kept) : range_.Scan(run, take_read)) && Finish(row);
+    return (kept_ ? kept_->Scan(take_kept) : range_.Scan(run, take_read)) && EndRow(row);
   });
 }
 
@@ -246,7 +285,7 @@ bool TnxSqlRowRangeList::InnerLoop::JoinByKey(PlanRun& run, const RowBatch& oute
     const RowBatch::Source source{&range_.Table(), &record, &ref};
     return AddFiltered(run, rest_, row, {{&source, 1}, 1}, FirstRows(1));
   };
-  return kept.Probe(outer, rows, add, [&](RowNumber row) { return Finish(row); });
+  return kept.Probe(outer, rows, add, [&](RowNumber row) { return EndRow(row); });
 }
 
 bool TnxSqlRowRangeList::InnerLoop::AddFiltered(const PlanRun& run, const RowFilter& filter,
@@ -287,6 +326,11 @@ TnxSqlRowRangeList::TnxSqlRowRangeList(TnxSqlContext& context, std::vector<TnxSq
   const Terms own = terms_at(outermost);
   filter_ = RowFilter(own);
   undecided_ = Undecided(own, *outermost_);
+  if (inner_.empty() && undecided_.PassesAll()) outermost_->LeadsToSink();
+  if (!context.optimize) return;
+  const Terms common = Having(
+      own, [&](TnxSqlCondFactor& factor) { return own.size() == 1 || IsInAll(own, factor); });
+  repeated_ = RepeatedScan::Plan(context, *outermost_, common.front());
 }
 
 TnxSqlRowRangeList::~TnxSqlRowRangeList() = default;
@@ -300,13 +344,29 @@ bool TnxSqlRowRangeList::Iterate(PlanRun& run, RowSink sink, std::optional<Direc
   const auto filter = [&](const RowBatch& batch, RowSet rows, bool exact) {
     return (exact ? undecided_ : filter_).Pass(run, batch, rows, inner_.empty() ? sink : descend);
   };
-  if (inner_.empty()) return outermost_->Scan(run, filter, index_order);
+  if (inner_.empty()) return ScanOutermost(run, filter, index_order);
 
   for (const auto& loop : inner_) loop->Begin(run);
   const ScopeExit end([&] {
     for (const auto& loop : inner_) loop->End();
   });
-  return outermost_->Scan(run, filter, index_order);
+  if (!ScanOutermost(run, filter, index_order)) return false;
+  for (size_t level = inner_.size(); level-- > 0;) {
+    const auto next = [&](const RowBatch& batch, RowSet rows) {
+      return Descend(run, level, batch, rows, sink);
+    };
+    if (!inner_[level]->Finish(run, next)) return false;
+  }
+  return true;
+}
+
+void TnxSqlRowRangeList::ReadOutermostEachTime() { repeated_.reset(); }
+
+bool TnxSqlRowRangeList::ScanOutermost(PlanRun& run, TnxSqlRowRange::Take take,
+                                       std::optional<Direction> index_order) {
+  return repeated_ != nullptr && !run.one_by_one
+             ? repeated_->Scan(run, *outermost_, take, index_order)
+             : outermost_->Scan(run, take, index_order);
 }
 
 bool TnxSqlRowRangeList::Descend(PlanRun& run, size_t level, const RowBatch& batch, RowSet rows,

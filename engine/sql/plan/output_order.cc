@@ -10,11 +10,6 @@
 namespace nx {
 namespace {
 
-bool NullsComeFirst(TnxNullBehaviour behaviour, bool ascending) {
-  return behaviour == TnxNullBehaviour::nbAsAscend ? ascending
-                                                   : behaviour == TnxNullBehaviour::nbTop;
-}
-
 // Read in the direction that the key's own asks for, the segment has its NULLs where the key has.
 bool NullsFit(const TnxSqlIndexSegmentInfo& segment, const OrderKey& key) {
   const bool reversed = segment.ascending != key.ascending;
@@ -120,6 +115,17 @@ std::optional<OutputOrder> CheckPlanOrder(StatementLog& log, const TnxSqlKeyRela
   log.LogVerbose("Output will already be sorted correctly{}",
                  direction == Direction::kForward ? "" : ", but reversed");
   return OutputOrder{*direction};
+}
+
+std::optional<OutputOrder> CheckOrderBehindEqualKeys(const TnxSqlRowRange& range,
+                                                     std::span<const OrderKey> order) {
+  const TnxSqlKeyRelation& relation = *range.Relation();
+  const size_t equal = range.EqualSegments();
+  if (equal == 0) return std::nullopt;
+  StatementLog silent;
+  const std::optional<Direction> direction = Match(silent, std::span(relation.key).subspan(equal),
+                                                   order, relation.segments.size() - equal);
+  return direction ? std::optional(OutputOrder{*direction}) : std::nullopt;
 }
 
 void ReadNullsApart(TnxSqlTableProxy& table, FunctionRef<bool()> read) {

@@ -15,7 +15,7 @@ struct OutputOrder {
   bool nulls_apart = false;
 };
 
-// Both give nothing when the rows will have to be sorted.
+// These give nothing when the rows will have to be sorted.
 
 // For a table that is read whole: switches it to the index.
 std::optional<OutputOrder> ChooseOutputIndex(StatementLog& log, TnxSqlTableProxy& table,
@@ -27,6 +27,11 @@ std::optional<Direction> DirectionOfOrder(const IndexInfo& index, std::span<cons
 // For a table that is read by a relation.
 std::optional<OutputOrder> CheckPlanOrder(StatementLog& log, const TnxSqlKeyRelation& relation,
                                           std::span<const OrderKey> order);
+
+// Likewise by the segments behind those that are the same in all its rows, as MAX(b) is found at
+// one end of the range a = 1 of an index on (a, b).
+std::optional<OutputOrder> CheckOrderBehindEqualKeys(const TnxSqlRowRange& range,
+                                                     std::span<const OrderKey> order);
 
 // Calls `read` for the two ranges of the active index, the NULLs and the others, in the order of
 // the index, until it says false. Leaves the table without a range.

@@ -16,6 +16,10 @@ struct PlanRun {
   bool one_by_one = false;
   // Condition or sink read other tables, so that no scan may hold its blocks meanwhile.
   bool reads_elsewhere = false;
+  // The sink takes all rows, and they may come in another order than that of the plan.
+  bool any_order = false;
+  // The sink has enough with the first row.
+  bool first_only = false;
   uint64_t rows_read = 0;
 };
 

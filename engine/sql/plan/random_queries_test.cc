@@ -77,7 +77,8 @@ class Generator {
   std::string Index(int table, int number) {
     Texts segments;
     std::vector<Column> columns = Columns();
-    std::shuffle(columns.begin() + (OneIn(3) ? 1 : 0), columns.end() - (OneIn(2) ? 5 : 0), random_);
+    std::shuffle(columns.begin() + Any<int>({0, 0, 0, 1, 2}), columns.end() - (OneIn(2) ? 5 : 0),
+                 random_);
     columns.resize(1 + Below(3));
     for (const Column& column : columns) {
       segments.push_back(column.name);
@@ -111,7 +112,7 @@ class Generator {
                           plain_ || OneIn(2) ? "" : "TOP 3 ", key, from, where, options),
               true, plain_};
     }
-    if (OneIn(8)) {
+    if (OneIn(5)) {
       return {fmt::format("SELECT COUNT(*), MAX(t0.a), SUM(t0.id) FROM {}{} GROUP BY {}", from,
                           where, key),
               false, plain_};
@@ -239,7 +240,7 @@ class Generator {
         column.family == 'b' ? "=" : Any<std::string>({"=", "=", "=", "<", "<=", ">", ">=", "<>"});
     if (tables > 1 && OneIn(2))
       return Relation(table, (table + 1 + Below(tables - 1)) % tables, OneIn(4) ? "<>" : "=");
-    switch (Below(12)) {
+    switch (Below(14)) {
       case 0:
         return name + (OneIn(2) ? " IS NULL" : " IS NOT NULL");
       case 1:
@@ -261,10 +262,25 @@ class Generator {
                               Any<std::string>({"'a%'", "'c%'", "'ab'", "'A%' IGNORE CASE"});
       case 8:
         return fmt::format("{} {} {}", Literal(column), operation, name);
+      case 10:
+      case 11:
+        return Correlated(table);
       default:
         break;
     }
     return fmt::format("{} {} {}", name, operation, Literal(column));
+  }
+
+  // Often by the first two columns, which many indices begin with.
+  std::string Correlated(size_t table) {
+    const Column& key = OneIn(2) ? Columns()[0] : AnyColumn();
+    const Column& value = OneIn(2) ? Columns()[1] : AnyColumn('n');
+    std::string where = fmt::format("t9.{} = {}", key.name, Name(table, key));
+    if (key.family == 'n' && OneIn(3)) where += " + 1";
+    if (OneIn(3))
+      where += fmt::format(" AND t9.{} {} {}", value.name, OneIn(2) ? "<" : ">=", Literal(value));
+    return fmt::format("{} <= (SELECT {}(t9.{}) FROM {} WHERE {})", Name(table, value),
+                       Any<std::string>({"MIN", "MAX", "COUNT"}), value.name, Table(9), where);
   }
 
   std::mt19937 random_;

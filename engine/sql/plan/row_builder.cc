@@ -243,8 +243,10 @@ bool TnxSqlRowBuilder::Plan::RunBinaryJoin(PlanRun& run, RowSink sink) {
 void TnxSqlRowBuilder::Plan::RunStandardJoin(PlanRun& run, const RowRequest& request,
                                              RowAcceptor& acceptor) {
   if (!standard_) standard_.emplace(run, expression_, *filters_);
-  const bool in_order =
-      standard_->ChooseOrder(run.log, full_text_ ? std::span<const OrderKey>() : request.order);
+  const bool in_order = standard_->ChooseOrder(
+      run.log, full_text_ ? std::span<const OrderKey>() : request.order, request.any_order);
+  run.any_order = request.any_order && optimize_ && request.order.empty() && !request.limit;
+  run.first_only = in_order && request.skip == 0 && request.limit == 1;
   if (full_text_ == nullptr) {
     if (acceptor.Begin(in_order)) standard_->Run(run, acceptor);
   } else if (acceptor.Begin(request.order.empty())) {

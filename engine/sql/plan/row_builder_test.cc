@@ -93,7 +93,9 @@ TEST_F(RowBuilder, ReadsNoMoreRowsThanItNeeds) {
            {"SELECT id FROM many WHERE id IN (1, 2, 2, 3, 5000000000)", 3},
            {"SELECT id FROM many WHERE id > 5 AND id <= 9", 4},
            {"SELECT id FROM many WHERE a = 4 AND b < 2", 2},
+           {"SELECT MAX(b) FROM many WHERE a = 4", 1},
            {"SELECT id FROM many WHERE a = 5000000000", 0},
+           {"SELECT id FROM many WHERE name LIKE 'v%'", 0},
            {"SELECT id FROM many WHERE name = 'y'", 0},
            {"SELECT many.id FROM many, small WHERE many.id = small.a", 20},
        }) {
@@ -127,11 +129,26 @@ TEST_F(RowBuilder, IndexesAnInnerTableThatIsTooLargeToKeep) {
   database_->BufferManager().SetMaxRAM(16);
   Sql("CREATE TABLE wide(k INT, filler VARCHAR(8000)); INSERT INTO wide(k) SELECT n FROM numbers");
   Query query(*database_,
-              "SELECT SUM(k) FROM wide, small x, small y, numbers WHERE n < 100 AND k = n "
+              "SELECT SUM(k * 1E0) FROM wide, small x, small y, numbers WHERE n < 100 AND k = n "
               "AND x.a + y.id < 1");
   query.Execute();
   EXPECT_THAT(RowsOf(query), ElementsAre("9900"));
   EXPECT_LT(query.RecordsRead(), 30'000);  // a scan for each outer row would be 200,000
+  EXPECT_THAT(Sql("SELECT SUM((SELECT k FROM wide WHERE k = n + 1)) FROM numbers WHERE n < 100"),
+              ElementsAre("5050"));
+}
+
+TEST_F(RowBuilder, ScansALargeInnerTableOnlyWhereThatPaysAndNoOrderShows) {
+  const std::string join = " FROM loose l, many m WHERE m.a = l.b AND m.b < 2 AND m.id + 0 > l.a";
+  const auto read = [&](const std::string& sql, const char* expected) {
+    Query query(*database_, sql);
+    query.Execute();
+    EXPECT_THAT(RowsOf(query), ElementsAre(expected)) << sql;
+    return query.RecordsRead();
+  };
+  EXPECT_GT(read("SELECT SUM(m.id - l.b)" + join, "22100"), 1000);
+  EXPECT_LT(read("SELECT SUM(m.id - l.f)" + join, "22100"), 200);
+  EXPECT_LT(read("SELECT SUM(m.id - l.b)" + join + " AND l.b + 0 < 9", "657"), 200);
 }
 
 TEST_F(RowBuilder, RefusesMoreTablesThanTheStackCanJoin) {

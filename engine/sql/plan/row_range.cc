@@ -61,9 +61,19 @@ TnxSqlRowRange::TnxSqlRowRange(TnxSqlContext& context, TnxSqlTableProxy& table,
     Segment& segment = segments_.emplace_back(Segment{{context, primary, info}, std::nullopt});
     if (secondary && !primary.IsEquality() && secondary->operation != SqlOperator::kIn)
       segment.secondary.emplace(context, *secondary, info);
+    if (equal_segments_ + 1 == segments_.size() && segment.primary.AcceptsOneKey(context))
+      ++equal_segments_;
   }
   starts_.resize(segments_.size());
   ends_.resize(segments_.size());
+}
+
+void TnxSqlRowRange::ReadOnly(std::span<const TnxSqlFieldProxy* const> columns) {
+  if (!HasOwnIndex()) return;
+  SelectIndex();
+  keys_only_ = std::ranges::all_of(columns, [&](const TnxSqlFieldProxy* column) {
+    return &column->Table() != table_ || table_->KeysHold(*column);
+  });
 }
 
 bool TnxSqlRowRange::Decides(const TnxSqlCondFactor& factor) const {
@@ -99,17 +109,18 @@ bool TnxSqlRowRange::ScanRanges(PlanRun& run, Take take, std::optional<Direction
   const ScopeExit reset([&] { table_->ResetRange(); });
   if (segments_.front().primary.Key().operation == SqlOperator::kIn)
     return ScanIn(run, take, index_order);
+  if (SetIntegerRange(run.context)) return Read(run, take, integer_ranges_->AreExact(), direction);
   bool exact = false;
   return !SetRange(run.context, std::nullopt, exact) || Read(run, take, exact, direction);
 }
 
 bool TnxSqlRowRange::ScanWholeIndex(PlanRun& run, Take take) {
-  // Equal keys of an automatic index stand as their rows do, which spares building it.
-  if (relation_ && relation_->automatic && relation_->EqualKeyDepth() == relation_->key.size()) {
-    table_->SetIndex({});
-  } else {
-    SelectIndex();
-  }
+  SelectIndex();
+  return Read(run, take, false, Direction::kForward);
+}
+
+bool TnxSqlRowRange::ScanAsStored(PlanRun& run, Take take) {
+  table_->SetIndex({});
   return Read(run, take, false, Direction::kForward);
 }
 
@@ -129,6 +140,16 @@ bool TnxSqlRowRange::SelectIndex() {
   if (relation_ || as_stored_)
     table_->SetIndex(relation_ ? relation_->index_name : std::string_view());
   return relation_.has_value();
+}
+
+// Planning them doesn't pay for a single scan.
+bool TnxSqlRowRange::SetIntegerRange(TnxSqlContext& context) {
+  if (++scans_ == 2 && HasOwnIndex() && !segments_.back().secondary) {
+    std::vector<KeyBounds*> bounds;
+    for (Segment& segment : segments_) bounds.push_back(&segment.primary);
+    integer_ranges_ = IntegerRanges::Plan(context, *table_, bounds);
+  }
+  return integer_ranges_ && integer_ranges_->Set(context, *table_);
 }
 
 KeyInterval TnxSqlRowRange::Evaluate(TnxSqlContext& context, Segment& segment) {
@@ -214,7 +235,8 @@ bool TnxSqlRowRange::Read(PlanRun& run, Take take, bool exact, Direction directi
     run.rows_read += batch.count;
     return take(batch, batch.Rows(), exact);
   };
-  return table_->Scan(count_and_take, direction);
+  const bool first_only = run.first_only && leads_to_sink_ && !sorts_ && exact;
+  return table_->Scan(count_and_take, direction, {first_only, keys_only_});
 }
 
 }  // namespace nx

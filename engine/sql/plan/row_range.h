@@ -4,6 +4,7 @@
 #include <optional>
 #include <vector>
 
+#include "engine/sql/plan/integer_ranges.h"
 #include "engine/sql/plan/key_bounds.h"
 #include "engine/sql/plan/plan_run.h"
 #include "engine/sql/table/table_proxy.h"
@@ -26,17 +27,26 @@ class TnxSqlRowRange {
   void ReadAsStored() { as_stored_ = true; }
   // What a relation finds is to come as it is stored too, unless the order of the index is wanted.
   void SortAsStored() { sorts_ = relation_ && !relation_->FindsEqualKeys(); }
+  // No other columns of its table are of use. If the keys have them all, no record is read.
+  void ReadOnly(std::span<const TnxSqlFieldProxy* const> columns);
+  // A row of an exact range meets no further test on its way to the sink of the run.
+  void LeadsToSink() { leads_to_sink_ = true; }
 
   [[nodiscard]] TnxSqlTableProxy& Table() const { return *table_; }
   [[nodiscard]] const std::optional<TnxSqlKeyRelation>& Relation() const { return relation_; }
+  // Of the table, and not an automatic one.
+  [[nodiscard]] bool HasOwnIndex() const { return relation_ && !relation_->automatic; }
   [[nodiscard]] bool Decides(const TnxSqlCondFactor& factor) const;
+  // In so many of the first segments, the rows that the relation's factors accept are all equal.
+  [[nodiscard]] size_t EqualSegments() const { return equal_segments_; }
 
   // The arguments are evaluated for the rows on which the other tables stand. The values behind IN
   // are looked up in their own order, unless the order of the index is wanted. False when `take`
   // has enough. Leaves the table without a range.
   bool Scan(PlanRun& run, Take take, std::optional<Direction> index_order = std::nullopt);
-  // All rows that any arguments could lead to, in the order in which they would come.
+  // All rows of the table, through the relation's index or through none.
   bool ScanWholeIndex(PlanRun& run, Take take);
+  bool ScanAsStored(PlanRun& run, Take take);
   // How many rows Scan would give, about. Not for IN.
   uint32_t Estimate(PlanRun& run);
 
@@ -51,6 +61,7 @@ class TnxSqlRowRange {
   bool ScanSorted(PlanRun& run, Take take);
   // False when no row can be in it. Those behind the first segment that isn't one key don't count.
   bool SetRange(TnxSqlContext& context, std::optional<KeyInterval> first, bool& exact);
+  bool SetIntegerRange(TnxSqlContext& context);
   static KeyInterval Evaluate(TnxSqlContext& context, Segment& segment);
   bool ScanIn(PlanRun& run, Take take, std::optional<Direction> index_order);
   bool Read(PlanRun& run, Take take, bool exact, Direction direction);
@@ -59,7 +70,12 @@ class TnxSqlRowRange {
   std::optional<TnxSqlKeyRelation> relation_;
   bool as_stored_ = false;
   bool sorts_ = false;
+  bool keys_only_ = false;
+  bool leads_to_sink_ = false;
   std::vector<Segment> segments_;
+  size_t equal_segments_ = 0;
+  uint64_t scans_ = 0;
+  std::optional<IntegerRanges> integer_ranges_;
   std::vector<Variant> starts_;  // of the range, in the order of the index
   std::vector<Variant> ends_;
   std::unique_ptr<TnxSqlUniqueVariantList> in_values_;  // empty between two scans

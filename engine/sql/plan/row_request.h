@@ -42,6 +42,8 @@ struct TableExpression {
   bool subquery_operand = false;
   // Of one table and one term: whatever index finds the rows, they come as they are stored.
   bool as_stored = false;
+  // Optional: no other columns of the tables are read, by the condition or by any sink.
+  std::optional<std::vector<const TnxSqlFieldProxy*>> columns = std::nullopt;
 
   // Of a join, and optional: the WHERE that its rows will have to pass, also through further joins.
   // Rows that are bound to fail there may be left out.
@@ -58,6 +60,8 @@ struct OrderKey {
   TnxNullBehaviour null_behaviour = TnxNullBehaviour::nbTop;
   bool ignore_case = false;
   const TnxLocaleDescriptor* locale = nullptr;  // by which the caller would sort the texts
+
+  friend bool operator==(const OrderKey&, const OrderKey&) = default;
 };
 
 // What is wanted of one run.
@@ -68,6 +72,8 @@ struct RowRequest {
   // when the rows come in it.
   uint64_t skip = 0;
   std::optional<uint64_t> limit = std::nullopt;
+  // Beyond `order`, what the sink makes of the rows doesn't depend on how they follow each other.
+  bool any_order = false;
   // The sink calls stored functions: each row comes alone, before the next one is tested, and the
   // sink may change tables.
   bool one_by_one = false;

@@ -1,5 +1,6 @@
 #include "engine/sql/plan/standard_join.h"
 
+#include <algorithm>
 #include <array>
 #include <string>
 #include <utility>
@@ -50,22 +51,32 @@ StandardJoin::StandardJoin(PlanRun& run, const TableExpression& expression,
       if (!relation) relation = FindFilterRange(context, silent, *table, filters.For(*table));
       ranges.emplace_back(context, *table, std::move(relation)).ReadAsStored();
       if (expression.as_stored) ranges.back().SortAsStored();
+      if (expression.columns) ranges.back().ReadOnly(*expression.columns);
     }
     loops_.emplace_back(context, std::move(ranges), std::vector<Factors>{terms[term]}, later,
                         outer_join);
   }
 }
 
-bool StandardJoin::ChooseOrder(StatementLog& log, std::span<const OrderKey> order) {
+bool StandardJoin::ChooseOrder(StatementLog& log, std::span<const OrderKey> order, bool any_order) {
+  if (!log.Logging() && !order.empty() && any_order == asked_any_order_ &&
+      std::ranges::equal(order, asked_order_))
+    return order_.has_value();
   log.LogVerbose("{}", optimized_ ? "Was optimized" : "Was not optimized");
+  asked_order_.clear();
   order_.reset();
   whole_key_orders_ = false;
   if (order.empty()) return true;
   if (expression_.tables.size() > 1 || loops_.size() > 1) return false;
   if (optimized_) {
-    const TnxSqlKeyRelation& relation = *loops_.front().Outermost().Relation();
+    const TnxSqlRowRange& range = loops_.front().Outermost();
+    const TnxSqlKeyRelation& relation = *range.Relation();
     order_ = CheckPlanOrder(log, relation, order);
     whole_key_orders_ = order_ && relation.key.size() == order.size();
+    if (log.Logging()) return order_.has_value();  // it counts all rows of a range of equal keys
+    if (!order_ && any_order) order_ = CheckOrderBehindEqualKeys(range, order);
+    asked_order_.assign(order.begin(), order.end());
+    asked_any_order_ = any_order;
   } else {
     order_ = ChooseOutputIndex(log, *expression_.tables.front(), order);
   }
@@ -79,7 +90,10 @@ void StandardJoin::Run(PlanRun& run, RowSink sink) {
     return loops_.front().Iterate(run, sink,
                                   order_ ? std::optional(order_->direction) : std::nullopt);
   };
-  if (order_ && order_->nulls_apart) return ReadNullsApart(*expression_.tables.front(), read);
+  if (order_ && order_->nulls_apart) {
+    loops_.front().ReadOutermostEachTime();
+    return ReadNullsApart(*expression_.tables.front(), read);
+  }
   read();
   if (whole_key_orders_) run.log.LogVerbose("Output already sorted correctly");
 }

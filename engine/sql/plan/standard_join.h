@@ -17,8 +17,9 @@ class StandardJoin {
   // Plans. The expression and the filters outlive it.
   StandardJoin(PlanRun& run, const TableExpression& expression, const TableFilters& filters);
 
-  // Before each run. Whether the rows will come in this order, which may be empty.
-  bool ChooseOrder(StatementLog& log, std::span<const OrderKey> order);
+  // Before each run. Whether the rows will come in this order, which may be empty. With
+  // `any_order`, those that it calls equal may come as they like.
+  bool ChooseOrder(StatementLog& log, std::span<const OrderKey> order, bool any_order);
   void Run(PlanRun& run, RowSink sink);
 
  private:
@@ -31,6 +32,9 @@ class StandardJoin {
   std::vector<TnxSqlRowRangeList> loops_;  // one for each term, if it is optimized
   std::optional<OutputOrder> order_;
   bool whole_key_orders_ = false;
+  // What the last run has asked of an access path, unless it was logged.
+  std::vector<OrderKey> asked_order_;
+  bool asked_any_order_ = false;
 };
 
 }  // namespace nx

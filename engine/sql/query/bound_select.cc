@@ -36,6 +36,16 @@ void CheckDistinctType(const Column& column, TnxFieldType type) {
       nxFieldTypeSqlName(type)));
 }
 
+// Floating sums are rounded on the way, and of texts that a locale calls equal the first one
+// counts.
+bool DependsOnOrder(TnxSqlContext& context, TnxSqlAggregate& aggregate) {
+  if (aggregate.kind == Kind::kCount) return false;
+  const TnxFieldType type = aggregate.argument->GetType(context);
+  if (aggregate.kind == Kind::kMin || aggregate.kind == Kind::kMax)
+    return IsCharacterOrBlobFieldType(type);
+  return aggregate.kind == Kind::kList || aggregate.kind == Kind::kStd || IsFloatFieldType(type);
+}
+
 int64_t ValueOf(TnxSqlContext& context, const TnxSqlSELECT::TopValue& value) {
   return value.expression ? value.expression->GetValue(context).ToInt64() : value.number;
 }
@@ -104,6 +114,10 @@ void BoundSelect::BindGroups(TnxSqlContext& context) {
       calls_functions_ || (select_.where && select_.where->CallsStoredFunction(context));
   grouping_ = std::make_unique<Grouping>(context, std::move(keys), aggregates_, once);
   shortcut_ = FindShortcut(context);
+  any_order_ = !once && std::ranges::none_of(aggregates_, [&](TnxSqlAggregate* aggregate) {
+    return DependsOnOrder(context, *aggregate);
+  });
+  if (shortcut_ == Shortcut::kFirstInOrder) BindExtreme(context);
 }
 
 TnxSqlFieldDefList BoundSelect::DefineResult(TnxSqlContext& context) const {
@@ -142,12 +156,8 @@ BoundSelect::Shortcut BoundSelect::FindShortcut(TnxSqlContext& context) const {
   if (select_.group_by || aggregates_.size() != 1 || select_.from->items.Count() > 1)
     return Shortcut::kNone;
   TnxSqlAggregate& aggregate = *aggregates_.front();
-  if (!aggregate.argument) {
-    TnxSqlExprNode* first = columns_.All().front().source.expression;
-    const bool alone =
-        columns_.All().size() == 1 && first && first->As<TnxSqlAggregate>() == &aggregate;
-    return alone && !select_.where && !select_.having ? Shortcut::kCountRows : Shortcut::kNone;
-  }
+  if (!aggregate.argument)
+    return SelectsOnly(aggregate) && !select_.where ? Shortcut::kCountRows : Shortcut::kNone;
   const TnxSqlFieldProxy* column = aggregate.argument->GetFieldProxy(context);
   if (column == nullptr || !select_.Owns(*column)) return Shortcut::kNone;
   // An index orders 8-bit text without a locale by its bytes, and MIN by its characters.
@@ -156,6 +166,23 @@ BoundSelect::Shortcut BoundSelect::FindShortcut(TnxSqlContext& context) const {
   return (aggregate.kind == Kind::kMin || aggregate.kind == Kind::kMax) && !by_bytes
              ? Shortcut::kFirstInOrder
              : Shortcut::kNone;
+}
+
+bool BoundSelect::SelectsOnly(const TnxSqlAggregate& aggregate) const {
+  TnxSqlExprNode* first = columns_.All().front().source.expression;
+  return columns_.All().size() == 1 && first && first->As<TnxSqlAggregate>() == &aggregate &&
+         !select_.having;
+}
+
+void BoundSelect::BindExtreme(TnxSqlContext& context) {
+  const TnxSqlAggregate& aggregate = *aggregates_.front();
+  const TnxSqlFieldProxy& column = *aggregate.argument->GetFieldProxy(context);
+  const bool ascending = aggregate.kind == Kind::kMin;
+  extreme_key_ = {&column, ascending,
+                  ascending ? TnxNullBehaviour::nbTop : TnxNullBehaviour::nbBottom, false,
+                  IsCharacterFieldType(column.GetType()) ? column.GetLocaleDescriptor() : nullptr};
+  only_extreme_ = any_order_ && SelectsOnly(aggregate) && !select_.top_count.IsWritten() &&
+                  select_.into.Empty();
 }
 
 // Running
@@ -224,6 +251,22 @@ bool BoundSelect::FindsRow(TnxSqlContext& context) {
   return found;
 }
 
+std::optional<Variant> BoundSelect::FindExtreme(TnxSqlContext& context) {
+  if (!only_extreme_ || context.Log().Logging()) return std::nullopt;
+  RefreshTables(context);
+  const TnxSqlFieldProxy& column = *extreme_key_.column;
+  Variant value = Variant::Null();
+  const auto read = [&](const RowBatch& batch, RowSet rows) {
+    value = column.GetValueIn(batch.RecordsOf(column.Row())[rows.front()]);
+    return false;
+  };
+  const RowsBuilt built =
+      Build(context, {.order = {&extreme_key_, 1}, .limit = 1, .any_order = true}, read);
+  only_extreme_ = built.in_order;
+  if (built.rows_taken > 0 && (!built.in_order || value.IsEmptyOrNull())) return std::nullopt;
+  return value;
+}
+
 BoundSelect::Top BoundSelect::EvaluateTop(TnxSqlContext& context) const {
   if (!select_.top_count.IsWritten()) return {};
   const int64_t count = ValueOf(context, select_.top_count);
@@ -259,7 +302,26 @@ void BoundSelect::MakeBuilder(TnxSqlContext& context) {
     throw EnxInternalSQLException(
         "CONTAINS search on multi-table queries is not currently supported");
   }
+  source.columns = ColumnsInUse(context);
   builder_.emplace(std::move(source));
+}
+
+std::vector<const TnxSqlFieldProxy*> BoundSelect::ColumnsInUse(TnxSqlContext& context) const {
+  std::vector<const TnxSqlFieldProxy*> columns;
+  const bool makes_rows = !IsPlain() || dynamic_cast<TnxSqlCPExists*>(select_.Parent()) == nullptr;
+  if (makes_rows) {
+    for (const auto& item : select_.from->items) {
+      for (const FromColumn& column : item->Columns()) {
+        if (column.used) columns.push_back(column.field);
+      }
+    }
+  } else if (select_.where) {
+    select_.where->ForEach<TnxSqlFieldRef>([&](TnxSqlFieldRef& name) {
+      if (name.Resolve(context, /*raise=*/false) == TnxSqlFieldRef::Meaning::kColumn)
+        columns.push_back(name.Column(context));
+    });
+  }
+  return columns;
 }
 
 void BoundSelect::RefreshTables(TnxSqlContext& context) {
@@ -340,10 +402,11 @@ void BoundSelect::WriteGroups(TnxSqlContext& context) {
   const bool logged = select_.group_by && log.Logging();
   Ticks start = logged ? NowTicks() : 0;
   if (logged) log.LogVerbose("Building sorted intermediate result");
+  // When the rows are read again, it may be for a group that has several spellings.
+  bool any_order = any_order_;
   grouping_->Collect(context, [&](RowSink sink) {
-    shortcut_ == Shortcut::kFirstInOrder
-        ? BuildFirstInOrder(context, sink)
-        : static_cast<void>(Build(context, {.order = group_order_}, sink));
+    if (shortcut_ == Shortcut::kFirstInOrder) return BuildFirstInOrder(context, sink);
+    Build(context, {.order = group_order_, .any_order = std::exchange(any_order, false)}, sink);
   });
   if (logged) {
     const Ticks before = std::exchange(start, NowTicks());
@@ -396,16 +459,12 @@ void BoundSelect::WriteRowCount() {
 
 // For MIN and MAX: where an index gives the order, the first value that isn't NULL is enough.
 void BoundSelect::BuildFirstInOrder(TnxSqlContext& context, RowSink sink) {
-  const TnxSqlAggregate& aggregate = *aggregates_.front();
-  const TnxSqlFieldProxy& column = *aggregate.argument->GetFieldProxy(context);
-  const bool ascending = aggregate.kind == Kind::kMin;
-  const OrderKey key{
-      &column, ascending, ascending ? TnxNullBehaviour::nbTop : TnxNullBehaviour::nbBottom, false,
-      IsCharacterFieldType(column.GetType()) ? column.GetLocaleDescriptor() : nullptr};
   const auto has_value = [&] { return !aggregates_.front()->IsNull(context); };
-  const RowsBuilt first = Build(context, {.order = {&key, 1}, .limit = 1}, sink);
+  RowRequest request{.order = {&extreme_key_, 1}, .limit = 1, .any_order = any_order_};
+  const RowsBuilt first = Build(context, request, sink);
   if (!first.in_order || first.rows_taken == 0 || has_value()) return;
-  Build(context, {.order = {&key, 1}},
+  request.limit.reset();
+  Build(context, request,
         [&](const RowBatch& batch, RowSet rows) { return sink(batch, rows) && !has_value(); });
 }
 

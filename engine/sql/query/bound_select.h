@@ -35,6 +35,9 @@ class BoundSelect {
   uint64_t Fill(TnxSqlContext& context);
   // Of a plain one. Leaves the result alone.
   bool FindsRow(TnxSqlContext& context);
+  // The one value of a SELECT MIN(column) or MAX(column), if the first row of an index has it.
+  // Leaves the result alone, too. Nothing when it takes Fill.
+  std::optional<Variant> FindExtreme(TnxSqlContext& context);
 
  private:
   // What TOP says in this run.
@@ -50,9 +53,12 @@ class BoundSelect {
   void BindGroups(TnxSqlContext& context);
   [[nodiscard]] bool HasUniqueRows() const;
   [[nodiscard]] Shortcut FindShortcut(TnxSqlContext& context) const;
+  [[nodiscard]] bool SelectsOnly(const TnxSqlAggregate& aggregate) const;
+  void BindExtreme(TnxSqlContext& context);
   [[nodiscard]] Top EvaluateTop(TnxSqlContext& context) const;
 
   void MakeBuilder(TnxSqlContext& context);
+  [[nodiscard]] std::vector<const TnxSqlFieldProxy*> ColumnsInUse(TnxSqlContext& context) const;
   void RefreshTables(TnxSqlContext& context);
   RowsBuilt Build(TnxSqlContext& context, RowRequest request, RowSink sink);
   // These three return whether the rows are in order already, and so within TOP, but for PERCENT.
@@ -82,9 +88,12 @@ class BoundSelect {
   std::optional<TnxSqlRowBuilder> builder_;  // made for the first run
 
   Shortcut shortcut_ = Shortcut::kNone;
+  OrderKey extreme_key_;          // for kFirstInOrder
+  bool only_extreme_ = false;     // nothing else is done, and an index may give that order
   bool has_repetitions_ = false;  // that DISTINCT has to drop
   bool calls_functions_ = false;  // stored ones, for each row
   bool groups_call_functions_ = false;
+  bool any_order_ = false;  // the aggregates have the same values, however their rows come
   bool numbers_rows_ = false;
   bool is_scalar_ = false;  // two rows are enough, since the second one is an error
   uint64_t rows_read_ = 0;

@@ -262,6 +262,9 @@ bool TnxSqlSELECT::HasRows(TnxSqlContext& context) {
 }
 
 Variant TnxSqlSELECT::GetScalarValue(TnxSqlContext& context) {
+  if (IsCorrelated(context)) {
+    if (std::optional<Variant> extreme = bound_->FindExtreme(context)) return *std::move(extreme);
+  }
   const TnxSqlTableProxy& result = ExecuteForTable(context);
   const RowStore& rows = RowStoreOf(result);
   if (rows.Count() == 0) return Variant::Null();

@@ -145,6 +145,7 @@ ErrorCode TnxSqlStatementBlock::RunStatement(TnxSqlRootNode& statement, TnxSqlCo
   const uint64_t invalidations_before = invalidations;
   context.BeginRun();
   const ErrorCode code = statement.Execute(context, result);
+  context.EndRun();
   // What was under way while a routine changed the schema had to keep its tables until now.
   if (invalidations != invalidations_before) ReleaseTablesOfTree(statement);
   context.last_records_read = result.records_read;

@@ -210,6 +210,7 @@ void TnxSqlTableProxy::GiveUpBlobEdits() noexcept {
 
 void TnxSqlTableProxy::DeleteAllRecords() {
   if (!IsResult()) return nxCheckErrorCode(Cursor().sbcDeleteRecords());
+  ++times_emptied_;
   SetNullRow();
   if (!temporary_indices_.empty()) ForgetIndices();
   if (!cursor_->IsOpen() || !cursor_->Get().stcClearLightRows()) OpenNewResult();

@@ -14,6 +14,7 @@
 #include "engine/sql/table/field_def_list.h"
 #include "engine/sql/table/field_proxy.h"
 #include "engine/sql/tree/row_batch.h"
+#include "engine/storage/table/record_batch.h"
 
 namespace nx {
 
@@ -94,6 +95,8 @@ class TnxSqlTableProxy final : public CurrentRow {
   [[nodiscard]] const IndexInfo* ActiveIndex() const;
   // An empty name selects none. Another index than the active one has no range.
   void SetIndex(std::string_view name);
+  // The keys of the active index have the very values of the column.
+  [[nodiscard]] bool KeysHold(const TnxSqlFieldProxy& column) const;
   // On the active index. Values beyond its fields don't count, nor empty ones at the end; text that
   // is too long is cut. With a partial length, so many characters of the last values count.
   void SetRange(KeyBound low, KeyBound high, uint32_t partial_length = 0);
@@ -103,10 +106,13 @@ class TnxSqlTableProxy final : public CurrentRow {
   // Reading: all of it sees the range only.
 
   [[nodiscard]] uint32_t GetRecordCount(bool estimate = false);
+  // Another number once somebody has begun to change a table, or a result was emptied.
+  [[nodiscard]] uint64_t RowsVersion() const;
   // Hands out all rows, in batches of this one table, until the callback says false; the result is
   // false then. A batch's records last until the callback returns, and it may read other proxies.
   // Afterwards the table stands on the null row.
-  bool Scan(FunctionRef<bool(const RowBatch&)> take, Direction direction = Direction::kForward);
+  bool Scan(FunctionRef<bool(const RowBatch&)> take, Direction direction = Direction::kForward,
+            WalkNeeds needs = {});
   // The same, standing on one row after the other.
   bool Iterate(FunctionRef<bool()> visit, Direction direction = Direction::kForward);
   // Set by whoever reads other tables or changes this one in the callback, so that the batches are
@@ -195,7 +201,7 @@ class TnxSqlTableProxy final : public CurrentRow {
     return active_temporary_ ? *active_temporary_ : *this;
   }
   [[nodiscard]] RefNr IndexedRef(const std::byte* entry) const;
-  bool Walk(FunctionRef<bool(const RowBatch&)> take, Direction direction);
+  bool Walk(FunctionRef<bool(const RowBatch&)> take, Direction direction, WalkNeeds needs = {});
   bool WalkTemporaryIndex(FunctionRef<bool(const RowBatch&)> take, Direction direction);
   bool Move(Direction direction);
   bool StandOnBuffer(ErrorCode read, RefNr read_ref);
@@ -207,6 +213,7 @@ class TnxSqlTableProxy final : public CurrentRow {
   Kind kind_;
   std::string name_;
   std::optional<bool> non_strict_;
+  uint64_t times_emptied_ = 0;
   std::unique_ptr<SystemRows> system_rows_;
 
   // As they were when the cursor came; they outlive it.

@@ -112,6 +112,11 @@ void TnxSqlTableProxy::SetIndex(std::string_view name) {
   active_temporary_ = nullptr;
 }
 
+bool TnxSqlTableProxy::KeysHold(const TnxSqlFieldProxy& column) const {
+  const auto* index = active_temporary_ == nullptr ? Cursor().IndexPath().IndexEngine() : nullptr;
+  return index != nullptr && index->KeyEngine().HoldsField(column.Number());
+}
+
 void TnxSqlTableProxy::SetRange(KeyBound low, KeyBound high, uint32_t partial_length) {
   if (active_temporary_ != nullptr) return active_temporary_->SetRange(low, high, partial_length);
   const IndexInfo* index = ActiveIndex();
@@ -138,17 +143,26 @@ uint32_t TnxSqlTableProxy::GetRecordCount(bool estimate) {
   return count;
 }
 
-bool TnxSqlTableProxy::Scan(FunctionRef<bool(const RowBatch&)> take, Direction direction) {
-  const Scanning scanning(*this);
-  return active_temporary_ != nullptr ? WalkTemporaryIndex(take, direction) : Walk(take, direction);
+uint64_t TnxSqlTableProxy::RowsVersion() const {
+  const TableUse* use = Cursor().UsedTable();
+  return times_emptied_ + (use != nullptr ? use->Root().Changes() : 0);
 }
 
-bool TnxSqlTableProxy::Walk(FunctionRef<bool(const RowBatch&)> take, Direction direction) {
-  return Cursor().stcWalk(direction == Direction::kForward, [&](RecordBatch& records) {
+bool TnxSqlTableProxy::Scan(FunctionRef<bool(const RowBatch&)> take, Direction direction,
+                            WalkNeeds needs) {
+  const Scanning scanning(*this);
+  return active_temporary_ != nullptr ? WalkTemporaryIndex(take, direction)
+                                      : Walk(take, direction, needs);
+}
+
+bool TnxSqlTableProxy::Walk(FunctionRef<bool(const RowBatch&)> take, Direction direction,
+                            WalkNeeds needs) {
+  const auto take_records = [&](RecordBatch& records) {
     if (detach_batches) records.Detach();
     const RowBatch::Source source{this, records.Records().data(), records.Refs().data()};
     return take(RowBatch{{&source, 1}, records.Count()});
-  });
+  };
+  return Cursor().stcWalk(direction == Direction::kForward, take_records, needs);
 }
 
 RefNr TnxSqlTableProxy::IndexedRef(const std::byte* entry) const {

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <map>
+#include <memory>
 #include <optional>
 #include <span>
 #include <string>
@@ -80,7 +81,12 @@ class TnxSqlContext {
   void BeginRun() {
     ++run_;
     statement_time_.reset();
+    kept_for_run_.clear();
   }
+  // For memory that is of use during this run only, and that a resting statement mustn't hold.
+  void KeepForRun(std::shared_ptr<void> thing) { kept_for_run_.push_back(std::move(thing)); }
+  // Whatever is evaluated afterwards belongs to another one.
+  void EndRun() { BeginRun(); }
   // The same all through a run. The clock is read when somebody first asks.
   VariantDate StatementTime();
 
@@ -143,6 +149,7 @@ class TnxSqlContext {
   uint64_t run_;
   size_t steps_ = 0;
   std::optional<VariantDate> statement_time_;
+  std::vector<std::shared_ptr<void>> kept_for_run_;
   std::vector<SqlVariable> variables_;
   std::map<std::string, size_t, LessIgnoringAsciiCase> variable_numbers_;
 };
