@@ -50,20 +50,6 @@ int64_t ValueOf(TnxSqlContext& context, const TnxSqlSELECT::TopValue& value) {
   return value.expression ? value.expression->GetValue(context).ToInt64() : value.number;
 }
 
-// Spares a system table the rows about all tables but the one of TABLE_NAME = 'name'.
-void NarrowSystemTable(TnxSqlContext& context, TnxSqlTableProxy& table,
-                       const TnxSqlCondTerm& term) {
-  for (const auto& factor : term.factors) {
-    if (factor->Comparison() == nullptr) continue;
-    const std::optional<KeyCondition> key = factor->GetKeyRelation(context, table, true);
-    if (!key || key->operation != SqlOperator::kEqual || key->column->GetName() != "TABLE_NAME")
-      continue;
-    auto& name = static_cast<TnxSqlSimpleExpression&>(*key->argument);
-    if (name.IsConstant(context) && !name.IsNull(context))
-      return table.PrepareForCondition(ToUtf8(name.GetValue(context).ToText()));
-  }
-}
-
 }  // namespace
 
 // Binding
@@ -289,8 +275,6 @@ void BoundSelect::MakeBuilder(TnxSqlContext& context) {
       .as_stored = select_.from->items[0].wrapped && ShowsOrderOfReading(select_)};
   for (const auto& item : select_.from->items) {
     source.tables.push_back(&item->Table());
-    if (item->Table().IsSystemTable() && select_.where && select_.where->terms.Count() == 1)
-      NarrowSystemTable(context, item->Table(), select_.where->terms[0]);
     // The rows of a join may be kept while the rows around the SELECT change.
     if (item->Join() != nullptr && select_.where && !select_.IsCorrelated(context)) {
       item->Join()->ExpectCondition(*select_.where, [](const TnxSqlFieldProxy& column) {
