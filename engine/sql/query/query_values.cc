@@ -100,13 +100,14 @@ bool QueryValues::Contains(TnxSqlContext& context, const Variant& value) {
 size_t QueryValues::Count(TnxSqlContext& context, const Variant& value, size_t most) {
   TnxSqlTableProxy& result = select_.ExecuteForTable(context);
   size_t count = 0;
-  const auto count_equal = [&](const std::byte* record) {
+  const auto counts = [&](const std::byte* record) {
     const Variant other = result.Fields().front().GetValueIn(record);
-    if (!other.IsEmptyOrNull() && comparer_.Holds(SqlOperator::kEqual, value, other)) ++count;
-    return count < most;
+    const bool equal = !other.IsEmptyOrNull() && comparer_.Holds(SqlOperator::kEqual, value, other);
+    count += equal ? 1 : 0;
+    return equal;
   };
   if (!searchable_) {
-    ForEachRecord(result, count_equal);
+    ForEachRecord(result, [&](const std::byte* record) { return !counts(record) || count < most; });
     return count;
   }
   if (sorted_run_ != context.Run()) CopySorted(context);
@@ -128,7 +129,9 @@ size_t QueryValues::Count(TnxSqlContext& context, const Variant& value, size_t m
     const uint32_t middle = std::midpoint(row, behind);
     order_at(middle) < 0 ? row = middle + 1 : behind = middle;
   }
-  while (row < end && order_at(row) == 0 && count_equal(record_at(row))) ++row;
+  // What is a little less or more may be equal within the tolerance.
+  for (uint32_t less = row; count < most && less > 0 && counts(record_at(less - 1));) --less;
+  while (count < most && row < end && (counts(record_at(row)) || order_at(row) == 0)) ++row;
   return count;
 }
 
