@@ -13,9 +13,11 @@ class TnxSqlContext;
 // from outside.
 class KeySourceQuery {
  public:
-  // The values of its column for the rows on which the tables stand, in ascending order unless they
-  // are large objects. NULLs and values that come twice do no harm.
-  virtual void ForEachKeyValue(TnxSqlContext& context, FunctionRef<void(Variant)> take) = 0;
+  // The values of its column for the rows on which the tables stand. They ascend, unless they are
+  // large objects or the query has an order of its own and `ascending` is false. NULLs and values
+  // that come twice do no harm.
+  virtual void ForEachKeyValue(TnxSqlContext& context, bool ascending,
+                               FunctionRef<void(Variant)> take) = 0;
   // Of its column; null when that has none.
   virtual const TnxLocaleDescriptor* GetResultLocale(TnxSqlContext& context) = 0;
 

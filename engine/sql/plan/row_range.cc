@@ -18,14 +18,15 @@ namespace {
 // For more rows than these, reading the whole table costs little more than sorting them.
 constexpr size_t kMostSortedRefs = 1 << 15;
 
-// The values behind IN, but no NULL. Those of a query come in ascending order anyway.
+// The values behind IN, but no NULL.
 void AddValues(TnxSqlContext& context, TnxSqlNode& source, bool ascending,
                TnxSqlUniqueVariantList& to) {
   const auto add = [&](const Variant& value) {
     if (!value.IsEmptyOrNull()) to.Add(value);
   };
   auto* list = dynamic_cast<TnxSqlSimpleExpressionList*>(&source);
-  if (list == nullptr) return dynamic_cast<KeySourceQuery&>(source).ForEachKeyValue(context, add);
+  if (list == nullptr)
+    return dynamic_cast<KeySourceQuery&>(source).ForEachKeyValue(context, ascending, add);
   std::vector<Variant> values;
   for (const auto& item : list->items) values.push_back(item->GetValue(context));
   if (ascending) {

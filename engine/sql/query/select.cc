@@ -291,14 +291,17 @@ TnxSqlTableProxy& TnxSqlSELECT::ExecuteSorted(TnxSqlContext& context, const RowO
   return result;
 }
 
-void TnxSqlSELECT::ForEachKeyValue(TnxSqlContext& context, FunctionRef<void(Variant)> take) {
+void TnxSqlSELECT::ForEachKeyValue(TnxSqlContext& context, bool ascending,
+                                   FunctionRef<void(Variant)> take) {
   const TnxSqlFieldProxy& column = Describe(context).Fields().front();
   if (!distinct && !bound_->IsGrouped() && sorted_run_ != context.Run())
     context.Log().LogVerbose("*** Distinct query");
   if (!key_order_)
     key_order_ =
         IsLargeObjectType(column.GetType()) ? RowOrder() : OrderByFirstColumns(column.Table(), 1);
-  ForEachRecord(ExecuteSorted(context, *key_order_), [&](const std::byte* record) {
+  const TnxSqlTableProxy& values =
+      order_by && !ascending ? ExecuteForTable(context) : ExecuteSorted(context, *key_order_);
+  ForEachRecord(values, [&](const std::byte* record) {
     take(column.GetValueIn(record));
     return true;
   });

@@ -67,8 +67,8 @@ class TnxSqlSELECT final : public QueryNode, public KeySourceQuery {
   Variant GetScalarValue(TnxSqlContext& context);
   // Of one that isn't correlated: its rows in this order, which lives as long as the binding.
   TnxSqlTableProxy& ExecuteSorted(TnxSqlContext& context, const RowOrder& order);
-  // In ascending order.
-  void ForEachKeyValue(TnxSqlContext& context, FunctionRef<void(Variant)> take) override;
+  void ForEachKeyValue(TnxSqlContext& context, bool ascending,
+                       FunctionRef<void(Variant)> take) override;
 
   bool distinct = false;
   TopValue top_count{this};
