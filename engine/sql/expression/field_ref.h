@@ -76,7 +76,6 @@ class TnxSqlFieldRef final : public TnxSqlExprNode {
   }
   TnxSqlFieldProxy* GetFieldProxy(TnxSqlContext& context) override { return Column(context); }
   bool IsNull(TnxSqlContext& context) override;
-  TnxSqlFieldProxy* GetFieldProxy(TnxSqlContext& context) override { return Column(context); }
   [[nodiscard]] bool IsAggregate(bool strict) const override;
   bool DependsOnTable(TnxSqlContext& context, const TnxSqlTableProxy& table_proxy) override;
   bool IsRowIndependent(TnxSqlContext& context, bool columns) override;

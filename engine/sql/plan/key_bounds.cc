@@ -89,7 +89,7 @@ bool IsAscii(std::u16string_view text) {
 
 }  // namespace
 
-KeyBounds::KeyBounds(TnxSqlContext& /*context*/, const KeyFactor& key,
+KeyBounds::KeyBounds(TnxSqlContext& context, const KeyFactor& key,
                      const TnxSqlIndexSegmentInfo& segment)
     : key_(key),
       argument_(dynamic_cast<TnxSqlSimpleExpression*>(key.argument)),
