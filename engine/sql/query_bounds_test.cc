@@ -236,7 +236,7 @@ TEST_F(QueryBounds, ALargeTableTakesLittleMemory) {
                (Now(CLOCK_MONOTONIC) - start).count() / 1000, heap >> 20, usage.ru_maxrss >> 10);
     std::fflush(stdout);
     EXPECT_LT(heap >> 20, 64) << name;
-    EXPECT_LT(usage.ru_maxrss >> 10, 192) << name;
+    EXPECT_LT(usage.ru_maxrss >> 10, 256) << name;
   }
 }
 

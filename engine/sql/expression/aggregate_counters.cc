@@ -17,6 +17,7 @@
 #include "engine/sql/value/type_rules.h"
 #include "engine/storage/cache/large_vector.h"
 #include "engine/storage/rows/scratch_memory.h"
+#include "engine/base/thread/free_later.h"
 
 namespace nx {
 namespace {
@@ -27,9 +28,11 @@ using Kind = TnxSqlAggregate::Kind;
 template <typename State>
 class CounterOf : public TAggCounter {
  public:
+  ~CounterOf() override { FreeStates(); }
+
   void SetGroupCount(size_t count) override {
     constexpr size_t kMostKeptStates = 1024;
-    if (count == 0 && states_.capacity() > kMostKeptStates) states_ = LargeVector<State>();
+    if (count == 0 && states_.capacity() > kMostKeptStates) FreeStates();
     if (count == 0) content_bytes_ = 0;
     ResizePaced(states_, count);
   }
@@ -54,6 +57,12 @@ class CounterOf : public TAggCounter {
 
   LargeVector<State> states_;
   uint64_t content_bytes_ = 0;  // that the states own
+
+ private:
+  void FreeStates() {
+    if (content_bytes_ != 0) FreeWithoutWaiting(states_);
+    states_ = LargeVector<State>();
+  }
 };
 
 double DoubleAt(const Values& values, RowNumber row) {
@@ -236,7 +245,7 @@ class TAggCounterMed final : public CounterOf<std::vector<double>> {
 
  private:
   static constexpr uint64_t kPiece = 2048;
-  static constexpr uint64_t kMostAtOnce = 1 << 16;
+  static constexpr uint64_t kMostAtOnce = 1 << 13;
 
   // The numbers of the only group, but for the last ones.
   ScratchMemory earlier_;

@@ -4,11 +4,13 @@
 #include <numeric>
 #include <utility>
 #include <vector>
+#include <memory>
 
 #include "engine/sql/query/select.h"
 #include "engine/sql/table/database_proxy.h"
 #include "engine/sql/table/result_rows.h"
 #include "engine/sql/value/type_rules.h"
+#include "engine/base/thread/free_later.h"
 
 namespace nx {
 namespace {
@@ -53,11 +55,17 @@ QueryValues::QueryValues(TnxSqlContext& context, TnxSqlSimpleExpression& tested,
   order_ = RowOrder(result.Descriptor(), {&field, 1});
 }
 
+QueryValues::~QueryValues() {
+  if (set_size_ >= kManyToFree)
+    IgnoreFailure([this] { FreeLater(std::make_shared<ValueSet>(std::move(set_))); });
+}
+
 const ValueSet* QueryValues::AsSet(TnxSqlContext& context) {
   if (set_run_ == context.Run()) return has_set_ ? &set_ : nullptr;
   if (select_.IsCorrelated(context)) return nullptr;
   std::optional<std::vector<Variant>> values = ReadValues(select_.ExecuteForTable(context));
   has_set_ = values.has_value();
+  set_size_ = has_set_ ? values->size() : 0;
   set_.Assign(std::move(values).value_or(std::vector<Variant>()), comparer_);
   if (!has_set_) share_.Release();
   set_run_ = context.Run();

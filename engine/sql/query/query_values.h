@@ -24,6 +24,7 @@ class QueryValues {
  public:
   // Both outlive it.
   QueryValues(TnxSqlContext& context, TnxSqlSimpleExpression& tested, TnxSqlSELECT& select);
+  ~QueryValues();
 
   [[nodiscard]] const Comparer& GetComparer() const { return comparer_; }
   // Null unless they are in memory.
@@ -43,6 +44,7 @@ class QueryValues {
   ValueSet set_;
   uint64_t set_run_ = 0;
   bool has_set_ = false;
+  size_t set_size_ = 0;
   MemoryShare share_;  // for the set
   // The sorted rows of a result that isn't in memory, whose own blocks are too large for a search.
   ScratchMemory sorted_;

@@ -4,6 +4,7 @@
 
 #include "engine/base/thread/thread_context.h"
 #include "engine/storage/cache/block_cache.h"
+#include "engine/base/thread/free_later.h"
 
 namespace nx {
 namespace {
@@ -55,7 +56,6 @@ void ScratchMemory::Clear() noexcept {
     return;
   }
   ReleaseStored();
-  pages_ = std::vector<Page>();
   in_memory_ = std::vector<uint32_t>();
   next_to_go_ = 0;
   share_.Release();
@@ -91,10 +91,12 @@ void ScratchMemory::Store(Page& page) {
   page.bytes.reset();
 }
 
+// All pages go, wherever they are stored.
 void ScratchMemory::ReleaseStored() noexcept {
   for (const Page& page : pages_) {
     if (page.stored) Cache().TempStorage().ReleaseBlock(page.block, kBlockSize);
   }
+  FreeWithoutWaiting(pages_);
 }
 
 }  // namespace nx
