@@ -15,8 +15,8 @@ void FreeLater(std::shared_ptr<void> garbage) noexcept {
     return work.wait_for(std::chrono::seconds(0)) == std::future_status::ready;
   });
   try {
-    under_way.push_back(
-        std::async(std::launch::async, [garbage = std::move(garbage)]() mutable { garbage.reset(); }));
+    under_way.push_back(std::async(std::launch::async,
+                                   [garbage = std::move(garbage)]() mutable { garbage.reset(); }));
   } catch (const std::exception&) {
     // It is gone all the same.
   }

@@ -14,9 +14,9 @@ inline constexpr size_t kManyToFree = 1 << 14;
 // process waits for that. Any thread may call.
 void FreeLater(std::shared_ptr<void> garbage) noexcept;
 
-// Leaves the vector without items and memory. Freeing millions of items that own memory takes longer
-// than a statement may which was called off, so another thread gets them when they are many. Their
-// destructors must touch nothing but that memory.
+// Leaves the vector without items and memory. Freeing millions of items that own memory takes
+// longer than a statement may which was called off, so another thread gets them when they are many.
+// Their destructors must touch nothing but that memory.
 template <typename Vector>
 void FreeWithoutWaiting(Vector& items) noexcept {
   Vector garbage = std::exchange(items, Vector());

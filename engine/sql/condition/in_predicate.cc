@@ -28,16 +28,23 @@ void ValueSet::Assign(std::vector<Variant> values, const Comparer& comparer) {
   comparer_ = comparer;
   values_ = std::move(values);
   integers_.clear();
-  for (Variant& value : values_) value = Trimmed(value, comparer.trim_right);
+  TimeoutPace pace;
+  for (Variant& value : values_) {
+    pace.Step();
+    value = Trimmed(value, comparer.trim_right);
+  }
   ordered_ = std::ranges::all_of(values_, IsText) || std::ranges::none_of(values_, IsText);
   if (!ordered_) return;
-  uint16_t comparisons = 0;
   std::ranges::stable_sort(values_, [&](const Variant& a, const Variant& b) {
-    if (++comparisons == 0) CheckThreadTimeout();
+    pace.Step();
     return comparer.order.CompareVariantValues(a, b) < 0;
   });
   if (!std::ranges::all_of(values_, [](const Variant& value) { return IsInteger(value); })) return;
-  for (const Variant& value : values_) integers_.push_back(value.Get<int64_t>());
+  integers_.reserve(values_.size());
+  for (const Variant& value : values_) {
+    pace.Step();
+    integers_.push_back(value.Get<int64_t>());
+  }
 }
 
 bool ValueSet::Contains(const Variant& value) const {

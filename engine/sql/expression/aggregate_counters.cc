@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "engine/base/locale/collator.h"
+#include "engine/base/thread/free_later.h"
 #include "engine/base/thread/paced_growth.h"
 #include "engine/base/thread/thread_context.h"
 #include "engine/sql/expression/median.h"
@@ -17,7 +18,6 @@
 #include "engine/sql/value/type_rules.h"
 #include "engine/storage/cache/large_vector.h"
 #include "engine/storage/rows/scratch_memory.h"
-#include "engine/base/thread/free_later.h"
 
 namespace nx {
 namespace {

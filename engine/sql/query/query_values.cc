@@ -1,16 +1,16 @@
 #include "engine/sql/query/query_values.h"
 
 #include <algorithm>
+#include <memory>
 #include <numeric>
 #include <utility>
 #include <vector>
-#include <memory>
 
+#include "engine/base/thread/free_later.h"
 #include "engine/sql/query/select.h"
 #include "engine/sql/table/database_proxy.h"
 #include "engine/sql/table/result_rows.h"
 #include "engine/sql/value/type_rules.h"
-#include "engine/base/thread/free_later.h"
 
 namespace nx {
 namespace {

@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
+#include "engine/base/thread/free_later.h"
 #include "engine/base/thread/thread_context.h"
 #include "engine/storage/cache/block_cache.h"
-#include "engine/base/thread/free_later.h"
 
 namespace nx {
 namespace {
