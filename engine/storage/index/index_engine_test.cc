@@ -389,9 +389,10 @@ TEST(IndexSorterThreadsTest, NoMoreThreadsSortThanThereAreProcessors) {
   TestIndices table({idAll}, 900);
   TnxStaticKeyBstarTreeIndexEngine& index = table.engine->Index(0);
   BlockCache cache(std::make_unique<WatchedStorage>());
+  cache.SetBudget(uint64_t{4} << 30);  // so that no piece waits for memory
   const auto& storage = static_cast<WatchedStorage&>(cache.TempStorage());
   IndexSorter sorter(index.KeyEngine(), index.Tree().Layout(), cache);
-  const size_t pieces = 3 * std::thread::hardware_concurrency();  // none stays in memory
+  const size_t pieces = 8 + 3 * std::thread::hardware_concurrency();  // the first stay in memory
   for (size_t i = 1; i <= pieces * (4 << 20) / 900; ++i) {
     index.Tree().CompleteEntry(sorter.Room(), static_cast<RefNr>(i));
     sorter.Add();

@@ -23,6 +23,10 @@ namespace {
 
 constexpr std::chrono::milliseconds kWaitBetweenChecks(10);
 
+void WaitFor(const std::future<SortedEntries>& piece) {
+  while (piece.wait_for(kWaitBetweenChecks) == std::future_status::timeout) CheckThreadTimeout();
+}
+
 // The right to keep a processor busy with sorting. Waits until one is free.
 class SortingTurn {
  public:
@@ -234,13 +238,23 @@ std::byte* IndexSorter::Room() {
   return filling_.data() + filled_;
 }
 
+// While a piece is sorted it takes twice its size. One at a time is always allowed.
+void IndexSorter::WaitForMemory() {
+  for (; done_ < sorted_.size(); ++done_) {
+    const bool ready = sorted_[done_].wait_for(std::chrono::seconds(0)) == std::future_status::ready;
+    if (!ready && share_.Reserve((kept_ + 2 * (sorted_.size() - done_ + 1)) * kPieceSize)) return;
+    WaitFor(sorted_[done_]);
+  }
+}
+
 void IndexSorter::SortPiece(std::launch where) {
   if (filled_ == 0) return;
   filling_.resize(filled_);
   filled_ = 0;
   TnxBaseTempStorage& storage = share_.Cache().TempStorage();
-  const bool stays =
-      sorted_.size() < kPiecesInMemory && share_.Reserve(count_ * layout_.entry_size);
+  if (where == std::launch::async) WaitForMemory();
+  const bool stays = kept_ < kPiecesInMemory && share_.Reserve((kept_ + 1) * kPieceSize);
+  if (stays) ++kept_;
   const bool store = !stays && storage.HasSpaceFor(TnxBlockSize::nxbs64k);
   auto turn = where == std::launch::async ? std::make_unique<SortingTurn>() : nullptr;
   auto sort = [this, store, &storage, turn = std::move(turn),
@@ -262,7 +276,7 @@ void IndexSorter::Finish(Taker take) {
   sorted_.back().wait();
   std::vector<SortedEntries> pieces;
   for (std::future<SortedEntries>& piece : sorted_) {
-    while (piece.wait_for(kWaitBetweenChecks) == std::future_status::timeout) CheckThreadTimeout();
+    WaitFor(piece);
     pieces.push_back(piece.get());
   }
   sorted_.clear();

@@ -43,6 +43,7 @@ class IndexSorter {
   static constexpr size_t kPieceSize = size_t{4} << 20;
   static constexpr size_t kPiecesInMemory = 8;
 
+  void WaitForMemory();
   void SortPiece(std::launch where);
 
   const TnxBaseKeyEngine& key_engine_;
@@ -52,6 +53,8 @@ class IndexSorter {
   uint64_t count_ = 0;
   std::vector<std::byte> filling_;
   size_t filled_ = 0;
+  size_t kept_ = 0;  // pieces that stay in memory
+  size_t done_ = 0;  // so many of the first pieces are known to be sorted
   std::vector<std::future<SortedEntries>> sorted_;
 };
 
