@@ -236,7 +236,8 @@ TEST_F(QueryBounds, ALargeTableTakesLittleMemory) {
                (Now(CLOCK_MONOTONIC) - start).count() / 1000, heap >> 20, usage.ru_maxrss >> 10);
     std::fflush(stdout);
     EXPECT_LT(heap >> 20, 64) << name;
-    EXPECT_LT(usage.ru_maxrss >> 10, 256) << name;
+    // The cache, the shares, what the process keeps for the next query, and what the heap wastes.
+    EXPECT_LT(usage.ru_maxrss >> 10, 350) << name;
   }
 }
 

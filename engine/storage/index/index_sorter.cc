@@ -241,7 +241,8 @@ std::byte* IndexSorter::Room() {
 // While a piece is sorted it takes twice its size. One at a time is always allowed.
 void IndexSorter::WaitForMemory() {
   for (; done_ < sorted_.size(); ++done_) {
-    const bool ready = sorted_[done_].wait_for(std::chrono::seconds(0)) == std::future_status::ready;
+    const bool ready =
+        sorted_[done_].wait_for(std::chrono::seconds(0)) == std::future_status::ready;
     if (!ready && share_.Reserve((kept_ + 2 * (sorted_.size() - done_ + 1)) * kPieceSize)) return;
     WaitFor(sorted_[done_]);
   }

@@ -1,6 +1,8 @@
 #include "engine/storage/rows/scratch_memory.h"
 
 #include <algorithm>
+#include <array>
+#include <mutex>
 
 #include "engine/base/thread/free_later.h"
 #include "engine/base/thread/thread_context.h"
@@ -13,6 +15,39 @@ constexpr TnxBlockSize kBlockSize = TnxBlockSize::nxbs4k;
 static_assert(BlockSizeBytes(kBlockSize) == ScratchMemory::kPageSize);
 // Whatever the share says.
 constexpr size_t kLeastPages = 2;
+
+// The first touch of fresh memory costs more than all that a query does with a page. So the process
+// keeps some that were given back, for those who need more than a few. Any thread may call.
+class SparePages {
+ public:
+  using Page = std::unique_ptr<std::byte[]>;
+  static constexpr size_t kFew = 8;
+
+  // All zeros.
+  Page Take() {
+    std::unique_lock lock(mutex_);
+    Page page = count_ > 0 ? std::move(pages_[--count_]) : nullptr;
+    lock.unlock();
+    if (page == nullptr) return std::make_unique<std::byte[]>(ScratchMemory::kPageSize);
+    std::memset(page.get(), 0, ScratchMemory::kPageSize);
+    return page;
+  }
+
+  // False, and the page stays the caller's, when there are enough.
+  bool Keep(Page& page) {
+    const std::lock_guard lock(mutex_);
+    if (count_ == pages_.size()) return false;
+    pages_[count_++] = std::move(page);
+    return true;
+  }
+
+ private:
+  std::mutex mutex_;  // guards what follows
+  std::array<Page, (32 << 20) / ScratchMemory::kPageSize> pages_;
+  size_t count_ = 0;
+};
+
+constinit SparePages spare_pages;
 
 // Calls step(place, offset, size) for each piece that lies in one page, until it says false.
 template <typename Step>
@@ -69,7 +104,9 @@ void ScratchMemory::Fetch(size_t number) {
                         share_.Reserve((in_memory_.size() + 1) * kPageSize) ||
                         !storage.HasSpaceFor(kBlockSize);
   if (!has_room || page.stored) CheckThreadTimeout();
-  auto bytes = std::make_unique<std::byte[]>(kPageSize);
+  auto bytes = has_room && in_memory_.size() >= SparePages::kFew
+                   ? spare_pages.Take()
+                   : std::make_unique<std::byte[]>(kPageSize);
   if (page.stored) storage.PeekBlock(page.block, {bytes.get(), kPageSize});
   if (has_room) {
     in_memory_.push_back(static_cast<uint32_t>(number));
@@ -95,6 +132,9 @@ void ScratchMemory::Store(Page& page) {
 void ScratchMemory::ReleaseStored() noexcept {
   for (const Page& page : pages_) {
     if (page.stored) Cache().TempStorage().ReleaseBlock(page.block, kBlockSize);
+  }
+  for (size_t i = SparePages::kFew; i < in_memory_.size(); ++i) {
+    if (!spare_pages.Keep(pages_[in_memory_[i]].bytes)) break;
   }
   FreeWithoutWaiting(pages_);
 }
