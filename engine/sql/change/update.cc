@@ -39,7 +39,11 @@ TnxSqlTableProxy& SearchedChange::Bind(TnxSqlContext& context) {
 
 ErrorCode SearchedChange::Change(TnxSqlContext& context, StatementResult& result) {
   CheckValues(context);
-  const ScopeExit forget([&] { found_->Clear(); });
+  // A short list is only written over, which spares the clearing of its page.
+  const ScopeExit forget([&] {
+    const bool is_short = found_->Count() * sizeof(RefNr) <= ScratchMemory::kPageSize;
+    is_short ? found_->SetCount(0) : found_->Clear();
+  });
   const auto collect = [&](const RowBatch& batch, RowSet rows) {
     for (const RowNumber row : rows) {
       batch.StandOn(row);
