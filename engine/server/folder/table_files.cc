@@ -103,12 +103,43 @@ TnxStrings TableFiles::List() const {
 }
 
 void TableFiles::Delete(std::string_view table, const Extensions& extensions) {
-  for (const std::string& extension : extensions)
-    Disk().DeleteFileOrRaise(Settled(table, extension));
-  Disk().SyncFolder(folder_.Folder());
+  if (extensions.size() == 1 || table.starts_with(kPassing)) {
+    for (const std::string& extension : extensions)
+      Disk().DeleteFileOrRaise(Settled(table, extension));
+    return Disk().SyncFolder(folder_.Folder());
+  }
+  try {
+    WritePlan(table, extensions, PassingName(), {});
+    FollowPlan(table);
+  } catch (...) {
+    had_failure_ = true;
+    ++failed_syncs_;
+    throw;
+  }
 }
 
 void TableFiles::Rename(std::string_view from, std::string_view to, const Extensions& extensions) {
+  if (extensions.size() == 1) return MoveFiles(from, to, extensions);
+  try {
+    WritePlan(from, {}, to, extensions);
+    Disk().SyncFolder(folder_.Folder());
+    MoveFiles(from, to, extensions);
+    Disk().DeleteFileOrRaise(Path(from, kPlan));
+  } catch (...) {
+    had_failure_ = true;
+    IgnoreFailure([&] { Finish(from); });
+    throw;
+  }
+  try {
+    Disk().SyncFolder(folder_.Folder());
+  } catch (...) {
+    ++failed_syncs_;
+    FinishOrExplain(to);
+  }
+}
+
+void TableFiles::MoveFiles(std::string_view from, std::string_view to,
+                           const Extensions& extensions) {
   size_t done = 0;
   try {
     for (; done < extensions.size(); ++done)
@@ -139,7 +170,7 @@ void TableFiles::Replace(std::string_view table, const Extensions& old_extension
   } else {
     // Under its own name somebody might delete what the plan still needs.
     const std::string passing = PassingName();
-    Rename(built, passing, extensions);
+    MoveFiles(built, passing, extensions);
     try {
       WritePlan(table, old_extensions, passing, extensions);
     } catch (...) {
@@ -197,14 +228,17 @@ void TableFiles::FollowPlan(std::string_view table) {
   std::string_view built;
   std::string_view steps;
   std::tie(built, steps) = SplitAtFirst(plan, '\n');
-  Checked(built, built.starts_with(kPassing), path);
+  Checked(built, !built.empty(), path);
+  // Where a renaming is taken back, a file that hasn't moved is the table's own.
+  const bool replaces = built.starts_with(kPassing);
   while (!steps.empty()) {
     std::string_view step;
     std::tie(step, steps) = SplitAtFirst(steps, '\n');
     const std::string_view extension = Checked(step, step.size() > 1, path).substr(1);
     const std::string from = Path(built, extension);
     const std::string to = Settled(table, extension);
-    if (step.starts_with('+') && Disk().FindName(from)) Disk().ReplaceFileOrRaise(from, to);
+    if (step.starts_with('+') && Disk().FindName(from) && (replaces || !Disk().FindName(to)))
+      Disk().ReplaceFileOrRaise(from, to);
     if (step.starts_with('-') && Disk().FindName(to)) Disk().DeleteFileOrRaise(to);
   }
   Disk().SyncFolder(folder_.Folder());

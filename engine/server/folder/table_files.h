@@ -26,6 +26,9 @@ class TnxDataDictionary;
 //     "-" and an extension that only the old one has
 //
 // Whoever finds such a file does the rest. What has a passing name without one is rubbish.
+//
+// A table of several files is deleted by a plan without a "+". While it is renamed, a plan under
+// its old name has the new one in its first line, and so brings back the files that have moved.
 class TableFiles {
  public:
   // Those of all files of one table, the main one first.
@@ -44,9 +47,9 @@ class TableFiles {
   // In no order.
   [[nodiscard]] TnxStrings List() const;
 
-  // A failure leaves the files before the failing one deleted.
+  // After a failure the table is whole, or will be gone when it is looked at next.
   void Delete(std::string_view table, const Extensions& extensions);
-  // A failure leaves all with the old name.
+  // A failure leaves all with the old name, unless its message says otherwise, as for Replace.
   void Rename(std::string_view from, std::string_view to, const Extensions& extensions);
 
   // One that no client can give, and no other table has.
@@ -68,6 +71,7 @@ class TableFiles {
   [[nodiscard]] std::string Path(std::string_view table, std::string_view extension) const;
   // The same, once no journal that counts knows the file by it.
   std::string Settled(std::string_view table, std::string_view extension);
+  void MoveFiles(std::string_view from, std::string_view to, const Extensions& extensions);
   void WritePlan(std::string_view table, const Extensions& old_extensions, std::string_view built,
                  const Extensions& extensions);
   [[nodiscard]] bool HasPlan(std::string_view table) const;
