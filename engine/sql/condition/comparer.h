@@ -46,8 +46,6 @@ class StoredTexts {
   }
   explicit StoredTexts(const Values& values);
 
-  // Null for UTF-16.
-  [[nodiscard]] const CodePage* Page() const { return code_page_; }
   [[nodiscard]] Bytes Stored(RowNumber row) const {
     return FieldText(values_.shape.type, {values_.cells[row].field, values_.shape.length});
   }

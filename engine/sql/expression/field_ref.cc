@@ -151,7 +151,6 @@ bool TnxSqlFieldRef::BindColumn(TnxSqlContext& context, bool may_fail) {
     if (!may_fail || StopsOperation(error)) throw;
     column_ = nullptr;
   }
-  outer_reference_ = question.outer_reference;
   return column_ != nullptr;
 }
 

@@ -56,8 +56,6 @@ class TnxSqlFieldRef final : public TnxSqlExprNode {
   TnxSqlFieldProxy* Column(TnxSqlContext& context) {
     return Resolve(context) == Meaning::kColumn ? column_ : nullptr;
   }
-  // A column of a query around the one that the name stands in.
-  bool IsOuterReference(TnxSqlContext& context) { return Column(context) && outer_reference_; }
 
   struct ColumnUse {
     TnxSqlFieldProxy* column = nullptr;  // null when it is none of that table
@@ -103,7 +101,6 @@ class TnxSqlFieldRef final : public TnxSqlExprNode {
   // Each of the others belongs to one meaning.
   Meaning meaning_ = Meaning::kUnknown;
   TnxSqlFieldProxy* column_ = nullptr;
-  bool outer_reference_ = false;
   OuterRow::Column outer_value_{};
   size_t variable_ = 0;
   std::unique_ptr<FunctionCall> call_;

@@ -97,7 +97,7 @@ QueryNode& QueryNode::Innermost() {
 TnxSqlFieldProxy* QueryNode::ResolveColumn(TnxSqlContext& context, ColumnQuestion& question) {
   TnxSqlFieldProxy* column = TnxSqlRootNode::ResolveColumn(context, question);
   if (column == nullptr) return nullptr;
-  correlated_ = question.outer_reference = true;
+  correlated_ = true;
   if (std::ranges::find(outer_tables_, &column->Table()) == outer_tables_.end())
     outer_tables_.push_back(&column->Table());
   return column;

@@ -28,8 +28,6 @@ struct ColumnQuestion {
   TnxSqlNode* asker = nullptr;
   bool inside_aggregate = false;
   bool raise = true;  // else the answer is null when no table has the column
-  // Set by a query that passes the question on to the one around it.
-  bool outer_reference = false;
 };
 
 // A node of the tree that an SQL text becomes: a statement, a condition, an expression, a routine.
