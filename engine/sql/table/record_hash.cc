@@ -2,30 +2,47 @@
 
 #include <algorithm>
 #include <bit>
+#include <span>
 
 namespace nx {
+namespace {
+
+constexpr int kNeighbourBits = 6;
+
+uint64_t BitOf(RefNr ref) { return uint64_t{1} << (ref & ((1 << kNeighbourBits) - 1)); }
+
+}  // namespace
 
 uint64_t TnxNRecordHash::CurrentHash() const {
-  uint64_t hash = 0;
-  for (const CurrentRow* table : tables_)
+  uint64_t hash = static_cast<uint64_t>(tables_.front()->ref) >> kNeighbourBits;
+  for (const CurrentRow* table : std::span(tables_).subspan(1))
     hash = std::rotl(hash * 0x9E3779B97F4A7C15, 29) ^ static_cast<uint64_t>(table->ref);
   return hash;
 }
 
 bool TnxNRecordHash::IsCurrent(uint64_t place) {
   return std::all_of(tables_.begin() + 1, tables_.end(), [&](const CurrentRow* table) {
-    return table->ref == combinations_.Get(place++);
+    return static_cast<uint64_t>(table->ref) == entries_.Get(++place);
   });
 }
 
 bool TnxNRecordHash::ContainsCurrent() {
-  return hashes_.Find(CurrentHash(), [&](uint64_t place) { return IsCurrent(place); }).has_value();
+  const auto place = hashes_.Find(CurrentHash(), [&](uint64_t entry) { return IsCurrent(entry); });
+  return place && (entries_.Get(*place) & BitOf(tables_.front()->ref)) != 0;
 }
 
 bool TnxNRecordHash::AddCurrent() {
-  const auto is_current = [&](uint64_t place) { return IsCurrent(place); };
-  if (hashes_.FindOrAdd(CurrentHash(), combinations_.Count(), is_current)) return false;
-  for (const CurrentRow* table : std::span(tables_).subspan(1)) combinations_.Append(table->ref);
+  const uint64_t bit = BitOf(tables_.front()->ref);
+  const auto is_current = [&](uint64_t entry) { return IsCurrent(entry); };
+  if (const auto place = hashes_.FindOrAdd(CurrentHash(), entries_.Count(), is_current)) {
+    const uint64_t bits = entries_.Get(*place);
+    if ((bits & bit) != 0) return false;
+    entries_.Set(*place, bits | bit);
+    return true;
+  }
+  entries_.Append(bit);
+  for (const CurrentRow* table : std::span(tables_).subspan(1))
+    entries_.Append(static_cast<uint64_t>(table->ref));
   return true;
 }
 

@@ -12,7 +12,7 @@ namespace nx {
 // memory. A join knows by it which ones it has produced. The tables outlive it.
 class TnxNRecordHash {
  public:
-  explicit TnxNRecordHash(BlockCache& cache) : hashes_(cache), combinations_(cache) {}
+  explicit TnxNRecordHash(BlockCache& cache) : hashes_(cache), entries_(cache) {}
 
   // All tables come before the first combination.
   void AddTable(const CurrentRow& table) { tables_.push_back(&table); }
@@ -27,9 +27,10 @@ class TnxNRecordHash {
 
   std::vector<const CurrentRow*> tables_;
   ScratchHashTable hashes_;
-  // One behind the other, without the row of the first table: where all others agree, an equal
-  // hash tells that it does too.
-  ScratchArray<RefNr> combinations_;
+  // An entry stands for 64 neighbouring rows of the first table together with one row of each other
+  // table: a bit for each of the 64, and then the other reference numbers. Where those agree, an
+  // equal hash tells that the neighbourhood does too.
+  ScratchArray<uint64_t> entries_;
 };
 
 }  // namespace nx

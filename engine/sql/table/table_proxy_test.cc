@@ -141,11 +141,11 @@ TEST(RecordHashTest, KnowsEachCombinationInItsOrder) {
   hash.AddTable(b);
   EXPECT_FALSE(hash.ContainsCurrent());
   for (const bool first_time : {true, false}) {
-    for (a.ref = 0; a.ref < 40; ++a.ref)
+    for (a.ref = 0; a.ref < 150; ++a.ref)
       for (b.ref = 0; b.ref < a.ref; ++b.ref) ASSERT_EQ(hash.AddCurrent(), first_time);
   }
-  for (a.ref = 0; a.ref < 40; ++a.ref)
-    for (b.ref = 0; b.ref < 40; ++b.ref) ASSERT_EQ(hash.ContainsCurrent(), b.ref < a.ref);
+  for (a.ref = 0; a.ref < 150; ++a.ref)
+    for (b.ref = 0; b.ref < 150; ++b.ref) ASSERT_EQ(hash.ContainsCurrent(), b.ref < a.ref);
 }
 
 }  // namespace
