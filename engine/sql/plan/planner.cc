@@ -246,12 +246,12 @@ std::vector<AccessPath> PlanTerms(PlanRun& run, const TableExpression& expressio
   return paths;
 }
 
+}  // namespace
+
 bool LaterTermMayFail(const TnxSqlCondExp& condition) {
   return std::any_of(condition.terms.begin() + 1, condition.terms.end(),
                      [](const auto& term) { return term->MayFail(); });
 }
-
-}  // namespace
 
 std::vector<AccessPath> AnalyzeRelations(PlanRun& run, const TableExpression& expression,
                                          const TableFilters& filters) {

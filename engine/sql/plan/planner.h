@@ -18,6 +18,9 @@ struct PlannedTable {
 // The innermost table first. The arguments of a relation depend on outer tables only.
 using AccessPath = std::vector<PlannedTable>;
 
+// A term that may fail may count on those before it to keep rows away.
+bool LaterTermMayFail(const TnxSqlCondExp& condition);
+
 // Finds an access path for each term of a condition: as many tables as possible are read through an
 // index, by a range that follows from a factor. Where some are left that aren't, it tries again
 // with automatic indices. Empty when no table of any term has a relation.

@@ -51,6 +51,32 @@ std::optional<bool> AreKeysExact(KeyBounds& bounds, ScratchValues& values) {
   return exact;
 }
 
+// Its error may be one that another factor prevents: z <> 0 AND id = 10 / z. That of a stored
+// function is final.
+bool MayBeGuarded(TnxSqlContext& context, const TnxSqlKeyRelation& relation) {
+  std::vector<TnxSqlCondFactor*> factors;
+  for (const auto& [primary, secondary] : relation.segments) {
+    factors.push_back(primary.factor);
+    if (secondary) factors.push_back(secondary->factor);
+  }
+  const auto calls = [&](TnxSqlCondFactor* factor) { return factor->CallsStoredFunction(context); };
+  return std::ranges::any_of(factors, &TnxSqlCondFactor::MayFail) &&
+         std::ranges::none_of(factors, calls);
+}
+
+// False when the arguments of the relation have failed, and it is left to the rows to meet the error
+// again or not.
+template <typename Evaluate>
+bool TryArguments(TnxSqlContext& context, const TnxSqlKeyRelation& relation, Evaluate evaluate) {
+  try {
+    evaluate();
+    return true;
+  } catch (const EnxBaseException& error) {
+    if (StopsOperation(error) || !MayBeGuarded(context, relation)) throw;
+    return false;
+  }
+}
+
 }  // namespace
 
 TnxSqlRowRange::TnxSqlRowRange(TnxSqlContext& context, TnxSqlTableProxy& table,
@@ -110,9 +136,16 @@ bool TnxSqlRowRange::ScanRanges(PlanRun& run, Take take, std::optional<Direction
   const ScopeExit reset([&] { table_->ResetRange(); });
   if (segments_.front().primary.Key().operation == SqlOperator::kIn)
     return ScanIn(run, take, index_order);
-  if (SetIntegerRange(run.context)) return Read(run, take, integer_ranges_->AreExact(), direction);
   bool exact = false;
-  return !SetRange(run.context, std::nullopt, exact) || Read(run, take, exact, direction);
+  bool empty = false;
+  const bool narrowed = TryArguments(run.context, *relation_, [&] {
+    if (SetIntegerRange(run.context)) {
+      exact = integer_ranges_->AreExact();
+    } else {
+      empty = !SetRange(run.context, std::nullopt, exact);
+    }
+  });
+  return empty || Read(run, take, narrowed && exact, direction);
 }
 
 bool TnxSqlRowRange::ScanWholeIndex(PlanRun& run, Take take) {
@@ -129,7 +162,10 @@ uint32_t TnxSqlRowRange::Estimate(PlanRun& run) {
   if (!SelectIndex()) return table_->GetRecordCount(/*estimate=*/true);
   const ScopeExit reset([&] { table_->ResetRange(); });
   bool exact = false;
-  return SetRange(run.context, std::nullopt, exact) ? table_->GetRecordCount(/*estimate=*/true) : 0;
+  bool empty = false;
+  TryArguments(run.context, *relation_,
+               [&] { empty = !SetRange(run.context, std::nullopt, exact); });
+  return empty ? 0 : table_->GetRecordCount(/*estimate=*/true);
 }
 
 bool TnxSqlRowRange::SelectIndex() {
@@ -201,7 +237,10 @@ bool TnxSqlRowRange::ScanIn(PlanRun& run, Take take, std::optional<Direction> in
   BlockCache& cache = table_->Database().Cache();
   if (!in_values_) in_values_ = std::make_unique<TnxSqlUniqueVariantList>(cache, ValueOrder());
   const ScopeExit clear([&] { in_values_->Clear(); });
-  AddValues(run.context, *bounds.Key().argument, index_order.has_value(), *in_values_);
+  const auto add_values = [&] {
+    AddValues(run.context, *bounds.Key().argument, index_order.has_value(), *in_values_);
+  };
+  if (!TryArguments(run.context, *relation_, add_values)) return Read(run, take, false, direction);
   ScratchValues& values = in_values_->Seen();
   const std::optional<bool> all_exact = AreKeysExact(bounds, values);
   if (!all_exact) return Read(run, take, false, direction);

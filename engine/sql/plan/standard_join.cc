@@ -5,9 +5,11 @@
 #include <string>
 #include <utility>
 
+#include "engine/sql/condition/condition.h"
 #include "engine/sql/table/database_proxy.h"
 #include "engine/sql/table/record_hash.h"
 #include "engine/sql/table/table_indices.h"
+#include "engine/sql/tree/sql_error.h"
 
 namespace nx {
 namespace {
@@ -20,6 +22,17 @@ bool TakeWhere(const RowBatch& batch, RowSet rows, FunctionRef<bool()> wanted, R
     return wanted();
   });
   return rows.empty() || sink(batch, rows);
+}
+
+// Loops that test the whole condition for each row, and search no index.
+TnxSqlRowRangeList PlainLoops(TnxSqlContext& context, const TableExpression& expression,
+                              const Factors& later, bool as_stored) {
+  std::vector<TnxSqlRowRange> ranges;
+  for (TnxSqlTableProxy* table : expression.tables) {
+    ranges.emplace_back(context, *table);
+    if (as_stored) ranges.back().ReadAsStored();
+  }
+  return {context, std::move(ranges), TermsOf(expression.condition), later, /*outer_join=*/false};
 }
 
 }  // namespace
@@ -39,11 +52,12 @@ StandardJoin::StandardJoin(PlanRun& run, const TableExpression& expression,
   const Factors later = context.optimize ? filters.OfLaterCondition() : Factors();
 
   if (!optimized_) {
-    std::vector<TnxSqlRowRange> ranges;
-    for (TnxSqlTableProxy* table : expression.tables) ranges.emplace_back(context, *table);
-    loops_.emplace_back(context, std::move(ranges), terms, later, /*outer_join=*/false);
+    loops_.push_back(PlainLoops(context, expression, later, /*as_stored=*/false));
     return;
   }
+  TnxSqlCondExp& condition = *expression.condition;
+  if (LaterTermMayFail(condition) && !condition.CallsStoredFunction(context))
+    all_terms_ = PlainLoops(context, expression, later, /*as_stored=*/true);
   StatementLog silent;
   for (size_t term = 0; term < terms.size(); ++term) {
     std::vector<TnxSqlRowRange> ranges;
@@ -101,13 +115,25 @@ void StandardJoin::Run(PlanRun& run, RowSink sink) {
 void StandardJoin::RunTerms(PlanRun& run, RowSink sink) {
   TnxNRecordHash given(run.context.Database().Cache());
   for (const TnxSqlTableProxy* table : expression_.tables) given.AddTable(*table);
-  for (TnxSqlRowRangeList& loops : loops_) {
-    const bool last = &loops == &loops_.back();
+  bool in_sink = false;
+  const auto iterate = [&](TnxSqlRowRangeList& loops, bool last) {
     const auto is_new = [&] { return last ? !given.ContainsCurrent() : given.AddCurrent(); };
-    const auto take_new = [&](const RowBatch& batch, RowSet rows) {
-      return TakeWhere(batch, rows, is_new, sink);
-    };
-    if (!loops.Iterate(run, take_new)) return;
+    return loops.Iterate(run, [&](const RowBatch& batch, RowSet rows) {
+      in_sink = true;
+      const bool wants_more = TakeWhere(batch, rows, is_new, sink);
+      in_sink = false;
+      return wants_more;
+    });
+  };
+  if (!iterate(loops_.front(), /*last=*/false)) return;
+  try {
+    for (TnxSqlRowRangeList& loops : std::span(loops_).subspan(1)) {
+      if (!iterate(loops, &loops == &loops_.back() && !all_terms_)) return;
+    }
+  } catch (const EnxBaseException& error) {
+    // It may be that of a row which an earlier term keeps away. If not, it will be met again.
+    if (!all_terms_ || in_sink || StopsOperation(error)) throw;
+    iterate(*all_terms_, /*last=*/true);
   }
 }
 

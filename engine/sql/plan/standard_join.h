@@ -30,6 +30,9 @@ class StandardJoin {
   const TableExpression& expression_;
   bool optimized_ = false;
   std::vector<TnxSqlRowRangeList> loops_;  // one for each term, if it is optimized
+  // Finds the rows that are left when a later term has failed: z = 0 OR id = 5 AND a / z > 1. Not
+  // for a condition with a stored function, whose errors are final.
+  std::optional<TnxSqlRowRangeList> all_terms_;
   std::optional<OutputOrder> order_;
   bool whole_key_orders_ = false;
   // What the last run has asked of an access path, unless it was logged.
