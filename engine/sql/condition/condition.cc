@@ -75,8 +75,10 @@ void TnxSqlCondTerm::CheckResultType(TnxSqlContext& context, TnxFieldType expect
   for (size_t i = 1; i < factors.Count(); ++i) factors[i].CheckResultType(context, type);
 }
 
+// Implied factors are there for the planner. They decide nothing, and may not be checked yet.
 TnxSqlTriState TnxSqlCondTerm::Test(TnxSqlContext& context) {
   for (const auto& factor : factors) {
+    if (factor->implied) continue;
     if (const TnxSqlTriState truth = factor->Test(context); truth != kTrue) return truth;
   }
   return kTrue;
@@ -84,7 +86,9 @@ TnxSqlTriState TnxSqlCondTerm::Test(TnxSqlContext& context) {
 
 RowSet TnxSqlCondTerm::Select(TnxSqlContext& context, const RowBatch& batch, RowSet rows,
                               RowList& room) {
-  for (const auto& factor : factors) rows = factor->Select(context, batch, rows, room);
+  for (const auto& factor : factors) {
+    if (!factor->implied) rows = factor->Select(context, batch, rows, room);
+  }
   return rows;
 }
 

@@ -161,4 +161,10 @@ void DropUnsoundImplications(TnxSqlContext& context, TnxSqlCondTerm& term) {
   });
 }
 
+void DropImpliedComparisons(TnxSqlNode& tree) {
+  tree.ForEach<TnxSqlCondTerm>([](TnxSqlCondTerm& term) {
+    term.factors.RemoveIf([](const TnxSqlCondFactor& factor) { return factor.implied; });
+  });
+}
+
 }  // namespace nx

@@ -14,4 +14,7 @@ bool AddImpliedComparisons(TnxSqlCondTerm& term);
 // they are equal only within the tolerance.
 void DropUnsoundImplications(TnxSqlContext& context, TnxSqlCondTerm& term);
 
+// Takes all of them back, before a tree is stored: once loaded, they would pass for written ones.
+void DropImpliedComparisons(TnxSqlNode& tree);
+
 }  // namespace nx

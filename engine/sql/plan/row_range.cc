@@ -64,8 +64,8 @@ bool MayBeGuarded(TnxSqlContext& context, const TnxSqlKeyRelation& relation) {
          std::ranges::none_of(factors, calls);
 }
 
-// False when the arguments of the relation have failed, and it is left to the rows to meet the error
-// again or not.
+// False when the arguments of the relation have failed, and it is left to the rows to meet the
+// error again or not.
 template <typename Evaluate>
 bool TryArguments(TnxSqlContext& context, const TnxSqlKeyRelation& relation, Evaluate evaluate) {
   try {

@@ -6,6 +6,7 @@
 #include <set>
 
 #include "engine/base/thread/thread_context.h"
+#include "engine/sql/condition/implied_comparisons.h"
 
 namespace nx {
 namespace {
@@ -98,6 +99,7 @@ void Routine::CheckNameIsFree(TnxSqlDatabaseProxy& target) const {
 }
 
 void Routine::Store(TnxSqlDatabaseProxy& target, RoutineKind kind, std::string_view table) const {
+  DropImpliedComparisons(node_);
   target.Routines().Add(kind, {name.Text(), std::string(table), description.Text(), source.Text()},
                         node_);
 }
