@@ -110,7 +110,15 @@ void TnxSimpleAliasHandler::LoadConfig(TnxBaseComponentConfiguration& config) {
 void TnxSimpleAliasHandler::SaveConfig(TnxBaseComponentConfiguration& config) const {
   TnxComponent::SaveConfig(config);
   std::string text;
-  for (const auto& [alias, path] : GetList()) text += fmt::format("{}={};", alias, path);
+  for (const auto& [alias, path] : GetList()) {
+    // What follows the semicolon would be read as another alias.
+    if (path.find(';') != path.npos) {
+      config.AppendErrorText(fmt::format(
+          "WARNING: Alias \"{}\" is not saved, since its path has a semicolon.\r\n", alias));
+    } else {
+      text += fmt::format("{}={};", alias, path);
+    }
+  }
   std::erase_if(text, [](char c) { return c == '\r' || c == '\n'; });
   config.SetValue(kSetting, Variant(ToUtf16(text)));
 }

@@ -107,6 +107,7 @@ TEST(ServerEngineTest, KeepsAliasesInOneTextAndWarnsOfMissingFolders) {
   TnxReader reader(stream);
   TnxSimpleAliasHandler copy;
   copy.LoadSettingsFromStream(reader);
+  EXPECT_EQ(copy.Add("A0", "/x;b=/elsewhere", false), ErrorCode::kSuccess);  // mustn't redirect "b"
   copy.SaveConfig(config);
   EXPECT_EQ(config.values["Aliases"], "a=#m;b=/db;c=/gone=1;");
 }
