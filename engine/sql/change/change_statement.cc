@@ -2,6 +2,7 @@
 
 #include <array>
 
+#include "engine/server/session/server_database.h"
 #include "engine/sql/change/insert.h"
 #include "engine/sql/change/update.h"
 #include "engine/sql/table/database_proxy.h"
@@ -20,12 +21,13 @@ ErrorCode ChangeStatement::Execute(TnxSqlContext& context, StatementResult& resu
         CodeOf([&] { database.StartTransactionWith(tables, {.no_more_nested = true}); });
     if (code != ErrorCode::kSuccess) return code;
   }
-  const int32_t depth = database.TransactionDepth();
+  transaction_ = database.Database().Transaction()->LSN();
+  depth_ = database.TransactionDepth();
   const auto roll_back = [&](bool thrown) {
     result.rows_affected = 0;
     if (own) {
       // A function that it calls may have ended the transaction.
-      if (database.TransactionDepth() == depth) database.RollbackTransaction();
+      if (database.TransactionDepth() == depth_) database.RollbackTransaction();
     } else if (RollsBackExplicit(thrown)) {
       database.RollbackExplicitTransaction();
     } else {
@@ -44,6 +46,12 @@ ErrorCode ChangeStatement::Execute(TnxSqlContext& context, StatementResult& resu
     roll_back(true);
     throw;
   }
+}
+
+void ChangeStatement::CheckTransactionRuns(const TnxSqlDatabaseProxy& database) const {
+  if (database.TransactionDepth() < depth_ ||
+      database.Database().Transaction()->LSN() != transaction_)
+    throw EnxBaseException(ErrorCode::kNoTransaction);
 }
 
 void RegisterChangeNodes() {

@@ -3,6 +3,7 @@
 #include "engine/base/service/error_conversion.h"
 #include "engine/sql/tree/context.h"
 #include "engine/sql/tree/root_node.h"
+#include "engine/storage/disk/block_types.h"
 
 namespace nx {
 
@@ -21,6 +22,9 @@ class ChangeStatement : public TnxSqlRootNode {
   [[nodiscard]] virtual ErrorCode Change(TnxSqlContext& context, StatementResult& result) = 0;
   // Whether such a failure ends the explicit transaction too.
   [[nodiscard]] virtual bool RollsBackExplicit(bool /*thrown*/) const { return true; }
+  // After expressions were evaluated. Throws when a function has ended the transaction meanwhile,
+  // since the rows at hand and their BLOBs may have gone with that.
+  void CheckTransactionRuns(const TnxSqlDatabaseProxy& database) const;
 
   // The code of what an operation of the table throws, with its text left for the thread.
   template <typename Operation>
@@ -33,6 +37,11 @@ class ChangeStatement : public TnxSqlRootNode {
       return nxConvertException();
     }
   }
+
+ private:
+  // Of the transaction in which the present run began.
+  TnxLSN transaction_ = 0;
+  int32_t depth_ = 0;
 };
 
 // The classes of this folder.

@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
 #include <utility>
 
 #include "engine/base/thread/thread_context.h"
@@ -86,6 +87,7 @@ ErrorCode TnxSqlINSERT::Change(TnxSqlContext& context, StatementResult& result) 
   StatementResult rows;
   nxCheckErrorCode(query->Execute(context, rows));
   if (rows.cursor.Get() == nullptr) RaiseColumnCount();
+  CheckTransactionRuns(context.Database());
   return InsertRowsOf(*ProxyOfResult(context.Database(), rows.cursor.Take()), result);
 }
 
@@ -104,6 +106,7 @@ ErrorCode TnxSqlINSERT::InsertValues(TnxSqlContext& context, StatementResult& re
         target.SetNull();
       }
     }
+    CheckTransactionRuns(context.Database());
     const ErrorCode code = CodeOf([&] { target_->InsertRecordDirect(); });
     if (code != ErrorCode::kSuccess) return code;
     if (++result.rows_affected % 128 == 0) CheckThreadTimeout();
@@ -152,7 +155,10 @@ ErrorCode TnxSqlINSERT::InsertRowsOf(TnxSqlTableProxy& source, StatementResult& 
   TnxSqlRecordCopier alike;
   std::vector<size_t> converted;
   for (size_t i = 0; i < sources.size(); ++i) {
-    if (sources[i]->Slot().shape == target_columns_[i]->Slot().shape && !sources[i]->IsBlob()) {
+    // A column that is named twice gets the later value.
+    const bool named_once = std::ranges::count(target_columns_, target_columns_[i]) == 1;
+    if (sources[i]->Slot().shape == target_columns_[i]->Slot().shape && !sources[i]->IsBlob() &&
+        named_once) {
       alike.AddField(*sources[i], *target_columns_[i]);
     } else {
       converted.push_back(i);

@@ -4,10 +4,39 @@
 
 #include "engine/base/scope_exit.h"
 #include "engine/base/thread/thread_context.h"
+#include "engine/server/cursor/table_cursor.h"
 #include "engine/sql/change/assignment.h"
 #include "engine/sql/table/database_proxy.h"
 
 namespace nx {
+namespace {
+
+// A function that the statement calls may delete a row that was found, and insert another one that
+// gets its number. Made once rows were found, when the transaction keeps other writers out.
+class Successors {
+ public:
+  explicit Successors(const TnxSqlTableProxy& table) {
+    const TableUse* use = table.Database().InSnapshot() ? nullptr : table.Cursor().UsedTable();
+    if (use == nullptr) return;
+    arrivals_ = &use->Root().Arrivals();
+    since_ = arrivals_->Now();
+  }
+
+  // Throws when more rows have come than the table remembers.
+  [[nodiscard]] bool TookPlaceOf(RefNr row) const {
+    constexpr RefNr kNoRow = 0;
+    if (arrivals_ == nullptr || !arrivals_->Replaced(row, since_)) return false;
+    if (arrivals_->Replaced(kNoRow, since_))
+      throw EnxBaseException(ErrorCode::kRecordChangedByOther);
+    return true;
+  }
+
+ private:
+  const NewRecords* arrivals_ = nullptr;
+  NewRecords::Moment since_ = 0;
+};
+
+}  // namespace
 
 TnxSqlFieldProxy* SearchedChange::ResolveColumn(TnxSqlContext& context, ColumnQuestion& question) {
   if (table_ != nullptr && IsTargetName(question.table)) {
@@ -52,12 +81,16 @@ ErrorCode SearchedChange::Change(TnxSqlContext& context, StatementResult& result
     return true;
   };
   result.records_read = static_cast<int64_t>(rows_->BuildRows(context, {}, collect).rows_read);
+  CheckTransactionRuns(context.Database());
+  if (found_->Count() == 0) return ErrorCode::kSuccess;
 
+  const Successors successors(*table_);
   return table_->ChangeRows([&] {
     ErrorCode code = ErrorCode::kSuccess;
     for (uint64_t i = 0; i < found_->Count() && code == ErrorCode::kSuccess; ++i) {
       if (i % 128 == 127) CheckThreadTimeout();
-      code = ChangeRow(context, found_->Get(i), result.rows_affected);
+      const RefNr row = found_->Get(i);
+      if (!successors.TookPlaceOf(row)) code = ChangeRow(context, row, result.rows_affected);
     }
     return code;
   });
@@ -111,6 +144,7 @@ ErrorCode TnxSqlUPDATE::ChangeRow(TnxSqlContext& context, RefNr row, int64_t& co
   for (Bound& one : bound_) {
     if (one.item->expression) one.value = one.item->expression->GetValue(context);
   }
+  CheckTransactionRuns(context.Database());
   for (const Bound& one : bound_) one.column->SetValue(one.value);
   ++count;
   return CodeOf([&] { Table().ModifyRecord(); });
