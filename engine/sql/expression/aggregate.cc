@@ -114,6 +114,7 @@ void TnxSqlAggregate::Bind(TnxSqlContext& context, std::string_view column) {
   counter_ = MakeAggCounter(kind, distinct, type, order, cache);
   if (distinct && kind != Kind::kMin && kind != Kind::kMax)
     seen_ = std::make_unique<TnxSqlUniqueVariantList>(*cache, order);
+  trims_ = argument && order.TextCollator() != nullptr && IsPadded(context, *argument);
   Reset();
 }
 
@@ -143,8 +144,11 @@ void TnxSqlAggregate::Accumulate(const Values& values, RowSet rows, const uint32
   if (argument) rows = values.NotNull(rows, room);
   if (seen_) {
     size_t count = 0;
-    for (const RowNumber row : rows)
-      if (seen_->Add(values.At(row), groups != nullptr ? groups[row] : 0)) room[count++] = row;
+    for (const RowNumber row : rows) {
+      Variant value = values.At(row);
+      if (trims_) value = Variant(TrimTrailingBlanks(value.ToText()));
+      if (seen_->Add(value, groups != nullptr ? groups[row] : 0)) room[count++] = row;
+    }
     rows = RowSet(room).first(count);
   }
   counter_->Add(values, rows, groups);

@@ -77,6 +77,7 @@ class TnxSqlAggregate final : public TnxSqlExprNode {
 
   std::unique_ptr<TAggCounter> counter_;
   std::unique_ptr<TnxSqlUniqueVariantList> seen_;  // for DISTINCT
+  bool trims_ = false;  // for that too: equal texts of a locale may be padded differently
   CurrentRow shown_;
 };
 
