@@ -128,8 +128,11 @@ TnxSqlFieldDefList BoundSelect::DefineResult(TnxSqlContext& context) const {
 
 bool BoundSelect::HasUniqueRows() const {
   if (grouped_) return !select_.group_by;
-  const TnxSqlTableProxy& table = select_.from->items[0].Table();
-  if (select_.from->items.Count() > 1 || table.IsTemporaryResult()) return false;
+  const TnxSqlTableRef& item = select_.from->items[0];
+  // What DISTINCT makes of a join or a copy is sorted, also where that rewriting was spared.
+  if (select_.from->items.Count() > 1 || select_.flattening.MayJoin() || item.wrapped) return false;
+  const TnxSqlTableProxy& table = item.Table();
+  if (table.IsTemporaryResult()) return false;
   std::vector<int32_t> fields;
   for (const Column& column : columns_.All()) {
     if (column.source.field == nullptr || !select_.Owns(*column.source.field)) return false;

@@ -219,16 +219,16 @@ bool InComparesAsEquality(const TnxSqlFieldProxy& tested, const TnxSqlFieldProxy
          LocalesCompatible(tested.GetLocaleDescriptor(), column.GetLocaleDescriptor());
 }
 
-// Else one tested value could equal two different values of the column, and its row come twice.
-bool EqualsOneValueAtMost(const TnxSqlFieldProxy& tested, const TnxSqlFieldProxy& column) {
+// One tested value must not equal two different values of the column, or its row would come twice.
+// And either side may have to be searched by an index, which knows only the order of its own texts.
+bool CanBeJoined(const TnxSqlFieldProxy& tested, const TnxSqlFieldProxy& column) {
   const auto has_tolerance = [](const auto& field) {
     return IsFloatFieldType(field.GetType()) || field.GetType() == TnxFieldType::nxtDateTime;
   };
   if (has_tolerance(tested) || has_tolerance(column)) return false;
-  const TnxLocaleDescriptor* own = column.GetLocaleDescriptor();
   return !IsCharacterFieldType(column.GetType()) ||
-         ValueOrder(own, tested.GetLocaleDescriptor()).TextCollator() ==
-             ValueOrder(own).TextCollator();
+         ValueOrder(tested.GetLocaleDescriptor()).TextCollator() ==
+             ValueOrder(column.GetLocaleDescriptor()).TextCollator();
 }
 
 // Its WHERE gives all columns of a unique key of its only table.
@@ -274,7 +274,7 @@ void Flattening::Settle(TnxSqlContext& context, TnxSqlSELECT& select) {
     if (tested == nullptr || column == nullptr || !InComparesAsEquality(*tested, *column))
       return false;
     // To look a value up in an index costs less than to read all, and a set less than a join.
-    return join ? shows && EqualsOneValueAtMost(*tested, *column)
+    return join ? shows && CanBeJoined(*tested, *column)
                 : shows || GetIndexNamesForColumn(*column, {}).empty();
   };
   joined_ = TakeSteps(

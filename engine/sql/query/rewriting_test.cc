@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <tuple>
 
+#include "engine/server/tables_testing.h"
 #include "engine/sql/host/query_testing.h"
 
 namespace nx {
@@ -79,6 +80,29 @@ TEST_F(Rewriting, RowsComeInTheOrderOfTheRewrittenText) {
     EXPECT_EQ(Rows(text), rewritten) << text;
     EXPECT_EQ(Rows(std::string("#L+ ") + text), rewritten) << text;
     EXPECT_EQ(Rows(std::string("#S- ") + text), as_written) << text;
+  }
+}
+
+TEST_F(Rewriting, DistinctRowsComeSortedAlsoWhereAUniqueIndexShowsThatNoneRepeats) {
+  TestLayout layout({{"id", {TnxFieldType::nxtInt32}}, {"k", {TnxFieldType::nxtInt32}}});
+  layout.Index({"id"}, TnxIndexDups::idNone);
+  nxCheckErrorCode(
+      database_->TableBuild(true, "v", "", layout, TnxTableScope::tsPersistent, false));
+  Sql("INSERT INTO v VALUES (2, 7), (1, 7)");
+  for (const std::string log : {"", "#L+ "}) {
+    EXPECT_EQ(Rows(log + "SELECT DISTINCT a.id FROM v a WHERE k IN (SELECT k FROM u)"), "1 2");
+    EXPECT_EQ(Rows(log + "SELECT (SELECT DISTINCT TOP 1 id FROM v WHERE v.k = t.k) FROM t"),
+              "1 - -");
+  }
+}
+
+// No index on a text without a locale could serve the join, which would compare all pairs.
+TEST_F(Rewriting, TextsOfDifferentOrdersAreNotJoined) {
+  Sql("CREATE TABLE v (plain VARCHAR(3), english VARCHAR(3) LOCALE 1033)");
+  for (const auto& [tested, joined] : {std::pair{"english", true}, {"plain", false}}) {
+    const std::string log = LogOf(
+        fmt::format("#L+ SELECT a.plain FROM v a WHERE {} IN (SELECT english FROM v)", tested));
+    EXPECT_EQ(log.find("(flattened_in_table_1)") != std::string::npos, joined) << tested;
   }
 }
 
