@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "engine/base/scope_exit.h"
+#include "engine/sql/condition/condition.h"
 #include "engine/sql/plan/table_filters.h"
 
 namespace nx {
@@ -88,7 +89,8 @@ DeferredJoin::DeferredJoin(TnxSqlContext& context, TnxSqlRowRange& range, bool s
   Factors after;
   for (TnxSqlCondFactor* factor : factors) {
     if (key.Has(*factor)) continue;
-    (RestrictsTable(context, *factor, range.Table()) ? before : after).push_back(factor);
+    const bool harmless = RestrictsTable(context, *factor, range.Table()) && !factor->MayFail();
+    (harmless ? before : after).push_back(factor);
   }
   std::stable_partition(after.begin(), after.end(), [&](const TnxSqlCondFactor* factor) {
     return range.Relation() && range.Relation()->Has(*factor);
