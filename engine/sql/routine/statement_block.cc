@@ -1,5 +1,6 @@
 #include "engine/sql/routine/statement_block.h"
 
+#include "engine/base/scope_exit.h"
 #include "engine/base/thread/thread_context.h"
 #include "engine/sql/routine/control_flow.h"
 #include "engine/sql/routine/dynamic_sql.h"
@@ -144,8 +145,8 @@ ErrorCode TnxSqlStatementBlock::RunStatement(TnxSqlRootNode& statement, TnxSqlCo
   }
   const uint64_t invalidations_before = invalidations;
   context.BeginRun();
+  const ScopeExit end_run([&] { context.EndRun(); });
   const ErrorCode code = statement.Execute(context, result);
-  context.EndRun();
   // What was under way while a routine changed the schema had to keep its tables until now.
   if (invalidations != invalidations_before) ReleaseTablesOfTree(statement);
   context.last_records_read = result.records_read;
