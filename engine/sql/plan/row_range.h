@@ -25,7 +25,8 @@ class TnxSqlRowRange {
 
   // Without a relation it is to use no index at all.
   void ReadAsStored() { as_stored_ = true; }
-  // What a relation finds is to come as it is stored too, unless the order of the index is wanted.
+  // What a relation finds is to come by its reference numbers, unless the order of the index is
+  // wanted. That is the stored order, but for blocks that the file has freed and used again.
   void SortAsStored() { sorts_ = relation_ && !relation_->FindsEqualKeys(); }
   // No other columns of its table are of use. If the keys have them all, no record is read.
   void ReadOnly(std::span<const TnxSqlFieldProxy* const> columns);
