@@ -3,6 +3,8 @@
 namespace nx {
 namespace {
 
+thread_local uint64_t changes_of_thread = 0;
+
 // A number that no record and no other cursor has.
 RefNr GuardOf(const TableUse& use) {
   constexpr uint64_t kBehindAllBlocks = uint64_t{0x7FFF} << 48;
@@ -32,6 +34,8 @@ ErrorCode TableChange::Run(TnxServerTableCursor& cursor,
   if (!IsError(error)) change.Commit();
   return error;
 }
+
+uint64_t TableChange::CountOfThread() { return changes_of_thread; }
 
 ErrorCode TableChange::CheckAllowed() {
   const ErrorCode error = cursor_.CheckWritable();
@@ -74,6 +78,7 @@ TnxServerTransaction& TableChange::Begin(bool own_level) {
     level_.emplace(context);
   const ContentLock lock(cursor_.Use(), context.Transaction(), ContentUse::kChange);
   cursor_.Use().Root().CountChange();
+  ++changes_of_thread;
   transaction_ = context.Transaction();
   return *transaction_;
 }

@@ -22,6 +22,8 @@ class TableChange {
   // All steps around some work that answers with a code, in a level of its own.
   static ErrorCode Run(TnxServerTableCursor& cursor,
                        FunctionRef<ErrorCode(TnxServerTransaction&)> work);
+  // How many this thread has begun, of all tables together.
+  [[nodiscard]] static uint64_t CountOfThread();
 
   // Whether the cursor and its transaction may write. A light result becomes a table.
   ErrorCode CheckAllowed();

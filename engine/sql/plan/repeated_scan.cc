@@ -64,11 +64,7 @@ void RepeatedScan::AddKey(TnxSqlContext& context, const KeyFactor& key) {
 
 bool RepeatedScan::Scan(PlanRun& run, TnxSqlRowRange& range, TnxSqlRowRange::Take take,
                         std::optional<Direction> index_order) {
-  if (run_ != run.context.Run() || rows_version_ != table_.RowsVersion()) {
-    BeginAnew();
-    run_ = run.context.Run();
-    rows_version_ = table_.RowsVersion();
-  }
+  if (watch_.NoticesChange(run.context, table_)) BeginAnew();
   Advance(run, range, index_order);
   const bool can_search = stage_ == Stage::kKept || stage_ == Stage::kIndexed;
   const Wanted wanted = can_search ? EvaluateKey(run.context) : Wanted::kUnknown;
@@ -84,8 +80,8 @@ bool RepeatedScan::Scan(PlanRun& run, TnxSqlRowRange& range, TnxSqlRowRange::Tak
   return range.Scan(run, take, index_order);
 }
 
+// The row builder has dropped the temporary index.
 void RepeatedScan::BeginAnew() {
-  if (stage_ == Stage::kIndexed) table_.DropTemporaryIndexes();
   ForgetRows();
   stage_ = Stage::kScanning;
   scans_ = rows_scanned_ = 0;

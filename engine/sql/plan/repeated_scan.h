@@ -6,6 +6,7 @@
 #include <optional>
 #include <vector>
 
+#include "engine/sql/plan/change_watch.h"
 #include "engine/sql/plan/combinations.h"
 #include "engine/sql/plan/kept_rows.h"
 #include "engine/sql/plan/row_filter.h"
@@ -17,8 +18,8 @@ namespace nx {
 // the outer row, as in (SELECT ... FROM b WHERE b.v = a.v + 1).
 //
 // After some scans in one run of the statement it keeps the rows, hashed by those columns; if they
-// are too many, it gives the table a temporary index. It begins anew when the table changes. The
-// rows come as a scan would give them, less some that the factors refuse.
+// are too many, it gives the table a temporary index. It begins anew when ChangeWatch says
+// so. The rows come as a scan would give them, less some that the factors refuse.
 class RepeatedScan {
  public:
   // Null unless the range is the same all through a run, and some of the factors have that form.
@@ -54,9 +55,7 @@ class RepeatedScan {
   std::vector<std::byte> wanted_;  // a record
   Combinations found_;
 
-  // What follows holds for these two.
-  uint64_t run_ = 0;
-  uint64_t rows_version_ = 0;
+  ChangeWatch watch_;  // for all that follows
   Stage stage_ = Stage::kScanning;
   uint64_t scans_ = 0;
   uint64_t rows_scanned_ = 0;

@@ -8,6 +8,7 @@
 
 #include "engine/base/locale/letter_case.h"
 #include "engine/sql/condition/condition.h"
+#include "engine/sql/plan/change_watch.h"
 #include "engine/sql/plan/full_text.h"
 #include "engine/sql/plan/hash_join.h"
 #include "engine/sql/plan/merge_join.h"
@@ -98,6 +99,7 @@ class TnxSqlRowBuilder::Plan {
     TnxSqlTableProxy* proxy;
     const TnxBaseTableDescriptor* descriptor;
     std::string index;  // that was active
+    ChangeWatch watch = {};
   };
 
   [[nodiscard]] bool IsValid(const TnxSqlContext& context) const;
@@ -125,12 +127,12 @@ class TnxSqlRowBuilder::Plan {
 RowsBuilt TnxSqlRowBuilder::Plan::BuildRows(TnxSqlContext& context, const RowRequest& request,
                                             RowSink sink) {
   const bool new_run = std::exchange(last_run_, context.Run()) != context.Run();
-  const bool valid = IsValid(context);
+  if (!IsValid(context)) Prepare(context);
   // They hold the rows as they were.
-  for (TnxSqlTableProxy* table : expression_.tables) {
-    if ((new_run || !valid) && table->HasTemporaryIndexes()) table->DropTemporaryIndexes();
+  for (Table& table : tables_) {
+    if (table.watch.NoticesChange(context, *table.proxy) && table.proxy->HasTemporaryIndexes())
+      table.proxy->DropTemporaryIndexes();
   }
-  if (!valid) Prepare(context);
 
   const bool one_by_one = request.one_by_one || calls_function_;
   PlanRun run{context, expression_.subquery_operand && !new_run ? no_log_ : context.Log(),
@@ -166,6 +168,9 @@ void TnxSqlRowBuilder::Plan::Prepare(TnxSqlContext& context) {
   tables_.clear();
   standard_.reset();
   binary_.reset();
+  for (TnxSqlTableProxy* table : expression_.tables) {
+    if (table->HasTemporaryIndexes()) table->DropTemporaryIndexes();
+  }
   TnxSqlCondExp* condition = expression_.condition;
   if (condition != nullptr) {
     full_text_ = condition->GetContainsPredicate();

@@ -208,7 +208,8 @@ KeyInterval TnxSqlRowRange::Evaluate(TnxSqlContext& context, Segment& segment) {
 
 bool TnxSqlRowRange::SetRange(TnxSqlContext& context, std::optional<KeyInterval> first,
                               bool& exact) {
-  exact = true;
+  // The keys of an automatic index are copies, and others may have changed the rows since.
+  exact = HasOwnIndex();
   for (size_t i = 0;; ++i) {
     KeyInterval interval =
         first ? *std::exchange(first, std::nullopt) : Evaluate(context, segments_[i]);
