@@ -207,6 +207,13 @@ void DescribeMaster(TnxDataDictionary& master, const Constraint& key, TableAndIn
 // Gives each reference to a detail a twin that leads to another name.
 void CopyReferences(TnxDataDictionary& master, std::string_view master_name, std::string_view from,
                     std::string_view to) {
+  // An earlier temporary table of that name may have left some for the same indices.
+  RemoveReferences(master, [&](const TnxReferenceDescriptor& earlier) {
+    const auto has_twin = [&](const TnxReferenceDescriptor& original) {
+      return LeadsTo(original, from) && original.TargetIndex == earlier.TargetIndex;
+    };
+    return LeadsTo(earlier, to) && FindReference(master, has_twin) != nullptr;
+  });
   TnxRefIntegrityDescriptor& references = nxEnsureRefIntegrityDescriptor(master);
   for (int32_t i = 0, count = references.ReferenceCount(); i < count; ++i) {
     const TnxReferenceDescriptor& original = references.Reference(i);

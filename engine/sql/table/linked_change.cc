@@ -8,6 +8,7 @@
 #include "engine/base/hash.h"
 #include "engine/base/thread/thread_context.h"
 #include "engine/dictionary/ref_integrity_descriptor.h"
+#include "engine/interface/names.h"
 #include "engine/server/session/server_database.h"
 #include "engine/sql/table/routine_dictionary.h"
 #include "engine/sql/table/table_changes.h"
@@ -103,6 +104,8 @@ void LinkedChange::TidyUp() {
   }
   const auto leads_nowhere = [&](const TnxReferenceDescriptor& reference) {
     if (!IsDetailIndexName(reference.TargetIndex)) return false;
+    // Another session's "##" table may share it. To all others it is as that of an ended session.
+    if (IsDatabaseTemporaryTableName(reference.TargetCursor().TableName())) return false;
     if (!LeadsTo(reference, table_) && !LeadsTo(reference, new_name_)) return false;
     const auto table = stored.find(reference.TargetCursor().ReferencedTableName());
     return table == stored.end() || table->second.GetIndexFromName(reference.TargetIndex) < 0;
