@@ -121,6 +121,7 @@ void DiskFile::CodeBlocks(TnxBlockNumber first, std::span<const Bytes> blocks,
 
 void DiskFile::WriteBlocks(TnxBlockNumber first, std::span<const Bytes> blocks, Guard guard) {
   counters_.blocks_written += blocks.size();
+  written_end_ = std::max(written_end_, first + static_cast<uint32_t>(blocks.size()));
   if (guard == Guard::kNone) unprotected_writes_ = true;
   if (engine_ == nullptr) return WriteCoded(first, blocks, guard);
   std::vector<std::byte> coded(blocks.size() << block_shift_);
@@ -143,13 +144,19 @@ void DiskFile::WriteCoded(TnxBlockNumber first, std::span<const Bytes> blocks, G
   if (guard != Guard::kOwnSync) unsynced_.Add(first, blocks);
 }
 
+void DiskFile::SetUsedBlocks(uint32_t count) {
+  used_blocks_ = count;
+  if (const uint32_t end = std::exchange(written_end_, 0); end > count)
+    unsynced_.Remove(count, end - count);
+}
+
 void DiskFile::WriteAgain() {
   const std::lock_guard writing(write_mutex_);
   std::vector<std::byte> block(size_t{1} << block_shift_);
   for (const TnxBlockNumber number : unsynced_.Blocks()) {
     const uint64_t offset = uint64_t{number} << block_shift_;
     if (file_->ReadAt(offset, block) != block.size() || unsynced_.Contradict(number, block)) {
-      Refuse(ErrorCode::kWriteFailure);
+      if (number < used_blocks_) Refuse(ErrorCode::kWriteFailure);
       throw LostWrite(ErrorCode::kWriteFailure, name_, number);
     }
     file_->WriteAt(offset, block);

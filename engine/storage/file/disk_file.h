@@ -72,13 +72,17 @@ class DiskFile final : public JournalledFile, private TnxFlushRequest {
   };
   // Neighbours, the first one with this number.
   void WriteBlocks(TnxBlockNumber first, std::span<const Bytes> blocks, Guard guard);
+  // Between transactions: so many blocks are committed, and nobody needs what was written behind
+  // them.
+  void SetUsedBlocks(uint32_t count);
 
   // Comes before every commit, so that none builds on writes which the disk has refused.
   void MakeUpForFailedSync();
   // What a fail-safe commit builds on is durable then: the name, and all other writes.
   void PrepareFailSafe();
   // After a failure the next one writes the unsynced blocks again, as it reads them back. If the
-  // system has forgotten one meanwhile, the file refuses changes.
+  // system has forgotten one meanwhile, the file refuses changes; for one behind the used blocks,
+  // syncs only fail until its transaction has ended.
   void Sync() override;
   // For a fail-safe commit, when all unsynced writes are its own. After a failure it writes all of
   // those blocks again that are in use, or makes the file refuse.
@@ -103,6 +107,8 @@ class DiskFile final : public JournalledFile, private TnxFlushRequest {
 
   uint32_t block_shift_ = 0;
   std::atomic<uint32_t> block_count_ = 0;
+  std::atomic<uint32_t> used_blocks_ = 0;
+  uint32_t written_end_ = 0;  // behind the last block that the running transaction has written
   uint32_t max_blocks_ = kNoBlock;
   uint32_t initial_size_ = 1;
   uint32_t grow_size_ = 1;

@@ -31,6 +31,7 @@ FileBlocks::FileBlocks(DiskFile* disk, bool has_snapshots, TnxBufferManager& man
       missing_blocks_(missing_blocks),
       used_blocks_(used_blocks - missing_blocks),
       snapshots_(cache_, table_, format_.block_size, used_blocks_) {
+  if (disk_ != nullptr) disk_->SetUsedBlocks(used_blocks_);
   cache_.Add(table_);
 }
 
@@ -303,6 +304,7 @@ void FileBlocks::Attach(TnxBaseTransaction& transaction) {
 
 void FileBlocks::Detach() {
   if (transaction_ == nullptr) return;
+  if (disk_ != nullptr) disk_->SetUsedBlocks(used_blocks_);
   transaction_.load()->RemoveFile(*this);
   transaction_ = nullptr;
   level_ = nullptr;

@@ -137,6 +137,20 @@ TEST_F(LargeTableTest, BlocksThatAFailedSyncHasLostAreNotRead) {
   EXPECT_EQ(CodeOf([&] { table_.file.CloseFile(); }), ErrorCode::kWriteFailure);
 }
 
+TEST_F(LargeTableTest, LostEarlyWritesSpoilOnlyTheirTransaction) {
+  system_.ForgetWhatIsNotSynced();
+  TestTransaction transaction(manager_, {.fail_safe = true});
+  for (int i = 0; i < 100; ++i) {
+    const BlockScope scope;
+    table_.access.GetNewBlock(transaction, 5, kSignature);
+  }
+  system_.FailStep(system_.Steps());
+  for (int tries = 0; tries < 3; ++tries)
+    EXPECT_EQ(CodeOf([&] { transaction.Commit(); }), ErrorCode::kWriteFailure);
+  transaction.Rollback();
+  EXPECT_EQ(Change(20, 1, true), ErrorCode::kSuccess);
+}
+
 TEST_F(LargeTableTest, AnOrdinaryCommitThatCouldNotBeUndoneIsUndoneByTheClosing) {
   const auto before = system_.Now().at("/db/t.nx1");
   system_.FailStep(system_.Steps() + 2, true);

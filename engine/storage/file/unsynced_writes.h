@@ -20,7 +20,7 @@ class UnsyncedWrites {
  public:
   // Neighbours, the first one with this number, once they are written.
   void Add(TnxBlockNumber first, std::span<const Bytes> blocks);
-  // A write to them has failed, so nobody relies on what they hold.
+  // Nobody relies on what they hold: a write to them has failed, or was rolled back.
   void Remove(TnxBlockNumber first, size_t count);
   // These bytes were read from the block, but others were written to it.
   [[nodiscard]] bool Contradict(TnxBlockNumber number, Bytes block) const;
