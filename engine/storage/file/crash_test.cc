@@ -189,7 +189,8 @@ class History {
     if (event < 8) {
       if (Pick(random_, 3) == 0)
         system_.FailSteps(system_.Steps() + Pick(random_, 20), 1 + Pick(random_, 8));
-      event < 7 ? CommitDurably(stretch) : CloseAndOpen(Pick(random_, shape_.tables));
+      const size_t table = Pick(random_, shape_.tables);
+      event < 6 ? CommitDurably(stretch) : event < 7 ? Checkpoint(table) : CloseAndOpen(table);
     } else {
       system_.FailSteps(0, 0);
       if (!Succeeds([&] { engine_.Change(random_, true, shape_.tables); })) engine_.Reopen();
@@ -231,6 +232,13 @@ class History {
     engine_.Reopen();
     now_ = engine_.Read();
     EXPECT_NE(std::ranges::count(stretch.allowed, now_), 0);
+  }
+
+  // As the background would, with steps that fail and one more try.
+  void Checkpoint(size_t table) {
+    system_.FailSteps(system_.Steps() + Pick(random_, 4), 1 + Pick(random_, 3));
+    for (int tries = 0; tries < 2; ++tries)
+      (void)Succeeds([&] { engine_.Folder(table).Shared().Release(engine_.Path(table)); });
   }
 
   void CloseAndOpen(size_t table) {
