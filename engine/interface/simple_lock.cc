@@ -96,10 +96,9 @@ void TnxSimpleLock::Failed(bool permanent, bool wait) noexcept {
     cancel_pending_ = true;
     called_off_ = true;
   }
-  if (!permanent || CleanUpIfIdle()) return;
+  if (!permanent || HeldByThisThread() || CleanUpIfIdle()) return;
   fence_.Rare();
-  CleanUpIfIdle();
-  if (!wait || HeldByThisThread()) return;
+  if (CleanUpIfIdle() || !wait) return;
   std::unique_lock lock(mutex_);
   cleaned_.wait_for(lock, kLongestCleanUp, [this] { return cleaned_up_; });
 }
