@@ -15,7 +15,7 @@ using Mode = TableLinks::Mode;
 
 // What the innermost level has goes to the enclosing one.
 template <typename Things>
-void HandOut(Things& things, int32_t depth) {
+void PassOutward(Things& things, int32_t depth) {
   for (auto thing = things.rbegin(); thing != things.rend() && thing->depth == depth; ++thing)
     --thing->depth;
 }
@@ -64,8 +64,8 @@ void TnxServerTransaction::Commit() {
     CommitOutermost();
   } else {
     CommitTransaction();
-    HandOut(links_, depth_);
-    HandOut(undo_steps_, depth_);
+    PassOutward(links_, depth_);
+    PassOutward(undo_steps_, depth_);
   }
   EndLevel();
   --depth_;
