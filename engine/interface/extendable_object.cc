@@ -17,6 +17,9 @@ constexpr std::string_view kSelf = "<Self>";
 constexpr std::string_view kSteps[] = {"<TaskInfo>",     "<Statement>", "<Cursor>", "<Database>",
                                        "<TransContext>", "<Session>",   "<Table>",  "<Folder>"};
 
+// Every statement asks for an option through all its parents, and most processes never set one.
+constinit std::atomic<bool> any_object_had_options = false;
+
 template <typename Options>
 auto FindOption(Options& options, std::string_view name) {
   return std::ranges::find_if(
@@ -66,7 +69,7 @@ ErrorCode TnxExtendableServerObject::OptionListEffective(TnxStrings& list) {
 ErrorCode TnxExtendableServerObject::esoOptionSet(std::string_view name, std::string_view value) {
   {
     const std::lock_guard lock(mutex_);
-    had_options_ = true;
+    any_object_had_options = had_options_ = true;
     if (const auto option = FindOption(options_, name); option == options_.end()) {
       if (!value.empty()) options_.emplace_back(name, value);
     } else if (value.empty()) {
@@ -98,6 +101,7 @@ ErrorCode TnxExtendableServerObject::esoOptionGet(std::string_view name, std::st
 ErrorCode TnxExtendableServerObject::esoOptionGetEffective(std::string_view name,
                                                            std::string& value) const {
   ErrorCode result = esoOptionGet(name, value);
+  if (!any_object_had_options) return result;
   const auto ask = [&](const TnxExtendableServerObject* source) {
     if (result == ErrorCode::kObjectNotFound && source != nullptr)
       result = source->esoOptionGetEffective(name, value);
