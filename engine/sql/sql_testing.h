@@ -6,12 +6,18 @@
 #include <string>
 #include <string_view>
 
+#include "engine/base/setting_testing.h"
 #include "engine/server/server_testing.h"
-#include "engine/sql/host/query_testing.h"
+#include "engine/sql/host/embedded_engine.h"
+#include "engine/sql/host/query.h"
+#include "engine/sql/proxy_testing.h"
 #include "engine/sql/sql_engine.h"
 #include "engine/sql/tree/node.h"
 
 namespace nx {
+
+// The rest of a query's rows, with commas between their values and "-" for null.
+TextRows RowsOf(Query& query);
 
 // Runs a text. Gives its rows with "," between values, "; " between rows and "-" for null.
 std::string RunSql(TnxAbstractDatabase& database, std::string_view text,
@@ -34,7 +40,14 @@ class SqlTest : protected WithSqlEngine, public ServerTest {
     return RunSql(*database, text, parameters);
   }
   std::string ErrorOf(std::string_view text) { return ErrorOfSql(*database, text); }
+  // Those of the last statement; none for one that gives no rows.
+  TextRows Rows(std::string_view text);
+  // Of a text that begins with #L+ or #V+, without the times and blanks before its lines.
+  std::string LogOf(std::string_view text);
 };
+
+// Makes a table of the integers from 0 below a power of ten, in a column "n".
+std::string NumbersSql(std::string_view table, int digits);
 
 // A tree in its stored form and back.
 std::string Stored(TnxSqlNode& node);

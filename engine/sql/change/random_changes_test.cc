@@ -13,7 +13,7 @@
 #include <string>
 #include <vector>
 
-#include "engine/sql/host/query_testing.h"
+#include "engine/sql/sql_testing.h"
 
 namespace nx {
 namespace {
@@ -206,7 +206,7 @@ Outcome Apply(Outcome outcome, const Form& form, size_t t, Arguments arguments,
   return outcome;
 }
 
-class RandomChangesTest : public QueryTest, public testing::WithParamInterface<uint32_t> {
+class RandomChangesTest : public SqlTest, public testing::WithParamInterface<uint32_t> {
  protected:
   enum Way { kPlain, kTry, kAtomic, kCall, kWays };
 
@@ -223,7 +223,7 @@ class RandomChangesTest : public QueryTest, public testing::WithParamInterface<u
 
   // Statements stay prepared through all that happens.
   Query& Prepared(const std::string& sql) {
-    return prepared_.try_emplace(sql, *database_, sql).first->second;
+    return prepared_.try_emplace(sql, *database, sql).first->second;
   }
 
   // None when the order in which the rows are found makes a difference.
@@ -310,10 +310,10 @@ class RandomChangesTest : public QueryTest, public testing::WithParamInterface<u
       Prepared("START TRANSACTION").Execute();
       explicit_ = model_;
     } else if (Below(3) == 0) {
-      nxCheckErrorCode(database_->TransactionStart(false, false));
+      nxCheckErrorCode(database->TransactionStart(false, false));
       client_levels_.push_back(model_);
     } else if (!client_levels_.empty()) {
-      nxCheckErrorCode(commit ? database_->TransactionCommit() : database_->TransactionRollback());
+      nxCheckErrorCode(commit ? database->TransactionCommit() : database->TransactionRollback());
       if (!commit) model_ = client_levels_.back();
       client_levels_.pop_back();
     }

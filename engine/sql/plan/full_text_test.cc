@@ -2,16 +2,16 @@
 
 #include "engine/server/cursor/table_change.h"
 #include "engine/server/fulltext_testing.h"
-#include "engine/sql/host/query_testing.h"
+#include "engine/sql/sql_testing.h"
 
 namespace nx {
 namespace {
 
-class FullTextQueryTest : public QueryTest {
+class FullTextQueryTest : public SqlTest {
  protected:
   void Build(const SearchableLayout& layout) {
     nxCheckErrorCode(
-        database_->TableBuild(true, "t", "", layout, TnxTableScope::tsPersistent, false));
+        database->TableBuild(true, "t", "", layout, TnxTableScope::tsPersistent, false));
     Sql("INSERT INTO t VALUES (1, 'Zlomky a rovnice', 'Test pro šestou třídu.'),"
         " (2, 'Rovnice', 'Úvod; bez zlomků.'), (3, 'ZLOMKY', NULL), (4, NULL, NULL),"
         " (5, 'Nejneobhospodařovávatelnější', 'Rovnoběžky')");
@@ -20,7 +20,7 @@ class FullTextQueryTest : public QueryTest {
   std::string Find(std::string_view words) {
     std::string ids;
     for (const std::string& id :
-         Sql(fmt::format("SELECT id FROM t WHERE CONTAINS(words, {}) ORDER BY id", words)))
+         Rows(fmt::format("SELECT id FROM t WHERE CONTAINS(words, {}) ORDER BY id", words)))
       ids += id;
     return ids;
   }
@@ -65,8 +65,8 @@ TEST_F(FullTextQueryTest, ASearchNoticesWordsWithoutARecordAndAPackOnOtherThread
   Build(SearchableLayout(0x0405));
   {
     std::shared_ptr<TnxAbstractCursor> opened;
-    nxCheckErrorCode(database_->CursorOpen(opened, "t", "", TnxOpenMode::omReadWrite,
-                                           TnxShareMode::smShared, 1000, false));
+    nxCheckErrorCode(database->CursorOpen(opened, "t", "", TnxOpenMode::omReadWrite,
+                                          TnxShareMode::smShared, 1000, false));
     const Owned<TnxAbstractCursor> owned(opened);
     auto& cursor = dynamic_cast<TnxServerTableCursor&>(*opened);
     std::vector<std::byte> record = cursor.RecordBufferAlloc();
@@ -81,7 +81,7 @@ TEST_F(FullTextQueryTest, ASearchNoticesWordsWithoutARecordAndAPackOnOtherThread
               testing::ThrowsMessage<EnxBaseException>(testing::HasSubstr("Corrupt index")));
   EXPECT_EQ(Find("'úvod'"), "2");
   TestTables::Task task;
-  nxCheckErrorCode(TestTables::Await(database_->TablePack("t", "", task), task).tsErrorCode);
+  nxCheckErrorCode(TestTables::Await(database->TablePack("t", "", task), task).tsErrorCode);
   EXPECT_EQ(Find("'zlomky'"), "3");
 }
 

@@ -8,7 +8,7 @@
 #include <memory>
 #include <random>
 
-#include "engine/sql/host/query_testing.h"
+#include "engine/sql/sql_testing.h"
 
 namespace nx {
 namespace {
@@ -299,7 +299,7 @@ class Peer {
   Peer(const Peer&) = delete;
   Peer& operator=(const Peer&) = delete;
 
-  TextRows Sql(const std::string& text) {
+  TextRows Rows(const std::string& text) {
     const auto add = [](void* rows, int count, char** values, char** /*names*/) {
       Texts row;
       for (const char* value : std::span(values, static_cast<size_t>(count)))
@@ -317,7 +317,7 @@ class Peer {
   sqlite3* database_ = nullptr;
 };
 
-class RandomQueries : public QueryTest {
+class RandomQueries : public SqlTest {
  protected:
   // The tables p0 to p2 have no indices; i0 to i2 have the same rows, and many.
   void MakeTables(Generator& generator, Peer& peer) {
@@ -332,11 +332,11 @@ class RandomQueries : public QueryTest {
       for (int number = 0; number < 7; ++number) indices += generator.Index(table, number);
       made_ += On('i', create + indices) + "\n";
       Sql(On('p', create) + On('i', create + indices));
-      peer.Sql(fmt::format("CREATE TABLE p{}(id, a, b, c)", table));
-      for (std::string row : Sql(fmt::format("SELECT id, a, b, c FROM p{}", table))) {
+      peer.Rows(fmt::format("CREATE TABLE p{}(id, a, b, c)", table));
+      for (std::string row : Rows(fmt::format("SELECT id, a, b, c FROM p{}", table))) {
         for (size_t at = 0; (at = row.find('-', at)) != std::string::npos;)
           row.replace(at, 1, "NULL");
-        peer.Sql(fmt::format("INSERT INTO p{} VALUES ({})", table, row));
+        peer.Rows(fmt::format("INSERT INTO p{} VALUES ({})", table, row));
       }
     }
   }
@@ -348,20 +348,20 @@ class RandomQueries : public QueryTest {
     };
     const std::string plain = On('p', select.text);
     const std::string indexed = On('i', select.text);
-    const TextRows expected = in_order(Sql("#I- #S- " + plain));
+    const TextRows expected = in_order(Rows("#I- #S- " + plain));
     if (select.plain) {
-      EXPECT_EQ(in_order(peer.Sql(plain)), expected) << plain;
+      EXPECT_EQ(in_order(peer.Rows(plain)), expected) << plain;
     }
     const std::string no_hash = "SET \"$SQL$NO_HASH_JOIN\" = 1; ";
     const std::string no_join = no_hash + "SET \"$SQL$NO_MERGE_JOIN\" = 1; ";
     for (const std::string& text :
          {"#I- " + plain, plain, no_hash + plain, no_hash + indexed, no_join + indexed})
-      EXPECT_EQ(in_order(Sql(text)), expected) << text;
+      EXPECT_EQ(in_order(Rows(text)), expected) << text;
 
     // A log may have more work done, but not even the order may show that.
-    EXPECT_EQ(Sql("#L+ " + indexed), Sql(indexed)) << indexed;
+    EXPECT_EQ(Rows("#L+ " + indexed), Rows(indexed)) << indexed;
 
-    Query prepared(*database_, indexed);
+    Query prepared(*database, indexed);
     for (const char* run : {"first", "second", "live"}) {
       if (run == std::string_view("live")) prepared.AskForLiveResult();
       prepared.Execute();

@@ -3,7 +3,7 @@
 #include <chrono>
 #include <thread>
 
-#include "engine/sql/host/query_testing.h"
+#include "engine/sql/sql_testing.h"
 #include "engine/storage/file/buffer_manager.h"
 
 namespace nx {
@@ -13,7 +13,7 @@ using ::testing::AnyOf;
 using ::testing::ElementsAre;
 using ::testing::HasSubstr;
 
-class RowBuilder : public QueryTest {
+class RowBuilder : public SqlTest {
  protected:
   RowBuilder() {
     Sql(NumbersSql("numbers", 3) + R"sql(
@@ -99,7 +99,7 @@ TEST_F(RowBuilder, ReadsNoMoreRowsThanItNeeds) {
            {"SELECT id FROM many WHERE name = 'y'", 0},
            {"SELECT many.id FROM many, small WHERE many.id = small.a", 20},
        }) {
-    Query query(*database_, sql);
+    Query query(*database, sql);
     query.Execute();
     EXPECT_EQ(query.RecordsRead(), rows) << sql;
   }
@@ -112,7 +112,7 @@ TEST_F(RowBuilder, KeepsItsPlanButNoRowsBetweenRuns) {
        {"SELECT COUNT(*) FROM small s, loose WHERE loose.a = s.a + 0 AND loose.b IN (s.id, ?)",
         "SELECT COUNT(*) FROM small s, small t, loose WHERE s.id = t.id AND loose.a = s.a "
         "AND loose.b + 0 IN (s.id, ?)"}) {
-    Query query(*database_, sql);
+    Query query(*database, sql);
     const auto count = [&](int32_t b) {
       query.Execute({Variant(b)});
       return RowsOf(query);
@@ -126,22 +126,22 @@ TEST_F(RowBuilder, KeepsItsPlanButNoRowsBetweenRuns) {
 }
 
 TEST_F(RowBuilder, IndexesAnInnerTableThatIsTooLargeToKeep) {
-  database_->BufferManager().SetMaxRAM(16);
+  database->BufferManager().SetMaxRAM(16);
   Sql("CREATE TABLE wide(k INT, filler VARCHAR(8000)); INSERT INTO wide(k) SELECT n FROM numbers");
-  Query query(*database_,
+  Query query(*database,
               "SELECT SUM(k * 1E0) FROM wide, small x, small y, numbers WHERE n < 100 AND k = n "
               "AND x.a + y.id < 1");
   query.Execute();
   EXPECT_THAT(RowsOf(query), ElementsAre("9900"));
   EXPECT_LT(query.RecordsRead(), 30'000);  // a scan for each outer row would be 200,000
-  EXPECT_THAT(Sql("SELECT SUM((SELECT k FROM wide WHERE k = n + 1)) FROM numbers WHERE n < 100"),
+  EXPECT_THAT(Rows("SELECT SUM((SELECT k FROM wide WHERE k = n + 1)) FROM numbers WHERE n < 100"),
               ElementsAre("5050"));
 }
 
 TEST_F(RowBuilder, ScansALargeInnerTableOnlyWhereThatPaysAndNoOrderShows) {
   const std::string join = " FROM loose l, many m WHERE m.a = l.b AND m.b < 2 AND m.id + 0 > l.a";
   const auto read = [&](const std::string& sql, const char* expected) {
-    Query query(*database_, sql);
+    Query query(*database, sql);
     query.Execute();
     EXPECT_THAT(RowsOf(query), ElementsAre(expected)) << sql;
     return query.RecordsRead();
@@ -178,13 +178,13 @@ TEST_F(RowBuilder, ThreadsEndEveryKindOfJoinByDeadlineAndCancel) {
            "x.k) < 0",
        }) {
     for (const bool cancel : {false, true}) {
-      const auto session = server_.OpenSession();
-      const auto database = TestServer::OpenDatabase(*session, "/db/", Connection::kTimeout);
-      Query query(*database, cancel ? sql : fmt::format("#T {} {}", kRunning.count(), sql));
+      const auto own = OpenSession();
+      const auto its_database = OpenDatabase(*own, "/db/", Connection::kTimeout);
+      Query query(*its_database, cancel ? sql : fmt::format("#T {} {}", kRunning.count(), sql));
       const Clock::time_point start = Clock::now();
       const std::jthread other([&] {
         std::this_thread::sleep_for(kRunning);
-        if (cancel) session->Failed(false);
+        if (cancel) own->Failed(false);
       });
       EXPECT_THAT(MessageOf([&] { query.Execute(); }), HasSubstr("15461")) << sql;
       EXPECT_LT(Clock::now() - start, kRunning + allowed) << sql;

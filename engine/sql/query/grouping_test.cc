@@ -4,7 +4,7 @@
 #include <map>
 #include <random>
 
-#include "engine/sql/host/query_testing.h"
+#include "engine/sql/sql_testing.h"
 #include "engine/sql/table/key_numbers.h"
 
 namespace nx {
@@ -78,7 +78,7 @@ TEST_F(KeyNumbersTest, AreTheSameExactlyForTheSameValues) {
   }
 }
 
-using GroupingTest = QueryTest;
+using GroupingTest = SqlTest;
 
 // A stored function in the WHERE makes a query sort its rows and take one group after the other.
 TEST_F(GroupingTest, BatchesOfHashedGroupsAreThoseOfSortedRows) {
@@ -94,9 +94,9 @@ TEST_F(GroupingTest, BatchesOfHashedGroupsAreThoseOfSortedRows) {
            "SELECT n + one(), MIN(side) FROM numbers, sides WHERE {} = 1"
            "  GROUP BY n HAVING SUM(n) > 400 * one()",
        }) {
-    const TextRows hashed = Sql(fmt::format(fmt::runtime(text), "1"));
+    const TextRows hashed = Rows(fmt::format(fmt::runtime(text), "1"));
     EXPECT_GT(hashed.size(), kMostRows) << text;
-    EXPECT_EQ(hashed, Sql(fmt::format(fmt::runtime(text), "one()"))) << text;
+    EXPECT_EQ(hashed, Rows(fmt::format(fmt::runtime(text), "one()"))) << text;
   }
 }
 

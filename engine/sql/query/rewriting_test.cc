@@ -5,7 +5,7 @@
 #include <tuple>
 
 #include "engine/server/tables_testing.h"
-#include "engine/sql/host/query_testing.h"
+#include "engine/sql/sql_testing.h"
 
 namespace nx {
 namespace {
@@ -13,7 +13,7 @@ namespace {
 using testing::HasSubstr;
 using testing::Not;
 
-class Rewriting : public QueryTest {
+class Rewriting : public SqlTest {
  protected:
   Rewriting() {
     Sql("CREATE TABLE t (id INT PRIMARY KEY, k INT);"
@@ -23,7 +23,7 @@ class Rewriting : public QueryTest {
   }
 
   std::string Rows(const std::string& text, bool sorted = false) {
-    TextRows rows = Sql(text);
+    TextRows rows = SqlTest::Rows(text);
     if (sorted) std::ranges::sort(rows);
     return fmt::format("{}", fmt::join(rows, " "));
   }
@@ -86,8 +86,7 @@ TEST_F(Rewriting, RowsComeInTheOrderOfTheRewrittenText) {
 TEST_F(Rewriting, DistinctRowsComeSortedAlsoWhereAUniqueIndexShowsThatNoneRepeats) {
   TestLayout layout({{"id", {TnxFieldType::nxtInt32}}, {"k", {TnxFieldType::nxtInt32}}});
   layout.Index({"id"}, TnxIndexDups::idNone);
-  nxCheckErrorCode(
-      database_->TableBuild(true, "v", "", layout, TnxTableScope::tsPersistent, false));
+  nxCheckErrorCode(database->TableBuild(true, "v", "", layout, TnxTableScope::tsPersistent, false));
   Sql("INSERT INTO v VALUES (2, 7), (1, 7)");
   for (const std::string log : {"", "#L+ "}) {
     EXPECT_EQ(Rows(log + "SELECT DISTINCT a.id FROM v a WHERE k IN (SELECT k FROM u)"), "1 2");
@@ -163,7 +162,7 @@ TEST_F(Rewriting, NeverChangesTheRowsWhateverTheTypesTurnOutToBe) {
 }
 
 TEST_F(Rewriting, APreparedQueryDecidesAnewForOtherTypes) {
-  Query query(*database_, "SELECT a.id FROM t a WHERE k IN (SELECT k FROM u)");
+  Query query(*database, "SELECT a.id FROM t a WHERE k IN (SELECT k FROM u)");
   query.Execute();
   EXPECT_EQ(RowsOf(query), (TextRows{"2", "1"}));
   Sql("DROP TABLE t; CREATE TABLE t (id INT, k DOUBLE PRECISION); INSERT INTO t VALUES (1, 1);"
