@@ -3,8 +3,11 @@
 #include <algorithm>
 #include <functional>
 #include <iterator>
+#include <numeric>
 #include <utility>
 
+#include "engine/base/scope_exit.h"
+#include "engine/base/thread/free_later.h"
 #include "engine/base/thread/thread_context.h"
 #include "engine/sql/value/arithmetic.h"
 #include "engine/sql/value/type_rules.h"
@@ -13,6 +16,26 @@ namespace nx {
 namespace {
 
 constexpr size_t kStepsOfItem = 16;
+
+// Sorts their addresses, so that a deadline finds no values in the sort's own buffer, which would
+// have to be freed on the spot.
+void Sort(std::vector<Variant>& values, const ValueOrder& order) {
+  TimeoutPace pace;
+  std::vector<Variant*> places(values.size());
+  std::iota(places.begin(), places.end(), values.data());
+  std::ranges::stable_sort(places, [&](const Variant* a, const Variant* b) {
+    pace.Step();
+    return order.CompareVariantValues(*a, *b) < 0;
+  });
+  std::vector<Variant> sorted;
+  const ScopeExit free([&] { FreeWithoutWaiting(sorted); });
+  sorted.reserve(values.size());
+  for (Variant* const place : places) {
+    pace.Step();
+    sorted.push_back(std::move(*place));
+  }
+  values.swap(sorted);
+}
 
 }  // namespace
 
@@ -26,6 +49,7 @@ RowSet TnxSqlIn::Select(TnxSqlContext& context, const RowBatch& batch, const Val
 
 void ValueSet::Assign(std::vector<Variant> values, const Comparer& comparer) {
   comparer_ = comparer;
+  FreeWithoutWaiting(values_);
   values_ = std::move(values);
   integers_.clear();
   TimeoutPace pace;
@@ -35,10 +59,7 @@ void ValueSet::Assign(std::vector<Variant> values, const Comparer& comparer) {
   }
   ordered_ = std::ranges::all_of(values_, IsText) || std::ranges::none_of(values_, IsText);
   if (!ordered_) return;
-  std::ranges::stable_sort(values_, [&](const Variant& a, const Variant& b) {
-    pace.Step();
-    return comparer.order.CompareVariantValues(a, b) < 0;
-  });
+  Sort(values_, comparer.order);
   if (!std::ranges::all_of(values_, [](const Variant& value) { return IsInteger(value); })) return;
   integers_.reserve(values_.size());
   for (const Variant& value : values_) {

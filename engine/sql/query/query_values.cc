@@ -6,6 +6,7 @@
 #include <utility>
 #include <vector>
 
+#include "engine/base/scope_exit.h"
 #include "engine/base/thread/free_later.h"
 #include "engine/sql/query/select.h"
 #include "engine/sql/table/database_proxy.h"
@@ -79,6 +80,7 @@ std::optional<std::vector<Variant>> QueryValues::ReadValues(const TnxSqlTablePro
   uint64_t bytes = count * (kBytesPerValue + uint64_t{2} * column.GetLength());
   if (!share_.Reserve(bytes)) return std::nullopt;
   std::vector<Variant> values;
+  const ScopeExit free([&] { FreeWithoutWaiting(values); });
   values.reserve(count);
   const bool fit = ForEachRecord(result, [&](const std::byte* record) {
     Variant value = column.GetValueIn(record);
