@@ -11,6 +11,7 @@
 #include "engine/sql/query/rewriting.h"
 #include "engine/sql/query/subqueries.h"
 #include "engine/sql/table/table_proxy.h"
+#include "engine/sql/tree/sql_error.h"
 #include "engine/sql/value/type_rules.h"
 
 namespace nx {
@@ -210,12 +211,22 @@ const TnxSqlFieldProxy* ColumnIn(TnxSqlContext& context, TnxSqlTableRef& item,
   return column != nullptr && &column->Table() == &table ? column : nullptr;
 }
 
+// Each step turns the comparison round, and moves the moment at which a mismatch would be raised.
+bool AreComparableBothWays(TnxSqlContext& context, TnxFieldType a, TnxFieldType b) try {
+  const auto no_text = [] { return std::string(); };
+  CheckComparable(context, a, b, no_text);
+  CheckComparable(context, b, a, no_text);
+  return true;
+} catch (const EnxInternalSQLException&) {
+  return false;
+}
+
 // IN doesn't refuse two locales as "=" does, and DISTINCT refuses more types.
-bool InComparesAsEquality(const TnxSqlFieldProxy& tested, const TnxSqlFieldProxy& column) {
-  const auto is_text = [](const auto& field) { return IsCharacterFieldType(field.GetType()); };
+bool InComparesAsEquality(TnxSqlContext& context, const TnxSqlFieldProxy& tested,
+                          const TnxSqlFieldProxy& column) {
   if (!AllowsDistinct(column.GetType()) || !AllowsDistinct(tested.GetType())) return false;
-  if (!is_text(tested) && !is_text(column)) return true;
-  return is_text(tested) && is_text(column) &&
+  if (!AreComparableBothWays(context, tested.GetType(), column.GetType())) return false;
+  return !IsCharacterFieldType(tested.GetType()) ||
          LocalesCompatible(tested.GetLocaleDescriptor(), column.GetLocaleDescriptor());
 }
 
@@ -271,7 +282,7 @@ void Flattening::Settle(TnxSqlContext& context, TnxSqlSELECT& select) {
   const auto suits = [&](const Question& question, bool join) {
     const TnxSqlFieldProxy* tested = ColumnIn(context, outer, question.tested);
     const TnxSqlFieldProxy* column = ColumnIn(context, question.table, question.column);
-    if (tested == nullptr || column == nullptr || !InComparesAsEquality(*tested, *column))
+    if (tested == nullptr || column == nullptr || !InComparesAsEquality(context, *tested, *column))
       return false;
     // To look a value up in an index costs less than to read all, and a set less than a join.
     return join ? shows && CanBeJoined(*tested, *column)

@@ -161,6 +161,15 @@ TEST_F(Rewriting, NeverChangesTheRowsWhateverTheTypesTurnOutToBe) {
   }
 }
 
+TEST_F(Rewriting, RaisesNoTypeMismatchThatTheWrittenTextDoesNot) {
+  Sql("CREATE TABLE v (id INT, d DATE, stamp TIMESTAMP, b BOOLEAN); INSERT INTO v (id) VALUES (1)");
+  for (const std::string where :
+       {"id > 5 AND EXISTS (SELECT * FROM v WHERE v.stamp = a.d)", "b IN (SELECT k FROM u)"}) {
+    for (const char* way : {"#S- ", "", "#L+ "})
+      EXPECT_EQ(Rows(way + ("SELECT a.id FROM v a WHERE " + where)), "") << way << where;
+  }
+}
+
 TEST_F(Rewriting, APreparedQueryDecidesAnewForOtherTypes) {
   Query query(*database, "SELECT a.id FROM t a WHERE k IN (SELECT k FROM u)");
   query.Execute();
