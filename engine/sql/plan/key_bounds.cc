@@ -179,8 +179,10 @@ KeyInterval KeyBounds::ForText(const Variant& value) {
   }
   const bool single = shape_.type == nxtChar || shape_.type == nxtWideChar;
   const bool ascii = IsAscii(text.Text());
-  if ((single || !ascii || std::ssize(text.Text()) > shape_.units) && !(Stored(text) == text))
-    return {.nothing = by_codes_ && key_.IsEquality()};
+  if ((single || !ascii || std::ssize(text.Text()) > shape_.units) && !(Stored(text) == text)) {
+    if (!key_.IsEquality() || !key_.same_case) return {};
+    return by_codes_ ? KeyInterval{.nothing = true} : KeyInterval{.unstorable = std::move(text)};
+  }
   if (key_.operation == SqlOperator::kStartsWith) return ForPrefix(text);
   // Beyond ASCII, the bytes of a code page have another order than their characters.
   if (by_codes_ && !ascii && !key_.IsEquality() && shape_.type != nxtWideString) return {};

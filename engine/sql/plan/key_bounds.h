@@ -20,6 +20,9 @@ struct KeyInterval {
   bool exact = false;
   bool nothing = false;        // no row can be accepted
   uint32_t prefix_length = 0;  // so many characters count; 0 for all
+  // Where the ends are open only because the column can't hold the text that is to be equal by the
+  // segment's locale: that text.
+  Variant unstorable = {};
 
   [[nodiscard]] bool IsOpen() const { return !nothing && low.IsEmpty() && high.IsEmpty(); }
   [[nodiscard]] bool IsPoint() const { return !low.IsEmpty() && prefix_length == 0 && low == high; }
@@ -34,6 +37,7 @@ class KeyBounds {
   KeyBounds(TnxSqlContext& context, const KeyFactor& key, const TnxSqlIndexSegmentInfo& segment);
 
   [[nodiscard]] const KeyFactor& Key() const { return key_; }
+  [[nodiscard]] const TnxLocaleDescriptor* Locale() const { return locale_; }
   // Else each interval is the whole index, or nothing.
   [[nodiscard]] bool Narrows() const { return usable_; }
   // Whatever the argument's value, all rows that the factor accepts have the same key here.

@@ -60,6 +60,7 @@ void RepeatedScan::AddKey(TnxSqlContext& context, const KeyFactor& key) {
   if (!relation.IsStrict() || !bounds.AcceptsOneKey(context)) return;
   key_.Add(relation);
   bounds_.push_back(bounds);
+  spellings_.emplace_back();
 }
 
 bool RepeatedScan::Scan(PlanRun& run, TnxSqlRowRange& range, TnxSqlRowRange::Take take,
@@ -121,8 +122,9 @@ bool RepeatedScan::Keep(PlanRun& run, TnxSqlRowRange& range, std::optional<Direc
 }
 
 RepeatedScan::Wanted RepeatedScan::EvaluateKey(TnxSqlContext& context) try {
-  for (KeyBounds& bounds : bounds_) {
-    const KeyInterval interval = bounds.Evaluate(context);
+  for (size_t i = 0; i < bounds_.size(); ++i) {
+    KeyBounds& bounds = bounds_[i];
+    const KeyInterval interval = spellings_[i].Evaluate(context, bounds);
     if (interval.nothing) return Wanted::kNothing;
     if (!interval.IsPoint()) return Wanted::kUnknown;
     bounds.Key().column->SetValueIn(wanted_.data(), interval.low, {.non_strict = true});

@@ -51,8 +51,9 @@ class RepeatedScan {
 
   TnxSqlTableProxy& table_;
   std::vector<KeyBounds> bounds_;
-  JoinKey key_;                    // between the rows and the next one
-  std::vector<std::byte> wanted_;  // a record
+  std::vector<Spellings> spellings_;  // for each of them
+  JoinKey key_;                       // between the rows and the next one
+  std::vector<std::byte> wanted_;     // a record
   Combinations found_;
 
   ChangeWatch watch_;  // for all that follows

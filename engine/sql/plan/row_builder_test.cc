@@ -151,6 +151,18 @@ TEST_F(RowBuilder, ScansALargeInnerTableOnlyWhereThatPaysAndNoOrderShows) {
   EXPECT_LT(read("SELECT SUM(m.id - l.b)" + join + " AND l.b + 0 < 9", "657"), 200);
 }
 
+TEST_F(RowBuilder, TextsOutsideTheCodePageCostASpilledJoinNoScanEach) {
+  Sql("CREATE TABLE narrow(t VARCHAR(200) LOCALE 1033); CREATE TABLE wide(t NCHAR(9) LOCALE 1033);"
+      "INSERT INTO narrow SELECT 'é' || CAST(n + 1000 * id AS VARCHAR(4)) FROM numbers, small;"
+      "INSERT INTO wide SELECT N'ř' || CAST(n + 1000 * id AS NVARCHAR(4)) FROM numbers, small;"
+      // Another spelling of what the narrow column has.
+      "INSERT INTO wide SELECT N'e\u0301' || CAST(n AS NVARCHAR(4)) FROM numbers");
+  database_->BufferManager().Cache().SetBudget(1 << 20);
+  EXPECT_THAT(
+      Sql("#T 10000 SELECT COUNT(*), COUNT(n.t) FROM narrow n RIGHT JOIN wide w ON n.t = w.t"),
+      ElementsAre("11000,1000"));
+}
+
 TEST_F(RowBuilder, RefusesMoreTablesThanTheStackCanJoin) {
   std::string sql = "SELECT TOP 1 1 FROM small";
   for (int i = 0; i < 3000; ++i) sql += fmt::format(", small t{}", i);

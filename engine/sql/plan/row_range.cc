@@ -112,18 +112,29 @@ bool TnxSqlRowRange::Scan(PlanRun& run, Take take, std::optional<Direction> inde
   return sorts_ && !index_order ? ScanSorted(run, take) : ScanRanges(run, take, index_order);
 }
 
-bool TnxSqlRowRange::ScanSorted(PlanRun& run, Take take) {
+std::optional<std::vector<RefNr>> TnxSqlRowRange::FindRefs(PlanRun& run) {
+  const ScopeExit restore(
+      [&run, first_only = std::exchange(run.first_only, false)] { run.first_only = first_only; });
   std::vector<RefNr> refs;
   const auto note = [&](const RowBatch& batch, RowSet rows, bool /*exact*/) {
     for (const RowNumber row : rows) refs.push_back(batch.sources.front().refs[row]);
     return refs.size() <= kMostSortedRefs;
   };
-  if (!ScanRanges(run, note, std::nullopt)) {
-    table_->SetIndex({});
-    return Read(run, take, false, Direction::kForward);
+  return ScanRanges(run, note, std::nullopt) ? std::optional(std::move(refs)) : std::nullopt;
+}
+
+bool TnxSqlRowRange::ScanSorted(PlanRun& run, Take take) {
+  // Equal keys stand by their reference numbers.
+  const bool equal_keys = relation_ && relation_->FindsEqualKeys();
+  if (equal_keys && stored_order_.IsKnownToAscend(run.context, *table_))
+    return ScanRanges(run, take, std::nullopt);
+  std::optional<std::vector<RefNr>> refs = FindRefs(run);
+  if (!refs) {
+    if (equal_keys) stored_order_.Learn(run.context, *table_);  // for the next search
+    return ScanAsStored(run, take);
   }
-  std::ranges::sort(refs);
-  return std::ranges::all_of(refs, [&](const RefNr& ref) {
+  stored_order_.Sort(run.context, *table_, *refs);
+  return std::ranges::all_of(*refs, [&](const RefNr& ref) {
     const std::byte* const record = table_->Buffer();
     const RowBatch::Source source{table_, &record, &ref};
     return !table_->ReadRecordByRefNr(ref) || take({{&source, 1}, 1}, FirstRows(1), false);
@@ -190,7 +201,7 @@ bool TnxSqlRowRange::SetIntegerRange(TnxSqlContext& context) {
 }
 
 KeyInterval TnxSqlRowRange::Evaluate(TnxSqlContext& context, Segment& segment) {
-  KeyInterval interval = segment.primary.Evaluate(context);
+  KeyInterval interval = segment.spellings.Evaluate(context, segment.primary);
   if (!segment.secondary || interval.nothing || interval.prefix_length != 0) return interval;
   KeyInterval second = segment.secondary->Evaluate(context);
   second.exact = false;
@@ -276,7 +287,7 @@ bool TnxSqlRowRange::Read(PlanRun& run, Take take, bool exact, Direction directi
     run.rows_read += batch.count;
     return take(batch, batch.Rows(), exact);
   };
-  const bool first_only = run.first_only && leads_to_sink_ && !sorts_ && exact;
+  const bool first_only = run.first_only && leads_to_sink_ && exact;
   return table_->Scan(count_and_take, direction, {first_only, keys_only_});
 }
 

@@ -7,6 +7,7 @@
 #include "engine/sql/plan/integer_ranges.h"
 #include "engine/sql/plan/key_bounds.h"
 #include "engine/sql/plan/plan_run.h"
+#include "engine/sql/plan/table_surveys.h"
 #include "engine/sql/table/table_proxy.h"
 #include "engine/sql/value/scratch_values.h"
 
@@ -25,9 +26,8 @@ class TnxSqlRowRange {
 
   // Without a relation it is to use no index at all.
   void ReadAsStored() { as_stored_ = true; }
-  // What a relation finds is to come by its reference numbers, unless the order of the index is
-  // wanted. That is the stored order, but for blocks that the file has freed and used again.
-  void SortAsStored() { sorts_ = relation_ && !relation_->FindsEqualKeys(); }
+  // What a relation finds is to come as it is stored, unless the order of the index is wanted.
+  void SortAsStored() { sorts_ = relation_.has_value(); }
   // No other columns of its table are of use. If the keys have them all, no record is read.
   void ReadOnly(std::span<const TnxSqlFieldProxy* const> columns);
   // A row of an exact range meets no further test on its way to the sink of the run.
@@ -55,11 +55,14 @@ class TnxSqlRowRange {
   struct Segment {
     KeyBounds primary;
     std::optional<KeyBounds> secondary;
+    Spellings spellings = {};
   };
 
   bool SelectIndex();
   bool ScanRanges(PlanRun& run, Take take, std::optional<Direction> index_order);
   bool ScanSorted(PlanRun& run, Take take);
+  // Nothing when they are too many to be sorted.
+  std::optional<std::vector<RefNr>> FindRefs(PlanRun& run);
   // False when no row can be in it. Those behind the first segment that isn't one key don't count.
   bool SetRange(TnxSqlContext& context, std::optional<KeyInterval> first, bool& exact);
   bool SetIntegerRange(TnxSqlContext& context);
@@ -71,6 +74,7 @@ class TnxSqlRowRange {
   std::optional<TnxSqlKeyRelation> relation_;
   bool as_stored_ = false;
   bool sorts_ = false;
+  StoredOrder stored_order_;
   bool keys_only_ = false;
   bool leads_to_sink_ = false;
   std::vector<Segment> segments_;
