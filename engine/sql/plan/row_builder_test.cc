@@ -157,9 +157,9 @@ TEST_F(RowBuilder, TextsOutsideTheCodePageCostASpilledJoinNoScanEach) {
       "INSERT INTO wide SELECT N'ř' || CAST(n + 1000 * id AS NVARCHAR(4)) FROM numbers, small;"
       // Another spelling of what the narrow column has.
       "INSERT INTO wide SELECT N'e\u0301' || CAST(n AS NVARCHAR(4)) FROM numbers");
-  database_->BufferManager().Cache().SetBudget(1 << 20);
+  database->BufferManager().Cache().SetBudget(1 << 20);
   EXPECT_THAT(
-      Sql("#T 10000 SELECT COUNT(*), COUNT(n.t) FROM narrow n RIGHT JOIN wide w ON n.t = w.t"),
+      Rows("#T 10000 SELECT COUNT(*), COUNT(n.t) FROM narrow n RIGHT JOIN wide w ON n.t = w.t"),
       ElementsAre("11000,1000"));
 }
 
