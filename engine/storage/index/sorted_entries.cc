@@ -5,7 +5,10 @@
 namespace nx {
 namespace {
 
-constexpr TnxBlockSize kStoredSize = TnxBlockSize::nxbs64k;
+// Small where it can be, since every piece of a sort has one such block in memory.
+TnxBlockSize StoredSize(size_t entry_size) {
+  return entry_size <= 4096 ? TnxBlockSize::nxbs16k : TnxBlockSize::nxbs64k;
+}
 
 }  // namespace
 
@@ -15,7 +18,8 @@ SortedEntries::SortedEntries(std::vector<std::byte> entries, size_t entry_size)
       last_(memory_.end() - static_cast<ptrdiff_t>(entry_size), memory_.end()) {}
 
 SortedEntries::~SortedEntries() {
-  for (const auto& [number, size] : stored_) storage_->ReleaseBlock(number, kStoredSize);
+  for (const auto& [number, size] : stored_)
+    storage_->ReleaseBlock(number, StoredSize(entry_size_));
 }
 
 SortedEntries& SortedEntries::operator=(SortedEntries&& other) noexcept {
@@ -30,8 +34,8 @@ SortedEntries& SortedEntries::operator=(SortedEntries&& other) noexcept {
 
 void SortedEntries::Store(TnxBaseTempStorage& storage) {
   storage_ = &storage;
-  const size_t most = BlockSizeBytes(kStoredSize) / entry_size_ * entry_size_;
-  std::vector<std::byte> block(BlockSizeBytes(kStoredSize));
+  const size_t most = BlockSizeBytes(StoredSize(entry_size_)) / entry_size_ * entry_size_;
+  std::vector<std::byte> block(BlockSizeBytes(StoredSize(entry_size_)));
   while (memory_.size() > most) {
     const size_t start = (memory_.size() - 1) / most * most;
     std::copy(memory_.begin() + static_cast<ptrdiff_t>(start), memory_.end(), block.begin());
@@ -43,10 +47,12 @@ void SortedEntries::Store(TnxBaseTempStorage& storage) {
 
 void SortedEntries::Load() {
   const auto [number, size] = stored_.back();
-  memory_.resize(BlockSizeBytes(kStoredSize));
+  const size_t length = BlockSizeBytes(StoredSize(entry_size_));
+  memory_.reserve(length);  // growing would double it
+  memory_.resize(length);
   storage_->PeekBlock(number, memory_);
   stored_.pop_back();
-  storage_->ReleaseBlock(number, kStoredSize);
+  storage_->ReleaseBlock(number, StoredSize(entry_size_));
   memory_.resize(size);
   position_ = 0;
 }
