@@ -14,7 +14,7 @@ using Guard = DiskFile::Guard;
 
 // So many neighbouring blocks are written at once. The system may keep what came in one write as
 // one piece of its cache, and later writes of single blocks take longer the larger the piece is.
-constexpr size_t kMostBlocks = 32;
+constexpr size_t kMostBlocks = 128;
 // The disk begins with so many blocks of a large fail-safe commit while the rest is written.
 constexpr size_t kSyncAhead = 1024;
 // So many bytes of a journal are held in memory. A commit with more has a journal of its own: two
@@ -74,7 +74,8 @@ void TnxFlushList::CollectChanges() {
                         WriteOrder(version->number, (*file)->Disk()->BlockCount()), version->number,
                         version.get()});
   }
-  std::ranges::sort(changes_, {}, [](const Change& change) {
+  // Most come in this order already, which suits a merge sort.
+  std::ranges::stable_sort(changes_, {}, [](const Change& change) {
     return std::tuple(change.file, change.order, change.number);
   });
 }

@@ -1,33 +1,15 @@
 #include "engine/storage/file/unsynced_writes.h"
 
+#include <xxhash.h>
+#ifdef __x86_64__
+#include <xxh_x86dispatch.h>  // makes it use the widest vectors that the processor has
+#endif
+
 namespace nx {
 namespace {
 
-// Odd numbers without a pattern.
-constexpr uint64_t kSalt = 0x9E3779B97F4A7C15;
-constexpr std::array<uint64_t, 4> kSeeds = {0x243F6A8885A308D3, 0x13198A2E03707345,
-                                            0xA4093822299F31D1, 0x082EFA98EC4E6C89};
-
-uint64_t Mix(uint64_t a, uint64_t b) {
-  __extension__ using Product = unsigned __int128;
-  const Product product = Product{a} * b;
-  return static_cast<uint64_t>(product) ^ static_cast<uint64_t>(product >> 64);
-}
-
-// Never 0, and never stored. The processor works at the four lanes side by side, so that a block
-// costs a small part of its write.
-uint64_t Checksum(Bytes block) {
-  std::array<uint64_t, kSeeds.size()> lanes = kSeeds;
-  for (const std::byte* at = block.data(); at != block.data() + block.size();) {
-    for (uint64_t& lane : lanes) {
-      lane += Mix(Load<uint64_t>(at) ^ kSalt, Load<uint64_t>(at + 8) ^ lane);
-      at += 16;
-    }
-  }
-  uint64_t checksum = 0;
-  for (const uint64_t lane : lanes) checksum = Mix(checksum ^ lane, kSalt);
-  return checksum | 1;
-}
+// Never 0, and never stored.
+uint64_t Checksum(Bytes block) { return XXH3_64bits(block.data(), block.size()) | 1; }
 
 }  // namespace
 
