@@ -70,21 +70,14 @@ uint32_t OpenLeafSlot(const IndexPageLayout& layout, std::byte* leaf, uint32_t s
     new_first = first + count + more <= layout.max_leaf_keys ? first : centred;
   }
   const uint32_t new_slot = new_first + (slot - first);
-  const auto move_lower = [&] {
-    std::memmove(layout.Entry(leaf, new_first), layout.Entry(leaf, first),
-                 size_t{slot - first} * layout.entry_size);
+  const auto move = [&](uint32_t begin, uint32_t end, uint32_t to) {
+    if (to == begin) return;
+    std::memmove(layout.Entry(leaf, to), layout.Entry(leaf, begin),
+                 size_t{end - begin} * layout.entry_size);
   };
-  const auto move_upper = [&] {
-    std::memmove(layout.Entry(leaf, new_slot + more), layout.Entry(leaf, slot),
-                 size_t{first + count - slot} * layout.entry_size);
-  };
-  if (new_first < first) {
-    move_lower();
-    move_upper();
-  } else {
-    move_upper();
-    move_lower();
-  }
+  if (new_first < first) move(first, slot, new_first);
+  move(slot, first + count, new_slot + more);
+  if (new_first > first) move(first, slot, new_first);
   SetWindow(leaf, new_first, count + more);
   return new_slot;
 }

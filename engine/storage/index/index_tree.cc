@@ -36,6 +36,9 @@ uint32_t SearchFrom(uint32_t guess, uint32_t first_step, uint32_t count,
   return Bisect(low, high, is_before);
 }
 
+// So many bytes from its entry a guess tends to be where keys have come at random.
+constexpr size_t kUsualMiss = 256;
+
 // Each look at a page that isn't in the processor's cache would wait for the one before it.
 void ExpectEntries(const std::byte* first, const std::byte* last) {
   constexpr size_t kCacheLine = 64;
@@ -125,8 +128,9 @@ uint32_t IndexTree::CountBefore(const std::byte* entries, uint32_t count, size_t
       if (between.last <= between.first) between = {number(0), number(count - 1)};
       const uint32_t guess = between.Place(order.Number(bound.key), count);
       const uint32_t spread = between.Spread(count);
-      ExpectEntries(entries + (guess - std::min(guess, spread)) * stride,
-                    entries + std::min(guess + spread, count - 1) * stride);
+      const uint32_t near = std::max(spread, static_cast<uint32_t>(kUsualMiss / stride));
+      ExpectEntries(entries + (guess - std::min(guess, near)) * stride,
+                    entries + std::min(guess + near, count - 1) * stride);
       const uint32_t place = SearchFrom(guess, spread, count, is_before);
       between = place > 0 && place < count ? Between{number(place - 1), number(place)} : Between{};
       return place;
