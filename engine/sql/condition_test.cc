@@ -9,8 +9,8 @@
 #include "engine/base/scope_exit.h"
 #include "engine/base/thread/thread_context.h"
 #include "engine/sql/condition/like_pattern.h"
+#include "engine/sql/host/sql_testing.h"
 #include "engine/sql/register_classes.h"
-#include "engine/sql/sql_testing.h"
 #include "engine/sql/tree/parse.h"
 
 namespace nx {

@@ -9,8 +9,8 @@
 #include "engine/sql/expression/factors.h"
 #include "engine/sql/expression/parameter.h"
 #include "engine/sql/expression/values.h"
+#include "engine/sql/host/sql_testing.h"
 #include "engine/sql/register_classes.h"
-#include "engine/sql/sql_testing.h"
 #include "engine/sql/tree/parse.h"
 
 namespace nx {

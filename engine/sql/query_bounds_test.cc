@@ -17,7 +17,7 @@
 
 #include "engine/base/setting_testing.h"
 #include "engine/base/thread/thread_context.h"
-#include "engine/sql/sql_testing.h"
+#include "engine/sql/host/sql_testing.h"
 #include "engine/storage/file/buffer_manager.h"
 
 namespace nx {

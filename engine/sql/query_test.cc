@@ -5,9 +5,9 @@
 #include <string>
 #include <tuple>
 
+#include "engine/sql/host/sql_testing.h"
 #include "engine/sql/query/select.h"
 #include "engine/sql/routine/script.h"
-#include "engine/sql/sql_testing.h"
 #include "engine/sql/tree/parse.h"
 #include "engine/storage/file/buffer_manager.h"
 

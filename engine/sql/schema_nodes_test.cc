@@ -3,10 +3,10 @@
 #include <string>
 #include <string_view>
 
+#include "engine/sql/host/sql_testing.h"
 #include "engine/sql/register_classes.h"
 #include "engine/sql/routine/script.h"
 #include "engine/sql/schema/alter_table.h"
-#include "engine/sql/sql_testing.h"
 #include "engine/sql/tree/parse.h"
 
 namespace nx {

@@ -4,7 +4,7 @@
 #include <string>
 
 #include "engine/dictionary/filter_descriptor.h"
-#include "engine/sql/sql_testing.h"
+#include "engine/sql/host/sql_testing.h"
 
 namespace nx {
 namespace {

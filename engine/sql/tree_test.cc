@@ -5,9 +5,9 @@
 #include <string>
 #include <vector>
 
+#include "engine/sql/host/sql_testing.h"
 #include "engine/sql/register_classes.h"
 #include "engine/sql/routine/script.h"
-#include "engine/sql/sql_testing.h"
 #include "engine/sql/tree/parse.h"
 
 namespace nx {

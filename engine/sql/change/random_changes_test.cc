@@ -13,7 +13,7 @@
 #include <string>
 #include <vector>
 
-#include "engine/sql/sql_testing.h"
+#include "engine/sql/host/sql_testing.h"
 
 namespace nx {
 namespace {

@@ -2,7 +2,7 @@
 
 #include "engine/server/cursor/table_change.h"
 #include "engine/server/fulltext_testing.h"
-#include "engine/sql/sql_testing.h"
+#include "engine/sql/host/sql_testing.h"
 
 namespace nx {
 namespace {

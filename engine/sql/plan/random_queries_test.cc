@@ -8,7 +8,7 @@
 #include <memory>
 #include <random>
 
-#include "engine/sql/sql_testing.h"
+#include "engine/sql/host/sql_testing.h"
 
 namespace nx {
 namespace {

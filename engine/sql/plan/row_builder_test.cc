@@ -3,7 +3,7 @@
 #include <chrono>
 #include <thread>
 
-#include "engine/sql/sql_testing.h"
+#include "engine/sql/host/sql_testing.h"
 #include "engine/storage/file/buffer_manager.h"
 
 namespace nx {

@@ -4,7 +4,7 @@
 #include <map>
 #include <random>
 
-#include "engine/sql/sql_testing.h"
+#include "engine/sql/host/sql_testing.h"
 #include "engine/sql/table/key_numbers.h"
 
 namespace nx {

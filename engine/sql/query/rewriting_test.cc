@@ -5,7 +5,7 @@
 #include <tuple>
 
 #include "engine/server/tables_testing.h"
-#include "engine/sql/sql_testing.h"
+#include "engine/sql/host/sql_testing.h"
 
 namespace nx {
 namespace {

@@ -1,6 +1,6 @@
 #include <gtest/gtest.h>
 
-#include "engine/sql/sql_testing.h"
+#include "engine/sql/host/sql_testing.h"
 
 namespace nx {
 namespace {

@@ -1,4 +1,4 @@
-#include "engine/sql/sql_testing.h"
+#include "engine/sql/host/sql_testing.h"
 
 #include <fmt/format.h>
 
