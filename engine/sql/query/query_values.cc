@@ -18,6 +18,8 @@ namespace {
 
 // What a set takes for a value, beside its text.
 constexpr size_t kBytesPerValue = 48;
+// Each text is a piece of the heap, and the heap stops everybody while it joins the freed ones.
+constexpr uint32_t kMostTexts = 1 << 18;
 
 // False when the value doesn't fit into the column.
 bool TrySetValue(const TnxSqlFieldProxy& column, std::byte* record, const Variant& value) {
@@ -77,6 +79,8 @@ const ValueSet* QueryValues::AsSet(TnxSqlContext& context) {
 std::optional<std::vector<Variant>> QueryValues::ReadValues(const TnxSqlTableProxy& result) {
   const TnxSqlFieldProxy& column = result.Fields().front();
   const uint32_t count = RowStoreOf(result).Count();
+  if (searchable_ && IsCharacterFieldType(column.GetType()) && count > kMostTexts)
+    return std::nullopt;
   uint64_t bytes = count * (kBytesPerValue + uint64_t{2} * column.GetLength());
   if (!share_.Reserve(bytes)) return std::nullopt;
   std::vector<Variant> values;
