@@ -9,6 +9,7 @@
 
 #include "bench/bench.h"
 #include "bench/peer.h"
+#include "engine/host/connection.h"
 #include "engine/sql/host/embedded_engine.h"
 
 // The same SQL on this engine and on SQLite.

@@ -7,8 +7,8 @@
 #include <vector>
 
 #include "bench/bench.h"
-#include "engine/dictionary/data_dictionary.h"
-#include "engine/dictionary/key_engine.h"
+#include "engine/dictionary/descriptor/data_dictionary.h"
+#include "engine/dictionary/key/key_engine.h"
 #include "engine/dictionary/register_classes.h"
 
 namespace nx {

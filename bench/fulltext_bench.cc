@@ -5,7 +5,7 @@
 
 #include "bench/bench.h"
 #include "bench/peer.h"
-#include "engine/dictionary/token_key_engine.h"
+#include "engine/dictionary/fulltext/token_key_engine.h"
 #include "engine/server/cursor/table_cursor.h"
 #include "engine/server/fulltext_testing.h"
 

@@ -12,7 +12,7 @@
 
 #include "bench/bench.h"
 #include "bench/peer.h"
-#include "engine/dictionary/data_dictionary.h"
+#include "engine/dictionary/descriptor/data_dictionary.h"
 #include "engine/server/cursor/table_cursor.h"
 #include "engine/server/register_classes.h"
 #include "engine/server/session/server_engine.h"

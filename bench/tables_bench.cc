@@ -12,7 +12,7 @@
 
 #include "bench/bench.h"
 #include "bench/peer.h"
-#include "engine/dictionary/data_dictionary.h"
+#include "engine/dictionary/descriptor/data_dictionary.h"
 #include "engine/dictionary/register_classes.h"
 #include "engine/storage/file/storage_testing.h"
 #include "engine/storage/index/index_bulk_builder.h"

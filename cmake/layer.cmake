@@ -1,16 +1,21 @@
-# nx_layer(NAME FOLDER folder USES libraries...)
+# nx_layer(NAME FOLDERS folders... USES libraries...)
 #
-# Makes the library nx_NAME from every source in the folder and those inside it, and the program
+# Makes the library nx_NAME from every source in the folders and those inside them, and the program
 # nx_NAME_test from every *_test.cc there. Helpers that tests of several layers share stand in
-# *_testing.cc and are part of nx_NAME_testing. A folder without sources makes nothing yet, and the
+# *_testing.cc and are part of nx_NAME_testing. Folders without sources make nothing yet, and the
 # layers above it see through it to what it uses.
 function(nx_layer NAME)
-  cmake_parse_arguments(LAYER "" "FOLDER" "USES" ${ARGN})
-  set(ROOT ${PROJECT_SOURCE_DIR}/${LAYER_FOLDER})
-  file(GLOB_RECURSE SOURCES CONFIGURE_DEPENDS ${ROOT}/*.cc)
-  file(GLOB_RECURSE HEADERS CONFIGURE_DEPENDS ${ROOT}/*.h)
-  file(GLOB_RECURSE TESTS CONFIGURE_DEPENDS ${ROOT}/*_test.cc)
-  file(GLOB_RECURSE TESTING CONFIGURE_DEPENDS ${ROOT}/*_testing.cc)
+  cmake_parse_arguments(LAYER "" "" "FOLDERS;USES" ${ARGN})
+  list(TRANSFORM LAYER_FOLDERS PREPEND ${PROJECT_SOURCE_DIR}/ OUTPUT_VARIABLE ROOTS)
+  list(GET ROOTS 0 ROOT)
+  list(TRANSFORM ROOTS APPEND /*.cc OUTPUT_VARIABLE ALL_SOURCES)
+  list(TRANSFORM ROOTS APPEND /*.h OUTPUT_VARIABLE ALL_HEADERS)
+  list(TRANSFORM ROOTS APPEND /*_test.cc OUTPUT_VARIABLE ALL_TESTS)
+  list(TRANSFORM ROOTS APPEND /*_testing.cc OUTPUT_VARIABLE ALL_TESTING)
+  file(GLOB_RECURSE SOURCES CONFIGURE_DEPENDS ${ALL_SOURCES})
+  file(GLOB_RECURSE HEADERS CONFIGURE_DEPENDS ${ALL_HEADERS})
+  file(GLOB_RECURSE TESTS CONFIGURE_DEPENDS ${ALL_TESTS})
+  file(GLOB_RECURSE TESTING CONFIGURE_DEPENDS ${ALL_TESTING})
   list(REMOVE_ITEM SOURCES ${TESTS} ${TESTING} "")
 
   if(SOURCES)

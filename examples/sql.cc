@@ -15,9 +15,10 @@
 #include <thread>
 #include <vector>
 
+#include "engine/host/connection.h"
+#include "engine/host/query.h"
+#include "engine/host/result_printer.h"
 #include "engine/sql/host/embedded_engine.h"
-#include "engine/sql/host/query.h"
-#include "engine/sql/host/result_printer.h"
 #include "engine/sql/host/script_splitter.h"
 
 namespace {

@@ -5,7 +5,7 @@
 #include <cstdlib>
 
 #include "engine/base/thread/thread_context.h"
-#include "engine/dictionary/data_dictionary.h"
+#include "engine/dictionary/descriptor/data_dictionary.h"
 #include "engine/dictionary/register_classes.h"
 
 namespace {

@@ -5,8 +5,8 @@
 #include <cstdint>
 
 #include "engine/base/thread/thread_context.h"
-#include "engine/dictionary/data_dictionary.h"
-#include "engine/dictionary/filter_engine.h"
+#include "engine/dictionary/descriptor/data_dictionary.h"
+#include "engine/dictionary/filter/filter_engine.h"
 #include "engine/dictionary/register_classes.h"
 
 namespace {

@@ -6,7 +6,7 @@
 #include <optional>
 
 #include "engine/base/stream/value_stream.h"
-#include "engine/dictionary/mapper_descriptor.h"
+#include "engine/dictionary/descriptor/mapper_descriptor.h"
 #include "fuzz/try.h"
 
 namespace {

@@ -3,7 +3,7 @@
 #include <string>
 #include <vector>
 
-#include "engine/dictionary/data_dictionary.h"
+#include "engine/dictionary/descriptor/data_dictionary.h"
 #include "engine/storage/disk/file_system_testing.h"
 #include "engine/storage/file/storage_testing.h"
 #include "engine/storage/table/stream_engine.h"

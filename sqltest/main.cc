@@ -1,4 +1,4 @@
-// nx_sqltest runs files of SQL tests, several at a time. docs/sql_tests.md has their format.
+// nx_sqltest runs files of SQL tests, several at a time. docs/guide/sql_tests.md has their format.
 
 #include <fmt/format.h>
 

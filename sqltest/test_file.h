@@ -7,7 +7,7 @@
 
 namespace nx {
 
-// One record of a file in the format of sqllogictest, as docs/sql_tests.md describes it.
+// One record of a file in the format of sqllogictest, as docs/guide/sql_tests.md describes it.
 struct TestRecord {
   enum class Kind { kStatement, kError, kQuery, kConnection, kRestart };
   enum class Sort { kNone, kRows, kValues };

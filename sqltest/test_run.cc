@@ -10,8 +10,9 @@
 #include <sstream>
 #include <stdexcept>
 
+#include "engine/host/connection.h"
+#include "engine/host/query.h"
 #include "engine/sql/host/embedded_engine.h"
-#include "engine/sql/host/query.h"
 #include "sqltest/test_file.h"
 
 namespace nx {

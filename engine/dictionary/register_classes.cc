@@ -2,15 +2,15 @@
 
 #include <mutex>
 
-#include "engine/dictionary/comp_key_engine.h"
-#include "engine/dictionary/data_dictionary.h"
-#include "engine/dictionary/filter_descriptor.h"
-#include "engine/dictionary/filter_engine.h"
-#include "engine/dictionary/fulltext_descriptor.h"
-#include "engine/dictionary/ref_integrity_descriptor.h"
-#include "engine/dictionary/ref_key_engine.h"
-#include "engine/dictionary/token_key_descriptor.h"
-#include "engine/dictionary/token_key_engine.h"
+#include "engine/dictionary/descriptor/data_dictionary.h"
+#include "engine/dictionary/filter/filter_descriptor.h"
+#include "engine/dictionary/filter/filter_engine.h"
+#include "engine/dictionary/fulltext/fulltext_descriptor.h"
+#include "engine/dictionary/fulltext/token_key_descriptor.h"
+#include "engine/dictionary/fulltext/token_key_engine.h"
+#include "engine/dictionary/key/comp_key_engine.h"
+#include "engine/dictionary/key/ref_key_engine.h"
+#include "engine/dictionary/rules/ref_integrity_descriptor.h"
 
 namespace nx {
 namespace {

@@ -4,7 +4,7 @@
 
 #include "engine/base/locale/code_page.h"
 #include "engine/base/locale/text_buffer.h"
-#include "engine/dictionary/table_descriptor.h"
+#include "engine/dictionary/descriptor/table_descriptor.h"
 
 namespace nx {
 namespace {

@@ -6,8 +6,8 @@
 #include <string_view>
 #include <vector>
 
-#include "engine/dictionary/fields_source.h"
-#include "engine/dictionary/filter_descriptor.h"
+#include "engine/dictionary/filter/filter_descriptor.h"
+#include "engine/dictionary/record/fields_source.h"
 #include "engine/interface/abstract_database.h"
 #include "engine/interface/cursor_types.h"
 

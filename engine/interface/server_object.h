@@ -34,7 +34,7 @@ enum class ObjectKind : uint8_t {
 };
 
 // Something that lives in an engine, from a session to a cursor: its birth, its ID and its end.
-// docs/server.md tells the whole story.
+// docs/design/server.md tells the whole story.
 //
 // Made by Make, and held by its parent until it ends: letting go of it closes nothing (see Owned).
 // It holds its parent in turn. Whoever calls an object holds it for the length of the call, and its

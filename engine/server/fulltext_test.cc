@@ -8,7 +8,7 @@
 #include "engine/base/hex_testing.h"
 #include "engine/base/locale/text_mapping.h"
 #include "engine/base/setting_testing.h"
-#include "engine/dictionary/token_key_engine.h"
+#include "engine/dictionary/fulltext/token_key_engine.h"
 #include "engine/server/cursor/table_change.h"
 #include "engine/server/fulltext_testing.h"
 #include "engine/storage/disk/file_system_testing.h"

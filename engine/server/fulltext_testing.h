@@ -1,7 +1,7 @@
 #pragma once
 
-#include "engine/dictionary/fulltext_descriptor.h"
-#include "engine/dictionary/token_key_descriptor.h"
+#include "engine/dictionary/fulltext/fulltext_descriptor.h"
+#include "engine/dictionary/fulltext/token_key_descriptor.h"
 #include "engine/server/tables_testing.h"
 
 namespace nx {

@@ -7,7 +7,7 @@
 #include <string_view>
 
 #include "engine/base/error_testing.h"
-#include "engine/dictionary/data_dictionary.h"
+#include "engine/dictionary/descriptor/data_dictionary.h"
 #include "engine/server/session/server_database.h"
 #include "engine/server/session/server_engine.h"
 #include "engine/server/session/server_session.h"

@@ -7,8 +7,8 @@
 #include <utility>
 #include <vector>
 
-#include "engine/dictionary/data_dictionary.h"
-#include "engine/dictionary/mapper_descriptor.h"
+#include "engine/dictionary/descriptor/data_dictionary.h"
+#include "engine/dictionary/descriptor/mapper_descriptor.h"
 #include "engine/interface/abstract_cursor.h"
 #include "engine/interface/abstract_database.h"
 #include "engine/interface/abstract_task_info.h"

@@ -2,7 +2,7 @@
 
 #include "engine/base/thread/thread_context.h"
 #include "engine/base/value/date_time.h"
-#include "engine/dictionary/data_dictionary.h"
+#include "engine/dictionary/descriptor/data_dictionary.h"
 #include "engine/server/session/server_database.h"
 #include "engine/sql/text/passwords.h"
 

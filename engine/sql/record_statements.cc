@@ -6,8 +6,8 @@
 #include <vector>
 
 #include "engine/base/scope_exit.h"
-#include "engine/dictionary/filter_engine.h"
-#include "engine/dictionary/sql_check_statement.h"
+#include "engine/dictionary/filter/filter_engine.h"
+#include "engine/dictionary/rules/sql_check_statement.h"
 #include "engine/interface/abstract_cursor.h"
 #include "engine/server/session/server_database.h"
 #include "engine/server/session/server_session.h"

@@ -9,12 +9,13 @@
 
 #include "engine/base/locale/code_page.h"
 #include "engine/base/scope_exit.h"
-#include "engine/dictionary/data_dictionary.h"
+#include "engine/dictionary/descriptor/data_dictionary.h"
+#include "engine/interface/statement_parameters.h"
 #include "engine/server/cursor/table_cursor.h"
 #include "engine/server/session/server_session.h"
+#include "engine/sql/expression/parameter.h"
 #include "engine/sql/routine/session_statements.h"
 #include "engine/sql/sql_engine.h"
-#include "engine/sql/statement_parameters.h"
 #include "engine/sql/text/passwords.h"
 #include "engine/sql/tree/parse.h"
 
@@ -98,14 +99,14 @@ void TnxSqlStatement::PrepareText() {
   }
   if (database_ == nullptr) database_ = &ProxyOf(ServerDatabase());
   context_ = std::make_unique<TnxSqlContext>(database_, session.ClientDefaultLocale());
-  const KeptTables::Run run(kept_tables_, *database_);
+  const StatementTables::Run run(statement_tables_, *database_);
   block_->Simplify(*context_);
   block_->BindAndPrepare(*context_);
 }
 
 void TnxSqlStatement::PrepareStoredProc() {
   if (database_ == nullptr) database_ = &ProxyOf(ServerDatabase());
-  const KeptTables::Run run(kept_tables_, *database_);
+  const StatementTables::Run run(statement_tables_, *database_);
   procedure_ = LoadProcedure(*database_, text_);
   context_ = std::make_unique<TnxSqlContext>(database_, nullptr);
   context_->parameters.resize(procedure_->parameters.Count());
@@ -196,7 +197,7 @@ ErrorCode TnxSqlStatement::Execute(std::shared_ptr<TnxAbstractCursor>& cursor,
 }
 
 ErrorCode TnxSqlStatement::Run(StatementResult& result) {
-  const KeptTables::Run run(kept_tables_, *database_);
+  const StatementTables::Run run(statement_tables_, *database_);
   if (procedure_) {
     if (run.Outdated()) procedure_->ClearBinding();
     // A transaction that it has begun and not ended would swallow the client's next changes.

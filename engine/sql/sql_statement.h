@@ -7,7 +7,7 @@
 #include "engine/server/session/server_statement.h"
 #include "engine/sql/routine/procedure.h"
 #include "engine/sql/routine/script.h"
-#include "engine/sql/table/kept_tables.h"
+#include "engine/sql/table/statement_tables.h"
 
 namespace nx {
 
@@ -52,7 +52,7 @@ class TnxSqlStatement final : public TnxServerStatement {
   TnxSqlEngine& engine_;
   TnxSqlDatabaseProxy* database_ = nullptr;
   std::string text_;  // or the name of the procedure
-  KeptTables kept_tables_;
+  StatementTables statement_tables_;
   std::unique_ptr<TnxSqlContext> context_;  // has the values of the parameters
   std::vector<size_t> longest_values_;      // that each parameter has had
   bool binding_outdated_ = false;

@@ -3,7 +3,7 @@
 
 #include <string>
 
-#include "engine/dictionary/filter_descriptor.h"
+#include "engine/dictionary/filter/filter_descriptor.h"
 #include "engine/sql/host/sql_testing.h"
 
 namespace nx {

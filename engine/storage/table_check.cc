@@ -1,6 +1,6 @@
 #include "engine/storage/table_check.h"
 
-#include "engine/dictionary/data_dictionary.h"
+#include "engine/dictionary/descriptor/data_dictionary.h"
 #include "engine/storage/fulltext/fulltext_table_engine.h"
 #include "engine/storage/index/indices_engine.h"
 #include "engine/storage/table/auto_inc_engine.h"

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "engine/dictionary/data_dictionary.h"
+#include "engine/dictionary/descriptor/data_dictionary.h"
 #include "engine/dictionary/register_classes.h"
 #include "engine/storage/register_classes.h"
 

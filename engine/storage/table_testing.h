@@ -7,7 +7,7 @@
 #include <string_view>
 #include <vector>
 
-#include "engine/dictionary/data_dictionary.h"
+#include "engine/dictionary/descriptor/data_dictionary.h"
 #include "engine/storage/file/storage_testing.h"
 #include "engine/storage/table/blob_engine.h"
 #include "engine/storage/table/record_engine.h"

@@ -45,7 +45,7 @@ const Collator& Collator::For(LocaleId locale, uint32_t flags) {
   return *collator;
 }
 
-// docs/locale.md has this as a table.
+// docs/design/locale.md has this as a table.
 Collator::Collator(LocaleId locale, uint32_t flags) {
   UErrorCode error = U_ZERO_ERROR;
   collator_.reset(icu::Collator::createInstance(icu::Locale(IcuLocaleName(locale).c_str()), error));

@@ -16,7 +16,7 @@
 namespace nx {
 
 // The engine's tagged values. Dictionaries in table files, settings, exception data and the bodies
-// of messages are made of them, so their bytes never change: docs/value_stream.md draws each form.
+// of messages are made of them, so their bytes never change: docs/format/value_stream.md draws each form.
 enum class ValueTag : uint8_t {
   vaNull = 0,
   vaList = 1,

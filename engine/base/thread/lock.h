@@ -12,7 +12,7 @@
 
 namespace nx {
 
-// docs/locks.md gives the order in which the engine's locks are taken.
+// docs/design/locks.md gives the order in which the engine's locks are taken.
 
 // Mutual exclusion; the owning thread may lock again and unlocks as often.
 using TnxPadlock = std::recursive_mutex;

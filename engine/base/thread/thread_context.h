@@ -6,6 +6,7 @@
 #include <optional>
 
 #include "engine/base/error.h"
+#include "engine/base/version.h"
 
 namespace nx {
 
@@ -110,7 +111,6 @@ class CopyingScope {
 };
 
 // The version of the peer whose request the thread serves; the engine's own version otherwise.
-inline constexpr int32_t nxEngineVersion = 31100;
 int32_t GetThreadPeerVersion();
 void SetThreadPeerVersion(int32_t version);
 

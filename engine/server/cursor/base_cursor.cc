@@ -2,7 +2,7 @@
 
 #include <array>
 
-#include "engine/dictionary/data_dictionary.h"
+#include "engine/dictionary/descriptor/data_dictionary.h"
 #include "engine/server/cursor/batch_reader.h"
 #include "engine/server/cursor/table_cursor.h"
 

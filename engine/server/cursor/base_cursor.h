@@ -5,9 +5,9 @@
 #include <optional>
 #include <string_view>
 
-#include "engine/dictionary/default_value_engine.h"
-#include "engine/dictionary/filter_engine.h"
-#include "engine/dictionary/validation_engine.h"
+#include "engine/dictionary/filter/filter_engine.h"
+#include "engine/dictionary/rules/default_value_engine.h"
+#include "engine/dictionary/rules/validation_engine.h"
 #include "engine/interface/abstract_cursor.h"
 #include "engine/interface/abstract_session.h"
 #include "engine/server/cursor/cursor_operations.h"

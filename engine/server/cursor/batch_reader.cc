@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
-#include "engine/dictionary/fields_descriptor.h"
+#include "engine/dictionary/descriptor/fields_descriptor.h"
 #include "engine/server/cursor/table_cursor.h"
 
 namespace nx {

@@ -5,7 +5,7 @@
 
 #include "engine/base/error_code.h"
 #include "engine/base/stream/stream.h"
-#include "engine/dictionary/fields_source.h"
+#include "engine/dictionary/record/fields_source.h"
 #include "engine/interface/cursor_types.h"
 
 namespace nx {

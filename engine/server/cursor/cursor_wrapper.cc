@@ -1,7 +1,7 @@
 #include "engine/server/cursor/cursor_wrapper.h"
 
 #include "engine/base/locale/code_page.h"
-#include "engine/dictionary/fields_descriptor.h"
+#include "engine/dictionary/descriptor/fields_descriptor.h"
 
 namespace nx {
 

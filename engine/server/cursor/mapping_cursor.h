@@ -5,8 +5,8 @@
 #include <optional>
 #include <vector>
 
-#include "engine/dictionary/bookmark.h"
-#include "engine/dictionary/data_dictionary.h"
+#include "engine/dictionary/descriptor/data_dictionary.h"
+#include "engine/dictionary/key/bookmark.h"
 #include "engine/server/cursor/base_cursor.h"
 
 namespace nx {

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
-#include "engine/dictionary/data_dictionary.h"
+#include "engine/dictionary/descriptor/data_dictionary.h"
 #include "engine/server/cursor/table_work.h"
 #include "engine/server/table/server_root_table.h"
 #include "engine/server/table/server_transaction.h"

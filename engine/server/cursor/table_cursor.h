@@ -22,7 +22,7 @@ class TnxBlobLinkHandler;
 class TnxKeyFieldsSource;
 class TnxPassthroughBlobHandler;
 
-// A cursor on a table or a result. docs/record_change.md follows a change through it.
+// A cursor on a table or a result. docs/design/record_change.md follows a change through it.
 //
 // Holds no BlockScope and no content lock between its calls. What is said of sbc operations in
 // CursorOperations holds for all that follows; those that return no code throw.

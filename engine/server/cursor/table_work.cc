@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "engine/base/thread/thread_context.h"
-#include "engine/dictionary/table_descriptor.h"
+#include "engine/dictionary/descriptor/table_descriptor.h"
 #include "engine/server/table/server_base_table.h"
 
 namespace nx {

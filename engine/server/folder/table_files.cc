@@ -7,7 +7,7 @@
 #include <tuple>
 
 #include "engine/base/guid.h"
-#include "engine/dictionary/data_dictionary.h"
+#include "engine/dictionary/descriptor/data_dictionary.h"
 #include "engine/interface/names.h"
 #include "engine/storage/disk/file_system.h"
 #include "engine/storage/file/table_header.h"

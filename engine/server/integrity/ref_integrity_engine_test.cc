@@ -1,7 +1,7 @@
 #include <fmt/format.h>
 #include <gmock/gmock.h>
 
-#include "engine/dictionary/ref_integrity_descriptor.h"
+#include "engine/dictionary/rules/ref_integrity_descriptor.h"
 #include "engine/server/tables_testing.h"
 
 namespace nx {

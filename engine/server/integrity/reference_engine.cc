@@ -5,7 +5,7 @@
 #include <algorithm>
 
 #include "engine/base/service/error_conversion.h"
-#include "engine/dictionary/table_descriptor.h"
+#include "engine/dictionary/descriptor/table_descriptor.h"
 #include "engine/interface/names.h"
 
 namespace nx {

@@ -5,8 +5,8 @@
 #include <string>
 #include <vector>
 
-#include "engine/dictionary/record_layout.h"
-#include "engine/dictionary/ref_integrity_descriptor.h"
+#include "engine/dictionary/record/record_layout.h"
+#include "engine/dictionary/rules/ref_integrity_descriptor.h"
 #include "engine/server/cursor/table_cursor.h"
 #include "engine/server/mapping/field_mapper.h"
 

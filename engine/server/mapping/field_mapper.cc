@@ -5,7 +5,7 @@
 
 #include "engine/base/locale/code_page.h"
 #include "engine/base/locale/format_settings.h"
-#include "engine/dictionary/field_descriptor.h"
+#include "engine/dictionary/descriptor/field_descriptor.h"
 #include "engine/server/mapping/routines.h"
 
 namespace nx {

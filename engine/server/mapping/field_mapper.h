@@ -5,7 +5,7 @@
 #include <optional>
 
 #include "engine/base/value/native_value.h"
-#include "engine/dictionary/mapper_descriptor.h"
+#include "engine/dictionary/descriptor/mapper_descriptor.h"
 
 namespace nx {
 

@@ -7,7 +7,7 @@
 
 #include "engine/base/value/decimal.h"
 #include "engine/base/value/value_text.h"
-#include "engine/dictionary/data_dictionary.h"
+#include "engine/dictionary/descriptor/data_dictionary.h"
 
 namespace nx {
 namespace {

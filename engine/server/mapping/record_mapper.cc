@@ -9,8 +9,8 @@
 #include <map>
 
 #include "engine/base/value/value_text.h"
-#include "engine/dictionary/key_engine.h"
-#include "engine/dictionary/table_descriptor.h"
+#include "engine/dictionary/descriptor/table_descriptor.h"
+#include "engine/dictionary/key/key_engine.h"
 #include "engine/interface/abstract_session.h"
 #include "engine/server/cursor/base_cursor.h"
 

@@ -6,8 +6,8 @@
 #include <string_view>
 #include <vector>
 
-#include "engine/dictionary/default_value_engine.h"
-#include "engine/dictionary/record_layout.h"
+#include "engine/dictionary/record/record_layout.h"
+#include "engine/dictionary/rules/default_value_engine.h"
 #include "engine/server/mapping/field_mapper.h"
 
 namespace nx {

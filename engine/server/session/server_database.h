@@ -6,7 +6,7 @@
 #include <string>
 #include <string_view>
 
-#include "engine/dictionary/dictionary_item.h"
+#include "engine/dictionary/descriptor/dictionary_item.h"
 #include "engine/interface/base_server_engine.h"
 #include "engine/server/session/database_services.h"
 #include "engine/server/session/server_trans_context.h"

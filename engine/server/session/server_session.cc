@@ -5,10 +5,10 @@
 #include <algorithm>
 #include <charconv>
 
-#include "engine/dictionary/default_value_descriptor.h"
-#include "engine/dictionary/locale_descriptor.h"
-#include "engine/dictionary/ref_integrity_descriptor.h"
-#include "engine/dictionary/validation_descriptor.h"
+#include "engine/dictionary/descriptor/default_value_descriptor.h"
+#include "engine/dictionary/descriptor/locale_descriptor.h"
+#include "engine/dictionary/descriptor/validation_descriptor.h"
+#include "engine/dictionary/rules/ref_integrity_descriptor.h"
 #include "engine/interface/names.h"
 #include "engine/server/folder/open_folders.h"
 #include "engine/server/session/server_database.h"

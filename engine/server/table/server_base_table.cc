@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <set>
 
-#include "engine/dictionary/table_descriptor.h"
+#include "engine/dictionary/descriptor/table_descriptor.h"
 #include "engine/interface/names.h"
 #include "engine/server/table/table_use.h"
 #include "engine/storage/cache/block_scope.h"

@@ -2,7 +2,7 @@
 
 #include <string_view>
 
-#include "engine/dictionary/data_dictionary.h"
+#include "engine/dictionary/descriptor/data_dictionary.h"
 
 namespace nx {
 

@@ -6,7 +6,7 @@
 #include <memory>
 #include <optional>
 
-#include "engine/dictionary/validation_engine.h"
+#include "engine/dictionary/rules/validation_engine.h"
 #include "engine/storage/fulltext/fulltext_table_engine.h"
 #include "engine/storage/index/index_bulk_builder.h"
 

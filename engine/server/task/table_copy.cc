@@ -4,7 +4,7 @@
 
 #include <utility>
 
-#include "engine/dictionary/validation_engine.h"
+#include "engine/dictionary/rules/validation_engine.h"
 #include "engine/server/folder/server_folder.h"
 #include "engine/server/mapping/record_mapper.h"
 #include "engine/storage/index/index_bulk_builder.h"

@@ -5,7 +5,7 @@
 #include <string>
 #include <vector>
 
-#include "engine/dictionary/mapper_descriptor.h"
+#include "engine/dictionary/descriptor/mapper_descriptor.h"
 #include "engine/server/task/task_progress.h"
 #include "engine/server/task/task_table.h"
 

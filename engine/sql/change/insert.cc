@@ -7,9 +7,9 @@
 
 #include "engine/base/thread/thread_context.h"
 #include "engine/sql/change/assignment.h"
+#include "engine/sql/result/result_tables.h"
 #include "engine/sql/table/database_proxy.h"
 #include "engine/sql/table/record_copier.h"
-#include "engine/sql/table/result_tables.h"
 #include "engine/sql/tree/column_names.h"
 
 namespace nx {

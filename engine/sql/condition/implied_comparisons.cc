@@ -6,7 +6,7 @@
 #include <utility>
 #include <vector>
 
-#include "engine/dictionary/locale_descriptor.h"
+#include "engine/dictionary/descriptor/locale_descriptor.h"
 #include "engine/sql/condition/comparison.h"
 #include "engine/sql/expression/builtin_functions.h"
 #include "engine/sql/expression/cast.h"

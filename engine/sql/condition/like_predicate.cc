@@ -6,7 +6,7 @@
 #include <string>
 
 #include "engine/base/locale/code_page.h"
-#include "engine/dictionary/fields_source.h"
+#include "engine/dictionary/record/fields_source.h"
 #include "engine/sql/condition/comparer.h"
 #include "engine/sql/expression/factors.h"
 #include "engine/sql/value/type_rules.h"

@@ -3,7 +3,7 @@
 #include <cstdint>
 #include <optional>
 
-#include "engine/dictionary/fields_source.h"
+#include "engine/dictionary/record/fields_source.h"
 #include "engine/sql/expression/expr_node.h"
 #include "engine/sql/value/value_order.h"
 

@@ -8,7 +8,7 @@
 
 #include "engine/base/locale/code_page.h"
 #include "engine/base/locale/collator.h"
-#include "engine/dictionary/locale_descriptor.h"
+#include "engine/dictionary/descriptor/locale_descriptor.h"
 #include "engine/sql/expression/builtin_functions.h"
 #include "engine/sql/value/type_rules.h"
 

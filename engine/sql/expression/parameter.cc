@@ -7,6 +7,7 @@
 
 #include "engine/base/stream/stream.h"
 #include "engine/base/stream/value_stream.h"
+#include "engine/interface/statement_parameters.h"
 #include "engine/sql/expression/literals.h"
 #include "engine/sql/value/arithmetic.h"
 #include "engine/sql/value/type_rules.h"
@@ -130,6 +131,18 @@ void OpenParameterEnvelope(TypedValue& parameter) {
   std::vector<std::byte> text(static_cast<size_t>(count));
   reader.Read(text);
   parameter.value = Variant(Variant(AnsiText(text)).ToText());
+}
+
+TypedValue ValueOfParameter(const TnxSqlParamDesc& parameter) {
+  const bool given = !parameter.piData.empty() &&
+                     parameter.piParamType != TnxParamType::nxptOutput &&
+                     parameter.piParamType != TnxParamType::nxptResult;
+  const FieldShape shape = ShapeOfParameter(parameter, given);
+  TypedValue typed{.type = shape.type};
+  if (given && shape.type != TnxFieldType::nxtInterval)
+    typed.value = nxFieldToVariant(shape, parameter.piData);
+  OpenParameterEnvelope(typed);
+  return typed;
 }
 
 }  // namespace nx

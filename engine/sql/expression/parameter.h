@@ -4,6 +4,7 @@
 #include <string>
 #include <string_view>
 
+#include "engine/interface/engine_types.h"
 #include "engine/sql/expression/simple_expression.h"
 
 namespace nx {
@@ -42,5 +43,9 @@ class TnxSqlFacParm final : public TnxSqlFac {
 // type, and for a short string its bytes. Whoever takes a parameter from a client passes it through
 // here, which leaves all others as they are. Throws when the envelope is damaged.
 void OpenParameterEnvelope(TypedValue& parameter);
+
+// What a client sent. NULL for a parameter that only gives a value back. Throws kInvalidParameter
+// where the bytes aren't those of the type.
+TypedValue ValueOfParameter(const TnxSqlParamDesc& parameter);
 
 }  // namespace nx

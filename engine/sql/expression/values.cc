@@ -5,7 +5,7 @@
 #include <functional>
 #include <type_traits>
 
-#include "engine/dictionary/fields_source.h"
+#include "engine/dictionary/record/fields_source.h"
 #include "engine/sql/value/arithmetic.h"
 
 namespace nx {

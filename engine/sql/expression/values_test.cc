@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "engine/base/error.h"
-#include "engine/dictionary/fields_source.h"
+#include "engine/dictionary/record/fields_source.h"
 #include "engine/sql/expression/aggregate_counters.h"
 #include "engine/sql/expression/median.h"
 #include "engine/sql/value/arithmetic.h"

@@ -24,22 +24,4 @@ class EmbeddedEngine {
   TnxServerEngine server_;
 };
 
-// A session with one database, on a folder that exists. Used by one thread at a time.
-class Connection {
- public:
-  // A time-out of 0 would never wait for a lock.
-  static constexpr uint32_t kTimeout = 24 * 60 * 60 * 1000;
-
-  Connection(TnxBaseServerEngine& engine, std::string_view folder, uint32_t timeout = kTimeout);
-
-  [[nodiscard]] TnxAbstractSession& Session() const { return *session_; }
-  [[nodiscard]] TnxAbstractDatabase& Database() const { return *database_; }
-  // Any thread: calls off the statement that runs, or the next one.
-  void Cancel() const { session_->Failed(false); }
-
- private:
-  Owned<TnxAbstractSession> session_;
-  std::shared_ptr<TnxAbstractDatabase> database_;
-};
-
 }  // namespace nx

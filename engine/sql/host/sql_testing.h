@@ -7,11 +7,12 @@
 #include <string_view>
 
 #include "engine/base/setting_testing.h"
+#include "engine/host/connection.h"
+#include "engine/host/query.h"
 #include "engine/server/server_testing.h"
 #include "engine/sql/host/embedded_engine.h"
-#include "engine/sql/host/query.h"
-#include "engine/sql/proxy_testing.h"
 #include "engine/sql/sql_engine.h"
+#include "engine/sql/table/proxy_testing.h"
 #include "engine/sql/tree/node.h"
 
 namespace nx {

@@ -8,11 +8,11 @@
 
 #include "engine/base/locale/letter_case.h"
 #include "engine/sql/condition/condition.h"
-#include "engine/sql/plan/change_watch.h"
-#include "engine/sql/plan/full_text.h"
-#include "engine/sql/plan/hash_join.h"
-#include "engine/sql/plan/merge_join.h"
-#include "engine/sql/plan/standard_join.h"
+#include "engine/sql/plan/access/change_watch.h"
+#include "engine/sql/plan/access/full_text.h"
+#include "engine/sql/plan/join/hash_join.h"
+#include "engine/sql/plan/join/merge_join.h"
+#include "engine/sql/plan/join/standard_join.h"
 #include "engine/sql/tree/root_node.h"
 
 namespace nx {

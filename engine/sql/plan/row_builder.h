@@ -2,7 +2,7 @@
 
 #include <memory>
 
-#include "engine/sql/plan/row_request.h"
+#include "engine/sql/plan/access/row_request.h"
 
 namespace nx {
 
@@ -10,7 +10,7 @@ class TnxSqlContext;
 
 // Finds the combinations of rows, one of each of some tables, for which a condition is true: by a
 // hash join, a merge join, an access plan over indices or a plain nested loop. It tells the
-// statement's log how it decided. docs/query_plans.md has the whole way.
+// statement's log how it decided. docs/design/query_plans.md has the whole way.
 //
 // A statement keeps its builder from one run to the next and destroys it before it clears its
 // binding. The plan is kept too, so that a rerun only evaluates the keys and sets the ranges. It is

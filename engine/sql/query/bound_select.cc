@@ -12,10 +12,10 @@
 #include "engine/sql/query/join.h"
 #include "engine/sql/query/rewriting.h"
 #include "engine/sql/query/subqueries.h"
-#include "engine/sql/table/distinct_rows.h"
-#include "engine/sql/table/repetition_filter.h"
-#include "engine/sql/table/result_rows.h"
-#include "engine/sql/table/table_changes.h"
+#include "engine/sql/result/distinct_rows.h"
+#include "engine/sql/result/repetition_filter.h"
+#include "engine/sql/result/result_operations.h"
+#include "engine/sql/table/schema_changes.h"
 #include "engine/sql/table/table_indices.h"
 #include "engine/sql/value/type_rules.h"
 
@@ -132,7 +132,7 @@ bool BoundSelect::HasUniqueRows() const {
   // What DISTINCT makes of a join or a copy is sorted, also where that rewriting was spared.
   if (select_.from->items.Count() > 1 || select_.flattening.MayJoin() || item.wrapped) return false;
   const TnxSqlTableProxy& table = item.Table();
-  if (table.IsTemporaryResult()) return false;
+  if (!table.IsStored()) return false;
   std::vector<int32_t> fields;
   for (const Column& column : columns_.All()) {
     if (column.source.field == nullptr || !select_.Owns(*column.source.field)) return false;

@@ -2,9 +2,9 @@
 
 #include <utility>
 
+#include "engine/sql/result/result_operations.h"
+#include "engine/sql/result/result_tables.h"
 #include "engine/sql/table/database_proxy.h"
-#include "engine/sql/table/result_rows.h"
-#include "engine/sql/table/result_tables.h"
 #include "engine/sql/tree/context.h"
 
 namespace nx {
@@ -24,7 +24,7 @@ CalledTable::CalledTable(TnxSqlContext& context, Call call)
     : first_rows_(RowsOfCall(context, call)), run_(context.Run()) {
   table_ = context.Database().CreateResultTable(VisibleColumns(*first_rows_));
   // The next execution of the statement may meet other columns.
-  if (KeptTables* statement = KeptTables::Running(context.Database()))
+  if (StatementTables* statement = StatementTables::Running(context.Database()))
     statement->DependOnSystemTable();
 }
 

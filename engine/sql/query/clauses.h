@@ -3,7 +3,7 @@
 #include <cstdint>
 #include <string_view>
 
-#include "engine/dictionary/key_field_descriptor.h"
+#include "engine/dictionary/descriptor/key_field_descriptor.h"
 #include "engine/sql/expression/data_type.h"
 #include "engine/sql/expression/simple_expression.h"
 #include "engine/sql/tree/column_names.h"

@@ -6,7 +6,7 @@
 
 #include "engine/base/thread/thread_context.h"
 #include "engine/sql/expression/factors.h"
-#include "engine/sql/plan/key_relation.h"
+#include "engine/sql/plan/access/key_relation.h"
 #include "engine/sql/query/result_columns.h"
 #include "engine/sql/query/rewriting.h"
 #include "engine/sql/query/subqueries.h"

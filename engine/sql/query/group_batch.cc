@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "engine/sql/table/result_rows.h"
+#include "engine/sql/result/result_operations.h"
 
 namespace nx {
 namespace {

@@ -9,9 +9,9 @@
 #include "engine/base/scope_exit.h"
 #include "engine/base/thread/thread_context.h"
 #include "engine/sql/query/group_batch.h"
+#include "engine/sql/result/result_operations.h"
 #include "engine/sql/table/database_proxy.h"
-#include "engine/sql/table/result_rows.h"
-#include "engine/sql/table/table_changes.h"
+#include "engine/sql/table/schema_changes.h"
 #include "engine/sql/value/type_rules.h"
 
 namespace nx {

@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "engine/sql/expression/aggregate.h"
-#include "engine/sql/plan/row_request.h"
+#include "engine/sql/plan/access/row_request.h"
 #include "engine/sql/query/row_writer.h"
 #include "engine/sql/table/key_numbers.h"
 #include "engine/sql/table/table_proxy.h"

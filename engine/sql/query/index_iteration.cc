@@ -47,9 +47,9 @@ IndexIteration::IndexIteration(TnxSqlContext& context, const TnxSqlSELECT& selec
   if (!std::ranges::all_of(keys, is_own) || !FollowKeys(context, columns, keys)) return;
   TnxSqlTableProxy& table = select.from->items[0].Table();
   if (!table.IsResult()) groups_ = KeyGroups::Find(table, keys);
-  outcome_ = groups_                     ? Outcome::kOwnIndex
-             : table.IsTemporaryResult() ? Outcome::kTemporaryIndex
-                                         : Outcome::kNoIndex;
+  outcome_ = groups_             ? Outcome::kOwnIndex
+             : !table.IsStored() ? Outcome::kTemporaryIndex
+                                 : Outcome::kNoIndex;
 }
 
 // Groups that an index serves go on as a query with DISTINCT, which looks for that index again.

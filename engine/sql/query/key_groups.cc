@@ -2,10 +2,10 @@
 
 #include <cstring>
 
-#include "engine/dictionary/key_engine.h"
+#include "engine/dictionary/key/key_engine.h"
 #include "engine/server/cursor/table_cursor.h"
-#include "engine/sql/plan/output_order.h"
-#include "engine/sql/table/result_rows.h"
+#include "engine/sql/plan/access/output_order.h"
+#include "engine/sql/result/result_operations.h"
 #include "engine/sql/table/table_indices.h"
 
 namespace nx {

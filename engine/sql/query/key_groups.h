@@ -7,7 +7,7 @@
 #include <string>
 #include <vector>
 
-#include "engine/sql/plan/row_request.h"
+#include "engine/sql/plan/access/row_request.h"
 #include "engine/sql/table/table_proxy.h"
 
 namespace nx {

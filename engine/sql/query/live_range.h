@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "engine/sql/condition/condition.h"
-#include "engine/sql/plan/key_bounds.h"
+#include "engine/sql/plan/access/key_bounds.h"
 
 namespace nx {
 

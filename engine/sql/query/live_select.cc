@@ -11,7 +11,7 @@
 #include "engine/sql/query/bound_select.h"
 #include "engine/sql/query/live_range.h"
 #include "engine/sql/query/subqueries.h"
-#include "engine/sql/table/live_result.h"
+#include "engine/sql/result/live_result.h"
 
 namespace nx {
 namespace {
@@ -36,8 +36,7 @@ std::string_view ObjectionToClauses(TnxSqlContext& context, const TnxSqlSELECT& 
   if (!select.into.Empty()) return "Query has INTO clause";
   if (table.IsSystemTable()) return "Request is for a system table";
   if (select.from->items.Count() > 1) return "Request is for multi-table query";
-  if (table.IsTemporaryResult() || item.column_names)
-    return "Outermost table is an intermediate result";
+  if (!table.IsStored() || item.column_names) return "Outermost table is an intermediate result";
   if (bound.IsGrouped()) return "Query is grouped";
   if (select.top_count.IsWritten()) return "Request is limited";
   if (select.distinct) return "Request is for distinct values";

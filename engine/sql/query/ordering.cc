@@ -2,7 +2,7 @@
 
 #include <fmt/format.h>
 
-#include "engine/sql/table/result_rows.h"
+#include "engine/sql/result/result_operations.h"
 #include "engine/sql/value/type_rules.h"
 
 namespace nx {

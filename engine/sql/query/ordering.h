@@ -4,8 +4,8 @@
 #include <span>
 #include <vector>
 
-#include "engine/dictionary/locale_descriptor.h"
-#include "engine/sql/plan/row_request.h"
+#include "engine/dictionary/descriptor/locale_descriptor.h"
+#include "engine/sql/plan/access/row_request.h"
 #include "engine/sql/query/result_columns.h"
 #include "engine/storage/rows/row_order.h"
 

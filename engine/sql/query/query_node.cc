@@ -5,7 +5,7 @@
 #include "engine/sql/query/join.h"
 #include "engine/sql/query/select.h"
 #include "engine/sql/query/subqueries.h"
-#include "engine/sql/table/result_rows.h"
+#include "engine/sql/result/result_operations.h"
 #include "engine/sql/tree/node_classes.h"
 
 namespace nx {

@@ -9,8 +9,8 @@
 #include "engine/base/scope_exit.h"
 #include "engine/base/thread/free_later.h"
 #include "engine/sql/query/select.h"
+#include "engine/sql/result/result_operations.h"
 #include "engine/sql/table/database_proxy.h"
-#include "engine/sql/table/result_rows.h"
 #include "engine/sql/value/type_rules.h"
 
 namespace nx {

@@ -7,7 +7,7 @@
 
 #include "engine/base/identifiers.h"
 #include "engine/sql/expression/factors.h"
-#include "engine/sql/table/table_changes.h"
+#include "engine/sql/table/schema_changes.h"
 #include "engine/sql/table/table_proxy.h"
 
 namespace nx {

@@ -6,7 +6,7 @@
 
 #include "engine/base/identifiers.h"
 #include "engine/sql/expression/simple_expression.h"
-#include "engine/sql/table/result_rows.h"
+#include "engine/sql/result/result_operations.h"
 #include "engine/sql/value/type_rules.h"
 
 namespace nx {

@@ -10,9 +10,9 @@
 #include "engine/sql/query/live_select.h"
 #include "engine/sql/query/rewriting.h"
 #include "engine/sql/query/subqueries.h"
-#include "engine/sql/table/result_rows.h"
-#include "engine/sql/table/result_tables.h"
-#include "engine/sql/table/table_changes.h"
+#include "engine/sql/result/result_operations.h"
+#include "engine/sql/result/result_tables.h"
+#include "engine/sql/table/schema_changes.h"
 
 namespace nx {
 namespace {

@@ -6,7 +6,7 @@
 #include <string_view>
 
 #include "engine/sql/condition/condition.h"
-#include "engine/sql/plan/key_source.h"
+#include "engine/sql/plan/access/key_source.h"
 #include "engine/sql/query/clauses.h"
 #include "engine/sql/query/flattening.h"
 #include "engine/sql/query/table_ref.h"

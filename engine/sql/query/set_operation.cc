@@ -5,9 +5,9 @@
 #include <algorithm>
 
 #include "engine/sql/query/row_writer.h"
+#include "engine/sql/result/distinct_rows.h"
+#include "engine/sql/result/result_operations.h"
 #include "engine/sql/table/database_proxy.h"
-#include "engine/sql/table/distinct_rows.h"
-#include "engine/sql/table/result_rows.h"
 
 namespace nx {
 namespace {

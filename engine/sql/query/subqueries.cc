@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <array>
 
-#include "engine/sql/table/result_rows.h"
+#include "engine/sql/result/result_operations.h"
 
 namespace nx {
 namespace {

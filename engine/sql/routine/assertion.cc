@@ -6,8 +6,8 @@
 
 #include "engine/base/thread/thread_context.h"
 #include "engine/sql/expression/expr_node.h"
+#include "engine/sql/result/result_tables.h"
 #include "engine/sql/table/database_proxy.h"
-#include "engine/sql/table/result_tables.h"
 #include "engine/sql/table/table_proxy.h"
 #include "engine/sql/value/value_order.h"
 

@@ -8,8 +8,8 @@
 
 #include "engine/base/scope_exit.h"
 #include "engine/base/thread/thread_context.h"
+#include "engine/sql/result/result_tables.h"
 #include "engine/sql/routine/variables.h"
-#include "engine/sql/table/result_tables.h"
 #include "engine/sql/table/table_proxy.h"
 #include "engine/sql/value/type_rules.h"
 

@@ -5,7 +5,7 @@
 #include <array>
 #include <utility>
 
-#include "engine/dictionary/locale_descriptor.h"
+#include "engine/dictionary/descriptor/locale_descriptor.h"
 
 namespace nx {
 

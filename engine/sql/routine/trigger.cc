@@ -2,7 +2,7 @@
 
 #include <fmt/format.h>
 
-#include "engine/dictionary/locale_descriptor.h"
+#include "engine/dictionary/descriptor/locale_descriptor.h"
 #include "engine/sql/table/table_proxy.h"
 #include "engine/sql/tree/column_names.h"
 
@@ -47,7 +47,7 @@ ErrorCode TnxSqlCREATETRIGGER::Execute(TnxSqlContext& context, StatementResult& 
     RaiseStatementError(fmt::format("Unable to obtain exclusive access to table: \"{}\"{}",
                                     target.Text(), target.PositionText()));
   }
-  if (table->IsTemporaryResult() || target.Text().starts_with('#'))
+  if (!table->IsStored() || target.Text().starts_with('#'))
     throw EnxInternalSQLException("Triggers on temporary tables are not supported");
   locale_id = context.Locale() ? static_cast<int32_t>(context.Locale()->Locale()) : 0;
   Store(owner, RoutineKind::kTrigger, target.Text());

@@ -5,7 +5,7 @@
 #include <utility>
 #include <vector>
 
-#include "engine/dictionary/locale_descriptor.h"
+#include "engine/dictionary/descriptor/locale_descriptor.h"
 #include "engine/sql/routine/routine.h"
 #include "engine/sql/table/table_proxy.h"
 #include "engine/sql/value/type_rules.h"

@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "engine/sql/table/database_proxy.h"
-#include "engine/sql/table/table_changes.h"
+#include "engine/sql/table/schema_changes.h"
 #include "engine/sql/table/table_indices.h"
 #include "engine/sql/table/table_proxy.h"
 #include "engine/sql/tree/context.h"

@@ -5,8 +5,8 @@
 #include <algorithm>
 #include <set>
 
-#include "engine/dictionary/table_descriptor.h"
-#include "engine/sql/table/result_tables.h"
+#include "engine/dictionary/descriptor/table_descriptor.h"
+#include "engine/sql/result/result_tables.h"
 #include "engine/sql/table/routine_dictionary.h"
 #include "engine/sql/table/table_proxy.h"
 #include "engine/sql/tree/context.h"

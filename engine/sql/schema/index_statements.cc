@@ -8,7 +8,7 @@
 #include "engine/sql/schema/dependents.h"
 #include "engine/sql/table/database_proxy.h"
 #include "engine/sql/table/foreign_keys.h"
-#include "engine/sql/table/table_changes.h"
+#include "engine/sql/table/schema_changes.h"
 #include "engine/sql/table/table_indices.h"
 #include "engine/sql/table/table_proxy.h"
 #include "engine/sql/tree/context.h"
@@ -61,7 +61,7 @@ ErrorCode TnxSqlCREATEINDEX::Execute(TnxSqlContext& context, StatementResult& /*
   CheckNotInAtomicBlock();
   const auto target =
       OpenForChange(context.Database().GetNamedDatabase(database.Text()), table.Text());
-  if (target->IsTemporaryResult() && target->GetRecordCount() > 0) {
+  if (!target->IsStored() && target->GetRecordCount() > 0) {
     throw EnxInternalSQLException(
         "You cannot add an index to a non-empty # table. Use a ## or ### table instead");
   }

@@ -4,7 +4,7 @@
 
 #include <array>
 
-#include "engine/dictionary/locale_descriptor.h"
+#include "engine/dictionary/descriptor/locale_descriptor.h"
 
 namespace nx {
 namespace {

@@ -3,7 +3,7 @@
 #include <array>
 #include <vector>
 
-#include "engine/dictionary/ref_integrity_descriptor.h"
+#include "engine/dictionary/rules/ref_integrity_descriptor.h"
 #include "engine/server/integrity/reference_engine.h"
 #include "engine/sql/system/definitions.h"
 #include "engine/sql/system/stored_tables.h"

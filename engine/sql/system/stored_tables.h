@@ -5,7 +5,7 @@
 #include <string>
 #include <string_view>
 
-#include "engine/dictionary/data_dictionary.h"
+#include "engine/dictionary/descriptor/data_dictionary.h"
 #include "engine/sql/system/system_table.h"
 
 namespace nx {

@@ -1,6 +1,6 @@
 #include <gmock/gmock.h>
 
-#include "engine/sql/proxy_testing.h"
+#include "engine/sql/table/proxy_testing.h"
 
 namespace nx {
 namespace {

@@ -4,7 +4,7 @@
 
 #include <algorithm>
 
-#include "engine/dictionary/data_dictionary.h"
+#include "engine/dictionary/descriptor/data_dictionary.h"
 #include "engine/interface/engine_extender.h"
 #include "engine/server/cursor/table_cursor.h"
 #include "engine/server/folder/table_files.h"
@@ -174,14 +174,16 @@ std::unique_ptr<TnxSqlTableProxy> TnxSqlDatabaseProxy::OpenStoredTable(std::stri
                                        BreakMarks(name), kStandardMessageMark));
   }
   auto table = std::make_unique<TnxSqlTableProxy>(*this, std::move(cursor), Kind::kStored, name);
-  if (KeptTables* statement = KeptTables::Running(*this); statement != nullptr && options.kept)
+  if (StatementTables* statement = StatementTables::Running(*this);
+      statement != nullptr && options.kept)
     table->cursor_->Join(*statement);
   return table;
 }
 
 std::unique_ptr<TnxSqlTableProxy> TnxSqlDatabaseProxy::OpenTemporaryTable(std::string_view name) {
   if (IsDictionaryTableName(name)) {
-    if (KeptTables* statement = KeptTables::Running(*this)) statement->DependOnSystemTable();
+    if (StatementTables* statement = StatementTables::Running(*this))
+      statement->DependOnSystemTable();
     return system_tables.open(*this, name);
   }
   const auto table = FindByName(temporaries_, name);
@@ -303,7 +305,7 @@ void TnxSqlDatabaseProxy::StartTransactionWith(std::span<TnxSqlTableProxy* const
                                                TransactionOptions options) {
   std::vector<TnxAbstractCursor*> cursors;
   for (const TnxSqlTableProxy* table : tables) {
-    if (!table->IsTemporaryResult()) cursors.push_back(&table->Cursor());
+    if (table->IsStored()) cursors.push_back(&table->Cursor());
   }
   if (InSnapshot() && !cursors.empty()) throw EnxBaseException(ErrorCode::kTableReadOnly);
   database_.Context().stcTransactionStartWith(

@@ -11,7 +11,7 @@
 #include "engine/base/locale/format_settings.h"
 #include "engine/base/value/variant.h"
 #include "engine/interface/names.h"
-#include "engine/sql/table/kept_tables.h"
+#include "engine/sql/table/statement_tables.h"
 
 namespace nx {
 
@@ -45,7 +45,7 @@ struct OpenOptions {
   std::string_view alias = {};
   std::string_view password = {};
   bool raise = true;  // when a table exists but can't be opened
-  bool kept = true;   // among the KeptTables of the running statement
+  bool kept = true;   // among the StatementTables of the running statement
 };
 
 struct TransactionOptions {
@@ -140,7 +140,7 @@ class TnxSqlDatabaseProxy {
   std::string current_database_name;
 
  private:
-  friend class KeptTables;
+  friend class StatementTables;
   friend class TnxSqlTableProxy;  // counts itself
   struct Secondary;
   struct TemporaryTable;
@@ -162,8 +162,8 @@ class TnxSqlDatabaseProxy {
   int32_t explicit_depth_ = 0;
   TnxSqlDatabaseProxy* primary_ = nullptr;
   size_t open_tables_ = 0;
-  KeptTables* running_ = nullptr;  // of the statement under way
-  uint64_t generation_ = 0;        // counts when "#" tables and other databases come and go
+  StatementTables* running_ = nullptr;  // of the statement under way
+  uint64_t generation_ = 0;             // counts when "#" tables and other databases come and go
   std::vector<TemporaryTable> temporaries_;
   std::vector<Secondary> secondaries_;
   std::unique_ptr<TnxSqlPSMDictionary> routines_;

@@ -1,9 +1,9 @@
 #include <gmock/gmock.h>
 
 #include "engine/base/error_testing.h"
-#include "engine/sql/proxy_testing.h"
+#include "engine/sql/table/proxy_testing.h"
 #include "engine/sql/table/routine_dictionary.h"
-#include "engine/sql/table/table_changes.h"
+#include "engine/sql/table/schema_changes.h"
 #include "engine/sql/tree/column_names.h"
 
 namespace nx {
@@ -71,10 +71,10 @@ TEST_F(DatabaseProxyTest, ARestingStatementIsInNobodysWayAndLearnsWhatHasChanged
   Create(Pupils(), {"1,Petr"});
   AddView(database_, "v");
   TnxSqlDatabaseProxy& other = Connect();
-  KeptTables tables;
+  StatementTables tables;
   std::unique_ptr<TnxSqlTableProxy> pupils;
   const auto binds_anew = [&] {
-    const KeptTables::Run run(tables, database_);
+    const StatementTables::Run run(tables, database_);
     if (run.Outdated() || pupils == nullptr) {
       pupils = Open("Pupils", OpenKind::kRead);
       (void)MarkOf("v");

@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <array>
 
-#include "engine/dictionary/table_descriptor.h"
+#include "engine/dictionary/descriptor/table_descriptor.h"
 #include "engine/sql/tree/sql_error.h"
 #include "engine/sql/value/type_rules.h"
 

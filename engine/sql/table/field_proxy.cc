@@ -8,7 +8,7 @@
 
 #include "engine/base/locale/code_page.h"
 #include "engine/base/stream/stream.h"
-#include "engine/dictionary/field_descriptor.h"
+#include "engine/dictionary/descriptor/field_descriptor.h"
 #include "engine/server/cursor/table_cursor.h"
 #include "engine/sql/table/database_proxy.h"
 #include "engine/sql/table/table_proxy.h"

@@ -6,7 +6,7 @@
 
 #include "engine/base/locale/locale.h"
 #include "engine/base/value/variant.h"
-#include "engine/dictionary/fields_source.h"
+#include "engine/dictionary/record/fields_source.h"
 #include "engine/sql/tree/row_batch.h"
 
 namespace nx {

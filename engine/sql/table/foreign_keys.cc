@@ -5,12 +5,12 @@
 #include <algorithm>
 #include <array>
 
-#include "engine/dictionary/data_dictionary.h"
-#include "engine/dictionary/ref_integrity_descriptor.h"
+#include "engine/dictionary/descriptor/data_dictionary.h"
+#include "engine/dictionary/rules/ref_integrity_descriptor.h"
 #include "engine/server/session/server_database.h"
 #include "engine/sql/table/database_proxy.h"
 #include "engine/sql/table/linked_change.h"
-#include "engine/sql/table/table_changes.h"
+#include "engine/sql/table/schema_changes.h"
 #include "engine/sql/table/table_definition.h"
 #include "engine/sql/table/table_indices.h"
 #include "engine/sql/table/table_proxy.h"
@@ -290,7 +290,7 @@ bool HasEnded(const TnxSqlDatabaseProxy& database, std::string_view table) {
 // Of one index, or of all; never the table itself. Those of a "#" table know nothing about it.
 LinkedChange::Tables OpenMasters(const TnxSqlTableProxy& detail, std::string_view only_index = {}) {
   LinkedChange::Tables masters;
-  if (detail.IsTemporaryResult()) return masters;
+  if (!detail.IsStored()) return masters;
   LinkedChange::FinishInterrupted(detail.Database());
   for (const IndexInfo& index : detail.Indices()) {
     if (!IsDetailIndexName(index.name) || (!only_index.empty() && index.name != only_index))

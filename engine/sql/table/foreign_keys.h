@@ -40,7 +40,7 @@ struct TnxSqlForeignKeyConstraint {
 };
 
 // These change a table and its masters, all of them or none (see LinkedChange). A table that they
-// are given is open exclusively; like the changes of table_changes.h, they close it.
+// are given is open exclusively; like the changes of schema_changes.h, they close it.
 
 // Adds the constraints to the description of a detail table and to their masters, then lets the
 // caller make or change the detail. Throws when a master has no key that fits.

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "engine/server/cursor/table_cursor.h"
-#include "engine/sql/table/table_changes.h"
+#include "engine/sql/table/schema_changes.h"
 #include "engine/sql/table/table_indices.h"
 #include "engine/sql/table/table_proxy.h"
 #include "engine/sql/tree/sql_error.h"
@@ -94,7 +94,7 @@ void AddIndex(TnxSqlTableProxy& table, std::string_view name, TnxIndexDups dups,
   const auto is_optional = [&](const TnxIndexFieldDef& segment) {
     return !table.GetField(segment.field).Descriptor().Required();
   };
-  if (primary && !table.IsTemporaryResult() && std::ranges::any_of(segments, is_optional)) {
+  if (primary && table.IsStored() && std::ranges::any_of(segments, is_optional)) {
     StructureChange change(table);
     change.AddIndex(name, dups, primary, segments, constraint_name);
     return change.Apply();

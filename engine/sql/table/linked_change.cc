@@ -7,11 +7,11 @@
 
 #include "engine/base/hash.h"
 #include "engine/base/thread/thread_context.h"
-#include "engine/dictionary/ref_integrity_descriptor.h"
+#include "engine/dictionary/rules/ref_integrity_descriptor.h"
 #include "engine/interface/names.h"
 #include "engine/server/session/server_database.h"
 #include "engine/sql/table/routine_dictionary.h"
-#include "engine/sql/table/table_changes.h"
+#include "engine/sql/table/schema_changes.h"
 #include "engine/sql/table/table_proxy.h"
 
 namespace nx {

@@ -1,6 +1,6 @@
 #include "engine/sql/table/proxy_cursor.h"
 
-#include "engine/sql/table/kept_tables.h"
+#include "engine/sql/table/statement_tables.h"
 
 namespace nx {
 
@@ -17,7 +17,7 @@ void ProxyCursor::Reset(std::shared_ptr<TnxServerTableCursor> cursor) {
   cursor_ = std::move(cursor);
 }
 
-void ProxyCursor::Join(KeptTables& tables) {
+void ProxyCursor::Join(StatementTables& tables) {
   tables.cursors_.push_back(this);
   tables_ = &tables;
 }

@@ -7,9 +7,9 @@
 
 namespace nx {
 
-class KeptTables;
+class StatementTables;
 
-// The cursor of a table proxy, which ends with this at the latest. Among the KeptTables of a
+// The cursor of a table proxy, which ends with this at the latest. Among the StatementTables of a
 // statement it rests between two runs, and whoever wants its table may close it then.
 class ProxyCursor {
  public:
@@ -26,7 +26,7 @@ class ProxyCursor {
   void Reset(std::shared_ptr<TnxServerTableCursor> cursor = nullptr);
 
   // For the cursor of a stored table.
-  void Join(KeptTables& tables);
+  void Join(StatementTables& tables);
   void Leave();
   void Rest();
   // False when it was closed meanwhile.
@@ -37,7 +37,7 @@ class ProxyCursor {
 
   Owned<TnxServerTableCursor> cursor_;                         // empty while it rests
   std::unique_ptr<KeptCursor<TnxServerTableCursor>> resting_;  // made for the first rest
-  KeptTables* tables_ = nullptr;
+  StatementTables* tables_ = nullptr;
 };
 
 }  // namespace nx

@@ -94,7 +94,8 @@ std::vector<std::string> TnxSqlPSMDictionary::GetTableTriggers(std::string_view 
 }
 
 std::unique_ptr<TnxSqlNode> TnxSqlPSMDictionary::Load(RoutineKind kind, std::string_view name) {
-  if (KeptTables* statement = KeptTables::Running(database_)) statement->DependOnRoutines(*this);
+  if (StatementTables* statement = StatementTables::Running(database_))
+    statement->DependOnRoutines(*this);
   if (const TnxSqlNode* tree = Enabled(kind).Tree(name)) return tree->Clone();
   throw EnxInternalSQLException(
       fmt::format("Error loading {} {}", RoutineWords::Of(kind).noun, name));

@@ -7,7 +7,7 @@
 #include "engine/base/locale/letter_case.h"
 #include "engine/server/cursor/table_cursor.h"
 #include "engine/server/session/server_database.h"
-#include "engine/sql/table/table_changes.h"
+#include "engine/sql/table/schema_changes.h"
 #include "engine/sql/table/table_indices.h"
 #include "engine/sql/table/table_proxy.h"
 #include "engine/sql/tree/node.h"

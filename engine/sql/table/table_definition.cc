@@ -3,7 +3,7 @@
 #include <fmt/format.h>
 
 #include "engine/base/locale/code_page.h"
-#include "engine/dictionary/data_dictionary.h"
+#include "engine/dictionary/descriptor/data_dictionary.h"
 #include "engine/sql/table/database_proxy.h"
 #include "engine/sql/tree/sql_error.h"
 #include "engine/sql/value/type_rules.h"

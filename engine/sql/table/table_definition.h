@@ -5,8 +5,8 @@
 #include <string_view>
 #include <vector>
 
-#include "engine/dictionary/block_size.h"
-#include "engine/dictionary/index_descriptor.h"
+#include "engine/dictionary/descriptor/block_size.h"
+#include "engine/dictionary/descriptor/index_descriptor.h"
 #include "engine/sql/table/field_def_list.h"
 #include "engine/sql/table/foreign_keys.h"
 

@@ -5,11 +5,11 @@
 #include <algorithm>
 
 #include "engine/base/locale/code_page.h"
-#include "engine/dictionary/table_descriptor.h"
-#include "engine/dictionary/token_key_descriptor.h"
+#include "engine/dictionary/descriptor/table_descriptor.h"
+#include "engine/dictionary/fulltext/token_key_descriptor.h"
 #include "engine/sql/table/database_proxy.h"
 #include "engine/sql/table/record_copier.h"
-#include "engine/sql/table/table_changes.h"
+#include "engine/sql/table/schema_changes.h"
 #include "engine/sql/table/table_proxy.h"
 #include "engine/sql/tree/sql_error.h"
 #include "engine/sql/value/type_rules.h"

@@ -6,7 +6,7 @@
 #include <string_view>
 #include <vector>
 
-#include "engine/dictionary/index_descriptor.h"
+#include "engine/dictionary/descriptor/index_descriptor.h"
 
 namespace nx {
 

@@ -10,7 +10,7 @@
 #include <cstring>
 
 #include "engine/base/scope_exit.h"
-#include "engine/dictionary/data_dictionary.h"
+#include "engine/dictionary/descriptor/data_dictionary.h"
 #include "engine/sql/table/database_proxy.h"
 #include "engine/sql/table/proxy_cursor.h"
 #include "engine/sql/table/table_indices.h"

@@ -38,7 +38,7 @@ enum class Direction : uint8_t { kForward, kBackward };
 // index and range through which it is read, and a buffer in which rows are made and changed.
 //
 // What works on whole tables stands beside it: table_indices.h asks about indices, result_tables.h
-// copies and sorts, table_changes.h and foreign_keys.h change the structure, live_result.h makes a
+// copies and sorts, schema_changes.h and foreign_keys.h change the structure, live_result.h makes a
 // live result.
 //
 // Made by a database proxy, which outlives it, and used inside the session. What the engine refuses
@@ -62,7 +62,7 @@ class TnxSqlTableProxy final : public CurrentRow {
   [[nodiscard]] TnxSqlDatabaseProxy& Database() const { return database_; }
   // As it is stored; empty for a result.
   [[nodiscard]] const std::string& Name() const { return name_; }
-  [[nodiscard]] bool IsTemporaryResult() const { return kind_ != Kind::kStored; }
+  [[nodiscard]] bool IsStored() const { return kind_ == Kind::kStored; }
   [[nodiscard]] bool IsResult() const { return kind_ >= Kind::kResult; }
   [[nodiscard]] bool IsSystemTable() const { return kind_ == Kind::kSystem; }
 

@@ -6,8 +6,8 @@
 #include <array>
 #include <cstring>
 
-#include "engine/dictionary/table_descriptor.h"
-#include "engine/dictionary/token_key_engine.h"
+#include "engine/dictionary/descriptor/table_descriptor.h"
+#include "engine/dictionary/fulltext/token_key_engine.h"
 #include "engine/server/cursor/table_cursor.h"
 #include "engine/sql/table/table_indices.h"
 #include "engine/sql/table/table_proxy.h"

@@ -1,9 +1,9 @@
 #include <gmock/gmock.h>
 
 #include "engine/base/error_testing.h"
-#include "engine/sql/proxy_testing.h"
+#include "engine/sql/table/proxy_testing.h"
 #include "engine/sql/table/record_hash.h"
-#include "engine/sql/table/table_changes.h"
+#include "engine/sql/table/schema_changes.h"
 #include "engine/sql/table/table_indices.h"
 #include "engine/storage/file/buffer_manager.h"
 

@@ -105,7 +105,8 @@ bool TnxSqlUniqueVariantList::Add(const Variant& value, uint32_t group) {
     return order_.CompareVariantValues(values_.Get(seen), value) == 0;
   };
   const uint64_t next = values_.Count();
-  if (by_locale && spellings_.FindOrAdd(ValueOrder().Hash(value) + group, next, is_spelled_so))
+  if (by_locale &&
+      equivalent_texts_.FindOrAdd(ValueOrder().Hash(value) + group, next, is_spelled_so))
     return false;
   const bool is_new = !equals_.FindOrAdd(order_.Hash(value) + group, next, is_equal);
   if (is_new || by_locale) values_.Append(value);
@@ -115,7 +116,7 @@ bool TnxSqlUniqueVariantList::Add(const Variant& value, uint32_t group) {
 void TnxSqlUniqueVariantList::Clear() noexcept {
   values_.Clear();
   equals_.Clear();
-  spellings_.Clear();
+  equivalent_texts_.Clear();
 }
 
 }  // namespace nx

@@ -41,7 +41,7 @@ class ScratchValues {
 class TnxSqlUniqueVariantList {
  public:
   TnxSqlUniqueVariantList(BlockCache& cache, ValueOrder order)
-      : order_(order), values_(cache), equals_(cache), spellings_(cache) {}
+      : order_(order), values_(cache), equals_(cache), equivalent_texts_(cache) {}
 
   // True when the group had no equal value yet. None is NULL.
   bool Add(const Variant& value, uint32_t group = 0);
@@ -53,7 +53,8 @@ class TnxSqlUniqueVariantList {
   ValueOrder order_;
   ScratchValues values_;
   ScratchHashTable equals_;
-  ScratchHashTable spellings_;  // spares the locale a text that comes again letter for letter
+  ScratchHashTable
+      equivalent_texts_;  // spares the locale a text that comes again letter for letter
 };
 
 }  // namespace nx

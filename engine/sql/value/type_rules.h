@@ -3,53 +3,11 @@
 #include <cstdint>
 #include <optional>
 
-#include "engine/base/value/field_types.h"
+#include "engine/base/value/type_classes.h"
 
 namespace nx {
 
-// The classes into which SQL sorts the types of fields, and the type that results when two meet.
-
-constexpr bool IsIntegerFieldType(TnxFieldType type) {
-  using enum TnxFieldType;
-  return (type >= nxtByte && type <= nxtAutoInc) || type == nxtRecRev;
-}
-constexpr bool IsFloatFieldType(TnxFieldType type) {
-  return type >= TnxFieldType::nxtSingle && type <= TnxFieldType::nxtExtended;
-}
-constexpr bool IsDecimalFieldType(TnxFieldType type) {
-  return type == TnxFieldType::nxtBCD || type == TnxFieldType::nxtFmtBCD;
-}
-constexpr bool IsNumericFieldType(TnxFieldType type) {
-  return IsIntegerFieldType(type) || IsFloatFieldType(type) || IsDecimalFieldType(type) ||
-         type == TnxFieldType::nxtCurrency;
-}
-// A number that can be calculated and assigned: the revision of a record is none.
-constexpr bool IsQuantityFieldType(TnxFieldType type) {
-  return IsNumericFieldType(type) && type != TnxFieldType::nxtRecRev;
-}
-constexpr bool IsDateTimeFieldType(TnxFieldType type) {
-  return type >= TnxFieldType::nxtDate && type <= TnxFieldType::nxtDateTime;
-}
-constexpr bool IsCharacterFieldType(TnxFieldType type) {
-  using enum TnxFieldType;
-  return type == nxtChar || type == nxtWideChar || type == nxtBlobMemo ||
-         (type >= nxtShortString && type <= nxtWideString) || type == nxtBlobWideMemo;
-}
-constexpr bool IsBinaryBlobFieldType(TnxFieldType type) {
-  return type == TnxFieldType::nxtBlob || type == TnxFieldType::nxtBlobGraphic;
-}
-constexpr bool IsBinaryFieldType(TnxFieldType type) {
-  return IsBinaryBlobFieldType(type) || type == TnxFieldType::nxtByteArray;
-}
-constexpr bool IsCharacterOrBlobFieldType(TnxFieldType type) {
-  return IsCharacterFieldType(type) || IsBinaryBlobFieldType(type);
-}
-constexpr bool IsOrderedNonTemporalFieldType(TnxFieldType type) {
-  return IsNumericFieldType(type) || IsCharacterFieldType(type);
-}
-constexpr bool IsOrderedFieldType(TnxFieldType type) {
-  return IsOrderedNonTemporalFieldType(type) || IsDateTimeFieldType(type);
-}
+// The type that results when values of two types meet.
 
 inline constexpr int32_t kSizeOfNumberAsText = 40;
 

@@ -6,7 +6,7 @@
 #include "engine/base/error_testing.h"
 #include "engine/base/value/date_time.h"
 #include "engine/base/value/decimal.h"
-#include "engine/dictionary/locale_descriptor.h"
+#include "engine/dictionary/descriptor/locale_descriptor.h"
 #include "engine/sql/value/arithmetic.h"
 #include "engine/sql/value/interval.h"
 #include "engine/sql/value/scratch_values.h"

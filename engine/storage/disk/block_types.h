@@ -5,11 +5,11 @@
 
 #include "engine/base/bytes.h"
 #include "engine/base/error.h"
-#include "engine/dictionary/block_size.h"
+#include "engine/dictionary/descriptor/block_size.h"
 
 namespace nx {
 
-// A table file is an array of blocks of one size. docs/file_format.md draws every kind of block.
+// A table file is an array of blocks of one size. docs/format/file_format.md draws every kind of block.
 
 using TnxBlockNumber = uint32_t;
 inline constexpr TnxBlockNumber kNoBlock = 0xFFFFFFFF;

@@ -7,7 +7,7 @@
 #include <string>
 
 #include "engine/base/function_ref.h"
-#include "engine/dictionary/storage_descriptors.h"
+#include "engine/dictionary/descriptor/storage_descriptors.h"
 #include "engine/storage/disk/block_types.h"
 #include "engine/storage/disk/file_system.h"
 #include "engine/storage/file/encryption_engine.h"

@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "engine/base/locale/code_page.h"
-#include "engine/dictionary/fulltext_descriptor.h"
-#include "engine/dictionary/table_descriptor.h"
+#include "engine/dictionary/descriptor/table_descriptor.h"
+#include "engine/dictionary/fulltext/fulltext_descriptor.h"
 #include "engine/storage/fulltext/token_index.h"
 #include "engine/storage/index/indices_engine.h"
 #include "engine/storage/table/blob_engine.h"

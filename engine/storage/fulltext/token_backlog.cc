@@ -2,7 +2,7 @@
 
 #include <utility>
 
-#include "engine/dictionary/token_key_engine.h"
+#include "engine/dictionary/fulltext/token_key_engine.h"
 #include "engine/storage/file/buffer_manager.h"
 #include "engine/storage/file/transaction.h"
 #include "engine/storage/fulltext/tokenizer.h"

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <string>
 
-#include "engine/dictionary/token_index_descriptor.h"
-#include "engine/dictionary/token_key_engine.h"
+#include "engine/dictionary/fulltext/token_index_descriptor.h"
+#include "engine/dictionary/fulltext/token_key_engine.h"
 #include "engine/storage/fulltext/bit_arrays.h"
 #include "engine/storage/fulltext/token_backlog.h"
 #include "engine/storage/index/indices_engine.h"

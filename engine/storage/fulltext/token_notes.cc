@@ -5,7 +5,7 @@
 #include <utility>
 
 #include "engine/base/locale/character_category.h"
-#include "engine/dictionary/token_key_engine.h"
+#include "engine/dictionary/fulltext/token_key_engine.h"
 #include "engine/storage/fulltext/tokenizer.h"
 
 namespace nx {
@@ -17,29 +17,29 @@ uint32_t Hash(std::u16string_view token) {
 
 }  // namespace
 
-std::u16string_view Spellings::Units(uint32_t number) const {
+std::u16string_view TokenNumbers::Units(uint32_t number) const {
   const char16_t* const length = &text_[starts_[number]];
   return {length + 1, *length};
 }
 
-Bytes Spellings::Token(uint32_t number) const {
+Bytes TokenNumbers::Token(uint32_t number) const {
   return std::as_bytes(std::span(&text_[starts_[number]], 1 + Units(number).size()));
 }
 
-size_t Spellings::BytesFrom(uint32_t number) const {
+size_t TokenNumbers::BytesFrom(uint32_t number) const {
   if (number == Count()) return 0;
   return (text_.size() - starts_[number]) * sizeof(char16_t) +
          (Count() - number) * (sizeof(size_t) + 4 * sizeof(Slot));
 }
 
-Spellings::Slot& Spellings::SlotOf(std::u16string_view token, uint32_t hash) {
+TokenNumbers::Slot& TokenNumbers::SlotOf(std::u16string_view token, uint32_t hash) {
   for (size_t at = hash;; ++at) {
     Slot& slot = slots_[at & (slots_.size() - 1)];
     if (slot.number == kFree || (slot.hash == hash && Units(slot.number) == token)) return slot;
   }
 }
 
-uint32_t Spellings::NumberOf(std::u16string_view token) {
+uint32_t TokenNumbers::NumberOf(std::u16string_view token) {
   if (2 * starts_.size() >= slots_.size()) Grow();
   const uint32_t hash = Hash(token);
   Slot& slot = SlotOf(token, hash);
@@ -52,7 +52,7 @@ uint32_t Spellings::NumberOf(std::u16string_view token) {
   return slot.number;
 }
 
-void Spellings::Grow() {
+void TokenNumbers::Grow() {
   slots_ = LargeVector<Slot>(std::max<size_t>(2 * slots_.size(), 64));
   for (uint32_t number = 0; number < Count(); ++number) {
     const uint32_t hash = Hash(Units(number));
@@ -60,7 +60,7 @@ void Spellings::Grow() {
   }
 }
 
-void Spellings::CutAt(uint32_t number) {
+void TokenNumbers::CutAt(uint32_t number) {
   for (; Count() > number; starts_.pop_back()) {
     const std::u16string_view last = Units(Count() - 1);
     SlotOf(last, Hash(last)) = {};

@@ -15,7 +15,7 @@ class TokenKeyEngine;
 struct Tokens;
 
 // Numbers different tokens, from 0 in the order in which they first come.
-class Spellings {
+class TokenNumbers {
  public:
   // The token fits into a key.
   uint32_t NumberOf(std::u16string_view token);
@@ -77,7 +77,7 @@ class TokenNotes {
   uint32_t RankSpellings(size_t first_token, const TokenKeyEngine& keys);
   void TakeWord(std::span<Entry> entries, Taker take) const;
 
-  Spellings spellings_;
+  TokenNumbers spellings_;
   LargeVector<uint32_t> tokens_;  // the numbers of their spellings
   LargeVector<Record> records_;
   LargeVector<uint32_t> ranks_;  // by spelling; mean something only while tokens are put in order

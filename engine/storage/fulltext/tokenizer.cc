@@ -4,9 +4,9 @@
 
 #include "engine/base/locale/code_page.h"
 #include "engine/base/locale/text_mapping.h"
-#include "engine/dictionary/field_descriptor.h"
-#include "engine/dictionary/fields_descriptor.h"
-#include "engine/dictionary/fulltext_descriptor.h"
+#include "engine/dictionary/descriptor/field_descriptor.h"
+#include "engine/dictionary/descriptor/fields_descriptor.h"
+#include "engine/dictionary/fulltext/fulltext_descriptor.h"
 #include "engine/storage/table/sub_engine.h"
 
 namespace nx {

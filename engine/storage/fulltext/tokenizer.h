@@ -8,7 +8,7 @@
 
 #include "engine/base/function_ref.h"
 #include "engine/base/stream/stream.h"
-#include "engine/dictionary/fields_source.h"
+#include "engine/dictionary/record/fields_source.h"
 #include "engine/storage/disk/block_types.h"
 
 namespace nx {

@@ -3,7 +3,7 @@
 #include <array>
 #include <vector>
 
-#include "engine/dictionary/data_dictionary.h"
+#include "engine/dictionary/descriptor/data_dictionary.h"
 
 namespace nx {
 

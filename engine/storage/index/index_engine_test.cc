@@ -14,7 +14,7 @@
 #include <vector>
 
 #include "engine/base/error_testing.h"
-#include "engine/dictionary/filter_engine.h"
+#include "engine/dictionary/filter/filter_engine.h"
 #include "engine/storage/index/index_bulk_builder.h"
 #include "engine/storage/index/index_testing.h"
 

@@ -9,7 +9,7 @@
 namespace nx {
 
 // The pages of a B*-tree index as functions on their bytes: no file, no transaction, no order of
-// keys. docs/index_format.md draws them.
+// keys. docs/format/index_format.md draws them.
 //
 // A leaf holds a window of used slots that can grow at both ends. An internal page holds n keys and
 // n + 1 children; key i is the largest entry below child i. Slots count from the start of the page,

@@ -5,7 +5,7 @@
 
 #include "engine/base/stream/exception_data.h"
 #include "engine/base/value/field_types.h"
-#include "engine/dictionary/bookmark.h"
+#include "engine/dictionary/key/bookmark.h"
 #include "engine/storage/disk/block_types.h"
 
 namespace nx {

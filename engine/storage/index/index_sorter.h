@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "engine/base/function_ref.h"
-#include "engine/dictionary/key_engine.h"
+#include "engine/dictionary/key/key_engine.h"
 #include "engine/storage/cache/memory_share.h"
 #include "engine/storage/index/index_page.h"
 #include "engine/storage/index/sorted_entries.h"

@@ -5,7 +5,7 @@
 #include <string>
 #include <vector>
 
-#include "engine/dictionary/data_dictionary.h"
+#include "engine/dictionary/descriptor/data_dictionary.h"
 #include "engine/dictionary/register_classes.h"
 #include "engine/storage/file/storage_testing.h"
 #include "engine/storage/index/indices_engine.h"

@@ -5,7 +5,7 @@
 #include <limits>
 #include <optional>
 
-#include "engine/dictionary/key_engine.h"
+#include "engine/dictionary/key/key_engine.h"
 #include "engine/storage/file/block_access.h"
 #include "engine/storage/index/index_page.h"
 #include "engine/storage/table/sub_engine.h"
@@ -40,7 +40,7 @@ struct IndexPlace {
 class IndexWalk;
 
 // The tree of one index: the order of its entries, its pages, and the few counters that it keeps in
-// a block shared with the file's other indices. docs/index_format.md draws them.
+// a block shared with the file's other indices. docs/format/index_format.md draws them.
 //
 // Part of an index engine, which brings the transaction and BlockScope of its caller. Reading
 // changes nothing here, so any number of threads may do it. Every page read is checked; what isn't

@@ -7,7 +7,7 @@
 #include <vector>
 
 #include "engine/base/error_testing.h"
-#include "engine/dictionary/filter_engine.h"
+#include "engine/dictionary/filter/filter_engine.h"
 #include "engine/storage/disk/file_system_testing.h"
 #include "engine/storage/index/indices_engine.h"
 #include "engine/storage/table_testing.h"

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "engine/dictionary/index_descriptor.h"
+#include "engine/dictionary/descriptor/index_descriptor.h"
 #include "engine/storage/file/transaction.h"
 #include "engine/storage/index/index_bulk_builder.h"
 

@@ -1,7 +1,7 @@
 #include "engine/storage/rows/row_order.h"
 
-#include "engine/dictionary/data_dictionary.h"
-#include "engine/dictionary/key_field_engine.h"
+#include "engine/dictionary/descriptor/data_dictionary.h"
+#include "engine/dictionary/key/key_field_engine.h"
 
 namespace nx {
 

@@ -4,7 +4,7 @@
 #include <span>
 #include <vector>
 
-#include "engine/dictionary/segment_order.h"
+#include "engine/dictionary/key/segment_order.h"
 
 namespace nx {
 

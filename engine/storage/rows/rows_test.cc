@@ -5,7 +5,7 @@
 #include <random>
 
 #include "engine/base/thread/thread_context.h"
-#include "engine/dictionary/data_dictionary.h"
+#include "engine/dictionary/descriptor/data_dictionary.h"
 #include "engine/storage/file/buffer_manager.h"
 #include "engine/storage/rows/scratch_hash_table.h"
 #include "engine/storage/rows/sort_engine.h"

@@ -4,7 +4,7 @@
 #include <gtest/gtest.h>
 
 #include "engine/base/error_testing.h"
-#include "engine/dictionary/data_dictionary.h"
+#include "engine/dictionary/descriptor/data_dictionary.h"
 #include "engine/storage/file/storage_testing.h"
 
 namespace nx {

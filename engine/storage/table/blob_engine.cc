@@ -4,7 +4,7 @@
 #include <array>
 
 #include "engine/base/locale/code_page.h"
-#include "engine/dictionary/table_descriptor.h"
+#include "engine/dictionary/descriptor/table_descriptor.h"
 #include "engine/storage/disk/file_system.h"
 #include "engine/storage/file/base_file.h"
 

@@ -13,7 +13,7 @@ namespace nx {
 //
 // A directory at the end of the block leads to the segments. Freed space is regained by moving the
 // live segments together, which happens only when an allocation needs it; pointers into the block
-// don't outlive a change of it. docs/record_format.md draws the layout.
+// don't outlive a change of it. docs/format/record_format.md draws the layout.
 //
 // Works on blocks in memory, whoever owns them. They may be damaged: no number in them leads
 // outside the block. A segment that isn't there throws kInvalidSegmentNumber or kSegmentDeleted.

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <vector>
 
-#include "engine/dictionary/filter_engine.h"
+#include "engine/dictionary/filter/filter_engine.h"
 
 namespace nx {
 namespace {

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "engine/dictionary/storage_descriptors.h"
+#include "engine/dictionary/descriptor/storage_descriptors.h"
 
 namespace nx {
 namespace {

@@ -25,7 +25,7 @@ class TnxHeapHeaderHandler {
 // Byte strings of any length up to a block's, each found again by its reference.
 //
 // Owned by the engine whose records or BLOBs it keeps. Data blocks come with the segments in them
-// and, where there is no handler, go with them; docs/record_format.md draws one. Pointers to
+// and, where there is no handler, go with them; docs/format/record_format.md draws one. Pointers to
 // segments don't outlive a change of their block, be it by way of another segment. A segment or
 // block that can't be found or read throws.
 class TnxCachedHeapEngine {

@@ -5,7 +5,7 @@
 #include <utility>
 
 #include "engine/base/thread/thread_context.h"
-#include "engine/dictionary/filter_engine.h"
+#include "engine/dictionary/filter/filter_engine.h"
 
 namespace nx {
 namespace {

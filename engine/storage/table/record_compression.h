@@ -1,6 +1,6 @@
 #pragma once
 
-#include "engine/dictionary/record_layout.h"
+#include "engine/dictionary/record/record_layout.h"
 
 namespace nx {
 

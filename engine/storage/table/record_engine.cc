@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "engine/dictionary/data_dictionary.h"
+#include "engine/dictionary/descriptor/data_dictionary.h"
 
 namespace nx {
 namespace {

@@ -6,7 +6,7 @@
 #include <set>
 
 #include "engine/base/error_testing.h"
-#include "engine/dictionary/filter_engine.h"
+#include "engine/dictionary/filter/filter_engine.h"
 #include "engine/storage/table/block_heap_engine.h"
 #include "engine/storage/table_testing.h"
 

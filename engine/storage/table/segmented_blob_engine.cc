@@ -7,7 +7,7 @@
 #include "engine/base/bisect.h"
 #include "engine/base/locale/code_page.h"
 #include "engine/base/value/native_value.h"
-#include "engine/dictionary/storage_descriptors.h"
+#include "engine/dictionary/descriptor/storage_descriptors.h"
 #include "engine/storage/table/heap_engine.h"
 
 namespace nx {
@@ -115,7 +115,7 @@ const TnxHeapBlobDescriptor& HeapBlobDescriptor(const TnxBaseBlobDescriptor& des
 
 // Every BLOB as one segment of a heap or, when it is too long for that, as a tree of them.
 //
-// docs/record_format.md draws the segments. The BLOB's number is the reference of its root, which
+// docs/format/record_format.md draws the segments. The BLOB's number is the reference of its root, which
 // stays where it is; all other segments may move when they grow.
 class TnxSegmentedBlobEngine final : public TnxBaseBlobEngine {
  public:

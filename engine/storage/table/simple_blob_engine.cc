@@ -5,7 +5,7 @@
 
 #include "engine/base/locale/code_page.h"
 #include "engine/base/thread/thread_context.h"
-#include "engine/dictionary/storage_descriptors.h"
+#include "engine/dictionary/descriptor/storage_descriptors.h"
 #include "engine/storage/file/transaction.h"
 
 namespace nx {
@@ -28,7 +28,7 @@ constexpr size_t kFileName = kContent + sizeof(uint16_t);
 constexpr size_t kTableName = kContent + sizeof(uint32_t);
 
 // Every BLOB as a chain of blocks, each full but the last; its number is that of the first one.
-// docs/record_format.md draws them.
+// docs/format/record_format.md draws them.
 class TnxSimpleBlobEngine final : public TnxBaseBlobEngine {
  public:
   TnxSimpleBlobEngine(const TnxBaseBlobDescriptor& descriptor, BlockAccessList files)

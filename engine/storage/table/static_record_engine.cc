@@ -2,7 +2,7 @@
 
 #include <bit>
 
-#include "engine/dictionary/table_descriptor.h"
+#include "engine/dictionary/descriptor/table_descriptor.h"
 #include "engine/storage/file/base_file.h"
 #include "engine/storage/file/table_header.h"
 #include "engine/storage/table/chained_record_engine.h"
@@ -29,7 +29,7 @@ constexpr size_t kRecordsAhead = 8;
 
 // Every record in a slot of its own, which it never leaves.
 //
-// docs/record_format.md draws the blocks. Blocks with free slots form a second chain, the free
+// docs/format/record_format.md draws the blocks. Blocks with free slots form a second chain, the free
 // slots of a block a third one; in both the last one freed is the first one used.
 class TnxStaticRecordEngine final : public ChainedRecordEngine {
  public:

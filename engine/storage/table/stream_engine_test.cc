@@ -7,7 +7,7 @@
 #include <random>
 
 #include "engine/base/error_testing.h"
-#include "engine/dictionary/data_dictionary.h"
+#include "engine/dictionary/descriptor/data_dictionary.h"
 #include "engine/storage/disk/file_system_testing.h"
 #include "engine/storage/file/storage_testing.h"
 

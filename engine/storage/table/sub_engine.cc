@@ -1,6 +1,6 @@
 #include "engine/storage/table/sub_engine.h"
 
-#include "engine/dictionary/filter_engine.h"
+#include "engine/dictionary/filter/filter_engine.h"
 
 namespace nx {
 

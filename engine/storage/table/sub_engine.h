@@ -8,7 +8,7 @@
 #include "engine/base/service/registry.h"
 #include "engine/base/text.h"
 #include "engine/base/thread/thread_context.h"
-#include "engine/dictionary/storage_descriptors.h"
+#include "engine/dictionary/descriptor/storage_descriptors.h"
 #include "engine/storage/file/block_access.h"
 
 namespace nx {

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <vector>
 
-#include "engine/dictionary/storage_descriptors.h"
-#include "engine/dictionary/table_descriptor.h"
+#include "engine/dictionary/descriptor/storage_descriptors.h"
+#include "engine/dictionary/descriptor/table_descriptor.h"
 #include "engine/storage/table/chained_record_engine.h"
 #include "engine/storage/table/heap_engine.h"
 #include "engine/storage/table/record_compression.h"
@@ -56,7 +56,7 @@ bool IsCompressed(const TnxBaseRecordCompressionDescriptor* descriptor) {
 
 // Every record as a segment of a heap, compressed or as it is.
 //
-// docs/record_format.md draws the segments. A record that outgrows its block leaves a forwarder in
+// docs/format/record_format.md draws the segments. A record that outgrows its block leaves a forwarder in
 // its place and so keeps its number.
 class TnxVariableRecordEngine final : public ChainedRecordEngine, private TnxHeapHeaderHandler {
  public:

@@ -1,0 +1,223 @@
+#include "engine/sql/plan/access/key_bounds.h"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+#include <utility>
+
+#include "engine/base/locale/prefix_range.h"
+#include "engine/dictionary/descriptor/field_descriptor.h"
+#include "engine/dictionary/descriptor/locale_descriptor.h"
+#include "engine/sql/condition/comparison.h"
+#include "engine/sql/condition/condition.h"
+#include "engine/sql/condition/in_predicate.h"
+#include "engine/sql/plan/access/key_source.h"
+#include "engine/sql/value/arithmetic.h"
+#include "engine/sql/value/type_rules.h"
+
+namespace nx {
+namespace {
+
+using enum TnxFieldType;
+using Kind = Variant::Kind;
+
+template <typename T>
+constexpr std::pair<int64_t, int64_t> kLimits = {std::numeric_limits<T>::min(),
+                                                 std::numeric_limits<T>::max()};
+
+std::pair<int64_t, int64_t> LimitsOf(TnxFieldType type) {
+  switch (type) {
+    case nxtByte:
+      return kLimits<uint8_t>;
+    case nxtWord16:
+      return kLimits<uint16_t>;
+    case nxtWord32:
+      return kLimits<uint32_t>;
+    case nxtInt8:
+      return kLimits<int8_t>;
+    case nxtInt16:
+      return kLimits<int16_t>;
+    case nxtInt32:
+      return kLimits<int32_t>;
+    default:
+      return kLimits<int64_t>;
+  }
+}
+
+bool IsFloat(const Variant& value) {
+  return value.GetKind() == Kind::kSingle || value.GetKind() == Kind::kDouble;
+}
+
+bool IsNumber(const Variant& value) {
+  return (value.GetKind() >= Kind::kInt8 && value.GetKind() <= Kind::kCurrency) ||
+         value.GetKind() == Kind::kDecimal;
+}
+
+// How a factor compares its column, on the left, with its argument.
+Comparer ComparerOf(const KeyFactor& key) {
+  if (auto* comparison = dynamic_cast<TnxSqlCPSimple*>(&*key.factor->predicate)) {
+    const Comparer& comparer = comparison->GetComparer();
+    return key.argument == &*comparison->left ? comparer.Swapped() : comparer;
+  }
+  auto* in = dynamic_cast<TnxSqlCPIn*>(&*key.factor->predicate);
+  return in != nullptr ? *in->operand->GetComparer() : Comparer();  // LIKE knows no locale
+}
+
+// Whether the texts that a factor accepts stand together in the segment. Ignoring case makes an
+// order coarser and leaves it as it is otherwise, but only where a locale does it.
+bool KeepsTextsTogether(const KeyFactor& key, const Collator* compared_by,
+                        const TnxSqlIndexSegmentInfo& segment) {
+  const Collator* sorted_by = CollatorOf(segment.locale, false);
+  if (!key.same_case && !(segment.ignore_case && key.IsEquality() && sorted_by)) return false;
+  if (key.IsEquality())
+    return compared_by == nullptr || (compared_by == sorted_by && segment.whole);
+  if (key.operation == SqlOperator::kStartsWith) return segment.whole;
+  if (compared_by != sorted_by || !segment.whole) return false;
+  return sorted_by != nullptr || !segment.ignore_case;
+}
+
+bool TakesInNulls(const KeyFactor& key, const TnxSqlIndexSegmentInfo& segment) {
+  if (key.IsEquality() || key.column->Descriptor().Required()) return false;
+  const bool nulls_are_low =
+      NullsComeFirst(segment.null_behaviour, segment.ascending) == segment.ascending;
+  return segment.null_behaviour > TnxNullBehaviour::nbAsAscend || nulls_are_low != key.IsLowBound();
+}
+
+bool IsAscii(std::u16string_view text) {
+  return std::ranges::all_of(text, [](char16_t c) { return c > 0 && c < 0x80; });
+}
+
+}  // namespace
+
+KeyBounds::KeyBounds(TnxSqlContext& context, const KeyFactor& key,
+                     const TnxSqlIndexSegmentInfo& segment)
+    : key_(key),
+      argument_(dynamic_cast<TnxSqlSimpleExpression*>(key.argument)),
+      argument_column_(argument_ ? argument_->GetFieldProxy(context) : nullptr),
+      shape_(key.column->Slot().shape),
+      locale_(segment.locale),
+      takes_in_nulls_(TakesInNulls(key, segment)),
+      whole_(segment.whole),
+      field_(shape_.length) {
+  if (shape_.type != nxtGuid && !IsCharacterFieldType(shape_.type)) {
+    usable_ = key.same_case && key.operation != SqlOperator::kStartsWith &&
+              (segment.whole || key.IsEquality());
+    return;
+  }
+  const Comparer comparer = ComparerOf(key);
+  trim_ = comparer.trim_right;
+  by_codes_ = comparer.order.TextCollator() == nullptr && key.same_case;
+  usable_ = shape_.type == nxtGuid
+                ? key.IsEquality()
+                : KeepsTextsTogether(key, comparer.order.TextCollator(), segment);
+  shape_.decimals = 0;
+}
+
+bool KeyBounds::AcceptsOneKey(TnxSqlContext& context) const {
+  return usable_ && key_.operation == SqlOperator::kEqual && !IsFloatFieldType(shape_.type) &&
+         (key_.matches_null || !IsFloatFieldType(argument_->GetType(context)));
+}
+
+std::optional<int64_t> KeyBounds::EvaluateInteger(TnxSqlContext& context) const {
+  const Variant value = Argument(context);
+  if (!IsInteger(value)) return std::nullopt;
+  const auto [least, greatest] = LimitsOf(shape_.type);
+  const auto number = value.Get<int64_t>();
+  return number >= least && number <= greatest ? std::optional(number) : std::nullopt;
+}
+
+KeyInterval KeyBounds::For(const Variant& value) {
+  if (value.IsEmptyOrNull())
+    return key_.matches_null ? Between(Variant::Null(), Variant::Null(), false)
+                             : KeyInterval{.nothing = true};
+  if (!usable_) return {};
+  const TnxFieldType type = shape_.type;
+  if (IsIntegerFieldType(type) && IsInteger(value)) return ForInteger(value);
+  if (IsNumericFieldType(type)) return IsNumber(value) ? ForNumber(value) : KeyInterval();
+  if (IsCharacterFieldType(type)) return IsText(value) ? ForText(value) : KeyInterval();
+
+  const Kind kind = value.GetKind();
+  const bool fits = type == nxtBoolean     ? kind == Kind::kBoolean
+                    : type == nxtByteArray ? kind == Kind::kBytes
+                    : type == nxtGuid      ? IsText(value)
+                    : type == nxtTime ? kind == Kind::kDate && std::floor(value.ToDouble()) == 0
+                                      : kind == Kind::kDate && IsDateTimeFieldType(type);
+  const Variant stored = fits ? Stored(value) : Variant();
+  // A time just before midnight is rounded to the start of the day.
+  if (type == nxtTime && fits && !stored.IsEmpty() && value.ToDouble() - stored.ToDouble() > 0.5)
+    return {};
+  return Between(stored, stored, false);
+}
+
+KeyInterval KeyBounds::ForInteger(const Variant& value) const {
+  const auto [least, greatest] = LimitsOf(shape_.type);
+  const auto number = value.Get<int64_t>();
+  if (number >= least && number <= greatest) return Between(value, value, whole_);
+  return {.nothing = number < least ? !key_.IsLowBound() : !key_.IsHighBound()};
+}
+
+KeyInterval KeyBounds::ForNumber(const Variant& value) {
+  if (!IsFloat(value) && !IsFloatFieldType(shape_.type)) {
+    const Variant stored = Stored(value);
+    return Between(stored, stored, false);
+  }
+  // Many integers and decimals have the same double, and "=" has its tolerance.
+  const double number = value.ToDouble();
+  if (!(std::abs(number) < 1e14) && !(IsFloatFieldType(shape_.type) && std::isfinite(number)))
+    return {};
+  const double margin = SqlFloatTolerance + std::abs(number) * 1e-14;
+  return Between(Stored(Variant(number - margin)), Stored(Variant(number + margin)), false);
+}
+
+KeyInterval KeyBounds::ForText(const Variant& value) {
+  Variant text = value.GetKind() == Kind::kText ? value : Variant(value.ToText());
+  if (text.Text().ends_with(u' ')) {
+    if (trim_) text = Variant(TrimTrailingBlanks(text.Text()));
+    // The key of a padded column would lose them.
+    else if (key_.column->GetDecimals() != 0)
+      return {.nothing = by_codes_ && key_.IsEquality()};
+  }
+  const bool single = shape_.type == nxtChar || shape_.type == nxtWideChar;
+  const bool ascii = IsAscii(text.Text());
+  if ((single || !ascii || std::ssize(text.Text()) > shape_.units) && !(Stored(text) == text)) {
+    if (!key_.IsEquality() || !key_.same_case) return {};
+    return by_codes_ ? KeyInterval{.nothing = true} : KeyInterval{.unstorable = std::move(text)};
+  }
+  if (key_.operation == SqlOperator::kStartsWith) return ForPrefix(text);
+  // Beyond ASCII, the bytes of a code page have another order than their characters.
+  if (by_codes_ && !ascii && !key_.IsEquality() && shape_.type != nxtWideString) return {};
+  return Between(text, text, false);
+}
+
+KeyInterval KeyBounds::ForPrefix(const Variant& text) {
+  const auto length = static_cast<uint32_t>(text.Text().size());
+  if (length == 0) return {};
+  if (locale_ == nullptr || locale_->Locale() == 0)
+    return {.low = text, .high = text, .prefix_length = length};
+  if (of_prefix_) return *of_prefix_;
+  const PrefixRange range = RangeOfPrefix(locale_->Locale(), locale_->Flags(), text.Text(),
+                                          static_cast<size_t>(std::max(shape_.units, 1)));
+  const auto end = [](std::u16string_view one) { return one.empty() ? Variant() : Variant(one); };
+  return of_prefix_.emplace(KeyInterval{.low = end(range.low), .high = end(range.high)});
+}
+
+KeyInterval KeyBounds::Between(Variant low, Variant high, bool exact) const {
+  KeyInterval interval{.exact = exact && key_.complete && !takes_in_nulls_};
+  if (!key_.IsHighBound()) interval.low = std::move(low);
+  if (!key_.IsLowBound()) interval.high = std::move(high);
+  interval.low_inclusive = !exact || key_.operation != SqlOperator::kGreater;
+  interval.high_inclusive = !exact || key_.operation != SqlOperator::kLess;
+  return interval;
+}
+
+Variant KeyBounds::Stored(const Variant& value) {
+  try {
+    nxVariantToField(shape_, value, field_);
+    return nxFieldToVariant(shape_, field_);
+  } catch (const EnxBaseException& error) {
+    if (StopsOperation(error)) throw;
+    return {};
+  }
+}
+
+}  // namespace nx

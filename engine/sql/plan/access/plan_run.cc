@@ -1,0 +1,25 @@
+#include "engine/sql/plan/access/plan_run.h"
+
+#include <array>
+
+#include "engine/base/value/value_text.h"
+#include "engine/sql/table/table_proxy.h"
+
+namespace nx {
+
+std::string TableDisplayName(const TnxSqlTableProxy& table) {
+  std::string name = table.Name();
+  if (!table.alias.empty()) name += " (" + table.alias + ")";
+  if (!Trim(name).empty()) return name;
+  return fmt::format("#INTERNAL_{:X}", reinterpret_cast<uintptr_t>(&table));
+}
+
+std::string_view NullBehaviourText(TnxNullBehaviour behaviour) {
+  constexpr std::array kTexts = {"nulls at top", "nulls at bottom", "nulls as ascend", "no nulls",
+                                 "nulls only"};
+  return kTexts[static_cast<size_t>(behaviour)];
+}
+
+std::string CountText(uint64_t count) { return nxFormatThousands(static_cast<int64_t>(count)); }
+
+}  // namespace nx

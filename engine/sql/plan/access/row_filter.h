@@ -1,0 +1,38 @@
+#pragma once
+
+#include <vector>
+
+#include "engine/sql/expression/values.h"
+#include "engine/sql/plan/access/plan_run.h"
+
+namespace nx {
+
+class TnxSqlCondFactor;
+
+// Some factors of one term, joined by AND.
+using Factors = std::vector<TnxSqlCondFactor*>;
+
+// The terms of a condition; one without factors where there is no condition.
+std::vector<Factors> TermsOf(TnxSqlCondExp* condition);
+
+// The part of a condition that is tested in one place of a plan. Only points to the factors.
+class RowFilter {
+ public:
+  // Lets all rows pass, and so does one that has a term without factors.
+  RowFilter() = default;
+  explicit RowFilter(std::vector<Factors> terms);
+
+  [[nodiscard]] bool PassesAll() const { return terms_.empty(); }
+
+  // Gives the rows that pass to `next`, and has its answer. A batch that throws is tested again row
+  // by row, so that the error is that of the first row, or none when `next` has enough before it.
+  bool Pass(const PlanRun& run, const RowBatch& batch, RowSet rows, RowSink next) const;
+
+ private:
+  RowSet Select(TnxSqlContext& context, const RowBatch& batch, RowSet rows,
+                Values::RowList& room) const;
+
+  std::vector<Factors> terms_;
+};
+
+}  // namespace nx

@@ -1,0 +1,294 @@
+#include "engine/sql/plan/access/row_range.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "engine/base/scope_exit.h"
+#include "engine/base/thread/thread_context.h"
+#include "engine/sql/condition/condition.h"
+#include "engine/sql/condition/in_predicate.h"
+#include "engine/sql/plan/access/key_source.h"
+#include "engine/sql/table/database_proxy.h"
+#include "engine/sql/table/record_hash.h"
+#include "engine/sql/value/arithmetic.h"
+
+namespace nx {
+namespace {
+
+// For more rows than these, reading the whole table costs little more than sorting them.
+constexpr size_t kMostSortedRefs = 1 << 15;
+
+// The values behind IN, but no NULL.
+void AddValues(TnxSqlContext& context, TnxSqlNode& source, bool ascending,
+               TnxSqlUniqueVariantList& to) {
+  const auto add = [&](const Variant& value) {
+    if (!value.IsEmptyOrNull()) to.Add(value);
+  };
+  auto* list = dynamic_cast<TnxSqlSimpleExpressionList*>(&source);
+  if (list == nullptr)
+    return dynamic_cast<KeySourceQuery&>(source).ForEachKeyValue(context, ascending, add);
+  std::vector<Variant> values;
+  for (const auto& item : list->items) values.push_back(item->GetValue(context));
+  if (ascending) {
+    std::ranges::sort(values, [](const Variant& a, const Variant& b) {
+      return ValueOrder().CompareVariantValues(a, b) < 0;
+    });
+  }
+  std::ranges::for_each(values, add);
+}
+
+// Whether each value behind IN is exactly one key, or none. Nothing when the whole index must be
+// read.
+std::optional<bool> AreKeysExact(KeyBounds& bounds, ScratchValues& values) {
+  bool exact = true;
+  TimeoutPace pace;
+  for (uint64_t i = 0; i < values.Count(); ++i, pace.Step()) {
+    const KeyInterval interval = bounds.For(values.Get(i));
+    if (interval.nothing) continue;
+    if (interval.low.IsEmpty() || interval.high.IsEmpty()) return std::nullopt;
+    exact = exact && interval.exact;
+  }
+  return exact;
+}
+
+// Its error may be one that another factor prevents: z <> 0 AND id = 10 / z. That of a stored
+// function is final.
+bool MayBeGuarded(TnxSqlContext& context, const TnxSqlKeyRelation& relation) {
+  std::vector<TnxSqlCondFactor*> factors;
+  for (const auto& [primary, secondary] : relation.segments) {
+    factors.push_back(primary.factor);
+    if (secondary) factors.push_back(secondary->factor);
+  }
+  const auto calls = [&](TnxSqlCondFactor* factor) { return factor->CallsStoredFunction(context); };
+  return std::ranges::any_of(factors, &TnxSqlCondFactor::MayFail) &&
+         std::ranges::none_of(factors, calls);
+}
+
+// False when the arguments of the relation have failed, and it is left to the rows to meet the
+// error again or not.
+template <typename Evaluate>
+bool TryArguments(TnxSqlContext& context, const TnxSqlKeyRelation& relation, Evaluate evaluate) {
+  try {
+    evaluate();
+    return true;
+  } catch (const EnxBaseException& error) {
+    if (StopsOperation(error) || !MayBeGuarded(context, relation)) throw;
+    return false;
+  }
+}
+
+}  // namespace
+
+TnxSqlRowRange::TnxSqlRowRange(TnxSqlContext& context, TnxSqlTableProxy& table,
+                               std::optional<TnxSqlKeyRelation> relation)
+    : table_(&table), relation_(std::move(relation)) {
+  if (!relation_) return;
+  for (const auto& [primary, secondary] : relation_->segments) {
+    const TnxSqlIndexSegmentInfo& info = relation_->key[segments_.size()];
+    Segment& segment = segments_.emplace_back(Segment{{context, primary, info}, std::nullopt});
+    if (secondary && !primary.IsEquality() && secondary->operation != SqlOperator::kIn)
+      segment.secondary.emplace(context, *secondary, info);
+    if (equal_segments_ + 1 == segments_.size() && segment.primary.AcceptsOneKey(context))
+      ++equal_segments_;
+  }
+  starts_.resize(segments_.size());
+  ends_.resize(segments_.size());
+}
+
+void TnxSqlRowRange::LimitToColumns(std::span<const TnxSqlFieldProxy* const> columns) {
+  if (!HasOwnIndex()) return;
+  SelectIndex();
+  keys_only_ = std::ranges::all_of(columns, [&](const TnxSqlFieldProxy* column) {
+    return &column->Table() != table_ || table_->KeysHold(*column);
+  });
+}
+
+bool TnxSqlRowRange::Decides(const TnxSqlCondFactor& factor) const {
+  return std::ranges::any_of(
+      segments_, [&](const Segment& segment) { return segment.primary.Key().factor == &factor; });
+}
+
+bool TnxSqlRowRange::Scan(PlanRun& run, Take take, std::optional<Direction> index_order) {
+  return sorts_ && !index_order ? ScanSorted(run, take) : ScanRanges(run, take, index_order);
+}
+
+std::optional<std::vector<RefNr>> TnxSqlRowRange::FindRefs(PlanRun& run) {
+  const ScopeExit restore(
+      [&run, first_only = std::exchange(run.first_only, false)] { run.first_only = first_only; });
+  std::vector<RefNr> refs;
+  const auto note = [&](const RowBatch& batch, RowSet rows, bool /*exact*/) {
+    for (const RowNumber row : rows) refs.push_back(batch.sources.front().refs[row]);
+    return refs.size() <= kMostSortedRefs;
+  };
+  return ScanRanges(run, note, std::nullopt) ? std::optional(std::move(refs)) : std::nullopt;
+}
+
+bool TnxSqlRowRange::ScanSorted(PlanRun& run, Take take) {
+  // Equal keys stand by their reference numbers.
+  const bool equal_keys = relation_ && relation_->FindsEqualKeys();
+  if (equal_keys && stored_order_.IsKnownToAscend(run.context, *table_))
+    return ScanRanges(run, take, std::nullopt);
+  std::optional<std::vector<RefNr>> refs = FindRefs(run);
+  if (!refs) {
+    if (equal_keys) stored_order_.Learn(run.context, *table_);  // for the next search
+    return ScanAsStored(run, take);
+  }
+  stored_order_.Sort(run.context, *table_, *refs);
+  return std::ranges::all_of(*refs, [&](const RefNr& ref) {
+    const std::byte* const record = table_->Buffer();
+    const RowBatch::Source source{table_, &record, &ref};
+    return !table_->ReadRecordByRefNr(ref) || take({{&source, 1}, 1}, FirstRows(1), false);
+  });
+}
+
+bool TnxSqlRowRange::ScanRanges(PlanRun& run, Take take, std::optional<Direction> index_order) {
+  const Direction direction = index_order.value_or(Direction::kForward);
+  if (!SelectIndex()) return Read(run, take, false, direction);
+  const ScopeExit reset([&] { table_->ResetRange(); });
+  if (segments_.front().primary.Key().operation == SqlOperator::kIn)
+    return ScanIn(run, take, index_order);
+  bool exact = false;
+  bool empty = false;
+  const bool narrowed = TryArguments(run.context, *relation_, [&] {
+    if (SetIntegerRange(run.context)) {
+      exact = integer_ranges_->AreExact();
+    } else {
+      empty = !SetRange(run.context, std::nullopt, exact);
+    }
+  });
+  return empty || Read(run, take, narrowed && exact, direction);
+}
+
+bool TnxSqlRowRange::ScanWholeIndex(PlanRun& run, Take take) {
+  SelectIndex();
+  return Read(run, take, false, Direction::kForward);
+}
+
+bool TnxSqlRowRange::ScanAsStored(PlanRun& run, Take take) {
+  table_->SetIndex({});
+  return Read(run, take, false, Direction::kForward);
+}
+
+uint32_t TnxSqlRowRange::Estimate(PlanRun& run) {
+  if (!SelectIndex()) return table_->GetRecordCount(/*estimate=*/true);
+  const ScopeExit reset([&] { table_->ResetRange(); });
+  bool exact = false;
+  bool empty = false;
+  TryArguments(run.context, *relation_,
+               [&] { empty = !SetRange(run.context, std::nullopt, exact); });
+  return empty ? 0 : table_->GetRecordCount(/*estimate=*/true);
+}
+
+bool TnxSqlRowRange::SelectIndex() {
+  if (relation_ && relation_->automatic && !IndexNameExists(*table_, relation_->index_name)) {
+    std::vector<int32_t> fields;
+    for (const TnxSqlIndexSegmentInfo& segment : relation_->key) fields.push_back(segment.field);
+    if (!AddTemporaryIndex(*table_, relation_->index_name, fields)) relation_.reset();
+  }
+  if (relation_ || as_stored_)
+    table_->SetIndex(relation_ ? relation_->index_name : std::string_view());
+  return relation_.has_value();
+}
+
+// Planning them doesn't pay for a single scan.
+bool TnxSqlRowRange::SetIntegerRange(TnxSqlContext& context) {
+  if (++scans_ == 2 && HasOwnIndex() && !segments_.back().secondary) {
+    std::vector<KeyBounds*> bounds;
+    for (Segment& segment : segments_) bounds.push_back(&segment.primary);
+    integer_ranges_ = IntegerRanges::Plan(context, *table_, bounds);
+  }
+  return integer_ranges_ && integer_ranges_->Set(context, *table_);
+}
+
+KeyInterval TnxSqlRowRange::Evaluate(TnxSqlContext& context, Segment& segment) {
+  KeyInterval interval = segment.spellings.Evaluate(context, segment.primary);
+  if (!segment.secondary || interval.nothing || interval.prefix_length != 0) return interval;
+  KeyInterval second = segment.secondary->Evaluate(context);
+  second.exact = false;
+  if (second.nothing || second.prefix_length != 0 || second.IsPoint()) return second;
+  if (interval.low.IsEmpty()) {
+    interval.low = std::move(second.low);
+    interval.low_inclusive = second.low_inclusive;
+  }
+  if (interval.high.IsEmpty()) {
+    interval.high = std::move(second.high);
+    interval.high_inclusive = second.high_inclusive;
+  }
+  return interval;
+}
+
+bool TnxSqlRowRange::SetRange(TnxSqlContext& context, std::optional<KeyInterval> first,
+                              bool& exact) {
+  // The keys of an automatic index are copies, and others may have changed the rows since.
+  exact = HasOwnIndex();
+  for (size_t i = 0;; ++i) {
+    KeyInterval interval =
+        first ? *std::exchange(first, std::nullopt) : Evaluate(context, segments_[i]);
+    if (interval.nothing) return false;
+    exact = exact && interval.exact;
+    const bool point = interval.IsPoint();
+    const bool ascending = relation_->key[i].ascending;
+    starts_[i] = std::move(ascending ? interval.low : interval.high);
+    ends_[i] = std::move(ascending ? interval.high : interval.low);
+    if (point && i + 1 < segments_.size() && interval.low_inclusive && interval.high_inclusive)
+      continue;
+
+    // After points the ends are the same values, which the table then makes one key of.
+    const KeyBound start{std::span(starts_).first(i + 1),
+                         ascending ? interval.low_inclusive : interval.high_inclusive};
+    const KeyBound end{std::span(point ? starts_ : ends_).first(i + 1),
+                       ascending ? interval.high_inclusive : interval.low_inclusive};
+    table_->SetRange(start, end, interval.prefix_length);
+    return true;
+  }
+}
+
+bool TnxSqlRowRange::ScanIn(PlanRun& run, Take take, std::optional<Direction> index_order) {
+  KeyBounds& bounds = segments_.front().primary;
+  const Direction direction = index_order.value_or(Direction::kForward);
+  BlockCache& cache = table_->Database().Cache();
+  if (!in_values_) in_values_ = std::make_unique<TnxSqlUniqueVariantList>(cache, ValueOrder());
+  const ScopeExit clear([&] { in_values_->Clear(); });
+  const auto add_values = [&] {
+    AddValues(run.context, *bounds.Key().argument, index_order.has_value(), *in_values_);
+  };
+  if (!TryArguments(run.context, *relation_, add_values)) return Read(run, take, false, direction);
+  ScratchValues& values = in_values_->Seen();
+  const std::optional<bool> all_exact = AreKeysExact(bounds, values);
+  if (!all_exact) return Read(run, take, false, direction);
+
+  // Different values may be the same key, or have ranges that overlap.
+  TnxNRecordHash seen(cache);
+  seen.AddTable(*table_);
+  const auto take_new = [&](const RowBatch& batch, RowSet rows, bool exact) {
+    RowList room;
+    rows = KeepRows(rows, room, [&](RowNumber row) {
+      batch.StandOn(row);
+      return seen.AddCurrent();
+    });
+    return rows.empty() || take(batch, rows, exact);
+  };
+  const bool backward =
+      index_order && relation_->key.front().ascending != (direction == Direction::kForward);
+  for (uint64_t i = 0; i < values.Count(); ++i) {
+    CheckThreadTimeout();
+    bool exact = false;
+    if (SetRange(run.context, bounds.For(values.Get(backward ? values.Count() - 1 - i : i)),
+                 exact) &&
+        !Read(run, *all_exact ? take : take_new, exact, direction))
+      return false;
+  }
+  return true;
+}
+
+bool TnxSqlRowRange::Read(PlanRun& run, Take take, bool exact, Direction direction) {
+  if (run.reads_elsewhere) table_->detach_batches = true;
+  const auto count_and_take = [&](const RowBatch& batch) {
+    run.rows_read += batch.count;
+    return take(batch, batch.Rows(), exact);
+  };
+  const bool first_only = run.first_only && leads_to_sink_ && exact;
+  return table_->Scan(count_and_take, direction, {first_only, keys_only_});
+}
+
+}  // namespace nx

@@ -1,0 +1,278 @@
+#include "engine/sql/plan/choice/planner.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "engine/sql/condition/condition.h"
+#include "engine/sql/plan/choice/plan_choices.h"
+#include "engine/sql/plan/choice/planner_log.h"
+#include "engine/sql/table/table_proxy.h"
+
+namespace nx {
+namespace {
+
+// Puts the tables of one term into their order. Each round finds the best relation of every table
+// that is left, and places one of them.
+class TermPlanner {
+ public:
+  TermPlanner(PlanRun& run, const TableExpression& expression, const TableFilters& filters,
+              const AutomaticIndices& automatic, const Factors& term);
+
+  AccessPath Plan();
+
+ private:
+  struct Candidate : PlannedTable {
+    bool preserved;  // by an outer join
+    Factors filters;
+    std::vector<KeyFactor> keys = {};
+    int relation_count = 0;
+    bool depends_on_placed = false;  // by the first argument of its relation
+  };
+
+  bool PlaceOne(bool multiple_solutions);
+  void FindRelation(Candidate& candidate);
+  [[nodiscard]] bool MayUse(const Candidate& candidate, const KeyFactor& key) const;
+  [[nodiscard]] TnxSqlKeyRelation BuildKeyRelation(const Candidate& candidate, const KeyFactor& key,
+                                                   const IndexInfo& index) const;
+  [[nodiscard]] std::optional<KeyFactor> FindSegmentFactor(const Candidate& candidate,
+                                                           int32_t field,
+                                                           const KeyFactor& other_than) const;
+  [[nodiscard]] bool IsSourceOfPlaced(const KeyFactor& key) const;
+  // The position of the outermost table in the path on which the argument depends; -1 for none.
+  [[nodiscard]] int DependencyPosition(const KeyFactor& key) const;
+
+  PlanRun& run_;
+  StatementLog& log_;
+  const AutomaticIndices& automatic_;
+  std::vector<Candidate> remaining_;
+  AccessPath path_;
+};
+
+TermPlanner::TermPlanner(PlanRun& run, const TableExpression& expression,
+                         const TableFilters& filters, const AutomaticIndices& automatic,
+                         const Factors& term)
+    : run_(run), log_(run.log), automatic_(automatic) {
+  for (TnxSqlTableProxy* table : expression.tables) {
+    CheckThreadTimeout();
+    const bool preserved = remaining_.empty() ? PreservesFirst(expression.join_type)
+                                              : expression.join_type == JoinType::kRightOuter;
+    Candidate& candidate =
+        remaining_.emplace_back(Candidate{{table}, preserved, filters.For(*table)});
+    for (TnxSqlCondFactor* factor : term) {
+      if (const auto key = KeyFactor::Of(run.context, *factor, *table))
+        candidate.keys.push_back(*key);
+    }
+  }
+}
+
+AccessPath TermPlanner::Plan() {
+  for (const bool multiple : {false, true}) {
+    log_.LogVerbose("Looking for relations with {} possible index solution",
+                    multiple ? "more than one" : "exactly one");
+    while (PlaceOne(multiple)) {
+    }
+    LogOrderedList(log_,
+                   multiple ? "Ordered list (inner to outer) after multiple-solution relations:"
+                            : "Ordered list (inner to outer) after single-solution relations:",
+                   path_);
+  }
+  path_.insert(path_.end(), remaining_.rbegin(), remaining_.rend());
+  LogAccessPath(log_, path_);
+  return std::move(path_);
+}
+
+bool TermPlanner::PlaceOne(bool multiple_solutions) {
+  for (Candidate& candidate : remaining_) FindRelation(candidate);
+  log_.LogVerbose("{:-<32}", "");
+  log_.LogVerbose("Comparing key relations (if any)");
+  const auto contender = [](Candidate& one) {
+    return Contender{*one.table, one.filters, one.estimate, &*one.relation};
+  };
+  auto best = remaining_.end();
+  for (auto next = remaining_.begin(); next != remaining_.end(); ++next) {
+    if (next->relation_count == 0 || (next->relation_count > 1 && !multiple_solutions)) continue;
+    if (log_.Verbose())
+      log_.Log("{} number of relations:{}", TableDisplayName(*next->table), next->relation_count);
+    if (best == remaining_.end()) log_.LogVerbose("no previous relation");
+    if (best == remaining_.end() || ChooseBetterTable(run_, contender(*next), contender(*best)))
+      best = next;
+  }
+  if (best == remaining_.end()) return false;
+  path_.insert(best->depends_on_placed ? path_.begin() : path_.end(), std::move(*best));
+  remaining_.erase(best);
+  LogOrderedList(log_, "Ordered list so far(inner to outer):", path_);
+  return true;
+}
+
+void TermPlanner::FindRelation(Candidate& candidate) {
+  CheckThreadTimeout();
+  candidate.relation.reset();
+  candidate.relation_count = 0;
+  if (log_.Verbose()) log_.Log("Looking for relations on {}", TableDisplayName(*candidate.table));
+  const StatementLog::Indent indent(log_);
+  if (automatic_.AllOf(*candidate.table).empty()) return log_.LogVerbose("table has no indices");
+
+  for (const KeyFactor& key : candidate.keys) {
+    if (IsSourceOfPlaced(key) || !MayUse(candidate, key)) continue;
+    const std::vector<const IndexInfo*> indices = automatic_.Serving(key);
+    LogKeyFactor(log_, key, indices);
+    if (!indices.empty()) ++candidate.relation_count;
+    for (const IndexInfo* index : indices) {
+      TnxSqlKeyRelation fresh = BuildKeyRelation(candidate, key, *index);
+      log_.LogVerbose("{}",
+                      candidate.relation ? "Comparing key relations" : "Initial key relation");
+      LogRelation(log_, fresh);
+      if (candidate.relation) LogRelation(log_, *candidate.relation);
+      if (candidate.relation && !IsBetterKeyRelation(run_, fresh, *candidate.relation)) continue;
+      candidate.relation = std::move(fresh);
+      candidate.depends_on_placed = DependencyPosition(key) >= 0;
+    }
+  }
+}
+
+bool TermPlanner::MayUse(const Candidate& candidate, const KeyFactor& key) const {
+  const bool verbose = log_.Verbose();
+  const std::string argument = verbose ? key.argument->GetSqlText() : "";
+  const std::string relation =
+      verbose ? key.factor->GetSqlText() + " is a relation to " + TableDisplayName(*candidate.table)
+              : "";
+  if (candidate.preserved) {
+    log_.LogVerbose("{}. Arg expression:{}", relation, argument);
+    log_.LogVerbose("but using would violate the outer join, so we can't use it. Skipped.");
+    return false;
+  }
+  log_.LogVerbose("{}", relation);
+  log_.LogVerbose("Arg expression:{}", argument);
+  log_.LogVerbose("");
+  log_.LogVerbose("Checking dependencies on deeper tables for :{}", argument);
+  const int position = DependencyPosition(key);
+  if (position < 0) {
+    log_.LogVerbose("No deeper dependency found on {}", argument);
+    return true;
+  }
+  const auto dependent = std::ranges::find_if(path_, [&](const PlannedTable& placed) {
+    return placed.relation->DependsOnTable(run_.context, *candidate.table);
+  });
+  if (verbose) {
+    log_.Log(
+        "Deeper dependency found:{} : {} Position:{} Location of dependency in ordered list:{}",
+        argument, TableDisplayName(*path_[static_cast<size_t>(position)].table), position,
+        dependent == path_.end() ? -1 : dependent - path_.begin());
+  }
+  if (dependent == path_.end()) return true;
+  log_.LogVerbose("Can't use this - something else depends on it");
+  return false;
+}
+
+TnxSqlKeyRelation TermPlanner::BuildKeyRelation(const Candidate& candidate, const KeyFactor& key,
+                                                const IndexInfo& index) const {
+  TnxSqlKeyRelation relation(index);
+  relation.segments.push_back({key});
+  while (relation.segments.back().primary.operation == SqlOperator::kEqual) {
+    if (relation.segments.size() == index.segments.size()) return relation;
+    const TnxSqlIndexSegmentInfo& segment = index.segments[relation.segments.size()];
+    const std::optional<KeyFactor> next = FindSegmentFactor(candidate, segment.field, key);
+    if (!next || next->operation == SqlOperator::kIn || (!next->same_case && !segment.ignore_case))
+      return relation;
+    relation.segments.push_back({*next});
+  }
+  TnxSqlKeyRelationSegmentData& last = relation.segments.back();
+  last.secondary = FindSegmentFactor(candidate, last.primary.column->Number(), last.primary);
+  return relation;
+}
+
+std::optional<KeyFactor> TermPlanner::FindSegmentFactor(const Candidate& candidate, int32_t field,
+                                                        const KeyFactor& other_than) const {
+  for (const KeyFactor& key : candidate.keys) {
+    if (key.column->Number() == field && key.factor != other_than.factor &&
+        !IsSourceOfPlaced(key) && DependencyPosition(key) < 0)
+      return key;
+  }
+  return std::nullopt;
+}
+
+bool TermPlanner::IsSourceOfPlaced(const KeyFactor& key) const {
+  return std::ranges::any_of(path_, [&](const PlannedTable& placed) {
+    return placed.relation->SourceFactor() == key.factor;
+  });
+}
+
+int TermPlanner::DependencyPosition(const KeyFactor& key) const {
+  const auto found = std::find_if(path_.rbegin(), path_.rend(), [&](const PlannedTable& placed) {
+    return key.argument->DependsOnTable(run_.context, *placed.table);
+  });
+  return static_cast<int>(path_.rend() - found) - 1;
+}
+
+bool HasRelation(const PlannedTable& planned) { return planned.relation.has_value(); }
+
+bool IsOptimized(const std::vector<AccessPath>& paths) {
+  return std::ranges::any_of(
+      paths, [](const AccessPath& path) { return std::ranges::any_of(path, HasRelation); });
+}
+
+bool IsFullyOptimized(const std::vector<AccessPath>& paths) {
+  return std::ranges::all_of(
+      paths, [](const AccessPath& path) { return std::ranges::all_of(path, HasRelation); });
+}
+
+// In some term it is searched for the rows of outer tables.
+bool IsSearched(const std::vector<AccessPath>& paths, const TnxSqlTableProxy& table) {
+  return std::ranges::any_of(paths, [&](const AccessPath& path) {
+    return std::any_of(path.begin(), path.end() - 1, [&](const PlannedTable& planned) {
+      return planned.table == &table && planned.relation;
+    });
+  });
+}
+
+std::vector<AccessPath> PlanTerms(PlanRun& run, const TableExpression& expression,
+                                  const TableFilters& filters, const AutomaticIndices& automatic) {
+  StatementLog& log = run.log;
+  log.Log("");
+  if (log.Logging()) log.Log("Analyzing relation {};", expression.condition->GetSqlText());
+  log.LogVerbose("");
+  log.LogVerbose("Scanning for indexed relations");
+  LogIndices(log, expression.tables, automatic);
+  std::vector<AccessPath> paths;
+  const std::vector<Factors> terms = TermsOf(expression.condition);
+  for (size_t i = 0; i < terms.size(); ++i) {
+    if (log.Verbose()) {
+      log.Log("{:-<60}", "");
+      log.Log("Relation term {} of {} : {}", i + 1, terms.size(),
+              expression.condition->terms[i].GetSqlText());
+    }
+    paths.push_back(TermPlanner(run, expression, filters, automatic, terms[i]).Plan());
+  }
+  return paths;
+}
+
+}  // namespace
+
+bool LaterTermMayFail(const TnxSqlCondExp& condition) {
+  return std::any_of(condition.terms.begin() + 1, condition.terms.end(),
+                     [](const auto& term) { return term->MayFail(); });
+}
+
+std::vector<AccessPath> AnalyzeRelations(PlanRun& run, const TableExpression& expression,
+                                         const TableFilters& filters) {
+  AutomaticIndices automatic;
+  std::vector<AccessPath> paths = PlanTerms(run, expression, filters, automatic);
+  if (IsFullyOptimized(paths)) return paths;
+  if (IsOptimized(paths)) run.log.LogVerbose("Not fully optimized");
+  // The table is read whole anyway, and only one pass keeps the rows of a term from the next ones.
+  if (expression.tables.size() == 1 && LaterTermMayFail(*expression.condition)) return {};
+  if (expression.tables.size() > 1) {
+    run.log.LogVerbose("");
+    run.log.LogVerbose("Looking for possible index additions");
+    const std::vector<Factors> terms = TermsOf(expression.condition);
+    bool attempted = false;
+    for (TnxSqlTableProxy* table : expression.tables) {
+      if (!IsSearched(paths, *table)) attempted |= automatic.AddJoinIndexes(run, *table, terms);
+    }
+    if (attempted) paths = PlanTerms(run, expression, filters, automatic);
+  }
+  if (!IsOptimized(paths)) paths.clear();
+  return paths;
+}
+
+}  // namespace nx

@@ -1,0 +1,21 @@
+#pragma once
+
+#include <span>
+#include <string_view>
+
+#include "engine/sql/plan/choice/planner.h"
+
+namespace nx {
+
+// The longer passages that the planner writes into the log. All but the access path are verbose.
+
+void LogIndices(StatementLog& log, std::span<TnxSqlTableProxy* const> tables,
+                const AutomaticIndices& automatic);
+// A factor that can be used, and the indices that there are for it.
+void LogKeyFactor(StatementLog& log, const KeyFactor& key,
+                  std::span<const IndexInfo* const> indices);
+void LogRelation(StatementLog& log, const TnxSqlKeyRelation& relation);
+void LogOrderedList(StatementLog& log, std::string_view title, const AccessPath& path);
+void LogAccessPath(StatementLog& log, const AccessPath& path);
+
+}  // namespace nx

@@ -1,0 +1,216 @@
+#include "engine/sql/plan/choice/table_filters.h"
+
+#include <algorithm>
+#include <string>
+
+#include "engine/sql/condition/comparison.h"
+#include "engine/sql/condition/condition.h"
+#include "engine/sql/condition/in_predicate.h"
+#include "engine/sql/condition/is_predicate.h"
+#include "engine/sql/condition/like_predicate.h"
+#include "engine/sql/plan/access/row_range.h"
+#include "engine/sql/tree/root_node.h"
+
+namespace nx {
+namespace {
+
+// What the factor tests, if all else in it stays the same while rows are read; else null.
+TnxSqlSimpleExpression* TestedOperand(TnxSqlContext& context, TnxSqlCondFactor& factor) {
+  const auto steady = [&](TnxSqlNode& node) { return node.IsRowIndependent(context, false); };
+  TnxSqlCP* const predicate = &*factor.predicate;
+  if (auto* comparison = dynamic_cast<TnxSqlCPSimple*>(predicate)) {
+    if (!comparison->right) return nullptr;
+    if (steady(*comparison->right)) return &*comparison->left;
+    return steady(*comparison->left) ? &*comparison->right : nullptr;
+  }
+  if (auto* in = dynamic_cast<TnxSqlCPIn*>(predicate)) {
+    auto* values = dynamic_cast<TnxSqlInSimple*>(&*in->operand);
+    return values != nullptr && steady(*values) ? &*in->tested : nullptr;
+  }
+  if (auto* like = dynamic_cast<TnxSqlCPLike*>(predicate))
+    return like->IsExpensive(context) ? nullptr : &*like->tested;
+  auto* is = dynamic_cast<TnxSqlCPIs*>(predicate);
+  return is != nullptr ? &*is->tested : nullptr;
+}
+
+// The column of a factor that no NULL passes and that can be copied; else null.
+TnxSqlFieldProxy* RestrictedColumn(TnxSqlContext& context, TnxSqlCondFactor& factor) {
+  if (dynamic_cast<TnxSqlCPIs*>(&*factor.predicate) != nullptr) return nullptr;
+  bool has_query = false;
+  factor.ForEach<TnxSqlRootNode>([&](TnxSqlRootNode&) { has_query = true; });
+  if (has_query || factor.ReferencesVariable(context)) return nullptr;
+  TnxSqlSimpleExpression* tested = TestedOperand(context, factor);
+  return tested != nullptr ? tested->GetFieldProxy(context) : nullptr;
+}
+
+template <typename Test>
+std::optional<KeyFactor> FindKey(std::span<const KeyFactor> keys, int32_t field, Test test) {
+  const auto found = std::ranges::find_if(
+      keys, [&](const KeyFactor& key) { return key.column->Number() == field && test(key); });
+  return found == keys.end() ? std::nullopt : std::optional(*found);
+}
+
+// As many segments as the keys cover.
+TnxSqlKeyRelation CoverIndex(StatementLog& log, const IndexInfo& index,
+                             std::span<const KeyFactor> keys) {
+  TnxSqlKeyRelation relation(index);
+  const auto add = [&](std::string_view kind, KeyFactor primary,
+                       std::optional<KeyFactor> secondary) {
+    if (log.Verbose()) {
+      log.Log("  Found {} expression for field {} : {}", kind, primary.column->GetName(),
+              primary.argument->GetSqlText());
+    }
+    relation.segments.push_back({primary, secondary});
+  };
+  for (const TnxSqlIndexSegmentInfo& segment : index.segments) {
+    const auto equal = FindKey(keys, segment.field, [](const KeyFactor& key) {
+      return key.operation == SqlOperator::kEqual;
+    });
+    if (equal) {
+      add("equal", *equal, std::nullopt);
+      continue;
+    }
+    const auto low = FindKey(keys, segment.field, std::mem_fn(&KeyFactor::IsLowBound));
+    const auto high = FindKey(keys, segment.field, std::mem_fn(&KeyFactor::IsHighBound));
+    if (segment.ascending && (low || high)) add("non-equal", low ? *low : *high, low ? high : low);
+    break;
+  }
+  return relation;
+}
+
+void LogCandidate(StatementLog& log, const TnxSqlTableProxy& table, const IndexInfo& index) {
+  if (!log.Verbose()) return;
+  std::string segments;
+  for (const TnxSqlIndexSegmentInfo& segment : index.segments) {
+    segments += fmt::format("{} [{}]", table.GetField(segment.field).GetName(),
+                            NullBehaviourText(segment.null_behaviour));
+  }
+  log.Log("  possible candidate key:{} ( {})", index.name, segments);
+}
+
+void LogRange(StatementLog& log, const TnxSqlKeyRelation& relation) {
+  const auto& [primary, secondary] = relation.segments.back();
+  const size_t depth = relation.segments.size();
+  const SqlOperator upper = secondary.value_or(primary).operation;
+  log.LogVerbose("Best key:{} depth:{}", relation.index_name, depth);
+  log.LogVerbose("Applying filter index range using index{}", relation.index_name);
+  log.LogVerbose(" range - low depth:{} high depth:{} ilo:{} ihi:{}",
+                 primary.IsHighBound() ? depth - 1 : depth,
+                 primary.IsLowBound() && !secondary ? depth - 1 : depth,
+                 primary.operation == SqlOperator::kGreater ? "No" : "Yes",
+                 upper == SqlOperator::kLess ? "No" : "Yes");
+  log.LogVerbose("");
+}
+
+}  // namespace
+
+bool RestrictsTable(TnxSqlContext& context, TnxSqlCondFactor& factor,
+                    const TnxSqlTableProxy& table) {
+  TnxSqlSimpleExpression* tested = TestedOperand(context, factor);
+  return tested != nullptr &&
+         ColumnOf(context, *tested, table, /*follow_functions=*/true).column != nullptr;
+}
+
+// Holds the copy of a factor, whose one name it takes for the column that it was given.
+class TableFilters::MovedFactor final : public TnxSqlNode {
+ public:
+  explicit MovedFactor(TnxSqlFieldProxy& column) : column_(column) {}
+
+  [[nodiscard]] std::string_view ClassName() const override { return "MovedFactor"; }
+  NodeMembers Members() override { return {factor}; }
+  void Print(SqlText& sql) const override { sql << factor; }
+  TnxSqlFieldProxy* ResolveColumn(TnxSqlContext&, ColumnQuestion&) override { return &column_; }
+
+  Child<TnxSqlCondFactor> factor{this};
+
+ private:
+  TnxSqlFieldProxy& column_;
+};
+
+TableFilters::TableFilters(TnxSqlContext& context, const TableExpression& expression)
+    : later_(expression.kind != TableExpression::Kind::kSelect) {
+  TnxSqlCondExp* where = later_ ? expression.later_condition : expression.condition;
+  if (where == nullptr || where->terms.Count() != 1 || expression.tables.size() == 1) return;
+  for (const auto& factor : where->terms[0].factors) {
+    TnxSqlFieldProxy* column = RestrictedColumn(context, *factor);
+    if (column != nullptr && later_) column = expression.source_of(*column);
+    if (column != nullptr) filters_.push_back({later_ ? Move(*factor, *column) : &*factor, column});
+  }
+}
+
+TableFilters::~TableFilters() = default;
+
+TnxSqlCondFactor* TableFilters::Move(const TnxSqlCondFactor& factor, TnxSqlFieldProxy& column) {
+  MovedFactor& moved = *moved_.emplace_back(std::make_unique<MovedFactor>(column));
+  moved.factor = Clone(factor);
+  return &*moved.factor;
+}
+
+Factors TableFilters::For(const TnxSqlTableProxy& table) const {
+  Factors factors;
+  for (const Filter& filter : filters_) {
+    if (&filter.column->Table() == &table) factors.push_back(filter.factor);
+  }
+  return factors;
+}
+
+Factors TableFilters::OfLaterCondition() const {
+  Factors factors;
+  if (later_) std::ranges::transform(filters_, std::back_inserter(factors), &Filter::factor);
+  return factors;
+}
+
+Factors TableFilters::TransferTo(TnxSqlContext& context, const TnxSqlTableProxy& table,
+                                 std::span<const JoinRelation> relations) {
+  Factors factors;
+  for (const Filter& filter : filters_) {
+    for (JoinRelation relation : relations) {
+      if (&relation.own->Table() != &table) relation = relation.Swapped();
+      // Texts that are equal need not pass the same tests.
+      if (relation.other != filter.column || !relation.IsIntegral()) continue;
+      TnxSqlCondFactor* copy = factors.emplace_back(Move(*filter.factor, *relation.own));
+      TestedOperand(context, *copy)
+          ->As<TnxSqlFieldRef>()
+          ->RenameColumn(table.alias.empty() ? table.Name() : table.alias, relation.own->GetName());
+      break;
+    }
+  }
+  return factors;
+}
+
+std::optional<TnxSqlKeyRelation> FindFilterRange(TnxSqlContext& context, StatementLog& log,
+                                                 const TnxSqlTableProxy& table,
+                                                 const Factors& filters) {
+  if (filters.empty()) return std::nullopt;
+  log.LogVerbose("");
+  if (log.Verbose()) log.Log("Applying join filter range for {}", TableDisplayName(table));
+  std::vector<KeyFactor> keys;
+  for (TnxSqlCondFactor* filter : filters) {
+    if (const auto key = KeyFactor::Of(context, *filter, table)) keys.push_back(*key);
+  }
+  std::optional<TnxSqlKeyRelation> best;
+  for (const IndexInfo& index : table.Indices()) {
+    if (!HoldsAllRows(index)) continue;
+    LogCandidate(log, table, index);
+    TnxSqlKeyRelation relation = CoverIndex(log, index, keys);
+    if (relation.segments.size() > (best ? best->segments.size() : 0)) best = std::move(relation);
+  }
+  if (best) {
+    LogRange(log, *best);
+  } else {
+    log.LogVerbose("No suitable index found");
+  }
+  return best;
+}
+
+uint32_t EstimateRange(PlanRun& run, TnxSqlTableProxy& table, const Factors& filters) {
+  const IndexInfo* active = table.ActiveIndex();
+  const std::string active_name(active != nullptr ? active->name : "");
+  const uint32_t estimate =
+      TnxSqlRowRange(run.context, table, FindFilterRange(run.context, run.log, table, filters))
+          .Estimate(run);
+  table.SetIndex(active_name);
+  return estimate;
+}
+
+}  // namespace nx

@@ -1,0 +1,104 @@
+#include "engine/sql/plan/join/buffered_rows.h"
+
+#include <algorithm>
+#include <bit>
+#include <cstring>
+
+#include "engine/base/thread/paced_growth.h"
+#include "engine/base/thread/thread_context.h"
+#include "engine/sql/table/database_proxy.h"
+#include "engine/sql/table/table_proxy.h"
+#include "engine/storage/rows/head_sort.h"
+
+namespace nx {
+
+BufferedRows::BufferedRows(TnxSqlTableProxy& table, const JoinKey& key)
+    : table_(table), key_(key), share_(table.Database().Cache()) {}
+
+bool BufferedRows::Add(const RowBatch& batch, RowSet rows) {
+  const RowBatch::Source& from = batch.sources.front();
+  const size_t length = table_.RecordLength();
+  const size_t beside =
+      sizeof(std::byte*) + 2 * sizeof(RefNr) + sizeof(uint32_t) + 4 * sizeof(Slot);
+  if (!share_.Reserve((Count() + rows.size()) * (length + beside))) return false;
+  ReservePaced(records_, Count() + rows.size());
+  ReservePaced(refs_, Count() + rows.size());
+  for (const RowNumber row : rows) {
+    if (room_.empty()) {
+      const size_t size =
+          (length + sizeof(RefNr)) * std::clamp<size_t>(records_.size(), 4, kMostRows);
+      room_ = {pieces_.emplace_back(std::make_unique_for_overwrite<std::byte[]>(size)).get(), size};
+    }
+    std::memcpy(room_.data(), from.records[row], length);
+    Store<RefNr>(room_.data() + length, from.refs[row]);
+    records_.push_back(room_.data());
+    refs_.push_back(from.refs[row]);
+    room_ = room_.subspan(length + sizeof(RefNr));
+  }
+  return true;
+}
+
+void BufferedRows::Sort(const RowOrder& order) {
+  std::vector<SortEntry> entries(Count());
+  for (uint32_t number = 0; number < Count(); ++number) entries[number].row = records_[number];
+  SortByHeads(entries, order);
+  for (uint32_t number = 0; number < Count(); ++number) {
+    records_[number] = entries[number].row;
+    refs_[number] = Load<RefNr>(records_[number] + table_.RecordLength());
+  }
+}
+
+RowBatch::Source BufferedRows::From(uint32_t number) const {
+  return {&table_, records_.data() + number, refs_.data() + number};
+}
+
+bool BufferedRows::Scan(RowSink take) const {
+  for (uint32_t first = 0; first < Count(); first += kMostRows) {
+    CheckThreadTimeout();
+    const RowBatch::Source source = From(first);
+    const RowBatch batch{{&source, 1}, std::min(Count() - first, kMostRows)};
+    if (!take(batch, batch.Rows())) return false;
+  }
+  return true;
+}
+
+void BufferedRows::BuildHashTable(Order order) {
+  ResizePaced(slots_, std::bit_ceil(2 * size_t{Count()} + 2));
+  shift_ = 64 - std::countr_zero(slots_.size());
+  next_.assign(Count(), kNone);
+  uint32_t first = 0;
+  Scan([&](const RowBatch& batch, RowSet rows) {
+    JoinKey::Hashes hashes;
+    RowList room;
+    for (const RowNumber row : key_.Hash(&JoinRelation::own, batch, rows, hashes, room))
+      Link(first + row, hashes[row], order);
+    first += batch.count;
+    return true;
+  });
+}
+
+size_t BufferedRows::Find(uint64_t hash) const {
+  size_t at = hash >> shift_;
+  while (slots_[at].hash != hash && slots_[at].first != kNone) at = (at + 1) & (slots_.size() - 1);
+  return at;
+}
+
+void BufferedRows::Link(uint32_t number, uint64_t hash, Order order) {
+  Slot& slot = slots_[Find(hash)];
+  if (slot.first == kNone) {
+    slot = {hash, number, number};
+    return;
+  }
+  next_[number] = std::exchange(next_[slot.last], number);
+  if (order == Order::kAsAdded) slot.last = number;
+}
+
+void BufferedRows::FindFirsts(const RowBatch& batch, RowSet rows, Firsts& firsts) const {
+  JoinKey::Hashes hashes;
+  RowList room;
+  const RowSet keyed = key_.Hash(&JoinRelation::other, batch, rows, hashes, room);
+  if (keyed.size() < rows.size()) std::fill_n(firsts.begin(), batch.count, kNone);
+  for (const RowNumber row : keyed) firsts[row] = slots_[Find(hashes[row])].first;
+}
+
+}  // namespace nx

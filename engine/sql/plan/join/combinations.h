@@ -1,0 +1,59 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <vector>
+
+#include "engine/base/function_ref.h"
+#include "engine/sql/plan/access/plan_run.h"
+
+namespace nx {
+
+// Makes the batches of a join: rows of an outer batch, each together with a row of one more table.
+//
+// The first batch has one row and each further one up to four times as many, so that whoever needs
+// few rows doesn't pay for many. Keeps its memory from one run to the next.
+class Combinations {
+ public:
+  explicit Combinations(TnxSqlTableProxy& inner) : inner_(inner) {}
+
+  // Before the first Join of a run.
+  void Begin(const PlanRun& run);
+
+  // Gives what `add` adds to `next`, in that order. False as soon as one of the two says so. When
+  // `add` throws, `next` gets the rows before that first, and no error comes if they are enough.
+  bool Join(const RowBatch& outer, RowSink next, FunctionRef<bool()> add);
+
+  // These are for `add`, and false when `next` has enough. The outer tables stand on `outer_row`
+  // afterwards if they did so before.
+
+  // A record that stays where it is until Join ends.
+  bool Add(RowNumber outer_row, const std::byte* record, RefNr ref) {
+    outer_rows_[count_] = outer_row;
+    records_[count_] = record;
+    refs_[count_] = ref;
+    return ++count_ < capacity_ || Flush();
+  }
+  bool AddCopy(RowNumber outer_row, const std::byte* record, RefNr ref);
+  // With the table's null row.
+  bool AddUnmatched(RowNumber outer_row);
+
+ private:
+  bool Flush();
+  void MakeRoom();
+
+  TnxSqlTableProxy& inner_;
+  const RowBatch* outer_ = nullptr;
+  const RowSink* next_ = nullptr;
+  uint32_t count_ = 0;
+  uint32_t capacity_ = 1;
+  uint32_t most_ = 1;
+  std::vector<RowNumber> outer_rows_;
+  // `capacity_` for each table: the inner one, then the outer ones.
+  std::vector<const std::byte*> records_;
+  std::vector<RefNr> refs_;
+  std::vector<RowBatch::Source> sources_;
+  std::vector<std::byte> copies_;
+};
+
+}  // namespace nx

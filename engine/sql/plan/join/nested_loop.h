@@ -1,0 +1,53 @@
+#pragma once
+
+#include <memory>
+#include <optional>
+#include <vector>
+
+#include "engine/sql/plan/access/row_filter.h"
+#include "engine/sql/plan/access/row_range.h"
+
+namespace nx {
+
+class RepeatedScan;
+
+// Joins tables by reading, for each row of the outer ones, the rows of the next inner one. Each
+// factor is tested as soon as its tables are there, and the rows come in the order of the loops.
+//
+// An inner table that is read again and again is kept in memory for the rest of the run, if it fits
+// there, and its rows are then found by a hash of the columns that must equal outer ones. One
+// that doesn't fit gets a temporary index on such a column. Where the run allows any order, a large
+// inner table may change places with the rows outside it; see DeferredJoin.
+class TnxSqlRowRangeList {
+ public:
+  // The ranges are the innermost first, and an argument of one depends on outer ones only. With
+  // `outer_join`, an outer row without a partner in the innermost table gets that table's null row.
+  // The filters name one table each, whose rows must pass them before they are joined.
+  TnxSqlRowRangeList(TnxSqlContext& context, std::vector<TnxSqlRowRange> ranges,
+                     const std::vector<Factors>& terms, const Factors& filters, bool outer_join);
+  ~TnxSqlRowRangeList();
+  TnxSqlRowRangeList(TnxSqlRowRangeList&&) noexcept;
+  TnxSqlRowRangeList& operator=(TnxSqlRowRangeList&&) noexcept;
+
+  [[nodiscard]] const TnxSqlRowRange& Outermost() const { return *outermost_; }
+  // For a caller that sets ranges of its own on the outermost table.
+  void ReadOutermostEachTime();
+
+  // False when the sink has enough. `index_order` is for the outermost range.
+  bool Iterate(PlanRun& run, RowSink sink, std::optional<Direction> index_order = std::nullopt);
+
+ private:
+  class InnerLoop;
+
+  bool ScanOutermost(PlanRun& run, TnxSqlRowRange::Take take, std::optional<Direction> index_order);
+  // Passes rows to the loop before `level`, and from the innermost one to the sink.
+  bool Descend(PlanRun& run, size_t level, const RowBatch& batch, RowSet rows, RowSink sink);
+
+  std::optional<TnxSqlRowRange> outermost_;
+  std::unique_ptr<RepeatedScan> repeated_;  // may be null
+  RowFilter filter_;
+  RowFilter undecided_;                            // for rows of an exact range
+  std::vector<std::unique_ptr<InnerLoop>> inner_;  // the innermost first
+};
+
+}  // namespace nx

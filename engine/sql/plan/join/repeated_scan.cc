@@ -1,0 +1,157 @@
+#include "engine/sql/plan/join/repeated_scan.h"
+
+#include <algorithm>
+
+#include "engine/base/scope_exit.h"
+#include "engine/sql/plan/choice/automatic_indices.h"
+#include "engine/sql/value/type_rules.h"
+
+namespace nx {
+namespace {
+
+// Keeping the rows takes about as long as so many scans.
+constexpr uint64_t kScansPerKeeping = 3;
+
+bool IsSteady(TnxSqlContext& context, const KeyFactor& key) {
+  auto* argument = dynamic_cast<TnxSqlSimpleExpression*>(key.argument);
+  return argument != nullptr && argument->GetSteadiness(context) != Steadiness::kRow;
+}
+
+bool IsSameInRun(TnxSqlContext& context, const TnxSqlKeyRelation& relation) {
+  return std::ranges::all_of(relation.segments, [&](const auto& segment) {
+    return IsSteady(context, segment.primary) &&
+           (!segment.secondary || IsSteady(context, *segment.secondary));
+  });
+}
+
+bool EqualsOuterValue(TnxSqlContext& context, const KeyFactor& key) {
+  return key.operation == SqlOperator::kEqual && key.same_case && !key.matches_null &&
+         !IsSteady(context, key) && key.argument->IsRowIndependent(context, /*columns=*/true);
+}
+
+}  // namespace
+
+std::unique_ptr<RepeatedScan> RepeatedScan::Plan(TnxSqlContext& context,
+                                                 const TnxSqlRowRange& range,
+                                                 const Factors& factors) {
+  if (range.Relation() && !IsSameInRun(context, *range.Relation())) return nullptr;
+  std::unique_ptr<RepeatedScan> scan;
+  for (TnxSqlCondFactor* factor : factors) {
+    const std::optional<KeyFactor> key = KeyFactor::Of(context, *factor, range.Table());
+    if (!key || !EqualsOuterValue(context, *key)) continue;
+    if (!scan) scan = std::make_unique<RepeatedScan>(range.Table());
+    scan->AddKey(context, *key);
+  }
+  return scan && !scan->key_.Empty() ? std::move(scan) : nullptr;
+}
+
+RepeatedScan::RepeatedScan(TnxSqlTableProxy& table)
+    : table_(table), wanted_(table.RecordLength()), found_(table) {}
+
+// The hash table finds equal what an index on the column would.
+void RepeatedScan::AddKey(TnxSqlContext& context, const KeyFactor& key) {
+  TnxSqlFieldProxy& column = table_.GetField(key.column->Number());
+  JoinRelation relation{key.factor, &column, &column, {}};
+  if (IsCharacterFieldType(column.GetType())) {
+    relation.comparer.order = ValueOrder(column.GetLocaleDescriptor());
+    relation.comparer.trim_left = relation.comparer.trim_right = column.GetDecimals() != 0;
+  }
+  const KeyBounds bounds(context, key, AutomaticRelation(key).key.front());
+  if (!relation.IsStrict() || !bounds.AcceptsOneKey(context)) return;
+  key_.Add(relation);
+  bounds_.push_back(bounds);
+  equivalent_texts_.emplace_back();
+}
+
+bool RepeatedScan::Scan(PlanRun& run, TnxSqlRowRange& range, TnxSqlRowRange::Take take,
+                        std::optional<Direction> index_order) {
+  if (watch_.NoticesChange(run.context, table_)) BeginAnew();
+  Advance(run, range, index_order);
+  const bool can_search = stage_ == Stage::kKept || stage_ == Stage::kIndexed;
+  const Wanted wanted = can_search ? EvaluateKey(run.context) : Wanted::kUnknown;
+  if (wanted == Wanted::kNothing) return true;
+  if (wanted == Wanted::kOneKey && stage_ == Stage::kKept) return Probe(run, take);
+  if (wanted == Wanted::kOneKey) {
+    const ScopeExit as_stored([&] { table_.SetIndex({}); });
+    return by_index_->Scan(run, [&](const RowBatch& batch, RowSet rows, bool /*exact*/) {
+      return take(batch, rows, false);
+    });
+  }
+  const ScopeExit count([&, before = run.rows_read] { rows_scanned_ += run.rows_read - before; });
+  return range.Scan(run, take, index_order);
+}
+
+// The row builder has dropped the temporary index.
+void RepeatedScan::BeginAnew() {
+  ForgetRows();
+  stage_ = Stage::kScanning;
+  scans_ = rows_scanned_ = 0;
+}
+
+void RepeatedScan::ForgetRows() {
+  if (const std::shared_ptr<Rows> rows = rows_.lock()) rows->reset();
+}
+
+// Each step is taken once the scans have cost as much as it will.
+void RepeatedScan::Advance(PlanRun& run, TnxSqlRowRange& range,
+                           std::optional<Direction> index_order) {
+  if (++scans_ == kScansPerKeeping) range_rows_ = range.Estimate(run);
+  if (scans_ < kScansPerKeeping) return;
+  if (stage_ == Stage::kScanning && rows_scanned_ >= kScansPerKeeping * range_rows_) {
+    stage_ = Keep(run, range, index_order) ? Stage::kKept : Stage::kTooLarge;
+  } else if (stage_ == Stage::kTooLarge && rows_scanned_ >= kScansPerIndex * range_rows_ &&
+             table_.ActiveIndex() == nullptr) {
+    by_index_.emplace(run.context, table_, AutomaticRelation(bounds_.front().Key()));
+    stage_ = Stage::kIndexed;
+  }
+}
+
+bool RepeatedScan::Keep(PlanRun& run, TnxSqlRowRange& range, std::optional<Direction> index_order) {
+  std::shared_ptr<Rows> place = rows_.lock();
+  if (place == nullptr) {
+    rows_ = place = std::make_shared<Rows>();
+    run.context.KeepForRun(place);
+  }
+  BufferedRows& kept = place->emplace(table_, key_);
+  const auto add = [&](const RowBatch& batch, RowSet rows, bool /*exact*/) {
+    return kept.Add(batch, rows);
+  };
+  const bool complete = range.Scan(run, add, index_order);
+  complete ? kept.BuildHashTable(BufferedRows::Order::kAsAdded) : place->reset();
+  return complete;
+}
+
+RepeatedScan::Wanted RepeatedScan::EvaluateKey(TnxSqlContext& context) try {
+  for (size_t i = 0; i < bounds_.size(); ++i) {
+    KeyBounds& bounds = bounds_[i];
+    const KeyInterval interval = equivalent_texts_[i].Evaluate(context, bounds);
+    if (interval.nothing) return Wanted::kNothing;
+    if (!interval.IsPoint()) return Wanted::kUnknown;
+    bounds.Key().column->SetValueIn(wanted_.data(), interval.low, {.non_strict = true});
+  }
+  return Wanted::kOneKey;
+} catch (const EnxBaseException& error) {
+  // Another factor may keep the scan from getting as far.
+  if (StopsOperation(error)) throw;
+  return Wanted::kUnknown;
+}
+
+bool RepeatedScan::Probe(PlanRun& run, TnxSqlRowRange::Take take) {
+  const std::shared_ptr<Rows> rows = rows_.lock();
+  const BufferedRows& kept = **rows;
+  const std::byte* const record = wanted_.data();
+  const RefNr no_ref = 0;
+  const RowBatch::Source source{&table_, &record, &no_ref};
+  const auto add = [&](RowNumber row, uint32_t number) {
+    ++run.rows_read;
+    return found_.Add(row, kept.Record(number), kept.Ref(number));
+  };
+  const auto next = [&](const RowBatch& batch, RowSet all) { return take(batch, all, false); };
+  const ScopeExit leave([&] { table_.SetNullRow(); });
+  found_.Begin(run);
+  return found_.Join(RowBatch{{}, 1}, next, [&] {
+    return kept.Probe({{&source, 1}, 1}, FirstRows(1), add, [](RowNumber) { return true; });
+  });
+}
+
+}  // namespace nx

@@ -1,0 +1,68 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <vector>
+
+#include "engine/sql/plan/access/change_watch.h"
+#include "engine/sql/plan/access/row_filter.h"
+#include "engine/sql/plan/access/row_range.h"
+#include "engine/sql/plan/join/buffered_rows.h"
+#include "engine/sql/plan/join/combinations.h"
+
+namespace nx {
+
+// Reads the table of a correlated subquery when no index has the columns that must equal values of
+// the outer row, as in (SELECT ... FROM b WHERE b.v = a.v + 1).
+//
+// After some scans in one run of the statement it keeps the rows, hashed by those columns; if they
+// are too many, it gives the table a temporary index. It begins anew when ChangeWatch says
+// so. The rows come as a scan would give them, less some that the factors refuse.
+class RepeatedScan {
+ public:
+  // Null unless the range is the same all through a run, and some of the factors have that form.
+  // They name no other table of their query.
+  static std::unique_ptr<RepeatedScan> Plan(TnxSqlContext& context, const TnxSqlRowRange& range,
+                                            const Factors& factors);
+  explicit RepeatedScan(TnxSqlTableProxy& table);
+  ~RepeatedScan() { ForgetRows(); }
+  RepeatedScan(const RepeatedScan&) = delete;
+  RepeatedScan& operator=(const RepeatedScan&) = delete;
+
+  // In place of the range's own, with the same order each time.
+  bool Scan(PlanRun& run, TnxSqlRowRange& range, TnxSqlRowRange::Take take,
+            std::optional<Direction> index_order);
+
+ private:
+  using Rows = std::optional<BufferedRows>;
+  enum class Stage : uint8_t { kScanning, kKept, kTooLarge, kIndexed };
+  enum class Wanted : uint8_t { kNothing, kOneKey, kUnknown };
+
+  void AddKey(TnxSqlContext& context, const KeyFactor& key);
+  void BeginAnew();
+  void ForgetRows();
+  void Advance(PlanRun& run, TnxSqlRowRange& range, std::optional<Direction> index_order);
+  bool Keep(PlanRun& run, TnxSqlRowRange& range, std::optional<Direction> index_order);
+  // Into `wanted_`.
+  Wanted EvaluateKey(TnxSqlContext& context);
+  bool Probe(PlanRun& run, TnxSqlRowRange::Take take);
+
+  TnxSqlTableProxy& table_;
+  std::vector<KeyBounds> bounds_;
+  std::vector<EquivalentTexts> equivalent_texts_;  // for each of them
+  JoinKey key_;                                    // between the rows and the next one
+  std::vector<std::byte> wanted_;                  // a record
+  Combinations found_;
+
+  ChangeWatch watch_;  // for all that follows
+  Stage stage_ = Stage::kScanning;
+  uint64_t scans_ = 0;
+  uint64_t rows_scanned_ = 0;
+  uint64_t range_rows_ = 0;
+  std::weak_ptr<Rows> rows_;  // the context has them until the run ends
+  std::optional<TnxSqlRowRange> by_index_;
+};
+
+}  // namespace nx

@@ -1,0 +1,143 @@
+#include "engine/sql/table/schema_changes.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "engine/server/integrity/reference_engine.h"
+#include "engine/server/task/table_tasks.h"
+#include "engine/sql/table/database_proxy.h"
+#include "engine/sql/table/foreign_keys.h"
+#include "engine/sql/table/table_definition.h"
+#include "engine/sql/table/table_indices.h"
+#include "engine/sql/table/table_proxy.h"
+#include "engine/sql/tree/sql_error.h"
+
+namespace nx {
+namespace {
+
+const TnxFieldDescriptor& ColumnOf(const TnxSqlTableProxy& table, std::string_view name) {
+  const TnxSqlFieldProxy* field = table.FieldByName(name);
+  if (field == nullptr)
+    throw EnxInternalSQLException(fmt::format("Column {} not found in table", name));
+  return field->Descriptor();
+}
+
+TnxFieldDescriptor& ColumnIn(StructureChange& change, int32_t number) {
+  return change.dictionary.FieldsDescriptor().FieldDescriptor(number);
+}
+
+void ChangeColumn(TnxSqlTableProxy& table, std::string_view name,
+                  FunctionRef<void(TnxFieldDescriptor&)> change_column) {
+  StructureChange change(table);
+  change_column(ColumnIn(change, ColumnOf(table, name).Number()));
+  change.Apply();
+}
+
+}  // namespace
+
+StructureChange::StructureChange(TnxSqlTableProxy& table) : table_(table) {
+  dictionary.Assign(table.Descriptor());
+}
+
+void StructureChange::AddCheck(std::string_view name, std::string_view condition) {
+  // Several CHECKs may come without a name.
+  std::string own_name(name.empty() ? kDefaultCheckName : name);
+  const auto& checks = dictionary.FieldsDescriptor().EnsureValidations();
+  for (int i = 1; name.empty() && checks.GetValidationDescriptorFromName(own_name) >= 0; ++i)
+    own_name = fmt::format("{}{}", kDefaultCheckName, i);
+  AddCheckTo(dictionary, own_name, condition).SetConstraintName(name);
+}
+
+void StructureChange::SetRequired(int32_t field, bool required) {
+  TnxFieldDescriptor& column = ColumnIn(*this, field);
+  column.ChangeSetup({column.FieldType(), column.Units(), column.DecPl(), required});
+}
+
+void StructureChange::Apply() {
+  TnxTableMapperDescriptor mapper;
+  mapper.MapAllTablesAndFieldsByName(table_.Descriptor(), dictionary, data_loss);
+  if (!renamed_to.empty()) mapper.RecordMapper->AddMapping(renamed_from, renamed_to, data_loss);
+  table_.CloseCursor();
+  RestructureTable(table_.Database().Database(), table_.Name(), dictionary, mapper);
+}
+
+void Restructure(TnxSqlTableProxy& table, FunctionRef<void(TnxDataDictionary&)> change_dictionary) {
+  StructureChange change(table);
+  change_dictionary(change.dictionary);
+  change.Apply();
+}
+
+void DropColumn(TnxSqlTableProxy& table, std::string_view name) {
+  const int32_t number = ColumnOf(table, name).Number();
+  // The key on the column is gone, so what such a reference was for has ended.
+  const auto is_left_over = [&](const TnxReferenceDescriptor& reference) {
+    return LeadsToTemporaryDetail(reference) &&
+           std::ranges::any_of(reference.Sources(),
+                               [&](const auto& source) { return source->FieldNumber() == number; });
+  };
+  Restructure(table, [&](TnxDataDictionary& copy) {
+    RemoveReferences(copy, is_left_over);
+    copy.FieldsDescriptor().RemoveField(number);
+  });
+}
+
+void RenameColumn(TnxSqlTableProxy& table, std::string_view name, std::string_view new_name) {
+  StructureChange change(table);
+  ColumnIn(change, ColumnOf(table, name).Number()).ChangeName(new_name);
+  change.renamed_from = name;
+  change.renamed_to = new_name;
+  change.Apply();
+}
+
+void AlterColumnType(TnxSqlTableProxy& table, const TnxSqlColumnDef& column, bool allow_data_loss) {
+  StructureChange change(table);
+  TnxFieldDescriptor& field = ColumnIn(change, ColumnOf(table, column.name).Number());
+  field.ChangeSetup({column.type, column.units, column.decimals, field.Required()});
+  field.RemoveLocaleDescriptor();
+  if (column.locale) column.locale->AddTo(field);
+  if (allow_data_loss) change.data_loss = TnxDataLossAction::dlaBestFit;
+  change.Apply();
+}
+
+void SetColumnDefault(TnxSqlTableProxy& table, std::string_view name, DefaultKind kind,
+                      const Variant& value) {
+  if (ColumnOf(table, name).DefaultValue() == nullptr && kind == DefaultKind::kNone) return;
+  ChangeColumn(table, name, [&](TnxFieldDescriptor& field) { SetDefaultOf(field, kind, value); });
+}
+
+void SetColumnFlags(TnxSqlTableProxy& table, std::string_view name, bool required) {
+  if (ColumnOf(table, name).Required() == required) return;
+  StructureChange change(table);
+  change.SetRequired(ColumnOf(table, name).Number(), required);
+  change.Apply();
+}
+
+void SetColumnDescription(TnxSqlTableProxy& table, std::string_view name, std::string_view text) {
+  ChangeColumn(table, name, [&](TnxFieldDescriptor& field) { field.fdDesc = text; });
+}
+
+void SetTableDescription(TnxSqlTableProxy& table, std::string_view text) {
+  Restructure(table, [&](TnxDataDictionary& copy) {
+    copy.FilesDescriptor().FileDescriptor(0).fdDesc = text;
+  });
+}
+
+void AddCheckConstraint(TnxSqlTableProxy& table, std::string_view name,
+                        std::string_view condition) {
+  StructureChange change(table);
+  change.AddCheck(name, condition);
+  change.Apply();
+}
+
+bool DropCheckConstraint(TnxSqlTableProxy& table, std::string_view name) {
+  const TnxFieldsValidationsDescriptor* checks =
+      table.Descriptor().FieldsDescriptor().Validations();
+  if (checks == nullptr || checks->GetValidationDescriptorFromName(name) < 0) return false;
+  Restructure(table, [&](TnxDataDictionary& copy) {
+    copy.FieldsDescriptor().Validations()->RemoveValidation(name);
+  });
+  return true;
+}
+
+}  // namespace nx

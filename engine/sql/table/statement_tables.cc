@@ -1,0 +1,53 @@
+#include "engine/sql/table/statement_tables.h"
+
+#include <algorithm>
+
+#include "engine/sql/table/database_proxy.h"
+#include "engine/sql/table/proxy_cursor.h"
+#include "engine/sql/table/routine_dictionary.h"
+
+namespace nx {
+
+StatementTables::~StatementTables() {
+  while (!cursors_.empty()) cursors_.back()->Leave();
+}
+
+StatementTables*& StatementTables::RunningIn(TnxSqlDatabaseProxy& database) {
+  return database.Primary().running_;
+}
+
+StatementTables* StatementTables::Running(TnxSqlDatabaseProxy& database) {
+  return RunningIn(database);
+}
+
+void StatementTables::DependOnRoutines(TnxSqlPSMDictionary& routines) {
+  if (std::ranges::none_of(routines_, [&](const auto& known) { return known.first == &routines; }))
+    routines_.emplace_back(&routines, routines.Generation());
+}
+
+bool StatementTables::Wake(TnxSqlDatabaseProxy& database) {
+  // The routines of other databases are there only as long as the generation stays.
+  bool current = std::exchange(generation_, database.generation_) == database.generation_ &&
+                 !has_system_table_ && std::ranges::all_of(routines_, [](const auto& known) {
+                   return known.first->Generation() == known.second;
+                 });
+  for (ProxyCursor* cursor : cursors_) current &= cursor->Wake();
+  if (!current) {
+    has_system_table_ = false;
+    routines_.clear();
+  }
+  return current;
+}
+
+StatementTables::Run::Run(StatementTables& tables, TnxSqlDatabaseProxy& database)
+    : tables_(tables), database_(database), outdated_(!tables.Wake(database)) {
+  outer_ = std::exchange(RunningIn(database), &tables);
+}
+
+StatementTables::Run::~Run() {
+  RunningIn(database_) = outer_;
+  // One that can't rest stays open.
+  for (ProxyCursor* cursor : tables_.cursors_) IgnoreFailure([&] { cursor->Rest(); });
+}
+
+}  // namespace nx

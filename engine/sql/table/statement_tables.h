@@ -1,0 +1,63 @@
+#pragma once
+
+#include <cstdint>
+#include <utility>
+#include <vector>
+
+namespace nx {
+
+class ProxyCursor;
+class TnxSqlDatabaseProxy;
+class TnxSqlPSMDictionary;
+
+// The tables that a prepared statement keeps open between its runs.
+//
+// While the statement rests, they are in nobody's way: who wants to drop, change or pack one closes
+// its cursor. The statement learns that when it runs again, and binds anew. Its nodes needn't know
+// about any of this: the table proxies that are opened during a run belong here by themselves.
+class StatementTables {
+ public:
+  StatementTables() = default;
+  ~StatementTables();
+  StatementTables(const StatementTables&) = delete;
+  StatementTables& operator=(const StatementTables&) = delete;
+
+  // Lives while the statement is prepared or runs.
+  class Run {
+   public:
+    Run(StatementTables& tables, TnxSqlDatabaseProxy& database);
+    ~Run();
+    Run(const Run&) = delete;
+    Run& operator=(const Run&) = delete;
+
+    // The statement must let go of all its table proxies before it goes on: one was closed, or
+    // shows a system table, or "#" tables or routines have come or gone.
+    [[nodiscard]] bool Outdated() const { return outdated_; }
+
+   private:
+    StatementTables& tables_;
+    TnxSqlDatabaseProxy& database_;
+    StatementTables* outer_;
+    bool outdated_;
+  };
+
+  // Those of the statement that runs in the database, or has named it; null when none does.
+  static StatementTables* Running(TnxSqlDatabaseProxy& database);
+  // What the statement has bound to, beside tables.
+  void DependOnSystemTable() { has_system_table_ = true; }
+  void DependOnRoutines(TnxSqlPSMDictionary& routines);
+
+ private:
+  friend class ProxyCursor;  // comes and goes
+
+  static StatementTables*& RunningIn(TnxSqlDatabaseProxy& database);
+  // False when something is outdated.
+  bool Wake(TnxSqlDatabaseProxy& database);
+
+  std::vector<ProxyCursor*> cursors_;
+  uint64_t generation_ = 0;  // the database's, when the last run began
+  bool has_system_table_ = false;
+  std::vector<std::pair<TnxSqlPSMDictionary*, uint64_t>> routines_;  // with their generations
+};
+
+}  // namespace nx
