@@ -1,0 +1,40 @@
+#include "engine/protocol/socket/listener.h"
+
+#include <condition_variable>
+#include <mutex>
+#include <stop_token>
+#include <utility>
+
+namespace nx {
+namespace {
+
+constexpr std::chrono::milliseconds kPause(100);
+
+void Pause(const std::stop_token& stop) {
+  std::mutex mutex;
+  std::unique_lock lock(mutex);
+  std::condition_variable_any().wait_for(lock, stop, kPause, [] { return false; });
+}
+
+void AcceptUntil(const std::stop_token& stop, Socket& socket, const char* owner,
+                 const Listener::Serve& serve) {
+  const std::stop_callback wake(stop, [&] { socket.Shutdown(); });
+  while (!stop.stop_requested()) {
+    try {
+      if (std::optional<Socket> connection = socket.Accept(owner)) serve(std::move(*connection));
+    } catch (...) {
+      Pause(stop);
+    }
+  }
+}
+
+}  // namespace
+
+Listener::Listener(std::string thread_name, Socket socket, const char* owner, Serve serve)
+    : socket_(std::move(socket)),
+      thread_(std::move(thread_name), nullptr,
+              [this, owner, serve = std::move(serve)](const std::stop_token& stop) {
+                AcceptUntil(stop, socket_, owner, serve);
+              }) {}
+
+}  // namespace nx

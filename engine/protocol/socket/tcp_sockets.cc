@@ -1,0 +1,55 @@
+#include "engine/protocol/socket/tcp_sockets.h"
+
+#include <netinet/tcp.h>
+#include <sys/socket.h>
+
+#include <cerrno>
+
+#include "engine/base/error.h"
+#include "engine/protocol/socket/system_address.h"
+
+namespace nx {
+namespace {
+
+void SetOption(const Socket& socket, int level, int option, int value, const char* owner) {
+  if (setsockopt(socket.Descriptor(), level, option, &value, sizeof value) != 0)
+    nxRaiseLastOSError(errno, owner);
+}
+
+Socket MakeSocket(const char* owner) {
+  const int descriptor = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+  if (descriptor < 0) nxRaiseLastOSError(errno, owner);
+  Socket made(descriptor, owner);
+  // A request behind a heartbeat would wait 40 ms for the heartbeat's acknowledgement.
+  SetOption(made, IPPROTO_TCP, TCP_NODELAY, 1, owner);
+  SetOption(made, SOL_SOCKET, SO_KEEPALIVE, 1, owner);
+  SetOption(made, IPPROTO_TCP, TCP_KEEPIDLE, 60, owner);
+  SetOption(made, IPPROTO_TCP, TCP_KEEPINTVL, 10, owner);
+  SetOption(made, IPPROTO_TCP, TCP_KEEPCNT, 6, owner);
+  SetOption(made, SOL_SOCKET, SO_SNDBUF, 65535, owner);
+  SetOption(made, SOL_SOCKET, SO_RCVBUF, 65535, owner);
+  return made;
+}
+
+}  // namespace
+
+Socket ListenTcp(const Endpoint& endpoint, const char* owner) {
+  Socket made = MakeSocket(owner);
+  SetOption(made, SOL_SOCKET, SO_REUSEADDR, 1, owner);
+  const sockaddr_in address = ToSystem(endpoint);
+  if (bind(made.Descriptor(), reinterpret_cast<const sockaddr*>(&address), sizeof address) != 0 ||
+      listen(made.Descriptor(), SOMAXCONN) != 0)
+    nxRaiseLastOSError(errno, owner);
+  return made;
+}
+
+Socket ConnectTcp(const Endpoint& endpoint, std::chrono::milliseconds timeout, const char* owner) {
+  Socket made = MakeSocket(owner);
+  // Bytes that nobody acknowledges count as silence too, for which no probe is sent.
+  SetOption(made, IPPROTO_TCP, TCP_USER_TIMEOUT, 120'000, owner);
+  const sockaddr_in address = ToSystem(endpoint);
+  made.Connect(reinterpret_cast<const sockaddr*>(&address), sizeof address, timeout);
+  return made;
+}
+
+}  // namespace nx

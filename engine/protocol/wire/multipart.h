@@ -1,0 +1,27 @@
+#pragma once
+
+#include <cstdint>
+#include <span>
+#include <vector>
+
+#include "engine/base/error_code.h"
+#include "engine/base/stream/stream.h"
+
+namespace nx {
+
+// A reply, or one of several that travel in a reply with the number kMultipart: the first one
+// answers the request, the others answer what the client will probably ask next.
+struct Answer {
+  uint32_t number = 0;
+  ErrorCode code = ErrorCode::kSuccess;
+  TnxMemoryStream body{};
+};
+
+inline constexpr uint32_t kMultipart = 255;
+
+Answer Join(std::span<const Answer> answers);
+// Any other answer is its own only piece. When the first piece reports a failure, the others are
+// dropped. Throws kCommunicationLost when a piece isn't whole.
+std::vector<Answer> Split(Answer answer);
+
+}  // namespace nx
