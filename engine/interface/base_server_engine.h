@@ -11,21 +11,13 @@
 #include <vector>
 
 #include "engine/base/guid.h"
+#include "engine/base/service/login.h"
 #include "engine/base/service/state_component.h"
 #include "engine/interface/extendable_object.h"
 
 namespace nx {
 
 class TnxBaseEngineMonitor;
-
-// Who logs in, as the client says.
-struct Login {
-  std::string user_name{};
-  std::string password{};
-  std::string connected_from{};
-  uint32_t timeout = 0;
-  int32_t client_version = nxEngineVersion;
-};
 
 // What clients open their sessions on, in this process or in another one.
 //

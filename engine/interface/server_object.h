@@ -9,7 +9,7 @@
 #include <vector>
 
 #include "engine/base/error.h"
-#include "engine/base/service/handle_table.h"
+#include "engine/base/service/login.h"
 #include "engine/base/stream/exception_data.h"
 
 namespace nx {
@@ -19,7 +19,6 @@ class TnxBaseServerEngine;
 class TnxExtendableServerObject;
 
 using TnxBaseID = Handle;
-using TnxSessionID = Handle;
 
 // The children of an object end in this order.
 enum class ObjectKind : uint8_t {

@@ -1,0 +1,18 @@
+#include "engine/protocol/transport/message_streams.h"
+
+#include "engine/protocol/transport/base_transport.h"
+
+namespace nx {
+
+// Write is the only way to change the memory, and refuses.
+TnxDataMessageStream::TnxDataMessageStream(Bytes data)
+    : TnxStaticMemoryStream({const_cast<std::byte*>(data.data()), data.size()}) {}
+
+size_t TnxDataMessageStream::Write(Bytes /*bytes*/) { return 0; }
+
+void TnxReplyWriter::Send() {
+  FlushBuffer();
+  TnxBaseTransport::Reply(message_, code_, stream.Memory());
+}
+
+}  // namespace nx
