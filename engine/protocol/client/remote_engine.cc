@@ -1,0 +1,60 @@
+#include "engine/protocol/client/remote_engine.h"
+
+#include "engine/protocol/client/remote_session.h"
+
+namespace nx {
+
+Guid TnxRemoteServerEngine::ServerGuid() const {
+  const ReadAccess hold = HoldLinks();
+  const TnxBaseTransport* const transport = transport_;
+  return transport == nullptr ? Guid() : transport->GetServerGuid();
+}
+
+std::string TnxRemoteServerEngine::ServerName() const {
+  const ReadAccess hold = HoldLinks();
+  const TnxBaseTransport* const transport = transport_;
+  return transport == nullptr ? std::string() : transport->ServerName();
+}
+
+void TnxRemoteServerEngine::SetTransport(TnxBaseTransport* transport) {
+  TnxBaseTransport* const previous = transport_;
+  if (transport == previous) return;
+  CheckInactive();
+  if (previous != nullptr) UnlinkComponent(*previous);
+  transport_ = transport;
+  if (transport != nullptr) LinkComponent(*transport);
+}
+
+void TnxRemoteServerEngine::DoInitializing() {
+  TnxBaseServerEngine::DoInitializing();
+  if (transport_ == nullptr) throw EnxRemoteServerEngineException(*this, "Transport required");
+}
+
+bool TnxRemoteServerEngine::DependsOn(const TnxStateComponent& other) const {
+  return &other == transport_;
+}
+
+void TnxRemoteServerEngine::RemoveDependent(TnxComponent& other) {
+  if (&other == transport_) transport_ = nullptr;
+  TnxBaseServerEngine::RemoveDependent(other);
+}
+
+void TnxRemoteServerEngine::SetCacheAliases(bool cache) {
+  if (cache_aliases_.exchange(cache) && !cache) AliasesChanged();
+}
+
+ErrorCode TnxRemoteServerEngine::SessionOpenEx(std::shared_ptr<TnxAbstractSession>& session,
+                                               const Login& login) {
+  CheckStarted();
+  session = nullptr;
+  TnxBaseTransport& transport = *transport_;
+  TnxSessionID id = 0;
+  int32_t version = login.client_version;
+  const ErrorCode code = transport.SessionOpen(0, login, id, version);
+  if (code != ErrorCode::kSuccess) return code;
+  session = TnxAbstractServerObject::Make<TnxRemoteSession>(
+      std::make_shared<SessionLink>(transport, id, version), *this, login);
+  return ErrorCode::kSuccess;
+}
+
+}  // namespace nx

@@ -1,0 +1,146 @@
+#pragma once
+
+#include <atomic>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <utility>
+
+#include "engine/base/error.h"
+#include "engine/interface/timeout_object.h"
+#include "engine/protocol/client/session_link.h"
+#include "engine/protocol/message/common_messages.h"
+
+namespace nx {
+
+// What every object of a remote engine adds to its abstract class: its counterpart in the server.
+class InxRemoteObject {
+ public:
+  // The server's ID, which goes into messages. That of TnxAbstractServerObject names the object in
+  // this process.
+  [[nodiscard]] Handle RemoteID() const { return id_; }
+  // Sent with every request, for the server to follow. New objects have that of their parent.
+  [[nodiscard]] TnxThreadPriority RemoteThreadPriority() const { return priority_; }
+  void SetRemoteThreadPriority(TnxThreadPriority priority) { priority_ = priority; }
+
+ protected:
+  struct Counterpart {
+    std::shared_ptr<SessionLink> link;
+    Handle id;
+    TnxThreadPriority priority = TnxThreadPriority::kNormal;
+    std::optional<ObjectKind> kind{};  // where it is another one than this object's
+  };
+  InxRemoteObject(Counterpart counterpart, ObjectKind kind)
+      : link_(std::move(counterpart.link)),
+        kind_(counterpart.kind.value_or(kind)),
+        id_(counterpart.id),
+        priority_(counterpart.priority) {}
+  ~InxRemoteObject() = default;
+
+  [[nodiscard]] SessionLink::Target Target() const { return {kind_, id_, priority_}; }
+  // That of a new object of the same session.
+  [[nodiscard]] Counterpart Made(Handle id) const { return {link_, id, priority_}; }
+
+  const std::shared_ptr<SessionLink> link_;
+
+ private:
+  const ObjectKind kind_;
+  const Handle id_;
+  std::atomic<TnxThreadPriority> priority_;
+};
+
+// A remote object on top of its abstract class. When it ends, it closes its counterpart.
+template <typename Base>
+class Remote : public Base, public InxRemoteObject {
+ public:
+  template <typename... Arguments>
+  explicit Remote(Counterpart counterpart, Arguments&&... arguments)
+      : Base(std::forward<Arguments>(arguments)...),
+        InxRemoteObject(std::move(counterpart), Base::Kind()) {}
+
+  // Options are those of the counterpart.
+  ErrorCode esoOptionSet(std::string_view name, std::string_view value) override {
+    return Send(message::OptionSet{name, value});
+  }
+  ErrorCode esoOptionClear(std::string_view name) override {
+    return Send(message::OptionClear{name});
+  }
+  ErrorCode esoOptionGet(std::string_view name, std::string& value) const override {
+    return Get(message::OptionGet{{name}}, &message::OptionGet::value, value);
+  }
+  ErrorCode esoOptionGetEffective(std::string_view name, std::string& value) const override {
+    return Get(message::OptionGetEffective{{name}}, &message::OptionGetEffective::value, value);
+  }
+  ErrorCode esoOptionList(TnxStrings& list) const override {
+    return Get(message::OptionList{}, &message::OptionList::list, list);
+  }
+  ErrorCode esoOptionListEffective(TnxStrings& list) const override {
+    return Get(message::OptionListEffective{}, &message::OptionListEffective::list, list);
+  }
+
+ protected:
+  // For a thread that is in the session.
+  ErrorCode Send(const message::MessageRef& message) const { return link_->Ask(Target(), message); }
+  // For what may run beside a call of the session.
+  ErrorCode SendBeside(const message::MessageRef& message) const {
+    return link_->AskBeside(Target(), message);
+  }
+  // Work between the two notices to the extenders, who may refuse it.
+  template <typename... Arguments>
+  ErrorCode Announced(FunctionRef<ErrorCode()> work, TnxEngineAction action,
+                      Arguments... arguments) {
+    ErrorCode result = this->NotifyExtenders(action, true, arguments...);
+    if (result == ErrorCode::kSuccess) result = work();
+    if (result == ErrorCode::kSuccess) this->NotifyAfter(action, arguments...);
+    return result;
+  }
+  // One field of the reply; left alone after a failure.
+  template <typename Message, typename Part, typename Field>
+  ErrorCode Get(Message message, Field Part::*field, Field& to) const {
+    const ErrorCode code = Send(message);
+    if (code == ErrorCode::kSuccess) to = std::move(message.*field);
+    return code;
+  }
+
+  // Objects also end between a failure and the exception that is made of its text.
+  void TellServer(const message::MessageRef& message) const noexcept {
+    IgnoreFailure([&] {
+      const ConvertedException kept = GetLastConvertedException();
+      link_->Tell(Target(), message);
+      (void)nxSetMessage(kept.code, kept.message);
+    });
+  }
+  void DoEnd() noexcept override {
+    TellServer(message::Close{});
+    Base::DoEnd();
+  }
+};
+
+// One that works in its session. The time limit of its operations is the server's to keep.
+template <typename Base>
+class RemoteTimed : public Remote<Base> {
+ public:
+  using Remote<Base>::Remote;
+
+  void SetTimeout(uint32_t timeout) override {
+    if (timeout == this->Timeout()) return;
+    Base::SetTimeout(timeout);
+    this->TellServer(message::SetTimeout{timeout});
+  }
+
+ protected:
+  // Enters the session, and turns exceptions into codes.
+  ErrorCode Ask(const message::MessageRef& message) {
+    return this->InSessionUntimed([&] { return this->Send(message); });
+  }
+  // The same between the two notices to the extenders.
+  template <typename... Arguments>
+  ErrorCode Ask(const message::MessageRef& message, TnxEngineAction action,
+                Arguments... arguments) {
+    const auto send = [&] { return this->Send(message); };
+    return this->InSessionUntimed([&] { return this->Announced(send, action, arguments...); });
+  }
+};
+
+}  // namespace nx

@@ -1,0 +1,129 @@
+#include "engine/protocol/client/session_link.h"
+
+#include <algorithm>
+
+namespace nx {
+
+using enum ErrorCode;
+using message::Form;
+using message::MessageRef;
+namespace {
+
+bool Lost(ErrorCode code) { return code == kCommunicationLost || code == kServerNotFound; }
+
+}  // namespace
+
+bool SessionLink::Known::Answers(const Asked& other) const {
+  return request.form == other.form &&
+         std::ranges::equal(request.body.Memory(), other.body.Memory());
+}
+
+auto SessionLink::Write(const Target& target, const MessageRef& message) const -> Asked {
+  const Form* const form = message.FormFor(target.kind, server_version_);
+  if (form == nullptr) throw EnxBaseException(kIncompatibleVersion);
+  return {form, WriteRequest(message, {*form, form->request, server_version_, target.id})};
+}
+
+ErrorCode SessionLink::Read(const Answer& answer, const Form& form,
+                            const MessageRef& message) const {
+  if (answer.number != form.number) return kUnknownMessage;
+  const bool failed = answer.code != kSuccess;
+  // An error of the transport has no body, whatever the server would have sent.
+  if (failed && answer.body.Memory().empty()) return answer.code;
+  message::BodyReader reader({form, form.reply, server_version_, 0, failed}, answer.body.Memory());
+  message.Reply(reader);
+  return answer.code;
+}
+
+TnxOutgoingMessage SessionLink::Outgoing(uint32_t number, Bytes body,
+                                         TnxThreadPriority priority) const {
+  return {.session = session_,
+          .msg_id = number,
+          .priority = priority,
+          .body = body,
+          .stop = stop_.get_token()};
+}
+
+Answer SessionLink::Exchange(const TnxOutgoingMessage& request) {
+  Answer answer{request.msg_id, kNotApplicable};
+  transport_.PostRequest(request, [&](uint32_t number, ErrorCode code, Bytes reply) {
+    answer.number = number;
+    answer.code = code;
+    answer.body.Write(reply);
+    answer.body.Seek(0, TnxStream::Origin::kStart);
+  });
+  if (!Lost(answer.code)) unreachable_ = false;
+  return answer;
+}
+
+Answer SessionLink::Exchange(const Target& target, const Asked& request) {
+  return Exchange(Outgoing(request.form->number, request.body.Memory(), target.priority));
+}
+
+ErrorCode SessionLink::AskBeside(const Target& target, const MessageRef& message) {
+  const Asked request = Write(target, message);
+  return Read(Exchange(target, request), *request.form, message);
+}
+
+// Drops all that doesn't answer this request. An answer that failed is asked for again, since the
+// text of the error hasn't come with it.
+std::optional<Answer> SessionLink::TakeKnown(const Asked& request) {
+  const std::lock_guard lock(mutex_);
+  for (; !in_advance_.empty(); in_advance_.pop_front()) {
+    Known& known = in_advance_.front();
+    if (known.answer.code != kSuccess || !known.Answers(request)) continue;
+    std::optional<Answer> answer = std::move(known.answer);
+    in_advance_.pop_front();
+    return answer;
+  }
+  return std::nullopt;
+}
+
+ErrorCode SessionLink::Ask(const Target& target, const MessageRef& message) {
+  const Asked request = Write(target, message);
+  if (const auto known = TakeKnown(request)) return Read(*known, *request.form, message);
+
+  std::vector<Answer> answers = Split(Exchange(target, request));
+  size_t next = 1;
+  if (answers.size() > next) {
+    const std::lock_guard lock(mutex_);
+    message.Ahead(answers[0].code != kSuccess, [&](const MessageRef& other) {
+      if (next < answers.size())
+        in_advance_.push_back({Write(target, other), std::move(answers[next++])});
+    });
+  }
+  return Read(answers[0], *request.form, message);
+}
+
+bool SessionLink::Peek(const Target& target, const MessageRef& message) const {
+  const Asked request = Write(target, message);
+  const std::lock_guard lock(mutex_);
+  return !in_advance_.empty() && in_advance_.front().Answers(request) &&
+         Read(in_advance_.front().answer, *request.form, message) == kSuccess;
+}
+
+void SessionLink::Tell(const Target& target, const MessageRef& message) {
+  if (!unreachable_) unreachable_ = Lost(AskBeside(target, message));
+}
+
+void SessionLink::GiveUp(const Target& target, const MessageRef& message) {
+  const bool reachable = !unreachable_.exchange(true);
+  const Asked last = Write(target, message);
+  if (reachable)
+    transport_.PostMessage(Outgoing(last.form->number, last.body.Memory(), target.priority));
+  stop_.request_stop();
+}
+
+void SessionLink::Close(uint32_t timeout) {
+  transport_.SessionClosed(0, session_, timeout);
+  notifications_.Disconnected();
+}
+
+ErrorCode SessionLink::RequestDirect(uint32_t message, Bytes request, TnxMemoryStream& reply) {
+  Answer answer = Exchange(Outgoing(message, request, TnxThreadPriority::kNormal));
+  if (answer.number != message) return kUnknownMessage;
+  reply = std::move(answer.body);
+  return answer.code;
+}
+
+}  // namespace nx

@@ -1,0 +1,85 @@
+#pragma once
+
+#include <atomic>
+#include <deque>
+#include <mutex>
+#include <optional>
+#include <stop_token>
+
+#include "engine/protocol/message/body.h"
+#include "engine/protocol/transport/base_transport.h"
+#include "engine/protocol/wire/multipart.h"
+
+namespace nx {
+
+// A session's way to its server, shared by all its objects. Any thread may call.
+//
+// Some answers bring those to the requests that usually come next. Such an answer serves the next
+// request only, and only if that is byte for byte the one that the server has answered: the same
+// cursor, the same lock, the same sizes.
+class SessionLink final : public InxSessionRequests {
+ public:
+  // An object in the server.
+  struct Target {
+    ObjectKind kind;
+    Handle id;
+    TnxThreadPriority priority;
+  };
+
+  // The transport outlives it.
+  SessionLink(TnxBaseTransport& transport, TnxSessionID session, int32_t server_version)
+      : transport_(transport), session_(session), server_version_(server_version) {}
+
+  [[nodiscard]] int32_t ServerVersion() const { return server_version_; }
+
+  // Sends the request and fills in the reply. Throws for a malformed reply, and for a message that
+  // the server is too old for.
+  ErrorCode Ask(const Target& target, const message::MessageRef& message);
+  // The same for what may run beside a call of the session. Leaves what came in advance alone.
+  ErrorCode AskBeside(const Target& target, const message::MessageRef& message);
+  // What came in advance for this request, if anything; it stays for whoever asks.
+  [[nodiscard]] bool Peek(const Target& target, const message::MessageRef& message) const;
+
+  // For news that need no answer. What follows one that didn't reach the server isn't sent: a
+  // client with many objects would wait for the network once for each.
+  void Tell(const Target& target, const message::MessageRef& message);
+  // Sends without waiting, and ends all exchanges: the session has failed for good.
+  void GiveUp(const Target& target, const message::MessageRef& message);
+  // The session ends.
+  void Close(uint32_t timeout);
+
+  ErrorCode RequestDirect(uint32_t message, Bytes request, TnxMemoryStream& reply) override;
+  [[nodiscard]] TnxSessionNotifications& SessionNotifications() override { return notifications_; }
+  [[nodiscard]] SessionAddress Address() const override { return {&transport_, session_}; }
+
+ private:
+  struct Asked {
+    const message::Form* form;
+    TnxMemoryStream body;
+  };
+  struct Known {
+    Asked request;
+    Answer answer;
+    [[nodiscard]] bool Answers(const Asked& other) const;
+  };
+
+  [[nodiscard]] Asked Write(const Target& target, const message::MessageRef& message) const;
+  ErrorCode Read(const Answer& answer, const message::Form& form,
+                 const message::MessageRef& message) const;
+  [[nodiscard]] TnxOutgoingMessage Outgoing(uint32_t number, Bytes body,
+                                            TnxThreadPriority priority) const;
+  Answer Exchange(const TnxOutgoingMessage& request);
+  Answer Exchange(const Target& target, const Asked& request);
+  [[nodiscard]] std::optional<Answer> TakeKnown(const Asked& request);
+
+  TnxBaseTransport& transport_;
+  const TnxSessionID session_;
+  const int32_t server_version_;
+  std::stop_source stop_;
+  std::atomic<bool> unreachable_ = false;
+  TnxSessionNotifications notifications_;
+  mutable std::mutex mutex_;  // guards the next one; not held during an exchange
+  std::deque<Known> in_advance_;
+};
+
+}  // namespace nx
