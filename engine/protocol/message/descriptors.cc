@@ -40,6 +40,12 @@ void Carry(Fields& fields, Carried<TnxTableMapperDescriptor>& mapper) {
       });
 }
 
+void Carry(Fields& fields, Carried<TnxBaseFilterDescriptor>& filter) {
+  fields.Nested(
+      [&](TnxStream& to) { filter.sent->WriteToStream(to, fields.PeerVersion()); },
+      [&](TnxStream& from) { filter.received = TnxBaseFilterDescriptor::CreateFromStream(from); });
+}
+
 void CarryMappings(Fields& fields, Carried<TnxTableMapperDescriptor>& mapper) {
   std::vector<std::string> lines;
   fields.Strings(lines);

@@ -3,6 +3,7 @@
 #include "engine/dictionary/descriptor/data_dictionary.h"
 #include "engine/dictionary/descriptor/index_descriptor.h"
 #include "engine/dictionary/descriptor/mapper_descriptor.h"
+#include "engine/dictionary/filter/filter_descriptor.h"
 #include "engine/protocol/message/fields.h"
 
 // Descriptors travel in their stored form, written for the peer's version.
@@ -12,6 +13,7 @@ namespace nx::message {
 void Carry(Fields& fields, Carried<TnxDataDictionary>& dictionary);
 void Carry(Fields& fields, Carried<TnxIndexDescriptor>& index);
 void Carry(Fields& fields, Carried<TnxTableMapperDescriptor>& mapper);
+void Carry(Fields& fields, Carried<TnxBaseFilterDescriptor>& filter);
 // The older form, which only clients send: a list of texts "target=source". Without a source the
 // field gets no value.
 void CarryMappings(Fields& fields, Carried<TnxTableMapperDescriptor>& mapper);
