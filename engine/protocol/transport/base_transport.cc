@@ -25,7 +25,7 @@ void TnxRequestCompletion::operator()(uint32_t message, ErrorCode reply_code, By
   }
   code = reply_code;
   if (target == nullptr) return;
-  target->Clear();
+  target->SetSize(0);
   target->Write(reply);
   target->Seek(0, TnxStream::Origin::kStart);
 }
