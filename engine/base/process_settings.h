@@ -18,6 +18,9 @@ struct ProcessSettings {
   // installations that share such tables need the same ones.
   std::string user_table_key = "meLUMXtx8CdkhzOMLvHw2eBICYItfTYUAb2FBV0JmQNojPEYrK4se7DGX-GhLr9-";
   std::string server_table_key = "t9Rgg-b-dpIsPQQOROr-4Ut2ZbYI0F69farDm-0ttqmAuw5ElFGNnI9wwFeUrBZ_";
+  // Enciphers the logins of clients: 64 characters that clients and servers share. No transport
+  // starts without one.
+  std::string login_key{};
 };
 
 // Throws EnxBaseException when the settings were read or set before.

@@ -68,6 +68,7 @@ SelfFreeingThreads::~SelfFreeingThreads() {
 
 void SelfFreeingThreads::Start(std::string_view name, TnxInitThread::StartUp before_execute,
                                TnxInitThread::Work execute) {
+  const bool waits = before_execute != nullptr;
   auto body = std::make_unique<ThreadBody>(
       ThreadBody{std::string(name), std::move(before_execute), std::move(execute)});
   std::future<void> started = body->started.get_future();
@@ -83,7 +84,7 @@ void SelfFreeingThreads::Start(std::string_view name, TnxInitThread::StartUp bef
     made.front() = std::jthread(std::move(run));
     running_.splice(running_.end(), made);
   }
-  started.get();
+  if (waits) started.get();
 }
 
 void SelfFreeingThreads::Retire(std::list<std::jthread>::iterator thread) {
@@ -104,8 +105,10 @@ void SelfFreeingThreads::RequestStop() {
 }
 
 void SelfFreeingThreads::WaitUntilNone() {
+  std::jthread last;  // is joined outside the lock, and has joined all others
   std::unique_lock lock(mutex_);
   ended_.wait(lock, [this] { return running_.empty(); });
+  last = std::move(last_ended_);
 }
 
 size_t SelfFreeingThreads::Count() const {

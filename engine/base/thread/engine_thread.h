@@ -49,7 +49,8 @@ class SelfFreeingThreads {
   SelfFreeingThreads() = default;
   ~SelfFreeingThreads();
 
-  // Returns when the start-up code has run, and throws what that threw.
+  // Returns when the start-up code has run, and throws what that threw. Without such code it
+  // returns at once.
   void Start(std::string_view name, TnxInitThread::StartUp before_execute,
              TnxInitThread::Work execute);
 

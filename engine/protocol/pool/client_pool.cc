@@ -1,0 +1,167 @@
+#include "engine/protocol/pool/client_pool.h"
+
+#include <algorithm>
+#include <array>
+#include <chrono>
+#include <utility>
+
+#include "engine/base/error.h"
+#include "engine/protocol/pool/pooled_transport.h"
+
+namespace nx {
+
+void ClientPool::Open() {
+  const std::lock_guard lock(mutex_);
+  open_ = true;
+  failed_ = false;
+}
+
+Lease ClientPool::Take() {
+  std::shared_ptr<TnxBaseConnection> connection = TakeIdle();
+  if (connection != nullptr) return {*this, std::move(connection)};
+  const Ticks deadline = NowTicks() + transport_.Timeout();
+  try {
+    connection = Connect(deadline);
+  } catch (...) {
+    GiveBack(nullptr);
+    throw;
+  }
+  Lease lease(*this, std::move(connection));
+  Introduce(*lease, deadline);
+  return lease;
+}
+
+std::shared_ptr<TnxBaseConnection> ClientPool::TakeIdle() {
+  const std::lock_guard lock(mutex_);
+  if (!open_ || failed_) throw EnxTransportException(transport_, ErrorCode::kCommunicationLost);
+  ++taken_;
+  if (idle_.empty()) return nullptr;
+  std::shared_ptr<TnxBaseConnection> last = std::move(idle_.back());
+  idle_.pop_back();
+  return last;
+}
+
+void ClientPool::GiveBack(const std::shared_ptr<TnxBaseConnection>& connection) noexcept {
+  const std::lock_guard lock(mutex_);
+  if (connection != nullptr && connection->channel.IsShutDown()) {
+    std::erase(connections_, connection);
+  } else if (connection != nullptr) {
+    idle_.push_back(connection);
+  }
+  if (--taken_ == 0) all_returned_.notify_all();
+}
+
+std::shared_ptr<TnxBaseConnection> ClientPool::Connect(Ticks deadline) {
+  std::shared_ptr<TnxBaseConnection> connection;
+  for (bool again = true; connection == nullptr; again = false) {
+    try {
+      connection = transport_.OpenConnection(std::chrono::milliseconds(transport_.Timeout()));
+    } catch (const EnxBaseException& e) {
+      if (again && NowTicks() < deadline) continue;
+      Fail();
+      throw EnxTransportException(
+          transport_,
+          client_transport_id_ == 0 ? ErrorCode::kServerNotFound : ErrorCode::kCommunicationLost,
+          WithReason(e));
+    }
+  }
+  const std::lock_guard lock(mutex_);
+  if (!open_) throw EnxTransportException(transport_, ErrorCode::kCommunicationLost);
+  connections_.push_back(connection);
+  return connection;
+}
+
+void ClientPool::Introduce(TnxBaseConnection& connection, Ticks deadline) {
+  connection.header_version = TnxMessageHeader::kVersion;
+  connection.remote_transport = transport_.server_;
+  connection.channel.SetDeadline(deadline);
+  try {
+    if (!Register(connection)) Attach(connection);
+  } catch (const EnxBaseException& e) {
+    // A server that is only late with a further connection may answer the next time.
+    const bool registered = client_transport_id_ != 0;
+    if (!registered || NowTicks() < deadline) Fail();
+    throw EnxTransportException(
+        transport_, registered ? ErrorCode::kCommunicationLost : ErrorCode::kServerNotFound,
+        WithReason(e));
+  }
+  connection.channel.SetDeadline(std::nullopt);
+}
+
+bool ClientPool::Register(TnxBaseConnection& connection) {
+  if (client_transport_id_ != 0) return false;
+  const std::lock_guard lock(registering_);
+  if (client_transport_id_ != 0) return false;
+  std::array<std::byte, 4> marker;
+  const TnxMessageHeader answer =
+      Greet(connection, TnxMessageKind::mkConnect, transport_.HeartbeatInterval(), marker);
+  connect_marker_ = Load<uint32_t>(marker);
+  client_transport_id_ = answer.ClientTransportID;
+  return true;
+}
+
+void ClientPool::Attach(TnxBaseConnection& connection) {
+  Greet(connection, TnxMessageKind::mkAttach, connect_marker_, {});
+}
+
+TnxMessageHeader ClientPool::Greet(TnxBaseConnection& connection, TnxMessageKind kind,
+                                   uint32_t number, MutableBytes answer) {
+  std::array<std::byte, 4> body;
+  Store<uint32_t>(body.data(), number);
+  transport_.SendMessage(connection, {.ClientTransportID = client_transport_id_, .Kind = kind},
+                         body);
+  const auto received =
+      TnxBasePooledTransport::ReceiveAnswer(connection, TnxMessageKind::mkConnectReply);
+  nxCheckErrorCode(received.header.ErrorCode);
+  if (received.body.size() != answer.size()) throw EnxBaseException(ErrorCode::kCommunicationLost);
+  std::ranges::copy(received.body, answer.begin());
+  return received.header;
+}
+
+void ClientPool::Fail() {
+  const std::lock_guard lock(mutex_);
+  failed_ = true;
+}
+
+void ClientPool::Shutdown() {
+  const std::lock_guard lock(mutex_);
+  open_ = false;
+  for (const auto& connection : connections_) connection->channel.Shutdown();
+}
+
+void ClientPool::Close() {
+  std::unique_lock lock(mutex_);
+  all_returned_.wait(lock, [this] { return taken_ == 0; });
+  connections_.clear();
+  idle_.clear();
+  sessions_.clear();
+  client_transport_id_ = 0;
+}
+
+bool ClientPool::Usable() const {
+  const std::lock_guard lock(mutex_);
+  return open_ && !failed_;
+}
+
+size_t ClientPool::ConnectionCount() const {
+  const std::lock_guard lock(mutex_);
+  return connections_.size();
+}
+
+void ClientPool::AddSession(Handle session, int32_t version) {
+  const std::lock_guard lock(mutex_);
+  sessions_.insert_or_assign(session, version);
+}
+
+void ClientPool::RemoveSession(Handle session) {
+  const std::lock_guard lock(mutex_);
+  sessions_.erase(session);
+}
+
+std::optional<int32_t> ClientPool::VersionOf(Handle session) const {
+  const std::lock_guard lock(mutex_);
+  const auto found = sessions_.find(session);
+  return found == sessions_.end() ? std::nullopt : std::optional(found->second);
+}
+
+}  // namespace nx

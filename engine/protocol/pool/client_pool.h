@@ -1,0 +1,79 @@
+#pragma once
+
+#include <atomic>
+#include <condition_variable>
+#include <cstdint>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <unordered_map>
+#include <vector>
+
+#include "engine/base/service/handle_table.h"
+#include "engine/base/thread/thread_context.h"
+#include "engine/protocol/pool/lease.h"
+
+namespace nx {
+
+class TnxBasePooledTransport;
+
+// The connections of a client to its server. Any thread may take one; a further one is made when
+// none is free. The first one registers the client, and the others prove that they belong to it.
+class ClientPool final : public ConnectionOwner {
+ public:
+  explicit ClientPool(TnxBasePooledTransport& transport) : transport_(transport) {}
+
+  void Open();
+  // The connection that was used last, or a new one. Throws kServerNotFound when the server has
+  // never been reached, else kCommunicationLost. A pool that can't connect has failed: until it is
+  // opened again it doesn't try.
+  Lease Take();
+  // Shuts all connections down, those in use too, and makes no more.
+  void Shutdown();
+  // Waits for those in use, and forgets the server.
+  void Close();
+
+  // Open and not failed.
+  [[nodiscard]] bool Usable() const;
+  [[nodiscard]] size_t ConnectionCount() const;
+  // What the server calls this client; 0 before the first connection.
+  [[nodiscard]] Handle ClientTransportID() const { return client_transport_id_; }
+
+  // The sessions that were opened at the server, with the version that both ends understand. The
+  // server may call no others.
+  void AddSession(Handle session, int32_t version);
+  void RemoveSession(Handle session);
+  [[nodiscard]] std::optional<int32_t> VersionOf(Handle session) const;
+
+  void GiveBack(const std::shared_ptr<TnxBaseConnection>& connection) noexcept override;
+
+ private:
+  // Counts the caller in. Null when no connection is free.
+  std::shared_ptr<TnxBaseConnection> TakeIdle();
+  std::shared_ptr<TnxBaseConnection> Connect(Ticks deadline);
+  void Introduce(TnxBaseConnection& connection, Ticks deadline);
+  // False when that has been done before.
+  bool Register(TnxBaseConnection& connection);
+  void Attach(TnxBaseConnection& connection);
+  // Sends the number and returns the answer. Throws when the server refuses.
+  TnxMessageHeader Greet(TnxBaseConnection& connection, TnxMessageKind kind, uint32_t number,
+                         MutableBytes answer);
+  void Fail();
+
+  TnxBasePooledTransport& transport_;
+
+  std::mutex registering_;  // held during the first handshake
+  std::atomic<Handle> client_transport_id_ = 0;
+  uint32_t connect_marker_ = 0;  // written before the ID
+
+  mutable std::mutex mutex_;  // guards what follows
+  bool open_ = false;
+  bool failed_ = false;
+  std::vector<std::shared_ptr<TnxBaseConnection>> connections_;
+  std::vector<std::shared_ptr<TnxBaseConnection>> idle_;  // the one used last at the end
+  size_t taken_ = 0;
+  std::condition_variable all_returned_;
+  std::unordered_map<Handle, int32_t> sessions_;
+};
+
+}  // namespace nx

@@ -1,0 +1,48 @@
+#pragma once
+
+#include <memory>
+#include <utility>
+
+#include "engine/protocol/pool/connection.h"
+
+namespace nx {
+
+// Who hands out connections for single exchanges.
+class ConnectionOwner {
+ public:
+  // The connection is free again, or was shut down.
+  virtual void GiveBack(const std::shared_ptr<TnxBaseConnection>& connection) noexcept = 0;
+
+ protected:
+  ~ConnectionOwner() = default;
+};
+
+// A connection that one exchange has to itself. What was begun and not finished leaves it useless:
+// then it is shut down, since the next one would take a late reply for its own.
+class Lease {
+ public:
+  Lease(ConnectionOwner& owner, std::shared_ptr<TnxBaseConnection> connection)
+      : owner_(&owner), connection_(std::move(connection)) {}
+  Lease(Lease&&) = default;
+  Lease& operator=(Lease&&) = delete;
+  ~Lease() {
+    if (connection_ == nullptr) return;
+    if (!finished_) connection_->channel.Shutdown();
+    connection_->channel.Release();
+    owner_->GiveBack(connection_);
+  }
+
+  [[nodiscard]] const std::shared_ptr<TnxBaseConnection>& Connection() const { return connection_; }
+  TnxBaseConnection& operator*() const { return *connection_; }
+  TnxBaseConnection* operator->() const { return connection_.get(); }
+
+  // All that was to come has come.
+  void Finish() { finished_ = true; }
+
+ private:
+  ConnectionOwner* owner_;
+  std::shared_ptr<TnxBaseConnection> connection_;
+  bool finished_ = false;
+};
+
+}  // namespace nx

@@ -1,0 +1,368 @@
+#include "engine/protocol/pool/pooled_transport.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <array>
+#include <thread>
+#include <utility>
+
+#include "engine/base/error.h"
+#include "engine/base/process_settings.h"
+#include "engine/base/service/error_conversion.h"
+#include "engine/protocol/socket/descriptor_limit.h"
+#include "engine/protocol/wire/compressors.h"
+#include "engine/protocol/wire/multipart.h"
+
+namespace nx {
+namespace {
+
+using enum TnxMessageKind;
+using enum TnxTransportMode;
+using enum ErrorCode;
+
+constexpr std::chrono::seconds kTimeToReply(5);
+constexpr uint32_t kLoginMessage = 1;
+
+// Tables and journals must still open, however many peers connect.
+size_t MostConnections() {
+  constexpr size_t kMost = 4096;
+  return std::min(kMost, DescriptorLimit() / 4 * 3);
+}
+
+// Of the exception that is being handled, for an exchange that hasn't come to its end.
+ErrorCode CodeOfFailure() {
+  try {
+    throw;
+  } catch (const EnxBaseException& e) {
+    if (e.Code() == kCommunicationLost || e.Code() == kServerNotFound)
+      return nxSetMessage(e.Code(), e.ErrorString());
+    return nxSetMessage(kCommunicationLost, WithReason(e));
+  } catch (const std::exception&) {
+    return nxSetMessage(kCommunicationLost, {});
+  }
+}
+
+}  // namespace
+
+std::string WithReason(const EnxBaseException& reason) {
+  if (reason.OSError() == 0) return std::string(kStandardMessageMark);
+  return fmt::format("{} {}", kStandardMessageMark, reason.ErrorString());
+}
+
+// A connection to the other end of a session, and the header of a message that names the session as
+// that end knows it.
+class TnxBasePooledTransport::Route {
+ public:
+  // Throws when there is no connection to be had.
+  Route(TnxBasePooledTransport& transport, Handle remote_transport, TnxSessionID session,
+        uint32_t timeout);
+
+  // False when a listening transport doesn't know the session or the client.
+  explicit operator bool() const { return lease_.has_value(); }
+  Lease& operator*() { return *lease_; }
+  Lease* operator->() { return &*lease_; }
+  [[nodiscard]] TnxMessageHeader Header(TnxMessageKind kind, uint32_t number) const {
+    TnxMessageHeader header = header_;
+    header.Kind = kind;
+    header.MsgID = number;
+    return header;
+  }
+
+ private:
+  void ToClient(TnxBasePooledTransport& transport, Handle remote_transport, TnxSessionID session,
+                uint32_t timeout);
+
+  TnxMessageHeader header_;
+  std::optional<Registrations::User> user_;
+  std::optional<Lease> lease_;
+};
+
+TnxBasePooledTransport::Route::Route(TnxBasePooledTransport& transport, Handle remote_transport,
+                                     TnxSessionID session, uint32_t timeout) {
+  if (transport.Mode() == nxtmListen) {
+    user_.emplace(transport.registrations_);
+    ToClient(transport, remote_transport, session, timeout);
+    return;
+  }
+  if (remote_transport != 0) throw EnxTransportException(transport, kInvalidHandle);
+  lease_.emplace(transport.client_pool_.Take());
+  header_.ClientTransportID = transport.client_pool_.ClientTransportID();
+  header_.SessionID = session;
+}
+
+void TnxBasePooledTransport::Route::ToClient(TnxBasePooledTransport& transport,
+                                             Handle remote_transport, TnxSessionID session,
+                                             uint32_t timeout) {
+  Registrations& registrations = transport.registrations_;
+  Registrations::Client client;
+  if (remote_transport != 0) {
+    client = registrations.Find(remote_transport);
+    header_.ClientTransportID = kServerItself;
+    header_.SessionID = session;
+  } else if (const auto record = registrations.FindSession(session)) {
+    client = record->RemoteTransport();
+    header_.SessionID = record->ID();
+  }
+  if (client == nullptr) return;
+  if (!registrations.SupportsCallbacks(client))
+    throw EnxTransportException(transport, kNotSupported,
+                                "Callbacks are not supported by this connection");
+  lease_.emplace(registrations.TakeCallback(client, timeout));
+  header_.HeaderVersion = (*lease_)->header_version;
+}
+
+void TnxBasePooledTransport::SendMessage(TnxBaseConnection& connection,
+                                         const TnxMessageHeader& header, Bytes body) {
+  CountSent(body.size(), header.UncompressedLength);
+  connection.channel.Send(header, body);
+}
+
+void TnxBasePooledTransport::SendPacked(TnxBaseConnection& connection, TnxMessageHeader header,
+                                        Bytes body) {
+  const PackedBody packed(body, header.CompressType, compress_limit_);
+  header.UncompressedLength = packed.UncompressedLength();
+  SendMessage(connection, header, packed.Content());
+}
+
+TnxBasePooledTransport::Received TnxBasePooledTransport::ReceiveAnswer(
+    TnxBaseConnection& connection, TnxMessageKind kind) {
+  Received received;
+  if (!connection.channel.Receive(received.header, received.body) || received.header.Kind != kind ||
+      !ReadErrorText(received.header, received.body))
+    throw EnxBaseException(kCommunicationLost, kStandardMessageMark);
+  return received;
+}
+
+void TnxBasePooledTransport::PostRequest(const TnxOutgoingMessage& request,
+                                         TnxCompletionRoutine completion) {
+  bool answered = false;
+  try {
+    Route route(*this, request.remote_transport, request.session, request.timeout);
+    if (!route) return;
+    TnxBaseConnection& connection = **route;
+    const std::stop_callback stop(request.stop, [&] { connection.channel.Shutdown(); });
+
+    TnxMessageHeader header = route.Header(mkRequest, request.msg_id);
+    header.Priority = static_cast<int8_t>(request.priority);
+    header.CompressType = compress_type_;
+    SendPacked(connection, header, request.body);
+    const auto [answer, packed] = ReceiveAnswer(connection, mkReply);
+    if (answer.SessionID != header.SessionID ||
+        (answer.MsgID != request.msg_id && answer.MsgID != kMultipart))
+      throw EnxBaseException(kCommunicationLost, kStandardMessageMark);
+    const UnpackedBody body(answer, packed, MessageChannel::kLongestMessage);
+    route->Finish();
+
+    answered = true;
+    const size_t length = body.Content().size();
+    if (answer.ErrorCode == kSuccess)
+      CountReceived(packed.size() + TnxMessageHeader::kLength, length + TnxMessageHeader::kLength);
+    completion(answer.MsgID, answer.ErrorCode, body.Content());
+    ThrottleReceived(length);
+  } catch (...) {
+    if (answered) throw;
+    completion(request.msg_id, CodeOfFailure(), {});
+  }
+}
+
+void TnxBasePooledTransport::PostMessage(const TnxOutgoingMessage& message) {
+  CheckStarted();
+  const bool sending = Mode() == nxtmSend;
+  if (sending && !client_pool_.Usable()) return;
+  std::optional<Route> route;
+  try {
+    route.emplace(*this, message.remote_transport, message.session, message.timeout);
+  } catch (const EnxBaseException&) {
+    if (sending) throw;
+    return;  // a client that can't be called
+  }
+  if (!*route) return;
+  TnxMessageHeader header = route->Header(mkPost, message.msg_id);
+  header.Priority = static_cast<int8_t>(message.priority);
+  header.CompressType = compress_type_;
+  IgnoreFailure([&] {
+    SendPacked(***route, header, message.body);
+    (*route)->Finish();
+  });
+}
+
+void TnxBasePooledTransport::PostToAllSessions(uint32_t message, TnxThreadPriority priority,
+                                               Bytes body, uint32_t timeout) {
+  for (const Registrations::Session& session : registrations_.Sessions()) {
+    IgnoreFailure([&] {
+      PostMessage({.session = session->EngineSession(),
+                   .msg_id = message,
+                   .priority = priority,
+                   .timeout = timeout,
+                   .body = body});
+    });
+  }
+}
+
+ErrorCode TnxBasePooledTransport::SessionOpen(Handle remote_transport, const Login& login,
+                                              TnxSessionID& session, int32_t& server_version) {
+  CheckStarted();
+  session = 0;
+  server_version = login.client_version;
+  LoginCipher::Block block;
+  std::optional<Route> route;
+  try {
+    block = login_cipher_->Encode(login);
+    route.emplace(*this, remote_transport, 0, login.timeout);
+    if (!*route) return kInvalidHandle;
+  } catch (...) {
+    return nxConvertException(this, EventLogEnabled() ? EventLog() : nullptr);
+  }
+  try {
+    TnxBaseConnection& connection = ***route;
+    SendMessage(connection, route->Header(mkSessionOpen, kLoginMessage), block);
+    const auto [answer, body] = ReceiveAnswer(connection, mkSessionOpenReply);
+    const bool succeeded = answer.ErrorCode == kSuccess;
+    if (answer.MsgID != kLoginMessage || (succeeded && body.size() != 8))
+      throw EnxBaseException(kCommunicationLost, kStandardMessageMark);
+    (*route)->Finish();
+    if (!succeeded) return answer.ErrorCode;
+    session = Load<uint32_t>(body);
+    server_version = Load<int32_t>(body, 4);
+  } catch (...) {
+    return CodeOfFailure();
+  }
+  if (Mode() == nxtmSend)
+    client_pool_.AddSession(session, std::min(login.client_version, server_version));
+  return kSuccess;
+}
+
+void TnxBasePooledTransport::SessionClosed(Handle remote_transport, TnxSessionID session,
+                                           uint32_t timeout) {
+  if (Mode() == nxtmSend) {
+    client_pool_.RemoveSession(session);
+    if (!IsConnected()) return;
+  }
+  IgnoreFailure([&] {
+    Route route(*this, remote_transport, session, timeout);
+    if (!route) return;
+    SendMessage(**route, route.Header(mkSessionClose, 0), {});
+    route->Finish();
+  });
+}
+
+bool TnxBasePooledTransport::IsConnected() const {
+  if (Mode() == nxtmListen) return registrations_.ClientCount() > 0;
+  return client_pool_.Usable() && client_pool_.ConnectionCount() > 0;
+}
+
+size_t TnxBasePooledTransport::ConnectionCount() const {
+  if (Mode() == nxtmListen) return registrations_.ClientCount();
+  return std::min<size_t>(client_pool_.ConnectionCount(), 1);
+}
+
+void TnxBasePooledTransport::DoStarting() {
+  if (!login_cipher_) login_cipher_.emplace(GetProcessSettings().login_key);
+  TnxBaseTransport::DoStarting();
+  if (Mode() == nxtmListen) {
+    bound_port_ = Bind();
+  } else {
+    server_ = Registrations::MakePeer();
+    client_pool_.Open();
+    client_pool_.Take().Finish();  // registers the client
+  }
+}
+
+void TnxBasePooledTransport::DoStarted() {
+  TnxBaseTransport::DoStarted();
+  if (Mode() == nxtmListen) {
+    dispatcher_.Open();
+    if (watchdog_interval_ != 0) {
+      watchdog_.emplace("TnxWatchdog", std::chrono::milliseconds(watchdog_interval_),
+                        [this] { registrations_.CloseDead(NowTicks(), lost_connection_timeout_); });
+    }
+    return Listen();
+  }
+  for (int i = 0; i < callback_thread_count_; ++i) StartCallbackThread();
+  if (heartbeat_interval_ != 0) {
+    Heartbeat();
+    heartbeat_.emplace("TnxHeartbeat", std::chrono::milliseconds(heartbeat_interval_),
+                       [this] { Heartbeat(); });
+  }
+}
+
+void TnxBasePooledTransport::DoStopping() {
+  if (Mode() == nxtmListen) {
+    StopListening();
+    watchdog_.reset();
+    dispatcher_.Close();
+    registrations_.CloseAll(false);
+    dispatcher_.WaitUntilIdle(kTimeToReply);
+    registrations_.ShutdownAll();
+    connection_threads_.WaitUntilNone();
+    registrations_.WaitUntilUnused();
+    bound_port_ = 0;
+  } else {
+    client_pool_.Shutdown();
+    heartbeat_.reset();
+    callback_threads_.clear();
+    if (server_ != nullptr) registrations_.Close(server_);
+    registrations_.WaitUntilUnused();
+    client_pool_.Close();
+  }
+  TnxBaseTransport::DoStopping();
+}
+
+void TnxBasePooledTransport::Serve(std::shared_ptr<TnxBaseConnection> connection) {
+  if (!registrations_.Admit(connection, MostConnections())) return;
+  try {
+    connection_threads_.Start(ClassName(), nullptr, [this, connection](const std::stop_token&) {
+      ServeConnection(connection);
+    });
+  } catch (...) {
+    registrations_.Remove(connection);
+    throw;
+  }
+}
+
+void TnxBasePooledTransport::ServeConnection(const std::shared_ptr<TnxBaseConnection>& connection) {
+  // Whatever ends a connection, its peer learns it from the hang-up.
+  IgnoreFailure([&] {
+    TnxMessageHeader header;
+    Bytes rest;
+    while (!connection->for_callbacks && connection->channel.Receive(header, rest))
+      dispatcher_.ProcessReceivedMessage(connection, header, rest);
+    if (connection->for_callbacks) connection->channel.WaitForHangUp();
+  });
+  connection->channel.Shutdown();
+  registrations_.Remove(connection);
+}
+
+void TnxBasePooledTransport::StartCallbackThread() {
+  const auto lease = std::make_shared<Lease>(client_pool_.Take());
+  const auto introduce = [this, lease] {
+    TnxBaseConnection& connection = **lease;
+    SendMessage(connection,
+                {.ClientTransportID = client_pool_.ClientTransportID(), .Kind = mkCallbackRegister},
+                {});
+    nxCheckErrorCode(ReceiveAnswer(connection, mkCallbackRegisterReply).header.ErrorCode);
+  };
+  const auto serve = [this, lease](const std::stop_token&) {
+    TnxMessageHeader header;
+    Bytes rest;
+    while ((*lease)->channel.Receive(header, rest))
+      dispatcher_.ProcessReceivedMessage(lease->Connection(), header, rest);
+  };
+  callback_threads_.push_back(std::make_unique<TnxInitThread>("TnxCallback", introduce, serve));
+}
+
+void TnxBasePooledTransport::Heartbeat() {
+  while (client_pool_.Usable()) {
+    try {
+      Lease lease = client_pool_.Take();
+      SendMessage(*lease,
+                  {.ClientTransportID = client_pool_.ClientTransportID(), .Kind = mkHeartbeat}, {});
+      return lease.Finish();
+    } catch (const std::exception&) {
+      // The next connection may be alive.
+    }
+  }
+}
+
+}  // namespace nx

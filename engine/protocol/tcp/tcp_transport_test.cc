@@ -1,0 +1,373 @@
+#include "engine/protocol/tcp/tcp_transport.h"
+
+#include <gmock/gmock.h>
+
+#include <filesystem>
+#include <future>
+#include <thread>
+
+#include "engine/base/hex_testing.h"
+#include "engine/base/setting_testing.h"
+#include "engine/protocol/pool/test_server_testing.h"
+#include "engine/protocol/socket/tcp_sockets.h"
+#include "engine/protocol/transport/login_key_testing.h"
+#include "engine/protocol/wire/channel_pair_testing.h"
+#include "engine/protocol/wire/multipart.h"
+
+namespace nx {
+namespace {
+
+using enum TnxTransportMode;
+using testing::ElementsAre;
+
+class TcpTransport : public testing::Test {
+ protected:
+  TcpTransport() {
+    server.SetMode(nxtmListen);
+    server.SetCommandHandler(&handler);
+    server.SetPort(0);
+    server.SetListenAddresses({"127.0.0.1"});
+  }
+
+  void Start(TnxWinsockTransport& client) {
+    server.Open();
+    client.SetServerNameRuntime("test@127.0.0.1");
+    client.SetPort(server.Port());
+    client.Open();
+  }
+  [[nodiscard]] Socket Connect() const {
+    return ConnectTcp({Ipv4Address::kLoopback, server.Port()}, std::chrono::seconds(5), "test");
+  }
+  [[nodiscard]] std::unique_ptr<MessageChannel> ConnectChannel() const {
+    return std::make_unique<MessageChannel>(Connect(), Framing::kStream);
+  }
+
+  TestHandler handler;
+  TnxWinsockTransport server;
+};
+
+TnxSessionID LogIn(TnxBaseTransport& client) {
+  TnxSessionID session = 0;
+  int32_t version = 0;
+  EXPECT_EQ(client.SessionOpen(0, {.user_name = "Žofie", .password = "secret"}, session, version),
+            ErrorCode::kSuccess);
+  EXPECT_EQ(version, nxEngineVersion);
+  return session;
+}
+
+// The code and the body of the reply, as "0 0102".
+std::string Ask(TnxBaseTransport& client, TnxSessionID session, uint32_t message,
+                std::string_view body = {}, const std::stop_token& stop = {}) {
+  TnxMemoryStream answer;
+  TnxRequestCompletion completion{message, &answer};
+  const std::vector<std::byte> bytes = hex::Read(body);
+  client.PostRequest({.session = session, .msg_id = message, .body = bytes, .stop = stop},
+                     completion);
+  return fmt::format("{} {}", static_cast<uint32_t>(completion.code), hex::Of(answer.Memory()));
+}
+
+TEST_F(TcpTransport, AnswersGoodAndBadExchanges) {
+  server.Open();
+  PlayExchanges(handler, [this] { return ConnectChannel(); });
+}
+
+// The numbers of client, marker and session are the server's choice.
+TEST_F(TcpTransport, SpeaksTheGivenBytes) {
+  server.Open();
+  RawPeer peer(Connect());
+  peer.Write(
+      "00000000"
+      "00000000"
+      "02"
+      "05"
+      "00"
+      "00"
+      "00000000"
+      "24000000"
+      "00000000"
+      "0000"
+      "0a"
+      "00"
+      "00000000"
+      "10270000");
+  const std::string connected = peer.Read();
+  const std::string client = connected.substr(0, 8);
+  const std::string marker = connected.substr(64);
+  EXPECT_EQ(connected, client +
+                           "00000000"
+                           "02"
+                           "05"
+                           "0000"
+                           "00000000"
+                           "24000000"
+                           "00000000"
+                           "0000"
+                           "0b"
+                           "00"
+                           "00000000" +
+                           marker);
+  EXPECT_EQ(marker.size(), 8U);
+
+  RawPeer second(Connect());
+  second.Write(client +
+               "00000000"
+               "02000000"
+               "00000000"
+               "24000000"
+               "00000000"
+               "0000"
+               "0c"
+               "00"
+               "00000000" +
+               marker);
+  EXPECT_EQ(second.Read(), client +
+                               "00000000"
+                               "02000000"
+                               "00000000"
+                               "20000000"
+                               "00000000"
+                               "0000"
+                               "0b"
+                               "00"
+                               "00000000");
+  // Without a session, 9990.
+  second.Write(client +
+               "11223344"
+               "02000000"
+               "01010000"
+               "21000000"
+               "00000000"
+               "0000"
+               "01"
+               "00"
+               "00000000"
+               "ff");
+  EXPECT_EQ(second.Read(), client +
+                               "11223344"
+                               "02000000"
+                               "01010000"
+                               "20000000"
+                               "00000000"
+                               "0627"
+                               "02"
+                               "00"
+                               "00000000");
+}
+
+TEST_F(TcpTransport, CarriesRequestsOfAClient) {
+  TnxWinsockTransport client;
+  Start(client);
+  TnxSessionID session = 0;
+  int32_t version = 0;
+  EXPECT_EQ(client.SessionOpen(0, {.user_name = "a", .password = "b"}, session, version),
+            ErrorCode::kUnknownUser);
+  EXPECT_EQ(client.SessionOpen(0, {.user_name = std::string(255, 'a')}, session, version),
+            ErrorCode::kInvalidParameter);
+  session = LogIn(client);
+  EXPECT_EQ(handler.LastUser(), "Žofie");
+
+  EXPECT_EQ(Ask(client, session, TestHandler::kEcho, "0102"), "0 0102");
+  EXPECT_EQ(Ask(client, session, TestHandler::kFail), "10024 ");
+  EXPECT_EQ(EnxBaseException(ErrorCode::kTableDoesNotExist).ErrorString(), "no table");
+  EXPECT_EQ(Ask(client, session, TestHandler::kOtherNumber), "15522 ");
+  const std::string large(600'000, '7');
+  EXPECT_EQ(Ask(client, session, TestHandler::kEcho, large), "0 " + large);
+
+  client.SessionClosed(0, session, 0);
+  EXPECT_EQ(Ask(client, session, TestHandler::kEcho), "9990 ");
+  EXPECT_EQ(handler.Sessions(), 0U);
+}
+
+// A second connection is made for the second thread, and both belong to one client.
+TEST_F(TcpTransport, ServesRequestsOfOneClientAtOnce) {
+  TnxWinsockTransport client;
+  Start(client);
+  const TnxSessionID waiting = LogIn(client);
+  const TnxSessionID session = LogIn(client);
+  auto waits = std::async(std::launch::async,
+                          [&] { return Ask(client, waiting, TestHandler::kWait, "01"); });
+  handler.AwaitWaiting(1);
+  EXPECT_EQ(Ask(client, session, TestHandler::kEcho, "02"), "0 02");
+  EXPECT_EQ(server.ConnectionCount(), 1U);
+  handler.Release();
+  EXPECT_EQ(waits.get(), "0 01");
+}
+
+TEST_F(TcpTransport, StopsAWaitAtItsCallersWish) {
+  TnxWinsockTransport client;
+  Start(client);
+  const TnxSessionID session = LogIn(client);
+  std::stop_source stop;
+  auto waits = std::async(std::launch::async, [&] {
+    return Ask(client, session, TestHandler::kWait, "01", stop.get_token());
+  });
+  handler.AwaitWaiting(1);
+  stop.request_stop();
+  EXPECT_EQ(waits.get(), "11276 ");
+  EXPECT_EQ(Ask(client, session, TestHandler::kEcho, "02"), "0 02");
+}
+
+TEST_F(TcpTransport, CallsItsClientBack) {
+  TestHandler at_client;
+  TnxWinsockTransport client;
+  client.SetCommandHandler(&at_client);
+  client.SetCallbackThreadCount(1);
+  Start(client);
+  const TnxSessionID session = LogIn(client);
+  EXPECT_EQ(Ask(client, session, TestHandler::kCallBack, "0102"), "0 0102");
+  EXPECT_EQ(at_client.Served(), 1);
+  server.PostToAllSessions(TestHandler::kEcho, TnxThreadPriority::kNormal, {}, 1000);
+  EXPECT_EQ(Ask(client, session, TestHandler::kCallBack, "03"), "0 03");
+  EXPECT_EQ(at_client.Served(), 3);
+
+  TnxWinsockTransport deaf;
+  deaf.SetServerNameRuntime("127.0.0.1");
+  deaf.SetPort(server.Port());
+  deaf.Open();
+  EXPECT_EQ(Ask(deaf, LogIn(deaf), TestHandler::kCallBack), "11276 ");
+}
+
+// Answers as it is told, in place of a server.
+class WrongServer {
+ public:
+  explicit WrongServer(std::function<void(TnxMessageHeader& answer)> change)
+      : change_(std::move(change)),
+        listener_("WrongServer", ListenTcp({Ipv4Address::kLoopback, 0}, "test"), "test",
+                  [this](Socket socket) { Serve(std::move(socket)); }) {}
+
+  [[nodiscard]] uint16_t Port() const { return listener_.LocalEndpoint().port; }
+
+ private:
+  // Handshakes and logins are answered well, and requests with a changed header.
+  void Serve(Socket socket) {
+    threads_.emplace_back(
+        [this, shared = std::make_shared<MessageChannel>(std::move(socket), Framing::kStream)] {
+          TnxMessageHeader header;
+          Bytes body;
+          while (shared->Receive(header, body)) {
+            const bool login = header.Kind == TnxMessageKind::mkSessionOpen;
+            const bool request = header.Kind == TnxMessageKind::mkRequest;
+            header.ClientTransportID = 5;
+            header.Kind = request ? TnxMessageKind::mkReply
+                                  : static_cast<TnxMessageKind>(static_cast<int>(header.Kind) + 1);
+            if (request) change_(header);
+            shared->Send(header, hex::Read(request ? "" : login ? "070000007c790000" : "01020304"));
+          }
+        });
+  }
+
+  const std::function<void(TnxMessageHeader&)> change_;
+  std::vector<std::jthread> threads_;
+  Listener listener_;
+};
+
+TEST(TcpTransportClient, TrustsNoWrongAnswer) {
+  const std::pair<const char*, std::function<void(TnxMessageHeader&)>> kCases[] = {
+      {"0 ", [](TnxMessageHeader&) {}},
+      {"15522 ", [](TnxMessageHeader& answer) { answer.MsgID = kMultipart; }},
+      {"11276 ", [](TnxMessageHeader& answer) { ++answer.MsgID; }},
+      {"11276 ", [](TnxMessageHeader& answer) { ++answer.SessionID; }},
+      {"11276 ", [](TnxMessageHeader& answer) { answer.Kind = TnxMessageKind::mkError; }},
+  };
+  for (const auto& [answer, change] : kCases) {
+    WrongServer server(change);
+    TnxWinsockTransport client;
+    client.SetServerNameRuntime("127.0.0.1");
+    client.SetPort(server.Port());
+    client.SetHeartbeatInterval(0);
+    client.Open();
+    const TnxSessionID session = LogIn(client);
+    EXPECT_EQ(Ask(client, session, 3), answer);
+    client.Close();
+  }
+}
+TEST_F(TcpTransport, StaysFailedWhenTheServerIsGone) {
+  TnxWinsockTransport client;
+  client.SetHeartbeatInterval(0);
+  Start(client);
+  const TnxSessionID session = LogIn(client);
+  const uint16_t port = server.Port();
+  server.Close();
+  EXPECT_EQ(Ask(client, session, TestHandler::kEcho), "11276 ");
+  EXPECT_EQ(Ask(client, session, TestHandler::kEcho), "11276 ");  // finds nobody to connect to
+  EXPECT_FALSE(client.IsConnected());
+  server.SetPort(port);
+  server.Open();
+  EXPECT_EQ(Ask(client, session, TestHandler::kEcho), "11276 ");
+  client.Close();
+  client.Open();
+  EXPECT_EQ(Ask(client, LogIn(client), TestHandler::kEcho, "01"), "0 01");
+
+  client.Close();
+  server.Close();
+  EXPECT_THAT([&] { client.Open(); }, testing::Throws<EnxTransportException>(testing::Property(
+                                          &EnxBaseException::Code, ErrorCode::kServerNotFound)));
+}
+
+// How many threads and descriptors this process has.
+std::pair<size_t, size_t> Resources() {
+  const auto count = [](const char* folder) {
+    return static_cast<size_t>(std::distance(std::filesystem::directory_iterator(folder), {}));
+  };
+  return {count("/proc/self/task"), count("/proc/self/fd")};
+}
+
+// A fifth each: stall within a header, stall within a body, never read their answers, are called
+// back, and wait in a request.
+TEST_F(TcpTransport, StopsAmongPeersThatDoNothing) {
+  const int each = static_cast<int>(TestSetting("NX_PEERS", 400)) / 5;
+  server.Open();
+  const auto before = Resources();
+  {
+    std::vector<std::unique_ptr<RawPeer>> stalled;
+    std::vector<std::unique_ptr<RawClient>> clients;
+    const auto make_client = [&]() -> RawClient& {
+      RawClient& client = *clients.emplace_back(std::make_unique<RawClient>(ConnectChannel()));
+      client.Connect();
+      return client;
+    };
+    const std::vector<std::byte> large(400'000);  // more than the system keeps for a reader
+    for (int i = 0; i < each; ++i) {
+      stalled.push_back(std::make_unique<RawPeer>(Connect()));
+      stalled.back()->Write("0000000000");
+      stalled.push_back(std::make_unique<RawPeer>(Connect()));
+      stalled.back()->Write(
+          "00000000"
+          "00000000"
+          "02000000"
+          "00000000"
+          "0000ffff"
+          "00000000");
+
+      RawClient& deaf = make_client();
+      deaf.LogIn();
+      deaf.SendRequest(TestHandler::kEcho, large);
+
+      RawClient& waiting = make_client();
+      waiting.LogIn();
+      waiting.SendRequest(TestHandler::kWait);
+
+      RawClient& called = make_client();
+      called.LogIn();
+      RawClient& back = *clients.emplace_back(std::make_unique<RawClient>(ConnectChannel()));
+      back.Attach(called);
+      EXPECT_EQ(
+          back.Ask({.ClientTransportID = back.client, .Kind = TnxMessageKind::mkCallbackRegister}),
+          "31 0");
+      called.SendRequest(TestHandler::kCallBack);
+    }
+    handler.AwaitWaiting(each);
+
+    RawClient newcomer(ConnectChannel());
+    newcomer.Connect();
+    EXPECT_TRUE(newcomer.LogIn().starts_with("21 0 "));
+    EXPECT_EQ(newcomer.Request(TestHandler::kEcho), "2 0");
+    server.Close();
+    EXPECT_EQ(newcomer.Next(), "gone");
+  }
+  EXPECT_EQ(handler.Sessions(), 0U);
+  server.Open();
+  EXPECT_EQ(Resources(), before);
+}
+}  // namespace
+}  // namespace nx
