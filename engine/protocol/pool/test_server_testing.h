@@ -8,6 +8,7 @@
 #include <set>
 #include <string>
 
+#include "engine/base/error.h"
 #include "engine/protocol/transport/base_transport.h"
 #include "engine/protocol/wire/message_channel.h"
 
@@ -64,7 +65,10 @@ class RawClient {
  public:
   explicit RawClient(std::unique_ptr<MessageChannel> channel) : channel_(std::move(channel)) {}
 
-  void Send(const TnxMessageHeader& header, Bytes body = {}) { channel_->Send(header, body); }
+  // The server may refuse a message, and leave, before all of it is sent.
+  void Send(const TnxMessageHeader& header, Bytes body = {}) {
+    IgnoreFailure([&] { channel_->Send(header, body); });
+  }
   // The kind, the code and what follows the header, as "2 10036 010203"; "gone" after the last one.
   std::string Next();
   std::string Ask(const TnxMessageHeader& header, Bytes body = {}) {
