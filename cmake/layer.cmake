@@ -2,8 +2,8 @@
 #
 # Makes the library nx_NAME from every source in the folders and those inside them, and the program
 # nx_NAME_test from every *_test.cc there. Helpers that tests of several layers share stand in
-# *_testing.cc and are part of nx_NAME_testing. Folders without sources make nothing yet, and the
-# layers above it see through it to what it uses.
+# *_testing.h and .cc and are part of nx_NAME_testing; both exist only with NX_BUILD_TESTS. Others
+# link the library as nx::NAME, from this tree or installed.
 function(nx_layer NAME)
   cmake_parse_arguments(LAYER "" "" "FOLDERS;USES" ${ARGN})
   list(TRANSFORM LAYER_FOLDERS PREPEND ${PROJECT_SOURCE_DIR}/ OUTPUT_VARIABLE ROOTS)
@@ -16,7 +16,10 @@ function(nx_layer NAME)
   file(GLOB_RECURSE HEADERS CONFIGURE_DEPENDS ${ALL_HEADERS})
   file(GLOB_RECURSE TESTS CONFIGURE_DEPENDS ${ALL_TESTS})
   file(GLOB_RECURSE TESTING CONFIGURE_DEPENDS ${ALL_TESTING})
+  set(TESTING_HEADERS ${HEADERS})
+  list(FILTER TESTING_HEADERS INCLUDE REGEX "_testing\\.h$")
   list(REMOVE_ITEM SOURCES ${TESTS} ${TESTING} "")
+  list(REMOVE_ITEM HEADERS ${TESTING_HEADERS} "")
 
   if(SOURCES)
     add_library(nx_${NAME} STATIC ${SOURCES})
@@ -26,11 +29,16 @@ function(nx_layer NAME)
     add_library(nx_${NAME} INTERFACE)
     set(KIND INTERFACE)
   endif()
-  target_include_directories(nx_${NAME} ${KIND} ${PROJECT_SOURCE_DIR})
+  add_library(nx::${NAME} ALIAS nx_${NAME})
+  set_target_properties(nx_${NAME} PROPERTIES EXPORT_NAME ${NAME})
+  target_compile_features(nx_${NAME} ${KIND} cxx_std_20)
   target_link_libraries(nx_${NAME} ${KIND} ${LAYER_USES})
-  if(HEADERS)
-    # Lets all_verify_interface_header_sets compile each header alone.
-    target_sources(nx_${NAME} ${KIND} FILE_SET HEADERS BASE_DIRS ${PROJECT_SOURCE_DIR} FILES ${HEADERS})
+  # As a file set, the headers are installed, and all_verify_interface_header_sets compiles each alone.
+  target_sources(nx_${NAME} ${KIND} FILE_SET HEADERS BASE_DIRS ${PROJECT_SOURCE_DIR} FILES ${HEADERS})
+  install(TARGETS nx_${NAME} EXPORT kantora_engine ARCHIVE COMPONENT embedding
+          FILE_SET HEADERS COMPONENT embedding)
+  if(NOT NX_BUILD_TESTS)
+    return()
   endif()
 
   set(SUPPORT nx_${NAME})
@@ -39,9 +47,11 @@ function(nx_layer NAME)
       list(APPEND SUPPORT ${USED}_testing)
     endif()
   endforeach()
-  if(TESTING)
-    add_library(nx_${NAME}_testing STATIC ${TESTING})
+  if(TESTING OR TESTING_HEADERS)
+    add_library(nx_${NAME}_testing STATIC ${TESTING} ${PROJECT_BINARY_DIR}/nothing.cc)
     target_link_libraries(nx_${NAME}_testing PUBLIC ${SUPPORT} GTest::gtest)
+    target_sources(nx_${NAME}_testing PUBLIC FILE_SET HEADERS BASE_DIRS ${PROJECT_SOURCE_DIR}
+                   FILES ${TESTING_HEADERS})
     nx_use_precompiled(nx_${NAME}_testing tests)
     set(SUPPORT nx_${NAME}_testing)
   endif()

@@ -54,14 +54,19 @@ void ParseBody(Lines body, TestRecord& record) {
   if (dashes != body.end()) record.expected.emplace(dashes + 1, body.end());
 }
 
-}  // namespace
-
-std::vector<TestRecord> ParseTestFile(std::string_view text) {
+std::vector<std::string> LinesOf(std::string_view text) {
   std::vector<std::string> lines;
   Split(text, '\n', lines);
   for (std::string& line : lines) {
     if (line.ends_with('\r')) line.pop_back();
   }
+  return lines;
+}
+
+}  // namespace
+
+std::vector<TestRecord> ParseTestFile(std::string_view text) {
+  const std::vector<std::string> lines = LinesOf(text);
   std::vector<TestRecord> records;
   for (auto head = lines.begin(); head != lines.end();) {
     if (head->empty() || head->starts_with('#')) {
@@ -74,6 +79,26 @@ std::vector<TestRecord> ParseTestFile(std::string_view text) {
       records.push_back(std::move(*record));
     }
     head = end;
+  }
+  return records;
+}
+
+std::vector<TestRecord> ParseGuide(std::string_view text) {
+  const std::vector<std::string> lines = LinesOf(text);
+  std::vector<TestRecord> records;
+  for (auto line = lines.begin(); line != lines.end(); ++line) {
+    const bool sql = *line == "```sql";
+    if (!sql && (*line != "```text" || records.empty())) continue;
+    const auto end = std::find(line, lines.end(), "```");
+    if (sql) {
+      records.push_back({.line = static_cast<int>(line - lines.begin()) + 1,
+                         .sql = fmt::format("{}", fmt::join(line + 1, end, "\n"))});
+    } else {
+      records.back().kind = TestRecord::Kind::kPrinted;
+      records.back().expected.emplace(line + 1, end);
+    }
+    line = end;
+    if (line == lines.end()) break;
   }
   return records;
 }

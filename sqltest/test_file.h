@@ -9,7 +9,7 @@ namespace nx {
 
 // One record of a file in the format of sqllogictest, as docs/guide/sql_tests.md describes it.
 struct TestRecord {
-  enum class Kind { kStatement, kError, kQuery, kConnection, kRestart };
+  enum class Kind { kStatement, kError, kQuery, kPrinted, kConnection, kRestart };
   enum class Sort { kNone, kRows, kValues };
 
   Kind kind = Kind::kStatement;
@@ -26,6 +26,9 @@ struct TestRecord {
 
 // Throws std::runtime_error for a record of an unknown kind.
 std::vector<TestRecord> ParseTestFile(std::string_view text);
+// The examples of a page in Markdown: each ```sql block, and what nx_sql prints for its last
+// statement where a ```text block follows.
+std::vector<TestRecord> ParseGuide(std::string_view text);
 
 // Puts the printed values of a query in the order that its record asks for.
 void SortValues(const TestRecord& query, std::vector<std::string>& values);

@@ -4,6 +4,8 @@
 #include <stdlib.h>
 
 #include <algorithm>
+#include <cstdio>
+#include <cstdlib>
 #include <fstream>
 #include <map>
 #include <optional>
@@ -12,6 +14,7 @@
 
 #include "engine/host/connection.h"
 #include "engine/host/query.h"
+#include "engine/host/result_printer.h"
 #include "engine/sql/host/embedded_engine.h"
 #include "sqltest/test_file.h"
 
@@ -80,6 +83,8 @@ class TestRun {
         return ExpectError(record);
       case TestRecord::Kind::kQuery:
         return ExpectValues(record);
+      case TestRecord::Kind::kPrinted:
+        return ExpectPrinted(record);
       case TestRecord::Kind::kConnection:
         connection_ = record.name;
         return;
@@ -152,6 +157,20 @@ class TestRun {
           fmt::format("came:   {}\nwanted: the values of {}", Shown(values), record.name));
   }
 
+  void ExpectPrinted(const TestRecord& record) {
+    Query query = Execute(record.sql);
+    char* text = nullptr;
+    size_t size = 0;
+    std::FILE* const printed = open_memstream(&text, &size);
+    if (query.HasRows()) PrintAligned(query, printed);
+    std::fclose(printed);
+    const std::string came(text, size);
+    std::free(text);
+    if (const std::string wanted = fmt::format("{}\n", fmt::join(*record.expected, "\n"));
+        came != wanted)
+      throw std::runtime_error(fmt::format("came:\n{}wanted:\n{}", came, wanted));
+  }
+
   TemporaryFolder folder_;
   std::optional<EmbeddedEngine> engine_;
   std::map<std::string, Connection> connections_;
@@ -171,7 +190,8 @@ TestReport RunTestFile(const fs::path& file, int64_t shown_failures) {
     if (std::ifstream input(file); !input || !(text << input.rdbuf()))
       throw std::runtime_error("can't be read, or is empty");
     TestRun run;
-    for (const TestRecord& record : ParseTestFile(text.str())) {
+    for (const TestRecord& record :
+         file.extension() == ".md" ? ParseGuide(text.str()) : ParseTestFile(text.str())) {
       try {
         run.Run(record);
         report.passed += record.sql.empty() ? 0 : 1;

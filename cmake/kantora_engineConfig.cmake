@@ -1,0 +1,6 @@
+include(CMakeFindDependencyMacro)
+find_dependency(Threads)
+find_dependency(fmt)
+find_dependency(ICU COMPONENTS uc i18n)
+find_dependency(OpenSSL 3 COMPONENTS Crypto)
+include(${CMAKE_CURRENT_LIST_DIR}/kantora_engine_targets.cmake)
