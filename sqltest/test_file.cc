@@ -91,8 +91,9 @@ std::vector<TestRecord> ParseGuide(std::string_view text) {
     if (!sql && (*line != "```text" || records.empty())) continue;
     const auto end = std::find(line, lines.end(), "```");
     if (sql) {
-      records.push_back({.line = static_cast<int>(line - lines.begin()) + 1,
-                         .sql = fmt::format("{}", fmt::join(line + 1, end, "\n"))});
+      TestRecord& record = records.emplace_back();
+      record.line = static_cast<int>(line - lines.begin()) + 1;
+      record.sql = fmt::format("{}", fmt::join(line + 1, end, "\n"));
     } else {
       records.back().kind = TestRecord::Kind::kPrinted;
       records.back().expected.emplace(line + 1, end);
