@@ -4,6 +4,7 @@
 #include <string_view>
 
 #include "bench/bench.h"
+#include "engine/base/process_settings.h"
 
 void RunAll(nx::Bench& bench);
 
@@ -23,6 +24,9 @@ int main(int argc, char** argv) {
       prefix = argument;
     }
   }
+  nx::ProcessSettings settings;
+  settings.login_key.assign(64, 'k');  // transports want one
+  nx::SetProcessSettings(settings);
   nx::Bench bench(prefix, large);
   RunAll(bench);
 }

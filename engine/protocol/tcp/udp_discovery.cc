@@ -1,5 +1,7 @@
 #include "engine/protocol/tcp/udp_discovery.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 #include <utility>
 
@@ -36,12 +38,11 @@ std::vector<std::byte> AnswerText(TnxBroadcastReply answer) {
 
 void ReadAnswer(const Datagram& datagram, InxBroadcastReplyHandler& handler) {
   TnxBroadcastReply answer = ReadDiscoveryAnswer(datagram.content);
-  std::string& name = answer.server_name;
-  if (name.size() <= kAnswerStart.size() ||
-      !EqualIgnoringAsciiCase(name.substr(0, kAnswerStart.size()), kAnswerStart))
+  const std::string_view text = answer.server_name;
+  const std::string_view name = text.substr(std::min(text.size(), kAnswerStart.size()));
+  if (name.empty() || !EqualIgnoringAsciiCase(text.substr(0, kAnswerStart.size()), kAnswerStart))
     return;
-  name.erase(0, kAnswerStart.size());
-  name += "@" + ToText(datagram.sender.address);
+  answer.server_name = fmt::format("{}@{}", name, ToText(datagram.sender.address));
   handler.AddReply(answer);
 }
 
