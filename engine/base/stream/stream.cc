@@ -11,6 +11,9 @@ namespace {
 
 constexpr int64_t kMostMemory = INT32_MAX;
 
+// Streams that are used again keep so much, whatever they once held.
+constexpr size_t kKeptMemory = 64 << 10;
+
 // Any offset is taken; a sum past the largest number ends there.
 int64_t Target(int64_t offset, TnxStream::Origin origin, int64_t position, size_t size) {
   const int64_t base = origin == TnxStream::Origin::kStart     ? 0
@@ -46,8 +49,12 @@ size_t TnxMemoryStream::Write(Bytes bytes) {
   if (position_ < 0 || bytes.empty()) return 0;
   if (position_ > kMostMemory) throw EnxBaseException(ErrorCode::kOutOfMemory);
   const int64_t end = position_ + static_cast<int64_t>(bytes.size());
-  if (end > static_cast<int64_t>(memory_.size())) SetSize(end);
-  std::ranges::copy(bytes, memory_.begin() + position_);
+  if (position_ == static_cast<int64_t>(memory_.size()) && end <= kMostMemory) {
+    memory_.insert(memory_.end(), bytes.begin(), bytes.end());
+  } else {
+    if (end > static_cast<int64_t>(memory_.size())) SetSize(end);
+    std::ranges::copy(bytes, memory_.begin() + position_);
+  }
   position_ = end;
   return bytes.size();
 }
@@ -99,7 +106,8 @@ void TnxMemoryStream::SaveToFile(const std::string& name) const {
 }
 
 void TnxMemoryStream::Clear() {
-  memory_ = {};
+  memory_.clear();
+  if (memory_.capacity() > kKeptMemory) memory_.shrink_to_fit();
   position_ = 0;
 }
 

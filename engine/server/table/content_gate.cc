@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <chrono>
-#include <memory>
 #include <thread>
 #include <utility>
 
@@ -18,21 +17,13 @@ constexpr std::chrono::microseconds kPause{20};
 }  // namespace
 
 constinit thread_local ContentGate::Reader* ContentGate::Reader::current = nullptr;
-constinit std::atomic<ContentGate::Reader*> ContentGate::Reader::all = nullptr;
+constinit ThreadSlots<ContentGate::Reader> ContentGate::readers_;
 
 void ContentGate::Reader::Register() {
   struct GiveBack {
-    ~GiveBack() { std::exchange(current, nullptr)->taken = false; }
+    ~GiveBack() { readers_.GiveBack(*std::exchange(current, nullptr)); }
   };
-  Reader* reader = all;
-  while (reader != nullptr && reader->taken.exchange(true)) reader = reader->next;
-  if (reader == nullptr) {
-    reader = std::make_unique<Reader>().release();
-    reader->next = all;
-    while (!all.compare_exchange_weak(reader->next, reader)) {
-    }
-  }
-  current = reader;
+  current = &readers_.Take();
   thread_local const GiveBack at_the_threads_end;
 }
 
@@ -47,10 +38,10 @@ void ContentGate::WaitOutside() const {
 
 ContentGate::Closing::Closing(std::span<ContentGate* const> gates) noexcept : gates_(gates) {
   for (ContentGate* const gate : gates_) gate->closed_ = 1;
-  for (const Reader* reader = Reader::all; reader != nullptr; reader = reader->next) {
-    for (int looks = 0; std::ranges::find(gates_, reader->gate.load()) != gates_.end(); ++looks)
+  readers_.ForEachTaken([this](const Reader& reader) {
+    for (int looks = 0; std::ranges::find(gates_, reader.gate.load()) != gates_.end(); ++looks)
       if (looks >= kEagerLooks) std::this_thread::sleep_for(kPause);
-  }
+  });
 }
 
 ContentGate::Closing::~Closing() {

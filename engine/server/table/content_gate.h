@@ -4,6 +4,8 @@
 #include <cstdint>
 #include <span>
 
+#include "engine/base/thread/thread_slots.h"
+
 namespace nx {
 
 // Keeps the committed rows of a table still while single rows are read outside transactions.
@@ -43,16 +45,14 @@ class ContentGate {
   };
 
  private:
-  // One for each thread that ever read; used again after the thread's end, never freed.
+  // One for each thread that has read.
   struct alignas(64) Reader {
     std::atomic<const ContentGate*> gate = nullptr;
-    std::atomic<bool> taken = true;
-    Reader* next = nullptr;
 
     static constinit thread_local Reader* current;
-    static constinit std::atomic<Reader*> all;
     static void Register();
   };
+  static constinit ThreadSlots<Reader> readers_;
 
   void WaitOutside() const;
 

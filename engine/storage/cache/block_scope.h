@@ -3,6 +3,8 @@
 #include <atomic>
 #include <cstdint>
 
+#include "engine/base/thread/thread_slots.h"
+
 namespace nx {
 
 // While a thread has one open, every block that it gets stays where it is and as it is, whatever
@@ -46,14 +48,12 @@ class BlockScope {
   static uint64_t Hits();
 
  private:
-  // One for each thread that ever opened a scope; used again after the thread's end, never freed.
+  // One for each thread that has opened a scope.
   struct alignas(64) Thread {
     std::atomic<uint64_t> since = 0;  // the clock when the outermost scope began, 0 without one
     std::atomic<uint64_t> hits = 0;
     uint32_t depth = 0;
     uint64_t serial = 0;
-    std::atomic<bool> taken = true;
-    Thread* next = nullptr;
 
     static constinit thread_local Thread* current;
     static void Register();
@@ -68,7 +68,7 @@ class BlockScope {
   }
 
   static constinit std::atomic<uint64_t> clock_;
-  static constinit std::atomic<Thread*> threads_;
+  static constinit ThreadSlots<Thread> threads_;
 };
 
 }  // namespace nx
