@@ -12,12 +12,19 @@ namespace {
 class RegistrationsTest : public testing::Test {
  protected:
   RegistrationsTest() { transport.SetCommandHandler(&handler); }
+  // As a stop does: clients and their connections hold each other.
+  ~RegistrationsTest() override {
+    registrations.CloseAll(true);
+    for (const Registrations::Connection& connection : connections_)
+      registrations.Remove(connection);
+  }
 
   Registrations::Connection Connection() {
     int ends[2];
     EXPECT_EQ(socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends), 0);
     peers_.emplace_back(ends[1], "peer");
-    return std::make_shared<TnxBaseConnection>(Socket(ends[0], "test"), Framing::kStream, "");
+    return connections_.emplace_back(
+        std::make_shared<TnxBaseConnection>(Socket(ends[0], "test"), Framing::kStream, ""));
   }
   // Of a client that sends a heartbeat each second.
   Registrations::Connection Admitted(size_t most = 100) {
@@ -41,6 +48,7 @@ class RegistrationsTest : public testing::Test {
 
  private:
   std::vector<Socket> peers_;
+  std::vector<Registrations::Connection> connections_;
 };
 
 TEST_F(RegistrationsTest, ClosesClientsThatAreSilent) {

@@ -20,18 +20,24 @@ constexpr size_t kLongestDatagram = 420;
 
 using PacketInfoSpace = std::array<std::byte, CMSG_SPACE(sizeof(in_pktinfo))>;
 
+// The system's description of a datagram, made of parts that outlive it.
+msghdr Describe(sockaddr_in& peer, iovec& content, PacketInfoSpace& control) {
+  msghdr message{};
+  message.msg_name = &peer;
+  message.msg_namelen = sizeof peer;
+  message.msg_iov = &content;
+  message.msg_iovlen = 1;
+  message.msg_control = control.data();
+  message.msg_controllen = control.size();
+  return message;
+}
+
 // Nothing for one that is too long.
 std::optional<Datagram> ReceiveDatagram(const Socket& socket, MutableBytes to) {
   sockaddr_in sender{};
   iovec place{to.data(), to.size()};
   alignas(cmsghdr) PacketInfoSpace control;
-  msghdr message{};
-  message.msg_name = &sender;
-  message.msg_namelen = sizeof sender;
-  message.msg_iov = &place;
-  message.msg_iovlen = 1;
-  message.msg_control = control.data();
-  message.msg_controllen = control.size();
+  msghdr message = Describe(sender, place, control);
   const ssize_t count = recvmsg(socket.Descriptor(), &message, 0);
   if (count < 0 || (message.msg_flags & MSG_TRUNC) != 0) return std::nullopt;
 
@@ -80,13 +86,7 @@ void SendUdp(const Socket& socket, const Endpoint& to, Ipv4Address from, Bytes c
   sockaddr_in address = ToSystem(to);
   iovec place{const_cast<std::byte*>(content.data()), content.size()};
   alignas(cmsghdr) PacketInfoSpace control{};
-  msghdr message{};
-  message.msg_name = &address;
-  message.msg_namelen = sizeof address;
-  message.msg_iov = &place;
-  message.msg_iovlen = 1;
-  message.msg_control = control.data();
-  message.msg_controllen = control.size();
+  const msghdr message = Describe(address, place, control);
   cmsghdr* const first = CMSG_FIRSTHDR(&message);
   first->cmsg_level = IPPROTO_IP;
   first->cmsg_type = IP_PKTINFO;
