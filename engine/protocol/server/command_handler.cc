@@ -1,0 +1,113 @@
+#include "engine/protocol/server/command_handler.h"
+
+#include <fmt/format.h>
+
+#include "engine/protocol/server/handlers.h"
+#include "engine/protocol/server/request_log.h"
+#include "engine/protocol/transport/base_transport.h"
+
+namespace nx {
+
+using enum ErrorCode;
+using enum TnxLogPriority;
+using message::RequestLog;
+
+TnxServerCommandHandler::TnxServerCommandHandler() { message::AddHandlers(dispatcher_); }
+
+void TnxServerCommandHandler::SetServerEngine(TnxBaseServerEngine* engine) {
+  if (engine == engine_) return;
+  CheckInactive();
+  if (TnxBaseServerEngine* const old = engine_) UnlinkComponent(*old);
+  engine_ = engine;
+  if (engine != nullptr) LinkComponent(*engine);
+}
+
+void TnxServerCommandHandler::SetAllowAnyFolder(bool allow) {
+  if (allow == allow_any_folder_) return;
+  CheckInactive();
+  allow_any_folder_ = allow;
+}
+
+bool TnxServerCommandHandler::DependsOn(const TnxStateComponent& other) const {
+  return &other == engine_;
+}
+
+void TnxServerCommandHandler::RemoveDependent(TnxComponent& other) {
+  if (&other == engine_) engine_ = nullptr;
+}
+
+ErrorCode TnxServerCommandHandler::bchAddSession(TnxBaseTransport& /*transport*/,
+                                                 const Login& login, TnxSessionID& session,
+                                                 int32_t& server_version) {
+  lcLog(lpInfo, fmt::format("AddSession\n{}\n{}\n{}", RequestLog::Line("UserID", login.user_name),
+                            RequestLog::Line("Timeout", std::to_string(login.timeout)),
+                            RequestLog::Line("ClientVers", std::to_string(login.client_version))));
+  session = 0;
+  server_version = nxEngineVersion;
+  ErrorCode code = kNoServerEngine;
+  if (TnxBaseServerEngine* const engine = engine_) {
+    std::shared_ptr<TnxAbstractSession> opened;
+    code = engine->SessionOpenEx(opened, login);
+    if (code == kSuccess) {
+      server_version = opened->ServerVersion();
+      session = opened->ID();
+    }
+  }
+  lcLog(lpInfo, RequestLog::ResultLine(code));
+  return code;
+}
+
+ErrorCode TnxServerCommandHandler::ForSession(std::string_view action, TnxSessionID id,
+                                              FunctionRef<void(TnxAbstractSession&)> work) {
+  lcLog(lpInfo,
+        fmt::format("{}\n{}", action, RequestLog::Line("SessionID", fmt::format("{:X}", id))));
+  ErrorCode code = engine_ == nullptr ? kNoServerEngine : kSuccess;
+  if (code == kSuccess) {
+    try {
+      std::shared_ptr<TnxAbstractSession> session;
+      code = TnxAbstractSession::LookupByID(id, session);
+      if (code == kSuccess) work(*session);
+    } catch (const std::exception&) {
+      code = kInvalidHandle;
+    }
+  }
+  lcLog(lpInfo, RequestLog::ResultLine(code));
+  return code;
+}
+
+// A session that has failed is closed also while a call runs in it, or is called off.
+ErrorCode TnxServerCommandHandler::RemoveSession(TnxBaseTransport& /*transport*/,
+                                                 TnxSessionID session) {
+  return ForSession("RemoveSession", session, [](TnxAbstractSession& removed) {
+    removed.Failed(true);
+    nxCheckErrorCode(removed.Close());
+  });
+}
+
+void TnxServerCommandHandler::SessionFailed(TnxBaseTransport& /*transport*/, TnxSessionID session) {
+  (void)ForSession("SessionFailed", session,
+                   [](TnxAbstractSession& failed) { failed.Failed(true); });
+}
+
+void TnxServerCommandHandler::ProcessMessage(const TnxDataMessage& message) {
+  const std::optional<Answer> answer =
+      dispatcher_.Process({.session = message.session_id,
+                           .number = message.msg_id,
+                           .body = message.data,
+                           .log = EventLogEnabled() ? EventLog() : nullptr});
+  if (answer) TnxBaseTransport::Reply(answer->number, answer->code, answer->body.Memory());
+}
+
+Guid TnxServerCommandHandler::GetServerGuid() const {
+  const ReadAccess hold = HoldLinks();
+  const TnxBaseServerEngine* const engine = engine_;
+  return engine == nullptr ? Guid() : engine->ServerGuid();
+}
+
+std::string TnxServerCommandHandler::GetServerName() const {
+  const ReadAccess hold = HoldLinks();
+  const TnxBaseServerEngine* const engine = engine_;
+  return engine == nullptr ? std::string() : engine->ServerName();
+}
+
+}  // namespace nx

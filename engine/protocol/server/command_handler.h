@@ -1,0 +1,54 @@
+#pragma once
+
+#include <atomic>
+
+#include "engine/interface/base_server_engine.h"
+#include "engine/protocol/server/dispatcher.h"
+#include "engine/protocol/transport/base_command_handler.h"
+
+namespace nx {
+
+// The server's end of the protocol: serves the messages of all clients with one engine, and opens
+// and closes their sessions.
+//
+// Set up while it is inactive. It is started after its engine and before the transports that have
+// it, whose threads call it at once. With an event log, each request and its result is logged.
+class TnxServerCommandHandler final : public TnxBaseCommandHandler {
+ public:
+  TnxServerCommandHandler();
+  ~TnxServerCommandHandler() override { PrepareDestroy(); }
+  [[nodiscard]] std::string_view ClassName() const override { return "TnxServerCommandHandler"; }
+
+  // Null for none. It may end first; the handler is closed then.
+  [[nodiscard]] TnxBaseServerEngine* ServerEngine() const { return engine_; }
+  void SetServerEngine(TnxBaseServerEngine* engine);
+
+  // Whether clients may open any folder that this process can reach. Otherwise they have databases
+  // in memory, and the folders of aliases with all that is below them.
+  [[nodiscard]] bool AllowAnyFolder() const { return allow_any_folder_; }
+  void SetAllowAnyFolder(bool allow);
+
+  // kNoServerEngine without an engine.
+  ErrorCode bchAddSession(TnxBaseTransport& transport, const Login& login, TnxSessionID& session,
+                          int32_t& server_version) override;
+  ErrorCode RemoveSession(TnxBaseTransport& transport, TnxSessionID session) override;
+  void SessionFailed(TnxBaseTransport& transport, TnxSessionID session) override;
+  void ProcessMessage(const TnxDataMessage& message) override;
+  [[nodiscard]] Guid GetServerGuid() const override;
+  [[nodiscard]] std::string GetServerName() const override;
+
+ private:
+  [[nodiscard]] bool DependsOn(const TnxStateComponent& other) const override;
+  void RemoveDependent(TnxComponent& other) override;
+
+  // Logs what is done with a session, and its result.
+  ErrorCode ForSession(std::string_view action, TnxSessionID id,
+                       FunctionRef<void(TnxAbstractSession&)> work);
+
+  message::Dispatcher dispatcher_;
+  // Forgotten in RemoveDependent; who asks it from another thread holds the links.
+  std::atomic<TnxBaseServerEngine*> engine_ = nullptr;
+  bool allow_any_folder_ = false;
+};
+
+}  // namespace nx
