@@ -59,8 +59,7 @@ class Interruption {
 struct Shell {
   void Run(nx::TnxAbstractDatabase& database, std::string_view text) const {
     const auto start = std::chrono::steady_clock::now();
-    nx::Query query(database, text);
-    query.Execute();
+    nx::Query query = nx::Query::RunOnce(database, text);
     if (tsv) {
       if (query.HasRows()) nx::PrintTabSeparated(query, stdout);
       return;

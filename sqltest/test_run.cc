@@ -105,9 +105,7 @@ class TestRun {
     constexpr std::string_view kFolder = "$FOLDER";
     for (size_t at = 0; (at = sql.find(kFolder, at)) != std::string::npos;)
       sql.replace(at, kFolder.size(), folder_.Make("other"));
-    Query query(connection.Database(), sql);
-    query.Execute();
-    return query;
+    return Query::RunOnce(connection.Database(), sql);
   }
 
   // No test of this kind cuts the power.

@@ -36,6 +36,12 @@ TnxFieldType TypeOf(const Variant& value) {
   }
 }
 
+TnxSqlParamList ListOf(Query::Parameters parameters) {
+  TnxSqlParamList list;
+  for (const Variant& value : parameters) list.push_back(ParameterOf(value));
+  return list;
+}
+
 template <typename Float>
 std::string WithoutExponent(Float number) {
   std::array<char, 400> text;  // the smallest number has 324 zeros
@@ -60,20 +66,38 @@ Query::Query(TnxAbstractDatabase& database, std::string_view text) {
   nxCheckErrorCode(statement->Prepare(TnxStatementType::stQuery, text, nullptr));
 }
 
-void Query::Execute(std::initializer_list<Variant> parameters) {
+Query Query::RunOnce(TnxAbstractDatabase& database, std::string_view text, Parameters parameters) {
+  TnxSqlParamList list = ListOf(parameters);
+  TnxMemoryStream reply;
+  std::shared_ptr<TnxAbstractCursor> cursor;
+  TnxStatementExecDirectPhase phase{};
+  nxCheckErrorCode(database.StatementExecDirect(
+      {.timeout = database.Timeout(), .text = text, .params = &list, .exec_stream = &reply}, cursor,
+      phase));
+  Query query;
+  query.TakeResult(std::move(cursor), reply);
+  return query;
+}
+
+void Query::Execute(Parameters parameters) {
   cursor_ = {};
   columns_.clear();
-  TnxSqlParamList list;
-  for (const Variant& value : parameters) list.push_back(ParameterOf(value));
-  nxCheckErrorCode(statement_->SetParams(list, nullptr));
+  if (parameters.size() > 0) nxCheckErrorCode(statement_->SetParams(ListOf(parameters), nullptr));
 
   TnxMemoryStream reply;
   std::shared_ptr<TnxAbstractCursor> cursor;
   nxCheckErrorCode(statement_->Exec(cursor, open_mode_, &reply));
+  TakeResult(std::move(cursor), reply);
+}
+
+void Query::TakeResult(std::shared_ptr<TnxAbstractCursor> cursor, TnxMemoryStream& reply) {
   cursor_ = cursor;
   ReadReply(reply.Memory().subspan(static_cast<size_t>(reply.Position())));
   if (cursor == nullptr) return;
-  record_ = cursor->RecordBufferAlloc();
+  if (is_live_) record_ = cursor->RecordBufferAlloc();
+  rows_left_ = 0;
+  at_end_ = false;
+  failure_.reset();
   for (int32_t number = 0; number < cursor->MaxFieldCount(); ++number) {
     const TnxFieldDescriptor& field = cursor->Fields().FieldDescriptor(number);
     if (!field.fdNoClientAccess)
@@ -87,7 +111,8 @@ void Query::ReadReply(Bytes reply) {
     return std::exchange(reply, reply.subspan(size)).first(size);
   };
   const auto number = [&] { return Load<int32_t>(take(sizeof(int32_t))); };
-  if (HasRows()) take(1 + sizeof(int32_t));  // whether it is live, and its index
+  is_live_ = HasRows() && Load<uint8_t>(take(1)) != 0;
+  if (HasRows()) take(sizeof(int32_t));  // its index
   rows_affected_ = HasRows() ? 0 : number();
   records_read_ = number();
   log_.clear();
@@ -96,14 +121,47 @@ void Query::ReadReply(Bytes reply) {
 }
 
 bool Query::Next() {
-  const ErrorCode code = cursor_->RecordGetNext(TnxLockType::nxltNoLock, record_);
-  if (code == ErrorCode::kEndOfTable) return false;
-  nxCheckErrorCode(code);
+  if (is_live_) {
+    const ErrorCode code = cursor_->RecordGetNext(TnxLockType::nxltNoLock, record_);
+    if (code == ErrorCode::kEndOfTable) return false;
+    nxCheckErrorCode(code);
+    row_ = record_.data();
+    return true;
+  }
+  while (rows_left_ == 0) {
+    if (at_end_) return false;
+    if (failure_) throw EnxBaseException(*std::exchange(failure_, std::nullopt));
+    ReadBatch();
+  }
+  const Bytes row = Take(Load<uint32_t>(Take(record_batch::kLengthSize)));
+  if (row.size() < cursor_->Fields().RecordLength())
+    throw EnxBaseException(ErrorCode::kIncompatibleStream);
+  row_ = row.data();
+  --rows_left_;
   return true;
 }
 
+void Query::ReadBatch() {
+  constexpr int32_t kBatchSize = 256 * 1024;
+  nxCheckErrorCode(cursor_->RecordGetBatch(kBatchSize, {}, batch_, 0, true));
+  unread_ = batch_.Memory();
+  const Bytes head = Take(record_batch::kEntries);
+  const auto ended_by = Load<ErrorCode>(head, record_batch::kResult);
+  rows_left_ = Load<uint32_t>(head, record_batch::kCount);
+  at_end_ = ended_by == ErrorCode::kEndOfTable;
+  if (ended_by != ErrorCode::kSuccess && !at_end_) failure_.emplace(ended_by);
+  if (rows_left_ == 0 && ended_by == ErrorCode::kSuccess)
+    throw EnxBaseException(ErrorCode::kIncompatibleStream);
+}
+
+// The batch may come from another process.
+Bytes Query::Take(size_t size) {
+  if (size > unread_.size()) throw EnxBaseException(ErrorCode::kIncompatibleStream);
+  return std::exchange(unread_, unread_.subspan(size)).first(size);
+}
+
 Variant Query::Value(size_t column) const {
-  return cursor_->acGetFieldValue(record_.data(), columns_[column].field);
+  return cursor_->acGetFieldValue(row_, columns_[column].field);
 }
 
 TnxSqlParamDesc ParameterOf(const Variant& value) {

@@ -2,11 +2,14 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <optional>
 #include <span>
 #include <string>
 #include <string_view>
 #include <vector>
 
+#include "engine/base/error.h"
+#include "engine/base/stream/stream.h"
 #include "engine/interface/abstract_cursor.h"
 #include "engine/interface/abstract_statement.h"
 
@@ -14,6 +17,9 @@ namespace nx {
 
 // A prepared SQL text and its result, for programs that think in values and exceptions. Needs only
 // the engine's interface. Ends before its database, on the thread that uses that.
+//
+// Rows are read many at a time, so that a remote engine isn't asked for each. Those of a live
+// result are read one by one, when they are asked for.
 //
 //   Query pupils(database, "SELECT name FROM pupils WHERE class = ?");
 //   for (pupils.Execute({Variant(7)}); pupils.Next();) Greet(pupils.Value(0));
@@ -25,10 +31,15 @@ class Query {
     int32_t field;  // in the cursor
   };
 
+  using Parameters = std::initializer_list<Variant>;
+
   Query(TnxAbstractDatabase& database, std::string_view text);
+  // For a text that runs once: in one call, where the other way takes three.
+  static Query RunOnce(TnxAbstractDatabase& database, std::string_view text,
+                       Parameters parameters = {});
 
   // The types of the parameters follow from their values; a NULL is a text.
-  void Execute(std::initializer_list<Variant> parameters = {});
+  void Execute(Parameters parameters = {});
 
   // The next results are live where they can be: they are then views of the table itself.
   void AskForLiveResult() { open_mode_ = TnxOpenMode::omReadWrite; }
@@ -36,7 +47,8 @@ class Query {
   [[nodiscard]] bool HasRows() const { return static_cast<bool>(cursor_); }
   // Those that clients may see.
   [[nodiscard]] const std::vector<Column>& Columns() const { return columns_; }
-  // Goes to the first row, and then to the next one.
+  // Goes to the first row, and then to the next one. Throws what has ended the reading too early,
+  // and then goes on behind the last row.
   [[nodiscard]] bool Next();
   [[nodiscard]] Variant Value(size_t column) const;
 
@@ -47,13 +59,24 @@ class Query {
   [[nodiscard]] const std::vector<std::string>& Log() const { return log_; }
 
  private:
+  Query() = default;
+  void TakeResult(std::shared_ptr<TnxAbstractCursor> cursor, TnxMemoryStream& reply);
   void ReadReply(Bytes reply);
+  void ReadBatch();
+  [[nodiscard]] Bytes Take(size_t size);
 
   Owned<TnxAbstractStatement> statement_;
   Owned<TnxAbstractCursor> cursor_;
   TnxOpenMode open_mode_ = TnxOpenMode::omReadOnly;
   std::vector<Column> columns_;
-  std::vector<std::byte> record_;
+  bool is_live_ = false;
+  std::vector<std::byte> record_;  // of a live result
+  TnxMemoryStream batch_;
+  Bytes unread_;  // of the batch
+  uint32_t rows_left_ = 0;
+  bool at_end_ = false;                      // no batch comes behind this one
+  std::optional<EnxBaseException> failure_;  // thrown behind its last row
+  const std::byte* row_ = nullptr;           // the current one
   int32_t rows_affected_ = 0;
   int32_t records_read_ = 0;
   std::vector<std::string> log_;

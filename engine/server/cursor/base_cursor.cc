@@ -3,26 +3,12 @@
 #include <array>
 
 #include "engine/dictionary/descriptor/data_dictionary.h"
+#include "engine/dictionary/filter/filter_slot.h"
 #include "engine/server/cursor/batch_reader.h"
 #include "engine/server/cursor/table_cursor.h"
 
 namespace nx {
 namespace {
-
-using FilterSlot = std::unique_ptr<TnxBaseFilterEngine>;
-
-void AddFilter(FilterSlot& slot, FilterSlot filter) {
-  if (slot == nullptr) {
-    slot = std::move(filter);
-    return;
-  }
-  if (dynamic_cast<TnxFilterEngineHub*>(slot.get()) == nullptr) {
-    auto hub = std::make_unique<TnxFilterEngineHub>(slot->FieldsSource());
-    hub->AddFilter(std::move(slot));
-    slot = std::move(hub);
-  }
-  static_cast<TnxFilterEngineHub&>(*slot).AddFilter(std::move(filter));
-}
 
 TnxFilterID AddFilter(FilterSlot& slot, const TnxBaseFilterDescriptor& descriptor,
                       const InxFieldsSource& source) {

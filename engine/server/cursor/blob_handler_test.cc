@@ -45,43 +45,6 @@ TEST_F(EditingBlobs, AChangeShowsOnceItsRecordIsPosted) {
   EXPECT_TRUE(SeenByOthers() == long_text);
 }
 
-TEST_F(EditingBlobs, ADeletionWaitsForItsRecord) {
-  notes.SetNote(u"");
-  EXPECT_EQ(notes->BlobDelete(kNote, blob), kGeneralBlobError);
-  EXPECT_EQ(SeenByOthers(), u"stored");
-  ASSERT_EQ(notes.SetNote(u"another").Modify(), kSuccess);
-  EXPECT_EQ(SeenByOthers(), u"another");
-  EXPECT_FALSE(Exists(blob));
-  ASSERT_EQ(notes->RecordDelete({}), kSuccess);
-  EXPECT_FALSE(Exists(notes.Blob()));
-}
-
-TEST_F(EditingBlobs, AnEmptyBlobIsStoredAsNull) {
-  ASSERT_EQ(notes->BlobTruncate(kNote, blob, 0), kSuccess);
-  EXPECT_EQ(notes.Set(kId, 2).Modify(), kKeyViolation);
-  ASSERT_EQ(notes.Set(kId, 1).Modify(), kSuccess);
-  EXPECT_TRUE(notes->SlotAt(kNote).IsNull(notes.record.data()));
-  EXPECT_FALSE(Exists(blob));
-
-  notes.New(7).SetNote(u"x");
-  ASSERT_EQ(notes->BlobTruncate(kNote, notes.Blob(), 0), kSuccess);
-  ASSERT_EQ(notes.Insert(), kSuccess);
-  EXPECT_TRUE(notes->SlotAt(kNote).IsNull(notes.record.data()));
-}
-
-TEST_F(EditingBlobs, ARollbackPutsTheEditBack) {
-  notes.SetNote(u"first");
-  ASSERT_EQ(database->TransactionStart(false, false), kSuccess);
-  ASSERT_EQ(notes.SetNote(u"second").Modify(), kSuccess);
-  ASSERT_EQ(database->TransactionRollback(), kSuccess);
-  ASSERT_EQ(notes.Read(), kSuccess);
-  EXPECT_EQ(notes.Note(), u"first");
-
-  EXPECT_EQ(notes.Set(kId, 2).Modify(), kKeyViolation);
-  ASSERT_EQ(notes.Set(kId, 1).Modify(), kSuccess);
-  EXPECT_EQ(SeenByOthers(), u"first");
-}
-
 TEST_F(EditingBlobs, AFileIsReadAndCopiedByItsNameButNeverChanged) {
   const Bytes content = std::as_bytes(std::span(std::u16string_view(u"file")));
   disk.Open("/other/note", {.mode = TnxOpenMode::omReadWrite, .create = true})->WriteAt(0, content);

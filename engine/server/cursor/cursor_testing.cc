@@ -91,4 +91,19 @@ Client::Numbers Client::All(int32_t field, bool forward) {
   return all;
 }
 
+std::shared_ptr<TnxAbstractDatabase> CursorOfAnyEngine::Connect() {
+  std::shared_ptr<TnxAbstractSession> session;
+  nxCheckErrorCode(clients_engine->SessionOpen(session, "tester", "", "", 0));
+  std::shared_ptr<TnxAbstractDatabase> opened;
+  nxCheckErrorCode(session->DatabaseOpen(opened, "Path", "/db/", nullptr, TnxOpenMode::omReadWrite,
+                                         TnxShareMode::smShared, 0));
+  return opened;
+}
+
+std::u16string CursorOfAnyEngine::NoteSeenByOthers() {
+  Client other(*Connect(), "Notes");
+  nxCheckErrorCode(other.Find(1));
+  return other.Note();
+}
+
 }  // namespace nx

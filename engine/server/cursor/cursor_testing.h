@@ -74,4 +74,22 @@ class CursorTest : public ServerTest {
   Client notes;
 };
 
+// Makes the engine that clients of the given one use: that itself, or a remote one in front of it.
+using ClientsEngine = std::shared_ptr<TnxBaseServerEngine> (*)(TnxServerEngine& engine);
+
+// The same table, used through the interface alone, so that any engine can be tested with it.
+class CursorOfAnyEngine : public testing::TestWithParam<ClientsEngine>, public TestServer {
+ protected:
+  // On "/db/", in a new session.
+  std::shared_ptr<TnxAbstractDatabase> Connect();
+  // In the record 1.
+  std::u16string NoteSeenByOthers();
+
+  const std::shared_ptr<TnxBaseServerEngine> clients_engine = GetParam()(engine);
+  std::shared_ptr<TnxAbstractDatabase> database = Connect();
+  Client notes{(BuildNotes(*database, "Notes"), *database), "Notes"};
+
+  CursorOfAnyEngine() { notes.Fill({4, 1, 6, 3, 2, 5}); }
+};
+
 }  // namespace nx

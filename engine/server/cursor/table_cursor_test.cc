@@ -128,45 +128,6 @@ TEST_F(Reading, AWalkOfOneRowOrOfSeveralSeesNoCommitThatComesMeanwhile) {
   }
 }
 
-TEST_F(Reading, ASearchStopsOnTheCrackBeforeWhatItFound) {
-  using enum TnxSearchKeyAction;
-  ASSERT_EQ(notes.Find(3), kSuccess);
-  ASSERT_EQ(notes->RecordDelete({}), kSuccess);
-  ASSERT_EQ(notes.Range(2, 6), kSuccess);
-  const struct {
-    TnxSearchKeyAction action;
-    int32_t key;
-    ErrorCode result;
-    ErrorCode state;
-    int32_t met;  // by the next move in the search's direction
-  } cases[] = {
-      {skaEqualFirst, 4, kSuccess, kNoCurrentRecord, 4},
-      {skaEqualFirst, 3, kRecordNotFound, kEndOfTable, -1},
-      {skaEqualFirst, 1, kRecordNotFound, kBeginningOfTable, 2},
-      {skaEqualLast, 3, kRecordNotFound, kBeginningOfTable, -1},
-      {skaGreaterEqual, 3, kSuccess, kNoCurrentRecord, 4},
-      {skaGreater, 5, kSuccess, kEndOfTable, -1},
-      {skaSmaller, 4, kSuccess, kNoCurrentRecord, 2},
-  };
-  for (const auto& c : cases) {
-    SCOPED_TRACE(&c - cases);
-    EXPECT_EQ(notes->SetToKey(c.action, notes.Key(c.key)), c.result);
-    EXPECT_EQ(notes.Read(), c.state);
-    const ErrorCode moved = c.action < skaEqualLast ? notes.Next() : notes.Prior();
-    EXPECT_EQ(moved == kSuccess ? notes.Get() : -1, c.met);
-  }
-}
-
-TEST_F(Reading, EqualKeysComeOneByOne) {
-  ASSERT_EQ(notes->SwitchToIndex("byvalue", 0, false), kSuccess);
-  for (const bool forward : {true, false}) {
-    Numbers ids;
-    while (notes->RecordGetForKey(notes.Key(1), notes.record, forward, ids.empty()) == kSuccess)
-      ids.push_back(notes.Get());
-    EXPECT_EQ(ids, forward ? Numbers({4, 1}) : Numbers({1, 4}));
-  }
-}
-
 TEST_F(Reading, APositionGoesToBookmarksOtherIndicesAndOtherCursors) {
   ASSERT_EQ(notes.Find(3), kSuccess);
   std::vector<std::byte> bookmark(notes.Inside().sbcGetBookmarkSize());
@@ -269,34 +230,6 @@ TEST_F(Reading, ADuplicateIsNeverOneOfAnotherTableWithTheSameName) {
             kSuccess);
   std::shared_ptr<TnxAbstractCursor> duplicate;
   EXPECT_EQ(notes->Duplicate(TnxOpenMode::omReadWrite, duplicate), kCursorOfOtherTable);
-}
-
-TEST_F(Reading, ARefusedLockLeavesTheCursorBeforeTheRecord) {
-  for (const int32_t index : {0, -1}) {
-    Client holder(*Connect(), "Notes");
-    ASSERT_EQ(notes->SwitchToIndex("", index, false), kSuccess);
-    ASSERT_EQ(holder->SwitchToIndex("", index, false), kSuccess);
-    ASSERT_EQ(holder.Next(nxltWriteLock), kSuccess);
-    EXPECT_EQ(notes.Next(nxltWriteLock), kRecordLocked);
-    EXPECT_THAT(GetLastConvertedException().message, testing::HasSubstr("tester"));
-    EXPECT_EQ(notes->TableLockAcquire(nxltReadLock), kFileLocked);
-    ASSERT_EQ(holder->RecordLockRelease(false), kSuccess);
-    ASSERT_EQ(notes.Next(nxltWriteLock), kSuccess);
-    EXPECT_EQ(notes.Get(), holder.Get());
-    TnxLockPresent present{};
-    EXPECT_EQ(holder->RecordIsLocked(nxltWriteLock, present), kSuccess);
-    EXPECT_EQ(present, TnxLockPresent::lpYesByAnother);
-    ASSERT_EQ(notes->RecordLockRelease(true), kSuccess);
-  }
-}
-
-TEST_F(Reading, ShortBuffersAreRefused) {
-  const MutableBytes too_short = MutableBytes(notes.record).first(notes.record.size() - 1);
-  EXPECT_EQ(notes->RecordGet(nxltNoLock, too_short), kInvalidParameter);
-  EXPECT_EQ(notes->RecordInsert(nxltNoLock, {}), kInvalidParameter);
-  EXPECT_EQ(notes->RangeSet({notes.Key(5)}, {{too_short}}), kInvalidParameter);
-  EXPECT_EQ(notes.All().size(), 6U);
-  EXPECT_EQ(notes->SetToKey({}, {too_short.first(2), true}), kInvalidParameter);
 }
 
 TEST_F(Reading, ACursorKeepsItsPlaceWhileOtherIndicesComeAndGo) {

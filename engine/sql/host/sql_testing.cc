@@ -18,9 +18,8 @@ TextRows RowsOf(Query& query) {
 }
 
 std::string RunSql(TnxAbstractDatabase& database, std::string_view text,
-                   std::initializer_list<Variant> parameters) {
-  Query query(database, text);
-  query.Execute(parameters);
+                   Query::Parameters parameters) {
+  Query query = Query::RunOnce(database, text, parameters);
   return RowsText(query);
 }
 

@@ -1,5 +1,5 @@
-// Every kind of query within its memory and its deadline. docs/design/queries.md tells how to run these
-// tests with millions of rows.
+// Every kind of query within its memory and its deadline. docs/design/queries.md tells how to run
+// these tests with millions of rows.
 
 #include <fmt/format.h>
 #include <gmock/gmock.h>
@@ -28,8 +28,9 @@ using Milliseconds = std::chrono::duration<double, std::milli>;
 // Times, addresses, and the rows that a loop has really read.
 constexpr std::array kVaryingLines = {"lapsed", "Prep-time", "#INTERNAL_", "Rows read"};
 
-// What a query takes for its plan, its batches, and the blocks that its sorts and results read.
-constexpr int64_t kWhateverTheRows = 768 << 10;
+// What a query takes for its plan, its batches, the blocks that its sorts and results read, and the
+// rows that its client gets at a time.
+constexpr int64_t kWhateverTheRows = 1 << 20;
 
 struct Kind {
   std::string_view name;
