@@ -76,7 +76,7 @@ const Received kReceived[] = {
      {1, 65504, 0},
      false},
     {"the longest", kStream, {kStart + "80841e00" + kEnd + Filling(1999968)}, {1999968}, false},
-    {"longer than allowed", kStream, {kStart + "81841e00" + kEnd}, {}, true},
+    {"longer than allowed", kStream, {kStart + "81841e00" + kEnd + Filling(1999969)}, {}, true},
     {"shorter than its header", kStream, {kStart + "1f000000" + kEnd}, {}, true},
     {"an end within the header", kStream, {kStart}, {}, true},
     {"an end within the body", kStream, {kStart + "22000000" + kEnd + "5a"}, {}, true},
