@@ -1,0 +1,269 @@
+#include "engine/protocol/client/remote_cursor.h"
+
+#include <fmt/format.h>
+#include <gmock/gmock.h>
+
+#include <thread>
+
+#include "engine/host/connection.h"
+#include "engine/host/query.h"
+#include "engine/protocol/client/remote_engine_testing.h"
+#include "engine/server/cursor/cursor_testing.h"
+#include "engine/sql/host/sql_testing.h"
+
+namespace nx {
+namespace {
+
+using enum ErrorCode;
+using enum TnxLockType;
+using Numbers = Client::Numbers;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+std::shared_ptr<TnxBaseServerEngine> InFrontOf(TnxServerEngine& engine) {
+  const auto front = std::make_shared<RemoteFront>(engine);
+  return {front, &front->remote};
+}
+
+INSTANTIATE_TEST_SUITE_P(Remote, CursorOfAnyEngine, testing::Values(InFrontOf));
+
+// The same table, with what is particular to remote cursors in view: the messages.
+class RemoteCursorTest : public SqlTest {
+ protected:
+  RemoteCursorTest() {
+    notes.Fill({4, 1, 6, 3, 2, 5});
+    nxCheckErrorCode(notes->SetToBegin());
+    front.Trips();
+  }
+
+  std::vector<std::byte> Bookmark() const {
+    return std::vector<std::byte>(notes->TableDescriptor().BookmarkSize(0));
+  }
+
+  RemoteFront front{engine};
+  Connection far{front.remote, "/db/", 0};
+  Client notes{(BuildNotes(far.Database(), "Notes"), far.Database()), "Notes"};
+};
+
+TEST_F(RemoteCursorTest, AnAnswerInAdvanceServesOnlyTheVeryRequestThatFollows) {
+  Client other(far.Database(), "Notes");
+  std::vector<std::byte> bookmark = Bookmark();
+  front.Trips();
+  ASSERT_EQ(notes.Next(), kSuccess);
+  ASSERT_EQ(notes->GetBookmark(bookmark), kSuccess);
+  ASSERT_EQ(notes->GetBookmark(bookmark), kSuccess);
+  EXPECT_THAT(front.Trips(), ElementsAre(0x322, 0x311));
+  ASSERT_EQ(notes.Next(), kSuccess);
+  ASSERT_EQ(other->SetToEnd(), kSuccess);
+  ASSERT_EQ(notes->GetBookmark(bookmark), kSuccess);
+  EXPECT_THAT(front.Trips(), ElementsAre(0x322, 0x303, 0x311));
+
+  ASSERT_EQ(notes.New(7).Insert(), kSuccess);
+  EXPECT_EQ(notes.Get(kSerial), 7);
+  ASSERT_EQ(notes.Read(), kSuccess);
+  ASSERT_EQ(notes->GetBookmark(bookmark), kSuccess);
+  EXPECT_THAT(front.Trips(), ElementsAre(0x331));
+  ASSERT_EQ(notes.Set(kValue, 1).Modify(), kSuccess);
+  ASSERT_EQ(notes.Read(nxltWriteLock), kSuccess);
+  EXPECT_THAT(front.Trips(), ElementsAre(0x332, 0x321));
+  Client elsewhere(*database, "Notes");
+  ASSERT_EQ(elsewhere.Find(7), kSuccess);
+  EXPECT_EQ(elsewhere.Read(nxltWriteLock), kRecordLocked);
+
+  ASSERT_EQ(notes.Range(2, 4), kSuccess);
+  ASSERT_EQ(notes->SetToBegin(), kSuccess);
+  EXPECT_THAT(front.Trips(), ElementsAre(0x376));
+}
+
+TEST_F(RemoteCursorTest, WhatTheClientKnowsCostsNoTrip) {
+  std::vector<std::byte> a = Bookmark(), b = Bookmark();
+  ASSERT_EQ(notes.Next(), kSuccess);
+  ASSERT_EQ(notes->GetBookmark(a), kSuccess);
+  ASSERT_EQ(notes.Next(), kSuccess);
+  ASSERT_EQ(notes->GetBookmark(b), kSuccess);
+  front.Trips();
+  int order = 0;
+  Variant key;
+  int32_t index = -1;
+  bool modified = false;
+  EXPECT_EQ(notes->CompareBookmarks(a, b, order), kSuccess);
+  EXPECT_EQ(order, -1);
+  EXPECT_EQ(notes->BookmarkAsVariant(b, key), kSuccess);
+  EXPECT_EQ(key.ToInt32(), 2);
+  b[0] ^= std::byte{1};
+  EXPECT_EQ(notes->SetToBookmark(b), kBookmarkMismatch);
+  EXPECT_EQ(notes->GetIndexID(index), kSuccess);
+  EXPECT_EQ(index, 0);
+  EXPECT_EQ(notes->SetToCursor(*notes), kSuccess);
+  EXPECT_EQ(notes->SetToCursor(*Client(*database, "Notes")), kCursorOfOtherTable);
+  EXPECT_EQ(notes->SwitchToIndex(" x", 0, false), kInvalidIndexName);
+  EXPECT_EQ(notes->FilterSetTimeout(500), kSuccess);
+  EXPECT_EQ(notes->CopyRecords(*notes, TnxBlobCopyMode::nxbcmCreateLink, 0), kInvalidParameter);
+  EXPECT_EQ(notes->CopyRecords(*Client(*database, "Notes"), {}, 0), kDifferentSessions);
+  EXPECT_EQ(notes->BlobModified(kNote, 1, modified), kNotSupported);
+  EXPECT_EQ(GetLastConvertedException().message,
+            "BlobModified is not supported by TnxRemoteCursor");
+  EXPECT_THAT(front.Trips(), IsEmpty());
+}
+
+TEST_F(RemoteCursorTest, AFilterThatTheServerTakesWorksThere) {
+  TnxFilterID id = 0, wrong = 0;
+  ASSERT_EQ(notes->FilterAddCustom(TnxSqlFilterDescriptor("Value = 1"), id), kSuccess);
+  ASSERT_EQ(notes->FilterActivate(id), kSuccess);
+  EXPECT_EQ(notes->RecNoSupported(), kSuccess);
+  front.Trips();
+  EXPECT_EQ(notes.All(), Numbers({1, 4}));
+  EXPECT_THAT(front.Trips(), ElementsAre(0x301, 0x322, 0x322, 0x322));
+
+  // The server copies it for a duplicate, whose client has never seen its ID.
+  std::shared_ptr<TnxAbstractCursor> copied;
+  ASSERT_EQ(notes->Duplicate(TnxOpenMode::omReadOnly, copied), kSuccess);
+  Client duplicate(copied);
+  EXPECT_EQ(duplicate.All(), Numbers({1, 4}));
+  EXPECT_EQ(duplicate->FilterDeactivate(0), kSuccess);
+  EXPECT_EQ(duplicate.All().size(), 6U);
+  EXPECT_EQ(duplicate->FilterActivate(0), kSuccess);
+  EXPECT_EQ(duplicate->FilterRemove(0), kSuccess);
+  EXPECT_EQ(duplicate.All().size(), 6U);
+  EXPECT_EQ(duplicate->FilterActivate(0), kInvalidFilterHandle);
+
+  EXPECT_EQ(notes->FilterRemove(id), kSuccess);
+  EXPECT_EQ(notes->FilterRemove(id), kInvalidFilterHandle);
+  EXPECT_NE(notes->FilterAddCustom(TnxSqlFilterDescriptor("Valu ="), wrong), kSuccess);
+  EXPECT_EQ(wrong, 0U);
+
+  TnxKeyFilterID on_keys = 0;
+  ASSERT_EQ(notes->KeyFilterAddCustom(TnxSqlFilterDescriptor("Id > 4"), on_keys), kSuccess);
+  ASSERT_EQ(notes->KeyFilterActivate(on_keys), kSuccess);
+  EXPECT_EQ(notes.All(), Numbers({5, 6}));
+  ASSERT_EQ(notes->KeyFilterRemove(on_keys), kSuccess);
+  EXPECT_EQ(notes->KeyFilterAddCallback([](const std::byte*) { return true; }, on_keys),
+            kNotSupported);
+  EXPECT_EQ(GetLastConvertedException().message,
+            "TnxCallbackFilterDescriptor was not supported as a KeyFilter by the server");
+}
+
+TEST_F(RemoteCursorTest, AFilterThatCannotTravelWorksAtTheClient) {
+  const TnxFilterID ones = notes.OnlyValue(1);
+  EXPECT_EQ(notes.All(), Numbers({1, 4}));
+  EXPECT_EQ(notes.All(kId, false), Numbers({4, 1}));
+  EXPECT_EQ(notes.Find(4), kSuccess);
+  EXPECT_EQ(notes.Find(5), kRecordNotFound);
+
+  // Counting comes back to its place. What was skipped isn't locked any more.
+  ASSERT_EQ(notes.Find(1), kSuccess);
+  uint32_t count = 0;
+  EXPECT_EQ(notes->GetRecordCount(count, false), kSuccess);
+  EXPECT_EQ(count, 2U);
+  ASSERT_EQ(notes.Next(nxltWriteLock), kSuccess);
+  EXPECT_EQ(notes.Get(), 4);
+  Client other(*database, "Notes");
+  ASSERT_EQ(other.Find(3), kSuccess);
+  EXPECT_EQ(other.Read(nxltWriteLock), kSuccess);
+  ASSERT_EQ(other.Find(4), kSuccess);
+  EXPECT_EQ(other.Read(nxltWriteLock), kRecordLocked);
+  ASSERT_EQ(notes->RecordLockRelease(true), kSuccess);
+  ASSERT_EQ(other->RecordLockRelease(true), kSuccess);
+
+  std::shared_ptr<TnxAbstractCursor> duplicate;
+  ASSERT_EQ(notes->Duplicate(TnxOpenMode::omReadOnly, duplicate), kSuccess);
+  EXPECT_EQ(Client(duplicate).All(), Numbers({1, 4}));
+
+  front.Trips();
+  TnxMemoryStream batch;
+  EXPECT_EQ(notes->RecordGetBatch(1000, {}, batch, 0, true), kNotSupported);
+  EXPECT_EQ(notes->RecNoGet(count, false), kNotSupported);
+  EXPECT_EQ(GetLastConvertedException().message,
+            "RecNoGet is not supported by TnxRemoteCursor when a local filter is active");
+  EXPECT_EQ(notes->FilterDeactivate(0), kSuccess);
+  EXPECT_EQ(notes->FilterActivate(0), kSuccess);
+  EXPECT_THAT(front.Trips(), IsEmpty());
+
+  ASSERT_EQ(notes->DeleteRecords(), kSuccess);
+  EXPECT_EQ(notes.All(), Numbers());
+  ASSERT_EQ(notes->FilterRemove(ones), kSuccess);
+  EXPECT_EQ(notes.All(), Numbers({2, 3, 5, 6}));
+
+  const TnxCallbackFilterDescriptor odd(
+      [](const std::byte* record) { return Load<int32_t>(record) % 2 == 1; });
+  ASSERT_EQ(notes->SetToFilter(&odd, nullptr, false), kSuccess);
+  EXPECT_EQ(notes.Read(), kSuccess);
+  EXPECT_EQ(notes.Get(), 5);
+}
+
+TEST_F(RemoteCursorTest, AMoveThatSkipsForTooLongSaysSo) {
+  TnxFilterID id = 0;
+  const auto slow = [](const std::byte*) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(3));
+    return false;
+  };
+  ASSERT_EQ(notes->FilterAddCallback(slow, id), kSuccess);
+  ASSERT_EQ(notes->FilterActivate(id), kSuccess);
+  ASSERT_EQ(notes->FilterSetTimeout(1), kSuccess);
+  ASSERT_EQ(notes->SetToBegin(), kSuccess);
+  EXPECT_EQ(notes.Next(), kFilterTimeout);
+  EXPECT_GT(notes.Get(), 0);
+  uint32_t count = 1;
+  EXPECT_EQ(notes->GetRecordCount(count, false), kSuccess);  // which takes the time it needs
+  EXPECT_EQ(count, 0U);
+}
+
+TEST_F(RemoteCursorTest, ADeletionThatCannotStartLeavesTheCallersTransaction) {
+  notes.OnlyValue(1);
+  ASSERT_EQ(far.Database().TransactionStart(false, false), kSuccess);
+  ASSERT_EQ(far.Database().TransactionCorrupted(), kSuccess);
+  EXPECT_NE(notes->DeleteRecords(), kSuccess);
+  int32_t level = -1;
+  EXPECT_EQ(far.Database().TransactionGetLevel(level), kSuccess);
+  EXPECT_EQ(level, 0);
+}
+
+TEST_F(RemoteCursorTest, OlderServersAreAskedForNoEstimates) {
+  uint32_t count = 0;
+  const auto option = [&](TnxAbstractCursor& cursor) {
+    EXPECT_EQ(cursor.GetRecordCount(count, true), kSuccess);
+    return front.transport->request.back();
+  };
+  EXPECT_EQ(option(*notes), std::byte{0x83});
+  front.transport->server_version = 30100;
+  Connection old(front.remote, "/db/", 0);
+  EXPECT_EQ(option(*Client(old.Database(), "Notes")), std::byte{3});
+}
+
+// A record of a result can be longer than one request may say.
+TEST_F(RemoteCursorTest, WideRowsTravelInBatches) {
+  const std::string wide = fmt::format("CAST('x' AS CHAR({}))", 30'000);
+  const std::string text = fmt::format("SELECT {0} a, {0} b, {0} c, 7 d FROM Notes", wide);
+  Query query = Query::RunOnce(far.Database(), text);
+  ASSERT_TRUE(query.Next());
+  EXPECT_EQ(query.Value(3).ToInt32(), 7);
+
+  std::shared_ptr<TnxAbstractStatement> statement;
+  std::shared_ptr<TnxAbstractCursor> rows;
+  ASSERT_EQ(far.Database().StatementAlloc(statement, 0), kSuccess);
+  ASSERT_EQ(statement->Prepare({}, text, nullptr), kSuccess);
+  ASSERT_EQ(statement->Exec(rows, TnxOpenMode::omReadOnly, nullptr), kSuccess);
+  std::vector<std::byte> record = rows->RecordBufferAlloc();
+  EXPECT_EQ(rows->RecordGetNext(nxltNoLock, record), kRecordTooLong);
+}
+
+TEST_F(RemoteCursorTest, QueriesTakeFewTrips) {
+  Query query(far.Database(), "SELECT Value FROM Notes WHERE Id = ?");
+  query.Execute({Variant(1)});
+  front.Trips();
+  query.Execute({Variant(2)});
+  EXPECT_EQ(RowsText(query), "2");
+  EXPECT_THAT(front.Trips(), ElementsAre(0x3FF, 0x403, 0x402, 0x381));
+  EXPECT_EQ(RunSql(far.Database(), "UPDATE Notes SET Value = 0"), "");
+  EXPECT_THAT(front.Trips(), ElementsAre(0x242));
+  EXPECT_EQ(RunSql(far.Database(), "SELECT SUM(Value) FROM Notes"), "0");
+  EXPECT_THAT(front.Trips(), ElementsAre(0x242, 0x381, 0x3FF));
+  ASSERT_EQ(notes.Find(1), kSuccess);
+  ASSERT_EQ(notes.SetNote(u"text").Modify(), kSuccess);
+  front.Trips();
+  EXPECT_EQ(notes.Note(), u"text");
+  EXPECT_THAT(front.Trips(), ElementsAre(0x895));
+}
+
+}  // namespace
+}  // namespace nx
