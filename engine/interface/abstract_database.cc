@@ -5,14 +5,6 @@
 
 namespace nx {
 
-Guid InxAbstractDatabase31000::ClassID() {
-  return *nxStrToGuid("{5C00AAC9-F6CE-4ECB-BE82-FBED01C2CCE6}");
-}
-
-Guid InxAbstractDatabase31000::InterfaceID() {
-  return *nxStrToGuid("{41BDEED6-5BC3-4599-9212-15DEDBCD55C0}");
-}
-
 TnxAbstractDatabase::TnxAbstractDatabase(TnxAbstractSession& session,
                                          TnxAbstractTransContext* context, uint32_t timeout,
                                          TnxSimpleLock* lock)

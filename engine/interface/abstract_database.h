@@ -5,7 +5,7 @@
 #include <string>
 #include <string_view>
 
-#include "engine/base/guid.h"
+#include "engine/base/service/remotable.h"
 #include "engine/interface/abstract_trans_context.h"
 
 namespace nx {
@@ -31,15 +31,13 @@ struct DirectStatement {
 };
 
 // What a database offers through CreateInstanceFor, with the path "<Self>".
-class InxAbstractDatabase31000 {
+class InxAbstractDatabase31000 : public InxInterface {
  public:
-  static Guid ClassID();
-  static Guid InterfaceID();
+  static constexpr Guid kClassID = nxGuid("{5C00AAC9-F6CE-4ECB-BE82-FBED01C2CCE6}");
+  static constexpr Guid kInterfaceID = nxGuid("{41BDEED6-5BC3-4599-9212-15DEDBCD55C0}");
   // Throws what it can't do.
   virtual TnxStrings GetTablesNeedingPack() = 0;
-
- protected:
-  ~InxAbstractDatabase31000() = default;
+  NX_REMOTABLE(InxInterface, GetTablesNeedingPack);
 };
 
 // A session's way to the tables of one folder, and the owner of its cursors and statements.

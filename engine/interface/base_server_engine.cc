@@ -88,18 +88,17 @@ void TnxBaseServerEngine::ForEachStartedMonitor(
     if (monitor->State() == TnxState::nxsStarted) call(*monitor);
 }
 
-std::shared_ptr<void> TnxBaseServerEngine::bseCreateInstance(std::string_view name,
-                                                             const Guid& class_id,
-                                                             const Guid& interface_id) {
-  if (EqualIgnoringAsciiCase(name, "<ServerEngine>")) return CreateInstance(class_id, interface_id);
-  std::shared_ptr<void> instance;
+HResult TnxBaseServerEngine::bseCreateInstance(std::string_view name,
+                                               const InstanceRequest& request,
+                                               std::shared_ptr<InxInterface>& instance) {
+  if (EqualIgnoringAsciiCase(name, "<ServerEngine>")) return nxcCreateInstance(request, instance);
+  instance = nullptr;
+  HResult status = HResult::E_NOINTERFACE;
   ForEachDependent([&](TnxComponent& other) {
-    auto* const source = dynamic_cast<InxInstanceSource*>(&other);
     const bool meant = name.empty() || EqualIgnoringAsciiCase(name, other.Name());
-    if (instance == nullptr && source != nullptr && meant)
-      instance = source->CreateInstance(class_id, interface_id);
+    if (instance == nullptr && meant) status = other.nxcCreateInstance(request, instance);
   });
-  return instance;
+  return instance == nullptr ? HResult::E_NOINTERFACE : status;
 }
 
 void TnxBaseServerEngine::AddFigure(Statistics& statistics, std::string_view caption,

@@ -23,7 +23,7 @@ class TnxBaseEngineMonitor;
 //
 // Any thread may open sessions. When the engine stops, it throws them all out and waits until what
 // they did has ended.
-class TnxBaseServerEngine : public TnxStateComponent, public InxInstanceSource {
+class TnxBaseServerEngine : public TnxStateComponent {
  public:
   [[nodiscard]] virtual Guid ServerGuid() const = 0;
   [[nodiscard]] virtual std::string ServerName() const = 0;
@@ -44,8 +44,8 @@ class TnxBaseServerEngine : public TnxStateComponent, public InxInstanceSource {
 
   // "<ServerEngine>" asks the engine; any other name the linked components of that name, the empty
   // one all of them.
-  virtual std::shared_ptr<void> bseCreateInstance(std::string_view name, const Guid& class_id,
-                                                  const Guid& interface_id);
+  virtual HResult bseCreateInstance(std::string_view name, const InstanceRequest& request,
+                                    std::shared_ptr<InxInterface>& instance);
 
   void GetStatsValues(Statistics& statistics) const override;
 

@@ -215,21 +215,24 @@ TnxExtendableServerObject* TnxExtendableServerObject::ObjectAt(std::string_view 
   return object;
 }
 
-std::shared_ptr<void> TnxExtendableServerObject::CreateInstanceFor(std::string_view path,
-                                                                   const Guid& class_id,
-                                                                   const Guid& interface_id) {
+HResult TnxExtendableServerObject::CreateInstanceFor(std::string_view path,
+                                                     const InstanceRequest& request,
+                                                     std::shared_ptr<InxInterface>& instance) {
+  instance = nullptr;
   TnxExtendableServerObject* object = this;
   while (TnxExtendableServerObject* const next = object->ObjectAt(SplitAtFirst(path, '.').first)) {
     object = next;
     path = SplitAtFirst(path, '.').second;
-    if (path.empty()) return object->CreateInstance(class_id, interface_id);
+    if (path.empty()) return object->CreateInstance(request, instance);
   }
   if (!EqualIgnoringAsciiCase(path, "<Extenders>"))
-    return engine_ == nullptr ? nullptr : engine_->bseCreateInstance(path, class_id, interface_id);
+    return engine_ == nullptr ? HResult::E_NOINTERFACE
+                              : engine_->bseCreateInstance(path, request, instance);
+  HResult status = HResult::E_NOINTERFACE;
   if (const auto extenders = object->Extenders())
     for (const auto& extender : *extenders)
-      if (auto instance = extender->CreateInstance(class_id, interface_id)) return instance;
-  return nullptr;
+      if (status = extender->CreateInstance(request, instance); !Failed(status)) break;
+  return status;
 }
 
 void TnxExtendableServerObject::FillExceptionData(InxExceptionDataContainer& data) const {

@@ -11,7 +11,7 @@
 #include <vector>
 
 #include "engine/base/function_ref.h"
-#include "engine/base/guid.h"
+#include "engine/base/service/interface.h"
 #include "engine/interface/engine_action.h"
 #include "engine/interface/engine_types.h"
 #include "engine/interface/server_object.h"
@@ -19,19 +19,6 @@
 namespace nx {
 
 class TnxBaseEngineExtender;
-
-// Serves objects that a client asks for by the identities of their class and of an interface.
-class InxInstanceSource {
- public:
-  // Points to that interface; null where it serves no such thing.
-  virtual std::shared_ptr<void> CreateInstance(const Guid& /*class_id*/,
-                                               const Guid& /*interface_id*/) {
-    return nullptr;
-  }
-
- protected:
-  ~InxInstanceSource() = default;
-};
 
 // An object with named options, and with extenders that hear of its operations and may refuse them.
 // Neither costs anything while there are none. Both may be used by any thread.
@@ -92,9 +79,9 @@ class TnxExtendableServerObject : public TnxAbstractServerObject, public InxInst
   [[nodiscard]] bool IgnoreSecurity() const;
 
   // Follows a path such as "<Database>.<Folder>.<Extenders>" and asks what it leads to. Names that
-  // no object knows go to the engine. Null where nothing serves the request.
-  virtual std::shared_ptr<void> CreateInstanceFor(std::string_view path, const Guid& class_id,
-                                                  const Guid& interface_id);
+  // no object knows go to the engine. The instance is null after a failure.
+  virtual HResult CreateInstanceFor(std::string_view path, const InstanceRequest& request,
+                                    std::shared_ptr<InxInterface>& instance);
 
   void FillExceptionData(InxExceptionDataContainer& data) const override;
 

@@ -8,6 +8,7 @@
 
 #include "engine/base/locale/collator.h"
 #include "engine/base/locale/locale.h"
+#include "engine/base/service/component_info.h"
 
 namespace nx {
 namespace {
@@ -37,10 +38,13 @@ std::string TnxBaseSetting::GetLabel() const {
 TnxComponent::~TnxComponent() { assert(dependents_.empty()); }
 
 void TnxComponent::PrepareDestroy() {
+  std::shared_ptr<TnxComponentInfo> info;
   {
     const std::lock_guard lock(links_mutex);
     destroying_ = true;
+    info.swap(info_);
   }
+  if (info != nullptr) info->Disconnect();
   ForEachDependent([this](TnxComponent& other) {
     UnlinkComponent(other);
     other.DependentDestroyed(*this);
@@ -131,6 +135,20 @@ void TnxComponent::LoadSettingsFromStream(TnxReader& reader) {
   if (reader.ReadInteger() != kSettingsVersion)
     throw EnxComponentException(*this, ErrorCode::kIncompatibleStream);
   reader.ReadString();
+}
+
+std::shared_ptr<TnxComponentInfo> TnxComponent::GetComponentInfo() {
+  const std::lock_guard lock(links_mutex);
+  if (info_ == nullptr && !destroying_) info_ = std::make_shared<TnxComponentInfo>(*this);
+  return info_;
+}
+
+HResult TnxComponent::nxcCreateInstance(const InstanceRequest& request,
+                                        std::shared_ptr<InxInterface>& instance) {
+  instance = nullptr;
+  if (request.class_id != TnxComponentInfo::kClassID || request.outer != nullptr)
+    return HResult::E_NOTIMPL;
+  return nxHandOut(GetComponentInfo(), request.interface_id, instance);
 }
 
 void TnxComponent::FillExceptionData(InxExceptionDataContainer& data) const {

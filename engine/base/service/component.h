@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <cstdint>
+#include <memory>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -10,6 +11,7 @@
 #include "engine/base/error.h"
 #include "engine/base/function_ref.h"
 #include "engine/base/log.h"
+#include "engine/base/service/interface.h"
 #include "engine/base/stream/exception_data.h"
 #include "engine/base/stream/value_stream.h"
 #include "engine/base/thread/lock.h"
@@ -64,6 +66,8 @@ class TnxBaseComponentConfiguration {
   virtual void AppendErrorText(std::string_view /*text*/) {}
 };
 
+class TnxComponentInfo;
+
 // A long-lived service of the engine: a server engine, an SQL engine, a transport.
 //
 // Components know each other through links, which go both ways and end with either side. Any thread
@@ -108,6 +112,12 @@ class TnxComponent : public InxExceptionData {
   virtual void GetStatsValues(Statistics& statistics) const;
   virtual void ClearStats() {}
 
+  // What it tells to whoever watches it. The same object each time; null once the component ends.
+  [[nodiscard]] std::shared_ptr<TnxComponentInfo> GetComponentInfo();
+  // Serves clients that ask for the component by its name. By default they can have its info.
+  virtual HResult nxcCreateInstance(const InstanceRequest& request,
+                                    std::shared_ptr<InxInterface>& instance);
+
   void FillExceptionData(InxExceptionDataContainer& data) const override;
 
  protected:
@@ -136,7 +146,8 @@ class TnxComponent : public InxExceptionData {
   std::string name_;
   std::string display_name_;
   std::string display_category_;
-  // Guarded by one lock for the links of all components.
+  // These are guarded by one lock for the links of all components.
+  std::shared_ptr<TnxComponentInfo> info_;
   std::vector<TnxComponent*> dependents_;
   bool destroying_ = false;
   mutable TnxInternalReadWritePortal held_links_;

@@ -8,9 +8,15 @@ namespace nx {
 
 TnxSessionNotifications::Registration TnxSessionNotifications::Register(Notifier notifier) {
   if (!notifier) return 0;
-  const std::lock_guard lock(mutex_);
-  notifiers_.emplace(++last_, std::move(notifier));
-  return last_;
+  {
+    const std::lock_guard lock(mutex_);
+    if (!disconnected_) {
+      notifiers_.emplace(++last_, std::move(notifier));
+      return last_;
+    }
+  }
+  IgnoreFailure(notifier);
+  return 0;
 }
 
 void TnxSessionNotifications::Unregister(Registration registration) {
@@ -22,6 +28,7 @@ void TnxSessionNotifications::Unregister(Registration registration) {
 void TnxSessionNotifications::Disconnected() {
   for (;;) {
     std::unique_lock lock(mutex_);
+    disconnected_ = true;
     if (notifiers_.empty()) return;
     const auto first = notifiers_.extract(notifiers_.begin());
     lock.unlock();

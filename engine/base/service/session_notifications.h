@@ -18,6 +18,7 @@ class TnxSessionNotifications {
   TnxSessionNotifications& operator=(const TnxSessionNotifications&) = delete;
   ~TnxSessionNotifications() { Disconnected(); }
 
+  // A notifier that comes after the end is told at once.
   Registration Register(Notifier notifier);
   // Nothing happens for one that isn't registered any more. A notifier that is being told already
   // goes on.
@@ -31,6 +32,7 @@ class TnxSessionNotifications {
   std::mutex mutex_;  // guards what follows; not held while a notifier is told
   std::map<Registration, Notifier> notifiers_;
   Registration last_ = 0;
+  bool disconnected_ = false;
 };
 
 }  // namespace nx

@@ -325,6 +325,12 @@ std::u16string TnxReader::ReadWideString() {
   return ReadUtf16();
 }
 
+char TnxReader::ReadAnsiChar() {
+  const AnsiText text = ToAnsi(ReadString());
+  if (text.Size() > 1) RaiseInvalidValue();
+  return text.Empty() ? '\0' : Load<char>(text.Content());
+}
+
 double TnxReader::ReadFloat() {
   if (NextValue() != ValueTag::vaExtended) return ReadDouble();
   ReadValue();
@@ -363,11 +369,15 @@ std::vector<std::byte> TnxReader::ReadBytes() {
   return bytes;
 }
 
+void TnxReader::ReadBinary(MutableBytes buffer) {
+  if (ReadValue() != ValueTag::vaBinary) RaiseInvalidValue();
+  if (std::cmp_not_equal(ReadNumber<int32_t>(), buffer.size())) RaiseInvalidValue();
+  Read(buffer);
+}
+
 Guid TnxReader::ReadGuid() {
-  const std::vector<std::byte> bytes = ReadBytes();
   Guid guid;
-  if (bytes.size() != guid.bytes.size()) RaiseInvalidValue();
-  std::ranges::copy(bytes, guid.bytes.begin());
+  ReadBinary(guid.bytes);
   return guid;
 }
 

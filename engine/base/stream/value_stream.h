@@ -16,7 +16,8 @@
 namespace nx {
 
 // The engine's tagged values. Dictionaries in table files, settings, exception data and the bodies
-// of messages are made of them, so their bytes never change: docs/format/value_stream.md draws each form.
+// of messages are made of them, so their bytes never change: docs/format/value_stream.md draws each
+// form.
 enum class ValueTag : uint8_t {
   vaNull = 0,
   vaList = 1,
@@ -68,6 +69,7 @@ class TnxWriter {
   void WriteString(std::string_view text);
   void WriteWideString(std::u16string_view text);
   void WriteAnsiString(const AnsiText& text);
+  void WriteAnsiChar(char byte) { WriteAnsiString(AnsiText(std::as_bytes(std::span(&byte, 1)))); }
   void WriteFloat(double value);  // as an 80-bit number
   void WriteSingle(float value);
   void WriteDouble(double value);
@@ -120,12 +122,15 @@ class TnxReader {
   std::string ReadIdent();
   std::string ReadString();
   std::u16string ReadWideString();
+  // A text of one byte in the ANSI code page. The empty one is a 0.
+  char ReadAnsiChar();
   double ReadFloat();
   float ReadSingle();
   double ReadDouble();
   Currency ReadCurrency();
   VariantDate ReadDate();
-  std::vector<std::byte> ReadBytes();  // none for a negative length
+  std::vector<std::byte> ReadBytes();    // none for a negative length
+  void ReadBinary(MutableBytes buffer);  // of exactly the buffer's size
   Guid ReadGuid();
   std::vector<std::string> ReadStrings();
   Variant ReadVariant();

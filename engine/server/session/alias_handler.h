@@ -17,7 +17,7 @@ namespace nx {
 // Names ignore case. One that is taken is kNameNotUnique, one that isn't there kUnknownDatabase.
 // `enforce` makes the folder where it is missing, or answers kCannotAccessDirectory. A failure
 // changes nothing.
-class TnxSimpleAliasHandler final : public TnxComponent, public InxInstanceSource {
+class TnxSimpleAliasHandler final : public TnxComponent {
  public:
   ~TnxSimpleAliasHandler() override { PrepareDestroy(); }
   [[nodiscard]] std::string_view ClassName() const override { return "TnxSimpleAliasHandler"; }

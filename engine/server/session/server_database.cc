@@ -52,6 +52,7 @@ void TnxServerDatabase::Open() {
 }
 
 void TnxServerDatabase::DoEnd() noexcept {
+  DisconnectObjectStub(*this);
   TnxAbstractDatabase::DoEnd();
   own_tables_.reset();
   if (folder_ != nullptr) folder_->Detach(*this);

@@ -30,7 +30,8 @@ struct CursorRequest {
 
 // A database in this process: on a folder that it shares with others, with tables of its own whose
 // names begin with "##".
-class TnxServerDatabase final : public TnxAbstractDatabase, public InxAbstractDatabase31000 {
+class TnxServerDatabase final : public TnxAbstractDatabase,
+                                public InterfacedObject<InxAbstractDatabase31000> {
  public:
   struct Settings {
     std::string alias{};
@@ -88,7 +89,8 @@ class TnxServerDatabase final : public TnxAbstractDatabase, public InxAbstractDa
   ErrorCode GetFreespace(int64_t& free_space) override;
   ErrorCode GetPath(std::string& path) override;
   TnxStrings GetTablesNeedingPack() override;
-  std::shared_ptr<void> CreateInstance(const Guid& class_id, const Guid& interface_id) override;
+  HResult CreateInstance(const InstanceRequest& request,
+                         std::shared_ptr<InxInterface>& instance) override;
 
   // The rest is for the thread that is in the session. It checks no names, and throws.
 

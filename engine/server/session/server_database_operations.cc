@@ -266,10 +266,12 @@ TnxStrings TnxServerDatabase::GetTablesNeedingPack() {
   return tables;
 }
 
-std::shared_ptr<void> TnxServerDatabase::CreateInstance(const Guid& class_id,
-                                                        const Guid& interface_id) {
-  if (class_id != ClassID() || interface_id != InterfaceID()) return nullptr;
-  return std::shared_ptr<InxAbstractDatabase31000>(shared_from_this(), this);
+HResult TnxServerDatabase::CreateInstance(const InstanceRequest& request,
+                                          std::shared_ptr<InxInterface>& instance) {
+  instance = nullptr;
+  if (request.class_id != kClassID || request.outer != nullptr) return HResult::E_NOINTERFACE;
+  const std::shared_ptr<InxAbstractDatabase31000> self(shared_from_this(), this);
+  return nxHandOut(self, request.interface_id, instance);
 }
 
 }  // namespace nx

@@ -5,6 +5,7 @@
 
 #include "engine/base/identifiers.h"
 #include "engine/base/memory_status.h"
+#include "engine/base/service/class_factories.h"
 #include "engine/base/service/error_conversion.h"
 #include "engine/server/folder/open_folders.h"
 #include "engine/server/session/server_session.h"
@@ -142,12 +143,13 @@ ErrorCode TnxServerEngine::SessionOpenEx(std::shared_ptr<TnxAbstractSession>& se
   }
 }
 
-std::shared_ptr<void> TnxServerEngine::bseCreateInstance(std::string_view name,
-                                                         const Guid& class_id,
-                                                         const Guid& interface_id) {
-  return EqualIgnoringAsciiCase(name, "<AliasHandler>")
-             ? alias_handler_.CreateInstance(class_id, interface_id)
-             : TnxBaseServerEngine::bseCreateInstance(name, class_id, interface_id);
+HResult TnxServerEngine::bseCreateInstance(std::string_view name, const InstanceRequest& request,
+                                           std::shared_ptr<InxInterface>& instance) {
+  if (EqualIgnoringAsciiCase(name, "<AliasHandler>"))
+    return alias_handler_.nxcCreateInstance(request, instance);
+  if (EqualIgnoringAsciiCase(name, "<Registry>"))
+    return ClassFactoryRegistry()->CreateInstance(request, instance);
+  return TnxBaseServerEngine::bseCreateInstance(name, request, instance);
 }
 
 void TnxServerEngine::GetStatsValues(Statistics& statistics) const {

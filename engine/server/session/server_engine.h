@@ -82,8 +82,9 @@ class TnxServerEngine final : public TnxBaseServerEngine {
   [[nodiscard]] int32_t FolderCount() const { return Count(ObjectKind::kFolder); }
   [[nodiscard]] int32_t TableCount() const { return Count(ObjectKind::kTable); }
 
-  std::shared_ptr<void> bseCreateInstance(std::string_view name, const Guid& class_id,
-                                          const Guid& interface_id) override;
+  // "<AliasHandler>" and "<Registry>" too.
+  HResult bseCreateInstance(std::string_view name, const InstanceRequest& request,
+                            std::shared_ptr<InxInterface>& instance) override;
   void GetStatsValues(Statistics& statistics) const override;
 
   void GetConfigSettings(TnxBaseSettings& settings) const override;

@@ -4,6 +4,7 @@
 
 #include <functional>
 
+#include "engine/base/service/component_info.h"
 #include "engine/interface/engine_extender.h"
 #include "engine/server/folder/server_folder.h"
 #include "engine/server/pairs_testing.h"
@@ -263,15 +264,26 @@ TEST_F(SessionTest, AMonitorMayRefuseNewObjectsWhileItIsStarted) {
 TEST_F(SessionTest, FollowsAPathToWhatServesAnInstance) {
   BuildPairs(*database, "T");
   const auto cursor = OpenCursor(*database, "T");
-  const auto ask = [&](std::string_view path) {
-    return cursor->CreateInstanceFor(path, TnxServerDatabase::ClassID(),
-                                     TnxServerDatabase::InterfaceID());
+  const auto ask = [&](std::string_view path, const Guid& class_id, const Guid& interface_id) {
+    std::shared_ptr<InxInterface> found;
+    const HResult status = cursor->CreateInstanceFor(path, {class_id, interface_id}, found);
+    EXPECT_EQ(Failed(status), found == nullptr);
+    return found;
   };
-  const auto found = std::static_pointer_cast<InxAbstractDatabase31000>(ask("<database>.<Self>"));
-  ASSERT_NE(found, nullptr);
-  EXPECT_THAT(found->GetTablesNeedingPack(), IsEmpty());
-  for (const char* const path : {"<Self>", "<Database>.<Folder>", "<Extenders>", "Nobody"})
-    EXPECT_EQ(ask(path), nullptr) << path;
+  const Guid kDatabase = InxAbstractDatabase31000::kClassID;
+  const Guid kTables = InxAbstractDatabase31000::kInterfaceID;
+  const auto tables =
+      nxQueryInterface<InxAbstractDatabase31000>(ask("<database>.<Self>", kDatabase, kTables));
+  ASSERT_NE(tables, nullptr);
+  EXPECT_THAT(tables->GetTablesNeedingPack(), IsEmpty());
+  for (const char* const path :
+       {"<Self>", "<Database>.<Folder>", "<Extenders>", "Nobody", "<Registry>"})
+    EXPECT_EQ(ask(path, kDatabase, kTables), nullptr) << path;
+
+  const auto info = nxQueryInterface<InxStateComponentInfo31000>(
+      ask("<ServerEngine>", TnxComponentInfo::kClassID, InxStateComponentInfo31000::kInterfaceID));
+  ASSERT_NE(info, nullptr);
+  EXPECT_EQ(info->GetState(), TnxState::nxsStarted);
 }
 
 // Its statements fail in the step that their text names.
