@@ -118,6 +118,16 @@ void TnxBaseBlobEngine::RaiseBehindEnd(ErrorCode code, std::string_view message,
                                              file_.FileName(), blob, offset, length));
 }
 
+uint32_t TnxBaseBlobEngine::PossibleLength(const TnxBaseTransaction* transaction,
+                                           RefNr blob) const {
+  const uint32_t length = GetStoredLength(transaction, blob);
+  const uint32_t blocks = 1 + (length - 1) / file_.UsableBlockSize();  // without the file's header
+  if (length == 0 || file_.ValidBlock(transaction, blocks)) return length;
+  throw EnxServerException(ErrorCode::kGeneralBlobError,
+                           fmt::format("BLOB is longer than its file [{}, ({}), length {}]",
+                                       file_.FileName(), blob, length));
+}
+
 AnsiText TnxBaseBlobEngine::AnsiName(std::string_view name) {
   AnsiText stored = ToAnsi(name);
   if (FromAnsi(stored) != name) throw EnxServerException(ErrorCode::kInvalidParameter);
@@ -142,7 +152,7 @@ ErrorCode TnxBaseBlobEngine::GetBlobLength(const TnxBaseTransaction* transaction
                                            TnxBaseBlobLinkHandler& links, uint32_t& length) const {
   const std::optional<Elsewhere> elsewhere = FindElsewhere(transaction, blob);
   if (!elsewhere) {
-    length = GetStoredLength(transaction, blob);
+    length = PossibleLength(transaction, blob);
     return ErrorCode::kSuccess;
   }
   if (elsewhere->is_link)

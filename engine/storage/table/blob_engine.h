@@ -89,7 +89,11 @@ class TnxBaseBlobEngine : public TnxBaseSubEngine {
   };
   virtual std::optional<Elsewhere> FindElsewhere(const TnxBaseTransaction* transaction,
                                                  RefNr blob) const = 0;
+  // As the BLOB claims it.
   virtual uint32_t GetStoredLength(const TnxBaseTransaction* transaction, RefNr blob) const = 0;
+  // The same, but throws kGeneralBlobError where the file can't hold that much: its blocks may lead
+  // round in a circle, and whoever reads them to the end would get gigabytes.
+  [[nodiscard]] uint32_t PossibleLength(const TnxBaseTransaction* transaction, RefNr blob) const;
   virtual void ReadStored(const TnxBaseTransaction* transaction, RefNr blob, uint32_t offset,
                           uint32_t length, TnxStream& stream) const = 0;
 

@@ -144,6 +144,18 @@ TEST(SimpleBlobEngineTest, GoesOnWhereItStoppedAsLongAsThatBlockIsThere) {
   EXPECT_EQ(table.Read(blob, 399'999), "b");
 }
 
+// Its blocks lead round in a circle, so they would never end.
+TEST(SimpleBlobEngineTest, RefusesABlobThatIsLongerThanItsFile) {
+  Blobs table("nx1xSimple");
+  const RefNr blob = table.Add(std::string(5000, 'x'));
+  const auto number = static_cast<TnxBlockNumber>(blob);
+  const MutableBytes first = table.File().DirtyBlock(table.Transaction(), number, 0);
+  Store<TnxBlockNumber>(first, 17, number);
+  Store<uint32_t>(first, 21, 20'000'000);
+  EXPECT_EQ(CodeOf([&] { table.Read(blob); }), ErrorCode::kGeneralBlobError);
+  EXPECT_EQ(CodeOf([&] { table.Length(blob); }), ErrorCode::kGeneralBlobError);
+}
+
 TEST(SimpleBlobEngineTest, RefusesNamesThatTheCodePageLacks) {
   Blobs table("nx1xSimple");
   EXPECT_EQ(CodeOf([&] { table.blobs->AddFileBlob(table.Transaction(), "фото.jpg"); }),

@@ -115,8 +115,8 @@ const TnxHeapBlobDescriptor& HeapBlobDescriptor(const TnxBaseBlobDescriptor& des
 
 // Every BLOB as one segment of a heap or, when it is too long for that, as a tree of them.
 //
-// docs/format/record_format.md draws the segments. The BLOB's number is the reference of its root, which
-// stays where it is; all other segments may move when they grow.
+// docs/format/record_format.md draws the segments. The BLOB's number is the reference of its root,
+// which stays where it is; all other segments may move when they grow.
 class TnxSegmentedBlobEngine final : public TnxBaseBlobEngine {
  public:
   TnxSegmentedBlobEngine(const TnxHeapBlobDescriptor& descriptor, BlockAccessList files,
@@ -268,7 +268,7 @@ void TnxSegmentedBlobEngine::VisitPieces(const TnxBaseTransaction* transaction, 
 
 void TnxSegmentedBlobEngine::ReadStored(const TnxBaseTransaction* transaction, RefNr blob,
                                         uint32_t offset, uint32_t length, TnxStream& stream) const {
-  const uint32_t stored = GetStoredLength(transaction, blob);
+  const uint32_t stored = PossibleLength(transaction, blob);
   if (offset >= stored) return;
   VisitPieces(transaction, blob, 0, offset, offset + std::min(length, stored - offset),
               [&](RefNr, size_t, Bytes piece) { stream.Write(piece); });

@@ -185,7 +185,7 @@ TnxSimpleBlobEngine::Place TnxSimpleBlobEngine::FindPlace(const TnxBaseTransacti
 
 void TnxSimpleBlobEngine::ReadStored(const TnxBaseTransaction* transaction, RefNr blob,
                                      uint32_t offset, uint32_t length, TnxStream& stream) const {
-  const uint32_t stored = GetStoredLength(transaction, blob);
+  const uint32_t stored = PossibleLength(transaction, blob);
   if (offset >= stored) return;
   const uint32_t end = offset + std::min(length, stored - offset);
   if (offset == end) return;
