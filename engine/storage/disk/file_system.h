@@ -90,7 +90,7 @@ class FileSystem {
     bool temporary = false;      // has no name any more once it is open, and vanishes when closed
   };
   // Throws kCannotAccessFile, also when another process or another open file of this one keeps it
-  // to itself.
+  // to itself. A new file that root makes belongs to the owner of its folder.
   virtual std::unique_ptr<File> Open(const std::string& path, const OpenOptions& options) = 0;
 
   virtual void DeleteFileOrRaise(const std::string& path) = 0;
@@ -100,7 +100,8 @@ class FileSystem {
   virtual void RenameToUniqueName(const std::string& from, const std::string& to) {
     RenameFileOrRaise(from, to);
   }
-  // Renames too, and an existing target vanishes in the same step.
+  // Renames too, and an existing target vanishes in the same step. Whoever may use the target may
+  // use the new file, as far as this process can arrange that.
   virtual void ReplaceFileOrRaise(const std::string& from, const std::string& to) = 0;
   // With all folders above it that are missing; one that exists is left alone. Throws
   // kCannotAccessDirectory.

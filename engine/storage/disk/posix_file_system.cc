@@ -290,10 +290,24 @@ int RenameWithoutReplacing(const fs::path& source, const fs::path& target) {
   return -1;
 }
 
+// Gives a file the owner and group of `like`, and its mode too if that is a file. Only root can
+// give a file away; what the system refuses stays as it is.
+void TakeAccess(int descriptor, const fs::path& like) {
+  struct stat status;
+  if (stat(like.c_str(), &status) == -1) return;
+  if (fchown(descriptor, status.st_uid, status.st_gid) == -1)
+    (void)!fchown(descriptor, -1, status.st_gid);
+  if (S_ISREG(status.st_mode)) (void)!fchmod(descriptor, status.st_mode & ACCESSPERMS);
+}
+
 void Rename(const std::string& from, const std::string& to, bool replace) {
   const fs::path source = Spell(from).path;
   fs::path target = Spell(to).path;
   const bool only_spelling = target == source;
+  if (replace && !only_spelling) {
+    const Descriptor file(open(source.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
+    if (file.Get() != -1) TakeAccess(file.Get(), target);
+  }
   if (only_spelling) target.replace_filename(fs::path(to).filename());
   const int result = replace || only_spelling ? rename(source.c_str(), target.c_str())
                                               : RenameWithoutReplacing(source, target);
@@ -332,6 +346,8 @@ class PosixFileSystem final : public FileSystem {
     Descriptor descriptor(
         Complete([&] { return open(spelling.path.c_str(), flags, kOwnerAndGroup); }));
     if (descriptor.Get() == -1) throw fail(errno);
+    // Root may work on a folder whose owner has to go on with what is left there.
+    if (options.create && geteuid() == 0) TakeAccess(descriptor.Get(), spelling.path.parent_path());
     const bool shared = options.temporary || Share(descriptor.Get(), mode, options.share);
     const int error = errno;
     if (options.temporary || (options.create && !shared)) unlink(spelling.path.c_str());

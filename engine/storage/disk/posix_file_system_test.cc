@@ -183,6 +183,31 @@ TEST_F(PosixFileSystemTest, OpensProtectedFilesForReading) {
   EXPECT_EQ(CodeOf([&] { file->SetSize(0); }), ErrorCode::kWriteFailure);
 }
 
+// So that a tool that root runs once locks nobody out.
+TEST_F(PosixFileSystemTest, KeepsWhoMayUseAFile) {
+  constexpr uid_t kOwner = 1234;
+  constexpr gid_t kGroup = 5678;
+  const bool is_root = geteuid() == 0;
+  Touch("old");
+  Touch("new");
+  ASSERT_EQ(chmod((folder_ / "old").c_str(), 0604), 0);
+  if (is_root) {
+    ASSERT_EQ(chown((folder_ / "old").c_str(), kOwner, kGroup), 0);
+    ASSERT_EQ(chown((folder_ / "").c_str(), kOwner, kGroup), 0);
+  }
+  system_.ReplaceFileOrRaise(folder_ / "new", folder_ / "old");
+  system_.Open(folder_ / "more", kNew);
+
+  struct stat status;
+  ASSERT_EQ(stat((folder_ / "old").c_str(), &status), 0);
+  EXPECT_EQ(status.st_mode & ACCESSPERMS, 0604u);
+  for (const char* const name : {"old", "more"}) {
+    ASSERT_EQ(stat((folder_ / name).c_str(), &status), 0);
+    EXPECT_EQ(status.st_uid, is_root ? kOwner : geteuid());
+    EXPECT_EQ(status.st_gid, is_root ? kGroup : getegid());
+  }
+}
+
 TEST_F(PosixFileSystemTest, WaitsForNoPipe) {
   ASSERT_EQ(mkfifo((folder_ / "t").c_str(), 0600), 0);
   const auto file = system_.Open(folder_ / "t", {.mode = omReadOnly, .share = smShared});
