@@ -23,6 +23,21 @@ std::string GroupedKilobytes(uint64_t bytes) {
   return text;
 }
 
+[[noreturn]] void RaiseFailed(uint32_t os_error) {
+  throw nxCreateOSErrorException<EnxServerException>(static_cast<int>(os_error),
+                                                     "Temporary Storage Manager");
+}
+
+// Its file means nothing to anybody, so failures name the storage.
+template <typename Step>
+auto OnDisk(Step step) {
+  try {
+    return step();
+  } catch (const EnxBaseFileException& error) {
+    RaiseFailed(error.OSError());
+  }
+}
+
 [[noreturn]] void RaiseNotSupported(std::string_view operation) {
   throw EnxServerException(ErrorCode::kNotSupported,
                            fmt::format("{} is not supported by TnxNullTempStorage", operation));
@@ -42,9 +57,11 @@ void TnxNullTempStorage::ReleaseBlock(TnxBlockTmpNum, TnxBlockSize) {
 }
 
 TnxChunkedTempStorage::TnxChunkedTempStorage(std::string_view folder)
-    : file_(FileSystem::Instance().Open(
-          JoinPath(folder, fmt::format("VuzovIZ_TemporaryStorage_{}.tmp", SecureRandom32())),
-          {.create = true, .temporary = true})) {}
+    : file_(OnDisk([&] {
+        return FileSystem::Instance().Open(
+            JoinPath(folder, fmt::format("VuzovIZ_TemporaryStorage_{}.tmp", SecureRandom32())),
+            {.create = true, .temporary = true});
+      })) {}
 
 TnxChunkedTempStorage::~TnxChunkedTempStorage() = default;
 
@@ -66,7 +83,7 @@ TnxBlockTmpNum TnxChunkedTempStorage::WriteBlock(Bytes block) {
   }
   const TnxBlockTmpNum number = TakePlace(block.size(), vector);
   try {
-    file_->WriteAt(uint64_t{number} * kPlaceLength, block);
+    OnDisk([&] { file_->WriteAt(uint64_t{number} * kPlaceLength, block); });
   } catch (...) {
     FreePlace(number, block.size());
     throw;
@@ -82,8 +99,8 @@ void TnxChunkedTempStorage::PeekBlock(TnxBlockTmpNum number, MutableBytes block)
     const Chunk& chunk = CheckBlockNumber(number, block.size());
     if (!chunk.vectors.empty()) vector = chunk.vectors[number % kPlaces];
   }
-  if (file_->ReadAt(uint64_t{number} * kPlaceLength, block) != block.size())
-    throw EnxServerException(ErrorCode::kReadFailure);
+  if (OnDisk([&] { return file_->ReadAt(uint64_t{number} * kPlaceLength, block); }) != block.size())
+    RaiseFailed(0);
   if (vector != 0) Cipher().Code(vector, block, block);
   total_read_ += block.size();
 }

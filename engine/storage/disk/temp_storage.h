@@ -34,7 +34,8 @@ class TnxBaseTempStorage {
 
   // Whether WriteBlock can be tried at all.
   [[nodiscard]] virtual bool HasSpaceFor(TnxBlockSize size) const = 0;
-  // Keeps a copy. The length is one of the block sizes. Throws when the disk doesn't take it.
+  // Keeps a copy. The length is one of the block sizes. Throws kOsError when the disk doesn't take
+  // it.
   virtual TnxBlockTmpNum WriteBlock(Bytes block) = 0;
   // Throws kTempStorageInvalidBlock when no block of this length stands at the number.
   virtual void PeekBlock(TnxBlockTmpNum number, MutableBytes block) = 0;
@@ -77,7 +78,7 @@ class TnxNullTempStorage final : public TnxBaseTempStorage {
 // another thread does it.
 class TnxChunkedTempStorage final : public TnxBaseTempStorage {
  public:
-  // Throws when the folder doesn't take a file.
+  // Throws kOsError when the folder doesn't take a file.
   explicit TnxChunkedTempStorage(std::string_view folder);
   ~TnxChunkedTempStorage() override;
 

@@ -102,7 +102,7 @@ TEST(TempStorageFailureTest, AWriteThatFailsTakesNoPlace) {
   RecordingFileSystem system(Disk{{"/tmp/", {}}});
   TnxChunkedTempStorage storage("/tmp");
   system.FailStep(system.Steps());
-  EXPECT_EQ(CodeOf([&] { storage.WriteBlock(Block(nxbs4k, 1)); }), ErrorCode::kWriteFailure);
+  EXPECT_EQ(CodeOf([&] { storage.WriteBlock(Block(nxbs4k, 1)); }), ErrorCode::kOsError);
   EXPECT_EQ(storage.InUse(), 0u);
   EXPECT_EQ(storage.WriteBlock(Block(nxbs4k, 1)), 0u);
 }
