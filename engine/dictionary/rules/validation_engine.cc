@@ -106,12 +106,17 @@ std::unique_ptr<TnxBaseValidationEngine> MakeEngine(
 }  // namespace
 
 std::unique_ptr<TnxValidationsHandler> TnxValidationsHandler::CreateFor(
-    const TnxFieldsDescriptor& fields, TnxApplyAt apply_at, TnxAbstractCursor* cursor) {
+    const TnxFieldsDescriptor& fields, TnxApplyAt apply_at, TnxAbstractCursor* cursor,
+    WithoutSql without_sql) {
+  const bool leave_out_sql =
+      without_sql == WithoutSql::kAccept && SqlCheckStatementClass == nullptr;
   std::unique_ptr<TnxValidationsHandler> handler(new TnxValidationsHandler(fields));
   const auto add = [&](int32_t number, const TnxFieldDescriptor* field,
                        const TnxFieldValidationsDescriptor* validations) {
     for (int32_t i = 0; validations != nullptr && i < validations->ValidationCount(); ++i) {
       const TnxBaseFieldValidationDescriptor& descriptor = validations->ValidationDescriptor(i);
+      if (leave_out_sql && dynamic_cast<const TnxSqlCheckValidationDescriptor*>(&descriptor))
+        continue;
       if ((descriptor.GetApplyAt() & apply_at) != 0)
         handler->Add(number, descriptor.Name(), MakeEngine(descriptor, fields, field, cursor));
     }

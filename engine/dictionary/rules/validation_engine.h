@@ -40,6 +40,9 @@ class TnxBaseValidationEngine {
   [[nodiscard]] virtual std::string_view FailureText() const { return {}; }
 };
 
+// What becomes of records under an SQL condition while no SQL engine runs.
+enum class WithoutSql : bool { kRefuse, kAccept };
+
 // Refuses records that don't meet the conditions of their table.
 //
 // Made for a cursor and used by it. The table's description outlives it.
@@ -47,9 +50,9 @@ class TnxValidationsHandler {
  public:
   // Null when there is nothing to check at this end. The cursor may be missing: it only serves SQL
   // conditions, to read BLOBs.
-  static std::unique_ptr<TnxValidationsHandler> CreateFor(const TnxFieldsDescriptor& fields,
-                                                          TnxApplyAt apply_at,
-                                                          TnxAbstractCursor* cursor);
+  static std::unique_ptr<TnxValidationsHandler> CreateFor(
+      const TnxFieldsDescriptor& fields, TnxApplyAt apply_at, TnxAbstractCursor* cursor,
+      WithoutSql without_sql = WithoutSql::kRefuse);
 
   // Checks the table's conditions, then those of each field. Throws at the first that fails.
   void ValidateRecord(const std::byte* old_record, const std::byte* new_record) const;

@@ -25,7 +25,7 @@ constexpr FieldTypeSet kBytes = FieldTypes({nxtByteArray});
 constexpr FieldTypeSet kGuid = FieldTypes({nxtGuid});
 constexpr FieldTypeSet kPlain = kNumbers | kBoolean | kCharacters | kStrings | kBytes;
 
-// The conversion matrix. A pair that no row has can't be mapped.
+// The conversion matrix. A pair that no row has can't be mapped, unless the two are alike.
 constexpr struct {
   FieldTypeSet sources;
   FieldTypeSet targets;
@@ -68,14 +68,14 @@ std::optional<TnxFieldMapper> TnxFieldMapper::CreateMapper(const TnxFieldDescrip
                                                            TnxDataLossAction action) {
   const FieldPair pair{Describe(source, source_cursor), Describe(target, target_cursor),
                        action == TnxDataLossAction::dlaBestFit};
+  // A field that stays as it is keeps whatever it holds, also where the matrix has no routine.
+  if (pair.source.shape == pair.target.shape && !IsBlobType(source.FieldType()))
+    return TnxFieldMapper(pair, CopyBytes);
   for (const auto& row : kMatrix) {
     if ((row.sources & FieldTypes({source.FieldType()})) == 0 ||
         (row.targets & FieldTypes({target.FieldType()})) == 0)
       continue;
-    // A field that stays as it is keeps whatever it holds.
-    const bool stays = pair.source.shape == pair.target.shape && !IsBlobType(source.FieldType());
-    const Routine routine = stays ? CopyBytes : row.choose(pair);
-    if (routine != nullptr) return TnxFieldMapper(pair, routine);
+    if (const Routine routine = row.choose(pair)) return TnxFieldMapper(pair, routine);
   }
   return std::nullopt;
 }

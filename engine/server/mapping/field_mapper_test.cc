@@ -235,7 +235,7 @@ constexpr std::string_view kPairs[kFieldTypeCount] = {
     "...............xxx....xxxx.....",  // Date
     "...............xxx....xxxx.....",  // Time
     "............x..xxx....xxxx.....",  // DateTime
-    "...............................",  // Interval
+    "..................x............",  // Interval
     "...................bbb.bbb...b.",  // Blob
     "...................bbb.bbb...b.",  // BlobMemo
     "...................bbb.bbb...b.",  // BlobGraphic

@@ -112,8 +112,9 @@ class TableRecovery::Salvage {
   Salvage(const Node& node, TnxServerTransaction& transaction)
       : source_(node.source.Table()),
         transaction_(transaction),
-        validations_(node.recovered.Cursor().ValidationsHandler()),
         cursor_(node.recovered.Cursor()),
+        validations_(TnxValidationsHandler::CreateFor(cursor_.Fields(), aaServer, &cursor_,
+                                                      WithoutSql::kAccept)),
         recovered_(node.recovered, node.source),
         failed_(node.failed, node.source) {
     const TnxServerBaseTable& target = node.recovered.Table();
@@ -228,8 +229,8 @@ class TableRecovery::Salvage {
 
   const TnxServerBaseTable& source_;
   TnxServerTransaction& transaction_;
-  const TnxValidationsHandler* validations_;
   TnxServerTableCursor& cursor_;
+  const std::unique_ptr<TnxValidationsHandler> validations_;
   Receiver recovered_;
   Receiver failed_;
   std::vector<UniqueIndex> unique_;

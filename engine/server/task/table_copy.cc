@@ -17,11 +17,11 @@ constexpr uint32_t kRecordsPerSnapshot = 10;
 // Adds records to an empty table, in its database's transaction, and builds the indices at the end.
 class Filler {
  public:
-  explicit Filler(const TaskTable& table)
+  Filler(const TaskTable& table, RecordChecks checks)
       : table_(table.Table()),
         lock_(table.Lock(ContentUse::kChange)),
         transaction_(*table.Database().Transaction()),
-        validations_(table.Cursor().ValidationsHandler()),
+        validations_(checks == RecordChecks::kAll ? table.Cursor().ValidationsHandler() : nullptr),
         cursor_(table.Cursor()) {
     const BlockScope scope;
     if (const TnxSimpleIndicesEngine* indices = table_.IndicesEngine()) {
@@ -55,8 +55,9 @@ class Filler {
 
 }  // namespace
 
-TableCopy::TableCopy(TaskTable source, TaskTable target, TnxTableMapperDescriptor mapper)
-    : mapper_(std::move(mapper)) {
+TableCopy::TableCopy(TaskTable source, TaskTable target, TnxTableMapperDescriptor mapper,
+                     RecordChecks checks)
+    : mapper_(std::move(mapper)), checks_(checks) {
   AddNode(std::move(source), std::move(target), mapper_, "");
 }
 
@@ -89,7 +90,7 @@ uint32_t TableCopy::CopyRecords(const Node& node, TaskProgress& progress) const 
   const ContentLock reading = node.source.Lock(ContentUse::kManyRows);
   TnxRecordMapperEngine mapper(*node.mapper, node.source.Cursor(), node.target.Cursor(),
                                node.source.Counter());
-  Filler filler(node.target);
+  Filler filler(node.target, checks_);
   const TnxServerBaseTable& source = node.source.Table();
   std::vector<std::byte> record(node.target.Cursor().RecordLength());
   const bool touches_many_blocks =
@@ -114,17 +115,27 @@ uint32_t TableCopy::CopyRecords(const Node& node, TaskProgress& progress) const 
 
 TableReplacement::TableReplacement(Owned<TnxServerDatabase> database, TaskTable source,
                                    const TnxDataDictionary& dictionary,
-                                   TnxTableMapperDescriptor mapper)
+                                   TnxTableMapperDescriptor mapper, RecordChecks checks)
     : database_(std::move(database)),
       name_(source.Root().NameInScope()),
       built_(*database_, TableFiles::PassingName(), false, dictionary, source.Root()),
-      copy_(std::in_place, std::move(source), built_.Open(), std::move(mapper)) {}
+      copy_(std::in_place, std::move(source), built_.Open(), std::move(mapper), checks) {}
 
 void TableReplacement::Execute(TaskProgress& progress) {
-  copy_->Execute(progress);
-  progress.PassPointOfNoReturn();
-  database_->sdTableReplace(name_, built_.Name(), built_.Password(), [&] { copy_.reset(); });
-  built_.Keep();
+  try {
+    copy_->Execute(progress);
+    progress.PassPointOfNoReturn();
+    database_->sdTableReplace(name_, built_.Name(), built_.Password(), [&] { copy_.reset(); });
+    built_.Keep();
+  } catch (const EnxBaseException& error) {
+    // What fails in the copy is told by the only name that the table's users know.
+    std::string message = error.ProcessedErrorString();
+    size_t place = message.find(built_.Name());
+    if (place == std::string::npos) throw;
+    for (; place != std::string::npos; place = message.find(built_.Name(), place + name_.size()))
+      message.replace(place, built_.Name().size(), name_);
+    throw EnxServerException(error.Code(), message);
+  }
 }
 
 TableBackup::TableBackup(Owned<TnxServerDatabase> source, Owned<TnxServerDatabase> target,
@@ -138,7 +149,7 @@ TableBackup::TableBackup(Owned<TnxServerDatabase> source, Owned<TnxServerDatabas
   TnxTableMapperDescriptor mapper;
   mapper.MapAllTablesAndFieldsByName(root.Dictionary(), *fields, TnxDataLossAction::dlaFail);
   built_.emplace(*target_, root.NameInScope(), false, *fields, root);
-  copy_.emplace(std::move(original), built_->Open(), std::move(mapper));
+  copy_.emplace(std::move(original), built_->Open(), std::move(mapper), RecordChecks::kNone);
 }
 
 void TableBackup::Execute(TaskProgress& progress) {

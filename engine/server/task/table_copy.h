@@ -11,12 +11,18 @@
 
 namespace nx {
 
+// A pack leaves the records as they are, so their conditions hold as they did, and none has to be
+// looked at again. That needs no SQL engine for a CHECK, and a record that came before its
+// condition doesn't keep the table from being packed.
+enum class RecordChecks : bool { kNone, kAll };
+
 // Fills a new table, and the tables inside it, from an old one. Each is copied in one transaction,
 // in the order in which its records are stored; its indices are built from the leaves up at the
 // end.
 class TableCopy {
  public:
-  TableCopy(TaskTable source, TaskTable target, TnxTableMapperDescriptor mapper);
+  TableCopy(TaskTable source, TaskTable target, TnxTableMapperDescriptor mapper,
+            RecordChecks checks);
 
   [[nodiscard]] uint32_t RecordCount() const { return total_; }
   [[nodiscard]] TnxTableScope TargetScope() const { return nodes_.front().target.Root().Scope(); }
@@ -35,6 +41,7 @@ class TableCopy {
   uint32_t CopyRecords(const Node& node, TaskProgress& progress) const;
 
   const TnxTableMapperDescriptor mapper_;
+  const RecordChecks checks_;
   std::vector<Node> nodes_;  // the outermost table first
   uint32_t total_ = 0;
   uint32_t committed_ = 0;
@@ -46,7 +53,8 @@ class TableReplacement final : public TaskWork {
  public:
   // `source` is open in `database`, exclusively.
   TableReplacement(Owned<TnxServerDatabase> database, TaskTable source,
-                   const TnxDataDictionary& dictionary, TnxTableMapperDescriptor mapper);
+                   const TnxDataDictionary& dictionary, TnxTableMapperDescriptor mapper,
+                   RecordChecks checks);
 
   [[nodiscard]] uint32_t Total() const override { return copy_->RecordCount(); }
   void Execute(TaskProgress& progress) override;

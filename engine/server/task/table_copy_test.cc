@@ -11,8 +11,10 @@ using enum ErrorCode;
 using enum TnxDataLossAction;
 using enum TnxFieldType;
 using enum TnxIndexDups;
+using testing::AllOf;
 using testing::ElementsAre;
 using testing::HasSubstr;
+using testing::StartsWith;
 using Rows = TestTables::Rows;
 
 class TableCopyThreadsTest : public testing::Test {
@@ -64,6 +66,30 @@ TEST_F(TableCopyThreadsTest, PackKeepsAllThatATableHolds) {
   EXPECT_THAT(tables_.Names(), ElementsAre("##Own", "<Shared>", "T"));
 }
 
+// A condition that needs an SQL engine is met as it was, and an interval converts into nothing.
+TEST_F(TableCopyThreadsTest, PackAsksNothingOfRecordsThatStayAsTheyAre) {
+  TestLayout layout({{"ID", {nxtInt32}}, {"Span", {nxtInterval}}});
+  layout.FieldsDescriptor()
+      .AddValidations()
+      .AddValidation<TnxSqlCheckValidationDescriptor>("check")
+      .SetConstraint("ID > 0");
+  tables_.Build("T", layout);
+  {
+    const Owned<TnxAbstractCursor> cursor = tables_.Open("T");
+    ASSERT_EQ(cursor->OptionSet("INSERT_OPTIONS_VALIDATE", "False"), kSuccess);
+    std::vector<std::byte> record = cursor->RecordBufferAlloc();
+    cursor->acSetFieldValue(record.data(), 0, Variant(1));
+    ASSERT_EQ(cursor->RecordInsert(TnxLockType::nxltNoLock, record), kSuccess);
+  }
+  EXPECT_EQ(tables_.Pack("T").tsErrorCode, kSuccess);
+  EXPECT_THAT(tables_.Read("T"), ElementsAre("1|NULL"));
+  TestTables::Task task;
+  ASSERT_EQ(TestTables::Await(tables_.Database().TableRecover("T", "", task), task).tsErrorCode,
+            kSuccess);
+  EXPECT_THAT(tables_.Read("T_Recovered"), ElementsAre("1|NULL"));
+  EXPECT_EQ(tables_.Insert("T", "2|NULL"), kNotSupported);
+}
+
 // Ten fields, so that null flags change their bytes and their places in them.
 TEST_F(TableCopyThreadsTest, RestructureMovesDropsConvertsAndFillsFields) {
   TestLayout before({}), after({{"New", {nxtAutoInc}}, {"Seven", {nxtByte}}, {"I", {nxtInt32}}});
@@ -107,7 +133,10 @@ TEST_F(TableCopyThreadsTest, AFailureLeavesTheOldTableAndNothingElse) {
   tables_.Build("T", pupils_, rows_);
   TestLayout unique({{"Same", {nxtByte}}});
   unique.Index({"Same"}, idNone);
-  EXPECT_EQ(Change(unique).tsErrorCode, kKeyViolation);
+  const TnxTaskStatus violation = Change(unique);
+  EXPECT_EQ(violation.tsErrorCode, kKeyViolation);
+  EXPECT_THAT(violation.tsErrorMessage,
+              AllOf(StartsWith("Key violation."), HasSubstr("File: \"/db/T.nx1\"")));
   EXPECT_EQ(Change(TestLayout({{"Name", {nxtNullString, 10, 0, true}}})).tsErrorCode,
             kFieldRequired);
   EXPECT_THAT(Change(TestLayout({{"ID", {nxtDate}}})).tsErrorMessage,

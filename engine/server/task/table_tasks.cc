@@ -44,7 +44,7 @@ std::unique_ptr<TaskWork> PrepareRestructure(const Table& table,
     nxCheckErrorCode(database->esoOptionSet("ALLOWSYSTEMTABLEACCESS", "1"));
   TaskTable source = OpenUnwatched(*database, table);
   return std::make_unique<TableReplacement>(std::move(database), std::move(source), dictionary,
-                                            mapper);
+                                            mapper, RecordChecks::kAll);
 }
 
 int32_t FindIndex(const TnxServerBaseTable& table, std::string_view name, int32_t number) {
@@ -90,7 +90,8 @@ class Tasks final : public InxTableTasks {
     TnxTableMapperDescriptor mapper;
     mapper.MapAllTablesAndFieldsByName(dictionary, dictionary, TnxDataLossAction::dlaFail);
     return Start(table, std::make_unique<TableReplacement>(std::move(database), std::move(source),
-                                                           dictionary, std::move(mapper)));
+                                                           dictionary, std::move(mapper),
+                                                           RecordChecks::kNone));
   }
 
   Task Restructure(const Table& table, const TnxDataDictionary& dictionary,

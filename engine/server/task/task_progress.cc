@@ -39,7 +39,11 @@ void TaskProgress::MarkFinished(ErrorCode error) {
   Finish(error);
   const ConvertedException& last = GetLastConvertedException();
   if (error != ErrorCode::kSuccess && last.code == error)
-    IgnoreFailure([&] { status_.tsErrorMessage = last.message; });
+    IgnoreFailure([&] {
+      const std::string message = last.message;  // the next exception clears the thread's own
+      if (!message.empty())
+        status_.tsErrorMessage = EnxBaseException(error, message).ProcessedErrorString();
+    });
 }
 
 void TaskProgress::Cancel() {
