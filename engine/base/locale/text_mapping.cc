@@ -1,10 +1,15 @@
 #include "engine/base/locale/text_mapping.h"
 
 #include <fmt/format.h>
+#include <unicode/locid.h>
+#include <unicode/translit.h>
 #include <unicode/uchar.h>
+#include <unicode/unistr.h>
 
 #include <algorithm>
+#include <memory>
 #include <utility>
+#include <vector>
 
 #include "engine/base/error.h"
 #include "engine/base/locale/character_category.h"
@@ -40,6 +45,50 @@ std::u16string ExpandLigatures(std::u16string_view text) {
   return expanded;
 }
 
+// In the order in which they are applied. The names are ICU's.
+constexpr std::pair<uint32_t, const char16_t*> kTransliterations[] = {
+    {kMapHiragana, u"Katakana-Hiragana"},
+    {kMapKatakana, u"Hiragana-Katakana"},
+    {kMapHalfwidth, u"Fullwidth-Halfwidth"},
+    {kMapFullwidth, u"Halfwidth-Fullwidth"},
+    {kMapSimplifiedChinese, u"Traditional-Simplified"},
+    {kMapTraditionalChinese, u"Simplified-Traditional"}};
+constexpr uint32_t kTransliterationFlags = kMapHiragana | kMapKatakana | kMapHalfwidth |
+                                           kMapFullwidth | kMapSimplifiedChinese |
+                                           kMapTraditionalChinese;
+
+// Making one reads its rules, so all are kept from the first use of any.
+const icu::Transliterator& TransliteratorFor(size_t number) {
+  using Transliterators = std::vector<std::unique_ptr<const icu::Transliterator>>;
+  static const Transliterators all = [] {
+    Transliterators made;
+    for (const auto& [flag, name] : kTransliterations) {
+      UErrorCode status = U_ZERO_ERROR;
+      made.emplace_back(icu::Transliterator::createInstance(name, UTRANS_FORWARD, status));
+      if (U_FAILURE(status)) throw EnxBaseException(ErrorCode::kNotSupported, u_errorName(status));
+    }
+    return made;
+  }();
+  return *all[number];
+}
+
+std::u16string Transliterate(std::u16string_view text, uint32_t flags) {
+  icu::UnicodeString mapped(text.data(), static_cast<int32_t>(text.size()));
+  for (size_t i = 0; i < std::size(kTransliterations); ++i)
+    if ((flags & kTransliterations[i].first) != 0) TransliteratorFor(i).transliterate(mapped);
+  return {mapped.getBuffer(), static_cast<size_t>(mapped.length())};
+}
+
+std::u16string ChangeCase(std::u16string_view text, uint32_t flags, LocaleId locale) {
+  const bool lower = (flags & kMapLowercase) != 0;
+  if (!lower && (flags & kMapUppercase) == 0) return std::u16string(text);
+  if ((flags & kMapLinguisticCasing) == 0) return lower ? LowerCase(text) : UpperCase(text);
+  icu::UnicodeString mapped(text.data(), static_cast<int32_t>(text.size()));
+  const icu::Locale rules(IcuLocaleName(locale).c_str());
+  lower ? mapped.toLower(rules) : mapped.toUpper(rules);
+  return {mapped.getBuffer(), static_cast<size_t>(mapped.length())};
+}
+
 std::u16string Without(std::u16string text, uint32_t general_categories) {
   std::erase_if(text, [&](char16_t c) { return (U_GET_GC_MASK(c) & general_categories) != 0; });
   return text;
@@ -53,10 +102,9 @@ void CheckKnown(std::string_view kind, uint32_t flags, uint32_t known) {
 
 }  // namespace
 
-std::u16string MapText(std::u16string_view text, uint32_t flags) {
-  std::u16string mapped = (flags & kMapLowercase) != 0   ? LowerCase(text)
-                          : (flags & kMapUppercase) != 0 ? UpperCase(text)
-                                                         : std::u16string(text);
+std::u16string MapText(std::u16string_view text, uint32_t flags, LocaleId locale) {
+  std::u16string mapped = ChangeCase(text, flags, locale);
+  if ((flags & kTransliterationFlags) != 0) mapped = Transliterate(mapped, flags);
   if ((flags & kMapWithoutMarks) != 0)
     mapped = Precompose(Without(Decompose(mapped), U_GC_MN_MASK));
   if ((flags & kMapWithoutSymbols) != 0)
@@ -83,7 +131,8 @@ void CheckMapFlags(uint32_t flags) {
         "LCMAP_SORTKEY is not supported by TnxWideStringLocaleMappingTransformer");
   }
   CheckKnown("Mapping", flags,
-             kMapWithoutMarks | kMapWithoutSymbols | kMapLowercase | kMapUppercase);
+             kMapWithoutMarks | kMapWithoutSymbols | kMapLowercase | kMapUppercase |
+                 kMapLinguisticCasing | kTransliterationFlags);
 }
 
 void CheckFoldFlags(uint32_t flags) {

@@ -37,10 +37,14 @@ std::function<void(Tokens&, Tokens&)> Spelling(const SpellingTokenFilterDescript
   // Another case leaves each character in its place.
   if (!filter.Folds() && (flags == kMapLowercase || flags == kMapUppercase))
     return [flags](Tokens& tokens, Tokens&) { tokens.text = MapText(tokens.text, flags); };
-  return [flags, spell = filter.Folds() ? FoldText : MapText](Tokens& tokens, Tokens& spare) {
+  const TnxLocaleDescriptor* locale = filter.UsedLocaleDescriptor();
+  return [flags, folds = filter.Folds(), id = locale == nullptr ? 0 : locale->Locale()](
+             Tokens& tokens, Tokens& spare) {
     spare.Clear();
-    for (const Tokens::Token& token : tokens.list)
-      spare.Add(spell(tokens.TextOf(token), flags), token.field);
+    for (const Tokens::Token& token : tokens.list) {
+      const std::u16string_view text = tokens.TextOf(token);
+      spare.Add(folds ? FoldText(text, flags) : MapText(text, flags, id), token.field);
+    }
     std::swap(tokens, spare);
   };
 }
