@@ -14,6 +14,9 @@ struct ProcessSettings {
   // Tables built by this process keep dictionary version 3: wide strings without a locale follow
   // the root collation, and no sort versions are recorded.
   bool disable_locale_fixes = false;
+  // Building a table raises its dictionary to this version, or to 3 with the switch above. Only
+  // that switch ever lowers one.
+  int32_t newest_dictionary = 4;
   // What opens encrypted tables that have no password: those of users, and the server's own. All
   // installations that share such tables need the same ones.
   std::string user_table_key = "meLUMXtx8CdkhzOMLvHw2eBICYItfTYUAb2FBV0JmQNojPEYrK4se7DGX-GhLr9-";

@@ -1,5 +1,6 @@
 #include "engine/dictionary/descriptor/data_dictionary.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "engine/base/process_settings.h"
@@ -72,12 +73,15 @@ void TnxDataDictionary::CheckValid(bool for_build) {
 }
 
 void TnxDataDictionary::BringUpToDate() {
-  const bool fixes = !GetProcessSettings().disable_locale_fixes;
-  const int32_t newest = fixes ? 4 : 3;
-  if (Version() == newest && use_byte_order_ == fixes && HeaderSignature != kOldSignature) return;
+  const ProcessSettings& settings = GetProcessSettings();
+  const int32_t version =
+      settings.disable_locale_fixes ? 3 : std::max(Version(), settings.newest_dictionary);
+  const bool byte_order = version == 4;  // version 3 has no place for it
+  if (Version() == version && use_byte_order_ == byte_order && HeaderSignature != kOldSignature)
+    return;
   CheckReadOnly();
-  dictionary_->version = newest;
-  use_byte_order_ = fixes;
+  dictionary_->version = version;
+  use_byte_order_ = byte_order;
   if (HeaderSignature == kOldSignature) HeaderSignature = kSignature;
 }
 
