@@ -1,5 +1,5 @@
-// nx_sql runs SQL on the tables of a folder, and shows how a program embeds the engine: an
-// EmbeddedEngine, a Connection for each thread, and a Query for each statement.
+// nx_sql runs SQL on the tables of a folder or of a server, and shows how a program uses either: an
+// EmbeddedEngine or a NetworkEngine, a Connection for each thread, and a Query for each statement.
 
 #include <fmt/format.h>
 #include <semaphore.h>
@@ -15,19 +15,26 @@
 #include <thread>
 #include <vector>
 
+#include "engine/base/process_settings.h"
 #include "engine/host/connection.h"
 #include "engine/host/query.h"
 #include "engine/host/result_printer.h"
+#include "engine/protocol/client/network_engine.h"
 #include "engine/sql/host/embedded_engine.h"
 #include "engine/sql/host/script_splitter.h"
+#include "examples/key_file.h"
 
 namespace {
 
 constexpr std::string_view kUsage =
     "Usage: nx_sql [--tsv] [--keep-going] FOLDER [FILE...]\n"
-    "Runs the SQL of the files, or of standard input, on the tables in FOLDER.\n"
-    "  --tsv         prints nothing but rows, with tabs between their values\n"
-    "  --keep-going  goes on after an error\n";
+    "       nx_sql [--tsv] [--keep-going] --server SERVER --key-file KEY ALIAS [FILE...]\n"
+    "Runs the SQL of the files, or of standard input, on the tables in FOLDER, or on those that\n"
+    "a server offers under ALIAS.\n"
+    "  --tsv            prints nothing but rows, with tabs between their values\n"
+    "  --keep-going     goes on after an error\n"
+    "  --server SERVER  such as 192.168.1.5, or school@192.168.1.5:22000\n"
+    "  --key-file KEY   the server's login.key\n";
 
 // While this lives, Ctrl-C ends the reading of input and calls off the statement that runs.
 class Interruption {
@@ -84,6 +91,8 @@ struct Shell {
         } catch (const std::exception& error) {
           Fail(fmt::format("{}, statement in line {}: {}", name, statement->line,
                            nx::PlainMessage(error)));
+          const auto* const ours = dynamic_cast<const nx::EnxBaseException*>(&error);
+          lost = ours != nullptr && ours->Code() == nx::ErrorCode::kCommunicationLost;
         }
       }
     }
@@ -94,44 +103,91 @@ struct Shell {
     fmt::print(stderr, "{}\n", message);
     failed = true;
   }
-  [[nodiscard]] bool GoesOn() const { return !Interruption::Happened() && (keep_going || !failed); }
+  [[nodiscard]] bool GoesOn() const {
+    return !Interruption::Happened() && !lost && (keep_going || !failed);
+  }
+
+  // The files, or standard input where there are none.
+  void RunFiles(const nx::Connection& connection, std::span<const std::string> files) {
+    const Interruption interruption(connection);
+    if (files.empty()) RunAll(connection.Database(), std::cin, "standard input");
+    for (auto path = files.begin(); path != files.end() && GoesOn(); ++path) {
+      std::ifstream file(*path);
+      if (!file) Fail(fmt::format("{} can't be read", *path));
+      RunAll(connection.Database(), file, *path);
+    }
+  }
 
   bool tsv = false;
   bool keep_going = false;
   bool failed = false;
+  bool lost = false;  // the server
 };
+
+struct Options {
+  std::string server;
+  std::string key_file;
+  std::vector<std::string> paths;
+};
+
+// False for what isn't understood.
+bool Read(std::span<char*> arguments, Shell& shell, Options& options) {
+  for (size_t i = 0; i < arguments.size(); ++i) {
+    const std::string_view argument = arguments[i];
+    if (argument == "--tsv") {
+      shell.tsv = true;
+    } else if (argument == "--keep-going") {
+      shell.keep_going = true;
+    } else if (!argument.starts_with('-')) {
+      options.paths.emplace_back(argument);
+    } else if (++i == arguments.size()) {
+      return false;
+    } else if (argument == "--server") {
+      options.server = arguments[i];
+    } else if (argument == "--key-file") {
+      options.key_file = arguments[i];
+    } else {
+      return false;
+    }
+  }
+  return !options.paths.empty() && options.server.empty() == options.key_file.empty();
+}
+
+nx::Connection ConnectTo(nx::NetworkEngine& engine, const Options& options) {
+  try {
+    return {engine.Server(), options.paths[0], nx::Connection::kTimeout, nx::Connection::kAlias};
+  } catch (const nx::EnxBaseException& error) {
+    if (error.Code() != nx::ErrorCode::kUnknownUser) throw;
+    throw std::runtime_error(
+        fmt::format("{} doesn't accept the key in {}", options.server, options.key_file));
+  }
+}
+
+void Run(Shell& shell, const Options& options) {
+  const std::span files = std::span(options.paths).subspan(1);
+  if (options.server.empty()) {
+    std::filesystem::create_directories(options.paths[0]);
+    nx::EmbeddedEngine engine;
+    const nx::Connection connection(engine.Server(),
+                                    std::filesystem::absolute(options.paths[0]).string());
+    return shell.RunFiles(connection, files);
+  }
+  nx::SetProcessSettings({.login_key = ReadKeyFile(options.key_file)});
+  nx::NetworkEngine engine(options.server);
+  shell.RunFiles(ConnectTo(engine, options), files);
+}
 
 }  // namespace
 
 int main(int argc, char** argv) {
   Shell shell;
-  std::vector<std::string> paths;
-  for (const std::string_view argument : std::span(argv + 1, argv + argc)) {
-    if (argument == "--tsv") {
-      shell.tsv = true;
-    } else if (argument == "--keep-going") {
-      shell.keep_going = true;
-    } else {
-      paths.emplace_back(argument);
-    }
-  }
-  if (paths.empty() ||
-      std::ranges::any_of(paths, [](auto& path) { return path.starts_with('-'); })) {
+  Options options;
+  if (!Read(std::span(argv + 1, argv + argc), shell, options)) {
     fmt::print(stderr, "{}", kUsage);
     return 2;
   }
-
   try {
-    std::filesystem::create_directories(paths[0]);
-    nx::EmbeddedEngine engine;
-    const nx::Connection connection(engine.Server(), std::filesystem::absolute(paths[0]).string());
-    const Interruption interruption(connection);
-    if (paths.size() == 1) shell.RunAll(connection.Database(), std::cin, "standard input");
-    for (size_t i = 1; i < paths.size() && shell.GoesOn(); ++i) {
-      std::ifstream file(paths[i]);
-      if (!file) shell.Fail(fmt::format("{} can't be read", paths[i]));
-      shell.RunAll(connection.Database(), file, paths[i]);
-    }
+    Run(shell, options);
   } catch (const std::exception& error) {
     shell.Fail(nx::PlainMessage(error));
   }

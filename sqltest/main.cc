@@ -10,6 +10,7 @@
 #include <thread>
 #include <vector>
 
+#include "engine/base/process_settings.h"
 #include "sqltest/test_run.h"
 
 namespace {
@@ -29,13 +30,24 @@ void AddFiles(const fs::path& path, std::vector<fs::path>& files) {
 int main(int argc, char** argv) {
   std::vector<fs::path> files;
   int64_t shown_failures = 5;
+  bool remote = false;
   for (const std::string_view argument : std::span(argv + 1, argv + argc)) {
-    argument == "--all" ? void(shown_failures = INT64_MAX) : AddFiles(argument, files);
+    if (argument == "--all") {
+      shown_failures = INT64_MAX;
+    } else if (argument == "--remote") {
+      remote = true;
+    } else {
+      AddFiles(argument, files);
+    }
   }
   if (files.empty()) {
-    fmt::print(stderr, "Usage: nx_sqltest [--all] PATH...\n  --all  shows every failure\n");
+    fmt::print(stderr,
+               "Usage: nx_sqltest [--all] [--remote] PATH...\n"
+               "  --all     shows every failure\n"
+               "  --remote  runs them over the network, on a server in this process\n");
     return 2;
   }
+  nx::SetProcessSettings({.login_key = std::string(64, 'k')});
   std::ranges::sort(files);
 
   std::atomic<size_t> next = 0;
@@ -44,7 +56,7 @@ int main(int argc, char** argv) {
   int64_t failed = 0;
   const auto work = [&] {
     for (size_t i = next++; i < files.size(); i = next++) {
-      const nx::TestReport report = nx::RunTestFile(files[i], shown_failures);
+      const nx::TestReport report = nx::RunTestFile(files[i], shown_failures, remote);
       const std::lock_guard lock(mutex);
       for (const std::string& failure : report.failures) fmt::print("{}\n\n", failure);
       if (report.failed > 0)

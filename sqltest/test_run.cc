@@ -15,6 +15,8 @@
 #include "engine/host/connection.h"
 #include "engine/host/query.h"
 #include "engine/host/result_printer.h"
+#include "engine/protocol/client/network_engine.h"
+#include "engine/protocol/server/network_server.h"
 #include "engine/sql/host/embedded_engine.h"
 #include "sqltest/test_file.h"
 
@@ -72,9 +74,34 @@ class TemporaryFolder {
   fs::path path_;
 };
 
+// An engine of this process that is used directly, or by a client over the network.
+class TestEngine {
+ public:
+  explicit TestEngine(bool remote)
+      // No test of this kind cuts the power.
+      : engine_([](TnxServerEngine& server, TnxSqlEngine&) {
+          server.SetOptions(server.Options() & ~seoForceFailSafe);
+        }) {
+    if (!remote) return;
+    server_.emplace(engine_.Server(), NetworkServer::Settings{.port = 0, .any_folder = true});
+    client_.emplace(fmt::format("127.0.0.1:{}", server_->Port()));
+  }
+
+  TnxBaseServerEngine& Engine() {
+    return client_ ? static_cast<TnxBaseServerEngine&>(client_->Server()) : engine_.Server();
+  }
+
+ private:
+  EmbeddedEngine engine_;
+  std::optional<NetworkServer> server_;
+  std::optional<NetworkEngine> client_;
+};
+
 // Runs records. What isn't as they say is thrown.
 class TestRun {
  public:
+  explicit TestRun(bool remote) : remote_(remote) {}
+
   void Run(const TestRecord& record) {
     switch (record.kind) {
       case TestRecord::Kind::kStatement:
@@ -96,21 +123,14 @@ class TestRun {
 
  private:
   Query Execute(std::string sql) {
-    if (!engine_)
-      engine_.emplace(
-          [](auto& server, auto& sql_engine) { ConfigureForTests(server, sql_engine); });
+    if (!engine_) engine_.emplace(remote_);
     const Connection& connection =
-        connections_.try_emplace(connection_, engine_->Server(), folder_.Make("data"), kTimeout)
+        connections_.try_emplace(connection_, engine_->Engine(), folder_.Make("data"), kTimeout)
             .first->second;
     constexpr std::string_view kFolder = "$FOLDER";
     for (size_t at = 0; (at = sql.find(kFolder, at)) != std::string::npos;)
       sql.replace(at, kFolder.size(), folder_.Make("other"));
     return Query::RunOnce(connection.Database(), sql);
-  }
-
-  // No test of this kind cuts the power.
-  static void ConfigureForTests(TnxServerEngine& server, TnxSqlEngine& /*sql*/) {
-    server.SetOptions(server.Options() & ~seoForceFailSafe);
   }
 
   void ExpectSuccess(const TestRecord& record) {
@@ -169,8 +189,9 @@ class TestRun {
       throw std::runtime_error(fmt::format("came:\n{}wanted:\n{}", came, wanted));
   }
 
+  const bool remote_;
   TemporaryFolder folder_;
-  std::optional<EmbeddedEngine> engine_;
+  std::optional<TestEngine> engine_;
   std::map<std::string, Connection> connections_;
   std::string connection_ = "default";
   std::map<std::string, std::string> labels_;
@@ -178,7 +199,7 @@ class TestRun {
 
 }  // namespace
 
-TestReport RunTestFile(const fs::path& file, int64_t shown_failures) {
+TestReport RunTestFile(const fs::path& file, int64_t shown_failures, bool remote) {
   TestReport report;
   const auto fail = [&](std::string text) {
     if (++report.failed <= shown_failures) report.failures.push_back(std::move(text));
@@ -187,7 +208,7 @@ TestReport RunTestFile(const fs::path& file, int64_t shown_failures) {
     std::ostringstream text;
     if (std::ifstream input(file); !input || !(text << input.rdbuf()))
       throw std::runtime_error("can't be read, or is empty");
-    TestRun run;
+    TestRun run(remote);
     for (const TestRecord& record :
          file.extension() == ".md" ? ParseGuide(text.str()) : ParseTestFile(text.str())) {
       try {

@@ -13,7 +13,8 @@ struct TestReport {
   std::vector<std::string> failures;  // the first few, each with what came and what was wanted
 };
 
-// Runs a test file on an engine and a database of its own. Any number of threads may, at once.
-TestReport RunTestFile(const std::filesystem::path& file, int64_t shown_failures);
+// Runs a test file on an engine and a database of its own, `remote` over the network. Any number of
+// threads may, at once.
+TestReport RunTestFile(const std::filesystem::path& file, int64_t shown_failures, bool remote);
 
 }  // namespace nx

@@ -9,13 +9,18 @@
 
 namespace nx {
 
-// A session with one database, on a folder that exists. Used by one thread at a time.
+// A session with one database. Used by one thread at a time.
 class Connection {
  public:
   // A time-out of 0 would never wait for a lock.
   static constexpr uint32_t kTimeout = 24 * 60 * 60 * 1000;
 
-  Connection(TnxBaseServerEngine& engine, std::string_view folder, uint32_t timeout = kTimeout);
+  // What the database is named by.
+  static constexpr std::string_view kFolder = "Path";
+  static constexpr std::string_view kAlias = "Name";
+
+  Connection(TnxBaseServerEngine& engine, std::string_view database, uint32_t timeout = kTimeout,
+             std::string_view named_by = kFolder);
 
   [[nodiscard]] TnxAbstractSession& Session() const { return *session_; }
   [[nodiscard]] TnxAbstractDatabase& Database() const { return *database_; }

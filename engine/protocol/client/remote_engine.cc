@@ -1,8 +1,12 @@
 #include "engine/protocol/client/remote_engine.h"
 
+#include "engine/dictionary/register_classes.h"
 #include "engine/protocol/client/remote_session.h"
 
 namespace nx {
+
+// Servers describe tables by classes that the client must know.
+TnxRemoteServerEngine::TnxRemoteServerEngine() { RegisterDictionaryClasses(); }
 
 Guid TnxRemoteServerEngine::ServerGuid() const {
   const ReadAccess hold = HoldLinks();

@@ -22,6 +22,7 @@ class EnxRemoteServerEngineException : public EnxStateComponentException {
 // fails isn't tried again, and a session that has lost its server stays lost.
 class TnxRemoteServerEngine final : public TnxBaseServerEngine {
  public:
+  TnxRemoteServerEngine();
   ~TnxRemoteServerEngine() override { PrepareDestroy(); }
 
   [[nodiscard]] std::string_view ClassName() const override { return "TnxRemoteServerEngine"; }

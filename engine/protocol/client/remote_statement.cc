@@ -37,13 +37,19 @@ std::shared_ptr<TnxAbstractCursor> RowsOf(
   return Load<Handle>(id.data()) == 0 ? nullptr : make(Load<Handle>(id.data()));
 }
 
+// The server sends nothing for parameters that only it reads.
+void TakeValues(TnxSqlParamList& from, TnxSqlParamList& to) {
+  for (size_t i = 0; i < to.size(); ++i)
+    if (GivesValueBack(to[i])) to[i].piData = std::move(from[i].piData);
+}
+
 // The new values of the parameters, as a direct statement answers them.
 void ReadBack(const TnxMemoryStream& output, TnxSqlParamList& params) {
   message::GetParams values{params};
   message::BodyReader reader({message::GetParams::kForms[0], message::kTagged, nxEngineVersion},
                              output.Memory());
   values.Reply(reader);
-  params = std::move(values.params);
+  TakeValues(values.params, params);
 }
 
 }  // namespace
@@ -96,7 +102,7 @@ ErrorCode TnxRemoteStatement::GetParams(TnxSqlParamList& params, TnxStream* stre
         Deliver(reply.output, stream);
         return code;
       }
-      params = std::move(reply.params);
+      TakeValues(reply.params, params);
       if (stream != nullptr) WriteParameters(params, *stream);
       return code;
     };

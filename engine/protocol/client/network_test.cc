@@ -1,0 +1,199 @@
+// Clients and servers in processes of their own, over TCP on loopback.
+
+#include <fmt/format.h>
+#include <gmock/gmock.h>
+#include <signal.h>
+#include <spawn.h>
+#include <sys/wait.h>
+
+#include <filesystem>
+#include <fstream>
+#include <thread>
+
+#include "engine/protocol/client/network_engine.h"
+#include "engine/protocol/server/network_server.h"
+#include "engine/protocol/transport/login_key_testing.h"
+#include "engine/server/crowd_testing.h"
+#include "engine/server/register_classes.h"
+
+namespace nx {
+namespace {
+
+using enum ErrorCode;
+
+// The current test in another process. There the setting is in its environment.
+class OtherProcess {
+ public:
+  explicit OtherProcess(std::string setting) {
+    const testing::TestInfo& test = *testing::UnitTest::GetInstance()->current_test_info();
+    std::string program = "/proc/self/exe";
+    std::string filter = fmt::format("--gtest_filter={}.{}", test.test_suite_name(), test.name());
+    std::string quiet = "--gtest_brief=1";
+    char* const arguments[] = {program.data(), filter.data(), quiet.data(), nullptr};
+    char* const environment[] = {setting.data(), nullptr};
+    EXPECT_EQ(posix_spawn(&id_, program.c_str(), nullptr, nullptr, arguments, environment), 0);
+  }
+  ~OtherProcess() { Kill(); }
+  OtherProcess(const OtherProcess&) = delete;
+  OtherProcess& operator=(const OtherProcess&) = delete;
+
+  void Kill() {
+    if (id_ <= 0) return;
+    kill(id_, SIGKILL);
+    waitpid(std::exchange(id_, 0), nullptr, 0);
+  }
+
+ private:
+  pid_t id_ = 0;
+};
+
+template <typename Condition>
+bool ComesTrue(Condition condition) {
+  for (const Ticks limit = NowTicks() + 60'000; !condition();
+       std::this_thread::sleep_for(std::chrono::milliseconds(5)))
+    if (NowTicks() > limit) return false;
+  return true;
+}
+
+void Start(TnxServerEngine& engine) {
+  RegisterServerClasses();
+  engine.SetOptions(seoForceFailSafe);
+  engine.SetMaxRAM(10);
+  engine.Open();
+}
+
+struct Client {
+  Client(TnxBaseServerEngine& engine, const std::string& folder, uint32_t timeout = 60'000) {
+    std::shared_ptr<TnxAbstractSession> opened;
+    nxCheckErrorCode(engine.SessionOpen(opened, "", "", "", timeout));
+    session = opened;
+    nxCheckErrorCode(opened->DatabaseOpen(database, "Path", folder, nullptr,
+                                          TnxOpenMode::omReadWrite, TnxShareMode::smShared,
+                                          timeout));
+  }
+  Owned<TnxAbstractSession> session;
+  std::shared_ptr<TnxAbstractDatabase> database;
+};
+
+TEST(NetworkThreadsTest, ManyRemoteClientsSeeWhatWasCommittedAndLoseNothing) {
+  TestServer server({}, {});
+  const NetworkServer network(server.engine, {.port = 0, .any_folder = true});
+  NetworkEngine engine(fmt::format("127.0.0.1:{}", network.Port()));
+  History history(nullptr);
+  Crowd crowd(server.engine, engine.Server(), "/db", history);
+  for (uint32_t seed = 1; history.ReportedAge() < 20 && !HasFailure(); ++seed)
+    crowd.Run(seed, 5, 3, 40);
+  history.ExpectIn(*server.Connect());
+}
+
+TEST(NetworkThreadsTest, ACancelEndsACallThatWaitsAtTheServer) {
+  TestServer server;
+  const NetworkServer network(server.engine, {.port = 0, .any_folder = true});
+  NetworkEngine engine(fmt::format("127.0.0.1:{}", network.Port()));
+  const Client client(engine.Server(), "/db/");
+  BuildPairs(*client.database, "T");
+  Pairs mine(*client.database, "T");
+  const auto holder = server.Connect();
+  Pairs theirs(*holder, "T");
+  ASSERT_EQ(holder->TransactionStart(false, false), kSuccess);
+  theirs.Put(1, 1);
+
+  // Once the server has been busy with the client's session for some time.
+  std::jthread canceller([&] {
+    int looks = 0;
+    const auto is_busy = [&](const std::shared_ptr<TnxAbstractSession>& session) {
+      TnxStrings options;
+      return CodeOf([&] { (void)session->OptionList(options); }) == kSystemReentered;
+    };
+    EXPECT_TRUE(ComesTrue([&] {
+      looks = std::ranges::any_of(server.engine.Sessions(), is_busy) ? looks + 1 : 0;
+      return looks == 5;
+    }));
+    client.session->Failed(false);
+  });
+  const Ticks begin = NowTicks();
+  EXPECT_THAT(CodeOf([&] { mine.Put(2, 2); }), testing::AnyOf(kTimeout, kLockTimeout));
+  EXPECT_LT(NowTicks() - begin, 30'000);  // of the 60 seconds that it would have waited
+  canceller.join();
+  ASSERT_EQ(holder->TransactionRollback(), kSuccess);
+  mine.Put(2, 2);
+  EXPECT_EQ(mine.Walk(), (Pairs::Map{{2, 2}}));
+}
+
+TEST(NetworkTest, AKilledClientLeavesNothingAtTheServer) {
+  if (const char* const server = std::getenv("SERVER_OF_KILLED_CLIENT")) {
+    NetworkEngine engine(server);
+    const Client client(engine.Server(), "/db/");
+    ASSERT_EQ(client.database->TransactionStart(false, false), kSuccess);
+    Pairs(*client.database, "T").Put(1, 1);
+    for (;;) pause();
+  }
+  TestServer server;
+  const NetworkServer network(server.engine,
+                              {.port = 0, .lost_client_timeout = 100, .any_folder = true});
+  const auto database = server.Connect();
+  BuildPairs(*database, "T");
+  Pairs t(*database, "T");
+  const auto is_free = [&] { return CodeOf([&] { t.Put(2, 2); }) == kSuccess; };
+
+  OtherProcess client(fmt::format("SERVER_OF_KILLED_CLIENT=127.0.0.1:{}", network.Port()));
+  ASSERT_TRUE(ComesTrue([&] { return !is_free(); }));
+  client.Kill();
+  EXPECT_TRUE(ComesTrue(is_free));
+  EXPECT_TRUE(ComesTrue([&] { return server.engine.SessionCount() == 1; }));
+  EXPECT_EQ(server.engine.CursorCount(), 1);
+  EXPECT_EQ(t.Walk(), (Pairs::Map{{2, 2}}));
+}
+
+// Runs until it is killed.
+void Serve(const std::string& folder) {
+  TnxServerEngine engine;
+  Start(engine);
+  const NetworkServer network(engine, {.port = 0, .any_folder = true});
+  std::ofstream(folder + "draft") << network.Port() << std::endl;
+  std::filesystem::rename(folder + "draft", folder + "port");
+  for (;;) pause();
+}
+
+TEST(NetworkTest, AKilledServerLosesNoCommitAndLeavesNoClientWaiting) {
+  if (const char* const folder = std::getenv("FOLDER_OF_KILLED_SERVER")) return Serve(folder);
+  constexpr int32_t kClients = 200;
+  const TestFolder folder;
+  OtherProcess server("FOLDER_OF_KILLED_SERVER=" + folder / "");
+  uint16_t port = 0;
+  ASSERT_TRUE(ComesTrue([&] { return bool(std::ifstream(folder / "port") >> port); }));
+  NetworkEngine engine(fmt::format("127.0.0.1:{}", port));
+  BuildPairs(*Client(engine.Server(), folder / "").database, "T");
+
+  std::array<std::atomic<int32_t>, kClients> reported{};
+  std::atomic<int32_t> commits = 0;
+  {
+    std::vector<std::jthread> clients;
+    for (int32_t i = 0; i < kClients; ++i) {
+      clients.emplace_back([&, i] {
+        const ErrorCode end = CodeOf([&] {
+          const Client client(engine.Server(), folder / "");
+          Pairs t(*client.database, "T");
+          for (int32_t value = 1;; ++value) {
+            t.Put(i, value);
+            reported[i] = value;
+            ++commits;
+          }
+        });
+        EXPECT_EQ(end, kCommunicationLost);
+      });
+    }
+    EXPECT_TRUE(ComesTrue([&] { return commits > kClients; }));
+    server.Kill();
+  }
+
+  TnxServerEngine restarted;
+  Start(restarted);
+  const Pairs::Map stored = Pairs(*Client(restarted, folder / "").database, "T").Walk();
+  for (const auto& [id, value] : stored) EXPECT_GE(value, reported.at(static_cast<size_t>(id)));
+  const auto told = std::ranges::count_if(reported, [](const auto& value) { return value > 0; });
+  EXPECT_GE(std::ssize(stored), told);
+}
+
+}  // namespace
+}  // namespace nx

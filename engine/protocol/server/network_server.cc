@@ -1,0 +1,25 @@
+#include "engine/protocol/server/network_server.h"
+
+#include "engine/server/session/server_engine.h"
+
+namespace nx {
+
+NetworkServer::NetworkServer(TnxServerEngine& engine, const Settings& settings) {
+  handler_.SetServerEngine(&engine);
+  handler_.SetAllowAnyFolder(settings.any_folder);
+  handler_.SetEventLog(engine.EventLog());
+
+  transport_.SetCommandHandler(&handler_);
+  transport_.SetMode(TnxTransportMode::nxtmListen);
+  transport_.SetRespondToBroadcasts(true);
+  transport_.SetListenAddresses({settings.address});
+  transport_.SetPort(settings.port);
+  transport_.SetServerNameRuntime(settings.name);
+  transport_.SetLostConnectionTimeout(settings.lost_client_timeout);
+  transport_.SetWatchdogInterval(settings.lost_client_timeout);
+  transport_.SetEventLog(engine.EventLog());
+  transport_.SetEventLogEnabled(engine.EventLogEnabled());
+  transport_.Open();
+}
+
+}  // namespace nx

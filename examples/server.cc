@@ -1,0 +1,126 @@
+// nx_server lets other machines use the tables of a folder, and shows how a program does that: an
+// EmbeddedEngine, and a NetworkServer in front of it.
+
+#include <fmt/format.h>
+#include <sys/resource.h>
+
+#include <charconv>
+#include <csignal>
+#include <filesystem>
+#include <span>
+#include <string>
+#include <string_view>
+
+#include "engine/base/process_settings.h"
+#include "engine/host/query.h"
+#include "engine/protocol/server/network_server.h"
+#include "engine/sql/host/embedded_engine.h"
+#include "examples/key_file.h"
+
+namespace {
+
+constexpr std::string_view kUsage =
+    "Usage: nx_server [OPTIONS] FOLDER\n"
+    "Serves the tables in FOLDER, which clients open under the alias KTData.\n"
+    "  --listen ADDRESS  an IPv4 address of this machine, or * for all; usually 127.0.0.1\n"
+    "  --port PORT       usually 22000\n"
+    "  --name NAME       under which clients find the server; usually nx_server\n"
+    "  --key-file FILE   what clients log in with; usually FOLDER/login.key, and made if missing\n"
+    "  Disable30900LocaleFixes  makes tables in the form of older servers\n";
+
+struct Options {
+  std::string folder;
+  std::string key_file;
+  nx::NetworkServer::Settings network{};
+  bool disable_locale_fixes = false;
+};
+
+bool ReadPort(std::string_view text, uint16_t& port) {
+  const auto [end, error] = std::from_chars(text.begin(), text.end(), port);
+  return error == std::errc() && end == text.end();
+}
+
+// False for what isn't understood.
+bool Read(std::span<char*> arguments, Options& options) {
+  for (size_t i = 0; i < arguments.size(); ++i) {
+    const std::string_view name = arguments[i];
+    if (name == "Disable30900LocaleFixes") {
+      options.disable_locale_fixes = true;
+    } else if (!name.starts_with('-') && options.folder.empty()) {
+      options.folder = std::filesystem::absolute(name);
+    } else if (++i == arguments.size()) {
+      return false;
+    } else if (const std::string_view value = arguments[i]; name == "--listen") {
+      options.network.address = value;
+    } else if (name == "--name") {
+      options.network.name = value;
+    } else if (name == "--key-file") {
+      options.key_file = value;
+    } else if (name != "--port" || !ReadPort(value, options.network.port)) {
+      return false;
+    }
+  }
+  if (options.key_file.empty()) options.key_file = options.folder + "/login.key";
+  return !options.folder.empty();
+}
+
+class StandardError final : public nx::TnxBaseLog {
+  void WriteString(nx::TnxLogPriority priority, std::string_view text, uint32_t) override {
+    if (priority >= nx::TnxLogPriority::lpError) fmt::print(stderr, "{}\n", text);
+  }
+};
+
+// Every client takes a few descriptors, and every open table too.
+void RaiseDescriptorLimit() {
+  rlimit limit = {};
+  if (getrlimit(RLIMIT_NOFILE, &limit) != 0) return;
+  limit.rlim_cur = limit.rlim_max;
+  setrlimit(RLIMIT_NOFILE, &limit);
+}
+
+void Serve(const Options& options) {
+  // Blocked in all threads, so that this one gets them.
+  sigset_t end_signals;
+  sigemptyset(&end_signals);
+  for (const int signal : {SIGINT, SIGTERM}) sigaddset(&end_signals, signal);
+  pthread_sigmask(SIG_BLOCK, &end_signals, nullptr);
+
+  RaiseDescriptorLimit();
+  std::filesystem::create_directories(options.folder);
+  nx::SetProcessSettings({.disable_locale_fixes = options.disable_locale_fixes,
+                          .login_key = ReadOrMakeKeyFile(options.key_file)});
+
+  StandardError log;
+  nx::EmbeddedEngine engine([&](nx::TnxServerEngine& server, nx::TnxSqlEngine& sql) {
+    for (nx::TnxLoggableComponent* const component :
+         std::initializer_list<nx::TnxLoggableComponent*>{&server, &sql}) {
+      component->SetEventLog(&log);
+      component->SetEventLogEnabled(true);
+    }
+    nxCheckErrorCode(server.AliasHandler().Add("KTData", options.folder, false));
+  });
+  const nx::NetworkServer network(engine.Server(), options.network);
+  fmt::print("{} listens on {}:{}. Its key is in {}\n", options.network.name,
+             options.network.address, network.Port(), options.key_file);
+  std::fflush(stdout);
+
+  int signal = 0;
+  sigwait(&end_signals, &signal);
+}
+
+}  // namespace
+
+int main(int argc, char** argv) {
+  Options options;
+  if (!Read(std::span(argv + 1, argv + argc), options)) {
+    fmt::print(stderr, "{}", kUsage);
+    return 2;
+  }
+  try {
+    Serve(options);
+    return 0;
+  } catch (const std::exception& error) {
+    fmt::print(stderr, "{}\n", nx::PlainMessage(error));
+    return 1;
+  }
+}
