@@ -247,6 +247,10 @@ void TnxBasePooledTransport::SessionClosed(Handle remote_transport, TnxSessionID
   });
 }
 
+std::vector<Handle> TnxBasePooledTransport::RemoteTransports() const {
+  return registrations_.ClientIDs();
+}
+
 bool TnxBasePooledTransport::IsConnected() const {
   if (Mode() == nxtmListen) return registrations_.ClientCount() > 0;
   return client_pool_.Usable() && client_pool_.ConnectionCount() > 0;
@@ -271,8 +275,8 @@ void TnxBasePooledTransport::DoStarting() {
 
 void TnxBasePooledTransport::DoStarted() {
   TnxBaseTransport::DoStarted();
+  dispatcher_.Open();
   if (Mode() == nxtmListen) {
-    dispatcher_.Open();
     if (watchdog_interval_ != 0) {
       watchdog_.emplace("TnxWatchdog", std::chrono::milliseconds(watchdog_interval_),
                         [this] { registrations_.CloseDead(NowTicks(), lost_connection_timeout_); });

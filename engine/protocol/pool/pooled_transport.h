@@ -72,6 +72,8 @@ class TnxBasePooledTransport : public TnxBaseTransport {
   void PostMessage(const TnxOutgoingMessage& message) override;
   void PostToAllSessions(uint32_t message, TnxThreadPriority priority, Bytes body,
                          uint32_t timeout) override;
+  // The clients of a listening transport, by the handles under which it can open sessions there.
+  [[nodiscard]] std::vector<Handle> RemoteTransports() const;
   [[nodiscard]] bool IsConnected() const override;
   [[nodiscard]] size_t ConnectionCount() const override;
 

@@ -252,6 +252,13 @@ size_t Registrations::ClientCount() const {
   return clients_.size();
 }
 
+std::vector<Handle> Registrations::ClientIDs() const {
+  std::vector<Handle> ids;
+  const std::lock_guard lock(mutex_);
+  for (const Client& client : clients_) ids.push_back(client->ID());
+  return ids;
+}
+
 size_t Registrations::SessionCount() const {
   const std::lock_guard lock(mutex_);
   return sessions_.size();

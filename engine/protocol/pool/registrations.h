@@ -142,6 +142,7 @@ class Registrations final : public ConnectionOwner {
 
   [[nodiscard]] size_t ConnectionCount() const;
   [[nodiscard]] size_t ClientCount() const;
+  [[nodiscard]] std::vector<Handle> ClientIDs() const;
   [[nodiscard]] size_t SessionCount() const;
 
  private:

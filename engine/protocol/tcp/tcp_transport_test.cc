@@ -4,6 +4,7 @@
 
 #include <filesystem>
 #include <future>
+#include <map>
 #include <thread>
 
 #include "engine/base/hex_testing.h"
@@ -227,6 +228,39 @@ TEST_F(TcpTransport, CallsItsClientBack) {
   EXPECT_EQ(Ask(deaf, LogIn(deaf), TestHandler::kCallBack), "11276 ");
 }
 
+TEST_F(TcpTransport, OpensSessionsOnItsClient) {
+  TestHandler at_client;
+  TnxWinsockTransport client;
+  client.SetCommandHandler(&at_client);
+  client.SetCallbackThreadCount(1);
+  Start(client);
+  const Handle there = server.RemoteTransports().at(0);
+  TnxSessionID session = 0;
+  int32_t version = 0;
+  EXPECT_EQ(server.SessionOpen(there, {.password = "wrong"}, session, version),
+            ErrorCode::kUnknownUser);
+  ASSERT_EQ(server.SessionOpen(there, {.password = "secret"}, session, version),
+            ErrorCode::kSuccess);
+  const std::vector<std::byte> body = hex::Read("0102");
+  const auto ask = [&] {
+    TnxMemoryStream answer;
+    TnxRequestCompletion completion{TestHandler::kEcho, &answer};
+    server.PostRequest(
+        {.remote_transport = there, .session = session, .msg_id = TestHandler::kEcho, .body = body},
+        completion);
+    return completion.code;
+  };
+  EXPECT_EQ(ask(), ErrorCode::kSuccess);
+  server.SessionClosed(there, session, 0);
+  EXPECT_EQ(ask(), ErrorCode::kInvalidHandle);
+  EXPECT_EQ(at_client.Sessions(), 0U);
+
+  ASSERT_EQ(server.SessionOpen(there, {.password = "secret"}, session, version),
+            ErrorCode::kSuccess);
+  client.Close();
+  EXPECT_EQ(at_client.Sessions(), 0U);
+}
+
 // Answers as it is told, in place of a server.
 class WrongServer {
  public:
@@ -369,5 +403,85 @@ TEST_F(TcpTransport, StopsAmongPeersThatDoNothing) {
   server.Open();
   EXPECT_EQ(Resources(), before);
 }
+class LocalFilter final : public TnxBaseConnectionFilter {
+ public:
+  ~LocalFilter() override { PrepareDestroy(); }
+  [[nodiscard]] std::string_view ClassName() const override { return "LocalFilter"; }
+  bool AllowConnection(TnxBaseTransport& /*transport*/, const Endpoint& local,
+                       const Endpoint& remote) override {
+    EXPECT_EQ(ToText(remote.address), "127.0.0.1");
+    EXPECT_NE(local.port, 0);
+    return false;
+  }
+};
+
+TEST_F(TcpTransport, AsksAnActiveFilter) {
+  auto filter = std::make_unique<LocalFilter>();
+  server.SetConnectionFilter(filter.get());
+  server.Open();
+  const auto ask = [this] { return RawClient(ConnectChannel()).Ask({.Kind = TnxMessageKind{99}}); };
+  EXPECT_EQ(ask(), "255 12289");
+  filter->Open();
+  EXPECT_EQ(ask(), "gone");
+  filter.reset();
+  EXPECT_FALSE(server.Active());
+  EXPECT_EQ(server.ConnectionFilter(), nullptr);
+}
+
+TEST(TcpTransportSettings, AreStoredUnderTheGivenNames) {
+  struct Configuration final : TnxBaseComponentConfiguration {
+    Variant GetValue(std::string_view name, const Variant& otherwise) override {
+      const auto found = values.find(std::string(name));
+      return found == values.end() ? otherwise : found->second;
+    }
+    void SetValue(std::string_view name, const Variant& value) override {
+      values[std::string(name)] = value;
+    }
+    void AppendErrorText(std::string_view text) override { errors += text; }
+    std::map<std::string, Variant> values;
+    std::string errors;
+  };
+  TnxWinsockTransport saved;
+  saved.SetPort(22000);
+  saved.SetWatchdogInterval(7);
+  saved.SetListenAddresses({"10.0.0.1", "10.0.0.2"});
+  saved.SetListenThreadPriority(ThreadPriority::tpHigher);
+  saved.SetBroadcastThreadPriority(ThreadPriority::tpLower);
+  Configuration configuration;
+  saved.SaveConfig(configuration);
+  EXPECT_EQ(configuration.values.at("Port").ToInt32(), 22000);
+  EXPECT_EQ(configuration.values.at("WatchdogInterval").ToInt32(), 7);
+  EXPECT_EQ(configuration.values.at("ListenAddresses").ToText(), u"10.0.0.1,10.0.0.2");
+  EXPECT_EQ(configuration.values.at("ListenThreadPriority").ToInt32(), 4);
+
+  configuration.values["Port"] = Variant(70000);
+  TnxWinsockTransport loaded;
+  loaded.LoadConfig(configuration);
+  EXPECT_EQ(loaded.Port(), 16000);
+  EXPECT_EQ(configuration.errors, "Port can't be 70000");
+  EXPECT_THAT(loaded.ListenAddresses(), ElementsAre("10.0.0.1", "10.0.0.2"));
+
+  // What stands behind the settings that all components have.
+  TnxMemoryStream stream;
+  {
+    TnxWriter writer(stream);
+    saved.SaveSettingsToStream(writer);
+  }
+  TnxMemoryStream expected;
+  {
+    TnxWriter writer(expected);
+    for (const int number : {2, 512, 22000, 0}) writer.WriteInteger(number);
+    writer.WriteString("tpNormal");
+    writer.WriteInteger(2);
+    writer.WriteString("tpHigher");
+    writer.WriteString("tpLower");
+  }
+  EXPECT_TRUE(hex::Of(stream.Memory()).ends_with(hex::Of(expected.Memory())));
+  stream.Seek(0, TnxStream::Origin::kStart);
+  TnxReader reader(stream);
+  loaded.LoadSettingsFromStream(reader);
+  EXPECT_EQ(loaded.Port(), 22000);
+}
+
 }  // namespace
 }  // namespace nx
