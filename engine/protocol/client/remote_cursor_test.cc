@@ -25,7 +25,8 @@ std::shared_ptr<TnxBaseServerEngine> InFrontOf(TnxServerEngine& engine) {
   return {front, &front->remote};
 }
 
-INSTANTIATE_TEST_SUITE_P(Remote, CursorOfAnyEngine, testing::Values(InFrontOf));
+INSTANTIATE_TEST_SUITE_P(Remote, CursorOfAnyEngine,
+                         testing::Values(ClientsEngine{"remote", InFrontOf}));
 
 // The same table, with what is particular to remote cursors in view: the messages.
 class RemoteCursorTest : public SqlTest {
@@ -228,6 +229,38 @@ TEST_F(RemoteCursorTest, OlderServersAreAskedForNoEstimates) {
   front.transport->server_version = 30100;
   Connection old(front.remote, "/db/", 0);
   EXPECT_EQ(option(*Client(old.Database(), "Notes")), std::byte{3});
+}
+
+TEST_F(RemoteCursorTest, WhatAServerAnswersWronglyIsNotUsed) {
+  const auto answer = [&](uint32_t number, std::initializer_list<uint8_t> bytes) {
+    front.transport->change_answer = [number, body = std::vector(bytes)](Answer& changed) {
+      changed = {number, kSuccess};
+      changed.body.Write(std::as_bytes(std::span(body)));
+    };
+  };
+  answer(0x378, {2, 99});
+  EXPECT_EQ(notes->SwitchToIndex("", 1, false), kIncompatibleStream);
+  int32_t index = -1;
+  EXPECT_EQ(notes->GetIndexID(index), kSuccess);
+  EXPECT_EQ(index, 0);
+
+  const std::vector<std::byte> before = notes.record;
+  answer(0x322, {1, 2, 3});
+  EXPECT_EQ(notes.Next(), kIncompatibleStream);
+  EXPECT_EQ(notes.record, before);
+  answer(0x322, {});
+  EXPECT_EQ(notes.Next(), kIncompatibleStream);
+  answer(0x321, {});
+  EXPECT_EQ(notes.Next(), kUnknownMessage);
+  TnxLockPresent present{};
+  answer(0x341, {3});
+  EXPECT_EQ(notes->RecordIsLocked(nxltWriteLock, present), kInvalidParameter);
+
+  // An insert has happened, whatever came along with its answer.
+  answer(kMultipart,
+         {0x31, 3, 0, 0, 12, 0, 0, 0, 0, 0, 0, 0, 0x21, 3, 0, 0, 13, 0, 0, 0, 0, 0, 0, 0, 7});
+  EXPECT_EQ(notes.New(7).Insert(), kSuccess);
+  EXPECT_EQ(notes.Get(), 7);
 }
 
 // A record of a result can be longer than one request may say.

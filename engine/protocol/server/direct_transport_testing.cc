@@ -74,6 +74,7 @@ void DirectTransport::PostRequest(const TnxOutgoingMessage& outgoing,
     text = context.Text();
   }
   (void)nxSetMessage(answer.code, text);
+  if (change_answer) change_answer(answer);
   completion(answer.number, answer.code, answer.body.Memory());
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <string>
 #include <vector>
@@ -33,7 +34,8 @@ class DirectTransport final : public TnxBaseTransport {
   // A request as any client could write it.
   Answer Send(uint32_t number, Bytes body);
 
-  int32_t server_version = nxEngineVersion;  // that clients are told
+  int32_t server_version = nxEngineVersion;    // that clients are told
+  std::function<void(Answer&)> change_answer;  // as a broken server would
   TnxSessionID last_session = 0;
   std::vector<uint32_t> numbers;  // of all requests
   std::vector<std::byte> request;

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <ostream>
 #include <string>
 #include <vector>
 
@@ -75,7 +76,11 @@ class CursorTest : public ServerTest {
 };
 
 // Makes the engine that clients of the given one use: that itself, or a remote one in front of it.
-using ClientsEngine = std::shared_ptr<TnxBaseServerEngine> (*)(TnxServerEngine& engine);
+struct ClientsEngine {
+  std::string_view name;
+  std::shared_ptr<TnxBaseServerEngine> (*make)(TnxServerEngine& engine);
+  friend void PrintTo(const ClientsEngine& engine, std::ostream* to) { *to << engine.name; }
+};
 
 // The same table, used through the interface alone, so that any engine can be tested with it.
 class CursorOfAnyEngine : public testing::TestWithParam<ClientsEngine>, public TestServer {
@@ -85,7 +90,7 @@ class CursorOfAnyEngine : public testing::TestWithParam<ClientsEngine>, public T
   // In the record 1.
   std::u16string NoteSeenByOthers();
 
-  const std::shared_ptr<TnxBaseServerEngine> clients_engine = GetParam()(engine);
+  const std::shared_ptr<TnxBaseServerEngine> clients_engine = GetParam().make(engine);
   std::shared_ptr<TnxAbstractDatabase> database = Connect();
   Client notes{(BuildNotes(*database, "Notes"), *database), "Notes"};
 
