@@ -22,7 +22,12 @@ FieldShape ShapeOfParameter(const TnxSqlParamDesc& parameter, bool with_data) {
                            fmt::format("The data of the parameter \"{}\" don't fit its type",
                                        BreakMarks(parameter.piParamName)));
   }
-  return {.type = type, .code_page = kUtf8, .length = static_cast<uint32_t>(size)};
+  const bool amount = type == TnxFieldType::nxtBCD;
+  return {.type = type,
+          .code_page = kUtf8,
+          .units = amount ? kMostBcdDigits : 0,
+          .decimals = amount ? kMostBcdDecimals : 0,
+          .length = static_cast<uint32_t>(size)};
 }
 
 bool GivesValueBack(const TnxSqlParamDesc& parameter) {

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <cstdint>
+
 #include "engine/base/value/field_types.h"
 
 namespace nx {
@@ -47,5 +49,9 @@ constexpr bool IsOrderedNonTemporalFieldType(TnxFieldType type) {
 constexpr bool IsOrderedFieldType(TnxFieldType type) {
   return IsOrderedNonTemporalFieldType(type) || IsDateTimeFieldType(type);
 }
+
+// Of an nxtBCD field: all digits, and those behind the point.
+inline constexpr int32_t kMostBcdDigits = 20;
+inline constexpr int32_t kMostBcdDecimals = 4;
 
 }  // namespace nx

@@ -21,13 +21,6 @@ namespace {
                          "not match target table");
 }
 
-// A floating number goes into a DECIMAL by way of money, and so is rounded first.
-Variant ForColumn(Variant value, const TnxSqlFieldProxy& column) {
-  const bool rounds =
-      column.GetType() == TnxFieldType::nxtBCD && value.GetKind() == Variant::Kind::kDouble;
-  return rounds ? Variant(value.ToCurrency()) : std::move(value);
-}
-
 }  // namespace
 
 void TnxSqlINSERT::Stream(RoutineStream& stream) {
@@ -101,7 +94,7 @@ ErrorCode TnxSqlINSERT::InsertValues(TnxSqlContext& context, StatementResult& re
     for (const auto& item : row->items) {
       const TnxSqlFieldProxy& target = **column++;
       if (item->expression) {
-        target.SetValue(ForColumn(item->expression->GetValue(context), target));
+        target.SetValue(item->expression->GetValue(context));
       } else if (!item->is_default) {
         target.SetNull();
       }

@@ -66,7 +66,7 @@ int32_t TnxSqlAggregate::GetSize(TnxSqlContext& context) {
 }
 
 int32_t TnxSqlAggregate::GetDecimals(TnxSqlContext& context) {
-  return kind == Kind::kCount ? 0 : argument->GetDecimals(context);
+  return kind == Kind::kCount || kind == Kind::kList ? 0 : argument->GetDecimals(context);
 }
 
 const TnxLocaleDescriptor* TnxSqlAggregate::GetLocale(TnxSqlContext& context) {

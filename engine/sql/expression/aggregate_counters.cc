@@ -12,6 +12,7 @@
 #include "engine/base/thread/free_later.h"
 #include "engine/base/thread/paced_growth.h"
 #include "engine/base/thread/thread_context.h"
+#include "engine/base/value/decimal.h"
 #include "engine/sql/expression/median.h"
 #include "engine/sql/expression/values.h"
 #include "engine/sql/value/arithmetic.h"
@@ -145,7 +146,7 @@ struct Amounts {
     return Variant(Currency{CheckedInt64(DivideHalfEven(total, kFine))});
   }
   static Variant Average(Total total, int64_t count) {
-    return FloatingAverage(static_cast<double>(total) / kFine / kCurrencyUnit, count);
+    return FloatingAverage(static_cast<double>(total) / kFine, count * kCurrencyUnit);
   }
 };
 
@@ -169,7 +170,7 @@ struct Decimals {
   static Variant Of(const Variant& value) { return value; }
   static Variant Sum(const Total& total) { return total.sum; }
   static Variant Average(const Total& total, int64_t count) {
-    return FloatingAverage(total.sum.ToDouble(), count);
+    return count == 0 ? Variant::Null() : Divide(Variant(total.sum.ToDecimal()), Variant(count));
   }
 };
 

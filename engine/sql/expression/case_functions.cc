@@ -62,16 +62,49 @@ bool IsNumberButNoDecimal(TnxFieldType type) {
   return IsNumericFieldType(type) && !IsDecimalFieldType(type);
 }
 
-Variant ValueOrNull(TnxSqlContext& context, const Child<TnxSqlSimpleExpression>& result) {
-  return result ? result->GetValue(context) : Variant::Null();
+// What a function that isn't padded makes of the texts of a padded choice: they lose their blanks,
+// as they would in a column of the function's type.
+class ChoiceTrim {
+ public:
+  ChoiceTrim(TnxSqlContext& context, TnxSqlExprNode& function, TnxSqlExprNode& choice)
+      : trims_(IsPadded(context, choice) && !IsPadded(context, function)) {}
+
+  [[nodiscard]] Variant Of(Variant value) const {
+    return trims_ && IsText(value) ? Variant(TrimTrailingBlanks(value.ToText())) : std::move(value);
+  }
+
+  // None of the rows is NULL.
+  void Apply(Values& values, RowSet rows) const {
+    if (!trims_) return;
+    Values trimmed;
+    trimmed.BeginVariants();
+    for (const RowNumber row : rows) trimmed.SetVariant(row, Of(values.At(row)));
+    values.variants = std::move(trimmed.variants);
+    values.form = ValueForm::kVariant;
+  }
+
+ private:
+  bool trims_;
+};
+
+Variant ValueOrNull(TnxSqlContext& context, TnxSqlExprNode& function,
+                    const Child<TnxSqlSimpleExpression>& result) {
+  if (!result) return Variant::Null();
+  return ChoiceTrim(context, function, *result).Of(result->GetValue(context));
 }
 
 // Gathers the values of a batch from several operands, each of which has some of its rows. A row
 // that gets none is NULL.
 class ChosenValues {
  public:
-  ChosenValues(TnxSqlContext& context, const RowBatch& batch, RowSet rows, Values& values)
-      : context_(context), batch_(batch), rows_(rows), values_(values), nulls_(rows.size()) {
+  ChosenValues(TnxSqlContext& context, TnxSqlExprNode& function, const RowBatch& batch, RowSet rows,
+               Values& values)
+      : context_(context),
+        function_(function),
+        batch_(batch),
+        rows_(rows),
+        values_(values),
+        nulls_(rows.size()) {
     values.Fill(rows, Variant::Null());
   }
 
@@ -80,6 +113,7 @@ class ChosenValues {
     if (!operand || chosen.empty()) return {};
     operand->Evaluate(context_, batch_, chosen, part_);
     chosen = part_.NotNull(chosen, room_);
+    ChoiceTrim(context_, function_, *operand).Apply(part_, chosen);
     values_.Merge(rows_, part_, chosen);
     nulls_ -= chosen.size();
     values_.any_null = nulls_ != 0;
@@ -88,6 +122,7 @@ class ChosenValues {
 
  private:
   TnxSqlContext& context_;
+  TnxSqlExprNode& function_;
   const RowBatch& batch_;
   RowSet rows_;
   Values& values_;
@@ -189,21 +224,21 @@ void TnxSqlsfCase::CheckResultType(TnxSqlContext& context, TnxFieldType expected
 bool TnxSqlsfCase::IsAggregate(bool strict) const { return AreAggregates(Results(), strict); }
 
 Variant TnxSqlsfCase::ComputeValue(TnxSqlContext& context) {
-  const Variant tested = ValueOrNull(context, operand);
+  const Variant tested = operand ? operand->GetValue(context) : Variant::Null();
   for (const auto& clause : Clauses()) {
     TnxSqlExprNode& when = *clause->when;
     if (operand ? PlainEquality(context, *operand, when).Holds(tested, when.GetValue(context))
                 : when.Test(context) == TnxSqlTriState::kTrue)
-      return ValueOrNull(context, clause->result);
+      return ValueOrNull(context, *this, clause->result);
   }
-  return ValueOrNull(context, otherwise);
+  return ValueOrNull(context, *this, otherwise);
 }
 
 void TnxSqlsfCase::ComputeValues(TnxSqlContext& context, const RowBatch& batch, RowSet rows,
                                  Values& to) {
   Values tested;
   if (operand) operand->Evaluate(context, batch, rows, tested);
-  ChosenValues results(context, batch, rows, to);
+  ChosenValues results(context, *this, batch, rows, to);
   RowList open_room;
   RowList room;
   for (const auto& clause : Clauses()) {
@@ -255,13 +290,14 @@ bool TnxSqlsfCoalesce::IsAggregate(bool strict) const { return AreAggregates(arg
 
 Variant TnxSqlsfCoalesce::ComputeValue(TnxSqlContext& context) {
   for (const auto& argument : arguments)
-    if (Variant value = argument->GetValue(context); !value.IsEmptyOrNull()) return value;
+    if (Variant value = argument->GetValue(context); !value.IsEmptyOrNull())
+      return ChoiceTrim(context, *this, *argument).Of(std::move(value));
   return Variant::Null();
 }
 
 void TnxSqlsfCoalesce::ComputeValues(TnxSqlContext& context, const RowBatch& batch, RowSet rows,
                                      Values& values) {
-  ChosenValues results(context, batch, rows, values);
+  ChosenValues results(context, *this, batch, rows, values);
   RowList room;
   for (const auto& argument : arguments)
     rows = WithoutRows(rows, results.Take(argument, rows), room);
@@ -282,16 +318,18 @@ void TnxSqlsfNullIf::CheckResultType(TnxSqlContext& context, TnxFieldType expect
 Variant TnxSqlsfNullIf::ComputeValue(TnxSqlContext& context) {
   Variant result = value->GetValue(context);
   const bool equal = PlainEquality(context, *value, *other).Holds(result, other->GetValue(context));
-  return equal ? Variant::Null() : std::move(result);
+  return equal ? Variant::Null() : ChoiceTrim(context, *this, *value).Of(std::move(result));
 }
 
 void TnxSqlsfNullIf::ComputeValues(TnxSqlContext& context, const RowBatch& batch, RowSet rows,
                                    Values& values) {
   value->Evaluate(context, batch, rows, values);
+  const RowSet all = rows;
   RowList room;
   rows = PlainEquality(context, *value, *other).Select(batch, values, rows, room);
   for (const RowNumber row : rows) values.null[row] = true;
   values.any_null |= !rows.empty();
+  ChoiceTrim(context, *this, *value).Apply(values, values.NotNull(all, room));
 }
 
 }  // namespace nx

@@ -79,7 +79,7 @@ class Conversion {
   }
 
   [[nodiscard]] Variant ToInteger() const {
-    const int64_t number = value_.TruncateToInt64();
+    const int64_t number = WholeNumber(value_);
     switch (target_.type) {
       case nxtByte:
         return Variant(InRange<uint8_t>(number, "byte"));
@@ -107,11 +107,9 @@ class Conversion {
 
   // Rounded to four places; those beyond the target's are then dropped.
   [[nodiscard]] Currency ToAmount() const {
-    const Decimal amount = nxCurrToBcd(value_.ToCurrency());
     if (target_.decimals >= target_.units)
       throw EnxInternalSQLException("DECIMAL precision must be greater than scale");
-    return *nxBcdToCurr(
-        nxBcdToFieldBcdChecked(amount, target_.units, target_.decimals, kFractionDigitsLost));
+    return AmountOf(value_, target_.units, target_.decimals);
   }
 
   [[nodiscard]] VariantDate ReadDate() const {

@@ -6,6 +6,7 @@
 #include <random>
 #include <tuple>
 
+#include "engine/base/value/type_classes.h"
 #include "engine/sql/table/field_def_list.h"
 #include "engine/sql/value/plain_values_testing.h"
 
@@ -20,6 +21,7 @@ struct Piece {
   bool padded = false;
   bool literal = false;
   bool czech = false;
+  bool whole = false;  // has the type of an integer
 };
 
 inline Rules RulesOf(const Piece& a, const Piece& b) {
@@ -91,9 +93,9 @@ class Writer {
     const Piece b = Number(static_cast<int>(Below(depth)));
     switch (Below(14)) {
       case 0:
-        return UnlessNull(
-            fmt::format("-({})", a.sql), [](Operands x) { return Calculated('-', Int(0), x[0]); },
-            a);
+        return Whole(a.whole, UnlessNull(
+                                  fmt::format("-({})", a.sql),
+                                  [](Operands x) { return Calculated('-', Int(0), x[0]); }, a));
       case 1:
       case 2:
       case 3:
@@ -103,14 +105,16 @@ class Writer {
       case 6:
         return AsAnyNumber(OfNumber(a));
       case 7:
-        return AsAnyNumber(OfText(String(depth - 1)));
+        return AsAnyNumber(Whole(true, OfText(String(depth - 1))));
       case 8:
         return AsAnyNumber(OfMoments(kMoments + Below(2), depth - 1));
       default:
         const char sign = "+-*/"[Below(4)];
-        return UnlessNull(
-            fmt::format("({} {} {})", a.sql, sign, b.sql),
-            [=](Operands x) { return Calculated(sign, x[0], x[1]); }, a, b);
+        const bool whole = a.whole && b.whole;
+        return Whole(whole,
+                     UnlessNull(
+                         fmt::format("({} {} {})", a.sql, sign, b.sql),
+                         [=](Operands x) { return Calculated(sign, x[0], x[1], whole); }, a, b));
     }
   }
 
@@ -149,22 +153,35 @@ class Writer {
   bool has_not_before_brackets = false;
 
  private:
+  static Piece Whole(bool whole, Piece piece) {
+    piece.whole = whole;
+    return piece;
+  }
+
   static Piece Name(size_t column) {
     const TnxSqlColumnDef& definition = kColumns[column].definition;
-    return {definition.name, [=](const Row& row) { return row[column]; }, definition.decimals != 0,
-            false, definition.locale.has_value()};
+    return {definition.name,
+            [=](const Row& row) { return row[column]; },
+            definition.decimals != 0,
+            false,
+            definition.locale.has_value(),
+            IsIntegerFieldType(definition.type)};
   }
 
   // Most functions may be compared with numbers of some types only, but COALESCE with all.
   static Piece AsAnyNumber(const Piece& number) {
-    return {"COALESCE(" + number.sql + ")", number.value};
+    return Whole(number.whole, {"COALESCE(" + number.sql + ")", number.value});
   }
 
   Piece Choice(const Piece& when, const Piece& a, const Piece& b) {
+    const size_t way = Below(4);
+    return Whole(way == 2 ? b.whole : a.whole && (b.whole || way == 3), ChoiceOf(way, when, a, b));
+  }
+  static Piece ChoiceOf(size_t way, const Piece& when, const Piece& a, const Piece& b) {
     const auto same = [](const Variant& x, const Variant& y) {
       return !x.IsNull() && !y.IsNull() && OrderOfNumbers(x, y) == 0;
     };
-    switch (Below(4)) {
+    switch (way) {
       case 0:
         return {fmt::format("COALESCE({}, {})", a.sql, b.sql), [=](const Row& row) {
                   const Variant first = a.value(row);
@@ -198,8 +215,10 @@ class Writer {
          {"CEILING({})", [](auto& x) { return Cut(Variant(std::ceil(InIntegerRange(x)))); }},
          {"CAST({} AS BIGINT)", Cut},
          {"MOD(CAST({} AS BIGINT), 3)", [](auto& x) { return Int(Cut(x).ToInt64() % 3); }}});
-    return UnlessNull(
-        fmt::format(fmt::runtime(form), a.sql), [f = function](Operands x) { return f(x[0]); }, a);
+    return Whole(a.whole || form.find("BIGINT") != form.npos,
+                 UnlessNull(
+                     fmt::format(fmt::runtime(form), a.sql),
+                     [f = function](Operands x) { return f(x[0]); }, a));
   }
 
   Piece OfText(const Piece& a) {
@@ -241,7 +260,7 @@ class Writer {
     const Piece a = PointInTime(column, depth);
     if (Below(2) == 0) {
       const auto day = [](Operands x) { return int64_t{unsigned{DayOf(x[0].ToInt64()).day()}}; };
-      return UnlessNull(fmt::format("EXTRACT(DAY FROM {})", a.sql), day, a);
+      return Whole(true, UnlessNull(fmt::format("EXTRACT(DAY FROM {})", a.sql), day, a));
     }
     const Piece b = PointInTime(column, 0);
     const auto days = [](Operands x) { return 1.0 * (x[0].ToInt64() - x[1].ToInt64()) / kDay; };
@@ -258,7 +277,8 @@ class Writer {
                                                 {"0.3", Variant(0.3)},
                                                 {"CAST(0.5 AS MONEY)", Money(5'000)},
                                                 {"CAST(NULL AS INT)", kNull}});
-    return {sql, [value = value](const Row&) { return value; }};
+    return Whole(value.IsNull() || value.GetKind() == Kind::kInt64,
+                 {sql, [value = value](const Row&) { return value; }});
   }
 
   Piece TextLiteral() {

@@ -9,6 +9,7 @@
 #include "engine/sql/expression/values.h"
 #include "engine/sql/table/database_proxy.h"
 #include "engine/sql/table/routine_dictionary.h"
+#include "engine/sql/value/arithmetic.h"
 #include "engine/sql/value/type_rules.h"
 
 namespace nx {
@@ -120,7 +121,11 @@ void FunctionCall::TypeArguments(TnxSqlContext& context) {
   if (builtin_ != nullptr && builtin_->Is(TnxSqlBuiltinFunc::kCompares)) {
     CheckLocalesCompatible(arguments_[0].locale, arguments_[1].locale);
     order_ = ValueOrder(arguments_[0].locale, arguments_[1].locale);
+    const Trims trims = TrimsOf(context, name_.arguments[0], name_.arguments[1]);
+    trims_ = {trims.left, trims.right};
   }
+  if (builtin_ != nullptr && builtin_->Is(TnxSqlBuiltinFunc::kChangesCase))
+    declared_.locale = arguments_[0].locale;
 }
 
 bool FunctionCall::IsStable() const {
@@ -166,9 +171,14 @@ int32_t FunctionCall::SizeOfTextOfValue(TnxSqlContext& context) {
   return IsDateTimeFieldType(type) ? kSizeOfDate : declared_.size;
 }
 
+void FunctionCall::SetArgument(size_t number, Variant value) {
+  const bool trims = number < trims_.size() && trims_[number] && IsText(value);
+  arguments_[number].value = trims ? Variant(TrimTrailingBlanks(value.ToText())) : std::move(value);
+}
+
 Variant FunctionCall::Evaluate(TnxSqlContext& context) {
   for (size_t i = 0; i < arguments_.size(); ++i)
-    arguments_[i].value = name_.arguments[i].GetValue(context);
+    SetArgument(i, name_.arguments[i].GetValue(context));
   return stored_ ? stored_->Evaluate(context, arguments_)
                  : builtin_->Evaluate(context, arguments_, order_);
 }
@@ -180,7 +190,7 @@ void FunctionCall::Evaluate(TnxSqlContext& context, const RowBatch& batch, RowSe
     name_.arguments[i].Evaluate(context, batch, rows, given[i]);
   values.BeginVariants();
   for (const RowNumber row : rows) {
-    for (size_t i = 0; i < arguments_.size(); ++i) arguments_[i].value = given[i].At(row);
+    for (size_t i = 0; i < arguments_.size(); ++i) SetArgument(i, given[i].At(row));
     values.SetVariant(row, builtin_->Evaluate(context, arguments_, order_));
   }
   values.EndVariants(rows);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <memory>
 #include <vector>
 
@@ -37,13 +38,15 @@ class FunctionCall {
   // The argument that the result is like; null when it has a type of its own.
   [[nodiscard]] TnxSqlSimpleExpression* Model() const;
   int32_t SizeOfTextOfValue(TnxSqlContext& context);
+  void SetArgument(size_t number, Variant value);
 
   TnxSqlFieldRef& name_;
   const TnxSqlBuiltinFunc* builtin_;
   std::unique_ptr<TnxSqlAbstractFunc> stored_;
   TypedValue declared_;  // the result, without a value
   std::vector<TypedValue> arguments_;
-  ValueOrder order_;
+  ValueOrder order_;  // these two are for a function that compares its arguments
+  std::array<bool, TnxSqlBuiltinFunc::kMostArguments> trims_{};
 };
 
 }  // namespace nx

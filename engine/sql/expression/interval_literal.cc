@@ -89,7 +89,9 @@ Interval TnxSqlIntervalLiteral::GetInterval(TnxSqlContext& context) {
         parameter ? parameter->GetValue(context).ToText() : ToUtf16(text.Text());
     std::u16string_view digits = written;
     if (digits.starts_with(u'\'')) digits = digits.substr(1, digits.size() - 2);
-    if (!GetValue(context).IsNull()) interval_ = negative ? -Parse(digits) : Parse(digits);
+    const bool minus = digits.starts_with(u'-');
+    if (minus) digits.remove_prefix(1);
+    if (!GetValue(context).IsNull()) interval_ = negative != minus ? -Parse(digits) : Parse(digits);
     interval_run_ = context.Run();
   }
   return interval_;
@@ -102,6 +104,8 @@ Interval TnxSqlIntervalLiteral::Parse(std::u16string_view digits) const {
                                               text.PositionText(),
                                               ToUtf8(digits.substr(wrong, 1))));
   if (!IsRangeOfFields(first, last)) RaiseSyntaxError();
+  if (std::max(first, last) != DateTimeField::kSecond && digits.find(u'.') != kNowhere)
+    RaiseSyntaxError(": only seconds have a fraction.");
   if (first == DateTimeField::kSecond && digits.find(u':') != kNowhere)
     RaiseSyntaxError("Use \".\" to specify milliseconds.");
 

@@ -89,9 +89,15 @@ TnxFieldType TnxSqlFacParm::DetermineType(TnxSqlContext& context) {
 int32_t TnxSqlFacParm::GetSize(TnxSqlContext& context) {
   const TypedValue* given = ValueIn(context);
   if (given == nullptr) return 0;
+  if (given->type == nxtBCD) return kMostBcdDigits;
   if (given->type == nxtBlob) return static_cast<int32_t>(AsBytes(given->value).ByteArray().size());
   const bool text = given->type >= nxtShortString && given->type <= nxtWideString;
   return text ? static_cast<int32_t>(given->value.ToText().size()) : 0;
+}
+
+int32_t TnxSqlFacParm::GetDecimals(TnxSqlContext& context) {
+  const TypedValue* given = ValueIn(context);
+  return given != nullptr && given->type == nxtBCD ? kMostBcdDecimals : 0;
 }
 
 const TnxLocaleDescriptor* TnxSqlFacParm::GetLocale(TnxSqlContext& context) {

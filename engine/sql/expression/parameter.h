@@ -20,6 +20,7 @@ class TnxSqlFacParm final : public TnxSqlFac {
   void Stream(RoutineStream& stream) override;
 
   int32_t GetSize(TnxSqlContext& context) override;
+  int32_t GetDecimals(TnxSqlContext& context) override;
   const TnxLocaleDescriptor* GetLocale(TnxSqlContext& context) override;
   void CheckResultType(TnxSqlContext& /*context*/, TnxFieldType /*expected*/) override {}
   [[nodiscard]] std::string GetDefaultColumnName(bool /*with_table*/) const override {

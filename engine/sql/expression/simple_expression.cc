@@ -17,8 +17,6 @@ namespace {
 
 using enum TnxFieldType;
 
-constexpr int32_t kMostBcdDecimals = 4;
-
 Arithmetic ArithmeticOf(const TnxSqlFac& factor) {
   return factor.operation == TnxSqlFac::Operator::kDivide ? Arithmetic::kDivide
                                                           : Arithmetic::kMultiply;
@@ -31,6 +29,14 @@ Arithmetic ArithmeticOf(const TnxSqlTerm& term) {
   throw EnxInternalSQLException(
       fmt::format("Division by 0.\rOperand source: {}", divisor.GetSqlText()));
 }
+
+// Whether the quotient by this factor is cut off: when what stands before it has the type of an
+// integer, and the factor too. The values alone don't tell, since a REAL may hold an integer.
+bool DividesIntegers(TnxSqlContext& context, const Children<TnxSqlFac>& factors, size_t divisor) {
+  return std::all_of(factors.begin(), factors.begin() + static_cast<ptrdiff_t>(divisor) + 1,
+                     [&](const auto& one) { return IsIntegerFieldType(one->GetType(context)); });
+}
+bool DividesIntegers(TnxSqlContext&, const Children<TnxSqlTerm>&, size_t) { return false; }
 
 // The product of factors or the sum of terms. Each is evaluated for the rows that aren't NULL yet.
 template <typename Operand>
@@ -48,7 +54,10 @@ void CalculateInTurn(const Children<Operand>& operands, TnxSqlContext& context,
       rows = next.NotNull(rows, room);
     }
     const Arithmetic operation = ArithmeticOf(operands[i]);
-    if (operation == Arithmetic::kDivide && HasZero(next, rows)) RaiseDivisionByZero(operands[i]);
+    if (operation == Arithmetic::kDivide) {
+      if (HasZero(next, rows)) RaiseDivisionByZero(operands[i]);
+      if (!DividesIntegers(context, operands, i)) MakeIntegersReal(values, rows);
+    }
     Calculate(operation, values, next, rows);
   }
 }
@@ -171,7 +180,11 @@ Variant TnxSqlTerm::ComputeValue(TnxSqlContext& context) {
     if (next.IsEmptyOrNull()) {
       value = Variant::Null();
     } else {
-      if (arithmetic == Arithmetic::kDivide && Sign(next) == 0) RaiseDivisionByZero(factors[i]);
+      if (arithmetic == Arithmetic::kDivide) {
+        if (Sign(next) == 0) RaiseDivisionByZero(factors[i]);
+        if (IsInteger(value) && !DividesIntegers(context, factors, i))
+          value = Variant(value.ToDouble());
+      }
       value = Calculate(arithmetic, value, next);
     }
   }

@@ -66,6 +66,14 @@ void ToDoubles(Values& values, RowSet rows) {
   values.form = ValueForm::kDouble;
 }
 
+// Operands of a division keep the units of Currency, so that only the quotient is rounded.
+void ToUnits(Values& values, RowSet rows) {
+  const double factor = values.form == ValueForm::kInt64 ? kCurrencyUnit : 1;
+  for (const RowNumber row : rows)
+    values.cells[row].real = static_cast<double>(values.cells[row].integer) * factor;
+  values.form = ValueForm::kDouble;
+}
+
 // `overflows` calculates into its first argument, and says whether the result didn't fit.
 template <typename Operation>
 void EachInteger(Values& left, const Values& right, RowSet rows, Operation overflows) {
@@ -107,8 +115,8 @@ void EachDouble(Values& left, const Values& right, RowSet rows, Operation operat
 }
 
 void CalculateDoubles(Arithmetic operation, Values& left, Values& right, RowSet rows) {
-  ToDoubles(left, rows);
-  ToDoubles(right, rows);
+  const bool exact = operation == Arithmetic::kDivide && IsExact(left) && IsExact(right);
+  for (Values* values : {&left, &right}) (exact ? ToUnits : ToDoubles)(*values, rows);
   switch (operation) {
     case Arithmetic::kAdd:
       return EachDouble(left, right, rows, std::plus());
@@ -268,6 +276,14 @@ void Calculate(Arithmetic operation, Values& left, Values& right, RowSet rows) {
       return Calculate(operation, value, right.At(row));
     });
   }
+}
+
+void MakeIntegersReal(Values& values, RowSet rows) {
+  if (values.form == ValueForm::kInt64) return ToDoubles(values, rows);
+  if (values.form != ValueForm::kVariant) return;
+  EachVariant(values, rows, [](const Variant& value, RowNumber) {
+    return IsInteger(value) ? Variant(value.ToDouble()) : value;
+  });
 }
 
 void Negate(Values& values, RowSet rows) {

@@ -75,6 +75,8 @@ Variant Calculate(Arithmetic operation, const Variant& left, const Variant& righ
 // The same for rows in which neither is NULL. The results take the place of `left`, and `right` is
 // used up.
 void Calculate(Arithmetic operation, Values& left, Values& right, RowSet rows);
+// Integers among the rows, none of which is NULL, become floating numbers.
+void MakeIntegersReal(Values& values, RowSet rows);
 // Likewise in place.
 void Negate(Values& values, RowSet rows);
 [[nodiscard]] bool HasZero(const Values& values, RowSet rows);

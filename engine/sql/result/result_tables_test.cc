@@ -145,7 +145,7 @@ TEST(FieldDefListTest, AUnionTakesTheValuesOfBothSides) {
   } cases[] = {
       {{"a", nxtInt8}, {"b", nxtByte}, {"a", nxtInt32}},
       {{"a", nxtByte}, {"b", nxtInt8}, {"a", nxtInt16}},
-      {{"a", nxtBCD, 8, 2}, {"b", nxtFmtBCD, 30, 1}, {"a", nxtFmtBCD, 30, 2}},
+      {{"a", nxtBCD, 8, 2}, {"b", nxtFmtBCD, 30, 1}, {"a", nxtFmtBCD, 31, 2}},
       {{"a", nxtWideString, 10, 10}, {"b", nxtShortString}, {"a", nxtWideString, 255, 0}},
       {{"a", nxtNullString, 3, 3}, {"b", nxtNullString, 5, 5}, {"a", nxtNullString, 5, 5}},
       {{"a", nxtBlob}, {"b", nxtBlobGraphic}, {"a", nxtBlobGraphic}},

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <array>
 
+#include "engine/base/value/decimal.h"
 #include "engine/dictionary/descriptor/table_descriptor.h"
 #include "engine/sql/tree/sql_error.h"
 #include "engine/sql/value/type_rules.h"
@@ -32,16 +33,16 @@ constexpr UnionTable<15> kNumberUnion{{
 
     {U16, U16, U32, I16, I16, I32, I64, U32, Sgl, Dbl, Ext, Cur, Rev, Bcd, Fmt},  // U8
     {U16, U16, U32, I32, I32, I32, I64, U32, Sgl, Dbl, Ext, Cur, Rev, Bcd, Fmt},  // U16
-    {U32, U32, U32, I64, I64, I64, I64, U32, Sgl, Dbl, Ext, Cur, Rev, Bcd, Fmt},  // U32
+    {U32, U32, U32, I64, I64, I64, I64, U32, Dbl, Dbl, Ext, Cur, Rev, Bcd, Fmt},  // U32
     {I32, I32, I64, I8,  I16, I32, I64, I64, Sgl, Dbl, Ext, Cur, Rev, Bcd, Fmt},  // I8
     {I32, I32, I64, I16, I16, I32, I64, I64, Sgl, Dbl, Ext, Cur, Rev, Bcd, Fmt},  // I16
-    {I32, I32, I64, I32, I32, I32, I64, I64, Sgl, Dbl, Ext, Cur, Rev, Bcd, Fmt},  // I32
+    {I32, I32, I64, I32, I32, I32, I64, I64, Dbl, Dbl, Ext, Cur, Rev, Bcd, Fmt},  // I32
     {I64, I64, I64, I64, I64, I64, I64, I64, Dbl, Dbl, Ext, Cur, Rev, Bcd, Fmt},  // I64
     {U32, U32, U32, I64, I64, I64, I64, U32, Dbl, Dbl, Ext, Cur, Rev, Bcd, Fmt},  // Inc
-    {Sgl, Sgl, Sgl, Sgl, Sgl, Sgl, Sgl, Sgl, Sgl, Dbl, Ext, Cur, Rev, Dbl, Dbl},  // Sgl
-    {Dbl, Dbl, Dbl, Dbl, Dbl, Dbl, Dbl, Dbl, Dbl, Dbl, Ext, Cur, Rev, Dbl, Dbl},  // Dbl
-    {Ext, Ext, Ext, Ext, Ext, Ext, Ext, Ext, Ext, Ext, Ext, Cur, Rev, Ext, Ext},  // Ext
-    {Cur, Cur, Cur, Cur, Cur, Cur, Cur, Cur, Cur, Cur, Cur, Cur, Rev, Bcd, Fmt},  // Cur
+    {Sgl, Sgl, Dbl, Sgl, Sgl, Dbl, Dbl, Dbl, Sgl, Dbl, Ext, Dbl, Rev, Dbl, Dbl},  // Sgl
+    {Dbl, Dbl, Dbl, Dbl, Dbl, Dbl, Dbl, Dbl, Dbl, Dbl, Ext, Dbl, Rev, Dbl, Dbl},  // Dbl
+    {Ext, Ext, Ext, Ext, Ext, Ext, Ext, Ext, Ext, Ext, Ext, Ext, Rev, Ext, Ext},  // Ext
+    {Cur, Cur, Cur, Cur, Cur, Cur, Cur, Cur, Dbl, Dbl, Ext, Cur, Rev, Bcd, Fmt},  // Cur
     {U32, U32, U32, I64, I64, I64, I64, I64, Sgl, Dbl, Ext, Cur, Rev, Bcd, Fmt},  // Rev
     {Bcd, Bcd, Bcd, Bcd, Bcd, Bcd, Bcd, Bcd, Dbl, Dbl, Ext, Bcd, Rev, Bcd, Fmt},  // Bcd
     {Fmt, Fmt, Fmt, Fmt, Fmt, Fmt, Fmt, Fmt, Fmt, Fmt, Fmt, Fmt, Rev, Fmt, Fmt},  // Fmt
@@ -71,6 +72,16 @@ TnxFieldType UnionType(TnxFieldType left, TnxFieldType right) {
   if (IsNumericFieldType(left)) return LookUp<15>(kNumberUnion, left, right);
   if (IsCharacterFieldType(left)) return LookUp<7>(kTextUnion, left, right);
   return right == nxtBlobGraphic ? right : left;
+}
+
+// What a column of numbers may need in one of decimals.
+int32_t FractionDigits(const TnxSqlColumnDef& column) {
+  if (column.type == nxtCurrency) return kMostBcdDecimals;
+  return IsDecimalFieldType(column.type) ? column.decimals : 0;
+}
+int32_t WholeDigits(const TnxSqlColumnDef& column) {
+  constexpr int32_t kDigitsOfInteger = 20;
+  return IsDecimalFieldType(column.type) ? column.units - column.decimals : kDigitsOfInteger;
 }
 
 bool IsString(TnxFieldType type) { return type >= nxtShortString && type <= nxtWideString; }
@@ -125,12 +136,21 @@ void TnxSqlFieldDefList::CheckUnionCompatible(const TnxSqlFieldDefList& other) {
           "Union/except/intersect error: Types {} and {} are not compatible. Fields {} / {}",
           nxFieldTypeSqlName(left.type), nxFieldTypeSqlName(right.type), left.name, right.name));
     }
-    left.type = UnionType(left.type, right.type);
-    if (IsString(left.type) || IsDecimalFieldType(left.type) || left.type == nxtByteArray)
+    const TnxFieldType type = UnionType(left.type, right.type);
+    if (IsDecimalFieldType(type)) {
+      const int32_t whole = std::max(WholeDigits(left), WholeDigits(right));
+      left.units = std::min(whole + std::max(FractionDigits(left), FractionDigits(right)),
+                            type == nxtBCD ? kMostBcdDigits : Decimal::kMaxDigits);
+    } else if (IsString(type) || type == nxtByteArray) {
       left.units = std::max(left.units, right.units);
+    }
+    left.type = type;
     const bool varying =
         IsCharacterFieldType(left.type) && (left.decimals == 0 || right.decimals == 0);
-    left.decimals = varying ? 0 : std::max(left.decimals, right.decimals);
+    left.decimals = varying ? 0
+                    : IsDecimalFieldType(type)
+                        ? std::max(FractionDigits(left), FractionDigits(right))
+                        : std::max(left.decimals, right.decimals);
   }
 }
 

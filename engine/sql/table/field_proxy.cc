@@ -88,8 +88,13 @@ void TnxSqlFieldProxy::SetValueIn(std::byte* record, const Variant& value, Assig
   if (IsInteger(value) && StoreInteger(slot_, value.Get<int64_t>(), record))
     return slot_.SetNull(record, false);
   try {
+    const bool floating =
+        value.GetKind() == Variant::Kind::kDouble || value.GetKind() == Variant::Kind::kSingle;
+    const Variant fitted = floating && GetType() == nxtBCD
+                               ? Variant(AmountOf(value, GetUnits(), GetDecimals()))
+                               : value;
     nxVariantToFieldFmt(table_->Database().Format(),
-                        how.trim_text ? slot_.shape : Unpadded(slot_.shape), how.non_strict, value,
+                        how.trim_text ? slot_.shape : Unpadded(slot_.shape), how.non_strict, fitted,
                         slot_.Value(record));
   } catch (const EnxBaseException& error) {
     throw EnxInternalSQLException(

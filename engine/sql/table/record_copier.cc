@@ -154,6 +154,9 @@ struct SourceSteps {
       return conversions.push_back(conversion);
     }
     if (source.Slot().shape == target.Slot().shape) return AddMove(source.Slot(), target.Slot());
+    // A floating number becomes a DECIMAL as by an assignment.
+    if (IsFloatFieldType(source.GetType()) && target.GetType() == TnxFieldType::nxtBCD)
+      return conversions.push_back(conversion);
     conversion.mapper =
         TnxFieldMapper::CreateMapper(source.Descriptor(), nullptr, target.Descriptor(), nullptr);
     if (conversion.mapper && conversion.mapper->CopiesBytes())

@@ -3,11 +3,13 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <optional>
 #include <string>
 #include <vector>
 
 #include "engine/base/error.h"
 #include "engine/base/locale/code_page.h"
+#include "engine/base/text.h"
 #include "engine/base/value/date_time.h"
 #include "engine/base/value/decimal.h"
 #include "engine/base/value/native_value.h"
@@ -90,6 +92,31 @@ Currency CurrencyProduct(const Variant& a, const Variant& b) {
   return {CheckedInt64(DivideHalfEven(product, kCurrencyUnit))};
 }
 
+// The number times 10^scale, which has no fraction then.
+double InUnits(const Decimal& number, int scale) {
+  const int digits = number.Precision() - number.Scale() + scale;
+  if (digits > Decimal::kMaxDigits) return nxBcdToDouble(number) * std::pow(10, scale);
+  Decimal units(number.Negative(), digits, 0);
+  for (int i = 0; i < number.Precision(); ++i) units.SetDigit(i, number.Digit(i));
+  return nxBcdToDouble(units);
+}
+
+// Neither operand is rounded before the division: 0.3 / 3 is 0.1 as a literal gives it.
+double Quotient(const Variant& a, const Variant& b) {
+  switch (CommonNumberKind(a, b)) {
+    case NumberKind::kCurrency:
+      return static_cast<double>(ScaledAsCurrency(a)) / static_cast<double>(ScaledAsCurrency(b));
+    case NumberKind::kDecimal: {
+      const Decimal left = a.ToDecimal();
+      const Decimal right = b.ToDecimal();
+      const int scale = std::max(left.Scale(), right.Scale());
+      return InUnits(left, scale) / InUnits(right, scale);
+    }
+    default:
+      return a.ToDouble() / b.ToDouble();
+  }
+}
+
 // a + sign * b
 Variant Sum(const Variant& a, const Variant& b, int sign) {
   switch (CommonNumberKind(a, b)) {
@@ -163,7 +190,7 @@ Variant Multiply(const Variant& a, const Variant& b) {
 }
 
 Variant Divide(const Variant& a, const Variant& b) {
-  if (!IsInteger(a) || !IsInteger(b)) return Variant(CheckedDouble(a.ToDouble() / b.ToDouble()));
+  if (!IsInteger(a) || !IsInteger(b)) return Variant(CheckedDouble(Quotient(a, b)));
   const int64_t divisor = b.Get<int64_t>();
   return divisor == -1 ? Negate(a) : Variant(a.Get<int64_t>() / divisor);
 }
@@ -171,6 +198,23 @@ Variant Divide(const Variant& a, const Variant& b) {
 Variant Negate(const Variant& value) {
   if (value.GetKind() == Kind::kSingle) return Variant(0 - value.Get<float>());
   return Sum(Variant(int64_t{0}), value, -1);
+}
+
+int64_t WholeNumber(const Variant& value) {
+  const std::optional<Decimal> number =
+      IsText(value) ? nxTryStrToBcd(Trim(ToUtf8(value.ToText()))) : std::nullopt;
+  if (!number) return value.TruncateToInt64();
+  Int128 whole = 0;
+  for (int i = 0; i < number->Precision() - number->Scale(); ++i) {
+    whole = whole * 10 + (number->Negative() ? -number->Digit(i) : number->Digit(i));
+    CheckedInt64(whole);
+  }
+  return static_cast<int64_t>(whole);
+}
+
+Currency AmountOf(const Variant& value, int32_t digits, int32_t decimals) {
+  return *nxBcdToCurr(nxBcdToFieldBcdChecked(nxCurrToBcd(value.ToCurrency()), digits, decimals,
+                                             kFractionDigitsLost));
 }
 
 int Sign(const Variant& number) { return CompareNumbers(number.ToDouble(), 0.0); }

@@ -45,9 +45,15 @@ Variant Add(const Variant& a, const Variant& b);
 // Two points in time give the days between them.
 Variant Subtract(const Variant& a, const Variant& b);
 Variant Multiply(const Variant& a, const Variant& b);
-// Two integers give an integer, cut towards zero; all others a double. The divisor isn't zero.
+// Two integers give an integer, cut towards zero; all others a double, rounded once. The divisor
+// isn't zero.
 Variant Divide(const Variant& a, const Variant& b);
 Variant Negate(const Variant& value);
+// Cut towards zero; of a text whatever number it is, without a way through floating numbers.
+int64_t WholeNumber(const Variant& value);
+// An amount for a column of so many digits: rounded to four places, of which those beyond the
+// column's are dropped. Throws EnxBcdOverflow when it has too many digits before the point.
+Currency AmountOf(const Variant& value, int32_t digits, int32_t decimals);
 // Below, at or above zero as the number is.
 int Sign(const Variant& number);
 

@@ -49,14 +49,17 @@ inline Wide RoundedToEven(Wide scaled) {
   return scaled < 0 ? -rounded : rounded;
 }
 
-inline Variant Calculated(char sign, const Variant& a, const Variant& b) {
+// `whole`: both operands have the type of an integer, whatever their values are.
+inline Variant Calculated(char sign, const Variant& a, const Variant& b, bool whole = true) {
   const bool money = IsMoney(a) || IsMoney(b);
   if (sign == '/' && b.ToDouble() == 0) throw Refused();
   const auto apply = [sign](auto x, auto y) {
     return sign == '+' ? x + y : sign == '-' ? x - y : sign == '*' ? x * y : x / y;
   };
-  if (IsDouble(a) || IsDouble(b) || (money && sign == '/')) {
-    const double result = apply(a.ToDouble(), b.ToDouble());
+  if (IsDouble(a) || IsDouble(b) || (sign == '/' && (money || !whole))) {
+    const double result = IsMoney(a) && !IsDouble(b)
+                              ? static_cast<double>(Scaled(a)) / static_cast<double>(Scaled(b))
+                              : apply(a.ToDouble(), b.ToDouble());
     if (!std::isfinite(result)) throw Refused();
     return Variant(result);
   }

@@ -11,8 +11,6 @@ namespace nx {
 
 inline constexpr int32_t kSizeOfNumberAsText = 40;
 
-// Of an nxtBCD field, before and behind the point.
-inline constexpr int32_t kMostBcdDigits = 20;
 // At least `size`, and room for every result with so many decimals, as far as a field has it.
 int32_t SizeOfCalculatedDecimal(int32_t size, int32_t decimals);
 

@@ -1,0 +1,56 @@
+#include <gtest/gtest.h>
+
+#include <string>
+#include <vector>
+
+#include "engine/sql/host/sql_testing.h"
+
+namespace nx {
+namespace {
+
+using enum TnxFieldType;
+using enum TnxParamType;
+
+TnxSqlParamDesc DecimalParameter(int64_t scaled) {
+  TnxSqlParamDesc parameter{"", nxptInput, nxtBCD, std::vector<std::byte>(sizeof scaled)};
+  Store<int64_t>(parameter.piData.data(), scaled);
+  return parameter;
+}
+
+// Parameters as clients send them.
+class ParametersTest : public SqlTest {
+ protected:
+  void RunWith(std::string_view text, TnxSqlParamList& parameters,
+               TnxStatementType type = TnxStatementType::stQuery) {
+    std::shared_ptr<TnxAbstractStatement> made;
+    nxCheckErrorCode(database->StatementAlloc(made, database->Timeout()));
+    const Owned<TnxAbstractStatement> statement = made;
+    std::shared_ptr<TnxAbstractCursor> none;
+    nxCheckErrorCode(statement->Prepare(type, text, nullptr));
+    nxCheckErrorCode(statement->SetParams(parameters, nullptr));
+    nxCheckErrorCode(statement->Exec(none, TnxOpenMode::omReadOnly, nullptr));
+    nxCheckErrorCode(statement->GetParams(parameters, nullptr));
+  }
+};
+
+TEST_F(ParametersTest, ADecimalKeepsItsFractionBothWays) {
+  Sql("CREATE TABLE fees (amount DECIMAL(9,2));"
+      "CREATE PROCEDURE fee(OUT amount DECIMAL(9,2)) BEGIN SET amount = 1.25; END");
+  TnxSqlParamList given = {DecimalParameter(12'500)};
+  RunWith("INSERT INTO fees SELECT ? FROM #DUMMY", given);
+  RunWith("INSERT INTO fees SELECT 2 * ? FROM #DUMMY", given);
+  EXPECT_EQ(Sql("SELECT CAST(amount * 100 AS INT) FROM fees"), "125; 250");
+
+  TnxSqlParamList taken = {{"amount", nxptOutput, nxtBCD}};
+  RunWith("fee", taken, TnxStatementType::stStoredProcedure);
+  EXPECT_EQ(taken[0].piData, given[0].piData);
+}
+
+TEST_F(ParametersTest, ANegativeNumberInAnIntervalMovesBack) {
+  const std::string_view day = "SELECT EXTRACT(DAY FROM DATE '2024-09-10' + INTERVAL ? DAY)";
+  EXPECT_EQ(Sql(day, {Variant(-7)}), "3");
+  EXPECT_NE(ErrorOf("SELECT DATE '2024-09-10' + INTERVAL '0.5' DAY"), "");
+}
+
+}  // namespace
+}  // namespace nx
