@@ -2,11 +2,14 @@
 
 #include "engine/dictionary/register_classes.h"
 #include "engine/protocol/client/remote_session.h"
+#include "engine/protocol/remoting/register_remoting.h"
 
 namespace nx {
 
-// Servers describe tables by classes that the client must know.
-TnxRemoteServerEngine::TnxRemoteServerEngine() { RegisterDictionaryClasses(); }
+TnxRemoteServerEngine::TnxRemoteServerEngine() {
+  RegisterDictionaryClasses();  // servers describe tables by classes that the client must know
+  RegisterRemoting();
+}
 
 Guid TnxRemoteServerEngine::ServerGuid() const {
   const ReadAccess hold = HoldLinks();

@@ -11,6 +11,7 @@
 #include "engine/interface/timeout_object.h"
 #include "engine/protocol/client/session_link.h"
 #include "engine/protocol/message/common_messages.h"
+#include "engine/protocol/remoting/remote_instance.h"
 
 namespace nx {
 
@@ -77,6 +78,17 @@ class Remote : public Base, public InxRemoteObject {
   }
   ErrorCode esoOptionListEffective(TnxStrings& list) const override {
     return Get(message::OptionListEffective{}, &message::OptionListEffective::list, list);
+  }
+
+  // The instance is made in the server. What comes back stands for it here, as long as the session
+  // lasts.
+  HResult CreateInstanceFor(std::string_view path, const InstanceRequest& request,
+                            std::shared_ptr<InxInterface>& instance) override {
+    const auto [kind, id, priority] = Target();
+    const RemoteInstanceTarget target{
+        CreateInstanceMessage(kind),
+        kind == ObjectKind::kSession ? std::nullopt : std::optional(id), path};
+    return CreateRemoteInstance(link_, target, request, instance);
   }
 
  protected:

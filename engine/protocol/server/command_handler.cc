@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include "engine/protocol/remoting/register_remoting.h"
 #include "engine/protocol/server/handlers.h"
 #include "engine/protocol/server/request_log.h"
 #include "engine/protocol/transport/base_transport.h"
@@ -12,7 +13,10 @@ using enum ErrorCode;
 using enum TnxLogPriority;
 using message::RequestLog;
 
-TnxServerCommandHandler::TnxServerCommandHandler() { message::AddHandlers(dispatcher_); }
+TnxServerCommandHandler::TnxServerCommandHandler() {
+  RegisterRemoting();
+  message::AddHandlers(dispatcher_);
+}
 
 void TnxServerCommandHandler::SetServerEngine(TnxBaseServerEngine* engine) {
   if (engine == engine_) return;

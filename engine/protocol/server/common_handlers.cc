@@ -8,9 +8,10 @@ namespace nx::message {
 using Object = TnxExtendableServerObject;
 
 void AddHandlers(Dispatcher& dispatcher) {
-  for (const auto add : {AddCommonHandlers, AddSessionHandlers, AddDatabaseHandlers,
-                         AddStatementHandlers, AddTransactionHandlers, AddTaskHandlers,
-                         AddCursorHandlers, AddRecordHandlers, AddBlobHandlers})
+  for (const auto add :
+       {AddCommonHandlers, AddSessionHandlers, AddDatabaseHandlers, AddStatementHandlers,
+        AddTransactionHandlers, AddTaskHandlers, AddCursorHandlers, AddRecordHandlers,
+        AddBlobHandlers, AddInstanceHandlers})
     add(dispatcher);
 }
 

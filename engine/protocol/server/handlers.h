@@ -15,6 +15,8 @@ void AddDatabaseHandlers(Dispatcher& dispatcher);
 void AddStatementHandlers(Dispatcher& dispatcher);
 void AddTransactionHandlers(Dispatcher& dispatcher);
 void AddTaskHandlers(Dispatcher& dispatcher);
+// The six messages that ask for an instance.
+void AddInstanceHandlers(Dispatcher& dispatcher);
 void AddCursorHandlers(Dispatcher& dispatcher);
 void AddRecordHandlers(Dispatcher& dispatcher);
 void AddBlobHandlers(Dispatcher& dispatcher);
