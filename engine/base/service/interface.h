@@ -5,7 +5,7 @@
 #include <utility>
 
 #include "engine/base/guid.h"
-#include "engine/base/hresult.h"
+#include "engine/base/service/hresult.h"
 
 namespace nx {
 

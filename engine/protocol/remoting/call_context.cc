@@ -2,7 +2,7 @@
 
 #include <utility>
 
-#include "engine/base/hresult.h"
+#include "engine/base/service/hresult.h"
 
 namespace nx {
 namespace {

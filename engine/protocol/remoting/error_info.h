@@ -3,7 +3,7 @@
 #include <optional>
 #include <string>
 
-#include "engine/base/hresult.h"
+#include "engine/base/service/hresult.h"
 #include "engine/base/stream/value_stream.h"
 
 namespace nx {

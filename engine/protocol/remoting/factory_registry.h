@@ -12,7 +12,7 @@
 #include <utility>
 #include <vector>
 
-#include "engine/base/hresult.h"
+#include "engine/base/service/hresult.h"
 #include "engine/protocol/remoting/routing_path.h"
 
 namespace nx {

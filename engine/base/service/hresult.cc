@@ -1,4 +1,4 @@
-#include "engine/base/hresult.h"
+#include "engine/base/service/hresult.h"
 
 #include "engine/base/service/error_conversion.h"
 
