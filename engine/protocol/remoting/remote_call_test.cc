@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <limits>
+#include <thread>
 
 #include "engine/base/error_testing.h"
 #include "engine/protocol/remoting/channel.h"
@@ -94,6 +95,25 @@ TEST_F(RemoteCallTest, ObjectsAreCalledBackAndComeHome) {
   // An object of the other process is itself there, not something that stands for it here.
   EXPECT_TRUE(sampler->Tell(sampler->OwnListener(), "hello", answer));
   EXPECT_EQ(TnxChannelExit::Count(), 0u);
+}
+
+TEST_F(RemoteCallTest, ManyThreadsCallAndLetGo) {
+  {
+    std::vector<std::jthread> threads;
+    for (int thread = 0; thread < 4; ++thread) {
+      threads.emplace_back([this] {
+        const auto listener = std::make_shared<TestListener>();
+        int32_t answer = 0;
+        for (int32_t i = 1; i <= 50; ++i) {
+          EXPECT_GT(sampler->OwnListener()->Hear("a"), 0);
+          EXPECT_FALSE(sampler->Tell(listener, "b", answer));
+          EXPECT_EQ(answer, i);
+        }
+      });
+    }
+  }
+  EXPECT_EQ(TnxChannelExit::Count(), 0u);
+  EXPECT_EQ(SamplerSession::CountExits(session), 1);
 }
 
 TEST_F(RemoteCallTest, TheServerForgetsWhatNobodyHolds) {

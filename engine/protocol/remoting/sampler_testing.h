@@ -3,6 +3,7 @@
 #include <bitset>
 #include <cstdint>
 #include <memory>
+#include <mutex>
 #include <string>
 #include <vector>
 
@@ -66,10 +67,14 @@ std::shared_ptr<InxInterface> MakeSampler();
 class TestListener final : public InterfacedObject<InxListener> {
  public:
   int32_t Hear(const std::string& text) override {
+    const std::lock_guard lock(mutex_);
     heard += text;
     return static_cast<int32_t>(heard.size());
   }
   std::string heard;
+
+ private:
+  std::mutex mutex_;
 };
 
 }  // namespace nx
