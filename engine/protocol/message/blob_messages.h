@@ -3,6 +3,7 @@
 // BLOBs, and the named streams of a table's file. The older generation of the BLOB messages knows
 // no fields.
 
+#include "engine/interface/engine_types.h"
 #include "engine/protocol/message/common_messages.h"
 
 namespace nx::message {
