@@ -275,7 +275,7 @@ void TnxBasePooledTransport::DoStarting() {
 
 void TnxBasePooledTransport::DoStarted() {
   TnxBaseTransport::DoStarted();
-  dispatcher_.Open();
+  message_server_.Open();
   if (Mode() == nxtmListen) {
     if (watchdog_interval_ != 0) {
       watchdog_.emplace("TnxWatchdog", std::chrono::milliseconds(watchdog_interval_),
@@ -295,9 +295,9 @@ void TnxBasePooledTransport::DoStopping() {
   if (Mode() == nxtmListen) {
     StopListening();
     watchdog_.reset();
-    dispatcher_.Close();
+    message_server_.Close();
     registrations_.CloseAll(false);
-    dispatcher_.WaitUntilIdle(kTimeToReply);
+    message_server_.WaitUntilIdle(kTimeToReply);
     registrations_.ShutdownAll();
     connection_threads_.WaitUntilNone();
     registrations_.WaitUntilUnused();
@@ -331,7 +331,7 @@ void TnxBasePooledTransport::ServeConnection(const std::shared_ptr<TnxBaseConnec
     TnxMessageHeader header;
     Bytes rest;
     while (!connection->for_callbacks && connection->channel.Receive(header, rest))
-      dispatcher_.ProcessReceivedMessage(connection, header, rest);
+      message_server_.ProcessReceivedMessage(connection, header, rest);
     if (connection->for_callbacks) connection->channel.WaitForHangUp();
   });
   connection->channel.Shutdown();
@@ -351,7 +351,7 @@ void TnxBasePooledTransport::StartCallbackThread() {
     TnxMessageHeader header;
     Bytes rest;
     while ((*lease)->channel.Receive(header, rest))
-      dispatcher_.ProcessReceivedMessage(lease->Connection(), header, rest);
+      message_server_.ProcessReceivedMessage(lease->Connection(), header, rest);
   };
   callback_threads_.push_back(std::make_unique<TnxInitThread>("TnxCallback", introduce, serve));
 }

@@ -11,7 +11,7 @@
 
 #include "engine/base/thread/engine_thread.h"
 #include "engine/protocol/pool/client_pool.h"
-#include "engine/protocol/pool/dispatcher.h"
+#include "engine/protocol/pool/message_server.h"
 #include "engine/protocol/pool/registrations.h"
 #include "engine/protocol/transport/base_transport.h"
 #include "engine/protocol/transport/setting_values.h"
@@ -85,7 +85,7 @@ class TnxBasePooledTransport : public TnxBaseTransport {
   void LoadSettingsFromStream(TnxReader& reader) override;
 
  protected:
-  TnxBasePooledTransport() : registrations_(*this), client_pool_(*this), dispatcher_(*this) {}
+  TnxBasePooledTransport() : registrations_(*this), client_pool_(*this), message_server_(*this) {}
 
   // Of a client: a new connection to its server.
   virtual std::shared_ptr<TnxBaseConnection> OpenConnection(std::chrono::milliseconds timeout) = 0;
@@ -116,7 +116,7 @@ class TnxBasePooledTransport : public TnxBaseTransport {
 
  private:
   friend class ClientPool;
-  friend class Dispatcher;
+  friend class MessageServer;
 
   class Route;
 
@@ -156,7 +156,7 @@ class TnxBasePooledTransport : public TnxBaseTransport {
   std::optional<LoginCipher> login_cipher_;  // while it is started
   Registrations registrations_;
   ClientPool client_pool_;
-  Dispatcher dispatcher_;
+  MessageServer message_server_;
 
   // Of a server.
   SelfFreeingThreads connection_threads_;

@@ -20,9 +20,9 @@ inline constexpr uint32_t kServerItself = 0xFFFFFFFF;
 //
 // Requests are answered exactly once. Posts, notices and heartbeats never are, not even with a
 // refusal: their sender waits for nothing, and would take that for the answer to its next request.
-class Dispatcher {
+class MessageServer {
  public:
-  explicit Dispatcher(TnxBasePooledTransport& transport) : transport_(transport) {}
+  explicit MessageServer(TnxBasePooledTransport& transport) : transport_(transport) {}
 
   // Throws when the connection can't go on.
   void ProcessReceivedMessage(const std::shared_ptr<TnxBaseConnection>& connection,

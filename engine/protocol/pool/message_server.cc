@@ -1,4 +1,4 @@
-#include "engine/protocol/pool/dispatcher.h"
+#include "engine/protocol/pool/message_server.h"
 
 #include <array>
 #include <optional>
@@ -25,7 +25,8 @@ bool IsAnswered(TnxMessageKind kind) {
 
 }  // namespace
 
-TnxMessageHeader Dispatcher::AnswerTo(const Message& message, TnxMessageKind kind, ErrorCode code) {
+TnxMessageHeader MessageServer::AnswerTo(const Message& message, TnxMessageKind kind,
+                                         ErrorCode code) {
   return {.ClientTransportID = message.header.ClientTransportID,
           .SessionID = message.header.SessionID,
           .HeaderVersion = message.connection->header_version,
@@ -36,7 +37,7 @@ TnxMessageHeader Dispatcher::AnswerTo(const Message& message, TnxMessageKind kin
 }
 
 // The request or post that a thread serves, and where it came from.
-class Dispatcher::Request final : public RequestContext {
+class MessageServer::Request final : public RequestContext {
  public:
   // The session is null for those that this client has opened at the server.
   Request(TnxBasePooledTransport& transport, const Message& message, TnxBaseRemoteSession* session,
@@ -75,8 +76,8 @@ class Dispatcher::Request final : public RequestContext {
   bool answered_ = false;
 };
 
-void Dispatcher::ProcessReceivedMessage(const std::shared_ptr<TnxBaseConnection>& connection,
-                                        const TnxMessageHeader& header, Bytes rest) {
+void MessageServer::ProcessReceivedMessage(const std::shared_ptr<TnxBaseConnection>& connection,
+                                           const TnxMessageHeader& header, Bytes rest) {
   ++running_;  // before the look at closed_, so that the stop waits for what it doesn't refuse
   const ScopeExit done([this] { --running_; });
   (void)nxSetMessage(kSuccess, {});  // nothing that was left on this thread is for this peer
@@ -90,7 +91,7 @@ void Dispatcher::ProcessReceivedMessage(const std::shared_ptr<TnxBaseConnection>
   Dispatch({connection, header, body.Content()});
 }
 
-void Dispatcher::Dispatch(const Message& message) {
+void MessageServer::Dispatch(const Message& message) {
   const auto& client = message.connection->remote_transport;
   const bool on_server = transport_.Mode() == TnxTransportMode::nxtmListen;
   switch (message.header.Kind) {
@@ -119,21 +120,21 @@ void Dispatcher::Dispatch(const Message& message) {
   Refuse(message, kNotSupported);
 }
 
-void Dispatcher::Refuse(const Message& message, ErrorCode code) {
+void MessageServer::Refuse(const Message& message, ErrorCode code) {
   if (IsAnswered(message.header.Kind))
     transport_.SendMessage(*message.connection, AnswerTo(message, mkError, code), {});
 }
 
 // On a server the client that the connection belongs to; on a client the server, which names itself
 // so for the sessions that it has opened there.
-bool Dispatcher::FromPeer(const Message& message) const {
+bool MessageServer::FromPeer(const Message& message) const {
   const auto& client = message.connection->remote_transport;
   if (client == nullptr) return false;
   const bool on_server = transport_.Mode() == TnxTransportMode::nxtmListen;
   return message.header.ClientTransportID == (on_server ? client->ID() : kServerItself);
 }
 
-void Dispatcher::ProcessRequest(const Message& message) {
+void MessageServer::ProcessRequest(const Message& message) {
   const auto& [connection, header, body] = message;
   transport_.CountReceived(header.TotalLength, header.UncompressedLength);
 
@@ -173,7 +174,7 @@ void Dispatcher::ProcessRequest(const Message& message) {
   }
 }
 
-void Dispatcher::ProcessConnect(const Message& message) {
+void MessageServer::ProcessConnect(const Message& message) {
   transport_.CountReceived(message.header.TotalLength, message.header.UncompressedLength);
   const uint32_t heartbeat_interval = message.body.size() == 4 ? Load<uint32_t>(message.body) : 0;
   const auto client = transport_.registrations_.Connect(message.connection, heartbeat_interval,
@@ -190,7 +191,7 @@ void Dispatcher::ProcessConnect(const Message& message) {
 }
 
 // Who is refused learns nothing about the client that he has named, and has one try.
-void Dispatcher::ProcessAttach(const Message& message) {
+void MessageServer::ProcessAttach(const Message& message) {
   const bool newcomer = message.connection->remote_transport == nullptr;
   const auto client =
       message.body.size() != 4
@@ -204,7 +205,7 @@ void Dispatcher::ProcessAttach(const Message& message) {
   if (client == nullptr && newcomer) message.connection->channel.Shutdown();
 }
 
-void Dispatcher::ProcessSessionOpen(const Message& message) {
+void MessageServer::ProcessSessionOpen(const Message& message) {
   Handle session = 0;
   int32_t server_version = nxEngineVersion;
   ErrorCode code;
@@ -222,8 +223,8 @@ void Dispatcher::ProcessSessionOpen(const Message& message) {
   transport_.SendMessage(*message.connection, answer, body);
 }
 
-ErrorCode Dispatcher::OpenSession(const Message& message, Handle& session,
-                                  int32_t& server_version) {
+ErrorCode MessageServer::OpenSession(const Message& message, Handle& session,
+                                     int32_t& server_version) {
   if (!FromPeer(message) || message.header.MsgID != kLoginMessage) return kInvalidParameter;
   Login login = transport_.login_cipher_->Decode(message.body);
   login.connected_from = message.connection->RemoteAddress();
@@ -238,7 +239,7 @@ ErrorCode Dispatcher::OpenSession(const Message& message, Handle& session,
   return kSuccess;
 }
 
-void Dispatcher::ProcessSessionClose(const Message& message) {
+void MessageServer::ProcessSessionClose(const Message& message) {
   if (!FromPeer(message)) return;
   const auto& client = message.connection->remote_transport;
   const TnxBaseRemoteTransport::Working working(*client);
@@ -246,7 +247,7 @@ void Dispatcher::ProcessSessionClose(const Message& message) {
 }
 
 // Answered before anyone may use the connection, so that no request comes before the answer.
-void Dispatcher::ProcessCallbackRegister(const Message& message) {
+void MessageServer::ProcessCallbackRegister(const Message& message) {
   Registrations& registrations = transport_.registrations_;
   const bool allowed = FromPeer(message);
   const ErrorCode code = allowed ? kSuccess
@@ -260,7 +261,7 @@ void Dispatcher::ProcessCallbackRegister(const Message& message) {
   if (allowed) registrations.GiveBack(message.connection);
 }
 
-void Dispatcher::WaitUntilIdle(std::chrono::milliseconds limit) const {
+void MessageServer::WaitUntilIdle(std::chrono::milliseconds limit) const {
   constexpr std::chrono::milliseconds kPause(10);
   for (auto waited = limit.zero(); running_ > 0 && waited < limit; waited += kPause)
     std::this_thread::sleep_for(kPause);
