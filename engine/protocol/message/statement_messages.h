@@ -109,7 +109,7 @@ struct Exec {
 };
 
 struct GetParams {
-  static constexpr Form kForms[] = {{0x404, "StatementGetParams", kStatement, kTagged}};
+  static constexpr Form kForms[] = {{0x404, "StatementGetParams", kStatement, kTagged, kTagged}};
   TnxSqlParamList params{};  // the reply has the types and values of the same ones
   TnxMemoryStream output{};  // only after a failure
 

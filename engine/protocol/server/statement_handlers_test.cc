@@ -34,6 +34,8 @@ TEST_F(StatementHandlersTest, AStatementRunsStepByStep) {
          {0x403, statement + "0201 0202" + std::string(kSeven), kSuccess, ""},
          {0x402, made + "03", kInvalidParameter, ""},
          {0x402, made + "00", kSuccess, done},
+         {0x404, statement + "0201 0600 0201 0208", kSuccess, "0201 0208 0200"},
+         {0x404, statement + "0201 0600 0202 0208", kSuccess, "0201 0208 0204 01 07000000 00"},
          {0x4F0, made + U32(5), kSuccess, ""},
          {0x4FF, made, kSuccess, ""},
          {0x402, made + "00", kInvalidHandle, ""}});
