@@ -15,7 +15,7 @@ def some(name, *values): return boolean(True) + string(name) + b''.join(values)
 
 # Clients below version 20000 know less of each part, which the part's version tells them.
 def item(old): return ONE + items() if old else integer(3) + items() + ZERO + string('')
-def version(old, number): return ONE if old else integer(number)
+def grown(old, number): return ONE if old else integer(number)
 def unless(old, *values): return b'' if old else b''.join(values)
 
 
@@ -29,20 +29,22 @@ def index_by_name(old=False, number=b''):
     """It has a number where it is sent without its table."""
     return index(old, 'ByName', 'TnxCompKeyDescriptor', True,
                  ONE, string('TnxTextKeyFieldDescriptor'), ONE,
-                 item(old), version(old, 2), string(''), string(''), boolean(True),
+                 item(old), grown(old, 2), string(''), string(''), boolean(True),
                  unless(old, NO_LOCALE, ZERO, ZERO, string('nbTop')), ONE, boolean(True), number=number)
 
 
-def pupil_table(old=False, encryption=''):
+def pupil_table(version=4, encryption=''):
+    """Version 2 is for clients below 20000, version 3 for those below 30900."""
+    old = version == 2
     file = item(old) + ONE + string('') + integer(4096) + integer(4) + ONE
-    record = some('TnxBaseRecordDescriptor', item(old), version(old, 2), ENGINE, unless(old, ZERO))
-    heap = some('TnxBaseHeapDescriptor', item(old), version(old, 2), ENGINE,
+    record = some('TnxBaseRecordDescriptor', item(old), grown(old, 2), ENGINE, unless(old, ZERO))
+    heap = some('TnxBaseHeapDescriptor', item(old), grown(old, 2), ENGINE,
                 some('TnxBaseBlockHeapDescriptor', item(old), ONE, ENGINE))
-    blob = some('TnxHeapBlobDescriptor', item(old), version(old, 2), ENGINE, unless(old, ZERO),
-                version(old, 2), heap)
+    blob = some('TnxHeapBlobDescriptor', item(old), grown(old, 2), ENGINE, unless(old, ZERO),
+                grown(old, 2), heap)
     fields = integer(len(FIELDS)) + b''.join(
         string('TnxFieldDescriptor') + string(name) + string('') + string(type_name) + integer(units)
-        + ZERO + NONE + item(old) + version(old, 3) + integer(offset) + integer(length) + NONE + NONE
+        + ZERO + NONE + item(old) + grown(old, 3) + integer(offset) + integer(length) + NONE + NONE
         + unless(old, NO_LOCALE, NONE)
         for name, type_name, units, offset, length in FIELDS)
     lengths = integer(23) + integer(24)
@@ -50,7 +52,7 @@ def pupil_table(old=False, encryption=''):
 
     if old:
         return b''.join([
-            identifier('VuzovIZ'), integer(2), b'NX!2', string(encryption), ENGINE, ENGINE, ENGINE,
+            identifier('VuzovIZ'), integer(version), b'NX!2', string(encryption), ENGINE, ENGINE, ENGINE,
             identifier('RecordDescriptor'), record,
             identifier('BlobDescriptor'), blob,
             identifier('FileDescriptor'), ONE, string('TnxFileDescriptor'), string(''), ZERO, file,
@@ -61,7 +63,8 @@ def pupil_table(old=False, encryption=''):
 
     def part(name, *values): return some(name, item(old), *values)
     return b''.join([
-        identifier('VuzovIZ'), integer(4), b'NX!2', string(encryption), boolean(True),
+        identifier('VuzovIZ'), integer(version), b'NX!2', string(encryption),
+        boolean(True) if version == 4 else b'',
         identifier('StreamDescriptor'), part('TnxBaseStreamDescriptor', ONE, ENGINE),
         identifier('FilesDescriptor'),
         part('TnxFilesDescriptor', ONE, ONE, string('TnxFileDescriptor'), string(''), file),

@@ -37,7 +37,8 @@ OPEN2 = integer(READ_WRITE) + integer(SHARED) + integer(10000)
 
 
 def pupil(number, name, note=0):
-    return (u32(number) + u8(len(name)) + name.encode().ljust(10, b'\0') + i64(note) + b'\0'
+    name = name.encode(CODE_PAGE)
+    return (u32(number) + u8(len(name)) + name.ljust(10, b'\0') + i64(note) + b'\0'
             + u32((number == 0) | (note == 0) << 2))  # which fields are null
 
 
@@ -61,7 +62,7 @@ def ask_for_everything(session, folder):
 
 
 def aliases(session, folder):
-    deep = folder + '/deep/'
+    deep = folder + '/škola/'
     session.ask(0x106, string('New') + string(deep) + YES)
     session.ask(0x101, short('Old') + short(deep))
     session.ask(0x109, string('New'), string(deep))
@@ -125,7 +126,7 @@ def tables(session, database, folder):
     finish(session, 0x714, secret + secret_table + mapper)
     finish(session, 0x71A, tag + string('Pupil') + wide(''))
     session.ask(0x21D, secret + NO + YES, u32(0), UNSUPPORTED)  # no cipher of tables has checksums
-    finish(session, 0x21C, secret + tagged(open_with_context(session, folder + '/deep')))
+    finish(session, 0x21C, secret + tagged(open_with_context(session, folder + '/škola')))
 
     session.ask(0x216, database + short('Pupil') + short('ByName') + i32(1))
     session.ask(0x215, tag + string('Pupil') + index_by_name(number=ONE))
@@ -151,16 +152,15 @@ def tables(session, database, folder):
     expect('0x251 in kilobytes', 0 < free < disk.f_blocks * disk.f_frsize // 1024, True)
 
 
-def open_cursor(session, database, table):
-    reply = session.get(0x231, database + short(table) + OPEN)
-    cursor, rest = take_id(reply)
-    expect('0x231', rest, ONE + pupil_table())
+def open_pupil(session, database, table):
+    cursor, rest = take_id(session.get(0x231, database + short('Pupil') + OPEN))
+    expect('0x231', rest, ONE + table)
     return cursor
 
 
 def navigate(session, database):
     session.ask(0x211, tagged(database) + NO + string('Pupil') + pupil_table())
-    cursor = open_cursor(session, database, 'Pupil')
+    cursor = open_pupil(session, database, pupil_table())
     tag = tagged(cursor)
     ada, bea, cid = pupil(2, 'Ada'), pupil(1, 'Bea'), pupil(3, 'Cid')
     for number, name in enumerate(['Bea', 'Ada', 'Cid'], 1):
@@ -247,14 +247,22 @@ def batches(session, database, cursor):
     session.ask(0x385, cursor + u32(100000) + u32(1) + u8(4), u32(0) + u32(1) + cid)
     session.ask(0x382, cursor + u32(2) + u32(RECORD) + pupil(0, 'Dan') + u32(RECORD) + pupil(0, 'Eva'))
 
+    # In place of a BLOB's number, the record has the place of its length and content in the batch.
+    note = u32(5) + b'Hello'
+    session.ask(0x382, cursor + u32(1) + u32(RECORD + len(note)) + pupil(0, 'Fay', 12 + RECORD) + note)
+    session.ask(0x303, cursor)
+    reply = session.get(0x385, cursor + u32(100000) + u32(1) + u8(7))
+    bookmark = session.get(0x311, cursor + u32(BOOKMARK), BOOKMARK)
+    expect('0x385 with a BLOB', reply, u32(0) + u32(1) + u32(RECORD + BOOKMARK + len(note))
+           + pupil(11, 'Fay', 12 + RECORD + BOOKMARK) + bookmark + note)
+
     session.ask(0x211, tagged(database) + NO + string('Copy') + pupil_table())
-    reply = session.get(0x232, tagged(database) + string('Copy') + wide('') + OPEN2)
-    copy, rest = take_id(reply)
+    copy, rest = take_id(session.get(0x232, tagged(database) + string('Copy') + wide('') + OPEN2))
     expect('0x232', rest, ONE + pupil_table())
     for number, more in (0x383, b''), (0x386, u8(1)):
         session.ask(0x301, cursor)
         session.ask(number, cursor + copy + u8(1) + i32(0) + more)
-        session.ask(0x3D1, copy, u32(4))
+        session.ask(0x3D1, copy, u32(5))
         session.ask(0x384, copy)
     session.ask(0x3FF, copy)
 
@@ -309,7 +317,7 @@ def streams_and_locks(session, cursor):
 def statements(session, database):
     tag = tagged(database)
     insert = wide('INSERT INTO Pupil (Name) VALUES (?)')
-    name = integer(23) + integer(4) + block(b'\x03Fay')
+    name = integer(23) + integer(4) + block(b'\x03Guy')
     done = u32(0) + u32(1) + u32(0) + u32(0)  # no cursor, one record changed, none read, no log
 
     statement = session.get(0x241, database + u32(10000), 4)
@@ -326,9 +334,9 @@ def statements(session, database):
     session.ask(0x401, own + wide('SELECT Name FROM Pupil'))
     reply = session.get(0x402, statement + u8(0))
     mark = identifier('VuzovIZ')  # of the dictionary's begin and end
-    read_only = u8(0) + i32(-1) + u32(6) + u32(0)  # without an index, six records read, no log
+    read_only = u8(0) + i32(-1) + u32(7) + u32(0)  # without an index, seven records read, no log
     expect('0x402 with a cursor', (reply[4:13], reply[-22:]), (mark, mark + read_only))
-    session.ask(0x3D1, reply[:4], u32(6))
+    session.ask(0x3D1, reply[:4], u32(7))
     session.ask(0x3FF, reply[:4])
 
     def streams(phase, *contents): return u8(phase) + b''.join(u32(len(c)) + c for c in contents)

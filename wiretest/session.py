@@ -25,10 +25,10 @@ def take_id(data):
 class Session:
     asked = set()  # the numbers of all messages, of all sessions
 
-    def __init__(self, port, key, client_version=31100, header=2):
+    def __init__(self, port, key, user='', client_version=31100, header=2):
         self.connection, self.header = Connection(port), header
         self.transport = self.connection.exchange(CONNECT, 0, u32(0), version=header).transport
-        reply = self.connection.exchange(LOGIN, 1, login_block(key, client_version=client_version),
+        reply = self.connection.exchange(LOGIN, 1, login_block(key, user, client_version),
                                          self.transport, version=header)
         self.id = reply.session
         expect('A login', reply, Message(self.transport, self.id, header, 0, 1, 0, LOGIN_REPLY, '',

@@ -7,6 +7,8 @@ from collections import namedtuple
 
 from login_cipher import LoginCipher
 
+CODE_PAGE = 'cp1250'  # of all 8-bit text
+
 # Numbers and texts in bodies of a fixed form.
 
 
@@ -18,7 +20,7 @@ def i64(n): return struct.pack('<q', n)
 
 
 def short(text):
-    text = text.encode('cp1252')
+    text = text.encode(CODE_PAGE)
     return u8(len(text)) + text.ljust(255, b'\0')
 
 
@@ -34,7 +36,6 @@ def integer(n):
 
 
 def boolean(flag): return b'\x09' if flag else b'\x08'
-def string(text): return b'\x06' + u8(len(text)) + text.encode('ascii') if text else wide(text)
 def wide(text): return b'\x12' + u32(len(text)) + text.encode('utf-16-le')
 def identifier(text): return b'\x07' + u8(len(text)) + text.encode('ascii')
 def binary(data): return b'\x0a' + u32(len(data)) + data
@@ -42,6 +43,14 @@ def items(*values): return b'\x01' + b''.join(values) + b'\x00'
 
 
 def block(data): return items(data)  # plain bytes between the marks of a list
+
+
+def string(text):
+    """The shorter of UTF-8 and UTF-16."""
+    data = text.encode()
+    if len(data) >= 2 * len(text): return wide(text)
+    if not text.isascii(): return b'\x14' + u32(len(data)) + data
+    return b'\x06' + u8(len(data)) + data if len(data) < 256 else b'\x0c' + u32(len(data)) + data
 
 
 def parts(*messages):
@@ -55,6 +64,7 @@ def parts(*messages):
 REQUEST, REPLY, POST = 1, 2, 3
 CONNECT, CONNECT_REPLY, ATTACH = 10, 11, 12
 LOGIN, LOGIN_REPLY, LOGOUT = 20, 21, 22
+CALLBACK, CALLBACK_REPLY = 30, 31
 HEARTBEAT, REFUSAL = 254, 255
 MULTIPART = 255  # the number of a reply of several parts
 
@@ -83,7 +93,7 @@ class Connection:
         text = ''
         if flags:
             count, width = int.from_bytes(body[:4], 'little'), {1: 1, 3: 2}[flags]
-            text = body[4:4 + count * width].decode({1: 'cp1252', 2: 'utf-16-le'}[width])
+            text = body[4:4 + count * width].decode({1: CODE_PAGE, 2: 'utf-16-le'}[width])
             body = body[4 + count * width:]
         return Message(transport, session, version, priority, number, error, kind, text, body)
 
@@ -100,9 +110,10 @@ class Connection:
         return self.receive()
 
 
-def login_block(key, user='', password='', client_version=31100, iv=None):
-    iv = iv or struct.unpack('<II', os.urandom(8))
-    names = b''.join((u8(len(n)) + n).ljust(256, b'\0') for n in (user.encode(), password.encode()))
+def login_block(key, user='', client_version=31100):
+    iv = struct.unpack('<II', os.urandom(8))
+    user = user.encode('utf-8' if client_version >= 30900 else CODE_PAGE)
+    names = (u8(len(user)) + user).ljust(512, b'\0')  # and an empty password
     sealed, code = LoginCipher(key).seal(names + u32(10000) + u32(client_version), iv)
     return sealed + u32(iv[0]) + u32(iv[1]) + code
 

@@ -11,7 +11,7 @@ import sys
 import tempfile
 
 from dictionary import pupil_table
-from messages import INVALID_HANDLE, INVALID_PARAMETER, NUMBERS, OPEN, ask_for_everything
+from messages import *
 from session import Session, expect, faults, tagged
 from wire import *
 
@@ -46,6 +46,11 @@ def connections(port, key):
 
     stranger = Connection(port)
     _, _, other, _ = answer(stranger, CONNECT, 0, u32(0))
+    stranger.send(LOGIN, 1, bytes(65536), other)
+    expect('A connection with a long message before its login is closed', stranger.is_closed(), True)
+    stranger = Connection(port)
+    _, _, other, _ = answer(stranger, CONNECT, 0, u32(0))
+
     block = login_block(key)
     damaged = block[:-1] + bytes([block[-1] ^ 1])
     for what, connection, number, body, error in [
@@ -58,6 +63,12 @@ def connections(port, key):
                (LOGIN_REPLY, error, client, b''))
     session = first.exchange(LOGIN, 1, block, client).session
 
+    third = Connection(port)
+    for error in INVALID_PARAMETER, 0:
+        expect('A connection for calls to the client', answer(third, CALLBACK, 0, b'', client),
+               (CALLBACK_REPLY, error, client, b''))
+        if error: third.exchange(ATTACH, 0, marker, client)
+
     # Any connection of the client may ask for its sessions, and no other client.
     def ask(connection, client): return answer(connection, REQUEST, 0x112, b'', client, session)[:2]
     expect('A request on the second connection', ask(second, client), (REPLY, 0))
@@ -65,9 +76,12 @@ def connections(port, key):
     expect("A request with another client's handle", ask(stranger, client), (REPLY, INVALID_HANDLE))
 
     # What wants no answer gets none, also if it's wrong: the next answer is that to the request.
+    first.send(POST, 0x1F4, string('Colour') + string('red'), client, session)
     for kind, target in (POST, session), (POST, 1), (HEARTBEAT, 0), (LOGOUT, 1):
         first.send(kind, 7, b'', client, target)
-    expect('A request after messages without an answer', ask(first, client), (REPLY, 0))
+    expect('A request after messages without an answer',
+           answer(first, REQUEST, 0x1F5, string('Colour'), client, session),
+           (REPLY, 0, client, string('red')))
     first.send(LOGOUT, 0, b'', client, session)
     expect('A request after the end of the session', ask(first, client), (REPLY, INVALID_HANDLE))
 
@@ -78,17 +92,23 @@ def connections(port, key):
 
 
 def older_clients(port, key):
-    """Each gets what it understands: of headers, texts and tables."""
-    text = 'nxnmDatabaseTableRecover is not supported, use nxnmDatabaseTableRecover2 instead'
-    for version, header, expected_text, table in [
-            (31100, 2, text, pupil_table()), (19000, 1, text, pupil_table(old=True)),
-            (19000, 0, '', pupil_table(old=True))]:
-        session = Session(port, key, version, header)
+    """Each gets what it understands: of names, headers, the texts of errors, and tables."""
+    user = 'Jiří'
+    refusal = 'nxnmDatabaseTableRecover is not supported, use nxnmDatabaseTableRecover2 instead'
+    for version, header, text, table in [
+            (31100, 2, refusal, pupil_table()), (30899, 1, refusal, pupil_table(version=3)),
+            (19999, 0, '', pupil_table(version=2))]:
+        session = Session(port, key, user, version, header)
         database = session.get(0x121, short('Name') + short('KTData') + OPEN, 4)
         session.ask(0x211, tagged(database) + boolean(True) + string('Pupil') + table)
-        session.ask(0x222, database + short('Pupil'), table)
+        insert = wide('INSERT INTO Pupil (Name) VALUES (CURRENT_USER)')
+        session.get(0x242, tagged(database) + integer(10000) + insert + integer(0) + integer(0))
+        cursor = open_pupil(session, database, table)
+        record = session.get(0x322, cursor + u8(0) + u16(RECORD) + u16(0), RECORD)
+        expect(f'The name of a user with version {version}', record[:24], pupil(1, user)[:24])
+        session.ask(0x3FF, cursor)
         reply = session.exchange(0x21A, database + short('Pupil'))
-        expect(f'The text of an error for header version {header}', reply.text, expected_text)
+        expect(f'The text of an error for version {version}', reply.text, text)
         session.ask(0x218, database + short('Pupil'))
 
 
