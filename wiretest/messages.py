@@ -1,4 +1,7 @@
-"""Asks for everything that a server can do, each time in all the forms that clients use."""
+"""Asks for everything that a server can do, each time in all the forms that clients use.
+
+The headers in engine/protocol/message/ have the name of each number.
+"""
 
 import os
 import struct
@@ -165,7 +168,8 @@ def navigate(session, database):
     ada, bea, cid = pupil(2, 'Ada'), pupil(1, 'Bea'), pupil(3, 'Cid')
     for number, name in enumerate(['Bea', 'Ada', 'Cid'], 1):
         session.ask_parts(0x331, tag + ZERO + integer(RECORD) + block(pupil(0, name)) + ZERO,
-                          (0x331, 0, b''), (0x321, 0, pupil(number, name)), (0x311, INVALID_PARAMETER, b''))
+                          (0x331, 0, b''), (0x321, 0, pupil(number, name)),
+                          (0x311, INVALID_PARAMETER, b''))
 
     # Records alone, and with their bookmarks.
     alone, marked = u8(0) + u16(RECORD) + u16(0), u8(0) + u16(RECORD) + u16(BOOKMARK)
@@ -179,7 +183,9 @@ def navigate(session, database):
     session.ask_parts(0x322, cursor + marked, (0x322, 0, bea), (0x311, 0, at_bea))
     session.ask(0x312, tag + integer(BOOKMARK) + block(at_ada) + block(at_bea), b'\xff')
     session.ask(0x313, tag + integer(BOOKMARK) + block(at_ada))
+    session.ask(0x321, cursor + u8(0) + u16(0) + u16(0))
     session.ask(0x316, cursor + u8(0), u32(1))
+    session.ask(0x316, cursor + u8(255), u32(3))
     session.ask(0x317, cursor + u32(3) + u8(0))
     session.ask(0x321, cursor + alone, cid)
     session.ask(0x303, cursor)
@@ -331,6 +337,9 @@ def statements(session, database):
     session.ask(0x404, own + ONE + string('') + ONE + integer(23), ONE + integer(23) + ZERO)
     session.ask(0x404, own + ONE + string('') + TWO + integer(23), ONE + name)
 
+    reply = session.exchange(0x401, own + wide('SELECT Name FRM Pupil'))
+    message = reply.text.split('<[--')[0].encode(CODE_PAGE)  # without what the engine adds to it
+    expect('0x401 with an error', (reply.error, reply.body), (15520, u32(len(message)) + message))
     session.ask(0x401, own + wide('SELECT Name FROM Pupil'))
     reply = session.get(0x402, statement + u8(0))
     mark = identifier('VuzovIZ')  # of the dictionary's begin and end
@@ -363,10 +372,13 @@ def transactions(session, database, cursor):
     return context
 
 
+NIL = b'\x0d'
+CALL_CONTEXT = binary(bytes.fromhex('b603d44b9ec7a347baaf7df5577e773c'))  # its version follows
+UNKNOWN_CLASS = ONE + binary(bytes(16)) + string('<Self>') + binary(bytes(16)) * 3
+
+
 def common(session, objects):
     """What every kind of object has: options, a time limit, an end, and objects made for clients."""
-    context = binary(bytes.fromhex('b603d44b9ec7a347baaf7df5577e773c')) + ONE + b'\x0d'
-    unknown = ONE + binary(bytes(16)) + string('<Self>') + binary(bytes(16)) * 3
     for base, create, owner in objects:
         tag = tagged(owner) if owner else b''
         colour = tag + string('Colour')
@@ -378,7 +390,7 @@ def common(session, objects):
         session.ask(base + 0xF3, colour)
         session.ask(base + 0xF5, colour, b'', NOT_FOUND)
         if base != 0x500: session.ask(base + 0xF0, owner + u32(5000))
-        session.ask(create, context + tag + unknown, b'\x04' + u32(0x80004002))
+        session.ask(create, CALL_CONTEXT + ONE + NIL + tag + UNKNOWN_CLASS, b'\x04' + u32(0x80004002))
         if not owner: continue
         session.ask(base + 0xFF, owner)
         session.ask(base + 0xFF, owner, b'', INVALID_HANDLE)
@@ -398,6 +410,8 @@ def failures(session):
     session.ask_parts(0x376, nobody + bytes(28),
                       (0x376, INVALID_HANDLE, b''), (0x301, INVALID_HANDLE, b''))
     session.ask(0x121, short('Name'), bytes(4), INVALID_PARAMETER)  # too short
+    session.ask(0x261, CALL_CONTEXT + ONE + NIL + tag + UNKNOWN_CLASS, b'\x04' + u32(0x80070006))
+    session.ask(0x161, CALL_CONTEXT + TWO + NIL + UNKNOWN_CLASS, b'', 0x0110)
     session.ask(0x10104, b'', session.get(0x104))  # only the lower half counts
     session.ask(7, b'', b'', 15522)
 
