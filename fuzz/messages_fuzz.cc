@@ -10,6 +10,8 @@
 #include "engine/host/query.h"
 #include "engine/interface/abstract_task_info.h"
 #include "engine/protocol/server/handlers.h"
+#include "engine/server/session/known_folders.h"
+#include "engine/server/session/server_session.h"
 #include "engine/sql/host/embedded_engine.h"
 
 namespace {
@@ -62,6 +64,7 @@ class Client {
   static std::shared_ptr<TnxAbstractSession> OpenSession(TnxBaseServerEngine& engine) {
     std::shared_ptr<TnxAbstractSession> session;
     nxCheckErrorCode(engine.SessionOpenEx(session, {.timeout = kTimeout}));
+    KnownFolders::Guard(dynamic_cast<TnxServerSession&>(*session));
     return session;
   }
 

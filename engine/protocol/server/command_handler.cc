@@ -6,6 +6,8 @@
 #include "engine/protocol/server/handlers.h"
 #include "engine/protocol/server/request_log.h"
 #include "engine/protocol/transport/base_transport.h"
+#include "engine/server/session/known_folders.h"
+#include "engine/server/session/server_session.h"
 
 namespace nx {
 
@@ -53,6 +55,9 @@ ErrorCode TnxServerCommandHandler::bchAddSession(TnxBaseTransport& /*transport*/
     std::shared_ptr<TnxAbstractSession> opened;
     code = engine->SessionOpenEx(opened, login);
     if (code == kSuccess) {
+      // The sessions of an engine elsewhere are guarded by the server there.
+      auto* const here = dynamic_cast<TnxServerSession*>(opened.get());
+      if (here != nullptr && !allow_any_folder_) KnownFolders::Guard(*here);
       server_version = opened->ServerVersion();
       session = opened->ID();
     }

@@ -92,6 +92,9 @@ TransContextOptionListEffective 9FF TransContextClose)");
     EXPECT_TRUE(dispatcher.Process({0, number, {}})) << std::hex << number;
   }
   EXPECT_EQ(count, 196u);
+  // Those that make remote objects have no form, and aren't logged.
+  for (const uint32_t number : {0x161, 0x261, 0x3E1, 0x4E1, 0x5E1, 0x961})
+    EXPECT_TRUE(dispatcher.Process({0, number, {}})) << std::hex << number;
 }
 
 TEST_F(CommandHandlerTest, ALongNumberIsTakenByItsLowWord) {
@@ -119,6 +122,35 @@ TEST_F(CommandHandlerTest, ACancelKeepsNoObjectOpenAndIsForTheNextCall) {
          {0x1F7, "", kTimeout, ""},
          {0x1F7, "", kSuccess, "0100"}});
   EXPECT_EQ(engine.DatabaseCount(), 1);
+}
+
+TEST_F(CommandHandlerTest, ClientsStayInsideTheFoldersOfAliases) {
+  disk.CreateFolder("/secret/");
+  disk.CreateFolder("/db/below/");
+  const std::string outside = "10498: ";
+  const auto open = [](const char* path) { return Short("Path") + Short(path) + "02 01 00000000"; };
+  EXPECT_EQ(Send(0x121, open("/secret/")), outside + Zeros(4));
+  EXPECT_EQ(Send(0x121, open("/missing/")), outside + Zeros(4));
+  for (const char* const inside : {"/db/below/", "", "#m"})
+    EXPECT_EQ(Send(0x121, open(inside)).size(), 8u);
+  EXPECT_EQ(Send(0x106, Str("S") + Str("/new/") + "09"), outside);
+  EXPECT_EQ(Send(0x108, Str("Data") + Str("") + Str("/secret/") + "08"), outside);
+  EXPECT_FALSE(disk.FolderExists("/new/"));
+  const std::string db = Int(OpenDatabaseID());
+  const auto run = [&](const char* text) {
+    return Send(0x242, db + Int(0) + Wide(text) + "0200 0200").substr(0, 7);
+  };
+  EXPECT_EQ(run("SELECT * FROM \"..\".T"), "10498: ");
+  EXPECT_EQ(run("CREATE ALIAS S FROM '/new/' ENFORCE"), "10498: ");
+  EXPECT_EQ(run("CREATE TABLE \"Other\".T (Id INT)").find(':'), std::string::npos);
+
+  transport->Close();
+  handler.Close();
+  handler.SetAllowAnyFolder(true);
+  transport->Open();
+  int32_t version = 0;
+  ASSERT_EQ(transport->SessionOpen(0, {}, client, version), kSuccess);
+  EXPECT_EQ(Send(0x121, open("/secret/")).size(), 8u);
 }
 
 TEST_F(CommandHandlerTest, TheLogShowsRequestsAndResultsButNoPassword) {

@@ -1,4 +1,5 @@
 #include "engine/server/cursor/cursor_testing.h"
+#include "engine/server/session/known_folders.h"
 
 namespace nx {
 namespace {
@@ -62,6 +63,22 @@ TEST_F(EditingBlobs, AFileIsReadAndCopiedByItsNameButNeverChanged) {
   EXPECT_EQ(copy.Note(), u"file");
   disk.DeleteFileOrRaise("/other/note");
   EXPECT_EQ(CodeOf([&] { (void)copy.Note(); }), kFileBlobOpenFailed);
+}
+
+TEST_F(EditingBlobs, ARemoteClientReadsAndNamesNoFileOutsideTheAliases) {
+  for (const char* const file : {"/db/note", "/other/note"})
+    disk.Open(file, {.mode = TnxOpenMode::omReadWrite, .create = true});
+  int64_t inside = 0;
+  ASSERT_EQ(notes->BlobCreateFile(kNote, "note", inside), kSuccess);
+  ASSERT_EQ(notes->BlobCreateFile(kNote, "/other/note", blob), kSuccess);
+  ASSERT_EQ(engine.AliasHandler().Add("Data", "/db/", false), kSuccess);
+  KnownFolders::Guard(*session);
+  uint32_t length = 0;
+  TnxMemoryStream content;
+  EXPECT_EQ(notes->BlobGetLength(kNote, inside, length, false), kSuccess);
+  EXPECT_EQ(notes->BlobGetLength(kNote, blob, length, false), kInsufficientTableRights);
+  EXPECT_EQ(notes->BlobRead(kNote, blob, 0, 9, content, false), kInsufficientTableRights);
+  EXPECT_EQ(notes->BlobCreateFile(kNote, "/other/note", blob), kInsufficientTableRights);
 }
 
 TEST_F(EditingBlobs, ALinkKeepsNoTableFromBeingTaken) {

@@ -5,6 +5,8 @@
 #include "engine/server/cursor/blob_handler.h"
 #include "engine/server/cursor/blob_link_handler.h"
 #include "engine/server/cursor/table_change.h"
+#include "engine/server/session/known_folders.h"
+#include "engine/server/session/server_session.h"
 
 namespace nx {
 namespace {
@@ -17,6 +19,23 @@ ErrorCode RefuseOriginal(std::string_view operation) {
       ErrorCode::kNotSupported,
       fmt::format("{} with aReadOld = True is not supported by TnxPassthroughBlobHandler",
                   operation));
+}
+
+// Refuses a file that the client of the session may not reach.
+ErrorCode CheckFile(TnxServerDatabase& database, const TnxServerBaseTable& table,
+                    std::string_view file_name) {
+  const auto known = KnownFolders::Of(database.ServerSession());
+  return known == nullptr
+             ? ErrorCode::kSuccess
+             : known->Check(table.Files().front()->File().ExpandRelativeFileName(file_name));
+}
+
+// The same for a BLOB that stands for a file, however that name came into the table.
+ErrorCode CheckBlob(TnxServerDatabase& database, const TnxServerBaseTable& table,
+                    const TnxBaseTransaction* transaction, RefNr blob) {
+  if (KnownFolders::Of(database.ServerSession()) == nullptr) return ErrorCode::kSuccess;
+  const auto file = InScope([&] { return table.BlobEngine()->IsFileBlob(transaction, blob); });
+  return file ? CheckFile(database, table, *file) : ErrorCode::kSuccess;
 }
 
 }  // namespace
@@ -64,6 +83,7 @@ RefNr TnxServerTableCursor::sbcBlobCreate() {
 RefNr TnxServerTableCursor::sbcBlobCreateFile(std::string_view file_name) {
   RefNr blob = 0;
   ChangeBlobs([&](auto& blobs, auto& transaction) {
+    nxCheckErrorCode(CheckFile(ServerDatabase(), Table(), file_name));
     blob = InScope([&] { return blobs.Engine().AddFileBlob(transaction, file_name); });
     blobs.BlobCreated(transaction, blob);
   });
@@ -115,9 +135,16 @@ ErrorCode TnxServerTableCursor::sbcBlobGetLength(RefNr blob, uint32_t& length, b
   length = 0;
   if (read_org && (use_ == nullptr || !RequireBlobs().KeepsOriginals()))
     return RefuseOriginal("BlobGetLength");
-  if (use_ != nullptr)
-    return RequireBlobs().BlobGetLength(Reading(*this).Transaction(), MovedBlob(blob),
-                                        read_org || reads_originals_ > 0, length);
+  if (use_ != nullptr) {
+    TnxPassthroughBlobHandler& blobs = RequireBlobs();
+    const Reading reading(*this);
+    const RefNr moved = MovedBlob(blob);
+    const ErrorCode check = CheckBlob(ServerDatabase(), Table(), reading.Transaction(), moved);
+    return check != ErrorCode::kSuccess
+               ? check
+               : blobs.BlobGetLength(reading.Transaction(), moved, read_org || reads_originals_ > 0,
+                                     length);
+  }
   if (const auto link = result_->Blobs().Link(blob))
     return Links().BlobLinkGetLength(link->table_name, link->blob, length);
   length = result_->Blobs().Length(blob);
@@ -128,9 +155,16 @@ ErrorCode TnxServerTableCursor::sbcBlobRead(RefNr blob, uint32_t offset, uint32_
                                             TnxStream& stream, bool read_org) {
   if (read_org && (use_ == nullptr || !RequireBlobs().KeepsOriginals()))
     return RefuseOriginal("BlobRead");
-  if (use_ != nullptr)
-    return RequireBlobs().BlobRead(Reading(*this).Transaction(), MovedBlob(blob),
-                                   read_org || reads_originals_ > 0, offset, length, stream);
+  if (use_ != nullptr) {
+    TnxPassthroughBlobHandler& blobs = RequireBlobs();
+    const Reading reading(*this);
+    const RefNr moved = MovedBlob(blob);
+    const ErrorCode check = CheckBlob(ServerDatabase(), Table(), reading.Transaction(), moved);
+    return check != ErrorCode::kSuccess
+               ? check
+               : blobs.BlobRead(reading.Transaction(), moved, read_org || reads_originals_ > 0,
+                                offset, length, stream);
+  }
   if (const auto link = result_->Blobs().Link(blob))
     return Links().BlobLinkRead(link->table_name, link->blob, offset, length, stream);
   result_->Blobs().Read(blob, offset, length, stream);

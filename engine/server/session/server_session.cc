@@ -11,6 +11,7 @@
 #include "engine/dictionary/rules/ref_integrity_descriptor.h"
 #include "engine/interface/names.h"
 #include "engine/server/folder/open_folders.h"
+#include "engine/server/session/known_folders.h"
 #include "engine/server/session/server_database.h"
 #include "engine/server/session/server_engine.h"
 
@@ -191,6 +192,8 @@ ErrorCode TnxServerSession::DatabaseOpen(std::shared_ptr<TnxAbstractDatabase>& d
     } else if (!EqualIgnoringAsciiCase(alias_type, "Path")) {
       return nxSetMessage(ErrorCode::kNotSupported,
                           fmt::format("AliasType '{}' not supported", BreakMarks(alias_type)));
+    } else if (const auto known = KnownFolders::Of(*this)) {
+      if (const ErrorCode check = known->Check(alias); Refused(check)) return check;
     }
     settings.path = TnxServerFolder::Resolve(settings.path);
     database = Make<TnxServerDatabase>(*this, std::move(settings));

@@ -1,0 +1,58 @@
+#include "engine/server/session/known_folders.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "engine/server/folder/server_folder.h"
+#include "engine/server/session/server_engine.h"
+#include "engine/server/session/server_session.h"
+
+namespace nx {
+namespace {
+
+using enum TnxEngineAction;
+
+bool InMemory(std::string_view path) { return TnxServerFolder::IsMemoryPath(Trim(path)); }
+
+// Ends with "/", also for a file, and for what doesn't exist yet.
+std::string Canonical(std::string_view path) {
+  return FileSystem::Instance().CanonicalFolder(TnxServerFolder::Expand(path));
+}
+
+}  // namespace
+
+KnownFolders::KnownFolders(TnxServerSession& session)
+    : TnxBaseEngineExtender(nullptr, session, ActionSet(eaAliasAdd, eaAliasModify)),
+      session_(session) {}
+
+void KnownFolders::Guard(TnxServerSession& session) {
+  session.AttachExtender(std::shared_ptr<KnownFolders>(new KnownFolders(session)));
+}
+
+std::shared_ptr<KnownFolders> KnownFolders::Of(const TnxServerSession& session) {
+  return session.GetExtenderOfType<KnownFolders>();
+}
+
+ErrorCode KnownFolders::Check(std::string_view path) const {
+  if (InMemory(path)) return ErrorCode::kSuccess;
+  const std::string place = Canonical(path);
+  const auto covers = [&](const TnxAliasDescriptor& alias) {
+    return !InMemory(alias.adPath) && place.starts_with(Canonical(alias.adPath));
+  };
+  if (std::ranges::any_of(session_.Engine().AliasHandler().GetList(), covers))
+    return ErrorCode::kSuccess;
+  return nxSetMessage(
+      ErrorCode::kInsufficientTableRights,
+      fmt::format("{} No alias leads to \"{}\"", kStandardMessageMark, BreakMarks(path)));
+}
+
+ErrorCode KnownFolders::Notify(TnxEngineAction action, bool before,
+                               std::span<const std::any> arguments) {
+  if (!before) return ErrorCode::kSuccess;
+  const auto path = std::any_cast<std::string_view>(arguments[action == eaAliasAdd ? 1 : 2]);
+  // An alias that is modified without a new path keeps its old one.
+  return action == eaAliasModify && path.empty() ? ErrorCode::kSuccess : Check(path);
+}
+
+}  // namespace nx

@@ -1,0 +1,35 @@
+#pragma once
+
+#include <memory>
+#include <string_view>
+
+#include "engine/interface/engine_extender.h"
+
+namespace nx {
+
+class TnxServerSession;
+
+// Keeps a client on another machine inside the databases: it has stores in memory, and the folders
+// of aliases with all that is below them. Anything else is kInsufficientTableRights for it.
+//
+// Attached to the session before the client learns of that. Any thread may call.
+class KnownFolders final : public TnxBaseEngineExtender {
+ public:
+  static void Guard(TnxServerSession& session);
+  // Null for a session that may reach everything.
+  static std::shared_ptr<KnownFolders> Of(const TnxServerSession& session);
+
+  // For a folder, or a file that a BLOB stands for. Symbolic links are followed.
+  [[nodiscard]] ErrorCode Check(std::string_view path) const;
+
+  // Refuses an alias that leads out of the known folders.
+  ErrorCode Notify(TnxEngineAction action, bool before,
+                   std::span<const std::any> arguments) override;
+
+ private:
+  explicit KnownFolders(TnxServerSession& session);
+
+  TnxServerSession& session_;
+};
+
+}  // namespace nx
