@@ -6,6 +6,8 @@
 #include <ctime>
 #include <utility>
 
+#include "engine/base/thread/task_cancel.h"
+
 namespace nx {
 namespace {
 
@@ -23,6 +25,8 @@ struct Context {
   std::optional<Ticks> reduction_due;
   std::optional<int> reduced_from;
   const std::atomic<bool>* cancel = nullptr;
+  const std::atomic<bool>* task_cancel = nullptr;
+  int uninterrupted_depth = 0;
 };
 
 constinit thread_local Context context;
@@ -92,17 +96,26 @@ const std::atomic<bool>* ExchangeThreadCancelFlag(const std::atomic<bool>* flag)
   return std::exchange(context.cancel, flag);
 }
 
+void SetTaskCancelFlag(const std::atomic<bool>* flag) { context.task_cancel = flag; }
+
 bool IsThreadCancelled() {
-  return context.cancel != nullptr && context.cancel->load(std::memory_order_relaxed);
+  const auto is_set = [](const std::atomic<bool>* flag) {
+    return flag != nullptr && flag->load(std::memory_order_relaxed);
+  };
+  return is_set(context.cancel) ||
+         (is_set(context.task_cancel) && context.uninterrupted_depth == 0);
 }
 
 UninterruptedWork::UninterruptedWork()
     : deadline_(std::exchange(context.deadline, std::nullopt)),
-      cancel_(std::exchange(context.cancel, nullptr)) {}
+      cancel_(std::exchange(context.cancel, nullptr)) {
+  ++context.uninterrupted_depth;
+}
 
 UninterruptedWork::~UninterruptedWork() {
   context.deadline = deadline_;
   context.cancel = cancel_;
+  --context.uninterrupted_depth;
 }
 
 ThreadProgress::ThreadProgress(std::function<void()> report, Ticks interval)

@@ -3,7 +3,9 @@
 #include <thread>
 #include <utility>
 
+#include "engine/base/scope_exit.h"
 #include "engine/base/service/error_conversion.h"
+#include "engine/base/thread/task_cancel.h"
 #include "engine/base/thread/thread_context.h"
 
 namespace nx {
@@ -41,8 +43,11 @@ void TnxServerTaskInfo::Run(std::unique_ptr<TaskWork> work, std::promise<void> s
   ErrorCode result = ErrorCode::kSuccess;
   try {
     const std::unique_ptr<TaskWork> running = std::move(work);
-    // Long steps without reports, such as building an index, still ask for the time.
+    // Long steps without reports, such as building an index, still ask for the time, and waits for
+    // the flag. What the work takes back at its end can't be called off.
     const ThreadProgress heed([this] { progress_.CheckCancelled(); });
+    const ScopeExit end([] { SetTaskCancelFlag(nullptr); });
+    SetTaskCancelFlag(&progress_.Cancelled());
     running->Execute(progress_);
   } catch (...) {
     result = nxConvertException();  // not through the engine, which may be gone with the work

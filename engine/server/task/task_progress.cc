@@ -48,7 +48,9 @@ void TaskProgress::MarkFinished(ErrorCode error) {
 
 void TaskProgress::Cancel() {
   const std::lock_guard lock(mutex_);
-  if (!status_.tsFinished && !irrevocable_) Finish(ErrorCode::kUpdateAborted);
+  if (status_.tsFinished || irrevocable_) return;
+  Finish(ErrorCode::kUpdateAborted);
+  cancelled_ = true;
 }
 
 TnxTaskStatus TaskProgress::Status() const {

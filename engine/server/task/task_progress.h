@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <mutex>
 
@@ -24,12 +25,15 @@ class TaskProgress {
   void Cancel();
 
   [[nodiscard]] TnxTaskStatus Status() const;
+  // Set by a Cancel that counts; for SetTaskCancelFlag.
+  [[nodiscard]] const std::atomic<bool>& Cancelled() const { return cancelled_; }
 
  private:
   // With mutex_ held.
   void RefuseIfFinished() const;
   void Finish(ErrorCode error);
 
+  std::atomic<bool> cancelled_ = false;
   mutable std::mutex mutex_;  // guards what follows
   TnxTaskStatus status_;
   bool irrevocable_ = false;
