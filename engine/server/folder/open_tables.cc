@@ -1,7 +1,13 @@
 #include "engine/server/folder/open_tables.h"
 
+#include <chrono>
+#include <thread>
+
 namespace nx {
 namespace {
+
+// For which somebody waits who wants a table.
+constexpr std::chrono::milliseconds kLongestQuery(300);
 
 std::unique_ptr<TableUse> TryJoin(TnxServerRootTable& root, const OpenTables::Wish& wish) {
   TableUse::Mode mode = wish.mode;
@@ -47,6 +53,15 @@ bool OpenTables::Unused(std::string_view name, bool request_close) {
   if (table == nullptr) return true;
   if (request_close) table->Users().RequestClose();
   return !table->InUse();
+}
+
+void OpenTables::AwaitSnapshots(std::string_view name) {
+  const auto table = Find(name);
+  if (table == nullptr) return;
+  const auto end = std::chrono::steady_clock::now() + kLongestQuery;
+  while (table->KeepsOldBlocks() && std::chrono::steady_clock::now() < end &&
+         GetThreadTimeoutRemaining() != 1)
+    std::this_thread::sleep_for(std::chrono::milliseconds(1));
 }
 
 void OpenTables::CheckUnused(std::string_view name) {

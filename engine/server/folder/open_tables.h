@@ -31,6 +31,10 @@ class OpenTables : public NamedObjects<TnxServerRootTable, LessIgnoringAsciiCase
   // Throws kTableDoesNotExist.
   [[nodiscard]] std::shared_ptr<TnxServerRootTable> Get(std::string_view name);
 
+  // Queries of others may still see the table as it was before a commit. Gives them a moment to
+  // end, with no name in hand, since they may be about to open it.
+  void AwaitSnapshots(std::string_view name);
+
   // The rest with the names in hand.
 
   // Whether there is none, or nobody uses it; if so, nobody begins to.

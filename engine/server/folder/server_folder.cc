@@ -285,6 +285,7 @@ void TnxServerFolder::sfTableBuild(bool overwrite, std::string_view name, std::s
                              "TableScope tsPersistent is not supported for in-memory database");
   }
   const bool replacing = overwrite && sfTableExists(name);
+  tables_.AwaitSnapshots(name);
   if (replacing && NotifyExtenders(eaTableDelete, true, name) != ErrorCode::kSuccess)
     throw EnxServerException(ErrorCode::kTableReadOnly);
   {
@@ -302,6 +303,7 @@ void TnxServerFolder::sfTableDelete(std::string_view name, Passwords passwords) 
   CheckWritable();
   {
     const std::string_view table = files_.WithoutExtension(name);
+    tables_.AwaitSnapshots(table);
     const auto hold = tables_.Take({std::string(table)});
     tables_.CheckUnused(table);
     if (const auto open = tables_.Find(table); open != nullptr && open->Scope() != tsPersistent) {
@@ -323,6 +325,7 @@ void TnxServerFolder::sfTableEmpty(std::string_view name, Passwords passwords) {
   CheckWritable();
   {
     const std::string_view table = files_.WithoutExtension(name);
+    tables_.AwaitSnapshots(table);
     const auto hold = tables_.Take({std::string(table)});
     tables_.CheckUnused(table);
     const Facts facts = FactsOf(table, passwords);
@@ -346,6 +349,7 @@ void TnxServerFolder::sfTableRename(std::string_view old_name, std::string_view 
   {
     const std::string from(files_.WithoutExtension(old_name));
     const std::string to(files_.WithoutExtension(new_name));
+    tables_.AwaitSnapshots(from);
     const auto hold = tables_.Take({from, to});
     if (sfTableExists(to)) throw EnxServerException(ErrorCode::kTableExists);
     if (const auto open = tables_.Find(from); open != nullptr && open->Scope() != tsPersistent) {
@@ -367,6 +371,7 @@ void TnxServerFolder::sfTableRename(std::string_view old_name, std::string_view 
 void TnxServerFolder::sfTableReplace(std::string_view name, std::string_view built,
                                      Passwords passwords, FunctionRef<void()> close_cursors) {
   name = files_.WithoutExtension(name);
+  tables_.AwaitSnapshots(name);
   const auto hold = tables_.Take({std::string(name), std::string(built)});
   close_cursors();
   tables_.CheckUnused(name);

@@ -136,6 +136,7 @@ void TnxServerRootTable::srtCloseFiles() {
 TnxBaseFile& TnxServerRootTable::OpenFile(std::string_view extension, bool create,
                                           TnxBaseFile::Settings settings) {
   settings.for_server = options_.for_server;
+  settings.kept_blocks = &kept_blocks_;
   // A table in memory has no journal, and may outlive its folder.
   if (Scope() == tsPersistent) settings.transactions = &folder_;
   const std::string path = JoinPath(folder_.Folder(), fmt::format("{}.{}", file_name_, extension));
@@ -241,7 +242,9 @@ TnxLSN TnxServerRootTable::LastChange(const TnxServerTransaction* running) const
 }
 
 // In this order: only a cursor makes a link.
-bool TnxServerRootTable::InUse() const { return !users_.Empty() || !links_.Empty(); }
+bool TnxServerRootTable::InUse() const {
+  return !users_.Empty() || !links_.Empty() || KeepsOldBlocks();
+}
 
 void TnxServerRootTable::Abandon() {
   abandoned_ = true;

@@ -114,8 +114,11 @@ class TnxServerRootTable final : public TnxServerBaseTable {
   [[nodiscard]] TableLinks& Links() { return links_; }
   [[nodiscard]] NewRecords& Arrivals() { return arrivals_; }
   [[nodiscard]] TableUsers& Users() { return users_; }
-  // It has a cursor or a link.
+  // It has a cursor or a link, or a snapshot would miss what the table still keeps for it.
   [[nodiscard]] bool InUse() const;
+  // A snapshot sees the table, or another one that was changed with it since, as it was before a
+  // commit.
+  [[nodiscard]] bool KeepsOldBlocks() const { return kept_blocks_ > 0; }
   // Nobody can find the table any more: it ends as soon as it isn't in use.
   void Abandon();
 
@@ -158,6 +161,7 @@ class TnxServerRootTable final : public TnxServerBaseTable {
   TnxBaseTransactionMgr& folder_;
   Options options_;
   std::string file_name_;                                 // without folder and extension
+  std::atomic<size_t> kept_blocks_ = 0;                   // for snapshots
   std::vector<std::unique_ptr<TnxBaseFile>> open_files_;  // the main file first
   std::unique_ptr<TnxSimpleStreamEngine> streams_;
   TableLinks links_;

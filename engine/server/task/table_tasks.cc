@@ -27,10 +27,12 @@ void CheckOutermost(const Table& table) {
     throw EnxBaseException(ErrorCode::kInvalidParameter);
 }
 
-// Exclusively, and only when no snapshot reads it.
+// Exclusively, and only when no snapshot wants it as it is.
 TaskTable OpenUnwatched(TnxServerDatabase& database, const Table& table) {
+  database.Folder().Tables().AwaitSnapshots(table.name);
   TaskTable source(database, table.name, table.password, omReadOnly);
-  if (source.Root().Links().HasSnapshots()) throw EnxBaseException(ErrorCode::kTableOpen);
+  if (source.Root().Links().HasSnapshots() || source.Root().KeepsOldBlocks())
+    throw EnxBaseException(ErrorCode::kTableOpen);
   return source;
 }
 
@@ -85,7 +87,7 @@ class Tasks final : public InxTableTasks {
   Task Pack(const Table& table) const override {
     AskForChange(table, eaTablePack);
     Owned<TnxServerDatabase> database = table.database.OpenPrivateDatabase();
-    TaskTable source(*database, table.name, table.password, omReadOnly);
+    TaskTable source = OpenUnwatched(*database, table);
     const TnxDataDictionary& dictionary = source.Root().Dictionary();
     TnxTableMapperDescriptor mapper;
     mapper.MapAllTablesAndFieldsByName(dictionary, dictionary, TnxDataLossAction::dlaFail);

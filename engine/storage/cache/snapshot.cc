@@ -55,7 +55,7 @@ bool FileSnapshots::Wants(const TnxReadOnlyBlock& block) const {
 void FileSnapshots::Replace(TnxReadOnlyBlock& block, TnxBlockNumber number, BlockPlace place,
                             uint64_t commit) {
   kept_.push_back(std::make_unique<TnxBlockSnapShot>());
-  ++kept_count_;
+  if (total_kept_ != nullptr) ++*total_kept_;
   TnxBlockSnapShot& kept = *kept_.back();
   kept.number = number;
   kept.replaced = commit;
@@ -81,8 +81,9 @@ void FileSnapshots::FreeKept(uint64_t first, uint64_t last, const TnxFileSnapSho
     cache_.Retire(cache_.Exchange((*kept)->content, BlockPlace::Nowhere()), block_size_);
     cache_.Retire(std::move(*kept));
   }
+  const size_t kept_before = kept_.size();
   kept_.erase(std::remove(begin, end, nullptr), end);
-  kept_count_ = kept_.size();
+  if (total_kept_ != nullptr) *total_kept_ -= kept_before - kept_.size();
 }
 
 }  // namespace nx

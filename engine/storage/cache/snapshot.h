@@ -53,8 +53,9 @@ class FileSnapshots {
   // Puts the new version into the block and keeps the old one.
   void Replace(TnxReadOnlyBlock& block, TnxBlockNumber number, BlockPlace place, uint64_t commit);
 
-  // For the server engine, which keeps the table open as long.
-  [[nodiscard]] size_t KeptBlocks() const { return kept_count_; }
+  [[nodiscard]] size_t KeptBlocks() const { return kept_.size(); }
+  // Counts them there too from now on, for the server engine, which keeps the table open as long.
+  void CountKeptBlocksIn(std::atomic<size_t>& total) { total_kept_ = &total; }
 
  private:
   // Of the blocks that the commits behind `first` and up to `last` have replaced, frees those that
@@ -67,7 +68,7 @@ class FileSnapshots {
   const std::atomic<uint32_t>& used_blocks_;
   std::vector<Link> links_;                             // the latest commit last
   std::deque<std::unique_ptr<TnxBlockSnapShot>> kept_;  // in the order in which they were replaced
-  std::atomic<size_t> kept_count_ = 0;
+  std::atomic<size_t>* total_kept_ = nullptr;
 };
 
 }  // namespace nx

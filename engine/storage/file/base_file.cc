@@ -116,6 +116,8 @@ void TnxBaseFile::MakeBlocks(const TableHeader& header) {
                               .file_name = FileName()},
                   header.used_blocks,
                   header.used_blocks - std::min(header.used_blocks, PhysicalBlockCount()));
+  if (settings_.kept_blocks != nullptr)
+    blocks_->Snapshots().CountKeptBlocksIn(*settings_.kept_blocks);
 }
 
 void TnxBaseFile::SetGrowth(uint32_t initial_size, uint32_t grow_size) {

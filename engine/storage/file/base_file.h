@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <memory>
 #include <optional>
@@ -41,6 +42,8 @@ class TnxBaseFile final {
     bool for_server = false;  // uses the server's encryption engines
     // Of the folder; has the journals for fail-safe transactions. Without it there are none.
     TnxBaseTransactionMgr* transactions = nullptr;
+    // How many blocks of the table's files are kept for snapshots; outlives the file.
+    std::atomic<size_t>* kept_blocks = nullptr;
     // How the file grows, in blocks.
     uint32_t initial_size = 1;
     uint32_t grow_size = 1;
