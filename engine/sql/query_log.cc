@@ -1,5 +1,7 @@
 #include "engine/sql/query_log.h"
 
+#include <vector>
+
 #include "engine/base/thread/thread_context.h"
 #include "engine/base/value/date_time.h"
 #include "engine/dictionary/descriptor/data_dictionary.h"
@@ -10,6 +12,7 @@ namespace nx {
 namespace {
 
 constexpr uint32_t kTimeout = 10'000;
+constexpr uint32_t kLastWait = 2'000;
 constexpr int32_t kNameLength = 100;
 
 void DescribeLog(TnxDataDictionary& dictionary) {
@@ -32,7 +35,34 @@ void DescribeLog(TnxDataDictionary& dictionary) {
 
 Variant NameValue(std::string_view name) { return Variant(ToUtf16(name).substr(0, kNameLength)); }
 
+constexpr size_t kMostWaiting = 100'000;
+
+// Somebody has the table, or the row, and will give it back.
+bool IsLocked(ErrorCode code) {
+  using enum ErrorCode;
+  return code == kLockTimeout || code == kFileLocked || code == kRecordLocked ||
+         code == kRecordLockFailed || code == kExclusiveUseRefused;
+}
+
 }  // namespace
+
+// What is known of a statement.
+struct QueryLog::Entry {
+  TnxBaseServerEngine& engine;
+  Variant alias;
+  Variant user;
+  std::u16string text;
+  uint32_t time_left;
+  Variant start = Variant(Now());
+  struct Finish {
+    ErrorCode code;
+    std::u16string message;
+    Variant time = Variant(Now());
+  };
+  std::optional<Finish> finish{};
+  std::vector<std::byte> bookmark{};  // once the row is in the table
+  bool waits = false;                 // in the queue
+};
 
 void QueryLog::SetPlace(std::string_view path, std::string_view table) {
   const std::lock_guard lock(mutex_);
@@ -42,51 +72,94 @@ void QueryLog::SetPlace(std::string_view path, std::string_view table) {
 }
 
 QueryLog::Row QueryLog::LogStatementStart(TnxServerDatabase& database,
-                                          std::string_view text) noexcept {
+                                          std::string_view text) noexcept try {
   const uint32_t time_left = GetThreadTimeoutRemaining().value_or(0);
-  const UninterruptedWork uninterrupted;
-  const std::lock_guard lock(mutex_);
-  try {
-    if (!table_) Open(database.Session().ServerEngine());
-    table_->Insert();
-    table_->SetValueByName("AliasName", NameValue(database.Alias()));
-    table_->SetValueByName("UserName", NameValue(database.Session().UserName()));
-    table_->SetValueByName("Finished", Variant(false));
-    table_->SetValueByName("StartTime", Variant(Now()));
-    table_->SetValueByName("Timeout", Variant(time_left));
-    table_->SetBlobFromString("Query", ToUtf16(HidePasswords(text)));
-    table_->Post();
-    int32_t index = -1;
-    nxCheckErrorCode(cursor_->GetIndexID(index));
-    Row row(cursor_->TableDescriptor().BookmarkSize(index));
-    nxCheckErrorCode(cursor_->GetBookmark(row));
-    return row;
-  } catch (const std::exception&) {
-    // The session may have been thrown out.
-    CloseSession();
-    return {};
-  }
+  const auto row = std::make_shared<Entry>(Entry{
+      .engine = database.Session().ServerEngine(),
+      .alias = NameValue(database.Alias()),
+      .user = NameValue(database.Session().UserName()),
+      .text = ToUtf16(HidePasswords(text)),
+      .time_left = time_left,
+  });
+  Queue(row);
+  return row;
+} catch (const std::exception&) {
+  return nullptr;
 }
 
 void QueryLog::LogStatementEnd(const Row& row, ErrorCode code, std::string_view message) noexcept {
+  IgnoreFailure([&] {
+    {
+      const std::lock_guard lock(mutex_);
+      row->finish = {.code = code, .message = ToUtf16(message)};
+    }
+    Queue(row);
+  });
+}
+
+void QueryLog::Queue(const Row& row) {
   const UninterruptedWork uninterrupted;
   const std::lock_guard lock(mutex_);
-  if (row.empty() || !table_) return;
-  try {
-    nxCheckErrorCode(cursor_->SetToBookmark(row));
-    table_->Edit();
-    table_->SetValueByName("Finished", Variant(true));
-    table_->SetValueByName("EndTime", Variant(Now()));
-    table_->SetValueByName("ErrorCode", Variant(static_cast<int32_t>(code)));
-    if (!message.empty()) table_->SetBlobFromString("ErrorString", ToUtf16(message));
-    table_->Post();
-  } catch (const std::exception&) {
-    IgnoreFailure([&] { table_->Cancel(); });
+  if (!row->waits && queue_.size() < kMostWaiting) {
+    queue_.push_back(row);
+    row->waits = true;
+  }
+  WriteQueue();
+}
+
+void QueryLog::WriteQueue() noexcept {
+  for (; !queue_.empty(); queue_.pop_front()) {
+    Entry& entry = *queue_.front();
+    try {
+      Write(entry);
+    } catch (const EnxBaseException& error) {
+      if (table_) IgnoreFailure([&] { table_->Cancel(); });
+      if (IsLocked(error.Code())) return;
+      CloseSession();  // it may have been thrown out
+    } catch (const std::exception&) {
+      CloseSession();
+    }
+    entry.waits = false;
   }
 }
 
+void QueryLog::Write(Entry& entry) {
+  if (!table_) Open(entry.engine);
+  const bool is_new = entry.bookmark.empty();
+  if (is_new) {
+    table_->Insert();
+    table_->SetValueByName("AliasName", entry.alias);
+    table_->SetValueByName("UserName", entry.user);
+    table_->SetValueByName("Finished", Variant(false));
+    table_->SetValueByName("StartTime", entry.start);
+    table_->SetValueByName("Timeout", Variant(entry.time_left));
+    table_->SetBlobFromString("Query", entry.text);
+  } else {
+    nxCheckErrorCode(cursor_->SetToBookmark(entry.bookmark));
+    table_->Edit();
+  }
+  if (entry.finish) {
+    table_->SetValueByName("Finished", Variant(true));
+    table_->SetValueByName("EndTime", entry.finish->time);
+    table_->SetValueByName("ErrorCode", Variant(static_cast<int32_t>(entry.finish->code)));
+    if (!entry.finish->message.empty())
+      table_->SetBlobFromString("ErrorString", entry.finish->message);
+  }
+  table_->Post();
+  if (!is_new) return;
+  int32_t index = -1;
+  nxCheckErrorCode(cursor_->GetIndexID(index));
+  entry.bookmark.resize(cursor_->TableDescriptor().BookmarkSize(index));
+  nxCheckErrorCode(cursor_->GetBookmark(entry.bookmark));
+}
+
+// Here alone it waits for a lock, since nothing comes that could bring the rows along.
 void QueryLog::Close() noexcept {
+  const UninterruptedWork uninterrupted;
+  SetThreadTimeout(kLastWait, /*force=*/true);
   const std::lock_guard lock(mutex_);
+  WriteQueue();
+  queue_.clear();
   CloseSession();
 }
 

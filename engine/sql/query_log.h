@@ -1,12 +1,12 @@
 #pragma once
 
 #include <cstddef>
+#include <deque>
 #include <memory>
 #include <mutex>
 #include <optional>
 #include <string>
 #include <string_view>
-#include <vector>
 
 #include "engine/interface/abstract_session.h"
 #include "engine/server/cursor/cursor_wrapper.h"
@@ -18,10 +18,13 @@ class TnxServerDatabase;
 // A table with one row for each statement, written when it starts and completed when it ends.
 //
 // Any thread may call; they take turns in one session of the log's own. Nothing here fails or waits
-// for a lock of the table: a row that can't be written is left out, or unfinished.
+// for a lock of the table. While somebody holds one, as a transaction does that has read the log,
+// up to 100,000 rows wait in memory, and go into the table with the next statement. A row that
+// can't be written for another reason is left out, or unfinished.
 class QueryLog {
  public:
-  using Row = std::vector<std::byte>;  // its bookmark; empty for one that was left out
+  struct Entry;
+  using Row = std::shared_ptr<Entry>;
 
   // Where the table is, which is made when it is missing. Closes the one that was open.
   void SetPlace(std::string_view path, std::string_view table);
@@ -31,6 +34,9 @@ class QueryLog {
   void Close() noexcept;
 
  private:
+  void Queue(const Row& row);
+  void WriteQueue() noexcept;
+  void Write(Entry& entry);
   void Open(TnxBaseServerEngine& engine);
   void CloseSession() noexcept;
 
@@ -40,6 +46,7 @@ class QueryLog {
   std::shared_ptr<TnxAbstractSession> session_;
   std::shared_ptr<TnxAbstractCursor> cursor_;
   std::optional<TnxsdCursorWrapper> table_;
+  std::deque<Row> queue_;  // what the table doesn't have yet, or not as it is now
 };
 
 }  // namespace nx

@@ -160,8 +160,10 @@ ErrorCode TnxSqlStatement::DoExec(std::shared_ptr<TnxAbstractCursor>& cursor, Tn
   }
   if (block_) block_->log.Clear();
   if (code == ErrorCode::kSuccess) NotifyAfter(eaStatementExec, &cursor, open_mode, stream);
-  if (!log_row.empty()) {
+  if (log_row) {
     const ConvertedException kept = GetLastConvertedException();
+    // What a table refuses comes as a code, with the text left for the thread.
+    if (message.empty() && code != ErrorCode::kSuccess && code == kept.code) message = kept.message;
     engine_.StatementTable().LogStatementEnd(log_row, code, message);
     (void)nxSetMessage(kept.code, kept.message);
   }
