@@ -19,9 +19,9 @@ constinit thread_local const char this_thread = 0;  // its address stands for th
 
 }  // namespace
 
-bool TnxSimpleLock::HeldByThisThread() const {
-  return holder_.load(std::memory_order_relaxed) == &this_thread;
-}
+bool TnxSimpleLock::HeldByThisThread() const { return Holder() == &this_thread; }
+
+const void* TnxSimpleLock::ThisThread() { return &this_thread; }
 
 // A thread shows that it is inside before it looks for a failure, and that it has left before it
 // looks again; Failed shows the failure before it looks for a thread. Neither looks before it has

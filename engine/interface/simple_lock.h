@@ -30,6 +30,10 @@ class TnxSimpleLock {
   // For the holder, unless it has entered twice: runs inside the session if Unlock does that.
   void UndoIfCancelled(std::function<void()> undo);
   [[nodiscard]] bool HeldByThisThread() const;
+  // What stands for the thread that is inside, and for the calling one. Null while nobody is. Any
+  // thread may ask.
+  [[nodiscard]] const void* Holder() const { return holder_.load(std::memory_order_relaxed); }
+  [[nodiscard]] static const void* ThisThread();
 
   // Any thread: calls the running work off, or the next one. After a permanent failure the thread
   // that leaves cleans up, or this one when nobody is inside; `wait` gives that up to a minute.

@@ -70,7 +70,11 @@ class TnxServerTableCursor final : public TnxServerBaseCursor, public InxTableCu
    public:
     explicit Reading(TnxServerTableCursor& cursor, ContentUse what = ContentUse::kManyRows) {
       if (cursor.use_ == nullptr) return;
-      TnxServerTransaction* const running = cursor.ServerDatabase().Transaction();
+      // Nobody else commits to an unnamed table.
+      const TnxServerTransContext& context = cursor.ServerDatabase().Context();
+      TnxServerTransaction* const running =
+          cursor.use_->Root().Scope() == TnxTableScope::tsTempUnnamed ? context.Transaction()
+                                                                      : context.ForReading();
       lock_.emplace(*cursor.use_, running, what);
       // The index would see to it too, but within a scope.
       if (running != nullptr && cursor.order_.Index() != nullptr)

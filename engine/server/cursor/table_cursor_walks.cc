@@ -49,7 +49,7 @@ std::optional<bool> TnxServerTableCursor::WalkOneRow(TnxBaseIndexPath& path,
                                                      bool first_only, RecordBatchTaker take) {
   const bool promising =
       first_only ? order_.HasRange() : order_.start.riValid && order_.end.riValid;
-  if (!promising || ServerDatabase().Transaction() != nullptr || HasFilters() ||
+  if (!promising || ServerDatabase().Context().ForReading() != nullptr || HasFilters() ||
       !(selection.keys_only || Table().BlobFields().empty()))
     return std::nullopt;
   std::optional<ContentLock> lock(std::in_place, *use_, nullptr, ContentUse::kOneRow);

@@ -9,6 +9,7 @@
 #include "engine/base/thread/engine_thread.h"
 #include "engine/interface/base_server_engine.h"
 #include "engine/server/session/alias_handler.h"
+#include "engine/server/table/turns.h"
 
 namespace nx {
 
@@ -79,6 +80,7 @@ class TnxServerEngine final : public TnxBaseServerEngine {
   // The first one while it is active, the second while it is started.
   [[nodiscard]] TnxBufferManager& BufferManager() const { return *buffer_manager_; }
   [[nodiscard]] OpenFolders& Folders() const { return *folders_; }
+  [[nodiscard]] Turns& WriterTurns() { return turns_; }
   [[nodiscard]] int32_t FolderCount() const { return Count(ObjectKind::kFolder); }
   [[nodiscard]] int32_t TableCount() const { return Count(ObjectKind::kTable); }
 
@@ -111,6 +113,7 @@ class TnxServerEngine final : public TnxBaseServerEngine {
   }
 
   const Guid guid_ = nxNewGuid();
+  Turns turns_;
   std::string server_name_;
   TnxServerEngineOptions options_ = 0;
   int32_t max_ram_ = -1;

@@ -14,6 +14,7 @@ TnxServerTransContext::TnxServerTransContext(TnxServerSession& session, uint32_t
                                              TnxAbstractDatabase* own_of)
     : TnxAbstractTransContext(session, timeout, own_of),
       manager_(session.Engine().BufferManager()),
+      turns_(session.Engine().WriterTurns()),
       force_fail_safe_((session.Engine().Options() & seoForceFailSafe) != 0) {}
 
 ErrorCode TnxServerTransContext::TransactionStart(bool fail_safe, bool snapshot) {
@@ -69,7 +70,8 @@ void TnxServerTransContext::BeginLevel(const Start& start, FunctionRef<void()> t
   } else {
     const TnxBaseTransaction::Kind kind = {.snapshot = start.snapshot,
                                            .fail_safe = start.fail_safe || force_fail_safe_};
-    transaction_ = std::make_unique<TnxServerTransaction>(manager_, kind, asoSession());
+    transaction_ = std::make_unique<TnxServerTransaction>(
+        manager_, kind, LockHolder{asoSession(), &Lock()}, &turns_);
   }
   try {
     take_tables();
@@ -128,6 +130,19 @@ void TnxServerTransContext::stcTransactionMarkCorrupted() {
 
 void TnxServerTransContext::atcForceRollback() noexcept {
   while (transaction_ != nullptr) RollBackLevel();
+}
+
+ReadView::ReadView(TnxServerTransContext& context) : context_(context) {
+  if (context.view_ == nullptr) context.view_ = this;
+}
+
+TnxServerTransaction& ReadView::Snapshot() {
+  if (snapshot_ == nullptr) {
+    snapshot_ = std::make_unique<TnxServerTransaction>(
+        context_.manager_, TnxBaseTransaction::Kind{.snapshot = true},
+        LockHolder{context_.asoSession(), &context_.Lock()});
+  }
+  return *snapshot_;
 }
 
 TransactionLevel::TransactionLevel(TnxServerTransContext& context,

@@ -8,6 +8,7 @@
 
 namespace nx {
 
+class ReadView;
 class TnxServerSession;
 
 // The transaction of one or more databases. With the engine's option ForceFailSafe each one is
@@ -29,6 +30,8 @@ class TnxServerTransContext final : public TnxAbstractTransContext {
 
   // Null while none runs.
   [[nodiscard]] TnxServerTransaction* Transaction() const { return transaction_.get(); }
+  // For reading a stored table: the transaction, or the snapshot of a ReadView, or null.
+  [[nodiscard]] TnxServerTransaction* ForReading() const;
 
   struct Start {
     bool fail_safe = false;
@@ -44,6 +47,7 @@ class TnxServerTransContext final : public TnxAbstractTransContext {
   void stcTransactionMarkCorrupted();
 
  private:
+  friend class ReadView;
   friend class TransactionLevel;
 
   void atcForceRollback() noexcept override;
@@ -54,9 +58,37 @@ class TnxServerTransContext final : public TnxAbstractTransContext {
   [[nodiscard]] TnxServerTransaction& Idle() const;
 
   TnxBufferManager& manager_;
+  Turns& turns_;
   const bool force_fail_safe_;
   std::unique_ptr<TnxServerTransaction> transaction_;
+  ReadView* view_ = nullptr;
 };
+
+// While it lives, all that the context's databases read of stored tables outside transactions is of
+// one moment, so every commit is seen whole or not at all. Inside another view it changes nothing.
+// Used by the thread in the session, which changes no stored table meanwhile.
+class ReadView {
+ public:
+  explicit ReadView(TnxServerTransContext& context);
+  ~ReadView() {
+    if (context_.view_ == this) context_.view_ = nullptr;
+  }
+  ReadView(const ReadView&) = delete;
+  ReadView& operator=(const ReadView&) = delete;
+
+ private:
+  friend class TnxServerTransContext;
+
+  TnxServerTransaction& Snapshot();
+
+  TnxServerTransContext& context_;
+  std::unique_ptr<TnxServerTransaction> snapshot_;  // made for the first read
+};
+
+inline TnxServerTransaction* TnxServerTransContext::ForReading() const {
+  if (transaction_ != nullptr || view_ == nullptr) return transaction_.get();
+  return &view_->Snapshot();
+}
 
 // A level for the work of one operation, in the running transaction or in one of its own. Rolled
 // back unless it was committed. Nobody else can end it meanwhile.

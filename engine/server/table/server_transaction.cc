@@ -4,6 +4,7 @@
 #include <limits>
 
 #include "engine/server/table/server_root_table.h"
+#include "engine/server/table/turns.h"
 #include "engine/storage/cache/block_scope.h"
 #include "engine/storage/file/buffer_manager.h"
 #include "engine/storage/file/flush_list.h"
@@ -38,8 +39,8 @@ bool SeesAnOlderDescription(const TnxServerTransaction& snapshot, TnxServerRootT
 }  // namespace
 
 TnxServerTransaction::TnxServerTransaction(TnxBufferManager& manager, Kind kind,
-                                           const TnxAbstractSession* session)
-    : TnxBaseTransaction(manager, kind), session_(session) {
+                                           const LockHolder& owner, Turns* turns)
+    : TnxBaseTransaction(manager, kind), owner_(owner), turns_(turns) {
   StartNested();
 }
 
@@ -71,9 +72,10 @@ void TnxServerTransaction::Commit() {
   --depth_;
 }
 
-// Others read on while the disk works.
+// Others read on while the disk works, and the next of those who take turns may begin.
 void TnxServerTransaction::CommitOutermost() {
   CatchUp();
+  EndTurn();
   std::vector<ContentGate*> gates;
   for (TableLink& link : links_) {
     link.changed = link.mode == Mode::kExclusive && link.table->ChangedBy(*this);
@@ -137,6 +139,20 @@ void TnxServerTransaction::ReleaseLinksFrom(int32_t depth) {
     ++losses_;
     table->Unlink(*this);
   }
+  if (links_.empty()) EndTurn();
+}
+
+void TnxServerTransaction::AwaitTurn(const TnxServerRootTable& table) {
+  const auto is_shared = [](const TnxServerRootTable& one) {
+    return one.Scope() != TnxTableScope::tsTempUnnamed;
+  };
+  if (turns_ == nullptr || State().snapshot || !is_shared(table)) return;
+  if (std::ranges::none_of(links_, [&](const TableLink& link) { return is_shared(*link.table); }))
+    turns_->Await(*this);
+}
+
+void TnxServerTransaction::EndTurn() {
+  if (turns_ != nullptr) turns_->End(*this);
 }
 
 void TnxServerTransaction::Link(TnxServerRootTable& table, bool exclusive) {
@@ -146,6 +162,7 @@ void TnxServerTransaction::Link(TnxServerRootTable& table, bool exclusive) {
     mode = Mode::kSnapshot;
   }
   TnxLockFailureReason reason;
+  const uint64_t circles_before = LockWait::CirclesMet();
   const auto acquire = [&] {
     return table.Links().Acquire(*this, mode, reason, [&] { return table.FullName(); });
   };
@@ -155,6 +172,7 @@ void TnxServerTransaction::Link(TnxServerRootTable& table, bool exclusive) {
   if (held == links_.end()) {
     if (mode == Mode::kSnapshot && SeesAnOlderDescription(*this, table))
       throw EnxServerException(ErrorCode::kExclusiveUseRefused);
+    AwaitTurn(table);
     // What is granted must be kept, so nothing may fail afterwards.
     if (links_.size() == links_.capacity()) links_.reserve(2 * links_.size() + 4);
     result = acquire();
@@ -165,7 +183,10 @@ void TnxServerTransaction::Link(TnxServerRootTable& table, bool exclusive) {
     if (result == ErrorCode::kSuccess) held->mode = mode;
     if (result == ErrorCode::kDeadlock) RollBackAsDeadlocked(held->depth);
   }
-  if (result != ErrorCode::kSuccess) throw EnxServerException(reason.Error(result));
+  if (result == ErrorCode::kSuccess) return;
+  if (turns_ != nullptr && LockWait::CirclesMet() != circles_before)
+    turns_->NoteLoss(OwningSession());
+  throw EnxServerException(reason.Error(result));
 }
 
 void TnxServerTransaction::DropLink(TnxServerRootTable& table) {

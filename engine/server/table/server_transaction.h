@@ -10,8 +10,8 @@
 
 namespace nx {
 
-class TnxAbstractSession;
 class TnxServerRootTable;
+class Turns;
 
 // A transaction of the server engine: beside its blocks it has a link to each table that it reads
 // or changes, and steps that undo what it changed in memory.
@@ -20,9 +20,9 @@ class TnxServerRootTable;
 // enclosing one with its commit. A link that becomes exclusive stays in its level.
 class TnxServerTransaction final : public TnxBaseTransaction {
  public:
-  // The session, if there is one, outlives it.
-  TnxServerTransaction(TnxBufferManager& manager, Kind kind,
-                       const TnxAbstractSession* session = nullptr);
+  // The owner's session and lock, if there are any, outlive it, and so do the turns.
+  TnxServerTransaction(TnxBufferManager& manager, Kind kind, const LockHolder& owner = {},
+                       Turns* turns = nullptr);
   // Rolls back what is still open.
   ~TnxServerTransaction() override;
 
@@ -34,7 +34,8 @@ class TnxServerTransaction final : public TnxBaseTransaction {
   // The outermost level has ended.
   [[nodiscard]] bool Finished() const { return depth_ == 0; }
 
-  [[nodiscard]] const TnxAbstractSession* OwningSession() const { return session_; }
+  [[nodiscard]] const LockHolder& Owner() const { return owner_; }
+  [[nodiscard]] const TnxAbstractSession* OwningSession() const { return owner_.session; }
 
   // The right to read or to change the table; outside every gate. Throws kLockTimeout or
   // kLockConflictInSession with the reason, and kTableReadOnly to a snapshot that would write. With
@@ -81,7 +82,12 @@ class TnxServerTransaction final : public TnxBaseTransaction {
   void ReleaseLinksFrom(int32_t depth);
   void RollBackAsDeadlocked(int32_t depth);
 
-  const TnxAbstractSession* const session_;
+  // Before the first link to a stored table.
+  void AwaitTurn(const TnxServerRootTable& table);
+  void EndTurn();
+
+  const LockHolder owner_;
+  Turns* const turns_;
   int32_t depth_ = 0;  // how many levels there are
   uint32_t losses_ = 0;
   std::vector<TableLink> links_;  // both in the order of their depths

@@ -17,12 +17,18 @@ std::string Flag(std::string_view name, bool value) {
 
 }  // namespace
 
-struct TableLinks::Request {
-  TnxServerTransaction& transaction;
-  const bool exclusive;
-  const bool upgrade;  // it has a shared link
+struct TableLinks::Waiting final : LockWait {
+  Waiting(const TableLinks& of, const Request& wanted) : links(of), request(wanted) {}
+
+  std::unique_lock<std::mutex> LockLine() const override { return std::unique_lock(links.mutex_); }
+  void ForEachInTheWay(FunctionRef<void(const LockHolder&)> call) const override {
+    for (const TnxServerTransaction* const other : links.granted_)
+      if (other != &request.transaction) call(other->Owner());
+  }
+
+  const TableLinks& links;
+  const Request& request;
   bool granted = false;
-  LockWait* wait = nullptr;
 };
 
 ErrorCode TableLinks::Acquire(TnxServerTransaction& transaction, Mode mode,
@@ -32,9 +38,12 @@ ErrorCode TableLinks::Acquire(TnxServerTransaction& transaction, Mode mode,
     snapshots_.push_back(&transaction);
     return ErrorCode::kSuccess;
   }
-  Request request{transaction, mode == Mode::kExclusive,
-                  std::ranges::find(granted_, &transaction) != granted_.end()};
-  if (request.upgrade && upgrade_ != nullptr) return ErrorCode::kDeadlock;
+  const Request request{transaction, mode == Mode::kExclusive,
+                        std::ranges::find(granted_, &transaction) != granted_.end()};
+  if (request.upgrade && upgrade_ != nullptr) {
+    LockWait::CountCircle();
+    return ErrorCode::kDeadlock;
+  }
   const Conflict conflict = Judge(request);
   if (conflict.with == nullptr) {
     Grant(request);
@@ -43,19 +52,17 @@ ErrorCode TableLinks::Acquire(TnxServerTransaction& transaction, Mode mode,
   Describe(request, conflict, table_name(), reason);
   if (conflict.hopeless || !LockWait::Allowed()) return ErrorCode::kLockTimeout;
 
-  LockWait wait;
-  request.wait = &wait;
+  Waiting waiting(*this, request);
   if (request.upgrade) {
-    upgrade_ = &request;
+    upgrade_ = &waiting;
   } else {
-    line_.push_back(&request);
+    line_.push_back(&waiting);
   }
-  if (!wait.Wait(lock)) {
-    if (upgrade_ == &request) upgrade_ = nullptr;
-    std::erase(line_, &request);
-    Serve();
+  if (!waiting.Wait(lock)) {
+    if (upgrade_ == &waiting) upgrade_ = nullptr;
+    std::erase(line_, &waiting);
   }
-  return request.granted ? ErrorCode::kSuccess : ErrorCode::kLockTimeout;
+  return waiting.granted ? ErrorCode::kSuccess : ErrorCode::kLockTimeout;
 }
 
 auto TableLinks::Judge(const Request& request) const -> Conflict {
@@ -70,26 +77,25 @@ auto TableLinks::Judge(const Request& request) const -> Conflict {
   return conflict;
 }
 
-void TableLinks::Grant(Request& request) {
+void TableLinks::Grant(const Request& request) {
   if (!request.upgrade) granted_.push_back(&request.transaction);
   exclusive_ = request.exclusive;
-  request.granted = true;
 }
 
-bool TableLinks::Answer(Request& request) {
-  const Conflict conflict = Judge(request);
+bool TableLinks::Answer(Waiting& waiting) {
+  const Conflict conflict = Judge(waiting.request);
   if (conflict.with != nullptr && !conflict.hopeless) return false;
-  if (conflict.with == nullptr) Grant(request);
-  request.wait->Answer();
+  if (conflict.with == nullptr) {
+    Grant(waiting.request);
+    waiting.granted = true;
+  }
+  waiting.Answer();
   return true;
 }
 
 void TableLinks::Serve() {
-  if (upgrade_ != nullptr && !Answer(*upgrade_)) return;
-  upgrade_ = nullptr;
-  auto next = line_.begin();
-  while (next != line_.end() && Answer(**next)) ++next;
-  line_.erase(line_.begin(), next);
+  if (upgrade_ != nullptr && Answer(*upgrade_)) upgrade_ = nullptr;
+  std::erase_if(line_, [this](Waiting* waiting) { return Answer(*waiting); });
 }
 
 void TableLinks::Release(const TnxServerTransaction& transaction) {

@@ -15,15 +15,16 @@ class TnxServerTransaction;
 
 // Which transactions may read a table, and which one may change it.
 //
-// Owned by the root table; any thread may call. Readers pass writers that only wait. Snapshots are
-// listed too, to keep the table open, but conflict with nobody.
+// Owned by the root table; any thread may call. Readers pass writers that only wait, also those who
+// stand before them in the line. Snapshots are listed too, to keep the table open, but conflict
+// with nobody.
 class TableLinks {
  public:
   enum class Mode { kSnapshot, kShared, kExclusive };
 
   // Gives the transaction a link, or makes its shared one exclusive, waiting until the thread's
-  // deadline. kLockTimeout with the first conflict in `reason`; kDeadlock when another reader
-  // already waits to become the writer.
+  // deadline. kLockTimeout with the first conflict in `reason`, at once where transactions would
+  // wait in a circle; kDeadlock when another reader already waits to become the writer.
   ErrorCode Acquire(TnxServerTransaction& transaction, Mode mode, TnxLockFailureReason& reason,
                     FunctionRef<std::string()> table_name);
   void Release(const TnxServerTransaction& transaction);
@@ -35,7 +36,12 @@ class TableLinks {
   [[nodiscard]] bool HasSnapshots() const;
 
  private:
-  struct Request;
+  struct Request {
+    TnxServerTransaction& transaction;
+    const bool exclusive;
+    const bool upgrade;  // it has a shared link
+  };
+  struct Waiting;
   struct Conflict {
     const TnxServerTransaction* with = nullptr;  // null: there is none
     bool hopeless = false;                       // it would wait for its own session
@@ -43,19 +49,19 @@ class TableLinks {
 
   // All with mutex_ held.
   [[nodiscard]] Conflict Judge(const Request& request) const;
-  void Grant(Request& request);
+  void Grant(const Request& request);
   void Describe(const Request& request, const Conflict& conflict, std::string_view table,
                 TnxLockFailureReason& reason) const;
   // False when the request must go on waiting.
-  bool Answer(Request& request);
+  bool Answer(Waiting& waiting);
   void Serve();
 
   mutable std::mutex mutex_;  // guards what follows
   std::vector<TnxServerTransaction*> granted_;
   bool exclusive_ = false;  // the only granted one is
   std::vector<const TnxServerTransaction*> snapshots_;
-  Request* upgrade_ = nullptr;  // comes before the line
-  std::vector<Request*> line_;
+  Waiting* upgrade_ = nullptr;  // comes before the line
+  std::vector<Waiting*> line_;
 };
 
 }  // namespace nx

@@ -28,22 +28,12 @@ constexpr Words kResultWords[] = {{"lrGrantedNew", "unknown"},
                                   {"lrConflictCursorRecordLockMultiple", "record lock"},
                                   {"lrConflictTransaction", "transaction"}};
 
-TnxLockResult ReadConflict(size_t count) {
+constexpr TnxLockResult ReadConflict(size_t count) {
   return count == 1 ? lrConflictCursorReadLockSingle : lrConflictCursorReadLockMultiple;
 }
 
-TnxLockResult RecordConflict(size_t count) {
+constexpr TnxLockResult RecordConflict(size_t count) {
   return count == 1 ? lrConflictCursorRecordLockSingle : lrConflictCursorRecordLockMultiple;
-}
-
-// How many of the locks aren't the holder's, and the session of the first of them.
-template <typename Locks>
-std::pair<size_t, const TnxAbstractSession*> OfOthers(const Locks& locks,
-                                                      const LockHolder* holder) {
-  const auto foreign = [&](const auto& lock) { return lock.holder != holder; };
-  const auto first = std::ranges::find_if(locks, foreign);
-  if (first == locks.end()) return {0, nullptr};
-  return {static_cast<size_t>(std::count_if(first, locks.end(), foreign)), first->holder->session};
 }
 
 TnxLockPresent Presence(const LockHolder* present, const LockHolder& asking) {
@@ -53,15 +43,34 @@ TnxLockPresent Presence(const LockHolder* present, const LockHolder& asking) {
 
 }  // namespace
 
-struct TnxTableLockContainer::Waiting {
-  const Wish& wish;
-  Verdict verdict;
-  LockWait wait{};
+struct TnxTableLockContainer::Waiting final : LockWait {
+  Waiting(const TnxTableLockContainer& of, const Wish& wanted, const Verdict& first)
+      : locks(of), wish(wanted), verdict(first) {}
 
   // Nobody waits for the own session.
   static bool Final(const Wish& wish, const Verdict& verdict) {
     return IsGranted(verdict.result) || verdict.other == wish.holder->session;
   }
+
+  std::unique_lock<std::mutex> LockLine() const override { return std::unique_lock(locks.mutex_); }
+  void ForEachInTheWay(FunctionRef<void(const LockHolder&)> call) const override {
+    if (locks.KeptFrom(wish)) call(locks.keeper_->Owner());
+    if (locks.WrittenByOther(wish)) call(*locks.writer_.holder);
+    const auto call_for = [&](const std::vector<Locks>& list) {
+      for (const Locks& of : list)
+        if (wish.type != lrtWriteLock || of.holder != wish.holder) call(*of.holder);
+    };
+    if (wish.type != lrtReadLock) call_for(locks.readers_);
+    if (wish.type != lrtRecordLock) {
+      call_for(locks.record_holders_);
+    } else if (const auto lock = locks.records_.find(wish.record); lock != locks.records_.end()) {
+      call(*lock->second);
+    }
+  }
+
+  const TnxTableLockContainer& locks;
+  const Wish& wish;
+  Verdict verdict;
 };
 
 TnxLockResult TnxTableLockContainer::GetReadLock(const TnxServerTransaction* transaction,
@@ -87,34 +96,23 @@ TnxLockResult TnxTableLockContainer::Acquire(const Wish& wish, TnxLockFailureRea
   std::unique_lock lock(mutex_);
   Verdict verdict = Try(wish);
   if (!Waiting::Final(wish, verdict) && !conditional && LockWait::Allowed()) {
-    Waiting waiting{wish, verdict};
+    Waiting waiting(*this, wish, verdict);
     line_.push_back(&waiting);
-    if (waiting.wait.Wait(lock)) {
-      verdict = waiting.verdict;
-    } else {
-      std::erase(line_, &waiting);
-      Serve();
-      verdict = Try(wish);
-    }
+    if (!waiting.Wait(lock)) std::erase(line_, &waiting);
+    verdict = waiting.verdict;
   }
   if (!IsGranted(verdict.result)) Describe(wish, verdict, reason);
   return verdict.result;
 }
 
-// In the order of arrival. Who wants one record doesn't hold up those who want something else.
+// In the order of arrival.
 void TnxTableLockContainer::Serve() {
-  for (auto next = line_.begin(); next != line_.end();) {
-    Waiting& waiting = **next;
-    waiting.verdict = Try(waiting.wish);
-    if (Waiting::Final(waiting.wish, waiting.verdict)) {
-      next = line_.erase(next);
-      waiting.wait.Answer();
-    } else if (waiting.wish.type == lrtRecordLock) {
-      ++next;
-    } else {
-      return;
-    }
-  }
+  std::erase_if(line_, [this](Waiting* waiting) {
+    waiting->verdict = Try(waiting->wish);
+    if (!Waiting::Final(waiting->wish, waiting->verdict)) return false;
+    waiting->Answer();
+    return true;
+  });
 }
 
 auto TnxTableLockContainer::Try(const Wish& wish) -> Verdict {
@@ -124,9 +122,10 @@ auto TnxTableLockContainer::Try(const Wish& wish) -> Verdict {
 }
 
 auto TnxTableLockContainer::TryRead(const Wish& wish) -> Verdict {
-  if (!records_.empty()) return {RecordConflict(records_.size()), records_.front().holder->session};
+  if (!records_.empty())
+    return {RecordConflict(records_.size()), record_holders_.front().holder->session};
   if (WrittenByOther(wish)) return {lrConflictCursorWriteLock, writer_.holder->session};
-  if (const auto own = std::ranges::find(readers_, wish.holder, &TableLock::holder);
+  if (const auto own = std::ranges::find(readers_, wish.holder, &Locks::holder);
       own != readers_.end()) {
     ++own->count;
     return {lrGrantedExisting};
@@ -141,10 +140,16 @@ auto TnxTableLockContainer::TryWrite(const Wish& wish) -> Verdict {
     ++writer_.count;
     return {lrGrantedExisting};
   }
-  if (const auto [count, session] = OfOthers(readers_, wish.holder); count > 0)
-    return {ReadConflict(count), session};
-  if (const auto [count, session] = OfOthers(records_, wish.holder); count > 0)
-    return {RecordConflict(count), session};
+  const auto foreign = [&](const Locks& locks) { return locks.holder != wish.holder; };
+  if (const auto other = std::ranges::find_if(readers_, foreign); other != readers_.end())
+    return {ReadConflict(static_cast<size_t>(std::ranges::count_if(readers_, foreign))),
+            other->holder->session};
+  if (const auto other = std::ranges::find_if(record_holders_, foreign);
+      other != record_holders_.end()) {
+    const auto own = std::ranges::find(record_holders_, wish.holder, &Locks::holder);
+    return {RecordConflict(records_.size() - (own == record_holders_.end() ? 0 : own->count)),
+            other->holder->session};
+  }
   writer_ = {wish.holder, 1};
   return {lrGrantedNew};
 }
@@ -152,14 +157,36 @@ auto TnxTableLockContainer::TryWrite(const Wish& wish) -> Verdict {
 auto TnxTableLockContainer::TryRecord(const Wish& wish) -> Verdict {
   if (WrittenByOther(wish)) return {lrConflictCursorWriteLock, writer_.holder->session};
   if (!readers_.empty()) return {ReadConflict(readers_.size()), readers_.front().holder->session};
-  const auto place = std::ranges::lower_bound(records_, wish.record, {}, &RecordLock::record);
-  if (place != records_.end() && place->record == wish.record) {
-    if (place->holder == wish.holder) return {lrGrantedExisting};
-    return {lrConflictCursorRecordLockSingle, place->holder->session};
+  if (const auto lock = records_.find(wish.record); lock != records_.end()) {
+    if (lock->second == wish.holder) return {lrGrantedExisting};
+    return {lrConflictCursorRecordLockSingle, lock->second->session};
   }
   if (KeptFrom(wish)) return {lrConflictTransaction, keeper_->OwningSession()};
-  records_.insert(place, {wish.record, wish.holder});
+  LockRecord(wish);
   return {lrGrantedNew};
+}
+
+void TnxTableLockContainer::LockRecord(const Wish& wish) {
+  record_holders_.reserve(record_holders_.size() + 1);  // behind the record nothing may fail
+  if (spare_.empty()) {
+    records_.emplace(wish.record, wish.holder);
+  } else {
+    spare_.key() = wish.record;
+    spare_.mapped() = wish.holder;
+    records_.insert(std::move(spare_));
+  }
+  const auto own = std::ranges::find(record_holders_, wish.holder, &Locks::holder);
+  if (own != record_holders_.end()) {
+    ++own->count;
+  } else {
+    record_holders_.push_back({wish.holder, 1});
+  }
+}
+
+void TnxTableLockContainer::UnlockRecord(RecordLocks::iterator lock) {
+  const auto own = std::ranges::find(record_holders_, lock->second, &Locks::holder);
+  if (--own->count == 0) record_holders_.erase(own);
+  spare_ = records_.extract(lock);
 }
 
 bool TnxTableLockContainer::KeptFrom(const Wish& wish) const {
@@ -189,7 +216,7 @@ void TnxTableLockContainer::Describe(const Wish& wish, const Verdict& verdict,
 
 bool TnxTableLockContainer::ReleaseReadLock(const LockHolder& holder) {
   const std::lock_guard lock(mutex_);
-  const auto own = std::ranges::find(readers_, &holder, &TableLock::holder);
+  const auto own = std::ranges::find(readers_, &holder, &Locks::holder);
   if (own == readers_.end()) return false;
   if (--own->count == 0) readers_.erase(own);
   Serve();
@@ -211,9 +238,9 @@ bool TnxTableLockContainer::ReleaseRecordLock(const LockHolder& holder, int64_t 
   if (keeper_ == nullptr && changed_by != nullptr &&
       changed_by->CheckState() == ErrorCode::kSuccess && links_.Has(*changed_by))
     keeper_ = changed_by;
-  const auto place = std::ranges::lower_bound(records_, record, {}, &RecordLock::record);
-  if (place == records_.end() || place->record != record || place->holder != &holder) return false;
-  records_.erase(place);
+  const auto lock_on_it = records_.find(record);
+  if (lock_on_it == records_.end() || lock_on_it->second != &holder) return false;
+  UnlockRecord(lock_on_it);
   Serve();
   return true;
 }
@@ -227,14 +254,16 @@ void TnxTableLockContainer::EndTransaction(const TnxServerTransaction& transacti
 
 void TnxTableLockContainer::ClearCursorLocks(const LockHolder& holder) {
   const std::lock_guard lock(mutex_);
-  std::erase_if(readers_, [&](const TableLock& reader) { return reader.holder == &holder; });
+  std::erase_if(readers_, [&](const Locks& reader) { return reader.holder == &holder; });
   if (writer_.holder == &holder) writer_ = {};
   Serve();
 }
 
 void TnxTableLockContainer::ClearRecordLocks(const LockHolder& holder) {
   const std::lock_guard lock(mutex_);
-  std::erase_if(records_, [&](const RecordLock& record) { return record.holder == &holder; });
+  if (std::erase_if(record_holders_, [&](const Locks& of) { return of.holder == &holder; }) == 0)
+    return;
+  std::erase_if(records_, [&](const auto& lock_on) { return lock_on.second == &holder; });
   Serve();
 }
 
@@ -245,7 +274,7 @@ void TnxTableLockContainer::ClearAllLocks(const LockHolder& holder) {
 
 TnxLockPresent TnxTableLockContainer::IsReadLocked(const LockHolder& holder) const {
   const std::lock_guard lock(mutex_);
-  if (std::ranges::find(readers_, &holder, &TableLock::holder) != readers_.end())
+  if (std::ranges::find(readers_, &holder, &Locks::holder) != readers_.end())
     return TnxLockPresent::lpYesByUs;
   return readers_.empty() ? TnxLockPresent::lpNotAtAll : TnxLockPresent::lpYesByAnother;
 }
@@ -258,9 +287,8 @@ TnxLockPresent TnxTableLockContainer::IsWriteLocked(const LockHolder& holder) co
 TnxLockPresent TnxTableLockContainer::IsRecordLocked(const LockHolder& holder,
                                                      int64_t record) const {
   const std::lock_guard lock(mutex_);
-  const auto place = std::ranges::lower_bound(records_, record, {}, &RecordLock::record);
-  return Presence(place != records_.end() && place->record == record ? place->holder : nullptr,
-                  holder);
+  const auto lock_on_it = records_.find(record);
+  return Presence(lock_on_it == records_.end() ? nullptr : lock_on_it->second, holder);
 }
 
 }  // namespace nx

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <mutex>
+#include <unordered_map>
 #include <vector>
 
 #include "engine/interface/engine_types.h"
@@ -28,16 +29,12 @@ constexpr bool IsGranted(TnxLockResult result) {
   return result <= TnxLockResult::lrGrantedExisting;
 }
 
-// A cursor as locks know it: by its address. It clears its locks before it ends.
-struct LockHolder {
-  const TnxAbstractSession* session = nullptr;
-};
-
 // The locks that cursors hold on one table and on its records.
 //
 // Owned by the table; any thread may call, but not inside a gate. A request that conflicts with
-// another session waits in line until the thread's deadline. A refusal is described in `reason`.
-// The transaction is the holder's running one, or null.
+// another session waits in line until the thread's deadline, unless both would wait for each other.
+// Nobody is held up by who only stands before him. A refusal is described in `reason`. The
+// transaction is the holder's running one, or null. Holders clear their locks before they end.
 class TnxTableLockContainer {
  public:
   // Those of the root table.
@@ -83,14 +80,11 @@ class TnxTableLockContainer {
     const TnxAbstractSession* other = nullptr;  // of a conflict
   };
   struct Waiting;
-  struct TableLock {
+  struct Locks {
     const LockHolder* holder = nullptr;
-    int32_t count = 0;
+    size_t count = 0;
   };
-  struct RecordLock {
-    int64_t record;
-    const LockHolder* holder;
-  };
+  using RecordLocks = std::unordered_map<int64_t, const LockHolder*>;
 
   TnxLockResult Acquire(const Wish& wish, TnxLockFailureReason& reason, bool conditional);
   static void Describe(const Wish& wish, const Verdict& verdict, TnxLockFailureReason& reason);
@@ -101,14 +95,18 @@ class TnxTableLockContainer {
   Verdict TryRecord(const Wish& wish);
   [[nodiscard]] bool KeptFrom(const Wish& wish) const;
   [[nodiscard]] bool WrittenByOther(const Wish& wish) const;
+  void LockRecord(const Wish& wish);
+  void UnlockRecord(RecordLocks::iterator lock);
   void Serve();
 
   const TableLinks& links_;
   mutable std::mutex mutex_;  // guards what follows
   const TnxServerTransaction* keeper_ = nullptr;
-  TableLock writer_;
-  std::vector<TableLock> readers_;
-  std::vector<RecordLock> records_;  // in the order of the records
+  Locks writer_;
+  std::vector<Locks> readers_;
+  std::vector<Locks> record_holders_;  // with the number of their records
+  RecordLocks records_;
+  RecordLocks::node_type spare_;  // most changes lock one record and give it back
   std::vector<Waiting*> line_;
 };
 

@@ -12,7 +12,7 @@ std::unique_ptr<TableUse> TableUse::TryJoin(TnxServerBaseTable& table,
 }
 
 TableUse::TableUse(TnxServerBaseTable& table, TnxAbstractDatabase& database, const Mode& mode)
-    : LockHolder{&database.Session()},
+    : LockHolder{&database.Session(), &database.Lock()},
       table_(table),
       root_(table.Root().shared_from_this(), &table.Root()),
       database_(database),

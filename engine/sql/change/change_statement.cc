@@ -2,6 +2,7 @@
 
 #include <array>
 
+#include "engine/server/cursor/table_cursor.h"
 #include "engine/server/session/server_database.h"
 #include "engine/sql/change/insert.h"
 #include "engine/sql/change/update.h"
@@ -9,8 +10,50 @@
 #include "engine/sql/tree/node_classes.h"
 
 namespace nx {
+namespace {
+
+// The table's exclusive link comes before the first look at its rows. Two transactions that both
+// read first would each keep the other one from writing.
+void LinkForChange(const TnxSqlTableProxy& table) {
+  TableUse* const use = table.Database().InSnapshot() ? nullptr : table.Cursor().UsedTable();
+  if (use == nullptr) return;
+  const ContentLock lock(*use, table.Database().Database().Transaction(), ContentUse::kChange);
+}
+
+// Tells of a statement that has failed whether running it again may help and does no harm: it ran
+// outside any transaction, was refused a lock because others waited for it in turn, and its
+// rollback has left nothing behind.
+class Attempt {
+ public:
+  explicit Attempt(const TnxSqlDatabaseProxy& database) : alone_(!database.InTransaction()) {}
+  [[nodiscard]] bool MayBeRepeated() const {
+    return alone_ && LockWait::CirclesMet() != circles_ &&
+           TnxSqlContext::RoutineCalls() == routine_calls_;
+  }
+
+ private:
+  const bool alone_;
+  const uint64_t circles_ = LockWait::CirclesMet();
+  const uint64_t routine_calls_ = TnxSqlContext::RoutineCalls();
+};
+
+}  // namespace
 
 ErrorCode ChangeStatement::Execute(TnxSqlContext& context, StatementResult& result) {
+  for (;;) {
+    const Attempt attempt(context.Database());
+    try {
+      const ErrorCode code = ExecuteOnce(context, result);
+      if (code == ErrorCode::kSuccess || !attempt.MayBeRepeated()) return code;
+    } catch (const EnxBaseException&) {
+      if (!attempt.MayBeRepeated()) throw;
+    }
+    CheckThreadTimeout();
+    context.BeginRun();
+  }
+}
+
+ErrorCode ChangeStatement::ExecuteOnce(TnxSqlContext& context, StatementResult& result) {
   const std::array tables = {&Bind(context)};
   // A system table, or the rows of a function: only a copy would change.
   if (tables[0]->IsResult()) throw EnxBaseException(ErrorCode::kTableReadOnly);
@@ -35,7 +78,8 @@ ErrorCode ChangeStatement::Execute(TnxSqlContext& context, StatementResult& resu
     }
   };
   try {
-    const ErrorCode code = Change(context, result);
+    ErrorCode code = own ? ErrorCode::kSuccess : CodeOf([&] { LinkForChange(*tables[0]); });
+    if (code == ErrorCode::kSuccess) code = Change(context, result);
     if (code != ErrorCode::kSuccess) {
       roll_back(false);
     } else if (own) {

@@ -20,6 +20,8 @@ class ChangeStatement : public TnxSqlRootNode {
   // Opens the table unless it is open, and checks what needs no row.
   virtual TnxSqlTableProxy& Bind(TnxSqlContext& context) = 0;
   [[nodiscard]] virtual ErrorCode Change(TnxSqlContext& context, StatementResult& result) = 0;
+  // Once, in the transaction that runs or in one of its own.
+  ErrorCode ExecuteOnce(TnxSqlContext& context, StatementResult& result);
   // Whether such a failure ends the explicit transaction too.
   [[nodiscard]] virtual bool RollsBackExplicit(bool /*thrown*/) const { return true; }
   // After expressions were evaluated. Throws when a function has ended the transaction meanwhile,

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "engine/server/session/server_database.h"
 #include "engine/sql/query/join.h"
 #include "engine/sql/query/select.h"
 #include "engine/sql/query/subqueries.h"
@@ -57,6 +58,7 @@ ErrorCode QueryNode::Execute(TnxSqlContext& context, StatementResult& result) {
 
 uint64_t QueryNode::Refill(TnxSqlContext& context) {
   filled_run_ = 0;
+  const ReadView view(context.Database().Database().Context());
   Describe(context).DeleteAllRecords();
   return Fill(context);
 }

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "engine/server/session/server_database.h"
 #include "engine/sql/expression/factors.h"
 #include "engine/sql/query/bound_select.h"
 #include "engine/sql/query/live_select.h"
@@ -254,6 +255,7 @@ const TnxLocaleDescriptor* TnxSqlSELECT::GetResultLocale(TnxSqlContext& context)
 
 bool TnxSqlSELECT::HasRows(TnxSqlContext& context) {
   if (IsCorrelated(context) || has_rows_run_ != context.Run()) {
+    const ReadView view(context.Database().Database().Context());
     has_rows_ = bound_->IsPlain() ? bound_->FindsRow(context)
                                   : RowStoreOf(ExecuteForTable(context)).Count() > 0;
     has_rows_run_ = context.Run();

@@ -43,6 +43,7 @@ Routine::Call::Call(Routine& routine, TnxSqlDatabaseProxy& database,
     if (arguments[i].locale != nullptr) parameter.locale = arguments[i].locale;
   }
   if (outermost == nullptr) outermost = &routine;
+  TnxSqlContext::CountRoutineCall();
 }
 
 Routine::Call::~Call() {

@@ -133,17 +133,25 @@ RoutineTable::RoutineTable(std::unique_ptr<TnxSqlTableProxy> table, RoutineKind 
 
 RoutineTable::~RoutineTable() = default;
 
+TnxServerTransContext& RoutineTable::Context() const {
+  return table_->Database().Database().Context();
+}
+
 // Asking for the last commit takes no link to the table, so it keeps nobody waiting.
 void RoutineTable::Refresh() {
   TableUse& use = *table_->Cursor().UsedTable();
-  const auto last_change = [&](TnxServerTransaction* transaction) {
-    const ContentLock lock(use, transaction, ContentUse::kOneRow);
+  const auto last_change = [&](TnxServerTransaction* reader) {
+    const ContentLock lock(use, reader, ContentUse::kOneRow);
     const BlockScope scope;
     return use.Table().sbtCurrentLSN(lock.Transaction());
   };
-  const TnxLSN committed = last_change(nullptr);
-  if (entries_lsn_ == committed) return;
+  const auto last_commit = [&] {
+    return last_change(Context().Transaction() != nullptr ? nullptr : Context().ForReading());
+  };
+  if (entries_lsn_ == last_commit()) return;
 
+  const ReadView view(Context());
+  const TnxLSN committed = last_commit();
   std::map<std::u16string, Entry> entries;
   table_->ResetRange();
   table_->Iterate([&] {
@@ -154,8 +162,7 @@ void RoutineTable::Refresh() {
   entries_ = std::move(entries);
   ++generation_;
   entries_lsn_.reset();
-  if (last_change(table_->Database().Database().Transaction()) == committed)
-    entries_lsn_ = committed;
+  if (last_change(Context().ForReading()) == committed) entries_lsn_ = committed;
 }
 
 uint64_t RoutineTable::Generation() {
@@ -192,6 +199,7 @@ std::string RoutineTable::Text(std::string_view column) const {
 }
 
 std::optional<RoutineInfo> RoutineTable::GetInfo(std::string_view name) {
+  const ReadView view(Context());
   if (!MoveTo(name)) return std::nullopt;
   return RoutineInfo{Text("Name"), kind_ == RoutineKind::kTrigger ? Text("Target") : "",
                      Text("Description"), Text("Source")};
@@ -200,6 +208,7 @@ std::optional<RoutineInfo> RoutineTable::GetInfo(std::string_view name) {
 TnxSqlNode* RoutineTable::Tree(std::string_view name) {
   if (const Entry* known = Find(name); known != nullptr && known->tree != nullptr)
     return known->tree.get();
+  const ReadView view(Context());
   if (!MoveTo(name)) return nullptr;
   auto tree = TnxSqlPSMReader(Column("Code").ReadBlobIn(table_->record)).ReadNode();
   return (entries_.at(KeyOf(name)).tree = std::move(tree)).get();

@@ -13,6 +13,7 @@
 
 namespace nx {
 
+class TnxServerTransContext;
 class TnxSqlFieldProxy;
 
 // How the routines of one kind are called in tables and messages.
@@ -57,6 +58,7 @@ class RoutineTable {
     std::unique_ptr<TnxSqlNode> tree;  // once somebody has asked for it
   };
 
+  [[nodiscard]] TnxServerTransContext& Context() const;
   void Refresh();
   Entry* Find(std::string_view name);
   // Reads its row into the table's buffer.

@@ -9,6 +9,8 @@
 namespace nx {
 namespace {
 
+thread_local uint64_t routine_calls = 0;
+
 // Each context counts its runs in a range of its own, so that threads share nothing for a run.
 uint64_t FirstRunOfNewContext() {
   static std::atomic<uint64_t> contexts{0};
@@ -24,6 +26,10 @@ TnxSqlContext::TnxSqlContext(TnxSqlDatabaseProxy* database, const TnxLocaleDescr
   AddVariable("$SQL$NO_HASH_JOIN", join_switch);
   AddVariable("$SQL$NO_MERGE_JOIN", join_switch);
 }
+
+uint64_t TnxSqlContext::RoutineCalls() { return routine_calls; }
+
+void TnxSqlContext::CountRoutineCall() { ++routine_calls; }
 
 VariantDate TnxSqlContext::StatementTime() {
   if (!statement_time_) statement_time_ = Now();

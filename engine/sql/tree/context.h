@@ -90,6 +90,11 @@ class TnxSqlContext {
   // The same all through a run. The clock is read when somebody first asks.
   VariantDate StatementTime();
 
+  // How many calls of stored routines this thread has begun. What a routine does to variables and to
+  // the session outlives a rollback.
+  [[nodiscard]] static uint64_t RoutineCalls();
+  static void CountRoutineCall();
+
   // For work that no loop over rows bounds, such as that of a huge condition. A step is what takes
   // a few nanoseconds; after many of them it throws if the deadline has passed or the work was
   // called off.

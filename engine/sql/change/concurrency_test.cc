@@ -1,0 +1,152 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <future>
+#include <string>
+#include <thread>
+#include <vector>
+
+#include "engine/interface/abstract_task_info.h"
+#include "engine/server/table/waiting_testing.h"
+#include "engine/sql/host/sql_testing.h"
+
+namespace nx {
+namespace {
+
+using testing::HasSubstr;
+using testing::Values;
+
+// All time-outs are long, so a wait that nobody ends shows as a test that doesn't end.
+constexpr uint32_t kTimeout = 100'000;
+
+class ConcurrencyTest : public SqlTest {
+ protected:
+  // The first error of either text, each run so many times in a session of its own.
+  std::string FirstError(int rounds, const std::string& one, const std::string& other) {
+    const auto run = [rounds](TnxAbstractDatabase& on, const std::string& text) {
+      std::string error;
+      for (int i = 0; i < rounds && error.empty(); ++i) error = ErrorOfSql(on, text);
+      return error;
+    };
+    const auto second = Connect(kTimeout);
+    auto beside = std::async(std::launch::async, [&] { return run(*second, other); });
+    std::string error = run(*Connect(kTimeout), one);
+    return error + beside.get();
+  }
+};
+
+TEST_F(ConcurrencyTest, ThreadsThatBeginWithAChangeTakeTurns) {
+  Sql("CREATE TABLE t (id INT PRIMARY KEY, n INT); INSERT INTO t VALUES (1, 0)");
+  const std::string add = "START TRANSACTION; UPDATE t SET n = n + 1 WHERE id = 1; COMMIT";
+  EXPECT_EQ(FirstError(300, add, add), "");
+  EXPECT_EQ(Sql("SELECT n FROM t"), "600");
+}
+
+TEST_F(ConcurrencyTest, ThreadsOutsideTransactionsMayChangeMasterAndDetail) {
+  Sql("CREATE TABLE master (id INT PRIMARY KEY);"
+      "CREATE TABLE detail (id INT, CONSTRAINT its_master FOREIGN KEY (id) REFERENCES master (id));"
+      "INSERT INTO master VALUES (1)");
+  EXPECT_EQ(FirstError(300, "INSERT INTO detail VALUES (1)", "DELETE FROM master WHERE id = 2"),
+            "");
+  EXPECT_EQ(Sql("SELECT COUNT(*) FROM detail"), "300");
+}
+
+TEST_F(ConcurrencyTest, OfThreadsThatWaitForEachOthersTablesTheLastOneGivesWay) {
+  Sql("CREATE TABLE a (n INT); CREATE TABLE b (n INT)");
+  const auto first = Connect(kTimeout);
+  const auto second = Connect(kTimeout);
+  RunSql(*first, "START TRANSACTION; INSERT INTO a VALUES (1)");
+  RunSql(*second, "START TRANSACTION; INSERT INTO b VALUES (2)");
+  auto waited = StartWaiting([&] { return ErrorOfSql(*first, "SELECT n FROM b; COMMIT"); });
+  EXPECT_THAT(ErrorOfSql(*second, "SELECT n FROM a"),
+              HasSubstr("could not be granted due to a conflicting exclusive transaction lock"));
+  (void)second->TransactionRollback();
+  EXPECT_EQ(waited.get(), "");
+}
+
+TEST_F(ConcurrencyTest, OfThreadsThatReadBeforeTheyWriteTheSecondGivesWay) {
+  Sql("CREATE TABLE t (id INT PRIMARY KEY, n INT); INSERT INTO t VALUES (1, 0)");
+  const std::vector both = {Connect(kTimeout), Connect(kTimeout)};
+  for (const auto& one : both) RunSql(*one, "START TRANSACTION; SELECT n FROM t");
+  const std::string change = "UPDATE t SET n = n + 1; COMMIT";
+  auto waited = StartWaiting([&] { return ErrorOfSql(*both[0], change); });
+  EXPECT_THAT(ErrorOfSql(*both[1], change), HasSubstr("deadlock"));
+  EXPECT_EQ(waited.get(), "");
+  EXPECT_EQ(Sql("SELECT n FROM t"), "1");
+}
+
+TEST_F(ConcurrencyTest, ASchemaChangeDoesNotWaitForItsOwnSession) {
+  Sql("CREATE TABLE t (id INT PRIMARY KEY); CREATE PROCEDURE upgrade() MODIFIES SQL DATA "
+      "BEGIN INSERT INTO t (id) VALUES (1); ALTER TABLE t ADD a INT; END");
+  for (const char* text : {"TRY CALL upgrade(); CATCH FALSE END",
+                           "START TRANSACTION; INSERT INTO t (id) VALUES (2);"
+                           "IF TRUE THEN ALTER TABLE t ADD b INT; END IF; COMMIT"}) {
+    EXPECT_THAT(ErrorOfSql(*Connect(kTimeout), text), HasSubstr("")) << text;
+  }
+}
+
+// Beside a thread that commits changes of several rows and tables without a pause.
+TEST_F(ConcurrencyTest, ThreadsSeeACommitWholeOrNotAtAll) {
+  Sql(NumbersSql("numbers", 4));
+  Sql("CREATE TABLE a (id INT PRIMARY KEY, v INT); CREATE TABLE b (id INT PRIMARY KEY, v INT);"
+      "INSERT INTO a SELECT n, 0 FROM numbers; INSERT INTO b VALUES (0, 0);"
+      "CREATE VIEW pairs AS SELECT a.v AS x, b.v AS y FROM a, b WHERE a.id = b.id;"
+      "CREATE FUNCTION other() RETURNS INT READS SQL DATA BEGIN RETURN (SELECT v FROM b); END");
+  const auto writer = Connect(kTimeout);
+  const auto reader = Connect(kTimeout);
+  const std::jthread transfers([&](const std::stop_token& stop) {
+    while (!stop.stop_requested()) {
+      RunSql(*writer,
+             "START TRANSACTION; UPDATE a SET v = v + 1 WHERE id = 0;"
+             "UPDATE a SET v = v - 1 WHERE id = 9999; UPDATE b SET v = v + 1; COMMIT");
+    }
+  });
+  const struct {
+    const char* query;
+    const char* rows;
+  } kCases[] = {
+      {"SELECT a.v - b.v FROM a JOIN b ON a.id = b.id", "0"},
+      {"SELECT x - y FROM pairs", "0"},
+      {"SELECT SUM(v) FROM a WHERE id IN (0, 9999)", "0"},
+      {"SELECT id FROM b WHERE v <> (SELECT v FROM a WHERE id = 0)", ""},
+      {"SELECT id FROM a WHERE id = 0 AND v <> other()", ""},
+      {"SELECT COUNT(*) FROM (SELECT v FROM b UNION SELECT v FROM a WHERE id = 0) AS u", "1"},
+  };
+  for (const auto& [query, rows] : kCases) {
+    Query prepared(*reader, query);
+    const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(250);
+    for (int run = 0; std::chrono::steady_clock::now() < end; ++run) {
+      prepared.Execute();
+      ASSERT_EQ(RowsText(prepared), rows) << "run " << run << " of " << query;
+    }
+  }
+}
+
+// Others have committed to both tables when the snapshot has seen only one, and then somebody wants
+// the other table closed or for himself. He may be refused.
+class SnapshotViewTest : public SqlTest, public testing::WithParamInterface<std::string_view> {};
+
+TEST_P(SnapshotViewTest, OutlivesWhatOthersDoToATable) {
+  Sql("CREATE TABLE a (n INT); CREATE TABLE b (n INT);"
+      "INSERT INTO a VALUES (100); INSERT INTO b VALUES (0)");
+  const auto other = Connect();
+  Sql("START TRANSACTION SNAPSHOT; SELECT n FROM a");
+  RunSql(*other, "START TRANSACTION; UPDATE a SET n = 0; UPDATE b SET n = 100; COMMIT");
+
+  if (GetParam() == "close") (void)other->Session().CloseInactiveTables();
+  if (GetParam() == "drop") (void)other->TableDelete("b", "");
+  if (GetParam() == "alter") (void)ErrorOfSql(*other, "ALTER TABLE b ADD more INT");
+  if (TnxAbstractDatabase::Task task;
+      GetParam() == "pack" && other->TablePack("b", "", task) == ErrorCode::kSuccess) {
+    TnxTaskStatus status;
+    for (bool done = false; !done;) ASSERT_EQ(task->GetStatus(done, status), ErrorCode::kSuccess);
+    ASSERT_EQ(task->Close(), ErrorCode::kSuccess);
+  }
+  EXPECT_EQ(Sql("SELECT a.n, b.n FROM a, b"), "100,0");
+  Sql("COMMIT");
+  EXPECT_EQ(ErrorOf("ALTER TABLE b ADD more INT"), "");
+}
+INSTANTIATE_TEST_SUITE_P(Others, SnapshotViewTest, Values("close", "drop", "alter", "pack"));
+
+}  // namespace
+}  // namespace nx
