@@ -144,6 +144,21 @@ TEST_F(SqlStatementTest, TheLogTableHasARowForEachAndNoPassword) {
             "TRUE,tester,FALSE,-,SET PASSWORDS ADD '***'; TRUE,tester,TRUE,TRUE,SIGNAL 'Oh'");
 }
 
+TEST_F(SqlStatementTest, TheLogLosesNothingToWhoReadsItAndTellsWhyARowWasRefused) {
+  Sql("CREATE TABLE k (id INT PRIMARY KEY); INSERT INTO k VALUES (1)");
+  sql_engine.SetStmtLogPathName("/db/");
+  sql_engine.SetStmtLogging(true);
+  const auto other = Connect();
+  ASSERT_EQ(database->TransactionStart(false, false), ErrorCode::kSuccess);
+  Sql("SELECT COUNT(*) FROM QueryLog");
+  RunSql(*other, "DELETE FROM k WHERE id = 2");
+  EXPECT_NE(ErrorOfSql(*other, "INSERT INTO k VALUES (1)"), "");
+  ASSERT_EQ(database->TransactionCommit(), ErrorCode::kSuccess);
+  EXPECT_EQ(Sql("SELECT Finished, ErrorCode FROM QueryLog WHERE Query LIKE 'DELETE%'"), "TRUE,0");
+  EXPECT_THAT(Sql("SELECT ErrorString FROM QueryLog WHERE ErrorCode = 9729"),
+              testing::HasSubstr("Key"));
+}
+
 TEST_F(SqlStatementTest, NoMessageHasAPassword) {
   for (const char* text : {"ALTER SYSTEMPASSWORD 'secret'", "SET PASSWORDS ADD 'a' 'secret'",
                            "#L+ SET PASSWORDS ADD 'secret'; SIGNAL 'Oh'",

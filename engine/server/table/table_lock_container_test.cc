@@ -105,16 +105,45 @@ TEST_F(TableLockTest, AChangeKeepsOtherThreadsOutUntilItsTransactionEnds) {
   EXPECT_EQ(waiting.get(), lrGrantedNew);
 }
 
-TEST_F(TableLockTest, ThreadsThatGiveUpServeThoseBehindThem) {
+TEST_F(TableLockTest, AFreedRecordGoesToItsThreadPastOneThatWantsTheTable) {
   ASSERT_EQ(Lock(*a_, '1'), lrGrantedNew);
   ASSERT_EQ(Lock(*a_, '2'), lrGrantedNew);
   auto for_the_table = Wait(*b_, 'W');
   auto for_a_record = Wait(*c_, '2');
   Locks().ReleaseRecordLock(*a_, '2');
-  b_->Database().Session().Failed(false);
-  EXPECT_FALSE(IsGranted(for_the_table.get()));
-  EXPECT_EQ(for_a_record.wait_for(std::chrono::seconds(20)), std::future_status::ready);
   EXPECT_EQ(for_a_record.get(), lrGrantedNew);
+  Locks().ClearAllLocks(*c_);
+  Locks().ClearAllLocks(*a_);
+  EXPECT_EQ(for_the_table.get(), lrGrantedNew);
+}
+
+TEST_F(TableLockTest, OfThreadsThatWaitInACircleTheLastOneIsRefusedAtOnce) {
+  ASSERT_EQ(Lock(*a_, '1'), lrGrantedNew);
+  ASSERT_EQ(Lock(*b_, '2'), lrGrantedNew);
+  ASSERT_EQ(Lock(*c_, '3'), lrGrantedNew);
+  auto a = Wait(*a_, '2');
+  auto b = Wait(*b_, '3');
+  EXPECT_EQ(Wait(*c_, '1').get(), lrConflictCursorRecordLockSingle);
+  Locks().ClearAllLocks(*c_);
+  EXPECT_EQ(b.get(), lrGrantedNew);
+  Locks().ClearAllLocks(*b_);
+  EXPECT_EQ(a.get(), lrGrantedNew);
+}
+
+// As when one cursor changes a record that another one has locked in order to change it.
+TEST_F(TableLockTest, ThreadsMayWaitInACircleOfARecordAndATable) {
+  ASSERT_EQ(database->TransactionStart(false, false), ErrorCode::kSuccess);
+  database->Transaction()->Link(a_->Root(), true);
+  ASSERT_EQ(Lock(*b_, '1'), lrGrantedNew);
+  auto* const other = dynamic_cast<TnxServerDatabase*>(&b_->Database());
+  ASSERT_EQ(other->TransactionStart(false, false), ErrorCode::kSuccess);
+  auto linked = StartWaiting([&] {
+    other->SetTimeout(60'000);
+    return other->InSession([&] { other->Transaction()->Link(b_->Root(), true); });
+  });
+  EXPECT_EQ(Wait(*a_, '1').get(), lrConflictCursorRecordLockSingle);
+  ASSERT_EQ(database->TransactionRollback(), ErrorCode::kSuccess);
+  EXPECT_EQ(linked.get(), ErrorCode::kSuccess);
 }
 
 }  // namespace

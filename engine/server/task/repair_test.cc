@@ -2,7 +2,9 @@
 
 #include <algorithm>
 #include <optional>
+#include <thread>
 
+#include "engine/server/table/lock_wait.h"
 #include "engine/server/tables_testing.h"
 #include "engine/storage/disk/file_system_testing.h"
 
@@ -82,8 +84,20 @@ TEST_F(RepairThreadsTest, RecoverySetsAsideWhatTheTableWouldRefuse) {
     EXPECT_THAT(tables_->Read("T_Recovered", index), ElementsAre("1|Adam|a", "4|Dana|NULL"));
   EXPECT_THAT(tables_->Read("T_Failed"), ElementsAre("2|Adam|b", "3|Cyril|NULL"));
   EXPECT_THAT(tables_->Read("T_Recovered:Marks"), ElementsAre("5"));
-  EXPECT_EQ(tables_->Insert("T_Recovered", "NULL|Eva|NULL"), kSuccess);
+  EXPECT_EQ(tables_->Insert("T_Recovered", "9|Eva|NULL"), kSuccess);
   EXPECT_EQ(tables_->Read("T_Recovered", "ID").back(), "5|Eva|NULL");
+}
+
+TEST_F(RepairThreadsTest, ARecoveryThatWaitsForATableCanBeClosed) {
+  TnxAbstractDatabase& database = tables_->Database();
+  ASSERT_EQ(database.TransactionStart(false, false), kSuccess);
+  ASSERT_EQ(tables_->Insert("T", "9|Eva|NULL"), kSuccess);
+  const uint64_t waits = LockWait::Begun();
+  TestTables::Task task;
+  ASSERT_EQ(database.TableRecover("T", "", task), kSuccess);
+  while (LockWait::Begun() == waits) std::this_thread::yield();
+  EXPECT_EQ(task->Close(), kSuccess);
+  EXPECT_EQ(database.TransactionRollback(), kSuccess);
 }
 
 TEST_F(RepairThreadsTest, NoTableHasChecksumsToVerify) {

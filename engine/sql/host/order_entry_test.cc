@@ -11,10 +11,11 @@ class OrderEntryTest : public SqlTest {};
 
 TEST_F(OrderEntryTest, ThreadsThatShareAllTablesTakeTurnsAndLoseNothing) {
   constexpr uint32_t kTimeout = 60'000;
-  order_entry::Shop shop([&] { return order_entry::ConnectTo(engine, "/db/", kTimeout); },
-                         {.warehouses = 2, .items = 100, .customers = 20});
+  order_entry::Shop shop(
+      [&](uint32_t timeout) { return order_entry::ConnectTo(engine, "/db/", timeout); },
+      {.warehouses = 2, .items = 100, .customers = 20});
   for (const int clients : {2, 12}) {
-    const order_entry::Shop::Result result = shop.Work(clients, std::chrono::seconds(1));
+    const order_entry::Shop::Result result = shop.Work(clients, std::chrono::seconds(1), kTimeout);
     EXPECT_THAT(result.failures, testing::IsEmpty());
     EXPECT_EQ(result.timed_out, 0);
     EXPECT_GT(result.committed, 2 * clients);

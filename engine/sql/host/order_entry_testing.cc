@@ -19,6 +19,8 @@ namespace {
 
 using Clock = std::chrono::steady_clock;
 
+constexpr uint32_t kPatience = 600'000;  // of who fills the tables and looks at them
+
 int64_t Int(const Value& value) { return std::get<int64_t>(value); }
 const std::string& Text(const Value& value) { return std::get<std::string>(value); }
 
@@ -438,15 +440,15 @@ std::unique_ptr<Client> ConnectTo(TnxBaseServerEngine& engine, const std::string
 Shop::Shop(Connect connect, const Scale& scale)
     : connect_(std::move(connect)),
       scale_(scale),
-      own_(connect_()),
+      own_(connect_(kPatience)),
       orders_(scale.warehouses * kDistricts * scale.customers),
       payments_(orders_) {
   Load(*own_, scale_);
 }
 
-Shop::Result Shop::Work(int clients, std::chrono::milliseconds time) {
+Shop::Result Shop::Work(int clients, std::chrono::milliseconds time, uint32_t timeout) {
   std::vector<std::unique_ptr<Client>> connections(static_cast<size_t>(clients));
-  std::ranges::generate(connections, connect_);
+  std::ranges::generate(connections, [&] { return connect_(timeout); });
   std::vector<Tally> tallies(connections.size());
   {
     const auto end = Clock::now() + time;

@@ -51,7 +51,8 @@ struct Scale {
 
 class Shop {
  public:
-  using Connect = std::function<std::unique_ptr<Client>()>;
+  // With the time-out of its waits, in milliseconds.
+  using Connect = std::function<std::unique_ptr<Client>(uint32_t timeout)>;
 
   // Makes the tables and fills them.
   Shop(Connect connect, const Scale& scale);
@@ -65,7 +66,7 @@ class Shop {
     std::vector<std::string> failures;
   };
   // So many clients, each with a connection of its own, work for that time.
-  Result Work(int clients, std::chrono::milliseconds time);
+  Result Work(int clients, std::chrono::milliseconds time, uint32_t timeout);
 
   // What the tables say of each other and doesn't agree; nothing when all is well. Also compares
   // the numbers of orders and payments with what the clients were told.

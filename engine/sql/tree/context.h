@@ -90,8 +90,8 @@ class TnxSqlContext {
   // The same all through a run. The clock is read when somebody first asks.
   VariantDate StatementTime();
 
-  // How many calls of stored routines this thread has begun. What a routine does to variables and to
-  // the session outlives a rollback.
+  // How many calls of stored routines this thread has begun. What a routine does to variables and
+  // to the session outlives a rollback.
   [[nodiscard]] static uint64_t RoutineCalls();
   static void CountRoutineCall();
 
