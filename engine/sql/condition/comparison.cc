@@ -103,9 +103,9 @@ void TnxSqlCPSimple::Prepare(TnxSqlContext& context) {
 }
 
 TnxSqlTriState TnxSqlCPSimple::Decide(TnxSqlContext& context) {
+  if (IsPlainValue()) return left->Test(context);
   const Variant value = left->GetValue(context);
   if (value.IsEmptyOrNull()) return TnxSqlTriState::kUnknown;
-  if (IsPlainValue()) return Truth(value.ToBoolean());
   if (quantifier) return quantifier->Evaluate(context, operation, value);
   const Variant other = right->GetValue(context);
   if (other.IsEmptyOrNull()) return TnxSqlTriState::kUnknown;

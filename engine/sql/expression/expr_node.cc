@@ -127,6 +127,8 @@ void TnxSqlExprNode::ComputeValues(TnxSqlContext& context, const RowBatch& batch
 }
 
 TnxSqlTriState TnxSqlExprNode::Test(TnxSqlContext& context) {
+  // A condition in brackets may be unknown, and its value is false then.
+  if (TnxSqlExprNode* const operand = OnlyOperand()) return operand->Test(context);
   const Variant value = GetValue(context);
   if (value.IsEmptyOrNull()) return TnxSqlTriState::kUnknown;
   return value.ToBoolean() ? TnxSqlTriState::kTrue : TnxSqlTriState::kFalse;

@@ -206,7 +206,8 @@ TEST_F(ExpressionTest, ParametersPrintAsLiteralsOfTheirValue) {
   for (const TypedValue& parameter :
        {TypedValue{Variant(u"x' OR 'y"), nxtWideString}, TypedValue{Variant(u"1 + 1"), nxtInt32},
         TypedValue{Variant(-0.1 - 0.2), nxtDouble}, TypedValue{Variant(1e30), nxtDouble},
-        TypedValue{Variant(3.0), nxtDouble}, TypedValue{Variant(true), nxtBoolean},
+        TypedValue{Variant(3.0), nxtDouble}, TypedValue{Variant(Currency{20'000}), nxtCurrency},
+        TypedValue{Variant(true), nxtBoolean},
         TypedValue{Variant(*nxSqlTimeToTime(u"10:20:30.250")), nxtTime}}) {
     context_.parameters = {parameter};
     TnxSqlSimpleExpression& marker = Parse("?");

@@ -308,13 +308,13 @@ class Writer {
         "NOT " + inner.sql, [](Operands x) { return Is(x[0], false); }, inner);
   }
 
-  // What is put together is false where it is unknown.
   Piece Bracketed(int depth) {
     const bool either = Below(2) == 0;
     const Piece a = Factor(depth);
     const Piece b = Factor(depth);
     return {fmt::format("({} {} {})", a.sql, either ? "OR" : "AND", b.sql), [=](const Row& row) {
-              return Variant(Is(a.value(row), true) == either ? either : Is(b.value(row), true));
+              const Variant first = a.value(row);
+              return Is(first, true) == either ? first : b.value(row);
             }};
   }
 

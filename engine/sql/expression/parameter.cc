@@ -35,6 +35,8 @@ void PrintLiteral(SqlText& sql, const Variant& value, TnxFieldType type) {
     sql.Literal(DateTimeLiteralText(value.ToDate(), type));
   } else if (IsText(value) || IsCharacterFieldType(type)) {
     (sql << (type == nxtGuid ? " GUID " : "")).Literal(ToUtf8(value.ToText()));
+  } else if (value.GetKind() == Kind::kCurrency) {
+    sql << " CAST(" << ToUtf8(value.ToText()) << " AS MONEY)";
   } else if (value.GetKind() == Kind::kDouble || value.GetKind() == Kind::kSingle) {
     sql << fmt::format("{:#}", value.ToDouble());
   } else {

@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "engine/sql/expression/factors.h"
+#include "engine/sql/expression/parameter.h"
 #include "engine/sql/query/bound_select.h"
 #include "engine/sql/query/live_range.h"
 #include "engine/sql/query/subqueries.h"
@@ -23,7 +24,8 @@ bool HasSubquery(const TnxSqlSELECT& select) {
   bool found = std::ranges::any_of(select.selection->items, [](const auto& item) {
     return item->expression->terms[0].factors[0].template As<TnxSqlFacSub>() != nullptr;
   });
-  if (select.where) select.where->ForEach<TnxSqlInSub>([&](TnxSqlInSub&) { found = true; }, false);
+  // The condition of a live result is asked again and again while the client changes rows.
+  if (select.where) select.where->ForEach<TnxSqlRootNode>([&](TnxSqlRootNode&) { found = true; });
   return found;
 }
 
@@ -83,6 +85,10 @@ class LiveSelect {
     const bool filtered = where != nullptr && (!where->IsConstant(context_) ||
                                                where->Test(context_) != TnxSqlTriState::kTrue);
     if (filtered) FindRange(*where);
+    // A parameter prints as its value once it was asked for its type.
+    const auto ask = [&](TnxSqlFacParm& parameter) { parameter.GetType(context_); };
+    if (filtered) where->ForEach<TnxSqlFacParm>(ask);
+    for (const auto& item : select_.selection->items) item->ForEach<TnxSqlFacParm>(ask);
     const std::unique_ptr<TnxSqlTableProxy> rows = OpenRows(filtered);
     const Children<TnxSqlSelection>& items = select_.selection->items;
     if (!filtered && items.Count() == 1 && items[0].Star() != nullptr)

@@ -220,10 +220,11 @@ void RoutineTable::Insert(const RoutineInfo& info, Bytes code) {
   const auto set = [&](std::string_view column, std::string_view text) {
     Column(column).SetValue(Variant(ToUtf16(text)));
   };
+  const auto longest = static_cast<size_t>(Column("Description").GetUnits());
   table_->InitRecord();
   set("Name", info.name);
   if (kind_ == RoutineKind::kTrigger) set("Target", info.target);
-  set("Description", info.description);
+  Column("Description").SetValue(Variant(ToUtf16(info.description).substr(0, longest)));
   set("Source", info.source);
   Column("Code").SetValue(Variant(code));
   if (KeyOf(Text("Name")) != KeyOf(info.name))  // the code page lacks a letter
