@@ -30,6 +30,7 @@ NUMBERS = [number for first, last in [
 
 INVALID_PARAMETER, INVALID_HANDLE, INVALID_PASSWORD = 9986, 9990, 10015
 NOT_FOUND, UNKNOWN_DATABASE, UNSUPPORTED = 8712, 10014, 12289
+NO_RIGHTS = 10498  # to folders that no alias leads to
 RECORD = 28  # bytes of a record of the table Pupil
 BOOKMARK = 24 + 12  # bytes of a bookmark, which ends with the name
 ZERO, ONE, TWO = integer(0), integer(1), integer(2)
@@ -74,6 +75,9 @@ def aliases(session, folder):
     session.ask(0x103, short('Old') + short('Older') + short(deep))
     session.ask(0x104, b'', items(string('KTData'), string(folder), string('Newer'), string(deep),
                                   string('Older'), string(deep)))
+    session.ask(0x101, short('Outside') + short(folder + '/..'), b'', NO_RIGHTS)
+    session.ask(0x108, string('Newer') + string('') + string('/') + NO, b'', NO_RIGHTS)
+    session.ask(0x122, string('Path') + string('/') + ZERO + OPEN2, b'', NO_RIGHTS)
     session.ask(0x107, string('Newer'))
     session.ask(0x102, short('Older'))
     session.ask(0x111)
@@ -300,6 +304,7 @@ def blobs(session, database, cursor, folder):
     with open(path, 'w', encoding='ascii') as file: file.write('A note')
     session.ask(0x398, cursor + session.get(0x392, cursor + short(path), 8), u32(6))
     session.ask(0x398, cursor + session.get(0x892, tag + TWO + string(path), 8), u32(6))
+    session.ask(0x892, tag + TWO + string('/etc/passwd'), bytes(8), NO_RIGHTS)
     session.ask(0x204, database)
 
 
