@@ -101,8 +101,13 @@ def older_clients(port, key):
         session = Session(port, key, user, version, header)
         database = session.get(0x121, short('Name') + short('KTData') + OPEN, 4)
         session.ask(0x211, tagged(database) + boolean(True) + string('Pupil') + table)
-        insert = wide('INSERT INTO Pupil (Name) VALUES (CURRENT_USER)')
-        session.get(0x242, tagged(database) + integer(10000) + insert + integer(0) + integer(0))
+        def run(sql):
+            return session.get(0x242, tagged(database) + integer(10000) + wide(sql) + ZERO + ZERO)
+        run('INSERT INTO Pupil (Name) VALUES (CURRENT_USER)')
+        # A result is followed by whether it's live, its index, the records read, and the log.
+        expect(f'The end of a result for version {version}',
+               run('SELECT Name FROM Pupil').split(identifier('VuzovIZ'))[2],
+               u8(0) + (i32(-1) if version >= 20000 else b'') + u32(1) + u32(0))
         cursor = open_pupil(session, database, table)
         record = session.get(0x322, cursor + u8(0) + u16(RECORD) + u16(0), RECORD)
         expect(f'The name of a user with version {version}', record[:24], pupil(1, user)[:24])
