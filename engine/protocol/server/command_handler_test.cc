@@ -177,6 +177,10 @@ TEST_F(CommandHandlerTest, TheLogShowsRequestsAndResultsButNoPassword) {
   const std::string db = Int(OpenDatabaseID());
   Send(0x211, db + "09 0200" + Wide("secret") + Str("T") + "0700");
   Send(0x242, db + Int(0) + Wide("SET PASSWORDS ADD 'secret'") + "0200 0200");
+  for (const char* const wrong :
+       {"SET PASSWORDS ADD 'secret' 'secret'", "SET PASSWORDS ADD 'secret",
+        "SELECT 1 FROM T ENCRYPT WITH 'secret'"})
+    Send(0x242, db + Int(0) + Wide(wrong) + "0200 0200");
   int32_t version = 0;
   TnxSessionID second = 0;
   ASSERT_EQ(transport->SessionOpen(0, {.user_name = "Eva", .password = "secret"}, second, version),
