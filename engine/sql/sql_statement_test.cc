@@ -173,6 +173,10 @@ TEST_F(SqlStatementTest, AFilterTakesWhatIsTrueAndACheckRefusesWhatIsFalse) {
   TnxFilterID filter = 0;
   for (const char* refused : {"id = 1 ORDER BY id", "nothing = 1", "id = 1; DELETE FROM t"})
     EXPECT_NE(cursor->FilterAddCustom(TnxSqlFilterDescriptor(refused), filter), kSuccess);
+  for (const char* refused : {"id = 1 UNION SELECT * FROM t", "id = 1 INTERSECT SELECT * FROM t"}) {
+    EXPECT_NE(cursor->FilterAddCustom(TnxSqlFilterDescriptor(refused), filter), kSuccess);
+    EXPECT_THAT(GetLastConvertedException().message, HasSubstr("Set operations are not supported"));
+  }
   ASSERT_EQ(cursor->FilterAddCustom(TnxSqlFilterDescriptor("name <> 'one'"), filter), kSuccess);
   ASSERT_EQ(cursor->FilterActivate(filter), kSuccess);
   std::vector<std::byte> record = cursor->RecordBufferAlloc();

@@ -108,9 +108,14 @@ std::unique_ptr<TnxSqlNode> ParseSqlCondition(std::string_view text) {
   const TnxSQLParser parser(fmt::format("SELECT * FROM x WHERE {};", text),
                             SyntaxErrorForm::kShort);
   ScriptReader script(parser.Tokens(), parser.Choices());
-  std::unique_ptr<TnxSqlNode> condition = PassUpToWhere(script) ? BuildCondition(script) : nullptr;
+  if (!PassUpToWhere(script))
+    throw EnxInternalSQLException("Only simple SELECTs are supported in SQL filters");
+  std::unique_ptr<TnxSqlNode> condition = BuildCondition(script);
   const TTokenList& tokens = parser.Tokens();
   size_t end = script.Mark();
+  const TokenCode next = tokens.GetTokenType(end);
+  if (next == Token("UNION") || next == Token("EXCEPT") || next == Token("INTERSECT"))
+    throw EnxInternalSQLException("Set operations are not supported in this context");
   while (tokens.GetTokenType(end) == Token(";")) ++end;
   if (!condition || end + 1 != tokens.Count()) RaiseNoStandAloneCondition(text);
   return condition;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <span>
 #include <string>
@@ -47,6 +48,20 @@ class JournalRecords {
   size_t last_ = 0;
   std::string table_;            // of the last record
   std::vector<std::byte> path_;  // the same as it is stored
+};
+
+// What a recovery tells its program about a journal.
+struct JournalNotice {
+  enum class Event : uint8_t {
+    kDirection,   // it has both images: `undo` may be changed
+    kIncomplete,  // it doesn't count and is removed
+    kApplyError,  // its tables can't be brought up to date, and their folder doesn't open
+    kOtherError,  // it can't be read or removed
+  };
+  Event event;
+  const std::string& journal;
+  std::string_view error{};
+  bool undo = false;
 };
 
 // A journal file: what the blocks of fail-safe commits were or will be, durable before the first
@@ -103,6 +118,9 @@ class Tnx1xJournalEngine {
   // Finishes or undoes what interrupted commits have left in a folder. Called before anybody uses
   // its tables; when it throws, nobody may.
   static void Check(const std::string& folder);
+  // Hears of every journal that a recovery meets, on its thread. Set before the first folder is
+  // opened; empty for none.
+  static void SetRecoveryHook(std::function<void(JournalNotice& notice)> hook);
   // Takes its place in a folder that may only be read: throws kCannotAccessFile when recovery would
   // have to change a table. Journals that a running engine holds are its own business.
   static void CheckNothingToRecover(const std::string& folder);

@@ -23,6 +23,16 @@ namespace {
 // A recovery reaches into other folders, whose own one may begin at the same moment.
 std::mutex recovery_mutex;
 
+std::function<void(JournalNotice&)>& RecoveryHook() {
+  static std::function<void(JournalNotice&)> hook;
+  return hook;
+}
+
+JournalNotice Tell(JournalNotice notice) {
+  if (RecoveryHook()) RecoveryHook()(notice);
+  return notice;
+}
+
 bool AllZero(Bytes bytes) {
   return std::ranges::all_of(bytes, [](std::byte b) { return b == std::byte{0}; });
 }
@@ -57,10 +67,14 @@ class JournalFile {
   }
 
   [[nodiscard]] bool Undoes() const {
-    auto kind = Load<TnxJournalKind>(header_, kKind);
+    const auto kind = Load<TnxJournalKind>(header_, kKind);
     if (kind > TnxJournalKind::kBeforeImages) Damaged(kKind);
-    if (kind == TnxJournalKind::kBothImages) kind = Tnx1xJournalEngine::CurrentKind();
-    return kind == TnxJournalKind::kBeforeImages;
+    if (kind != TnxJournalKind::kBothImages) return kind == TnxJournalKind::kBeforeImages;
+    return Tell({JournalNotice::Event::kDirection,
+                 path_,
+                 {},
+                 Tnx1xJournalEngine::CurrentKind() == TnxJournalKind::kBeforeImages})
+        .undo;
   }
 
   // An incomplete journal may be torn anywhere; its records end there.
@@ -224,16 +238,18 @@ std::vector<std::string> DismissIncomplete(const std::string& folder,
   std::vector<std::string> complete;
   std::exception_ptr failure;
   for (const std::string& name : names) {
+    const std::string path = JoinPath(folder, name);
     try {
-      const std::string path = JoinPath(folder, name);
       if (!FileSystem::Instance().FindName(path)) continue;
       JournalFile journal(path);
       if (journal.Complete()) {
         complete.push_back(path);
       } else if (journal.IsJournal()) {  // any other file stays where it is
+        Tell({JournalNotice::Event::kIncomplete, path});
         JournalRecovery(std::move(journal)).Run();
       }
-    } catch (const EnxServerException&) {
+    } catch (const EnxServerException& error) {
+      Tell({JournalNotice::Event::kOtherError, path, error.what()});
       if (failure == nullptr) failure = std::current_exception();
     }
   }
@@ -278,8 +294,19 @@ void Tnx1xJournalEngine::CheckNothingToRecover(const std::string& folder) {
 void Tnx1xJournalEngine::Recover(const std::string& folder, std::vector<std::string> names) {
   const std::lock_guard lock(recovery_mutex);
   std::ranges::sort(names, {}, [](std::string_view name) { return std::pair(name.size(), name); });
-  for (const std::string& path : DismissIncomplete(folder, names))
-    JournalRecovery(JournalFile(path)).Run();
+  for (const std::string& path : DismissIncomplete(folder, names)) {
+    try {
+      JournalRecovery(JournalFile(path)).Run();
+    } catch (const EnxBaseException& error) {
+      Tell({JournalNotice::Event::kApplyError, path, error.what()});
+      throw;
+    }
+  }
+}
+
+void Tnx1xJournalEngine::SetRecoveryHook(std::function<void(JournalNotice&)> hook) {
+  const std::lock_guard lock(recovery_mutex);
+  RecoveryHook() = std::move(hook);
 }
 
 }  // namespace nx

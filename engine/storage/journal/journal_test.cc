@@ -1,5 +1,6 @@
 #include "engine/storage/journal/journal.h"
 
+#include <fmt/format.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
@@ -150,6 +151,25 @@ TEST(JournalRecoveryTest, AppliesJournalsByNumberAndNoneBehindOneThatFails) {
 }
 
 // As after a failed sync, or the end of a process: the system shows one flag, the disk has another.
+TEST(JournalRecoveryTest, TellsItsProgramAndLetsItChooseTheDirection) {
+  const RecordingFileSystem system(
+      {{"/db/", {}},
+       {"/db/t.nx1", Filled(2 * kBlock, '.')},
+       {"/db/1.n$2", AsFile(Header(0, true) + Record("/db/t.nx1", 1, true, 'o') +
+                            Record("/db/t.nx1", 1, false, 'n'))},
+       {"/db/2.n$2", AsFile(Header(2, false))},
+       {"/db/3.n$2", AsFile(Header(2, true) + std::string(300, 'x'))}});
+  std::string heard;
+  Tnx1xJournalEngine::SetRecoveryHook([&](JournalNotice& notice) {
+    heard += fmt::format("{}:{} ", NameOf(notice.journal), static_cast<int>(notice.event));
+    notice.undo = false;
+  });
+  EXPECT_EQ(CodeOf([] { Tnx1xJournalEngine::Check("/db"); }), ErrorCode::kInvalidFileData);
+  Tnx1xJournalEngine::SetRecoveryHook({});
+  EXPECT_EQ(heard, "2.n$2:1 1.n$2:0 3.n$2:2 ");
+  EXPECT_EQ(system.Now().at("/db/t.nx1")[kBlock], std::byte{'n'});
+}
+
 TEST(JournalRecoveryTest, ActsOnNoFlagThatIsNotDurable) {
   const auto journal = [](bool complete) {
     return AsFile(Header(1, complete) + Record("/db/t.nx1", 1, false, 'n'));
