@@ -2,6 +2,7 @@
 
 #include <QFontMetrics>
 #include <QMessageBox>
+#include <QScreen>
 #include <QStyleOptionButton>
 #include <QStylePainter>
 #include <QTimer>
@@ -46,6 +47,7 @@ TForm5::TForm5(std::string folder)
       ProgressBar2(new QProgressBar(this)) {
   setWindowTitle("Kontrola datových souborů Kantora 2.0 - 2.55 - před použitím ve verzi 2.70");
   setFixedSize(645, 65);
+  move(screen()->availableGeometry().center() - rect().center());
   QFont small("Tahoma");
   small.setPixelSize(11);
   setFont(small);
