@@ -26,7 +26,7 @@ constexpr std::string_view kUsage =
     "  --port PORT       usually 22000\n"
     "  --name NAME       under which clients find the server; usually nx_server\n"
     "  --key-file FILE   what clients log in with; usually FOLDER/login.key, and made if missing\n"
-    "  Disable30900LocaleFixes  makes tables in the form of older servers\n";
+    "  -Disable30900LocaleFixes  makes tables in the form of older servers\n";
 
 struct Options {
   std::string folder;
@@ -44,7 +44,7 @@ bool ReadPort(std::string_view text, uint16_t& port) {
 bool Read(std::span<char*> arguments, Options& options) {
   for (size_t i = 0; i < arguments.size(); ++i) {
     const std::string_view name = arguments[i];
-    if (name == "Disable30900LocaleFixes") {
+    if (nx::nxIsCmdLineSwitch(name, "Disable30900LocaleFixes")) {
       options.disable_locale_fixes = true;
     } else if (!name.starts_with('-') && options.folder.empty()) {
       options.folder = std::filesystem::absolute(name);
@@ -65,8 +65,8 @@ bool Read(std::span<char*> arguments, Options& options) {
 }
 
 class StandardError final : public nx::TnxBaseLog {
-  void WriteString(nx::TnxLogPriority priority, std::string_view text, uint32_t) override {
-    if (priority >= nx::TnxLogPriority::lpError) fmt::print(stderr, "{}\n", text);
+  void Write(std::string_view text, nx::Bytes, const nx::TnxLogInfo& info) override {
+    if (info.priority >= nx::TnxLogPriority::lpError) fmt::print(stderr, "{}\n", text);
   }
 };
 

@@ -34,7 +34,8 @@ constexpr std::string_view kUsage =
     "  --tsv            prints nothing but rows, with tabs between their values\n"
     "  --keep-going     goes on after an error\n"
     "  --server SERVER  such as 192.168.1.5, or school@192.168.1.5:22000\n"
-    "  --key-file KEY   the server's login.key\n";
+    "  --key-file KEY   the server's login.key\n"
+    "  -Disable30900LocaleFixes  makes tables in the form of older servers\n";
 
 // While this lives, Ctrl-C ends the reading of input and calls off the statement that runs.
 class Interruption {
@@ -128,6 +129,7 @@ struct Options {
   std::string server;
   std::string key_file;
   std::vector<std::string> paths;
+  nx::ProcessSettings settings;
 };
 
 // False for what isn't understood.
@@ -138,6 +140,8 @@ bool Read(std::span<char*> arguments, Shell& shell, Options& options) {
       shell.tsv = true;
     } else if (argument == "--keep-going") {
       shell.keep_going = true;
+    } else if (nx::nxIsCmdLineSwitch(argument, "Disable30900LocaleFixes")) {
+      options.settings.disable_locale_fixes = true;
     } else if (!argument.starts_with('-')) {
       options.paths.emplace_back(argument);
     } else if (++i == arguments.size()) {
@@ -163,8 +167,10 @@ nx::Connection ConnectTo(nx::NetworkEngine& engine, const Options& options) {
   }
 }
 
-void Run(Shell& shell, const Options& options) {
+void Run(Shell& shell, Options& options) {
   const std::span files = std::span(options.paths).subspan(1);
+  if (!options.server.empty()) options.settings.login_key = ReadKeyFile(options.key_file);
+  nx::SetProcessSettings(options.settings);
   if (options.server.empty()) {
     std::filesystem::create_directories(options.paths[0]);
     nx::EmbeddedEngine engine;
@@ -172,7 +178,6 @@ void Run(Shell& shell, const Options& options) {
                                     std::filesystem::absolute(options.paths[0]).string());
     return shell.RunFiles(connection, files);
   }
-  nx::SetProcessSettings({.login_key = ReadKeyFile(options.key_file)});
   nx::NetworkEngine engine(options.server);
   shell.RunFiles(ConnectTo(engine, options), files);
 }

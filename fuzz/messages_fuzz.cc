@@ -22,7 +22,7 @@ constexpr std::array kMark = {std::byte{0x1D}, std::byte{0xF1}, std::byte{0xFF}}
 
 // The request log is formatted, and forgotten.
 struct NoLog final : TnxBaseLog {
-  void WriteString(TnxLogPriority, std::string_view, uint32_t) override {}
+  void Write(std::string_view, Bytes, const TnxLogInfo&) override {}
 };
 
 // A client with an object of each kind, in a store in memory of its own. It reaches no folder.

@@ -183,6 +183,11 @@ void nxCheckErrorCode(ErrorCode code) {
   if (code != ErrorCode::kSuccess) throw EnxBaseException(code);
 }
 
+void nxCheckOSResult(bool disconnecting, int error, std::string_view action, ErrorCode code) {
+  if (!disconnecting) nxRaiseLastOSError(error, action, code);
+  if (error != 0) throw SilentAbort();
+}
+
 void nxRaiseLastOSError(int error, std::string_view action, ErrorCode code) {
   throw nxCreateOSErrorException(error, action, code);
 }

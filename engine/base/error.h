@@ -137,6 +137,10 @@ Exception nxCreateOSErrorException(int error, std::string_view action,
                                    ErrorCode code = ErrorCode::kOsError);
 [[noreturn]] void nxRaiseLastOSError(int error, std::string_view action,
                                      ErrorCode code = ErrorCode::kOsError);
+// For calls on a connection. An error ends the operation as above, or quietly, with SilentAbort,
+// while the connection is being cut by this side.
+void nxCheckOSResult(bool disconnecting, int error, std::string_view action,
+                     ErrorCode code = ErrorCode::kOsError);
 
 namespace internal {
 std::string OsErrorText(int error, std::string_view action);

@@ -3,6 +3,7 @@
 #include <atomic>
 
 #include "engine/base/error.h"
+#include "engine/base/text.h"
 
 namespace nx {
 namespace {
@@ -20,6 +21,11 @@ void SetProcessSettings(const ProcessSettings& settings) {
 const ProcessSettings& GetProcessSettings() {
   if (!fixed.load(std::memory_order_relaxed)) fixed = true;
   return current;
+}
+
+bool nxIsCmdLineSwitch(std::string_view argument, std::string_view name) {
+  return (argument.starts_with('-') || argument.starts_with('/')) &&
+         EqualIgnoringAsciiCase(argument.substr(1), name);
 }
 
 }  // namespace nx

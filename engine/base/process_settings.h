@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <string>
+#include <string_view>
 
 namespace nx {
 
@@ -29,5 +30,8 @@ struct ProcessSettings {
 // Throws EnxBaseException when the settings were read or set before.
 void SetProcessSettings(const ProcessSettings& settings);
 const ProcessSettings& GetProcessSettings();
+
+// For programs that let their users give settings: "-name" and "/name" are the switch, in any case.
+bool nxIsCmdLineSwitch(std::string_view argument, std::string_view name);
 
 }  // namespace nx

@@ -73,6 +73,7 @@ void TnxBaseServerEngine::AddDependent(TnxComponent& other) {
 }
 
 void TnxBaseServerEngine::RemoveDependent(TnxComponent& other) {
+  TnxStateComponent::RemoveDependent(other);
   const std::lock_guard lock(mutex_);
   std::erase_if(monitors_, [&](const TnxComponent* monitor) { return monitor == &other; });
   has_monitors_ = !monitors_.empty();

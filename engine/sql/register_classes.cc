@@ -2,6 +2,7 @@
 
 #include <mutex>
 
+#include "engine/base/service/component_classes.h"
 #include "engine/server/register_classes.h"
 #include "engine/sql/change/change_statement.h"
 #include "engine/sql/condition/condition.h"
@@ -10,6 +11,7 @@
 #include "engine/sql/record_statements.h"
 #include "engine/sql/routine/register_nodes.h"
 #include "engine/sql/schema/register_nodes.h"
+#include "engine/sql/sql_engine.h"
 #include "engine/sql/system/system_tables.h"
 #include "engine/sql/tree/node_classes.h"
 
@@ -28,6 +30,8 @@ void RegisterSqlClasses() {
     RegisterSchemaNodes();
     RegisterSystemTables();
     InstallRecordStatements();
+    static constexpr auto kEngine = ComponentClassOf<TnxSqlEngine>("TnxSqlEngine");
+    RegisterComponentClass(kEngine);
   });
 }
 

@@ -2,7 +2,6 @@
 
 #include <fmt/format.h>
 
-#include "engine/base/log.h"
 #include "engine/server/session/server_database.h"
 #include "engine/server/session/server_engine.h"
 #include "engine/sql/register_classes.h"
@@ -42,8 +41,8 @@ void TnxSqlEngine::SetStmtLogTableName(std::string_view name) {
 
 void TnxSqlEngine::LogFailure(std::string_view what, std::string_view text, ErrorCode code) const {
   if (!EventLogEnabled()) return;
-  lcLog(TnxLogPriority::lpError, fmt::format("{} that failed:\r\n{}", what, HidePasswords(text)),
-        static_cast<uint32_t>(code));
+  lcLog(fmt::format("{} that failed:\r\n{}", what, HidePasswords(text)),
+        {TnxLogPriority::lpError, static_cast<uint32_t>(code)});
 }
 
 void TnxSqlEngine::GetConfigSettings(TnxBaseSettings& settings) const {

@@ -9,6 +9,7 @@
 #include "engine/base/locale/collator.h"
 #include "engine/base/locale/locale.h"
 #include "engine/base/service/component_info.h"
+#include "engine/base/version.h"
 
 namespace nx {
 namespace {
@@ -24,16 +25,6 @@ std::string OriginOf(const TnxComponent& component) {
 }
 
 }  // namespace
-
-std::string TnxBaseSetting::GetLabel() const {
-  if (!label.empty()) return label;
-  std::string words;
-  for (const char c : name) {
-    if (c >= 'A' && c <= 'Z' && !words.empty()) words += ' ';
-    words += c;
-  }
-  return words;
-}
 
 TnxComponent::~TnxComponent() { assert(dependents_.empty()); }
 
@@ -125,6 +116,25 @@ void TnxComponent::LoadConfig(TnxBaseComponentConfiguration& /*config*/) {}
 void TnxComponent::SaveConfig(TnxBaseComponentConfiguration& /*config*/) const {}
 void TnxComponent::GetStatsValues(Statistics& /*statistics*/) const {}
 
+void TnxComponent::DoLoadConfig(TnxBaseComponentConfiguration& config) {
+  LoadConfig(config);
+  if (OnSettingsLoaded) OnSettingsLoaded(*this);
+}
+
+std::string TnxComponent::GetDisplayOnlyValue(std::string_view /*setting*/) const {
+  return "(not implemented)";
+}
+
+bool TnxComponent::UIStatsVisible() const {
+  Statistics statistics;
+  GetStatsValues(statistics);
+  return !statistics.empty();
+}
+
+std::string TnxComponent::Version() {
+  return fmt::format("{}.{:04} Release", nxEngineVersion / 10000, nxEngineVersion % 10000);
+}
+
 void TnxComponent::SaveSettingsToStream(TnxWriter& writer) const {
   writer.WriteInteger(kSettingsVersion);
   writer.WriteString(name_);
@@ -170,11 +180,5 @@ EnxComponentException::EnxComponentException(const TnxComponent& component, Erro
 EnxComponentException::EnxComponentException(const TnxComponent& component,
                                              std::string_view message)
     : EnxBaseException(Origin{OriginOf(component)}, message) {}
-
-void TnxLoggableComponent::lcLog(TnxLogPriority priority, std::string_view text,
-                                 uint32_t number) const {
-  if (event_log_enabled_ && event_log_ != nullptr)
-    IgnoreFailure([&] { event_log_->WriteString(priority, text, number); });
-}
 
 }  // namespace nx

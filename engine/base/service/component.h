@@ -1,7 +1,6 @@
 #pragma once
 
-#include <atomic>
-#include <cstdint>
+#include <functional>
 #include <memory>
 #include <string>
 #include <string_view>
@@ -10,61 +9,13 @@
 
 #include "engine/base/error.h"
 #include "engine/base/function_ref.h"
-#include "engine/base/log.h"
+#include "engine/base/service/configuration.h"
 #include "engine/base/service/interface.h"
 #include "engine/base/stream/exception_data.h"
 #include "engine/base/stream/value_stream.h"
 #include "engine/base/thread/lock.h"
-#include "engine/base/value/variant.h"
 
 namespace nx {
-
-// What an editor of settings has to know of one of them. The numbers are those of configuration
-// tables.
-enum class TnxSettingType : uint8_t {
-  nxstString,
-  nxstInteger,
-  nxstBoolean,
-  nxstStream,
-  nxstList,
-  nxstThreadPriority,
-  nxstSingleOption,
-  nxstMultiOption,
-  nxstAliases,
-  nxstUsers,
-  nxstExtended,
-  nxstPasswordString,
-  nxstCaption,
-  nxstMemo,
-  nxstPasswordMemo,
-};
-
-struct TnxBaseSetting {
-  std::string name;
-  TnxSettingType type = TnxSettingType::nxstString;
-  Variant default_value{};
-  std::string property_name{};
-  std::string hint{};
-  std::string value_list{};
-  bool enforce_values = false;  // only values of the list
-  Variant min{};
-  Variant max{};
-  std::string label{};
-
-  // The name with its words apart where no label is given: "Temp Store Path".
-  [[nodiscard]] std::string GetLabel() const;
-};
-using TnxBaseSettings = std::vector<TnxBaseSetting>;
-
-// The stored settings of one component.
-class TnxBaseComponentConfiguration {
- public:
-  virtual ~TnxBaseComponentConfiguration() = default;
-  virtual Variant GetValue(std::string_view name, const Variant& default_value) = 0;
-  virtual void SetValue(std::string_view name, const Variant& value) = 0;
-  // Something was loaded that its user should look at.
-  virtual void AppendErrorText(std::string_view /*text*/) {}
-};
 
 class TnxComponentInfo;
 
@@ -81,6 +32,8 @@ class TnxComponent : public InxExceptionData {
   virtual ~TnxComponent();
 
   [[nodiscard]] virtual std::string_view ClassName() const = 0;
+  // Of the engine: "3.1100 Release".
+  [[nodiscard]] static std::string Version();
 
   [[nodiscard]] const std::string& Name() const { return name_; }
   virtual void SetName(std::string_view name) { name_ = name; }
@@ -102,7 +55,12 @@ class TnxComponent : public InxExceptionData {
   // What the component can be told, and how it is told it.
   virtual void GetConfigSettings(TnxBaseSettings& settings) const;
   virtual void LoadConfig(TnxBaseComponentConfiguration& config);
+  // Loads them and tells so.
+  void DoLoadConfig(TnxBaseComponentConfiguration& config);
+  std::function<void(TnxComponent&)> OnSettingsLoaded;
   virtual void SaveConfig(TnxBaseComponentConfiguration& config) const;
+  // What an editor shows for a setting of the type nxstCaption.
+  [[nodiscard]] virtual std::string GetDisplayOnlyValue(std::string_view setting) const;
   // The same as a value stream, in parts that begin with their version.
   virtual void SaveSettingsToStream(TnxWriter& writer) const;
   virtual void LoadSettingsFromStream(TnxReader& reader);
@@ -111,6 +69,9 @@ class TnxComponent : public InxExceptionData {
   using Statistics = std::vector<std::pair<std::string, std::string>>;
   virtual void GetStatsValues(Statistics& statistics) const;
   virtual void ClearStats() {}
+  // Which of a component's pages a program for administrators shows.
+  [[nodiscard]] virtual bool UISettingsVisible() const { return true; }
+  [[nodiscard]] virtual bool UIStatsVisible() const;
 
   // What it tells to whoever watches it. The same object each time; null once the component ends.
   [[nodiscard]] std::shared_ptr<TnxComponentInfo> GetComponentInfo();
@@ -160,24 +121,6 @@ class EnxComponentException : public EnxBaseException {
   EnxComponentException(const TnxComponent& component, ErrorCode code);
   EnxComponentException(const TnxComponent& component, ErrorCode code, std::string_view message);
   EnxComponentException(const TnxComponent& component, std::string_view message);
-};
-
-// A component that can tell a log what it does.
-class TnxLoggableComponent : public TnxComponent {
- public:
-  // The log outlives the component; null for none.
-  [[nodiscard]] TnxBaseLog* EventLog() const { return event_log_; }
-  void SetEventLog(TnxBaseLog* log) { event_log_ = log; }
-  [[nodiscard]] bool EventLogEnabled() const { return event_log_enabled_; }
-  void SetEventLogEnabled(bool enabled) { event_log_enabled_ = enabled; }
-
- protected:
-  // Does nothing without a log or while it is switched off. A log that fails is ignored.
-  void lcLog(TnxLogPriority priority, std::string_view text, uint32_t number = 0) const;
-
- private:
-  TnxBaseLog* event_log_ = nullptr;
-  std::atomic<bool> event_log_enabled_ = false;
 };
 
 }  // namespace nx

@@ -73,7 +73,7 @@ bool TnxComponentInfo::GetLogEnabled() {
 
 std::shared_ptr<InxComponentInfo31000> TnxComponentInfo::GetEventLogInfo() {
   return AskComponent<TnxLoggableComponent>([](auto& component) {
-    auto* const log = dynamic_cast<TnxComponent*>(component.EventLog());
+    TnxBaseLog* const log = component.EventLog();
     return log == nullptr ? nullptr : log->GetComponentInfo();
   });
 }

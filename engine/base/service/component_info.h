@@ -34,7 +34,7 @@ class InxLoggableComponentInfo31000 : public InxInterface {
  public:
   static constexpr Guid kInterfaceID = nxGuid("{A777D270-3FF8-4CF2-929A-659CDBA2C02C}");
   virtual bool GetLogEnabled() = 0;
-  // Null without a log that is a component itself.
+  // Null without a log.
   virtual std::shared_ptr<InxComponentInfo31000> GetEventLogInfo() = 0;
   NX_REMOTABLE(InxInterface, GetLogEnabled, GetEventLogInfo);
 };

@@ -119,6 +119,7 @@ TEST(ComponentTest, SaysWhoItIs) {
             "  Stats:\r\n"
             "    Links: 0\r\n");
   EXPECT_EQ((TnxBaseSetting{.name = "TempStorePath"}).GetLabel(), "Temp Store Path");
+  EXPECT_EQ(TnxComponent::Version(), "3.1100 Release");
 }
 
 TEST(ComponentTest, RefusesSettingsOfAnotherVersion) {

@@ -6,7 +6,7 @@
 #include <cstdlib>
 #include <new>
 
-#include "engine/base/log.h"
+#include "engine/base/service/log.h"
 #include "engine/base/stream/exception_data.h"
 #include "engine/base/thread/thread_context.h"
 
@@ -88,8 +88,8 @@ ErrorCode nxConvertException(const InxExceptionData* source, TnxBaseLog* log,
     IgnoreFailure([&] { converted.what += AddData(*source, version, converted.message); });
   if (log != nullptr) {
     IgnoreFailure([&] {
-      log->WriteString(TnxLogPriority::lpError, "Exception Cvt: " + converted.what,
-                       static_cast<uint32_t>(converted.code));
+      log->WriteString("Exception Cvt: " + converted.what,
+                       {TnxLogPriority::lpError, static_cast<uint32_t>(converted.code)});
     });
   }
   // Last of all, since an exception inside the log would use the text up.

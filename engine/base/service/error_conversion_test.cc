@@ -5,7 +5,7 @@
 #include <stdexcept>
 
 #include "engine/base/error_testing.h"
-#include "engine/base/log.h"
+#include "engine/base/service/log.h"
 #include "engine/base/stream/base64.h"
 #include "engine/base/stream/exception_data.h"
 
@@ -77,9 +77,9 @@ TEST(ErrorConversionTest, EveryExceptionHasACode) {
 
 TEST(ErrorConversionTest, TextAndDataReachTheOtherSide) {
   struct : TnxBaseLog {
-    void WriteString(TnxLogPriority, std::string_view text, uint32_t number) override {
+    void Write(std::string_view text, Bytes, const TnxLogInfo& info) override {
       lines = text;
-      last = number;
+      last = info.number;
     }
     std::string lines;
     uint32_t last = 0;
@@ -114,7 +114,7 @@ TEST(ErrorConversionTest, FailingDataOrLogDontHideTheError) {
     }
   } source;
   struct : TnxBaseLog {
-    void WriteString(TnxLogPriority, std::string_view, uint32_t) override {
+    void Write(std::string_view, Bytes, const TnxLogInfo&) override {
       throw EnxBaseException("disk full");
     }
   } log;

@@ -74,10 +74,9 @@ void TnxStateComponent::SetState(TnxState target) {
       }
       const std::string class_name = nxExceptionClassName();
       const auto code = static_cast<uint32_t>(nxConvertException());
-      lcLog(TnxLogPriority::lpError,
-            fmt::format("Error while changing state ({} -> {}): {}: {}", nxStateName(previous),
+      lcLog(fmt::format("Error while changing state ({} -> {}): {}: {}", nxStateName(previous),
                         nxStateName(next), class_name, e.what()),
-            code);
+            {TnxLogPriority::lpError, code});
       SetState(nxsInactive);
       throw;
     }
@@ -234,6 +233,11 @@ void TnxStateComponent::LoadSettingsFromStream(TnxReader& reader) {
 
 void TnxStateComponent::SwitchToSavedActive() {
   if (std::exchange(saved_active_, false)) SetActive(true);
+}
+
+std::optional<std::chrono::system_clock::time_point> TnxStateComponent::StartTime() const {
+  if (state_ != nxsStarted) return std::nullopt;
+  return std::chrono::system_clock::now() - std::chrono::milliseconds(NowTicks() - started_at_);
 }
 
 void TnxStateComponent::GetStatsValues(Statistics& statistics) const {

@@ -1,11 +1,13 @@
 #pragma once
 
 #include <atomic>
+#include <chrono>
 #include <cstdint>
 #include <functional>
+#include <optional>
 #include <string_view>
 
-#include "engine/base/service/component.h"
+#include "engine/base/service/log.h"
 #include "engine/base/thread/thread_context.h"
 
 namespace nx {
@@ -54,7 +56,11 @@ class TnxStateComponent : public TnxLoggableComponent {
   // To nxsStarted or nxsInactive.
   void SetActive(bool active);
   void Open() { SetActive(true); }
+  void Connect() { SetActive(true); }
   void Close() { SetActive(false); }
+  [[nodiscard]] bool Connected() const { return Active(); }
+  // Nothing while it isn't started.
+  [[nodiscard]] std::optional<std::chrono::system_clock::time_point> StartTime() const;
 
   // A component that isn't enabled can't be switched on.
   [[nodiscard]] bool Enabled() const { return enabled_; }
@@ -68,6 +74,8 @@ class TnxStateComponent : public TnxLoggableComponent {
   void SaveSettingsToStream(TnxWriter& writer) const override;
   void LoadSettingsFromStream(TnxReader& reader) override;
   void SwitchToSavedActive();
+  [[nodiscard]] bool SavedActive() const { return saved_active_; }
+  [[nodiscard]] virtual bool UIStateVisible() const { return true; }
 
   void GetStatsValues(Statistics& statistics) const override;
   void FillExceptionData(InxExceptionDataContainer& data) const override;

@@ -56,8 +56,8 @@ class Service final : public TnxStateComponent {
 };
 
 struct Log final : TnxBaseLog {
-  void WriteString(TnxLogPriority, std::string_view text, uint32_t number) override {
-    lines.push_back(std::string(text) + " #" + std::to_string(number));
+  void Write(std::string_view text, Bytes, const TnxLogInfo& info) override {
+    lines.push_back(std::string(text) + " #" + std::to_string(info.number));
     throw std::runtime_error("a failing log changes nothing");
   }
   Steps lines;

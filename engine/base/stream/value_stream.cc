@@ -135,6 +135,12 @@ void TnxWriter::WriteStrings(const std::vector<std::string>& lines) {
   WriteListEnd();
 }
 
+void TnxWriter::WriteWideStrings(const std::vector<std::u16string>& lines) {
+  WriteListBegin();
+  for (const std::u16string& line : lines) WriteWideString(line);
+  WriteListEnd();
+}
+
 void TnxWriter::WriteAnsiStrings(const std::vector<std::string>& lines) {
   WriteListBegin();
   for (const std::string& line : lines) WriteAnsiString(ToAnsi(line));

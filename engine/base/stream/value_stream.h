@@ -78,6 +78,7 @@ class TnxWriter {
   void WriteBytes(Bytes bytes);
   void WriteGuid(const Guid& guid);
   void WriteStrings(const std::vector<std::string>& lines);
+  void WriteWideStrings(const std::vector<std::u16string>& lines);
   void WriteAnsiStrings(const std::vector<std::string>& lines);
   // Throws PlatformError "Stream write error" for an array.
   void WriteVariant(const Variant& value);

@@ -4,9 +4,12 @@
 
 #include <charconv>
 
+#include "engine/protocol/client/register_classes.h"
+
 namespace nx {
 
 NetworkEngine::NetworkEngine(std::string_view server) {
+  RegisterClientClasses();
   uint16_t port = 22000;
   if (const size_t colon = server.rfind(':'); colon != std::string_view::npos) {
     const std::string_view digits = server.substr(colon + 1);

@@ -12,7 +12,6 @@
 namespace nx {
 
 using enum ErrorCode;
-using enum TnxLogPriority;
 using message::RequestLog;
 
 TnxServerCommandHandler::TnxServerCommandHandler() {
@@ -40,14 +39,15 @@ bool TnxServerCommandHandler::DependsOn(const TnxStateComponent& other) const {
 
 void TnxServerCommandHandler::RemoveDependent(TnxComponent& other) {
   if (&other == engine_) engine_ = nullptr;
+  TnxStateComponent::RemoveDependent(other);
 }
 
 ErrorCode TnxServerCommandHandler::bchAddSession(TnxBaseTransport& /*transport*/,
                                                  const Login& login, TnxSessionID& session,
                                                  int32_t& server_version) {
-  lcLog(lpInfo, fmt::format("AddSession\n{}\n{}\n{}", RequestLog::Line("UserID", login.user_name),
-                            RequestLog::Line("Timeout", std::to_string(login.timeout)),
-                            RequestLog::Line("ClientVers", std::to_string(login.client_version))));
+  lcLog(fmt::format("AddSession\n{}\n{}\n{}", RequestLog::Line("UserID", login.user_name),
+                    RequestLog::Line("Timeout", std::to_string(login.timeout)),
+                    RequestLog::Line("ClientVers", std::to_string(login.client_version))));
   session = 0;
   server_version = nxEngineVersion;
   ErrorCode code = kNoServerEngine;
@@ -62,14 +62,13 @@ ErrorCode TnxServerCommandHandler::bchAddSession(TnxBaseTransport& /*transport*/
       session = opened->ID();
     }
   }
-  lcLog(lpInfo, RequestLog::ResultLine(code));
+  lcLog(RequestLog::ResultLine(code));
   return code;
 }
 
 ErrorCode TnxServerCommandHandler::ForSession(std::string_view action, TnxSessionID id,
                                               FunctionRef<void(TnxAbstractSession&)> work) {
-  lcLog(lpInfo,
-        fmt::format("{}\n{}", action, RequestLog::Line("SessionID", fmt::format("{:X}", id))));
+  lcLog(fmt::format("{}\n{}", action, RequestLog::Line("SessionID", fmt::format("{:X}", id))));
   ErrorCode code = engine_ == nullptr ? kNoServerEngine : kSuccess;
   if (code == kSuccess) {
     try {
@@ -80,7 +79,7 @@ ErrorCode TnxServerCommandHandler::ForSession(std::string_view action, TnxSessio
       code = kInvalidHandle;
     }
   }
-  lcLog(lpInfo, RequestLog::ResultLine(code));
+  lcLog(RequestLog::ResultLine(code));
   return code;
 }
 

@@ -15,7 +15,7 @@ using testing::HasSubstr;
 using testing::Not;
 
 struct LogText : TnxBaseLog {
-  void WriteString(TnxLogPriority, std::string_view line, uint32_t) override {
+  void Write(std::string_view line, Bytes, const TnxLogInfo&) override {
     text += std::string(line) + '\n';
   }
   std::string text;

@@ -5,7 +5,7 @@
 #include <unordered_map>
 #include <vector>
 
-#include "engine/base/log.h"
+#include "engine/base/service/log.h"
 #include "engine/interface/abstract_session.h"
 #include "engine/protocol/message/body.h"
 #include "engine/protocol/wire/multipart.h"

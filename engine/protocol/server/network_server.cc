@@ -1,10 +1,12 @@
 #include "engine/protocol/server/network_server.h"
 
+#include "engine/protocol/server/register_classes.h"
 #include "engine/server/session/server_engine.h"
 
 namespace nx {
 
 NetworkServer::NetworkServer(TnxServerEngine& engine, const Settings& settings) {
+  RegisterCommandHandlerClasses();
   handler_.SetServerEngine(&engine);
   handler_.SetAllowAnyFolder(settings.any_folder);
   handler_.SetEventLog(engine.EventLog());

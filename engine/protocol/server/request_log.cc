@@ -169,7 +169,7 @@ std::string RequestLog::ResultLine(ErrorCode code) {
 }
 
 void RequestLog::Write(std::string_view text) const {
-  IgnoreFailure([&] { log_->WriteString(TnxLogPriority::lpInfo, text); });
+  IgnoreFailure([&] { log_->WriteString(text); });
 }
 
 void RequestLog::Request(TnxSessionID session, const MessageRef& message,

@@ -3,7 +3,7 @@
 #include <string>
 #include <string_view>
 
-#include "engine/base/log.h"
+#include "engine/base/service/log.h"
 #include "engine/interface/abstract_session.h"
 #include "engine/protocol/message/fields.h"
 

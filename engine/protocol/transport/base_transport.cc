@@ -69,6 +69,7 @@ bool TnxBaseTransport::DependsOn(const TnxStateComponent& other) const {
 }
 
 void TnxBaseTransport::RemoveDependent(TnxComponent& other) {
+  TnxStateComponent::RemoveDependent(other);
   if (&other == command_handler_) command_handler_ = nullptr;
 }
 

@@ -90,8 +90,7 @@ class TnxServerEngine final : public TnxBaseServerEngine {
   void GetStatsValues(Statistics& statistics) const override;
 
   void GetConfigSettings(TnxBaseSettings& settings) const override;
-  // Of the setting "ActiveOptions"; empty for any other.
-  [[nodiscard]] static std::string GetDisplayOnlyValue(std::string_view setting);
+  [[nodiscard]] std::string GetDisplayOnlyValue(std::string_view setting) const override;
   void LoadConfig(TnxBaseComponentConfiguration& config) override;
   void SaveConfig(TnxBaseComponentConfiguration& config) const override;
   void SaveSettingsToStream(TnxWriter& writer) const override;

@@ -89,8 +89,9 @@ void TnxServerEngine::GetConfigSettings(TnxBaseSettings& settings) const {
        {.name = "ActiveOptions", .type = nxstCaption, .label = "Active Options"}});
 }
 
-std::string TnxServerEngine::GetDisplayOnlyValue(std::string_view setting) {
-  if (!EqualIgnoringAsciiCase(setting, "ActiveOptions")) return {};
+std::string TnxServerEngine::GetDisplayOnlyValue(std::string_view setting) const {
+  if (!EqualIgnoringAsciiCase(setting, "ActiveOptions"))
+    return TnxBaseServerEngine::GetDisplayOnlyValue(setting);
   return fmt::format("SecureServer, NX_PROTECT_SERVER_ON_CRITICAL_ERROR{}",
                      GetProcessSettings().disable_locale_fixes ? ", Disable30900LocaleFixes" : "");
 }

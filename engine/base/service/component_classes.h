@@ -1,0 +1,36 @@
+#pragma once
+
+#include <memory>
+#include <string_view>
+
+#include "engine/base/service/component.h"
+#include "engine/base/service/registry.h"
+
+namespace nx {
+
+// A class of components that hosts can make by its name, as their settings give it.
+struct ComponentClass {
+  std::string_view name;
+  std::unique_ptr<TnxComponent> (*create)();
+};
+// For the start functions of layers, any of which may run at the same time.
+void RegisterComponentClass(const ComponentClass& registered);
+// For everybody else, once these have run.
+const ClassRegistry<ComponentClass>& ComponentClasses();
+
+// Of a class whose constructor needs nothing.
+template <typename Component>
+constexpr ComponentClass ComponentClassOf(std::string_view name) {
+  return {name, []() -> std::unique_ptr<TnxComponent> { return std::make_unique<Component>(); }};
+}
+
+// The names of those classes whose components are of the type, in order.
+template <typename Type>
+std::vector<std::string> RegisteredComponentClasses() {
+  std::vector<std::string> names;
+  for (const auto& [name, registered] : ComponentClasses().All())
+    if (dynamic_cast<Type*>(registered->create().get()) != nullptr) names.push_back(name);
+  return names;
+}
+
+}  // namespace nx

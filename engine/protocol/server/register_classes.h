@@ -1,0 +1,9 @@
+#pragma once
+
+namespace nx {
+
+// Lets the components of the server's end, transports among them, be made by the names of their
+// classes. Further calls do nothing.
+void RegisterCommandHandlerClasses();
+
+}  // namespace nx
