@@ -21,8 +21,8 @@ U_NAMESPACE_END
 namespace nx {
 
 // The one place that knows which text comes first. Index keys and SQL comparisons both come here,
-// so they always agree. docs/design/locale.md has the table from numeric locale ids and flags to collator
-// attributes; it is part of the file format, since indices are sorted by it.
+// so they always agree. docs/design/locale.md has the table from numeric locale ids and flags to
+// collator attributes; it is part of the file format, since indices are sorted by it.
 
 // How a comparison differs from the locale's own order. The bits are stored in dictionaries.
 enum CompareFlags : uint32_t {

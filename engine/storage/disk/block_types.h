@@ -9,7 +9,8 @@
 
 namespace nx {
 
-// A table file is an array of blocks of one size. docs/format/file_format.md draws every kind of block.
+// A table file is an array of blocks of one size. docs/format/file_format.md draws every kind of
+// block.
 
 using TnxBlockNumber = uint32_t;
 inline constexpr TnxBlockNumber kNoBlock = 0xFFFFFFFF;

@@ -19,8 +19,8 @@ enum class TnxJournalKind : uint32_t;
 
 // Brings an outermost commit to the disk, before it becomes visible.
 //
-// docs/design/commit.md follows a commit step by step. Used once, by the transaction's thread, which holds
-// the table locks meanwhile; others go on reading the blocks as they were.
+// docs/design/commit.md follows a commit step by step. Used once, by the transaction's thread,
+// which holds the table locks meanwhile; others go on reading the blocks as they were.
 class TnxFlushList {
  public:
   explicit TnxFlushList(TnxBaseTransaction& transaction);

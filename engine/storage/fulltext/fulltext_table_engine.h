@@ -16,7 +16,8 @@ class TnxBaseTokenIndexDescriptor;
 class TnxFulltextDescriptor;
 class TnxSimpleIndicesEngine;
 
-// All full-text indices of a table, kept in step with its records. docs/design/fulltext.md tells how.
+// All full-text indices of a table, kept in step with its records. docs/design/fulltext.md tells
+// how.
 //
 // Owned by the open table. Changes come from one transaction at a time, since they share memory for
 // tokens and keys.

@@ -14,8 +14,8 @@ namespace nx {
 // Which data blocks of a heap have room, and how much.
 //
 // Part of a heap, and used by the transaction that changes it. The list is stored in a chain of
-// management blocks, which docs/format/record_format.md draws. It is read when it is first needed and then
-// kept in memory; after a rollback only what differs is put back.
+// management blocks, which docs/format/record_format.md draws. It is read when it is first needed
+// and then kept in memory; after a rollback only what differs is put back.
 class HeapBlockList {
  public:
   // The number of the first management block stands at `anchor` in the table's header.

@@ -29,8 +29,8 @@ constexpr size_t kRecordsAhead = 8;
 
 // Every record in a slot of its own, which it never leaves.
 //
-// docs/format/record_format.md draws the blocks. Blocks with free slots form a second chain, the free
-// slots of a block a third one; in both the last one freed is the first one used.
+// docs/format/record_format.md draws the blocks. Blocks with free slots form a second chain, the
+// free slots of a block a third one; in both the last one freed is the first one used.
 class TnxStaticRecordEngine final : public ChainedRecordEngine {
  public:
   static void CheckValidDescriptor(TnxBaseTableDescriptor& table) {

@@ -56,8 +56,8 @@ bool IsCompressed(const TnxBaseRecordCompressionDescriptor* descriptor) {
 
 // Every record as a segment of a heap, compressed or as it is.
 //
-// docs/format/record_format.md draws the segments. A record that outgrows its block leaves a forwarder in
-// its place and so keeps its number.
+// docs/format/record_format.md draws the segments. A record that outgrows its block leaves a
+// forwarder in its place and so keeps its number.
 class TnxVariableRecordEngine final : public ChainedRecordEngine, private TnxHeapHeaderHandler {
  public:
   static void CheckValidDescriptor(TnxBaseTableDescriptor& table) {
