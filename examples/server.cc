@@ -66,7 +66,11 @@ bool Read(std::span<char*> arguments, Options& options) {
 
 class StandardError final : public nx::TnxBaseLog {
   void Write(std::string_view text, nx::Bytes, const nx::TnxLogInfo& info) override {
-    if (info.priority >= nx::TnxLogPriority::lpError) fmt::print(stderr, "{}\n", text);
+    // Many lines about the circumstances follow the first one.
+    if (info.priority >= nx::TnxLogPriority::lpError)
+      fmt::print(stderr, "{}
+", text.substr(0, text.find_first_of("
+")));
   }
 };
 

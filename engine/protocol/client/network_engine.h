@@ -11,7 +11,7 @@ namespace nx {
 class NetworkEngine {
  public:
   // "HOST", "HOST:PORT" or "NAME@HOST:PORT"; the usual port is 22000. The login key is that of
-  // ProcessSettings. Whether there is a server shows when a session is opened.
+  // ProcessSettings. Throws where there is no server.
   explicit NetworkEngine(std::string_view server);
 
   [[nodiscard]] TnxRemoteServerEngine& Server() { return engine_; }

@@ -70,6 +70,12 @@ ErrorCode TnxRemoteDatabase::Start(Message&& request, Task& task) {
   return code;
 }
 
+ErrorCode TnxRemoteDatabase::WithOwnPriority(ErrorCode started, const Task& task) const {
+  if (task != nullptr)
+    dynamic_cast<InxRemoteObject&>(*task).SetRemoteThreadPriority(RemoteThreadPriority());
+  return started;
+}
+
 ErrorCode TnxRemoteDatabase::TableBuild(bool overwrite, std::string_view table,
                                         std::string_view password,
                                         const TnxDataDictionary& dictionary, TnxTableScope scope,
@@ -214,15 +220,18 @@ ErrorCode TnxRemoteDatabase::TableRestructure(std::string_view table, std::strin
                                               const TnxDataDictionary& dictionary,
                                               const TnxTableMapperDescriptor& mapper,
                                               bool allow_system, Task& task) {
-  return StartTask(CheckTable(table, allow_system), task,
-                   message::TableRestructure{{table, password}, {&dictionary}, {&mapper}},
-                   eaTableRestructure, table, &dictionary, &mapper);
+  return WithOwnPriority(
+      StartTask(CheckTable(table, allow_system), task,
+                message::TableRestructure{{table, password}, {&dictionary}, {&mapper}},
+                eaTableRestructure, table, &dictionary, &mapper),
+      task);
 }
 
 ErrorCode TnxRemoteDatabase::TableRecover(std::string_view table, std::string_view password,
                                           Task& task) {
-  return StartTask(CheckTable(table), task, message::TableRecover{{table, password}},
-                   eaTableRecover, table);
+  return WithOwnPriority(StartTask(CheckTable(table), task,
+                                   message::TableRecover{{table, password}}, eaTableRecover, table),
+                         task);
 }
 
 ErrorCode TnxRemoteDatabase::TableVerifyChecksum(std::string_view table, std::string_view password,
@@ -235,8 +244,8 @@ ErrorCode TnxRemoteDatabase::TableVerifyChecksum(std::string_view table, std::st
                                                           kStandardMessageMark));
   return InSessionUntimed([&] {
     NotifyBefore(eaTableVerifyChecksum, table, &raw, &force_recheck);
-    const ErrorCode code =
-        Start(message::TableVerifyChecksum{{table, password}, raw, force_recheck}, task);
+    const ErrorCode code = WithOwnPriority(
+        Start(message::TableVerifyChecksum{{table, password}, raw, force_recheck}, task), task);
     if (code == kSuccess)
       NotifyAfter(eaTableVerifyChecksum, table, &raw, &force_recheck, task.get());
     return code;

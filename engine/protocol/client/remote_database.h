@@ -78,6 +78,8 @@ class TnxRemoteDatabase final : public RemoteTimed<TnxAbstractDatabase> {
                       Arguments... arguments);
   template <typename Message>
   ErrorCode Start(Message&& request, Task& task);
+  // A new task has the session's priority; these get the database's.
+  ErrorCode WithOwnPriority(ErrorCode started, const Task& task) const;
 
   Handle own_context_;
 };

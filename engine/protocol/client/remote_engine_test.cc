@@ -87,6 +87,18 @@ TEST_F(RemoteEngineTest, WhatIsWrongByItselfCostsNoTrip) {
   EXPECT_THAT(Trips(), IsEmpty());
 }
 
+TEST_F(RemoteEngineTest, AnEngineNeedsATransport) {
+  TnxRemoteServerEngine alone;
+  std::shared_ptr<TnxAbstractSession> none;
+  EXPECT_THROW((void)alone.SessionOpen(none, "", "", "", 0), EnxStateComponentException);
+  try {
+    alone.Open();
+    ADD_FAILURE();
+  } catch (const EnxBaseException& error) {
+    EXPECT_THAT(error.what(), testing::HasSubstr("Transport required"));
+  }
+}
+
 TEST_F(RemoteEngineTest, DatabasesDoWhatTheirServerDoes) {
   TnxDataDictionary pairs, here, there;
   DescribePairs(pairs);

@@ -134,7 +134,14 @@ ErrorCode TnxRemoteDatabase::StatementExecDirect(const DirectStatement& statemen
     Owned<TnxAbstractCursor> rows = RowsOf(reply.executed, [&](Handle id) {
       return Make<TnxRemoteCursor>(Made(id), *this, Timeout(), "", reply.executed, std::nullopt);
     });
-    if (reply.parameters.ReadBack()) ReadBack(reply.got, *statement.params);
+    if (reply.parameters.ReadBack()) {
+      try {
+        ReadBack(reply.got, *statement.params);
+      } catch (...) {
+        Empty(statement.get_params_stream);
+        throw;
+      }
+    }
     cursor = rows.Release();
     return code;
   });
