@@ -72,7 +72,7 @@ void Find(nx::Bench& bench, Servers& servers) {
   nxCheckErrorCode(servers.ours.Database().CursorOpen(
       cursor, "pupils", "", nx::TnxOpenMode::omReadOnly, nx::TnxShareMode::smShared,
       nx::Connection::kTimeout, false));
-  nxCheckErrorCode(cursor->SwitchToIndex("", 0, false));
+  nxCheckErrorCode(cursor->SwitchToIndex("", 1, false));
   std::vector<std::byte> key = cursor->RecordBufferAlloc();
   std::vector<std::byte> record = key;
   bench.Compare(
