@@ -3,7 +3,6 @@
 #include <libpq-fe.h>
 
 #include <cstdint>
-#include <initializer_list>
 #include <memory>
 #include <stdexcept>
 #include <string>
@@ -17,6 +16,10 @@ namespace nx::peer {
 class Postgres {
  public:
   using Result = std::unique_ptr<PGresult, decltype(&PQclear)>;
+  struct Failure : std::runtime_error {
+    using std::runtime_error::runtime_error;
+    std::string state{};  // SQLSTATE
+  };
 
   Postgres() : connection_(PQconnectdb("")) {
     if (PQstatus(connection_) != CONNECTION_OK) Raise();
@@ -31,9 +34,9 @@ class Postgres {
   void Prepare(const char* name, const char* sql) {
     (void)Checked(PQprepare(connection_, name, sql, 0, nullptr));
   }
-  Result Execute(const char* name, std::initializer_list<const char*> parameters = {}) {
+  Result Execute(const char* name, const std::vector<const char*>& parameters = {}) {
     return Checked(PQexecPrepared(connection_, name, static_cast<int>(parameters.size()),
-                                  parameters.begin(), nullptr, nullptr, 0));
+                                  parameters.data(), nullptr, nullptr, 0));
   }
 
  private:
@@ -41,7 +44,12 @@ class Postgres {
   Result Checked(PGresult* answer) const {
     Result result(answer, PQclear);
     const ExecStatusType status = PQresultStatus(answer);
-    if (status != PGRES_COMMAND_OK && status != PGRES_TUPLES_OK) Raise();
+    if (status != PGRES_COMMAND_OK && status != PGRES_TUPLES_OK) {
+      Failure failure(PQerrorMessage(connection_));
+      if (const char* const state = PQresultErrorField(answer, PG_DIAG_SQLSTATE))
+        failure.state = state;
+      throw failure;
+    }
     return result;
   }
 

@@ -1,5 +1,9 @@
 #include <fmt/format.h>
 
+#include <chrono>
+#include <filesystem>
+#include <map>
+
 #include "bench/bench.h"
 #include "bench/peer.h"
 #include "bench/postgres.h"
@@ -9,13 +13,16 @@
 #include "engine/protocol/client/network_engine.h"
 #include "engine/protocol/server/network_server.h"
 #include "engine/sql/host/embedded_engine.h"
+#include "engine/sql/host/order_entry_testing.h"
 
 namespace {
 
+namespace order_entry = nx::order_entry;
 using nx::Variant;
 
 constexpr int32_t kPupils = 100'000;
 constexpr int32_t kGrades = 1'000'000;
+constexpr order_entry::Scale kShop = {};
 
 // A server of this engine on loopback, and a client of it beside one of PostgreSQL.
 class Servers {
@@ -30,6 +37,10 @@ class Servers {
   void Run(const std::string& sql) {
     nx::Query(ours.Database(), sql).Execute();
     theirs.Run(sql);
+  }
+  std::unique_ptr<order_entry::Client> ConnectToShop(uint32_t timeout) {
+    std::filesystem::create_directory(folder_ / "shop");
+    return order_entry::ConnectTo(client_.Server(), folder_ / "shop", timeout);
   }
 
  private:
@@ -148,11 +159,102 @@ void Result(nx::Bench& bench, Servers& servers) {
       3);
 }
 
+// Transactions see one moment and are refused when another one was faster, since the workload's
+// statements lock no rows by themselves.
+class PostgresClient final : public order_entry::Client {
+ public:
+  explicit PostgresClient(uint32_t timeout) {
+    Guarded([&] { connection_.Run(fmt::format("SET lock_timeout = {}", timeout)); });
+  }
+
+  order_entry::Rows Run(const char* sql, const order_entry::Row& parameters) override {
+    std::string& name = names_[sql];
+    if (name.empty()) {
+      std::string text;
+      for (int count = 0; const char c : std::string_view(sql))
+        text += c == '?' ? fmt::format("${}", ++count) : std::string(1, c);
+      name = fmt::format("s{}", names_.size());
+      connection_.Prepare(name.c_str(), text.c_str());
+    }
+    std::vector<std::string> texts(parameters.size());
+    std::vector<const char*> values(parameters.size());
+    for (size_t i = 0; i < parameters.size(); ++i) {
+      const auto* const number = std::get_if<int64_t>(&parameters[i]);
+      const auto* const text = std::get_if<std::string>(&parameters[i]);
+      if (number != nullptr) texts[i] = std::to_string(*number);
+      if (text != nullptr) texts[i] = *text;
+      if (number != nullptr || text != nullptr) values[i] = texts[i].c_str();
+    }
+    order_entry::Rows rows;
+    Guarded([&] { rows = RowsOf(*connection_.Execute(name.c_str(), values)); });
+    return rows;
+  }
+  void Begin(bool writes) override {
+    connection_.Run(writes ? "BEGIN ISOLATION LEVEL REPEATABLE READ"
+                           : "BEGIN ISOLATION LEVEL REPEATABLE READ READ ONLY");
+  }
+  void Commit() override {
+    Guarded([&] { connection_.Run("COMMIT"); });
+  }
+  void Rollback() override { connection_.Run("ROLLBACK"); }
+
+ private:
+  static order_entry::Rows RowsOf(const PGresult& result) {
+    constexpr Oid kVarchar = 1043;
+    order_entry::Rows rows(static_cast<size_t>(PQntuples(&result)));
+    for (int row = 0; row < PQntuples(&result); ++row) {
+      for (int column = 0; column < PQnfields(&result); ++column) {
+        order_entry::Value& value = rows[static_cast<size_t>(row)].emplace_back();
+        const char* const text = PQgetvalue(&result, row, column);
+        if (PQgetisnull(&result, row, column) != 0) continue;
+        PQftype(&result, column) == kVarchar ? void(value = std::string(text))
+                                             : void(value = int64_t{std::atol(text)});
+      }
+    }
+    return rows;
+  }
+  template <typename Work>
+  static void Guarded(Work work) {
+    try {
+      work();
+    } catch (const nx::peer::Postgres::Failure& failure) {
+      const std::string& state = failure.state;
+      if (state == "55P03") throw order_entry::Conflict{true};
+      if (state == "40001" || state == "40P01") throw order_entry::Conflict{false};
+      throw;
+    }
+  }
+
+  nx::peer::Postgres connection_;
+  std::map<const char*, std::string> names_;
+};
+
+// Nanoseconds for a transaction.
+double Measure(order_entry::Shop& shop, int clients) {
+  constexpr std::chrono::seconds kTime(5);
+  const order_entry::Shop::Result result = shop.Work(clients, kTime, 1000);
+  for (const std::string& failure : result.failures) throw std::runtime_error(failure);
+  for (const std::string& broken : shop.FindContradictions()) throw std::runtime_error(broken);
+  return std::chrono::duration<double, std::nano>(kTime).count() /
+         static_cast<double>(result.committed);
+}
+
+void Orders(nx::Bench& bench, Servers& servers) {
+  if (!bench.Wants("remote.orders.1") && !bench.Wants("remote.orders.200")) return;
+  order_entry::Shop ours([&](uint32_t timeout) { return servers.ConnectToShop(timeout); }, kShop);
+  order_entry::Shop theirs(
+      [](uint32_t timeout) { return std::make_unique<PostgresClient>(timeout); }, kShop);
+  for (const int clients : {1, 200})
+    if (const std::string name = fmt::format("remote.orders.{}", clients); bench.Wants(name))
+      bench.Report(name, Measure(ours, clients), Measure(theirs, clients));
+}
+
 }  // namespace
 
 void remote_bench(nx::Bench& bench) {
   bool wanted = false;
-  for (const char* name : {"remote.find", "remote.point", "remote.insert", "remote.result"})
+  for (const char* name : {"remote.find", "remote.point", "remote.insert", "remote.result",
+                           "remote.orders.1", "remote.orders.200"})
     wanted |= bench.Wants(name);
   if (!wanted) return;
   Servers servers;
@@ -160,4 +262,5 @@ void remote_bench(nx::Bench& bench) {
   Find(bench, servers);
   Insert(bench, servers);
   Result(bench, servers);
+  Orders(bench, servers);
 }
