@@ -1,6 +1,7 @@
 #include "engine/protocol/pool/pooled_transport.h"
 
 #include <fmt/format.h>
+#include <malloc.h>
 
 #include <algorithm>
 #include <array>
@@ -28,6 +29,15 @@ constexpr uint32_t kLoginMessage = 1;
 size_t MostConnections() {
   constexpr size_t kMost = 4096;
   return std::min(kMost, DescriptorLimit() / 4 * 3);
+}
+
+// The allocator keeps what ended threads have freed. After a crowd has left, that would be much.
+void GiveBackMemory(size_t connections, size_t& most) {
+  constexpr size_t kCrowd = 100;
+  most = std::max(most, connections);
+  if (most < kCrowd || connections > most / 2) return;
+  malloc_trim(0);
+  most = connections;
 }
 
 // Of the exception that is being handled, for an exchange that hasn't come to its end.
@@ -279,7 +289,10 @@ void TnxBasePooledTransport::DoStarted() {
   if (Mode() == nxtmListen) {
     if (watchdog_interval_ != 0) {
       watchdog_.emplace("TnxWatchdog", std::chrono::milliseconds(watchdog_interval_),
-                        [this] { registrations_.CloseDead(NowTicks(), lost_connection_timeout_); });
+                        [this, most = size_t{0}]() mutable {
+                          registrations_.CloseDead(NowTicks(), lost_connection_timeout_);
+                          GiveBackMemory(registrations_.ConnectionCount(), most);
+                        });
     }
     return Listen();
   }
@@ -301,6 +314,7 @@ void TnxBasePooledTransport::DoStopping() {
     registrations_.ShutdownAll();
     connection_threads_.WaitUntilNone();
     registrations_.WaitUntilUnused();
+    malloc_trim(0);
     bound_port_ = 0;
   } else {
     client_pool_.Shutdown();
