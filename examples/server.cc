@@ -68,9 +68,7 @@ class StandardError final : public nx::TnxBaseLog {
   void Write(std::string_view text, nx::Bytes, const nx::TnxLogInfo& info) override {
     // Many lines about the circumstances follow the first one.
     if (info.priority >= nx::TnxLogPriority::lpError)
-      fmt::print(stderr, "{}
-", text.substr(0, text.find_first_of("
-")));
+      fmt::print(stderr, "{}\n", text.substr(0, text.find_first_of("\r\n")));
   }
 };
 
