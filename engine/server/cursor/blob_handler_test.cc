@@ -79,6 +79,12 @@ TEST_F(EditingBlobs, ARemoteClientReadsAndNamesNoFileOutsideTheAliases) {
   EXPECT_EQ(notes->BlobGetLength(kNote, blob, length, false), kInsufficientTableRights);
   EXPECT_EQ(notes->BlobRead(kNote, blob, 0, 9, content, false), kInsufficientTableRights);
   EXPECT_EQ(notes->BlobCreateFile(kNote, "/other/note", blob), kInsufficientTableRights);
+
+  // The files of a table in memory are looked for from the process's folder on.
+  const auto memory = OpenDatabase(*session, "#Store");
+  BuildNotes(*memory, "Notes");
+  EXPECT_EQ(Client(*memory, "Notes")->BlobCreateFile(kNote, "../../other/note", blob),
+            kInsufficientTableRights);
 }
 
 TEST_F(EditingBlobs, ALinkKeepsNoTableFromBeingTaken) {

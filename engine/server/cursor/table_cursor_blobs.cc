@@ -27,7 +27,7 @@ ErrorCode CheckFile(TnxServerDatabase& database, const TnxServerBaseTable& table
   const auto known = KnownFolders::Of(database.ServerSession());
   return known == nullptr
              ? ErrorCode::kSuccess
-             : known->Check(table.Files().front()->File().ExpandRelativeFileName(file_name));
+             : known->CheckFile(table.Files().front()->File().ExpandRelativeFileName(file_name));
 }
 
 // The same for a BLOB that stands for a file, however that name came into the table.

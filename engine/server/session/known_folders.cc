@@ -34,8 +34,11 @@ std::shared_ptr<KnownFolders> KnownFolders::Of(const TnxServerSession& session) 
   return session.GetExtenderOfType<KnownFolders>();
 }
 
-ErrorCode KnownFolders::Check(std::string_view path) const {
-  if (InMemory(path)) return ErrorCode::kSuccess;
+ErrorCode KnownFolders::CheckFolder(std::string_view path) const {
+  return InMemory(path) ? ErrorCode::kSuccess : CheckFile(path);
+}
+
+ErrorCode KnownFolders::CheckFile(std::string_view path) const {
   const std::string place = Canonical(path);
   const auto covers = [&](const TnxAliasDescriptor& alias) {
     return !InMemory(alias.adPath) && place.starts_with(Canonical(alias.adPath));
@@ -52,7 +55,7 @@ ErrorCode KnownFolders::Notify(TnxEngineAction action, bool before,
   if (!before) return ErrorCode::kSuccess;
   const auto path = std::any_cast<std::string_view>(arguments[action == eaAliasAdd ? 1 : 2]);
   // An alias that is modified without a new path keeps its old one.
-  return action == eaAliasModify && path.empty() ? ErrorCode::kSuccess : Check(path);
+  return action == eaAliasModify && path.empty() ? ErrorCode::kSuccess : CheckFolder(path);
 }
 
 }  // namespace nx

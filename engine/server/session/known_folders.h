@@ -19,8 +19,10 @@ class KnownFolders final : public TnxBaseEngineExtender {
   // Null for a session that may reach everything.
   static std::shared_ptr<KnownFolders> Of(const TnxServerSession& session);
 
-  // For a folder, or a file that a BLOB stands for. Symbolic links are followed.
-  [[nodiscard]] ErrorCode Check(std::string_view path) const;
+  // Symbolic links are followed.
+  [[nodiscard]] ErrorCode CheckFolder(std::string_view path) const;
+  // For a file that a BLOB stands for. Also a table in memory has such files, on the disk.
+  [[nodiscard]] ErrorCode CheckFile(std::string_view path) const;
 
   // Refuses an alias that leads out of the known folders.
   ErrorCode Notify(TnxEngineAction action, bool before,

@@ -25,10 +25,10 @@ TEST(KnownFoldersTest, EndWithTheFoldersOfAliasesAndAllBelowThemButNoLinkOutOfTh
   ASSERT_EQ(server.engine.AliasHandler().Add("Memory", "", false), kSuccess);
   const auto known = KnownFolders::Of(*session);
   for (const char* const inside : {"data", "data/sub/", "data/new/newer", "data/a.png"})
-    EXPECT_EQ(known->Check(folder / inside), kSuccess) << inside;
+    EXPECT_EQ(known->CheckFolder(folder / inside), kSuccess) << inside;
   for (const char* const outside : {"", "database", "secret", "data/../secret",
                                     "data/new/../../secret", "data/out", "data/out/x"})
-    EXPECT_EQ(known->Check(folder / outside), kInsufficientTableRights) << outside;
+    EXPECT_EQ(known->CheckFolder(folder / outside), kInsufficientTableRights) << outside;
   FileSystem::Replace(memory);
 }
 

@@ -193,7 +193,7 @@ ErrorCode TnxServerSession::DatabaseOpen(std::shared_ptr<TnxAbstractDatabase>& d
       return nxSetMessage(ErrorCode::kNotSupported,
                           fmt::format("AliasType '{}' not supported", BreakMarks(alias_type)));
     } else if (const auto known = KnownFolders::Of(*this)) {
-      if (const ErrorCode check = known->Check(alias); Refused(check)) return check;
+      if (const ErrorCode check = known->CheckFolder(alias); Refused(check)) return check;
     }
     settings.path = TnxServerFolder::Resolve(settings.path);
     database = Make<TnxServerDatabase>(*this, std::move(settings));
