@@ -150,6 +150,8 @@ TEST_F(DataCheckTest, TellsWhatStopsItAndLeavesTheTableAlone) {
     EXPECT_THAT(Run(),
                 AllOf(StartsWith("1 of 8\n"), HasSubstr("Prazdna: "), Not(HasSubstr("2 of"))));
   }
+  fs::permissions(folder_ / "data/Ucitele.bl", fs::perms::owner_read);
+  EXPECT_THAT(Run(), AllOf(HasSubstr("5 of 8\n"), HasSubstr("Ucitele: Table is read only")));
   // The first long photo seems to lead back to itself, and to have 20 MB.
   std::string damaged = ContentOf(folder_ / "data/Uchazeci.nx1");
   const size_t block = damaged.find("NXBH");

@@ -36,6 +36,14 @@ TaskTable OpenUnwatched(TnxServerDatabase& database, const Table& table) {
   return source;
 }
 
+// For a task that puts new files in place of the table's. Whoever may not write the old ones may
+// not replace them either: the new ones would be his, and might shut out their former owner.
+TaskTable OpenToReplace(TnxServerDatabase& database, const Table& table) {
+  TaskTable source = OpenUnwatched(database, table);
+  if (source.Root().OpenMode() == omReadOnly) throw EnxServerException(ErrorCode::kTableReadOnly);
+  return source;
+}
+
 std::unique_ptr<TaskWork> PrepareRestructure(const Table& table,
                                              const TnxDataDictionary& dictionary,
                                              const TnxTableMapperDescriptor& mapper) {
@@ -44,7 +52,7 @@ std::unique_ptr<TaskWork> PrepareRestructure(const Table& table,
   Owned<TnxServerDatabase> database = table.database.OpenPrivateDatabase();
   if (table.database.ExplicitAllowSystem())
     nxCheckErrorCode(database->esoOptionSet("ALLOWSYSTEMTABLEACCESS", "1"));
-  TaskTable source = OpenUnwatched(*database, table);
+  TaskTable source = OpenToReplace(*database, table);
   return std::make_unique<TableReplacement>(std::move(database), std::move(source), dictionary,
                                             mapper, RecordChecks::kAll);
 }
@@ -87,7 +95,7 @@ class Tasks final : public InxTableTasks {
   Task Pack(const Table& table) const override {
     AskForChange(table, eaTablePack);
     Owned<TnxServerDatabase> database = table.database.OpenPrivateDatabase();
-    TaskTable source = OpenUnwatched(*database, table);
+    TaskTable source = OpenToReplace(*database, table);
     const TnxDataDictionary& dictionary = source.Root().Dictionary();
     TnxTableMapperDescriptor mapper;
     mapper.MapAllTablesAndFieldsByName(dictionary, dictionary, TnxDataLossAction::dlaFail);
