@@ -78,8 +78,8 @@ TEST_F(ParametersTest, DeletingTheRowsOfAResultAsksNoSubqueryAnew) {
   std::shared_ptr<TnxAbstractCursor> rows;
   nxCheckErrorCode(statement->Exec(rows, TnxOpenMode::omReadWrite, nullptr));
   const Owned<TnxAbstractCursor> result = rows;
-  nxCheckErrorCode(result->DeleteRecords());
-  EXPECT_NE(Sql("SELECT COUNT(*) FROM t WHERE n > 1"), "0");
+  EXPECT_EQ(result->DeleteRecords(), ErrorCode::kTableReadOnly);  // it is a copy
+  EXPECT_EQ(Sql("SELECT COUNT(*) FROM t"), "3");
 }
 
 }  // namespace

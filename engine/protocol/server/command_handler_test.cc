@@ -15,6 +15,7 @@ using testing::HasSubstr;
 using testing::Not;
 
 struct LogText : TnxBaseLog {
+  ~LogText() override { PrepareDestroy(); }
   void Write(std::string_view line, Bytes, const TnxLogInfo&) override {
     text += std::string(line) + '\n';
   }

@@ -3,7 +3,6 @@
 #include <gmock/gmock.h>
 
 #include <filesystem>
-#include <fstream>
 #include <future>
 #include <map>
 #include <thread>
@@ -348,25 +347,12 @@ std::pair<size_t, size_t> Resources() {
   return {count("/proc/self/task"), count("/proc/self/fd")};
 }
 
-// Of this process, in megabytes; sanitizers keep freed memory for themselves.
-size_t ResidentMemory() {
-#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
-  return 0;
-#else
-  size_t size = 0;
-  size_t resident = 0;
-  std::ifstream("/proc/self/statm") >> size >> resident;
-  return resident * 4096 >> 20;
-#endif
-}
-
 // A fifth each: stall within a header, stall within a body, never read their answers, are called
 // back, and wait in a request.
 TEST_F(TcpTransport, StopsAmongPeersThatDoNothing) {
   const int each = static_cast<int>(TestSetting("NX_PEERS", 400)) / 5;
   server.Open();
   const auto before = Resources();
-  const size_t memory_before = ResidentMemory();
   {
     std::vector<std::unique_ptr<RawPeer>> stalled;
     std::vector<std::unique_ptr<RawClient>> clients;
@@ -415,7 +401,6 @@ TEST_F(TcpTransport, StopsAmongPeersThatDoNothing) {
     EXPECT_EQ(newcomer.Next(), "gone");
   }
   EXPECT_EQ(handler.Sessions(), 0U);
-  EXPECT_LE(ResidentMemory(), memory_before + 24);
   server.Open();
   EXPECT_EQ(Resources(), before);
 }

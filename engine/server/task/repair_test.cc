@@ -84,7 +84,7 @@ TEST_F(RepairThreadsTest, RecoverySetsAsideWhatTheTableWouldRefuse) {
     EXPECT_THAT(tables_->Read("T_Recovered", index), ElementsAre("1|Adam|a", "4|Dana|NULL"));
   EXPECT_THAT(tables_->Read("T_Failed"), ElementsAre("2|Adam|b", "3|Cyril|NULL"));
   EXPECT_THAT(tables_->Read("T_Recovered:Marks"), ElementsAre("5"));
-  EXPECT_EQ(tables_->Insert("T_Recovered", "9|Eva|NULL"), kSuccess);
+  EXPECT_EQ(tables_->Insert("T_Recovered", "NULL|Eva|NULL"), kSuccess);
   EXPECT_EQ(tables_->Read("T_Recovered", "ID").back(), "5|Eva|NULL");
 }
 

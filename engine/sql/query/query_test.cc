@@ -241,7 +241,7 @@ TEST_F(QueryTest, TheLogSaysWhyAResultIsNotLive) {
            {"SELECT m AS n FROM t WHERE id = 1", "x", "is a BLOB expression"},
            {"SELECT id FROM t ORDER BY k DESC, id", "31524", "does not match an existing index"},
            {"SELECT id FROM t WHERE EXISTS (SELECT * FROM t u WHERE u.k < t.id)", "45",
-            "SQL filter"},
+            "Query has sub query"},
        }) {
     const auto [found, reply] = Live(text);
     EXPECT_EQ(found, rows) << text;
