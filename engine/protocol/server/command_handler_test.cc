@@ -193,6 +193,26 @@ TEST_F(CommandHandlerTest, TheLogShowsRequestsAndResultsButNoPassword) {
   EXPECT_THAT(all, Not(HasSubstr("secret")));
 }
 
+TEST_F(CommandHandlerTest, TheLogShowsTheFieldsOfRecordsAndBookmarks) {
+  Sql("CREATE TABLE T (Id INT PRIMARY KEY, V INT); INSERT INTO T VALUES (7, NULL)");
+  const std::string opened =
+      Send(0x232, Int(OpenDatabaseID()) + Str("T") + Wide("") + "0202 0201 0200");
+  const std::string cursor = opened.substr(2, 8);
+  LogText log;
+  handler.SetEventLog(&log);
+  handler.SetEventLogEnabled(true);
+  Send(0x322, cursor + "00 0C00 2000");  // with more room than the bookmark needs
+  EXPECT_THAT(log.text, HasSubstr("-OK-\n  Record\n    07 00 00 00 "));
+  EXPECT_THAT(log.text, HasSubstr("\n    Field #0 \"Id\" nxtInt32 [7]"
+                                  "\n    Field #1 \"V\" nxtInt32 [*** NULL ***]"
+                                  "\nCursorGetBookmark (multipart)\n-OK-\n  Bookmark\n"));
+  EXPECT_THAT(log.text, HasSubstr("\n    bmIndexID [1]\n    bmPos     [ippOnKey]"
+                                  "\n    bmKeyValid[True]\n    bmDeleted [False]"
+                                  "\n    bmFill1   [0]\n    bmRefNr   ["));
+  EXPECT_THAT(log.text, testing::ContainsRegex("\n    bmKeyLen  \\[5\\]\n    bmKey\n    (.. ){4}.."
+                                               "\n      Decoded:\\[7\\]\n$"));
+}
+
 TEST(CommandHandlerAloneTest, RefusesEveryoneWithoutAnEngine) {
   TnxServerCommandHandler handler;
   DirectTransport transport(handler);

@@ -72,8 +72,10 @@ std::string TextOfBookmark(Bytes bookmark) {
       TextOf(Load<uint8_t>(bookmark, 9) != 0), TextOf(Load<uint8_t>(bookmark, 10) != 0),
       Load<uint8_t>(bookmark, 11), ref, static_cast<uint32_t>(ref),
       static_cast<uint32_t>(ref >> 32), Load<int32_t>(bookmark, 20));
-  if (Load<uint8_t>(bookmark, 9) != 0 && bookmark.size() > kBookmarkHeader)
-    text += HexDump("\n    bmKey", bookmark.subspan(kBookmarkHeader));
+  // Clients may give more room than the bookmark needs.
+  const Bytes room = bookmark.subspan(kBookmarkHeader);
+  const Bytes key = room.first(std::min<size_t>(room.size(), Load<uint32_t>(bookmark, 20)));
+  if (Load<uint8_t>(bookmark, 9) != 0 && !key.empty()) text += HexDump("\n    bmKey", key);
   return text;
 }
 
