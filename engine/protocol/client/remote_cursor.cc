@@ -49,6 +49,10 @@ void TnxRemoteCursor::ReadDictionary(TnxStream& stream) {
   table_ = &dictionary_->GetChild(SplitAtFirst(name_, ':').second);
   dictionary_->MakeReadOnly();
   if (index_) return;
+  if (table_->IndicesDescriptor() == nullptr) {
+    index_ = -1;
+    return;
+  }
   // Behind a byte, and left for the caller.
   std::array<std::byte, 1 + sizeof(int32_t)> bytes;
   if (stream.Read(bytes) != bytes.size()) throw EnxBaseException(kIncompatibleStream);

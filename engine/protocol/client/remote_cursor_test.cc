@@ -231,6 +231,21 @@ TEST_F(RemoteCursorTest, OlderServersAreAskedForNoEstimates) {
   EXPECT_EQ(option(*Client(old.Database(), "Notes")), std::byte{3});
 }
 
+TEST_F(RemoteCursorTest, AResultWithoutIndicesNeedsNoIndexInTheAnswer) {
+  std::shared_ptr<TnxAbstractStatement> statement;
+  std::shared_ptr<TnxAbstractCursor> rows;
+  ASSERT_EQ(far.Database().StatementAlloc(statement, 0), kSuccess);
+  ASSERT_EQ(statement->Prepare({}, "SELECT 1 + 1 FROM Notes", nullptr), kSuccess);
+  // The dictionary is the last that is left.
+  front.transport->change_answer = [](Answer& answer) {
+    if (answer.number == 0x402) answer.body.SetSize(answer.body.Size() - 13);
+  };
+  ASSERT_EQ(statement->Exec(rows, TnxOpenMode::omReadOnly, nullptr), kSuccess);
+  int32_t index = 0;
+  EXPECT_EQ(rows->GetIndexID(index), kSuccess);
+  EXPECT_EQ(index, -1);
+}
+
 TEST_F(RemoteCursorTest, WhatAServerAnswersWronglyIsNotUsed) {
   const auto answer = [&](uint32_t number, std::initializer_list<uint8_t> bytes) {
     front.transport->change_answer = [number, body = std::vector(bytes)](Answer& changed) {

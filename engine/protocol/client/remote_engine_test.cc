@@ -56,7 +56,7 @@ TEST_F(RemoteEngineTest, WhatIsWrongByItselfCostsNoTrip) {
   BuildPairs(*far, "T");
   const auto other_session = Login();
   const auto other = Open(*other_session);
-  const Pairs local(*database, "T");
+  const Pairs local(*database, "T"), elsewhere(*other, "T");
   std::string path;
   bool exists = true;
   TnxAbstractDatabase::Task task;
@@ -68,7 +68,6 @@ TEST_F(RemoteEngineTest, WhatIsWrongByItselfCostsNoTrip) {
                         TnxAbstractTransContext* context) {
     return far_session->DatabaseOpen(opened, type, alias, context, omReadWrite, smShared, 0);
   };
-  TnxAbstractCursor* const cursors[] = {local.Cursor()};
   Trips();
 
   EXPECT_EQ(far_session->AliasAdd("a/b", "/db/", false), kInvalidAliasName);
@@ -82,7 +81,8 @@ TEST_F(RemoteEngineTest, WhatIsWrongByItselfCostsNoTrip) {
   EXPECT_EQ(far->TableDropIndex("T", "", " x", 0), kInvalidIndexName);
   EXPECT_EQ(far->TableBackup("T", "", *database, task), kInvalidParameter);
   EXPECT_EQ(far->TableBackup("T", "", *other, task), kDifferentSessions);
-  EXPECT_EQ(far->TransactionStartWith(false, false, cursors), kInvalidHandle);
+  for (TnxAbstractCursor* const cursor : {local.Cursor(), elsewhere.Cursor()})
+    EXPECT_EQ(far->TransactionStartWith(false, false, {&cursor, 1}), kInvalidHandle);
   EXPECT_EQ(statement->GetParams(no_parameters, nullptr), kSuccess);
   EXPECT_THAT(Trips(), IsEmpty());
 }
@@ -197,7 +197,8 @@ TEST_F(RemoteEngineTest, ACachedListOfAliasesLivesUntilAnySessionChangesOne) {
     for (const auto& [alias, folder] : list) lines.push_back(alias + "=" + folder);
     return lines;
   };
-  ASSERT_EQ(far_session->AliasAdd("A", "/db/", false), kSuccess);
+  EXPECT_THAT(names(*far_session), IsEmpty());
+  ASSERT_EQ(session->AliasAdd("A", "/db/", false), kSuccess);
   remote.SetCacheAliases(true);
   EXPECT_THAT(names(*far_session), ElementsAre("A=/db/"));
   Trips();

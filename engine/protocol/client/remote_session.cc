@@ -87,8 +87,10 @@ ErrorCode TnxRemoteSession::AliasGetList(std::vector<TnxAliasDescriptor>& list) 
         return CheckAliasName(alias.adAlias, false) != kSuccess;
       });
       aliases = std::move(reply.list);
-      const std::lock_guard lock(aliases_mutex_);
-      aliases_ = {*aliases, generation};
+      if (Engine().CacheAliases()) {
+        const std::lock_guard lock(aliases_mutex_);
+        aliases_ = {*aliases, generation};
+      }
     }
     std::ranges::move(*aliases, std::back_inserter(list));
     return kSuccess;

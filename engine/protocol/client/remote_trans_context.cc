@@ -33,7 +33,7 @@ ErrorCode TnxRemoteTransContext::TransactionStartWith(bool fail_safe, bool snaps
   message::TransactionStartWith request{fail_safe, snapshot};
   for (TnxAbstractCursor* const cursor : cursors) {
     const auto* const remote = dynamic_cast<const InxRemoteObject*>(cursor);
-    if (remote == nullptr) return kInvalidHandle;
+    if (remote == nullptr || cursor->asoSession() != asoSession()) return kInvalidHandle;
     request.cursors.push_back(remote->RemoteID());
   }
   return Ask(request, eaTransactionStart, fail_safe, snapshot);
