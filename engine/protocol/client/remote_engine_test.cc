@@ -11,6 +11,7 @@
 #include "engine/host/query.h"
 #include "engine/interface/abstract_statement.h"
 #include "engine/interface/abstract_task_info.h"
+#include "engine/interface/statement_parameters.h"
 #include "engine/protocol/client/remote_engine_testing.h"
 #include "engine/server/pairs_testing.h"
 #include "engine/sql/host/sql_testing.h"
@@ -312,12 +313,16 @@ TEST_F(RemoteEngineTest, StatementsGiveTheSameAsAtTheServer) {
   };
   using enum TnxStatementType;
   const TnxSqlParamDesc b = {"b", TnxParamType::nxptOutput, TnxFieldType::nxtInt32};
+  const TnxSqlParamDesc null = {"a", TnxParamType::nxptInput, TnxFieldType::nxtInt32};
+  TnxSqlParamDesc used = b;
+  SetParameterData(used, Variant(3));
   const std::tuple<TnxStatementType, std::string_view, TnxSqlParamList> cases[] = {
       {stQuery, "SELECT V FROM T WHERE Id > ?", {ParameterOf(Variant(0))}},
       {stQuery, "UPDATE T SET V = ?", {ParameterOf(Variant(5))}},
       {stQuery, "SELECT ? FROM", {ParameterOf(Variant(5))}},
       {stQuery, "SELECT ? / 0 FROM T", {ParameterOf(Variant(5))}},
       {stStoredProcedure, "Twice", {ParameterOf(Variant(4)), b}},
+      {stStoredProcedure, "Twice", {null, used}},
   };
   for (const auto& [type, text, parameters] : cases)
     EXPECT_EQ(run(*far, type, text, parameters), run(*database, type, text, parameters)) << text;

@@ -18,7 +18,7 @@ void WalkType(Fields& f, TnxFieldType& type) {
 }
 
 void WalkData(Fields& f, std::vector<std::byte>& data, bool sent) {
-  Bytes bytes = sent ? Bytes(data) : Bytes();
+  Bytes bytes = sent && !f.Reading() ? Bytes(data) : Bytes();
   if (const size_t length = f.Length("", bytes.size())) f.Block(bytes, length);
   if (f.Reading()) data.assign(bytes.begin(), bytes.end());
 }
