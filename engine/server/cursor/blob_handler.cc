@@ -135,11 +135,22 @@ void TnxCachingBlobHandler::BlobCreated(TnxServerTransaction& transaction, RefNr
 void TnxCachingBlobHandler::BlobDelete(TnxServerTransaction& transaction, RefNr blob) {
   const State state = Find(blob).state;
   if (state == State::kDeleted) RefuseState();
+  // The modify that gives up a stored BLOB deletes it.
+  if (state == State::kUntouched && in_place_) return;
   if (state == State::kCreated) TnxPassthroughBlobHandler::BlobDelete(transaction, blob);
   Set(transaction, blob, {state == State::kCreated ? State::kUntouched : State::kDeleted});
 }
 
+bool TnxCachingBlobHandler::BlobModified(RefNr blob) const {
+  return in_place_ ? TnxPassthroughBlobHandler::BlobModified(blob) : edits_->contains(blob);
+}
+
 bool TnxCachingBlobHandler::BlobFree(TnxServerTransaction& transaction, RefNr blob) {
+  if (in_place_) {
+    const bool freed = Find(blob).state == State::kCreated && FreeIfEmpty(transaction, blob);
+    if (freed) Set(transaction, blob, {});
+    return freed;
+  }
   if (Find(blob).state == State::kCreated) TnxPassthroughBlobHandler::BlobDelete(transaction, blob);
   Set(transaction, blob, {});
   return false;
@@ -149,7 +160,8 @@ void TnxCachingBlobHandler::BlobTruncate(TnxServerTransaction& transaction, RefN
                                          uint32_t length) {
   const Edit edit = Find(blob);
   if (edit.state == State::kDeleted) RefuseState();
-  if (edit.state == State::kUntouched) return void(MakeCopy(transaction, blob, length));
+  if (edit.state == State::kUntouched && !in_place_)
+    return void(MakeCopy(transaction, blob, length));
   const bool copied = edit.state == State::kCopied;
   TnxBaseBlobEngine& engine = copied ? Copies(transaction) : engine_;
   InScope([&] { engine.Truncate(transaction, copied ? edit.copy : blob, length); });
@@ -159,7 +171,7 @@ void TnxCachingBlobHandler::BlobWrite(TnxServerTransaction& transaction, RefNr b
                                       uint32_t offset, Bytes bytes) {
   const Edit edit = Find(blob);
   if (edit.state == State::kDeleted) RefuseState();
-  if (edit.state == State::kCreated)
+  if (edit.state == State::kCreated || in_place_)
     return TnxPassthroughBlobHandler::BlobWrite(transaction, blob, offset, bytes);
   const RefNr copy =
       edit.state == State::kCopied ? edit.copy : MakeCopy(transaction, blob, kWholeBlob);
@@ -202,13 +214,29 @@ bool TnxCachingBlobHandler::FreeIfEmpty(TnxServerTransaction& transaction, RefNr
 }
 
 // Here and before a modify, a BLOB that was never written becomes null.
-void TnxCachingBlobHandler::BeforeInsert(TnxServerTransaction& transaction, std::byte* record) {
-  if (!NeedNested()) return;
+void TnxCachingBlobHandler::BeforeInsert(TnxServerTransaction& transaction, std::byte* record,
+                                         CopyBlob copy) {
   for (const int32_t field : table_.BlobFields()) {
-    const RefNr blob = BlobOf(table_, record, field);
-    if (BlobModified(blob)) Settle(transaction, blob, State::kCreated);
-    if (FreeIfEmpty(transaction, blob)) SetBlob(table_, record, field, 0);
+    RefNr blob = BlobOf(table_, record, field);
+    if (blob != 0 && !edits_->contains(blob)) {
+      blob = copy(blob);
+    } else if (blob != 0) {
+      Settle(transaction, blob, State::kCreated);
+    }
+    SetBlob(table_, record, field, FreeIfEmpty(transaction, blob) ? 0 : blob);
   }
+}
+
+ErrorCode TnxCachingBlobHandler::CheckModify(const std::byte* old_record,
+                                             const std::byte* new_record) const {
+  for (const int32_t field : table_.BlobFields()) {
+    const RefNr blob = BlobOf(table_, new_record, field);
+    if (blob == 0 || blob == BlobOf(table_, old_record, field)) continue;
+    const State state = Find(blob).state;
+    if (state == State::kUntouched) return ErrorCode::kRecordChangedByOther;
+    if (state != State::kCreated) return ErrorCode::kGeneralBlobError;
+  }
+  return ErrorCode::kSuccess;
 }
 
 void TnxCachingBlobHandler::BeforeModify(TnxServerTransaction& transaction, std::byte* record) {
@@ -224,7 +252,8 @@ void TnxCachingBlobHandler::BeforeModify(TnxServerTransaction& transaction, std:
       Set(transaction, blob, {State::kDeleted});
     } else {
       if (!FreeIfEmpty(transaction, blob)) continue;
-      Set(transaction, blob, {});
+      const bool stored = blob != 0 && state == State::kUntouched;
+      Set(transaction, blob, {stored ? State::kFreed : State::kUntouched});
     }
     SetBlob(table_, record, field, 0);
   }
@@ -232,22 +261,27 @@ void TnxCachingBlobHandler::BeforeModify(TnxServerTransaction& transaction, std:
 
 void TnxCachingBlobHandler::AfterModify(TnxServerTransaction& transaction,
                                         const std::byte* old_record, const std::byte* new_record) {
-  if (!NeedNested()) return;
   for (const int32_t field : table_.BlobFields()) {
     const RefNr old_blob = BlobOf(table_, old_record, field);
     const RefNr new_blob = BlobOf(table_, new_record, field);
     if (old_blob == new_blob) {
-      if (!BlobModified(new_blob)) continue;
+      if (!edits_->contains(new_blob)) continue;
       if (Find(new_blob).state == State::kCopied) CopyBack(transaction, new_blob);
       Settle(transaction, new_blob, State::kCopied);
       continue;
     }
-    if (old_blob != 0 && (new_blob != 0 || BlobModified(old_blob))) {
-      Settle(transaction, old_blob, State::kDeleted);
-      TnxPassthroughBlobHandler::BlobDelete(transaction, old_blob);
-    }
+    if (old_blob != 0) GiveUp(transaction, old_blob, new_blob != 0);
     if (new_blob != 0) Settle(transaction, new_blob, State::kCreated);
   }
+}
+
+// The record has stored the BLOB no longer.
+void TnxCachingBlobHandler::GiveUp(TnxServerTransaction& transaction, RefNr blob, bool replaced) {
+  const State state = Find(blob).state;
+  const bool told = state == State::kDeleted || state == State::kFreed;
+  if (!told && (state != State::kUntouched || (replaced && !in_place_))) RefuseState();
+  if (state != State::kFreed) TnxPassthroughBlobHandler::BlobDelete(transaction, blob);
+  Set(transaction, blob, {});
 }
 
 void TnxCachingBlobHandler::AfterDelete(TnxServerTransaction& transaction,

@@ -5,13 +5,15 @@
 #include <memory>
 #include <optional>
 
+#include "engine/base/function_ref.h"
 #include "engine/server/table/table_use.h"
 
 namespace nx {
 
 class TnxServerDatabase;
 
-// Stands between a cursor and the BLOB engine of its table. This one passes everything on.
+// Stands between a cursor and the BLOB engine of its table. This one, for results, passes
+// everything on.
 //
 // Owned by the cursor, which calls it under its content lock. Opens its scopes itself. Only reads
 // answer with codes; all else throws, and the level has to be rolled back then.
@@ -27,6 +29,8 @@ class TnxPassthroughBlobHandler {
   // The cursor has made one with the engine.
   virtual void BlobCreated(TnxServerTransaction& /*transaction*/, RefNr /*blob*/) {}
   virtual void BlobDelete(TnxServerTransaction& transaction, RefNr blob);
+  // A write to the BLOB changes what a record has stored.
+  [[nodiscard]] virtual bool WritesInPlace(RefNr /*blob*/) const { return false; }
   // Answers whether the BLOB was deleted since it is empty.
   virtual bool BlobFree(TnxServerTransaction& transaction, RefNr blob);
   virtual void BlobTruncate(TnxServerTransaction& transaction, RefNr blob, uint32_t length);
@@ -43,7 +47,17 @@ class TnxPassthroughBlobHandler {
 
   // The next change of a record needs a level of its own, since these have work to do in it.
   [[nodiscard]] virtual bool NeedNested() const { return false; }
-  virtual void BeforeInsert(TnxServerTransaction& /*transaction*/, std::byte* /*record*/) {}
+  // Makes a BLOB with the content of one that belongs to a record which the client has read; throws
+  // for all others.
+  using CopyBlob = FunctionRef<RefNr(RefNr blob)>;
+  virtual void BeforeInsert(TnxServerTransaction& /*transaction*/, std::byte* /*record*/,
+                            CopyBlob /*copy*/) {}
+  // Whether the record holds nothing but its own BLOBs and those that were made for it. Comes first
+  // in a modify, and changes nothing.
+  [[nodiscard]] virtual ErrorCode CheckModify(const std::byte* /*old_record*/,
+                                              const std::byte* /*new_record*/) const {
+    return ErrorCode::kSuccess;
+  }
   virtual void BeforeModify(TnxServerTransaction& /*transaction*/, std::byte* /*record*/) {}
   virtual void AfterModify(TnxServerTransaction& /*transaction*/, const std::byte* /*old_record*/,
                            const std::byte* /*new_record*/) {}
@@ -59,15 +73,22 @@ class TnxPassthroughBlobHandler {
 // that an edit can be given up. New BLOBs are made in the table, where nobody knows of them yet;
 // deletions wait; changes go to a copy in a temporary table. A rollback takes all of it back. What
 // the state of a BLOB doesn't allow is kGeneralBlobError.
+//
+// Every BLOB has one owner: a record, or the edit that has made it. A record that is posted with
+// the BLOB of another one is refused.
 class TnxCachingBlobHandler final : public TnxPassthroughBlobHandler {
  public:
+  // Old clients never give up an edit: what they write into a stored BLOB goes `in_place`.
   TnxCachingBlobHandler(TnxServerDatabase& database, TnxServerBaseTable& table,
-                        TnxBaseBlobLinkHandler& links)
-      : TnxPassthroughBlobHandler(table, links), database_(database) {}
+                        TnxBaseBlobLinkHandler& links, bool in_place)
+      : TnxPassthroughBlobHandler(table, links), database_(database), in_place_(in_place) {}
 
-  [[nodiscard]] bool KeepsOriginals() const override { return true; }
+  [[nodiscard]] bool KeepsOriginals() const override { return !in_place_; }
   void BlobCreated(TnxServerTransaction& transaction, RefNr blob) override;
   void BlobDelete(TnxServerTransaction& transaction, RefNr blob) override;
+  [[nodiscard]] bool WritesInPlace(RefNr blob) const override {
+    return in_place_ && !edits_->contains(blob);
+  }
   // Gives up the edit of the BLOB.
   bool BlobFree(TnxServerTransaction& transaction, RefNr blob) override;
   void BlobTruncate(TnxServerTransaction& transaction, RefNr blob, uint32_t length) override;
@@ -78,19 +99,22 @@ class TnxCachingBlobHandler final : public TnxPassthroughBlobHandler {
                           uint32_t& length) override;
   ErrorCode BlobRead(const TnxBaseTransaction* transaction, RefNr blob, bool original,
                      uint32_t offset, uint32_t length, TnxStream& stream) override;
-  [[nodiscard]] bool BlobModified(RefNr blob) const override { return edits_->contains(blob); }
+  [[nodiscard]] bool BlobModified(RefNr blob) const override;
   [[nodiscard]] std::optional<TnxBaseBlobEngine::BlobLink> BlobIsLink(
       const TnxBaseTransaction* transaction, RefNr blob) const override;
 
   [[nodiscard]] bool NeedNested() const override { return !edits_->empty(); }
-  void BeforeInsert(TnxServerTransaction& transaction, std::byte* record) override;
+  void BeforeInsert(TnxServerTransaction& transaction, std::byte* record, CopyBlob copy) override;
+  [[nodiscard]] ErrorCode CheckModify(const std::byte* old_record,
+                                      const std::byte* new_record) const override;
   void BeforeModify(TnxServerTransaction& transaction, std::byte* record) override;
   void AfterModify(TnxServerTransaction& transaction, const std::byte* old_record,
                    const std::byte* new_record) override;
   void AfterDelete(TnxServerTransaction& transaction, const std::byte* record) override;
 
  private:
-  enum class State { kUntouched, kCreated, kDeleted, kCopied };
+  // kFreed only lasts for one modify, which has freed the BLOB since it is empty.
+  enum class State { kUntouched, kCreated, kDeleted, kCopied, kFreed };
   struct Edit {
     State state = State::kUntouched;
     RefNr copy = 0;
@@ -103,6 +127,7 @@ class TnxCachingBlobHandler final : public TnxPassthroughBlobHandler {
   static void Put(Edits& edits, RefNr blob, Edit edit);
   // Ends the edit of a BLOB that has to be in this state.
   void Settle(TnxServerTransaction& transaction, RefNr blob, State expected);
+  void GiveUp(TnxServerTransaction& transaction, RefNr blob, bool replaced);
   [[nodiscard]] bool FreeIfEmpty(TnxServerTransaction& transaction, RefNr blob);
 
   // The engine of the copies, ready for changes in the transaction.
@@ -111,6 +136,7 @@ class TnxCachingBlobHandler final : public TnxPassthroughBlobHandler {
   void CopyBack(TnxServerTransaction& transaction, RefNr blob);
 
   TnxServerDatabase& database_;
+  const bool in_place_;
   const std::shared_ptr<Edits> edits_ = std::make_shared<Edits>();  // shared with undo steps
   std::unique_ptr<TableUse> copies_;
 };

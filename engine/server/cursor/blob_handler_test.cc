@@ -1,3 +1,4 @@
+#include "engine/base/text.h"
 #include "engine/server/cursor/cursor_testing.h"
 #include "engine/server/session/known_folders.h"
 
@@ -98,6 +99,97 @@ TEST_F(EditingBlobs, ALinkKeepsNoTableFromBeingTaken) {
   EXPECT_EQ(Connect()->TableDelete("Notes", ""), kSuccess);
   EXPECT_EQ(CodeOf([&] { (void)links.Note(); }), kTableDoesNotExist);
 }
+
+// For clients of both generations. The table "Memos" has no revisions, which would refuse some of
+// these changes earlier.
+class OwnersOfBlobs : public ServerTest, public testing::WithParamInterface<int32_t> {
+ protected:
+  OwnersOfBlobs() {
+    const auto layout = DescribeNotes();
+    layout->FieldsDescriptor().FieldDescriptor(kRevision).ChangeSetup({TnxFieldType::nxtInt32});
+    nxCheckErrorCode(
+        database->TableBuild(false, "Memos", "", *layout, TnxTableScope::tsPersistent, false));
+    std::shared_ptr<TnxAbstractSession> opened;
+    nxCheckErrorCode(
+        engine.SessionOpenEx(opened, {.user_name = "tester", .client_version = GetParam()}));
+    clients_database = OpenDatabase(*opened);
+  }
+
+  // As a new client finds them: "1=text 2=NULL".
+  std::u16string Stored() {
+    Client all(*database, "Memos");
+    std::u16string stored;
+    while (all.Next() == kSuccess) {
+      if (!stored.empty()) stored += u' ';
+      stored += ToUtf16(std::to_string(all.Get())) + u'=' + (all.Blob() != 0 ? all.Note() : u"-");
+    }
+    return stored;
+  }
+  void Insert(int32_t id, std::u16string_view note) {
+    nxCheckErrorCode(Client(*database, "Memos").New(id).SetNote(note).Insert());
+  }
+  void Delete(int32_t id) {
+    Client other(*database, "Memos");
+    nxCheckErrorCode(other.Find(id));
+    nxCheckErrorCode(other->RecordDelete({}));
+  }
+
+  std::shared_ptr<TnxServerDatabase> clients_database;
+};
+
+TEST_P(OwnersOfBlobs, AModifyStoresNoneThatAnotherUserHasDeleted) {
+  Insert(1, u"first");
+  Client client(*clients_database, "Memos");
+  ASSERT_EQ(client.Next(), kSuccess);
+  Client other(*database, "Memos");
+  ASSERT_EQ(other.Next(), kSuccess);
+  ASSERT_EQ(other.SetNote(u"").Modify(), kSuccess);
+  EXPECT_EQ(client.Set(kValue, 2).Modify(), kRecordChangedByOther);
+
+  // Another record has got the number.
+  Insert(2, u"second");
+  EXPECT_EQ(client.Modify(), kRecordChangedByOther);
+  EXPECT_EQ(Stored(), u"1=- 2=second");
+}
+
+TEST_P(OwnersOfBlobs, AnInsertIsRefusedOnceItsBlobWasRolledBack) {
+  Client client(*clients_database, "Memos");
+  ASSERT_EQ(clients_database->TransactionStart(false, false), kSuccess);
+  ASSERT_EQ(client.New(1).SetNote(u"mine").Insert(), kSuccess);
+  ASSERT_EQ(clients_database->TransactionRollback(), kSuccess);
+  EXPECT_EQ(client.Insert(), kGeneralBlobError);
+  Insert(2, u"theirs");
+  EXPECT_EQ(client.Insert(), kGeneralBlobError);
+  EXPECT_EQ(Stored(), u"2=theirs");
+}
+
+TEST_P(OwnersOfBlobs, AnInsertCopiesThatOfTheRecordThatWasRead) {
+  Insert(1, u"first");
+  Client client(*clients_database, "Memos");
+  ASSERT_EQ(client.Next(), kSuccess);
+  EXPECT_EQ(client.Insert(), kKeyViolation);
+  for (const int32_t id : {2, 3}) ASSERT_EQ(client.Set(kId, id).Insert(), kSuccess);
+  Delete(2);
+  EXPECT_EQ(Stored(), u"1=first 3=first");
+}
+
+TEST_P(OwnersOfBlobs, TheModifyThatGivesOneUpDeletesIt) {
+  Insert(1, u"first");
+  Client client(*clients_database, "Memos");
+  ASSERT_EQ(client.Next(), kSuccess);
+  const int64_t blob = client.Blob();
+  client->Fields().SetRecordField(kNote, client.record.data(), nullptr);
+  ASSERT_EQ(client.Modify(), kSuccess);
+  uint32_t length = 0;
+  EXPECT_NE(client->BlobGetLength(kNote, blob, length, false), kSuccess);
+
+  // What the client gives up without a modify stays.
+  ASSERT_EQ(client.SetNote(u"second").Modify(), kSuccess);
+  ASSERT_EQ(client->BlobDelete(kNote, client.Blob()), kSuccess);
+  EXPECT_EQ(Stored(), u"1=second");
+}
+
+INSTANTIATE_TEST_SUITE_P(Clients, OwnersOfBlobs, testing::Values(19000, nxEngineVersion));
 
 }  // namespace
 }  // namespace nx

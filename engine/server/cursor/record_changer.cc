@@ -1,5 +1,6 @@
 #include "engine/server/cursor/record_changer.h"
 
+#include <algorithm>
 #include <array>
 
 #include "engine/server/cursor/blob_handler.h"
@@ -25,9 +26,26 @@ RecordChanger::RecordChanger(TableChange& change)
   cursor_.has_hooks_ = true;
 }
 
-bool RecordChanger::NeedsLevel() const {
-  return (blobs_ != nullptr && blobs_->NeedNested()) ||
-         (table_.FulltextEngine() != nullptr && table_.FulltextEngine()->MayRefuse());
+bool RecordChanger::NeedsLevel(const std::byte* inserted) const {
+  if (blobs_ != nullptr && blobs_->NeedNested()) return true;
+  const auto is_set = [&](int32_t field) { return BlobOf(table_, inserted, field) != 0; };
+  if (inserted != nullptr && std::ranges::any_of(table_.BlobFields(), is_set)) return true;
+  return table_.FulltextEngine() != nullptr && table_.FulltextEngine()->MayRefuse();
+}
+
+bool RecordChanger::SeenRecordHas(TnxServerTableCursor& cursor,
+                                  const TnxServerTransaction& transaction, RefNr blob) try {
+  const TnxServerBaseTable& table = cursor.Table();
+  const auto [ref, at] = cursor.seen_;
+  std::byte* const record = cursor.Scratch();
+  return ref != 0 && !table.Root().Arrivals().Replaced(ref, at) &&
+         cursor.ReadRecord(&transaction, ref, record) &&
+         std::ranges::any_of(table.BlobFields(),
+                             [&](int32_t field) { return BlobOf(table, record, field) == blob; });
+} catch (const EnxBaseException& error) {
+  // The record's block went with a rollback.
+  if (error.Code() != ErrorCode::kBlockNumberOutOfRange) throw;
+  return false;
 }
 
 ErrorCode RecordChanger::Attempt(bool exception_corrupts, FunctionRef<ErrorCode()> work) {
@@ -43,11 +61,11 @@ ErrorCode RecordChanger::Attempt(bool exception_corrupts, FunctionRef<ErrorCode(
   return error;
 }
 
-ErrorCode RecordChanger::AttemptWithBlobs(std::byte* record, bool exception_corrupts,
+ErrorCode RecordChanger::AttemptWithBlobs(std::byte* record, bool is_insert,
                                           FunctionRef<ErrorCode()> work) {
-  if (!NeedsLevel()) return Attempt(exception_corrupts, work);
+  if (!NeedsLevel(is_insert ? record : nullptr)) return Attempt(!is_insert, work);
   const std::vector<std::byte> before(record, record + cursor_.RecordLength());
-  const ErrorCode error = Attempt(exception_corrupts, work);
+  const ErrorCode error = Attempt(!is_insert, work);
   if (IsError(error))
     for (const int32_t field : table_.BlobFields())
       SetBlob(table_, record, field, BlobOf(table_, before.data(), field));
@@ -103,8 +121,8 @@ ErrorCode RecordChanger::CheckVisible(const std::byte* record, RefNr ref) {
 // Inserting
 
 ErrorCode RecordChanger::Insert(TnxLockType lock, TnxInsertOptions options, std::byte* record) {
-  const ErrorCode result = AttemptWithBlobs(record, false, [&] {
-    ErrorCode error = Prepare(lock, options, record);
+  const ErrorCode result = AttemptWithBlobs(record, true, [&] {
+    ErrorCode error = Prepare(lock, options, record, false);
     if (!IsError(error) && lock != nxltNoLock) error = CheckVisible(record, 0);
     if (IsError(error)) return error;
     KeepPosition();
@@ -119,8 +137,9 @@ ErrorCode RecordChanger::Insert(TnxLockType lock, TnxInsertOptions options, std:
   return result;
 }
 
-ErrorCode RecordChanger::InsertOneOfMany(TnxInsertOptions options, std::byte* record) {
-  const ErrorCode error = Prepare(nxltNoLock, options, record);
+ErrorCode RecordChanger::InsertOneOfMany(TnxInsertOptions options, std::byte* record,
+                                         bool blobs_stored) {
+  const ErrorCode error = Prepare(nxltNoLock, options, record, blobs_stored);
   return IsError(error) ? error : Add(nxltNoLock, record, nullptr);
 }
 
@@ -131,12 +150,19 @@ ErrorCode RecordChanger::InsertCopy(std::byte* record) {
   return Add(nxltNoLock, record, nullptr);
 }
 
-ErrorCode RecordChanger::Prepare(TnxLockType lock, TnxInsertOptions options, std::byte* record) {
+ErrorCode RecordChanger::Prepare(TnxLockType lock, TnxInsertOptions options, std::byte* record,
+                                 bool blobs_stored) {
   if (options.ioSetDefault)
     if (const auto* defaults = cursor_.DefaultValueHandler())
       defaults->SetDefaultValuesInsert(record);
   if (options.ioSetAutoInc) DrawAutoInc(record);
-  if (blobs_ != nullptr) blobs_->BeforeInsert(Transaction(), record);
+  if (blobs_ != nullptr && !blobs_stored) {
+    blobs_->BeforeInsert(Transaction(), record, [&](RefNr blob) {
+      if (!SeenRecordHas(cursor_, Transaction(), blob))
+        throw EnxServerException(ErrorCode::kGeneralBlobError);
+      return cursor_.sbcBlobCopyPrim(cursor_, blob);
+    });
+  }
   const ErrorCode error = Notify({eaRecordInsert, nullptr, record, 0}, true, lock, record);
   if (IsError(error)) return error;
   table_.sbtInitRecRev(record);
@@ -202,8 +228,9 @@ ErrorCode RecordChanger::Add(TnxLockType lock, std::byte* record, TnxBaseIndexPa
 ErrorCode RecordChanger::Modify(std::byte* record, bool release_lock) {
   std::byte* const old_record = cursor_.Scratch();
   bool counted_up = false;
-  const ErrorCode result = AttemptWithBlobs(record, true, [&] {
+  const ErrorCode result = AttemptWithBlobs(record, false, [&] {
     ErrorCode error = ReadStored(old_record);
+    if (!IsError(error) && blobs_ != nullptr) error = blobs_->CheckModify(old_record, record);
     if (!IsError(error)) error = table_.sbtCheckRecRev(old_record, record);
     if (IsError(error)) return error;
     counted_up = table_.RecRevField() >= 0;

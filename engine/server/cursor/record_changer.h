@@ -12,8 +12,13 @@ class RecordChanger {
  public:
   explicit RecordChanger(TableChange& change);
 
-  // An insert or a modify may do what nothing but a rollback takes back, and still be refused.
-  [[nodiscard]] bool NeedsLevel() const;
+  // An insert or a modify may do what nothing but a rollback takes back, and still be refused. An
+  // insert also makes BLOBs for its record.
+  [[nodiscard]] bool NeedsLevel(const std::byte* inserted = nullptr) const;
+
+  // Whether the record that the cursor's user has read last is still there and has the BLOB.
+  static bool SeenRecordHas(TnxServerTableCursor& cursor, const TnxServerTransaction& transaction,
+                            RefNr blob);
 
   // These three work at the cursor's position, and commit. When they fail, position and record are
   // as they were, apart from default values. They throw only for lack of memory.
@@ -21,9 +26,9 @@ class RecordChanger {
   ErrorCode Modify(std::byte* record, bool release_lock);
   ErrorCode Delete();
 
-  // These are for one of many records: what fails can't be taken back. The second one stores a
-  // record as it is.
-  ErrorCode InsertOneOfMany(TnxInsertOptions options, std::byte* record);
+  // These are for one of many records: what fails can't be taken back. With `blobs_stored` the
+  // record's BLOBs were just made for it. The second one stores a record as it is.
+  ErrorCode InsertOneOfMany(TnxInsertOptions options, std::byte* record, bool blobs_stored);
   ErrorCode InsertCopy(std::byte* record);
   ErrorCode DeleteOneOfMany(const std::byte* record);
 
@@ -37,8 +42,7 @@ class RecordChanger {
   // Turns exceptions into codes, and gives the cursor its position back after a failure.
   ErrorCode Attempt(bool exception_corrupts, FunctionRef<ErrorCode()> work);
   // Likewise the record its BLOBs, whose edits the rollback brings back.
-  ErrorCode AttemptWithBlobs(std::byte* record, bool exception_corrupts,
-                             FunctionRef<ErrorCode()> work);
+  ErrorCode AttemptWithBlobs(std::byte* record, bool is_insert, FunctionRef<ErrorCode()> work);
   void KeepPosition();
   template <typename... Arguments>
   ErrorCode Notify(const RecordEvent& event, bool before, Arguments... for_extenders);
@@ -46,7 +50,8 @@ class RecordChanger {
   // The record under the cursor, if it is still the one that its user has seen.
   ErrorCode ReadStored(std::byte* record);
 
-  ErrorCode Prepare(TnxLockType lock, TnxInsertOptions options, std::byte* record);
+  ErrorCode Prepare(TnxLockType lock, TnxInsertOptions options, std::byte* record,
+                    bool blobs_stored);
   void DrawAutoInc(std::byte* record);
   void TakeBackAutoInc(std::byte* record);
   // Without a path the cursor stays where it is.

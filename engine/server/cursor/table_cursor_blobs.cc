@@ -4,7 +4,7 @@
 
 #include "engine/server/cursor/blob_handler.h"
 #include "engine/server/cursor/blob_link_handler.h"
-#include "engine/server/cursor/table_change.h"
+#include "engine/server/cursor/record_changer.h"
 #include "engine/server/session/known_folders.h"
 #include "engine/server/session/server_session.h"
 
@@ -38,6 +38,13 @@ ErrorCode CheckBlob(TnxServerDatabase& database, const TnxServerBaseTable& table
   return file ? CheckFile(database, table, *file) : ErrorCode::kSuccess;
 }
 
+// What is written in place must belong to the record that the client has read.
+void CheckOwner(TnxServerTableCursor& cursor, const TnxPassthroughBlobHandler& blobs,
+                const TnxServerTransaction& transaction, RefNr blob) {
+  if (blobs.WritesInPlace(blob) && !RecordChanger::SeenRecordHas(cursor, transaction, blob))
+    throw EnxServerException(ErrorCode::kGeneralBlobError);
+}
+
 }  // namespace
 
 TnxBlobLinkHandler& TnxServerTableCursor::Links() {
@@ -49,8 +56,10 @@ TnxPassthroughBlobHandler* TnxServerTableCursor::Blobs() {
   TnxServerBaseTable& table = Table();
   if (blobs_ != nullptr || table.BlobEngine() == nullptr || table.BlobFields().empty())
     return blobs_.get();
-  if (!IsResultSet() && asoSession()->ClientVersion() >= kFirstClientWithBlobCache) {
-    blobs_ = std::make_unique<TnxCachingBlobHandler>(ServerDatabase(), table, Links());
+  if (!IsResultSet()) {
+    blobs_ = std::make_unique<TnxCachingBlobHandler>(
+        ServerDatabase(), table, Links(),
+        /*in_place=*/asoSession()->ClientVersion() < kFirstClientWithBlobCache);
   } else {
     blobs_ = std::make_unique<TnxPassthroughBlobHandler>(table, Links());
   }
@@ -120,6 +129,7 @@ bool TnxServerTableCursor::sbcBlobFree(RefNr blob) {
 void TnxServerTableCursor::sbcBlobWrite(RefNr blob, uint32_t offset, Bytes bytes) {
   if (use_ == nullptr && result_->Blobs().Append(blob, offset, bytes)) return;
   ChangeBlobs([&](auto& blobs, auto& transaction) {
+    CheckOwner(*this, blobs, transaction, blob);
     blobs.BlobWrite(transaction, MovedBlob(blob), offset, bytes);
   });
 }
@@ -127,6 +137,7 @@ void TnxServerTableCursor::sbcBlobWrite(RefNr blob, uint32_t offset, Bytes bytes
 void TnxServerTableCursor::sbcBlobTruncate(RefNr blob, uint32_t length) {
   if (use_ == nullptr && result_->Blobs().Append(blob, length, {})) return;
   ChangeBlobs([&](auto& blobs, auto& transaction) {
+    CheckOwner(*this, blobs, transaction, blob);
     blobs.BlobTruncate(transaction, MovedBlob(blob), length);
   });
 }

@@ -91,7 +91,7 @@ ErrorCode TnxServerTableCursor::sbcRecordInsert(TnxLockType lock, TnxInsertOptio
   if (IsError(error)) return error;
   if (WasLight()) result_->RenumberBlobs(Table(), record);
   RecordChanger changer(change);
-  change.Begin(changer.NeedsLevel());
+  change.Begin(changer.NeedsLevel(record));
   return changer.Insert(lock, options, record);
 } catch (...) {
   return asoConvertException();
@@ -164,7 +164,7 @@ ErrorCode TnxServerTableCursor::sbcRecordInsertBatch(MutableBytes batch) {
   size_t entry = kEntries;
   for (uint32_t left = entries.Count(); left > 0; entry = entries.Next(entry)) {
     entries.StoreBlobs(entry, transaction);
-    error = changer.InsertOneOfMany({}, entries.Record(entry));
+    error = changer.InsertOneOfMany({}, entries.Record(entry), true);
     if (IsError(error)) return error;
     if (--left % 100 == 0) CheckThreadTimeout();
   }
@@ -183,7 +183,7 @@ ErrorCode TnxServerTableCursor::stcRecordInsertAll(MutableBytes records, bool ow
   change.PassPointOfNoReturn();
   for (size_t at = 0, length = RecordLength(); at < records.size(); at += length) {
     if (WasLight()) result_->RenumberBlobs(Table(), &records[at]);
-    error = changer.InsertOneOfMany({.ioSetDefault = false}, &records[at]);
+    error = changer.InsertOneOfMany({.ioSetDefault = false}, &records[at], false);
     if (IsError(error)) return error;
   }
   change.Commit();
