@@ -1,5 +1,7 @@
 #include "engine/server/cursor/mapping_cursor.h"
 
+#include <algorithm>
+
 #include "engine/server/cursor/table_cursor.h"
 
 namespace nx {
@@ -211,10 +213,21 @@ ErrorCode TnxServerMappingCursor::sbcRecordInsert(TnxLockType lock, TnxInsertOpt
   if (options.ioValidate && ValidationsHandler() != nullptr)
     ValidationsHandler()->ValidateRecord(nullptr, record);
   source_->Fields().InitRecord(source_record_.data());
-  const ErrorCode error = handler_->MapRecordToSource(record, source_record_.data());
-  return IsError(error) ? error : source_->sbcRecordInsert(lock, options, source_record_.data());
+  ErrorCode error = handler_->MapRecordToSource(record, source_record_.data());
+  if (!IsError(error)) error = source_->sbcRecordInsert(lock, options, source_record_.data());
+  if (!IsError(error)) HandBack(record);
+  return error;
 } catch (...) {
   return asoConvertException();
+}
+
+// What the engine has added to the record that it has stored. A column that can't be calculated
+// from that becomes null, since the change has happened.
+void TnxServerMappingCursor::HandBack(std::byte* record) noexcept {
+  Fields().InitRecord(old_record_.data());
+  IgnoreFailure(
+      [&] { (void)handler_->MapRecordFromSource(source_record_.data(), old_record_.data()); });
+  std::ranges::copy(old_record_, record);
 }
 
 ErrorCode TnxServerMappingCursor::Validate(const std::byte* record) {
@@ -250,6 +263,7 @@ ErrorCode TnxServerMappingCursor::sbcRecordModify(std::byte* record, bool releas
     error = asoConvertException();
   }
   if (!IsError(error)) error = source_->sbcRecordModify(source_record_.data(), release_lock);
+  if (!IsError(error)) HandBack(record);
   if (had_lock != TnxLockPresent::lpYesByUs)
     source_->Table().Locks().ReleaseRecordLock(source_->Use(), ref);
   return error;

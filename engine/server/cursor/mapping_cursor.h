@@ -87,6 +87,7 @@ class TnxServerMappingCursor final : public TnxServerBaseCursor {
   // Reads into the source's record, and maps that.
   ErrorCode Read(std::byte* record, FunctionRef<ErrorCode(std::byte* source_record)> read);
   ErrorCode Validate(const std::byte* record);
+  void HandBack(std::byte* record) noexcept;
 
   const std::shared_ptr<TnxServerTableCursor> source_;
   std::unique_ptr<TnxBaseMappingHandler> handler_;
