@@ -74,8 +74,11 @@ ErrorCode TableChange::Lock(RefNr ref, ErrorCode refusal) {
 
 TnxServerTransaction& TableChange::Begin(bool own_level) {
   TnxServerTransContext& context = cursor_.ServerDatabase().Context();
-  if (own_level || cursor_.NestsTransactions() || context.Transaction() == nullptr)
+  if (own_level || cursor_.NestsTransactions() || context.Transaction() == nullptr) {
     level_.emplace(context);
+  } else {
+    callers_level_.emplace(context.Transaction());
+  }
   const ContentLock lock(cursor_.Use(), context.Transaction(), ContentUse::kChange);
   cursor_.Use().Root().CountChange();
   ++changes_of_thread;
@@ -86,6 +89,7 @@ TnxServerTransaction& TableChange::Begin(bool own_level) {
 void TableChange::Commit() {
   if (level_) level_->Commit();
   level_.reset();
+  callers_level_.reset();
   no_return_ = false;
 }
 

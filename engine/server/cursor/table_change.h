@@ -3,6 +3,7 @@
 #include <optional>
 
 #include "engine/server/cursor/table_cursor.h"
+#include "engine/server/table/held_level.h"
 
 namespace nx {
 
@@ -32,7 +33,8 @@ class TableChange {
   ErrorCode Guard();
   ErrorCode LockRecord(RefNr ref, ErrorCode refusal);
   // Takes the table for the transaction, and throws when it can't. There is a level of its own
-  // where that is asked for, by the caller or the cursor, and where no transaction runs.
+  // where that is asked for, by the caller or the cursor, and where no transaction runs. Nobody
+  // else ends the level until the change is over.
   TnxServerTransaction& Begin(bool own_level);
   // What fails from now on can't be taken back but by a rollback; or now it can again.
   void PassPointOfNoReturn(bool passed = true) { no_return_ = passed; }
@@ -49,6 +51,7 @@ class TableChange {
 
   TnxServerTableCursor& cursor_;
   std::optional<TransactionLevel> level_;
+  std::optional<HeldLevel> callers_level_;       // in place of the other
   TnxServerTransaction* transaction_ = nullptr;  // once it has the table
   bool no_return_ = false;
   RefNr locked_ = 0;

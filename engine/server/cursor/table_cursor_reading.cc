@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include "engine/server/cursor/table_cursor.h"
+#include "engine/server/table/held_level.h"
 
 namespace nx {
 namespace {
@@ -51,7 +52,10 @@ bool TnxServerTableCursor::ReadRecord(const TnxBaseTransaction* transaction, Ref
     if (record != nullptr && stored != record) std::memcpy(record, stored, RecordLength());
     return true;
   } catch (const EnxBaseException& error) {
-    if (error.Code() != ErrorCode::kRecordDeleted) throw;
+    // A rollback takes away the blocks that were added, and no index tells of their records.
+    const bool block_is_gone =
+        error.Code() == ErrorCode::kBlockNumberOutOfRange && order_.Index() == nullptr;
+    if (error.Code() != ErrorCode::kRecordDeleted && !block_is_gone) throw;
     return false;
   }
 }
@@ -72,6 +76,7 @@ ErrorCode TnxServerTableCursor::ReadCurrent(const TnxBaseTransaction* transactio
     return ErrorCode::kRecordDeleted;
   }
   if (!filtered) return ErrorCode::kSuccess;
+  const HeldLevel held(transaction);
   const ReadingOriginals originals(*this);
   return filter_->MatchesBuffer(record) ? ErrorCode::kSuccess : ErrorCode::kNoCurrentRecord;
 }
@@ -115,6 +120,7 @@ RefNr TnxServerTableCursor::ReadNeighbour(const TnxBaseTransaction* transaction,
 ErrorCode TnxServerTableCursor::Move(bool forward, std::byte* record, bool timed) {
   if (forward ? Order().path.IsEof() : Order().path.IsBof()) return EndOfTable(forward);
   const Reading reading(*this, UseForOneRow());
+  const HeldLevel held(reading.Transaction());
   FilterClock clock(timed ? filter_timeout_ : 0);
   while (Step(reading.Transaction(), forward, record)) {
     if (Passes(filter_.get(), record)) return ErrorCode::kSuccess;
@@ -246,6 +252,7 @@ ErrorCode TnxServerTableCursor::sbcRecordGetForKey(const KeyValue& key, std::byt
   if (record == nullptr && IsActive(filter_.get())) record = Scratch();
   {
     const Reading reading(*this, UseForOneRow());
+    const HeldLevel held(reading.Transaction());
     for (FilterClock clock(filter_timeout_);; first_call = false) {
       if (!FindNextEqual(reading.Transaction(), key, match_first, first_call)) {
         MoveToEnd(order_.path, match_first);

@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include <set>
 #include <thread>
 
 #include "engine/server/cursor/batch_reader.h"
@@ -251,6 +252,42 @@ TEST_F(Reading, ACursorKeepsItsPlaceWhileOtherIndicesComeAndGo) {
   EXPECT_EQ(notes.Get(), 4);
   notes.Inside().stcDropIndex("ById", -1);
   EXPECT_EQ(notes.All(), Numbers({6, 3, 4, 1, 2, 5}));
+}
+
+// Without an index nothing but the stored records tells where the cursor was.
+TEST_F(Reading, ACursorMovesOnFromARecordWhoseBlockWasRolledBack) {
+  BuildNotes(*database, "Empty");
+  for (const bool forward : {true, false}) {
+    Client client(*database, "Empty");
+    ASSERT_EQ(client->SwitchToIndex("", -1, false), kSuccess);
+    ASSERT_EQ(database->TransactionStart(false, false), kSuccess);
+    ASSERT_EQ(client.New(1).Insert(), kSuccess);
+    ASSERT_EQ(database->TransactionRollback(), kSuccess);
+    EXPECT_EQ(client.Read(), kRecordDeleted);
+    EXPECT_EQ(forward ? client.Next() : client.Prior(), EndOfTable(forward));
+  }
+}
+
+// A function of an SQL filter can try it.
+TEST_F(Reading, NobodyEndsTheTransactionUnderAnOperation) {
+  std::set<ErrorCode> answers;
+  const auto end_transaction = [&](const std::byte*) {
+    answers.insert(database->TransactionCommit());
+    answers.insert(database->TransactionRollback());
+    EXPECT_EQ(database->TransactionStart(false, false), kSuccess);
+    EXPECT_EQ(database->TransactionCommit(), kSuccess);
+    return true;
+  };
+  TnxFilterID id = 0;
+  ASSERT_EQ(notes->FilterAddCallback(end_transaction, id), kSuccess);
+  ASSERT_EQ(notes->FilterActivate(id), kSuccess);
+  ASSERT_EQ(database->TransactionStart(false, false), kSuccess);
+  ExpectToSee(notes, {1, 2, 3, 4, 5, 6});
+  ASSERT_EQ(notes.Find(3), kSuccess);
+  EXPECT_EQ(notes.Set(kValue, 7).Modify(), kSuccess);
+  EXPECT_EQ(notes->RecordDelete({}), kSuccess);
+  EXPECT_EQ(answers, std::set{kSystemReentered});
+  EXPECT_EQ(database->TransactionCommit(), kSuccess);
 }
 
 }  // namespace

@@ -2,7 +2,9 @@
 
 #include <algorithm>
 
+#include "engine/base/service/error_conversion.h"
 #include "engine/server/cursor/table_cursor.h"
+#include "engine/server/table/held_level.h"
 
 namespace nx {
 namespace {
@@ -70,6 +72,7 @@ std::optional<bool> TnxServerTableCursor::WalkOneRow(TnxBaseIndexPath& path,
 bool TnxServerTableCursor::WalkFrom(TnxBaseIndexPath& path, const TnxBaseTransaction* transaction,
                                     const IndexSelection& selection, bool forward,
                                     RecordBatchTaker take) {
+  const HeldLevel held(transaction);
   if (const CursorIndex::Engine* index = path.IndexEngine())
     return !index->IterateBatches(transaction, selection, forward, path, take);
   if (use_ == nullptr) return WalkLightRows(path, selection.filter, forward, take);
@@ -109,6 +112,7 @@ bool TnxServerTableCursor::stcWalkKeys(bool forward,
   if (index == nullptr) throw EnxServerException(ErrorCode::kNoAssociatedIndex);
   WalkPath path(spare_path_, order_.path, forward);
   const Reading reading(*this);
+  const HeldLevel held(reading.Transaction());
   for (TimeoutPace pace; index->Step(reading.Transaction(), Selection(), forward, *path);
        pace.Step())
     if (!take(path->RefNr(), path->Key())) return false;
@@ -120,6 +124,7 @@ ErrorCode TnxServerTableCursor::sbcSetToFilter(const TnxBaseFilterEngine* filter
                                                bool forward) {
   TnxBaseIndexPath& path = Order().path;
   const Reading reading(*this);
+  const HeldLevel held(reading.Transaction());
   MoveToEnd(path, !forward);
   for (TimeoutPace pace; Step(reading.Transaction(), forward, Scratch()); pace.Step()) {
     if ((order_.Index() == nullptr || Passes(key_filter, path.Key())) &&
@@ -136,6 +141,7 @@ ErrorCode TnxServerTableCursor::sbcRecNoGet(uint32_t& number, bool flip_order) {
   number = 0;
   TnxBaseIndexPath& path = Order().path;
   const Reading reading(*this);
+  const HeldLevel held(reading.Transaction());
   if (const CursorIndex::Engine* index = order_.Index())
     return index->RecNoGet(reading.Transaction(), Selection(), flip_order, path, number);
   if (const ErrorCode error = path.CheckCurrentState(); IsError(error)) return error;
@@ -147,6 +153,7 @@ ErrorCode TnxServerTableCursor::sbcRecNoGet(uint32_t& number, bool flip_order) {
 ErrorCode TnxServerTableCursor::sbcRecNoSet(uint32_t number, bool flip_order) {
   TnxBaseIndexPath& path = Order().path;
   const Reading reading(*this);
+  const HeldLevel held(reading.Transaction());
   if (const CursorIndex::Engine* index = order_.Index())
     return index->RecNoSet(reading.Transaction(), Selection(), flip_order, number, path);
   RefNr ref = 0;
@@ -250,11 +257,16 @@ ErrorCode TnxServerTableCursor::GetRecordCountExAsync(TnxRecordCountOption optio
     has_count_task_ |= !exact;
   });
   if (IsError(error)) return error;
-  return BesideSession([&] {
+  if (Ended()) return ErrorCode::kInvalidHandle;
+  try {
     task = CursorHooks::Instance().start_count(*this, option, count, exact);
-    const std::lock_guard lock(mutex_);
-    if (!exact) count_task_ = task;
-  });
+  } catch (...) {
+    // Another thread may be in the session, so the cursor can't be described.
+    return nxConvertException();
+  }
+  const std::lock_guard lock(mutex_);
+  if (!exact) count_task_ = task;
+  return ErrorCode::kSuccess;
 }
 
 }  // namespace nx

@@ -69,6 +69,11 @@ TnxBaseRecordEngine::Found ChainedRecordEngine::ReadNeighbour(const TnxBaseTrans
                                                               RefNr from, bool forward,
                                                               std::byte* buffer,
                                                               BlockScope& scope) const {
+  // A rollback may have taken away the record's block, which was the last one then.
+  if (from != 0 && !file_.ValidBlock(transaction, RefBlock(from))) {
+    if (forward) return {};
+    from = 0;
+  }
   Position at = PositionOf(transaction, from);
   while (at.number == 0 || (at.place = NextPlace(at, forward)) == 0)
     if (!ToNextBlock(transaction, forward, at, &scope)) return {};
