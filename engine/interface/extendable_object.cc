@@ -219,19 +219,29 @@ HResult TnxExtendableServerObject::CreateInstanceFor(std::string_view path,
                                                      const InstanceRequest& request,
                                                      std::shared_ptr<InxInterface>& instance) {
   instance = nullptr;
-  TnxExtendableServerObject* object = this;
-  while (TnxExtendableServerObject* const next = object->ObjectAt(SplitAtFirst(path, '.').first)) {
-    object = next;
-    path = SplitAtFirst(path, '.').second;
-    if (path.empty()) return object->CreateInstance(request, instance);
-  }
-  if (!EqualIgnoringAsciiCase(path, "<Extenders>"))
-    return engine_ == nullptr ? HResult::E_NOINTERFACE
-                              : engine_->bseCreateInstance(path, request, instance);
   HResult status = HResult::E_NOINTERFACE;
-  if (const auto extenders = object->Extenders())
-    for (const auto& extender : *extenders)
-      if (status = extender->CreateInstance(request, instance); !Failed(status)) break;
+  const auto create = [&] {
+    TnxExtendableServerObject* object = this;
+    while (TnxExtendableServerObject* const next =
+               object->ObjectAt(SplitAtFirst(path, '.').first)) {
+      object = next;
+      path = SplitAtFirst(path, '.').second;
+      if (path.empty()) return object->CreateInstance(request, instance);
+    }
+    if (!EqualIgnoringAsciiCase(path, "<Extenders>"))
+      return engine_ == nullptr ? HResult::E_NOINTERFACE
+                                : engine_->bseCreateInstance(path, request, instance);
+    HResult last = HResult::E_NOINTERFACE;
+    if (const auto extenders = object->Extenders())
+      for (const auto& extender : *extenders)
+        if (last = extender->CreateInstance(request, instance); !Failed(last)) break;
+    return last;
+  };
+  // A kick takes away what the path leads through.
+  nxCheckErrorCode(Exclusively([&] {
+    status = create();
+    return ErrorCode::kSuccess;
+  }));
   return status;
 }
 

@@ -150,12 +150,16 @@ ErrorCode TnxServerDatabase::GetChangedTables(TnxStrings& tables) {
     NotifyBefore(eaGetChangedTables, &tables);
     const TnxServerTransaction* const running = Transaction();
     const TnxLSN now = running != nullptr ? running->LSN() - 1 : BufferManager().CurrentLSN();
-    for (const auto& child : Children()) {
-      const auto* const cursor = dynamic_cast<const InxTableCursor*>(child.get());
-      const TableUse* const use = cursor == nullptr ? nullptr : cursor->UsedTable();
-      if (use == nullptr || use->Root().LastChange(running) <= last_check_) continue;
-      std::string name = use->Table().FullName();
-      if (std::ranges::find(tables, name) == tables.end()) tables.push_back(std::move(name));
+    // By the tables, since other sessions may end a cursor that a statement keeps.
+    for (const OpenTables* const open : {&folder_->Tables(), own_tables_.get()}) {
+      for (const auto& [open_name, table] : open->All()) {
+        if (table->LastChange(running) <= last_check_) continue;
+        table->Users().ForEach([&](const TableUse& use) {
+          if (&use.Database() != this) return;
+          std::string name = use.Table().FullName();
+          if (std::ranges::find(tables, name) == tables.end()) tables.push_back(std::move(name));
+        });
+      }
     }
     NotifyAfter(eaGetChangedTables, &tables);
     last_check_ = now;
