@@ -36,6 +36,14 @@ class Successors {
   NewRecords::Moment since_ = 0;
 };
 
+// Rows change while new values are computed. So a derived table in one, as in "SET a = (SELECT a
+// FROM (SELECT a, id FROM t) old WHERE …)", keeps its BLOBs itself.
+auto CopyBlobsMeanwhile(TnxSqlContext& context) {
+  return ScopeExit([&context, before = std::exchange(context.copy_blobs, true)] {
+    context.copy_blobs = before;
+  });
+}
+
 }  // namespace
 
 TnxSqlFieldProxy* SearchedChange::ResolveColumn(TnxSqlContext& context, ColumnQuestion& question) {
@@ -115,6 +123,7 @@ ErrorCode TnxSqlDELETE::ChangeRow(TnxSqlContext& /*context*/, RefNr row, int64_t
 }
 
 void TnxSqlUPDATE::BindValues(TnxSqlContext& context) {
+  const auto restore = CopyBlobsMeanwhile(context);
   bound_.clear();
   has_defaults_ = values_checked_ = false;
   for (const auto& item : assignments->items) {
@@ -128,6 +137,7 @@ void TnxSqlUPDATE::BindValues(TnxSqlContext& context) {
 
 void TnxSqlUPDATE::CheckValues(TnxSqlContext& context) {
   if (values_checked_) return;
+  const auto restore = CopyBlobsMeanwhile(context);
   bool for_good = true;
   for (const Bound& one : bound_) {
     if (one.item->expression)
@@ -141,6 +151,7 @@ ErrorCode TnxSqlUPDATE::ChangeRow(TnxSqlContext& context, RefNr row, int64_t& co
   bool there = false;
   const ErrorCode code = CodeOf([&] { there = Table().SetToRefNr(row); });
   if (!there) return code;
+  const auto restore = CopyBlobsMeanwhile(context);
   for (Bound& one : bound_) {
     if (one.item->expression) one.value = one.item->expression->GetValue(context);
   }
