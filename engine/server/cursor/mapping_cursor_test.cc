@@ -77,6 +77,7 @@ TEST_F(Mapping, FiltersAndChangesReachTheTable) {
   ASSERT_EQ(shown.Prior(), kSuccess);
   ASSERT_EQ(shown.Set(kValue, 7).Modify(), kSuccess);
   ASSERT_EQ(shown.New(0, 8).Insert(), kSuccess);
+  EXPECT_EQ(shown.Get(), 7);  // from the counter
   ASSERT_EQ(shown->DeleteRecords(), kSuccess);
   EXPECT_EQ(notes.All(), Numbers({1, 3, 4, 5, 6, 99}));
   EXPECT_EQ(notes.All(kValue), Numbers({1, 0, 1, 7, 0, 8}));

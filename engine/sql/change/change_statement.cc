@@ -37,6 +37,15 @@ class Attempt {
   const uint64_t routine_calls_ = TnxSqlContext::RoutineCalls();
 };
 
+// Where an operation of an enclosing statement holds the transaction, that can't end here. Only its
+// rollback helps then.
+void AbandonExplicitTransaction(TnxSqlDatabaseProxy& database) try {
+  database.RollbackExplicitTransaction();
+} catch (const EnxBaseException& error) {
+  if (error.Code() != ErrorCode::kSystemReentered) throw;
+  database.Database().Context().stcTransactionMarkCorrupted();
+}
+
 }  // namespace
 
 ErrorCode ChangeStatement::Execute(TnxSqlContext& context, StatementResult& result) {
@@ -72,7 +81,7 @@ ErrorCode ChangeStatement::ExecuteOnce(TnxSqlContext& context, StatementResult& 
       // A function that it calls may have ended the transaction.
       if (database.TransactionDepth() == depth_) database.RollbackTransaction();
     } else if (RollsBackExplicit(thrown)) {
-      database.RollbackExplicitTransaction();
+      AbandonExplicitTransaction(database);
     } else {
       tables[0]->GiveUpBlobEdits();
     }
