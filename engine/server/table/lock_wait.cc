@@ -10,6 +10,7 @@
 
 #include "engine/interface/abstract_session.h"
 #include "engine/interface/simple_lock.h"
+#include "engine/server/table/courtesy.h"
 
 namespace nx {
 namespace {
@@ -20,6 +21,8 @@ constexpr uint32_t kGlance = 100;  // how often a waiter looks whether its work 
 
 constinit std::atomic<uint64_t> begun = 0;
 constinit thread_local uint64_t circles_met = 0;
+
+bool IsCourtesy(const LockWait& wait) { return dynamic_cast<const Courtesy*>(&wait) != nullptr; }
 
 }  // namespace
 
@@ -55,9 +58,15 @@ class LockWait::Threads {
 
   // False for the wait that would close a circle. That is always the last one to come: a thread
   // that waits gets nothing new that another one could miss.
-  bool TryAdd(const LockWait& wait) {
+  bool TryAdd(LockWait& wait) {
     const std::lock_guard lock(mutex_);
-    if (ClosesCircle(wait)) return false;
+    if (IsCourtesy(wait)) {
+      const bool is_wanted = AnyWaitsFor(wait.thread_);
+      const std::unique_lock line = wait.LockLine();
+      if (is_wanted) wait.Answer();
+    } else if (ClosesCircle(wait)) {
+      return false;
+    }
     waits_.emplace(wait.thread_, Waiting{&wait});
     return true;
   }
@@ -68,20 +77,42 @@ class LockWait::Threads {
 
  private:
   struct Waiting {
-    const LockWait* wait;
+    LockWait* wait;
     uint64_t reached = 0;  // by that search
   };
 
-  [[nodiscard]] bool ClosesCircle(const LockWait& wait) {
+  static const void* ThreadInside(const LockHolder& holder) {
+    return holder.lock == nullptr ? nullptr : holder.lock->Holder();
+  }
+
+  // Both with mutex_ held.
+  [[nodiscard]] bool AnyWaitsFor(const void* thread) const {
+    return std::ranges::any_of(waits_, [&](const auto& of_thread) {
+      const LockWait& waiting = *of_thread.second.wait;
+      if (IsCourtesy(waiting)) return false;
+      const std::unique_lock line = waiting.LockLine();
+      bool found = false;
+      if (!waiting.answered_) {
+        waiting.ForEachInTheWay(
+            [&](const LockHolder& holder) { found |= ThreadInside(holder) == thread; });
+      }
+      return found;
+    });
+  }
+  [[nodiscard]] bool ClosesCircle(LockWait& wait) {
     bool closes = false;
     ++search_;
     reached_.assign(1, &wait);
     for (size_t i = 0; i < reached_.size() && !closes; ++i) {
-      const LockWait& waiting = *reached_[i];
+      LockWait& waiting = *reached_[i];
       const std::unique_lock line = waiting.LockLine();
       if (waiting.answered_) continue;
+      if (IsCourtesy(waiting)) {
+        waiting.Answer();
+        continue;
+      }
       waiting.ForEachInTheWay([&](const LockHolder& holder) {
-        const void* const thread = holder.lock == nullptr ? nullptr : holder.lock->Holder();
+        const void* const thread = ThreadInside(holder);
         closes |= thread == wait.thread_;
         const auto next = waits_.find(thread);
         if (next != waits_.end() && std::exchange(next->second.reached, search_) != search_)
@@ -95,7 +126,7 @@ class LockWait::Threads {
   std::mutex mutex_;                                // guards what follows
   std::unordered_map<const void*, Waiting> waits_;  // by their threads
   uint64_t search_ = 0;
-  std::vector<const LockWait*> reached_;  // by the present search
+  std::vector<LockWait*> reached_;  // by the present search
 };
 
 bool LockWait::Allowed() { return GetThreadTimeoutRemaining().value_or(0) > kShortestWait; }
@@ -108,15 +139,22 @@ void LockWait::CountCircle() { ++circles_met; }
 
 // What was granted counts, whatever the clock says.
 bool LockWait::Wait(std::unique_lock<std::mutex>& lock) {
+  const auto* const courtesy = dynamic_cast<const Courtesy*>(this);
+  const Ticks begin = NowTicks();
   thread_ = TnxSimpleLock::ThisThread();
   lock.unlock();
   const bool may_wait = Threads::Instance().TryAdd(*this);
   lock.lock();
   if (may_wait) {
-    ++begun;
+    if (courtesy == nullptr) ++begun;
     while (!answered_) {
-      const uint32_t left = GetThreadTimeoutRemaining().value_or(0);
+      uint32_t left = GetThreadTimeoutRemaining().value_or(0);
       if (left <= 1) break;
+      if (courtesy != nullptr) {
+        const Ticks waited = NowTicks() - begin;
+        if (waited >= courtesy->longest) break;
+        left = std::min(left, courtesy->longest - static_cast<uint32_t>(waited));
+      }
       changed_.wait_for(lock, std::chrono::milliseconds(std::min(left, kGlance)));
     }
     lock.unlock();
@@ -129,6 +167,15 @@ bool LockWait::Wait(std::unique_lock<std::mutex>& lock) {
 void LockWait::Answer() {
   answered_ = true;
   changed_.notify_one();
+}
+
+bool Courtesy::OthersWaitForThisThread() {
+  struct Look final : Courtesy {
+    std::unique_lock<std::mutex> LockLine() const override { return std::unique_lock(mutex); }
+    mutable std::mutex mutex;
+  } look;
+  std::unique_lock lock(look.mutex);
+  return look.Wait(lock);
 }
 
 }  // namespace nx

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <chrono>
 
+#include "engine/server/table/courtesy.h"
 #include "engine/server/table/server_transaction.h"
 
 namespace nx {
@@ -13,6 +14,15 @@ constexpr Ticks kMemory = 2000;     // a session takes turns for so long after i
 constexpr Ticks kLongestTurn = 50;  // a slower transaction holds nobody up any more
 
 }  // namespace
+
+struct Turns::Waiter final : Courtesy {
+  Waiter(Turns& of, const TnxServerTransaction& whose) : turns(of), transaction(whose) {}
+
+  std::unique_lock<std::mutex> LockLine() const override { return std::unique_lock(turns.mutex_); }
+
+  Turns& turns;
+  const TnxServerTransaction& transaction;
+};
 
 void Turns::NoteLoss(const TnxAbstractSession* session) {
   const std::lock_guard lock(mutex_);
@@ -30,20 +40,19 @@ bool Turns::TakesTurns(const TnxAbstractSession* session) {
 void Turns::Await(const TnxServerTransaction& transaction) {
   if (!any_loser_) return;
   std::unique_lock lock(mutex_);
-  if (!TakesTurns(transaction.OwningSession())) return;
-  Waiter waiter{&transaction};
+  if (running_ == &transaction || !TakesTurns(transaction.OwningSession())) return;
+  Waiter waiter(*this, transaction);
   line_.push_back(&waiter);
   if (running_ == nullptr) return ServeNext();
-  const uint32_t spare = GetThreadTimeoutRemaining().value_or(0) / 2;
-  while (!waiter.served && GetThreadTimeoutRemaining().value_or(0) > spare) {
-    const Ticks taken = NowTicks() - running_since_;
-    if (taken >= kLongestTurn) {
-      ServeNext();
-    } else {
-      waiter.changed.wait_for(lock, std::chrono::milliseconds(kLongestTurn - taken));
-    }
+  // Behind its deadline a thread still has 1 ms left.
+  const uint32_t spare = std::max(GetThreadTimeoutRemaining().value_or(0) / 2, 1U);
+  for (bool may_go = false; !may_go && GetThreadTimeoutRemaining().value_or(0) > spare;) {
+    if (NowTicks() - running_since_ >= kLongestTurn) ServeNext();
+    const Ticks taken = std::min(NowTicks() - running_since_, kLongestTurn);
+    waiter.longest = static_cast<uint32_t>(kLongestTurn - taken);
+    may_go = waiter.Wait(lock);
   }
-  if (!waiter.served) std::erase(line_, &waiter);
+  std::erase(line_, &waiter);
   losses_[transaction.OwningSession()] = NowTicks();
 }
 
@@ -53,11 +62,10 @@ void Turns::GiveUp(const TnxServerTransaction& transaction) {
 }
 
 void Turns::ServeNext() {
-  running_ = line_.empty() ? nullptr : line_.front()->transaction;
+  running_ = line_.empty() ? nullptr : &line_.front()->transaction;
   running_since_ = NowTicks();
   if (line_.empty()) return;
-  line_.front()->served = true;
-  line_.front()->changed.notify_one();
+  line_.front()->Answer();
   line_.pop_front();
 }
 

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <atomic>
-#include <condition_variable>
 #include <deque>
 #include <mutex>
 #include <unordered_map>
@@ -17,7 +16,8 @@ class TnxServerTransaction;
 // each would take its first table at once, and all but one would lose again.
 //
 // One for the engine. It grants and refuses nothing, but only puts off the first link of a
-// transaction. Any thread may call, with no mutex held.
+// transaction, unless others wait for locks that the session's cursors have. Any thread may call,
+// with no mutex held.
 class Turns {
  public:
   void NoteLoss(const TnxAbstractSession* session);
@@ -30,11 +30,7 @@ class Turns {
   }
 
  private:
-  struct Waiter {
-    const TnxServerTransaction* transaction;
-    bool served = false;
-    std::condition_variable changed{};
-  };
+  struct Waiter;
 
   bool TakesTurns(const TnxAbstractSession* session);
   void GiveUp(const TnxServerTransaction& transaction);

@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <future>
 #include <string>
 #include <thread>
@@ -73,6 +74,34 @@ TEST_F(ConcurrencyTest, OfThreadsThatReadBeforeTheyWriteTheSecondGivesWay) {
   EXPECT_THAT(ErrorOfSql(*both[1], change), HasSubstr("deadlock"));
   EXPECT_EQ(waited.get(), "");
   EXPECT_EQ(Sql("SELECT n FROM t"), "1");
+}
+
+// After a deadlock sessions take turns. Here they have the record's lock before their transaction
+// begins, so whoever waits for his turn is in the way of the one whose turn it is.
+TEST_F(ConcurrencyTest, WhoWaitsForATurnKeepsNobodyWaiting) {
+  Sql("CREATE TABLE t (id INT PRIMARY KEY); INSERT INTO t VALUES (1)");
+  constexpr int kRounds = 200;
+  std::atomic<int> changes = 0;
+  const auto change = [&](bool in_transaction) {
+    const auto on = Connect(kTimeout);
+    const auto cursor = OpenCursor(*on, "t");
+    std::vector<std::byte> record = cursor->RecordBufferAlloc();
+    for (int i = 0; i < kRounds; ++i) {
+      if (in_transaction) (void)on->TransactionStart(false, false);
+      (void)cursor->SetToBegin();
+      const bool done =
+          cursor->RecordGetNext(TnxLockType::nxltWriteLock, record) == ErrorCode::kSuccess &&
+          cursor->RecordModify(record, /*release_lock=*/true) == ErrorCode::kSuccess;
+      if (done) ++changes;
+      if (!done) (void)cursor->RecordLockRelease(/*all_locks=*/true);
+      if (in_transaction) (void)(done ? on->TransactionCommit() : on->TransactionRollback());
+    }
+  };
+  {
+    std::vector<std::jthread> threads;
+    for (int i = 0; i < 4; ++i) threads.emplace_back(change, i % 2 == 0);
+  }
+  EXPECT_GT(changes, kRounds / 2);  // many are refused, since each side wants what the other has
 }
 
 TEST_F(ConcurrencyTest, ASchemaChangeDoesNotWaitForItsOwnSession) {
