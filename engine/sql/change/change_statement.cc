@@ -4,6 +4,7 @@
 
 #include "engine/server/cursor/table_cursor.h"
 #include "engine/server/session/server_database.h"
+#include "engine/server/table/courtesy.h"
 #include "engine/sql/change/insert.h"
 #include "engine/sql/change/update.h"
 #include "engine/sql/table/database_proxy.h"
@@ -22,13 +23,14 @@ void LinkForChange(const TnxSqlTableProxy& table) {
 
 // Tells of a statement that has failed whether running it again may help and does no harm: it ran
 // outside any transaction, was refused a lock because others waited for it in turn, and its
-// rollback has left nothing behind.
+// rollback has left nothing behind. Others who wait even then want what a cursor of the session has
+// locked, or another transaction. They would wait as long as the statement does.
 class Attempt {
  public:
   explicit Attempt(const TnxSqlDatabaseProxy& database) : alone_(!database.InTransaction()) {}
   [[nodiscard]] bool MayBeRepeated() const {
     return alone_ && LockWait::CirclesMet() != circles_ &&
-           TnxSqlContext::RoutineCalls() == routine_calls_;
+           TnxSqlContext::RoutineCalls() == routine_calls_ && !Courtesy::OthersWaitForThisThread();
   }
 
  private:

@@ -76,6 +76,22 @@ TEST_F(ConcurrencyTest, OfThreadsThatReadBeforeTheyWriteTheSecondGivesWay) {
   EXPECT_EQ(Sql("SELECT n FROM t"), "1");
 }
 
+// Running the INSERT again wouldn't help: the cursor keeps its lock.
+TEST_F(ConcurrencyTest, AChangeIsRefusedWhileOthersWaitForACursorOfItsSession) {
+  Sql("CREATE TABLE a (n INT); CREATE TABLE b (n INT)");
+  const auto first = Connect(kTimeout);
+  const auto second = Connect(kTimeout);
+  RunSql(*first, "START TRANSACTION; INSERT INTO a VALUES (1)");
+  const auto wanting = OpenCursor(*first, "b");
+  const auto having = OpenCursor(*second, "b");
+  constexpr auto kLock = TnxLockType::nxltWriteLock;
+  ASSERT_EQ(having->TableLockAcquire(kLock), ErrorCode::kSuccess);
+  auto waited = StartWaiting([&] { return wanting->TableLockAcquire(kLock); });
+  EXPECT_THAT(ErrorOfSql(*second, "INSERT INTO a VALUES (2)"), HasSubstr("could not be granted"));
+  ASSERT_EQ(having->TableLockRelease(kLock, true), ErrorCode::kSuccess);
+  EXPECT_EQ(waited.get(), ErrorCode::kSuccess);
+}
+
 // After a deadlock sessions take turns. Here they have the record's lock before their transaction
 // begins, so whoever waits for his turn is in the way of the one whose turn it is.
 TEST_F(ConcurrencyTest, WhoWaitsForATurnKeepsNobodyWaiting) {
