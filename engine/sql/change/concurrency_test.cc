@@ -126,7 +126,8 @@ TEST_F(ConcurrencyTest, ASchemaChangeDoesNotWaitForItsOwnSession) {
   for (const char* text : {"TRY CALL upgrade(); CATCH FALSE END",
                            "START TRANSACTION; INSERT INTO t (id) VALUES (2);"
                            "IF TRUE THEN ALTER TABLE t ADD b INT; END IF; COMMIT"}) {
-    EXPECT_THAT(ErrorOfSql(*Connect(kTimeout), text), HasSubstr("")) << text;
+    EXPECT_THAT(ErrorOfSql(*Connect(kTimeout), text), HasSubstr("Conflicting lock in this session"))
+        << text;
   }
 }
 
