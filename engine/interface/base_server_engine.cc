@@ -95,6 +95,7 @@ HResult TnxBaseServerEngine::bseCreateInstance(std::string_view name,
   if (EqualIgnoringAsciiCase(name, "<ServerEngine>")) return nxcCreateInstance(request, instance);
   instance = nullptr;
   HResult status = HResult::E_NOINTERFACE;
+  const ReadAccess others_stay = HoldLinks();
   ForEachDependent([&](TnxComponent& other) {
     const bool meant = name.empty() || EqualIgnoringAsciiCase(name, other.Name());
     if (instance == nullptr && meant) status = other.nxcCreateInstance(request, instance);

@@ -1,7 +1,6 @@
 #include "engine/base/locale/text_mapping.h"
 
 #include <fmt/format.h>
-#include <unicode/locid.h>
 #include <unicode/translit.h>
 #include <unicode/uchar.h>
 #include <unicode/unistr.h>
@@ -47,15 +46,12 @@ std::u16string ExpandLigatures(std::u16string_view text) {
 
 // In the order in which they are applied. The names are ICU's.
 constexpr std::pair<uint32_t, const char16_t*> kTransliterations[] = {
-    {kMapHiragana, u"Katakana-Hiragana"},
-    {kMapKatakana, u"Hiragana-Katakana"},
     {kMapHalfwidth, u"Fullwidth-Halfwidth"},
     {kMapFullwidth, u"Halfwidth-Fullwidth"},
     {kMapSimplifiedChinese, u"Traditional-Simplified"},
     {kMapTraditionalChinese, u"Simplified-Traditional"}};
-constexpr uint32_t kTransliterationFlags = kMapHiragana | kMapKatakana | kMapHalfwidth |
-                                           kMapFullwidth | kMapSimplifiedChinese |
-                                           kMapTraditionalChinese;
+constexpr uint32_t kTransliterationFlags =
+    kMapHalfwidth | kMapFullwidth | kMapSimplifiedChinese | kMapTraditionalChinese;
 
 // Making one reads its rules, so all are kept from the first use of any.
 const icu::Transliterator& TransliteratorFor(size_t number) {
@@ -79,14 +75,39 @@ std::u16string Transliterate(std::u16string_view text, uint32_t flags) {
   return {mapped.getBuffer(), static_cast<size_t>(mapped.length())};
 }
 
+// Each character has one partner in the other kana, if it has one at all. ICU's transliterations
+// would also spell out long vowels.
+std::u16string ChangeKana(std::u16string text, uint32_t flags) {
+  constexpr char16_t kDistance = u'ァ' - u'ぁ';
+  const auto has_partner = [](char16_t hiragana) {
+    return (hiragana >= u'ぁ' && hiragana <= u'\u3096') || hiragana == u'ゝ' || hiragana == u'ゞ';
+  };
+  for (char16_t& c : text) {
+    const auto lower = static_cast<char16_t>(c - kDistance);
+    if ((flags & kMapHiragana) != 0 && has_partner(lower)) c = lower;
+    if ((flags & kMapKatakana) != 0 && has_partner(c)) c = static_cast<char16_t>(c + kDistance);
+  }
+  return text;
+}
+
+// With linguistic casing Turkish and Azeri have their own partners of I and i.
 std::u16string ChangeCase(std::u16string_view text, uint32_t flags, LocaleId locale) {
   const bool lower = (flags & kMapLowercase) != 0;
   if (!lower && (flags & kMapUppercase) == 0) return std::u16string(text);
-  if ((flags & kMapLinguisticCasing) == 0) return lower ? LowerCase(text) : UpperCase(text);
-  icu::UnicodeString mapped(text.data(), static_cast<int32_t>(text.size()));
-  const icu::Locale rules(IcuLocaleName(locale).c_str());
-  lower ? mapped.toLower(rules) : mapped.toUpper(rules);
-  return {mapped.getBuffer(), static_cast<size_t>(mapped.length())};
+  std::u16string mapped = lower ? LowerCase(text) : UpperCase(text);
+  constexpr LocaleId kLanguage = 0x3FF;
+  constexpr LocaleId kTurkish = 0x1F;
+  constexpr LocaleId kAzeri = 0x2C;
+  const LocaleId language = locale & kLanguage;
+  if ((flags & kMapLinguisticCasing) == 0 || (language != kTurkish && language != kAzeri))
+    return mapped;
+  for (size_t i = 0; i < text.size(); ++i) {
+    if (lower && text[i] == u'I') mapped[i] = u'ı';
+    if (lower && text[i] == u'İ') mapped[i] = u'i';
+    if (!lower && text[i] == u'i') mapped[i] = u'İ';
+    if (!lower && text[i] == u'ı') mapped[i] = u'I';
+  }
+  return mapped;
 }
 
 std::u16string Without(std::u16string text, uint32_t general_categories) {
@@ -103,7 +124,7 @@ void CheckKnown(std::string_view kind, uint32_t flags, uint32_t known) {
 }  // namespace
 
 std::u16string MapText(std::u16string_view text, uint32_t flags, LocaleId locale) {
-  std::u16string mapped = ChangeCase(text, flags, locale);
+  std::u16string mapped = ChangeKana(ChangeCase(text, flags, locale), flags);
   if ((flags & kTransliterationFlags) != 0) mapped = Transliterate(mapped, flags);
   if ((flags & kMapWithoutMarks) != 0)
     mapped = Precompose(Without(Decompose(mapped), U_GC_MN_MASK));
@@ -132,7 +153,7 @@ void CheckMapFlags(uint32_t flags) {
   }
   CheckKnown("Mapping", flags,
              kMapWithoutMarks | kMapWithoutSymbols | kMapLowercase | kMapUppercase |
-                 kMapLinguisticCasing | kTransliterationFlags);
+                 kMapLinguisticCasing | kMapHiragana | kMapKatakana | kTransliterationFlags);
 }
 
 void CheckFoldFlags(uint32_t flags) {

@@ -11,7 +11,7 @@ TEST(TextMappingTest, EachFlagHasItsSpelling) {
   EXPECT_EQ(MapText(u"Žluťoučký", kMapUppercase), u"ŽLUŤOUČKÝ");
   EXPECT_EQ(MapText(u"Kůň Über", kMapLowercase | kMapWithoutMarks), u"kun uber");
   EXPECT_EQ(MapText(u"e-mail 5 €", kMapWithoutSymbols), u"email5");
-  EXPECT_EQ(MapText(u"カ", kMapHiragana), u"か");
+  EXPECT_EQ(MapText(u"コーヒーｶ", kMapHiragana), u"こーひーｶ");
   EXPECT_EQ(MapText(u"Aｱ", kMapFullwidth), u"Ａア");
   EXPECT_EQ(MapText(u"ひア", kMapKatakana | kMapHalfwidth), u"ﾋｱ");
   EXPECT_EQ(MapText(u"Ｍ 漢語", kMapHalfwidth | kMapSimplifiedChinese), u"M 汉语");
@@ -19,7 +19,8 @@ TEST(TextMappingTest, EachFlagHasItsSpelling) {
   constexpr LocaleId kTurkish = 0x041F;
   EXPECT_EQ(MapText(u"Ili", kMapLowercase, kTurkish), u"ili");
   EXPECT_EQ(MapText(u"Ili", kMapLowercase | kMapLinguisticCasing, kTurkish), u"ıli");
-  EXPECT_EQ(MapText(u"Straße", kMapUppercase | kMapLinguisticCasing), u"STRASSE");
+  EXPECT_EQ(MapText(u"iı", kMapUppercase | kMapLinguisticCasing, kTurkish), u"İI");
+  EXPECT_EQ(MapText(u"Straße", kMapUppercase | kMapLinguisticCasing), u"STRAßE");
   EXPECT_EQ(FoldText(u"c\u030C", kFoldPrecompose), u"č");
   EXPECT_EQ(FoldText(u"č²", kFoldDecompose), u"c\u030C²");
   EXPECT_EQ(FoldText(u"Ｍ²", kFoldCompatible), u"M2");

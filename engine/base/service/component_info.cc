@@ -72,10 +72,8 @@ bool TnxComponentInfo::GetLogEnabled() {
 }
 
 std::shared_ptr<InxComponentInfo31000> TnxComponentInfo::GetEventLogInfo() {
-  return AskComponent<TnxLoggableComponent>([](auto& component) {
-    TnxBaseLog* const log = component.EventLog();
-    return log == nullptr ? nullptr : log->GetComponentInfo();
-  });
+  return AskComponent<TnxLoggableComponent>(
+      [](auto& component) { return component.EventLogInfo(); });
 }
 
 TnxState TnxComponentInfo::GetState() {

@@ -2,6 +2,8 @@
 
 #include <fmt/ranges.h>
 
+#include "engine/base/service/component_info.h"
+
 namespace nx {
 
 void TnxBaseLog::WriteString(std::string_view text, const TnxLogInfo& info) {
@@ -20,6 +22,12 @@ void TnxLoggableComponent::SetEventLog(TnxBaseLog* log) {
   if (TnxBaseLog* const old = event_log_; old != nullptr) UnlinkComponent(*old);
   event_log_ = log;
   if (log != nullptr) LinkComponent(*log);
+}
+
+std::shared_ptr<TnxComponentInfo> TnxLoggableComponent::EventLogInfo() const {
+  const ReadAccess log_stays = HoldLinks();
+  TnxBaseLog* const log = event_log_;
+  return log == nullptr ? nullptr : log->GetComponentInfo();
 }
 
 void TnxLoggableComponent::lcLog(std::string_view text, Bytes data, const TnxLogInfo& info) const {

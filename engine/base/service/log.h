@@ -3,6 +3,7 @@
 #include <atomic>
 #include <chrono>
 #include <cstdint>
+#include <memory>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -52,6 +53,8 @@ class TnxLoggableComponent : public TnxComponent {
   // sees to it that it doesn't end meanwhile.
   [[nodiscard]] TnxBaseLog* EventLog() const { return event_log_; }
   void SetEventLog(TnxBaseLog* log);
+  // That of the log, while it can't end; null without one.
+  [[nodiscard]] std::shared_ptr<TnxComponentInfo> EventLogInfo() const;
   [[nodiscard]] bool EventLogEnabled() const { return event_log_enabled_; }
   void SetEventLogEnabled(bool enabled) { event_log_enabled_ = enabled; }
 
