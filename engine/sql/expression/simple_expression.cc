@@ -53,10 +53,10 @@ void CalculateInTurn(const Children<Operand>& operands, TnxSqlContext& context,
       values.any_null = true;
       rows = next.NotNull(rows, room);
     }
-    const Arithmetic operation = ArithmeticOf(operands[i]);
+    Arithmetic operation = ArithmeticOf(operands[i]);
     if (operation == Arithmetic::kDivide) {
       if (HasZero(next, rows)) RaiseDivisionByZero(operands[i]);
-      if (!DividesIntegers(context, operands, i)) MakeIntegersReal(values, rows);
+      if (!DividesIntegers(context, operands, i)) operation = Arithmetic::kDivideReal;
     }
     Calculate(operation, values, next, rows);
   }
@@ -176,14 +176,13 @@ Variant TnxSqlTerm::ComputeValue(TnxSqlContext& context) {
   Variant value = factors[0].GetValue(context);
   for (size_t i = 1; i < factors.Count() && !value.IsEmptyOrNull(); ++i) {
     const Variant next = factors[i].GetValue(context);
-    const Arithmetic arithmetic = ArithmeticOf(factors[i]);
+    Arithmetic arithmetic = ArithmeticOf(factors[i]);
     if (next.IsEmptyOrNull()) {
       value = Variant::Null();
     } else {
       if (arithmetic == Arithmetic::kDivide) {
         if (Sign(next) == 0) RaiseDivisionByZero(factors[i]);
-        if (IsInteger(value) && !DividesIntegers(context, factors, i))
-          value = Variant(value.ToDouble());
+        if (!DividesIntegers(context, factors, i)) arithmetic = Arithmetic::kDivideReal;
       }
       value = Calculate(arithmetic, value, next);
     }

@@ -66,6 +66,8 @@ void ToDoubles(Values& values, RowSet rows) {
   values.form = ValueForm::kDouble;
 }
 
+bool Divides(Arithmetic operation) { return operation >= Arithmetic::kDivide; }
+
 // Operands of a division keep the units of Currency, so that only the quotient is rounded.
 void ToUnits(Values& values, RowSet rows) {
   const double factor = values.form == ValueForm::kInt64 ? kCurrencyUnit : 1;
@@ -100,6 +102,8 @@ void CalculateIntegers(Arithmetic operation, Values& left, const Values& right, 
         a /= b;
         return false;
       });
+    case Arithmetic::kDivideReal:
+      break;  // gives no integers
   }
 }
 
@@ -115,7 +119,8 @@ void EachDouble(Values& left, const Values& right, RowSet rows, Operation operat
 }
 
 void CalculateDoubles(Arithmetic operation, Values& left, Values& right, RowSet rows) {
-  const bool exact = operation == Arithmetic::kDivide && IsExact(left) && IsExact(right);
+  const bool amount = left.form == ValueForm::kCurrency || right.form == ValueForm::kCurrency;
+  const bool exact = Divides(operation) && amount && IsExact(left) && IsExact(right);
   for (Values* values : {&left, &right}) (exact ? ToUnits : ToDoubles)(*values, rows);
   switch (operation) {
     case Arithmetic::kAdd:
@@ -125,13 +130,14 @@ void CalculateDoubles(Arithmetic operation, Values& left, Values& right, RowSet 
     case Arithmetic::kMultiply:
       return EachDouble(left, right, rows, std::multiplies());
     case Arithmetic::kDivide:
+    case Arithmetic::kDivideReal:
       return EachDouble(left, right, rows, std::divides());
   }
 }
 
 // Whether the operation on the bare integers gives the result: it does when no unit has to change.
 bool IsIntegerOperation(Arithmetic operation, const Values& left, const Values& right) {
-  if (!IsExact(left) || !IsExact(right)) return false;
+  if (operation == Arithmetic::kDivideReal || !IsExact(left) || !IsExact(right)) return false;
   const int amounts = (left.form == ValueForm::kCurrency) + (right.form == ValueForm::kCurrency);
   if (operation == Arithmetic::kMultiply) return amounts < 2;
   return amounts == 0 || (amounts == 2 && operation != Arithmetic::kDivide);
@@ -260,12 +266,12 @@ void Values::EndVariants(RowSet rows) {
 }
 
 Variant Calculate(Arithmetic operation, const Variant& left, const Variant& right) {
-  constexpr std::array kOperations = {Add, Subtract, Multiply, Divide};
+  constexpr std::array kOperations = {Add, Subtract, Multiply, Divide, DivideReal};
   return kOperations[static_cast<size_t>(operation)](left, right);
 }
 
 void Calculate(Arithmetic operation, Values& left, Values& right, RowSet rows) {
-  const bool floating = operation == Arithmetic::kDivide || !IsExact(left) || !IsExact(right);
+  const bool floating = Divides(operation) || !IsExact(left) || !IsExact(right);
   if (IsIntegerOperation(operation, left, right)) {
     CalculateIntegers(operation, left, right, rows);
     left.form = std::max(left.form, right.form);
@@ -276,14 +282,6 @@ void Calculate(Arithmetic operation, Values& left, Values& right, RowSet rows) {
       return Calculate(operation, value, right.At(row));
     });
   }
-}
-
-void MakeIntegersReal(Values& values, RowSet rows) {
-  if (values.form == ValueForm::kInt64) return ToDoubles(values, rows);
-  if (values.form != ValueForm::kVariant) return;
-  EachVariant(values, rows, [](const Variant& value, RowNumber) {
-    return IsInteger(value) ? Variant(value.ToDouble()) : value;
-  });
 }
 
 void Negate(Values& values, RowSet rows) {

@@ -68,15 +68,13 @@ class Values {
   std::unique_ptr<Variant[]> variants;
 };
 
-enum class Arithmetic : uint8_t { kAdd, kSubtract, kMultiply, kDivide };
+enum class Arithmetic : uint8_t { kAdd, kSubtract, kMultiply, kDivide, kDivideReal };
 
 // Of two values that aren't NULL; a divisor isn't zero.
 Variant Calculate(Arithmetic operation, const Variant& left, const Variant& right);
 // The same for rows in which neither is NULL. The results take the place of `left`, and `right` is
 // used up.
 void Calculate(Arithmetic operation, Values& left, Values& right, RowSet rows);
-// Integers among the rows, none of which is NULL, become floating numbers.
-void MakeIntegersReal(Values& values, RowSet rows);
 // Likewise in place.
 void Negate(Values& values, RowSet rows);
 [[nodiscard]] bool HasZero(const Values& values, RowSet rows);

@@ -189,8 +189,12 @@ Variant Multiply(const Variant& a, const Variant& b) {
   return Variant(CheckedDouble(a.ToDouble() * b.ToDouble()));
 }
 
+Variant DivideReal(const Variant& a, const Variant& b) {
+  return Variant(CheckedDouble(Quotient(a, b)));
+}
+
 Variant Divide(const Variant& a, const Variant& b) {
-  if (!IsInteger(a) || !IsInteger(b)) return Variant(CheckedDouble(Quotient(a, b)));
+  if (!IsInteger(a) || !IsInteger(b)) return DivideReal(a, b);
   const int64_t divisor = b.Get<int64_t>();
   return divisor == -1 ? Negate(a) : Variant(a.Get<int64_t>() / divisor);
 }

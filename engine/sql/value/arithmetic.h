@@ -48,6 +48,8 @@ Variant Multiply(const Variant& a, const Variant& b);
 // Two integers give an integer, cut towards zero; all others a double, rounded once. The divisor
 // isn't zero.
 Variant Divide(const Variant& a, const Variant& b);
+// The same, but two integers give a double too: a REAL may hold an integer.
+Variant DivideReal(const Variant& a, const Variant& b);
 Variant Negate(const Variant& value);
 // Cut towards zero; of a text whatever number it is, without a way through floating numbers.
 int64_t WholeNumber(const Variant& value);

@@ -57,7 +57,7 @@ inline Variant Calculated(char sign, const Variant& a, const Variant& b, bool wh
     return sign == '+' ? x + y : sign == '-' ? x - y : sign == '*' ? x * y : x / y;
   };
   if (IsDouble(a) || IsDouble(b) || (sign == '/' && (money || !whole))) {
-    const double result = IsMoney(a) && !IsDouble(b)
+    const double result = money && !IsDouble(a) && !IsDouble(b)
                               ? static_cast<double>(Scaled(a)) / static_cast<double>(Scaled(b))
                               : apply(a.ToDouble(), b.ToDouble());
     if (!std::isfinite(result)) throw Refused();
