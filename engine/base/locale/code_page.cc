@@ -75,6 +75,7 @@ const KnownPage* FindKnownPage(uint16_t number) {
 }
 
 constexpr char16_t kReplacement = 0xFFFD;
+constexpr std::string_view kReplacementInUtf8 = "\xEF\xBF\xBD";
 constexpr char16_t kLeadByte = 0xFFFF;  // in place of a character: begins a pair
 
 // The character that the bytes of one stand for.
@@ -211,7 +212,9 @@ CodePage::Encoded CodePage::Encode(std::u16string_view text, MutableBytes to) co
     const auto inside_character = [&] { return (encoded[size] & 0xC0) == 0x80; };
     while (size < encoded.size() && inside_character()) --size;
     std::ranges::copy(std::as_bytes(std::span(encoded)).first(size), to.begin());
-    return {size, size == encoded.size() ? Fit::kWhole : Fit::kNoRoom};
+    if (size < encoded.size()) return {size, Fit::kNoRoom};
+    const bool may_have_lost = encoded.find(kReplacementInUtf8) != std::string::npos;
+    return {size, may_have_lost && ToUtf16(encoded) != text ? Fit::kReplaced : Fit::kWhole};
   }
   size_t used = 0;
   Fit fit = Fit::kWhole;

@@ -28,7 +28,10 @@ Mapped StoreBlob(const FieldPair& pair, Bytes content, std::byte* target) {
   TextBuffer buffer;
   const std::u16string_view text = DecodeSource(pair, content, buffer);
   if (IsWide(pair.target.shape.type)) return create(std::as_bytes(std::span(text)));
-  return create(pair.target.page->Encode(text).Content());
+  std::vector<std::byte> bytes(text.size() * pair.target.page->MaxCharacterSize());
+  const CodePage::Encoded encoded = pair.target.page->Encode(text, bytes);
+  if (encoded.fit != CodePage::Fit::kWhole && !pair.best_fit) return Mapped::kLost;
+  return create(Bytes(bytes).first(encoded.size));
 }
 
 // In a string text ends at its first zero.

@@ -66,8 +66,11 @@ std::optional<TnxFieldMapper> TnxFieldMapper::CreateMapper(const TnxFieldDescrip
                                                            const TnxFieldDescriptor& target,
                                                            TnxServerBaseCursor* target_cursor,
                                                            TnxDataLossAction action) {
-  const FieldPair pair{Describe(source, source_cursor), Describe(target, target_cursor),
-                       action == TnxDataLossAction::dlaBestFit};
+  FieldPair pair{Describe(source, source_cursor), Describe(target, target_cursor),
+                 action == TnxDataLossAction::dlaBestFit};
+  // Without a code page of its own, a byte array has text in that of the target.
+  if (source.FieldType() == nxtByteArray && pair.source.shape.code_page == 0)
+    pair.source.page = pair.target.page;
   // A field that stays as it is keeps whatever it holds, also where the matrix has no routine.
   if (pair.source.shape == pair.target.shape && !IsBlobType(source.FieldType()))
     return TnxFieldMapper(pair, CopyBytes);

@@ -132,8 +132,8 @@ Mapped ToGuid(const FieldPair& pair, std::u16string_view text, std::byte* target
 }
 
 Mapped ToOnlyCharacter(const FieldPair& pair, std::u16string_view text, std::byte* target) {
-  StoreText(pair, text, target);
-  return Stored(pair, text.size() <= 1);
+  const Mapped mapped = StoreText(pair, text, target);
+  return text.size() <= 1 ? mapped : Stored(pair, false);
 }
 
 Mapped CopyFirstByte(const FieldPair& pair, const std::byte* source, std::byte* target) {

@@ -36,12 +36,8 @@ constexpr bool IsWide(TnxFieldType type) {
   return type == TnxFieldType::nxtWideChar || type == TnxFieldType::nxtWideString ||
          type == TnxFieldType::nxtBlobWideMemo;
 }
-// 8-bit text is converted only between code pages that are both known.
-constexpr bool PagesDiffer(const FieldPair& pair) {
-  const uint16_t from = pair.source.shape.code_page;
-  const uint16_t to = pair.target.shape.code_page;
-  return from != 0 && to != 0 && from != to;
-}
+// Of 8-bit text, whose bytes are then other letters in the target.
+constexpr bool PagesDiffer(const FieldPair& pair) { return pair.source.page != pair.target.page; }
 
 // The outcome once the target holds the nearest value that it can.
 constexpr Mapped Stored(const FieldPair& pair, bool exactly) {
@@ -63,7 +59,8 @@ inline std::u16string_view DecodeSource(const FieldPair& pair, Bytes text, TextB
   return IsWide(pair.source.shape.type) ? buffer.CopyWide(text)
                                         : buffer.Decode(*pair.source.page, text);
 }
-// Into a string or, for its first character, a character field.
+// Into a string or, for its first character, a character field. A letter that the target's code
+// page lacks is a loss, and else becomes "?".
 Mapped StoreText(const FieldPair& pair, std::u16string_view text, std::byte* target);
 // Into a string, from text as the source stores it.
 Mapped StoreSourceText(const FieldPair& pair, Bytes text, std::byte* target);

@@ -56,8 +56,7 @@ bool Converts(const FieldPair& pair) {
   const FieldShape& target = pair.target.shape;
   if (IsWide(source.type) || IsWide(target.type)) return IsWide(source.type) != IsWide(target.type);
   const bool may_cut = IsBlobType(source.type) || target.length < source.length;
-  return PagesDiffer(pair) || (may_cut && source.code_page != 0 && target.code_page != 0 &&
-                               pair.target.page->MaxCharacterSize() > 1);
+  return PagesDiffer(pair) || (may_cut && pair.target.page->MaxCharacterSize() > 1);
 }
 
 Mapped MapString(const FieldPair& pair, const std::byte* source, std::byte* target) {
@@ -86,8 +85,8 @@ Mapped MapCharacter(const FieldPair& pair, const std::byte* source, std::byte* t
 
 Mapped MapBetweenPages(const FieldPair& pair, const std::byte* source, std::byte* target) {
   const char16_t character = LoadCharacter(pair, source);
-  const size_t size = pair.target.page->Encode({&character, 1}, {target, 1}).size;
-  return size == 1 ? Mapped::kStored : Mapped::kLost;
+  const CodePage::Encoded encoded = pair.target.page->Encode({&character, 1}, {target, 1});
+  return encoded.size == 1 ? Stored(pair, encoded.fit == CodePage::Fit::kWhole) : Mapped::kLost;
 }
 
 Mapped MapDigit(const FieldPair& pair, const std::byte* source, std::byte* target) {
@@ -120,13 +119,13 @@ Mapped StoreText(const FieldPair& pair, std::u16string_view text, std::byte* tar
   }
   if (shape.type == nxtChar) {
     *target = std::byte{0};  // stays where the character has no code of one byte
-    pair.target.page->Encode(text.substr(0, 1), {target, 1});
-    return Mapped::kStored;
+    const CodePage::Fit fit = pair.target.page->Encode(text.substr(0, 1), {target, 1}).fit;
+    return Stored(pair, fit == CodePage::Fit::kWhole);
   }
   if (shape.type == nxtWideString) return CopyText(pair, std::as_bytes(std::span(text)), target);
   const CodePage::Encoded encoded = pair.target.page->Encode(text, Room(shape, target));
   Finish(pair, encoded.size, target);
-  return Stored(pair, encoded.fit != CodePage::Fit::kNoRoom);
+  return Stored(pair, encoded.fit == CodePage::Fit::kWhole);
 }
 
 Mapped StoreSourceText(const FieldPair& pair, Bytes text, std::byte* target) {
