@@ -23,7 +23,9 @@ std::vector<std::string> NamesOf(const Children<TnxSqlColumn>& columns) {
 
 CheckDef DescribeCheck(TnxSqlContext& context, const WrittenText& name, TnxSqlCondExp& condition) {
   CheckDef check{name.Text(), condition.GetSqlText()};
-  if (condition.AllTermsValid(context)) return check;
+  const bool is_valid = condition.AllTermsValid(context);
+  condition.ClearBinding();  // a table of a subquery may be the master of a foreign key
+  if (is_valid) return check;
   throw EnxInternalSQLException(
       fmt::format("The check condition \"{}\" is invalid", check.condition));
 }
