@@ -83,6 +83,18 @@ TEST_F(EncryptedTableTest, ANewPasswordCountsFromTheOutermostCommitOn) {
   EXPECT_THAT(Client(Open(*database, "new-password")).All(), testing::ElementsAre(1, 2, 3));
 }
 
+TEST_F(EncryptedTableTest, OnlyWhoKnowsThePasswordCanEmptyTheTable) {
+  Client(Open(*database, "old-password")).Fill({1, 2});
+  EXPECT_EQ(database->TableEmpty("Marks", "wrong-password"), kInvalidPassword);  // still open
+  ASSERT_EQ(database->TableChangePassword("Marks", "old-password", "new-password"), kSuccess);
+  EXPECT_EQ(database->TableEmpty("Marks", "old-password"), kInvalidPassword);
+  Restart();
+  EXPECT_EQ(database->TableEmpty("Marks", ""), kInvalidPassword);
+  EXPECT_THAT(Client(Open(*database, "new-password")).All(), testing::ElementsAre(1, 2));
+  EXPECT_EQ(database->TableEmpty("Marks", "new-password"), kSuccess);
+  EXPECT_EQ(GoodPasswords(), "[new-password]");
+}
+
 // Forty records fill enough neighbouring blocks to be coded side by side.
 TEST_F(EncryptedTableTest, NeitherTableNorJournalEverShowsItsTextThoughThreadsCodeIt) {
   const size_t first_step = disk.Steps();

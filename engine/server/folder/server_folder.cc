@@ -228,6 +228,10 @@ std::unique_ptr<TableUse> TnxServerFolder::Use(std::string_view name, const Open
   return tables_.Use(name, wish);
 }
 
+void TnxServerFolder::CheckPasswords(std::string_view name, Passwords passwords) {
+  if (const auto open = tables_.Find(name)) nxCheckErrorCode(open->srtCheckPasswords(passwords));
+}
+
 auto TnxServerFolder::FactsOf(std::string_view name, Passwords passwords,
                               const TnxAbstractTransContext* context) -> Facts {
   const auto of = [&](const TnxServerRootTable& table) {
@@ -328,6 +332,7 @@ void TnxServerFolder::sfTableEmpty(std::string_view name, Passwords passwords) {
     tables_.AwaitSnapshots(table);
     const auto hold = tables_.Take({std::string(table)});
     tables_.CheckUnused(table);
+    CheckPasswords(table, passwords);
     const Facts facts = FactsOf(table, passwords);
     Build(facts.dictionary->BaseName(), facts.password, *facts.dictionary, facts.scope);
   }
@@ -376,6 +381,7 @@ void TnxServerFolder::sfTableReplace(std::string_view name, std::string_view bui
   close_cursors();
   tables_.CheckUnused(name);
   tables_.CheckUnused(built);
+  CheckPasswords(name, passwords);
   const Facts old = FactsOf(name, passwords);
   const std::string& spelling = old.dictionary->BaseName();
   if (old.scope != tsPersistent) return tables_.Rename(built, spelling);

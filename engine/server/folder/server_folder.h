@@ -109,6 +109,9 @@ class TnxServerFolder final : public TnxExtendableServerObject {
   [[nodiscard]] Owned<TnxServerRootTable> OpenFiles(std::string_view name, Passwords passwords,
                                                     bool for_writing, bool for_server = false);
   void OpenTable(std::string_view name, Passwords passwords, bool for_server, bool internal);
+  // Of a table that is open. Any other one can't be opened with wrong ones.
+  void CheckPasswords(std::string_view name, Passwords passwords);
+  // An open table tells them to everybody.
   [[nodiscard]] Facts FactsOf(std::string_view name, Passwords passwords,
                               const TnxAbstractTransContext* context = nullptr);
   // Of the files that the table has on the disk, as far as they can be told.

@@ -75,6 +75,11 @@ class TnxBlowfishRC4EncryptionEngine final : public TnxBaseEncryptionEngine {
   }
 
   void ChangePassword(MutableBytes header, std::string_view new_password) const override {
+    // Each of its letters that the code page lacks would be as good as any other such letter.
+    if (FromAnsi(ToAnsi(new_password)) != new_password) {
+      throw EnxBaseException(ErrorCode::kInvalidPassword,
+                             "The new password has characters that the code page lacks");
+    }
     SecureRandom(header.first(kKeyAt));
     const Cipher wrapping =
         WrappingCipher(header, ToAnsi(new_password.empty() ? built_in_key_ : new_password));
@@ -114,8 +119,10 @@ Engine EngineOfNewFile(Passwords passwords, MutableBytes header, std::string_vie
 
 Engine EngineOfFile(Passwords passwords, Bytes header, std::string_view built_in_key) {
   for (const std::string& password : passwords) {
-    if (const auto key = OpenKeyBlock(header, ToAnsi(password)))
-      return std::make_unique<TnxBlowfishRC4EncryptionEngine>(*key, built_in_key, password);
+    const AnsiText stored = ToAnsi(password);
+    if (const auto key = OpenKeyBlock(header, stored)) {
+      return std::make_unique<TnxBlowfishRC4EncryptionEngine>(*key, built_in_key, FromAnsi(stored));
+    }
   }
   if (const auto key = OpenKeyBlock(header, ToAnsi(built_in_key)))
     return std::make_unique<TnxBlowfishRC4EncryptionEngine>(*key, built_in_key, "");

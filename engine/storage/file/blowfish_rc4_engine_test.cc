@@ -104,6 +104,13 @@ std::string ContentOfNamelessFiles(const TestFolder& folder) {
   return content.str();
 }
 
+TEST_F(BlowfishRC4EngineTest, ANewPasswordHasOnlyLettersOfTheCodePage) {
+  EXPECT_EQ(CodeOf([&] { Create({"пароль"}); }), kInvalidPassword);
+  // Files that have such a password still open with it, and their copies get one that will do.
+  Create({"??????"});
+  EXPECT_EQ(Open({"пароль"})->ExtractPassword(), "??????");
+}
+
 TEST(EncryptedBlocksTest, TemporaryStorageShowsNoneOfThem) {
   TnxBaseEncryptionEngine::Register(kUserBlowfishRC4Engine);
   for (const std::string engine : {"", "nx1xDefault"}) {
