@@ -253,16 +253,28 @@ void TnxSqlDatabaseProxy::ReplaceStoredTable(std::string_view name,
                                              const TnxDataDictionary& dictionary, Fill fill,
                                              bool replace) {
   nxCheckErrorCode(CheckTableNamePart(name, false, true));
+  TnxDataDictionary description;
+  description.Assign(dictionary);
+  std::string password;
+  if (auto old = replace ? OpenTable(name, {.kept = false}) : nullptr) {
+    // A table that was encrypted stays so.
+    const std::string& engine = old->Cursor().Dictionary().EncryptionEngine;
+    if (!engine.empty()) description.EncryptionEngine = engine;
+    password = old->Cursor().sbcExtractPassword();
+  } else {
+    replace = false;
+  }
   const std::string built = TableFiles::PassingName();
-  database_.sdTableBuild(false, built, {}, dictionary, ScopeOf(name));
+  database_.sdTableBuild(false, built, password, description, ScopeOf(name));
   try {
-    const CursorRequest request{.table = built, .share_mode = TnxShareMode::smExclusive};
+    const CursorRequest request{
+        .table = built, .password = password, .share_mode = TnxShareMode::smExclusive};
     TnxSqlTableProxy table(*this, TnxServerTableCursor::OpenTable(database_, request, TimeLeft()),
                            Kind::kStored, name);
     fill(table);
-    if (replace && TableExists(name)) {
+    if (replace) {
       return ReplaceTableWithLinks(*this, name, [&] {
-        database_.sdTableReplace(name, built, {}, [&] { table.CloseCursor(); });
+        database_.sdTableReplace(name, built, password, [&] { table.CloseCursor(); });
       });
     }
     table.CloseCursor();
