@@ -221,6 +221,12 @@ void TnxReferenceDescriptor::RemoveAction(int32_t number) {
   if (actions_.Has(number)) actions_.Remove(number);
 }
 
+bool TnxReferenceDescriptor::DemandsMaster() const {
+  return std::ranges::any_of(actions_, [](const auto& action) {
+    return action->GetClass().effect == TnxBaseActionDescriptor::Effect::kRequire;
+  });
+}
+
 void TnxReferenceDescriptor::CheckValid(bool for_build) {
   target_.CheckValid(for_build);
   for (const auto& source : sources_) source->CheckValid(for_build);

@@ -148,6 +148,8 @@ class TnxReferenceDescriptor final : public TnxDictionaryItem {
   TnxBaseActionDescriptor& AddAction(
       const TnxBaseActionDescriptor::Class& type = TnxBaseActionDescriptor::kBlockDelete);
   void RemoveAction(int32_t number);
+  // The table is a detail, whose records can't be without a master in the target.
+  [[nodiscard]] bool DemandsMaster() const;
 
   void CheckValid(bool for_build) override;
   [[nodiscard]] bool IsEqual(const TnxDictionaryItem& other) const override;

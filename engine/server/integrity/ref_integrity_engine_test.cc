@@ -79,6 +79,48 @@ TEST_F(RefIntegrityTest, EachActionKeepsTheDetailsInStep) {
   }
 }
 
+// The index of the details tells values apart that are one key to their master.
+TEST_F(RefIntegrityTest, ADetailThatFindsItsMasterIsFoundByIt) {
+  constexpr FieldSetup kText{nxtNullString, 5};
+  constexpr FieldSetup kPadded{nxtShortString, 5, 5};
+  const struct {
+    FieldSetup master;
+    FieldSetup detail;
+    bool ignores_case;
+    std::string_view key;
+    Rows details;
+    std::string other;
+  } cases[] = {
+      {kPadded, kText, false, "1.A", {"1.A", "1.A "}, "1.B"},
+      {kText, kText, true, "1.a", {"1.A", "1.a"}, "1.b"},
+      {kPadded, {nxtWideString, 5}, true, "a", {"A ", "a"}, "B "},
+      {{nxtSingle}, {nxtDouble}, false, "0.1", {"0.1", "0.10000000001"}, "0.2"},
+      {{nxtDouble}, {nxtSingle}, false, "0.5", {"0.5"}, "0.75"},
+  };
+  for (const auto& row : cases) {
+    SCOPED_TRACE(row.details.back());
+    TestLayout masters({{"Key", row.master}});
+    auto& key = static_cast<TnxCompKeyDescriptor&>(masters.EnsureIndicesDescriptor()
+                                                       .AddIndex("Key", 0, TnxIndexDups::idNone, "")
+                                                       .KeyDescriptor());
+    const auto& type =
+        row.ignores_case ? TnxTextKeyFieldDescriptor::kClass : TnxKeyFieldDescriptor::kClass;
+    TnxKeyFieldDescriptor& field = key.Add(0, type);
+    if (row.ignores_case) static_cast<TnxTextKeyFieldDescriptor&>(field).tkfIgnoreCase = true;
+    Refer(masters, 0, Target::kTable, "Details", "Master", Action::kCascadeDelete);
+    tables_.Build("Masters", masters, {std::string(row.key), row.other});
+
+    TestLayout details({{"Master", row.detail}});
+    details.Index({"Master"}, TnxIndexDups::idAll);
+    Refer(details, 0, Target::kTable, "Masters", "Key", Action::kTargetRequired);
+    tables_.Build("Details", details, row.details);
+    ASSERT_EQ(tables_.Insert("Details", row.other), kSuccess);
+
+    ASSERT_EQ(tables_.Delete("Masters", tables_.Read("Masters").front()), kSuccess);
+    EXPECT_THAT(tables_.Read("Details"), ElementsAre(row.other));
+  }
+}
+
 TEST_F(RefIntegrityTest, OnlyARefusalAfterTheChangeSpoilsTheTransaction) {
   Build(Action::kBlockDelete);
   TnxAbstractDatabase& database = tables_.Database();

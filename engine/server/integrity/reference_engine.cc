@@ -24,10 +24,16 @@ bool Applies(const TnxBaseActionDescriptor& descriptor, TnxEngineAction change, 
   return (change == eaRecordDelete) == (action.event == kDelete);
 }
 
-// Such a value may fail to fit a field although a value of that field becomes equal to it.
-bool IsApproximate(TnxFieldType type) {
-  using enum TnxFieldType;
-  return type == nxtSingle || type == nxtDouble || type == nxtExtended;
+// The key begins with the sources of the reference.
+bool HasFields(const TnxCompKeyDescriptor& key, const TnxReferenceDescriptor& reference) {
+  return std::ranges::all_of(reference.Sources(), [&](const auto& source) {
+    return source->Number() < key.KeyFieldCount() &&
+           key.KeyFields(source->Number()).FieldNumber() == source->FieldNumber();
+  });
+}
+
+bool HaveSameValue(const FieldSlot& slot, const std::byte* a, const std::byte* b) {
+  return slot.IsNull(a) == slot.IsNull(b) && std::ranges::equal(slot.Value(a), slot.Value(b));
 }
 
 void Clear(const FieldSlot& slot, std::byte* record) {
@@ -48,9 +54,7 @@ const TnxCompKeyDescriptor& TargetKey(const TnxBaseTableDescriptor& table, int32
 bool LeadsToTemporaryDetail(const TnxReferenceDescriptor& reference) {
   const std::string& name = reference.TargetCursor().TableName();
   return (IsDatabaseTemporaryTableName(name) || IsGlobalTemporaryTableName(name)) &&
-         std::ranges::none_of(reference.Actions(), [](const auto& action) {
-           return action->GetClass().effect == kRequire;
-         });
+         !reference.DemandsMaster();
 }
 
 TnxReferenceEngine::TnxReferenceEngine(const TnxReferenceDescriptor& descriptor,
@@ -112,109 +116,192 @@ void TnxReferenceEngine::Prepare(TnxServerTableCursor& target) {
                            "The reference descriptor has more fields than the target index.");
   }
   nxCheckErrorCode(target.sbcSwitchToIndex({}, index, false));
+  const TnxCompKeyDescriptor* const master_key = FindMasterKey(target.TableDescriptor(), key);
   for (const auto& source : descriptor_.Sources()) {
-    const TnxFieldDescriptor& field = *key.KeyFields(source->Number()).GetField();
-    links_.push_back({source.get(), cursor_.SlotAt(source->FieldNumber()), &field,
-                      target.SlotAt(field.Number()),
-                      TnxFieldMapper::CreateMapper(source->Field(), &cursor_, field, &target)});
+    const TnxKeyFieldDescriptor& key_field = key.KeyFields(source->Number());
+    const TnxFieldDescriptor& field = *key_field.GetField();
+    Link& link = links_.emplace_back(
+        source.get(), cursor_.SlotAt(source->FieldNumber()), &field, target.SlotAt(field.Number()),
+        TnxFieldMapper::CreateMapper(source->Field(), &cursor_, field, &target));
+    if (master_key != nullptr)
+      link.key.emplace(master_key->KeyFields(source->Number()), link.source, key_field,
+                       link.target);
   }
-  range_.resize(target.RecordLength());
-  target.Fields().InitRecord(range_.data());
-  other_ = range_;
+  first_.resize(target.RecordLength());
+  target.Fields().InitRecord(first_.data());
+  last_ = other_ = first_;
+}
+
+// The key that the target's records need, if they are details that can't be without a master.
+const TnxCompKeyDescriptor* TnxReferenceEngine::FindMasterKey(
+    const TnxBaseTableDescriptor& details, const TnxCompKeyDescriptor& detail_key) const {
+  const TnxBaseTableDescriptor& masters = cursor_.TableDescriptor();
+  const TnxRefIntegrityDescriptor* references = nxFindRefIntegrityDescriptor(details);
+  for (int32_t i = 0; references != nullptr && i < references->ReferenceCount(); ++i) {
+    const TnxReferenceDescriptor& reference = references->Reference(i);
+    const int32_t index = masters.GetIndexFromName(reference.TargetIndex);
+    if (index < 0 || !reference.DemandsMaster() ||
+        !EqualIgnoringAsciiCase(reference.TargetCursor().ReferencedTableName(), cursor_.FullName()))
+      continue;
+    const auto* key = dynamic_cast<const TnxCompKeyDescriptor*>(
+        &masters.IndicesDescriptor()->IndexDescriptor(index).KeyDescriptor());
+    if (key != nullptr && HasFields(*key, descriptor_) && HasFields(detail_key, reference))
+      return key;
+  }
+  return nullptr;
 }
 
 ErrorCode TnxReferenceEngine::RunActions(TnxServerTableCursor& target, const RecordEvent& event,
                                          bool before) {
-  // The target's fields may be narrower than the sources. Nothing refers to what they can't hold.
-  const auto too_large = [&](const std::byte* record) {
-    return std::ranges::any_of(links_, [&](const Link& link) {
-      return link.mapper && !link.source.IsNull(record) && !IsApproximate(link.source.shape.type) &&
-             link.mapper->Map(record + link.source.offset, &other_[link.target.offset]) ==
-                 Mapped::kLost;
-    });
-  };
-  const bool unreferenced = event.action != eaRecordInsert && too_large(event.old_record);
-  if (event.action == eaRecordModify && !unreferenced && !too_large(event.new_record)) {
-    SetValues(event.old_record, range_);
-    SetValues(event.new_record, other_);
-    if (!KeysDiffer(target)) return ErrorCode::kSuccess;
-  }
+  const bool modifies = event.action == eaRecordModify;
+  if (modifies && std::ranges::all_of(links_, [&](const Link& link) {
+        return HaveSameValue(link.source, event.old_record, event.new_record);
+      }))
+    return ErrorCode::kSuccess;
+  const bool same_key = modifies && IsSameKey(target, event);
   for (const auto& action : descriptor_.Actions()) {
     if (!Applies(*action, event.action, before)) continue;
-    const bool wants_new = action->GetClass().effect == kRequire;
-    if (unreferenced && !wants_new) continue;
-    const Nulls nulls = SetValues(wants_new ? event.new_record : event.old_record, range_);
-    if (nulls == Nulls::kSwitchOff || (nulls == Nulls::kSome && action->SkipOnNull())) continue;
-    SetRange(target);
-    const ErrorCode result = Execute(target, action->GetClass(), event);
+    const Action::Class& type = action->GetClass();
+    // What still matches can only be spelled in another way.
+    if (same_key && type.effect != kCascade) continue;
+    const std::byte* const record = type.effect == kRequire ? event.new_record : event.old_record;
+    if (SkipsNulls(*action, record)) continue;
+    const ErrorCode result = type.effect == kRequire ? RequireMaster(target, record)
+                                                     : ChangeDetails(target, type, event);
     if (result != ErrorCode::kSuccess) return ExtendErrorMessage(result);
   }
   return ErrorCode::kSuccess;
 }
 
-ErrorCode TnxReferenceEngine::Execute(TnxServerTableCursor& target, const Action::Class& action,
-                                      const RecordEvent& event) {
-  if (&action == &Action::kCascadeDelete) return target.sbcDeleteRecords();
-  if (action.effect != kBlock && action.effect != kRequire)
-    return UpdateRange(target, action.effect, event.new_record);
-  const ErrorCode read = target.sbcRecordGetNext(nxltNoLock, nullptr);
-  if (read != ErrorCode::kSuccess && read != ErrorCode::kEndOfTable) return read;
-  const bool found = read == ErrorCode::kSuccess;
-  if (found == (action.effect == kRequire)) return ErrorCode::kSuccess;
-  return nxSetMessage(found ? ErrorCode::kMasterHasDetails : ErrorCode::kMasterMissing, {});
+bool TnxReferenceEngine::SkipsNulls(const Action& action, const std::byte* record) const {
+  bool any = false;
+  for (const Link& link : links_) {
+    if (!link.source.IsNull(record)) continue;
+    if (link.descriptor->SkipOnNull()) return true;
+    any = true;
+  }
+  return any && action.SkipOnNull();
 }
 
-ErrorCode TnxReferenceEngine::UpdateRange(TnxServerTableCursor& target, Action::Effect effect,
-                                          const std::byte* new_record) {
-  const TnxDefaultValueHandler* defaults =
-      effect == kSetDefault ? target.DefaultValueHandler() : nullptr;
+bool TnxReferenceEngine::IsSameKey(TnxServerTableCursor& target, const RecordEvent& event) {
+  if (GoesByMasterKey()) {
+    return std::ranges::all_of(links_, [&](const Link& link) {
+      return link.key->IsSame(event.old_record, event.new_record);
+    });
+  }
+  if (!SetValues(event.old_record, first_) || !SetValues(event.new_record, last_)) return false;
+  int order = 0;
+  nxCheckErrorCode(target.sbcCompareKeys(KeyOf(first_), KeyOf(last_), order));
+  return order == 0;
+}
+
+ErrorCode TnxReferenceEngine::RequireMaster(TnxServerTableCursor& target, const std::byte* detail) {
+  if (!SetValues(detail, first_)) return nxSetMessage(ErrorCode::kInvalidFieldTransformation, {});
+  nxCheckErrorCode(target.sbcRangeSet({KeyOf(first_)}, {KeyOf(first_)}));
+  const ErrorCode read = target.sbcRecordGetNext(nxltNoLock, nullptr);
+  return read == ErrorCode::kEndOfTable ? nxSetMessage(ErrorCode::kMasterMissing, {}) : read;
+}
+
+ErrorCode TnxReferenceEngine::ChangeDetails(TnxServerTableCursor& target, const Action::Class& type,
+                                            const RecordEvent& event) {
+  const std::byte* const master = event.old_record;
+  const Details details = FindDetails(target, master);
+  if (details == Details::kNone) return ErrorCode::kSuccess;
+  const bool alone = details == Details::kAlone;
+  if (alone && &type == &Action::kCascadeDelete) return target.sbcDeleteRecords();
+  const TnxLockType lock = type.effect == kBlock ? nxltNoLock : nxltWriteLock;
   ErrorCode result;
-  while ((result = target.sbcRecordGetNext(nxltWriteLock, other_.data())) == ErrorCode::kSuccess) {
-    for (const Link& link : links_) {
-      Clear(link.target, other_.data());
-      if (defaults != nullptr)
-        defaults->SetDefaultValue(other_.data(), link.target_field->Number());
-    }
-    if (effect == kCascade) SetValues(new_record, other_);
-    result = target.sbcRecordModify(other_.data(), true);
-    if (result != ErrorCode::kSuccess) {
-      std::ignore = target.sbcRecordLockRelease(false);
-      return result;
-    }
+  while ((result = NextDetail(target, master, alone, lock)) == ErrorCode::kSuccess) {
+    if (type.effect == kBlock) return nxSetMessage(ErrorCode::kMasterHasDetails, {});
+    result = &type == &Action::kCascadeDelete ? target.sbcRecordDelete(nullptr)
+                                              : ChangeDetail(target, type.effect, event);
+    if (result == ErrorCode::kSuccess) continue;
+    std::ignore = target.sbcRecordLockRelease(false);
+    return result;
   }
   return result == ErrorCode::kEndOfTable ? ErrorCode::kSuccess : result;
 }
 
-TnxReferenceEngine::Nulls TnxReferenceEngine::SetValues(const std::byte* record,
-                                                        std::vector<std::byte>& to) const {
-  Nulls nulls = Nulls::kNone;
+// Sets the target's range to where they can be.
+TnxReferenceEngine::Details TnxReferenceEngine::FindDetails(TnxServerTableCursor& target,
+                                                            const std::byte* master) {
+  if (!GoesByMasterKey()) {
+    if (!SetValues(master, first_)) return Details::kNone;
+    nxCheckErrorCode(target.sbcRangeSet({KeyOf(first_)}, {KeyOf(first_)}));
+    return Details::kAlone;
+  }
+  Details found = Details::kAlone;
+  uint32_t bounded = 0;  // leading fields
+  for (const Link& link : links_) {
+    const Details these = link.key->FindDetails(master, first_.data(), last_.data());
+    if (these == Details::kNone) return these;
+    found = std::max(found, these);
+    if (these == Details::kScattered) break;
+    ++bounded;
+  }
+  if (bounded > 0) {
+    nxCheckErrorCode(target.sbcRangeSet({KeyOf(first_, bounded)}, {KeyOf(last_, bounded)}));
+  } else {
+    target.sbcRangeReset();
+    target.sbcSetToBegin();
+  }
+  return found;
+}
+
+// Moves on to it and reads it into `other_`. Unless all records in the range are details, the
+// others aren't locked.
+ErrorCode TnxReferenceEngine::NextDetail(TnxServerTableCursor& target, const std::byte* master,
+                                         bool all_are, TnxLockType lock) {
+  const auto refers = [&] {
+    return std::ranges::all_of(
+        links_, [&](Link& link) { return link.key->IsReferredTo(master, other_.data()); });
+  };
+  for (;;) {
+    ErrorCode result = target.sbcRecordGetNext(all_are ? lock : nxltNoLock, other_.data());
+    if (result != ErrorCode::kSuccess || all_are) return result;
+    if (!refers()) continue;
+    if (lock == nxltNoLock) return result;
+    result = target.sbcRecordGet(lock, other_.data());
+    if (result != ErrorCode::kSuccess || refers()) return result;
+    std::ignore = target.sbcRecordLockRelease(false);
+  }
+}
+
+// The one in `other_`.
+ErrorCode TnxReferenceEngine::ChangeDetail(TnxServerTableCursor& target, Action::Effect effect,
+                                           const RecordEvent& event) {
+  const TnxDefaultValueHandler* defaults =
+      effect == kSetDefault ? target.DefaultValueHandler() : nullptr;
+  for (const Link& link : links_) {
+    Clear(link.target, other_.data());
+    if (defaults != nullptr) defaults->SetDefaultValue(other_.data(), link.target_field->Number());
+  }
+  if (effect == kCascade && !SetValues(event.new_record, other_))
+    return nxSetMessage(ErrorCode::kInvalidFieldTransformation, {});
+  // A detail that has the default value already would keep it, and so not be checked.
+  const auto is_former_master = [&](Link& link) {
+    return link.key->IsReferredTo(event.old_record, other_.data());
+  };
+  if (defaults != nullptr && GoesByMasterKey() && std::ranges::all_of(links_, is_former_master))
+    return nxSetMessage(ErrorCode::kMasterHasDetails, {});
+  return target.sbcRecordModify(other_.data(), true);
+}
+
+bool TnxReferenceEngine::SetValues(const std::byte* record, std::vector<std::byte>& to) const {
   for (const Link& link : links_) {
     Clear(link.target, to.data());
-    if (link.source.IsNull(record)) {
-      nulls = std::max(nulls, link.descriptor->SkipOnNull() ? Nulls::kSwitchOff : Nulls::kSome);
-      continue;
-    }
+    if (link.source.IsNull(record)) continue;
     const Mapped mapped =
         link.mapper ? link.mapper->Map(record + link.source.offset, &to[link.target.offset])
                     : Mapped::kLost;
-    if (mapped == Mapped::kLost) throw EnxBaseException(ErrorCode::kInvalidFieldTransformation);
+    if (mapped == Mapped::kLost) return false;
     link.target.SetNull(to.data(), mapped == Mapped::kNoValue);
   }
-  return nulls;
+  return true;
 }
 
-KeyValue TnxReferenceEngine::KeyOf(const std::vector<std::byte>& record) const {
-  return {.data = record, .field_count = static_cast<uint32_t>(links_.size())};
-}
-
-bool TnxReferenceEngine::KeysDiffer(TnxServerTableCursor& target) const {
-  int order = 0;
-  nxCheckErrorCode(target.sbcCompareKeys(KeyOf(range_), KeyOf(other_), order));
-  return order != 0;
-}
-
-void TnxReferenceEngine::SetRange(TnxServerTableCursor& target) const {
-  nxCheckErrorCode(target.sbcRangeSet({KeyOf(range_)}, {KeyOf(range_)}));
+KeyValue TnxReferenceEngine::KeyOf(const std::vector<std::byte>& record, uint32_t fields) const {
+  return {.data = record, .field_count = std::min(fields, static_cast<uint32_t>(links_.size()))};
 }
 
 ErrorCode TnxReferenceEngine::ExtendErrorMessage(ErrorCode code) const {

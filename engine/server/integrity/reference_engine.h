@@ -8,6 +8,7 @@
 #include "engine/dictionary/record/record_layout.h"
 #include "engine/dictionary/rules/ref_integrity_descriptor.h"
 #include "engine/server/cursor/table_cursor.h"
+#include "engine/server/integrity/master_key_field.h"
 #include "engine/server/mapping/field_mapper.h"
 
 namespace nx {
@@ -31,6 +32,7 @@ class TnxReferenceEngine {
 
  private:
   using Action = TnxBaseActionDescriptor;
+  using Details = MasterKeyField::Details;
 
   // A source and its key field.
   struct Link {
@@ -39,23 +41,35 @@ class TnxReferenceEngine {
     const TnxFieldDescriptor* target_field;
     FieldSlot target;
     std::optional<TnxFieldMapper> mapper;
+    std::optional<MasterKeyField> key;  // see GoesByMasterKey
   };
-  // Each one says more than the one before it.
-  enum class Nulls { kNone, kSome, kSwitchOff };
 
   Owned<TnxServerTableCursor> OpenTarget();
   void Prepare(TnxServerTableCursor& target);
-  ErrorCode RunActions(TnxServerTableCursor& target, const RecordEvent& event, bool before);
-  ErrorCode Execute(TnxServerTableCursor& target, const Action::Class& action,
-                    const RecordEvent& event);
-  ErrorCode UpdateRange(TnxServerTableCursor& target, Action::Effect effect,
-                        const std::byte* new_record);
+  [[nodiscard]] const TnxCompKeyDescriptor* FindMasterKey(
+      const TnxBaseTableDescriptor& details, const TnxCompKeyDescriptor& detail_key) const;
 
-  // Writes the sources' values into a record of the target.
-  Nulls SetValues(const std::byte* record, std::vector<std::byte>& to) const;
-  [[nodiscard]] KeyValue KeyOf(const std::vector<std::byte>& record) const;
-  [[nodiscard]] bool KeysDiffer(TnxServerTableCursor& target) const;
-  void SetRange(TnxServerTableCursor& target) const;
+  // The target's records are details that demand a master. Others are related to a record when they
+  // have its values in the target's index.
+  [[nodiscard]] bool GoesByMasterKey() const { return !links_.empty() && links_.front().key; }
+
+  ErrorCode RunActions(TnxServerTableCursor& target, const RecordEvent& event, bool before);
+  [[nodiscard]] bool SkipsNulls(const Action& action, const std::byte* record) const;
+  [[nodiscard]] bool IsSameKey(TnxServerTableCursor& target, const RecordEvent& event);
+  ErrorCode RequireMaster(TnxServerTableCursor& target, const std::byte* detail);
+  ErrorCode ChangeDetails(TnxServerTableCursor& target, const Action::Class& type,
+                          const RecordEvent& event);
+  Details FindDetails(TnxServerTableCursor& target, const std::byte* master);
+  ErrorCode NextDetail(TnxServerTableCursor& target, const std::byte* master, bool all_are,
+                       TnxLockType lock);
+  ErrorCode ChangeDetail(TnxServerTableCursor& target, Action::Effect effect,
+                         const RecordEvent& event);
+
+  // Writes the sources' values into a record of the target. False when it can't hold them.
+  [[nodiscard]] bool SetValues(const std::byte* record, std::vector<std::byte>& to) const;
+  // Its first fields, or all that have a source.
+  [[nodiscard]] KeyValue KeyOf(const std::vector<std::byte>& record,
+                               uint32_t fields = UINT32_MAX) const;
   ErrorCode ExtendErrorMessage(ErrorCode code) const;
 
   const TnxReferenceDescriptor& descriptor_;
@@ -64,7 +78,8 @@ class TnxReferenceEngine {
 
   // These belong to the cursor that was opened last.
   std::vector<Link> links_;
-  std::vector<std::byte> range_;  // records of the target
+  std::vector<std::byte> first_;  // records of the target: the ends of a range, and a detail
+  std::vector<std::byte> last_;
   std::vector<std::byte> other_;
 };
 

@@ -163,6 +163,21 @@ bool ServesAnotherKey(const TnxBaseTableDescriptor& master, const Constraint& ke
   return IsDatabaseTemporaryTableName(detail.table) && FindReference(master, differs) != nullptr;
 }
 
+// Orders text as the master's key does, so that the details of a master stand side by side.
+void AddDetailKeyField(TnxCompKeyDescriptor& key, const TnxFieldDescriptor& field,
+                       const TnxSqlIndexSegmentInfo& master) {
+  if (IsBlobType(field.FieldType())) RaiseLargeObjectInKey(field.Name());
+  const auto order_of = [](const TnxLocaleDescriptor* locale) {
+    return locale == nullptr || locale->Locale() == 0
+               ? std::nullopt
+               : std::optional(LocaleDef{locale->Locale(), locale->Flags()});
+  };
+  const bool is_text = IsCharacterFieldType(field.FieldType());
+  std::optional<LocaleDef> order = is_text ? order_of(master.locale) : std::nullopt;
+  if (order == order_of(field.UsedLocaleDescriptor())) order.reset();
+  AddKeyField(key, field.Number(), order, is_text && master.ignore_case);
+}
+
 // Returns the name of the new index.
 std::string DescribeDetail(TnxDataDictionary& detail, std::string_view detail_name, Constraint& key,
                            const TnxBaseTableDescriptor& master, int first_number) {
@@ -171,14 +186,11 @@ std::string DescribeDetail(TnxDataDictionary& detail, std::string_view detail_na
     if (fields.emplace_back(FindField(detail, name)) == nullptr)
       RaiseUnknownConstraintColumn(name, detail_name);
   }
-  const std::string master_index = ResolveForeignKey(master, key, detail_name, fields).Name();
+  const IndexInfo master_key = IndexInfo::Of(ResolveForeignKey(master, key, detail_name, fields));
   TnxReferenceDescriptor& reference =
-      AddReference(detail, detail_name, {key.master_table, master_index});
-  std::vector<KeyDef::Column> columns;
-  for (const TnxFieldDescriptor* field : fields) {
+      AddReference(detail, detail_name, {key.master_table, master_key.name});
+  for (const TnxFieldDescriptor* field : fields)
     reference.AddSource(field->Number()).SetSkipOnNull(true);
-    columns.push_back({field->Number()});
-  }
   reference.AddAction(Action::kTargetRequired).SetSkipOnNull(true);
 
   std::string index;
@@ -188,8 +200,11 @@ std::string DescribeDetail(TnxDataDictionary& detail, std::string_view detail_na
            ServesAnotherKey(master, key, {detail_name, index}));
   if (detail.GetConstraintByName(key.name) != nullptr)
     throw EnxInternalSQLException("Duplicate constraint name:" + key.name);
-  AddKeyTo(detail, index, TnxIndexDups::idAll, columns)
-      .SetConstraintName(key.name.empty() ? index : key.name);
+  TnxIndexDescriptor& descriptor = AddKeyTo(detail, index, TnxIndexDups::idAll, {});
+  descriptor.SetConstraintName(key.name.empty() ? index : key.name);
+  for (size_t i = 0; i < fields.size(); ++i)
+    AddDetailKeyField(static_cast<TnxCompKeyDescriptor&>(descriptor.KeyDescriptor()), *fields[i],
+                      master_key.segments[i]);
   return index;
 }
 
@@ -227,12 +242,6 @@ void CopyReferences(TnxDataDictionary& master, std::string_view master_name, std
 }
 
 // Looking for what depends on a table
-
-bool DemandsRow(const TnxReferenceDescriptor& reference) {
-  return std::ranges::any_of(reference.Actions(), [](const auto& action) {
-    return action->GetClass().effect == Action::Effect::kRequire;
-  });
-}
 
 bool AnyCheck(const TnxBaseTableDescriptor& table, FunctionRef<bool(TnxSqlNode&)> test) {
   return std::ranges::any_of(ChecksOf(table), [&](const TnxSqlCheckValidationDescriptor* check) {
@@ -396,7 +405,7 @@ void DropForeignKey(TnxSqlTableProxy& detail, std::string_view index) {
   int younger = CountYoungerTwins(detail, *GetIndexInfo(detail, index));
   const auto is_meant = [&](const TnxReferenceDescriptor& reference) {
     if (IsOwnRule(reference, index)) return true;
-    return LeadsTo(reference, master) && DemandsRow(reference) &&
+    return LeadsTo(reference, master) && reference.DemandsMaster() &&
            std::ranges::equal(reference.Sources(), key, same_field) && younger-- == 0;
   };
   LinkedChange change(detail.Database(), detail.Name(), OpenMasters(detail, index));
@@ -447,7 +456,7 @@ ErrorCode RenameTableWithLinks(TnxSqlTableProxy& table, std::string_view new_nam
 
 std::string FindReferencingTable(TnxSqlDatabaseProxy& database, std::string_view table) {
   const auto requires_table = [&](const TnxReferenceDescriptor& reference) {
-    return LeadsTo(reference, table) && DemandsRow(reference);
+    return LeadsTo(reference, table) && reference.DemandsMaster();
   };
   return FindOtherTable(database, table, [&](const TnxDataDictionary& other) {
     return FindReference(other, requires_table) != nullptr ||

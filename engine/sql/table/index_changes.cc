@@ -16,13 +16,9 @@ namespace {
 void AddSegment(TnxCompKeyDescriptor& key, const TnxIndexFieldDef& segment) {
   const LocaleDef locale{segment.locale == 0 ? kSystemDefaultLocale : segment.locale,
                          segment.flags};
-  const bool own_locale = locale != LocaleDef();
   TnxKeyFieldDescriptor& field =
-      key.Add(segment.field, own_locale            ? TnxExtTextKeyFieldDescriptor::kClass
-                             : segment.ignore_case ? TnxTextKeyFieldDescriptor::kClass
-                                                   : TnxKeyFieldDescriptor::kClass);
-  if (segment.ignore_case) static_cast<TnxTextKeyFieldDescriptor&>(field).tkfIgnoreCase = true;
-  if (own_locale) locale.AddTo(field);
+      AddKeyField(key, segment.field, locale == LocaleDef() ? std::nullopt : std::optional(locale),
+                  segment.ignore_case);
   field.kfdAscend = !segment.descending;
   field.kfdNullBehaviour = segment.null_behaviour;
 }
@@ -70,6 +66,17 @@ std::unique_ptr<TnxIndexDescriptor> DescribeNewIndex(const TnxSqlTableProxy& tab
 }
 
 }  // namespace
+
+TnxKeyFieldDescriptor& AddKeyField(TnxCompKeyDescriptor& key, int32_t field,
+                                   const std::optional<LocaleDef>& locale, bool ignore_case) {
+  TnxKeyFieldDescriptor& key_field =
+      key.Add(field, locale        ? TnxExtTextKeyFieldDescriptor::kClass
+                     : ignore_case ? TnxTextKeyFieldDescriptor::kClass
+                                   : TnxKeyFieldDescriptor::kClass);
+  if (ignore_case) static_cast<TnxTextKeyFieldDescriptor&>(key_field).tkfIgnoreCase = true;
+  if (locale) locale->AddTo(key_field);
+  return key_field;
+}
 
 std::unique_ptr<TnxIndexDescriptor> DescribeIndex(std::string_view name,
                                                   std::span<const TnxSqlFieldProxy* const> columns,

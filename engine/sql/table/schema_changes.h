@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <span>
 #include <string>
 #include <string_view>
@@ -28,6 +29,10 @@ struct TnxIndexFieldDef {
   uint32_t flags = 0;  // CompareFlags
   TnxNullBehaviour null_behaviour = TnxNullBehaviour::nbTop;
 };
+
+// Text is ordered by the locale of its column unless the key has one of its own.
+TnxKeyFieldDescriptor& AddKeyField(TnxCompKeyDescriptor& key, int32_t field,
+                                   const std::optional<LocaleDef>& locale, bool ignore_case);
 
 // What neither an order nor an index made for a query can have in its key.
 constexpr bool IsLargeObjectType(TnxFieldType type) {
