@@ -105,6 +105,40 @@ TEST_F(RowBuilder, ReadsNoMoreRowsThanItNeeds) {
   }
 }
 
+// However the tables and conditions are written.
+TEST_F(RowBuilder, JoinsOnlyWhatIsConnectedAndFiltersFirst) {
+  Sql("CREATE TABLE towns(id INT PRIMARY KEY, name VARCHAR(12));"
+      "INSERT INTO towns SELECT n, 'town ' || CAST(n AS VARCHAR(4)) FROM numbers;"
+      "CREATE TABLE makers(id INT PRIMARY KEY, town INT);"
+      "INSERT INTO makers SELECT n, MOD(n * 7, 1000) FROM numbers;"
+      "CREATE TABLE offers(item INT, maker INT, price INT, PRIMARY KEY(item, maker));"
+      "INSERT INTO offers SELECT n, MOD(n * 3, 1000), n FROM numbers;"
+      "CREATE TABLE sales(id INT PRIMARY KEY, item INT, maker INT);"
+      "INSERT INTO sales SELECT n, n, MOD(n * 3, 1000) FROM numbers");
+  for (const auto& [sql, rows] : std::initializer_list<std::pair<const char*, int>>{
+           // Only sales connect the others.
+           {"SELECT COUNT(*) FROM makers m, sales s, offers f, many o, towns t WHERE m.id = "
+            "s.maker "
+            "AND f.maker = s.maker AND f.item = s.item AND o.id = s.id AND m.town = t.id",
+            12'000},
+           {"SELECT COUNT(*) FROM towns t, makers m, sales s, many i WHERE s.maker = m.id "
+            "AND s.item = i.id AND t.id = m.town AND t.name LIKE '%99'",
+            5000},
+       }) {
+    Query query(*database, sql);
+    query.Execute();
+    EXPECT_LT(query.RecordsRead(), rows) << sql;
+  }
+
+  // Each table leads to the next one.
+  std::string chain = " WHERE t40.id = 999";
+  for (int i = 1; i < 64; ++i)
+    chain += fmt::format(" AND t{}.id = t{}.town", i * 37 % 64, (i - 1) * 37 % 64);
+  std::string tables = "makers t0";
+  for (int i = 1; i < 64; ++i) tables += fmt::format(", makers t{}", i * 23 % 64);
+  EXPECT_EQ(Sql("#T 10000 SELECT COUNT(*) FROM " + tables + chain), "1");
+}
+
 TEST_F(RowBuilder, KeepsItsPlanButNoRowsBetweenRuns) {
   int32_t fresh = 70;  // no row has it
   // By an automatic index, and by rows that are kept.

@@ -1,9 +1,11 @@
 #include "engine/sql/plan/choice/planner.h"
 
 #include <algorithm>
+#include <ranges>
 #include <utility>
 
 #include "engine/sql/condition/condition.h"
+#include "engine/sql/plan/choice/join_order.h"
 #include "engine/sql/plan/choice/plan_choices.h"
 #include "engine/sql/plan/choice/planner_log.h"
 #include "engine/sql/table/table_proxy.h"
@@ -19,6 +21,8 @@ class TermPlanner {
               const AutomaticIndices& automatic, const Factors& term);
 
   AccessPath Plan();
+  // With the tables in this order, and the own index of each that finds its partners best.
+  AccessPath PlanInOrder(const JoinOrder::Order& order);
 
  private:
   struct Candidate : PlannedTable {
@@ -77,6 +81,18 @@ AccessPath TermPlanner::Plan() {
                    path_);
   }
   path_.insert(path_.end(), remaining_.rbegin(), remaining_.rend());
+  LogAccessPath(log_, path_);
+  return std::move(path_);
+}
+
+AccessPath TermPlanner::PlanInOrder(const JoinOrder::Order& order) {
+  for (const size_t place : order | std::views::reverse) {
+    Candidate& candidate = remaining_[place];
+    std::erase_if(candidate.keys,
+                  [&](const KeyFactor& key) { return DependencyPosition(key) >= 0; });
+    FindRelation(candidate);
+    path_.push_back(std::move(candidate));
+  }
   LogAccessPath(log_, path_);
   return std::move(path_);
 }
@@ -193,7 +209,7 @@ std::optional<KeyFactor> TermPlanner::FindSegmentFactor(const Candidate& candida
 
 bool TermPlanner::IsSourceOfPlaced(const KeyFactor& key) const {
   return std::ranges::any_of(path_, [&](const PlannedTable& placed) {
-    return placed.relation->SourceFactor() == key.factor;
+    return placed.relation && placed.relation->SourceFactor() == key.factor;
   });
 }
 
@@ -246,15 +262,9 @@ std::vector<AccessPath> PlanTerms(PlanRun& run, const TableExpression& expressio
   return paths;
 }
 
-}  // namespace
-
-bool LaterTermMayFail(const TnxSqlCondExp& condition) {
-  return std::any_of(condition.terms.begin() + 1, condition.terms.end(),
-                     [](const auto& term) { return term->MayFail(); });
-}
-
-std::vector<AccessPath> AnalyzeRelations(PlanRun& run, const TableExpression& expression,
-                                         const TableFilters& filters) {
+// Empty when no table of any term has a relation.
+std::vector<AccessPath> PlanByIndices(PlanRun& run, const TableExpression& expression,
+                                      const TableFilters& filters) {
   AutomaticIndices automatic;
   std::vector<AccessPath> paths = PlanTerms(run, expression, filters, automatic);
   if (IsFullyOptimized(paths)) return paths;
@@ -272,6 +282,57 @@ std::vector<AccessPath> AnalyzeRelations(PlanRun& run, const TableExpression& ex
     if (attempted) paths = PlanTerms(run, expression, filters, automatic);
   }
   if (!IsOptimized(paths)) paths.clear();
+  return paths;
+}
+
+// The planner's rules go by the indices of one table after the other. They may put tables side by
+// side that only a third one connects, or a filter on a column without an index last. So their
+// order is left where another one costs far less. Says whether it was.
+bool TakeCheaperOrder(PlanRun& run, const TableExpression& expression, const TableFilters& filters,
+                      const Factors& term, AccessPath& path) {
+  constexpr double kLittle = 2000;  // so many rows are read in no time
+  constexpr double kLeastGain = 1.5;
+  JoinOrder costs(run.context, expression.tables, term);
+  JoinOrder::Order order;
+  for (const PlannedTable& planned : path | std::views::reverse) {
+    const auto place = std::ranges::find(expression.tables, planned.table);
+    order.push_back(static_cast<size_t>(place - expression.tables.begin()));
+  }
+  const double cost = costs.CostOf(order);
+  if (cost < kLittle) return false;
+  order = costs.FindCheapest();
+  if (costs.CostOf(order) * kLeastGain > cost) return false;
+  path = TermPlanner(run, expression, filters, AutomaticIndices(), term).PlanInOrder(order);
+  return true;
+}
+
+// As the plain loop has them.
+AccessPath PlainPath(const TableExpression& expression) {
+  AccessPath path;
+  for (TnxSqlTableProxy* table : expression.tables) path.push_back({table});
+  return path;
+}
+
+}  // namespace
+
+bool LaterTermMayFail(const TnxSqlCondExp& condition) {
+  return std::any_of(condition.terms.begin() + 1, condition.terms.end(),
+                     [](const auto& term) { return term->MayFail(); });
+}
+
+std::vector<AccessPath> AnalyzeRelations(PlanRun& run, const TableExpression& expression,
+                                         const TableFilters& filters) {
+  std::vector<AccessPath> paths = PlanByIndices(run, expression, filters);
+  const std::vector<Factors> terms = TermsOf(expression.condition);
+  const bool plain = paths.empty();
+  if (expression.tables.size() == 1 || expression.tables.size() > JoinOrder::kMostTables ||
+      expression.join_type != JoinType::kInner || (plain && terms.size() > 1))
+    return paths;
+  if (plain) paths = {PlainPath(expression)};
+  bool changed = false;
+  for (size_t i = 0; i < terms.size(); ++i)
+    changed |= TakeCheaperOrder(run, expression, filters, terms[i], paths[i]);
+  if (plain && !changed) paths.clear();
   return paths;
 }
 

@@ -1,0 +1,115 @@
+#include "engine/sql/plan/choice/table_sample.h"
+
+#include <algorithm>
+#include <cmath>
+#include <string>
+
+#include "engine/base/scope_exit.h"
+#include "engine/sql/condition/condition.h"
+#include "engine/sql/plan/access/key_relation.h"
+#include "engine/sql/table/table_indices.h"
+#include "engine/sql/table/table_proxy.h"
+#include "engine/sql/tree/root_node.h"
+#include "engine/sql/value/type_rules.h"
+
+namespace nx {
+namespace {
+
+// A few rows are read at each of some places of an index; without one, many at both ends.
+constexpr int kPlaces = 16;
+constexpr uint32_t kRowsAtPlace = 20;
+constexpr uint32_t kRowsAtEnd = 200;
+
+// Of the rows that pass a factor which isn't tried.
+constexpr double kUntriedShare = 0.3;
+
+bool CanBeTried(TnxSqlContext& context, TnxSqlCondFactor& factor) {
+  bool has_query = false;
+  factor.ForEach<TnxSqlRootNode>([&](TnxSqlRootNode&) { has_query = true; });
+  return !has_query && !factor.MayFail() && !factor.CallsStoredFunction(context);
+}
+
+// The pairs of equal hashes among all pairs, or what is just too rare to be seen.
+double ShareOfEqualPairs(std::vector<uint64_t>& hashes) {
+  std::ranges::sort(hashes);
+  double pairs = 0;
+  for (size_t i = 0, first = 0; i < hashes.size(); ++i) {
+    if (hashes[i] != hashes[first]) first = i;
+    pairs += static_cast<double>(i - first);
+  }
+  const auto count = static_cast<double>(hashes.size());
+  return std::max(pairs, 0.5) / std::max(count * (count - 1) / 2, 1.0);
+}
+
+// Null when there is none that begins with numbers.
+const IndexInfo* IndexOverNumbers(const TnxSqlTableProxy& table) {
+  const std::span<const IndexInfo> indices = table.Indices();
+  const auto fits = [&](const IndexInfo& index) {
+    return HoldsAllRows(index) && index.segments.front().ascending &&
+           IsIntegerFieldType(table.GetField(index.segments.front().field).GetType());
+  };
+  const auto found = std::ranges::find_if(indices, fits);
+  return found == indices.end() ? nullptr : &*found;
+}
+
+// Leaves the table without a range, but maybe with another index.
+void ReadHereAndThere(TnxSqlTableProxy& table, FunctionRef<void(const RowBatch&)> take) {
+  const auto read = [&](uint32_t most, Direction direction) {
+    uint32_t count = 0;
+    const auto take_some = [&](const RowBatch& batch) {
+      take(batch);
+      return (count += batch.count) < most;
+    };
+    return table.Scan(take_some, direction);
+  };
+  const IndexInfo* index = IndexOverNumbers(table);
+  if (index == nullptr || table.GetRecordCount(/*estimate=*/true) <= kRowsAtEnd) {
+    table.SetIndex({});
+    if (!read(kRowsAtEnd, Direction::kForward)) read(kRowsAtEnd, Direction::kBackward);
+    return;
+  }
+  table.SetIndex(index->name);
+  const TnxSqlFieldProxy& column = table.GetField(index->segments.front().field);
+  const int64_t least = table.First() ? column.GetValue().ToInt64() : 0;
+  const int64_t greatest = table.Last() ? column.GetValue().ToInt64() : 0;
+  for (int place = 0; place < kPlaces; ++place) {
+    const Variant start(least + (greatest - least) / kPlaces * place);
+    table.SetRange({{&start, 1}}, {});
+    read(kRowsAtPlace, Direction::kForward);
+  }
+  table.ResetRange();
+}
+
+}  // namespace
+
+TableSample::TableSample(PlanRun& run, TnxSqlTableProxy& table, const Factors& factors,
+                         const std::vector<const TnxSqlFieldProxy*>& columns) {
+  Factors tried = factors;
+  std::erase_if(tried, [&](TnxSqlCondFactor* factor) { return !CanBeTried(run.context, *factor); });
+  const RowFilter filter({tried});
+  std::vector<std::vector<uint64_t>> hashes(columns.size());
+  double read = 0;
+  double passed = 0;
+  const IndexInfo* active = table.ActiveIndex();
+  const ScopeExit restore(
+      [&, index = std::string(active != nullptr ? active->name : "")] { table.SetIndex(index); });
+  ReadHereAndThere(table, [&](const RowBatch& batch) {
+    read += batch.count;
+    filter.Pass(run, batch, batch.Rows(), [&](const RowBatch& /*same*/, RowSet rows) {
+      passed += static_cast<double>(rows.size());
+      return true;
+    });
+    for (size_t i = 0; i < columns.size(); ++i) {
+      for (uint32_t row = 0; row < batch.count; ++row) {
+        const Variant value = columns[i]->GetValueIn(batch.sources.front().records[row]);
+        if (!value.IsEmptyOrNull()) hashes[i].push_back(ValueOrder().Hash(value));
+      }
+    }
+  });
+  passing_share_ = (passed + 0.5) / (read + 1) *
+                   std::pow(kUntriedShare, static_cast<double>(factors.size() - tried.size()));
+  for (size_t i = 0; i < columns.size(); ++i)
+    equal_shares_[columns[i]] = ShareOfEqualPairs(hashes[i]);
+}
+
+}  // namespace nx
