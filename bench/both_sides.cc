@@ -26,6 +26,17 @@ Owned<TnxAbstractStatement> Prepare(TnxAbstractDatabase& database, std::string_v
   return statement;
 }
 
+int64_t ReadRows(TnxAbstractStatement& statement, std::vector<std::byte>& record) {
+  std::shared_ptr<TnxAbstractCursor> result;
+  nxCheckErrorCode(statement.Exec(result, TnxOpenMode::omReadOnly, nullptr));
+  if (result == nullptr) return 0;
+  const Owned<TnxAbstractCursor> cursor = std::move(result);
+  if (record.empty()) record = cursor->RecordBufferAlloc();
+  int64_t rows = 0;
+  while (cursor->RecordGetNext(TnxLockType::nxltNoLock, record) == ErrorCode::kSuccess) ++rows;
+  return rows;
+}
+
 // Like a program that knows its columns, it asks for the type of each only until it has a value.
 void ReadColumns(sqlite3_stmt* row, std::vector<int>& types) {
   if (types.empty()) types.assign(static_cast<size_t>(sqlite3_column_count(row)), SQLITE_NULL);
@@ -56,6 +67,21 @@ void BothSides::Run(std::string_view sql) {
   theirs.Run(std::regex_replace(text, std::regex("START TRANSACTION"), "BEGIN"));
 }
 
+int64_t BothSides::QueryOurs(const std::string& sql) {
+  std::vector<std::byte> record;
+  return ReadRows(*Prepare(ours.Database(), sql), record);
+}
+
+int64_t BothSides::QueryTheirs(const std::string& sql) {
+  int64_t rows = 0;
+  std::vector<int> types;
+  Statement(theirs, sql.c_str()).ReadAll([&](sqlite3_stmt* row) {
+    ReadColumns(row, types);
+    ++rows;
+  });
+  return rows;
+}
+
 Prepared::Prepared(BothSides& sides, const std::string& ours, const std::string& theirs)
     : ours_(Prepare(sides.ours.Database(), ours)), theirs_(sides.theirs, theirs.c_str()) {}
 
@@ -63,14 +89,7 @@ int64_t Prepared::Ours(Values parameters) {
   parameters_.resize(parameters.size());
   for (size_t i = 0; const Value& value : parameters) SetParameter(parameters_[i++], value);
   nxCheckErrorCode(ours_->SetParams(parameters_, nullptr));
-  std::shared_ptr<TnxAbstractCursor> result;
-  nxCheckErrorCode(ours_->Exec(result, TnxOpenMode::omReadOnly, nullptr));
-  if (result == nullptr) return 0;
-  const Owned<TnxAbstractCursor> cursor = std::move(result);
-  if (record_.empty()) record_ = cursor->RecordBufferAlloc();
-  int64_t rows = 0;
-  while (cursor->RecordGetNext(TnxLockType::nxltNoLock, record_) == ErrorCode::kSuccess) ++rows;
-  return rows;
+  return ReadRows(*ours_, record_);
 }
 
 int64_t Prepared::Theirs(Values parameters) {

@@ -27,6 +27,9 @@ class BothSides {
 
   // "TEXT(n)" in it is a Czech text here, and a plain one there; START TRANSACTION is BEGIN there.
   void Run(std::string_view sql);
+  // Prepare one query, run it once and count its rows.
+  int64_t QueryOurs(const std::string& sql);
+  int64_t QueryTheirs(const std::string& sql);
 
  private:
   Folder folder_;
