@@ -101,7 +101,8 @@ void Query::TakeResult(std::shared_ptr<TnxAbstractCursor> cursor, TnxMemoryStrea
   for (int32_t number = 0; number < cursor->MaxFieldCount(); ++number) {
     const TnxFieldDescriptor& field = cursor->Fields().FieldDescriptor(number);
     if (!field.fdNoClientAccess)
-      columns_.push_back({std::string(field.Name()), field.FieldType(), number});
+      columns_.push_back(
+          {std::string(field.Name()), field.FieldType(), number, cursor->SlotAt(number)});
   }
 }
 
@@ -161,7 +162,9 @@ Bytes Query::Take(size_t size) {
 }
 
 Variant Query::Value(size_t column) const {
-  return cursor_->acGetFieldValue(row_, columns_[column].field);
+  const Column& wanted = columns_[column];
+  return IsBlobType(wanted.type) ? cursor_->acGetFieldValue(row_, wanted.field)
+                                 : wanted.slot.AsVariant(row_);
 }
 
 TnxSqlParamDesc ParameterOf(const Variant& value) {

@@ -10,6 +10,7 @@
 
 #include "engine/base/error.h"
 #include "engine/base/stream/stream.h"
+#include "engine/dictionary/record/fields_source.h"
 #include "engine/interface/abstract_cursor.h"
 #include "engine/interface/abstract_statement.h"
 
@@ -28,7 +29,8 @@ class Query {
   struct Column {
     std::string name;
     TnxFieldType type;
-    int32_t field;  // in the cursor
+    int32_t field;   // in the cursor
+    FieldSlot slot;  // in its records
   };
 
   using Parameters = std::initializer_list<Variant>;
