@@ -40,6 +40,11 @@ void TnxSqlCondFactor::Stream(RoutineStream& stream) {
   negated = flag == 1;
 }
 
+// "id = 7" is two things in two queries.
+bool TnxSqlCondFactor::Equals(const TnxSqlNode& other) const {
+  return ConditionNode::Equals(other) && scope == static_cast<const TnxSqlCondFactor&>(other).scope;
+}
+
 TnxSqlTriState TnxSqlCondFactor::Test(TnxSqlContext& context) {
   const TnxSqlTriState truth = predicate->Test(context);
   return negated && truth != kUnknown ? Truth(truth == kFalse) : truth;
@@ -151,6 +156,25 @@ TnxSqlCPContains* TnxSqlCondExp::GetContainsPredicate() {
   }
   // Behind NOT it is left to the rows, and so refused.
   return terms[0].factors[0].negated ? nullptr : found;
+}
+
+// a OR b and c OR d give a AND c OR a AND d OR b AND c OR b AND d.
+void TnxSqlCondExp::RestrictBy(const TnxSqlCondExp& other, TnxSqlNode* other_scope) {
+  std::vector<std::unique_ptr<TnxSqlCondTerm>> product;
+  for (const auto& term : terms) {
+    for (const auto& added : other.terms) {
+      TnxSqlCondTerm& both = *product.emplace_back(nx::Clone(*term));
+      // Before what may fail for the rows that the new factors keep away.
+      size_t place = 0;
+      while (place < both.factors.Count() && !both.factors[place].MayFail()) ++place;
+      for (const auto& factor : added->factors) {
+        TnxSqlCondFactor& copy = both.factors.Insert(place++, nx::Clone(*factor));
+        if (copy.scope == nullptr) copy.scope = other_scope;
+      }
+    }
+  }
+  terms.Clear();
+  for (auto& term : product) terms.Add(std::move(term));
 }
 
 bool TnxSqlCondExp::AnyPredicate(FunctionRef<bool(TnxSqlCP&)> question) {

@@ -33,9 +33,16 @@ class TnxSqlCondFactor final : public ConditionNode {
   static std::unique_ptr<TnxSqlCondFactor> Of(std::unique_ptr<TnxSqlCP> predicate);
 
   [[nodiscard]] std::string_view ClassName() const override { return "TnxSqlCondFactor"; }
-  NodeMembers Members() override { return {negated, predicate, NotStored(implied)}; }
+  NodeMembers Members() override {
+    return {negated, predicate, NotStored(implied), OnlyCopied(scope)};
+  }
   void Stream(RoutineStream& stream) override;
   void Print(SqlText& sql) const override { sql << (negated ? " NOT" : "") << predicate; }
+  [[nodiscard]] bool Equals(const TnxSqlNode& other) const override;
+  TnxSqlFieldProxy* ResolveColumn(TnxSqlContext& context, ColumnQuestion& question) override {
+    return scope != nullptr ? scope->ResolveColumn(context, question)
+                            : ConditionNode::ResolveColumn(context, question);
+  }
 
   [[nodiscard]] TnxSqlExprNode* OnlyOperand() const override {
     return negated ? nullptr : &*predicate;
@@ -59,6 +66,8 @@ class TnxSqlCondFactor final : public ConditionNode {
   bool negated = false;
   Child<TnxSqlCP> predicate{this};
   bool implied = false;  // it wasn't written, but follows from the term's other factors
+  // The query whose columns its names mean, where another one has taken it over; else null.
+  TnxSqlNode* scope = nullptr;
 
  private:
   TnxFieldType DetermineType(TnxSqlContext& context) override;
@@ -108,6 +117,9 @@ class TnxSqlCondExp final : public ConditionNode {
   bool HasExpensiveFactor(TnxSqlContext& context);
   // Null when it has none. Throws when it has anything beside one.
   TnxSqlCPContains* GetContainsPredicate();
+  // Becomes true only where the other one is true, too. The factors that come from there keep their
+  // scope, or else get this one; may be null.
+  void RestrictBy(const TnxSqlCondExp& other, TnxSqlNode* other_scope);
 
   SomeChildren<TnxSqlCondTerm> terms{this};
   // How often it is there since conditions around it were multiplied out. The copies share the

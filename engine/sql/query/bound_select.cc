@@ -88,8 +88,7 @@ void BoundSelect::BindGroups(TnxSqlContext& context) {
   CheckGroupedSelection(context, select_, columns_, keys, aggregates_);
   if (!keys.empty()) iteration_.emplace(context, select_, columns_, keys, aggregates_);
   // Hashing needs no order, but the log and a LIST show that an index was taken for it.
-  if (select_.from->items.Count() == 1 &&
-      (context.Log().Logging() || ShowsOrderOfReading(select_))) {
+  if (select_.Sources().size() == 1 && (context.Log().Logging() || ShowsOrderOfReading(select_))) {
     for (const TnxSqlFieldProxy* key : keys)
       group_order_.push_back({.column = key, .locale = key->GetLocaleDescriptor()});
   }
@@ -128,10 +127,11 @@ TnxSqlFieldDefList BoundSelect::DefineResult(TnxSqlContext& context) const {
 
 bool BoundSelect::HasUniqueRows() const {
   if (grouped_) return !select_.group_by;
-  const TnxSqlTableRef& item = select_.from->items[0];
   // What DISTINCT makes of a join or a copy is sorted, also where that rewriting was spared.
-  if (select_.from->items.Count() > 1 || select_.flattening.MayJoin() || item.wrapped) return false;
-  const TnxSqlTableProxy& table = item.Table();
+  if (select_.Sources().size() > 1 || select_.flattening.MayJoin() ||
+      select_.from->items[0].wrapped)
+    return false;
+  const TnxSqlTableProxy& table = select_.Sources().front()->Table();
   if (!table.IsStored()) return false;
   std::vector<int32_t> fields;
   for (const Column& column : columns_.All()) {
@@ -142,11 +142,12 @@ bool BoundSelect::HasUniqueRows() const {
 }
 
 BoundSelect::Shortcut BoundSelect::FindShortcut(TnxSqlContext& context) const {
-  if (select_.group_by || aggregates_.size() != 1 || select_.from->items.Count() > 1)
+  if (select_.group_by || aggregates_.size() != 1 || select_.Sources().size() > 1)
     return Shortcut::kNone;
   TnxSqlAggregate& aggregate = *aggregates_.front();
   if (!aggregate.argument)
-    return SelectsOnly(aggregate) && !select_.where ? Shortcut::kCountRows : Shortcut::kNone;
+    return SelectsOnly(aggregate) && select_.Condition() == nullptr ? Shortcut::kCountRows
+                                                                    : Shortcut::kNone;
   const TnxSqlFieldProxy* column = aggregate.argument->GetFieldProxy(context);
   if (column == nullptr || !select_.Owns(*column)) return Shortcut::kNone;
   // An index orders 8-bit text without a locale by its bytes, and MIN by its characters.
@@ -269,23 +270,24 @@ BoundSelect::Top BoundSelect::EvaluateTop(TnxSqlContext& context) const {
 }
 
 void BoundSelect::MakeBuilder(TnxSqlContext& context) {
-  TableExpression source{
-      .kind = TableExpression::Kind::kSelect,
-      .owner = &select_,
-      .tables = {},
-      .condition = static_cast<TnxSqlCondExp*>(select_.where.Get()),
-      .subquery_operand = select_.IsSubqueryOperand(),
-      .as_stored = select_.from->items[0].wrapped && ShowsOrderOfReading(select_)};
-  for (const auto& item : select_.from->items) {
+  TableExpression source{.kind = TableExpression::Kind::kSelect,
+                         .owner = &select_,
+                         .tables = {},
+                         .condition = select_.Condition(),
+                         .subquery_operand = select_.IsSubqueryOperand(),
+                         .as_stored = select_.Sources().size() == 1 &&
+                                      select_.from->items[0].wrapped &&
+                                      ShowsOrderOfReading(select_)};
+  for (TnxSqlTableRef* item : select_.Sources()) {
     source.tables.push_back(&item->Table());
     // The rows of a join may be kept while the rows around the SELECT change.
-    if (item->Join() != nullptr && select_.where && !select_.IsCorrelated(context)) {
-      item->Join()->ExpectCondition(*select_.where, [](const TnxSqlFieldProxy& column) {
+    if (item->Join() != nullptr && source.condition && !select_.IsCorrelated(context)) {
+      item->Join()->ExpectCondition(*source.condition, [](const TnxSqlFieldProxy& column) {
         return &column.Table().GetField(column.Number());
       });
     }
   }
-  if (source.tables.size() > 1 && select_.where && select_.where->GetContainsPredicate()) {
+  if (source.tables.size() > 1 && source.condition && source.condition->GetContainsPredicate()) {
     throw EnxInternalSQLException(
         "CONTAINS search on multi-table queries is not currently supported");
   }
@@ -302,8 +304,9 @@ std::vector<const TnxSqlFieldProxy*> BoundSelect::ColumnsInUse(TnxSqlContext& co
         if (column.used) columns.push_back(column.field);
       }
     }
-  } else if (select_.where) {
-    select_.where->ForEach<TnxSqlFieldRef>([&](TnxSqlFieldRef& name) {
+  }
+  if (TnxSqlCondExp* condition = select_.Condition()) {
+    condition->ForEach<TnxSqlFieldRef>([&](TnxSqlFieldRef& name) {
       if (name.Resolve(context, /*raise=*/false) == TnxSqlFieldRef::Meaning::kColumn)
         columns.push_back(name.Column(context));
     });
@@ -313,13 +316,13 @@ std::vector<const TnxSqlFieldProxy*> BoundSelect::ColumnsInUse(TnxSqlContext& co
 
 void BoundSelect::RefreshTables(TnxSqlContext& context) {
   if (!builder_) MakeBuilder(context);
-  for (const auto& item : select_.from->items) item->Refresh(context);
+  for (TnxSqlTableRef* source : select_.Sources()) source->Refresh(context);
 }
 
 RowsBuilt BoundSelect::Build(TnxSqlContext& context, RowRequest request, RowSink sink) {
-  TnxSqlCondExp* where = static_cast<TnxSqlCondExp*>(select_.where.Get());
-  if (where != nullptr && where->IsConstant(context) &&
-      where->Test(context) != TnxSqlTriState::kTrue)
+  TnxSqlCondExp* condition = select_.Condition();
+  if (condition != nullptr && condition->IsConstant(context) &&
+      condition->Test(context) != TnxSqlTriState::kTrue)
     return {};
   request.one_by_one = calls_functions_;
   const RowsBuilt built = builder_->BuildRows(context, request, sink);
@@ -440,7 +443,7 @@ void BoundSelect::WriteKeyGroups(TnxSqlContext& context, const Top& top) {
 
 void BoundSelect::WriteRowCount() {
   result_->InitRecord();
-  result_->Fields().front().SetValue(Variant(select_.from->items[0].Table().GetRecordCount()));
+  result_->Fields().front().SetValue(Variant(select_.Sources().front()->Table().GetRecordCount()));
   result_->InsertRecord();
 }
 

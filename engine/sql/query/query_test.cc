@@ -177,7 +177,7 @@ TEST_F(QueryTest, TheLogShowsShortcuts) {
             "on the fly.*Distinct.*\"by_k\" to iterate"},
            {"SELECT COUNT(*), k FROM t GROUP BY k",
             "to iterate grouping[^|]*\\|[^|]*Building sorted"},
-           {"SELECT DISTINCT s FROM (SELECT s FROM t) d ORDER BY s",
+           {"SELECT DISTINCT s FROM (SELECT TOP 9 s FROM t) d ORDER BY s",
             "\"tempdistinctindex\" to iterate[^|]*\\|[^|]*WARNING"},
            {"SELECT k, SUM(id) FROM t GROUP BY k", "Match! :2: by_k.*Groups written:4"},
            {"SELECT 1 FROM t WHERE id IN (SELECT k FROM t)", "Distinct query"},

@@ -9,6 +9,7 @@
 #include "engine/sql/expression/factors.h"
 #include "engine/sql/query/bound_select.h"
 #include "engine/sql/query/live_select.h"
+#include "engine/sql/query/merging.h"
 #include "engine/sql/query/rewriting.h"
 #include "engine/sql/query/subqueries.h"
 #include "engine/sql/result/result_operations.h"
@@ -142,12 +143,19 @@ bool TnxSqlSELECT::ReferencesField(std::string_view table, std::string_view fiel
 // Binding
 
 void TnxSqlSELECT::OpenTables(TnxSqlContext& context) {
-  if (tables_open_) return;
-  for (const auto& item : from->items) {
-    CheckName(*from, *item);
-    item->OpenTable(context);
+  for (; open_items_ < from->items.Count(); ++open_items_) {
+    TnxSqlTableRef& item = from->items[open_items_];
+    CheckName(*from, item);
+    item.OpenTable(context);
+    TnxSqlSELECT* const query = FindMergeableQuery(context, *this, item);
+    if (query == nullptr) {
+      sources_.push_back(&item);
+      continue;
+    }
+    for (size_t i = 0; FromColumn & column : item.Columns()) column.field = query->SourceOf(i++);
+    sources_.insert(sources_.end(), query->sources_.begin(), query->sources_.end());
+    merged_.push_back(query);
   }
-  tables_open_ = true;
 }
 
 bool TnxSqlSELECT::SeesTables(const TnxSqlNode& asker) const {
@@ -171,15 +179,25 @@ TnxSqlFieldProxy* TnxSqlSELECT::ResolveColumn(TnxSqlContext& context, ColumnQues
       if (found == nullptr) found = &column;
     }
   }
-  if (found == nullptr) return knows_table ? nullptr : QueryNode::ResolveColumn(context, question);
+  if (found == nullptr) {
+    const bool taken_over = question.asker != this && !IsAncestorOf(*question.asker);
+    return knows_table || taken_over ? nullptr : QueryNode::ResolveColumn(context, question);
+  }
   found->used = true;
   return found->field;
 }
 
 bool TnxSqlSELECT::Owns(const TnxSqlFieldProxy& column) const {
-  return tables_open_ && std::ranges::any_of(from->items, [&](const auto& item) {
-           return &item->Table() == &column.Table();
-         });
+  return std::ranges::any_of(
+      sources_, [&](const TnxSqlTableRef* source) { return &source->Table() == &column.Table(); });
+}
+
+TnxSqlCondExp* TnxSqlSELECT::Condition() const {
+  return static_cast<TnxSqlCondExp*>(condition_ ? condition_.Get() : where.Get());
+}
+
+TnxSqlFieldProxy* TnxSqlSELECT::SourceOf(size_t result_column) const {
+  return bound_->Columns().All()[result_column].source.field;
 }
 
 bool TnxSqlSELECT::IsGrouped() const {
@@ -189,7 +207,6 @@ bool TnxSqlSELECT::IsGrouped() const {
 
 TnxSqlTableProxy& TnxSqlSELECT::Bind(TnxSqlContext& context) {
   flattening.Settle(context, *this);
-  tables_open_ = false;  // there may be one more
   OpenTables(context);
   for (const auto& item : selection->items) {
     if (item->Star() == nullptr) BindAll(context, *item);
@@ -200,13 +217,28 @@ TnxSqlTableProxy& TnxSqlSELECT::Bind(TnxSqlContext& context) {
   }
   if (where) where->CheckResultType(context, TnxFieldType::nxtBoolean);
   if (having) having->CheckResultType(context, TnxFieldType::nxtBoolean);
+  for (TnxSqlSELECT* query : merged_) {
+    if (query->Condition() != nullptr) RestrictBy(*query->Condition(), query);
+  }
   bound_ = std::make_unique<BoundSelect>(context, *this);
   return bound_->Result();
 }
 
+void TnxSqlSELECT::RestrictBy(const TnxSqlCondExp& condition, TnxSqlNode* scope) {
+  if (!condition_ && where) {
+    condition_ = where;
+  } else if (!condition_) {
+    (condition_ = std::make_unique<TnxSqlCondExp>())->terms.Add();
+  }
+  condition_->RestrictBy(condition, scope);
+}
+
 void TnxSqlSELECT::Unbind() {
   bound_.reset();
-  tables_open_ = false;
+  condition_ = nullptr;
+  merged_.clear();
+  sources_.clear();
+  open_items_ = 0;
   key_order_.reset();
   has_rows_run_ = sorted_run_ = 0;
 }

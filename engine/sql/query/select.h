@@ -3,7 +3,9 @@
 #include <cstdint>
 #include <memory>
 #include <optional>
+#include <span>
 #include <string_view>
+#include <vector>
 
 #include "engine/sql/condition/condition.h"
 #include "engine/sql/plan/access/key_source.h"
@@ -51,8 +53,21 @@ class TnxSqlSELECT final : public QueryNode, public KeySourceQuery {
   [[nodiscard]] bool InvalidatesBindings() const override { return !into.Empty(); }
 
   TnxSqlFieldProxy* ResolveColumn(TnxSqlContext& context, ColumnQuestion& question) override;
-  // One of its FROM items, which are open, has the column.
+
+  // Once its tables are open.
+
+  // Whose rows are joined: the FROM items, but in place of a view or derived table that was merged
+  // those of its query.
+  [[nodiscard]] std::span<TnxSqlTableRef* const> Sources() const { return sources_; }
+  // One of them has the column.
   [[nodiscard]] bool Owns(const TnxSqlFieldProxy& column) const;
+
+  // Once it is bound.
+
+  // The WHERE together with those of merged queries; null when there is none.
+  [[nodiscard]] TnxSqlCondExp* Condition() const;
+  // The column of its sources that a column of the result shows; null for an expression.
+  [[nodiscard]] TnxSqlFieldProxy* SourceOf(size_t result_column) const;
 
   // It has GROUP BY, HAVING, or an aggregate in its selection. Doesn't bind.
   [[nodiscard]] bool IsGrouped() const;
@@ -96,10 +111,14 @@ class TnxSqlSELECT final : public QueryNode, public KeySourceQuery {
   bool SimplifyStep(TnxSqlContext& context) override;
 
   void OpenTables(TnxSqlContext& context);
+  void RestrictBy(const TnxSqlCondExp& condition, TnxSqlNode* scope);
   [[nodiscard]] bool SeesTables(const TnxSqlNode& asker) const;
   void SaveResult(TnxSqlContext& context, StatementResult& result);
 
-  bool tables_open_ = false;
+  size_t open_items_ = 0;
+  std::vector<TnxSqlTableRef*> sources_;
+  std::vector<TnxSqlSELECT*> merged_;
+  OptionalChild<TnxSqlCondExp> condition_{this};  // unless it is the WHERE as it was written
   std::unique_ptr<BoundSelect> bound_;
   uint64_t has_rows_run_ = 0;  // in which `has_rows_` was found out
   bool has_rows_ = false;

@@ -73,13 +73,17 @@ void TnxSqlTableRef::ClearBinding() {
   refreshed_ = false;
   opened_.reset();
   view_ = nullptr;
-  wrapper_ = nullptr;
   called_.reset();
   function_.reset();
 }
 
 TnxSqlJoinTableExp* TnxSqlTableRef::Join() const {
   return query ? dynamic_cast<TnxSqlJoinTableExp*>(&query->Innermost()) : nullptr;
+}
+
+QueryNode* TnxSqlTableRef::Query() const {
+  if (view_) return &view_->query->Innermost();
+  return query ? &query->Innermost() : nullptr;
 }
 
 TnxSqlTableProxy& TnxSqlTableRef::OpenTable(TnxSqlContext& context, OpenKind kind) {
@@ -119,7 +123,6 @@ std::unique_ptr<TnxSqlTableExp> TnxSqlTableRef::Wrapper() const {
 }
 
 TnxSqlTableProxy& TnxSqlTableRef::OpenNamed(TnxSqlContext& context, OpenKind kind) {
-  if (wrapped && context.Log().Logging()) return (wrapper_ = Wrapper())->Describe(context);
   TnxSqlDatabaseProxy& home = FindDatabase(context);
   opened_ = home.OpenTable(table.Text(), {.kind = kind, .raise = false});
   if (!opened_) return OpenStoredView(context, home);
@@ -195,7 +198,7 @@ void TnxSqlTableRef::Refresh(TnxSqlContext& context) {
   }
   if (!std::exchange(refreshed_, true) && Join() != nullptr) Join()->FillOnly(columns_);
   if (view_) CheckNesting();
-  (view_ ? *view_->query : wrapper_ ? *wrapper_ : *query).ExecuteForTable(context);
+  (view_ ? *view_->query : *query).ExecuteForTable(context);
 }
 
 }  // namespace nx

@@ -46,6 +46,8 @@ class TnxSqlTableRef final : public TnxSqlNode {
   [[nodiscard]] const WrittenText& VisibleName() const { return alias.Empty() ? table : alias; }
   // The join that it is, maybe in brackets; else null.
   [[nodiscard]] TnxSqlJoinTableExp* Join() const;
+  // That of a derived table or, once it is open, of a view; else null.
+  [[nodiscard]] QueryNode* Query() const;
 
   // That of its table, view or function.
   TnxSqlDatabaseProxy& FindDatabase(TnxSqlContext& context) const;
@@ -70,8 +72,7 @@ class TnxSqlTableRef final : public TnxSqlNode {
   WrittenText routine;
   Children<TnxSqlSimpleExpression> arguments{this};
   // Simplifying has made (SELECT * FROM table) of the table. So it is printed, and so its rows
-  // come: as they are stored. But the copy, which has no indices, is made only for the sake of a
-  // log.
+  // come: as they are stored.
   bool wrapped = false;
 
  private:
@@ -85,7 +86,6 @@ class TnxSqlTableRef final : public TnxSqlNode {
   // A table is opened, a view loaded, a function called.
   std::unique_ptr<TnxSqlTableProxy> opened_;
   Child<ViewDefinition> view_{this};
-  Child<TnxSqlTableExp> wrapper_{this};
   std::unique_ptr<TnxSqlAbstractFunc> function_;
   std::unique_ptr<CalledTable> called_;
   TnxSqlTableProxy* table_ = nullptr;

@@ -143,6 +143,7 @@ TableFilters::~TableFilters() = default;
 TnxSqlCondFactor* TableFilters::Move(const TnxSqlCondFactor& factor, TnxSqlFieldProxy& column) {
   MovedFactor& moved = *moved_.emplace_back(std::make_unique<MovedFactor>(column));
   moved.factor = Clone(factor);
+  moved.factor->scope = nullptr;
   return &*moved.factor;
 }
 

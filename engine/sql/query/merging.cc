@@ -1,0 +1,98 @@
+#include "engine/sql/query/merging.h"
+
+#include <algorithm>
+
+#include "engine/sql/condition/comparison.h"
+#include "engine/sql/condition/contains_predicate.h"
+#include "engine/sql/condition/distribution.h"
+#include "engine/sql/expression/builtin_functions.h"
+#include "engine/sql/query/select.h"
+#include "engine/sql/table/database_proxy.h"
+#include "engine/sql/table/routine_dictionary.h"
+#include "engine/sql/table/table_indices.h"
+
+namespace nx {
+namespace {
+
+template <typename T>
+bool Has(TnxSqlNode& node) {
+  bool found = false;
+  node.ForEach<T>([&](T&) { found = true; });
+  return found;
+}
+
+// What a stored function does may show when and how often it is called. Doesn't bind the names.
+bool MayCallStoredFunction(TnxSqlContext& context, TnxSqlNode& node) {
+  TnxSqlDatabaseProxy& database = context.Database();
+  TnxSqlPSMDictionary& routines = database.GetDatabase(database.current_database_name).Routines();
+  bool found = false;
+  node.ForEach<TnxSqlFieldRef>([&](TnxSqlFieldRef& name) {
+    found = found || (name.table.Empty() && !name.name.Quoted() &&
+                      FindBuiltinFunction(name.name.Text()) == nullptr &&
+                      routines.Exists(RoutineKind::kFunction, name.name.Text()));
+  });
+  return found;
+}
+
+bool OnlyPicks(TnxSqlContext& context, TnxSqlSELECT& query, size_t columns) {
+  if (query.distinct || query.top_count.IsWritten() || query.order_by || !query.into.Empty() ||
+      query.IsGrouped() || query.IsCorrelated(context))
+    return false;
+  for (size_t i = 0; i < columns; ++i) {
+    const TnxSqlFieldProxy* source = query.SourceOf(i);
+    if (source == nullptr || !query.Owns(*source)) return false;
+  }
+  return true;
+}
+
+// Every row of the view that the SELECT wants is found by an index.
+bool IsSearched(const TnxSqlSELECT& select, TnxSqlTableRef& item, const TnxSqlSELECT& query) {
+  const auto has_index = [&](TnxSqlSimpleExpression& side) {
+    const TnxSqlFieldRef* name = PlainName(side);
+    for (size_t i = 0; name != nullptr && i < item.Columns().size(); ++i) {
+      if (item.Columns()[i].Is(name->table.Text(), name->name.Text()))
+        return !GetIndexNamesForColumn(*query.SourceOf(i), {}).empty();
+    }
+    return false;
+  };
+  const auto searches = [&](const auto& factor) {
+    const TnxSqlCPSimple* equality = factor->Comparison();
+    return equality != nullptr && equality->operation == SqlOperator::kEqual &&
+           (has_index(*equality->left) || has_index(*equality->right));
+  };
+  return select.where && std::ranges::all_of(select.where->terms, [&](const auto& term) {
+           return std::ranges::any_of(term->factors, searches);
+         });
+}
+
+// The two conditions become one.
+bool CanJoinConditions(TnxSqlContext& context, const TnxSqlSELECT& select, TnxSqlCondExp& inner) {
+  if (inner.IsConstant(context) || Has<TnxSqlCPContains>(inner) ||
+      MayCallStoredFunction(context, inner))
+    return false;
+  const size_t terms = select.where ? select.where->terms.Count() : 1;
+  if (terms > 1 && inner.HasExpensiveFactor(context)) return false;
+  // Each term has loops of its own.
+  return inner.terms.Count() == 1 || (select.from->items.Count() == 1 && !inner.MayFail() &&
+                                      terms * inner.terms.Count() <= kMostSimplifiedTerms);
+}
+
+}  // namespace
+
+TnxSqlSELECT* FindMergeableQuery(TnxSqlContext& context, const TnxSqlSELECT& select,
+                                 TnxSqlTableRef& item) {
+  // While UPDATE and DELETE change rows, a view shows them as they were.
+  if (!context.optimize || select.IsInside({"TnxSqlUPDATE", "TnxSqlDELETE"})) return nullptr;
+  auto* query = dynamic_cast<TnxSqlSELECT*>(item.Query());
+  if (query == nullptr || !OnlyPicks(context, *query, item.Columns().size())) return nullptr;
+  TnxSqlCondExp* condition = query->Condition();
+  if (condition != nullptr && !CanJoinConditions(context, select, *condition)) return nullptr;
+  // A subquery may run for each row around it. A copy of the view's rows is then made only once.
+  if (select.IsSubqueryOperand() && (condition != nullptr || query->Sources().size() > 1) &&
+      !IsSearched(select, item, *query))
+    return nullptr;
+  TnxSqlNode& whole = const_cast<TnxSqlSELECT&>(select);
+  return Has<TnxSqlCPContains>(whole) || MayCallStoredFunction(context, whole) ? nullptr : query;
+}
+
+}  // namespace nx
