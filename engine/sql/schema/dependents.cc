@@ -5,8 +5,8 @@
 #include <array>
 #include <string>
 
-#include "engine/sql/table/foreign_keys.h"
 #include "engine/sql/table/routine_dictionary.h"
+#include "engine/sql/table/table_dependents.h"
 #include "engine/sql/table/table_indices.h"
 #include "engine/sql/table/table_proxy.h"
 #include "engine/sql/tree/sql_error.h"

@@ -10,6 +10,7 @@
 #include "engine/server/folder/table_files.h"
 #include "engine/server/session/server_database.h"
 #include "engine/server/session/server_session.h"
+#include "engine/sql/table/foreign_keys.h"
 #include "engine/sql/table/linked_change.h"
 #include "engine/sql/table/proxy_cursor.h"
 #include "engine/sql/table/routine_dictionary.h"

@@ -8,9 +8,12 @@
 
 #include "engine/base/function_ref.h"
 #include "engine/base/text.h"
-#include "engine/sql/table/foreign_keys.h"
+#include "engine/sql/table/foreign_key_description.h"
 
 namespace nx {
+
+class TnxSqlDatabaseProxy;
+class TnxSqlTableProxy;
 
 // A change of one table that its masters and its triggers must follow.
 //

@@ -7,7 +7,7 @@
 #include "engine/server/integrity/reference_engine.h"
 #include "engine/server/task/table_tasks.h"
 #include "engine/sql/table/database_proxy.h"
-#include "engine/sql/table/foreign_keys.h"
+#include "engine/sql/table/foreign_key_description.h"
 #include "engine/sql/table/table_definition.h"
 #include "engine/sql/table/table_indices.h"
 #include "engine/sql/table/table_proxy.h"

@@ -5,6 +5,7 @@
 #include "engine/base/error_testing.h"
 #include "engine/dictionary/rules/ref_integrity_descriptor.h"
 #include "engine/sql/table/proxy_testing.h"
+#include "engine/sql/table/table_dependents.h"
 #include "engine/sql/table/table_indices.h"
 
 namespace nx {

@@ -1,0 +1,24 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+
+namespace nx {
+
+class TnxSqlDatabaseProxy;
+class TnxSqlTableProxy;
+
+// These three give the name of a table that depends on the thing, or an empty one.
+
+// Another table whose foreign keys or CHECKs refer to the table.
+std::string FindReferencingTable(TnxSqlDatabaseProxy& database, std::string_view table);
+// Another table whose CHECKs refer to the column.
+std::string FindReferencingColumnTable(TnxSqlDatabaseProxy& database, std::string_view table,
+                                       std::string_view column);
+// Any table with a reference that leads to the index. Throws for an unknown index.
+std::string CheckIndexNotReferenced(const TnxSqlTableProxy& table, std::string_view index);
+
+// Whether a CHECK of the table itself refers to the column.
+bool HasCheckOnColumn(const TnxSqlTableProxy& table, std::string_view column);
+
+}  // namespace nx
