@@ -26,6 +26,13 @@ std::vector<Factors> TermsOf(TnxSqlCondExp* condition) {
   return terms;
 }
 
+std::vector<Factors> Having(std::vector<Factors> terms,
+                            FunctionRef<bool(TnxSqlCondFactor&)> wanted) {
+  for (Factors& term : terms)
+    std::erase_if(term, [&](TnxSqlCondFactor* factor) { return !wanted(*factor); });
+  return terms;
+}
+
 RowFilter::RowFilter(std::vector<Factors> terms) {
   if (std::ranges::none_of(terms, &Factors::empty)) terms_ = std::move(terms);
 }

@@ -14,6 +14,9 @@ using Factors = std::vector<TnxSqlCondFactor*>;
 
 // The terms of a condition; one without factors where there is no condition.
 std::vector<Factors> TermsOf(TnxSqlCondExp* condition);
+// The terms, each with those of its factors that are wanted.
+std::vector<Factors> Having(std::vector<Factors> terms,
+                            FunctionRef<bool(TnxSqlCondFactor&)> wanted);
 
 // The part of a condition that is tested in one place of a plan. Only points to the factors.
 class RowFilter {

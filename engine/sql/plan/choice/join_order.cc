@@ -40,37 +40,34 @@ JoinOrder::JoinOrder(TnxSqlContext& context, std::span<TnxSqlTableProxy* const> 
     : context_(context), run_{context, no_log_} {
   for (TnxSqlTableProxy* table : tables)
     tables_.push_back({table, static_cast<double>(table->GetRecordCount(/*estimate=*/true))});
-  for (TnxSqlCondFactor* factor : term) AddFactor(*factor);
+  const NamedTables named(context, tables, {&term, 1});
+  for (TnxSqlCondFactor* factor : term) AddFactor(*factor, named.By(*factor));
   for (Table& table : tables_)
     std::ranges::stable_partition(table.links, [](const Link& link) { return link.others.none(); });
 }
 
-void JoinOrder::AddFactor(TnxSqlCondFactor& factor) {
-  CheckThreadTimeout();
-  const Tables named = TablesOf(factor);
-  for (size_t number = 0; number < tables_.size(); ++number) {
-    if (!named[number]) continue;
+void JoinOrder::AddFactor(TnxSqlCondFactor& factor, const NamedTables::Tables& proxies) {
+  Tables named;
+  for (const TnxSqlTableProxy* proxy : proxies) named.set(NumberOf(*proxy));
+  for (const TnxSqlTableProxy* proxy : proxies) {
+    const size_t number = NumberOf(*proxy);
     Table& table = tables_[number];
     Link link{.others = named};
     link.others.reset(number);
     if (link.others.none()) table.own.push_back(&factor);
     table.neighbours |= link.others;
-    const auto key =
-        factor.Comparison() ? KeyFactor::Of(context_, factor, *table.proxy) : std::nullopt;
+    const auto key = factor.Comparison() ? KeyFactor::Of(context_, factor, *proxy) : std::nullopt;
     if (key && key->operation == SqlOperator::kEqual) {
-      link.column = &table.proxy->GetField(key->column->Number());
-      if (const auto relation = GetJoinRelation(context_, factor, *table.proxy))
+      link.column = key->column;
+      if (const auto relation = GetJoinRelation(context_, factor, *proxy))
         link.other = relation->other;
     }
     if (link.column != nullptr || link.others.any()) table.links.push_back(link);
   }
 }
 
-JoinOrder::Tables JoinOrder::TablesOf(TnxSqlCondFactor& factor) {
-  Tables named;
-  for (size_t number = 0; number < tables_.size(); ++number)
-    named[number] = factor.DependsOnTable(context_, *tables_[number].proxy);
-  return named;
+size_t JoinOrder::NumberOf(const TnxSqlTableProxy& table) const {
+  return static_cast<size_t>(std::ranges::find(tables_, &table, &Table::proxy) - tables_.begin());
 }
 
 double JoinOrder::CostOf(const Order& order) {
@@ -169,11 +166,10 @@ double JoinOrder::ShareOf(Link& link) {
 }
 
 double JoinOrder::EqualShare(const TnxSqlFieldProxy& column) {
-  const auto table =
-      std::ranges::find_if(tables_, [&](const Table& one) { return one.proxy == &column.Table(); });
-  if (table->rows <= 1) return 1;
-  const double least = 1 / table->rows;
-  return IsUnique(column) ? least : std::max(least, SampleOf(*table).EqualShare(column));
+  Table& table = tables_[NumberOf(column.Table())];
+  if (table.rows <= 1) return 1;
+  const double least = 1 / table.rows;
+  return IsUnique(column) ? least : std::max(least, SampleOf(table).EqualShare(column));
 }
 
 JoinOrder::Order JoinOrder::FindCheapest() {

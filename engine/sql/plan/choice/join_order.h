@@ -6,6 +6,7 @@
 #include <span>
 #include <vector>
 
+#include "engine/sql/plan/choice/named_tables.h"
 #include "engine/sql/plan/choice/table_sample.h"
 
 namespace nx {
@@ -57,8 +58,8 @@ class JoinOrder {
     double cost = 0;
   };
 
-  void AddFactor(TnxSqlCondFactor& factor);
-  [[nodiscard]] Tables TablesOf(TnxSqlCondFactor& factor);
+  void AddFactor(TnxSqlCondFactor& factor, const NamedTables::Tables& proxies);
+  [[nodiscard]] size_t NumberOf(const TnxSqlTableProxy& table) const;
 
   [[nodiscard]] Joined Add(const Joined& outer, size_t number);
   double RangeRows(Table& table);

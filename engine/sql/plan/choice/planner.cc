@@ -6,6 +6,7 @@
 
 #include "engine/sql/condition/condition.h"
 #include "engine/sql/plan/choice/join_order.h"
+#include "engine/sql/plan/choice/named_tables.h"
 #include "engine/sql/plan/choice/plan_choices.h"
 #include "engine/sql/plan/choice/planner_log.h"
 #include "engine/sql/table/table_proxy.h"
@@ -31,10 +32,13 @@ class TermPlanner {
     std::vector<KeyFactor> keys = {};
     int relation_count = 0;
     bool depends_on_placed = false;  // by the first argument of its relation
+    bool outdated = true;            // another relation may be the best since a table was placed
   };
 
   bool PlaceOne(bool multiple_solutions);
   void FindRelation(Candidate& candidate);
+  // An equality with another table finds its partners by a hash, and needs no index.
+  [[nodiscard]] bool IsWorseThanHashing(const Candidate& candidate, const KeyFactor& key) const;
   [[nodiscard]] bool MayUse(const Candidate& candidate, const KeyFactor& key) const;
   [[nodiscard]] TnxSqlKeyRelation BuildKeyRelation(const Candidate& candidate, const KeyFactor& key,
                                                    const IndexInfo& index) const;
@@ -44,10 +48,17 @@ class TermPlanner {
   [[nodiscard]] bool IsSourceOfPlaced(const KeyFactor& key) const;
   // The position of the outermost table in the path on which the argument depends; -1 for none.
   [[nodiscard]] int DependencyPosition(const KeyFactor& key) const;
+  // The argument of a key never names the key's own table.
+  [[nodiscard]] bool NamesOther(const KeyFactor& key) const {
+    return named_.By(*key.factor).size() > 1;
+  }
+  [[nodiscard]] bool AreConnected(const Candidate& candidate, const Candidate& other) const;
+  [[nodiscard]] bool Needs(const PlannedTable& placed, const TnxSqlTableProxy& table) const;
 
   PlanRun& run_;
   StatementLog& log_;
   const AutomaticIndices& automatic_;
+  const NamedTables named_;
   std::vector<Candidate> remaining_;
   AccessPath path_;
 };
@@ -55,7 +66,10 @@ class TermPlanner {
 TermPlanner::TermPlanner(PlanRun& run, const TableExpression& expression,
                          const TableFilters& filters, const AutomaticIndices& automatic,
                          const Factors& term)
-    : run_(run), log_(run.log), automatic_(automatic) {
+    : run_(run),
+      log_(run.log),
+      automatic_(automatic),
+      named_(run.context, expression.tables, {&term, 1}) {
   for (TnxSqlTableProxy* table : expression.tables) {
     CheckThreadTimeout();
     const bool preserved = remaining_.empty() ? PreservesFirst(expression.join_type)
@@ -63,6 +77,7 @@ TermPlanner::TermPlanner(PlanRun& run, const TableExpression& expression,
     Candidate& candidate =
         remaining_.emplace_back(Candidate{{table}, preserved, filters.For(*table)});
     for (TnxSqlCondFactor* factor : term) {
+      if (!named_.Names(*factor, *table)) continue;
       if (const auto key = KeyFactor::Of(run.context, *factor, *table))
         candidate.keys.push_back(*key);
     }
@@ -98,7 +113,9 @@ AccessPath TermPlanner::PlanInOrder(const JoinOrder::Order& order) {
 }
 
 bool TermPlanner::PlaceOne(bool multiple_solutions) {
-  for (Candidate& candidate : remaining_) FindRelation(candidate);
+  for (Candidate& candidate : remaining_) {
+    if (candidate.outdated || log_.Verbose()) FindRelation(candidate);
+  }
   log_.LogVerbose("{:-<32}", "");
   log_.LogVerbose("Comparing key relations (if any)");
   const auto contender = [](Candidate& one) {
@@ -114,6 +131,7 @@ bool TermPlanner::PlaceOne(bool multiple_solutions) {
       best = next;
   }
   if (best == remaining_.end()) return false;
+  for (Candidate& candidate : remaining_) candidate.outdated = AreConnected(candidate, *best);
   path_.insert(best->depends_on_placed ? path_.begin() : path_.end(), std::move(*best));
   remaining_.erase(best);
   LogOrderedList(log_, "Ordered list so far(inner to outer):", path_);
@@ -124,12 +142,14 @@ void TermPlanner::FindRelation(Candidate& candidate) {
   CheckThreadTimeout();
   candidate.relation.reset();
   candidate.relation_count = 0;
+  candidate.outdated = false;
   if (log_.Verbose()) log_.Log("Looking for relations on {}", TableDisplayName(*candidate.table));
   const StatementLog::Indent indent(log_);
   if (automatic_.AllOf(*candidate.table).empty()) return log_.LogVerbose("table has no indices");
 
   for (const KeyFactor& key : candidate.keys) {
-    if (IsSourceOfPlaced(key) || !MayUse(candidate, key)) continue;
+    if (IsSourceOfPlaced(key) || IsWorseThanHashing(candidate, key) || !MayUse(candidate, key))
+      continue;
     const std::vector<const IndexInfo*> indices = automatic_.Serving(key);
     LogKeyFactor(log_, key, indices);
     if (!indices.empty()) ++candidate.relation_count;
@@ -144,6 +164,13 @@ void TermPlanner::FindRelation(Candidate& candidate) {
       candidate.depends_on_placed = DependencyPosition(key) >= 0;
     }
   }
+}
+
+bool TermPlanner::IsWorseThanHashing(const Candidate& candidate, const KeyFactor& key) const {
+  return !key.IsEquality() && NamesOther(key) &&
+         std::ranges::any_of(candidate.keys, [&](const KeyFactor& other) {
+           return other.operation == SqlOperator::kEqual && NamesOther(other);
+         });
 }
 
 bool TermPlanner::MayUse(const Candidate& candidate, const KeyFactor& key) const {
@@ -166,9 +193,8 @@ bool TermPlanner::MayUse(const Candidate& candidate, const KeyFactor& key) const
     log_.LogVerbose("No deeper dependency found on {}", argument);
     return true;
   }
-  const auto dependent = std::ranges::find_if(path_, [&](const PlannedTable& placed) {
-    return placed.relation->DependsOnTable(run_.context, *candidate.table);
-  });
+  const auto dependent = std::ranges::find_if(
+      path_, [&](const PlannedTable& placed) { return Needs(placed, *candidate.table); });
   if (verbose) {
     log_.Log(
         "Deeper dependency found:{} : {} Position:{} Location of dependency in ordered list:{}",
@@ -215,9 +241,24 @@ bool TermPlanner::IsSourceOfPlaced(const KeyFactor& key) const {
 
 int TermPlanner::DependencyPosition(const KeyFactor& key) const {
   const auto found = std::find_if(path_.rbegin(), path_.rend(), [&](const PlannedTable& placed) {
-    return key.argument->DependsOnTable(run_.context, *placed.table);
+    return named_.Names(*key.factor, *placed.table);
   });
   return static_cast<int>(path_.rend() - found) - 1;
+}
+
+bool TermPlanner::Needs(const PlannedTable& placed, const TnxSqlTableProxy& table) const {
+  return std::ranges::any_of(placed.relation->segments, [&](const auto& segment) {
+    return named_.Names(*segment.primary.factor, table) ||
+           (segment.secondary && named_.Names(*segment.secondary->factor, table));
+  });
+}
+
+bool TermPlanner::AreConnected(const Candidate& candidate, const Candidate& other) const {
+  const auto names = [&](const Candidate& one, const Candidate& another) {
+    return std::ranges::any_of(
+        one.keys, [&](const KeyFactor& key) { return named_.Names(*key.factor, *another.table); });
+  };
+  return names(candidate, other) || names(other, candidate);
 }
 
 bool HasRelation(const PlannedTable& planned) { return planned.relation.has_value(); }

@@ -9,15 +9,13 @@
 
 namespace nx {
 
+class InnerLoop;
 class RepeatedScan;
 
 // Joins tables by reading, for each row of the outer ones, the rows of the next inner one. Each
 // factor is tested as soon as its tables are there, and the rows come in the order of the loops.
 //
-// An inner table that is read again and again is kept in memory for the rest of the run, if it fits
-// there, and its rows are then found by a hash of the columns that must equal outer ones. One
-// that doesn't fit gets a temporary index on such a column. Where the run allows any order, a large
-// inner table may change places with the rows outside it; see DeferredJoin.
+// How each inner table finds the partners of outer rows, is the matter of its InnerLoop.
 class TnxSqlRowRangeList {
  public:
   // The ranges are the innermost first, and an argument of one depends on outer ones only. With
@@ -37,8 +35,6 @@ class TnxSqlRowRangeList {
   bool Iterate(PlanRun& run, RowSink sink, std::optional<Direction> index_order = std::nullopt);
 
  private:
-  class InnerLoop;
-
   bool ScanOutermost(PlanRun& run, TnxSqlRowRange::Take take, std::optional<Direction> index_order);
   // Passes rows to the loop before `level`, and from the innermost one to the sink.
   bool Descend(PlanRun& run, size_t level, const RowBatch& batch, RowSet rows, RowSink sink);

@@ -1,0 +1,57 @@
+#include "engine/sql/plan/choice/named_tables.h"
+
+#include <algorithm>
+#include <unordered_set>
+
+#include "engine/base/thread/thread_context.h"
+#include "engine/sql/condition/condition.h"
+#include "engine/sql/table/field_proxy.h"
+#include "engine/sql/tree/root_node.h"
+
+namespace nx {
+namespace {
+
+using Joined = std::unordered_set<const TnxSqlTableProxy*>;
+
+NamedTables::Tables TablesIn(TnxSqlContext& context, TnxSqlCondFactor& factor,
+                             const Joined& joined) {
+  NamedTables::Tables named;
+  bool has_query = false;
+  const auto add = [&](TnxSqlNode& node) {
+    has_query = has_query || dynamic_cast<TnxSqlRootNode*>(&node) != nullptr;
+    auto* name = has_query ? nullptr : dynamic_cast<TnxSqlFieldRef*>(&node);
+    if (name == nullptr ||
+        name->Resolve(context, /*raise=*/false) != TnxSqlFieldRef::Meaning::kColumn)
+      return;
+    const TnxSqlTableProxy* table = &name->Column(context)->Table();
+    if (joined.contains(table) && std::ranges::count(named, table) == 0) named.push_back(table);
+  };
+  factor.ForEachNode(add, /*enter_queries=*/true);
+  if (!has_query) return named;
+  // Only a query itself knows which names it hands on.
+  const auto depends = [&](const TnxSqlTableProxy* table) {
+    return factor.DependsOnTable(context, *table);
+  };
+  named.clear();
+  std::ranges::copy_if(joined, std::back_inserter(named), depends);
+  return named;
+}
+
+}  // namespace
+
+NamedTables::NamedTables(TnxSqlContext& context, std::span<TnxSqlTableProxy* const> tables,
+                         std::span<const Factors> terms) {
+  const Joined joined(tables.begin(), tables.end());
+  for (const Factors& term : terms) {
+    for (TnxSqlCondFactor* factor : term) {
+      CheckThreadTimeout();
+      named_.emplace(factor, TablesIn(context, *factor, joined));
+    }
+  }
+}
+
+bool NamedTables::Names(const TnxSqlCondFactor& factor, const TnxSqlTableProxy& table) const {
+  return std::ranges::count(By(factor), &table) > 0;
+}
+
+}  // namespace nx

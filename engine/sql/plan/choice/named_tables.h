@@ -1,0 +1,30 @@
+#pragma once
+
+#include <span>
+#include <unordered_map>
+#include <vector>
+
+#include "engine/sql/plan/access/row_filter.h"
+
+namespace nx {
+
+// Knows which tables of a join each factor names. To ask the factors again and again would take
+// longer than to join 64 small tables.
+class NamedTables {
+ public:
+  using Tables = std::vector<const TnxSqlTableProxy*>;
+
+  NamedTables(TnxSqlContext& context, std::span<TnxSqlTableProxy* const> tables,
+              std::span<const Factors> terms);
+
+  // None of them twice. The factor is one of those terms.
+  [[nodiscard]] const Tables& By(const TnxSqlCondFactor& factor) const {
+    return named_.at(&factor);
+  }
+  [[nodiscard]] bool Names(const TnxSqlCondFactor& factor, const TnxSqlTableProxy& table) const;
+
+ private:
+  std::unordered_map<const TnxSqlCondFactor*, Tables> named_;
+};
+
+}  // namespace nx

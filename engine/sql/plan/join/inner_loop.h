@@ -1,0 +1,95 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <span>
+#include <vector>
+
+#include "engine/sql/plan/access/row_filter.h"
+#include "engine/sql/plan/access/row_range.h"
+#include "engine/sql/plan/choice/named_tables.h"
+#include "engine/sql/plan/join/buffered_rows.h"
+#include "engine/sql/plan/join/combinations.h"
+
+namespace nx {
+
+class DeferredJoin;
+
+// What is left to test for the rows of an exact range.
+RowFilter UndecidedBy(const TnxSqlRowRange& range, const std::vector<Factors>& terms);
+// Each term has a factor that is equal to this one.
+bool IsInAll(const std::vector<Factors>& terms, const TnxSqlCondFactor& factor);
+
+// One table of a nested loop: finds the partners of the rows that the loops around it give.
+//
+// Each factor of `terms` names this table or none, and maybe tables around it.
+class InnerLoop {
+ public:
+  // With `outer_join`, a row without a partner gets the table's null row.
+  InnerLoop(TnxSqlContext& context, TnxSqlRowRange range, const std::vector<Factors>& terms,
+            const NamedTables& named, bool outer_join);
+  ~InnerLoop();
+  InnerLoop(const InnerLoop&) = delete;
+  InnerLoop& operator=(const InnerLoop&) = delete;
+
+  // The frame of each run.
+  void Begin(const PlanRun& run);
+  void End();
+
+  // The combinations go to `next` now or, where the run allows any order, by Finish at the latest.
+  // False when `next` has enough.
+  bool Join(PlanRun& run, const RowBatch& outer, RowSet rows, RowSink next);
+  bool Finish(PlanRun& run, RowSink next);
+
+ private:
+  // To keep a table is to read it once, into memory. There the partners of an outer row are found
+  // by a hash of the columns that must equal outer ones, if there are any.
+  enum class Way : uint8_t {
+    kReadEachTime,  // what an index has for the outer row, as for a.id < b.id; or all of the table
+    kReadOrKeep,    // the same for a.id = b.id, until keeping costs less than further searches
+    kKeepAtOnce,    // no index of the table serves a.x = b.x
+    kKeepRepeated,  // all outer rows meet the same rows, which are kept for the second one
+    kReadOrIndex,   // the table was too large, and will get a temporary index after some scans
+    kKept,
+  };
+
+  void PlanKeeping(TnxSqlContext& context, const std::vector<Factors>& terms,
+                   const NamedTables& named);
+  void Advance(PlanRun& run);
+  bool IsKeepingCheaper();
+  void Keep(PlanRun& run);
+  bool ReadKept(PlanRun& run, TnxSqlRowRange::Take take);
+  void SearchByAutomaticIndex(TnxSqlContext& context);
+
+  bool JoinNow(PlanRun& run, const RowBatch& outer, RowSet rows, RowSink next);
+  bool JoinByScans(PlanRun& run, const RowBatch& outer, RowSet rows);
+  bool JoinByKey(PlanRun& run, const RowBatch& outer, RowSet rows);
+  bool AddFiltered(const PlanRun& run, const RowFilter& filter, RowNumber outer_row,
+                   const RowBatch& batch, RowSet rows);
+  // When all partners of an outer row were added.
+  bool EndRow(RowNumber outer_row);
+
+  TnxSqlRowRange range_;
+  const bool outer_join_;
+  RowFilter filter_;
+  RowFilter undecided_;  // for rows of an exact range
+  Combinations joined_;
+  bool matched_ = false;  // the outer row has a partner
+
+  // The filter again, for kept rows: what they have passed, what finds them, and the rest.
+  RowFilter own_filter_;
+  JoinKey key_;
+  RowFilter rest_;
+
+  Way planned_ = Way::kReadEachTime;
+  Way way_ = Way::kReadEachTime;  // at this point of the run
+  uint64_t visits_ = 0;           // by outer rows in this run
+  std::optional<uint32_t> table_rows_;
+  std::optional<BufferedRows> kept_;
+
+  std::unique_ptr<DeferredJoin> deferred_;  // may be null
+  bool defers_ = false;                     // in this run, so far
+};
+
+}  // namespace nx
