@@ -132,7 +132,8 @@ void TnxReferenceEngine::Prepare(TnxServerTableCursor& target) {
   last_ = other_ = first_;
 }
 
-// The key that the target's records need, if they are details that can't be without a master.
+// The key that the target's records need, if they are details that can't be without a master. The
+// name of that isn't asked for: the details of a renamed master may still have the old one.
 const TnxCompKeyDescriptor* TnxReferenceEngine::FindMasterKey(
     const TnxBaseTableDescriptor& details, const TnxCompKeyDescriptor& detail_key) const {
   const TnxBaseTableDescriptor& masters = cursor_.TableDescriptor();
@@ -140,9 +141,7 @@ const TnxCompKeyDescriptor* TnxReferenceEngine::FindMasterKey(
   for (int32_t i = 0; references != nullptr && i < references->ReferenceCount(); ++i) {
     const TnxReferenceDescriptor& reference = references->Reference(i);
     const int32_t index = masters.GetIndexFromName(reference.TargetIndex);
-    if (index < 0 || !reference.DemandsMaster() ||
-        !EqualIgnoringAsciiCase(reference.TargetCursor().ReferencedTableName(), cursor_.FullName()))
-      continue;
+    if (index < 0 || !reference.DemandsMaster()) continue;
     const auto* key = dynamic_cast<const TnxCompKeyDescriptor*>(
         &masters.IndicesDescriptor()->IndexDescriptor(index).KeyDescriptor());
     if (key != nullptr && HasFields(*key, descriptor_) && HasFields(detail_key, reference))
