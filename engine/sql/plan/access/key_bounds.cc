@@ -194,11 +194,12 @@ KeyInterval KeyBounds::ForPrefix(const Variant& text) {
   if (length == 0) return {};
   if (locale_ == nullptr || locale_->Locale() == 0)
     return {.low = text, .high = text, .prefix_length = length};
-  if (of_prefix_) return *of_prefix_;
+  if (prefix_ == text.Text()) return of_prefix_;
   const PrefixRange range = RangeOfPrefix(locale_->Locale(), locale_->Flags(), text.Text(),
                                           static_cast<size_t>(std::max(shape_.units, 1)));
   const auto end = [](std::u16string_view one) { return one.empty() ? Variant() : Variant(one); };
-  return of_prefix_.emplace(KeyInterval{.low = end(range.low), .high = end(range.high)});
+  prefix_ = text.Text();
+  return of_prefix_ = {.low = end(range.low), .high = end(range.high)};
 }
 
 KeyInterval KeyBounds::Between(Variant low, Variant high, bool exact) const {

@@ -3,6 +3,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <optional>
+#include <string>
 #include <vector>
 
 #include "engine/sql/plan/access/key_relation.h"
@@ -74,7 +75,9 @@ class KeyBounds {
   bool takes_in_nulls_;                      // they stand at the end that the operator leaves open
   bool whole_;                               // the key holds all of the field
   std::vector<std::byte> field_;
-  std::optional<KeyInterval> of_prefix_;  // in a locale's order; a prefix is a constant
+  // The last prefix that was looked for in a locale's order, and its interval.
+  std::u16string prefix_;
+  KeyInterval of_prefix_;
 };
 
 }  // namespace nx
