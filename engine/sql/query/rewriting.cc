@@ -38,9 +38,8 @@ bool FlattenJoin(TnxSqlSELECT& select) {
       continue;
     select.ClearBinding();
     const std::unique_ptr<TnxSqlTableRef> item = items.Take(i);
-    const size_t place = cross ? items.Count() : 0;
-    items.Insert(place, join->right.Take());
-    items.Insert(place, join->left.Take());
+    items.Insert(i, join->right.Take());
+    items.Insert(i, join->left.Take());
     if (!cross) AddToEachTerm(select, join->on->terms[0]);
     return true;
   }

@@ -40,7 +40,7 @@ class Rewriting : public SqlTest {
 TEST_F(Rewriting, TheLogShowsEachStep) {
   const std::string added = "(SELECT DISTINCT k FROM u) AS flattened_in_table_1";
   for (const auto& [text, rewritten] : std::vector<std::pair<std::string, std::string>>{
-           {"SELECT 1 FROM t a CROSS JOIN t b, t c", "SELECT 1 FROM t AS c, t AS a, t AS b"},
+           {"SELECT 1 FROM t a CROSS JOIN t b, t c", "SELECT 1 FROM t AS a, t AS b, t AS c"},
            {"SELECT 1 FROM t LEFT JOIN u ON t.k = u.k WHERE u.n > 1",
             "SELECT 1 FROM t, u WHERE u.n > 1 AND t.k = u.k"},
            {"SELECT *, id FROM t WHERE EXISTS (SELECT * FROM u b WHERE b.k = t.k) AND id > 1",
