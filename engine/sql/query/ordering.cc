@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include "engine/sql/query/table_exp.h"
 #include "engine/sql/result/result_operations.h"
 #include "engine/sql/value/type_rules.h"
 
@@ -32,24 +33,35 @@ size_t ColumnOf(TnxSqlContext& context, const TnxSqlSELECT& select, const TnxSql
 
 Ordering::Ordering(TnxSqlContext& context, TnxSqlSELECT& select, ResultColumns& columns,
                    bool grouped) {
-  if (!select.order_by) return;
+  if (!select.order_by || SetQuery::EndingIn(context, select) != nullptr) return;
   for (const auto& item : select.order_by->items) {
     const size_t number = ColumnOf(context, select, *item, columns, grouped);
     const ColumnSource source = columns.All()[number].source;
-    const OrderOptions& options = item->options;
-    const TnxNullBehaviour nulls = options.NullBehaviour();
-    const TnxLocaleDescriptor* locale = LocaleOf(context, options.collation, source);
     const bool own = source.field != nullptr && select.Owns(*source.field);
-    keys_.push_back(
-        {own ? source.field : nullptr, !options.descending, nulls, options.ignore_case, locale});
-    fields_.push_back(
-        {.number = static_cast<int32_t>(number),
-         .descending = options.descending,
-         .nulls_last = nulls == nbBottom || (nulls == nbAsAscend && options.descending),
-         .ignore_case = options.ignore_case,
-         .locale = locale});
-    drops_rows_ |= nulls == nbFilterNull || nulls == nbFilterNonNull;
+    Add(context, item->options, number, source, own ? source.field : nullptr);
   }
+}
+
+Ordering::Ordering(TnxSqlContext& context, const TnxSqlOrderList& items, TnxSqlTableProxy& result) {
+  for (const auto& item : items.items) {
+    TnxSqlFieldProxy& field = item->IsNumber() ? result.GetField(item->column_number - 1)
+                                               : *result.FieldByName(item->column->column.Text());
+    Add(context, item->options, static_cast<size_t>(field.Number()), {&field}, nullptr);
+  }
+  UseResult(result);
+}
+
+void Ordering::Add(TnxSqlContext& context, const OrderOptions& options, size_t number,
+                   const ColumnSource& source, const TnxSqlFieldProxy* table_column) {
+  const TnxNullBehaviour nulls = options.NullBehaviour();
+  const TnxLocaleDescriptor* locale = LocaleOf(context, options.collation, source);
+  keys_.push_back({table_column, !options.descending, nulls, options.ignore_case, locale});
+  fields_.push_back({.number = static_cast<int32_t>(number),
+                     .descending = options.descending,
+                     .nulls_last = nulls == nbBottom || (nulls == nbAsAscend && options.descending),
+                     .ignore_case = options.ignore_case,
+                     .locale = locale});
+  drops_rows_ |= nulls == nbFilterNull || nulls == nbFilterNonNull;
 }
 
 // The item's, else the column's, else the database's.
@@ -62,12 +74,16 @@ const TnxLocaleDescriptor* Ordering::LocaleOf(TnxSqlContext& context, const SqlC
   LocaleDef wanted = column.locale.value_or(LocaleDef{context.Database().Locale()});
   if (collation.GetLocale() != 0) wanted.locale = collation.GetLocale();
   if (collation.flags) wanted.flags = collation.Flags();
-  if (wanted.locale == 0) return nullptr;
-  TnxLocaleDescriptor& locale =
+  return Keep(wanted);
+}
+
+const TnxLocaleDescriptor* Ordering::Keep(const LocaleDef& locale) {
+  if (locale.locale == 0) return nullptr;
+  TnxLocaleDescriptor& kept =
       *locales_.emplace_back(std::make_unique<TnxLocaleDescriptor>(nullptr));
-  locale.SetLocale(wanted.locale);
-  locale.SetFlags(wanted.flags);
-  return &locale;
+  kept.SetLocale(locale.locale);
+  kept.SetFlags(locale.flags);
+  return &kept;
 }
 
 void Ordering::UseResult(TnxSqlTableProxy& result) {

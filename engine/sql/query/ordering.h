@@ -11,13 +11,16 @@
 
 namespace nx {
 
-// The ORDER BY of a SELECT, which may have none: as a wish to the row builder, and as a sort of
-// the result.
+// An ORDER BY: as a wish to the row builder, and as a sort of the result.
 class Ordering {
  public:
+  // Of a SELECT, which may have none, or one that orders a set operation (see SetQuery::EndingIn).
+  //
   // Finds the column of each item. One that isn't selected is added as a hidden one, unless the
   // rows are distinct or groups.
   Ordering(TnxSqlContext& context, TnxSqlSELECT& select, ResultColumns& columns, bool grouped);
+  // Of a set operation. All items are its result's columns.
+  Ordering(TnxSqlContext& context, const TnxSqlOrderList& items, TnxSqlTableProxy& result);
   // Before the first sort. Throws for a BLOB among the items.
   void UseResult(TnxSqlTableProxy& result);
 
@@ -31,8 +34,11 @@ class Ordering {
   void Sort() const;
 
  private:
+  void Add(TnxSqlContext& context, const OrderOptions& options, size_t number,
+           const ColumnSource& source, const TnxSqlFieldProxy* table_column);
   const TnxLocaleDescriptor* LocaleOf(TnxSqlContext& context, const SqlCollation& collation,
                                       const ColumnSource& source);
+  const TnxLocaleDescriptor* Keep(const LocaleDef& locale);
 
   std::vector<OrderKey> keys_;
   std::vector<RowOrder::Field> fields_;  // of the result, one for each key

@@ -1,17 +1,29 @@
 #include "engine/sql/query/table_exp.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "engine/sql/query/called_table.h"
 #include "engine/sql/query/join.h"
+#include "engine/sql/query/ordering.h"
 #include "engine/sql/query/select.h"
 #include "engine/sql/query/set_operation.h"
+#include "engine/sql/result/result_operations.h"
 
 namespace nx {
 namespace {
 
 void CheckOneOf(const ChildPlace& a, const ChildPlace& b, const ChildPlace& c) {
   if ((a ? 1 : 0) + (b ? 1 : 0) + (c ? 1 : 0) != 1) RoutineStream::RaiseDamaged();
+}
+
+// The child is a whole query expression: in brackets, or one that no other query combines.
+bool IsWhole(const TnxSqlNode& node, const TnxSqlNode& child) {
+  if (const auto* primary = dynamic_cast<const TnxSqlNonJoinTablePrimary*>(&node))
+    return primary->nested.Get() == &child;
+  if (const auto* expression = dynamic_cast<const TnxSqlTableExp*>(&node))
+    return expression->nested.Get() == &child;
+  return dynamic_cast<const QueryNode*>(&node) == nullptr;
 }
 
 auto CallOf(TnxSqlContext& context, TnxSqlRootNode& call) {
@@ -64,18 +76,57 @@ void TnxSqlNonJoinTablePrimary::Unbind() { called_.reset(); }
 SetQuery::SetQuery() = default;
 SetQuery::~SetQuery() = default;
 
+const SetQuery* SetQuery::EndingIn(TnxSqlContext& context, const TnxSqlSELECT& select) {
+  if (!select.order_by || select.top_count.IsWritten()) return nullptr;
+  const SetQuery* whole = nullptr;
+  const TnxSqlNode* below = &select;
+  for (const TnxSqlNode* node = below->Parent(); node != nullptr && !IsWhole(*node, *below);
+       below = std::exchange(node, node->Parent())) {
+    const auto* set = dynamic_cast<const SetQuery*>(node);
+    if (set == nullptr) continue;
+    if (&set->LastOperand() != below) return nullptr;
+    if (set->OnlyOperand() == nullptr) whole = set;
+  }
+  if (whole == nullptr) return nullptr;
+  const TnxSqlFieldDefList columns = VisibleColumns(whole->FirstOperand().Describe(context));
+  const auto is_column = [&](const auto& item) {
+    if (item->IsNumber())
+      return item->column_number > 0 &&
+             std::cmp_less_equal(item->column_number, columns.GetCount());
+    return item->column->table.Empty() &&
+           std::any_of(columns.begin(), columns.end(), [&](const TnxSqlColumnDef& column) {
+             return item->column->column.Is(column.name);
+           });
+  };
+  return std::ranges::all_of(select.order_by->items, is_column) ? whole : nullptr;
+}
+
+const TnxSqlSELECT* SetQuery::LastSelect() const {
+  QueryNode& last = LastOperand().Innermost();
+  if (const auto* set = dynamic_cast<const SetQuery*>(&last)) return set->LastSelect();
+  return dynamic_cast<const TnxSqlSELECT*>(&last);
+}
+
 TnxSqlTableProxy& SetQuery::Bind(TnxSqlContext& context) {
   operation_ = std::make_unique<SetOperation>();
   ListOperands(*operation_);
-  return operation_->Bind(context, *this);
+  TnxSqlTableProxy& result = operation_->Bind(context, *this);
+  const TnxSqlSELECT* last = LastSelect();
+  if (last != nullptr && EndingIn(context, *last) == this)
+    ordering_ = std::make_unique<Ordering>(context, *last->order_by, result);
+  return result;
 }
 
 uint64_t SetQuery::Fill(TnxSqlContext& context) {
   operation_->Fill(context);
+  if (ordering_) ordering_->Sort();
   return 0;
 }
 
-void SetQuery::Unbind() { operation_.reset(); }
+void SetQuery::Unbind() {
+  operation_.reset();
+  ordering_.reset();
+}
 
 void TnxSqlNonJoinTableTerm::Print(SqlText& sql) const {
   sql << primary;

@@ -8,6 +8,7 @@
 namespace nx {
 
 class CalledTable;
+class Ordering;
 class SetOperation;
 class TnxSqlJoinTableExp;
 class TnxSqlNonJoinTableExp;
@@ -47,16 +48,29 @@ class SetQuery : public QueryNode {
   SetQuery();
   ~SetQuery() override;
 
+  // An ORDER BY at the end of a text orders all rows of its set operations, as in
+  // "SELECT a FROM t UNION SELECT b FROM u ORDER BY a". That is so unless the last SELECT stands in
+  // brackets or has TOP, and if each item is a number or a name of the result's columns.
+  //
+  // Returns the operation that the SELECT's ORDER BY belongs to, or null when it is the SELECT's.
+  static const SetQuery* EndingIn(TnxSqlContext& context, const TnxSqlSELECT& select);
+
  protected:
   // Adds the operands, at least two.
   virtual void ListOperands(SetOperation& operation) const = 0;
+  [[nodiscard]] virtual QueryNode& FirstOperand() const = 0;
+  [[nodiscard]] virtual QueryNode& LastOperand() const = 0;
 
  private:
+  // Null where the text ends with something else.
+  [[nodiscard]] const TnxSqlSELECT* LastSelect() const;
+
   TnxSqlTableProxy& Bind(TnxSqlContext& context) final;
   uint64_t Fill(TnxSqlContext& context) final;
   void Unbind() final;
 
   std::unique_ptr<SetOperation> operation_;
+  std::unique_ptr<Ordering> ordering_;  // missing where nobody has asked for one
 };
 
 class TnxSqlNonJoinTableTerm final : public SetQuery {
@@ -78,6 +92,10 @@ class TnxSqlNonJoinTableTerm final : public SetQuery {
     return intersects.Empty() ? &*primary : nullptr;
   }
   void ListOperands(SetOperation& operation) const override;
+  [[nodiscard]] QueryNode& FirstOperand() const override { return *primary; }
+  [[nodiscard]] QueryNode& LastOperand() const override {
+    return intersects.Empty() ? *primary : intersects[intersects.Count() - 1];
+  }
 };
 
 class TnxSqlNonJoinTableExp final : public QueryNode {
@@ -109,11 +127,14 @@ class TnxSqlTableExp final : public SetQuery {
   Children<TnxSqlNonJoinTableTerm> set_terms{this};
 
  private:
-  [[nodiscard]] QueryNode& FirstOperand() const;
   [[nodiscard]] QueryNode* OnlyOperand() const override {
     return set_terms.Empty() ? &FirstOperand() : nullptr;
   }
   void ListOperands(SetOperation& operation) const override;
+  [[nodiscard]] QueryNode& FirstOperand() const override;
+  [[nodiscard]] QueryNode& LastOperand() const override {
+    return set_terms.Empty() ? FirstOperand() : set_terms[set_terms.Count() - 1];
+  }
 };
 
 }  // namespace nx
