@@ -2,6 +2,9 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
+
+#include "engine/sql/plan/access/output_order.h"
 #include "engine/sql/query/table_exp.h"
 #include "engine/sql/result/result_operations.h"
 #include "engine/sql/value/type_rules.h"
@@ -40,6 +43,7 @@ Ordering::Ordering(TnxSqlContext& context, TnxSqlSELECT& select, ResultColumns& 
     const bool own = source.field != nullptr && select.Owns(*source.field);
     Add(context, item->options, number, source, own ? source.field : nullptr);
   }
+  FollowIndex();
 }
 
 Ordering::Ordering(TnxSqlContext& context, const TnxSqlOrderList& items, TnxSqlTableProxy& result) {
@@ -71,6 +75,10 @@ const TnxLocaleDescriptor* Ordering::LocaleOf(TnxSqlContext& context, const SqlC
   if (!IsCharacterFieldType(column.type)) return nullptr;
   if (collation.locale == 0 && !collation.name.Empty())
     throw EnxInternalSQLException("Unknown collation:" + collation.name.Text());
+  if (!column.locale && collation.GetLocale() == 0 && !collation.flags) {
+    if (databases_ == nullptr) databases_ = Keep({context.Database().Locale()});
+    return databases_;
+  }
   LocaleDef wanted = column.locale.value_or(LocaleDef{context.Database().Locale()});
   if (collation.GetLocale() != 0) wanted.locale = collation.GetLocale();
   if (collation.flags) wanted.flags = collation.Flags();
@@ -84,6 +92,22 @@ const TnxLocaleDescriptor* Ordering::Keep(const LocaleDef& locale) {
   kept.SetLocale(locale.locale);
   kept.SetFlags(locale.flags);
   return &kept;
+}
+
+// Text without a locale is ordered by its codes, as "<" compares it, once the table has an index
+// for this ORDER BY. So the order is the same whichever index finds the rows, and whoever asks for
+// the page behind the last name of the one before misses nobody.
+void Ordering::FollowIndex() {
+  if (databases_ == nullptr) return;
+  std::vector<OrderKey> by_codes = keys_;
+  for (OrderKey& key : by_codes) {
+    if (key.column == nullptr || &key.column->Table() != &by_codes.front().column->Table()) return;
+    if (key.locale == databases_) key.locale = nullptr;
+  }
+  const auto has_order = [&](const IndexInfo& index) { return SortsValuesAs(index, by_codes); };
+  if (std::ranges::none_of(by_codes.front().column->Table().Indices(), has_order)) return;
+  keys_ = std::move(by_codes);
+  for (size_t i = 0; i < keys_.size(); ++i) fields_[i].locale = keys_[i].locale;
 }
 
 void Ordering::UseResult(TnxSqlTableProxy& result) {

@@ -39,10 +39,12 @@ class Ordering {
   const TnxLocaleDescriptor* LocaleOf(TnxSqlContext& context, const SqlCollation& collation,
                                       const ColumnSource& source);
   const TnxLocaleDescriptor* Keep(const LocaleDef& locale);
+  void FollowIndex();
 
   std::vector<OrderKey> keys_;
   std::vector<RowOrder::Field> fields_;  // of the result, one for each key
   std::vector<std::unique_ptr<TnxLocaleDescriptor>> locales_;
+  const TnxLocaleDescriptor* databases_ = nullptr;  // for text that has none of its own
   bool drops_rows_ = false;
   TnxSqlTableProxy* result_ = nullptr;
   RowOrder order_;

@@ -1,5 +1,6 @@
 #include "engine/sql/plan/access/output_order.h"
 
+#include <algorithm>
 #include <string>
 
 #include "engine/base/scope_exit.h"
@@ -27,12 +28,9 @@ std::string_view Mismatch(const TnxSqlIndexSegmentInfo& segment, const OrderKey&
       !(NullsFit(segment, key) ||
         (any_end_for_nulls && segment.null_behaviour == key.null_behaviour)))
     return "Null-behavior mismatch";
-  const TnxFieldType type = key.column->GetType();
-  if (type == TnxFieldType::nxtGuid) return segment.text_key ? "" : "Locale mismatch";
-  if (!IsCharacterFieldType(type)) return "";
-  if (segment.ignore_case != key.ignore_case) return "Casing mismatch";
-  return CollatorOf(segment.locale, false) != CollatorOf(key.locale, false) ? "Locale mismatch"
-                                                                            : "";
+  if (IsCharacterFieldType(key.column->GetType()) && segment.ignore_case != key.ignore_case)
+    return "Casing mismatch";
+  return SortsValuesAs(segment, key) ? "" : "Locale mismatch";
 }
 
 // Where the NULLs of the first `ranged` segments stand is the caller's concern.
@@ -68,6 +66,24 @@ void LogIndex(StatementLog& log, const TnxSqlTableProxy& table, size_t number,
 }
 
 }  // namespace
+
+bool SortsValuesAs(const TnxSqlIndexSegmentInfo& segment, const OrderKey& key) {
+  const TnxFieldType type = key.column->GetType();
+  if (!segment.whole) return false;
+  if (type == TnxFieldType::nxtGuid) return segment.text_key;
+  return !IsCharacterFieldType(type) ||
+         (segment.ignore_case == key.ignore_case &&
+          CollatorOf(segment.locale, false) == CollatorOf(key.locale, false));
+}
+
+bool SortsValuesAs(const IndexInfo& index, std::span<const OrderKey> order) {
+  return HoldsAllRows(index) && index.segments.size() >= order.size() &&
+         std::ranges::equal(order, std::span(index.segments).first(order.size()),
+                            [](const OrderKey& key, const TnxSqlIndexSegmentInfo& segment) {
+                              return key.column->Number() == segment.field &&
+                                     SortsValuesAs(segment, key);
+                            });
+}
 
 std::optional<OutputOrder> ChooseOutputIndex(StatementLog& log, TnxSqlTableProxy& table,
                                              std::span<const OrderKey> order) {

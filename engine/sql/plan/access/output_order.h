@@ -15,6 +15,11 @@ struct OutputOrder {
   bool nulls_apart = false;
 };
 
+// Both have the same order of values. Directions and NULLs don't count.
+bool SortsValuesAs(const TnxSqlIndexSegmentInfo& segment, const OrderKey& key);
+// The same of an index that has all rows, and whose first fields are the keys' columns.
+bool SortsValuesAs(const IndexInfo& index, std::span<const OrderKey> order);
+
 // These give nothing when the rows will have to be sorted.
 
 // For a table that is read whole: switches it to the index.
