@@ -52,35 +52,5 @@ TEST_F(ParametersTest, ANegativeNumberInAnIntervalMovesBack) {
   EXPECT_NE(ErrorOf("SELECT DATE '2024-09-10' + INTERVAL '0.5' DAY"), "");
 }
 
-TEST_F(ParametersTest, ALiveResultHasTheValueOfEachParameter) {
-  Sql("CREATE TABLE pupils (id INT, name VARCHAR(9), town VARCHAR(9));"
-      "INSERT INTO pupils VALUES (1, 'Jana', 'Brno'), (2, 'Petr', 'Cheb'), (3, 'Eva', 'Zlín')");
-  const auto live = [&](std::string_view text, std::initializer_list<Variant> parameters) {
-    Query query(*database, text);
-    query.AskForLiveResult();
-    query.Execute(parameters);
-    return RowsText(query);
-  };
-  EXPECT_EQ(live("SELECT id FROM pupils WHERE name LIKE ? OR town LIKE ?",
-                 {Variant(u"J%"), Variant(u"Ch%")}),
-            "1; 2");
-  EXPECT_EQ(live("SELECT id FROM pupils WHERE id / ? > 1", {Variant(Currency{20'000})}), "3");
-}
-
-// What the subquery gives must not change while the rows of the result go.
-TEST_F(ParametersTest, DeletingTheRowsOfAResultAsksNoSubqueryAnew) {
-  Sql("CREATE TABLE t (n INT); INSERT INTO t VALUES (1), (2), (3)");
-  std::shared_ptr<TnxAbstractStatement> made;
-  nxCheckErrorCode(database->StatementAlloc(made, database->Timeout()));
-  const Owned<TnxAbstractStatement> statement = made;
-  nxCheckErrorCode(statement->Prepare(TnxStatementType::stQuery,
-                                      "SELECT * FROM t WHERE n = (SELECT MIN(n) FROM t)", nullptr));
-  std::shared_ptr<TnxAbstractCursor> rows;
-  nxCheckErrorCode(statement->Exec(rows, TnxOpenMode::omReadWrite, nullptr));
-  const Owned<TnxAbstractCursor> result = rows;
-  EXPECT_EQ(result->DeleteRecords(), ErrorCode::kTableReadOnly);  // it is a copy
-  EXPECT_EQ(Sql("SELECT COUNT(*) FROM t"), "3");
-}
-
 }  // namespace
 }  // namespace nx

@@ -14,7 +14,6 @@
 #include "engine/sql/condition/condition.h"
 #include "engine/sql/sql_engine.h"
 #include "engine/sql/tree/parse.h"
-#include "engine/sql/tree/record_condition.h"
 #include "engine/sql/tree/root_node.h"
 
 namespace nx {
@@ -70,6 +69,44 @@ TnxSqlTriState Test(TnxSqlCondExp& condition, TnxSqlContext& context) {
   return condition.Test(context);
 }
 
+// A condition over the fields of one record.
+class RecordCondition final : private OuterRow {
+ public:
+  // The source outlives it. Where that is a cursor of this process, the text may use the tables and
+  // functions of its database. Throws for a text that is no condition, for unknown names, and for
+  // what only a query can answer.
+  RecordCondition(std::string_view text, const InxFieldsSource& source)
+      : source_(source), condition_(text, *this, source.SourceCursor()) {
+    const bool valid = condition_.Ask([](TnxSqlCondExp& condition, TnxSqlContext& context) {
+      condition.GetType(context);
+      condition.BindTypes(context);
+      return condition.AllTermsValid(context);
+    });
+    if (!valid) RaiseNoStandAloneCondition(text);
+  }
+
+  bool IsTrue(const std::byte* record) {
+    record_ = record;
+    return condition_.Ask(Test) == TnxSqlTriState::kTrue;
+  }
+
+ private:
+  std::optional<Column> Find(std::string_view name) override {
+    const int32_t number = source_.GetFieldFromName(name);
+    if (number < 0) return std::nullopt;
+    const InxFieldDescriptor& field = source_.FieldDescriptorAt(number);
+    if (IsBlobType(field.FieldType()) && !source_.CanReadBlobs()) return std::nullopt;
+    return ColumnOf(field, number);
+  }
+  [[nodiscard]] Variant Value(int32_t index) const override {
+    return source_.FieldByIndexAsVariant(record_, index);
+  }
+
+  const InxFieldsSource& source_;
+  const std::byte* record_ = nullptr;
+  OuterRowCondition condition_;
+};
+
 // Passes what is true. Threads may share the filter of an index: each takes a condition for itself
 // while it evaluates.
 class TnxSqlFilterStatement final : public TnxBaseSqlFilterStatement {
@@ -77,7 +114,6 @@ class TnxSqlFilterStatement final : public TnxBaseSqlFilterStatement {
   TnxSqlFilterStatement(const InxFieldsSource& source, std::string_view text)
       : TnxBaseSqlFilterStatement(source), text_(text) {
     idle_.push_back(std::make_unique<RecordCondition>(text, source));
-    if (!idle_[0]->StandsAlone()) RaiseNoStandAloneCondition(text);
   }
 
   [[nodiscard]] bool Evaluate(const std::byte* buffer) const override {
@@ -147,54 +183,6 @@ class TnxSqlCheckStatement final : public TnxBaseSqlCheckStatement, private Oute
 };
 
 }  // namespace
-
-class RecordCondition::Fields final : public OuterRow {
- public:
-  Fields(std::string_view text, const InxFieldsSource& fields)
-      : source(fields), condition(text, *this, fields.SourceCursor()) {}
-
-  std::optional<Column> Find(std::string_view name) override {
-    const int32_t number = source.GetFieldFromName(name);
-    if (number < 0) return std::nullopt;
-    const InxFieldDescriptor& field = source.FieldDescriptorAt(number);
-    if (IsBlobType(field.FieldType()) && !source.CanReadBlobs()) return std::nullopt;
-    return ColumnOf(field, number);
-  }
-  [[nodiscard]] Variant Value(int32_t index) const override {
-    return source.FieldByIndexAsVariant(record, index);
-  }
-
-  const InxFieldsSource& source;
-  const std::byte* record = nullptr;
-  OuterRowCondition condition;
-};
-
-RecordCondition::RecordCondition(std::string_view text, const InxFieldsSource& source)
-    : fields_(std::make_unique<Fields>(text, source)) {
-  fields_->condition.Ask([](TnxSqlCondExp& condition, TnxSqlContext& context) {
-    condition.GetType(context);
-    condition.BindTypes(context);
-  });
-}
-
-RecordCondition::~RecordCondition() = default;
-
-Variant RecordCondition::Value(const std::byte* record) {
-  fields_->record = record;
-  return fields_->condition.Ask(
-      [](TnxSqlCondExp& condition, TnxSqlContext& context) { return condition.GetValue(context); });
-}
-
-bool RecordCondition::IsTrue(const std::byte* record) {
-  fields_->record = record;
-  return fields_->condition.Ask(Test) == TnxSqlTriState::kTrue;
-}
-
-bool RecordCondition::StandsAlone() {
-  return fields_->condition.Ask([](TnxSqlCondExp& condition, TnxSqlContext& context) {
-    return condition.AllTermsValid(context);
-  });
-}
 
 void InstallRecordStatements() {
   SqlFilterStatementClass =

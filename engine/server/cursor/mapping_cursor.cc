@@ -41,6 +41,17 @@ class TnxMappingFilterEngine final : public TnxBaseFilterEngine {
   mutable std::vector<std::byte> record_;
 };
 
+bool LeavesRowsOut(const TnxIndexDescriptor& index) {
+  using enum TnxNullBehaviour;
+  if (index.KeyDescriptor().Filter != nullptr) return true;
+  const auto* key = dynamic_cast<const TnxCompKeyDescriptor*>(&index.KeyDescriptor());
+  for (int32_t i = 0; key != nullptr && i < key->KeyFieldCount(); ++i) {
+    const TnxNullBehaviour nulls = key->KeyFields(i).kfdNullBehaviour;
+    if (nulls == nbFilterNull || nulls == nbFilterNonNull) return true;
+  }
+  return false;
+}
+
 // The same place under another index number.
 ErrorCode Convert(const TnxBookmarkHandler& from, Bytes bookmark, const TnxBookmarkHandler& to,
                   MutableBytes converted) {
@@ -94,9 +105,8 @@ bool TnxServerMappingCursor::ShowsFieldsOf(const TnxIndexDescriptor& index) cons
 void TnxServerMappingCursor::ChooseIndex(const TnxMainIndicesDescriptor& indices) {
   const auto takes = [&]<typename Key>(int32_t number, const Key*) {
     const TnxIndexDescriptor& index = indices.IndexDescriptor(number);
-    return dynamic_cast<const Key*>(&index.KeyDescriptor()) != nullptr &&
-           index.KeyDescriptor().Filter == nullptr && ShowsFieldsOf(index) &&
-           !IsError(source_->sbcSwitchToIndex({}, number, false));
+    return dynamic_cast<const Key*>(&index.KeyDescriptor()) != nullptr && !LeavesRowsOut(index) &&
+           ShowsFieldsOf(index) && !IsError(source_->sbcSwitchToIndex({}, number, false));
   };
   constexpr const TnxRefKeyDescriptor* kByNumber = nullptr;
   constexpr const TnxCompKeyDescriptor* kByFields = nullptr;

@@ -284,9 +284,15 @@ ErrorCode RecordChanger::StoreNewVersion(const std::byte* old_record, const std:
   return error;
 }
 
+// An error of the condition comes too late to refuse the change. Whoever reads the record meets it.
 bool RecordChanger::LeftTheView(const std::byte* record) const {
   if (!Path().IsOnKey()) return false;
-  if (!Passes(cursor_.filter_.get(), record)) return true;
+  try {
+    if (!Passes(cursor_.filter_.get(), record)) return true;
+  } catch (const EnxBaseException& error) {
+    if (StopsOperation(error)) throw;
+    return true;
+  }
   return Path().IndexEngine() != nullptr && (cursor_.order_.SideOf(Path().Key()) != 0 ||
                                              !Passes(cursor_.key_filter_.get(), Path().Key()));
 }

@@ -123,7 +123,12 @@ ErrorCode TnxServerTableCursor::Move(bool forward, std::byte* record, bool timed
   const HeldLevel held(reading.Transaction());
   FilterClock clock(timed ? filter_timeout_ : 0);
   while (Step(reading.Transaction(), forward, record)) {
-    if (Passes(filter_.get(), record)) return ErrorCode::kSuccess;
+    try {
+      if (Passes(filter_.get(), record)) return ErrorCode::kSuccess;
+    } catch (...) {
+      StandBefore(order_.path, forward);  // the next move meets the record again
+      throw;
+    }
     if (const ErrorCode error = clock.Check(); IsError(error)) return error;
   }
   return EndOfTable(forward);

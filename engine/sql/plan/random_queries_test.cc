@@ -57,7 +57,10 @@ const std::vector<Column>& Columns() {
   return kColumns;
 }
 
-// Texts of statements in which "@" stands for the first letter of the tables' names.
+// Texts of statements in which "@" stands for the first letter of the tables' names, and literals
+// stand between two marks.
+constexpr char kLiteral = '\x01';
+constexpr char kLiteralEnd = '\x02';
 class Generator {
  public:
   explicit Generator(uint32_t seed) : random_(seed) {}
@@ -144,7 +147,7 @@ class Generator {
   }
   std::string Table(size_t number) { return fmt::format("@{} t{}", Below(3), number); }
   std::string Literal(const Column& column) {
-    return Any(OneIn(3) ? column.strange : column.values);
+    return kLiteral + Any(OneIn(3) ? column.strange : column.values) + kLiteralEnd;
   }
 
   // Of columns whose equal values look the same.
@@ -289,7 +292,19 @@ class Generator {
 
 std::string On(char tables, std::string sql) {
   std::ranges::replace(sql, '@', tables);
+  std::erase_if(sql, [](char c) { return c == kLiteral || c == kLiteralEnd; });
   return sql;
+}
+
+// Puts markers in place of the first two literals, and returns these.
+Texts TakeLiterals(std::string& sql) {
+  Texts taken;
+  for (size_t at = 0; taken.size() < 2 && (at = sql.find(kLiteral)) != std::string::npos;) {
+    const size_t end = sql.find(kLiteralEnd, at);
+    taken.push_back(sql.substr(at + 1, end - at - 1));
+    sql.replace(at, end + 1 - at, "?");
+  }
+  return taken;
 }
 
 class Peer {
@@ -367,6 +382,24 @@ class RandomQueries : public SqlTest {
       prepared.Execute();
       EXPECT_EQ(in_order(RowsOf(prepared)), expected) << run << ": " << indexed;
     }
+    EXPECT_EQ(in_order(LiveRows(select.text)), expected) << "with parameters: " << indexed;
+  }
+
+  // With parameters in place of literals.
+  TextRows LiveRows(std::string text) {
+    std::vector<Variant> values;
+    for (const std::string& literal : TakeLiterals(text)) {
+      Query query(*database, "SELECT " + literal);
+      query.Execute();
+      EXPECT_TRUE(query.Next());
+      values.push_back(query.Value(0));
+    }
+    Query live(*database, On('i', text));
+    live.AskForLiveResult();
+    values.empty()       ? live.Execute()
+    : values.size() == 1 ? live.Execute({values[0]})
+                         : live.Execute({values[0], values[1]});
+    return RowsOf(live);
   }
 
   std::string made_;

@@ -8,11 +8,11 @@
 #include <utility>
 
 #include "engine/sql/expression/factors.h"
-#include "engine/sql/expression/parameter.h"
+#include "engine/sql/plan/access/output_order.h"
 #include "engine/sql/query/bound_select.h"
 #include "engine/sql/query/live_range.h"
+#include "engine/sql/query/live_result.h"
 #include "engine/sql/query/subqueries.h"
-#include "engine/sql/result/live_result.h"
 
 namespace nx {
 namespace {
@@ -29,12 +29,22 @@ bool HasSubquery(const TnxSqlSELECT& select) {
   return found;
 }
 
+// It may read any table, also the one that the client is changing.
+bool CallsStoredFunction(TnxSqlContext& context, const TnxSqlSELECT& select) {
+  const auto calls = [&](const auto& item) {
+    return item->expression->CallsStoredFunction(context);
+  };
+  return std::ranges::any_of(select.selection->items, calls) ||
+         (select.where && select.where->CallsStoredFunction(context));
+}
+
 // Empty when nothing in the clauses stands against it.
 std::string_view ObjectionToClauses(TnxSqlContext& context, const TnxSqlSELECT& select,
                                     const BoundSelect& bound) {
   const TnxSqlTableRef& item = select.from->items[0];
   const TnxSqlTableProxy& table = item.Table();
   if (HasSubquery(select)) return "Query has sub query";
+  if (CallsStoredFunction(context, select)) return "Query calls a stored function";
   if (!select.into.Empty()) return "Query has INTO clause";
   if (table.IsSystemTable()) return "Request is for a system table";
   if (select.from->items.Count() > 1) return "Request is for multi-table query";
@@ -57,11 +67,8 @@ std::string_view ObjectionToExpression(TnxSqlContext& context, TnxSqlSimpleExpre
   return {};
 }
 
-// It leaves out no row.
-bool IsComplete(const IndexInfo& index) {
-  return !index.has_filter && std::ranges::none_of(index.segments, [](const auto& segment) {
-    return segment.null_behaviour >= TnxNullBehaviour::nbFilterNull;
-  });
+bool ShowsAllRows(const IndexInfo& index) {
+  return index.name == kSequentialAccessIndex || HoldsAllRows(index);
 }
 
 class LiveSelect {
@@ -81,20 +88,21 @@ class LiveSelect {
     if (select_.order_by && !FindOrderIndex())
       return Refuse("Query is ordered in a way that does not match an existing index");
 
-    TnxSqlCondExp* where = static_cast<TnxSqlCondExp*>(select_.where.Get());
-    const bool filtered = where != nullptr && (!where->IsConstant(context_) ||
-                                               where->Test(context_) != TnxSqlTriState::kTrue);
-    if (filtered) FindRange(*where);
-    // A parameter prints as its value once it was asked for its type.
-    const auto ask = [&](TnxSqlFacParm& parameter) { parameter.GetType(context_); };
-    if (filtered) where->ForEach<TnxSqlFacParm>(ask);
-    for (const auto& item : select_.selection->items) item->ForEach<TnxSqlFacParm>(ask);
-    const std::unique_ptr<TnxSqlTableProxy> rows = OpenRows(filtered);
+    std::unique_ptr<TnxSqlExprNode> condition;
+    if (select_.where && (!select_.where->IsConstant(context_) ||
+                          select_.where->Test(context_) != TnxSqlTriState::kTrue)) {
+      if (!select_.where->AllTermsValid(context_))
+        return Refuse("Not able to build valid SQL filter");
+      condition = Clone(*select_.where);
+      FindRange(*select_.where);
+    }
+    std::unique_ptr<TnxSqlTableProxy> rows = OpenRows(condition != nullptr);
     const Children<TnxSqlSelection>& items = select_.selection->items;
-    if (!filtered && items.Count() == 1 && items[0].Star() != nullptr)
+    if (condition == nullptr && items.Count() == 1 && items[0].Star() != nullptr)
       return rows->HandOverCursor();
     try {
-      return CreateLiveMapping(*rows, filtered ? where->GetSqlText() : "", std::move(columns_));
+      return CreateLiveMapping(context_, std::move(rows), std::move(condition),
+                               std::move(columns_));
     } catch (const EnxBaseException& error) {
       if (StopsOperation(error)) throw;
       return Refuse("Not able to build valid SQL filter");
@@ -114,17 +122,17 @@ class LiveSelect {
         columns_.push_back({{std::string(field->GetName())}});
         continue;
       }
-      const auto of_star = column.of_star ? ColumnExpression({}, field->GetName()) : nullptr;
-      const std::string text = (of_star ? *of_star : *column.item->expression).GetSqlText();
+      std::unique_ptr<TnxSqlSimpleExpression> expression =
+          column.of_star ? ColumnExpression({}, field->GetName()) : Clone(*column.item->expression);
       const std::string_view objection =
-          !of_star          ? ObjectionToExpression(context_, *column.item->expression)
+          !column.of_star   ? ObjectionToExpression(context_, *column.item->expression)
           : field->IsBlob() ? "is a BLOB expression"
                             : "";
       if (!objection.empty()) {
-        Refuse(fmt::format("Column expression \"{}\" {}", text, objection));
+        Refuse(fmt::format("Column expression \"{}\" {}", expression->GetSqlText(), objection));
         return false;
       }
-      columns_.push_back({column.source.Define(context_, column.name), text});
+      columns_.push_back({column.source.Define(context_, column.name), std::move(expression)});
     }
     return true;
   }
@@ -156,24 +164,22 @@ class LiveSelect {
         log_.LogVerbose("  Column \"{}\" not present in key", item.column->column.Text());
         return false;
       }
-      if (const std::string_view why = Mismatch(item.options, index.segments[i]); !why.empty()) {
+      if (const std::string_view why = Mismatch(keys[i], index.segments[i]); !why.empty()) {
         log_.LogVerbose("  Column #{} {}", i, why);
         return false;
       }
     }
+    // NO NULLS leaves out the same rows in both.
     IndexInfo rest = index;
     rest.segments.erase(rest.segments.begin(), rest.segments.begin() + std::ssize(keys));
-    return IsComplete(rest);
+    return rest.segments.empty() ? !rest.has_filter : HoldsAllRows(rest);
   }
 
-  static std::string_view Mismatch(const OrderOptions& wanted,
-                                   const TnxSqlIndexSegmentInfo& segment) {
-    if (wanted.descending == segment.ascending) return "is sorted in the wrong direction";
+  static std::string_view Mismatch(const OrderKey& wanted, const TnxSqlIndexSegmentInfo& segment) {
+    if (wanted.ascending != segment.ascending) return "is sorted in the wrong direction";
     if (wanted.ignore_case != segment.ignore_case) return "has different casing semantics";
-    const LocaleId locale = wanted.collation.GetLocale();
-    if (locale != 0 && (segment.locale == nullptr || segment.locale->Locale() != locale))
-      return "has different locale semantics";
-    if (wanted.NullBehaviour() != segment.null_behaviour) return "has different null behaviour";
+    if (!SortsValuesAs(segment, wanted)) return "has different locale semantics";
+    if (wanted.null_behaviour != segment.null_behaviour) return "has different null behaviour";
     return {};
   }
 
@@ -190,7 +196,7 @@ class LiveSelect {
       return;
     }
     for (const IndexInfo& index : table_.Indices()) {
-      if (!IsComplete(index)) continue;
+      if (!HoldsAllRows(index)) continue;
       LiveRange range(context_, table_, index, where.terms[0]);
       if (range.Depth() < (range_ ? range_->Depth() : 1)) continue;
       log_.LogVerbose("Best so far");
@@ -201,13 +207,19 @@ class LiveSelect {
 
   [[nodiscard]] std::unique_ptr<TnxSqlTableProxy> OpenRows(bool filtered) const {
     std::unique_ptr<TnxSqlTableProxy> rows = table_.Duplicate();
-    if (index_ != nullptr) {
-      rows->SetIndex(index_->name);
-    } else if (!rows->Indices().empty()) {
-      rows->SetIndex(filtered ? GetDefaultIndexName(*rows) : std::string(rows->Indices()[0].name));
-    }
+    const IndexInfo* index = index_ != nullptr ? index_ : AnyIndex(filtered);
+    rows->SetIndex(index != nullptr ? index->name : "");
     if (range_) range_->SetOn(*rows);
     return rows;
+  }
+
+  // The first one that has all rows; for a filter rather the default one.
+  [[nodiscard]] const IndexInfo* AnyIndex(bool filtered) const {
+    const IndexInfo* chosen =
+        filtered ? GetIndexInfo(table_, GetDefaultIndexName(table_)) : nullptr;
+    if (chosen != nullptr && ShowsAllRows(*chosen)) return chosen;
+    const auto first = std::ranges::find_if(table_.Indices(), ShowsAllRows);
+    return first != table_.Indices().end() ? &*first : nullptr;
   }
 
   TnxSqlContext& context_;

@@ -4,7 +4,6 @@
 
 #include "engine/base/error_testing.h"
 #include "engine/server/cursor/table_cursor.h"
-#include "engine/sql/result/live_result.h"
 #include "engine/sql/result/result_operations.h"
 #include "engine/sql/table/proxy_testing.h"
 #include "engine/sql/table/table_indices.h"
@@ -120,23 +119,6 @@ TEST_F(ResultTablesTest, ATableIsSavedOverTheOneThatItsBlobsComeFrom) {
             }),
             ErrorCode::kTableFull);
   EXPECT_EQ(Open("Pupils")->GetRecordCount(), 1U);
-}
-
-TEST_F(ResultTablesTest, ALiveResultWritesThroughAndKeepsItsKeyHidden) {
-  auto pupils = Create(Pupils(), {"2,Jan,1,late", "1,Petr,2,quiet"});
-  const Owned live = CreateLiveMapping(*pupils->Duplicate(), "grade = 1",
-                                       {{{"notes"}}, {{"name"}}, {{"twice", nxtInt32}, "id * 2"}});
-  ASSERT_EQ(live->Fields().FieldCount(), 4);
-  EXPECT_TRUE(live->Fields().FieldDescriptor(3).fdNoClientAccess);
-
-  std::vector<std::byte> record = live->RecordBufferAlloc();
-  ASSERT_EQ(live->RecordGetNext(TnxLockType::nxltWriteLock, record), ErrorCode::kSuccess);
-  EXPECT_EQ(live->acGetFieldValue(record.data(), 0), Variant(u"late"));
-  EXPECT_EQ(live->acGetFieldValue(record.data(), 2), Variant(4));
-  live->acSetFieldValue(record.data(), 1, Variant(u"Honza"));
-  ASSERT_EQ(live->RecordModify(record, true), ErrorCode::kSuccess);
-  EXPECT_EQ(live->RecordGetNext(TnxLockType::nxltNoLock, record), ErrorCode::kEndOfTable);
-  EXPECT_THAT(RowsOf(*pupils), ElementsAre("1,Petr,2,quiet", "2,Honza,1,late"));
 }
 
 TEST(FieldDefListTest, AUnionTakesTheValuesOfBothSides) {

@@ -45,6 +45,22 @@ bool StoreInteger(const FieldSlot& slot, int64_t number, std::byte* record) {
 
 }  // namespace
 
+void StoreValue(const FormatSettings& format, const FieldSlot& slot, const Variant& value,
+                std::byte* record, Assignment how) {
+  if (value.IsEmptyOrNull()) return MakeNull(slot, record);
+  if (IsInteger(value) && StoreInteger(slot, value.Get<int64_t>(), record))
+    return slot.SetNull(record, false);
+  const FieldShape& shape = slot.shape;
+  const bool floating =
+      value.GetKind() == Variant::Kind::kDouble || value.GetKind() == Variant::Kind::kSingle;
+  const Variant fitted = floating && shape.type == nxtBCD
+                             ? Variant(AmountOf(value, shape.units, shape.decimals))
+                             : value;
+  nxVariantToFieldFmt(format, how.trim_text ? shape : Unpadded(shape), how.non_strict, fitted,
+                      slot.Value(record));
+  slot.SetNull(record, false);
+}
+
 TnxSqlFieldProxy::TnxSqlFieldProxy(TnxSqlTableProxy& table, const TnxFieldDescriptor& descriptor)
     : table_(&table),
       row_(&table),
@@ -84,23 +100,12 @@ void TnxSqlFieldProxy::SetValue(const Variant& value, Assignment how) const {
 
 void TnxSqlFieldProxy::SetValueIn(std::byte* record, const Variant& value, Assignment how) const {
   if (IsBlob()) return SetAsVariant(record, value);
-  if (value.IsEmptyOrNull()) return MakeNull(slot_, record);
-  if (IsInteger(value) && StoreInteger(slot_, value.Get<int64_t>(), record))
-    return slot_.SetNull(record, false);
   try {
-    const bool floating =
-        value.GetKind() == Variant::Kind::kDouble || value.GetKind() == Variant::Kind::kSingle;
-    const Variant fitted = floating && GetType() == nxtBCD
-                               ? Variant(AmountOf(value, GetUnits(), GetDecimals()))
-                               : value;
-    nxVariantToFieldFmt(table_->Database().Format(),
-                        how.trim_text ? slot_.shape : Unpadded(slot_.shape), how.non_strict, fitted,
-                        slot_.Value(record));
+    StoreValue(table_->Database().Format(), slot_, value, record, how);
   } catch (const EnxBaseException& error) {
     throw EnxInternalSQLException(
         fmt::format("{} [Field: {}]", error.ProcessedErrorString(), GetName()));
   }
-  slot_.SetNull(record, false);
 }
 
 void TnxSqlFieldProxy::SetNull() const { MakeNull(slot_, table_->Buffer()); }

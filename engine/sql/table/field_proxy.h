@@ -20,6 +20,11 @@ struct Assignment {
   bool trim_text = true;    // text of a fixed length loses the blanks at its end
 };
 
+// Makes the value of a column that is no BLOB, as TnxSqlFieldProxy::SetValue does, in a record that
+// no table proxy need have. Throws for a value that doesn't fit.
+void StoreValue(const FormatSettings& format, const FieldSlot& slot, const Variant& value,
+                std::byte* record, Assignment how = {});
+
 // One column of a table proxy, which owns it; it stays at its address as long as the table proxy
 // lives.
 //

@@ -38,8 +38,7 @@ enum class Direction : uint8_t { kForward, kBackward };
 // index and range through which it is read, and a buffer in which rows are made and changed.
 //
 // What works on whole tables stands beside it: table_indices.h asks about indices, result_tables.h
-// copies and sorts, schema_changes.h and foreign_keys.h change the structure, live_result.h makes a
-// live result.
+// copies and sorts, schema_changes.h and foreign_keys.h change the structure.
 //
 // Made by a database proxy, which outlives it, and used inside the session. What the engine refuses
 // throws EnxBaseException with its code.

@@ -1,0 +1,115 @@
+#include <gtest/gtest.h>
+
+#include <string>
+#include <string_view>
+
+#include "engine/server/cursor/cursor_testing.h"
+#include "engine/sql/host/sql_testing.h"
+
+namespace nx {
+namespace {
+
+using enum ErrorCode;
+using enum TnxLockType;
+
+class LiveResultTest : public SqlTest {
+ protected:
+  std::string Live(std::string_view text, Query::Parameters parameters = {}) {
+    Query query(*database, text);
+    query.AskForLiveResult();
+    query.Execute(parameters);
+    return RowsText(query);
+  }
+  // As a client has it that changes the table through it.
+  Client Open(std::string_view text) {
+    std::shared_ptr<TnxAbstractCursor> cursor;
+    TnxStatementExecDirectPhase phase{};
+    nxCheckErrorCode(database->StatementExecDirect(
+        {.text = text, .open_mode = TnxOpenMode::omReadWrite}, cursor, phase));
+    return Client(cursor);
+  }
+};
+
+TEST_F(LiveResultTest, WritesThroughAndKeepsItsKeyHidden) {
+  Sql("CREATE TABLE pupils (id INT PRIMARY KEY, name VARCHAR(9), grade INT, notes CLOB);"
+      "INSERT INTO pupils VALUES (2, 'Jan', 1, 'late'), (1, 'Petr', 2, 'quiet')");
+  Client live = Open("SELECT grade, notes, id * 2 AS twice FROM pupils WHERE notes LIKE 'l%'");
+  ASSERT_EQ(live->Fields().FieldCount(), 4);
+  EXPECT_TRUE(live->Fields().FieldDescriptor(3).fdNoClientAccess);
+  ASSERT_EQ(live.Next(nxltWriteLock), kSuccess);
+  EXPECT_EQ(live->acGetFieldValue(live.record.data(), 1), Variant(u"late"));
+  EXPECT_EQ(live.Get(2), 4);
+  EXPECT_EQ(live.Set(0, 3).Modify(), kSuccess);
+  EXPECT_EQ(live.Next(), kEndOfTable);
+  EXPECT_EQ(Sql("SELECT id, grade FROM pupils ORDER BY id"), "1,2; 2,3");
+}
+
+TEST_F(LiveResultTest, HasTheValuesOfItsParameters) {
+  Sql("CREATE TABLE pupils (id INT, name VARCHAR(9), town VARCHAR(9));"
+      "INSERT INTO pupils VALUES (1, 'Jana', 'Brno'), (2, 'Petr', 'Cheb'), (3, 'Eva', 'Zlín')");
+  EXPECT_EQ(Live("SELECT id FROM pupils WHERE name LIKE ? OR town LIKE ?",
+                 {Variant(u"J%"), Variant(u"Ch%")}),
+            "1; 2");
+  EXPECT_EQ(Live("SELECT id / ? AS share FROM pupils p WHERE p.id / ? > 1",
+                 {Variant(Currency{20'000}), Variant(Currency{20'000})}),
+            "1.5");
+  EXPECT_EQ(Live("SELECT id FROM pupils WHERE name = ?", {Variant::Null()}), "");
+}
+
+// A row that can't be judged isn't passed over, neither by the first reader nor by the next one.
+TEST_F(LiveResultTest, AnErrorOfTheConditionReachesTheCaller) {
+  Sql("CREATE TABLE t (id INT, n INT); INSERT INTO t VALUES (1, 5), (2, 0), (3, 2)");
+  Client live = Open("SELECT id, n FROM t WHERE 10 / n > 1");
+  ASSERT_EQ(live.Next(), kSuccess);
+  const ErrorCode error = live.Next();
+  EXPECT_NE(error, kSuccess);
+  EXPECT_NE(error, kEndOfTable);
+  EXPECT_EQ(live.Next(), error);
+  EXPECT_NE(MessageOf([&] { Live("SELECT id FROM t WHERE 10 / n > 1"); }), "");
+
+  // A change that has happened isn't reported as a failure.
+  ASSERT_EQ(live->SetToBegin(), kSuccess);
+  ASSERT_EQ(live.Next(), kSuccess);
+  EXPECT_EQ(live.Set(1, 0).Modify(), kSuccess);
+  EXPECT_EQ(Sql("SELECT n FROM t"), "0; 0; 2");
+}
+
+// What the condition says of a row must not change while the others go.
+TEST_F(LiveResultTest, IsACopyWhereTheConditionMayReadTables) {
+  Sql("CREATE TABLE t (n INT); INSERT INTO t VALUES (1), (2), (3)");
+  Sql("CREATE FUNCTION least() RETURNS INT READS SQL DATA BEGIN"
+      "  DECLARE result INT; SET result = (SELECT MIN(n) FROM t); RETURN result; END");
+  for (const char* text :
+       {"SELECT * FROM t WHERE n = (SELECT MIN(n) FROM t)", "SELECT * FROM t WHERE n = least()"}) {
+    Client copy = Open(text);
+    EXPECT_EQ(copy.All(0), Client::Numbers{1}) << text;
+    EXPECT_EQ(copy->DeleteRecords(), kTableReadOnly) << text;
+  }
+  EXPECT_EQ(Sql("SELECT COUNT(*) FROM t"), "3");
+}
+
+TEST_F(LiveResultTest, TakesNoIndexThatLeavesRowsOut) {
+  Sql("CREATE TABLE t (id INT, n INT); INSERT INTO t VALUES (1, 1), (2, NULL);"
+      "CREATE INDEX known ON t (n NO NULLS); DROP INDEX t.\"Sequential Access Index\"");
+  for (const char* text :
+       {"SELECT * FROM t", "SELECT id FROM t WHERE id > 0", "SELECT id, n AS m FROM t"})
+    EXPECT_EQ(Open(text).All(0), (Client::Numbers{1, 2})) << text;
+  EXPECT_EQ(Open("SELECT id FROM t ORDER BY n NO NULLS").All(0), Client::Numbers{1});
+}
+
+TEST_F(LiveResultTest, HasTheOrderOfTheCopy) {
+  Sql("CREATE TABLE t (id INT, name NVARCHAR(9), term NVARCHAR(9) LOCALE 1029);"
+      "INSERT INTO t VALUES (1, 'Čech', 'ch'), (2, 'Dvořák', 'i'), (3, 'Cibulka', 'd');"
+      "CREATE INDEX by_name ON t (name); CREATE INDEX by_term ON t (term LOCALE 1033)");
+  for (const auto& [order, rows] : {std::pair{"name", "3; 2; 1"},
+                                    {"name LOCALE 1029", "3; 1; 2"},
+                                    {"term", "3; 1; 2"},
+                                    {"term LOCALE 1033", "1; 3; 2"}}) {
+    const std::string text = std::string("SELECT id FROM t ORDER BY ") + order;
+    EXPECT_EQ(Sql(text), rows) << order;
+    EXPECT_EQ(Live(text), rows) << order;
+  }
+}
+
+}  // namespace
+}  // namespace nx
