@@ -1,6 +1,7 @@
 #include "engine/sql/plan/row_builder.h"
 
 #include <algorithm>
+#include <array>
 #include <optional>
 #include <string>
 #include <utility>
@@ -10,6 +11,7 @@
 #include "engine/sql/condition/condition.h"
 #include "engine/sql/plan/access/change_watch.h"
 #include "engine/sql/plan/access/full_text.h"
+#include "engine/sql/plan/choice/join_costs.h"
 #include "engine/sql/plan/join/hash_join.h"
 #include "engine/sql/plan/join/merge_join.h"
 #include "engine/sql/plan/join/standard_join.h"
@@ -107,7 +109,9 @@ class TnxSqlRowBuilder::Plan {
   void NarrowSystemTables(TnxSqlContext& context) const;
   void RestoreIndices() const;
   void LogStart(StatementLog& log) const;
-  bool RunBinaryJoin(PlanRun& run, RowSink sink);
+  bool RunBinaryJoin(PlanRun& run, const RowRequest& request, RowSink sink);
+  [[nodiscard]] bool FindsFewPartnersByIndex(TnxSqlContext& context,
+                                             const RowRequest& request) const;
   void RunStandardJoin(PlanRun& run, const RowRequest& request, RowAcceptor& acceptor);
 
   const TableExpression expression_;
@@ -140,7 +144,7 @@ RowsBuilt TnxSqlRowBuilder::Plan::BuildRows(TnxSqlContext& context, const RowReq
   if (run.log.Logging()) LogStart(run.log);
   RowAcceptor acceptor(request, sink);
   if (expression_.condition != nullptr && acceptor.Begin(request.order.empty()) &&
-      RunBinaryJoin(run, acceptor))
+      RunBinaryJoin(run, request, acceptor))
     return acceptor.Outcome(run.rows_read);
 
   const Ticks start = run.log.Logging() ? NowTicks() : 0;
@@ -230,19 +234,35 @@ void TnxSqlRowBuilder::Plan::LogStart(StatementLog& log) const {
   log.Log("");
 }
 
-bool TnxSqlRowBuilder::Plan::RunBinaryJoin(PlanRun& run, RowSink sink) {
-  if (binary_) {
+bool TnxSqlRowBuilder::Plan::RunBinaryJoin(PlanRun& run, const RowRequest& request, RowSink sink) {
+  const bool joins = binary_ && !FindsFewPartnersByIndex(run.context, request);
+  if (joins) {
     RestoreIndices();
     if (ConsiderHashJoin(run, expression_, *binary_, sink)) return true;
   }
   run.log.Log("Hash join deemed unsuitable");
-  if (binary_) {
+  if (joins) {
     if (ConsiderMergeJoin(run, expression_, *binary_, sink)) return true;
     RestoreIndices();
   }
   run.log.Log("Merge join deemed unsuitable");
   run.log.Log("Using standard join");
   return false;
+}
+
+// The loops of a standard join then cost far less than to read both tables:
+//
+//   SELECT ... FROM lines l, items i WHERE i.id = l.item AND l.ordered = 7
+//   SELECT TOP 10 ... FROM lines l, items i WHERE i.id = l.item
+bool TnxSqlRowBuilder::Plan::FindsFewPartnersByIndex(TnxSqlContext& context,
+                                                     const RowRequest& request) const {
+  if (!optimize_ || binary_->failing != nullptr || binary_->HasSystemTable()) return false;
+  std::optional<uint64_t> wanted;
+  if (request.limit && request.order.empty()) wanted = request.skip + *request.limit;
+  JoinCosts costs(context, expression_.tables, binary_->AllFactors());
+  return std::ranges::any_of(std::array{0U, 1U}, [&](size_t outer) {
+    return !binary_->sides[1 - outer].preserved && costs.SearchesBeatHashing(outer, wanted);
+  });
 }
 
 void TnxSqlRowBuilder::Plan::RunStandardJoin(PlanRun& run, const RowRequest& request,

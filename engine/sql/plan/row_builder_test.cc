@@ -113,8 +113,8 @@ TEST_F(RowBuilder, JoinsOnlyWhatIsConnectedAndFiltersFirst) {
       "INSERT INTO makers SELECT n, MOD(n * 7, 1000) FROM numbers;"
       "CREATE TABLE offers(item INT, maker INT, price INT, PRIMARY KEY(item, maker));"
       "INSERT INTO offers SELECT n, MOD(n * 3, 1000), n FROM numbers;"
-      "CREATE TABLE sales(id INT PRIMARY KEY, item INT, maker INT);"
-      "INSERT INTO sales SELECT n, n, MOD(n * 3, 1000) FROM numbers");
+      "CREATE TABLE sales(id INT PRIMARY KEY, item INT, maker INT, weight FLOAT);"
+      "INSERT INTO sales SELECT n, n, MOD(n * 3, 1000), n FROM numbers");
   for (const auto& [sql, rows] : std::initializer_list<std::pair<const char*, int>>{
            // Only sales connect the others.
            {"SELECT COUNT(*) FROM makers m, sales s, offers f, many o, towns t WHERE m.id = "
@@ -124,6 +124,18 @@ TEST_F(RowBuilder, JoinsOnlyWhatIsConnectedAndFiltersFirst) {
            {"SELECT COUNT(*) FROM towns t, makers m, sales s, many i WHERE s.maker = m.id "
             "AND s.item = i.id AND t.id = m.town AND t.name LIKE '%99'",
             5000},
+           // A few rows, or TOP, search an index in place of reading both tables.
+           {"SELECT COUNT(*) FROM sales s, offers f WHERE f.item = s.item AND f.maker = s.maker "
+            "AND s.id < 5",
+            11},
+           {"SELECT TOP 3 f.price FROM sales s, offers f WHERE f.item = s.item AND f.maker = "
+            "s.maker",
+            20},
+           // An equality finds its rows at once, whatever stands beside it and on its sides.
+           {"SELECT COUNT(*) FROM makers a, makers b WHERE a.town = b.town AND a.id < b.id", 5000},
+           {"SELECT COUNT(*) FROM makers a, makers b WHERE a.town = b.town + 1", 4001},
+           {"SELECT COUNT(*) FROM makers a LEFT JOIN makers b ON a.town = b.town + 1", 4001},
+           {"SELECT COUNT(*) FROM sales a, sales b WHERE a.weight = b.weight", 30'000},
        }) {
     Query query(*database, sql);
     query.Execute();

@@ -23,7 +23,7 @@ class TermPlanner {
 
   AccessPath Plan();
   // With the tables in this order, and the own index of each that finds its partners best.
-  AccessPath PlanInOrder(const JoinOrder::Order& order);
+  AccessPath PlanInOrder(const JoinOrder& order);
 
  private:
   struct Candidate : PlannedTable {
@@ -100,7 +100,7 @@ AccessPath TermPlanner::Plan() {
   return std::move(path_);
 }
 
-AccessPath TermPlanner::PlanInOrder(const JoinOrder::Order& order) {
+AccessPath TermPlanner::PlanInOrder(const JoinOrder& order) {
   for (const size_t place : order | std::views::reverse) {
     Candidate& candidate = remaining_[place];
     std::erase_if(candidate.keys,
@@ -333,16 +333,18 @@ bool TakeCheaperOrder(PlanRun& run, const TableExpression& expression, const Tab
                       const Factors& term, AccessPath& path) {
   constexpr double kLittle = 2000;  // so many rows are read in no time
   constexpr double kLeastGain = 1.5;
-  JoinOrder costs(run.context, expression.tables, term);
-  JoinOrder::Order order;
+  JoinCosts costs(run.context, expression.tables, term);
+  JoinOrder order;
   for (const PlannedTable& planned : path | std::views::reverse) {
     const auto place = std::ranges::find(expression.tables, planned.table);
     order.push_back(static_cast<size_t>(place - expression.tables.begin()));
   }
-  const double cost = costs.CostOf(order);
+  const double cost = CostOf(costs, order);
   if (cost < kLittle) return false;
-  order = costs.FindCheapest();
-  if (costs.CostOf(order) * kLeastGain > cost) return false;
+  order = expression.join_type == JoinType::kInner       ? FindCheapestOrder(costs)
+          : expression.join_type == JoinType::kLeftOuter ? JoinOrder{0, 1}
+                                                         : JoinOrder{1, 0};
+  if (CostOf(costs, order) * kLeastGain > cost) return false;
   path = TermPlanner(run, expression, filters, AutomaticIndices(), term).PlanInOrder(order);
   return true;
 }
@@ -366,8 +368,8 @@ std::vector<AccessPath> AnalyzeRelations(PlanRun& run, const TableExpression& ex
   std::vector<AccessPath> paths = PlanByIndices(run, expression, filters);
   const std::vector<Factors> terms = TermsOf(expression.condition);
   const bool plain = paths.empty();
-  if (expression.tables.size() == 1 || expression.tables.size() > JoinOrder::kMostTables ||
-      expression.join_type != JoinType::kInner || (plain && terms.size() > 1))
+  if (expression.tables.size() == 1 || expression.tables.size() > JoinCosts::kMostTables ||
+      expression.join_type == JoinType::kFullOuter || (plain && terms.size() > 1))
     return paths;
   if (plain) paths = {PlainPath(expression)};
   bool changed = false;

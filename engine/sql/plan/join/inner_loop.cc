@@ -51,7 +51,8 @@ InnerLoop::InnerLoop(TnxSqlContext& context, TnxSqlRowRange range, const Terms& 
       outer_join_(outer_join),
       filter_(terms),
       undecided_(UndecidedBy(range_, terms)),
-      joined_(range_.Table()) {
+      joined_(range_.Table()),
+      values_(range_.Table()) {
   PlanKeeping(context, terms, named);
   if (!outer_join && terms.size() == 1) {
     deferred_ =
@@ -67,10 +68,20 @@ void InnerLoop::PlanKeeping(TnxSqlContext& context, const Terms& terms, const Na
     return std::ranges::any_of(named.By(factor),
                                [&](const TnxSqlTableProxy* one) { return one != &table; });
   };
+  std::vector<KeyFactor> equal;  // those that a hash finds first
   for (TnxSqlCondFactor* factor : terms.front()) {
-    const auto relation =
-        names_outer(*factor) ? GetJoinRelation(context, *factor, table) : std::nullopt;
-    if (relation && relation->IsStrict() && IsInAll(terms, *factor)) key_.Add(*relation);
+    if (factor->Comparison() == nullptr || !names_outer(*factor) || !IsInAll(terms, *factor))
+      continue;
+    const auto relation = GetJoinRelation(context, *factor, table);
+    const bool strict = relation && relation->IsStrict();
+    if (strict) key_.Add(*relation);
+    const auto key = KeyFactor::Of(context, *factor, table);
+    if (key && key->operation == SqlOperator::kEqual && key->same_case)
+      equal.insert(strict ? equal.begin() : equal.end(), *key);
+  }
+  if (!equal.empty()) searched_ = equal.front();
+  if (key_.Empty()) {
+    for (const KeyFactor& key : equal) values_.Add(context, key);
   }
   const auto is_own = [&](TnxSqlCondFactor& factor) {
     return !names_outer(factor) && !IsCostly(context, factor);
@@ -87,12 +98,13 @@ void InnerLoop::PlanKeeping(TnxSqlContext& context, const Terms& terms, const Na
   };
   // The hash must find no more than the index would, and in its order.
   const auto is_hashed = [&](const auto& segment) {
-    return key_.Has(*segment.primary.factor) ||
+    return KeptBy().Has(*segment.primary.factor) ||
            (segment.primary.operation != SqlOperator::kIn && is_own(*segment.primary.factor));
   };
   if (!relation || std::ranges::none_of(relation->segments, depends_on_outer)) {
-    planned_ = Way::kKeepRepeated;
-  } else if (!key_.Empty() && std::ranges::all_of(relation->segments, is_hashed)) {
+    const bool only_by_index = !relation && KeptBy().Empty() && searched_;
+    planned_ = only_by_index ? Way::kReadOrIndex : Way::kKeepRepeated;
+  } else if (!KeptBy().Empty() && std::ranges::all_of(relation->segments, is_hashed)) {
     planned_ = relation->automatic ? Way::kKeepAtOnce : Way::kReadOrKeep;
   }
 }
@@ -153,7 +165,7 @@ bool InnerLoop::IsKeepingCheaper() {
 }
 
 void InnerLoop::Keep(PlanRun& run) {
-  BufferedRows& kept = kept_.emplace(range_.Table(), key_);
+  BufferedRows& kept = kept_.emplace(range_.Table(), KeptBy());
   const auto add = [&](const RowBatch& batch, RowSet rows) { return kept.Add(batch, rows); };
   const auto filter = [&](const RowBatch& batch, RowSet rows, bool /*exact*/) {
     return own_filter_.Pass(run, batch, rows, add);
@@ -166,14 +178,14 @@ void InnerLoop::Keep(PlanRun& run) {
     if (StopsOperation(error)) throw;
   }
   if (!complete) {
-    way_ = range_.Relation() || key_.Empty() ? Way::kReadEachTime : Way::kReadOrIndex;
+    way_ = range_.Relation() || !searched_ ? Way::kReadEachTime : Way::kReadOrIndex;
     return kept_.reset();
   }
   // Sorting the rows that pass costs far less than building an automatic index.
   if (way_ == Way::kKeepAtOnce &&
       range_.Relation()->EqualKeyDepth() < range_.Relation()->key.size())
     kept.Sort(OrderInRange(range_.Table(), *range_.Relation()));
-  if (!key_.Empty()) kept.BuildHashTable(BufferedRows::Order::kAsAdded);
+  if (!KeptBy().Empty()) kept.BuildHashTable(BufferedRows::Order::kAsAdded);
   way_ = Way::kKept;
 }
 
@@ -186,9 +198,8 @@ bool InnerLoop::ReadKept(PlanRun& run, TnxSqlRowRange::Take take) {
 
 // The index lies in the temporary storage.
 void InnerLoop::SearchByAutomaticIndex(TnxSqlContext& context) {
-  const std::optional<KeyFactor> key = KeyFactor::Of(context, *key_.First().factor, range_.Table());
-  range_ = TnxSqlRowRange(context, range_.Table(), AutomaticRelation(*key));
-  planned_ = Way::kKeepAtOnce;
+  range_ = TnxSqlRowRange(context, range_.Table(), AutomaticRelation(*searched_));
+  planned_ = KeptBy().Empty() ? Way::kReadEachTime : Way::kKeepAtOnce;
   way_ = Way::kReadEachTime;
 }
 
@@ -203,7 +214,17 @@ bool InnerLoop::JoinByScans(PlanRun& run, const RowBatch& outer, RowSet rows) {
     const auto take_read = [&](const RowBatch& batch, RowSet inner, bool exact) {
       return AddFiltered(run, exact ? undecided_ : filter_, row, batch, inner);
     };
-    return (kept_ ? kept_->Scan(take_kept) : range_.Scan(run, take_read)) && EndRow(row);
+    return (kept_ ? ScanKept(run, take_kept) : range_.Scan(run, take_read)) && EndRow(row);
+  });
+}
+
+bool InnerLoop::ScanKept(PlanRun& run, RowSink take) {
+  using Wanted = EqualValues::Wanted;
+  const Wanted wanted = values_.Empty() ? Wanted::kUnknown : values_.Evaluate(run.context);
+  if (wanted == Wanted::kUnknown) return kept_->Scan(take);
+  return wanted == Wanted::kNothing || values_.Probe(*kept_, [&](uint32_t number) {
+    const RowBatch::Source source = kept_->From(number);
+    return take({{&source, 1}, 1}, FirstRows(1));
   });
 }
 

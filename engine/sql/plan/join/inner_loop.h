@@ -11,6 +11,7 @@
 #include "engine/sql/plan/choice/named_tables.h"
 #include "engine/sql/plan/join/buffered_rows.h"
 #include "engine/sql/plan/join/combinations.h"
+#include "engine/sql/plan/join/equal_values.h"
 
 namespace nx {
 
@@ -50,17 +51,22 @@ class InnerLoop {
     kReadOrKeep,    // the same for a.id = b.id, until keeping costs less than further searches
     kKeepAtOnce,    // no index of the table serves a.x = b.x
     kKeepRepeated,  // all outer rows meet the same rows, which are kept for the second one
-    kReadOrIndex,   // the table was too large, and will get a temporary index after some scans
+    kReadOrIndex,   // the table is too large, or no hash finds a float: after some scans it gets a
+                    // temporary index
     kKept,
   };
 
   void PlanKeeping(TnxSqlContext& context, const std::vector<Factors>& terms,
                    const NamedTables& named);
+  // What a hash of the kept rows goes by; may be empty.
+  [[nodiscard]] const JoinKey& KeptBy() const { return key_.Empty() ? values_.Key() : key_; }
   void Advance(PlanRun& run);
   bool IsKeepingCheaper();
   void Keep(PlanRun& run);
   bool ReadKept(PlanRun& run, TnxSqlRowRange::Take take);
   void SearchByAutomaticIndex(TnxSqlContext& context);
+  // Those that may be partners of the outer row.
+  bool ScanKept(PlanRun& run, RowSink take);
 
   bool JoinNow(PlanRun& run, const RowBatch& outer, RowSet rows, RowSink next);
   bool JoinByScans(PlanRun& run, const RowBatch& outer, RowSet rows);
@@ -80,7 +86,9 @@ class InnerLoop {
   // The filter again, for kept rows: what they have passed, what finds them, and the rest.
   RowFilter own_filter_;
   JoinKey key_;
+  EqualValues values_;  // without a key: what else must equal something of the outer rows
   RowFilter rest_;
+  std::optional<KeyFactor> searched_;  // by which an automatic index would find them
 
   Way planned_ = Way::kReadEachTime;
   Way way_ = Way::kReadEachTime;  // at this point of the run

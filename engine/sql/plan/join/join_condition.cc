@@ -1,6 +1,7 @@
 #include "engine/sql/plan/join/join_condition.h"
 
 #include <algorithm>
+#include <iterator>
 #include <string>
 
 #include "engine/dictionary/descriptor/locale_descriptor.h"
@@ -81,6 +82,13 @@ bool JoinCondition::IsSimple(StatementLog& log) const {
 
 bool JoinCondition::HasSystemTable() const {
   return sides[0].table->IsSystemTable() || sides[1].table->IsSystemTable();
+}
+
+Factors JoinCondition::AllFactors() const {
+  Factors factors;
+  std::ranges::transform(relations, std::back_inserter(factors), &JoinRelation::factor);
+  for (const JoinSide& side : sides) std::ranges::copy(side.filters, std::back_inserter(factors));
+  return factors;
 }
 
 void JoinCondition::LogTables(StatementLog& log) const {

@@ -27,6 +27,8 @@ struct JoinCondition {
   // False, with the line for the log, when the term hasn't the form.
   bool IsSimple(StatementLog& log) const;
   [[nodiscard]] bool HasSystemTable() const;
+  // The equalities and the filters.
+  [[nodiscard]] Factors AllFactors() const;
   // Verbose lines.
   void LogTables(StatementLog& log) const;
   void LogColumns(StatementLog& log) const;

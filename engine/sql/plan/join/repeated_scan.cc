@@ -40,38 +40,23 @@ std::unique_ptr<RepeatedScan> RepeatedScan::Plan(TnxSqlContext& context,
     const std::optional<KeyFactor> key = KeyFactor::Of(context, *factor, range.Table());
     if (!key || !EqualsOuterValue(context, *key)) continue;
     if (!scan) scan = std::make_unique<RepeatedScan>(range.Table());
-    scan->AddKey(context, *key);
+    scan->wanted_.Add(context, *key);
   }
-  return scan && !scan->key_.Empty() ? std::move(scan) : nullptr;
+  return scan && !scan->wanted_.Empty() ? std::move(scan) : nullptr;
 }
 
 RepeatedScan::RepeatedScan(TnxSqlTableProxy& table)
-    : table_(table), wanted_(table.RecordLength()), found_(table) {}
-
-// The hash table finds equal what an index on the column would.
-void RepeatedScan::AddKey(TnxSqlContext& context, const KeyFactor& key) {
-  TnxSqlFieldProxy& column = table_.GetField(key.column->Number());
-  JoinRelation relation{key.factor, &column, &column, {}};
-  if (IsCharacterFieldType(column.GetType())) {
-    relation.comparer.order = ValueOrder(column.GetLocaleDescriptor());
-    relation.comparer.trim_left = relation.comparer.trim_right = column.GetDecimals() != 0;
-  }
-  const KeyBounds bounds(context, key, AutomaticRelation(key).key.front());
-  if (!relation.IsStrict() || !bounds.AcceptsOneKey(context)) return;
-  key_.Add(relation);
-  bounds_.push_back(bounds);
-  equivalent_texts_.emplace_back();
-}
+    : table_(table), wanted_(table), found_(table) {}
 
 bool RepeatedScan::Scan(PlanRun& run, TnxSqlRowRange& range, TnxSqlRowRange::Take take,
                         std::optional<Direction> index_order) {
   if (watch_.NoticesChange(run.context, table_)) BeginAnew();
   Advance(run, range, index_order);
   const bool can_search = stage_ == Stage::kKept || stage_ == Stage::kIndexed;
-  const Wanted wanted = can_search ? EvaluateKey(run.context) : Wanted::kUnknown;
-  if (wanted == Wanted::kNothing) return true;
-  if (wanted == Wanted::kOneKey && stage_ == Stage::kKept) return Probe(run, take);
-  if (wanted == Wanted::kOneKey) {
+  const auto wanted = can_search ? wanted_.Evaluate(run.context) : EqualValues::Wanted::kUnknown;
+  if (wanted == EqualValues::Wanted::kNothing) return true;
+  if (wanted == EqualValues::Wanted::kOneKey && stage_ == Stage::kKept) return Probe(run, take);
+  if (wanted == EqualValues::Wanted::kOneKey) {
     const ScopeExit as_stored([&] { table_.SetIndex({}); });
     return by_index_->Scan(run, [&](const RowBatch& batch, RowSet rows, bool /*exact*/) {
       return take(batch, rows, false);
@@ -101,7 +86,7 @@ void RepeatedScan::Advance(PlanRun& run, TnxSqlRowRange& range,
     stage_ = Keep(run, range, index_order) ? Stage::kKept : Stage::kTooLarge;
   } else if (stage_ == Stage::kTooLarge && rows_scanned_ >= kScansPerIndex * range_rows_ &&
              table_.ActiveIndex() == nullptr) {
-    by_index_.emplace(run.context, table_, AutomaticRelation(bounds_.front().Key()));
+    by_index_.emplace(run.context, table_, AutomaticRelation(wanted_.First()));
     stage_ = Stage::kIndexed;
   }
 }
@@ -112,7 +97,7 @@ bool RepeatedScan::Keep(PlanRun& run, TnxSqlRowRange& range, std::optional<Direc
     rows_ = place = std::make_shared<Rows>();
     run.context.KeepForRun(place);
   }
-  BufferedRows& kept = place->emplace(table_, key_);
+  BufferedRows& kept = place->emplace(table_, wanted_.Key());
   const auto add = [&](const RowBatch& batch, RowSet rows, bool /*exact*/) {
     return kept.Add(batch, rows);
   };
@@ -121,37 +106,17 @@ bool RepeatedScan::Keep(PlanRun& run, TnxSqlRowRange& range, std::optional<Direc
   return complete;
 }
 
-RepeatedScan::Wanted RepeatedScan::EvaluateKey(TnxSqlContext& context) try {
-  for (size_t i = 0; i < bounds_.size(); ++i) {
-    KeyBounds& bounds = bounds_[i];
-    const KeyInterval interval = equivalent_texts_[i].Evaluate(context, bounds);
-    if (interval.nothing) return Wanted::kNothing;
-    if (!interval.IsPoint()) return Wanted::kUnknown;
-    bounds.Key().column->SetValueIn(wanted_.data(), interval.low, {.non_strict = true});
-  }
-  return Wanted::kOneKey;
-} catch (const EnxBaseException& error) {
-  // Another factor may keep the scan from getting as far.
-  if (StopsOperation(error)) throw;
-  return Wanted::kUnknown;
-}
-
 bool RepeatedScan::Probe(PlanRun& run, TnxSqlRowRange::Take take) {
   const std::shared_ptr<Rows> rows = rows_.lock();
   const BufferedRows& kept = **rows;
-  const std::byte* const record = wanted_.data();
-  const RefNr no_ref = 0;
-  const RowBatch::Source source{&table_, &record, &no_ref};
-  const auto add = [&](RowNumber row, uint32_t number) {
+  const auto add = [&](uint32_t number) {
     ++run.rows_read;
-    return found_.Add(row, kept.Record(number), kept.Ref(number));
+    return found_.Add(0, kept.Record(number), kept.Ref(number));
   };
   const auto next = [&](const RowBatch& batch, RowSet all) { return take(batch, all, false); };
   const ScopeExit leave([&] { table_.SetNullRow(); });
   found_.Begin(run);
-  return found_.Join(RowBatch{{}, 1}, next, [&] {
-    return kept.Probe({{&source, 1}, 1}, FirstRows(1), add, [](RowNumber) { return true; });
-  });
+  return found_.Join(RowBatch{{}, 1}, next, [&] { return wanted_.Probe(kept, add); });
 }
 
 }  // namespace nx

@@ -11,6 +11,7 @@
 #include "engine/sql/plan/access/row_range.h"
 #include "engine/sql/plan/join/buffered_rows.h"
 #include "engine/sql/plan/join/combinations.h"
+#include "engine/sql/plan/join/equal_values.h"
 
 namespace nx {
 
@@ -38,22 +39,15 @@ class RepeatedScan {
  private:
   using Rows = std::optional<BufferedRows>;
   enum class Stage : uint8_t { kScanning, kKept, kTooLarge, kIndexed };
-  enum class Wanted : uint8_t { kNothing, kOneKey, kUnknown };
 
-  void AddKey(TnxSqlContext& context, const KeyFactor& key);
   void BeginAnew();
   void ForgetRows();
   void Advance(PlanRun& run, TnxSqlRowRange& range, std::optional<Direction> index_order);
   bool Keep(PlanRun& run, TnxSqlRowRange& range, std::optional<Direction> index_order);
-  // Into `wanted_`.
-  Wanted EvaluateKey(TnxSqlContext& context);
   bool Probe(PlanRun& run, TnxSqlRowRange::Take take);
 
   TnxSqlTableProxy& table_;
-  std::vector<KeyBounds> bounds_;
-  std::vector<EquivalentTexts> equivalent_texts_;  // for each of them
-  JoinKey key_;                                    // between the rows and the next one
-  std::vector<std::byte> wanted_;                  // a record
+  EqualValues wanted_;
   Combinations found_;
 
   ChangeWatch watch_;  // for all that follows

@@ -1,0 +1,195 @@
+#include "engine/sql/plan/choice/join_costs.h"
+
+#include <algorithm>
+#include <array>
+
+#include "engine/base/thread/thread_context.h"
+#include "engine/sql/condition/condition.h"
+#include "engine/sql/plan/choice/table_filters.h"
+#include "engine/sql/table/table_proxy.h"
+
+namespace nx {
+namespace {
+
+// In rows of a scan.
+constexpr double kCostOfSearch = 25;
+constexpr double kCostOfFoundRow = 5;
+constexpr double kCostOfKeptRow = 3;
+
+// A range of keys that holds fewer rows needs no sample.
+constexpr double kFewRows = 500;
+// Of the pairs of rows that pass a factor which isn't an equality.
+constexpr double kShareOfOthers = 0.3;
+
+bool IsUnique(const TnxSqlFieldProxy& column) {
+  return HasIndexWithinFields(column.Table(), std::array{column.Number()},
+                              /*also_unique_but_for_nulls=*/true);
+}
+
+}  // namespace
+
+JoinCosts::JoinCosts(TnxSqlContext& context, std::span<TnxSqlTableProxy* const> tables,
+                     const Factors& term)
+    : context_(context), run_{context, no_log_} {
+  for (TnxSqlTableProxy* table : tables)
+    tables_.push_back({table, static_cast<double>(table->GetRecordCount(/*estimate=*/true))});
+  const NamedTables named(context, tables, {&term, 1});
+  for (TnxSqlCondFactor* factor : term) AddFactor(*factor, named.By(*factor));
+  for (Table& table : tables_)
+    std::ranges::stable_partition(table.links, [](const Link& link) { return link.others.none(); });
+}
+
+void JoinCosts::AddFactor(TnxSqlCondFactor& factor, const NamedTables::Tables& proxies) {
+  Tables named;
+  for (const TnxSqlTableProxy* proxy : proxies) named.set(PlaceOf(*proxy));
+  for (const TnxSqlTableProxy* proxy : proxies) {
+    const size_t place = PlaceOf(*proxy);
+    Table& table = tables_[place];
+    Link link{.others = named};
+    link.others.reset(place);
+    if (link.others.none()) table.own.push_back(&factor);
+    table.neighbours |= link.others;
+    const auto key = factor.Comparison() ? KeyFactor::Of(context_, factor, *proxy) : std::nullopt;
+    if (key && key->operation == SqlOperator::kEqual) {
+      link.column = key->column;
+      if (const auto relation = GetJoinRelation(context_, factor, *proxy))
+        link.other = relation->other;
+    }
+    if (link.column != nullptr || link.others.any()) table.links.push_back(link);
+  }
+}
+
+size_t JoinCosts::PlaceOf(const TnxSqlTableProxy& table) const {
+  return static_cast<size_t>(std::ranges::find(tables_, &table, &Table::proxy) - tables_.begin());
+}
+
+JoinCosts::Joined JoinCosts::Add(const Joined& outer, size_t place) {
+  Table& table = tables_[place];
+  const double reading = CostOfReading(table);
+  const double passing = PassingRows(table);
+  Joined joined = outer;
+  joined.tables.set(place);
+  if (outer.tables.none()) {
+    joined.rows = std::max(passing, 1.0);
+    joined.cost = reading + joined.rows;
+    return joined;
+  }
+  const Partners partners = PartnersIn(table, outer.tables);
+  const double found = partners.one_at_most ? std::min(passing, 1.0) : passing * partners.share;
+  const double searches = outer.rows * (kCostOfSearch + kCostOfFoundRow * partners.searched);
+  const double probes = outer.rows * (partners.hashed ? 1 + found : passing);
+  joined.rows = std::max(outer.rows * found, 1.0);
+  joined.cost += joined.rows + std::min(searches, reading + kCostOfKeptRow * passing + probes);
+  return joined;
+}
+
+bool JoinCosts::SearchesBeatHashing(size_t outer, std::optional<uint64_t> wanted) {
+  constexpr double kLittle = 2000;
+  constexpr double kLeastGain = 2;
+  Table& first = tables_[outer];
+  Table& second = tables_[1 - outer];
+  if (first.rows + second.rows < kLittle) return false;
+  Tables only_first;
+  only_first.set(outer);
+  const Partners partners = PartnersIn(second, only_first);
+  if (partners.searched > second.rows) return false;
+  const double passing = PassingRows(first);
+  const double searching =
+      CostOfReading(first) + passing * (kCostOfSearch + kCostOfFoundRow * partners.searched);
+  const auto [smaller, larger] = std::minmax({CostOfReading(first), CostOfReading(second)});
+  // Before its first combination, a hash join has read the smaller table.
+  const double needed =
+      wanted ? std::min(static_cast<double>(*wanted) / std::max(passing, 1.0), 1.0) : 1;
+  return needed * searching * kLeastGain < kCostOfKeptRow * smaller + needed * larger;
+}
+
+JoinCosts::Partners JoinCosts::PartnersIn(Table& table, const Tables& outer) {
+  Partners partners;
+  std::vector<Link*> equal;  // one for each column
+  for (Link& link : table.links) {
+    const auto same_column = [&](Link* one) { return one->column == link.column; };
+    if ((link.others & ~outer).any() ||
+        (link.column != nullptr && std::ranges::any_of(equal, same_column)))
+      continue;
+    if (link.others.any()) partners.share *= ShareOf(link);
+    if (link.column == nullptr) continue;
+    equal.push_back(&link);
+    partners.hashed = partners.hashed || link.others.any();
+  }
+  for (const IndexInfo& index : table.proxy->Indices()) {
+    const double rows = RowsInIndex(table, index, equal);
+    partners.searched = std::min(partners.searched, rows);
+    partners.one_at_most = partners.one_at_most || rows == 1;
+  }
+  return partners;
+}
+
+// Infinite for an index that can't be searched by what is equal.
+double JoinCosts::RowsInIndex(Table& table, const IndexInfo& index,
+                              const std::vector<Link*>& equal) {
+  std::vector<Link*> on_segments;
+  for (const TnxSqlIndexSegmentInfo& segment : index.segments) {
+    const auto link = std::ranges::find_if(
+        equal, [&](const Link* one) { return one->column->Number() == segment.field; });
+    if (link == equal.end()) break;
+    on_segments.push_back(*link);
+  }
+  if (on_segments.empty() || !HoldsAllRows(index)) return std::numeric_limits<double>::infinity();
+  if (on_segments.size() == index.segments.size() && index.dups != TnxIndexDups::idAll) return 1;
+  double rows = table.rows;
+  for (Link* link : on_segments) rows *= ShareOf(*link);
+  return rows;
+}
+
+double JoinCosts::CostOfReading(Table& table) {
+  return std::min(table.rows, kCostOfSearch + kCostOfFoundRow * RangeRows(table));
+}
+
+double JoinCosts::RangeRows(Table& table) {
+  if (!table.range)
+    table.range = table.own.empty() ? table.rows : EstimateRange(run_, *table.proxy, table.own);
+  return *table.range;
+}
+
+double JoinCosts::PassingRows(Table& table) {
+  if (!table.passing) {
+    table.passing = RangeRows(table);
+    if (!table.own.empty() && *table.passing > kFewRows)
+      table.passing = std::min(*table.passing, table.rows * SampleOf(table).PassingShare());
+  }
+  return *table.passing;
+}
+
+const TableSample& JoinCosts::SampleOf(Table& table) {
+  if (!table.sample) {
+    std::vector<const TnxSqlFieldProxy*> columns;
+    for (const Link& link : table.links) {
+      if (link.column != nullptr) columns.push_back(link.column);
+    }
+    table.sample.emplace(run_, *table.proxy, table.own, columns);
+  }
+  return *table.sample;
+}
+
+double JoinCosts::ShareOf(Link& link) {
+  if (link.share > 0) return link.share;
+  if (link.column == nullptr) return link.share = kShareOfOthers;
+  // What refers to a unique key has one partner there, and else no value is known to be missing on
+  // the side that has more different ones.
+  const bool unique = IsUnique(*link.column);
+  const bool other_unique = link.other != nullptr && IsUnique(*link.other);
+  double share = 1;
+  if (unique || !other_unique) share = EqualShare(*link.column);
+  if (link.other != nullptr && (other_unique || !unique))
+    share = std::min(share, EqualShare(*link.other));
+  return link.share = share;
+}
+
+double JoinCosts::EqualShare(const TnxSqlFieldProxy& column) {
+  Table& table = tables_[PlaceOf(column.Table())];
+  if (table.rows <= 1) return 1;
+  const double least = 1 / table.rows;
+  return IsUnique(column) ? least : std::max(least, SampleOf(table).EqualShare(column));
+}
+
+}  // namespace nx

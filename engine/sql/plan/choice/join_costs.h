@@ -1,0 +1,94 @@
+#pragma once
+
+#include <bitset>
+#include <cstddef>
+#include <cstdint>
+#include <limits>
+#include <optional>
+#include <span>
+#include <vector>
+
+#include "engine/sql/plan/choice/named_tables.h"
+#include "engine/sql/plan/choice/table_sample.h"
+
+namespace nx {
+
+struct IndexInfo;
+
+// Estimates what it costs to join the tables of one term in some order. That follows from the sizes
+// of the tables and of ranges of their indices, from unique keys and from samples of the rows. The
+// unit is the time in which a scan reads one row.
+//
+// For one run: nothing is asked twice.
+class JoinCosts {
+ public:
+  static constexpr size_t kMostTables = 256;
+  using Tables = std::bitset<kMostTables>;  // by their places
+
+  // No more tables than that. All outlive it.
+  JoinCosts(TnxSqlContext& context, std::span<TnxSqlTableProxy* const> tables, const Factors& term);
+
+  [[nodiscard]] size_t Count() const { return tables_.size(); }
+  // The tables that some factor names together with this one.
+  [[nodiscard]] const Tables& NeighboursOf(size_t place) const { return tables_[place].neighbours; }
+  // Those that pass the factors which name no other table.
+  double PassingRows(size_t place) { return PassingRows(tables_[place]); }
+
+  // Some tables that are joined.
+  struct Joined {
+    Tables tables;
+    double rows = 1;
+    double cost = 0;
+  };
+  // With one more table inside the others.
+  [[nodiscard]] Joined Add(const Joined& outer, size_t place);
+
+  // Of two tables: the rows of the outer one find their partners by an index of the other one in
+  // far less time than it takes to read both and to hash one. Maybe so many combinations are
+  // enough.
+  bool SearchesBeatHashing(size_t outer, std::optional<uint64_t> wanted);
+
+ private:
+  // A factor, as one of its tables sees it.
+  struct Link {
+    Tables others;
+    const TnxSqlFieldProxy* column = nullptr;  // that equals something of the others, or a constant
+    const TnxSqlFieldProxy* other = nullptr;   // the column that this is, if it is one
+    double share = 0;  // of the pairs of rows that pass; 0 until it is needed
+  };
+  struct Table {
+    TnxSqlTableProxy* proxy;
+    double rows;
+    Factors own = {};              // factors that name no other table
+    std::vector<Link> links = {};  // those with constants first
+    Tables neighbours = {};
+    std::optional<double> range = std::nullopt;  // rows of the best range for the own factors
+    std::optional<double> passing = std::nullopt;
+    std::optional<TableSample> sample = std::nullopt;
+  };
+  // How the rows of a table find partners in another one.
+  struct Partners {
+    double share = 1;  // of all its rows
+    bool one_at_most = false;
+    bool hashed = false;
+    double searched = std::numeric_limits<double>::infinity();  // rows that an index has for them
+  };
+
+  void AddFactor(TnxSqlCondFactor& factor, const NamedTables::Tables& proxies);
+  [[nodiscard]] size_t PlaceOf(const TnxSqlTableProxy& table) const;
+  Partners PartnersIn(Table& table, const Tables& outer);
+  double RowsInIndex(Table& table, const IndexInfo& index, const std::vector<Link*>& equal);
+  double RangeRows(Table& table);
+  double PassingRows(Table& table);
+  double CostOfReading(Table& table);
+  const TableSample& SampleOf(Table& table);
+  double ShareOf(Link& link);
+  double EqualShare(const TnxSqlFieldProxy& column);
+
+  TnxSqlContext& context_;
+  StatementLog no_log_;
+  PlanRun run_;
+  std::vector<Table> tables_;
+};
+
+}  // namespace nx

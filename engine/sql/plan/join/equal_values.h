@@ -1,0 +1,47 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <vector>
+
+#include "engine/sql/plan/access/key_bounds.h"
+#include "engine/sql/plan/access/table_surveys.h"
+#include "engine/sql/plan/join/buffered_rows.h"
+
+namespace nx {
+
+// Finds the kept rows of a table whose columns equal calculated values, as in b.v = a.v + 1.
+class EqualValues {
+ public:
+  explicit EqualValues(TnxSqlTableProxy& table);
+
+  // An equality. It isn't taken if a hash may find something else than an index on the column.
+  void Add(TnxSqlContext& context, const KeyFactor& key);
+  [[nodiscard]] bool Empty() const { return key_.Empty(); }
+  [[nodiscard]] const KeyFactor& First() const { return bounds_.front().Key(); }
+  // By which the rows are to be kept.
+  [[nodiscard]] const JoinKey& Key() const { return key_; }
+
+  enum class Wanted : uint8_t { kNothing, kOneKey, kUnknown };
+  // For the rows on which all other tables stand.
+  Wanted Evaluate(TnxSqlContext& context);
+  // After kOneKey: gives the numbers of the kept rows that have it, until `take` says false.
+  template <typename Take>
+  bool Probe(const BufferedRows& kept, Take take) const {
+    const std::byte* const record = wanted_.data();
+    const RefNr no_ref = 0;
+    const RowBatch::Source source{&table_, &record, &no_ref};
+    return kept.Probe(
+        {{&source, 1}, 1}, FirstRows(1), [&](RowNumber, uint32_t number) { return take(number); },
+        [](RowNumber) { return true; });
+  }
+
+ private:
+  TnxSqlTableProxy& table_;
+  std::vector<KeyBounds> bounds_;
+  std::vector<EquivalentTexts> equivalent_texts_;  // for each of them
+  JoinKey key_;                                    // between the rows and the next one
+  std::vector<std::byte> wanted_;                  // a record
+};
+
+}  // namespace nx
