@@ -232,8 +232,8 @@ TEST_F(RowBuilder, ThreadsEndEveryKindOfJoinByDeadlineAndCancel) {
            "LEFT JOIN small ON id < 0",
            "SELECT x.k + y.k FROM same x, same y ORDER BY 1",
            "SELECT COUNT(*) FROM numbers x, numbers y, same GROUP BY x.n, y.n",
-           "SELECT COUNT(*) FROM same x WHERE (SELECT COUNT(*) FROM same y, small WHERE y.k >= "
-           "x.k) < 0",
+           "SELECT COUNT(*) FROM numbers x WHERE (SELECT COUNT(*) FROM same y, small WHERE y.k > "
+           "x.n - 2000) < 0",
        }) {
     for (const bool cancel : {false, true}) {
       const auto own = OpenSession();

@@ -7,6 +7,7 @@
 #include "engine/base/thread/thread_context.h"
 #include "engine/sql/expression/factors.h"
 #include "engine/sql/plan/access/key_relation.h"
+#include "engine/sql/plan/access/plan_run.h"
 #include "engine/sql/query/result_columns.h"
 #include "engine/sql/query/rewriting.h"
 #include "engine/sql/query/subqueries.h"
@@ -277,7 +278,7 @@ void Flattening::Settle(TnxSqlContext& context, TnxSqlSELECT& select) {
   DropSelectionsOfExists(select);
 
   TnxSqlTableRef& outer = select.from->items[0];
-  const bool shows = context.Log().Logging() ||
+  const bool shows = WorksAsLogged(context) ||
                      (ShowsOrderOfReading(select) && !FindsOneRowAtMost(context, select));
   const auto suits = [&](const Question& question, bool join) {
     const TnxSqlFieldProxy* tested = ColumnIn(context, outer, question.tested);

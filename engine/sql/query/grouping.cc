@@ -8,6 +8,7 @@
 
 #include "engine/base/scope_exit.h"
 #include "engine/base/thread/thread_context.h"
+#include "engine/sql/plan/access/plan_run.h"
 #include "engine/sql/query/group_batch.h"
 #include "engine/sql/result/result_operations.h"
 #include "engine/sql/table/database_proxy.h"
@@ -113,7 +114,7 @@ bool Grouping::Hash(TnxSqlContext& context, Rows rows) {
   const FieldSlot& number_slot = groups_->Fields().back().Slot();
   bool fits = true;
   rows([&](const RowBatch& batch, RowSet taken) {
-    if (!fits) return true;  // only so that the log counts all rows
+    if (!fits) return true;
     std::array<uint32_t, kMostRows> numbers;
     Values::RowList room;
     if (const RowSet firsts = numbers_->Assign(batch, taken, numbers, room); !firsts.empty()) {
@@ -129,7 +130,7 @@ bool Grouping::Hash(TnxSqlContext& context, Rows rows) {
     uint64_t bytes = numbers_->Memory();
     for (const TnxSqlAggregate* aggregate : aggregates_) bytes += aggregate->Memory();
     fits = bytes <= kMostHashBytes && share_.Reserve(bytes);
-    return fits || context.Log().Logging();
+    return fits || WorksAsLogged(context);
   });
   if (!fits) return false;
   SortRecords(*groups_, group_order_);

@@ -47,9 +47,7 @@ IndexIteration::IndexIteration(TnxSqlContext& context, const TnxSqlSELECT& selec
   if (!std::ranges::all_of(keys, is_own) || !FollowKeys(context, columns, keys)) return;
   TnxSqlTableProxy& table = select.Sources().front()->Table();
   if (!table.IsResult()) groups_ = KeyGroups::Find(table, keys);
-  outcome_ = groups_             ? Outcome::kOwnIndex
-             : !table.IsStored() ? Outcome::kTemporaryIndex
-                                 : Outcome::kNoIndex;
+  outcome_ = groups_ ? Outcome::kIndex : Outcome::kNoIndex;
 }
 
 // Groups that an index serves go on as a query with DISTINCT, which looks for that index again.
@@ -58,10 +56,8 @@ void IndexIteration::Log(StatementLog& log) const {
   constexpr std::string_view kLooking = "Looking for index to iterate grouping";
   log.LogVerbose("{}", kLooking);
   if (outcome_ != Outcome::kOtherColumns && !groups_) log.LogVerbose("No current index found");
-  if (!Serves()) return;
-  if (!groups_) log.LogVerbose("Table is temp result - creating index for grouping!");
-  const std::string found = fmt::format("Using index \"{}\" to iterate.",
-                                        groups_ ? groups_->IndexName() : "tempdistinctindex");
+  if (!groups_) return;
+  const std::string found = fmt::format("Using index \"{}\" to iterate.", groups_->IndexName());
   log.Log("{}", found);
   if (!grouped_) return;
   log.LogVerbose("Aggregates can be built on the fly using an index.");

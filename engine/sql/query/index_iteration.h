@@ -12,9 +12,6 @@ namespace nx {
 
 // Decides whether a SELECT with DISTINCT or GROUP BY takes its rows from the keys of an index, and
 // tells the log. It may when it wants of all rows of one table only those values and their counts.
-//
-// A result or a "#" table without such an index is said to get one. Hashing gives the same rows in
-// the same order, and sooner, so none is built.
 class IndexIteration {
  public:
   // `keys` are the columns of the GROUP BY, else those selected, with null for an expression.
@@ -22,14 +19,12 @@ class IndexIteration {
                  const std::vector<TnxSqlFieldProxy*>& keys,
                  std::span<TnxSqlAggregate* const> aggregates);
 
-  // The log is to show no row builder.
-  [[nodiscard]] bool Serves() const { return outcome_ >= Outcome::kTemporaryIndex; }
   // Null unless the table has the index.
   [[nodiscard]] KeyGroups* Groups() const { return groups_.get(); }
   void Log(StatementLog& log) const;
 
  private:
-  enum class Outcome : uint8_t { kNotAsked, kOtherColumns, kNoIndex, kTemporaryIndex, kOwnIndex };
+  enum class Outcome : uint8_t { kNotAsked, kOtherColumns, kNoIndex, kIndex };
 
   bool grouped_;
   Outcome outcome_ = Outcome::kNotAsked;

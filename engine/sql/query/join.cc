@@ -158,20 +158,20 @@ void TnxSqlJoinTableExp::FillOnly(std::span<const FromColumn> columns) {
   for (size_t i = 0; i < columns.size(); ++i) columns_->All()[i].used = columns[i].used;
 }
 
-void TnxSqlJoinTableExp::ExpectCondition(TnxSqlCondExp& condition, SourceOf in_result) {
-  later_condition_ = &condition;
-  source_of_ = [this, in_result = std::move(in_result)](const TnxSqlFieldProxy& named) {
+void TnxSqlJoinTableExp::ExpectCondition(TnxSqlContext& context, const LaterCondition& later) {
+  later_condition_ = later.condition;
+  source_of_ = [this, &context, in_result = later.in_result](const TnxSqlFieldProxy& named) {
     const TnxSqlFieldProxy* own = in_result(named);
     if (own == nullptr || &own->Table() != rows_.get())
       return static_cast<TnxSqlFieldProxy*>(nullptr);
-    const JoinColumns::Column& column = columns_->All()[static_cast<size_t>(own->Number())];
-    return column.either != nullptr ? nullptr : column.Source().field;
+    return columns_->SourceOf(context, columns_->All()[static_cast<size_t>(own->Number())]).field;
   };
+  const LaterCondition of_side{later.condition, source_of_, later.unites_rows};
   // Fewer rows on a side that gets NULLs would be more rows with NULLs.
-  if (left->Join() != nullptr && kind != Kind::kRight && kind != Kind::kFull)
-    left->Join()->ExpectCondition(condition, source_of_);
-  if (right->Join() != nullptr && kind != Kind::kLeft && kind != Kind::kFull)
-    right->Join()->ExpectCondition(condition, source_of_);
+  if (left->Query() != nullptr && kind != Kind::kRight && kind != Kind::kFull)
+    left->Query()->ExpectCondition(context, of_side);
+  if (right->Query() != nullptr && kind != Kind::kLeft && kind != Kind::kFull)
+    right->Query()->ExpectCondition(context, of_side);
 }
 
 void TnxSqlJoinTableExp::MakeBuilder(TnxSqlContext& context) {

@@ -39,9 +39,6 @@ class TnxSqlUsingList final : public NodeList<TnxSqlUsingItem> {
 class TnxSqlJoinTableExp final : public QueryNode {
  public:
   enum class Kind { kCross, kInner, kLeft, kRight, kFull, kLast = kFull };
-  // For a column that a condition names: the column that it is a copy of, or null.
-  using SourceOf = std::function<TnxSqlFieldProxy*(const TnxSqlFieldProxy&)>;
-
   TnxSqlJoinTableExp();
   ~TnxSqlJoinTableExp() override;
 
@@ -59,8 +56,7 @@ class TnxSqlJoinTableExp final : public QueryNode {
   [[nodiscard]] std::vector<FromColumn> Columns() const;
   // Takes these back; the columns that aren't used stay NULL.
   void FillOnly(std::span<const FromColumn> columns);
-  // Rows that will fail this condition are of no use. `in_result` leads to the join's columns.
-  void ExpectCondition(TnxSqlCondExp& condition, SourceOf in_result);
+  void ExpectCondition(TnxSqlContext& context, const LaterCondition& later) override;
 
   Kind kind = Kind::kInner;
   bool natural = false;
@@ -84,7 +80,8 @@ class TnxSqlJoinTableExp final : public QueryNode {
   std::unique_ptr<RowWriter> writer_;
   std::unique_ptr<TnxSqlRowBuilder> builder_;
   TnxSqlCondExp* later_condition_ = nullptr;
-  SourceOf source_of_;
+  // For a column that it names: the column of a side that it is a copy of, or null.
+  std::function<TnxSqlFieldProxy*(const TnxSqlFieldProxy&)> source_of_;
 };
 
 }  // namespace nx

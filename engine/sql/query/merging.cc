@@ -21,28 +21,28 @@ bool Has(TnxSqlNode& node) {
   return found;
 }
 
-// What a stored function does may show when and how often it is called. Doesn't bind the names.
-bool MayCallStoredFunction(TnxSqlContext& context, TnxSqlNode& node) {
-  TnxSqlDatabaseProxy& database = context.Database();
-  TnxSqlPSMDictionary& routines = database.GetDatabase(database.current_database_name).Routines();
+bool Mentions(const TnxSqlSELECT& select, std::string_view column) {
   bool found = false;
-  node.ForEach<TnxSqlFieldRef>([&](TnxSqlFieldRef& name) {
-    found = found || (name.table.Empty() && !name.name.Quoted() &&
-                      FindBuiltinFunction(name.name.Text()) == nullptr &&
-                      routines.Exists(RoutineKind::kFunction, name.name.Text()));
-  });
+  const_cast<TnxSqlSELECT&>(select).ForEachNode(
+      [&](TnxSqlNode& node) {
+        if (const auto* name = dynamic_cast<TnxSqlFieldRef*>(&node))
+          found = found || name->IsAllColumns() || name->name.Is(column);
+        if (const auto* listed = dynamic_cast<ListedColumn*>(&node))
+          found = found || listed->column.Is(column);
+      },
+      /*enter_queries=*/true);
   return found;
 }
 
-bool OnlyPicks(TnxSqlContext& context, TnxSqlSELECT& query, size_t columns) {
+bool OnlyPicks(TnxSqlContext& context, const TnxSqlSELECT& select, TnxSqlTableRef& item,
+               TnxSqlSELECT& query) {
   if (query.distinct || query.top_count.IsWritten() || query.order_by || !query.into.Empty() ||
       query.IsGrouped() || query.IsCorrelated(context))
     return false;
-  for (size_t i = 0; i < columns; ++i) {
-    const TnxSqlFieldProxy* source = query.SourceOf(i);
-    if (source == nullptr || !query.Owns(*source)) return false;
-  }
-  return true;
+  return std::ranges::all_of(item.Columns(), [&, i = size_t{0}](const FromColumn& column) mutable {
+    const TnxSqlFieldProxy* source = query.SourceOf(i++);
+    return (source != nullptr && query.Owns(*source)) || !Mentions(select, column.name);
+  });
 }
 
 // Every row of the view that the SELECT wants is found by an index.
@@ -68,7 +68,7 @@ bool IsSearched(const TnxSqlSELECT& select, TnxSqlTableRef& item, const TnxSqlSE
 // The two conditions become one.
 bool CanJoinConditions(TnxSqlContext& context, const TnxSqlSELECT& select, TnxSqlCondExp& inner) {
   if (inner.IsConstant(context) || Has<TnxSqlCPContains>(inner) ||
-      MayCallStoredFunction(context, inner))
+      CallsUnsteadyFunction(context, inner))
     return false;
   const size_t terms = select.where ? select.where->terms.Count() : 1;
   if (terms > 1 && inner.HasExpensiveFactor(context)) return false;
@@ -79,12 +79,25 @@ bool CanJoinConditions(TnxSqlContext& context, const TnxSqlSELECT& select, TnxSq
 
 }  // namespace
 
+bool CallsUnsteadyFunction(TnxSqlContext& context, TnxSqlNode& tree) {
+  TnxSqlDatabaseProxy& database = context.Database();
+  TnxSqlPSMDictionary& routines = database.GetDatabase(database.current_database_name).Routines();
+  bool found = false;
+  tree.ForEach<TnxSqlFieldRef>([&](TnxSqlFieldRef& name) {
+    if (found || !name.table.Empty() || name.name.Quoted()) return;
+    const TnxSqlBuiltinFunc* builtin = FindBuiltinFunction(name.name.Text());
+    found = builtin != nullptr ? builtin->Is(TnxSqlBuiltinFunc::kVolatile)
+                               : routines.Exists(RoutineKind::kFunction, name.name.Text());
+  });
+  return found;
+}
+
 TnxSqlSELECT* FindMergeableQuery(TnxSqlContext& context, const TnxSqlSELECT& select,
                                  TnxSqlTableRef& item) {
   // While UPDATE and DELETE change rows, a view shows them as they were.
   if (!context.optimize || select.IsInside({"TnxSqlUPDATE", "TnxSqlDELETE"})) return nullptr;
   auto* query = dynamic_cast<TnxSqlSELECT*>(item.Query());
-  if (query == nullptr || !OnlyPicks(context, *query, item.Columns().size())) return nullptr;
+  if (query == nullptr || !OnlyPicks(context, select, item, *query)) return nullptr;
   TnxSqlCondExp* condition = query->Condition();
   if (condition != nullptr && !CanJoinConditions(context, select, *condition)) return nullptr;
   // A subquery may run for each row around it. A copy of the view's rows is then made only once.
@@ -92,7 +105,7 @@ TnxSqlSELECT* FindMergeableQuery(TnxSqlContext& context, const TnxSqlSELECT& sel
       !IsSearched(select, item, *query))
     return nullptr;
   TnxSqlNode& whole = const_cast<TnxSqlSELECT&>(select);
-  return Has<TnxSqlCPContains>(whole) || MayCallStoredFunction(context, whole) ? nullptr : query;
+  return Has<TnxSqlCPContains>(whole) || CallsUnsteadyFunction(context, whole) ? nullptr : query;
 }
 
 }  // namespace nx

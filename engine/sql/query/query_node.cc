@@ -36,10 +36,10 @@ TnxSqlTableProxy& QueryNode::Describe(TnxSqlContext& context) {
 
 TnxSqlTableProxy& QueryNode::ExecuteForTable(TnxSqlContext& context) {
   if (QueryNode* only = OnlyOperand()) return only->ExecuteForTable(context);
-  if (filled_run_ == context.Run() && !correlated_) return *result_;
+  if (StillHolds(context, filled_for_) && filled_) return *result_;
   CheckUseAsTable();
   Refill(context);
-  filled_run_ = context.Run();
+  filled_ = true;
   if (uint64_t{RowStoreOf(*result_).Count()} * result_->RecordLength() > kMostKeptBytes) {
     for (QueryNode* above = this; (above = above->FindParentOfType<QueryNode>()) != nullptr;)
       above->holds_much_ = true;
@@ -57,10 +57,38 @@ ErrorCode QueryNode::Execute(TnxSqlContext& context, StatementResult& result) {
 }
 
 uint64_t QueryNode::Refill(TnxSqlContext& context) {
-  filled_run_ = 0;
+  filled_ = false;
   const ReadView view(context.Database().Database().Context());
   Describe(context).DeleteAllRecords();
   return Fill(context);
+}
+
+void QueryNode::ExpectCondition(TnxSqlContext& context, const LaterCondition& later) {
+  if (QueryNode* only = OnlyOperand()) only->ExpectCondition(context, later);
+}
+
+bool QueryNode::StillHolds(TnxSqlContext& context, OuterValues& values) {
+  if (IsCorrelated(context) && !IsRepeatable(context)) return false;
+  return values.AreSame(context, outer_columns_);
+}
+
+// It isn't when it calls what may answer otherwise each time, or uses what is no column: a value of
+// the context's outer row, or an aggregate of the query around it.
+bool QueryNode::IsRepeatable(TnxSqlContext& context) {
+  if (repeatable_) return *repeatable_;
+  bool repeatable = std::ranges::none_of(outer_columns_, &TnxSqlFieldProxy::IsBlob);
+  ForEach<TnxSqlFieldRef>([&](TnxSqlFieldRef& name) {
+    if (!repeatable || name.IsAllColumns()) return;
+    repeatable = name.IsRowIndependent(context, /*columns=*/true) &&
+                 !(name.IsInsideAggregate() &&
+                   std::ranges::find(outer_columns_, name.Column(context)) != outer_columns_.end());
+  });
+  ForEach<TnxSqlTableRef>(
+      [&](TnxSqlTableRef& item) { repeatable = repeatable && item.routine.Empty(); });
+  ForEach<TnxSqlNonJoinTablePrimary>([&](TnxSqlNonJoinTablePrimary& primary) {
+    repeatable = repeatable && !primary.routine_call;
+  });
+  return *(repeatable_ = repeatable);
 }
 
 bool QueryNode::IsCorrelated(TnxSqlContext& context) {
@@ -100,14 +128,15 @@ TnxSqlFieldProxy* QueryNode::ResolveColumn(TnxSqlContext& context, ColumnQuestio
   TnxSqlFieldProxy* column = TnxSqlRootNode::ResolveColumn(context, question);
   if (column == nullptr) return nullptr;
   correlated_ = true;
-  if (std::ranges::find(outer_tables_, &column->Table()) == outer_tables_.end())
-    outer_tables_.push_back(&column->Table());
+  if (std::ranges::find(outer_columns_, column) == outer_columns_.end())
+    outer_columns_.push_back(column);
   return column;
 }
 
 bool QueryNode::DependsOnTable(TnxSqlContext& context, const TnxSqlTableProxy& table) {
   Describe(context);
-  return std::ranges::find(outer_tables_, &table) != outer_tables_.end();
+  return std::ranges::any_of(
+      outer_columns_, [&](const TnxSqlFieldProxy* column) { return &column->Table() == &table; });
 }
 
 bool QueryNode::Simplify(TnxSqlContext& context) {
@@ -119,9 +148,9 @@ bool QueryNode::Simplify(TnxSqlContext& context) {
 void QueryNode::ClearBinding() {
   Unbind();
   result_ = nullptr;
-  filled_run_ = 0;
-  outer_tables_.clear();
-  correlated_ = holds_much_ = false;
+  outer_columns_.clear();
+  repeatable_.reset();
+  filled_ = correlated_ = holds_much_ = false;
   TnxSqlRootNode::ClearBinding();
 }
 

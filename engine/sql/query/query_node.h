@@ -1,13 +1,29 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <initializer_list>
+#include <optional>
 #include <string_view>
 #include <vector>
 
+#include "engine/sql/query/outer_values.h"
 #include "engine/sql/tree/root_node.h"
 
 namespace nx {
+
+class TnxSqlCondExp;
+
+// A condition that the rows of a query will have to pass once it has given them.
+struct LaterCondition {
+  // For a column that the condition names: the column of the query's result that it is, or null.
+  using ResultColumnOf = std::function<const TnxSqlFieldProxy*(const TnxSqlFieldProxy&)>;
+
+  TnxSqlCondExp* condition;
+  ResultColumnOf in_result;
+  // Rows that are equal become one before, and "A" may then stand for "a".
+  bool unites_rows = false;
+};
 
 // Whatever gives a table: a SELECT, a join, a set operation, and the brackets around them.
 //
@@ -20,10 +36,12 @@ class QueryNode : public TnxSqlRootNode {
   // The result for the sake of its columns; nothing is known about its rows.
   TnxSqlTableProxy& Describe(TnxSqlContext& context);
   // The result with its rows. They are made once in a run of the context, and for a correlated
-  // query each time. Throws for a SELECT with INTO.
+  // query whenever the values around it have changed. Throws for a SELECT with INTO.
   TnxSqlTableProxy& ExecuteForTable(TnxSqlContext& context);
   // Makes the rows anew and gives them away.
   ErrorCode Execute(TnxSqlContext& context, StatementResult& result) override;
+  // Once it is bound, and before its first rows: lets it leave out rows that are of no use.
+  virtual void ExpectCondition(TnxSqlContext& context, const LaterCondition& later);
 
   // It uses values of a row outside it, as of a query around it.
   bool IsCorrelated(TnxSqlContext& context);
@@ -58,15 +76,20 @@ class QueryNode : public TnxSqlRootNode {
   virtual void Unbind() {}
   // Throws when its rows can't be used by another statement or query.
   virtual void CheckUseAsTable() const {}
+  // Whether what was found out at the last call with these values still holds.
+  bool StillHolds(TnxSqlContext& context, OuterValues& values);
   virtual bool SimplifyStep(TnxSqlContext& context) { return TnxSqlNode::Simplify(context); }
 
  private:
   uint64_t Refill(TnxSqlContext& context);
+  bool IsRepeatable(TnxSqlContext& context);
 
   TnxSqlTableProxy* result_ = nullptr;  // once it is bound
-  uint64_t filled_run_ = 0;
-  std::vector<const TnxSqlTableProxy*> outer_tables_;
+  std::vector<const TnxSqlFieldProxy*> outer_columns_;
   bool correlated_ = false;
+  std::optional<bool> repeatable_;  // the same values around it give the same rows
+  OuterValues filled_for_;
+  bool filled_ = false;
   bool holds_much_ = false;  // results inside it are too large to be kept for nothing
 };
 

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <utility>
 
+#include "engine/sql/condition/in_predicate.h"
+#include "engine/sql/condition/like_predicate.h"
 #include "engine/sql/expression/aggregate.h"
 #include "engine/sql/expression/factors.h"
 #include "engine/sql/query/join.h"
@@ -46,27 +48,30 @@ bool FlattenJoin(TnxSqlSELECT& select) {
   return false;
 }
 
-// No comparison is true for the NULLs that stand for a missing row.
+// No comparison, IN or LIKE is true for the NULLs that stand for a missing row.
 bool NeedsRowOf(const TnxSqlCondTerm& term, const WrittenText& table) {
+  const auto is_of_table = [&](TnxSqlSimpleExpression& side) {
+    return ColumnOfTable(side, table) != nullptr;
+  };
   return std::ranges::any_of(term.factors, [&](const auto& factor) {
-    const TnxSqlCPSimple* comparison = factor->Comparison();
-    return comparison != nullptr &&
-           (ColumnOfTable(*comparison->left, table) || ColumnOfTable(*comparison->right, table));
+    if (const TnxSqlCPSimple* comparison = factor->Comparison())
+      return is_of_table(*comparison->left) || is_of_table(*comparison->right);
+    if (auto* in = dynamic_cast<TnxSqlCPIn*>(&*factor->predicate)) return is_of_table(*in->tested);
+    auto* like = dynamic_cast<TnxSqlCPLike*>(&*factor->predicate);
+    return like != nullptr && is_of_table(*like->tested);
   });
 }
 
-bool MakeJoinInner(const TnxSqlSELECT& select) {
-  for (const auto& item : select.from->items) {
-    TnxSqlJoinTableExp* join = BareJoin(*item);
-    if (join == nullptr || (join->kind != Kind::kLeft && join->kind != Kind::kRight)) continue;
-    const WrittenText& table =
-        (join->kind == Kind::kLeft ? join->right : join->left)->VisibleName();
-    const auto needs_row = [&](const auto& term) { return NeedsRowOf(*term, table); };
-    if (!std::ranges::all_of(select.where->terms, needs_row)) continue;
-    join->kind = Kind::kInner;
-    return true;
-  }
-  return false;
+// Also the joins to the left of it: a LEFT JOIN b ON p LEFT JOIN c ON q WHERE b.x = 1.
+bool MakeJoinInner(const TnxSqlTableRef& item, const TnxSqlCondExp& where) {
+  TnxSqlJoinTableExp* join = BareJoin(item);
+  if (join == nullptr || (join->kind != Kind::kLeft && join->kind != Kind::kRight)) return false;
+  const TnxSqlTableRef& outer = join->kind == Kind::kLeft ? *join->left : *join->right;
+  const TnxSqlTableRef& missing = join->kind == Kind::kLeft ? *join->right : *join->left;
+  const auto needs_row = [&](const auto& term) { return NeedsRowOf(*term, missing.VisibleName()); };
+  if (!std::ranges::all_of(where.terms, needs_row)) return MakeJoinInner(outer, where);
+  join->kind = Kind::kInner;
+  return true;
 }
 
 bool IsNested(const TnxSqlSELECT& select) {
@@ -103,7 +108,9 @@ bool Rewrite(TnxSqlContext& context, TnxSqlSELECT& select) {
   changed |= select.where && select.where->Simplify(context);
   changed |= select.having && select.having->Simplify(context);
   if (changed || !select.where) return changed;
-  if (MakeJoinInner(select)) return true;
+  for (const auto& item : select.from->items) {
+    if (MakeJoinInner(*item, *select.where)) return true;
+  }
   return select.where->terms.Count() == 1 &&
          (select.flattening.Forecast(context, select) || WrapTable(select));
 }

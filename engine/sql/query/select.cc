@@ -6,10 +6,12 @@
 #include <utility>
 
 #include "engine/server/session/server_database.h"
+#include "engine/sql/condition/distribution.h"
 #include "engine/sql/expression/factors.h"
 #include "engine/sql/query/bound_select.h"
 #include "engine/sql/query/live_select.h"
 #include "engine/sql/query/merging.h"
+#include "engine/sql/query/pushdown.h"
 #include "engine/sql/query/rewriting.h"
 #include "engine/sql/query/subqueries.h"
 #include "engine/sql/result/result_operations.h"
@@ -200,6 +202,25 @@ TnxSqlFieldProxy* TnxSqlSELECT::SourceOf(size_t result_column) const {
   return bound_->Columns().All()[result_column].source.field;
 }
 
+bool TnxSqlSELECT::IsResult(const TnxSqlTableProxy& table) const {
+  return &bound_->Result() == &table;
+}
+
+void TnxSqlSELECT::ExpectCondition(TnxSqlContext& context, const LaterCondition& later) {
+  TnxSqlCondExp* const own = Condition();
+  const size_t terms = later.condition->terms.Count() * (own != nullptr ? own->terms.Count() : 1);
+  // For TOP and SYSTEM_ROW# the other rows count, too.
+  if (top_count.IsWritten() || bound_->ShowsRowNumber() ||
+      (own != nullptr && own->GetContainsPredicate() != nullptr) ||
+      terms > (sources_.size() > 1 ? 1 : kMostSimplifiedTerms) ||
+      CallsUnsteadyFunction(context, *this))
+    return;
+  auto pushdown = std::make_unique<Pushdown>(context, *this, later);
+  if (pushdown->Part() == nullptr) return;
+  RestrictBy(*pushdown->Part(), nullptr);
+  from_above_.push_back(std::move(pushdown));
+}
+
 bool TnxSqlSELECT::IsGrouped() const {
   const auto aggregates = [](const auto& item) { return item->expression->ContainsAggregate(); };
   return group_by || having || std::ranges::any_of(selection->items, aggregates);
@@ -236,11 +257,13 @@ void TnxSqlSELECT::RestrictBy(const TnxSqlCondExp& condition, TnxSqlNode* scope)
 void TnxSqlSELECT::Unbind() {
   bound_.reset();
   condition_ = nullptr;
+  from_above_.clear();
   merged_.clear();
   sources_.clear();
   open_items_ = 0;
   key_order_.reset();
-  has_rows_run_ = sorted_run_ = 0;
+  has_rows_.reset();
+  sorted_run_ = 0;
 }
 
 bool TnxSqlSELECT::SimplifyStep(TnxSqlContext& context) { return Rewrite(context, *this); }
@@ -286,13 +309,13 @@ const TnxLocaleDescriptor* TnxSqlSELECT::GetResultLocale(TnxSqlContext& context)
 }
 
 bool TnxSqlSELECT::HasRows(TnxSqlContext& context) {
-  if (IsCorrelated(context) || has_rows_run_ != context.Run()) {
+  if (!StillHolds(context, has_rows_for_)) has_rows_.reset();
+  if (!has_rows_) {
     const ReadView view(context.Database().Database().Context());
     has_rows_ = bound_->IsPlain() ? bound_->FindsRow(context)
                                   : RowStoreOf(ExecuteForTable(context)).Count() > 0;
-    has_rows_run_ = context.Run();
   }
-  return has_rows_;
+  return *has_rows_;
 }
 
 Variant TnxSqlSELECT::GetScalarValue(TnxSqlContext& context) {

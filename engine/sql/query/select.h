@@ -17,6 +17,7 @@
 namespace nx {
 
 class BoundSelect;
+class Pushdown;
 
 // SELECT [DISTINCT] [TOP count [PERCENT] [, start]] selection [INTO table] FROM tables [WHERE ...]
 // [GROUP BY ...] [HAVING ...] [ORDER BY ...]
@@ -68,6 +69,8 @@ class TnxSqlSELECT final : public QueryNode, public KeySourceQuery {
   [[nodiscard]] TnxSqlCondExp* Condition() const;
   // The column of its sources that a column of the result shows; null for an expression.
   [[nodiscard]] TnxSqlFieldProxy* SourceOf(size_t result_column) const;
+  [[nodiscard]] bool IsResult(const TnxSqlTableProxy& table) const;
+  void ExpectCondition(TnxSqlContext& context, const LaterCondition& later) override;
 
   // It has GROUP BY, HAVING, or an aggregate in its selection. Doesn't bind.
   [[nodiscard]] bool IsGrouped() const;
@@ -118,10 +121,11 @@ class TnxSqlSELECT final : public QueryNode, public KeySourceQuery {
   size_t open_items_ = 0;
   std::vector<TnxSqlTableRef*> sources_;
   std::vector<TnxSqlSELECT*> merged_;
+  std::vector<std::unique_ptr<Pushdown>> from_above_;
   OptionalChild<TnxSqlCondExp> condition_{this};  // unless it is the WHERE as it was written
   std::unique_ptr<BoundSelect> bound_;
-  uint64_t has_rows_run_ = 0;  // in which `has_rows_` was found out
-  bool has_rows_ = false;
+  OuterValues has_rows_for_;
+  std::optional<bool> has_rows_;
   std::optional<RowOrder> key_order_;
   const RowOrder* sorted_by_ = nullptr;
   uint64_t sorted_run_ = 0;

@@ -8,6 +8,8 @@
 #include "engine/sql/result/distinct_rows.h"
 #include "engine/sql/result/result_operations.h"
 #include "engine/sql/table/database_proxy.h"
+#include "engine/sql/value/type_rules.h"
+#include "engine/sql/value/value_order.h"
 
 namespace nx {
 namespace {
@@ -17,6 +19,14 @@ void CheckSortable(const TnxSqlTableProxy& result) {
   if (blob == result.Fields().end()) return;
   throw EnxInternalSQLException(fmt::format(
       "All columns participating in an EXCEPT statement must be sortable ({})", blob->GetName()));
+}
+
+// Values keep their meaning for every comparison when they go from one column to the other.
+bool HoldAlike(const TnxSqlFieldProxy& a, const TnxSqlFieldProxy& b) {
+  if (IsIntegerFieldType(a.GetType()) && IsIntegerFieldType(b.GetType())) return true;
+  return a.GetType() == b.GetType() && a.GetDecimals() == b.GetDecimals() &&
+         ValueOrder(a.GetLocaleDescriptor()).TextCollator() ==
+             ValueOrder(b.GetLocaleDescriptor()).TextCollator();
 }
 
 }  // namespace
@@ -38,6 +48,26 @@ TnxSqlTableProxy& SetOperation::Bind(TnxSqlContext& context, const TnxSqlNode& o
       others_ = context.Database().CreateResultTable(columns);
   }
   return *result_;
+}
+
+// What stands behind EXCEPT or INTERSECT gives no rows, and is left alone.
+void SetOperation::ExpectCondition(TnxSqlContext& context, const LaterCondition& later) const {
+  const bool unites = std::ranges::any_of(
+      steps_, [](const Step& step) { return !step.all || step.kind != Kind::kUnion; });
+  for (const Step& step : steps_) {
+    if (step.kind != Kind::kUnion) continue;
+    const TnxSqlTableProxy& rows = step.operand->Describe(context);
+    step.operand->ExpectCondition(
+        context, {later.condition,
+                  [this, &rows, in_result = later.in_result](const TnxSqlFieldProxy& named) {
+                    const TnxSqlFieldProxy* own = in_result(named);
+                    if (own == nullptr || &own->Table() != result_.get())
+                      return static_cast<const TnxSqlFieldProxy*>(nullptr);
+                    const TnxSqlFieldProxy& column = rows.GetField(own->Number());
+                    return HoldAlike(column, *own) ? &column : nullptr;
+                  },
+                  later.unites_rows || unites});
+  }
 }
 
 void SetOperation::Fill(TnxSqlContext& context) {

@@ -24,6 +24,7 @@ class SetOperation {
   // `owner` is for messages.
   TnxSqlTableProxy& Bind(TnxSqlContext& context, const TnxSqlNode& owner);
   void Fill(TnxSqlContext& context);
+  void ExpectCondition(TnxSqlContext& context, const LaterCondition& later) const;
 
  private:
   struct Step {

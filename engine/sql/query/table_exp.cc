@@ -123,6 +123,11 @@ uint64_t SetQuery::Fill(TnxSqlContext& context) {
   return 0;
 }
 
+void SetQuery::ExpectCondition(TnxSqlContext& context, const LaterCondition& later) {
+  operation_ ? operation_->ExpectCondition(context, later)
+             : QueryNode::ExpectCondition(context, later);
+}
+
 void SetQuery::Unbind() {
   operation_.reset();
   ordering_.reset();

@@ -48,6 +48,8 @@ class SetQuery : public QueryNode {
   SetQuery();
   ~SetQuery() override;
 
+  void ExpectCondition(TnxSqlContext& context, const LaterCondition& later) override;
+
   // An ORDER BY at the end of a text orders all rows of its set operations, as in
   // "SELECT a FROM t UNION SELECT b FROM u ORDER BY a". That is so unless the last SELECT stands in
   // brackets or has TOP, and if each item is a number or a name of the result's columns.

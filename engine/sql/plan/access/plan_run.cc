@@ -7,6 +7,8 @@
 
 namespace nx {
 
+bool WorksAsLogged(const TnxSqlContext& context) { return context.Log().Logging(); }
+
 std::string TableDisplayName(const TnxSqlTableProxy& table) {
   std::string name = table.Name();
   if (!table.alias.empty()) name += " (" + table.alias + ")";

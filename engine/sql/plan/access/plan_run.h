@@ -30,6 +30,10 @@ constexpr bool PreservesSecond(JoinType type) {
   return type == JoinType::kRightOuter || type == JoinType::kFullOuter;
 }
 
+// A log shows the rewritten text and counts the rows of each step. So all these steps are taken in
+// full, also where there is a shorter way. The only question by which a log changes the work.
+bool WorksAsLogged(const TnxSqlContext& context);
+
 // How the log calls a table, the nulls of a key, and a number of rows or bytes.
 std::string TableDisplayName(const TnxSqlTableProxy& table);
 std::string_view NullBehaviourText(TnxNullBehaviour behaviour);

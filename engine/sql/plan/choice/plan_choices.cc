@@ -35,8 +35,9 @@ bool StartsWithFixedValues(TnxSqlContext& context, const TnxSqlKeyRelation& rela
   TnxSqlNode& argument = *relation.segments.front().primary.argument;
   if (auto* expression = dynamic_cast<TnxSqlSimpleExpression*>(&argument))
     return expression->IsConstant(context) || expression->IsParameter();
+  // A query behind IN doesn't depend on outer rows.
   auto* list = dynamic_cast<TnxSqlSimpleExpressionList*>(&argument);
-  return list != nullptr && std::ranges::all_of(list->items, [&](const auto& item) {
+  return list == nullptr || std::ranges::all_of(list->items, [&](const auto& item) {
            return item->IsConstant(context) || item->IsParameter();
          });
 }

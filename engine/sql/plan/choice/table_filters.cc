@@ -38,7 +38,7 @@ TnxSqlFieldProxy* RestrictedColumn(TnxSqlContext& context, TnxSqlCondFactor& fac
   if (dynamic_cast<TnxSqlCPIs*>(&*factor.predicate) != nullptr) return nullptr;
   bool has_query = false;
   factor.ForEach<TnxSqlRootNode>([&](TnxSqlRootNode&) { has_query = true; });
-  if (has_query || factor.ReferencesVariable(context)) return nullptr;
+  if (has_query) return nullptr;
   TnxSqlSimpleExpression* tested = TestedOperand(context, factor);
   return tested != nullptr ? tested->GetFieldProxy(context) : nullptr;
 }
@@ -111,20 +111,31 @@ bool RestrictsTable(TnxSqlContext& context, TnxSqlCondFactor& factor,
          ColumnOf(context, *tested, table, /*follow_functions=*/true).column != nullptr;
 }
 
-// Holds the copy of a factor, whose one name it takes for the column that it was given.
+// Holds the copy of a factor. The one column that it names is the one that it was given; its other
+// names are variables.
 class TableFilters::MovedFactor final : public TnxSqlNode {
  public:
-  explicit MovedFactor(TnxSqlFieldProxy& column) : column_(column) {}
+  MovedFactor(TnxSqlContext& context, TnxSqlCondFactor& written, TnxSqlFieldProxy& column)
+      : column_(column) {
+    factor = nx::Clone(written);
+    factor->scope = nullptr;
+    written.ForEach<TnxSqlFieldRef>([&](TnxSqlFieldRef& name) {
+      if (name.Column(context) == nullptr) variables_.push_back(name.name.Text());
+    });
+  }
 
   [[nodiscard]] std::string_view ClassName() const override { return "MovedFactor"; }
   NodeMembers Members() override { return {factor}; }
   void Print(SqlText& sql) const override { sql << factor; }
-  TnxSqlFieldProxy* ResolveColumn(TnxSqlContext&, ColumnQuestion&) override { return &column_; }
+  TnxSqlFieldProxy* ResolveColumn(TnxSqlContext&, ColumnQuestion& question) override {
+    return std::ranges::count(variables_, question.column) == 0 ? &column_ : nullptr;
+  }
 
   Child<TnxSqlCondFactor> factor{this};
 
  private:
   TnxSqlFieldProxy& column_;
+  std::vector<std::string> variables_;
 };
 
 TableFilters::TableFilters(TnxSqlContext& context, const TableExpression& expression)
@@ -134,17 +145,17 @@ TableFilters::TableFilters(TnxSqlContext& context, const TableExpression& expres
   for (const auto& factor : where->terms[0].factors) {
     TnxSqlFieldProxy* column = RestrictedColumn(context, *factor);
     if (column != nullptr && later_) column = expression.source_of(*column);
-    if (column != nullptr) filters_.push_back({later_ ? Move(*factor, *column) : &*factor, column});
+    if (column != nullptr)
+      filters_.push_back({later_ ? Move(context, *factor, *column) : &*factor, column});
   }
 }
 
 TableFilters::~TableFilters() = default;
 
-TnxSqlCondFactor* TableFilters::Move(const TnxSqlCondFactor& factor, TnxSqlFieldProxy& column) {
-  MovedFactor& moved = *moved_.emplace_back(std::make_unique<MovedFactor>(column));
-  moved.factor = Clone(factor);
-  moved.factor->scope = nullptr;
-  return &*moved.factor;
+TnxSqlCondFactor* TableFilters::Move(TnxSqlContext& context, TnxSqlCondFactor& factor,
+                                     TnxSqlFieldProxy& column) {
+  moved_.push_back(std::make_unique<MovedFactor>(context, factor, column));
+  return &*moved_.back()->factor;
 }
 
 Factors TableFilters::For(const TnxSqlTableProxy& table) const {
@@ -169,7 +180,7 @@ Factors TableFilters::TransferTo(TnxSqlContext& context, const TnxSqlTableProxy&
       if (&relation.own->Table() != &table) relation = relation.Swapped();
       // Texts that are equal need not pass the same tests.
       if (relation.other != filter.column || !relation.IsIntegral()) continue;
-      TnxSqlCondFactor* copy = factors.emplace_back(Move(*filter.factor, *relation.own));
+      TnxSqlCondFactor* copy = factors.emplace_back(Move(context, *filter.factor, *relation.own));
       TestedOperand(context, *copy)
           ->As<TnxSqlFieldRef>()
           ->RenameColumn(table.alias.empty() ? table.Name() : table.alias, relation.own->GetName());

@@ -40,7 +40,8 @@ class TableFilters {
     const TnxSqlFieldProxy* column;
   };
 
-  TnxSqlCondFactor* Move(const TnxSqlCondFactor& factor, TnxSqlFieldProxy& column);
+  TnxSqlCondFactor* Move(TnxSqlContext& context, TnxSqlCondFactor& factor,
+                         TnxSqlFieldProxy& column);
 
   std::vector<Filter> filters_;
   bool later_;

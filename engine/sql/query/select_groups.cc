@@ -1,0 +1,151 @@
+#include "engine/sql/query/select_groups.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "engine/base/thread/thread_context.h"
+#include "engine/sql/query/rewriting.h"
+#include "engine/sql/table/schema_changes.h"
+#include "engine/sql/value/type_rules.h"
+
+namespace nx {
+namespace {
+
+using Kind = TnxSqlAggregate::Kind;
+
+// Floating sums are rounded on the way, and of texts that a locale calls equal the first one
+// counts.
+bool DependsOnOrder(TnxSqlContext& context, TnxSqlAggregate& aggregate) {
+  if (aggregate.kind == Kind::kCount) return false;
+  const TnxFieldType type = aggregate.argument->GetType(context);
+  if (aggregate.kind == Kind::kMin || aggregate.kind == Kind::kMax)
+    return IsCharacterOrBlobFieldType(type);
+  return aggregate.kind == Kind::kList || aggregate.kind == Kind::kStd || IsFloatFieldType(type);
+}
+
+}  // namespace
+
+SelectGroups::SelectGroups(TnxSqlContext& context, TnxSqlSELECT& select,
+                           const ResultColumns& columns, const std::vector<TnxSqlFieldProxy*>& keys,
+                           const std::vector<TnxSqlAggregate*>& aggregates, SourceRows& rows)
+    : select_(select), columns_(columns), aggregates_(aggregates), rows_(rows) {
+  if (select.Sources().size() == 1 && ShowsOrderOfReading(select)) {
+    for (const TnxSqlFieldProxy* key : keys)
+      row_order_.push_back({.column = key, .locale = key->GetLocaleDescriptor()});
+  }
+  const auto calls = [&](TnxSqlExprNode* node) {
+    return node != nullptr && node->CallsStoredFunction(context);
+  };
+  const bool aggregates_call = std::ranges::any_of(aggregates, calls);
+  if (aggregates_call) rows.ExpectFunctionCalls();
+  one_by_one_ = calls(static_cast<TnxSqlCondExp*>(select.having.Get())) ||
+                std::ranges::any_of(columns.All(), [&](const ResultColumns::Column& column) {
+                  return calls(column.source.expression);
+                });
+  const bool once = aggregates_call || calls(select.Condition());
+  grouping_.emplace(context, keys, aggregates, once);
+  any_order_ = !once && std::ranges::none_of(aggregates, [&](TnxSqlAggregate* aggregate) {
+    return DependsOnOrder(context, *aggregate);
+  });
+  extreme_ = KeyOfExtreme(context);
+  only_extreme_ = extreme_ && any_order_ && SelectsOnly(*aggregates.front()) &&
+                  !select.top_count.IsWritten() && select.into.Empty();
+}
+
+bool SelectGroups::SelectsOnly(const TnxSqlAggregate& aggregate) const {
+  TnxSqlExprNode* first = columns_.All().front().source.expression;
+  return columns_.All().size() == 1 && first && first->As<TnxSqlAggregate>() == &aggregate &&
+         !select_.having;
+}
+
+bool SelectGroups::OnlyCountsRows() const {
+  return !select_.group_by && aggregates_.size() == 1 && !aggregates_.front()->argument &&
+         select_.Sources().size() == 1 && select_.Condition() == nullptr &&
+         SelectsOnly(*aggregates_.front());
+}
+
+std::optional<OrderKey> SelectGroups::KeyOfExtreme(TnxSqlContext& context) const {
+  if (select_.group_by || aggregates_.size() != 1 || select_.Sources().size() > 1)
+    return std::nullopt;
+  const TnxSqlAggregate& aggregate = *aggregates_.front();
+  if (aggregate.kind != Kind::kMin && aggregate.kind != Kind::kMax) return std::nullopt;
+  const TnxSqlFieldProxy* column = aggregate.argument->GetFieldProxy(context);
+  if (column == nullptr || !select_.Owns(*column)) return std::nullopt;
+  // An index orders 8-bit text without a locale by its bytes, and MIN by its characters.
+  const bool is_text = IsCharacterFieldType(column->GetType());
+  if (is_text && column->GetLocale() == 0 && column->GetType() != TnxFieldType::nxtWideString)
+    return std::nullopt;
+  const bool ascending = aggregate.kind == Kind::kMin;
+  return OrderKey{column, ascending,
+                  ascending ? TnxNullBehaviour::nbTop : TnxNullBehaviour::nbBottom, false,
+                  is_text ? column->GetLocaleDescriptor() : nullptr};
+}
+
+std::optional<Variant> SelectGroups::FindExtreme(TnxSqlContext& context) {
+  if (!only_extreme_) return std::nullopt;
+  rows_.Refresh(context);
+  const TnxSqlFieldProxy& column = *extreme_->column;
+  Variant value = Variant::Null();
+  const auto read = [&](const RowBatch& batch, RowSet rows) {
+    value = column.GetValueIn(batch.RecordsOf(column.Row())[rows.front()]);
+    return false;
+  };
+  const RowsBuilt built =
+      rows_.Build(context, {.order = {&*extreme_, 1}, .limit = 1, .any_order = true}, read);
+  only_extreme_ = built.in_order;
+  if (built.rows_taken > 0 && (!built.in_order || value.IsEmptyOrNull())) return std::nullopt;
+  return value;
+}
+
+void SelectGroups::Write(TnxSqlContext& context, RowWriter& writer) {
+  StatementLog& log = context.Log();
+  const bool logged = select_.group_by && log.Logging();
+  Ticks start = logged ? NowTicks() : 0;
+  if (logged) log.LogVerbose("Building sorted intermediate result");
+  // When the rows are read again, it may be for a group that has several spellings.
+  bool any_order = any_order_;
+  grouping_->Collect(context, [&](RowSink sink) {
+    if (extreme_) return BuildExtremeFirst(context, sink);
+    rows_.Build(context, {.order = row_order_, .any_order = std::exchange(any_order, false)}, sink);
+  });
+  if (logged) {
+    const Ticks before = std::exchange(start, NowTicks());
+    log.Log("Elapsed (intermediate result):{}", start - before);
+    log.LogVerbose("Grouping result");
+  }
+  uint64_t written = 0;
+  grouping_->ForEachGroup([&](const RowBatch& batch, RowSet groups) {
+    if (!one_by_one_) {
+      written += WriteAccepted(context, batch, groups, writer);
+      return;
+    }
+    for (const RowNumber& group : groups)
+      written += WriteAccepted(context, batch, {&group, 1}, writer);
+  });
+  if (logged) {
+    log.Log("Groups written:{}", written);
+    log.Log("Elapsed (grouping):{}", NowTicks() - start);
+  }
+}
+
+uint64_t SelectGroups::WriteAccepted(TnxSqlContext& context, const RowBatch& batch, RowSet groups,
+                                     RowWriter& writer) const {
+  RowList room;
+  if (select_.having) groups = select_.having->Select(context, batch, groups, room);
+  if (!groups.empty()) writer.Write(context, batch, groups);
+  return groups.size();
+}
+
+// Where an index gives the order, the first value that isn't NULL is enough.
+void SelectGroups::BuildExtremeFirst(TnxSqlContext& context, RowSink sink) {
+  const auto has_value = [&] { return !aggregates_.front()->IsNull(context); };
+  RowRequest request{.order = {&*extreme_, 1}, .limit = 1, .any_order = any_order_};
+  const RowsBuilt first = rows_.Build(context, request, sink);
+  if (!first.in_order || first.rows_taken == 0 || has_value()) return;
+  request.limit.reset();
+  rows_.Build(context, request, [&](const RowBatch& batch, RowSet rows) {
+    return sink(batch, rows) && !has_value();
+  });
+}
+
+}  // namespace nx

@@ -1,0 +1,67 @@
+#include "engine/sql/query/source_rows.h"
+
+#include <utility>
+
+#include "engine/sql/query/rewriting.h"
+#include "engine/sql/query/select.h"
+#include "engine/sql/table/table_proxy.h"
+
+namespace nx {
+
+void SourceRows::Refresh(TnxSqlContext& context) {
+  if (!builder_) MakeBuilder(context);
+  for (TnxSqlTableRef* source : select_.Sources()) source->Refresh(context);
+  rows_read_ = 0;
+}
+
+void SourceRows::MakeBuilder(TnxSqlContext& context) {
+  const std::span<TnxSqlTableRef* const> sources = select_.Sources();
+  TableExpression rows{.kind = TableExpression::Kind::kSelect,
+                       .owner = &select_,
+                       .tables = {},
+                       .condition = select_.Condition(),
+                       .subquery_operand = select_.IsSubqueryOperand(),
+                       .as_stored = sources.size() == 1 && select_.from->items[0].wrapped &&
+                                    ShowsOrderOfReading(select_)};
+  for (TnxSqlTableRef* source : sources) {
+    rows.tables.push_back(&source->Table());
+    if (source->Query() == nullptr || rows.condition == nullptr || !context.optimize) continue;
+    source->Query()->ExpectCondition(
+        context, {rows.condition, [](const TnxSqlFieldProxy& named) { return &named; }});
+  }
+  if (sources.size() > 1 && rows.condition && rows.condition->GetContainsPredicate()) {
+    throw EnxInternalSQLException(
+        "CONTAINS search on multi-table queries is not currently supported");
+  }
+  rows.columns = ColumnsInUse(context);
+  builder_.emplace(std::move(rows));
+}
+
+std::vector<const TnxSqlFieldProxy*> SourceRows::ColumnsInUse(TnxSqlContext& context) const {
+  std::vector<const TnxSqlFieldProxy*> columns;
+  for (const auto& item : select_.from->items) {
+    for (const FromColumn& column : item->Columns()) {
+      if (read_ && column.used) columns.push_back(column.field);
+    }
+  }
+  if (TnxSqlCondExp* condition = select_.Condition()) {
+    condition->ForEach<TnxSqlFieldRef>([&](TnxSqlFieldRef& name) {
+      if (name.Resolve(context, /*raise=*/false) == TnxSqlFieldRef::Meaning::kColumn)
+        columns.push_back(name.Column(context));
+    });
+  }
+  return columns;
+}
+
+RowsBuilt SourceRows::Build(TnxSqlContext& context, RowRequest request, RowSink sink) {
+  TnxSqlCondExp* condition = select_.Condition();
+  if (condition != nullptr && condition->IsConstant(context) &&
+      condition->Test(context) != TnxSqlTriState::kTrue)
+    return {};
+  request.one_by_one = one_by_one_;
+  const RowsBuilt built = builder_->BuildRows(context, request, sink);
+  rows_read_ = built.rows_read;
+  return built;
+}
+
+}  // namespace nx
