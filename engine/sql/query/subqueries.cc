@@ -43,11 +43,57 @@ TnxFieldType TnxSqlFacSub::DetermineType(TnxSqlContext& context) {
 }
 
 void TnxSqlAllOrAnyClause::Prepare(TnxSqlContext& context, TnxSqlSimpleExpression& tested) {
-  comparer_ = ComparerWithQuery(context, tested, *select);
+  values_.emplace(context, tested, *select);
+  extremes_run_ = 0;
+}
+
+void TnxSqlAllOrAnyClause::ClearBinding() {
+  values_.reset();
+  Quantifier::ClearBinding();
 }
 
 TnxSqlTriState TnxSqlAllOrAnyClause::Evaluate(TnxSqlContext& context, SqlOperator operation,
                                               const Variant& value) {
+  if (operation > SqlOperator::kNotEqual || IsCorrelated(context))
+    return CompareEach(context, operation, value);
+  if (extremes_run_ != context.Run()) ReadExtremes(context);
+  const auto holds_for = [&](const Variant& other) {
+    return values_->GetComparer().Holds(operation, value, other);
+  };
+  bool holds = all;
+  if (!least_.IsEmpty()) {
+    if (operation == (all ? SqlOperator::kNotEqual : SqlOperator::kEqual)) {
+      if (all && has_null_) return CompareEach(context, operation, value);
+      holds = values_->Contains(context, value) != all;
+    } else {
+      holds = all ? holds_for(least_) && holds_for(greatest_)
+                  : holds_for(least_) || holds_for(greatest_);
+    }
+  }
+  return holds == all && has_null_ ? kUnknown : Truth(holds);
+}
+
+void TnxSqlAllOrAnyClause::ReadExtremes(TnxSqlContext& context) {
+  const TnxSqlTableProxy& result = select->ExecuteForTable(context);
+  const Comparer& comparer = values_->GetComparer();
+  least_ = greatest_ = Variant();
+  has_null_ = false;
+  ForEachRecord(result, [&](const std::byte* record) {
+    const Variant value = Trimmed(result.Fields().front().GetValueIn(record), comparer.trim_right);
+    if (value.IsEmptyOrNull()) {
+      has_null_ = true;
+      return !all;
+    }
+    if (least_.IsEmpty() || comparer.order.CompareVariantValues(value, least_) < 0) least_ = value;
+    if (greatest_.IsEmpty() || comparer.order.CompareVariantValues(value, greatest_) > 0)
+      greatest_ = value;
+    return true;
+  });
+  extremes_run_ = context.Run();
+}
+
+TnxSqlTriState TnxSqlAllOrAnyClause::CompareEach(TnxSqlContext& context, SqlOperator operation,
+                                                 const Variant& value) {
   const TnxSqlTableProxy& result = select->ExecuteForTable(context);
   TnxSqlTriState truth = Truth(all);
   ForEachRecord(result, [&](const std::byte* record) {
@@ -56,7 +102,7 @@ TnxSqlTriState TnxSqlAllOrAnyClause::Evaluate(TnxSqlContext& context, SqlOperato
       truth = kUnknown;
       return !all;
     }
-    if (comparer_.Holds(operation, value, other) == all) return true;
+    if (values_->GetComparer().Holds(operation, value, other) == all) return true;
     truth = Truth(!all);
     return false;
   });

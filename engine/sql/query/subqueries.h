@@ -55,11 +55,22 @@ class TnxSqlAllOrAnyClause final : public Quantifier {
                           const Variant& value) override;
   bool IsCorrelated(TnxSqlContext& context) override { return select->IsCorrelated(context); }
 
+  void ClearBinding() override;
+
   bool all = false;
   Child<TnxSqlSELECT> select{this};
 
  private:
-  Comparer comparer_;
+  void ReadExtremes(TnxSqlContext& context);
+  TnxSqlTriState CompareEach(TnxSqlContext& context, SqlOperator operation, const Variant& value);
+
+  std::optional<QueryValues> values_;
+  // Of a query that isn't correlated: the least and the greatest value decide most comparisons.
+  // For ALL, only the values before the first NULL count.
+  uint64_t extremes_run_ = 0;
+  Variant least_;  // empty when there is none
+  Variant greatest_;
+  bool has_null_ = false;
 };
 
 // [NOT] IN (SELECT ...)
