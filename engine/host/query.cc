@@ -7,6 +7,7 @@
 
 #include "engine/base/locale/code_page.h"
 #include "engine/base/stream/stream.h"
+#include "engine/base/thread/thread_context.h"
 #include "engine/base/value/date_time.h"
 #include "engine/dictionary/descriptor/fields_descriptor.h"
 #include "engine/interface/statement_parameters.h"
@@ -123,7 +124,15 @@ void Query::ReadReply(Bytes reply) {
 
 bool Query::Next() {
   if (is_live_) {
-    const ErrorCode code = cursor_->RecordGetNext(TnxLockType::nxltNoLock, record_);
+    // A cursor stops to say that it has found nothing for a while, and goes on with the next call.
+    const Ticks begin = NowTicks();
+    const auto may_go_on = [&] {
+      return cursor_->Timeout() == 0 || NowTicks() - begin < cursor_->Timeout();
+    };
+    ErrorCode code;
+    do {
+      code = cursor_->RecordGetNext(TnxLockType::nxltNoLock, record_);
+    } while (code == ErrorCode::kFilterTimeout && may_go_on());
     if (code == ErrorCode::kEndOfTable) return false;
     nxCheckErrorCode(code);
     row_ = record_.data();

@@ -389,6 +389,10 @@ class RandomQueries : public SqlTest {
   TextRows LiveRows(std::string text) {
     std::vector<Variant> values;
     for (const std::string& literal : TakeLiterals(text)) {
+      if (literal.starts_with('\'')) {
+        values.emplace_back(ToUtf16(literal.substr(1, literal.size() - 2)));
+        continue;
+      }
       Query query(*database, "SELECT " + literal);
       query.Execute();
       EXPECT_TRUE(query.Next());
