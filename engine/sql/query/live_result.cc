@@ -5,6 +5,9 @@
 #include "engine/base/identifiers.h"
 #include "engine/server/cursor/mapping_cursor.h"
 #include "engine/server/cursor/table_cursor.h"
+#include "engine/sql/expression/builtin_functions.h"
+#include "engine/sql/expression/factors.h"
+#include "engine/sql/expression/parameter.h"
 #include "engine/sql/query/query_node.h"
 #include "engine/sql/result/result_operations.h"
 #include "engine/sql/table/database_proxy.h"
@@ -21,6 +24,7 @@ class LiveRow final : public TnxSqlNode {
   LiveRow(TnxSqlContext& run, std::unique_ptr<TnxSqlTableProxy> table)
       : table_(std::move(table)), context_(&table_->Database(), run.Locale()) {
     context_.parameters = run.parameters;
+    context_.error_message = run.error_message;
     (void)context_.StatementTime();  // stands still from now on
   }
 
@@ -30,14 +34,15 @@ class LiveRow final : public TnxSqlNode {
 
   [[nodiscard]] TnxSqlTableProxy& Table() const { return *table_; }
 
-  TnxSqlExprNode& Add(std::unique_ptr<TnxSqlExprNode> expression) {
+  TnxSqlExprNode& Add(TnxSqlContext& run, std::unique_ptr<TnxSqlExprNode> expression) {
     TnxSqlExprNode& added = expressions_.Add(std::move(expression));
+    added.ForEach<TnxSqlTerm>([&](TnxSqlTerm& term) { KeepSessionValues(run, term); });
     BindAll(context_, added);
     added.GetType(context_);
     return added;
   }
-  TnxSqlExprNode& AddCondition(std::unique_ptr<TnxSqlExprNode> condition) {
-    TnxSqlExprNode& added = Add(std::move(condition));
+  TnxSqlExprNode& AddCondition(TnxSqlContext& run, std::unique_ptr<TnxSqlExprNode> condition) {
+    TnxSqlExprNode& added = Add(run, std::move(condition));
     added.CheckResultType(context_, TnxFieldType::nxtBoolean);
     return added;
   }
@@ -54,6 +59,24 @@ class LiveRow final : public TnxSqlNode {
     return column != nullptr ? column : TnxSqlNode::ResolveColumn(context, question);
   }
 
+  // LASTAUTOINC and the like tell what the session did before the run. Their values become
+  // parameters, so that they don't follow what it does later.
+  void KeepSessionValues(TnxSqlContext& run, TnxSqlTerm& term) {
+    for (size_t i = 0; i < term.factors.Count(); ++i) {
+      auto* factor = dynamic_cast<TnxSqlFacColumn*>(&term.factors[i]);
+      if (factor == nullptr || factor->operand->IsPlainName()) continue;
+      const TnxSqlBuiltinFunc* function = FindBuiltinFunction(factor->operand->name.Text());
+      if (function == nullptr || !function->Is(TnxSqlBuiltinFunc::kVolatile)) continue;
+      auto value = std::make_unique<TnxSqlFacParm>();
+      value->operation = factor->operation;
+      value->negated = factor->negated;
+      value->number = static_cast<int32_t>(context_.parameters.size());
+      context_.parameters.push_back(
+          {.value = factor->operand->GetValue(run), .type = factor->operand->GetType(run)});
+      term.factors.Place(i) = std::move(value);
+    }
+  }
+
   const std::unique_ptr<TnxSqlTableProxy> table_;
   TnxSqlContext context_;
   Children<TnxSqlExprNode> expressions_{this};
@@ -63,10 +86,10 @@ class LiveRow final : public TnxSqlNode {
 // the rows that it costs would be missed by nobody.
 class LiveFilterEngine final : public TnxBaseFilterEngine {
  public:
-  LiveFilterEngine(LiveRow& row, std::unique_ptr<TnxSqlExprNode> condition)
+  LiveFilterEngine(TnxSqlContext& run, LiveRow& row, std::unique_ptr<TnxSqlExprNode> condition)
       : TnxBaseFilterEngine(row.Table().Cursor()),
         row_(row),
-        condition_(row.AddCondition(std::move(condition))) {}
+        condition_(row.AddCondition(run, std::move(condition))) {}
 
   [[nodiscard]] bool MatchesBuffer(const std::byte* record) const override {
     return record == nullptr || condition_.Test(row_.StandOn(record)) == TnxSqlTriState::kTrue;
@@ -103,10 +126,11 @@ class TnxSqlLiveCursorMappingHandler final : public TnxBaseMappingHandler {
     copies_.push_back({field.Number(), column.Slot()});
   }
 
-  void Calculate(TnxSqlColumnDef column, std::unique_ptr<TnxSqlExprNode> expression) {
+  void Calculate(TnxSqlContext& run, TnxSqlColumnDef column,
+                 std::unique_ptr<TnxSqlExprNode> expression) {
     column.name = nxMakeValidIdentifier(column.name);
     const int32_t number = AddColumnTo(mhDictionary.FieldsDescriptor(), column).Number();
-    calculations_.push_back({number, row_->Add(std::move(expression))});
+    calculations_.push_back({number, row_->Add(run, std::move(expression))});
   }
 
   void SetMappingCursor(TnxServerMappingCursor& /*cursor*/) override {
@@ -167,14 +191,14 @@ std::shared_ptr<TnxServerBaseCursor> CreateLiveMapping(TnxSqlContext& run,
       std::static_pointer_cast<TnxServerTableCursor>(rows.Cursor().shared_from_this());
   auto row = std::make_unique<LiveRow>(run, std::move(table));
   if (condition != nullptr) {
-    auto filter = std::make_unique<LiveFilterEngine>(*row, std::move(condition));
+    auto filter = std::make_unique<LiveFilterEngine>(run, *row, std::move(condition));
     nxCheckErrorCode(filter->ActivateFilter(0));
     cursor->sbcFilterAddCustom(std::move(filter));
   }
   auto handler = std::make_unique<TnxSqlLiveCursorMappingHandler>(std::move(row));
   for (LiveColumn& column : columns) {
     if (column.expression != nullptr) {
-      handler->Calculate(std::move(column.definition), std::move(column.expression));
+      handler->Calculate(run, std::move(column.definition), std::move(column.expression));
     } else if (const TnxSqlFieldProxy* field = rows.FieldByName(column.definition.name)) {
       handler->Show(*field, field->GetNoClientAccess());
     } else {

@@ -21,9 +21,9 @@ struct LiveColumn {
 // the proxy's index and range, and only the rows for which the condition is true, if there is one.
 // Key fields that aren't among the columns are added, hidden from clients.
 //
-// Condition and expressions are copies that nobody has bound. They keep the values that the run's
-// parameters have now, and their errors are those of the cursor. Throws when one can't be bound to
-// the table alone.
+// Condition and expressions are copies that nobody has bound. They keep the values that parameters
+// and the session's state have in the run, and their errors are those of the cursor. Throws when
+// one can't be bound to the table alone.
 std::shared_ptr<TnxServerBaseCursor> CreateLiveMapping(TnxSqlContext& run,
                                                        std::unique_ptr<TnxSqlTableProxy> table,
                                                        std::unique_ptr<TnxSqlExprNode> condition,

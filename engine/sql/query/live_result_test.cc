@@ -56,6 +56,17 @@ TEST_F(LiveResultTest, HasTheValuesOfItsParameters) {
   EXPECT_EQ(Live("SELECT id FROM pupils WHERE name = ?", {Variant::Null()}), "");
 }
 
+TEST_F(LiveResultTest, KeepsWhatTheSessionDidBefore) {
+  Sql("CREATE TABLE t (n INT, id AUTOINC); INSERT INTO t (n) VALUES (5), (6)");
+  Client live = Open("SELECT n, -LASTAUTOINC AS last FROM t WHERE id = LASTAUTOINC");
+  Sql("INSERT INTO t (n) VALUES (7)");
+  ASSERT_EQ(live.Next(), kSuccess);
+  EXPECT_EQ(live.Get(0), 6);
+  EXPECT_EQ(live->acGetFieldValue(live.record.data(), 1).ToInt64(), -2);
+  EXPECT_EQ(live.Next(), kEndOfTable);
+  EXPECT_EQ(Live("UPDATE t SET n = 8 WHERE n > 5; SELECT id FROM t WHERE id = ROWSAFFECTED"), "2");
+}
+
 // A row that can't be judged isn't passed over, neither by the first reader nor by the next one.
 TEST_F(LiveResultTest, AnErrorOfTheConditionReachesTheCaller) {
   Sql("CREATE TABLE t (id INT, n INT); INSERT INTO t VALUES (1, 5), (2, 0), (3, 2)");
@@ -75,12 +86,13 @@ TEST_F(LiveResultTest, AnErrorOfTheConditionReachesTheCaller) {
 }
 
 // What the condition says of a row must not change while the others go.
-TEST_F(LiveResultTest, IsACopyWhereTheConditionMayReadTables) {
+TEST_F(LiveResultTest, IsACopyWhereTheConditionMayChangeItsMind) {
   Sql("CREATE TABLE t (n INT); INSERT INTO t VALUES (1), (2), (3)");
   Sql("CREATE FUNCTION least() RETURNS INT READS SQL DATA BEGIN"
       "  DECLARE result INT; SET result = (SELECT MIN(n) FROM t); RETURN result; END");
   for (const char* text :
-       {"SELECT * FROM t WHERE n = (SELECT MIN(n) FROM t)", "SELECT * FROM t WHERE n = least()"}) {
+       {"SELECT * FROM t WHERE n = (SELECT MIN(n) FROM t)", "SELECT * FROM t WHERE n = least()",
+        "SELECT * FROM t WHERE n = 1 AND RAND < 2"}) {
     Client copy = Open(text);
     EXPECT_EQ(copy.All(0), Client::Numbers{1}) << text;
     EXPECT_EQ(copy->DeleteRecords(), kTableReadOnly) << text;
@@ -92,7 +104,7 @@ TEST_F(LiveResultTest, TakesNoIndexThatLeavesRowsOut) {
   Sql("CREATE TABLE t (id INT, n INT); INSERT INTO t VALUES (1, 1), (2, NULL);"
       "CREATE INDEX known ON t (n NO NULLS); DROP INDEX t.\"Sequential Access Index\"");
   for (const char* text :
-       {"SELECT * FROM t", "SELECT id FROM t WHERE id > 0", "SELECT id, n AS m FROM t"})
+       {"SELECT * FROM t", "SELECT id FROM t WHERE id > 0", "SELECT id, n FROM t WHERE id > 0"})
     EXPECT_EQ(Open(text).All(0), (Client::Numbers{1, 2})) << text;
   EXPECT_EQ(Open("SELECT id FROM t ORDER BY n NO NULLS").All(0), Client::Numbers{1});
 }

@@ -29,13 +29,20 @@ bool HasSubquery(const TnxSqlSELECT& select) {
   return found;
 }
 
-// It may read any table, also the one that the client is changing.
-bool CallsStoredFunction(TnxSqlContext& context, const TnxSqlSELECT& select) {
-  const auto calls = [&](const auto& item) {
-    return item->expression->CallsStoredFunction(context);
-  };
-  return std::ranges::any_of(select.selection->items, calls) ||
-         (select.where && select.where->CallsStoredFunction(context));
+// A stored function may read any table, also the one that the client is changing.
+bool MayChangeBetweenCalls(TnxSqlContext& context, TnxSqlExprNode& expression) {
+  bool found = expression.CallsStoredFunction(context);
+  expression.ForEach<TnxSqlFieldRef>([&](TnxSqlFieldRef& name) {
+    found |= !name.IsPlainName() && (name.name.Is("RAND") || name.name.Is("NEWGUID"));
+  });
+  return found;
+}
+
+bool HasChangingValue(TnxSqlContext& context, const TnxSqlSELECT& select) {
+  return std::ranges::any_of(
+             select.selection->items,
+             [&](const auto& item) { return MayChangeBetweenCalls(context, *item->expression); }) ||
+         (select.where && MayChangeBetweenCalls(context, *select.where));
 }
 
 // Empty when nothing in the clauses stands against it.
@@ -44,7 +51,7 @@ std::string_view ObjectionToClauses(TnxSqlContext& context, const TnxSqlSELECT& 
   const TnxSqlTableRef& item = select.from->items[0];
   const TnxSqlTableProxy& table = item.Table();
   if (HasSubquery(select)) return "Query has sub query";
-  if (CallsStoredFunction(context, select)) return "Query calls a stored function";
+  if (HasChangingValue(context, select)) return "Query calls a function that may change its value";
   if (!select.into.Empty()) return "Query has INTO clause";
   if (table.IsSystemTable()) return "Request is for a system table";
   if (select.from->items.Count() > 1) return "Request is for multi-table query";
