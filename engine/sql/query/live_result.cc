@@ -22,7 +22,7 @@ namespace {
 class LiveRow final : public TnxSqlNode {
  public:
   LiveRow(TnxSqlContext& run, std::unique_ptr<TnxSqlTableProxy> table)
-      : table_(std::move(table)), context_(&table_->Database(), run.Locale()) {
+      : context_(&table->Database(), run.Locale()), table_(std::move(table)) {
     context_.parameters = run.parameters;
     context_.error_message = run.error_message;
     (void)context_.StatementTime();  // stands still from now on
@@ -77,9 +77,10 @@ class LiveRow final : public TnxSqlNode {
     }
   }
 
-  const std::unique_ptr<TnxSqlTableProxy> table_;
   TnxSqlContext context_;
   Children<TnxSqlExprNode> expressions_{this};
+  // Goes first, and with it the cursor, whose filter is one of the expressions.
+  const std::unique_ptr<TnxSqlTableProxy> table_;
 };
 
 // The WHERE of a live result. An error doesn't mean "no", as it does for the filters of clients:
