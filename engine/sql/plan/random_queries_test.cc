@@ -98,11 +98,14 @@ class Generator {
     std::string text;
     bool ordered;  // so that no two ways can differ
     bool plain;    // the peer gives the same rows
+    // The same with tables and conditions in an order that only a good plan can take; or empty.
+    std::string shuffled = {};
   };
   Select Query() {
     plain_ = OneIn(3);
     if (OneIn(8)) return {OneIn(2) ? SetOperation() : JoinByNames(), false, plain_};
     if (OneIn(10)) return Counts();
+    if (OneIn(6)) return Chain();
     const size_t count = Any({1, 1, 1, 2, 2, 3, 3});
     const std::string from = From(count);
     const std::string where = OneIn(6) ? "" : " WHERE " + Condition(count);
@@ -145,7 +148,10 @@ class Generator {
   static std::string Name(size_t table, const Column& column) {
     return fmt::format("t{}.{}", table, column.name);
   }
-  std::string Table(size_t number) { return fmt::format("@{} t{}", Below(3), number); }
+  // 3 and 4 are views.
+  std::string Table(size_t number) {
+    return fmt::format("@{} t{}", OneIn(4) ? 3 + Below(2) : Below(3), number);
+  }
   std::string Literal(const Column& column) {
     return kLiteral + Any(OneIn(3) ? column.strange : column.values) + kLiteralEnd;
   }
@@ -175,6 +181,40 @@ class Generator {
         "SELECT x, y{0} FROM (SELECT id AS x, {1} FROM {2}) l NATURAL {3} JOIN "
         "(SELECT {1}, id AS y FROM {4}) r",
         merged, shared, Table(0), kind, Table(1));
+  }
+
+  // Up to eight tables, each of which finds one row at most in the table before it. So the plain
+  // loop, which begins with the last table, ends in time.
+  Select Chain() {
+    const size_t count = 4 + Below(5);
+    const bool commas = OneIn(2);
+    Texts ids = {"t0.id"};
+    Texts tables = {Table(0)};
+    Texts conditions;
+    std::string from = tables.front();
+    for (size_t table = 1; table < count; ++table) {
+      ids.push_back(fmt::format("t{}.id", table));
+      tables.push_back(Table(table));
+      const std::string link =
+          fmt::format("t{}.id = t{}.{}", table - 1, table, Any<std::string>({"a", "b", "c", "id"}));
+      if (commas) {
+        conditions.push_back(link);
+      } else {
+        const auto kind = Any<std::string>({"", "", " LEFT", " LEFT", " RIGHT", " FULL"});
+        from += fmt::format("{} JOIN {} ON {}", kind, tables.back(), link);
+      }
+    }
+    while (conditions.empty() || OneIn(2)) conditions.push_back(Factor(count));
+    const auto text = [&] {
+      return fmt::format("SELECT {} FROM {} WHERE {}", fmt::join(ids, ", "),
+                         commas ? fmt::format("{}", fmt::join(tables, ", ")) : from,
+                         fmt::join(conditions, " AND "));
+    };
+    const std::string written = text();
+    if (!commas) return {written, false, plain_};
+    std::ranges::shuffle(tables, random_);
+    std::ranges::shuffle(conditions, random_);
+    return {written, false, plain_, text()};
   }
 
   // Which an index may give from its keys alone.
@@ -334,8 +374,11 @@ class Peer {
 
 class RandomQueries : public SqlTest {
  protected:
-  // The tables p0 to p2 have no indices; i0 to i2 have the same rows, and many.
+  // The tables p0 to p2 have no indices; i0 to i2 have the same rows, and many. Behind them come
+  // two views.
   void MakeTables(Generator& generator, Peer& peer) {
+    const std::string drop = "DROP VIEW IF EXISTS @3; DROP VIEW IF EXISTS @4;";
+    Sql(On('p', drop) + On('i', drop));
     std::string columns = "id INT";
     for (const Column& column : Columns())
       columns += fmt::format(", {} {}", column.name, column.type);
@@ -354,6 +397,19 @@ class RandomQueries : public SqlTest {
         peer.Rows(fmt::format("INSERT INTO p{} VALUES ({})", table, row));
       }
     }
+    const auto views = [](size_t count) {
+      Texts names = {"x.id"};
+      for (const Column& column : std::span(Columns()).first(count))
+        names.push_back((column.name == "b" ? "y." : "x.") + column.name);
+      return fmt::format(
+          "CREATE VIEW @3 AS SELECT * FROM @1 WHERE b IS NOT NULL;"
+          "CREATE VIEW @4 AS SELECT {} FROM @0 x JOIN @2 y ON y.id = x.a",
+          fmt::join(names, ", "));
+    };
+    const std::string all = views(Columns().size());
+    made_ += On('i', all) + "\n";
+    Sql(On('p', all) + ";" + On('i', all));
+    peer.Rows(On('p', views(kPlainColumns)));
   }
 
   void Compare(const Generator::Select& select, Peer& peer) {
@@ -372,6 +428,12 @@ class RandomQueries : public SqlTest {
     for (const std::string& text :
          {"#I- " + plain, plain, no_hash + plain, no_hash + indexed, no_join + indexed})
       EXPECT_EQ(in_order(Rows(text)), expected) << text;
+
+    for (const char tables : {'p', 'i'}) {
+      if (select.shuffled.empty()) break;
+      EXPECT_EQ(in_order(Rows(On(tables, select.shuffled))), expected)
+          << On(tables, select.shuffled);
+    }
 
     // A log may have more work done, but not even the order may show that.
     EXPECT_EQ(Rows("#L+ " + indexed), Rows(indexed)) << indexed;
