@@ -195,6 +195,7 @@ void TnxSqlJoinTableExp::MakeBuilder(TnxSqlContext& context) {
                       .condition = on ? &*on : columns_->MergeCondition(),
                       .join_type = JoinTypeOf(kind),
                       .subquery_operand = select != nullptr && select->IsSubqueryOperand(),
+                      .correlated = IsCorrelated(context),
                       .later_condition = later_condition_,
                       .source_of = source_of_});
 }

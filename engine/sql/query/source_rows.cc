@@ -21,6 +21,7 @@ void SourceRows::MakeBuilder(TnxSqlContext& context) {
                        .tables = {},
                        .condition = select_.Condition(),
                        .subquery_operand = select_.IsSubqueryOperand(),
+                       .correlated = select_.IsCorrelated(context),
                        .as_stored = sources.size() == 1 && select_.from->items[0].wrapped &&
                                     ShowsOrderOfReading(select_)};
   for (TnxSqlTableRef* source : sources) {

@@ -40,6 +40,8 @@ struct TableExpression {
   // Of a subquery that is an operand: only its first run is logged and may add indices, and it gets
   // neither a hash join nor a merge join.
   bool subquery_operand = false;
+  // It names columns of a query around it, and so runs again for each of that one's rows.
+  bool correlated = false;
   // Of one table and one term: whatever index finds the rows, they come as they are stored.
   bool as_stored = false;
   // Optional: no other columns of the tables are read, by the condition or by any sink.

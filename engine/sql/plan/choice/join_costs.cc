@@ -188,8 +188,14 @@ double JoinCosts::ShareOf(Link& link) {
 double JoinCosts::EqualShare(const TnxSqlFieldProxy& column) {
   Table& table = tables_[PlaceOf(column.Table())];
   if (table.rows <= 1) return 1;
-  const double least = 1 / table.rows;
-  return IsUnique(column) ? least : std::max(least, SampleOf(table).EqualShare(column));
+  double share = 1 / table.rows;
+  if (IsUnique(column)) return share;
+  // It has no more values than a unique key to which it refers.
+  for (const Link& link : table.links) {
+    if (link.column == &column && link.other != nullptr && IsUnique(*link.other))
+      share = std::max(share, 1 / tables_[PlaceOf(link.other->Table())].rows);
+  }
+  return std::max(share, SampleOf(table).EqualShare(column));
 }
 
 }  // namespace nx

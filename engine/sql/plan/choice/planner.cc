@@ -37,6 +37,7 @@ class TermPlanner {
 
   bool PlaceOne(bool multiple_solutions);
   void FindRelation(Candidate& candidate);
+  void DropIndexForOneScan(PlannedTable& planned) const;
   // An equality with another table finds its partners by a hash, and needs no index.
   [[nodiscard]] bool IsWorseThanHashing(const Candidate& candidate, const KeyFactor& key) const;
   [[nodiscard]] bool MayUse(const Candidate& candidate, const KeyFactor& key) const;
@@ -59,6 +60,7 @@ class TermPlanner {
   StatementLog& log_;
   const AutomaticIndices& automatic_;
   const NamedTables named_;
+  const bool runs_again_;  // for each row of a query around it
   std::vector<Candidate> remaining_;
   AccessPath path_;
 };
@@ -69,7 +71,8 @@ TermPlanner::TermPlanner(PlanRun& run, const TableExpression& expression,
     : run_(run),
       log_(run.log),
       automatic_(automatic),
-      named_(run.context, expression.tables, {&term, 1}) {
+      named_(run.context, expression.tables, {&term, 1}),
+      runs_again_(expression.correlated) {
   for (TnxSqlTableProxy* table : expression.tables) {
     CheckThreadTimeout();
     const bool preserved = remaining_.empty() ? PreservesFirst(expression.join_type)
@@ -96,8 +99,19 @@ AccessPath TermPlanner::Plan() {
                    path_);
   }
   path_.insert(path_.end(), remaining_.rbegin(), remaining_.rend());
+  for (PlannedTable& planned : path_) DropIndexForOneScan(planned);
   LogAccessPath(log_, path_);
   return std::move(path_);
+}
+
+// To build an index for "kind = 3" costs more than to read the table, which is done once.
+void TermPlanner::DropIndexForOneScan(PlannedTable& planned) const {
+  const auto names_other = [&](const TnxSqlKeyRelationSegmentData& segment) {
+    return NamesOther(segment.primary) || (segment.secondary && NamesOther(*segment.secondary));
+  };
+  if (!runs_again_ && planned.relation && planned.relation->automatic &&
+      std::ranges::none_of(planned.relation->segments, names_other))
+    planned.relation.reset();
 }
 
 AccessPath TermPlanner::PlanInOrder(const JoinOrder& order) {
