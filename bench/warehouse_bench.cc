@@ -38,7 +38,7 @@ CREATE TABLE items (id INTEGER PRIMARY KEY, size INTEGER, kind TEXT(12), box TEX
 CREATE TABLE offers (item INTEGER, maker INTEGER, price INTEGER, stock INTEGER,
                      PRIMARY KEY (item, maker));
 CREATE TABLE orders (id INTEGER PRIMARY KEY, customer INTEGER, depot INTEGER, placed INTEGER,
-                     urgency TEXT(12));
+                     quarter INTEGER, urgency TEXT(12));
 CREATE TABLE parcels (id INTEGER PRIMARY KEY, ordered INTEGER, item INTEGER, maker INTEGER,
                       amount INTEGER, price INTEGER, sent INTEGER, received INTEGER, way TEXT(8),
                       returned TEXT(4)))";
@@ -63,15 +63,15 @@ WHERE c.id = o.customer AND p.ordered = o.id AND p.maker = m.id AND c.town = m.t
   AND m.town = t.id AND t.region = 7 AND o.placed BETWEEN 300 AND 1400 GROUP BY t.name)"},
     // A star whose only filter is on a text.
     {"profit", R"(
-SELECT t.region, o.placed / 365, SUM(p.price * p.amount - f.price * p.amount)
+SELECT t.region, o.quarter, SUM(p.price * p.amount - f.price * p.amount)
 FROM items i, makers m, parcels p, offers f, orders o, towns t
 WHERE m.id = p.maker AND f.maker = p.maker AND f.item = p.item AND i.id = p.item
-  AND o.id = p.ordered AND m.town = t.id AND i.name LIKE '%green%' GROUP BY t.region, o.placed / 365)"},
+  AND o.id = p.ordered AND m.town = t.id AND i.name LIKE '%green%' GROUP BY t.region, o.quarter)"},
     {"share", R"(
-SELECT o.placed / 365, SUM(CASE WHEN h.region = 3 THEN p.price * p.amount ELSE 0 END), COUNT(*)
+SELECT o.quarter, SUM(CASE WHEN h.region = 3 THEN p.price * p.amount ELSE 0 END), COUNT(*)
 FROM items i, makers m, parcels p, orders o, customers c, towns t, towns h
 WHERE i.id = p.item AND m.id = p.maker AND o.id = p.ordered AND c.id = o.customer AND t.id = c.town
-  AND h.id = m.town AND t.region IN (3, 4, 5) AND i.kind = 'kind 17' GROUP BY o.placed / 365)"},
+  AND h.id = m.town AND t.region IN (3, 4, 5) AND i.kind = 'kind 17' GROUP BY o.quarter)"},
     // Each branch of the OR repeats the join.
     {"discounts", R"(
 SELECT SUM(p.price) FROM parcels p, items i
@@ -175,13 +175,13 @@ class Trader {
   static int32_t MakerOf(int32_t item, int32_t which) { return (item + which * 501) % kMakers; }
 
   void FillOrders() {
-    Prepared order(sides_, "INSERT INTO orders VALUES (?, ?, ?, ?, ?)");
+    Prepared order(sides_, "INSERT INTO orders VALUES (?, ?, ?, ?, ?, ?)");
     Prepared parcel(sides_, "INSERT INTO parcels VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?)");
     for (int32_t id = 0; id < kOrders; ++id) {
       const int32_t placed = Below(kDays);
       // A third of the customers never orders.
-      order.Both(
-          {id, Below(kCustomers / 3) * 3 + Below(2), Below(kDepots), placed, OneOf("urgency", 5)});
+      order.Both({id, Below(kCustomers / 3) * 3 + Below(2), Below(kDepots), placed, placed / 91,
+                  OneOf("urgency", 5)});
       for (int32_t number = 0; number < kParcels / kOrders; ++number) {
         const int32_t item = Below(kItems);
         const int32_t sent = placed + 1 + Below(120);
