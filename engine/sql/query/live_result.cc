@@ -5,6 +5,7 @@
 #include "engine/base/identifiers.h"
 #include "engine/server/cursor/mapping_cursor.h"
 #include "engine/server/cursor/table_cursor.h"
+#include "engine/sql/condition/predicate.h"
 #include "engine/sql/expression/builtin_functions.h"
 #include "engine/sql/expression/factors.h"
 #include "engine/sql/expression/parameter.h"
@@ -39,6 +40,10 @@ class LiveRow final : public TnxSqlNode {
     added.ForEach<TnxSqlTerm>([&](TnxSqlTerm& term) { KeepSessionValues(run, term); });
     BindAll(context_, added);
     added.GetType(context_);
+    added.ForEach<TnxSqlCP>([&](TnxSqlCP& predicate) {
+      predicate.BindTypes(context_);
+      if (!predicate.IsValidCondition(context_)) RaiseNoStandAloneCondition(added.GetSqlText());
+    });
     return added;
   }
   TnxSqlExprNode& AddCondition(TnxSqlContext& run, std::unique_ptr<TnxSqlExprNode> condition) {

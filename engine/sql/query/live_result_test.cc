@@ -77,6 +77,9 @@ TEST_F(LiveResultTest, AnErrorOfTheConditionReachesTheCaller) {
   EXPECT_NE(error, kEndOfTable);
   EXPECT_EQ(live.Next(), error);
   EXPECT_NE(MessageOf([&] { Live("SELECT id FROM t WHERE 10 / n > 1"); }), "");
+  // What can't be asked of any row is refused at once, as for a copy.
+  EXPECT_NE(MessageOf([&] { Open("SELECT id FROM t WHERE n > 7 AND (id = 1 OR id IN ('1'))"); }),
+            "");
 
   // A change that has happened isn't reported as a failure.
   ASSERT_EQ(live->SetToBegin(), kSuccess);

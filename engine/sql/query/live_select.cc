@@ -98,8 +98,6 @@ class LiveSelect {
     std::unique_ptr<TnxSqlExprNode> condition;
     if (select_.where && (!select_.where->IsConstant(context_) ||
                           select_.where->Test(context_) != TnxSqlTriState::kTrue)) {
-      if (!select_.where->AllTermsValid(context_))
-        return Refuse("Not able to build valid SQL filter");
       condition = Clone(*select_.where);
       FindRange(*select_.where);
     }
