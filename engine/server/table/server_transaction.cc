@@ -81,8 +81,9 @@ void TnxServerTransaction::CommitOutermost() {
     link.changed = link.mode == Mode::kExclusive && link.table->ChangedBy(*this);
     if (link.changed) gates.push_back(&link.table->Gate());
   }
-  TnxFlushList(*this).Flush();
   {
+    TnxFlushList disk(*this);
+    disk.Flush();
     const ContentGate::Closing closing(gates);
     CommitTransaction();
     for (const TableLink& link : links_)

@@ -43,12 +43,9 @@ DiskFile::~DiskFile() {
 void DiskFile::Close() {
   TnxFlushThread::Instance().DequeueFlush(*this);
   try {
-    if (folder_ != nullptr) folder_->Shared().Release(name_);
     MakeUpForFailedSync();
   } catch (...) {
-    // There will be no further try, so its journals are left to recovery.
     Refuse(CurrentFailure());
-    if (folder_ != nullptr) folder_->Shared().Release(name_);
   }
   std::exchange(file_, nullptr)->Close();
   SyncName();
@@ -120,21 +117,26 @@ void DiskFile::CodeBlocks(TnxBlockNumber first, std::span<const Bytes> blocks,
 }
 
 void DiskFile::WriteBlocks(TnxBlockNumber first, std::span<const Bytes> blocks, Guard guard) {
-  counters_.blocks_written += blocks.size();
   written_end_ = std::max(written_end_, first + static_cast<uint32_t>(blocks.size()));
   if (guard == Guard::kNone) unprotected_writes_ = true;
-  if (engine_ == nullptr) return WriteCoded(first, blocks, guard);
-  std::vector<std::byte> coded(blocks.size() << block_shift_);
-  CodeBlocks(first, blocks, coded);
-  std::vector<Bytes> coded_blocks;
-  for (size_t i = 0; i < blocks.size(); ++i)
-    coded_blocks.push_back(Bytes(coded).subspan(i << block_shift_, blocks[i].size()));
-  WriteCoded(first, coded_blocks, guard);
+  (void)WriteCoded(first, blocks, guard, [] { return true; });
 }
 
 // A write is noted when it is over, so that no sync that began earlier takes it for done.
-void DiskFile::WriteCoded(TnxBlockNumber first, std::span<const Bytes> blocks, Guard guard) {
+bool DiskFile::WriteCoded(TnxBlockNumber first, std::span<const Bytes> blocks, Guard guard,
+                          FunctionRef<bool()> are_current) {
+  std::vector<std::byte> coded;
+  std::vector<Bytes> coded_blocks;
+  if (engine_ != nullptr) {
+    coded.resize(blocks.size() << block_shift_);
+    CodeBlocks(first, blocks, coded);
+    for (size_t i = 0; i < blocks.size(); ++i)
+      coded_blocks.push_back(Bytes(coded).subspan(i << block_shift_, blocks[i].size()));
+    blocks = coded_blocks;
+  }
   const std::lock_guard writing(write_mutex_);
+  if (!are_current()) return false;
+  counters_.blocks_written += blocks.size();
   try {
     file_->WriteAt(uint64_t{first} << block_shift_, blocks);
   } catch (...) {
@@ -142,12 +144,13 @@ void DiskFile::WriteCoded(TnxBlockNumber first, std::span<const Bytes> blocks, G
     throw;
   }
   if (guard != Guard::kOwnSync) unsynced_.Add(first, blocks);
+  return true;
 }
 
 void DiskFile::SetUsedBlocks(uint32_t count) {
-  used_blocks_ = count;
-  if (const uint32_t end = std::exchange(written_end_, 0); end > count)
-    unsynced_.Remove(count, end - count);
+  const std::lock_guard writing(write_mutex_);
+  const uint32_t end = std::max(std::exchange(written_end_, 0), used_blocks_.exchange(count));
+  if (end > count) unsynced_.Remove(count, end - count);
 }
 
 void DiskFile::WriteAgain() {

@@ -7,13 +7,13 @@
 #include <span>
 #include <string>
 
+#include "engine/base/function_ref.h"
 #include "engine/storage/disk/block_types.h"
 #include "engine/storage/disk/file_system.h"
 #include "engine/storage/disk/flush_thread.h"
 #include "engine/storage/file/buffer_manager.h"
 #include "engine/storage/file/encryption_engine.h"
 #include "engine/storage/file/unsynced_writes.h"
-#include "engine/storage/journal/journalled_file.h"
 
 namespace nx {
 
@@ -24,7 +24,7 @@ class TnxBaseTransactionMgr;
 //
 // Owned by its TnxBaseFile. Any thread may read, sync or make it refuse; the rest is for the one
 // whose transaction changes the file.
-class DiskFile final : public JournalledFile, private TnxFlushRequest {
+class DiskFile final : private TnxFlushRequest {
  public:
   // Without a folder there are no journals. With `write_through` every commit waits for the disk.
   DiskFile(std::string name, FileSystem::OpenOptions options, TnxBaseTransactionMgr* folder,
@@ -42,8 +42,8 @@ class DiskFile final : public JournalledFile, private TnxFlushRequest {
   // In blocks.
   void SetGrowth(uint32_t initial_size, uint32_t grow_size);
 
-  [[nodiscard]] const std::string& Name() const override { return name_; }
-  [[nodiscard]] TnxBaseTransactionMgr* Folder() const override { return folder_; }
+  [[nodiscard]] const std::string& Name() const { return name_; }
+  [[nodiscard]] TnxBaseTransactionMgr* Folder() const { return folder_; }
   [[nodiscard]] TnxOpenMode Mode() const { return file_->Mode(); }
   [[nodiscard]] uint64_t Size() const { return file_->Size(); }
   // Used or not.
@@ -57,8 +57,8 @@ class DiskFile final : public JournalledFile, private TnxFlushRequest {
 
   // Throws where no change could ever get to the disk.
   void CheckWritable() const;
-  [[nodiscard]] bool Refuses() const override { return failure_ != ErrorCode::kSuccess; }
-  void Refuse(ErrorCode code) override { failure_.store(code); }
+  [[nodiscard]] bool Refuses() const { return failure_ != ErrorCode::kSuccess; }
+  void Refuse(ErrorCode code) { failure_.store(code); }
 
   // Takes the disk space for blocks up to this one, and for some more.
   void PrepareFlushFile(TnxBlockNumber last_block);
@@ -72,6 +72,12 @@ class DiskFile final : public JournalledFile, private TnxFlushRequest {
   };
   // Neighbours, the first one with this number.
   void WriteBlocks(TnxBlockNumber first, std::span<const Bytes> blocks, Guard guard);
+  // The same for a checkpoint, on any thread. Asks at a moment when nobody else writes whether the
+  // blocks are still the committed ones; otherwise it writes nothing and returns false.
+  bool WriteCommitted(TnxBlockNumber first, std::span<const Bytes> blocks,
+                      FunctionRef<bool()> are_current) {
+    return WriteCoded(first, blocks, Guard::kSharedJournal, are_current);
+  }
   // Between transactions: so many blocks are committed, and nobody needs what was written behind
   // them.
   void SetUsedBlocks(uint32_t count);
@@ -83,7 +89,7 @@ class DiskFile final : public JournalledFile, private TnxFlushRequest {
   // After a failure the next one writes the unsynced blocks again, as it reads them back. If the
   // system has forgotten one meanwhile, the file refuses changes; for one behind the used blocks,
   // syncs only fail until its transaction has ended.
-  void Sync() override;
+  void Sync();
   // For a fail-safe commit, when all unsynced writes are its own. After a failure it writes all of
   // those blocks again that are in use, or makes the file refuse.
   void SyncOwnWrites() { file_->Sync(); }
@@ -92,7 +98,8 @@ class DiskFile final : public JournalledFile, private TnxFlushRequest {
   void SyncSoon();
 
  private:
-  void WriteCoded(TnxBlockNumber first, std::span<const Bytes> blocks, Guard guard);
+  bool WriteCoded(TnxBlockNumber first, std::span<const Bytes> blocks, Guard guard,
+                  FunctionRef<bool()> are_current);
   void WriteAgain();
   void SyncName();
   void FlushFile() noexcept override;
@@ -122,7 +129,8 @@ class DiskFile final : public JournalledFile, private TnxFlushRequest {
   // The system reports a lost write to one sync only, so no other may run until that is noted.
   std::mutex sync_mutex_;
   std::atomic<bool> sync_failed_ = false;  // the last one
-  std::mutex write_mutex_;                 // keeps a repeated write from coming over a newer one
+  // Keeps a repeated write, and that of a checkpoint, from coming over a newer one.
+  std::mutex write_mutex_;
   UnsyncedWrites unsynced_;
 };
 

@@ -11,12 +11,16 @@
 #include "engine/storage/file/disk_file.h"
 #include "engine/storage/file/table_header.h"
 #include "engine/storage/file/transaction.h"
+#include "engine/storage/journal/transaction_manager.h"
 
 namespace nx {
 namespace {
 
 // What a block shows that has no content.
 alignas(64) std::byte zero_block[BlockSizeBytes(TnxBlockSize::nxbs64k)];
+
+// A checkpoint writes so many neighbouring blocks at once.
+constexpr size_t kMostBlocks = 128;
 
 }  // namespace
 
@@ -36,11 +40,7 @@ FileBlocks::FileBlocks(DiskFile* disk, bool has_snapshots, TnxBufferManager& man
 }
 
 FileBlocks::~FileBlocks() {
-  try {
-    WriteOwedBlocks();
-  } catch (...) {
-    disk_->Refuse(ErrorCode::kWriteFailure);  // which its closing reports
-  }
+  if (disk_ != nullptr) FinishWithDisk();
   cache_.Remove(table_);
   {
     const std::lock_guard lock(manager_.CommitLock());
@@ -57,6 +57,26 @@ FileBlocks::~FileBlocks() {
                  });
   Detach();
 }
+
+// What fails here is reported when the file is closed. There will be no further try, so journals
+// that still name the file are left to recovery.
+void FileBlocks::FinishWithDisk() noexcept {
+  const auto release = [this] {
+    if (disk_->Folder() != nullptr) disk_->Folder()->Shared().Release(disk_->Name());
+  };
+  try {
+    WriteOwedBlocks();
+    release();
+  } catch (...) {
+    disk_->Refuse(CurrentFailure());
+    IgnoreFailure(release);
+  }
+}
+
+const std::string& FileBlocks::Name() const { return disk_->Name(); }
+TnxBaseTransactionMgr* FileBlocks::Folder() const { return disk_->Folder(); }
+void FileBlocks::Refuse(ErrorCode code) { disk_->Refuse(code); }
+bool FileBlocks::Refuses() const { return disk_->Refuses(); }
 
 uint32_t FileBlocks::UsedBlocks(const TnxBaseTransaction* transaction) {
   if (transaction == nullptr) return used_blocks_;
@@ -244,6 +264,72 @@ bool FileBlocks::WriteEarly(const TnxModifiedBlock& version) {
   }
 }
 
+Bytes FileBlocks::MissingInFile(TnxBlockNumber number) {
+  if (number >= used_blocks_) return {};
+  BlockContent& committed = table_.Get(number).committed;
+  if (committed.place.load().OnDisk()) return {};
+  return {Load(committed, number), format_.Size()};
+}
+
+// Transactions go on meanwhile. One may free a block at the end of the file, and the next one use
+// it again and write it early. So the bytes are compared once more when nobody else can write.
+void FileBlocks::MakeDurable(std::span<const TnxBlockNumber> blocks) {
+  std::vector<Written> written;
+  std::vector<Bytes> run;
+  size_t most = kMostBlocks;
+  for (size_t i = 0; i < blocks.size();) {
+    const BlockScope scope;
+    run.clear();
+    for (size_t next = i;
+         next < blocks.size() && run.size() < most && blocks[next] == blocks[i] + run.size();
+         ++next) {
+      const Bytes missing = MissingInFile(blocks[next]);
+      if (missing.empty()) break;
+      run.push_back(missing);
+    }
+    if (run.empty()) {
+      ++i;
+      continue;
+    }
+    const auto are_current = [&] {
+      for (size_t at = 0; at < run.size(); ++at) {
+        const auto number = static_cast<TnxBlockNumber>(blocks[i] + at);
+        if (number >= used_blocks_ || table_.Find(number)->committed.place.load() !=
+                                          BlockPlace::Memory(run[at].data(), false))
+          return false;
+      }
+      return true;
+    };
+    if (!disk_->WriteCommitted(blocks[i], run, are_current)) {
+      most = 1;  // where memory is short, bringing the next block may drive out the last one
+      continue;
+    }
+    for (size_t at = 0; at < run.size(); ++at)
+      written.push_back({blocks[i + at], nx::Load<TnxLSN>(run[at], block_header::kLsn)});
+    i += run.size();
+  }
+  disk_->Sync();
+  const std::lock_guard lock(written_mutex_);
+  written_.insert(written_.end(), written.begin(), written.end());
+}
+
+// Only the thread that changes the file calls this, so no committed block changes meanwhile.
+void FileBlocks::NoteCheckpoints() {
+  std::unique_lock lock(written_mutex_);
+  const std::vector<Written> written = std::exchange(written_, {});
+  lock.unlock();
+  const BlockScope scope;
+  IgnoreFailure([&] {  // the blocks only take room then
+    for (const auto& [number, lsn] : written) {
+      const Bytes committed = MissingInFile(number);
+      if (committed.empty() || nx::Load<TnxLSN>(committed, block_header::kLsn) != lsn) continue;
+      BlockPlace place = BlockPlace::Memory(committed.data(), false);
+      table_.Find(number)->committed.place.compare_exchange_strong(
+          place, BlockPlace::Memory(committed.data(), true));
+    }
+  });
+}
+
 Bytes FileBlocks::KeepCommitted(TnxBlockNumber number) {
   BlockContent& committed = table_.Get(number).committed;
   for (;;) {
@@ -309,13 +395,14 @@ void FileBlocks::Detach() {
   transaction_ = nullptr;
   level_ = nullptr;
   transaction_used_blocks_ = 0;
+  left_to_checkpoint_ = false;
 }
 
-// The file has the bytes already, unless it has none or has failed to take them.
+// The commit has written the bytes to the file, unless there is none or a checkpoint will do it.
 void FileBlocks::Publish(TnxModifiedBlock& version, uint64_t commit) {
   TnxReadOnlyBlock& block = *table_.Find(version.number);
   BlockPlace place = SetPlace(version, BlockPlace::Nowhere());
-  if (disk_ != nullptr && !disk_->Refuses()) {
+  if (disk_ != nullptr && !left_to_checkpoint_) {
     if (place.InTempStorage()) Retire(std::exchange(place, BlockPlace::InFile()));
     if (place.InMemory()) place = BlockPlace::Memory(place.Bytes(), true);
   }

@@ -2,6 +2,9 @@
 
 #include <atomic>
 #include <cstdint>
+#include <mutex>
+#include <span>
+#include <string>
 #include <vector>
 
 #include "engine/storage/cache/block_table.h"
@@ -9,6 +12,7 @@
 #include "engine/storage/disk/block_types.h"
 #include "engine/storage/file/block_format.h"
 #include "engine/storage/file/changed_file.h"
+#include "engine/storage/journal/journalled_file.h"
 
 namespace nx {
 
@@ -21,7 +25,7 @@ class TnxBufferManager;
 //
 // Blocks are whole here, with what the file format keeps behind the usable bytes. What
 // TnxBlockAccess says of its operations holds for those of the same name.
-class FileBlocks final : public ChangedFile {
+class FileBlocks final : public ChangedFile, public JournalledFile {
  public:
   // Without a disk the blocks are all there is of the file. Of the used blocks that its header
   // counts, the last ones may be missing on the disk; then no block can be added.
@@ -52,6 +56,12 @@ class FileBlocks final : public ChangedFile {
   // The transaction has changed the number in block 0.
   void SetUsedBlocks(uint32_t count) { transaction_used_blocks_ = count; }
 
+  // For a commit whose blocks only a shared journal has: they stay in memory, or in the temporary
+  // storage, until a checkpoint has written them.
+  void LeaveToCheckpoint() { left_to_checkpoint_ = true; }
+  // What checkpoints have written since the last commit needn't stay in memory any more.
+  void NoteCheckpoints();
+
   // For the commit, which writes over a block that others may still want to read: from now on the
   // old bytes are kept here. Returns them.
   Bytes KeepCommitted(TnxBlockNumber number);
@@ -63,6 +73,12 @@ class FileBlocks final : public ChangedFile {
   void WriteOwedBlocks();
   // The bytes of a version, which stays where it is; `room` takes them where that isn't memory.
   Bytes PeekVersion(const TnxModifiedBlock& version, MutableBytes room) const;
+
+  [[nodiscard]] const std::string& Name() const override;
+  [[nodiscard]] TnxBaseTransactionMgr* Folder() const override;
+  void MakeDurable(std::span<const TnxBlockNumber> blocks) override;
+  void Refuse(ErrorCode code) override;
+  [[nodiscard]] bool Refuses() const override;
 
   void Publish(TnxModifiedBlock& version, uint64_t commit) override;
   void Rollback(TnxModifiedBlock& version) override;
@@ -95,6 +111,9 @@ class FileBlocks final : public ChangedFile {
   BlockPlace SetPlace(TnxModifiedBlock& version, BlockPlace place);
   void Retire(BlockPlace place) { cache_.Retire(place, format_.block_size); }
   [[nodiscard]] bool WriteEarly(const TnxModifiedBlock& version);
+  // The committed bytes where the file hasn't got them yet, else nothing.
+  Bytes MissingInFile(TnxBlockNumber number);
+  void FinishWithDisk() noexcept;
 
   DiskFile* const disk_;
   TnxBufferManager& manager_;
@@ -110,7 +129,16 @@ class FileBlocks final : public ChangedFile {
   std::atomic<TnxBaseTransaction*> transaction_ = nullptr;
   TnxBaseTransactionLevel* level_ = nullptr;
   uint32_t transaction_used_blocks_ = 0;
+  bool left_to_checkpoint_ = false;
   std::vector<TnxBlockNumber> owed_;  // used by whoever commits
+
+  // The block as this transaction has left it.
+  struct Written {
+    TnxBlockNumber number;
+    TnxLSN lsn;
+  };
+  std::mutex written_mutex_;
+  std::vector<Written> written_;  // by checkpoints; guarded by written_mutex_
 };
 
 }  // namespace nx

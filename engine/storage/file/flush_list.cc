@@ -32,12 +32,14 @@ int WriteOrder(TnxBlockNumber number, uint32_t physical_blocks) {
 }  // namespace
 
 TnxFlushList::TnxFlushList(TnxBaseTransaction& transaction)
-    : transaction_(transaction), fail_safe_(transaction.State().fail_safe) {
+    : transaction_(transaction),
+      fail_safe_(transaction.State().fail_safe),
+      guard_(fail_safe_ ? Guard::kOwnSync : Guard::kNone) {
   for (ChangedFile* const file : transaction.Files()) {
     auto* const blocks = static_cast<FileBlocks*>(file);  // there is no other kind
     if (blocks->Disk() == nullptr) continue;
     files_.push_back(blocks);
-    disk_files_.push_back(blocks->Disk());
+    journalled_files_.push_back(blocks);
     TnxBaseTransactionMgr* const folder = blocks->Disk()->Folder();
     if (folder != nullptr && std::ranges::find(folders_, folder) == folders_.end())
       folders_.push_back(folder);
@@ -50,8 +52,7 @@ void TnxFlushList::Flush() {
   CollectChanges();
   const TnxJournalKind kind = Tnx1xJournalEngine::CurrentKind();
   SharedJournals* const shared = Shared(kind);
-  if (fail_safe_) guard_ = shared != nullptr ? Guard::kSharedJournal : Guard::kOwnSync;
-  PrepareFiles();
+  PrepareFiles(shared != nullptr);
   if (shared != nullptr) {
     FlushWithSharedJournal(*shared);
   } else {
@@ -91,15 +92,15 @@ SharedJournals* TnxFlushList::Shared(TnxJournalKind kind) const {
 }
 
 // Whatever can go wrong should do so here, where nothing is written yet.
-void TnxFlushList::PrepareFiles() {
+void TnxFlushList::PrepareFiles(bool shared) {
   std::vector<TnxBlockNumber> last_blocks(files_.size());
   for (const Change& change : changes_)
     last_blocks[change.file] = std::max(last_blocks[change.file], change.number);
   for (size_t i = 0; i < files_.size(); ++i) {
     DiskFile& file = *files_[i]->Disk();
-    if (guard_ != Guard::kSharedJournal && file.Folder() != nullptr)
-      file.Folder()->Shared().Release(file.Name());
+    if (!shared && file.Folder() != nullptr) file.Folder()->Shared().Release(file.Name());
     file.CheckWritable();
+    files_[i]->NoteCheckpoints();
     files_[i]->WriteOwedBlocks();
     file.MakeUpForFailedSync();
     if (fail_safe_) file.PrepareFailSafe();
@@ -107,26 +108,17 @@ void TnxFlushList::PrepareFiles() {
   }
 }
 
+// After a failure the old blocks stay in memory: the tables may not have them yet.
 void TnxFlushList::FlushWithSharedJournal(SharedJournals& journals) {
   JournalRecords records;
   std::vector<SharedJournals::Block> blocks;
   for (const Change& change : changes_) {
     AddImage(records, change, false);
-    blocks.emplace_back(disk_files_[change.file], change.number);
+    blocks.emplace_back(journalled_files_[change.file], change.number);
   }
-  try {
-    KeepOldBlocks();
-    const SharedJournals::Commit durable(journals, blocks, records);
-    try {
-      WriteTables();
-    } catch (...) {
-      // The commit stands. Memory keeps its blocks, and recovery will write them.
-      for (JournalledFile* const file : disk_files_) file->Refuse(CurrentFailure());
-    }
-  } catch (...) {
-    ReleaseOldBlocks();
-    throw;
-  }
+  KeepOldBlocks();
+  durable_.emplace(journals, blocks, records);
+  for (FileBlocks* const file : files_) file->LeaveToCheckpoint();
 }
 
 void TnxFlushList::FlushAlone(TnxJournalKind kind) {
@@ -145,7 +137,7 @@ void TnxFlushList::FlushAlone(TnxJournalKind kind) {
   try {
     journals.Invalidate();
   } catch (...) {
-    journals.Abandon(disk_files_, CurrentFailure());
+    journals.Abandon(journalled_files_, CurrentFailure());
     throw;
   }
   IgnoreFailure([&] { journals.GiveBack(); });
@@ -159,7 +151,7 @@ void TnxFlushList::Undo(OwnJournals& journals, bool tables_touched, ErrorCode fa
     ReleaseOldBlocks();
     journals.Invalidate();
   } catch (...) {
-    if (fail_safe_) return journals.Abandon(disk_files_, failure);
+    if (fail_safe_) return journals.Abandon(journalled_files_, failure);
     for (const Change& change : changes_)
       if (Existed(change)) files_[change.file]->OweCommitted(change.number);
   }

@@ -1,26 +1,28 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <span>
 #include <vector>
 
 #include "engine/storage/disk/block_types.h"
 #include "engine/storage/file/disk_file.h"
 #include "engine/storage/file/transaction.h"
+#include "engine/storage/journal/shared_journals.h"
 
 namespace nx {
 
 class FileBlocks;
 class JournalRecords;
 class OwnJournals;
-class SharedJournals;
 class TnxBaseTransactionMgr;
 enum class TnxJournalKind : uint32_t;
 
 // Brings an outermost commit to the disk, before it becomes visible.
 //
 // docs/design/commit.md follows a commit step by step. Used once, by the transaction's thread,
-// which holds the table locks meanwhile; others go on reading the blocks as they were.
+// which holds the table locks meanwhile; others go on reading the blocks as they were. Ends when
+// they read the new ones, since checkpoints wait for that.
 class TnxFlushList {
  public:
   explicit TnxFlushList(TnxBaseTransaction& transaction);
@@ -43,7 +45,7 @@ class TnxFlushList {
   void CollectChanges();
   // None where the commit can't share the journals of its folder.
   [[nodiscard]] SharedJournals* Shared(TnxJournalKind kind) const;
-  void PrepareFiles();
+  void PrepareFiles(bool shared);
 
   void FlushWithSharedJournal(SharedJournals& journals);
   void FlushAlone(TnxJournalKind kind);
@@ -64,13 +66,14 @@ class TnxFlushList {
 
   TnxBaseTransaction& transaction_;
   const bool fail_safe_;
-  DiskFile::Guard guard_ = DiskFile::Guard::kNone;
+  const DiskFile::Guard guard_;
   std::vector<FileBlocks*> files_;
-  std::vector<JournalledFile*> disk_files_;  // of the same
+  std::vector<JournalledFile*> journalled_files_;  // the same
   std::vector<TnxBaseTransactionMgr*> folders_;
   std::vector<Change> changes_;  // in the order in which they are written
   std::vector<Bytes> run_;
   std::vector<std::byte> brought_;  // blocks that had left memory
+  std::optional<SharedJournals::Commit> durable_;
 };
 
 }  // namespace nx

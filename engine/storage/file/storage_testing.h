@@ -23,7 +23,8 @@ class TestTransaction final : public TnxBaseTransaction {
 
   void Commit() override {
     if (!TransLevel().StopNested()) return;
-    if (!Nested()) TnxFlushList(*this).Flush();
+    TnxFlushList disk(*this);
+    if (!Nested()) disk.Flush();
     CommitTransaction();
     EndLevel();
   }

@@ -6,6 +6,7 @@
 
 #include "engine/base/error_code.h"
 #include "engine/base/text.h"
+#include "engine/storage/disk/block_types.h"
 #include "engine/storage/disk/file_system.h"
 
 namespace nx {
@@ -18,9 +19,9 @@ class JournalledFile {
   [[nodiscard]] virtual const std::string& Name() const = 0;
   // None for a file without journals.
   [[nodiscard]] virtual TnxBaseTransactionMgr* Folder() const = 0;
-  // What was written so far is durable when it returns. After a failure it may be tried again,
-  // unless the file refuses changes.
-  virtual void Sync() = 0;
+  // The committed content of these blocks, which may be in memory only, is durable in the table
+  // when it returns. After a failure it may be tried again, unless the file refuses changes.
+  virtual void MakeDurable(std::span<const TnxBlockNumber> blocks) = 0;
   // Only recovery can make the file whole; it refuses all further changes with this code.
   virtual void Refuse(ErrorCode code) = 0;
   [[nodiscard]] virtual bool Refuses() const = 0;

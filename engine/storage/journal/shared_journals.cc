@@ -26,7 +26,7 @@ struct SharedJournals::Group : std::enable_shared_from_this<Group> {
   Bytes last_record;
   std::vector<Block> blocks;
   std::vector<JournalledFile*> files;  // of these
-  size_t unwritten = 0;                // commits that have yet to write their tables
+  size_t unpublished = 0;              // commits whose blocks nobody reads yet
   Journal journal;
 
   bool decided = false;
@@ -59,7 +59,7 @@ SharedJournals::Commit::Commit(SharedJournals& journals, std::span<const Block> 
 
 SharedJournals::Commit::~Commit() {
   const std::lock_guard lock(journals_.mutex_);
-  if (--group_->unwritten == 0) journals_.tables_written_.notify_all();
+  if (--group_->unpublished == 0) journals_.published_.notify_all();
 }
 
 // Returns when the group's journal is written, or has failed.
@@ -75,14 +75,14 @@ std::shared_ptr<SharedJournals::Group> SharedJournals::Join(std::span<const Bloc
   group->blocks.insert(group->blocks.end(), blocks.begin(), blocks.end());
   group->records.push_back(records.Content());
   group->last_record = records.LastRecord();
-  if (++group->unwritten > 1) {
-    if (!writing_ && group->unwritten == expected_) complete_.notify_one();
+  if (++group->unpublished > 1) {
+    if (!writing_ && group->unpublished == expected_) complete_.notify_one();
     group->decision.wait(lock, [&] { return group->decided; });
     return group;
   }
   gathering_ = group;
   turn_.wait(lock, [this] { return !writing_; });
-  complete_.wait_until(lock, expected_until_, [&] { return group->unwritten >= expected_; });
+  complete_.wait_until(lock, expected_until_, [&] { return group->unpublished >= expected_; });
   gathering_ = nullptr;
   writing_ = true;
   lock.unlock();
@@ -110,7 +110,7 @@ void SharedJournals::Write(Group& group) noexcept {
   if (group.failure == nullptr) counting_.push_back(group.shared_from_this());
   const bool many = 2 * counting_.size() >= settings_.most_journals;
   last_commit_ = std::chrono::steady_clock::now();
-  expected_ = group.unwritten + (gathering_ == nullptr ? 0 : gathering_->unwritten);
+  expected_ = group.unpublished + (gathering_ == nullptr ? 0 : gathering_->unpublished);
   expected_until_ = last_commit_ + std::min((last_commit_ - begin) / 2, kLongestGathering);
   writing_ = false;
   group.decided = true;
@@ -215,18 +215,37 @@ std::vector<SharedJournals::Groups> SharedJournals::RoundsOfClearing(const Group
   return rounds;
 }
 
+// Each block once, however many commits have changed it.
+std::vector<SharedJournals::ChangedBlocks> SharedJournals::ChangesOf(const Groups& groups) {
+  std::vector<ChangedBlocks> changes;
+  for (const auto& group : groups) {
+    for (const auto& [file, number] : group->blocks) {
+      auto changed = std::ranges::find(changes, file, &ChangedBlocks::file);
+      if (changed == changes.end()) changed = changes.insert(changed, {file, {}});
+      changed->numbers.push_back(number);
+    }
+  }
+  for (auto& [file, numbers] : changes) {
+    std::ranges::sort(numbers);
+    numbers.erase(std::ranges::unique(numbers).begin(), numbers.end());
+  }
+  return changes;
+}
+
 // While the disk fails the journals go on counting, and the next checkpoint tries again. After the
 // last try, or for a file that refuses changes, they are left to recovery. Then all their files
 // refuse changes, so that every newer journal that names one of them stays too.
-void SharedJournals::MakeNeedless(const Groups& groups, JournalledFiles files, bool last_try) {
+void SharedJournals::MakeNeedless(const Groups& groups, bool last_try) {
+  const std::vector<ChangedBlocks> changes = ChangesOf(groups);
+  const auto refuses = [](const ChangedBlocks& changed) { return changed.file->Refuses(); };
   try {
-    for (JournalledFile* const file : files) file->Sync();
+    for (const ChangedBlocks& changed : changes) changed.file->MakeDurable(changed.numbers);
     for (const Groups& round : RoundsOfClearing(groups)) {
       for (const auto& group : round) group->journal->BeginClearing();
       for (const auto& group : round) group->journal->Invalidate();
     }
   } catch (...) {
-    if (!last_try && std::ranges::none_of(files, &JournalledFile::Refuses)) throw;
+    if (!last_try && std::ranges::none_of(changes, refuses)) throw;
     for (const auto& group : groups)
       if (group->journal->MayCount())
         abandoned_.Add(*group->journal, group->files, CurrentFailure());
@@ -236,13 +255,9 @@ void SharedJournals::MakeNeedless(const Groups& groups, JournalledFiles files, b
 void SharedJournals::Checkpoint(bool last_try) {
   std::unique_lock lock(mutex_);
   const Groups groups(counting_.begin(), counting_.end());
-  std::vector<JournalledFile*> files;
-  for (const auto& group : groups) {
-    tables_written_.wait(lock, [&] { return group->unwritten == 0; });
-    for (JournalledFile* const file : group->files) AddOnce(files, file);
-  }
+  for (const auto& group : groups) published_.wait(lock, [&] { return group->unpublished == 0; });
   lock.unlock();
-  MakeNeedless(groups, files, last_try);
+  MakeNeedless(groups, last_try);
   lock.lock();
   counting_.erase(counting_.begin(), counting_.begin() + std::ssize(groups));
   lock.unlock();

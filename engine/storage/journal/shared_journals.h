@@ -18,12 +18,12 @@
 namespace nx {
 
 // The journals with after images that the commits of a folder share: a commit is durable with its
-// journal, and its tables are synced later.
+// journal, and its blocks are written to the tables later.
 //
 // Commits that arrive while a journal is being written go into the next one together, which waits a
 // moment for the sessions of the last one. Journals count side by side until a checkpoint has
-// synced their tables and cleared their flags; then their files wait under new numbers for further
-// commits. Any thread may call.
+// written and synced their tables and cleared their flags; then their files wait under new numbers
+// for further commits. Any thread may call.
 class SharedJournals final : private TnxFlushRequest {
   struct Group;
 
@@ -40,8 +40,8 @@ class SharedJournals final : private TnxFlushRequest {
 
   using Block = std::pair<JournalledFile*, TnxBlockNumber>;
 
-  // A commit from the moment when it is durable until its blocks are written to the tables, or
-  // their files refuse changes.
+  // A commit from the moment when it is durable until everybody reads its blocks. Checkpoints wait
+  // for that, since they write what is read.
   class Commit {
    public:
     // Returns when the records of these blocks are durable. Nothing else may be written to their
@@ -77,7 +77,12 @@ class SharedJournals final : private TnxFlushRequest {
   // With checkpoint_mutex_ held.
   [[nodiscard]] bool AllInPlace();
   void Checkpoint(bool last_try = false);
-  void MakeNeedless(const Groups& groups, JournalledFiles files, bool last_try);
+  void MakeNeedless(const Groups& groups, bool last_try);
+  struct ChangedBlocks {
+    JournalledFile* file;
+    std::vector<TnxBlockNumber> numbers;
+  };
+  static std::vector<ChangedBlocks> ChangesOf(const Groups& groups);
   static std::vector<Groups> RoundsOfClearing(const Groups& groups);
   void AddSpares(std::vector<Journal> journals);
 
@@ -93,7 +98,7 @@ class SharedJournals final : private TnxFlushRequest {
   bool writing_ = false;                         // a journal
   std::condition_variable turn_;                 // that has ended
   std::deque<std::shared_ptr<Group>> counting_;  // the oldest first
-  std::condition_variable tables_written_;       // of one of them
+  std::condition_variable published_;            // all commits of one of them
   std::deque<Journal> spares_;                   // with durable names, the lowest number first
   std::chrono::steady_clock::time_point last_commit_;
   size_t expected_ = 0;  // commits for the next journal

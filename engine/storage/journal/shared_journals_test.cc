@@ -16,7 +16,7 @@ namespace {
 struct SlowTable final : JournalledFile {
   [[nodiscard]] const std::string& Name() const override { return name; }
   [[nodiscard]] TnxBaseTransactionMgr* Folder() const override { return nullptr; }
-  void Sync() override {
+  void MakeDurable(std::span<const TnxBlockNumber>) override {
     if (!std::exchange(slow, false)) return;
     syncing.SignalEvent();
     may_end.WaitFor();
@@ -74,7 +74,7 @@ TEST_F(SharedJournalsThreadsTest, CommitsThatArriveMeanwhileShareTheNextJournal)
 }
 
 // It would clear the flag of a journal whose blocks aren't in the table yet.
-TEST_F(SharedJournalsThreadsTest, ACheckpointWaitsForCommitsThatStillWriteTheirTables) {
+TEST_F(SharedJournalsThreadsTest, ACheckpointWaitsForCommitsThatNobodyReadsYet) {
   SharedJournals journals("/db/", {.most_journals = 2}, abandoned_);
   table_.may_end.SignalEvent();
   {
