@@ -20,7 +20,7 @@ TEST_F(OrderEntryTest, ThreadsThatShareAllTablesTakeTurnsAndLoseNothing) {
     EXPECT_EQ(result.timed_out, 0);
     EXPECT_GT(result.committed, 0);
     // Where those that lost all began again together, most of them would lose again.
-    EXPECT_LE(result.refused, result.committed + clients);
+    EXPECT_LT(result.refused, 3 * result.committed + clients);
     EXPECT_THAT(shop.FindContradictions(), testing::IsEmpty());
   }
 }

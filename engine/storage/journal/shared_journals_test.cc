@@ -73,7 +73,7 @@ TEST_F(SharedJournalsThreadsTest, CommitsThatArriveMeanwhileShareTheNextJournal)
   EXPECT_EQ(shared, kLate);
 }
 
-// It would clear the flag of a journal whose blocks aren't in the table yet.
+// It would write the old blocks, and clear the flag of the journal that has the new ones.
 TEST_F(SharedJournalsThreadsTest, ACheckpointWaitsForCommitsThatNobodyReadsYet) {
   SharedJournals journals("/db/", {.most_journals = 2}, abandoned_);
   table_.may_end.SignalEvent();
