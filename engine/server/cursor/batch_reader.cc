@@ -79,8 +79,8 @@ ErrorCode BatchReader::AddEntry() {
   return ErrorCode::kSuccess;
 }
 
-// A BLOB that is empty or can't be read travels as null. One that there is no time or memory for
-// must not: it fails the whole call.
+// A BLOB that is empty or can't be read travels as null. One that there is no time or memory for,
+// or that a result no longer has, must not: it fails the whole call.
 void BatchReader::AddBlob(size_t record, const FieldSlot& field) {
   if (field.IsNull(&batch_.Memory()[record])) return;
   const auto blob = Load<RefNr>(batch_.Memory(), record + field.offset);
@@ -93,7 +93,7 @@ void BatchReader::AddBlob(size_t record, const FieldSlot& field) {
            !IsError(table_cursor_.sbcBlobRead(blob, 0, length, batch_)) &&
            Size() == block + kLengthSize + length;
   } catch (const EnxBaseException& error) {
-    if (StopsOperation(error)) throw;
+    if (StopsOperation(error) || error.Code() == ErrorCode::kBlobModified) throw;
   }
   if (read) {
     Store<uint32_t>(batch_.Memory(), block, length);

@@ -97,6 +97,11 @@ ResultBlobs& ResultRows::Blobs() {
   return *blobs_;
 }
 
+const LinkedBlobs* ResultRows::Linked(std::string_view table) const {
+  const auto found = std::ranges::find(linked, table, &std::pair<std::string, LinkedBlobs>::first);
+  return found == linked.end() ? nullptr : &found->second;
+}
+
 void ResultRows::Retire() noexcept {
   retired_ = true;
   if (walks_ == 0) Clear();

@@ -7,6 +7,7 @@
 #include <string>
 #include <vector>
 
+#include "engine/server/table/former_blobs.h"
 #include "engine/storage/rows/row_store.h"
 #include "engine/storage/rows/scratch_memory.h"
 #include "engine/storage/table/blob_engine.h"
@@ -75,6 +76,9 @@ class ResultRows {
   // Of rows and BLOBs; what is known of their copies stays.
   void Clear() noexcept;
 
+  // The BLOBs of a table to which the result links; null where it has no link to that table.
+  [[nodiscard]] const LinkedBlobs* Linked(std::string_view table) const;
+
   // Copies everything into an empty table of the same description, in a transaction of its own.
   void CopyInto(TnxServerBaseTable& table);
   // The table has taken over: the light rows go, as soon as no walk has their addresses.
@@ -99,6 +103,7 @@ class ResultRows {
   std::shared_ptr<const TnxDataDictionary> dictionary;
   std::vector<std::shared_ptr<const TnxDataDictionary>> earlier_dictionaries;  // before renames
   RowStore rows;
+  std::vector<std::pair<std::string, LinkedBlobs>> linked;  // with the full names of their tables
   std::vector<TnxServerTableCursor*> cursors;
 
  private:

@@ -227,7 +227,8 @@ class TnxServerTableCursor final : public TnxServerBaseCursor, public InxTableCu
                                       uint32_t max_length = kWholeBlob);
   // Likewise with this content.
   [[nodiscard]] RefNr stcBlobCreateWith(Bytes content);
-  // Likewise a link to it. No link leads into a result: its own BLOBs are copied.
+  // Likewise a link to it. A copy where a link wouldn't do: no link leads into a result, and what
+  // others have changed or may still take back is copied into results.
   [[nodiscard]] RefNr stcBlobLinkTo(TnxServerTableCursor& source, RefNr blob);
   // While it lives, BLOBs are read as they were before the edit of their record.
   class ReadingOriginals {
@@ -337,6 +338,7 @@ class TnxServerTableCursor final : public TnxServerBaseCursor, public InxTableCu
 
   [[nodiscard]] TnxPassthroughBlobHandler* Blobs();
   [[nodiscard]] TnxPassthroughBlobHandler& RequireBlobs();
+  [[nodiscard]] bool MayLink(TnxServerTableCursor& source, const TnxBaseBlobEngine::BlobLink& link);
   [[nodiscard]] TnxBlobLinkHandler& Links();
   // Past the handler, and in the running level if there is one.
   RefNr AddStoredBlob(FunctionRef<RefNr(TnxBaseBlobEngine&, TnxBaseTransaction&)> add);

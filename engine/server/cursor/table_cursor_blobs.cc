@@ -48,7 +48,7 @@ void CheckOwner(TnxServerTableCursor& cursor, const TnxPassthroughBlobHandler& b
 }  // namespace
 
 TnxBlobLinkHandler& TnxServerTableCursor::Links() {
-  if (links_ == nullptr) links_ = std::make_unique<TnxBlobLinkHandler>(ServerDatabase());
+  if (links_ == nullptr) links_ = std::make_unique<TnxBlobLinkHandler>(ServerDatabase(), result_);
   return *links_;
 }
 
@@ -237,12 +237,32 @@ RefNr TnxServerTableCursor::stcBlobLinkTo(TnxServerTableCursor& source, RefNr bl
   const auto link = source.IsResultSet()
                         ? source.sbcBlobIsLink(blob)
                         : std::optional(TnxBaseBlobEngine::BlobLink{source.FullName(), blob});
-  if (!link) return sbcBlobCopyPrim(source, blob);
+  if (!link || !MayLink(source, *link)) return sbcBlobCopyPrim(source, blob);
   if (use_ == nullptr) return result_->Blobs().AddLink(link->table_name, link->blob);
   return AddStoredBlob([&](TnxBaseBlobEngine& engine, TnxBaseTransaction& transaction) {
     const BlockScope scope;
     return engine.AddBlobLink(transaction, link->table_name, link->blob);
   });
+}
+
+bool TnxServerTableCursor::MayLink(TnxServerTableCursor& source,
+                                   const TnxBaseBlobEngine::BlobLink& link) {
+  const LinkedBlobs* const from =
+      source.IsResultSet() ? source.result_->Linked(link.table_name) : nullptr;
+  if (from == nullptr && (source.IsResultSet() || source.Table().Former() == nullptr)) return false;
+  // The BLOB of a stored record may lead to whatever the other table holds later.
+  if (!IsResultSet()) return from == nullptr || from->MayLink(*from, link.blob);
+  const LinkedBlobs* linked = result_->Linked(link.table_name);
+  if (linked == nullptr) {
+    const Reading reading(source);
+    linked = &result_->linked
+                  .emplace_back(
+                      link.table_name,
+                      from != nullptr ? *from : LinkedBlobs(source.Table(), *reading.Transaction()))
+                  .second;
+  }
+  return from != nullptr ? linked->MayLink(*from, link.blob)
+                         : linked->MayLink(source.Table(), link.blob);
 }
 
 RefNr TnxServerTableCursor::AddStoredBlob(

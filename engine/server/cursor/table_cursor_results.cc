@@ -64,6 +64,7 @@ Bytes TnxServerTableCursor::MovedBookmark(Bytes bookmark,
 bool TnxServerTableCursor::stcClearLightRows() {
   if (LightRows() == nullptr || result_->cursors.size() > 1) return false;
   result_->Clear();
+  result_->linked.clear();
   order_.path.SetToBof();
   return true;
 }

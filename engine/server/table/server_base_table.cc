@@ -63,6 +63,10 @@ void TnxServerBaseTable::OpenEngines(const TnxBaseTableDescriptor& descriptor,
 
   for (TnxBlockAccess& file : block_access_) files_.push_back(&file);
   blobs_ = MakeEngine<TnxBaseBlobEngine>(descriptor.BlobDescriptor(), creating, Files());
+  if (blobs_ != nullptr && !blob_fields_.empty() && root_.Scope() != TnxTableScope::tsTempUnnamed) {
+    former_blobs_ = std::make_shared<FormerBlobs>(*blobs_);
+    blobs_->SetWatcher(*former_blobs_);
+  }
   records_ = MakeEngine<TnxBaseRecordEngine>(descriptor.RecordDescriptor(), creating, Files());
   auto_inc_ = MakeEngine<TnxSimpleAutoIncEngine>(descriptor.AutoIncDescriptor(), creating, Files());
   indices_ = MakeEngine<TnxSimpleIndicesEngine>(descriptor.IndicesDescriptor(), creating, Files(),
@@ -177,6 +181,11 @@ void TnxServerBaseTable::ForgetChanges(const TnxBaseTransaction& transaction) {
   records_->Rollback(transaction);
   if (fulltext_ != nullptr) fulltext_->Rollback(transaction);
   for (const auto& table : inner_) table->ForgetChanges(transaction);
+}
+
+void TnxServerBaseTable::SettleBlobs() {
+  if (former_blobs_ != nullptr) former_blobs_->Settle();
+  for (const auto& table : inner_) table->SettleBlobs();
 }
 
 void TnxServerBaseTable::EndLocksOf(const TnxServerTransaction& transaction) {

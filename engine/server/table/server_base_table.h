@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "engine/interface/extendable_object.h"
+#include "engine/server/table/former_blobs.h"
 #include "engine/server/table/table_lock_container.h"
 #include "engine/storage/file/block_access.h"
 #include "engine/storage/index/indices_engine.h"
@@ -63,6 +64,8 @@ class TnxServerBaseTable : public TnxExtendableServerObject {
   [[nodiscard]] TnxSimpleIndicesEngine* IndicesEngine() const { return indices_.get(); }
   [[nodiscard]] TnxBaseRecordEngine& RecordEngine() const { return *records_; }
   [[nodiscard]] TnxBaseBlobEngine* BlobEngine() const { return blobs_.get(); }
+  // Null for a table without BLOB fields, and for results, into which no link leads.
+  [[nodiscard]] const std::shared_ptr<FormerBlobs>& Former() const { return former_blobs_; }
   [[nodiscard]] TnxSimpleAutoIncEngine* AutoIncEngine() const { return auto_inc_.get(); }
   [[nodiscard]] TnxFulltextTableEngine* FulltextEngine() const { return fulltext_.get(); }
   // One for each file of the root.
@@ -86,6 +89,8 @@ class TnxServerBaseTable : public TnxExtendableServerObject {
   // The transaction or a level of it was rolled back: what the engines remember of it is void, here
   // and in the tables inside.
   void ForgetChanges(const TnxBaseTransaction& transaction);
+  // The transaction that could change the table has ended, or gives it up. Likewise.
+  void SettleBlobs();
 
   void FillExceptionData(InxExceptionDataContainer& data) const override;
 
@@ -115,6 +120,7 @@ class TnxServerBaseTable : public TnxExtendableServerObject {
   int32_t rec_rev_field_ = -1;
 
   std::unique_ptr<TnxBaseBlobEngine> blobs_;
+  std::shared_ptr<FormerBlobs> former_blobs_;
   std::unique_ptr<TnxBaseRecordEngine> records_;
   std::unique_ptr<TnxSimpleAutoIncEngine> auto_inc_;
   std::shared_ptr<TnxSimpleIndicesEngine> indices_;  // holds the description that it was made for

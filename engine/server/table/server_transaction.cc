@@ -135,7 +135,10 @@ void TnxServerTransaction::UndoFrom(int32_t depth) {
 void TnxServerTransaction::ReleaseLinksFrom(int32_t depth) {
   while (!links_.empty() && links_.back().depth >= depth) {
     const std::shared_ptr<TnxServerRootTable> table = std::move(links_.back().table);
-    if (links_.back().mode == Mode::kExclusive) table->Arrivals().Settle();
+    if (links_.back().mode == Mode::kExclusive) {
+      table->Arrivals().Settle();
+      table->SettleBlobs();
+    }
     links_.pop_back();
     ++losses_;
     table->Unlink(*this);

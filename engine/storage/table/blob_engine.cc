@@ -179,4 +179,11 @@ ErrorCode TnxBaseBlobEngine::Read(const TnxBaseTransaction* transaction, RefNr b
                   [&](File& file) { AppendFromFile(file, offset, length, stream); });
 }
 
+bool TnxBaseBlobEngine::ReadShort(const TnxBaseTransaction& transaction, RefNr blob, uint32_t most,
+                                  TnxStream& stream) const {
+  if (FindElsewhere(&transaction, blob) || PossibleLength(&transaction, blob) > most) return false;
+  ReadStored(&transaction, blob, 0, most, stream);
+  return true;
+}
+
 }  // namespace nx

@@ -25,6 +25,17 @@ class TnxBaseBlobLinkHandler {
   ~TnxBaseBlobLinkHandler() = default;
 };
 
+// Hears of each new BLOB of a table, and of each one that is about to change or to go. The server
+// engine has them.
+class BlobWatcher {
+ public:
+  virtual void BlobAdded(RefNr blob) = 0;
+  virtual void BeforeChange(const TnxBaseTransaction& transaction, RefNr blob) = 0;
+
+ protected:
+  ~BlobWatcher() = default;
+};
+
 // The store of a table's BLOBs: bytes of any length, found again by the number that the record
 // keeps.
 //
@@ -43,21 +54,41 @@ class TnxBaseBlobEngine : public TnxBaseSubEngine {
       const TnxBaseTransaction* transaction = nullptr);
   static void CheckValidDescriptor(const TnxBaseBlobDescriptor& descriptor);
 
-  virtual RefNr AddBlob(TnxBaseTransaction& transaction) = 0;
+  // It outlives the engine.
+  void SetWatcher(BlobWatcher& watcher) { watcher_ = &watcher; }
+
+  RefNr AddBlob(TnxBaseTransaction& transaction) { return Added(MakeBlob(transaction)); }
   // Throw kInvalidParameter for a name that can't be stored: too long, or not in the code page of a
   // table that keeps 8-bit names.
-  virtual RefNr AddBlobLink(TnxBaseTransaction& transaction, std::string_view table_name,
-                            RefNr table_blob) = 0;
-  virtual RefNr AddFileBlob(TnxBaseTransaction& transaction, std::string_view file_name) = 0;
-  virtual void DeleteBlob(TnxBaseTransaction& transaction, RefNr blob) = 0;
+  RefNr AddBlobLink(TnxBaseTransaction& transaction, std::string_view table_name,
+                    RefNr table_blob) {
+    return Added(MakeBlobLink(transaction, table_name, table_blob));
+  }
+  RefNr AddFileBlob(TnxBaseTransaction& transaction, std::string_view file_name) {
+    return Added(MakeFileBlob(transaction, file_name));
+  }
+  void DeleteBlob(TnxBaseTransaction& transaction, RefNr blob) {
+    if (watcher_ != nullptr) watcher_->BeforeChange(transaction, blob);
+    Remove(transaction, blob);
+  }
   // Deletes the BLOB only when it is empty; returns whether it was.
-  virtual bool FreeBlob(TnxBaseTransaction& transaction, RefNr blob) = 0;
+  bool FreeBlob(TnxBaseTransaction& transaction, RefNr blob) {
+    const bool empty = IsEmpty(transaction, blob);
+    if (empty) DeleteBlob(transaction, blob);
+    return empty;
+  }
 
   // Writes over and behind what is there; an offset behind the end is refused with
   // kInvalidBlobOffset.
-  virtual void Write(TnxBaseTransaction& transaction, RefNr blob, uint32_t offset, Bytes bytes) = 0;
+  void Write(TnxBaseTransaction& transaction, RefNr blob, uint32_t offset, Bytes bytes) {
+    if (watcher_ != nullptr) watcher_->BeforeChange(transaction, blob);
+    WriteStored(transaction, blob, offset, bytes);
+  }
   // Cuts the BLOB; a length above its own is refused with kInvalidBlobLength.
-  virtual void Truncate(TnxBaseTransaction& transaction, RefNr blob, uint32_t length) = 0;
+  void Truncate(TnxBaseTransaction& transaction, RefNr blob, uint32_t length) {
+    if (watcher_ != nullptr) watcher_->BeforeChange(transaction, blob);
+    TruncateStored(transaction, blob, length);
+  }
 
   struct BlobLink {
     std::string table_name;
@@ -75,6 +106,10 @@ class TnxBaseBlobEngine : public TnxBaseSubEngine {
   // Appends up to `length` bytes from the offset on to the stream; none behind the end.
   ErrorCode Read(const TnxBaseTransaction* transaction, RefNr blob, uint32_t offset,
                  uint32_t length, TnxBaseBlobLinkHandler& links, TnxStream& stream) const;
+  // Appends the whole BLOB. False, and nothing is done, where it is longer than `most` or its bytes
+  // aren't in the table.
+  [[nodiscard]] bool ReadShort(const TnxBaseTransaction& transaction, RefNr blob, uint32_t most,
+                               TnxStream& stream) const;
 
   virtual void Rollback(const TnxBaseTransaction& transaction) = 0;
 
@@ -97,6 +132,17 @@ class TnxBaseBlobEngine : public TnxBaseSubEngine {
   virtual void ReadStored(const TnxBaseTransaction* transaction, RefNr blob, uint32_t offset,
                           uint32_t length, TnxStream& stream) const = 0;
 
+  virtual RefNr MakeBlob(TnxBaseTransaction& transaction) = 0;
+  virtual RefNr MakeBlobLink(TnxBaseTransaction& transaction, std::string_view table_name,
+                             RefNr table_blob) = 0;
+  virtual RefNr MakeFileBlob(TnxBaseTransaction& transaction, std::string_view file_name) = 0;
+  virtual void Remove(TnxBaseTransaction& transaction, RefNr blob) = 0;
+  // Has no bytes, here or elsewhere.
+  [[nodiscard]] virtual bool IsEmpty(const TnxBaseTransaction& transaction, RefNr blob) const = 0;
+  virtual void WriteStored(TnxBaseTransaction& transaction, RefNr blob, uint32_t offset,
+                           Bytes bytes) = 0;
+  virtual void TruncateStored(TnxBaseTransaction& transaction, RefNr blob, uint32_t length) = 0;
+
   // Refuse a place behind the BLOB's end.
   void CheckOffset(RefNr blob, uint32_t offset, uint32_t length) const;
   void CheckNewLength(RefNr blob, uint32_t new_length, uint32_t length) const;
@@ -106,8 +152,14 @@ class TnxBaseBlobEngine : public TnxBaseSubEngine {
   TnxBlockAccess& file_;
 
  private:
+  RefNr Added(RefNr blob) {
+    if (watcher_ != nullptr) watcher_->BlobAdded(blob);
+    return blob;
+  }
   [[noreturn]] void RaiseBehindEnd(ErrorCode code, std::string_view message, RefNr blob,
                                    uint32_t offset, uint32_t length) const;
+
+  BlobWatcher* watcher_ = nullptr;
 };
 
 struct BlobEngineClass {

@@ -129,14 +129,15 @@ class TnxSegmentedBlobEngine final : public TnxBaseBlobEngine {
              .HeapDescriptor());
   }
 
-  RefNr AddBlob(TnxBaseTransaction& transaction) override;
-  RefNr AddBlobLink(TnxBaseTransaction& transaction, std::string_view table_name,
-                    RefNr table_blob) override;
-  RefNr AddFileBlob(TnxBaseTransaction& transaction, std::string_view file_name) override;
-  void DeleteBlob(TnxBaseTransaction& transaction, RefNr blob) override;
-  bool FreeBlob(TnxBaseTransaction& transaction, RefNr blob) override;
-  void Write(TnxBaseTransaction& transaction, RefNr blob, uint32_t offset, Bytes bytes) override;
-  void Truncate(TnxBaseTransaction& transaction, RefNr blob, uint32_t length) override;
+  RefNr MakeBlob(TnxBaseTransaction& transaction) override;
+  RefNr MakeBlobLink(TnxBaseTransaction& transaction, std::string_view table_name,
+                     RefNr table_blob) override;
+  RefNr MakeFileBlob(TnxBaseTransaction& transaction, std::string_view file_name) override;
+  void Remove(TnxBaseTransaction& transaction, RefNr blob) override;
+  [[nodiscard]] bool IsEmpty(const TnxBaseTransaction& transaction, RefNr blob) const override;
+  void WriteStored(TnxBaseTransaction& transaction, RefNr blob, uint32_t offset,
+                   Bytes bytes) override;
+  void TruncateStored(TnxBaseTransaction& transaction, RefNr blob, uint32_t length) override;
   void Rollback(const TnxBaseTransaction& transaction) override { heap_.Rollback(transaction); }
 
  private:
@@ -193,7 +194,7 @@ RefNr TnxSegmentedBlobEngine::AddRoot(TnxBaseTransaction& transaction, SegmentTy
   return blob;
 }
 
-RefNr TnxSegmentedBlobEngine::AddBlob(TnxBaseTransaction& transaction) {
+RefNr TnxSegmentedBlobEngine::MakeBlob(TnxBaseTransaction& transaction) {
   return AddRoot(transaction, kEmpty, std::array<std::byte, kMinRootSize - 1>{});
 }
 
@@ -205,15 +206,15 @@ std::vector<std::byte> TnxSegmentedBlobEngine::StoredName(std::string_view name)
 }
 
 // Short names are followed by zeros, so that the root can become an empty BLOB.
-RefNr TnxSegmentedBlobEngine::AddFileBlob(TnxBaseTransaction& transaction,
-                                          std::string_view file_name) {
+RefNr TnxSegmentedBlobEngine::MakeFileBlob(TnxBaseTransaction& transaction,
+                                           std::string_view file_name) {
   std::vector<std::byte> name = StoredName(file_name);
   if (name.size() < 12) name.resize(HasWideNames() ? name.size() + 2 * (12 - name.size() / 4) : 12);
   return AddRoot(transaction, HasWideNames() ? kFile : kAnsiFile, name);
 }
 
-RefNr TnxSegmentedBlobEngine::AddBlobLink(TnxBaseTransaction& transaction,
-                                          std::string_view table_name, RefNr table_blob) {
+RefNr TnxSegmentedBlobEngine::MakeBlobLink(TnxBaseTransaction& transaction,
+                                           std::string_view table_name, RefNr table_blob) {
   std::vector<std::byte> link(sizeof(RefNr));
   Store<RefNr>(link, 0, table_blob);
   std::ranges::copy(StoredName(table_name), std::back_inserter(link));
@@ -342,8 +343,8 @@ MutableBytes TnxSegmentedBlobEngine::HoldInRoot(TnxBaseTransaction& transaction,
   return root.subspan(1);
 }
 
-void TnxSegmentedBlobEngine::Write(TnxBaseTransaction& transaction, RefNr blob, uint32_t offset,
-                                   Bytes bytes) {
+void TnxSegmentedBlobEngine::WriteStored(TnxBaseTransaction& transaction, RefNr blob,
+                                         uint32_t offset, Bytes bytes) {
   if (FindElsewhere(&transaction, blob)) throw EnxServerException(ErrorCode::kFieldReadOnly);
   const MutableBytes root = heap_.DirtySegment(transaction, blob);
   const uint32_t length = LengthOf(root);
@@ -446,8 +447,8 @@ void TnxSegmentedBlobEngine::FreeTree(TnxBaseTransaction& transaction, RefNr nod
   heap_.FreeSegment(transaction, node);
 }
 
-void TnxSegmentedBlobEngine::Truncate(TnxBaseTransaction& transaction, RefNr blob,
-                                      uint32_t length) {
+void TnxSegmentedBlobEngine::TruncateStored(TnxBaseTransaction& transaction, RefNr blob,
+                                            uint32_t length) {
   const Bytes root = heap_.DirtySegment(transaction, blob);
   if (!FindElsewhere(&transaction, blob)) {
     const uint32_t old_length = LengthOf(root);
@@ -485,14 +486,12 @@ void TnxSegmentedBlobEngine::TruncateTree(TnxBaseTransaction& transaction, RefNr
   SetItems(transaction, blob, std::move(items));
 }
 
-void TnxSegmentedBlobEngine::DeleteBlob(TnxBaseTransaction& transaction, RefNr blob) {
+void TnxSegmentedBlobEngine::Remove(TnxBaseTransaction& transaction, RefNr blob) {
   if (TypeOf(heap_.GetSegment(&transaction, blob)) != kUnknown) FreeTree(transaction, blob);
 }
 
-bool TnxSegmentedBlobEngine::FreeBlob(TnxBaseTransaction& transaction, RefNr blob) {
-  if (TypeOf(heap_.GetSegment(&transaction, blob)) != kEmpty) return false;
-  heap_.FreeSegment(transaction, blob);
-  return true;
+bool TnxSegmentedBlobEngine::IsEmpty(const TnxBaseTransaction& transaction, RefNr blob) const {
+  return TypeOf(heap_.GetSegment(&transaction, blob)) == kEmpty;
 }
 
 }  // namespace

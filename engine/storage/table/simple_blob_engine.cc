@@ -34,14 +34,15 @@ class TnxSimpleBlobEngine final : public TnxBaseBlobEngine {
   TnxSimpleBlobEngine(const TnxBaseBlobDescriptor& descriptor, BlockAccessList files)
       : TnxBaseBlobEngine(descriptor, files), capacity_(file_.UsableBlockSize() - kContent) {}
 
-  RefNr AddBlob(TnxBaseTransaction& transaction) override { return NewBlock(transaction).number; }
-  RefNr AddBlobLink(TnxBaseTransaction& transaction, std::string_view table_name,
-                    RefNr table_blob) override;
-  RefNr AddFileBlob(TnxBaseTransaction& transaction, std::string_view file_name) override;
-  void DeleteBlob(TnxBaseTransaction& transaction, RefNr blob) override;
-  bool FreeBlob(TnxBaseTransaction& transaction, RefNr blob) override;
-  void Write(TnxBaseTransaction& transaction, RefNr blob, uint32_t offset, Bytes bytes) override;
-  void Truncate(TnxBaseTransaction& transaction, RefNr blob, uint32_t length) override;
+  RefNr MakeBlob(TnxBaseTransaction& transaction) override { return NewBlock(transaction).number; }
+  RefNr MakeBlobLink(TnxBaseTransaction& transaction, std::string_view table_name,
+                     RefNr table_blob) override;
+  RefNr MakeFileBlob(TnxBaseTransaction& transaction, std::string_view file_name) override;
+  void Remove(TnxBaseTransaction& transaction, RefNr blob) override;
+  [[nodiscard]] bool IsEmpty(const TnxBaseTransaction& transaction, RefNr blob) const override;
+  void WriteStored(TnxBaseTransaction& transaction, RefNr blob, uint32_t offset,
+                   Bytes bytes) override;
+  void TruncateStored(TnxBaseTransaction& transaction, RefNr blob, uint32_t length) override;
   void Rollback(const TnxBaseTransaction&) override { Remember({}); }
 
  private:
@@ -117,8 +118,8 @@ TnxBlockAccess::NewBlock TnxSimpleBlobEngine::NewBlock(TnxBaseTransaction& trans
   return added;
 }
 
-RefNr TnxSimpleBlobEngine::AddFileBlob(TnxBaseTransaction& transaction,
-                                       std::string_view file_name) {
+RefNr TnxSimpleBlobEngine::MakeFileBlob(TnxBaseTransaction& transaction,
+                                        std::string_view file_name) {
   const AnsiText name = AnsiName(file_name);
   const auto [blob, block] = NewBlock(transaction, kFile, kFileName + name.Size());
   Store<uint32_t>(block, kLength, static_cast<uint32_t>(name.Size() + 1));
@@ -127,8 +128,8 @@ RefNr TnxSimpleBlobEngine::AddFileBlob(TnxBaseTransaction& transaction,
   return blob;
 }
 
-RefNr TnxSimpleBlobEngine::AddBlobLink(TnxBaseTransaction& transaction, std::string_view table_name,
-                                       RefNr table_blob) {
+RefNr TnxSimpleBlobEngine::MakeBlobLink(TnxBaseTransaction& transaction,
+                                        std::string_view table_name, RefNr table_blob) {
   const AnsiText name = AnsiName(table_name);
   const size_t blob_position = kTableName + name.Size();
   const auto [blob, block] = NewBlock(transaction, kLink, blob_position + sizeof(RefNr));
@@ -211,8 +212,8 @@ void TnxSimpleBlobEngine::CheckChangeable(Bytes first, RefNr blob) const {
   if (Load<uint8_t>(first, kKind) == kLink) throw EnxServerException(ErrorCode::kFieldReadOnly);
 }
 
-void TnxSimpleBlobEngine::Write(TnxBaseTransaction& transaction, RefNr blob, uint32_t offset,
-                                Bytes bytes) {
+void TnxSimpleBlobEngine::WriteStored(TnxBaseTransaction& transaction, RefNr blob, uint32_t offset,
+                                      Bytes bytes) {
   const Bytes first = GetBlock(&transaction, blob);
   const auto length = Load<uint32_t>(first, kLength);
   const uint64_t end = std::max<uint64_t>(uint64_t{offset} + bytes.size(), length);
@@ -242,7 +243,8 @@ void TnxSimpleBlobEngine::Write(TnxBaseTransaction& transaction, RefNr blob, uin
   Remember(place);
 }
 
-void TnxSimpleBlobEngine::Truncate(TnxBaseTransaction& transaction, RefNr blob, uint32_t length) {
+void TnxSimpleBlobEngine::TruncateStored(TnxBaseTransaction& transaction, RefNr blob,
+                                         uint32_t length) {
   const MutableBytes first = DirtyBlock(transaction, blob);
   const auto old_length = Load<uint32_t>(first, kLength);
   if (length == old_length) return;
@@ -266,15 +268,13 @@ void TnxSimpleBlobEngine::DeleteChain(TnxBaseTransaction& transaction, TnxBlockN
   }
 }
 
-void TnxSimpleBlobEngine::DeleteBlob(TnxBaseTransaction& transaction, RefNr blob) {
+void TnxSimpleBlobEngine::Remove(TnxBaseTransaction& transaction, RefNr blob) {
   GetBlock(&transaction, blob);
   DeleteChain(transaction, static_cast<TnxBlockNumber>(blob));
 }
 
-bool TnxSimpleBlobEngine::FreeBlob(TnxBaseTransaction& transaction, RefNr blob) {
-  if (GetStoredLength(&transaction, blob) != 0) return false;
-  DeleteBlob(transaction, blob);
-  return true;
+bool TnxSimpleBlobEngine::IsEmpty(const TnxBaseTransaction& transaction, RefNr blob) const {
+  return GetStoredLength(&transaction, blob) == 0;
 }
 
 }  // namespace

@@ -1,0 +1,106 @@
+#include "engine/server/table/former_blobs.h"
+
+#include <algorithm>
+
+#include "engine/server/table/server_root_table.h"
+#include "engine/storage/file/transaction.h"
+
+namespace nx {
+namespace {
+
+constexpr uint32_t kLongestKept = 1 << 20;
+constexpr size_t kMostKept = 16 << 20;  // bytes for each table
+constexpr size_t kEntrySize = 128;      // about what one takes beside its content
+
+}  // namespace
+
+FormerBlobs::Moment FormerBlobs::Count(RefNr blob) {
+  LastChange(blob) = ++count_;
+  return count_;
+}
+
+void FormerBlobs::BlobAdded(RefNr blob) {
+  const std::lock_guard lock(mutex_);
+  Count(blob);
+  newest_ = blob;
+}
+
+// A result that is made after the count finds the BLOB changed, and copies it.
+void FormerBlobs::BeforeChange(const TnxBaseTransaction& transaction, RefNr blob) {
+  if (blob == newest_) return;
+  std::shared_ptr<Store> store;
+  Former former{};
+  {
+    const std::lock_guard lock(mutex_);
+    former.changed = Count(blob);
+    store = store_.lock();
+    if (store == nullptr || store->full) return;
+    const auto known = store->blobs.find(blob);
+    if (known != store->blobs.end() && known->second.back().changed > settled_) return;
+  }
+  TnxMemoryStream content;
+  if (engine_.ReadShort(transaction, blob, kLongestKept, content))
+    former.content.emplace(content.Memory().begin(), content.Memory().end());
+  const std::lock_guard lock(mutex_);
+  store->size += kEntrySize + content.Memory().size();
+  if (store->size <= kMostKept) {
+    store->blobs[blob].push_back(std::move(former));
+  } else {
+    store->full = true;
+    store->blobs.clear();
+  }
+}
+
+void FormerBlobs::Settle() {
+  const std::lock_guard lock(mutex_);
+  newest_ = 0;
+  settled_ = count_;
+}
+
+std::shared_ptr<FormerBlobs::Store> FormerBlobs::StoreForResult() {
+  const std::lock_guard lock(mutex_);
+  std::shared_ptr<Store> store = store_.lock();
+  if (store == nullptr || store->full) store_ = store = std::make_shared<Store>();
+  return store;
+}
+
+// What was settled before the reader's transaction began is what it sees. A transaction without a
+// snapshot keeps others from committing to the table.
+LinkedBlobs::LinkedBlobs(const TnxServerBaseTable& table, const TnxBaseTransaction& reader)
+    : former_(table.Former()), store_(former_->StoreForResult()), since_(former_->settled_) {
+  if (!reader.State().snapshot) return;
+  snapshot_ = reader.LSN();
+  if (table.Root().LastChange(nullptr) > snapshot_) since_ = 0;
+}
+
+bool LinkedBlobs::MayLink(const TnxServerBaseTable& table, RefNr blob) const {
+  return table.Former() == former_ && !store_->full && !ChangedSince(since_, blob);
+}
+
+bool LinkedBlobs::MayLink(const LinkedBlobs& other, RefNr blob) const {
+  return other.former_ == former_ && !store_->full &&
+         !ChangedSince(std::min(since_, other.since_), blob);
+}
+
+std::optional<std::vector<std::byte>> LinkedBlobs::FindFormer(const TnxServerBaseTable& table,
+                                                              const TnxBaseTransaction& reader,
+                                                              RefNr blob) const {
+  if (reader.State().snapshot && reader.LSN() == snapshot_) return std::nullopt;
+  // After this look into the table the reader sees no further commit.
+  (void)table.sbtCurrentLSN(&reader);
+  if (table.Former() != former_) throw EnxServerException(ErrorCode::kBlobModified);
+  if (!ChangedSince(since_, blob)) return std::nullopt;
+  const std::lock_guard lock(former_->mutex_);
+  const auto known = store_->blobs.find(blob);
+  if (known != store_->blobs.end()) {
+    const auto first =
+        std::ranges::upper_bound(known->second, since_, {}, &FormerBlobs::Former::changed);
+    if (first != known->second.end() && first->content) return first->content;
+    if (first == known->second.end()) return std::nullopt;
+  } else if (!store_->full) {
+    return std::nullopt;
+  }
+  throw EnxServerException(ErrorCode::kBlobModified);
+}
+
+}  // namespace nx
