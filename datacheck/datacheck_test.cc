@@ -39,7 +39,8 @@ std::string Shown(TnxAbstractCursor& cursor, const std::vector<std::byte>& recor
   const Variant value = cursor.acGetFieldValue(record.data(), field);
   if (value.IsNull()) return "\\N";
   std::string text;
-  for (const char c : FullText(value, cursor.SlotAt(field).shape.type)) {
+  for (const char c :
+       FullText(value, cursor.Description()->FieldsDescriptor().SlotAt(field).shape.type)) {
     const size_t special = std::string_view("\t\n\r\\").find(c);
     text +=
         special == std::string_view::npos ? std::string(1, c) : std::string{'\\', "tnr\\"[special]};
@@ -56,7 +57,7 @@ std::string ReadByEveryWay(const TestTables& tables, const std::string& table) {
   nxCheckErrorCode(cursor->SwitchToIndex("", -1, false));
   while (cursor->RecordGetNext(TnxLockType::nxltNoLock, record) == ErrorCode::kSuccess) {
     records.push_back(record);
-    for (int32_t field = 0; field < cursor->MaxFieldCount(); ++field)
+    for (int32_t field = 0; field < cursor->Description()->FieldsDescriptor().FieldCount(); ++field)
       rows += (field == 0 ? "" : "\t") + Shown(*cursor, record, field);
     rows += '\n';
   }

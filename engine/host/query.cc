@@ -9,7 +9,7 @@
 #include "engine/base/stream/stream.h"
 #include "engine/base/thread/thread_context.h"
 #include "engine/base/value/date_time.h"
-#include "engine/dictionary/descriptor/fields_descriptor.h"
+#include "engine/dictionary/descriptor/table_descriptor.h"
 #include "engine/interface/statement_parameters.h"
 
 namespace nx {
@@ -99,11 +99,14 @@ void Query::TakeResult(std::shared_ptr<TnxAbstractCursor> cursor, TnxMemoryStrea
   rows_left_ = 0;
   at_end_ = false;
   failure_.reset();
-  for (int32_t number = 0; number < cursor->MaxFieldCount(); ++number) {
-    const TnxFieldDescriptor& field = cursor->Fields().FieldDescriptor(number);
+  const auto description = cursor->Description();
+  const TnxFieldsDescriptor& fields = description->FieldsDescriptor();
+  record_length_ = fields.RecordLength();
+  for (int32_t number = 0; number < fields.FieldCount(); ++number) {
+    const TnxFieldDescriptor& field = fields.FieldDescriptor(number);
     if (!field.fdNoClientAccess)
       columns_.push_back(
-          {std::string(field.Name()), field.FieldType(), number, cursor->SlotAt(number)});
+          {std::string(field.Name()), field.FieldType(), number, fields.SlotAt(number)});
   }
 }
 
@@ -144,8 +147,7 @@ bool Query::Next() {
     ReadBatch();
   }
   const Bytes row = Take(Load<uint32_t>(Take(record_batch::kLengthSize)));
-  if (row.size() < cursor_->Fields().RecordLength())
-    throw EnxBaseException(ErrorCode::kIncompatibleStream);
+  if (row.size() < record_length_) throw EnxBaseException(ErrorCode::kIncompatibleStream);
   row_ = row.data();
   --rows_left_;
   return true;

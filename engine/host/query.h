@@ -75,6 +75,7 @@ class Query {
   std::vector<std::byte> record_;  // of a live result
   TnxMemoryStream batch_;
   Bytes unread_;  // of the batch
+  uint32_t record_length_ = 0;
   uint32_t rows_left_ = 0;
   bool at_end_ = false;                      // no batch comes behind this one
   std::optional<EnxBaseException> failure_;  // thrown behind its last row

@@ -20,6 +20,24 @@ const TnxFieldsDescriptor& TnxAbstractCursor::Fields() const {
   return TableDescriptor().FieldsDescriptor();
 }
 
+std::shared_ptr<const TnxBaseTableDescriptor> TnxAbstractCursor::Description() {
+  std::shared_ptr<const TnxBaseTableDescriptor> description;
+  nxCheckErrorCode(Exclusively([&](const Inside&) {
+    description = {SharedDictionary(), &TableDescriptor()};
+    return ErrorCode::kSuccess;
+  }));
+  return description;
+}
+
+std::shared_ptr<const TnxDataDictionary> TnxAbstractCursor::FileDescription() {
+  std::shared_ptr<const TnxDataDictionary> description;
+  nxCheckErrorCode(Exclusively([&](const Inside&) {
+    description = SharedDictionary();
+    return ErrorCode::kSuccess;
+  }));
+  return description;
+}
+
 ErrorCode TnxAbstractCursor::NotSupported(std::string_view operation) const {
   return nxSetMessage(ErrorCode::kNotSupported,
                       fmt::format("{} is not supported by {}", operation, ClassName()));
@@ -31,7 +49,7 @@ void TnxAbstractCursor::RequestNestedTransactions() {
 
 std::vector<std::byte> TnxAbstractCursor::RecordBufferAlloc() {
   std::vector<std::byte> buffer;
-  nxCheckErrorCode(Exclusively([&] {
+  nxCheckErrorCode(Exclusively([&](const Inside&) {
     buffer.resize(Fields().RecordLength());
     ClearRecord(buffer);
     return ErrorCode::kSuccess;
@@ -40,7 +58,7 @@ std::vector<std::byte> TnxAbstractCursor::RecordBufferAlloc() {
 }
 
 void TnxAbstractCursor::RecordBufferClear(MutableBytes buffer) {
-  nxCheckErrorCode(Exclusively([&] {
+  nxCheckErrorCode(Exclusively([&](const Inside&) {
     ClearRecord(buffer);
     return ErrorCode::kSuccess;
   }));
@@ -52,12 +70,33 @@ void TnxAbstractCursor::ClearRecord(MutableBytes buffer) {
   Fields().InitRecord(buffer.data());
 }
 
+// Filters and SQL ask from inside the session, once for each value.
 Variant TnxAbstractCursor::acGetFieldValue(const std::byte* record, int32_t field) {
+  if (Lock().HeldByThisThread()) return GetFieldValue(record, field);
+  Variant value;
+  nxCheckErrorCode(Exclusively([&](const Inside&) {
+    value = GetFieldValue(record, field);
+    return ErrorCode::kSuccess;
+  }));
+  return value;
+}
+
+void TnxAbstractCursor::acSetFieldValue(std::byte* record, int32_t field, const Variant& value) {
+  if (Lock().HeldByThisThread()) return SetFieldValue(record, field, value);
+  nxCheckErrorCode(Exclusively([&](const Inside&) {
+    SetFieldValue(record, field, value);
+    return ErrorCode::kSuccess;
+  }));
+}
+
+Variant TnxAbstractCursor::GetFieldValue(const std::byte* record, int32_t field) {
   const std::byte* value = Fields().GetRecordField(field, record);
   if (value == nullptr || !IsBlobType(Fields().FieldDescriptor(field).FieldType()))
     return Fields().FieldByIndexAsVariant(record, field);
+  const auto blob = Load<int64_t>(value);
+  if (blob == 0) return Variant::Null();
   TnxMemoryStream content;
-  nxCheckErrorCode(ReadWholeBlob(field, Load<int64_t>(value), content));
+  nxCheckErrorCode(ReadWholeBlob(field, blob, content));
   const Bytes bytes = content.Memory();
   if (bytes.empty()) return Variant::Null();
   const FieldShape shape = SlotAt(field).shape;
@@ -67,13 +106,7 @@ Variant TnxAbstractCursor::acGetFieldValue(const std::byte* record, int32_t fiel
   return Variant(bytes);
 }
 
-ErrorCode TnxAbstractCursor::ReadWholeBlob(int32_t field, int64_t blob, TnxStream& content) {
-  uint32_t length = 0;
-  const ErrorCode error = BlobGetLength(field, blob, length, false);
-  return error != ErrorCode::kSuccess ? error : BlobRead(field, blob, 0, length, content, false);
-}
-
-void TnxAbstractCursor::acSetFieldValue(std::byte* record, int32_t field, const Variant& value) {
+void TnxAbstractCursor::SetFieldValue(std::byte* record, int32_t field, const Variant& value) {
   const bool is_null = Fields().IsRecordFieldNull(field, record);
   const FieldSlot slot = SlotAt(field);
   if (!IsBlobType(slot.shape.type))
@@ -153,6 +186,7 @@ TnxAbstractCursor* TnxAbstractCursor::SourceCursor() const {
 void TnxAbstractCursor::FillExceptionData(InxExceptionDataContainer& container) const {
   TnxAbstractTimeoutObject::FillExceptionData(container);
   container.AddObject("Database", Database());
+  DescribeIfInside(container);
 }
 
 }  // namespace nx

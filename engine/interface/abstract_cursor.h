@@ -31,12 +31,11 @@ class TnxAbstractCursor : public TnxAbstractTimeoutObject, public InxFieldsSourc
   [[nodiscard]] TnxAbstractDatabase& Database() const {
     return static_cast<TnxAbstractDatabase&>(*Parent());
   }
-  // That of the whole file, and the part of it that describes this table. What answers no code
-  // doesn't enter the session: where another thread may kick that, ask and use it inside InSession.
-  [[nodiscard]] virtual const TnxDataDictionary& Dictionary() const = 0;
-  [[nodiscard]] virtual const TnxBaseTableDescriptor& TableDescriptor() const = 0;
-  [[nodiscard]] const TnxFieldsDescriptor& Fields() const;
-  [[nodiscard]] virtual std::string FullName() const = 0;
+  // The table that the cursor reads, and all that is in the same file. Both stay as they are while
+  // the caller holds them; after a change of the indices there are others. Enter the session, and
+  // throw what that refuses.
+  [[nodiscard]] std::shared_ptr<const TnxBaseTableDescriptor> Description();
+  [[nodiscard]] std::shared_ptr<const TnxDataDictionary> FileDescription();
   // For messages.
   [[nodiscard]] virtual std::string_view ClassName() const = 0;
 
@@ -168,6 +167,22 @@ class TnxAbstractCursor : public TnxAbstractTimeoutObject, public InxFieldsSourc
   virtual ErrorCode GetRecordCountExAsync(TnxRecordCountOption option,
                                           std::shared_ptr<TnxAbstractTaskInfo>& task) = 0;
 
+  void FillExceptionData(InxExceptionDataContainer& container) const final;
+
+ protected:
+  TnxAbstractCursor(TnxAbstractDatabase& database, uint32_t timeout)
+      : TnxAbstractTimeoutObject(ObjectKind::kCursor, database, timeout) {}
+
+  // From here on all is for the thread that is in the session, as which the engine's own cursors
+  // offer it.
+
+  // That of the whole file, and the part of it that describes this table.
+  [[nodiscard]] virtual const TnxDataDictionary& Dictionary() const = 0;
+  [[nodiscard]] virtual std::shared_ptr<const TnxDataDictionary> SharedDictionary() const = 0;
+  [[nodiscard]] virtual const TnxBaseTableDescriptor& TableDescriptor() const = 0;
+  [[nodiscard]] const TnxFieldsDescriptor& Fields() const;
+  [[nodiscard]] virtual std::string FullName() const = 0;
+
   // InxFieldsSource
   [[nodiscard]] int32_t GetFieldForFilter(int32_t number, std::string_view name) const final;
   [[nodiscard]] FieldSlot SlotAt(int32_t field) const final;
@@ -178,20 +193,16 @@ class TnxAbstractCursor : public TnxAbstractTimeoutObject, public InxFieldsSourc
   [[nodiscard]] bool CanReadBlobs() const final { return true; }
   [[nodiscard]] TnxAbstractCursor* SourceCursor() const final;
 
-  void FillExceptionData(InxExceptionDataContainer& container) const override;
-
- protected:
-  TnxAbstractCursor(TnxAbstractDatabase& database, uint32_t timeout)
-      : TnxAbstractTimeoutObject(ObjectKind::kCursor, database, timeout) {}
-
   // Leaves the text for the thread and returns kNotSupported.
   ErrorCode NotSupported(std::string_view operation) const;
   virtual void ClearRecord(MutableBytes buffer);
   // For acGetFieldValue.
-  virtual ErrorCode ReadWholeBlob(int32_t field, int64_t blob, TnxStream& content);
+  virtual ErrorCode ReadWholeBlob(int32_t field, int64_t blob, TnxStream& content) = 0;
 
  private:
   static std::vector<std::byte> BlobContent(const FieldShape& shape, const Variant& value);
+  void SetFieldValue(std::byte* record, int32_t field, const Variant& value);
+  Variant GetFieldValue(const std::byte* record, int32_t field);
 };
 
 }  // namespace nx

@@ -83,19 +83,25 @@ ErrorCode TnxAbstractDatabase::TransactionGetLevel(int32_t& level) {
   return HoldContext()->TransactionGetLevel(level);
 }
 
-std::shared_ptr<const TnxExtendableServerObject> TnxAbstractDatabase::esoOptionParent() const {
+std::shared_ptr<TnxAbstractTransContext> TnxAbstractDatabase::TransContext() const {
   const std::lock_guard lock(mutex_);
   return context_;
 }
 
-TnxExtendableServerObject* TnxAbstractDatabase::ObjectAt(std::string_view step) {
-  return EqualIgnoringAsciiCase(step, "<TransContext>") ? context_.get()
-                                                        : TnxBaseTransContext::ObjectAt(step);
+std::shared_ptr<const TnxExtendableServerObject> TnxAbstractDatabase::esoOptionParent() const {
+  return TransContext();
+}
+
+TnxExtendableServerObject* TnxAbstractDatabase::ObjectAt(const Inside& inside,
+                                                         std::string_view step) {
+  return EqualIgnoringAsciiCase(step, "<TransContext>")
+             ? context_.get()
+             : TnxBaseTransContext::ObjectAt(inside, step);
 }
 
 void TnxAbstractDatabase::FillExceptionData(InxExceptionDataContainer& data) const {
   TnxBaseTransContext::FillExceptionData(data);
-  if (const auto context = esoOptionParent()) data.AddObject("TransContext", *context);
+  if (const auto context = TransContext()) data.AddObject("TransContext", *context);
 }
 
 }  // namespace nx

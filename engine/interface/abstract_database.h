@@ -49,8 +49,10 @@ class TnxAbstractDatabase : public TnxBaseTransContext {
   using Task = std::shared_ptr<TnxAbstractTaskInfo>;
 
   [[nodiscard]] TnxAbstractSession& Session() const { return *asoSession(); }
-  // For the thread that is in the session. Another one after the context was closed.
-  [[nodiscard]] TnxAbstractTransContext& TransContext() const { return *context_; }
+  // Another one after the context was closed. Any thread.
+  [[nodiscard]] std::shared_ptr<TnxAbstractTransContext> TransContext() const;
+  // Only to be compared, by the thread that is in the session.
+  [[nodiscard]] const void* ContextKey() const { return context_.get(); }
   // The database's own option "ALLOWSYSTEMTABLEACCESS" is "1".
   [[nodiscard]] bool ExplicitAllowSystem() const;
   void SetTimeout(uint32_t timeout) override;
@@ -130,7 +132,10 @@ class TnxAbstractDatabase : public TnxBaseTransContext {
   void Open() override;
   void DoEnd() noexcept override;
   [[nodiscard]] std::shared_ptr<const TnxExtendableServerObject> esoOptionParent() const override;
-  [[nodiscard]] TnxExtendableServerObject* ObjectAt(std::string_view step) override;
+  [[nodiscard]] TnxExtendableServerObject* ObjectAt(const Inside& inside,
+                                                    std::string_view step) override;
+  // For the thread that is in the session.
+  [[nodiscard]] TnxAbstractTransContext& Context() const { return *context_; }
 
  private:
   friend class TnxAbstractTransContext;

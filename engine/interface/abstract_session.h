@@ -45,6 +45,11 @@ class TnxAbstractSession : public TnxAbstractTimeoutObject {
   // of the session end as soon as no call runs, and it refuses everything but Close.
   virtual void Failed(bool permanent);
   [[nodiscard]] bool CleanedUp() const { return cleaned_up_; }
+  // The frame of the few operations that may run beside a call of the session.
+  template <typename Work>
+  ErrorCode BesideSession(Work work) {
+    return Ended() ? ErrorCode::kInvalidHandle : Converting(work);
+  }
   ErrorCode Close() override;
 
   // `enforce` makes the folder where it is missing. An empty new name or path keeps the old one.

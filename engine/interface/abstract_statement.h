@@ -23,9 +23,10 @@ class TnxAbstractStatement : public TnxAbstractTimeoutObject {
                          TnxStream* stream) = 0;
   virtual ErrorCode GetParams(TnxSqlParamList& params, TnxStream* stream) = 0;
 
-  void FillExceptionData(InxExceptionDataContainer& data) const override {
+  void FillExceptionData(InxExceptionDataContainer& data) const final {
     TnxAbstractTimeoutObject::FillExceptionData(data);
     data.AddObject("Database", Database());
+    DescribeIfInside(data);
   }
 
  protected:

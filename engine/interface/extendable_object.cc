@@ -41,29 +41,29 @@ void MergeOptions(TnxStrings& list, const TnxExtendableServerObject* source) {
 }  // namespace
 
 ErrorCode TnxExtendableServerObject::OptionSet(std::string_view name, std::string_view value) {
-  return Exclusively([&] { return esoOptionSet(name, value); });
+  return Exclusively([&](const Inside&) { return esoOptionSet(name, value); });
 }
 
 ErrorCode TnxExtendableServerObject::OptionClear(std::string_view name) {
-  return Exclusively([&] { return esoOptionClear(name); });
+  return Exclusively([&](const Inside&) { return esoOptionClear(name); });
 }
 
 ErrorCode TnxExtendableServerObject::OptionGet(std::string_view name, std::string& value) {
   value.clear();
-  return Exclusively([&] { return esoOptionGet(name, value); });
+  return Exclusively([&](const Inside&) { return esoOptionGet(name, value); });
 }
 
 ErrorCode TnxExtendableServerObject::OptionGetEffective(std::string_view name, std::string& value) {
   value.clear();
-  return Exclusively([&] { return esoOptionGetEffective(name, value); });
+  return Exclusively([&](const Inside&) { return esoOptionGetEffective(name, value); });
 }
 
 ErrorCode TnxExtendableServerObject::OptionList(TnxStrings& list) {
-  return Exclusively([&] { return esoOptionList(list); });
+  return Exclusively([&](const Inside&) { return esoOptionList(list); });
 }
 
 ErrorCode TnxExtendableServerObject::OptionListEffective(TnxStrings& list) {
-  return Exclusively([&] { return esoOptionListEffective(list); });
+  return Exclusively([&](const Inside&) { return esoOptionListEffective(list); });
 }
 
 ErrorCode TnxExtendableServerObject::esoOptionSet(std::string_view name, std::string_view value) {
@@ -206,7 +206,8 @@ bool TnxExtendableServerObject::IgnoreSecurity() const {
   return ignore_security_ > 0 || (Parent() != nullptr && Parent()->IgnoreSecurity());
 }
 
-TnxExtendableServerObject* TnxExtendableServerObject::ObjectAt(std::string_view step) {
+TnxExtendableServerObject* TnxExtendableServerObject::ObjectAt(const Inside& /*inside*/,
+                                                               std::string_view step) {
   if (EqualIgnoringAsciiCase(step, kSelf)) return this;
   TnxExtendableServerObject* object = this;
   while (object != nullptr &&
@@ -220,10 +221,10 @@ HResult TnxExtendableServerObject::CreateInstanceFor(std::string_view path,
                                                      std::shared_ptr<InxInterface>& instance) {
   instance = nullptr;
   HResult status = HResult::E_NOINTERFACE;
-  const auto create = [&] {
+  const auto create = [&](const Inside& inside) {
     TnxExtendableServerObject* object = this;
     while (TnxExtendableServerObject* const next =
-               object->ObjectAt(SplitAtFirst(path, '.').first)) {
+               object->ObjectAt(inside, SplitAtFirst(path, '.').first)) {
       object = next;
       path = SplitAtFirst(path, '.').second;
       if (path.empty()) return object->CreateInstance(request, instance);
@@ -237,9 +238,8 @@ HResult TnxExtendableServerObject::CreateInstanceFor(std::string_view path,
         if (last = extender->CreateInstance(request, instance); !Failed(last)) break;
     return last;
   };
-  // A kick takes away what the path leads through.
-  nxCheckErrorCode(Exclusively([&] {
-    status = create();
+  nxCheckErrorCode(Exclusively([&](const Inside& inside) {
+    status = create(inside);
     return ErrorCode::kSuccess;
   }));
   return status;

@@ -15,6 +15,7 @@
 #include "engine/interface/engine_action.h"
 #include "engine/interface/engine_types.h"
 #include "engine/interface/server_object.h"
+#include "engine/interface/simple_lock.h"
 
 namespace nx {
 
@@ -94,12 +95,15 @@ class TnxExtendableServerObject : public TnxAbstractServerObject, public InxInst
   [[nodiscard]] virtual std::shared_ptr<const TnxExtendableServerObject> esoOptionParent() const;
   // The value is empty where the option is gone.
   virtual void esoOptionChanged(std::string_view /*name*/, std::string_view /*value*/) {}
-  // Runs one of the public operations on options.
-  virtual ErrorCode Exclusively(FunctionRef<ErrorCode()> work) { return work(); }
+  // In the object's session, if it has one.
+  virtual ErrorCode Exclusively(FunctionRef<ErrorCode(const Inside&)> work) {
+    return work(Inside());
+  }
 
   // Where one step of CreateInstanceFor leads; null for an unknown one. This one knows the object's
   // own kind and those of the objects above it.
-  [[nodiscard]] virtual TnxExtendableServerObject* ObjectAt(std::string_view step);
+  [[nodiscard]] virtual TnxExtendableServerObject* ObjectAt(const Inside& inside,
+                                                            std::string_view step);
 
  private:
   using ExtenderList = std::vector<std::shared_ptr<TnxBaseEngineExtender>>;

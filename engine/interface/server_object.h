@@ -97,9 +97,6 @@ class TnxAbstractServerObject : public InxExceptionData,
   virtual void DoEnd() noexcept {}
   // Ends the children, and takes no more. End does so before DoEnd.
   virtual void EndChildren() noexcept;
-  // The living ones, the oldest first.
-  [[nodiscard]] std::vector<std::shared_ptr<TnxAbstractServerObject>> Children() const;
-
   // For the data of exceptions.
   static std::string_view HowMany(size_t count) {
     return count == 0 ? "None" : count == 1 ? "One" : "Multiple";
@@ -110,6 +107,9 @@ class TnxAbstractServerObject : public InxExceptionData,
 
  private:
   friend class TnxExtendableServerObject;
+
+  // The living ones, the oldest first. Only for their end: others may end them at any time.
+  [[nodiscard]] std::vector<std::shared_ptr<TnxAbstractServerObject>> Children() const;
 
   // Tell monitors and extenders.
   virtual void AnnounceBirth() = 0;

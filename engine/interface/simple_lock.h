@@ -5,12 +5,26 @@
 #include <cstdint>
 #include <functional>
 #include <mutex>
+#include <optional>
 #include <utility>
 
 #include "engine/base/error_code.h"
 #include "engine/base/thread/uneven_fence.h"
 
 namespace nx {
+
+// Proves that the calling thread is in an object's session, or that the object belongs to none.
+// What may only be called from there asks for it, so that a call from anywhere else doesn't
+// compile.
+//
+// Not to be kept beyond the call that gave it.
+class Inside {
+ private:
+  friend class TnxAbstractTimeoutObject;
+  friend class TnxExtendableServerObject;
+  friend class TnxSimpleLock;
+  Inside() = default;
+};
 
 // Lets one thread into a session, as often as it likes, and never makes another one wait.
 //
@@ -30,6 +44,9 @@ class TnxSimpleLock {
   // For the holder, unless it has entered twice: runs inside the session if Unlock does that.
   void UndoIfCancelled(std::function<void()> undo);
   [[nodiscard]] bool HeldByThisThread() const;
+  [[nodiscard]] std::optional<Inside> IfInside() const {
+    return HeldByThisThread() ? std::optional(Inside()) : std::nullopt;
+  }
   // What stands for the thread that is inside, and for the calling one. Null while nobody is. Any
   // thread may ask.
   [[nodiscard]] const void* Holder() const { return holder_.load(std::memory_order_relaxed); }

@@ -28,9 +28,9 @@ ErrorCode TnxAbstractTimeoutObject::InSessionThrowing(uint32_t timeout,
   return WorkAndLeave(work);
 }
 
-ErrorCode TnxAbstractTimeoutObject::Exclusively(FunctionRef<ErrorCode()> work) {
+ErrorCode TnxAbstractTimeoutObject::Exclusively(FunctionRef<ErrorCode(const Inside&)> work) {
   Enter();
-  return WorkAndLeave(work);
+  return WorkAndLeave([&] { return work(Inside()); });
 }
 
 ErrorCode TnxAbstractTimeoutObject::Close() {

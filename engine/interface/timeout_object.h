@@ -39,11 +39,6 @@ class TnxAbstractTimeoutObject : public TnxExtendableServerObject {
     lock_.Unlock(result);
     return result;
   }
-  // That of the few which may run beside another call of the session.
-  template <typename Work>
-  ErrorCode BesideSession(Work work) {
-    return Ended() ? ErrorCode::kInvalidHandle : Converting(work);
-  }
 
   void FillExceptionData(InxExceptionDataContainer& data) const override;
 
@@ -62,7 +57,7 @@ class TnxAbstractTimeoutObject : public TnxExtendableServerObject {
 
   // The same frame for work whose exceptions go on to the caller.
   ErrorCode InSessionThrowing(uint32_t timeout, FunctionRef<ErrorCode()> work);
-  ErrorCode Exclusively(FunctionRef<ErrorCode()> work) override;
+  ErrorCode Exclusively(FunctionRef<ErrorCode(const Inside&)> work) override;
   // In either frame, for the place where the caller will find a new object. Nobody closes what
   // comes with an error: if a cancel turns success into kTimeout, it ends and the place is null.
   template <typename T>
@@ -70,13 +65,12 @@ class TnxAbstractTimeoutObject : public TnxExtendableServerObject {
     lock_.UndoIfCancelled([&made] { const Owned<T> unwanted = std::move(made); });
   }
 
- private:
-  void Enter(uint32_t timeout) {
-    Enter();
-    SetThreadTimeout(timeout);
+  // For the data of exceptions, which any thread may ask for: what changes in the session's calls.
+  virtual void DescribeState(const Inside& /*inside*/,
+                             InxExceptionDataContainer& /*container*/) const {}
+  void DescribeIfInside(InxExceptionDataContainer& container) const {
+    if (const std::optional<Inside> inside = lock_.IfInside()) DescribeState(*inside, container);
   }
-  void Enter();
-  ErrorCode WorkAndLeave(FunctionRef<ErrorCode()> work);
 
   template <typename Work>
   ErrorCode Converting(Work& work) {
@@ -91,6 +85,14 @@ class TnxAbstractTimeoutObject : public TnxExtendableServerObject {
       return asoConvertException();
     }
   }
+
+ private:
+  void Enter(uint32_t timeout) {
+    Enter();
+    SetThreadTimeout(timeout);
+  }
+  void Enter();
+  ErrorCode WorkAndLeave(FunctionRef<ErrorCode()> work);
 
   TnxSimpleLock& lock_;
   std::atomic<uint32_t> timeout_;

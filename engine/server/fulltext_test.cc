@@ -187,7 +187,7 @@ TEST_F(FulltextThreadsTest, ALyingLengthEndsWithItsField) {
   std::vector<std::byte> record = cursor->RecordBufferAlloc();
   cursor->acSetFieldValue(record.data(), 0, Variant(1));
   cursor->acSetFieldValue(record.data(), 1, Variant(u"abc"));
-  record[cursor->SlotAt(1).offset] = std::byte{255};
+  record[cursor->Description()->FieldsDescriptor().SlotAt(1).offset] = std::byte{255};
   ASSERT_EQ(cursor->RecordInsert({}, record), kSuccess);
   EXPECT_THAT(Words(), ElementsAre("abc 1"));
 }

@@ -12,7 +12,7 @@ constexpr uint32_t kTimeout = 60'000;
 constexpr std::chrono::microseconds kPollInterval{200};
 
 void Fill(TnxAbstractCursor& cursor, std::string_view row, std::vector<std::byte>& record) {
-  for (int32_t field = 0; field < cursor.MaxFieldCount(); ++field) {
+  for (int32_t field = 0; field < cursor.Description()->FieldsDescriptor().FieldCount(); ++field) {
     const std::string_view value = row.substr(0, row.find('|'));
     row.remove_prefix(std::min(value.size() + 1, row.size()));
     cursor.acSetFieldValue(record.data(), field,
@@ -21,7 +21,7 @@ void Fill(TnxAbstractCursor& cursor, std::string_view row, std::vector<std::byte
 }
 
 std::string Show(TnxAbstractCursor& cursor, const std::vector<std::byte>& record, int32_t field) {
-  if (cursor.SlotAt(field).IsNull(record.data())) return "NULL";
+  if (cursor.Description()->FieldsDescriptor().SlotAt(field).IsNull(record.data())) return "NULL";
   return ToUtf8(cursor.acGetFieldValue(record.data(), field).ToText());
 }
 
@@ -130,7 +130,7 @@ TestTables::Rows TestTables::Read(std::string_view table, std::string_view index
          ErrorCode::kEndOfTable) {
     nxCheckErrorCode(result);
     std::string& row = rows.emplace_back(Show(*cursor, record, 0));
-    for (int32_t field = 1; field < cursor->MaxFieldCount(); ++field)
+    for (int32_t field = 1; field < cursor->Description()->FieldsDescriptor().FieldCount(); ++field)
       row += '|' + Show(*cursor, record, field);
   }
   return rows;

@@ -149,7 +149,7 @@ void QueryLog::Write(Entry& entry) {
   if (!is_new) return;
   int32_t index = -1;
   nxCheckErrorCode(cursor_->GetIndexID(index));
-  entry.bookmark.resize(cursor_->TableDescriptor().BookmarkSize(index));
+  entry.bookmark.resize(cursor_->Description()->BookmarkSize(index));
   nxCheckErrorCode(cursor_->GetBookmark(entry.bookmark));
 }
 

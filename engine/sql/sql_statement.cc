@@ -270,8 +270,8 @@ void TnxSqlStatement::Unprepare() noexcept {
   longest_values_.clear();
 }
 
-void TnxSqlStatement::FillExceptionData(InxExceptionDataContainer& data) const {
-  TnxServerStatement::FillExceptionData(data);
+void TnxSqlStatement::DescribeState(const Inside& /*inside*/,
+                                    InxExceptionDataContainer& data) const {
   const std::string shown = HidePasswords(text_);
   data.AddString(procedure_ ? "StoredProc" : "Source", shown);
   const size_t count = procedure_ ? procedure_->parameters.Count()

@@ -28,7 +28,7 @@ class TnxSqlStatement final : public TnxServerStatement {
   TnxSqlStatement(TnxSqlEngine& engine, TnxServerDatabase& database, uint32_t timeout)
       : TnxServerStatement(database, timeout), engine_(engine) {}
 
-  void FillExceptionData(InxExceptionDataContainer& data) const override;
+  void DescribeState(const Inside& inside, InxExceptionDataContainer& data) const override;
 
  private:
   ErrorCode DoPrepare(TnxStatementType type, std::string_view text, TnxStream* stream) override;

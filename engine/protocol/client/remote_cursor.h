@@ -33,6 +33,9 @@ class TnxRemoteCursor final : public RemoteTimed<TnxAbstractCursor> {
 
   [[nodiscard]] const TnxDataDictionary& Dictionary() const override { return *dictionary_; }
   [[nodiscard]] const TnxBaseTableDescriptor& TableDescriptor() const override { return *table_; }
+  [[nodiscard]] std::shared_ptr<const TnxDataDictionary> SharedDictionary() const override {
+    return dictionary_;
+  }
   [[nodiscard]] std::string FullName() const override { return name_; }
   [[nodiscard]] std::string_view ClassName() const override { return "TnxRemoteCursor"; }
 

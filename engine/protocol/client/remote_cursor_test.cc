@@ -38,7 +38,7 @@ class RemoteCursorTest : public SqlTest {
   }
 
   std::vector<std::byte> Bookmark() const {
-    return std::vector<std::byte>(notes->TableDescriptor().BookmarkSize(0));
+    return std::vector<std::byte>(notes->Description()->BookmarkSize(0));
   }
 
   RemoteFront front{engine};

@@ -287,7 +287,8 @@ ErrorCode TnxRemoteDatabase::GetFreespace(int64_t& free_space) {
 }
 
 ErrorCode TnxRemoteDatabase::GetPath(std::string& path) {
-  return BesideSession([&] {
+  if (Ended()) return kInvalidHandle;
+  return Session().BesideSession([&] {
     message::GetPath reply;
     const ErrorCode code = SendBeside(reply);
     if (code == kSuccess) path = std::move(reply.path);

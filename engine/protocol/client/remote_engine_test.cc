@@ -74,7 +74,7 @@ TEST_F(RemoteEngineTest, WhatIsWrongByItselfCostsNoTrip) {
   EXPECT_EQ(far_session->AliasAdd("a/b", "/db/", false), kInvalidAliasName);
   EXPECT_EQ(far_session->AliasGetPath("", path), kUnknownDatabase);
   EXPECT_EQ(open("Name", "", nullptr), kUnknownDatabase);
-  EXPECT_EQ(open("Path", "/db/", &other->TransContext()), kDifferentSessions);
+  EXPECT_EQ(open("Path", "/db/", other->TransContext().get()), kDifferentSessions);
   EXPECT_EQ(far->TableExists("", "", exists, false), kSuccess);
   EXPECT_FALSE(exists);
   EXPECT_EQ(far->TableDelete("", ""), kTableDoesNotExist);

@@ -45,9 +45,8 @@ ErrorCode Open(Database& database, CursorOpen& m) {
   const ScopeExit close_unless_told([&] {
     if (m.cursor == 0) IgnoreFailure([&] { (void)CloseDespiteCancel(*cursor); });
   });
-  // Outside the session a kick could free the dictionary while it is written.
   code = cursor->InSession([&] {
-    cursor->Dictionary().WriteToStream(m.dictionary, database.Session().MinVersion());
+    cursor->FileDescription()->WriteToStream(m.dictionary, database.Session().MinVersion());
     return cursor->GetIndexID(m.index);
   });
   if (code == kSuccess) m.cursor = cursor->ID();

@@ -6,7 +6,7 @@
 #include <array>
 
 #include "engine/base/service/error_conversion.h"
-#include "engine/dictionary/descriptor/fields_descriptor.h"
+#include "engine/dictionary/descriptor/table_descriptor.h"
 #include "engine/dictionary/key/bookmark.h"
 #include "engine/interface/abstract_cursor.h"
 #include "engine/protocol/message/enumerations.h"
@@ -116,7 +116,7 @@ class LogLines final : public Fields {
   void ShowRecord(Bytes record) override {
     dumps_ += HexDump("\n  Record", record);
     AskCursor([&] {
-      dumps_ += TextOfFields(cursor_->Fields(), record);
+      dumps_ += TextOfFields(cursor_->Description()->FieldsDescriptor(), record);
       return ErrorCode::kSuccess;
     });
   }
@@ -132,7 +132,6 @@ class LogLines final : public Fields {
   // But behind the target.
   void ShowFirst() override { std::rotate(lines_.begin() + 1, lines_.end() - 1, lines_.end()); }
 
-  // In the session, since a kick could free the description while it is read.
   void AskCursor(FunctionRef<ErrorCode()> ask) {
     if (cursor_ == nullptr) return;
     (void)SparingCancels(*cursor_->asoSession(),

@@ -18,7 +18,7 @@ ErrorCode Open(Session& session, DatabaseOpen& m) {
   const ErrorCode code = session.DatabaseOpen(database, m.alias_type, m.alias, context.get(),
                                               m.open_mode, m.share_mode, m.timeout);
   m.database = IdOf(database);
-  if (database != nullptr) m.own_context = database->TransContext().ID();
+  if (database != nullptr) m.own_context = database->TransContext()->ID();
   return code;
 }
 

@@ -254,13 +254,13 @@ TEST_P(CursorOfAnyEngine, AnEmptyBlobIsStoredAsNull) {
   ASSERT_EQ(notes->BlobTruncate(kNote, blob, 0), kSuccess);
   EXPECT_EQ(notes.Set(kId, 2).Modify(), kKeyViolation);
   ASSERT_EQ(notes.Set(kId, 1).Modify(), kSuccess);
-  EXPECT_TRUE(notes->SlotAt(kNote).IsNull(notes.record.data()));
+  EXPECT_TRUE(notes.Slot(kNote).IsNull(notes.record.data()));
   EXPECT_FALSE(Exists(notes, blob));
 
   notes.New(7).SetNote(u"x");
   ASSERT_EQ(notes->BlobTruncate(kNote, notes.Blob(), 0), kSuccess);
   ASSERT_EQ(notes.Insert(), kSuccess);
-  EXPECT_TRUE(notes->SlotAt(kNote).IsNull(notes.record.data()));
+  EXPECT_TRUE(notes.Slot(kNote).IsNull(notes.record.data()));
 }
 
 TEST_P(CursorOfAnyEngine, ARollbackPutsTheEditBack) {

@@ -102,9 +102,7 @@ void TnxServerBaseCursor::esoOptionChanged(std::string_view name, std::string_vi
     if (EqualIgnoringAsciiCase(name, its_name)) option = EqualIgnoringAsciiCase(value, "True");
 }
 
-// Filters and conditions ask from inside the session.
-ErrorCode TnxServerBaseCursor::ReadWholeBlob(int32_t field, int64_t blob, TnxStream& content) {
-  if (!Lock().HeldByThisThread()) return TnxAbstractCursor::ReadWholeBlob(field, blob, content);
+ErrorCode TnxServerBaseCursor::ReadWholeBlob(int32_t /*field*/, int64_t blob, TnxStream& content) {
   TnxServerTableCursor& cursor = TableCursor();
   const TnxServerTableCursor::Reading reading(cursor);
   uint32_t length = 0;
@@ -121,9 +119,9 @@ std::byte* TnxServerBaseCursor::OptionalRecord(MutableBytes buffer) const {
   return buffer.empty() ? nullptr : Record(buffer);
 }
 
-void TnxServerBaseCursor::FillExceptionData(InxExceptionDataContainer& container) const {
+void TnxServerBaseCursor::DescribeState(const Inside& /*inside*/,
+                                        InxExceptionDataContainer& container) const {
   static constexpr std::array kModes = {"omReadOnly", "omWriteOnly", "omReadWrite"};
-  TnxAbstractCursor::FillExceptionData(container);
   container.AddString("OpenMode", kModes.at(static_cast<size_t>(open_mode_)));
   container.AddBoolean("IsReadOnly", read_only_);
   container.AddBoolean("IsWriteOnly", false);

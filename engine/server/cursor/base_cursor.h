@@ -21,6 +21,16 @@ class TnxServerBaseCursor : public TnxAbstractCursor, public CursorOperations {
  public:
   // Apart from the public operations, all is for the thread that is in the session.
 
+  using TnxAbstractCursor::Dictionary;
+  using TnxAbstractCursor::FieldByIndexAsVariant;
+  using TnxAbstractCursor::FieldDescriptorAt;
+  using TnxAbstractCursor::Fields;
+  using TnxAbstractCursor::FullName;
+  using TnxAbstractCursor::GetFieldFromName;
+  using TnxAbstractCursor::MaxFieldCount;
+  using TnxAbstractCursor::SharedDictionary;
+  using TnxAbstractCursor::SlotAt;
+  using TnxAbstractCursor::TableDescriptor;
   [[nodiscard]] TnxServerDatabase& ServerDatabase() const {
     return static_cast<TnxServerDatabase&>(Database());
   }
@@ -115,8 +125,6 @@ class TnxServerBaseCursor : public TnxAbstractCursor, public CursorOperations {
   ErrorCode ChangePassword(std::string_view password) final;
   ErrorCode GetRecordCountEx(TnxRecordCountOption option, uint32_t& count, bool estimate) final;
 
-  void FillExceptionData(InxExceptionDataContainer& container) const override;
-
  protected:
   using FilterSlot = std::unique_ptr<TnxBaseFilterEngine>;  // empty, one filter, or a hub
 
@@ -137,6 +145,8 @@ class TnxServerBaseCursor : public TnxAbstractCursor, public CursorOperations {
   // pass as null.
   [[nodiscard]] std::byte* Record(MutableBytes buffer) const;
   [[nodiscard]] std::byte* OptionalRecord(MutableBytes buffer) const;
+
+  void DescribeState(const Inside& inside, InxExceptionDataContainer& container) const override;
 
   FilterSlot filter_;
 

@@ -51,8 +51,8 @@ TEST_F(EditingBlobs, AFileIsReadAndCopiedByItsNameButNeverChanged) {
   const Bytes content = std::as_bytes(std::span(std::u16string_view(u"file")));
   disk.Open("/other/note", {.mode = TnxOpenMode::omReadWrite, .create = true})->WriteAt(0, content);
   ASSERT_EQ(notes->BlobCreateFile(kNote, "/other/note", blob), kSuccess);
-  notes.New(7)->Fields().SetRecordField(kNote, notes.record.data(),
-                                        std::as_bytes(std::span(&blob, 1)).data());
+  notes.New(7)->Description()->FieldsDescriptor().SetRecordField(
+      kNote, notes.record.data(), std::as_bytes(std::span(&blob, 1)).data());
   ASSERT_EQ(notes.Insert(), kSuccess);
   EXPECT_EQ(notes->BlobWrite(kNote, blob, 0, content), kFieldReadOnly);
   EXPECT_EQ(notes->BlobTruncate(kNote, blob, 2), kFieldReadOnly);
@@ -178,7 +178,7 @@ TEST_P(OwnersOfBlobs, TheModifyThatGivesOneUpDeletesIt) {
   Client client(*clients_database, "Memos");
   ASSERT_EQ(client.Next(), kSuccess);
   const int64_t blob = client.Blob();
-  client->Fields().SetRecordField(kNote, client.record.data(), nullptr);
+  client->Description()->FieldsDescriptor().SetRecordField(kNote, client.record.data(), nullptr);
   ASSERT_EQ(client.Modify(), kSuccess);
   uint32_t length = 0;
   EXPECT_NE(client->BlobGetLength(kNote, blob, length, false), kSuccess);

@@ -35,7 +35,11 @@ int32_t Client::Get(int32_t field) const {
   return value.IsNull() ? -1 : value.ToInt32();
 }
 
-int64_t Client::Blob() const { return Load<int64_t>(record, cursor_->SlotAt(kNote).offset); }
+FieldSlot Client::Slot(int32_t field) const {
+  return cursor_->Description()->FieldsDescriptor().SlotAt(field);
+}
+
+int64_t Client::Blob() const { return Load<int64_t>(record, Slot(kNote).offset); }
 
 std::u16string Client::Note() const {
   return cursor_->acGetFieldValue(record.data(), kNote).ToText();
@@ -69,7 +73,7 @@ ErrorCode Client::Range(int32_t from, int32_t below) {
 TnxFilterID Client::OnlyValue(int32_t value) {
   TnxFilterID id = 0;
   nxCheckErrorCode(cursor_->FilterAddCallback(
-      [value, slot = cursor_->SlotAt(kValue)](const std::byte* other) {
+      [value, slot = Slot(kValue)](const std::byte* other) {
         return Load<int32_t>(other + slot.offset) == value;
       },
       id));

@@ -34,6 +34,7 @@ class Client {
 
   // Of the record; -1 for null.
   [[nodiscard]] int32_t Get(int32_t field = kId) const;
+  [[nodiscard]] FieldSlot Slot(int32_t field) const;
   [[nodiscard]] int64_t Blob() const;
   [[nodiscard]] std::u16string Note() const;
   Client& Set(int32_t field, int32_t value);

@@ -1,7 +1,7 @@
 #include "engine/server/cursor/cursor_wrapper.h"
 
 #include "engine/base/locale/code_page.h"
-#include "engine/dictionary/descriptor/fields_descriptor.h"
+#include "engine/dictionary/descriptor/table_descriptor.h"
 
 namespace nx {
 
@@ -11,17 +11,23 @@ TnxsdCursorWrapper::TnxsdCursorWrapper(std::shared_ptr<TnxAbstractCursor> cursor
                                        std::string table_name, bool go_first)
     : cursor_(std::move(cursor)),
       table_name_(std::move(table_name)),
-      record_(cursor_->Fields().RecordLength()) {
-  cursor_->Fields().InitRecord(record_.data());
+      description_(cursor_->Description()),
+      record_(Fields().RecordLength()) {
+  Fields().InitRecord(record_.data());
   if (go_first) First();
 }
 
 // Fields
 
+const TnxFieldsDescriptor& TnxsdCursorWrapper::Fields() const {
+  return description_->FieldsDescriptor();
+}
+
+int32_t TnxsdCursorWrapper::FieldCount() const { return Fields().FieldCount(); }
+
 const TnxFieldDescriptor& TnxsdCursorWrapper::Field(int32_t field) const {
-  if (!cursor_->Fields().HasField(field))
-    throw EnxBaseException(ErrorCode::kInvalidDescriptorNumber);
-  return cursor_->Fields().FieldDescriptor(field);
+  if (!Fields().HasField(field)) throw EnxBaseException(ErrorCode::kInvalidDescriptorNumber);
+  return Fields().FieldDescriptor(field);
 }
 
 int32_t TnxsdCursorWrapper::FieldNamed(std::string_view name) const {
@@ -31,7 +37,7 @@ int32_t TnxsdCursorWrapper::FieldNamed(std::string_view name) const {
 }
 
 int32_t TnxsdCursorWrapper::FieldIndex(std::string_view name) const {
-  return cursor_->GetFieldFromName(name);
+  return Fields().GetFieldFromName(name);
 }
 
 std::string_view TnxsdCursorWrapper::FieldName(int32_t field) const { return Field(field).Name(); }
@@ -45,7 +51,7 @@ int32_t TnxsdCursorWrapper::FieldSize(int32_t field) const { return Field(field)
 bool TnxsdCursorWrapper::FieldRequired(int32_t field) const { return Field(field).Required(); }
 
 Variant TnxsdCursorWrapper::GetValue(int32_t field) const {
-  return cursor_->Fields().FieldByIndexAsVariant(record_.data(), field);
+  return Fields().FieldByIndexAsVariant(record_.data(), field);
 }
 
 Variant TnxsdCursorWrapper::GetValueByName(std::string_view name) const {
@@ -54,7 +60,7 @@ Variant TnxsdCursorWrapper::GetValueByName(std::string_view name) const {
 
 void TnxsdCursorWrapper::SetValue(int32_t field, const Variant& value) {
   CheckEditing();
-  cursor_->Fields().fsdSetFieldByIndexAsVariant(record_.data(), field, value);
+  Fields().fsdSetFieldByIndexAsVariant(record_.data(), field, value);
 }
 
 void TnxsdCursorWrapper::SetValueByName(std::string_view name, const Variant& value) {
@@ -122,7 +128,7 @@ void TnxsdCursorWrapper::CheckEditing() const {
 
 void TnxsdCursorWrapper::Insert() {
   CheckBrowsing();
-  cursor_->Fields().InitRecord(record_.data());
+  Fields().InitRecord(record_.data());
   has_record_ = false;
   SetEditState(State::kInsert);
 }

@@ -11,6 +11,7 @@
 namespace nx {
 
 class TnxFieldDescriptor;
+class TnxFieldsDescriptor;
 
 // A table for the engine's own notes, one record at a time: its fields by name or number, as
 // variants, and a record that is being browsed, inserted or edited.
@@ -24,7 +25,7 @@ class TnxsdCursorWrapper {
                      bool go_first);
 
   [[nodiscard]] const std::string& TableName() const { return table_name_; }
-  [[nodiscard]] int32_t FieldCount() const { return cursor_->MaxFieldCount(); }
+  [[nodiscard]] int32_t FieldCount() const;
   // -1 when there is none.
   [[nodiscard]] int32_t FieldIndex(std::string_view name) const;
   [[nodiscard]] std::string_view FieldName(int32_t field) const;
@@ -67,12 +68,14 @@ class TnxsdCursorWrapper {
   void CheckBrowsing() const;
   void CheckEditing() const;
   [[nodiscard]] int32_t FieldNamed(std::string_view name) const;
+  [[nodiscard]] const TnxFieldsDescriptor& Fields() const;
   [[nodiscard]] const TnxFieldDescriptor& Field(int32_t field) const;
   // Notes whether the buffer holds the cursor's record now.
   bool Read(ErrorCode result);
 
   Owned<TnxAbstractCursor> cursor_;
   const std::string table_name_;
+  const std::shared_ptr<const TnxBaseTableDescriptor> description_;
   std::vector<std::byte> record_;
   State state_ = State::kBrowse;
   bool has_record_ = false;

@@ -69,7 +69,7 @@ TnxServerMappingCursor::TnxServerMappingCursor(std::shared_ptr<TnxServerTableCur
       handler_(std::move(handler)) {}
 
 void TnxServerMappingCursor::Open() {
-  TnxDataDictionary& shown = handler_->mhDictionary;
+  TnxDataDictionary& shown = *handler_->mhDictionary;
   if (shown.RecordDescriptor() != nullptr) shown.RecordDescriptor()->SetFileNumber(0);
   if (shown.AutoIncDescriptor() != nullptr) shown.AutoIncDescriptor()->SetFileNumber(0);
   if (shown.BlobDescriptor() != nullptr) shown.BlobDescriptor()->SetFileNumber(0);
@@ -119,7 +119,7 @@ void TnxServerMappingCursor::ChooseIndex(const TnxMainIndicesDescriptor& indices
 
 void TnxServerMappingCursor::ShowIndex(const TnxIndexDescriptor& index) {
   if (!ShowsFieldsOf(index)) throw EnxServerException(ErrorCode::kInvalidIndexDescriptor);
-  TnxIndexDescriptor& shown = handler_->mhDictionary.AddIndicesDescriptor().AddIndex(
+  TnxIndexDescriptor& shown = handler_->mhDictionary->AddIndicesDescriptor().AddIndex(
       index.Name(), 0, index.idDups, index.idDesc, index.KeyDescriptor().GetClass());
   shown.Assign(index);
   auto* key = dynamic_cast<TnxCompKeyDescriptor*>(&shown.KeyDescriptor());
@@ -131,6 +131,10 @@ void TnxServerMappingCursor::ShowIndex(const TnxIndexDescriptor& index) {
 
 const TnxDataDictionary& TnxServerMappingCursor::Dictionary() const {
   if (handler_ == nullptr) throw EnxServerException(ErrorCode::kInvalidHandle);
+  return *handler_->mhDictionary;
+}
+
+std::shared_ptr<const TnxDataDictionary> TnxServerMappingCursor::SharedDictionary() const {
   return handler_->mhDictionary;
 }
 
@@ -145,7 +149,7 @@ std::string TnxServerMappingCursor::RootName() const { return source_->RootName(
 ErrorCode TnxServerMappingCursor::sbcRenameField(int32_t field, std::string_view name) {
   const ErrorCode error = CheckNewFieldName(field, name);
   if (!IsError(error))
-    handler_->mhDictionary.FieldsDescriptor().FieldDescriptor(field).ChangeName(name);
+    handler_->mhDictionary->FieldsDescriptor().FieldDescriptor(field).ChangeName(name);
   return error;
 }
 

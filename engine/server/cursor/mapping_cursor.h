@@ -28,7 +28,7 @@ class TnxBaseMappingHandler {
   virtual ErrorCode MapRecordFromSource(const std::byte* source_record, std::byte* record) = 0;
 
   // What is shown. The descendant fills in the fields; the cursor adds the index.
-  TnxDataDictionary mhDictionary;
+  const std::shared_ptr<TnxDataDictionary> mhDictionary = std::make_shared<TnxDataDictionary>();
 };
 
 // Shows the records of a table cursor in another layout, for reading and for changing: the live
@@ -42,6 +42,7 @@ class TnxServerMappingCursor final : public TnxServerBaseCursor {
 
   [[nodiscard]] const TnxDataDictionary& Dictionary() const override;
   [[nodiscard]] const TnxBaseTableDescriptor& TableDescriptor() const override;
+  [[nodiscard]] std::shared_ptr<const TnxDataDictionary> SharedDictionary() const override;
   [[nodiscard]] std::string FullName() const override;
   [[nodiscard]] std::string RootName() const override;
   [[nodiscard]] std::string_view ClassName() const override { return "TnxServerMappingCursor"; }

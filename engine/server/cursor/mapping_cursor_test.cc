@@ -13,7 +13,7 @@ class SerialsAndValues final : public TnxBaseMappingHandler {
  public:
   explicit SerialsAndValues(const TnxFieldsDescriptor& source) : source_(source) {
     for (const char* name : {"Serial", "Value"})
-      mhDictionary.FieldsDescriptor().AddField(name, "", {TnxFieldType::nxtInt32});
+      mhDictionary->FieldsDescriptor().AddField(name, "", {TnxFieldType::nxtInt32});
   }
 
   [[nodiscard]] int32_t MapFieldFromSource(int32_t field) const override {
@@ -33,7 +33,7 @@ class SerialsAndValues final : public TnxBaseMappingHandler {
   }
 
  private:
-  const TnxFieldsDescriptor& Shown() { return mhDictionary.FieldsDescriptor(); }
+  const TnxFieldsDescriptor& Shown() { return mhDictionary->FieldsDescriptor(); }
 
   const TnxFieldsDescriptor& source_;
 };
@@ -54,9 +54,9 @@ TEST_F(Mapping, ShowsOneIndexWhoseFieldsItHas) {
   EXPECT_EQ(engine.CursorCount(), 1);
   Client shown = Map(-1);
   EXPECT_EQ(shown.All(), Numbers({3, 4, 1, 2, 5, 6}));
-  EXPECT_EQ(shown->Dictionary().GetIndexFromName("ByValue"), 0);
+  EXPECT_EQ(shown->Description()->GetIndexFromName("ByValue"), 0);
 
-  std::vector<std::byte> bookmark(shown->Dictionary().BookmarkSize(0));
+  std::vector<std::byte> bookmark(shown->Description()->BookmarkSize(0));
   ASSERT_EQ(shown->RecNoSet(3, false), kSuccess);
   ASSERT_EQ(shown->GetBookmark(bookmark), kSuccess);
   EXPECT_EQ(Load<int32_t>(bookmark, 4), 0);

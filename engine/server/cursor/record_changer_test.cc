@@ -21,7 +21,7 @@ class Changing : public CursorTest {
     };
     write(0);
     write(ids.size());
-    const FieldSlot slot = notes->SlotAt(kNote);
+    const FieldSlot slot = notes.Slot(kNote);
     for (const int32_t id : ids) {
       std::vector<std::byte>& record = notes.New(id).record;
       write(record.size() + 4 + content.size());
@@ -48,7 +48,7 @@ void StoreDescription(TnxAbstractDatabase& database, std::string_view table, Byt
 TEST_F(Changing, AnOutdatedTableHasToBePackedFirst) {
   // Version 1 is version 2 without the small number that stands before the last section.
   TnxMemoryStream second;
-  notes->Dictionary().WriteToStream(second, 10000);
+  notes->FileDescription()->WriteToStream(second, 10000);
   std::string first(reinterpret_cast<const char*>(second.Memory().data()), second.Memory().size());
   constexpr size_t kVersion = 10;
   ASSERT_EQ(std::exchange(first[kVersion], 1), 2);
@@ -165,7 +165,7 @@ TEST_F(Changing, ABatchThatLiesChangesNothing) {
   ASSERT_EQ(database->TransactionStart(false, false), kSuccess);
   const size_t length = notes.record.size();
   const size_t second = 8 + 4 + length + 4 + 2;
-  const size_t offset = second + 4 + notes->SlotAt(kNote).offset;
+  const size_t offset = second + 4 + notes.Slot(kNote).offset;
   const std::pair<size_t, size_t> lies[] = {
       {4, 3},           {4, UINT32_MAX},      {second, length - 1},    {second, UINT32_MAX},
       {offset, second}, {offset, UINT32_MAX}, {second + 4 + length, 3}};

@@ -115,8 +115,8 @@ TEST_F(Results, RenameFieldsForThemselvesAlone) {
   EXPECT_EQ(shared->GetFieldFromName("Id"), kId);
   ASSERT_EQ(result.New(4).Insert(), kSuccess);
   ASSERT_EQ(cursor.sbcRenameField(kValue, "Whole"), kSuccess);
-  EXPECT_EQ(result->GetFieldFromName("Light"), kId);
-  EXPECT_EQ(result->GetFieldFromName("Whole"), kValue);
+  EXPECT_EQ(result->Description()->FieldsDescriptor().GetFieldFromName("Light"), kId);
+  EXPECT_EQ(result->Description()->FieldsDescriptor().GetFieldFromName("Whole"), kValue);
   EXPECT_EQ(Duplicate().Inside().sbcRenameField(kId, "Other"), kNotSupported);
 }
 

@@ -87,7 +87,7 @@ const TnxBaseTableDescriptor& TnxServerTableCursor::TableDescriptor() const {
 
 std::shared_ptr<const TnxDataDictionary> TnxServerTableCursor::SharedDictionary() const {
   if (use_ == nullptr) return result_->dictionary;
-  return use_->Root().DictionaryFor(&Database().TransContext());
+  return use_->Root().DictionaryFor(&ServerDatabase().Context());
 }
 
 std::string TnxServerTableCursor::FullName() const {
@@ -112,14 +112,16 @@ const TnxExtendableServerObject* TnxServerTableCursor::SharedOptions() const {
   return use_ != nullptr ? &use_->Table() : nullptr;
 }
 
-TnxExtendableServerObject* TnxServerTableCursor::ObjectAt(std::string_view step) {
+TnxExtendableServerObject* TnxServerTableCursor::ObjectAt(const Inside& inside,
+                                                          std::string_view step) {
   if (use_ != nullptr && EqualIgnoringAsciiCase(step, "<Table>")) return &use_->Table();
-  return TnxServerBaseCursor::ObjectAt(step);
+  return TnxServerBaseCursor::ObjectAt(inside, step);
 }
 
-void TnxServerTableCursor::FillExceptionData(InxExceptionDataContainer& container) const {
+void TnxServerTableCursor::DescribeState(const Inside& inside,
+                                         InxExceptionDataContainer& container) const {
   static constexpr std::array kModes = {"smExclusive", "smShared", "smShareRead"};
-  TnxServerBaseCursor::FillExceptionData(container);
+  TnxServerBaseCursor::DescribeState(inside, container);
   if (key_filter_ != nullptr) container.AddObject("KeyFilter", *key_filter_);
   container.AddString("ShareMode", kModes.at(use_ ? static_cast<size_t>(use_->ShareMode()) : 0));
   order_.FillExceptionData(container);

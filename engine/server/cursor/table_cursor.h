@@ -48,8 +48,7 @@ class TnxServerTableCursor final : public TnxServerBaseCursor, public InxTableCu
   // those that were given out stay valid as long as the cursor is open.
   [[nodiscard]] const TnxDataDictionary& Dictionary() const override;
   [[nodiscard]] const TnxBaseTableDescriptor& TableDescriptor() const override;
-  // For those who need it longer.
-  [[nodiscard]] std::shared_ptr<const TnxDataDictionary> SharedDictionary() const;
+  [[nodiscard]] std::shared_ptr<const TnxDataDictionary> SharedDictionary() const override;
   [[nodiscard]] std::string FullName() const override;
   [[nodiscard]] std::string RootName() const override;
   [[nodiscard]] std::string_view ClassName() const override { return "TnxServerTableCursor"; }
@@ -257,8 +256,6 @@ class TnxServerTableCursor final : public TnxServerBaseCursor, public InxTableCu
   ErrorCode sbcTableLockAcquire(TnxLockType lock);
   void sbcTableLockRelease(TnxLockType lock, bool all_locks);
 
-  void FillExceptionData(InxExceptionDataContainer& container) const override;
-
  private:
   friend class BatchReader;
   friend class RecordCopy;
@@ -269,7 +266,9 @@ class TnxServerTableCursor final : public TnxServerBaseCursor, public InxTableCu
   void Open() override;
   void DoEnd() noexcept override;
   [[nodiscard]] const TnxExtendableServerObject* SharedOptions() const override;
-  [[nodiscard]] TnxExtendableServerObject* ObjectAt(std::string_view step) override;
+  [[nodiscard]] TnxExtendableServerObject* ObjectAt(const Inside& inside,
+                                                    std::string_view step) override;
+  void DescribeState(const Inside& inside, InxExceptionDataContainer& container) const override;
 
   // Every operation reaches the index through this, since the table's indices may have changed.
   CursorIndex& Order() {
@@ -338,8 +337,8 @@ class TnxServerTableCursor final : public TnxServerBaseCursor, public InxTableCu
 
   [[nodiscard]] TnxPassthroughBlobHandler* Blobs();
   [[nodiscard]] TnxPassthroughBlobHandler& RequireBlobs();
-  [[nodiscard]] bool MayLink(TnxServerTableCursor& source, const TnxBaseBlobEngine::BlobLink& link);
   [[nodiscard]] TnxBlobLinkHandler& Links();
+  [[nodiscard]] bool MayLink(TnxServerTableCursor& source, const TnxBaseBlobEngine::BlobLink& link);
   // Past the handler, and in the running level if there is one.
   RefNr AddStoredBlob(FunctionRef<RefNr(TnxBaseBlobEngine&, TnxBaseTransaction&)> add);
   void ChangeBlobs(FunctionRef<void(TnxPassthroughBlobHandler&, TnxServerTransaction&)> change);

@@ -261,8 +261,7 @@ ErrorCode TnxServerTableCursor::GetRecordCountExAsync(TnxRecordCountOption optio
   try {
     task = CursorHooks::Instance().start_count(*this, option, count, exact);
   } catch (...) {
-    // Another thread may be in the session, so the cursor can't be described.
-    return nxConvertException();
+    return asoConvertException();
   }
   const std::lock_guard lock(mutex_);
   if (!exact) count_task_ = task;

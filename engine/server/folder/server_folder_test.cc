@@ -74,7 +74,7 @@ TEST_F(FolderTest, TablesOfEveryScopeAreEmptiedRenamedAndDeleted) {
     }
     EXPECT_EQ(database->TableRename(table, renamed, ""), kSuccess);
     EXPECT_NE(database->GetStructureGeneration(), generation);
-    EXPECT_EQ(Pairs(*database, renamed)->Dictionary().BaseName(), renamed);
+    EXPECT_EQ(Pairs(*database, renamed)->FileDescription()->BaseName(), renamed);
     EXPECT_EQ(Pairs(*database, renamed).Get(1), 1);
     EXPECT_EQ(database->TableEmpty(renamed, ""), kSuccess);
     EXPECT_THAT(Pairs(*database, renamed).Walk(), IsEmpty());

@@ -83,9 +83,10 @@ TnxBufferManager& TnxServerDatabase::BufferManager() const {
 
 const TnxExtendableServerObject* TnxServerDatabase::SharedOptions() const { return folder_.get(); }
 
-TnxExtendableServerObject* TnxServerDatabase::ObjectAt(std::string_view step) {
+TnxExtendableServerObject* TnxServerDatabase::ObjectAt(const Inside& inside,
+                                                       std::string_view step) {
   return EqualIgnoringAsciiCase(step, "<Folder>") ? folder_.get()
-                                                  : TnxAbstractDatabase::ObjectAt(step);
+                                                  : TnxAbstractDatabase::ObjectAt(inside, step);
 }
 
 void TnxServerDatabase::CheckWritable() const {

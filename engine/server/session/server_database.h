@@ -105,7 +105,7 @@ class TnxServerDatabase final : public TnxAbstractDatabase,
   void CheckWritable() const;
   // Neither is to be kept beyond a call. The transaction is null while none runs.
   [[nodiscard]] TnxServerTransContext& Context() const {
-    return static_cast<TnxServerTransContext&>(TransContext());
+    return static_cast<TnxServerTransContext&>(TnxAbstractDatabase::Context());
   }
   [[nodiscard]] TnxServerTransaction* Transaction() const { return Context().Transaction(); }
 
@@ -156,7 +156,8 @@ class TnxServerDatabase final : public TnxAbstractDatabase,
   void DoEnd() noexcept override;
   std::shared_ptr<TnxAbstractTransContext> MakeOwnContext() override;
   [[nodiscard]] const TnxExtendableServerObject* SharedOptions() const override;
-  [[nodiscard]] TnxExtendableServerObject* ObjectAt(std::string_view step) override;
+  [[nodiscard]] TnxExtendableServerObject* ObjectAt(const Inside& inside,
+                                                    std::string_view step) override;
 
   // Answers a refused name without entering the session.
   ErrorCode IfNamed(ErrorCode name_check, FunctionRef<void()> work);

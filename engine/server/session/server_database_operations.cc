@@ -154,11 +154,11 @@ ErrorCode TnxServerDatabase::GetChangedTables(TnxStrings& tables) {
     for (const OpenTables* const open : {&folder_->Tables(), own_tables_.get()}) {
       for (const auto& [open_name, table] : open->All()) {
         if (table->LastChange(running) <= last_check_) continue;
-        table->Users().ForEach([&](const TableUse& use) {
-          if (&use.Database() != this) return;
-          std::string name = use.Table().FullName();
+        for (const TableUsers::User& user : table->Users().All()) {
+          if (user.database != static_cast<const TnxAbstractDatabase*>(this)) continue;
+          std::string name = user.table->FullName();
           if (std::ranges::find(tables, name) == tables.end()) tables.push_back(std::move(name));
-        });
+        }
       }
     }
     NotifyAfter(eaGetChangedTables, &tables);
@@ -257,7 +257,8 @@ ErrorCode TnxServerDatabase::GetFreespace(int64_t& free_space) {
 }
 
 ErrorCode TnxServerDatabase::GetPath(std::string& path) {
-  return BesideSession([&] { path = folder_->Path(); });
+  if (Ended()) return ErrorCode::kInvalidHandle;
+  return Session().BesideSession([&] { path = folder_->Path(); });
 }
 
 TnxStrings TnxServerDatabase::GetTablesNeedingPack() {

@@ -41,7 +41,7 @@ TEST_F(SessionTest, AnIDNamesOnlyALivingObjectOfItsClassAndSession) {
   EXPECT_EQ(found, nullptr);
   EXPECT_EQ(look(0, id), kInvalidHandle);
   EXPECT_EQ(look(session->ID(), 0), kInvalidHandle);
-  EXPECT_EQ(look(session->ID(), database->TransContext().ID()), kInvalidHandle);
+  EXPECT_EQ(look(session->ID(), database->TransContext()->ID()), kInvalidHandle);
   EXPECT_EQ(look(id, id), kInvalidHandle);
 
   EXPECT_EQ(database->Close(), kSuccess);
@@ -53,8 +53,8 @@ TEST_F(SessionTest, AnIDNamesOnlyALivingObjectOfItsClassAndSession) {
 TEST_F(SessionTest, OptionsComeFromTheFolderAndThenFromContextAndSession) {
   ASSERT_EQ(session->OptionSet("a", "session"), kSuccess);
   ASSERT_EQ(session->OptionSet("s", "session"), kSuccess);
-  ASSERT_EQ(database->TransContext().OptionSet("B", "context"), kSuccess);
-  ASSERT_EQ(database->TransContext().OptionSet("ALLOWSYSTEMTABLEACCESS", "1"), kSuccess);
+  ASSERT_EQ(database->TransContext()->OptionSet("B", "context"), kSuccess);
+  ASSERT_EQ(database->TransContext()->OptionSet("ALLOWSYSTEMTABLEACCESS", "1"), kSuccess);
   ASSERT_EQ(database->Folder().OptionSet("b", "folder"), kSuccess);
   ASSERT_EQ(database->OptionSet("A", "own"), kSuccess);
 

@@ -93,7 +93,7 @@ void TnxServerTransContext::stcTransactionStartWith(const Start& start,
   for (const TnxAbstractCursor* const cursor : cursors) {
     const auto* const of_table = dynamic_cast<const InxTableCursor*>(cursor);
     if (of_table == nullptr || &cursor->Lock() != &Lock() || cursor->Ended() ||
-        &cursor->Database().TransContext() != this)
+        cursor->Database().TransContext().get() != this)
       throw EnxServerException(ErrorCode::kInvalidHandle);
     if (of_table->UsedTable() != nullptr) uses.push_back(of_table->UsedTable());
   }

@@ -155,12 +155,12 @@ TnxServerTableStats TnxServerBaseTable::Stats(const TnxBaseTransaction* transact
   uint32_t cursors = 0;
   std::set<const void*> databases;
   std::set<const void*> sessions;
-  root_.Users().ForEach([&](const TableUse& use) {
-    if (&use.Table() != this) return;
+  for (const TableUsers::User& user : root_.Users().All()) {
+    if (user.table != this) continue;
     ++cursors;
-    databases.insert(&use.Database());
-    sessions.insert(use.session);
-  });
+    databases.insert(user.database);
+    sessions.insert(user.session);
+  }
   const BlockScope scope;
   TnxBaseFile& file = root_.MainFile();
   return {.stsUsedBlocks = file.Blocks().UsedBlocks(transaction),
@@ -193,18 +193,19 @@ void TnxServerBaseTable::EndLocksOf(const TnxServerTransaction& transaction) {
   for (const auto& table : inner_) table->EndLocksOf(transaction);
 }
 
-TnxExtendableServerObject* TnxServerBaseTable::ObjectAt(std::string_view step) {
+TnxExtendableServerObject* TnxServerBaseTable::ObjectAt(const Inside& inside,
+                                                        std::string_view step) {
   return EqualIgnoringAsciiCase(step, "<Root>") ? &root_
-                                                : TnxExtendableServerObject::ObjectAt(step);
+                                                : TnxExtendableServerObject::ObjectAt(inside, step);
 }
 
 void TnxServerBaseTable::FillExceptionData(InxExceptionDataContainer& data) const {
   TnxExtendableServerObject::FillExceptionData(data);
   data.AddString("FullName", FullName());
   if (outer_ != nullptr) data.AddObject("Root", root_);
-  size_t cursors = 0;
-  root_.Users().ForEach([&](const TableUse& use) { cursors += &use.Table() == this ? 1 : 0; });
-  data.AddString("OpenCursors", HowMany(cursors));
+  const std::vector<TableUsers::User> users = root_.Users().All();
+  data.AddString("OpenCursors", HowMany(static_cast<size_t>(std::ranges::count(
+                                    users, this, [](const auto& user) { return user.table; }))));
 }
 
 }  // namespace nx

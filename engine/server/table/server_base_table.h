@@ -98,7 +98,8 @@ class TnxServerBaseTable : public TnxExtendableServerObject {
   TnxServerBaseTable(TnxServerRootTable& root, const TableLinks& links,
                      TnxExtendableServerObject* folder, std::string name);
 
-  [[nodiscard]] TnxExtendableServerObject* ObjectAt(std::string_view step) override;
+  [[nodiscard]] TnxExtendableServerObject* ObjectAt(const Inside& inside,
+                                                    std::string_view step) override;
 
  private:
   friend class TnxServerRootTable;
@@ -119,8 +120,8 @@ class TnxServerBaseTable : public TnxExtendableServerObject {
   int32_t auto_inc_field_ = -1;
   int32_t rec_rev_field_ = -1;
 
-  std::unique_ptr<TnxBaseBlobEngine> blobs_;
   std::shared_ptr<FormerBlobs> former_blobs_;
+  std::unique_ptr<TnxBaseBlobEngine> blobs_;
   std::unique_ptr<TnxBaseRecordEngine> records_;
   std::unique_ptr<TnxSimpleAutoIncEngine> auto_inc_;
   std::shared_ptr<TnxSimpleIndicesEngine> indices_;  // holds the description that it was made for

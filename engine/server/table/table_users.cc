@@ -16,7 +16,7 @@ bool Writes(const TableUse& use) { return use.OpenMode() != TnxOpenMode::omReadO
 
 bool TableUsers::TryAdd(TableUse& use) {
   const std::lock_guard lock(mutex_);
-  if (reserved_for_ != nullptr && reserved_for_ != &use.Database().TransContext()) return false;
+  if (reserved_for_ != nullptr && reserved_for_ != use.Database().ContextKey()) return false;
   if (!use.mode_.ignore_exclusive && Conflicts(use)) return false;
   uses_.push_back(&use);
   return true;
@@ -54,9 +54,12 @@ std::optional<Ticks> TableUsers::UnusedSince() const {
   return uses_.empty() ? std::optional(unused_since_) : std::nullopt;
 }
 
-void TableUsers::ForEach(FunctionRef<void(const TableUse&)> call) const {
+std::vector<TableUsers::User> TableUsers::All() const {
   const std::lock_guard lock(mutex_);
-  for (const TableUse* const use : uses_) call(*use);
+  std::vector<User> users;
+  for (const TableUse* const use : uses_)
+    users.push_back({&use->Table(), &use->Database(), use->session});
+  return users;
 }
 
 void TableUsers::SetOnRequestClose(TableUse& use, std::function<void()> request) {
@@ -66,9 +69,11 @@ void TableUsers::SetOnRequestClose(TableUse& use, std::function<void()> request)
 
 void TableUsers::RequestClose() {
   std::vector<std::function<void()>> requests;
-  ForEach([&](const TableUse& use) {
-    if (use.on_request_close_) requests.push_back(use.on_request_close_);
-  });
+  {
+    const std::lock_guard lock(mutex_);
+    for (const TableUse* const use : uses_)
+      if (use->on_request_close_) requests.push_back(use->on_request_close_);
+  }
   for (const auto& request : requests) IgnoreFailure(request);
 }
 
@@ -78,9 +83,9 @@ bool TableUsers::TryReserve(const TableUse& use) {
   // Only with the same lock is the other one's context sure to stay what it is.
   const bool alone = std::ranges::all_of(uses_, [&](const TableUse* other) {
     return &other->Database().Lock() == &database.Lock() &&
-           &other->Database().TransContext() == &database.TransContext();
+           other->Database().ContextKey() == database.ContextKey();
   });
-  if (alone) reserved_for_ = &database.TransContext();
+  if (alone) reserved_for_ = database.ContextKey();
   return alone;
 }
 

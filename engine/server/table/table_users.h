@@ -12,6 +12,7 @@ namespace nx {
 
 class TableUse;
 class TnxAbstractTransContext;
+class TnxServerBaseTable;
 
 // The cursors that are open on a root table and on the tables inside it. Any thread may call.
 class TableUsers {
@@ -24,8 +25,13 @@ class TableUsers {
   [[nodiscard]] bool Empty() const;
   // When the last one left; nothing while there are some.
   [[nodiscard]] std::optional<Ticks> UnusedSince() const;
-  // Under the mutex.
-  void ForEach(FunctionRef<void(const TableUse&)> call) const;
+  // What others may know of a use, which is its session's.
+  struct User {
+    const TnxServerBaseTable* table;
+    const void* database;  // these two only to be compared
+    const void* session;
+  };
+  [[nodiscard]] std::vector<User> All() const;
 
   void SetOnRequestClose(TableUse& use, std::function<void()> request);
   // Asks each of them once.
@@ -42,7 +48,7 @@ class TableUsers {
   mutable std::mutex mutex_;  // guards what follows
   std::vector<TableUse*> uses_;
   Ticks unused_since_ = NowTicks();
-  const TnxAbstractTransContext* reserved_for_ = nullptr;
+  const void* reserved_for_ = nullptr;  // a context
 };
 
 }  // namespace nx

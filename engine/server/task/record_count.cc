@@ -16,8 +16,15 @@ class RecordCount final : public TaskWork {
 
   void Execute(TaskProgress& progress) override {
     const auto report = [&](uint32_t count) { progress.MakeSnapshot(count, count); };
-    ErrorCode result =
-        cursor_->BesideSession([&] { report(cursor_->stcCountByWalk(option_, report)); });
+    ErrorCode result = ErrorCode::kInvalidHandle;
+    try {
+      if (!cursor_->Ended()) {
+        report(cursor_->stcCountByWalk(option_, report));
+        result = ErrorCode::kSuccess;
+      }
+    } catch (...) {
+      result = cursor_->asoConvertException();
+    }
     cursor_->Lock().Unlock(result);
     nxCheckErrorCode(result);
   }

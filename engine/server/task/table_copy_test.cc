@@ -230,7 +230,7 @@ TEST_F(TableCopyThreadsTest, ABlobFieldWithoutABlobBecomesNull) {
   {
     const Owned<TnxAbstractCursor> cursor = tables_.Open("T");
     std::vector<std::byte> record = cursor->RecordBufferAlloc();
-    cursor->SlotAt(0).SetNull(record.data(), false);
+    cursor->Description()->FieldsDescriptor().SlotAt(0).SetNull(record.data(), false);
     ASSERT_EQ(cursor->RecordInsert(TnxLockType::nxltNoLock, record), kSuccess);
   }
   EXPECT_EQ(tables_.Pack("T").tsErrorCode, kSuccess);

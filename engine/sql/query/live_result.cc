@@ -122,7 +122,7 @@ class TnxSqlLiveCursorMappingHandler final : public TnxBaseMappingHandler {
 
   void Show(const TnxSqlFieldProxy& column, bool hidden) {
     const TnxFieldDescriptor& source = column.Descriptor();
-    TnxFieldDescriptor& field = mhDictionary.FieldsDescriptor().AddField(
+    TnxFieldDescriptor& field = mhDictionary->FieldsDescriptor().AddField(
         source.Name(), source.fdDesc,
         {source.FieldType(), source.Units(), source.DecPl(), source.Required()});
     field.Assign(source);
@@ -135,12 +135,12 @@ class TnxSqlLiveCursorMappingHandler final : public TnxBaseMappingHandler {
   void Calculate(TnxSqlContext& run, TnxSqlColumnDef column,
                  std::unique_ptr<TnxSqlExprNode> expression) {
     column.name = nxMakeValidIdentifier(column.name);
-    const int32_t number = AddColumnTo(mhDictionary.FieldsDescriptor(), column).Number();
+    const int32_t number = AddColumnTo(mhDictionary->FieldsDescriptor(), column).Number();
     calculations_.push_back({number, row_->Add(run, std::move(expression))});
   }
 
   void SetMappingCursor(TnxServerMappingCursor& /*cursor*/) override {
-    layout_ = mhDictionary.FieldsDescriptor().Layout();
+    layout_ = mhDictionary->FieldsDescriptor().Layout();
   }
 
   [[nodiscard]] int32_t MapFieldFromSource(int32_t source_field) const override {

@@ -34,8 +34,8 @@ TEST_F(LiveResultTest, WritesThroughAndKeepsItsKeyHidden) {
   Sql("CREATE TABLE pupils (id INT PRIMARY KEY, name VARCHAR(9), grade INT, notes CLOB);"
       "INSERT INTO pupils VALUES (2, 'Jan', 1, 'late'), (1, 'Petr', 2, 'quiet')");
   Client live = Open("SELECT grade, notes, id * 2 AS twice FROM pupils WHERE notes LIKE 'l%'");
-  ASSERT_EQ(live->Fields().FieldCount(), 4);
-  EXPECT_TRUE(live->Fields().FieldDescriptor(3).fdNoClientAccess);
+  ASSERT_EQ(live->Description()->FieldsDescriptor().FieldCount(), 4);
+  EXPECT_TRUE(live->Description()->FieldsDescriptor().FieldDescriptor(3).fdNoClientAccess);
   ASSERT_EQ(live.Next(nxltWriteLock), kSuccess);
   EXPECT_EQ(live->acGetFieldValue(live.record.data(), 1), Variant(u"late"));
   EXPECT_EQ(live.Get(2), 4);

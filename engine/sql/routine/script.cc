@@ -137,7 +137,7 @@ void TnxSqlBlock::ApplyCustomSwitches(TnxSqlDatabaseProxy& database) const {
     TnxExtendableServerObject* object = nullptr;
     if (is("statement")) object = owner;
     if (is("database")) object = &database.Database();
-    if (is("transcontext")) object = &database.Database().TransContext();
+    if (is("transcontext")) object = &database.Database().Context();
     if (is("session")) object = &database.Database().Session();
     if (object == nullptr)
       throw EnxBaseException(ErrorCode::kObjectNotFound,

@@ -127,7 +127,7 @@ TnxSqlDatabaseProxy& TnxSqlDatabaseProxy::OpenSecondary(std::string_view name) {
   const KeepThreadTimeout keep_deadline;
   std::shared_ptr<TnxAbstractDatabase> opened;
   const auto open_by = [&](std::string_view alias_type) {
-    return database_.Session().DatabaseOpen(opened, alias_type, name, &database_.TransContext(),
+    return database_.Session().DatabaseOpen(opened, alias_type, name, &database_.Context(),
                                             database_.OpenMode(), database_.ShareMode(),
                                             database_.Timeout());
   };
