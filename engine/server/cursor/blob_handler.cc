@@ -240,9 +240,10 @@ ErrorCode TnxCachingBlobHandler::CheckModify(const std::byte* old_record,
 }
 
 void TnxCachingBlobHandler::BeforeModify(TnxServerTransaction& transaction, std::byte* record) {
-  if (!NeedNested()) return;
+  const bool edited = NeedNested();
   for (const int32_t field : table_.BlobFields()) {
     const RefNr blob = BlobOf(table_, record, field);
+    if (blob != 0 && !edited) continue;
     const State state = Find(blob).state;
     if (state == State::kDeleted) RefuseState();
     if (state == State::kCopied) {
