@@ -1,6 +1,9 @@
 #include "bench/both_sides.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
+#include <cmath>
 #include <limits>
 #include <regex>
 
@@ -113,6 +116,27 @@ Prepared::Times Prepared::Time() {
     if (here != there) throw std::runtime_error(fmt::format("{} rows here, {} there", here, there));
   }
   return best;
+}
+
+bool WantsAny(const Bench& bench, std::string_view line, std::span<const NamedQuery> queries) {
+  return std::ranges::any_of(queries, [&](const NamedQuery& query) {
+    return bench.Wants(fmt::format("{}.{}", line, query.name));
+  });
+}
+
+void CompareEach(Bench& bench, BothSides& sides, std::string_view line,
+                 std::span<const NamedQuery> queries) {
+  Prepared::Times logarithms{};
+  for (const NamedQuery& query : queries) {
+    const std::string name = fmt::format("{}.{}", line, query.name);
+    if (!bench.Wants(name)) continue;
+    const auto [ours, theirs] =
+        Prepared(sides, query.sql, query.theirs != nullptr ? query.theirs : query.sql).Time();
+    bench.Report(name, ours / 1000, theirs / 1000);
+    logarithms.ours += std::log(ours / 1000) / static_cast<double>(queries.size());
+    logarithms.theirs += std::log(theirs / 1000) / static_cast<double>(queries.size());
+  }
+  if (bench.Wants(line)) bench.Report(line, std::exp(logarithms.ours), std::exp(logarithms.theirs));
 }
 
 }  // namespace nx::peer

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <initializer_list>
+#include <span>
 #include <string>
 #include <string_view>
 #include <variant>
@@ -66,5 +67,16 @@ class Prepared {
   Statement theirs_;
   std::vector<int> their_types_;
 };
+
+struct NamedQuery {
+  const char* name;
+  const char* sql;
+  const char* theirs = nullptr;  // where SQLite writes it otherwise
+};
+[[nodiscard]] bool WantsAny(const Bench& bench, std::string_view line,
+                            std::span<const NamedQuery> queries);
+// Reports LINE.NAME for each query, in microseconds, and at last LINE with the geometric means.
+void CompareEach(Bench& bench, BothSides& sides, std::string_view line,
+                 std::span<const NamedQuery> queries);
 
 }  // namespace nx::peer

@@ -1,7 +1,6 @@
 #include <fmt/format.h>
 
 #include <algorithm>
-#include <cmath>
 #include <random>
 #include <string>
 #include <vector>
@@ -67,7 +66,7 @@ constexpr Line kLines[] = {
      "SELECT p.id, (SELECT MAX(given) FROM results r WHERE r.pupil = p.id) FROM pupils p", kPupils},
 };
 
-constexpr Line kReports[] = {
+constexpr NamedQuery kReports[] = {
     {"class_sheet", R"(
 SELECT p.name, s.title, r.given, r.points FROM pupils p JOIN results r ON r.pupil = p.id
 JOIN courses c ON c.id = r.course JOIN subjects s ON s.id = c.subject
@@ -226,29 +225,11 @@ void ComparePoints(Bench& bench, BothSides& sides) {
       });
 }
 
-// Their figures are microseconds for one report; the last line has the geometric means.
-void CompareReports(Bench& bench, BothSides& sides) {
-  Prepared::Times logarithms{};
-  for (const Line& report : kReports) {
-    const std::string name = fmt::format("sql.reports.{}", report.name);
-    if (!bench.Wants(name)) continue;
-    const auto [ours, theirs] = Prepared(sides, report.sql).Time();
-    bench.Report(name, ours / 1000, theirs / 1000);
-    logarithms.ours += std::log(ours / 1000) / std::size(kReports);
-    logarithms.theirs += std::log(theirs / 1000) / std::size(kReports);
-  }
-  if (bench.Wants("sql.reports"))
-    bench.Report("sql.reports", std::exp(logarithms.ours), std::exp(logarithms.theirs));
-}
-
 }  // namespace
 
 void queries_bench(Bench& bench) {
   const auto line = [&](const Line& one) { return bench.Wants(one.name); };
-  const auto report = [&](const Line& one) {
-    return bench.Wants(fmt::format("sql.reports.{}", one.name));
-  };
-  if (std::ranges::none_of(kLines, line) && std::ranges::none_of(kReports, report) &&
+  if (std::ranges::none_of(kLines, line) && !WantsAny(bench, "sql.reports", kReports) &&
       !bench.Wants("sql.point"))
     return;
 
@@ -260,5 +241,5 @@ void queries_bench(Bench& bench) {
     bench.Report(one.name, ours / one.work, theirs / one.work);
   }
   ComparePoints(bench, sides);
-  CompareReports(bench, sides);
+  CompareEach(bench, sides, "sql.reports", kReports);
 }

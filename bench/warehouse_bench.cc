@@ -1,7 +1,6 @@
 #include <fmt/format.h>
 
 #include <algorithm>
-#include <cmath>
 #include <limits>
 #include <numeric>
 #include <random>
@@ -50,12 +49,7 @@ CREATE INDEX of_customer ON orders (customer);
 CREATE INDEX of_order ON parcels (ordered);
 CREATE INDEX of_item ON parcels (item, maker))";
 
-struct Query {
-  const char* name;
-  const char* sql;
-};
-
-constexpr Query kQueries[] = {
+constexpr NamedQuery kQueries[] = {
     // A circle: the customer and the maker are in one town.
     {"neighbours", R"(
 SELECT t.name, SUM(p.price * p.amount) FROM customers c, orders o, parcels p, makers m, towns t
@@ -196,25 +190,11 @@ class Trader {
   std::mt19937 random_;
 };
 
-// The figures are microseconds for one query; the last line has the geometric means.
 void CompareQueries(Bench& bench) {
-  const auto name_of = [](const Query& query) {
-    return fmt::format("sql.warehouse.{}", query.name);
-  };
-  if (std::ranges::none_of(kQueries, [&](const Query& one) { return bench.Wants(name_of(one)); }))
-    return;
+  if (!WantsAny(bench, "sql.warehouse", kQueries)) return;
   BothSides sides;
   const Trader trader(sides);
-  Prepared::Times logarithms{};
-  for (const Query& query : kQueries) {
-    if (!bench.Wants(name_of(query))) continue;
-    const auto [ours, theirs] = Prepared(sides, query.sql).Time();
-    bench.Report(name_of(query), ours / 1000, theirs / 1000);
-    logarithms.ours += std::log(ours / 1000) / std::size(kQueries);
-    logarithms.theirs += std::log(theirs / 1000) / std::size(kQueries);
-  }
-  if (bench.Wants("sql.warehouse"))
-    bench.Report("sql.warehouse", std::exp(logarithms.ours), std::exp(logarithms.theirs));
+  CompareEach(bench, sides, "sql.warehouse", kQueries);
 }
 
 // Each row of a table leads to one of the next; tables and conditions are written in any order.
