@@ -8,12 +8,15 @@
 #include <vector>
 
 #include "engine/base/locale/letter_case.h"
+#include "engine/base/scope_exit.h"
 #include "engine/sql/condition/condition.h"
 #include "engine/sql/plan/access/change_watch.h"
 #include "engine/sql/plan/access/full_text.h"
 #include "engine/sql/plan/choice/join_costs.h"
 #include "engine/sql/plan/join/hash_join.h"
 #include "engine/sql/plan/join/merge_join.h"
+#include "engine/sql/plan/join/ordered_join.h"
+#include "engine/sql/plan/join/outer_steps.h"
 #include "engine/sql/plan/join/standard_join.h"
 #include "engine/sql/tree/root_node.h"
 
@@ -112,7 +115,8 @@ class TnxSqlRowBuilder::Plan {
   bool RunBinaryJoin(PlanRun& run, const RowRequest& request, RowSink sink);
   [[nodiscard]] bool FindsFewPartnersByIndex(TnxSqlContext& context,
                                              const RowRequest& request) const;
-  void RunStandardJoin(PlanRun& run, const RowRequest& request, RowAcceptor& acceptor);
+  void RunStandardJoin(PlanRun& run, const RowRequest& request, RowAcceptor& acceptor,
+                       RowSink sink);
 
   const TableExpression expression_;
   std::vector<Table> tables_;  // empty until it is prepared
@@ -123,6 +127,8 @@ class TnxSqlRowBuilder::Plan {
   std::optional<TableFilters> filters_;
   std::optional<JoinCondition> binary_;
   std::optional<StandardJoin> standard_;
+  std::optional<OuterSteps> outer_;
+  uint64_t gave_up_run_ = 0;
 
   uint64_t last_run_ = 0;
   StatementLog no_log_;
@@ -139,16 +145,36 @@ RowsBuilt TnxSqlRowBuilder::Plan::BuildRows(TnxSqlContext& context, const RowReq
   }
 
   const bool one_by_one = request.one_by_one || calls_function_;
+  const bool has_outer = !expression_.outer_tables.empty();
   PlanRun run{context, expression_.subquery_operand && !new_run ? no_log_ : context.Log(),
-              one_by_one, one_by_one || holds_query_};
+              one_by_one, one_by_one || holds_query_ || has_outer};
   if (run.log.Logging()) LogStart(run.log);
   RowAcceptor acceptor(request, sink);
+  if (has_outer && !outer_) outer_.emplace(run, expression_);
+  if (outer_) outer_->Begin(run);
+  const ScopeExit end([&] {
+    if (outer_) outer_->End();
+  });
+  const auto join_outer = [&](const RowBatch& batch, RowSet rows) {
+    return outer_->Join(run, batch, rows, acceptor);
+  };
+  const RowSink take = outer_ ? RowSink(join_outer) : RowSink(acceptor);
+  const auto ordered = gave_up_run_ != context.Run()
+                           ? OrderedJoin::Plan(run, expression_, *filters_, request)
+                           : nullptr;
+  if (ordered != nullptr && acceptor.Begin(/*in_order=*/true)) {
+    const bool finished = ordered->Run(run, take);
+    RestoreIndices();
+    if (finished) return acceptor.Outcome(run.rows_read);
+    gave_up_run_ = context.Run();
+    return {.gave_up = true};
+  }
   if (expression_.condition != nullptr && acceptor.Begin(request.order.empty()) &&
-      RunBinaryJoin(run, request, acceptor))
+      RunBinaryJoin(run, request, take))
     return acceptor.Outcome(run.rows_read);
 
   const Ticks start = run.log.Logging() ? NowTicks() : 0;
-  RunStandardJoin(run, request, acceptor);
+  RunStandardJoin(run, request, acceptor, take);
   if (run.log.Logging()) {
     run.log.Log("Rows written: {}", CountText(acceptor.Accepted()));
     run.log.Log("Elapsed in rowbuilder:{}", NowTicks() - start);
@@ -171,8 +197,12 @@ bool TnxSqlRowBuilder::Plan::IsValid(const TnxSqlContext& context) const {
 void TnxSqlRowBuilder::Plan::Prepare(TnxSqlContext& context) {
   tables_.clear();
   standard_.reset();
+  outer_.reset();
   binary_.reset();
-  for (TnxSqlTableProxy* table : expression_.tables) {
+  std::vector<TnxSqlTableProxy*> all = expression_.tables;
+  std::ranges::transform(expression_.outer_tables, std::back_inserter(all),
+                         &TableExpression::OuterTable::table);
+  for (TnxSqlTableProxy* table : all) {
     if (table->HasTemporaryIndexes()) table->DropTemporaryIndexes();
   }
   TnxSqlCondExp* condition = expression_.condition;
@@ -191,7 +221,7 @@ void TnxSqlRowBuilder::Plan::Prepare(TnxSqlContext& context) {
     binary_ = JoinCondition::SplitJoinCondition(context, expression_, *filters_);
 
   std::vector<Table> tables;
-  for (TnxSqlTableProxy* table : expression_.tables) {
+  for (TnxSqlTableProxy* table : all) {
     const IndexInfo* index = table->ActiveIndex();
     const bool complete =
         index != nullptr && (index->name == kSequentialAccessIndex || HoldsAllRows(*index));
@@ -266,14 +296,13 @@ bool TnxSqlRowBuilder::Plan::FindsFewPartnersByIndex(TnxSqlContext& context,
 }
 
 void TnxSqlRowBuilder::Plan::RunStandardJoin(PlanRun& run, const RowRequest& request,
-                                             RowAcceptor& acceptor) {
+                                             RowAcceptor& acceptor, RowSink sink) {
   if (!standard_) standard_.emplace(run, expression_, *filters_);
-  const bool in_order = standard_->ChooseOrder(
-      run.log, full_text_ ? std::span<const OrderKey>() : request.order, request.any_order);
+  const bool in_order = standard_->ChooseOrder(run, full_text_ ? RowRequest() : request);
   run.any_order = request.any_order && optimize_ && request.order.empty() && !request.limit;
-  run.first_only = in_order && request.skip == 0 && request.limit == 1;
+  run.first_only = in_order && request.skip == 0 && request.limit == 1 && !outer_;
   if (full_text_ == nullptr) {
-    if (acceptor.Begin(in_order)) standard_->Run(run, acceptor);
+    if (acceptor.Begin(in_order)) standard_->Run(run, sink);
   } else if (acceptor.Begin(request.order.empty())) {
     IterateFullText(run, *expression_.tables.front(), *full_text_, acceptor);
   }

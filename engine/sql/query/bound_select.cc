@@ -92,10 +92,10 @@ TnxSqlFieldDefList BoundSelect::DefineResult(TnxSqlContext& context) const {
 bool BoundSelect::HasUniqueRows() const {
   if (IsGrouped()) return !select_.group_by;
   // What DISTINCT makes of a join or a copy is sorted, also where that rewriting was spared.
-  if (select_.Sources().size() > 1 || select_.flattening.MayJoin() ||
+  if (select_.OnlyTable() == nullptr || select_.flattening.MayJoin() ||
       select_.from->items[0].wrapped)
     return false;
-  const TnxSqlTableProxy& table = select_.Sources().front()->Table();
+  const TnxSqlTableProxy& table = *select_.OnlyTable();
   if (!table.IsStored()) return false;
   std::vector<int32_t> fields;
   for (const Column& column : columns_.All()) {
@@ -230,6 +230,10 @@ bool BoundSelect::WriteFirstRows(TnxSqlContext& context, const RowRequest& reque
     }
     return true;
   };
+  const RowsBuilt built = rows_.Build(context, request, write);
+  if (!built.gave_up) return built.in_order;
+  result_->DeleteAllRecords();
+  last.clear();
   return rows_.Build(context, request, write).in_order;
 }
 
@@ -274,7 +278,7 @@ void BoundSelect::WriteKeyGroups(TnxSqlContext& context, const Top& top) {
 
 void BoundSelect::WriteRowCount() {
   result_->InitRecord();
-  result_->Fields().front().SetValue(Variant(select_.Sources().front()->Table().GetRecordCount()));
+  result_->Fields().front().SetValue(Variant(select_.OnlyTable()->GetRecordCount()));
   result_->InsertRecord();
 }
 

@@ -76,7 +76,9 @@ TnxSqlFieldProxy* TnxSqlJoinTableExp::ResolveColumn(TnxSqlContext& context,
       return column->field;
     }
   }
-  return QueryNode::ResolveColumn(context, question);
+  if (IsAncestorOf(*question.asker)) return QueryNode::ResolveColumn(context, question);
+  // The SELECT around the join has taken its ON over, but doesn't show it other tables.
+  return FindParentOfType<TnxSqlSELECT>()->QueryNode::ResolveColumn(context, question);
 }
 
 FromColumn* TnxSqlJoinTableExp::FindInSides(const ColumnQuestion& question) const {
@@ -152,6 +154,10 @@ std::vector<FromColumn> TnxSqlJoinTableExp::Columns() const {
                        &rows_->Fields()[columns.size()]});
   }
   return columns;
+}
+
+TnxSqlFieldProxy* TnxSqlJoinTableExp::SourceOf(size_t result_column) const {
+  return columns_->All()[result_column].Source().field;
 }
 
 void TnxSqlJoinTableExp::FillOnly(std::span<const FromColumn> columns) {

@@ -54,6 +54,8 @@ class TnxSqlJoinTableExp final : public QueryNode {
 
   // Those of the result, by the names that they have in the sides.
   [[nodiscard]] std::vector<FromColumn> Columns() const;
+  // The column of a side that a column of the result is a copy of.
+  [[nodiscard]] TnxSqlFieldProxy* SourceOf(size_t result_column) const;
   // Takes these back; the columns that aren't used stay NULL.
   void FillOnly(std::span<const FromColumn> columns);
   void ExpectCondition(TnxSqlContext& context, const LaterCondition& later) override;

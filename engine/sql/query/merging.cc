@@ -5,11 +5,16 @@
 #include "engine/sql/condition/comparison.h"
 #include "engine/sql/condition/contains_predicate.h"
 #include "engine/sql/condition/distribution.h"
+#include "engine/sql/condition/in_predicate.h"
+#include "engine/sql/condition/like_predicate.h"
 #include "engine/sql/expression/builtin_functions.h"
+#include "engine/sql/query/join.h"
+#include "engine/sql/query/join_columns.h"
 #include "engine/sql/query/select.h"
 #include "engine/sql/table/database_proxy.h"
 #include "engine/sql/table/routine_dictionary.h"
 #include "engine/sql/table/table_indices.h"
+#include "engine/sql/table/table_proxy.h"
 
 namespace nx {
 namespace {
@@ -65,6 +70,72 @@ bool IsSearched(const TnxSqlSELECT& select, TnxSqlTableRef& item, const TnxSqlSE
          });
 }
 
+// One that finds few rows, by a column that an index of the join's first tables begins with. Goes
+// by the column's name alone.
+bool IsSearch(const JoinParts& parts, const TnxSqlCondFactor& factor) {
+  const auto has_index = [&](TnxSqlSimpleExpression& side) {
+    const TnxSqlFieldRef* name = PlainName(side);
+    return name != nullptr && std::ranges::any_of(parts.sources, [&](TnxSqlTableRef* source) {
+             const FromColumn* column = FindColumn(*source, {}, name->name.Text());
+             return column != nullptr && !GetIndexNamesForColumn(*column->field, {}).empty();
+           });
+  };
+  if (factor.negated) return false;
+  if (const TnxSqlCPSimple* comparison = factor.Comparison()) {
+    const bool finds_few = comparison->operation == SqlOperator::kEqual ||
+                           comparison->operation == SqlOperator::kStartsWith;
+    return finds_few && (has_index(*comparison->left) || has_index(*comparison->right));
+  }
+  if (auto* in = dynamic_cast<TnxSqlCPIn*>(&*factor.predicate)) return has_index(*in->tested);
+  auto* like = dynamic_cast<TnxSqlCPLike*>(&*factor.predicate);
+  return like != nullptr && has_index(*like->tested);
+}
+
+bool WantsFewRows(const TnxSqlSELECT& select, const JoinParts& parts) {
+  if (select.top_count.IsWritten() && !select.top_percent && !select.distinct &&
+      !select.IsGrouped())
+    return true;
+  const auto is_search = [&](const auto& factor) { return IsSearch(parts, *factor); };
+  return select.where && std::ranges::all_of(select.where->terms, [&](const auto& term) {
+           return std::ranges::any_of(term->factors, is_search);
+         });
+}
+
+// What can't be taken apart is a source itself.
+void CollectParts(TnxSqlTableRef& item, JoinParts& parts) {
+  using Kind = TnxSqlJoinTableExp::Kind;
+  TnxSqlJoinTableExp* join = item.Join();
+  const size_t outer_before = parts.outer.size();
+  const JoinParts before = parts;
+  if (join == nullptr || join->natural || join->using_list || join->kind == Kind::kFull)
+    return parts.sources.push_back(&item);
+  if (join->kind == Kind::kLeft || join->kind == Kind::kRight) {
+    const bool left = join->kind == Kind::kLeft;
+    CollectParts(left ? *join->left : *join->right, parts);
+    return parts.outer.push_back({left ? &*join->right : &*join->left, join});
+  }
+  CollectParts(*join->left, parts);
+  CollectParts(*join->right, parts);
+  if (join->on) parts.inner.push_back(join);
+  if (parts.outer.size() == outer_before && (!join->on || join->on->terms.Count() == 1)) return;
+  parts = before;
+  parts.sources.push_back(&item);
+}
+
+// The columns of each join become those that they are copies of.
+void ShowColumnsOfParts(TnxSqlTableRef& item, const JoinParts& parts) {
+  const auto is_item = [&](const JoinParts::Outer& outer) { return outer.table == &item; };
+  TnxSqlJoinTableExp* join = item.Join();
+  if (std::ranges::count(parts.sources, &item) > 0 || std::ranges::any_of(parts.outer, is_item)) {
+    // Who will name which of them isn't known.
+    for (FromColumn& column : item.Columns()) column.used |= join != nullptr;
+    return;
+  }
+  ShowColumnsOfParts(*join->left, parts);
+  ShowColumnsOfParts(*join->right, parts);
+  for (size_t i = 0; FromColumn & column : item.Columns()) column.field = join->SourceOf(i++);
+}
+
 // The two conditions become one.
 bool CanJoinConditions(TnxSqlContext& context, const TnxSqlSELECT& select, TnxSqlCondExp& inner) {
   if (inner.IsConstant(context) || Has<TnxSqlCPContains>(inner) ||
@@ -98,14 +169,37 @@ TnxSqlSELECT* FindMergeableQuery(TnxSqlContext& context, const TnxSqlSELECT& sel
   if (!context.optimize || select.IsInside({"TnxSqlUPDATE", "TnxSqlDELETE"})) return nullptr;
   auto* query = dynamic_cast<TnxSqlSELECT*>(item.Query());
   if (query == nullptr || !OnlyPicks(context, select, item, *query)) return nullptr;
+  if (!query->OuterSources().empty()) return nullptr;
   TnxSqlCondExp* condition = query->Condition();
   if (condition != nullptr && !CanJoinConditions(context, select, *condition)) return nullptr;
   // A subquery may run for each row around it. A copy of the view's rows is then made only once.
-  if (select.IsSubqueryOperand() && (condition != nullptr || query->Sources().size() > 1) &&
+  if (select.IsSubqueryOperand() && (condition != nullptr || query->OnlyTable() == nullptr) &&
       !IsSearched(select, item, *query))
     return nullptr;
   TnxSqlNode& whole = const_cast<TnxSqlSELECT&>(select);
   return Has<TnxSqlCPContains>(whole) || CallsUnsteadyFunction(context, whole) ? nullptr : query;
+}
+
+std::optional<JoinParts> TakeJoinApart(TnxSqlContext& context, const TnxSqlSELECT& select,
+                                       TnxSqlTableRef& item) {
+  if (item.Join() == nullptr || !context.optimize ||
+      select.IsInside({"TnxSqlUPDATE", "TnxSqlDELETE"}))
+    return std::nullopt;
+  JoinParts parts;
+  CollectParts(item, parts);
+  const auto has_or = [](const JoinParts::Outer& outer) {
+    return outer.join->on->terms.Count() > 1;
+  };
+  const auto is_system = [](const TnxSqlTableRef* table) { return table->Table().IsSystemTable(); };
+  if (parts.outer.empty() || std::ranges::any_of(parts.sources, is_system) ||
+      std::ranges::any_of(parts.outer, is_system, &JoinParts::Outer::table) ||
+      !(WantsFewRows(select, parts) || item.Join()->IsCorrelated(context) ||
+        std::ranges::any_of(parts.outer, has_or)))
+    return std::nullopt;
+  TnxSqlNode& whole = const_cast<TnxSqlSELECT&>(select);
+  if (Has<TnxSqlCPContains>(whole) || CallsUnsteadyFunction(context, whole)) return std::nullopt;
+  ShowColumnsOfParts(item, parts);
+  return parts;
 }
 
 }  // namespace nx

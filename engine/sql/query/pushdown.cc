@@ -76,7 +76,10 @@ bool Pushdown::CanTest(const TnxSqlFieldProxy& named, bool as_text) const {
   const TnxSqlFieldProxy* shown = later_.in_result(named);
   if (shown == nullptr || !select_.IsResult(shown->Table())) return false;
   TnxSqlFieldProxy* source = select_.SourceOf(static_cast<size_t>(shown->Number()));
-  if (source == nullptr || !select_.Owns(*source)) return false;
+  const auto has_column = [&](const TnxSqlTableRef* one) {
+    return source != nullptr && &one->Table() == &source->Table();
+  };
+  if (std::ranges::none_of(select_.Sources(), has_column)) return false;
   if (select_.IsGrouped() && std::ranges::find(group_columns_, source) == group_columns_.end())
     return false;
   const bool unites = later_.unites_rows || select_.distinct || select_.IsGrouped();

@@ -65,5 +65,63 @@ TEST_F(QueryCost, AQueryRunsOnceForTheSameValuesAroundIt) {
       3);
 }
 
+TEST_F(QueryCost, OuterJoinsReadWhatTheWhereWants) {
+  ExpectFewRows(
+      "SELECT t.id, u.id, o.name FROM t LEFT JOIN u ON u.t = t.id LEFT JOIN t o ON o.id = u.id + 1 "
+      "WHERE t.id = 7 OR t.id = 9 ORDER BY 1, 2",
+      14);
+  ExpectFewRows(
+      "DECLARE k INT; SET k = 7; SELECT t.id, u.id FROM u RIGHT JOIN t ON u.t = t.id WHERE t.kind "
+      "= "
+      "k AND u.id IS NULL",
+      40);
+  ExpectFewRows(
+      "SELECT SUM((SELECT COUNT(*) FROM t a LEFT JOIN u ON u.t = a.id AND u.id > o.id WHERE a.id = "
+      "o.id)) FROM t o WHERE id < 5",
+      5);
+  ExpectFewRows("SELECT COUNT(u.id) FROM t LEFT JOIN u ON u.id = t.id OR u.t = t.id", 50'000);
+  ExpectFewRows(
+      "SELECT u.id, o.id FROM u LEFT JOIN t ON t.id = u.t LEFT JOIN t o ON o.id = t.code "
+      "WHERE t.id = 7 ORDER BY 1",
+      8);
+}
+
+TEST_F(QueryCost, TopEndsAJoin) {
+  ExpectFewRows("SELECT TOP 3 t.id, u.id FROM t LEFT JOIN u ON u.t = t.id ORDER BY t.id DESC", 20);
+  ExpectFewRows("SELECT TOP 2 u.id, t.name FROM u JOIN t ON t.id = u.t ORDER BY u.id DESC", 10);
+  ExpectFewRows(
+      "SELECT TOP 2, 3 u.id, t.name FROM plain t JOIN u ON u.t = t.id WHERE u.id > 50 ORDER BY "
+      "u.id",
+      20);
+  // Too few rows pass for that.
+  ExpectFewRows("SELECT TOP 2 u.id FROM u JOIN t ON t.id = u.t WHERE t.code = 9999 ORDER BY u.id",
+                25'000);
+}
+
+TEST_F(QueryCost, AnIndexServesAnOrderByItsLaterColumns) {
+  ExpectFewRows("SELECT TOP 3 code FROM t WHERE kind = 5 ORDER BY code DESC", 10);
+  ExpectFewRows("SELECT TOP 5 id FROM t ORDER BY kind DESC, code DESC", 20);
+  ExpectFewRows("SELECT TOP 5 id FROM t ORDER BY kind NULLS LAST, code NULLS LAST", 20);
+}
+
+// In an index, NULLs may stand at the wrong end of each column.
+TEST_F(QueryCost, AnOrderHasItsNullsWhereTheyAreWanted) {
+  Sql("CREATE TABLE n (a INT, b INT, c INT); CREATE INDEX abc ON n (a, b, c);"
+      "CREATE TABLE v (x INT); INSERT INTO v VALUES (NULL), (1), (2), (3), (4), (5);"
+      "INSERT INTO n SELECT a.x, b.x, c.x FROM v a, v b, v c");
+  for (const std::string order :
+       {"a, b, c", "a DESC, b DESC, c DESC", "a NULLS LAST, b, c NULLS LAST",
+        "a DESC NULLS LAST, b DESC, c DESC NULLS LAST", "a, b NULLS LAST, c"}) {
+    for (const std::string where : {"", "WHERE a = 2 ", "WHERE a IS NULL AND b = 3 "}) {
+      const std::string rest = " a, b, c FROM n " + where + "ORDER BY " + order;
+      const std::string all = Sql("#I- SELECT" + rest);
+      for (const int top : {1, 2, 13}) {
+        const std::string some = Sql("SELECT TOP " + std::to_string(top) + rest);
+        EXPECT_TRUE(all.starts_with(some)) << some << "\n" << top << rest;
+      }
+    }
+  }
+}
+
 }  // namespace
 }  // namespace nx

@@ -9,6 +9,7 @@
 #include "engine/sql/condition/distribution.h"
 #include "engine/sql/expression/factors.h"
 #include "engine/sql/query/bound_select.h"
+#include "engine/sql/query/join.h"
 #include "engine/sql/query/live_select.h"
 #include "engine/sql/query/merging.h"
 #include "engine/sql/query/pushdown.h"
@@ -151,12 +152,33 @@ void TnxSqlSELECT::OpenTables(TnxSqlContext& context) {
     item.OpenTable(context);
     TnxSqlSELECT* const query = FindMergeableQuery(context, *this, item);
     if (query == nullptr) {
-      sources_.push_back(&item);
+      AddSource(context, item);
       continue;
     }
-    for (size_t i = 0; FromColumn & column : item.Columns()) column.field = query->SourceOf(i++);
-    sources_.insert(sources_.end(), query->sources_.begin(), query->sources_.end());
+    for (TnxSqlTableRef* source : query->sources_) AddSource(context, *source);
+    size_t number = 0;
+    for (FromColumn& column : item.Columns()) {
+      column.field = query->SourceOf(number++);
+      // Its table may be a join that was taken apart.
+      for (TnxSqlTableRef* source : query->sources_) {
+        if (column.field != nullptr && &column.field->Table() == &source->Table())
+          column.field = source->Columns()[static_cast<size_t>(column.field->Number())].field;
+      }
+    }
     merged_.push_back(query);
+  }
+}
+
+void TnxSqlSELECT::AddSource(TnxSqlContext& context, TnxSqlTableRef& source) {
+  const std::optional<JoinParts> parts = TakeJoinApart(context, *this, source);
+  if (!parts) return sources_.push_back(&source);
+  sources_.insert(sources_.end(), parts->sources.begin(), parts->sources.end());
+  merged_joins_.insert(merged_joins_.end(), parts->inner.begin(), parts->inner.end());
+  for (const auto& [table, join] : parts->outer) {
+    TnxSqlCondExp& on = outer_conditions_.Add();
+    on.terms.Add();
+    on.RestrictBy(*join->on, join);
+    outer_sources_.push_back({table, &on});
   }
 }
 
@@ -190,12 +212,16 @@ TnxSqlFieldProxy* TnxSqlSELECT::ResolveColumn(TnxSqlContext& context, ColumnQues
 }
 
 bool TnxSqlSELECT::Owns(const TnxSqlFieldProxy& column) const {
-  return std::ranges::any_of(
-      sources_, [&](const TnxSqlTableRef* source) { return &source->Table() == &column.Table(); });
+  const auto has_column = [&](const TnxSqlTableRef* source) {
+    return &source->Table() == &column.Table();
+  };
+  return std::ranges::any_of(sources_, has_column) ||
+         std::ranges::any_of(outer_sources_, has_column, &OuterSource::table);
 }
 
 TnxSqlCondExp* TnxSqlSELECT::Condition() const {
-  return static_cast<TnxSqlCondExp*>(condition_ ? condition_.Get() : where.Get());
+  const bool as_written = !condition_ && outer_sources_.empty();
+  return static_cast<TnxSqlCondExp*>(as_written ? where.Get() : condition_.Get());
 }
 
 TnxSqlFieldProxy* TnxSqlSELECT::SourceOf(size_t result_column) const {
@@ -238,15 +264,18 @@ TnxSqlTableProxy& TnxSqlSELECT::Bind(TnxSqlContext& context) {
   }
   if (where) where->CheckResultType(context, TnxFieldType::nxtBoolean);
   if (having) having->CheckResultType(context, TnxFieldType::nxtBoolean);
+  if (!outer_sources_.empty()) condition_ = where;
   for (TnxSqlSELECT* query : merged_) {
     if (query->Condition() != nullptr) RestrictBy(*query->Condition(), query);
   }
+  for (TnxSqlJoinTableExp* join : merged_joins_) RestrictBy(*join->on, join);
+  if (!outer_sources_.empty()) SplitCondition(context);
   bound_ = std::make_unique<BoundSelect>(context, *this);
   return bound_->Result();
 }
 
 void TnxSqlSELECT::RestrictBy(const TnxSqlCondExp& condition, TnxSqlNode* scope) {
-  if (!condition_ && where) {
+  if (!condition_ && Condition() != nullptr) {
     condition_ = where;
   } else if (!condition_) {
     (condition_ = std::make_unique<TnxSqlCondExp>())->terms.Add();
@@ -254,11 +283,38 @@ void TnxSqlSELECT::RestrictBy(const TnxSqlCondExp& condition, TnxSqlNode* scope)
   condition_->RestrictBy(condition, scope);
 }
 
+// What names no outer source is tested first. But a factor that may fail stays behind those that
+// may keep values away from it.
+void TnxSqlSELECT::SplitCondition(TnxSqlContext& context) {
+  if (!condition_) return;
+  last_condition_ = condition_;
+  const auto is_outer = [&](TnxSqlCondFactor& factor) {
+    return std::ranges::any_of(outer_sources_, [&](const OuterSource& source) {
+      return factor.DependsOnTable(context, source.table->Table());
+    });
+  };
+  for (const auto& term : condition_->terms) {
+    bool removed = false;
+    term->factors.RemoveIf([&](TnxSqlCondFactor& factor) {
+      const bool later = is_outer(factor) || (removed && factor.MayFail());
+      removed |= later;
+      return later;
+    });
+    if (!term->factors.Empty()) continue;
+    condition_ = nullptr;
+    return;
+  }
+}
+
 void TnxSqlSELECT::Unbind() {
   bound_.reset();
   condition_ = nullptr;
+  last_condition_ = nullptr;
   from_above_.clear();
   merged_.clear();
+  merged_joins_.clear();
+  outer_sources_.clear();
+  outer_conditions_.Clear();
   sources_.clear();
   open_items_ = 0;
   key_order_.reset();

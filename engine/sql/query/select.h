@@ -58,15 +58,30 @@ class TnxSqlSELECT final : public QueryNode, public KeySourceQuery {
   // Once its tables are open.
 
   // Whose rows are joined: the FROM items, but in place of a view or derived table that was merged
-  // those of its query.
+  // those of its query, and in place of an outer join that was taken apart its first tables.
   [[nodiscard]] std::span<TnxSqlTableRef* const> Sources() const { return sources_; }
-  // One of them has the column.
+  // LEFT JOIN table ON condition, behind all sources.
+  struct OuterSource {
+    TnxSqlTableRef* table;
+    TnxSqlCondExp* on;
+  };
+  [[nodiscard]] std::span<const OuterSource> OuterSources() const { return outer_sources_; }
+  // The one table that all rows come from; null when there are several.
+  [[nodiscard]] TnxSqlTableProxy* OnlyTable() const {
+    return sources_.size() == 1 && outer_sources_.empty() ? &sources_.front()->Table() : nullptr;
+  }
+  // One of all these has the column.
   [[nodiscard]] bool Owns(const TnxSqlFieldProxy& column) const;
 
   // Once it is bound.
 
-  // The WHERE together with those of merged queries; null when there is none.
+  // The WHERE together with those of merged queries; null when there is none. With outer sources,
+  // the part that doesn't name them.
   [[nodiscard]] TnxSqlCondExp* Condition() const;
+  // With outer sources, all of it.
+  [[nodiscard]] TnxSqlCondExp* LastCondition() const {
+    return static_cast<TnxSqlCondExp*>(last_condition_.Get());
+  }
   // The column of its sources that a column of the result shows; null for an expression.
   [[nodiscard]] TnxSqlFieldProxy* SourceOf(size_t result_column) const;
   [[nodiscard]] bool IsResult(const TnxSqlTableProxy& table) const;
@@ -114,13 +129,19 @@ class TnxSqlSELECT final : public QueryNode, public KeySourceQuery {
   bool SimplifyStep(TnxSqlContext& context) override;
 
   void OpenTables(TnxSqlContext& context);
+  void AddSource(TnxSqlContext& context, TnxSqlTableRef& source);
   void RestrictBy(const TnxSqlCondExp& condition, TnxSqlNode* scope);
+  void SplitCondition(TnxSqlContext& context);
   [[nodiscard]] bool SeesTables(const TnxSqlNode& asker) const;
   void SaveResult(TnxSqlContext& context, StatementResult& result);
 
   size_t open_items_ = 0;
   std::vector<TnxSqlTableRef*> sources_;
+  std::vector<OuterSource> outer_sources_;
+  Children<TnxSqlCondExp> outer_conditions_{this};
   std::vector<TnxSqlSELECT*> merged_;
+  std::vector<TnxSqlJoinTableExp*> merged_joins_;  // inner ones
+  OptionalChild<TnxSqlCondExp> last_condition_{this};
   std::vector<std::unique_ptr<Pushdown>> from_above_;
   OptionalChild<TnxSqlCondExp> condition_{this};  // unless it is the WHERE as it was written
   std::unique_ptr<BoundSelect> bound_;

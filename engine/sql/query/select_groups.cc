@@ -29,7 +29,7 @@ SelectGroups::SelectGroups(TnxSqlContext& context, TnxSqlSELECT& select,
                            const ResultColumns& columns, const std::vector<TnxSqlFieldProxy*>& keys,
                            const std::vector<TnxSqlAggregate*>& aggregates, SourceRows& rows)
     : select_(select), columns_(columns), aggregates_(aggregates), rows_(rows) {
-  if (select.Sources().size() == 1 && ShowsOrderOfReading(select)) {
+  if (select.OnlyTable() != nullptr && ShowsOrderOfReading(select)) {
     for (const TnxSqlFieldProxy* key : keys)
       row_order_.push_back({.column = key, .locale = key->GetLocaleDescriptor()});
   }
@@ -60,12 +60,12 @@ bool SelectGroups::SelectsOnly(const TnxSqlAggregate& aggregate) const {
 
 bool SelectGroups::OnlyCountsRows() const {
   return !select_.group_by && aggregates_.size() == 1 && !aggregates_.front()->argument &&
-         select_.Sources().size() == 1 && select_.Condition() == nullptr &&
+         select_.OnlyTable() != nullptr && select_.Condition() == nullptr &&
          SelectsOnly(*aggregates_.front());
 }
 
 std::optional<OrderKey> SelectGroups::KeyOfExtreme(TnxSqlContext& context) const {
-  if (select_.group_by || aggregates_.size() != 1 || select_.Sources().size() > 1)
+  if (select_.group_by || aggregates_.size() != 1 || select_.OnlyTable() == nullptr)
     return std::nullopt;
   const TnxSqlAggregate& aggregate = *aggregates_.front();
   if (aggregate.kind != Kind::kMin && aggregate.kind != Kind::kMax) return std::nullopt;
@@ -75,9 +75,7 @@ std::optional<OrderKey> SelectGroups::KeyOfExtreme(TnxSqlContext& context) const
   const bool is_text = IsCharacterFieldType(column->GetType());
   if (is_text && column->GetLocale() == 0 && column->GetType() != TnxFieldType::nxtWideString)
     return std::nullopt;
-  const bool ascending = aggregate.kind == Kind::kMin;
-  return OrderKey{column, ascending,
-                  ascending ? TnxNullBehaviour::nbTop : TnxNullBehaviour::nbBottom, false,
+  return OrderKey{column, aggregate.kind == Kind::kMin, TnxNullBehaviour::nbBottom, false,
                   is_text ? column->GetLocaleDescriptor() : nullptr};
 }
 
@@ -93,8 +91,7 @@ std::optional<Variant> SelectGroups::FindExtreme(TnxSqlContext& context) {
   const RowsBuilt built =
       rows_.Build(context, {.order = {&*extreme_, 1}, .limit = 1, .any_order = true}, read);
   only_extreme_ = built.in_order;
-  if (built.rows_taken > 0 && (!built.in_order || value.IsEmptyOrNull())) return std::nullopt;
-  return value;
+  return built.rows_taken == 0 || built.in_order ? std::optional(value) : std::nullopt;
 }
 
 void SelectGroups::Write(TnxSqlContext& context, RowWriter& writer) {
@@ -105,8 +102,10 @@ void SelectGroups::Write(TnxSqlContext& context, RowWriter& writer) {
   // When the rows are read again, it may be for a group that has several spellings.
   bool any_order = any_order_;
   grouping_->Collect(context, [&](RowSink sink) {
-    if (extreme_) return BuildExtremeFirst(context, sink);
-    rows_.Build(context, {.order = row_order_, .any_order = std::exchange(any_order, false)}, sink);
+    // NULLs come last, so that one row is enough where an index gives the order.
+    RowRequest request{.order = row_order_, .any_order = std::exchange(any_order, false)};
+    if (extreme_) request = {.order = {&*extreme_, 1}, .limit = 1, .any_order = any_order_};
+    rows_.Build(context, request, sink);
   });
   if (logged) {
     const Ticks before = std::exchange(start, NowTicks());
@@ -134,18 +133,6 @@ uint64_t SelectGroups::WriteAccepted(TnxSqlContext& context, const RowBatch& bat
   if (select_.having) groups = select_.having->Select(context, batch, groups, room);
   if (!groups.empty()) writer.Write(context, batch, groups);
   return groups.size();
-}
-
-// Where an index gives the order, the first value that isn't NULL is enough.
-void SelectGroups::BuildExtremeFirst(TnxSqlContext& context, RowSink sink) {
-  const auto has_value = [&] { return !aggregates_.front()->IsNull(context); };
-  RowRequest request{.order = {&*extreme_, 1}, .limit = 1, .any_order = any_order_};
-  const RowsBuilt first = rows_.Build(context, request, sink);
-  if (!first.in_order || first.rows_taken == 0 || has_value()) return;
-  request.limit.reset();
-  rows_.Build(context, request, [&](const RowBatch& batch, RowSet rows) {
-    return sink(batch, rows) && !has_value();
-  });
 }
 
 }  // namespace nx

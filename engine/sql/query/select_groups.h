@@ -29,7 +29,6 @@ class SelectGroups {
  private:
   [[nodiscard]] bool SelectsOnly(const TnxSqlAggregate& aggregate) const;
   [[nodiscard]] std::optional<OrderKey> KeyOfExtreme(TnxSqlContext& context) const;
-  void BuildExtremeFirst(TnxSqlContext& context, RowSink sink);
   uint64_t WriteAccepted(TnxSqlContext& context, const RowBatch& batch, RowSet groups,
                          RowWriter& writer) const;
 

@@ -11,6 +11,8 @@ namespace nx {
 void SourceRows::Refresh(TnxSqlContext& context) {
   if (!builder_) MakeBuilder(context);
   for (TnxSqlTableRef* source : select_.Sources()) source->Refresh(context);
+  for (const TnxSqlSELECT::OuterSource& source : select_.OuterSources())
+    source.table->Refresh(context);
   rows_read_ = 0;
 }
 
@@ -24,12 +26,20 @@ void SourceRows::MakeBuilder(TnxSqlContext& context) {
                        .correlated = select_.IsCorrelated(context),
                        .as_stored = sources.size() == 1 && select_.from->items[0].wrapped &&
                                     ShowsOrderOfReading(select_)};
+  const auto expect = [&](const TnxSqlTableRef& source, TnxSqlCondExp* condition) {
+    if (source.Query() == nullptr || condition == nullptr || !context.optimize) return;
+    source.Query()->ExpectCondition(
+        context, {condition, [](const TnxSqlFieldProxy& named) { return &named; }});
+  };
   for (TnxSqlTableRef* source : sources) {
     rows.tables.push_back(&source->Table());
-    if (source->Query() == nullptr || rows.condition == nullptr || !context.optimize) continue;
-    source->Query()->ExpectCondition(
-        context, {rows.condition, [](const TnxSqlFieldProxy& named) { return &named; }});
+    expect(*source, rows.condition);
   }
+  for (const auto& [table, on] : select_.OuterSources()) {
+    rows.outer_tables.push_back({&table->Table(), on});
+    expect(*table, on);
+  }
+  rows.last_condition = select_.LastCondition();
   if (sources.size() > 1 && rows.condition && rows.condition->GetContainsPredicate()) {
     throw EnxInternalSQLException(
         "CONTAINS search on multi-table queries is not currently supported");
@@ -45,12 +55,16 @@ std::vector<const TnxSqlFieldProxy*> SourceRows::ColumnsInUse(TnxSqlContext& con
       if (read_ && column.used) columns.push_back(column.field);
     }
   }
-  if (TnxSqlCondExp* condition = select_.Condition()) {
+  const auto add_names = [&](TnxSqlCondExp* condition) {
+    if (condition == nullptr) return;
     condition->ForEach<TnxSqlFieldRef>([&](TnxSqlFieldRef& name) {
       if (name.Resolve(context, /*raise=*/false) == TnxSqlFieldRef::Meaning::kColumn)
         columns.push_back(name.Column(context));
     });
-  }
+  };
+  add_names(select_.Condition());
+  add_names(select_.LastCondition());
+  for (const TnxSqlSELECT::OuterSource& source : select_.OuterSources()) add_names(source.on);
   return columns;
 }
 

@@ -83,6 +83,22 @@ bool TakesInNulls(const KeyFactor& key, const TnxSqlIndexSegmentInfo& segment) {
   return segment.null_behaviour > TnxNullBehaviour::nbAsAscend || nulls_are_low != key.IsLowBound();
 }
 
+// The value may be one of such a column: truth values, bytes, GUIDs and points in time.
+bool IsOfKind(TnxFieldType type, const Variant& value) {
+  switch (type) {
+    case nxtBoolean:
+      return value.GetKind() == Kind::kBoolean;
+    case nxtByteArray:
+      return value.GetKind() == Kind::kBytes;
+    case nxtGuid:
+      return IsText(value);
+    case nxtTime:
+      return value.GetKind() == Kind::kDate && std::floor(value.ToDouble()) == 0;
+    default:
+      return value.GetKind() == Kind::kDate && IsDateTimeFieldType(type);
+  }
+}
+
 bool IsAscii(std::u16string_view text) {
   return std::ranges::all_of(text, [](char16_t c) { return c > 0 && c < 0x80; });
 }
@@ -131,22 +147,18 @@ KeyInterval KeyBounds::For(const Variant& value) {
     return key_.matches_null ? Between(Variant::Null(), Variant::Null(), false)
                              : KeyInterval{.nothing = true};
   if (!usable_) return {};
-  const TnxFieldType type = shape_.type;
-  if (IsIntegerFieldType(type) && IsInteger(value)) return ForInteger(value);
-  if (IsNumericFieldType(type)) return IsNumber(value) ? ForNumber(value) : KeyInterval();
-  if (IsCharacterFieldType(type)) return IsText(value) ? ForText(value) : KeyInterval();
-
-  const Kind kind = value.GetKind();
-  const bool fits = type == nxtBoolean     ? kind == Kind::kBoolean
-                    : type == nxtByteArray ? kind == Kind::kBytes
-                    : type == nxtGuid      ? IsText(value)
-                    : type == nxtTime ? kind == Kind::kDate && std::floor(value.ToDouble()) == 0
-                                      : kind == Kind::kDate && IsDateTimeFieldType(type);
-  const Variant stored = fits ? Stored(value) : Variant();
+  if (IsNumericFieldType(shape_.type)) {
+    if (!IsNumber(value)) return {};
+    return IsIntegerFieldType(shape_.type) && IsInteger(value) ? ForInteger(value)
+                                                               : ForNumber(value);
+  }
+  if (IsCharacterFieldType(shape_.type)) return IsText(value) ? ForText(value) : KeyInterval();
+  if (!IsOfKind(shape_.type, value)) return {};
+  const Variant stored = Stored(value);
   // A time just before midnight is rounded to the start of the day.
-  if (type == nxtTime && fits && !stored.IsEmpty() && value.ToDouble() - stored.ToDouble() > 0.5)
-    return {};
-  return Between(stored, stored, false);
+  const bool rounded_up =
+      shape_.type == nxtTime && !stored.IsEmpty() && value.ToDouble() - stored.ToDouble() > 0.5;
+  return rounded_up ? KeyInterval() : Between(stored, stored, false);
 }
 
 KeyInterval KeyBounds::ForInteger(const Variant& value) const {
@@ -171,22 +183,26 @@ KeyInterval KeyBounds::ForNumber(const Variant& value) {
 
 KeyInterval KeyBounds::ForText(const Variant& value) {
   Variant text = value.GetKind() == Kind::kText ? value : Variant(value.ToText());
-  if (text.Text().ends_with(u' ')) {
-    if (trim_) text = Variant(TrimTrailingBlanks(text.Text()));
-    // The key of a padded column would lose them.
-    else if (key_.column->GetDecimals() != 0)
-      return {.nothing = by_codes_ && key_.IsEquality()};
-  }
-  const bool single = shape_.type == nxtChar || shape_.type == nxtWideChar;
-  const bool ascii = IsAscii(text.Text());
-  if ((single || !ascii || std::ssize(text.Text()) > shape_.units) && !(Stored(text) == text)) {
+  const bool has_blanks = text.Text().ends_with(u' ');
+  // The key of a padded column would lose them.
+  if (has_blanks && !trim_ && key_.column->GetDecimals() != 0)
+    return {.nothing = by_codes_ && key_.IsEquality()};
+  if (has_blanks && trim_) text = Variant(TrimTrailingBlanks(text.Text()));
+  if (!CanStore(text)) {
     if (!key_.IsEquality() || !key_.same_case) return {};
     return by_codes_ ? KeyInterval{.nothing = true} : KeyInterval{.unstorable = std::move(text)};
   }
   if (key_.operation == SqlOperator::kStartsWith) return ForPrefix(text);
   // Beyond ASCII, the bytes of a code page have another order than their characters.
-  if (by_codes_ && !ascii && !key_.IsEquality() && shape_.type != nxtWideString) return {};
-  return Between(text, text, false);
+  const bool in_order =
+      !by_codes_ || key_.IsEquality() || shape_.type == nxtWideString || IsAscii(text.Text());
+  return in_order ? Between(text, text, false) : KeyInterval();
+}
+
+bool KeyBounds::CanStore(const Variant& text) {
+  const bool single = shape_.type == nxtChar || shape_.type == nxtWideChar;
+  const bool certain = !single && std::ssize(text.Text()) <= shape_.units && IsAscii(text.Text());
+  return certain || Stored(text) == text;
 }
 
 KeyInterval KeyBounds::ForPrefix(const Variant& text) {

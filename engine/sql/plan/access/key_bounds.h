@@ -57,6 +57,8 @@ class KeyBounds {
   KeyInterval ForInteger(const Variant& value) const;
   KeyInterval ForNumber(const Variant& value);
   KeyInterval ForText(const Variant& value);
+  // The column can hold the text as it is.
+  bool CanStore(const Variant& text);
   KeyInterval ForPrefix(const Variant& text);
   // Takes the ends that the operator has.
   [[nodiscard]] KeyInterval Between(Variant low, Variant high, bool exact) const;

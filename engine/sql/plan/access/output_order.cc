@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <string>
 
-#include "engine/base/scope_exit.h"
 #include "engine/dictionary/descriptor/field_descriptor.h"
 #include "engine/dictionary/descriptor/locale_descriptor.h"
 #include "engine/sql/value/type_rules.h"
@@ -25,28 +24,34 @@ std::string_view Mismatch(const TnxSqlIndexSegmentInfo& segment, const OrderKey&
   if (key.column == nullptr || key.column->Number() != segment.field || !segment.whole)
     return "Column name mismatch";
   if (segment.null_behaviour > TnxNullBehaviour::nbAsAscend ||
-      !(NullsFit(segment, key) ||
-        (any_end_for_nulls && segment.null_behaviour == key.null_behaviour)))
+      !(any_end_for_nulls || NullsFit(segment, key)))
     return "Null-behavior mismatch";
   if (IsCharacterFieldType(key.column->GetType()) && segment.ignore_case != key.ignore_case)
     return "Casing mismatch";
   return SortsValuesAs(segment, key) ? "" : "Locale mismatch";
 }
 
-// Where the NULLs of the first `ranged` segments stand is the caller's concern.
-std::optional<Direction> Match(StatementLog& log, std::span<const TnxSqlIndexSegmentInfo> segments,
-                               std::span<const OrderKey> order, size_t ranged) {
+// The first `ranged` segments have no NULLs in what is read. Of the next ones, so many may have
+// them at the wrong end.
+std::optional<IndexOrder> Match(StatementLog& log, std::span<const TnxSqlIndexSegmentInfo> segments,
+                                std::span<const OrderKey> order, size_t ranged, size_t apart) {
   if (segments.size() < order.size()) return std::nullopt;
   const bool forward = segments.front().ascending == order.front().ascending;
+  size_t columns = 0;
   for (size_t i = 0; i < order.size(); ++i) {
-    if (const std::string_view mismatch = Mismatch(segments[i], order[i], i < ranged);
+    if (const std::string_view mismatch = Mismatch(segments[i], order[i], i < ranged + apart);
         !mismatch.empty()) {
       log.LogVerbose("{}", mismatch);
       return std::nullopt;
     }
     if ((segments[i].ascending == order[i].ascending) != forward) return std::nullopt;
+    if (i >= ranged && !NullsFit(segments[i], order[i])) columns = i + 1;
   }
-  return forward ? Direction::kForward : Direction::kBackward;
+  if (columns > 0 && ranged > 0) return std::nullopt;
+  IndexOrder match{forward ? Direction::kForward : Direction::kBackward};
+  for (const OrderKey& key : order.first(columns))
+    match.nulls_first.push_back(NullsComeFirst(key.null_behaviour, key.ascending));
+  return match;
 }
 
 void LogIndex(StatementLog& log, const TnxSqlTableProxy& table, size_t number,
@@ -85,39 +90,43 @@ bool SortsValuesAs(const IndexInfo& index, std::span<const OrderKey> order) {
                             });
 }
 
-std::optional<OutputOrder> ChooseOutputIndex(StatementLog& log, TnxSqlTableProxy& table,
-                                             std::span<const OrderKey> order) {
+std::optional<IndexOrder> ChooseOutputIndex(StatementLog& log, TnxSqlTableProxy& table,
+                                            std::span<const OrderKey> order, bool first_rows) {
   log.Log("Looking for index that matches requested output order");
   const std::span<const IndexInfo> indices = table.Indices();
   const IndexInfo* best = nullptr;
-  std::optional<Direction> direction;
+  std::optional<IndexOrder> found;
   for (size_t number = 0; const IndexInfo& index : indices) {
     LogIndex(log, table, number++, index);
     if (!HoldsAllRows(index)) continue;
-    const std::optional<Direction> match = Match(log, index.segments, order, 1);
-    if (match ? !direction || *match < *direction : best == nullptr && order.size() > 1) {
-      best = &index;
-      direction = match;
-    }
+    const bool same_end = index.segments.front().null_behaviour == order.front().null_behaviour;
+    const auto match = Match(log, index.segments, order, 0,
+                             first_rows ? order.size()
+                             : same_end ? 1
+                                        : 0);
+    const bool better = match && (!found || match->direction < found->direction);
+    if (!better && (best != nullptr || match || order.size() == 1)) continue;
+    best = &index;
+    found = match;
   }
   if (best == nullptr) return std::nullopt;
-  if (direction == Direction::kForward) {
+  if (found && found->direction == Direction::kForward) {
     log.Log("Match! :{}: {}", best - indices.data(), best->name);
   } else {
-    log.Log("{}{}", direction ? "Reverse match! :" : "No match. Best candidate:", best->name);
+    log.Log("{}{}", found ? "Reverse match! :" : "No match. Best candidate:", best->name);
   }
   table.SetIndex(best->name);
-  if (!direction) return std::nullopt;
-  return OutputOrder{*direction, !NullsFit(best->segments.front(), order.front())};
+  return found;
 }
 
 std::optional<Direction> DirectionOfOrder(const IndexInfo& index, std::span<const OrderKey> order) {
   StatementLog silent;
-  return Match(silent, index.segments, order, 0);
+  const std::optional<IndexOrder> match = Match(silent, index.segments, order, 0, 0);
+  return match ? std::optional(match->direction) : std::nullopt;
 }
 
-std::optional<OutputOrder> CheckPlanOrder(StatementLog& log, const TnxSqlKeyRelation& relation,
-                                          std::span<const OrderKey> order) {
+std::optional<IndexOrder> CheckPlanOrder(StatementLog& log, const TnxSqlKeyRelation& relation,
+                                         std::span<const OrderKey> order) {
   // The values behind IN would have to be sorted just as the index sorts its texts.
   const KeyFactor& first = relation.segments.front().primary;
   const TnxFieldType type = first.column->GetType();
@@ -125,40 +134,24 @@ std::optional<OutputOrder> CheckPlanOrder(StatementLog& log, const TnxSqlKeyRela
       !IsDateTimeFieldType(type))
     return std::nullopt;
   StatementLog silent;
-  const std::optional<Direction> direction =
-      Match(silent, relation.key, order, relation.segments.size());
-  if (!direction) return std::nullopt;
-  log.LogVerbose("Output will already be sorted correctly{}",
-                 direction == Direction::kForward ? "" : ", but reversed");
-  return OutputOrder{*direction};
+  const auto match = Match(silent, relation.key, order, relation.segments.size(), 0);
+  if (match) {
+    log.LogVerbose("Output will already be sorted correctly{}",
+                   match->direction == Direction::kForward ? "" : ", but reversed");
+  }
+  return match;
 }
 
-std::optional<OutputOrder> CheckOrderBehindEqualKeys(const TnxSqlRowRange& range,
-                                                     std::span<const OrderKey> order) {
+std::optional<IndexOrder> CheckOrderBehindEqualKeys(const TnxSqlRowRange& range,
+                                                    std::span<const OrderKey> order,
+                                                    bool first_rows) {
   const TnxSqlKeyRelation& relation = *range.Relation();
   const size_t equal = range.EqualSegments();
   if (equal == 0) return std::nullopt;
+  const size_t ranged = relation.segments.size() - equal;
   StatementLog silent;
-  const std::optional<Direction> direction = Match(silent, std::span(relation.key).subspan(equal),
-                                                   order, relation.segments.size() - equal);
-  return direction ? std::optional(OutputOrder{*direction}) : std::nullopt;
-}
-
-void ReadNullsApart(TnxSqlTableProxy& table, FunctionRef<bool()> read) {
-  const TnxSqlIndexSegmentInfo& first = table.ActiveIndex()->segments.front();
-  const bool nulls_first = NullsComeFirst(first.null_behaviour, first.ascending);
-  const Variant null = Variant::Null();
-  const KeyBound beside_nulls{{&null, 1}, /*inclusive=*/false};
-  const ScopeExit reset([&] { table.ResetRange(); });
-  for (const bool nulls : {nulls_first, !nulls_first}) {
-    if (nulls) {
-      table.SetRangeToValue(null);
-    } else {
-      table.SetRange(nulls_first ? beside_nulls : KeyBound(),
-                     nulls_first ? KeyBound() : beside_nulls);
-    }
-    if (!read()) return;
-  }
+  return Match(silent, std::span(relation.key).subspan(equal), order, ranged,
+               first_rows && ranged == 0 ? order.size() : 0);
 }
 
 }  // namespace nx

@@ -21,6 +21,9 @@ struct PlanRun {
   // The sink has enough with the first row.
   bool first_only = false;
   uint64_t rows_read = 0;
+  // Whoever wants another way to be taken when this one reads more rows. It ends then.
+  uint64_t most_rows = UINT64_MAX;
+  bool gave_up = false;
 };
 
 constexpr bool PreservesFirst(JoinType type) {

@@ -18,6 +18,25 @@ namespace {
 // For more rows than these, reading the whole table costs little more than sorting them.
 constexpr size_t kMostSortedRefs = 1 << 15;
 
+// Tells rows that several ranges hold from those that no range before had.
+class NewRows {
+ public:
+  explicit NewRows(TnxSqlTableProxy& table) : seen_(table.Database().Cache()) {
+    seen_.AddTable(table);
+  }
+  bool Take(const RowBatch& batch, RowSet rows, FunctionRef<bool(RowSet)> take) {
+    RowList room;
+    rows = KeepRows(rows, room, [&](RowNumber row) {
+      batch.StandOn(row);
+      return seen_.AddCurrent();
+    });
+    return rows.empty() || take(rows);
+  }
+
+ private:
+  TnxNRecordHash seen_;
+};
+
 // The values behind IN, but no NULL.
 void AddValues(TnxSqlContext& context, TnxSqlNode& source, bool ascending,
                TnxSqlUniqueVariantList& to) {
@@ -95,6 +114,15 @@ TnxSqlRowRange::TnxSqlRowRange(TnxSqlContext& context, TnxSqlTableProxy& table,
   ends_.resize(segments_.size());
 }
 
+TnxSqlRowRange::TnxSqlRowRange(TnxSqlContext& context, TnxSqlTableProxy& table,
+                               std::vector<TnxSqlKeyRelation> relations)
+    : TnxSqlRowRange(context, table,
+                     relations.size() == 1 ? std::optional(relations.front()) : std::nullopt) {
+  if (relations.size() == 1) return;
+  for (TnxSqlKeyRelation& relation : relations)
+    alternatives_.emplace_back(context, table, std::optional(std::move(relation)));
+}
+
 void TnxSqlRowRange::LimitToColumns(std::span<const TnxSqlFieldProxy* const> columns) {
   if (!HasOwnIndex()) return;
   SelectIndex();
@@ -108,8 +136,18 @@ bool TnxSqlRowRange::Decides(const TnxSqlCondFactor& factor) const {
       segments_, [&](const Segment& segment) { return segment.primary.Key().factor == &factor; });
 }
 
-bool TnxSqlRowRange::Scan(PlanRun& run, Take take, std::optional<Direction> index_order) {
-  return sorts_ && !index_order ? ScanSorted(run, take) : ScanRanges(run, take, index_order);
+bool TnxSqlRowRange::Scan(PlanRun& run, Take take) {
+  if (HasAlternatives()) return ScanAlternatives(run, take);
+  return sorts_ && !order_ ? ScanSorted(run, take) : ScanRanges(run, take);
+}
+
+bool TnxSqlRowRange::ScanAlternatives(PlanRun& run, Take take) {
+  NewRows new_rows(*table_);
+  const auto take_new = [&](const RowBatch& batch, RowSet rows, bool /*exact*/) {
+    return new_rows.Take(batch, rows, [&](RowSet fresh) { return take(batch, fresh, false); });
+  };
+  return std::ranges::all_of(alternatives_,
+                             [&](TnxSqlRowRange& one) { return one.Scan(run, take_new); });
 }
 
 std::optional<std::vector<RefNr>> TnxSqlRowRange::FindRefs(PlanRun& run) {
@@ -120,14 +158,14 @@ std::optional<std::vector<RefNr>> TnxSqlRowRange::FindRefs(PlanRun& run) {
     for (const RowNumber row : rows) refs.push_back(batch.sources.front().refs[row]);
     return refs.size() <= kMostSortedRefs;
   };
-  return ScanRanges(run, note, std::nullopt) ? std::optional(std::move(refs)) : std::nullopt;
+  return ScanRanges(run, note) ? std::optional(std::move(refs)) : std::nullopt;
 }
 
 bool TnxSqlRowRange::ScanSorted(PlanRun& run, Take take) {
   // Equal keys stand by their reference numbers.
   const bool equal_keys = relation_ && relation_->FindsEqualKeys();
   if (equal_keys && stored_order_.IsKnownToAscend(run.context, *table_))
-    return ScanRanges(run, take, std::nullopt);
+    return ScanRanges(run, take);
   std::optional<std::vector<RefNr>> refs = FindRefs(run);
   if (!refs) {
     if (equal_keys) stored_order_.Learn(run.context, *table_);  // for the next search
@@ -141,32 +179,101 @@ bool TnxSqlRowRange::ScanSorted(PlanRun& run, Take take) {
   });
 }
 
-bool TnxSqlRowRange::ScanRanges(PlanRun& run, Take take, std::optional<Direction> index_order) {
-  const Direction direction = index_order.value_or(Direction::kForward);
-  if (!SelectIndex()) return Read(run, take, false, direction);
+bool TnxSqlRowRange::ScanRanges(PlanRun& run, Take take) {
+  const bool apart = order_ && !order_->nulls_first.empty();
+  const bool narrows = SelectIndex();
+  if (!narrows && !apart) return Read(run, take, false);
   const ScopeExit reset([&] { table_->ResetRange(); });
-  if (segments_.front().primary.Key().operation == SqlOperator::kIn)
-    return ScanIn(run, take, index_order);
+  if (!narrows) return ReadApart(run, take, false, {}, 0);
+  if (segments_.front().primary.Key().operation == SqlOperator::kIn) return ScanIn(run, take);
   bool exact = false;
   bool empty = false;
   const bool narrowed = TryArguments(run.context, *relation_, [&] {
-    if (SetIntegerRange(run.context)) {
+    if (!apart && SetIntegerRange(run.context)) {
       exact = integer_ranges_->AreExact();
     } else {
       empty = !SetRange(run.context, std::nullopt, exact);
     }
   });
-  return empty || Read(run, take, narrowed && exact, direction);
+  if (empty) return true;
+  if (!apart) return Read(run, take, narrowed && exact);
+  return ReadApart(run, take, exact, starts_, 0);
+}
+
+bool TnxSqlRowRange::ReadApart(PlanRun& run, Take take, bool exact, std::vector<Variant> values,
+                               size_t column) {
+  if (column == order_->nulls_first.size()) {
+    table_->SetRange({values}, {values});
+    return Read(run, take, exact);
+  }
+  const bool nulls_first = order_->nulls_first[column];
+  for (const bool nulls : {nulls_first, !nulls_first}) {
+    std::vector<Variant> more = values;
+    if (nulls) {
+      more.push_back(Variant::Null());
+      if (!ReadApart(run, take, exact, more, column + 1)) return false;
+    } else if (column + 1 == order_->nulls_first.size()) {
+      SetRangeOfValues(values, std::nullopt);
+      if (!Read(run, take, exact)) return false;
+    } else {
+      std::optional<Variant> last;
+      while ((last = FindNextValue(values, last))) {
+        CheckThreadTimeout();
+        more.resize(values.size());
+        more.push_back(*last);
+        if (!ReadApart(run, take, exact, more, column + 1)) return false;
+      }
+    }
+  }
+  return true;
+}
+
+// What follows the values in the key is not NULL, and lies behind `last` in the reading direction.
+void TnxSqlRowRange::SetRangeOfValues(const std::vector<Variant>& values,
+                                      const std::optional<Variant>& last) {
+  const TnxSqlIndexSegmentInfo& segment = table_->ActiveIndex()->segments[values.size()];
+  const bool nulls_first = NullsComeFirst(segment.null_behaviour, segment.ascending);
+  const auto beside = [&](const Variant& value) {
+    std::vector<Variant> key = values;
+    key.push_back(value);
+    return key;
+  };
+  const std::vector<Variant> nulls = beside(Variant::Null());
+  const std::vector<Variant> known = last ? beside(*last) : nulls;
+  const bool forward = ReadingDirection() == Direction::kForward;
+  const auto end = [&](bool is_start) {
+    if (last && is_start == forward) return KeyBound{known, /*inclusive=*/false};
+    return nulls_first == is_start ? KeyBound{nulls, /*inclusive=*/false} : KeyBound{values};
+  };
+  table_->SetRange(end(true), end(false));
+}
+
+std::optional<Variant> TnxSqlRowRange::FindNextValue(const std::vector<Variant>& values,
+                                                     const std::optional<Variant>& last) {
+  SetRangeOfValues(values, last);
+  const bool found = ReadingDirection() == Direction::kForward ? table_->First() : table_->Last();
+  const int32_t field = table_->ActiveIndex()->segments[values.size()].field;
+  return found ? std::optional(table_->GetField(field).GetValue(/*pad_text=*/false)) : std::nullopt;
+}
+
+bool TnxSqlRowRange::FindsOneValue(TnxSqlContext& context) {
+  if (MayBeGuarded(context, *relation_)) return false;
+  SelectIndex();
+  const ScopeExit reset([&] { table_->ResetRange(); });
+  return std::ranges::all_of(segments_, [&](Segment& segment) {
+    const KeyInterval interval = Evaluate(context, segment);
+    return interval.nothing || interval.IsPoint();
+  });
 }
 
 bool TnxSqlRowRange::ScanWholeIndex(PlanRun& run, Take take) {
   SelectIndex();
-  return Read(run, take, false, Direction::kForward);
+  return Read(run, take, false);
 }
 
 bool TnxSqlRowRange::ScanAsStored(PlanRun& run, Take take) {
   table_->SetIndex({});
-  return Read(run, take, false, Direction::kForward);
+  return Read(run, take, false);
 }
 
 uint32_t TnxSqlRowRange::Estimate(PlanRun& run) {
@@ -243,52 +350,46 @@ bool TnxSqlRowRange::SetRange(TnxSqlContext& context, std::optional<KeyInterval>
   }
 }
 
-bool TnxSqlRowRange::ScanIn(PlanRun& run, Take take, std::optional<Direction> index_order) {
+bool TnxSqlRowRange::ScanIn(PlanRun& run, Take take) {
   KeyBounds& bounds = segments_.front().primary;
-  const Direction direction = index_order.value_or(Direction::kForward);
   BlockCache& cache = table_->Database().Cache();
   if (!in_values_) in_values_ = std::make_unique<TnxSqlUniqueVariantList>(cache, ValueOrder());
   const ScopeExit clear([&] { in_values_->Clear(); });
   const auto add_values = [&] {
-    AddValues(run.context, *bounds.Key().argument, index_order.has_value(), *in_values_);
+    AddValues(run.context, *bounds.Key().argument, order_.has_value(), *in_values_);
   };
-  if (!TryArguments(run.context, *relation_, add_values)) return Read(run, take, false, direction);
+  if (!TryArguments(run.context, *relation_, add_values)) return Read(run, take, false);
   ScratchValues& values = in_values_->Seen();
   const std::optional<bool> all_exact = AreKeysExact(bounds, values);
-  if (!all_exact) return Read(run, take, false, direction);
+  if (!all_exact) return Read(run, take, false);
 
   // Different values may be the same key, or have ranges that overlap.
-  TnxNRecordHash seen(cache);
-  seen.AddTable(*table_);
+  NewRows new_rows(*table_);
   const auto take_new = [&](const RowBatch& batch, RowSet rows, bool exact) {
-    RowList room;
-    rows = KeepRows(rows, room, [&](RowNumber row) {
-      batch.StandOn(row);
-      return seen.AddCurrent();
-    });
-    return rows.empty() || take(batch, rows, exact);
+    return new_rows.Take(batch, rows, [&](RowSet fresh) { return take(batch, fresh, exact); });
   };
   const bool backward =
-      index_order && relation_->key.front().ascending != (direction == Direction::kForward);
+      order_ && relation_->key.front().ascending != (order_->direction == Direction::kForward);
   for (uint64_t i = 0; i < values.Count(); ++i) {
     CheckThreadTimeout();
     bool exact = false;
     if (SetRange(run.context, bounds.For(values.Get(backward ? values.Count() - 1 - i : i)),
                  exact) &&
-        !Read(run, *all_exact ? take : take_new, exact, direction))
+        !Read(run, *all_exact ? take : take_new, exact))
       return false;
   }
   return true;
 }
 
-bool TnxSqlRowRange::Read(PlanRun& run, Take take, bool exact, Direction direction) {
+bool TnxSqlRowRange::Read(PlanRun& run, Take take, bool exact) {
   if (run.reads_elsewhere) table_->detach_batches = true;
   const auto count_and_take = [&](const RowBatch& batch) {
     run.rows_read += batch.count;
-    return take(batch, batch.Rows(), exact);
+    run.gave_up |= run.rows_read > run.most_rows;
+    return !run.gave_up && take(batch, batch.Rows(), exact);
   };
   const bool first_only = run.first_only && leads_to_sink_ && exact;
-  return table_->Scan(count_and_take, direction, {first_only, keys_only_});
+  return table_->Scan(count_and_take, ReadingDirection(), {first_only, keys_only_});
 }
 
 }  // namespace nx

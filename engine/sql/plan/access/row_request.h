@@ -47,6 +47,16 @@ struct TableExpression {
   // Optional: no other columns of the tables are read, by the condition or by any sink.
   std::optional<std::vector<const TnxSqlFieldProxy*>> columns = std::nullopt;
 
+  // LEFT JOIN table ON condition
+  struct OuterTable {
+    TnxSqlTableProxy* table;
+    TnxSqlCondExp* on;
+  };
+  // Joined one after the other to the combinations of `tables`, which are all that `condition`
+  // names then. What comes of that must pass the last condition; it may be null.
+  std::vector<OuterTable> outer_tables = {};
+  TnxSqlCondExp* last_condition = nullptr;
+
   // Of a join, and optional: the WHERE that its rows will have to pass, also through further joins.
   // Rows that are bound to fail there may be left out.
   TnxSqlCondExp* later_condition = nullptr;
@@ -91,6 +101,8 @@ struct RowsBuilt {
   uint64_t rows_taken = 0;  // by the sink
   // No order was asked for, or the rows came in it. If not, skip and limit weren't applied either.
   bool in_order = true;
+  // The rows were of no use: the caller forgets them and asks once more in the same run.
+  bool gave_up = false;
 };
 
 }  // namespace nx

@@ -9,6 +9,7 @@
 #include "engine/sql/plan/choice/named_tables.h"
 #include "engine/sql/plan/choice/plan_choices.h"
 #include "engine/sql/plan/choice/planner_log.h"
+#include "engine/sql/table/table_indices.h"
 #include "engine/sql/table/table_proxy.h"
 
 namespace nx {
@@ -24,6 +25,8 @@ class TermPlanner {
   AccessPath Plan();
   // With the tables in this order, and the own index of each that finds its partners best.
   AccessPath PlanInOrder(const JoinOrder& order);
+  // Of the first table, when all others stand around it.
+  std::optional<TnxSqlKeyRelation> InnermostRelation();
 
  private:
   struct Candidate : PlannedTable {
@@ -124,6 +127,13 @@ AccessPath TermPlanner::PlanInOrder(const JoinOrder& order) {
   }
   LogAccessPath(log_, path_);
   return std::move(path_);
+}
+
+std::optional<TnxSqlKeyRelation> TermPlanner::InnermostRelation() {
+  FindRelation(remaining_.front());
+  path_.push_back(std::move(remaining_.front()));
+  LogAccessPath(log_, path_);
+  return std::move(path_.front().relation);
 }
 
 bool TermPlanner::PlaceOne(bool multiple_solutions) {
@@ -375,6 +385,56 @@ AccessPath PlainPath(const TableExpression& expression) {
 bool LaterTermMayFail(const TnxSqlCondExp& condition) {
   return std::any_of(condition.terms.begin() + 1, condition.terms.end(),
                      [](const auto& term) { return term->MayFail(); });
+}
+
+std::vector<TnxSqlKeyRelation> RelationsOfInnermost(PlanRun& run,
+                                                    const std::vector<TnxSqlTableProxy*>& tables,
+                                                    TnxSqlCondExp& condition) {
+  const TableExpression expression{.tables = tables};
+  const TableFilters filters(run.context, expression);
+  std::vector<TnxSqlKeyRelation> relations;
+  for (const Factors& term : TermsOf(&condition)) {
+    auto relation =
+        TermPlanner(run, expression, filters, AutomaticIndices(), term).InnermostRelation();
+    if (!relation) return {};
+    relations.push_back(*std::move(relation));
+  }
+  return relations;
+}
+
+AccessPath PathFrom(PlanRun& run, const TableExpression& expression, const TableFilters& filters,
+                    size_t outermost) {
+  constexpr uint32_t kSmall = 2000;
+  const Factors term = TermsOf(expression.condition).front();
+  // An equality of the table's column with something that those in the order know.
+  const auto is_reached = [&](size_t number, const JoinOrder& order) {
+    TnxSqlTableProxy& table = *expression.tables[number];
+    const bool small = table.GetRecordCount(/*estimate=*/true) < kSmall;
+    return std::ranges::any_of(term, [&](TnxSqlCondFactor* factor) {
+      const auto key = KeyFactor::Of(run.context, *factor, table);
+      if (!key || key->operation != SqlOperator::kEqual ||
+          !(small || !GetIndexNamesForColumn(*key->column, {}).empty()))
+        return false;
+      bool joins = false;
+      for (size_t i = 0; i < expression.tables.size(); ++i) {
+        if (i == number || !key->argument->DependsOnTable(run.context, *expression.tables[i]))
+          continue;
+        if (std::ranges::count(order, i) == 0) return false;
+        joins = true;
+      }
+      return joins;
+    });
+  };
+  JoinOrder order = {outermost};
+  while (order.size() < expression.tables.size()) {
+    size_t next = 0;
+    while (next < expression.tables.size() &&
+           (std::ranges::count(order, next) > 0 || !is_reached(next, order)))
+      ++next;
+    if (next == expression.tables.size()) return {};
+    order.push_back(next);
+  }
+  return TermPlanner(run, expression, filters, AutomaticIndices(), term).PlanInOrder(order);
 }
 
 std::vector<AccessPath> AnalyzeRelations(PlanRun& run, const TableExpression& expression,

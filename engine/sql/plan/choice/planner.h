@@ -21,6 +21,17 @@ using AccessPath = std::vector<PlannedTable>;
 // A term that may fail may count on those before it to keep rows away.
 bool LaterTermMayFail(const TnxSqlCondExp& condition);
 
+// For each term of the condition, how an index finds the rows of the first table that belong to one
+// of each of the others. Empty unless there is one for every term.
+std::vector<TnxSqlKeyRelation> RelationsOfInnermost(PlanRun& run,
+                                                    const std::vector<TnxSqlTableProxy*>& tables,
+                                                    TnxSqlCondExp& condition);
+
+// For a condition of one term: a path with that table outermost, in which an index finds the rows
+// of each other table that isn't small. Empty when there is none.
+AccessPath PathFrom(PlanRun& run, const TableExpression& expression, const TableFilters& filters,
+                    size_t outermost);
+
 // Finds an access path for each term of a condition: as many tables as possible are read through an
 // index, by a range that follows from a factor. Where some are left that aren't, it tries again
 // with automatic indices. Empty when no table of any term has a relation.

@@ -91,6 +91,7 @@ void InnerLoop::PlanKeeping(TnxSqlContext& context, const Terms& terms, const Na
     return !key_.Has(factor) && (terms.size() > 1 || !is_own(factor));
   }));
 
+  if (range_.HasAlternatives()) return;
   const std::optional<TnxSqlKeyRelation>& relation = range_.Relation();
   const auto depends_on_outer = [&](const auto& segment) {
     return names_outer(*segment.primary.factor) ||

@@ -88,20 +88,20 @@ TnxSqlRowRangeList::~TnxSqlRowRangeList() = default;
 TnxSqlRowRangeList::TnxSqlRowRangeList(TnxSqlRowRangeList&&) noexcept = default;
 TnxSqlRowRangeList& TnxSqlRowRangeList::operator=(TnxSqlRowRangeList&&) noexcept = default;
 
-bool TnxSqlRowRangeList::Iterate(PlanRun& run, RowSink sink, std::optional<Direction> index_order) {
+bool TnxSqlRowRangeList::Iterate(PlanRun& run, RowSink sink) {
   const auto descend = [&](const RowBatch& batch, RowSet rows) {
     return Descend(run, inner_.size(), batch, rows, sink);
   };
   const auto filter = [&](const RowBatch& batch, RowSet rows, bool exact) {
     return (exact ? undecided_ : filter_).Pass(run, batch, rows, inner_.empty() ? sink : descend);
   };
-  if (inner_.empty()) return ScanOutermost(run, filter, index_order);
+  if (inner_.empty()) return ScanOutermost(run, filter);
 
   for (const auto& loop : inner_) loop->Begin(run);
   const ScopeExit end([&] {
     for (const auto& loop : inner_) loop->End();
   });
-  if (!ScanOutermost(run, filter, index_order)) return false;
+  if (!ScanOutermost(run, filter)) return false;
   for (size_t level = inner_.size(); level-- > 0;) {
     const auto next = [&](const RowBatch& batch, RowSet rows) {
       return Descend(run, level, batch, rows, sink);
@@ -111,13 +111,9 @@ bool TnxSqlRowRangeList::Iterate(PlanRun& run, RowSink sink, std::optional<Direc
   return true;
 }
 
-void TnxSqlRowRangeList::ReadOutermostEachTime() { repeated_.reset(); }
-
-bool TnxSqlRowRangeList::ScanOutermost(PlanRun& run, TnxSqlRowRange::Take take,
-                                       std::optional<Direction> index_order) {
-  return repeated_ != nullptr && !run.one_by_one
-             ? repeated_->Scan(run, *outermost_, take, index_order)
-             : outermost_->Scan(run, take, index_order);
+bool TnxSqlRowRangeList::ScanOutermost(PlanRun& run, TnxSqlRowRange::Take take) {
+  return repeated_ != nullptr && !run.one_by_one ? repeated_->Scan(run, *outermost_, take)
+                                                 : outermost_->Scan(run, take);
 }
 
 bool TnxSqlRowRangeList::Descend(PlanRun& run, size_t level, const RowBatch& batch, RowSet rows,

@@ -27,15 +27,13 @@ class TnxSqlRowRangeList {
   TnxSqlRowRangeList(TnxSqlRowRangeList&&) noexcept;
   TnxSqlRowRangeList& operator=(TnxSqlRowRangeList&&) noexcept;
 
-  [[nodiscard]] const TnxSqlRowRange& Outermost() const { return *outermost_; }
-  // For a caller that sets ranges of its own on the outermost table.
-  void ReadOutermostEachTime();
+  [[nodiscard]] TnxSqlRowRange& Outermost() { return *outermost_; }
 
-  // False when the sink has enough. `index_order` is for the outermost range.
-  bool Iterate(PlanRun& run, RowSink sink, std::optional<Direction> index_order = std::nullopt);
+  // False when the sink has enough.
+  bool Iterate(PlanRun& run, RowSink sink);
 
  private:
-  bool ScanOutermost(PlanRun& run, TnxSqlRowRange::Take take, std::optional<Direction> index_order);
+  bool ScanOutermost(PlanRun& run, TnxSqlRowRange::Take take);
   // Passes rows to the loop before `level`, and from the innermost one to the sink.
   bool Descend(PlanRun& run, size_t level, const RowBatch& batch, RowSet rows, RowSink sink);
 

@@ -48,10 +48,9 @@ std::unique_ptr<RepeatedScan> RepeatedScan::Plan(TnxSqlContext& context,
 RepeatedScan::RepeatedScan(TnxSqlTableProxy& table)
     : table_(table), wanted_(table), found_(table) {}
 
-bool RepeatedScan::Scan(PlanRun& run, TnxSqlRowRange& range, TnxSqlRowRange::Take take,
-                        std::optional<Direction> index_order) {
+bool RepeatedScan::Scan(PlanRun& run, TnxSqlRowRange& range, TnxSqlRowRange::Take take) {
   if (watch_.NoticesChange(run.context, table_)) BeginAnew();
-  Advance(run, range, index_order);
+  Advance(run, range);
   const bool can_search = stage_ == Stage::kKept || stage_ == Stage::kIndexed;
   const auto wanted = can_search ? wanted_.Evaluate(run.context) : EqualValues::Wanted::kUnknown;
   if (wanted == EqualValues::Wanted::kNothing) return true;
@@ -63,7 +62,7 @@ bool RepeatedScan::Scan(PlanRun& run, TnxSqlRowRange& range, TnxSqlRowRange::Tak
     });
   }
   const ScopeExit count([&, before = run.rows_read] { rows_scanned_ += run.rows_read - before; });
-  return range.Scan(run, take, index_order);
+  return range.Scan(run, take);
 }
 
 // The row builder has dropped the temporary index.
@@ -78,12 +77,11 @@ void RepeatedScan::ForgetRows() {
 }
 
 // Each step is taken once the scans have cost as much as it will.
-void RepeatedScan::Advance(PlanRun& run, TnxSqlRowRange& range,
-                           std::optional<Direction> index_order) {
+void RepeatedScan::Advance(PlanRun& run, TnxSqlRowRange& range) {
   if (++scans_ == kScansPerKeeping) range_rows_ = range.Estimate(run);
   if (scans_ < kScansPerKeeping) return;
   if (stage_ == Stage::kScanning && rows_scanned_ >= kScansPerKeeping * range_rows_) {
-    stage_ = Keep(run, range, index_order) ? Stage::kKept : Stage::kTooLarge;
+    stage_ = Keep(run, range) ? Stage::kKept : Stage::kTooLarge;
   } else if (stage_ == Stage::kTooLarge && rows_scanned_ >= kScansPerIndex * range_rows_ &&
              table_.ActiveIndex() == nullptr) {
     by_index_.emplace(run.context, table_, AutomaticRelation(wanted_.First()));
@@ -91,7 +89,7 @@ void RepeatedScan::Advance(PlanRun& run, TnxSqlRowRange& range,
   }
 }
 
-bool RepeatedScan::Keep(PlanRun& run, TnxSqlRowRange& range, std::optional<Direction> index_order) {
+bool RepeatedScan::Keep(PlanRun& run, TnxSqlRowRange& range) {
   std::shared_ptr<Rows> place = rows_.lock();
   if (place == nullptr) {
     rows_ = place = std::make_shared<Rows>();
@@ -101,7 +99,7 @@ bool RepeatedScan::Keep(PlanRun& run, TnxSqlRowRange& range, std::optional<Direc
   const auto add = [&](const RowBatch& batch, RowSet rows, bool /*exact*/) {
     return kept.Add(batch, rows);
   };
-  const bool complete = range.Scan(run, add, index_order);
+  const bool complete = range.Scan(run, add);
   complete ? kept.BuildHashTable(BufferedRows::Order::kAsAdded) : place->reset();
   return complete;
 }

@@ -33,8 +33,7 @@ class RepeatedScan {
   RepeatedScan& operator=(const RepeatedScan&) = delete;
 
   // In place of the range's own, with the same order each time.
-  bool Scan(PlanRun& run, TnxSqlRowRange& range, TnxSqlRowRange::Take take,
-            std::optional<Direction> index_order);
+  bool Scan(PlanRun& run, TnxSqlRowRange& range, TnxSqlRowRange::Take take);
 
  private:
   using Rows = std::optional<BufferedRows>;
@@ -42,8 +41,8 @@ class RepeatedScan {
 
   void BeginAnew();
   void ForgetRows();
-  void Advance(PlanRun& run, TnxSqlRowRange& range, std::optional<Direction> index_order);
-  bool Keep(PlanRun& run, TnxSqlRowRange& range, std::optional<Direction> index_order);
+  void Advance(PlanRun& run, TnxSqlRowRange& range);
+  bool Keep(PlanRun& run, TnxSqlRowRange& range);
   bool Probe(PlanRun& run, TnxSqlRowRange::Take take);
 
   TnxSqlTableProxy& table_;

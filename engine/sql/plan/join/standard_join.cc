@@ -14,6 +14,9 @@
 namespace nx {
 namespace {
 
+// An order that takes a search for each row is worth it when the table has so many times as many.
+constexpr uint64_t kRowsPerSearch = 16;
+
 // Gives those of the rows to the sink for which `wanted` is true while the tables stand on them.
 bool TakeWhere(const RowBatch& batch, RowSet rows, FunctionRef<bool()> wanted, RowSink sink) {
   RowList room;
@@ -72,44 +75,51 @@ StandardJoin::StandardJoin(PlanRun& run, const TableExpression& expression,
   }
 }
 
-bool StandardJoin::ChooseOrder(StatementLog& log, std::span<const OrderKey> order, bool any_order) {
-  if (!log.Logging() && !order.empty() && any_order == asked_any_order_ &&
-      std::ranges::equal(order, asked_order_))
-    return order_.has_value();
+bool StandardJoin::ChooseOrder(PlanRun& run, const RowRequest& request) {
+  StatementLog& log = run.log;
   log.LogVerbose("{}", optimized_ ? "Was optimized" : "Was not optimized");
-  asked_order_.clear();
-  order_.reset();
-  whole_key_orders_ = false;
-  if (order.empty()) return true;
-  if (expression_.tables.size() > 1 || loops_.size() > 1) return false;
-  if (optimized_) {
-    const TnxSqlRowRange& range = loops_.front().Outermost();
-    const TnxSqlKeyRelation& relation = *range.Relation();
-    order_ = CheckPlanOrder(log, relation, order);
-    whole_key_orders_ = order_ && relation.key.size() == order.size();
-    if (log.Logging()) return order_.has_value();  // it counts all rows of a range of equal keys
-    if (!order_ && any_order) order_ = CheckOrderBehindEqualKeys(range, order);
-    asked_order_.assign(order.begin(), order.end());
-    asked_any_order_ = any_order;
-  } else {
-    order_ = ChooseOutputIndex(log, *expression_.tables.front(), order);
+  TnxSqlRowRange& range = loops_.front().Outermost();
+  range.UseOrder(std::nullopt);
+  const auto is_of_table = [&](const OrderKey& key) {
+    return key.column != nullptr && &key.column->Table() == &range.Table();
+  };
+  if (request.order.empty() || expression_.tables.size() > 1 || loops_.size() > 1 ||
+      !std::ranges::all_of(request.order, is_of_table)) {
+    asked_.reset();
+    order_.reset();
+    return request.order.empty();
   }
-  return order_.has_value();
+  const bool first_rows = request.limit && (request.skip + *request.limit) * kRowsPerSearch <
+                                               range.Table().GetRecordCount(/*estimate=*/true);
+  const AskedOrder asked{
+      {request.order.begin(), request.order.end()}, request.any_order, first_rows};
+  if (log.Logging() || asked_ != asked) order_ = FindOrder(log, request, first_rows);
+  asked_ = asked;
+  if (!order_ || (optimized_ && !order_->nulls_first.empty() && !range.FindsOneValue(run.context)))
+    return false;
+  range.UseOrder(order_);
+  return true;
+}
+
+std::optional<IndexOrder> StandardJoin::FindOrder(StatementLog& log, const RowRequest& request,
+                                                  bool first_rows) {
+  TnxSqlRowRange& range = loops_.front().Outermost();
+  if (!optimized_) return ChooseOutputIndex(log, range.Table(), request.order, first_rows);
+  if (const auto order = CheckPlanOrder(log, *range.Relation(), request.order)) return order;
+  const auto order = CheckOrderBehindEqualKeys(range, request.order, first_rows);
+  // Read backwards, the rows that the order calls equal would come the other way round.
+  const bool turns_equal_rows = order && order->direction == Direction::kBackward;
+  return turns_equal_rows && !request.any_order && !request.limit ? std::nullopt : order;
 }
 
 void StandardJoin::Run(PlanRun& run, RowSink sink) {
   if (loops_.size() > 1) return RunTerms(run, sink);
   if (!optimized_ && expression_.join_type != JoinType::kInner) return RunOuterJoin(run, sink);
-  const auto read = [&] {
-    return loops_.front().Iterate(run, sink,
-                                  order_ ? std::optional(order_->direction) : std::nullopt);
-  };
-  if (order_ && order_->nulls_apart) {
-    loops_.front().ReadOutermostEachTime();
-    return ReadNullsApart(*expression_.tables.front(), read);
-  }
-  read();
-  if (whole_key_orders_) run.log.LogVerbose("Output already sorted correctly");
+  loops_.front().Iterate(run, sink);
+  const TnxSqlRowRange& range = loops_.front().Outermost();
+  if (optimized_ && order_ && range.Relation() &&
+      asked_->keys.size() == range.Relation()->key.size())
+    run.log.LogVerbose("Output already sorted correctly");
 }
 
 void StandardJoin::RunTerms(PlanRun& run, RowSink sink) {

@@ -17,12 +17,13 @@ class StandardJoin {
   // Plans. The expression and the filters outlive it.
   StandardJoin(PlanRun& run, const TableExpression& expression, const TableFilters& filters);
 
-  // Before each run. Whether the rows will come in this order, which may be empty. With
-  // `any_order`, those that it calls equal may come as they like.
-  bool ChooseOrder(StatementLog& log, std::span<const OrderKey> order, bool any_order);
+  // Before each run. Whether the rows will come in the order that is wanted, if any is.
+  bool ChooseOrder(PlanRun& run, const RowRequest& request);
   void Run(PlanRun& run, RowSink sink);
 
  private:
+  std::optional<IndexOrder> FindOrder(StatementLog& log, const RowRequest& request,
+                                      bool first_rows);
   void RunTerms(PlanRun& run, RowSink sink);
   // The rows without a partner come behind all others.
   void RunOuterJoin(PlanRun& run, RowSink sink);
@@ -33,11 +34,17 @@ class StandardJoin {
   // Finds the rows that are left when a later term has failed: z = 0 OR id = 5 AND a / z > 1. Not
   // for a condition with a stored function, whose errors are final.
   std::optional<TnxSqlRowRangeList> all_terms_;
-  std::optional<OutputOrder> order_;
-  bool whole_key_orders_ = false;
-  // What the last run has asked of an access path, unless it was logged.
-  std::vector<OrderKey> asked_order_;
-  bool asked_any_order_ = false;
+
+  // What the last run has asked for, and got.
+  struct AskedOrder {
+    std::vector<OrderKey> keys;
+    bool any_order;
+    bool first_rows;
+
+    friend bool operator==(const AskedOrder&, const AskedOrder&) = default;
+  };
+  std::optional<AskedOrder> asked_;
+  std::optional<IndexOrder> order_;
 };
 
 }  // namespace nx

@@ -1,0 +1,38 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string>
+
+#include "engine/sql/plan/access/row_range.h"
+#include "engine/sql/plan/choice/table_filters.h"
+#include "engine/sql/plan/join/nested_loop.h"
+
+namespace nx {
+
+// Finds the first rows of a join in the order of one table's index:
+//
+//   SELECT TOP 20 ... FROM orders o JOIN customers c ON c.id = o.customer ORDER BY o.id DESC
+//
+// reads the last orders, and searches the customer of each.
+class OrderedJoin {
+ public:
+  // Null when no table has the order, when too many rows are wanted, or when one of the other
+  // tables can't be searched. The expression outlives it.
+  static std::unique_ptr<OrderedJoin> Plan(PlanRun& run, const TableExpression& expression,
+                                           const TableFilters& filters, const RowRequest& request);
+
+  // False when it gives up, since so few rows pass that another way costs less. What the sink has
+  // taken is of no use then.
+  bool Run(PlanRun& run, RowSink sink);
+
+ private:
+  OrderedJoin(TnxSqlRowRangeList loops, std::string index, uint64_t most_rows)
+      : loops_(std::move(loops)), index_(std::move(index)), most_rows_(most_rows) {}
+
+  TnxSqlRowRangeList loops_;
+  std::string index_;  // of the outermost table, unless it has a relation
+  uint64_t most_rows_;
+};
+
+}  // namespace nx
