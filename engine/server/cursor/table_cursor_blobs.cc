@@ -234,6 +234,11 @@ RefNr TnxServerTableCursor::stcBlobCreateWith(Bytes content) {
 }
 
 RefNr TnxServerTableCursor::stcBlobLinkTo(TnxServerTableCursor& source, RefNr blob) {
+  // Once for each row of a query, and so without asking for the table's name again.
+  if (use_ == nullptr && !source.IsResultSet()) {
+    for (const auto& [table, linked] : result_->linked)
+      if (linked.MayLink(source.Table(), blob)) return result_->Blobs().AddLink(table, blob);
+  }
   const auto link = source.IsResultSet()
                         ? source.sbcBlobIsLink(blob)
                         : std::optional(TnxBaseBlobEngine::BlobLink{source.FullName(), blob});
