@@ -57,18 +57,16 @@ bool Pushdown::CanTest(TnxSqlCondFactor& factor) const {
   const bool as_text =
       factor.Comparison() == nullptr && dynamic_cast<TnxSqlCPIn*>(&*factor.predicate) == nullptr;
   bool can = true;
+  factor.ForEach<QueryNode>([&](QueryNode& query) { can = can && !query.IsCorrelated(context_); });
   bool names_column = false;
-  factor.ForEachNode(
-      [&](TnxSqlNode& node) {
-        if (dynamic_cast<QueryNode*>(&node) != nullptr) can = false;
-        auto* name = can ? dynamic_cast<TnxSqlFieldRef*>(&node) : nullptr;
-        if (name == nullptr) return;
-        const TnxSqlFieldProxy* column = name->Column(context_);
-        can = column != nullptr ? CanTest(*column, as_text)
-                                : name->IsRowIndependent(context_, /*columns=*/true);
-        names_column |= column != nullptr;
-      },
-      /*enter_queries=*/true);
+  const auto test = [&](TnxSqlFieldRef& name) {
+    if (!can) return;
+    const TnxSqlFieldProxy* column = name.Column(context_);
+    can = column != nullptr ? CanTest(*column, as_text)
+                            : name.IsRowIndependent(context_, /*columns=*/true);
+    names_column |= column != nullptr;
+  };
+  factor.ForEach<TnxSqlFieldRef>(test, /*enter_queries=*/false);
   return can && names_column;
 }
 

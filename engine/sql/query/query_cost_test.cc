@@ -55,6 +55,18 @@ TEST_F(QueryCost, ConditionsReachIntoWhatMustBeCopied) {
   ExpectFewRows("SELECT x.id FROM (SELECT * FROM t NATURAL LEFT JOIN u) x WHERE x.id = 7", 1);
 }
 
+// Of a view that is joined, only the partners of few rows are made.
+TEST_F(QueryCost, AViewIsCopiedForTheRowsThatWantIt) {
+  ExpectFewRows("SELECT u.id, s.size FROM u JOIN sizes s ON s.kind = u.t WHERE u.id = 70", 3);
+  ExpectFewRows("SELECT u.id, s.size FROM u LEFT JOIN sizes s ON s.kind = u.t WHERE u.id = 70", 3);
+  ExpectFewRows(
+      "SELECT u.id, d.twice FROM u, (SELECT id, id * 2 AS twice FROM t) d WHERE d.id = u.t AND u.t "
+      "IN (5, 6) ORDER BY 1",
+      20);
+  ExpectFewRows("SELECT size FROM sizes WHERE kind IN (SELECT t FROM u WHERE id < 6) ORDER BY 1",
+                2);
+}
+
 // A query that is compared with all of its values reads them once.
 TEST_F(QueryCost, AQueryRunsOnceForTheSameValuesAroundIt) {
   ExpectFewRows("SELECT COUNT(*) FROM t WHERE code >= ALL (SELECT code FROM t)", 10'000);

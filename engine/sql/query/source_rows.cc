@@ -4,6 +4,7 @@
 
 #include "engine/sql/query/rewriting.h"
 #include "engine/sql/query/select.h"
+#include "engine/sql/query/wanted_partners.h"
 #include "engine/sql/table/table_proxy.h"
 
 namespace nx {
@@ -26,18 +27,13 @@ void SourceRows::MakeBuilder(TnxSqlContext& context) {
                        .correlated = select_.IsCorrelated(context),
                        .as_stored = sources.size() == 1 && select_.from->items[0].wrapped &&
                                     ShowsOrderOfReading(select_)};
-  const auto expect = [&](const TnxSqlTableRef& source, TnxSqlCondExp* condition) {
-    if (source.Query() == nullptr || condition == nullptr || !context.optimize) return;
-    source.Query()->ExpectCondition(
-        context, {condition, [](const TnxSqlFieldProxy& named) { return &named; }});
-  };
   for (TnxSqlTableRef* source : sources) {
     rows.tables.push_back(&source->Table());
-    expect(*source, rows.condition);
+    ExpectRows(context, *source, rows.condition);
   }
   for (const auto& [table, on] : select_.OuterSources()) {
     rows.outer_tables.push_back({&table->Table(), on});
-    expect(*table, on);
+    ExpectRows(context, *table, on);
   }
   rows.last_condition = select_.LastCondition();
   if (sources.size() > 1 && rows.condition && rows.condition->GetContainsPredicate()) {
@@ -46,6 +42,15 @@ void SourceRows::MakeBuilder(TnxSqlContext& context) {
   }
   rows.columns = ColumnsInUse(context);
   builder_.emplace(std::move(rows));
+}
+
+void SourceRows::ExpectRows(TnxSqlContext& context, const TnxSqlTableRef& source,
+                            TnxSqlCondExp* condition) {
+  if (source.Query() == nullptr || condition == nullptr || !context.optimize) return;
+  const auto itself = [](const TnxSqlFieldProxy& named) { return &named; };
+  source.Query()->ExpectCondition(context, {condition, itself});
+  if (auto wanted = FindWantedPartners(context, select_, source, *condition))
+    source.Query()->ExpectCondition(context, {&wanted_partners_.Add(std::move(wanted)), itself});
 }
 
 std::vector<const TnxSqlFieldProxy*> SourceRows::ColumnsInUse(TnxSqlContext& context) const {

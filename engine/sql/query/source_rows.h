@@ -5,16 +5,15 @@
 #include <vector>
 
 #include "engine/sql/plan/row_builder.h"
+#include "engine/sql/query/select.h"
 
 namespace nx {
-
-class TnxSqlSELECT;
 
 // The rows of a SELECT's tables for which its condition is true. Everything that a SELECT does
 // begins with them. The SELECT is bound and outlives it.
 class SourceRows {
  public:
-  explicit SourceRows(TnxSqlSELECT& select) : select_(select) {}
+  explicit SourceRows(TnxSqlSELECT& select) : select_(select), wanted_partners_(&select) {}
 
   // Nobody looks at the columns, as under EXISTS.
   void ExpectNoReader() { read_ = false; }
@@ -29,9 +28,12 @@ class SourceRows {
 
  private:
   void MakeBuilder(TnxSqlContext& context);
+  // Tells a view or another query which of its rows will be of use.
+  void ExpectRows(TnxSqlContext& context, const TnxSqlTableRef& source, TnxSqlCondExp* condition);
   [[nodiscard]] std::vector<const TnxSqlFieldProxy*> ColumnsInUse(TnxSqlContext& context) const;
 
   TnxSqlSELECT& select_;
+  Children<TnxSqlCondExp> wanted_partners_;
   bool read_ = true;
   bool one_by_one_ = false;
   std::optional<TnxSqlRowBuilder> builder_;  // made for the first run
