@@ -3,6 +3,7 @@
 #include <array>
 
 #include "engine/server/folder/table_files.h"
+#include "engine/storage/disk/file_fault.h"
 #include "engine/storage/file/buffer_manager.h"
 
 namespace nx {
@@ -31,7 +32,12 @@ bool TnxServerTransactionMgr::Claim(bool for_writing) {
   FileSystem& disk = FileSystem::Instance();
   const std::string path = JoinPath(Folder(), kFileName);
   const bool exists = disk.FindName(path).has_value();
-  if (for_writing) IgnoreFailure([&] { file_ = disk.Open(path, {.create = !exists}); });
+  try {
+    if (for_writing) file_ = disk.Open(path, {.create = !exists});
+  } catch (const EnxBaseFileException& failure) {
+    const FileFault fault = FaultOf(failure);
+    if (fault != FileFault::kReadOnly && fault != FileFault::kInUse) throw;
+  }
   if (file_ != nullptr && file_->Mode() != TnxOpenMode::omReadOnly) return true;
   file_.reset();
   if (exists)

@@ -40,8 +40,12 @@ ErrorCode KnownFolders::CheckFolder(std::string_view path) const {
 
 ErrorCode KnownFolders::CheckFile(std::string_view path) const {
   const std::string place = Canonical(path);
+  // A folder that can't be reached at the moment leaves the others as they are.
   const auto covers = [&](const TnxAliasDescriptor& alias) {
-    return !InMemory(alias.adPath) && place.starts_with(Canonical(alias.adPath));
+    bool inside = false;
+    IgnoreFailure(
+        [&] { inside = !InMemory(alias.adPath) && place.starts_with(Canonical(alias.adPath)); });
+    return inside;
   };
   if (std::ranges::any_of(session_.Engine().AliasHandler().GetList(), covers))
     return ErrorCode::kSuccess;

@@ -10,6 +10,7 @@
 #include "engine/interface/abstract_database.h"
 #include "engine/server/table/table_use.h"
 #include "engine/storage/cache/block_scope.h"
+#include "engine/storage/disk/file_fault.h"
 #include "engine/storage/journal/transaction_manager.h"
 
 namespace nx {
@@ -105,10 +106,12 @@ void TnxServerRootTable::srtOpen(Passwords passwords) {
     OpenEngines(*dictionary_, nullptr);
     last_commit_ = sbtCurrentLSN(nullptr);
   } catch (const EnxServerException& e) {
-    if (e.Code() != ErrorCode::kCannotAccessFile) throw;
-    throw EnxServerException(ErrorCode::kTableDoesNotExist,
-                             fmt::format("{} Error opening files for root table \"{}\"",
-                                         kStandardMessageMark, FullName()));
+    const FileFault fault = FaultOf(e);
+    if (fault != FileFault::kAbsent && fault != FileFault::kInUse) throw;
+    throw EnxServerException(
+        ErrorCode::kTableDoesNotExist,
+        fmt::format("{} Error opening files for root table \"{}\": {}", kStandardMessageMark,
+                    FullName(), BreakMarks(e.ErrorString())));
   }
   NotifyAfter(TnxEngineAction::eaOpenFiles);
 }

@@ -170,9 +170,12 @@ std::unique_ptr<TnxSqlTableProxy> TnxSqlDatabaseProxy::OpenStoredTable(std::stri
   } catch (const EnxBaseException& error) {
     if (StopsOperation(error)) throw;
     if (!options.raise) return nullptr;
-    throw EnxBaseException(error.Code(),
-                           fmt::format("Unable to open cursor on table \"{}\". Reason: {}",
-                                       BreakMarks(name), kStandardMessageMark));
+    // What the system says is worth more than the standard message.
+    throw EnxBaseException(
+        error.Code(),
+        fmt::format("Unable to open cursor on table \"{}\". Reason: {}", BreakMarks(name),
+                    error.OSError() == 0 ? std::string(kStandardMessageMark)
+                                         : BreakMarks(error.ErrorString())));
   }
   auto table = std::make_unique<TnxSqlTableProxy>(*this, std::move(cursor), Kind::kStored, name);
   if (StatementTables* statement = StatementTables::Running(*this);

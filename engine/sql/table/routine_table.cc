@@ -111,12 +111,16 @@ std::unique_ptr<RoutineTable> RoutineTable::Open(TnxSqlDatabaseProxy& database, 
                                                  const SqlSettings& settings) {
   const std::string_view name = RoutineWords::Of(kind).table;
   const bool writable = database.Database().OpenMode() != TnxOpenMode::omReadOnly;
-  const OpenOptions options{
-      .kind = writable ? OpenKind::kWrite : OpenKind::kRead, .raise = false, .kept = false};
+  const OpenOptions options{.kind = writable ? OpenKind::kWrite : OpenKind::kRead, .kept = false};
   if (writable && !database.TableExists(name)) Create(database.Database(), kind, settings);
-  auto table = database.OpenTable(name, options);
-  if (table != nullptr && UpgradeRoutineTable(*table, kind))
+  std::unique_ptr<TnxSqlTableProxy> table;
+  try {
     table = database.OpenTable(name, options);
+    if (table != nullptr && UpgradeRoutineTable(*table, kind))
+      table = database.OpenTable(name, options);
+  } catch (const EnxBaseException& error) {
+    if (error.Code() != ErrorCode::kInvalidPassword) throw;
+  }
   if (table == nullptr) return nullptr;
 
   table->Cursor().BeginIgnoreSecurity();

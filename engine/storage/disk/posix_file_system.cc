@@ -18,7 +18,7 @@
 #include <system_error>
 #include <utility>
 
-#include "engine/storage/disk/file_system.h"
+#include "engine/storage/disk/file_fault.h"
 
 namespace nx {
 namespace {
@@ -32,13 +32,6 @@ auto Complete(Call call) {
     const auto result = call();
     if (result != -1 || errno != EINTR) return result;
   }
-}
-
-EnxBaseFileException FileError(ErrorCode code, std::string_view failure, std::string_view path,
-                               int error) {
-  return {code, fmt::format("INTERNAL: {} [{}, error {}, {}]{}", failure, path, error,
-                            std::generic_category().message(error),
-                            nxMakeCustomInfo("OSError", std::to_string(error)))};
 }
 
 class Descriptor {
@@ -64,8 +57,8 @@ class Descriptor {
 // processes, and they vanish with it.
 //
 // Each open locks first and looks for others then, so of two that don't agree and come at the same
-// moment both may be refused.
-bool Share(int descriptor, TnxOpenMode mode, TnxShareMode share) {
+// moment both may be refused. Returns 0 or the reason, EBUSY for a conflict with others.
+int Share(int descriptor, TnxOpenMode mode, TnxShareMode share) {
   constexpr uint32_t kReads = 1;
   constexpr uint32_t kWrites = 2;
   constexpr uint32_t kForbidsReading = 4;
@@ -84,15 +77,16 @@ bool Share(int descriptor, TnxOpenMode mode, TnxShareMode share) {
     what.l_whence = SEEK_SET;
     what.l_start = kFirstByte + byte;
     what.l_len = 1;
-    if (Complete([&] { return fcntl(descriptor, command, &what); }) == -1) return false;
-    return command == F_OFD_SETLK || what.l_type == F_UNLCK;
+    if (Complete([&] { return fcntl(descriptor, command, &what); }) == -1)
+      return errno == EAGAIN || errno == EACCES ? EBUSY : errno;
+    return command == F_OFD_SETLK || what.l_type == F_UNLCK ? 0 : EBUSY;
   };
-  for (int byte = 0; byte < 4; ++byte)
-    if ((does >> byte & 1) != 0 && !lock(F_OFD_SETLK, F_RDLCK, byte)) return false;
-  errno = EBUSY;
-  for (int byte = 0; byte < 4; ++byte)
-    if ((against >> byte & 1) != 0 && !lock(F_OFD_GETLK, F_WRLCK, byte)) return false;
-  return true;
+  int error = 0;
+  for (int byte = 0; byte < 4 && error == 0; ++byte)
+    if ((does >> byte & 1) != 0) error = lock(F_OFD_SETLK, F_RDLCK, byte);
+  for (int byte = 0; byte < 4 && error == 0; ++byte)
+    if ((against >> byte & 1) != 0) error = lock(F_OFD_GETLK, F_WRLCK, byte);
+  return error;
 }
 
 class PosixFile final : public File {
@@ -158,12 +152,7 @@ class PosixFile final : public File {
     sync_file_range(descriptor_.Get(), 0, 0, SYNC_FILE_RANGE_WRITE);
   }
 
-  uint64_t Size() override {
-    struct stat status;
-    if (fstat(descriptor_.Get(), &status) == -1)
-      Raise(ErrorCode::kReadFailure, "Error when reading the size of file");
-    return static_cast<uint64_t>(status.st_size);
-  }
+  uint64_t Size() override { return static_cast<uint64_t>(Status().st_size); }
 
   void SetSize(uint64_t size) override {
     if (Complete([&] { return ftruncate(descriptor_.Get(), static_cast<off_t>(size)); }) == -1)
@@ -208,6 +197,12 @@ class PosixFile final : public File {
   [[nodiscard]] TnxOpenMode Mode() const override { return mode_; }
 
  private:
+  [[nodiscard]] struct stat Status() const {
+    struct stat status;
+    if (fstat(descriptor_.Get(), &status) == -1)
+      Raise(ErrorCode::kReadFailure, "Error when reading the size of file");
+    return status;
+  }
   [[noreturn]] void Raise(ErrorCode code, std::string_view failure) const {
     throw FileError(code, failure, path_, errno);
   }
@@ -239,17 +234,32 @@ bool SameName(std::string_view a, std::string_view b) {
   return i == a.size() && j == b.size();
 }
 
-// How a folder spells a name: as it is given if there is such an entry, else the first in byte
-// order that differs only in case, else nothing.
+[[noreturn]] void RaiseNotLookedFor(const fs::path& path, int error) {
+  throw FileError(ErrorCode::kCannotAccessFile, "File could not be looked for", path.native(),
+                  error);
+}
+
+// Nothing when there is no such file or folder.
+std::optional<struct stat> Look(const fs::path& path) {
+  struct stat status;
+  if (stat(path.c_str(), &status) == 0) return status;
+  if (FaultOf(errno) != FileFault::kAbsent) RaiseNotLookedFor(path, errno);
+  return std::nullopt;
+}
+
+// The name is given if there is such an entry, else the first in byte order that differs only in
+// case, else nothing.
 std::optional<std::string> FindEntry(const fs::path& folder, const std::string& name) {
-  std::error_code ignored;
-  if (fs::exists(folder / name, ignored)) return name;
+  if (Look(folder / name)) return name;
   std::optional<std::string> found;
-  for (auto entry = fs::directory_iterator(folder, ignored); entry != fs::directory_iterator();
-       entry.increment(ignored)) {
+  std::error_code error;
+  for (auto entry = fs::directory_iterator(folder, error);
+       !error && entry != fs::directory_iterator(); entry.increment(error)) {
     std::string candidate = entry->path().filename();
     if (SameName(candidate, name) && (!found || candidate < *found)) found = std::move(candidate);
   }
+  if (error && FaultOf(error.value()) != FileFault::kAbsent)
+    RaiseNotLookedFor(folder / name, error.value());
   return found;
 }
 
@@ -260,8 +270,7 @@ struct Spelling {
 
 // The path as the disk spells it, as far as it exists.
 Spelling Spell(const std::string& path) {
-  std::error_code ignored;
-  if (fs::exists(path, ignored)) return {path, true};
+  if (Look(path)) return {path, true};
   Spelling spelling{{}, true};
   for (const fs::path& part : fs::path(path)) {
     std::optional<std::string> entry;
@@ -273,11 +282,10 @@ Spelling Spell(const std::string& path) {
 }
 
 bool PosixFile::HasName(const std::string& path) {
-  struct stat own;
-  struct stat named;
-  return fstat(descriptor_.Get(), &own) == 0 &&
-         (stat(path.c_str(), &named) == 0 || stat(Spell(path).path.c_str(), &named) == 0) &&
-         own.st_dev == named.st_dev && own.st_ino == named.st_ino;
+  const struct stat own = Status();
+  std::optional<struct stat> named = Look(path);
+  if (!named) named = Look(Spell(path).path);
+  return named && own.st_dev == named->st_dev && own.st_ino == named->st_ino;
 }
 
 // Where the file system can't refuse a target by itself, it is looked for first.
@@ -317,13 +325,11 @@ void Rename(const std::string& from, const std::string& to, bool replace) {
         ErrorCode::kFileRenameFailed);
 }
 
-// Without the right to write, on a volume that can't be written, or protected by its owner, which
-// the system doesn't hold against root.
-bool IsReadOnly(const fs::path& path) {
-  struct stat status;
+// By its owner, which the system doesn't hold against root.
+bool IsProtected(const fs::path& path) {
   constexpr mode_t kAnybodyWrites = S_IWUSR | S_IWGRP | S_IWOTH;
-  if (stat(path.c_str(), &status) == 0 && (status.st_mode & kAnybodyWrites) == 0) return true;
-  return faccessat(AT_FDCWD, path.c_str(), W_OK, AT_EACCESS) == -1 && errno != ENOENT;
+  const std::optional<struct stat> status = Look(path);
+  return status && (status->st_mode & kAnybodyWrites) == 0;
 }
 
 class PosixFileSystem final : public FileSystem {
@@ -335,23 +341,28 @@ class PosixFileSystem final : public FileSystem {
     const Spelling spelling = Spell(path);
     if (options.create && spelling.exists) throw fail(EEXIST);
     TnxOpenMode mode = options.mode;
-    if (!options.create && IsReadOnly(spelling.path)) mode = TnxOpenMode::omReadOnly;
-
     // A file that is only written is opened for both: the share locks need it. A name that a client
     // gave may lead to a pipe, which nobody shall wait for.
-    const int flags = (mode == TnxOpenMode::omReadOnly ? O_RDONLY : O_RDWR) | O_CLOEXEC |
-                      O_NONBLOCK | (options.create ? O_CREAT | O_EXCL : 0) |
-                      (options.write_through ? O_DSYNC : 0);
-    constexpr mode_t kOwnerAndGroup = S_IRUSR | S_IWUSR | S_IRGRP | S_IWGRP;
-    Descriptor descriptor(
-        Complete([&] { return open(spelling.path.c_str(), flags, kOwnerAndGroup); }));
-    if (descriptor.Get() == -1) throw fail(errno);
+    const auto open_as = [&] {
+      const int flags = (mode == TnxOpenMode::omReadOnly ? O_RDONLY : O_RDWR) | O_CLOEXEC |
+                        O_NONBLOCK | (options.create ? O_CREAT | O_EXCL : 0) |
+                        (options.write_through ? O_DSYNC : 0);
+      constexpr mode_t kOwnerAndGroup = S_IRUSR | S_IWUSR | S_IRGRP | S_IWGRP;
+      return Complete([&] { return open(spelling.path.c_str(), flags, kOwnerAndGroup); });
+    };
+    if (!options.create && mode != TnxOpenMode::omReadOnly && IsProtected(spelling.path))
+      mode = TnxOpenMode::omReadOnly;
+    int opened = open_as();
+    if (opened == -1 && !options.create && FaultOf(errno) == FileFault::kReadOnly &&
+        std::exchange(mode, TnxOpenMode::omReadOnly) != TnxOpenMode::omReadOnly)
+      opened = open_as();
+    if (opened == -1) throw fail(errno);
+    Descriptor descriptor(opened);
     // Root may work on a folder whose owner has to go on with what is left there.
     if (options.create && geteuid() == 0) TakeAccess(descriptor.Get(), spelling.path.parent_path());
-    const bool shared = options.temporary || Share(descriptor.Get(), mode, options.share);
-    const int error = errno;
-    if (options.temporary || (options.create && !shared)) unlink(spelling.path.c_str());
-    if (!shared) throw fail(error);
+    const int error = options.temporary ? 0 : Share(descriptor.Get(), mode, options.share);
+    if (options.temporary || (options.create && error != 0)) unlink(spelling.path.c_str());
+    if (error != 0) throw fail(error);
     return std::make_unique<PosixFile>(path, std::move(descriptor), mode, !options.temporary);
   }
 
@@ -396,8 +407,10 @@ class PosixFileSystem final : public FileSystem {
   }
 
   bool FolderExists(const std::string& folder) override {
-    std::error_code ignored;
-    return fs::is_directory(Spell(folder).path, ignored);
+    const Spelling spelling = Spell(folder);
+    if (!spelling.exists) return false;
+    const std::optional<struct stat> status = Look(spelling.path);
+    return status && S_ISDIR(status->st_mode);
   }
 
   std::vector<std::string> ListFiles(const std::string& folder) override {
@@ -405,8 +418,10 @@ class PosixFileSystem final : public FileSystem {
     std::error_code error;
     for (auto entry = fs::directory_iterator(Spell(folder).path, error);
          !error && entry != fs::directory_iterator(); entry.increment(error)) {
-      std::error_code vanished;
-      if (entry->is_regular_file(vanished)) names.push_back(entry->path().filename());
+      std::error_code unknown;
+      if (entry->is_regular_file(unknown)) names.push_back(entry->path().filename());
+      if (unknown && FaultOf(unknown.value()) != FileFault::kAbsent)
+        RaiseNotLookedFor(entry->path(), unknown.value());
     }
     if (error)
       throw nxCreateOSErrorException<EnxServerException>(error.value(),
@@ -422,18 +437,17 @@ class PosixFileSystem final : public FileSystem {
   }
 
   std::optional<FileStatus> Status(const std::string& path) override {
-    struct stat status;
-    if (stat(Spell(path).path.c_str(), &status) == -1 || !S_ISREG(status.st_mode))
-      return std::nullopt;
-    return FileStatus{static_cast<uint64_t>(status.st_size),
-                      std::chrono::sys_seconds(std::chrono::seconds(status.st_mtime))};
+    const std::optional<struct stat> status = Look(Spell(path).path);
+    if (!status || !S_ISREG(status->st_mode)) return std::nullopt;
+    return FileStatus{static_cast<uint64_t>(status->st_size),
+                      std::chrono::sys_seconds(std::chrono::seconds(status->st_mtime))};
   }
 
   std::string CanonicalFolder(const std::string& folder) override {
-    const fs::path spelled = Spell(folder).path;
     std::error_code error;
-    const fs::path canonical = fs::weakly_canonical(spelled, error);
-    return (error ? spelled.lexically_normal() : canonical) / "";
+    const fs::path canonical = fs::weakly_canonical(Spell(folder).path, error);
+    if (error) RaiseNotLookedFor(folder, error.value());
+    return canonical / "";
   }
 
   uint64_t FreeSpace(const std::string& folder) override {
@@ -444,7 +458,10 @@ class PosixFileSystem final : public FileSystem {
 
   uint64_t MaxFileSize(const std::string& folder) override {
     struct statfs volume;
-    if (statfs(Spell(folder).path.c_str(), &volume) == -1) return 0;
+    if (statfs(Spell(folder).path.c_str(), &volume) == -1) {
+      if (FaultOf(errno) == FileFault::kAbsent) return 0;
+      throw FileError(ErrorCode::kCannotAccessFile, "Volume could not be asked", folder, errno);
+    }
     switch (volume.f_type) {
       case MSDOS_SUPER_MAGIC:
         return 0xFFFFFFFE;
@@ -459,21 +476,6 @@ class PosixFileSystem final : public FileSystem {
 std::atomic<FileSystem*> replacement = nullptr;
 
 }  // namespace
-
-std::string JoinPath(std::string_view folder, std::string_view name) {
-  const bool needs_separator = !folder.empty() && !folder.ends_with('/');
-  return fmt::format("{}{}{}", folder, needs_separator ? "/" : "", name);
-}
-
-std::string FolderOf(const std::string& path) { return path.substr(0, path.rfind('/') + 1); }
-
-void ReadFileExactAt(File& file, std::string_view name, uint64_t offset, MutableBytes to) {
-  if (file.ReadAt(offset, to) != to.size())
-    throw EnxBaseFileException(
-        ErrorCode::kReadFailure,
-        fmt::format("INTERNAL: Could not read exact number of bytes from file [{}, {} bytes]", name,
-                    to.size()));
-}
 
 FileSystem& FileSystem::Instance() {
   static PosixFileSystem system;

@@ -9,8 +9,10 @@
 #include <csignal>
 #include <filesystem>
 #include <fstream>
+#include <functional>
 
 #include "engine/base/error_testing.h"
+#include "engine/storage/disk/file_fault.h"
 #include "engine/storage/disk/file_system_testing.h"
 
 namespace nx {
@@ -122,6 +124,33 @@ TEST_F(PosixFileSystemTest, FindsNamesWithoutRegardToCase) {
   system_.DeleteFileOrRaise(folder_ / "škola/B");
   EXPECT_EQ(CodeOf([&] { system_.DeleteFileOrRaise(folder_ / "škola/B"); }),
             ErrorCode::kFileDeleteFailed);
+}
+
+// With no descriptor left no folder can be listed.
+TEST_F(PosixFileSystemTest, ANameThatCannotBeLookedForIsNotAbsent) {
+  Touch("t");
+  const auto journal = system_.Open(folder_ / "j", kNew);
+  const std::string other_case = folder_ / "T";
+  const std::string none = folder_ / "none";
+  rlimit usual;
+  ASSERT_EQ(getrlimit(RLIMIT_NOFILE, &usual), 0);
+  const rlimit no_more = {0, usual.rlim_max};
+  setrlimit(RLIMIT_NOFILE, &no_more);
+  const std::function<void()> looks[] = {
+      [&] { (void)system_.FindName(other_case); }, [&] { (void)system_.FolderExists(none); },
+      [&] { (void)system_.Status(none); },         [&] { (void)system_.ListFiles(folder_ / ""); },
+      [&] { (void)journal->HasName(other_case); }, [&] { system_.Open(folder_ / "t", {}); }};
+  std::vector<FileFault> faults;
+  for (const auto& look : looks) {
+    try {
+      look();
+    } catch (const EnxServerException& failure) {
+      faults.push_back(FaultOf(failure));
+    }
+  }
+  setrlimit(RLIMIT_NOFILE, &usual);
+  EXPECT_EQ(faults, std::vector(std::size(looks), FileFault::kNoDescriptors));
+  EXPECT_FALSE(system_.FolderExists(folder_ / "t/below"));
 }
 
 TEST_F(PosixFileSystemTest, MakesFoldersAndTellsWhatFilesAreLike) {

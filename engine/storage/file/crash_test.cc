@@ -5,6 +5,7 @@
 
 #include "engine/base/error_testing.h"
 #include "engine/base/setting_testing.h"
+#include "engine/storage/disk/failing_looks_testing.h"
 #include "engine/storage/file/crash_testing.h"
 
 namespace nx {
@@ -147,6 +148,36 @@ TEST_P(CrashTest, FailingStepsLoseNothing) {
         RecordingFileSystem next(system.CutPower(system.Steps(), Unsynced::kTorn, step));
         const State found = Engine(shape).Read();
         ASSERT_TRUE(found == last || (ever_after && !succeeded && found == whole.after));
+      }
+    }
+  });
+}
+
+// The start after a power cut finds whole commits or nothing at all, whichever of its openings,
+// look-ups and reads fail, and a later one finds them too.
+TEST_P(CrashTest, FailingLooksMisleadNoRecovery) {
+  ForEachSeed(4, [](Random random) {
+    const Shape shape = Shape::Any(random);
+    RecordingFileSystem system(Engine::NewTables(shape));
+    std::optional<Engine> first(std::in_place, shape);
+    first->RunTransaction(random);
+    const Commit commit(system, *first, random);
+    first.reset();
+    for (size_t cut = commit.begin; cut <= commit.end && !HasFailure(); ++cut) {
+      const Disk disk = system.CutPower(cut, Unsynced::kTorn, random());
+      bool failed = true;
+      for (size_t look = 0; failed; look += 1 + Pick(random, 3)) {
+        SCOPED_TRACE(
+            fmt::format("cut at {} of {}..{}, look {}", cut, commit.begin, commit.end, look));
+        const RecordingFileSystem next(disk);
+        {
+          FailingLooks looks;
+          looks.Fail(look, 1 + Pick(random, 2));
+          (void)Succeeds([&] { ASSERT_TRUE(commit.Allows(cut, Engine(shape).Read())); });
+          failed = looks.Looks() > look;
+        }
+        const RecordingFileSystem last(next.CutPower(next.Steps(), Unsynced::kTorn, random()));
+        ASSERT_TRUE(commit.Allows(cut, Engine(shape).Read()));
       }
     }
   });

@@ -94,7 +94,10 @@ Tnx1xJournalEngine::Tnx1xJournalEngine(std::string file_name, TnxJournalKind kin
 
 // A file that can't be removed doesn't count either, so the next start removes it.
 Tnx1xJournalEngine::~Tnx1xJournalEngine() {
-  if (!may_count_ && InPlace()) IgnoreFailure([this] { system_.DeleteFileOrRaise(file_name_); });
+  if (may_count_) return;
+  IgnoreFailure([this] {
+    if (InPlace()) system_.DeleteFileOrRaise(file_name_);
+  });
 }
 
 void Tnx1xJournalEngine::TakeNewName() {

@@ -11,6 +11,7 @@
 
 #include "engine/base/locale/code_page.h"
 #include "engine/base/text.h"
+#include "engine/storage/disk/file_fault.h"
 #include "engine/storage/journal/journal.h"
 #include "engine/storage/journal/journal_format.h"
 
@@ -278,9 +279,12 @@ void Tnx1xJournalEngine::CheckNothingToRecover(const std::string& folder) {
   for (const std::string& name : ListJournals(folder)) {
     const std::string path = JoinPath(folder, name);
     bool complete = false;
-    IgnoreFailure([&] {
+    try {
       complete = JournalFile(path, {TnxOpenMode::omReadOnly, TnxShareMode::smShared}).Complete();
-    });
+    } catch (const EnxBaseFileException& failure) {
+      const FileFault fault = FaultOf(failure);
+      if (fault != FileFault::kInUse && fault != FileFault::kAbsent) throw;
+    }
     if (complete)
       throw EnxServerException(
           ErrorCode::kCannotAccessFile,
