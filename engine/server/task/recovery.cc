@@ -9,6 +9,7 @@
 #include "engine/dictionary/rules/validation_engine.h"
 #include "engine/storage/fulltext/fulltext_table_engine.h"
 #include "engine/storage/index/index_bulk_builder.h"
+#include "engine/storage/table/variable_record_engine.h"
 
 namespace nx {
 namespace {
@@ -138,15 +139,16 @@ class TableRecovery::Salvage {
     if (&file != &RecordFile(source_) ||
         file.Blocks().Format().GetID(block.data(), number) != records.GetRecoverID())
       return;
-    records.RecoverIterate(block, number,
-                           [&](RefNr, const std::byte* record) { return Save(record); });
+    records.RecoverIterate(block, number, [&](RefNr ref, const std::byte* record) {
+      return Save(record, ref != kCutShort);
+    });
   }
 
   void Finish() {
     // A table in memory has no blocks on a disk, and none that could be damaged.
     if (RecordFile(source_).Has(nxfaTemporary))
-      source_.RecordEngine().Iterate(&transaction_,
-                                     [&](RefNr, const std::byte* record) { return Save(record); });
+      source_.RecordEngine().Iterate(
+          &transaction_, [&](RefNr, const std::byte* record) { return Save(record, true); });
     builder_.Finalize(transaction_);
     recovered_.Finish();
     failed_.Finish();
@@ -159,8 +161,8 @@ class TableRecovery::Salvage {
     bool holds_key = false;
   };
 
-  TnxRecordIteratorResult Save(const std::byte* record) {
-    if (Recover(record)) {
+  TnxRecordIteratorResult Save(const std::byte* record, bool whole) {
+    if (whole && Recover(record)) {
       recovered_.Count();
     } else {
       const BlockScope scope;

@@ -92,6 +92,18 @@ bool TnxNonfragmentingBlockHeapEngine::ValidBlock(Bytes block) const {
                              free_area + kKeptBack <= directory));
 }
 
+bool TnxNonfragmentingBlockHeapEngine::MadeBlock(Bytes block) const {
+  if (!ValidBlock(block)) return false;
+  uint32_t live = 0;
+  for (uint32_t number = SlotCount(block); number > 0; --number) {
+    const uint32_t slot = Word(block, SlotPosition(number));
+    if ((slot & kSlotStateBits) != kLive) continue;
+    if (slot < first_segment_) return false;
+    ++live;
+  }
+  return live == SegmentCount(block);
+}
+
 // The free area runs up to the directory.
 TnxNonfragmentingBlockHeapEngine::Directory TnxNonfragmentingBlockHeapEngine::ReadDirectory(
     Bytes block) const {

@@ -30,6 +30,9 @@ class TnxNonfragmentingBlockHeapEngine {
   void InitBlock(MutableBytes block) const;
   // The directory's own words agree with the block's size; asked for every block read from disk.
   [[nodiscard]] bool ValidBlock(Bytes block) const;
+  // The segments, too, agree with the size of this engine's header: it has made the block, and none
+  // whose header is of another size.
+  [[nodiscard]] bool MadeBlock(Bytes block) const;
 
   template <typename Span>
   struct Numbered {

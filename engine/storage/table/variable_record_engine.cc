@@ -5,6 +5,8 @@
 
 #include "engine/dictionary/descriptor/storage_descriptors.h"
 #include "engine/dictionary/descriptor/table_descriptor.h"
+#include "engine/storage/file/base_file.h"
+#include "engine/storage/file/table_header.h"
 #include "engine/storage/table/chained_record_engine.h"
 #include "engine/storage/table/heap_engine.h"
 #include "engine/storage/table/record_compression.h"
@@ -81,7 +83,7 @@ class TnxVariableRecordEngine final : public ChainedRecordEngine, private TnxHea
                               std::byte* buffer) const override;
   void ReadRecords(const TnxBaseTransaction* transaction, RecordBatch& batch) const override;
 
-  int32_t GetRecoverID() const override { return heap_.ID(); }
+  int32_t GetRecoverID() const override { return names_owners_ ? heap_.ID() : 0; }
   TnxRecordIteratorResult RecoverIterate(Bytes block, TnxBlockNumber number,
                                          TnxRecordIterator iterator) const override;
   void ReplaceAllRecords(TnxBaseTransaction& transaction,
@@ -123,10 +125,12 @@ class TnxVariableRecordEngine final : public ChainedRecordEngine, private TnxHea
   const std::byte* Read(const TnxBaseTransaction* transaction, Bytes segment,
                         std::byte* buffer) const;
   const std::byte* Decode(Bytes segment, std::byte* buffer) const;
+  void DecodeBeginning(Bytes segment, std::byte* buffer) const;
   Bytes Encode(const std::byte* record);
 
   const RecordLayout layout_;
   const bool compressed_;
+  const bool names_owners_;  // the file says who owns a block
   TnxCachedHeapEngine heap_;
   std::vector<std::byte> encoded_;  // the record being written
 };
@@ -136,6 +140,7 @@ TnxVariableRecordEngine::TnxVariableRecordEngine(const TnxHeapRecordDescriptor& 
     : ChainedRecordEngine(descriptor, files, section, kDataBlock),
       layout_(descriptor.Fields()->Layout()),
       compressed_(IsCompressed(descriptor.RecordCompressionDescriptor())),
+      names_owners_(file_.File().HeaderSignature() != table_header::kFormat1),
       heap_(*descriptor.HeapDescriptor(), file_, data_block::kHeaderSize,
             static_cast<uint16_t>(section + kFirstManagementBlock), this),
       encoded_(1 + std::max<size_t>(RecordLength(), kMinContent)) {}
@@ -170,6 +175,19 @@ const std::byte* TnxVariableRecordEngine::Decode(Bytes segment, std::byte* buffe
     content = content.first(content.size() -
                             std::min<size_t>(content.size(), Load<uint8_t>(&content.back())));
   return DecompressRecord(layout_, content, buffer) ? buffer : nullptr;
+}
+
+// Of a record that isn't whole: the fields before the damage. The null flags stand at the end of a
+// record that isn't compressed, so there a field counts as far as it has bytes.
+void TnxVariableRecordEngine::DecodeBeginning(Bytes segment, std::byte* buffer) const {
+  if (!Has(segment, kRaw)) return;  // decoding has left them in the buffer
+  layout_.InitRecord(buffer);
+  const Bytes content = segment.subspan(1);
+  for (const FieldSlot& field : layout_.fields) {
+    const bool there = field.offset + field.shape.length <= content.size();
+    if (there) std::ranges::copy(field.Value(content.data()), buffer + field.offset);
+    field.SetNull(buffer, !there);
+  }
 }
 
 // Never another forwarder: when a moved content changes, it is written anew.
@@ -306,14 +324,20 @@ TnxRecordIteratorResult TnxVariableRecordEngine::RecoverIterate(Bytes block, Tnx
   const TnxNonfragmentingBlockHeapEngine& segments = heap_.BlockHeap();
   if (block.size() < file_.UsableBlockSize() || !HasSignature(block, kDataBlock.signature, number))
     return rirContinue;
+  if (!names_owners_ && !segments.MadeBlock(block) &&
+      TnxNonfragmentingBlockHeapEngine(file_.UsableBlockSize(), block_header::kSize)
+          .MadeBlock(block))
+    return rirContinue;  // of the heap for BLOBs
   std::vector<std::byte> buffer(RecordLength());
   for (uint32_t place = 1; place <= segments.SlotCount(block); ++place) {
     const Bytes segment = segments.FindSegment(block, place).bytes;
     if (segment.size() < kForwarderSize || Has(segment, kForwarder)) continue;
-    const std::byte* record = Decode(segment, buffer.data());
-    // The fields before a damaged one are worth saving.
-    if (record == nullptr && compressed_ && !Has(segment, kRaw)) record = buffer.data();
-    if (record != nullptr && iterator(0, record) == rirStop) return rirStop;
+    if (!compressed_ && !Has(segment, kRaw)) continue;
+    const std::byte* const record = Decode(segment, buffer.data());
+    if (record == nullptr) DecodeBeginning(segment, buffer.data());
+    const TnxRecordIteratorResult result =
+        record != nullptr ? iterator(0, record) : iterator(kCutShort, buffer.data());
+    if (result == rirStop) return rirStop;
   }
   return rirContinue;
 }
