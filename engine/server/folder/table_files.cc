@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <array>
+#include <optional>
 #include <tuple>
 
 #include "engine/base/guid.h"
@@ -20,6 +21,7 @@ namespace {
 constexpr std::string_view kPassing = " Building_";
 constexpr std::string_view kPlan = "n$r";
 constexpr size_t kLongestPlan = 64 << 10;
+constexpr size_t kLongestFileName = 255;
 
 FileSystem& Disk() { return FileSystem::Instance(); }
 
@@ -55,13 +57,39 @@ bool IsTableFile(const std::string& path) {
   throw EnxServerException(code, fmt::format("{} [{}]", kStandardMessageMark, path));
 }
 
-// A plan leads nowhere outside its folder.
-std::string_view Checked(std::string_view name, bool fits, const std::string& plan) {
-  if (fits && nxIsValidNamePart(name)) return name;
-  RaiseAbout(plan, ErrorCode::kCorruptFile);
+// A file of a table may have several dots.
+bool IsValidExtension(std::string_view extension) {
+  std::string letters(extension);
+  std::erase(letters, '.');
+  return nxIsValidNamePart(letters);
 }
 
 }  // namespace
+
+struct TableFiles::Plan {
+  std::string built;
+  std::vector<std::string> steps{};  // "+" or "-", and the extension
+
+  [[nodiscard]] std::string Text() const {
+    std::string text = built + '\n';
+    for (const std::string& step : steps) text += step + '\n';
+    return text;
+  }
+  // Nothing for a damaged text. A plan leads nowhere outside its folder.
+  static std::optional<Plan> From(std::string_view text) {
+    Plan plan;
+    std::string_view line;
+    std::tie(line, text) = SplitAtFirst(text, '\n');
+    plan.built = line;
+    if (!nxIsValidNamePart(line)) return std::nullopt;
+    while (!text.empty()) {
+      std::tie(line, text) = SplitAtFirst(text, '\n');
+      if (!IsValidExtension(line.substr(std::min<size_t>(line.size(), 1)))) return std::nullopt;
+      plan.steps.emplace_back(line);
+    }
+    return plan;
+  }
+};
 
 auto TableFiles::ExtensionsOf(const TnxDataDictionary* dictionary) const -> Extensions {
   Extensions extensions = {extension_};
@@ -91,7 +119,8 @@ std::string_view TableFiles::WithoutExtension(std::string_view table) const {
 }
 
 bool TableFiles::Exists(std::string_view table) const {
-  return nxIsValidNamePart(table) && Disk().FindName(MainPath(table)).has_value();
+  return nxIsValidNamePart(table) && table.size() + 1 + extension_.size() <= kLongestFileName &&
+         Disk().FindName(MainPath(table)).has_value();
 }
 
 TnxStrings TableFiles::List() const {
@@ -108,11 +137,12 @@ void TableFiles::Delete(std::string_view table, const Extensions& extensions) {
       Disk().DeleteFileOrRaise(Settled(table, extension));
     return Disk().SyncFolder(folder_.Folder());
   }
+  const std::string none = PassingName();
   try {
-    WritePlan(table, extensions, PassingName(), {});
+    WritePlan(table, extensions, none, {});
     FollowPlan(table);
   } catch (...) {
-    had_failure_ = true;
+    LeaveUnfinished(table, none);
     ++failed_syncs_;
     throw;
   }
@@ -120,13 +150,16 @@ void TableFiles::Delete(std::string_view table, const Extensions& extensions) {
 
 void TableFiles::Rename(std::string_view from, std::string_view to, const Extensions& extensions) {
   if (extensions.size() == 1) return MoveFiles(from, to, extensions);
+  for (const std::string& extension : extensions)
+    if (Disk().FindName(Path(to, extension)))
+      RaiseAbout(Path(to, extension), ErrorCode::kFileRenameFailed);
   try {
     WritePlan(from, {}, to, extensions);
     Disk().SyncFolder(folder_.Folder());
     MoveFiles(from, to, extensions);
     Disk().DeleteFileOrRaise(Path(from, kPlan));
   } catch (...) {
-    had_failure_ = true;
+    LeaveUnfinished(from, to);
     IgnoreFailure([&] { Finish(from); });
     throw;
   }
@@ -174,8 +207,10 @@ void TableFiles::Replace(std::string_view table, const Extensions& old_extension
     try {
       WritePlan(table, old_extensions, passing, extensions);
     } catch (...) {
-      had_failure_ = true;
-      if (!HasPlan(table)) IgnoreFailure([&] { Delete(passing, extensions); });
+      LeaveUnfinished(table, passing);
+      IgnoreFailure([&] {
+        if (!HasPlan(table)) Delete(passing, extensions);
+      });
       throw;
     }
   }
@@ -183,7 +218,7 @@ void TableFiles::Replace(std::string_view table, const Extensions& old_extension
     if (in_one_step) return Disk().SyncFolder(folder_.Folder());
     FollowPlan(table);
   } catch (...) {
-    had_failure_ = true;
+    if (!in_one_step) LeaveUnfinished(table, built);
     ++failed_syncs_;
     FinishOrExplain(table);
   }
@@ -201,53 +236,71 @@ void TableFiles::FinishOrExplain(std::string_view table) {
 }
 
 bool TableFiles::HasPlan(std::string_view table) const {
-  return nxIsValidNamePart(table) && Disk().FindName(Path(table, kPlan)).has_value();
+  return Disk().FindName(Path(table, kPlan)).has_value();
 }
 
 void TableFiles::WritePlan(std::string_view table, const Extensions& old_extensions,
                            std::string_view built, const Extensions& extensions) {
-  std::string plan = fmt::format("{}\n", built);
-  for (const std::string& extension : extensions) plan += fmt::format("+{}\n", extension);
+  Plan plan{std::string(built)};
+  for (const std::string& extension : extensions) plan.steps.push_back('+' + extension);
   for (const std::string& extension : old_extensions)
-    if (!Contains(extensions, extension)) plan += fmt::format("-{}\n", extension);
+    if (!Contains(extensions, extension)) plan.steps.push_back('-' + extension);
+  const std::string text = plan.Text();
+  const std::optional<Plan> read = Plan::From(text);
+  if (!read || read->steps != plan.steps || text.size() > kLongestPlan)
+    throw EnxServerException(ErrorCode::kInvalidFileExtension);
   const std::string draft = Path(PassingName(), "n$t");
   const auto file = Disk().Open(draft, {.create = true});
-  file->WriteAt(0, std::as_bytes(std::span(plan)));
+  file->WriteAt(0, std::as_bytes(std::span(text)));
   file->Sync();
   file->Close();
   Disk().RenameFileOrRaise(draft, Path(table, kPlan));
 }
 
+auto TableFiles::ReadPlan(std::string_view table) const -> Plan {
+  const std::string path = Path(table, kPlan);
+  std::string text(kLongestPlan, '\0');
+  text.resize(Disk().Open(path, {})->ReadAt(0, std::as_writable_bytes(std::span(text))));
+  std::optional<Plan> plan = Plan::From(text);
+  if (!plan) RaiseAbout(path, ErrorCode::kCorruptFile);
+  return *std::move(plan);
+}
+
 // Any number of times: each step is left out where it was made.
 void TableFiles::FollowPlan(std::string_view table) {
-  const std::string path = Path(table, kPlan);
-  std::string plan(kLongestPlan, '\0');
-  plan.resize(Disk().Open(path, {})->ReadAt(0, std::as_writable_bytes(std::span(plan))));
+  const Plan plan = ReadPlan(table);
   Disk().SyncFolder(folder_.Folder());
-
-  std::string_view built;
-  std::string_view steps;
-  std::tie(built, steps) = SplitAtFirst(plan, '\n');
-  Checked(built, !built.empty(), path);
   // Where a renaming is taken back, a file that hasn't moved is the table's own.
-  const bool replaces = built.starts_with(kPassing);
-  while (!steps.empty()) {
-    std::string_view step;
-    std::tie(step, steps) = SplitAtFirst(steps, '\n');
-    const std::string_view extension = Checked(step, step.size() > 1, path).substr(1);
-    const std::string from = Path(built, extension);
-    const std::string to = Settled(table, extension);
+  const bool replaces = plan.built.starts_with(kPassing);
+  for (const std::string_view step : plan.steps) {
+    const std::string from = Path(plan.built, step.substr(1));
+    const std::string to = Settled(table, step.substr(1));
     if (step.starts_with('+') && Disk().FindName(from) && (replaces || !Disk().FindName(to)))
       Disk().ReplaceFileOrRaise(from, to);
     if (step.starts_with('-') && Disk().FindName(to)) Disk().DeleteFileOrRaise(to);
   }
   Disk().SyncFolder(folder_.Folder());
-  Disk().DeleteFileOrRaise(path);
+  Disk().DeleteFileOrRaise(Path(table, kPlan));
   Disk().SyncFolder(folder_.Folder());
 }
 
+void TableFiles::LeaveUnfinished(std::string_view table, std::string_view built) {
+  const std::lock_guard lock(mutex_);
+  unfinished_.emplace(table, built);
+  had_failure_ = true;
+}
+
 void TableFiles::Finish(std::string_view table) {
-  if (had_failure_ && HasPlan(table)) FollowPlan(table);
+  if (had_failure_) {
+    const std::lock_guard lock(mutex_);
+    std::erase_if(unfinished_, [&](const auto& move) {
+      const auto& [moved, built] = move;
+      if (!EqualIgnoringAsciiCase(moved, table) && !EqualIgnoringAsciiCase(built, table))
+        return false;
+      if (HasPlan(moved)) FollowPlan(moved);
+      return true;
+    });
+  }
   // Nothing may be committed to a file that a power cut could still exchange for the old one.
   if (const uint32_t failures = failed_syncs_; failures != mended_syncs_) {
     Disk().SyncFolder(folder_.Folder());
@@ -262,8 +315,22 @@ void TableFiles::CheckNothingToRecover() const {
 }
 
 void TableFiles::Recover() {
-  for (const std::string& file : Disk().ListFiles(folder_.Folder()))
-    if (const std::string_view table = StemOf(file, kPlan); !table.empty()) FollowPlan(table);
+  bool knows_rubbish = true;
+  for (const std::string& file : Disk().ListFiles(folder_.Folder())) {
+    const std::string_view table = StemOf(file, kPlan);
+    if (table.empty()) continue;
+    std::string built;
+    try {
+      built = ReadPlan(table).built;
+      FollowPlan(table);
+    } catch (const EnxBaseException& failure) {
+      // Without the plan's text nobody knows which tables it concerns.
+      if (built.empty() && failure.Code() != ErrorCode::kCorruptFile) throw;
+      LeaveUnfinished(table, built);
+      knows_rubbish = false;
+    }
+  }
+  if (!knows_rubbish) return;
   // A plan may have been that of a table with a passing name.
   for (const std::string& file : Disk().ListFiles(folder_.Folder())) {
     if (file.starts_with(kPassing))

@@ -2,10 +2,13 @@
 
 #include <atomic>
 #include <cstdint>
+#include <map>
+#include <mutex>
 #include <string>
 #include <string_view>
 #include <vector>
 
+#include "engine/base/text.h"
 #include "engine/interface/engine_types.h"
 
 namespace nx {
@@ -25,7 +28,8 @@ class TnxDataDictionary;
 //     "+" and an extension of the new table
 //     "-" and an extension that only the old one has
 //
-// Whoever finds such a file does the rest. What has a passing name without one is rubbish.
+// Whoever finds such a file does the rest. What has a passing name without one is rubbish. A plan
+// that can't be followed keeps its table from being used, and no other.
 //
 // A table of several files is deleted by a plan without a "+". While it is renamed, a plan under
 // its old name has the new one in its first line, and so brings back the files that have moved.
@@ -60,7 +64,7 @@ class TableFiles {
   // it will be the new one, durably, when it is opened next.
   void Replace(std::string_view table, const Extensions& old_extensions, std::string_view built,
                const Extensions& extensions);
-  // Comes before a table is looked at: finishes its replacement, where that has failed half way.
+  // Comes before a table is looked at: finishes its move, where that has failed half way.
   void Finish(std::string_view table);
   // The same for the whole folder, before it is used; removes the rubbish.
   void Recover();
@@ -72,15 +76,23 @@ class TableFiles {
   // The same, once no journal that counts knows the file by it.
   std::string Settled(std::string_view table, std::string_view extension);
   void MoveFiles(std::string_view from, std::string_view to, const Extensions& extensions);
+  struct Plan;
+  // Throws before anything is written when nobody could follow the plan.
   void WritePlan(std::string_view table, const Extensions& old_extensions, std::string_view built,
                  const Extensions& extensions);
+  [[nodiscard]] Plan ReadPlan(std::string_view table) const;
   [[nodiscard]] bool HasPlan(std::string_view table) const;
   void FollowPlan(std::string_view table);
+  // The plan of this table, if there is one, is followed before anybody uses either name.
+  void LeaveUnfinished(std::string_view table, std::string_view built);
   void FinishOrExplain(std::string_view table);
 
   TnxBaseTransactionMgr& folder_;
   const std::string extension_;
   std::atomic<bool> had_failure_ = false;
+  std::mutex mutex_;  // guards the next one, and is held while its plans are followed
+  // By table, with the name that its new files have; that is empty for a damaged plan.
+  std::map<std::string, std::string, LessIgnoringAsciiCase> unfinished_;
   // Replacements that may not be durable, and how many of them a later sync has made so.
   std::atomic<uint32_t> failed_syncs_ = 0;
   std::atomic<uint32_t> mended_syncs_ = 0;
