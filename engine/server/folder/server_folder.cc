@@ -6,6 +6,7 @@
 #include <filesystem>
 
 #include "engine/interface/names.h"
+#include "engine/storage/file/disk_file.h"
 
 namespace nx {
 namespace {
@@ -31,6 +32,15 @@ void CheckName(bool valid) {
   throw EnxServerException(
       ErrorCode::kTableDoesNotExist,
       fmt::format("{} Root table \"{}\" not found", kStandardMessageMark, BreakMarks(name)));
+}
+
+// False when somebody has put a backup in their place, which is fine while nobody uses the table.
+// What is committed to it would be lost with the old files.
+bool HasItsFiles(const TnxServerRootTable& table) {
+  return std::ranges::all_of(table.Files(), [](const TnxBlockAccess* file) {
+    const DiskFile* const disk = file->File().Blocks().Disk();
+    return disk == nullptr || disk->HasName();
+  });
 }
 
 bool Conflict(const TnxServerFolder::Attachment& one, const TnxServerFolder::Attachment& other) {
@@ -222,10 +232,18 @@ void TnxServerFolder::OpenTable(std::string_view name, Passwords passwords, bool
 std::unique_ptr<TableUse> TnxServerFolder::Use(std::string_view name, const OpenTables::Wish& wish,
                                                bool for_server, bool internal) {
   name = files_.WithoutExtension(name);
-  if (auto use = tables_.Use(name, wish)) return use;
-  const auto hold = tables_.Take({std::string(name)});
-  if (tables_.Find(name) == nullptr) OpenTable(name, wish.passwords, for_server, internal);
-  return tables_.Use(name, wish);
+  for (;;) {
+    auto use = tables_.Use(name, wish);
+    if (use != nullptr && HasItsFiles(use->Root())) return use;
+    use.reset();
+    const auto hold = tables_.Take({std::string(name)});
+    if (const auto table = tables_.Find(name); table != nullptr && !HasItsFiles(*table)) {
+      tables_.CheckUnused(name);
+      CloseAndLog(name);
+      ++tables_.structure_generation;
+    }
+    if (tables_.Find(name) == nullptr) OpenTable(name, wish.passwords, for_server, internal);
+  }
 }
 
 void TnxServerFolder::CheckPasswords(std::string_view name, Passwords passwords) {
@@ -247,8 +265,11 @@ TableFiles::Extensions TnxServerFolder::FilesOf(std::string_view name, Passwords
   try {
     return files_.ExtensionsOf(FactsOf(name, passwords).dictionary.get());
   } catch (const EnxBaseException& e) {
-    // Not found means here that another process has it.
-    if (StopsOperation(e) || e.Code() == ErrorCode::kTableDoesNotExist) throw;
+    // Not found means here that another process has it. A file that can't be opened says nothing
+    // about the table.
+    if (StopsOperation(e) || e.Code() == ErrorCode::kTableDoesNotExist ||
+        e.Code() == ErrorCode::kCannotAccessFile)
+      throw;
   }
   return files_.ExtensionsOf(nullptr);
 }
@@ -368,7 +389,12 @@ void TnxServerFolder::sfTableRename(std::string_view old_name, std::string_view 
     CheckName(nxIsValidNamePart(to) && !IsNameInMemory(to));
     ++tables_.structure_generation;
     files_.Rename(from, to, files);
-    StoreName(to, to, passwords);
+    try {
+      StoreName(to, to, passwords);
+    } catch (...) {
+      IgnoreFailure([&] { files_.Rename(to, from, files); });
+      throw;
+    }
   }
   NotifyAfter(eaTableRename, old_name, new_name);
 }

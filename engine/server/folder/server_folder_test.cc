@@ -5,6 +5,7 @@
 
 #include "engine/server/folder/open_folders.h"
 #include "engine/server/pairs_testing.h"
+#include "engine/server/tables_testing.h"
 #include "engine/storage/file/buffer_manager.h"
 
 namespace nx {
@@ -105,6 +106,33 @@ TEST_F(FolderTest, NoFileOfATableLooksLikeOneOfTheFolder) {
   for (const char* const extension : {"n$r", "N$2", "a.n$r", "nx1", "a.nx1"})
     EXPECT_EQ(Build(*database, "T", {extension}), kInvalidFileExtension) << extension;
   EXPECT_NO_THROW(Restart());
+}
+
+// The plan of a move that nobody can follow.
+TEST_F(FolderTest, ABadPlanCostsNoMoreThanItsTable) {
+  ASSERT_EQ(Build(*database, "T", {"a.b"}), kSuccess);
+  ASSERT_EQ(Build(*database, "U"), kSuccess);
+  const std::string_view plan = "../U\n+nx1\n";
+  disk.Open("/db/T.n$r", {.create = true})->WriteAt(0, std::as_bytes(std::span(plan)));
+  Restart();
+  EXPECT_NO_THROW(Pairs(*database, "U").Put(1, 1));
+  EXPECT_EQ(CodeOf([&] { Pairs(*database, "T"); }), kCorruptFile);
+  disk.DeleteFileOrRaise("/db/T.n$r");
+  EXPECT_NO_THROW(Pairs(*database, "T").Put(1, 1));
+}
+
+TEST(FolderOnRealDiskTest, AFileNameThatIsTooLongIsRefusedBeforeAnythingIsMoved) {
+  const TestFolder folder;
+  TestLayout layout({{"Id", {TnxFieldType::nxtInt32}}});
+  layout.FilesDescriptor().AddFile(std::string(128, 'e'), TnxBlockSize::nxbs4k, "");
+  const std::string name(128, 'n');
+  const auto build = [&](const std::string& table) {
+    return TestTables(folder / "").Database().TableBuild(false, table, "", layout, {}, false);
+  };
+  EXPECT_EQ(build(name), kCannotAccessFile);
+  EXPECT_EQ(build("t"), kSuccess);
+  EXPECT_EQ(TestTables(folder / "").Database().TableRename("t", name, ""), kCannotAccessFile);
+  EXPECT_THAT(TestTables(folder / "").Read("t"), IsEmpty());
 }
 
 TEST_F(FolderTest, ABadDescriptionIsRefusedBeforeAnythingIsTouched) {

@@ -11,6 +11,7 @@
 #include "engine/server/session/server_engine.h"
 #include "engine/server/session/server_session.h"
 #include "engine/server/session/server_statement.h"
+#include "engine/server/session/with_descriptors.h"
 #include "engine/storage/file/buffer_manager.h"
 
 namespace nx {
@@ -44,8 +45,10 @@ void TnxServerDatabase::Open() {
   admission_.emplace(ServerEngine());
   const bool is_private = own_tables_ != nullptr;
   if (!is_private) own_tables_ = std::make_shared<OpenTables>();
-  folder_ = ServerEngine().Folders().Attach(
-      settings_.path, {this, OpenMode() != omReadOnly, settings_.share_mode}, is_private);
+  folder_ = WithDescriptors(ServerEngine(), [&] {
+    return ServerEngine().Folders().Attach(
+        settings_.path, {this, OpenMode() != omReadOnly, settings_.share_mode}, is_private);
+  });
   settings_.open_mode = folder_->ReadOnly() ? omReadOnly : WithReading(OpenMode());
   last_check_ = BufferManager().CurrentLSN();
   TnxAbstractDatabase::Open();
@@ -107,7 +110,9 @@ std::unique_ptr<TableUse> TnxServerDatabase::sdUseTable(const CursorRequest& req
       passwords,
       {WithReading(request.open_mode), request.share_mode, request.ignore_exclusive}};
   if (auto own = own_tables_->Use(root, wish)) return own;
-  return folder_->Use(root, wish, request.for_server, request.internal);
+  return WithDescriptors(ServerEngine(), [&] {
+    return folder_->Use(root, wish, request.for_server, request.internal);
+  });
 }
 
 std::shared_ptr<TnxAbstractCursor> TnxServerDatabase::sdCursorOpen(const CursorRequest& request,
@@ -140,7 +145,8 @@ void TnxServerDatabase::sdTableBuild(bool overwrite, std::string_view table,
     own_tables_->Put(table, folder_->sfCreateTable(table, password, scope, dictionary));
   } else {
     if (HasOwnTable(table)) DeleteOwnTable(table);
-    folder_->sfTableBuild(overwrite, table, password, dictionary, scope);
+    WithDescriptors(ServerEngine(),
+                    [&] { folder_->sfTableBuild(overwrite, table, password, dictionary, scope); });
   }
   NotifyAfter(eaTableBuild, overwrite, table, &dictionary, &scope);
 }

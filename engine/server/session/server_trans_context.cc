@@ -4,6 +4,7 @@
 #include "engine/server/session/database_services.h"
 #include "engine/server/session/server_engine.h"
 #include "engine/server/session/server_session.h"
+#include "engine/server/session/with_descriptors.h"
 #include "engine/server/table/table_use.h"
 
 namespace nx {
@@ -105,7 +106,8 @@ void TnxServerTransContext::stcTransactionStartWith(const Start& start,
 void TnxServerTransContext::stcTransactionCommit() {
   nxCheckErrorCode(Idle().CheckState());
   NotifyBefore(eaTransactionCommit);
-  Running().Commit();
+  WithDescriptors(static_cast<TnxServerSession&>(*asoSession()).Engine(),
+                  [this] { Running().Commit(); });
   if (transaction_->Finished()) transaction_.reset();
   NotifyAfter(eaTransactionCommit);
 }
