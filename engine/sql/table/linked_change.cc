@@ -2,10 +2,13 @@
 
 #include <fmt/format.h>
 
+#include <atomic>
 #include <chrono>
+#include <mutex>
 #include <thread>
 
 #include "engine/base/hash.h"
+#include "engine/base/scope_exit.h"
 #include "engine/base/thread/thread_context.h"
 #include "engine/dictionary/rules/ref_integrity_descriptor.h"
 #include "engine/interface/names.h"
@@ -20,6 +23,21 @@ namespace {
 // The mark has a column for each table, with its name for a description: the changed one, its new
 // name or none, then the masters.
 constexpr std::string_view kMarkPrefix = "$SQL$CHANGE$";
+// The folders in which a change has failed half way, with the time of the next try: its tables may
+// be in use, or the disk still full.
+constexpr Ticks kBetweenTries = 1000;
+std::atomic<bool> has_failed = false;
+std::mutex failed_mutex;
+std::map<std::string, Ticks> failed;
+
+void NoteFailure(const TnxSqlDatabaseProxy& database, Ticks next_try) {
+  std::string folder;
+  (void)database.Database().GetPath(folder);
+  const std::lock_guard lock(failed_mutex);
+  failed[folder] = next_try;
+  has_failed = true;
+}
+
 constexpr OpenOptions kAlone{.kind = OpenKind::kExclusive, .kept = false};
 
 std::string MarkOf(std::string_view table) {
@@ -97,6 +115,10 @@ void LinkedChange::TidyUp() {
   if (mark_ == nullptr) return;
   const UninterruptedWork uninterrupted;
   auto mark = std::move(mark_);  // a failure closes it, and leaves it for the next one
+  bool done = false;
+  const ScopeExit note([&] {
+    if (!done) NoteFailure(database_, patience_ > 0 ? 0 : NowTicks() + kBetweenTries);
+  });
   std::map<std::string, TnxDataDictionary, LessIgnoringAsciiCase> stored;
   for (const std::string& name : {table_, new_name_}) {
     if (database_.TableExists(name))
@@ -115,6 +137,7 @@ void LinkedChange::TidyUp() {
     for (const std::string& trigger : database_.Routines().GetTableTriggers(table_))
       database_.Routines().Delete(RoutineKind::kTrigger, trigger);
   }
+  done = true;
   mark_ = std::move(mark);
   Keep();
 }
@@ -125,6 +148,22 @@ void LinkedChange::TidyMaster(const std::string& name, ReferenceTest leads_nowhe
   if (master == nullptr) return;
   StructureChange change(*master);
   if (RemoveReferences(change.dictionary, leads_nowhere)) change.Apply();
+}
+
+void LinkedChange::FinishFailed(TnxSqlDatabaseProxy& database) noexcept {
+  if (!has_failed || database.InTransaction()) return;
+  IgnoreFailure([&] {
+    std::string folder;
+    (void)database.Database().GetPath(folder);
+    {
+      const std::lock_guard lock(failed_mutex);
+      const auto found = failed.find(folder);
+      if (found == failed.end() || NowTicks() < found->second) return;
+      failed.erase(found);
+      has_failed = !failed.empty();
+    }
+    FinishInterrupted(database);
+  });
 }
 
 void LinkedChange::FinishInterrupted(TnxSqlDatabaseProxy& database) noexcept {

@@ -46,6 +46,8 @@ class LinkedChange {
 
   // Does the rest of the changes that a crash or a failure has cut short, as far as it can.
   static void FinishInterrupted(TnxSqlDatabaseProxy& database) noexcept;
+  // The same before a statement, where this process knows of such a failure.
+  static void FinishFailed(TnxSqlDatabaseProxy& database) noexcept;
 
  private:
   LinkedChange(TnxSqlDatabaseProxy& database, std::unique_ptr<TnxSqlTableProxy> mark);

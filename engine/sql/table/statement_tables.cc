@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "engine/sql/table/database_proxy.h"
+#include "engine/sql/table/linked_change.h"
 #include "engine/sql/table/proxy_cursor.h"
 #include "engine/sql/table/routine_dictionary.h"
 
@@ -40,7 +41,9 @@ bool StatementTables::Wake(TnxSqlDatabaseProxy& database) {
 }
 
 StatementTables::Run::Run(StatementTables& tables, TnxSqlDatabaseProxy& database)
-    : tables_(tables), database_(database), outdated_(!tables.Wake(database)) {
+    : tables_(tables), database_(database) {
+  if (RunningIn(database) == nullptr) LinkedChange::FinishFailed(database.Primary());
+  outdated_ = !tables.Wake(database);
   outer_ = std::exchange(RunningIn(database), &tables);
 }
 

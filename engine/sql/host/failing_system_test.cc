@@ -1,0 +1,185 @@
+// What a server owes its clients when the system fails for a moment, or files change under it.
+
+#include <fmt/format.h>
+#include <gtest/gtest.h>
+#include <sys/resource.h>
+#include <unistd.h>
+
+#include <filesystem>
+
+#include "engine/server/tables_testing.h"
+#include "engine/sql/host/sql_testing.h"
+#include "engine/storage/disk/failing_looks_testing.h"
+
+namespace nx {
+namespace {
+
+struct SqlServer : WithSqlEngine, TestServer {
+  explicit SqlServer(Disk content = {})
+      : TestServer(std::move(content), seoForceFailSafe, &sql_engine) {}
+
+  std::string Sql(std::string_view text) { return RunSql(*database, text); }
+  std::string ErrorOf(std::string_view text) { return ErrorOfSql(*database, text); }
+
+  std::shared_ptr<TnxServerDatabase> database = Connect();
+};
+
+// What the texts have left, without its journals.
+Disk DiskAfter(std::initializer_list<std::string_view> texts) {
+  SqlServer server;
+  for (const std::string_view text : texts) server.Sql(text);
+  server.engine.Close();
+  return server.disk.Now();
+}
+
+using FailingSystemThreadsTest = testing::Test;
+
+// Each opening, look-up and read fails once. What was reported is what a restart finds, and nothing
+// stays read-only.
+TEST_F(FailingSystemThreadsTest, AFailedLookIsNoAnswer) {
+  const Disk start = DiskAfter({"CREATE TABLE pupils (id INT); INSERT INTO pupils VALUES (1)",
+                                "CREATE VIEW v AS SELECT id FROM pupils"});
+  const auto rows = [](SqlServer& server) {
+    return server.Sql("SELECT COUNT(*) FROM #tables WHERE TABLE_NAME = 'pupils'") == "0"
+               ? "none"
+               : server.Sql("SELECT id FROM v");
+  };
+  const struct {
+    std::string_view text;
+    std::string_view before;  // empty for a statement that never succeeds
+    std::string_view after;
+  } kCases[] = {{"CREATE TABLE Pupils (other INT)", "1", ""},
+                {"INSERT INTO pupils VALUES (2)", "1", "1; 2"},
+                {"DROP VIEW v; DROP TABLE IF EXISTS Pupils", "1", "none"}};
+  for (const auto& c : kCases) {
+    for (size_t look = 0;; ++look) {
+      SCOPED_TRACE(fmt::format("{}, look {}", c.text, look));
+      SqlServer server(start);
+      FailingLooks looks;
+      looks.Fail(look);
+      const std::string error = server.ErrorOf(c.text);
+      const bool was_last = looks.Looks() <= look;
+      looks.Fail(SIZE_MAX);
+      const std::string_view expected = error.empty() ? c.after : c.before;
+      if (expected != "none") {
+        EXPECT_EQ(ErrorOfSql(*server.Connect(), "INSERT INTO pupils VALUES (3)"), "");
+        EXPECT_EQ(server.ErrorOf("DELETE FROM pupils WHERE id = 3"), "");
+      }
+      server.engine.Close();
+      if (was_last) break;
+      SqlServer next(server.disk.Now());
+      if (c.after != "none") {
+        ASSERT_EQ(rows(next), expected) << error;
+      } else {
+        ASSERT_TRUE(!error.empty() || !next.database->sdTableExists("pupils"));
+      }
+    }
+  }
+}
+
+class OnRealDiskTest : public testing::Test {
+ protected:
+  // In an engine of its own. Gives the rows.
+  std::string Once(std::string_view text) {
+    EmbeddedEngine engine;
+    return RunSql(Connection(engine.Server(), folder_ / "").Database(), text);
+  }
+
+  const TestFolder folder_;
+};
+
+// While this lives the process may have so many files open.
+class FewDescriptors {
+ public:
+  explicit FewDescriptors(rlim_t count) {
+    getrlimit(RLIMIT_NOFILE, &before_);
+    const rlimit few{count, before_.rlim_max};
+    setrlimit(RLIMIT_NOFILE, &few);
+  }
+  ~FewDescriptors() { setrlimit(RLIMIT_NOFILE, &before_); }
+
+ private:
+  rlimit before_;
+};
+
+TEST_F(OnRealDiskTest, WhenDescriptorsRunOutIdleTablesAreClosed) {
+  Once("CREATE TABLE a (id INT); CREATE TABLE b (id INT); CREATE TABLE c (id INT)");
+  EmbeddedEngine engine;
+  const Connection connection(engine.Server(), folder_ / "");
+  const auto error_of = [&](std::string_view text) {
+    return ErrorOfSql(connection.Database(), text);
+  };
+  EXPECT_EQ(error_of("SELECT id FROM a; SELECT id FROM b"), "");
+  const int next = dup(STDERR_FILENO);
+  close(next);
+  {
+    const FewDescriptors no_more(static_cast<rlim_t>(next));
+    EXPECT_EQ(error_of("INSERT INTO c VALUES (1)"), "");
+  }
+  const FewDescriptors none(0);
+  EXPECT_NE(error_of("SELECT id FROM a").find("Too many open files"), std::string::npos);
+}
+
+TEST_F(OnRealDiskTest, ABackupThatTakesTheTablesPlaceWhileNobodyUsesItIsNoticed) {
+  namespace fs = std::filesystem;
+  const fs::path table = folder_ / "pupils.nx1";
+  const fs::path backup = folder_ / "backup";
+  Once("CREATE TABLE pupils (id INT); INSERT INTO pupils VALUES (1)");
+  fs::copy_file(table, backup);
+  {
+    EmbeddedEngine engine;
+    const auto run = [&](std::string_view text) {
+      return RunSql(Connection(engine.Server(), folder_ / "").Database(), text);
+    };
+    run("INSERT INTO pupils VALUES (2)");
+    fs::rename(backup, table);
+    EXPECT_EQ(run("INSERT INTO pupils VALUES (3); SELECT id FROM pupils"), "1; 3");
+  }
+  EXPECT_EQ(Once("SELECT id FROM pupils"), "1; 3");
+}
+
+TEST_F(FailingSystemThreadsTest, AMasterTakesChangesAfterAFailedChangeOfItsDetail) {
+  const Disk start =
+      DiskAfter({"CREATE TABLE m (id INT PRIMARY KEY)", "CREATE TABLE k (a INT REFERENCES m (id))",
+                 "INSERT INTO m VALUES (1)"});
+  for (const std::string_view text : {"DROP TABLE k", "ALTER TABLE k RENAME TO l RESTRICT"}) {
+    for (size_t step = 0; !HasFailure(); ++step) {
+      SqlServer server(start);
+      server.Sql("SELECT id FROM m");
+      const size_t failing = server.disk.Steps() + step;
+      server.disk.FailStep(failing);
+      const std::string error = server.ErrorOf(text);
+      if (server.disk.Steps() <= failing) break;
+      server.disk.FailStep(SIZE_MAX);
+      EXPECT_EQ(server.ErrorOf("DELETE FROM m"), "") << text << ", " << step << ": " << error;
+    }
+  }
+}
+
+TEST_F(FailingSystemThreadsTest, ATableOfSeveralFilesKeepsTheNameUnderWhichItTookACommit) {
+  TestLayout layout({{"Id", {TnxFieldType::nxtInt32}}});
+  layout.FilesDescriptor().AddFile("ix1", TnxBlockSize::nxbs4k, "");
+  for (const size_t failures : {size_t{1}, SIZE_MAX}) {
+    for (size_t step = 0; step < 16; ++step) {
+      Disk after;
+      std::string name = "b";
+      {
+        SqlServer server;
+        nxCheckErrorCode(server.database->TableBuild(false, "a", "", layout,
+                                                     TnxTableScope::tsPersistent, false));
+        server.disk.FailSteps(server.disk.Steps() + step, failures);
+        const bool renamed = server.database->TableRename("a", "b", "") == ErrorCode::kSuccess;
+        server.disk.FailStep(SIZE_MAX);
+        // An error may say that the table has its new name all the same, if the disk fails for
+        // long.
+        if (!renamed && (failures == 1 || !server.database->sdTableExists("b"))) name = "a";
+        ASSERT_EQ(server.ErrorOf(fmt::format("INSERT INTO {} VALUES (1)", name)), "") << step;
+        after = server.disk.Now();
+      }
+      EXPECT_EQ(SqlServer(after).Sql(fmt::format("SELECT id FROM {}", name)), "1") << step;
+    }
+  }
+}
+
+}  // namespace
+}  // namespace nx
