@@ -169,7 +169,8 @@ std::unique_ptr<TnxSqlTableProxy> TnxSqlDatabaseProxy::OpenStoredTable(std::stri
     cursor = TnxServerTableCursor::OpenTable(database_, request, TimeLeft());
   } catch (const EnxBaseException& error) {
     if (StopsOperation(error)) throw;
-    if (!options.raise) return nullptr;
+    // A failure of the system says nothing about the table, so nobody may take it for an answer.
+    if (!options.raise && error.OSError() == 0) return nullptr;
     // What the system says is worth more than the standard message.
     throw EnxBaseException(
         error.Code(),

@@ -1,13 +1,13 @@
 #include "engine/storage/disk/file_system_testing.h"
 
-#include <fmt/format.h>
-
 #include <algorithm>
 #include <atomic>
 #include <cerrno>
 #include <filesystem>
 #include <random>
 #include <set>
+
+#include "engine/storage/disk/file_fault.h"
 
 namespace nx {
 namespace {
@@ -270,13 +270,12 @@ Disk RecordingFileSystem::CutPower(size_t step, Unsynced unsynced, uint64_t seed
 std::unique_ptr<File> RecordingFileSystem::Open(const std::string& path,
                                                 const OpenOptions& options) {
   const std::lock_guard lock(mutex_);
-  const auto refuse = [&](std::string_view reason) {
-    return EnxBaseFileException(ErrorCode::kCannotAccessFile, fmt::format("{}: {}", path, reason));
+  const auto refuse = [&](int error) {
+    return FileError(ErrorCode::kCannotAccessFile, "File could not be opened", path, error);
   };
   const auto found = now_.names.find(path);
-  if (options.create != (found == now_.names.end()))
-    throw refuse(options.create ? "exists" : "doesn't exist");
-  if (!FolderExists(FolderOf(path))) throw refuse("its folder doesn't exist");
+  if (options.create != (found == now_.names.end())) throw refuse(options.create ? EEXIST : ENOENT);
+  if (!FolderExists(FolderOf(path))) throw refuse(ENOENT);
 
   const FileNumber number = options.create ? now_.files.size() : found->second;
   if (options.create) {
@@ -286,7 +285,7 @@ std::unique_ptr<File> RecordingFileSystem::Open(const std::string& path,
     if (options.temporary) Do({.kind = Step::kRemove, .path = path});
   }
   for (const OpenFile* other : open_[number])
-    if (!Agree(options, other->Options())) throw refuse("is in use");
+    if (!Agree(options, other->Options())) throw refuse(EBUSY);
   return std::make_unique<OpenFile>(*this, number, options);
 }
 
