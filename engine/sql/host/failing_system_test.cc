@@ -1,7 +1,7 @@
 // What a server owes its clients when the system fails for a moment, or files change under it.
 
 #include <fmt/format.h>
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 #include <sys/resource.h>
 #include <unistd.h>
 
@@ -103,21 +103,21 @@ class FewDescriptors {
 };
 
 TEST_F(OnRealDiskTest, WhenDescriptorsRunOutIdleTablesAreClosed) {
-  Once("CREATE TABLE a (id INT); CREATE TABLE b (id INT); CREATE TABLE c (id INT)");
+  for (int i = 0; i < 8; ++i) Once(fmt::format("CREATE TABLE t{} (id INT)", i));
   EmbeddedEngine engine;
   const Connection connection(engine.Server(), folder_ / "");
   const auto error_of = [&](std::string_view text) {
     return ErrorOfSql(connection.Database(), text);
   };
-  EXPECT_EQ(error_of("SELECT id FROM a; SELECT id FROM b"), "");
+  for (int i = 1; i < 8; ++i) EXPECT_EQ(error_of(fmt::format("SELECT id FROM t{}", i)), "");
   const int next = dup(STDERR_FILENO);
   close(next);
   {
     const FewDescriptors no_more(static_cast<rlim_t>(next));
-    EXPECT_EQ(error_of("INSERT INTO c VALUES (1)"), "");
+    EXPECT_EQ(error_of("INSERT INTO t0 VALUES (1)"), "");
   }
   const FewDescriptors none(0);
-  EXPECT_NE(error_of("SELECT id FROM a").find("Too many open files"), std::string::npos);
+  EXPECT_THAT(error_of("SELECT id FROM t1"), testing::HasSubstr("Too many open files"));
 }
 
 TEST_F(OnRealDiskTest, ABackupThatTakesTheTablesPlaceWhileNobodyUsesItIsNoticed) {
