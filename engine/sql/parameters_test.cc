@@ -46,6 +46,25 @@ TEST_F(ParametersTest, ADecimalKeepsItsFractionBothWays) {
   EXPECT_EQ(taken[0].piData, given[0].piData);
 }
 
+// They come in UTF-8. A prepared query may get other letters each time.
+TEST_F(ParametersTest, AnEightBitTextKeepsLettersThatTheCodePageLacks) {
+  Sql("CREATE TABLE names (name NVARCHAR(9)); CREATE TABLE one (id INT); INSERT INTO one VALUES "
+      "(1)");
+  std::shared_ptr<TnxAbstractStatement> made;
+  nxCheckErrorCode(database->StatementAlloc(made, database->Timeout()));
+  const Owned<TnxAbstractStatement> statement = made;
+  const std::string_view insert = "INSERT INTO names SELECT ? FROM one";
+  nxCheckErrorCode(statement->Prepare(TnxStatementType::stQuery, insert, nullptr));
+  for (const std::string_view name : {"Nguyễn", "Řehoř", "Eva", "Олена"}) {
+    const auto bytes = std::as_bytes(std::span(name));
+    const TnxSqlParamList given = {{"", nxptInput, nxtNullString, {bytes.begin(), bytes.end()}}};
+    nxCheckErrorCode(statement->SetParams(given, nullptr));
+    std::shared_ptr<TnxAbstractCursor> none;
+    nxCheckErrorCode(statement->Exec(none, TnxOpenMode::omReadOnly, nullptr));
+  }
+  EXPECT_EQ(Sql("SELECT name FROM names"), "Nguyễn; Řehoř; Eva; Олена");
+}
+
 TEST_F(ParametersTest, ANegativeNumberInAnIntervalMovesBack) {
   const std::string_view day = "SELECT EXTRACT(DAY FROM DATE '2024-09-10' + INTERVAL ? DAY)";
   EXPECT_EQ(Sql(day, {Variant(-7)}), "3");

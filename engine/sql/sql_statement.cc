@@ -52,9 +52,10 @@ std::string CommaText(const std::vector<std::string>& lines) {
   return text;
 }
 
-size_t LengthOf(const Variant& value) {
-  if (value.GetKind() == Variant::Kind::kText) return value.Text().size();
-  return value.GetKind() == Variant::Kind::kBytes ? value.ByteArray().size() : 0;
+int32_t LengthOf(const Variant& value) {
+  if (value.GetKind() == Variant::Kind::kText) return static_cast<int32_t>(value.Text().size());
+  if (value.GetKind() != Variant::Kind::kBytes) return 0;
+  return static_cast<int32_t>(value.ByteArray().size());
 }
 
 void CheckParameterCount(size_t given, size_t there, std::string_view verb) {
@@ -131,12 +132,11 @@ void TnxSqlStatement::SetParameters(const TnxSqlParamList& params) {
   if (params.empty()) return;
   binding_outdated_ |= values.empty();
   values.resize(count);
-  longest_values_.resize(count);
   for (size_t i = 0; i < params.size(); ++i) {
     TypedValue value = ValueOfParameter(params[i]);
-    // What is bound depends on the types of the values, and the size of a column on their lengths.
-    binding_outdated_ |= value.type != values[i].type || LengthOf(value.value) > longest_values_[i];
-    longest_values_[i] = std::max(longest_values_[i], LengthOf(value.value));
+    // What is bound depends on the types of the values, and the size of a column on the longest.
+    value.size = std::max(values[i].size, LengthOf(value.value));
+    binding_outdated_ |= value.type != values[i].type || value.size > values[i].size;
     values[i] = std::move(value);
   }
 }
@@ -267,7 +267,6 @@ void TnxSqlStatement::Unprepare() noexcept {
   block_.reset();
   procedure_.reset();
   context_.reset();
-  longest_values_.clear();
 }
 
 void TnxSqlStatement::DescribeState(const Inside& /*inside*/,

@@ -54,7 +54,6 @@ class TnxSqlStatement final : public TnxServerStatement {
   std::string text_;  // or the name of the procedure
   StatementTables statement_tables_;
   std::unique_ptr<TnxSqlContext> context_;  // has the values of the parameters
-  std::vector<size_t> longest_values_;      // that each parameter has had
   bool binding_outdated_ = false;
   // One of the two, once it is prepared.
   std::unique_ptr<TnxSqlBlock> block_;

@@ -21,6 +21,7 @@
 #include "engine/sql/tree/sql_error.h"
 #include "engine/sql/value/arithmetic.h"
 #include "engine/sql/value/interval.h"
+#include "engine/sql/value/letters.h"
 #include "engine/sql/value/type_rules.h"
 
 namespace nx {
@@ -209,7 +210,7 @@ constexpr std::array<TnxSqlBuiltinFunc, 45> kFunctions = {{
     {"CURRENT_USER", 0, kName, 0, User},
     {"DELETING", 0, {nxtBoolean}, kVolatile, IsAction<RowAction::kDelete>},
     {"EQUIVALENT", 2, {nxtBoolean}, kTakesNull | kCompares, Equivalent},
-    {"ERROR_MESSAGE", 0, kName, 0, ErrorMessage},
+    {"ERROR_MESSAGE", 0, kName, kVolatile, ErrorMessage},
     {"EXP", 1, kFloat, kNumeric, Exp},
     {"FLOOR", 1, kAsFirst, kNumeric, Floor},
     {"IDENTITY", 0, {nxtWord32}, kVolatile, Identity},
@@ -237,7 +238,7 @@ constexpr std::array<TnxSqlBuiltinFunc, 45> kFunctions = {{
     {"TOSTRING", 1, kLongText, kTakesNull | kTextOfValue, ToString},
     {"TOSTRINGLEN", 2, kLongText, kTakesNull | kTextOfValue, ToStringLen},
     {"UPDATING", 0, {nxtBoolean}, kVolatile, IsAction<RowAction::kUpdate>},
-    {"UPPER", 1, kAsFirst, kChangesCase, ChangeCase<UpperCase, u'a', u'A'>},
+    {"UPPER", 1, kAsFirst, kChangesCase, ChangeCase<CapitalLetters, u'a', u'A'>},
     {"USER", 0, kName, 0, User},
 }};
 static_assert(std::is_sorted(kFunctions.begin(), kFunctions.end(),

@@ -216,6 +216,12 @@ const TnxLocaleDescriptor* TnxSqlsfCase::GetLocale(TnxSqlContext& context) {
   return CommonLocale(context, *this, Results());
 }
 
+bool TnxSqlsfCase::HasOnlyLettersOf(TnxSqlContext& context, const CodePage& page) {
+  return std::ranges::all_of(Results(), [&](TnxSqlSimpleExpression* result) {
+    return result->HasOnlyLettersOf(context, page);
+  });
+}
+
 void TnxSqlsfCase::CheckResultType(TnxSqlContext& context, TnxFieldType expected) {
   if (!IsNumberButNoDecimal(expected) || !IsNumberButNoDecimal(GetType(context)))
     CheckAlike(context, expected);

@@ -60,6 +60,7 @@ class TnxSqlsfCase final : public TnxSqlSimpleFunc {
   int32_t GetSize(TnxSqlContext& context) override;
   int32_t GetDecimals(TnxSqlContext& context) override;
   const TnxLocaleDescriptor* GetLocale(TnxSqlContext& context) override;
+  bool HasOnlyLettersOf(TnxSqlContext& context, const CodePage& page) override;
   void CheckResultType(TnxSqlContext& context, TnxFieldType expected) override;
   [[nodiscard]] std::string GetDefaultColumnName(bool) const override { return "CASE"; }
   [[nodiscard]] bool IsAggregate(bool strict) const override;
@@ -116,6 +117,9 @@ class TnxSqlsfNullIf final : public TnxSqlSimpleFunc {
   int32_t GetDecimals(TnxSqlContext& context) override;
   const TnxLocaleDescriptor* GetLocale(TnxSqlContext& context) override {
     return value->GetLocale(context);
+  }
+  bool HasOnlyLettersOf(TnxSqlContext& context, const CodePage& page) override {
+    return value->HasOnlyLettersOf(context, page);
   }
   void CheckResultType(TnxSqlContext& context, TnxFieldType expected) override;
   [[nodiscard]] std::string GetDefaultColumnName(bool) const override { return "NULLIF"; }

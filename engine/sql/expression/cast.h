@@ -28,6 +28,9 @@ class TnxSqlsfCast final : public TnxSqlSimpleFunc {
   int32_t GetSize(TnxSqlContext& /*context*/) override { return target.units; }
   int32_t GetDecimals(TnxSqlContext& /*context*/) override { return target.decimals; }
   const TnxLocaleDescriptor* GetLocale(TnxSqlContext& context) override;
+  bool HasOnlyLettersOf(TnxSqlContext& context, const CodePage& page) override {
+    return IsStoredIn(context, page);
+  }
   void CheckResultType(TnxSqlContext& context, TnxFieldType expected) override;
   [[nodiscard]] std::string GetDefaultColumnName(bool) const override { return "CAST"; }
   [[nodiscard]] bool IsAggregate(bool strict) const override {

@@ -4,6 +4,9 @@
 
 #include <algorithm>
 
+#include "engine/base/locale/code_page.h"
+#include "engine/base/value/type_classes.h"
+#include "engine/dictionary/descriptor/locale_descriptor.h"
 #include "engine/sql/expression/aggregate.h"
 #include "engine/sql/expression/builtin_functions.h"
 #include "engine/sql/expression/cast.h"
@@ -11,6 +14,7 @@
 #include "engine/sql/expression/values.h"
 #include "engine/sql/table/database_proxy.h"
 #include "engine/sql/tree/root_node.h"
+#include "engine/sql/value/letters.h"
 #include "engine/sql/value/value_order.h"
 
 namespace nx {
@@ -75,6 +79,20 @@ int32_t TnxSqlExprNode::GetDecimals(TnxSqlContext& context) {
 const TnxLocaleDescriptor* TnxSqlExprNode::GetLocale(TnxSqlContext& context) {
   TnxSqlExprNode* operand = OnlyOperand();
   return operand != nullptr ? operand->GetLocale(context) : nullptr;
+}
+
+bool TnxSqlExprNode::HasOnlyLettersOf(TnxSqlContext& context, const CodePage& page) {
+  return !AnyChild([&](TnxSqlNode& child) {
+    auto* part = dynamic_cast<TnxSqlExprNode*>(&child);
+    return part != nullptr && !part->HasOnlyLettersOf(context, page);
+  });
+}
+
+bool TnxSqlExprNode::IsStoredIn(TnxSqlContext& context, const CodePage& page) {
+  if (!IsCharacterFieldType(GetType(context))) return true;
+  const TnxLocaleDescriptor* locale = GetLocale(context);
+  return !IsWideTextType(GetType(context)) &&
+         &CodePage::For(locale != nullptr ? locale->StorageCodepage() : 0) == &page;
 }
 
 void TnxSqlExprNode::CheckResultType(TnxSqlContext& context, TnxFieldType expected) {

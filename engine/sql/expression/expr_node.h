@@ -14,6 +14,7 @@
 
 namespace nx {
 
+class CodePage;
 class Values;
 
 // Room for a list of rows.
@@ -83,6 +84,9 @@ class TnxSqlExprNode : public TnxSqlNode {
   virtual int32_t GetDecimals(TnxSqlContext& context);
   // Of a text; null when it has none.
   virtual const TnxLocaleDescriptor* GetLocale(TnxSqlContext& context);
+  // Of a text: whether the code page has every letter that a value may have. What is cast or
+  // assigned to an 8-bit type counts as if it had only the letters of that type.
+  virtual bool HasOnlyLettersOf(TnxSqlContext& context, const CodePage& page);
   // Throws the type mismatch unless the value may be assigned to, or compared with, this type.
   // Without an operand, the type must be the node's own.
   virtual void CheckResultType(TnxSqlContext& context, TnxFieldType expected);
@@ -154,6 +158,8 @@ class TnxSqlExprNode : public TnxSqlNode {
   virtual Steadiness DetermineSteadiness(TnxSqlContext& context);
   virtual bool SimplifyStep(TnxSqlContext& context) { return TnxSqlNode::Simplify(context); }
 
+  // HasOnlyLettersOf by type and locale alone.
+  bool IsStoredIn(TnxSqlContext& context, const CodePage& page);
   // Type, steadiness and value, of this node alone.
   void Forget();
   // "Operator/operand mismatch", where the operator stood, and the node's text.

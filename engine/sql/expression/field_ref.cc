@@ -6,6 +6,7 @@
 #include "engine/sql/expression/function_call.h"
 #include "engine/sql/expression/values.h"
 #include "engine/sql/table/field_proxy.h"
+#include "engine/sql/value/letters.h"
 #include "engine/sql/value/type_rules.h"
 
 namespace nx {
@@ -193,6 +194,20 @@ int32_t TnxSqlFieldRef::GetDecimals(TnxSqlContext& context) {
 const TnxLocaleDescriptor* TnxSqlFieldRef::GetLocale(TnxSqlContext& context) {
   if (!IsCharacterFieldType(GetType(context))) return nullptr;
   return IsCall(context) ? call_->GetLocale() : Describe(context).locale;
+}
+
+bool TnxSqlFieldRef::HasOnlyLettersOf(TnxSqlContext& context, const CodePage& page) {
+  if (Resolve(context) != Meaning::kBuiltin) return IsStoredIn(context, page);
+  const TnxSqlBuiltinFunc& function = *call_->Builtin();
+  const bool changes_case = function.Is(TnxSqlBuiltinFunc::kChangesCase);
+  if (changes_case || function.Is(TnxSqlBuiltinFunc::kTextOfValue))
+    return TnxSqlExprNode::HasOnlyLettersOf(context, page) &&
+           (!changes_case || GetLocale(context) == nullptr || HasBothCases(page));
+  // Such as CHR(65) or the name of the user; another one may give any letter.
+  return !IsCharacterFieldType(GetType(context)) ||
+         (GetSteadiness(context) != Steadiness::kRow &&
+          SteadinessOfChildren(context, *this) == Steadiness::kConstant &&
+          HasLettersOf(page, GetValue(context).ToText()));
 }
 
 void TnxSqlFieldRef::CheckResultType(TnxSqlContext& context, TnxFieldType expected) {

@@ -68,6 +68,7 @@ class TnxSqlFieldRef final : public TnxSqlExprNode {
   int32_t GetSize(TnxSqlContext& context) override;
   int32_t GetDecimals(TnxSqlContext& context) override;
   const TnxLocaleDescriptor* GetLocale(TnxSqlContext& context) override;
+  bool HasOnlyLettersOf(TnxSqlContext& context, const CodePage& page) override;
   void CheckResultType(TnxSqlContext& context, TnxFieldType expected) override;
   [[nodiscard]] std::string GetDefaultColumnName(bool with_table) const override {
     return GetQualifiedName(with_table);

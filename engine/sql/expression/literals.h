@@ -6,6 +6,7 @@
 #include <string_view>
 
 #include "engine/sql/expression/expr_node.h"
+#include "engine/sql/value/letters.h"
 
 namespace nx {
 
@@ -160,6 +161,9 @@ class CharacterLiteral : public TnxSqlLiteral {
   int32_t GetSize(TnxSqlContext& context) override;
   int32_t GetDecimals(TnxSqlContext& context) override { return GetSize(context); }
   const TnxLocaleDescriptor* GetLocale(TnxSqlContext& context) override { return context.Locale(); }
+  bool HasOnlyLettersOf(TnxSqlContext& context, const CodePage& page) override {
+    return HasLettersOf(page, GetValue(context).Text());
+  }
   void CheckResultType(TnxSqlContext& context, TnxFieldType expected) override;
 
   WrittenText text;  // all pieces in one, with the quotes inside still doubled

@@ -5,11 +5,13 @@
 #include <algorithm>
 #include <vector>
 
+#include "engine/base/locale/code_page.h"
 #include "engine/base/stream/stream.h"
 #include "engine/base/stream/value_stream.h"
 #include "engine/interface/statement_parameters.h"
 #include "engine/sql/expression/literals.h"
 #include "engine/sql/value/arithmetic.h"
+#include "engine/sql/value/letters.h"
 #include "engine/sql/value/type_rules.h"
 
 namespace nx {
@@ -92,9 +94,10 @@ int32_t TnxSqlFacParm::GetSize(TnxSqlContext& context) {
   const TypedValue* given = ValueIn(context);
   if (given == nullptr) return 0;
   if (given->type == nxtBCD) return kMostBcdDigits;
-  if (given->type == nxtBlob) return static_cast<int32_t>(AsBytes(given->value).ByteArray().size());
+  if (given->type == nxtBlob)
+    return std::max(given->size, static_cast<int32_t>(AsBytes(given->value).ByteArray().size()));
   const bool text = given->type >= nxtShortString && given->type <= nxtWideString;
-  return text ? static_cast<int32_t>(given->value.ToText().size()) : 0;
+  return text ? std::max(given->size, static_cast<int32_t>(given->value.ToText().size())) : 0;
 }
 
 int32_t TnxSqlFacParm::GetDecimals(TnxSqlContext& context) {
@@ -105,6 +108,12 @@ int32_t TnxSqlFacParm::GetDecimals(TnxSqlContext& context) {
 const TnxLocaleDescriptor* TnxSqlFacParm::GetLocale(TnxSqlContext& context) {
   const TypedValue* given = ValueIn(context);
   return given != nullptr && given->locale != nullptr ? given->locale : context.Locale();
+}
+
+// By the type, since the next value may have other letters.
+bool TnxSqlFacParm::HasOnlyLettersOf(TnxSqlContext& context, const CodePage& page) {
+  const TnxFieldType type = GetType(context);
+  return !IsCharacterFieldType(type) || (!IsWideTextType(type) && &page == &CodePage::For(0));
 }
 
 Variant TnxSqlFacParm::ComputeValue(TnxSqlContext& context) {
@@ -150,6 +159,9 @@ TypedValue ValueOfParameter(const TnxSqlParamDesc& parameter) {
   if (given && shape.type != TnxFieldType::nxtInterval)
     typed.value = nxFieldToVariant(shape, parameter.piData);
   OpenParameterEnvelope(typed);
+  if (IsCharacterFieldType(typed.type) && !typed.value.IsEmptyOrNull() &&
+      !HasLettersOf(CodePage::For(0), typed.value.ToText()))
+    typed.type = WideTextType(typed.type);
   return typed;
 }
 

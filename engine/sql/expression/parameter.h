@@ -22,6 +22,7 @@ class TnxSqlFacParm final : public TnxSqlFac {
   int32_t GetSize(TnxSqlContext& context) override;
   int32_t GetDecimals(TnxSqlContext& context) override;
   const TnxLocaleDescriptor* GetLocale(TnxSqlContext& context) override;
+  bool HasOnlyLettersOf(TnxSqlContext& context, const CodePage& page) override;
   void CheckResultType(TnxSqlContext& /*context*/, TnxFieldType /*expected*/) override {}
   [[nodiscard]] std::string GetDefaultColumnName(bool /*with_table*/) const override {
     return "PARAM";
@@ -45,8 +46,9 @@ class TnxSqlFacParm final : public TnxSqlFac {
 // here, which leaves all others as they are. Throws when the envelope is damaged.
 void OpenParameterEnvelope(TypedValue& parameter);
 
-// What a client sent. NULL for a parameter that only gives a value back. Throws kInvalidParameter
-// where the bytes aren't those of the type.
+// What a client sent. NULL for a parameter that only gives a value back. An 8-bit text comes in
+// UTF-8, and has a type of UTF-16 here where the process's code page lacks one of its letters.
+// Throws kInvalidParameter where the bytes aren't those of the type.
 TypedValue ValueOfParameter(const TnxSqlParamDesc& parameter);
 
 }  // namespace nx

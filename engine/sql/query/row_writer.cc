@@ -7,6 +7,7 @@
 #include "engine/base/identifiers.h"
 #include "engine/sql/expression/simple_expression.h"
 #include "engine/sql/result/result_operations.h"
+#include "engine/sql/value/letters.h"
 #include "engine/sql/value/type_rules.h"
 
 namespace nx {
@@ -51,9 +52,14 @@ TnxSqlColumnDef ColumnSource::Define(TnxSqlContext& context, std::string name) c
       whole && whole->IsNullLiteral())
     throw EnxInternalSQLException("NULL must be cast to a specific type in this context");
   const TnxFieldType type = expression->GetType(context);
-  return {std::move(name), type == nxtAutoInc || type == nxtRecRev ? nxtWord32 : type,
-          expression->GetSize(context), expression->GetDecimals(context),
-          LocaleDef::Of(IsCharacterFieldType(type) ? expression->GetLocale(context) : nullptr)};
+  const bool text = IsCharacterFieldType(type);
+  TnxSqlColumnDef column{std::move(name),
+                         type == nxtAutoInc || type == nxtRecRev ? nxtWord32 : type,
+                         expression->GetSize(context), expression->GetDecimals(context),
+                         LocaleDef::Of(text ? expression->GetLocale(context) : nullptr)};
+  if (text && !expression->HasOnlyLettersOf(context, column.Page()))
+    column.type = WideTextType(type);
+  return column;
 }
 
 std::string UniqueColumnName(std::string_view name, FunctionRef<bool(std::string_view)> is_taken) {

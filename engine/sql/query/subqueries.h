@@ -24,6 +24,9 @@ class TnxSqlFacSub final : public TnxSqlFac {
   int32_t GetSize(TnxSqlContext& context) override;
   int32_t GetDecimals(TnxSqlContext& context) override;
   const TnxLocaleDescriptor* GetLocale(TnxSqlContext& context) override;
+  bool HasOnlyLettersOf(TnxSqlContext& context, const CodePage& page) override {
+    return IsStoredIn(context, page);
+  }
   void CheckResultType(TnxSqlContext& context, TnxFieldType /*expected*/) override {
     select->Describe(context);
   }

@@ -64,9 +64,9 @@ void TnxSqlParmDef::StreamLocale(RoutineStream& stream) {
 }
 
 TypedValue TnxSqlParmDef::Describe() {
-  if (!locale_ && type.collation.locale != 0) {
+  if (!locale_ && (type.collation.locale != 0 || type.character_set.code_page != 0)) {
     type.collation.flags = nullptr;  // a stored routine has none
-    locale_ = MakeLocaleDescriptor(type.collation);
+    locale_ = MakeLocaleDescriptor(type.collation, type.character_set);
   }
   return {Variant::Null(), type.type, type.units, type.decimals, locale_.get()};
 }

@@ -5,9 +5,11 @@
 #include <algorithm>
 #include <array>
 
+#include "engine/base/locale/code_page.h"
 #include "engine/base/value/decimal.h"
 #include "engine/dictionary/descriptor/table_descriptor.h"
 #include "engine/sql/tree/sql_error.h"
+#include "engine/sql/value/letters.h"
 #include "engine/sql/value/type_rules.h"
 
 namespace nx {
@@ -107,6 +109,15 @@ void LocaleDef::AddTo(TnxLocalizedDictionaryItem& item) const {
   descriptor.ldOverrideStorageCodepage = code_page;
 }
 
+uint16_t LocaleDef::StorageCodepage() const {
+  return code_page != 0 || locale == 0 ? code_page
+                                       : nxLocaleAnsiCodePage(ConvertDefaultLocale(locale));
+}
+
+const CodePage& TnxSqlColumnDef::Page() const {
+  return CodePage::For(locale ? locale->StorageCodepage() : 0);
+}
+
 void TnxSqlFieldDefList::InsertField(size_t position, TnxSqlColumnDef column) {
   CheckCounter(column);
   if (HasField(column.name)) throw EnxBaseException("String list does not allow duplicates");
@@ -136,7 +147,9 @@ void TnxSqlFieldDefList::CheckUnionCompatible(const TnxSqlFieldDefList& other) {
           "Union/except/intersect error: Types {} and {} are not compatible. Fields {} / {}",
           nxFieldTypeSqlName(left.type), nxFieldTypeSqlName(right.type), left.name, right.name));
     }
-    const TnxFieldType type = UnionType(left.type, right.type);
+    TnxFieldType type = UnionType(left.type, right.type);
+    // No code page has the letters of two.
+    if (IsCharacterFieldType(type) && &left.Page() != &right.Page()) type = WideTextType(type);
     if (IsDecimalFieldType(type)) {
       const int32_t whole = std::max(WholeDigits(left), WholeDigits(right));
       left.units = std::min(whole + std::max(FractionDigits(left), FractionDigits(right)),

@@ -12,6 +12,7 @@
 
 namespace nx {
 
+class CodePage;
 class TnxFieldDescriptor;
 class TnxFieldsDescriptor;
 class TnxLocaleDescriptor;
@@ -27,6 +28,8 @@ struct LocaleDef {
   static std::optional<LocaleDef> Of(const TnxLocaleDescriptor* descriptor);
   // Gives the item a locale descriptor of its own that says the same.
   void AddTo(TnxLocalizedDictionaryItem& item) const;
+  // Of 8-bit text.
+  [[nodiscard]] uint16_t StorageCodepage() const;
 
   friend bool operator==(const LocaleDef&, const LocaleDef&) = default;
 };
@@ -61,6 +64,8 @@ struct TnxSqlColumnDef {
   uint32_t auto_inc_start = 1;
   uint32_t auto_inc_step = 1;
 
+  // Of 8-bit text.
+  [[nodiscard]] const CodePage& Page() const;
   friend bool operator==(const TnxSqlColumnDef&, const TnxSqlColumnDef&) = default;
 };
 

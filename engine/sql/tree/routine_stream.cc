@@ -75,6 +75,8 @@ void TnxSqlPSMWriter::Append(const void* bytes, size_t size) {
 
 void TnxSqlPSMWriter::PassText(std::string& text) {
   const AnsiText ansi = ToAnsi(text);
+  if (FromAnsi(ansi) != text)
+    throw EnxInternalSQLException("A stored routine can't hold all letters of \"" + text + "\"");
   const auto size = static_cast<int32_t>(ansi.Size());
   Append(&size, sizeof(size));
   Append(ansi.Content().data(), ansi.Size());

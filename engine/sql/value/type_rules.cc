@@ -2,15 +2,14 @@
 
 #include <algorithm>
 
+#include "engine/sql/value/letters.h"
+
 namespace nx {
 namespace {
 
 using enum TnxFieldType;
 
 bool IsSigned(TnxFieldType integer) { return integer >= nxtInt8 && integer <= nxtInt64; }
-bool IsWide(TnxFieldType type) {
-  return type == nxtWideChar || type == nxtWideString || type == nxtBlobWideMemo;
-}
 
 bool HoldsAllOf(TnxFieldType integer, TnxFieldType other) {
   if (IsSigned(integer) == IsSigned(other)) return FixedFieldSize(integer) >= FixedFieldSize(other);
@@ -64,7 +63,7 @@ TnxFieldType NumericResultType(TnxFieldType a, TnxFieldType b) {
 TnxFieldType CharacterResultType(TnxFieldType a, TnxFieldType b) {
   if (!IsCharacterFieldType(a)) return a;
   if (a == nxtBlobMemo && b == nxtWideChar) return nxtWideString;
-  const bool wide = IsWide(a) || IsWide(b);
+  const bool wide = IsWideTextType(a) || IsWideTextType(b);
   if (IsBlobType(a) || IsBlobType(b)) return wide ? nxtBlobWideMemo : nxtBlobMemo;
   if (wide) return nxtWideString;
   return a == nxtShortString && b != nxtNullString ? nxtShortString : nxtNullString;

@@ -19,8 +19,9 @@ namespace {
 
 using Kind = Variant::Kind;
 
+// Not one that only names a code page.
 bool IsLocaleOfItsOwn(const TnxLocaleDescriptor* locale) {
-  return locale != nullptr && !locale->ldIsDefaultStringLiteralLocale;
+  return locale != nullptr && locale->Locale() != 0 && !locale->ldIsDefaultStringLiteralLocale;
 }
 
 int SignOf(std::strong_ordering order) { return order < 0 ? -1 : order > 0 ? 1 : 0; }
@@ -80,7 +81,8 @@ uint64_t Mixed(uint64_t bits) {
 }  // namespace
 
 bool LocalesCompatible(const TnxLocaleDescriptor* a, const TnxLocaleDescriptor* b) {
-  return !IsLocaleOfItsOwn(a) || !IsLocaleOfItsOwn(b) || a->IsEqual(*b);
+  return !IsLocaleOfItsOwn(a) || !IsLocaleOfItsOwn(b) ||
+         (a->Locale() == b->Locale() && a->Flags() == b->Flags());
 }
 
 const TnxLocaleDescriptor* PickLocale(const TnxLocaleDescriptor* a, const TnxLocaleDescriptor* b) {

@@ -51,7 +51,8 @@ constexpr bool OperatorHolds(SqlOperator operation, int order) {
 // two points in time when they fall on the same millisecond. The other operators are exact.
 inline constexpr double SqlFloatTolerance = 1e-10;
 
-// Texts of two locales may meet when these are equal, or one is absent or that of literals.
+// Texts of two locales may meet when both order them alike, or one is absent or that of literals.
+// The code pages don't matter.
 bool LocalesCompatible(const TnxLocaleDescriptor* a, const TnxLocaleDescriptor* b);
 // The one of two that decides: a locale before that of literals, that before none, `a` before `b`.
 const TnxLocaleDescriptor* PickLocale(const TnxLocaleDescriptor* a, const TnxLocaleDescriptor* b);
