@@ -5,6 +5,7 @@
 #include <sqlite3.h>
 
 #include <algorithm>
+#include <array>
 #include <memory>
 #include <random>
 
@@ -330,6 +331,13 @@ class Generator {
   bool plain_ = false;
 };
 
+// The 8-bit columns have LOCALE 1029 behind the size.
+std::string InCodePage(int page, std::string create) {
+  for (const std::string_view type : {" VARCHAR(4)", " CHAR(4)"})
+    create.insert(create.find(type) + type.size(), fmt::format(" CODEPAGE {}", page));
+  return create;
+}
+
 std::string On(char tables, std::string sql) {
   std::ranges::replace(sql, '@', tables);
   std::erase_if(sql, [](char c) { return c == kLiteral || c == kLiteralEnd; });
@@ -374,11 +382,11 @@ class Peer {
 
 class RandomQueries : public SqlTest {
  protected:
-  // The tables p0 to p2 have no indices; i0 to i2 have the same rows, and many. Behind them come
-  // two views.
+  // The tables p0 to p2 have no indices; i0 to i2 have the same rows, and many. So have c0 to c2,
+  // each with its texts in another code page. Behind them come two views.
   void MakeTables(Generator& generator, Peer& peer) {
     const std::string drop = "DROP VIEW IF EXISTS @3; DROP VIEW IF EXISTS @4;";
-    Sql(On('p', drop) + On('i', drop));
+    Sql(On('p', drop) + On('i', drop) + On('c', drop));
     std::string columns = "id INT";
     for (const Column& column : Columns())
       columns += fmt::format(", {} {}", column.name, column.type);
@@ -389,6 +397,8 @@ class RandomQueries : public SqlTest {
       std::string indices;
       for (int number = 0; number < 7; ++number) indices += generator.Index(table, number);
       made_ += On('i', create + indices) + "\n";
+      Sql(On('c', InCodePage(std::array{852, 28592, 65001}[static_cast<size_t>(table)], create) +
+                      indices));
       Sql(On('p', create) + On('i', create + indices));
       peer.Rows(fmt::format("CREATE TABLE p{}(id, a, b, c)", table));
       for (std::string row : Rows(fmt::format("SELECT id, a, b, c FROM p{}", table))) {
@@ -408,7 +418,7 @@ class RandomQueries : public SqlTest {
     };
     const std::string all = views(Columns().size());
     made_ += On('i', all) + "\n";
-    Sql(On('p', all) + ";" + On('i', all));
+    Sql(On('p', all) + ";" + On('i', all) + ";" + On('c', all));
     peer.Rows(On('p', views(kPlainColumns)));
   }
 
@@ -426,7 +436,8 @@ class RandomQueries : public SqlTest {
     const std::string no_hash = "SET \"$SQL$NO_HASH_JOIN\" = 1; ";
     const std::string no_join = no_hash + "SET \"$SQL$NO_MERGE_JOIN\" = 1; ";
     for (const std::string& text :
-         {"#I- " + plain, plain, no_hash + plain, no_hash + indexed, no_join + indexed})
+         {"#I- " + plain, plain, no_hash + plain, no_hash + indexed, no_join + indexed,
+          On('c', select.text), no_join + On('c', select.text)})
       EXPECT_EQ(in_order(Rows(text)), expected) << text;
 
     for (const char tables : {'p', 'i'}) {
