@@ -18,24 +18,24 @@ bool CanCarryAutomaticIndex(TnxFieldType type) {
 }
 
 // Those with "=" before those with IN.
-std::vector<const TnxSqlFieldProxy*> CandidateColumns(PlanRun& run, const TnxSqlTableProxy& table,
-                                                      const std::vector<Factors>& terms) {
+std::vector<const TnxSqlFieldProxy*> CandidateColumns(StatementLog& log,
+                                                      const TnxSqlTableProxy& table,
+                                                      std::span<const JoinTerm> terms) {
   std::vector<const TnxSqlFieldProxy*> columns;
-  for (const Factors& term : terms) {
-    for (TnxSqlCondFactor* factor : term) {
-      const auto key = factor->GetKeyRelation(run.context, table, /*follow_functions=*/true);
-      if (!key) continue;
-      if (run.log.Verbose()) {
-        run.log.Log("Relation:");
-        run.log.Log("Column name, operator, arg expression, same case");
-        run.log.Log("{}, {}, {}, {:d}", key->column->GetName(), OperatorText(key->operation),
-                    key->argument->GetSqlText(), key->same_case);
+  for (const JoinTerm& term : terms) {
+    for (const KeyFactor& key : term.keys) {
+      if (&key.column->Table() != &table) continue;
+      if (log.Verbose()) {
+        log.Log("Relation:");
+        log.Log("Column name, operator, arg expression, same case");
+        log.Log("{}, {}, {}, {:d}", key.column->GetName(), OperatorText(key.operation),
+                key.argument->GetSqlText(), key.same_case);
       }
-      if (!CanCarryAutomaticIndex(key->column->GetType()) || key->matches_null ||
-          std::ranges::count(columns, key->column) > 0)
+      if (!CanCarryAutomaticIndex(key.column->GetType()) || key.matches_null ||
+          std::ranges::count(columns, key.column) > 0)
         continue;
-      if (key->operation == SqlOperator::kEqual) columns.insert(columns.begin(), key->column);
-      if (key->operation == SqlOperator::kIn) columns.push_back(key->column);
+      if (key.operation == SqlOperator::kEqual) columns.insert(columns.begin(), key.column);
+      if (key.operation == SqlOperator::kIn) columns.push_back(key.column);
     }
   }
   return columns;
@@ -44,14 +44,14 @@ std::vector<const TnxSqlFieldProxy*> CandidateColumns(PlanRun& run, const TnxSql
 }  // namespace
 
 bool AutomaticIndices::AddJoinIndexes(PlanRun& run, TnxSqlTableProxy& table,
-                                      const std::vector<Factors>& terms) {
+                                      std::span<const JoinTerm> terms) {
   CheckThreadTimeout();
   run.log.LogVerbose("Table:{}", TableDisplayName(table));
   if (table.GetRecordCount(/*estimate=*/true) < 2) {
     run.log.LogVerbose("Table too small");
     return false;
   }
-  const std::vector<const TnxSqlFieldProxy*> columns = CandidateColumns(run, table, terms);
+  const std::vector<const TnxSqlFieldProxy*> columns = CandidateColumns(run.log, table, terms);
   if (columns.size() >= 4) {
     for (size_t i = 0; i < std::min<size_t>(columns.size(), 6); ++i)
       AddJoinIndex(run.log, table, Columns(columns).subspan(i, 1));

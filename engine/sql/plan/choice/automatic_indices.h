@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "engine/sql/plan/access/key_relation.h"
-#include "engine/sql/plan/access/row_filter.h"
+#include "engine/sql/plan/choice/join_term.h"
 
 namespace nx {
 
@@ -15,7 +15,7 @@ namespace nx {
 class AutomaticIndices {
  public:
   // Thinks of some for the columns that the terms compare by "=" or IN. False when there are none.
-  bool AddJoinIndexes(PlanRun& run, TnxSqlTableProxy& table, const std::vector<Factors>& terms);
+  bool AddJoinIndexes(PlanRun& run, TnxSqlTableProxy& table, std::span<const JoinTerm> terms);
 
   // The table's own indices, and then these.
   [[nodiscard]] std::vector<const IndexInfo*> AllOf(const TnxSqlTableProxy& table) const;

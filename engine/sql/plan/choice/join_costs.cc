@@ -29,12 +29,12 @@ bool IsUnique(const TnxSqlFieldProxy& column) {
 }  // namespace
 
 JoinCosts::JoinCosts(TnxSqlContext& context, std::span<TnxSqlTableProxy* const> tables,
-                     const Factors& term)
+                     const JoinTerm& term)
     : context_(context), run_{context, no_log_} {
   for (TnxSqlTableProxy* table : tables)
     tables_.push_back({table, static_cast<double>(table->GetRecordCount(/*estimate=*/true))});
-  const NamedTables named(context, tables, {&term, 1});
-  for (TnxSqlCondFactor* factor : term) AddFactor(*factor, named.By(*factor));
+  for (TnxSqlCondFactor* factor : term.factors) AddFactor(*factor, term.named.By(*factor));
+  for (const KeyFactor& key : term.keys) AddKey(key);
   for (Table& table : tables_)
     std::ranges::stable_partition(table.links, [](const Link& link) { return link.others.none(); });
 }
@@ -45,18 +45,20 @@ void JoinCosts::AddFactor(TnxSqlCondFactor& factor, const NamedTables::Tables& p
   for (const TnxSqlTableProxy* proxy : proxies) {
     const size_t place = PlaceOf(*proxy);
     Table& table = tables_[place];
-    Link link{.others = named};
+    Link& link = table.links.emplace_back(Link{&factor, named});
     link.others.reset(place);
     if (link.others.none()) table.own.push_back(&factor);
     table.neighbours |= link.others;
-    const auto key = factor.Comparison() ? KeyFactor::Of(context_, factor, *proxy) : std::nullopt;
-    if (key && key->operation == SqlOperator::kEqual) {
-      link.column = key->column;
-      if (const auto relation = GetJoinRelation(context_, factor, *proxy))
-        link.other = relation->other;
-    }
-    if (link.column != nullptr || link.others.any()) table.links.push_back(link);
   }
+}
+
+void JoinCosts::AddKey(const KeyFactor& key) {
+  if (key.operation != SqlOperator::kEqual || key.matches_null) return;
+  std::vector<Link>& links = tables_[PlaceOf(key.column->Table())].links;
+  Link& link = *std::ranges::find(links, key.factor, &Link::factor);
+  link.column = key.column;
+  auto& argument = static_cast<TnxSqlSimpleExpression&>(*key.argument);
+  if (link.others.any()) link.other = argument.GetFieldProxy(context_);
 }
 
 size_t JoinCosts::PlaceOf(const TnxSqlTableProxy& table) const {

@@ -8,7 +8,7 @@
 #include <span>
 #include <vector>
 
-#include "engine/sql/plan/choice/named_tables.h"
+#include "engine/sql/plan/choice/join_term.h"
 #include "engine/sql/plan/choice/table_sample.h"
 
 namespace nx {
@@ -26,7 +26,8 @@ class JoinCosts {
   using Tables = std::bitset<kMostTables>;  // by their places
 
   // No more tables than that. All outlive it.
-  JoinCosts(TnxSqlContext& context, std::span<TnxSqlTableProxy* const> tables, const Factors& term);
+  JoinCosts(TnxSqlContext& context, std::span<TnxSqlTableProxy* const> tables,
+            const JoinTerm& term);
 
   [[nodiscard]] size_t Count() const { return tables_.size(); }
   // The tables that some factor names together with this one.
@@ -51,6 +52,7 @@ class JoinCosts {
  private:
   // A factor, as one of its tables sees it.
   struct Link {
+    const TnxSqlCondFactor* factor;
     Tables others;
     const TnxSqlFieldProxy* column = nullptr;  // that equals something of the others, or a constant
     const TnxSqlFieldProxy* other = nullptr;   // the column that this is, if it is one
@@ -75,6 +77,7 @@ class JoinCosts {
   };
 
   void AddFactor(TnxSqlCondFactor& factor, const NamedTables::Tables& proxies);
+  void AddKey(const KeyFactor& key);
   [[nodiscard]] size_t PlaceOf(const TnxSqlTableProxy& table) const;
   Partners PartnersIn(Table& table, const Tables& outer);
   double RowsInIndex(Table& table, const IndexInfo& index, const std::vector<Link*>& equal);

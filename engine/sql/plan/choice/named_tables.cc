@@ -4,6 +4,7 @@
 #include <unordered_set>
 
 #include "engine/base/thread/thread_context.h"
+#include "engine/sql/condition/comparison.h"
 #include "engine/sql/condition/condition.h"
 #include "engine/sql/table/field_proxy.h"
 #include "engine/sql/tree/root_node.h"
@@ -16,15 +17,27 @@ using Joined = std::unordered_set<const TnxSqlTableProxy*>;
 NamedTables::Tables TablesIn(TnxSqlContext& context, TnxSqlCondFactor& factor,
                              const Joined& joined) {
   NamedTables::Tables named;
+  const auto add_table = [&](const TnxSqlFieldProxy& column) {
+    const TnxSqlTableProxy* table = &column.Table();
+    if (joined.contains(table) && std::ranges::count(named, table) == 0) named.push_back(table);
+  };
+  // Most factors of a large join compare two columns.
+  if (TnxSqlCPSimple* comparison = factor.Comparison()) {
+    const TnxSqlFieldProxy* left = comparison->left->GetFieldProxy(context);
+    const TnxSqlFieldProxy* right = comparison->right->GetFieldProxy(context);
+    if (left != nullptr && right != nullptr) {
+      add_table(*left);
+      add_table(*right);
+      return named;
+    }
+  }
   bool has_query = false;
   const auto add = [&](TnxSqlNode& node) {
     has_query = has_query || dynamic_cast<TnxSqlRootNode*>(&node) != nullptr;
     auto* name = has_query ? nullptr : dynamic_cast<TnxSqlFieldRef*>(&node);
-    if (name == nullptr ||
-        name->Resolve(context, /*raise=*/false) != TnxSqlFieldRef::Meaning::kColumn)
-      return;
-    const TnxSqlTableProxy* table = &name->Column(context)->Table();
-    if (joined.contains(table) && std::ranges::count(named, table) == 0) named.push_back(table);
+    if (name != nullptr &&
+        name->Resolve(context, /*raise=*/false) == TnxSqlFieldRef::Meaning::kColumn)
+      add_table(*name->Column(context));
   };
   factor.ForEachNode(add, /*enter_queries=*/true);
   if (!has_query) return named;

@@ -1,12 +1,13 @@
 #include "engine/sql/plan/choice/planner.h"
 
 #include <algorithm>
+#include <iterator>
 #include <ranges>
 #include <utility>
 
 #include "engine/sql/condition/condition.h"
 #include "engine/sql/plan/choice/join_order.h"
-#include "engine/sql/plan/choice/named_tables.h"
+#include "engine/sql/plan/choice/join_term.h"
 #include "engine/sql/plan/choice/plan_choices.h"
 #include "engine/sql/plan/choice/planner_log.h"
 #include "engine/sql/table/table_indices.h"
@@ -20,7 +21,7 @@ namespace {
 class TermPlanner {
  public:
   TermPlanner(PlanRun& run, const TableExpression& expression, const TableFilters& filters,
-              const AutomaticIndices& automatic, const Factors& term);
+              const AutomaticIndices& automatic, const JoinTerm& term);
 
   AccessPath Plan();
   // With the tables in this order, and the own index of each that finds its partners best.
@@ -62,7 +63,7 @@ class TermPlanner {
   PlanRun& run_;
   StatementLog& log_;
   const AutomaticIndices& automatic_;
-  const NamedTables named_;
+  const NamedTables& named_;
   const bool runs_again_;  // for each row of a query around it
   std::vector<Candidate> remaining_;
   AccessPath path_;
@@ -70,11 +71,11 @@ class TermPlanner {
 
 TermPlanner::TermPlanner(PlanRun& run, const TableExpression& expression,
                          const TableFilters& filters, const AutomaticIndices& automatic,
-                         const Factors& term)
+                         const JoinTerm& term)
     : run_(run),
       log_(run.log),
       automatic_(automatic),
-      named_(run.context, expression.tables, {&term, 1}),
+      named_(term.named),
       runs_again_(expression.correlated) {
   for (TnxSqlTableProxy* table : expression.tables) {
     CheckThreadTimeout();
@@ -82,11 +83,8 @@ TermPlanner::TermPlanner(PlanRun& run, const TableExpression& expression,
                                               : expression.join_type == JoinType::kRightOuter;
     Candidate& candidate =
         remaining_.emplace_back(Candidate{{table}, preserved, filters.For(*table)});
-    for (TnxSqlCondFactor* factor : term) {
-      if (!named_.Names(*factor, *table)) continue;
-      if (const auto key = KeyFactor::Of(run.context, *factor, *table))
-        candidate.keys.push_back(*key);
-    }
+    std::ranges::copy_if(term.keys, std::back_inserter(candidate.keys),
+                         [&](const KeyFactor& key) { return &key.column->Table() == table; });
   }
 }
 
@@ -307,7 +305,8 @@ bool IsSearched(const std::vector<AccessPath>& paths, const TnxSqlTableProxy& ta
 }
 
 std::vector<AccessPath> PlanTerms(PlanRun& run, const TableExpression& expression,
-                                  const TableFilters& filters, const AutomaticIndices& automatic) {
+                                  const TableFilters& filters, const AutomaticIndices& automatic,
+                                  std::span<const JoinTerm> terms) {
   StatementLog& log = run.log;
   log.Log("");
   if (log.Logging()) log.Log("Analyzing relation {};", expression.condition->GetSqlText());
@@ -315,7 +314,6 @@ std::vector<AccessPath> PlanTerms(PlanRun& run, const TableExpression& expressio
   log.LogVerbose("Scanning for indexed relations");
   LogIndices(log, expression.tables, automatic);
   std::vector<AccessPath> paths;
-  const std::vector<Factors> terms = TermsOf(expression.condition);
   for (size_t i = 0; i < terms.size(); ++i) {
     if (log.Verbose()) {
       log.Log("{:-<60}", "");
@@ -329,9 +327,10 @@ std::vector<AccessPath> PlanTerms(PlanRun& run, const TableExpression& expressio
 
 // Empty when no table of any term has a relation.
 std::vector<AccessPath> PlanByIndices(PlanRun& run, const TableExpression& expression,
-                                      const TableFilters& filters) {
+                                      const TableFilters& filters,
+                                      std::span<const JoinTerm> terms) {
   AutomaticIndices automatic;
-  std::vector<AccessPath> paths = PlanTerms(run, expression, filters, automatic);
+  std::vector<AccessPath> paths = PlanTerms(run, expression, filters, automatic, terms);
   if (IsFullyOptimized(paths)) return paths;
   if (IsOptimized(paths)) run.log.LogVerbose("Not fully optimized");
   // The table is read whole anyway, and only one pass keeps the rows of a term from the next ones.
@@ -339,12 +338,11 @@ std::vector<AccessPath> PlanByIndices(PlanRun& run, const TableExpression& expre
   if (expression.tables.size() > 1) {
     run.log.LogVerbose("");
     run.log.LogVerbose("Looking for possible index additions");
-    const std::vector<Factors> terms = TermsOf(expression.condition);
     bool attempted = false;
     for (TnxSqlTableProxy* table : expression.tables) {
       if (!IsSearched(paths, *table)) attempted |= automatic.AddJoinIndexes(run, *table, terms);
     }
-    if (attempted) paths = PlanTerms(run, expression, filters, automatic);
+    if (attempted) paths = PlanTerms(run, expression, filters, automatic, terms);
   }
   if (!IsOptimized(paths)) paths.clear();
   return paths;
@@ -354,7 +352,7 @@ std::vector<AccessPath> PlanByIndices(PlanRun& run, const TableExpression& expre
 // side that only a third one connects, or a filter on a column without an index last. So their
 // order is left where another one costs far less. Says whether it was.
 bool TakeCheaperOrder(PlanRun& run, const TableExpression& expression, const TableFilters& filters,
-                      const Factors& term, AccessPath& path) {
+                      const JoinTerm& term, AccessPath& path) {
   constexpr double kLittle = 2000;  // so many rows are read in no time
   constexpr double kLeastGain = 1.5;
   JoinCosts costs(run.context, expression.tables, term);
@@ -439,8 +437,10 @@ AccessPath PathFrom(PlanRun& run, const TableExpression& expression, const Table
 
 std::vector<AccessPath> AnalyzeRelations(PlanRun& run, const TableExpression& expression,
                                          const TableFilters& filters) {
-  std::vector<AccessPath> paths = PlanByIndices(run, expression, filters);
-  const std::vector<Factors> terms = TermsOf(expression.condition);
+  std::vector<JoinTerm> terms;
+  for (const Factors& factors : TermsOf(expression.condition))
+    terms.emplace_back(run.context, expression.tables, factors);
+  std::vector<AccessPath> paths = PlanByIndices(run, expression, filters, terms);
   const bool plain = paths.empty();
   if (expression.tables.size() == 1 || expression.tables.size() > JoinCosts::kMostTables ||
       expression.join_type == JoinType::kFullOuter || (plain && terms.size() > 1))
