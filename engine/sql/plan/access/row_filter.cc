@@ -33,6 +33,13 @@ std::vector<Factors> Having(std::vector<Factors> terms,
   return terms;
 }
 
+bool IsInAll(const std::vector<Factors>& terms, const TnxSqlCondFactor& factor) {
+  return std::ranges::all_of(terms, [&](const Factors& term) {
+    return std::ranges::any_of(term,
+                               [&](TnxSqlCondFactor* other) { return other->Equals(factor); });
+  });
+}
+
 RowFilter::RowFilter(std::vector<Factors> terms) {
   if (std::ranges::none_of(terms, &Factors::empty)) terms_ = std::move(terms);
 }

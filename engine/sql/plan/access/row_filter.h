@@ -17,6 +17,8 @@ std::vector<Factors> TermsOf(TnxSqlCondExp* condition);
 // The terms, each with those of its factors that are wanted.
 std::vector<Factors> Having(std::vector<Factors> terms,
                             FunctionRef<bool(TnxSqlCondFactor&)> wanted);
+// Each term has a factor that is equal to this one.
+bool IsInAll(const std::vector<Factors>& terms, const TnxSqlCondFactor& factor);
 
 // The part of a condition that is tested in one place of a plan. Only points to the factors.
 class RowFilter {

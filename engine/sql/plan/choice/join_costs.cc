@@ -29,14 +29,16 @@ bool IsUnique(const TnxSqlFieldProxy& column) {
 }  // namespace
 
 JoinCosts::JoinCosts(TnxSqlContext& context, std::span<TnxSqlTableProxy* const> tables,
-                     const JoinTerm& term)
+                     const JoinTerm& common, std::span<const JoinTerm> terms)
     : context_(context), run_{context, no_log_} {
   for (TnxSqlTableProxy* table : tables)
     tables_.push_back({table, static_cast<double>(table->GetRecordCount(/*estimate=*/true))});
-  for (TnxSqlCondFactor* factor : term.factors) AddFactor(*factor, term.named.By(*factor));
-  for (const KeyFactor& key : term.keys) AddKey(key);
-  for (Table& table : tables_)
+  for (TnxSqlCondFactor* factor : common.factors) AddFactor(*factor, common.named.By(*factor));
+  for (const KeyFactor& key : common.keys) AddKey(key);
+  for (Table& table : tables_) {
     std::ranges::stable_partition(table.links, [](const Link& link) { return link.others.none(); });
+    for (const JoinTerm& term : terms) table.terms.push_back(term.FactorsOf(*table.proxy));
+  }
 }
 
 void JoinCosts::AddFactor(TnxSqlCondFactor& factor, const NamedTables::Tables& proxies) {
@@ -156,7 +158,7 @@ double JoinCosts::RangeRows(Table& table) {
 double JoinCosts::PassingRows(Table& table) {
   if (!table.passing) {
     table.passing = RangeRows(table);
-    if (!table.own.empty() && *table.passing > kFewRows)
+    if (std::ranges::none_of(table.terms, &Factors::empty) && *table.passing > kFewRows)
       table.passing = std::min(*table.passing, table.rows * SampleOf(table).PassingShare());
   }
   return *table.passing;
@@ -168,7 +170,7 @@ const TableSample& JoinCosts::SampleOf(Table& table) {
     for (const Link& link : table.links) {
       if (link.column != nullptr) columns.push_back(link.column);
     }
-    table.sample.emplace(run_, *table.proxy, table.own, columns);
+    table.sample.emplace(run_, *table.proxy, table.terms, columns);
   }
   return *table.sample;
 }

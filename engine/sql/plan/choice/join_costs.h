@@ -26,8 +26,11 @@ class JoinCosts {
   using Tables = std::bitset<kMostTables>;  // by their places
 
   // No more tables than that. All outlive it.
+  JoinCosts(TnxSqlContext& context, std::span<TnxSqlTableProxy* const> tables, const JoinTerm& term)
+      : JoinCosts(context, tables, term, {&term, 1}) {}
+  // For all terms at once: `common` has the factors that are in each of them.
   JoinCosts(TnxSqlContext& context, std::span<TnxSqlTableProxy* const> tables,
-            const JoinTerm& term);
+            const JoinTerm& common, std::span<const JoinTerm> terms);
 
   [[nodiscard]] size_t Count() const { return tables_.size(); }
   // The tables that some factor names together with this one.
@@ -61,8 +64,9 @@ class JoinCosts {
   struct Table {
     TnxSqlTableProxy* proxy;
     double rows;
-    Factors own = {};              // factors that name no other table
-    std::vector<Link> links = {};  // those with constants first
+    Factors own = {};                 // common factors that name no other table
+    std::vector<Factors> terms = {};  // those of each term
+    std::vector<Link> links = {};     // those with constants first
     Tables neighbours = {};
     std::optional<double> range = std::nullopt;  // rows of the best range for the own factors
     std::optional<double> passing = std::nullopt;

@@ -12,6 +12,9 @@ namespace nx {
 struct JoinTerm {
   JoinTerm(TnxSqlContext& context, std::span<TnxSqlTableProxy* const> tables, const Factors& term);
 
+  // Those that name this table alone.
+  [[nodiscard]] Factors FactorsOf(const TnxSqlTableProxy& table) const;
+
   Factors factors;
   NamedTables named;
   // What the factors say of single columns, in the order of the factors. An equality of columns

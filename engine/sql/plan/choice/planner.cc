@@ -348,34 +348,72 @@ std::vector<AccessPath> PlanByIndices(PlanRun& run, const TableExpression& expre
   return paths;
 }
 
-// The planner's rules go by the indices of one table after the other. They may put tables side by
-// side that only a third one connects, or a filter on a column without an index last. So their
-// order is left where another one costs far less. Says whether it was.
-bool TakeCheaperOrder(PlanRun& run, const TableExpression& expression, const TableFilters& filters,
-                      const JoinTerm& term, AccessPath& path) {
-  constexpr double kLittle = 2000;  // so many rows are read in no time
-  constexpr double kLeastGain = 1.5;
-  JoinCosts costs(run.context, expression.tables, term);
-  JoinOrder order;
-  for (const PlannedTable& planned : path | std::views::reverse) {
-    const auto place = std::ranges::find(expression.tables, planned.table);
-    order.push_back(static_cast<size_t>(place - expression.tables.begin()));
-  }
-  const double cost = CostOf(costs, order);
-  if (cost < kLittle) return false;
-  order = expression.join_type == JoinType::kInner       ? FindCheapestOrder(costs)
-          : expression.join_type == JoinType::kLeftOuter ? JoinOrder{0, 1}
-                                                         : JoinOrder{1, 0};
-  if (CostOf(costs, order) * kLeastGain > cost) return false;
-  path = TermPlanner(run, expression, filters, AutomaticIndices(), term).PlanInOrder(order);
-  return true;
-}
+// So many rows are read in no time.
+constexpr double kLittle = 2000;
+// The order of unordered rows goes with the plan. So another one must cost far less.
+constexpr double kLeastGain = 1.5;
 
 // As the plain loop has them.
 AccessPath PlainPath(const TableExpression& expression) {
   AccessPath path;
   for (TnxSqlTableProxy* table : expression.tables) path.push_back({table});
   return path;
+}
+
+JoinOrder OrderOf(const TableExpression& expression, const AccessPath& path) {
+  JoinOrder order;
+  for (const PlannedTable& planned : path | std::views::reverse) {
+    const auto place = std::ranges::find(expression.tables, planned.table);
+    order.push_back(static_cast<size_t>(place - expression.tables.begin()));
+  }
+  return order;
+}
+
+struct CostedPath {
+  AccessPath path;
+  double cost;
+  bool changed;
+};
+
+// The planner's rules go by the indices of one table after the other. They may put tables side by
+// side that only a third one connects, or a filter on a column without an index last. So their
+// order is left where another one costs far less.
+CostedPath TakeCheaperOrder(PlanRun& run, const TableExpression& expression,
+                            const TableFilters& filters, const JoinTerm& term, AccessPath path) {
+  JoinCosts costs(run.context, expression.tables, term);
+  const double cost = CostOf(costs, OrderOf(expression, path));
+  if (cost < kLittle) return {std::move(path), cost, false};
+  const JoinOrder order = expression.join_type == JoinType::kInner       ? FindCheapestOrder(costs)
+                          : expression.join_type == JoinType::kLeftOuter ? JoinOrder{0, 1}
+                                                                         : JoinOrder{1, 0};
+  const double least = CostOf(costs, order);
+  if (least * kLeastGain > cost) return {std::move(path), cost, false};
+  return {TermPlanner(run, expression, filters, AutomaticIndices(), term).PlanInOrder(order), least,
+          true};
+}
+
+// Takes the paths of several terms, and what they cost together. The tables may also be read once
+// for all terms, searched and hashed by the equalities that these have in common:
+//
+//   (i.id = l.item AND i.kind = 1 AND l.amount < 5) OR (i.id = l.item AND i.kind = 2)
+//
+// Empty for the plain loop, which does so in the order in which the tables were written.
+std::vector<AccessPath> ReadOnceForAllTerms(PlanRun& run, const TableExpression& expression,
+                                            const TableFilters& filters,
+                                            std::span<const JoinTerm> terms,
+                                            std::vector<AccessPath> paths, double cost,
+                                            bool plain) {
+  const std::vector<Factors> all = TermsOf(expression.condition);
+  const Factors common =
+      Having({all.front()}, [&](TnxSqlCondFactor& factor) { return IsInAll(all, factor); }).front();
+  const JoinTerm joined(run.context, expression.tables, common);
+  JoinCosts costs(run.context, expression.tables, joined, terms);
+  const JoinOrder order = FindCheapestOrder(costs);
+  const double at_once = CostOf(costs, order);
+  const double as_written = CostOf(costs, OrderOf(expression, PlainPath(expression)));
+  if (plain && as_written < std::max(kLittle, kLeastGain * std::min(at_once, cost))) return {};
+  if (at_once * kLeastGain > cost) return paths;
+  return {TermPlanner(run, expression, filters, AutomaticIndices(), joined).PlanInOrder(order)};
 }
 
 }  // namespace
@@ -392,8 +430,9 @@ std::vector<TnxSqlKeyRelation> RelationsOfInnermost(PlanRun& run,
   const TableFilters filters(run.context, expression);
   std::vector<TnxSqlKeyRelation> relations;
   for (const Factors& term : TermsOf(&condition)) {
+    const JoinTerm joined(run.context, tables, term);
     auto relation =
-        TermPlanner(run, expression, filters, AutomaticIndices(), term).InnermostRelation();
+        TermPlanner(run, expression, filters, AutomaticIndices(), joined).InnermostRelation();
     if (!relation) return {};
     relations.push_back(*std::move(relation));
   }
@@ -432,7 +471,8 @@ AccessPath PathFrom(PlanRun& run, const TableExpression& expression, const Table
     if (next == expression.tables.size()) return {};
     order.push_back(next);
   }
-  return TermPlanner(run, expression, filters, AutomaticIndices(), term).PlanInOrder(order);
+  const JoinTerm joined(run.context, expression.tables, term);
+  return TermPlanner(run, expression, filters, AutomaticIndices(), joined).PlanInOrder(order);
 }
 
 std::vector<AccessPath> AnalyzeRelations(PlanRun& run, const TableExpression& expression,
@@ -441,15 +481,22 @@ std::vector<AccessPath> AnalyzeRelations(PlanRun& run, const TableExpression& ex
   for (const Factors& factors : TermsOf(expression.condition))
     terms.emplace_back(run.context, expression.tables, factors);
   std::vector<AccessPath> paths = PlanByIndices(run, expression, filters, terms);
-  const bool plain = paths.empty();
   if (expression.tables.size() == 1 || expression.tables.size() > JoinCosts::kMostTables ||
-      expression.join_type == JoinType::kFullOuter || (plain && terms.size() > 1))
+      expression.join_type == JoinType::kFullOuter)
     return paths;
-  if (plain) paths = {PlainPath(expression)};
+  const bool plain = paths.empty();
+  if (plain) paths.assign(terms.size(), PlainPath(expression));
+  double cost = 0;
   bool changed = false;
-  for (size_t i = 0; i < terms.size(); ++i)
-    changed |= TakeCheaperOrder(run, expression, filters, terms[i], paths[i]);
-  if (plain && !changed) paths.clear();
+  for (size_t i = 0; i < terms.size(); ++i) {
+    CostedPath costed = TakeCheaperOrder(run, expression, filters, terms[i], std::move(paths[i]));
+    paths[i] = std::move(costed.path);
+    cost += costed.cost;
+    changed |= costed.changed;
+  }
+  if (terms.size() > 1 && cost > kLittle && expression.join_type == JoinType::kInner)
+    return ReadOnceForAllTerms(run, expression, filters, terms, std::move(paths), cost, plain);
+  if (plain && (!changed || terms.size() > 1)) paths.clear();
   return paths;
 }
 

@@ -32,9 +32,10 @@ std::vector<TnxSqlKeyRelation> RelationsOfInnermost(PlanRun& run,
 AccessPath PathFrom(PlanRun& run, const TableExpression& expression, const TableFilters& filters,
                     size_t outermost);
 
-// Finds an access path for each term of a condition: as many tables as possible are read through an
-// index, by a range that follows from a factor. Where some are left that aren't, it tries again
-// with automatic indices. Empty when no table of any term has a relation.
+// Finds an access path for each term of a condition, or one for all terms at once: as many tables
+// as possible are read through an index, by a range that follows from a factor. Where some are left
+// that aren't, it tries again with automatic indices. Empty when no table of any term has a
+// relation.
 std::vector<AccessPath> AnalyzeRelations(PlanRun& run, const TableExpression& expression,
                                          const TableFilters& filters);
 

@@ -82,11 +82,12 @@ void ReadHereAndThere(TnxSqlTableProxy& table, FunctionRef<void(const RowBatch&)
 
 }  // namespace
 
-TableSample::TableSample(PlanRun& run, TnxSqlTableProxy& table, const Factors& factors,
+TableSample::TableSample(PlanRun& run, TnxSqlTableProxy& table, const std::vector<Factors>& terms,
                          const std::vector<const TnxSqlFieldProxy*>& columns) {
-  Factors tried = factors;
-  std::erase_if(tried, [&](TnxSqlCondFactor* factor) { return !CanBeTried(run.context, *factor); });
-  const RowFilter filter({tried});
+  const std::vector<Factors> tried =
+      Having(terms, [&](TnxSqlCondFactor& factor) { return CanBeTried(run.context, factor); });
+  const RowFilter filter(tried);
+  const auto untried = static_cast<double>(terms.front().size() - tried.front().size());
   std::vector<std::vector<uint64_t>> hashes(columns.size());
   double read = 0;
   double passed = 0;
@@ -106,8 +107,7 @@ TableSample::TableSample(PlanRun& run, TnxSqlTableProxy& table, const Factors& f
       }
     }
   });
-  passing_share_ = (passed + 0.5) / (read + 1) *
-                   std::pow(kUntriedShare, static_cast<double>(factors.size() - tried.size()));
+  passing_share_ = (passed + 0.5) / (read + 1) * std::pow(kUntriedShare, untried);
   for (size_t i = 0; i < columns.size(); ++i)
     equal_shares_[columns[i]] = ShareOfEqualPairs(hashes[i]);
 }

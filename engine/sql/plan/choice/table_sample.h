@@ -16,12 +16,12 @@ class TnxSqlFieldProxy;
 // entered in June.
 class TableSample {
  public:
-  // Of the factors, which name no other table, only those are tried that can't fail and cost
+  // Of the terms, which name no other table, only those factors are tried that can't fail and cost
   // little. Leaves the table as it was.
-  TableSample(PlanRun& run, TnxSqlTableProxy& table, const Factors& factors,
+  TableSample(PlanRun& run, TnxSqlTableProxy& table, const std::vector<Factors>& terms,
               const std::vector<const TnxSqlFieldProxy*>& columns);
 
-  // The part of all rows that passes the factors; more than 0.
+  // The part of all rows that passes the terms; more than 0.
   [[nodiscard]] double PassingShare() const { return passing_share_; }
   // How likely it is that two rows have the same value in one of the columns; more than 0.
   [[nodiscard]] double EqualShare(const TnxSqlFieldProxy& column) const {

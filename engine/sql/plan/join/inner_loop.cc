@@ -38,13 +38,6 @@ RowFilter UndecidedBy(const TnxSqlRowRange& range, const Terms& terms) {
   return RowFilter(Having(terms, [&](TnxSqlCondFactor& factor) { return !range.Decides(factor); }));
 }
 
-bool IsInAll(const Terms& terms, const TnxSqlCondFactor& factor) {
-  return std::ranges::all_of(terms, [&](const Factors& term) {
-    return std::ranges::any_of(term,
-                               [&](TnxSqlCondFactor* other) { return other->Equals(factor); });
-  });
-}
-
 InnerLoop::InnerLoop(TnxSqlContext& context, TnxSqlRowRange range, const Terms& terms,
                      const NamedTables& named, bool outer_join)
     : range_(std::move(range)),

@@ -19,8 +19,6 @@ class DeferredJoin;
 
 // What is left to test for the rows of an exact range.
 RowFilter UndecidedBy(const TnxSqlRowRange& range, const std::vector<Factors>& terms);
-// Each term has a factor that is equal to this one.
-bool IsInAll(const std::vector<Factors>& terms, const TnxSqlCondFactor& factor);
 
 // One table of a nested loop: finds the partners of the rows that the loops around it give.
 //

@@ -62,7 +62,7 @@ StandardJoin::StandardJoin(PlanRun& run, const TableExpression& expression,
   if (LaterTermMayFail(condition) && !condition.CallsStoredFunction(context))
     all_terms_ = PlainLoops(context, expression, later, /*as_stored=*/true);
   StatementLog silent;
-  for (size_t term = 0; term < terms.size(); ++term) {
+  for (size_t term = 0; term < paths.size(); ++term) {
     std::vector<TnxSqlRowRange> ranges;
     for (auto& [table, relation, estimate] : paths[term]) {
       if (!relation) relation = FindFilterRange(context, silent, *table, filters.For(*table));
@@ -70,8 +70,9 @@ StandardJoin::StandardJoin(PlanRun& run, const TableExpression& expression,
       if (expression.as_stored) ranges.back().SortAsStored();
       if (expression.columns) ranges.back().LimitToColumns(*expression.columns);
     }
-    loops_.emplace_back(context, std::move(ranges), std::vector<Factors>{terms[term]}, later,
-                        outer_join);
+    const bool at_once = paths.size() < terms.size();
+    loops_.emplace_back(context, std::move(ranges),
+                        at_once ? terms : std::vector<Factors>{terms[term]}, later, outer_join);
   }
 }
 
