@@ -16,7 +16,7 @@ constexpr double kCostOfSearch = 25;
 constexpr double kCostOfFoundRow = 5;
 constexpr double kCostOfKeptRow = 3;
 
-// A range of keys that holds fewer rows needs no sample.
+// A part of a table that an index narrows to fewer rows needs no sample.
 constexpr double kFewRows = 500;
 // Of the pairs of rows that pass a factor which isn't an equality.
 constexpr double kShareOfOthers = 0.3;
@@ -158,7 +158,8 @@ double JoinCosts::RangeRows(Table& table) {
 double JoinCosts::PassingRows(Table& table) {
   if (!table.passing) {
     table.passing = RangeRows(table);
-    if (std::ranges::none_of(table.terms, &Factors::empty) && *table.passing > kFewRows)
+    const bool narrow = *table.passing < std::min(table.rows, kFewRows);
+    if (std::ranges::none_of(table.terms, &Factors::empty) && !narrow)
       table.passing = std::min(*table.passing, table.rows * SampleOf(table).PassingShare());
   }
   return *table.passing;

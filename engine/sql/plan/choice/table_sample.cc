@@ -96,10 +96,16 @@ TableSample::TableSample(PlanRun& run, TnxSqlTableProxy& table, const std::vecto
       [&, index = std::string(active != nullptr ? active->name : "")] { table.SetIndex(index); });
   ReadHereAndThere(table, [&](const RowBatch& batch) {
     read += batch.count;
-    filter.Pass(run, batch, batch.Rows(), [&](const RowBatch& /*same*/, RowSet rows) {
+    const auto count = [&](const RowBatch& /*same*/, RowSet rows) {
       passed += static_cast<double>(rows.size());
       return true;
-    });
+    };
+    try {
+      filter.Pass(run, batch, batch.Rows(), count);
+    } catch (const EnxBaseException& error) {
+      // The join may never ask that of the row.
+      if (StopsOperation(error)) throw;
+    }
     for (size_t i = 0; i < columns.size(); ++i) {
       for (uint32_t row = 0; row < batch.count; ++row) {
         const Variant value = columns[i]->GetValueIn(batch.sources.front().records[row]);
