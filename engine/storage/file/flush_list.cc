@@ -123,38 +123,51 @@ void TnxFlushList::FlushWithSharedJournal(SharedJournals& journals) {
 
 void TnxFlushList::FlushAlone(TnxJournalKind kind) {
   OwnJournals journals;
-  bool tables_touched = false;
+  Tables tables = Tables::kOld;
   try {
     KeepOldBlocks();
     if (fail_safe_ && !folders_.empty()) WriteJournals(journals, kind);
-    tables_touched = true;
+    tables = Tables::kMixed;
     WriteTables();
     SyncTables();
-  } catch (...) {
-    Undo(journals, tables_touched, CurrentFailure());
-    throw;
-  }
-  try {
+    tables = Tables::kNew;
     journals.Invalidate();
   } catch (...) {
-    journals.Abandon(journalled_files_, CurrentFailure());
-    throw;
+    if (Undo(journals, tables) || !LeaveToRecovery(journals, kind, tables)) throw;
+    return;
   }
   IgnoreFailure([&] { journals.GiveBack(); });
 }
 
-// When the disk doesn't even take the old blocks back, memory has the only whole copy. Journals
-// then stay for recovery, and their files can be read but not changed. An ordinary commit has none.
-void TnxFlushList::Undo(OwnJournals& journals, bool tables_touched, ErrorCode failure) {
+// False when the disk doesn't take that. While a journal may count or not, no table may be touched.
+bool TnxFlushList::Undo(OwnJournals& journals, Tables& tables) {
+  if (tables == Tables::kNew) return false;
   try {
-    if (tables_touched) RestoreTables();
-    ReleaseOldBlocks();
+    if (tables == Tables::kMixed) RestoreTables();
+    tables = Tables::kOld;
     journals.Invalidate();
+    ReleaseOldBlocks();
+    return true;
   } catch (...) {
-    if (fail_safe_) return journals.Abandon(journalled_files_, failure);
+    return false;
+  }
+}
+
+// Memory has the only whole copy, and the files can be read but not changed. An ordinary commit has
+// no journals, and writes its old blocks back later. True when the commit stands.
+bool TnxFlushList::LeaveToRecovery(OwnJournals& journals, TnxJournalKind kind, Tables tables) {
+  if (!fail_safe_) {
     for (const Change& change : changes_)
       if (Existed(change)) files_[change.file]->OweCommitted(change.number);
+    return false;
   }
+  const Tables recovered = kind == TnxJournalKind::kBeforeImages ? Tables::kOld : Tables::kNew;
+  const bool certain = journals.Insist() || tables == recovered;
+  journals.Abandon(journalled_files_, CurrentFailure());
+  if (!certain) RaiseInDoubt();
+  if (recovered == Tables::kOld) return false;
+  for (FileBlocks* const file : files_) file->LeaveToCheckpoint();
+  return true;
 }
 
 void TnxFlushList::WriteJournals(OwnJournals& journals, TnxJournalKind kind) {

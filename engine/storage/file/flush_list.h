@@ -30,8 +30,9 @@ class TnxFlushList {
   // Afterwards CommitTransaction makes the commit visible and can't fail. That of a fail-safe
   // transaction is durable, any other soon will be. When this throws, the files are as they were,
   // or will be before their next commit, and the transaction may go on; or they refuse all further
-  // changes, and recovery finds them either as they were or with the whole commit. What CheckState
-  // objects to is refused with its code.
+  // changes until recovery has made them so. Only where the message says that it is in doubt,
+  // recovery may find the whole commit instead. What CheckState objects to is refused with its
+  // code.
   void Flush();
 
  private:
@@ -49,7 +50,9 @@ class TnxFlushList {
 
   void FlushWithSharedJournal(SharedJournals& journals);
   void FlushAlone(TnxJournalKind kind);
-  void Undo(OwnJournals& journals, bool tables_touched, ErrorCode failure);
+  enum class Tables { kOld, kMixed, kNew };  // what they hold on the disk
+  bool Undo(OwnJournals& journals, Tables& tables);
+  bool LeaveToRecovery(OwnJournals& journals, TnxJournalKind kind, Tables tables);
   void WriteJournals(OwnJournals& journals, TnxJournalKind kind);
   void AddImage(JournalRecords& records, const Change& change, bool before);
   void WriteTables();

@@ -39,6 +39,21 @@ void AbandonedJournals::Recover(const std::string& path) {
   tables_.clear();
 }
 
+void RaiseInDoubt() {
+  const ErrorCode code = CurrentFailure();
+  std::string reason(kStandardMessageMark);
+  try {
+    throw;
+  } catch (const EnxBaseException& e) {
+    reason = e.ProcessedErrorString();
+  } catch (...) {
+  }
+  throw EnxServerException(
+      code,
+      fmt::format("{} Whether the commit has happened is in doubt until the disk works again.",
+                  reason));
+}
+
 ErrorCode CurrentFailure() {
   try {
     throw;

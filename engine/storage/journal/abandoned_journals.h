@@ -35,5 +35,7 @@ class AbandonedJournals {
 
 // The code of the exception that is being handled, for files that refuse changes because of it.
 ErrorCode CurrentFailure();
+// Throws that exception again, and says that nobody knows yet whether the commit has happened.
+[[noreturn]] void RaiseInDoubt();
 
 }  // namespace nx

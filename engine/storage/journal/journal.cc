@@ -134,10 +134,25 @@ void Tnx1xJournalEngine::FinalizeJournal() {
   may_count_ = true;
   WriteFlag(*file_, true);
   file_->Sync();
+  counts_ = true;
+}
+
+void Tnx1xJournalEngine::Insist() {
+  if (!may_count_ || !InPlace()) throw EnxBaseFileException(ErrorCode::kWriteFailure);
+  if (counts_ && kind_ != TnxJournalKind::kBothImages) return;
+  std::array<std::byte, kHeaderSize - kFlag> rest;
+  Store<uint32_t>(rest, 0, kComplete);
+  Store<TnxJournalKind>(
+      rest, kKind - kFlag,
+      kind_ == TnxJournalKind::kBothImages ? TnxJournalKind::kAfterImages : kind_);
+  file_->WriteAt(kFlag, Bytes(rest));
+  file_->Sync();
+  counts_ = true;
 }
 
 void Tnx1xJournalEngine::BeginClearing() noexcept {
   if (!may_count_) return;
+  counts_ = false;
   IgnoreFailure([this] {
     WriteFlag(*file_, false);
     clearing_ = true;
@@ -147,6 +162,7 @@ void Tnx1xJournalEngine::BeginClearing() noexcept {
 
 void Tnx1xJournalEngine::ClearFlag() {
   if (!may_count_) return;
+  counts_ = false;
   if (!std::exchange(clearing_, false)) WriteFlag(*file_, false);
   file_->Sync();
   may_count_ = false;

@@ -111,6 +111,10 @@ class Tnx1xJournalEngine {
   // May come first, so that the disk clears the flags of several journals at once.
   void BeginClearing() noexcept;
 
+  // After a failure, when it can't be made not to count: now it does, and recovery will finish or
+  // undo the commit for certain, by its kind. One with both images will finish it.
+  void Insist();
+
   [[nodiscard]] bool MayCount() const { return may_count_; }
   // Leaves the file to recovery.
   void Abandon() { file_.reset(); }
@@ -141,6 +145,7 @@ class Tnx1xJournalEngine {
   uint64_t size_ = 0;     // of the file
   uint64_t written_ = 0;  // for this commit
   bool may_count_ = false;
+  bool counts_ = false;    // for certain
   bool clearing_ = false;  // the cleared flag is written, but not synced
 };
 

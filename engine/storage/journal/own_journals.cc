@@ -45,6 +45,15 @@ void OwnJournals::Invalidate() {
   if (failures == journals_.size()) std::rethrow_exception(failure);
 }
 
+bool OwnJournals::Insist() noexcept {
+  try {
+    for (const Journal& journal : journals_) journal.engine->Insist();
+    return !journals_.empty();
+  } catch (...) {
+    return false;
+  }
+}
+
 void OwnJournals::GiveBack() {
   if (journals_.size() == 1)
     journals_.front().folder->KeepJournal(std::move(journals_.front().engine));

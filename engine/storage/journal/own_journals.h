@@ -26,6 +26,8 @@ class OwnJournals {
   // After any of the steps: the tables are whole and durable, so the journals don't count any more.
   // When this throws they may.
   void Invalidate();
+  // True when recovery will finish or undo the commit for certain, by the kind of the journals.
+  [[nodiscard]] bool Insist() noexcept;
   // After a commit that went well, the folder may use the journal again.
   void GiveBack();
   // The files refuse changes with the code, and their folders know that recovery has to run.

@@ -104,7 +104,7 @@ void SharedJournals::Write(Group& group) noexcept {
     group.failure = std::current_exception();
     if (group.journal != nullptr) IgnoreFailure([&] { group.journal->Invalidate(); });
     if (group.journal != nullptr && !group.journal->MayCount()) group.journal = nullptr;
-    if (group.journal != nullptr) abandoned_.Add(*group.journal, group.files, CurrentFailure());
+    if (group.journal != nullptr) SettleOrAbandon(group);
   }
   std::unique_lock lock(mutex_);
   if (group.failure == nullptr) counting_.push_back(group.shared_from_this());
@@ -120,6 +120,27 @@ void SharedJournals::Write(Group& group) noexcept {
   if (!settings_.in_background) return;
   if (many) TnxFlushThread::Eager().EnqueueFlush(*this);
   TnxFlushThread::Instance().EnqueueFlush(*this);  // also lets the spares go when commits pause
+}
+
+// The journal may count, and can't be made not to. So it is made to count, which is a success.
+void SharedJournals::SettleOrAbandon(Group& group) noexcept {
+  const ErrorCode code = CurrentFailure();
+  try {
+    group.journal->Insist();
+    group.failure = nullptr;
+    return;
+  } catch (...) {
+  }
+  abandoned_.Add(*group.journal, group.files, code);
+  try {
+    try {
+      std::rethrow_exception(group.failure);
+    } catch (...) {
+      RaiseInDoubt();
+    }
+  } catch (...) {
+    group.failure = std::current_exception();
+  }
 }
 
 SharedJournals::Journal SharedJournals::TakeSpare() {

@@ -68,6 +68,7 @@ class SharedJournals final : private TnxFlushRequest {
 
   std::shared_ptr<Group> Join(std::span<const Block> blocks, const JournalRecords& records);
   void Write(Group& group) noexcept;
+  void SettleOrAbandon(Group& group) noexcept;
   Journal TakeSpare();
   Journal PopSpare();
   [[nodiscard]] size_t Counting();
