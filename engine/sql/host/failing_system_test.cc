@@ -6,10 +6,12 @@
 #include <unistd.h>
 
 #include <filesystem>
+#include <thread>
 
 #include "engine/server/tables_testing.h"
 #include "engine/sql/host/sql_testing.h"
 #include "engine/storage/disk/failing_looks_testing.h"
+#include "engine/storage/journal/journal.h"
 
 namespace nx {
 namespace {
@@ -32,7 +34,12 @@ Disk DiskAfter(std::initializer_list<std::string_view> texts) {
   return server.disk.Now();
 }
 
-using FailingSystemThreadsTest = testing::Test;
+class FailingSystemThreadsTest : public testing::Test {
+ protected:
+  ~FailingSystemThreadsTest() override {
+    Tnx1xJournalEngine::SetJournalEngineClass("Tnx1xRollbackJournalEngine");
+  }
+};
 
 // Each opening, look-up and read fails once. What was reported is what a restart finds, and nothing
 // stays read-only.
@@ -138,6 +145,25 @@ TEST_F(OnRealDiskTest, ABackupThatTakesTheTablesPlaceWhileNobodyUsesItIsNoticed)
   EXPECT_EQ(Once("SELECT id FROM pupils"), "1; 3");
 }
 
+// Every SQL connection has used the tables of routines.
+TEST_F(FailingSystemThreadsTest, IdleSqlConnectionsDoNotKeepTablesFromRecovery) {
+  Tnx1xJournalEngine::SetJournalEngineClass("Tnx1xCommitJournalEngine");
+  for (size_t step = 0; step < 16 && !HasFailure(); ++step) {
+    SqlServer server;
+    server.Sql("CREATE TABLE t (a INT); INSERT INTO t VALUES (0)");
+    server.Sql("CREATE VIEW v AS SELECT a FROM t");
+    server.disk.FailStep(server.disk.Steps() + step);
+    server.ErrorOf("INSERT INTO t VALUES (1)");
+    server.disk.FailStep(SIZE_MAX);
+    std::string error = server.ErrorOf("INSERT INTO t VALUES (2)");
+    for (int tries = 0; tries < 500 && !error.empty(); ++tries) {
+      std::this_thread::sleep_for(std::chrono::milliseconds(20));
+      error = server.ErrorOf("INSERT INTO t VALUES (2)");
+    }
+    EXPECT_EQ(error, "") << step;
+  }
+}
+
 TEST_F(FailingSystemThreadsTest, AMasterTakesChangesAfterAFailedChangeOfItsDetail) {
   const Disk start =
       DiskAfter({"CREATE TABLE m (id INT PRIMARY KEY)", "CREATE TABLE k (a INT REFERENCES m (id))",
@@ -152,6 +178,47 @@ TEST_F(FailingSystemThreadsTest, AMasterTakesChangesAfterAFailedChangeOfItsDetai
       if (server.disk.Steps() <= failing) break;
       server.disk.FailStep(SIZE_MAX);
       EXPECT_EQ(server.ErrorOf("DELETE FROM m"), "") << text << ", " << step << ": " << error;
+    }
+  }
+}
+
+// Small ones share a journal of the second kind, large ones have their own.
+TEST_F(FailingSystemThreadsTest, ACommitThatIsReportedAsFailedDoesNotHappenLater) {
+  const Disk start = DiskAfter({"CREATE TABLE t (a INT, b CLOB); INSERT INTO t VALUES (0, NULL)"});
+  constexpr size_t kSmall = 10;
+  constexpr size_t kLarge = 1'200'000;
+  const struct {
+    const char* journal;
+    size_t size;
+  } kCases[] = {{"Tnx1xRollbackJournalEngine", kSmall},
+                {"Tnx1xCommitJournalEngine", kSmall},
+                {"Tnx1xCommitJournalEngine", kLarge},
+                {"Tnx1xJournalEngine", kSmall}};
+  for (const auto& c : kCases) {
+    Tnx1xJournalEngine::SetJournalEngineClass(c.journal);
+    for (const size_t failures : {1, 2, 3, 5}) {
+      for (size_t step = 0; !HasFailure(); ++step) {
+        SCOPED_TRACE(
+            fmt::format("{}, {} bytes, {} steps from {}", c.journal, c.size, failures, step));
+        Disk after;
+        bool failed;
+        {
+          SqlServer server(start);
+          server.Sql("START TRANSACTION");
+          RunSql(*server.database, "INSERT INTO t VALUES (1, ?)",
+                 {Variant(std::u16string(c.size, u'x'))});
+          const size_t failing = server.disk.Steps() + step;
+          server.disk.FailSteps(failing, failures);
+          const std::string error = server.ErrorOf("COMMIT");
+          if (server.disk.Steps() <= failing) break;
+          failed = !error.empty();
+          if (failed) server.ErrorOf("ROLLBACK");
+          ASSERT_EQ(server.Sql("SELECT a FROM t"), failed ? "0" : "0; 1");
+          after = server.disk.Now();
+          if (error.find("in doubt") != std::string::npos) continue;
+        }
+        ASSERT_EQ(SqlServer(after).Sql("SELECT a FROM t"), failed ? "0" : "0; 1");
+      }
     }
   }
 }

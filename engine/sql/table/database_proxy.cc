@@ -50,6 +50,7 @@ std::shared_ptr<TnxSqlDatabaseProxyExtender> ExtenderOf(TnxServerDatabase& datab
   }
   extender->proxy.Routines().Open();
   if (first_use) LinkedChange::FinishInterrupted(extender->proxy);
+  if (StatementTables::Running(extender->proxy) == nullptr) extender->proxy.EndStatement();
   return extender;
 }
 
@@ -146,6 +147,11 @@ void TnxSqlDatabaseProxy::ResetStatementState() {
     const TnxSqlDatabaseProxy& proxy = secondary.extender->proxy;
     return proxy.open_tables_ == proxy.routines_->TableCount() && proxy.temporaries_.empty();
   });
+}
+
+void TnxSqlDatabaseProxy::EndStatement() noexcept {
+  routines_->Rest();
+  for (const Secondary& secondary : secondaries_) secondary.extender->proxy.routines_->Rest();
 }
 
 // Tables

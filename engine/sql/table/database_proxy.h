@@ -88,6 +88,8 @@ class TnxSqlDatabaseProxy {
   }
   // Closes the other databases that no table proxy uses any more.
   void ResetStatementState();
+  // Comes behind the outermost run of a statement, and lets go of the routine tables.
+  void EndStatement() noexcept;
 
   // Null when there is no such table. A name with one "#" in front means a system table or one of
   // this proxy's temporary tables.

@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include "engine/base/scope_exit.h"
 #include "engine/server/cursor/table_cursor.h"
 #include "engine/server/session/server_database.h"
 #include "engine/server/session/server_session.h"
@@ -39,11 +40,14 @@ TnxSqlPSMDictionary::TnxSqlPSMDictionary(TnxSqlDatabaseProxy& database, const Sq
 TnxSqlPSMDictionary::~TnxSqlPSMDictionary() = default;
 
 void TnxSqlPSMDictionary::Open() {
-  if (opened_ || database_.InSnapshot()) return;
+  // Those that were open before need no change, which a snapshot would refuse.
+  if (opened_ || (database_.InSnapshot() && past_generations_ == 0)) return;
   TnxServerDatabase& database = database_.Database();
   KnowPassword(database.ServerSession(), settings_.routine_password);
   if (settings_.dictionary_mode != TnxSqlPSMDictionaryMode::dmDisabled) {
     const IgnoringSecurity ignoring(database);
+    opened_ = true;  // who asks for a routine meanwhile finds none
+    const ScopeExit failed([this] { opened_ = tables_[0] != nullptr; });
     decltype(tables_) tables;
     for (size_t kind = 0; kind < tables.size(); ++kind) {
       tables[kind] = RoutineTable::Open(database_, static_cast<RoutineKind>(kind), settings_);
@@ -57,11 +61,30 @@ void TnxSqlPSMDictionary::Open() {
   opened_ = true;
 }
 
-RoutineTable* TnxSqlPSMDictionary::Find(RoutineKind kind) const {
+void TnxSqlPSMDictionary::Rest() noexcept {
+  if (resting_ || TableCount() == 0) return;
+  resting_ = true;
+  for (const auto& table : tables_) IgnoreFailure([&] { table->Rest(); });
+}
+
+RoutineTable* TnxSqlPSMDictionary::Find(RoutineKind kind) {
+  if (std::exchange(resting_, false)) {
+    bool open = true;
+    for (const auto& table : tables_) open &= table->Wake();
+    if (!open) {
+      for (auto& table : tables_) {
+        past_generations_ += table->KnownGeneration() + 1;
+        table.reset();
+      }
+      opened_ = false;
+    }
+  }
+  // Also where that has failed before: tables that can't be opened aren't empty.
+  if (!opened_ && past_generations_ > 0) Open();
   return tables_[static_cast<size_t>(kind)].get();
 }
 
-RoutineTable& TnxSqlPSMDictionary::Enabled(RoutineKind kind) const {
+RoutineTable& TnxSqlPSMDictionary::Enabled(RoutineKind kind) {
   if (RoutineTable* table = Find(kind)) return *table;
   throw EnxBaseException(ErrorCode::kNotSupported,
                          "PSM Dictionary mode has been set to dmDisabled");
@@ -158,7 +181,8 @@ void TnxSqlPSMDictionary::ChangePassword(std::string_view password) {
 }
 
 uint64_t TnxSqlPSMDictionary::Generation() {
-  uint64_t sum = 0;
+  (void)Find(RoutineKind::kProcedure);
+  uint64_t sum = past_generations_;
   for (const auto& table : tables_) sum += table == nullptr ? 0 : table->Generation();
   return sum;
 }

@@ -27,7 +27,8 @@ struct RoutineInfo {
 
 // The stored procedures, functions, views and triggers of a database, in one enciphered table for
 // each kind. Each is kept as its SQL text and as the stored form of its CREATE statement. Names
-// and trees stay in memory until their table changes, so that asking costs little.
+// and trees stay in memory until their table changes, so that asking costs little. Between two
+// statements the tables are in nobody's way: who wants one closes it, and it is opened again.
 //
 // Owned by the database proxy and used inside its session, so that it needs no lock. Names are
 // compared without regard to case. With dmDisabled there are no tables: nothing is found, and
@@ -42,6 +43,8 @@ class TnxSqlPSMDictionary {
   // kEncryptionNotSupported when one of them can't be opened. Nothing happens when they are open,
   // nor inside a snapshot.
   void Open();
+  // After a statement.
+  void Rest() noexcept;
   [[nodiscard]] size_t TableCount() const { return tables_[0] == nullptr ? 0 : tables_.size(); }
 
   [[nodiscard]] bool Exists(RoutineKind kind, std::string_view name);
@@ -70,12 +73,15 @@ class TnxSqlPSMDictionary {
   [[nodiscard]] uint64_t Generation();
 
  private:
-  [[nodiscard]] RoutineTable* Find(RoutineKind kind) const;  // null when disabled
-  [[nodiscard]] RoutineTable& Enabled(RoutineKind kind) const;
+  // Both wake the tables.
+  [[nodiscard]] RoutineTable* Find(RoutineKind kind);  // null when disabled
+  [[nodiscard]] RoutineTable& Enabled(RoutineKind kind);
 
   TnxSqlDatabaseProxy& database_;
   const SqlSettings& settings_;
   bool opened_ = false;
+  bool resting_ = false;
+  uint64_t past_generations_ = 0;                        // of tables that were closed
   std::array<std::unique_ptr<RoutineTable>, 4> tables_;  // by kind
 };
 

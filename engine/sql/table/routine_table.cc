@@ -137,6 +137,10 @@ RoutineTable::RoutineTable(std::unique_ptr<TnxSqlTableProxy> table, RoutineKind 
 
 RoutineTable::~RoutineTable() = default;
 
+void RoutineTable::Rest() { table_->Rest(); }
+
+bool RoutineTable::Wake() { return table_->Wake(); }
+
 TnxServerTransContext& RoutineTable::Context() const {
   return table_->Database().Database().Context();
 }

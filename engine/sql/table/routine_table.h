@@ -37,8 +37,14 @@ class RoutineTable {
   ~RoutineTable();
 
   [[nodiscard]] TnxSqlTableProxy& Table() const { return *table_; }
+  // The table is in nobody's way between the two. False when it was closed meanwhile, and this has
+  // to be opened anew.
+  void Rest();
+  [[nodiscard]] bool Wake();
   // Counts the changes that have been noticed.
   [[nodiscard]] uint64_t Generation();
+  // The same without looking for further ones.
+  [[nodiscard]] uint64_t KnownGeneration() const { return generation_; }
 
   // Each with its name and target only, by name.
   [[nodiscard]] std::vector<RoutineInfo> List();

@@ -51,6 +51,7 @@ StatementTables::Run::~Run() {
   RunningIn(database_) = outer_;
   // One that can't rest stays open.
   for (ProxyCursor* cursor : tables_.cursors_) IgnoreFailure([&] { cursor->Rest(); });
+  if (outer_ == nullptr) database_.Primary().EndStatement();
 }
 
 }  // namespace nx

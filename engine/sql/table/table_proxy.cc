@@ -247,6 +247,10 @@ void TnxSqlTableProxy::CloseCursor() {
   cursor_->Reset();
 }
 
+void TnxSqlTableProxy::Rest() { cursor_->Rest(); }
+
+bool TnxSqlTableProxy::Wake() { return cursor_->Wake(); }
+
 void TnxSqlTableProxy::ForgetIndices() {
   indices_of_ = nullptr;
   active_temporary_ = nullptr;

@@ -172,6 +172,10 @@ class TnxSqlTableProxy final : public CurrentRow {
   // Gives it away, before its first row. The proxy keeps its columns.
   [[nodiscard]] std::shared_ptr<TnxServerBaseCursor> HandOverCursor();
   void CloseCursor();
+  // For a stored table outside statements. While the cursor rests, whoever wants the table may
+  // close it; the second one is false then. Both cost little where nothing changes.
+  void Rest();
+  [[nodiscard]] bool Wake();
   // A second proxy on the rows of a stored or "#" table, with the same index and range. It may
   // change them.
   [[nodiscard]] std::unique_ptr<TnxSqlTableProxy> Duplicate();
