@@ -1,7 +1,10 @@
 #include "engine/server/folder/open_tables.h"
 
+#include <algorithm>
 #include <chrono>
 #include <thread>
+
+#include "engine/storage/file/disk_file.h"
 
 namespace nx {
 namespace {
@@ -26,11 +29,21 @@ OpenTables::~OpenTables() {
   for (const auto& [name, table] : All()) table->Abandon();
 }
 
+bool OpenTables::WasReplaced(const std::shared_ptr<TnxServerRootTable>& table) {
+  if (table == nullptr || table->Scope() != TnxTableScope::tsPersistent || table->InUse())
+    return false;
+  return !std::ranges::all_of(table->Files(), [](const TnxBlockAccess* file) {
+    return file->File().Blocks().Disk()->HasName();
+  });
+}
+
+// Who finds a table unused here is the first to take it up: nobody else joins meanwhile.
 std::unique_ptr<TableUse> OpenTables::Use(std::string_view name, const Wish& wish) {
   for (bool asked = false;; asked = true) {
     std::shared_ptr<TnxServerRootTable> refusing;
     auto use = With(name, [&](const std::shared_ptr<TnxServerRootTable>& table) {
-      auto joined = table == nullptr ? nullptr : TryJoin(*table, wish);
+      if (table == nullptr || WasReplaced(table)) return std::unique_ptr<TableUse>();
+      auto joined = TryJoin(*table, wish);
       if (joined == nullptr) refusing = table;
       return joined;
     });

@@ -6,7 +6,6 @@
 #include <filesystem>
 
 #include "engine/interface/names.h"
-#include "engine/storage/file/disk_file.h"
 
 namespace nx {
 namespace {
@@ -32,15 +31,6 @@ void CheckName(bool valid) {
   throw EnxServerException(
       ErrorCode::kTableDoesNotExist,
       fmt::format("{} Root table \"{}\" not found", kStandardMessageMark, BreakMarks(name)));
-}
-
-// False when somebody has put a backup in their place, which is fine while nobody uses the table.
-// What is committed to it would be lost with the old files.
-bool HasItsFiles(const TnxServerRootTable& table) {
-  return std::ranges::all_of(table.Files(), [](const TnxBlockAccess* file) {
-    const DiskFile* const disk = file->File().Blocks().Disk();
-    return disk == nullptr || disk->HasName();
-  });
 }
 
 bool Conflict(const TnxServerFolder::Attachment& one, const TnxServerFolder::Attachment& other) {
@@ -233,12 +223,9 @@ std::unique_ptr<TableUse> TnxServerFolder::Use(std::string_view name, const Open
                                                bool for_server, bool internal) {
   name = files_.WithoutExtension(name);
   for (;;) {
-    auto use = tables_.Use(name, wish);
-    if (use != nullptr && HasItsFiles(use->Root())) return use;
-    use.reset();
+    if (auto use = tables_.Use(name, wish)) return use;
     const auto hold = tables_.Take({std::string(name)});
-    if (const auto table = tables_.Find(name); table != nullptr && !HasItsFiles(*table)) {
-      tables_.CheckUnused(name);
+    if (OpenTables::WasReplaced(tables_.Find(name))) {
       CloseAndLog(name);
       ++tables_.structure_generation;
     }

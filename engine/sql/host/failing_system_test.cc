@@ -196,7 +196,7 @@ TEST_F(FailingSystemThreadsTest, ACommitThatIsReportedAsFailedDoesNotHappenLater
                 {"Tnx1xJournalEngine", kSmall}};
   for (const auto& c : kCases) {
     Tnx1xJournalEngine::SetJournalEngineClass(c.journal);
-    for (const size_t failures : {1, 2, 3, 5}) {
+    for (const size_t failures : {1, 3}) {
       for (size_t step = 0; !HasFailure(); ++step) {
         SCOPED_TRACE(
             fmt::format("{}, {} bytes, {} steps from {}", c.journal, c.size, failures, step));

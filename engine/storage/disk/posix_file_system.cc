@@ -215,6 +215,9 @@ class PosixFile final : public File {
   const TnxOpenMode mode_;
   const bool needs_sync_;
   std::atomic<bool> unsynced_ = false;
+  // Which file it is, once somebody has asked for its name. The inode is set last.
+  std::atomic<dev_t> device_ = 0;
+  std::atomic<ino_t> inode_ = 0;
 };
 
 // Case is folded for each character alone, so that "ss" isn't "ß". What isn't UTF-8 equals only
@@ -282,10 +285,14 @@ Spelling Spell(const std::string& path) {
 }
 
 bool PosixFile::HasName(const std::string& path) {
-  const struct stat own = Status();
+  if (inode_ == 0) {
+    const struct stat own = Status();
+    device_ = own.st_dev;
+    inode_ = own.st_ino;
+  }
   std::optional<struct stat> named = Look(path);
   if (!named) named = Look(Spell(path).path);
-  return named && own.st_dev == named->st_dev && own.st_ino == named->st_ino;
+  return named && device_ == named->st_dev && inode_ == named->st_ino;
 }
 
 // Where the file system can't refuse a target by itself, it is looked for first.
