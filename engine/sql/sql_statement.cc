@@ -16,6 +16,7 @@
 #include "engine/sql/expression/parameter.h"
 #include "engine/sql/routine/session_statements.h"
 #include "engine/sql/sql_engine.h"
+#include "engine/sql/table/explicit_transaction.h"
 #include "engine/sql/text/passwords.h"
 #include "engine/sql/tree/parse.h"
 
@@ -203,8 +204,10 @@ ErrorCode TnxSqlStatement::Run(StatementResult& result) {
   if (procedure_) {
     if (run.Outdated()) procedure_->ClearBinding();
     // A transaction that it has begun and not ended would swallow the client's next changes.
-    const ScopeExit end_transaction([this, before = database_->InExplicitTransaction()] {
-      if (!before) IgnoreFailure([this] { database_->RollbackExplicitTransaction(); });
+    const ScopeExit end_transaction([this, before = database_->Explicit().IsOpen()] {
+      if (!before)
+        IgnoreFailure(
+            [this] { database_->Explicit().RollBack(ExplicitTransaction::Owner::kText); });
     });
     return procedure_->ExecuteProcedure(*database_, nullptr, context_->parameters, result);
   }

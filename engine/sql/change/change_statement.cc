@@ -8,6 +8,7 @@
 #include "engine/sql/change/insert.h"
 #include "engine/sql/change/update.h"
 #include "engine/sql/table/database_proxy.h"
+#include "engine/sql/table/explicit_transaction.h"
 #include "engine/sql/tree/node_classes.h"
 
 namespace nx {
@@ -39,15 +40,6 @@ class Attempt {
   const uint64_t routine_calls_ = TnxSqlContext::RoutineCalls();
 };
 
-// Where an operation of an enclosing statement holds the transaction, that can't end here. Only its
-// rollback helps then.
-void AbandonExplicitTransaction(TnxSqlDatabaseProxy& database) try {
-  database.RollbackExplicitTransaction();
-} catch (const EnxBaseException& error) {
-  if (error.Code() != ErrorCode::kSystemReentered) throw;
-  database.Database().Context().stcTransactionMarkCorrupted();
-}
-
 }  // namespace
 
 ErrorCode ChangeStatement::Execute(TnxSqlContext& context, StatementResult& result) {
@@ -69,7 +61,7 @@ ErrorCode ChangeStatement::ExecuteOnce(TnxSqlContext& context, StatementResult& 
   // A system table, or the rows of a function: only a copy would change.
   if (tables[0]->IsResult()) throw EnxBaseException(ErrorCode::kTableReadOnly);
   TnxSqlDatabaseProxy& database = context.Database();
-  const bool own = !database.InExplicitTransaction();
+  const bool own = !database.Explicit().IsOpen();
   if (own) {
     const ErrorCode code =
         CodeOf([&] { database.StartTransactionWith(tables, {.no_more_nested = true}); });
@@ -83,7 +75,7 @@ ErrorCode ChangeStatement::ExecuteOnce(TnxSqlContext& context, StatementResult& 
       // A function that it calls may have ended the transaction.
       if (database.TransactionDepth() == depth_) database.RollbackTransaction();
     } else if (RollsBackExplicit(thrown)) {
-      AbandonExplicitTransaction(database);
+      database.Explicit().GiveUp();
     } else {
       tables[0]->GiveUpBlobEdits();
     }

@@ -9,6 +9,7 @@
 #include "engine/sql/routine/session_statements.h"
 #include "engine/sql/routine/variables.h"
 #include "engine/sql/table/database_proxy.h"
+#include "engine/sql/table/explicit_transaction.h"
 
 namespace nx {
 namespace {
@@ -74,7 +75,7 @@ ErrorCode TnxSqlBlock::Execute(TnxSqlContext& context, StatementResult& result) 
     if (owner == nullptr) throw;
     ClearBinding();
     database.DropTemporaryTables();
-    database.RollbackExplicitTransaction();
+    database.Explicit().RollBack(ExplicitTransaction::Owner::kText);
     throw;
   }
 }
@@ -88,9 +89,9 @@ ErrorCode TnxSqlBlock::RunAll(TnxSqlContext& context, StatementResult& result) {
   for (running_ = 0; running_ < statements.Count(); ++running_) {
     TnxSqlRootNode& statement = statements[running_];
     const bool between_transactions = auto_commit && statement.IsDDL() && database.InTransaction();
-    const bool was_explicit = between_transactions && database.InExplicitTransaction();
+    const bool was_explicit = between_transactions && database.Explicit().IsOpen();
     if (between_transactions)
-      was_explicit ? database.CommitExplicitTransaction() : database.CommitTransaction();
+      was_explicit ? database.Explicit().Commit() : database.CommitTransaction();
     if (statements.Count() > kMostBoundStatements) ReleaseTables();
 
     UseSwitches(context, running_);
@@ -98,7 +99,8 @@ ErrorCode TnxSqlBlock::RunAll(TnxSqlContext& context, StatementResult& result) {
                                          : RunStatement(statement, context, result);
     if (code != ErrorCode::kSuccess) return code;
     if (between_transactions)
-      was_explicit ? database.StartExplicitTransaction(false) : database.StartTransaction();
+      was_explicit ? database.Explicit().Start(ExplicitTransaction::Owner::kText)
+                   : database.StartTransaction();
   }
   return ErrorCode::kSuccess;
 }
@@ -160,7 +162,8 @@ void TnxSqlBlock::CheckNoDDLInTransaction(const TnxSqlDatabaseProxy& database) c
   for (const auto& statement : statements) {
     if (const auto* step = dynamic_cast<TransactionStatement*>(&*statement))
       depth += step->Opens() ? 1 : -1;
-    if (depth > 0 && statement->IsDDL()) RaiseDDLInTransaction();
+    if (depth > 0 && statement->IsDDL())
+      throw EnxInternalSQLException("DDL statements cannot execute while a transaction is active");
   }
 }
 

@@ -3,36 +3,45 @@
 #include "engine/server/session/server_database.h"
 #include "engine/server/session/server_session.h"
 #include "engine/sql/table/database_proxy.h"
+#include "engine/sql/table/explicit_transaction.h"
 #include "engine/sql/text/passwords.h"
 #include "engine/sql/tree/context.h"
 
 namespace nx {
 namespace {
 
-TnxSqlDatabaseProxy& InExplicitTransaction(TnxSqlContext& context) {
-  if (!context.Database().InExplicitTransaction())
+using Owner = ExplicitTransaction::Owner;
+
+// For COMMIT and ROLLBACK. What an ATOMIC block would do after its transaction has ended could no
+// longer be undone with the rest.
+ExplicitTransaction& TransactionToEnd(const TnxSqlContext& context) {
+  ExplicitTransaction& transaction = context.Database().Explicit();
+  if (!transaction.IsOpen())
     throw EnxInternalSQLException("No explicit transaction is currently in progress");
-  return context.Database();
+  if (!transaction.IsOpenFor(Owner::kText))
+    throw EnxInternalSQLException("COMMIT and ROLLBACK not allowed in ATOMIC blocks");
+  return transaction;
 }
 
 }  // namespace
 
 ErrorCode TnxSqlBeginTransaction::Execute(TnxSqlContext& context, StatementResult& /*result*/) {
-  if (context.Database().InExplicitTransaction()) {
+  ExplicitTransaction& transaction = context.Database().Explicit();
+  if (transaction.IsOpen()) {
     throw EnxInternalSQLException(
         "Explicit transaction already in progress - nested transactions are not supported");
   }
-  context.Database().StartExplicitTransaction(snapshot);
+  transaction.Start(Owner::kText, snapshot);
   return ErrorCode::kSuccess;
 }
 
 ErrorCode TnxSqlCommitTransaction::Execute(TnxSqlContext& context, StatementResult& /*result*/) {
-  InExplicitTransaction(context).CommitExplicitTransaction();
+  TransactionToEnd(context).Commit();
   return ErrorCode::kSuccess;
 }
 
 ErrorCode TnxSqlRollbackTransaction::Execute(TnxSqlContext& context, StatementResult& /*result*/) {
-  InExplicitTransaction(context).RollbackExplicitTransaction();
+  TransactionToEnd(context).RollBack(Owner::kText);
   return ErrorCode::kSuccess;
 }
 

@@ -7,6 +7,7 @@
 #include "engine/sql/routine/script.h"
 #include "engine/sql/routine/session_statements.h"
 #include "engine/sql/table/database_proxy.h"
+#include "engine/sql/table/explicit_transaction.h"
 
 namespace nx {
 namespace {
@@ -29,8 +30,8 @@ class StatementLevel {
   ~StatementLevel() {
     IgnoreFailure([&] {
       while (database_.TransactionDepth() >= depth_) database_.RollbackTransaction();
-      // One that has gone with the level is to be forgotten too.
-      if (!database_.InExplicitTransaction()) database_.RollbackExplicitTransaction();
+      // Lets it notice that it has gone with the level.
+      (void)database_.Explicit().IsOpen();
     });
   }
 
@@ -78,9 +79,10 @@ void TnxSqlStatementBlock::Prepare(TnxSqlContext& context) {
 
 ErrorCode TnxSqlStatementBlock::Execute(TnxSqlContext& context, StatementResult& result) {
   if (!surveyed_) Survey();
-  const bool watch = must_end_transactions_ && !context.Database().InExplicitTransaction();
+  ExplicitTransaction& transaction = context.Database().Explicit();
+  const bool watch = must_end_transactions_ && !transaction.IsOpen();
   const ErrorCode code = atomic ? RunAtomically(context, result) : RunStatements(context, result);
-  if (watch && context.Database().InExplicitTransaction()) RaiseOpenTransaction();
+  if (watch && transaction.IsOpen()) RaiseOpenTransaction();
   return code;
 }
 
@@ -98,23 +100,18 @@ void TnxSqlStatementBlock::Survey() {
 }
 
 ErrorCode TnxSqlStatementBlock::RunAtomically(TnxSqlContext& context, StatementResult& result) {
-  TnxSqlDatabaseProxy& database = context.Database();
-  if (database.InExplicitTransaction()) {
+  constexpr auto kBlock = ExplicitTransaction::Owner::kBlock;
+  ExplicitTransaction& transaction = context.Database().Explicit();
+  if (transaction.IsOpen()) {
     throw EnxInternalSQLException(
         "Error on ATOMIC request. Explicit transaction already in progress - nested transactions "
         "are not supported");
   }
-  database.StartExplicitTransaction(false);
-  try {
-    const ErrorCode code = RunStatements(context, result);
-    if (code == ErrorCode::kSuccess && database.InExplicitTransaction())
-      database.CommitExplicitTransaction();
-    database.RollbackExplicitTransaction();
-    return code;
-  } catch (...) {
-    database.RollbackExplicitTransaction();
-    throw;
-  }
+  transaction.Start(kBlock);
+  const ScopeExit undo([&] { IgnoreFailure([&] { transaction.RollBack(kBlock); }); });
+  const ErrorCode code = RunStatements(context, result);
+  if (code == ErrorCode::kSuccess) transaction.Commit();
+  return code;
 }
 
 ErrorCode TnxSqlStatementBlock::RunStatements(TnxSqlContext& context, StatementResult& result) {

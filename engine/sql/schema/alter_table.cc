@@ -133,7 +133,7 @@ void TnxSqlALTERTABLE::Print(SqlText& sql) const {
 }
 
 ErrorCode TnxSqlALTERTABLE::Execute(TnxSqlContext& context, StatementResult& /*result*/) {
-  CheckNotInAtomicBlock();
+  CheckNotInAtomicBlock(context);
   TnxSqlDatabaseProxy& owner = context.Database().GetNamedDatabase(database.Text());
   const auto table = OpenForChange(owner, name.Text(), name.PositionText());
   switch (operation) {

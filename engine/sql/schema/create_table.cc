@@ -105,7 +105,7 @@ void TnxSqlCREATETABLE::ForEachNode(FunctionRef<void(TnxSqlNode&)> visit, bool e
 }
 
 ErrorCode TnxSqlCREATETABLE::Execute(TnxSqlContext& context, StatementResult& /*result*/) {
-  CheckNotInAtomicBlock();
+  CheckNotInAtomicBlock(context);
   TnxSqlDatabaseProxy& target = context.Database().GetNamedDatabase(database.Text());
   if (target.Routines().Exists(RoutineKind::kView, name.Text())) RaiseNameTaken("table (view)");
   query ? CreateFromQuery(context, target) : CreateFromElements(context, target);

@@ -1,16 +1,15 @@
 #include "engine/sql/schema/ddl_statement.h"
 
-#include "engine/sql/routine/statement_block.h"
 #include "engine/sql/table/database_proxy.h"
+#include "engine/sql/table/explicit_transaction.h"
 #include "engine/sql/table/table_proxy.h"
+#include "engine/sql/tree/context.h"
 
 namespace nx {
 
-void TnxSqlDDLRootNode::CheckNotInAtomicBlock() const {
-  for (const auto* block = FindParentOfType<TnxSqlStatementBlock>(); block != nullptr;
-       block = block->FindParentOfType<TnxSqlStatementBlock>()) {
-    if (block->atomic) throw EnxInternalSQLException("DDL statements not allowed in ATOMIC blocks");
-  }
+void TnxSqlDDLRootNode::CheckNotInAtomicBlock(const TnxSqlContext& context) {
+  if (context.Database().Explicit().IsOpenFor(ExplicitTransaction::Owner::kBlock))
+    throw EnxInternalSQLException("DDL statements not allowed in ATOMIC blocks");
 }
 
 std::unique_ptr<TnxSqlTableProxy> OpenForChange(TnxSqlDatabaseProxy& database,

@@ -24,7 +24,8 @@ class TnxSqlDDLRootNode : public TnxSqlRootNode {
   }
 
  protected:
-  void CheckNotInAtomicBlock() const;
+  // Nor in a routine that one calls: the block couldn't undo it.
+  static void CheckNotInAtomicBlock(const TnxSqlContext& context);
 };
 
 // Throws when there is no such table, and when somebody else uses it.

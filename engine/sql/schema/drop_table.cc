@@ -16,7 +16,7 @@ void TnxSqlDROPTABLE::Stream(RoutineStream& stream) {
 }
 
 ErrorCode TnxSqlDROPTABLE::Execute(TnxSqlContext& context, StatementResult& /*result*/) {
-  CheckNotInAtomicBlock();
+  CheckNotInAtomicBlock(context);
   TnxSqlDatabaseProxy& target = context.Database().GetNamedDatabase(database.Text());
   if (if_exists && !target.TableExists(name.Text())) return ErrorCode::kSuccess;
   if (!name.Text().starts_with('#')) CheckTableUnused(target, name.Text(), Fate::kDropped);

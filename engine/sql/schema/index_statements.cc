@@ -58,7 +58,7 @@ void TnxSqlCREATEINDEX::Print(SqlText& sql) const {
 }
 
 ErrorCode TnxSqlCREATEINDEX::Execute(TnxSqlContext& context, StatementResult& /*result*/) {
-  CheckNotInAtomicBlock();
+  CheckNotInAtomicBlock(context);
   const auto target =
       OpenForChange(context.Database().GetNamedDatabase(database.Text()), table.Text());
   if (!target->IsStored() && target->GetRecordCount() > 0) {
@@ -78,7 +78,7 @@ void TnxSqlDROPINDEX::Print(SqlText& sql) const {
 }
 
 ErrorCode TnxSqlDROPINDEX::Execute(TnxSqlContext& context, StatementResult& /*result*/) {
-  CheckNotInAtomicBlock();
+  CheckNotInAtomicBlock(context);
   TnxSqlDatabaseProxy& owner = context.Database().GetNamedDatabase(database.Text());
   if (IsDetailIndexName(name.Text())) {
     throw EnxInternalSQLException(

@@ -10,6 +10,7 @@
 #include "engine/server/folder/table_files.h"
 #include "engine/server/session/server_database.h"
 #include "engine/server/session/server_session.h"
+#include "engine/sql/table/explicit_transaction.h"
 #include "engine/sql/table/foreign_keys.h"
 #include "engine/sql/table/linked_change.h"
 #include "engine/sql/table/proxy_cursor.h"
@@ -100,6 +101,7 @@ TnxSqlDatabaseProxy::TnxSqlDatabaseProxy(TnxServerDatabase& database, const SqlS
     : database_(database),
       settings_(settings),
       format_(SqlFormat(settings.locale)),
+      explicit_transaction_(std::make_unique<ExplicitTransaction>(database)),
       routines_(std::make_unique<TnxSqlPSMDictionary>(*this, settings_)) {}
 
 TnxSqlDatabaseProxy::~TnxSqlDatabaseProxy() = default;
@@ -352,28 +354,8 @@ int32_t TnxSqlDatabaseProxy::TransactionDepth() const {
                          : 0;
 }
 
-void TnxSqlDatabaseProxy::StartExplicitTransaction(bool snapshot) {
-  StartTransaction({.snapshot = snapshot, .force_nested = true});
-  Primary().explicit_transaction_ = database_.Transaction()->LSN();
-  Primary().explicit_depth_ = TransactionDepth();
-}
-
-void TnxSqlDatabaseProxy::CommitExplicitTransaction() {
-  if (!InExplicitTransaction()) throw EnxBaseException(ErrorCode::kNoTransaction);
-  while (InExplicitTransaction()) CommitTransaction();
-  Primary().explicit_depth_ = 0;
-}
-
-void TnxSqlDatabaseProxy::RollbackExplicitTransaction() {
-  while (InExplicitTransaction()) RollbackTransaction();
-  Primary().explicit_depth_ = 0;
-}
-
-// The client may have ended it without SQL, and begun another one.
-bool TnxSqlDatabaseProxy::InExplicitTransaction() const {
-  if (primary_ != nullptr) return primary_->InExplicitTransaction();
-  return explicit_depth_ > 0 && TransactionDepth() >= explicit_depth_ &&
-         database_.Transaction()->LSN() == explicit_transaction_;
+ExplicitTransaction& TnxSqlDatabaseProxy::Explicit() const {
+  return primary_ != nullptr ? primary_->Explicit() : *explicit_transaction_;
 }
 
 Variant TnxSqlDatabaseProxy::GetIdentity() const {
@@ -385,10 +367,6 @@ void TnxSqlDatabaseProxy::SetIdentity(uint32_t value) { database_.sdLastAutoInc 
 TnxSqlDatabaseProxy& AcquireDatabaseProxy(TnxServerDatabase& database,
                                           const SqlSettings& settings) {
   return ExtenderOf(database, settings)->proxy;
-}
-
-void RaiseDDLInTransaction() {
-  throw EnxInternalSQLException("DDL statements cannot execute while a transaction is active");
 }
 
 // Names

@@ -16,6 +16,7 @@
 namespace nx {
 
 class BlockCache;
+class ExplicitTransaction;
 class TnxDataDictionary;
 class TnxServerDatabase;
 class TnxSqlFieldDefList;
@@ -126,13 +127,8 @@ class TnxSqlDatabaseProxy {
   [[nodiscard]] bool InSnapshot() const;
   // How many levels it has; 0 without one.
   [[nodiscard]] int32_t TransactionDepth() const;
-
-  // The level of START TRANSACTION or of an ATOMIC block. It ends with all levels inside it; the
-  // rollback does nothing where there is none.
-  void StartExplicitTransaction(bool snapshot);
-  void CommitExplicitTransaction();
-  void RollbackExplicitTransaction();
-  [[nodiscard]] bool InExplicitTransaction() const;
+  // That of START TRANSACTION or of an ATOMIC block.
+  [[nodiscard]] ExplicitTransaction& Explicit() const;
 
   // The last value that a table's counter gave to an insert; null before the first.
   [[nodiscard]] Variant GetIdentity() const;
@@ -160,8 +156,7 @@ class TnxSqlDatabaseProxy {
   TnxServerDatabase& database_;
   SqlSettings settings_;
   FormatSettings format_;
-  int64_t explicit_transaction_ = 0;  // by its LSN
-  int32_t explicit_depth_ = 0;
+  std::unique_ptr<ExplicitTransaction> explicit_transaction_;
   TnxSqlDatabaseProxy* primary_ = nullptr;
   size_t open_tables_ = 0;
   StatementTables* running_ = nullptr;  // of the statement under way
@@ -174,8 +169,6 @@ class TnxSqlDatabaseProxy {
 // The database's proxy. The settings count for the first call only, which opens the routine tables
 // and makes those that are missing.
 TnxSqlDatabaseProxy& AcquireDatabaseProxy(TnxServerDatabase& database, const SqlSettings& settings);
-
-[[noreturn]] void RaiseDDLInTransaction();
 
 bool IsDictionaryTableName(std::string_view name);
 // Throw unless the name begins with "#", and with "###".

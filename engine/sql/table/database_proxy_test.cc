@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include "engine/base/error_testing.h"
+#include "engine/sql/table/explicit_transaction.h"
 #include "engine/sql/table/proxy_testing.h"
 #include "engine/sql/table/routine_dictionary.h"
 #include "engine/sql/table/schema_changes.h"
@@ -34,12 +35,12 @@ TEST_F(DatabaseProxyTest, TemporaryTablesBelongToOneProxyAndFollowItsTransaction
   EXPECT_FALSE(Connect().TableExists("#t"));
   EXPECT_THAT(MessageOf([&] { CreateTable(database_, table); }),
               HasSubstr("Temporary table \"#t\" already exists"));
-  database_.StartExplicitTransaction(false);
+  database_.Explicit().Start(ExplicitTransaction::Owner::kText);
   database_.StartTransaction({.force_nested = true});
   InsertRows(*Open("#T"), {"2,Jan"});
   database_.ResetStatementState();
-  EXPECT_TRUE(database_.InExplicitTransaction());
-  database_.RollbackExplicitTransaction();
+  EXPECT_TRUE(database_.Explicit().IsOpen());
+  database_.Explicit().RollBack(ExplicitTransaction::Owner::kText);
   EXPECT_EQ(database_.TransactionDepth(), 0);
   EXPECT_THAT(RowsOf(*Open("#T")), ElementsAre("1,Petr,-,-"));
   database_.DropTable("#t");

@@ -161,7 +161,6 @@ void ReplaceTableWithLinks(TnxSqlDatabaseProxy& database, std::string_view name,
   if (const auto table = database.OpenTable(name, {.raise = false, .kept = false}))
     masters = OpenMasters(*table);
   if (masters.empty()) return replace();
-  if (database.InTransaction()) RaiseDDLInTransaction();
   LinkedChange change(database, name, std::move(masters));
   replace();
   change.TidyUp();

@@ -1,0 +1,43 @@
+#include "engine/sql/table/explicit_transaction.h"
+
+#include "engine/base/error.h"
+#include "engine/server/session/server_database.h"
+
+namespace nx {
+
+int32_t ExplicitTransaction::Depth() const {
+  const TnxServerTransaction* transaction = database_.Transaction();
+  return transaction == nullptr ? 0 : transaction->TransLevel().Level() + 1;
+}
+
+// One that has gone is forgotten at once: a later level may lie as deep.
+bool ExplicitTransaction::IsOpen() {
+  if (depth_ > 0 && (Depth() < depth_ || database_.Transaction()->LSN() != transaction_))
+    depth_ = 0;
+  return depth_ > 0;
+}
+
+void ExplicitTransaction::Start(Owner owner, bool snapshot) {
+  database_.Context().stcTransactionStart({.snapshot = snapshot, .force_nested = true});
+  owner_ = owner;
+  transaction_ = database_.Transaction()->LSN();
+  depth_ = Depth();
+}
+
+void ExplicitTransaction::Commit() {
+  if (!IsOpen()) throw EnxBaseException(ErrorCode::kNoTransaction);
+  while (IsOpen()) database_.Context().stcTransactionCommit();
+}
+
+void ExplicitTransaction::RollBack(Owner owner) {
+  while (IsOpenFor(owner)) database_.Context().stcTransactionRollback();
+}
+
+void ExplicitTransaction::GiveUp() try {
+  RollBack(Owner::kText);
+} catch (const EnxBaseException& error) {
+  if (error.Code() != ErrorCode::kSystemReentered) throw;
+  database_.Context().stcTransactionMarkCorrupted();
+}
+
+}  // namespace nx

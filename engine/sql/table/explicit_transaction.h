@@ -1,0 +1,48 @@
+#pragma once
+
+#include <cstdint>
+
+namespace nx {
+
+class TnxServerDatabase;
+
+// The transaction that SQL has begun, for a database and for all others that its statements name.
+// There is one at a time, and its owner ends it:
+//
+//   kText    START TRANSACTION began it. COMMIT and ROLLBACK end it, also in a later text; so do a
+//            refused UPDATE or DELETE, even inside a TRY, and an error that ends its text.
+//   kBlock   An ATOMIC block began it, and nothing else ends it. A statement that fails there is
+//            undone alone if a TRY in the block catches the error, else with the whole block.
+//
+// It is a level of the database's transaction, so a client may end it without SQL, together with
+// the levels around it.
+class ExplicitTransaction {
+ public:
+  enum class Owner : uint8_t { kText, kBlock };
+
+  // The database outlives it.
+  explicit ExplicitTransaction(TnxServerDatabase& database) : database_(database) {}
+
+  [[nodiscard]] bool IsOpen();
+  [[nodiscard]] bool IsOpenFor(Owner owner) { return IsOpen() && owner_ == owner; }
+
+  // While none is open.
+  void Start(Owner owner, bool snapshot = false);
+  // Both end all levels inside it, too. The commit throws kNoTransaction when none is open; the
+  // rollback does nothing unless the owner has one.
+  void Commit();
+  void RollBack(Owner owner);
+  // For a refused change. Where an enclosing statement is at work in the transaction, only a later
+  // rollback can end that.
+  void GiveUp();
+
+ private:
+  [[nodiscard]] int32_t Depth() const;
+
+  TnxServerDatabase& database_;
+  Owner owner_ = Owner::kText;
+  int64_t transaction_ = 0;  // the LSN of the database's
+  int32_t depth_ = 0;        // of its level, from 1; 0 for none
+};
+
+}  // namespace nx
