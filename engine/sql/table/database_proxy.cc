@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "engine/dictionary/descriptor/data_dictionary.h"
+#include "engine/dictionary/rules/ref_integrity_descriptor.h"
 #include "engine/interface/engine_extender.h"
 #include "engine/server/cursor/table_cursor.h"
 #include "engine/server/folder/table_files.h"
@@ -76,6 +77,22 @@ TnxTableScope ScopeOf(std::string_view name) {
   if (IsGlobalTemporaryTableName(name)) return TnxTableScope::tsTempGlobal;
   return IsDatabaseTemporaryTableName(name) ? TnxTableScope::tsTempDatabase
                                             : TnxTableScope::tsPersistent;
+}
+
+// The records of one fit into the other as they are.
+bool HasSameColumns(const TnxBaseTableDescriptor& a, const TnxBaseTableDescriptor& b) {
+  const TnxFieldsDescriptor& fields = a.FieldsDescriptor();
+  const TnxFieldsDescriptor& others = b.FieldsDescriptor();
+  if (!fields.HasSameFields(others) || fields.RecordLength() != others.RecordLength()) return false;
+  for (int32_t i = 0; i < fields.FieldCount(); ++i) {
+    const TnxFieldDescriptor& field = fields.FieldDescriptor(i);
+    const TnxFieldDescriptor& other = others.FieldDescriptor(i);
+    if (!EqualIgnoringAsciiCase(field.Name(), other.Name()) ||
+        field.FieldType() != other.FieldType() || field.DecPl() != other.DecPl() ||
+        field.UsedStorageCodePage() != other.UsedStorageCodePage())
+      return false;
+  }
+  return true;
 }
 
 void CheckNotReserved(std::string_view name) {
@@ -236,19 +253,41 @@ void TnxSqlDatabaseProxy::ReplaceTable(std::string_view name, const TnxDataDicti
                                        Fill fill, bool replace) {
   if (IsTemporaryTableName(name)) return ReplaceTemporaryTable(name, dictionary, fill);
   if (!InTransaction()) return ReplaceStoredTable(name, dictionary, fill, replace);
-  // A table that a transaction has filled can't get another name before that ends.
   if (InSnapshot()) throw EnxBaseException(ErrorCode::kTableReadOnly);
   nxCheckErrorCode(database_.Transaction()->CheckState());
+  const OpenOptions options{.kind = OpenKind::kWrite, .kept = false};
+  if (replace) {
+    if (const auto table = OpenTable(name, options)) return ReplaceRows(*table, dictionary, fill);
+  }
+  // A table that a transaction has filled can't get another name before that ends.
   ReplaceStoredTable(
-      name, dictionary, [](TnxSqlTableProxy&) {}, replace);
-  const auto table = OpenTable(name, {.kind = OpenKind::kWrite, .kept = false});
+      name, dictionary, [](TnxSqlTableProxy&) {}, false);
+  const auto table = OpenTable(name, options);
   if (table == nullptr) throw EnxBaseException(ErrorCode::kTableDoesNotExist);
   fill(*table);
 }
 
-void TnxSqlDatabaseProxy::ReplaceTemporaryTable(std::string_view name,
-                                                const TnxDataDictionary& dictionary, Fill fill) {
-  CheckNotReserved(name);
+// A rollback brings back rows, but no table that was deleted.
+void TnxSqlDatabaseProxy::ReplaceRows(TnxSqlTableProxy& table, const TnxDataDictionary& dictionary,
+                                      Fill fill) {
+  if (!HasSameColumns(table.Descriptor(), dictionary) ||
+      nxFindRefIntegrityDescriptor(table.Descriptor()) != nullptr) {
+    throw EnxInternalSQLException(
+        fmt::format("The table \"{}\" can't be replaced inside a transaction or TRY, since it has "
+                    "other columns or foreign keys",
+                    table.Name()));
+  }
+  // The new rows may have their BLOBs from the old ones.
+  const auto rows = MakeTemporaryTable({}, dictionary, fill);
+  TransactionLevel level(database_.Context());
+  table.DeleteAllRecords();
+  nxCheckErrorCode(
+      rows->Cursor().sbcCopyRecords(table.Cursor(), TnxBlobCopyMode::nxbcmCopyFull, 0, true));
+  level.Commit();
+}
+
+std::unique_ptr<TnxSqlTableProxy> TnxSqlDatabaseProxy::MakeTemporaryTable(
+    std::string_view name, const TnxDataDictionary& dictionary, Fill fill) {
   auto description = std::make_shared<TnxDataDictionary>();
   description->Assign(dictionary);
   description->EncryptionEngine.clear();
@@ -256,10 +295,17 @@ void TnxSqlDatabaseProxy::ReplaceTemporaryTable(std::string_view name,
   description->MakeReadOnly();
   auto cursor =
       TnxServerTableCursor::CreateResultSet(database_, std::move(description), TimeLeft());
-  TnxSqlTableProxy table(*this, std::move(cursor), Kind::kTemporary, name);
-  fill(table);
+  auto table = std::make_unique<TnxSqlTableProxy>(*this, std::move(cursor), Kind::kTemporary, name);
+  fill(*table);
+  return table;
+}
+
+void TnxSqlDatabaseProxy::ReplaceTemporaryTable(std::string_view name,
+                                                const TnxDataDictionary& dictionary, Fill fill) {
+  CheckNotReserved(name);
+  const auto table = MakeTemporaryTable(name, dictionary, fill);
   if (TableExists(name)) DropTable(name);
-  temporaries_.push_back({std::string(name), table.cursor_->Release()});
+  temporaries_.push_back({std::string(name), table->cursor_->Release()});
 }
 
 void TnxSqlDatabaseProxy::ReplaceStoredTable(std::string_view name,

@@ -103,8 +103,11 @@ class TnxSqlDatabaseProxy {
   void BuildTable(std::string_view name, const TnxDataDictionary& dictionary,
                   std::string_view password = {});
   // The same, and fills it. It gets its name only when it is complete; a table that has the name
-  // goes then, but a stored one only if it may be replaced. Inside a transaction a stored table
-  // gets its name while it is empty, and its rows belong to the transaction.
+  // goes then, but a stored one only if it may be replaced.
+  //
+  // Inside a transaction the rows of a stored table belong to that. A new table gets its name while
+  // it is empty. One that is there stays, with its indices, and only its rows are exchanged; where
+  // its columns differ, or foreign keys are tied to it, this throws.
   using Fill = FunctionRef<void(TnxSqlTableProxy&)>;
   void ReplaceTable(std::string_view name, const TnxDataDictionary& dictionary, Fill fill,
                     bool replace = true);
@@ -149,9 +152,12 @@ class TnxSqlDatabaseProxy {
   std::unique_ptr<TnxSqlTableProxy> OpenStoredTable(std::string_view name,
                                                     const OpenOptions& options);
   std::unique_ptr<TnxSqlTableProxy> OpenTemporaryTable(std::string_view name);
+  [[nodiscard]] std::unique_ptr<TnxSqlTableProxy> MakeTemporaryTable(
+      std::string_view name, const TnxDataDictionary& dictionary, Fill fill);
   void ReplaceTemporaryTable(std::string_view name, const TnxDataDictionary& dictionary, Fill fill);
   void ReplaceStoredTable(std::string_view name, const TnxDataDictionary& dictionary, Fill fill,
                           bool replace);
+  void ReplaceRows(TnxSqlTableProxy& table, const TnxDataDictionary& dictionary, Fill fill);
 
   TnxServerDatabase& database_;
   SqlSettings settings_;
