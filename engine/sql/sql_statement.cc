@@ -114,6 +114,16 @@ void TnxSqlStatement::PrepareStoredProc() {
   context_->parameters.resize(procedure_->parameters.Count());
 }
 
+void TnxSqlStatement::LoadStoredProc() {
+  procedure_.reset();
+  auto procedure = LoadProcedure(*database_, text_);
+  if (procedure->parameters.Count() != context_->parameters.size()) {
+    throw EnxInternalSQLException(
+        fmt::format("The procedure {} has got other parameters. Prepare it again", text_));
+  }
+  procedure_ = std::move(procedure);
+}
+
 ErrorCode TnxSqlStatement::DoSetParams(const TnxSqlParamList& params, TnxStream* stream) {
   try {
     NotifyBefore(eaStatementSetParams, &params, stream);
@@ -131,13 +141,13 @@ void TnxSqlStatement::SetParameters(const TnxSqlParamList& params) {
   const size_t count = block_ ? static_cast<size_t>(block_->parameter_count) : values.size();
   CheckParameterCount(params.size(), count, "set");
   if (params.empty()) return;
-  binding_outdated_ |= values.empty();
+  if (values.empty()) statement_tables_.Outdate();
   values.resize(count);
   for (size_t i = 0; i < params.size(); ++i) {
     TypedValue value = ValueOfParameter(params[i]);
     // What is bound depends on the types of the values, and the size of a column on the longest.
     value.size = std::max(values[i].size, LengthOf(value.value));
-    binding_outdated_ |= value.type != values[i].type || value.size > values[i].size;
+    if (value.type != values[i].type || value.size > values[i].size) statement_tables_.Outdate();
     values[i] = std::move(value);
   }
 }
@@ -201,18 +211,17 @@ ErrorCode TnxSqlStatement::Execute(std::shared_ptr<TnxAbstractCursor>& cursor,
 
 ErrorCode TnxSqlStatement::Run(StatementResult& result) {
   const StatementTables::Run run(statement_tables_, *database_);
-  if (procedure_) {
-    if (run.Outdated()) procedure_->ClearBinding();
-    // A transaction that it has begun and not ended would swallow the client's next changes.
-    const ScopeExit end_transaction([this, before = database_->Explicit().IsOpen()] {
-      if (!before)
-        IgnoreFailure(
-            [this] { database_->Explicit().RollBack(ExplicitTransaction::Owner::kText); });
-    });
-    return procedure_->ExecuteProcedure(*database_, nullptr, context_->parameters, result);
+  if (!RunsProcedure()) {
+    if (run.Outdated()) block_->ClearBinding();
+    return block_->Execute(*context_, result);
   }
-  if (std::exchange(binding_outdated_, false) || run.Outdated()) block_->ClearBinding();
-  return block_->Execute(*context_, result);
+  if (run.Outdated() || !procedure_) LoadStoredProc();
+  // A transaction that it has begun and not ended would swallow the client's next changes.
+  ExplicitTransaction& transaction = database_->Explicit();
+  const ScopeExit end_transaction([&transaction, before = transaction.IsOpen()] {
+    if (!before) IgnoreFailure([&] { transaction.RollBack(ExplicitTransaction::Owner::kText); });
+  });
+  return procedure_->ExecuteProcedure(*database_, nullptr, context_->parameters, result);
 }
 
 void TnxSqlStatement::WriteReply(const StatementResult& result, TnxStream& stream) const {
@@ -239,7 +248,7 @@ ErrorCode TnxSqlStatement::ReportFailure(std::string& message) {
   message = GetLastConvertedException().message;
   if (block_ && !block_->log.Lines().empty())
     message += nxMakeCustomInfo("SqlLog", BreakMarks(CommaText(block_->log.Lines())));
-  engine_.LogFailure(procedure_ ? "Store procedure" : "Query", text_, code);
+  engine_.LogFailure(RunsProcedure() ? "Store procedure" : "Query", text_, code);
   return nxSetMessage(code, message);
 }
 
@@ -275,7 +284,7 @@ void TnxSqlStatement::Unprepare() noexcept {
 void TnxSqlStatement::DescribeState(const Inside& /*inside*/,
                                     InxExceptionDataContainer& data) const {
   const std::string shown = HidePasswords(text_);
-  data.AddString(procedure_ ? "StoredProc" : "Source", shown);
+  data.AddString(RunsProcedure() ? "StoredProc" : "Source", shown);
   const size_t count = procedure_ ? procedure_->parameters.Count()
                        : block_   ? block_->parameter_count
                                   : 0;

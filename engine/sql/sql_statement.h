@@ -41,6 +41,7 @@ class TnxSqlStatement final : public TnxServerStatement {
   void Unprepare() noexcept;
   void PrepareText();
   void PrepareStoredProc();
+  void LoadStoredProc();
   void SetParameters(const TnxSqlParamList& params);
   [[nodiscard]] ErrorCode Execute(std::shared_ptr<TnxAbstractCursor>& cursor, TnxOpenMode open_mode,
                                   TnxStream* stream);
@@ -54,8 +55,9 @@ class TnxSqlStatement final : public TnxServerStatement {
   std::string text_;  // or the name of the procedure
   StatementTables statement_tables_;
   std::unique_ptr<TnxSqlContext> context_;  // has the values of the parameters
-  bool binding_outdated_ = false;
-  // One of the two, once it is prepared.
+  // Once it is prepared there is the block of a text, or it runs a procedure. That is loaded anew
+  // when a routine has changed.
+  [[nodiscard]] bool RunsProcedure() const { return context_ && !block_; }
   std::unique_ptr<TnxSqlBlock> block_;
   std::unique_ptr<TnxSqlCREATEPROC> procedure_;
 };

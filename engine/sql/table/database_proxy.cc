@@ -160,6 +160,14 @@ TnxSqlDatabaseProxy& TnxSqlDatabaseProxy::OpenSecondary(std::string_view name) {
   return proxy;
 }
 
+void TnxSqlDatabaseProxy::ForgetSeparatedDatabases() {
+  for (Secondary& secondary : secondaries_) {
+    if (secondary.name.empty() || &secondary.database->Context() == &database_.Context()) continue;
+    secondary.name.clear();  // it ends when no statement has its tables any more
+    ++generation_;
+  }
+}
+
 void TnxSqlDatabaseProxy::ResetStatementState() {
   if (running_ != nullptr) return;
   generation_ += std::erase_if(secondaries_, [](const Secondary& secondary) {

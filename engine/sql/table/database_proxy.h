@@ -148,6 +148,9 @@ class TnxSqlDatabaseProxy {
 
   // The one whose statements run: this one, unless another one has opened it by name.
   [[nodiscard]] TnxSqlDatabaseProxy& Primary() { return primary_ != nullptr ? *primary_ : *this; }
+  // When a shared transaction context is closed, each of its databases gets one of its own. The
+  // other databases are then opened anew, so that they share this one's transactions again.
+  void ForgetSeparatedDatabases();
   TnxSqlDatabaseProxy& OpenSecondary(std::string_view name);
   std::unique_ptr<TnxSqlTableProxy> OpenStoredTable(std::string_view name,
                                                     const OpenOptions& options);

@@ -27,14 +27,16 @@ void StatementTables::DependOnRoutines(TnxSqlPSMDictionary& routines) {
 }
 
 bool StatementTables::Wake(TnxSqlDatabaseProxy& database) {
+  database.ForgetSeparatedDatabases();
   // The routines of other databases are there only as long as the generation stays.
-  bool current = std::exchange(generation_, database.generation_) == database.generation_ &&
-                 !has_system_table_ && std::ranges::all_of(routines_, [](const auto& known) {
-                   return known.first->Generation() == known.second;
-                 });
+  bool current =
+      std::exchange(generation_, database.generation_) == database.generation_ && !outdated_ &&
+      !has_system_table_ && database_name_ == database.current_database_name &&
+      std::ranges::all_of(
+          routines_, [](const auto& known) { return known.first->Generation() == known.second; });
   for (ProxyCursor* cursor : cursors_) current &= cursor->Wake();
   if (!current) {
-    has_system_table_ = false;
+    outdated_ = has_system_table_ = false;
     routines_.clear();
   }
   return current;
@@ -49,6 +51,7 @@ StatementTables::Run::Run(StatementTables& tables, TnxSqlDatabaseProxy& database
 
 StatementTables::Run::~Run() {
   RunningIn(database_) = outer_;
+  tables_.database_name_ = database_.current_database_name;
   // One that can't rest stays open.
   for (ProxyCursor* cursor : tables_.cursors_) IgnoreFailure([&] { cursor->Rest(); });
   if (outer_ == nullptr) database_.Primary().EndStatement();

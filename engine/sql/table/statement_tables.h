@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <string>
 #include <utility>
 #include <vector>
 
@@ -31,7 +32,7 @@ class StatementTables {
     Run& operator=(const Run&) = delete;
 
     // The statement must let go of all its table proxies before it goes on: one was closed, or
-    // shows a system table, or "#" tables or routines have come or gone.
+    // shows a system table, "#" tables or routines have come or gone, or another USE holds.
     [[nodiscard]] bool Outdated() const { return outdated_; }
 
    private:
@@ -43,6 +44,8 @@ class StatementTables {
 
   // Those of the statement that runs in the database, or has named it; null when none does.
   static StatementTables* Running(TnxSqlDatabaseProxy& database);
+  // The statement has to bind anew, whatever happens to its tables.
+  void Outdate() { outdated_ = true; }
   // What the statement has bound to, beside tables.
   void DependOnSystemTable() { has_system_table_ = true; }
   void DependOnRoutines(TnxSqlPSMDictionary& routines);
@@ -55,7 +58,9 @@ class StatementTables {
   bool Wake(TnxSqlDatabaseProxy& database);
 
   std::vector<ProxyCursor*> cursors_;
-  uint64_t generation_ = 0;  // the database's, when the last run began
+  bool outdated_ = false;
+  uint64_t generation_ = 0;    // the database's, when the last run began
+  std::string database_name_;  // that USE had chosen when it ended; an earlier USE clears bindings
   bool has_system_table_ = false;
   std::vector<std::pair<TnxSqlPSMDictionary*, uint64_t>> routines_;  // with their generations
 };
