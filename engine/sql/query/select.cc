@@ -129,7 +129,7 @@ bool TnxSqlSELECT::ReferencesTable(std::string_view name) {
   bool found = into.Is(name);
   ForEach<TnxSqlTableRef>([&](TnxSqlTableRef& item) {
     is_alias |= item.alias.Is(name);
-    found |= item.table.Is(name);
+    found |= item.table.Is(name) || item.routine.Is(name);
   });
   return found || (!is_alias && QueryNode::ReferencesTable(name));
 }
@@ -137,10 +137,23 @@ bool TnxSqlSELECT::ReferencesTable(std::string_view name) {
 bool TnxSqlSELECT::ReferencesField(std::string_view table, std::string_view field) {
   bool found = QueryNode::ReferencesField(table, field);
   from->ForEach<TnxSqlTableRef>([&](TnxSqlTableRef& item) {
-    if (!found && item.table.Is(table) && !item.alias.Empty())
+    if (!found && !item.alias.Empty() && item.ShowsAllOf(table))
       found = QueryNode::ReferencesField(item.alias.Text(), field);
   });
   return found;
+}
+
+bool TnxSqlSELECT::ShowsAllOf(std::string_view table) {
+  const auto shows = [&](const WrittenText& alias) {
+    return std::ranges::any_of(from->items, [&](const auto& item) {
+      return (alias.Empty() || item->VisibleName() == alias) && item->ShowsAllOf(table);
+    });
+  };
+  return (selection->items.Empty() && shows({})) ||
+         std::ranges::any_of(selection->items, [&](const auto& selected) {
+           const TnxSqlFieldRef* star = selected->Star();
+           return star != nullptr && shows(star->table);
+         });
 }
 
 // Binding

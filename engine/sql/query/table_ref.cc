@@ -63,7 +63,11 @@ void TnxSqlTableRef::Print(SqlText& sql) const {
 }
 
 bool TnxSqlTableRef::ReferencesTable(std::string_view name) {
-  return table.Is(name) || TnxSqlNode::ReferencesTable(name);
+  return table.Is(name) || routine.Is(name) || TnxSqlNode::ReferencesTable(name);
+}
+
+bool TnxSqlTableRef::ShowsAllOf(std::string_view name) {
+  return table.Is(name) || routine.Is(name) || (query && query->ShowsAllOf(name));
 }
 
 void TnxSqlTableRef::ClearBinding() {

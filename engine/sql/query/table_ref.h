@@ -40,6 +40,7 @@ class TnxSqlTableRef final : public TnxSqlNode {
   void Stream(RoutineStream& stream) override;
   void Print(SqlText& sql) const override;
   bool ReferencesTable(std::string_view name) override;
+  bool ShowsAllOf(std::string_view name) override;
   void ClearBinding() override;
 
   // The alias, else the table's name; may be empty.

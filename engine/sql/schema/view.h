@@ -25,6 +25,11 @@ class TnxSqlCREATEVIEW final : public ViewDefinition {
     visit(*this);
   }
   bool Simplify(TnxSqlContext& /*context*/) override { return false; }
+  // With a list of names, the view needs as many columns as that has.
+  bool ReferencesField(std::string_view table, std::string_view field) override {
+    return (column_names && query->ShowsAllOf(table)) ||
+           ViewDefinition::ReferencesField(table, field);
+  }
 
   [[nodiscard]] bool IsDDL() const override { return true; }
   ErrorCode Execute(TnxSqlContext& context, StatementResult& result) override;

@@ -2,6 +2,8 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
+
 #include "engine/base/scope_exit.h"
 #include "engine/server/cursor/table_cursor.h"
 #include "engine/server/session/server_database.h"
@@ -163,11 +165,27 @@ std::string TnxSqlPSMDictionary::FindUsingTable(RoutineKind kind, std::string_vi
 
 std::string TnxSqlPSMDictionary::FindUsingColumn(RoutineKind kind, std::string_view table,
                                                  std::string_view column) {
+  const std::vector<std::string> owners = FindAllThatShow(table);
   for (const std::string& name : GetNames(kind)) {
     TnxSqlNode* tree = Enabled(kind).Tree(name);
     if (tree != nullptr && tree->ReferencesField(table, column)) return name;
   }
   return {};
+}
+
+std::vector<std::string> TnxSqlPSMDictionary::FindAllThatShow(std::string_view table) {
+  std::vector<std::string> found = {std::string(table)};
+  for (size_t i = 0; i < found.size(); ++i) {
+    for (const RoutineKind kind : {RoutineKind::kView, RoutineKind::kFunction}) {
+      for (const std::string& name : GetNames(kind)) {
+        TnxSqlNode* tree = Enabled(kind).Tree(name);
+        if (tree != nullptr && tree->ShowsAllOf(found[i]) &&
+            std::ranges::find(found, name) == found.end())
+          found.push_back(name);
+      }
+    }
+  }
+  return found;
 }
 
 void TnxSqlPSMDictionary::ChangePassword(std::string_view password) {

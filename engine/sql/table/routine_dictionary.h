@@ -59,8 +59,9 @@ class TnxSqlPSMDictionary {
   void Add(RoutineKind kind, const RoutineInfo& info, TnxSqlNode& statement);
   void Delete(RoutineKind kind, std::string_view name);
 
-  // The first routine of the kind that refers to the table or to its column; empty when none does.
-  // The one named by `except` doesn't count, nor a view for the table of its own name.
+  // The first routine of the kind that refers to the table, or to its column, which a view may show
+  // under another table's name; empty when none does. The one named by `except` doesn't count, nor
+  // a view for the table of its own name.
   [[nodiscard]] std::string FindUsingTable(RoutineKind kind, std::string_view table,
                                            std::string_view except = {});
   [[nodiscard]] std::string FindUsingColumn(RoutineKind kind, std::string_view table,
@@ -76,6 +77,9 @@ class TnxSqlPSMDictionary {
   // Both wake the tables.
   [[nodiscard]] RoutineTable* Find(RoutineKind kind);  // null when disabled
   [[nodiscard]] RoutineTable& Enabled(RoutineKind kind);
+  // The table, and then the views and functions that have its columns by way of a star, such as
+  // CREATE VIEW everybody AS SELECT * FROM pupils.
+  [[nodiscard]] std::vector<std::string> FindAllThatShow(std::string_view table);
 
   TnxSqlDatabaseProxy& database_;
   const SqlSettings& settings_;

@@ -97,6 +97,9 @@ class TnxSqlNode {
   virtual bool ReferencesField(std::string_view table, std::string_view field) {
     return Any(&TnxSqlNode::ReferencesField, table, field);
   }
+  // A query in it has all columns of the table, or of the view or function of that name, though it
+  // doesn't name them: SELECT * FROM table.
+  virtual bool ShowsAllOf(std::string_view table) { return Any(&TnxSqlNode::ShowsAllOf, table); }
   // The value may change with the row on which this open table stands.
   virtual bool DependsOnTable(TnxSqlContext& context, const TnxSqlTableProxy& table) {
     return Any(&TnxSqlNode::DependsOnTable, context, table);
