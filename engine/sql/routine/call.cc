@@ -8,6 +8,7 @@
 
 #include "engine/base/scope_exit.h"
 #include "engine/sql/expression/builtin_functions.h"
+#include "engine/sql/expression/parameter.h"
 #include "engine/sql/table/field_proxy.h"
 #include "engine/sql/value/arithmetic.h"
 
@@ -43,11 +44,19 @@ std::optional<Range> RangeOf(TnxFieldType type) {
   }
 }
 
-// The variable that is the whole expression, or null.
-TnxSqlFieldRef* VariableOf(TnxSqlContext& context, TnxSqlSimpleExpression& argument) {
+// The variable or the parameter of the text that is the whole expression, or null.
+TypedValue* PlaceOf(TnxSqlContext& context, TnxSqlSimpleExpression& argument) {
+  if (const auto* marker = argument.As<TnxSqlFacParm>()) {
+    const auto number = static_cast<size_t>(marker->number);
+    // The client may have given no values, since it only wants results.
+    if (number >= context.parameters.size())
+      context.parameters.resize(number + 1, {.type = TnxFieldType::nxtInterval});
+    return &context.parameters[number];
+  }
   auto* name = argument.As<TnxSqlFieldRef>();
-  return name && name->Resolve(context, false) == TnxSqlFieldRef::Meaning::kVariable ? name
-                                                                                     : nullptr;
+  if (name == nullptr || name->Resolve(context, false) != TnxSqlFieldRef::Meaning::kVariable)
+    return nullptr;
+  return &VariableNamed(context, name->name.Text());
 }
 
 std::unique_ptr<TnxSqlCREATEFUNC> LoadFunction(TnxSqlDatabaseProxy& database,
@@ -115,8 +124,11 @@ void TnxSqlExecStatement::EvaluateArguments(TnxSqlContext& context) {
     TnxSqlSimpleExpression& argument = arguments[i];
     const TnxSqlParmDef& parameter = Called().parameters[i];
     values_[i] = {};
+    // What has no place for a result is refused before the procedure runs.
+    if (parameter.mode != TnxSqlParmDef::Mode::kIn && !PlaceOf(context, argument))
+      (void)ColumnOf(context, argument);
     if (argument.IsNullLiteral() ||
-        (parameter.mode == TnxSqlParmDef::Mode::kOut && VariableOf(context, argument)))
+        (parameter.mode == TnxSqlParmDef::Mode::kOut && PlaceOf(context, argument)))
       continue;
     const TnxFieldType type = argument.GetType(context);
     const Variant& value = values_[i].value = argument.GetValue(context);
@@ -133,16 +145,23 @@ void TnxSqlExecStatement::EvaluateArguments(TnxSqlContext& context) {
 void TnxSqlExecStatement::TakeResults(TnxSqlContext& context) {
   for (size_t i = 0; i < arguments.Count(); ++i) {
     if (procedure_->parameters[i].mode == TnxSqlParmDef::Mode::kIn) continue;
-    if (const TnxSqlFieldRef* variable = VariableOf(context, arguments[i])) {
-      VariableNamed(context, variable->name.Text()).value = values_[i].value;
-      continue;
+    if (TypedValue* place = PlaceOf(context, arguments[i])) {
+      place->value = values_[i].value;
+    } else {
+      ColumnOf(context, arguments[i]).SetValue(values_[i].value);
     }
-    const std::string text(Trim(arguments[i].GetSqlText()));
-    const size_t point = text.find('.');
-    const std::string table = point == std::string::npos ? "" : text.substr(0, point);
-    ColumnQuestion question{table, std::string_view(text).substr(point + 1), {}, this};
-    ResolveColumn(context, question)->SetValue(values_[i].value);
   }
+}
+
+TnxSqlFieldProxy& TnxSqlExecStatement::ColumnOf(TnxSqlContext& context,
+                                                const TnxSqlSimpleExpression& argument) {
+  const std::string text(Trim(argument.GetSqlText()));
+  const size_t point = text.find('.');
+  const std::string table = point == std::string::npos ? "" : text.substr(0, point);
+  ColumnQuestion question{table, std::string_view(text).substr(point + 1), {}, this};
+  TnxSqlFieldProxy* column = ResolveColumn(context, question);
+  if (column == nullptr) RaiseUnresolvedIdentifier(table, question.column, {});
+  return *column;
 }
 
 }  // namespace nx

@@ -10,7 +10,8 @@
 namespace nx {
 
 // CALL procedure(...), or function(...) as a statement, whose table is then the result. What a
-// procedure leaves in its OUT and INOUT parameters goes into the variables that were passed.
+// procedure leaves in its OUT and INOUT parameters goes into the variables that were passed, or
+// into the parameters of the text, from where the client gets it.
 class TnxSqlExecStatement final : public TnxSqlRootNode {
  public:
   [[nodiscard]] std::string_view ClassName() const override { return "TnxSqlExecStatement"; }
@@ -35,6 +36,8 @@ class TnxSqlExecStatement final : public TnxSqlRootNode {
   [[nodiscard]] Routine& Called() const;
   void EvaluateArguments(TnxSqlContext& context);
   void TakeResults(TnxSqlContext& context);
+  // The column that an argument names; throws when no node above the call knows one.
+  TnxSqlFieldProxy& ColumnOf(TnxSqlContext& context, const TnxSqlSimpleExpression& argument);
 
   // One of the two, once it is bound.
   std::unique_ptr<TnxSqlCREATEPROC> procedure_;
