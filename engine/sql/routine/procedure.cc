@@ -91,13 +91,13 @@ ErrorCode TnxSqlDROPROUTINE::Execute(TnxSqlContext& context, StatementResult& /*
   if (function ||
       (kind != Kind::kFunction && routines.Exists(RoutineKind::kProcedure, name.Text()))) {
     if (restricted) CheckUnused(routines);
-    routines.Delete(function ? RoutineKind::kFunction : RoutineKind::kProcedure, name.Text());
-  } else if (!if_exists) {
-    constexpr std::array kWords = {"routine", "procedure", "function"};
-    throw EnxInternalSQLException(fmt::format("No {} found with the name \"{}\"",
-                                              kWords[static_cast<size_t>(kind)], name.Text()));
+    if (routines.Delete(function ? RoutineKind::kFunction : RoutineKind::kProcedure, name.Text()))
+      return ErrorCode::kSuccess;
   }
-  return ErrorCode::kSuccess;
+  if (if_exists) return ErrorCode::kSuccess;
+  constexpr std::array kWords = {"routine", "procedure", "function"};
+  throw EnxInternalSQLException(fmt::format("No {} found with the name \"{}\"",
+                                            kWords[static_cast<size_t>(kind)], name.Text()));
 }
 
 void TnxSqlDROPROUTINE::CheckUnused(TnxSqlPSMDictionary& routines) const {

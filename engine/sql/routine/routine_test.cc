@@ -1,5 +1,9 @@
 #include <gtest/gtest.h>
 
+#include <future>
+#include <string>
+#include <tuple>
+
 #include "engine/sql/host/sql_testing.h"
 
 namespace nx {
@@ -37,6 +41,29 @@ TEST_F(RoutineTest, APreparedCallFollowsWhatAnotherSessionChanges) {
          "DROP PROCEDURE bump; CREATE PROCEDURE bump() MODIFIES SQL DATA UPDATE t SET more = n");
   query.Execute();
   EXPECT_EQ(RowsText(query), "1,3,3");
+}
+
+TEST_F(RoutineTest, SchemasCanBeChangedSideBySide) {
+  constexpr auto kDropView = "DROP VIEW IF EXISTS v; CREATE VIEW v AS SELECT * FROM t";
+  for (const auto& [mine, theirs, expected] : {
+           std::tuple{"DROP TABLE IF EXISTS mine; CREATE TABLE mine (a INT)",
+                      "CREATE TABLE ###theirs (a INT); DROP TABLE ###theirs", ""},
+           {kDropView, kDropView, "View already exists"},
+           {"SELECT * FROM #VIEWS", kDropView, ""},
+       }) {
+    const auto repeat = [&](const char* text) {
+      const auto connection = Connect(10'000);
+      for (int i = 0; i < 100; ++i) {
+        const std::string error = ErrorOfSql(*connection, text);
+        if (!error.empty() && (*expected == '\0' || error.find(expected) == error.npos))
+          return error;
+      }
+      return std::string();
+    };
+    auto other = std::async(std::launch::async, repeat, theirs);
+    EXPECT_EQ(repeat(mine), "") << mine;
+    EXPECT_EQ(other.get(), "") << theirs;
+  }
 }
 
 TEST_F(RoutineTest, TwoSessionsTakeTurnsOnOneTable) {

@@ -58,15 +58,14 @@ ErrorCode TnxSqlDROPTRIGGER::Execute(TnxSqlContext& context, StatementResult& /*
   TnxSqlDatabaseProxy& owner = context.Database().GetNamedDatabase(database.Text());
   const std::optional<RoutineInfo> trigger =
       owner.Routines().GetInfo(RoutineKind::kTrigger, name.Text());
-  if (!trigger) {
-    if (if_exists) return ErrorCode::kSuccess;
-    throw EnxInternalSQLException(fmt::format("Unknown trigger:{}", name.Text()));
+  if (trigger) {
+    const auto table =
+        owner.OpenTable(trigger->target, {.kind = OpenKind::kExclusive, .raise = false});
+    if (!table && owner.TableExists(trigger->target)) RaiseTableOpenError(trigger->target);
+    if (owner.Routines().Delete(RoutineKind::kTrigger, name.Text())) return ErrorCode::kSuccess;
   }
-  const auto table =
-      owner.OpenTable(trigger->target, {.kind = OpenKind::kExclusive, .raise = false});
-  if (!table && owner.TableExists(trigger->target)) RaiseTableOpenError(trigger->target);
-  owner.Routines().Delete(RoutineKind::kTrigger, name.Text());
-  return ErrorCode::kSuccess;
+  if (if_exists) return ErrorCode::kSuccess;
+  throw EnxInternalSQLException(fmt::format("Unknown trigger:{}", name.Text()));
 }
 
 }  // namespace nx

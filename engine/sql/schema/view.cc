@@ -35,11 +35,10 @@ ErrorCode TnxSqlDROPVIEW::Execute(TnxSqlContext& context, StatementResult& /*res
   TnxSqlDatabaseProxy& target = context.Database().GetNamedDatabase(database.Text());
   if (target.Routines().Exists(RoutineKind::kView, name.Text())) {
     CheckViewUnused(target, name.Text());
-    target.Routines().Delete(RoutineKind::kView, name.Text());
-  } else if (!if_exists) {
-    throw EnxInternalSQLException(fmt::format("Unknown view:\"{}\"", name.Text()));
+    if (target.Routines().Delete(RoutineKind::kView, name.Text())) return ErrorCode::kSuccess;
   }
-  return ErrorCode::kSuccess;
+  if (if_exists) return ErrorCode::kSuccess;
+  throw EnxInternalSQLException(fmt::format("Unknown view:\"{}\"", name.Text()));
 }
 
 }  // namespace nx

@@ -131,20 +131,16 @@ void TnxSqlPSMDictionary::Add(RoutineKind kind, const RoutineInfo& info, TnxSqlN
   const std::string_view title = RoutineWords::Of(kind).title;
   if (info.name.empty())
     throw EnxInternalSQLException(fmt::format("{} name cannot be blank", title));
-  if (table.Has(info.name)) {
-    throw EnxInternalSQLException(
-        fmt::format("Error in {0}AddBegin: {0} already exists: {1}", title, info.name));
-  }
   TnxSqlPSMWriter writer(database_.current_database_name);
   writer.WriteNode(statement);
   TnxSqlPSMReader(writer.Code()).ReadNode();
-  table.Insert(info, writer.Code());
+  if (table.Insert(info, writer.Code())) return;
+  throw EnxInternalSQLException(
+      fmt::format("Error in {0}AddBegin: {0} already exists: {1}", title, info.name));
 }
 
-void TnxSqlPSMDictionary::Delete(RoutineKind kind, std::string_view name) {
-  if (Enabled(kind).Delete(name)) return;
-  throw EnxInternalSQLException(
-      fmt::format("{} {} was not found", RoutineWords::Of(kind).title, name));
+bool TnxSqlPSMDictionary::Delete(RoutineKind kind, std::string_view name) {
+  return Enabled(kind).Delete(name);
 }
 
 std::string TnxSqlPSMDictionary::FindUsingTable(RoutineKind kind, std::string_view table,
@@ -168,7 +164,10 @@ std::string TnxSqlPSMDictionary::FindUsingColumn(RoutineKind kind, std::string_v
   const std::vector<std::string> owners = FindAllThatShow(table);
   for (const std::string& name : GetNames(kind)) {
     TnxSqlNode* tree = Enabled(kind).Tree(name);
-    if (tree != nullptr && tree->ReferencesField(table, column)) return name;
+    if (tree == nullptr) continue;
+    for (const std::string& owner : owners) {
+      if (tree->ReferencesField(owner, column)) return name;
+    }
   }
   return {};
 }

@@ -52,12 +52,13 @@ class TnxSqlPSMDictionary {
   [[nodiscard]] std::vector<std::string> GetNames(RoutineKind kind);
   [[nodiscard]] std::optional<RoutineInfo> GetInfo(RoutineKind kind, std::string_view name);
   [[nodiscard]] std::vector<std::string> GetTableTriggers(std::string_view table);
-  // A copy of its tree. Throws when there is no such routine, and so does Delete.
+  // A copy of its tree. Throws when there is no such routine.
   [[nodiscard]] std::unique_ptr<TnxSqlNode> Load(RoutineKind kind, std::string_view name);
 
   // Throws for an empty name, for one that is taken, and for a tree that can't be read back.
   void Add(RoutineKind kind, const RoutineInfo& info, TnxSqlNode& statement);
-  void Delete(RoutineKind kind, std::string_view name);
+  // False when there is none, or another session was faster.
+  bool Delete(RoutineKind kind, std::string_view name);
 
   // The first routine of the kind that refers to the table, or to its column, which a view may show
   // under another table's name; empty when none does. The one named by `except` doesn't count, nor

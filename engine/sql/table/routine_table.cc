@@ -145,6 +145,11 @@ TnxServerTransContext& RoutineTable::Context() const {
   return table_->Database().Database().Context();
 }
 
+void RoutineTable::TakeForChange() const {
+  const ContentLock lock(*table_->Cursor().UsedTable(), Context().Transaction(),
+                         ContentUse::kChange);
+}
+
 // Asking for the last commit takes no link to the table, so it keeps nobody waiting.
 void RoutineTable::Refresh() {
   TableUse& use = *table_->Cursor().UsedTable();
@@ -222,9 +227,11 @@ TnxSqlNode* RoutineTable::Tree(std::string_view name) {
   return (entries_.at(KeyOf(name)).tree = std::move(tree)).get();
 }
 
-void RoutineTable::Insert(const RoutineInfo& info, Bytes code) {
+bool RoutineTable::Insert(const RoutineInfo& info, Bytes code) {
+  TransactionLevel level(Context());
+  TakeForChange();
+  if (Has(info.name)) return false;
   entries_lsn_.reset();
-  TransactionLevel level(table_->Database().Database().Context());
   const auto set = [&](std::string_view column, std::string_view text) {
     Column(column).SetValue(Variant(ToUtf16(text)));
   };
@@ -239,12 +246,16 @@ void RoutineTable::Insert(const RoutineInfo& info, Bytes code) {
     throw EnxBaseException(ErrorCode::kInvalidName);
   table_->InsertRecord();
   level.Commit();
+  return true;
 }
 
 bool RoutineTable::Delete(std::string_view name) {
+  TransactionLevel level(Context());
+  TakeForChange();
   if (!MoveTo(name)) return false;
   entries_lsn_.reset();
   table_->DeleteRecord();
+  level.Commit();
   return true;
 }
 

@@ -53,9 +53,10 @@ class RoutineTable {
   // Null when there is none. Good until the next call.
   [[nodiscard]] TnxSqlNode* Tree(std::string_view name);
 
-  void Insert(const RoutineInfo& info, Bytes code);
-  // False when there is none.
-  bool Delete(std::string_view name);
+  // False when there is one of that name, also one that another session has just made.
+  [[nodiscard]] bool Insert(const RoutineInfo& info, Bytes code);
+  // False when there is none, or none any more.
+  [[nodiscard]] bool Delete(std::string_view name);
 
  private:
   struct Entry {
@@ -65,6 +66,8 @@ class RoutineTable {
   };
 
   [[nodiscard]] TnxServerTransContext& Context() const;
+  // In a transaction: nobody else changes the table from here on.
+  void TakeForChange() const;
   void Refresh();
   Entry* Find(std::string_view name);
   // Reads its row into the table's buffer.

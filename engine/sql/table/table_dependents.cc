@@ -27,7 +27,12 @@ std::string FindOtherTable(TnxSqlDatabaseProxy& database, std::string_view table
   for (const std::string& name : database.TableNames()) {
     if (EqualIgnoringAsciiCase(name, table)) continue;
     TnxDataDictionary dictionary;
-    database.Database().sdTableGetDictionary(name, {}, dictionary);
+    try {
+      database.Database().sdTableGetDictionary(name, {}, dictionary);
+    } catch (const EnxBaseException& error) {
+      if (error.Code() != ErrorCode::kTableDoesNotExist) throw;
+      continue;  // it has ended since it was listed
+    }
     if (test(dictionary)) return name;
   }
   return {};
