@@ -3,19 +3,26 @@
 
 #include <fmt/format.h>
 #include <semaphore.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <atomic>
+#include <cerrno>
 #include <chrono>
 #include <csignal>
+#include <deque>
 #include <filesystem>
 #include <fstream>
 #include <iostream>
+#include <iterator>
+#include <optional>
 #include <string>
+#include <system_error>
 #include <thread>
 #include <vector>
 
 #include "engine/base/process_settings.h"
+#include "engine/base/text.h"
 #include "engine/host/connection.h"
 #include "engine/host/query.h"
 #include "engine/host/result_printer.h"
@@ -30,7 +37,8 @@ constexpr std::string_view kUsage =
     "Usage: nx_sql [--tsv] [--keep-going] FOLDER [FILE...]\n"
     "       nx_sql [--tsv] [--keep-going] --server SERVER --key-file KEY ALIAS [FILE...]\n"
     "Runs the SQL of the files, or of standard input, on the tables in FOLDER, or on those that\n"
-    "a server offers under ALIAS.\n"
+    "a server offers under ALIAS. All that uses the variables of a DECLARE runs as one text, when\n"
+    "the input has ended; it prints the rows of its last statement.\n"
     "  --tsv            prints nothing but rows, with tabs between their values\n"
     "  --keep-going     goes on after an error\n"
     "  --server SERVER  such as 192.168.1.5, or school@192.168.1.5:22000\n"
@@ -64,6 +72,64 @@ class Interruption {
   std::jthread canceller_;
 };
 
+using Statement = nx::ScriptSplitter::Statement;
+
+// The statements of a file or of standard input.
+class Script {
+ public:
+  Script(std::istream& input, std::string_view name) : input_(input), name_(name) {}
+
+  [[nodiscard]] const std::string& Name() const { return name_; }
+  // None at the end, or when there is a problem.
+  std::optional<Statement> Next() {
+    while (statements_.empty() && !ended_) ReadLine();
+    if (statements_.empty()) return std::nullopt;
+    Statement next = std::move(statements_.front());
+    statements_.pop_front();
+    return next;
+  }
+  // After a mistyped statement, which may be the beginning of a block. Passes over the rest of that
+  // and gives the line of its end, or 0. Who types at a terminal isn't kept waiting for the end.
+  int LeaveOutBlock() {
+    if (&input_ == &std::cin && isatty(STDIN_FILENO) != 0) return 0;
+    while (!ended_) ReadLine();
+    const auto end = std::ranges::find_if(statements_, &Statement::ends_unknown_block);
+    if (end == statements_.end()) return 0;
+    const int line = end->line;
+    statements_.erase(statements_.begin(), end + 1);
+    return line;
+  }
+  // Why not all could be read; empty when it could.
+  [[nodiscard]] const std::string& Problem() const { return problem_; }
+
+ private:
+  void ReadLine() {
+    std::string line;
+    ++lines_;
+    if (std::getline(input_, line)) {
+      if (nx::AsciiPrefix(line) == line.size() || nx::ToUtf8(nx::ToUtf16(line)) == line)
+        return Add(splitter_.AddLine(line));
+      problem_ = fmt::format("{}, line {}: the text isn't in UTF-8", name_, lines_);
+    } else if (!input_.eof() || (&input_ == &std::cin && std::ferror(stdin) != 0)) {
+      problem_ = fmt::format("{} can't be read", name_);
+    } else {
+      Add(splitter_.Finish());
+    }
+    ended_ = true;
+  }
+  void Add(std::vector<Statement> statements) {
+    std::ranges::move(statements, std::back_inserter(statements_));
+  }
+
+  std::istream& input_;
+  std::string name_;
+  nx::ScriptSplitter splitter_;
+  std::deque<Statement> statements_;
+  int lines_ = 0;
+  bool ended_ = false;
+  std::string problem_;
+};
+
 struct Shell {
   void Run(nx::TnxAbstractDatabase& database, std::string_view text) const {
     const auto start = std::chrono::steady_clock::now();
@@ -79,24 +145,28 @@ struct Shell {
                query.HasRows() ? "" : " changed", time.count());
   }
 
-  void RunAll(nx::TnxAbstractDatabase& database, std::istream& input, std::string_view name) {
-    nx::ScriptSplitter splitter;
-    for (std::string line; GoesOn() && input;) {
-      const auto statements =
-          std::getline(input, line) ? splitter.AddLine(line) : splitter.Finish();
-      for (auto statement = statements.begin(); statement != statements.end() && GoesOn();
-           ++statement) {
-        try {
-          Run(database, statement->text);
-          std::fflush(stdout);
-        } catch (const std::exception& error) {
-          Fail(fmt::format("{}, statement in line {}: {}", name, statement->line,
-                           nx::PlainMessage(error)));
-          const auto* const ours = dynamic_cast<const nx::EnxBaseException*>(&error);
-          lost = ours != nullptr && ours->Code() == nx::ErrorCode::kCommunicationLost;
-        }
+  void RunAll(nx::TnxAbstractDatabase& database, Script script) {
+    while (GoesOn()) {
+      const std::optional<Statement> statement = script.Next();
+      if (!statement) break;
+      try {
+        Run(database, statement->text);
+        // Whoever reads a pipe may have seen enough.
+        if (std::fflush(stdout) != 0 && errno != EPIPE)
+          throw std::system_error(errno, std::generic_category(), "The output can't be written");
+      } catch (const std::exception& error) {
+        Fail(fmt::format("{}, statement in line {}: {}", script.Name(), statement->line,
+                         nx::MessageInScript(nx::PlainMessage(error), *statement)));
+        const auto* const ours = dynamic_cast<const nx::EnxBaseException*>(&error);
+        lost = std::ferror(stdout) != 0 ||
+               (ours != nullptr && ours->Code() == nx::ErrorCode::kCommunicationLost);
+        if (!GoesOn() || !nx::IsMistyped(statement->text)) continue;
+        if (const int last = script.LeaveOutBlock(); last > 0)
+          Fail(fmt::format("{}: nothing ran up to line {}, where that block ends", script.Name(),
+                           last));
       }
     }
+    if (!script.Problem().empty()) Fail(script.Problem());
   }
 
   void Fail(std::string_view message) {
@@ -111,18 +181,21 @@ struct Shell {
   // The files, or standard input where there are none.
   void RunFiles(const nx::Connection& connection, std::span<const std::string> files) {
     const Interruption interruption(connection);
-    if (files.empty()) RunAll(connection.Database(), std::cin, "standard input");
+    if (files.empty()) RunAll(connection.Database(), {std::cin, "standard input"});
     for (auto path = files.begin(); path != files.end() && GoesOn(); ++path) {
       std::ifstream file(*path);
-      if (!file) Fail(fmt::format("{} can't be read", *path));
-      RunAll(connection.Database(), file, *path);
+      RunAll(connection.Database(), {file, *path});
     }
+    int32_t level = 0;
+    if (!Interruption::Happened() && !lost &&
+        connection.Database().TransactionGetLevel(level) == nx::ErrorCode::kSuccess)
+      Fail("The last transaction has no COMMIT, so its changes are undone");
   }
 
   bool tsv = false;
   bool keep_going = false;
   bool failed = false;
-  bool lost = false;  // the server
+  bool lost = false;  // the server, or who reads the output
 };
 
 struct Options {

@@ -1,6 +1,10 @@
 #include "engine/sql/host/script_splitter.h"
 
 #include <algorithm>
+#include <array>
+#include <charconv>
+#include <set>
+#include <utility>
 
 #include "engine/base/text.h"
 #include "engine/sql/text/parser.h"
@@ -9,56 +13,211 @@
 namespace nx {
 namespace {
 
-bool IsBlankOrComment(std::string_view piece) {
-  return Trim(piece).empty() || piece.starts_with("--") || piece.starts_with("//") ||
-         piece.starts_with("/*");
+using Names = std::set<std::string, LessIgnoringAsciiCase>;
+
+// Behind these words, IF belongs to IF EXISTS.
+bool IsDropped(TokenCode word) {
+  constexpr std::array kThings = {
+      Token("TABLE"),   Token("COLUMN"),    Token("CONSTRAINT"), Token("INDEX"),
+      Token("TRIGGER"), Token("VIEW"),      Token("ASSEMBLY"),   Token("ALIAS"),
+      Token("ROUTINE"), Token("PROCEDURE"), Token("FUNCTION"),
+  };
+  return std::ranges::find(kThings, word) != kThings.end();
 }
 
-bool HasOnlyBlanksAndComments(std::string_view text) {
-  while (!text.empty()) {
-    if (!IsBlankOrComment(TakePiece(text))) return false;
+bool IsDigit(char c) { return c >= '0' && c <= '9'; }
+
+bool IsDeclare(std::string_view statement) {
+  constexpr std::string_view kWord = "DECLARE";
+  return EqualIgnoringAsciiCase(statement.substr(0, kWord.size()), kWord) &&
+         (statement.size() == kWord.size() || !IsInWord(statement[kWord.size()]));
+}
+
+// Those of the variables, when the tokens are those of a DECLARE.
+Names DeclaredNames(const TTokenList& tokens) {
+  Names names;
+  for (size_t i = 1; i < tokens.Count(); i += 2) {
+    names.emplace(tokens.GetTokenText(i));
+    if (i + 1 == tokens.Count() || tokens.GetTokenType(i + 1) != Token(",")) break;
   }
-  return true;
+  return names;
+}
+
+bool HasAny(const TTokenList& tokens, const Names& names) {
+  for (size_t i = 0; i < tokens.Count(); ++i) {
+    if (names.contains(tokens.GetTokenText(i))) return true;
+  }
+  return false;
 }
 
 }  // namespace
 
 std::vector<ScriptSplitter::Statement> ScriptSplitter::AddLine(std::string_view line) {
-  text_.append(line).append("\n");
+  constexpr std::string_view kByteOrderMark = "\xEF\xBB\xBF";
+  if (++line_ == 1 && line.starts_with(kByteOrderMark)) line.remove_prefix(kByteOrderMark.size());
   std::vector<Statement> statements;
-  while (scanned_ < text_.size()) {
-    std::string_view rest = std::string_view(text_).substr(scanned_);
-    const std::string_view piece = TakePiece(rest);
-    const bool open = rest.empty() && piece != "\n";  // a literal or a comment that goes on
-    if (!begun_ && !IsBlankOrComment(piece)) {
-      begun_ = true;
-      declares_ = EqualIgnoringAsciiCase(piece, "DECLARE");
+  size_t start = 0;  // of what isn't in the statement's text yet
+  for (size_t i = 0; i < line.size();) {
+    const char c = line[i];
+    if (open_ != 0) {
+      const size_t end = line.find(open_ == '*' ? "*/" : std::string_view(&open_, 1), i);
+      if (end == line.npos) break;
+      i = end + (std::exchange(open_, 0) == '*' ? 2 : 1);
+      continue;
     }
-    if (open) break;
-    scanned_ += piece.size();
-    if (!begun_) {
-      if (piece == "\n") Cut();
-    } else if (piece == ";" && (!declares_ || HasOnlyBlanksAndComments(rest)) &&
-               !EndsTooEarly(std::string_view(text_).substr(0, scanned_))) {
-      statements.push_back(Cut());
+    const std::string_view two = line.substr(i, 2);
+    if (two == "--" || two == "//") {
+      i = std::min(line.find('\r', i), line.size());
+      continue;
+    }
+    if (two == "/*") {
+      open_ = '*';
+      i += 2;
+      continue;
+    }
+    if (c == ' ' || c == '\t' || c == '\r' || (c == ';' && !begun_)) {
+      ++i;
+      continue;
+    }
+    if (!std::exchange(begun_, true)) {
+      statement_.line = line_;
+      statement_.column = static_cast<int>(Utf16Length(line.substr(0, i))) + 1;
+      start = i;
+    }
+    size_t end = i + 1;
+    if (IsInWord(c) && !IsDigit(c)) {
+      while (end < line.size() && IsInWord(line[end])) ++end;
+      ReadWord(line.substr(i, end - i));
+    } else {
+      last_word_ = {};
+      block_ended_ = false;
+      if (c == '\'' || c == '"') open_ = c;
+    }
+    i = end;
+    if (c == ';' && blocks_.empty()) {
+      statement_.text += line.substr(start, i - start);
+      start = i;
+      Cut(statements);
     }
   }
+  if (begun_) statement_.text.append(line.substr(start)).append("\n");
   return statements;
 }
 
-std::vector<ScriptSplitter::Statement> ScriptSplitter::Finish() {
-  scanned_ = text_.size();
-  if (!begun_) return {};
-  return {Cut()};
+void ScriptSplitter::ReadWord(std::string_view word) {
+  const TokenCode before = std::exchange(last_word_, FindWord(word));
+  const bool belongs_to_end = std::exchange(block_ended_, false);
+  switch (last_word_) {
+    case Token("IF"):
+      if (IsDropped(before)) break;
+      [[fallthrough]];
+    case Token("WHILE"):
+    case Token("REPEAT"):
+      if (belongs_to_end) break;
+      [[fallthrough]];
+    case Token("BEGIN"):
+    case Token("TRY"):
+    case Token("CASE"):
+      blocks_.push_back(last_word_);
+      break;
+    case Token("END"):
+      if (blocks_.empty()) {
+        statement_.ends_unknown_block = block_ended_ = true;
+      } else {
+        block_ended_ = blocks_.back() != Token("CASE");
+        blocks_.pop_back();
+      }
+      break;
+    default:
+      break;
+  }
 }
 
-ScriptSplitter::Statement ScriptSplitter::Cut() {
-  Statement statement{text_.substr(0, scanned_), line_};
-  line_ += static_cast<int>(std::ranges::count(statement.text, '\n'));
-  text_.erase(0, scanned_);
-  scanned_ = 0;
+void ScriptSplitter::Cut(std::vector<Statement>& statements) {
+  const bool keep = !kept_.empty() || IsDeclare(statement_.text);
+  (keep ? kept_ : statements).push_back(std::exchange(statement_, {}));
+  blocks_.clear();
   begun_ = false;
-  return statement;
+}
+
+std::vector<ScriptSplitter::Statement> ScriptSplitter::Finish() {
+  std::vector<Statement> statements;
+  if (begun_) Cut(statements);
+  for (size_t i = 0; i < kept_.size();) {
+    const size_t end = IsDeclare(kept_[i].text) ? EndOfVariables(i) : i + 1;
+    Statement& text = statements.emplace_back(kept_[i]);
+    int line = text.line;
+    while (++i < end) {
+      line += static_cast<int>(std::ranges::count(kept_[i - 1].text, '\n'));
+      const bool same_line = line == kept_[i].line;
+      text.text.append(static_cast<size_t>(kept_[i].line - line), '\n');
+      text.text.append(same_line ? 1 : static_cast<size_t>(kept_[i].column - 1), ' ');
+      text.text += kept_[i].text;
+      line = kept_[i].line;
+    }
+  }
+  kept_.clear();
+  return statements;
+}
+
+size_t ScriptSplitter::EndOfVariables(size_t declare) const {
+  Names names;
+  Names later_names;  // of a DECLARE that may come to stand in the same text
+  size_t end = declare + 1;
+  for (size_t i = declare; i < kept_.size(); ++i) {
+    TTokenList tokens(kept_[i].text);
+    (void)Tokenize(tokens);
+    const bool has_any = HasAny(tokens, names);
+    if (IsDeclare(kept_[i].text)) {
+      if (has_any) break;  // another variable of the same name
+      (i == declare ? names : later_names).merge(DeclaredNames(tokens));
+    } else if (has_any) {
+      end = i + 1;
+      names.merge(later_names);
+    }
+  }
+  return end;
+}
+
+bool IsMistyped(std::string_view text) {
+  try {
+    const TnxSQLParser parser(std::string(text), SyntaxErrorForm::kShort);
+    return false;
+  } catch (const EnxInternalSQLException&) {
+    return true;
+  }
+}
+
+std::string MessageInScript(std::string_view message, const ScriptSplitter::Statement& statement) {
+  std::string changed;
+  const auto copy = [&](size_t size) {
+    changed += message.substr(0, size);
+    message.remove_prefix(size);
+  };
+  const auto take_number = [&] {
+    int number = 0;
+    const auto [end, error] =
+        std::from_chars(message.data(), message.data() + message.size(), number);
+    message.remove_prefix(static_cast<size_t>(end - message.data()));
+    return number;
+  };
+  for (constexpr std::string_view kLine = " line ";;) {
+    const size_t found = message.find(kLine);
+    if (found == message.npos) return changed.append(message);
+    copy(found + kLine.size());
+    const std::string_view before = message;
+    const int line = take_number();
+    const std::string_view pos = message.starts_with(", pos ") ? ", pos " : " pos ";
+    const bool has_pos = message.starts_with(pos);
+    if (line == 0 || (!has_pos && !message.starts_with(": "))) {
+      message = before;  // somebody's own words
+      continue;
+    }
+    changed += std::to_string(line + statement.line - 1);
+    if (!has_pos) continue;
+    copy(pos.size());
+    changed += std::to_string(take_number() + (line == 1 ? statement.column - 1 : 0));
+  }
 }
 
 }  // namespace nx

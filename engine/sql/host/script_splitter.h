@@ -5,34 +5,52 @@
 #include <string_view>
 #include <vector>
 
+#include "engine/sql/text/token_code.h"
+
 namespace nx {
 
-// Cuts SQL that comes line by line into its statements. A ";" ends one unless the statement needs
-// more, as a block or a routine does. Variables last for one text only, so what follows a DECLARE
-// on its line stays together with it.
+// Cuts SQL that comes line by line into its statements. A ";" ends one unless it stands in a block,
+// such as BEGIN … END or IF … END IF. Whether the SQL is right doesn't matter, so a block with a
+// typing error stays whole.
+//
+// Variables last for one text only. So a DECLARE becomes one text with all that follows it, up to
+// the last statement that names a variable. That is known at the end of the input.
 class ScriptSplitter {
  public:
   struct Statement {
     std::string text;
-    int line;  // on which it begins
+    int line;    // on which it begins
+    int column;  // and where in that line
+    // It has an END without a beginning. The block began in a statement before it, but with a
+    // typing error.
+    bool ends_unknown_block;
   };
 
   // The statements that the line completes.
   std::vector<Statement> AddLine(std::string_view line);
   // What is left at the end of the input, unless that is only blanks and comments.
   std::vector<Statement> Finish();
-  // A statement has begun.
-  [[nodiscard]] bool Pending() const { return begun_; }
 
  private:
-  // Takes the text up to `scanned_` off the front.
-  Statement Cut();
+  void ReadWord(std::string_view word);
+  void Cut(std::vector<Statement>& statements);
+  [[nodiscard]] size_t EndOfVariables(size_t declare) const;
 
-  std::string text_;
-  size_t scanned_ = 0;  // up to the last piece that is known to be whole
-  int line_ = 1;        // on which `text_` begins
+  int line_ = 0;
+  Statement statement_{};
   bool begun_ = false;
-  bool declares_ = false;
+  char open_ = 0;                  // the quote that is to come, or "*" in a comment
+  std::vector<TokenCode> blocks_;  // the words with which those began that are open
+  TokenCode last_word_{};          // none where something else came since
+  bool block_ended_ = false;       // by the last word; IF, WHILE or REPEAT may belong to it
+  std::vector<Statement> kept_;    // from the first DECLARE on
 };
+
+// The text is no SQL.
+bool IsMistyped(std::string_view text);
+
+// The message of an error in the statement, with places in the script in place of those in the
+// statement: "… at line 12, pos 5".
+std::string MessageInScript(std::string_view message, const ScriptSplitter::Statement& statement);
 
 }  // namespace nx

@@ -3,41 +3,89 @@
 #include <fmt/format.h>
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <iterator>
 #include <sstream>
 #include <string>
+#include <utility>
+#include <vector>
 
 #include "engine/base/text.h"
 
 namespace nx {
 namespace {
 
-// Each statement with the line on which it begins and the one that completed it.
-std::string Split(const std::string& script) {
+using Statements = std::vector<ScriptSplitter::Statement>;
+
+Statements StatementsOf(const std::string& script) {
   ScriptSplitter splitter;
-  std::string pieces;
-  int number = 0;
-  const auto note = [&](const std::vector<ScriptSplitter::Statement>& statements) {
-    for (const auto& [text, line] : statements)
-      pieces += fmt::format("[{}-{} {}]", line, number, Trim(text));
+  Statements statements;
+  const auto add = [&](Statements more) {
+    std::ranges::move(more, std::back_inserter(statements));
   };
   std::istringstream lines(script);
-  for (std::string line; std::getline(lines, line);) {
-    ++number;
-    note(splitter.AddLine(line));
-  }
-  note(splitter.Finish());
+  for (std::string line; std::getline(lines, line);) add(splitter.AddLine(line));
+  add(splitter.Finish());
+  return statements;
+}
+
+// Each statement with the place where it begins.
+std::string Split(const std::string& script) {
+  std::string pieces;
+  for (const auto& statement : StatementsOf(script))
+    pieces += fmt::format("[{}:{} {}]", statement.line, statement.column, Trim(statement.text));
   return pieces;
 }
 
 TEST(ScriptSplitterTest, AStatementEndsWithTheSemicolonThatCompletesIt) {
   for (const auto& [script, pieces] : {
-           std::pair{"SELECT 1; SELECT\n2;\nCOMMIT", "[1-1 SELECT 1;][1-2 SELECT\n2;][3-3 COMMIT]"},
-           {"SELECT ';\n;' /* ; */ -- ;\n;", "[1-3 SELECT ';\n;' /* ; */ -- ;\n;]"},
-           {"BEGIN\nCOMMIT;\nEND;\n-- the end", "[1-3 BEGIN\nCOMMIT;\nEND;]"},
-           {"DECLARE a INT; SET a = 1;\nCOMMIT;", "[1-1 DECLARE a INT; SET a = 1;][2-2 COMMIT;]"},
-           {"nonsense; COMMIT;", "[1-1 nonsense;][1-1 COMMIT;]"},
+           std::pair{"SELECT 1; SELECT\n2;\nCOMMIT",
+                     "[1:1 SELECT 1;][1:11 SELECT\n2;][3:1 COMMIT]"},
+           {"SELECT ';\n;' /* ; */ -- ;\n;", "[1:1 SELECT ';\n;' /* ; */ -- ;\n;]"},
+           {"/* a\n; */ BEGIN\nCOMMIT;\nEND;\n-- the end", "[2:6 BEGIN\nCOMMIT;\nEND;]"},
+           {"nonsense; COMMIT;", "[1:1 nonsense;][1:11 COMMIT;]"},
+           {"DROP TABLE IF EXISTS t; COMMIT", "[1:1 DROP TABLE IF EXISTS t;][1:25 COMMIT]"},
+           {"\xEF\xBB\xBF"
+            "COMMIT",
+            "[1:1 COMMIT]"},
        })
     EXPECT_EQ(Split(script), pieces);
+}
+
+TEST(ScriptSplitterTest, ABlockStaysWholeWhateverIsWrongInIt) {
+  for (const std::string script : {
+           "IF x THEN SELEC 1; ELSE a; END IF;",
+           "IF EXISTS (SELECT 1) THEN a; END IF;",
+           "WHILE CASE a WHEN 1 THEN 2 END DO REPEAT a; UNTIL b END REPEAT; END WHILE;",
+           "TRY end_date; CATCH CASE WHEN a THEN b ELSE 1END IF x THEN c; END IF; END;",
+           "CREATE PROCEDURE p() BEGIN ATOMIC DECLARE x INTEGR; DROP VIEW IF EXISTS v; \"END\"; "
+           "END;",
+       })
+    EXPECT_EQ(Split(script + "COMMIT;"),
+              fmt::format("[1:1 {}][1:{} COMMIT;]", script, script.size() + 1));
+  EXPECT_TRUE(StatementsOf("BEGN a; END;").at(1).ends_unknown_block);
+}
+
+TEST(ScriptSplitterTest, VariablesLastAsLongAsTheyAreUsed) {
+  for (const auto& [script, pieces] : {
+           std::pair{"DECLARE a, b INT;\n\n  SET b = 1;\nCOMMIT; SELECT b; COMMIT;",
+                     "[1:1 DECLARE a, b INT;\n\n  SET b = 1;\nCOMMIT; SELECT b;][4:19 COMMIT;]"},
+           {"DECLARE a INT; COMMIT; DECLARE b INT; SET a = 1; SET b = 1; DECLARE a INT; SET A = 2;",
+            "[1:1 DECLARE a INT; COMMIT; DECLARE b INT; SET a = 1; SET b = 1;]"
+            "[1:61 DECLARE a INT; SET A = 2;]"},
+       })
+    EXPECT_EQ(Split(script), pieces);
+}
+
+TEST(ScriptSplitterTest, MessagesTellThePlaceInTheScript) {
+  const ScriptSplitter::Statement statement{"", 10, 5, false};
+  for (const auto& [message, in_script] : {
+           std::pair{"Syntax error at line 1 pos 2: x", "Syntax error at line 10 pos 6: x"},
+           {"Unknown a at line 3, pos 2", "Unknown a at line 12, pos 2"},
+           {"in line 2: c", "in line 11: c"},
+           {"see line 5", "see line 5"},
+       })
+    EXPECT_EQ(MessageInScript(message, statement), in_script);
 }
 
 }  // namespace

@@ -272,16 +272,4 @@ TnxSQLParser::TnxSQLParser(std::string text, SyntaxErrorForm form) : text_(std::
   }
 }
 
-bool EndsTooEarly(std::string_view text) {
-  TTokenList tokens(text);
-  try {
-    if (!Tokenize(tokens) || Walk<false>(tokens).Run()) return false;
-    Walk<true> explanation(tokens);
-    (void)explanation.Run();
-    return explanation.Furthest() + 1 == tokens.Count();
-  } catch (const NestedTooDeeply&) {
-    return false;
-  }
-}
-
 }  // namespace nx

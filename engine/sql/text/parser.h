@@ -40,7 +40,4 @@ class TnxSQLParser {
   std::vector<uint8_t> choices_;
 };
 
-// The text is no script, but more text could make it one.
-bool EndsTooEarly(std::string_view text);
-
 }  // namespace nx

@@ -196,6 +196,8 @@ class TnxSQLTokenizer {
 
 }  // namespace
 
+bool IsInWord(char c) { return Is(c, kWord | kDigit); }
+
 bool Tokenize(TTokenList& tokens) { return TnxSQLTokenizer(tokens).Tokenize(); }
 
 std::string InvalidTokenText(const TTokenList& tokens) {

@@ -16,6 +16,9 @@ std::string InvalidTokenText(const TTokenList& tokens);
 
 constexpr bool IsAsciiLetter(char c) { return (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z'); }
 
+// Digits too, with which no word begins.
+bool IsInWord(char c);
+
 // For texts that needn't be SQL, or not yet. Takes a word, a comment, something in quotes or one
 // other character off the text. What isn't closed reaches to the end.
 std::string_view TakePiece(std::string_view& text);
