@@ -37,12 +37,6 @@ TnxFieldType TypeOf(const Variant& value) {
   }
 }
 
-TnxSqlParamList ListOf(Query::Parameters parameters) {
-  TnxSqlParamList list;
-  for (const Variant& value : parameters) list.push_back(ParameterOf(value));
-  return list;
-}
-
 template <typename Float>
 std::string WithoutExponent(Float number) {
   std::array<char, 400> text;  // the smallest number has 324 zeros
@@ -67,8 +61,15 @@ Query::Query(TnxAbstractDatabase& database, std::string_view text) {
   nxCheckErrorCode(statement->Prepare(TnxStatementType::stQuery, text, nullptr));
 }
 
-Query Query::RunOnce(TnxAbstractDatabase& database, std::string_view text, Parameters parameters) {
-  TnxSqlParamList list = ListOf(parameters);
+TnxSqlParamDesc Query::Parameter::Describe() const {
+  TnxSqlParamDesc parameter{"", TnxParamType::nxptInput, type.value_or(TypeOf(value))};
+  SetParameterData(parameter, value);
+  return parameter;
+}
+
+Query Query::RunOnce(TnxAbstractDatabase& database, std::string_view text,
+                     const Parameters& parameters) {
+  TnxSqlParamList list = parameters.list_;
   TnxMemoryStream reply;
   std::shared_ptr<TnxAbstractCursor> cursor;
   TnxStatementExecDirectPhase phase{};
@@ -80,10 +81,10 @@ Query Query::RunOnce(TnxAbstractDatabase& database, std::string_view text, Param
   return query;
 }
 
-void Query::Execute(Parameters parameters) {
+void Query::Execute(const Parameters& parameters) {
   cursor_ = {};
   columns_.clear();
-  if (parameters.size() > 0) nxCheckErrorCode(statement_->SetParams(ListOf(parameters), nullptr));
+  if (!parameters.list_.empty()) nxCheckErrorCode(statement_->SetParams(parameters.list_, nullptr));
 
   TnxMemoryStream reply;
   std::shared_ptr<TnxAbstractCursor> cursor;
@@ -176,12 +177,6 @@ Variant Query::Value(size_t column) const {
   const Column& wanted = columns_[column];
   return IsBlobType(wanted.type) ? cursor_->acGetFieldValue(row_, wanted.field)
                                  : wanted.slot.AsVariant(row_);
-}
-
-TnxSqlParamDesc ParameterOf(const Variant& value) {
-  TnxSqlParamDesc parameter{"", TnxParamType::nxptInput, TypeOf(value)};
-  SetParameterData(parameter, value);
-  return parameter;
 }
 
 std::string PlainMessage(const std::exception& error) {

@@ -1,11 +1,15 @@
 #pragma once
 
+#include <concepts>
 #include <cstddef>
 #include <cstdint>
+#include <initializer_list>
 #include <optional>
+#include <ranges>
 #include <span>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "engine/base/error.h"
@@ -33,15 +37,43 @@ class Query {
     FieldSlot slot;  // in its records
   };
 
-  using Parameters = std::initializer_list<Variant>;
+  struct Parameter {
+    // Where no type is given it follows from the value, and NULL is a text. Midnight is a DATE,
+    // which columns of type TIMESTAMP take too: say nxtDateTime where only that will do, as for a
+    // parameter of a procedure.
+    Parameter(Variant of, std::optional<TnxFieldType> as = std::nullopt)
+        : value(std::move(of)), type(as) {}
+    [[nodiscard]] TnxSqlParamDesc Describe() const;
+
+    Variant value;
+    std::optional<TnxFieldType> type;
+  };
+
+  // One for each marker: {Variant(7), Variant(u"Jana")}, or any list that was made at run time.
+  class Parameters {
+   public:
+    Parameters() = default;
+    Parameters(std::initializer_list<Parameter> values) { Add(values); }
+    template <std::ranges::input_range List>
+    requires std::convertible_to<std::ranges::range_reference_t<const List>, Parameter> Parameters(
+        const List& values) {
+      Add(values);
+    }
+
+   private:
+    friend class Query;
+    void Add(const auto& values) {
+      for (const auto& value : values) list_.push_back(Parameter(value).Describe());
+    }
+    TnxSqlParamList list_;
+  };
 
   Query(TnxAbstractDatabase& database, std::string_view text);
   // For a text that runs once: in one call, where the other way takes three.
   static Query RunOnce(TnxAbstractDatabase& database, std::string_view text,
-                       Parameters parameters = {});
+                       const Parameters& parameters = {});
 
-  // The types of the parameters follow from their values; a NULL is a text.
-  void Execute(Parameters parameters = {});
+  void Execute(const Parameters& parameters = {});
 
   // The next results are live where they can be: they are then views of the table itself.
   void AskForLiveResult() { open_mode_ = TnxOpenMode::omReadWrite; }
@@ -84,9 +116,6 @@ class Query {
   int32_t records_read_ = 0;
   std::vector<std::string> log_;
 };
-
-// A parameter with this value.
-TnxSqlParamDesc ParameterOf(const Variant& value);
 
 // The message of an error, without the frames that it got on its way out of the engine.
 std::string PlainMessage(const std::exception& error);

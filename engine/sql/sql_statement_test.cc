@@ -87,8 +87,23 @@ TEST_F(SqlStatementTest, ParametersMayChangeTheirTypesAndLengths) {
   }
 }
 
+TEST_F(SqlStatementTest, MidnightIsADateAndATimestamp) {
+  const Variant midnight(VariantDate{40000});
+  const std::vector values = {midnight, midnight};
+  Sql("CREATE TABLE days (d DATE, at TIMESTAMP); CREATE INDEX i ON days (at)");
+  Sql("INSERT INTO days VALUES (?, ?)", values);
+  Sql("UPDATE days SET at = ?", {midnight});
+  Sql("CREATE PROCEDURE note(x TIMESTAMP) MODIFIES SQL DATA INSERT INTO days (at) VALUES (x)");
+  Sql("CALL note(?)", {{midnight, nxtDateTime}});
+  EXPECT_EQ(Sql("SELECT * FROM days"), "2009-07-06,2009-07-06 00:00:00; -,2009-07-06 00:00:00");
+  EXPECT_EQ(Sql("SELECT COUNT(*) FROM days WHERE d = ?", {midnight}), "1");
+  for (const char* sql : {"SELECT COUNT(*) FROM days WHERE at = ? AND ? <= at",
+                          "#I- SELECT COUNT(*) FROM days WHERE at = ? AND ? <= at"})
+    EXPECT_EQ(Sql(sql, values), "2");
+}
+
 TEST_F(SqlStatementTest, ParametersAreChecked) {
-  const TnxSqlParamDesc one = ParameterOf(Variant(1));
+  const TnxSqlParamDesc one = Query::Parameter(Variant(1)).Describe();
   ASSERT_EQ(Prepare("SELECT 1"), kSuccess);
   EXPECT_NE(statement->SetParams({one}, nullptr), kSuccess);
   EXPECT_THAT(GetLastConvertedException().message, HasSubstr("non-parameterized query"));
@@ -100,16 +115,66 @@ TEST_F(SqlStatementTest, ParametersAreChecked) {
 
 TEST_F(SqlStatementTest, AProcedureGivesItsParametersBack) {
   Sql("CREATE PROCEDURE p(IN a INT, OUT b SMALLINT, OUT c INT) BEGIN SET b = a + 1; END");
+  for (const auto& [text, type] : {std::pair{"p", TnxStatementType::stStoredProcedure},
+                                   {"CALL p(?, ?, ?)", TnxStatementType::stQuery}}) {
+    SCOPED_TRACE(text);
+    ASSERT_EQ(Prepare(text, type), kSuccess);
+    TnxSqlParamList parameters = {Query::Parameter(Variant(4)).Describe(),
+                                  {"b", nxptOutput, nxtInt16},
+                                  {"c", nxptOutput, nxtInt32}};
+    ASSERT_EQ(statement->SetParams(parameters, nullptr), kSuccess);
+    ASSERT_EQ(Exec(), kSuccess);
+    reply.Clear();
+    ASSERT_EQ(statement->GetParams(parameters, &reply), kSuccess);
+    const auto small = [](auto number) { return std::string{2, static_cast<char>(number)}; };
+    EXPECT_EQ(Reply(true), small(3) + small(nxtInt64) + small(0) + small(nxtInt16) + small(2) +
+                               "\1\5\0\0"s + small(nxtInt32) + small(0));
+  }
+}
+
+TEST_F(SqlStatementTest, AProcedureThatIsPreparedByNameIsTheOneThatIsStored) {
+  Sql("CREATE PROCEDURE p(a INT) MODIFIES SQL DATA UPDATE t SET id = a WHERE id = 1");
   ASSERT_EQ(Prepare("p", TnxStatementType::stStoredProcedure), kSuccess);
-  TnxSqlParamList parameters = {
-      ParameterOf(Variant(4)), {"b", nxptOutput, nxtInt16}, {"c", nxptOutput, nxtInt32}};
-  ASSERT_EQ(statement->SetParams(parameters, nullptr), kSuccess);
+  ASSERT_EQ(statement->SetParams({Query::Parameter(Variant(30)).Describe()}, nullptr), kSuccess);
   ASSERT_EQ(Exec(), kSuccess);
-  reply.Clear();
-  ASSERT_EQ(statement->GetParams(parameters, &reply), kSuccess);
-  const auto small = [](auto number) { return std::string{2, static_cast<char>(number)}; };
-  EXPECT_EQ(Reply(true), small(3) + small(nxtInt64) + small(0) + small(nxtInt16) + small(2) +
-                             "\1\5\0\0"s + small(nxtInt32) + small(0));
+  for (int round = 1; round < 3; ++round) {
+    RunSql(*Connect(), fmt::format("DROP PROCEDURE p; CREATE PROCEDURE p(a INT) MODIFIES SQL DATA "
+                                   "UPDATE t SET id = id + {} WHERE id >= a",
+                                   round));
+    ASSERT_EQ(Exec(), kSuccess);
+  }
+  EXPECT_EQ(Sql("SELECT MAX(id) FROM t"), "33");
+  Sql("DROP PROCEDURE p");
+  EXPECT_NE(Exec(), kSuccess);
+  Sql("CREATE PROCEDURE p() MODIFIES SQL DATA DELETE FROM t");
+  EXPECT_NE(Exec(), kSuccess);  // the client has set a parameter
+  EXPECT_EQ(Sql("SELECT MAX(id) FROM t"), "33");
+}
+
+TEST_F(SqlStatementTest, APreparedOneFollowsUse) {
+  Sql("CREATE ALIAS o FROM '/other/'; CREATE TABLE u (a INT); CREATE TABLE o.u (a INT)");
+  Query insert(*database, "INSERT INTO u VALUES (?)");
+  int number = 0;
+  for (const char* sql : {"SELECT 1", "USE o", "SELECT * FROM u", "USE DEFAULT_ALIAS"}) {
+    Sql(sql);
+    insert.Execute({Variant(++number)});
+  }
+  EXPECT_EQ(Sql("SELECT a FROM u ORDER BY a"), "1; 4");
+  EXPECT_EQ(Sql("SELECT a FROM o.u ORDER BY a"), "2; 3");
+}
+
+TEST_F(SqlStatementTest, DatabasesShareTheirTransactionsAfterTheirContextWasClosed) {
+  Sql("CREATE ALIAS o FROM '/other/'; CREATE TABLE o.u (a INT)");
+  std::shared_ptr<TnxAbstractTransContext> context;
+  ASSERT_EQ(session->TransContextCreate(context, 0), kSuccess);
+  const auto own = OpenDatabase(*session, "/db/", 0, context.get());
+  Query insert(*own, "INSERT INTO o.u VALUES (1)");
+  insert.Execute();
+  context->End();
+  RunSql(*own, "START TRANSACTION");
+  insert.Execute();
+  RunSql(*own, "ROLLBACK");
+  EXPECT_EQ(Sql("SELECT COUNT(*) FROM o.u"), "1");
 }
 
 TEST_F(SqlStatementTest, ItsEndLeavesTheTransactionAndTheTemporaryTables) {

@@ -317,11 +317,11 @@ TEST_F(RemoteEngineTest, StatementsGiveTheSameAsAtTheServer) {
   TnxSqlParamDesc used = b;
   SetParameterData(used, Variant(3));
   const std::tuple<TnxStatementType, std::string_view, TnxSqlParamList> cases[] = {
-      {stQuery, "SELECT V FROM T WHERE Id > ?", {ParameterOf(Variant(0))}},
-      {stQuery, "UPDATE T SET V = ?", {ParameterOf(Variant(5))}},
-      {stQuery, "SELECT ? FROM", {ParameterOf(Variant(5))}},
-      {stQuery, "SELECT ? / 0 FROM T", {ParameterOf(Variant(5))}},
-      {stStoredProcedure, "Twice", {ParameterOf(Variant(4)), b}},
+      {stQuery, "SELECT V FROM T WHERE Id > ?", {Query::Parameter(Variant(0)).Describe()}},
+      {stQuery, "UPDATE T SET V = ?", {Query::Parameter(Variant(5)).Describe()}},
+      {stQuery, "SELECT ? FROM", {Query::Parameter(Variant(5)).Describe()}},
+      {stQuery, "SELECT ? / 0 FROM T", {Query::Parameter(Variant(5)).Describe()}},
+      {stStoredProcedure, "Twice", {Query::Parameter(Variant(4)).Describe(), b}},
       {stStoredProcedure, "Twice", {null, used}},
   };
   for (const auto& [type, text, parameters] : cases)

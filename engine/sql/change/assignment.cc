@@ -18,8 +18,9 @@ bool IsLooselyAssignable(TnxFieldType source, TnxFieldType target) {
   return !IsBlobType(source) || IsCharacterFieldType(target);
 }
 
-// Clients have no parameters of some types, and send these instead.
+// Clients have no parameters of some types, and send these instead. Midnight comes as a DATE.
 bool StandsInFor(TnxFieldType parameter, TnxFieldType target) {
+  if (parameter == nxtDate) return target == nxtDateTime;
   return IsDateTimeFieldType(target) ? parameter == nxtDateTime
                                      : target == nxtGuid && IsCharacterFieldType(parameter);
 }

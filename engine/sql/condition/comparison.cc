@@ -43,6 +43,13 @@ RowSet SelectBeside(TnxSqlContext& context, const RowBatch& batch, RowSet rows, 
   return other.IsEmptyOrNull() ? RowSet() : comparer.Select(operation, values, other, rows, room);
 }
 
+// Clients send midnight as a DATE, which is a TIMESTAMP too.
+TnxFieldType TypeBeside(TnxFieldType other, TnxSqlContext& context, TnxSqlSimpleExpression& side) {
+  const TnxFieldType type = side.GetType(context);
+  const bool midnight = type == TnxFieldType::nxtDate && other == TnxFieldType::nxtDateTime;
+  return midnight && side.IsParameter() ? other : type;
+}
+
 }  // namespace
 
 std::unique_ptr<TnxSqlCPSimple> TnxSqlCPSimple::Of(Operand left, SqlOperator operation,
@@ -96,9 +103,11 @@ void TnxSqlCPSimple::Prepare(TnxSqlContext& context) {
   if (quantifier) quantifier->Prepare(context, *left);
   if (!right) return;
   right->CheckResultType(context, type);
-  CheckComparable(context, type, right->GetType(context), [&] {
-    return fmt::format("{} [{}]", Parent() ? Parent()->position.Text() : "", GetSqlText());
-  });
+  const TnxFieldType other = right->GetType(context);
+  CheckComparable(
+      context, TypeBeside(other, context, *left), TypeBeside(type, context, *right), [&] {
+        return fmt::format("{} [{}]", Parent() ? Parent()->position.Text() : "", GetSqlText());
+      });
   comparer_ = Comparer(context, *left, *right);
 }
 

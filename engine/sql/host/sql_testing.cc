@@ -18,7 +18,7 @@ TextRows RowsOf(Query& query) {
 }
 
 std::string RunSql(TnxAbstractDatabase& database, std::string_view text,
-                   Query::Parameters parameters) {
+                   const Query::Parameters& parameters) {
   Query query = Query::RunOnce(database, text, parameters);
   return RowsText(query);
 }

@@ -22,7 +22,7 @@ TextRows RowsOf(Query& query);
 
 // Runs a text. Gives its rows with "," between values, "; " between rows and "-" for null.
 std::string RunSql(TnxAbstractDatabase& database, std::string_view text,
-                   Query::Parameters parameters = {});
+                   const Query::Parameters& parameters = {});
 std::string RowsText(Query& query);
 
 // The message of what the text throws; empty when it doesn't.
@@ -37,7 +37,7 @@ class SqlTest : protected WithSqlEngine, public ServerTest {
  protected:
   SqlTest() : ServerTest(seoForceFailSafe, &sql_engine) {}
 
-  std::string Sql(std::string_view text, Query::Parameters parameters = {}) {
+  std::string Sql(std::string_view text, const Query::Parameters& parameters = {}) {
     return RunSql(*database, text, parameters);
   }
   std::string ErrorOf(std::string_view text) { return ErrorOfSql(*database, text); }
