@@ -161,6 +161,17 @@ class Distribution {
 
 }  // namespace
 
+bool CountCopy(TnxSqlNode& node) {
+  std::vector<TnxSqlCondExp*> nested;
+  node.ForEach<TnxSqlCondExp>([&](TnxSqlCondExp& condition) { nested.push_back(&condition); });
+  const auto too_many = [](const TnxSqlCondExp* condition) {
+    return size_t{2} * condition->copies > kMostSimplifiedTerms;
+  };
+  if (std::ranges::any_of(nested, too_many)) return false;
+  for (TnxSqlCondExp* condition : nested) condition->copies *= 2;
+  return true;
+}
+
 TnxSqlCondExp* Bracketed(const TnxSqlCondFactor& factor) {
   TnxSqlExprNode* value = factor.predicate->OnlyOperand();
   TnxSqlExprNode* term = value ? value->OnlyOperand() : nullptr;

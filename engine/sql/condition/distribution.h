@@ -7,6 +7,11 @@ namespace nx {
 // A condition with more terms is left as it is.
 inline constexpr size_t kMostSimplifiedTerms = 30;
 
+// Tells the conditions in a node that it is about to be copied, so that they are there twice as
+// often. False when there would be too many of one, and the node must not be copied: where each
+// level of a nested text copied the next one, their number would double with each level.
+[[nodiscard]] bool CountCopy(TnxSqlNode& node);
+
 // The condition in the brackets that are the factor's whole predicate, or null.
 TnxSqlCondExp* Bracketed(const TnxSqlCondFactor& factor);
 

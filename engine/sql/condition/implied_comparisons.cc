@@ -8,6 +8,7 @@
 
 #include "engine/dictionary/descriptor/locale_descriptor.h"
 #include "engine/sql/condition/comparison.h"
+#include "engine/sql/condition/distribution.h"
 #include "engine/sql/expression/builtin_functions.h"
 #include "engine/sql/expression/cast.h"
 #include "engine/sql/value/type_rules.h"
@@ -63,6 +64,7 @@ class ComparedColumns {
         for (const Link& link : columns_[*equality.column].links) {
           if (link.column == column || std::ranges::find(links, link) != links.end()) continue;
           if (derived.size() == most) return {};
+          if (link.value != nullptr && !link.column && !CountCopy(*link.value)) continue;
           links.push_back(link);
           derived.push_back(
               TnxSqlCPSimple::Of(NameOf(column), link.operation,
@@ -83,7 +85,7 @@ class ComparedColumns {
 
     SqlOperator operation;
     std::optional<size_t> column;
-    const TnxSqlSimpleExpression* value;
+    TnxSqlSimpleExpression* value;
   };
   struct Column {
     const TnxSqlFieldRef* name;

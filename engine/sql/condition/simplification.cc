@@ -73,7 +73,7 @@ TnxSqlCondFactor* BracketedFactor(const TnxSqlCondFactor& factor) {
   return one ? &nested->terms[0].factors[0] : nullptr;
 }
 
-// x BETWEEN a AND b becomes x >= a AND x <= b.
+// x BETWEEN a AND b becomes x >= a AND x <= b. The caller has counted the copy of x.
 void Split(TnxSqlCPBetween& between, TextPosition position, Factors& to) {
   const auto add = [&](SqlOperator operation, Child<TnxSqlSimpleExpression>& bound) {
     auto half = TnxSqlCPSimple::Of(Clone(*between.tested), operation, bound.Take());
@@ -86,16 +86,21 @@ void Split(TnxSqlCPBetween& between, TextPosition position, Factors& to) {
 // Splits each BETWEEN, and makes a AND b AND d AND c of a AND (b AND c) AND d: the first factor
 // takes the place of the brackets and the others go to the end, unless one may guard another.
 bool Flatten(TnxSqlCondTerm& term) {
-  const auto holds_more = [](const auto& factor) {
-    return PositiveBetween(*factor) != nullptr || BracketedTerm(*factor) != nullptr;
-  };
-  if (std::ranges::none_of(term.factors, holds_more)) return false;
+  std::vector<TnxSqlCPBetween*> split;
+  bool has_brackets = false;
+  for (const auto& factor : term.factors) {
+    has_brackets |= BracketedTerm(*factor) != nullptr;
+    TnxSqlCPBetween* between = PositiveBetween(*factor);
+    if (between != nullptr && CountCopy(*between->tested)) split.push_back(between);
+  }
+  if (split.empty() && !has_brackets) return false;
+  auto next_split = split.begin();
   Factors flat;
   Factors last;
   Factors& others = term.MayFail() ? flat : last;
   for (Child<TnxSqlCondFactor>& factor : term.factors) {
-    if (TnxSqlCPBetween* between = PositiveBetween(*factor)) {
-      Split(*between, factor->position, flat);
+    if (next_split != split.end() && *next_split == &*factor->predicate) {
+      Split(**next_split++, factor->position, flat);
     } else if (TnxSqlCondTerm* inner = BracketedTerm(*factor)) {
       for (size_t i = 0; i < inner->factors.Count(); ++i)
         (i == 0 ? flat : others).push_back(inner->factors.Place(i).Take());
