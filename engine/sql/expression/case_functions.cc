@@ -277,8 +277,10 @@ int32_t TnxSqlsfCoalesce::GetDecimals(TnxSqlContext& context) {
   const bool text = IsCharacterFieldType(GetType(context));
   int32_t most = 0;
   for (const auto& argument : arguments) {
-    if (text && !IsPadded(context, *argument)) return 0;
-    most = std::max(most, argument->GetDecimals(context));
+    // Asked once, since each level of nested functions would double a second question.
+    const int32_t decimals = argument->GetDecimals(context);
+    if (text && (decimals == 0 || !IsCharacterFieldType(argument->GetType(context)))) return 0;
+    most = std::max(most, decimals);
   }
   return most;
 }
