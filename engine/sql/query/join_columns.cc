@@ -52,7 +52,7 @@ JoinColumns::JoinColumns(TnxSqlJoinTableExp& join)
 }
 
 void JoinColumns::Merge(FromColumn& left, FromColumn& right) {
-  if (HasName(left.name)) return;
+  if (names_.Find(left.name)) return;
   const auto name_in = [&](const TnxSqlTableRef& side) {
     return ColumnExpression(DisplayName(side), left.name);
   };
@@ -65,7 +65,7 @@ void JoinColumns::Merge(FromColumn& left, FromColumn& right) {
   either->arguments.Add(name_in(right_first ? *join_.right : *join_.left));
   either->arguments.Add(name_in(right_first ? *join_.left : *join_.right));
   columns_.push_back(
-      {left.name, &left, &right,
+      {names_.Add(left.name), &left, &right,
        &coalesced_.Add(TnxSqlSimpleExpression::Of(MakeFactor<TnxSqlFacFunc>(std::move(either))))});
 }
 
@@ -77,18 +77,11 @@ void JoinColumns::AddOthers(TnxSqlTableRef& side) {
     });
     if (merged) continue;
     std::string base(side.Join() != nullptr ? source.field->GetName() : source.name);
-    if (HasName(base) && !join_.using_list && !side.Table().Name().empty())
+    if (names_.Find(base) && !join_.using_list && !side.Table().Name().empty())
       base = nxMakeValidIdentifier(side.Table().Name() + "." + base);
     columns_.push_back(
-        {UniqueColumnName(base, [&](std::string_view name) { return HasName(name); }),
-         is_left ? &source : nullptr, is_left ? nullptr : &source});
+        {names_.Add(base), is_left ? &source : nullptr, is_left ? nullptr : &source});
   }
-}
-
-bool JoinColumns::HasName(std::string_view name) const {
-  return std::ranges::any_of(columns_, [&](const Column& column) {
-    return EqualIgnoringAsciiCase(column.result_name, name);
-  });
 }
 
 TnxSqlFieldDefList JoinColumns::Define(TnxSqlContext& context) const {

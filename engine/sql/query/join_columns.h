@@ -6,6 +6,7 @@
 
 #include "engine/sql/query/join.h"
 #include "engine/sql/query/row_writer.h"
+#include "engine/sql/query/unique_names.h"
 
 namespace nx {
 
@@ -40,10 +41,10 @@ class JoinColumns {
  private:
   void Merge(FromColumn& left, FromColumn& right);
   void AddOthers(TnxSqlTableRef& side);
-  [[nodiscard]] bool HasName(std::string_view name) const;
 
   TnxSqlJoinTableExp& join_;
   std::vector<Column> columns_;
+  UniqueNames names_;  // of the result's
   Child<TnxSqlCondExp> merge_condition_;
   Children<TnxSqlSimpleExpression> coalesced_;
 };

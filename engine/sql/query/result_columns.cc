@@ -43,8 +43,7 @@ ResultColumns::ResultColumns(TnxSqlContext& context, TnxSqlSELECT& select)
 }
 
 void ResultColumns::Add(Column column) {
-  column.name = UniqueColumnName(column.name,
-                                 [&](std::string_view name) { return FindName(name).has_value(); });
+  column.name = names_.Add(column.name);
   columns_.push_back(std::move(column));
 }
 
@@ -81,15 +80,8 @@ void ResultColumns::LogExpansion(TnxSqlContext& context) const {
   context.Log().Log("Expanded to :\r{}", expanded->GetSqlText());
 }
 
-std::optional<size_t> ResultColumns::FindName(std::string_view name) const {
-  for (size_t i = 0; i < columns_.size(); ++i) {
-    if (EqualIgnoringAsciiCase(columns_[i].name, name)) return i;
-  }
-  return std::nullopt;
-}
-
 std::optional<size_t> ResultColumns::Find(TnxSqlContext& context, const ListedColumn& name) {
-  if (const auto named = FindName(name.QualifiedName())) return named;
+  if (const auto named = names_.Find(name.QualifiedName())) return named;
   const TnxSqlFieldProxy* field = ResolveListed(context, select_, name);
   for (size_t i = 0; field != nullptr && i < columns_.size(); ++i) {
     if (columns_[i].source.field == field) return i;

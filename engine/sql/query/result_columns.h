@@ -8,6 +8,7 @@
 
 #include "engine/sql/query/row_writer.h"
 #include "engine/sql/query/select.h"
+#include "engine/sql/query/unique_names.h"
 
 namespace nx {
 
@@ -37,10 +38,10 @@ class ResultColumns {
   void Add(Column column);
   void ExpandStar(const TnxSqlSelection& item, std::string_view table);
   void LogExpansion(TnxSqlContext& context) const;
-  [[nodiscard]] std::optional<size_t> FindName(std::string_view name) const;
 
   TnxSqlSELECT& select_;
   std::vector<Column> columns_;
+  UniqueNames names_;
   size_t visible_count_ = 0;
   Children<TnxSqlSimpleExpression> hidden_;
 };
