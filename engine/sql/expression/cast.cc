@@ -13,6 +13,7 @@
 #include "engine/sql/expression/builtin_functions.h"
 #include "engine/sql/value/arithmetic.h"
 #include "engine/sql/value/interval.h"
+#include "engine/sql/value/padded_text.h"
 #include "engine/sql/value/type_rules.h"
 
 namespace nx {
@@ -22,8 +23,6 @@ using enum TnxFieldType;
 using Kind = Variant::Kind;
 
 constexpr int32_t kVersionedForm = 0x7FFFFFFF;
-// More than any record holds. Without a limit a few words of SQL would fill the memory with blanks.
-constexpr size_t kLongestPaddedText = 65'536;
 
 template <typename Integer>
 Integer InRange(int64_t number, std::string_view type) {
@@ -139,7 +138,7 @@ class Conversion {
     std::u16string text = FullText(source);
     if (text.size() > size && !IsText(value_)) RaiseInvalid(" string data truncation");
     const bool padded = target_.type == nxtNullString && target_.decimals > 0;
-    if (padded && size > kLongestPaddedText) RaiseInvalid(" fixed length too large");
+    if (padded && target_.units > kLongestPaddedText) RaiseInvalid(" fixed length too large");
     if (size > 0 && (text.size() > size || padded)) text.resize(size, u' ');
     return text;
   }

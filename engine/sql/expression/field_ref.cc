@@ -1,5 +1,7 @@
 #include "engine/sql/expression/field_ref.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 
 #include "engine/sql/expression/aggregate.h"
@@ -7,6 +9,7 @@
 #include "engine/sql/expression/values.h"
 #include "engine/sql/table/field_proxy.h"
 #include "engine/sql/value/letters.h"
+#include "engine/sql/value/padded_text.h"
 #include "engine/sql/value/type_rules.h"
 
 namespace nx {
@@ -38,6 +41,9 @@ Variant ValueOf(const TnxSqlFieldProxy& column) {
 Variant ValueOf(const SqlVariable& variable) {
   if (variable.type != nxtNullString || variable.decimals <= 0 || variable.value.IsEmptyOrNull())
     return variable.value;
+  if (variable.size > kLongestPaddedText)
+    throw EnxInternalSQLException(fmt::format(
+        "A variable of a fixed length may have at most {} characters", kLongestPaddedText));
   std::u16string text = variable.value.ToText();
   if (std::ssize(text) < variable.size) text.resize(static_cast<size_t>(variable.size), u' ');
   return Variant(text);

@@ -12,6 +12,7 @@
 #include "engine/sql/query/group_batch.h"
 #include "engine/sql/result/result_operations.h"
 #include "engine/sql/table/database_proxy.h"
+#include "engine/sql/table/row_portions.h"
 #include "engine/sql/table/schema_changes.h"
 #include "engine/sql/value/type_rules.h"
 
@@ -117,14 +118,15 @@ bool Grouping::Hash(TnxSqlContext& context, Rows rows) {
     if (!fits) return true;
     std::array<uint32_t, kMostRows> numbers;
     Values::RowList room;
-    if (const RowSet firsts = numbers_->Assign(batch, taken, numbers, room); !firsts.empty()) {
-      std::byte* record = groups_->NewRows(firsts.size());
-      key_copier_.CopyRows(batch, firsts, record);
-      for (const RowNumber row : firsts) {
+    for (RowSet firsts = numbers_->Assign(batch, taken, numbers, room); !firsts.empty();) {
+      const RowSet some = TakePortion(*groups_, firsts);
+      std::byte* record = groups_->NewRows(some.size());
+      key_copier_.CopyRows(batch, some, record);
+      for (const RowNumber row : some) {
         Store<uint32_t>(record + number_slot.offset, numbers[row]);
         record += groups_->RecordLength();
       }
-      groups_->InsertNewRows(firsts.size());
+      groups_->InsertNewRows(some.size());
     }
     Accumulate(context, batch, taken, numbers.data());
     uint64_t bytes = numbers_->Memory();

@@ -4,9 +4,9 @@
 #include <cstring>
 #include <utility>
 
-#include "engine/base/identifiers.h"
 #include "engine/sql/expression/simple_expression.h"
 #include "engine/sql/result/result_operations.h"
+#include "engine/sql/table/row_portions.h"
 #include "engine/sql/value/letters.h"
 #include "engine/sql/value/type_rules.h"
 
@@ -62,15 +62,6 @@ TnxSqlColumnDef ColumnSource::Define(TnxSqlContext& context, std::string name) c
   return column;
 }
 
-std::string UniqueColumnName(std::string_view name, FunctionRef<bool(std::string_view)> is_taken) {
-  std::string candidate(name);
-  for (int number = 2; is_taken(candidate); ++number) {
-    const std::string suffix = "_" + std::to_string(number);
-    candidate = std::string(name.substr(0, kLongestIdentifier - suffix.size())) + suffix;
-  }
-  return candidate;
-}
-
 void RowWriter::Add(ColumnSource source, int32_t column) {
   const TnxSqlFieldProxy& target = result_.GetField(column);
   if (source.field != nullptr) return copier_.AddField(*source.field, target);
@@ -78,20 +69,26 @@ void RowWriter::Add(ColumnSource source, int32_t column) {
 }
 
 void RowWriter::Write(TnxSqlContext& context, const RowBatch& batch, RowSet rows) {
-  MakeRecords(context, batch, rows);
-  result_.InsertNewRows(rows.size());
+  while (!rows.empty()) {
+    const RowSet some = TakePortion(result_, rows);
+    MakeRecords(context, batch, some);
+    result_.InsertNewRows(some.size());
+  }
 }
 
 void RowWriter::Write(TnxSqlContext& context, const RowBatch& batch, RowSet rows,
                       FunctionRef<bool(const std::byte*)> wanted) {
-  std::byte* const records = MakeRecords(context, batch, rows);
   const size_t length = result_.RecordLength();
-  size_t count = 0;
-  for (size_t i = 0; i < rows.size(); ++i) {
-    const std::byte* record = records + i * length;
-    if (wanted(record)) std::memmove(records + count++ * length, record, length);
+  while (!rows.empty()) {
+    const RowSet some = TakePortion(result_, rows);
+    std::byte* const records = MakeRecords(context, batch, some);
+    size_t count = 0;
+    for (size_t i = 0; i < some.size(); ++i) {
+      const std::byte* record = records + i * length;
+      if (wanted(record)) std::memmove(records + count++ * length, record, length);
+    }
+    result_.InsertNewRows(count);
   }
-  result_.InsertNewRows(count);
 }
 
 std::byte* RowWriter::MakeRecords(TnxSqlContext& context, const RowBatch& batch, RowSet rows) {

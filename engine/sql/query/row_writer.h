@@ -49,9 +49,6 @@ class RowWriter {
   std::unique_ptr<Values> values_;  // made for the first batch that needs it
 };
 
-// The name itself unless it is taken, else the first one that isn't of name_2, name_3 and so on.
-std::string UniqueColumnName(std::string_view name, FunctionRef<bool(std::string_view)> is_taken);
-
 // As the switch #B says.
 inline BlobCopy BlobCopyOf(const TnxSqlContext& context) {
   return context.copy_blobs ? BlobCopy::kByValue : BlobCopy::kLink;

@@ -7,6 +7,7 @@
 #include <optional>
 
 #include "engine/server/mapping/field_mapper.h"
+#include "engine/sql/table/row_portions.h"
 #include "engine/sql/table/table_proxy.h"
 #include "engine/sql/value/type_rules.h"
 
@@ -216,8 +217,11 @@ void TnxSqlRecordCopier::CopyRows(const RowBatch& batch, RowSet rows, std::byte*
 
 void TnxSqlRecordCopier::InsertRows(const RowBatch& batch, RowSet rows) {
   TnxSqlTableProxy& target = plan_->Target();
-  CopyRows(batch, rows, target.NewRows(rows.size()));
-  target.InsertNewRows(rows.size());
+  while (!rows.empty()) {
+    const RowSet some = TakePortion(target, rows);
+    CopyRows(batch, some, target.NewRows(some.size()));
+    target.InsertNewRows(some.size());
+  }
 }
 
 }  // namespace nx

@@ -27,6 +27,16 @@ std::shared_ptr<const TnxDataDictionary> DescribeResult(const TnxSqlFieldDefList
     AddColumnTo(fields, {column.name, column.type, column.units, column.decimals, column.locale,
                          column.no_client_access});
   }
+  // Every row takes what its columns are declared with, however short its texts are.
+  constexpr uint32_t kLongestRow = 16 << 20;
+  if (fields.RecordLength() > kLongestRow) {
+    throw EnxBaseException(
+        ErrorCode::kRecordTooLong,
+        fmt::format(
+            "A row of a result would take {} bytes. At most {} are possible: cast long texts "
+            "to CLOB or NCLOB",
+            fields.RecordLength(), kLongestRow));
+  }
   // Should it ever get an index, a page has room for a few keys as long as a record.
   constexpr uint32_t kLargestBlock = BlockSizeBytes(TnxBlockSize::nxbs64k);
   const uint64_t wanted = std::bit_ceil(uint64_t{8} * fields.RecordLength());
