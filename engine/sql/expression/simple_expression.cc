@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <array>
+#include <vector>
 
 #include "engine/sql/expression/factors.h"
 #include "engine/sql/expression/interval_literal.h"
@@ -30,13 +31,21 @@ Arithmetic ArithmeticOf(const TnxSqlTerm& term) {
       fmt::format("Division by 0.\rOperand source: {}", divisor.GetSqlText()));
 }
 
-// Whether the quotient by this factor is cut off: when what stands before it has the type of an
-// integer, and the factor too. The values alone don't tell, since a REAL may hold an integer.
-bool DividesIntegers(TnxSqlContext& context, const Children<TnxSqlFac>& factors, size_t divisor) {
-  return std::all_of(factors.begin(), factors.begin() + static_cast<ptrdiff_t>(divisor) + 1,
-                     [&](const auto& one) { return IsIntegerFieldType(one->GetType(context)); });
-}
-bool DividesIntegers(TnxSqlContext&, const Children<TnxSqlTerm>&, size_t) { return false; }
+// Tells for one divisor after the other whether the quotient by it is cut off: when that and all
+// before it have the types of integers. The values alone don't tell, since a REAL may hold an
+// integer.
+class IntegerDivisions {
+ public:
+  template <typename Operand>
+  bool Includes(TnxSqlContext& context, const Children<Operand>& operands, size_t divisor) {
+    while (all_ && seen_ <= divisor) all_ = IsIntegerFieldType(operands[seen_++].GetType(context));
+    return all_;
+  }
+
+ private:
+  size_t seen_ = 0;
+  bool all_ = true;
+};
 
 // The product of factors or the sum of terms. Each is evaluated for the rows that aren't NULL yet.
 template <typename Operand>
@@ -46,6 +55,7 @@ void CalculateInTurn(const Children<Operand>& operands, TnxSqlContext& context,
   Values next;
   operands[0].Evaluate(context, batch, rows, values);
   rows = values.NotNull(rows, room);
+  IntegerDivisions integers;
   for (size_t i = 1; i < operands.Count(); ++i) {
     operands[i].Evaluate(context, batch, rows, next);
     if (next.any_null) {
@@ -56,7 +66,7 @@ void CalculateInTurn(const Children<Operand>& operands, TnxSqlContext& context,
     Arithmetic operation = ArithmeticOf(operands[i]);
     if (operation == Arithmetic::kDivide) {
       if (HasZero(next, rows)) RaiseDivisionByZero(operands[i]);
-      if (!DividesIntegers(context, operands, i)) operation = Arithmetic::kDivideReal;
+      if (!integers.Includes(context, operands, i)) operation = Arithmetic::kDivideReal;
     }
     Calculate(operation, values, next, rows);
   }
@@ -84,24 +94,30 @@ bool MayStandFirst(TnxFieldType type, TnxSqlTerm::Operator operation) {
 }
 
 bool JoinsTexts(TnxSqlContext& context, const Children<TnxSqlTerm>& terms) {
-  return terms[1].operation == TnxSqlTerm::Operator::kConcatenate &&
-         std::ranges::all_of(terms, [&](const auto& term) {
-           return term->operation != TnxSqlTerm::Operator::kMinus &&
-                  IsCharacterFieldType(term->GetType(context));
-         });
+  return std::ranges::all_of(terms, [&](const auto& term) {
+    return term->operation != TnxSqlTerm::Operator::kMinus &&
+           IsCharacterFieldType(term->GetType(context));
+  });
 }
 
-// Copies each text once, however many follow.
+void Append(std::u16string& text, const Variant& value) { text += value.ToText(); }
+void Append(std::vector<std::byte>& bytes, const Variant& value) {
+  const Variant more = AsBytes(value);
+  bytes.insert(bytes.end(), more.ByteArray().begin(), more.ByteArray().end());
+}
+
+// Copies each value once, however many follow. Whole is a string or a vector of bytes.
+template <typename Whole>
 Variant Joined(TnxSqlContext& context, const Children<TnxSqlTerm>& terms) {
-  std::u16string text;
+  Whole whole;
   for (const auto& term : terms) {
     const Variant value = term->GetValue(context);
     if (value.IsEmptyOrNull()) return Variant::Null();
-    const size_t before = text.size();
-    text += value.ToText();
-    context.CountSteps(text.size() - before);
+    const size_t before = whole.size();
+    Append(whole, value);
+    context.CountSteps(whole.size() - before);
   }
-  return Variant(text);
+  return Variant(whole);
 }
 
 Variant Moved(TnxSqlContext& context, const Variant& date, TnxSqlTerm& term) {
@@ -174,6 +190,7 @@ void TnxSqlTerm::CheckResultType(TnxSqlContext& context, TnxFieldType expected) 
 
 Variant TnxSqlTerm::ComputeValue(TnxSqlContext& context) {
   Variant value = factors[0].GetValue(context);
+  IntegerDivisions integers;
   for (size_t i = 1; i < factors.Count() && !value.IsEmptyOrNull(); ++i) {
     const Variant next = factors[i].GetValue(context);
     Arithmetic arithmetic = ArithmeticOf(factors[i]);
@@ -182,7 +199,7 @@ Variant TnxSqlTerm::ComputeValue(TnxSqlContext& context) {
     } else {
       if (arithmetic == Arithmetic::kDivide) {
         if (Sign(next) == 0) RaiseDivisionByZero(factors[i]);
-        if (!DividesIntegers(context, factors, i)) arithmetic = Arithmetic::kDivideReal;
+        if (!integers.Includes(context, factors, i)) arithmetic = Arithmetic::kDivideReal;
       }
       value = Calculate(arithmetic, value, next);
     }
@@ -302,7 +319,10 @@ bool TnxSqlSimpleExpression::HasBlobTerm(TnxSqlContext& context) {
 }
 
 Variant TnxSqlSimpleExpression::ComputeValue(TnxSqlContext& context) {
-  if (terms.Count() > 1 && JoinsTexts(context, terms)) return Joined(context, terms);
+  if (terms.Count() > 1 && JoinsTexts(context, terms))
+    return Joined<std::u16string>(context, terms);
+  if (terms.Count() > 1 && IsBinaryBlobFieldType(GetType(context)))
+    return Joined<std::vector<std::byte>>(context, terms);
   Variant value = terms[0].GetValue(context);
   for (size_t i = 1; i < terms.Count() && !value.IsEmptyOrNull(); ++i) {
     TnxSqlTerm& term = terms[i];
@@ -311,8 +331,6 @@ Variant TnxSqlSimpleExpression::ComputeValue(TnxSqlContext& context) {
       value = Variant::Null();
     } else if (IsDateTimeFieldType(GetType(context))) {
       value = Moved(context, value, term);
-    } else if (IsBinaryBlobFieldType(GetType(context))) {
-      value = ConcatenateBytes(value, next);
     } else {
       value = Calculate(ArithmeticOf(term), value, next);
     }
