@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <functional>
+#include <random>
 #include <tuple>
 
 #include "engine/base/error_testing.h"
@@ -10,6 +11,7 @@
 #include "engine/sql/value/arithmetic.h"
 #include "engine/sql/value/interval.h"
 #include "engine/sql/value/scratch_values.h"
+#include "engine/sql/value/text_search.h"
 #include "engine/sql/value/type_rules.h"
 #include "engine/sql/value/value_order.h"
 #include "engine/storage/file/buffer_manager.h"
@@ -152,6 +154,21 @@ TEST(Arithmetic, WhatDoesNotFitIsRefused) {
                                         {&Multiply, huge, huge}}) {
     const auto calculate = std::bind_front(operation, a, b);
     EXPECT_EQ(CodeOf(calculate), ErrorCode::kNumberOutOfRange) << ToUtf8(a.ToText());
+  }
+}
+
+// Texts of two letters begin nearly everywhere as the piece does, and so need the method for those.
+TEST(TextSearch, FindsTheFirstPlaceAsThePlainSearchDoes) {
+  std::mt19937 random(7);
+  const auto make_text = [&](size_t most) {
+    std::u16string text(random() % most, u'a');
+    for (char16_t& c : text) c = random() % 9 == 0 ? u'b' : u'a';
+    return text;
+  };
+  for (int i = 0; i < 20'000; ++i) {
+    const std::u16string text = make_text(300);
+    const std::u16string piece = make_text(i % 2 == 0 ? 12 : 60);
+    ASSERT_EQ(FindText(text, piece), text.find(piece)) << ToUtf8(text) << " " << ToUtf8(piece);
   }
 }
 
