@@ -16,12 +16,23 @@ void StatementLog::SetVerbose(bool on) {
   Log("Verbose=ON");
 }
 
+// A loop may log for ever. So the log ends where it has several megabytes, which are counted now
+// and then.
 void StatementLog::Add(std::string_view text) {
+  constexpr std::string_view kEnd = "[000000]  The log is full and ends here";
+  constexpr size_t kMostBytes = 16 << 20;
+  constexpr size_t kLinesBetweenCounts = 1024;
+  constexpr size_t kLongLine = 1 << 16;
+  if (!lines_.empty() && lines_.back() == kEnd) return;
   const Ticks now = NowTicks();
   const Ticks before = std::exchange(last_line_, now);
   const size_t blanks = text.empty() ? 1 : 2 * level_;
   lines_.push_back(
       fmt::format("[{:06}] {:{}}{}", before == 0 ? 0 : now - before, "", blanks, text));
+  if (lines_.size() % kLinesBetweenCounts != 0 && text.size() < kLongLine) return;
+  size_t bytes = 0;
+  for (const std::string& line : lines_) bytes += sizeof(line) + line.size();
+  if (bytes > kMostBytes) lines_.emplace_back(kEnd);
 }
 
 }  // namespace nx

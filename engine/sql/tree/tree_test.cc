@@ -9,6 +9,7 @@
 #include "engine/sql/register_classes.h"
 #include "engine/sql/routine/script.h"
 #include "engine/sql/tree/parse.h"
+#include "engine/sql/tree/statement_log.h"
 
 namespace nx {
 namespace {
@@ -102,6 +103,18 @@ TEST_F(TreeTest, DamagedCodeIsRefused) {
                                   StoredNode("TnxSqlInsertItem") + "\xFF\xFF\xFF\x7F",
                                   StoredNode("TnxSqlTHROW") + StoredNode("TnxSqlBreakStatement")})
     EXPECT_THROW(Loaded(code), EnxInternalSQLException);
+}
+
+// A loop in a routine may log for ever.
+TEST(StatementLogTest, EndsWhenItIsFull) {
+  StatementLog log;
+  log.SetLogging(true);
+  for (int i = 0; i < 1'000'000; ++i) log.Log("Rows read: {}", i);
+  EXPECT_LT(log.Lines().size(), 500'000u);
+  EXPECT_THAT(log.Lines().back(), HasSubstr("The log is full"));
+  log.Clear();
+  log.Log("The next run");
+  EXPECT_EQ(log.Lines().size(), 1u);
 }
 
 }  // namespace
