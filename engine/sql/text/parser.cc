@@ -67,8 +67,22 @@ class Walk {
     std::vector<uint8_t> choices;
   };
 
+  // What a production made of a single token, having looked at that and at the next one only: the
+  // same two tokens will always give the same. Most expressions are such, as in VALUES (1, 'a').
+  struct SingleToken {
+    static constexpr size_t kMostChoices = 15;
+
+    const Construct* production = nullptr;
+    TokenCode first{};
+    TokenCode next{};
+    int height = 0;
+    uint8_t count = 0;
+    std::array<uint8_t, kMostChoices> choices;
+  };
+
   // Whether the next token can begin the construct.
   bool Begins(const Construct& construct) {
+    seen_ = std::max(seen_, position_);
     if (construct.starts[static_cast<size_t>(tokens_.GetTokenType(position_))]) return true;
     if constexpr (kExplain) {
       if (position_ > furthest_) expected_.reset();
@@ -129,8 +143,13 @@ class Walk {
       const auto known = results_.find(key);
       if (known != results_.end()) return Recall(known->second);
     }
+    if constexpr (!kExplain) {
+      const SingleToken& single = SingleTokenFor(production, position_);
+      if (single.production == &production) return Recall(single);
+    }
 
     const size_t first_choice = choices_.size();
+    const size_t seen_outside = std::exchange(seen_, position_);
     const size_t effort = effort_++;
     const int deepest_outside = std::exchange(deepest_, 0);
     Reach(++depth_);
@@ -141,9 +160,47 @@ class Walk {
       Remember(key, matched, first_choice);
       effort_ = effort + 1;
     }
+    if (matched && position_ == key.position + 1 && seen_ <= position_)
+      Remember(SingleTokenFor(production, key.position), production, first_choice);
+    seen_ = std::max(seen_, seen_outside);
     --depth_;
     deepest_ = std::max(deepest_, deepest_outside);
     return matched;
+  }
+
+  // The place for what the production makes of the token. It is there if that production stands in
+  // it.
+  SingleToken& SingleTokenFor(const Construct& production, size_t token) {
+    const TokenCode first = tokens_.GetTokenType(token);
+    const TokenCode next = tokens_.GetTokenType(std::min(token + 1, tokens_.Count() - 1));
+    const size_t hash = reinterpret_cast<uintptr_t>(&production) / sizeof(Construct) +
+                        static_cast<size_t>(first) * 31 + static_cast<size_t>(next) * 7;
+    SingleToken& single = single_tokens_[hash % single_tokens_.size()];
+    if (single.first != first || single.next != next) {
+      single.production = nullptr;
+      single.first = first;
+      single.next = next;
+    }
+    return single;
+  }
+
+  void Remember(SingleToken& single, const Construct& production, size_t first_choice) {
+    const std::span choices = std::span(choices_).subspan(first_choice);
+    if (choices.size() > single.choices.size() ||
+        std::ranges::find(choices, kRemembered) != choices.end())
+      return;
+    single.production = &production;
+    single.height = deepest_ - depth_;
+    single.count = static_cast<uint8_t>(choices.size());
+    std::ranges::copy(choices, single.choices.begin());
+  }
+
+  bool Recall(const SingleToken& single) {
+    ++effort_;
+    Reach(depth_ + 1 + single.height);
+    seen_ = std::max(seen_, ++position_);
+    choices_.insert(choices_.end(), single.choices.begin(), single.choices.begin() + single.count);
+    return true;
   }
 
   void Reach(int depth) {
@@ -165,6 +222,7 @@ class Walk {
 
   bool Recall(const Result& result) {
     ++effort_;
+    seen_ = tokens_.Count();  // maybe
     if (!result.matched) return false;
     Reach(depth_ + 1 + result.height);
     position_ = result.end;
@@ -209,6 +267,8 @@ class Walk {
   int depth_ = 0;      // of the production under way
   int deepest_ = 0;    // that it reached so far
   size_t effort_ = 0;  // productions that would have to be tried to get here again
+  size_t seen_ = 0;    // the furthest token that was looked at
+  std::array<SingleToken, 256> single_tokens_;
   std::unordered_map<Key, Result, KeyHash> results_;
   size_t last_remembered_ = 0;
 
