@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <utility>
 
 #include "engine/sql/builder/builders.h"
@@ -25,14 +26,98 @@ void BuildGivenValue(ScriptReader& script, GivenValue& value, uint8_t expression
   }
 }
 
+// Whether the row that begins here has nothing but literals, each in one piece.
+bool HasOnlyLiterals(const ScriptReader& script) {
+  const auto is_one_of = [&](std::initializer_list<GrammarWord> words, size_t token) {
+    return std::ranges::any_of(words, [&](GrammarWord word) { return script.NextIs(word, token); });
+  };
+  for (size_t next = 0;; ++next) {
+    if (script.NextIs("-", next)) {
+      if (!is_one_of({"<unsigned_integer_literal>", "<float_literal>"}, ++next)) return false;
+    } else if (is_one_of({"DATE", "TIME", "TIMESTAMP"}, next)) {
+      if (!script.NextIs("<character_string_literal>", ++next)) return false;
+    } else if (!is_one_of({"<unsigned_integer_literal>", "<character_string_literal>", "NULL",
+                           "<float_literal>", "DEFAULT"},
+                          next)) {
+      return false;
+    }
+    if (script.NextIs(")", ++next)) return true;
+    if (!script.NextIs(",", next)) return false;
+  }
+}
+
+// An expression that is one literal.
+void BuildLiteralValue(ScriptReader& script, const char* start_of_row, LiteralRow& row) {
+  using Kind = LiteralRow::Kind;
+  const auto add = [&](Kind kind, std::string_view text, bool negated = false) {
+    row.Add(kind, static_cast<size_t>(text.data() - start_of_row), text.size(), negated);
+  };
+  const auto add_time = [&](Kind kind) {
+    script.PassRaw();
+    add(kind, script.PassRaw());
+  };
+  const bool negated = script.Option("-");
+  script.Alternative();  // a literal
+  switch (script.Alternative()) {
+    case 0: {
+      script.Again();   // a piece
+      script.Option();  // N
+      const std::string_view quoted = script.PassRaw();
+      add(Kind::kText, quoted.substr(1, quoted.size() - 2));
+      script.Again();  // more pieces
+      break;
+    }
+    case 1:
+      row.AddInteger(script.PassInt64(negated));
+      break;
+    case 2:
+      add(Kind::kFloat, script.PassRaw(), negated);
+      break;
+    case 4:
+      add_time(Kind::kDate);
+      break;
+    case 5:
+      add_time(Kind::kTime);
+      break;
+    default:
+      add_time(Kind::kTimestamp);
+      break;
+  }
+  script.Again();  // more factors
+  script.Again();  // more terms
+}
+
+// value_item { "," value_item }
+LiteralRow BuildLiteralRow(ScriptReader& script) {
+  LiteralRow row;
+  const TextPosition position = script.Position();
+  const size_t first = script.Mark();
+  const char* const start = script.Text(first, first).data();
+  do {
+    const uint8_t alternative = script.Alternative();
+    if (alternative == 2) {
+      BuildLiteralValue(script, start, row);
+    } else {
+      script.PassRaw();
+      row.Add(alternative == 0 ? LiteralRow::Kind::kDefault : LiteralRow::Kind::kNull);
+    }
+  } while (script.Again(","));
+  row.SetSource(script.Text(first, script.Mark() - 1), position);
+  return row;
+}
+
 std::unique_ptr<TnxSqlValueListList> BuildValuesClause(ScriptReader& script) {
   auto rows = std::make_unique<TnxSqlValueListList>();
   script.Pass("VALUES", "(");
   do {
     TnxSqlValueList& row = rows->items.Add();
-    do {
-      BuildGivenValue(script, row.items.Add(), 2);
-    } while (script.Again(","));
+    if (HasOnlyLiterals(script)) {
+      row.SetLiterals(BuildLiteralRow(script));
+    } else {
+      do {
+        BuildGivenValue(script, row.Items().Add(), 2);
+      } while (script.Again(","));
+    }
     script.Pass(")");
   } while (script.Again(",", "("));
   return rows;

@@ -4,7 +4,7 @@
 #include <cassert>
 #include <string>
 
-#include "engine/base/text.h"
+#include "engine/sql/tree/position_behind.h"
 
 namespace nx {
 
@@ -114,13 +114,7 @@ TextPosition ScriptReader::LastPosition() {
 void ScriptReader::CountUpTo(size_t token) {
   const std::string_view text = tokens_.Text();
   const auto offset = static_cast<size_t>(tokens_.GetTokenText(token).data() - text.data());
-  std::string_view passed = text.substr(position_offset_, offset - position_offset_);
-  if (const size_t line_end = passed.rfind('\n'); line_end != std::string_view::npos) {
-    position_.line += static_cast<int32_t>(std::count(passed.begin(), passed.end(), '\n'));
-    position_.column = 1;
-    passed.remove_prefix(line_end + 1);
-  }
-  position_.column += static_cast<int32_t>(Utf16Length(passed));
+  position_ = PositionBehind(position_, text.substr(position_offset_, offset - position_offset_));
   position_offset_ = offset;
 }
 

@@ -94,7 +94,9 @@ class ScriptReader {
   [[nodiscard]] std::string_view Text(size_t first, size_t last) const {
     return tokens_.GetTokenRangeText(first, last);
   }
-  [[nodiscard]] bool NextIs(Word word) const { return tokens_.GetTokenType(next_) == word.code; }
+  [[nodiscard]] bool NextIs(Word word, size_t ahead = 0) const {
+    return next_ + ahead < tokens_.Count() && tokens_.GetTokenType(next_ + ahead) == word.code;
+  }
 
   // Counts a marker of a parameter and returns its number, from 0.
   int32_t NewParameter() { return parameter_count_++; }

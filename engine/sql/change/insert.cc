@@ -3,13 +3,18 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <array>
 #include <utility>
 
 #include "engine/base/thread/thread_context.h"
+#include "engine/server/cursor/table_cursor.h"
+#include "engine/server/session/server_database.h"
+#include "engine/server/session/server_trans_context.h"
 #include "engine/sql/change/assignment.h"
 #include "engine/sql/result/result_tables.h"
 #include "engine/sql/table/database_proxy.h"
 #include "engine/sql/table/record_copier.h"
+#include "engine/sql/table/row_portions.h"
 #include "engine/sql/tree/column_names.h"
 
 namespace nx {
@@ -21,7 +26,41 @@ namespace {
                          "not match target table");
 }
 
+// Of a literal's value, for IsAssignable. NULL and DEFAULT go anywhere.
+TnxFieldType TypeOf(LiteralRow::Kind kind) {
+  using enum TnxFieldType;
+  constexpr std::array kTypes = {nxtInterval,   nxtInterval, nxtInt32, nxtDouble,
+                                 nxtNullString, nxtDate,     nxtTime,  nxtDateTime};
+  return kTypes[static_cast<size_t>(kind)];
+}
+
+// The commonest assignment, without the way through a value: 'Jana' goes into a VARCHAR as it was
+// written, since every code page begins with ASCII. False for other columns, and for texts that
+// must be converted, cut or refused.
+bool StoreAsWritten(const FieldSlot& slot, std::string_view quoted, std::byte* record) {
+  if (slot.shape.type != TnxFieldType::nxtNullString || quoted.size() >= slot.shape.length ||
+      AsciiPrefix(quoted) < quoted.size() || quoted.ends_with(' ') ||
+      quoted.find('\'') != std::string_view::npos)
+    return false;
+  const MutableBytes field = slot.Value(record);
+  const auto end = std::ranges::copy(std::as_bytes(std::span(quoted)), field.begin()).out;
+  std::fill(end, field.end(), std::byte{0});
+  slot.SetNull(record, false);
+  return true;
+}
+
 }  // namespace
+
+Children<TnxSqlValueItem>& TnxSqlValueList::Items() {
+  if (const std::optional<LiteralRow> literals = std::exchange(literals_, {})) {
+    for (size_t i = 0; i < literals->Count(); ++i) {
+      TnxSqlValueItem& item = items_.Add();
+      item.is_default = literals->KindOf(i) == LiteralRow::Kind::kDefault;
+      item.expression = literals->ExpressionOf(i);
+    }
+  }
+  return items_;
+}
 
 void TnxSqlINSERT::Stream(RoutineStream& stream) {
   if (stream.Version() >= 2) stream(database);
@@ -86,12 +125,22 @@ ErrorCode TnxSqlINSERT::Change(TnxSqlContext& context, StatementResult& result) 
 
 ErrorCode TnxSqlINSERT::InsertValues(TnxSqlContext& context, StatementResult& result) {
   bool checked = true;
-  for (const auto& row : values->items) {
-    if (!values_checked_) checked &= CheckRow(context, *row);
+  bool refused = false;
+  for (size_t i = 0; i < values->items.Count();) {
+    if (!refused && values->items[i].Literals() != nullptr) {
+      const size_t inserted = InsertLiterals(i);
+      result.rows_affected += static_cast<int64_t>(inserted);
+      i += inserted;
+      refused = inserted == 0;
+      CheckThreadTimeout();
+      continue;
+    }
+    Children<TnxSqlValueItem>& row = values->items[i++].Items();
+    if (!values_checked_) checked &= CheckRow(context, row);
     target_->InitRecord();
     target_->SetDefaultValues();
     auto column = target_columns_.begin();
-    for (const auto& item : row->items) {
+    for (const auto& item : row) {
       const TnxSqlFieldProxy& target = **column++;
       if (item->expression) {
         target.SetValue(item->expression->GetValue(context));
@@ -108,18 +157,61 @@ ErrorCode TnxSqlINSERT::InsertValues(TnxSqlContext& context, StatementResult& re
   return ErrorCode::kSuccess;
 }
 
-bool TnxSqlINSERT::CheckRow(TnxSqlContext& context, const TnxSqlValueList& row) const {
-  if (row.items.Count() > target_columns_.size()) {
+size_t TnxSqlINSERT::InsertLiterals(size_t first) {
+  RowSet rest = FirstRows(std::min<size_t>(kMostRows, values->items.Count() - first));
+  const size_t most = TakePortion(*target_, rest).size();
+  size_t count = 0;
+  while (count < most && TakesLiterals(values->items[first + count].Literals())) ++count;
+  if (count == 0) return 0;
+  try {
+    TransactionLevel level(target_->Cursor().ServerDatabase().Context(),
+                           {.no_more_nested = true, .force_nested = true});
+    std::byte* record = target_->NewRows(count);
+    for (size_t i = first; i < first + count; ++i, record += target_->RecordLength())
+      StoreLiterals(*values->items[i].Literals(), record);
+    target_->InsertNewRows(count);
+    level.Commit();
+    return count;
+  } catch (const EnxBaseException&) {
+    return 0;
+  }
+}
+
+bool TnxSqlINSERT::TakesLiterals(const LiteralRow* row) const {
+  if (row == nullptr || row->Count() > target_columns_.size()) return false;
+  for (size_t i = 0; i < row->Count(); ++i) {
+    const LiteralRow::Kind kind = row->KindOf(i);
+    if (kind > LiteralRow::Kind::kNull &&
+        !IsAssignable(TypeOf(kind), target_columns_[i]->GetType()))
+      return false;
+  }
+  return columns || row->Count() == target_columns_.size();
+}
+
+void TnxSqlINSERT::StoreLiterals(const LiteralRow& row, std::byte* record) const {
+  target_->SetDefaultValuesIn(record);
+  for (size_t i = 0; i < row.Count(); ++i) {
+    const LiteralRow::Kind kind = row.KindOf(i);
+    const TnxSqlFieldProxy& column = *target_columns_[i];
+    if (kind == LiteralRow::Kind::kDefault) continue;
+    if (kind != LiteralRow::Kind::kText ||
+        !StoreAsWritten(column.Slot(), row.QuotedText(i), record))
+      column.SetValueIn(record, row.ValueOf(i));
+  }
+}
+
+bool TnxSqlINSERT::CheckRow(TnxSqlContext& context, Children<TnxSqlValueItem>& row) const {
+  if (row.Count() > target_columns_.size()) {
     throw EnxBaseException(
         ErrorCode::kNumberOutOfRange,
         fmt::format("Column number mismatch. Source has more columns than target ({} vs {})",
-                    row.items.Count(), target_columns_.size()));
+                    row.Count(), target_columns_.size()));
   }
-  if (!columns && row.items.Count() != target_columns_.size()) RaiseColumnCount();
+  if (!columns && row.Count() != target_columns_.size()) RaiseColumnCount();
   bool for_good = true;
-  for (size_t i = 0; i < row.items.Count(); ++i) {
-    if (row.items[i].expression)
-      for_good &= CheckAssignment(context, *row.items[i].expression, *target_columns_[i]);
+  for (size_t i = 0; i < row.Count(); ++i) {
+    if (row[i].expression)
+      for_good &= CheckAssignment(context, *row[i].expression, *target_columns_[i]);
   }
   return for_good;
 }

@@ -1,9 +1,12 @@
 #pragma once
 
 #include <memory>
+#include <optional>
+#include <utility>
 #include <vector>
 
 #include "engine/sql/change/change_statement.h"
+#include "engine/sql/change/literal_row.h"
 #include "engine/sql/expression/simple_expression.h"
 #include "engine/sql/table/table_proxy.h"
 #include "engine/sql/tree/node_list.h"
@@ -27,10 +30,35 @@ class TnxSqlValueItem final : public GivenValue {
   NodeMembers Members() override { return {is_default, expression}; }
 };
 
-class TnxSqlValueList final : public NodeList<TnxSqlValueItem> {
+// A row. One of nothing but literals has no items until somebody asks for them, and nobody who
+// walks through the tree needs to see any: a literal names nothing, and can't be simplified.
+class TnxSqlValueList final : public TnxSqlNode {
  public:
   [[nodiscard]] std::string_view ClassName() const override { return "TnxSqlValueList"; }
-  void Print(SqlText& sql) const override { (sql << "(").List(items, ", ") << ")"; }
+  NodeMembers Members() override { return {items_, OnlyCopied(literals_)}; }
+  void Stream(RoutineStream& stream) override {
+    Items();
+    TnxSqlNode::Stream(stream);
+  }
+  void Print(SqlText& sql) const override { (sql << "(").List(ConstItems(), ", ") << ")"; }
+  [[nodiscard]] bool Equals(const TnxSqlNode& other) const override {
+    const auto* row = dynamic_cast<const TnxSqlValueList*>(&other);
+    return row != nullptr && ConstItems() == row->ConstItems();
+  }
+
+  void SetLiterals(LiteralRow literals) { literals_ = std::move(literals); }
+  // Null for a row that has something else, or whose items somebody has asked for.
+  [[nodiscard]] const LiteralRow* Literals() const { return literals_ ? &*literals_ : nullptr; }
+  Children<TnxSqlValueItem>& Items();
+
+ private:
+  // For those who only look.
+  [[nodiscard]] const Children<TnxSqlValueItem>& ConstItems() const {
+    return const_cast<TnxSqlValueList*>(this)->Items();
+  }
+
+  Children<TnxSqlValueItem> items_{this};
+  std::optional<LiteralRow> literals_;
 };
 
 class TnxSqlValueListList final : public NodeList<TnxSqlValueList> {
@@ -72,8 +100,14 @@ class TnxSqlINSERT final : public ChangeStatement {
 
   [[nodiscard]] std::vector<TnxSqlFieldProxy*> FindColumns(TnxSqlTableProxy& target) const;
   [[nodiscard]] ErrorCode InsertValues(TnxSqlContext& context, StatementResult& result);
+  // Inserts those rows from the given one on that have nothing but literals, many at once, and
+  // returns how many. A refused row leaves none: whoever inserts them one by one gets its error.
+  [[nodiscard]] size_t InsertLiterals(size_t first);
+  // Whether the columns take values of these types, whatever the options say. Null has none.
+  [[nodiscard]] bool TakesLiterals(const LiteralRow* row) const;
+  void StoreLiterals(const LiteralRow& row, std::byte* record) const;
   // False when it has to be checked again in the next run.
-  bool CheckRow(TnxSqlContext& context, const TnxSqlValueList& row) const;
+  bool CheckRow(TnxSqlContext& context, Children<TnxSqlValueItem>& row) const;
   [[nodiscard]] ErrorCode InsertRowsOf(TnxSqlTableProxy& source, StatementResult& result);
   // The columns of the query that clients see, one for each target.
   [[nodiscard]] std::vector<TnxSqlFieldProxy*> CheckColumnsOf(const TnxSqlTableProxy& source) const;

@@ -2,11 +2,14 @@
 
 #include <fmt/format.h>
 
+#include <charconv>
 #include <optional>
+#include <utility>
 #include <vector>
 
 #include "engine/base/guid.h"
 #include "engine/base/value/date_time.h"
+#include "engine/sql/expression/literal_values.h"
 #include "engine/sql/value/type_rules.h"
 
 namespace nx {
@@ -20,11 +23,14 @@ int HexDigit(char16_t c) {
   return digit == std::u16string_view::npos ? -1 : static_cast<int>(digit);
 }
 
-Variant WithSingleQuotes(std::u16string_view doubled) {
+std::u16string WithSingleQuotes(std::u16string doubled) {
+  if (doubled.find(u'\'') == std::u16string::npos) return doubled;
   std::u16string text;
-  for (size_t i = 0; i < doubled.size(); i += doubled.substr(i).starts_with(u"''") ? 2 : 1)
+  for (size_t i = 0; i < doubled.size(); ++i) {
     text += doubled[i];
-  return Variant(text);
+    if (doubled[i] == u'\'' && i + 1 < doubled.size() && doubled[i + 1] == u'\'') ++i;
+  }
+  return text;
 }
 
 // Takes so many hexadecimal digits from the start of the text, and gives their character.
@@ -106,7 +112,7 @@ void TnxSqlFloatLiteral::CheckResultType(TnxSqlContext& /*context*/, TnxFieldTyp
 }
 
 Variant TnxSqlFloatLiteral::ComputeValue(TnxSqlContext& /*context*/) {
-  return Variant(Variant(ToUtf16(text.Text())).ToDouble());
+  return Variant(ValueOfFloatLiteral(text.Text()));
 }
 
 void TnxSqlDateLiteral::CheckResultType(TnxSqlContext& context, TnxFieldType expected) {
@@ -190,7 +196,7 @@ TnxFieldType TnxSQLStringLiteral::DetermineType(TnxSqlContext& /*context*/) {
 }
 
 Variant TnxSQLStringLiteral::ComputeValue(TnxSqlContext& /*context*/) {
-  return WithSingleQuotes(ToUtf16(text.Text()));
+  return Variant(ValueOfStringLiteral(text.Text()));
 }
 
 void TnxSqlUnicodeLiteral::Print(SqlText& sql) const {
@@ -222,7 +228,18 @@ Variant TnxSqlUnicodeLiteral::ComputeValue(TnxSqlContext& /*context*/) {
       decoded += TakeCodePoint(rest, digits);
     }
   }
-  return WithSingleQuotes(decoded);
+  return Variant(WithSingleQuotes(std::move(decoded)));
+}
+
+std::u16string ValueOfStringLiteral(std::string_view text) {
+  return WithSingleQuotes(ToUtf16(text));
+}
+
+double ValueOfFloatLiteral(std::string_view text) {
+  double number = 0;
+  const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
+  const bool whole = error == std::errc() && end == text.data() + text.size();
+  return whole ? number : Variant(ToUtf16(text)).ToDouble();  // which says what is wrong
 }
 
 std::string BlobLiteralText(Bytes bytes) {
