@@ -5,6 +5,7 @@
 #include <string>
 
 #include "bench/both_sides.h"
+#include "engine/host/query.h"
 
 // Statements that change a table with three indices, beside SQLite's. Each side does all its work
 // in one transaction; the commit isn't timed.
@@ -84,6 +85,42 @@ void CompareChanges(Bench& bench) {
   for (const Line* line : lines) line->Report(bench);
 }
 
+// Rows of 16 literals, 500 in each statement.
+std::string LoadScript(int32_t rows) {
+  constexpr int32_t kRowsOfStatement = 500;
+  std::string script;
+  for (int32_t i = 0; i < rows; ++i) {
+    script += i % kRowsOfStatement == 0 ? "INSERT INTO t VALUES\n  " : ",\n  ";
+    script += fmt::format(
+        "({}, 'Jana', 'Novotná {}', '{}.A', {}, {}, NULL, {:.2f}, 'Brno', {}, -{}, {:.1f}, "
+        "'dlouhá poznámka číslo {}', 0, {}, 'x')",
+        i, i % 1000, i % 9 + 1, Scattered(i), i % 7, i * 0.25, i * 3, i % 50, i * 0.5, i, i + 1);
+    if ((i + 1) % kRowsOfStatement == 0) script += ";\n";
+  }
+  return script;
+}
+
+void CompareLoading(Bench& bench) {
+  constexpr int32_t kLoadedRows = 20'000;
+  if (!bench.Wants("sql.load")) return;
+  const std::string script = LoadScript(kLoadedRows);
+  BothSides sides;
+  double ours = std::numeric_limits<double>::infinity();
+  double theirs = ours;
+  for (int round = 0; round < kRounds; ++round) {
+    sides.Run(
+        "DROP TABLE IF EXISTS t;"
+        "CREATE TABLE t (id INTEGER PRIMARY KEY, first TEXT(20), last TEXT(30), class TEXT(4),"
+        "  code INTEGER, a INTEGER, b INTEGER, fee REAL, town TEXT(30), c INTEGER, d INTEGER,"
+        "  e REAL, note TEXT(60), f INTEGER, g INTEGER, h TEXT(1))");
+    sides.Run("START TRANSACTION");
+    ours = std::min(ours, Bench::Time([&] { Query::RunOnce(sides.ours.Database(), script); }));
+    theirs = std::min(theirs, Bench::Time([&] { sides.theirs.Run(script); }));
+    sides.Run("COMMIT");
+  }
+  bench.Report("sql.load", ours / kLoadedRows, theirs / kLoadedRows);
+}
+
 void CompareCalls(Bench& bench) {
   if (!bench.Wants("sql.call")) return;
   constexpr int kSteps = 1'000'000;
@@ -110,5 +147,6 @@ SELECT MAX(total) FROM adding)");
 
 void statements_bench(Bench& bench) {
   CompareChanges(bench);
+  CompareLoading(bench);
   CompareCalls(bench);
 }
