@@ -102,7 +102,10 @@ DeferredJoin::DeferredJoin(TnxSqlContext& context, TnxSqlRowRange& range, bool s
 
 bool DeferredJoin::Gather(const RowBatch& outer, RowSet rows) {
   if (count_ == 0) table_rows_ = range_.Table().GetRecordCount(/*estimate=*/true);
-  if ((count_ + rows.size()) * kLeastRatio > table_rows_) return false;
+  if ((count_ + rows.size()) * kLeastRatio > table_rows_) {
+    outgrown_ = true;
+    return false;
+  }
   for (size_t i = 0; const RowBatch::Source& source : outer.sources) {
     if (i == gathered_.size()) {
       auto& table = static_cast<TnxSqlTableProxy&>(*source.table);
@@ -116,9 +119,9 @@ bool DeferredJoin::Gather(const RowBatch& outer, RowSet rows) {
   return true;
 }
 
-bool DeferredJoin::Finish(PlanRun& run, RowSink search, RowSink next) {
+bool DeferredJoin::Finish(PlanRun& run, bool keeps, RowSink search, RowSink next) {
   const ScopeExit forget([this] { Forget(); });
-  if (count_ > 0 && IsScanCheaper(run)) return ScanAndProbe(run, next);
+  if (count_ > 0 && !(outgrown_ && keeps) && IsScanCheaper(run)) return ScanAndProbe(run, next);
   for (uint32_t first = 0; first < count_; first += kMostRows) {
     if (!ShowGathered(first, std::min(count_ - first, kMostRows), search)) return false;
   }
@@ -128,6 +131,7 @@ bool DeferredJoin::Finish(PlanRun& run, RowSink search, RowSink next) {
 void DeferredJoin::Forget() {
   gathered_.clear();
   count_ = 0;
+  outgrown_ = false;
 }
 
 // Asks the index how many rows it has for some of the outer ones.

@@ -30,8 +30,10 @@ class DeferredJoin {
   // False, and none is taken, when they become too many for the memory or beside the table's rows.
   [[nodiscard]] bool Gather(const RowBatch& outer, RowSet rows);
   // Gives the combinations to `next`, or else the gathered rows to `search`, which joins them as
-  // planned. False when that has enough. Forgets the rows in any case.
-  bool Finish(PlanRun& run, RowSink search, RowSink next);
+  // planned. False when that has enough. Forgets the rows in any case. `keeps`: for many outer
+  // rows, `search` keeps the table in memory. It then gets the gathered rows too if they became too
+  // many.
+  bool Finish(PlanRun& run, bool keeps, RowSink search, RowSink next);
   void Forget();
 
  private:
@@ -52,6 +54,7 @@ class DeferredJoin {
   BufferedRows* keyed_ = nullptr;  // among them
   uint32_t count_ = 0;
   uint32_t table_rows_ = 0;
+  bool outgrown_ = false;  // the rows became too many beside the table's
 };
 
 }  // namespace nx

@@ -129,7 +129,8 @@ bool InnerLoop::Finish(PlanRun& run, RowSink next) {
   const auto search = [&](const RowBatch& outer, RowSet rows) {
     return JoinNow(run, outer, rows, next);
   };
-  return !std::exchange(defers_, false) || deferred_->Finish(run, search, next);
+  const bool keeps = planned_ != Way::kReadEachTime;
+  return !std::exchange(defers_, false) || deferred_->Finish(run, keeps, search, next);
 }
 
 bool InnerLoop::JoinNow(PlanRun& run, const RowBatch& outer, RowSet rows, RowSink next) {
@@ -183,11 +184,11 @@ void InnerLoop::Keep(PlanRun& run) {
   way_ = Way::kKept;
 }
 
-// In the order in which the range of an outer row has them.
+// In the order in which the range of an outer row has them, unless any order will do.
 bool InnerLoop::ReadKept(PlanRun& run, TnxSqlRowRange::Take take) {
   if (way_ == Way::kKeepRepeated) return range_.Scan(run, take);
-  return way_ == Way::kKeepAtOnce ? range_.ScanAsStored(run, take)
-                                  : range_.ScanWholeIndex(run, take);
+  return way_ == Way::kKeepAtOnce || run.any_order ? range_.ScanAsStored(run, take)
+                                                   : range_.ScanWholeIndex(run, take);
 }
 
 // The index lies in the temporary storage.
