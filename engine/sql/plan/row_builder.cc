@@ -126,6 +126,11 @@ class TnxSqlRowBuilder::Plan {
   TnxSqlCPContains* full_text_ = nullptr;
   std::optional<TableFilters> filters_;
   std::optional<JoinCondition> binary_;
+  // Searches in an index were found to cost less than a hash join. That holds for later runs too:
+  // to plan again would cost more than a few searches. Should there be many, the loops of the
+  // standard join keep the inner table in memory.
+  bool searches_partners_ = false;
+  std::unique_ptr<OrderedJoin> ordered_;  // for the last request, may be null
   std::optional<StandardJoin> standard_;
   std::optional<OuterSteps> outer_;
   uint64_t gave_up_run_ = 0;
@@ -159,11 +164,13 @@ RowsBuilt TnxSqlRowBuilder::Plan::BuildRows(TnxSqlContext& context, const RowReq
     return outer_->Join(run, batch, rows, acceptor);
   };
   const RowSink take = outer_ ? RowSink(join_outer) : RowSink(acceptor);
-  const auto ordered = gave_up_run_ != context.Run()
-                           ? OrderedJoin::Plan(run, expression_, *filters_, request)
-                           : nullptr;
-  if (ordered != nullptr && acceptor.Begin(/*in_order=*/true)) {
-    const bool finished = ordered->Run(run, take);
+  if (gave_up_run_ == context.Run()) {
+    ordered_.reset();
+  } else if (ordered_ == nullptr || !ordered_->Serves(request) || run.log.Logging()) {
+    ordered_ = OrderedJoin::Plan(run, expression_, *filters_, request);
+  }
+  if (ordered_ != nullptr && acceptor.Begin(/*in_order=*/true)) {
+    const bool finished = ordered_->Run(run, take);
     RestoreIndices();
     if (finished) return acceptor.Outcome(run.rows_read);
     gave_up_run_ = context.Run();
@@ -196,8 +203,10 @@ bool TnxSqlRowBuilder::Plan::IsValid(const TnxSqlContext& context) const {
 
 void TnxSqlRowBuilder::Plan::Prepare(TnxSqlContext& context) {
   tables_.clear();
+  ordered_.reset();
   standard_.reset();
   outer_.reset();
+  searches_partners_ = false;
   binary_.reset();
   std::vector<TnxSqlTableProxy*> all = expression_.tables;
   std::ranges::transform(expression_.outer_tables, std::back_inserter(all),
@@ -265,7 +274,9 @@ void TnxSqlRowBuilder::Plan::LogStart(StatementLog& log) const {
 }
 
 bool TnxSqlRowBuilder::Plan::RunBinaryJoin(PlanRun& run, const RowRequest& request, RowSink sink) {
-  const bool joins = binary_ && !FindsFewPartnersByIndex(run.context, request);
+  searches_partners_ =
+      searches_partners_ || (binary_ && FindsFewPartnersByIndex(run.context, request));
+  const bool joins = binary_ && !searches_partners_;
   if (joins) {
     RestoreIndices();
     if (ConsiderHashJoin(run, expression_, *binary_, sink)) return true;

@@ -93,6 +93,10 @@ TEST_F(QueryCost, OuterJoinsReadWhatTheWhereWants) {
       5);
   ExpectFewRows("SELECT COUNT(u.id) FROM t LEFT JOIN u ON u.id = t.id OR u.t = t.id", 50'000);
   ExpectFewRows(
+      "SELECT u.id FROM t LEFT JOIN u ON u.id = t.id OR u.id < 20 OR u.t < 8 WHERE t.id = 30 "
+      "ORDER BY 1",
+      50);
+  ExpectFewRows(
       "SELECT u.id, o.id FROM u LEFT JOIN t ON t.id = u.t LEFT JOIN t o ON o.id = t.code "
       "WHERE t.id = 7 ORDER BY 1",
       8);
@@ -108,6 +112,25 @@ TEST_F(QueryCost, TopEndsAJoin) {
   // Too few rows pass for that.
   ExpectFewRows("SELECT TOP 2 u.id FROM u JOIN t ON t.id = u.t WHERE t.code = 9999 ORDER BY u.id",
                 25'000);
+}
+
+// The plan of a join stays when its parameters and rows change.
+TEST_F(QueryCost, AJoinThatWasPlannedForFewRowsBearsMany) {
+  Query join(*database, "SELECT COUNT(*) FROM u JOIN t ON t.id = u.t WHERE u.id < ?");
+  Query page(*database, "SELECT TOP ? u.id, t.id FROM u JOIN t ON t.id = u.t ORDER BY u.id DESC");
+  for (const int32_t rows : {3, 9000, 5}) {
+    join.Execute({Variant(rows)});
+    EXPECT_EQ(RowsText(join), std::to_string(rows));
+    EXPECT_LE(join.RecordsRead(), rows < 10 ? 2 * rows : 2 * 10'000 + rows);
+  }
+  for (const auto& [top, change, expected] :
+       {std::tuple(1, "INSERT INTO u VALUES (20000, 7)", "9999,3333"),
+        std::tuple(1, "DELETE FROM u WHERE id BETWEEN 10 AND 19999", "20000,7"),
+        std::tuple(2, "DELETE FROM u", "20000,7; 9,3"), std::tuple(2, "", "")}) {
+    page.Execute({Variant(top)});
+    EXPECT_EQ(RowsText(page), expected);
+    Sql(change);
+  }
 }
 
 TEST_F(QueryCost, AnIndexServesAnOrderByItsLaterColumns) {

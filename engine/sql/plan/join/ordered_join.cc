@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <utility>
-#include <vector>
 
 #include "engine/sql/condition/condition.h"
 #include "engine/sql/plan/access/output_order.h"
@@ -65,9 +64,23 @@ std::unique_ptr<OrderedJoin> OrderedJoin::Plan(PlanRun& run, const TableExpressi
   uint64_t rows = 0;
   for (TnxSqlTableProxy* one : expression.tables) rows += one->GetRecordCount(/*estimate=*/true);
   return std::unique_ptr<OrderedJoin>(new OrderedJoin(
+      request,
       TnxSqlRowRangeList(run.context, std::move(ranges), TermsOf(expression.condition), {},
                          /*outer_join=*/false),
       std::move(index), std::max(rows / kRowsPerSearch, wanted * kRowsPerSearch)));
+}
+
+OrderedJoin::OrderedJoin(const RowRequest& request, TnxSqlRowRangeList loops, std::string index,
+                         uint64_t most_rows)
+    : order_(request.order.begin(), request.order.end()),
+      wanted_(request.skip + *request.limit),
+      loops_(std::move(loops)),
+      index_(std::move(index)),
+      most_rows_(most_rows) {}
+
+bool OrderedJoin::Serves(const RowRequest& request) const {
+  return request.limit && wanted_ == request.skip + *request.limit &&
+         std::ranges::equal(order_, request.order);
 }
 
 bool OrderedJoin::Run(PlanRun& run, RowSink sink) {

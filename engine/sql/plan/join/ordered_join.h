@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <memory>
 #include <string>
+#include <vector>
 
 #include "engine/sql/plan/access/row_range.h"
 #include "engine/sql/plan/choice/table_filters.h"
@@ -22,14 +23,19 @@ class OrderedJoin {
   static std::unique_ptr<OrderedJoin> Plan(PlanRun& run, const TableExpression& expression,
                                            const TableFilters& filters, const RowRequest& request);
 
+  // A plan that an earlier run made serves this one too when it wants the same first rows.
+  [[nodiscard]] bool Serves(const RowRequest& request) const;
+
   // False when it gives up, since so few rows pass that another way costs less. What the sink has
   // taken is of no use then.
   bool Run(PlanRun& run, RowSink sink);
 
  private:
-  OrderedJoin(TnxSqlRowRangeList loops, std::string index, uint64_t most_rows)
-      : loops_(std::move(loops)), index_(std::move(index)), most_rows_(most_rows) {}
+  OrderedJoin(const RowRequest& request, TnxSqlRowRangeList loops, std::string index,
+              uint64_t most_rows);
 
+  std::vector<OrderKey> order_;
+  uint64_t wanted_;
   TnxSqlRowRangeList loops_;
   std::string index_;  // of the outermost table, unless it has a relation
   uint64_t most_rows_;
