@@ -18,7 +18,8 @@ class SortedEntries {
   SortedEntries(SortedEntries&& other) noexcept = default;
   SortedEntries& operator=(SortedEntries&& other) noexcept;
 
-  // Leaves only the first entries in memory. The storage has space and outlives the entries.
+  // Leaves only the first entries in memory. The storage must have space for the others, and
+  // outlive this object.
   void Store(TnxBaseTempStorage& storage);
 
   // Null behind the last entry.
@@ -35,6 +36,8 @@ class SortedEntries {
   void Load();
 
   size_t entry_size_;
+  // Small where possible, since every piece of a sort has one such block in memory.
+  TnxBlockSize block_size_;
   std::vector<std::byte> memory_;
   size_t position_ = 0;
   std::vector<std::byte> last_;
