@@ -6,8 +6,6 @@
 #include <numeric>
 #include <utility>
 
-#include "engine/base/scope_exit.h"
-#include "engine/base/thread/free_later.h"
 #include "engine/base/thread/thread_context.h"
 #include "engine/sql/value/arithmetic.h"
 #include "engine/sql/value/type_rules.h"
@@ -17,24 +15,23 @@ namespace {
 
 constexpr size_t kStepsOfItem = 16;
 
-// Sorts their addresses, so that a deadline finds no values in the sort's own buffer, which would
-// have to be freed on the spot.
-void Sort(std::vector<Variant>& values, const ValueOrder& order) {
+// Sorts their addresses. A deadline may end the sort, and must not find millions of values in a
+// buffer of the sort, which would be freed at once.
+void Sort(ManyValues& values, const ValueOrder& order) {
   TimeoutPace pace;
-  std::vector<Variant*> places(values.size());
-  std::iota(places.begin(), places.end(), values.data());
+  std::vector<Variant*> places(values.items.size());
+  std::iota(places.begin(), places.end(), values.items.data());
   std::ranges::stable_sort(places, [&](const Variant* a, const Variant* b) {
     pace.Step();
     return order.CompareVariantValues(*a, *b) < 0;
   });
-  std::vector<Variant> sorted;
-  const ScopeExit free([&] { FreeWithoutWaiting(sorted); });
-  sorted.reserve(values.size());
+  ManyValues sorted;
+  sorted.items.reserve(places.size());
   for (Variant* const place : places) {
     pace.Step();
-    sorted.push_back(std::move(*place));
+    sorted.items.push_back(std::move(*place));
   }
-  values.swap(sorted);
+  values = std::move(sorted);
 }
 
 }  // namespace
@@ -47,22 +44,22 @@ RowSet TnxSqlIn::Select(TnxSqlContext& context, const RowBatch& batch, const Val
   });
 }
 
-void ValueSet::Assign(std::vector<Variant> values, const Comparer& comparer) {
+void ValueSet::Assign(ManyValues values, const Comparer& comparer) {
   comparer_ = comparer;
-  FreeWithoutWaiting(values_);
   values_ = std::move(values);
   integers_.clear();
+  std::vector<Variant>& items = values_.items;
   TimeoutPace pace;
-  for (Variant& value : values_) {
+  for (Variant& value : items) {
     pace.Step();
     value = Trimmed(value, comparer.trim_right);
   }
-  ordered_ = std::ranges::all_of(values_, IsText) || std::ranges::none_of(values_, IsText);
+  ordered_ = std::ranges::all_of(items, IsText) || std::ranges::none_of(items, IsText);
   if (!ordered_) return;
   Sort(values_, comparer.order);
-  if (!std::ranges::all_of(values_, [](const Variant& value) { return IsInteger(value); })) return;
-  integers_.reserve(values_.size());
-  for (const Variant& value : values_) {
+  if (!std::ranges::all_of(items, [](const Variant& value) { return IsInteger(value); })) return;
+  integers_.reserve(items.size());
+  for (const Variant& value : items) {
     pace.Step();
     integers_.push_back(value.Get<int64_t>());
   }
@@ -74,15 +71,16 @@ bool ValueSet::Contains(const Variant& value) const {
   const auto equals = [&](const Variant& other) {
     return comparer_.Holds(SqlOperator::kEqual, value, other);
   };
-  if (!ordered_ || values_.empty() || IsText(value) != IsText(values_[0]))
-    return std::ranges::any_of(values_, equals);
+  const std::vector<Variant>& items = values_.items;
+  if (!ordered_ || items.empty() || IsText(value) != IsText(items[0]))
+    return std::ranges::any_of(items, equals);
   const Variant wanted = Trimmed(value, comparer_.trim_left);
-  const auto place = std::ranges::partition_point(values_, [&](const Variant& other) {
+  const auto place = std::ranges::partition_point(items, [&](const Variant& other) {
     return comparer_.order.CompareVariantValues(other, wanted) < 0;
   });
-  // What is a little less may be equal within the tolerance.
-  return (place != values_.end() && equals(*place)) ||
-         (place != values_.begin() && !IsText(value) && equals(*std::prev(place)));
+  // A value that is a little less may be equal within the tolerance.
+  return (place != items.end() && equals(*place)) ||
+         (place != items.begin() && !IsText(value) && equals(*std::prev(place)));
 }
 
 RowSet ValueSet::Select(const Values& values, RowSet rows, bool wanted, RowList& room) const {
@@ -136,11 +134,11 @@ RowSet TnxSqlInSimple::Select(TnxSqlContext& context, const RowBatch& batch, con
 const ValueSet& TnxSqlInSimple::SteadyValues(TnxSqlContext& context) {
   if (set_run_ == context.Run() || (set_run_ != 0 && steadiness_ == Steadiness::kConstant))
     return set_;
-  std::vector<Variant> values;
+  ManyValues values;
   for (const auto& item : list->items) {
     context.CountSteps(kStepsOfItem);
     if (Variant value = item->GetValue(context); !value.IsEmptyOrNull())
-      values.push_back(std::move(value));
+      values.items.push_back(std::move(value));
   }
   set_.Assign(std::move(values), *GetComparer());
   set_run_ = context.Run();

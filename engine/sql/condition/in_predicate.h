@@ -1,8 +1,10 @@
 #pragma once
 
 #include <cstdint>
+#include <utility>
 #include <vector>
 
+#include "engine/base/thread/free_later.h"
 #include "engine/sql/condition/comparer.h"
 
 namespace nx {
@@ -31,19 +33,33 @@ class TnxSqlIn : public TnxSqlNode {
   bool negated = false;
 };
 
-// Values that are looked for again and again, put in order once.
+// The values of an IN, which may be millions. Another thread frees them, since that can take longer
+// than a cancelled statement may.
+struct ManyValues {
+  ManyValues() = default;
+  ManyValues(ManyValues&&) noexcept = default;
+  ManyValues& operator=(ManyValues other) noexcept {
+    items.swap(other.items);
+    return *this;
+  }
+  ~ManyValues() { FreeWithoutWaiting(items); }
+
+  std::vector<Variant> items;
+};
+
+// Values that are sorted once, to find others among them quickly.
 class ValueSet {
  public:
-  // None is NULL. The comparer has what is looked for on its left.
-  void Assign(std::vector<Variant> values, const Comparer& comparer);
+  // None of the values is NULL. The comparer gets them on its right side.
+  void Assign(ManyValues values, const Comparer& comparer);
 
   [[nodiscard]] bool Contains(const Variant& value) const;
   RowSet Select(const Values& values, RowSet rows, bool wanted, RowList& room) const;
 
  private:
   Comparer comparer_;
-  std::vector<Variant> values_;
-  bool ordered_ = false;           // texts beside numbers have no order
+  ManyValues values_;
+  bool ordered_ = false;           // false for texts mixed with numbers
   std::vector<int64_t> integers_;  // the same, if all are integers
 };
 

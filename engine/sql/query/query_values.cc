@@ -1,13 +1,10 @@
 #include "engine/sql/query/query_values.h"
 
 #include <algorithm>
-#include <memory>
 #include <numeric>
 #include <utility>
 #include <vector>
 
-#include "engine/base/scope_exit.h"
-#include "engine/base/thread/free_later.h"
 #include "engine/sql/query/select.h"
 #include "engine/sql/result/result_operations.h"
 #include "engine/sql/table/database_proxy.h"
@@ -58,38 +55,31 @@ QueryValues::QueryValues(TnxSqlContext& context, TnxSqlSimpleExpression& tested,
   order_ = RowOrder(result.Descriptor(), {&field, 1});
 }
 
-QueryValues::~QueryValues() {
-  if (set_size_ >= kManyToFree)
-    IgnoreFailure([this] { FreeLater(std::make_shared<ValueSet>(std::move(set_))); });
-}
-
 const ValueSet* QueryValues::AsSet(TnxSqlContext& context) {
   if (set_run_ == context.Run()) return has_set_ ? &set_ : nullptr;
   if (select_.IsCorrelated(context)) return nullptr;
-  std::optional<std::vector<Variant>> values = ReadValues(select_.ExecuteForTable(context));
+  std::optional<ManyValues> values = ReadValues(select_.ExecuteForTable(context));
   has_set_ = values.has_value();
-  set_size_ = has_set_ ? values->size() : 0;
-  set_.Assign(std::move(values).value_or(std::vector<Variant>()), comparer_);
+  set_.Assign(std::move(values).value_or(ManyValues()), comparer_);
   if (!has_set_) share_.Release();
   set_run_ = context.Run();
   return has_set_ ? &set_ : nullptr;
 }
 
 // Nothing when they are too many for the memory.
-std::optional<std::vector<Variant>> QueryValues::ReadValues(const TnxSqlTableProxy& result) {
+std::optional<ManyValues> QueryValues::ReadValues(const TnxSqlTableProxy& result) {
   const TnxSqlFieldProxy& column = result.Fields().front();
   const uint32_t count = RowStoreOf(result).Count();
   if (searchable_ && IsCharacterFieldType(column.GetType()) && count > kMostTexts)
     return std::nullopt;
   uint64_t bytes = count * (kBytesPerValue + uint64_t{2} * column.GetLength());
   if (!share_.Reserve(bytes)) return std::nullopt;
-  std::vector<Variant> values;
-  const ScopeExit free([&] { FreeWithoutWaiting(values); });
-  values.reserve(count);
+  ManyValues values;
+  values.items.reserve(count);
   const bool fit = ForEachRecord(result, [&](const std::byte* record) {
     Variant value = column.GetValueIn(record);
     if (column.IsBlob()) bytes += ContentBytes(value);
-    if (!value.IsEmptyOrNull()) values.push_back(std::move(value));
+    if (!value.IsEmptyOrNull()) values.items.push_back(std::move(value));
     return share_.Reserve(bytes);
   });
   return fit ? std::optional(std::move(values)) : std::nullopt;

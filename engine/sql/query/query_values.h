@@ -24,7 +24,6 @@ class QueryValues {
  public:
   // Both outlive it.
   QueryValues(TnxSqlContext& context, TnxSqlSimpleExpression& tested, TnxSqlSELECT& select);
-  ~QueryValues();
 
   [[nodiscard]] const Comparer& GetComparer() const { return comparer_; }
   // Null unless they are in memory.
@@ -34,7 +33,7 @@ class QueryValues {
   size_t Count(TnxSqlContext& context, const Variant& value, size_t most);
 
  private:
-  [[nodiscard]] std::optional<std::vector<Variant>> ReadValues(const TnxSqlTableProxy& result);
+  [[nodiscard]] std::optional<ManyValues> ReadValues(const TnxSqlTableProxy& result);
   void CopySorted(TnxSqlContext& context);
 
   TnxSqlSELECT& select_;
@@ -44,7 +43,6 @@ class QueryValues {
   ValueSet set_;
   uint64_t set_run_ = 0;
   bool has_set_ = false;
-  size_t set_size_ = 0;
   MemoryShare share_;  // for the set
   // The sorted rows of a result that isn't in memory, whose own blocks are too large for a search.
   ScratchMemory sorted_;
