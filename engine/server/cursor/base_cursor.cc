@@ -331,46 +331,46 @@ ErrorCode TnxServerBaseCursor::GetRecordCountEx(TnxRecordCountOption option, uin
 // BLOBs. All fields of a table share one store, so it doesn't matter which one is meant.
 
 ErrorCode TnxServerBaseCursor::BlobCreate(int32_t /*field*/, int64_t& blob) {
-  return Changing([&] { blob = TableCursor().sbcBlobCreate(); });
+  return Changing([&] { blob = TableCursor().Blobs().sbcBlobCreate(); });
 }
 
 ErrorCode TnxServerBaseCursor::BlobCreateFile(int32_t /*field*/, std::string_view file_name,
                                               int64_t& blob) {
-  return Changing([&] { blob = TableCursor().sbcBlobCreateFile(file_name); });
+  return Changing([&] { blob = TableCursor().Blobs().sbcBlobCreateFile(file_name); });
 }
 
 ErrorCode TnxServerBaseCursor::BlobDelete(int32_t /*field*/, int64_t blob) {
-  return Changing([&] { TableCursor().sbcBlobDelete(blob); });
+  return Changing([&] { TableCursor().Blobs().sbcBlobDelete(blob); });
 }
 
 ErrorCode TnxServerBaseCursor::BlobFree(int32_t /*field*/, int64_t blob) {
   return Changing([&] {
-    return TableCursor().sbcBlobFree(blob) ? ErrorCode::kBlobModified : ErrorCode::kSuccess;
+    return TableCursor().Blobs().sbcBlobFree(blob) ? ErrorCode::kBlobModified : ErrorCode::kSuccess;
   });
 }
 
 ErrorCode TnxServerBaseCursor::BlobRead(int32_t /*field*/, int64_t blob, uint32_t offset,
                                         uint32_t length, TnxStream& stream, bool read_org) {
   return InSession(
-      [&] { return TableCursor().sbcBlobRead(blob, offset, length, stream, read_org); });
+      [&] { return TableCursor().Blobs().sbcBlobRead(blob, offset, length, stream, read_org); });
 }
 
 ErrorCode TnxServerBaseCursor::BlobWrite(int32_t /*field*/, int64_t blob, uint32_t offset,
                                          Bytes bytes) {
-  return Changing([&] { TableCursor().sbcBlobWrite(blob, offset, bytes); });
+  return Changing([&] { TableCursor().Blobs().sbcBlobWrite(blob, offset, bytes); });
 }
 
 ErrorCode TnxServerBaseCursor::BlobTruncate(int32_t /*field*/, int64_t blob, uint32_t length) {
-  return Changing([&] { TableCursor().sbcBlobTruncate(blob, length); });
+  return Changing([&] { TableCursor().Blobs().sbcBlobTruncate(blob, length); });
 }
 
 ErrorCode TnxServerBaseCursor::BlobGetLength(int32_t /*field*/, int64_t blob, uint32_t& length,
                                              bool read_org) {
-  return InSession([&] { return TableCursor().sbcBlobGetLength(blob, length, read_org); });
+  return InSession([&] { return TableCursor().Blobs().sbcBlobGetLength(blob, length, read_org); });
 }
 
 ErrorCode TnxServerBaseCursor::BlobModified(int32_t /*field*/, int64_t blob, bool& modified) {
-  return InSession([&] { modified = TableCursor().sbcBlobModified(blob); });
+  return InSession([&] { modified = TableCursor().Blobs().sbcBlobModified(blob); });
 }
 
 // The table

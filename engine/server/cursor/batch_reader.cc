@@ -39,7 +39,7 @@ ErrorCode BatchReader::Read(int32_t cutoff_size, int32_t max_records) {
       ended = AddEntry();
     }
   }
-  // Of the entry that could not be read, the length stays.
+  // An entry that could not be read keeps only its length field.
   if (IsError(ended)) {
     const size_t unfinished = Grow(kLengthSize);
     Store<uint32_t>(batch_.Memory(), unfinished, cursor_.RecordLength() + bookmark_size_);
@@ -89,8 +89,8 @@ void BatchReader::AddBlob(size_t record, const FieldSlot& field) {
   bool read = false;
   try {
     batch_.Seek(0, TnxStream::Origin::kEnd);
-    read = !IsError(table_cursor_.sbcBlobGetLength(blob, length)) && length > 0 &&
-           !IsError(table_cursor_.sbcBlobRead(blob, 0, length, batch_)) &&
+    read = !IsError(table_cursor_.Blobs().sbcBlobGetLength(blob, length)) && length > 0 &&
+           !IsError(table_cursor_.Blobs().sbcBlobRead(blob, 0, length, batch_)) &&
            Size() == block + kLengthSize + length;
   } catch (const EnxBaseException& error) {
     if (StopsOperation(error) || error.Code() == ErrorCode::kBlobModified) throw;

@@ -91,7 +91,8 @@ TEST_F(EditingBlobs, ARemoteClientReadsAndNamesNoFileOutsideTheAliases) {
 TEST_F(EditingBlobs, ALinkKeepsNoTableFromBeingTaken) {
   BuildNotes(*database, "Links");
   Client links(*database, "Links");
-  EXPECT_EQ(CodeOf([&] { (void)links.Inside().sbcBlobCreateLink("Notes", blob); }), kNoTransaction);
+  EXPECT_EQ(CodeOf([&] { (void)links.Inside().Blobs().sbcBlobCreateLink("Notes", blob); }),
+            kNoTransaction);
   ASSERT_EQ(notes->CopyRecords(*links, TnxBlobCopyMode::nxbcmCreateLink, 0), kSuccess);
   ASSERT_EQ(notes->Close(), kSuccess);
   ASSERT_EQ(links.Find(1), kSuccess);

@@ -9,7 +9,7 @@ namespace nx {
 ErrorCode TnxBlobLinkHandler::BlobLinkGetLength(std::string_view table, RefNr blob,
                                                 uint32_t& length) {
   return With(table, blob, [&](TnxServerTableCursor& cursor, const Bytes* former) {
-    if (former == nullptr) return cursor.sbcBlobGetLength(blob, length);
+    if (former == nullptr) return cursor.Blobs().sbcBlobGetLength(blob, length);
     length = static_cast<uint32_t>(former->size());
     return ErrorCode::kSuccess;
   });
@@ -18,7 +18,7 @@ ErrorCode TnxBlobLinkHandler::BlobLinkGetLength(std::string_view table, RefNr bl
 ErrorCode TnxBlobLinkHandler::BlobLinkRead(std::string_view table, RefNr blob, uint32_t offset,
                                            uint32_t length, TnxStream& stream) {
   return With(table, blob, [&](TnxServerTableCursor& cursor, const Bytes* former) {
-    if (former == nullptr) return cursor.sbcBlobRead(blob, offset, length, stream);
+    if (former == nullptr) return cursor.Blobs().sbcBlobRead(blob, offset, length, stream);
     const Bytes rest = former->subspan(std::min<size_t>(offset, former->size()));
     stream.Write(rest.first(std::min<size_t>(length, rest.size())));
     return ErrorCode::kSuccess;

@@ -52,7 +52,7 @@ bool LeavesRowsOut(const TnxIndexDescriptor& index) {
   return false;
 }
 
-// The same place under another index number.
+// Converts a bookmark into one for the same place under another index number.
 ErrorCode Convert(const TnxBookmarkHandler& from, Bytes bookmark, const TnxBookmarkHandler& to,
                   MutableBytes converted) {
   BookmarkPlace place;
@@ -101,7 +101,8 @@ bool TnxServerMappingCursor::ShowsFieldsOf(const TnxIndexDescriptor& index) cons
   return true;
 }
 
-// An index that has all records: by their numbers, else the default one, else any.
+// Chooses an index that holds all records: the one on their numbers, else the default one, else
+// any.
 void TnxServerMappingCursor::ChooseIndex(const TnxMainIndicesDescriptor& indices) {
   const auto takes = [&]<typename Key>(int32_t number, const Key*) {
     const TnxIndexDescriptor& index = indices.IndexDescriptor(number);
@@ -235,8 +236,8 @@ ErrorCode TnxServerMappingCursor::sbcRecordInsert(TnxLockType lock, TnxInsertOpt
   return asoConvertException();
 }
 
-// What the engine has added to the record that it has stored. A column that can't be calculated
-// from that becomes null, since the change has happened.
+// Gives the caller the record as it was stored, with what the engine has added. The change has
+// already happened, so a column that can't be calculated from the record becomes null.
 void TnxServerMappingCursor::HandBack(std::byte* record) noexcept {
   Fields().InitRecord(old_record_.data());
   IgnoreFailure(
@@ -247,7 +248,7 @@ void TnxServerMappingCursor::HandBack(std::byte* record) noexcept {
 ErrorCode TnxServerMappingCursor::Validate(const std::byte* record) {
   if (ValidationsHandler() == nullptr) return ErrorCode::kSuccess;
   {
-    const TnxServerTableCursor::ReadingOriginals originals(*source_);
+    const CursorBlobs::ReadingOriginals originals(source_->Blobs());
     const ErrorCode error = sbcRecordGet(TnxLockType::nxltNoLock, old_record_.data());
     if (IsError(error)) return error;
   }

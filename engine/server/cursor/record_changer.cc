@@ -18,7 +18,10 @@ CursorHooks& CursorHooks::Instance() {
 }
 
 RecordChanger::RecordChanger(TableChange& change)
-    : change_(change), cursor_(change.Cursor()), table_(cursor_.Table()), blobs_(cursor_.Blobs()) {
+    : change_(change),
+      cursor_(change.Cursor()),
+      table_(cursor_.Table()),
+      blobs_(cursor_.Blobs().Handler()) {
   cursor_.Order();
   if (cursor_.has_hooks_) return;
   const CursorHooks& hooks = CursorHooks::Instance();
@@ -160,7 +163,7 @@ ErrorCode RecordChanger::Prepare(TnxLockType lock, TnxInsertOptions options, std
     blobs_->BeforeInsert(Transaction(), record, [&](RefNr blob) {
       if (!SeenRecordHas(cursor_, Transaction(), blob))
         throw EnxServerException(ErrorCode::kGeneralBlobError);
-      return cursor_.sbcBlobCopyPrim(cursor_, blob);
+      return cursor_.Blobs().sbcBlobCopyPrim(cursor_.Blobs(), blob);
     });
   }
   const ErrorCode error = Notify({eaRecordInsert, nullptr, record, 0}, true, lock, record);
@@ -263,7 +266,7 @@ ErrorCode RecordChanger::Replace(const std::byte* old_record, std::byte* record,
   return error;
 }
 
-// Conditions that look at the table see the new version in it.
+// Stores first, because conditions that look at the table must find the new version in it.
 ErrorCode RecordChanger::StoreNewVersion(const std::byte* old_record, const std::byte* record,
                                          RefNr ref) {
   TnxBaseRecordEngine& records = table_.RecordEngine();
@@ -284,7 +287,8 @@ ErrorCode RecordChanger::StoreNewVersion(const std::byte* old_record, const std:
   return error;
 }
 
-// An error of the condition comes too late to refuse the change. Whoever reads the record meets it.
+// True if the cursor's filter no longer accepts the record. An error of the filter comes too late
+// to refuse the change; the next reader gets it.
 bool RecordChanger::LeftTheView(const std::byte* record) const {
   if (!Path().IsOnKey()) return false;
   try {

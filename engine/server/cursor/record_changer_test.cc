@@ -191,7 +191,7 @@ TEST_F(Changing, ACopyTakesWhatTheSourceSees) {
     ASSERT_EQ(copy.Find(3), kSuccess);
     EXPECT_EQ(copy.Note(), mode == nxbcmNoCopy ? u"" : u"three");
   }
-  EXPECT_EQ(copy.Inside().sbcBlobIsLink(copy.Blob())->table_name, "Notes");
+  EXPECT_EQ(copy.Inside().Blobs().sbcBlobIsLink(copy.Blob())->table_name, "Notes");
   EXPECT_EQ(copy.Inside().sbcAutoIncGet(), 5U);
 
   // The second record is refused: the first one stays only where it was committed.

@@ -6,8 +6,6 @@
 
 #include "engine/base/scope_exit.h"
 #include "engine/interface/abstract_task_info.h"
-#include "engine/server/cursor/blob_handler.h"
-#include "engine/server/cursor/blob_link_handler.h"
 #include "engine/server/cursor/key_fields_source.h"
 
 namespace nx {
@@ -65,8 +63,7 @@ void TnxServerTableCursor::DoEnd() noexcept {
   TnxServerBaseCursor::DoEnd();
   key_filter_.reset();
   references_.reset();
-  blobs_.reset();
-  links_.reset();
+  blobs_.Close();
   order_.ResetRange();
   order_.path = {};
   light_reader_.reset();

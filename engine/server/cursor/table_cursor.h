@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "engine/server/cursor/base_cursor.h"
+#include "engine/server/cursor/cursor_blobs.h"
 #include "engine/server/cursor/cursor_hooks.h"
 #include "engine/server/cursor/cursor_index.h"
 #include "engine/server/cursor/result_rows.h"
@@ -18,9 +19,7 @@
 namespace nx {
 
 class RowOrder;
-class TnxBlobLinkHandler;
 class TnxKeyFieldsSource;
-class TnxPassthroughBlobHandler;
 
 // A cursor on a table or a result. docs/design/record_change.md follows a change through it.
 //
@@ -55,6 +54,8 @@ class TnxServerTableCursor final : public TnxServerBaseCursor, public InxTableCu
   [[nodiscard]] bool IsResultSet() const override { return result_ != nullptr; }
   [[nodiscard]] TnxServerTableCursor& TableCursor() override { return *this; }
   [[nodiscard]] TableUse* UsedTable() const override { return use_.get(); }
+  // Null for a cursor on a table.
+  [[nodiscard]] const std::shared_ptr<ResultRows>& Result() const { return result_; }
   // Both make a table of a light result.
   [[nodiscard]] TableUse& Use() {
     if (use_ == nullptr) MakeTable();
@@ -205,41 +206,7 @@ class TnxServerTableCursor final : public TnxServerBaseCursor, public InxTableCu
   ErrorCode sbcDuplicate(TnxOpenMode mode, std::shared_ptr<TnxServerTableCursor>& cursor,
                          bool force_write) override;
 
-  // BLOBs. A light result stays so when one is made and written from its start to its end.
-
-  [[nodiscard]] RefNr sbcBlobCreate();
-  [[nodiscard]] RefNr sbcBlobCreateFile(std::string_view file_name);
-  // Only in a transaction, or into a light result.
-  [[nodiscard]] RefNr sbcBlobCreateLink(std::string_view table, RefNr blob);
-  void sbcBlobDelete(RefNr blob);
-  // Answers whether it was deleted.
-  bool sbcBlobFree(RefNr blob);
-  void sbcBlobWrite(RefNr blob, uint32_t offset, Bytes bytes);
-  void sbcBlobTruncate(RefNr blob, uint32_t length);
-  ErrorCode sbcBlobGetLength(RefNr blob, uint32_t& length, bool read_org = false);
-  ErrorCode sbcBlobRead(RefNr blob, uint32_t offset, uint32_t length, TnxStream& stream,
-                        bool read_org = false);
-  [[nodiscard]] bool sbcBlobModified(RefNr blob);
-  [[nodiscard]] std::optional<TnxBaseBlobEngine::BlobLink> sbcBlobIsLink(RefNr blob);
-  // A new BLOB with what another cursor's table has stored, for a record that will be inserted.
-  [[nodiscard]] RefNr sbcBlobCopyPrim(TnxServerTableCursor& source, RefNr blob,
-                                      uint32_t max_length = kWholeBlob);
-  // Likewise with this content.
-  [[nodiscard]] RefNr stcBlobCreateWith(Bytes content);
-  // Likewise a link to it. A copy where a link wouldn't do: no link leads into a result, and what
-  // others have changed or may still take back is copied into results.
-  [[nodiscard]] RefNr stcBlobLinkTo(TnxServerTableCursor& source, RefNr blob);
-  // While it lives, BLOBs are read as they were before the edit of their record.
-  class ReadingOriginals {
-   public:
-    explicit ReadingOriginals(TnxServerTableCursor& cursor) : count_(++cursor.reads_originals_) {}
-    ~ReadingOriginals() { --count_; }
-    ReadingOriginals(const ReadingOriginals&) = delete;
-    ReadingOriginals& operator=(const ReadingOriginals&) = delete;
-
-   private:
-    int32_t& count_;
-  };
+  [[nodiscard]] CursorBlobs& Blobs() { return blobs_; }
 
   // Named streams. Only `internal` callers see names that begin with "$".
 
@@ -291,9 +258,6 @@ class TnxServerTableCursor final : public TnxServerBaseCursor, public InxTableCu
   [[nodiscard]] RefNr MovedRow(RefNr ref) const {
     return WasLight() ? result_->MovedRow(ref) : ref;
   }
-  [[nodiscard]] RefNr MovedBlob(RefNr blob) const {
-    return WasLight() ? result_->MovedBlob(blob) : blob;
-  }
   [[nodiscard]] Bytes MovedBookmark(Bytes bookmark,
                                     std::array<std::byte, kBookmarkHeader>& room) const;
   void SortTable(const RowOrder& order, TnxServerTransaction& transaction);
@@ -335,14 +299,6 @@ class TnxServerTableCursor final : public TnxServerBaseCursor, public InxTableCu
   ErrorCode LightRecNoSet(uint32_t number, bool flip_order, RefNr& ref);
   [[nodiscard]] uint32_t StoredCount(TnxRecordCountOption option, bool& exact);
 
-  [[nodiscard]] TnxPassthroughBlobHandler* Blobs();
-  [[nodiscard]] TnxPassthroughBlobHandler& RequireBlobs();
-  [[nodiscard]] TnxBlobLinkHandler& Links();
-  [[nodiscard]] bool MayLink(TnxServerTableCursor& source, const TnxBaseBlobEngine::BlobLink& link);
-  // Past the handler, and in the running level if there is one.
-  RefNr AddStoredBlob(FunctionRef<RefNr(TnxBaseBlobEngine&, TnxBaseTransaction&)> add);
-  void ChangeBlobs(FunctionRef<void(TnxPassthroughBlobHandler&, TnxServerTransaction&)> change);
-
   std::unique_ptr<TableUse> use_;
   std::shared_ptr<ResultRows> result_;
   const void* const table_;  // tells whether two cursors have the same one; never followed
@@ -365,12 +321,9 @@ class TnxServerTableCursor final : public TnxServerBaseCursor, public InxTableCu
   std::unique_ptr<TnxKeyFieldsSource> key_fields_;
   FilterSlot key_filter_;
   uint32_t filter_timeout_ = 500;
-  int32_t reads_originals_ = 0;
   uint32_t generated_auto_inc_ = 0;
 
-  // These are made when they are first needed.
-  std::unique_ptr<TnxBlobLinkHandler> links_;
-  std::unique_ptr<TnxPassthroughBlobHandler> blobs_;
+  CursorBlobs blobs_{*this};
   bool has_hooks_ = false;
   std::unique_ptr<TnxBaseRefIntegrityEngine> references_;
   bool has_count_task_ = false;

@@ -140,10 +140,10 @@ void TnxServerTableCursor::stcUpdateFulltext(TnxBaseTransaction& transaction,
   if (fulltext == nullptr) return;
   const auto read = [this](RefNr blob, TnxStream& content) {
     const KeepThreadTimeout keep;
-    return !IsError(sbcBlobRead(blob, 0, kWholeBlob, content));
+    return !IsError(blobs_.sbcBlobRead(blob, 0, kWholeBlob, content));
   };
   const auto read_original = [&](RefNr blob, TnxStream& content) {
-    const ReadingOriginals originals(*this);
+    const CursorBlobs::ReadingOriginals originals(blobs_);
     return read(blob, content);
   };
   fulltext->UpdateIndex(transaction, *Table().IndicesEngine(), ref, {old_record, read_original},

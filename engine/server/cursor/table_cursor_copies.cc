@@ -68,8 +68,9 @@ class RecordCopy {
 
   RefNr CopyBlob(RefNr blob) {
     if (blob == 0 || blobs_ == TnxBlobCopyMode::nxbcmNoCopy) return 0;
-    return blobs_ == TnxBlobCopyMode::nxbcmCopyFull ? target_.sbcBlobCopyPrim(source_, blob)
-                                                    : target_.stcBlobLinkTo(source_, blob);
+    return blobs_ == TnxBlobCopyMode::nxbcmCopyFull
+               ? target_.Blobs().sbcBlobCopyPrim(source_.Blobs(), blob)
+               : target_.Blobs().CreateLinkOrCopy(source_.Blobs(), blob);
   }
 
   TnxServerTableCursor& source_;

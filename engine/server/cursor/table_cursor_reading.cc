@@ -77,7 +77,7 @@ ErrorCode TnxServerTableCursor::ReadCurrent(const TnxBaseTransaction* transactio
   }
   if (!filtered) return ErrorCode::kSuccess;
   const HeldLevel held(transaction);
-  const ReadingOriginals originals(*this);
+  const CursorBlobs::ReadingOriginals originals(blobs_);
   return filter_->MatchesBuffer(record) ? ErrorCode::kSuccess : ErrorCode::kNoCurrentRecord;
 }
 

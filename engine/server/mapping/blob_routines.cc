@@ -21,7 +21,7 @@ bool Recodes(const FieldPair& pair) {
 
 Mapped StoreBlob(const FieldPair& pair, Bytes content, std::byte* target) {
   const auto create = [&](Bytes bytes) {
-    Store<RefNr>(target, pair.target.cursor->TableCursor().stcBlobCreateWith(bytes));
+    Store<RefNr>(target, pair.target.cursor->TableCursor().Blobs().CreateWith(bytes));
     return Mapped::kStored;
   };
   if (!Recodes(pair)) return create(content);
@@ -51,7 +51,8 @@ Mapped MapContent(const FieldPair& pair, const std::byte* source, std::byte* tar
   const auto blob = Load<RefNr>(source);
   if (blob == 0) return Mapped::kNoValue;
   TnxMemoryStream content;
-  nxCheckErrorCode(pair.source.cursor->TableCursor().sbcBlobRead(blob, 0, kWholeBlob, content));
+  nxCheckErrorCode(
+      pair.source.cursor->TableCursor().Blobs().sbcBlobRead(blob, 0, kWholeBlob, content));
   return (IsString(pair.target.shape.type) ? StoreString : StoreBlob)(pair, content.Memory(),
                                                                       target);
 }
@@ -59,8 +60,8 @@ Mapped MapContent(const FieldPair& pair, const std::byte* source, std::byte* tar
 Mapped CopyBlob(const FieldPair& pair, const std::byte* source, std::byte* target) {
   const auto blob = Load<RefNr>(source);
   if (blob == 0) return Mapped::kNoValue;
-  Store<RefNr>(target, pair.target.cursor->TableCursor().sbcBlobCopyPrim(
-                           pair.source.cursor->TableCursor(), blob));
+  Store<RefNr>(target, pair.target.cursor->TableCursor().Blobs().sbcBlobCopyPrim(
+                           pair.source.cursor->TableCursor().Blobs(), blob));
   return Mapped::kStored;
 }
 

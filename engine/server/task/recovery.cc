@@ -20,7 +20,8 @@ TnxBaseFile& RecordFile(const TnxServerBaseTable& table) {
   return FileAt(table.Files(), table.TableDescriptor().RecordDescriptor()->FileNumber()).File();
 }
 
-// False when the step fails for what the record holds, and not for what would stop any other too.
+// Runs a step, and returns false when it fails because of what the record holds. Other failures are
+// thrown, since they would stop every record.
 bool Passes(FunctionRef<void()> step) {
   try {
     step();
@@ -84,11 +85,12 @@ class Receiver {
     const FieldSlot& slot = layout_[static_cast<size_t>(field)];
     const RefNr blob = slot.IsNull(Record()) ? 0 : Load<RefNr>(slot.Value(Record()));
     RefNr copy = 0;
-    const bool readable = blob == 0 || Passes([&] {
-                            TransactionLevel level(table_.Database().Context(), {});
-                            copy = table_.Cursor().sbcBlobCopyPrim(source_.Cursor(), blob);
-                            level.Commit();
-                          });
+    const bool readable =
+        blob == 0 || Passes([&] {
+          TransactionLevel level(table_.Database().Context(), {});
+          copy = table_.Cursor().Blobs().sbcBlobCopyPrim(source_.Cursor().Blobs(), blob);
+          level.Commit();
+        });
     Store<RefNr>(&record_[slot.offset], readable ? copy : 0);
     slot.SetNull(record_.data(), !readable || blob == 0);
     return readable;

@@ -38,7 +38,8 @@ TEST_F(ResultTablesTest, CopiesColumnsOfSeveralTablesInAnyOrderAndType) {
   EXPECT_THAT(RowsOf(*result), ElementsAre("2,1995,quiet,1,Petr,quiet", "300,1995,-,2,-,-",
                                            "-,1995,late,3,Jan,late"));
   ASSERT_TRUE(result->First());
-  EXPECT_TRUE(result->Cursor().sbcBlobIsLink(result->GetField(2).GetBlobNr(result->record)));
+  EXPECT_TRUE(
+      result->Cursor().Blobs().sbcBlobIsLink(result->GetField(2).GetBlobNr(result->record)));
 
   auto narrow = Result({{"grade", nxtByte}});
   EXPECT_EQ(CodeOf([&] {

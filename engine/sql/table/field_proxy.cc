@@ -121,7 +121,7 @@ std::vector<std::byte> TnxSqlFieldProxy::ReadBlobIn(const std::byte* record) con
   const int64_t blob = GetBlobNr(record);
   if (blob == 0) return {};
   TnxMemoryStream content;
-  nxCheckErrorCode(table_->Cursor().sbcBlobRead(blob, 0, kWholeBlob, content));
+  nxCheckErrorCode(table_->Cursor().Blobs().sbcBlobRead(blob, 0, kWholeBlob, content));
   return {content.Memory().begin(), content.Memory().end()};
 }
 
@@ -140,21 +140,21 @@ void TnxSqlFieldProxy::SetAsVariant(std::byte* record, const Variant& value) con
 
 void TnxSqlFieldProxy::WriteBlob(std::byte* record, Bytes content) const {
   if (content.size() > INT32_MAX) throw EnxBaseException(ErrorCode::kBlobTooLarge);
-  TnxServerTableCursor& cursor = table_->Cursor();
+  CursorBlobs& blobs = table_->Cursor().Blobs();
   int64_t blob = GetBlobNr(record);
   if (content.empty()) {
-    if (blob != 0) cursor.sbcBlobDelete(blob);
+    if (blob != 0) blobs.sbcBlobDelete(blob);
     return SetBlobNr(record, 0);
   }
   uint32_t old_length = 0;
   if (blob == 0) {
-    blob = cursor.sbcBlobCreate();
+    blob = blobs.sbcBlobCreate();
   } else {
-    nxCheckErrorCode(cursor.sbcBlobGetLength(blob, old_length));
+    nxCheckErrorCode(blobs.sbcBlobGetLength(blob, old_length));
   }
   if (old_length > content.size())
-    cursor.sbcBlobTruncate(blob, static_cast<uint32_t>(content.size()));
-  cursor.sbcBlobWrite(blob, 0, content);
+    blobs.sbcBlobTruncate(blob, static_cast<uint32_t>(content.size()));
+  blobs.sbcBlobWrite(blob, 0, content);
   SetBlobNr(record, blob);
 }
 
@@ -165,7 +165,7 @@ void TnxSqlFieldProxy::LinkBlobIn(std::byte* record, const TnxSqlFieldProxy& sou
   TnxServerTableCursor& cursor = table_->Cursor();
   std::optional<TransactionLevel> level;
   if (cursor.LightRows() == nullptr) level.emplace(cursor.ServerDatabase().Context());
-  SetBlobNr(record, cursor.stcBlobLinkTo(source.table_->Cursor(), blob));
+  SetBlobNr(record, cursor.Blobs().CreateLinkOrCopy(source.table_->Cursor().Blobs(), blob));
   if (level) level->Commit();
 }
 

@@ -214,7 +214,7 @@ void TnxSqlTableProxy::DeleteRecord() { nxCheckErrorCode(Cursor().sbcRecordDelet
 void TnxSqlTableProxy::GiveUpBlobEdits() noexcept {
   for (const TnxSqlFieldProxy& field : fields_) {
     if (const int64_t blob = field.IsBlob() ? field.GetBlobNr(buffer_) : 0)
-      IgnoreFailure([&] { (void)Cursor().sbcBlobFree(blob); });
+      IgnoreFailure([&] { (void)Cursor().Blobs().sbcBlobFree(blob); });
   }
 }
 
