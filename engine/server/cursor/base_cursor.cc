@@ -103,11 +103,11 @@ void TnxServerBaseCursor::esoOptionChanged(std::string_view name, std::string_vi
 }
 
 ErrorCode TnxServerBaseCursor::ReadWholeBlob(int32_t /*field*/, int64_t blob, TnxStream& content) {
-  TnxServerTableCursor& cursor = TableCursor();
-  const TnxServerTableCursor::Reading reading(cursor);
+  const TnxServerTableCursor::Reading reading(TableCursor());
+  CursorBlobs& blobs = TableCursor().Blobs();
   uint32_t length = 0;
-  const ErrorCode error = cursor.sbcBlobGetLength(blob, length);
-  return IsError(error) ? error : cursor.sbcBlobRead(blob, 0, length, content);
+  const ErrorCode error = blobs.sbcBlobGetLength(blob, length);
+  return IsError(error) ? error : blobs.sbcBlobRead(blob, 0, length, content);
 }
 
 std::byte* TnxServerBaseCursor::Record(MutableBytes buffer) const {
@@ -234,7 +234,7 @@ ErrorCode TnxServerBaseCursor::FilterAddCustom(const TnxBaseFilterDescriptor& fi
 
 ErrorCode TnxServerBaseCursor::FilterSetTimeout(uint32_t timeout) {
   const KeepThreadTimeout keep;
-  return InSession([&] { TableCursor().filter_timeout_ = timeout; });
+  return InSession([&] { TableCursor().stcSetFilterTimeout(timeout); });
 }
 
 ErrorCode TnxServerBaseCursor::FilterActivate(TnxFilterID id) {
@@ -252,19 +252,19 @@ ErrorCode TnxServerBaseCursor::FilterRemove(TnxFilterID id) {
 ErrorCode TnxServerBaseCursor::KeyFilterAddCustom(const TnxBaseFilterDescriptor& filter,
                                                   TnxKeyFilterID& id) {
   return InSession(
-      [&] { id = AddFilter(TableCursor().key_filter_, filter, TableCursor().KeyFieldsSource()); });
+      [&] { id = AddFilter(TableCursor().KeyFilter(), filter, TableCursor().KeyFieldsSource()); });
 }
 
 ErrorCode TnxServerBaseCursor::KeyFilterActivate(TnxKeyFilterID id) {
-  return InSession([&] { return SetActive(TableCursor().key_filter_, id, true); });
+  return InSession([&] { return SetActive(TableCursor().KeyFilter(), id, true); });
 }
 
 ErrorCode TnxServerBaseCursor::KeyFilterDeactivate(TnxKeyFilterID id) {
-  return InSession([&] { return SetActive(TableCursor().key_filter_, id, false); });
+  return InSession([&] { return SetActive(TableCursor().KeyFilter(), id, false); });
 }
 
 ErrorCode TnxServerBaseCursor::KeyFilterRemove(TnxKeyFilterID id) {
-  return InSession([&] { return RemoveFilter(TableCursor().key_filter_, id); });
+  return InSession([&] { return RemoveFilter(TableCursor().KeyFilter(), id); });
 }
 
 // Indices

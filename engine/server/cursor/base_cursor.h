@@ -21,6 +21,8 @@ class TnxServerBaseCursor : public TnxAbstractCursor, public CursorOperations {
  public:
   // Apart from the public operations, all is for the thread that is in the session.
 
+  using FilterSlot = std::unique_ptr<TnxBaseFilterEngine>;  // empty, one filter, or a hub
+
   using TnxAbstractCursor::Dictionary;
   using TnxAbstractCursor::FieldByIndexAsVariant;
   using TnxAbstractCursor::FieldDescriptorAt;
@@ -40,11 +42,18 @@ class TnxServerBaseCursor : public TnxAbstractCursor, public CursorOperations {
   [[nodiscard]] virtual std::string RootName() const = 0;
   [[nodiscard]] virtual bool IsResultSet() const { return false; }
   void sbcMarkReadonly() { read_only_ = true; }
+  // The error that a change is refused with, or success.
+  [[nodiscard]] ErrorCode CheckWritable() const {
+    return read_only_ ? ReadOnlyError() : ErrorCode::kSuccess;
+  }
+  // True if every change gets a transaction level of its own.
+  [[nodiscard]] bool NestsTransactions() const { return nested_transactions_; }
 
-  // Those of the server's side, made when they are first asked for; null where there are none.
+  // The default values and validations that apply at the server. Made when they are first asked
+  // for; null where there are none.
   [[nodiscard]] const TnxDefaultValueHandler* DefaultValueHandler();
   [[nodiscard]] const TnxValidationsHandler* ValidationsHandler();
-  // Beside the record filters that there are.
+  // Adds a filter to those on records.
   void sbcFilterAddCustom(std::unique_ptr<TnxBaseFilterEngine> filter);
 
   void RequestNestedTransactions() final { nested_transactions_ = true; }
@@ -126,21 +135,15 @@ class TnxServerBaseCursor : public TnxAbstractCursor, public CursorOperations {
   ErrorCode GetRecordCountEx(TnxRecordCountOption option, uint32_t& count, bool estimate) final;
 
  protected:
-  using FilterSlot = std::unique_ptr<TnxBaseFilterEngine>;  // empty, one filter, or a hub
-
   TnxServerBaseCursor(TnxServerDatabase& database, uint32_t timeout, TnxOpenMode mode);
 
   // For descendants, once they know their table.
   void Open() override;
   void DoEnd() noexcept override;
-  // Changes are answered with kHigherTableLevelRequired and this text, which is a literal.
+  // Makes the cursor read-only. Changes are then answered with kHigherTableLevelRequired and this
+  // text, which must be a literal.
   void RequirePack(std::string_view message);
-  // What a change is answered with; success where it is allowed.
-  [[nodiscard]] ErrorCode CheckWritable() const {
-    return read_only_ ? ReadOnlyError() : ErrorCode::kSuccess;
-  }
   [[nodiscard]] ErrorCode CheckNewFieldName(int32_t field, std::string_view name) const;
-  [[nodiscard]] bool NestsTransactions() const { return nested_transactions_; }
   // Both throw kInvalidParameter for a buffer that is too short; the second one lets an empty one
   // pass as null.
   [[nodiscard]] std::byte* Record(MutableBytes buffer) const;
@@ -155,7 +158,7 @@ class TnxServerBaseCursor : public TnxAbstractCursor, public CursorOperations {
   ErrorCode ReadWholeBlob(int32_t field, int64_t blob, TnxStream& content) override;
 
   [[nodiscard]] ErrorCode ReadOnlyError() const;
-  // The frame of a change, which a cursor that only reads refuses before anything else.
+  // The frame of a change. A cursor that only reads refuses it before anything else is checked.
   template <typename Work>
   ErrorCode Changing(Work work) {
     return read_only_ ? ReadOnlyError() : InSession(work);

@@ -111,8 +111,6 @@ bool BatchReader::IsPlain() const {
 
 ErrorCode BatchReader::AddPlainEntries(uint32_t count) {
   const uint32_t length = cursor_.RecordLength();
-  TnxBaseIndexPath& path = table_cursor_.Order().path;
-  RefNr last = path.RefNr();
   const auto add = [&](RecordBatch& records) {
     size_t entry = Grow(records.Count() * (kLengthSize + length));
     for (const std::byte* record : records.Records()) {
@@ -120,23 +118,16 @@ ErrorCode BatchReader::AddPlainEntries(uint32_t count) {
       std::memcpy(&batch_.Memory()[entry + kLengthSize], record, length);
       entry += kLengthSize + length;
     }
-    last = records.Refs().back();
     count_ += records.Count();
     count -= records.Count();
     records.Expect(count);
     return count > 0;
   };
   try {
-    const TnxServerTableCursor::Reading reading(table_cursor_);
-    if (!table_cursor_.WalkFrom(path, reading.Transaction(), table_cursor_.Selection(), forward_,
-                                add))
-      return ErrorCode::kSuccess;
+    return table_cursor_.stcWalkOn(forward_, add) ? EndOfTable(forward_) : ErrorCode::kSuccess;
   } catch (...) {
-    // The next batch goes on behind the last record of this one, wherever the walk has stopped.
-    (void)path.SetToRecord(&batch_.Memory()[Size() - length], last);
     return cursor_.asoConvertException();
   }
-  return EndOfTable(forward_);
 }
 
 }  // namespace nx

@@ -22,7 +22,7 @@ RecordChanger::RecordChanger(TableChange& change)
       cursor_(change.Cursor()),
       table_(cursor_.Table()),
       blobs_(cursor_.Blobs().Handler()) {
-  cursor_.Order();
+  cursor_.Position();
   if (cursor_.has_hooks_) return;
   const CursorHooks& hooks = CursorHooks::Instance();
   if (hooks.ref_integrity != nullptr) cursor_.references_ = hooks.ref_integrity(cursor_);
@@ -110,14 +110,8 @@ ErrorCode RecordChanger::ReadStored(std::byte* record) {
 }
 
 ErrorCode RecordChanger::CheckVisible(const std::byte* record, RefNr ref) {
-  if (const auto* index = cursor_.order_.Index()) {
-    std::vector<std::byte>& key = cursor_.key_;
-    key.resize(index->KeyEngine().KeyLength());
-    const ErrorCode built = index->KeyEngine().BuildKey(record, ref, key.data());
-    if (IsError(built)) return built == kNotIndexed ? ErrorCode::kRecordLockFailed : built;
-    if (cursor_.order_.SideOf(key.data()) != 0 || !Passes(cursor_.key_filter_.get(), key.data()))
-      return ErrorCode::kRecordLockFailed;
-  }
+  const ErrorCode error = cursor_.position_.CheckSees(record, ref, cursor_.key_filter_.get());
+  if (IsError(error)) return error;
   return Passes(cursor_.filter_.get(), record) ? ErrorCode::kSuccess : ErrorCode::kRecordLockFailed;
 }
 
@@ -135,7 +129,7 @@ ErrorCode RecordChanger::Insert(TnxLockType lock, TnxInsertOptions options, std:
     if (locked_new_ != 0) table_.Locks().ReleaseRecordLock(cursor_.Use(), locked_new_);
     IgnoreFailure([&] { TakeBackAutoInc(record); });
   } else {
-    cursor_.order_.Clamp();
+    cursor_.position_.Clamp();
   }
   return result;
 }
@@ -297,8 +291,8 @@ bool RecordChanger::LeftTheView(const std::byte* record) const {
     if (StopsOperation(error)) throw;
     return true;
   }
-  return Path().IndexEngine() != nullptr && (cursor_.order_.SideOf(Path().Key()) != 0 ||
-                                             !Passes(cursor_.key_filter_.get(), Path().Key()));
+  return Path().IndexEngine() != nullptr &&
+         !cursor_.position_.SeesKey(Path().Key(), cursor_.key_filter_.get());
 }
 
 // Deleting

@@ -12,8 +12,8 @@ class RecordChanger {
  public:
   explicit RecordChanger(TableChange& change);
 
-  // An insert or a modify may do what nothing but a rollback takes back, and still be refused. An
-  // insert also makes BLOBs for its record.
+  // True if the change needs a transaction level of its own. An insert or a modify may be refused
+  // after steps that only a rollback can undo. An insert also makes BLOBs for its record.
   [[nodiscard]] bool NeedsLevel(const std::byte* inserted = nullptr) const;
 
   // Whether the record that the cursor's user has read last is still there and has the BLOB.
@@ -37,11 +37,12 @@ class RecordChanger {
 
  private:
   [[nodiscard]] TnxServerTransaction& Transaction() const { return change_.Transaction(); }
-  [[nodiscard]] TnxBaseIndexPath& Path() const { return cursor_.order_.path; }
+  [[nodiscard]] TnxBaseIndexPath& Path() const { return cursor_.position_.path; }
 
   // Turns exceptions into codes, and gives the cursor its position back after a failure.
   ErrorCode Attempt(bool exception_corrupts, FunctionRef<ErrorCode()> work);
-  // Likewise the record its BLOBs, whose edits the rollback brings back.
+  // Like Attempt. After a failure the record also gets back its BLOBs, whose edits the rollback
+  // restores.
   ErrorCode AttemptWithBlobs(std::byte* record, bool is_insert, FunctionRef<ErrorCode()> work);
   void KeepPosition();
   template <typename... Arguments>
@@ -54,7 +55,7 @@ class RecordChanger {
                     bool blobs_stored);
   void DrawAutoInc(std::byte* record);
   void TakeBackAutoInc(std::byte* record);
-  // Without a path the cursor stays where it is.
+  // Adds a record. Without a path the cursor stays where it is.
   ErrorCode Add(TnxLockType lock, std::byte* record, TnxBaseIndexPath* path);
 
   ErrorCode Replace(const std::byte* old_record, std::byte* record, bool release_lock);

@@ -64,8 +64,8 @@ void TnxServerTableCursor::DoEnd() noexcept {
   key_filter_.reset();
   references_.reset();
   blobs_.Close();
-  order_.ResetRange();
-  order_.path = {};
+  position_.ResetRange();
+  position_.path = {};
   light_reader_.reset();
   if (result_ != nullptr) std::erase(result_->cursors, this);
   result_.reset();
@@ -121,7 +121,7 @@ void TnxServerTableCursor::DescribeState(const Inside& inside,
   TnxServerBaseCursor::DescribeState(inside, container);
   if (key_filter_ != nullptr) container.AddObject("KeyFilter", *key_filter_);
   container.AddString("ShareMode", kModes.at(use_ ? static_cast<size_t>(use_->ShareMode()) : 0));
-  order_.FillExceptionData(container);
+  position_.FillExceptionData(container);
 }
 
 std::byte* TnxServerTableCursor::Scratch() {
@@ -151,7 +151,7 @@ ErrorCode TnxServerTableCursor::sbcDuplicate(TnxOpenMode mode,
   }
   // A table of the database's own may have taken the name meanwhile.
   if (duplicate->table_ != table_) return ErrorCode::kCursorOfOtherTable;
-  duplicate->order_ = Order();
+  duplicate->position_ = Position();
   duplicate->seen_ = seen_;
   if (filter_ != nullptr) duplicate->filter_ = filter_->Duplicate(*duplicate);
   cursor = duplicate.Release();
@@ -165,16 +165,16 @@ int32_t TnxServerTableCursor::IndexCount() const {
   return indices == nullptr ? 0 : indices->IndexCount();
 }
 
-void TnxServerTableCursor::SetOrder(CursorIndex order) {
+void TnxServerTableCursor::SetPosition(CursorPosition order) {
   if (key_filter_ != nullptr) (void)key_filter_->DeactivateFilter(0);
-  order_ = std::move(order);
+  position_ = std::move(order);
 }
 
 ErrorCode TnxServerTableCursor::stcWithoutIndex(FunctionRef<ErrorCode()> work) {
-  if (Order().Index() == nullptr) return work();
-  CursorIndex own = std::exchange(order_, CursorIndex());
+  if (Position().Index() == nullptr) return work();
+  CursorPosition own = std::exchange(position_, CursorPosition());
   const ScopeExit restore([&, generation = generation_] {
-    order_ = std::move(own);
+    position_ = std::move(own);
     generation_ = generation;
   });
   return work();
@@ -183,52 +183,52 @@ ErrorCode TnxServerTableCursor::stcWithoutIndex(FunctionRef<ErrorCode()> work) {
 void TnxServerTableCursor::SwitchToDefaultIndex() {
   const int32_t index =
       IndexCount() == 0 ? -1 : TableDescriptor().IndicesDescriptor()->DefaultIndex();
-  if (IsError(sbcSwitchToIndex({}, index, false))) SetOrder(CursorIndex());
+  if (IsError(sbcSwitchToIndex({}, index, false))) SetPosition(CursorPosition());
 }
 
 void TnxServerTableCursor::FindIndexAgain() {
   generation_ = use_->Root().DescriptionGeneration();
   has_hooks_ = false;
-  const CursorIndex::Engine* old = order_.Index();
+  const CursorPosition::Engine* old = position_.Index();
   if (old == nullptr) return;
   if (const int32_t number = TableDescriptor().GetIndexFromName(old->IndexName()); number >= 0) {
-    const CursorIndex::Engine& found =
+    const CursorPosition::Engine& found =
         Table().IndicesEngine()->Index(static_cast<uint32_t>(number));
     if (found.KeyEngine().KeyLength() == old->KeyEngine().KeyLength() &&
         found.KeyEngine().KeyDescriptor().IsEqual(old->KeyEngine().KeyDescriptor()))
-      return order_.ChangeEngine(found);
+      return position_.ChangeEngine(found);
   }
-  SetOrder(CursorIndex());
+  SetPosition(CursorPosition());
 }
 
 ErrorCode TnxServerTableCursor::sbcSwitchToIndex(std::string_view name, int32_t number,
                                                  bool stay_on_record) {
-  Order();
+  Position();
   if (!name.empty()) {
     number = TableDescriptor().GetIndexFromName(name);
     if (number < 0) return ErrorCode::kIndexDoesNotExist;
   }
   if (number == 0 && IndexCount() == 0) number = -1;
   if (number < -1 || number >= IndexCount()) return ErrorCode::kIndexDoesNotExist;
-  const CursorIndex::Engine* index =
+  const CursorPosition::Engine* index =
       number < 0 ? nullptr : &Table().IndicesEngine()->Index(static_cast<uint32_t>(number));
   if (index != nullptr && index->KeyEngine().NLSVersionChanged())
     return nxSetMessage(ErrorCode::kHigherTableLevelRequired,
                         "Current NLS version differs from NLS version of stored keys. Table must "
                         "be packed before index can be used");
 
-  CursorIndex order(index);
+  CursorPosition order(index);
   if (stay_on_record) {
     const Reading reading(*this);
     const Peeking peeking(*this);
     if (IsError(sbcRecordGet(nxltNoLock, Scratch())) ||
-        IsError(order.path.SetToRecord(Scratch(), order_.path.RefNr())))
+        IsError(order.path.SetToRecord(Scratch(), position_.path.RefNr())))
       return ErrorCode::kNoCurrentRecord;
     if (index != nullptr)
       InScope([&] { index->ValidateIndexPath(reading.Transaction(), order.path); });
     if (const ErrorCode error = order.path.CheckCurrentState(); IsError(error)) return error;
   }
-  SetOrder(std::move(order));
+  SetPosition(std::move(order));
   return ErrorCode::kSuccess;
 }
 
@@ -238,44 +238,25 @@ const InxFieldsSource& TnxServerTableCursor::KeyFieldsSource() {
 }
 
 IndexSelection TnxServerTableCursor::Selection() const {
-  return {&order_.start, &order_.end, filter_.get(), key_filter_.get()};
+  return {&position_.start, &position_.end, filter_.get(), key_filter_.get()};
 }
 
 ErrorCode TnxServerTableCursor::sbcRangeSet(const RangeEnd& start, const RangeEnd& end) {
-  return Order().SetRange(start, end, RecordLength());
+  return Position().SetRange(start, end, RecordLength());
 }
 
 ErrorCode TnxServerTableCursor::sbcCompareKeys(const KeyValue& a, const KeyValue& b, int& order) {
-  order = 0;
-  ErrorCode error = Order().MakeKey(a, RecordLength(), key_);
-  if (!IsError(error)) error = order_.MakeKey(b, RecordLength(), other_key_);
-  if (!IsError(error))
-    order = order_.Index()->KeyEngine().CompareKey(key_.data(), other_key_.data(), a.field_count,
-                                                   a.partial_length);
-  return error;
+  return Position().CompareKeys(a, b, RecordLength(), order);
 }
 
 // The position
 
 ErrorCode TnxServerTableCursor::sbcSetToKey(TnxSearchKeyAction action, const KeyValue& key) {
-  using enum TnxSearchKeyAction;
-  if (const ErrorCode error = Order().MakeKey(key, RecordLength(), key_); IsError(error))
-    return error;
-  if (action > skaAnySmaller) return ErrorCode::kInvalidParameter;
-  const bool forward = action < skaEqualLast || action >= skaAnyEqual;
-  TnxBaseIndexPath& path = order_.path;
+  const ErrorCode error = Position().SetWanted(key, RecordLength());
+  if (IsError(error)) return error;
+  if (action > TnxSearchKeyAction::skaAnySmaller) return ErrorCode::kInvalidParameter;
   const Reading reading(*this, UseForOneRow());
-  if (order_.Index()->FindKey(reading.Transaction(),
-                              {key_.data(), key.field_count, key.partial_length}, action,
-                              key_filter_.get(), path)) {
-    order_.Clamp();
-  } else {
-    MoveToEnd(path, forward);
-  }
-  if (!path.IsOnKey() && (action == skaEqualFirst || action == skaEqualLast))
-    return ErrorCode::kRecordNotFound;
-  StandBefore(path, forward);
-  return ErrorCode::kSuccess;
+  return position_.GoToWanted(reading.Transaction(), action, key_filter_.get());
 }
 
 ErrorCode TnxServerTableCursor::sbcSetToCursor(TnxAbstractCursor& cursor) {
@@ -284,58 +265,59 @@ ErrorCode TnxServerTableCursor::sbcSetToCursor(TnxAbstractCursor& cursor) {
   if (other->table_ != table_) return ErrorCode::kCursorOfOtherTable;
   if (&other->Lock() != &Lock()) return ErrorCode::kDifferentSessions;
   ErrorCode error = ErrorCode::kSuccess;
-  if (other->Order().Index() == Order().Index()) {
-    order_.path = other->order_.path;
+  if (other->Position().Index() == Position().Index()) {
+    position_.path = other->position_.path;
   } else {
     const Peeking peeking(*other);
     error = other->sbcRecordGet(nxltNoLock, Scratch());
-    if (!IsError(error)) error = order_.path.SetToRecord(Scratch(), other->order_.path.RefNr());
+    if (!IsError(error))
+      error = position_.path.SetToRecord(Scratch(), other->position_.path.RefNr());
   }
   if (IsError(error)) return error;
-  order_.Clamp();
+  position_.Clamp();
   seen_ = other->seen_;
   return ErrorCode::kSuccess;
 }
 
 ErrorCode TnxServerTableCursor::sbcGetBookmark(MutableBytes bookmark) {
-  return Order().path.GetBookmark(bookmark);
+  return Position().path.GetBookmark(bookmark);
 }
 
 ErrorCode TnxServerTableCursor::sbcSetToBookmark(Bytes bookmark) {
   std::array<std::byte, kBookmarkHeader> room;
-  const ErrorCode error = Order().path.SetToBookmark(MovedBookmark(bookmark, room));
-  if (!IsError(error)) order_.Clamp();
+  const ErrorCode error = Position().path.SetToBookmark(MovedBookmark(bookmark, room));
+  if (!IsError(error)) position_.Clamp();
   return error;
 }
 
 ErrorCode TnxServerTableCursor::sbcCompareBookmarks(Bytes a, Bytes b, int& order) {
   std::array<std::byte, kBookmarkHeader> room_a;
   std::array<std::byte, kBookmarkHeader> room_b;
-  return Order().path.BookmarkHandler().CompareBookmarks(MovedBookmark(a, room_a),
-                                                         MovedBookmark(b, room_b), order);
+  return Position().path.BookmarkHandler().CompareBookmarks(MovedBookmark(a, room_a),
+                                                            MovedBookmark(b, room_b), order);
 }
 
 ErrorCode TnxServerTableCursor::sbcBookmarkAsVariant(Bytes bookmark, Variant& value) {
-  return Order().path.BookmarkHandler().BookmarkAsVariant(bookmark, value);
+  return Position().path.BookmarkHandler().BookmarkAsVariant(bookmark, value);
 }
 
 // Locks. A light result has none, and becomes a table with the first one.
 
 ErrorCode TnxServerTableCursor::sbcRecordIsLocked(TnxLockPresent& present) {
   present = TnxLockPresent::lpNotAtAll;
-  const ErrorCode error = Order().path.CheckCurrentState();
+  const ErrorCode error = Position().path.CheckCurrentState();
   if (!IsError(error) && use_ != nullptr)
-    present = Table().Locks().IsRecordLocked(*use_, order_.path.RefNr());
+    present = Table().Locks().IsRecordLocked(*use_, position_.path.RefNr());
   return error;
 }
 
 ErrorCode TnxServerTableCursor::sbcRecordLockRelease(bool all_locks) {
-  const ErrorCode error = all_locks ? ErrorCode::kSuccess : Order().path.CheckCurrentState();
+  const ErrorCode error = all_locks ? ErrorCode::kSuccess : Position().path.CheckCurrentState();
   if (IsError(error) || use_ == nullptr) return error;
   if (all_locks) {
     Table().Locks().ClearRecordLocks(*use_);
   } else {
-    Table().Locks().ReleaseRecordLock(*use_, order_.path.RefNr());
+    Table().Locks().ReleaseRecordLock(*use_, position_.path.RefNr());
   }
   return ErrorCode::kSuccess;
 }

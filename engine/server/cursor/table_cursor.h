@@ -11,7 +11,7 @@
 #include "engine/server/cursor/base_cursor.h"
 #include "engine/server/cursor/cursor_blobs.h"
 #include "engine/server/cursor/cursor_hooks.h"
-#include "engine/server/cursor/cursor_index.h"
+#include "engine/server/cursor/cursor_position.h"
 #include "engine/server/cursor/result_rows.h"
 #include "engine/server/cursor/table_work.h"
 #include "engine/server/table/table_use.h"
@@ -23,8 +23,8 @@ class TnxKeyFieldsSource;
 
 // A cursor on a table or a result. docs/design/record_change.md follows a change through it.
 //
-// Holds no BlockScope and no content lock between its calls. What is said of sbc operations in
-// CursorOperations holds for all that follows; those that return no code throw.
+// Holds no BlockScope and no content lock between its calls. What CursorOperations says of sbc
+// operations holds for all that follows; those that return no code throw.
 class TnxServerTableCursor final : public TnxServerBaseCursor, public InxTableCursor {
  public:
   static std::shared_ptr<TnxServerTableCursor> OpenTable(TnxServerDatabase& database,
@@ -33,18 +33,18 @@ class TnxServerTableCursor final : public TnxServerBaseCursor, public InxTableCu
   static std::shared_ptr<TnxServerTableCursor> OpenOn(TnxServerDatabase& database,
                                                       std::unique_ptr<TableUse> use,
                                                       uint32_t timeout);
-  // An empty result that lives as long as its cursors. The dictionary is valid, and is shared, not
-  // copied. Unless it has indices the result is light; see ResultRows.
+  // An empty result that exists as long as it has cursors. The dictionary must be valid, and is
+  // shared, not copied. A result without indices is light; see ResultRows.
   static std::shared_ptr<TnxServerTableCursor> CreateResultSet(
       TnxServerDatabase& database, std::shared_ptr<const TnxDataDictionary> dictionary,
       uint32_t timeout);
-  // For Make. Only a light result has no use of a table.
+  // For Make. `use` is null for a light result, and `result` for a table.
   TnxServerTableCursor(TnxServerDatabase& database, std::unique_ptr<TableUse> use,
                        std::shared_ptr<ResultRows> result, TnxOpenMode mode, uint32_t timeout);
   ~TnxServerTableCursor() override;
 
-  // The description is another one once an index has come or gone, or a result has become a table;
-  // those that were given out stay valid as long as the cursor is open.
+  // Another object once an index was added or removed, or a result has become a table. Objects that
+  // were returned before stay valid as long as the cursor is open.
   [[nodiscard]] const TnxDataDictionary& Dictionary() const override;
   [[nodiscard]] const TnxBaseTableDescriptor& TableDescriptor() const override;
   [[nodiscard]] std::shared_ptr<const TnxDataDictionary> SharedDictionary() const override;
@@ -56,7 +56,7 @@ class TnxServerTableCursor final : public TnxServerBaseCursor, public InxTableCu
   [[nodiscard]] TableUse* UsedTable() const override { return use_.get(); }
   // Null for a cursor on a table.
   [[nodiscard]] const std::shared_ptr<ResultRows>& Result() const { return result_; }
-  // Both make a table of a light result.
+  // These two make a table of a light result.
   [[nodiscard]] TableUse& Use() {
     if (use_ == nullptr) MakeTable();
     return *use_;
@@ -65,7 +65,8 @@ class TnxServerTableCursor final : public TnxServerBaseCursor, public InxTableCu
   [[nodiscard]] std::string sbcExtractPassword() const;
   [[nodiscard]] TnxServerTableStats sbcGetStats();
 
-  // While it lives, all that the cursor reads is of one moment. Every operation takes its own.
+  // While such an object exists, the cursor reads everything as of one moment. Every operation
+  // makes one.
   class Reading {
    public:
     explicit Reading(TnxServerTableCursor& cursor, ContentUse what = ContentUse::kManyRows) {
@@ -76,9 +77,9 @@ class TnxServerTableCursor final : public TnxServerBaseCursor, public InxTableCu
           cursor.use_->Root().Scope() == TnxTableScope::tsTempUnnamed ? context.Transaction()
                                                                       : context.ForReading();
       lock_.emplace(*cursor.use_, running, what);
-      // The index would see to it too, but within a scope.
-      if (running != nullptr && cursor.order_.Index() != nullptr)
-        running->CatchUpOn(&cursor.order_.Index()->Tree());
+      // The index would catch up by itself, but within a scope, which would keep many blocks.
+      if (running != nullptr && cursor.position_.Index() != nullptr)
+        running->CatchUpOn(&cursor.position_.Index()->Tree());
       if (what == ContentUse::kOneRow) scope_.emplace();
       const NewRecords& arrivals = cursor.use_->Root().Arrivals();
       cursor.read_at_ =
@@ -95,23 +96,24 @@ class TnxServerTableCursor final : public TnxServerBaseCursor, public InxTableCu
 
   // Results
 
-  // The rows of a light result, for appending in place, which no rollback takes back; else null.
+  // The rows of a light result, for appending in place; null for any other cursor. No rollback
+  // takes such rows back.
   [[nodiscard]] RowStore* LightRows() const {
     return use_ == nullptr && result_ != nullptr ? &result_->rows : nullptr;
   }
-  // A light result with no other cursor loses all rows and BLOBs. False for all others.
+  // Removes all rows and BLOBs of a light result that has no other cursor. False for any other.
   [[nodiscard]] bool stcClearLightRows();
-  // Stores the records in this order, equal ones as they were, and stands before the first one.
-  // A light result stays light. Reference numbers name other records afterwards.
+  // Stores the records in this order and stands before the first one. Equal records stay as they
+  // were. A light result stays light. Reference numbers name other records afterwards.
   void stcSortRecords(const RowOrder& order);
   void stcSortRecords(const TnxIndexDescriptor& index);
   ErrorCode sbcRenameField(int32_t field, std::string_view name) override;
 
   // Positions
 
-  [[nodiscard]] const TnxBaseIndexPath& IndexPath() { return Order().path; }
-  void sbcSetToBegin() { Order().path.SetToBof(); }
-  void sbcSetToEnd() { Order().path.SetToEof(); }
+  [[nodiscard]] const TnxBaseIndexPath& IndexPath() { return Position().path; }
+  void sbcSetToBegin() { Position().path.SetToBof(); }
+  void sbcSetToEnd() { Position().path.SetToEof(); }
   ErrorCode sbcSetToCursor(TnxAbstractCursor& cursor);
   ErrorCode sbcSetToFilter(const TnxBaseFilterEngine* filter, const TnxBaseFilterEngine* key_filter,
                            bool forward) override;
@@ -128,14 +130,15 @@ class TnxServerTableCursor final : public TnxServerBaseCursor, public InxTableCu
   // Indices and keys
 
   ErrorCode sbcSwitchToIndex(std::string_view name, int32_t number, bool stay_on_record) override;
-  [[nodiscard]] int32_t sbcGetIndexID() override { return Order().Number(); }
+  [[nodiscard]] int32_t sbcGetIndexID() override { return Position().Number(); }
   ErrorCode sbcSetToKey(TnxSearchKeyAction action, const KeyValue& key) override;
-  void sbcRangeReset() override { order_.ResetRange(); }
+  void sbcRangeReset() override { position_.ResetRange(); }
   ErrorCode sbcRangeSet(const RangeEnd& start, const RangeEnd& end) override;
   ErrorCode sbcCompareKeys(const KeyValue& a, const KeyValue& b, int& order) override;
-  // The new index is filled. Until the transaction ends, the table is open to its context alone.
+  // Adds an index and fills it. Until the transaction ends, the table is open to its context alone.
   void stcAddIndex(const TnxIndexDescriptor& index, bool new_default) override;
-  // Builds it anew from the records; `progress` hears how many were read, and may throw.
+  // Builds an index anew from the records; `progress` gets the number of records read, and may
+  // throw.
   void stcFillIndex(int32_t number, FunctionRef<void(uint32_t)> progress);
   void stcDropIndex(std::string_view index_name, int32_t index_id) override;
 
@@ -147,14 +150,18 @@ class TnxServerTableCursor final : public TnxServerBaseCursor, public InxTableCu
   ErrorCode sbcRecordGetPrior(TnxLockType lock, std::byte* record) override;
   ErrorCode sbcRecordGetForKey(const KeyValue& key, std::byte* record, bool match_first,
                                bool first_call) override;
-  // Reads the record, whatever range and filters say, and stands on it, ready for a modify or a
-  // delete. kRecordDeleted when it is gone, kRecordLocked as in sbcRecordGet.
+  // Like sbcRecordGetNext without a lock, but lets filters skip records until the thread's
+  // deadline.
+  ErrorCode stcRecordGetNextUntimed(std::byte* record);
+  // Reads a record by its number, without regard to range and filters, and stands on it, so that it
+  // can be modified or deleted. Returns kRecordDeleted when it is gone, kRecordLocked like
+  // sbcRecordGet.
   ErrorCode stcRecordGetByRef(RefNr ref, TnxLockType lock, std::byte* record);
-  // For changes of records that are known by their numbers, which needn't be in the cursor's index
-  // and aren't looked up there. Index, range and position are back afterwards.
+  // Does some work without the cursor's index and range, which come back afterwards with the
+  // position. For changes of records by number, which needn't be in the index.
   ErrorCode stcWithoutIndex(FunctionRef<ErrorCode()> work);
-  // A modify or a delete answers kRecordChangedByOther where a new record has taken the place of
-  // the one that the cursor's user has seen. While this lives, what is read doesn't count as seen.
+  // A modify or a delete returns kRecordChangedByOther when a new record has taken the place of the
+  // one that the cursor's user has seen. What is read while a Peeking exists doesn't count as seen.
   class Peeking {
    public:
     explicit Peeking(TnxServerTableCursor& cursor) : count_(++cursor.peeks_) {}
@@ -166,15 +173,27 @@ class TnxServerTableCursor final : public TnxServerBaseCursor, public InxTableCu
     int32_t& count_;
   };
 
-  // The quick way through all records that the cursor sees; no extender hears of them, and the
-  // cursor's own position doesn't move. False when the taker stopped the walk. The taker may use
-  // any cursor (see RecordBatch::Detach), but leaves this one's index, range and filters alone.
+  // Filters on the keys of the cursor's index, and what they see of the keys.
+  [[nodiscard]] FilterSlot& KeyFilter() { return key_filter_; }
+  [[nodiscard]] const InxFieldsSource& KeyFieldsSource();
+  void stcSetFilterTimeout(uint32_t timeout) { filter_timeout_ = timeout; }
+  [[nodiscard]] bool HasFilters() const {
+    return IsActive(filter_.get()) || IsActive(key_filter_.get());
+  }
+
+  // Hands out all records that the cursor sees, in batches, which is the quickest way to read many.
+  // Extenders aren't told, and the cursor's position doesn't move. Returns false when the taker
+  // stopped the walk. The taker may use any cursor (see RecordBatch::Detach), but mustn't change
+  // the index, range and filters of this one.
   bool stcWalk(bool forward, RecordBatchTaker take, WalkNeeds needs = {});
-  // The same for the keys of the index; no record is read, and so no record filter asked.
+  // Like stcWalk, but begins at the cursor's position and moves it to the last record that the
+  // taker got.
+  bool stcWalkOn(bool forward, RecordBatchTaker take);
+  // Hands out the keys of the index. No record is read, and so the filter on records isn't asked.
   bool stcWalkKeys(bool forward, FunctionRef<bool(RefNr, const std::byte* key)> take);
 
   ErrorCode sbcGetRecordCount(TnxRecordCountOption option, uint32_t& count, bool estimate);
-  // Looks at every record that counts; `progress` hears how many there are so far, and may throw.
+  // Counts by reading; `progress` gets the number of records so far, and may throw.
   uint32_t stcCountByWalk(TnxRecordCountOption option, FunctionRef<void(uint32_t)> progress);
   ErrorCode GetRecordCountExAsync(TnxRecordCountOption option,
                                   std::shared_ptr<TnxAbstractTaskInfo>& task) override;
@@ -185,14 +204,14 @@ class TnxServerTableCursor final : public TnxServerBaseCursor, public InxTableCu
   ErrorCode sbcRecordModify(std::byte* record, bool release_lock) override;
   ErrorCode sbcRecordDelete(std::byte* record) override;
   ErrorCode sbcRecordInsertBatch(MutableBytes batch) override;
-  // The same for records that stand one behind the other, and have their BLOBs and default values
-  // already. Without a level of their own, a failure leaves the running one corrupted.
+  // Inserts records that stand one behind the other and have their BLOBs and default values
+  // already. Without a level of their own, a failure corrupts the running one.
   ErrorCode stcRecordInsertAll(MutableBytes records, bool own_level);
   ErrorCode sbcDeleteRecords();
-  // What the cursor's last insert, or batch of them, drew from the table's counter; 0 for nothing.
+  // The auto-increment value that the cursor's last insert, or batch of inserts, has drawn; else 0.
   [[nodiscard]] uint32_t stcGeneratedAutoInc() const { return generated_auto_inc_; }
-  // For whoever has changed a record and its keys, with or past the cursor: the full-text indices
-  // follow. Either record may be null. After an exception the level must be rolled back.
+  // Updates the full-text indices after a record and its keys were changed, by this cursor or past
+  // it. Either record may be null. After an exception the level must be rolled back.
   void stcUpdateFulltext(TnxBaseTransaction& transaction, const std::byte* old_record,
                          const std::byte* new_record, RefNr ref);
   [[nodiscard]] uint32_t sbcAutoIncGet();
@@ -224,11 +243,7 @@ class TnxServerTableCursor final : public TnxServerBaseCursor, public InxTableCu
   void sbcTableLockRelease(TnxLockType lock, bool all_locks);
 
  private:
-  friend class BatchReader;
-  friend class RecordCopy;
   friend class RecordChanger;
-  friend class TableChange;
-  friend class TnxServerBaseCursor;
 
   void Open() override;
   void DoEnd() noexcept override;
@@ -237,13 +252,13 @@ class TnxServerTableCursor final : public TnxServerBaseCursor, public InxTableCu
                                                     std::string_view step) override;
   void DescribeState(const Inside& inside, InxExceptionDataContainer& container) const override;
 
-  // Every operation reaches the index through this, since the table's indices may have changed.
-  CursorIndex& Order() {
+  // Every operation begins with this, since the table's indices may have changed.
+  CursorPosition& Position() {
     if (use_ != nullptr && generation_ != use_->Root().DescriptionGeneration()) FindIndexAgain();
-    return order_;
+    return position_;
   }
   void FindIndexAgain();
-  void SetOrder(CursorIndex order);
+  void SetPosition(CursorPosition order);
   void SwitchToDefaultIndex();
   [[nodiscard]] int32_t IndexCount() const;
   void CheckIndicesMayChange();
@@ -253,7 +268,8 @@ class TnxServerTableCursor final : public TnxServerBaseCursor, public InxTableCu
       FunctionRef<ErrorCode(TnxSimpleStreamEngine&, TnxBaseTransaction&)> change);
   void MakeTable();
   [[nodiscard]] std::unique_ptr<TableUse> JoinResult(TnxServerBaseTable& table, TnxOpenMode mode);
-  // Numbers from the time when a result was light become those of its table.
+  // True for a result that was light and has a table now. MovedRow gives the number that a light
+  // row has got there.
   [[nodiscard]] bool WasLight() const { return use_ != nullptr && result_ != nullptr; }
   [[nodiscard]] RefNr MovedRow(RefNr ref) const {
     return WasLight() ? result_->MovedRow(ref) : ref;
@@ -261,14 +277,10 @@ class TnxServerTableCursor final : public TnxServerBaseCursor, public InxTableCu
   [[nodiscard]] Bytes MovedBookmark(Bytes bookmark,
                                     std::array<std::byte, kBookmarkHeader>& room) const;
   void SortTable(const RowOrder& order, TnxServerTransaction& transaction);
-  [[nodiscard]] const InxFieldsSource& KeyFieldsSource();
   [[nodiscard]] IndexSelection Selection() const;
-  // A record that the cursor has for itself.
+  // Room for one record, for the cursor's own use.
   [[nodiscard]] std::byte* Scratch();
 
-  [[nodiscard]] bool HasFilters() const {
-    return IsActive(filter_.get()) || IsActive(key_filter_.get());
-  }
   [[nodiscard]] ContentUse UseForOneRow() const {
     return HasFilters() ? ContentUse::kManyRows : ContentUse::kOneRow;
   }
@@ -279,13 +291,11 @@ class TnxServerTableCursor final : public TnxServerBaseCursor, public InxTableCu
   [[nodiscard]] RefNr ReadNeighbour(const TnxBaseTransaction* transaction, RefNr from, bool forward,
                                     std::byte* record);
   ErrorCode Move(bool forward, std::byte* record, bool timed);
-  [[nodiscard]] bool FindNextEqual(const TnxBaseTransaction* transaction, const KeyValue& key,
-                                   bool forward, bool first);
   ErrorCode LockAndRead(RefNr ref, FunctionRef<ErrorCode()> read);
   ErrorCode MoveAndLock(bool forward, TnxLockType lock, std::byte* record);
   [[nodiscard]] bool IsPlainLight(TnxLockType lock) const {
     return use_ == nullptr && lock == TnxLockType::nxltNoLock && filter_ == nullptr &&
-           !order_.path.IsOnCrack();
+           !position_.path.IsOnCrack();
   }
   ErrorCode MoveInLightRows(bool forward, std::byte* record);
   void NoteRead(TnxLockType lock, const std::byte* record);
@@ -303,11 +313,9 @@ class TnxServerTableCursor final : public TnxServerBaseCursor, public InxTableCu
   std::shared_ptr<ResultRows> result_;
   const void* const table_;  // tells whether two cursors have the same one; never followed
   std::optional<RowStore::Reader> light_reader_;
-  uint32_t generation_ = 0;  // of the description for which `order_` was made
-  CursorIndex order_;
-  TnxBaseIndexPath spare_path_;  // for walks and changes, like the next three
-  std::vector<std::byte> key_;
-  std::vector<std::byte> other_key_;
+  uint32_t generation_ = 0;  // of the description for which `position_` was made
+  CursorPosition position_;
+  TnxBaseIndexPath spare_path_;  // for walks and changes, like the next one
   std::vector<std::byte> scratch_;
 
   // The record that was read or inserted last.

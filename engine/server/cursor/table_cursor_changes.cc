@@ -104,9 +104,10 @@ ErrorCode TnxServerTableCursor::sbcRecordModify(std::byte* record, bool release_
   if (WasLight()) result_->RenumberBlobs(Table(), record);
   RecordChanger changer(change);
   if (const auto* defaults = DefaultValueHandler()) defaults->SetDefaultValuesModify(record);
-  if (!release_lock) error = changer.CheckVisible(record, order_.path.RefNr());
-  if (!IsError(error)) error = order_.path.CheckCurrentState();
-  if (!IsError(error)) error = change.LockRecord(order_.path.RefNr(), ErrorCode::kRecordLockFailed);
+  if (!release_lock) error = changer.CheckVisible(record, position_.path.RefNr());
+  if (!IsError(error)) error = position_.path.CheckCurrentState();
+  if (!IsError(error))
+    error = change.LockRecord(position_.path.RefNr(), ErrorCode::kRecordLockFailed);
   if (IsError(error)) return error;
   change.Begin(changer.NeedsLevel());
   error = changer.Modify(record, release_lock);
@@ -119,8 +120,8 @@ ErrorCode TnxServerTableCursor::sbcRecordModify(std::byte* record, bool release_
 ErrorCode TnxServerTableCursor::sbcRecordDelete(std::byte* record) try {
   TableChange change(*this);
   ErrorCode error = change.CheckAllowed();
-  if (!IsError(error)) error = Order().path.CheckCurrentState();
-  if (!IsError(error)) error = change.LockRecord(order_.path.RefNr(), ErrorCode::kRecordLocked);
+  if (!IsError(error)) error = Position().path.CheckCurrentState();
+  if (!IsError(error)) error = change.LockRecord(position_.path.RefNr(), ErrorCode::kRecordLocked);
   if (IsError(error)) return error;
   RecordChanger changer(change);
   change.Begin(false);
@@ -200,8 +201,8 @@ ErrorCode TnxServerTableCursor::sbcDeleteRecords() {
   change.PassPointOfNoReturn();
   change.Begin(false);
   sbcSetToBegin();
-  for (uint32_t count = 0; (error = Move(true, Scratch(), false)) != ErrorCode::kEndOfTable;) {
-    if (!IsError(error)) NoteRead(TnxLockType::nxltNoLock, Scratch());
+  for (uint32_t count = 0;
+       (error = stcRecordGetNextUntimed(Scratch())) != ErrorCode::kEndOfTable;) {
     if (!IsError(error)) error = changer.DeleteOneOfMany(Scratch());
     if (IsError(error)) return error;
     if (count++ % 500 == 0) CheckThreadTimeout();

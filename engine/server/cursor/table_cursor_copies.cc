@@ -24,9 +24,8 @@ class RecordCopy {
     const TnxServerTableCursor::Reading reading(source_);
     source_.sbcSetToBegin();
     std::vector<std::byte> record(source_.RecordLength());
-    for (TimeoutPace pace; !IsError(error = source_.Move(true, record.data(), false));
+    for (TimeoutPace pace; !IsError(error = source_.stcRecordGetNextUntimed(record.data()));
          pace.Step()) {
-      source_.NoteRead(TnxLockType::nxltNoLock, record.data());
       error = Copy(changer, record.data());
       if (IsError(error)) return error;
       if (max_blocks > 0 &&
@@ -89,14 +88,14 @@ ErrorCode TnxServerTableCursor::sbcCopyRecords(TnxAbstractCursor& target, TnxBlo
   if (!Fields().HasSameFields(other->Fields()) || RecordLength() != other->RecordLength())
     return ErrorCode::kIncompatibleDictionaries;
 
-  TnxBaseIndexPath position = Order().path;
+  TnxBaseIndexPath position = Position().path;
   ErrorCode error;
   try {
     error = RecordCopy(*this, *other, blobs, validate).Run(max_trans_size);
   } catch (...) {
     error = asoConvertException();
   }
-  order_.path = std::move(position);
+  position_.path = std::move(position);
   return error;
 }
 

@@ -54,7 +54,7 @@ bool TnxServerTableCursor::ReadRecord(const TnxBaseTransaction* transaction, Ref
   } catch (const EnxBaseException& error) {
     // A rollback takes away the blocks that were added, and no index tells of their records.
     const bool block_is_gone =
-        error.Code() == ErrorCode::kBlockNumberOutOfRange && order_.Index() == nullptr;
+        error.Code() == ErrorCode::kBlockNumberOutOfRange && position_.Index() == nullptr;
     if (error.Code() != ErrorCode::kRecordDeleted && !block_is_gone) throw;
     return false;
   }
@@ -62,8 +62,8 @@ bool TnxServerTableCursor::ReadRecord(const TnxBaseTransaction* transaction, Ref
 
 ErrorCode TnxServerTableCursor::ReadCurrent(const TnxBaseTransaction* transaction,
                                             std::byte* record) {
-  TnxBaseIndexPath& path = order_.path;
-  const CursorIndex::Engine* index = order_.Index();
+  TnxBaseIndexPath& path = position_.path;
+  const CursorPosition::Engine* index = position_.Index();
   if (index != nullptr) InScope([&] { index->ValidateIndexPath(transaction, path); });
   if (const ErrorCode error = path.CheckCurrentState(); IsError(error)) return error;
   if (index != nullptr && !Passes(key_filter_.get(), path.Key()))
@@ -84,8 +84,8 @@ ErrorCode TnxServerTableCursor::ReadCurrent(const TnxBaseTransaction* transactio
 // Onto the next record of the range that passes the key filter. False at the end.
 bool TnxServerTableCursor::Step(const TnxBaseTransaction* transaction, bool forward,
                                 std::byte* record) {
-  TnxBaseIndexPath& path = order_.path;
-  if (const CursorIndex::Engine* index = order_.Index()) {
+  TnxBaseIndexPath& path = position_.path;
+  if (const CursorPosition::Engine* index = position_.Index()) {
     if (!index->Step(transaction, Selection(), forward, path)) return false;
     if (record != nullptr) Table().RecordEngine().CopyRecord(transaction, path.RefNr(), record);
     return true;
@@ -118,7 +118,7 @@ RefNr TnxServerTableCursor::ReadNeighbour(const TnxBaseTransaction* transaction,
 
 // Onto the next record that the cursor sees. With a filter the buffer is there.
 ErrorCode TnxServerTableCursor::Move(bool forward, std::byte* record, bool timed) {
-  if (forward ? Order().path.IsEof() : Order().path.IsBof()) return EndOfTable(forward);
+  if (forward ? Position().path.IsEof() : Position().path.IsBof()) return EndOfTable(forward);
   const Reading reading(*this, UseForOneRow());
   const HeldLevel held(reading.Transaction());
   FilterClock clock(timed ? filter_timeout_ : 0);
@@ -126,7 +126,7 @@ ErrorCode TnxServerTableCursor::Move(bool forward, std::byte* record, bool timed
     try {
       if (Passes(filter_.get(), record)) return ErrorCode::kSuccess;
     } catch (...) {
-      StandBefore(order_.path, forward);  // the next move meets the record again
+      StandBefore(position_.path, forward);  // the next move meets the record again
       throw;
     }
     if (const ErrorCode error = clock.Check(); IsError(error)) return error;
@@ -136,7 +136,7 @@ ErrorCode TnxServerTableCursor::Move(bool forward, std::byte* record, bool timed
 
 // The short way for what most results are asked.
 ErrorCode TnxServerTableCursor::MoveInLightRows(bool forward, std::byte* record) {
-  TnxBaseIndexPath& path = order_.path;
+  TnxBaseIndexPath& path = position_.path;
   const bool at_end = forward ? path.IsEof() : path.IsBof();
   const RefNr ref = at_end ? 0 : result_->Neighbour(path.RefNr(), forward);
   if (ref == 0) {
@@ -174,14 +174,14 @@ ErrorCode TnxServerTableCursor::MoveAndLock(bool forward, TnxLockType lock, std:
   if (lock != nxltNoLock) (void)Use();
   ErrorCode error = Move(forward, record, true);
   while (!IsError(error) && lock != nxltNoLock) {
-    error = LockAndRead(order_.path.RefNr(), [&] {
+    error = LockAndRead(position_.path.RefNr(), [&] {
       return ReadCurrent(Reading(*this, UseForOneRow()).Transaction(), record);
     });
     if (!IsError(error)) break;
     if (error == ErrorCode::kRecordDeleted || error == ErrorCode::kNoCurrentRecord) {
       error = Move(forward, record, true);
     } else {
-      StandBefore(order_.path, forward);
+      StandBefore(position_.path, forward);
     }
   }
   if (!IsError(error)) NoteRead(lock, record);
@@ -189,8 +189,8 @@ ErrorCode TnxServerTableCursor::MoveAndLock(bool forward, TnxLockType lock, std:
 }
 
 void TnxServerTableCursor::NoteRead(TnxLockType lock, const std::byte* record) {
-  if (peeks_ == 0) seen_ = {order_.path.RefNr(), read_at_};
-  NotifyAfter(TnxEngineAction::eaRecordGet, lock, record, order_.path.RefNr());
+  if (peeks_ == 0) seen_ = {position_.path.RefNr(), read_at_};
+  NotifyAfter(TnxEngineAction::eaRecordGet, lock, record, position_.path.RefNr());
 }
 
 // The next row of a result waits for nothing, unless an extender does.
@@ -210,9 +210,15 @@ ErrorCode TnxServerTableCursor::sbcRecordGetPrior(TnxLockType lock, std::byte* r
   return IsPlainLight(lock) ? MoveInLightRows(false, record) : MoveAndLock(false, lock, record);
 }
 
+ErrorCode TnxServerTableCursor::stcRecordGetNextUntimed(std::byte* record) {
+  const ErrorCode error = Move(true, record, false);
+  if (!IsError(error)) NoteRead(nxltNoLock, record);
+  return error;
+}
+
 ErrorCode TnxServerTableCursor::sbcRecordGet(TnxLockType lock, std::byte* record) {
   if (lock != nxltNoLock) (void)Use();
-  const TnxBaseIndexPath& path = Order().path;
+  const TnxBaseIndexPath& path = Position().path;
   const auto read = [&] {
     return ReadCurrent(Reading(*this, UseForOneRow()).Transaction(), record);
   };
@@ -230,41 +236,27 @@ ErrorCode TnxServerTableCursor::stcRecordGetByRef(RefNr ref, TnxLockType lock, s
     if (!ReadRecord(Reading(*this, ContentUse::kOneRow).Transaction(), ref, record))
       return ErrorCode::kRecordDeleted;
     seen_ = {ref, read_at_};
-    return Order().path.SetToRecord(record, ref);
+    return Position().path.SetToRecord(record, ref);
   };
   return lock == nxltNoLock ? read() : LockAndRead(ref, read);
 }
 
-// Onto the first or the next entry of the range that has the key which was made last.
-bool TnxServerTableCursor::FindNextEqual(const TnxBaseTransaction* transaction, const KeyValue& key,
-                                         bool forward, bool first) {
-  using enum TnxSearchKeyAction;
-  const CursorIndex::Engine& index = *order_.Index();
-  TnxBaseIndexPath& path = order_.path;
-  const bool found =
-      first ? index.FindKey(transaction, {key_.data(), key.field_count, key.partial_length},
-                            forward ? skaEqualFirst : skaEqualLast, key_filter_.get(), path)
-            : index.Step(transaction, {.key_filter = key_filter_.get()}, forward, path) &&
-                  index.KeyEngine().CompareKey(path.Key(), key_.data(), key.field_count,
-                                               key.partial_length) == 0;
-  return found && (!order_.HasRange() || order_.SideOf(path.Key()) == 0);
-}
-
 ErrorCode TnxServerTableCursor::sbcRecordGetForKey(const KeyValue& key, std::byte* record,
                                                    bool match_first, bool first_call) {
-  if (const ErrorCode error = Order().MakeKey(key, RecordLength(), key_); IsError(error))
+  if (const ErrorCode error = Position().SetWanted(key, RecordLength()); IsError(error))
     return error;
   if (record == nullptr && IsActive(filter_.get())) record = Scratch();
   {
     const Reading reading(*this, UseForOneRow());
     const HeldLevel held(reading.Transaction());
     for (FilterClock clock(filter_timeout_);; first_call = false) {
-      if (!FindNextEqual(reading.Transaction(), key, match_first, first_call)) {
-        MoveToEnd(order_.path, match_first);
+      if (!position_.NextWanted(reading.Transaction(), key_filter_.get(), match_first,
+                                first_call)) {
+        MoveToEnd(position_.path, match_first);
         return ErrorCode::kRecordNotFound;
       }
       if (record != nullptr)
-        Table().RecordEngine().CopyRecord(reading.Transaction(), order_.path.RefNr(), record);
+        Table().RecordEngine().CopyRecord(reading.Transaction(), position_.path.RefNr(), record);
       if (Passes(filter_.get(), record)) break;
       if (const ErrorCode error = clock.Check(); IsError(error)) return error;
     }

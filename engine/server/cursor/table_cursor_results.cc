@@ -37,7 +37,7 @@ void TnxServerTableCursor::MakeTable() {
   };
   std::vector<Changeover> changeovers;
   for (TnxServerTableCursor* cursor : result_->cursors) {
-    TnxBaseIndexPath path = cursor->order_.path;
+    TnxBaseIndexPath path = cursor->position_.path;
     if (path.IsOnKey())
       nxCheckErrorCode(path.SetToRecord(nullptr, result_->MovedRow(path.RefNr())));
     auto use = first != nullptr ? std::move(first) : JoinResult(table, cursor->OpenMode());
@@ -46,7 +46,7 @@ void TnxServerTableCursor::MakeTable() {
   for (auto& [cursor, use, path] : changeovers) {
     cursor.generation_ = table.Root().DescriptionGeneration();
     cursor.use_ = std::move(use);
-    cursor.order_.path = std::move(path);
+    cursor.position_.path = std::move(path);
   }
   result_->Retire();
 }
@@ -65,7 +65,7 @@ bool TnxServerTableCursor::stcClearLightRows() {
   if (LightRows() == nullptr || result_->cursors.size() > 1) return false;
   result_->Clear();
   result_->linked.clear();
-  order_.path.SetToBof();
+  position_.path.SetToBof();
   return true;
 }
 

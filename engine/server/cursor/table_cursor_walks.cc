@@ -1,6 +1,7 @@
 // How a table cursor goes through many records in one call: walks, searches, numbers and counts.
 
 #include <algorithm>
+#include <cstring>
 
 #include "engine/base/service/error_conversion.h"
 #include "engine/server/cursor/table_cursor.h"
@@ -35,12 +36,32 @@ class WalkPath {
 }  // namespace
 
 bool TnxServerTableCursor::stcWalk(bool forward, RecordBatchTaker take, WalkNeeds needs) {
-  WalkPath path(spare_path_, Order().path, forward);
+  WalkPath path(spare_path_, Position().path, forward);
   IndexSelection selection = Selection();
   selection.keys_only = needs.keys_only && !IsActive(selection.filter);
   if (const auto done = WalkOneRow(*path, selection, forward, needs.first_only, take)) return *done;
   const Reading reading(*this);
   return WalkFrom(*path, reading.Transaction(), selection, forward, take);
+}
+
+bool TnxServerTableCursor::stcWalkOn(bool forward, RecordBatchTaker take) {
+  TnxBaseIndexPath& path = Position().path;
+  spare_path_ = path;
+  RefNr last = 0;
+  const auto note_last = [&](RecordBatch& batch) {
+    const bool goes_on = take(batch);
+    last = batch.Refs().back();
+    std::memcpy(Scratch(), batch.Records().back(), RecordLength());
+    return goes_on;
+  };
+  try {
+    const Reading reading(*this);
+    return WalkFrom(path, reading.Transaction(), Selection(), forward, note_last);
+  } catch (...) {
+    std::swap(path, spare_path_);
+    if (last != 0) (void)path.SetToRecord(Scratch(), last);
+    throw;
+  }
 }
 
 // Outside a transaction, a range of which one record is wanted, or that turns out to hold no more,
@@ -50,19 +71,19 @@ std::optional<bool> TnxServerTableCursor::WalkOneRow(TnxBaseIndexPath& path,
                                                      const IndexSelection& selection, bool forward,
                                                      bool first_only, RecordBatchTaker take) {
   const bool promising =
-      first_only ? order_.HasRange() : order_.start.riValid && order_.end.riValid;
+      first_only ? position_.HasRange() : position_.start.riValid && position_.end.riValid;
   if (!promising || ServerDatabase().Context().ForReading() != nullptr || HasFilters() ||
       !(selection.keys_only || Table().BlobFields().empty()))
     return std::nullopt;
   std::optional<ContentLock> lock(std::in_place, *use_, nullptr, ContentUse::kOneRow);
   std::optional<bool> result = true;
-  order_.Index()->IterateBatches(lock->Transaction(), selection, forward, path,
-                                 [&](RecordBatch& batch) {
-                                   lock.reset();
-                                   result.reset();
-                                   if (first_only || batch.IsLast()) result = take(batch);
-                                   return false;
-                                 });
+  position_.Index()->IterateBatches(lock->Transaction(), selection, forward, path,
+                                    [&](RecordBatch& batch) {
+                                      lock.reset();
+                                      result.reset();
+                                      if (first_only || batch.IsLast()) result = take(batch);
+                                      return false;
+                                    });
   MoveToEnd(path, !forward);
   return result;
 }
@@ -73,7 +94,7 @@ bool TnxServerTableCursor::WalkFrom(TnxBaseIndexPath& path, const TnxBaseTransac
                                     const IndexSelection& selection, bool forward,
                                     RecordBatchTaker take) {
   const HeldLevel held(transaction);
-  if (const CursorIndex::Engine* index = path.IndexEngine())
+  if (const CursorPosition::Engine* index = path.IndexEngine())
     return !index->IterateBatches(transaction, selection, forward, path, take);
   if (use_ == nullptr) return WalkLightRows(path, selection.filter, forward, take);
   const RefNr stopped = Table().RecordEngine().IterateBatches(
@@ -108,9 +129,9 @@ bool TnxServerTableCursor::WalkLightRows(TnxBaseIndexPath& path, const TnxBaseFi
 
 bool TnxServerTableCursor::stcWalkKeys(bool forward,
                                        FunctionRef<bool(RefNr, const std::byte* key)> take) {
-  const CursorIndex::Engine* index = Order().Index();
+  const CursorPosition::Engine* index = Position().Index();
   if (index == nullptr) throw EnxServerException(ErrorCode::kNoAssociatedIndex);
-  WalkPath path(spare_path_, order_.path, forward);
+  WalkPath path(spare_path_, position_.path, forward);
   const Reading reading(*this);
   const HeldLevel held(reading.Transaction());
   for (TimeoutPace pace; index->Step(reading.Transaction(), Selection(), forward, *path);
@@ -122,16 +143,16 @@ bool TnxServerTableCursor::stcWalkKeys(bool forward,
 ErrorCode TnxServerTableCursor::sbcSetToFilter(const TnxBaseFilterEngine* filter,
                                                const TnxBaseFilterEngine* key_filter,
                                                bool forward) {
-  TnxBaseIndexPath& path = Order().path;
+  TnxBaseIndexPath& path = Position().path;
   const Reading reading(*this);
   const HeldLevel held(reading.Transaction());
   MoveToEnd(path, !forward);
   for (TimeoutPace pace; Step(reading.Transaction(), forward, Scratch()); pace.Step()) {
-    if ((order_.Index() == nullptr || Passes(key_filter, path.Key())) &&
+    if ((position_.Index() == nullptr || Passes(key_filter, path.Key())) &&
         Passes(filter_.get(), Scratch()) && Passes(filter, Scratch()))
       return ErrorCode::kSuccess;
   }
-  if (order_.Index() == nullptr) path.SetToEof();
+  if (position_.Index() == nullptr) path.SetToEof();
   return ErrorCode::kNoCurrentRecord;
 }
 
@@ -139,10 +160,10 @@ ErrorCode TnxServerTableCursor::sbcSetToFilter(const TnxBaseFilterEngine* filter
 
 ErrorCode TnxServerTableCursor::sbcRecNoGet(uint32_t& number, bool flip_order) {
   number = 0;
-  TnxBaseIndexPath& path = Order().path;
+  TnxBaseIndexPath& path = Position().path;
   const Reading reading(*this);
   const HeldLevel held(reading.Transaction());
-  if (const CursorIndex::Engine* index = order_.Index())
+  if (const CursorPosition::Engine* index = position_.Index())
     return index->RecNoGet(reading.Transaction(), Selection(), flip_order, path, number);
   if (const ErrorCode error = path.CheckCurrentState(); IsError(error)) return error;
   if (use_ == nullptr) return LightRecNoGet(number, flip_order);
@@ -151,10 +172,10 @@ ErrorCode TnxServerTableCursor::sbcRecNoGet(uint32_t& number, bool flip_order) {
 }
 
 ErrorCode TnxServerTableCursor::sbcRecNoSet(uint32_t number, bool flip_order) {
-  TnxBaseIndexPath& path = Order().path;
+  TnxBaseIndexPath& path = Position().path;
   const Reading reading(*this);
   const HeldLevel held(reading.Transaction());
-  if (const CursorIndex::Engine* index = order_.Index())
+  if (const CursorPosition::Engine* index = position_.Index())
     return index->RecNoSet(reading.Transaction(), Selection(), flip_order, number, path);
   RefNr ref = 0;
   const ErrorCode error = use_ == nullptr
@@ -167,7 +188,7 @@ ErrorCode TnxServerTableCursor::sbcRecNoSet(uint32_t number, bool flip_order) {
 }
 
 ErrorCode TnxServerTableCursor::LightRecNoGet(uint32_t& number, bool flip_order) {
-  const RefNr ref = order_.path.RefNr();
+  const RefNr ref = position_.path.RefNr();
   const RefNr count = result_->rows.Count();
   if (ref < 1 || ref > count) return ErrorCode::kEndOfTable;
   if (!IsActive(filter_.get())) {
@@ -203,9 +224,10 @@ ErrorCode TnxServerTableCursor::LightRecNoSet(uint32_t number, bool flip_order, 
 
 // What the table or the index has counted, and whether that is the answer.
 uint32_t TnxServerTableCursor::StoredCount(TnxRecordCountOption option, bool& exact) {
-  const CursorIndex::Engine* index = option == rcoTotalRecordCount ? nullptr : Order().Index();
+  const CursorPosition::Engine* index =
+      option == rcoTotalRecordCount ? nullptr : Position().Index();
   exact = !(option >= rcoServerFilteredKeyCount && HasFilters()) &&
-          !(option >= rcoRangedKeyCount && order_.HasRange());
+          !(option >= rcoRangedKeyCount && position_.HasRange());
   if (use_ == nullptr) return result_->rows.Count();
   const Reading reading(*this, ContentUse::kOneRow);
   return index != nullptr ? index->GetKeyCount(reading.Transaction())
@@ -217,8 +239,8 @@ ErrorCode TnxServerTableCursor::sbcGetRecordCount(TnxRecordCountOption option, u
   bool exact = false;
   count = StoredCount(option, exact);
   if (exact) return ErrorCode::kSuccess;
-  if (estimate && order_.Index() != nullptr) {
-    count = order_.Index()->EstimateRecordCount(Reading(*this).Transaction(), Selection());
+  if (estimate && position_.Index() != nullptr) {
+    count = position_.Index()->EstimateRecordCount(Reading(*this).Transaction(), Selection());
   } else {
     count = stcCountByWalk(option, [](uint32_t) {});
   }
@@ -227,13 +249,13 @@ ErrorCode TnxServerTableCursor::sbcGetRecordCount(TnxRecordCountOption option, u
 
 uint32_t TnxServerTableCursor::stcCountByWalk(TnxRecordCountOption option,
                                               FunctionRef<void(uint32_t)> progress) {
-  WalkPath path(spare_path_, Order().path, true);
+  WalkPath path(spare_path_, Position().path, true);
   IndexSelection selection = Selection();
   if (option < rcoServerFilteredKeyCount) selection.filter = selection.key_filter = nullptr;
   const Reading reading(*this);
   uint32_t count = 0;
   // Where no record has to be read, the number of the last one is the count.
-  if (const CursorIndex::Engine* index = order_.Index();
+  if (const CursorPosition::Engine* index = position_.Index();
       index != nullptr && !IsActive(selection.filter)) {
     path->SetToEof();
     if (index->Step(reading.Transaction(), selection, false, *path))
