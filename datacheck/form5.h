@@ -23,7 +23,6 @@ class TForm5 : public QWidget {
  private:
   void Button1Click();
   void Continue();
-  void ShowProgress();
 
   const std::string folder_;
   QPushButton* const Button1;

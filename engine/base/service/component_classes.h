@@ -24,13 +24,4 @@ constexpr ComponentClass ComponentClassOf(std::string_view name) {
   return {name, []() -> std::unique_ptr<TnxComponent> { return std::make_unique<Component>(); }};
 }
 
-// The names of those classes whose components are of the type, in order.
-template <typename Type>
-std::vector<std::string> RegisteredComponentClasses() {
-  std::vector<std::string> names;
-  for (const auto& [name, registered] : ComponentClasses().All())
-    if (dynamic_cast<Type*>(registered->create().get()) != nullptr) names.push_back(name);
-  return names;
-}
-
 }  // namespace nx
