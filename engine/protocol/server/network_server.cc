@@ -2,11 +2,18 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
+
 #include "engine/base/error.h"
 #include "engine/protocol/server/register_classes.h"
 #include "engine/server/session/server_engine.h"
 
 namespace nx {
+namespace {
+
+constexpr uint32_t kLongestWatchdogInterval = 1000;  // milliseconds
+
+}  // namespace
 
 NetworkServer::NetworkServer(TnxServerEngine& engine, const Settings& settings) {
   RegisterCommandHandlerClasses();
@@ -21,7 +28,8 @@ NetworkServer::NetworkServer(TnxServerEngine& engine, const Settings& settings) 
   transport_.SetPort(settings.port);
   transport_.SetServerNameRuntime(settings.name);
   transport_.SetLostConnectionTimeout(settings.lost_client_timeout);
-  transport_.SetWatchdogInterval(settings.lost_client_timeout);
+  // A lost client keeps its locks until the watchdog has seen that its time is over.
+  transport_.SetWatchdogInterval(std::min(settings.lost_client_timeout, kLongestWatchdogInterval));
   transport_.SetEventLog(engine.EventLog());
   try {
     transport_.Open();
