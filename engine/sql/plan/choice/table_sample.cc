@@ -16,7 +16,7 @@ namespace nx {
 namespace {
 
 // A few rows are read at each of some places of an index; without one, many at both ends.
-constexpr int kPlaces = 16;
+constexpr uint64_t kPlaces = 16;
 constexpr uint32_t kRowsAtPlace = 20;
 constexpr uint32_t kRowsAtEnd = 200;
 
@@ -69,11 +69,21 @@ void ReadHereAndThere(TnxSqlTableProxy& table, FunctionRef<void(const RowBatch&)
     return;
   }
   table.SetIndex(index->name);
-  const TnxSqlFieldProxy& column = table.GetField(index->segments.front().field);
+  const TnxSqlIndexSegmentInfo& segment = index->segments.front();
+  const Variant null = Variant::Null();
+  const KeyBound beside_nulls{{&null, 1}, /*inclusive=*/false};
+  if (NullsComeFirst(segment.null_behaviour, segment.ascending)) {
+    table.SetRange(beside_nulls, {});
+  } else {
+    table.SetRange({}, beside_nulls);
+  }
+  const TnxSqlFieldProxy& column = table.GetField(segment.field);
   const int64_t least = table.First() ? column.GetValue().ToInt64() : 0;
   const int64_t greatest = table.Last() ? column.GetValue().ToInt64() : 0;
-  for (int place = 0; place < kPlaces; ++place) {
-    const Variant start(least + (greatest - least) / kPlaces * place);
+  // Two numbers of 64 bits may lie further apart than the greatest of them.
+  const uint64_t step = (static_cast<uint64_t>(greatest) - static_cast<uint64_t>(least)) / kPlaces;
+  for (uint64_t place = 0; place < kPlaces; ++place) {
+    const Variant start(static_cast<int64_t>(static_cast<uint64_t>(least) + step * place));
     table.SetRange({{&start, 1}}, {});
     read(kRowsAtPlace, Direction::kForward);
   }
