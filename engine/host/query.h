@@ -69,7 +69,7 @@ class Query {
   };
 
   Query(TnxAbstractDatabase& database, std::string_view text);
-  // For a text that runs once: in one call, where the other way takes three.
+  // Runs a text that is needed only once, with one call of the engine in place of three.
   static Query RunOnce(TnxAbstractDatabase& database, std::string_view text,
                        const Parameters& parameters = {});
 
@@ -79,7 +79,7 @@ class Query {
   void AskForLiveResult() { open_mode_ = TnxOpenMode::omReadWrite; }
 
   [[nodiscard]] bool HasRows() const { return static_cast<bool>(cursor_); }
-  // Those that clients may see.
+  // The columns that clients may see.
   [[nodiscard]] const std::vector<Column>& Columns() const { return columns_; }
   // Goes to the first row, and then to the next one. Throws what has ended the reading too early,
   // and then goes on behind the last row.
@@ -89,7 +89,7 @@ class Query {
   // 0 where there are rows.
   [[nodiscard]] int32_t RowsAffected() const { return rows_affected_; }
   [[nodiscard]] int32_t RecordsRead() const { return records_read_; }
-  // What a text that begins with #L+ tells.
+  // The log of a text that begins with #L+.
   [[nodiscard]] const std::vector<std::string>& Log() const { return log_; }
 
  private:

@@ -70,7 +70,7 @@ void TnxAbstractCursor::ClearRecord(MutableBytes buffer) {
   Fields().InitRecord(buffer.data());
 }
 
-// Filters and SQL ask from inside the session, once for each value.
+// Filters and SQL call this for each value, from inside the session. Then it isn't entered again.
 Variant TnxAbstractCursor::acGetFieldValue(const std::byte* record, int32_t field) {
   if (Lock().HeldByThisThread()) return GetFieldValue(record, field);
   Variant value;

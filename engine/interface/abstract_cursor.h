@@ -31,23 +31,24 @@ class TnxAbstractCursor : public TnxAbstractTimeoutObject, public InxFieldsSourc
   [[nodiscard]] TnxAbstractDatabase& Database() const {
     return static_cast<TnxAbstractDatabase&>(*Parent());
   }
-  // The table that the cursor reads, and all that is in the same file. Both stay as they are while
-  // the caller holds them; after a change of the indices there are others. Enter the session, and
-  // throw what that refuses.
+  // The description of the table that the cursor reads, and that of the whole file. Neither changes
+  // while the caller holds it; after a change of the indices these calls return new ones. Both
+  // enter the session, and throw when it refuses.
   [[nodiscard]] std::shared_ptr<const TnxBaseTableDescriptor> Description();
   [[nodiscard]] std::shared_ptr<const TnxDataDictionary> FileDescription();
   // For messages.
   [[nodiscard]] virtual std::string_view ClassName() const = 0;
 
-  // Every change of a record gets a transaction level of its own. Throws kNotSupported here.
+  // From now on every change of a record gets a transaction level of its own. Throws kNotSupported
+  // unless a descendant can do that.
   virtual void RequestNestedTransactions();
 
   // A record whose fields are null, or have the default values that apply at the client. Both
   // enter the session, and throw what it refuses.
   [[nodiscard]] std::vector<std::byte> RecordBufferAlloc();
   void RecordBufferClear(MutableBytes buffer);
-  // BLOB fields with their content; an empty BLOB is null. Both throw what a BLOB operation
-  // answers.
+  // BLOB fields are read and written with their content; an empty BLOB is null. Both throw when a
+  // BLOB operation fails.
   [[nodiscard]] Variant acGetFieldValue(const std::byte* record, int32_t field);
   void acSetFieldValue(std::byte* record, int32_t field, const Variant& value);
 
@@ -55,7 +56,8 @@ class TnxAbstractCursor : public TnxAbstractTimeoutObject, public InxFieldsSourc
   virtual ErrorCode SetToBegin() = 0;
   virtual ErrorCode SetToEnd() = 0;
   virtual ErrorCode SetToCursor(TnxAbstractCursor& cursor) = 0;
-  // On the first or the last record that passes these filters too; either may be missing.
+  // Sets the cursor on the first or the last record that also passes these filters. Either may be
+  // null.
   virtual ErrorCode SetToFilter(const TnxBaseFilterDescriptor* filter,
                                 const TnxBaseFilterDescriptor* key_filter, bool forward) = 0;
   virtual ErrorCode GetBookmark(MutableBytes bookmark) = 0;
@@ -93,15 +95,17 @@ class TnxAbstractCursor : public TnxAbstractTimeoutObject, public InxFieldsSourc
   // Another index has no range, and its key filters are inactive.
   virtual ErrorCode SwitchToIndex(std::string_view name, int32_t number, bool stay_on_record) = 0;
   virtual ErrorCode GetIndexID(int32_t& number) = 0;
-  // Stops on the crack from which the next move in the search's direction reads what was found.
+  // Leaves the cursor on the crack beside the record that was found, so that the next move in the
+  // direction of the search reads it.
   virtual ErrorCode SetToKey(TnxSearchKeyAction action, const KeyValue& key) = 0;
-  // The records with this key, one for each call: from the first on, or back from the last.
+  // Reads the records with this key, one at each call: forwards from the first one, or backwards
+  // from the last.
   virtual ErrorCode RecordGetForKey(const KeyValue& key, MutableBytes record, bool match_first,
                                     bool first_call) = 0;
   virtual ErrorCode RangeReset() = 0;
-  // Leaves the cursor before the first record; a failure leaves no range.
+  // Leaves the cursor before the first record. A failure leaves it without a range.
   virtual ErrorCode RangeSet(const RangeEnd& start, const RangeEnd& end) = 0;
-  // Over as many fields as the first key says.
+  // Compares as many fields as `a` gives.
   virtual ErrorCode CompareKeys(const KeyValue& a, const KeyValue& b, int& order) = 0;
 
   // Filters on the keys of the index.
@@ -118,8 +122,8 @@ class TnxAbstractCursor : public TnxAbstractTimeoutObject, public InxFieldsSourc
   virtual ErrorCode RecordGetBatch(int32_t cutoff_size, TnxRecordGetBatchExOptions options,
                                    TnxMemoryStream& batch, int32_t max_records, bool forward) = 0;
   virtual ErrorCode RecordInsertBatch(TnxMemoryStream& batch) = 0;
-  // What this cursor sees, into another table with the same fields. With `max_trans_size` above 0
-  // it commits whenever more blocks than that were changed.
+  // Copies the records that this cursor sees into another table with the same fields. With
+  // `max_trans_size` above 0 it commits whenever more blocks than that were changed.
   ErrorCode CopyRecords(TnxAbstractCursor& target, TnxBlobCopyMode blobs, int32_t max_trans_size) {
     return CopyRecordsEx(target, blobs, max_trans_size, true);
   }
@@ -132,7 +136,8 @@ class TnxAbstractCursor : public TnxAbstractTimeoutObject, public InxFieldsSourc
   virtual ErrorCode BlobCreate(int32_t field, int64_t& blob) = 0;
   virtual ErrorCode BlobCreateFile(int32_t field, std::string_view file_name, int64_t& blob) = 0;
   virtual ErrorCode BlobDelete(int32_t field, int64_t blob) = 0;
-  // The client is done with it. kBlobModified when it was deleted since it is empty.
+  // Tells that the client has finished with the BLOB. Returns kBlobModified when the BLOB was
+  // deleted because it is empty.
   virtual ErrorCode BlobFree(int32_t field, int64_t blob) = 0;
   virtual ErrorCode BlobRead(int32_t field, int64_t blob, uint32_t offset, uint32_t length,
                              TnxStream& stream, bool read_org) = 0;
@@ -173,10 +178,10 @@ class TnxAbstractCursor : public TnxAbstractTimeoutObject, public InxFieldsSourc
   TnxAbstractCursor(TnxAbstractDatabase& database, uint32_t timeout)
       : TnxAbstractTimeoutObject(ObjectKind::kCursor, database, timeout) {}
 
-  // From here on all is for the thread that is in the session, as which the engine's own cursors
-  // offer it.
+  // All that follows is for the thread that is in the session. The engine's own cursors make it
+  // public.
 
-  // That of the whole file, and the part of it that describes this table.
+  // The description of the whole file, and the part of it that describes this table.
   [[nodiscard]] virtual const TnxDataDictionary& Dictionary() const = 0;
   [[nodiscard]] virtual std::shared_ptr<const TnxDataDictionary> SharedDictionary() const = 0;
   [[nodiscard]] virtual const TnxBaseTableDescriptor& TableDescriptor() const = 0;
@@ -193,7 +198,7 @@ class TnxAbstractCursor : public TnxAbstractTimeoutObject, public InxFieldsSourc
   [[nodiscard]] bool CanReadBlobs() const final { return true; }
   [[nodiscard]] TnxAbstractCursor* SourceCursor() const final;
 
-  // Leaves the text for the thread and returns kNotSupported.
+  // Sets the thread's error message and returns kNotSupported.
   ErrorCode NotSupported(std::string_view operation) const;
   virtual void ClearRecord(MutableBytes buffer);
   // For acGetFieldValue.

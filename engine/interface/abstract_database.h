@@ -35,25 +35,26 @@ class InxAbstractDatabase31000 : public InxInterface {
  public:
   static constexpr Guid kClassID = nxGuid("{5C00AAC9-F6CE-4ECB-BE82-FBED01C2CCE6}");
   static constexpr Guid kInterfaceID = nxGuid("{41BDEED6-5BC3-4599-9212-15DEDBCD55C0}");
-  // Throws what it can't do.
+  // Throws when it fails.
   virtual TnxStrings GetTablesNeedingPack() = 0;
   NX_REMOTABLE(InxInterface, GetTablesNeedingPack);
 };
 
 // A session's way to the tables of one folder, and the owner of its cursors and statements.
 //
-// A password is tried behind those of the session, and may be empty. `allow_system` admits names
-// that begin with "$". Operations that give a task go on in the background.
+// The password that an operation takes may be empty. It is tried after those of the session.
+// `allow_system` admits names that begin with "$". Operations that return a task go on in the
+// background.
 class TnxAbstractDatabase : public TnxBaseTransContext {
  public:
   using Task = std::shared_ptr<TnxAbstractTaskInfo>;
 
   [[nodiscard]] TnxAbstractSession& Session() const { return *asoSession(); }
-  // Another one after the context was closed. Any thread.
+  // When its context is closed, the database gets another one. Any thread may call.
   [[nodiscard]] std::shared_ptr<TnxAbstractTransContext> TransContext() const;
-  // Only to be compared, by the thread that is in the session.
+  // Identifies the context. Only for comparisons, by the thread that is in the session.
   [[nodiscard]] const void* ContextKey() const { return context_.get(); }
-  // The database's own option "ALLOWSYSTEMTABLEACCESS" is "1".
+  // True if the database's own option "ALLOWSYSTEMTABLEACCESS" is "1".
   [[nodiscard]] bool ExplicitAllowSystem() const;
   void SetTimeout(uint32_t timeout) override;
 
@@ -116,7 +117,7 @@ class TnxAbstractDatabase : public TnxBaseTransContext {
 
   // In kilobytes.
   virtual ErrorCode GetFreespace(int64_t& free_space) = 0;
-  // Also beside another call.
+  // May run beside another call of the session.
   virtual ErrorCode GetPath(std::string& path) = 0;
 
   void FillExceptionData(InxExceptionDataContainer& data) const override;

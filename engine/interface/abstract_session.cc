@@ -31,7 +31,7 @@ ErrorCode TnxAbstractSession::Close() {
   return result;
 }
 
-// A call that still runs must not lose its objects, so they end when it has left.
+// While a call runs, its objects must exist. So they end when it has left the session.
 void TnxAbstractSession::EndChildren() noexcept { session_lock_.Failed(true, true); }
 
 void TnxAbstractSession::CleanUp() {

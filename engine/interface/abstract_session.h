@@ -35,9 +35,10 @@ class TnxAbstractSession : public TnxAbstractTimeoutObject {
   [[nodiscard]] int32_t ClientVersion() const { return login_.client_version; }
   [[nodiscard]] virtual int32_t ServerVersion() const { return nxEngineVersion; }
   [[nodiscard]] int32_t MinVersion() const override;
-  // The engine checks no password itself.
+  // True if somebody has checked who the client is. The engine itself checks no passwords of users.
   [[nodiscard]] virtual bool Authenticated() const { return false; }
-  // Adds lines that tell others whom they have met. Any thread.
+  // Adds lines that describe this session to others, for example to those that it keeps waiting.
+  // Any thread may call.
   void GetUserInfo(TnxStrings& lines) const;
   [[nodiscard]] TnxSessionNotifications& SessionNotifications() { return notifications_; }
 
@@ -57,11 +58,11 @@ class TnxAbstractSession : public TnxAbstractTimeoutObject {
   virtual ErrorCode AliasDelete(std::string_view alias) = 0;
   virtual ErrorCode AliasModify(std::string_view alias, std::string_view new_name,
                                 std::string_view new_path, bool enforce) = 0;
-  // Appends.
+  // Appends to the list.
   virtual ErrorCode AliasGetList(std::vector<TnxAliasDescriptor>& list) = 0;
   virtual ErrorCode AliasGetPath(std::string_view alias, std::string& path) = 0;
 
-  // What the session tries on every encrypted table.
+  // The passwords that the session tries on every encrypted table.
   virtual ErrorCode PasswordAdd(std::string_view password) = 0;
   virtual ErrorCode PasswordRemove(std::string_view password) = 0;
   virtual ErrorCode PasswordRemoveAll() = 0;

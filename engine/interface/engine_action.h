@@ -63,7 +63,7 @@ enum class TnxEngineAction : uint8_t {
   eaStatementGetParams,  // parameters, stream
 };
 
-// A set of them, one bit each.
+// A set of actions, one bit for each.
 using TnxEngineActions = uint64_t;
 inline constexpr TnxEngineActions kAllEngineActions = ~TnxEngineActions{0};
 

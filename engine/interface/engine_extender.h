@@ -15,7 +15,8 @@ class TnxBaseEngineMonitor;
 
 // Hears of the operations of one object, before and after them. See AttachExtender.
 //
-// It is told on the thread of the operation, so that of a folder or a table by several at once.
+// Called on the thread of the operation. So an extender of a folder or a table may be called by
+// several threads at once.
 class TnxBaseEngineExtender : public InxInstanceSource, public InxExceptionData {
  public:
   TnxBaseEngineExtender(const TnxBaseEngineExtender&) = delete;
@@ -30,7 +31,7 @@ class TnxBaseEngineExtender : public InxInstanceSource, public InxExceptionData 
   // is done.
   virtual ErrorCode Notify(TnxEngineAction action, bool before,
                            std::span<const std::any> arguments) = 0;
-  // The object ends; its children are still there.
+  // Called when the object ends, while its children are still there.
   virtual void PrepareDestroy() {}
 
   void FillExceptionData(InxExceptionDataContainer& data) const override;
@@ -47,9 +48,9 @@ class TnxBaseEngineExtender : public InxInstanceSource, public InxExceptionData 
   const TnxEngineActions actions_;
 };
 
-// While it is started, it hears of every object that begins or ends in its engine, on any thread,
-// and may attach extenders. They go when it stops. It is linked and destroyed only while the
-// engine's clients are idle.
+// Hears of every object that begins or ends in its engine while the monitor is started, on any
+// thread, and may attach extenders to it. They are detached when the monitor stops. A monitor is
+// linked to its engine, and destroyed, only while the engine's clients are idle.
 class TnxBaseEngineMonitor : public TnxStateComponent {
  public:
   [[nodiscard]] TnxBaseServerEngine* ServerEngine() const { return engine_; }

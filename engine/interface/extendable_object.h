@@ -34,7 +34,7 @@ class TnxExtendableServerObject : public TnxAbstractServerObject, public InxInst
   ErrorCode OptionGetEffective(std::string_view name, std::string& value);
   ErrorCode OptionList(TnxStrings& list);
   ErrorCode OptionListEffective(TnxStrings& list);
-  // The same from inside.
+  // The same for the thread that is in the object's session.
   virtual ErrorCode esoOptionSet(std::string_view name, std::string_view value);
   virtual ErrorCode esoOptionClear(std::string_view name);
   virtual ErrorCode esoOptionGet(std::string_view name, std::string& value) const;
@@ -57,14 +57,15 @@ class TnxExtendableServerObject : public TnxAbstractServerObject, public InxInst
   [[nodiscard]] bool ExtendersWant(TnxEngineAction action) const {
     return (actions_.load(std::memory_order_relaxed) & ActionSet(action)) != 0;
   }
-  // The first answer other than success, which ends the round. Called with no lock held.
+  // Asks the extenders one after the other, until one answers with something other than success,
+  // and returns that answer. The caller holds no lock.
   template <typename... Arguments>
   ErrorCode NotifyExtenders(TnxEngineAction action, bool before, Arguments... arguments) {
     if (!ExtendersWant(action)) return ErrorCode::kSuccess;
     const std::array<std::any, sizeof...(arguments)> values = {std::any(arguments)...};
     return TellExtenders(action, before, values);
   }
-  // Throws a refusal.
+  // Asks the extenders before an operation, and throws if one refuses it.
   template <typename... Arguments>
   void NotifyBefore(TnxEngineAction action, Arguments... arguments) {
     if (ExtendersWant(action)) nxCheckErrorCode(NotifyExtenders(action, true, arguments...));
@@ -74,7 +75,8 @@ class TnxExtendableServerObject : public TnxAbstractServerObject, public InxInst
     (void)NotifyExtenders(action, false, arguments...);
   }
 
-  // In between, extenders that guard the object or its children let the engine's own work through.
+  // Between these two calls, extenders that guard the object or its children let the engine's own
+  // work through.
   void BeginIgnoreSecurity() { ++ignore_security_; }
   void EndIgnoreSecurity() { --ignore_security_; }
   [[nodiscard]] bool IgnoreSecurity() const;
@@ -95,7 +97,7 @@ class TnxExtendableServerObject : public TnxAbstractServerObject, public InxInst
   [[nodiscard]] virtual std::shared_ptr<const TnxExtendableServerObject> esoOptionParent() const;
   // The value is empty where the option is gone.
   virtual void esoOptionChanged(std::string_view /*name*/, std::string_view /*value*/) {}
-  // In the object's session, if it has one.
+  // Runs the work inside the object's session, if it has one.
   virtual ErrorCode Exclusively(FunctionRef<ErrorCode(const Inside&)> work) {
     return work(Inside());
   }

@@ -95,7 +95,7 @@ class TnxAbstractServerObject : public InxExceptionData,
   virtual void Open() {}
   // Gives back what Open and later calls took, also where Open got only half way.
   virtual void DoEnd() noexcept {}
-  // Ends the children, and takes no more. End does so before DoEnd.
+  // Ends the children, and refuses new ones from then on. End calls this before DoEnd.
   virtual void EndChildren() noexcept;
   // For the data of exceptions.
   static std::string_view HowMany(size_t count) {
@@ -156,7 +156,7 @@ class Owned {
   T* operator->() const { return object_.get(); }
   [[nodiscard]] T* get() const { return object_.get(); }
   explicit operator bool() const { return object_ != nullptr; }
-  // The object lives on.
+  // Gives up the object without ending it.
   [[nodiscard]] std::shared_ptr<T> Release() { return std::move(object_); }
 
  private:

@@ -23,9 +23,9 @@ bool TnxSimpleLock::HeldByThisThread() const { return Holder() == &this_thread; 
 
 const void* TnxSimpleLock::ThisThread() { return &this_thread; }
 
-// A thread shows that it is inside before it looks for a failure, and that it has left before it
-// looks again; Failed shows the failure before it looks for a thread. Neither looks before it has
-// shown, so one of them cleans up.
+// Both sides publish first and look afterwards. A thread publishes that it is inside, or that it
+// has left, and then looks for a failure. Failed publishes the failure, and then looks for a thread
+// inside. So at least one of them sees the other and cleans up.
 void TnxSimpleLock::Lock() {
   if (called_off_) RefuseIfCalledOff();
   if (HeldByThisThread()) {
@@ -103,7 +103,7 @@ void TnxSimpleLock::Failed(bool permanent, bool wait) noexcept {
   cleaned_.wait_for(lock, kLongestCleanUp, [this] { return cleaned_up_; });
 }
 
-// Who cleans up is inside, and stays so for ever: nobody comes after it.
+// The thread that cleans up enters and never leaves, so that nobody can enter after it.
 bool TnxSimpleLock::CleanUpIfIdle() {
   if (const void* nobody = nullptr; !holder_.compare_exchange_strong(nobody, &this_thread))
     return false;

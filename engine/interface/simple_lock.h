@@ -41,19 +41,21 @@ class TnxSimpleLock {
   void Lock();
   // A cancel that came meanwhile turns success into kTimeout.
   void Unlock(ErrorCode& result) noexcept;
-  // For the holder, unless it has entered twice: runs inside the session if Unlock does that.
+  // Registers a function that runs inside the session if Unlock turns success into kTimeout. Only
+  // for the thread inside. Does nothing if that has entered more than once.
   void UndoIfCancelled(std::function<void()> undo);
   [[nodiscard]] bool HeldByThisThread() const;
   [[nodiscard]] std::optional<Inside> IfInside() const {
     return HeldByThisThread() ? std::optional(Inside()) : std::nullopt;
   }
-  // What stands for the thread that is inside, and for the calling one. Null while nobody is. Any
-  // thread may ask.
+  // A value that identifies the thread inside, null while nobody is, and the value of the calling
+  // thread. Any thread may ask.
   [[nodiscard]] const void* Holder() const { return holder_.load(std::memory_order_relaxed); }
   [[nodiscard]] static const void* ThisThread();
 
-  // Any thread: calls the running work off, or the next one. After a permanent failure the thread
-  // that leaves cleans up, or this one when nobody is inside; `wait` gives that up to a minute.
+  // Cancels the running work, or the next one. After a permanent failure the thread that leaves the
+  // session cleans up, or the calling thread when nobody is inside. With `wait` the call waits for
+  // that, a minute at most. Any thread may call.
   void Failed(bool permanent, bool wait) noexcept;
   [[nodiscard]] bool IsFailedPermanent() const { return failed_; }
 

@@ -18,7 +18,7 @@ class TnxAbstractTimeoutObject : public TnxExtendableServerObject {
   virtual void SetTimeout(uint32_t timeout) { timeout_ = timeout; }
   [[nodiscard]] TnxSimpleLock& Lock() const { return lock_; }
 
-  // Throws what the session refuses, and closes nothing then.
+  // Throws when the session refuses the call, and closes nothing then.
   ErrorCode Close() override;
 
   // The frame of a public operation: sets the deadline, enters the session, does the work, turns
@@ -31,7 +31,8 @@ class TnxAbstractTimeoutObject : public TnxExtendableServerObject {
       return work();
     });
   }
-  // For work that is often shorter than a look at the clock, and sets the deadline when it isn't.
+  // For work that is often shorter than reading the clock takes. It sets the deadline itself when
+  // it needs one.
   template <typename Work>
   ErrorCode InSessionUntimed(Work work) {
     Enter();
@@ -43,29 +44,31 @@ class TnxAbstractTimeoutObject : public TnxExtendableServerObject {
   void FillExceptionData(InxExceptionDataContainer& data) const override;
 
  protected:
-  // Shares the lock of its parent, unless another one is given, which is only kept here.
+  // Shares the lock of the parent, unless `lock` is given. That must outlive the object.
   TnxAbstractTimeoutObject(ObjectKind kind, TnxAbstractTimeoutObject& parent, uint32_t timeout,
                            TnxSimpleLock* lock = nullptr)
       : TnxExtendableServerObject(kind, &parent),
         lock_(lock != nullptr ? *lock : parent.lock_),
         timeout_(timeout) {}
-  // A session.
+  // Makes a session.
   TnxAbstractTimeoutObject(TnxBaseServerEngine& engine, uint32_t timeout, TnxSimpleLock* lock)
       : TnxExtendableServerObject(ObjectKind::kSession, nullptr, &engine),
         lock_(*lock),
         timeout_(timeout) {}
 
-  // The same frame for work whose exceptions go on to the caller.
+  // Like InSession, but the exceptions of the work go on to the caller.
   ErrorCode InSessionThrowing(uint32_t timeout, FunctionRef<ErrorCode()> work);
   ErrorCode Exclusively(FunctionRef<ErrorCode(const Inside&)> work) override;
-  // In either frame, for the place where the caller will find a new object. Nobody closes what
-  // comes with an error: if a cancel turns success into kTimeout, it ends and the place is null.
+  // Called inside a session for an output parameter that receives a new object. Callers don't close
+  // what comes with an error. So if a cancel turns success into kTimeout, the object ends and the
+  // parameter becomes null.
   template <typename T>
   void HandOut(std::shared_ptr<T>& made) {
     lock_.UndoIfCancelled([&made] { const Owned<T> unwanted = std::move(made); });
   }
 
-  // For the data of exceptions, which any thread may ask for: what changes in the session's calls.
+  // Describes what only changes in calls of the session, for the data of exceptions. Any thread may
+  // ask for those.
   virtual void DescribeState(const Inside& /*inside*/,
                              InxExceptionDataContainer& /*container*/) const {}
   void DescribeIfInside(InxExceptionDataContainer& container) const {

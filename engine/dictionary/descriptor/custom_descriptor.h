@@ -10,7 +10,8 @@
 
 namespace nx {
 
-// Anything else that a table has, under a name. Other layers derive from it.
+// An addition to the description of a table, known by its name. Full text and referential integrity
+// are such additions, and other layers derive more.
 class TnxBaseCustomDescriptor : public TnxDictionaryItem {
  public:
   struct Class {
@@ -65,7 +66,7 @@ class TnxCustomDescsDescriptor final : public TnxDictionaryItem {
   void LoadFromReader(TnxReader& reader) override;
 
  private:
-  friend class TnxDataDictionary;  // knows older streams
+  friend class TnxDataDictionary;  // reads and writes the streams of old dictionaries
 
   void LoadCustoms(TnxReader& reader);
 

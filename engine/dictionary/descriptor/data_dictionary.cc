@@ -76,7 +76,7 @@ void TnxDataDictionary::BringUpToDate() {
   const ProcessSettings& settings = GetProcessSettings();
   const int32_t version =
       settings.disable_locale_fixes ? 3 : std::max(Version(), settings.newest_dictionary);
-  const bool byte_order = version == 4;  // version 3 has no place for it
+  const bool byte_order = version == 4;  // version 3 doesn't store it
   if (Version() == version && use_byte_order_ == byte_order && HeaderSignature != kOldSignature)
     return;
   CheckReadOnly();

@@ -26,8 +26,9 @@ class TnxDataDictionary : public TnxBaseTableDescriptor {
 
   [[nodiscard]] std::string_view ClassName() const override { return "TnxDataDictionary"; }
 
-  // 1: the null flags of a record follow the fields without padding. 2: with it. 3: every part in
-  // its own form. 4: knows how the text in its indices was sorted.
+  // The version of the stored form. 1: the null flags of a record follow the fields without
+  // padding. 2: they are padded. 3: each descriptor is stored as a part with a version of its own.
+  // 4: the sort version of the text in indices is stored too.
   [[nodiscard]] int32_t Version() const { return dictionary_->version; }
   [[nodiscard]] int32_t CurrentID() const { return static_cast<int32_t>(dictionary_->current_id); }
   [[nodiscard]] const std::string& BaseName() const { return base_name_; }
@@ -48,12 +49,13 @@ class TnxDataDictionary : public TnxBaseTableDescriptor {
   TnxBaseStreamDescriptor& AddStreamDescriptor();
   void RemoveStreamDescriptor() { RemovePart(stream_); }
 
-  // What the file format leaves of a block.
+  // The bytes of a block that hold data; some file formats need a part of it for themselves.
   [[nodiscard]] virtual uint32_t UsableBlockSize(TnxBlockSize size) const {
     return BlockSizeBytes(size);
   }
 
-  // From here on the dictionary can be shared; until it is read anew from a stream.
+  // Refuses further changes, so that threads can share the dictionary. Reading it anew from a
+  // stream makes it writable again.
   void MakeReadOnly();
 
   void CheckValid(bool for_build) override;

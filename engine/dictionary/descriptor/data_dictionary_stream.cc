@@ -116,7 +116,8 @@ void TnxDataDictionary::ReadFromReader(TnxReader& reader) {
   ReadKnownIdent(reader, kMark);
 }
 
-// An old dictionary may have gained something since it was read.
+// Whether versions 1 and 2 of the stream can store all that the dictionary has. A dictionary that
+// was read from such a stream may have got more since.
 bool TnxDataDictionary::FitsOldForm() const {
   const TnxBaseAutoIncDescriptor* counter = AutoIncDescriptor();
   const bool plain_counter =

@@ -50,7 +50,8 @@ class TnxBaseDefaultValueDescriptor : public TnxDictionaryItem {
   void SaveToWriter(TnxWriter& writer, int32_t client_version) const override;
   void LoadFromReader(TnxReader& reader) override;
 
-  // What was read from a stream was meant for the field as it is now.
+  // Called when the whole field has been read from a stream: the stored value has the field's
+  // present form.
   virtual void SyncWithField() {}
 
  private:
@@ -65,7 +66,7 @@ class TnxConstDefaultValueDescriptor final : public TnxBaseDefaultValueDescripto
 
   using TnxBaseDefaultValueDescriptor::TnxBaseDefaultValueDescriptor;
 
-  // Zeros until one is set.
+  // Zeros until a value is set.
   [[nodiscard]] Variant GetAsVariant() const;
   void SetAsVariant(const Variant& value);
   // In the field's native form. Throws kInvalidFieldTransformation when the field has changed since

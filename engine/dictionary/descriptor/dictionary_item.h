@@ -38,13 +38,13 @@ class TnxDictionaryItem {
   // The name by which streams call the item's class, and after which its engine is named.
   [[nodiscard]] virtual std::string_view ClassName() const = 0;
 
-  // Numbers the items of a dictionary in the order of their making, and stays with an item for the
-  // life of the table: it names the owner of blocks. 0 outside a dictionary.
+  // Unique in the dictionary and the same for the life of the table, since the blocks of a file
+  // name their owner by it. Later items have higher IDs. 0 outside a dictionary.
   [[nodiscard]] int32_t ID() const { return id_; }
   // The item's place in the list that holds it.
   [[nodiscard]] int32_t Number() const { return number_; }
 
-  // Free lines that travel with the item.
+  // Lines of any content that are stored with the item.
   [[nodiscard]] const std::vector<std::string>& CustomStrings() const { return custom_strings_; }
   void SetCustomStrings(std::vector<std::string> lines);
 
@@ -53,8 +53,8 @@ class TnxDictionaryItem {
   [[nodiscard]] const std::string& ConstraintName() const { return constraint_name_; }
   void SetConstraintName(std::string_view name);
 
-  // The nearest of its kind, be it the item itself or above it, and what that one holds. Null when
-  // there is none.
+  // The dictionary and the innermost table that contain this item, or the item itself if it is one,
+  // and the fields and files that belong to them. Null when there is none.
   [[nodiscard]] const TnxDataDictionary* Dictionary() const;
   [[nodiscard]] const TnxBaseTableDescriptor* Table() const;
   [[nodiscard]] const TnxFieldsDescriptor* Fields() const;
@@ -78,15 +78,16 @@ class TnxDictionaryItem {
   // Refuses a change of a read-only dictionary.
   void CheckReadOnly() const;
 
-  // Throws at the first thing that makes the table impossible. Before a table is built
-  // (`for_build`) the description is brought up to date; missing parts that have a default are
-  // added always.
+  // Throws for the first fault that makes the table impossible. Adds missing parts that have a
+  // default. `for_build` is set before a table is built: then the description also takes the newest
+  // version and the present rules for sorting text.
   virtual void CheckValid(bool /*for_build*/) {}
 
-  // Describes the same: identities, custom strings and constraint names don't count.
+  // True if both items describe the same. IDs, custom strings and constraint names don't count.
   [[nodiscard]] virtual bool IsEqual(const TnxDictionaryItem& other) const;
 
-  // The table was built under rules that have changed since, and must be built anew.
+  // True if the table must be built anew, because rules that it was built under have changed, such
+  // as the order of text.
   [[nodiscard]] bool RequiresPack() const;
 
   // Takes everything but the identity from an item of the same class. Other classes are refused.
@@ -99,7 +100,7 @@ class TnxDictionaryItem {
   // read.
   virtual void LoadFromReader(TnxReader& reader);
 
-  // The item names the other one as something that it can't do without.
+  // True if this item needs the other one, as a key field needs its field.
   [[nodiscard]] virtual bool References(const TnxDictionaryItem& /*item*/) const { return false; }
   // Calls the iterator for every child that references the item, with `recursive` for every
   // descendant, until it stops the walk.
@@ -116,14 +117,14 @@ class TnxDictionaryItem {
   };
 
   explicit TnxDictionaryItem(TnxDictionaryItem* parent);
-  explicit TnxDictionaryItem(std::shared_ptr<Shared> dictionary);  // its root
+  explicit TnxDictionaryItem(std::shared_ptr<Shared> dictionary);  // makes the root
 
   // Descriptions of this class and the other say the same things, so that one may be assigned to or
   // equal the other.
   [[nodiscard]] virtual bool IsCompatibleClass(const TnxDictionaryItem& other) const;
   [[nodiscard]] virtual bool ItemRequiresPack() const { return false; }
 
-  // Makes a part that the item may lack, in place of an existing one, and takes it away.
+  // AddPart makes an optional part, in place of an existing one. RemovePart takes it away.
   template <typename Part>
   Part& AddPart(std::unique_ptr<Part>& part) {
     CheckReadOnly();
@@ -154,7 +155,8 @@ class TnxDictionaryItem {
   std::string constraint_name_;
 };
 
-// Takes an element out of a list in which the youngest ones go first.
+// Removes an element from a list. Searches from the end, since the youngest elements usually go
+// first.
 template <typename Element>
 void EraseLast(std::vector<Element*>& list, const Element* element) {
   const auto found = std::find(list.rbegin(), list.rend(), element);

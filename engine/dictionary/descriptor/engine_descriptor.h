@@ -10,8 +10,9 @@ namespace nx {
 
 inline constexpr std::string_view kDefaultEngine = "nx1xDefault";
 
-// Names the engine that serves one need of a table. It is looked up, ignoring case, among the
-// engines of its kind, which the descriptor's class decides. The descriptor's ID owns its blocks.
+// Names the engine for one task of a table, such as storing its records. The descriptor's class
+// gives the kind of engine; the name, ignoring case, selects one of that kind. The engine's blocks
+// have the descriptor's ID as their owner.
 class EngineDescriptor : public TnxDictionaryItem {
  public:
   [[nodiscard]] bool IsEqual(const TnxDictionaryItem& other) const override;
@@ -27,8 +28,8 @@ class EngineDescriptor : public TnxDictionaryItem {
   std::string engine_;
 };
 
-// An engine that lives in one of the table's files, which can't be removed then, and keeps a few
-// bytes in a section of that file's header block.
+// An engine that stores its data in one of the table's files, and a few bytes in a section of that
+// file's header block. The file can't be removed as long as the descriptor exists.
 class EngineInFileDescriptor : public EngineDescriptor {
  public:
   [[nodiscard]] const std::string& HeaderSection() const { return header_section_; }

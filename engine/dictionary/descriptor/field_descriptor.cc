@@ -259,7 +259,7 @@ void TnxFieldDescriptor::LoadFromReader(TnxReader& reader) {
   TnxLocalizedDictionaryItem::LoadFromReader(reader);
   const int32_t version = ReadPartVersion(reader, 3);
   const int32_t offset = reader.ReadInteger();
-  // A copied field stands where it is put.
+  // A field that is copied into another table gets an offset of its own there.
   if (!CopyingScope::Active()) CheckStored("fdOffset", *this, int64_t{offset_}, int64_t{offset});
   CheckStored("fdLength", *this, int64_t{length_}, int64_t{reader.ReadInteger()});
   RemoveDefaultValue();

@@ -22,10 +22,10 @@ struct FieldSetup {
   bool required = false;
 };
 
-// Brings units and decimals into what the type allows. Fields that the engine fills itself are
-// never required.
+// Brings units and decimals into the range that the type allows. Fields that the engine fills
+// itself, such as auto-increment fields, are never required.
 FieldSetup SetupField(FieldSetup setup);
-// The bytes that a field of a setup so adjusted takes in a record.
+// The bytes that a field takes in a record. Needs a setup that SetupField returned.
 int64_t FieldLength(const FieldSetup& setup);
 
 // One field of a table: its name, its type, and what applies to its values.
@@ -45,7 +45,8 @@ class TnxFieldDescriptor final : public TnxLocalizedDictionaryItem, public InxFi
   [[nodiscard]] int32_t Units() const override { return setup_.units; }
   [[nodiscard]] int32_t DecPl() const override { return setup_.dec_pl; }
   [[nodiscard]] bool Required() const { return setup_.required; }
-  // Brings units and decimals into what the type allows, and all fields to their new places.
+  // Adjusts the setup as SetupField does, and moves the fields behind this one to their new
+  // offsets.
   void ChangeSetup(const FieldSetup& setup);
 
   [[nodiscard]] const TnxLocaleDescriptor* UsedLocaleDescriptor() const override {

@@ -47,14 +47,14 @@ class FieldValue {
   [[nodiscard]] bool Empty() const { return bytes_.empty(); }
   void Clear() { bytes_.clear(); }
 
-  // A refused value leaves the old one.
+  // Throws when the field can't hold the value, and keeps the old one.
   void Set(const TnxFieldDescriptor& field, const Variant& value);
-  // As the field holds it by now, as long as the field. Throws kInvalidFieldTransformation when the
-  // field has changed since and can't hold it any more.
+  // The value in the field's present form and length. Throws kInvalidFieldTransformation when the
+  // field was changed and can't hold the value any more.
   [[nodiscard]] std::vector<std::byte> Get(const TnxFieldDescriptor& field) const;
 
-  // Reads what Get returned. After that the field may still get its locale: then SyncWithField says
-  // that the value was meant for the field as it is.
+  // Reads bytes that Get returned. A stream holds them before the field's locale, so SyncWithField
+  // follows once that was read. It takes the value to be in the field's present form.
   void Read(TnxReader& reader, const TnxFieldDescriptor& field);
   void SyncWithField(const TnxFieldDescriptor& field);
 

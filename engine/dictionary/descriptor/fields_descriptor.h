@@ -40,10 +40,10 @@ class TnxFieldsDescriptor final : public TnxDictionaryItem, public InxFieldsSour
   void MoveField(int32_t from, int32_t to);
   // Throws kObjectInUse for a field that an index needs. Nothing happens when there is none.
   void RemoveField(int32_t number);
-  // Without the validations too.
+  // Removes the validations too.
   void Clear();
 
-  // For items that hold a field's number.
+  // Other items that hold the number of a field register here, and learn when it changes.
   [[nodiscard]] ItemReferences& FieldReferences() { return fields_; }
 
   // The validations of whole records, or null.
@@ -66,7 +66,7 @@ class TnxFieldsDescriptor final : public TnxDictionaryItem, public InxFieldsSour
   }
   // The numbers of all BLOB fields.
   [[nodiscard]] std::vector<int32_t> HasBlobFields() const;
-  // Records of one can be moved to the other by copying bytes, BLOBs apart.
+  // True if copying the bytes of a record makes it one of the other table. Only BLOBs need more.
   [[nodiscard]] bool HasSameFields(const TnxFieldsDescriptor& other) const;
 
   [[nodiscard]] RecordLayout Layout() const;
@@ -77,9 +77,9 @@ class TnxFieldsDescriptor final : public TnxDictionaryItem, public InxFieldsSour
   // Makes every field null.
   void InitRecord(std::byte* record) const;
   [[nodiscard]] bool IsRecordFieldNull(int32_t field, const std::byte* record) const;
-  // Null fields have only zeros; a field that isn't null any more keeps its bytes.
+  // Setting a field to null fills it with zeros. Taking the null away leaves the bytes as they are.
   void SetRecordFieldNull(int32_t field, std::byte* record, bool is_null) const;
-  // A value has the field's length; null takes the field's value away.
+  // `value` has the field's length. A null pointer makes the field null.
   void SetRecordField(int32_t field, std::byte* record, const std::byte* value) const;
   // The value in place, or null.
   [[nodiscard]] const std::byte* GetRecordField(int32_t field, const std::byte* record) const;
@@ -120,7 +120,7 @@ class TnxFieldsDescriptor final : public TnxDictionaryItem, public InxFieldsSour
   void SaveLengths(TnxWriter& writer, bool with_null_flags) const;
   void LoadLengths(TnxReader& reader, bool with_null_flags);
 
-  // Throws kRecordTooLong for records that a number can't measure.
+  // Throws kRecordTooLong when the length doesn't fit into its type.
   void CheckRecordLength(int64_t fields_length) const;
   // Puts the fields one behind the other, from the given one on.
   void UpdateOffsets(int32_t from);
@@ -128,8 +128,8 @@ class TnxFieldsDescriptor final : public TnxDictionaryItem, public InxFieldsSour
   ItemList<TnxFieldDescriptor> fields_;
   std::unique_ptr<TnxFieldsValidationsDescriptor> validations_;
   uint32_t fields_length_ = 0;
-  // False for stored tables that have no padding although their dictionary isn't of version 1: some
-  // were nested into one that was, and stayed as they were when it was brought up to date.
+  // Whether padding before the null flags is allowed. False for nested tables that were made under
+  // a dictionary of version 1: they keep their records when the dictionary gets a newer version.
   bool padded_ = true;
   // Field numbers in the order of the names, ignoring case; empty until the dictionary is
   // read-only.

@@ -23,7 +23,7 @@ class TnxFileDescriptor final : public TnxDictionaryItem {
   void SetBlockSize(TnxBlockSize size);
   [[nodiscard]] uint32_t GetBlockSizeBytes() const { return BlockSizeBytes(block_size_); }
   void SetBlockSizeBytes(int64_t bytes);
-  // What the file format leaves of a block.
+  // The bytes of a block that hold data; some file formats need a part of it for themselves.
   [[nodiscard]] uint32_t GetUsableBlockSize() const;
 
   void CheckValid(bool for_build) override;
@@ -77,7 +77,7 @@ class TnxFilesDescriptor final : public TnxDictionaryItem {
   }
   void Clear();
 
-  // For items that hold a file's number.
+  // Other items that hold the number of a file register here, and learn when it changes.
   [[nodiscard]] ItemReferences& FileReferences() { return files_; }
 
   void CheckValid(bool for_build) override;
@@ -86,9 +86,9 @@ class TnxFilesDescriptor final : public TnxDictionaryItem {
   void LoadFromReader(TnxReader& reader) override;
 
  private:
-  friend class TnxDataDictionary;  // knows older streams
+  friend class TnxDataDictionary;  // reads and writes the streams of old dictionaries
 
-  // Calls with each file's number before its part is read.
+  // Calls `before_part` with each file's number before the file's part is read.
   void LoadFiles(TnxReader& reader, FunctionRef<void(int32_t number)> before_part);
 
   ItemList<TnxFileDescriptor> files_;

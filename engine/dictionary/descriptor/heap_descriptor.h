@@ -9,7 +9,7 @@
 
 namespace nx {
 
-// Whole blocks for a heap.
+// The engine that gives whole blocks to a heap.
 class TnxBaseBlockHeapDescriptor final : public EngineDescriptor {
  public:
   explicit TnxBaseBlockHeapDescriptor(TnxDictionaryItem& parent) : EngineDescriptor(parent) {}
@@ -19,7 +19,7 @@ class TnxBaseBlockHeapDescriptor final : public EngineDescriptor {
   void SetBlockHeapEngine(std::string_view name) { SetEngine(name); }
 };
 
-// Pieces of any length for records and BLOBs.
+// The engine of a heap, which stores records or BLOBs as pieces of any length.
 class TnxBaseHeapDescriptor final : public EngineDescriptor {
  public:
   explicit TnxBaseHeapDescriptor(TnxDictionaryItem& parent) : EngineDescriptor(parent) {}
@@ -39,8 +39,8 @@ class TnxBaseHeapDescriptor final : public EngineDescriptor {
   [[nodiscard]] bool IsEqual(const TnxDictionaryItem& other) const override;
   void SaveToWriter(TnxWriter& writer, int32_t client_version) const override;
   void LoadFromReader(TnxReader& reader) override;
-  // The heap in a part of records or BLOBs, or null. The first version of those parts always has
-  // one.
+  // Reads the heap from the part of a record or BLOB descriptor; null if the part has none. In
+  // `version` 1 of those parts there always is a heap.
   static std::unique_ptr<TnxBaseHeapDescriptor> LoadOptional(TnxReader& reader, int32_t version,
                                                              TnxDictionaryItem& parent);
 

@@ -40,7 +40,7 @@ class TnxIndexDescriptor final : public TnxDictionaryItem {
   [[nodiscard]] TnxBaseKeyDescriptor& KeyDescriptor() { return *key_; }
   [[nodiscard]] const TnxBaseKeyDescriptor& KeyDescriptor() const { return *key_; }
 
-  // The table has the file and the fields that the index needs.
+  // True if the table has the file and the fields that the index needs.
   [[nodiscard]] bool IsValidForTable(const TnxBaseTableDescriptor& table) const;
 
   void CheckValid(bool for_build) override;
@@ -53,7 +53,7 @@ class TnxIndexDescriptor final : public TnxDictionaryItem {
   TnxIndexDups idDups = TnxIndexDups::idNone;
 
  private:
-  friend class TnxBaseIndicesDescriptor;  // shares an identity
+  friend class TnxBaseIndicesDescriptor;  // changes the ID
 
   std::string name_;
   ItemReference file_;
@@ -89,17 +89,17 @@ class TnxBaseIndicesDescriptor : public TnxDictionaryItem {
   TnxIndexDescriptor& InsertIndexAt(
       int32_t number, std::string_view name, int32_t file, TnxIndexDups dups, std::string_view desc,
       const TnxBaseKeyDescriptor::Class& key = TnxCompKeyDescriptor::kClass);
-  // A copy with everything that the index has. The source takes over the copy's identity.
+  // Adds a copy of an index. The source then gets the ID of the copy.
   TnxIndexDescriptor& AddIndex(TnxIndexDescriptor& source);
 
   void MoveIndex(int32_t from, int32_t to);
   // Nothing happens when there is none.
   void RemoveIndex(int32_t number);
   void RemoveIndex(std::string_view name) { RemoveIndex(GetIndexFromName(name)); }
-  // All, or none when one of them is still needed.
+  // Removes all indices, or none when something still refers to one of them.
   void Clear();
 
-  // For items that hold an index's number.
+  // Other items that hold the number of an index register here, and learn when it changes.
   [[nodiscard]] ItemReferences& IndexReferences() { return indices_; }
 
   void CheckValid(bool for_build) override;
@@ -114,7 +114,7 @@ class TnxBaseIndicesDescriptor : public TnxDictionaryItem {
   virtual void IndicesChanged() {}
 
  private:
-  friend class TnxDataDictionary;  // knows older streams
+  friend class TnxDataDictionary;  // reads and writes the streams of old dictionaries
 
   // The count and the indices, as all versions of the stream have them.
   void SaveIndices(TnxWriter& writer, int32_t client_version) const;
@@ -124,7 +124,7 @@ class TnxBaseIndicesDescriptor : public TnxDictionaryItem {
   ItemList<TnxIndexDescriptor> indices_;
 };
 
-// The indices of a table itself, one of which gives its order to whoever names none.
+// The indices of the table itself. A cursor that names no index follows the default one.
 class TnxMainIndicesDescriptor final : public TnxBaseIndicesDescriptor {
  public:
   TnxMainIndicesDescriptor(TnxDictionaryItem& parent, std::string_view header_section);

@@ -31,7 +31,7 @@ class ItemReferences {
  protected:
   // Lets every reference to the element refuse its removal by throwing.
   void AskToRemove(int32_t number, std::string_view name) const;
-  // The last one of so many elements that can't be removed, or -1.
+  // The highest number below `count` whose element something refers to, or -1.
   [[nodiscard]] int32_t LastNeeded(int32_t count) const;
   // An element went from one place to another; -1 stands for outside the list.
   void TellMoved(int32_t from, int32_t to);
@@ -155,7 +155,7 @@ class ItemList : public ItemReferences {
                               [](const auto& a, const auto& b) { return a->IsEqual(*b); });
   }
 
-  // As a list of named items.
+  // Writes a list of named items, as item_stream.h draws it.
   void Save(TnxWriter& writer, int32_t client_version) const {
     writer.WriteInteger(Count());
     for (const auto& item : items_) {
@@ -165,8 +165,8 @@ class ItemList : public ItemReferences {
     }
   }
 
-  // Such a list, or one with something else in front of each part: `make` reads that and makes the
-  // element of it.
+  // Reads a list that Save wrote, or one that has other values before each item's part. `make`
+  // reads these values and makes the item.
   template <typename Make>
   void Load(TnxReader& reader, Make make) {
     Clear();
@@ -182,11 +182,11 @@ class ItemList : public ItemReferences {
     if constexpr (requires { item.Name(); }) {
       return item.Name();
     } else {
-      return {};  // like the fields of a key
+      return {};  // the fields of a key, for example, have no names
     }
   }
 
-  // From the end: items leave their parent's memory fastest in that order.
+  // Removes from the end, which is fastest: a parent searches its children from the end.
   void RemoveAll() {
     while (!items_.empty()) items_.pop_back();
   }

@@ -40,8 +40,8 @@ inline int32_t ReadPartVersion(TnxReader& reader, int32_t newest = 1) {
   return version;
 }
 
-// Identities name the owners of blocks, so counting on from one must never lead around to the
-// start.
+// IDs name the owners of blocks, and new IDs count on from the highest one. An ID close to the
+// limit is refused, since the count could then wrap around.
 inline int32_t ReadItemID(TnxReader& reader) {
   constexpr int32_t kHighest = INT32_MAX - (1 << 24);
   const int32_t id = reader.ReadInteger();
@@ -53,7 +53,8 @@ inline void ReadKnownIdent(TnxReader& reader, std::string_view ident) {
   if (reader.ReadIdent() != ident) throw EnxBaseException(ErrorCode::kIncompatibleStream);
 }
 
-// How many bytes follow, or elements that take at least one each.
+// Reads a number of bytes that follow, or of elements that take at least one byte each. Throws for
+// more than the stream has left.
 inline int32_t ReadCount(TnxReader& reader) {
   const int32_t count = reader.ReadInteger();
   if (count < 0 || count > reader.BytesLeft())
@@ -66,7 +67,7 @@ inline int32_t ReadCount(TnxReader& reader) {
                          fmt::format("{} class is not supported: {}", kind, name));
 }
 
-// The class of the item that follows, where there is a choice.
+// Reads the class of the item that follows, where several are possible.
 template <typename Class>
 const Class& ReadClass(TnxReader& reader, const ClassRegistry<Class>& classes,
                        std::string_view kind) {
@@ -75,7 +76,7 @@ const Class& ReadClass(TnxReader& reader, const ClassRegistry<Class>& classes,
   RaiseUnknownClass(kind, name);
 }
 
-// And where there is none, whichever of its names is stored.
+// Reads a class name where only one class is possible, which may be stored under several names.
 inline void ReadClassName(TnxReader& reader, std::string_view kind,
                           std::initializer_list<std::string_view> known) {
   const std::string name = reader.ReadString();
@@ -85,7 +86,7 @@ inline void ReadClassName(TnxReader& reader, std::string_view kind,
   RaiseUnknownClass(kind, name);
 }
 
-// An item that may be missing, with its class.
+// Writes an item that may be missing, with its class.
 inline void WriteOptional(TnxWriter& writer, const TnxDictionaryItem* item,
                           int32_t client_version) {
   writer.WriteBoolean(item != nullptr);

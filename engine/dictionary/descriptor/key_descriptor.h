@@ -27,7 +27,7 @@ class TnxBaseKeyDescriptor : public TnxDictionaryItem {
   // In bytes.
   [[nodiscard]] virtual uint32_t GetKeyLen() const = 0;
   [[nodiscard]] virtual bool CanContainNulls() const { return true; }
-  // The table has what the key is made of.
+  // True if the table has the fields that the key is made of.
   [[nodiscard]] virtual bool IsValidForTable(const TnxBaseTableDescriptor& /*table*/) const {
     return true;
   }
@@ -35,14 +35,14 @@ class TnxBaseKeyDescriptor : public TnxDictionaryItem {
   void SaveToWriter(TnxWriter& writer, int32_t client_version) const override;
   void LoadFromReader(TnxReader& reader) override;
 
-  // Records that it refuses get no key; null to take all. Keys that differ only here are equal.
+  // Records that the filter refuses get no key; null to take all. IsEqual ignores the filter.
   std::unique_ptr<TnxBaseFilterDescriptor> Filter;
 
  protected:
   explicit TnxBaseKeyDescriptor(TnxDictionaryItem& parent) : TnxDictionaryItem(&parent) {}
 };
 
-// The record's reference number: the order in which records are stored.
+// The key is the record's reference number, so the index has the order in which records are stored.
 class TnxRefKeyDescriptor final : public TnxBaseKeyDescriptor {
  public:
   static const Class kClass;
@@ -57,7 +57,7 @@ class TnxRefKeyDescriptor final : public TnxBaseKeyDescriptor {
   void LoadFromReader(TnxReader& reader) override;
 };
 
-// One or more fields, the first one decides first.
+// The key consists of one or more fields. The first one decides first.
 class TnxCompKeyDescriptor : public TnxBaseKeyDescriptor {
  public:
   static const Class kClass;
@@ -102,10 +102,10 @@ class TnxCompKeyDescriptor : public TnxBaseKeyDescriptor {
 
  private:
   ItemList<TnxKeyFieldDescriptor> key_fields_;
-  std::optional<uint32_t> key_length_;  // while the dictionary is read-only
+  std::optional<uint32_t> key_length_;  // set while the dictionary is read-only
 };
 
-// A composite key of required fields, which saves the null flags.
+// A composite key of required fields only, which needs no null flags.
 class TnxNoNullCompKeyDescriptor final : public TnxCompKeyDescriptor {
  public:
   static const Class kClass;

@@ -31,7 +31,7 @@ class TnxKeyFieldDescriptor : public TnxLocalizedDictionaryItem {
   static ClassRegistry<Class>& Classes();
   static const Class kClass;
 
-  // In place of a number: the field that the key field belongs to, as in a validation.
+  // A field number that stands for the field around this item, for example in a field's validation.
   static constexpr int32_t ParentFieldNumber = std::numeric_limits<int32_t>::min();
 
   TnxKeyFieldDescriptor(TnxDictionaryItem* parent, int32_t field);
@@ -43,7 +43,7 @@ class TnxKeyFieldDescriptor : public TnxLocalizedDictionaryItem {
   // Null when there is no such field.
   [[nodiscard]] const TnxFieldDescriptor* GetField() const;
 
-  // Keep less of the field in the key than it has; 0 keeps all.
+  // How much of the field the key holds; 0 for all of it.
   [[nodiscard]] int32_t OverrideLengthBytes() const { return override_length_bytes_; }
   void SetOverrideLengthBytes(int32_t length);
   [[nodiscard]] int32_t OverrideLengthChars() const { return override_length_chars_; }
@@ -73,13 +73,13 @@ class TnxKeyFieldDescriptor : public TnxLocalizedDictionaryItem {
  protected:
   [[nodiscard]] const TnxLocaleDescriptor* FindInheritedLocaleDescriptor() const override;
   [[nodiscard]] bool ItemRequiresPack() const override;
-  // The class has a form of its locale for the oldest peers.
+  // True if the class can store a locale for the oldest peers.
   [[nodiscard]] virtual bool CarriesOwnLocale() const { return false; }
 
  private:
-  // Dictionaries before version 4 have no place for sort versions, and other systems sort their
-  // text differently. So a key field that was built here tells its rules in one of its custom
-  // strings. This is that line; empty where the key needs none.
+  // Dictionaries before version 4 have no place for sort versions, and other systems sort text
+  // differently. So a key field that was built here stores its sort version in one of its custom
+  // strings. This is that line; empty where the order can't change.
   [[nodiscard]] std::string SortVersionLine() const;
   void RenewSortVersionLine();
 

@@ -28,7 +28,7 @@ class TnxLocaleDescriptor final : public TnxDictionaryItem {
   [[nodiscard]] uint32_t Flags() const { return flags_; }
   void SetFlags(uint32_t flags);
 
-  // The code page that goes with the locale's order; 0 without a locale.
+  // The code page that belongs to the locale; 0 without a locale.
   [[nodiscard]] uint16_t CompareCodepage() const;
   // The code page in which 8-bit text is stored.
   [[nodiscard]] uint16_t StorageCodepage() const;
@@ -85,7 +85,8 @@ class TnxLocalizedDictionaryItem : public TnxDictionaryItem {
 
  private:
   std::unique_ptr<TnxLocaleDescriptor> locale_;
-  // What the two Used operations answer while the dictionary is read-only.
+  // The cached results of UsedLocaleDescriptor and UsedStorageCodePage, while the dictionary is
+  // read-only.
   struct Used {
     const TnxLocaleDescriptor* locale;
     uint16_t storage_code_page;

@@ -30,7 +30,7 @@ enum class TnxDataLossAction : uint8_t {
 struct TnxFieldMapperDescriptor {
   std::string bfcdSourceName;  // empty for no field
   TnxDataLossAction bfcdDataLossAction = TnxDataLossAction::dlaFail;
-  bool bfcdApplyDefault = false;  // in place of null
+  bool bfcdApplyDefault = false;  // uses the default value in place of null
 
   friend bool operator==(const TnxFieldMapperDescriptor&,
                          const TnxFieldMapperDescriptor&) = default;
@@ -67,7 +67,7 @@ struct TnxTableMapperDescriptor {
                                    const TnxBaseTableDescriptor& new_table,
                                    TnxDataLossAction action);
 
-  std::string btmdName = ".";  // of an inner table of the source
+  std::string btmdName = ".";  // names an inner table of the source
   // The path to its target: from the target's table of the same name if it begins with "." or is
   // empty, else from the outermost one.
   std::string btmdMapTo = ".";

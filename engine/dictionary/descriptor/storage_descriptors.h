@@ -148,7 +148,7 @@ class TnxBaseAutoIncDescriptor : public EngineInFileDescriptor {
   void LoadFromReader(TnxReader& reader) override;
 };
 
-// A counter that doesn't go 1, 2, 3.
+// A counter with an initial value and a step of its own.
 class TnxAdvAutoIncDescriptor final : public TnxBaseAutoIncDescriptor {
  public:
   static const Class kClass;

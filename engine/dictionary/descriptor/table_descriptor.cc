@@ -101,7 +101,7 @@ void TnxBaseTableDescriptor::Clear() {
   InternalClear(false);
 }
 
-// In an order in which nothing is referenced any more when its turn comes.
+// Removes each part before the parts that it refers to.
 void TnxBaseTableDescriptor::InternalClear(bool /*only_clear*/) {
   customs_.Clear();
   tables_.Clear();

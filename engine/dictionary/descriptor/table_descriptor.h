@@ -137,11 +137,12 @@ class TnxBaseTableDescriptor : public TnxLocalizedDictionaryItem {
   explicit TnxBaseTableDescriptor(TnxDictionaryItem* parent);
   explicit TnxBaseTableDescriptor(std::shared_ptr<Shared> dictionary);
 
-  // Takes everything away; with `only_clear` not even the parts that an empty table has remain.
+  // Removes everything. The parts that even an empty table has are then made anew, unless
+  // `only_clear` is set.
   virtual void InternalClear(bool only_clear);
 
  private:
-  friend class TnxDataDictionary;  // knows older streams
+  friend class TnxDataDictionary;  // reads and writes the streams of old dictionaries
   friend class TnxDictionaryItem;
   // Throws kNameNotUnique for a name that the table has.
   void AddConstraint(TnxDictionaryItem& item, std::string_view name);

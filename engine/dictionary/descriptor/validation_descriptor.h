@@ -95,7 +95,7 @@ class TnxMinMaxValidationDescriptor final : public KeyFieldValidationDescriptor 
   FieldValue max_;
 };
 
-// A value, once given, stays.
+// Refuses to change a field that has a value.
 class TnxNoChangeValidationDescriptor final : public KeyFieldValidationDescriptor {
  public:
   static const Class kClass;
@@ -108,7 +108,7 @@ class TnxNoChangeValidationDescriptor final : public KeyFieldValidationDescripto
   void LoadFromReader(TnxReader& reader) override;
 };
 
-// An SQL condition holds. Checked by the server only.
+// Refuses records for which an SQL condition is false. Only the server checks this.
 class TnxSqlCheckValidationDescriptor final : public TnxBaseFieldValidationDescriptor {
  public:
   static const Class kClass;
@@ -173,7 +173,8 @@ class TnxFieldValidationsDescriptor : public TnxDictionaryItem {
   [[nodiscard]] bool IsEqual(const TnxDictionaryItem& other) const override;
   void SaveToWriter(TnxWriter& writer, int32_t client_version) const override;
   void LoadFromReader(TnxReader& reader) override;
-  // Streams name the class of the list, of which each owner has only one.
+  // Reads over the class name of the list, which streams hold although each owner has only one
+  // class of list.
   static void SkipClassName(TnxReader& reader);
 
  protected:

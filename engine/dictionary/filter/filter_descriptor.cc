@@ -122,7 +122,7 @@ void TnxBaseFilterDescriptor::WriteToStream(TnxStream& /*stream*/, int32_t /*cli
 
 void TnxSimpleExpressionFilterDescriptor::WriteToStream(TnxStream& stream,
                                                         int32_t client_version) const {
-  // Only explains the expression, so it may lose its end.
+  // The text only explains the expression to people, so it may be cut.
   const std::u16string text = ToUtf16(filter_text_).substr(0, UINT16_MAX);
   uint8_t version = text.empty() ? kBare : kFilterText;
   if (client_version > kLastClientWithoutCodePage && code_page_ >= 0) version = kCodePage;

@@ -40,7 +40,7 @@ class TnxBaseFilterDescriptor {
   virtual void WriteToStream(TnxStream& stream, int32_t client_version) const;
 };
 
-// Asks the program itself. The buffer may be missing.
+// A function of the host that decides whether a buffer passes. The buffer may be null.
 using TnxFilterCallback = std::function<bool(const std::byte* buffer)>;
 
 class TnxCallbackFilterDescriptor final : public TnxBaseFilterDescriptor {

@@ -34,7 +34,7 @@ std::unique_ptr<TnxBaseFilterEngine> TnxBaseFilterEngine::Duplicate(
 
 TnxFilterID TnxBaseFilterEngine::ID() {
   if (id_ == 0) {
-    // The table only keeps the number from being given out twice; nobody finds the filter there.
+    // The handle table only makes sure that the ID is unique. It can't find the filter by the ID.
     const std::shared_ptr<TnxBaseFilterEngine> not_owned(std::shared_ptr<void>(), this);
     id_ = HandleTable::Instance().Add(not_owned, this);
   }
@@ -45,7 +45,7 @@ ErrorCode TnxBaseFilterEngine::ChangeActive(TnxFilterID id, bool active) {
   if (id != 0 && !Owns(id)) return ErrorCode::kInvalidFilterHandle;
   if (active && !active_) Prepare(true);
   active_ = active;
-  // Also one that was never active forgets its fields, since the source may get others.
+  // A filter that was never active also forgets its fields, since the source may get others.
   if (!active) Prepare(false);
   return ErrorCode::kSuccess;
 }

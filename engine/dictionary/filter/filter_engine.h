@@ -57,7 +57,7 @@ class TnxBaseFilterEngine : public InxExceptionData {
       const InxFieldsSource& source) const;
   [[nodiscard]] virtual std::unique_ptr<TnxBaseFilterDescriptor> CreateDescriptor() const = 0;
 
-  // Given to the filter when it is first asked for.
+  // Assigned when the ID is first asked for.
   [[nodiscard]] TnxFilterID ID();
 
   [[nodiscard]] virtual bool GetActive() const { return active_; }
@@ -66,14 +66,16 @@ class TnxBaseFilterEngine : public InxExceptionData {
   // return kInvalidFilterHandle when the ID names no filter here.
   ErrorCode ActivateFilter(TnxFilterID id) { return ChangeActive(id, true); }
   ErrorCode DeactivateFilter(TnxFilterID id) { return ChangeActive(id, false); }
-  // `slot` is what owns this filter. It is emptied, or takes what is left of several filters.
+  // Removes the filter with this ID. `slot` owns this engine, which may be a hub of several
+  // filters. Afterwards it owns the filters that are left, or nothing.
   virtual ErrorCode RemoveFilter(TnxFilterID id, std::unique_ptr<TnxBaseFilterEngine>& slot);
 
-  // The other side of a filter that works in another process is gone.
+  // Called when a filter works in another process and the connection to it is gone.
   virtual void Disconnect() {}
   void FillExceptionData(InxExceptionDataContainer& container) const override;
 
-  // Where the filter works; several ones may work in both places.
+  // Whether buffers are tested in this process, or in the remote one. A hub of several filters may
+  // need both.
   [[nodiscard]] virtual bool IsEvalLocal() const { return GetActive(); }
   [[nodiscard]] virtual bool IsEvalRemote() const { return !IsEvalLocal(); }
 

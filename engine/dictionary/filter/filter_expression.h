@@ -19,17 +19,17 @@ namespace nx {
 //   6  2  where the nodes begin
 //   8  2  where the literals begin
 //
-// A node is a 32-bit class, a 32-bit operator and 16-bit operands. It is meant by its distance from
-// the first node, which is the root; a literal by its distance from the start of the literals. A
-// field is meant by number, from 1, and name.
+// A node is a 32-bit class, a 32-bit operator and 16-bit operands. An operand that is a node gives
+// its distance from the first node, which is the root. A literal is given by its distance from the
+// start of the literals, a field by its number, from 1, and its name.
 //
-// The image comes from clients. It is taken apart once into tests that each name the next one for
-// either answer; evaluating is a walk through them.
+// The image comes from clients. It is compiled once into a list of tests. Each test names the one
+// to go on with after a "yes" and after a "no".
 class FilterExpression {
  public:
-  // The image stays where it is as long as the expression. One that leads out of itself, or around
-  // in circles, throws kInvalidFilter. `code_page` is that of its 8-bit texts. An image of size 0
-  // lets everything pass.
+  // The image must outlive the expression. Throws kInvalidFilter when an offset leads out of the
+  // image or nodes form a circle. `code_page` is that of the 8-bit texts in the image. An image of
+  // size 0 lets everything pass.
   FilterExpression(Bytes image, const CodePage& code_page);
 
   // Looks up the fields in the source whose buffers come next.
@@ -41,8 +41,8 @@ class FilterExpression {
   class Compiler;
   class OperandText;
 
-  // What two values have to have in common to be compared. Bytes compare with anything but
-  // a BLOB, of which only the reference is here.
+  // Only values of one family can be compared. Bytes also compare with every other family but
+  // BLOBs, of which a record holds only the reference.
   enum class Family : uint8_t { kInteger, kReal, kMoment, kBoolean, kText, kBytes, kBlob };
   static Family FamilyOf(TnxFieldType type);
 
@@ -73,13 +73,13 @@ class FilterExpression {
     [[nodiscard]] Bytes BytesOf(const std::byte* buffer) const;
   };
 
-  // One question about a buffer.
+  // One test of a buffer.
   struct Test {
     enum class Kind : uint8_t { kIsBlank, kNotBlank, kFieldExists, kCompare };
 
     int32_t next[2] = {};  // where to go on after a no and after a yes
     Kind kind = Kind::kCompare;
-    uint8_t orders = 0;  // that a comparison wants: bit 0 below, bit 1 equal, bit 2 above
+    uint8_t orders = 0;  // results that pass: bit 0 less, bit 1 equal, bit 2 greater
     bool like = false;
     bool ignore_case = false;
     uint16_t partial_length = 0;         // characters that count; 0: all
@@ -92,7 +92,7 @@ class FilterExpression {
     [[nodiscard]] int CompareTexts(const std::byte* buffer) const;
   };
 
-  // Where the walk ends.
+  // In place of the next test: the result of the whole expression.
   static constexpr int32_t kPass = -1;
   static constexpr int32_t kFail = -2;
 

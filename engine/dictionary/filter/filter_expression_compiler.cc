@@ -39,7 +39,7 @@ enum Operator : uint32_t {
   kLike = 30,
 };
 
-// The orders that an operator accepts, as in a test; 0 for what is no comparison.
+// The results that an operator accepts, as in Test::orders; 0 for operators that don't compare.
 constexpr uint8_t OrdersOf(uint32_t op) {
   constexpr uint8_t kBelow = 1, kSame = 2, kAbove = 4;
   switch (op) {

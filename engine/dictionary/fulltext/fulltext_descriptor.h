@@ -21,9 +21,10 @@ class TnxFulltextIndexDescriptor final : public TnxLocalizedDictionaryItem {
   [[nodiscard]] std::string_view ClassName() const override { return "TnxFulltextIndexDescriptor"; }
   [[nodiscard]] const std::string& Name() const { return name_; }
 
-  // The location of a record is the number by which bit arrays know it. It is the only field of a
-  // unique index, of the type nxtWord32 or nxtAutoInc. A negative number chooses the default index
-  // if that is such a one, else the first that is. Throws kInvalidDescriptor.
+  // The index that gives each record its location, the number by which bit arrays know the record.
+  // It must be unique and have a single field of the type nxtWord32 or nxtAutoInc. A negative
+  // number chooses the default index if that is suitable, else the first suitable one. Throws
+  // kInvalidDescriptor.
   [[nodiscard]] int32_t LocationIndexNumber() const { return location_index_.Get(); }
   void SetLocationIndexNumber(int32_t number);
   [[nodiscard]] int32_t LocationField() const;

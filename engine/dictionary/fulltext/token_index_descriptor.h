@@ -37,7 +37,8 @@ class TnxBitArrayTokenIndexDescriptor final : public TnxBaseTokenIndexDescriptor
 
   [[nodiscard]] std::string_view ClassName() const override { return kClass.name; }
 
-  // They stand among the indices of the full-text descriptor; null where there is none. Adding
+  // The indices by which bit arrays are found, from the beginning of a token or from its end. They
+  // are stored among the indices of the full-text descriptor; null where there is none. Adding
   // takes the place of an existing one.
   [[nodiscard]] const TnxIndexDescriptor* IndexDescriptor() const { return FindIndex(false); }
   [[nodiscard]] const TnxIndexDescriptor* ReverseIndexDescriptor() const { return FindIndex(true); }
@@ -80,8 +81,9 @@ class TnxMainIndexTokenIndexDescriptor final : public TnxBaseTokenIndexDescripto
 
   [[nodiscard]] std::string_view ClassName() const override { return kClass.name; }
 
-  // Negative for none, with which the table isn't valid. The last two throw kIndexDoesNotExist, and
-  // kInvalidDescriptor unless the index has a TnxMainIndexTokenKeyDescriptor.
+  // The index that holds the tokens. A negative number stands for none, with which the table isn't
+  // valid. SetMainIndexNumber and MainIndex throw kIndexDoesNotExist, or kInvalidDescriptor for an
+  // index without a TnxMainIndexTokenKeyDescriptor.
   [[nodiscard]] int32_t MainIndexNumber() const { return index_.Get(); }
   void SetMainIndexNumber(int32_t number);
   [[nodiscard]] const TnxIndexDescriptor& MainIndex() const;

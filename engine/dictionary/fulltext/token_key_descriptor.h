@@ -21,13 +21,14 @@ class TokenKeyDescriptor : public TnxBaseKeyDescriptor {
  protected:
   explicit TokenKeyDescriptor(TnxDictionaryItem& parent) : TnxBaseKeyDescriptor(parent) {}
 
-  // With its length. Throws kKeyTooLong where that can't count so far.
+  // The bytes of a token and its length in a key. Throws kKeyTooLong when the length doesn't fit
+  // into 16 bits.
   [[nodiscard]] uint32_t TokenBytes() const;
   void SaveOrder(TnxWriter& writer) const;
   void LoadOrder(TnxReader& reader);
 };
 
-// Of an index in the full-text storage, whose entries lead to bit arrays.
+// The key of an index in the full-text storage, whose entries lead to bit arrays.
 class TnxBitArrayTokenKeyDescriptor final : public TokenKeyDescriptor {
  public:
   static const Class kClass;
@@ -44,7 +45,7 @@ class TnxBitArrayTokenKeyDescriptor final : public TokenKeyDescriptor {
   bool Reverse = false;  // tokens are spelled from their end
 };
 
-// Of one of the table's own indices, which has an entry for each different token of a record.
+// The key of one of the table's own indices, with an entry for each different token of a record.
 class TnxMainIndexTokenKeyDescriptor final : public TokenKeyDescriptor {
  public:
   static const Class kClass;

@@ -17,7 +17,7 @@ using enum TnxFieldType;
 
 constexpr uint32_t kLengthSize = sizeof(uint16_t);
 
-// At most so many units, whatever the length says.
+// The units of a stored token. A damaged length can't lead beyond `most` units.
 Bytes UnitsOf(const std::byte* token, uint32_t most) {
   return {token + kLengthSize, 2 * size_t{std::min<uint32_t>(Load<uint16_t>(token), most)}};
 }
@@ -45,7 +45,7 @@ int CompareByLocale(const SegmentOrder& order, const std::byte* a, const std::by
   return order.collator->Compare(text_x.CopyWide(x), text_y.CopyWide(y));
 }
 
-// Pairs of surrogates keep their inner order.
+// Reverses a text, but not the two halves of a surrogate pair.
 std::u16string Reversed(std::u16string_view text) {
   std::u16string reversed(text.rbegin(), text.rend());
   for (size_t i = 0; i + 1 < reversed.size(); ++i) {

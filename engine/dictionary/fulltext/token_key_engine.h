@@ -44,9 +44,10 @@ class TokenKeyEngine : public TnxBaseKeyEngine {
  protected:
   TokenKeyEngine(const TokenKeyDescriptor& descriptor, uint32_t token_offset);
 
-  // Gives the key its next field. With `ordered` it decides where those before it don't.
+  // Adds a field to the key. With `ordered`, keys that are equal so far are ordered by this field.
   void AddField(std::string_view name, TnxFieldType type, bool ordered);
-  // Into a key that was cleared; cuts the token, but no character in two.
+  // Stores a token in a cleared key. Cuts a token that is too long, but not within a surrogate
+  // pair.
   void StoreToken(std::u16string_view token, std::byte* key) const;
   // Throws kInvalidDescriptorNumber.
   [[nodiscard]] Variant FieldAsVariant(const std::byte* key, int32_t field) const;
@@ -103,7 +104,7 @@ class TnxMainIndexTokenKeyEngine final : public TokenKeyEngine {
 
   [[nodiscard]] bool IncludeLocation() const { return include_location_; }
   void InternalBuildKey(std::u16string_view token, uint32_t location, std::byte* key) const;
-  // The same of a token that fits, given as its length and its units.
+  // Like InternalBuildKey, for a token that is given as its length and its units, and that fits.
   void BuildKeyOfToken(Bytes token, uint32_t location, std::byte* key) const;
   using TnxBaseKeyEngine::FilteredOut;
 

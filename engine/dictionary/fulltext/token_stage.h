@@ -19,7 +19,7 @@ class TokenStage : public TnxLocalizedDictionaryItem {
   // In its hub; empty for a hub that stands in none.
   [[nodiscard]] const std::string& Name() const { return name_; }
 
-  // The stage is being removed: what it has added elsewhere goes with it.
+  // Called before the stage is removed. Removes what the stage has added to other descriptors.
   virtual void RemoveBelongings() {}
 
   void SaveToWriter(TnxWriter& writer, int32_t client_version) const override;
@@ -47,7 +47,7 @@ struct TokenStageClass {
   std::unique_ptr<Family> (*create)(TnxDictionaryItem& parent, std::string_view name);
 };
 
-// Stages of one family in their order, and itself one of that family.
+// A list of stages of one family, which is a stage of that family itself.
 template <typename Family>
 class TokenHub : public Family {
  public:

@@ -18,13 +18,13 @@ constexpr size_t kKey = kBookmarkHeader;
 
 uint32_t Checksum(Bytes bookmark) { return nxHashBytes(bookmark.subspan(kIndex)); }
 
-// Where cursors before, on and behind one record stand.
+// Orders the positions just before a record, on it and just behind it.
 int CrackOrder(TnxIndexPathPosition position) {
   if (position == TnxIndexPathPosition::ippOnCrackBefore) return -1;
   return position == TnxIndexPathPosition::ippOnCrackAfter ? 1 : 0;
 }
 
-// The ends of the table stand outside of everything.
+// Orders the beginning and the end of the table around every other position.
 int EndOrder(TnxIndexPathPosition position) {
   if (position == TnxIndexPathPosition::ippBof) return -1;
   return position == TnxIndexPathPosition::ippEof ? 1 : 0;

@@ -12,7 +12,7 @@ std::unique_ptr<TnxBaseKeyEngine> Make(const TnxBaseKeyDescriptor& descriptor) {
   return std::make_unique<TnxCompKeyEngine>(descriptor);
 }
 
-// Of a null against a value.
+// How a null compares with a value.
 int NullOrder(const TnxKeyFieldDescriptor& field) {
   using enum TnxNullBehaviour;
   const TnxNullBehaviour nulls = field.kfdNullBehaviour;
@@ -62,7 +62,8 @@ TnxCompKeyEngine::TnxCompKeyEngine(const TnxBaseKeyDescriptor& descriptor)
       part.filter_null = part.filter_non_null = false;
     }
     ordered_.emplace_back(part.field.Order(), part.key, NullOrder(key_field), i + 1 == count);
-    // Other types have equal values in different bytes, of which a key may have the older ones.
+    // Only integers can be restored from a key. Equal values of other types can differ in their
+    // bytes, and the key may still have those of an earlier value.
     part.restorable = has_nulls && ordered_.back().integer_size == part.record.shape.length &&
                       part.field.Builder().only_copies;
     offset += part.key.shape.length;
@@ -78,7 +79,8 @@ TnxCompKeyEngine::TnxCompKeyEngine(const TnxBaseKeyDescriptor& descriptor)
                        part.field.Builder().terminator});
 }
 
-// Records aren't left out, and one byte has all null flags.
+// True if a key is a plain copy of its fields. Then the index must not leave out any record, and
+// all null flags must fit into one byte.
 bool TnxCompKeyEngine::CanCopy() const {
   return filter_ == nullptr && null_bytes_ <= 1 &&
          std::ranges::all_of(parts_, [](const Part& part) {

@@ -77,8 +77,8 @@ class TnxCompKeyEngine final : public TnxBaseKeyEngine {
   // False when a field is null or takes more than copying.
   bool CopyFields(const std::byte* record, std::byte* key) const;
 
-  // Calls `compare` with the number of each field that a field count and a partial length ask for,
-  // and how many of its characters count, until one decides.
+  // Compares the fields and characters that `field_count` and `partial_length` ask for. Calls
+  // `compare` with a field's number and how many of its characters count, until a field differs.
   template <typename Compare>
   [[nodiscard]] int CompareLeading(uint32_t field_count, uint32_t partial_length,
                                    Compare compare) const;
@@ -87,7 +87,7 @@ class TnxCompKeyEngine final : public TnxBaseKeyEngine {
   std::vector<Part> parts_;
   // What the innermost loops need of the parts, side by side.
   std::vector<KeyPart> ordered_;
-  std::vector<Copied> copied_;  // all or none
+  std::vector<Copied> copied_;  // for all fields, or empty
   std::byte no_nulls_{};        // the null flags of a key that was copied
 };
 

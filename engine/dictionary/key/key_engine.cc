@@ -109,7 +109,7 @@ void TnxBaseKeyEngine::KeyAsExceptionData(const std::byte* key,
                                                : fmt::format("Field{}", i),
                            fields[static_cast<size_t>(i)]);
   } catch (const EnxBaseException&) {
-    // The error that the data would have described matters more.
+    // Describing the data failed. The error that is being described matters more.
   }
 }
 

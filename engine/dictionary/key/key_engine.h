@@ -58,17 +58,19 @@ class TnxBaseKeyEngine : public InxFieldsSource, public InxExceptionData {
   virtual ErrorCode BuildKey(const std::byte* record, int64_t ref, std::byte* key,
                              bool ignore_filters = false) const = 0;
 
-  // Whether each key has the very value of this field of the table.
+  // Whether the exact value of this field can be read from each key.
   [[nodiscard]] virtual bool HoldsField(int32_t /*field*/) const { return false; }
-  // Writes those fields into a record, of whose other fields nothing is known afterwards.
+  // Copies the fields for which HoldsField is true into a record. Its other fields are then
+  // undefined.
   virtual void RestoreFields(const std::byte* /*key*/, std::byte* /*record*/) const {}
 
   // Whole keys, without a virtual call.
   [[nodiscard]] int CompareKey(const std::byte* a, const std::byte* b) const {
     return (*first_part_)(a, b);
   }
-  // The first `field_count` fields and then, unless `partial_length` is 0, so many characters of
-  // the next one, or of the last one if there is no next. Both 0: whole keys.
+  // Compares the first `field_count` fields. Unless `partial_length` is 0, so many characters of
+  // the next field count too, or of the last one if there is no next. If both are 0, whole keys
+  // count.
   [[nodiscard]] virtual int CompareKey(const std::byte* a, const std::byte* b, uint32_t field_count,
                                        uint32_t partial_length) const = 0;
   [[nodiscard]] virtual int CompareRecord(const std::byte* record_a, int64_t ref_a,

@@ -27,9 +27,9 @@ struct SegmentBuilder {
   }
 
   Build build = nullptr;
-  uint32_t copied = 0;       // bytes of the field that the segment can take
-  uint8_t terminator = 0;    // bytes at their end that are always zero
-  bool only_copies = false;  // and fills the segment with them
+  uint32_t copied = 0;       // bytes of the field that fit into the segment
+  uint8_t terminator = 0;    // how many of the copied bytes, at their end, are always zero
+  bool only_copies = false;  // true if copying these bytes fills the segment
   FieldShape from;
   FieldShape to;
   const CodePage* from_page = nullptr;  // of 8-bit text

@@ -7,7 +7,8 @@ namespace nx {
 // How MakeSegmentOrder puts an order together: each kind of segment has one function that compares
 // two of them, and everything else is made from it.
 
-// Whole keys, from one part on. Each part calls the next, so that no loop has to ask for its kind.
+// Compares whole keys, beginning with one part. Each part's function calls that of the next part,
+// so that no loop has to ask for the kind of a part.
 template <SegmentOrder::Compare compare>
 int CompareFrom(const KeyPart* part, const std::byte* a, const std::byte* b) {
   const int null_a = Load<uint8_t>(a + part->null_byte) & part->null_mask;

@@ -26,7 +26,8 @@ int CompareExtendeds(const SegmentOrder&, const std::byte* a, const std::byte* b
   return CompareExtended(a, b);
 }
 
-// Numbers of one field have their points at the same place, and then their digits compare as bytes.
+// The numbers of one field usually have the same digits behind the point. Then their bytes compare
+// like the numbers.
 int CompareDecimals(const SegmentOrder& order, const std::byte* a, const std::byte* b, uint32_t) {
   if (Load<uint16_t>(a) == Load<uint16_t>(b)) {
     const int digits = CompareNumbers(std::memcmp(a + 2, b + 2, order.size - 2), 0);
@@ -44,7 +45,7 @@ int CompareGuids(const SegmentOrder&, const std::byte* a, const std::byte* b, ui
   return CompareNumbers(std::memcmp(a, b, sizeof(Guid)), 0);
 }
 
-// As their texts, which have the first three groups the other way round.
+// Orders GUIDs like their texts, which show the first three groups with the highest byte first.
 int CompareGuidTexts(const SegmentOrder&, const std::byte* a, const std::byte* b, uint32_t) {
   if (const int order = CompareNumbers(Load<uint32_t>(a), Load<uint32_t>(b))) return order;
   if (const int order = CompareNumbers(Load<uint16_t>(a + 4), Load<uint16_t>(b + 4))) return order;

@@ -44,7 +44,7 @@ int CompareTerminated(const SegmentOrder& order, const std::byte* a, const std::
   const uint32_t most = std::min(order.capacity, characters);
   uint32_t i = 0;
   if constexpr (!fold) {
-    // Whole words, as long as they are the same and have no terminator.
+    // Skips equal characters 8 bytes at a time, up to a difference or a terminator.
     constexpr uint32_t kStep = sizeof(uint64_t) / sizeof(Character);
     constexpr uint64_t kOnes = ~uint64_t{0} / std::numeric_limits<Character>::max();
     constexpr uint64_t kHighBits = kOnes << (8 * sizeof(Character) - 1);
@@ -83,8 +83,8 @@ int CompareByLocale(const SegmentOrder& order, const std::byte* a, const std::by
                                  Characters<type>(order, b, buffer_b).substr(0, characters));
 }
 
-// Most texts are short. Then it is cheapest to take all that the segment has room for, and to leave
-// finding the end to the collator.
+// Texts up to this size are copied as a whole, with whatever follows the terminator. That is
+// cheaper than to look for the end first, and the collator finds the end anyway.
 constexpr uint32_t kShortText = 64;
 
 inline void CopyShort(std::byte* to, const std::byte* from, size_t size) {
@@ -97,8 +97,8 @@ inline void CopyShort(std::byte* to, const std::byte* from, size_t size) {
   }
 }
 
-// Returns how many characters there are. Behind a zero among them follows what the segment happens
-// to hold, but for short strings, which say themselves where they end.
+// Copies all characters that the segment has room for and returns their number. The text may end
+// earlier, with a zero. Only short strings store their length, so that their number is exact.
 template <TnxFieldType type>
 [[gnu::always_inline]] inline uint32_t ReadShortText(const SegmentOrder& order,
                                                      const std::byte* segment, char16_t* text) {
@@ -128,7 +128,7 @@ template <TnxFieldType type>
   return order.collator->CompareTerminated(text_a, text_b);
 }
 
-// The bytes of the first characters of a text whose code page needs several for some of them.
+// The bytes of the first characters of a text, in a code page where a character may take several.
 template <TnxFieldType type>
 Bytes FirstCharacters(const SegmentOrder& order, const std::byte* segment, uint32_t characters) {
   const Bytes bytes = FieldText(type, {segment, order.size - (type == nxtNullString ? 1 : 0)});

@@ -19,7 +19,7 @@ class InxFieldDescriptor {
   [[nodiscard]] virtual TnxFieldType FieldType() const = 0;
   [[nodiscard]] virtual int32_t Units() const = 0;
   [[nodiscard]] virtual int32_t DecPl() const = 0;
-  // Nothing when no locale applies.
+  // Null when no locale applies.
   [[nodiscard]] virtual const TnxLocaleDescriptor* UsedLocaleDescriptor() const = 0;
   [[nodiscard]] virtual uint16_t UsedStorageCodePage() const = 0;
 
@@ -33,8 +33,9 @@ struct FieldSlot {
   uint32_t offset = 0;
   uint32_t null_byte = 0;
   uint8_t null_mask = 0;  // the null flag in that byte; 0: the field is never null
-  // A token in a key. The two bytes before it say how many of its units count, and without any it
-  // is null. Only filter expressions read tokens through slots, and see to that.
+  // True for a token in a key. The two bytes before the token hold its length, and a token of
+  // length 0 is null. Only filter expressions read tokens through slots, and they respect this
+  // flag.
   bool counted = false;
 
   [[nodiscard]] bool IsNull(const std::byte* buffer) const {
@@ -65,7 +66,7 @@ class InxFieldsSource {
   // For fields 0 to MaxFieldCount - 1 only, like the next ones.
   [[nodiscard]] virtual FieldSlot SlotAt(int32_t field) const = 0;
   [[nodiscard]] virtual const InxFieldDescriptor& FieldDescriptorAt(int32_t field) const = 0;
-  // BLOBs come with their content where CanReadBlobs.
+  // Gives the content of a BLOB if CanReadBlobs().
   [[nodiscard]] virtual Variant FieldByIndexAsVariant(const std::byte* buffer,
                                                       int32_t field) const = 0;
   [[nodiscard]] virtual int32_t MaxFieldCount() const = 0;

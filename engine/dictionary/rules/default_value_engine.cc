@@ -30,7 +30,8 @@ void StoreNewGuid(TnxFieldType type, MutableBytes field) {
   if (type == TnxFieldType::nxtGuid) std::ranges::copy(nxNewGuid().bytes, field.begin());
 }
 
-// So that every user can open the table. In some code pages a character takes several bytes.
+// Cuts a user name to what the field can hold, so that a long name keeps nobody from opening the
+// table. In some code pages a character takes several bytes.
 std::u16string CutToFit(std::string_view user_name, const FieldShape& shape) {
   const std::u16string name = ToUtf16(user_name).substr(0, static_cast<size_t>(shape.units));
   if (shape.type != TnxFieldType::nxtShortString && shape.type != TnxFieldType::nxtNullString)

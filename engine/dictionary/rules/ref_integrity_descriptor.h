@@ -139,7 +139,8 @@ class TnxReferenceDescriptor final : public TnxDictionaryItem {
   [[nodiscard]] TnxBaseTargetCursorDescriptor& TargetCursor() { return target_; }
   [[nodiscard]] const TnxBaseTargetCursorDescriptor& TargetCursor() const { return target_; }
 
-  // In the order of the key fields. Removing one that isn't there does nothing, here and below.
+  // Sources have the order of the target's key fields. Removing a source or action that doesn't
+  // exist does nothing.
   [[nodiscard]] const ItemList<TnxFieldSourceDescriptor>& Sources() const { return sources_; }
   TnxFieldSourceDescriptor& AddSource(int32_t field = -1);
   void RemoveSource(int32_t number);

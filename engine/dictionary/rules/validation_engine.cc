@@ -43,7 +43,7 @@ class TnxMinMaxValidationEngine final : public TnxBaseValidationEngine {
   std::vector<std::byte> max_;
 };
 
-// A null may become a value.
+// Allows a null to become a value.
 class TnxNoChangeValidationEngine final : public TnxBaseValidationEngine {
  public:
   explicit TnxNoChangeValidationEngine(const TnxNoChangeValidationDescriptor& descriptor)

@@ -36,7 +36,7 @@ class TnxBaseValidationEngine {
 
   // kSuccess, or the code that stands for the failure.
   [[nodiscard]] virtual ErrorCode Validate(const RecordChange& change) const = 0;
-  // Says it in other words than the code; empty for the code's own.
+  // A message that explains the failure; empty for the standard message of the code.
   [[nodiscard]] virtual std::string_view FailureText() const { return {}; }
 };
 

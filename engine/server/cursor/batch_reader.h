@@ -19,8 +19,8 @@ class BatchReader {
   BatchReader(TnxServerBaseCursor& cursor, TnxRecordGetBatchExOptions options, bool forward,
               TnxMemoryStream& batch);
 
-  // What ends the reading stands in the batch; only a filter that has found nothing in its time is
-  // the result too.
+  // The code that ended the reading is stored in the batch. It is also returned if a filter has
+  // found nothing in its time.
   ErrorCode Read(int32_t cutoff_size, int32_t max_records);
 
  private:
@@ -29,7 +29,7 @@ class BatchReader {
   size_t Grow(size_t size);
   ErrorCode AddEntry();
   void AddBlob(size_t record, const FieldSlot& field);
-  // Only the records themselves are wanted, and nobody has a say in them.
+  // True if the batch gets nothing but plain records, and no filter or extender has to be asked.
   [[nodiscard]] bool IsPlain() const;
   ErrorCode AddPlainEntries(uint32_t count);
 

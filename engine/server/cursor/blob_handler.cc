@@ -135,7 +135,7 @@ void TnxCachingBlobHandler::BlobCreated(TnxServerTransaction& transaction, RefNr
 void TnxCachingBlobHandler::BlobDelete(TnxServerTransaction& transaction, RefNr blob) {
   const State state = Find(blob).state;
   if (state == State::kDeleted) RefuseState();
-  // The modify that gives up a stored BLOB deletes it.
+  // When a modify gives up a stored BLOB, it deletes the BLOB itself.
   if (state == State::kUntouched && in_place_) return;
   if (state == State::kCreated) TnxPassthroughBlobHandler::BlobDelete(transaction, blob);
   Set(transaction, blob, {state == State::kCreated ? State::kUntouched : State::kDeleted});
@@ -276,7 +276,7 @@ void TnxCachingBlobHandler::AfterModify(TnxServerTransaction& transaction,
   }
 }
 
-// The record has stored the BLOB no longer.
+// Called for a BLOB that the stored record doesn't have any more.
 void TnxCachingBlobHandler::GiveUp(TnxServerTransaction& transaction, RefNr blob, bool replaced) {
   const State state = Find(blob).state;
   const bool told = state == State::kDeleted || state == State::kFreed;

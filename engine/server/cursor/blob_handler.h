@@ -24,14 +24,14 @@ class TnxPassthroughBlobHandler {
   virtual ~TnxPassthroughBlobHandler() = default;
 
   [[nodiscard]] TnxBaseBlobEngine& Engine() const { return engine_; }
-  // It knows what BLOBs held before the edit of their record; this one doesn't.
+  // True if the handler knows what BLOBs held before the edit of their record.
   [[nodiscard]] virtual bool KeepsOriginals() const { return false; }
-  // The cursor has made one with the engine.
+  // Called when the cursor has made a BLOB with the engine.
   virtual void BlobCreated(TnxServerTransaction& /*transaction*/, RefNr /*blob*/) {}
   virtual void BlobDelete(TnxServerTransaction& transaction, RefNr blob);
-  // A write to the BLOB changes what a record has stored.
+  // True if a write to the BLOB changes what a record has stored.
   [[nodiscard]] virtual bool WritesInPlace(RefNr /*blob*/) const { return false; }
-  // Answers whether the BLOB was deleted since it is empty.
+  // Returns true if the BLOB was empty and so was deleted.
   virtual bool BlobFree(TnxServerTransaction& transaction, RefNr blob);
   virtual void BlobTruncate(TnxServerTransaction& transaction, RefNr blob, uint32_t length);
   virtual void BlobWrite(TnxServerTransaction& transaction, RefNr blob, uint32_t offset,
@@ -45,15 +45,16 @@ class TnxPassthroughBlobHandler {
   [[nodiscard]] virtual std::optional<TnxBaseBlobEngine::BlobLink> BlobIsLink(
       const TnxBaseTransaction* transaction, RefNr blob) const;
 
-  // The next change of a record needs a level of its own, since these have work to do in it.
+  // True if the next change of a record needs a transaction level of its own, because the following
+  // operations will change BLOBs in it.
   [[nodiscard]] virtual bool NeedNested() const { return false; }
   // Makes a BLOB with the content of one that belongs to a record which the client has read; throws
   // for all others.
   using CopyBlob = FunctionRef<RefNr(RefNr blob)>;
   virtual void BeforeInsert(TnxServerTransaction& /*transaction*/, std::byte* /*record*/,
                             CopyBlob /*copy*/) {}
-  // Whether the record holds nothing but its own BLOBs and those that were made for it. Comes first
-  // in a modify, and changes nothing.
+  // Checks that the record holds only its own BLOBs and those that were made for it. Called first
+  // in a modify. Changes nothing.
   [[nodiscard]] virtual ErrorCode CheckModify(const std::byte* /*old_record*/,
                                               const std::byte* /*new_record*/) const {
     return ErrorCode::kSuccess;
@@ -125,7 +126,7 @@ class TnxCachingBlobHandler final : public TnxPassthroughBlobHandler {
   // Deletes the copy that there was, and leaves a step for the rollback.
   void Set(TnxServerTransaction& transaction, RefNr blob, Edit edit);
   static void Put(Edits& edits, RefNr blob, Edit edit);
-  // Ends the edit of a BLOB that has to be in this state.
+  // Ends the edit of a BLOB, which must be in the expected state.
   void Settle(TnxServerTransaction& transaction, RefNr blob, State expected);
   void GiveUp(TnxServerTransaction& transaction, RefNr blob, bool replaced);
   [[nodiscard]] bool FreeIfEmpty(TnxServerTransaction& transaction, RefNr blob);

@@ -38,7 +38,7 @@ class TnxBaseRefIntegrityEngine {
 struct CursorHooks {
   static CursorHooks& Instance();
 
-  // Gives null for a table that needs none.
+  // Returns null for a table that needs none.
   std::unique_ptr<TnxBaseRefIntegrityEngine> (*ref_integrity)(TnxServerTableCursor&) = nullptr;
 
   // Called outside the session. Where the count is `exact` the task has finished when it is

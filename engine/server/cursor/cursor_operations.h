@@ -37,7 +37,7 @@ class CursorOperations {
   // The cursor that has the position, the locks and the BLOBs: this one, or the one whose records
   // this one shows.
   [[nodiscard]] virtual TnxServerTableCursor& TableCursor() = 0;
-  // Only a result with no other cursor can.
+  // Renames a field. Only for a result that no other cursor uses.
   virtual ErrorCode sbcRenameField(int32_t field, std::string_view name) = 0;
 
   virtual ErrorCode sbcSetToFilter(const TnxBaseFilterEngine* filter,
@@ -59,7 +59,7 @@ class CursorOperations {
   virtual ErrorCode sbcSwitchToIndex(std::string_view name, int32_t number,
                                      bool stay_on_record) = 0;
   [[nodiscard]] virtual int32_t sbcGetIndexID() = 0;
-  // These take no memory, and do refuse keys and records that are too short.
+  // These two take no memory. Keys and records that are too short are refused here.
   virtual ErrorCode sbcSetToKey(TnxSearchKeyAction action, const KeyValue& key) = 0;
   virtual ErrorCode sbcRecordGetForKey(const KeyValue& key, std::byte* record, bool match_first,
                                        bool first_call) = 0;

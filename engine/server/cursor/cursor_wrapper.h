@@ -50,7 +50,7 @@ class TnxsdCursorWrapper {
   void Post();
   void PostWithoutRead();
   void Cancel();
-  // Stands on the record before it, or else on the one behind.
+  // Deletes the record and moves to the one before it, or to the next one if there is none.
   void Delete();
   void DeleteAll();
 

@@ -18,12 +18,12 @@ class TnxBaseMappingHandler {
  public:
   virtual ~TnxBaseMappingHandler() = default;
 
-  // The cursor, which owns the handler, is ready.
+  // Called when the cursor, which owns the handler, is ready.
   virtual void SetMappingCursor(TnxServerMappingCursor& /*cursor*/) {}
   // Negative for a field that isn't shown.
   [[nodiscard]] virtual int32_t MapFieldFromSource(int32_t source_field) const = 0;
-  // Into a whole record of the source, whose other fields stay. BLOBs are the source's on both
-  // sides, and are known by the same numbers.
+  // Writes the shown fields into a whole record of the source; its other fields stay. BLOBs belong
+  // to the source, and have the same numbers on both sides.
   virtual ErrorCode MapRecordToSource(const std::byte* record, std::byte* source_record) = 0;
   virtual ErrorCode MapRecordFromSource(const std::byte* source_record, std::byte* record) = 0;
 

@@ -73,7 +73,7 @@ class ResultRows {
   }
   // Throws kNotSupported where no field could hold one.
   [[nodiscard]] ResultBlobs& Blobs();
-  // Of rows and BLOBs; what is known of their copies stays.
+  // Removes the rows and BLOBs. MovedRow and MovedBlob go on working.
   void Clear() noexcept;
 
   // The BLOBs of a table to which the result links; null where it has no link to that table.
@@ -95,7 +95,7 @@ class ResultRows {
    private:
     ResultRows& result_;
   };
-  // The numbers in that table; all others stay as they are.
+  // The numbers that old rows and BLOBs have in that table. Any other number is returned as it is.
   [[nodiscard]] RefNr MovedRow(RefNr ref) const;
   [[nodiscard]] RefNr MovedBlob(RefNr blob) const;
   void RenumberBlobs(const TnxServerBaseTable& table, std::byte* record) const;

@@ -20,26 +20,28 @@ class TableChange {
   TableChange(const TableChange&) = delete;
   TableChange& operator=(const TableChange&) = delete;
 
-  // All steps around some work that answers with a code, in a level of its own.
+  // Runs some work that returns a code, with all these steps, in a level of its own.
   static ErrorCode Run(TnxServerTableCursor& cursor,
                        FunctionRef<ErrorCode(TnxServerTransaction&)> work);
-  // How many this thread has begun, of all tables together.
+  // How many changes this thread has begun, of all tables together.
   [[nodiscard]] static uint64_t CountOfThread();
 
-  // Whether the cursor and its transaction may write. A light result becomes a table.
+  // Checks that the cursor and its transaction may write. Makes a table of a light result.
   ErrorCode CheckAllowed();
   ErrorCode CheckTransaction();  // the second half of that
-  // One of the two: waits for the table locks of others and keeps new ones away, or locks a record.
+  // One of these two follows. Guard waits for the table locks of others and keeps new ones away.
+  // LockRecord locks a single record.
   ErrorCode Guard();
   ErrorCode LockRecord(RefNr ref, ErrorCode refusal);
-  // Takes the table for the transaction, and throws when it can't. There is a level of its own
-  // where that is asked for, by the caller or the cursor, and where no transaction runs. Nobody
-  // else ends the level until the change is over.
+  // Links the table to the transaction, and throws when it can't. The change gets a level of its
+  // own when the caller or the cursor asks for one, and when no transaction runs. Until the change
+  // is over, nobody else can end the level.
   TnxServerTransaction& Begin(bool own_level);
-  // What fails from now on can't be taken back but by a rollback; or now it can again.
+  // From now on only a rollback can undo what was done, so a failure corrupts the caller's level.
+  // `passed` false ends that.
   void PassPointOfNoReturn(bool passed = true) { no_return_ = passed; }
   void Commit();
-  // A lock that the cursor had before is given back too.
+  // Also gives back a lock that the cursor had before the change.
   void ReleaseLock() { release_ = true; }
 
   [[nodiscard]] TnxServerTableCursor& Cursor() const { return cursor_; }
@@ -51,8 +53,8 @@ class TableChange {
 
   TnxServerTableCursor& cursor_;
   std::optional<TransactionLevel> level_;
-  std::optional<HeldLevel> callers_level_;       // in place of the other
-  TnxServerTransaction* transaction_ = nullptr;  // once it has the table
+  std::optional<HeldLevel> callers_level_;       // if the change has no level of its own
+  TnxServerTransaction* transaction_ = nullptr;  // null before Begin
   bool no_return_ = false;
   RefNr locked_ = 0;
   bool of_record_ = false;

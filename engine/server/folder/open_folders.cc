@@ -24,7 +24,8 @@ std::vector<Inactive> Overdue(std::vector<Inactive> all, const Patience& patienc
   return all;
 }
 
-// The disk has decided about the case of its folders; stores in memory ignore it.
+// The name of a folder in the list. Folders on the disk have the disk's spelling; stores in memory
+// ignore case.
 std::string NameOfFolder(std::string path) {
   if (TnxServerFolder::IsMemoryPath(path))
     for (char& c : path) c = AsciiUpper(c);
@@ -71,7 +72,7 @@ auto OpenFolders::InactiveTables() const -> std::vector<Inactive> {
   return inactive;
 }
 
-// Its end would close the tables too, but answer no failure.
+// Closes the tables first. The end of the folder would close them too, but can't report a failure.
 ErrorCode OpenFolders::CloseIfInactive(const std::string& name) {
   const auto folder = folders_.Find(name);
   if (folder == nullptr || !folder->InactiveSince()) return ErrorCode::kSuccess;

@@ -24,11 +24,12 @@ class OpenFolders {
                                                         TnxServerFolder::Attachment attachment,
                                                         bool ignore_share);
 
-  // All that are inactive. The first answers its last failure, the second a folder's extender.
+  // These close all that are inactive. CloseInactiveFolders returns its last failure,
+  // CloseInactiveTables the first refusal of an extender.
   ErrorCode CloseInactiveFolders();
   ErrorCode CloseInactiveTables();
-  // For a timer: those that have been inactive for many hours, and the oldest ones where there are
-  // too many. It leaves alone what others have in hand.
+  // For a timer. Closes what has been inactive for many hours, and the oldest ones where there are
+  // too many. Skips folders and tables whose name somebody has in hand.
   void CloseOldest(Ticks now);
   // For the same timer; see TnxServerFolder.
   void CloseTablesForRecovery();

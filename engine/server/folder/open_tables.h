@@ -16,7 +16,7 @@ namespace nx {
 class OpenTables : public NamedObjects<TnxServerRootTable, LessIgnoringAsciiCase> {
  public:
   OpenTables() = default;
-  // What a transaction still holds ends with that.
+  // A table that a transaction still holds ends when the transaction does.
   ~OpenTables();
 
   struct Wish {
@@ -38,15 +38,18 @@ class OpenTables : public NamedObjects<TnxServerRootTable, LessIgnoringAsciiCase
   // end, with no name in hand, since they may be about to open it.
   void AwaitSnapshots(std::string_view name);
 
-  // The rest with the names in hand.
+  // What follows needs the names in hand.
 
-  // Whether there is none, or nobody uses it; if so, nobody begins to.
+  // True if no table of this name is open, or if nobody uses it. Then nobody can begin to use it as
+  // long as the name is in hand.
   [[nodiscard]] bool Unused(std::string_view name, bool request_close = true);
-  // kTableOpen unless it is unused.
+  // Throws kTableOpen unless Unused is true.
   void CheckUnused(std::string_view name);
-  // An unused one, if there is one. It is gone also when its files fail to close, which is thrown.
+  // Closes the table of this name, if there is one; it must be unused. If closing its files fails,
+  // that is thrown, but the table is gone all the same.
   void Close(std::string_view name);
-  // An unused table in memory takes the place of what is open under the name, which is unused too.
+  // Puts a table in memory in the place of the one that is open under the name. Both must be
+  // unused.
   void Put(std::string_view name, std::shared_ptr<TnxServerRootTable> table);
   void Rename(std::string_view old_name, std::string_view new_name);
 

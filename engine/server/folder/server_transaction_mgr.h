@@ -29,7 +29,7 @@ class TnxServerTransactionMgr : public TnxBaseTransactionMgr {
   bool Claim(bool for_writing);
   // Once the tables are whole.
   void stmLoadNextLSN(const TableFiles& tables);
-  // Tries it with the file, of a folder that may be changed.
+  // Writes to the file to see whether the disk takes writes. Only for a folder that may be changed.
   [[nodiscard]] bool DiskTakesWrites();
 
  private:

@@ -161,7 +161,8 @@ ErrorCode TnxReferenceEngine::RunActions(TnxServerTableCursor& target, const Rec
   for (const auto& action : descriptor_.Actions()) {
     if (!Applies(*action, event.action, before)) continue;
     const Action::Class& type = action->GetClass();
-    // What still matches can only be spelled in another way.
+    // The target's index takes the old and the new value as the same. So only the spelling has
+    // changed, and that concerns nothing but a cascade.
     if (same_key && type.effect != kCascade) continue;
     const std::byte* const record = type.effect == kRequire ? event.new_record : event.old_record;
     if (SkipsNulls(*action, record)) continue;
@@ -221,7 +222,7 @@ ErrorCode TnxReferenceEngine::ChangeDetails(TnxServerTableCursor& target, const 
   return result == ErrorCode::kEndOfTable ? ErrorCode::kSuccess : result;
 }
 
-// Sets the target's range to where they can be.
+// Sets the target's range to where the details of this master can be.
 TnxReferenceEngine::Details TnxReferenceEngine::FindDetails(TnxServerTableCursor& target,
                                                             const std::byte* master) {
   if (!GoesByMasterKey()) {
@@ -247,8 +248,8 @@ TnxReferenceEngine::Details TnxReferenceEngine::FindDetails(TnxServerTableCursor
   return found;
 }
 
-// Moves on to it and reads it into `other_`. Unless all records in the range are details, the
-// others aren't locked.
+// Moves on to the next detail and reads it into `other_`. Records that are no details aren't
+// locked, unless `all_are` tells that the range has none.
 ErrorCode TnxReferenceEngine::NextDetail(TnxServerTableCursor& target, const std::byte* master,
                                          bool all_are, TnxLockType lock) {
   const auto refers = [&] {
@@ -266,7 +267,7 @@ ErrorCode TnxReferenceEngine::NextDetail(TnxServerTableCursor& target, const std
   }
 }
 
-// The one in `other_`.
+// Changes or deletes the detail in `other_`.
 ErrorCode TnxReferenceEngine::ChangeDetail(TnxServerTableCursor& target, Action::Effect effect,
                                            const RecordEvent& event) {
   const TnxDefaultValueHandler* defaults =

@@ -49,8 +49,8 @@ class TnxReferenceEngine {
   [[nodiscard]] const TnxCompKeyDescriptor* FindMasterKey(
       const TnxBaseTableDescriptor& details, const TnxCompKeyDescriptor& detail_key) const;
 
-  // The target's records are details that demand a master. Others are related to a record when they
-  // have its values in the target's index.
+  // True if the target's records are details that demand a master. Other records of the target are
+  // related to a record when they have its values in the target's index.
   [[nodiscard]] bool GoesByMasterKey() const { return !links_.empty() && links_.front().key; }
 
   ErrorCode RunActions(TnxServerTableCursor& target, const RecordEvent& event, bool before);
@@ -67,7 +67,7 @@ class TnxReferenceEngine {
 
   // Writes the sources' values into a record of the target. False when it can't hold them.
   [[nodiscard]] bool SetValues(const std::byte* record, std::vector<std::byte>& to) const;
-  // Its first fields, or all that have a source.
+  // The record's first fields as a key, or all fields that have a source.
   [[nodiscard]] KeyValue KeyOf(const std::vector<std::byte>& record,
                                uint32_t fields = UINT32_MAX) const;
   ErrorCode ExtendErrorMessage(ErrorCode code) const;

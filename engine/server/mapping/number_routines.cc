@@ -23,7 +23,7 @@ constexpr int64_t kMostMoney = std::numeric_limits<int64_t>::max();
 
 bool IsIntegral(Real value) { return std::fabs(value - std::trunc(value)) <= 1e-16L; }
 
-// The value itself, or the bound that it has passed.
+// Stores the value, or the nearer bound if it lies outside of them. Returns whether it fits.
 template <typename T>
 bool StoreClamped(std::byte* target, int64_t value, int64_t least, int64_t most) {
   Store<T>(target, static_cast<T>(std::clamp(value, least, most)));

@@ -66,7 +66,7 @@ Mapped ToInteger(const FieldPair& pair, std::u16string_view text, std::byte* tar
   const auto value = static_cast<long double>(magnitude);
   if (!digits.empty() && end == digits.data() + digits.size())
     return StoreReal(pair, negative ? -value : value, target);
-  // The best that can be made of it are its first digits.
+  // Stores the digits that could be read, as the best approximation.
   StoreReal(pair, pair.target.shape.type == nxtByte ? 0 : value, target);
   return Stored(pair, false);
 }
@@ -108,7 +108,7 @@ Mapped ToFixedPoint(const FieldPair& pair, std::u16string_view text, std::byte* 
   return Stored(pair, false);
 }
 
-// The very first moment stands for a text that is none.
+// A text that is no date or time becomes the first possible moment.
 Mapped ToMoment(const FieldPair& pair, std::u16string_view text, std::byte* target) {
   constexpr TimeStamp kNone{1, 0};
   const TnxFieldType type = pair.target.shape.type;

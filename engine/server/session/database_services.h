@@ -26,7 +26,8 @@ class InxTableCursor {
 };
 
 // Prepares the long operations on a table and starts their threads. Called in the database's
-// session, with names that were checked; everything else is theirs, the extenders too. They throw.
+// session, with names that were checked. Everything else is done here, also the notices to the
+// extenders. All of these throw.
 class InxTableTasks {
  public:
   using Task = TnxAbstractDatabase::Task;

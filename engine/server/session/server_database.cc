@@ -275,7 +275,7 @@ TnxIteratorResult TnxServerDatabase::sdIterateDictionaries(
     try {
       dictionary = DictionaryOf(table, {});
     } catch (const EnxBaseException& e) {
-      // Nobody holds the list still, so a table may be gone by now.
+      // The list isn't locked, so a table in it may be gone by now.
       if (StopsOperation(e) || (!ignore_errors && sdTableExists(table))) throw;
     }
     if (dictionary != nullptr && iterator(*dictionary) == TnxIteratorResult::irStop)

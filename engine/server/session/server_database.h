@@ -40,7 +40,8 @@ class TnxServerDatabase final : public TnxAbstractDatabase,
     TnxOpenMode open_mode = TnxOpenMode::omReadWrite;
     TnxShareMode share_mode = TnxShareMode::smShared;
     uint32_t timeout = 0;
-    std::shared_ptr<OpenTables> private_with{};  // the tables of the one whose private copy it is
+    // for a private copy of a database: the tables of the original
+    std::shared_ptr<OpenTables> private_with{};
   };
   TnxServerDatabase(TnxServerSession& session, Settings settings);
   ~TnxServerDatabase() override;
@@ -92,7 +93,8 @@ class TnxServerDatabase final : public TnxAbstractDatabase,
   HResult CreateInstance(const InstanceRequest& request,
                          std::shared_ptr<InxInterface>& instance) override;
 
-  // The rest is for the thread that is in the session. It checks no names, and throws.
+  // What follows is for the thread that is in the session. These operations check no names, and
+  // throw.
 
   [[nodiscard]] TnxServerSession& ServerSession() const;
   [[nodiscard]] TnxServerEngine& ServerEngine() const;
@@ -101,7 +103,7 @@ class TnxServerDatabase final : public TnxAbstractDatabase,
   [[nodiscard]] const std::string& Alias() const { return settings_.alias; }
   [[nodiscard]] TnxOpenMode OpenMode() const { return settings_.open_mode; }
   [[nodiscard]] TnxShareMode ShareMode() const { return settings_.share_mode; }
-  // kDatabaseReadOnly where it is.
+  // Throws kDatabaseReadOnly if the database is read-only.
   void CheckWritable() const;
   // Neither is to be kept beyond a call. The transaction is null while none runs.
   [[nodiscard]] TnxServerTransContext& Context() const {
@@ -143,9 +145,10 @@ class TnxServerDatabase final : public TnxAbstractDatabase,
       bool ignore_errors);
   [[nodiscard]] std::shared_ptr<TnxServerStatement> sdStatementAlloc(uint32_t timeout);
 
-  // Another number whenever a table or an index that the database sees may have come or gone.
+  // Changes whenever a table or an index that the database sees may have been added or removed.
   [[nodiscard]] uint32_t GetStructureGeneration() const;
-  // An index of the table has. The end of the running transaction counts once more.
+  // Changes that number after an index of the table was added or removed, and again when the
+  // running transaction ends, since others see the new index only then.
   void sdStructureChanged(const TnxServerRootTable& table);
 
   // The last value that an SQL statement drew from a table's counter.
@@ -159,14 +162,15 @@ class TnxServerDatabase final : public TnxAbstractDatabase,
   [[nodiscard]] TnxExtendableServerObject* ObjectAt(const Inside& inside,
                                                     std::string_view step) override;
 
-  // Answers a refused name without entering the session.
+  // Does the work in the session, unless the check of a name has failed: then it returns that
+  // error.
   ErrorCode IfNamed(ErrorCode name_check, FunctionRef<void()> work);
   ErrorCode StartTask(ErrorCode name_check, Task& task, FunctionRef<Task()> start);
   [[nodiscard]] TnxStrings sdBuildPasswords(std::string_view table, std::string_view password);
   [[nodiscard]] std::shared_ptr<const TnxDataDictionary> DictionaryOf(std::string_view table,
                                                                       std::string_view password);
   [[nodiscard]] bool HasOwnTable(std::string_view table) const;
-  // The same, but throws where the passwords don't open it.
+  // Like HasOwnTable, but throws when the passwords don't open the table.
   [[nodiscard]] bool OpensOwnTable(std::string_view table, const TnxStrings& passwords) const;
   void DeleteOwnTable(std::string_view table);
 

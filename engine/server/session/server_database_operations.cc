@@ -15,7 +15,7 @@ namespace {
 
 using enum TnxEngineAction;
 
-// Of a table that is there.
+// Checks the name of a table that must exist.
 ErrorCode CheckTable(std::string_view table, bool allow_system = false) {
   return CheckTableNamePart(table, true, allow_system);
 }
@@ -150,7 +150,8 @@ ErrorCode TnxServerDatabase::GetChangedTables(TnxStrings& tables) {
     NotifyBefore(eaGetChangedTables, &tables);
     const TnxServerTransaction* const running = Transaction();
     const TnxLSN now = running != nullptr ? running->LSN() - 1 : BufferManager().CurrentLSN();
-    // By the tables, since other sessions may end a cursor that a statement keeps.
+    // Asks the tables and not the cursors, since other sessions may end a cursor that a statement
+    // keeps.
     for (const OpenTables* const open : {&folder_->Tables(), own_tables_.get()}) {
       for (const auto& [open_name, table] : open->All()) {
         if (table->LastChange(running) <= last_check_) continue;

@@ -52,13 +52,13 @@ class TnxServerEngine final : public TnxBaseServerEngine {
   void SetServerName(std::string_view name);
   [[nodiscard]] TnxServerEngineOptions Options() const { return options_; }
   void SetOptions(TnxServerEngineOptions options);
-  // Of the block cache, in megabytes; below 1 it goes by the machine's memory.
+  // The memory of the block cache, in megabytes. Below 1 the engine goes by the machine's memory.
   [[nodiscard]] int32_t MaxRAM() const { return max_ram_; }
   void SetMaxRAM(int32_t megabytes) { Change(max_ram_, megabytes); }
-  // Where blocks go that don't fit in it; empty for the system's temporary folder.
+  // The folder for blocks that don't fit in memory; empty for the system's temporary folder.
   [[nodiscard]] const std::string& TempStorePath() const { return temp_store_path_; }
   void SetTempStorePath(const std::string& path) { Change(temp_store_path_, path); }
-  // In megabytes; below 0 it goes by the free space there.
+  // The room for such blocks, in megabytes. Below 0 the engine goes by the free space there.
   [[nodiscard]] int32_t TempStoreSize() const { return temp_store_size_; }
   void SetTempStoreSize(int32_t megabytes) { Change(temp_store_size_, megabytes); }
   [[nodiscard]] const std::string& TableExtension() const { return table_extension_; }
@@ -77,14 +77,14 @@ class TnxServerEngine final : public TnxBaseServerEngine {
   ErrorCode SessionOpenEx(std::shared_ptr<TnxAbstractSession>& session,
                           const Login& login) override;
 
-  // The first one while it is active, the second while it is started.
+  // BufferManager needs an active engine, Folders a started one.
   [[nodiscard]] TnxBufferManager& BufferManager() const { return *buffer_manager_; }
   [[nodiscard]] OpenFolders& Folders() const { return *folders_; }
   [[nodiscard]] Turns& WriterTurns() { return turns_; }
   [[nodiscard]] int32_t FolderCount() const { return Count(ObjectKind::kFolder); }
   [[nodiscard]] int32_t TableCount() const { return Count(ObjectKind::kTable); }
 
-  // "<AliasHandler>" and "<Registry>" too.
+  // Also knows "<AliasHandler>" and "<Registry>".
   HResult bseCreateInstance(std::string_view name, const InstanceRequest& request,
                             std::shared_ptr<InxInterface>& instance) override;
   void GetStatsValues(Statistics& statistics) const override;

@@ -43,7 +43,7 @@ class TnxBaseSqlEngine : public TnxStateComponent {
  public:
   // The server engine is about to stop; its sessions and tables are still there.
   virtual void PrepareShutdown() = 0;
-  // In the database's session. Throws what it can't do.
+  // Called in the database's session. Throws when it fails.
   virtual std::shared_ptr<TnxServerStatement> StatementAlloc(TnxServerDatabase& database,
                                                              uint32_t timeout) = 0;
 };

@@ -156,7 +156,7 @@ TransactionLevel::TransactionLevel(TnxServerTransContext& context,
   level_->Lock();
 }
 
-// Whatever the work has left open inside goes with it.
+// Also rolls back the levels that the work has left open inside this one.
 TransactionLevel::~TransactionLevel() {
   if (level_ == nullptr) return;
   level_->Unlock();

@@ -26,7 +26,7 @@ class TnxServerTransContext final : public TnxAbstractTransContext {
   ErrorCode TransactionCorrupted() override;
   ErrorCode TransactionGetLevel(int32_t& level) override;
 
-  // The rest is for the thread that is in the session, and throws.
+  // What follows is for the thread that is in the session, and throws.
 
   // Null while none runs.
   [[nodiscard]] TnxServerTransaction* Transaction() const { return transaction_.get(); }
@@ -41,7 +41,7 @@ class TnxServerTransContext final : public TnxAbstractTransContext {
   };
   void stcTransactionStart(const Start& start);
   void stcTransactionStartWith(const Start& start, std::span<TnxAbstractCursor* const> cursors);
-  // Both refuse a level in which an operation runs with kSystemReentered.
+  // Both throw kSystemReentered while an operation runs in the level.
   void stcTransactionCommit();
   void stcTransactionRollback();
   void stcTransactionMarkCorrupted();
@@ -52,7 +52,7 @@ class TnxServerTransContext final : public TnxAbstractTransContext {
 
   void atcForceRollback() noexcept override;
   void BeginLevel(const Start& start, FunctionRef<void()> take_tables);
-  // Without asking whether the level is in use.
+  // Doesn't ask whether an operation runs in the level.
   void RollBackLevel() noexcept;
   [[nodiscard]] TnxServerTransaction& Running() const;
   [[nodiscard]] TnxServerTransaction& Idle() const;
@@ -64,9 +64,10 @@ class TnxServerTransContext final : public TnxAbstractTransContext {
   ReadView* view_ = nullptr;
 };
 
-// While it lives, all that the context's databases read of stored tables outside transactions is of
-// one moment, so every commit is seen whole or not at all. Inside another view it changes nothing.
-// Used by the thread in the session, which changes no stored table meanwhile.
+// Makes reading consistent outside transactions. While a ReadView exists, the context's databases
+// read all stored tables as of one moment, so every commit is seen whole or not at all. Inside
+// another view it changes nothing. Used by the thread in the session, which changes no stored table
+// meanwhile.
 class ReadView {
  public:
   explicit ReadView(TnxServerTransContext& context);
@@ -90,8 +91,8 @@ inline TnxServerTransaction* TnxServerTransContext::ForReading() const {
   return &view_->Snapshot();
 }
 
-// A level for the work of one operation, in the running transaction or in one of its own. Rolled
-// back unless it was committed. Nobody else can end it meanwhile.
+// A transaction level for the work of one operation, nested in the running transaction or in one of
+// its own. It is rolled back unless it was committed. Nobody else can end it meanwhile.
 class TransactionLevel {
  public:
   explicit TransactionLevel(TnxServerTransContext& context,

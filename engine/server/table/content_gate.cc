@@ -8,7 +8,7 @@
 namespace nx {
 namespace {
 
-// A row is read, and a commit shown, in about so many looks.
+// Reading a row, or showing a commit, usually takes less time than so many checks.
 constexpr int kEagerLooks = 2000;
 
 // After that, the other side has lost its processor or waits for the disk.

@@ -21,8 +21,8 @@ class ContentGate {
                                       : Reader::current->gate.load(std::memory_order_relaxed);
   }
 
-  // The mark is shown before the gate is looked at, and a gate is closed before the marks are. Both
-  // are sequentially consistent, so one of the two sides sees the other.
+  // A reader publishes its mark before it checks the gate. A commit closes the gate before it
+  // checks the marks. Both are sequentially consistent, so at least one side sees the other.
   void Enter() const {
     if (Reader::current == nullptr) Reader::Register();
     Reader::current->gate = this;

@@ -4,8 +4,9 @@
 
 namespace nx {
 
-// While it lives, nobody ends the innermost level of the transaction: kSystemReentered is what a
-// function gets that a filter or a validation calls, and that tries. Levels of its own are allowed.
+// Keeps the innermost level of a transaction from being ended. A filter or a validation may call a
+// function of the host, and that may try to end the level: it gets kSystemReentered. It may begin
+// and end levels of its own.
 class HeldLevel {
  public:
   // Without a transaction it does nothing.

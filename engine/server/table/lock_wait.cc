@@ -56,8 +56,8 @@ class LockWait::Threads {
     return threads;
   }
 
-  // False for the wait that would close a circle. That is always the last one to come: a thread
-  // that waits gets nothing new that another one could miss.
+  // Returns false for a wait that would complete a deadlock. That is always the last wait to begin,
+  // since a thread that waits takes no further locks.
   bool TryAdd(LockWait& wait) {
     const std::lock_guard lock(mutex_);
     if (IsCourtesy(wait)) {
@@ -78,7 +78,7 @@ class LockWait::Threads {
  private:
   struct Waiting {
     LockWait* wait;
-    uint64_t reached = 0;  // by that search
+    uint64_t reached = 0;  // the last search that came here
   };
 
   static const void* ThreadInside(const LockHolder& holder) {
@@ -137,7 +137,7 @@ uint64_t LockWait::CirclesMet() { return circles_met; }
 
 void LockWait::CountCircle() { ++circles_met; }
 
-// What was granted counts, whatever the clock says.
+// A request that was granted counts, even if the deadline has passed.
 bool LockWait::Wait(std::unique_lock<std::mutex>& lock) {
   const auto* const courtesy = dynamic_cast<const Courtesy*>(this);
   const Ticks begin = NowTicks();

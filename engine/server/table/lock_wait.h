@@ -24,7 +24,7 @@ struct LockHolder {
 // Why a lock was refused, and whom it met.
 class TnxLockFailureReason {
  public:
-  // Either session may be unknown. `met` brings the other one's lines in.
+  // Either session may be unknown. `met` is the heading of the lines about the other one.
   struct Wording {
     std::string conflict;
     const char* unknown_session;
@@ -34,8 +34,8 @@ class TnxLockFailureReason {
                 const TnxAbstractSession* other);
 
   [[nodiscard]] bool SameSession() const { return same_session_; }
-  // The error of the refusal, kLockConflictInSession in place of the given one where that is the
-  // reason. The text goes to the thread's message, and is forgotten here.
+  // Returns the error of the refusal: `code`, or kLockConflictInSession if the session has met
+  // itself. The text becomes the thread's error message, and is forgotten here.
   ErrorCode Error(ErrorCode code);
 
  private:
@@ -45,10 +45,10 @@ class TnxLockFailureReason {
 
 // A request that stands in line, and the thread that waits for it.
 //
-// Whoever gives something up answers the request, under the mutex of the line, so nobody comes
-// between. All waits for clients are of this class. So a circle is found here, whatever its threads
-// wait for: the last one to join doesn't wait at all. The mutexes of all lines are taken inside
-// that of the search, one at a time.
+// Whoever gives something up answers the requests in the line, under the line's mutex, so that no
+// newcomer gets between. All waits for clients are of this class, so every deadlock is found here,
+// whatever its threads wait for: the last one to join doesn't wait at all. The search for deadlocks
+// has a mutex of its own, and takes those of the lines inside it, one at a time.
 class LockWait {
  public:
   // Only a thread with a deadline waits for other clients, and only when that isn't near.
@@ -56,13 +56,13 @@ class LockWait {
 
   // How many waits there have been in the process.
   static uint64_t Begun();
-  // How many times the calling thread was refused because another one waits for it.
+  // How many times the calling thread was refused because of a deadlock.
   static uint64_t CirclesMet();
-  // For the one circle that a line finds by itself.
+  // Counts a deadlock that a line has found by itself.
   static void CountCircle();
 
-  // With the mutex of the line, which is free meanwhile. False when the deadline or a cancel came
-  // first, or somebody would wait for ever; the caller then leaves the line.
+  // Called with the mutex of the line, which is free during the wait. Returns false after the
+  // deadline or a cancel, or when there is a deadlock. Then the caller leaves the line.
   bool Wait(std::unique_lock<std::mutex>& lock);
   void Answer();
 
@@ -71,7 +71,7 @@ class LockWait {
 
   // Takes the mutex of the line.
   virtual std::unique_lock<std::mutex> LockLine() const = 0;
-  // Those who must give something up before the request can be granted.
+  // Calls with each holder that must give something up before the request can be granted.
   virtual void ForEachInTheWay(FunctionRef<void(const LockHolder&)> call) const = 0;
 
  private:

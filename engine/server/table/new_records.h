@@ -17,11 +17,11 @@ namespace nx {
 // said.
 class NewRecords {
  public:
-  using Moment = uint64_t;  // how many had been added
+  using Moment = uint64_t;  // how many records had been added
 
   // For a transaction with a link that keeps writers out.
   [[nodiscard]] Moment Now() const { return count_; }
-  // For any thread: as far as those have come who read what is committed.
+  // The moment that readers of committed records have reached. Any thread may call.
   [[nodiscard]] Moment Settled() const { return settled_.load(std::memory_order_relaxed); }
 
   void Add(RefNr ref);
@@ -30,8 +30,9 @@ class NewRecords {
   // The transaction's changes have become visible, or were taken back.
   void Settle() { settled_.store(count_, std::memory_order_relaxed); }
 
-  // Whether another record has got the number of one that was there at that moment. In doubt it
-  // has: after a rollback of just that, and where more were added since than are remembered.
+  // True if the number may belong to another record than at that moment. When that isn't known the
+  // answer is also true: after a rollback, and when more records were added since than are
+  // remembered.
   [[nodiscard]] bool Replaced(RefNr ref, Moment since) const;
 
  private:

@@ -89,7 +89,8 @@ class TnxServerBaseTable : public TnxExtendableServerObject {
   // The transaction or a level of it was rolled back: what the engines remember of it is void, here
   // and in the tables inside.
   void ForgetChanges(const TnxBaseTransaction& transaction);
-  // The transaction that could change the table has ended, or gives it up. Likewise.
+  // Called when the transaction that could change the table has ended, or gives up its link. Also
+  // for the tables inside.
   void SettleBlobs();
 
   void FillExceptionData(InxExceptionDataContainer& data) const override;

@@ -16,9 +16,9 @@ class TnxServerDataDict final : public TnxDataDictionary {
   // Servers and other programs have encryption engines of their own.
   explicit TnxServerDataDict(bool for_server) : for_server_(for_server) {}
 
-  // By what the file format and the engines that the table names can do, too.
+  // Also checks what the file format and the engines that the table names can do.
   void CheckValid(bool for_build) override;
-  // Less what the encryption engine and the file format keep for themselves.
+  // The block size without the bytes that the encryption engine and the file format need.
   [[nodiscard]] uint32_t UsableBlockSize(TnxBlockSize size) const override;
 
   // Both leave the dictionary read-only, under the name that the table has now. A file without one

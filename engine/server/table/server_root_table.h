@@ -56,8 +56,8 @@ class TnxServerRootTable final : public TnxServerBaseTable {
   // Finds the files in whatever case; the table takes the spelling on the disk. Throws
   // kTableDoesNotExist also when others keep the files to themselves.
   void srtOpen(Passwords passwords = {});
-  // What was committed is durable then, or this throws. The end closes too, and keeps its failure
-  // for the next one.
+  // Syncs and closes the files, and throws if that fails. The end of the table closes them too, and
+  // keeps a failure for RaiseCloseFailure.
   void srtCloseFiles();
   void RaiseCloseFailure() const;
 
@@ -84,9 +84,10 @@ class TnxServerRootTable final : public TnxServerBaseTable {
   // Under a ContentLock for changes. Counts from the outermost commit on, for everybody.
   void srtChangePassword(TnxServerTransaction& transaction, std::string_view new_password);
 
-  // As the table's cursors see it.
+  // The description as the table's cursors see it.
   [[nodiscard]] const TnxServerDataDict& Dictionary() const { return *dictionary_; }
-  // For any thread: as the databases of this context see it, which may be null.
+  // The description as the databases of this context see it, which may be null. Any thread may
+  // call.
   [[nodiscard]] std::shared_ptr<const TnxServerDataDict> DictionaryFor(
       const TnxAbstractTransContext* context) const;
   // Counts changes of the description and their rollbacks. A cursor that finds another number asks
@@ -102,8 +103,9 @@ class TnxServerRootTable final : public TnxServerBaseTable {
   void RenameField(const TableUse& use, TnxServerTransaction& transaction, int32_t field,
                    std::string_view name);
 
-  // Above the numbers of all transactions that had begun before the last commit to the table; or
-  // the number of the given one, which may be null, where that has changed it.
+  // Tells when the table was last committed: a number above those of all transactions that had
+  // begun by then. If `running`, which may be null, has changed the table, the result is its
+  // number.
   [[nodiscard]] TnxLSN LastChange(const TnxServerTransaction* running) const;
   // Counts each change as it begins, committed or not, for those who keep copies of rows. Only a
   // transaction with the exclusive link may count one.
@@ -114,10 +116,10 @@ class TnxServerRootTable final : public TnxServerBaseTable {
   [[nodiscard]] TableLinks& Links() { return links_; }
   [[nodiscard]] NewRecords& Arrivals() { return arrivals_; }
   [[nodiscard]] TableUsers& Users() { return users_; }
-  // It has a cursor or a link, or a snapshot would miss what the table still keeps for it.
+  // True if the table has a cursor or a link, or keeps old blocks for a snapshot.
   [[nodiscard]] bool InUse() const;
-  // A snapshot sees the table, or another one that was changed with it since, as it was before a
-  // commit.
+  // True if a snapshot needs the table as it was before a commit. That may be a commit of another
+  // table which was changed together with this one.
   [[nodiscard]] bool KeepsOldBlocks() const { return kept_blocks_ > 0; }
   // Nobody can find the table any more: it ends as soon as it isn't in use.
   void Abandon();

@@ -14,7 +14,7 @@ namespace {
 
 using Mode = TableLinks::Mode;
 
-// What the innermost level has goes to the enclosing one.
+// Gives what the innermost level has to the enclosing one.
 template <typename Things>
 void PassOutward(Things& things, int32_t depth) {
   for (auto thing = things.rbegin(); thing != things.rend() && thing->depth == depth; ++thing)
@@ -91,7 +91,7 @@ void TnxServerTransaction::CommitOutermost() {
   }
   for (const TableLink& link : links_) {
     if (!link.changed) continue;
-    // Who looks between the drawing of the number and its storing must not miss the commit.
+    // Until the number is stored, the highest one stands there, so that nobody misses the commit.
     link.table->last_commit_ = std::numeric_limits<TnxLSN>::max();
     link.table->last_commit_ = TransBufferManager().NextLSN();
   }

@@ -28,8 +28,8 @@ class TnxServerTransaction final : public TnxBaseTransaction {
 
   // The outermost commit shows all its tables changed at one moment, then frees them.
   void Commit() override;
-  // On a level that has absorbed starts this ends one of them, and the level can't be committed any
-  // more.
+  // If the level has starts that were only counted, this ends one of them, and the level can't be
+  // committed any more.
   void Rollback() override;
   // The outermost level has ended.
   [[nodiscard]] bool Finished() const { return depth_ == 0; }
@@ -37,10 +37,10 @@ class TnxServerTransaction final : public TnxBaseTransaction {
   [[nodiscard]] const LockHolder& Owner() const { return owner_; }
   [[nodiscard]] const TnxAbstractSession* OwningSession() const { return owner_.session; }
 
-  // The right to read or to change the table; outside every gate. Throws kLockTimeout or
-  // kLockConflictInSession with the reason, and kTableReadOnly to a snapshot that would write. With
-  // kDeadlock the transaction is rolled back from the level of its shared link on, and these levels
-  // are good for nothing but their rollback.
+  // Gives the transaction the right to read or to change the table. Call it outside every gate.
+  // Throws kLockTimeout or kLockConflictInSession with the reason, and kTableReadOnly to a snapshot
+  // that would write. When it throws kDeadlock, the transaction is already rolled back from the
+  // level of its shared link on, and these levels can only be ended by a rollback.
   void Link(TnxServerRootTable& table, bool exclusive);
   // Changes whenever the transaction loses a link, and is never that of another transaction.
   struct LinkEpoch {
@@ -49,16 +49,16 @@ class TnxServerTransaction final : public TnxBaseTransaction {
     friend bool operator==(const LinkEpoch&, const LinkEpoch&) = default;
   };
   [[nodiscard]] LinkEpoch Epoch() const { return {LSN(), losses_}; }
-  // The table, an unnamed one, is about to end with all that the transaction did to it.
+  // Called before an unnamed table ends, with everything that the transaction did to it.
   void DropLink(TnxServerRootTable& table);
 
   // Runs when the innermost level's changes have been taken back, the last step first. It throws
   // nothing, waits for nobody, and holds what it touches.
   void OnRollback(std::function<void()> undo_step);
-  // The same for a step that also runs after the outermost commit.
+  // Like OnRollback, for a step that also runs after the outermost commit.
   void OnEitherEnd(std::function<void()> step);
-  // And for one that runs only then, before the tables are given up; a rollback of the level drops
-  // it.
+  // For a step that runs only after the outermost commit, before the tables are given up. A
+  // rollback of the level drops it.
   void OnCommit(std::function<void()> step);
 
  private:
@@ -77,12 +77,12 @@ class TnxServerTransaction final : public TnxBaseTransaction {
 
   std::unique_ptr<TnxBaseTransactionLevel> NewLevel(TnxBaseTransactionLevel* enclosing) override;
   void CommitOutermost();
-  // What the levels from this depth on have beside their blocks.
+  // Undoes what the levels from this depth on have done, except for their blocks.
   void UndoFrom(int32_t depth);
   void ReleaseLinksFrom(int32_t depth);
   void RollBackAsDeadlocked(int32_t depth);
 
-  // Before the first link to a stored table.
+  // Called before the first link to a stored table.
   void AwaitTurn(const TnxServerRootTable& table);
   void EndTurn();
 

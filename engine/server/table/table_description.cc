@@ -54,10 +54,11 @@ void TnxServerRootTable::Rename(std::string_view name) {
   name_in_scope_ = name;
 }
 
-// A snapshot would read its old blocks by the new description.
+// Refuses to change the description while a snapshot has the table: it would read old blocks by the
+// new description.
 auto TnxServerRootTable::BeginDraft(const TableUse& use, TnxServerTransaction& transaction)
     -> Draft {
-  transaction.CatchUp();  // the draft's indices know nothing of what waits for the present ones
+  transaction.CatchUp();  // the new indices know nothing of changes that wait for the old ones
   // In this order, since only a cursor makes a link.
   const auto reserve = [&] {
     if (!users_.TryReserve(use)) return false;

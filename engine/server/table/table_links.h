@@ -15,8 +15,8 @@ class TnxServerTransaction;
 
 // Which transactions may read a table, and which one may change it.
 //
-// Owned by the root table; any thread may call. Readers pass writers that only wait, also those who
-// stand before them in the line. Snapshots are listed too, to keep the table open, but conflict
+// Owned by the root table; any thread may call. A reader passes writers that are still waiting,
+// even those before it in the line. Snapshots are listed too, to keep the table open, but conflict
 // with nobody.
 class TableLinks {
  public:

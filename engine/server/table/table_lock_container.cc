@@ -167,7 +167,8 @@ auto TnxTableLockContainer::TryRecord(const Wish& wish) -> Verdict {
 }
 
 void TnxTableLockContainer::LockRecord(const Wish& wish) {
-  record_holders_.reserve(record_holders_.size() + 1);  // behind the record nothing may fail
+  // so that nothing can fail once the record has its lock
+  record_holders_.reserve(record_holders_.size() + 1);
   if (spare_.empty()) {
     records_.emplace(wish.record, wish.holder);
   } else {
@@ -234,7 +235,7 @@ bool TnxTableLockContainer::ReleaseWriteLock(const LockHolder& holder) {
 bool TnxTableLockContainer::ReleaseRecordLock(const LockHolder& holder, int64_t record,
                                               const TnxServerTransaction* changed_by) {
   const std::lock_guard lock(mutex_);
-  // Without a link its end would never be told here.
+  // The table learns of the end of a transaction only by its link.
   if (keeper_ == nullptr && changed_by != nullptr &&
       changed_by->CheckState() == ErrorCode::kSuccess && links_.Has(*changed_by))
     keeper_ = changed_by;

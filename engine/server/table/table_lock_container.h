@@ -33,8 +33,9 @@ constexpr bool IsGranted(TnxLockResult result) {
 //
 // Owned by the table; any thread may call, but not inside a gate. A request that conflicts with
 // another session waits in line until the thread's deadline, unless both would wait for each other.
-// Nobody is held up by who only stands before him. A refusal is described in `reason`. The
-// transaction is the holder's running one, or null. Holders clear their locks before they end.
+// A request that conflicts with nobody passes those that wait before it. A refusal is described in
+// `reason`. The transaction is the holder's running one, or null. Holders clear their locks before
+// they end.
 class TnxTableLockContainer {
  public:
   // Those of the root table.
@@ -53,13 +54,13 @@ class TnxTableLockContainer {
   // All three answer whether the holder had the lock.
   bool ReleaseReadLock(const LockHolder& holder);
   bool ReleaseWriteLock(const LockHolder& holder);
-  // A transaction that has changed the record keeps the whole table closed to the locks of others
-  // until it gives up its link.
+  // If `changed_by` has changed the record, the whole table stays closed to the locks of others
+  // until that transaction gives up its link.
   bool ReleaseRecordLock(const LockHolder& holder, int64_t record,
                          const TnxServerTransaction* changed_by = nullptr);
   void EndTransaction(const TnxServerTransaction& transaction);
 
-  // The locks of the whole table, whatever their counts; those of records; both.
+  // Release the locks of the whole table, whatever their counts; those of records; both.
   void ClearCursorLocks(const LockHolder& holder);
   void ClearRecordLocks(const LockHolder& holder);
   void ClearAllLocks(const LockHolder& holder);

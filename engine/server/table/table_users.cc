@@ -22,8 +22,9 @@ bool TableUsers::TryAdd(TableUse& use) {
   return true;
 }
 
-// Each table inside the root has its cursors to itself. The oldest cursor speaks for those that
-// joined it whatever its mode.
+// Only cursors on the same table conflict, not those on different tables inside one root. Cursors
+// that joined with `ignore_exclusive` aren't asked: the oldest cursor tells whether the table is
+// exclusive.
 bool TableUsers::Conflicts(const TableUse& use) const {
   bool oldest = true;
   for (const TableUse* const other : uses_) {
@@ -80,7 +81,7 @@ void TableUsers::RequestClose() {
 bool TableUsers::TryReserve(const TableUse& use) {
   const TnxAbstractDatabase& database = use.Database();
   const std::lock_guard lock(mutex_);
-  // Only with the same lock is the other one's context sure to stay what it is.
+  // The context of another cursor is certain to stay the same only if it shares this one's lock.
   const bool alone = std::ranges::all_of(uses_, [&](const TableUse* other) {
     return &other->Database().Lock() == &database.Lock() &&
            other->Database().ContextKey() == database.ContextKey();

@@ -44,7 +44,7 @@ void Turns::Await(const TnxServerTransaction& transaction) {
   Waiter waiter(*this, transaction);
   line_.push_back(&waiter);
   if (running_ == nullptr) return ServeNext();
-  // Behind its deadline a thread still has 1 ms left.
+  // A thread has at least 1 ms, even after its deadline.
   const uint32_t spare = std::max(GetThreadTimeoutRemaining().value_or(0) / 2, 1U);
   for (bool may_go = false; !may_go && GetThreadTimeoutRemaining().value_or(0) > spare;) {
     if (NowTicks() - running_since_ >= kLongestTurn) ServeNext();

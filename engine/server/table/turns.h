@@ -15,9 +15,9 @@ class TnxServerTransaction;
 // Sessions that have just lost a deadlock run their transactions one after the other. Side by side
 // each would take its first table at once, and all but one would lose again.
 //
-// One for the engine. It grants and refuses nothing, but only puts off the first link of a
-// transaction, unless others wait for locks that the session's cursors have. Any thread may call,
-// with no mutex held.
+// One for the engine. It grants and refuses nothing, but delays the first link of a transaction,
+// unless others wait for locks that the session's cursors have. Any thread may call, with no mutex
+// held.
 class Turns {
  public:
   void NoteLoss(const TnxAbstractSession* session);

@@ -25,7 +25,7 @@ class TnxServerTaskInfo final : public TnxAbstractTaskInfo {
   TnxServerTaskInfo(TnxAbstractSession& session, uint32_t total)
       : TnxAbstractTaskInfo(session), progress_(total) {}
 
-  // An error's message also waits as that of the calling thread.
+  // The message of an error also becomes that of the calling thread.
   ErrorCode GetStatus(bool& completed, TnxTaskStatus& status) override;
   ErrorCode Cancel() override;
   ErrorCode Close() override;

@@ -128,7 +128,7 @@ void TableReplacement::Execute(TaskProgress& progress) {
     database_->sdTableReplace(name_, built_.Name(), built_.Password(), [&] { copy_.reset(); });
     built_.Keep();
   } catch (const EnxBaseException& error) {
-    // What fails in the copy is told by the only name that the table's users know.
+    // The message of a failure gets the name that the table's users know, in place of the copy's.
     std::string message = error.ProcessedErrorString();
     size_t place = message.find(built_.Name());
     if (place == std::string::npos) throw;

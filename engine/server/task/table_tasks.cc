@@ -27,7 +27,7 @@ void CheckOutermost(const Table& table) {
     throw EnxBaseException(ErrorCode::kInvalidParameter);
 }
 
-// Exclusively, and only when no snapshot wants it as it is.
+// Opens the table exclusively, once no snapshot needs its old blocks.
 TaskTable OpenUnwatched(TnxServerDatabase& database, const Table& table) {
   database.Folder().Tables().AwaitSnapshots(table.name);
   TaskTable source(database, table.name, table.password, omReadOnly);

@@ -13,8 +13,8 @@ class TaskProgress {
  public:
   explicit TaskProgress(uint32_t total);
 
-  // These throw kUpdateAborted once the work is cancelled. After the last one it can't be any more:
-  // what follows isn't taken back, so nobody may be told that it was.
+  // These throw kUpdateAborted once the work is cancelled. After PassPointOfNoReturn the work can't
+  // be cancelled any more: what follows isn't taken back, so nobody may be told that it was.
   void CheckCancelled() const;
   void MakeSnapshot(uint32_t read, uint32_t written);
   void PassPointOfNoReturn();
@@ -25,7 +25,7 @@ class TaskProgress {
   void Cancel();
 
   [[nodiscard]] TnxTaskStatus Status() const;
-  // Set by a Cancel that counts; for SetTaskCancelFlag.
+  // For SetTaskCancelFlag. True if Cancel came before MarkFinished.
   [[nodiscard]] const std::atomic<bool>& Cancelled() const { return cancelled_; }
 
  private:

@@ -14,7 +14,7 @@ namespace {
 using enum SqlOperator;
 using Kind = Variant::Kind;
 
-// `left` and `right` give the numbers of a row.
+// Keeps the rows for whose numbers `left(row) operation right(row)` holds.
 template <typename Left, typename Right>
 RowSet SelectNumbers(SqlOperator operation, RowSet rows, RowList& room, Left left, Right right) {
   const auto by = [&](auto holds) {
@@ -44,7 +44,8 @@ auto Always(Number number) {
   return [number](RowNumber) { return number; };
 }
 
-// The value in the units in which a form holds exact numbers, if it has one there.
+// The value as an integer in the units of a form that stores exact numbers so, as CURRENCY does.
+// Nothing if the value can't be written so.
 std::optional<int64_t> InUnitsOf(ValueForm form, const Variant& value) {
   if (form == ValueForm::kCurrency && value.GetKind() == Kind::kCurrency)
     return value.Get<Currency>().scaled;
@@ -55,7 +56,7 @@ std::optional<int64_t> InUnitsOf(ValueForm form, const Variant& value) {
   return scaled;
 }
 
-// A number that is at or beside zero as the two are in order.
+// Gives, for a row, a number that compares with zero as the row's value does with `right`.
 auto OrderOfDoubles(const Values& left, double right, double tolerance) {
   return [&left, right, tolerance](RowNumber row) {
     const double value = left.cells[row].real;

@@ -15,13 +15,13 @@ struct Comparer {
 
   // Neither value is NULL, here and below.
   [[nodiscard]] bool Holds(SqlOperator operation, const Variant& left, const Variant& right) const;
-  // Those of the rows for which it holds, as KeepRows lists them.
+  // Returns the rows for which the comparison holds, listed as KeepRows does it.
   RowSet Select(SqlOperator operation, const Values& left, const Variant& right, RowSet rows,
                 RowList& room) const;
   RowSet Select(SqlOperator operation, const Values& left, const Values& right, RowSet rows,
                 RowList& room) const;
 
-  // For the same sides, swapped.
+  // The comparer for the same two expressions with their sides swapped.
   [[nodiscard]] Comparer Swapped() const;
 
   friend bool operator==(const Comparer&, const Comparer&) = default;
@@ -37,7 +37,7 @@ Variant Trimmed(const Variant& value, bool trim);
 // Reads the texts of a batch from their records, into memory that it uses again and again.
 class StoredTexts {
  public:
-  // Whether the values are such texts.
+  // Whether At can read the values.
   static bool CanRead(const Values& values) {
     return values.form == ValueForm::kStored && CanRead(values.shape);
   }
@@ -49,7 +49,7 @@ class StoredTexts {
   [[nodiscard]] Bytes Stored(RowNumber row) const {
     return FieldText(values_.shape.type, {values_.cells[row].field, values_.shape.length});
   }
-  // Not padded. Lasts until the next call.
+  // The text without the blanks that pad its column. Lasts until the next call.
   std::u16string_view At(RowNumber row);
 
  private:

@@ -6,7 +6,7 @@
 
 namespace nx {
 
-// ALL or ANY and a query, as the comparison before it sees them.
+// What follows the operator in "x > ALL (query)" or "x = ANY (query)".
 class Quantifier : public TnxSqlNode {
  public:
   // Throws unless the query's values may be compared with the tested expression.
@@ -17,7 +17,8 @@ class Quantifier : public TnxSqlNode {
   virtual bool IsCorrelated(TnxSqlContext& context) = 0;
 };
 
-// left operation right, left operation ALL (query), or a bare value, which may be of any type.
+// A comparison of two expressions, or of one with ALL or ANY (query). Or a bare value: a lone
+// expression, of any type, where a predicate may stand.
 class TnxSqlCPSimple final : public TnxSqlCP {
  public:
   using Operand = std::unique_ptr<TnxSqlSimpleExpression>;
@@ -40,12 +41,12 @@ class TnxSqlCPSimple final : public TnxSqlCP {
   }
   std::optional<KeyCondition> GetKeyRelation(TnxSqlContext& context, const TnxSqlTableProxy& table,
                                              bool follow_functions) override;
-  // Once the types are bound.
+  // Needs BindTypes.
   [[nodiscard]] const Comparer& GetComparer() const { return comparer_; }
 
   Child<TnxSqlSimpleExpression> left{this};
   SqlOperator operation = SqlOperator::kNone;
-  // With an operation, one of the two.
+  // A comparison has one of these two, a bare value none.
   OptionalChild<TnxSqlSimpleExpression> right{this};
   OptionalChild<Quantifier> quantifier{this};
 
@@ -54,7 +55,7 @@ class TnxSqlCPSimple final : public TnxSqlCP {
   TnxSqlTriState Decide(TnxSqlContext& context) override;
   RowSet SelectRows(TnxSqlContext& context, const RowBatch& batch, RowSet rows, bool wanted,
                     RowList& room) override;
-  // The same for a bare value.
+  // SelectRows for a bare value.
   RowSet SelectByTruth(TnxSqlContext& context, const RowBatch& batch, RowSet rows, bool wanted,
                        RowList& room);
   TnxFieldType DetermineType(TnxSqlContext& context) override;

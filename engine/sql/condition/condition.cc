@@ -40,7 +40,7 @@ void TnxSqlCondFactor::Stream(RoutineStream& stream) {
   negated = flag == 1;
 }
 
-// "id = 7" is two things in two queries.
+// The same text means different columns in different queries.
 bool TnxSqlCondFactor::Equals(const TnxSqlNode& other) const {
   return ConditionNode::Equals(other) && scope == static_cast<const TnxSqlCondFactor&>(other).scope;
 }
@@ -61,7 +61,8 @@ std::optional<KeyCondition> TnxSqlCondFactor::GetKeyRelation(TnxSqlContext& cont
   std::optional<KeyCondition> key = predicate->GetKeyRelation(context, table, follow_functions);
   if (!key || key->argument->DependsOnTable(context, table)) return std::nullopt;
   if (!negated) return key;
-  // What is true for more rows than the key says, or for NULL, can't be turned round.
+  // The operator can be negated only if the key says all that the predicate says. And not for IS
+  // TRUE and IS FALSE: behind NOT they are true for NULL too, which no comparison is.
   const bool takes_null = dynamic_cast<TnxSqlCPIs*>(&*predicate) != nullptr && !key->matches_null;
   if (!key->complete || takes_null) return std::nullopt;
   key->operation = Negated(key->operation);
@@ -154,7 +155,8 @@ TnxSqlCPContains* TnxSqlCondExp::GetContainsPredicate() {
         "Combining separate CONTAINS phrases with OR in a single table expression is not currently "
         "supported");
   }
-  // Behind NOT it is left to the rows, and so refused.
+  // CONTAINS behind NOT can't be answered by the index. It is left in the condition, which refuses
+  // it.
   return terms[0].factors[0].negated ? nullptr : found;
 }
 
@@ -164,7 +166,8 @@ void TnxSqlCondExp::RestrictBy(const TnxSqlCondExp& other, TnxSqlNode* other_sco
   for (const auto& term : terms) {
     for (const auto& added : other.terms) {
       TnxSqlCondTerm& both = *product.emplace_back(nx::Clone(*term));
-      // Before what may fail for the rows that the new factors keep away.
+      // The new factors may keep away rows for which an old factor would fail. So they go before
+      // it.
       size_t place = 0;
       while (place < both.factors.Count() && !both.factors[place].MayFail()) ++place;
       for (const auto& factor : added->factors) {

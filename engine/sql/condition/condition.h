@@ -15,8 +15,9 @@ class TnxSqlCPSimple;
 // maybe behind NOT. One term of one factor without NOT has the value of its predicate, which may be
 // of any type: the columns of a SELECT and whatever stands in brackets are conditions, too.
 //
-// Test gives three truths. AND ends with the first answer that isn't true, OR without a true term
-// with the last one's. As a value, whatever has AND, OR or NOT is false where it is unknown.
+// The result of a test is true, false or unknown. AND returns the first answer that isn't true; OR
+// without a true term returns the answer of its last term. Used as a value, a condition with AND,
+// OR or NOT is false where it is unknown.
 
 // What the three have in common.
 class ConditionNode : public TnxSqlExprNode {
@@ -58,15 +59,15 @@ class TnxSqlCondFactor final : public ConditionNode {
 
   // The predicate, if it is a comparison of two expressions with no NOT before it; else null.
   [[nodiscard]] TnxSqlCPSimple* Comparison() const;
-  // As that of the predicate, with the NOT taken into it. Nothing when the argument depends on the
-  // same table.
+  // What the predicate says of one column of the table, with the NOT taken into it. Nothing when
+  // the argument depends on the same table.
   std::optional<KeyCondition> GetKeyRelation(TnxSqlContext& context, const TnxSqlTableProxy& table,
                                              bool follow_functions);
 
   bool negated = false;
   Child<TnxSqlCP> predicate{this};
-  bool implied = false;  // it wasn't written, but follows from the term's other factors
-  // The query whose columns its names mean, where another one has taken it over; else null.
+  bool implied = false;  // added by the planner: it follows from the term's other factors
+  // The query to which the names belong, if the condition was moved to another query; else null.
   TnxSqlNode* scope = nullptr;
 
  private:
@@ -94,9 +95,9 @@ class TnxSqlCondTerm final : public ConditionNode {
   bool SimplifyStep(TnxSqlContext& context) override;
 };
 
-// Simplifying brings it into the form that the planner can use: without brackets, as terms of
-// plain factors, with what follows from equal columns added. It stops at more than 30 terms, and
-// what may fail stays behind what was written before it.
+// Simplifying gives it the form that the planner can use: no brackets, each term a list of plain
+// factors, and the comparisons added that follow from equal columns. It stops at more than 30
+// terms. A factor that may fail stays behind the factors that were written before it.
 class TnxSqlCondExp final : public ConditionNode {
  public:
   static std::unique_ptr<TnxSqlCondExp> Of(std::unique_ptr<TnxSqlCP> predicate);
@@ -111,19 +112,20 @@ class TnxSqlCondExp final : public ConditionNode {
   TnxSqlTriState Test(TnxSqlContext& context) override;
   RowSet Select(TnxSqlContext& context, const RowBatch& batch, RowSet rows, RowList& room) override;
 
-  // Of its own predicates, not of those in brackets.
+  // Binds the types of its own predicates, but not of those in brackets.
   void BindTypes(TnxSqlContext& context);
   bool AllTermsValid(TnxSqlContext& context);
   bool HasExpensiveFactor(TnxSqlContext& context);
-  // Null when it has none. Throws when it has anything beside one.
+  // The CONTAINS of the condition; null when it has none. Throws when the condition has anything
+  // else beside it.
   TnxSqlCPContains* GetContainsPredicate();
-  // Becomes true only where the other one is true, too. The factors that come from there keep their
-  // scope, or else get this one; may be null.
+  // Adds the other condition with AND. Its factors keep their scope; those without one get
+  // `other_scope`, which may be null.
   void RestrictBy(const TnxSqlCondExp& other, TnxSqlNode* other_scope);
 
   SomeChildren<TnxSqlCondTerm> terms{this};
-  // How often it is there since conditions around it were multiplied out. The copies share the
-  // terms that it may grow to.
+  // How many copies of this condition exist since conditions around it were multiplied out. They
+  // share the limit of terms.
   int32_t copies = 1;
 
  private:

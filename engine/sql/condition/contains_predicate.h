@@ -4,7 +4,8 @@
 
 namespace nx {
 
-// [NOT] [STARTS WITH] word. One with STARTS WITH is stored as version 2.
+// One word of a full-text search, as in "NOT STARTS WITH 'abc'". With STARTS WITH it is stored as
+// version 2.
 class TnxSqlFullTextSearchFactor final : public TnxSqlNode {
  public:
   [[nodiscard]] std::string_view ClassName() const override { return "TnxSqlFullTextSearchFactor"; }

@@ -100,7 +100,8 @@ void TnxSqlInSimple::Stream(RoutineStream& stream) {
 void TnxSqlInSimple::Prepare(TnxSqlContext& context, TnxSqlSimpleExpression& tested) {
   comparers_.clear();
   if (IsCharacterFieldType(tested.GetType(context))) {
-    // The first item has a type. A NULL behind it has none, and is never compared.
+    // The first item always has a type. A later NULL has none, but is never compared: any comparer
+    // does.
     for (const auto& item : list->items) {
       context.CountSteps(kStepsOfItem);
       comparers_.push_back(item->IsNullLiteral() ? comparers_.front()

@@ -9,22 +9,23 @@
 
 namespace nx {
 
-// The values behind IN: a list or a query. Each is compared as "=" would. NULLs among them count
-// for nothing, also after NOT IN.
+// The values behind IN: a list or a query. Each is compared as "=" would do it. NULLs among them
+// are ignored, also for NOT IN.
 class TnxSqlIn : public TnxSqlNode {
  public:
   virtual TnxFieldType GetValueType(TnxSqlContext& context) = 0;
-  // Once for each binding, before values of this expression are looked for.
+  // Must be called once for each binding, before Contains and Select.
   virtual void Prepare(TnxSqlContext& context, TnxSqlSimpleExpression& tested) = 0;
-  // The value isn't NULL. Doesn't mind `negated`, nor does the next one.
+  // Whether the value, which isn't NULL, is among them. A NOT before IN is the caller's business.
   virtual bool Contains(TnxSqlContext& context, const Variant& value) = 0;
-  // Those of the rows whose value is contained or not, as wanted. Stands on each and asks.
+  // Returns the rows whose value is among them or not, as `wanted` says. Calls Contains for each
+  // row.
   virtual RowSet Select(TnxSqlContext& context, const RowBatch& batch, const Values& values,
                         RowSet rows, bool wanted, RowList& room);
 
   // The list or the query, if an index can be searched for its values; else null.
   virtual TnxSqlNode* GetKeySource(TnxSqlContext& context) = 0;
-  // Once it is prepared: how all its values are compared, or null where they differ in that.
+  // Needs Prepare. The comparer of all values, or null where they don't share one.
   [[nodiscard]] virtual const Comparer* GetComparer() const = 0;
   virtual bool IsExpensive() { return false; }
   virtual bool IsCorrelated(TnxSqlContext& /*context*/) { return false; }
@@ -90,9 +91,9 @@ class TnxSqlInSimple final : public TnxSqlIn {
   const ValueSet& SteadyValues(TnxSqlContext& context);
 
   std::vector<Comparer> comparers_;           // one for each item, or one for all
-  Steadiness steadiness_ = Steadiness::kRow;  // of the set; kRow where there is none
+  Steadiness steadiness_ = Steadiness::kRow;  // how long the set stays valid; kRow: there is no set
   ValueSet set_;
-  uint64_t set_run_ = 0;  // in which it was filled
+  uint64_t set_run_ = 0;  // the run in which the set was filled
 };
 
 // tested [NOT] IN (...)

@@ -8,7 +8,8 @@
 namespace nx {
 namespace {
 
-// Nothing but a NULL among its factors makes an expression NULL, so they needn't be put together.
+// Whether the expression is NULL. It is exactly when one of its factors is, so it needn't be
+// calculated.
 bool HasNullFactor(TnxSqlContext& context, const TnxSqlSimpleExpression& expression) {
   for (const auto& term : expression.terms) {
     for (const auto& factor : term->factors) {
@@ -51,7 +52,8 @@ void TnxSqlCPIs::Prepare(TnxSqlContext& context) {
 
 TnxSqlTriState TnxSqlCPIs::Decide(TnxSqlContext& context) {
   if (kind == Kind::kNull) return Truth(HasNullFactor(context, *tested) != negated);
-  // As a value: a compound condition in brackets is false where it is unknown.
+  // Asks for the value and not for the truth: a condition in brackets has the value false where it
+  // is unknown.
   const Variant value = tested->GetValue(context);
   const Kind found = value.IsEmptyOrNull() ? Kind::kUnknown
                      : value.ToBoolean()   ? Kind::kTrue

@@ -18,7 +18,7 @@ class TnxSqlCPIs final : public TnxSqlCP {
     return "IS";
   }
 
-  // None for IS NOT TRUE and IS NOT FALSE, which take NULL as well.
+  // Nothing for IS NOT TRUE and IS NOT FALSE, which are also true for NULL.
   std::optional<KeyCondition> GetKeyRelation(TnxSqlContext& context, const TnxSqlTableProxy& table,
                                              bool follow_functions) override;
 

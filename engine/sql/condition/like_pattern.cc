@@ -10,7 +10,8 @@
 namespace nx {
 namespace {
 
-// Nothing when the code page lacks one of its characters.
+// The pattern in the bytes of the code page; nothing if one of its characters isn't in the code
+// page.
 std::optional<LikePieces<char>> Encoded(const LikePieces<char16_t>& pattern,
                                         const CodePage& code_page) {
   LikePieces<char> bytes;

@@ -9,8 +9,8 @@ namespace nx {
 
 class CodePage;
 
-// A pattern of LIKE, cut into the fixed pieces between its "%". Matches without going back: each
-// piece takes the first place that it fits. Knows no locale.
+// A pattern of LIKE, cut into the fixed pieces between its "%". Matching never goes back: each
+// piece takes the first place where it fits. Characters are compared by their codes.
 //
 // Char is char16_t, or char for texts as they are stored in a code page.
 template <typename Char>
@@ -21,18 +21,18 @@ struct LikePieces {
     std::basic_string<Char> text;
     std::vector<bool> wild;  // where "_" stands; empty when it stands nowhere
 
-    // The text is long enough.
+    // The text must be at least as long as the piece.
     [[nodiscard]] bool Begins(Text in) const {
       for (size_t i = 0; i < text.size(); ++i) {
         if (in[i] != text[i] && (wild.empty() || !wild[i])) return false;
       }
       return true;
     }
-    // A long piece in a long text may take long, and so this looks at the deadline.
+    // Checks the deadline, since a long piece in a long text may take long.
     [[nodiscard]] size_t FindIn(Text in) const;
   };
 
-  // Whether a text may match that begins as these characters do, whatever lies behind its end.
+  // Whether a text that begins with these characters can match.
   [[nodiscard]] bool MayBegin(Text characters) const {
     const Piece& first = pieces.front();
     return characters.size() >= first.text.size() && first.Begins(characters);
@@ -42,7 +42,7 @@ struct LikePieces {
     const Piece& first = pieces.front();
     if (!MayBegin(text)) return false;
     if (pieces.size() == 1) return text.size() == first.text.size();
-    // Of the patterns with "%", the empty text fits only "%" itself.
+    // Among the patterns with "%", only "%" itself matches the empty text.
     if (text.empty() && pieces.size() > 2) return false;
     text.remove_prefix(first.text.size());
 
@@ -60,7 +60,8 @@ struct LikePieces {
     return true;
   }
 
-  // One more than there are "%": the first and the last one are anchored, and may be empty.
+  // One piece more than there are "%". The first one must stand at the beginning of the text and
+  // the last one at its end; both may be empty.
   std::vector<Piece> pieces;
 };
 
@@ -71,8 +72,8 @@ class TnxSqlLikePattern {
 
   [[nodiscard]] bool Matches(std::u16string_view text) const;
 
-  // The same for texts that are stored in the code page, or null where their bytes can't tell.
-  // Lasts until it is asked for another code page.
+  // The pattern for texts that are stored in the code page. Null where their bytes alone can't tell
+  // whether they match. Lasts until it is asked for another code page.
   const LikePieces<char>* ForBytesOf(const CodePage& code_page);
 
  private:

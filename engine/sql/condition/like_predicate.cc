@@ -14,7 +14,7 @@
 namespace nx {
 namespace {
 
-// Without blanks and control characters at its ends, unless it has nothing else.
+// Removes blanks and control characters from both ends, but leaves a text that has nothing else.
 std::u16string_view TrimmedUnlessBlank(std::u16string_view text) {
   const auto counts = [](char16_t c) { return c > u' '; };
   const auto first = std::find_if(text.begin(), text.end(), counts);
@@ -22,7 +22,7 @@ std::u16string_view TrimmedUnlessBlank(std::u16string_view text) {
   return {first, std::find_if(text.rbegin(), text.rend(), counts).base()};
 }
 
-// Where the text ends is found out only when its beginning fits.
+// Compares the beginning first, since it takes time to find the end of a stored text.
 RowSet SelectByBytes(const LikePieces<char>& pattern, const BatchColumn& column, RowSet rows,
                      bool match, RowList& room) {
   const FieldSlot slot = *column.slot;
@@ -52,7 +52,7 @@ std::optional<KeyCondition> TnxSqlCPLike::GetKeyRelation(TnxSqlContext& context,
                                                          bool follow_functions) {
   if (escape || negated) return std::nullopt;
   const auto use = ColumnOf(context, *tested, table, follow_functions);
-  // The keys of a padded text keep the blanks before it, which the pattern doesn't see.
+  // A padded text is matched without the blanks before it, but the keys of an index have them.
   if (use.column == nullptr || !pattern->IsConstant(context) || IsPadded(context, *tested))
     return std::nullopt;
   const std::u16string text = pattern->GetValue(context).ToText();

@@ -21,10 +21,11 @@ class TnxSqlCPLike final : public TnxSqlCP {
     return "LIKE";
   }
 
-  // For a constant pattern without "_": the text before its first "%", or all of it.
+  // The key is the text before the first "%", or the whole pattern without one. Nothing for a
+  // pattern that has a "_" or isn't constant.
   std::optional<KeyCondition> GetKeyRelation(TnxSqlContext& context, const TnxSqlTableProxy& table,
                                              bool follow_functions) override;
-  // Unless the pattern is a literal that begins with fixed text and has a "%" behind that.
+  // False only for a literal pattern that begins with fixed text and has a "%" behind that.
   bool IsExpensive(TnxSqlContext& context) override;
 
   OptionalChild<TnxSqlSimpleExpression> escape{this};
@@ -44,7 +45,7 @@ class TnxSqlCPLike final : public TnxSqlCP {
   TnxSqlLikePattern& Compiled(TnxSqlContext& context);
 
   bool trim_ = false;
-  Steadiness steadiness_ = Steadiness::kRow;  // of pattern and escape
+  Steadiness steadiness_ = Steadiness::kRow;  // how long the compiled pattern stays valid
   std::optional<TnxSqlLikePattern> compiled_;
   uint64_t compiled_run_ = 0;
   std::unique_ptr<TnxSqlSimpleExpression> key_;

@@ -16,7 +16,8 @@ constexpr TnxSqlTriState Truth(bool value) {
   return value ? TnxSqlTriState::kTrue : TnxSqlTriState::kFalse;
 }
 
-// "<=" for "<="; the operator for swapped operands, or kNone; the one that says the opposite.
+// OperatorText gives the operator as it is written. Mirrored gives the one for swapped operands, or
+// kNone. Negated gives the one that is true where this one is false.
 std::string_view OperatorText(SqlOperator operation);
 SqlOperator Mirrored(SqlOperator operation);
 SqlOperator Negated(SqlOperator operation);
@@ -31,7 +32,7 @@ struct KeyCondition {
   TnxSqlNode* argument;
   bool same_case = true;      // false inside UPPER or LOWER, and with IGNORE CASE
   bool matches_null = false;  // IS [NOT] NULL
-  // It says all that the predicate says; else rows that fit it must still be tested.
+  // Whether it says all that the predicate says. If not, the rows that fit must still be tested.
   bool complete = true;
 };
 
@@ -45,7 +46,7 @@ class TnxSqlCP : public TnxSqlExprNode {
   RowSet Select(TnxSqlContext& context, const RowBatch& batch, RowSet rows, RowList& room) final {
     return SelectAs(context, batch, rows, true, room);
   }
-  // Likewise those of the rows for which it is `wanted`, and not unknown.
+  // Returns the rows for which the test gives `wanted`; never those for which it is unknown.
   RowSet SelectAs(TnxSqlContext& context, const RowBatch& batch, RowSet rows, bool wanted,
                   RowList& room);
   // Throws when the operands don't go together.
@@ -55,15 +56,15 @@ class TnxSqlCP : public TnxSqlExprNode {
     prepared_ = true;
   }
 
-  // Nothing unless one side is a column of the table.
+  // What the predicate says of one column of the table. Nothing unless one side is such a column.
   virtual std::optional<KeyCondition> GetKeyRelation(TnxSqlContext& /*context*/,
                                                      const TnxSqlTableProxy& /*table*/,
                                                      bool /*follow_functions*/) {
     return std::nullopt;
   }
-  // Costs so much that no rewriting may copy it.
+  // Whether it costs so much that simplifying must not copy it.
   virtual bool IsExpensive(TnxSqlContext& /*context*/) { return false; }
-  // Can be answered from one record alone, as a filter must.
+  // Whether one record alone is enough to answer it, as a filter needs it.
   virtual bool IsValidCondition(TnxSqlContext& /*context*/) { return true; }
 
   int32_t GetSize(TnxSqlContext& /*context*/) override { return 1; }
@@ -73,10 +74,11 @@ class TnxSqlCP : public TnxSqlExprNode {
   void ClearBinding() override;
 
  protected:
-  // Once for each binding, before the next two.
+  // Called once for each binding, before Decide and SelectRows.
   virtual void Prepare(TnxSqlContext& /*context*/) {}
   virtual TnxSqlTriState Decide(TnxSqlContext& context) = 0;
-  // For a predicate that changes from row to row. Stands on each row and decides.
+  // SelectAs for a predicate whose answer changes from row to row. Moves the tables to each row and
+  // calls Decide.
   virtual RowSet SelectRows(TnxSqlContext& context, const RowBatch& batch, RowSet rows, bool wanted,
                             RowList& room);
 
@@ -94,23 +96,24 @@ class TnxSqlCP : public TnxSqlExprNode {
 void CheckComparable(TnxSqlContext& context, TnxFieldType left, TnxFieldType right,
                      FunctionRef<std::string()> what);
 
-// A column whose records come with a batch.
+// A column whose records are in a batch.
 struct BatchColumn {
-  // False when the expression is anything else.
+  // Becomes false when the expression is no such column.
   BatchColumn(TnxSqlContext& context, TnxSqlExprNode& expression, const RowBatch& batch);
   explicit operator bool() const { return records != nullptr; }
 
-  // Whether one of the rows isn't NULL.
+  // Whether the column has a value in one of the rows.
   [[nodiscard]] bool HasValue(RowSet rows) const;
 
   const FieldSlot* slot = nullptr;
   const std::byte* const* records = nullptr;
 };
 
-// The column of the table that the expression is, maybe inside UPPER or LOWER.
+// The column of the table, if the expression is one, maybe inside UPPER or LOWER.
 TnxSqlFieldRef::ColumnUse ColumnOf(TnxSqlContext& context, TnxSqlSimpleExpression& expression,
                                    const TnxSqlTableProxy& table, bool follow_functions);
-// The name that is the whole expression, as it was written; null for anything else, and for a call.
+// The name, if the expression is nothing but a name as it was written; null for anything else, also
+// for a call.
 TnxSqlFieldRef* PlainName(TnxSqlSimpleExpression& expression);
 
 }  // namespace nx

@@ -16,7 +16,7 @@ std::optional<int64_t> AsAmount(const Variant& value) {
   return scaled == static_cast<int64_t>(scaled) ? std::optional<int64_t>(scaled) : std::nullopt;
 }
 
-// The integer that a column of this type would hold for the very same value.
+// The integer as which a column of this type would store exactly this value.
 std::optional<int64_t> AsStored(TnxFieldType type, const Variant& value) {
   if (IsIntegerFieldType(type) && IsInteger(value)) return value.Get<int64_t>();
   if (type == nxtCurrency || type == nxtBCD) return AsAmount(value);

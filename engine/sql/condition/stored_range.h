@@ -9,21 +9,21 @@
 
 namespace nx {
 
-// The values that comparisons accept of a column that is stored as an integer: of integers, money,
-// decimals, dates and truths. Tests records where they lie, without a branch. The slot of
-// the column outlives it.
+// The range of values that a comparison accepts in a column that is stored as an integer: one of
+// integers, money, decimals, dates or truths. Tests records where they lie, without a branch. The
+// slot of the column must outlive it.
 class StoredRange {
  public:
-  // That of "column operation value". Nothing for other columns, and for a value that falls between
-  // the column's or is of another kind.
+  // The range of "column operation value". Nothing for other columns, for a value between two that
+  // the column can have, and for a value of another kind.
   static std::optional<StoredRange> Of(const FieldSlot& column, SqlOperator operation,
                                        const Variant& value);
-  // That of "column BETWEEN low AND high", likewise.
+  // The range of "column BETWEEN low AND high", under the same conditions.
   static std::optional<StoredRange> Between(const FieldSlot& column, const Variant& low,
                                             const Variant& high);
 
-  // Those of the rows whose value is inside or outside, as wanted, and not NULL; as KeepRows lists
-  // them.
+  // Returns the rows whose value isn't NULL and lies inside the range, or outside if `wanted` is
+  // false. Lists them as KeepRows does it.
   RowSet Select(const std::byte* const* records, RowSet rows, bool wanted, RowList& room) const;
 
  private:
@@ -35,7 +35,7 @@ class StoredRange {
   const FieldSlot* column_;
   uint64_t low_;
   uint64_t width_;  // how far the highest value lies above the lowest
-  bool inside_;     // else it accepts all other values
+  bool inside_;     // false: accepts what lies outside
 };
 
 }  // namespace nx

@@ -23,12 +23,12 @@
 namespace nx {
 namespace {
 
-// Stands between a plan and the caller's sink, and applies skip and limit.
+// Stands between a plan and the caller's sink. Applies skip and limit.
 class RowAcceptor {
  public:
   RowAcceptor(const RowRequest& request, RowSink sink) : request_(request), sink_(sink) {}
 
-  // Before the first row. False when none is wanted.
+  // Called before the first row. Returns false when no row is wanted.
   bool Begin(bool in_order) {
     in_order_ = in_order;
     skip_ = in_order ? request_.skip : 0;
@@ -71,7 +71,7 @@ bool HoldsQuery(const TnxSqlNode* node) {
   return found;
 }
 
-// The one name, whatever its case, that the factors want in the table's column TABLE_NAME.
+// The only table name that the factors accept in the column TABLE_NAME, in upper or lower case.
 std::optional<std::string> WantedTableName(TnxSqlContext& context, const TnxSqlTableProxy& table,
                                            const Factors& factors) {
   std::optional<std::u16string> wanted;
@@ -143,7 +143,7 @@ RowsBuilt TnxSqlRowBuilder::Plan::BuildRows(TnxSqlContext& context, const RowReq
                                             RowSink sink) {
   const bool new_run = std::exchange(last_run_, context.Run()) != context.Run();
   if (!IsValid(context)) Prepare(context);
-  // They hold the rows as they were.
+  // Temporary indices hold the rows as they were when the index was built.
   for (Table& table : tables_) {
     if (table.watch.NoticesChange(context, *table.proxy) && table.proxy->HasTemporaryIndexes())
       table.proxy->DropTemporaryIndexes();
@@ -240,7 +240,7 @@ void TnxSqlRowBuilder::Plan::Prepare(TnxSqlContext& context) {
   tables_ = std::move(tables);
 }
 
-// Spares them opening all tables of the database when the WHERE asks about one.
+// When the WHERE asks a system table about one table, the others needn't be opened for it.
 void TnxSqlRowBuilder::Plan::NarrowSystemTables(TnxSqlContext& context) const {
   const std::vector<Factors> terms = TermsOf(expression_.condition);
   const bool own_where = expression_.kind == TableExpression::Kind::kSelect && terms.size() == 1;
@@ -251,7 +251,7 @@ void TnxSqlRowBuilder::Plan::NarrowSystemTables(TnxSqlContext& context) const {
   }
 }
 
-// After a way of joining that may have chosen others.
+// Called after a way of joining that may have changed the active indices.
 void TnxSqlRowBuilder::Plan::RestoreIndices() const {
   for (const Table& table : tables_) table.proxy->SetIndex(table.index);
 }
@@ -291,7 +291,8 @@ bool TnxSqlRowBuilder::Plan::RunBinaryJoin(PlanRun& run, const RowRequest& reque
   return false;
 }
 
-// The loops of a standard join then cost far less than to read both tables:
+// True if an index finds the few partners that are wanted. Then the loops of a standard join cost
+// far less than reading both tables:
 //
 //   SELECT ... FROM lines l, items i WHERE i.id = l.item AND l.ordered = 7
 //   SELECT TOP 10 ... FROM lines l, items i WHERE i.id = l.item

@@ -20,7 +20,7 @@ namespace {
 
 using Column = ResultColumns::Column;
 
-// The rows of an ORDER BY with TOP are sorted and cut whenever they have grown by this many.
+// For ORDER BY with TOP: after so many further rows, the result is sorted and cut.
 constexpr uint64_t kSpareRows = 4096;
 
 void CheckDistinctType(const Column& column, TnxFieldType type) {
@@ -91,7 +91,7 @@ TnxSqlFieldDefList BoundSelect::DefineResult(TnxSqlContext& context) const {
 
 bool BoundSelect::HasUniqueRows() const {
   if (IsGrouped()) return !select_.group_by;
-  // What DISTINCT makes of a join or a copy is sorted, also where that rewriting was spared.
+  // DISTINCT sorts the rows of a join or a copy, even if that rewriting was skipped.
   if (select_.OnlyTable() == nullptr || select_.flattening.MayJoin() ||
       select_.from->items[0].wrapped)
     return false;
@@ -105,7 +105,7 @@ bool BoundSelect::HasUniqueRows() const {
   return HasIndexWithinFields(table, fields, select_.lists_keys);
 }
 
-// A query above may have added conditions since the binding.
+// Chosen for each run, since a query above may have added conditions after the binding.
 BoundSelect::Way BoundSelect::ChooseWay() const {
   if (iteration_ && iteration_->Groups() != nullptr && select_.Condition() == nullptr)
     return Way::kKeyGroups;
@@ -150,7 +150,8 @@ bool BoundSelect::Write(TnxSqlContext& context, Way way, const Top& top) {
   return false;
 }
 
-// Groups are sorted without a word, and so are keys that are ordered by their only column.
+// Whether the log mentions the sorting. It doesn't for groups, nor for keys that are ordered by
+// their only column.
 bool BoundSelect::WarnsOfSorting(Way way) const {
   if (way != Way::kKeyGroups) return !IsGrouped();
   return !IsGrouped() || select_.group_by->items.Count() != 1 || ordering_.Keys().size() != 1 ||
@@ -187,7 +188,7 @@ BoundSelect::Top BoundSelect::EvaluateTop(TnxSqlContext& context) const {
   if (count < 0) throw EnxInternalSQLException("TOP must specify a value >= 0");
   if (start < 1 && start != -1)
     throw EnxInternalSQLException("The optional start value on TOP must be 1 or greater");
-  // No result has more rows than 32 bits count.
+  // Results have at most as many rows as a 32-bit number can count.
   const auto bounded = [](int64_t rows) { return std::clamp<int64_t>(rows, 0, UINT32_MAX); };
   return {static_cast<uint64_t>(bounded(start - 1)), bounded(count), select_.top_percent};
 }
@@ -203,7 +204,8 @@ bool BoundSelect::WriteRows(TnxSqlContext& context, const Top& top) {
   }
   RowRequest request{.order = ordering_.Keys()};
   if (!top.percent) {
-    // The second row of a value in brackets is an error already.
+    // A subquery that stands for a value may have only one row, so the second one is already an
+    // error.
     const bool is_value = dynamic_cast<TnxSqlFacSub*>(select_.Parent()) != nullptr;
     request.skip = top.skip;
     request.limit = is_value ? std::min<uint64_t>(top.count.value_or(2), 2) : top.count;
@@ -255,7 +257,7 @@ void BoundSelect::WriteDistinctRows(TnxSqlContext& context) {
   SortRecords(*result_, OrderByFirstColumns(*result_, result_->Fields().size()));
 }
 
-// Ends early where the groups that TOP wants come first.
+// Ends early if the groups come in the order that TOP wants.
 void BoundSelect::WriteKeyGroups(TnxSqlContext& context, const Top& top) {
   KeyGroups& groups = *iteration_->Groups();
   const std::optional<Direction> direction =

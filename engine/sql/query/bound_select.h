@@ -12,12 +12,12 @@
 
 namespace nx {
 
-// All that a SELECT finds out once and keeps from run to run, and the way of its rows:
+// What a SELECT finds out once and keeps for all runs, and the path of its rows:
 //
 //   source rows -> [groups, HAVING] -> result -> [DISTINCT] -> [ORDER BY] -> [TOP] -> [SYSTEM_ROW#]
 //
-// The row builder takes over ORDER BY and TOP where it can. Owned by the SELECT, whose names are
-// bound.
+// The row builder does ORDER BY and TOP itself where it can. Owned by the SELECT, whose names must
+// be bound.
 class BoundSelect {
  public:
   BoundSelect(TnxSqlContext& context, TnxSqlSELECT& select);
@@ -28,27 +28,27 @@ class BoundSelect {
   [[nodiscard]] bool IsGrouped() const {
     return select_.group_by || select_.having || !aggregates_.empty();
   }
-  // It has a row as soon as the row builder finds one.
+  // True if each row that the row builder finds is a row of the result.
   [[nodiscard]] bool IsPlain() const {
     return !IsGrouped() && !select_.top_count.IsWritten() && !ordering_.DropsRows();
   }
-  // Its first column is SYSTEM_ROW#.
+  // True if the first column is SYSTEM_ROW#.
   [[nodiscard]] bool ShowsRowNumber() const;
 
-  // Returns the count of rows read.
+  // Makes the rows of the result, and returns the number of rows read.
   uint64_t Fill(TnxSqlContext& context);
-  // These two leave the result alone.
+  // The next two functions don't change the result.
 
-  // Whether there is any row, for EXISTS. Needs IsPlain.
+  // Whether the SELECT has any row, for EXISTS. Needs IsPlain().
   bool FindsRow(TnxSqlContext& context);
-  // The one value of a SELECT MIN(column) or MAX(column), if the first row of an index has it.
-  // Nothing when it takes Fill.
+  // The value of a SELECT MIN(column) or MAX(column), if it can be read from one end of an index.
+  // Otherwise nothing, and Fill is needed.
   std::optional<Variant> FindExtreme(TnxSqlContext& context) {
     return groups_ ? groups_->FindExtreme(context) : std::nullopt;
   }
 
  private:
-  // What TOP says in this run.
+  // The values of TOP in this run.
   struct Top {
     uint64_t skip = 0;
     std::optional<uint64_t> count;
@@ -68,7 +68,8 @@ class BoundSelect {
   [[nodiscard]] Way ChooseWay() const;
   [[nodiscard]] Top EvaluateTop(TnxSqlContext& context) const;
 
-  // These three return whether the rows are in order already, and so within TOP, but for PERCENT.
+  // These three return true if the rows are in order already, and so cut by TOP, except for
+  // PERCENT.
   bool Write(TnxSqlContext& context, Way way, const Top& top);
   bool WriteRows(TnxSqlContext& context, const Top& top);
   bool WriteFirstRows(TnxSqlContext& context, const RowRequest& request);

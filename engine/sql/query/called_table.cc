@@ -23,7 +23,7 @@ std::unique_ptr<TnxSqlTableProxy> RowsOfCall(TnxSqlContext& context, CalledTable
 CalledTable::CalledTable(TnxSqlContext& context, Call call)
     : first_rows_(RowsOfCall(context, call)), run_(context.Run()) {
   table_ = context.Database().CreateResultTable(VisibleColumns(*first_rows_));
-  // The next execution of the statement may meet other columns.
+  // The routine may return other columns when the statement runs next.
   if (StatementTables* statement = StatementTables::Running(context.Database()))
     statement->DependOnSystemTable();
 }

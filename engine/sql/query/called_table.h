@@ -7,8 +7,9 @@
 
 namespace nx {
 
-// The rows of a routine that stands in place of a table. Only a call tells what columns they have,
-// so the first one is made while the query is bound; each call's rows are copied into one result.
+// The rows of a routine that is called in place of a table. Its columns are known only after a
+// call. So the first call is made while the query is bound. The rows of each call are copied into
+// the same result.
 class CalledTable {
  public:
   // Leaves the routine's cursor in the result, or throws.
@@ -17,8 +18,8 @@ class CalledTable {
   CalledTable(TnxSqlContext& context, Call call);
 
   [[nodiscard]] TnxSqlTableProxy& Table() const { return *table_; }
-  // Calls again, unless the last call was in this run and `same_arguments`. Throws when the
-  // routine gives another number of columns than at first.
+  // Calls the routine again, unless it was called in this run with the same arguments. Throws when
+  // the number of columns has changed.
   void Refresh(TnxSqlContext& context, bool same_arguments, Call call);
 
  private:

@@ -10,7 +10,7 @@ namespace nx {
 
 void TnxSqlSelection::Print(SqlText& sql) const {
   const TnxSqlFieldRef* star = Star();
-  // The builder puts a factor around what was written, whose brackets weren't.
+  // The parser wraps what was written into a factor, although there were no brackets.
   const TnxSqlFacCond* written = expression->As<TnxSqlFacCond>();
   if (star != nullptr && star->table.Empty()) {
     sql << " *";

@@ -21,7 +21,7 @@ class TnxSqlSelection final : public TnxSqlNode {
   [[nodiscard]] std::string_view ClassName() const override { return "TnxSqlSelection"; }
   NodeMembers Members() override { return {expression, name}; }
   void Print(SqlText& sql) const override;
-  // Null unless it stands for all columns, of one table or of all.
+  // Null unless the item is a star: all columns of one table, or of all tables.
   [[nodiscard]] TnxSqlFieldRef* Star() const;
 
   Child<TnxSqlSimpleExpression> expression{this};
@@ -42,7 +42,7 @@ class ListedColumn : public TnxSqlBaseColumn {
   [[nodiscard]] std::string QualifiedName() const;
 };
 
-// The collation is kept, but groups go by the column's own.
+// The collation is stored, but groups are formed by the locale of the column.
 class TnxSqlGroupColumn final : public ListedColumn {
  public:
   [[nodiscard]] std::string_view ClassName() const override { return "TnxSqlGroupColumn"; }
@@ -88,7 +88,7 @@ class TnxSqlOrderItem final : public TnxSqlNode {
   void Print(SqlText& sql) const override;
   [[nodiscard]] bool IsNumber() const { return column->column.Empty(); }
 
-  Child<TnxSqlOrderColumn> column{this};  // without a name where a number was written
+  Child<TnxSqlOrderColumn> column{this};  // has no name if a number was written
   int32_t column_number = 0;              // of a result column, from 1
   OrderOptions options{this};
 };

@@ -20,7 +20,7 @@ namespace {
 
 constexpr std::string_view kAddedAlias = "flattened_in_table_1";
 
-// What a factor asks: has some row of the table the tested value in this column?
+// A factor that asks whether some row of the table has the tested value in this column.
 struct Question {
   size_t factor;  // its place in the term
   TnxSqlFieldRef& tested;
@@ -31,7 +31,8 @@ using Suits = FunctionRef<bool(const Question&)>;
 
 // Finding the questions, by names
 
-// The only table of a subquery that gives a row for each of the table's that pass; else null.
+// The only table of a subquery that returns one row for each of the table's rows that pass; else
+// null.
 TnxSqlTableRef* TableOfPlainSubquery(const TnxSqlSELECT& select) {
   TnxSqlTableRef& item = select.from->items[0];
   const bool plain = select.from->items.Count() == 1 && !item.table.Empty() && !item.wrapped &&
@@ -40,7 +41,8 @@ TnxSqlTableRef* TableOfPlainSubquery(const TnxSqlSELECT& select) {
   return plain ? &item : nullptr;
 }
 
-// Of a subquery whose whole WHERE is an equality between its table and the outer one.
+// The question that a subquery asks if its whole WHERE is an equality between its table and the
+// outer one.
 std::optional<Question> QuestionOfWhere(size_t factor, const TnxSqlSELECT& subquery,
                                         TnxSqlTableRef& table, const WrittenText& outer) {
   const auto* only = subquery.where ? subquery.where->As<TnxSqlCondFactor>() : nullptr;
@@ -67,7 +69,7 @@ std::optional<Question> QuestionOfExists(const TnxSqlSELECT& select, size_t fact
   return QuestionOfWhere(factor, *exists->select, *table, select.from->items[0].VisibleName());
 }
 
-// The column that the whole expression is, if no other table was written before it.
+// The column, if the whole expression is a column and names no other table.
 TnxSqlFieldRef* ColumnThatMayBeOf(TnxSqlSimpleExpression& expression, const WrittenText& table) {
   TnxSqlFieldRef* name = PlainName(expression);
   const bool fits =
@@ -88,7 +90,7 @@ std::optional<Question> QuestionOfIn(const TnxSqlSELECT& select, size_t factor) 
       ColumnThatMayBeOf(*subquery.selection->items[0].expression, table->VisibleName());
   if (tested == nullptr || column == nullptr) return std::nullopt;
   if (subquery.where) {
-    // It may only ask the same again.
+    // A WHERE is allowed only if it asks the same question again.
     const std::optional<Question> again = QuestionOfWhere(factor, subquery, *table, outer);
     if (!again || again->tested.name != tested->name || again->column.name != column->name)
       return std::nullopt;
@@ -110,7 +112,7 @@ bool BeginsWithTable(const TnxSqlSelection& item, const WrittenText& table) {
   return EqualIgnoringAsciiCase(Trim(item.GetSqlText()).substr(0, start.size()), start);
 }
 
-// Nothing that is selected could come to mean a column of a second item.
+// True if a second FROM item can't change the meaning of a selected name.
 bool MayGetSecondItem(const TnxSqlSELECT& select) {
   const WrittenText& alias = select.from->items[0].alias;
   return select.from->items.Count() == 1 && !alias.Empty() && !alias.Is(kAddedAlias) &&
@@ -147,7 +149,7 @@ void QualifySelection(const TnxSqlSELECT& select, FunctionRef<bool(TnxSqlFieldRe
   }
 }
 
-// The factor may be there to keep the values away for which a later one fails.
+// True if the factor may be there to keep away values for which a later factor fails.
 bool MayGuard(const TnxSqlSELECT& select, const Question& question) {
   Children<TnxSqlCondFactor>& factors = FactorsOf(select);
   return std::any_of(factors.begin() + static_cast<ptrdiff_t>(question.factor) + 1, factors.end(),
@@ -174,7 +176,7 @@ void TurnInIntoJoin(const TnxSqlSELECT& select, const Question& question) {
                          SqlOperator::kEqual, TestedColumn(select, question)));
 }
 
-// Says whether the second one was taken.
+// Returns whether the second step was taken.
 bool TakeSteps(TnxSqlContext& context, const TnxSqlSELECT& select,
                FunctionRef<bool(TnxSqlFieldRef&)> is_column, Suits suits_in, Suits suits_join) {
   while (const auto exists = FirstQuestion(select, QuestionOfExists, suits_in)) {
@@ -191,8 +193,8 @@ bool TakeSteps(TnxSqlContext& context, const TnxSqlSELECT& select,
   return true;
 }
 
-// Nobody looks at the selection of an EXISTS that becomes IN. So that it makes no difference
-// whether the step is taken, not even for an error, it goes in either case.
+// Removes the selection of an EXISTS that could become IN, whether or not the step is taken. Nobody
+// needs that selection. Otherwise an error in it would depend on the step.
 void DropSelectionsOfExists(const TnxSqlSELECT& select) {
   FirstQuestion(select, QuestionOfExists, [](const Question& question) {
     auto& items = question.table.FindParentOfType<TnxSqlSELECT>()->selection->items;
@@ -204,7 +206,7 @@ void DropSelectionsOfExists(const TnxSqlSELECT& select) {
 
 // What the types allow
 
-// Null for a name that turns out to be something else than a column of that item.
+// Null if the name turns out not to be a column of that item.
 const TnxSqlFieldProxy* ColumnIn(TnxSqlContext& context, TnxSqlTableRef& item,
                                  TnxSqlFieldRef& name) {
   const TnxSqlTableProxy& table = item.OpenTable(context);
@@ -212,7 +214,8 @@ const TnxSqlFieldProxy* ColumnIn(TnxSqlContext& context, TnxSqlTableRef& item,
   return column != nullptr && &column->Table() == &table ? column : nullptr;
 }
 
-// Each step turns the comparison round, and moves the moment at which a mismatch would be raised.
+// Each step exchanges the two sides of the comparison, and changes when a mismatch is reported. So
+// both sides must be comparable with each other without an error.
 bool AreComparableBothWays(TnxSqlContext& context, TnxFieldType a, TnxFieldType b) try {
   const auto no_text = [] { return std::string(); };
   CheckComparable(context, a, b, no_text);
@@ -222,7 +225,8 @@ bool AreComparableBothWays(TnxSqlContext& context, TnxFieldType a, TnxFieldType 
   return false;
 }
 
-// IN doesn't refuse two locales as "=" does, and DISTINCT refuses more types.
+// False in two cases: IN accepts two different locales, which "=" refuses, and DISTINCT refuses
+// more types.
 bool InComparesAsEquality(TnxSqlContext& context, const TnxSqlFieldProxy& tested,
                           const TnxSqlFieldProxy& column) {
   if (!AllowsDistinct(column.GetType()) || !AllowsDistinct(tested.GetType())) return false;
@@ -231,8 +235,8 @@ bool InComparesAsEquality(TnxSqlContext& context, const TnxSqlFieldProxy& tested
          LocalesCompatible(tested.GetLocaleDescriptor(), column.GetLocaleDescriptor());
 }
 
-// One tested value must not equal two different values of the column, or its row would come twice.
-// And either side may have to be searched by an index, which knows only the order of its own texts.
+// A tested value must not equal two different values of the column, or its row would come twice.
+// And either side may have to be searched by an index, which only knows the order of its own texts.
 bool CanBeJoined(const TnxSqlFieldProxy& tested, const TnxSqlFieldProxy& column) {
   const auto has_tolerance = [](const auto& field) {
     return IsFloatFieldType(field.GetType()) || field.GetType() == TnxFieldType::nxtDateTime;
@@ -243,7 +247,7 @@ bool CanBeJoined(const TnxSqlFieldProxy& tested, const TnxSqlFieldProxy& column)
              ValueOrder(column.GetLocaleDescriptor()).TextCollator();
 }
 
-// Its WHERE gives all columns of a unique key of its only table.
+// True if the WHERE gives a value for all columns of a unique key of the only table.
 bool FindsOneRowAtMost(TnxSqlContext& context, const TnxSqlSELECT& select) {
   if (select.from->items.Count() > 1) return false;
   const TnxSqlTableProxy& table = select.from->items[0].OpenTable(context);
@@ -285,7 +289,8 @@ void Flattening::Settle(TnxSqlContext& context, TnxSqlSELECT& select) {
     const TnxSqlFieldProxy* column = ColumnIn(context, question.table, question.column);
     if (tested == nullptr || column == nullptr || !InComparesAsEquality(context, *tested, *column))
       return false;
-    // To look a value up in an index costs less than to read all, and a set less than a join.
+    // Searching one value in an index costs less than reading all of them. And a set costs less
+    // than a join.
     return join ? shows && CanBeJoined(*tested, *column)
                 : shows || GetIndexNamesForColumn(*column, {}).empty();
   };

@@ -11,22 +11,22 @@
 
 namespace nx {
 
-// Makes groups look like rows of the tables that they were made from, so that HAVING and the
-// selection work on many at once. The grouped columns have the values of a group, the other columns
-// of their tables are NULL, and the aggregates have their results.
+// Lets groups look like rows of their source tables, so that HAVING and the selection can be
+// evaluated for many groups at once. The grouped columns have the values of the group, all other
+// columns of these tables are NULL, and the aggregates have their results.
 //
-// All that it is given outlives it. Afterwards the tables stand on their null rows.
+// All arguments must outlive the object. When it ends, the tables stand on their null rows.
 class GroupBatch {
  public:
-  // A row of `groups` has the values of the columns, and then the number by which the aggregates
-  // know the group.
+  // A row of `groups` consists of the values of the columns and the number of the group, by which
+  // the aggregates know it.
   GroupBatch(const TnxSqlTableProxy& groups, std::span<TnxSqlFieldProxy* const> columns,
              std::span<TnxSqlAggregate* const> aggregates);
   ~GroupBatch();
   GroupBatch(const GroupBatch&) = delete;
   GroupBatch& operator=(const GroupBatch&) = delete;
 
-  // The groups from the given one on, at least one. Good until the next call.
+  // Reads the groups from `first` on, at least one. The batch is valid until the next call.
   RowBatch Read(uint32_t first);
 
  private:

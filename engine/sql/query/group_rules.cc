@@ -33,7 +33,7 @@ const TnxSqlSELECT* OwnerOf(TnxSqlContext& context, TnxSqlAggregate& aggregate) 
       "Column references must either be in aggregate functions or grouped on: \"{}\"", Trim(item)));
 }
 
-// `item` is the expression of the selection that holds the name, if any.
+// `item` is the selected expression that contains the name, or null.
 [[noreturn]] void RaiseNotGrouped(const TnxSqlSELECT& select, const TnxSqlFieldRef& name,
                                   TnxSqlExprNode* item) {
   const bool in_subquery = name.FindParentOfType<TnxSqlSELECT>() != &select;

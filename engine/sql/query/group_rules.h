@@ -8,16 +8,17 @@
 
 namespace nx {
 
-// What a SELECT groups by and adds up, and what it may show then. All its names are bound.
+// Finds out by what a SELECT groups and which aggregates it has, and checks what it may show. All
+// names must be bound.
 
-// Those of its selection and its HAVING. One in a subquery counts when its argument has columns of
-// this SELECT and of none further in.
+// The aggregates in the selection and the HAVING. An aggregate in a subquery belongs to this SELECT
+// if its argument has columns of this SELECT and none of the subquery.
 std::vector<TnxSqlAggregate*> CollectAggregates(TnxSqlContext& context, TnxSqlSELECT& select);
 
-// Those of GROUP BY. Throws for an unknown name, and for one that is there twice.
+// The columns of the GROUP BY. Throws for an unknown name, and for a name that is there twice.
 std::vector<TnxSqlFieldProxy*> FindGroupColumns(TnxSqlContext& context, TnxSqlSELECT& select);
 
-// Throws for a column in the selection or the HAVING that has no one value for a group.
+// Throws if the selection or the HAVING has a column with several values in a group.
 void CheckGroupedSelection(TnxSqlContext& context, TnxSqlSELECT& select,
                            const ResultColumns& columns, std::span<TnxSqlFieldProxy* const> grouped,
                            std::span<TnxSqlAggregate* const> aggregates);

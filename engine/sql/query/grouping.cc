@@ -22,7 +22,7 @@ namespace {
 // The hash table counts its words in 32 bits.
 constexpr size_t kMostHashBytes = size_t{1} << 33;
 
-// All tables stand still, and make one row together.
+// A batch of a single row, made of the rows on which the tables stand.
 constexpr RowBatch kCurrentRows{{}, 1};
 
 std::string NextName(const TnxSqlFieldDefList& columns) {
@@ -71,7 +71,7 @@ void Grouping::Collect(TnxSqlContext& context, Rows rows) {
   if (hashed_) return;
   groups_->DeleteAllRecords();
   ResetAggregates();
-  // The log has heard of these rows if they were read for hashing.
+  // If the rows were read before, for hashing, the log has mentioned them already.
   StatementLog silent;
   const ScopeExit restore([&context, &log = context.Log()] { context.UseLog(log); });
   if (!rows_only_once_) context.UseLog(silent);
@@ -139,7 +139,7 @@ bool Grouping::Hash(TnxSqlContext& context, Rows rows) {
   return !HasEqualGroups();
 }
 
-// Integers are equal only where their bytes are.
+// Whether two groups have equal values with different bytes, such as "a" and "A". Integers can't.
 bool Grouping::HasEqualGroups() const {
   if (std::ranges::all_of(columns_, IsIntegerFieldType, &TnxSqlFieldProxy::GetType)) return false;
   RowStore::Reader earlier(RowStoreOf(*groups_));

@@ -14,25 +14,25 @@
 
 namespace nx {
 
-// Puts rows into groups by the values of some columns, and lets aggregates take the rows of each.
-// Without columns there is one group, also of no rows.
+// Puts rows into groups by the values of some columns, and gives the rows of each group to the
+// aggregates. Without columns there is one group, even if there are no rows.
 //
-// Groups are found by a hash table and sorted afterwards. When they outgrow its share of memory, or
-// two of them turn out equal by their locale, it begins anew and sorts the rows themselves.
+// Groups are found by a hash table and sorted afterwards. If the hash table outgrows its share of
+// memory, or if the locale takes two of the groups as equal, everything begins anew: then the rows
+// themselves are sorted.
 class Grouping {
  public:
-  // Gives all rows to the sink, until that says false. May be called twice in a run.
+  // Gives all rows to the sink, until that returns false. May be called twice in a run.
   using Rows = FunctionRef<void(RowSink)>;
 
-  // Columns and aggregates outlive it. Throws for a column that can't be sorted.
+  // Columns and aggregates must outlive the object. Throws for a column that can't be sorted.
   Grouping(TnxSqlContext& context, std::vector<TnxSqlFieldProxy*> columns,
            std::vector<TnxSqlAggregate*> aggregates, bool rows_only_once);
 
-  // Reads the rows.
+  // Reads the rows and makes the groups.
   void Collect(TnxSqlContext& context, Rows rows);
-  // Visits the groups in the order of the columns, some at a time. In the rows of the batch the
-  // columns and the aggregates have the values of the groups; all other columns of these tables are
-  // NULL.
+  // Visits the groups in the order of the columns, a batch at a time. In its rows, the columns and
+  // the aggregates have the values of the groups. All other columns of the tables are NULL.
   using Visitor = FunctionRef<void(const RowBatch&, RowSet)>;
   void ForEachGroup(Visitor visit);
 
@@ -55,8 +55,8 @@ class Grouping {
   MemoryShare share_;  // for the hash table, and the groups of the aggregates
   Values values_;
 
-  // Both tables begin with the columns. One has a row for each group, with its number. The other
-  // has one for each row, with the arguments of the aggregates.
+  // Both tables begin with the grouped columns. `groups_` has a row for each group, with its
+  // number. `rows_` has one for each source row, with the arguments of the aggregates.
   std::unique_ptr<TnxSqlTableProxy> groups_;
   std::unique_ptr<TnxSqlTableProxy> rows_;
   std::optional<KeyNumbers> numbers_;

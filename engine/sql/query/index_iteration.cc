@@ -7,14 +7,15 @@
 namespace nx {
 namespace {
 
-// The keys are walked with a block of the index in hand.
+// True if the expression has a query. Then it can't be evaluated while a walk through the keys
+// holds a block of the index.
 bool ReadsTables(TnxSqlContext& context, TnxSqlExprNode& expression) {
   bool has_query = false;
   expression.ForEach<QueryNode>([&](QueryNode&) { has_query = true; });
   return has_query || expression.CallsStoredFunction(context);
 }
 
-// The plain columns are the first keys in their order, and the counts stand last.
+// True if the selected columns are the keys in their order, with nothing but counts behind them.
 bool FollowKeys(TnxSqlContext& context, const ResultColumns& columns,
                 const std::vector<TnxSqlFieldProxy*>& keys) {
   auto key = keys.begin();
@@ -50,7 +51,8 @@ IndexIteration::IndexIteration(TnxSqlContext& context, const TnxSqlSELECT& selec
   outcome_ = groups_ ? Outcome::kIndex : Outcome::kNoIndex;
 }
 
-// Groups that an index serves go on as a query with DISTINCT, which looks for that index again.
+// The log shows groups that an index serves as a query with DISTINCT, which looks for the index
+// again.
 void IndexIteration::Log(StatementLog& log) const {
   if (outcome_ == Outcome::kNotAsked || !log.Logging()) return;
   constexpr std::string_view kLooking = "Looking for index to iterate grouping";

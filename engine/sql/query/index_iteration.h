@@ -10,16 +10,18 @@
 
 namespace nx {
 
-// Decides whether a SELECT with DISTINCT or GROUP BY takes its rows from the keys of an index, and
-// tells the log. It may when it wants of all rows of one table only those values and their counts.
+// Decides whether a SELECT with DISTINCT or GROUP BY can take its rows from the keys of an index,
+// and tells the log. It can if it reads all rows of a single table and shows nothing but these keys
+// and their counts.
 class IndexIteration {
  public:
-  // `keys` are the columns of the GROUP BY, else those selected, with null for an expression.
+  // `keys` are the columns of the GROUP BY or, without one, the selected columns. Null stands for
+  // an expression.
   IndexIteration(TnxSqlContext& context, const TnxSqlSELECT& select, const ResultColumns& columns,
                  const std::vector<TnxSqlFieldProxy*>& keys,
                  std::span<TnxSqlAggregate* const> aggregates);
 
-  // Null unless the table has the index.
+  // Null if the table has no such index.
   [[nodiscard]] KeyGroups* Groups() const { return groups_.get(); }
   void Log(StatementLog& log) const;
 

@@ -26,7 +26,7 @@ JoinType JoinTypeOf(Kind kind) {
   return kTypes[static_cast<size_t>(kind)];
 }
 
-// Refuses side.column for a column behind USING, which belongs to neither side.
+// Refuses "side.column" for a column behind USING, which belongs to neither side.
 void CheckNotQualified(const TnxSqlJoinTableExp& join, std::string_view clause,
                        const WrittenText& table, const WrittenText& column) {
   if (table.Empty() || (table != join.left->VisibleName() && table != join.right->VisibleName()) ||
@@ -77,7 +77,8 @@ TnxSqlFieldProxy* TnxSqlJoinTableExp::ResolveColumn(TnxSqlContext& context,
     }
   }
   if (IsAncestorOf(*question.asker)) return QueryNode::ResolveColumn(context, question);
-  // The SELECT around the join has taken its ON over, but doesn't show it other tables.
+  // The SELECT around the join has taken over the ON condition. But that condition still can't name
+  // other tables of the SELECT.
   return FindParentOfType<TnxSqlSELECT>()->QueryNode::ResolveColumn(context, question);
 }
 
@@ -129,7 +130,7 @@ void TnxSqlJoinTableExp::CheckClauses() const {
   }
 }
 
-// Only for the sake of better messages than that the names are unknown or ambiguous.
+// Without this check, the message would only say that a name is unknown or ambiguous.
 void TnxSqlJoinTableExp::CheckNamesOfSelect() const {
   const auto* select = FindParentOfType<TnxSqlSELECT>();
   if (select == nullptr || natural) return;
@@ -173,7 +174,7 @@ void TnxSqlJoinTableExp::ExpectCondition(TnxSqlContext& context, const LaterCond
     return columns_->SourceOf(context, columns_->All()[static_cast<size_t>(own->Number())]).field;
   };
   const LaterCondition of_side{later.condition, source_of_, later.unites_rows};
-  // Fewer rows on a side that gets NULLs would be more rows with NULLs.
+  // If the side that gets NULLs had fewer rows, the result would have more rows with NULLs.
   if (left->Query() != nullptr && kind != Kind::kRight && kind != Kind::kFull)
     left->Query()->ExpectCondition(context, of_side);
   if (right->Query() != nullptr && kind != Kind::kLeft && kind != Kind::kFull)

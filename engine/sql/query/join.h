@@ -32,9 +32,10 @@ class TnxSqlUsingList final : public NodeList<TnxSqlUsingItem> {
 };
 
 // left [NATURAL] kind JOIN right [ON condition | USING (columns)]. In a chain of joins, the left
-// side holds those before it.
+// side contains all joins before this one.
 //
-// Its rows go into a result of their own. Most inner joins never get that far: the SELECT takes
+// The rows of a join are copied into a result of its own. Most inner joins avoid that: the SELECT
+// takes their sides into its FROM list and their conditions into its WHERE.
 // their sides into its FROM list and their conditions into its WHERE.
 class TnxSqlJoinTableExp final : public QueryNode {
  public:
@@ -50,13 +51,13 @@ class TnxSqlJoinTableExp final : public QueryNode {
   }
   TnxSqlFieldProxy* ResolveColumn(TnxSqlContext& context, ColumnQuestion& question) override;
 
-  // Once it is bound, and before its first rows.
+  // The following functions need a bound join that hasn't made rows yet.
 
-  // Those of the result, by the names that they have in the sides.
+  // The columns of the result, under the names that they have in the two sides.
   [[nodiscard]] std::vector<FromColumn> Columns() const;
-  // The column of a side that a column of the result is a copy of.
+  // The column of a side from which a column of the result is copied.
   [[nodiscard]] TnxSqlFieldProxy* SourceOf(size_t result_column) const;
-  // Takes these back; the columns that aren't used stay NULL.
+  // Takes what Columns returned. Columns that aren't marked as used stay NULL.
   void FillOnly(std::span<const FromColumn> columns);
   void ExpectCondition(TnxSqlContext& context, const LaterCondition& later) override;
 
@@ -82,7 +83,7 @@ class TnxSqlJoinTableExp final : public QueryNode {
   std::unique_ptr<RowWriter> writer_;
   std::unique_ptr<TnxSqlRowBuilder> builder_;
   TnxSqlCondExp* later_condition_ = nullptr;
-  // For a column that it names: the column of a side that it is a copy of, or null.
+  // For a column that the condition names: the column of a side from which it is copied, or null.
   std::function<TnxSqlFieldProxy*(const TnxSqlFieldProxy&)> source_of_;
 };
 

@@ -10,16 +10,18 @@
 
 namespace nx {
 
-// The columns of a join's result: first those that NATURAL or USING makes of two, then the others
-// of the left side and of the right one. Both sides are open, and outlive it.
+// The columns of a join's result: first those that NATURAL or USING merges from both sides, then
+// the other ones of the left side and of the right side. Both sides must be open and outlive this
+// object.
 class JoinColumns {
  public:
   struct Column {
     std::string result_name;
-    // One of the two, or both.
+    // Where the column comes from: one side, or both if it was merged.
     FromColumn* left = nullptr;
     FromColumn* right = nullptr;
-    TnxSqlSimpleExpression* either = nullptr;  // of both: the one that isn't NULL
+    // for a merged column: the value of the side that isn't NULL
+    TnxSqlSimpleExpression* either = nullptr;
     bool used = true;
 
     [[nodiscard]] FromColumn& Source() const { return left != nullptr ? *left : *right; }
@@ -35,7 +37,7 @@ class JoinColumns {
   [[nodiscard]] TnxSqlCondExp* MergeCondition() const {
     return merge_condition_ ? &*merge_condition_ : nullptr;
   }
-  // For a name inside the nodes that were made here; null for all others.
+  // Resolves a name inside the nodes that this object has made; null for any other name.
   [[nodiscard]] FromColumn* FindMerged(const ColumnQuestion& question) const;
 
  private:
@@ -49,7 +51,7 @@ class JoinColumns {
   Children<TnxSqlSimpleExpression> coalesced_;
 };
 
-// The first one of that name; an empty table stands for any. Null when there is none.
+// The first column with this name, or null. An empty `table` matches every table.
 FromColumn* FindColumn(TnxSqlTableRef& side, std::string_view table, std::string_view column);
 
 }  // namespace nx

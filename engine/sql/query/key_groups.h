@@ -16,17 +16,18 @@ namespace nx {
 // occurs, read from the keys of an index that begins with these columns. No record is read.
 class KeyGroups {
  public:
-  // Null when the table has no such index that holds all its rows and the whole values, and tells
-  // texts apart as the columns do.
+  // Null if the table has no suitable index. It must have all rows and the whole values of the
+  // columns, and must tell texts apart as the columns do.
   static std::unique_ptr<KeyGroups> Find(TnxSqlTableProxy& table,
                                          const std::vector<TnxSqlFieldProxy*>& columns);
 
   KeyGroups(TnxSqlTableProxy& table, std::string_view index) : table_(table), index_(index) {}
 
   [[nodiscard]] const std::string& IndexName() const { return index_; }
-  // The direction in which the index has that order, if any.
+  // The direction in which the index has this order; nothing if it hasn't.
   [[nodiscard]] std::optional<Direction> DirectionOf(std::span<const OrderKey> order) const;
-  // Until the visitor says false. Meanwhile the columns have the values; it reads no table.
+  // Visits the groups until the visitor returns false. The columns then have the values of the
+  // group. The visitor must not read tables.
   void ForEach(Direction direction, FunctionRef<bool(uint64_t rows)> visit);
 
  private:

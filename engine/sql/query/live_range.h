@@ -10,27 +10,28 @@
 
 namespace nx {
 
-// A range of an index that holds all rows for which a term is true, and maybe others: both ends
-// belong to it, and the filter of the live result drops what is too much.
+// A range of an index that contains all rows for which a term is true, and maybe others. Both ends
+// belong to it. The filter of the live result removes rows that don't belong there.
 class LiveRange {
  public:
-  // Takes equalities for the first fields of the index, and then a prefix or bounds for one more.
+  // Uses equalities for the first fields of the index, and then a prefix or bounds for one more
+  // field.
   LiveRange(TnxSqlContext& context, const TnxSqlTableProxy& table, const IndexInfo& index,
             const TnxSqlCondTerm& term);
 
-  // How many fields it says something about; 0 when it is no range.
+  // How many fields of the index the range limits; 0 if there is no range.
   [[nodiscard]] size_t Depth() const { return std::max(low_.size(), high_.size()); }
-  // On a proxy of the same table whose active index is that one.
+  // Sets the range on a proxy of the same table. Its active index must be the one of the range.
   void SetOn(TnxSqlTableProxy& table) const;
 
  private:
-  // False when no further field can be used.
+  // Returns false when no further field can be used.
   bool Narrow(const TnxSqlIndexSegmentInfo& segment);
   void FindBounds(const TnxSqlIndexSegmentInfo& segment);
   void FindClosure(const TnxSqlIndexSegmentInfo& segment, bool upper);
-  // Tells the log of the relation, and why the segment can't serve it.
+  // Returns whether the segment can serve the relation. If it can't, the log gets the reason.
   bool Fits(const KeyFactor& key, const TnxSqlIndexSegmentInfo& segment);
-  // Of one that fits. Open where the index might disagree with it.
+  // The interval for a relation that fits. Open where the index might disagree with the relation.
   KeyInterval IntervalOf(const KeyFactor& key, const TnxSqlIndexSegmentInfo& segment);
   [[nodiscard]] bool IsSimple(const KeyFactor& key) const;
   void LogRelation(const KeyFactor& key) const;
@@ -38,7 +39,8 @@ class LiveRange {
 
   TnxSqlContext& context_;
   const TnxSqlTableProxy& table_;
-  std::vector<std::optional<KeyFactor>> relations_;  // for each factor, if it is one
+  // for each factor: what it says about a column, if it does
+  std::vector<std::optional<KeyFactor>> relations_;
   std::vector<Variant> low_;
   std::vector<Variant> high_;
   uint32_t partial_length_ = 0;

@@ -18,15 +18,16 @@
 namespace nx {
 namespace {
 
-// The record at which a live result looks, and the expressions over it: the root of their trees,
-// which tells them the table's columns. It lives as long as the cursor, in a run that never ends.
+// The record at which a live result looks, with the expressions that are evaluated for it. It is
+// the root of their trees and tells them the table's columns. Exists as long as the cursor, for
+// which the run never ends.
 class LiveRow final : public TnxSqlNode {
  public:
   LiveRow(TnxSqlContext& run, std::unique_ptr<TnxSqlTableProxy> table)
       : context_(&table->Database(), run.Locale()), table_(std::move(table)) {
     context_.parameters = run.parameters;
     context_.error_message = run.error_message;
-    (void)context_.StatementTime();  // stands still from now on
+    (void)context_.StatementTime();  // fixes the statement's time from now on
   }
 
   [[nodiscard]] std::string_view ClassName() const override { return "LiveRow"; }
@@ -52,7 +53,7 @@ class LiveRow final : public TnxSqlNode {
     return added;
   }
 
-  // For the context in which the expressions are evaluated.
+  // Returns the context for evaluating the expressions.
   TnxSqlContext& StandOn(const std::byte* record) {
     table_->record = record;
     return context_;
@@ -64,8 +65,8 @@ class LiveRow final : public TnxSqlNode {
     return column != nullptr ? column : TnxSqlNode::ResolveColumn(context, question);
   }
 
-  // LASTAUTOINC and the like tell what the session did before the run. Their values become
-  // parameters, so that they don't follow what it does later.
+  // Functions like LASTAUTOINC tell what the session has done before the run. They become
+  // parameters with their present values, so that they don't follow what the session does later.
   void KeepSessionValues(TnxSqlContext& run, TnxSqlTerm& term) {
     for (size_t i = 0; i < term.factors.Count(); ++i) {
       auto* factor = dynamic_cast<TnxSqlFacColumn*>(&term.factors[i]);
@@ -84,12 +85,12 @@ class LiveRow final : public TnxSqlNode {
 
   TnxSqlContext context_;
   Children<TnxSqlExprNode> expressions_{this};
-  // Goes first, and with it the cursor, whose filter is one of the expressions.
+  // Must be destroyed first. Its cursor has a filter that uses one of the expressions.
   const std::unique_ptr<TnxSqlTableProxy> table_;
 };
 
-// The WHERE of a live result. An error doesn't mean "no", as it does for the filters of clients:
-// the rows that it costs would be missed by nobody.
+// The WHERE of a live result. An error is thrown. The filters of clients count an error as "no",
+// but here nobody would notice that rows are missing.
 class LiveFilterEngine final : public TnxBaseFilterEngine {
  public:
   LiveFilterEngine(TnxSqlContext& run, LiveRow& row, std::unique_ptr<TnxSqlExprNode> condition)

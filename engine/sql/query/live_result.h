@@ -17,13 +17,13 @@ struct LiveColumn {
   std::unique_ptr<TnxSqlExprNode> expression = nullptr;  // null for one of the table's
 };
 
-// A cursor that shows the table's rows through the columns and writes through to the table. It has
-// the proxy's index and range, and only the rows for which the condition is true, if there is one.
-// Key fields that aren't among the columns are added, hidden from clients.
+// Makes a cursor that shows the table's rows through these columns and writes changes to the table.
+// It keeps the proxy's index and range. If there is a condition, it only shows rows for which that
+// is true. Key fields that aren't among the columns are added, hidden from clients.
 //
-// Condition and expressions are copies that nobody has bound. They keep the values that parameters
-// and the session's state have in the run, and their errors are those of the cursor. Throws when
-// one can't be bound to the table alone.
+// Condition and expressions must be unbound copies. Parameters and functions of the session keep
+// the values that they have in the run. Errors of the expressions are errors of the cursor. Throws
+// when one of them can't be bound to this table alone.
 std::shared_ptr<TnxServerBaseCursor> CreateLiveMapping(TnxSqlContext& run,
                                                        std::unique_ptr<TnxSqlTableProxy> table,
                                                        std::unique_ptr<TnxSqlExprNode> condition,

@@ -24,7 +24,7 @@ bool HasSubquery(const TnxSqlSELECT& select) {
   bool found = std::ranges::any_of(select.selection->items, [](const auto& item) {
     return item->expression->terms[0].factors[0].template As<TnxSqlFacSub>() != nullptr;
   });
-  // The condition of a live result is asked again and again while the client changes rows.
+  // The condition of a live result is evaluated again and again while the client changes rows.
   if (select.where) select.where->ForEach<TnxSqlRootNode>([&](TnxSqlRootNode&) { found = true; });
   return found;
 }
@@ -45,7 +45,7 @@ bool HasChangingValue(TnxSqlContext& context, const TnxSqlSELECT& select) {
          (select.where && MayChangeBetweenCalls(context, *select.where));
 }
 
-// Empty when nothing in the clauses stands against it.
+// Why the clauses don't allow a live result; empty if they do.
 std::string_view ObjectionToClauses(TnxSqlContext& context, const TnxSqlSELECT& select,
                                     const BoundSelect& bound) {
   const TnxSqlTableRef& item = select.from->items[0];
@@ -64,7 +64,7 @@ std::string_view ObjectionToClauses(TnxSqlContext& context, const TnxSqlSELECT& 
   return {};
 }
 
-// Of a column that would have to be calculated; likewise.
+// The same for a column that would have to be calculated.
 std::string_view ObjectionToExpression(TnxSqlContext& context, TnxSqlSimpleExpression& expression) {
   const auto* name = expression.As<TnxSqlFieldRef>();
   if ((name != nullptr && !name->IsPlainName()) || expression.As<TnxSqlFacFunc>() != nullptr)
@@ -174,7 +174,7 @@ class LiveSelect {
         return false;
       }
     }
-    // NO NULLS leaves out the same rows in both.
+    // An equality and an index with NO NULLS leave out the same rows.
     IndexInfo rest = index;
     rest.segments.erase(rest.segments.begin(), rest.segments.begin() + std::ssize(keys));
     return rest.segments.empty() ? !rest.has_filter : HoldsAllRows(rest);
@@ -218,7 +218,7 @@ class LiveSelect {
     return rows;
   }
 
-  // The first one that has all rows; for a filter rather the default one.
+  // The first index that has all rows. With a filter, the default index is preferred.
   [[nodiscard]] const IndexInfo* AnyIndex(bool filtered) const {
     const IndexInfo* chosen =
         filtered ? GetIndexInfo(table_, GetDefaultIndexName(table_)) : nullptr;

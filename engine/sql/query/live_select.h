@@ -9,8 +9,9 @@ class TnxServerBaseCursor;
 class TnxSqlContext;
 class TnxSqlSELECT;
 
-// A cursor on the SELECT's one table itself, with an index for its ORDER BY, a range and a filter
-// for its WHERE, and its columns. Null when it can have none; the statement's log says why.
+// Makes a cursor on the only table of the SELECT itself. An index serves the ORDER BY, a range and
+// a filter serve the WHERE. Null when the SELECT can't have a live result; the statement's log gets
+// the reason.
 std::shared_ptr<TnxServerBaseCursor> TryLiveResult(TnxSqlContext& context, TnxSqlSELECT& select,
                                                    const BoundSelect& bound);
 

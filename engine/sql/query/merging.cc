@@ -50,7 +50,7 @@ bool OnlyPicks(TnxSqlContext& context, const TnxSqlSELECT& select, TnxSqlTableRe
   });
 }
 
-// Every row of the view that the SELECT wants is found by an index.
+// True if an index finds every row of the view that the SELECT wants.
 bool IsSearched(const TnxSqlSELECT& select, TnxSqlTableRef& item, const TnxSqlSELECT& query) {
   const auto has_index = [&](TnxSqlSimpleExpression& side) {
     const TnxSqlFieldRef* name = PlainName(side);
@@ -70,8 +70,8 @@ bool IsSearched(const TnxSqlSELECT& select, TnxSqlTableRef& item, const TnxSqlSE
          });
 }
 
-// One that finds few rows, by a column that an index of the join's first tables begins with. Goes
-// by the column's name alone.
+// True if the factor finds few rows, because its column begins an index of the join's first tables.
+// Judged by the name of the column alone.
 bool IsSearch(const JoinParts& parts, const TnxSqlCondFactor& factor) {
   const auto has_index = [&](TnxSqlSimpleExpression& side) {
     const TnxSqlFieldRef* name = PlainName(side);
@@ -101,7 +101,7 @@ bool WantsFewRows(const TnxSqlSELECT& select, const JoinParts& parts) {
          });
 }
 
-// What can't be taken apart is a source itself.
+// An item that can't be taken apart is a source itself.
 void CollectParts(TnxSqlTableRef& item, JoinParts& parts) {
   using Kind = TnxSqlJoinTableExp::Kind;
   TnxSqlJoinTableExp* join = item.Join();
@@ -122,12 +122,12 @@ void CollectParts(TnxSqlTableRef& item, JoinParts& parts) {
   parts.sources.push_back(&item);
 }
 
-// The columns of each join become those that they are copies of.
+// Replaces the columns of each join by those from which they are copied.
 void ShowColumnsOfParts(TnxSqlTableRef& item, const JoinParts& parts) {
   const auto is_item = [&](const JoinParts::Outer& outer) { return outer.table == &item; };
   TnxSqlJoinTableExp* join = item.Join();
   if (std::ranges::count(parts.sources, &item) > 0 || std::ranges::any_of(parts.outer, is_item)) {
-    // Who will name which of them isn't known.
+    // It isn't known which of these columns will be named, so all count as used.
     for (FromColumn& column : item.Columns()) column.used |= join != nullptr;
     return;
   }
@@ -136,14 +136,14 @@ void ShowColumnsOfParts(TnxSqlTableRef& item, const JoinParts& parts) {
   for (size_t i = 0; FromColumn & column : item.Columns()) column.field = join->SourceOf(i++);
 }
 
-// The two conditions become one.
+// True if both conditions can become a single one.
 bool CanJoinConditions(TnxSqlContext& context, const TnxSqlSELECT& select, TnxSqlCondExp& inner) {
   if (inner.IsConstant(context) || Has<TnxSqlCPContains>(inner) ||
       CallsUnsteadyFunction(context, inner))
     return false;
   const size_t terms = select.where ? select.where->terms.Count() : 1;
   if (terms > 1 && inner.HasExpensiveFactor(context)) return false;
-  // Each term has loops of its own.
+  // Each term gets nested loops of its own.
   return inner.terms.Count() == 1 || (select.from->items.Count() == 1 && !inner.MayFail() &&
                                       terms * inner.terms.Count() <= kMostSimplifiedTerms);
 }
@@ -165,14 +165,14 @@ bool CallsUnsteadyFunction(TnxSqlContext& context, TnxSqlNode& tree) {
 
 TnxSqlSELECT* FindMergeableQuery(TnxSqlContext& context, const TnxSqlSELECT& select,
                                  TnxSqlTableRef& item) {
-  // While UPDATE and DELETE change rows, a view shows them as they were.
+  // UPDATE and DELETE change rows while they run. A view must show them the rows as they were.
   if (!context.optimize || select.IsInside({"TnxSqlUPDATE", "TnxSqlDELETE"})) return nullptr;
   auto* query = dynamic_cast<TnxSqlSELECT*>(item.Query());
   if (query == nullptr || !OnlyPicks(context, select, item, *query)) return nullptr;
   if (!query->OuterSources().empty()) return nullptr;
   TnxSqlCondExp* condition = query->Condition();
   if (condition != nullptr && !CanJoinConditions(context, select, *condition)) return nullptr;
-  // A subquery may run for each row around it. A copy of the view's rows is then made only once.
+  // A subquery may run for each row around it. If the view is copied, that is done only once.
   if (select.IsSubqueryOperand() && (condition != nullptr || query->OnlyTable() == nullptr) &&
       !IsSearched(select, item, *query))
     return nullptr;

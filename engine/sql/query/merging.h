@@ -11,13 +11,15 @@ class TnxSqlNode;
 class TnxSqlSELECT;
 class TnxSqlTableRef;
 
-// The query of a view or derived table, if it can be merged into the SELECT whose FROM item it is:
+// The query of a view or derived table, if it can be merged into the SELECT that has it in its FROM
+// list:
 //
 //   SELECT name FROM (SELECT id, name FROM t WHERE class = 3) v WHERE id = 7
 //   SELECT name FROM t WHERE id = 7 AND class = 3
 //
-// It can be when it only picks columns and rows; columns that are calculated may not be used. Its
-// tables are then read with their indices, and none of its rows is copied. Else null. The item is
+// That is possible if the query only picks columns and rows, and none of its calculated columns is
+// used. Its tables are then read with their indices, and no row is copied. Returns null if it isn't
+// possible. The item must be open.
 // open.
 TnxSqlSELECT* FindMergeableQuery(TnxSqlContext& context, const TnxSqlSELECT& select,
                                  TnxSqlTableRef& item);
@@ -36,14 +38,14 @@ struct JoinParts {
   std::vector<Outer> outer;                // in the order in which they are joined
 };
 
-// The parts of an outer join, if the SELECT wants few of its rows, so that copying them all would
-// cost far more than to search the partners of each; else nothing. The item is open, and its
-// columns are those of the parts from then on.
+// The parts of an outer join if the SELECT wants few of its rows. Copying all rows would then cost
+// far more than searching the partners of each row. Nothing in other cases. The item must be open.
+// From then on its columns are those of the parts.
 std::optional<JoinParts> TakeJoinApart(TnxSqlContext& context, const TnxSqlSELECT& select,
                                        TnxSqlTableRef& item);
 
-// Something in the tree shows when and how often it is evaluated: a stored function, or one like
-// RAND. Doesn't bind the names.
+// True if the tree shows when and how often it is evaluated, because it calls a stored function or
+// one like RAND. Doesn't bind the names.
 bool CallsUnsteadyFunction(TnxSqlContext& context, TnxSqlNode& tree);
 
 }  // namespace nx

@@ -68,7 +68,7 @@ void Ordering::Add(TnxSqlContext& context, const OrderOptions& options, size_t n
   drops_rows_ |= nulls == nbFilterNull || nulls == nbFilterNonNull;
 }
 
-// The item's, else the column's, else the database's.
+// The locale of the item, else that of the column, else that of the database.
 const TnxLocaleDescriptor* Ordering::LocaleOf(TnxSqlContext& context, const SqlCollation& collation,
                                               const ColumnSource& source) {
   const TnxSqlColumnDef column = source.Define(context, {});
@@ -94,9 +94,9 @@ const TnxLocaleDescriptor* Ordering::Keep(const LocaleDef& locale) {
   return &kept;
 }
 
-// Text without a locale is ordered by its codes, as "<" compares it, once the table has an index
-// for this ORDER BY. So the order is the same whichever index finds the rows, and whoever asks for
-// the page behind the last name of the one before misses nobody.
+// If the table has an index for this ORDER BY, text without a locale is ordered by its codes, as
+// "<" compares it. Then the order doesn't depend on which index finds the rows. And a query for the
+// page behind the last name of the previous page misses nobody.
 void Ordering::FollowIndex() {
   if (databases_ == nullptr) return;
   std::vector<OrderKey> by_codes = keys_;

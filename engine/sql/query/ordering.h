@@ -11,26 +11,27 @@
 
 namespace nx {
 
-// An ORDER BY: as a wish to the row builder, and as a sort of the result.
+// An ORDER BY: it asks the row builder for an order, and sorts the result if necessary.
 class Ordering {
  public:
-  // Of a SELECT, which may have none, or one that orders a set operation (see SetQuery::EndingIn).
+  // For a SELECT, which may have no ORDER BY, or one that orders a set operation (see
+  // SetQuery::EndingIn).
   //
-  // Finds the column of each item. One that isn't selected is added as a hidden one, unless the
-  // rows are distinct or groups.
+  // Finds the column of each item. A column that isn't selected is added as a hidden one, unless
+  // the rows are distinct or groups.
   Ordering(TnxSqlContext& context, TnxSqlSELECT& select, ResultColumns& columns, bool grouped);
-  // Of a set operation. All items are its result's columns.
+  // For a set operation. All items must be columns of its result.
   Ordering(TnxSqlContext& context, const TnxSqlOrderList& items, TnxSqlTableProxy& result);
-  // Before the first sort. Throws for a BLOB among the items.
+  // Called before the first sort. Throws if an item is a BLOB.
   void UseResult(TnxSqlTableProxy& result);
 
   [[nodiscard]] bool Empty() const { return keys_.empty(); }
   [[nodiscard]] std::span<const OrderKey> Keys() const { return keys_; }
   [[nodiscard]] const RowOrder& Order() const { return order_; }
-  // NO NULLS or NULLS ONLY.
+  // True if an item has NO NULLS or NULLS ONLY.
   [[nodiscard]] bool DropsRows() const { return drops_rows_; }
 
-  // Drops those rows, too. Equal ones stay as they came.
+  // Sorts the result and drops those rows. Equal rows stay as they came.
   void Sort() const;
 
  private:

@@ -11,7 +11,8 @@
 
 namespace nx {
 
-// For the copy of a factor: asks where the factor was written, and goes from there to the tables.
+// Resolves the names in the copy of a factor: as at the place where the factor was written, and
+// from there to the tables.
 class Pushdown::Names final : public TnxSqlNode {
  public:
   Names(TnxSqlCondFactor& written, const TnxSqlSELECT& select, const LaterCondition& later)
@@ -53,7 +54,7 @@ Pushdown::~Pushdown() = default;
 
 bool Pushdown::CanTest(TnxSqlCondFactor& factor) const {
   if (factor.MayFail()) return false;
-  // By the column's locale, equal texts pass alike.
+  // Only "=" and IN treat texts alike that are equal by the column's locale.
   const bool as_text =
       factor.Comparison() == nullptr && dynamic_cast<TnxSqlCPIn*>(&*factor.predicate) == nullptr;
   bool can = true;

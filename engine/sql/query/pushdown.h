@@ -10,20 +10,20 @@ namespace nx {
 class TnxSqlCondFactor;
 class TnxSqlSELECT;
 
-// What a SELECT can test of a condition that stands above it:
+// The part of a condition above a SELECT that the SELECT can test by itself:
 //
 //   SELECT * FROM (SELECT class, COUNT(*) FROM pupils GROUP BY class) v WHERE class = 3 AND town =
 //   7
 //
-// counts only the pupils of one class. The condition stays where it was, too.
+// counts only the pupils of one class. The condition is also tested where it was written.
 class Pushdown {
  public:
-  // The SELECT is bound and outlives it.
+  // The SELECT must be bound and outlive this object.
   Pushdown(TnxSqlContext& context, TnxSqlSELECT& select, const LaterCondition& later);
   ~Pushdown();
 
-  // Null when there is nothing. The names in it mean columns of the SELECT's tables, as long as
-  // this lives.
+  // Null when the SELECT can test nothing. The names in it mean columns of the SELECT's tables as
+  // long as this object exists.
   [[nodiscard]] const TnxSqlCondExp* Part() const { return part_.get(); }
 
  private:

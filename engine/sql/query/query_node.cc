@@ -12,7 +12,7 @@
 namespace nx {
 namespace {
 
-// Binding a statement anew costs little beside making so many bytes of rows.
+// Binding a statement anew costs little in comparison with making so many bytes of rows.
 constexpr uint64_t kMostKeptBytes = 1 << 20;
 
 }  // namespace
@@ -72,8 +72,9 @@ bool QueryNode::StillHolds(TnxSqlContext& context, OuterValues& values) {
   return values.AreSame(context, outer_columns_);
 }
 
-// It isn't when it calls what may answer otherwise each time, or uses what is no column: a value of
-// the context's outer row, or an aggregate of the query around it.
+// Whether the same outer values always give the same rows. Not so if the query calls something that
+// may answer differently each time. Nor if it uses an outer value that isn't a column: one of the
+// context's outer row, or an aggregate of the query around it.
 bool QueryNode::IsRepeatable(TnxSqlContext& context) {
   if (repeatable_) return *repeatable_;
   bool repeatable = std::ranges::none_of(outer_columns_, &TnxSqlFieldProxy::IsBlob);

@@ -14,43 +14,45 @@ namespace nx {
 
 class TnxSqlCondExp;
 
-// A condition that the rows of a query will have to pass once it has given them.
+// A condition that the rows of a query will have to pass later, somewhere above it.
 struct LaterCondition {
-  // For a column that the condition names: the column of the query's result that it is, or null.
+  // Returns the column of the query's result that a column in the condition stands for, or null.
   using ResultColumnOf = std::function<const TnxSqlFieldProxy*(const TnxSqlFieldProxy&)>;
 
   TnxSqlCondExp* condition;
   ResultColumnOf in_result;
-  // Rows that are equal become one before, and "A" may then stand for "a".
+  // Equal rows are merged before the condition is tested, and "A" may then stand for "a".
   bool unites_rows = false;
 };
 
-// Whatever gives a table: a SELECT, a join, a set operation, and the brackets around them.
+// Anything that returns a table: a SELECT, a join, a set operation, and brackets around them.
 //
-// A query binds itself when it is first asked something: it opens its tables, resolves all names
-// below it and makes an empty result. That stays at its address, with the same field proxies, until
-// ClearBinding; only its rows come and go. Columns that a SELECT needs for its ORDER BY alone stand
+// A query binds itself when it is first used: it opens its tables, resolves all names below it and
+// makes an empty result. The result stays at its address, with the same field proxies, until
+// ClearBinding; only its rows change. Columns that a SELECT needs only for its ORDER BY stand
 // behind the others, hidden from clients.
 class QueryNode : public TnxSqlRootNode {
  public:
-  // The result for the sake of its columns; nothing is known about its rows.
+  // Returns the result for its columns. It may have any rows.
   TnxSqlTableProxy& Describe(TnxSqlContext& context);
-  // The result with its rows. They are made once in a run of the context, and for a correlated
-  // query whenever the values around it have changed. Throws for a SELECT with INTO.
+  // Returns the result with its rows. They are made once in a run of the context; for a correlated
+  // query, also whenever the outer values have changed. Throws for a SELECT with INTO.
   TnxSqlTableProxy& ExecuteForTable(TnxSqlContext& context);
-  // Makes the rows anew and gives them away.
+  // Makes the rows anew and gives them to the caller.
   ErrorCode Execute(TnxSqlContext& context, StatementResult& result) override;
-  // Once it is bound, and before its first rows: lets it leave out rows that are of no use.
+  // Called after the binding and before the first rows. The query may leave out rows that will fail
+  // this condition.
   virtual void ExpectCondition(TnxSqlContext& context, const LaterCondition& later);
 
-  // It uses values of a row outside it, as of a query around it.
+  // True if the query uses values of a row outside it, for example of a query around it.
   bool IsCorrelated(TnxSqlContext& context);
-  // A "#" table that is no system table, or a routine call in place of a query. Doesn't bind.
+  // True if the query uses a "#" table that isn't a system table, or calls a routine in place of a
+  // query. Doesn't bind.
   bool UsesTemporaryTable();
-  // A node above it is of one of these classes.
+  // True if a node above is of one of these classes.
   [[nodiscard]] bool IsInside(std::initializer_list<std::string_view> class_names) const;
   [[nodiscard]] bool IsInRoutineOrLoop() const;
-  // The query that this one is, without all that only wraps it.
+  // This query without brackets and whatever else only wraps it.
   QueryNode& Innermost();
 
   TnxSqlFieldProxy* ResolveColumn(TnxSqlContext& context, ColumnQuestion& question) override;
@@ -63,20 +65,22 @@ class QueryNode : public TnxSqlRootNode {
   [[nodiscard]] DataAccess OwnDataAccess() const override { return DataAccess::kReads; }
 
  protected:
-  // The query whose result is this one's, unchanged; null when it does something of its own.
+  // The query whose result this one returns unchanged; null if this one does more.
   [[nodiscard]] virtual QueryNode* OnlyOperand() const { return nullptr; }
 
-  // A class that may have none overrides the next three.
+  // A class for which OnlyOperand can be null must override the next three functions.
   virtual TnxSqlTableProxy& Bind(TnxSqlContext& context) {
     return OnlyOperand()->Describe(context);
   }
-  // Adds the rows to the empty result; returns how many it has read for them.
+  // Adds the rows to the empty result. Returns the number of rows read for them.
   virtual uint64_t Fill(TnxSqlContext& context) { return OnlyOperand()->Refill(context); }
-  // Lets go of what Bind made, also of half of it, before the children do.
+  // Frees what Bind has made, even if Bind has failed half way. Called before the children do the
+  // same.
   virtual void Unbind() {}
-  // Throws when its rows can't be used by another statement or query.
+  // Throws if another statement or query can't use the rows.
   virtual void CheckUseAsTable() const {}
-  // Whether what was found out at the last call with these values still holds.
+  // True if the outer values are those of the last call, so that a result found then is still
+  // valid.
   bool StillHolds(TnxSqlContext& context, OuterValues& values);
   virtual bool SimplifyStep(TnxSqlContext& context) { return TnxSqlNode::Simplify(context); }
 
@@ -90,10 +94,10 @@ class QueryNode : public TnxSqlRootNode {
   std::optional<bool> repeatable_;  // the same values around it give the same rows
   OuterValues filled_for_;
   bool filled_ = false;
-  bool holds_much_ = false;  // results inside it are too large to be kept for nothing
+  bool holds_much_ = false;  // results inside it are too large to be kept between runs
 };
 
-// Binds all names and subqueries below the node, so that the queries above it know whether they are
+// Binds all names and subqueries below the node. Then the queries above it know whether they are
 // correlated.
 void BindAll(TnxSqlContext& context, TnxSqlNode& top);
 

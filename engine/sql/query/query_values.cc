@@ -13,9 +13,10 @@
 namespace nx {
 namespace {
 
-// What a set takes for a value, beside its text.
+// The memory that a set needs for each value, beside its text.
 constexpr size_t kBytesPerValue = 48;
-// Each text is a piece of the heap, and the heap stops everybody while it joins the freed ones.
+// Each text is a piece of the heap. Freeing more of them would hold up other threads, while the
+// heap joins the free pieces.
 constexpr uint32_t kMostTexts = 1 << 18;
 
 // False when the value doesn't fit into the column.
@@ -133,7 +134,7 @@ size_t QueryValues::Count(TnxSqlContext& context, const Variant& value, size_t m
     const uint32_t middle = std::midpoint(row, behind);
     order_at(middle) < 0 ? row = middle + 1 : behind = middle;
   }
-  // What is a little less or more may be equal within the tolerance.
+  // Neighbouring values may be equal within the tolerance.
   for (uint32_t less = row; count < most && less > 0 && counts(record_at(less - 1));) --less;
   while (count < most && row < end && (counts(record_at(row)) || order_at(row) == 0)) ++row;
   return count;

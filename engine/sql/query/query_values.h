@@ -17,19 +17,19 @@ class TnxSqlSELECT;
 Comparer ComparerWithQuery(TnxSqlContext& context, TnxSqlSimpleExpression& tested,
                            TnxSqlSELECT& select);
 
-// The values of a query's first column, among which IN and MATCH look for others, which aren't
-// NULL. A correlated query is run and read for each. Any other runs once in a run; its values are
-// then kept in memory or, if they are too many for that, searched in its sorted result.
+// The values of a query's first column. IN and MATCH look for other values among them, which are
+// never NULL. A correlated query is run and read for each of these. Any other query runs once in a
+// run. Its values are kept in memory or, if they are too many, searched in its sorted result.
 class QueryValues {
  public:
-  // Both outlive it.
+  // Select and expression must outlive this object.
   QueryValues(TnxSqlContext& context, TnxSqlSimpleExpression& tested, TnxSqlSELECT& select);
 
   [[nodiscard]] const Comparer& GetComparer() const { return comparer_; }
-  // Null unless they are in memory.
+  // The set of values if they are in memory, else null.
   const ValueSet* AsSet(TnxSqlContext& context);
   bool Contains(TnxSqlContext& context, const Variant& value);
-  // How many rows have the value, but at most so many.
+  // How many rows have the value. Stops counting at `most`.
   size_t Count(TnxSqlContext& context, const Variant& value, size_t most);
 
  private:
@@ -44,7 +44,8 @@ class QueryValues {
   uint64_t set_run_ = 0;
   bool has_set_ = false;
   MemoryShare share_;  // for the set
-  // The sorted rows of a result that isn't in memory, whose own blocks are too large for a search.
+  // A sorted copy of a result that isn't in memory. The blocks of the result itself are too large
+  // for a binary search.
   ScratchMemory sorted_;
   uint64_t sorted_run_ = 0;
 };

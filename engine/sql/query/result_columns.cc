@@ -57,7 +57,8 @@ void ResultColumns::ExpandStar(const TnxSqlSelection& item, std::string_view tab
     }
   }
   if (columns_.size() > before || table.empty()) return;
-  // A side of a join may have no columns but those that it shares with the other one.
+  // A side of a join may have only columns that it shares with the other side. So no column of the
+  // result has its name.
   bool known = false;
   select_.from->ForEach<TnxSqlTableRef>(
       [&](TnxSqlTableRef& source) { known |= source.VisibleName().Is(table); });

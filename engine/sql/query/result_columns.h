@@ -12,26 +12,26 @@
 
 namespace nx {
 
-// The columns of a SELECT's result: one for each expression of its selection and for each column
-// that a star stands for, and behind them the hidden ones that only ORDER BY needs.
+// The columns of a SELECT's result: one for each selected expression and for each column that a
+// star stands for. Behind them stand the hidden ones that only ORDER BY needs.
 class ResultColumns {
  public:
   struct Column {
-    std::string name;  // no other has it
+    std::string name;  // unique in the result
     ColumnSource source;
-    const TnxSqlSelection* item = nullptr;  // null for a hidden one
+    const TnxSqlSelection* item = nullptr;  // null for a hidden column
     const FromColumn* of_star = nullptr;
   };
 
-  // The SELECT's tables are open.
+  // The SELECT's tables must be open.
   ResultColumns(TnxSqlContext& context, TnxSqlSELECT& select);
 
   [[nodiscard]] std::span<const Column> All() const { return columns_; }
   [[nodiscard]] size_t VisibleCount() const { return visible_count_; }
 
-  // The one of that name, else the one that shows the table's column of that name.
+  // The column with this name, else the one that shows the table's column of this name.
   std::optional<size_t> Find(TnxSqlContext& context, const ListedColumn& name);
-  // Throws when the name stands for nothing.
+  // Throws when the name is unknown.
   size_t AddHidden(TnxSqlContext& context, const ListedColumn& name);
 
  private:
@@ -48,7 +48,7 @@ class ResultColumns {
 
 bool AllowsDistinct(TnxFieldType type);
 
-// The column of the tables in scope that the name stands for; null when there is none.
+// The column that the name stands for, among all tables in scope; null when there is none.
 TnxSqlFieldProxy* ResolveListed(TnxSqlContext& context, TnxSqlSELECT& select,
                                 const ListedColumn& name);
 

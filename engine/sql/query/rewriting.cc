@@ -15,12 +15,13 @@ namespace {
 
 using Kind = TnxSqlJoinTableExp::Kind;
 
-// The item's own join: not one in brackets, and not one that has a name.
+// The join that an item consists of, unless it stands in brackets or has an alias.
 TnxSqlJoinTableExp* BareJoin(const TnxSqlTableRef& item) {
   return item.query && item.query->join && item.alias.Empty() ? item.Join() : nullptr;
 }
 
-// Behind the WHERE's own factors, but before one that fails for rows which the ON may keep away.
+// Adds the factors of an ON to each term of the WHERE. They come after the WHERE's own factors, but
+// before any that may fail, since the ON may keep such rows away.
 void AddToEachTerm(TnxSqlSELECT& select, const TnxSqlCondTerm& added) {
   if (!select.where) (select.where = std::make_unique<TnxSqlCondExp>())->terms.Add();
   for (const auto& term : select.where->terms) {
@@ -48,7 +49,8 @@ bool FlattenJoin(TnxSqlSELECT& select) {
   return false;
 }
 
-// No comparison, IN or LIKE is true for the NULLs that stand for a missing row.
+// True if the term can only be true for a real row of the table. The NULLs of a missing row never
+// pass a comparison, IN or LIKE.
 bool NeedsRowOf(const TnxSqlCondTerm& term, const WrittenText& table) {
   const auto is_of_table = [&](TnxSqlSimpleExpression& side) {
     return ColumnOfTable(side, table) != nullptr;
@@ -62,7 +64,8 @@ bool NeedsRowOf(const TnxSqlCondTerm& term, const WrittenText& table) {
   });
 }
 
-// Also the joins to the left of it: a LEFT JOIN b ON p LEFT JOIN c ON q WHERE b.x = 1.
+// Also changes joins to the left of this one, as in "a LEFT JOIN b ON p LEFT JOIN c ON q WHERE b.x
+// = 1".
 bool MakeJoinInner(const TnxSqlTableRef& item, const TnxSqlCondExp& where) {
   TnxSqlJoinTableExp* join = BareJoin(item);
   if (join == nullptr || (join->kind != Kind::kLeft && join->kind != Kind::kRight)) return false;
@@ -79,7 +82,7 @@ bool IsNested(const TnxSqlSELECT& select) {
       {"TnxSqlSELECT", "TnxSqlINSERT", "TnxSqlUPDATE", "TnxSqlDELETE", "TnxSqlCREATETRIGGER"});
 }
 
-// Of two columns, of which just one is written with the table.
+// True for an equality of two columns of which exactly one is written with this table.
 bool IsJoinEqualityFor(const TnxSqlCondFactor& factor, const WrittenText& table) {
   const TnxSqlCPSimple* equality = factor.Comparison();
   if (equality == nullptr || equality->operation != SqlOperator::kEqual) return false;
@@ -121,7 +124,7 @@ bool ShowsOrderOfReading(const TnxSqlSELECT& select) {
       [&](TnxSqlAggregate& one) { lists |= one.kind == TnxSqlAggregate::Kind::kList; });
   if (lists) return true;
   if (select.order_by || select.distinct || select.IsGrouped()) return false;
-  // ALL is unknown or false by whether a NULL comes first.
+  // The result of ALL depends on whether a NULL comes before the first value that fails.
   const auto* quantifier = dynamic_cast<TnxSqlAllOrAnyClause*>(select.Parent());
   return !select.IsSubqueryOperand() || select.top_count.IsWritten() ||
          (quantifier != nullptr && quantifier->all);

@@ -8,8 +8,8 @@ class TnxSqlSELECT;
 class TnxSqlSimpleExpression;
 class WrittenText;
 
-// Makes one step towards the form in which the SELECT is planned and logged; false when there is
-// none. Goes by names, since its tables needn't exist yet:
+// Takes one step towards the form in which the SELECT is planned and logged. Returns false when
+// none is left. Only looks at names, since the tables may not exist yet:
 //
 //   a CROSS JOIN b                       a, b
 //   a JOIN b ON p                        a, b WHERE p
@@ -18,11 +18,11 @@ class WrittenText;
 //   (SELECT ... FROM b WHERE b.y = a.x)  (SELECT ... FROM (SELECT * FROM b) AS b WHERE b.y = a.x)
 bool Rewrite(TnxSqlContext& context, TnxSqlSELECT& select);
 
-// Whether anybody can tell in which order the SELECT has read its tables. Where nobody can, and no
-// log is kept, the work may differ from what the rewritten text says.
+// True if anybody can see in which order the SELECT reads its tables. If nobody can and there is no
+// log, the plan may differ from the rewritten text.
 bool ShowsOrderOfReading(const TnxSqlSELECT& select);
 
-// The column that the whole expression is, if it was written with that table before it.
+// The column, if the whole expression is a column that was written with this table.
 TnxSqlFieldRef* ColumnOfTable(TnxSqlSimpleExpression& expression, const WrittenText& table);
 
 }  // namespace nx

@@ -15,14 +15,14 @@ namespace {
 
 using enum TnxFieldType;
 
-// Whether a column of the type holds the cells of the form as they are.
+// True if a column of this type stores the cells of this form unchanged.
 bool StoresCells(TnxFieldType type, ValueForm form) {
   return (type == nxtInt64 && form == ValueForm::kInt64) ||
          (type == nxtCurrency && form == ValueForm::kCurrency) ||
          (type == nxtDouble && form == ValueForm::kDouble);
 }
 
-// Into records that stand one behind the other.
+// Stores the values in records that stand one behind the other.
 void StoreValues(const Values& values, RowSet rows, const TnxSqlFieldProxy& target,
                  std::byte* record) {
   const FieldSlot slot = target.Slot();

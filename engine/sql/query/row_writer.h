@@ -11,18 +11,19 @@
 
 namespace nx {
 
-// Where the values of a result's column come from: a column of a table, else an expression.
+// Where the values of a result's column come from: from a column of a table or, if `field` is null,
+// from an expression.
 struct ColumnSource {
   static ColumnSource Of(TnxSqlContext& context, TnxSqlExprNode& expression);
-  // The column that takes them. Throws for a NULL without a type.
+  // Describes the column that takes the values. Throws for a NULL without a type.
   [[nodiscard]] TnxSqlColumnDef Define(TnxSqlContext& context, std::string name) const;
 
   TnxSqlFieldProxy* field = nullptr;
   TnxSqlExprNode* expression = nullptr;
 };
 
-// Makes the rows of a result, a batch at a time. Columns that weren't added stay NULL. The result
-// and all sources outlive it.
+// Makes the rows of a result, a batch at a time. Columns without a source stay NULL. The result and
+// all sources must outlive this object.
 class RowWriter {
  public:
   RowWriter(TnxSqlTableProxy& result, BlobCopy blobs) : result_(result), copier_(blobs) {}
@@ -30,10 +31,10 @@ class RowWriter {
   void Add(ColumnSource source, int32_t column);
 
   void Write(TnxSqlContext& context, const RowBatch& batch, RowSet rows);
-  // Only those of the new records that are wanted.
+  // Writes only those new records for which `wanted` is true.
   void Write(TnxSqlContext& context, const RowBatch& batch, RowSet rows,
              FunctionRef<bool(const std::byte*)> wanted);
-  // For the rows on which the tables stand.
+  // Writes one record, for the rows on which the tables stand.
   void WriteCurrent(TnxSqlContext& context) { Write(context, RowBatch(), FirstRows(1)); }
 
  private:

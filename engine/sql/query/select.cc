@@ -83,7 +83,8 @@ NodeMembers TnxSqlSELECT::Members() {
           OnlyCopied(lists_keys)};
 }
 
-// The second field was the count of TOP once. Below -100 it says how much follows at the end.
+// The second field once was the count of TOP. A number below -100 tells how many fields follow at
+// the end.
 void TnxSqlSELECT::Stream(RoutineStream& stream) {
   int32_t form = -102;
   stream(distinct, form, top_start.number, top_percent, selection, into, into_database, from, where,
@@ -123,7 +124,7 @@ void TnxSqlSELECT::Print(SqlText& sql) const {
   if (order_by) sql << " ORDER BY " << order_by;
 }
 
-// What stands before a column may be an alias, so only the table references count.
+// The name before a column may be an alias, so only the table references are searched.
 bool TnxSqlSELECT::ReferencesTable(std::string_view name) {
   bool is_alias = false;
   bool found = into.Is(name);
@@ -172,7 +173,7 @@ void TnxSqlSELECT::OpenTables(TnxSqlContext& context) {
     size_t number = 0;
     for (FromColumn& column : item.Columns()) {
       column.field = query->SourceOf(number++);
-      // Its table may be a join that was taken apart.
+      // The table of the column may be a join that was taken apart.
       for (TnxSqlTableRef* source : query->sources_) {
         if (column.field != nullptr && &column.field->Table() == &source->Table())
           column.field = source->Columns()[static_cast<size_t>(column.field->Number())].field;
@@ -248,7 +249,7 @@ bool TnxSqlSELECT::IsResult(const TnxSqlTableProxy& table) const {
 void TnxSqlSELECT::ExpectCondition(TnxSqlContext& context, const LaterCondition& later) {
   TnxSqlCondExp* const own = Condition();
   const size_t terms = later.condition->terms.Count() * (own != nullptr ? own->terms.Count() : 1);
-  // For TOP and SYSTEM_ROW# the other rows count, too.
+  // With TOP or SYSTEM_ROW#, rows that fail the condition still count, so none can be left out.
   if (top_count.IsWritten() || bound_->ShowsRowNumber() ||
       (own != nullptr && own->GetContainsPredicate() != nullptr) ||
       terms > (sources_.size() > 1 ? 1 : kMostSimplifiedTerms) ||
@@ -296,8 +297,8 @@ void TnxSqlSELECT::RestrictBy(const TnxSqlCondExp& condition, TnxSqlNode* scope)
   condition_->RestrictBy(condition, scope);
 }
 
-// What names no outer source is tested first. But a factor that may fail stays behind those that
-// may keep values away from it.
+// Moves the part that names no outer source to the front, where it is tested first. But a factor
+// that may fail stays behind the factors that may keep rows away from it.
 void TnxSqlSELECT::SplitCondition(TnxSqlContext& context) {
   if (!condition_) return;
   last_condition_ = condition_;

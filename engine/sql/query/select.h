@@ -22,11 +22,11 @@ class Pushdown;
 // SELECT [DISTINCT] [TOP count [PERCENT] [, start]] selection [INTO table] FROM tables [WHERE ...]
 // [GROUP BY ...] [HAVING ...] [ORDER BY ...]
 //
-// Holds what was written and says which column a name means; BoundSelect makes the rows. One that
-// was written without FROM reads "#dummy".
+// Holds what was written, and knows which column a name means. BoundSelect makes the rows. A SELECT
+// without FROM reads the table "#dummy".
 class TnxSqlSELECT final : public QueryNode, public KeySourceQuery {
  public:
-  // A number of TOP: as it was written, or by an expression or a parameter.
+  // A number of TOP: written as digits, or given by an expression or a parameter.
   struct TopValue {
     explicit TopValue(TnxSqlNode* owner) : expression(owner) {}
     [[nodiscard]] bool IsWritten() const { return number != -1 || expression; }
@@ -56,50 +56,52 @@ class TnxSqlSELECT final : public QueryNode, public KeySourceQuery {
 
   TnxSqlFieldProxy* ResolveColumn(TnxSqlContext& context, ColumnQuestion& question) override;
 
-  // Once its tables are open.
+  // The following functions need open tables.
 
-  // Whose rows are joined: the FROM items, but in place of a view or derived table that was merged
-  // those of its query, and in place of an outer join that was taken apart its first tables.
+  // The tables whose rows are joined. These are the FROM items, with two exceptions. A view or
+  // derived table that was merged is replaced by the tables of its query. An outer join that was
+  // taken apart is replaced by its first tables.
   [[nodiscard]] std::span<TnxSqlTableRef* const> Sources() const { return sources_; }
-  // LEFT JOIN table ON condition, behind all sources.
+  // A "LEFT JOIN table ON condition" that comes after all sources.
   struct OuterSource {
     TnxSqlTableRef* table;
     TnxSqlCondExp* on;
   };
   [[nodiscard]] std::span<const OuterSource> OuterSources() const { return outer_sources_; }
-  // The one table that all rows come from; null when there are several.
+  // The table if all rows come from a single one, else null.
   [[nodiscard]] TnxSqlTableProxy* OnlyTable() const {
     return sources_.size() == 1 && outer_sources_.empty() ? &sources_.front()->Table() : nullptr;
   }
-  // One of all these has the column.
+  // True if the column belongs to one of these tables.
   [[nodiscard]] bool Owns(const TnxSqlFieldProxy& column) const;
 
-  // Once it is bound.
+  // The following functions need bound names.
 
-  // The WHERE together with those of merged queries; null when there is none. With outer sources,
-  // the part that doesn't name them.
+  // The WHERE combined with those of merged queries; null when there is none. With outer sources,
+  // only the part that doesn't name them.
   [[nodiscard]] TnxSqlCondExp* Condition() const;
-  // With outer sources, all of it.
+  // With outer sources, the whole condition.
   [[nodiscard]] TnxSqlCondExp* LastCondition() const {
     return static_cast<TnxSqlCondExp*>(last_condition_.Get());
   }
-  // The column of its sources that a column of the result shows; null for an expression.
+  // The source column that a column of the result shows; null for an expression.
   [[nodiscard]] TnxSqlFieldProxy* SourceOf(size_t result_column) const;
   [[nodiscard]] bool IsResult(const TnxSqlTableProxy& table) const;
   void ExpectCondition(TnxSqlContext& context, const LaterCondition& later) override;
 
-  // It has GROUP BY, HAVING, or an aggregate in its selection. Doesn't bind.
+  // True if there is a GROUP BY, a HAVING, or an aggregate in the selection. Doesn't bind.
   [[nodiscard]] bool IsGrouped() const;
 
   // As a subquery
 
-  // The node above it is an operand or a predicate.
+  // True if the node above is an operand or a predicate.
   [[nodiscard]] bool IsSubqueryOperand() const;
   const TnxLocaleDescriptor* GetResultLocale(TnxSqlContext& context) override;
   bool HasRows(TnxSqlContext& context);
-  // NULL without a row. Throws for several rows or columns.
+  // NULL if there is no row. Throws for several rows or columns.
   Variant GetScalarValue(TnxSqlContext& context);
-  // Of one that isn't correlated: its rows in this order, which lives as long as the binding.
+  // The rows in this order, for a SELECT that isn't correlated. `order` must exist as long as the
+  // binding.
   TnxSqlTableProxy& ExecuteSorted(TnxSqlContext& context, const RowOrder& order);
   void ForEachKeyValue(TnxSqlContext& context, bool ascending,
                        FunctionRef<void(Variant)> take) override;
@@ -117,9 +119,9 @@ class TnxSqlSELECT final : public QueryNode, public KeySourceQuery {
   OptionalChild<TnxSqlCondExp> having{this};
   OptionalChild<TnxSqlOrderList> order_by{this};
 
-  // What simplifying adds.
+  // Set when the query is simplified.
   Flattening flattening;
-  // It is distinct so that a join finds each value once: NULLs may come twice.
+  // The SELECT is distinct only to let a join find each value once. So NULLs may come twice.
   bool lists_keys = false;
 
  private:
@@ -144,7 +146,7 @@ class TnxSqlSELECT final : public QueryNode, public KeySourceQuery {
   std::vector<TnxSqlJoinTableExp*> merged_joins_;  // inner ones
   OptionalChild<TnxSqlCondExp> last_condition_{this};
   std::vector<std::unique_ptr<Pushdown>> from_above_;
-  OptionalChild<TnxSqlCondExp> condition_{this};  // unless it is the WHERE as it was written
+  OptionalChild<TnxSqlCondExp> condition_{this};  // empty if it is the WHERE as written
   std::unique_ptr<BoundSelect> bound_;
   OuterValues has_rows_for_;
   std::optional<bool> has_rows_;
@@ -153,7 +155,7 @@ class TnxSqlSELECT final : public QueryNode, public KeySourceQuery {
   uint64_t sorted_run_ = 0;
 };
 
-// SELECT * FROM the one item.
+// Makes "SELECT * FROM item".
 std::unique_ptr<TnxSqlSELECT> SelectAllFrom(std::unique_ptr<TnxSqlTableRef> item);
 
 }  // namespace nx

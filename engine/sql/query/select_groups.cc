@@ -13,8 +13,8 @@ namespace {
 
 using Kind = TnxSqlAggregate::Kind;
 
-// Floating sums are rounded on the way, and of texts that a locale calls equal the first one
-// counts.
+// True if the result depends on the order of the rows. Sums of floating numbers are rounded at each
+// step. And of texts that a locale takes as equal, the first one is the result.
 bool DependsOnOrder(TnxSqlContext& context, TnxSqlAggregate& aggregate) {
   if (aggregate.kind == Kind::kCount) return false;
   const TnxFieldType type = aggregate.argument->GetType(context);
@@ -71,7 +71,7 @@ std::optional<OrderKey> SelectGroups::KeyOfExtreme(TnxSqlContext& context) const
   if (aggregate.kind != Kind::kMin && aggregate.kind != Kind::kMax) return std::nullopt;
   const TnxSqlFieldProxy* column = aggregate.argument->GetFieldProxy(context);
   if (column == nullptr || !select_.Owns(*column)) return std::nullopt;
-  // An index orders 8-bit text without a locale by its bytes, and MIN by its characters.
+  // An index orders 8-bit text without a locale by its bytes, but MIN compares the characters.
   const bool is_text = IsCharacterFieldType(column->GetType());
   if (is_text && column->GetLocale() == 0 && column->GetType() != TnxFieldType::nxtWideString)
     return std::nullopt;
@@ -99,10 +99,10 @@ void SelectGroups::Write(TnxSqlContext& context, RowWriter& writer) {
   const bool logged = select_.group_by && log.Logging();
   Ticks start = logged ? NowTicks() : 0;
   if (logged) log.LogVerbose("Building sorted intermediate result");
-  // When the rows are read again, it may be for a group that has several spellings.
+  // If the rows are read a second time, a group may have several spellings. Then the order matters.
   bool any_order = any_order_;
   grouping_->Collect(context, [&](RowSink sink) {
-    // NULLs come last, so that one row is enough where an index gives the order.
+    // NULLs come last. So one row is enough if an index has the order.
     RowRequest request{.order = row_order_, .any_order = std::exchange(any_order, false)};
     if (extreme_) request = {.order = {&*extreme_, 1}, .limit = 1, .any_order = any_order_};
     rows_.Build(context, request, sink);

@@ -10,20 +10,20 @@
 
 namespace nx {
 
-// What a SELECT with GROUP BY, HAVING or aggregates makes of its rows: one row for each group that
-// the HAVING accepts. All that it is given outlives it.
+// Makes the rows of a SELECT with GROUP BY, HAVING or aggregates: one row for each group that
+// passes the HAVING. All arguments must outlive this object.
 class SelectGroups {
  public:
-  // `keys` are the columns of the GROUP BY; without any there is one group.
+  // `keys` are the columns of the GROUP BY. Without any, there is one group.
   SelectGroups(TnxSqlContext& context, TnxSqlSELECT& select, const ResultColumns& columns,
                const std::vector<TnxSqlFieldProxy*>& keys,
                const std::vector<TnxSqlAggregate*>& aggregates, SourceRows& rows);
 
-  // The whole SELECT is SELECT COUNT(*) FROM table.
+  // True for "SELECT COUNT(*) FROM table" without anything else.
   [[nodiscard]] bool OnlyCountsRows() const;
   void Write(TnxSqlContext& context, RowWriter& writer);
-  // The one value of a SELECT MIN(column) or MAX(column), if the first row of an index has it.
-  // Nothing when it takes Write.
+  // The value of a SELECT MIN(column) or MAX(column), if it can be read from one end of an index.
+  // Otherwise nothing, and Write is needed.
   std::optional<Variant> FindExtreme(TnxSqlContext& context);
 
  private:
@@ -37,12 +37,12 @@ class SelectGroups {
   const std::vector<TnxSqlAggregate*>& aggregates_;
   SourceRows& rows_;
   std::optional<Grouping> grouping_;
-  std::vector<OrderKey> row_order_;  // that a LIST shows
-  // Of the column whose least or greatest value is the only aggregate: the order that has it first.
+  std::vector<OrderKey> row_order_;  // the order that a LIST shows
+  // If the only aggregate is the MIN or MAX of a column: the order that has this value first.
   std::optional<OrderKey> extreme_;
-  bool only_extreme_ = false;  // is selected, and an index may give that order
-  bool any_order_ = false;     // the aggregates have the same values, however their rows come
-  bool one_by_one_ = false;    // the groups are handed to stored functions
+  bool only_extreme_ = false;  // nothing else is selected, and an index may have that order
+  bool any_order_ = false;     // the aggregates don't depend on the order of the rows
+  bool one_by_one_ = false;    // stored functions are called for the groups
 };
 
 }  // namespace nx

@@ -21,7 +21,7 @@ void CheckSortable(const TnxSqlTableProxy& result) {
       "All columns participating in an EXCEPT statement must be sortable ({})", blob->GetName()));
 }
 
-// Values keep their meaning for every comparison when they go from one column to the other.
+// True if values compare in the same way after they were copied from one column to the other.
 bool HoldAlike(const TnxSqlFieldProxy& a, const TnxSqlFieldProxy& b) {
   if (IsIntegerFieldType(a.GetType()) && IsIntegerFieldType(b.GetType())) return true;
   return a.GetType() == b.GetType() && a.GetDecimals() == b.GetDecimals() &&
@@ -50,7 +50,7 @@ TnxSqlTableProxy& SetOperation::Bind(TnxSqlContext& context, const TnxSqlNode& o
   return *result_;
 }
 
-// What stands behind EXCEPT or INTERSECT gives no rows, and is left alone.
+// The queries behind EXCEPT or INTERSECT add no rows, so the condition doesn't concern them.
 void SetOperation::ExpectCondition(TnxSqlContext& context, const LaterCondition& later) const {
   const bool unites = std::ranges::any_of(
       steps_, [](const Step& step) { return !step.all || step.kind != Kind::kUnion; });

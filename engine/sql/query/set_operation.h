@@ -9,15 +9,15 @@
 
 namespace nx {
 
-// Combines the rows of queries, one after the other, in a result whose columns have the names of
-// the first one's and take the values of all.
+// Combines the rows of several queries in one result. Its columns have the names of the first
+// query's columns, and can store the values of all.
 class SetOperation {
  public:
-  // EXCEPT leaves repetitions among the remaining rows, also without ALL. UNION and INTERSECT
-  // without ALL order the rows by all columns.
+  // EXCEPT keeps repeated rows even without ALL. UNION and INTERSECT without ALL order the rows by
+  // all columns.
   enum class Kind : uint8_t { kUnion, kExcept, kIntersect };
 
-  // The query outlives it. The first one is a UNION ALL with nothing.
+  // The query must outlive this object. The first one counts as UNION ALL with an empty result.
   void Add(QueryNode& operand, Kind kind = Kind::kUnion, bool all = true) {
     steps_.push_back({&operand, kind, all});
   }

@@ -9,26 +9,26 @@
 
 namespace nx {
 
-// The rows of a SELECT's tables for which its condition is true. Everything that a SELECT does
-// begins with them. The SELECT is bound and outlives it.
+// The rows of a SELECT's tables for which its condition is true. All other steps of the SELECT
+// begin with these rows. The SELECT must be bound and outlive this object.
 class SourceRows {
  public:
   explicit SourceRows(TnxSqlSELECT& select) : select_(select), wanted_partners_(&select) {}
 
-  // Nobody looks at the columns, as under EXISTS.
+  // Tells that the columns won't be read, as under EXISTS.
   void ExpectNoReader() { read_ = false; }
-  // Whoever takes a row calls stored functions for it, so that it must come alone.
+  // Tells that stored functions will be called for each row, so that rows must come one by one.
   void ExpectFunctionCalls() { one_by_one_ = true; }
 
-  // Before the first Build of a run.
+  // Called before the first Build of a run.
   void Refresh(TnxSqlContext& context);
   RowsBuilt Build(TnxSqlContext& context, RowRequest request, RowSink sink);
-  // By the last Build of this run.
+  // The number of rows that the last Build of this run has read.
   [[nodiscard]] uint64_t RowsRead() const { return rows_read_; }
 
  private:
   void MakeBuilder(TnxSqlContext& context);
-  // Tells a view or another query which of its rows will be of use.
+  // Tells a view or another query which of its rows are needed.
   void ExpectRows(TnxSqlContext& context, const TnxSqlTableRef& source, TnxSqlCondExp* condition);
   [[nodiscard]] std::vector<const TnxSqlFieldProxy*> ColumnsInUse(TnxSqlContext& context) const;
 

@@ -14,7 +14,8 @@ const TnxSqlFieldProxy& FirstColumn(TnxSqlContext& context, QueryNode& query) {
   return query.Describe(context).Fields().front();
 }
 
-// A filter or a CHECK takes only queries that can be bound and don't look at its record.
+// True if the query can be bound and doesn't use the record of a filter or CHECK. Those allow no
+// other queries.
 bool StandsAlone(TnxSqlContext& context, TnxSqlSELECT& select) {
   try {
     return !select.IsCorrelated(context);

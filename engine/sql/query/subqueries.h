@@ -9,7 +9,8 @@
 
 namespace nx {
 
-// The operands and predicates that hold a query. Asking whether one is correlated binds its query.
+// Operands and predicates that contain a query. Asking one whether it is correlated binds its
+// query.
 
 // (SELECT ...) as a value.
 class TnxSqlFacSub final : public TnxSqlFac {
@@ -45,7 +46,7 @@ class TnxSqlFacSub final : public TnxSqlFac {
   }
 };
 
-// ALL (SELECT ...) or ANY (SELECT ...) behind a comparison. ALL is unknown when a NULL comes before
+// ALL (SELECT ...) or ANY (SELECT ...) behind a comparison. ALL is unknown if a NULL comes before
 // the first value that fails.
 class TnxSqlAllOrAnyClause final : public Quantifier {
  public:
@@ -68,8 +69,8 @@ class TnxSqlAllOrAnyClause final : public Quantifier {
   TnxSqlTriState CompareEach(TnxSqlContext& context, SqlOperator operation, const Variant& value);
 
   std::optional<QueryValues> values_;
-  // Of a query that isn't correlated: the least and the greatest value decide most comparisons.
-  // For ALL, only the values before the first NULL count.
+  // For a query that isn't correlated: the least and the greatest value are enough for most
+  // comparisons. With ALL, only the values before the first NULL count.
   uint64_t extremes_run_ = 0;
   Variant least_;  // empty when there is none
   Variant greatest_;
@@ -127,7 +128,7 @@ class TnxSqlCPExists final : public TnxSqlCP {
   }
 };
 
-// UNIQUE (query): no two rows are equal. One with a NULL equals none.
+// UNIQUE (query): true if no two rows are equal. A row with a NULL equals no other row.
 class TnxSqlCPUnique final : public TnxSqlCP {
  public:
   [[nodiscard]] std::string_view ClassName() const override { return "TnxSqlCPUnique"; }
@@ -144,12 +145,12 @@ class TnxSqlCPUnique final : public TnxSqlCP {
   void Prepare(TnxSqlContext& /*context*/) override { unique_run_ = 0; }
   TnxSqlTriState Decide(TnxSqlContext& context) override;
 
-  uint64_t unique_run_ = 0;  // in which `unique_` was found out
+  uint64_t unique_run_ = 0;  // the run in which `unique_` was determined
   bool unique_ = false;
 };
 
-// tested MATCH [UNIQUE] [SIMPLE | PARTIAL | FULL] (SELECT ...): the value is NULL, or a row has it;
-// with UNIQUE, exactly one. For one column the three kinds say the same.
+// tested MATCH [UNIQUE] [SIMPLE | PARTIAL | FULL] (SELECT ...): true if the value is NULL or some
+// row has it; with UNIQUE, exactly one row. With a single column, the three kinds mean the same.
 class TnxSqlCPMatch final : public TnxSqlCP {
  public:
   enum class Kind { kSimple, kPartial, kFull, kLast = kFull };

@@ -17,7 +17,7 @@ void CheckOneOf(const ChildPlace& a, const ChildPlace& b, const ChildPlace& c) {
   if ((a ? 1 : 0) + (b ? 1 : 0) + (c ? 1 : 0) != 1) RoutineStream::RaiseDamaged();
 }
 
-// The child is a whole query expression: in brackets, or one that no other query combines.
+// True if the child is a whole query expression: in brackets, or not combined with another query.
 bool IsWhole(const TnxSqlNode& node, const TnxSqlNode& child) {
   if (const auto* primary = dynamic_cast<const TnxSqlNonJoinTablePrimary*>(&node))
     return primary->nested.Get() == &child;

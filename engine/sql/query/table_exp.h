@@ -50,21 +50,22 @@ class SetQuery : public QueryNode {
 
   void ExpectCondition(TnxSqlContext& context, const LaterCondition& later) override;
 
-  // An ORDER BY at the end of a text orders all rows of its set operations, as in
-  // "SELECT a FROM t UNION SELECT b FROM u ORDER BY a". That is so unless the last SELECT stands in
-  // brackets or has TOP, and if each item is a number or a name of the result's columns.
+  // An ORDER BY at the end of a text orders all rows of its set operations, as in "SELECT a FROM t
+  // UNION SELECT b FROM u ORDER BY a", if two things hold: the last SELECT has neither brackets nor
+  // TOP, and each item is a number or the name of a result column.
   //
-  // Returns the operation that the SELECT's ORDER BY belongs to, or null when it is the SELECT's.
+  // Returns the set operation to which the SELECT's ORDER BY belongs, or null if it belongs to the
+  // SELECT.
   static const SetQuery* EndingIn(TnxSqlContext& context, const TnxSqlSELECT& select);
 
  protected:
-  // Adds the operands, at least two.
+  // Adds the operands; there are at least two.
   virtual void ListOperands(SetOperation& operation) const = 0;
   [[nodiscard]] virtual QueryNode& FirstOperand() const = 0;
   [[nodiscard]] virtual QueryNode& LastOperand() const = 0;
 
  private:
-  // Null where the text ends with something else.
+  // The SELECT at the end of the text; null if the text ends with something else.
   [[nodiscard]] const TnxSqlSELECT* LastSelect() const;
 
   TnxSqlTableProxy& Bind(TnxSqlContext& context) final;
@@ -72,7 +73,7 @@ class SetQuery : public QueryNode {
   void Unbind() final;
 
   std::unique_ptr<SetOperation> operation_;
-  std::unique_ptr<Ordering> ordering_;  // missing where nobody has asked for one
+  std::unique_ptr<Ordering> ordering_;  // made when it is first asked for
 };
 
 class TnxSqlNonJoinTableTerm final : public SetQuery {

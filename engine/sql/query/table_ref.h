@@ -15,9 +15,9 @@ namespace nx {
 class TnxSqlAbstractFunc;
 class ViewDefinition;
 
-// A column that a table reference brings into the scope of a query.
+// A column that can be named because a table reference brings it into the query.
 struct FromColumn {
-  // An empty table stands for any.
+  // An empty `table_name` matches every table.
   [[nodiscard]] bool Is(std::string_view table_name, std::string_view column) const;
 
   std::string table;  // what may stand before its name; empty when nothing may
@@ -26,8 +26,8 @@ struct FromColumn {
   bool used = false;  // a join needn't fill the others
 };
 
-// One source of rows: an item of a FROM list, a side of a join, the table that a statement changes.
-// It has a table's or view's name, a query, or a function's name.
+// One source of rows: an item of a FROM list, a side of a join, or the table that a statement
+// changes. Written as the name of a table or view, as a query, or as a function call.
 class TnxSqlTableRef final : public TnxSqlNode {
  public:
   TnxSqlTableRef();
@@ -43,37 +43,38 @@ class TnxSqlTableRef final : public TnxSqlNode {
   bool ShowsAllOf(std::string_view name) override;
   void ClearBinding() override;
 
-  // The alias, else the table's name; may be empty.
+  // The alias or, without one, the table's name; may be empty.
   [[nodiscard]] const WrittenText& VisibleName() const { return alias.Empty() ? table : alias; }
-  // The join that it is, maybe in brackets; else null.
+  // The join if the reference is one, maybe in brackets; else null.
   [[nodiscard]] TnxSqlJoinTableExp* Join() const;
-  // That of a derived table or, once it is open, of a view; else null.
+  // The query of a derived table or, after opening, of a view; else null.
   [[nodiscard]] QueryNode* Query() const;
 
-  // That of its table, view or function.
+  // The database of the table, view or function.
   TnxSqlDatabaseProxy& FindDatabase(TnxSqlContext& context) const;
-  // The same proxy until ClearBinding, with no index selected at first. Throws when there is no
-  // such table or view. All but a table are results, whose rows Refresh makes.
+  // Returns the same proxy until ClearBinding, at first without an index. Throws when there is no
+  // such table or view. For anything but a table, the proxy is a result whose rows are made by
+  // Refresh.
   TnxSqlTableProxy& OpenTable(TnxSqlContext& context, OpenKind kind = OpenKind::kRead);
 
-  // Once it is open.
+  // The following functions need an open table.
 
   [[nodiscard]] TnxSqlTableProxy& Table() const { return *table_; }
   [[nodiscard]] bool IsView() const { return static_cast<bool>(view_); }
   [[nodiscard]] std::span<FromColumn> Columns() { return columns_; }
-  // Before each reading of its rows.
+  // Called before each reading of the rows.
   void Refresh(TnxSqlContext& context);
 
   WrittenText table;
   DatabaseName database;
   OptionalChild<TnxSqlTableExp> query{this};
-  // Of TnxSqlInsertItem: other names for the first columns, but not for those of a query.
+  // A list of TnxSqlInsertItem: other names for the first columns. Not for the columns of a query.
   OptionalChild<TnxSqlNodeList> column_names{this};
   WrittenText alias;
   WrittenText routine;
   Children<TnxSqlSimpleExpression> arguments{this};
-  // Simplifying has made (SELECT * FROM table) of the table. So it is printed, and so its rows
-  // come: as they are stored.
+  // Simplifying has replaced the table by (SELECT * FROM table). It is printed like that, and its
+  // rows come in the order in which they are stored.
   bool wrapped = false;
 
  private:
@@ -84,7 +85,7 @@ class TnxSqlTableRef final : public TnxSqlNode {
   void CallFunction(TnxSqlContext& context, StatementResult& result);
   void ListColumns();
 
-  // A table is opened, a view loaded, a function called.
+  // Set for a table, a view or a function respectively.
   std::unique_ptr<TnxSqlTableProxy> opened_;
   Child<ViewDefinition> view_{this};
   std::unique_ptr<TnxSqlAbstractFunc> function_;

@@ -7,20 +7,20 @@ namespace nx {
 
 class TnxSqlDatabaseProxy;
 
-// A stored view, as the table reference that names it sees it. That one loads a copy of its own
-// from the routine dictionary, simplifies it and reads the query.
+// A stored view, for the table reference that names it. Each reference loads a copy of its own from
+// the routine dictionary, simplifies it and reads its query.
 class ViewDefinition : public TnxSqlRootNode {
  public:
-  // No name inside it means a column of those who read it.
+  // Names inside a view never mean columns of the statement that reads it.
   TnxSqlFieldProxy* ResolveColumn(TnxSqlContext& /*context*/, ColumnQuestion& /*question*/) final {
     return nullptr;
   }
 
-  // The class that derives lists these two among its members.
+  // The derived class lists these two among its members.
   OptionalChild<TnxSqlNodeList> column_names{this};  // of TnxSqlInsertItem
   Child<TnxSqlTableExp> query{this};
 
-  // Where it was loaded from, and so where the tables are that it names without a database.
+  // The database from which the view was loaded. Tables that it names without a database are there.
   TnxSqlDatabaseProxy* home = nullptr;
 };
 

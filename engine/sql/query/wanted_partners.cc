@@ -14,7 +14,7 @@
 namespace nx {
 namespace {
 
-// The table's own FROM item, in which its columns have their own names.
+// The FROM item that is the table itself, so that its columns have their own names there.
 const TnxSqlTableRef* ItemOf(const TnxSqlSELECT& select, const TnxSqlTableProxy& table) {
   const auto sources = select.Sources();
   const auto found = std::ranges::find_if(
@@ -25,7 +25,7 @@ const TnxSqlTableRef* ItemOf(const TnxSqlSELECT& select, const TnxSqlTableProxy&
   return *found;
 }
 
-// It means the same in a query of the item alone.
+// True if the factor has the same meaning in a query that has only this item.
 bool IsAbout(TnxSqlContext& context, TnxSqlCondFactor& factor, const TnxSqlTableRef& item) {
   if (factor.scope != nullptr || factor.MayFail() || !RestrictsTable(context, factor, item.Table()))
     return false;

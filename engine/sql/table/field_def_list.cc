@@ -17,8 +17,8 @@ namespace {
 
 using enum TnxFieldType;
 
-// The type that takes the values of two columns, by the place of both in the first row. The left
-// column chooses the row.
+// The type that can hold the values of two columns. The left column chooses the row, the right one
+// the column; the first row names the types.
 template <size_t kCount>
 using UnionTable = std::array<std::array<TnxFieldType, kCount>, kCount + 1>;
 
@@ -76,7 +76,7 @@ TnxFieldType UnionType(TnxFieldType left, TnxFieldType right) {
   return right == nxtBlobGraphic ? right : left;
 }
 
-// What a column of numbers may need in one of decimals.
+// How many decimals a DECIMAL column needs for the values of this column.
 int32_t FractionDigits(const TnxSqlColumnDef& column) {
   if (column.type == nxtCurrency) return kMostBcdDecimals;
   return IsDecimalFieldType(column.type) ? column.decimals : 0;
@@ -148,7 +148,7 @@ void TnxSqlFieldDefList::CheckUnionCompatible(const TnxSqlFieldDefList& other) {
           nxFieldTypeSqlName(left.type), nxFieldTypeSqlName(right.type), left.name, right.name));
     }
     TnxFieldType type = UnionType(left.type, right.type);
-    // No code page has the letters of two.
+    // No code page has the letters of two others.
     if (IsCharacterFieldType(type) && &left.Page() != &right.Page()) type = WideTextType(type);
     if (IsDecimalFieldType(type)) {
       const int32_t whole = std::max(WholeDigits(left), WholeDigits(right));

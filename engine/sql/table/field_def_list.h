@@ -26,9 +26,9 @@ struct LocaleDef {
 
   // Nothing for null.
   static std::optional<LocaleDef> Of(const TnxLocaleDescriptor* descriptor);
-  // Gives the item a locale descriptor of its own that says the same.
+  // Gives the item a new locale descriptor with these values.
   void AddTo(TnxLocalizedDictionaryItem& item) const;
-  // Of 8-bit text.
+  // The code page in which text of 8-bit characters is stored.
   [[nodiscard]] uint16_t StorageCodepage() const;
 
   friend bool operator==(const LocaleDef&, const LocaleDef&) = default;
@@ -64,7 +64,7 @@ struct TnxSqlColumnDef {
   uint32_t auto_inc_start = 1;
   uint32_t auto_inc_step = 1;
 
-  // Of 8-bit text.
+  // The code page in which text of 8-bit characters is stored.
   [[nodiscard]] const CodePage& Page() const;
   friend bool operator==(const TnxSqlColumnDef&, const TnxSqlColumnDef&) = default;
 };
@@ -73,8 +73,8 @@ struct TnxSqlColumnDef {
 // their case.
 class TnxSqlFieldDefList {
  public:
-  // Strings without units get 255. Throws for a name that the list has, and for an auto-increment
-  // column whose start or step is 0.
+  // A string without a length gets 255. Throws for a name that the list has already, and for an
+  // auto-increment column whose start or step is 0.
   void AddField(TnxSqlColumnDef column) { InsertField(GetCount(), std::move(column)); }
   void InsertField(size_t position, TnxSqlColumnDef column);
 
@@ -89,9 +89,9 @@ class TnxSqlFieldDefList {
   // Throws for an unknown name.
   void MarkRequired(std::string_view name);
 
-  // Widens each column so that it takes the values of the other list's column at its place too, as
-  // UNION, EXCEPT and INTERSECT need it; throws where no type does. The other list is at least as
-  // long.
+  // For UNION, EXCEPT and INTERSECT: widens each column so that it can also hold the values of the
+  // other list's column at the same place. Throws where no type can. The other list must be at
+  // least as long.
   void CheckUnionCompatible(const TnxSqlFieldDefList& other);
 
   friend bool operator==(const TnxSqlFieldDefList&, const TnxSqlFieldDefList&) = default;
@@ -100,9 +100,10 @@ class TnxSqlFieldDefList {
   std::vector<TnxSqlColumnDef> columns_;
 };
 
-// Adds a column to a table's fields with all that its definition says, the table's counter too.
+// Adds a column to a table's fields with everything that its definition says. If it counts, the
+// table gets its counter too.
 TnxFieldDescriptor& AddColumnTo(TnxFieldsDescriptor& fields, const TnxSqlColumnDef& column);
-// Takes the place of the field's default value. A constant without a value is no default.
+// Replaces the field's default value. A constant without a value means that there is no default.
 void SetDefaultOf(TnxFieldDescriptor& field, DefaultKind kind, const Variant& value);
 
 }  // namespace nx

@@ -21,7 +21,7 @@ namespace {
 
 using enum TnxFieldType;
 
-// For text that is to be taken as it is, without blanks added or removed.
+// The shape for text that is used as it is, without adding or removing blanks.
 FieldShape Unpadded(FieldShape shape) {
   if (IsCharacterFieldType(shape.type)) shape.decimals = 0;
   return shape;
@@ -32,8 +32,8 @@ void MakeNull(const FieldSlot& slot, std::byte* record) {
   slot.SetNull(record, true);
 }
 
-// The commonest assignment, without the way through all conversions. False for other types, and for
-// a number that doesn't fit.
+// A short cut for the most frequent assignment. Returns false for other types, and for a number
+// that doesn't fit.
 bool StoreInteger(const FieldSlot& slot, int64_t number, std::byte* record) {
   if (slot.shape.type == nxtInt32 && std::in_range<int32_t>(number)) {
     Store<int32_t>(record + slot.offset, static_cast<int32_t>(number));

@@ -20,13 +20,12 @@ struct Assignment {
   bool trim_text = true;    // text of a fixed length loses the blanks at its end
 };
 
-// Makes the value of a column that is no BLOB, as TnxSqlFieldProxy::SetValue does, in a record that
-// no table proxy need have. Throws for a value that doesn't fit.
+// Stores a value of a column that is no BLOB, as TnxSqlFieldProxy::SetValue does, but in a record
+// that needs no table proxy. Throws for a value that doesn't fit.
 void StoreValue(const FormatSettings& format, const FieldSlot& slot, const Variant& value,
                 std::byte* record, Assignment how = {});
 
-// One column of a table proxy, which owns it; it stays at its address as long as the table proxy
-// lives.
+// One column of a table proxy, which owns it. Its address doesn't change.
 //
 // It reads from the table's current row, wherever that is, and writes into the table's own buffer.
 // The operations that take a record work on any record of the table's layout instead. Loops over
@@ -53,7 +52,7 @@ class TnxSqlFieldProxy {
   // The column's own or the table's; null and 0 when there is none.
   [[nodiscard]] const TnxLocaleDescriptor* GetLocaleDescriptor() const;
   [[nodiscard]] LocaleId GetLocale() const;
-  // Of the column's own locale only.
+  // Those of the column's own locale, not of the table's.
   [[nodiscard]] uint32_t GetLocaleFlags() const;
 
   [[nodiscard]] bool IsNull() const { return slot_.IsNull(row_->record); }
@@ -68,16 +67,17 @@ class TnxSqlFieldProxy {
   // throws EnxInternalSQLException with the column's name.
   void SetValue(const Variant& value, Assignment how = {}) const;
   void SetValueIn(std::byte* record, const Variant& value, Assignment how = {}) const;
-  // Leaves a BLOB where it is.
+  // Doesn't delete the BLOB.
   void SetNull() const;
 
-  // Of a BLOB column; 0 stands for null.
+  // For a BLOB column; 0 for null.
   [[nodiscard]] int64_t GetBlobNr(const std::byte* record) const {
     return slot_.IsNull(record) ? 0 : Load<int64_t>(record + slot_.offset);
   }
   // Nothing for null.
   [[nodiscard]] std::vector<std::byte> ReadBlobIn(const std::byte* record) const;
-  // For a new record of a result: the BLOB that another table's record has, by a link if it can be.
+  // For a new record of a result: gives it the BLOB that another table's record has, as a link
+  // where that is possible.
   void LinkBlobIn(std::byte* record, const TnxSqlFieldProxy& source, const std::byte* from) const;
 
  private:

@@ -62,7 +62,7 @@ const TnxIndexDescriptor& FindNamedKey(const TnxBaseTableDescriptor& master, con
       key.master_table, detail_name, fmt::join(key.master_columns, ", "), key.name));
 }
 
-// Fills in the master's columns.
+// Sets the master's columns in `key` if the constraint names none.
 const TnxIndexDescriptor& FindPrimaryKey(const TnxBaseTableDescriptor& master, Constraint& key,
                                          std::string_view detail_name, const Fields& columns) {
   const TnxMainIndicesDescriptor* indices = master.IndicesDescriptor();
@@ -111,9 +111,9 @@ TnxReferenceDescriptor& AddReference(TnxDataDictionary& from, std::string_view f
   return reference;
 }
 
-// For a change of the master's row, and for its deletion.
+// The rules for a change of the master's row, and for its deletion.
 std::array<const Action::Class*, 2> RulesOf(const Constraint& key) {
-  // By ReferentialAction.
+  // In the order of ReferentialAction.
   static constexpr std::array kOnUpdate = {&Action::kCascadeModify, &Action::kBlockModify,
                                            &Action::kClearModify, &Action::kSetDefaultModify};
   static constexpr std::array kOnDelete = {&Action::kCascadeDelete, &Action::kBlockDelete,
@@ -122,8 +122,9 @@ std::array<const Action::Class*, 2> RulesOf(const Constraint& key) {
           kOnDelete.at(static_cast<size_t>(key.on_delete))};
 }
 
-// Each session may have a "##" table of the name, and their master can tell them apart only by the
-// names of their indices. Those whose keys are alike share one reference.
+// Whether the master has a reference to such a detail already, but for a different key. Several
+// sessions may each have a "##" table of this name, and only those with the same key can share a
+// reference. The others need another name for their index.
 bool ServesAnotherKey(const TnxBaseTableDescriptor& master, const Constraint& key,
                       TableAndIndex detail) {
   const auto same_column = [&](const auto& source, const std::string& column) {
@@ -140,7 +141,7 @@ bool ServesAnotherKey(const TnxBaseTableDescriptor& master, const Constraint& ke
   return IsDatabaseTemporaryTableName(detail.table) && FindReference(master, differs) != nullptr;
 }
 
-// Orders text as the master's key does, so that the details of a master stand side by side.
+// Orders text as the master's key does, so that the rows that refer to one master are neighbours.
 void AddDetailKeyField(TnxCompKeyDescriptor& key, const TnxFieldDescriptor& field,
                        const TnxSqlIndexSegmentInfo& master) {
   if (IsBlobType(field.FieldType())) RaiseLargeObjectInKey(field.Name());
@@ -228,7 +229,8 @@ std::string DescribeDetail(TnxDataDictionary& detail, std::string_view detail_na
 }
 
 void DescribeMaster(TnxDataDictionary& master, const Constraint& key, TableAndIndex detail) {
-  // An earlier table of that name may have gone without a word, as temporary ones do.
+  // A temporary table may have ended without telling its masters. Then the reference to it is still
+  // here.
   RemoveReferences(master, [&](const TnxReferenceDescriptor& earlier) {
     return LeadsTo(earlier, detail.table) && earlier.TargetIndex == detail.index;
   });
@@ -240,7 +242,7 @@ void DescribeMaster(TnxDataDictionary& master, const Constraint& key, TableAndIn
 
 void CopyReferences(TnxDataDictionary& master, std::string_view master_name, std::string_view from,
                     std::string_view to) {
-  // An earlier temporary table of that name may have left some for the same indices.
+  // An earlier temporary table of that name may have left references for the same indices.
   RemoveReferences(master, [&](const TnxReferenceDescriptor& earlier) {
     const auto has_twin = [&](const TnxReferenceDescriptor& original) {
       return LeadsTo(original, from) && original.TargetIndex == earlier.TargetIndex;

@@ -12,13 +12,13 @@ namespace nx {
 
 class TnxDataDictionary;
 
-// A foreign key stands in two tables. The detail, which refers, has an index on its columns and a
-// reference that demands the master's row; the master has a reference to that index with the rules
-// for changes and deletions.
+// A foreign key is described in two tables. The detail, which refers, has an index on its columns
+// and a reference that demands the master's row. The master has a reference to that index, with the
+// rules for changes and deletions.
 //
-// Here is how it stands in their descriptions. Nothing here opens a table.
+// The functions here change such descriptions. None of them opens a table.
 
-// What becomes of the detail's rows. The numbers are stored in routines.
+// What happens to the detail's rows. The numbers are stored in routines.
 enum class ReferentialAction : uint8_t {
   kCascade,
   kRestrict,
@@ -41,28 +41,30 @@ struct TableAndIndex {
   std::string_view index;
 };
 
-// Gives the detail its part, and fills in the master's columns if the constraint names none.
-// Returns the name of the new index, whose number is at least `first_number`. Throws when the
-// master has no key that fits.
+// Adds the index and the reference to the detail, and sets the master's columns if the constraint
+// names none. Returns the name of the new index, whose number is at least `first_number`. Throws
+// when the master has no key that fits.
 std::string DescribeDetail(TnxDataDictionary& detail, std::string_view detail_name,
                            TnxSqlForeignKeyConstraint& key, const TnxBaseTableDescriptor& master,
                            int first_number);
 void DescribeMaster(TnxDataDictionary& master, const TnxSqlForeignKeyConstraint& key,
                     TableAndIndex detail);
-// Gives each reference of a master to a detail a twin that leads to another name.
+// Copies each reference that leads from a master to the table `from`, and lets the copy lead to
+// `to`.
 void CopyReferences(TnxDataDictionary& master, std::string_view master_name, std::string_view from,
                     std::string_view to);
 
-// Whether an index of a detail was made for a foreign key, and the name that the master had then.
+// IsDetailIndexName tells whether an index was made for a foreign key. MasterNameIn gives the name
+// that the master had at that time.
 bool IsDetailIndexName(std::string_view name);
 std::string_view MasterNameIn(std::string_view detail_index);
 
 using ReferenceTest = FunctionRef<bool(const TnxReferenceDescriptor&)>;
 bool LeadsTo(const TnxReferenceDescriptor& reference, std::string_view table);
-// The table, or one inside it, that has such a reference; or null.
+// The table that has such a reference: this one or one inside it. Null if there is none.
 const TnxBaseTableDescriptor* FindReference(const TnxBaseTableDescriptor& table,
                                             ReferenceTest test);
-// From the last to the first; false when the test has named none.
+// Asks from the last reference to the first. Returns false when none was removed.
 bool RemoveReferences(TnxDataDictionary& table, ReferenceTest test);
 
 [[noreturn]] void RaiseUnknownConstraintColumn(std::string_view column, std::string_view table);

@@ -14,8 +14,8 @@ class TnxDataDictionary;
 class TnxSqlDatabaseProxy;
 class TnxSqlTableProxy;
 
-// These change a table and its masters, all of them or none (see LinkedChange). A table that they
-// are given is open exclusively; like the changes of schema_changes.h, they close it.
+// These change a table and its masters: either all of them or none (see LinkedChange). A table that
+// is passed must be open exclusively. It is closed afterwards, as by schema_changes.h.
 
 // Adds the constraints to the description of a detail table and to their masters, then lets the
 // caller make or change the detail. Throws when a master has no key that fits.
@@ -23,15 +23,15 @@ void AddForeignKeys(TnxSqlDatabaseProxy& database, std::string_view detail_name,
                     TnxDataDictionary& detail, std::vector<TnxSqlForeignKeyConstraint> keys,
                     FunctionRef<void()> store_detail);
 void AddForeignKey(TnxSqlTableProxy& detail, const TnxSqlForeignKeyConstraint& constraint);
-// By the name of its index, which the table has.
+// `index` is the index of the foreign key; the table must have it.
 void DropForeignKey(TnxSqlTableProxy& detail, std::string_view index);
-// Its triggers go too.
+// Also drops the table's triggers.
 void DropTableWithLinks(TnxSqlTableProxy& table);
-// Lets the caller put a table without foreign keys in the place of one that isn't open. Its
-// triggers stay.
+// Lets the caller replace a table that isn't open by one without foreign keys. The triggers stay.
 void ReplaceTableWithLinks(TnxSqlDatabaseProxy& database, std::string_view name,
                            FunctionRef<void()> replace);
-// The masters learn the new name; the table's own details don't. Returns what the database answers.
+// Tells the masters the new name, but not the tables that refer to this one. Returns the database's
+// answer.
 [[nodiscard]] ErrorCode RenameTableWithLinks(TnxSqlTableProxy& table, std::string_view new_name);
 
 }  // namespace nx

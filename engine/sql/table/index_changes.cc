@@ -35,14 +35,15 @@ bool KeyFitsInBlock(const TnxBaseTableDescriptor& table, const TnxIndexDescripto
          table.Files()->FileDescriptor(0).GetUsableBlockSize();
 }
 
-// With the keys of all rows, or not at all. False when they are too long for the table's blocks.
+// Adds the index with the keys of all rows, or leaves the table as it was. Returns false when the
+// keys are too long for the table's blocks.
 bool BuildIndex(TnxSqlTableProxy& table, const TnxIndexDescriptor& index, bool new_default) {
   if (!KeyFitsInBlock(table.Descriptor(), index)) return false;
   table.Cursor().stcAddIndex(index, new_default);
   return true;
 }
 
-// A standalone description, for the table with the layout that it has or is to get.
+// Makes a description of its own for a table that has this layout or is to get it.
 std::unique_ptr<TnxIndexDescriptor> DescribeNewIndex(const TnxSqlTableProxy& table,
                                                      const TnxBaseTableDescriptor& layout,
                                                      std::string_view name, TnxIndexDups dups,

@@ -15,9 +15,11 @@ namespace {
 using Word = uint64_t;
 
 constexpr size_t kFirstSlots = 64;
-// Up to so many slots stay near the processor, and are used thinly to keep keys from meeting.
+// A table of up to so many slots fits into the processor's cache. It is filled thinly, so that few
+// keys want the same slot.
 constexpr size_t kNearSlots = 4096;
-// No value has this bit: a number leaves it free, and a text that has it begins with a character.
+// Marks NULL. No value has this bit: numbers leave it free, and a text that has it begins with a
+// character.
 constexpr Word kNull = Word{1} << 63;
 
 constexpr size_t MostWords(size_t field_length) { return field_length / sizeof(Word) + 2; }
@@ -34,8 +36,9 @@ inline Word LoadUpTo(const std::byte* bytes, size_t size) {
 
 using KeyEnd = KeyNumbers::KeyEnd;
 
-// No encoder branches on a value, but for the length of a long text: that can't be foreseen, and
-// costs more than the words that it would save. `open` is 0 for NULL, and all ones otherwise.
+// The encoders don't branch on values, apart from the length of a long text. The processor couldn't
+// predict such branches, and that would cost more than the words that they save. `open` is 0 for
+// NULL, and has all bits set otherwise.
 
 void EncodeBytes(const std::byte* field, size_t length, Word open, KeyEnd& key) {
   for (; length >= sizeof(Word); length -= sizeof(Word), field += sizeof(Word))
@@ -43,7 +46,7 @@ void EncodeBytes(const std::byte* field, size_t length, Word open, KeyEnd& key) 
   key.Add((LoadUpTo(field, length) & open) | (kNull & ~open));
 }
 
-// A text that a zero ends, in pieces of 24 characters.
+// Encodes a text that ends with a zero, in pieces of 24 characters.
 template <typename Unit>
 void EncodeText(const std::byte* field, size_t length, Word open, KeyEnd& key) {
   constexpr size_t kPiece = 24 * sizeof(Unit);
@@ -133,8 +136,8 @@ void KeyNumbers::EncodeEach(const TnxSqlFieldProxy& column, const RowBatch& batc
   }
 }
 
-// Asks memory for the slot of one later key, and for the known key in the slot of a nearer one. GCC
-// drops the call of a function that does nothing else, unless it has to inline it.
+// Fetches the slot of a later key into the processor's cache, and for a nearer one the known key in
+// its slot. Must be inlined: GCC drops the call of a function that does nothing else.
 [[gnu::always_inline]] inline void KeyNumbers::LookAhead(size_t key, size_t keys) const {
   constexpr size_t kAhead = 16;
   if (key + 2 * kAhead < keys) __builtin_prefetch(&slots_[HomeOf(HashOf(key + 2 * kAhead))]);

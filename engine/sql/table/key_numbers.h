@@ -14,15 +14,16 @@ namespace nx {
 
 class TnxSqlFieldProxy;
 
-// Numbers the different combinations of values that some columns have, from 0 and in the order in
-// which it meets them. Goes by the stored bytes: what only a locale calls equal gets two numbers.
+// Numbers the different combinations of values in some columns: from 0, in the order in which they
+// first appear. Compares the stored bytes, so two texts that are equal only in a locale get two
+// numbers.
 //
-// The columns are no BLOBs, and outlive it.
+// The columns must be no BLOBs, and must outlive it.
 class KeyNumbers {
  public:
   explicit KeyNumbers(std::span<TnxSqlFieldProxy* const> columns);
 
-  // Sets the number of each of the rows. Returns those whose combination is new, listed in `room`.
+  // Sets the number of each row. Returns the rows whose combination is new, listed in `room`.
   RowSet Assign(const RowBatch& batch, RowSet rows, std::span<uint32_t, kMostRows> numbers,
                 std::span<RowNumber, kMostRows> room);
 
@@ -33,8 +34,8 @@ class KeyNumbers {
   }
   void Clear();
 
-  // A key is a row of words: each value in its turn, filled up with zeros. This is the end of one
-  // that is being written.
+  // A key is written as words: one value after the other, each filled up with zeros. KeyEnd is the
+  // place behind the last word of a key that is being written.
   using Word = uint64_t;
   struct KeyEnd {
     void Add(Word word) {
@@ -43,7 +44,7 @@ class KeyNumbers {
     }
 
     Word* next;
-    Word hash;  // its high bits are the good ones
+    Word hash;  // its high bits are the best mixed ones
   };
 
  private:
@@ -56,7 +57,7 @@ class KeyNumbers {
   template <auto encode>
   void EncodeEach(const TnxSqlFieldProxy& column, const RowBatch& batch, RowSet rows);
   void LookAhead(size_t key, size_t keys) const;
-  // The key's slot, or the free one where it belongs.
+  // Returns the slot of the key or, for a new key, the free slot where it belongs.
   Slot& Find(std::span<const Word> key, uint32_t hash);
   void Add(std::span<const Word> key, uint32_t hash, Slot& slot);
   void Grow();
@@ -69,10 +70,10 @@ class KeyNumbers {
 
   std::span<TnxSqlFieldProxy* const> columns_;
   size_t most_words_ = 0;               // of a key
-  std::vector<Word> keys_;              // of the batch, `most_words_` apart
-  std::array<KeyEnd, kMostRows> ends_;  // of these
-  LargeVector<Word> known_;             // each key behind a word with its size and its number
-  LargeVector<Slot> slots_;             // a power of two, at most half of them in use
+  std::vector<Word> keys_;              // the keys of the batch, one every `most_words_`
+  std::array<KeyEnd, kMostRows> ends_;  // of the keys in `keys_`
+  LargeVector<Word> known_;  // the known keys, each behind a word with its size and its number
+  LargeVector<Slot> slots_;  // their number is a power of two, and at most half of them are in use
   uint32_t count_ = 0;
 };
 

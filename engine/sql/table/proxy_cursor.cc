@@ -39,7 +39,8 @@ bool ProxyCursor::Wake() {
   return IsOpen();
 }
 
-// Somebody uses it outside its statement's runs, so it is the statement's no longer.
+// Somebody uses the cursor while its statement isn't running. So it no longer belongs to the
+// statement.
 TnxServerTableCursor& ProxyCursor::Reclaim() {
   if (!Wake()) throw EnxBaseException(ErrorCode::kInvalidHandle);
   Leave();

@@ -9,8 +9,9 @@ namespace nx {
 
 class StatementTables;
 
-// The cursor of a table proxy, which ends with this at the latest. Among the StatementTables of a
-// statement it rests between two runs, and whoever wants its table may close it then.
+// Holds the cursor of a table proxy, and closes it at the latest when it is destroyed. If it has
+// joined the StatementTables of a statement, the cursor rests between two runs. Then it may be
+// closed for somebody else who wants the table.
 class ProxyCursor {
  public:
   explicit ProxyCursor(std::shared_ptr<TnxServerTableCursor> cursor) : cursor_(std::move(cursor)) {}
@@ -21,15 +22,15 @@ class ProxyCursor {
   // Throws kInvalidHandle when it is closed.
   [[nodiscard]] TnxServerTableCursor& Get() { return cursor_ ? *cursor_ : Reclaim(); }
   [[nodiscard]] bool IsOpen() const { return static_cast<bool>(cursor_); }
-  // It lives on, and this has none until it gets another one.
+  // Hands the cursor over without closing it. Afterwards this object has none.
   [[nodiscard]] std::shared_ptr<TnxServerTableCursor> Release();
   void Reset(std::shared_ptr<TnxServerTableCursor> cursor = nullptr);
 
-  // For the cursor of a stored table.
+  // Only for the cursor of a stored table.
   void Join(StatementTables& tables);
   void Leave();
   void Rest();
-  // False when it was closed meanwhile.
+  // Returns false when the cursor was closed while it rested.
   bool Wake();
 
  private:

@@ -12,15 +12,16 @@ namespace nx {
 class TnxSqlFieldProxy;
 class TnxSqlTableProxy;
 
-// kLink: a result gets links to the BLOBs of stored tables in its database, instead of copies.
+// kLink: where a table's rows are copied into a result, the result gets links to the BLOBs instead
+// of copies.
 enum class BlobCopy : uint8_t { kLink, kByValue };
 
-// Copies columns of any tables into the rows of one.
+// Copies columns of any tables into the rows of one table.
 //
-// For each pair it chooses the cheapest way once: columns that are stored alike move as bytes,
-// neighbours together; others go through a field mapper or, where there is none, through their
-// value. A value that doesn't fit throws. The proxies outlive the copier, which notices when they
-// take over other cursors.
+// It chooses the cheapest way for each pair of columns once. Columns that are stored alike are
+// copied as bytes, together with their neighbours. Others go through a field mapper or, where there
+// is none, through their value. Throws for a value that doesn't fit. The proxies must outlive the
+// copier, which notices when they get other cursors.
 class TnxSqlRecordCopier {
  public:
   explicit TnxSqlRecordCopier(BlobCopy blobs = BlobCopy::kLink);
@@ -30,10 +31,10 @@ class TnxSqlRecordCopier {
 
   void AddField(const TnxSqlFieldProxy& source, const TnxSqlFieldProxy& target);
 
-  // Into as many records of the target, one behind the other, such as its NewRows. Tables that
-  // aren't in the batch give their current rows.
+  // Copies into consecutive records of the target, one for each row, such as its NewRows. Tables
+  // that aren't in the batch are read on their current rows.
   void CopyRows(const RowBatch& batch, RowSet rows, std::byte* to);
-  // Copies into new rows and inserts them. The copier has at least one pair.
+  // Copies into new rows and inserts them. Needs at least one pair of columns.
   void InsertRows(const RowBatch& batch, RowSet rows);
 
  private:

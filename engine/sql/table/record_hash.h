@@ -8,16 +8,17 @@
 
 namespace nx {
 
-// A set of combinations of rows, one of each of some tables, by their reference numbers, in scratch
-// memory. A join knows by it which ones it has produced. The tables outlive it.
+// A set of combinations of rows, with one row of each table. A join remembers in it which ones it
+// has produced. Keeps only the rows' reference numbers, in scratch memory. The tables must outlive
+// it.
 class TnxNRecordHash {
  public:
   explicit TnxNRecordHash(BlockCache& cache) : hashes_(cache), entries_(cache) {}
 
-  // All tables come before the first combination.
+  // All tables must be added before the first combination.
   void AddTable(const CurrentRow& table) { tables_.push_back(&table); }
 
-  // Adds the tables' current rows. True when the combination is new.
+  // Adds the combination of the tables' current rows. Returns true when it is new.
   bool AddCurrent();
   [[nodiscard]] bool ContainsCurrent();
 
@@ -27,9 +28,9 @@ class TnxNRecordHash {
 
   std::vector<const CurrentRow*> tables_;
   ScratchHashTable hashes_;
-  // An entry stands for 64 neighbouring rows of the first table together with one row of each other
-  // table: a bit for each of the 64, and then the other reference numbers. Where those agree, an
-  // equal hash tells that the neighbourhood does too.
+  // An entry stands for 64 neighbouring rows of the first table, combined with one row of each
+  // other table. It has a bit for each of the 64 rows, and then the reference numbers of the other
+  // rows. If these are equal and the hashes too, the 64 rows are the same.
   ScratchArray<uint64_t> entries_;
 };
 

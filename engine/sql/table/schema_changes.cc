@@ -70,7 +70,8 @@ void Restructure(TnxSqlTableProxy& table, FunctionRef<void(TnxDataDictionary&)> 
 
 void DropColumn(TnxSqlTableProxy& table, std::string_view name) {
   const int32_t number = ColumnOf(table, name).Number();
-  // The key on the column is gone, so what such a reference was for has ended.
+  // There is no longer a key on the column. So a reference to a temporary table from it is a
+  // leftover.
   const auto is_left_over = [&](const TnxReferenceDescriptor& reference) {
     return LeadsToTemporaryDetail(reference) &&
            std::ranges::any_of(reference.Sources(),

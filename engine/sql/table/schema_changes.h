@@ -17,8 +17,8 @@ namespace nx {
 class TnxSqlFieldProxy;
 class TnxSqlTableProxy;
 
-// The changes of a table's structure. They run in the calling thread; what the engine refuses
-// throws EnxBaseException with its code and leaves the table as it was.
+// The changes of a table's structure. They run in the calling thread. Where the engine refuses a
+// change, they throw EnxBaseException with its code and leave the table as it was.
 
 // One column of a new index.
 struct TnxIndexFieldDef {
@@ -34,18 +34,19 @@ struct TnxIndexFieldDef {
 TnxKeyFieldDescriptor& AddKeyField(TnxCompKeyDescriptor& key, int32_t field,
                                    const std::optional<LocaleDef>& locale, bool ignore_case);
 
-// What neither an order nor an index made for a query can have in its key.
+// Whether the type can't be in a key: neither of an ORDER BY nor of an index made for a query.
 constexpr bool IsLargeObjectType(TnxFieldType type) {
   return IsBlobType(type) || type == TnxFieldType::nxtByteArray;
 }
-// A standalone index that allows duplicates, on those of the columns that aren't large objects.
+// Describes an index that allows duplicates, on those of the columns that aren't large objects. The
+// description belongs to no table yet.
 std::unique_ptr<TnxIndexDescriptor> DescribeIndex(std::string_view name,
                                                   std::span<const TnxSqlFieldProxy* const> columns,
                                                   bool ignore_case);
 
-// Indices come and go while the proxy stays open.
+// The table proxy stays open while these add and drop indices.
 
-// A primary key makes its columns required. Where that is new to one, it builds the table anew.
+// A primary key makes its columns required. If one of them wasn't, the table is built anew.
 void AddIndex(TnxSqlTableProxy& table, std::string_view name, TnxIndexDups dups, bool primary,
               std::span<const TnxIndexFieldDef> segments, std::string_view constraint_name = {});
 // Throws when the table has a unique constraint on the same columns.
@@ -57,37 +58,37 @@ struct ColumnIndexOptions {
   TnxIndexDups dups = TnxIndexDups::idAll;
   bool ignore_case = false;
 };
-// Takes the place of an index of the same name. Large objects are left out of the key. False when
-// the table can't have such an index.
+// Replaces an index of the same name. Leaves large objects out of the key. Returns false when the
+// table can't have such an index.
 bool CreateIndexOnColumns(TnxSqlTableProxy& table, std::string_view name,
                           std::span<const std::string> columns, ColumnIndexOptions options = {});
-// Makes a standalone description the table's default index and selects it; an index of that name
-// that is there already is only selected. False when its key is too long for the table's blocks.
+// Adds an index as described, makes it the table's default index and selects it. An existing index
+// of that name is only selected. Returns false when the key is too long for the table's blocks.
 bool AddIndexDescriptor(TnxSqlTableProxy& table, TnxIndexDescriptor& index);
 
-// All that follow build the table anew, unless there is nothing to change. The proxy is closed
-// then: it still tells its name and its former columns, and can only be destroyed.
+// The following functions build the table anew, unless there is nothing to change. That closes the
+// proxy: it still gives its name and its former columns, but can only be destroyed.
 
 void DropColumn(TnxSqlTableProxy& table, std::string_view name);
 void RenameColumn(TnxSqlTableProxy& table, std::string_view name, std::string_view new_name);
 // Takes the type, the units, the decimals and the locale of the definition.
 void AlterColumnType(TnxSqlTableProxy& table, const TnxSqlColumnDef& column, bool allow_data_loss);
-// DefaultKind::kNone drops it.
+// DefaultKind::kNone drops the default.
 void SetColumnDefault(TnxSqlTableProxy& table, std::string_view name, DefaultKind kind,
                       const Variant& value = {});
 void SetColumnFlags(TnxSqlTableProxy& table, std::string_view name, bool required);
 void SetColumnDescription(TnxSqlTableProxy& table, std::string_view name, std::string_view text);
 void SetTableDescription(TnxSqlTableProxy& table, std::string_view text);
 void AddCheckConstraint(TnxSqlTableProxy& table, std::string_view name, std::string_view condition);
-// False when there is none.
+// Returns false when there is no such constraint.
 bool DropCheckConstraint(TnxSqlTableProxy& table, std::string_view name);
 
-// What they all do: a copy of the table's description is changed, and the table is built anew by
-// it. The values of the fields that keep their names are carried over.
+// The functions above use this: it changes a copy of the table's description, and then builds the
+// table anew from it. Fields that keep their names keep their values.
 class StructureChange {
  public:
   explicit StructureChange(TnxSqlTableProxy& table);
-  // As AddIndex and AddCheckConstraint, and maybe on new columns.
+  // Like the functions of the same names, but also for columns that are new.
   void AddIndex(std::string_view name, TnxIndexDups dups, bool primary,
                 std::span<const TnxIndexFieldDef> segments, std::string_view constraint_name);
   void AddCheck(std::string_view name, std::string_view condition);

@@ -77,7 +77,7 @@ void CreateTable(TnxSqlDatabaseProxy& database, const TableDef& table) {
     AddCheckTo(dictionary, check.name.empty() ? made_up : check.name, check.condition);
   }
   const auto build = [&] { database.BuildTable(table.name, dictionary, table.password); };
-  if (database.TableExists(table.name)) return build();  // is refused before any master is changed
+  if (database.TableExists(table.name)) return build();  // refused before any master is changed
   AddForeignKeys(database, table.name, dictionary, table.foreign_keys, build);
 }
 

@@ -50,11 +50,11 @@ struct TableDef {
   std::string password;
 };
 
-// Makes the table and tells the masters of its foreign keys about it. When it throws, they are as
-// they were and there is no new table.
+// Makes the table and tells the masters of its foreign keys about it. If it throws, there is no new
+// table and the masters are unchanged.
 void CreateTable(TnxSqlDatabaseProxy& database, const TableDef& table);
 
-// The parts of a description that later changes add too.
+// Names in a table's description that later changes need too.
 inline constexpr std::string_view kPrimaryIndexPrefix = "$SQL$PRIMARYKEY$INDEX#";
 inline constexpr std::string_view kUniqueIndexPrefix = "$SQL$UNIQUE$INDEX#";
 inline constexpr std::string_view kDefaultCheckName = "$SQL$DEFAULTCHECK";

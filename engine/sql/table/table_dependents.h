@@ -8,7 +8,7 @@ namespace nx {
 class TnxSqlDatabaseProxy;
 class TnxSqlTableProxy;
 
-// These three give the name of a table that depends on the thing, or an empty one.
+// These three return the name of a table that depends on something, or an empty one.
 
 // Another table whose foreign keys or CHECKs refer to the table.
 std::string FindReferencingTable(TnxSqlDatabaseProxy& database, std::string_view table);

@@ -33,7 +33,7 @@ bool HoldsWholeField(const TnxKeyFieldDescriptor& key) {
          &CodePage::For(locale->CompareCodepage()) == &CodePage::For(field->Shape().code_page);
 }
 
-// Without the temporary ones.
+// The indices without the temporary ones.
 std::span<const IndexInfo> OwnIndices(const TnxSqlTableProxy& table) {
   const TnxMainIndicesDescriptor* indices = table.Descriptor().IndicesDescriptor();
   return table.Indices().first(indices == nullptr ? 0 : static_cast<size_t>(indices->IndexCount()));
@@ -59,7 +59,8 @@ bool ServesColumn(const IndexInfo& index, const TnxSqlFieldProxy& column, IndexW
          (first.locale == nullptr ? 0 : first.locale->Locale()) == column.GetLocale();
 }
 
-// Further key fields that leave rows out would hide some of those that are looked for.
+// Whether one of the further key fields leaves rows out of the index. Then a search would miss
+// them.
 bool LeavesRowsOut(std::span<const TnxSqlIndexSegmentInfo> further) {
   return std::ranges::any_of(further,
                              [](const auto& s) { return s.null_behaviour >= nbFilterNull; });
@@ -74,7 +75,7 @@ void AddIndicesForColumn(std::span<const IndexInfo> indices, const TnxSqlFieldPr
   }
 }
 
-// It begins with the first two of the fields, and is as long as all of them.
+// Whether an index begins with the first two of the fields and has at least as many fields.
 bool HasIndexStartingWithColumns(const TnxSqlTableProxy& table, std::span<const int32_t> fields) {
   const auto first = fields.first(std::min<size_t>(fields.size(), 2));
   return std::ranges::any_of(table.Indices(), [&](const IndexInfo& index) {
@@ -84,7 +85,7 @@ bool HasIndexStartingWithColumns(const TnxSqlTableProxy& table, std::span<const 
   });
 }
 
-// The columns of all rows and, behind them, the rows' reference numbers.
+// Makes a result with these columns of all rows and, behind them, the rows' reference numbers.
 std::unique_ptr<TnxSqlTableProxy> CopyWithRefNrs(TnxSqlTableProxy& table,
                                                  std::span<const int32_t> fields) {
   const TnxSqlFieldDefList all = table.GetFieldDefList();

@@ -13,8 +13,8 @@ namespace nx {
 class TnxSqlFieldProxy;
 class TnxSqlTableProxy;
 
-// What planners and statements ask about the indices of a table proxy. Its temporary indices count
-// too, behind those of the table. Names are compared without regard to case.
+// What planners and statements ask about the indices of a table proxy. The answers include its
+// temporary indices, behind those of the table. Names are compared without regard to case.
 
 inline constexpr std::string_view kSequentialAccessIndex = "Sequential Access Index";
 
@@ -25,10 +25,11 @@ struct TnxSqlIndexSegmentInfo {
   bool ignore_case = false;
   TnxNullBehaviour null_behaviour = TnxNullBehaviour::nbTop;
   const TnxLocaleDescriptor* locale = nullptr;  // the one in effect, if any
-  // The key holds all of the field, unchanged, and orders it by that locale or else by codes.
+  // Whether the key holds the whole value unchanged. It is then ordered by `locale` or, without
+  // one, by the codes of the characters.
   bool whole = true;
 
-  // Its order is not that of the characters' codes, and yet case counts.
+  // Whether it orders text by a locale and still tells letter case apart.
   [[nodiscard]] bool IsCaseSensitiveLocaleText() const;
 };
 
@@ -42,7 +43,7 @@ struct IndexInfo {
   const TnxIndexDescriptor* descriptor = nullptr;
 
   static IndexInfo Of(const TnxIndexDescriptor& descriptor);
-  // It is a full-text index: a range on it takes one text at each end.
+  // Whether it is a full-text index. A range on it takes one text at each end.
   [[nodiscard]] bool HoldsTokens() const;
 };
 
@@ -51,39 +52,41 @@ const IndexInfo* GetIndexInfo(const TnxSqlTableProxy& table, std::string_view na
 inline bool IndexNameExists(const TnxSqlTableProxy& table, std::string_view name) {
   return GetIndexInfo(table, name) != nullptr;
 }
-// The base with the first number from 0 on that makes a name which no index has.
+// Appends the first number from 0 on that gives a name which no index has.
 std::string MakeUniqueIndexName(const TnxSqlTableProxy& table, std::string_view base);
 // Empty for a table without indices.
 std::string GetDefaultIndexName(const TnxSqlTableProxy& table);
 bool HasPrimaryKey(const TnxSqlTableProxy& table);
-// The index that stands for a constraint. Without one: empty if that is allowed, else it throws.
+// The index of a constraint. If there is no such constraint, returns an empty name or throws, as
+// `missing_allowed` says.
 std::string GetConstraintIndexName(const TnxSqlTableProxy& table, std::string_view constraint,
                                    bool missing_allowed);
-// "Index: ... - Constraint: ..." for the first one; empty when there is none. Throws for an unknown
-// column.
+// Returns "Index: ... - Constraint: ..." for the first index that begins with the column, or an
+// empty text. Throws for an unknown column.
 std::string FindIndexStartingWithColumn(const TnxSqlTableProxy& table, std::string_view column);
 
 // What an index must be like to serve a search.
 struct IndexWanted {
   bool ignore_case = false;
-  bool nulls = false;           // it holds the rows with nulls; else those with values
+  bool nulls = false;           // it has the rows where the column is null; else those with values
   bool no_locale_text = false;  // it doesn't begin with case-sensitive text in a locale's order
 };
-// The unfiltered indices that begin with the column, the temporary ones first.
+// The indices without a filter that begin with the column, the temporary ones first.
 std::vector<const IndexInfo*> GetIndexNamesForColumn(const TnxSqlFieldProxy& column,
                                                      IndexWanted wanted);
-// The table's first index that has all rows and begins with the fields in their order, minding
-// their case; or null.
+// The table's first index that has all rows and begins with the fields, in this order and with
+// letter case told apart. Null if there is none.
 const IndexInfo* FindIndexForFields(const TnxSqlTableProxy& table, std::span<const int32_t> fields);
-// An unfiltered unique index has no other fields than these, so that rows differ in them.
+// Whether a unique index without a filter has only fields that are among these. If so, no two rows
+// agree in all of them.
 bool HasIndexWithinFields(const TnxSqlTableProxy& table, std::span<const int32_t> fields,
                           bool also_unique_but_for_nulls);
 
-// False for more than three columns, and where an index of the table does about as well.
+// Returns false for more than three columns, and where an index of the table does about as well.
 bool IsWorthTemporaryIndex(const TnxSqlTableProxy& table, std::span<const int32_t> fields);
-// Copies the columns with the rows' reference numbers into an indexed result, which then serves
-// the proxy like an index of its table, as the table was at that moment. False when the key is
-// too long.
+// Copies the columns and the rows' reference numbers into an indexed result. The proxy then uses it
+// like an index of its table, but it doesn't see later changes. Returns false when the key is too
+// long.
 bool AddTemporaryIndex(TnxSqlTableProxy& table, std::string_view name,
                        std::span<const int32_t> fields);
 

@@ -17,7 +17,7 @@ namespace {
 
 static_assert(RecordBatch::kMostRecords <= kMostRows);
 
-// While it lives, the table is the innermost one that the thread scans.
+// Marks the table as the innermost one that the thread scans, as long as it lives.
 class Scanning {
  public:
   explicit Scanning(TnxSqlTableProxy& table) : table_(table), outer_(innermost_) {
@@ -37,7 +37,7 @@ class Scanning {
   TnxSqlTableProxy* outer_;
 };
 
-// Writes the values into a record, whose other fields play no part.
+// Writes the values into a record, from which the key is made. Its other fields don't matter.
 RangeEnd MakeRangeEnd(const TnxSqlTableProxy& table, const IndexInfo& index, KeyBound bound,
                       uint32_t partial_length, std::byte* record) {
   size_t count = std::min(bound.values.size(), index.segments.size());
@@ -51,7 +51,7 @@ RangeEnd MakeRangeEnd(const TnxSqlTableProxy& table, const IndexInfo& index, Key
   return {{{record, table.RecordLength()}, false, whole_fields, partial_length}, bound.inclusive};
 }
 
-// No record holds the key of a token, so it is given as it is.
+// The range end of a full-text index. Its key is given as bytes, since no record contains a token.
 RangeEnd MakeTokenEnd(const TnxMainIndexTokenKeyEngine& tokens, KeyBound bound,
                       uint32_t partial_length, MutableBytes key) {
   if (bound.values.empty()) return {};
@@ -249,7 +249,8 @@ bool TnxSqlTableProxy::ReadRecordByRefNr(RefNr wanted) {
                        wanted);
 }
 
-// Only the lack of a row is an answer; what else goes wrong must not pass for the end of the table.
+// Returns false only when there is no row. Any other error is thrown, so that nobody takes it for
+// the end of the table.
 bool TnxSqlTableProxy::StandOnBuffer(ErrorCode read, RefNr read_ref) {
   if (read == ErrorCode::kSuccess) {
     record = buffer_;

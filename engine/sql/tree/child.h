@@ -74,21 +74,21 @@ class Children {
   }
 
   T& Add(std::unique_ptr<T> node) { return *(AddPlace() = std::move(node)); }
-  // An empty one.
+  // Adds an empty node.
   T& Add() { return Add(std::make_unique<T>()); }
-  // To be filled at once.
+  // The new place must be filled at once.
   Child<T>& AddPlace() { return places_.emplace_back(owner_); }
   T& Insert(size_t i, std::unique_ptr<T> node) {
     return *(*places_.emplace(places_.begin() + static_cast<ptrdiff_t>(i), owner_) =
                  std::move(node));
   }
-  // Those behind it move up.
+  // The children behind it move up.
   std::unique_ptr<T> Take(size_t i) {
     std::unique_ptr<T> node = places_[i].Take();
     places_.erase(places_.begin() + static_cast<ptrdiff_t>(i));
     return node;
   }
-  // Asks about each in their order. True when any went.
+  // Asks about each child in turn. Returns true when any was removed.
   bool RemoveIf(FunctionRef<bool(T&)> unwanted) {
     std::vector<bool> goes;
     for (const Child<T>& place : places_) goes.push_back(unwanted(*place));
@@ -117,7 +117,7 @@ class Children {
   std::vector<Child<T>> places_;
 };
 
-// Of which a complete node has at least one.
+// A list of children that has at least one in a complete node.
 template <typename T>
 class SomeChildren : public Children<T> {
  public:

@@ -11,7 +11,7 @@ namespace {
 
 thread_local uint64_t routine_calls = 0;
 
-// Each context counts its runs in a range of its own, so that threads share nothing for a run.
+// Each context numbers its runs within a range of its own. So threads share no counter.
 uint64_t FirstRunOfNewContext() {
   static std::atomic<uint64_t> contexts{0};
   return contexts.fetch_add(1, std::memory_order_relaxed) << 32 | 1;

@@ -20,7 +20,7 @@ class TnxLocaleDescriptor;
 class TnxSqlDatabaseProxy;
 class TnxSqlNode;
 
-// A value and what it is a value of: a parameter of a statement, an argument of a call, a variable.
+// A value with its declared type: a parameter of a statement, an argument of a call, a variable.
 struct TypedValue {
   Variant value = Variant::Null();
   TnxFieldType type = TnxFieldType::nxtBoolean;
@@ -29,13 +29,13 @@ struct TypedValue {
   const TnxLocaleDescriptor* locale = nullptr;  // of a text; outlives the run
 };
 
-// A local variable, a cursor, or a parameter of the running routine. Its type is the declared one.
+// A local variable, a cursor, or a parameter of the running routine.
 struct SqlVariable : TypedValue {
-  TnxSqlNode* definition = nullptr;  // null for the engine's own
+  TnxSqlNode* definition = nullptr;  // null for a variable that the engine made
 };
 
-// The record that a filter, a CHECK or a calculated column is about. Names that no table has are
-// looked for here.
+// The record to which a filter, a CHECK or a calculated column belongs. A name that no table has
+// may be a column of it.
 class OuterRow {
  public:
   struct Column {
@@ -54,55 +54,57 @@ class OuterRow {
 
 // What the statements of a text, or of one call of a routine, share while they run.
 //
-// Stays with its tree from one execution to the next, and so do the numbers of its variables: a
-// node may keep them. Used by the thread that runs the tree.
+// It stays with its tree from one execution to the next. Its variables keep their numbers, so that
+// nodes may store these. Only the thread that runs the tree uses it.
 class TnxSqlContext {
  public:
-  // Without a database only what needs no tables and no stored routines can be evaluated.
+  // Without a database, only expressions can be evaluated that need no tables and no stored
+  // routines.
   TnxSqlContext(TnxSqlDatabaseProxy* database, const TnxLocaleDescriptor* locale);
   TnxSqlContext(const TnxSqlContext&) = delete;
   TnxSqlContext& operator=(const TnxSqlContext&) = delete;
 
   [[nodiscard]] bool HasDatabase() const { return database_ != nullptr; }
-  // Throws when there is none.
+  // Throws when there is no database.
   [[nodiscard]] TnxSqlDatabaseProxy& Database() const {
     if (database_ == nullptr) RaiseNoDatabase();
     return *database_;
   }
-  // The client's default one, or that under which a procedure was made; may be null.
+  // The client's default locale, or the one under which a procedure was made. May be null.
   [[nodiscard]] const TnxLocaleDescriptor* Locale() const { return locale_; }
   [[nodiscard]] StatementLog& Log() const { return *log_; }
   void UseLog(StatementLog& log) { log_ = &log; }
 
   // A run is one execution of one statement, or one test of a loop's condition. Parameters,
-  // variables and the statement time stand still during it, so whatever follows from them alone may
-  // be kept under its number, which no other run has, and is never 0.
+  // variables and the statement time don't change during it. What depends on nothing else may be
+  // kept together with the number of the run. Each run has a number of its own, and none has 0.
   [[nodiscard]] uint64_t Run() const { return run_; }
   void BeginRun() {
     ++run_;
     statement_time_.reset();
     kept_for_run_.clear();
   }
-  // For memory that is of use during this run only, and that a resting statement mustn't hold.
+  // Keeps memory that only this run needs, and frees it when the run ends.
   void KeepForRun(std::shared_ptr<void> thing) { kept_for_run_.push_back(std::move(thing)); }
-  // Whatever is evaluated afterwards belongs to another one.
+  // Must be called when a statement has ended. What is evaluated afterwards belongs to another run.
   void EndRun() { BeginRun(); }
-  // The same all through a run. The clock is read when somebody first asks.
+  // The same during a whole run. The clock is read at the first call.
   VariantDate StatementTime();
 
-  // How many calls of stored routines this thread has begun. What a routine does to variables and
-  // to the session outlives a rollback.
+  // How many calls of stored routines this thread has begun. Tells whether one may have changed
+  // variables or the session, which a rollback doesn't undo.
   [[nodiscard]] static uint64_t RoutineCalls();
   static void CountRoutineCall();
 
-  // For work that no loop over rows bounds, such as that of a huge condition. A step is what takes
-  // a few nanoseconds; after many of them it throws if the deadline has passed or the work was
-  // called off.
+  // To be called by work that can take long without reading rows, such as simplifying a huge
+  // condition. A step stands for a few nanoseconds. Now and then it checks the deadline, and throws
+  // if that has passed or the work was cancelled.
   void CountSteps(size_t steps) {
     if ((steps_ += steps) >= kStepsBetweenChecks) CheckDeadline();
   }
 
-  // A new variable, which is NULL; the one that has the name already, if any, stays as it is.
+  // Adds a variable and returns its number. If there is one of that name, returns the number of
+  // that one and leaves it as it is.
   size_t AddVariable(std::string_view name, const SqlVariable& variable);
   [[nodiscard]] std::optional<size_t> FindVariable(std::string_view name) const;
   [[nodiscard]] SqlVariable& Variable(size_t number) { return variables_[number]; }
@@ -112,11 +114,11 @@ class TnxSqlContext {
   [[nodiscard]] bool NoHashJoin() const { return IsSet(0); }
   [[nodiscard]] bool NoMergeJoin() const { return IsSet(1); }
 
-  // One for each marker of the text, or none when the client gave no values. Whoever changes the
-  // type of one clears the binding of the tree.
+  // The values of the text's parameter markers, or none when the client gave no values. Whoever
+  // changes the type of a parameter must clear the binding of the tree.
   std::vector<TypedValue> parameters;
   OuterRow* outer_row = nullptr;
-  // What happens to the outer row of a CHECK; INSERTING, UPDATING and DELETING tell it.
+  // What is being done to the outer row of a CHECK, for INSERTING, UPDATING and DELETING.
   enum class RowAction : uint8_t { kNone, kInsert, kUpdate, kDelete };
   RowAction row_action = RowAction::kNone;
 
@@ -124,19 +126,20 @@ class TnxSqlContext {
   bool optimize = true;
   bool copy_blobs = false;
 
-  bool typing = false;      // the arguments of a call are being typed: NULL may be an operand
+  // true while the types of a call's arguments are determined: NULL may be an operand then
+  bool typing = false;
   bool resimplify = false;  // set by a Prepare that wants the text simplified once more
 
-  // Of the last statement that ran.
+  // About the last statement that ran.
   int64_t last_records_read = 0;
   int64_t last_rows_affected = 0;
-  // 0 on a row, 1 outside the result, -1 closed.
+  // Of the last FETCH: 0 when it found a row, 1 outside the result, -1 when the cursor is closed.
   int32_t fetch_status = -1;
-  // Of the last error that a TRY caught.
+  // The message of the last error that a TRY caught.
   std::u16string error_message;
 
-  // Where the run goes on. Blocks end early unless it is the next statement; the loop or the
-  // routine that is meant takes the mark back.
+  // Where the run continues. Anything but kNext makes blocks end early, until the loop or the
+  // routine for which it is meant sets it back to kNext.
   enum class Flow : uint8_t { kNext, kBreak, kContinue, kReturn };
   Flow flow = Flow::kNext;
 

@@ -11,7 +11,7 @@
 namespace nx {
 namespace {
 
-// The names are constants of their classes.
+// The keys point to constants of the classes.
 auto& Classes() {
   static std::map<std::string_view, MakeSqlNode, LessIgnoringAsciiCase> classes;
   return classes;

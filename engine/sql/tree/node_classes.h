@@ -12,7 +12,7 @@ namespace nx {
 // before any SQL runs.
 
 using MakeSqlNode = std::unique_ptr<TnxSqlNode> (*)();
-// Throws for a name that is taken.
+// Throws for a name that is registered already.
 void RegisterSqlNodeClass(MakeSqlNode make);
 
 template <typename... Nodes>
@@ -21,7 +21,7 @@ void RegisterSqlNodeClasses() {
    ...);
 }
 
-// An empty node. Throws EnxInternalSQLException when no class has the name.
+// Returns an empty node. Throws EnxInternalSQLException when no class has the name.
 std::unique_ptr<TnxSqlNode> CreateSqlNodeByClassName(std::string_view name);
 
 // The classes of this folder.

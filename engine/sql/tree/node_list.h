@@ -4,7 +4,7 @@
 
 namespace nx {
 
-// A list that is a node itself, and so is stored as one.
+// A list that is a node of its own, and is stored as such.
 template <typename Item>
 class NodeList : public TnxSqlNode {
  public:

@@ -12,8 +12,8 @@ namespace nx {
 
 class TnxSqlNode;
 
-// A member of a node that holds something of what was written: a flag, a number, a name, a child.
-// Points to it, whatever its type.
+// Points to a member of a node, whatever its type, if the member holds something that was written:
+// a flag, a number, a name, a child.
 //
 // The type says how the member is stored, copied and compared. Where a class does otherwise it puts
 // NotStored, NotCompared, OnlyCopied or Wide around the member.
@@ -31,7 +31,7 @@ class NodeMember {
   [[nodiscard]] bool Equals(const NodeMember& other) const {
     return !compared_ || type_->equal(member_, other.member_);
   }
-  // Asks one child after the other, if it holds any, until one says true.
+  // Asks each child that the member holds, until one answers true.
   bool AnyChild(FunctionRef<bool(TnxSqlNode&)> question) const {
     return type_->any_child(member_, question);
   }
@@ -92,7 +92,7 @@ inline NodeMember NotCompared(NodeMember member) {
   member.compared_ = false;
   return member;
 }
-// For what simplifying has found out, which a copy must know too.
+// For a member that holds what simplifying has found out. A copy needs it too.
 template <typename T>
 NodeMember OnlyCopied(T& member) {
   return {&member, NodeMember::kOnlyCopied<T>};

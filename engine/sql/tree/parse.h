@@ -8,8 +8,8 @@
 
 namespace nx {
 
-// For nodes and proxies that meet SQL text while they run. The builder implements these. The trees
-// don't need their texts any more; what is wrong with a text is thrown as EnxInternalSQLException.
+// For nodes and proxies that parse SQL text while they run. Implemented by the builder. The trees
+// don't need their texts afterwards. Throws EnxInternalSQLException for a wrong text.
 
 class TnxSqlBlock;
 

@@ -10,7 +10,7 @@ namespace nx {
 
 class TnxServerBaseCursor;
 
-// The cursor with the rows of a statement. Closes it, unless somebody has taken it.
+// Holds the cursor with the rows of a statement, and closes it unless somebody has taken it.
 class ResultCursor {
  public:
   ResultCursor() = default;
@@ -18,7 +18,7 @@ class ResultCursor {
   ResultCursor& operator=(const ResultCursor&) = delete;
   ~ResultCursor() { Close(); }
 
-  // In place of the one that was there.
+  // Closes the previous cursor and holds this one.
   void Put(std::shared_ptr<TnxServerBaseCursor> cursor) {
     Close();
     cursor_ = std::move(cursor);
@@ -35,9 +35,10 @@ class ResultCursor {
   std::shared_ptr<TnxServerBaseCursor> cursor_;
 };
 
-// What a statement leaves for whoever ran it. It finds no cursor and both counts at 0.
+// What a statement gives to its caller. Before it runs there is no cursor, and both counts are 0.
 struct StatementResult {
-  // Before: the client would like to change the table through the result. After: it can.
+  // Before the run: whether the client would like to change the table through the result. After it:
+  // whether it can.
   bool live = false;
   ResultCursor cursor;
   int64_t records_read = 0;
@@ -47,24 +48,25 @@ struct StatementResult {
 // A statement, or a query that could be one.
 class TnxSqlRootNode : public TnxSqlNode {
  public:
-  // Called once when a client prepares the text, before parameters have values and before earlier
-  // statements have made their tables; not at all for those in routines and behind TRY. What must
-  // be bound is bound when the statement runs.
+  // Called once when a client prepares the text. Parameters have no values yet, and tables that
+  // earlier statements make don't exist yet. Not called for statements in routines and behind TRY.
+  // So whatever has to be bound is bound when the statement runs.
   virtual void Prepare(TnxSqlContext& /*context*/) {}
 
-  // A code ends the text there and leaves all else as it is. An exception that no TRY catches also
-  // rolls the explicit transaction back and drops the "#" tables.
+  // An error code that is returned ends the text, and nothing is rolled back. An exception that no
+  // TRY catches also rolls the explicit transaction back and drops the "#" tables.
   [[nodiscard]] virtual ErrorCode Execute(TnxSqlContext& context, StatementResult& result) = 0;
 
-  // Changes the schema, and so can't run inside a transaction.
+  // Whether it changes the schema, and so can't run inside a transaction.
   [[nodiscard]] virtual bool IsDDL() const { return false; }
-  // Needs tables for itself, or changes what names mean: all statements of its text, this one too,
-  // clear their bindings before it runs.
+  // Whether it needs its tables exclusively, or changes what names mean. Before it runs, all
+  // statements of its text clear their bindings, and so does this one.
   [[nodiscard]] virtual bool InvalidatesBindings() const { return IsDDL(); }
-  // A query whose rows go to the caller, and not into a table.
+  // Whether it is a query whose rows go to the caller, and not into a table.
   [[nodiscard]] virtual bool IsStandAloneQuery() const { return false; }
 
-  // What it does to tables by itself, its children not counted. SELECT ... INTO reads.
+  // What the statement itself does to tables, apart from its children. SELECT ... INTO counts as
+  // reading.
   enum class DataAccess : uint8_t { kNoSql, kContainsSql, kReads, kModifies, kLast = kModifies };
   [[nodiscard]] virtual DataAccess OwnDataAccess() const { return DataAccess::kContainsSql; }
 };

@@ -13,7 +13,7 @@ namespace nx {
 namespace {
 
 constexpr uint8_t kNodeMarker = 0xFF;
-// Those of a parsed statement nest up to 350 deep.
+// A parsed statement nests up to 350 deep.
 constexpr int kDeepest = 500;
 
 }  // namespace
@@ -95,7 +95,7 @@ void TnxSqlPSMWriter::PassNode(ChildPlace& child, bool (* /*fits*/)(TnxSqlNode*)
 
 std::unique_ptr<TnxSqlNode> TnxSqlPSMReader::ReadNode() {
   if (++depth_ > kDeepest) RaiseDamaged();
-  // Before there were versions a node began with the length of its class name.
+  // In the oldest routines, a node has no version and begins with the length of its class name.
   uint8_t length = 0;
   int32_t version = 1;
   (*this)(length);

@@ -15,8 +15,8 @@
 
 namespace nx {
 
-// The stored form of a routine's nodes, both ways: a member that is passed gets written, or takes
-// what was written. So one function says how a class is stored, and the two ways can't part.
+// Writes or reads the stored form of a routine's nodes: it writes each member that it is passed, or
+// fills it with what was written. So one function describes the form of a class in both directions.
 //
 //   bool                      1 byte
 //   int32_t, enumerations     4 bytes; an enumeration calls its last enumerator kLast
@@ -34,7 +34,7 @@ class RoutineStream {
   RoutineStream(const RoutineStream&) = delete;
   RoutineStream& operator=(const RoutineStream&) = delete;
 
-  // Of the node under way: what its class writes now, or what was written once.
+  // The version of the node that is being written or read.
   [[nodiscard]] int32_t Version() const { return version_; }
   [[nodiscard]] virtual bool Loading() const = 0;
 
@@ -43,7 +43,7 @@ class RoutineStream {
     (Pass(members), ...);
   }
 
-  // Forms that don't go with the type: a text in UTF-16, an enumeration in 1 byte, an optional
+  // Forms that the type doesn't imply: a text in UTF-16, an enumeration in 1 byte, an optional
   // child without the byte before it.
   void Wide(WrittenText& text);
   template <typename Enum>
@@ -57,7 +57,7 @@ class RoutineStream {
   void Node(Child<T>& child) {
     PassNode(child, [](TnxSqlNode* node) { return dynamic_cast<T*>(node) != nullptr; });
   }
-  // A count, then what `pass` passes of each child, without what a node begins with.
+  // Children without the header that a stored node has: `pass` passes their members.
   template <typename T, typename PassMembers>
   void Unframed(Children<T>& children, int32_t count, PassMembers pass) {
     for (int32_t i = 0; i < count; ++i) pass(Loading() ? children.Add() : children[i]);
@@ -69,7 +69,7 @@ class RoutineStream {
     Unframed(children, count, pass);
   }
 
-  // Throw for what nobody would have written.
+  // These throw for stored data that no writer makes.
   static void CheckRange(int32_t number, int32_t first, int32_t last);
   [[noreturn]] static void RaiseDamaged();
 
@@ -137,7 +137,7 @@ class RoutineStream {
 // Writes nodes as routines are stored.
 class TnxSqlPSMWriter final : public RoutineStream {
  public:
-  // `current_database` is what USE has chosen.
+  // `current_database` is the database that USE has chosen.
   explicit TnxSqlPSMWriter(std::string_view current_database = {}) {
     current_database_ = current_database;
   }
@@ -173,7 +173,7 @@ class TnxSqlPSMReader final : public RoutineStream {
   void PassNode(ChildPlace& child, bool (*fits)(TnxSqlNode*)) override;
   Bytes Take(uint64_t size);
 
-  Bytes code_;  // what is left
+  Bytes code_;  // the code that hasn't been read yet
   int depth_ = 0;
 };
 

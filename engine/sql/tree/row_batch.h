@@ -9,9 +9,9 @@
 
 namespace nx {
 
-// The row on which a table stands: where its columns read their values. The record may lie
-// anywhere, in a block of the cache as well as in a hash table, and whoever points to it keeps it
-// there for as long as the table stands on it.
+// The row on which a table stands, from which its columns read their values. The record may lie
+// anywhere, in a block of the cache as well as in a hash table. Whoever sets the pointer keeps the
+// record there as long as the table stands on it.
 struct CurrentRow {
   const std::byte* record = nullptr;
   RefNr ref = 0;
@@ -19,7 +19,7 @@ struct CurrentRow {
 
 inline constexpr uint32_t kMostRows = 512;
 
-// The place of a row in its batch.
+// The number of a row within its batch.
 using RowNumber = uint16_t;
 // Some rows of a batch, in their order.
 using RowSet = std::span<const RowNumber>;
@@ -34,17 +34,17 @@ inline RowSet FirstRows(size_t count) {
   return RowSet(kAll).first(count);
 }
 
-// Up to kMostRows combinations of records, one of each of some tables, on which a node works in
-// one call. The tables that aren't in it stand still meanwhile, on their current rows: those of
-// outer loops and of enclosing queries. Only points to what its maker holds.
+// Up to kMostRows combinations of rows, with one row of each of its tables, which a node handles in
+// one call. Tables that aren't in the batch don't move meanwhile: those of outer loops and of
+// enclosing queries stay on their current rows. The batch doesn't own what it points to.
 struct RowBatch {
   struct Source {
     CurrentRow* table;
-    const std::byte* const* records;  // by the row's number
+    const std::byte* const* records;  // indexed by the number of the row
     const RefNr* refs;                // likewise
   };
 
-  // Null for a table that stands still.
+  // Null for a table that isn't in the batch.
   [[nodiscard]] const std::byte* const* RecordsOf(const CurrentRow& table) const {
     for (const Source& source : sources) {
       if (source.table == &table) return source.records;
@@ -52,7 +52,7 @@ struct RowBatch {
     return nullptr;
   }
 
-  // For whatever is evaluated row by row.
+  // Moves the tables to the row, for nodes that are evaluated row by row.
   void StandOn(RowNumber row) const {
     for (const Source& source : sources) *source.table = {source.records[row], source.refs[row]};
   }
@@ -63,7 +63,7 @@ struct RowBatch {
   uint32_t count = 0;
 };
 
-// What a condition says of a row.
+// The answer of a condition for a row.
 enum class TnxSqlTriState : uint8_t { kUnknown, kFalse, kTrue };
 
 }  // namespace nx

@@ -8,11 +8,12 @@ namespace nx {
 
 class WrittenText;
 
-// "Error in statement: " and the detail. A `position` is what TextPosition::Text gives.
+// The message is "Error in statement: " and the detail. A `position` is what TextPosition::Text
+// returns.
 [[noreturn]] void RaiseStatementError(std::string_view detail);
 // `name` may have its table before it and its position behind it.
 [[noreturn]] void RaiseUnknownColumn(std::string_view name);
-// Says where the name is written or, in a stored routine, which table doesn't have it.
+// The message tells where the name is written or, in a stored routine, which table lacks it.
 [[noreturn]] void RaiseUnknownColumnOf(std::string_view table, const WrittenText& name);
 [[noreturn]] void RaiseUnresolvedIdentifier(std::string_view table, std::string_view column,
                                             std::string_view position);
@@ -20,8 +21,8 @@ class WrittenText;
 [[noreturn]] void RaiseInvalidColumnReference(std::string_view detail = {});
 [[noreturn]] void RaiseNoStandAloneCondition(std::string_view text);
 
-// For whatever goes on into another tree: a routine, a view, a text that is run. Throws before the
-// stack ends.
+// To be called before another tree is run: that of a routine, of a view or of a text. Throws before
+// the stack is full.
 void CheckNesting();
 
 }  // namespace nx

@@ -10,13 +10,13 @@
 namespace nx {
 namespace {
 
-// Of a name, a word of the language or a number.
+// Whether a name, a word of the language or a number can contain the character.
 bool InWord(char c) {
   return (AsciiUpper(c) >= 'A' && AsciiUpper(c) <= 'Z') || (c >= '0' && c <= '9') || c == '_' ||
          c == '@' || c == '#' || c == '$' || static_cast<unsigned char>(c) >= 0x80;
 }
 
-// Reads as one name without quotes.
+// Whether the name can be written without quotes.
 bool IsPlainName(std::string_view name) {
   const auto is_digit = [](char c) { return c >= '0' && c <= '9'; };
   const auto plain = [&](char c) {

@@ -10,14 +10,14 @@
 
 namespace nx {
 
-// SQL text in the making, piece by piece. It can be parsed again: names that need quotes get them,
-// and words that would run into each other a blank between them.
+// Builds an SQL text piece by piece, so that it can be parsed again: puts names into quotes where
+// they need them, and a blank between words that would run together.
 class SqlText {
  public:
   SqlText& operator<<(std::string_view text);
   SqlText& operator<<(int64_t number) { return *this << std::to_string(number); }
   SqlText& operator<<(const WrittenText& name);
-  // A child that isn't there adds nothing.
+  // A missing child adds nothing.
   SqlText& operator<<(const ChildPlace& child);
   // "qualifier.name", or the name alone.
   SqlText& Qualified(const WrittenText& qualifier, const WrittenText& name);

@@ -11,13 +11,13 @@
 
 namespace nx {
 
-// What a statement text that begins with #L+ or #V+ tells its client about how it ran.
+// The log of a run, for the client. A text that begins with #L+ or #V+ asks for it.
 //
-// A line is formatted only when it is wanted. Ask Logging or Verbose first where the arguments
-// themselves cost something, as the text of a node does.
+// A line is formatted only when it is wanted. Call Logging or Verbose first where the arguments
+// themselves take time, such as the text of a node.
 class StatementLog {
  public:
-  // Lines stand two blanks further in while this lives.
+  // Indents the lines by two more blanks as long as it lives.
   class Indent {
    public:
     explicit Indent(StatementLog& log) : log_(log) { ++log_.level_; }
@@ -44,7 +44,7 @@ class StatementLog {
     if (Verbose()) Add(fmt::format(format, std::forward<Arguments>(arguments)...));
   }
 
-  // Each begins with the milliseconds since the one before it: "[000012] ".
+  // Each line begins with the milliseconds since the previous one: "[000012] ".
   [[nodiscard]] const std::vector<std::string>& Lines() const { return lines_; }
   void Clear() { lines_.clear(); }
 

@@ -9,8 +9,8 @@
 
 namespace nx {
 
-// Where something stood in an SQL text, for messages. Lines and UTF-16 units count from 1; what was
-// loaded from a routine stood nowhere.
+// Where something stood in an SQL text, for messages. Lines and UTF-16 units count from 1. Both are
+// 0 for what was loaded from a stored routine.
 struct TextPosition {
   int32_t line = 0;
   int32_t column = 0;
@@ -19,8 +19,8 @@ struct TextPosition {
   [[nodiscard]] std::string Text() const;
 };
 
-// A name or a literal as a node keeps it, without the quotes around it. Remembers how and where it
-// was written until it is changed. Letter case doesn't tell two of them apart.
+// A name or a literal as a node keeps it, without its quotes. Until it is changed, it remembers how
+// and where it was written. Two that differ only in letter case are equal.
 class WrittenText {
  public:
   WrittenText() = default;

@@ -10,9 +10,9 @@
 namespace nx {
 namespace {
 
-// How much retired memory piles up before somebody looks whether it is free by now.
+// After so many retired pieces of memory, a thread looks which of them nobody reads any more.
 constexpr size_t kRetiredBatch = 64;
-// A replacement frees this part of the budget at once, so that most misses needn't care.
+// MakeRoom frees this part of the budget at a time, so that most misses find free memory.
 constexpr int64_t kRoomShare = 64;
 constexpr int kMostTurns = 1000;
 
@@ -135,7 +135,7 @@ BlockPlace BlockCache::Exchange(BlockContent& content, BlockPlace place) {
   }
 }
 
-// Others may read the bytes meanwhile, and replace the whole block; then the work was in vain.
+// Meanwhile other threads may read the bytes or replace the block. If it was replaced, it stays.
 bool BlockCache::Evict(BlockContent& content, TnxBlockSize size) {
   BlockPlace place = content.place;
   if (!place.InMemory()) return false;
@@ -173,9 +173,9 @@ void BlockCache::Remove(Replaceable& blocks) {
   std::erase(replaceable_, &blocks);
 }
 
-// One thread at a time; the others go on and may exceed the budget a little. Two rounds through all
-// blocks, of which the first may only take their marks away, but no more than a bounded piece of
-// work.
+// Only one thread frees memory at a time. The others go on and may exceed the budget a little. The
+// search passes all blocks up to twice, since the first round may only find blocks that were used
+// lately and clear their marks. kMostTurns limits the work of one call.
 void BlockCache::MakeRoom() {
   const int64_t step = budget_ / kRoomShare;
   const int64_t goal = budget_ - step;

@@ -21,12 +21,12 @@ struct TnxBlockSnapShot;
 // it does so with one atomic step from the place that it saw.
 class BlockPlace {
  public:
-  // In the table file, as every block that nobody has asked for yet.
+  // In the table file, like every block that nobody has asked for yet.
   constexpr BlockPlace() = default;
   static constexpr BlockPlace InFile() { return {}; }
   // A freed block of a file without a disk: it reads as zeros and takes no memory.
   static constexpr BlockPlace Zeros() { return BlockPlace(kZeros); }
-  // Of a version that has no bytes yet, or has given them away.
+  // For a version of a block that has no bytes yet, or has given them away.
   static constexpr BlockPlace Nowhere() { return BlockPlace(kNowhere); }
   // `on_disk`: the table file has the same bytes.
   static BlockPlace Memory(const std::byte* bytes, bool on_disk) {
@@ -41,7 +41,7 @@ class BlockPlace {
   [[nodiscard]] bool InMemory() const { return (value_ & kMemory) != 0; }
   [[nodiscard]] bool InTempStorage() const { return (value_ & kStored) != 0; }
   [[nodiscard]] bool OnDisk() const { return value_ == 0 || (value_ & kOnDisk) != 0; }
-  // Nobody else has these bytes, so they can be changed where they are.
+  // True if nobody else has these bytes, so that they can be changed in place.
   [[nodiscard]] bool OnlyInMemory() const { return (value_ & (kMemory | kOnDisk)) == kMemory; }
   [[nodiscard]] std::byte* Bytes() const {
     return reinterpret_cast<std::byte*>(value_ & ~kMarks);  // NOLINT: the way back from Memory
@@ -71,10 +71,10 @@ class BlockPlace {
 
 struct BlockContent {
   std::atomic<BlockPlace> place;
-  // Whom the block belongs to, as far as its bytes were checked; spares most readers a look at
-  // them.
+  // The owner that the block's bytes name, once a reader has checked them, so that later readers
+  // needn't. 0 while nobody has.
   std::atomic<int32_t> owner = 0;
-  std::atomic<bool> used = false;  // since the replacement last came by
+  std::atomic<bool> used = false;  // since MakeRoom last passed this block
 };
 
 // Blocks that the cache may take out of memory.
@@ -90,10 +90,10 @@ class Replaceable {
 
 // The memory for blocks, within a budget.
 //
-// Part of the buffer manager; any thread may call. Memory that others may be reading is given back
-// only when all their scopes have ended. Committed blocks leave by a clock that runs through all
-// files: one that was read since the clock last came by stays for another round. What the disk has
-// is dropped, the rest goes to the temporary storage, and stays where that takes nothing.
+// Part of the buffer manager; any thread may call. Memory that others may be reading is freed only
+// when all their scopes have ended. Committed blocks are replaced by the clock algorithm, over all
+// files: a block that was read since the last round stays for another one. A block that the disk
+// has is dropped. Any other goes to the temporary storage, or stays when that takes nothing.
 class BlockCache {
  public:
   explicit BlockCache(std::unique_ptr<TnxBaseTempStorage> temp_storage);
@@ -102,20 +102,20 @@ class BlockCache {
   void SetBudget(uint64_t bytes);
   [[nodiscard]] uint64_t Budget() const { return static_cast<uint64_t>(budget_.load()); }
   [[nodiscard]] uint64_t InUse() const { return static_cast<uint64_t>(in_use_.load()); }
-  // With what is kept for further blocks.
+  // Includes free memory that is kept for further blocks.
   [[nodiscard]] uint64_t Taken() const { return memory_.Taken(); }
   // For the statistics.
   [[nodiscard]] uint64_t Misses() const { return misses_; }
   [[nodiscard]] uint64_t Evictions() const { return evictions_; }
 
-  // Only while it holds nothing.
+  // Only while the old storage holds nothing.
   void SetTempStorage(std::unique_ptr<TnxBaseTempStorage> temp_storage);
   [[nodiscard]] TnxBaseTempStorage& TempStorage() const { return *temp_storage_; }
 
-  // Not cleared. Makes room first when the budget is used up.
+  // The memory isn't cleared. Makes room first when the budget is used up.
   std::byte* Allocate(TnxBlockSize size);
-  // For callers without a lock of the cache. Allocate does it as well, but spares itself the search
-  // for a while after one that found little.
+  // Takes blocks out of memory when the budget is used up. The caller must hold no lock of the
+  // cache. Allocate does the same, but searches less often after a search that freed too little.
   void MakeRoom();
   // For memory that no other thread can have seen.
   void Free(std::byte* bytes, TnxBlockSize size);
@@ -137,7 +137,8 @@ class BlockCache {
   // Moves the bytes to the temporary storage. Returns the old place where it takes nothing.
   BlockPlace Store(BlockPlace place, TnxBlockSize size);
 
-  // Rows without a table hold memory that can't be replaced, and so they keep count of it together.
+  // Counts the memory of all row stores, which can't be taken away. CanLend is false once they hold
+  // half of the budget.
   void CountLent(int64_t bytes) { lent_ += bytes; }
   [[nodiscard]] bool CanLend() const { return lent_ < budget_ / 2; }
   // What all MemoryShares hold of the heap, beside the budget.
@@ -163,7 +164,7 @@ class BlockCache {
   BlockMemory memory_;
   std::atomic<int64_t> budget_ = 0;
   std::atomic<int64_t> in_use_ = 0;       // without what is retired
-  std::atomic<int64_t> next_search_ = 0;  // when so much is in use
+  std::atomic<int64_t> next_search_ = 0;  // Allocate searches again when so much is in use
   std::atomic<int64_t> lent_ = 0;
   std::atomic<uint64_t> shared_ = 0;
   std::atomic<uint64_t> misses_ = 0;

@@ -17,7 +17,7 @@
 namespace nx {
 namespace {
 
-// That of a large page.
+// The size of a large page of the system.
 constexpr size_t kPieceSize = size_t{2} << 20;
 constexpr size_t kMostBlocks = kPieceSize / BlockSizeBytes(TnxBlockSize::nxbs4k);
 constexpr size_t kCacheLine = 64;

@@ -23,11 +23,11 @@ class BlockMemory {
   BlockMemory(const BlockMemory&) = delete;
   BlockMemory& operator=(const BlockMemory&) = delete;
 
-  // As long as no more than this was taken from the system, it all stays for the next work.
+  // Memory up to this amount stays here when blocks are freed. The rest goes back to the system.
   void SetBudget(uint64_t bytes) { budget_ = bytes; }
   [[nodiscard]] uint64_t Taken() const { return taken_; }
 
-  // Not cleared; begins at a cache line.
+  // The memory isn't cleared. It begins at a cache line.
   std::byte* Allocate(TnxBlockSize size);
   // Whether the next block needs fresh memory.
   [[nodiscard]] bool UsedUp(TnxBlockSize size);

@@ -7,10 +7,10 @@
 
 namespace nx {
 
-// While a thread has one open, every block that it gets stays where it is and as it is, whatever
-// other threads commit or evict meanwhile. Each operation of the server engine opens one; nested
-// ones cost a counter. Nothing that threads share is touched, so readers don't slow each other
-// down.
+// Keeps blocks valid. While a thread has a scope open, every block that it gets stays where it is
+// and as it is, whatever other threads commit or evict meanwhile. Each operation of the server
+// engine opens a scope; a nested one costs a counter. Scopes touch nothing that threads share, so
+// readers don't slow each other down.
 class BlockScope {
  public:
   BlockScope() {
@@ -59,9 +59,9 @@ class BlockScope {
     static void Register();
   };
 
-  // The clock is read and the beginning shown before any pointer to a block is followed, and memory
-  // is made unreachable before the threads are asked. Both are sequentially consistent, so one of
-  // the two sides sees the other.
+  // Begin publishes `since` before the thread follows any pointer to a block. Whoever frees memory
+  // makes it unreachable before reading the `since` of all threads. Both are sequentially
+  // consistent, so at least one side sees the other.
   static void Begin() {
     Thread::current->since = clock_.load();
     ++Thread::current->serial;

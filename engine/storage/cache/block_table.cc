@@ -16,7 +16,7 @@ BlockTable::~BlockTable() {
   for (const auto& segment : segments_) std::free(segment.load());
 }
 
-// All zero is a block that nobody asked for, so a large segment costs no memory before its blocks
+// A block that nobody asked for is all zeros, so a large segment takes no memory before its blocks
 // are used.
 TnxReadOnlyBlock& BlockTable::Get(TnxBlockNumber number) {
   const Place place(number);

@@ -50,16 +50,16 @@ class BlockTable final : public Replaceable {
   BlockTable& operator=(const BlockTable&) = delete;
   ~BlockTable();
 
-  // Nothing where no block of that region was asked for yet.
+  // Null where no block of that region was asked for yet.
   [[nodiscard]] TnxReadOnlyBlock* Find(TnxBlockNumber number) const {
     const Place place(number);
     TnxReadOnlyBlock* const segment = segments_[place.segment].load(std::memory_order_acquire);
     return segment == nullptr ? nullptr : segment + place.index;
   }
-  // Makes room where there is none.
+  // Adds the region of the block if it is missing.
   TnxReadOnlyBlock& Get(TnxBlockNumber number);
 
-  // Visits the first blocks of the file, as far as there is room for them.
+  // Visits those of the first `count` blocks whose region exists.
   void ForEach(uint64_t count, FunctionRef<void(TnxReadOnlyBlock&)> visit);
 
   bool Replace(BlockCache& cache, int64_t wanted) override;

@@ -9,7 +9,7 @@ namespace nx {
 //
 // The first touch of fresh memory takes the system longer than a sort needs for what stands there.
 // So the process keeps the large pieces that were given back last, 64 MB at most, and hands them
-// out again. Small ones are those of the heap. Any thread may call.
+// out again. Small pieces come from the heap. Any thread may call.
 [[nodiscard]] void* TakeLargeMemory(size_t size);
 void GiveBackLargeMemory(void* memory, size_t size) noexcept;
 

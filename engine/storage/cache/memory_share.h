@@ -6,9 +6,9 @@ namespace nx {
 
 class BlockCache;
 
-// Leave to take so many bytes of the heap for work that grows with the rows: a hash table, the
-// entries of a sort, the rows that a join keeps. Whoever is refused goes on in the temporary
-// storage.
+// Permission to take so many bytes of the heap, for work that grows with the rows: a hash table,
+// the entries of a sort, the rows that a join keeps. If it is refused, the work goes on in the
+// temporary storage.
 //
 // All shares of a cache together come to half of its budget at most. Each gets no more than half of
 // what the others have left, so that a share has a quarter of the budget when it is alone, and
@@ -25,9 +25,9 @@ class MemoryShare {
 
   [[nodiscard]] BlockCache& Cache() const { return *cache_; }
 
-  // Makes it so large, unless it is. When that is refused it stays as it was.
+  // Makes the share at least this large. After a refusal it is as before.
   [[nodiscard]] bool Reserve(uint64_t bytes) { return bytes <= size_ || Grow(bytes, bytes); }
-  // As much of it as can be had, which is returned.
+  // Grows towards this size as far as it can, and returns how much of it there is.
   [[nodiscard]] uint64_t ReserveUpTo(uint64_t bytes);
   void Release() noexcept;
 

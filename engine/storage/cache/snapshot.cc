@@ -28,7 +28,8 @@ FileSnapshots::Link FileSnapshots::Add(const TnxBaseTransaction& transaction, ui
   return link;
 }
 
-// What the snapshot saw and the next one doesn't was replaced between the two.
+// Frees the blocks that only this snapshot sees: commits replaced them after it began and before
+// the next one did.
 void FileSnapshots::Remove(const TnxFileSnapShotLink& link) {
   const uint64_t commit = link.commit;
   const auto next = links_.erase(std::ranges::find(links_, &link, &Link::get));
@@ -50,8 +51,8 @@ bool FileSnapshots::Wants(const TnxReadOnlyBlock& block) const {
   return latest == nullptr || latest->replaced <= links_.back()->commit;
 }
 
-// A reader looks at the committed version first and at the kept ones then. So the old one has to be
-// kept before the new one shows; in between, the block counts as being loaded.
+// Readers look at the committed version first, and then at the kept ones. So the old version must
+// be kept before the new one appears. In between, the block counts as being loaded.
 void FileSnapshots::Replace(TnxReadOnlyBlock& block, TnxBlockNumber number, BlockPlace place,
                             uint64_t commit) {
   kept_.push_back(std::make_unique<TnxBlockSnapShot>());
@@ -67,7 +68,7 @@ void FileSnapshots::Replace(TnxReadOnlyBlock& block, TnxBlockNumber number, Bloc
   block.committed.place.notify_all();
 }
 
-// A reader who stands on a block that leaves the chain still finds the way to the older ones.
+// A reader may be looking at a block that is freed here. It still leads him to the older ones.
 void FileSnapshots::FreeKept(uint64_t first, uint64_t last, const TnxFileSnapShotLink* earlier) {
   const auto replaced = [](const auto& kept) { return kept->replaced; };
   const auto begin = std::ranges::upper_bound(kept_, first, {}, replaced);

@@ -44,17 +44,19 @@ class FileSnapshots {
   // Frees the blocks that no other snapshot sees.
   void Remove(const TnxFileSnapShotLink& link);
 
-  // The content that a commit after the snapshot has replaced first; none when the committed block,
-  // looked up before, is what the snapshot saw.
+  // The content that the snapshot sees: the one that the first commit after the snapshot has
+  // replaced. Null when no commit has. Then the committed version counts, which the caller must
+  // have looked up before.
   static BlockContent* Find(const TnxReadOnlyBlock& block, const TnxFileSnapShotLink& link);
 
-  // A snapshot may still ask for the committed version.
+  // True if a snapshot may still ask for the committed version.
   [[nodiscard]] bool Wants(const TnxReadOnlyBlock& block) const;
   // Puts the new version into the block and keeps the old one.
   void Replace(TnxReadOnlyBlock& block, TnxBlockNumber number, BlockPlace place, uint64_t commit);
 
   [[nodiscard]] size_t KeptBlocks() const { return kept_.size(); }
-  // Counts them there too from now on, for the server engine, which keeps the table open as long.
+  // Adds the number of kept blocks to `total` from now on. The server engine keeps the table open
+  // until that is 0.
   void CountKeptBlocksIn(std::atomic<size_t>& total) { total_kept_ = &total; }
 
  private:

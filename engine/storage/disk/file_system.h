@@ -68,8 +68,8 @@ class File {
 // Throws kReadFailure where the file ends too early; its name is for the message.
 void ReadFileExactAt(File& file, std::string_view name, uint64_t offset, MutableBytes to);
 
-// What the engine asks of the system's folders. One for the process; tests put a recording one in
-// its place, which can lose power at any step.
+// What the engine asks of the system's folders. The process has one object of this kind. Tests
+// replace it by one that records every step and can simulate a power cut after any of them.
 //
 // Paths are absolute Linux paths in UTF-8. Every operation finds a name without regard to case, the
 // exact one first; FindName says how the disk spells it. Names of files appear and vanish durably
@@ -89,21 +89,22 @@ class FileSystem {
     bool write_through = false;  // every write is durable when it returns
     bool temporary = false;      // has no name any more once it is open, and vanishes when closed
   };
-  // Throws kCannotAccessFile, also when another process or another open file of this one keeps it
-  // to itself. A new file that root makes belongs to the owner of its folder.
+  // Throws kCannotAccessFile, also for a file that is open elsewhere and not shared, be it in this
+  // process or in another. A new file that root makes belongs to the owner of its folder.
   virtual std::unique_ptr<File> Open(const std::string& path, const OpenOptions& options) = 0;
 
   virtual void DeleteFileOrRaise(const std::string& path) = 0;
   // Refuses to replace another file.
   virtual void RenameFileOrRaise(const std::string& from, const std::string& to) = 0;
-  // The same for a name that no file has in any case, which spares the search through its folder.
+  // Like RenameFileOrRaise, for a name that no file has, in upper or lower case. Spares the search
+  // through its folder.
   virtual void RenameToUniqueName(const std::string& from, const std::string& to) {
     RenameFileOrRaise(from, to);
   }
-  // Renames too, and an existing target vanishes in the same step. Whoever may use the target may
-  // use the new file, as far as this process can arrange that.
+  // Like RenameFileOrRaise, but replaces an existing target in the same step. Whoever may use the
+  // target may use the new file, as far as this process can arrange that.
   virtual void ReplaceFileOrRaise(const std::string& from, const std::string& to) = 0;
-  // With all folders above it that are missing; one that exists is left alone. Throws
+  // Makes the folder and all missing ones above it; an existing folder is left alone. Throws
   // kCannotAccessDirectory.
   virtual void CreateFolder(const std::string& folder) = 0;
   virtual void SyncFolder(const std::string& folder) = 0;
@@ -121,7 +122,8 @@ class FileSystem {
   };
   // Nothing when there is no such file.
   virtual std::optional<FileStatus> Status(const std::string& path) = 0;
-  // Tells folders apart: without links, "." and "..", with "/" at the end.
+  // The one name of a folder by which folders are compared: without links, "." and "..", with "/"
+  // at the end.
   virtual std::string CanonicalFolder(const std::string& folder) = 0;
 
   // In bytes; 0 when the volume can't be asked.

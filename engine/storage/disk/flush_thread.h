@@ -25,7 +25,7 @@ class TnxFlushRequest {
 class TnxFlushThread {
  public:
   static TnxFlushThread& Instance();
-  // Another one, which doesn't wait: for syncs that commits will soon depend on.
+  // A second flush thread, which syncs without delay. For syncs that commits will soon wait for.
   static TnxFlushThread& Eager();
 
   using Duration = std::chrono::steady_clock::duration;

@@ -101,7 +101,7 @@ class PosixFile final : public File {
     try {
       Close();
     } catch (const EnxBaseFileException&) {
-      // Whoever has to know closes the file himself.
+      // Callers that need to know whether closing went well call Close themselves.
     }
   }
 

@@ -12,7 +12,7 @@ constexpr uint32_t kPlaceLength = 4096;
 constexpr uint32_t kPlaces = 1024;
 constexpr uint64_t kChunkLength = uint64_t{kPlaces} * kPlaceLength;
 constexpr size_t kMostChunks = (size_t{1} << 32) / kPlaces;
-// The space of so many is given back in a few milliseconds.
+// Giving back the disk space of so many chunks takes a few milliseconds.
 constexpr size_t kFewChunks = 16;
 
 std::string Kilobytes(uint64_t bytes) { return fmt::format("{} kbyte", bytes / 1024); }
@@ -28,7 +28,8 @@ std::string GroupedKilobytes(uint64_t bytes) {
                                                      "Temporary Storage Manager");
 }
 
-// Its file means nothing to anybody, so failures name the storage.
+// Runs a step on the storage's file. A failure names the temporary storage, since the file's own
+// name tells nobody anything.
 template <typename Step>
 auto OnDisk(Step step) {
   try {
@@ -213,7 +214,7 @@ void TnxChunkedTempStorage::GiveSpaceBack(std::unique_lock<std::mutex>& lock) {
   try {
     if (std::exchange(too_long_, false)) file_->SetSize(chunks_.size() * kChunkLength);
   } catch (const EnxBaseFileException&) {
-    // The file stays longer than it need be.
+    // The file stays longer than necessary.
   }
 }
 

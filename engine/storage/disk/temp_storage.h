@@ -39,7 +39,7 @@ class TnxBaseTempStorage {
   virtual TnxBlockTmpNum WriteBlock(Bytes block) = 0;
   // Throws kTempStorageInvalidBlock when no block of this length stands at the number.
   virtual void PeekBlock(TnxBlockTmpNum number, MutableBytes block) = 0;
-  // Its number means nothing any more. Throws only what PeekBlock does for a wrong number.
+  // The number is invalid afterwards. Throws only what PeekBlock throws for a wrong number.
   virtual void ReleaseBlock(TnxBlockTmpNum number, TnxBlockSize size) = 0;
 
   // What is written from now on is enciphered, under a key that stands in memory only. Rows of one

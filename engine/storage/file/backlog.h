@@ -4,17 +4,19 @@ namespace nx {
 
 class TnxBaseTransactionLevel;
 
-// Changes that a transaction puts off, since many of them together cost less than one after the
-// other. Nobody can tell: they are made before the transaction reads what they concern, and before
-// its outermost commit, and each goes with the level that asked for it.
+// Changes that a transaction puts off, because making many at once costs less than making each by
+// itself. The tokens of new records for a full-text index are an example.
 //
-// Enters and leaves its transaction's list by itself, and is used by that one's thread.
+// The delay can't be noticed. The changes are made before the transaction reads what they concern
+// and before its outermost commit, and a rollback of their level drops them. A backlog adds itself
+// to its transaction's list and removes itself. Only the transaction's thread uses it.
 class Backlog {
  public:
-  // Changes of this wait to be made.
+  // True if changes of this subject are still to be made.
   [[nodiscard]] virtual bool Concerns(const void* subject) const = 0;
-  // Makes all changes, in the innermost level, which is corrupted when that throws. Within a
-  // BlockScope, all that it changes stays in memory. In the outermost level it leaves the list.
+  // Makes all changes in the innermost level, which is corrupted if that throws. When the caller
+  // holds a BlockScope, all changed blocks stay in memory until that ends. In the outermost level
+  // the backlog then leaves the transaction's list.
   virtual void CatchUp() = 0;
 
   // A level is about to begin. May catch up.

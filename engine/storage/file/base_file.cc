@@ -12,7 +12,7 @@
 namespace nx {
 namespace {
 
-// With the block size it tells, enough of block 0 to know the rest.
+// The first read of block 0. It tells the block size, so that the whole block can be read.
 constexpr size_t kFirstRead = BlockSizeBytes(TnxBlockSize::nxbs4k);
 
 }  // namespace
@@ -98,7 +98,7 @@ bool TnxBaseFile::ReadHeader(Passwords passwords) {
   return read_only;
 }
 
-// What stands behind the usable bytes of each block.
+// The bytes of a block that aren't usable: the file format and the encryption engine need them.
 uint32_t TnxBaseFile::ReservedSpace(uint32_t signature) const {
   return GetAdditionalReservedSpace(signature) +
          TnxBaseEncryptionEngine::ReservedSpacePerBlock(settings_.encryption_engine,

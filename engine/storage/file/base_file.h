@@ -66,7 +66,7 @@ class TnxBaseFile final {
   // opened so, whatever was asked. With `write_through` every commit waits for the disk. Throws
   // kWriteFailure for a file that can't be recovered yet after a failure of the disk.
   void OpenFile(TnxOpenMode mode, TnxShareMode share, bool write_through, bool create);
-  // What was written is durable then, or this throws. Nobody may use its blocks any more.
+  // Syncs and closes the file, and throws if that fails. Its blocks must not be used any more.
   void CloseFile();
 
   // Writes block 0 of a new file.
@@ -81,27 +81,27 @@ class TnxBaseFile final {
   [[nodiscard]] const std::string& Name() const { return name_; }
   // For messages; "(memory)" for a temporary file.
   [[nodiscard]] std::string FileName() const { return Has(nxfaTemporary) ? "(memory)" : name_; }
-  // Where a name leads that a client gave: from the root, or from the folder of the table, even of
-  // one in memory. Either slash separates folders.
+  // The full path for a file name that a client gave. A relative one starts at the folder of the
+  // table, also for a table in memory. Either slash separates folders.
   [[nodiscard]] std::string ExpandRelativeFileName(std::string_view name) const;
   [[nodiscard]] TnxOpenMode OpenMode() const;
   [[nodiscard]] bool Has(TnxFileAttribute attribute) const {
     return (settings_.attributes & attribute) != 0;
   }
-  // Of an open file.
+  // The file must be open.
   void SetGrowth(uint32_t initial_size, uint32_t grow_size);
   [[nodiscard]] uint32_t HeaderSignature() const { return signature_; }
   [[nodiscard]] int32_t Version() const { return settings_.version; }
   [[nodiscard]] const std::string& StreamEngineName() const { return settings_.stream_engine; }
   // The most blocks that the file can have.
   [[nodiscard]] uint32_t MaxBlocks() const;
-  // As long as the file is on the disk, used or not.
+  // The length of the file on the disk in blocks, used or not.
   [[nodiscard]] uint32_t PhysicalBlockCount() const;
   // In bytes: on the disk, or the usable ones of all blocks of a temporary file.
   [[nodiscard]] uint64_t FileSize();
 
-  // Every block on the disk, used or not and whatever it says; an empty one where it can't be read.
-  // For recovery, which has the file to itself.
+  // For recovery, which has the file to itself. Visits every block on the disk, used or not,
+  // whatever it contains. A block that can't be read comes as an empty one.
   TnxBlockIteratorResult IterateBlocks(
       FunctionRef<TnxBlockIteratorResult(TnxBlockNumber, Bytes)> iterator);
 

@@ -56,7 +56,8 @@ bool TnxBlockAccess::ValidBlock(const TnxBaseTransaction* transaction,
   return number != 0 && number < file_.Blocks().UsedBlocks(transaction);
 }
 
-// What a transaction has only just made may vanish with it, so it isn't remembered.
+// Remembers the number once the nested table is committed. Before that, a rollback could take the
+// header block away.
 TnxBlockNumber TnxBlockAccess::HeaderBlock(const TnxBaseTransaction* transaction) const {
   if (main_ == nullptr) return 0;
   TnxBlockNumber number = header_block_;

@@ -34,19 +34,19 @@ class TnxBlockAccess {
   // is not the one asked for or belongs to another owner (0 leaves the owner unchecked).
   Bytes GetBlock(const TnxBaseTransaction* transaction, TnxBlockNumber number, int32_t owner) const;
 
-  // The same for a number that was right once, but may name nothing or another owner's block by
-  // now: then the answer is empty.
+  // Like GetBlock, for a number that was right once, but may name nothing or another owner's block
+  // by now. Then the result is empty.
   [[nodiscard]] Bytes FindBlock(const TnxBaseTransaction* transaction, TnxBlockNumber number,
                                 int32_t owner) const;
 
-  // The block will be read soon: brings what memory holds of its beginning closer to the processor.
+  // Prefetches the beginning of a block into the processor's cache, if the block is in memory.
   void ExpectBlock(TnxBlockNumber number) const;
-  // The same for its header and a part of it, and, some time before that, for what tells where the
-  // block is. The number may be wrong.
+  // ExpectBytes prefetches the block's header and a part of the block. ExpectPlace is called some
+  // time earlier and prefetches the entry that tells where the block is. The number may be wrong.
   void ExpectBytes(TnxBlockNumber number, size_t offset, size_t size) const;
   void ExpectPlace(TnxBlockNumber number) const;
 
-  // The same block for change in the transaction's innermost level. The first call of a level
+  // Returns the block for change in the transaction's innermost level. The first call in a level
   // copies the block, later ones find the copy.
   MutableBytes DirtyBlock(TnxBaseTransaction& transaction, TnxBlockNumber number, int32_t owner);
 
@@ -56,11 +56,11 @@ class TnxBlockAccess {
   };
   // A freed block, the last one freed first, or one more at the end of the file. Throws kTableFull.
   NewBlock GetNewBlock(TnxBaseTransaction& transaction, int32_t owner, uint32_t signature);
-  // Its bytes must not be used any more.
+  // The block's bytes must not be used any more.
   void DeleteBlock(TnxBaseTransaction& transaction, TnxBlockNumber number);
 
-  // The number names a block of the file, other than block 0, as the transaction sees it. Every
-  // number that comes from disk or from a client is asked for first.
+  // True if the number names a block of the file, other than block 0, as the transaction sees it.
+  // Every number that comes from the disk or from a client must be checked so.
   [[nodiscard]] bool ValidBlock(const TnxBaseTransaction* transaction, TnxBlockNumber number) const;
 
   // The table's header block, where sub-engines keep a few bytes each in named sections: block 0,
@@ -79,7 +79,7 @@ class TnxBlockAccess {
 
   // The transaction that last changed the header block.
   [[nodiscard]] TnxLSN CurrentLSN(const TnxBaseTransaction* transaction) const;
-  // Of the free blocks those that block 0 lists itself.
+  // How many free blocks block 0 lists itself; others are listed elsewhere.
   [[nodiscard]] uint32_t AvailableBlocks(const TnxBaseTransaction* transaction) const;
   // Only for the main table of an encrypted file; throws kNotSupported for any other.
   void ChangePassword(TnxBaseTransaction& transaction, std::string_view new_password);
@@ -98,7 +98,7 @@ class TnxBlockAccess {
   TnxBaseFile& file_;
   TnxBlockAccess* const main_ = nullptr;
   const int32_t id_ = 0;
-  // Of a nested table, once it is committed.
+  // set for a nested table, once that is committed
   mutable std::atomic<TnxBlockNumber> header_block_ = kNoBlock;
 };
 

@@ -24,13 +24,13 @@ struct BlockFormat {
 
   [[nodiscard]] uint32_t Size() const { return BlockSizeBytes(block_size); }
 
-  // No engine has it: for blocks whose number is wrong.
+  // GetID returns this for a block that carries another number. No engine has this ID.
   static constexpr int32_t kNobody = -1;
   [[nodiscard]] int32_t GetID(const std::byte* block, TnxBlockNumber number) const;
   void SetID(std::byte* block, int32_t id) const;
 
-  // Both throw kCorruptFile. The first is asked by who reads a block, where the ID 0 leaves the
-  // owner open, the second before a block is written.
+  // Both throw kCorruptFile. VerifyID checks a block that was read; the ID 0 accepts any owner.
+  // ValidateBlock checks a block before it is written.
   void VerifyID(const std::byte* block, TnxBlockNumber number, int32_t id) const;
   void ValidateBlock(const std::byte* block, TnxBlockNumber number) const;
 };

@@ -75,7 +75,8 @@ class TnxBlowfishRC4EncryptionEngine final : public TnxBaseEncryptionEngine {
   }
 
   void ChangePassword(MutableBytes header, std::string_view new_password) const override {
-    // Each of its letters that the code page lacks would be as good as any other such letter.
+    // Letters that the code page lacks would all become the same one, so that a wrong password
+    // could open the file.
     if (FromAnsi(ToAnsi(new_password)) != new_password) {
       throw EnxBaseException(ErrorCode::kInvalidPassword,
                              "The new password has characters that the code page lacks");

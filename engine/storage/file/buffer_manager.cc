@@ -14,7 +14,7 @@ namespace {
 // In megabytes.
 constexpr uint32_t kLeastMaxRAM = 10;
 constexpr int64_t kMemoryOfOthers = 512;
-// Of what is available, so much stays so.
+// So much of the available memory is left free.
 constexpr uint64_t kSpareMemory = uint64_t{32} << 20;
 
 }  // namespace
@@ -38,7 +38,7 @@ uint64_t TnxBufferManager::AvailableRAM() const {
 }
 
 void TnxBufferManager::SetTempStoreSize(uint32_t megabytes) {
-  // In this order: a folder that takes no file leaves none behind.
+  // The old storage is removed first. If making the new file fails, there is no temporary storage.
   cache_.SetTempStorage(std::make_unique<TnxNullTempStorage>());
   if (megabytes > 0) cache_.SetTempStorage(std::make_unique<TnxChunkedTempStorage>(temp_folder_));
 }

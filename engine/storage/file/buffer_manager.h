@@ -21,11 +21,11 @@ class TnxBufferManager {
   // The folder takes blocks that don't fit in memory, once there is a TempStoreSize.
   explicit TnxBufferManager(std::string temp_folder);
 
-  // How much memory blocks may take, in megabytes; 10 at first. What the machine can't spare is
-  // left out.
+  // How much memory blocks may take, in megabytes; 10 at first. Limited to what the machine can
+  // spare.
   void SetMaxRAM(uint32_t megabytes);
   [[nodiscard]] uint32_t MaxRAM() const { return static_cast<uint32_t>(cache_.Budget() >> 20); }
-  // Bytes of memory that work outside the cache may take.
+  // How many bytes of memory work outside the cache may take.
   [[nodiscard]] uint64_t AvailableRAM() const;
 
   // With 0 megabytes there is no temporary storage, else it grows as needed. Set before files are

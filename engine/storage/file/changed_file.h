@@ -11,20 +11,21 @@ struct TnxModifiedBlock;
 // What a transaction asks of a file that it has changed. Called on the transaction's thread.
 class ChangedFile {
  public:
-  // The ends of a version: everybody reads it, nobody does, or it goes to the enclosing level.
-  // There a version of the same block may take its bytes over, which returns false.
+  // How a version of a block ends. Publish: everybody reads it now. Rollback: nobody does. MoveOut:
+  // it goes to the enclosing level, or returns false if that has a version of the block already,
+  // which then takes over the bytes.
   virtual void Publish(TnxModifiedBlock& version, uint64_t commit) = 0;
   virtual void Rollback(TnxModifiedBlock& version) = 0;
   virtual bool MoveOut(TnxModifiedBlock& version) = 0;
-  // What follows when all versions of a level have gone that way.
+  // Called when one of these was done for all versions of a level.
   virtual void LevelPublished() = 0;
   virtual void LevelRolledBack(const TnxBaseTransactionLevel& level) = 0;
   virtual void LevelMovedOut(const TnxBaseTransactionLevel& level) = 0;
 
-  // Frees the memory of a version that no scope of its thread has for change.
+  // Moves a version out of memory, unless an open scope of the thread may still change its bytes.
   virtual void PutAside(TnxModifiedBlock& version) = 0;
 
-  // Results are read by nobody but their owner, so no snapshot keeps them.
+  // False for results: nobody but their owner reads them, so no snapshot keeps their old blocks.
   [[nodiscard]] virtual bool HasSnapshots() const = 0;
   [[nodiscard]] virtual FileSnapshots& Snapshots() = 0;
 

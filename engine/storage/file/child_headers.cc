@@ -62,7 +62,7 @@ class List {
   }
 
   void SetNext(TnxBlockNumber next) { Store<uint32_t>(bytes_, layout_.next, next); }
-  // Returns the last entry when it has to leave.
+  // Returns the last entry if it has to make room.
   std::optional<Entry> Insert(const Entry& entry) {
     const size_t count = Count();
     std::optional<Entry> pushed_out;

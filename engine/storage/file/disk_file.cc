@@ -12,9 +12,9 @@
 namespace nx {
 namespace {
 
-// Even the smallest file has room for so many.
+// Even the smallest file has blocks 0 to 3.
 constexpr uint32_t kLeastLastBlock = 3;
-// Coding so many blocks is worth a thread of its own.
+// For so many blocks it pays to encode them on another thread.
 constexpr size_t kBlocksForThread = 8;
 constexpr size_t kMostThreads = 4;
 
@@ -122,7 +122,8 @@ void DiskFile::WriteBlocks(TnxBlockNumber first, std::span<const Bytes> blocks, 
   (void)WriteCoded(first, blocks, guard, [] { return true; });
 }
 
-// A write is noted when it is over, so that no sync that began earlier takes it for done.
+// Notes the write only when it is over. Otherwise a sync that began earlier would count it as
+// durable.
 bool DiskFile::WriteCoded(TnxBlockNumber first, std::span<const Bytes> blocks, Guard guard,
                           FunctionRef<bool()> are_current) {
   std::vector<std::byte> coded;
@@ -207,7 +208,7 @@ void DiskFile::SyncName() {
   new_name_ = false;
 }
 
-// The sooner a failed sync is repeated, the likelier the system still has the blocks.
+// Repeats a failed sync soon, since the system may not keep the unwritten blocks for long.
 void DiskFile::FlushFile() noexcept {
   try {
     Sync();

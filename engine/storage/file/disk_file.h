@@ -33,7 +33,7 @@ class DiskFile final : private TnxFlushRequest {
   ~DiskFile();
   DiskFile(const DiskFile&) = delete;
   DiskFile& operator=(const DiskFile&) = delete;
-  // What was written is durable then, or this throws.
+  // Syncs and closes the file, and throws if that fails.
   void Close();
 
   // All that concerns blocks needs their size first. The engine outlives the file.
@@ -48,11 +48,11 @@ class DiskFile final : private TnxFlushRequest {
   [[nodiscard]] uint64_t Size() const { return file_->Size(); }
   // False once somebody has removed, moved or replaced the file.
   [[nodiscard]] bool HasName() const { return file_->HasName(name_); }
-  // Used or not.
+  // The length of the file in blocks, used or not.
   [[nodiscard]] uint32_t BlockCount() const { return block_count_; }
   [[nodiscard]] uint32_t MaxBlocks() const { return max_blocks_; }
 
-  // The beginning of the file as it stands there.
+  // The first bytes of the file, undecoded.
   void ReadHeader(MutableBytes to) { ReadFileExactAt(*file_, name_, 0, to); }
   // Throws also for a block whose last write the disk has lost.
   void ReadBlock(TnxBlockNumber number, MutableBytes to);
@@ -84,9 +84,10 @@ class DiskFile final : private TnxFlushRequest {
   // them.
   void SetUsedBlocks(uint32_t count);
 
-  // Comes before every commit, so that none builds on writes which the disk has refused.
+  // Called before every commit. Repeats a sync that failed, so that no commit builds on lost
+  // writes.
   void MakeUpForFailedSync();
-  // What a fail-safe commit builds on is durable then: the name, and all other writes.
+  // Makes durable what a fail-safe commit builds on: the name of the file and all earlier writes.
   void PrepareFailSafe();
   // After a failure the next one writes the unsynced blocks again, as it reads them back. If the
   // system has forgotten one meanwhile, the file refuses changes; for one behind the used blocks,

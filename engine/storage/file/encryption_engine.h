@@ -23,7 +23,7 @@ class TnxBaseEncryptionEngine {
   struct Class {
     std::string_view name;
     bool for_server = false;  // servers and other programs have engines of their own
-    int32_t priority = 0;     // among several of one name the highest counts, negative ones first
+    int32_t priority = 0;  // the highest of one name counts; negative ones stand above all others
     uint32_t reserved_space_per_block = 0;  // bytes at the end of each block that are the engine's
     uint32_t reserved_header_space = 0;     // bytes of its area in block 0
     // Makes the engine of a new file, whose empty header area it fills, or of an existing one.

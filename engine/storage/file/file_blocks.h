@@ -62,10 +62,10 @@ class FileBlocks final : public ChangedFile, public JournalledFile {
   // What checkpoints have written since the last commit needn't stay in memory any more.
   void NoteCheckpoints();
 
-  // For the commit, which writes over a block that others may still want to read: from now on the
-  // old bytes are kept here. Returns them.
+  // Called before a commit overwrites a block in the file that others may still want to read. Keeps
+  // the old bytes in memory and returns them.
   Bytes KeepCommitted(TnxBlockNumber number);
-  // The disk has them still, or again.
+  // Ends KeepCommitted for a block whose old bytes are still in the file, or are there again.
   void ReleaseCommitted(TnxBlockNumber number);
   // An ordinary commit has failed, and so has its undoing. The old bytes stay kept, and go back to
   // the disk before the next commit, or when the file is closed.
@@ -97,15 +97,15 @@ class FileBlocks final : public ChangedFile, public JournalledFile {
   void Attach(TnxBaseTransaction& transaction);
   void Detach();
 
-  // Nothing for a transaction that sees what is committed.
+  // Null for a transaction that sees what is committed.
   const TnxFileSnapShotLink* SnapshotLink(const TnxBaseTransaction& transaction);
-  // The way to a committed or kept block that isn't in memory.
+  // Finds a committed or kept block and brings it into memory.
   const std::byte* Bring(TnxBlockNumber number, const TnxFileSnapShotLink* snapshot);
   const std::byte* Load(BlockContent& content, TnxBlockNumber number);
-  // Brings them into memory where they aren't.
+  // The bytes of a version, brought into memory if necessary.
   const std::byte* VersionBytes(TnxModifiedBlock& version);
-  // Bytes of the innermost level's version, which is made where there is none. What they hold is up
-  // to the caller, unless they are those of a version that was there.
+  // The bytes of the innermost level's version. If there is none yet it is made, with undefined
+  // content.
   std::byte* NewVersion(TnxBaseTransaction& transaction, TnxBlockNumber number, int32_t owner);
   // Returns the old place, whose bytes now belong to the caller.
   BlockPlace SetPlace(TnxModifiedBlock& version, BlockPlace place);

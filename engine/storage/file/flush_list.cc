@@ -15,7 +15,8 @@ using Guard = DiskFile::Guard;
 // So many neighbouring blocks are written at once. The system may keep what came in one write as
 // one piece of its cache, and later writes of single blocks take longer the larger the piece is.
 constexpr size_t kMostBlocks = 128;
-// The disk begins with so many blocks of a large fail-safe commit while the rest is written.
+// After so many blocks of a large fail-safe commit, the disk is told to begin, while the rest is
+// written.
 constexpr size_t kSyncAhead = 1024;
 // So many bytes of a journal are held in memory. A commit with more has a journal of its own: two
 // more syncs matter little to it, and the small ones shouldn't wait for it.
@@ -91,7 +92,7 @@ SharedJournals* TnxFlushList::Shared(TnxJournalKind kind) const {
   return size <= kMostRecords ? &folders_.front()->Shared() : nullptr;
 }
 
-// Whatever can go wrong should do so here, where nothing is written yet.
+// Does everything that can fail while nothing is written yet.
 void TnxFlushList::PrepareFiles(bool shared) {
   std::vector<TnxBlockNumber> last_blocks(files_.size());
   for (const Change& change : changes_)
@@ -200,7 +201,8 @@ void TnxFlushList::AddImage(JournalRecords& records, const Change& change, bool 
   blocks.Disk()->CodeBlocks(number, {&block, 1}, image);
 }
 
-// What is on the disk was written while the transaction went on.
+// Writes the changed blocks, except those that already went to the disk while the transaction was
+// running.
 void TnxFlushList::WriteTables() {
   size_t waiting = 0;  // blocks that the disk wasn't told of
   for (auto first = changes_.begin(); first != changes_.end();) {

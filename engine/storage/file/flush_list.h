@@ -21,8 +21,8 @@ enum class TnxJournalKind : uint32_t;
 // Brings an outermost commit to the disk, before it becomes visible.
 //
 // docs/design/commit.md follows a commit step by step. Used once, by the transaction's thread,
-// which holds the table locks meanwhile; others go on reading the blocks as they were. Ends when
-// they read the new ones, since checkpoints wait for that.
+// which holds the table locks meanwhile; others go on reading the old blocks. Must be destroyed
+// only when readers see the new blocks, since checkpoints wait for that.
 class TnxFlushList {
  public:
   explicit TnxFlushList(TnxBaseTransaction& transaction);
@@ -38,13 +38,13 @@ class TnxFlushList {
  private:
   struct Change {
     size_t file;  // in files_
-    int order;    // blocks of a lower one are written first
+    int order;    // blocks of a lower order are written first
     TnxBlockNumber number;
     const TnxModifiedBlock* version;
   };
 
   void CollectChanges();
-  // None where the commit can't share the journals of its folder.
+  // Null where the commit can't share the journals of its folder.
   [[nodiscard]] SharedJournals* Shared(TnxJournalKind kind) const;
   void PrepareFiles(bool shared);
 
@@ -60,11 +60,11 @@ class TnxFlushList {
   void SyncTables();
   void RestoreTables();
 
-  // Readers go on seeing the blocks that are written over, and an undo needs them.
+  // Keeps the blocks that will be overwritten: readers still see them, and an undo needs them.
   void KeepOldBlocks();
-  // The tables have them still, or again.
+  // Called when the table files still have the old blocks, or have them again.
   void ReleaseOldBlocks();
-  // The block had a content before the transaction.
+  // True if the block had a content before the transaction.
   [[nodiscard]] bool Existed(const Change& change) const;
 
   TnxBaseTransaction& transaction_;

@@ -17,9 +17,9 @@ constexpr size_t kMapCapacity = 20;
 constexpr size_t kMapCount = 24;
 constexpr size_t kMapEntries = 28;
 
-// So many blocks come from the map at once.
+// So many numbers move from the map to block 0 at once.
 constexpr uint32_t kFill = 15;
-// When its list is full, all but so many go to the map.
+// When the list in block 0 is full, all but so many numbers move to the map.
 constexpr uint32_t kKeep = 5;
 
 // Free blocks of one file in one transaction.
@@ -40,7 +40,7 @@ class FreeBlocks {
   void Delete(TnxBlockNumber number) {
     if (!Exists(number)) Corrupt();
     std::byte* const block = blocks_.DirtyBlock(transaction_, number, 0);
-    // Twice in the list it would get two owners.
+    // A block that is listed twice would get two owners.
     if (Load<uint32_t>(block) == kDead || blocks_.Format().GetID(block, number) < 0) Corrupt();
     if (Format1()) {
       Store<uint32_t>(block + kNextFree, Head());
@@ -132,7 +132,8 @@ class FreeBlocks {
     std::copy_n(from_end - size, size, to_end);
   }
 
-  // Fills the empty list of block 0. Returns the map block if that has emptied it.
+  // Moves numbers from the map to the empty list in block 0. Returns the map block if it is empty
+  // then.
   TnxBlockNumber FillFromMap() {
     const TnxBlockNumber number = Head();
     std::byte* const map = Map(number);
@@ -146,8 +147,8 @@ class FreeBlocks {
     return number;
   }
 
-  // Moves entries of block 0 to the map. Where that has no room, the freed block becomes a map
-  // block itself, which returns true.
+  // Moves numbers from block 0 to the map. If the map is full, the freed block becomes a map block
+  // itself; then this returns true.
   bool SpillTo(TnxBlockNumber freed) {
     bool used = false;
     while (Count() > kKeep) {

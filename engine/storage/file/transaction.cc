@@ -114,7 +114,7 @@ void TnxBaseTransaction::MoveOut(TnxBaseTransactionLevel& level) {
 void TnxBaseTransaction::Publish(TnxBaseTransactionLevel& level) noexcept {
   if (files_.empty()) return;
   const std::lock_guard lock(manager_.CommitLock());
-  // A snapshot that has looked into one of the files sees none of them changed.
+  // A snapshot that has read one of the files must see all of them as they were before this commit.
   for (ChangedFile* const seen : files_)
     for (const FileSnapshots::Link& link : seen->Snapshots().Links())
       for (ChangedFile* const file : files_)

@@ -21,7 +21,7 @@ struct TnxFileSnapShotLink;
 enum TnxTransactionLevelState : uint8_t {
   tlsCorrupted = 1,
   tlsDeadlocked = 2,
-  tlsNoMoreNested = 4,  // absorbs further starts
+  tlsNoMoreNested = 4,  // further starts don't open a level, they are only counted
 };
 
 // One nesting level of a transaction: the block versions made since it began.
@@ -33,7 +33,7 @@ class TnxBaseTransactionLevel {
   TnxBaseTransactionLevel(const TnxBaseTransactionLevel&) = delete;
   TnxBaseTransactionLevel& operator=(const TnxBaseTransactionLevel&) = delete;
 
-  // 0 for the outermost one, plus the starts that the level absorbed.
+  // 0 for the outermost level, plus the starts that were only counted.
   [[nodiscard]] int32_t Level() const { return depth_ + nesting_count_; }
   [[nodiscard]] TnxBaseTransactionLevel* Enclosing() const { return enclosing_; }
   [[nodiscard]] TnxBaseTransaction& Transaction() const { return transaction_; }
@@ -43,16 +43,18 @@ class TnxBaseTransactionLevel {
   }
   [[nodiscard]] bool Has(TnxTransactionLevelState state) const { return (state_ & state) != 0; }
 
-  // Ends an absorbed start. Returns true when there is none, so that the level itself has to end.
+  // Ends a start that was only counted. Returns true if there is none, so that the level has to
+  // end.
   [[nodiscard]] bool StopNested();
 
-  // Only a rollback of the level helps then; the levels inside it get the same state.
+  // After this the level can only be rolled back. The levels inside it get the same state.
   void MarkCorrupted();
   void MarkDeadlock();
-  // From now on the level absorbs starts. Levels that exist inside it count as deadlocked.
+  // From now on further starts are only counted. Levels that exist inside this one count as
+  // deadlocked.
   void MarkNoMoreNested();
 
-  // Operations that run inside the level, which can't end meanwhile.
+  // Counts operations that run inside the level. It can't end meanwhile.
   void Lock() { ++lock_count_; }
   void Unlock() { --lock_count_; }
   [[nodiscard]] bool IsLocked() const { return lock_count_ > 0 && nesting_count_ == 0; }
@@ -88,7 +90,7 @@ class TnxBaseTransaction {
   TnxBaseTransaction(const TnxBaseTransaction&) = delete;
   TnxBaseTransaction& operator=(const TnxBaseTransaction&) = delete;
 
-  // Begins a level, unless the innermost one absorbs the start. Throws what CatchUp does.
+  // Begins a level, unless the innermost one only counts starts. Throws what CatchUp does.
   void StartNested(bool force = false);
   // Both end the innermost level. Its changes go to the enclosing one; those of the outermost level
   // go to the files, and when that throws, the transaction is as it was before.
@@ -119,7 +121,7 @@ class TnxBaseTransaction {
       if (backlog->Concerns(subject)) return backlog->CatchUp();
   }
 
-  // The rest is for the files that it reads and changes, and for their commit.
+  // What follows is for the files that the transaction reads and changes, and for their commit.
 
   // In the order of their first change.
   [[nodiscard]] std::span<ChangedFile* const> Files() const { return files_; }
@@ -128,7 +130,7 @@ class TnxBaseTransaction {
   // A version of the innermost level, without bytes so far.
   TnxModifiedBlock& AddVersion(ChangedFile& file, TnxBlockNumber number,
                                TnxModifiedBlock* previous);
-  // Its versions take so much more memory, or less.
+  // Told by files when the versions of this transaction take more memory, or less.
   void CountMemory(int64_t bytes) { held_memory_ += bytes; }
   // Moves versions out of memory when they take too much of it.
   void MakeRoom();
@@ -166,8 +168,9 @@ class TnxBaseTransaction {
   std::vector<Backlog*> backlogs_;  // walked from the end, since each may leave the list
   int64_t held_memory_ = 0;         // by its versions of blocks
   int64_t held_too_much_ = 0;       // when to look for memory to free the next time
-  // What it sees of files as a snapshot. Commits of others add to the first list, which the buffer
-  // manager's commit lock guards; the second has those that this transaction has asked for.
+  // The snapshots of files that this transaction sees. Commits of others add to the first list,
+  // which the buffer manager's commit lock guards. The second has those that this transaction has
+  // asked for.
   using SnapshotLinks = std::vector<std::shared_ptr<TnxFileSnapShotLink>>;
   mutable SnapshotLinks snapshots_;
   mutable SnapshotLinks known_snapshots_;

@@ -20,14 +20,14 @@ class UnsyncedWrites {
  public:
   // Neighbours, the first one with this number, once they are written.
   void Add(TnxBlockNumber first, std::span<const Bytes> blocks);
-  // Nobody relies on what they hold: a write to them has failed, or was rolled back.
+  // Forgets blocks whose content doesn't matter: a write to them has failed, or was rolled back.
   void Remove(TnxBlockNumber first, size_t count);
-  // These bytes were read from the block, but others were written to it.
+  // True if these bytes, read from the block, aren't the ones that were last written to it.
   [[nodiscard]] bool Contradict(TnxBlockNumber number, Bytes block) const;
-  // In no order, and maybe with neighbours that are synced.
+  // In no order. Some blocks may be synced already.
   [[nodiscard]] std::vector<TnxBlockNumber> Blocks() const;
 
-  // Asked before a sync, and told when it went well.
+  // Call Count before a sync, and pass its result to Synced when the sync went well.
   [[nodiscard]] uint64_t Count() const;
   void Synced(uint64_t count);
 

@@ -24,7 +24,9 @@ int CountUsers(const TnxTokenIndexHubDescriptor& hub, int32_t main_index) {
   return users;
 }
 
-// A word that another record has, or that another token index has brought of the same record.
+// True if the index may refuse a key although the table is sound. It may be unique, and another
+// record has the same word. Or several token indices fill it, and another one has added the word
+// for this record.
 bool MayRefuseKeys(const TnxMainIndexTokenIndexDescriptor& descriptor) {
   int users = 0;
   for (const auto& index : descriptor.FindParentOfType<TnxFulltextDescriptor>()->FulltextIndices())

@@ -38,7 +38,8 @@ class TnxFulltextTableEngine {
   // Where the bit arrays are and how they are found; null where there are none.
   [[nodiscard]] TnxBaseBlobEngine* BlobEngine() const { return blobs_.get(); }
   [[nodiscard]] TnxSimpleIndicesEngine* IndicesEngine() const { return indices_.get(); }
-  // An index of tokens is unique or has several sources, so that a sound table may refuse a change.
+  // True if a sound table may refuse a change, because an index of tokens is unique or has several
+  // sources.
   [[nodiscard]] bool MayRefuse() const { return may_refuse_; }
 
   // How a word stands in one of the table's own indices: as it is and, from 8-bit fields without a

@@ -11,9 +11,9 @@
 namespace nx {
 namespace {
 
-// Of one level's notes.
+// The memory that the notes of one level may take.
 constexpr uint64_t kMostBytes = 32 << 20;
-// Of the entries that go to the tree at once.
+// How many bytes of entries are inserted into the tree at once.
 constexpr size_t kPortionBytes = 256 << 10;
 
 const TnxMainIndexTokenKeyEngine& KeysOf(const TokenBacklog::Index& index) {
@@ -94,7 +94,8 @@ void TokenBacklog::InsertFrom(size_t first) {
   insert();
 }
 
-// What was inserted in vain once is inserted out here, where the next rollback doesn't reach.
+// Tokens that a rollback has taken out of the index are inserted again before the new level begins,
+// so that the next rollback doesn't reach them.
 void TokenBacklog::BeforeLevel() {
   if (taken_back_ || LevelIsFull()) CatchUp();
 }

@@ -28,8 +28,9 @@ class TokenBacklog final : public Backlog {
   TokenBacklog(const TokenBacklog&) = delete;
   TokenBacklog& operator=(const TokenBacklog&) = delete;
 
-  // Of a record that has none in the index; they may repeat. May catch up. The index has another
-  // engine than last time only when nothing waits.
+  // Notes the tokens of a record that has none in the index yet; they may repeat. May insert
+  // everything that was noted. `index` must be the same object as last time while tokens are
+  // waiting.
   void Add(TnxBaseTransaction& transaction, Index& index, const Tokens& tokens, RefNr ref,
            uint32_t location);
 

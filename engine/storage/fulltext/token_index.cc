@@ -29,7 +29,7 @@ class MainIndexTokenIndex final : public TokenIndex {
         may_refuse_(may_refuse) {}
 
  private:
-  // The table's indices get other engines and numbers when one of them comes or goes.
+  // The table's indices get other engines and numbers when one of them is added or removed.
   const TokenKeyEngine& Prepare(const Change& change) override {
     uint32_t number = 0;
     while (change.main_indices.Index(number).IndexName() != index_name_) ++number;
@@ -126,7 +126,8 @@ class BitArrayTokenIndex final : public TokenIndex {
     }
     if (add) arrays.SetBit(path_.RefNr(), bit);
     if (add || !arrays.ClearBit(path_.RefNr(), bit)) return false;
-    // By the stored spelling: tokens that are equal needn't be so from their ends.
+    // Uses the stored spelling. Tokens that the locale takes as equal may differ when they are
+    // spelled from their ends.
     ChangeKeys(transaction, path_.Key(), path_.RefNr(), false);
     return true;
   }
@@ -209,7 +210,8 @@ void TokenIndex::Update(const Change& change) {
 const Tokens& TokenIndex::Filtered(const Tokens& tokens) {
   if (!filters_.Empty()) filters_.Apply(filtered_ = tokens, spare_);
   const Tokens& source = filters_.Empty() ? tokens : filtered_;
-  // A locale knows by itself that a letter with its accent is the accented letter.
+  // A locale treats a letter and a combining accent like the accented letter. Without a locale they
+  // must be composed first.
   if (key_engine_->HasLocale() || IsPlainlyPrecomposed(source.text)) return source;
   spare_.Clear();
   for (const Tokens::Token& token : source.list)

@@ -35,9 +35,9 @@ class TokenIndex {
     Version to;
   };
 
-  // Both need the descriptor no longer. The first puts insertions off unless the index may refuse
-  // them. The second gives null for an index that keeps nothing; its engines outlive it, and may be
-  // missing where the descriptor has no index.
+  // Neither function keeps the descriptor. The first makes an index that puts insertions off,
+  // unless the index may refuse them. The second returns null for an index that keeps nothing. Its
+  // engines must outlive the result, and may be null where the descriptor has no index.
   static std::unique_ptr<TokenIndex> For(const TnxMainIndexTokenIndexDescriptor& descriptor,
                                          TokenFilters filters, bool may_refuse);
   static std::unique_ptr<TokenIndex> For(const TnxBitArrayTokenIndexDescriptor& descriptor,
@@ -45,8 +45,9 @@ class TokenIndex {
                                          TnxBaseBlobEngine* blobs);
   virtual ~TokenIndex() = default;
 
-  // Opens its scopes itself. Throws kKeyViolation when the index lacks what should go or has what
-  // should come, and is half changed then. Of an insertion that is put off, that shows later.
+  // Opens its scopes itself. Throws kKeyViolation when a key to be removed is missing or a key to
+  // be added exists; the index is then half changed. For an insertion that is put off, that happens
+  // later.
   void Update(const Change& change);
 
  protected:
@@ -54,17 +55,17 @@ class TokenIndex {
 
   // Called first for each change. Returns the engine of the keys that follow.
   virtual const TokenKeyEngine& Prepare(const Change& change) = 0;
-  // What stands for the record in the index beside its reference number; nothing for one that has
-  // no place in it.
+  // The number that stands for the record in the index beside its reference number. Nothing if the
+  // index can't hold the record.
   [[nodiscard]] virtual std::optional<uint32_t> PlaceOf(const Version& version) const = 0;
-  // For a record that has no keys so far. False: they are to be stored at once.
+  // Puts off storing the keys of a new record. Returns false if they must be stored at once.
   virtual bool PutOff(const Change& /*change*/, uint32_t /*place*/) { return false; }
   // Builds each key of the token in a NewKey.
   virtual void BuildKeys(std::u16string_view token, int16_t field, uint32_t place) = 0;
   virtual void ProcessToken(const Change& change, const std::byte* key, uint32_t place,
                             bool add) = 0;
 
-  // As this index stores them; good until the next call.
+  // The tokens as this index stores them; valid until the next call.
   const Tokens& Filtered(const Tokens& tokens);
   std::byte* NewKey();
 

@@ -112,7 +112,7 @@ uint32_t TokenNotes::RankSpellings(size_t first_token, const TokenKeyEngine& key
   return words;
 }
 
-// Counts the tokens of each word, and then puts each one where those of its word have their room.
+// A counting sort: counts the tokens of each word, and then puts every token into its word's range.
 void TokenNotes::InOrder(size_t first, const TokenKeyEngine& keys, Taker take) {
   if (first == records_.size()) return;
   const size_t first_token = records_[first].first_token;
@@ -130,7 +130,7 @@ void TokenNotes::InOrder(size_t first, const TokenKeyEngine& keys, Taker take) {
     TakeWord({entries.data() + std::exchange(start, end), entries.data() + end}, take);
 }
 
-// New records mostly come in the order of their numbers.
+// Sorts only if necessary, since new records mostly come in the order of their numbers.
 void TokenNotes::TakeWord(std::span<Entry> entries, Taker take) const {
   const auto ref = [this](const Entry& entry) { return records_[entry.record].ref; };
   if (!std::ranges::is_sorted(entries, {}, ref)) std::ranges::stable_sort(entries, {}, ref);

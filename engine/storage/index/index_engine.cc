@@ -192,7 +192,7 @@ bool TnxStaticKeyBstarTreeIndexEngine::FindKey(const TnxBaseTransaction* transac
   }
   if (!aim.equal_only) return false;
 
-  // Beside the first other key or, where none follows, beside the last one in that direction.
+  // Stands beside the first other key in that direction. If there is none, beside the last key.
   if (!on_key) {
     path.Clear();
     if (!StepOnce(transaction, nullptr, !aim.forward, path)) return false;
@@ -218,7 +218,7 @@ IndexWalk TnxStaticKeyBstarTreeIndexEngine::WalkAt(const TnxBaseTransaction* tra
   return tree_.At(transaction, BoundAt(key, end->riExclusive == is_start));
 }
 
-// On the entry that the walk stepped over last.
+// Sets the path on the entry that the walk stepped over last.
 void TnxStaticKeyBstarTreeIndexEngine::SetPath(const IndexWalk& walk,
                                                TnxBaseIndexPath& path) const {
   const std::byte* entry = walk.Entry();
@@ -240,7 +240,7 @@ bool TnxStaticKeyBstarTreeIndexEngine::Step(const TnxBaseTransaction* transactio
   return false;
 }
 
-// Onto the neighbouring entry, whatever it is. False when there is none.
+// Steps to the neighbouring entry, without filters or a range. False when there is none.
 bool TnxStaticKeyBstarTreeIndexEngine::StepOnce(const TnxBaseTransaction* transaction,
                                                 const TnxRangeInfo* near_end, bool forward,
                                                 TnxBaseIndexPath& path) const {
@@ -253,7 +253,7 @@ bool TnxStaticKeyBstarTreeIndexEngine::StepOnce(const TnxBaseTransaction* transa
   return true;
 }
 
-// A walk whose next step in that direction is the path's.
+// Returns a walk whose next step in that direction leads to the path's neighbour.
 IndexWalk TnxStaticKeyBstarTreeIndexEngine::WalkFrom(const TnxBaseTransaction* transaction,
                                                      const TnxRangeInfo* near_end, bool forward,
                                                      TnxBaseIndexPath& path) const {
@@ -264,7 +264,8 @@ IndexWalk TnxStaticKeyBstarTreeIndexEngine::WalkFrom(const TnxBaseTransaction* t
   return walk;
 }
 
-// Returns a walk that stands before the path's entry, in its leaf, or in the gap that it left.
+// Returns a walk that stands before the path's entry, in the same leaf. If the entry is gone, the
+// walk stands in the gap that it left.
 IndexWalk TnxStaticKeyBstarTreeIndexEngine::Validate(const TnxBaseTransaction* transaction,
                                                      TnxBaseIndexPath& path) const {
   if (!path.KeyValid()) BuildPathKey(transaction, path);
@@ -289,7 +290,7 @@ IndexWalk TnxStaticKeyBstarTreeIndexEngine::Validate(const TnxBaseTransaction* t
   return gap;
 }
 
-// For a path that was put on a record whose data weren't at hand.
+// Builds the key of a path that was set on a record by its number alone.
 void TnxStaticKeyBstarTreeIndexEngine::BuildPathKey(const TnxBaseTransaction* transaction,
                                                     TnxBaseIndexPath& path) const {
   const TnxBaseRecordEngine& records = RecordEngine("ValidateIndexPath");

@@ -28,8 +28,8 @@ struct TnxRangeInfo {
   bool riValid = false;      // otherwise the range is open at this end
 };
 
-// The entries of an index between two ends whose key and record pass the filters. What is missing
-// or inactive leaves nothing out.
+// The entries of an index between two ends whose key and record pass the filters. An end or filter
+// that is missing, or a filter that is inactive, excludes nothing.
 struct IndexSelection {
   const TnxRangeInfo* range_start = nullptr;
   const TnxRangeInfo* range_end = nullptr;
@@ -69,16 +69,16 @@ class TnxStaticKeyBstarTreeIndexEngine final : public TnxBaseSubEngine, public I
 
   [[nodiscard]] const std::string& IndexName() const { return name_; }
   [[nodiscard]] uint32_t IndexNumber() const { return tree_.IndexNumber(); }
-  // An index before this one is gone.
+  // Called when an index before this one was removed.
   void LowerIndexNumber();
   [[nodiscard]] const TnxBaseKeyEngine& KeyEngine() const { return *key_engine_; }
   [[nodiscard]] const TnxBookmarkHandler& BookmarkHandler() const { return bookmark_handler_; }
-  // For those who bring many entries at once.
+  // For insertions of many entries at once.
   [[nodiscard]] IndexTree& Tree() { return tree_; }
   [[nodiscard]] const IndexTree& Tree() const { return tree_; }
 
-  // These two ignore a path of another index. One of this index then stands on the new entry, or
-  // where the old one was.
+  // InsertKey sets a path of this index on the new entry, DeleteKey on the place where the old
+  // entry was. A path of another index stays as it is.
 
   // False when the index refuses the key, since it holds an equal one.
   [[nodiscard]] bool InsertKey(TnxBaseTransaction& transaction, const std::byte* key, RefNr ref,
@@ -112,8 +112,8 @@ class TnxStaticKeyBstarTreeIndexEngine final : public TnxBaseSubEngine, public I
                TnxBaseIndexPath& path, const TnxRangeInfo* range_start = nullptr) const {
     return Step(transaction, {.range_start = range_start, .key_filter = key_filter}, false, path);
   }
-  // The same in a whole range, which a path from outside the table enters at its near end. The
-  // filter of the records isn't asked.
+  // Like NextKey, but in either direction and within a whole range. A path from outside the table
+  // enters at the near end of the range. The filter of the records isn't asked.
   bool Step(const TnxBaseTransaction* transaction, const IndexSelection& selection, bool forward,
             TnxBaseIndexPath& path) const;
   // Finds the path's place again after the index changed. When its record has lost the key, the
@@ -151,9 +151,9 @@ class TnxStaticKeyBstarTreeIndexEngine final : public TnxBaseSubEngine, public I
     Walk(transaction, selection, false, key_iterator, record_iterator, path);
   }
 
-  // Between a path on a key and its 1-based position among the selected entries, counted from the
-  // end with `flip_order`. Returns what keeps the path from having a record, or kBeginningOfTable
-  // or kEndOfTable for a place outside the range.
+  // Converts between a path on a key and the 1-based position of that key among the selected
+  // entries, counted from the end with `flip_order`. Returns the code that tells why the path has
+  // no record, or kBeginningOfTable or kEndOfTable for a place outside the range.
   ErrorCode RecNoGet(const TnxBaseTransaction* transaction, const IndexSelection& selection,
                      bool flip_order, TnxBaseIndexPath& path, uint32_t& position) const;
   ErrorCode RecNoSet(const TnxBaseTransaction* transaction, const IndexSelection& selection,

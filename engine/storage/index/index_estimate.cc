@@ -9,15 +9,15 @@ namespace {
 
 using namespace index_page;
 
-// How the way to an entry passes a page: so many of its entries, or of its children, lie on either
-// side.
+// A page on the way from the root to an entry: how many of its entries or children lie on either
+// side of the way.
 struct Passage {
   TnxBlockNumber page;
   double before;
   double behind;
 };
 
-// The leaf first, the root last.
+// The passages on the way to a place, from the leaf up to the root.
 std::vector<Passage> WayTo(const IndexTree& tree, const TnxBaseTransaction* transaction,
                            IndexPlace place) {
   const std::byte* entry = tree.Layout().Entry(tree.ReadPage(transaction, place.page), place.slot);
@@ -35,9 +35,9 @@ std::vector<Passage> WayTo(const IndexTree& tree, const TnxBaseTransaction* tran
   return passages;
 }
 
-// How full the leaves are on average, as far as the number of pages tells. Between the root's
-// children and the leaves there may be levels of unknown size; their pages are as full as makes the
-// sum of all levels right.
+// How full the leaves are on average, estimated from the number of pages. Between the root's
+// children and the leaves there may be levels of unknown size. Their pages are assumed to be
+// equally full; the loop finds the value that gives the right number of pages in all.
 double AverageFill(const IndexPageLayout& layout, uint32_t depth, double keys, double pages,
                    double root_children) {
   const double max_children = layout.max_node_keys + 1.0;
@@ -62,8 +62,9 @@ double AverageFill(const IndexPageLayout& layout, uint32_t depth, double keys, d
 
 }  // namespace
 
-// The two ways part the tree into what lies between them and what doesn't. Each child beside a way
-// weighs as many keys as lie below it on average; the share of the inside is that of the keys.
+// The ways from the root to both entries divide the tree into an inner part between them and an
+// outer part. Each child beside a way counts as many keys as such a child has on average. The
+// result is the inner part's share of all keys.
 uint32_t EstimateEntries(const IndexTree& tree, const TnxBaseTransaction* transaction,
                          IndexPlace first, IndexPlace last) {
   const std::vector<Passage> from = WayTo(tree, transaction, first);

@@ -33,8 +33,8 @@ inline constexpr size_t kBody = 40;
 inline uint64_t ChangeCounter(const std::byte* page) {
   return Load<uint64_t>(page + kChangeCounter);
 }
-// The half of it that a page keeps for life, and that tells it from other indices' pages in its
-// block.
+// The upper half of the change counter. It never changes while the page exists, and differs from
+// that of any page of another index that has had the same block.
 inline uint32_t Mark(const std::byte* page) {
   return static_cast<uint32_t>(ChangeCounter(page) >> 32);
 }
@@ -77,7 +77,7 @@ inline void SetKeyLength(std::byte* block, uint32_t index, uint32_t length) {
 
 // Of a new block: no index has a page.
 void Initialize(std::byte* block);
-// The indices behind this one move up by one place.
+// Removes the counters of an index. Those of all later indices move down by one place.
 void Remove(std::byte* block, uint32_t index);
 }  // namespace index_counters
 
@@ -153,7 +153,7 @@ LeafPlace SplitLeaf(const IndexPageLayout& layout, std::byte* left, std::byte* r
 void SplitLeafWith(const IndexPageLayout& layout, std::byte* left, std::byte* right, uint32_t slot,
                    Bytes more);
 
-// Between neighbours that have room for what they get.
+// These move entries between neighbours that have room for them.
 void MergeLeaves(const IndexPageLayout& layout, std::byte* left, const std::byte* right);
 void MoveToLeftLeaf(const IndexPageLayout& layout, std::byte* left, std::byte* right,
                     uint32_t count);
@@ -162,17 +162,18 @@ void MoveToRightLeaf(const IndexPageLayout& layout, std::byte* left, std::byte* 
 
 // Internal pages.
 
-// A new child right of child `index`, and the key between the two. The page isn't full.
+// Inserts a child to the right of child `index`, and the key between the two. The page isn't full.
 void InsertIntoNode(const IndexPageLayout& layout, std::byte* node, uint32_t index,
                     const std::byte* separator, TnxBlockNumber right_child);
-// The same for a full page, whose upper half moves into an empty one. The key between the two pages
-// takes the place of the given one.
+// Like InsertIntoNode for a full page, whose upper half moves into an empty one. `separator` then
+// receives the key between the two pages.
 void SplitNode(const IndexPageLayout& layout, std::byte* left, std::byte* right, uint32_t index,
                std::byte* separator, TnxBlockNumber right_child);
 // Drops key `index` and the child behind it.
 void RemoveFromNode(const IndexPageLayout& layout, std::byte* node, uint32_t index);
 
-// Between neighbours, through the key that parts them in their parent.
+// These move keys and children between neighbours, by way of the key that separates the two pages
+// in their parent.
 void RotateToLeftNode(const IndexPageLayout& layout, std::byte* left, std::byte* right,
                       std::byte* separator);
 void RotateToRightNode(const IndexPageLayout& layout, std::byte* left, std::byte* right,

@@ -53,9 +53,10 @@ class TnxBaseIndexPath final : public InxExceptionData {
   void SetToCrackBefore() { SetToCrack(TnxIndexPathPosition::ippOnCrackBefore); }
   void SetToCrackAfter() { SetToCrack(TnxIndexPathPosition::ippOnCrackAfter); }
   void SetToDeleted();
-  // On the record, whether or not the index holds it; without its data on the number alone.
+  // Sets the path on a record, whether or not the index holds it. Without `record` the path knows
+  // only the number, and builds the key when it is needed.
   ErrorCode SetToRecord(const std::byte* record, nx::RefNr ref);
-  // The same for a path without an index.
+  // Like SetToRecord, for a path without an index.
   void SetToNumber(nx::RefNr ref) {
     position_ = TnxIndexPathPosition::ippOnKey;
     deleted_ = false;
@@ -71,8 +72,8 @@ class TnxBaseIndexPath final : public InxExceptionData {
 
   // For index engines.
 
-  // Where the engine last saw the entry or its gap: a hint only, which spares it the way from the
-  // root. What tells the position are key and number.
+  // Where the engine last saw the entry or its gap. This is only a hint that spares the search from
+  // the root: key and number alone tell the position.
   struct Place {
     TnxBlockNumber page = kNoBlock;
     uint32_t slot = 0;

@@ -57,7 +57,7 @@ std::optional<TnxStaticKeyBstarTreeIndexEngine::Range> TnxStaticKeyBstarTreeInde
   return Range{WalkAt(transaction, selection.NearEnd(forward), forward), walk.EntryPlace()};
 }
 
-// With filters the entries are asked one by one, without them whole leaves are counted at once.
+// With a filter the entries are checked one by one. Without one whole leaves are counted at once.
 ErrorCode TnxStaticKeyBstarTreeIndexEngine::RecNoGet(const TnxBaseTransaction* transaction,
                                                      const IndexSelection& selection,
                                                      bool flip_order, TnxBaseIndexPath& path,
@@ -111,7 +111,7 @@ ErrorCode TnxStaticKeyBstarTreeIndexEngine::RecNoSet(const TnxBaseTransaction* t
   return path.CheckCurrentState();
 }
 
-// On the entry at a 1-based position of the range, or at the end of the table.
+// Sets the path on the entry at a 1-based position of the range, or at the end of the table.
 void TnxStaticKeyBstarTreeIndexEngine::SetToPosition(const TnxBaseTransaction* transaction,
                                                      const IndexSelection& selection, bool forward,
                                                      uint32_t position,

@@ -61,7 +61,7 @@ class SortingTurn {
   Turns& turns_ = OfProcess();
 };
 
-// The first touch of small pages would cost more than the sorting.
+// Asks for large pages. The first touch of small ones would take longer than the sorting.
 std::vector<std::byte> FreshPiece(size_t size) {
   std::vector<std::byte> piece;
   piece.reserve(size);
@@ -165,7 +165,7 @@ void SortEntries(std::vector<std::byte>& bytes, const IndexPageLayout& layout,
     SortByBits(bytes, spare, size, 1, [&](auto* key) { return is_null(key) != *nulls_first; });
 }
 
-// Pieces none of which begins before the end of the one in front of it.
+// Sorted pieces that don't overlap, so that they can be read one after the other.
 class Run {
  public:
   Run() = default;
@@ -187,7 +187,7 @@ class Run {
   std::deque<SortedEntries> pieces_;
 };
 
-// Pieces that came in order need no merging.
+// Puts pieces that came in order into one run, since they need no merging.
 template <typename Before>
 std::vector<Run> MakeRuns(std::vector<SortedEntries> pieces, const Before& before) {
   std::sort(pieces.begin(), pieces.end(), [&](const SortedEntries& a, const SortedEntries& b) {
@@ -238,7 +238,7 @@ std::byte* IndexSorter::Room() {
   return filling_.data() + filled_;
 }
 
-// While a piece is sorted it takes twice its size. One at a time is always allowed.
+// A piece takes twice its size while it is sorted. One piece at a time is always allowed.
 void IndexSorter::WaitForMemory() {
   for (; done_ < sorted_.size(); ++done_) {
     const bool ready =

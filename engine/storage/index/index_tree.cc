@@ -13,8 +13,8 @@ using namespace index_page;
 
 namespace {
 
-// Bisect with an idea of the answer: goes from there in growing steps, so that a good guess takes
-// two or three looks at neighbouring entries.
+// A binary search that starts at a guess and widens the range in growing steps. A good guess takes
+// only two or three comparisons.
 template <typename IsBefore>
 uint32_t SearchFrom(uint32_t guess, uint32_t first_step, uint32_t count,
                     const IsBefore& is_before) {
@@ -36,18 +36,18 @@ uint32_t SearchFrom(uint32_t guess, uint32_t first_step, uint32_t count,
   return Bisect(low, high, is_before);
 }
 
-// So many bytes from its entry a guess tends to be where keys have come at random.
+// How far a guess usually is from its entry, in bytes, when keys were inserted in random order.
 constexpr size_t kUsualMiss = 256;
 
-// Each look at a page that isn't in the processor's cache would wait for the one before it.
+// Prefetches a range of entries. Otherwise each step of the search would wait for memory by itself.
 void ExpectEntries(const std::byte* first, const std::byte* last) {
   constexpr size_t kCacheLine = 64;
   for (; first <= last; first += kCacheLine) __builtin_prefetch(first);
 }
 
-// A hint that leads to another leaf of the same tree does no harm. But a block may go from one
-// index to another within a transaction, so trees that are open together mustn't mark their pages
-// alike.
+// The number with which a tree marks its pages. A path finds its leaf again by block number and
+// mark. Within a transaction, a block may go from one index to another, so trees that are open
+// together need different marks.
 uint16_t NextStamp() {
   static std::atomic<uint32_t> last = SecureRandom32();
   return static_cast<uint16_t>(++last % 0xFFFF);
@@ -55,19 +55,20 @@ uint16_t NextStamp() {
 
 }  // namespace
 
-// What the way to a page has told of the keys that can be in it, if they begin with an integer.
+// The lowest and the highest key that a page can hold, as its parents tell. Known only for keys
+// that begin with an integer. The place of a key is then guessed by interpolation.
 struct IndexTree::Between {
   uint64_t first = 0;
   uint64_t last = 0;  // below the first one: nothing is known
 
-  // Where an integer would stand if all were spread evenly.
+  // The place where an integer would stand if all were spread evenly.
   [[nodiscard]] uint32_t Place(uint64_t wanted, uint32_t count) const {
     if (wanted <= first) return 0;
     if (wanted >= last) return count - 1;
     const double part = static_cast<double>(wanted - first) / static_cast<double>(last - first);
     return static_cast<uint32_t>(part * (count - 1));
   }
-  // How far that may be off where many entries begin with the same integer.
+  // How wrong the guess may be when many entries begin with the same integer.
   [[nodiscard]] uint32_t Spread(uint32_t count) const {
     constexpr uint32_t kMost = 64;
     if (last <= first || last - first >= count) return 1;

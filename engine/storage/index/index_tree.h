@@ -63,7 +63,8 @@ class IndexTree {
   [[nodiscard]] IndexWalk Begin(const TnxBaseTransaction* transaction) const;
   [[nodiscard]] IndexWalk End(const TnxBaseTransaction* transaction) const;
   [[nodiscard]] IndexWalk At(const TnxBaseTransaction* transaction, const IndexBound& bound) const;
-  // The first slot of a leaf whose entry lies behind the bound, or the one behind its last entry.
+  // The slot of the first entry of a leaf that lies behind the bound, or the slot behind the last
+  // entry.
   [[nodiscard]] uint32_t SlotAt(const std::byte* leaf, const IndexBound& bound) const;
 
   // The pages from the root to a leaf, and which child led on.
@@ -76,7 +77,7 @@ class IndexTree {
     std::array<Step, kMaxDepth> steps;
     uint32_t depth = 0;
   };
-  // As At, and tells the way.
+  // Like At, and also tells the way from the root.
   IndexWalk Descend(const TnxBaseTransaction* transaction, const IndexBound& bound, Way* way) const;
 
   // These four change the tree. What they throw may leave it half changed, so that the
@@ -97,7 +98,8 @@ class IndexTree {
   // Nothing when there is no such entry.
   std::optional<Crack> Remove(TnxBaseTransaction& transaction, const std::byte* key, RefNr ref);
   void RemoveAll(TnxBaseTransaction& transaction);
-  // Counts the pages taken for change: as long as it stands still, the tree is as it was.
+  // Counts how often a page was taken for change. While the number stays the same, so does the
+  // tree.
   [[nodiscard]] uint64_t PagesTaken() const { return pages_taken_; }
 
   [[nodiscard]] const IndexPageLayout& Layout() const { return layout_; }
@@ -105,19 +107,19 @@ class IndexTree {
   // Equal keys are ordered by the record's number, which then stands in internal pages too.
   [[nodiscard]] bool OrderedByRef() const { return layout_.separator_size > layout_.key_size; }
 
-  // An index with this entry refuses the key for this record.
+  // True if this entry keeps the index from taking the key for the record.
   [[nodiscard]] bool Excludes(const std::byte* entry, const std::byte* key, RefNr ref) const;
 
-  // Throws unless the number is that of a page, and its content that of one.
+  // Throws unless the number is that of a page of the tree.
   [[nodiscard]] const std::byte* ReadPage(const TnxBaseTransaction* transaction,
                                           TnxBlockNumber number) const;
-  // The leaf that had this number and mark once, or null when it is gone.
+  // The leaf that once had this number and mark, or null when it is gone.
   [[nodiscard]] const std::byte* FindLeaf(const TnxBaseTransaction* transaction,
                                           TnxBlockNumber number, uint32_t mark) const;
   // `array` as in index_counters.
   [[nodiscard]] uint32_t Counter(const TnxBaseTransaction* transaction, size_t array) const;
 
-  // For the bulk builder, which makes the pages of an empty index itself.
+  // What follows is for the bulk builder, which makes the pages of an empty index itself.
 
   struct Page {
     TnxBlockNumber number;
@@ -125,24 +127,24 @@ class IndexTree {
   };
   Page AddPage(TnxBaseTransaction& transaction, IndexPageType type);
   std::byte* DirtyPage(TnxBaseTransaction& transaction, TnxBlockNumber number);
-  // Of a leaf, behind the key that is already there.
+  // Adds the record's number to a leaf's entry that already has its key.
   void CompleteEntry(std::byte* entry, RefNr ref) const;
   void SetCounter(TnxBaseTransaction& transaction, size_t array, uint32_t value);
 
   [[nodiscard]] uint32_t IndexNumber() const { return home_.index; }
-  // An index before this one is gone.
+  // Called when an index before this one was removed.
   void LowerIndexNumber() { --home_.index; }
 
  private:
   friend class IndexWalk;
 
-  // Neighbours below one page, and the key that parts them there.
+  // Two neighbours below one page, and the number of the key that separates them there.
   struct Siblings {
     TnxBlockNumber parent;
     uint32_t separator;
     TnxBlockNumber left, right;
   };
-  // Between the entries of a leaf: so many lie before it.
+  // A place between the entries of a leaf, given by how many lie before it.
   struct Gap {
     TnxBlockNumber page;
     uint32_t position;
@@ -191,7 +193,7 @@ class IndexTree {
   const Duplicates duplicates_;
   const IndexPageLayout layout_;
   Home home_;
-  const uint16_t stamp_;  // in the mark of the pages that it makes
+  const uint16_t stamp_;  // a part of the mark of every page that this tree makes
   // The last leaf, if the last insertion was made behind all entries: the next one often is too.
   TnxBlockNumber last_leaf_ = kNoBlock;
   uint32_t last_leaf_mark_ = 0;
@@ -238,8 +240,8 @@ class IndexWalk {
   [[nodiscard]] const std::byte* Leaf() const { return leaf_; }
   [[nodiscard]] uint32_t Slot() const { return slot_; }
 
-  // How many entries this leaf still has in a direction, one of them, from 0, and the step over so
-  // many.
+  // The entries that the leaf still has in a direction: their number, the one at an index from 0,
+  // and a step over several.
   [[nodiscard]] uint32_t LeftInLeaf(bool forward) const {
     return forward ? index_page::EndItem(leaf_) - slot_ : slot_ - index_page::FirstItem(leaf_);
   }
@@ -248,10 +250,11 @@ class IndexWalk {
   }
   void Skip(uint32_t count, bool forward) { forward ? slot_ += count : slot_ -= count; }
 
-  // To the near end of the neighbouring leaf, renewing the scope in between where one is given.
-  // False, and the walk stays, when there is none.
+  // Steps to the neighbouring leaf and renews the given scope in between. Returns false and stays
+  // when there is none.
   bool ToLeaf(bool forward, BlockScope* renewed = nullptr);
-  // On to the next leaf unless this one has entries left. False when none has.
+  // Steps to the next leaf that has entries, unless this one has some left. False when there is
+  // none.
   bool ToEntries(bool forward) {
     if (leaf_ == nullptr) return false;
     while (LeftInLeaf(forward) == 0)

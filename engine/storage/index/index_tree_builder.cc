@@ -48,8 +48,8 @@ void IndexTreeBuilder::AddLeaf() {
   leaf_ = tree_.DirtyPage(transaction_, right.number);
 }
 
-// The key between two pages goes to the level's open page, or further up when that has enough and
-// the right one begins a new page.
+// Adds the key between two pages to the open page of the level above them. If that has enough keys,
+// the key goes one level further up, and the right page begins a new page here.
 void IndexTreeBuilder::AddAbove(size_t level, TnxBlockNumber left, TnxBlockNumber right,
                                 const std::byte* separator) {
   const IndexPageLayout& layout = tree_.Layout();

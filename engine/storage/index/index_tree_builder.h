@@ -15,9 +15,9 @@ class IndexTreeBuilder {
  public:
   IndexTreeBuilder(TnxBaseTransaction& transaction, IndexTree& tree, uint64_t count);
 
-  // False when the index can't hold the entry beside the one before it.
+  // False when the index can't hold both this entry and the one before it.
   [[nodiscard]] bool Add(const std::byte* entry);
-  // After so many entries as were announced.
+  // Called when as many entries were added as the constructor was told.
   void Finish();
 
  private:

@@ -11,7 +11,7 @@ using namespace index_page;
 
 namespace {
 
-// A page with fewer keys looks to a neighbour for more, or joins it.
+// A page with fewer keys takes some from a neighbour, or is merged with it.
 constexpr uint32_t LeastKeys(uint32_t max_keys) { return (max_keys + 1) / 2; }
 
 }  // namespace
@@ -103,9 +103,9 @@ IndexPlace IndexTree::InsertFirst(TnxBaseTransaction& transaction, const IndexBo
   return place;
 }
 
-// The place behind all entries when the last one was inserted there and the bound belongs there
-// too, found without the upper pages. Whatever happened to that leaf since, its mark tells whether
-// it is the same one, and what is in it whether it still is the last one.
+// The place behind all entries, found without reading the upper pages. Works if the last insertion
+// was made at the end and this one belongs there too. The remembered leaf's mark tells whether it
+// is still the same leaf, and its content whether it is still the last one.
 IndexWalk IndexTree::BehindLast(const TnxBaseTransaction& transaction,
                                 const IndexBound& bound) const {
   const IndexWalk nowhere(*this, &transaction);
@@ -127,8 +127,8 @@ bool IndexTree::Excludes(const std::byte* entry, const std::byte* key, RefNr ref
          (duplicates_ == Duplicates::kWithNulls && !key_engine_.KeyContainsNulls(key));
 }
 
-// An entry that excludes the new one stands where that would go or, when only keys with nulls may
-// repeat, on either side.
+// An entry that excludes the new one stands right behind the place of the new one. When only keys
+// with nulls may repeat, it may also stand before it.
 bool IndexTree::IsDuplicate(const IndexWalk& at, const IndexBound& bound) const {
   const auto excludes = [&](const std::byte* entry) {
     return entry != nullptr && Excludes(entry, bound.key, bound.ref);
@@ -157,7 +157,7 @@ IndexTree::Page IndexTree::AddLeafBehind(TnxBaseTransaction& transaction, const 
   return right;
 }
 
-// The way leads to the left one, and the right one is new.
+// Adds the new right page to the pages above. `way` leads to the left page.
 void IndexTree::InsertAboveLeaves(TnxBaseTransaction& transaction, Way& way, const Page& left,
                                   const Page& right) {
   const std::byte* last = layout_.Entry(left.bytes, EndItem(left.bytes) - 1);
@@ -203,8 +203,8 @@ const std::byte* IndexTree::InsertSorted(TnxBaseTransaction& transaction, Bytes 
   return nullptr;
 }
 
-// Inserts the first entry with those that follow it into the same gap, and returns how many these
-// were. A long run so leaves one well filled leaf after the other behind.
+// Inserts the first entry, and all following ones that belong between the same two entries of the
+// tree. Returns how many they were. A long run leaves well filled leaves behind.
 uint32_t IndexTree::InsertRun(TnxBaseTransaction& transaction, Bytes entries) {
   const IndexBound bound{.key = entries.data(), .ref = layout_.Ref(entries.data())};
   Way way;
@@ -230,8 +230,9 @@ uint32_t IndexTree::InsertRun(TnxBaseTransaction& transaction, Bytes entries) {
   return count;
 }
 
-// How many of the entries belong where the first one does, as far as two leaves take them. Leaves
-// with nothing but one key need no room: new records mostly come behind the others.
+// How many of the entries belong to the same place as the first one and fit into two leaves. Leaves
+// are not filled completely, unless they hold only one key: further entries of that key mostly come
+// behind them.
 uint32_t IndexTree::RunLength(const IndexWalk& at, Bytes entries) const {
   const size_t given = entries.size() / layout_.entry_size;
   const uint32_t held = KeyCount(at.Leaf());
@@ -275,7 +276,8 @@ std::optional<IndexTree::Crack> IndexTree::Remove(TnxBaseTransaction& transactio
   return Crack{{gap.page, FirstItem(holder) + gap.position - (after ? 1 : 0)}, after};
 }
 
-// A leaf has a new last entry, which parts it from its neighbour in the lowest page above both.
+// Updates the key that separates a leaf from its neighbour, after the leaf got a new last entry.
+// That key stands in the lowest page above both.
 void IndexTree::SetSeparatorBehind(TnxBaseTransaction& transaction, const Way& way,
                                    const std::byte* last) {
   for (uint32_t depth = way.depth; depth > 0; --depth) {
@@ -287,8 +289,8 @@ void IndexTree::SetSeparatorBehind(TnxBaseTransaction& transaction, const Way& w
   }
 }
 
-// The two children beside one key of a page: the one on the way and a neighbour. None when the page
-// has just one child.
+// The child on the way and a neighbour of it, with the key between them. Nothing when the page has
+// just one child.
 std::optional<IndexTree::Siblings> IndexTree::SiblingsBelow(TnxBaseTransaction& transaction,
                                                             const Way::Step& above) const {
   const std::byte* page = ReadPage(&transaction, above.page);
@@ -301,8 +303,8 @@ std::optional<IndexTree::Siblings> IndexTree::SiblingsBelow(TnxBaseTransaction& 
   return siblings;
 }
 
-// Brings a leaf that lost an entry back to half its size. The gap, where the entry was, moves
-// along.
+// Fills up a leaf that has lost an entry and is less than half full. `gap`, the place of the lost
+// entry, moves along.
 void IndexTree::BalanceLeaf(TnxBaseTransaction& transaction, Way& way, Gap& gap) {
   const uint32_t own = KeyCount(ReadPage(&transaction, gap.page));
   if (way.depth == 0) {
@@ -347,7 +349,7 @@ void IndexTree::RemoveSibling(TnxBaseTransaction& transaction, const Siblings& s
   DeletePage(transaction, siblings.right);
 }
 
-// The lowest page on the way lost a key.
+// Does the same for the pages above, when the lowest one has lost a key.
 void IndexTree::BalanceAbove(TnxBaseTransaction& transaction, Way& way) {
   for (; way.depth > 1; --way.depth) {
     const TnxBlockNumber number = way.steps[way.depth - 1].page;

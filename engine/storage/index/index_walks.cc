@@ -47,8 +47,8 @@ bool TnxStaticKeyBstarTreeIndexEngine::IterateBatches(const TnxBaseTransaction* 
 }
 
 // Looks at as many entries as the batch has room for, adds the numbers of those that pass the key
-// filter, and puts the path on the last one. Returns whether the range goes on. Its far end is
-// looked for once in each leaf.
+// filter, and sets the path on the last one. Returns whether the range goes on. The end of the
+// range is searched only once in each leaf.
 bool TnxStaticKeyBstarTreeIndexEngine::AddToBatch(IndexWalk& walk, const IndexSelection& selection,
                                                   bool forward, RecordBatch& batch,
                                                   TnxBaseIndexPath& path) const {

@@ -132,7 +132,7 @@ void TnxSimpleIndicesEngine::RebuildIndex(TnxBaseTransaction& transaction, uint3
   Fill(transaction, std::span(indices_).subspan(number, 1), progress);
 }
 
-// The filter of an index may read BLOBs, so that the walk gives its scope up for each batch.
+// The filter of an index may read BLOBs, so the walk gives up its scope for each batch.
 void TnxSimpleIndicesEngine::Fill(TnxBaseTransaction& transaction,
                                   std::span<const IndexKeys> indices, Progress progress) const {
   if (record_engine_ == nullptr) return;

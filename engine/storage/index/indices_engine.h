@@ -29,7 +29,7 @@ class TnxSimpleIndicesEngine final : public TnxBaseSubEngine {
   static std::unique_ptr<TnxSimpleIndicesEngine> OpenEngine(
       const TnxBaseIndicesDescriptor& descriptor, BlockAccessList files,
       const TnxBaseRecordEngine* record_engine, const TnxBaseTransaction* transaction = nullptr);
-  // For these two; has no index yet.
+  // For CreateEngine and OpenEngine. The new engine has no index yet.
   TnxSimpleIndicesEngine(const TnxBaseIndicesDescriptor& descriptor, BlockAccessList files,
                          const TnxBaseRecordEngine* record_engine);
 
@@ -37,11 +37,12 @@ class TnxSimpleIndicesEngine final : public TnxBaseSubEngine {
   [[nodiscard]] TnxStaticKeyBstarTreeIndexEngine& Index(uint32_t number) const {
     return *indices_[number].engine;
   }
-  // The system sorts text differently by now than when one of the indices was built.
+  // True if the system sorts text differently by now than when one of the indices was built.
   [[nodiscard]] bool NLSVersionChanged() const;
 
-  // These three change all indices or, with the error of the first one that refuses, none. A path
-  // of one of the indices follows the record, or after a refusal is where it was.
+  // InsertKeys, DeleteKeys and UpdateKeys change all indices. If one refuses, they return its error
+  // and change none. A path of one of the indices follows the record. After a refusal it is where
+  // it was.
 
   ErrorCode InsertKeys(TnxBaseTransaction& transaction, RefNr ref, const std::byte* record,
                        TnxBaseIndexPath* path = nullptr) {
@@ -69,7 +70,7 @@ class TnxSimpleIndicesEngine final : public TnxBaseSubEngine {
   // throw.
   using Progress = std::optional<FunctionRef<void(uint32_t)>>;
   void RebuildIndex(TnxBaseTransaction& transaction, uint32_t number, Progress progress = {});
-  // The descriptor has lost this index.
+  // Removes an index that the descriptor has lost.
   void RemoveIndex(TnxBaseTransaction& transaction, uint32_t number);
   // The table loses the engine: all its blocks become free.
   void DeleteAll(TnxBaseTransaction& transaction);

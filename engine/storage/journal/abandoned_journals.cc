@@ -24,7 +24,8 @@ void AbandonedJournals::Recover(const std::string& path) {
   if (std::ranges::none_of(tables_, [&](const auto& table) { return SameTable(table, path); }))
     return;
   try {
-    // One that is still open would go on showing what it has in memory, whatever recovery decides.
+    // A table that is still open would go on showing what it has in memory, whatever recovery
+    // decides.
     FileSystem& system = FileSystem::Instance();
     for (const std::string& table : tables_)
       if (system.FindName(table)) system.Open(table, {});

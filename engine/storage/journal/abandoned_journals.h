@@ -11,8 +11,8 @@
 
 namespace nx {
 
-// The journals of a folder that still count after the disk has failed. Whatever changed their
-// tables before recovery has run would be written over by it. Any thread may call.
+// The journals of a folder that still count after the disk has failed. Recovery has to run before
+// their tables change again, since it would overwrite newer changes. Any thread may call.
 class AbandonedJournals {
  public:
   explicit AbandonedJournals(std::string folder) : folder_(std::move(folder)) {}

@@ -19,20 +19,20 @@ using namespace journal_format;
 
 namespace {
 
-// Writing so many records in vain is still quicker than a sync.
+// Repeating records of up to so many bytes takes less time than a sync.
 constexpr uint64_t kMostRepeated = uint64_t{128} << 10;
-// The disk begins with so much of a long journal while the rest is put together.
+// After so many bytes of a long journal, the disk is told to begin, while the rest is put together.
 constexpr uint64_t kSyncAhead = uint64_t{2} << 20;
 
 std::atomic<TnxJournalKind> current_kind = TnxJournalKind::kBeforeImages;
-// Of the last name. No lower one has as many digits.
+// The number in the last name. No lower number has as many digits.
 std::atomic<int64_t> last_number = 1'000'000'000'000'000'000;
 
 // In the order of the kinds.
 constexpr std::string_view kClassNames[] = {"Tnx1xJournalEngine", "Tnx1xCommitJournalEngine",
                                             "Tnx1xRollbackJournalEngine"};
 
-// Nothing where a record can't hold it.
+// The path as a record stores it. Nothing if a record can't hold it.
 std::optional<AnsiText> StoredPath(std::string_view path) {
   AnsiText stored = ToAnsi(path);
   if (stored.Size() > kMostPath || FromAnsi(stored) != path) return std::nullopt;

@@ -125,10 +125,10 @@ class Tnx1xJournalEngine {
   // Hears of every journal that a recovery meets, on its thread. Set before the first folder is
   // opened; empty for none.
   static void SetRecoveryHook(std::function<void(JournalNotice& notice)> hook);
-  // Takes its place in a folder that may only be read: throws kCannotAccessFile when recovery would
-  // have to change a table. Journals that a running engine holds are its own business.
+  // Used in place of Check for a folder that may only be read. Throws kCannotAccessFile when
+  // recovery would have to change a table. Ignores journals that a running engine holds.
   static void CheckNothingToRecover(const std::string& folder);
-  // Check for some journals of a folder, whose tables nobody has open.
+  // Does what Check does, for some journals of a folder. Nobody may have their tables open.
   static void Recover(const std::string& folder, std::vector<std::string> names);
 
   // The kind of new journals, by the names of their classes: "Tnx1xJournalEngine",

@@ -21,7 +21,8 @@ using namespace journal_format;
 
 namespace {
 
-// A recovery reaches into other folders, whose own one may begin at the same moment.
+// One recovery at a time: it may reach into another folder whose own recovery begins at the same
+// moment.
 std::mutex recovery_mutex;
 
 std::function<void(JournalNotice&)>& RecoveryHook() {
@@ -60,7 +61,8 @@ class JournalFile {
   [[nodiscard]] bool IsJournal() const { return HasHeader() || AllZero(header_); }
   [[nodiscard]] bool Complete() const { return HasHeader() && Load<uint32_t>(header_, kFlag) != 0; }
 
-  // Also where the flag reads like that already: after a failed sync the disk may have another.
+  // Writes the flag even if the file shows the same one: after a failed sync the disk may hold
+  // another.
   void SetFlag(bool complete) {
     if (!HasHeader()) return;
     WriteFlag(*file_, complete);
@@ -228,7 +230,8 @@ class JournalRecovery {
   bool moved_ = false;
   std::vector<JournalFile> siblings_;
   std::string missing_;  // one of the siblings
-  // A missing one may come back with its flag. Then only this journal tells that it doesn't count.
+  // A missing sibling may turn up again with its flag. Then only this journal tells that it doesn't
+  // count.
   bool out_of_reach_ = false;
 };
 

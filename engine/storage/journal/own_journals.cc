@@ -20,14 +20,15 @@ void OwnJournals::AddRecords(Bytes records) {
   for (const Journal& journal : journals_) journal.engine->AddRecords({&records, 1});
 }
 
-// Whoever finds one of them with its flag can rely on all the others being whole.
+// Syncs the records of all journals before any of them gets its flag. So a single flag proves that
+// all journals are complete.
 void OwnJournals::FinalizeJournals() {
   for (const Journal& journal : journals_) journal.engine->SyncRecords();
   for (const Journal& journal : journals_) journal.engine->FinalizeJournal();
 }
 
-// One cleared flag is enough for all, but then every file has to stay until recovery has cleared
-// the rest.
+// Clearing one flag is enough to cancel all journals. But then every file has to stay until
+// recovery has cleared the other flags.
 void OwnJournals::Invalidate() {
   if (journals_.size() == 1) return journals_.front().engine->Invalidate();
   std::exception_ptr failure;

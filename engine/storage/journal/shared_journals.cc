@@ -184,7 +184,7 @@ size_t SharedJournals::Counting() {
   return counting_.size();
 }
 
-// Nobody has removed a journal that counts.
+// True if no journal that counts was removed.
 bool SharedJournals::AllInPlace() {
   std::unique_lock lock(mutex_);
   const Groups groups(counting_.begin(), counting_.end());
@@ -219,8 +219,9 @@ void SharedJournals::FlushFile() noexcept {
   for (; spares_.size() > 1; spares_.pop_back()) surplus.push_back(std::move(spares_.back()));
 }
 
-// A journal that outlived the one with the newest image of one of its blocks would put its own over
-// that. So it is cleared in an earlier round; within a round the order doesn't matter.
+// The order in which journals are cleared, in rounds; within a round it doesn't matter. If an old
+// image of a block stayed after the newest one was cleared, recovery would write the old one into
+// the table. So journals with older images are cleared in earlier rounds.
 std::vector<SharedJournals::Groups> SharedJournals::RoundsOfClearing(const Groups& groups) {
   std::map<Block, size_t> newest;
   for (size_t i = 0; i < groups.size(); ++i)

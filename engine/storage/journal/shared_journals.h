@@ -20,10 +20,10 @@ namespace nx {
 // The journals with after images that the commits of a folder share: a commit is durable with its
 // journal, and its blocks are written to the tables later.
 //
-// Commits that arrive while a journal is being written go into the next one together, which waits a
-// moment for the sessions of the last one. Journals count side by side until a checkpoint has
-// written and synced their tables and cleared their flags; then their files wait under new numbers
-// for further commits. Any thread may call.
+// This is a group commit: commits that arrive while a journal is being written share the next one.
+// That one waits a moment for the sessions that took part in the last one. Journals count side by
+// side until a checkpoint has written and synced their tables and cleared their flags. Then their
+// files wait under new numbers for further commits. Any thread may call.
 class SharedJournals final : private TnxFlushRequest {
   struct Group;
 
@@ -91,20 +91,21 @@ class SharedJournals final : private TnxFlushRequest {
   const Settings settings_;
   AbandonedJournals& abandoned_;
 
-  // Held for a checkpoint and while spare journals get their numbers, which so rise in their order.
+  // Held during a checkpoint, and while spare journals get their numbers, so that these rise in
+  // order.
   std::mutex checkpoint_mutex_;
 
   std::mutex mutex_;                             // guards what follows, and the groups
-  std::shared_ptr<Group> gathering_;             // for the next journal
-  bool writing_ = false;                         // a journal
-  std::condition_variable turn_;                 // that has ended
-  std::deque<std::shared_ptr<Group>> counting_;  // the oldest first
-  std::condition_variable published_;            // all commits of one of them
+  std::shared_ptr<Group> gathering_;             // the commits that wait for the next journal
+  bool writing_ = false;                         // a journal is being written
+  std::condition_variable turn_;                 // notified when that is done
+  std::deque<std::shared_ptr<Group>> counting_;  // with journals that count, the oldest first
+  std::condition_variable published_;            // notified when readers see all commits of a group
   std::deque<Journal> spares_;                   // with durable names, the lowest number first
   std::chrono::steady_clock::time_point last_commit_;
-  size_t expected_ = 0;  // commits for the next journal
+  size_t expected_ = 0;  // how many commits the next journal waits for
   std::chrono::steady_clock::time_point expected_until_;
-  std::condition_variable complete_;  // they have come
+  std::condition_variable complete_;  // notified when they have come
 };
 
 }  // namespace nx

@@ -17,14 +17,15 @@ class TnxBaseTransactionMgr {
 
   [[nodiscard]] const std::string& Folder() const { return folder_; }
 
-  // Comes before a table file of the folder is opened, made, deleted, renamed or replaced, since a
-  // journal knows a file by its name only. Afterwards none that counts has this one, or this throws
-  // kWriteFailure.
+  // Called before a table file of the folder is opened, made, deleted, renamed or replaced, since
+  // journals know files only by name. Afterwards no journal that counts names this file, or this
+  // throws kWriteFailure.
   void Settle(const std::string& path);
 
   // The rest is for commits.
 
-  // A journal for one commit alone, which may give it back. One of a given name is new.
+  // A journal for one commit alone, which may give it back for reuse. One with a given name is
+  // always new.
   std::unique_ptr<Tnx1xJournalEngine> CreateJournal(TnxJournalKind kind);
   std::unique_ptr<Tnx1xJournalEngine> CreateJournal(TnxJournalKind kind, const std::string& name);
   void KeepJournal(std::unique_ptr<Tnx1xJournalEngine> journal) { idle_.Push(std::move(journal)); }

@@ -27,7 +27,7 @@ constexpr size_t kEntriesPerLine = 4;  // of the processor's cache
 constexpr uint32_t kDeepestHead = 8;
 constexpr size_t kWorkBetweenChecks = size_t{1} << 12;
 
-// `to` may be where they are.
+// `to` may be the entries' own place.
 void SortByInsertion(Entries entries, SortEntry* to) {
   for (size_t i = 0; i < entries.size(); ++i) {
     const SortEntry entry = entries[i];
@@ -99,7 +99,7 @@ uint64_t IntegerHead(const std::byte* field) {
   return Load<std::make_unsigned_t<Integer>>(field) ^ kSign;
 }
 
-// Both zeros are one number, and what is no number comes first.
+// 0 and -0 are equal, and NaN comes first.
 template <typename Real>
 uint64_t RealHead(const std::byte* field) {
   constexpr uint64_t kSign = uint64_t{1} << 63;
@@ -109,7 +109,7 @@ uint64_t RealHead(const std::byte* field) {
   return (bits & kSign) != 0 ? ~bits : bits | kSign;
 }
 
-// The piece of eight bytes with the given number, filled up with zeros.
+// Eight bytes of the text as a number: the piece with the given index, filled up with zeros.
 template <typename Unit>
 uint64_t CodesHead(Bytes text, uint32_t depth, bool fold) {
   uint64_t head = 0;
@@ -120,7 +120,7 @@ uint64_t CodesHead(Bytes text, uint32_t depth, bool fold) {
   return head;
 }
 
-// What a text takes beside its characters; 0 for what is no text.
+// The bytes that a text field has beside its characters; 0 for other types.
 size_t TextOverhead(TnxFieldType type) {
   return type == nxtWideString ? 2 : type == nxtNullString || type == nxtShortString ? 1 : 0;
 }
@@ -132,13 +132,14 @@ Bytes TextOf(const KeyPart& part, const std::byte* row) {
   return FieldText(order.type, {row + part.offset, order.size - terminator});
 }
 
-// Fields that begin with the same so many bytes as this one have its value.
+// How many leading bytes of the field decide its value. A field that begins with the same bytes is
+// equal.
 size_t UsedBytes(const KeyPart& part, const std::byte* row) {
   const size_t overhead = TextOverhead(part.order.type);
   return overhead == 0 ? part.order.size : TextOf(part, row).size() + overhead;
 }
 
-// As much of the field as most texts take.
+// Prefetches the part of the field that most texts use.
 [[gnu::always_inline]] inline void ExpectField(const KeyPart& part, const std::byte* row) {
   constexpr uint32_t kMostBytes = 48;
   __builtin_prefetch(row + part.offset);
@@ -149,7 +150,7 @@ class HeadSorter {
  public:
   explicit HeadSorter(size_t count) { ResizePaced(spare_, count > kFewEntries ? count : 0); }
 
-  // By this part and those behind it.
+  // Sorts by this part of the order and those behind it.
   void Sort(Entries entries, const KeyPart& part) {
     const auto has_value = [&](const SortEntry& entry) {
       return (Load<uint8_t>(entry.row + part.null_byte) & part.null_mask) == 0;

@@ -50,7 +50,7 @@ void RowStore::Grow() {
   room_end_ = room_ + size_t{PieceRows()} * row_length_;
 }
 
-// A piece with rows whose addresses are part of the order has to stay.
+// A piece must stay in memory when the order refers to its rows by address.
 bool RowStore::MustStore() const {
   if (!InMemory()) return true;
   return !pieces_.empty() && !cache_.CanLend() && count_ - PieceRows() >= order_.size() &&

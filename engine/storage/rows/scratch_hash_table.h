@@ -47,7 +47,7 @@ class ScratchHashTable {
     std::optional<uint64_t> place;
   };
 
-  // Makes the high bits good ones. Different hashes stay different.
+  // Spreads the hash over the high bits, which choose the slot. Different hashes stay different.
   static uint64_t Spread(uint64_t hash) { return (hash ^ hash >> 32) * 0x9E3779B97F4A7C15; }
 
   template <typename IsIt>

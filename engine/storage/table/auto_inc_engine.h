@@ -19,14 +19,14 @@ class TnxSimpleAutoIncEngine final : public TnxBaseSubEngine {
   static std::unique_ptr<TnxSimpleAutoIncEngine> OpenEngine(
       const TnxBaseAutoIncDescriptor& descriptor, BlockAccessList files,
       const TnxBaseTransaction* transaction = nullptr);
-  // For these two.
+  // For CreateEngine and OpenEngine.
   TnxSimpleAutoIncEngine(const TnxBaseAutoIncDescriptor& descriptor, TnxBlockAccess& file,
                          uint16_t section);
 
   // Throws kMaximumCheckFailed when no value is left.
   uint32_t NextAutoIncValue(TnxBaseTransaction& transaction);
   [[nodiscard]] uint32_t ReadAutoIncValue(const TnxBaseTransaction* transaction) const;
-  // Counting goes on from there.
+  // Counting goes on from this value.
   void SetAutoIncValue(TnxBaseTransaction& transaction, uint32_t value);
 
  private:

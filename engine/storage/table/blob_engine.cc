@@ -15,7 +15,8 @@ const BlobEngineClass& ClassOf(const TnxBaseBlobDescriptor& descriptor) {
   return FindSubEngine(BlobEngines(), "BLOB", descriptor.BlobEngine());
 }
 
-// The way through a link leads to another table's engine, and from there maybe on.
+// Runs work that follows a link. It may lead to another table's engine, and from there to a further
+// one; too long a chain is an error.
 ErrorCode ThroughLink(FunctionRef<ErrorCode()> work) {
   constexpr int kMostLinks = 16;
   thread_local int links = 0;

@@ -142,7 +142,7 @@ void TnxStaticRecordEngine::AddToBatch(const TnxBaseTransaction*, Position from,
       const uint32_t slot = places.Next();
       if (slot == 0) break;
       const std::byte* const record = from.block.data() + SlotOffset(slot);
-      // Not all of a block is there in time. Every reader needs the null flags at the end.
+      // Not all of a record arrives in time. Every reader needs the null flags at its end.
       __builtin_prefetch(record + length / 2);
       __builtin_prefetch(record + length - 1);
       batch.Add(MakeRef(from.number, slot), record);

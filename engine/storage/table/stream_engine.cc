@@ -164,7 +164,7 @@ void TnxSimpleStreamEngine::WriteStreamMap(TnxBaseTransaction& transaction, cons
 Bytes TnxSimpleStreamEngine::GetStreamBlock(const TnxBaseTransaction* transaction,
                                             TnxBlockNumber stream, TnxBlockNumber number) const {
   const Bytes block = ReadBlock(file_, transaction, number, ID(), kStreamBlock);
-  // 0 doesn't say whose block it is.
+  // A first block of 0 names no stream.
   const auto first = Load<TnxBlockNumber>(block, kFirst);
   if (first != stream && first != 0) RaiseInvalidBlock(file_, kStreamBlock, number);
   return block;

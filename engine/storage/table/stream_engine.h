@@ -31,10 +31,10 @@ class TnxSimpleStreamEngine final : public TnxBaseSubEngine {
   static std::unique_ptr<TnxSimpleStreamEngine> CreateEngine(
       const TnxBaseStreamDescriptor& descriptor, TnxBlockAccess& file,
       TnxBaseTransaction& transaction);
-  // The descriptor is in one of the streams: it is told later, and until then nobody checks who
-  // owns the blocks.
+  // The engine is opened before its descriptor is known, since that is in one of the streams. Until
+  // Initialize is called, nobody checks who owns the blocks.
   static std::unique_ptr<TnxSimpleStreamEngine> OpenEngine(TnxBlockAccess& file);
-  // For these two.
+  // For CreateEngine and OpenEngine.
   TnxSimpleStreamEngine(int32_t id, TnxBlockAccess& file, uint16_t section)
       : TnxBaseSubEngine(id, file.TableVersion()), file_(file), header_section_(section) {}
   void Initialize(const TnxBaseStreamDescriptor& descriptor) { SetID(descriptor.ID()); }

@@ -190,7 +190,8 @@ void TnxVariableRecordEngine::DecodeBeginning(Bytes segment, std::byte* buffer) 
   }
 }
 
-// Never another forwarder: when a moved content changes, it is written anew.
+// The moved content of a record. It is never another forwarder: when moved content changes, it is
+// written anew.
 Bytes TnxVariableRecordEngine::MovedContent(const TnxBaseTransaction* transaction,
                                             Bytes forwarder) const {
   const Bytes moved = heap_.GetSegment(transaction, ForwardedTo(forwarder));
@@ -235,7 +236,7 @@ void TnxVariableRecordEngine::CheckExists(Bytes block, RefNr ref) const {
   if (RefPlace(ref) != 0 && !heap_.BlockHeap().IsLive(block, RefPlace(ref))) RaiseDeleted(ref);
 }
 
-// A record's own segment. Moved contents have numbers too, but those aren't the record's.
+// Returns a record's own segment for change. The number of a moved content isn't accepted.
 MutableBytes TnxVariableRecordEngine::DirtyRecord(TnxBaseTransaction& transaction, RefNr ref) {
   const MutableBytes block = DirtyDataBlock(transaction, ref);
   CheckExists(block, ref);

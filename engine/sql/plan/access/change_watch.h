@@ -7,13 +7,13 @@ namespace nx {
 class TnxSqlContext;
 class TnxSqlTableProxy;
 
-// Tells whoever keeps copies of a table's rows when they must go: in another run of the statement,
-// and once the statement itself has changed the table, as an UPDATE does between two runs of its
-// subquery. What others commit meanwhile may wait for the next run; else a busy table would be
-// copied again and again.
+// Tells who keeps copies of a table's rows when they are out of date: in another run of the
+// statement, and after the statement itself has changed the table. An UPDATE does that between two
+// runs of its subquery. What others commit meanwhile counts from the next run on; otherwise a busy
+// table would be copied again and again.
 class ChangeWatch {
  public:
-  // Since the last call, which was for the same table.
+  // True if the table may have changed since the last call. Always call it for the same table.
   [[nodiscard]] bool NoticesChange(const TnxSqlContext& context, const TnxSqlTableProxy& table);
 
  private:

@@ -22,7 +22,7 @@ struct Word {
 };
 using Term = std::vector<Word>;
 
-// Before the index is read, since an expression may change the table.
+// Evaluates the expressions before the index is read, since they may change the table.
 std::vector<Term> Evaluate(TnxSqlContext& context, TnxSqlCPContains& predicate) {
   std::vector<Term> terms;
   for (const auto& term : predicate.terms) {
@@ -41,7 +41,7 @@ void AddRowsInRange(TnxSqlTableProxy& table, TnxSqlRefNrSet& rows) {
   });
 }
 
-// The tokens, or the beginnings of tokens, that stand for a word in the table's active index.
+// The tokens that stand for a word in the table's active index, or the beginnings of tokens.
 std::vector<std::u16string> TokensFor(TnxSqlTableProxy& table, const Word& word) {
   const IndexInfo& index = *table.ActiveIndex();
   const TnxFulltextTableEngine* const fulltext = table.Cursor().Table().FulltextEngine();
@@ -83,8 +83,8 @@ TnxSqlRefNrSet RowsOfTerm(TnxSqlTableProxy& table, const Term& term) {
   return rows;
 }
 
-// A row that is missing later on was deleted by the statement itself; one that is missing now shows
-// that the index is damaged.
+// Checked right after the search: a row that is missing now shows that the index is damaged. A row
+// that is missing later was deleted by the statement itself.
 void CheckRowExists(TnxSqlTableProxy& table, RefNr ref, std::string_view index_name) {
   if (table.ReadRecordByRefNr(ref)) return;
   throw EnxBaseException(
@@ -107,7 +107,7 @@ void IterateFullText(PlanRun& run, TnxSqlTableProxy& table, TnxSqlCPContains& pr
                     name));
   }
   const std::vector<Term> terms = Evaluate(run.context, predicate);
-  // All words and all rows are of one moment.
+  // Reads all words and rows as of one moment.
   const TnxServerTableCursor::Reading reading(table.Cursor());
   TnxSqlRefNrSet found(table.Database().Cache());
   for (const Term& term : terms) found.UnionWith(RowsOfTerm(table, term));

@@ -17,7 +17,8 @@ std::optional<IntegerRanges> IntegerRanges::Plan(TnxSqlContext& context, TnxSqlT
   for (uint32_t number = 0; KeyBounds * bounds : segments) {
     const KeyFactor& key = bounds->Key();
     const IndexInfo& index = *table.ActiveIndex();
-    // Where Set refuses, the arguments are evaluated once more.
+    // When Set refuses a range, the caller evaluates the arguments once more. So they must not
+    // change.
     if (!IsIntegerFieldType(key.column->GetType()) || !table.KeysHold(*key.column) ||
         !index.segments[number].whole || !bounds->Narrows() || key.operation == SqlOperator::kIn ||
         !key.argument->IsRowIndependent(context, /*columns=*/true))

@@ -10,19 +10,20 @@
 
 namespace nx {
 
-// The short way to the commonest ranges, for a table that is searched again and again: "=" on
-// integer columns, or one bound on the last of them. The arguments are written straight into a key,
-// and all else about the range was found out once.
+// A short way to set the commonest ranges, for a table that is searched again and again: "=" on
+// integer columns, maybe followed by one bound, as in "a = ? AND b > ?". Everything but the
+// arguments is worked out once. They are then written straight into a key.
 class IntegerRanges {
  public:
-  // With the bounds of each segment, which outlive it, and the index active. Nothing for other
-  // ranges.
+  // Needs the bounds of each segment, which must outlive the result, and an active index. Returns
+  // nothing for other kinds of ranges.
   static std::optional<IntegerRanges> Plan(TnxSqlContext& context, TnxSqlTableProxy& table,
                                            std::span<KeyBounds* const> segments);
 
-  // On that index. False, and nothing is set, when an argument is no integer that its column holds.
+  // Sets the range on that index. Returns false, and sets nothing, when an argument isn't an
+  // integer that its column can hold.
   bool Set(TnxSqlContext& context, TnxSqlTableProxy& table);
-  // As KeyInterval has it.
+  // Like KeyInterval::exact.
   [[nodiscard]] bool AreExact() const { return exact_; }
 
  private:
@@ -31,7 +32,7 @@ class IntegerRanges {
     FieldSlot slot;  // in the key
   };
   struct End {
-    uint32_t fields = 0;  // of the key; none leaves it open
+    uint32_t fields = 0;  // how many fields of the key count; 0 leaves the range open at this end
     bool inclusive = true;
   };
 

@@ -17,7 +17,7 @@ using enum TnxFieldType;
 bool IsScaled(TnxFieldType type) { return type == nxtCurrency || type == nxtBCD; }
 bool IsDayOrTime(TnxFieldType type) { return type == nxtDate || type == nxtTime; }
 
-// Different numbers stay different: the factor is odd.
+// The factor is odd, so that different numbers stay different.
 uint64_t Folded(uint64_t so_far, uint64_t next) {
   return (std::rotl(so_far, 29) ^ next) * 0x9E3779B97F4A7C15;
 }

@@ -21,23 +21,25 @@ struct JoinRelation {
   Comparer comparer;        // with `own` on its left
 
   [[nodiscard]] JoinRelation Swapped() const { return {factor, other, own, comparer.Swapped()}; }
-  // Equal values can be found by a hash or by sorting. Floating numbers have a tolerance.
+  // True if equal values can be found by a hash or by sorting. Not so for floating numbers, which
+  // "=" compares with a tolerance.
   [[nodiscard]] bool IsStrict() const;
-  // Both columns hold whole numbers in the same units.
+  // True if both columns hold whole numbers in the same units.
   [[nodiscard]] bool IsIntegral() const;
 };
 
-// Nothing for every other kind of factor.
+// Returns nothing for any other kind of factor.
 std::optional<JoinRelation> GetJoinRelation(TnxSqlContext& context, TnxSqlCondFactor& factor,
                                             const TnxSqlTableProxy& table);
 
-// The equalities by which rows of other tables find their partners in one. Equal is what "=" says.
+// The equalities by which the rows of other tables find their partners in one table. Two keys are
+// equal when "=" says so.
 class JoinKey {
  public:
   using Hashes = std::array<uint64_t, kMostRows>;  // by the row's number
   using Side = TnxSqlFieldProxy* JoinRelation::*;
 
-  // A strict one.
+  // The relation must be strict.
   void Add(const JoinRelation& relation) { relations_.push_back(relation); }
   [[nodiscard]] bool Empty() const { return relations_.empty(); }
   [[nodiscard]] const JoinRelation& First() const { return relations_.front(); }
@@ -45,15 +47,15 @@ class JoinKey {
   [[nodiscard]] bool Has(const TnxSqlCondFactor& factor) const {
     return std::ranges::count(relations_, &factor, &JoinRelation::factor) > 0;
   }
-  // Equal hashes are equal keys.
+  // True if equal hashes mean equal keys.
   [[nodiscard]] bool HashDecides() const {
     return relations_.size() == 1 && relations_.front().IsIntegral();
   }
 
-  // Of the columns of one side, whose tables are in the batch. Gives those of the rows that have no
-  // NULL there, listed in `room` or as they are; the high bits of a hash are the good ones.
+  // Hashes the columns of one side, whose tables are in the batch. Returns the rows that have no
+  // NULL there, in `room` or as they were given. The high bits of a hash are the best ones.
   RowSet Hash(Side side, const RowBatch& batch, RowSet rows, Hashes& hashes, RowList& room) const;
-  // Neither has a NULL.
+  // Neither of the two keys may contain a NULL.
   [[nodiscard]] bool Equal(const std::byte* own_record, const RowBatch& others,
                            RowNumber row) const;
 

@@ -63,8 +63,9 @@ Comparer ComparerOf(const KeyFactor& key) {
   return in != nullptr ? *in->operand->GetComparer() : Comparer();  // LIKE knows no locale
 }
 
-// Whether the texts that a factor accepts stand together in the segment. Ignoring case makes an
-// order coarser and leaves it as it is otherwise, but only where a locale does it.
+// Whether the texts that a factor accepts stand together in the segment. If only the comparison
+// ignores case, they still do, but only where the order is that of a locale: "a" and "A" are
+// neighbours there, and far apart in the order of codes.
 bool KeepsTextsTogether(const KeyFactor& key, const Collator* compared_by,
                         const TnxSqlIndexSegmentInfo& segment) {
   const Collator* sorted_by = CollatorOf(segment.locale, false);
@@ -83,7 +84,8 @@ bool TakesInNulls(const KeyFactor& key, const TnxSqlIndexSegmentInfo& segment) {
   return segment.null_behaviour > TnxNullBehaviour::nbAsAscend || nulls_are_low != key.IsLowBound();
 }
 
-// The value may be one of such a column: truth values, bytes, GUIDs and points in time.
+// Whether a column of this type can have such a value: truth values, bytes, GUIDs and points in
+// time.
 bool IsOfKind(TnxFieldType type, const Variant& value) {
   switch (type) {
     case nxtBoolean:
@@ -173,7 +175,7 @@ KeyInterval KeyBounds::ForNumber(const Variant& value) {
     const Variant stored = Stored(value);
     return Between(stored, stored, false);
   }
-  // Many integers and decimals have the same double, and "=" has its tolerance.
+  // Many integers and decimals become the same double, and "=" has a tolerance.
   const double number = value.ToDouble();
   if (!(std::abs(number) < 1e14) && !(IsFloatFieldType(shape_.type) && std::isfinite(number)))
     return {};
@@ -184,7 +186,7 @@ KeyInterval KeyBounds::ForNumber(const Variant& value) {
 KeyInterval KeyBounds::ForText(const Variant& value) {
   Variant text = value.GetKind() == Kind::kText ? value : Variant(value.ToText());
   const bool has_blanks = text.Text().ends_with(u' ');
-  // The key of a padded column would lose them.
+  // The key of a padded column has no trailing blanks.
   if (has_blanks && !trim_ && key_.column->GetDecimals() != 0)
     return {.nothing = by_codes_ && key_.IsEquality()};
   if (has_blanks && trim_) text = Variant(TrimTrailingBlanks(text.Text()));
@@ -193,7 +195,7 @@ KeyInterval KeyBounds::ForText(const Variant& value) {
     return by_codes_ ? KeyInterval{.nothing = true} : KeyInterval{.unstorable = std::move(text)};
   }
   if (key_.operation == SqlOperator::kStartsWith) return ForPrefix(text);
-  // Beyond ASCII, the bytes of a code page have another order than their characters.
+  // Beyond ASCII, the bytes of a code page are ordered differently from the characters.
   const bool in_order =
       !by_codes_ || key_.IsEquality() || shape_.type == nxtWideString || IsAscii(text.Text());
   return in_order ? Between(text, text, false) : KeyInterval();

@@ -15,11 +15,11 @@ namespace nx {
 class Collator;
 class TnxSqlCondFactor;
 
-// What a factor says of one column, in a form that an index can use.
+// What a factor says about one column, in a form that an index can use: "class = 7" or "7 < class".
 struct KeyFactor : KeyCondition {
   TnxSqlCondFactor* factor;
 
-  // Nothing for other factors, and for "<>" and its like.
+  // Returns nothing for factors without such a form, among them "<>".
   static std::optional<KeyFactor> Of(TnxSqlContext& context, TnxSqlCondFactor& factor,
                                      const TnxSqlTableProxy& table);
 
@@ -39,22 +39,23 @@ struct TnxSqlKeyRelationSegmentData {
   std::optional<KeyFactor> secondary = std::nullopt;  // on the same column
 };
 
-// How some factors of a term narrow one index: by "=" on its first segments, and by any operator on
-// the last one of those that take part. Outlives changes of the table's other indices.
+// How some factors of a term narrow an index. They give "=" for its first segments; the last
+// segment used may have any operator. On an index of (class, birthday), "class = 7 AND birthday >
+// ?" uses two. Stays valid when other indices of the table change.
 struct TnxSqlKeyRelation {
-  // Without segments.
+  // Makes a relation without segments.
   explicit TnxSqlKeyRelation(const IndexInfo& index);
 
   [[nodiscard]] TnxSqlCondFactor* SourceFactor() const { return segments.front().primary.factor; }
   [[nodiscard]] size_t EqualKeyDepth() const;
-  // With "=" for every field of the index.
+  // True if there is a "=" for every field of the index.
   [[nodiscard]] bool FindsEqualKeys() const;
   [[nodiscard]] bool LastSegmentIsEquality() const { return segments.back().primary.IsEquality(); }
   [[nodiscard]] bool LastSegmentIsClosed() const {
     return LastSegmentIsEquality() || segments.back().secondary.has_value();
   }
   [[nodiscard]] bool Has(const TnxSqlCondFactor& factor) const;
-  // One of its arguments does.
+  // True if one of the arguments depends on this table.
   [[nodiscard]] bool DependsOnTable(TnxSqlContext& context, const TnxSqlTableProxy& table) const;
 
   std::string index_name;
@@ -64,13 +65,14 @@ struct TnxSqlKeyRelation {
   std::vector<TnxSqlKeyRelationSegmentData> segments;
 };
 
-// One that doesn't exist yet, and so has no descriptor.
+// Describes an index that doesn't exist yet, and so has no descriptor.
 IndexInfo DescribeAutomaticIndex(std::string_view name,
                                  std::span<const TnxSqlFieldProxy* const> columns);
 
-// It is made of fields and has every row of its table.
+// True if the index is made of fields and has every row of its table.
 bool HoldsAllRows(const IndexInfo& index);
-// It holds the whole values of its column, and texts by the column's own locale and case.
+// True if the segment holds the whole values of the column, and sorts texts by the column's own
+// locale and case.
 bool SortsAsColumn(const TnxSqlIndexSegmentInfo& segment, const TnxSqlFieldProxy& column);
 
 constexpr bool NullsComeFirst(TnxNullBehaviour behaviour, bool ascending) {

@@ -10,7 +10,8 @@
 namespace nx {
 namespace {
 
-// Read in the direction that the key's own asks for, the segment has its NULLs where the key has.
+// Whether the NULLs of the segment come where the key wants them, when the segment is read in the
+// key's direction.
 bool NullsFit(const TnxSqlIndexSegmentInfo& segment, const OrderKey& key) {
   const bool reversed = segment.ascending != key.ascending;
   return key.column->Descriptor().Required() ||
@@ -18,7 +19,7 @@ bool NullsFit(const TnxSqlIndexSegmentInfo& segment, const OrderKey& key) {
              NullsComeFirst(key.null_behaviour, key.ascending);
 }
 
-// Empty when the segment has the key's order, in one direction or the other.
+// Why the segment doesn't have the key's order. Empty if it has, in one direction or the other.
 std::string_view Mismatch(const TnxSqlIndexSegmentInfo& segment, const OrderKey& key,
                           bool any_end_for_nulls) {
   if (key.column == nullptr || key.column->Number() != segment.field || !segment.whole)
@@ -31,8 +32,8 @@ std::string_view Mismatch(const TnxSqlIndexSegmentInfo& segment, const OrderKey&
   return SortsValuesAs(segment, key) ? "" : "Locale mismatch";
 }
 
-// The first `ranged` segments have no NULLs in what is read. Of the next ones, so many may have
-// them at the wrong end.
+// What is read has no NULLs in the first `ranged` segments. In the following `apart` segments,
+// NULLs may stand at the wrong end; they are read separately.
 std::optional<IndexOrder> Match(StatementLog& log, std::span<const TnxSqlIndexSegmentInfo> segments,
                                 std::span<const OrderKey> order, size_t ranged, size_t apart) {
   if (segments.size() < order.size()) return std::nullopt;
@@ -127,7 +128,7 @@ std::optional<Direction> DirectionOfOrder(const IndexInfo& index, std::span<cons
 
 std::optional<IndexOrder> CheckPlanOrder(StatementLog& log, const TnxSqlKeyRelation& relation,
                                          std::span<const OrderKey> order) {
-  // The values behind IN would have to be sorted just as the index sorts its texts.
+  // The values behind IN would have to be sorted exactly as the index sorts its texts.
   const KeyFactor& first = relation.segments.front().primary;
   const TnxFieldType type = first.column->GetType();
   if (first.operation == SqlOperator::kIn && !IsNumericFieldType(type) &&

@@ -7,16 +7,17 @@
 
 namespace nx {
 
-// Both have the same order of values. Directions and NULLs don't count.
+// True if both order values alike. Directions and NULLs don't matter.
 bool SortsValuesAs(const TnxSqlIndexSegmentInfo& segment, const OrderKey& key);
-// The same of an index that has all rows, and whose first fields are the keys' columns.
+// True if the index has all rows, and its first fields are the columns of the keys and ordered like
+// them.
 bool SortsValuesAs(const IndexInfo& index, std::span<const OrderKey> order);
 
-// How an index gives the rows of a single table in the order that is wanted. These give nothing
-// when the rows will have to be sorted. With `first_rows`, only a few are read, so that each may
-// cost some searches.
+// How an index can return the rows of a single table in the order that is wanted. These functions
+// return nothing when the rows have to be sorted instead. With `first_rows` only a few rows are
+// read, so each of them may cost some searches.
 
-// For a table that is read whole: switches it to the index.
+// For a table that is read as a whole. Switches it to the index.
 std::optional<IndexOrder> ChooseOutputIndex(StatementLog& log, TnxSqlTableProxy& table,
                                             std::span<const OrderKey> order, bool first_rows);
 
@@ -27,8 +28,8 @@ std::optional<Direction> DirectionOfOrder(const IndexInfo& index, std::span<cons
 std::optional<IndexOrder> CheckPlanOrder(StatementLog& log, const TnxSqlKeyRelation& relation,
                                          std::span<const OrderKey> order);
 
-// Likewise by the segments behind those that are the same in all its rows, as ORDER BY b is served
-// by the range a = 1 of an index on (a, b).
+// Also for a table that is read by a range: uses the segments behind those that are equal in all
+// its rows. The range "a = 1" on an index of (a, b) returns its rows in the order of b.
 std::optional<IndexOrder> CheckOrderBehindEqualKeys(const TnxSqlRowRange& range,
                                                     std::span<const OrderKey> order,
                                                     bool first_rows);

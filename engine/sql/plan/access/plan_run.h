@@ -12,16 +12,16 @@ namespace nx {
 struct PlanRun {
   TnxSqlContext& context;
   StatementLog& log;  // a silent one when a subquery runs again
-  // Stored functions are called: no row is tested before the one before it was taken.
+  // The statement calls stored functions, so a row is tested only when the one before it was taken.
   bool one_by_one = false;
-  // Condition or sink read other tables, so that no scan may hold its blocks meanwhile.
+  // The condition or the sink reads other tables, so no scan may hold its blocks meanwhile.
   bool reads_elsewhere = false;
-  // The sink takes all rows, and they may come in another order than that of the plan.
+  // The sink takes all rows, in any order.
   bool any_order = false;
-  // The sink has enough with the first row.
+  // One row is enough for the sink.
   bool first_only = false;
   uint64_t rows_read = 0;
-  // Whoever wants another way to be taken when this one reads more rows. It ends then.
+  // A plan that has read more rows gives up, so that another way can be taken.
   uint64_t most_rows = UINT64_MAX;
   bool gave_up = false;
 };
@@ -33,8 +33,9 @@ constexpr bool PreservesSecond(JoinType type) {
   return type == JoinType::kRightOuter || type == JoinType::kFullOuter;
 }
 
-// A log shows the rewritten text and counts the rows of each step. So all these steps are taken in
-// full, also where there is a shorter way. The only question by which a log changes the work.
+// True if the statement has a log. The log shows the rewritten text and the number of rows of each
+// step. So all steps are then taken in full, even where there is a shorter way. Nothing else may
+// depend on whether there is a log.
 bool WorksAsLogged(const TnxSqlContext& context);
 
 // How the log calls a table, the nulls of a key, and a number of rows or bytes.

@@ -9,10 +9,10 @@ namespace {
 
 constexpr RefNr kPrime = 16381;
 
-// A reference number is its own hash, so there is nothing more to compare.
+// A reference number is its own hash, so an equal hash needs no comparison.
 bool Any(uint64_t /*place*/) { return true; }
 
-// Of rows that hold a reference number, and its remainder behind it.
+// The order of rows that hold a reference number, followed by its remainder.
 RowOrder ByRemainder() {
   const FieldSlot slot{{.type = TnxFieldType::nxtWord16, .length = 2}, sizeof(RefNr)};
   RowOrder order;

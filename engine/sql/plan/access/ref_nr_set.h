@@ -19,11 +19,12 @@ class TnxSqlRefNrSet {
   void Add(RefNr ref);
   [[nodiscard]] bool Contains(RefNr ref) const;
   void UnionWith(const TnxSqlRefNrSet& other);
-  // Keeps those that the other one contains, or those that it doesn't.
+  // Keeps the rows that the other set contains or, with `remove_contained`, those that it doesn't.
   void Filter(const TnxSqlRefNrSet& other, bool remove_contained);
 
-  // In the order in which a search gives its rows: by their remainder of a prime, and of those with
-  // the same one the latest first. Until the visitor says false. Minds the thread's deadline.
+  // Visits the rows in the order in which a full-text search must return them: by the remainder of
+  // their number, and the latest first among equal ones. Ends when the visitor returns false.
+  // Checks the thread's deadline.
   void ForEach(FunctionRef<bool(RefNr)> visit) const;
 
  private:

@@ -12,25 +12,26 @@ class TnxSqlCondFactor;
 // Some factors of one term, joined by AND.
 using Factors = std::vector<TnxSqlCondFactor*>;
 
-// The terms of a condition; one without factors where there is no condition.
+// The terms of a condition. Without a condition, one term without factors.
 std::vector<Factors> TermsOf(TnxSqlCondExp* condition);
-// The terms, each with those of its factors that are wanted.
+// The same terms, each with only those of its factors that are wanted.
 std::vector<Factors> Having(std::vector<Factors> terms,
                             FunctionRef<bool(TnxSqlCondFactor&)> wanted);
-// Each term has a factor that is equal to this one.
+// True if each term has a factor that is equal to this one.
 bool IsInAll(const std::vector<Factors>& terms, const TnxSqlCondFactor& factor);
 
 // The part of a condition that is tested in one place of a plan. Only points to the factors.
 class RowFilter {
  public:
-  // Lets all rows pass, and so does one that has a term without factors.
+  // A filter without terms lets all rows pass, and so does one with a term that has no factors.
   RowFilter() = default;
   explicit RowFilter(std::vector<Factors> terms);
 
   [[nodiscard]] bool PassesAll() const { return terms_.empty(); }
 
-  // Gives the rows that pass to `next`, and has its answer. A batch that throws is tested again row
-  // by row, so that the error is that of the first row, or none when `next` has enough before it.
+  // Gives the rows that pass to `next` and returns its answer. When an error occurs, the batch is
+  // tested again row by row. So the error is that of the first row, or there is none if `next` has
+  // enough rows before it.
   bool Pass(const PlanRun& run, const RowBatch& batch, RowSet rows, RowSink next) const;
 
  private:

@@ -16,10 +16,10 @@
 namespace nx {
 namespace {
 
-// For more rows than these, reading the whole table costs little more than sorting them.
+// Up to so many rows are sorted. For more, reading the whole table costs hardly more than that.
 constexpr size_t kMostSortedRefs = 1 << 15;
 
-// Tells rows that several ranges hold from those that no range before had.
+// When several ranges overlap, tells which rows no earlier range had.
 class NewRows {
  public:
   explicit NewRows(TnxSqlTableProxy& table) : table_(table) {}
@@ -52,7 +52,7 @@ class NewRows {
   std::optional<TnxNRecordHash> others_;
 };
 
-// The values behind IN, but no NULL.
+// Adds the values behind IN, except NULL.
 void AddValues(TnxSqlContext& context, TnxSqlNode& source, bool ascending,
                TnxSqlUniqueVariantList& to) {
   const auto add = [&](const Variant& value) {
@@ -71,8 +71,8 @@ void AddValues(TnxSqlContext& context, TnxSqlNode& source, bool ascending,
   std::ranges::for_each(values, add);
 }
 
-// Whether each value behind IN is exactly one key, or none. Nothing when the whole index must be
-// read.
+// Whether each value behind IN leads to exactly one key, or to none. Nothing if a value needs the
+// whole index.
 std::optional<bool> AreKeysExact(KeyBounds& bounds, ScratchValues& values) {
   bool exact = true;
   TimeoutPace pace;
@@ -85,8 +85,8 @@ std::optional<bool> AreKeysExact(KeyBounds& bounds, ScratchValues& values) {
   return exact;
 }
 
-// Its error may be one that another factor prevents: z <> 0 AND id = 10 / z. That of a stored
-// function is final.
+// Whether another factor may prevent an error in the relation's arguments, as z <> 0 does in "z <>
+// 0 AND id = 10 / z". An error of a stored function is always final.
 bool MayBeGuarded(TnxSqlContext& context, const TnxSqlKeyRelation& relation) {
   std::vector<TnxSqlCondFactor*> factors;
   for (const auto& [primary, secondary] : relation.segments) {
@@ -98,8 +98,8 @@ bool MayBeGuarded(TnxSqlContext& context, const TnxSqlKeyRelation& relation) {
          std::ranges::none_of(factors, calls);
 }
 
-// False when the arguments of the relation have failed, and it is left to the rows to meet the
-// error again or not.
+// Evaluates the arguments of the relation. Returns false after an error that may be guarded. Then
+// all rows are tested, and either meet the error again or not.
 template <typename Evaluate>
 bool TryArguments(TnxSqlContext& context, const TnxSqlKeyRelation& relation, Evaluate evaluate) {
   try {
@@ -177,7 +177,7 @@ std::optional<std::vector<RefNr>> TnxSqlRowRange::FindRefs(PlanRun& run) {
 }
 
 bool TnxSqlRowRange::ScanSorted(PlanRun& run, Take take) {
-  // Equal keys stand by their reference numbers.
+  // Rows with equal keys are ordered by their reference numbers.
   const bool equal_keys = relation_ && relation_->FindsEqualKeys();
   if (equal_keys && stored_order_.IsKnownToAscend(run.context, *table_))
     return ScanRanges(run, take);
@@ -243,7 +243,8 @@ bool TnxSqlRowRange::ReadApart(PlanRun& run, Take take, bool exact, std::vector<
   return true;
 }
 
-// What follows the values in the key is not NULL, and lies behind `last` in the reading direction.
+// Sets the range of the keys that begin with these values, have no NULL behind them, and come after
+// `last` in the reading direction.
 void TnxSqlRowRange::SetRangeOfValues(const std::vector<Variant>& values,
                                       const std::optional<Variant>& last) {
   const TnxSqlIndexSegmentInfo& segment = table_->ActiveIndex()->segments[values.size()];
@@ -312,7 +313,8 @@ bool TnxSqlRowRange::SelectIndex() {
   return relation_.has_value();
 }
 
-// Planning them doesn't pay for a single scan.
+// Sets the range by IntegerRanges, if that is possible. Planning it pays only from the second scan
+// on.
 bool TnxSqlRowRange::SetIntegerRange(TnxSqlContext& context) {
   if (++scans_ == 2 && HasOwnIndex() && !segments_.back().secondary) {
     std::vector<KeyBounds*> bounds;
@@ -341,7 +343,7 @@ KeyInterval TnxSqlRowRange::Evaluate(TnxSqlContext& context, Segment& segment) {
 
 bool TnxSqlRowRange::SetRange(TnxSqlContext& context, std::optional<KeyInterval> first,
                               bool& exact) {
-  // The keys of an automatic index are copies, and others may have changed the rows since.
+  // An automatic index has copies of the keys, and others may have changed the rows since.
   exact = HasOwnIndex();
   for (size_t i = 0;; ++i) {
     KeyInterval interval =
@@ -355,7 +357,7 @@ bool TnxSqlRowRange::SetRange(TnxSqlContext& context, std::optional<KeyInterval>
     if (point && i + 1 < segments_.size() && interval.low_inclusive && interval.high_inclusive)
       continue;
 
-    // After points the ends are the same values, which the table then makes one key of.
+    // If all segments so far have one value, both ends are equal, and the table makes only one key.
     const KeyBound start{std::span(starts_).first(i + 1),
                          ascending ? interval.low_inclusive : interval.high_inclusive};
     const KeyBound end{std::span(point ? starts_ : ends_).first(i + 1),
@@ -378,7 +380,7 @@ bool TnxSqlRowRange::ScanIn(PlanRun& run, Take take) {
   const std::optional<bool> all_exact = AreKeysExact(bounds, values);
   if (!all_exact) return Read(run, take, false);
 
-  // Different values may be the same key, or have ranges that overlap.
+  // Different values may lead to the same key, or to ranges that overlap.
   NewRows new_rows(*table_);
   const auto take_new = [&](const RowBatch& batch, RowSet rows, bool exact) {
     return new_rows.Take(batch, rows, [&](RowSet fresh) { return take(batch, fresh, exact); });

@@ -13,12 +13,12 @@
 
 namespace nx {
 
-// How an index gives the rows of a range in the order that is wanted.
+// How an index returns the rows of a range in the order that is wanted.
 struct IndexOrder {
   Direction direction = Direction::kForward;
-  // Read in that direction, the index has the NULLs of some column at the wrong end. So the NULLs
-  // and the values of the first columns that aren't fixed are read as ranges of their own. Says for
-  // each of these columns whether its NULLs come first.
+  // Needed when the index, read in that direction, has the NULLs of some column at the wrong end.
+  // Then the NULLs and the values of the first columns that aren't fixed are read as separate
+  // ranges. Tells for each of these columns whether its NULLs come first.
   std::vector<bool> nulls_first = {};
 };
 
@@ -27,47 +27,49 @@ struct IndexOrder {
 // A range holds every row that the relation's factors accept, and maybe others. No row comes twice.
 class TnxSqlRowRange {
  public:
-  // `exact`: the rows are known to pass the factors that Decides names.
+  // `exact` means that the rows are known to pass the factors for which Decides is true.
   using Take = FunctionRef<bool(const RowBatch& batch, RowSet rows, bool exact)>;
 
   TnxSqlRowRange(TnxSqlContext& context, TnxSqlTableProxy& table,
                  std::optional<TnxSqlKeyRelation> relation = std::nullopt);
-  // By one relation after the other, as for b.x = a.x OR b.y = a.y.
+  // Reads the ranges of several relations, one after the other, as for "b.x = a.x OR b.y = a.y".
   TnxSqlRowRange(TnxSqlContext& context, TnxSqlTableProxy& table,
                  std::vector<TnxSqlKeyRelation> relations);
 
-  // Without a relation it is to use no index at all.
+  // Uses no index at all. Only without a relation.
   void ReadAsStored() { as_stored_ = true; }
-  // From now on the rows come in that order of the index. Without one, the values behind IN are
-  // looked up in their own order.
+  // From now on the rows come in this order of the index. Without an order, the values behind IN
+  // are looked up as the query returns them.
   void UseOrder(std::optional<IndexOrder> order) { order_ = std::move(order); }
-  // What a relation finds is to come as it is stored, unless the order of the index is wanted.
+  // From now on the rows that a relation finds come in the order in which they are stored, unless
+  // UseOrder has set another one.
   void SortAsStored() { sorts_ = relation_.has_value(); }
-  // No other columns of its table are of use. If the keys have them all, no record is read.
+  // Tells that no other columns of the table will be used. If the keys hold all of them, no record
+  // is read.
   void LimitToColumns(std::span<const TnxSqlFieldProxy* const> columns);
-  // A row of an exact range meets no further test on its way to the sink of the run.
+  // Tells that rows of an exact range go to the sink without a further test.
   void LeadsToSink() { leads_to_sink_ = true; }
 
   [[nodiscard]] TnxSqlTableProxy& Table() const { return *table_; }
   [[nodiscard]] const std::optional<TnxSqlKeyRelation>& Relation() const { return relation_; }
-  // It has several relations, and Relation gives none.
+  // True if there are several relations. Then Relation() returns none.
   [[nodiscard]] bool HasAlternatives() const { return !alternatives_.empty(); }
-  // Of the table, and not an automatic one.
+  // True if the relation uses an index of the table, and not an automatic one.
   [[nodiscard]] bool HasOwnIndex() const { return relation_ && !relation_->automatic; }
   [[nodiscard]] bool Decides(const TnxSqlCondFactor& factor) const;
-  // In so many of the first segments, the rows that the relation's factors accept are all equal.
+  // In how many of the first segments all rows that the relation's factors accept are equal.
   [[nodiscard]] size_t EqualSegments() const { return equal_segments_; }
-  // With its arguments as they are now, the relation leads to no more than one value for each of
-  // its segments.
+  // True if the relation now leads to one value at most in each of its segments. Depends on the
+  // present values of its arguments.
   bool FindsOneValue(TnxSqlContext& context);
 
-  // The arguments are evaluated for the rows on which the other tables stand. False when `take` has
-  // enough. Leaves the table without a range.
+  // Reads the rows, with the arguments evaluated for the rows on which the other tables stand.
+  // Returns false when `take` has enough. Leaves the table without a range.
   bool Scan(PlanRun& run, Take take);
-  // All rows of the table, through the relation's index or through none.
+  // Reads all rows of the table, through the relation's index or as they are stored.
   bool ScanWholeIndex(PlanRun& run, Take take);
   bool ScanAsStored(PlanRun& run, Take take);
-  // How many rows Scan would give, about. Not for IN.
+  // About how many rows Scan would return. Not for IN.
   uint32_t Estimate(PlanRun& run);
 
  private:
@@ -81,9 +83,10 @@ class TnxSqlRowRange {
   bool SelectIndex();
   bool ScanRanges(PlanRun& run, Take take);
   bool ScanSorted(PlanRun& run, Take take);
-  // Nothing when they are too many to be sorted.
+  // The reference numbers of the rows; nothing when they are too many to be sorted.
   std::optional<std::vector<RefNr>> FindRefs(PlanRun& run);
-  // False when no row can be in it. Those behind the first segment that isn't one key don't count.
+  // Returns false when the range can't have any row. Segments behind the first one that has several
+  // keys don't narrow the range.
   bool SetRange(TnxSqlContext& context, std::optional<KeyInterval> first, bool& exact);
   bool SetIntegerRange(TnxSqlContext& context);
   static KeyInterval Evaluate(TnxSqlContext& context, Segment& segment);
@@ -92,10 +95,10 @@ class TnxSqlRowRange {
     return order_ ? order_->direction : Direction::kForward;
   }
   bool Read(PlanRun& run, Take take, bool exact);
-  // All rows whose keys begin with these values, in the order that is wanted.
+  // Reads all rows whose keys begin with these values, in the order that is wanted.
   bool ReadApart(PlanRun& run, Take take, bool exact, std::vector<Variant> values, size_t column);
   void SetRangeOfValues(const std::vector<Variant>& values, const std::optional<Variant>& last);
-  // The next value behind `last` of the column that follows those in the key.
+  // The next value after `last` in the column that follows these values in the key.
   std::optional<Variant> FindNextValue(const std::vector<Variant>& values,
                                        const std::optional<Variant>& last);
 

@@ -37,31 +37,32 @@ struct TableExpression {
   std::vector<TnxSqlTableProxy*> tables;  // at least one, as they were written; none twice
   TnxSqlCondExp* condition = nullptr;     // may be null; CONTAINS only with one table
   JoinType join_type = JoinType::kInner;
-  // Of a subquery that is an operand: only its first run is logged and may add indices, and it gets
-  // neither a hash join nor a merge join.
+  // The query is an operand, as in "x = (SELECT ...)". Only its first run is logged and may add
+  // indices, and it gets neither a hash join nor a merge join.
   bool subquery_operand = false;
-  // It names columns of a query around it, and so runs again for each of that one's rows.
+  // The query names columns of a query around it, and so runs again for each row of that one.
   bool correlated = false;
-  // Of one table and one term: whatever index finds the rows, they come as they are stored.
+  // The rows must come in the order in which they are stored, whatever index finds them. Only with
+  // one table and one term.
   bool as_stored = false;
-  // Optional: no other columns of the tables are read, by the condition or by any sink.
+  // If given, no other columns of the tables are read, neither by the condition nor by a sink.
   std::optional<std::vector<const TnxSqlFieldProxy*>> columns = std::nullopt;
 
-  // LEFT JOIN table ON condition
+  // One "LEFT JOIN table ON condition".
   struct OuterTable {
     TnxSqlTableProxy* table;
     TnxSqlCondExp* on;
   };
-  // Joined one after the other to the combinations of `tables`, which are all that `condition`
-  // names then. What comes of that must pass the last condition; it may be null.
+  // These tables are joined one after the other to the combinations of `tables`. Then `condition`
+  // names only `tables`, and the result must pass `last_condition`, which may be null.
   std::vector<OuterTable> outer_tables = {};
   TnxSqlCondExp* last_condition = nullptr;
 
-  // Of a join, and optional: the WHERE that its rows will have to pass, also through further joins.
-  // Rows that are bound to fail there may be left out.
+  // For a join, and optional: the WHERE that its rows will have to pass later, maybe after further
+  // joins. Rows that are certain to fail there may be left out.
   TnxSqlCondExp* later_condition = nullptr;
-  // For a column that `later_condition` names: the column of one of the two tables whose unchanged
-  // copy it is, or null.
+  // For a column that `later_condition` names: the column of one of the two tables from which its
+  // values come unchanged, or null.
   std::function<TnxSqlFieldProxy*(const TnxSqlFieldProxy&)> source_of = nullptr;
 };
 
@@ -78,30 +79,32 @@ struct OrderKey {
 
 // What is wanted of one run.
 struct RowRequest {
-  // The builder reads an index in this order where one fits; else the caller must sort.
+  // The builder reads an index in this order if one fits. Otherwise the caller must sort.
   std::span<const OrderKey> order = {};
-  // So many rows are passed over, and at most so many taken then. With an order, both count only
-  // when the rows come in it.
+  // The first `skip` rows are passed over, and then `limit` rows are taken at most. If there is an
+  // order, both apply only when the rows come in it.
   uint64_t skip = 0;
   std::optional<uint64_t> limit = std::nullopt;
-  // Beyond `order`, what the sink makes of the rows doesn't depend on how they follow each other.
+  // Apart from `order`, the result doesn't depend on the order of the rows.
   bool any_order = false;
-  // The sink calls stored functions: each row comes alone, before the next one is tested, and the
-  // sink may change tables.
+  // The sink calls stored functions, which may change tables. So it gets each row alone, before the
+  // next one is tested.
   bool one_by_one = false;
 };
 
-// Takes rows of a batch, at least one; false means "enough". The tables that aren't in the batch
-// stand on their rows, and the side of an outer join that has no partner has its null record. The
-// records last until it returns. It may read any proxy but the builder's own.
+// Takes at least one row of a batch; returns false when it has enough. Tables that aren't in the
+// batch stand on their rows. The side of an outer join that has no partner has its null record. The
+// records are valid until the sink returns. It may read with any table proxy except those of the
+// builder.
 using RowSink = FunctionRef<bool(const RowBatch& batch, RowSet rows)>;
 
 struct RowsBuilt {
   uint64_t rows_read = 0;
   uint64_t rows_taken = 0;  // by the sink
-  // No order was asked for, or the rows came in it. If not, skip and limit weren't applied either.
+  // True if no order was asked for, or the rows came in it. If false, skip and limit weren't
+  // applied.
   bool in_order = true;
-  // The rows were of no use: the caller forgets them and asks once more in the same run.
+  // The rows were of no use. The caller forgets them and asks once more in the same run.
   bool gave_up = false;
 };
 

@@ -12,13 +12,13 @@
 namespace nx {
 namespace {
 
-// Hashing all texts of a column takes about as long as so many scans.
+// Hashing all texts of a column takes as long as about so many scans.
 constexpr uint32_t kScansPerSurvey = 3;
 
-// A hash has one number.
+// Each hash has only one number, so there is nothing to compare.
 bool AnyNumber(uint64_t /*number*/) { return true; }
 
-// Without its padding, as an index has it.
+// A column's text without its padding, as an index stores it.
 Variant KeyText(const TnxSqlFieldProxy& column, const std::byte* record) {
   const Variant value = column.GetValueIn(record);
   return value.IsEmptyOrNull() ? value : Trimmed(value, column.GetDecimals() != 0);
@@ -53,7 +53,7 @@ void StoredOrder::Sort(TnxSqlContext& context, TnxSqlTableProxy& table, std::spa
   if (refs.empty() || RefBlock(refs.front()) == RefBlock(refs.back())) return;
   Learn(context, table);
   if (ascends_) return;
-  // A block that others have added since then follows all that were ranked.
+  // A block that others have added since the scan comes behind all known ones.
   std::vector<std::pair<uint64_t, RefNr>> ranked;
   for (const RefNr ref : refs)
     ranked.emplace_back(ranks_.Find(RefBlock(ref)).value_or(UINT64_MAX), ref);

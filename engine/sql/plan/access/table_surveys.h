@@ -14,18 +14,20 @@ namespace nx {
 
 class ScratchHashTable;
 
-// What one scan tells about a table and no index does, kept in scratch memory for the many searches
-// of a run. Each object is for one table, which is not being scanned when it is called.
+// Facts about a table that one scan has gathered, because no index tells them. They are kept in
+// scratch memory for the many searches of a run. Each object is for one table. Don't call it while
+// that is being scanned.
 
-// Numbers that are found by a hash. They go when the run ends or ChangeWatch says so.
+// Numbers that are found by a hash. They are dropped when the run ends, or when ChangeWatch notices
+// a change.
 class Survey {
  public:
-  // Whether there are numbers that still hold.
+  // True if there are numbers and they are still valid.
   [[nodiscard]] bool IsCurrent(const TnxSqlContext& context, const TnxSqlTableProxy& table);
-  // In place of the old ones. When `fill` throws there are none.
+  // Replaces the numbers. When `fill` throws, there are none.
   void Make(TnxSqlContext& context, const TnxSqlTableProxy& table,
             FunctionRef<void(ScratchHashTable&)> fill);
-  // Only while they are current.
+  // Only after IsCurrent has returned true.
   [[nodiscard]] std::optional<uint64_t> Find(uint64_t hash) const;
 
  private:
@@ -34,17 +36,17 @@ class Survey {
   std::weak_ptr<ScratchHashTable> numbers_;  // the context has them until the run ends
 };
 
-// The order in which a table's rows are stored. Within a block it is that of their reference
-// numbers, but a file that uses freed blocks again chains them in any order.
+// The order in which a table's rows are stored. Within a block it is that of the reference numbers.
+// But the blocks of a file can be chained in any order, once freed ones are used again.
 class StoredOrder {
  public:
-  // Whether it has turned out to be that of the reference numbers throughout.
+  // True if a scan has shown that the rows are stored in the order of their reference numbers.
   [[nodiscard]] bool IsKnownToAscend(const TnxSqlContext& context, const TnxSqlTableProxy& table) {
     return ranks_.IsCurrent(context, table) && ascends_;
   }
-  // Scans the table unless the order is known, and leaves it without an index then.
+  // Scans the table if the order isn't known yet. Leaves it without an index then.
   void Learn(TnxSqlContext& context, TnxSqlTableProxy& table);
-  // Learns the order only for rows of several blocks.
+  // Sorts the rows as they are stored. Scans the table only if they are in several blocks.
   void Sort(TnxSqlContext& context, TnxSqlTableProxy& table, std::span<RefNr> refs);
 
  private:
@@ -52,21 +54,23 @@ class StoredOrder {
   bool ascends_ = false;
 };
 
-// Finds the key for a text that a column can't hold. By a locale it may still equal one that the
-// column has, as "e" with a combining accent equals "é".
+// Finds the key for a text that a column can't hold. By a locale, such a text may still equal one
+// that the column has: "e" with a combining accent equals "é".
 class EquivalentTexts {
  public:
-  // What the bounds give, which are always the same ones; but for such a text its key among the
-  // rows of the active index, or nothing. May take the table's range away.
+  // Returns what the bounds return. But for a text that the column can't hold, it looks for the key
+  // of an equal text in the rows of the active index; there may be none. Always call it with the
+  // same bounds. May take the table's range away.
   KeyInterval Evaluate(TnxSqlContext& context, KeyBounds& bounds);
 
  private:
-  // The column's own spelling of the text; null when it has none, and empty when that isn't known.
+  // The column's own spelling of the text. Null when the column has none, empty when that isn't
+  // known.
   Variant Find(TnxSqlContext& context, const TnxSqlFieldProxy& column,
                const TnxLocaleDescriptor* locale, const Variant& text);
 
   Survey refs_;          // of a row for each text
-  uint32_t misses_ = 0;  // calls that have gone without the survey since it was last made
+  uint32_t misses_ = 0;  // calls without a valid survey since the last one was made
 };
 
 }  // namespace nx

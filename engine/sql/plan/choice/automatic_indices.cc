@@ -17,7 +17,7 @@ bool CanCarryAutomaticIndex(TnxFieldType type) {
          (type >= nxtShortString && type <= nxtGuid);
 }
 
-// Those with "=" before those with IN.
+// The columns that are compared by "=" come before those with IN.
 std::vector<const TnxSqlFieldProxy*> CandidateColumns(StatementLog& log,
                                                       const TnxSqlTableProxy& table,
                                                       std::span<const JoinTerm> terms) {
@@ -123,7 +123,8 @@ std::vector<const IndexInfo*> AutomaticIndices::Serving(const KeyFactor& key) co
 }
 
 TnxSqlKeyRelation AutomaticRelation(const KeyFactor& key) {
-  // The loops of other terms may search the same table by other columns.
+  // Loops of other terms may search the same table by other columns, so the name has the column's
+  // number.
   const std::string name = fmt::format("$AUTO_JOIN_COLUMN#{}", key.column->Number());
   TnxSqlKeyRelation relation(DescribeAutomaticIndex(name, {&key.column, 1}));
   relation.segments.push_back({key});

@@ -10,16 +10,18 @@
 
 namespace nx {
 
-// Indices that a join would like its tables to have. The planner takes them for real ones, but they
-// have no descriptor: one is built, as a temporary index, only when a range is set on it.
+// Indices that don't exist but would help a join. The planner treats them like real ones, though
+// they have no descriptor. Such an index is built as a temporary one only when a range is set on
+// it.
 class AutomaticIndices {
  public:
-  // Thinks of some for the columns that the terms compare by "=" or IN. False when there are none.
+  // Adds some for the columns that the terms compare by "=" or IN. Returns false when there are
+  // none.
   bool AddJoinIndexes(PlanRun& run, TnxSqlTableProxy& table, std::span<const JoinTerm> terms);
 
-  // The table's own indices, and then these.
+  // The table's own indices, followed by the automatic ones.
   [[nodiscard]] std::vector<const IndexInfo*> AllOf(const TnxSqlTableProxy& table) const;
-  // Those of both kinds that begin with the factor's column and can serve it, these first.
+  // All indices that begin with the factor's column and can serve it, the automatic ones first.
   [[nodiscard]] std::vector<const IndexInfo*> Serving(const KeyFactor& key) const;
 
  private:
@@ -36,11 +38,11 @@ class AutomaticIndices {
   std::deque<Index> indices_;
 };
 
-// Building an index takes about as long as so many scans of its table.
+// Building an index takes as long as about so many scans of its table.
 inline constexpr uint64_t kScansPerIndex = 20;
 
-// For a table that is searched by the factor again and again, and too large to be kept in memory.
-// The log knows nothing of this index.
+// The relation for a table that is searched by the factor again and again, and too large to be kept
+// in memory. The log doesn't mention this index.
 TnxSqlKeyRelation AutomaticRelation(const KeyFactor& key);
 
 }  // namespace nx

@@ -11,14 +11,14 @@
 namespace nx {
 namespace {
 
-// In rows of a scan.
+// Costs in rows of a scan.
 constexpr double kCostOfSearch = 25;
 constexpr double kCostOfFoundRow = 5;
 constexpr double kCostOfKeptRow = 3;
 
 // A part of a table that an index narrows to fewer rows needs no sample.
 constexpr double kFewRows = 500;
-// Of the pairs of rows that pass a factor which isn't an equality.
+// The assumed share of row pairs that pass a factor which isn't an equality.
 constexpr double kShareOfOthers = 0.3;
 
 bool IsUnique(const TnxSqlFieldProxy& column) {
@@ -101,7 +101,7 @@ bool JoinCosts::SearchesBeatHashing(size_t outer, std::optional<uint64_t> wanted
   const double searching =
       CostOfReading(first) + passing * (kCostOfSearch + kCostOfFoundRow * partners.searched);
   const auto [smaller, larger] = std::minmax({CostOfReading(first), CostOfReading(second)});
-  // Before its first combination, a hash join has read the smaller table.
+  // A hash join reads the whole smaller table before its first combination.
   const double needed =
       wanted ? std::min(static_cast<double>(*wanted) / std::max(passing, 1.0), 1.0) : 1;
   return needed * searching * kLeastGain < kCostOfKeptRow * smaller + needed * larger;
@@ -128,7 +128,7 @@ JoinCosts::Partners JoinCosts::PartnersIn(Table& table, const Tables& outer) {
   return partners;
 }
 
-// Infinite for an index that can't be searched by what is equal.
+// Infinite if the index can't be searched by the columns that are equal.
 double JoinCosts::RowsInIndex(Table& table, const IndexInfo& index,
                               const std::vector<Link*>& equal) {
   std::vector<Link*> on_segments;
@@ -179,8 +179,8 @@ const TableSample& JoinCosts::SampleOf(Table& table) {
 double JoinCosts::ShareOf(Link& link) {
   if (link.share > 0) return link.share;
   if (link.column == nullptr) return link.share = kShareOfOthers;
-  // What refers to a unique key has one partner there, and else no value is known to be missing on
-  // the side that has more different ones.
+  // A row that refers to a unique key has one partner. Without a unique key, the side with more
+  // different values is assumed to have every value of the other side.
   const bool unique = IsUnique(*link.column);
   const bool other_unique = link.other != nullptr && IsUnique(*link.other);
   double share = 1;
@@ -195,7 +195,7 @@ double JoinCosts::EqualShare(const TnxSqlFieldProxy& column) {
   if (table.rows <= 1) return 1;
   double share = 1 / table.rows;
   if (IsUnique(column)) return share;
-  // It has no more values than a unique key to which it refers.
+  // A column that refers to a unique key has no more different values than that key.
   for (const Link& link : table.links) {
     if (link.column == &column && link.other != nullptr && IsUnique(*link.other))
       share = std::max(share, 1 / tables_[PlaceOf(link.other->Table())].rows);

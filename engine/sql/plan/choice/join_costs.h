@@ -15,27 +15,27 @@ namespace nx {
 
 struct IndexInfo;
 
-// Estimates what it costs to join the tables of one term in some order. That follows from the sizes
-// of the tables and of ranges of their indices, from unique keys and from samples of the rows. The
-// unit is the time in which a scan reads one row.
+// Estimates what it costs to join the tables of one term in some order. Goes by the sizes of the
+// tables and of ranges of their indices, by unique keys and by samples of the rows. The unit is the
+// time in which a scan reads one row.
 //
-// For one run: nothing is asked twice.
+// Made for one run. Each fact is asked for only once.
 class JoinCosts {
  public:
   static constexpr size_t kMostTables = 256;
   using Tables = std::bitset<kMostTables>;  // by their places
 
-  // No more tables than that. All outlive it.
+  // For kMostTables tables at most. All arguments must outlive the object.
   JoinCosts(TnxSqlContext& context, std::span<TnxSqlTableProxy* const> tables, const JoinTerm& term)
       : JoinCosts(context, tables, term, {&term, 1}) {}
-  // For all terms at once: `common` has the factors that are in each of them.
+  // For all terms at once. `common` has the factors that are in each of them.
   JoinCosts(TnxSqlContext& context, std::span<TnxSqlTableProxy* const> tables,
             const JoinTerm& common, std::span<const JoinTerm> terms);
 
   [[nodiscard]] size_t Count() const { return tables_.size(); }
-  // The tables that some factor names together with this one.
+  // The tables that some factor names together with this table.
   [[nodiscard]] const Tables& NeighboursOf(size_t place) const { return tables_[place].neighbours; }
-  // Those that pass the factors which name no other table.
+  // How many rows pass the factors that name only this table.
   double PassingRows(size_t place) { return PassingRows(tables_[place]); }
 
   // Some tables that are joined.
@@ -44,21 +44,21 @@ class JoinCosts {
     double rows = 1;
     double cost = 0;
   };
-  // With one more table inside the others.
+  // Joins one more table, inside the others.
   [[nodiscard]] Joined Add(const Joined& outer, size_t place);
 
-  // Of two tables: the rows of the outer one find their partners by an index of the other one in
-  // far less time than it takes to read both and to hash one. Maybe so many combinations are
-  // enough.
+  // For two tables. True if it costs far less to search the partners of the outer rows by an index
+  // than to read both tables and hash one. If `wanted` is given, so many combinations are enough.
   bool SearchesBeatHashing(size_t outer, std::optional<uint64_t> wanted);
 
  private:
-  // A factor, as one of its tables sees it.
+  // A factor from the point of view of one of its tables.
   struct Link {
     const TnxSqlCondFactor* factor;
     Tables others;
-    const TnxSqlFieldProxy* column = nullptr;  // that equals something of the others, or a constant
-    const TnxSqlFieldProxy* other = nullptr;   // the column that this is, if it is one
+    // the own column that equals something of the others, or a constant
+    const TnxSqlFieldProxy* column = nullptr;
+    const TnxSqlFieldProxy* other = nullptr;  // set if that something is a column
     double share = 0;  // of the pairs of rows that pass; 0 until it is needed
   };
   struct Table {
@@ -72,7 +72,7 @@ class JoinCosts {
     std::optional<double> passing = std::nullopt;
     std::optional<TableSample> sample = std::nullopt;
   };
-  // How the rows of a table find partners in another one.
+  // How many partners the rows of other tables find in a table.
   struct Partners {
     double share = 1;  // of all its rows
     bool one_at_most = false;

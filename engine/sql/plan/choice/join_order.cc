@@ -10,8 +10,8 @@
 namespace nx {
 namespace {
 
-// All orders of so many tables are compared. Of more, only those that always go on with the table
-// that leaves the fewest rows, from so many first tables.
+// With up to so many tables, all orders are compared. With more, a search begins with each of some
+// tables and always goes on with the table that leaves the fewest rows.
 constexpr size_t kMostForAllOrders = 8;
 constexpr size_t kFirstTablesTried = 8;
 

@@ -8,17 +8,17 @@
 
 namespace nx {
 
-// A term of the condition of a join, and what all who plan with it ask of its factors.
+// A term of a join's condition, with what planning needs to know about its factors.
 struct JoinTerm {
   JoinTerm(TnxSqlContext& context, std::span<TnxSqlTableProxy* const> tables, const Factors& term);
 
-  // Those that name this table alone.
+  // The factors that name only this table.
   [[nodiscard]] Factors FactorsOf(const TnxSqlTableProxy& table) const;
 
   Factors factors;
   NamedTables named;
-  // What the factors say of single columns, in the order of the factors. An equality of columns
-  // stands there twice.
+  // What the factors say about single columns, in the order of the factors. An equality of two
+  // columns is there twice.
   std::vector<KeyFactor> keys;
 };
 

@@ -41,7 +41,7 @@ NamedTables::Tables TablesIn(TnxSqlContext& context, TnxSqlCondFactor& factor,
   };
   factor.ForEachNode(add, /*enter_queries=*/true);
   if (!has_query) return named;
-  // Only a query itself knows which names it hands on.
+  // Only a query itself knows which names it uses inside.
   const auto depends = [&](const TnxSqlTableProxy* table) {
     return factor.DependsOnTable(context, *table);
   };

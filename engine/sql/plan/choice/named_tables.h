@@ -8,8 +8,8 @@
 
 namespace nx {
 
-// Knows which tables of a join each factor names. To ask the factors again and again would take
-// longer than to join 64 small tables.
+// Knows which tables of a join each factor names. Asking the factors again and again would take
+// longer than joining 64 small tables.
 class NamedTables {
  public:
   using Tables = std::vector<const TnxSqlTableProxy*>;
@@ -17,7 +17,7 @@ class NamedTables {
   NamedTables(TnxSqlContext& context, std::span<TnxSqlTableProxy* const> tables,
               std::span<const Factors> terms);
 
-  // None of them twice. The factor is one of those terms.
+  // Lists no table twice. The factor must be one of the terms that were given.
   [[nodiscard]] const Tables& By(const TnxSqlCondFactor& factor) const {
     return named_.at(&factor);
   }

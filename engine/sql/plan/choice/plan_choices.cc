@@ -18,7 +18,7 @@ bool SameKey(const KeyFactor& a, const KeyFactor& b) {
          a.matches_null == b.matches_null && a.argument->Equals(*b.argument);
 }
 
-// As far as the shorter one goes.
+// Compares the segments that both relations have.
 bool BeginAlike(const TnxSqlKeyRelation& a, const TnxSqlKeyRelation& b) {
   for (size_t i = 0; i < std::min(a.segments.size(), b.segments.size()); ++i) {
     const auto& [primary, secondary] = a.segments[i];
@@ -72,7 +72,7 @@ Verdict Compare(TnxSqlContext& context, const TnxSqlKeyRelation& fresh,
   return {false, "relations have similar properties"};
 }
 
-// Empty when it has none.
+// Why the new relation is better; empty if it isn't.
 std::string_view Advantage(const TnxSqlKeyRelation& fresh, const TnxSqlKeyRelation& current) {
   const bool closed = fresh.LastSegmentIsClosed();
   if (fresh.LastSegmentIsEquality() && !current.LastSegmentIsEquality()) return "New key is unique";

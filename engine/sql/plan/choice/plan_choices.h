@@ -8,20 +8,20 @@
 
 namespace nx {
 
-// The rules by which a plan chooses between two ways. Each tells the log why.
+// The rules by which a plan chooses between two ways. Each rule tells the log its reason.
 
-// Of two relations on one table: whether the new one is to take the place of the current one.
+// For two relations on one table: true if the new one is to replace the current one.
 bool IsBetterKeyRelation(PlanRun& run, const TnxSqlKeyRelation& fresh,
                          const TnxSqlKeyRelation& current);
 
 struct Contender {
   TnxSqlTableProxy& table;
   const Factors& filters;
-  std::optional<uint32_t>& estimate;            // of its rows; found out unless it is known
-  const TnxSqlKeyRelation* relation = nullptr;  // by which it could be searched
+  std::optional<uint32_t>& estimate;            // of its rows; made if it isn't there yet
+  const TnxSqlKeyRelation* relation = nullptr;  // by which the table could be searched
 };
-// True when the second table is the better one to drive a join, and the first one to be searched:
-// that is the larger one or, of two of about the same size, the one with a unique key.
+// True if the second table should be read and the first one searched for each of its rows. The
+// larger table is read; of two with about the same size, the one with a unique key.
 bool ChooseBetterTable(PlanRun& run, const Contender& first, const Contender& second);
 
 }  // namespace nx

@@ -16,17 +16,17 @@
 namespace nx {
 namespace {
 
-// Puts the tables of one term into their order. Each round finds the best relation of every table
-// that is left, and places one of them.
+// Puts the tables of one term in order. Each round finds the best relation for every remaining
+// table, and then places one of them.
 class TermPlanner {
  public:
   TermPlanner(PlanRun& run, const TableExpression& expression, const TableFilters& filters,
               const AutomaticIndices& automatic, const JoinTerm& term);
 
   AccessPath Plan();
-  // With the tables in this order, and the own index of each that finds its partners best.
+  // Plans the tables in this order, each with the index that finds its partners best.
   AccessPath PlanInOrder(const JoinOrder& order);
-  // Of the first table, when all others stand around it.
+  // The relation of the first table, if it is innermost.
   std::optional<TnxSqlKeyRelation> InnermostRelation();
 
  private:
@@ -35,14 +35,16 @@ class TermPlanner {
     Factors filters;
     std::vector<KeyFactor> keys = {};
     int relation_count = 0;
-    bool depends_on_placed = false;  // by the first argument of its relation
-    bool outdated = true;            // another relation may be the best since a table was placed
+    // the first argument of the relation depends on a table that has its place
+    bool depends_on_placed = false;
+    bool outdated = true;  // another relation may be the best since a table was placed
   };
 
   bool PlaceOne(bool multiple_solutions);
   void FindRelation(Candidate& candidate);
   void DropIndexForOneScan(PlannedTable& planned) const;
-  // An equality with another table finds its partners by a hash, and needs no index.
+  // True if the factor is an equality with another table, whose partners are found by a hash
+  // without an index.
   [[nodiscard]] bool IsWorseThanHashing(const Candidate& candidate, const KeyFactor& key) const;
   [[nodiscard]] bool MayUse(const Candidate& candidate, const KeyFactor& key) const;
   [[nodiscard]] TnxSqlKeyRelation BuildKeyRelation(const Candidate& candidate, const KeyFactor& key,
@@ -51,9 +53,9 @@ class TermPlanner {
                                                            int32_t field,
                                                            const KeyFactor& other_than) const;
   [[nodiscard]] bool IsSourceOfPlaced(const KeyFactor& key) const;
-  // The position of the outermost table in the path on which the argument depends; -1 for none.
+  // The position in the path of the outermost table on which the argument depends; -1 for none.
   [[nodiscard]] int DependencyPosition(const KeyFactor& key) const;
-  // The argument of a key never names the key's own table.
+  // True if the factor names another table. The argument of a key never names the key's own table.
   [[nodiscard]] bool NamesOther(const KeyFactor& key) const {
     return named_.By(*key.factor).size() > 1;
   }
@@ -105,7 +107,7 @@ AccessPath TermPlanner::Plan() {
   return std::move(path_);
 }
 
-// To build an index for "kind = 3" costs more than to read the table, which is done once.
+// Building an index for "kind = 3" costs more than reading the table, which is done only once.
 void TermPlanner::DropIndexForOneScan(PlannedTable& planned) const {
   const auto names_other = [&](const TnxSqlKeyRelationSegmentData& segment) {
     return NamesOther(segment.primary) || (segment.secondary && NamesOther(*segment.secondary));
@@ -295,7 +297,7 @@ bool IsFullyOptimized(const std::vector<AccessPath>& paths) {
       paths, [](const AccessPath& path) { return std::ranges::all_of(path, HasRelation); });
 }
 
-// In some term it is searched for the rows of outer tables.
+// True if the table is searched for rows of outer tables in some term.
 bool IsSearched(const std::vector<AccessPath>& paths, const TnxSqlTableProxy& table) {
   return std::ranges::any_of(paths, [&](const AccessPath& path) {
     return std::any_of(path.begin(), path.end() - 1, [&](const PlannedTable& planned) {
@@ -333,7 +335,8 @@ std::vector<AccessPath> PlanByIndices(PlanRun& run, const TableExpression& expre
   std::vector<AccessPath> paths = PlanTerms(run, expression, filters, automatic, terms);
   if (IsFullyOptimized(paths)) return paths;
   if (IsOptimized(paths)) run.log.LogVerbose("Not fully optimized");
-  // The table is read whole anyway, and only one pass keeps the rows of a term from the next ones.
+  // The table is read as a whole anyway. And only a single pass makes sure that a row which an
+  // earlier term accepts never meets the errors of later ones.
   if (expression.tables.size() == 1 && LaterTermMayFail(*expression.condition)) return {};
   if (expression.tables.size() > 1) {
     run.log.LogVerbose("");
@@ -348,12 +351,13 @@ std::vector<AccessPath> PlanByIndices(PlanRun& run, const TableExpression& expre
   return paths;
 }
 
-// So many rows are read in no time.
+// Reading so few rows takes hardly any time.
 constexpr double kLittle = 2000;
-// The order of unordered rows goes with the plan. So another one must cost far less.
+// Without ORDER BY, the order of the rows depends on the plan. So another plan must cost far less
+// to be chosen.
 constexpr double kLeastGain = 1.5;
 
-// As the plain loop has them.
+// The path of a plain loop.
 AccessPath PlainPath(const TableExpression& expression) {
   AccessPath path;
   for (TnxSqlTableProxy* table : expression.tables) path.push_back({table});
@@ -375,9 +379,9 @@ struct CostedPath {
   bool changed;
 };
 
-// The planner's rules go by the indices of one table after the other. They may put tables side by
-// side that only a third one connects, or a filter on a column without an index last. So their
-// order is left where another one costs far less.
+// The planner's rules look at the indices of one table after the other. So they may put two tables
+// next to each other that only a third one connects, or test a filter on a column without an index
+// last. If another order costs far less, it is taken instead.
 CostedPath TakeCheaperOrder(PlanRun& run, const TableExpression& expression,
                             const TableFilters& filters, const JoinTerm& term, AccessPath path) {
   JoinCosts costs(run.context, expression.tables, term);
@@ -392,12 +396,13 @@ CostedPath TakeCheaperOrder(PlanRun& run, const TableExpression& expression,
           true};
 }
 
-// Takes the paths of several terms, and what they cost together. The tables may also be read once
-// for all terms, searched and hashed by the equalities that these have in common:
+// Compares the paths of several terms, and what they cost together, with reading the tables only
+// once for all terms. That is done by the equalities that all terms have in common, such as "i.id =
+// l.item" in
 //
 //   (i.id = l.item AND i.kind = 1 AND l.amount < 5) OR (i.id = l.item AND i.kind = 2)
 //
-// Empty for the plain loop, which does so in the order in which the tables were written.
+// Empty if the plain loop is best, which reads them once in the order in which they were written.
 std::vector<AccessPath> ReadOnceForAllTerms(PlanRun& run, const TableExpression& expression,
                                             const TableFilters& filters,
                                             std::span<const JoinTerm> terms,
@@ -443,7 +448,7 @@ AccessPath PathFrom(PlanRun& run, const TableExpression& expression, const Table
                     size_t outermost) {
   constexpr uint32_t kSmall = 2000;
   const Factors term = TermsOf(expression.condition).front();
-  // An equality of the table's column with something that those in the order know.
+  // Whether an equality connects the table's column with a table that is already in the order.
   const auto is_reached = [&](size_t number, const JoinOrder& order) {
     TnxSqlTableProxy& table = *expression.tables[number];
     const bool small = table.GetRecordCount(/*estimate=*/true) < kSmall;

@@ -41,7 +41,7 @@ std::string ArgumentText(std::string_view rank, const KeyFactor& key) {
                      OperatorText(key.operation));
 }
 
-// Each table stands further in than the one around it.
+// Indents each table more than the one around it.
 void LogLoops(StatementLog& log, std::span<const PlannedTable> path) {
   if (path.empty()) return;
   const StatementLog::Indent indent(log);

@@ -7,11 +7,12 @@
 
 namespace nx {
 
-// The longer passages that the planner writes into the log. All but the access path are verbose.
+// The longer passages that the planner writes into the log. Only the access path is shown without
+// the verbose log.
 
 void LogIndices(StatementLog& log, std::span<TnxSqlTableProxy* const> tables,
                 const AutomaticIndices& automatic);
-// A factor that can be used, and the indices that there are for it.
+// A factor that an index can use, and the indices for it.
 void LogKeyFactor(StatementLog& log, const KeyFactor& key,
                   std::span<const IndexInfo* const> indices);
 void LogRelation(StatementLog& log, const TnxSqlKeyRelation& relation);

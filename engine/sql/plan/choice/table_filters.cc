@@ -14,7 +14,8 @@
 namespace nx {
 namespace {
 
-// What the factor tests, if all else in it stays the same while rows are read; else null.
+// The operand that the factor tests, if everything else in the factor stays the same while rows are
+// read; else null.
 TnxSqlSimpleExpression* TestedOperand(TnxSqlContext& context, TnxSqlCondFactor& factor) {
   const auto steady = [&](TnxSqlNode& node) { return node.IsRowIndependent(context, false); };
   TnxSqlCP* const predicate = &*factor.predicate;
@@ -33,7 +34,7 @@ TnxSqlSimpleExpression* TestedOperand(TnxSqlContext& context, TnxSqlCondFactor& 
   return is != nullptr ? &*is->tested : nullptr;
 }
 
-// The column of a factor that no NULL passes and that can be copied; else null.
+// The column of a factor that refuses NULLs and can be copied; else null.
 TnxSqlFieldProxy* RestrictedColumn(TnxSqlContext& context, TnxSqlCondFactor& factor) {
   if (dynamic_cast<TnxSqlCPIs*>(&*factor.predicate) != nullptr) return nullptr;
   bool has_query = false;
@@ -50,7 +51,7 @@ std::optional<KeyFactor> FindKey(std::span<const KeyFactor> keys, int32_t field,
   return found == keys.end() ? std::nullopt : std::optional(*found);
 }
 
-// As many segments as the keys cover.
+// Makes a relation of as many segments of the index as there are keys for.
 TnxSqlKeyRelation CoverIndex(StatementLog& log, const IndexInfo& index,
                              std::span<const KeyFactor> keys) {
   TnxSqlKeyRelation relation(index);
@@ -111,8 +112,8 @@ bool RestrictsTable(TnxSqlContext& context, TnxSqlCondFactor& factor,
          ColumnOf(context, *tested, table, /*follow_functions=*/true).column != nullptr;
 }
 
-// Holds the copy of a factor. The one column that it names is the one that it was given; its other
-// names are variables.
+// Holds the copy of a factor. The only column in it is the one that the constructor got; all its
+// other names are variables.
 class TableFilters::MovedFactor final : public TnxSqlNode {
  public:
   MovedFactor(TnxSqlContext& context, TnxSqlCondFactor& written, TnxSqlFieldProxy& column)
@@ -178,7 +179,8 @@ Factors TableFilters::TransferTo(TnxSqlContext& context, const TnxSqlTableProxy&
   for (const Filter& filter : filters_) {
     for (JoinRelation relation : relations) {
       if (&relation.own->Table() != &table) relation = relation.Swapped();
-      // Texts that are equal need not pass the same tests.
+      // Two equal texts may differ in what LIKE or LENGTH say of them, so only numbers are
+      // transferred.
       if (relation.other != filter.column || !relation.IsIntegral()) continue;
       TnxSqlCondFactor* copy = factors.emplace_back(Move(context, *filter.factor, *relation.own));
       TestedOperand(context, *copy)

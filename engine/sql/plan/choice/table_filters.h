@@ -11,15 +11,17 @@
 
 namespace nx {
 
-// The factor compares a column of the table with what stays the same while rows are read.
+// True if the factor compares a column of the table with something that stays the same while rows
+// are read.
 bool RestrictsTable(TnxSqlContext& context, TnxSqlCondFactor& factor,
                     const TnxSqlTableProxy& table);
 
-// The factors of a query's WHERE that narrow one of a builder's tables, whatever the others hold.
+// The factors of a query's WHERE that narrow one of the tables of a join, whatever rows the other
+// tables have.
 //
-// The WHERE above a join names columns of the join's result, so its factors are copied for the
-// columns that those come from. Only such are taken that no NULL passes: leaving out a row then
-// changes nothing but rows that the WHERE refuses, also in outer joins.
+// The WHERE above a join names columns of the join's result. So its factors are copied for the
+// columns from which those come. Only factors that refuse NULLs are used. Then leaving out a row
+// only affects result rows that the WHERE refuses anyway, also in outer joins.
 class TableFilters {
  public:
   // The expression outlives them.
@@ -27,9 +29,10 @@ class TableFilters {
   ~TableFilters();
 
   [[nodiscard]] Factors For(const TnxSqlTableProxy& table) const;
-  // Those that the builder's own condition doesn't hold.
+  // The factors that the builder's own condition doesn't contain.
   [[nodiscard]] Factors OfLaterCondition() const;
-  // Copies of those for the columns that must equal theirs, as far as these are in the table.
+  // Copies these factors for columns that must equal theirs, as far as such columns are in the
+  // table: from "a.id = b.id AND a.id > 7" follows "b.id > 7".
   Factors TransferTo(TnxSqlContext& context, const TnxSqlTableProxy& table,
                      std::span<const JoinRelation> relations);
 
@@ -48,12 +51,12 @@ class TableFilters {
   std::vector<std::unique_ptr<MovedFactor>> moved_;
 };
 
-// The range on the index that covers most of a table's filters; nothing when none covers any.
+// The range on the index that serves most of a table's filters. Nothing when no index serves any.
 std::optional<TnxSqlKeyRelation> FindFilterRange(TnxSqlContext& context, StatementLog& log,
                                                  const TnxSqlTableProxy& table,
                                                  const Factors& filters);
 
-// About how many rows are in that range, or in the table.
+// About how many rows are in that range or, without a range, in the table.
 uint32_t EstimateRange(PlanRun& run, TnxSqlTableProxy& table, const Factors& filters);
 
 }  // namespace nx

@@ -20,7 +20,7 @@ constexpr uint64_t kPlaces = 16;
 constexpr uint32_t kRowsAtPlace = 20;
 constexpr uint32_t kRowsAtEnd = 200;
 
-// Of the rows that pass a factor which isn't tried.
+// The assumed share of rows that pass a factor which isn't tried.
 constexpr double kUntriedShare = 0.3;
 
 bool CanBeTried(TnxSqlContext& context, TnxSqlCondFactor& factor) {
@@ -29,7 +29,8 @@ bool CanBeTried(TnxSqlContext& context, TnxSqlCondFactor& factor) {
   return !has_query && !factor.MayFail() && !factor.CallsStoredFunction(context);
 }
 
-// The pairs of equal hashes among all pairs, or what is just too rare to be seen.
+// The share of pairs with equal hashes among all pairs. If there are none, a value that the sample
+// is just too small to show.
 double ShareOfEqualPairs(std::vector<uint64_t>& hashes) {
   std::ranges::sort(hashes);
   double pairs = 0;
@@ -41,7 +42,7 @@ double ShareOfEqualPairs(std::vector<uint64_t>& hashes) {
   return std::max(pairs, 0.5) / std::max(count * (count - 1) / 2, 1.0);
 }
 
-// Null when there is none that begins with numbers.
+// An index that begins with a numeric column; null when there is none.
 const IndexInfo* IndexOverNumbers(const TnxSqlTableProxy& table) {
   const std::span<const IndexInfo> indices = table.Indices();
   const auto fits = [&](const IndexInfo& index) {
@@ -52,7 +53,7 @@ const IndexInfo* IndexOverNumbers(const TnxSqlTableProxy& table) {
   return found == indices.end() ? nullptr : &*found;
 }
 
-// Leaves the table without a range, but maybe with another index.
+// Afterwards the table has no range, but maybe another index.
 void ReadHereAndThere(TnxSqlTableProxy& table, FunctionRef<void(const RowBatch&)> take) {
   const auto read = [&](uint32_t most, Direction direction) {
     uint32_t count = 0;

@@ -10,20 +10,20 @@ namespace nx {
 
 class TnxSqlFieldProxy;
 
-// What some hundred rows of a table tell about all of them, since nothing is stored about values.
+// What some hundred rows tell about all rows of a table, since no statistics are stored.
 //
-// They stand apart from each other, because what is entered in September differs from what is
-// entered in June.
+// The rows are taken from different places of the table, because what is entered in September
+// differs from what is entered in June.
 class TableSample {
  public:
-  // Of the terms, which name no other table, only those factors are tried that can't fail and cost
+  // The terms name no other table. Only those of their factors are tried that can't fail and cost
   // little. Leaves the table as it was.
   TableSample(PlanRun& run, TnxSqlTableProxy& table, const std::vector<Factors>& terms,
               const std::vector<const TnxSqlFieldProxy*>& columns);
 
-  // The part of all rows that passes the terms; more than 0.
+  // The share of all rows that pass the terms; always above 0.
   [[nodiscard]] double PassingShare() const { return passing_share_; }
-  // How likely it is that two rows have the same value in one of the columns; more than 0.
+  // The probability that two rows have the same value in this column; always above 0.
   [[nodiscard]] double EqualShare(const TnxSqlFieldProxy& column) const {
     return equal_shares_.at(&column);
   }

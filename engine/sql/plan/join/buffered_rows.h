@@ -13,34 +13,34 @@ namespace nx {
 
 class RowOrder;
 
-// Copies of rows of one table, in memory and in the order in which they came, that a join reads
-// many times; with a key, it finds the partners of a row among them by a hash table.
+// Copies of rows of one table, in memory and in the order in which they came, for a join that reads
+// them many times. If there is a key, a hash table finds the partners of a row among them.
 class BufferedRows {
  public:
   // In which order rows with equal keys are found.
   enum class Order : uint8_t { kAsAdded, kFirstThenLatest };
 
-  // The key may be empty. It and the table outlive the rows.
+  // The key may be empty. Key and table must outlive this object.
   BufferedRows(TnxSqlTableProxy& table, const JoinKey& key);
 
-  // Of a batch of the table alone. False, and none is added, when the memory for them and their
-  // part of the hash table is refused.
+  // Adds rows of a batch that has only this table. Adds none and returns false when there isn't
+  // enough memory for them and their part of the hash table.
   [[nodiscard]] bool Add(const RowBatch& batch, RowSet rows);
-  // After the last row. Equal ones stay as they came.
+  // Called after the last row was added. Equal rows stay as they came.
   void Sort(const RowOrder& order);
-  // Last of all, if there is a key.
+  // Called last, if there is a key.
   void BuildHashTable(Order order);
 
   [[nodiscard]] uint32_t Count() const { return static_cast<uint32_t>(records_.size()); }
   [[nodiscard]] const std::byte* Record(uint32_t number) const { return records_[number]; }
   [[nodiscard]] RefNr Ref(uint32_t number) const { return refs_[number]; }
-  // The rows from this one on.
+  // A batch source with the rows from this one on.
   [[nodiscard]] RowBatch::Source From(uint32_t number) const;
   // All rows, in batches, until `take` says false.
   bool Scan(RowSink take) const;
 
-  // For each of the rows in their order: `partner(row, number)` for each kept row with an equal
-  // key, then `done(row)`. Ends with the first false of either.
+  // Takes the rows in their order. For each it calls `partner(row, number)` for every kept row with
+  // an equal key, and then `done(row)`. Ends when either returns false.
   template <typename Partner, typename Done>
   bool Probe(const RowBatch& batch, RowSet rows, Partner partner, Done done) const {
     Firsts firsts;
@@ -65,7 +65,7 @@ class BufferedRows {
     uint32_t last = kNone;
   };
 
-  // The slot that has the hash, or the free one where it belongs.
+  // The slot with this hash, or the free slot for it.
   [[nodiscard]] size_t Find(uint64_t hash) const;
   void Link(uint32_t number, uint64_t hash, Order order);
   void FindFirsts(const RowBatch& batch, RowSet rows, Firsts& firsts) const;
@@ -78,7 +78,7 @@ class BufferedRows {
   std::vector<const std::byte*> records_;
   std::vector<RefNr> refs_;
   std::vector<Slot> slots_;     // a power of two of them, at most half in use
-  int shift_ = 0;               // leaves of a hash the number of its slot
+  int shift_ = 0;               // shifts a hash so that the number of its slot is left
   std::vector<uint32_t> next_;  // for each row, the next one with the same hash
 };
 

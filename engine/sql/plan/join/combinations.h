@@ -17,17 +17,18 @@ class Combinations {
  public:
   explicit Combinations(TnxSqlTableProxy& inner) : inner_(inner) {}
 
-  // Before the first Join of a run.
+  // Called before the first Join of a run.
   void Begin(const PlanRun& run);
 
-  // Gives what `add` adds to `next`, in that order. False as soon as one of the two says so. When
-  // `add` throws, `next` gets the rows before that first, and no error comes if they are enough.
+  // Calls `add`, and hands the combinations that it adds to `next`, in the same order. Returns
+  // false as soon as one of the two does. When `add` throws, `next` first gets the combinations
+  // made before. If they are enough for it, the error is dropped.
   bool Join(const RowBatch& outer, RowSink next, FunctionRef<bool()> add);
 
-  // These are for `add`, and false when `next` has enough. The outer tables stand on `outer_row`
-  // afterwards if they did so before.
+  // `add` calls these. They return false when `next` has enough. If the outer tables stood on
+  // `outer_row` before, they do so afterwards.
 
-  // A record that stays where it is until Join ends.
+  // The record must stay where it is until Join ends.
   bool Add(RowNumber outer_row, const std::byte* record, RefNr ref) {
     outer_rows_[count_] = outer_row;
     records_[count_] = record;
@@ -35,7 +36,7 @@ class Combinations {
     return ++count_ < capacity_ || Flush();
   }
   bool AddCopy(RowNumber outer_row, const std::byte* record, RefNr ref);
-  // With the table's null row.
+  // Adds the outer row with the table's null row.
   bool AddUnmatched(RowNumber outer_row);
 
  private:

@@ -12,14 +12,14 @@
 namespace nx {
 namespace {
 
-// A search in an index, and each row that it finds, take as long as so many rows of a scan.
+// The cost of a search in an index, and of each row that it finds, in rows of a scan.
 constexpr uint64_t kCostOfSearch = 32;
 constexpr uint64_t kCostOfFoundRow = 5;
-// The table is to have so many times as many rows as are gathered.
+// The table must have at least so many times as many rows as were gathered.
 constexpr uint64_t kLeastRatio = 3;
 constexpr uint32_t kMostSamples = 16;
 
-// Makes batches of rows of the inner table, each together with a gathered row.
+// Makes batches of rows of the inner table, each combined with a gathered row.
 class Pairs {
  public:
   Pairs(const std::deque<BufferedRows>& gathered, RowSink next)
@@ -134,7 +134,7 @@ void DeferredJoin::Forget() {
   outgrown_ = false;
 }
 
-// Asks the index how many rows it has for some of the outer ones.
+// Asks the index how many rows it has for a sample of the outer rows.
 bool DeferredJoin::IsScanCheaper(PlanRun& run) {
   const uint64_t searches = count_ * kCostOfSearch;
   if (same_range_ || !range_.HasOwnIndex() || searches > table_rows_) return true;
@@ -164,7 +164,7 @@ bool DeferredJoin::ScanAndProbe(PlanRun& run, RowSink next) {
   };
   Pairs pairs(gathered_, filter_pairs);
   const auto probe = [&](const RowBatch& batch, RowSet rows) {
-    // Behind the count there may be rows that another table had no memory for.
+    // Rows behind the count are incomplete: another table had no memory for its part.
     const auto add = [&, count = count_](RowNumber row, uint32_t number) {
       return number >= count || pairs.Add(batch, row, number);
     };

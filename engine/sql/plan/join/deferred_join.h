@@ -10,24 +10,25 @@
 
 namespace nx {
 
-// Lets a large inner table and the few rows outside it change places, where nobody minds the order
-// of the rows.
+// Lets a large inner table and the few rows outside it change places, if the order of the rows
+// doesn't matter.
 //
-// It gathers the outer rows instead of looking for their partners at once. Then it knows how much
-// of the table their searches would read. If that is much, it reads the table once as it is stored,
-// and each of its rows finds the outer ones by a hash table.
+// It gathers the outer rows first, and doesn't look for their partners yet. Then it knows how much
+// of the table the searches would read. If that is a lot, it reads the table once, as it is stored,
+// and finds the outer rows for each of its rows by a hash table.
 class DeferredJoin {
  public:
-  // For an inner join by one term, some of whose factors are the key. `same_range`: the table's
-  // range doesn't depend on the outer rows. Null unless the key comes from one outer table. The
-  // range outlives it.
+  // For an inner join by one term; the key is made of some of its factors. `same_range` means that
+  // the table's range doesn't depend on the outer rows. Returns null unless the key comes from a
+  // single outer table. The range must outlive the result.
   static std::unique_ptr<DeferredJoin> Plan(TnxSqlContext& context, TnxSqlRowRange& range,
                                             bool same_range, const Factors& factors,
                                             const JoinKey& key);
   DeferredJoin(TnxSqlContext& context, TnxSqlRowRange& range, bool same_range,
                const Factors& factors, const JoinKey& key);
 
-  // False, and none is taken, when they become too many for the memory or beside the table's rows.
+  // Takes the rows. Takes none and returns false when they become too many for the memory, or too
+  // many in comparison with the table.
   [[nodiscard]] bool Gather(const RowBatch& outer, RowSet rows);
   // Gives the combinations to `next`, or else the gathered rows to `search`, which joins them as
   // planned. False when that has enough. Forgets the rows in any case. `keeps`: for many outer
@@ -43,15 +44,16 @@ class DeferredJoin {
 
   TnxSqlRowRange& range_;
   const bool same_range_;
-  JoinKey key_;  // seen from the outer table
+  JoinKey key_;  // as the outer table sees it
   const JoinKey no_key_;
-  // What can't fail is tested first, and all else only for the rows that a search would find.
+  // Factors that can't fail are tested first, and all others only for rows that a search would
+  // find.
   RowFilter before_probe_;
   RowFilter after_probe_;
 
   std::deque<BufferedRows>
       gathered_;                   // one for each outer table, in the order of a batch's sources
-  BufferedRows* keyed_ = nullptr;  // among them
+  BufferedRows* keyed_ = nullptr;  // the one among them that the key belongs to
   uint32_t count_ = 0;
   uint32_t table_rows_ = 0;
   bool outgrown_ = false;  // the rows became too many beside the table's

@@ -32,7 +32,7 @@ EqualValues::Wanted EqualValues::Evaluate(TnxSqlContext& context) try {
   }
   return Wanted::kOneKey;
 } catch (const EnxBaseException& error) {
-  // Another factor may keep the rows away for which the value can't be calculated.
+  // The value can't be calculated for this row. Another factor may keep the row away.
   if (StopsOperation(error)) throw;
   return Wanted::kUnknown;
 }

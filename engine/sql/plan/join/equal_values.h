@@ -15,17 +15,18 @@ class EqualValues {
  public:
   explicit EqualValues(TnxSqlTableProxy& table);
 
-  // An equality. It isn't taken if a hash may find something else than an index on the column.
+  // Adds an equality, unless a hash might find other rows than an index on the column.
   void Add(TnxSqlContext& context, const KeyFactor& key);
   [[nodiscard]] bool Empty() const { return key_.Empty(); }
   [[nodiscard]] const KeyFactor& First() const { return bounds_.front().Key(); }
-  // By which the rows are to be kept.
+  // The key for the BufferedRows.
   [[nodiscard]] const JoinKey& Key() const { return key_; }
 
   enum class Wanted : uint8_t { kNothing, kOneKey, kUnknown };
-  // For the rows on which all other tables stand.
+  // Evaluates the values for the rows on which all other tables stand.
   Wanted Evaluate(TnxSqlContext& context);
-  // After kOneKey: gives the numbers of the kept rows that have it, until `take` says false.
+  // Only after kOneKey. Gives the numbers of the kept rows with that key, until `take` returns
+  // false.
   template <typename Take>
   bool Probe(const BufferedRows& kept, Take take) const {
     const std::byte* const record = wanted_.data();

@@ -23,8 +23,8 @@ constexpr uint32_t kMostSecondaryRows = 2'000'001;
 constexpr uint32_t kMostRatio = 1000;
 constexpr uint64_t kAlwaysAllowedBytes = uint64_t{64} << 20;
 
-// Whether the keys between two values of one column hold all that equals a value between them. The
-// columns have the same type.
+// Whether the range of keys between two values of one column contains everything that equals a
+// value between them. Both columns must have the same type.
 bool CanBound(const TnxSqlFieldProxy& values, const TnxSqlFieldProxy& indexed,
               const TnxSqlIndexSegmentInfo& segment) {
   const TnxFieldType type = values.GetType();
@@ -34,7 +34,7 @@ bool CanBound(const TnxSqlFieldProxy& values, const TnxSqlFieldProxy& indexed,
   if (a.units > b.units || a.decimals != b.decimals || a.code_page != b.code_page ||
       !SortsAsColumn(segment, indexed) || !SortsAsColumn(segment, values))
     return false;
-  // Without a locale an index goes by the bytes of a code page, and a comparison by characters.
+  // Without a locale, an index is ordered by the bytes of a code page, but "<" compares characters.
   return IsNumericFieldType(type) || type == TnxFieldType::nxtWideString ||
          (IsCharacterFieldType(type) && values.GetLocale() != 0);
 }
@@ -43,7 +43,7 @@ class HashJoin {
  public:
   HashJoin(PlanRun& run, const JoinCondition& join, bool second_drives);
 
-  // Takes the numbers of rows that the filters are expected to leave.
+  // Needs the numbers of rows that are expected to pass the filters.
   [[nodiscard]] bool Pays(uint32_t driving_estimate, uint32_t secondary_estimate) const;
   bool Execute(RowSink sink);
 
@@ -64,7 +64,7 @@ class HashJoin {
   const JoinSide& secondary_;
   const uint64_t driving_rows_;  // in the whole table
   JoinKey key_;
-  // One of the two has the driving rows.
+  // One of these two holds the driving rows.
   std::optional<BufferedRows> kept_;
   std::optional<SpilledRows> spilled_;
   std::vector<bool> matched_;  // by the numbers of those rows, if they are preserved
@@ -139,7 +139,7 @@ bool HashJoin::Execute(RowSink sink) {
   return true;
 }
 
-// Reckons with the whole driving table, and with each of its rows twice.
+// Assumes the whole driving table, and twice the size of each row.
 bool HashJoin::FitsInMemory() const {
   const uint64_t rows = driving_rows_;
   const uint64_t length = driving_.table->RecordLength();
@@ -209,7 +209,8 @@ void HashJoin::Spill() {
   kept_.reset();
 }
 
-// From the least to the greatest value among the driving rows, if that halves what is to be read.
+// Limits the secondary table to the range from the least to the greatest value among the driving
+// rows, if that halves what has to be read.
 void HashJoin::SetJoinRange(const JoinRangeIndex& by) {
   const TnxSqlFieldProxy& column = *driving_.columns[by.column];
   TnxSqlTableProxy& table = *secondary_.table;

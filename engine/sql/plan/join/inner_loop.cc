@@ -14,17 +14,17 @@ namespace {
 
 using Terms = std::vector<Factors>;
 
-// A search in an index takes about as long as keeping so many rows.
+// A search in an index takes as long as keeping about so many rows.
 constexpr uint64_t kRowsPerSearch = 8;
-// So many searches cost too little to ask for the size of the table.
+// For so few searches, it isn't worth asking for the size of the table.
 constexpr uint64_t kFewSearches = 4;
 
-// Costs more than a look at the row, or may give another answer each time.
+// True if the factor costs more than reading a row, or may have another result each time.
 bool IsCostly(TnxSqlContext& context, TnxSqlCondFactor& factor) {
   return factor.HasCorrelatedSubquery(context) || !factor.IsRowIndependent(context, true);
 }
 
-// In which the rows of one range of the index stand, unless they are equal in it.
+// The order of the rows within one range of the index, apart from rows that are equal there.
 RowOrder OrderInRange(const TnxSqlTableProxy& table, const TnxSqlKeyRelation& relation) {
   std::vector<RowOrder::Field> fields;
   for (const auto& segment : std::span(relation.key).subspan(relation.EqualKeyDepth()))
@@ -61,7 +61,7 @@ void InnerLoop::PlanKeeping(TnxSqlContext& context, const Terms& terms, const Na
     return std::ranges::any_of(named.By(factor),
                                [&](const TnxSqlTableProxy* one) { return one != &table; });
   };
-  std::vector<KeyFactor> equal;  // those that a hash finds first
+  std::vector<KeyFactor> equal;  // the equalities that a hash serves
   for (TnxSqlCondFactor* factor : terms.front()) {
     if (factor->Comparison() == nullptr || !names_outer(*factor) || !IsInAll(terms, *factor))
       continue;
@@ -90,7 +90,7 @@ void InnerLoop::PlanKeeping(TnxSqlContext& context, const Terms& terms, const Na
     return names_outer(*segment.primary.factor) ||
            (segment.secondary && names_outer(*segment.secondary->factor));
   };
-  // The hash must find no more than the index would, and in its order.
+  // The hash must not find more rows than the index would, and must find them in the same order.
   const auto is_hashed = [&](const auto& segment) {
     return KeptBy().Has(*segment.primary.factor) ||
            (segment.primary.operation != SqlOperator::kIn && is_own(*segment.primary.factor));
@@ -138,7 +138,7 @@ bool InnerLoop::JoinNow(PlanRun& run, const RowBatch& outer, RowSet rows, RowSin
   Advance(run);
   if (way_ != Way::kKept || key_.Empty())
     return joined_.Join(outer, next, [&] { return JoinByScans(run, outer, rows); });
-  // Only an outer join must know of each row at once whether it passes.
+  // An outer join must know at once whether a row passes. Any other join can test whole batches.
   const auto filter = [&](const RowBatch& batch, RowSet all) {
     return rest_.Pass(run, batch, all, next);
   };
@@ -169,7 +169,8 @@ void InnerLoop::Keep(PlanRun& run) {
   try {
     complete = ReadKept(run, filter);
   } catch (const EnxBaseException& error) {
-    // It may be that of a row which has no partner. If not, the loop will meet it again.
+    // The error may come from a row without any partner. If it doesn't, the loop will meet it
+    // again.
     if (StopsOperation(error)) throw;
   }
   if (!complete) {
@@ -191,7 +192,7 @@ bool InnerLoop::ReadKept(PlanRun& run, TnxSqlRowRange::Take take) {
                                                    : range_.ScanWholeIndex(run, take);
 }
 
-// The index lies in the temporary storage.
+// Changes to an automatic index, which lies in the temporary storage.
 void InnerLoop::SearchByAutomaticIndex(TnxSqlContext& context) {
   range_ = TnxSqlRowRange(context, range_.Table(), AutomaticRelation(*searched_));
   planned_ = KeptBy().Empty() ? Way::kReadEachTime : Way::kKeepAtOnce;

@@ -17,33 +17,33 @@ namespace nx {
 
 class DeferredJoin;
 
-// What is left to test for the rows of an exact range.
+// The factors that still have to be tested for rows of an exact range.
 RowFilter UndecidedBy(const TnxSqlRowRange& range, const std::vector<Factors>& terms);
 
-// One table of a nested loop: finds the partners of the rows that the loops around it give.
+// One table of a nested loop. Finds the partners for the rows of the loops around it.
 //
-// Each factor of `terms` names this table or none, and maybe tables around it.
+// Each factor of `terms` may name this table and tables around it, but none further in.
 class InnerLoop {
  public:
-  // With `outer_join`, a row without a partner gets the table's null row.
+  // With `outer_join`, a row without a partner is combined with the table's null row.
   InnerLoop(TnxSqlContext& context, TnxSqlRowRange range, const std::vector<Factors>& terms,
             const NamedTables& named, bool outer_join);
   ~InnerLoop();
   InnerLoop(const InnerLoop&) = delete;
   InnerLoop& operator=(const InnerLoop&) = delete;
 
-  // The frame of each run.
+  // Each run begins with Begin and ends with End.
   void Begin(const PlanRun& run);
   void End();
 
-  // The combinations go to `next` now or, where the run allows any order, by Finish at the latest.
-  // False when `next` has enough.
+  // Join hands the combinations to `next` at once. If the run allows any order, some may come only
+  // with Finish. Both return false when `next` has enough.
   bool Join(PlanRun& run, const RowBatch& outer, RowSet rows, RowSink next);
   bool Finish(PlanRun& run, RowSink next);
 
  private:
-  // To keep a table is to read it once, into memory. There the partners of an outer row are found
-  // by a hash of the columns that must equal outer ones, if there are any.
+  // To "keep" a table means to read it once, into memory. The partners of an outer row are then
+  // found by a hash of the columns that must equal outer ones, if there are such columns.
   enum class Way : uint8_t {
     kReadEachTime,  // what an index has for the outer row, as for a.id < b.id; or all of the table
     kReadOrKeep,    // the same for a.id = b.id, until keeping costs less than further searches
@@ -56,14 +56,14 @@ class InnerLoop {
 
   void PlanKeeping(TnxSqlContext& context, const std::vector<Factors>& terms,
                    const NamedTables& named);
-  // What a hash of the kept rows goes by; may be empty.
+  // The key by which kept rows are hashed; may be empty.
   [[nodiscard]] const JoinKey& KeptBy() const { return key_.Empty() ? values_.Key() : key_; }
   void Advance(PlanRun& run);
   bool IsKeepingCheaper();
   void Keep(PlanRun& run);
   bool ReadKept(PlanRun& run, TnxSqlRowRange::Take take);
   void SearchByAutomaticIndex(TnxSqlContext& context);
-  // Those that may be partners of the outer row.
+  // Gives the kept rows that may be partners of the outer row.
   bool ScanKept(PlanRun& run, RowSink take);
 
   bool JoinNow(PlanRun& run, const RowBatch& outer, RowSet rows, RowSink next);
@@ -71,7 +71,7 @@ class InnerLoop {
   bool JoinByKey(PlanRun& run, const RowBatch& outer, RowSet rows);
   bool AddFiltered(const PlanRun& run, const RowFilter& filter, RowNumber outer_row,
                    const RowBatch& batch, RowSet rows);
-  // When all partners of an outer row were added.
+  // Called when all partners of an outer row were added.
   bool EndRow(RowNumber outer_row);
 
   TnxSqlRowRange range_;
@@ -81,16 +81,17 @@ class InnerLoop {
   Combinations joined_;
   bool matched_ = false;  // the outer row has a partner
 
-  // The filter again, for kept rows: what they have passed, what finds them, and the rest.
+  // The same filter for kept rows, in parts: what they have passed already, what the hash finds,
+  // and the rest.
   RowFilter own_filter_;
   JoinKey key_;
-  EqualValues values_;  // without a key: what else must equal something of the outer rows
+  EqualValues values_;  // used without a key: what else must equal something of the outer rows
   RowFilter rest_;
-  std::optional<KeyFactor> searched_;  // by which an automatic index would find them
+  std::optional<KeyFactor> searched_;  // what an automatic index would be searched by
 
   Way planned_ = Way::kReadEachTime;
-  Way way_ = Way::kReadEachTime;  // at this point of the run
-  uint64_t visits_ = 0;           // by outer rows in this run
+  Way way_ = Way::kReadEachTime;  // at the present point of the run
+  uint64_t visits_ = 0;           // how many outer rows came in this run
   std::optional<uint32_t> table_rows_;
   std::optional<BufferedRows> kept_;
 

@@ -17,19 +17,19 @@ struct JoinSide {
   bool preserved = false;  // its rows come also without a partner
 };
 
-// A condition of one term over two tables, taken apart into equalities between them and filters on
-// one of them. The filters of a later condition are among them.
+// A condition of one term over two tables, divided into equalities between the tables and filters
+// on one of them. The filters of a later condition are among them.
 struct JoinCondition {
-  // Of a term that has the form; else it only knows its failing factor.
+  // If the term can't be divided so, the result only has the factor that prevents it.
   static JoinCondition SplitJoinCondition(TnxSqlContext& context, const TableExpression& expression,
                                           TableFilters& filters);
 
-  // False, with the line for the log, when the term hasn't the form.
+  // Returns false, and tells the log why, if the term can't be divided.
   bool IsSimple(StatementLog& log) const;
   [[nodiscard]] bool HasSystemTable() const;
-  // The equalities and the filters.
+  // The equalities together with the filters.
   [[nodiscard]] Factors AllFactors() const;
-  // Verbose lines.
+  // These write to the verbose log.
   void LogTables(StatementLog& log) const;
   void LogColumns(StatementLog& log) const;
 
@@ -38,8 +38,8 @@ struct JoinCondition {
   TnxSqlCondFactor* failing = nullptr;
 };
 
-// An index that begins with the join columns in their order; for a merge, ascending and in their
-// locales. A unique one if there is one, else the last.
+// An index that begins with the join columns in their order. For a merge join it must also be
+// ascending and have the columns' locales. A unique index is preferred, else the last one.
 struct JoinIndex {
   const IndexInfo* index = nullptr;
   bool unique = false;

@@ -15,7 +15,7 @@ namespace nx {
 namespace {
 
 constexpr uint64_t kMostRatio = 50;
-// A table with an index is better searched when it is so much larger than the other one.
+// A table that is so much larger than the other one, and has an index, is better searched.
 constexpr uint64_t kMostRatioWithIndex = 10;
 
 // The rows of one side that can have a partner, each a record and its reference number, sorted by
@@ -27,7 +27,7 @@ class SortedSide {
 
   [[nodiscard]] bool UsesOwnIndex() const { return own_index_; }
   [[nodiscard]] uint64_t TableRows() const { return table_rows_; }
-  // The range of its filters leaves less than a tenth of the table.
+  // True if the range of the side's filters has less than a tenth of the table.
   [[nodiscard]] bool IsNarrowed() { return range_->Estimate(run_) < table_rows_ / 10; }
   void Fill();
 
@@ -35,7 +35,7 @@ class SortedSide {
   [[nodiscard]] RefNr RefOf(const std::byte* row) const {
     return Load<RefNr>(row + side_.table->RecordLength());
   }
-  // One of its rows with one of the other side.
+  // Compares one of the own rows with a row of the other side.
   [[nodiscard]] int Compare(const std::byte* row, const SortedSide& other,
                             const std::byte* other_row) const;
 
@@ -98,7 +98,7 @@ void SortedSide::Fill() {
     return filter.Pass(run_, batch, rows, copy);
   });
   if (!own_index_) run_.log.LogVerbose("Rows copied:{}", rows_.Count());
-  // An index may have another idea of equal texts than "=", so its rows are sorted too.
+  // The rows of an index are sorted too, since it may not agree with "=" about equal texts.
   TnxMergeSortEngine(order_).Sort(rows_);
 }
 
@@ -117,7 +117,7 @@ void Merge(PlanRun& run, const JoinCondition& join, const SortedSide& left, cons
   RowStore::Reader lefts(left.Rows());
   RowStore::Reader rights(right.Rows());
   const uint32_t right_count = right.Rows().Count();
-  uint32_t run_start = 0;  // the first right row that isn't below the left one
+  uint32_t run_start = 0;  // the first right row that isn't less than the left one
   Combinations joined(*join.sides[1].table);
   joined.Begin(run);
   std::array<const std::byte*, kMostRows> records;

@@ -4,11 +4,12 @@
 
 namespace nx {
 
-// Makes the inner JOIN of two tables by equal columns, if that is possible and promises to pay: the
-// rows of both are sorted by these columns, in the temporary storage where need be, and then read
-// side by side. They come in that order, each row of the first table with all its partners.
+// Joins two tables by equal columns, if that is possible and likely to pay. Sorts the rows of both
+// tables by these columns, in the temporary storage if necessary, and then reads them side by side.
+// The rows come in that order, each row of the first table with all its partners. For inner joins
+// only.
 //
-// False when it refuses; the sink has got no row then.
+// Returns false if it can't be used; then the sink hasn't got any row.
 bool ConsiderMergeJoin(PlanRun& run, const TableExpression& expression, const JoinCondition& join,
                        RowSink sink);
 

@@ -18,7 +18,7 @@ namespace {
 
 using Terms = std::vector<Factors>;
 
-// Where each factor is tested: as soon as the tables that it names are there.
+// Decides where each factor is tested: as soon as all tables that it names have a row.
 class FactorLevels {
  public:
   // The innermost table is level 0.
@@ -27,7 +27,8 @@ class FactorLevels {
     for (size_t level = 0; level < tables.size(); ++level) levels_.emplace(tables[level], level);
   }
 
-  // With several terms, a row may go on as long as one of them can still become true.
+  // The part of the terms to test at this level. With several terms, a row may go on as long as one
+  // of them can still become true.
   [[nodiscard]] Terms At(const Terms& terms, size_t level) const {
     return Having(terms, [&](TnxSqlCondFactor& factor) {
       const size_t own = Of(factor);

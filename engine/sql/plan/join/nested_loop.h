@@ -12,15 +12,16 @@ namespace nx {
 class InnerLoop;
 class RepeatedScan;
 
-// Joins tables by reading, for each row of the outer ones, the rows of the next inner one. Each
-// factor is tested as soon as its tables are there, and the rows come in the order of the loops.
+// Joins tables in nested loops: for each row of the outer tables, it reads the rows of the next
+// inner one. Each factor is tested as soon as its tables have a row. The rows come in the order of
+// the loops.
 //
-// How each inner table finds the partners of outer rows, is the matter of its InnerLoop.
+// How the partners of an outer row are found in an inner table is decided by its InnerLoop.
 class TnxSqlRowRangeList {
  public:
-  // The ranges are the innermost first, and an argument of one depends on outer ones only. With
+  // The innermost range comes first. The arguments of a range depend only on outer ones. With
   // `outer_join`, an outer row without a partner in the innermost table gets that table's null row.
-  // The filters name one table each, whose rows must pass them before they are joined.
+  // Each of the filters names one table, whose rows must pass it before they are joined.
   TnxSqlRowRangeList(TnxSqlContext& context, std::vector<TnxSqlRowRange> ranges,
                      const std::vector<Factors>& terms, const Factors& filters, bool outer_join);
   ~TnxSqlRowRangeList();
@@ -29,12 +30,12 @@ class TnxSqlRowRangeList {
 
   [[nodiscard]] TnxSqlRowRange& Outermost() { return *outermost_; }
 
-  // False when the sink has enough.
+  // Returns false when the sink has enough.
   bool Iterate(PlanRun& run, RowSink sink);
 
  private:
   bool ScanOutermost(PlanRun& run, TnxSqlRowRange::Take take);
-  // Passes rows to the loop before `level`, and from the innermost one to the sink.
+  // Passes rows to the next loop inside `level`, and from the innermost loop to the sink.
   bool Descend(PlanRun& run, size_t level, const RowBatch& batch, RowSet rows, RowSink sink);
 
   std::optional<TnxSqlRowRange> outermost_;

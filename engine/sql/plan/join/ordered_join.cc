@@ -10,10 +10,10 @@
 namespace nx {
 namespace {
 
-// A row that is found by searches takes as long as so many that other ways read.
+// Finding a row by searches takes as long as reading about so many in other ways.
 constexpr uint64_t kRowsPerSearch = 16;
 
-// The table that all keys belong to, by its place; nothing when they belong to several.
+// The place of the table that all keys belong to. Nothing when they belong to several tables.
 std::optional<size_t> TableOfOrder(const TableExpression& expression,
                                    std::span<const OrderKey> order) {
   for (size_t i = 0; i < expression.tables.size(); ++i) {

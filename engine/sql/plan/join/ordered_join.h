@@ -18,8 +18,8 @@ namespace nx {
 // reads the last orders, and searches the customer of each.
 class OrderedJoin {
  public:
-  // Null when no table has the order, when too many rows are wanted, or when one of the other
-  // tables can't be searched. The expression outlives it.
+  // Null when no table has an index with the order, when too many rows are wanted, or when another
+  // table can't be searched. The expression must outlive the result.
   static std::unique_ptr<OrderedJoin> Plan(PlanRun& run, const TableExpression& expression,
                                            const TableFilters& filters, const RowRequest& request);
 

@@ -9,7 +9,7 @@
 namespace nx {
 namespace {
 
-// Searches the table by each term, if all of them have an index.
+// Searches the table by every term, if there is an index for each of them.
 TnxSqlRowRange PlanRange(PlanRun& run, const std::vector<TnxSqlTableProxy*>& tables,
                          TnxSqlCondExp* on) {
   TnxSqlTableProxy& table = *tables.front();

@@ -9,23 +9,23 @@ namespace nx {
 
 class InnerLoop;
 
-// The LEFT JOINs of a query, taken row by row behind its other tables:
+// The LEFT JOINs of a query, done row by row after its other tables were joined:
 //
 //   SELECT TOP 10 ... FROM a LEFT JOIN b ON b.x = a.x LEFT JOIN c ON c.y = b.y WHERE a.id > 5
 //
 // reads ten rows of "a", and searches their partners in "b" and "c".
 class OuterSteps {
  public:
-  // Plans. The expression outlives it.
+  // Makes the plan. The expression must outlive the object.
   OuterSteps(PlanRun& run, const TableExpression& expression);
   ~OuterSteps();
 
-  // The frame of each run.
+  // Each run begins with Begin and ends with End.
   void Begin(const PlanRun& run);
   void End();
 
-  // For combinations of the other tables. Gives those that pass the last condition to the sink, and
-  // has its answer.
+  // Takes combinations of the other tables, and gives those that pass the last condition to the
+  // sink. Returns the sink's answer.
   bool Join(PlanRun& run, const RowBatch& batch, RowSet rows, RowSink sink) {
     return Take(run, 0, batch, rows, sink);
   }

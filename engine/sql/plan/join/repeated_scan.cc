@@ -9,7 +9,7 @@
 namespace nx {
 namespace {
 
-// Keeping the rows takes about as long as so many scans.
+// Keeping the rows takes as long as about so many scans.
 constexpr uint64_t kScansPerKeeping = 3;
 
 bool IsSteady(TnxSqlContext& context, const KeyFactor& key) {
@@ -65,7 +65,7 @@ bool RepeatedScan::Scan(PlanRun& run, TnxSqlRowRange& range, TnxSqlRowRange::Tak
   return range.Scan(run, take);
 }
 
-// The row builder has dropped the temporary index.
+// Called when the row builder has dropped the temporary index.
 void RepeatedScan::BeginAnew() {
   ForgetRows();
   stage_ = Stage::kScanning;
@@ -76,7 +76,7 @@ void RepeatedScan::ForgetRows() {
   if (const std::shared_ptr<Rows> rows = rows_.lock()) rows->reset();
 }
 
-// Each step is taken once the scans have cost as much as it will.
+// Takes each step when the scans have already cost as much as the step will.
 void RepeatedScan::Advance(PlanRun& run, TnxSqlRowRange& range) {
   if (++scans_ == kScansPerKeeping) range_rows_ = range.Estimate(run);
   if (scans_ < kScansPerKeeping) return;

@@ -18,13 +18,14 @@ namespace nx {
 // Reads the table of a correlated subquery when no index has the columns that must equal values of
 // the outer row, as in (SELECT ... FROM b WHERE b.v = a.v + 1).
 //
-// After some scans in one run of the statement it keeps the rows, hashed by those columns; if they
-// are too many, it gives the table a temporary index. It begins anew when ChangeWatch says
-// so. The rows come as a scan would give them, less some that the factors refuse.
+// After some scans in one run of the statement it keeps the rows in memory, hashed by those
+// columns. If they are too many, it gives the table a temporary index. It begins anew when
+// ChangeWatch notices a change. The rows come in the order of a scan; some that the factors refuse
+// may be missing.
 class RepeatedScan {
  public:
-  // Null unless the range is the same all through a run, and some of the factors have that form.
-  // They name no other table of their query.
+  // Null unless the range stays the same in a run, and some factors have that form. They must not
+  // name another table of their query.
   static std::unique_ptr<RepeatedScan> Plan(TnxSqlContext& context, const TnxSqlRowRange& range,
                                             const Factors& factors);
   explicit RepeatedScan(TnxSqlTableProxy& table);
@@ -32,7 +33,7 @@ class RepeatedScan {
   RepeatedScan(const RepeatedScan&) = delete;
   RepeatedScan& operator=(const RepeatedScan&) = delete;
 
-  // In place of the range's own, with the same order each time.
+  // Replaces the range's own Scan. The order of the rows is the same each time.
   bool Scan(PlanRun& run, TnxSqlRowRange& range, TnxSqlRowRange::Take take);
 
  private:

@@ -16,7 +16,7 @@ constexpr size_t kRefOffset = sizeof(uint32_t);
 constexpr size_t kRecordOffset = kRefOffset + sizeof(RefNr);
 constexpr size_t kBatchBytes = 64 << 10;
 
-// A chain has all rows with one hash.
+// A chain only has rows with the same hash, so there is nothing to compare.
 bool AnyChain(uint64_t /*first*/) { return true; }
 
 }  // namespace

@@ -10,24 +10,24 @@
 
 namespace nx {
 
-// The rows of a hash join's driving table, when they are too many for BufferedRows: the same, but
-// in scratch memory. Of rows with equal keys the first one is found first, and then the latest.
+// The rows of a hash join's driving table when BufferedRows can't hold them. Does the same in
+// scratch memory. Among rows with equal keys, the first one is found first, and then the latest.
 class SpilledRows {
  public:
-  // The record lasts until the call returns.
+  // The record is valid until the call returns.
   using Partner = FunctionRef<bool(RowNumber row, uint32_t number, const std::byte* record, RefNr)>;
 
-  // The key isn't empty. It and the table outlive the rows.
+  // The key must not be empty. Key and table must outlive this object.
   SpilledRows(TnxSqlTableProxy& table, const JoinKey& key);
 
-  // Of a batch of the table alone.
+  // The batch must have only this table.
   void Add(const RowBatch& batch, RowSet rows);
 
   [[nodiscard]] uint32_t Count() const { return count_; }
   // All rows, in batches, until `take` says false.
   bool Scan(RowSink take);
-  // For each of the rows in their order: `partner` for each of its own with an equal key, then
-  // `done`. Ends with the first false of either.
+  // Takes the rows in their order. For each it calls `partner` for every own row with an equal key,
+  // and then `done`. Ends when either returns false.
   bool Probe(const RowBatch& batch, RowSet rows, Partner partner,
              FunctionRef<bool(RowNumber)> done);
 
@@ -36,8 +36,8 @@ class SpilledRows {
 
   TnxSqlTableProxy& table_;
   const JoinKey& key_;
-  // Each has the number of the next one with the same hash, a reference number and a record, and is
-  // filled up to a multiple of 4 bytes.
+  // An entry has the number of the next one with the same hash, a reference number and a record,
+  // padded to a multiple of 4 bytes.
   ScratchMemory entries_;
   ScratchHashTable firsts_;
   std::vector<std::byte> entry_;  // room for one

@@ -14,10 +14,11 @@
 namespace nx {
 namespace {
 
-// An order that takes a search for each row is worth it when the table has so many times as many.
+// An order that costs a search for each row pays only if the table has so many times as many rows
+// as are wanted.
 constexpr uint64_t kRowsPerSearch = 16;
 
-// Gives those of the rows to the sink for which `wanted` is true while the tables stand on them.
+// Gives the sink those rows for which `wanted` is true while the tables stand on them.
 bool TakeWhere(const RowBatch& batch, RowSet rows, FunctionRef<bool()> wanted, RowSink sink) {
   RowList room;
   rows = KeepRows(rows, room, [&](RowNumber row) {
@@ -27,7 +28,7 @@ bool TakeWhere(const RowBatch& batch, RowSet rows, FunctionRef<bool()> wanted, R
   return rows.empty() || sink(batch, rows);
 }
 
-// Loops that test the whole condition for each row, and search no index.
+// Loops that search no index, and test the whole condition for each row.
 TnxSqlRowRangeList PlainLoops(TnxSqlContext& context, const TableExpression& expression,
                               const Factors& later, bool as_stored) {
   std::vector<TnxSqlRowRange> ranges;
@@ -49,7 +50,8 @@ StandardJoin::StandardJoin(PlanRun& run, const TableExpression& expression,
   std::vector<AccessPath> paths;
   if (expression.condition != nullptr && context.optimize)
     paths = AnalyzeRelations(run, expression, filters);
-  // An outer row is without a partner only when no term has one for it.
+  // With several terms, an outer row has no partner only if it has none in any term. So they can't
+  // be read one after the other.
   optimized_ = !paths.empty() && expression.join_type != JoinType::kFullOuter &&
                (!outer_join || terms.size() == 1);
   const Factors later = context.optimize ? filters.OfLaterCondition() : Factors();
@@ -108,7 +110,7 @@ std::optional<IndexOrder> StandardJoin::FindOrder(StatementLog& log, const RowRe
   if (!optimized_) return ChooseOutputIndex(log, range.Table(), request.order, first_rows);
   if (const auto order = CheckPlanOrder(log, *range.Relation(), request.order)) return order;
   const auto order = CheckOrderBehindEqualKeys(range, request.order, first_rows);
-  // Read backwards, the rows that the order calls equal would come the other way round.
+  // Read backwards, rows that are equal in the order would be reversed.
   const bool turns_equal_rows = order && order->direction == Direction::kBackward;
   return turns_equal_rows && !request.any_order && !request.limit ? std::nullopt : order;
 }
@@ -142,7 +144,8 @@ void StandardJoin::RunTerms(PlanRun& run, RowSink sink) {
       if (!iterate(loops, &loops == &loops_.back() && !all_terms_)) return;
     }
   } catch (const EnxBaseException& error) {
-    // It may be that of a row which an earlier term keeps away. If not, it will be met again.
+    // The error may come from a row that an earlier term accepts first. If it doesn't, the loop
+    // over all terms will meet it again.
     if (!all_terms_ || in_sink || StopsOperation(error)) throw;
     iterate(*all_terms_, /*last=*/true);
   }
@@ -163,7 +166,7 @@ void StandardJoin::RunOuterJoin(PlanRun& run, RowSink sink) {
   const auto take_matched = [&](const RowBatch& batch, RowSet rows) {
     return TakeWhere(batch, rows, note, sink);
   };
-  // The loop may turn to a temporary index of the inner table, which has another order.
+  // The loop may change to a temporary index of the inner table, which has another order.
   TnxSqlTableProxy& inner = *expression_.tables.front();
   const std::string index(inner.ActiveIndex() != nullptr ? inner.ActiveIndex()->name : "");
   const bool wants_more = loops_.front().Iterate(run, take_matched);

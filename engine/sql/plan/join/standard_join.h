@@ -10,14 +10,16 @@
 
 namespace nx {
 
-// Reads any number of tables in nested loops: by an access path for each term of the condition, one
-// term after the other, or else all terms at once with the last table outermost.
+// Reads any number of tables in nested loops. Either there is an access path for each term of the
+// condition, and the terms are read one after the other. Or all terms are tested at once, with the
+// last table outermost.
 class StandardJoin {
  public:
-  // Plans. The expression and the filters outlive it.
+  // Makes the plan. Expression and filters must outlive the object.
   StandardJoin(PlanRun& run, const TableExpression& expression, const TableFilters& filters);
 
-  // Before each run. Whether the rows will come in the order that is wanted, if any is.
+  // Called before each run. Returns whether the rows will come in the order that is wanted, if
+  // there is one.
   bool ChooseOrder(PlanRun& run, const RowRequest& request);
   void Run(PlanRun& run, RowSink sink);
 
@@ -25,14 +27,14 @@ class StandardJoin {
   std::optional<IndexOrder> FindOrder(StatementLog& log, const RowRequest& request,
                                       bool first_rows);
   void RunTerms(PlanRun& run, RowSink sink);
-  // The rows without a partner come behind all others.
+  // Rows without a partner come last.
   void RunOuterJoin(PlanRun& run, RowSink sink);
 
   const TableExpression& expression_;
   bool optimized_ = false;
   std::vector<TnxSqlRowRangeList> loops_;  // one for each term, if it is optimized
-  // Finds the rows that are left when a later term has failed: z = 0 OR id = 5 AND a / z > 1. Not
-  // for a condition with a stored function, whose errors are final.
+  // Finds the remaining rows after a later term has failed, as in "z = 0 OR id = 5 AND a / z > 1".
+  // Not used if the condition calls a stored function, whose errors are final.
   std::optional<TnxSqlRowRangeList> all_terms_;
 
   // What the last run has asked for, and got.
