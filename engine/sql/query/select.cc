@@ -59,6 +59,17 @@ void PrintTop(SqlText& sql, const TnxSqlSELECT::TopValue& value) {
   value.expression ? sql << value.expression : sql << " " << value.number;
 }
 
+// Once a source has been taken apart, columns that were those of its join are those of its parts.
+void FollowParts(std::span<TnxSqlTableRef* const> sources, TnxSqlTableRef& item) {
+  for (FromColumn& column : item.Columns()) {
+    if (column.field == nullptr) continue;
+    const auto source = std::ranges::find_if(
+        sources, [&](const auto* one) { return &one->Table() == &column.field->Table(); });
+    if (source != sources.end())
+      column.field = (*source)->Columns()[static_cast<size_t>(column.field->Number())].field;
+  }
+}
+
 }  // namespace
 
 TnxSqlSELECT::TnxSqlSELECT() = default;
@@ -171,13 +182,14 @@ void TnxSqlSELECT::OpenTables(TnxSqlContext& context) {
     }
     for (TnxSqlTableRef* source : query->sources_) AddSource(context, *source);
     size_t number = 0;
-    for (FromColumn& column : item.Columns()) {
-      column.field = query->SourceOf(number++);
-      // The table of the column may be a join that was taken apart.
-      for (TnxSqlTableRef* source : query->sources_) {
-        if (column.field != nullptr && &column.field->Table() == &source->Table())
-          column.field = source->Columns()[static_cast<size_t>(column.field->Number())].field;
-      }
+    for (FromColumn& column : item.Columns()) column.field = query->SourceOf(number++);
+    FollowParts(query->sources_, item);
+    // The conditions of merged queries are bound anew, through their own FROM items.
+    std::vector<const TnxSqlSELECT*> behind = {query};
+    for (size_t i = 0; i < behind.size(); ++i) {
+      const TnxSqlSELECT& one = *behind[i];
+      for (const auto& inner : one.from->items) FollowParts(query->sources_, *inner);
+      behind.insert(behind.end(), one.merged_.begin(), one.merged_.end());
     }
     merged_.push_back(query);
   }
