@@ -110,6 +110,10 @@ class FewDescriptors {
 };
 
 TEST_F(OnRealDiskTest, WhenDescriptorsRunOutIdleTablesAreClosed) {
+#ifdef __SANITIZE_ADDRESS__
+  GTEST_SKIP()
+      << "The sanitizer checks the types of objects through a pipe, which needs descriptors";
+#endif
   for (int i = 0; i < 8; ++i) Once(fmt::format("CREATE TABLE t{} (id INT)", i));
   EmbeddedEngine engine;
   const Connection connection(engine.Server(), folder_ / "");
