@@ -228,11 +228,4 @@ Variant AsBytes(const Variant& value) {
   return Variant(CodePage::For(0).Encode(value.ToText()).Content());
 }
 
-Variant ConcatenateBytes(const Variant& a, const Variant& b) {
-  std::vector<std::byte> joined;
-  for (const Variant& part : {AsBytes(a), AsBytes(b)})
-    joined.insert(joined.end(), part.ByteArray().begin(), part.ByteArray().end());
-  return Variant(Bytes(joined));
-}
-
 }  // namespace nx

@@ -61,6 +61,5 @@ int Sign(const Variant& number);
 
 // A byte array as it is; of any other value its text in the ANSI code page.
 Variant AsBytes(const Variant& value);
-Variant ConcatenateBytes(const Variant& a, const Variant& b);
 
 }  // namespace nx
