@@ -128,6 +128,10 @@ TEST_F(PosixFileSystemTest, FindsNamesWithoutRegardToCase) {
 
 // With no descriptor left no folder can be listed.
 TEST_F(PosixFileSystemTest, ANameThatCannotBeLookedForIsNotAbsent) {
+#ifdef __SANITIZE_ADDRESS__
+  GTEST_SKIP()
+      << "The sanitizer checks the types of objects through a pipe, which needs descriptors";
+#endif
   Touch("t");
   const auto journal = system_.Open(folder_ / "j", kNew);
   const std::string other_case = folder_ / "T";
