@@ -132,19 +132,20 @@ TnxStrings TableFiles::List() const {
 }
 
 void TableFiles::Delete(std::string_view table, const Extensions& extensions) {
-  if (extensions.size() == 1 || table.starts_with(kPassing)) {
-    for (const std::string& extension : extensions)
-      Disk().DeleteFileOrRaise(Settled(table, extension));
-    return Disk().SyncFolder(folder_.Folder());
-  }
   const std::string none = PassingName();
   try {
+    if (extensions.size() == 1 || table.starts_with(kPassing)) {
+      for (const std::string& extension : extensions)
+        Disk().DeleteFileOrRaise(Settled(table, extension));
+      return Disk().SyncFolder(folder_.Folder());
+    }
     WritePlan(table, extensions, none, {});
     FollowPlan(table);
   } catch (...) {
     LeaveUnfinished(table, none);
     ++failed_syncs_;
-    throw;
+    if (!HasPlan(table) && Disk().FindName(MainPath(table))) throw;
+    Finish(table);
   }
 }
 

@@ -51,7 +51,8 @@ class TableFiles {
   // In no order.
   [[nodiscard]] TnxStrings List() const;
 
-  // After a failure the table is whole, or will be gone when it is looked at next.
+  // After a failure the table is whole. Only where the disk keeps failing may it be gone when it is
+  // looked at next.
   void Delete(std::string_view table, const Extensions& extensions);
   // A failure leaves all with the old name, unless its message says otherwise, as for Replace.
   void Rename(std::string_view from, std::string_view to, const Extensions& extensions);

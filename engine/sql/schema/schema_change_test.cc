@@ -75,7 +75,7 @@ class SchemaChangeTest : public testing::TestWithParam<const char*> {
         "CREATE TABLE classes (id INT PRIMARY KEY); CREATE TABLE rooms (id INT PRIMARY KEY);"
         "CREATE TABLE pupils (id INT, class INT CONSTRAINT member REFERENCES classes,"
         "  room INT REFERENCES rooms, name VARCHAR(5));"
-        "CREATE TRIGGER noted AFTER INSERT ON pupils SELECT 1;"
+        "CREATE TRIGGER noted AFTER INSERT ON pupils SELECT 1; CREATE TABLE menus (id INT);"
         "INSERT INTO classes VALUES (1); INSERT INTO pupils VALUES (1, 1, NULL, 'Jan')");
     for (const char* table : {"classes", "pupils"}) MoveIndicesToAFile(*school.database, table);
     old_schema_ = SchemaOf(school.server);
@@ -99,7 +99,7 @@ INSTANTIATE_TEST_SUITE_P(
                     "ALTER TABLE pupils ADD seat INT UNIQUE REFERENCES rooms",
                     "ALTER TABLE pupils DROP CONSTRAINT member",
                     "ALTER TABLE pupils RENAME TO children IGNORE", "DROP TABLE pupils",
-                    "SELECT * INTO pupils FROM classes"));
+                    "DROP TABLE menus", "SELECT * INTO pupils FROM classes"));
 
 TEST_P(SchemaChangeTest, APowerCutLeavesTheOldSchemaOrTheNewOne) {
   using enum RecordingFileSystem::Unsynced;
@@ -154,10 +154,8 @@ TEST_P(SchemaChangeTest, AFailingDiskLeavesTheOldSchemaOrTheNewOne) {
     school.server.disk.FailStep(SIZE_MAX);
     school.server.engine.Close();
     school.server.engine.Open();
-    if (const std::string schema = SchemaOf(school.server);
-        failure.empty() || schema != old_schema_) {
-      ASSERT_EQ(schema, new_schema) << "step " << step << " of " << steps << ": " << failure;
-    }
+    ASSERT_EQ(SchemaOf(school.server), failure.empty() ? new_schema : old_schema_)
+        << "step " << step << " of " << steps << ": " << failure;
   }
 }
 

@@ -145,14 +145,12 @@ void DropForeignKey(TnxSqlTableProxy& detail, std::string_view index) {
     RemoveReferences(dictionary, is_meant);
     dictionary.IndicesDescriptor()->RemoveIndex(index);
   });
-  change.TidyUp();
 }
 
 void DropTableWithLinks(TnxSqlTableProxy& table) {
   LinkedChange change(table.Database(), table.Name(), OpenMasters(table));
   table.CloseCursor();
   table.Database().DropTable(table.Name());
-  change.TidyUp();
 }
 
 void ReplaceTableWithLinks(TnxSqlDatabaseProxy& database, std::string_view name,
@@ -163,7 +161,6 @@ void ReplaceTableWithLinks(TnxSqlDatabaseProxy& database, std::string_view name,
   if (masters.empty()) return replace();
   LinkedChange change(database, name, std::move(masters));
   replace();
-  change.TidyUp();
 }
 
 ErrorCode RenameTableWithLinks(TnxSqlTableProxy& table, std::string_view new_name) {
@@ -180,9 +177,7 @@ ErrorCode RenameTableWithLinks(TnxSqlTableProxy& table, std::string_view new_nam
   change.ChangeMasters([&](const std::string& name, TnxDataDictionary& master) {
     CopyReferences(master, name, table.Name(), new_name);
   });
-  const ErrorCode code = rename();
-  change.TidyUp();
-  return code;
+  return rename();
 }
 
 }  // namespace nx

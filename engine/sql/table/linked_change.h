@@ -33,16 +33,16 @@ class LinkedChange {
   // nothing. Throws while another session has such a change of the table under way.
   LinkedChange(TnxSqlDatabaseProxy& database, std::string_view table, Tables masters,
                std::string_view new_name = {});
-  // Tidies up unless that was done; where it can't, the mark stays.
+  // Removes what leads nowhere. A failure of that isn't one of the change, which was made or undone
+  // before: the mark stays, and a later statement goes on with it.
   ~LinkedChange();
   LinkedChange(const LinkedChange&) = delete;
   LinkedChange& operator=(const LinkedChange&) = delete;
 
   // Builds each master anew.
   void ChangeMasters(FunctionRef<void(const std::string& name, TnxDataDictionary&)> change);
-  // The two ways to end: with nothing to remove, and by removing it.
+  // Nothing is to be removed.
   void Keep();
-  void TidyUp();
 
   // Does the rest of the changes that a crash or a failure has cut short, as far as it can.
   static void FinishInterrupted(TnxSqlDatabaseProxy& database) noexcept;
@@ -53,6 +53,7 @@ class LinkedChange {
   LinkedChange(TnxSqlDatabaseProxy& database, std::unique_ptr<TnxSqlTableProxy> mark);
   void InsistOn(FunctionRef<void()> step) const;
   void WriteMark();
+  void TidyUp();
   void TidyMaster(const std::string& name, ReferenceTest leads_nowhere);
 
   TnxSqlDatabaseProxy& database_;
