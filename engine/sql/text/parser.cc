@@ -68,7 +68,8 @@ class Walk {
   };
 
   // What a production made of a single token, having looked at that and at the next one only: the
-  // same two tokens will always give the same. Most expressions are such, as in VALUES (1, 'a').
+  // same two tokens will always give the same, in later texts too. Most expressions are such, as in
+  // VALUES (1, 'a').
   struct SingleToken {
     static constexpr size_t kMostChoices = 15;
 
@@ -79,10 +80,15 @@ class Walk {
     uint8_t count = 0;
     std::array<uint8_t, kMostChoices> choices;
   };
+  using SingleTokens = std::array<SingleToken, 256>;
+
+  static SingleTokens& SingleTokensOfThread() {
+    thread_local SingleTokens known;
+    return known;
+  }
 
   // Whether the next token can begin the construct.
   bool Begins(const Construct& construct) {
-    seen_ = std::max(seen_, position_);
     if (construct.starts[static_cast<size_t>(tokens_.GetTokenType(position_))]) return true;
     if constexpr (kExplain) {
       if (position_ > furthest_) expected_.reset();
@@ -110,6 +116,7 @@ class Walk {
       case Construct::Kind::kToken:
         if (!Begins(construct)) return false;
         ++position_;
+        seen_ = std::max(seen_, position_);
         return true;
       case Construct::Kind::kSequence:
         for (const Construct& part : construct.Parts()) {
@@ -143,9 +150,10 @@ class Walk {
       const auto known = results_.find(key);
       if (known != results_.end()) return Recall(known->second);
     }
-    if constexpr (!kExplain) {
+    if (!kExplain && position_ != unknown_single_) {
       const SingleToken& single = SingleTokenFor(production, position_);
       if (single.production == &production) return Recall(single);
+      unknown_single_ = position_;
     }
 
     const size_t first_choice = choices_.size();
@@ -268,7 +276,8 @@ class Walk {
   int deepest_ = 0;    // that it reached so far
   size_t effort_ = 0;  // productions that would have to be tried to get here again
   size_t seen_ = 0;    // the furthest token that was looked at
-  std::array<SingleToken, 256> single_tokens_;
+  SingleTokens& single_tokens_ = SingleTokensOfThread();
+  size_t unknown_single_ = SIZE_MAX;  // where the outermost production wasn't found among them
   std::unordered_map<Key, Result, KeyHash> results_;
   size_t last_remembered_ = 0;
 
