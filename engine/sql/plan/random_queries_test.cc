@@ -64,14 +64,16 @@ constexpr char kLiteral = '\x01';
 constexpr char kLiteralEnd = '\x02';
 class Generator {
  public:
-  explicit Generator(uint32_t seed) : random_(seed) {}
+  // In large tables many values are found only once. Queries read at most two of these tables in
+  // one FROM, since the plain loop tests each combination of their rows.
+  Generator(uint32_t seed, bool large) : random_(seed), large_(large) {}
 
   std::string Rows(int table) {
     Texts rows;
-    for (size_t id = 0, count = Any({0, 3, 6, 9, 12, 14, 40}); id < count; ++id) {
+    const size_t count = large_ ? Any({200, 500, 1200}) : Any({0, 3, 6, 9, 12, 14, 40});
+    for (size_t id = 0; id < count; ++id) {
       Texts values = {std::to_string(id)};
-      for (const Column& column : Columns())
-        values.push_back(OneIn(5) ? "NULL" : Any(column.values));
+      for (const Column& column : Columns()) values.push_back(OneIn(5) ? "NULL" : Value(column));
       rows.push_back(fmt::format("({})", fmt::join(values, ", ")));
     }
     return rows.empty() ? ""
@@ -106,8 +108,8 @@ class Generator {
     plain_ = OneIn(3);
     if (OneIn(8)) return {OneIn(2) ? SetOperation() : JoinByNames(), false, plain_};
     if (OneIn(10)) return Counts();
-    if (OneIn(6)) return Chain();
-    const size_t count = Any({1, 1, 1, 2, 2, 3, 3});
+    if (!large_ && OneIn(6)) return Chain();
+    const size_t count = large_ ? Any({1, 2, 2}) : Any({1, 1, 1, 2, 2, 3, 3});
     const std::string from = From(count);
     const std::string where = OneIn(6) ? "" : " WHERE " + Condition(count);
     const std::string key = Name(Below(count), AnyColumn(Any({'n', 'n', 'd', 't'})));
@@ -153,8 +155,16 @@ class Generator {
   std::string Table(size_t number) {
     return fmt::format("@{} t{}", OneIn(4) ? 3 + Below(2) : Below(3), number);
   }
+  std::string Value(const Column& column) {
+    if (!large_ || OneIn(4) || column.name == "o") return Any(column.values);
+    if (column.family == 'd')
+      return fmt::format("DATE'2001-{:02}-{:02}'", 1 + Below(12), 1 + Below(28));
+    if (column.family == 'n') return std::to_string(Below(column.name == "c" ? 256 : 1000));
+    const Texts letters = {"a", "á", "B", "c", "č", "h", " "};
+    return "'" + Any(letters) + Any(letters) + "'";
+  }
   std::string Literal(const Column& column) {
-    return kLiteral + Any(OneIn(3) ? column.strange : column.values) + kLiteralEnd;
+    return kLiteral + (OneIn(3) ? Any(column.strange) : Value(column)) + kLiteralEnd;
   }
 
   // Of columns whose equal values look the same.
@@ -247,7 +257,7 @@ class Generator {
 
   std::string From(size_t count) {
     std::string from = Table(0);
-    const bool commas = OneIn(2);
+    const bool commas = !large_ && OneIn(2);
     for (size_t table = 1; table < count; ++table) {
       if (commas) {
         from += ", " + Table(table);
@@ -284,7 +294,8 @@ class Generator {
         column.family == 'b' ? "=" : Any<std::string>({"=", "=", "=", "<", "<=", ">", ">=", "<>"});
     if (tables > 1 && OneIn(2))
       return Relation(table, (table + 1 + Below(tables - 1)) % tables, OneIn(4) ? "<>" : "=");
-    switch (Below(14)) {
+    // The plain loop would run a subquery for each pair of rows.
+    switch (Below(large_ && tables > 1 ? 8 : 14)) {
       case 0:
         return name + (OneIn(2) ? " IS NULL" : " IS NOT NULL");
       case 1:
@@ -296,18 +307,18 @@ class Generator {
                            Literal(column));
       case 4:
       case 5:
-      case 9:
-        return Subquery(name, column, OneIn(2) ? "=" : operation);
-      case 6:
-      case 7:
         if (column.family != 't') break;
         return OneIn(3) ? fmt::format("UPPER({}) {} {}", name, operation, Literal(column))
                         : name + " LIKE " +
                               Any<std::string>({"'a%'", "'c%'", "'ab'", "'A%' IGNORE CASE"});
-      case 8:
+      case 6:
         return fmt::format("{} {} {}", Literal(column), operation, name);
+      case 8:
+      case 9:
       case 10:
+        return Subquery(name, column, OneIn(2) ? "=" : operation);
       case 11:
+      case 12:
         return Correlated(table);
       default:
         break;
@@ -328,6 +339,7 @@ class Generator {
   }
 
   std::mt19937 random_;
+  const bool large_;
   bool plain_ = false;
 };
 
@@ -484,12 +496,13 @@ class RandomQueries : public SqlTest {
 
 TEST_F(RandomQueries, GiveTheSameRowsInEveryWay) {
   const uint32_t first = TestSetting("NX_QUERY_SEED", 1);
-  for (uint32_t seed = first; seed < first + TestSetting("NX_QUERY_ROUNDS", 2); ++seed) {
-    Generator generator(seed);
+  for (uint32_t seed = first; seed < first + TestSetting("NX_QUERY_ROUNDS", 3); ++seed) {
+    const bool large = seed % 3 == 0;
+    Generator generator(seed, large);
     Peer peer;
     made_.clear();
     MakeTables(generator, peer);
-    for (int i = 0; i < 100 && !HasFailure(); ++i) {
+    for (int i = 0; i < (large ? 30 : 100) && !HasFailure(); ++i) {
       const Generator::Select select = generator.Query();
       EXPECT_EQ(MessageOf([&] { Compare(select, peer); }), "") << select.text;
     }

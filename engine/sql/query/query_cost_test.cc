@@ -100,6 +100,11 @@ TEST_F(QueryCost, OuterJoinsReadWhatTheWhereWants) {
       "SELECT u.id, o.id FROM u LEFT JOIN t ON t.id = u.t LEFT JOIN t o ON o.id = t.code "
       "WHERE t.id = 7 ORDER BY 1",
       8);
+  // Only a column of the view's missing rows connects its first table with "o".
+  ExpectFewRows(
+      "SELECT TOP 3 o.id FROM t o, (SELECT t.id, u.id AS other FROM t LEFT JOIN u ON u.t = t.id) v "
+      "WHERE o.id = v.other AND o.code < 500",
+      50'000);
 }
 
 TEST_F(QueryCost, TopEndsAJoin) {

@@ -49,21 +49,6 @@ bool FlattenJoin(TnxSqlSELECT& select) {
   return false;
 }
 
-// True if the term can only be true for a real row of the table. The NULLs of a missing row never
-// pass a comparison, IN or LIKE.
-bool NeedsRowOf(const TnxSqlCondTerm& term, const WrittenText& table) {
-  const auto is_of_table = [&](TnxSqlSimpleExpression& side) {
-    return ColumnOfTable(side, table) != nullptr;
-  };
-  return std::ranges::any_of(term.factors, [&](const auto& factor) {
-    if (const TnxSqlCPSimple* comparison = factor->Comparison())
-      return is_of_table(*comparison->left) || is_of_table(*comparison->right);
-    if (auto* in = dynamic_cast<TnxSqlCPIn*>(&*factor->predicate)) return is_of_table(*in->tested);
-    auto* like = dynamic_cast<TnxSqlCPLike*>(&*factor->predicate);
-    return like != nullptr && is_of_table(*like->tested);
-  });
-}
-
 // Also changes joins to the left of this one, as in "a LEFT JOIN b ON p LEFT JOIN c ON q WHERE b.x
 // = 1".
 bool MakeJoinInner(const TnxSqlTableRef& item, const TnxSqlCondExp& where) {
@@ -71,8 +56,10 @@ bool MakeJoinInner(const TnxSqlTableRef& item, const TnxSqlCondExp& where) {
   if (join == nullptr || (join->kind != Kind::kLeft && join->kind != Kind::kRight)) return false;
   const TnxSqlTableRef& outer = join->kind == Kind::kLeft ? *join->left : *join->right;
   const TnxSqlTableRef& missing = join->kind == Kind::kLeft ? *join->right : *join->left;
-  const auto needs_row = [&](const auto& term) { return NeedsRowOf(*term, missing.VisibleName()); };
-  if (!std::ranges::all_of(where.terms, needs_row)) return MakeJoinInner(outer, where);
+  const auto is_missing = [&](TnxSqlSimpleExpression& side) {
+    return ColumnOfTable(side, missing.VisibleName()) != nullptr;
+  };
+  if (!NeedsRow(where, is_missing)) return MakeJoinInner(outer, where);
   join->kind = Kind::kInner;
   return true;
 }
@@ -116,6 +103,20 @@ bool Rewrite(TnxSqlContext& context, TnxSqlSELECT& select) {
   }
   return select.where->terms.Count() == 1 &&
          (select.flattening.Forecast(context, select) || WrapTable(select));
+}
+
+bool NeedsRow(const TnxSqlCondExp& condition,
+              FunctionRef<bool(TnxSqlSimpleExpression&)> is_column) {
+  const auto refuses_null = [&](const auto& factor) {
+    if (const TnxSqlCPSimple* comparison = factor->Comparison())
+      return is_column(*comparison->left) || is_column(*comparison->right);
+    if (auto* in = dynamic_cast<TnxSqlCPIn*>(&*factor->predicate)) return is_column(*in->tested);
+    auto* like = dynamic_cast<TnxSqlCPLike*>(&*factor->predicate);
+    return like != nullptr && is_column(*like->tested);
+  };
+  return std::ranges::all_of(condition.terms, [&](const auto& term) {
+    return std::ranges::any_of(term->factors, refuses_null);
+  });
 }
 
 bool ShowsOrderOfReading(const TnxSqlSELECT& select) {

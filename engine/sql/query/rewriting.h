@@ -1,7 +1,10 @@
 #pragma once
 
+#include "engine/base/function_ref.h"
+
 namespace nx {
 
+class TnxSqlCondExp;
 class TnxSqlContext;
 class TnxSqlFieldRef;
 class TnxSqlSELECT;
@@ -17,6 +20,10 @@ class WrittenText;
 //   EXISTS, IN                           see flattening.h
 //   (SELECT ... FROM b WHERE b.y = a.x)  (SELECT ... FROM (SELECT * FROM b) AS b WHERE b.y = a.x)
 bool Rewrite(TnxSqlContext& context, TnxSqlSELECT& select);
+
+// True if the condition can only be true for a real row of a table. The NULLs of a missing row
+// never pass a comparison, IN or LIKE. `is_column` tells a column of that table.
+bool NeedsRow(const TnxSqlCondExp& condition, FunctionRef<bool(TnxSqlSimpleExpression&)> is_column);
 
 // True if anybody can see in which order the SELECT reads its tables. If nobody can and there is no
 // log, the plan may differ from the rewritten text.

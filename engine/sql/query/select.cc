@@ -295,6 +295,7 @@ TnxSqlTableProxy& TnxSqlSELECT::Bind(TnxSqlContext& context) {
     if (query->Condition() != nullptr) RestrictBy(*query->Condition(), query);
   }
   for (TnxSqlJoinTableExp* join : merged_joins_) RestrictBy(*join->on, join);
+  MakeJoinsInner(context);
   if (!outer_sources_.empty()) SplitCondition(context);
   bound_ = std::make_unique<BoundSelect>(context, *this);
   return bound_->Result();
@@ -307,6 +308,26 @@ void TnxSqlSELECT::RestrictBy(const TnxSqlCondExp& condition, TnxSqlNode* scope)
     (condition_ = std::make_unique<TnxSqlCondExp>())->terms.Add();
   }
   condition_->RestrictBy(condition, scope);
+}
+
+// Turns outer sources into plain ones if the condition refuses their missing rows. Otherwise "c"
+// and the first table of this view would be multiplied, since nothing else connects them:
+//
+//   CREATE VIEW v AS SELECT a.id, b.c FROM a LEFT JOIN b ON b.a = a.id
+//   SELECT TOP 10 ... FROM c, v WHERE v.c = c.id
+void TnxSqlSELECT::MakeJoinsInner(TnxSqlContext& context) {
+  // An ON that becomes part of the condition may need the rows of an earlier table.
+  for (size_t i = outer_sources_.size(); condition_ && i-- > 0;) {
+    const OuterSource source = outer_sources_[i];
+    const auto is_column = [&](TnxSqlSimpleExpression& side) {
+      const TnxSqlFieldProxy* column = side.GetFieldProxy(context);
+      return column != nullptr && &column->Table() == &source.table->Table();
+    };
+    if (source.on->terms.Count() > 1 || !NeedsRow(*condition_, is_column)) continue;
+    RestrictBy(*source.on, nullptr);
+    sources_.push_back(source.table);
+    outer_sources_.erase(outer_sources_.begin() + static_cast<ptrdiff_t>(i));
+  }
 }
 
 // Moves the part that names no outer source to the front, where it is tested first. But a factor

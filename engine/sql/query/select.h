@@ -134,6 +134,7 @@ class TnxSqlSELECT final : public QueryNode, public KeySourceQuery {
   void OpenTables(TnxSqlContext& context);
   void AddSource(TnxSqlContext& context, TnxSqlTableRef& source);
   void RestrictBy(const TnxSqlCondExp& condition, TnxSqlNode* scope);
+  void MakeJoinsInner(TnxSqlContext& context);
   void SplitCondition(TnxSqlContext& context);
   [[nodiscard]] bool SeesTables(const TnxSqlNode& asker) const;
   void SaveResult(TnxSqlContext& context, StatementResult& result);

@@ -5,6 +5,7 @@
 
 #include "engine/base/thread/thread_context.h"
 #include "engine/sql/condition/condition.h"
+#include "engine/sql/expression/field_ref.h"
 #include "engine/sql/plan/choice/automatic_indices.h"
 #include "engine/sql/plan/join/deferred_join.h"
 #include "engine/storage/rows/row_order.h"
@@ -22,6 +23,20 @@ constexpr uint64_t kFewSearches = 4;
 // True if the factor costs more than reading a row, or may have another result each time.
 bool IsCostly(TnxSqlContext& context, TnxSqlCondFactor& factor) {
   return factor.HasCorrelatedSubquery(context) || !factor.IsRowIndependent(context, true);
+}
+
+// True if the factor has the same result for a row whenever it is tested, also in its subqueries.
+bool IsSteady(TnxSqlContext& context, TnxSqlCondFactor& factor) {
+  using Meaning = TnxSqlFieldRef::Meaning;
+  bool steady = true;
+  factor.ForEach<TnxSqlFieldRef>(
+      [&](TnxSqlFieldRef& name) {
+        const Meaning meaning = name.Resolve(context, /*raise=*/false);
+        steady = steady && meaning != Meaning::kStored &&
+                 (meaning != Meaning::kBuiltin || name.IsRowIndependent(context, true));
+      },
+      /*enter_queries=*/true);
+  return steady;
 }
 
 // The order of the rows within one range of the index, apart from rows that are equal there.
@@ -76,8 +91,15 @@ void InnerLoop::PlanKeeping(TnxSqlContext& context, const Terms& terms, const Na
   if (key_.Empty()) {
     for (const KeyFactor& key : equal) values_.Add(context, key);
   }
+  // Where each outer row meets all rows that pass, even a subquery is best asked once for each:
+  //
+  //   SELECT ... FROM a, b WHERE b.x = (SELECT MAX(c.x) FROM c WHERE c.y = b.y)
+  const bool multiplies =
+      !range_.Relation() && terms.size() == 1 &&
+      std::ranges::none_of(terms.front(), [&](auto* one) { return names_outer(*one); });
   const auto is_own = [&](TnxSqlCondFactor& factor) {
-    return !names_outer(factor) && !IsCostly(context, factor);
+    return !names_outer(factor) &&
+           (!IsCostly(context, factor) || (multiplies && IsSteady(context, factor)));
   };
   own_filter_ = RowFilter(Having(terms, is_own));
   rest_ = RowFilter(Having(terms, [&](TnxSqlCondFactor& factor) {
