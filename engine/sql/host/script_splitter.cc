@@ -72,6 +72,7 @@ std::vector<ScriptSplitter::Statement> ScriptSplitter::AddLine(std::string_view 
     }
     if (two == "/*") {
       open_ = '*';
+      if (!begun_) StartAt(line, i);
       i += 2;
       continue;
     }
@@ -80,8 +81,7 @@ std::vector<ScriptSplitter::Statement> ScriptSplitter::AddLine(std::string_view 
       continue;
     }
     if (!std::exchange(begun_, true)) {
-      statement_.line = line_;
-      statement_.column = static_cast<int>(Utf16Length(line.substr(0, i))) + 1;
+      StartAt(line, i);
       start = i;
     }
     size_t end = i + 1;
@@ -102,6 +102,11 @@ std::vector<ScriptSplitter::Statement> ScriptSplitter::AddLine(std::string_view 
   }
   if (begun_) statement_.text.append(line.substr(start)).append("\n");
   return statements;
+}
+
+void ScriptSplitter::StartAt(std::string_view line, size_t position) {
+  statement_.line = line_;
+  statement_.column = static_cast<int>(Utf16Length(line.substr(0, position))) + 1;
 }
 
 void ScriptSplitter::ReadWord(std::string_view word) {
@@ -142,6 +147,8 @@ void ScriptSplitter::Cut(std::vector<Statement>& statements) {
 
 std::vector<ScriptSplitter::Statement> ScriptSplitter::Finish() {
   std::vector<Statement> statements;
+  // A comment without an end has swallowed what follows it. As a statement it is an error.
+  if (open_ == '*' && !std::exchange(begun_, true)) statement_.text = "/*";
   if (begun_) Cut(statements);
   for (size_t i = 0; i < kept_.size();) {
     const size_t end = IsDeclare(kept_[i].text) ? EndOfVariables(i) : i + 1;

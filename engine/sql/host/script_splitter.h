@@ -32,6 +32,7 @@ class ScriptSplitter {
   std::vector<Statement> Finish();
 
  private:
+  void StartAt(std::string_view line, size_t position);
   void ReadWord(std::string_view word);
   void Cut(std::vector<Statement>& statements);
   [[nodiscard]] size_t EndOfVariables(size_t declare) const;

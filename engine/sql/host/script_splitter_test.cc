@@ -43,6 +43,7 @@ TEST(ScriptSplitterTest, AStatementEndsWithTheSemicolonThatCompletesIt) {
                      "[1:1 SELECT 1;][1:11 SELECT\n2;][3:1 COMMIT]"},
            {"SELECT ';\n;' /* ; */ -- ;\n;", "[1:1 SELECT ';\n;' /* ; */ -- ;\n;]"},
            {"/* a\n; */ BEGIN\nCOMMIT;\nEND;\n-- the end", "[2:6 BEGIN\nCOMMIT;\nEND;]"},
+           {"COMMIT; /* a; COMMIT;\nCOMMIT", "[1:1 COMMIT;][1:9 /*]"},
            {"nonsense; COMMIT;", "[1:1 nonsense;][1:11 COMMIT;]"},
            {"DROP TABLE IF EXISTS t; COMMIT", "[1:1 DROP TABLE IF EXISTS t;][1:25 COMMIT]"},
            {"\xEF\xBB\xBF"
