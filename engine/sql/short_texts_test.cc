@@ -94,6 +94,11 @@ TEST_F(ShortTextsTest, ManyPiecesCostNoMoreThanTheirSum) {
   EXPECT_EQ(ErrorInTime("SELECT 1" + Repeated(", 1", 3'000) + " FROM #dummy"), "");
 }
 
+TEST_F(ShortTextsTest, ATextThatGrowsInALoopEndsInAnError) {
+  EXPECT_THAT(ErrorInTime("DECLARE x NCLOB; SET x = 'a'; WHILE TRUE DO SET x = x || x; END WHILE"),
+              HasSubstr("at most 256 MB"));
+}
+
 TEST_F(ShortTextsTest, ALongPieceIsSoughtInOnePass) {
   const std::string piece = Repeated("a", 100'000) + "b";
   const std::string text = Repeated("a", 400'000);

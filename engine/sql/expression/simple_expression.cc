@@ -106,15 +106,20 @@ void Append(std::vector<std::byte>& bytes, const Variant& value) {
   bytes.insert(bytes.end(), more.ByteArray().begin(), more.ByteArray().end());
 }
 
-// Copies each value once, however many follow. Whole is a string or a vector of bytes.
+// Copies each value once, however many follow. Whole is a string or a vector of bytes. Its length
+// has a limit because a loop around "SET x = x || x" would soon fill the memory.
 template <typename Whole>
 Variant Joined(TnxSqlContext& context, const Children<TnxSqlTerm>& terms) {
+  constexpr size_t kMostMegabytes = 256;
   Whole whole;
   for (const auto& term : terms) {
     const Variant value = term->GetValue(context);
     if (value.IsEmptyOrNull()) return Variant::Null();
     const size_t before = whole.size();
     Append(whole, value);
+    if (whole.size() * sizeof(whole[0]) > kMostMegabytes << 20) {
+      RaiseStatementError(fmt::format("What || or + joins may have at most {} MB", kMostMegabytes));
+    }
     context.CountSteps(whole.size() - before);
   }
   return Variant(whole);
