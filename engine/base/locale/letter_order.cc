@@ -5,6 +5,7 @@
 #include <unicode/ucol.h>
 
 #include <algorithm>
+#include <bit>
 #include <map>
 #include <mutex>
 #include <optional>
@@ -75,8 +76,12 @@ const LetterOrder& LetterOrder::For(const Collator& collator) {
   return orders.try_emplace(&collator, collator).first->second;
 }
 
-LetterOrder::LetterOrder(const Collator& collator) {
-  const auto& rules = dynamic_cast<const icu::RuleBasedCollator&>(*collator.collator_);
+const icu::RuleBasedCollator& LetterOrder::RulesOf(const Collator& collator) {
+  return dynamic_cast<const icu::RuleBasedCollator&>(*collator.collator_);
+}
+
+LetterOrder::LetterOrder(const Collator& collator) : collator_(collator) {
+  const auto& rules = RulesOf(collator);
   std::map<std::u16string, std::vector<uint32_t>> weights;
   std::set<uint32_t> all;
   for (const std::u16string& spelling : Spellings(rules, collator.Contractions())) {
@@ -85,6 +90,7 @@ LetterOrder::LetterOrder(const Collator& collator) {
   }
   if (weights.empty() || all.size() > UINT8_MAX) return;
 
+  weights_.assign(all.begin(), all.end());
   // A pair comes behind its first character.
   single_.resize(weights.rbegin()->first[0] + size_t{1});
   for (const auto& [spelling, its] : weights) {
@@ -110,6 +116,50 @@ LetterOrder::Head LetterOrder::HeadOf(Bytes text, const char16_t* characters,
       text.size() / 2, [&](size_t i) { return Load<char16_t>(text, 2 * i); }, depth);
 }
 
+template <typename Characters>
+LetterOrder::Letters LetterOrder::Next(size_t size, Characters at, size_t& i) const {
+  const char16_t c = at(i++);
+  if (c >= single_.size()) return {};
+  if (single_[c].begins_pair && i < size) {
+    const auto pair = std::ranges::find_if(
+        pairs_, [c, next = at(i)](const Pair& p) { return p.second == next && p.first == c; });
+    if (pair != pairs_.end()) {
+      ++i;
+      return pair->letters;
+    }
+  }
+  return single_[c];
+}
+
+// A text with a character that the table lacks may equal one without it, such as a text with an
+// invisible hyphen. So it is hashed by the same letters, which the collator then has to tell.
+uint64_t LetterOrder::HashOf(std::u16string_view text) const {
+  uint64_t hash = 0;
+  const auto add = [&hash](uint32_t letter) {
+    hash = (std::rotl(hash, 29) ^ letter) * 0x9E3779B97F4A7C15;
+  };
+  if (single_.empty()) {
+    for (const std::byte one : collator_.SortKey(text)) add(std::to_integer<uint32_t>(one));
+    return hash;
+  }
+  for (size_t i = 0; i < text.size();) {
+    const Letters letters = Next(
+        text.size(), [text](size_t at) { return text[at]; }, i);
+    if (letters.known) {
+      for (int left = letters.count; left-- > 0;) add(letters.ranks >> 8 * left & 0xFF);
+      continue;
+    }
+    hash = 0;
+    for (const uint32_t weight : WeightsOf(RulesOf(collator_), text)) {
+      const auto known = std::ranges::lower_bound(weights_, weight);
+      const bool is_known = known != weights_.end() && *known == weight;
+      add(is_known ? static_cast<uint32_t>(1 + (known - weights_.begin())) : weight);
+    }
+    return hash;
+  }
+  return hash;
+}
+
 // Reads one letter more than is wanted, since a character that the table lacks may change the one
 // before it.
 template <typename Characters>
@@ -117,19 +167,8 @@ LetterOrder::Head LetterOrder::ReadHead(size_t size, Characters at, uint32_t dep
   const uint32_t wanted = 8 * (depth + 1);
   uint64_t head = 0;
   uint32_t count = 0;
-  for (size_t i = 0; i < size; ++i) {
-    const char16_t c = at(i);
-    if (c >= single_.size()) return {.known = false};
-    Letters letters = single_[c];
-    if (letters.begins_pair && i + 1 < size) {
-      const auto pair = std::ranges::find_if(pairs_, [c, next = at(i + 1)](const Pair& p) {
-        return p.second == next && p.first == c;
-      });
-      if (pair != pairs_.end()) {
-        letters = pair->letters;
-        ++i;
-      }
-    }
+  for (size_t i = 0; i < size;) {
+    const Letters letters = Next(size, at, i);
     if (!letters.known) return {.known = false};
     if (count + letters.count > wanted) {
       const uint32_t room = wanted - count;

@@ -1,9 +1,16 @@
 #pragma once
 
+#include <unicode/uversion.h>
+
 #include <cstdint>
+#include <string_view>
 #include <vector>
 
 #include "engine/base/bytes.h"
+
+U_NAMESPACE_BEGIN
+class RuleBasedCollator;
+U_NAMESPACE_END
 
 namespace nx {
 
@@ -29,6 +36,10 @@ class LetterOrder {
   // of its code page are given by their byte.
   [[nodiscard]] Head HeadOf(Bytes text, const char16_t* characters, uint32_t depth) const;
 
+  // The same number for all texts that the collator calls equal. Mostly it is the same for texts
+  // that differ in accents or case, too.
+  [[nodiscard]] uint64_t HashOf(std::u16string_view text) const;
+
  private:
   // What one character, or a pair of them, stands for.
   struct Letters {
@@ -43,10 +54,16 @@ class LetterOrder {
     Letters letters;
   };
 
+  // Those of the character number i, or of the pair that it begins. Goes on to what follows.
+  template <typename Characters>
+  [[nodiscard]] Letters Next(size_t size, Characters at, size_t& i) const;
+  static const icu::RuleBasedCollator& RulesOf(const Collator& collator);
   template <typename Characters>
   [[nodiscard]] Head ReadHead(size_t size, Characters at, uint32_t depth) const;
 
-  std::vector<Letters> single_;  // by character
+  const Collator& collator_;       // lives as long as the process, like all of them
+  std::vector<uint32_t> weights_;  // of the letters, by their bytes less one
+  std::vector<Letters> single_;    // by character
   std::vector<Pair> pairs_;
 };
 

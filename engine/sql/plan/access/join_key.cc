@@ -4,7 +4,7 @@
 #include <bit>
 #include <functional>
 
-#include "engine/base/locale/collator.h"
+#include "engine/base/locale/letter_order.h"
 #include "engine/sql/condition/comparison.h"
 #include "engine/sql/condition/condition.h"
 #include "engine/sql/value/type_rules.h"
@@ -26,24 +26,25 @@ uint64_t HashOf(Bytes bytes) {
   return std::hash<std::string_view>()({reinterpret_cast<const char*>(bytes.data()), bytes.size()});
 }
 
-uint64_t HashOfText(std::u16string_view text, const Collator* collator, bool trim) {
+uint64_t HashOfText(std::u16string_view text, const LetterOrder* letters, bool trim) {
   if (trim) text = TrimTrailingBlanks(text);
-  return collator != nullptr ? HashOf(collator->SortKey(text))
-                             : HashOf(std::as_bytes(std::span(text)));
+  return letters != nullptr ? letters->HashOf(text) : HashOf(std::as_bytes(std::span(text)));
 }
 
 void FoldValues(const Values& values, RowSet rows, ValueOrder order, bool trim,
                 JoinKey::Hashes& hashes) {
+  const Collator* const collator = order.TextCollator();
+  const LetterOrder* const letters = collator != nullptr ? &LetterOrder::For(*collator) : nullptr;
   if (StoredTexts::CanRead(values)) {
     StoredTexts texts(values);
     for (const RowNumber row : rows)
-      hashes[row] = Folded(hashes[row], HashOfText(texts.At(row), order.TextCollator(), trim));
+      hashes[row] = Folded(hashes[row], HashOfText(texts.At(row), letters, trim));
     return;
   }
   for (const RowNumber row : rows) {
     const Variant value = values.At(row);
     hashes[row] = Folded(hashes[row], value.GetKind() == Variant::Kind::kText
-                                          ? HashOfText(value.Text(), order.TextCollator(), trim)
+                                          ? HashOfText(value.Text(), letters, trim)
                                           : order.Hash(value));
   }
 }
