@@ -90,9 +90,18 @@ std::string TnxSqlCPSimple::GetDefaultColumnName(bool with_table) const {
 std::optional<KeyCondition> TnxSqlCPSimple::GetKeyRelation(TnxSqlContext& context,
                                                            const TnxSqlTableProxy& table,
                                                            bool follow_functions) {
-  if (!right) return std::nullopt;
-  if (const auto use = ColumnOf(context, *left, table, follow_functions); use.column != nullptr)
-    return KeyCondition{use.column, operation, &*right, use.same_case, false, use.same_case};
+  if (IsPlainValue()) return std::nullopt;
+  const auto use_of_left = ColumnOf(context, *left, table, follow_functions);
+  if (quantifier) {
+    TnxSqlNode* source = quantifier->GetKeySource(context, operation);
+    if (source == nullptr || use_of_left.column == nullptr) return std::nullopt;
+    return KeyCondition{use_of_left.column, SqlOperator::kIn, source, use_of_left.same_case, false,
+                        /*complete=*/false};
+  }
+  if (use_of_left.column != nullptr) {
+    return KeyCondition{use_of_left.column,    operation, &*right,
+                        use_of_left.same_case, false,     use_of_left.same_case};
+  }
   const auto use = ColumnOf(context, *right, table, follow_functions);
   if (use.column == nullptr || Mirrored(operation) == SqlOperator::kNone) return std::nullopt;
   return KeyCondition{use.column, Mirrored(operation), &*left, use.same_case, false, use.same_case};

@@ -15,6 +15,11 @@ class Quantifier : public TnxSqlNode {
   virtual TnxSqlTriState Evaluate(TnxSqlContext& context, SqlOperator operation,
                                   const Variant& value) = 0;
   virtual bool IsCorrelated(TnxSqlContext& context) = 0;
+  // The query if the comparison says the same as IN, so that an index can be searched for its
+  // values; else null.
+  virtual TnxSqlNode* GetKeySource(TnxSqlContext& context, SqlOperator operation) = 0;
+  // Needs Prepare.
+  [[nodiscard]] virtual const Comparer& GetComparer() const = 0;
 };
 
 // A comparison of two expressions, or of one with ALL or ANY (query). Or a bare value: a lone
@@ -42,7 +47,9 @@ class TnxSqlCPSimple final : public TnxSqlCP {
   std::optional<KeyCondition> GetKeyRelation(TnxSqlContext& context, const TnxSqlTableProxy& table,
                                              bool follow_functions) override;
   // Needs BindTypes.
-  [[nodiscard]] const Comparer& GetComparer() const { return comparer_; }
+  [[nodiscard]] const Comparer& GetComparer() const {
+    return quantifier ? quantifier->GetComparer() : comparer_;
+  }
 
   Child<TnxSqlSimpleExpression> left{this};
   SqlOperator operation = SqlOperator::kNone;

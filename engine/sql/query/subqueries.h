@@ -58,6 +58,10 @@ class TnxSqlAllOrAnyClause final : public Quantifier {
   TnxSqlTriState Evaluate(TnxSqlContext& context, SqlOperator operation,
                           const Variant& value) override;
   bool IsCorrelated(TnxSqlContext& context) override { return select->IsCorrelated(context); }
+  TnxSqlNode* GetKeySource(TnxSqlContext& context, SqlOperator operation) override {
+    return !all && operation == SqlOperator::kEqual && !IsCorrelated(context) ? &*select : nullptr;
+  }
+  [[nodiscard]] const Comparer& GetComparer() const override { return values_->GetComparer(); }
 
   void ClearBinding() override;
 
