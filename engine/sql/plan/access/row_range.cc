@@ -273,7 +273,8 @@ std::optional<Variant> TnxSqlRowRange::FindNextValue(const std::vector<Variant>&
 }
 
 bool TnxSqlRowRange::FindsOneValue(TnxSqlContext& context) {
-  if (MayBeGuarded(context, *relation_)) return false;
+  if (!guarded_) guarded_ = MayBeGuarded(context, *relation_);
+  if (*guarded_) return false;
   SelectIndex();
   const ScopeExit reset([&] { table_->ResetRange(); });
   return std::ranges::all_of(segments_, [&](Segment& segment) {
@@ -295,11 +296,34 @@ bool TnxSqlRowRange::ScanAsStored(PlanRun& run, Take take) {
 uint32_t TnxSqlRowRange::Estimate(PlanRun& run) {
   if (!SelectIndex()) return table_->GetRecordCount(/*estimate=*/true);
   const ScopeExit reset([&] { table_->ResetRange(); });
+  if (segments_.front().primary.Key().operation == SqlOperator::kIn) return EstimateIn(run.context);
   bool exact = false;
   bool empty = false;
   TryArguments(run.context, *relation_,
                [&] { empty = !SetRange(run.context, std::nullopt, exact); });
   return empty ? 0 : table_->GetRecordCount(/*estimate=*/true);
+}
+
+// Asks the index for some of the listed values. The result of a query isn't known beforehand, so
+// it counts as the whole table.
+uint32_t TnxSqlRowRange::EstimateIn(TnxSqlContext& context) {
+  constexpr size_t kMostSamples = 8;
+  const uint32_t all = table_->GetRecordCount(/*estimate=*/true);
+  KeyBounds& bounds = segments_.front().primary;
+  const auto* list = dynamic_cast<TnxSqlSimpleExpressionList*>(bounds.Key().argument);
+  if (list == nullptr) return all;
+  const size_t count = list->items.Count();
+  const size_t samples = std::min(count, kMostSamples);
+  uint64_t found = 0;
+  const bool known = TryArguments(context, *relation_, [&] {
+    for (size_t i = 0; i < samples; ++i) {
+      bool exact = false;
+      const Variant value = list->items[i * count / samples].GetValue(context);
+      if (SetRange(context, bounds.For(value), exact))
+        found += table_->GetRecordCount(/*estimate=*/true);
+    }
+  });
+  return known ? static_cast<uint32_t>(std::min<uint64_t>(found * count / samples, all)) : all;
 }
 
 bool TnxSqlRowRange::SelectIndex() {

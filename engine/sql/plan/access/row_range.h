@@ -69,7 +69,7 @@ class TnxSqlRowRange {
   // Reads all rows of the table, through the relation's index or as they are stored.
   bool ScanWholeIndex(PlanRun& run, Take take);
   bool ScanAsStored(PlanRun& run, Take take);
-  // About how many rows Scan would return. Not for IN.
+  // About how many rows Scan would return.
   uint32_t Estimate(PlanRun& run);
 
  private:
@@ -91,6 +91,7 @@ class TnxSqlRowRange {
   bool SetIntegerRange(TnxSqlContext& context);
   static KeyInterval Evaluate(TnxSqlContext& context, Segment& segment);
   bool ScanIn(PlanRun& run, Take take);
+  uint32_t EstimateIn(TnxSqlContext& context);
   [[nodiscard]] Direction ReadingDirection() const {
     return order_ ? order_->direction : Direction::kForward;
   }
@@ -113,6 +114,7 @@ class TnxSqlRowRange {
   bool leads_to_sink_ = false;
   std::vector<Segment> segments_;
   size_t equal_segments_ = 0;
+  std::optional<bool> guarded_;  // once that was asked: an error in an argument may not count
   uint64_t scans_ = 0;
   std::optional<IntegerRanges> integer_ranges_;
   std::vector<Variant> starts_;  // of the range, in the order of the index

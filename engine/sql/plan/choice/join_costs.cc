@@ -93,18 +93,23 @@ bool JoinCosts::SearchesBeatHashing(size_t outer, std::optional<uint64_t> wanted
   Table& first = tables_[outer];
   Table& second = tables_[1 - outer];
   if (first.rows + second.rows < kLittle) return false;
-  Tables only_first;
-  only_first.set(outer);
-  const Partners partners = PartnersIn(second, only_first);
-  if (partners.searched > second.rows) return false;
-  const double passing = PassingRows(first);
-  const double searching =
-      CostOfReading(first) + passing * (kCostOfSearch + kCostOfFoundRow * partners.searched);
-  const auto [smaller, larger] = std::minmax({CostOfReading(first), CostOfReading(second)});
+  const double reading = CostOfReading(first);
+  const auto [smaller, larger] = std::minmax({reading, CostOfReading(second)});
   // A hash join reads the whole smaller table before its first combination.
+  const auto beats = [&, hashed = smaller, probed = larger](double searching, double needed) {
+    return needed * searching * kLeastGain < kCostOfKeptRow * hashed + needed * probed;
+  };
+  // Mostly this is clear without samples of the rows.
+  if (!wanted && !beats(reading, 1)) return false;
+  const double passing = PassingRows(first);
   const double needed =
       wanted ? std::min(static_cast<double>(*wanted) / std::max(passing, 1.0), 1.0) : 1;
-  return needed * searching * kLeastGain < kCostOfKeptRow * smaller + needed * larger;
+  if (!beats(reading + passing * kCostOfSearch, needed)) return false;
+  Tables only_first;
+  only_first.set(outer);
+  const double found = PartnersIn(second, only_first).searched;
+  return found <= second.rows &&
+         beats(reading + passing * (kCostOfSearch + kCostOfFoundRow * found), needed);
 }
 
 JoinCosts::Partners JoinCosts::PartnersIn(Table& table, const Tables& outer) {

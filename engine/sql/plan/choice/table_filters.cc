@@ -220,9 +220,20 @@ std::optional<TnxSqlKeyRelation> FindFilterRange(TnxSqlContext& context, Stateme
 uint32_t EstimateRange(PlanRun& run, TnxSqlTableProxy& table, const Factors& filters) {
   const IndexInfo* active = table.ActiveIndex();
   const std::string active_name(active != nullptr ? active->name : "");
-  const uint32_t estimate =
+  uint32_t estimate =
       TnxSqlRowRange(run.context, table, FindFilterRange(run.context, run.log, table, filters))
           .Estimate(run);
+  for (TnxSqlCondFactor* filter : filters) {
+    const auto key = KeyFactor::Of(run.context, *filter, table);
+    if (!key || (key->operation != SqlOperator::kIn && key->operation != SqlOperator::kStartsWith))
+      continue;
+    const std::vector<const IndexInfo*> indices =
+        GetIndexNamesForColumn(*key->column, {.ignore_case = !key->same_case});
+    if (indices.empty()) continue;
+    TnxSqlKeyRelation relation(*indices.front());
+    relation.segments.push_back({*key});
+    estimate = std::min(estimate, TnxSqlRowRange(run.context, table, relation).Estimate(run));
+  }
   table.SetIndex(active_name);
   return estimate;
 }
