@@ -9,7 +9,7 @@
 #include "engine/sql/condition/like_predicate.h"
 #include "engine/sql/expression/builtin_functions.h"
 #include "engine/sql/query/join.h"
-#include "engine/sql/query/join_columns.h"
+#include "engine/sql/query/rewriting.h"
 #include "engine/sql/query/select.h"
 #include "engine/sql/table/database_proxy.h"
 #include "engine/sql/table/routine_dictionary.h"
@@ -70,15 +70,49 @@ bool IsSearched(const TnxSqlSELECT& select, TnxSqlTableRef& item, const TnxSqlSE
          });
 }
 
-// True if the factor finds few rows, because its column begins an index of the join's first tables.
-// Judged by the name of the column alone.
-bool IsSearch(const JoinParts& parts, const TnxSqlCondFactor& factor) {
-  const auto has_index = [&](TnxSqlSimpleExpression& side) {
+// Knows which part of a join a name in the SELECT means.
+class PartNames {
+ public:
+  // The SELECT knows the columns of the item by these names.
+  PartNames(const JoinParts& parts, TnxSqlTableRef& item, std::span<const FromColumn> names)
+      : parts_(parts), item_(item), names_(names) {}
+
+  struct Meaning {
+    const TnxSqlTableRef* part = nullptr;  // null for anything but a column of the join
+    const TnxSqlFieldProxy* column = nullptr;
+  };
+  [[nodiscard]] Meaning Of(TnxSqlSimpleExpression& side) const {
     const TnxSqlFieldRef* name = PlainName(side);
-    return name != nullptr && std::ranges::any_of(parts.sources, [&](TnxSqlTableRef* source) {
-             const FromColumn* column = FindColumn(*source, {}, name->name.Text());
-             return column != nullptr && !GetIndexNamesForColumn(*column->field, {}).empty();
-           });
+    if (name == nullptr) return {};
+    for (const FromColumn& one : names_) {
+      if (one.Is(name->table.Text(), name->name.Text()) && one.field != nullptr &&
+          &one.field->Table() == &item_.Table())
+        return Follow(item_, *one.field);
+    }
+    return {};
+  }
+
+ private:
+  [[nodiscard]] Meaning Follow(TnxSqlTableRef& item, const TnxSqlFieldProxy& column) const {
+    if (std::ranges::count(parts_.sources, &item) > 0 ||
+        std::ranges::count(parts_.outer, &item, &JoinParts::Outer::table) > 0)
+      return {&item, &column};
+    const TnxSqlJoinTableExp& join = *item.Join();
+    const TnxSqlFieldProxy& source = *join.SourceOf(static_cast<size_t>(column.Number()));
+    return Follow(&join.left->Table() == &source.Table() ? *join.left : *join.right, source);
+  }
+
+  const JoinParts& parts_;
+  TnxSqlTableRef& item_;
+  std::span<const FromColumn> names_;
+};
+
+// True if the factor finds few rows, because its column begins an index of the join's first tables.
+bool IsSearch(const JoinParts& parts, const PartNames& names, const TnxSqlCondFactor& factor) {
+  const auto has_index = [&](TnxSqlSimpleExpression& side) {
+    const auto [part, column] = names.Of(side);
+    return std::ranges::count(parts.sources, part) > 0 &&
+           !GetIndexNamesForColumn(*column, {}).empty();
   };
   if (factor.negated) return false;
   if (const TnxSqlCPSimple* comparison = factor.Comparison()) {
@@ -91,11 +125,21 @@ bool IsSearch(const JoinParts& parts, const TnxSqlCondFactor& factor) {
   return like != nullptr && has_index(*like->tested);
 }
 
-bool WantsFewRows(const TnxSqlSELECT& select, const JoinParts& parts) {
+// True if the WHERE refuses the missing rows of some outer part. Then the SELECT makes that join an
+// inner one, which may begin with either table.
+bool IsInner(const TnxSqlSELECT& select, const JoinParts& parts, const PartNames& names) {
+  return select.where && std::ranges::any_of(parts.outer, [&](const JoinParts::Outer& outer) {
+           return NeedsRow(*select.where, [&](TnxSqlSimpleExpression& side) {
+             return names.Of(side).part == outer.table;
+           });
+         });
+}
+
+bool WantsFewRows(const TnxSqlSELECT& select, const JoinParts& parts, const PartNames& names) {
   if (select.top_count.IsWritten() && !select.top_percent && !select.distinct &&
       !select.IsGrouped())
     return true;
-  const auto is_search = [&](const auto& factor) { return IsSearch(parts, *factor); };
+  const auto is_search = [&](const auto& factor) { return IsSearch(parts, names, *factor); };
   return select.where && std::ranges::all_of(select.where->terms, [&](const auto& term) {
            return std::ranges::any_of(term->factors, is_search);
          });
@@ -181,7 +225,7 @@ TnxSqlSELECT* FindMergeableQuery(TnxSqlContext& context, const TnxSqlSELECT& sel
 }
 
 std::optional<JoinParts> TakeJoinApart(TnxSqlContext& context, const TnxSqlSELECT& select,
-                                       TnxSqlTableRef& item) {
+                                       TnxSqlTableRef& item, std::span<const FromColumn> names) {
   if (item.Join() == nullptr || !context.optimize ||
       select.IsInside({"TnxSqlUPDATE", "TnxSqlDELETE"}))
     return std::nullopt;
@@ -192,9 +236,11 @@ std::optional<JoinParts> TakeJoinApart(TnxSqlContext& context, const TnxSqlSELEC
   };
   const auto is_system = [](const TnxSqlTableRef* table) { return table->Table().IsSystemTable(); };
   if (parts.outer.empty() || std::ranges::any_of(parts.sources, is_system) ||
-      std::ranges::any_of(parts.outer, is_system, &JoinParts::Outer::table) ||
-      !(WantsFewRows(select, parts) || item.Join()->IsCorrelated(context) ||
-        std::ranges::any_of(parts.outer, has_or)))
+      std::ranges::any_of(parts.outer, is_system, &JoinParts::Outer::table))
+    return std::nullopt;
+  const PartNames meanings(parts, item, names);
+  if (!WantsFewRows(select, parts, meanings) && !IsInner(select, parts, meanings) &&
+      !item.Join()->IsCorrelated(context) && std::ranges::none_of(parts.outer, has_or))
     return std::nullopt;
   TnxSqlNode& whole = const_cast<TnxSqlSELECT&>(select);
   if (Has<TnxSqlCPContains>(whole) || CallsUnsteadyFunction(context, whole)) return std::nullopt;

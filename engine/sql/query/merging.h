@@ -1,6 +1,7 @@
 #pragma once
 
 #include <optional>
+#include <span>
 #include <vector>
 
 namespace nx {
@@ -10,6 +11,7 @@ class TnxSqlJoinTableExp;
 class TnxSqlNode;
 class TnxSqlSELECT;
 class TnxSqlTableRef;
+struct FromColumn;
 
 // The query of a view or derived table, if it can be merged into the SELECT that has it in its FROM
 // list:
@@ -20,7 +22,6 @@ class TnxSqlTableRef;
 // That is possible if the query only picks columns and rows, and none of its calculated columns is
 // used. Its tables are then read with their indices, and no row is copied. Returns null if it isn't
 // possible. The item must be open.
-// open.
 TnxSqlSELECT* FindMergeableQuery(TnxSqlContext& context, const TnxSqlSELECT& select,
                                  TnxSqlTableRef& item);
 
@@ -38,11 +39,12 @@ struct JoinParts {
   std::vector<Outer> outer;                // in the order in which they are joined
 };
 
-// The parts of an outer join if the SELECT wants few of its rows. Copying all rows would then cost
-// far more than searching the partners of each row. Nothing in other cases. The item must be open.
-// From then on its columns are those of the parts.
+// The parts of an outer join if the SELECT wants few of its rows, or refuses its missing rows.
+// Copying all rows would then cost far more than searching the partners of each row. Nothing in
+// other cases. The item must be open. From then on its columns are those of the parts. `names` has
+// the item's columns as the SELECT knows them, which may be through a view.
 std::optional<JoinParts> TakeJoinApart(TnxSqlContext& context, const TnxSqlSELECT& select,
-                                       TnxSqlTableRef& item);
+                                       TnxSqlTableRef& item, std::span<const FromColumn> names);
 
 // True if the tree shows when and how often it is evaluated, because it calls a stored function or
 // one like RAND. Doesn't bind the names.

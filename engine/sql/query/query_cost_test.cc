@@ -71,6 +71,7 @@ TEST_F(QueryCost, AViewIsCopiedForTheRowsThatWantIt) {
 TEST_F(QueryCost, AQueryRunsOnceForTheSameValuesAroundIt) {
   ExpectFewRows("SELECT COUNT(*) FROM t WHERE code >= ALL (SELECT code FROM t)", 10'000);
   ExpectFewRows("SELECT COUNT(*) FROM t WHERE code <> ALL (SELECT id FROM t)", 10'000);
+  ExpectFewRows("SELECT name FROM t WHERE id = ANY (SELECT t FROM u WHERE id < 6) ORDER BY 1", 2);
   ExpectFewRows(
       "SELECT COUNT(*) FROM t WHERE id < 3 AND EXISTS (SELECT * FROM u WHERE u.id > (SELECT "
       "AVG(x.t) FROM u x WHERE x.t > t.id) + 4999)",
@@ -105,6 +106,15 @@ TEST_F(QueryCost, OuterJoinsReadWhatTheWhereWants) {
       "SELECT TOP 3 o.id FROM t o, (SELECT t.id, u.id AS other FROM t LEFT JOIN u ON u.t = t.id) v "
       "WHERE o.id = v.other AND o.code < 500",
       50'000);
+}
+
+// So do joins in views, whatever the views call the columns.
+TEST_F(QueryCost, OuterJoinsInViewsReadWhatTheWhereWants) {
+  Sql("CREATE VIEW owned AS SELECT t.id AS nr, t.name AS nick, u.id AS thing FROM t LEFT JOIN u ON "
+      "u.t = t.id");
+  ExpectFewRows("SELECT nick, thing FROM owned WHERE nr = 7 ORDER BY thing", 4);
+  ExpectFewRows("SELECT nr, nick FROM owned WHERE thing IN (70, 90) ORDER BY nr", 4);
+  ExpectFewRows("SELECT TOP 1 nr FROM owned WHERE thing = 9000", 2);
 }
 
 TEST_F(QueryCost, TopEndsAJoin) {

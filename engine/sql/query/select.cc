@@ -177,12 +177,12 @@ void TnxSqlSELECT::OpenTables(TnxSqlContext& context) {
     item.OpenTable(context);
     TnxSqlSELECT* const query = FindMergeableQuery(context, *this, item);
     if (query == nullptr) {
-      AddSource(context, item);
+      AddSource(context, item, item.Columns());
       continue;
     }
-    for (TnxSqlTableRef* source : query->sources_) AddSource(context, *source);
     size_t number = 0;
     for (FromColumn& column : item.Columns()) column.field = query->SourceOf(number++);
+    for (TnxSqlTableRef* source : query->sources_) AddSource(context, *source, item.Columns());
     FollowParts(query->sources_, item);
     // The conditions of merged queries are bound anew, through their own FROM items.
     std::vector<const TnxSqlSELECT*> behind = {query};
@@ -195,8 +195,9 @@ void TnxSqlSELECT::OpenTables(TnxSqlContext& context) {
   }
 }
 
-void TnxSqlSELECT::AddSource(TnxSqlContext& context, TnxSqlTableRef& source) {
-  const std::optional<JoinParts> parts = TakeJoinApart(context, *this, source);
+void TnxSqlSELECT::AddSource(TnxSqlContext& context, TnxSqlTableRef& source,
+                             std::span<const FromColumn> names) {
+  const std::optional<JoinParts> parts = TakeJoinApart(context, *this, source, names);
   if (!parts) return sources_.push_back(&source);
   sources_.insert(sources_.end(), parts->sources.begin(), parts->sources.end());
   merged_joins_.insert(merged_joins_.end(), parts->inner.begin(), parts->inner.end());

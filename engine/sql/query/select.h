@@ -132,12 +132,13 @@ class TnxSqlSELECT final : public QueryNode, public KeySourceQuery {
   bool SimplifyStep(TnxSqlContext& context) override;
 
   void OpenTables(TnxSqlContext& context);
-  void AddSource(TnxSqlContext& context, TnxSqlTableRef& source);
+  void AddSource(TnxSqlContext& context, TnxSqlTableRef& source, std::span<const FromColumn> names);
   void RestrictBy(const TnxSqlCondExp& condition, TnxSqlNode* scope);
   void MakeJoinsInner(TnxSqlContext& context);
   void SplitCondition(TnxSqlContext& context);
   [[nodiscard]] bool SeesTables(const TnxSqlNode& asker) const;
   void SaveResult(TnxSqlContext& context, StatementResult& result);
+  Variant FindScalarValue(TnxSqlContext& context);
 
   size_t open_items_ = 0;
   std::vector<TnxSqlTableRef*> sources_;
