@@ -36,7 +36,8 @@ TnxSqlTableProxy& QueryNode::Describe(TnxSqlContext& context) {
 
 TnxSqlTableProxy& QueryNode::ExecuteForTable(TnxSqlContext& context) {
   if (QueryNode* only = OnlyOperand()) return only->ExecuteForTable(context);
-  if (StillHolds(context, filled_for_) && filled_) return *result_;
+  const bool repeatable = IsRepeatable(context);
+  if (filled_for_.AreSame(context, outer_columns_) && repeatable && filled_) return *result_;
   CheckUseAsTable();
   Refill(context);
   filled_ = true;
@@ -67,15 +68,20 @@ void QueryNode::ExpectCondition(TnxSqlContext& context, const LaterCondition& la
   if (QueryNode* only = OnlyOperand()) only->ExpectCondition(context, later);
 }
 
-bool QueryNode::StillHolds(TnxSqlContext& context, OuterValues& values) {
-  if (IsCorrelated(context) && !IsRepeatable(context)) return false;
-  return values.AreSame(context, outer_columns_);
+Variant QueryNode::FindOnce(TnxSqlContext& context, KnownResults& known,
+                            FunctionRef<Variant()> find) {
+  if (!IsRepeatable(context)) return find();
+  if (const Variant* result = known.Find(context, outer_columns_)) return *result;
+  Variant result = find();
+  known.Add(result);
+  return result;
 }
 
-// Whether the same outer values always give the same rows. Not so if the query calls something that
-// may answer differently each time. Nor if it uses an outer value that isn't a column: one of the
-// context's outer row, or an aggregate of the query around it.
+// A query that isn't correlated has one result in a run, whatever it calls. Any other must not call
+// something that may answer differently each time. Nor may it use an outer value that isn't a
+// column: one of the context's outer row, or an aggregate of the query around it.
 bool QueryNode::IsRepeatable(TnxSqlContext& context) {
+  if (!IsCorrelated(context)) return true;
   if (repeatable_) return *repeatable_;
   bool repeatable = std::ranges::none_of(outer_columns_, &TnxSqlFieldProxy::IsBlob);
   ForEach<TnxSqlFieldRef>([&](TnxSqlFieldRef& name) {

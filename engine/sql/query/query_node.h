@@ -79,19 +79,20 @@ class QueryNode : public TnxSqlRootNode {
   virtual void Unbind() {}
   // Throws if another statement or query can't use the rows.
   virtual void CheckUseAsTable() const {}
-  // True if the outer values are those of the last call, so that a result found then is still
-  // valid.
-  bool StillHolds(TnxSqlContext& context, OuterValues& values);
+  // Returns what `find` finds, which must depend on nothing but the outer values. Doesn't call it
+  // if the result for the present ones is known.
+  Variant FindOnce(TnxSqlContext& context, KnownResults& known, FunctionRef<Variant()> find);
   virtual bool SimplifyStep(TnxSqlContext& context) { return TnxSqlNode::Simplify(context); }
 
  private:
   uint64_t Refill(TnxSqlContext& context);
+  // True if the same outer values give the same rows.
   bool IsRepeatable(TnxSqlContext& context);
 
   TnxSqlTableProxy* result_ = nullptr;  // once it is bound
   std::vector<const TnxSqlFieldProxy*> outer_columns_;
   bool correlated_ = false;
-  std::optional<bool> repeatable_;  // the same values around it give the same rows
+  std::optional<bool> repeatable_;  // once it was asked
   OuterValues filled_for_;
   bool filled_ = false;
   bool holds_much_ = false;  // results inside it are too large to be kept between runs

@@ -366,7 +366,7 @@ void TnxSqlSELECT::Unbind() {
   sources_.clear();
   open_items_ = 0;
   key_order_.reset();
-  has_rows_.reset();
+  known_ = {};
   sorted_run_ = 0;
 }
 
@@ -413,16 +413,19 @@ const TnxLocaleDescriptor* TnxSqlSELECT::GetResultLocale(TnxSqlContext& context)
 }
 
 bool TnxSqlSELECT::HasRows(TnxSqlContext& context) {
-  if (!StillHolds(context, has_rows_for_)) has_rows_.reset();
-  if (!has_rows_) {
+  const auto find = [&] {
     const ReadView view(context.Database().Database().Context());
-    has_rows_ = bound_->IsPlain() ? bound_->FindsRow(context)
-                                  : RowStoreOf(ExecuteForTable(context)).Count() > 0;
-  }
-  return *has_rows_;
+    return Variant(bound_->IsPlain() ? bound_->FindsRow(context)
+                                     : RowStoreOf(ExecuteForTable(context)).Count() > 0);
+  };
+  return FindOnce(context, known_, find).Get<bool>();
 }
 
 Variant TnxSqlSELECT::GetScalarValue(TnxSqlContext& context) {
+  return FindOnce(context, known_, [&] { return FindScalarValue(context); });
+}
+
+Variant TnxSqlSELECT::FindScalarValue(TnxSqlContext& context) {
   if (IsCorrelated(context)) {
     if (std::optional<Variant> extreme = bound_->FindExtreme(context)) return *std::move(extreme);
   }

@@ -150,8 +150,7 @@ class TnxSqlSELECT final : public QueryNode, public KeySourceQuery {
   std::vector<std::unique_ptr<Pushdown>> from_above_;
   OptionalChild<TnxSqlCondExp> condition_{this};  // empty if it is the WHERE as written
   std::unique_ptr<BoundSelect> bound_;
-  OuterValues has_rows_for_;
-  std::optional<bool> has_rows_;
+  KnownResults known_;  // of HasRows or GetScalarValue
   std::optional<RowOrder> key_order_;
   const RowOrder* sorted_by_ = nullptr;
   uint64_t sorted_run_ = 0;
