@@ -12,6 +12,7 @@
 #include <string_view>
 
 #include "engine/base/process_settings.h"
+#include "engine/host/connection.h"
 #include "engine/host/query.h"
 #include "engine/protocol/server/network_server.h"
 #include "engine/sql/host/embedded_engine.h"
@@ -80,6 +81,20 @@ void RaiseDescriptorLimit() {
   setrlimit(RLIMIT_NOFILE, &limit);
 }
 
+constexpr std::string_view kAlias = "KTData";
+
+// Opening a folder finishes what its journals hold after a crash. That mustn't wait for the first
+// client: a table that is put back from a backup before would get old blocks. Clients hear of a
+// folder that can't be opened, and may find it mended.
+void FinishInterruptedWork(nx::EmbeddedEngine& engine) {
+  try {
+    const nx::Connection folder(engine.Server(), kAlias, nx::Connection::kTimeout,
+                                nx::Connection::kAlias);
+  } catch (const std::exception& error) {
+    fmt::print(stderr, "{}\n", nx::PlainMessage(error));
+  }
+}
+
 void Serve(const Options& options) {
   // Blocked in all threads, so that this one gets them.
   sigset_t end_signals;
@@ -99,8 +114,9 @@ void Serve(const Options& options) {
       component->SetEventLog(&log);
       component->SetEventLogEnabled(true);
     }
-    nxCheckErrorCode(server.AliasHandler().Add("KTData", options.folder, false));
+    nxCheckErrorCode(server.AliasHandler().Add(kAlias, options.folder, false));
   });
+  FinishInterruptedWork(engine);
   const nx::NetworkServer network(engine.Server(), options.network);
   fmt::print("{} listens on {}:{}. Its key is in {}\n", options.network.name,
              options.network.address, network.Port(), options.key_file);

@@ -1,6 +1,7 @@
-"""What nx_sql prints and answers, for scripts that are wrong in the ways in which people write them.
+"""What nx_sql prints and answers, for scripts that are wrong in the ways in which people write them; and
+that nx_server begins by finishing what a crash has interrupted.
 
-Usage: sql_test.py NX_SQL
+Usage: sql_test.py NX_SQL NX_SERVER
 """
 
 import pathlib
@@ -8,7 +9,7 @@ import subprocess
 import sys
 import tempfile
 
-PROGRAM = sys.argv[1]
+PROGRAM, SERVER = sys.argv[1:]
 SETUP = b"CREATE TABLE t (a INT); INSERT INTO t VALUES (1);"
 COUNT = "SELECT COUNT(*) FROM t;"
 
@@ -46,6 +47,20 @@ def check(name, found, status, rows, error):
     return False
 
 
+def journals_after_server_start(folder):
+    with subprocess.Popen([PROGRAM, folder], stdin=subprocess.PIPE, stdout=subprocess.PIPE) as crashing:
+        crashing.stdin.write(SETUP + b"\n")
+        crashing.stdin.flush()
+        for _ in range(SETUP.count(b";")): crashing.stdout.readline()
+        crashing.kill()
+    crashed = any(pathlib.Path(folder).glob("*.n$*"))
+    with subprocess.Popen([SERVER, "--port", "0", folder], stdout=subprocess.PIPE) as server:
+        server.stdout.readline()
+        left = any(pathlib.Path(folder).glob("*.n$*"))
+        server.terminate()
+    return crashed, left
+
+
 def main():
     passed = True
     for options, script, status, rows, error in CASES:
@@ -59,6 +74,11 @@ def main():
         if pathlib.Path("/dev/full").exists():
             with open("/dev/full", "wb") as full:
                 passed &= check("a full disk", run(folder, script=b"SELECT 1;", output=full), 1, "", "space")
+    with tempfile.TemporaryDirectory() as folder:
+        found = journals_after_server_start(folder)
+        if found != (True, False):
+            passed = False
+            print(f"Journals after a crash, and after the start of a server: {found}")
     return 0 if passed else 1
 
 
