@@ -18,7 +18,6 @@
 #include "engine/sql/plan/join/ordered_join.h"
 #include "engine/sql/plan/join/outer_steps.h"
 #include "engine/sql/plan/join/standard_join.h"
-#include "engine/sql/tree/root_node.h"
 
 namespace nx {
 namespace {
@@ -62,14 +61,6 @@ class RowAcceptor {
   uint64_t taken_ = 0;
   uint64_t unneeded_ = 0;  // rows that were read only because their batch was
 };
-
-bool HoldsQuery(const TnxSqlNode* node) {
-  bool found = false;
-  if (node == nullptr) return false;
-  const_cast<TnxSqlNode*>(node)->ForEach<TnxSqlRootNode>(
-      [&](TnxSqlRootNode& query) { found = found || &query != node; });
-  return found;
-}
 
 // The only table name that the factors accept in the column TABLE_NAME, in upper or lower case.
 std::optional<std::string> WantedTableName(TnxSqlContext& context, const TnxSqlTableProxy& table,
@@ -153,6 +144,7 @@ RowsBuilt TnxSqlRowBuilder::Plan::BuildRows(TnxSqlContext& context, const RowReq
   const bool has_outer = !expression_.outer_tables.empty();
   PlanRun run{context, expression_.subquery_operand && !new_run ? no_log_ : context.Log(),
               one_by_one, one_by_one || holds_query_ || has_outer};
+  run.wants_few = request.limit.has_value();
   if (run.log.Logging()) LogStart(run.log);
   RowAcceptor acceptor(request, sink);
   if (has_outer && !outer_) outer_.emplace(run, expression_);
@@ -222,7 +214,8 @@ void TnxSqlRowBuilder::Plan::Prepare(TnxSqlContext& context) {
   if (full_text_ != nullptr && expression_.tables.size() > 1)
     throw EnxInternalSQLException(
         "CONTAINS search on multi-table queries is not currently supported");
-  holds_query_ = HoldsQuery(condition) || HoldsQuery(expression_.owner);
+  holds_query_ = (condition != nullptr && HoldsQuery(*condition)) ||
+                 (expression_.owner != nullptr && HoldsQuery(*expression_.owner));
   optimize_ = context.optimize;
   filters_.emplace(context, expression_);
   NarrowSystemTables(context);

@@ -18,6 +18,8 @@ struct PlanRun {
   bool reads_elsewhere = false;
   // The sink takes all rows, in any order.
   bool any_order = false;
+  // The sink may have enough after a few rows.
+  bool wants_few = false;
   // One row is enough for the sink.
   bool first_only = false;
   uint64_t rows_read = 0;

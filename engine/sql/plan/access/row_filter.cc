@@ -4,6 +4,7 @@
 #include <optional>
 
 #include "engine/sql/condition/condition.h"
+#include "engine/sql/tree/root_node.h"
 
 namespace nx {
 namespace {
@@ -16,12 +17,42 @@ RowSet SelectByAll(TnxSqlContext& context, const Factors& factors, const RowBatc
 
 }  // namespace
 
+bool HoldsQuery(const TnxSqlNode& node) {
+  bool found = false;
+  const_cast<TnxSqlNode&>(node).ForEach<TnxSqlRootNode>(
+      [&](TnxSqlRootNode& query) { found = found || &query != &node; });
+  return found;
+}
+
 std::vector<Factors> TermsOf(TnxSqlCondExp* condition) {
   if (condition == nullptr) return {Factors()};
   std::vector<Factors> terms;
   for (const auto& term : condition->terms) {
     Factors& factors = terms.emplace_back();
     for (const auto& factor : term->factors) factors.push_back(&*factor);
+  }
+  return terms;
+}
+
+std::vector<Factors> TestedTermsOf(const PlanRun& run, TnxSqlCondExp* condition) {
+  std::vector<Factors> terms = TermsOf(condition);
+  if (!run.reads_elsewhere || run.one_by_one) return terms;
+  for (Factors& term : terms) {
+    Factors ordered;
+    Factors queries;
+    for (TnxSqlCondFactor* factor : term) {
+      if (HoldsQuery(*factor)) {
+        queries.push_back(factor);
+        continue;
+      }
+      if (!queries.empty() && factor->MayFail()) {
+        ordered.insert(ordered.end(), queries.begin(), queries.end());
+        queries.clear();
+      }
+      ordered.push_back(factor);
+    }
+    ordered.insert(ordered.end(), queries.begin(), queries.end());
+    term = std::move(ordered);
   }
   return terms;
 }
@@ -45,6 +76,18 @@ RowFilter::RowFilter(std::vector<Factors> terms) {
 }
 
 bool RowFilter::Pass(const PlanRun& run, const RowBatch& batch, RowSet rows, RowSink next) const {
+  // Each test may run subqueries, and the first row that passes may be enough.
+  if (run.wants_few && run.reads_elsewhere && !run.one_by_one && !terms_.empty()) {
+    for (size_t portion = 1; rows.size() > portion; portion *= 2) {
+      if (!PassAtOnce(run, batch, rows.first(portion), next)) return false;
+      rows = rows.subspan(portion);
+    }
+  }
+  return PassAtOnce(run, batch, rows, next);
+}
+
+bool RowFilter::PassAtOnce(const PlanRun& run, const RowBatch& batch, RowSet rows,
+                           RowSink next) const {
   RowList room;
   if (rows.size() > 1 && !run.one_by_one) {
     std::optional<RowSet> passed;

@@ -12,8 +12,13 @@ class TnxSqlCondFactor;
 // Some factors of one term, joined by AND.
 using Factors = std::vector<TnxSqlCondFactor*>;
 
+bool HoldsQuery(const TnxSqlNode& node);
+
 // The terms of a condition. Without a condition, one term without factors.
 std::vector<Factors> TermsOf(TnxSqlCondExp* condition);
+// The terms in the order in which rows are tested: subqueries come last, since they cost most. But
+// a factor that may fail stays behind those before it, which may keep rows away from it.
+std::vector<Factors> TestedTermsOf(const PlanRun& run, TnxSqlCondExp* condition);
 // The same terms, each with only those of its factors that are wanted.
 std::vector<Factors> Having(std::vector<Factors> terms,
                             FunctionRef<bool(TnxSqlCondFactor&)> wanted);
@@ -35,6 +40,7 @@ class RowFilter {
   bool Pass(const PlanRun& run, const RowBatch& batch, RowSet rows, RowSink next) const;
 
  private:
+  bool PassAtOnce(const PlanRun& run, const RowBatch& batch, RowSet rows, RowSink next) const;
   RowSet Select(TnxSqlContext& context, const RowBatch& batch, RowSet rows,
                 Values::RowList& room) const;
 

@@ -63,11 +63,12 @@ std::unique_ptr<OrderedJoin> OrderedJoin::Plan(PlanRun& run, const TableExpressi
   outermost.UseOrder(order);
   uint64_t rows = 0;
   for (TnxSqlTableProxy* one : expression.tables) rows += one->GetRecordCount(/*estimate=*/true);
-  return std::unique_ptr<OrderedJoin>(new OrderedJoin(
-      request,
-      TnxSqlRowRangeList(run.context, std::move(ranges), TermsOf(expression.condition), {},
-                         /*outer_join=*/false),
-      std::move(index), std::max(rows / kRowsPerSearch, wanted * kRowsPerSearch)));
+  return std::unique_ptr<OrderedJoin>(
+      new OrderedJoin(request,
+                      TnxSqlRowRangeList(run.context, std::move(ranges),
+                                         TestedTermsOf(run, expression.condition), {},
+                                         /*outer_join=*/false),
+                      std::move(index), std::max(rows / kRowsPerSearch, wanted * kRowsPerSearch)));
 }
 
 OrderedJoin::OrderedJoin(const RowRequest& request, TnxSqlRowRangeList loops, std::string index,

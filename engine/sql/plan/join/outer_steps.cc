@@ -23,11 +23,11 @@ TnxSqlRowRange PlanRange(PlanRun& run, const std::vector<TnxSqlTableProxy*>& tab
 }  // namespace
 
 OuterSteps::OuterSteps(PlanRun& run, const TableExpression& expression)
-    : filter_(TermsOf(expression.last_condition)) {
+    : filter_(TestedTermsOf(run, expression.last_condition)) {
   std::vector<TnxSqlTableProxy*> tables = expression.tables;
   for (const TableExpression::OuterTable& outer : expression.outer_tables) {
     tables.insert(tables.begin(), outer.table);
-    const std::vector<Factors> terms = TermsOf(outer.on);
+    const std::vector<Factors> terms = TestedTermsOf(run, outer.on);
     steps_.push_back(std::make_unique<InnerLoop>(run.context, PlanRange(run, tables, outer.on),
                                                  terms, NamedTables(run.context, tables, terms),
                                                  /*outer_join=*/true));

@@ -30,13 +30,14 @@ bool TakeWhere(const RowBatch& batch, RowSet rows, FunctionRef<bool()> wanted, R
 
 // Loops that search no index, and test the whole condition for each row.
 TnxSqlRowRangeList PlainLoops(TnxSqlContext& context, const TableExpression& expression,
-                              const Factors& later, bool as_stored) {
+                              const std::vector<Factors>& terms, const Factors& later,
+                              bool as_stored) {
   std::vector<TnxSqlRowRange> ranges;
   for (TnxSqlTableProxy* table : expression.tables) {
     ranges.emplace_back(context, *table);
     if (as_stored) ranges.back().ReadAsStored();
   }
-  return {context, std::move(ranges), TermsOf(expression.condition), later, /*outer_join=*/false};
+  return {context, std::move(ranges), terms, later, /*outer_join=*/false};
 }
 
 }  // namespace
@@ -45,7 +46,7 @@ StandardJoin::StandardJoin(PlanRun& run, const TableExpression& expression,
                            const TableFilters& filters)
     : expression_(expression) {
   TnxSqlContext& context = run.context;
-  const std::vector<Factors> terms = TermsOf(expression.condition);
+  const std::vector<Factors> terms = TestedTermsOf(run, expression.condition);
   const bool outer_join = expression.join_type != JoinType::kInner;
   std::vector<AccessPath> paths;
   if (expression.condition != nullptr && context.optimize)
@@ -57,12 +58,12 @@ StandardJoin::StandardJoin(PlanRun& run, const TableExpression& expression,
   const Factors later = context.optimize ? filters.OfLaterCondition() : Factors();
 
   if (!optimized_) {
-    loops_.push_back(PlainLoops(context, expression, later, /*as_stored=*/false));
+    loops_.push_back(PlainLoops(context, expression, terms, later, /*as_stored=*/false));
     return;
   }
   TnxSqlCondExp& condition = *expression.condition;
   if (LaterTermMayFail(condition) && !condition.CallsStoredFunction(context))
-    all_terms_ = PlainLoops(context, expression, later, /*as_stored=*/true);
+    all_terms_ = PlainLoops(context, expression, terms, later, /*as_stored=*/true);
   StatementLog silent;
   for (size_t term = 0; term < paths.size(); ++term) {
     std::vector<TnxSqlRowRange> ranges;
@@ -133,7 +134,9 @@ void StandardJoin::RunTerms(PlanRun& run, RowSink sink) {
     const auto is_new = [&] { return last ? !given.ContainsCurrent() : given.AddCurrent(); };
     return loops.Iterate(run, [&](const RowBatch& batch, RowSet rows) {
       in_sink = true;
-      const bool wants_more = TakeWhere(batch, rows, is_new, sink);
+      // Nothing was given before the first row.
+      const bool wants_more =
+          run.first_only ? sink(batch, rows) : TakeWhere(batch, rows, is_new, sink);
       in_sink = false;
       return wants_more;
     });
