@@ -39,7 +39,7 @@ bool TnxServerTableCursor::stcWalk(bool forward, RecordBatchTaker take, WalkNeed
   WalkPath path(spare_path_, Position().path, forward);
   IndexSelection selection = Selection();
   selection.keys_only = needs.keys_only && !IsActive(selection.filter);
-  if (const auto done = WalkOneRow(*path, selection, forward, needs.first_only, take)) return *done;
+  if (const auto done = WalkOneRow(*path, selection, forward, needs, take)) return *done;
   const Reading reading(*this);
   return WalkFrom(*path, reading.Transaction(), selection, forward, take);
 }
@@ -64,15 +64,15 @@ bool TnxServerTableCursor::stcWalkOn(bool forward, RecordBatchTaker take) {
   }
 }
 
-// Outside a transaction, a range of which one record is wanted, or that turns out to hold no more,
-// needs no snapshot: the record is found inside the gate, and the walk's scope keeps it there
-// afterwards. Nothing for other ranges.
+// Where no other read must agree with this one, a range of which one record is wanted, or that
+// turns out to hold no more, needs no snapshot: the record is found inside the gate, and the walk's
+// scope keeps it there afterwards. Nothing for other ranges.
 std::optional<bool> TnxServerTableCursor::WalkOneRow(TnxBaseIndexPath& path,
                                                      const IndexSelection& selection, bool forward,
-                                                     bool first_only, RecordBatchTaker take) {
+                                                     WalkNeeds needs, RecordBatchTaker take) {
   const bool promising =
-      first_only ? position_.HasRange() : position_.start.riValid && position_.end.riValid;
-  if (!promising || ServerDatabase().Context().ForReading() != nullptr || HasFilters() ||
+      needs.first_only ? position_.HasRange() : position_.start.riValid && position_.end.riValid;
+  if (!promising || !ServerDatabase().Context().ReadsAlone(needs.only_read) || HasFilters() ||
       !(selection.keys_only || Table().BlobFields().empty()))
     return std::nullopt;
   std::optional<ContentLock> lock(std::in_place, *use_, nullptr, ContentUse::kOneRow);
@@ -81,7 +81,7 @@ std::optional<bool> TnxServerTableCursor::WalkOneRow(TnxBaseIndexPath& path,
                                     [&](RecordBatch& batch) {
                                       lock.reset();
                                       result.reset();
-                                      if (first_only || batch.IsLast()) result = take(batch);
+                                      if (needs.first_only || batch.IsLast()) result = take(batch);
                                       return false;
                                     });
   MoveToEnd(path, !forward);

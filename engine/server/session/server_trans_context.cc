@@ -135,7 +135,11 @@ void TnxServerTransContext::atcForceRollback() noexcept {
 }
 
 ReadView::ReadView(TnxServerTransContext& context) : context_(context) {
-  if (context.view_ == nullptr) context.view_ = this;
+  if (context.view_ == nullptr) {
+    context.view_ = this;
+  } else {
+    ++context.view_->inner_;
+  }
 }
 
 TnxServerTransaction& ReadView::Snapshot() {

@@ -32,6 +32,9 @@ class TnxServerTransContext final : public TnxAbstractTransContext {
   [[nodiscard]] TnxServerTransaction* Transaction() const { return transaction_.get(); }
   // For reading a stored table: the transaction, or the snapshot of a ReadView, or null.
   [[nodiscard]] TnxServerTransaction* ForReading() const;
+  // False if the next read has to agree with others: with those of the transaction or a ReadView.
+  // `only_read` promises that nothing else is read while the innermost ReadView exists.
+  [[nodiscard]] bool ReadsAlone(bool only_read) const;
 
   struct Start {
     bool fail_safe = false;
@@ -72,7 +75,11 @@ class ReadView {
  public:
   explicit ReadView(TnxServerTransContext& context);
   ~ReadView() {
-    if (context_.view_ == this) context_.view_ = nullptr;
+    if (context_.view_ == this) {
+      context_.view_ = nullptr;
+    } else {
+      --context_.view_->inner_;
+    }
   }
   ReadView(const ReadView&) = delete;
   ReadView& operator=(const ReadView&) = delete;
@@ -83,12 +90,18 @@ class ReadView {
   TnxServerTransaction& Snapshot();
 
   TnxServerTransContext& context_;
-  std::unique_ptr<TnxServerTransaction> snapshot_;  // made for the first read
+  std::unique_ptr<TnxServerTransaction> snapshot_;  // made for the first read that needs it
+  uint32_t inner_ = 0;                              // other views exist inside this one
 };
 
 inline TnxServerTransaction* TnxServerTransContext::ForReading() const {
   if (transaction_ != nullptr || view_ == nullptr) return transaction_.get();
   return &view_->Snapshot();
+}
+
+inline bool TnxServerTransContext::ReadsAlone(bool only_read) const {
+  if (transaction_ != nullptr) return false;
+  return view_ == nullptr || (only_read && view_->inner_ == 0 && view_->snapshot_ == nullptr);
 }
 
 // A transaction level for the work of one operation, nested in the running transaction or in one of

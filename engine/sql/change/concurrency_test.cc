@@ -157,6 +157,7 @@ TEST_F(ConcurrencyTest, ThreadsSeeACommitWholeOrNotAtAll) {
       {"SELECT id FROM b WHERE v <> (SELECT v FROM a WHERE id = 0)", ""},
       {"SELECT id FROM a WHERE id = 0 AND v <> other()", ""},
       {"SELECT COUNT(*) FROM (SELECT v FROM b UNION SELECT v FROM a WHERE id = 0) AS u", "1"},
+      {"SELECT COUNT(*) FROM (SELECT v FROM a WHERE id = 0 UNION SELECT v FROM b) AS u", "1"},
   };
   for (const auto& [query, rows] : kCases) {
     Query prepared(*reader, query);

@@ -307,6 +307,7 @@ void TnxSqlRowBuilder::Plan::RunStandardJoin(PlanRun& run, const RowRequest& req
   const bool in_order = standard_->ChooseOrder(run, full_text_ ? RowRequest() : request);
   run.any_order = request.any_order && optimize_ && request.order.empty() && !request.limit;
   run.first_only = in_order && request.skip == 0 && request.limit == 1 && !outer_;
+  run.only_read = request.only_read && !run.reads_elsewhere && standard_->ReadsOneRange();
   if (full_text_ == nullptr) {
     if (acceptor.Begin(in_order)) standard_->Run(run, sink);
   } else if (acceptor.Begin(request.order.empty())) {

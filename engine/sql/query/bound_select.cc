@@ -47,6 +47,7 @@ BoundSelect::BoundSelect(TnxSqlContext& context, TnxSqlSELECT& select)
       result_(context.Database().CreateResultTable(DefineResult(context))),
       writer_(*result_, select.into.Empty() ? BlobCopyOf(context) : BlobCopy::kByValue),
       rows_(select),
+      is_value_(dynamic_cast<TnxSqlFacSub*>(select.Parent()) != nullptr),
       has_repetitions_(select.distinct && !HasUniqueRows()) {
   ordering_.UseResult(*result_);
   for (int32_t number = 0; const Column& column : columns_.All()) {
@@ -202,13 +203,10 @@ bool BoundSelect::WriteRows(TnxSqlContext& context, const Top& top) {
     rows_.Build(context, {}, write);
     return false;
   }
-  RowRequest request{.order = ordering_.Keys()};
+  RowRequest request{.order = ordering_.Keys(), .only_read = true};
   if (!top.percent) {
-    // A subquery that stands for a value may have only one row, so the second one is already an
-    // error.
-    const bool is_value = dynamic_cast<TnxSqlFacSub*>(select_.Parent()) != nullptr;
     request.skip = top.skip;
-    request.limit = is_value ? std::min<uint64_t>(top.count.value_or(2), 2) : top.count;
+    request.limit = is_value_ ? std::min<uint64_t>(top.count.value_or(2), 2) : top.count;
   }
   if (request.limit && !ordering_.Empty()) return WriteFirstRows(context, request);
   return rows_.Build(context, request, write).in_order;

@@ -89,7 +89,9 @@ class BoundSelect {
   SourceRows rows_;
   std::optional<SelectGroups> groups_;       // if it is grouped
   std::optional<IndexIteration> iteration_;  // with DISTINCT or GROUP BY
-  bool has_repetitions_ = false;             // that DISTINCT has to drop
+  // The SELECT is a subquery that stands for a value. So a second row is already an error.
+  const bool is_value_;
+  bool has_repetitions_ = false;  // that DISTINCT has to drop
 };
 
 }  // namespace nx

@@ -22,6 +22,7 @@ using RecordBatchTaker = FunctionRef<bool(RecordBatch&)>;
 struct WalkNeeds {
   bool first_only = false;  // it stops the walk at the first record
   bool keys_only = false;   // it reads no field but those that the keys of the index hold
+  bool only_read = false;   // nothing else is read while the innermost ReadView exists
 };
 
 // Records that a walk hands out together: where they are stored, or decoded into the batch.

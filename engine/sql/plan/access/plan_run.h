@@ -22,6 +22,8 @@ struct PlanRun {
   bool wants_few = false;
   // One row is enough for the sink.
   bool first_only = false;
+  // The whole query reads nothing but one range.
+  bool only_read = false;
   uint64_t rows_read = 0;
   // A plan that has read more rows gives up, so that another way can be taken.
   uint64_t most_rows = UINT64_MAX;

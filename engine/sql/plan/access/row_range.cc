@@ -151,6 +151,11 @@ bool TnxSqlRowRange::Decides(const TnxSqlCondFactor& factor) const {
       segments_, [&](const Segment& segment) { return segment.primary.Key().factor == &factor; });
 }
 
+bool TnxSqlRowRange::ReadsOneRange() const {
+  return HasOwnIndex() && !sorts_ && !(order_ && !order_->nulls_first.empty()) &&
+         segments_.front().primary.Key().operation != SqlOperator::kIn;
+}
+
 bool TnxSqlRowRange::Scan(PlanRun& run, Take take) {
   if (HasAlternatives()) return ScanAlternatives(run, take);
   return sorts_ && !order_ ? ScanSorted(run, take) : ScanRanges(run, take);
@@ -430,7 +435,7 @@ bool TnxSqlRowRange::Read(PlanRun& run, Take take, bool exact) {
     return !run.gave_up && take(batch, batch.Rows(), exact);
   };
   const bool first_only = run.first_only && leads_to_sink_ && exact;
-  return table_->Scan(count_and_take, ReadingDirection(), {first_only, keys_only_});
+  return table_->Scan(count_and_take, ReadingDirection(), {first_only, keys_only_, run.only_read});
 }
 
 }  // namespace nx

@@ -63,6 +63,8 @@ class TnxSqlRowRange {
   // present values of its arguments.
   bool FindsOneValue(TnxSqlContext& context);
 
+  // True if Scan reads the table by one walk through its index, and nothing else.
+  [[nodiscard]] bool ReadsOneRange() const;
   // Reads the rows, with the arguments evaluated for the rows on which the other tables stand.
   // Returns false when `take` has enough. Leaves the table without a range.
   bool Scan(PlanRun& run, Take take);

@@ -90,6 +90,8 @@ struct RowRequest {
   // The sink calls stored functions, which may change tables. So it gets each row alone, before the
   // next one is tested.
   bool one_by_one = false;
+  // Beside these rows, only subqueries and stored functions of the SELECT read any tables.
+  bool only_read = false;
 };
 
 // Takes at least one row of a batch; returns false when it has enough. Tables that aren't in the

@@ -29,6 +29,7 @@ class TnxSqlRowRangeList {
   TnxSqlRowRangeList& operator=(TnxSqlRowRangeList&&) noexcept;
 
   [[nodiscard]] TnxSqlRowRange& Outermost() { return *outermost_; }
+  [[nodiscard]] const TnxSqlRowRange& Outermost() const { return *outermost_; }
 
   // Returns false when the sink has enough.
   bool Iterate(PlanRun& run, RowSink sink);

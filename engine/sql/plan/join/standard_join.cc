@@ -126,6 +126,11 @@ void StandardJoin::Run(PlanRun& run, RowSink sink) {
     run.log.LogVerbose("Output already sorted correctly");
 }
 
+bool StandardJoin::ReadsOneRange() const {
+  return expression_.tables.size() == 1 && loops_.size() == 1 &&
+         loops_.front().Outermost().ReadsOneRange();
+}
+
 void StandardJoin::RunTerms(PlanRun& run, RowSink sink) {
   TnxNRecordHash given(run.context.Database().Cache());
   for (const TnxSqlTableProxy* table : expression_.tables) given.AddTable(*table);

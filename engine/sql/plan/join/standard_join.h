@@ -22,6 +22,8 @@ class StandardJoin {
   // there is one.
   bool ChooseOrder(PlanRun& run, const RowRequest& request);
   void Run(PlanRun& run, RowSink sink);
+  // True if Run will read one range of one table, and nothing else.
+  [[nodiscard]] bool ReadsOneRange() const;
 
  private:
   std::optional<IndexOrder> FindOrder(StatementLog& log, const RowRequest& request,
