@@ -17,6 +17,7 @@ namespace {
 // An order that costs a search for each row pays only if the table has so many times as many rows
 // as are wanted.
 constexpr uint64_t kRowsPerSearch = 16;
+constexpr uint64_t kAllRows = UINT64_MAX;
 
 // Gives the sink those rows for which `wanted` is true while the tables stand on them.
 bool TakeWhere(const RowBatch& batch, RowSet rows, FunctionRef<bool()> wanted, RowSink sink) {
@@ -93,12 +94,23 @@ bool StandardJoin::ChooseOrder(PlanRun& run, const RowRequest& request) {
     order_.reset();
     return request.order.empty();
   }
-  const bool first_rows = request.limit && (request.skip + *request.limit) * kRowsPerSearch <
-                                               range.Table().GetRecordCount(/*estimate=*/true);
-  const AskedOrder asked{
-      {request.order.begin(), request.order.end()}, request.any_order, first_rows};
-  if (log.Logging() || asked_ != asked) order_ = FindOrder(log, request, first_rows);
-  asked_ = asked;
+  const bool same_order = asked_ && asked_->any_order == request.any_order &&
+                          std::ranges::equal(asked_->keys, request.order);
+  const uint64_t wanted = request.limit ? request.skip + *request.limit : kAllRows;
+  // A correlated subquery asks for the same again and again.
+  if (log.Logging() || !same_order || asked_->run != run.context.Run() ||
+      asked_->wanted != wanted) {
+    const bool first_rows =
+        wanted != kAllRows &&
+        wanted * kRowsPerSearch < range.Table().GetRecordCount(/*estimate=*/true);
+    if (log.Logging() || !same_order || asked_->first_rows != first_rows)
+      order_ = FindOrder(log, request, first_rows);
+    asked_ = {{request.order.begin(), request.order.end()},
+              request.any_order,
+              run.context.Run(),
+              wanted,
+              first_rows};
+  }
   if (!order_ || (optimized_ && !order_->nulls_first.empty() && !range.FindsOneValue(run.context)))
     return false;
   range.UseOrder(order_);

@@ -43,9 +43,9 @@ class StandardJoin {
   struct AskedOrder {
     std::vector<OrderKey> keys;
     bool any_order;
-    bool first_rows;
-
-    friend bool operator==(const AskedOrder&, const AskedOrder&) = default;
+    uint64_t run;     // of the context
+    uint64_t wanted;  // how many rows
+    bool first_rows;  // few in comparison with the table's
   };
   std::optional<AskedOrder> asked_;
   std::optional<IndexOrder> order_;
