@@ -71,14 +71,18 @@ void SetOperation::ExpectCondition(TnxSqlContext& context, const LaterCondition&
 }
 
 void SetOperation::Fill(TnxSqlContext& context) {
-  for (const auto& [operand, kind, all] : steps_) {
+  for (auto& [operand, kind, all, copier] : steps_) {
     TnxSqlTableProxy& rows = operand->ExecuteForTable(context);
-    if (kind == Kind::kUnion) AppendRows(rows, *result_, BlobCopyOf(context));
+    if (!copier) {
+      copier = kind == Kind::kUnion ? RowCopier(rows, *result_, BlobCopyOf(context))
+                                    : RowCopier(rows, *others_, BlobCopy::kLink);
+    }
+    if (kind == Kind::kUnion) AppendRows(rows, *copier);
     if (kind != Kind::kExcept && !all) MakeDistinct(*result_);
     if (kind == Kind::kUnion) continue;
 
     others_->DeleteAllRecords();
-    AppendRows(rows, *others_, BlobCopy::kLink);
+    AppendRows(rows, *copier);
     DistinctRows partners(*others_);
     ForEachRecord(*others_, [&](const std::byte* record) {
       partners.Count(record);

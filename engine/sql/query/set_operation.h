@@ -2,9 +2,11 @@
 
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <vector>
 
 #include "engine/sql/query/query_node.h"
+#include "engine/sql/table/record_copier.h"
 #include "engine/sql/table/table_proxy.h"
 
 namespace nx {
@@ -19,7 +21,7 @@ class SetOperation {
 
   // The query must outlive this object. The first one counts as UNION ALL with an empty result.
   void Add(QueryNode& operand, Kind kind = Kind::kUnion, bool all = true) {
-    steps_.push_back({&operand, kind, all});
+    steps_.push_back({&operand, kind, all, std::nullopt});
   }
   // `owner` is for messages.
   TnxSqlTableProxy& Bind(TnxSqlContext& context, const TnxSqlNode& owner);
@@ -31,6 +33,7 @@ class SetOperation {
     QueryNode* operand;
     Kind kind;
     bool all;
+    std::optional<TnxSqlRecordCopier> copier;  // of the operand's rows, made for the first run
   };
 
   std::vector<Step> steps_;

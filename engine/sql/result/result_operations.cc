@@ -46,10 +46,20 @@ void DropRepetitions(TnxSqlTableProxy& result) {
 
 RowStore& RowStoreOf(const TnxSqlTableProxy& result) { return *result.Cursor().LightRows(); }
 
-void AppendRows(TnxSqlTableProxy& source, TnxSqlTableProxy& result, BlobCopy blobs) {
+TnxSqlRecordCopier RowCopier(const TnxSqlTableProxy& source, const TnxSqlTableProxy& result,
+                             BlobCopy blobs) {
   TnxSqlRecordCopier copier(blobs);
   for (const TnxSqlFieldProxy& field : result.Fields())
     copier.AddField(source.GetField(field.Number()), field);
+  return copier;
+}
+
+void AppendRows(TnxSqlTableProxy& source, TnxSqlTableProxy& result, BlobCopy blobs) {
+  TnxSqlRecordCopier copier = RowCopier(source, result, blobs);
+  AppendRows(source, copier);
+}
+
+void AppendRows(TnxSqlTableProxy& source, TnxSqlRecordCopier& copier) {
   source.Scan([&](const RowBatch& batch) {
     copier.InsertRows(batch, batch.Rows());
     return true;

@@ -17,8 +17,11 @@ namespace nx {
 // so that the table and its columns stay what others are bound to, and minds the deadline.
 
 RowStore& RowStoreOf(const TnxSqlTableProxy& result);
-// Adds the first columns of all rows of a table.
+// Adds the first columns of all rows of a table. Who does so again and again keeps the copier.
 void AppendRows(TnxSqlTableProxy& source, TnxSqlTableProxy& result, BlobCopy blobs);
+TnxSqlRecordCopier RowCopier(const TnxSqlTableProxy& source, const TnxSqlTableProxy& result,
+                             BlobCopy blobs);
+void AppendRows(TnxSqlTableProxy& source, TnxSqlRecordCopier& copier);
 // Until the visitor says false; the answer is false then.
 bool ForEachRecord(const TnxSqlTableProxy& result, FunctionRef<bool(const std::byte*)> visit);
 // Shows a copy of each record, which may be changed, and drops those that aren't to be kept.
