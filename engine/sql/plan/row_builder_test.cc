@@ -74,6 +74,10 @@ TEST_F(RowBuilder, TellsTheLogWhatItChose) {
       {"SELECT * FROM small x, small y, small z WHERE x.id = y.a + 0 AND z.id = x.a + 0 AND y.id = "
        "z.a + 0",
        {"Can't use this - something else depends on it"}},
+      // The subquery runs for the few rows of x that are partners of y.
+      {no_hash + "SET \"$SQL$NO_MERGE_JOIN\" = 1; SELECT * FROM many x, many y WHERE x.b = y.b AND "
+                 "y.id < 4 AND x.id IN (SELECT l.b FROM loose l WHERE l.a = x.b)",
+       {"path:", "path:", "path:", "Table:many (y)", "Table:many (x)"}},
   };
   for (const Case& one : cases) {
     const std::string log = LogOf("#V+ " + one.sql);

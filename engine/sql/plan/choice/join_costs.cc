@@ -15,6 +15,7 @@ namespace {
 constexpr double kCostOfSearch = 25;
 constexpr double kCostOfFoundRow = 5;
 constexpr double kCostOfKeptRow = 3;
+constexpr double kCostOfSubquery = 100;
 
 // A part of a table that an index narrows to fewer rows needs no sample.
 constexpr double kFewRows = 500;
@@ -42,12 +43,13 @@ JoinCosts::JoinCosts(TnxSqlContext& context, std::span<TnxSqlTableProxy* const> 
 }
 
 void JoinCosts::AddFactor(TnxSqlCondFactor& factor, const NamedTables::Tables& proxies) {
+  const bool asks_query = factor.HasCorrelatedSubquery(context_);
   Tables named;
   for (const TnxSqlTableProxy* proxy : proxies) named.set(PlaceOf(*proxy));
   for (const TnxSqlTableProxy* proxy : proxies) {
     const size_t place = PlaceOf(*proxy);
     Table& table = tables_[place];
-    Link& link = table.links.emplace_back(Link{&factor, named});
+    Link& link = table.links.emplace_back(Link{&factor, named, asks_query});
     link.others.reset(place);
     if (link.others.none()) table.own.push_back(&factor);
     table.neighbours |= link.others;
@@ -75,7 +77,7 @@ JoinCosts::Joined JoinCosts::Add(const Joined& outer, size_t place) {
   joined.tables.set(place);
   if (outer.tables.none()) {
     joined.rows = std::max(passing, 1.0);
-    joined.cost = reading + joined.rows;
+    joined.cost = reading + joined.rows * (1 + CostOfTesting(table, outer.tables));
     return joined;
   }
   const Partners partners = PartnersIn(table, outer.tables);
@@ -83,8 +85,16 @@ JoinCosts::Joined JoinCosts::Add(const Joined& outer, size_t place) {
   const double searches = outer.rows * (kCostOfSearch + kCostOfFoundRow * partners.searched);
   const double probes = outer.rows * (partners.hashed ? 1 + found : passing);
   joined.rows = std::max(outer.rows * found, 1.0);
-  joined.cost += joined.rows + std::min(searches, reading + kCostOfKeptRow * passing + probes);
+  joined.cost += joined.rows * (1 + CostOfTesting(table, outer.tables)) +
+                 std::min(searches, reading + kCostOfKeptRow * passing + probes);
   return joined;
+}
+
+double JoinCosts::CostOfTesting(const Table& table, const Tables& outer) const {
+  return kCostOfSubquery *
+         static_cast<double>(std::ranges::count_if(table.links, [&](const Link& link) {
+           return link.asks_query && (link.others & ~outer).none();
+         }));
 }
 
 bool JoinCosts::SearchesBeatHashing(size_t outer, std::optional<uint64_t> wanted) {

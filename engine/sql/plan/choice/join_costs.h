@@ -56,6 +56,7 @@ class JoinCosts {
   struct Link {
     const TnxSqlCondFactor* factor;
     Tables others;
+    bool asks_query;  // a correlated one, which runs for each row that the factor is tested for
     // the own column that equals something of the others, or a constant
     const TnxSqlFieldProxy* column = nullptr;
     const TnxSqlFieldProxy* other = nullptr;  // set if that something is a column
@@ -83,6 +84,9 @@ class JoinCosts {
   void AddFactor(TnxSqlCondFactor& factor, const NamedTables::Tables& proxies);
   void AddKey(const KeyFactor& key);
   [[nodiscard]] size_t PlaceOf(const TnxSqlTableProxy& table) const;
+  // What testing the factors of this table costs for one row, or for one combination with rows of
+  // the other tables.
+  [[nodiscard]] double CostOfTesting(const Table& table, const Tables& outer) const;
   Partners PartnersIn(Table& table, const Tables& outer);
   double RowsInIndex(Table& table, const IndexInfo& index, const std::vector<Link*>& equal);
   double RangeRows(Table& table);
