@@ -8,7 +8,8 @@ namespace nx {
 TnxAbstractDatabase::TnxAbstractDatabase(TnxAbstractSession& session,
                                          TnxAbstractTransContext* context, uint32_t timeout,
                                          TnxSimpleLock* lock)
-    : TnxBaseTransContext(ObjectKind::kDatabase, session, timeout, lock) {
+    : TnxBaseTransContext(ObjectKind::kDatabase, session, timeout, lock),
+      admission_(session.ServerEngine()) {
   if (context != nullptr) context_ = {context->shared_from_this(), context};
 }
 

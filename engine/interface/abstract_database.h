@@ -2,11 +2,13 @@
 
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 
 #include "engine/base/service/remotable.h"
 #include "engine/interface/abstract_trans_context.h"
+#include "engine/interface/base_server_engine.h"
 
 namespace nx {
 
@@ -132,6 +134,7 @@ class TnxAbstractDatabase : public TnxBaseTransContext {
 
   void Open() override;
   void DoEnd() noexcept override;
+  void AfterEnd() noexcept override { admission_.reset(); }
   [[nodiscard]] std::shared_ptr<const TnxExtendableServerObject> esoOptionParent() const override;
   [[nodiscard]] TnxExtendableServerObject* ObjectAt(const Inside& inside,
                                                     std::string_view step) override;
@@ -144,6 +147,7 @@ class TnxAbstractDatabase : public TnxBaseTransContext {
   void adUseOwnTransContext();
   [[nodiscard]] std::shared_ptr<TnxAbstractTransContext> HoldContext() const;
 
+  std::optional<TnxBaseServerEngine::Admission> admission_;
   // Both are changed under mutex_, by the thread that is in the session.
   std::shared_ptr<TnxAbstractTransContext> context_;
   bool owns_context_ = false;

@@ -57,12 +57,6 @@ void TnxAbstractServerObject::End() noexcept {
     id = id_;
   }
   const UninterruptedWork uninterrupted;
-  // The engine's stop waits for a task's database, and its monitors are told last of all.
-  const bool keeps_engine = kind_ == ObjectKind::kDatabase && counted_;
-  if (keeps_engine) {
-    const std::lock_guard lock(engine_->mutex_);
-    ++engine_->admitted_;
-  }
   if (id != 0) HandleTable::Instance().Remove(id, session_);
   if (parent_ != nullptr && listed_) parent_->Disown(*this);
   if (counted_) --engine_->counts_[static_cast<size_t>(kind_)].value;
@@ -70,10 +64,7 @@ void TnxAbstractServerObject::End() noexcept {
   EndChildren();
   DoEnd();
   DropExtenders();
-  if (keeps_engine) {
-    const std::lock_guard lock(engine_->mutex_);
-    if (--engine_->admitted_ == 0) engine_->all_done_.notify_all();
-  }
+  AfterEnd();
 }
 
 ErrorCode TnxAbstractServerObject::Close() {

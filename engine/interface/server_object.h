@@ -95,6 +95,9 @@ class TnxAbstractServerObject : public InxExceptionData,
   virtual void Open() {}
   // Gives back what Open and later calls took, also where Open got only half way.
   virtual void DoEnd() noexcept {}
+  // Called last, when monitors and extenders know that the object has ended. From then on the
+  // engine may be gone.
+  virtual void AfterEnd() noexcept {}
   // Ends the children, and refuses new ones from then on. End calls this before DoEnd.
   virtual void EndChildren() noexcept;
   // For the data of exceptions.

@@ -42,7 +42,6 @@ TnxServerDatabase::TnxServerDatabase(TnxServerSession& session, Settings setting
 TnxServerDatabase::~TnxServerDatabase() = default;
 
 void TnxServerDatabase::Open() {
-  admission_.emplace(ServerEngine());
   const bool is_private = own_tables_ != nullptr;
   if (!is_private) own_tables_ = std::make_shared<OpenTables>();
   folder_ = WithDescriptors(ServerEngine(), [&] {
@@ -59,7 +58,6 @@ void TnxServerDatabase::DoEnd() noexcept {
   TnxAbstractDatabase::DoEnd();
   own_tables_.reset();
   if (folder_ != nullptr) folder_->Detach(*this);
-  admission_.reset();
 }
 
 std::shared_ptr<TnxAbstractTransContext> TnxServerDatabase::MakeOwnContext() {

@@ -2,7 +2,6 @@
 
 #include <cstdint>
 #include <memory>
-#include <optional>
 #include <string>
 #include <string_view>
 
@@ -176,7 +175,6 @@ class TnxServerDatabase final : public TnxAbstractDatabase,
 
   Settings settings_;
   TnxSimpleLock private_lock_;
-  std::optional<TnxBaseServerEngine::Admission> admission_;
   std::shared_ptr<TnxServerFolder> folder_;
   std::shared_ptr<OpenTables> own_tables_;
   TnxLSN last_check_ = 0;  // of GetChangedTables

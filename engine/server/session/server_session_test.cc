@@ -2,7 +2,9 @@
 
 #include <gmock/gmock.h>
 
+#include <chrono>
 #include <functional>
+#include <future>
 
 #include "engine/base/service/component_info.h"
 #include "engine/interface/engine_extender.h"
@@ -259,6 +261,21 @@ TEST_F(SessionTest, AMonitorMayRefuseNewObjectsWhileItIsStarted) {
 
   monitor.Close();
   EXPECT_EQ(CodeOf([&] { OpenCursor(*watched, "T"); }), kSuccess);
+}
+
+// The database of a task doesn't end with its session, and may do so while the engine stops.
+TEST_F(SessionTest, TheEngineStopsOnlyWhenADatabaseHasEndedForItsExtendersToo) {
+  std::future<void> stop;
+  const auto still_stops = [&](void*) {
+    EXPECT_EQ(stop.wait_for(std::chrono::milliseconds(20)), std::future_status::timeout);
+  };
+  Owned own = database->OpenPrivateDatabase();
+  own->AttachExtender(std::make_shared<TestExtender>(
+      nullptr, *own, eaTableDelete,
+      [kept = std::shared_ptr<void>(nullptr, still_stops)](auto...) { return kSuccess; }));
+  stop = std::async(std::launch::async, [&] { engine.Close(); });
+  own = {};
+  stop.get();
 }
 
 TEST_F(SessionTest, FollowsAPathToWhatServesAnInstance) {
