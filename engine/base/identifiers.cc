@@ -24,10 +24,10 @@ ErrorCode Refuse(ErrorCode error, std::string_view reason) {
 
 }  // namespace
 
-ErrorCode nxCheckIdentifier(std::string_view name, ErrorCode error, bool allow_empty,
-                            bool allow_reserved) {
-  if (name.empty())
-    return allow_empty ? ErrorCode::kSuccess : Refuse(error, "Empty string is not allowed.");
+ErrorCode nxCheckIdentifier(std::string_view name, ErrorCode error, EmptyNames empty_names,
+                            SystemNames system_names) {
+  if (name.empty() && empty_names == EmptyNames::kAllow) return ErrorCode::kSuccess;
+  if (name.empty()) return Refuse(error, "Empty string is not allowed.");
   if (name.front() == ' ' || name.back() == ' ')
     return Refuse(error, "Leading/trailing spaces are not allowed.");
   const std::u16string characters = ToUtf16(name);
@@ -39,21 +39,21 @@ ErrorCode nxCheckIdentifier(std::string_view name, ErrorCode error, bool allow_e
     return Refuse(error, fmt::format("\"{}\" is not a valid character.",
                                      ToUtf8({std::to_address(wrong), size})));
   }
-  if (name.front() == '$' && !allow_reserved)
+  if (name.front() == '$' && system_names == SystemNames::kRefuse)
     return Refuse(error, "Reserved Identifier not allowed.");
   return ErrorCode::kSuccess;
 }
 
-ErrorCode CheckTableName(std::string_view name, bool must_exist, bool allow_reserved) {
+ErrorCode CheckTableName(std::string_view name, Existence existence, SystemNames system_names) {
   const size_t colon = std::min(name.find(':'), name.size());
-  const ErrorCode result =
-      CheckTableNamePart(name.substr(0, colon), must_exist && name.empty(), allow_reserved);
+  const ErrorCode result = CheckTableNamePart(
+      name.substr(0, colon), name.empty() ? existence : Existence::kOptional, system_names);
   if (result != ErrorCode::kSuccess || colon == name.size()) return result;
   return CheckTableNamePath(name.substr(colon + 1));
 }
 
-ErrorCode CheckTableNamePart(std::string_view name, bool must_exist, bool allow_reserved) {
-  if (must_exist && name.empty()) return ErrorCode::kTableDoesNotExist;
+ErrorCode CheckTableNamePart(std::string_view name, Existence existence, SystemNames system_names) {
+  if (existence == Existence::kRequired && name.empty()) return ErrorCode::kTableDoesNotExist;
   if (name.substr(0, name.size() - 1).find(':') != name.npos) {
     return nxSetMessage(
         ErrorCode::kInvalidTableName,
@@ -61,7 +61,7 @@ ErrorCode CheckTableNamePart(std::string_view name, bool must_exist, bool allow_
   }
   if (name.size() > 2 && name.starts_with('<') && name.ends_with('>'))
     name = name.substr(1, name.size() - 2);
-  return nxCheckIdentifier(name, ErrorCode::kInvalidTableName, false, allow_reserved);
+  return nxCheckIdentifier(name, ErrorCode::kInvalidTableName, EmptyNames::kRefuse, system_names);
 }
 
 ErrorCode CheckTableNamePath(std::string_view path) {
@@ -70,7 +70,8 @@ ErrorCode CheckTableNamePath(std::string_view path) {
     const std::string_view step = path.substr(0, path.find(':'));
     path.remove_prefix(std::min(step.size() + 1, path.size()));
     if (step != "." && step != "..")
-      result = nxCheckIdentifier(step, ErrorCode::kInvalidTableName, false, true);
+      result = nxCheckIdentifier(step, ErrorCode::kInvalidTableName, EmptyNames::kRefuse,
+                                 SystemNames::kAllow);
   }
   return result;
 }

@@ -11,17 +11,24 @@ namespace nx {
 
 inline constexpr size_t kLongestIdentifier = 128;
 
+enum class EmptyNames : bool { kRefuse, kAllow };
+// Names that begin with "$" are reserved for the engine's own use.
+enum class SystemNames : bool { kRefuse, kAllow };
+// Whether a name must be that of something that exists, and so mustn't be empty.
+enum class Existence : bool { kOptional, kRequired };
+
 // Success, or the given code, for which the reason then waits as the thread's message (see
-// nxSetMessage). A leading "$" is reserved for the engine's own names.
-ErrorCode nxCheckIdentifier(std::string_view name, ErrorCode error, bool allow_empty = false,
-                            bool allow_reserved = false);
+// nxSetMessage).
+ErrorCode nxCheckIdentifier(std::string_view name, ErrorCode error,
+                            EmptyNames empty_names = EmptyNames::kRefuse,
+                            SystemNames system_names = SystemNames::kRefuse);
 
 // Tables go by names like "Orders:Lines": a table of its own, whose name may stand in angle
 // brackets, then the path to a table inside it, in which "." stays and ".." goes up. These check
 // the whole, the first part and the path, and answer kInvalidTableName as nxCheckIdentifier does.
-// No table that must exist has an empty name: kTableDoesNotExist.
-ErrorCode CheckTableName(std::string_view name, bool must_exist, bool allow_reserved);
-ErrorCode CheckTableNamePart(std::string_view name, bool must_exist, bool allow_reserved);
+// An empty name of a table that must exist is kTableDoesNotExist.
+ErrorCode CheckTableName(std::string_view name, Existence existence, SystemNames system_names);
+ErrorCode CheckTableNamePart(std::string_view name, Existence existence, SystemNames system_names);
 ErrorCode CheckTableNamePath(std::string_view path);
 
 // Cuts the name and puts "_" in place of all that nxCheckIdentifier refuses, except a leading "$".

@@ -8,16 +8,17 @@ namespace nx {
 namespace {
 
 // The text of the exception that a caller would raise for a refused name.
-std::string Check(std::string_view name, bool allow_empty = false, bool allow_reserved = false) {
+std::string Check(std::string_view name, EmptyNames empty_names = EmptyNames::kRefuse,
+                  SystemNames system_names = SystemNames::kRefuse) {
   const ErrorCode code =
-      nxCheckIdentifier(name, ErrorCode::kInvalidTableName, allow_empty, allow_reserved);
+      nxCheckIdentifier(name, ErrorCode::kInvalidTableName, empty_names, system_names);
   return code == ErrorCode::kSuccess ? "" : EnxBaseException(code).ProcessedErrorString();
 }
 
 TEST(IdentifierTest, TellsWhatIsWrong) {
   EXPECT_EQ(Check("Orders of 2024 (old) [~1]"), "");
   EXPECT_EQ(Check(""), "Invalid table name. Empty string is not allowed.");
-  EXPECT_EQ(Check("", true), "");
+  EXPECT_EQ(Check("", EmptyNames::kAllow), "");
   EXPECT_EQ(Check(" Orders"), "Invalid table name. Leading/trailing spaces are not allowed.");
   EXPECT_EQ(Check(std::string(128, 'a')), "");
   EXPECT_EQ(Check(std::string(129, ';')),
@@ -26,7 +27,7 @@ TEST(IdentifierTest, TellsWhatIsWrong) {
   EXPECT_EQ(Check("Äpfel"), "Invalid table name. \"Ä\" is not a valid character.");
   EXPECT_EQ(Check("a😀"), "Invalid table name. \"😀\" is not a valid character.");
   EXPECT_EQ(Check("$Sys"), "Invalid table name. Reserved Identifier not allowed.");
-  EXPECT_EQ(Check("$Sys", false, true), "");
+  EXPECT_EQ(Check("$Sys", EmptyNames::kRefuse, SystemNames::kAllow), "");
 }
 
 TEST(IdentifierTest, MendsNames) {
@@ -46,14 +47,17 @@ TEST(IdentifierTest, KnowsNameParts) {
 TEST(IdentifierTest, TableNamesMayHaveBracketsAndAPath) {
   using enum ErrorCode;
   for (const char* name : {"A", "<A>", "A:", "A:B:$C", "A:.", "A:..:B"})
-    EXPECT_EQ(CheckTableName(name, true, false), kSuccess) << name;
+    EXPECT_EQ(CheckTableName(name, Existence::kRequired, SystemNames::kRefuse), kSuccess) << name;
   for (const char* name : {"$A", "<>", ":A", "A::B", "A:*", "A:<B>", "../A"})
-    EXPECT_EQ(CheckTableName(name, true, false), kInvalidTableName) << name;
-  EXPECT_EQ(CheckTableName("$A", true, true), kSuccess);
-  EXPECT_EQ(CheckTableName("", true, false), kTableDoesNotExist);
-  EXPECT_EQ(CheckTableName("", false, false), kInvalidTableName);
-  EXPECT_EQ(CheckTableNamePart("A:", true, false), kInvalidTableName);
-  EXPECT_EQ(CheckTableNamePart("A:B", true, false), kInvalidTableName);
+    EXPECT_EQ(CheckTableName(name, Existence::kRequired, SystemNames::kRefuse), kInvalidTableName)
+        << name;
+  EXPECT_EQ(CheckTableName("$A", Existence::kRequired, SystemNames::kAllow), kSuccess);
+  EXPECT_EQ(CheckTableName("", Existence::kRequired, SystemNames::kRefuse), kTableDoesNotExist);
+  EXPECT_EQ(CheckTableName("", Existence::kOptional, SystemNames::kRefuse), kInvalidTableName);
+  EXPECT_EQ(CheckTableNamePart("A:", Existence::kRequired, SystemNames::kRefuse),
+            kInvalidTableName);
+  EXPECT_EQ(CheckTableNamePart("A:B", Existence::kRequired, SystemNames::kRefuse),
+            kInvalidTableName);
 }
 
 }  // namespace

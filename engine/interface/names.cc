@@ -12,10 +12,11 @@ bool BeginsWithHashes(std::string_view name, size_t count) {
 
 }  // namespace
 
-ErrorCode CheckAliasName(std::string_view name, bool must_exist) {
-  const bool missing = must_exist && name.empty();
-  return nxCheckIdentifier(
-      name, missing ? ErrorCode::kUnknownDatabase : ErrorCode::kInvalidAliasName, false, true);
+ErrorCode CheckAliasName(std::string_view name, Existence existence) {
+  const bool missing = existence == Existence::kRequired && name.empty();
+  return nxCheckIdentifier(name,
+                           missing ? ErrorCode::kUnknownDatabase : ErrorCode::kInvalidAliasName,
+                           EmptyNames::kRefuse, SystemNames::kAllow);
 }
 
 bool IsTemporaryTableName(std::string_view name) { return BeginsWithHashes(name, 1); }

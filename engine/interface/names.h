@@ -8,7 +8,7 @@
 namespace nx {
 
 // As CheckTableName, for the names of aliases. A leading "$" is allowed.
-ErrorCode CheckAliasName(std::string_view name, bool must_exist);
+ErrorCode CheckAliasName(std::string_view name, Existence existence);
 
 // "#name" belongs to an SQL statement, "##name" to a database, "###name" and "<name>" to all
 // databases of a folder.

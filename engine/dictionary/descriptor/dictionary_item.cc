@@ -85,7 +85,7 @@ void TnxDictionaryItem::SetCustomStrings(std::vector<std::string> lines) {
 
 void TnxDictionaryItem::SetConstraintName(std::string_view name) {
   CheckReadOnly();
-  CheckIdentifier(name, ErrorCode::kInvalidName, true);
+  CheckIdentifier(name, ErrorCode::kInvalidName, EmptyNames::kAllow);
   if (name == constraint_name_) return;
   std::string new_name(name);
   if (TnxBaseTableDescriptor* table = Table()) {

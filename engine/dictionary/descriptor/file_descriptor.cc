@@ -16,8 +16,8 @@ namespace {
 // The first file has none, every other one an identifier.
 bool IsValidExtension(std::string_view extension, bool first) {
   if (first) return extension.empty();
-  return nxCheckIdentifier(extension, ErrorCode::kInvalidFileExtension, false, true) ==
-         ErrorCode::kSuccess;
+  return nxCheckIdentifier(extension, ErrorCode::kInvalidFileExtension, EmptyNames::kRefuse,
+                           SystemNames::kAllow) == ErrorCode::kSuccess;
 }
 
 void CheckExtension(std::string_view extension, bool first) {

@@ -68,8 +68,9 @@ class ItemReference {
 };
 
 // All names in a dictionary follow one rule; a leading "$" is the engine's own.
-inline void CheckIdentifier(std::string_view name, ErrorCode error, bool allow_empty = false) {
-  if (nxCheckIdentifier(name, error, allow_empty, true) != ErrorCode::kSuccess)
+inline void CheckIdentifier(std::string_view name, ErrorCode error,
+                            EmptyNames empty_names = EmptyNames::kRefuse) {
+  if (nxCheckIdentifier(name, error, empty_names, SystemNames::kAllow) != ErrorCode::kSuccess)
     throw EnxBaseException(error);
 }
 

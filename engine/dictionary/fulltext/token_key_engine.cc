@@ -111,9 +111,7 @@ void TokenKeyEngine::AddField(std::string_view name, TnxFieldType type, bool ord
                  last.offset + last.shape.length};
   if (ordered) {
     if (!parts_.empty()) parts_.back().last = false;
-    parts_.emplace_back(
-        is_token ? token_order_ : MakeSegmentOrder(slot.shape, false, nullptr, false, false), slot,
-        0, true);
+    parts_.emplace_back(is_token ? token_order_ : MakeSegmentOrder(slot.shape), slot, 0, true);
     first_part_ = parts_.data();
   }
   if (is_token) slot.offset += kLengthSize;

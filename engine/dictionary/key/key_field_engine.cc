@@ -106,8 +106,10 @@ TnxCompositeKeyFieldEngine::TnxCompositeKeyFieldEngine(const TnxKeyFieldDescript
   const bool ignore_case = text_field != nullptr && text_field->tkfIgnoreCase;
   const Collator* collator =
       KeyCollator(segment.type, locale_, ignore_case, descriptor.UseByteOrderForWideString());
-  order_ = MakeSegmentOrder(segment, !descriptor.kfdAscend, collator, ignore_case,
-                            text_field != nullptr);
+  order_ = MakeSegmentOrder(segment, {.descending = !descriptor.kfdAscend,
+                                      .collator = collator,
+                                      .fold = ignore_case,
+                                      .guid_as_text = text_field != nullptr});
   ChooseBuild(TakesOnlyDigits(descriptor));
 }
 

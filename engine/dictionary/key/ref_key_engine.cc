@@ -27,7 +27,7 @@ constinit const TnxBaseKeyEngine::Class TnxRefKeyEngine::kClass = {
 
 TnxRefKeyEngine::TnxRefKeyEngine(const TnxBaseKeyDescriptor& descriptor)
     : TnxBaseKeyEngine(descriptor, kRefShape.length),
-      part_(MakeSegmentOrder(kRefShape, false, nullptr, false, false), {kRefShape}, 0, true) {
+      part_(MakeSegmentOrder(kRefShape), {kRefShape}, 0, true) {
   first_part_ = &part_;
 }
 

@@ -55,14 +55,13 @@ int CompareGuidTexts(const SegmentOrder&, const std::byte* a, const std::byte* b
 
 }  // namespace
 
-SegmentOrder MakeSegmentOrder(const FieldShape& segment, bool descending, const Collator* collator,
-                              bool fold, bool as_text) {
+SegmentOrder MakeSegmentOrder(const FieldShape& segment, const SegmentRules& rules) {
   SegmentOrder order;
-  order.descending = descending;
-  order.fold = fold;
+  order.descending = rules.descending;
+  order.fold = rules.fold;
   order.type = segment.type;
   order.size = segment.length;
-  order.collator = collator;
+  order.collator = rules.collator;
   order.code_page = &CodePage::For(segment.code_page);
   order.characters = order.code_page->SingleByteTable();
   switch (segment.type) {
@@ -114,7 +113,8 @@ SegmentOrder MakeSegmentOrder(const FieldShape& segment, bool descending, const 
       UseComparison<CompareByteArrays>(order);
       break;
     case nxtGuid:
-      as_text ? UseComparison<CompareGuidTexts>(order) : UseComparison<CompareGuids>(order);
+      rules.guid_as_text ? UseComparison<CompareGuidTexts>(order)
+                         : UseComparison<CompareGuids>(order);
       break;
     case nxtChar:
     case nxtWideChar:

@@ -44,11 +44,15 @@ struct SegmentOrder {
   const char16_t* characters = nullptr;  // its characters by byte; null when a byte isn't enough
 };
 
-// What a segment of a field is ordered by. With `fold` the letters a to z count as A to Z where no
-// collator decides; with `as_text` GUIDs are ordered like their texts. Throws kNotSupported for
-// BLOBs.
-SegmentOrder MakeSegmentOrder(const FieldShape& segment, bool descending, const Collator* collator,
-                              bool fold, bool as_text);
+// The choices that a segment's type leaves open.
+struct SegmentRules {
+  bool descending = false;
+  const Collator* collator = nullptr;  // for text; null for the order of its codes
+  bool fold = false;                   // without a collator, a to z count as A to Z
+  bool guid_as_text = false;           // GUIDs are ordered like their texts
+};
+// How the segments of a field are ordered. Throws kNotSupported for BLOBs.
+SegmentOrder MakeSegmentOrder(const FieldShape& segment, const SegmentRules& rules = {});
 
 // A segment in its place in a key. The parts of a key stand side by side, in the order in which
 // they decide.

@@ -74,7 +74,7 @@ void Target::SetPassword(std::string_view password) {
 }
 
 void Target::CheckName(std::string_view name) const {
-  if (Is(kTable)) nxCheckErrorCode(CheckTableName(name, true, true));
+  if (Is(kTable)) nxCheckErrorCode(CheckTableName(name, Existence::kRequired, SystemNames::kAllow));
   if (Is(kRelative)) nxCheckErrorCode(CheckTableNamePath(name));
 }
 

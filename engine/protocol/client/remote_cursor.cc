@@ -184,7 +184,8 @@ ErrorCode TnxRemoteCursor::RecNoSet(uint32_t number, bool flip_order) {
 
 ErrorCode TnxRemoteCursor::SwitchToIndex(std::string_view name, int32_t number,
                                          bool stay_on_record) {
-  if (const ErrorCode check = nxCheckIdentifier(name, kInvalidIndexName, true, true);
+  if (const ErrorCode check =
+          nxCheckIdentifier(name, kInvalidIndexName, EmptyNames::kAllow, SystemNames::kAllow);
       check != kSuccess)
     return check;
   return InSessionUntimed([&] {

@@ -21,12 +21,14 @@ using enum TnxEngineAction;
 
 // Of a table that is there.
 ErrorCode CheckTable(std::string_view table, bool allow_system = false) {
-  return CheckTableNamePart(table, true, allow_system);
+  return CheckTableNamePart(table, Existence::kRequired, SystemNames(allow_system));
 }
 
 ErrorCode CheckTableAndIndex(std::string_view table, std::string_view index) {
-  const ErrorCode check = CheckTableName(table, true, false);
-  return check == kSuccess ? nxCheckIdentifier(index, kInvalidIndexName, true, true) : check;
+  const ErrorCode check = CheckTableName(table, Existence::kRequired, SystemNames::kRefuse);
+  return check == kSuccess
+             ? nxCheckIdentifier(index, kInvalidIndexName, EmptyNames::kAllow, SystemNames::kAllow)
+             : check;
 }
 
 }  // namespace
@@ -80,7 +82,9 @@ ErrorCode TnxRemoteDatabase::TableBuild(bool overwrite, std::string_view table,
                                         std::string_view password,
                                         const TnxDataDictionary& dictionary, TnxTableScope scope,
                                         bool allow_system) {
-  if (const ErrorCode check = CheckTableNamePart(table, false, allow_system); check != kSuccess)
+  if (const ErrorCode check =
+          CheckTableNamePart(table, Existence::kOptional, SystemNames(allow_system));
+      check != kSuccess)
     return check;
   return InSessionUntimed([&] {
     TnxDataDictionary checked;
@@ -105,7 +109,8 @@ ErrorCode TnxRemoteDatabase::TableEmpty(std::string_view table, std::string_view
 ErrorCode TnxRemoteDatabase::TableRename(std::string_view old_name, std::string_view new_name,
                                          std::string_view password) {
   ErrorCode check = CheckTable(old_name);
-  if (check == kSuccess) check = CheckTableNamePart(new_name, false, false);
+  if (check == kSuccess)
+    check = CheckTableNamePart(new_name, Existence::kOptional, SystemNames::kRefuse);
   return AskIfNamed(check, message::TableRename{old_name, new_name, password}, eaTableRename,
                     old_name, new_name);
 }
@@ -120,7 +125,7 @@ ErrorCode TnxRemoteDatabase::TableChangePassword(std::string_view table,
 
 ErrorCode TnxRemoteDatabase::TableAddIndex(std::string_view table, std::string_view password,
                                            const TnxIndexDescriptor& index, bool new_default) {
-  return AskIfNamed(CheckTableName(table, true, false),
+  return AskIfNamed(CheckTableName(table, Existence::kRequired, SystemNames::kRefuse),
                     message::TableAddIndex{{table, password}, {&index}, new_default},
                     eaTableAddIndex, table, &index, new_default);
 }
@@ -136,7 +141,9 @@ ErrorCode TnxRemoteDatabase::TableExists(std::string_view table, std::string_vie
                                          bool& exists, bool allow_system) {
   exists = false;
   if (table.empty()) return kSuccess;
-  if (const ErrorCode check = CheckTableName(table, false, allow_system); check != kSuccess)
+  if (const ErrorCode check =
+          CheckTableName(table, Existence::kOptional, SystemNames(allow_system));
+      check != kSuccess)
     return check;
   return InSessionUntimed([&] {
     const auto ask = [&] {
@@ -172,7 +179,9 @@ ErrorCode TnxRemoteDatabase::TableGetList(TnxStrings& list) {
 
 ErrorCode TnxRemoteDatabase::TableAutoIncGet(std::string_view table, std::string_view password,
                                              uint32_t& value) {
-  if (const ErrorCode check = CheckTableName(table, true, false); check != kSuccess) return check;
+  if (const ErrorCode check = CheckTableName(table, Existence::kRequired, SystemNames::kRefuse);
+      check != kSuccess)
+    return check;
   return InSessionUntimed([&] {
     return Get(message::TableAutoIncGet{{table, password}}, &message::TableAutoIncGet::value,
                value);
@@ -257,7 +266,9 @@ ErrorCode TnxRemoteDatabase::CursorOpen(std::shared_ptr<TnxAbstractCursor>& curs
                                         TnxOpenMode open_mode, TnxShareMode share_mode,
                                         uint32_t timeout, bool allow_system) {
   cursor = nullptr;
-  if (const ErrorCode check = CheckTableName(table, true, allow_system); check != kSuccess)
+  if (const ErrorCode check =
+          CheckTableName(table, Existence::kRequired, SystemNames(allow_system));
+      check != kSuccess)
     return check;
   return InSessionUntimed([&] {
     message::CursorOpen reply{{table, password}, open_mode, share_mode, timeout};

@@ -45,14 +45,16 @@ TnxRemoteServerEngine& TnxRemoteSession::Engine() const {
 }
 
 ErrorCode TnxRemoteSession::AliasAdd(std::string_view alias, std::string_view path, bool enforce) {
-  if (const ErrorCode check = CheckAliasName(alias, false); check != kSuccess) return check;
+  if (const ErrorCode check = CheckAliasName(alias, Existence::kOptional); check != kSuccess)
+    return check;
   const ScopeExit changed([&] { Engine().AliasesChanged(); });
   const auto add = [&] { return SendBeside(message::AliasAdd{alias, path, enforce}); };
   return Beside(add, eaAliasAdd, alias, path, enforce);
 }
 
 ErrorCode TnxRemoteSession::AliasDelete(std::string_view alias) {
-  if (const ErrorCode check = CheckAliasName(alias, true); check != kSuccess) return check;
+  if (const ErrorCode check = CheckAliasName(alias, Existence::kRequired); check != kSuccess)
+    return check;
   const ScopeExit changed([&] { Engine().AliasesChanged(); });
   const auto remove = [&] { return SendBeside(message::AliasDelete{alias}); };
   return Beside(remove, eaAliasDelete, alias);
@@ -60,7 +62,8 @@ ErrorCode TnxRemoteSession::AliasDelete(std::string_view alias) {
 
 ErrorCode TnxRemoteSession::AliasModify(std::string_view alias, std::string_view new_name,
                                         std::string_view new_path, bool enforce) {
-  if (const ErrorCode check = CheckAliasName(alias, true); check != kSuccess) return check;
+  if (const ErrorCode check = CheckAliasName(alias, Existence::kRequired); check != kSuccess)
+    return check;
   const ScopeExit changed([&] { Engine().AliasesChanged(); });
   const auto modify = [&] {
     return SendBeside(message::AliasModify{alias, new_name, new_path, enforce});
@@ -84,7 +87,7 @@ ErrorCode TnxRemoteSession::AliasGetList(std::vector<TnxAliasDescriptor>& list) 
       if (const ErrorCode code = SendBeside(reply); code != kSuccess) return code;
       // Under another name nobody could use the alias.
       std::erase_if(reply.list, [](const TnxAliasDescriptor& alias) {
-        return CheckAliasName(alias.adAlias, false) != kSuccess;
+        return CheckAliasName(alias.adAlias, Existence::kOptional) != kSuccess;
       });
       aliases = std::move(reply.list);
       if (Engine().CacheAliases()) {
@@ -99,7 +102,8 @@ ErrorCode TnxRemoteSession::AliasGetList(std::vector<TnxAliasDescriptor>& list) 
 }
 
 ErrorCode TnxRemoteSession::AliasGetPath(std::string_view alias, std::string& path) {
-  if (const ErrorCode check = CheckAliasName(alias, true); check != kSuccess) return check;
+  if (const ErrorCode check = CheckAliasName(alias, Existence::kRequired); check != kSuccess)
+    return check;
   const auto get = [&] {
     path.clear();
     if (const auto aliases = CachedAliases()) {
@@ -143,7 +147,8 @@ ErrorCode TnxRemoteSession::DatabaseOpen(std::shared_ptr<TnxAbstractDatabase>& d
                                          TnxShareMode share_mode, uint32_t timeout) {
   database = nullptr;
   if (alias_type == "Name")
-    if (const ErrorCode check = CheckAliasName(alias, true); check != kSuccess) return check;
+    if (const ErrorCode check = CheckAliasName(alias, Existence::kRequired); check != kSuccess)
+      return check;
   if (context != nullptr && context->asoSession() != this) return kDifferentSessions;
   return BesideSession([&] {
     const Handle shared =

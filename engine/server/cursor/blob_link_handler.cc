@@ -29,7 +29,8 @@ ErrorCode TnxBlobLinkHandler::With(std::string_view table, RefNr blob, BlobReade
   KeptCursor<TnxServerTableCursor>& kept = cursors_[std::string(table)];
   Owned<TnxServerTableCursor> cursor = kept.Take();
   if (!cursor) {
-    nxCheckErrorCode(CheckTableName(table, true, true));  // it may come from a file
+    nxCheckErrorCode(CheckTableName(table, Existence::kRequired,
+                                    SystemNames::kAllow));  // it may come from a file
     cursor = TnxServerTableCursor::OpenTable(
         database_, {.table = table, .open_mode = TnxOpenMode::omReadOnly}, database_.Timeout());
   }

@@ -297,7 +297,7 @@ RefNr CursorBlobs::Add(FunctionRef<RefNr(TnxBaseBlobEngine&, TnxBaseTransaction&
   TableChange change(cursor_);
   nxCheckErrorCode(change.CheckAllowed());
   TnxBaseBlobEngine& engine = RequireHandler().Engine();
-  TnxServerTransaction& transaction = change.Begin(false);
+  TnxServerTransaction& transaction = change.Begin();
   change.PassPointOfNoReturn();
   const RefNr blob = add(engine, transaction);
   change.Commit();

@@ -30,7 +30,7 @@ ErrorCode TableChange::Run(TnxServerTableCursor& cursor,
   TableChange change(cursor);
   ErrorCode error = change.CheckAllowed();
   if (!IsError(error)) error = change.Guard();
-  if (!IsError(error)) error = work(change.Begin(true));
+  if (!IsError(error)) error = work(change.Begin(/*own_level=*/true));
   if (!IsError(error)) change.Commit();
   return error;
 }

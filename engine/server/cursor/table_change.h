@@ -36,7 +36,7 @@ class TableChange {
   // Links the table to the transaction, and throws when it can't. The change gets a level of its
   // own when the caller or the cursor asks for one, and when no transaction runs. Until the change
   // is over, nobody else can end the level.
-  TnxServerTransaction& Begin(bool own_level);
+  TnxServerTransaction& Begin(bool own_level = false);
   // From now on only a rollback can undo what was done, so a failure corrupts the caller's level.
   // `passed` false ends that.
   void PassPointOfNoReturn(bool passed = true) { no_return_ = passed; }

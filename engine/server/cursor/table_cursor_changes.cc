@@ -77,7 +77,8 @@ class BatchEntries {
 };
 
 ErrorCode CheckStreamName(std::string_view name, bool internal) {
-  return nxCheckIdentifier(name, ErrorCode::kInvalidName, false, internal);
+  return nxCheckIdentifier(name, ErrorCode::kInvalidName, EmptyNames::kRefuse,
+                           SystemNames(internal));
 }
 
 }  // namespace
@@ -124,7 +125,7 @@ ErrorCode TnxServerTableCursor::sbcRecordDelete(std::byte* record) try {
   if (!IsError(error)) error = change.LockRecord(position_.path.RefNr(), ErrorCode::kRecordLocked);
   if (IsError(error)) return error;
   RecordChanger changer(change);
-  change.Begin(false);
+  change.Begin();
   error = changer.Delete();
   if (IsError(error)) return error;
   change.ReleaseLock();
@@ -161,7 +162,7 @@ ErrorCode TnxServerTableCursor::sbcRecordInsertBatch(MutableBytes batch) {
   if (IsError(error)) return error;
   RecordChanger changer(change);
   change.PassPointOfNoReturn();
-  TnxServerTransaction& transaction = change.Begin(false);
+  TnxServerTransaction& transaction = change.Begin();
   size_t entry = kEntries;
   for (uint32_t left = entries.Count(); left > 0; entry = entries.Next(entry)) {
     entries.StoreBlobs(entry, transaction);
@@ -199,7 +200,7 @@ ErrorCode TnxServerTableCursor::sbcDeleteRecords() {
   if (IsError(error)) return error;
   RecordChanger changer(change);
   change.PassPointOfNoReturn();
-  change.Begin(false);
+  change.Begin();
   sbcSetToBegin();
   for (uint32_t count = 0;
        (error = stcRecordGetNextUntimed(Scratch())) != ErrorCode::kEndOfTable;) {

@@ -42,7 +42,7 @@ class RecordCopy {
 
  private:
   void Begin(TableChange& change) {
-    change.Begin(true);
+    change.Begin(/*own_level=*/true);
     highest_ = target_.sbcAutoIncGet();
   }
 

@@ -96,7 +96,8 @@ Owned<TnxServerTableCursor> TnxReferenceEngine::OpenTarget() {
     name = fmt::format("{}:{}", from_here ? cursor_.FullName() : cursor_.RootName(), name);
   }
   try {
-    if (!same_files) nxCheckErrorCode(CheckTableName(name, true, false));
+    if (!same_files)
+      nxCheckErrorCode(CheckTableName(name, Existence::kRequired, SystemNames::kRefuse));
     return TnxServerTableCursor::OpenTable(
         cursor_.ServerDatabase(),
         {.table = name,

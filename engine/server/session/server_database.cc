@@ -259,7 +259,8 @@ TnxStrings TnxServerDatabase::sdTableGetList(bool allow_system) {
   std::ranges::stable_sort(names, LessIgnoringAsciiCase());
   names.erase(std::unique(names.begin(), names.end(), EqualIgnoringAsciiCase), names.end());
   for (std::string& name : names)
-    if (CheckTableNamePart(name, false, allow_system) == ErrorCode::kSuccess)
+    if (CheckTableNamePart(name, Existence::kOptional, SystemNames(allow_system)) ==
+        ErrorCode::kSuccess)
       list.push_back(std::move(name));
   NotifyAfter(eaTableGetList, &list);
   return list;

@@ -17,14 +17,14 @@ using enum TnxEngineAction;
 
 // Checks the name of a table that must exist.
 ErrorCode CheckTable(std::string_view table, bool allow_system = false) {
-  return CheckTableNamePart(table, true, allow_system);
+  return CheckTableNamePart(table, Existence::kRequired, SystemNames(allow_system));
 }
 
 ErrorCode CheckTableAndIndex(std::string_view table, std::string_view index) {
-  const ErrorCode check = CheckTableName(table, true, false);
-  return check != ErrorCode::kSuccess
-             ? check
-             : nxCheckIdentifier(index, ErrorCode::kInvalidIndexName, true, true);
+  const ErrorCode check = CheckTableName(table, Existence::kRequired, SystemNames::kRefuse);
+  return check != ErrorCode::kSuccess ? check
+                                      : nxCheckIdentifier(index, ErrorCode::kInvalidIndexName,
+                                                          EmptyNames::kAllow, SystemNames::kAllow);
 }
 
 const InxTableTasks& Tasks() { return *DatabaseServices::Instance().tasks; }
@@ -67,7 +67,7 @@ ErrorCode TnxServerDatabase::TableBuild(bool overwrite, std::string_view table,
                                         const TnxDataDictionary& dictionary, TnxTableScope scope,
                                         bool allow_system) {
   if (scope > TnxTableScope::tsTempUnnamed) return ErrorCode::kInvalidParameter;
-  return IfNamed(CheckTableNamePart(table, false, allow_system), [&] {
+  return IfNamed(CheckTableNamePart(table, Existence::kOptional, SystemNames(allow_system)), [&] {
     TnxDataDictionary checked;
     checked.Assign(dictionary);
     checked.CheckValid(true);
@@ -86,7 +86,8 @@ ErrorCode TnxServerDatabase::TableEmpty(std::string_view table, std::string_view
 ErrorCode TnxServerDatabase::TableRename(std::string_view old_name, std::string_view new_name,
                                          std::string_view password) {
   ErrorCode check = CheckTable(old_name);
-  if (check == ErrorCode::kSuccess) check = CheckTableNamePart(new_name, false, false);
+  if (check == ErrorCode::kSuccess)
+    check = CheckTableNamePart(new_name, Existence::kOptional, SystemNames::kRefuse);
   return IfNamed(check, [&] { sdTableRename(old_name, new_name, password); });
 }
 
@@ -101,7 +102,7 @@ ErrorCode TnxServerDatabase::TableChangePassword(std::string_view table,
 
 ErrorCode TnxServerDatabase::TableAddIndex(std::string_view table, std::string_view password,
                                            const TnxIndexDescriptor& index, bool new_default) {
-  return IfNamed(CheckTableName(table, true, false), [&] {
+  return IfNamed(CheckTableName(table, Existence::kRequired, SystemNames::kRefuse), [&] {
     const auto add = [&](InxTableCursor& cursor) { cursor.stcAddIndex(index, new_default); };
     ChangeIndices(*this, table, password, add, eaTableAddIndex, &index, new_default);
   });
@@ -119,7 +120,7 @@ ErrorCode TnxServerDatabase::TableExists(std::string_view table, std::string_vie
                                          bool& exists, bool allow_system) {
   exists = false;
   if (table.empty()) return ErrorCode::kSuccess;
-  return IfNamed(CheckTableName(table, true, allow_system), [&] {
+  return IfNamed(CheckTableName(table, Existence::kRequired, SystemNames(allow_system)), [&] {
     NotifyBefore(eaTableExists, table, &exists);
     exists = sdTableExists(table, password);
     NotifyAfter(eaTableExists, table, &exists);
@@ -138,7 +139,7 @@ ErrorCode TnxServerDatabase::TableGetList(TnxStrings& list) {
 
 ErrorCode TnxServerDatabase::TableAutoIncGet(std::string_view table, std::string_view password,
                                              uint32_t& value) {
-  return IfNamed(CheckTableName(table, true, false), [&] {
+  return IfNamed(CheckTableName(table, Existence::kRequired, SystemNames::kRefuse), [&] {
     const Owned cursor = sdCursorOpen(
         {.table = table, .password = password, .open_mode = TnxOpenMode::omReadOnly}, Timeout());
     nxCheckErrorCode(cursor->AutoIncGet(value));
@@ -215,7 +216,7 @@ ErrorCode TnxServerDatabase::CursorOpen(std::shared_ptr<TnxAbstractCursor>& curs
                                         TnxOpenMode open_mode, TnxShareMode share_mode,
                                         uint32_t timeout, bool allow_system) {
   cursor = nullptr;
-  return IfNamed(CheckTableName(table, true, allow_system), [&] {
+  return IfNamed(CheckTableName(table, Existence::kRequired, SystemNames(allow_system)), [&] {
     HandOut(cursor);
     cursor = sdCursorOpen({table, password, open_mode, share_mode}, timeout);
   });

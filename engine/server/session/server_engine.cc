@@ -44,8 +44,8 @@ void TnxServerEngine::SetOptions(TnxServerEngineOptions options) {
 void TnxServerEngine::SetTableExtension(std::string extension) {
   if (extension == table_extension_) return;
   CheckInactive();
-  const ErrorCode check =
-      nxCheckIdentifier(extension, ErrorCode::kInvalidFileExtension, false, true);
+  const ErrorCode check = nxCheckIdentifier(extension, ErrorCode::kInvalidFileExtension,
+                                            EmptyNames::kRefuse, SystemNames::kAllow);
   if (check != ErrorCode::kSuccess) throw EnxServerEngineException(*this, check);
   table_extension_ = std::move(extension);
 }

@@ -81,22 +81,24 @@ TnxServerEngine& TnxServerSession::Engine() const {
 }
 
 ErrorCode TnxServerSession::AliasAdd(std::string_view alias, std::string_view path, bool enforce) {
-  if (const ErrorCode check = CheckAliasName(alias, false); Refused(check)) return check;
+  if (const ErrorCode check = CheckAliasName(alias, Existence::kOptional); Refused(check))
+    return check;
   const auto add = [&] { return Engine().AliasHandler().Add(alias, path, enforce); };
   return Announced(*this, add, eaAliasAdd, alias, path, enforce);
 }
 
 ErrorCode TnxServerSession::AliasDelete(std::string_view alias) {
-  if (const ErrorCode check = CheckAliasName(alias, true); Refused(check)) return check;
+  if (const ErrorCode check = CheckAliasName(alias, Existence::kRequired); Refused(check))
+    return check;
   const auto remove = [&] { return Engine().AliasHandler().Delete(alias); };
   return Announced(*this, remove, eaAliasDelete, alias);
 }
 
 ErrorCode TnxServerSession::AliasModify(std::string_view alias, std::string_view new_name,
                                         std::string_view new_path, bool enforce) {
-  ErrorCode check = CheckAliasName(alias, true);
+  ErrorCode check = CheckAliasName(alias, Existence::kRequired);
   // Under a name that isn't one, the alias could be neither used nor deleted.
-  if (!Refused(check) && !new_name.empty()) check = CheckAliasName(new_name, false);
+  if (!Refused(check) && !new_name.empty()) check = CheckAliasName(new_name, Existence::kOptional);
   if (Refused(check)) return check;
   const auto modify = [&] {
     return Engine().AliasHandler().Modify(alias, new_name, new_path, enforce);
@@ -107,14 +109,16 @@ ErrorCode TnxServerSession::AliasModify(std::string_view alias, std::string_view
 ErrorCode TnxServerSession::AliasGetList(std::vector<TnxAliasDescriptor>& list) {
   const auto get = [&] {
     for (TnxAliasDescriptor& alias : Engine().AliasHandler().GetList())
-      if (!Refused(CheckAliasName(alias.adAlias, false))) list.push_back(std::move(alias));
+      if (!Refused(CheckAliasName(alias.adAlias, Existence::kOptional)))
+        list.push_back(std::move(alias));
     return ErrorCode::kSuccess;
   };
   return Announced(*this, get, eaAliasGetList, &list);
 }
 
 ErrorCode TnxServerSession::AliasGetPath(std::string_view alias, std::string& path) {
-  if (const ErrorCode check = CheckAliasName(alias, true); Refused(check)) return check;
+  if (const ErrorCode check = CheckAliasName(alias, Existence::kRequired); Refused(check))
+    return check;
   const auto get = [&] {
     path.clear();
     return Engine().AliasHandler().GetPath(alias, path);
@@ -185,7 +189,7 @@ ErrorCode TnxServerSession::DatabaseOpen(std::shared_ptr<TnxAbstractDatabase>& d
                                             .share_mode = share_mode,
                                             .timeout = timeout};
     if (EqualIgnoringAsciiCase(alias_type, "Name")) {
-      ErrorCode found = CheckAliasName(alias, true);
+      ErrorCode found = CheckAliasName(alias, Existence::kRequired);
       if (!Refused(found)) found = Engine().AliasHandler().GetPath(alias, settings.path);
       if (Refused(found)) return found;
       settings.alias = alias;

@@ -236,7 +236,7 @@ std::unique_ptr<TnxSqlTableProxy> TnxSqlDatabaseProxy::OpenTemporaryTable(std::s
 bool TnxSqlDatabaseProxy::TableExists(std::string_view name, std::string_view password) const {
   if (IsTemporaryTableName(name))
     return IsDictionaryTableName(name) || FindByName(temporaries_, name) != temporaries_.end();
-  return CheckTableName(name, true, true) == ErrorCode::kSuccess &&
+  return CheckTableName(name, Existence::kRequired, SystemNames::kAllow) == ErrorCode::kSuccess &&
          database_.sdTableExists(name, password);
 }
 
@@ -249,7 +249,7 @@ std::vector<std::string> TnxSqlDatabaseProxy::TableNames() const {
 void TnxSqlDatabaseProxy::BuildTable(std::string_view name, const TnxDataDictionary& dictionary,
                                      std::string_view password) {
   if (!IsTemporaryTableName(name)) {
-    nxCheckErrorCode(CheckTableNamePart(name, false, true));
+    nxCheckErrorCode(CheckTableNamePart(name, Existence::kOptional, SystemNames::kAllow));
     return database_.sdTableBuild(false, name, password, dictionary, ScopeOf(name));
   }
   if (FindByName(temporaries_, name) != temporaries_.end())
@@ -319,7 +319,7 @@ void TnxSqlDatabaseProxy::ReplaceTemporaryTable(std::string_view name,
 void TnxSqlDatabaseProxy::ReplaceStoredTable(std::string_view name,
                                              const TnxDataDictionary& dictionary, Fill fill,
                                              bool replace) {
-  nxCheckErrorCode(CheckTableNamePart(name, false, true));
+  nxCheckErrorCode(CheckTableNamePart(name, Existence::kOptional, SystemNames::kAllow));
   TnxDataDictionary description;
   description.Assign(dictionary);
   std::string password;
@@ -354,7 +354,7 @@ void TnxSqlDatabaseProxy::ReplaceStoredTable(std::string_view name,
 
 void TnxSqlDatabaseProxy::DropTable(std::string_view name) {
   if (!IsTemporaryTableName(name)) {
-    nxCheckErrorCode(CheckTableName(name, true, true));
+    nxCheckErrorCode(CheckTableName(name, Existence::kRequired, SystemNames::kAllow));
     return database_.sdTableDelete(name, {});
   }
   const auto table = FindByName(temporaries_, name);

@@ -35,8 +35,10 @@ void RowOrder::Add(const TnxBaseTableDescriptor& table, const Field& field) {
   const Collator* collator = KeyCollator(slot.shape.type, locale, field.ignore_case,
                                          table.Dictionary()->UseByteOrderForWideString());
   Add(slot,
-      MakeSegmentOrder(slot.shape, field.descending, collator, field.ignore_case,
-                       field.guid_as_text),
+      MakeSegmentOrder(slot.shape, {.descending = field.descending,
+                                    .collator = collator,
+                                    .fold = field.ignore_case,
+                                    .guid_as_text = field.guid_as_text}),
       field.nulls_last);
 }
 

@@ -187,7 +187,7 @@ TEST_F(Sorting, EndsWhenItIsCalledOffAndKeepsTheRows) {
   for (uint32_t i = 0; i < 50'000; ++i) Store<uint32_t>(rows.Append(), ~i);
   const FieldSlot slot{{.type = nxtWord32, .length = 4}};
   RowOrder order;
-  order.Add(slot, MakeSegmentOrder(slot.shape, false, nullptr, false, false), false);
+  order.Add(slot, MakeSegmentOrder(slot.shape), false);
 
   const std::atomic<bool> cancel = true;
   ExchangeThreadCancelFlag(&cancel);

@@ -16,9 +16,7 @@ bool Any(uint64_t /*place*/) { return true; }
 RowOrder ByRemainder() {
   const FieldSlot slot{{.type = TnxFieldType::nxtWord16, .length = 2}, sizeof(RefNr)};
   RowOrder order;
-  order.Add(slot,
-            MakeSegmentOrder(slot.shape, /*descending=*/false, nullptr, /*fold=*/false,
-                             /*as_text=*/false),
+  order.Add(slot, MakeSegmentOrder(slot.shape),
             /*nulls_last=*/false);
   return order;
 }

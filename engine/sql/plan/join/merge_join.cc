@@ -57,9 +57,7 @@ SortedSide::SortedSide(PlanRun& run, const JoinCondition& join, const JoinSide& 
   for (size_t i = 0; i < side.columns.size(); ++i) {
     const FieldSlot& slot = side.columns[i]->Slot();
     const Collator* collator = join.relations[i].comparer.order.TextCollator();
-    order_.Add(slot,
-               MakeSegmentOrder(slot.shape, /*descending=*/false, collator, /*fold=*/false,
-                                /*as_text=*/true),
+    order_.Add(slot, MakeSegmentOrder(slot.shape, {.collator = collator, .guid_as_text = true}),
                /*nulls_last=*/false);
   }
   StatementLog& log = run.log;
