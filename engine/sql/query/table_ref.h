@@ -60,7 +60,6 @@ class TnxSqlTableRef final : public TnxSqlNode {
   // The following functions need an open table.
 
   [[nodiscard]] TnxSqlTableProxy& Table() const { return *table_; }
-  [[nodiscard]] bool IsView() const { return static_cast<bool>(view_); }
   [[nodiscard]] std::span<FromColumn> Columns() { return columns_; }
   // Called before each reading of the rows.
   void Refresh(TnxSqlContext& context);

@@ -125,12 +125,6 @@ int32_t TnxSqlTableProxy::ClientFieldCount() const {
       std::ranges::count(fields_, false, &TnxSqlFieldProxy::GetNoClientAccess));
 }
 
-TnxSqlFieldProxy& TnxSqlTableProxy::FirstVisibleField() const {
-  const auto found = std::ranges::find(field_view_, false, &TnxSqlFieldProxy::GetNoClientAccess);
-  if (found == field_view_.end()) throw EnxInternalSQLException("No visible fields in table");
-  return *found;
-}
-
 TnxSqlFieldDefList TnxSqlTableProxy::GetFieldDefList() const {
   TnxSqlFieldDefList columns;
   for (const TnxSqlFieldProxy& field : fields_) {

@@ -78,9 +78,8 @@ class TnxSqlTableProxy final : public CurrentRow {
   [[nodiscard]] TnxSqlFieldProxy& GetField(int32_t number) const;
   // Null when there is none; ignores case.
   [[nodiscard]] TnxSqlFieldProxy* FieldByName(std::string_view name) const;
-  // Of those that clients may see. The second one throws when there is none.
+  // How many columns clients may see.
   [[nodiscard]] int32_t ClientFieldCount() const;
-  [[nodiscard]] TnxSqlFieldProxy& FirstVisibleField() const;
   // For a result with the same columns.
   [[nodiscard]] TnxSqlFieldDefList GetFieldDefList() const;
 
