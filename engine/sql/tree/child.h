@@ -68,6 +68,7 @@ class Children {
  public:
   explicit Children(TnxSqlNode* owner) : owner_(owner) {}
   Children& operator=(const Children& other) {
+    if (this == &other) return *this;
     Clear();
     for (const auto& child : other) AddPlace() = child;
     return *this;
