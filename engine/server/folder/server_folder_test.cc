@@ -243,6 +243,14 @@ TEST(FolderOnDiskTest, TransactionsAreNumberedAboveAllThatTheFolderHasSeen) {
   EXPECT_GT(Load<TnxLSN>(file.data()), 5000);
 }
 
+TEST(FolderOnDiskTest, RefusesAFolderThatAnotherProgramHasOpen) {
+  TestServer server(Disk{{"/db/nxTrans.cfg", {}}});
+  const auto other = server.disk.Open("/db/nxTrans.cfg", {});
+  EXPECT_THAT([&] { server.Connect(); },
+              testing::ThrowsMessage<EnxBaseException>(
+                  testing::HasSubstr("Another program has the folder open [/db")));
+}
+
 TEST(FolderOnDiskTest, OptionsGuardItsTables) {
   Disk content;
   {

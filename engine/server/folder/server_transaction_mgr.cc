@@ -40,8 +40,15 @@ bool TnxServerTransactionMgr::Claim(bool for_writing) {
   }
   if (file_ != nullptr && file_->Mode() != TnxOpenMode::omReadOnly) return true;
   file_.reset();
-  if (exists)
-    file_ = disk.Open(path, {.mode = TnxOpenMode::omReadOnly, .share = TnxShareMode::smShareRead});
+  try {
+    if (exists)
+      file_ =
+          disk.Open(path, {.mode = TnxOpenMode::omReadOnly, .share = TnxShareMode::smShareRead});
+  } catch (const EnxBaseFileException& failure) {
+    if (FaultOf(failure) != FileFault::kInUse) throw;
+    throw FileError(ErrorCode::kCannotAccessFile, "Another program has the folder open", Folder(),
+                    static_cast<int>(failure.OSError()));
+  }
   return false;
 }
 
