@@ -112,7 +112,7 @@ TnxSqlDatabaseProxy& TnxSqlTableRef::FindDatabase(TnxSqlContext& context) const 
                ? view->home->GetDatabase(database.Text())
                : context.Database().GetNamedDatabase(database.Text());
   } catch (const EnxBaseException& error) {
-    if (error.Code() != ErrorCode::kAliasDirectoryMissing) throw;
+    if (database.Empty() || error.Code() != ErrorCode::kAliasDirectoryMissing) throw;
     throw EnxBaseException(error.Code(),
                            fmt::format("{} (\"{}\"{})", kStandardMessageMark,
                                        BreakMarks(database.Text()), database.PositionText()));

@@ -151,7 +151,13 @@ TnxSqlDatabaseProxy& TnxSqlDatabaseProxy::OpenSecondary(std::string_view name) {
                                             database_.OpenMode(), database_.ShareMode(),
                                             database_.Timeout());
   };
-  if (open_by("Name") != ErrorCode::kSuccess) nxCheckErrorCode(open_by("Path"));
+  if (open_by("Name") != ErrorCode::kSuccess) {
+    const ErrorCode code = open_by("Path");
+    if (code == ErrorCode::kAliasDirectoryMissing)
+      throw EnxBaseException(code,
+                             fmt::format("{} (\"{}\")", kStandardMessageMark, BreakMarks(name)));
+    nxCheckErrorCode(code);
+  }
   Owned database = std::static_pointer_cast<TnxServerDatabase>(opened);
   auto extender = ExtenderOf(*database, settings_);
   TnxSqlDatabaseProxy& proxy = extender->proxy;
