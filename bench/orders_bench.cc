@@ -1,10 +1,10 @@
 #include <fmt/format.h>
 
-#include <chrono>
 #include <map>
 #include <stdexcept>
 
 #include "bench/bench.h"
+#include "bench/order_entry.h"
 #include "bench/peer.h"
 #include "engine/sql/host/embedded_engine.h"
 #include "engine/sql/host/order_entry_testing.h"
@@ -16,8 +16,6 @@ namespace {
 
 using namespace nx;
 using namespace nx::order_entry;
-
-constexpr uint32_t kTimeout = 1000;  // of a wait for a lock, in milliseconds
 
 // Writers take SQLite's one lock when they begin, which is its fastest.
 class PeerClient final : public Client {
@@ -81,16 +79,6 @@ class PeerClient final : public Client {
   std::map<const char*, sqlite3_stmt*> statements_;
 };
 
-// Nanoseconds for a transaction. Nothing that was found wrong is left unsaid.
-double Measure(Shop& shop, int clients) {
-  constexpr std::chrono::seconds kTime(5);
-  const Shop::Result result = shop.Work(clients, kTime, kTimeout);
-  for (const std::string& failure : result.failures) throw std::runtime_error(failure);
-  for (const std::string& broken : shop.FindContradictions()) throw std::runtime_error(broken);
-  return std::chrono::duration<double, std::nano>(kTime).count() /
-         static_cast<double>(result.committed);
-}
-
 }  // namespace
 
 void orders_bench(Bench& bench) {
@@ -107,5 +95,6 @@ void orders_bench(Bench& bench) {
       [&](uint32_t timeout) { return std::make_unique<PeerClient>(folder / "peer.db", timeout); },
       {});
   for (const auto& [clients, name] : lines)
-    bench.Report(name, Measure(ours, clients), Measure(theirs, clients));
+    bench.Report(name, MeasureOrders(name, ours, clients),
+                 MeasureOrders(name + " of the peer", theirs, clients));
 }

@@ -1,10 +1,10 @@
 #include <fmt/format.h>
 
-#include <chrono>
 #include <filesystem>
 #include <map>
 
 #include "bench/bench.h"
+#include "bench/order_entry.h"
 #include "bench/peer.h"
 #include "bench/postgres.h"
 #include "engine/host/connection.h"
@@ -38,8 +38,11 @@ class Servers {
     nx::Query(ours.Database(), sql).Execute();
     theirs.Run(sql);
   }
+  // The first client, which fills the tables, works in the server's process: that takes seconds in
+  // place of minutes.
   std::unique_ptr<order_entry::Client> ConnectToShop(uint32_t timeout) {
-    std::filesystem::create_directory(folder_ / "shop");
+    if (std::filesystem::create_directory(folder_ / "shop"))
+      return order_entry::ConnectTo(engine_.Server(), folder_ / "shop", timeout);
     return order_entry::ConnectTo(client_.Server(), folder_ / "shop", timeout);
   }
 
@@ -229,16 +232,6 @@ class PostgresClient final : public order_entry::Client {
   std::map<const char*, std::string> names_;
 };
 
-// Nanoseconds for a transaction.
-double Measure(order_entry::Shop& shop, int clients) {
-  constexpr std::chrono::seconds kTime(5);
-  const order_entry::Shop::Result result = shop.Work(clients, kTime, 1000);
-  for (const std::string& failure : result.failures) throw std::runtime_error(failure);
-  for (const std::string& broken : shop.FindContradictions()) throw std::runtime_error(broken);
-  return std::chrono::duration<double, std::nano>(kTime).count() /
-         static_cast<double>(result.committed);
-}
-
 void Orders(nx::Bench& bench, Servers& servers) {
   if (!bench.Wants("remote.orders.1") && !bench.Wants("remote.orders.200")) return;
   order_entry::Shop ours([&](uint32_t timeout) { return servers.ConnectToShop(timeout); }, kShop);
@@ -246,7 +239,8 @@ void Orders(nx::Bench& bench, Servers& servers) {
       [](uint32_t timeout) { return std::make_unique<PostgresClient>(timeout); }, kShop);
   for (const int clients : {1, 200})
     if (const std::string name = fmt::format("remote.orders.{}", clients); bench.Wants(name))
-      bench.Report(name, Measure(ours, clients), Measure(theirs, clients));
+      bench.Report(name, nx::MeasureOrders(name, ours, clients),
+                   nx::MeasureOrders(name + " of the peer", theirs, clients));
 }
 
 }  // namespace

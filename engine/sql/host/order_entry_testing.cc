@@ -30,8 +30,9 @@ class OurClient final : public Client {
       : connection_(engine, folder, timeout) {}
 
   Rows Run(const char* sql, const Row& parameters) override {
-    const auto late =
-        Clock::now() + std::chrono::milliseconds(connection_.Database().Timeout() / 2);
+    // A session that takes turns may wait for half its time, and be refused then.
+    const auto late = Clock::now() + std::chrono::milliseconds(
+                                         uint64_t{connection_.Database().Timeout()} * 9 / 10);
     try {
       Query& query = queries_.try_emplace(sql, connection_.Database(), Unknown(sql)).first->second;
       Execute(query, parameters);
