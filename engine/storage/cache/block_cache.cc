@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <iterator>
+#include <new>
 #include <utility>
 
 #include "engine/storage/cache/block_scope.h"
@@ -15,6 +16,9 @@ constexpr size_t kRetiredBatch = 64;
 // MakeRoom frees this part of the budget at a time, so that most misses find free memory.
 constexpr int64_t kRoomShare = 64;
 constexpr int kMostTurns = 1000;
+// When the system has no memory left, the cache gives back so much, but keeps so much.
+constexpr uint64_t kLeastGivenBack = 16 << 20;
+constexpr uint64_t kLeastBudget = 8 << 20;
 
 }  // namespace
 
@@ -33,8 +37,9 @@ void BlockCache::SetTempStorage(std::unique_ptr<TnxBaseTempStorage> temp_storage
   temp_storage_ = std::move(temp_storage);
 }
 
-void BlockCache::SetBudget(uint64_t bytes) {
+void BlockCache::SetBudget(uint64_t bytes, uint64_t shares) {
   budget_ = static_cast<int64_t>(bytes);
+  most_shared_ = shares;
   memory_.SetBudget(bytes);
 }
 
@@ -42,9 +47,25 @@ std::byte* BlockCache::Allocate(TnxBlockSize size) {
   const uint32_t length = BlockSizeBytes(size);
   if (in_use_ + length > std::max(budget_.load(), next_search_.load())) MakeRoom();
   if (memory_.UsedUp(size)) FreeRetired();
-  std::byte* const bytes = memory_.Allocate(size);
+  std::byte* bytes;
+  try {
+    bytes = memory_.Allocate(size);
+  } catch (const std::bad_alloc&) {
+    GiveBackMemory();
+    bytes = memory_.Allocate(size);
+  }
   in_use_ += length;
   return bytes;
+}
+
+// What the cache gives up is for the rest of the process, such as the threads of new clients.
+void BlockCache::GiveBackMemory() {
+  const uint64_t taken = Taken();
+  const uint64_t kept = taken - std::min(taken, std::max(taken / 8, kLeastGivenBack));
+  const uint64_t budget = std::min(Budget(), std::max(kept, kLeastBudget));
+  SetBudget(budget, std::min(most_shared_.load(), budget / 2));
+  MakeRoom();
+  FreeRetired();
 }
 
 void BlockCache::Free(std::byte* bytes, TnxBlockSize size) {

@@ -99,7 +99,9 @@ class BlockCache {
   explicit BlockCache(std::unique_ptr<TnxBaseTempStorage> temp_storage);
   ~BlockCache();
 
-  void SetBudget(uint64_t bytes);
+  // Beside the budget, all MemoryShares together may take so much of the heap.
+  void SetBudget(uint64_t bytes, uint64_t shares);
+  void SetBudget(uint64_t bytes) { SetBudget(bytes, bytes / 2); }
   [[nodiscard]] uint64_t Budget() const { return static_cast<uint64_t>(budget_.load()); }
   [[nodiscard]] uint64_t InUse() const { return static_cast<uint64_t>(in_use_.load()); }
   // Includes free memory that is kept for further blocks.
@@ -112,7 +114,8 @@ class BlockCache {
   void SetTempStorage(std::unique_ptr<TnxBaseTempStorage> temp_storage);
   [[nodiscard]] TnxBaseTempStorage& TempStorage() const { return *temp_storage_; }
 
-  // The memory isn't cleared. Makes room first when the budget is used up.
+  // The memory isn't cleared. Makes room first when the budget is used up. When the system has no
+  // memory left, the budget shrinks to less than what the cache has.
   std::byte* Allocate(TnxBlockSize size);
   // Takes blocks out of memory when the budget is used up. The caller must hold no lock of the
   // cache. Allocate does the same, but searches less often after a search that freed too little.
@@ -159,6 +162,7 @@ class BlockCache {
 
   void Retire(std::byte* block, std::unique_ptr<TnxBlockSnapShot> kept);
   void FreeRetired();
+  void GiveBackMemory();
 
   std::unique_ptr<TnxBaseTempStorage> temp_storage_;
   BlockMemory memory_;
@@ -166,6 +170,7 @@ class BlockCache {
   std::atomic<int64_t> in_use_ = 0;       // without what is retired
   std::atomic<int64_t> next_search_ = 0;  // Allocate searches again when so much is in use
   std::atomic<int64_t> lent_ = 0;
+  std::atomic<uint64_t> most_shared_ = 0;
   std::atomic<uint64_t> shared_ = 0;
   std::atomic<uint64_t> misses_ = 0;
   std::atomic<uint64_t> evictions_ = 0;

@@ -22,12 +22,12 @@ void MemoryShare::Release() noexcept {
 }
 
 bool MemoryShare::Grow(uint64_t least, uint64_t wanted) {
-  const uint64_t budget = cache_->Budget();
-  size_ = std::max(size_, std::min(budget / 64, kMostUncounted));
+  const uint64_t most = cache_->most_shared_;
+  size_ = std::max(size_, std::min(most / 32, kMostUncounted));
   if (wanted <= size_) return true;
   for (uint64_t all = cache_->shared_;;) {
     const uint64_t others = all - counted_;
-    const uint64_t granted = std::min(wanted, (budget / 2 - std::min(budget / 2, others)) / 2);
+    const uint64_t granted = std::min(wanted, (most - std::min(most, others)) / 2);
     if (granted < least || granted <= size_) return false;
     if (!cache_->shared_.compare_exchange_weak(all, others + granted)) continue;
     size_ = counted_ = granted;

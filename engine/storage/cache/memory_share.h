@@ -10,10 +10,10 @@ class BlockCache;
 // the entries of a sort, the rows that a join keeps. If it is refused, the work goes on in the
 // temporary storage.
 //
-// All shares of a cache together come to half of its budget at most. Each gets no more than half of
-// what the others have left, so that a share has a quarter of the budget when it is alone, and
-// those that come late still get something. The first 256 KB are never refused nor counted, and
-// cost no step that threads share; less with a budget below 16 MB.
+// The cache has a limit for all shares together: half of its budget, or less where the machine
+// hasn't got that much beside the cache. A share gets no more than half of what the others have
+// left, so that those that come late still get something. The first 256 KB are never refused nor
+// counted, and cost no step that threads share; less with a limit below 8 MB.
 //
 // Used by one thread at a time. The cache outlives it.
 class MemoryShare {

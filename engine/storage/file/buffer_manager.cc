@@ -7,6 +7,7 @@
 
 #include "engine/base/memory_status.h"
 #include "engine/storage/cache/block_scope.h"
+#include "engine/storage/disk/flush_thread.h"
 
 namespace nx {
 namespace {
@@ -21,13 +22,19 @@ constexpr uint64_t kSpareMemory = uint64_t{32} << 20;
 
 TnxBufferManager::TnxBufferManager(std::string temp_folder)
     : temp_folder_(std::move(temp_folder)), cache_(std::make_unique<TnxNullTempStorage>()) {
+  // Files need these threads when they may not fail any more, so they start while the engine may.
+  TnxFlushThread::Instance();
+  TnxFlushThread::Eager();
   SetMaxRAM(kLeastMaxRAM);
 }
 
 void TnxBufferManager::SetMaxRAM(uint32_t megabytes) {
   const auto physical = static_cast<int64_t>(nxGetMemoryStatus().total >> 20);
   const int64_t most = std::max<int64_t>((physical - kMemoryOfOthers) * 9 / 10, kLeastMaxRAM);
-  cache_.SetBudget(static_cast<uint64_t>(std::min<int64_t>(megabytes, most)) << 20);
+  const int64_t cache = std::min<int64_t>(megabytes, most);
+  // Half of what the cache leaves is for the rest of the process, and for others.
+  const int64_t shares = std::clamp<int64_t>((physical - cache) / 2, 1, cache / 2);
+  cache_.SetBudget(static_cast<uint64_t>(cache) << 20, static_cast<uint64_t>(shares) << 20);
 }
 
 uint64_t TnxBufferManager::AvailableRAM() const {

@@ -4,6 +4,7 @@
 #include <deque>
 #include <random>
 
+#include "engine/base/memory_status.h"
 #include "engine/base/thread/thread_context.h"
 #include "engine/dictionary/descriptor/data_dictionary.h"
 #include "engine/storage/file/buffer_manager.h"
@@ -69,6 +70,14 @@ TEST_F(Rows, SharesTakeHalfOfWhatOthersLeaveAndAlwaysGetALittle) {
   EXPECT_LE(manager.Cache().Shared(), 32 * kMegabyte);
   shares.front().Release();
   EXPECT_TRUE(shares.back().Reserve(8 * kMegabyte));
+}
+
+TEST_F(Rows, TheCacheAndAllSharesFitIntoTheMachine) {
+  manager.SetMaxRAM(1 << 20);
+  std::deque<MemoryShare> shares;
+  while (shares.size() < 20)
+    EXPECT_GT(shares.emplace_back(manager.Cache()).ReserveUpTo(uint64_t{1} << 40), 0U);
+  EXPECT_LT(manager.Cache().Budget() + manager.Cache().Shared(), nxGetMemoryStatus().total);
 }
 
 TEST_F(Rows, ScratchMemoryKeepsWhatOutgrowsItsShare) {
