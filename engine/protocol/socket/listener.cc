@@ -10,20 +10,19 @@ namespace {
 
 constexpr std::chrono::milliseconds kPause(100);
 
-void Pause(const std::stop_token& stop) {
-  std::mutex mutex;
-  std::unique_lock lock(mutex);
-  std::condition_variable_any().wait_for(lock, stop, kPause, [] { return false; });
-}
-
 void AcceptUntil(const std::stop_token& stop, Socket& socket, const char* owner,
                  const Listener::Serve& serve) {
+  // Made before the first connection, since the pause mustn't need memory: it is also for the time
+  // when there is none.
+  std::condition_variable_any never;
+  std::mutex mutex;
+  std::unique_lock lock(mutex);
   const std::stop_callback wake(stop, [&] { socket.Shutdown(); });
   while (!stop.stop_requested()) {
     try {
       if (std::optional<Socket> connection = socket.Accept(owner)) serve(std::move(*connection));
     } catch (...) {
-      Pause(stop);
+      never.wait_for(lock, stop, kPause, [] { return false; });
     }
   }
 }

@@ -6,6 +6,7 @@
 #include <unistd.h>
 
 #include <filesystem>
+#include <fstream>
 #include <thread>
 
 #include "engine/server/tables_testing.h"
@@ -95,6 +96,22 @@ class OnRealDiskTest : public testing::Test {
   const TestFolder folder_;
 };
 
+// While this lives the process may take so many bytes more.
+class FewAddresses {
+ public:
+  explicit FewAddresses(rlim_t more) {
+    getrlimit(RLIMIT_AS, &before_);
+    rlim_t pages = 0;
+    std::ifstream("/proc/self/statm") >> pages;
+    const rlimit few{pages * static_cast<rlim_t>(getpagesize()) + more, before_.rlim_max};
+    setrlimit(RLIMIT_AS, &few);
+  }
+  ~FewAddresses() { setrlimit(RLIMIT_AS, &before_); }
+
+ private:
+  rlimit before_;
+};
+
 // While this lives the process may have so many files open.
 class FewDescriptors {
  public:
@@ -109,7 +126,7 @@ class FewDescriptors {
   rlimit before_;
 };
 
-TEST_F(OnRealDiskTest, WhenDescriptorsRunOutIdleTablesAreClosed) {
+TEST_F(OnRealDiskTest, WhenDescriptorsRunOutIdleTablesAreClosedAndJournalsFreed) {
 #ifdef __SANITIZE_ADDRESS__
   GTEST_SKIP()
       << "The sanitizer checks the types of objects through a pipe, which needs descriptors";
@@ -125,10 +142,28 @@ TEST_F(OnRealDiskTest, WhenDescriptorsRunOutIdleTablesAreClosed) {
   close(next);
   {
     const FewDescriptors no_more(static_cast<rlim_t>(next));
-    EXPECT_EQ(error_of("INSERT INTO t0 VALUES (1)"), "");
+    for (int i = 0; i < 20; ++i) EXPECT_EQ(error_of("INSERT INTO t0 VALUES (1)"), "");
   }
   const FewDescriptors none(0);
   EXPECT_THAT(error_of("SELECT id FROM t1"), testing::HasSubstr("Too many open files"));
+}
+
+TEST_F(OnRealDiskTest, WhenMemoryRunsOutTheCacheMakesDoWithLess) {
+#ifdef __SANITIZE_ADDRESS__
+  GTEST_SKIP() << "The sanitizer needs more addresses than any limit leaves";
+#endif
+  Once("CREATE TABLE t (id INT PRIMARY KEY, name VARCHAR(2000)); INSERT INTO t VALUES (0, '')");
+  for (int rows = 1; rows < 16'384; rows *= 2)  // 64 MB
+    Once(fmt::format("INSERT INTO t SELECT id + {}, CAST('{}' AS VARCHAR(2000)) FROM t", rows,
+                     std::string(1900, 'x')));
+  EmbeddedEngine engine;
+  const Connection connection(engine.Server(), folder_ / "");
+  constexpr std::string_view kReadAll = "SELECT COUNT(*) FROM t WHERE name LIKE '%x'";
+  EXPECT_EQ(ErrorOfSql(connection.Database(), "SELECT id FROM t WHERE id = 1"), "");
+  const FewAddresses few(24 << 20);
+  // The statement that meets the limit may fail.
+  (void)ErrorOfSql(connection.Database(), kReadAll);
+  EXPECT_EQ(ErrorOfSql(connection.Database(), kReadAll), "");
 }
 
 TEST_F(OnRealDiskTest, ABackupThatTakesTheTablesPlaceWhileNobodyUsesItIsNoticed) {

@@ -156,12 +156,25 @@ SharedJournals::Journal SharedJournals::TakeSpare() {
     if (spare->InPlace()) return spare;
   // As many again as are in use, since they share the sync of their names.
   const size_t counting = Counting();
-  std::vector<Journal> journals(std::min(counting + 1, settings_.most_journals - counting));
+  try {
+    MakeSpares(std::min(counting + 1, settings_.most_journals - counting));
+  } catch (const EnxBaseFileException&) {
+    if (counting == 0) throw;
+    // The process may open no more files, or the disk is full. A checkpoint frees the journals that
+    // there are.
+    Checkpoint();
+    if ((spare = PopSpare()) != nullptr) return spare;
+    MakeSpares(1);
+  }
+  return PopSpare();
+}
+
+void SharedJournals::MakeSpares(size_t count) {
+  std::vector<Journal> journals(count);
   for (Journal& journal : journals)
     journal = std::make_unique<Tnx1xJournalEngine>(JoinPath(folder_, Tnx1xJournalEngine::NewName()),
                                                    TnxJournalKind::kAfterImages);
   AddSpares(std::move(journals));
-  return PopSpare();
 }
 
 SharedJournals::Journal SharedJournals::PopSpare() {

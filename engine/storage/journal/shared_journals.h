@@ -85,6 +85,7 @@ class SharedJournals final : private TnxFlushRequest {
   };
   static std::vector<ChangedBlocks> ChangesOf(const Groups& groups);
   static std::vector<Groups> RoundsOfClearing(const Groups& groups);
+  void MakeSpares(size_t count);
   void AddSpares(std::vector<Journal> journals);
 
   const std::string folder_;
