@@ -64,8 +64,8 @@ std::shared_ptr<InxInterface> TnxInterfaceReader::ReadInterface(const Guid& inte
     ReadInteger();  // the stub's version
     return own;
   }
-  auto proxy = FactoryOf(ClassProxyFactoryRegistry(), stub_id, {target.class_id})
-                   ->CreateProxy(nullptr, std::move(target), *this);
+  const auto factory = FactoryOf(ClassProxyFactoryRegistry(), stub_id, {target.class_id});
+  auto proxy = factory->CreateProxy(nullptr, std::move(target), *this);
   void* interface = nullptr;
   nxCheckStatus(proxy->QueryInterface(interface_id, interface));
   return proxy;
