@@ -135,8 +135,12 @@ void Registrations::CloseDead(Ticks now, Ticks lost_connection_timeout) {
     std::ranges::copy_if(clients_, std::back_inserter(dead), [&](const Client& client) {
       const Ticks last_sign = client->last_sign_;
       if (client->lost_) return last_sign + lost_connection_timeout < now;
-      return client->heartbeat_interval_ != 0 && client->working_ == 0 &&
-             last_sign + 2 * client->heartbeat_interval_ < now;
+      if (client->heartbeat_interval_ == 0 || client->working_ != 0 ||
+          last_sign + 2 * client->heartbeat_interval_ >= now)
+        return false;
+      // When the whole process stood still, as with its virtual machine, heartbeats are waiting to
+      // be read. So a client has until the next look.
+      return std::exchange(client->silent_since_, last_sign) == last_sign;
     });
   }
   for (const Client& client : dead) Close(client);

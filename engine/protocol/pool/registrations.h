@@ -62,6 +62,7 @@ class TnxBaseRemoteTransport {
   bool logged_in_ = false;  // ever
   bool lost_ = false;
   bool closed_ = false;
+  Ticks silent_since_ = 0;                  // the last sign, where the watchdog found it too old
   std::condition_variable callback_freed_;  // or the client is closed
 };
 
@@ -97,7 +98,8 @@ class Registrations final : public ConnectionOwner {
   // Fails the sessions and shuts the connections down, those for requests only if that is wanted.
   void Close(const Client& client, bool all_connections = true);
   void CloseAll(bool all_connections);
-  // Closes those that are silent for two heartbeats, or lost for so long.
+  // Closes those that are lost for so long, or were silent for two heartbeats at the last call
+  // already.
   void CloseDead(Ticks now, Ticks lost_connection_timeout);
 
   // Sessions.

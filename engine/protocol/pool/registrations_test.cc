@@ -63,6 +63,12 @@ TEST_F(RegistrationsTest, ClosesClientsThatAreSilent) {
     Later(2500);
     EXPECT_EQ(registrations.ClientCount(), 2U);
   }
+  // A heartbeat that had come in time was read late.
+  Later(2500);
+  for (const Ticks before = NowTicks(); NowTicks() == before;) continue;
+  client->Touch();
+  Later(2500);
+  EXPECT_EQ(registrations.ClientCount(), 2U);
   Later(2500);
   EXPECT_EQ(registrations.ClientCount(), 1U);
   EXPECT_EQ(handler.Sessions(), 1U);
