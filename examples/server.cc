@@ -90,8 +90,7 @@ void FinishInterruptedWork(nx::EmbeddedEngine& engine) {
   try {
     const nx::Connection folder(engine.Server(), kAlias, nx::Connection::kTimeout,
                                 nx::Connection::kAlias);
-  } catch (const std::exception& error) {
-    fmt::print(stderr, "{}\n", nx::PlainMessage(error));
+  } catch (const std::exception&) {  // the log tells it
   }
 }
 
