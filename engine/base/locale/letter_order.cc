@@ -143,6 +143,11 @@ uint64_t LetterOrder::HashOf(std::u16string_view text) const {
     return hash;
   }
   for (size_t i = 0; i < text.size();) {
+    if (const char16_t c = text[i]; c < single_.size() && single_[c].IsOneLetter()) {
+      add(single_[c].ranks);
+      ++i;
+      continue;
+    }
     const Letters letters = Next(
         text.size(), [text](size_t at) { return text[at]; }, i);
     if (letters.known) {

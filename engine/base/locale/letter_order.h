@@ -43,6 +43,8 @@ class LetterOrder {
  private:
   // What one character, or a pair of them, stands for.
   struct Letters {
+    [[nodiscard]] bool IsOneLetter() const { return count == 1 && known && !begins_pair; }
+
     uint32_t ranks = 0;  // a byte for each, the last one lowest
     uint8_t count = 0;
     bool known = false;

@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "engine/base/locale/code_page.h"
+#include "engine/base/locale/letter_order.h"
 #include "engine/sql/value/arithmetic.h"
 
 namespace nx {
@@ -105,8 +106,7 @@ RowSet Comparer::Select(SqlOperator operation, const Values& left, const Variant
       StoredTexts texts(left);
       const std::u16string_view other =
           trim_right ? TrimTrailingBlanks(right.Text()) : right.Text();
-      return KeepRows(rows, room, [&](RowNumber row) {
-        const std::u16string_view text = texts.At(row);
+      return texts.Select(rows, room, [&](std::u16string_view text) {
         return OperatorHolds(
             operation, order.CompareTexts(trim_left ? TrimTrailingBlanks(text) : text, other));
       });
@@ -125,6 +125,14 @@ RowSet Comparer::Select(SqlOperator operation, const Values& left, const Values&
 
 Variant Trimmed(const Variant& value, bool trim) {
   return trim && value.GetKind() == Kind::kText ? Variant(TrimTrailingBlanks(value.Text())) : value;
+}
+
+TextHash::TextHash(const ValueOrder& order)
+    : letters_(order.TextCollator() != nullptr ? &LetterOrder::For(*order.TextCollator())
+                                               : nullptr) {}
+
+uint64_t TextHash::operator()(std::u16string_view text) const {
+  return letters_ != nullptr ? letters_->HashOf(text) : std::hash<std::u16string_view>()(text);
 }
 
 StoredTexts::StoredTexts(const Values& values)

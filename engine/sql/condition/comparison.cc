@@ -133,6 +133,7 @@ TnxSqlTriState TnxSqlCPSimple::Decide(TnxSqlContext& context) {
 RowSet TnxSqlCPSimple::SelectRows(TnxSqlContext& context, const RowBatch& batch, RowSet rows,
                                   bool wanted, RowList& room) {
   if (IsPlainValue()) return SelectByTruth(context, batch, rows, wanted, room);
+  if (quantifier && wanted) return SelectByQuery(context, batch, rows, room);
   // Simplifying leaves no NOT before a comparison.
   if (!right || !wanted) return TnxSqlCP::SelectRows(context, batch, rows, wanted, room);
 
@@ -150,6 +151,17 @@ RowSet TnxSqlCPSimple::SelectRows(TnxSqlContext& context, const RowBatch& batch,
   Values rights;
   right->Evaluate(context, batch, rows, rights);
   return comparer_.Select(operation, lefts, rights, rights.NotNull(rows, room), room);
+}
+
+RowSet TnxSqlCPSimple::SelectByQuery(TnxSqlContext& context, const RowBatch& batch, RowSet rows,
+                                     RowList& room) {
+  Values lefts;
+  left->Evaluate(context, batch, rows, lefts);
+  rows = lefts.NotNull(rows, room);
+  if (rows.empty()) return rows;
+  const std::optional<Variant> value = quantifier->FindDecidingValue(context, operation);
+  return value ? quantifier->GetComparer().Select(operation, lefts, *value, rows, room)
+               : TnxSqlCP::SelectRows(context, batch, rows, true, room);
 }
 
 RowSet TnxSqlCPSimple::SelectByTruth(TnxSqlContext& context, const RowBatch& batch, RowSet rows,

@@ -15,6 +15,10 @@ class Quantifier : public TnxSqlNode {
   virtual TnxSqlTriState Evaluate(TnxSqlContext& context, SqlOperator operation,
                                   const Variant& value) = 0;
   virtual bool IsCorrelated(TnxSqlContext& context) = 0;
+  // The only value that decides whether the comparison is true, as the greatest one does for
+  // "x > ALL (query)". Nothing if there is no such value.
+  virtual std::optional<Variant> FindDecidingValue(TnxSqlContext& context,
+                                                   SqlOperator operation) = 0;
   // The query if the comparison says the same as IN, so that an index can be searched for its
   // values; else null.
   virtual TnxSqlNode* GetKeySource(TnxSqlContext& context, SqlOperator operation) = 0;
@@ -62,6 +66,8 @@ class TnxSqlCPSimple final : public TnxSqlCP {
   TnxSqlTriState Decide(TnxSqlContext& context) override;
   RowSet SelectRows(TnxSqlContext& context, const RowBatch& batch, RowSet rows, bool wanted,
                     RowList& room) override;
+  // SelectRows for ALL and ANY.
+  RowSet SelectByQuery(TnxSqlContext& context, const RowBatch& batch, RowSet rows, RowList& room);
   // SelectRows for a bare value.
   RowSet SelectByTruth(TnxSqlContext& context, const RowBatch& batch, RowSet rows, bool wanted,
                        RowList& room);

@@ -48,6 +48,7 @@ void ValueSet::Assign(ManyValues values, const Comparer& comparer) {
   comparer_ = comparer;
   values_ = std::move(values);
   integers_.clear();
+  texts_.clear();
   std::vector<Variant>& items = values_.items;
   TimeoutPace pace;
   for (Variant& value : items) {
@@ -57,12 +58,25 @@ void ValueSet::Assign(ManyValues values, const Comparer& comparer) {
   ordered_ = std::ranges::all_of(items, IsText) || std::ranges::none_of(items, IsText);
   if (!ordered_) return;
   Sort(values_, comparer.order);
+  const auto is_text = [](const Variant& value) { return value.GetKind() == Variant::Kind::kText; };
+  if (std::ranges::all_of(items, is_text)) return HashTexts();
   if (!std::ranges::all_of(items, [](const Variant& value) { return IsInteger(value); })) return;
   integers_.reserve(items.size());
   for (const Variant& value : items) {
     pace.Step();
     integers_.push_back(value.Get<int64_t>());
   }
+}
+
+void ValueSet::HashTexts() {
+  const TextHash hash(comparer_.order);
+  TimeoutPace pace;
+  texts_.reserve(values_.items.size());
+  for (const Variant& value : values_.items) {
+    pace.Step();
+    texts_.emplace_back(hash(value.Text()), &value);
+  }
+  std::ranges::sort(texts_);
 }
 
 bool ValueSet::Contains(const Variant& value) const {
@@ -89,7 +103,22 @@ RowSet ValueSet::Select(const Values& values, RowSet rows, bool wanted, RowList&
       return std::ranges::binary_search(integers_, values.cells[row].integer) == wanted;
     });
   }
+  if (!texts_.empty() && StoredTexts::CanRead(values) &&
+      (comparer_.trim_left || values.shape.decimals == 0))
+    return SelectTexts(values, rows, wanted, room);
   return KeepRows(rows, room, [&](RowNumber row) { return Contains(values.At(row)) == wanted; });
+}
+
+RowSet ValueSet::SelectTexts(const Values& values, RowSet rows, bool wanted, RowList& room) const {
+  const TextHash hash(comparer_.order);
+  StoredTexts texts(values);
+  return texts.Select(rows, room, [&](std::u16string_view text) {
+    if (comparer_.trim_left) text = TrimTrailingBlanks(text);
+    const auto [first, last] = std::ranges::equal_range(texts_, hash(text), {}, &HashedText::first);
+    return std::any_of(first, last, [&](const HashedText& one) {
+             return comparer_.order.CompareTexts(text, one.second->Text()) == 0;
+           }) == wanted;
+  });
 }
 
 void TnxSqlInSimple::Stream(RoutineStream& stream) {

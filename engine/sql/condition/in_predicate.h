@@ -58,10 +58,16 @@ class ValueSet {
   RowSet Select(const Values& values, RowSet rows, bool wanted, RowList& room) const;
 
  private:
+  using HashedText = std::pair<uint64_t, const Variant*>;
+
+  void HashTexts();
+  RowSet SelectTexts(const Values& values, RowSet rows, bool wanted, RowList& room) const;
+
   Comparer comparer_;
   ManyValues values_;
   bool ordered_ = false;           // false for texts mixed with numbers
   std::vector<int64_t> integers_;  // the same, if all are integers
+  std::vector<HashedText> texts_;  // the same by their hashes, if all are texts
 };
 
 class TnxSqlInSimple final : public TnxSqlIn {

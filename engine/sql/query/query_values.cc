@@ -14,7 +14,7 @@ namespace nx {
 namespace {
 
 // The memory that a set needs for each value, beside its text.
-constexpr size_t kBytesPerValue = 48;
+constexpr size_t kBytesPerValue = 64;
 // Each text is a piece of the heap. Freeing more of them would hold up other threads, while the
 // heap joins the free pieces.
 constexpr uint32_t kMostTexts = 1 << 18;

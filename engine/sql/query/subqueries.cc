@@ -74,6 +74,17 @@ TnxSqlTriState TnxSqlAllOrAnyClause::Evaluate(TnxSqlContext& context, SqlOperato
   return holds == all && has_null_ ? kUnknown : Truth(holds);
 }
 
+std::optional<Variant> TnxSqlAllOrAnyClause::FindDecidingValue(TnxSqlContext& context,
+                                                               SqlOperator operation) {
+  using enum SqlOperator;
+  const bool is_low = operation == kGreater || operation == kGreaterEqual;
+  if ((!is_low && operation != kLess && operation != kLessEqual) || IsCorrelated(context))
+    return std::nullopt;
+  if (extremes_run_ != context.Run()) ReadExtremes(context);
+  if (least_.IsEmpty() || (all && has_null_)) return std::nullopt;
+  return is_low == all ? greatest_ : least_;
+}
+
 void TnxSqlAllOrAnyClause::ReadExtremes(TnxSqlContext& context) {
   const TnxSqlTableProxy& result = select->ExecuteForTable(context);
   const Comparer& comparer = values_->GetComparer();

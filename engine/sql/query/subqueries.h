@@ -58,6 +58,7 @@ class TnxSqlAllOrAnyClause final : public Quantifier {
   TnxSqlTriState Evaluate(TnxSqlContext& context, SqlOperator operation,
                           const Variant& value) override;
   bool IsCorrelated(TnxSqlContext& context) override { return select->IsCorrelated(context); }
+  std::optional<Variant> FindDecidingValue(TnxSqlContext& context, SqlOperator operation) override;
   TnxSqlNode* GetKeySource(TnxSqlContext& context, SqlOperator operation) override {
     return !all && operation == SqlOperator::kEqual && !IsCorrelated(context) ? &*select : nullptr;
   }

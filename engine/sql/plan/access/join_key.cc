@@ -4,7 +4,6 @@
 #include <bit>
 #include <functional>
 
-#include "engine/base/locale/letter_order.h"
 #include "engine/sql/condition/comparison.h"
 #include "engine/sql/condition/condition.h"
 #include "engine/sql/value/type_rules.h"
@@ -22,30 +21,22 @@ uint64_t Folded(uint64_t so_far, uint64_t next) {
   return (std::rotl(so_far, 29) ^ next) * 0x9E3779B97F4A7C15;
 }
 
-uint64_t HashOf(Bytes bytes) {
-  return std::hash<std::string_view>()({reinterpret_cast<const char*>(bytes.data()), bytes.size()});
-}
-
-uint64_t HashOfText(std::u16string_view text, const LetterOrder* letters, bool trim) {
-  if (trim) text = TrimTrailingBlanks(text);
-  return letters != nullptr ? letters->HashOf(text) : HashOf(std::as_bytes(std::span(text)));
-}
-
 void FoldValues(const Values& values, RowSet rows, ValueOrder order, bool trim,
                 JoinKey::Hashes& hashes) {
-  const Collator* const collator = order.TextCollator();
-  const LetterOrder* const letters = collator != nullptr ? &LetterOrder::For(*collator) : nullptr;
+  const TextHash hash(order);
+  const auto hash_text = [&](std::u16string_view text) {
+    return hash(trim ? TrimTrailingBlanks(text) : text);
+  };
   if (StoredTexts::CanRead(values)) {
     StoredTexts texts(values);
-    for (const RowNumber row : rows)
-      hashes[row] = Folded(hashes[row], HashOfText(texts.At(row), letters, trim));
+    for (const RowNumber row : rows) hashes[row] = Folded(hashes[row], hash_text(texts.At(row)));
     return;
   }
   for (const RowNumber row : rows) {
     const Variant value = values.At(row);
-    hashes[row] = Folded(hashes[row], value.GetKind() == Variant::Kind::kText
-                                          ? HashOfText(value.Text(), letters, trim)
-                                          : order.Hash(value));
+    hashes[row] =
+        Folded(hashes[row], value.GetKind() == Variant::Kind::kText ? hash_text(value.Text())
+                                                                    : order.Hash(value));
   }
 }
 
