@@ -36,6 +36,8 @@ class DeferredJoin {
   // many.
   bool Finish(PlanRun& run, bool keeps, RowSink search, RowSink next);
   void Forget();
+  // How many rows are gathered.
+  [[nodiscard]] uint32_t Count() const { return count_; }
 
  private:
   bool IsScanCheaper(PlanRun& run);

@@ -129,7 +129,7 @@ void InnerLoop::Begin(const PlanRun& run) {
   joined_.Begin(run);
   matched_ = false;
   way_ = run.one_by_one ? Way::kReadEachTime : planned_;
-  visits_ = 0;
+  visits_ = coming_ = 0;
   table_rows_.reset();
   defers_ = deferred_ != nullptr && run.any_order && !run.one_by_one;
 }
@@ -151,8 +151,9 @@ bool InnerLoop::Finish(PlanRun& run, RowSink next) {
   const auto search = [&](const RowBatch& outer, RowSet rows) {
     return JoinNow(run, outer, rows, next);
   };
-  const bool keeps = planned_ != Way::kReadEachTime;
-  return !std::exchange(defers_, false) || deferred_->Finish(run, keeps, search, next);
+  if (!std::exchange(defers_, false)) return true;
+  coming_ = deferred_->Count();
+  return deferred_->Finish(run, /*keeps=*/planned_ != Way::kReadEachTime, search, next);
 }
 
 bool InnerLoop::JoinNow(PlanRun& run, const RowBatch& outer, RowSet rows, RowSink next) {
@@ -176,9 +177,10 @@ void InnerLoop::Advance(PlanRun& run) {
 }
 
 bool InnerLoop::IsKeepingCheaper() {
-  if (visits_ <= kFewSearches) return false;
+  const uint64_t searches = std::max(visits_, coming_);
+  if (searches <= kFewSearches) return false;
   if (!table_rows_) table_rows_ = range_.Table().GetRecordCount(/*estimate=*/true);
-  return visits_ * kRowsPerSearch > *table_rows_;
+  return searches * kRowsPerSearch > *table_rows_;
 }
 
 void InnerLoop::Keep(PlanRun& run) {

@@ -92,6 +92,7 @@ class InnerLoop {
   Way planned_ = Way::kReadEachTime;
   Way way_ = Way::kReadEachTime;  // at the present point of the run
   uint64_t visits_ = 0;           // how many outer rows came in this run
+  uint64_t coming_ = 0;           // how many of them were known before the first was joined
   std::optional<uint32_t> table_rows_;
   std::optional<BufferedRows> kept_;
 
