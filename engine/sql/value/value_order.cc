@@ -7,6 +7,7 @@
 #include <functional>
 
 #include "engine/base/locale/collator.h"
+#include "engine/base/locale/letter_order.h"
 #include "engine/base/value/date_time.h"
 #include "engine/base/value/decimal.h"
 #include "engine/base/value/native_value.h"
@@ -137,7 +138,7 @@ uint64_t ValueOrder::Hash(const Variant& value) const {
   if (value.GetKind() == Kind::kBytes) return HashOfBytes(value.ByteArray());
   if (value.GetKind() == Kind::kAnsiText) return Hash(Variant(value.ToText()));
   if (value.GetKind() == Kind::kText)
-    return collator_ != nullptr ? HashOfBytes(collator_->SortKey(value.Text()))
+    return collator_ != nullptr ? LetterOrder::For(*collator_).HashOf(value.Text())
                                 : HashOfBytes(std::as_bytes(std::span(value.Text())));
   const double number = NearestDouble(value);
   return number == 0 || std::isnan(number) ? 1 : Mixed(std::bit_cast<uint64_t>(number));

@@ -1,9 +1,12 @@
 #include "engine/sql/plan/access/table_surveys.h"
 
 #include <algorithm>
+#include <functional>
+#include <string_view>
 #include <utility>
 #include <vector>
 
+#include "engine/base/locale/collator.h"
 #include "engine/sql/condition/comparer.h"
 #include "engine/sql/table/database_proxy.h"
 #include "engine/sql/tree/context.h"
@@ -17,6 +20,13 @@ constexpr uint32_t kScansPerSurvey = 3;
 
 // Each hash has only one number, so there is nothing to compare.
 bool AnyNumber(uint64_t /*number*/) { return true; }
+
+// Unlike ValueOrder::Hash, tells texts apart that differ only in accents or case.
+uint64_t ExactHash(const ValueOrder& order, const Variant& text) {
+  if (order.TextCollator() == nullptr || text.IsEmptyOrNull()) return order.Hash(text);
+  const std::vector<std::byte> key = order.TextCollator()->SortKey(text.ToText());
+  return std::hash<std::string_view>()({reinterpret_cast<const char*>(key.data()), key.size()});
+}
 
 // A column's text without its padding, as an index stores it.
 Variant KeyText(const TnxSqlFieldProxy& column, const std::byte* record) {
@@ -97,12 +107,12 @@ Variant EquivalentTexts::Find(TnxSqlContext& context, const TnxSqlFieldProxy& co
     refs_.Make(context, table, [&](ScratchHashTable& refs) {
       table.Iterate([&] {
         const Variant own = KeyText(column, table.record);
-        refs.FindOrAdd(order.Hash(own), static_cast<uint64_t>(table.ref), AnyNumber);
+        refs.FindOrAdd(ExactHash(order, own), static_cast<uint64_t>(table.ref), AnyNumber);
         return true;
       });
     });
   }
-  const std::optional<uint64_t> ref = refs_.Find(order.Hash(text));
+  const std::optional<uint64_t> ref = refs_.Find(ExactHash(order, text));
   if (!ref) return Variant::Null();
   if (!table.ReadRecordByRefNr(static_cast<RefNr>(*ref))) return {};
   const Variant own = KeyText(column, table.record);
