@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "engine/base/fast_cast.h"
 #include "engine/base/thread/thread_context.h"
 #include "engine/dictionary/descriptor/data_dictionary.h"
 #include "engine/dictionary/descriptor/item_list.h"
@@ -13,10 +14,12 @@
 namespace nx {
 namespace {
 
+// The item or the nearest one of class T above it, or null.
 template <typename T>
-const T* Nearest(const TnxDictionaryItem& item) {
-  const auto* found = dynamic_cast<const T*>(&item);
-  return found != nullptr ? found : item.FindParentOfType<T>();
+const T* Nearest(const TnxDictionaryItem* item, TnxDictionaryItem* TnxDictionaryItem::*parent) {
+  for (; item != nullptr; item = item->*parent)
+    if (const auto* found = FastCast<const T>(item)) return found;
+  return nullptr;
 }
 
 }  // namespace
@@ -40,10 +43,10 @@ TnxDictionaryItem::~TnxDictionaryItem() {
 }
 
 const TnxDataDictionary* TnxDictionaryItem::Dictionary() const {
-  return Nearest<TnxDataDictionary>(*this);
+  return Nearest<TnxDataDictionary>(this, &TnxDictionaryItem::parent_);
 }
 const TnxBaseTableDescriptor* TnxDictionaryItem::Table() const {
-  return Nearest<TnxBaseTableDescriptor>(*this);
+  return Nearest<TnxBaseTableDescriptor>(this, &TnxDictionaryItem::parent_);
 }
 const TnxFieldsDescriptor* TnxDictionaryItem::Fields() const {
   const TnxBaseTableDescriptor* table = Table();

@@ -51,7 +51,7 @@ TnxSqlTriState TnxSqlCondFactor::Test(TnxSqlContext& context) {
 }
 
 TnxSqlCPSimple* TnxSqlCondFactor::Comparison() const {
-  auto* comparison = dynamic_cast<TnxSqlCPSimple*>(&*predicate);
+  auto* comparison = FastCast<TnxSqlCPSimple>(&*predicate);
   return comparison != nullptr && comparison->right && !negated ? comparison : nullptr;
 }
 

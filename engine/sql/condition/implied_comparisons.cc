@@ -23,13 +23,13 @@ constexpr size_t kMostFactors = 256;
 // call may give another result each time, and most functions with a syntax of their own go with
 // columns of one type only.
 bool StaysWithItsColumn(const TnxSqlNode& part) {
-  if (const auto* name = dynamic_cast<const TnxSqlFieldRef*>(&part)) {
+  if (const auto* name = FastCast<const TnxSqlFieldRef>(&part)) {
     if (name->IsPlainName()) return false;
     const TnxSqlBuiltinFunc* builtin = FindBuiltinFunction(name->name.Text());
     return builtin == nullptr || builtin->Is(TnxSqlBuiltinFunc::kVolatile);
   }
-  return dynamic_cast<const TnxSqlSimpleFunc*>(&part) != nullptr &&
-         dynamic_cast<const TnxSqlsfCast*>(&part) == nullptr;
+  return FastCast<const TnxSqlSimpleFunc>(&part) != nullptr &&
+         FastCast<const TnxSqlsfCast>(&part) == nullptr;
 }
 
 bool MayBeHandedOn(TnxSqlSimpleExpression& value) {
@@ -106,7 +106,7 @@ class ComparedColumns {
     const TnxSqlFieldRef* name = PlainName(expression);
     if (name == nullptr || name->table.Empty()) return std::nullopt;
     for (size_t i = 0; i < columns_.size(); ++i) {
-      if (columns_[i].name->table == name->table && columns_[i].name->name == name->name) return i;
+      if (columns_[i].name->name == name->name && columns_[i].name->table == name->table) return i;
     }
     columns_.push_back({name, {}});
     return columns_.size() - 1;

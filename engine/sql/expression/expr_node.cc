@@ -32,8 +32,8 @@ bool AnyNode(TnxSqlNode& top, Question question, bool enter_queries = false) {
 }
 
 Steadiness SteadinessOf(TnxSqlContext& context, TnxSqlNode& node) {
-  if (auto* value = dynamic_cast<TnxSqlExprNode*>(&node)) return value->GetSteadiness(context);
-  if (dynamic_cast<TnxSqlRootNode*>(&node) != nullptr) return Steadiness::kRow;
+  if (auto* value = FastCast<TnxSqlExprNode>(&node)) return value->GetSteadiness(context);
+  if (FastCast<TnxSqlRootNode>(&node) != nullptr) return Steadiness::kRow;
   return SteadinessOfChildren(context, node);
 }
 
@@ -44,17 +44,17 @@ bool HoldsName(TnxSqlNode& node) {
 
 // By what the node does itself.
 bool FailsForSomeValues(TnxSqlExprNode& node) {
-  if (auto* factor = dynamic_cast<TnxSqlFac*>(&node)) {
+  if (auto* factor = FastCast<TnxSqlFac>(&node)) {
     const bool divisor = factor->operation == TnxSqlFac::Operator::kDivide;
-    return (divisor && dynamic_cast<TnxSqlFacLit*>(factor) == nullptr) ||
+    return (divisor && FastCast<TnxSqlFacLit>(factor) == nullptr) ||
            factor->ClassName() == "TnxSqlFacSub";
   }
-  if (auto* call = dynamic_cast<TnxSqlFieldRef*>(&node)) {
+  if (auto* call = FastCast<TnxSqlFieldRef>(&node)) {
     if (call->arguments.Empty()) return false;
     const TnxSqlBuiltinFunc* builtin = FindBuiltinFunction(call->name.Text());
     return builtin == nullptr || !builtin->Is(TnxSqlBuiltinFunc::kChangesCase);
   }
-  return dynamic_cast<TnxSqlsfCast*>(&node) != nullptr && HoldsName(node);
+  return FastCast<TnxSqlsfCast>(&node) != nullptr && HoldsName(node);
 }
 
 }  // namespace
@@ -83,7 +83,7 @@ const TnxLocaleDescriptor* TnxSqlExprNode::GetLocale(TnxSqlContext& context) {
 
 bool TnxSqlExprNode::HasOnlyLettersOf(TnxSqlContext& context, const CodePage& page) {
   return !AnyChild([&](TnxSqlNode& child) {
-    auto* part = dynamic_cast<TnxSqlExprNode*>(&child);
+    auto* part = FastCast<TnxSqlExprNode>(&child);
     return part != nullptr && !part->HasOnlyLettersOf(context, page);
   });
 }

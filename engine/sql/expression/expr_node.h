@@ -65,7 +65,7 @@ class TnxSqlExprNode : public TnxSqlNode {
   template <typename T>
   [[nodiscard]] T* As() {
     for (TnxSqlExprNode* node = this; node != nullptr; node = node->OnlyOperand()) {
-      if (auto* found = dynamic_cast<T*>(node)) return found;
+      if (auto* found = FastCast<T>(node)) return found;
     }
     return nullptr;
   }

@@ -74,7 +74,7 @@ void CalculateInTurn(const Children<Operand>& operands, TnxSqlContext& context,
 
 // The place of the factor that a pair of brackets holds and nothing else; null when there is none.
 Child<TnxSqlFac>* FactorInBrackets(TnxSqlFac& factor) {
-  auto* brackets = dynamic_cast<TnxSqlFacCond*>(&factor);
+  auto* brackets = FastCast<TnxSqlFacCond>(&factor);
   auto* term = brackets != nullptr ? brackets->operand->As<TnxSqlTerm>() : nullptr;
   return term != nullptr && term->factors.Count() == 1 ? &term->factors.Place(0) : nullptr;
 }

@@ -171,7 +171,7 @@ bool QueryNode::InvalidatesBindings() const {
 
 void BindAll(TnxSqlContext& context, TnxSqlNode& top) {
   const auto bind = [&](TnxSqlExprNode& node) {
-    auto* name = dynamic_cast<TnxSqlFieldRef*>(&node);
+    auto* name = FastCast<TnxSqlFieldRef>(&node);
     if (name != nullptr) name->Resolve(context);
     node.IsCorrelated(context);
   };

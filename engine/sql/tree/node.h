@@ -6,6 +6,7 @@
 #include <string_view>
 #include <type_traits>
 
+#include "engine/base/fast_cast.h"
 #include "engine/base/function_ref.h"
 #include "engine/sql/tree/child.h"
 #include "engine/sql/tree/node_member.h"
@@ -64,7 +65,7 @@ class TnxSqlNode {
   template <typename T>
   void ForEach(std::type_identity_t<FunctionRef<void(T&)>> visit, bool enter_queries = true) {
     const auto select = [&](TnxSqlNode& node) {
-      if (auto* found = dynamic_cast<T*>(&node)) visit(*found);
+      if (auto* found = FastCast<T>(&node)) visit(*found);
     };
     ForEachNode(select, enter_queries);
   }
@@ -76,7 +77,7 @@ class TnxSqlNode {
   template <typename T>
   [[nodiscard]] T* FindParentOfType() const {
     for (TnxSqlNode* node = parent_; node != nullptr; node = node->parent_) {
-      if (auto* found = dynamic_cast<T*>(node)) return found;
+      if (auto* found = FastCast<T>(node)) return found;
     }
     return nullptr;
   }

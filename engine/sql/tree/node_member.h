@@ -1,5 +1,8 @@
 #pragma once
 
+#include <array>
+#include <cstddef>
+#include <initializer_list>
 #include <type_traits>
 #include <vector>
 
@@ -19,6 +22,7 @@ class TnxSqlNode;
 // NotStored, NotCompared, OnlyCopied or Wide around the member.
 class NodeMember {
  public:
+  NodeMember() = default;  // only an empty place in a list
   template <typename T>
   requires(!std::is_same_v<std::remove_const_t<T>, NodeMember>)
       NodeMember(T& member)  // NOLINT: converts on purpose
@@ -76,13 +80,35 @@ class NodeMember {
 
   NodeMember(void* member, const Type& type) : member_(member), type_(&type) {}
 
-  void* member_;
-  const Type* type_;
+  void* member_ = nullptr;
+  const Type* type_ = nullptr;
   bool stored_ = true;
   bool compared_ = true;
 };
 
-using NodeMembers = std::vector<NodeMember>;
+// What a node lists. Most nodes have few members, and their list takes no memory from the heap.
+class NodeMembers {
+ public:
+  NodeMembers(std::initializer_list<NodeMember> members) : count_(members.size()) {
+    if (count_ > few_.size()) {
+      many_ = members;
+      return;
+    }
+    for (size_t i = 0; const NodeMember& member : members) few_[i++] = member;
+  }
+
+  [[nodiscard]] size_t size() const { return count_; }
+  [[nodiscard]] const NodeMember* begin() const {
+    return many_.empty() ? few_.data() : many_.data();
+  }
+  [[nodiscard]] const NodeMember* end() const { return begin() + count_; }
+  const NodeMember& operator[](size_t number) const { return begin()[number]; }
+
+ private:
+  size_t count_;
+  std::array<NodeMember, 5> few_;
+  std::vector<NodeMember> many_;
+};
 
 inline NodeMember NotStored(NodeMember member) {
   member.stored_ = false;

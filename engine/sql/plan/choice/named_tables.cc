@@ -33,8 +33,8 @@ NamedTables::Tables TablesIn(TnxSqlContext& context, TnxSqlCondFactor& factor,
   }
   bool has_query = false;
   const auto add = [&](TnxSqlNode& node) {
-    has_query = has_query || dynamic_cast<TnxSqlRootNode*>(&node) != nullptr;
-    auto* name = has_query ? nullptr : dynamic_cast<TnxSqlFieldRef*>(&node);
+    has_query = has_query || FastCast<TnxSqlRootNode>(&node) != nullptr;
+    auto* name = has_query ? nullptr : FastCast<TnxSqlFieldRef>(&node);
     if (name != nullptr &&
         name->Resolve(context, /*raise=*/false) == TnxSqlFieldRef::Meaning::kColumn)
       add_table(*name->Column(context));

@@ -1,0 +1,33 @@
+#pragma once
+
+#include <array>
+#include <atomic>
+#include <cstddef>
+#include <cstdint>
+#include <type_traits>
+#include <typeinfo>
+
+namespace nx {
+
+// Does what dynamic_cast does, in a fraction of the time, since it remembers for each class that it
+// meets whether that is a T. For walks through large trees. Any thread may call.
+template <typename T, typename From>
+T* FastCast(From* object) {
+  if constexpr (!std::is_base_of_v<From, T>) {
+    return dynamic_cast<T*>(object);
+  } else {
+    if (object == nullptr) return nullptr;
+    // Each entry is the address of a class's type_info, plus 1 if the class is a T.
+    static constinit std::array<std::atomic<uintptr_t>, 64> known{};
+    const auto type = reinterpret_cast<uintptr_t>(&typeid(*object));
+    std::atomic<uintptr_t>& entry = known[(type / 8 ^ type / 512) % known.size()];
+    uintptr_t found = entry.load(std::memory_order_relaxed);
+    if ((found & ~uintptr_t{1}) != type) {
+      found = type + (dynamic_cast<T*>(object) != nullptr ? 1 : 0);
+      entry.store(found, std::memory_order_relaxed);
+    }
+    return (found & 1) != 0 ? static_cast<T*>(object) : nullptr;
+  }
+}
+
+}  // namespace nx
