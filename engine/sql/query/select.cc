@@ -223,7 +223,10 @@ TnxSqlFieldProxy* TnxSqlSELECT::ResolveColumn(TnxSqlContext& context, ColumnQues
   bool knows_table = false;
   for (const auto& item : from->items) {
     if (question.table.empty() && flattening.HasAdded(*this, *item)) continue;
-    knows_table |= !question.table.empty() && item->VisibleName().Is(question.table);
+    const bool named = !question.table.empty() && item->VisibleName().Is(question.table);
+    knows_table |= named;
+    // Only the columns of a join may be called by another name than that of their item.
+    if (!question.table.empty() && !named && item->Join() == nullptr) continue;
     for (FromColumn& column : item->Columns()) {
       if (!column.Is(question.table, question.column)) continue;
       if (found != nullptr && question.table.empty()) RaiseAmbiguous(question, *found, column);

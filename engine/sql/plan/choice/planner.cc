@@ -264,8 +264,9 @@ bool TermPlanner::IsSourceOfPlaced(const KeyFactor& key) const {
 }
 
 int TermPlanner::DependencyPosition(const KeyFactor& key) const {
+  const NamedTables::Tables& named = named_.By(*key.factor);
   const auto found = std::find_if(path_.rbegin(), path_.rend(), [&](const PlannedTable& placed) {
-    return named_.Names(*key.factor, *placed.table);
+    return std::ranges::count(named, placed.table) > 0;
   });
   return static_cast<int>(path_.rend() - found) - 1;
 }
