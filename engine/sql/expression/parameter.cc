@@ -159,8 +159,10 @@ TypedValue ValueOfParameter(const TnxSqlParamDesc& parameter) {
   if (given && shape.type != TnxFieldType::nxtInterval)
     typed.value = nxFieldToVariant(shape, parameter.piData);
   OpenParameterEnvelope(typed);
-  if (IsCharacterFieldType(typed.type) && !typed.value.IsEmptyOrNull() &&
-      !HasLettersOf(CodePage::For(0), typed.value.ToText()))
+  // A text for an 8-bit type comes in UTF-8, and mostly in ASCII.
+  const auto is_ascii = [](std::byte byte) { return byte < std::byte{0x80}; };
+  if (IsCharacterFieldType(typed.type) && !std::ranges::all_of(parameter.piData, is_ascii) &&
+      !typed.value.IsEmptyOrNull() && !HasLettersOf(CodePage::For(0), typed.value.ToText()))
     typed.type = WideTextType(typed.type);
   return typed;
 }
