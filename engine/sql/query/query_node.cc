@@ -7,6 +7,7 @@
 #include "engine/sql/query/select.h"
 #include "engine/sql/query/subqueries.h"
 #include "engine/sql/result/result_operations.h"
+#include "engine/sql/table/table_indices.h"
 #include "engine/sql/tree/node_classes.h"
 
 namespace nx {
@@ -70,7 +71,7 @@ void QueryNode::ExpectCondition(TnxSqlContext& context, const LaterCondition& la
 
 Variant QueryNode::FindOnce(TnxSqlContext& context, KnownResults& known,
                             FunctionRef<Variant()> find) {
-  if (!IsRepeatable(context)) return find();
+  if (!IsRepeatable(context) || MeetsValuesOnce(context)) return find();
   if (const Variant* result = known.Find(context, outer_columns_)) return *result;
   Variant result = find();
   known.Add(result);
@@ -96,6 +97,18 @@ bool QueryNode::IsRepeatable(TnxSqlContext& context) {
     repeatable = repeatable && !primary.routine_call;
   });
   return *(repeatable_ = repeatable);
+}
+
+bool QueryNode::MeetsValuesOnce(TnxSqlContext& context) {
+  if (meets_values_once_) return *meets_values_once_;
+  auto* around = FindParentOfType<TnxSqlSELECT>();
+  const TnxSqlTableProxy* rows = around != nullptr ? around->OnlyTable() : nullptr;
+  std::vector<int32_t> fields;
+  for (const TnxSqlFieldProxy* column : outer_columns_)
+    if (&column->Table() == rows) fields.push_back(column->Number());
+  return *(meets_values_once_ =
+               !fields.empty() && rows->IsStored() && !around->IsCorrelated(context) &&
+               HasIndexWithinFields(*rows, fields, /*also_unique_but_for_nulls=*/true));
 }
 
 bool QueryNode::IsCorrelated(TnxSqlContext& context) {
@@ -157,6 +170,7 @@ void QueryNode::ClearBinding() {
   result_ = nullptr;
   outer_columns_.clear();
   repeatable_.reset();
+  meets_values_once_.reset();
   filled_ = correlated_ = holds_much_ = false;
   TnxSqlRootNode::ClearBinding();
 }

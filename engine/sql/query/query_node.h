@@ -88,11 +88,17 @@ class QueryNode : public TnxSqlRootNode {
   uint64_t Refill(TnxSqlContext& context);
   // True if the same outer values give the same rows.
   bool IsRepeatable(TnxSqlContext& context);
+  // True if each row around the query has other outer values, because a key is among them. So no
+  // result is worth remembering:
+  //
+  //   SELECT name, (SELECT MAX(given) FROM results WHERE pupil = p.id) FROM pupils p
+  bool MeetsValuesOnce(TnxSqlContext& context);
 
   TnxSqlTableProxy* result_ = nullptr;  // once it is bound
   std::vector<const TnxSqlFieldProxy*> outer_columns_;
   bool correlated_ = false;
-  std::optional<bool> repeatable_;  // once it was asked
+  std::optional<bool> repeatable_;  // these two once they were asked
+  std::optional<bool> meets_values_once_;
   OuterValues filled_for_;
   bool filled_ = false;
   bool holds_much_ = false;  // results inside it are too large to be kept between runs
