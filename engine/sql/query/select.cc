@@ -283,6 +283,9 @@ bool TnxSqlSELECT::IsGrouped() const {
 }
 
 TnxSqlTableProxy& TnxSqlSELECT::Bind(TnxSqlContext& context) {
+  // In a copied SELECT, a name may have been asked for before. That has opened the FROM item which
+  // Settle exchanges.
+  if (open_items_ > 0 && flattening.MayJoin()) ClearBinding();
   flattening.Settle(context, *this);
   OpenTables(context);
   for (const auto& item : selection->items) {
