@@ -83,6 +83,14 @@ StandardJoin::StandardJoin(PlanRun& run, const TableExpression& expression,
 bool StandardJoin::ChooseOrder(PlanRun& run, const RowRequest& request) {
   StatementLog& log = run.log;
   log.LogVerbose("{}", optimized_ ? "Was optimized" : "Was not optimized");
+  const uint64_t wanted = request.limit ? request.skip + *request.limit : kAllRows;
+  const bool same_order = asked_ && asked_->any_order == request.any_order &&
+                          std::ranges::equal(asked_->keys, request.order);
+  // A correlated subquery asks for the same again and again.
+  if (same_order && asked_->wanted == wanted && asked_->run == run.context.Run() &&
+      asked_->in_order && !log.Logging())
+    return *asked_->in_order;
+
   TnxSqlRowRange& range = loops_.front().Outermost();
   range.UseOrder(std::nullopt);
   const auto is_of_table = [&](const OrderKey& key) {
@@ -94,27 +102,20 @@ bool StandardJoin::ChooseOrder(PlanRun& run, const RowRequest& request) {
     order_.reset();
     return request.order.empty();
   }
-  const bool same_order = asked_ && asked_->any_order == request.any_order &&
-                          std::ranges::equal(asked_->keys, request.order);
-  const uint64_t wanted = request.limit ? request.skip + *request.limit : kAllRows;
-  // A correlated subquery asks for the same again and again.
-  if (log.Logging() || !same_order || asked_->run != run.context.Run() ||
-      asked_->wanted != wanted) {
-    const bool first_rows =
-        wanted != kAllRows &&
-        wanted * kRowsPerSearch < range.Table().GetRecordCount(/*estimate=*/true);
-    if (log.Logging() || !same_order || asked_->first_rows != first_rows)
-      order_ = FindOrder(log, request, first_rows);
-    asked_ = {{request.order.begin(), request.order.end()},
-              request.any_order,
-              run.context.Run(),
-              wanted,
-              first_rows};
-  }
-  if (!order_ || (optimized_ && !order_->nulls_first.empty() && !range.FindsOneValue(run.context)))
-    return false;
-  range.UseOrder(order_);
-  return true;
+  const bool first_rows = wanted != kAllRows &&
+                          wanted * kRowsPerSearch < range.Table().GetRecordCount(/*estimate=*/true);
+  if (log.Logging() || !same_order || asked_->first_rows != first_rows)
+    order_ = FindOrder(log, request, first_rows);
+  asked_ = {{request.order.begin(), request.order.end()},
+            request.any_order,
+            first_rows,
+            wanted,
+            run.context.Run()};
+  const bool depends_on_values = order_ && optimized_ && !order_->nulls_first.empty();
+  const bool in_order = order_ && (!depends_on_values || range.FindsOneValue(run.context));
+  if (in_order) range.UseOrder(order_);
+  if (!depends_on_values) asked_->in_order = in_order;
+  return in_order;
 }
 
 std::optional<IndexOrder> StandardJoin::FindOrder(StatementLog& log, const RowRequest& request,

@@ -43,9 +43,11 @@ class StandardJoin {
   struct AskedOrder {
     std::vector<OrderKey> keys;
     bool any_order;
-    uint64_t run;     // of the context
+    bool first_rows;  // so few that searching each pays
     uint64_t wanted;  // how many rows
-    bool first_rows;  // few in comparison with the table's
+    uint64_t run;     // of the context
+    // The answer, if it holds for the whole run.
+    std::optional<bool> in_order = std::nullopt;
   };
   std::optional<AskedOrder> asked_;
   std::optional<IndexOrder> order_;
