@@ -1,11 +1,14 @@
 #include "engine/sql/condition/implied_comparisons.h"
 
 #include <algorithm>
+#include <map>
 #include <memory>
 #include <optional>
+#include <string_view>
 #include <utility>
 #include <vector>
 
+#include "engine/base/text.h"
 #include "engine/dictionary/descriptor/locale_descriptor.h"
 #include "engine/sql/condition/comparison.h"
 #include "engine/sql/condition/distribution.h"
@@ -105,11 +108,12 @@ class ComparedColumns {
   std::optional<size_t> Find(TnxSqlSimpleExpression& expression) {
     const TnxSqlFieldRef* name = PlainName(expression);
     if (name == nullptr || name->table.Empty()) return std::nullopt;
-    for (size_t i = 0; i < columns_.size(); ++i) {
-      if (columns_[i].name->name == name->name && columns_[i].name->table == name->table) return i;
-    }
+    std::vector<size_t>& of_table = by_table_[name->table.Text()];
+    for (const size_t column : of_table)
+      if (columns_[column].name->name == name->name) return column;
+    of_table.push_back(columns_.size());
     columns_.push_back({name, {}});
-    return columns_.size() - 1;
+    return of_table.back();
   }
 
   [[nodiscard]] std::unique_ptr<TnxSqlSimpleExpression> NameOf(size_t column) const {
@@ -118,6 +122,7 @@ class ComparedColumns {
   }
 
   std::vector<Column> columns_;
+  std::map<std::string_view, std::vector<size_t>, LessIgnoringAsciiCase> by_table_;
 };
 
 // Whether two values that are equal compare alike with every third one.

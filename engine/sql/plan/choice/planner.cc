@@ -34,6 +34,7 @@ class TermPlanner {
     bool preserved;  // by an outer join
     Factors filters;
     std::vector<KeyFactor> keys = {};
+    NamedTables::Tables connected = {};  // those that its keys name, maybe repeatedly
     int relation_count = 0;
     // the first argument of the relation depends on a table that has its place
     bool depends_on_placed = false;
@@ -87,6 +88,10 @@ TermPlanner::TermPlanner(PlanRun& run, const TableExpression& expression,
         remaining_.emplace_back(Candidate{{table}, preserved, filters.For(*table)});
     std::ranges::copy_if(term.keys, std::back_inserter(candidate.keys),
                          [&](const KeyFactor& key) { return &key.column->Table() == table; });
+    for (const KeyFactor& key : candidate.keys) {
+      const NamedTables::Tables& named = named_.By(*key.factor);
+      candidate.connected.insert(candidate.connected.end(), named.begin(), named.end());
+    }
   }
 }
 
@@ -279,9 +284,8 @@ bool TermPlanner::Needs(const PlannedTable& placed, const TnxSqlTableProxy& tabl
 }
 
 bool TermPlanner::AreConnected(const Candidate& candidate, const Candidate& other) const {
-  const auto names = [&](const Candidate& one, const Candidate& another) {
-    return std::ranges::any_of(
-        one.keys, [&](const KeyFactor& key) { return named_.Names(*key.factor, *another.table); });
+  const auto names = [](const Candidate& one, const Candidate& another) {
+    return std::ranges::find(one.connected, another.table) != one.connected.end();
   };
   return names(candidate, other) || names(other, candidate);
 }

@@ -22,30 +22,39 @@ using Terms = std::vector<Factors>;
 class FactorLevels {
  public:
   // The innermost table is level 0.
-  FactorLevels(const NamedTables& named, std::span<TnxSqlTableProxy* const> tables)
-      : named_(named), outermost_(tables.size() - 1) {
-    for (size_t level = 0; level < tables.size(); ++level) levels_.emplace(tables[level], level);
+  FactorLevels(const NamedTables& named, std::span<TnxSqlTableProxy* const> tables,
+               const Terms& terms)
+      : terms_(terms) {
+    std::unordered_map<const TnxSqlTableProxy*, size_t> levels;
+    for (size_t level = 0; level < tables.size(); ++level) levels.emplace(tables[level], level);
+    for (const Factors& term : terms) {
+      std::vector<size_t>& of_term = levels_.emplace_back();
+      for (const TnxSqlCondFactor* factor : term) {
+        size_t innermost = tables.size() - 1;
+        for (const TnxSqlTableProxy* table : named.By(*factor))
+          innermost = std::min(innermost, levels.at(table));
+        of_term.push_back(innermost);
+      }
+    }
   }
 
   // The part of the terms to test at this level. With several terms, a row may go on as long as one
   // of them can still become true.
-  [[nodiscard]] Terms At(const Terms& terms, size_t level) const {
-    return Having(terms, [&](TnxSqlCondFactor& factor) {
-      const size_t own = Of(factor);
-      return level == own || (terms.size() > 1 && level < own);
-    });
-  }
-  [[nodiscard]] size_t Of(const TnxSqlCondFactor& factor) const {
-    size_t innermost = outermost_;
-    for (const TnxSqlTableProxy* table : named_.By(factor))
-      innermost = std::min(innermost, levels_.at(table));
-    return innermost;
+  [[nodiscard]] Terms At(size_t level) const {
+    Terms here(terms_.size());
+    for (size_t term = 0; term < terms_.size(); ++term) {
+      for (size_t i = 0; i < terms_[term].size(); ++i) {
+        const size_t own = levels_[term][i];
+        if (level == own || (terms_.size() > 1 && level < own))
+          here[term].push_back(terms_[term][i]);
+      }
+    }
+    return here;
   }
 
  private:
-  const NamedTables& named_;
-  const size_t outermost_;
-  std::unordered_map<const TnxSqlTableProxy*, size_t> levels_;
+  const Terms& terms_;
+  std::vector<std::vector<size_t>> levels_;  // of each factor
 };
 
 }  // namespace
@@ -58,9 +67,9 @@ TnxSqlRowRangeList::TnxSqlRowRangeList(TnxSqlContext& context, std::vector<TnxSq
   Terms all = terms;
   all.push_back(filters);
   const NamedTables named(context, tables, all);
-  const FactorLevels levels(named, tables);
+  const FactorLevels levels(named, tables, terms);
   const auto terms_at = [&](size_t level) {
-    Terms here = !outer_join ? levels.At(terms, level) : level == 0 ? terms : Terms(1);
+    Terms here = !outer_join ? levels.At(level) : level == 0 ? terms : Terms(1);
     for (Factors& term : here) {
       std::ranges::copy_if(filters, std::back_inserter(term), [&](const TnxSqlCondFactor* filter) {
         return named.Names(*filter, *tables[level]);
