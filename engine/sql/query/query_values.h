@@ -17,9 +17,12 @@ class TnxSqlSELECT;
 Comparer ComparerWithQuery(TnxSqlContext& context, TnxSqlSimpleExpression& tested,
                            TnxSqlSELECT& select);
 
-// The values of a query's first column. IN and MATCH look for other values among them, which are
-// never NULL. A correlated query is run and read for each of these. Any other query runs once in a
-// run. Its values are kept in memory or, if they are too many, searched in its sorted result.
+// The first column of a subquery, in which IN and MATCH look for a tested value, as in
+// "x IN (SELECT y ...)". NULL is never looked for.
+//
+// A correlated subquery runs again for each tested value. Any other one runs once for each run of
+// the statement. Its values are kept in memory. If they are too many, its result is sorted, and
+// searched there.
 class QueryValues {
  public:
   // Select and expression must outlive this object.

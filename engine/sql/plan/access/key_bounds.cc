@@ -68,7 +68,7 @@ Comparer ComparerOf(const KeyFactor& key) {
 // neighbours there, and far apart in the order of codes.
 bool KeepsTextsTogether(const KeyFactor& key, const Collator* compared_by,
                         const TnxSqlIndexSegmentInfo& segment) {
-  const Collator* sorted_by = CollatorOf(segment.locale, false);
+  const Collator* sorted_by = CollatorOf(segment.locale);
   if (!key.same_case && !(segment.ignore_case && key.IsEquality() && sorted_by)) return false;
   if (key.IsEquality())
     return compared_by == nullptr || (compared_by == sorted_by && segment.whole);
@@ -146,7 +146,7 @@ std::optional<int64_t> KeyBounds::EvaluateInteger(TnxSqlContext& context) const 
 
 KeyInterval KeyBounds::For(const Variant& value) {
   if (value.IsEmptyOrNull())
-    return key_.matches_null ? Between(Variant::Null(), Variant::Null(), false)
+    return key_.matches_null ? Between(Variant::Null(), Variant::Null())
                              : KeyInterval{.nothing = true};
   if (!usable_) return {};
   if (IsNumericFieldType(shape_.type)) {
@@ -160,7 +160,7 @@ KeyInterval KeyBounds::For(const Variant& value) {
   // A time just before midnight is rounded to the start of the day.
   const bool rounded_up =
       shape_.type == nxtTime && !stored.IsEmpty() && value.ToDouble() - stored.ToDouble() > 0.5;
-  return rounded_up ? KeyInterval() : Between(stored, stored, false);
+  return rounded_up ? KeyInterval() : Between(stored, stored);
 }
 
 KeyInterval KeyBounds::ForInteger(const Variant& value) const {
@@ -173,14 +173,14 @@ KeyInterval KeyBounds::ForInteger(const Variant& value) const {
 KeyInterval KeyBounds::ForNumber(const Variant& value) {
   if (!IsFloat(value) && !IsFloatFieldType(shape_.type)) {
     const Variant stored = Stored(value);
-    return Between(stored, stored, false);
+    return Between(stored, stored);
   }
   // Many integers and decimals become the same double, and "=" has a tolerance.
   const double number = value.ToDouble();
   if (!(std::abs(number) < 1e14) && !(IsFloatFieldType(shape_.type) && std::isfinite(number)))
     return {};
   const double margin = SqlFloatTolerance + std::abs(number) * 1e-14;
-  return Between(Stored(Variant(number - margin)), Stored(Variant(number + margin)), false);
+  return Between(Stored(Variant(number - margin)), Stored(Variant(number + margin)));
 }
 
 KeyInterval KeyBounds::ForText(const Variant& value) {
@@ -198,7 +198,7 @@ KeyInterval KeyBounds::ForText(const Variant& value) {
   // Beyond ASCII, the bytes of a code page are ordered differently from the characters.
   const bool in_order =
       !by_codes_ || key_.IsEquality() || shape_.type == nxtWideString || IsAscii(text.Text());
-  return in_order ? Between(text, text, false) : KeyInterval();
+  return in_order ? Between(text, text) : KeyInterval();
 }
 
 bool KeyBounds::CanStore(const Variant& text) {

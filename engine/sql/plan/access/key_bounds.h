@@ -11,8 +11,9 @@
 
 namespace nx {
 
-// The keys of one segment between which everything lies that a factor accepts. `low` comes first.
-// An empty value leaves its end open. Unless the interval is exact, other keys may lie in it too.
+// The part of an index that a factor needs, as values of one segment. For "a >= 5" `low` is 5 and
+// `high` is empty, which leaves that end open. `low` is the lesser value, also in a descending
+// index. Unless the interval is exact, it may hold keys that the factor refuses.
 struct KeyInterval {
   Variant low = {};
   Variant high = {};
@@ -21,8 +22,9 @@ struct KeyInterval {
   bool exact = false;
   bool nothing = false;        // no row can be accepted
   uint32_t prefix_length = 0;  // so many characters count; 0 for all
-  // Set if the ends are open only because the column can't hold the text that is wanted, though by
-  // the segment's locale it may equal one that the column can hold. See EquivalentTexts.
+  // Set if the ends are open only because the column can't hold the wanted text. Its code page may
+  // lack "e" with a combining accent, for instance, but have "é", which is equal by the segment's
+  // locale. EquivalentTexts looks for such a text.
   Variant unstorable = {};
 
   [[nodiscard]] bool IsOpen() const { return !nothing && low.IsEmpty() && high.IsEmpty(); }
@@ -61,10 +63,10 @@ class KeyBounds {
   // True if the column can hold the text unchanged.
   bool CanStore(const Variant& text);
   KeyInterval ForPrefix(const Variant& text);
-  // Uses the ends that belong to the operator: "<" only has a high one.
-  [[nodiscard]] KeyInterval Between(Variant low, Variant high, bool exact) const;
-  // The value as the column would store it: the same or a neighbouring one. Empty when the column
-  // can't.
+  // The interval from `low` to `high`, without the end that the operator leaves open: "<" has only
+  // a high one. `exact`: the ends are the argument's own value, and not an approximation.
+  [[nodiscard]] KeyInterval Between(Variant low, Variant high, bool exact = false) const;
+  // The value as the column would store it, perhaps rounded or cut. Empty if the column can't.
   Variant Stored(const Variant& value);
 
   KeyFactor key_;
@@ -72,7 +74,7 @@ class KeyBounds {
   const TnxSqlFieldProxy* argument_column_;  // set if the argument is just a column
   FieldShape shape_;                         // without padding
   const TnxLocaleDescriptor* locale_;        // of the segment
-  bool usable_ = true;                       // the index keeps the rows of an interval together
+  bool usable_ = true;                       // the accepted rows stand together in the index
   bool trim_ = false;                        // the value's trailing blanks don't count
   bool by_codes_ = true;                     // only identical texts are equal
   bool takes_in_nulls_;                      // NULLs stand at the end that the operator leaves open

@@ -74,13 +74,12 @@ bool HoldsAllRows(const IndexInfo& index) {
 bool SortsAsColumn(const TnxSqlIndexSegmentInfo& segment, const TnxSqlFieldProxy& column) {
   if (!segment.whole || segment.ignore_case) return false;
   return !IsCharacterFieldType(column.GetType()) ||
-         CollatorOf(segment.locale, false) == CollatorOf(column.GetLocaleDescriptor(), false);
+         CollatorOf(segment.locale) == CollatorOf(column.GetLocaleDescriptor());
 }
 
-const Collator* CollatorOf(const TnxLocaleDescriptor* locale, bool ignore_case) {
+const Collator* CollatorOf(const TnxLocaleDescriptor* locale) {
   if (locale == nullptr || locale->Locale() == 0) return nullptr;
-  return &Collator::For(locale->Locale(),
-                        locale->Flags() | (ignore_case ? kIgnoreCase : kCompareDefault));
+  return &Collator::For(locale->Locale(), locale->Flags());
 }
 
 }  // namespace nx

@@ -81,6 +81,6 @@ constexpr bool NullsComeFirst(TnxNullBehaviour behaviour, bool ascending) {
 }
 
 // What orders the texts of a segment; null for their codes.
-const Collator* CollatorOf(const TnxLocaleDescriptor* locale, bool ignore_case);
+const Collator* CollatorOf(const TnxLocaleDescriptor* locale);
 
 }  // namespace nx

@@ -77,9 +77,8 @@ bool SortsValuesAs(const TnxSqlIndexSegmentInfo& segment, const OrderKey& key) {
   const TnxFieldType type = key.column->GetType();
   if (!segment.whole) return false;
   if (type == TnxFieldType::nxtGuid) return segment.text_key;
-  return !IsCharacterFieldType(type) ||
-         (segment.ignore_case == key.ignore_case &&
-          CollatorOf(segment.locale, false) == CollatorOf(key.locale, false));
+  return !IsCharacterFieldType(type) || (segment.ignore_case == key.ignore_case &&
+                                         CollatorOf(segment.locale) == CollatorOf(key.locale));
 }
 
 bool SortsValuesAs(const IndexInfo& index, std::span<const OrderKey> order) {

@@ -14,12 +14,11 @@ namespace nx {
 
 class ScratchHashTable;
 
-// Facts about a table that one scan has gathered, because no index tells them. They are kept in
-// scratch memory for the many searches of a run. Each object is for one table. Don't call it while
-// that is being scanned.
+// These classes scan a table once and remember what no index tells, for the many searches of one
+// run. Each object is for one table, and mustn't be called while that table is being scanned.
 
-// Numbers that are found by a hash. They are dropped when the run ends, or when ChangeWatch notices
-// a change.
+// The memory of a scan: a hash table with one number for each hash. It is dropped when the run
+// ends, or when ChangeWatch notices a change of the table.
 class Survey {
  public:
   // True if there are numbers and they are still valid.
@@ -58,9 +57,10 @@ class StoredOrder {
 // that the column has: "e" with a combining accent equals "é".
 class EquivalentTexts {
  public:
-  // Returns what the bounds return. But for a text that the column can't hold, it looks for the key
-  // of an equal text in the rows of the active index; there may be none. Always call it with the
-  // same bounds. May take the table's range away.
+  // Returns the interval of the bounds for the present value of their argument. If the column can't
+  // hold that text, the interval has the equal text that the column does hold, and stays open as
+  // long as none is known. May scan the table, which then has no range any more. Needs the same
+  // bounds in each call.
   KeyInterval Evaluate(TnxSqlContext& context, KeyBounds& bounds);
 
  private:
@@ -69,7 +69,7 @@ class EquivalentTexts {
   Variant Find(TnxSqlContext& context, const TnxSqlFieldProxy& column,
                const TnxLocaleDescriptor* locale, const Variant& text);
 
-  Survey refs_;          // of a row for each text
+  Survey refs_;          // by the hash of each text in the column: a row that has the text
   uint32_t misses_ = 0;  // calls without a valid survey since the last one was made
 };
 

@@ -30,10 +30,12 @@ class DeferredJoin {
   // Takes the rows. Takes none and returns false when they become too many for the memory, or too
   // many in comparison with the table.
   [[nodiscard]] bool Gather(const RowBatch& outer, RowSet rows);
-  // Gives the combinations to `next`, or else the gathered rows to `search`, which joins them as
-  // planned. False when that has enough. Forgets the rows in any case. `keeps`: for many outer
-  // rows, `search` keeps the table in memory. It then gets the gathered rows too if they became too
-  // many.
+  // Joins the gathered rows, and forgets them. If one scan of the table costs less than a search
+  // for each row, `next` gets the combinations. Otherwise `search` gets the gathered rows and joins
+  // them itself. Returns false when the one that was called has enough.
+  //
+  // `keeps` means that `search` reads the table into memory when it gets many rows. It then gets
+  // the gathered rows too if Gather has refused others, as too many for this table.
   bool Finish(PlanRun& run, bool keeps, RowSink search, RowSink next);
   void Forget();
   // How many rows are gathered.
@@ -58,7 +60,7 @@ class DeferredJoin {
   BufferedRows* keyed_ = nullptr;  // the one among them that the key belongs to
   uint32_t count_ = 0;
   uint32_t table_rows_ = 0;
-  bool outgrown_ = false;  // the rows became too many beside the table's
+  bool outgrown_ = false;  // Gather has refused rows, as too many for this table
 };
 
 }  // namespace nx

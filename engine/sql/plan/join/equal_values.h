@@ -39,10 +39,10 @@ class EqualValues {
 
  private:
   TnxSqlTableProxy& table_;
-  std::vector<KeyBounds> bounds_;
-  std::vector<EquivalentTexts> equivalent_texts_;  // for each of them
-  JoinKey key_;                                    // between the rows and the next one
-  std::vector<std::byte> wanted_;                  // a record
+  std::vector<KeyBounds> bounds_;                  // one for each equality
+  std::vector<EquivalentTexts> equivalent_texts_;  // the same
+  JoinKey key_;                                    // compares kept rows with `wanted_`
+  std::vector<std::byte> wanted_;  // a record of the table that has the calculated values
 };
 
 }  // namespace nx

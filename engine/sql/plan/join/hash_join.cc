@@ -23,8 +23,8 @@ constexpr uint32_t kMostSecondaryRows = 2'000'001;
 constexpr uint32_t kMostRatio = 1000;
 constexpr uint64_t kAlwaysAllowedBytes = uint64_t{64} << 20;
 
-// Whether the range of keys between two values of one column contains everything that equals a
-// value between them. Both columns must have the same type.
+// For a.x = b.y, where the least and the greatest a.x are known: whether all partners in b lie
+// between these two in an index on b.y. Both columns must have the same type.
 bool CanBound(const TnxSqlFieldProxy& values, const TnxSqlFieldProxy& indexed,
               const TnxSqlIndexSegmentInfo& segment) {
   const TnxFieldType type = values.GetType();

@@ -10,8 +10,9 @@
 
 namespace nx {
 
-// The rows of a hash join's driving table when BufferedRows can't hold them. Does the same in
-// scratch memory. Among rows with equal keys, the first one is found first, and then the latest.
+// Does for a hash join what BufferedRows does, when the driving table doesn't fit into memory: rows
+// and hash table are in scratch memory, which can go to the disk. Among rows with equal keys the
+// first one is found first, and then the others from the latest on.
 class SpilledRows {
  public:
   // The record is valid until the call returns.
