@@ -11,6 +11,7 @@ namespace nx {
 namespace {
 
 using Guard = DiskFile::Guard;
+using Image = JournalRecords::Image;
 
 // So many neighbouring blocks are written at once. The system may keep what came in one write as
 // one piece of its cache, and later writes of single blocks take longer the larger the piece is.
@@ -114,7 +115,7 @@ void TnxFlushList::FlushWithSharedJournal(SharedJournals& journals) {
   JournalRecords records;
   std::vector<SharedJournals::Block> blocks;
   for (const Change& change : changes_) {
-    AddImage(records, change, false);
+    AddImage(records, change, Image::kAfter);
     blocks.emplace_back(journalled_files_[change.file], change.number);
   }
   KeepOldBlocks();
@@ -180,25 +181,26 @@ void TnxFlushList::WriteJournals(OwnJournals& journals, TnxJournalKind kind) {
       journals.AddRecords(records.Content());
       records.Clear();
     }
-    if (kind != TnxJournalKind::kAfterImages) AddImage(records, change, true);
-    if (kind != TnxJournalKind::kBeforeImages) AddImage(records, change, false);
+    if (kind != TnxJournalKind::kAfterImages) AddImage(records, change, Image::kBefore);
+    if (kind != TnxJournalKind::kBeforeImages) AddImage(records, change, Image::kAfter);
   }
   journals.AddRecords(records.Content());
   journals.FinalizeJournals();
 }
 
 // Before the commit a new block counts as all zero.
-void TnxFlushList::AddImage(JournalRecords& records, const Change& change, bool before) {
+void TnxFlushList::AddImage(JournalRecords& records, const Change& change, Image image) {
   FileBlocks& blocks = *files_[change.file];
   const TnxBlockNumber number = change.number;
-  const MutableBytes image =
-      records.AddBlock(blocks.Disk()->Name(), number, blocks.Format().block_size, before);
-  if (before && !Existed(change)) return;
+  const MutableBytes room =
+      records.AddBlock(blocks.Disk()->Name(), number, blocks.Format().block_size, image);
+  if (image == Image::kBefore && !Existed(change)) return;
   const BlockScope scope;
-  if (!change.version->place.InMemory()) brought_.resize(image.size());
-  const Bytes block = before ? blocks.KeepCommitted(number)
-                             : blocks.PeekVersion(*change.version, MutableBytes(brought_));
-  blocks.Disk()->CodeBlocks(number, {&block, 1}, image);
+  if (!change.version->place.InMemory()) brought_.resize(room.size());
+  const Bytes block = image == Image::kBefore
+                          ? blocks.KeepCommitted(number)
+                          : blocks.PeekVersion(*change.version, MutableBytes(brought_));
+  blocks.Disk()->CodeBlocks(number, {&block, 1}, room);
 }
 
 // Writes the changed blocks, except those that already went to the disk while the transaction was

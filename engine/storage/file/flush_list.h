@@ -54,7 +54,7 @@ class TnxFlushList {
   bool Undo(OwnJournals& journals, Tables& tables);
   bool LeaveToRecovery(OwnJournals& journals, TnxJournalKind kind, Tables tables);
   void WriteJournals(OwnJournals& journals, TnxJournalKind kind);
-  void AddImage(JournalRecords& records, const Change& change, bool before);
+  void AddImage(JournalRecords& records, const Change& change, JournalRecords::Image image);
   void WriteTables();
   void WriteRun(std::span<const Change> run);
   void SyncTables();

@@ -42,7 +42,7 @@ std::optional<AnsiText> StoredPath(std::string_view path) {
 }  // namespace
 
 MutableBytes JournalRecords::AddBlock(const std::string& table, TnxBlockNumber number,
-                                      TnxBlockSize size, bool before_image) {
+                                      TnxBlockSize size, Image image) {
   if (table != table_) {
     std::optional<AnsiText> path = StoredPath(table);
     if (!path && one_folder_) path = StoredPath(JoinPath(kOwnFolder, NameOf(table)));
@@ -59,7 +59,7 @@ MutableBytes JournalRecords::AddBlock(const std::string& table, TnxBlockNumber n
   Store<uint32_t>(record, 0, kRecordSignature);
   Store<uint32_t>(record, kNumber, number);
   Store<TnxBlockSize>(record, kBlockSize, size);
-  Store<uint8_t>(record, kImage, before_image ? kBefore : 0);
+  Store<uint8_t>(record, kImage, image == Image::kBefore ? kBefore : 0);
   Store<uint8_t>(record, kPath, static_cast<uint8_t>(path_.size()));
   std::ranges::copy(path_, record.begin() + kPath + 1);
   return record.subspan(kRecordSize);
@@ -132,7 +132,7 @@ void Tnx1xJournalEngine::SyncRecords() {
 
 void Tnx1xJournalEngine::FinalizeJournal() {
   may_count_ = true;
-  WriteFlag(*file_, true);
+  WriteFlag(*file_, kComplete);
   file_->Sync();
   counts_ = true;
 }
@@ -154,7 +154,7 @@ void Tnx1xJournalEngine::BeginClearing() noexcept {
   if (!may_count_) return;
   counts_ = false;
   IgnoreFailure([this] {
-    WriteFlag(*file_, false);
+    WriteFlag(*file_, kIncomplete);
     clearing_ = true;
     file_->ExpectSync();
   });
@@ -163,7 +163,7 @@ void Tnx1xJournalEngine::BeginClearing() noexcept {
 void Tnx1xJournalEngine::ClearFlag() {
   if (!may_count_) return;
   counts_ = false;
-  if (!std::exchange(clearing_, false)) WriteFlag(*file_, false);
+  if (!std::exchange(clearing_, false)) WriteFlag(*file_, kIncomplete);
   file_->Sync();
   may_count_ = false;
 }

@@ -33,10 +33,13 @@ class JournalRecords {
   // or has letters that the code page lacks.
   explicit JournalRecords(bool one_folder = true) : one_folder_(one_folder) {}
 
+  // The block as it was before the commit, or as it is from then on.
+  enum class Image { kBefore, kAfter };
+
   // Returns the room for the block, all zero, which is there until the next call. Throws
   // kWriteFailure when the path of the table has no place in the record.
   MutableBytes AddBlock(const std::string& table, TnxBlockNumber number, TnxBlockSize size,
-                        bool before_image);
+                        Image image);
 
   [[nodiscard]] Bytes Content() const { return content_; }
   [[nodiscard]] Bytes LastRecord() const { return Content().subspan(last_); }

@@ -19,6 +19,7 @@ inline constexpr size_t kFlag = 4;
 inline constexpr size_t kKind = 8;
 inline constexpr size_t kHeaderSize = 12;
 inline constexpr uint32_t kComplete = 0xFFFFFFFF;
+inline constexpr uint32_t kIncomplete = 0;
 
 inline constexpr uint32_t kRecordSignature = BlockSignature("NXJR");
 inline constexpr size_t kNumber = 4;
@@ -31,10 +32,10 @@ inline constexpr size_t kMostPath = 255;
 // In a path: the folder of the journal.
 inline constexpr std::string_view kOwnFolder = "?/";
 
-inline void WriteFlag(File& journal, bool complete) {
-  std::array<std::byte, sizeof(kComplete)> flag;
-  Store<uint32_t>(flag, 0, complete ? kComplete : 0);
-  journal.WriteAt(kFlag, flag);
+inline void WriteFlag(File& journal, uint32_t flag) {
+  std::array<std::byte, sizeof(flag)> bytes;
+  Store<uint32_t>(bytes, 0, flag);
+  journal.WriteAt(kFlag, bytes);
 }
 
 }  // namespace nx::journal_format

@@ -63,9 +63,9 @@ class JournalFile {
 
   // Writes the flag even if the file shows the same one: after a failed sync the disk may hold
   // another.
-  void SetFlag(bool complete) {
+  void SetFlag(uint32_t flag) {
     if (!HasHeader()) return;
-    WriteFlag(*file_, complete);
+    WriteFlag(*file_, flag);
     file_->Sync();
   }
 
@@ -169,11 +169,11 @@ class JournalRecovery {
                       "applied without \"{}\" in its place",
                       journal_.Path(), missing_));
     if (journal_.Complete() && std::ranges::all_of(siblings_, &JournalFile::Complete)) {
-      SetFlags(true);
+      SetFlags(kComplete);
       Apply();
     }
     // Before the tables change again: the removal of the file alone might not survive a power cut.
-    if (journal_.Complete() || !siblings_.empty() || !missing_.empty()) SetFlags(false);
+    if (journal_.Complete() || !siblings_.empty() || !missing_.empty()) SetFlags(kIncomplete);
     if (!out_of_reach_) journal_.Delete();
   }
 
@@ -201,9 +201,9 @@ class JournalRecovery {
     }
   }
 
-  void SetFlags(bool complete) {
-    journal_.SetFlag(complete);
-    for (JournalFile& sibling : siblings_) sibling.SetFlag(complete);
+  void SetFlags(uint32_t flag) {
+    journal_.SetFlag(flag);
+    for (JournalFile& sibling : siblings_) sibling.SetFlag(flag);
   }
 
   void Apply() {

@@ -47,8 +47,10 @@ void Write(Tnx1xJournalEngine& journal, const JournalRecords& records) {
 
 void Add(JournalRecords& records, const std::string& table, TnxBlockNumber number, bool before,
          char content) {
-  std::ranges::fill(records.AddBlock(table, number, TnxBlockSize::nxbs4k, before),
-                    static_cast<std::byte>(content));
+  std::ranges::fill(
+      records.AddBlock(table, number, TnxBlockSize::nxbs4k,
+                       before ? JournalRecords::Image::kBefore : JournalRecords::Image::kAfter),
+      static_cast<std::byte>(content));
 }
 
 TEST(JournalTest, HoldsBlocksAsTheTablesHaveThem) {

@@ -32,7 +32,9 @@ struct SlowTable final : JournalledFile {
 
 class SharedJournalsThreadsTest : public testing::Test {
  protected:
-  SharedJournalsThreadsTest() { records_.AddBlock(table_.name, 0, TnxBlockSize::nxbs4k, false); }
+  SharedJournalsThreadsTest() {
+    records_.AddBlock(table_.name, 0, TnxBlockSize::nxbs4k, JournalRecords::Image::kAfter);
+  }
   void Commit(SharedJournals& journals) {
     const SharedJournals::Commit commit(journals, blocks_, records_);
   }
