@@ -51,24 +51,24 @@ bool RecordChanger::SeenRecordHas(TnxServerTableCursor& cursor,
   return false;
 }
 
-ErrorCode RecordChanger::Attempt(bool exception_corrupts, FunctionRef<ErrorCode()> work) {
+ErrorCode RecordChanger::Attempt(TnxEngineAction action, FunctionRef<ErrorCode()> work) {
   ErrorCode error;
   try {
     error = work();
     if (!IsError(error)) change_.Commit();
   } catch (...) {
     error = cursor_.asoConvertException();
-    if (exception_corrupts) change_.PassPointOfNoReturn();
+    if (action != eaRecordInsert) change_.PassPointOfNoReturn();
   }
   if (IsError(error) && position_kept_) std::swap(Path(), cursor_.spare_path_);
   return error;
 }
 
-ErrorCode RecordChanger::AttemptWithBlobs(std::byte* record, bool is_insert,
+ErrorCode RecordChanger::AttemptWithBlobs(TnxEngineAction action, std::byte* record,
                                           FunctionRef<ErrorCode()> work) {
-  if (!NeedsLevel(is_insert ? record : nullptr)) return Attempt(!is_insert, work);
+  if (!NeedsLevel(action == eaRecordInsert ? record : nullptr)) return Attempt(action, work);
   const std::vector<std::byte> before(record, record + cursor_.RecordLength());
-  const ErrorCode error = Attempt(!is_insert, work);
+  const ErrorCode error = Attempt(action, work);
   if (IsError(error))
     for (const int32_t field : table_.BlobFields())
       SetBlob(table_, record, field, BlobOf(table_, before.data(), field));
@@ -81,7 +81,9 @@ void RecordChanger::KeepPosition() {
 }
 
 template <typename... Arguments>
-ErrorCode RecordChanger::Notify(const RecordEvent& event, bool before, Arguments... for_extenders) {
+ErrorCode RecordChanger::Notify(Moment moment, const RecordEvent& event,
+                                Arguments... for_extenders) {
+  const bool before = moment == Moment::kBefore;
   if (cursor_.references_ != nullptr) {
     const KeepThreadTimeout keep;
     try {
@@ -118,8 +120,8 @@ ErrorCode RecordChanger::CheckVisible(const std::byte* record, RefNr ref) {
 // Inserting
 
 ErrorCode RecordChanger::Insert(TnxLockType lock, TnxInsertOptions options, std::byte* record) {
-  const ErrorCode result = AttemptWithBlobs(record, true, [&] {
-    ErrorCode error = Prepare(lock, options, record, false);
+  const ErrorCode result = AttemptWithBlobs(eaRecordInsert, record, [&] {
+    ErrorCode error = Prepare(lock, options, record, RecordBlobs::kToCopy);
     if (!IsError(error) && lock != nxltNoLock) error = CheckVisible(record, 0);
     if (IsError(error)) return error;
     KeepPosition();
@@ -135,32 +137,34 @@ ErrorCode RecordChanger::Insert(TnxLockType lock, TnxInsertOptions options, std:
 }
 
 ErrorCode RecordChanger::InsertOneOfMany(TnxInsertOptions options, std::byte* record,
-                                         bool blobs_stored) {
-  const ErrorCode error = Prepare(nxltNoLock, options, record, blobs_stored);
+                                         RecordBlobs blobs) {
+  const ErrorCode error = Prepare(nxltNoLock, options, record, blobs);
   return IsError(error) ? error : Add(nxltNoLock, record, nullptr);
 }
 
 ErrorCode RecordChanger::InsertCopy(std::byte* record) {
-  const ErrorCode error = Notify({eaRecordInsert, nullptr, record, 0}, true, nxltNoLock, record);
+  const ErrorCode error =
+      Notify(Moment::kBefore, {eaRecordInsert, nullptr, record, 0}, nxltNoLock, record);
   if (IsError(error)) return error;
   table_.sbtInitRecRev(record);
   return Add(nxltNoLock, record, nullptr);
 }
 
 ErrorCode RecordChanger::Prepare(TnxLockType lock, TnxInsertOptions options, std::byte* record,
-                                 bool blobs_stored) {
+                                 RecordBlobs blobs) {
   if (options.ioSetDefault)
     if (const auto* defaults = cursor_.DefaultValueHandler())
       defaults->SetDefaultValuesInsert(record);
   if (options.ioSetAutoInc) DrawAutoInc(record);
-  if (blobs_ != nullptr && !blobs_stored) {
+  if (blobs_ != nullptr && blobs == RecordBlobs::kToCopy) {
     blobs_->BeforeInsert(Transaction(), record, [&](RefNr blob) {
       if (!SeenRecordHas(cursor_, Transaction(), blob))
         throw EnxServerException(ErrorCode::kGeneralBlobError);
       return cursor_.Blobs().sbcBlobCopyPrim(cursor_.Blobs(), blob);
     });
   }
-  const ErrorCode error = Notify({eaRecordInsert, nullptr, record, 0}, true, lock, record);
+  const ErrorCode error =
+      Notify(Moment::kBefore, {eaRecordInsert, nullptr, record, 0}, lock, record);
   if (IsError(error)) return error;
   table_.sbtInitRecRev(record);
   if (options.ioValidate)
@@ -206,7 +210,7 @@ ErrorCode RecordChanger::Add(TnxLockType lock, std::byte* record, TnxBaseIndexPa
     if (IsError(error)) {
       if (path == nullptr || change_.HasOwnLevel()) return error;
       table_.RecordEngine().DeleteRecord(Transaction(), ref);
-      change_.PassPointOfNoReturn(false);
+      change_.StepBackFromNoReturn();
       return error;
     }
   }
@@ -217,7 +221,7 @@ ErrorCode RecordChanger::Add(TnxLockType lock, std::byte* record, TnxBaseIndexPa
   if (IsError(error)) return error;
   if (lock != nxltNoLock) locked_new_ = ref;
   if (path != nullptr) cursor_.seen_ = {ref, arrivals.Now()};
-  return Notify({eaRecordInsert, nullptr, record, ref}, false, lock, record);
+  return Notify(Moment::kAfter, {eaRecordInsert, nullptr, record, ref}, lock, record);
 }
 
 // Modifying
@@ -225,7 +229,7 @@ ErrorCode RecordChanger::Add(TnxLockType lock, std::byte* record, TnxBaseIndexPa
 ErrorCode RecordChanger::Modify(std::byte* record, bool release_lock) {
   std::byte* const old_record = cursor_.Scratch();
   bool counted_up = false;
-  const ErrorCode result = AttemptWithBlobs(record, false, [&] {
+  const ErrorCode result = AttemptWithBlobs(eaRecordModify, record, [&] {
     ErrorCode error = ReadStored(old_record);
     if (!IsError(error) && blobs_ != nullptr) error = blobs_->CheckModify(old_record, record);
     if (!IsError(error)) error = table_.sbtCheckRecRev(old_record, record);
@@ -245,7 +249,7 @@ ErrorCode RecordChanger::Replace(const std::byte* old_record, std::byte* record,
                                  bool release_lock) {
   const RecordEvent event{eaRecordModify, old_record, record, Path().RefNr()};
   if (blobs_ != nullptr) blobs_->BeforeModify(Transaction(), record);
-  ErrorCode error = Notify(event, true, record, old_record, release_lock);
+  ErrorCode error = Notify(Moment::kBefore, event, record, old_record, release_lock);
   if (!IsError(error)) error = StoreNewVersion(old_record, record, event.ref);
   if (IsError(error)) return error;
   cursor_.stcUpdateFulltext(Transaction(), old_record, record, event.ref);
@@ -255,7 +259,7 @@ ErrorCode RecordChanger::Replace(const std::byte* old_record, std::byte* record,
     Path().SetToDeleted();
   }
   if (!release_lock) error = LockCurrent();
-  if (!IsError(error)) error = Notify(event, false, record, old_record, release_lock);
+  if (!IsError(error)) error = Notify(Moment::kAfter, event, record, old_record, release_lock);
   if (!IsError(error) && blobs_ != nullptr) blobs_->AfterModify(Transaction(), old_record, record);
   return error;
 }
@@ -276,7 +280,7 @@ ErrorCode RecordChanger::StoreNewVersion(const std::byte* old_record, const std:
       table_.IndicesEngine()->UpdateKeys(Transaction(), ref, old_record, ref, record, &Path());
   if (IsError(error) && !change_.HasOwnLevel()) {
     records.UpdateRecord(Transaction(), ref, old_record);
-    change_.PassPointOfNoReturn(false);
+    change_.StepBackFromNoReturn();
   }
   return error;
 }
@@ -299,7 +303,7 @@ bool RecordChanger::LeftTheView(const std::byte* record) const {
 
 ErrorCode RecordChanger::Delete() {
   std::byte* const record = cursor_.Scratch();
-  return Attempt(true, [&] {
+  return Attempt(eaRecordDelete, [&] {
     const ErrorCode error = ReadStored(record);
     if (IsError(error)) return error;
     KeepPosition();
@@ -326,7 +330,7 @@ ErrorCode RecordChanger::DeleteOneOfMany(const std::byte* record) {
 
 ErrorCode RecordChanger::Remove(const std::byte* record) {
   const RecordEvent event{eaRecordDelete, record, nullptr, Path().RefNr()};
-  ErrorCode error = Notify(event, true, record);
+  ErrorCode error = Notify(Moment::kBefore, event, record);
   if (!IsError(error) && table_.IndicesEngine() != nullptr)
     error = InScope([&] {
       return table_.IndicesEngine()->DeleteKeys(Transaction(), event.ref, record, &Path());
@@ -338,7 +342,7 @@ ErrorCode RecordChanger::Remove(const std::byte* record) {
   InScope([&] { table_.RecordEngine().DeleteRecord(Transaction(), event.ref); });
   table_.Root().Arrivals().NoteVacancy();
   Path().SetToDeleted();
-  error = Notify(event, false, record);
+  error = Notify(Moment::kAfter, event, record);
   if (!IsError(error) && blobs_ != nullptr) blobs_->AfterDelete(Transaction(), record);
   return error;
 }

@@ -26,9 +26,12 @@ class RecordChanger {
   ErrorCode Modify(std::byte* record, bool release_lock);
   ErrorCode Delete();
 
-  // These are for one of many records: what fails can't be taken back. With `blobs_stored` the
-  // record's BLOBs were just made for it. The second one stores a record as it is.
-  ErrorCode InsertOneOfMany(TnxInsertOptions options, std::byte* record, bool blobs_stored);
+  // kOwn: the record's BLOBs were just made for it. kToCopy: they may belong to another record.
+  enum class RecordBlobs { kOwn, kToCopy };
+
+  // These are for one of many records: what fails can't be taken back. InsertCopy stores a record
+  // as it is.
+  ErrorCode InsertOneOfMany(TnxInsertOptions options, std::byte* record, RecordBlobs blobs);
   ErrorCode InsertCopy(std::byte* record);
   ErrorCode DeleteOneOfMany(const std::byte* record);
 
@@ -40,19 +43,22 @@ class RecordChanger {
   [[nodiscard]] TnxBaseIndexPath& Path() const { return cursor_.position_.path; }
 
   // Turns exceptions into codes, and gives the cursor its position back after a failure.
-  ErrorCode Attempt(bool exception_corrupts, FunctionRef<ErrorCode()> work);
+  ErrorCode Attempt(TnxEngineAction action, FunctionRef<ErrorCode()> work);
   // Like Attempt. After a failure the record also gets back its BLOBs, whose edits the rollback
   // restores.
-  ErrorCode AttemptWithBlobs(std::byte* record, bool is_insert, FunctionRef<ErrorCode()> work);
+  ErrorCode AttemptWithBlobs(TnxEngineAction action, std::byte* record,
+                             FunctionRef<ErrorCode()> work);
   void KeepPosition();
+  // Tells the references to and from the table, then the extenders. An error refuses the change.
+  enum class Moment { kBefore, kAfter };
   template <typename... Arguments>
-  ErrorCode Notify(const RecordEvent& event, bool before, Arguments... for_extenders);
+  ErrorCode Notify(Moment moment, const RecordEvent& event, Arguments... for_extenders);
   ErrorCode LockCurrent();
   // The record under the cursor, if it is still the one that its user has seen.
   ErrorCode ReadStored(std::byte* record);
 
   ErrorCode Prepare(TnxLockType lock, TnxInsertOptions options, std::byte* record,
-                    bool blobs_stored);
+                    RecordBlobs blobs);
   void DrawAutoInc(std::byte* record);
   void TakeBackAutoInc(std::byte* record);
   // Adds a record. Without a path the cursor stays where it is.

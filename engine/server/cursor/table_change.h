@@ -38,8 +38,9 @@ class TableChange {
   // is over, nobody else can end the level.
   TnxServerTransaction& Begin(bool own_level = false);
   // From now on only a rollback can undo what was done, so a failure corrupts the caller's level.
-  // `passed` false ends that.
-  void PassPointOfNoReturn(bool passed = true) { no_return_ = passed; }
+  void PassPointOfNoReturn() { no_return_ = true; }
+  // Once the caller has undone all by itself.
+  void StepBackFromNoReturn() { no_return_ = false; }
   void Commit();
   // Also gives back a lock that the cursor had before the change.
   void ReleaseLock() { release_ = true; }

@@ -166,7 +166,7 @@ ErrorCode TnxServerTableCursor::sbcRecordInsertBatch(MutableBytes batch) {
   size_t entry = kEntries;
   for (uint32_t left = entries.Count(); left > 0; entry = entries.Next(entry)) {
     entries.StoreBlobs(entry, transaction);
-    error = changer.InsertOneOfMany({}, entries.Record(entry), true);
+    error = changer.InsertOneOfMany({}, entries.Record(entry), RecordChanger::RecordBlobs::kOwn);
     if (IsError(error)) return error;
     if (--left % 100 == 0) CheckThreadTimeout();
   }
@@ -185,7 +185,8 @@ ErrorCode TnxServerTableCursor::stcRecordInsertAll(MutableBytes records, bool ow
   change.PassPointOfNoReturn();
   for (size_t at = 0, length = RecordLength(); at < records.size(); at += length) {
     if (WasLight()) result_->RenumberBlobs(Table(), &records[at]);
-    error = changer.InsertOneOfMany({.ioSetDefault = false}, &records[at], false);
+    error = changer.InsertOneOfMany({.ioSetDefault = false}, &records[at],
+                                    RecordChanger::RecordBlobs::kToCopy);
     if (IsError(error)) return error;
   }
   change.Commit();

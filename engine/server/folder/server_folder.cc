@@ -11,6 +11,7 @@ namespace nx {
 namespace {
 
 using enum TnxEngineAction;
+using enum TnxOpenMode;
 using enum TnxShareMode;
 using enum TnxTableScope;
 
@@ -187,12 +188,11 @@ std::shared_ptr<TnxServerRootTable> TnxServerFolder::sfCreateTable(
 }
 
 Owned<TnxServerRootTable> TnxServerFolder::OpenFiles(std::string_view name, Passwords passwords,
-                                                     bool for_writing, bool for_server) {
+                                                     TnxOpenMode mode, bool for_server) {
   if (!OnDisk(name)) RaiseNotFound(name);
-  auto table =
-      NewTable(name, {.open_mode = for_writing ? TnxOpenMode::omReadWrite : TnxOpenMode::omReadOnly,
-                      .share_mode = for_writing ? smExclusive : smShareRead,
-                      .for_server = for_server});
+  auto table = NewTable(name, {.open_mode = mode,
+                               .share_mode = mode == omReadOnly ? smShareRead : smExclusive,
+                               .for_server = for_server});
   table->srtOpen(passwords);
   return table;
 }
@@ -201,11 +201,11 @@ void TnxServerFolder::OpenTable(std::string_view name, Passwords passwords, bool
                                 bool internal) {
   Owned<TnxServerRootTable> table;
   try {
-    table = OpenFiles(name, passwords, !ReadOnly(), for_server);
+    table = OpenFiles(name, passwords, ReadOnly() ? omReadOnly : omReadWrite, for_server);
   } catch (const EnxBaseException& e) {
     // Another process may be reading it.
     if (e.Code() != ErrorCode::kTableDoesNotExist) throw;
-    table = OpenFiles(name, passwords, false, for_server);
+    table = OpenFiles(name, passwords, omReadOnly, for_server);
   }
   if (settings_.verify_names && !internal) {
     if (const auto stored = table->StoredName(); stored && !EqualIgnoringAsciiCase(*stored, name)) {
@@ -244,7 +244,7 @@ auto TnxServerFolder::FactsOf(std::string_view name, Passwords passwords,
   };
   if (const auto open = tables_.Find(name)) return of(*open);
   CheckName(InMemOnly() || IsNameInMemory(name) || nxIsValidNamePart(name));
-  return of(*OpenFiles(name, passwords, false));
+  return of(*OpenFiles(name, passwords, omReadOnly));
 }
 
 TableFiles::Extensions TnxServerFolder::FilesOf(std::string_view name, Passwords passwords) {
@@ -349,7 +349,7 @@ void TnxServerFolder::sfTableEmpty(std::string_view name, Passwords passwords) {
 
 TableFiles::Extensions TnxServerFolder::StoreName(std::string_view name, std::string_view stored,
                                                   Passwords passwords) {
-  const auto table = OpenFiles(name, passwords, true);
+  const auto table = OpenFiles(name, passwords, omReadWrite);
   table->StoreName(stored, settings_.force_fail_safe);
   table->srtCloseFiles();
   return files_.ExtensionsOf(&table->Dictionary());

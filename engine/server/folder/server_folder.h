@@ -107,7 +107,7 @@ class TnxServerFolder final : public TnxExtendableServerObject {
   [[nodiscard]] Owned<TnxServerRootTable> NewTable(std::string_view name,
                                                    TnxServerRootTable::Options options);
   [[nodiscard]] Owned<TnxServerRootTable> OpenFiles(std::string_view name, Passwords passwords,
-                                                    bool for_writing, bool for_server = false);
+                                                    TnxOpenMode mode, bool for_server = false);
   void OpenTable(std::string_view name, Passwords passwords, bool for_server, bool internal);
   // Of a table that is open. Any other one can't be opened with wrong ones.
   void CheckPasswords(std::string_view name, Passwords passwords);

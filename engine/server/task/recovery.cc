@@ -284,7 +284,7 @@ void TableRecovery::Execute(TaskProgress& progress) {
   failed_.Keep();
   SetThreadTimeout(kTimeLimit, true);
   TransactionLevel level(database_->Context(), {});
-  nodes_.front().recovered.CopyStreamsFrom(nodes_.front().source, true);
+  nodes_.front().recovered.CopyStreamsFrom(nodes_.front().source, TaskTable::Damaged::kSkip);
   std::list<Salvage> salvages;
   for (const Node& node : nodes_) salvages.emplace_back(node, level.Transaction());
 

@@ -77,7 +77,8 @@ void TableCopy::AddNode(TaskTable source, TaskTable target, const TnxTableMapper
 void TableCopy::Execute(TaskProgress& progress) {
   for (const Node& node : nodes_) {
     TransactionLevel level(node.target.Database().Context(), {});
-    if (&node == &nodes_.front()) node.target.CopyStreamsFrom(node.source, false);
+    if (&node == &nodes_.front())
+      node.target.CopyStreamsFrom(node.source, TaskTable::Damaged::kRefuse);
     const uint32_t copied = node.mapper == nullptr ? 0 : CopyRecords(node, progress);
     progress.MakeSnapshot(committed_ + copied, committed_);
     level.Commit();

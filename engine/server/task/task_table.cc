@@ -35,7 +35,7 @@ void TaskTable::SetCounter(uint32_t value) const {
   Table().AutoIncEngine()->SetAutoIncValue(*database_->Transaction(), value);
 }
 
-void TaskTable::CopyStreamsFrom(const TaskTable& source, bool skip_damaged) const {
+void TaskTable::CopyStreamsFrom(const TaskTable& source, Damaged damaged) const {
   const ContentLock reading = source.Lock(ContentUse::kManyRows);
   const ContentLock writing = Lock(ContentUse::kChange);
   const BlockScope scope;
@@ -45,7 +45,7 @@ void TaskTable::CopyStreamsFrom(const TaskTable& source, bool skip_damaged) cons
       step();
       return true;
     } catch (const EnxBaseException& error) {
-      if (!skip_damaged || StopsOperation(error)) throw;
+      if (damaged == Damaged::kRefuse || StopsOperation(error)) throw;
       return false;
     }
   };

@@ -34,8 +34,9 @@ class TaskTable {
   [[nodiscard]] uint32_t Counter() const;
   void SetCounter(uint32_t value) const;
 
-  // All that clients have stored. With `skip_damaged` those that can't be read are left out.
-  void CopyStreamsFrom(const TaskTable& source, bool skip_damaged) const;
+  // All that clients have stored.
+  enum class Damaged { kRefuse, kSkip };
+  void CopyStreamsFrom(const TaskTable& source, Damaged damaged) const;
 
  private:
   TaskTable(TnxServerDatabase& database, const CursorRequest& request);
