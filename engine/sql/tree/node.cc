@@ -18,6 +18,7 @@ ChildPlace& ChildPlace::operator=(ChildPlace&& other) noexcept {
 ChildPlace::~ChildPlace() = default;
 
 ChildPlace& ChildPlace::operator=(const ChildPlace& other) {
+  if (this == &other) return *this;
   Put(other.node_ ? other.node_->Clone() : nullptr);
   return *this;
 }
