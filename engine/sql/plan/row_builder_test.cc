@@ -74,6 +74,8 @@ TEST_F(RowBuilder, TellsTheLogWhatItChose) {
       {"SELECT * FROM small x, small y, small z WHERE x.id = y.a + 0 AND z.id = x.a + 0 AND y.id = "
        "z.a + 0",
        {"Can't use this - something else depends on it"}},
+      {"SELECT id, (SELECT COUNT(*) FROM many WHERE name = x.name AND a = 4) FROM many x",
+       {"finds far fewer rows", "Index name:by_ab", "Primary relation:a =  4"}},
       // The subquery runs for the few rows of x that are partners of y.
       {no_hash + "SET \"$SQL$NO_MERGE_JOIN\" = 1; SELECT * FROM many x, many y WHERE x.b = y.b AND "
                  "y.id < 4 AND x.id IN (SELECT l.b FROM loose l WHERE l.a = x.b)",
@@ -97,6 +99,7 @@ TEST_F(RowBuilder, ReadsNoMoreRowsThanItNeeds) {
            {"SELECT id FROM many WHERE id IN (1, 2, 2, 3, 5000000000)", 3},
            {"SELECT id FROM many WHERE id > 5 AND id <= 9", 4},
            {"SELECT id FROM many WHERE a = 4 AND b < 2", 2},
+           {"SELECT id FROM many WHERE name = 'x' AND a = 4", 10},
            {"SELECT MAX(b) FROM many WHERE a = 4", 1},
            {"SELECT id FROM many WHERE a = 5000000000", 0},
            {"SELECT id FROM many WHERE name LIKE 'v%'", 0},

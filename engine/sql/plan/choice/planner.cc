@@ -5,16 +5,25 @@
 #include <ranges>
 #include <utility>
 
+#include "engine/base/scope_exit.h"
 #include "engine/sql/condition/condition.h"
+#include "engine/sql/plan/access/row_range.h"
 #include "engine/sql/plan/choice/join_order.h"
 #include "engine/sql/plan/choice/join_term.h"
 #include "engine/sql/plan/choice/plan_choices.h"
 #include "engine/sql/plan/choice/planner_log.h"
+#include "engine/sql/plan/choice/table_sample.h"
 #include "engine/sql/table/table_indices.h"
 #include "engine/sql/table/table_proxy.h"
 
 namespace nx {
 namespace {
+
+// A relation that finds fewer rows is good enough. The others needn't be estimated.
+constexpr double kFewRows = 20;
+// Without ORDER BY, the order of the rows depends on the index. So another one must find so many
+// times fewer rows to be chosen against the rules.
+constexpr double kFarFewer = 3;
 
 // Puts the tables of one term in order. Each round finds the best relation for every remaining
 // table, and then places one of them.
@@ -43,6 +52,9 @@ class TermPlanner {
 
   bool PlaceOne(bool multiple_solutions);
   void FindRelation(Candidate& candidate);
+  [[nodiscard]] bool IsBetter(const Candidate& candidate, const TnxSqlKeyRelation& fresh);
+  // About how many rows the relation finds. It must not depend on another table.
+  double RowsFoundBy(TnxSqlTableProxy& table, const TnxSqlKeyRelation& relation);
   void DropIndexForOneScan(PlannedTable& planned) const;
   // True if the factor is an equality with another table, whose partners are found by a hash
   // without an index.
@@ -59,6 +71,11 @@ class TermPlanner {
   // True if the factor names another table. The argument of a key never names the key's own table.
   [[nodiscard]] bool NamesOther(const KeyFactor& key) const {
     return named_.By(*key.factor).size() > 1;
+  }
+  [[nodiscard]] bool NamesOther(const TnxSqlKeyRelation& relation) const {
+    return std::ranges::any_of(relation.segments, [&](const auto& segment) {
+      return NamesOther(segment.primary) || (segment.secondary && NamesOther(*segment.secondary));
+    });
   }
   [[nodiscard]] bool AreConnected(const Candidate& candidate, const Candidate& other) const;
   [[nodiscard]] bool Needs(const PlannedTable& placed, const TnxSqlTableProxy& table) const;
@@ -114,11 +131,8 @@ AccessPath TermPlanner::Plan() {
 
 // Building an index for "kind = 3" costs more than reading the table, which is done only once.
 void TermPlanner::DropIndexForOneScan(PlannedTable& planned) const {
-  const auto names_other = [&](const TnxSqlKeyRelationSegmentData& segment) {
-    return NamesOther(segment.primary) || (segment.secondary && NamesOther(*segment.secondary));
-  };
   if (!runs_again_ && planned.relation && planned.relation->automatic &&
-      std::ranges::none_of(planned.relation->segments, names_other))
+      !NamesOther(*planned.relation))
     planned.relation.reset();
 }
 
@@ -188,11 +202,52 @@ void TermPlanner::FindRelation(Candidate& candidate) {
                       candidate.relation ? "Comparing key relations" : "Initial key relation");
       LogRelation(log_, fresh);
       if (candidate.relation) LogRelation(log_, *candidate.relation);
-      if (candidate.relation && !IsBetterKeyRelation(run_, fresh, *candidate.relation)) continue;
+      if (candidate.relation && !IsBetter(candidate, fresh)) continue;
       candidate.relation = std::move(fresh);
       candidate.depends_on_placed = DependencyPosition(key) >= 0;
     }
   }
+}
+
+// The rules for relations don't know how many rows an index finds. Where no other table has to be
+// read first, the rules are overruled if the other index finds far fewer rows:
+//
+//   SELECT ... FROM pupils WHERE town = 'Praha' AND born = DATE'2011-03-05'
+bool TermPlanner::IsBetter(const Candidate& candidate, const TnxSqlKeyRelation& fresh) {
+  const TnxSqlKeyRelation& current = *candidate.relation;
+  const bool better = IsBetterKeyRelation(run_, fresh, current);
+  const TnxSqlKeyRelation& chosen = better ? fresh : current;
+  if (fresh.segments.front().primary.factor == current.segments.front().primary.factor ||
+      (chosen.unique && chosen.FindsEqualKeys()) || fresh.automatic || current.automatic ||
+      NamesOther(fresh) || NamesOther(current))
+    return better;
+  const double rows = RowsFoundBy(*candidate.table, chosen);
+  if (rows < kFewRows || RowsFoundBy(*candidate.table, better ? current : fresh) * kFarFewer > rows)
+    return better;
+  log_.LogVerbose("{} finds far fewer rows", better ? "old" : "new");
+  return !better;
+}
+
+double TermPlanner::RowsFoundBy(TnxSqlTableProxy& table, const TnxSqlKeyRelation& relation) {
+  const auto is_steady = [&](const KeyFactor& key) {
+    auto* argument = dynamic_cast<TnxSqlSimpleExpression*>(key.argument);
+    return argument == nullptr || argument->GetSteadiness(run_.context) != Steadiness::kRow;
+  };
+  std::vector<const TnxSqlFieldProxy*> columns;
+  bool steady = true;
+  for (const auto& [primary, secondary] : relation.segments) {
+    steady = steady && is_steady(primary) && (!secondary || is_steady(*secondary));
+    if (primary.operation == SqlOperator::kEqual) columns.push_back(primary.column);
+  }
+  const IndexInfo* active = table.ActiveIndex();
+  const ScopeExit restore(
+      [&, index = std::string(active != nullptr ? active->name : "")] { table.SetIndex(index); });
+  if (steady) return TnxSqlRowRange(run_.context, table, relation).Estimate(run_);
+  // The present value of the outer row may be an unusual one.
+  const TableSample sample(run_, table, {Factors()}, columns);
+  double rows = table.GetRecordCount(/*estimate=*/true);
+  for (const TnxSqlFieldProxy* column : columns) rows *= sample.EqualShare(*column);
+  return rows;
 }
 
 bool TermPlanner::IsWorseThanHashing(const Candidate& candidate, const KeyFactor& key) const {
