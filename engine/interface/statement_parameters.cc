@@ -11,17 +11,20 @@ namespace {
 
 constexpr uint16_t kUtf8 = 65001;
 
+[[noreturn]] void RaiseUnfitData(const TnxSqlParamDesc& parameter) {
+  throw EnxBaseException(ErrorCode::kInvalidParameter,
+                         fmt::format("The data of the parameter \"{}\" don't fit its type",
+                                     BreakMarks(parameter.piParamName)));
+}
+
 }  // namespace
 
 FieldShape ShapeOfParameter(const TnxSqlParamDesc& parameter, bool with_data) {
   const TnxFieldType type = parameter.piDataType;
   const size_t size = parameter.piData.size();
   if (static_cast<int>(type) >= kFieldTypeCount || size > INT32_MAX ||
-      (with_data && !IsBlobType(type) && size < FixedFieldSize(type))) {
-    throw EnxBaseException(ErrorCode::kInvalidParameter,
-                           fmt::format("The data of the parameter \"{}\" don't fit its type",
-                                       BreakMarks(parameter.piParamName)));
-  }
+      (with_data && !IsBlobType(type) && size < FixedFieldSize(type)))
+    RaiseUnfitData(parameter);
   const bool amount = type == TnxFieldType::nxtBCD;
   return {.type = type,
           .code_page = kUtf8,

@@ -4,6 +4,7 @@
 #include <unicode/ucnv.h>
 
 #include <algorithm>
+#include <atomic>
 #include <mutex>
 
 #include "engine/base/error.h"
@@ -91,6 +92,22 @@ char16_t DecodeOne(UConverter* converter, std::initializer_list<int> bytes) {
 
 uint8_t Value(std::byte byte) { return std::to_integer<uint8_t>(byte); }
 
+// Copies the ASCII characters that the text begins with, eight at a time, and returns their number.
+// Up to seven more may follow.
+size_t CopyAscii(std::u16string_view text, MutableBytes to) {
+  constexpr size_t kStep = 8;
+  const size_t most = std::min(text.size(), to.size());
+  size_t copied = 0;
+  for (; most - copied >= kStep; copied += kStep) {
+    const char16_t* const from = text.data() + copied;
+    unsigned bits = 0;
+    for (size_t i = 0; i < kStep; ++i) bits |= from[i];
+    if (bits >= 0x80) break;
+    for (size_t i = 0; i < kStep; ++i) to[copied + i] = static_cast<std::byte>(from[i]);
+  }
+  return copied;
+}
+
 [[noreturn]] void RaiseNoRoom() {
   throw EnxBaseException(ErrorCode::kNumberOutOfRange, "The text is too long for its buffer");
 }
@@ -99,6 +116,12 @@ uint8_t Value(std::byte byte) { return std::to_integer<uint8_t>(byte); }
 
 const CodePage& CodePage::For(uint16_t number) {
   if (number == 0) number = GetProcessSettings().ansi_code_page;
+  // The page last asked for under each remainder. A process uses few pages, and every text does.
+  static std::array<std::atomic<const CodePage*>, 64> recent;
+  std::atomic<const CodePage*>& known_page = recent[number % recent.size()];
+  const CodePage* const page = known_page.load(std::memory_order_acquire);
+  if (page != nullptr && page->number_ == number) return *page;
+
   const KnownPage* known = FindKnownPage(number);
   if (known == nullptr)
     throw EnxBaseException(ErrorCode::kInvalidLocale, fmt::format("Invalid codepage: {}", number));
@@ -110,6 +133,7 @@ const CodePage& CodePage::For(uint16_t number) {
   static std::array<Slot, std::size(kKnownPages)> slots;
   Slot& slot = slots[static_cast<size_t>(known - kKnownPages)];
   std::call_once(slot.once, [&] { slot.page.reset(new CodePage(number, known->converter)); });
+  known_page.store(slot.page.get(), std::memory_order_release);
   return *slot.page;
 }
 
@@ -216,9 +240,9 @@ CodePage::Encoded CodePage::Encode(std::u16string_view text, MutableBytes to) co
     const bool may_have_lost = encoded.find(kReplacementInUtf8) != std::string::npos;
     return {size, may_have_lost && ToUtf16(encoded) != text ? Fit::kReplaced : Fit::kWhole};
   }
-  size_t used = 0;
+  size_t used = CopyAscii(text, to);
   Fit fit = Fit::kWhole;
-  for (const char16_t character : text) {
+  for (const char16_t character : text.substr(used)) {
     uint16_t code = codes_[blocks_[character >> 8]][character & 0xFF];
     if (code == 0 && character != 0) {
       code = '?';

@@ -61,10 +61,14 @@ TEST(CodePageTest, EncodingTellsWhatHappened) {
     std::string bytes;
     Fit fit;
   } cases[] = {
-      {1250, u"ab", 2, "ab", Fit::kWhole},   {1250, u"aДb", 3, "a?b", Fit::kReplaced},
-      {1250, u"aДb", 2, "a?", Fit::kNoRoom}, {932, u"a表表", 4, "a\x95\x5C", Fit::kNoRoom},
-      {65001, u"až", 2, "a", Fit::kNoRoom},  {65001, u"až", 3, "a\xC5\xBE", Fit::kWhole},
+      {1250, u"ab", 2, "ab", Fit::kWhole},
+      {1250, u"aДb", 3, "a?b", Fit::kReplaced},
+      {1250, u"aДb", 2, "a?", Fit::kNoRoom},
+      {932, u"a表表", 4, "a\x95\x5C", Fit::kNoRoom},
+      {65001, u"až", 2, "a", Fit::kNoRoom},
+      {65001, u"až", 3, "a\xC5\xBE", Fit::kWhole},
       {1250, u"", 0, "", Fit::kWhole},
+      {1250, u"abcdefghiДklmnopq", 11, "abcdefghi?k", Fit::kNoRoom},
   };
   for (const auto& c : cases) {
     std::vector<std::byte> buffer(c.room);

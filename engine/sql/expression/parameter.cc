@@ -160,8 +160,10 @@ TypedValue ValueOfParameter(const TnxSqlParamDesc& parameter) {
     typed.value = nxFieldToVariant(shape, parameter.piData);
   OpenParameterEnvelope(typed);
   // A text for an 8-bit type comes in UTF-8, and mostly in ASCII.
-  const auto is_ascii = [](std::byte byte) { return byte < std::byte{0x80}; };
-  if (IsCharacterFieldType(typed.type) && !std::ranges::all_of(parameter.piData, is_ascii) &&
+  const auto is_ascii = [](Bytes bytes) {
+    return AsciiPrefix({reinterpret_cast<const char*>(bytes.data()), bytes.size()}) == bytes.size();
+  };
+  if (IsCharacterFieldType(typed.type) && !is_ascii(parameter.piData) &&
       !typed.value.IsEmptyOrNull() && !HasLettersOf(CodePage::For(0), typed.value.ToText()))
     typed.type = WideTextType(typed.type);
   return typed;
