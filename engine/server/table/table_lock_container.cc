@@ -107,6 +107,7 @@ TnxLockResult TnxTableLockContainer::Acquire(const Wish& wish, TnxLockFailureRea
 
 // In the order of arrival.
 void TnxTableLockContainer::Serve() {
+  if (line_.empty()) return;
   std::erase_if(line_, [this](Waiting* waiting) {
     waiting->verdict = Try(waiting->wish);
     if (!Waiting::Final(waiting->wish, waiting->verdict)) return false;
