@@ -204,7 +204,8 @@ bool TnxSqlRowRange::ScanRanges(PlanRun& run, Take take) {
   const bool narrows = SelectIndex();
   if (!narrows && !apart) return Read(run, take, false);
   const ScopeExit reset([&] { table_->ResetRange(); });
-  if (!narrows) return ReadApart(run, take, false, {}, 0);
+  std::vector<Variant> values;
+  if (!narrows) return ReadApart(run, take, false, values, 0);
   if (segments_.front().primary.Key().operation == SqlOperator::kIn) return ScanIn(run, take);
   bool exact = false;
   bool empty = false;
@@ -217,59 +218,74 @@ bool TnxSqlRowRange::ScanRanges(PlanRun& run, Take take) {
   });
   if (empty) return true;
   if (!apart) return Read(run, take, narrowed && exact);
-  return ReadApart(run, take, exact, starts_, 0);
+  values = starts_;
+  return ReadApart(run, take, exact, values, 0);
 }
 
-bool TnxSqlRowRange::ReadApart(PlanRun& run, Take take, bool exact, std::vector<Variant> values,
+bool TnxSqlRowRange::ReadApart(PlanRun& run, Take take, bool exact, std::vector<Variant>& values,
                                size_t column) {
   if (column == order_->nulls_first.size()) {
     table_->SetRange({values}, {values});
     return Read(run, take, exact);
   }
+  const bool is_last = column + 1 == order_->nulls_first.size();
+  const auto read_beside = [&](Variant value) {
+    values.push_back(std::move(value));
+    const bool goes_on = ReadApart(run, take, exact, values, column + 1);
+    values.pop_back();
+    return goes_on;
+  };
   const bool nulls_first = order_->nulls_first[column];
   for (const bool nulls : {nulls_first, !nulls_first}) {
-    std::vector<Variant> more = values;
     if (nulls) {
-      more.push_back(Variant::Null());
-      if (!ReadApart(run, take, exact, more, column + 1)) return false;
-    } else if (column + 1 == order_->nulls_first.size()) {
+      // Most columns have no NULL. One search tells, where the columns behind would take several.
+      if ((is_last || HasNullBehind(values)) && !read_beside(Variant::Null())) return false;
+    } else if (is_last) {
       SetRangeOfValues(values, std::nullopt);
       if (!Read(run, take, exact)) return false;
     } else {
       std::optional<Variant> last;
       while ((last = FindNextValue(values, last))) {
         CheckThreadTimeout();
-        more.resize(values.size());
-        more.push_back(*last);
-        if (!ReadApart(run, take, exact, more, column + 1)) return false;
+        if (!read_beside(*last)) return false;
       }
     }
   }
   return true;
 }
 
-// Sets the range of the keys that begin with these values, have no NULL behind them, and come after
-// `last` in the reading direction.
-void TnxSqlRowRange::SetRangeOfValues(const std::vector<Variant>& values,
-                                      const std::optional<Variant>& last) {
-  const TnxSqlIndexSegmentInfo& segment = table_->ActiveIndex()->segments[values.size()];
-  const bool nulls_first = NullsComeFirst(segment.null_behaviour, segment.ascending);
-  const auto beside = [&](const Variant& value) {
-    std::vector<Variant> key = values;
-    key.push_back(value);
-    return key;
-  };
-  const std::vector<Variant> nulls = beside(Variant::Null());
-  const std::vector<Variant> known = last ? beside(*last) : nulls;
-  const bool forward = ReadingDirection() == Direction::kForward;
-  const auto end = [&](bool is_start) {
-    if (last && is_start == forward) return KeyBound{known, /*inclusive=*/false};
-    return nulls_first == is_start ? KeyBound{nulls, /*inclusive=*/false} : KeyBound{values};
-  };
-  table_->SetRange(end(true), end(false));
+// Whether any key begins with these values and a NULL.
+bool TnxSqlRowRange::HasNullBehind(std::vector<Variant>& values) {
+  values.push_back(Variant::Null());
+  table_->SetRange({values}, {values});
+  values.pop_back();
+  return table_->First();
 }
 
-std::optional<Variant> TnxSqlRowRange::FindNextValue(const std::vector<Variant>& values,
+// Sets the range of the keys that begin with these values, have no NULL behind them, and come after
+// `last` in the reading direction.
+void TnxSqlRowRange::SetRangeOfValues(std::vector<Variant>& values,
+                                      const std::optional<Variant>& last) {
+  const size_t count = values.size();
+  const TnxSqlIndexSegmentInfo& segment = table_->ActiveIndex()->segments[count];
+  const bool nulls_first = NullsComeFirst(segment.null_behaviour, segment.ascending);
+  const bool forward = ReadingDirection() == Direction::kForward;
+  std::vector<Variant> known;
+  if (last) {
+    known = values;
+    known.push_back(*last);
+  }
+  values.push_back(Variant::Null());
+  const auto end = [&](bool is_start) {
+    if (last && is_start == forward) return KeyBound{known, /*inclusive=*/false};
+    return nulls_first == is_start ? KeyBound{values, /*inclusive=*/false}
+                                   : KeyBound{std::span(values).first(count)};
+  };
+  table_->SetRange(end(true), end(false));
+  values.pop_back();
+}
+
+std::optional<Variant> TnxSqlRowRange::FindNextValue(std::vector<Variant>& values,
                                                      const std::optional<Variant>& last) {
   SetRangeOfValues(values, last);
   const bool found = ReadingDirection() == Direction::kForward ? table_->First() : table_->Last();

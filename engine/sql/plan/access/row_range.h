@@ -98,11 +98,13 @@ class TnxSqlRowRange {
     return order_ ? order_->direction : Direction::kForward;
   }
   bool Read(PlanRun& run, Take take, bool exact);
-  // Reads all rows whose keys begin with these values, in the order that is wanted.
-  bool ReadApart(PlanRun& run, Take take, bool exact, std::vector<Variant> values, size_t column);
-  void SetRangeOfValues(const std::vector<Variant>& values, const std::optional<Variant>& last);
+  // Reads all rows whose keys begin with these values, in the order that is wanted. This and what
+  // follows add to the values while they work.
+  bool ReadApart(PlanRun& run, Take take, bool exact, std::vector<Variant>& values, size_t column);
+  bool HasNullBehind(std::vector<Variant>& values);
+  void SetRangeOfValues(std::vector<Variant>& values, const std::optional<Variant>& last);
   // The next value after `last` in the column that follows these values in the key.
-  std::optional<Variant> FindNextValue(const std::vector<Variant>& values,
+  std::optional<Variant> FindNextValue(std::vector<Variant>& values,
                                        const std::optional<Variant>& last);
 
   TnxSqlTableProxy* table_;
