@@ -2,11 +2,23 @@
 
 #include <algorithm>
 
+#include "engine/base/function_ref.h"
 #include "engine/storage/cache/block_scope.h"
 #include "engine/storage/cache/snapshot.h"
 #include "engine/storage/file/buffer_manager.h"
 
 namespace nx {
+namespace {
+
+// Apart from SnapshotLink, which each block that is read asks: it saves no registers without this.
+[[gnu::noinline]] const TnxFileSnapShotLink& Remember(std::vector<FileSnapshots::Link>& known,
+                                                      std::mutex& commits,
+                                                      FunctionRef<FileSnapshots::Link()> find) {
+  const std::lock_guard lock(commits);
+  return *known.emplace_back(find());
+}
+
+}  // namespace
 
 TnxBaseTransactionLevel::TnxBaseTransactionLevel(TnxBaseTransaction& transaction,
                                                  TnxBaseTransactionLevel* enclosing)
@@ -161,10 +173,13 @@ void TnxBaseTransaction::MakeRoom() {
 }
 
 const TnxFileSnapShotLink& TnxBaseTransaction::SnapshotLink(FileSnapshots& file) const {
-  for (const FileSnapshots::Link& link : known_snapshots_)
-    if (link->file.load(std::memory_order_relaxed) == &file) return *link;
-  const std::lock_guard lock(manager_.CommitLock());
-  return *known_snapshots_.emplace_back(LinkFor(file));
+  for (FileSnapshots::Link& link : known_snapshots_) {
+    if (link->file.load(std::memory_order_relaxed) != &file) continue;
+    // The next block is mostly one of the same file.
+    if (&link != &known_snapshots_.front()) std::swap(link, known_snapshots_.front());
+    return *known_snapshots_.front();
+  }
+  return Remember(known_snapshots_, manager_.CommitLock(), [&] { return LinkFor(file); });
 }
 
 FileSnapshots::Link TnxBaseTransaction::LinkFor(FileSnapshots& file) const {
