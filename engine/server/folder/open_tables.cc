@@ -33,7 +33,7 @@ bool OpenTables::WasReplaced(const std::shared_ptr<TnxServerRootTable>& table) {
   if (table == nullptr || table->Scope() != TnxTableScope::tsPersistent || table->InUse())
     return false;
   return !std::ranges::all_of(table->Files(), [](const TnxBlockAccess* file) {
-    return file->File().Blocks().Disk()->HasName();
+    return file->File().Blocks().Disk()->IsUntouched();
   });
 }
 

@@ -25,8 +25,9 @@ class OpenTables : public NamedObjects<TnxServerRootTable, LessIgnoringAsciiCase
     TnxServerRootTable::Passwords passwords;
     TableUse::Mode mode;
   };
-  // Whether nobody uses the table, and its names lead to other files by now: somebody may put a
-  // backup in their place then. What is committed to the old files would be lost. False for null.
+  // Whether nobody uses the table, and its files are others by now: somebody may put a backup in
+  // their place then. What is committed to the old files would be lost, or be mixed with the
+  // backup. False for null.
   [[nodiscard]] static bool WasReplaced(const std::shared_ptr<TnxServerRootTable>& table);
   // Null when no table of that name is open, or it was replaced. See TnxServerDatabase::sdUseTable.
   [[nodiscard]] std::unique_ptr<TableUse> Use(std::string_view name, const Wish& wish);

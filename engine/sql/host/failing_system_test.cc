@@ -184,6 +184,23 @@ TEST_F(OnRealDiskTest, ABackupThatTakesTheTablesPlaceWhileNobodyUsesItIsNoticed)
   EXPECT_EQ(Once("SELECT id FROM pupils"), "1; 3");
 }
 
+TEST_F(OnRealDiskTest, ABackupThatIsCopiedOverTheTableWhileNobodyUsesItIsNoticed) {
+  namespace fs = std::filesystem;
+  const fs::path table = folder_ / "pupils.nx1";
+  const fs::path backup = folder_ / "backup";
+  Once("CREATE TABLE pupils (id INT); INSERT INTO pupils VALUES (1)");
+  fs::copy_file(table, backup);
+  Once("INSERT INTO pupils VALUES (2)");
+  EmbeddedEngine engine;
+  const auto run = [&](std::string_view text) {
+    return RunSql(Connection(engine.Server(), folder_ / "").Database(), text);
+  };
+  EXPECT_EQ(run("SELECT id FROM pupils"), "1; 2");
+  std::this_thread::sleep_for(std::chrono::milliseconds(20));  // a tick of the system's clock
+  fs::copy_file(backup, table, fs::copy_options::overwrite_existing);
+  EXPECT_EQ(run("INSERT INTO pupils VALUES (3); SELECT id FROM pupils"), "1; 3");
+}
+
 // Every SQL connection has used the tables of routines.
 TEST_F(FailingSystemThreadsTest, IdleSqlConnectionsDoNotKeepTablesFromRecovery) {
   Tnx1xJournalEngine::SetJournalEngineClass("Tnx1xCommitJournalEngine");

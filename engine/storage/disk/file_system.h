@@ -59,6 +59,9 @@ class File {
 
   // False once somebody has removed, moved or replaced the file that this path led to.
   [[nodiscard]] virtual bool HasName(const std::string& path) = 0;
+  // False also once somebody has written into the file beside us, as by copying another over it. It
+  // may go unnoticed when we have written since the last Sync.
+  [[nodiscard]] virtual bool IsUntouched(const std::string& path) { return HasName(path); }
   // As it was opened: omReadOnly for a file that may not be written, whatever was asked.
   [[nodiscard]] virtual TnxOpenMode Mode() const = 0;
 

@@ -95,7 +95,8 @@ class PosixFile final : public File {
       : path_(std::move(path)),
         descriptor_(std::move(descriptor)),
         mode_(mode),
-        needs_sync_(needs_sync) {}
+        needs_sync_(needs_sync),
+        last_change_(LastChange()) {}
 
   ~PosixFile() override {
     try {
@@ -138,14 +139,16 @@ class PosixFile final : public File {
       for (; !pieces.empty() && done >= pieces.front().size(); pieces = pieces.subspan(1))
         done -= pieces.front().size();
     }
-    unsynced_ = true;
+    NoteWrite();
   }
 
   void Sync() override {
     unsynced_ = false;
-    if (Complete([&] { return fdatasync(descriptor_.Get()); }) == 0) return;
-    unsynced_ = true;
-    Raise(ErrorCode::kWriteFailure, "Error when flushing file");
+    if (Complete([&] { return fdatasync(descriptor_.Get()); }) == -1) {
+      unsynced_ = true;
+      Raise(ErrorCode::kWriteFailure, "Error when flushing file");
+    }
+    if (!unsynced_) last_change_ = LastChange();
   }
 
   void ExpectSync() noexcept override {
@@ -157,7 +160,7 @@ class PosixFile final : public File {
   void SetSize(uint64_t size) override {
     if (Complete([&] { return ftruncate(descriptor_.Get(), static_cast<off_t>(size)); }) == -1)
       RaiseWrite("Error when setting end-of-file");
-    unsynced_ = true;
+    NoteWrite();
   }
 
   void Allocate(uint64_t size) override {
@@ -175,7 +178,7 @@ class PosixFile final : public File {
       errno = error;
       RaiseWrite("Error when setting end-of-file");
     }
-    unsynced_ = true;
+    NoteWrite();
   }
 
   void ReleaseSpace(uint64_t offset, uint64_t size) noexcept override {
@@ -193,10 +196,32 @@ class PosixFile final : public File {
     if (!synced) Raise(ErrorCode::kWriteFailure, "Error when flushing file");
   }
 
-  bool HasName(const std::string& path) override;
+  bool HasName(const std::string& path) override { return EntryAt(path).has_value(); }
+  bool IsUntouched(const std::string& path) override {
+    const int64_t known = last_change_;
+    const std::optional<struct stat> entry = EntryAt(path);
+    return entry && (known == kUnknown || TimeOfChange(*entry) == known);
+  }
   [[nodiscard]] TnxOpenMode Mode() const override { return mode_; }
 
  private:
+  static constexpr int64_t kUnknown = -1;
+
+  // In nanoseconds. It moves with every write, and can't be set to an earlier time.
+  static int64_t TimeOfChange(const struct stat& status) {
+    return status.st_ctim.tv_sec * int64_t{1'000'000'000} + status.st_ctim.tv_nsec;
+  }
+  [[nodiscard]] int64_t LastChange() const noexcept {
+    struct stat status;
+    return fstat(descriptor_.Get(), &status) == 0 ? TimeOfChange(status) : kUnknown;
+  }
+  void NoteWrite() {
+    unsynced_ = true;
+    last_change_ = kUnknown;
+  }
+  // What the path leads to, if that is this file.
+  std::optional<struct stat> EntryAt(const std::string& path);
+
   [[nodiscard]] struct stat Status() const {
     struct stat status;
     if (fstat(descriptor_.Get(), &status) == -1)
@@ -215,6 +240,8 @@ class PosixFile final : public File {
   const TnxOpenMode mode_;
   const bool needs_sync_;
   std::atomic<bool> unsynced_ = false;
+  // The time of the last change that was ours; kUnknown from a write to the next sync.
+  std::atomic<int64_t> last_change_;
   // Which file it is, once somebody has asked for its name. The inode is set last.
   std::atomic<dev_t> device_ = 0;
   std::atomic<ino_t> inode_ = 0;
@@ -284,7 +311,7 @@ Spelling Spell(const std::string& path) {
   return spelling;
 }
 
-bool PosixFile::HasName(const std::string& path) {
+std::optional<struct stat> PosixFile::EntryAt(const std::string& path) {
   if (inode_ == 0) {
     const struct stat own = Status();
     device_ = own.st_dev;
@@ -292,7 +319,8 @@ bool PosixFile::HasName(const std::string& path) {
   }
   std::optional<struct stat> named = Look(path);
   if (!named) named = Look(Spell(path).path);
-  return named && device_ == named->st_dev && inode_ == named->st_ino;
+  if (named && (device_ != named->st_dev || inode_ != named->st_ino)) named.reset();
+  return named;
 }
 
 // Where the file system can't refuse a target by itself, it is looked for first.

@@ -6,6 +6,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <chrono>
 #include <csignal>
 #include <filesystem>
 #include <fstream>
@@ -180,6 +181,19 @@ TEST_F(PosixFileSystemTest, AnOpenFileNoticesThatItsNameIsGone) {
   EXPECT_FALSE(file->HasName(folder_ / "t"));
   Touch("t");
   EXPECT_FALSE(file->HasName(folder_ / "t"));
+}
+
+TEST_F(PosixFileSystemTest, AnOpenFileNoticesWhatOthersWriteIntoIt) {
+  const auto file = system_.Open(folder_ / "t", kNew);
+  for (int i = 0; i < 2; ++i) {
+    file->WriteAt(0, std::vector<std::byte>(10));
+    EXPECT_TRUE(file->IsUntouched(folder_ / "t"));
+    file->Sync();
+    EXPECT_TRUE(file->IsUntouched(folder_ / "t"));
+  }
+  std::this_thread::sleep_for(std::chrono::milliseconds(20));  // a tick of the system's clock
+  Touch("t");
+  EXPECT_FALSE(file->IsUntouched(folder_ / "t"));
 }
 
 // The system takes the first part of such a write without a complaint.

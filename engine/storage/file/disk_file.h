@@ -46,8 +46,8 @@ class DiskFile final : private TnxFlushRequest {
   [[nodiscard]] TnxBaseTransactionMgr* Folder() const { return folder_; }
   [[nodiscard]] TnxOpenMode Mode() const { return file_->Mode(); }
   [[nodiscard]] uint64_t Size() const { return file_->Size(); }
-  // False once somebody has removed, moved or replaced the file.
-  [[nodiscard]] bool HasName() const { return file_->HasName(name_); }
+  // False once somebody has removed, moved or replaced the file, or copied another over it.
+  [[nodiscard]] bool IsUntouched() const { return file_->IsUntouched(name_); }
   // The length of the file in blocks, used or not.
   [[nodiscard]] uint32_t BlockCount() const { return block_count_; }
   [[nodiscard]] uint32_t MaxBlocks() const { return max_blocks_; }
