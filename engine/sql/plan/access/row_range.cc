@@ -204,8 +204,10 @@ bool TnxSqlRowRange::ScanRanges(PlanRun& run, Take take) {
   const bool narrows = SelectIndex();
   if (!narrows && !apart) return Read(run, take, false);
   const ScopeExit reset([&] { table_->ResetRange(); });
-  std::vector<Variant> values;
-  if (!narrows) return ReadApart(run, take, false, values, 0);
+  if (!narrows) {
+    std::vector<Variant> no_values;
+    return ReadApart(run, take, false, no_values, 0);
+  }
   if (segments_.front().primary.Key().operation == SqlOperator::kIn) return ScanIn(run, take);
   bool exact = false;
   bool empty = false;
@@ -218,7 +220,7 @@ bool TnxSqlRowRange::ScanRanges(PlanRun& run, Take take) {
   });
   if (empty) return true;
   if (!apart) return Read(run, take, narrowed && exact);
-  values = starts_;
+  std::vector<Variant> values = starts_;
   return ReadApart(run, take, exact, values, 0);
 }
 
