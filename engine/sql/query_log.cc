@@ -156,7 +156,7 @@ void QueryLog::Write(Entry& entry) {
 // Here alone it waits for a lock, since nothing comes that could bring the rows along.
 void QueryLog::Close() noexcept {
   const UninterruptedWork uninterrupted;
-  SetThreadTimeout(kLastWait, /*force=*/true);
+  ForceThreadTimeout(kLastWait);
   const std::lock_guard lock(mutex_);
   WriteQueue();
   queue_.clear();

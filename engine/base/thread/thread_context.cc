@@ -48,8 +48,11 @@ Ticks NowTicks() {
   return static_cast<Ticks>(now.tv_sec) * 1000 + static_cast<Ticks>(now.tv_nsec) / 1'000'000;
 }
 
-void SetThreadTimeout(uint32_t milliseconds, bool force) {
-  if (context.keep_depth > 0 && !force) return;
+void SetThreadTimeout(uint32_t milliseconds) {
+  if (context.keep_depth == 0) ForceThreadTimeout(milliseconds);
+}
+
+void ForceThreadTimeout(uint32_t milliseconds) {
   context.deadline.reset();
   if (milliseconds != 0) context.deadline = NowTicks() + milliseconds;
 }

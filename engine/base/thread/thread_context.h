@@ -19,8 +19,10 @@ using Ticks = uint64_t;
 Ticks NowTicks();
 
 // Every operation of the server engine sets its time-out first; 0 means none. Does nothing inside a
-// KeepThreadTimeout, unless forced. A thread that never set one has no deadline.
-void SetThreadTimeout(uint32_t milliseconds, bool force = false);
+// KeepThreadTimeout. A thread that never set one has no deadline.
+void SetThreadTimeout(uint32_t milliseconds);
+// Also inside a KeepThreadTimeout.
+void ForceThreadTimeout(uint32_t milliseconds);
 
 // The deadline stays as it is while this lives, whatever called operations set.
 class KeepThreadTimeout {

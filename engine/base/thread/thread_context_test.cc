@@ -30,7 +30,7 @@ TEST_F(ThreadContextTest, DeadlineHoldsWhileItIsKept) {
     SetThreadTimeout(1);
     SetThreadTimeout(0);
     EXPECT_EQ(GetThreadDeadline(), deadline);
-    SetThreadTimeout(1, true);
+    ForceThreadTimeout(1);
     EXPECT_NE(GetThreadDeadline(), deadline);
   }
   // Less than 10 ms are left.

@@ -14,7 +14,7 @@ namespace nx {
 class TnxAbstractTaskInfo;
 class TnxServerTableCursor;
 
-// What a table cursor asks of the rooms above it.
+// What table cursors call in folders that they may not include.
 
 struct RecordEvent {
   TnxEngineAction action;       // eaRecordInsert, eaRecordModify or eaRecordDelete
@@ -28,9 +28,10 @@ struct RecordEvent {
 class TnxBaseRefIntegrityEngine {
  public:
   virtual ~TnxBaseRefIntegrityEngine() = default;
-  // Before and after each change, ahead of the extenders: inside the change's transaction, with the
-  // deadline kept and outside any BlockScope of the cursor. A refusal or an exception fails the
-  // change; afterwards that rolls its level back or corrupts the transaction.
+  // Called before and after each change, ahead of the extenders, in the change's transaction and
+  // outside any BlockScope of the cursor. The time-out of the change goes on. An error code or an
+  // exception makes the change fail. When the record is stored already, the change is rolled back
+  // or, without a level of its own, leaves the transaction corrupted.
   virtual ErrorCode Notify(const RecordEvent& event, bool before) = 0;
 };
 
@@ -41,9 +42,9 @@ struct CursorHooks {
   // Returns null for a table that needs none.
   std::unique_ptr<TnxBaseRefIntegrityEngine> (*ref_integrity)(TnxServerTableCursor&) = nullptr;
 
-  // Called outside the session. Where the count is `exact` the task has finished when it is
-  // returned; otherwise its thread enters the session and calls stcCountByWalk. It ends with the
-  // cursor at the latest.
+  // Makes the task that GetRecordCountExAsync returns. With `exact` the count is known, and the
+  // task has finished. Otherwise the task's own thread enters the session and calls stcCountByWalk.
+  // The task ends with the cursor at the latest. Called outside the session.
   std::shared_ptr<TnxAbstractTaskInfo> (*start_count)(TnxServerTableCursor& cursor,
                                                       TnxRecordCountOption option, uint32_t count,
                                                       bool exact) = nullptr;

@@ -71,7 +71,7 @@ class ResultRows {
     if (forward) return from >= 0 && from < count ? from + 1 : 0;
     return from == 0 || from > count ? count : std::max<RefNr>(from, 1) - 1;
   }
-  // Throws kNotSupported where no field could hold one.
+  // Throws kNotSupported if the result has no field for BLOBs.
   [[nodiscard]] ResultBlobs& Blobs();
   // Removes the rows and BLOBs. MovedRow and MovedBlob go on working.
   void Clear() noexcept;
@@ -81,7 +81,8 @@ class ResultRows {
 
   // Copies everything into an empty table of the same description, in a transaction of its own.
   void CopyInto(TnxServerBaseTable& table);
-  // The table has taken over: the light rows go, as soon as no walk has their addresses.
+  // Called when the table has taken over. Removes the light rows as soon as nobody is Walking
+  // through them.
   void Retire() noexcept;
   class Walking {
    public:
@@ -95,7 +96,8 @@ class ResultRows {
    private:
     ResultRows& result_;
   };
-  // The numbers that old rows and BLOBs have in that table. Any other number is returned as it is.
+  // The number in the table of what had this number in the light result. Any other number is
+  // returned as it is.
   [[nodiscard]] RefNr MovedRow(RefNr ref) const;
   [[nodiscard]] RefNr MovedBlob(RefNr blob) const;
   void RenumberBlobs(const TnxServerBaseTable& table, std::byte* record) const;

@@ -203,15 +203,16 @@ ErrorCode TnxServerTableCursor::RecordGetNext(TnxLockType lock, MutableBytes rec
 }
 
 ErrorCode TnxServerTableCursor::sbcRecordGetNext(TnxLockType lock, std::byte* record) {
-  return IsPlainLight(lock) ? MoveInLightRows(true, record) : MoveAndLock(true, lock, record);
+  return IsPlainLight(lock) ? MoveInLightRows(kToEnd, record) : MoveAndLock(kToEnd, lock, record);
 }
 
 ErrorCode TnxServerTableCursor::sbcRecordGetPrior(TnxLockType lock, std::byte* record) {
-  return IsPlainLight(lock) ? MoveInLightRows(false, record) : MoveAndLock(false, lock, record);
+  return IsPlainLight(lock) ? MoveInLightRows(kToStart, record)
+                            : MoveAndLock(kToStart, lock, record);
 }
 
 ErrorCode TnxServerTableCursor::stcRecordGetNextUntimed(std::byte* record) {
-  const ErrorCode error = Move(true, record, false);
+  const ErrorCode error = Move(kToEnd, record, false);
   if (!IsError(error)) NoteRead(nxltNoLock, record);
   return error;
 }

@@ -32,13 +32,14 @@ void SetBlob(const TnxServerBaseTable& table, std::byte* record, int32_t field, 
 
 inline constexpr uint32_t kWholeBlob = UINT32_MAX;
 
-// Appends a part of some BLOB to the stream; nothing behind its end.
+// Reads a part of some BLOB and appends it to the stream. Behind the end of the BLOB there is
+// nothing to append, which is no error.
 using BlobSource = FunctionRef<ErrorCode(uint32_t offset, uint32_t length, TnxStream& stream)>;
-// Hands it on from its start, a megabyte at a time, and returns how much that was. Throws what the
-// source answers.
+// Reads a BLOB from its start and gives it to `write`, a megabyte at a time. Returns how many bytes
+// that were. Throws the error that the source returns.
 uint32_t CopyBlobContent(BlobSource source, uint32_t max_length,
                          FunctionRef<void(uint32_t offset, Bytes bytes)> write);
-// The same over a BLOB of an engine, in scopes of its own.
+// Writes the bytes into a BLOB of the engine. Opens the scopes for it itself.
 uint32_t CopyBlobContent(BlobSource source, TnxBaseBlobEngine& engine,
                          TnxBaseTransaction& transaction, RefNr blob,
                          uint32_t max_length = kWholeBlob);

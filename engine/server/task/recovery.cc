@@ -282,7 +282,7 @@ uint32_t TableRecovery::Total() const {
 void TableRecovery::Execute(TaskProgress& progress) {
   recovered_.Keep();
   failed_.Keep();
-  SetThreadTimeout(kTimeLimit, true);
+  ForceThreadTimeout(kTimeLimit);
   TransactionLevel level(database_->Context(), {});
   nodes_.front().recovered.CopyStreamsFrom(nodes_.front().source, TaskTable::Damaged::kSkip);
   std::list<Salvage> salvages;

@@ -167,8 +167,8 @@ TEST(LongConditionsTest, LookAtTheDeadline) {
   TnxSqlContext context(nullptr, nullptr);
   const auto chain = ParseSqlCondition(Repeated("a <> {0}", " AND ", 1000));
   const TnxSqlLikePattern pattern(ToUtf16(fmt::format("%_{:a>1000}%", 'b')), false, std::nullopt);
-  const ScopeExit no_deadline([] { SetThreadTimeout(0, true); });
-  SetThreadTimeout(1, true);
+  const ScopeExit no_deadline([] { ForceThreadTimeout(0); });
+  ForceThreadTimeout(1);
   EXPECT_THROW(chain->Simplify(context), EnxBaseException);
   EXPECT_THROW(static_cast<void>(pattern.Matches(std::u16string(5000, u'a'))), EnxBaseException);
 }

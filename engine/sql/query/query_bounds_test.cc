@@ -263,7 +263,7 @@ Timing Time(const Connection& connection, const std::string& sql, clockid_t cloc
     if (gap > timing.longest_gap) timing.longest_before = timing.looks;
     timing.longest_gap = std::max(timing.longest_gap, gap);
     timing.whole = now - start;
-    if (++timing.looks == last_look) SetThreadTimeout(1, /*force=*/true);
+    if (++timing.looks == last_look) ForceThreadTimeout(1);
   };
   const ThreadProgress look(note, 0);
   const bool live = sql.starts_with("/* live */");

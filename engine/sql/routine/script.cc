@@ -66,7 +66,7 @@ ErrorCode TnxSqlBlock::Execute(TnxSqlContext& context, StatementResult& result) 
   TnxSqlDatabaseProxy& database = context.Database();
   try {
     ApplyCustomSwitches(database);
-    if (timeout) SetThreadTimeout(*timeout, true);
+    if (timeout) ForceThreadTimeout(*timeout);
     const VariableScope variables(context);
     return RunAll(context, result);
   } catch (...) {

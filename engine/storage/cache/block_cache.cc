@@ -130,7 +130,7 @@ const std::byte* BlockCache::Load(BlockContent& content, TnxBlockSize size,
       } else {
         read(block);
       }
-      loaded = BlockPlace::Memory(bytes, place.OnDisk());
+      loaded = place.OnDisk() ? BlockPlace::MemoryAndDisk(bytes) : BlockPlace::Memory(bytes);
     } catch (...) {
       content.place = place;
       content.place.notify_all();

@@ -28,9 +28,12 @@ class BlockPlace {
   static constexpr BlockPlace Zeros() { return BlockPlace(kZeros); }
   // For a version of a block that has no bytes yet, or has given them away.
   static constexpr BlockPlace Nowhere() { return BlockPlace(kNowhere); }
-  // `on_disk`: the table file has the same bytes.
-  static BlockPlace Memory(const std::byte* bytes, bool on_disk) {
-    return BlockPlace(reinterpret_cast<uintptr_t>(bytes) | kMemory | (on_disk ? kOnDisk : 0));
+  // Memory alone has these bytes; with MemoryAndDisk, the table file has the same.
+  static BlockPlace Memory(const std::byte* bytes) {
+    return BlockPlace(reinterpret_cast<uintptr_t>(bytes) | kMemory);
+  }
+  static BlockPlace MemoryAndDisk(const std::byte* bytes) {
+    return BlockPlace(reinterpret_cast<uintptr_t>(bytes) | kMemory | kOnDisk);
   }
   static constexpr BlockPlace Stored(TnxBlockTmpNum number) {
     return BlockPlace(uint64_t{number} << kNumberShift | kStored);

@@ -209,12 +209,12 @@ std::byte* FileBlocks::NewVersion(TnxBaseTransaction& transaction, TnxBlockNumbe
   const bool exists = block.newest != nullptr && block.newest->level == &transaction.TransLevel();
   if (!exists || !block.newest->place.InMemory()) {
     transaction.MakeRoom();
-    const BlockPlace place = BlockPlace::Memory(cache_.Allocate(format_.block_size), false);
+    const BlockPlace place = BlockPlace::Memory(cache_.Allocate(format_.block_size));
     if (!exists) block.newest = &transaction.AddVersion(*this, number, block.newest);
     Retire(SetPlace(*block.newest, place));
   }
   TnxModifiedBlock& version = *block.newest;
-  version.place = BlockPlace::Memory(version.place.Bytes(), false);
+  version.place = BlockPlace::Memory(version.place.Bytes());
   version.owner = owner;
   version.scope = BlockScope::Current();
   return version.place.Bytes();
@@ -294,8 +294,8 @@ void FileBlocks::MakeDurable(std::span<const TnxBlockNumber> blocks) {
     const auto are_current = [&] {
       for (size_t at = 0; at < run.size(); ++at) {
         const auto number = static_cast<TnxBlockNumber>(blocks[i] + at);
-        if (number >= used_blocks_ || table_.Find(number)->committed.place.load() !=
-                                          BlockPlace::Memory(run[at].data(), false))
+        if (number >= used_blocks_ ||
+            table_.Find(number)->committed.place.load() != BlockPlace::Memory(run[at].data()))
           return false;
       }
       return true;
@@ -323,9 +323,9 @@ void FileBlocks::NoteCheckpoints() {
     for (const auto& [number, lsn] : written) {
       const Bytes committed = MissingInFile(number);
       if (committed.empty() || nx::Load<TnxLSN>(committed, block_header::kLsn) != lsn) continue;
-      BlockPlace place = BlockPlace::Memory(committed.data(), false);
+      BlockPlace place = BlockPlace::Memory(committed.data());
       table_.Find(number)->committed.place.compare_exchange_strong(
-          place, BlockPlace::Memory(committed.data(), true));
+          place, BlockPlace::MemoryAndDisk(committed.data()));
     }
   });
 }
@@ -336,7 +336,7 @@ Bytes FileBlocks::KeepCommitted(TnxBlockNumber number) {
     const Bytes bytes{Load(committed, number), format_.Size()};
     BlockPlace place = committed.place;
     if (place.InMemory() && place.OnDisk()) {
-      const BlockPlace kept = BlockPlace::Memory(place.Bytes(), false);
+      const BlockPlace kept = BlockPlace::Memory(place.Bytes());
       if (committed.place.compare_exchange_strong(place, kept)) return bytes;
     }
     // Others may have moved it meanwhile, and be about to read it from the disk again.
@@ -348,7 +348,7 @@ void FileBlocks::ReleaseCommitted(TnxBlockNumber number) {
   BlockContent& committed = table_.Get(number).committed;
   BlockPlace place = cache_.Exchange(committed, BlockPlace::Loading());
   if (place.InMemory()) {
-    committed.place = BlockPlace::Memory(place.Bytes(), true);
+    committed.place = BlockPlace::MemoryAndDisk(place.Bytes());
   } else {
     committed.place = BlockPlace::InFile();
     Retire(place);
@@ -404,7 +404,7 @@ void FileBlocks::Publish(TnxModifiedBlock& version, uint64_t commit) {
   BlockPlace place = SetPlace(version, BlockPlace::Nowhere());
   if (disk_ != nullptr && !left_to_checkpoint_) {
     if (place.InTempStorage()) Retire(std::exchange(place, BlockPlace::InFile()));
-    if (place.InMemory()) place = BlockPlace::Memory(place.Bytes(), true);
+    if (place.InMemory()) place = BlockPlace::MemoryAndDisk(place.Bytes());
   }
   if (has_snapshots_ && version.number < used_blocks_ && snapshots_.Wants(block)) {
     snapshots_.Replace(block, version.number, place, commit);

@@ -260,7 +260,7 @@ IndexWalk TnxStaticKeyBstarTreeIndexEngine::WalkFrom(const TnxBaseTransaction* t
   if (!path.IsInside()) return WalkAt(transaction, near_end, forward);
   IndexWalk walk = Validate(transaction, path);
   const bool behind_entry = path.IsOnKey() ? forward : path.Position() == ippOnCrackAfter;
-  if (behind_entry && !path.IsDeleted()) walk.Skip(1, true);
+  if (behind_entry && !path.IsDeleted()) walk.Skip(1, kToEnd);
   return walk;
 }
 
@@ -281,7 +281,7 @@ IndexWalk TnxStaticKeyBstarTreeIndexEngine::Validate(const TnxBaseTransaction* t
                            key_engine_->CompareKey(entry, path.Key()) == 0);
   if (same_key && tree_.Layout().Ref(entry) == path.RefNr() && !path.IsDeleted()) {
     path.SetTo(path.Position(), entry, path.RefNr(), PathPlace(walk.EntryPlace(), walk.Leaf()));
-    walk.Skip(1, false);
+    walk.Skip(1, kToStart);
     return walk;
   }
   const bool stays_behind = !same_key && path.Position() == ippOnCrackAfter;

@@ -106,11 +106,12 @@ class TnxStaticKeyBstarTreeIndexEngine final : public TnxBaseSubEngine, public I
   // range. A path that was never set starts at the other end of the table.
   bool NextKey(const TnxBaseTransaction* transaction, const TnxBaseFilterEngine* key_filter,
                TnxBaseIndexPath& path, const TnxRangeInfo* range_end = nullptr) const {
-    return Step(transaction, {.range_end = range_end, .key_filter = key_filter}, true, path);
+    return Step(transaction, {.range_end = range_end, .key_filter = key_filter}, kToEnd, path);
   }
   bool PrevKey(const TnxBaseTransaction* transaction, const TnxBaseFilterEngine* key_filter,
                TnxBaseIndexPath& path, const TnxRangeInfo* range_start = nullptr) const {
-    return Step(transaction, {.range_start = range_start, .key_filter = key_filter}, false, path);
+    return Step(transaction, {.range_start = range_start, .key_filter = key_filter}, kToStart,
+                path);
   }
   // Like NextKey, but in either direction and within a whole range. A path from outside the table
   // enters at the near end of the range. The filter of the records isn't asked.
@@ -142,13 +143,13 @@ class TnxStaticKeyBstarTreeIndexEngine final : public TnxBaseSubEngine, public I
   void Iterate(const TnxBaseTransaction* transaction, const IndexSelection& selection,
                std::optional<TnxKeyIterator> key_iterator,
                std::optional<TnxRecordIterator> record_iterator, TnxBaseIndexPath& path) const {
-    Walk(transaction, selection, true, key_iterator, record_iterator, path);
+    Walk(transaction, selection, kToEnd, key_iterator, record_iterator, path);
   }
   void IterateBackward(const TnxBaseTransaction* transaction, const IndexSelection& selection,
                        std::optional<TnxKeyIterator> key_iterator,
                        std::optional<TnxRecordIterator> record_iterator,
                        TnxBaseIndexPath& path) const {
-    Walk(transaction, selection, false, key_iterator, record_iterator, path);
+    Walk(transaction, selection, kToStart, key_iterator, record_iterator, path);
   }
 
   // Converts between a path on a key and the 1-based position of that key among the selected

@@ -25,7 +25,7 @@ std::vector<Passage> WayTo(const IndexTree& tree, const TnxBaseTransaction* tran
   const IndexWalk leaf =
       tree.Descend(transaction, {.key = entry, .ref = tree.Layout().Ref(entry)}, &way);
   std::vector<Passage> passages = {
-      {leaf.LeafNumber(), 1.0 * leaf.LeftInLeaf(false), 1.0 * leaf.LeftInLeaf(true)}};
+      {leaf.LeafNumber(), 1.0 * leaf.LeftInLeaf(kToStart), 1.0 * leaf.LeftInLeaf(kToEnd)}};
   while (way.depth > 0) {
     const IndexTree::Way::Step& step = way.steps[--way.depth];
     const std::byte* page = tree.ReadPage(transaction, step.page);

@@ -133,9 +133,9 @@ void TnxStaticKeyBstarTreeIndexEngine::SetToPosition(const TnxBaseTransaction* t
 uint32_t TnxStaticKeyBstarTreeIndexEngine::EstimateRecordCount(
     const TnxBaseTransaction* transaction, const IndexSelection& selection) const {
   const BlockScope scope;
-  std::optional<Range> range = Select(transaction, selection, true);
-  if (!range || !range->walk.ToEntries(true)) return 0;
-  if (range->InLastLeaf()) return range->CountInLeaf(true);
+  std::optional<Range> range = Select(transaction, selection, kToEnd);
+  if (!range || !range->walk.ToEntries(kToEnd)) return 0;
+  if (range->InLastLeaf()) return range->CountInLeaf(kToEnd);
   return EstimateEntries(tree_, transaction, {range->walk.LeafNumber(), range->walk.Slot()},
                          range->last);
 }

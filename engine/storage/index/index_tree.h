@@ -202,6 +202,10 @@ class IndexTree {
 
 // Goes through the entries of an index in their order.
 //
+// For parameters called `forward`: towards the end of the index, or its start.
+inline constexpr bool kToEnd = true;
+inline constexpr bool kToStart = false;
+
 // Stands between two entries, or nowhere in an empty index. Lives within one BlockScope and while
 // the index doesn't change.
 class IndexWalk {
@@ -220,12 +224,12 @@ class IndexWalk {
 
   // Steps over the next entry and returns it; null when there is none.
   const std::byte* Next() {
-    if (!ToEntries(true)) return nullptr;
+    if (!ToEntries(kToEnd)) return nullptr;
     entry_slot_ = slot_++;
     return Entry();
   }
   const std::byte* Prev() {
-    if (!ToEntries(false)) return nullptr;
+    if (!ToEntries(kToStart)) return nullptr;
     entry_slot_ = --slot_;
     return Entry();
   }

@@ -243,8 +243,8 @@ uint32_t IndexTree::RunLength(const IndexWalk& at, Bytes entries) const {
     most = std::min(2 * WellFilled(layout_.max_leaf_keys) - held,
                     static_cast<uint32_t>(std::min<size_t>(given, most)));
 
-  if (at.LeftInLeaf(true) == 0) return NextPage(at.Leaf()) == kNoBlock ? most : 1;
-  const std::byte* const next = at.Ahead(0, true);
+  if (at.LeftInLeaf(kToEnd) == 0) return NextPage(at.Leaf()) == kNoBlock ? most : 1;
+  const std::byte* const next = at.Ahead(0, kToEnd);
   return Bisect(1U, most, [&](uint32_t i) {
     const int order = key_engine_.CompareKey(entry(i), next);
     return order != 0 ? order < 0 : layout_.Ref(entry(i)) < layout_.Ref(next);
