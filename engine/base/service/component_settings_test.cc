@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 #include "engine/base/error_testing.h"
 #include "engine/base/service/state_component.h"
 
