@@ -70,10 +70,14 @@ std::vector<std::u16string> Spellings(const icu::RuleBasedCollator& collator,
 }  // namespace
 
 const LetterOrder& LetterOrder::For(const Collator& collator) {
+  // Asked for each text that is hashed, mostly with the same collator as before.
+  thread_local const LetterOrder* last = nullptr;
+  if (last != nullptr && &last->collator_ == &collator) return *last;
   static std::mutex mutex;
   static std::map<const Collator*, LetterOrder> orders;
   const std::lock_guard lock(mutex);
-  return orders.try_emplace(&collator, collator).first->second;
+  last = &orders.try_emplace(&collator, collator).first->second;
+  return *last;
 }
 
 const icu::RuleBasedCollator& LetterOrder::RulesOf(const Collator& collator) {
