@@ -294,8 +294,8 @@ bool TnxSqlRowBuilder::Plan::FindsFewPartnersByIndex(TnxSqlContext& context,
   if (!optimize_ || binary_->failing != nullptr || binary_->HasSystemTable()) return false;
   std::optional<uint64_t> wanted;
   if (request.limit && request.order.empty()) wanted = request.skip + *request.limit;
-  JoinCosts costs(context, expression_.tables,
-                  JoinTerm(context, expression_.tables, binary_->AllFactors()));
+  const JoinTerm term(context, expression_.tables, binary_->AllFactors());
+  JoinCosts costs(context, term);
   return std::ranges::any_of(std::array{0U, 1U}, [&](size_t outer) {
     return !binary_->sides[1 - outer].preserved && costs.SearchesBeatHashing(outer, wanted);
   });

@@ -18,13 +18,11 @@ bool CanCarryAutomaticIndex(TnxFieldType type) {
 }
 
 // The columns that are compared by "=" come before those with IN.
-std::vector<const TnxSqlFieldProxy*> CandidateColumns(StatementLog& log,
-                                                      const TnxSqlTableProxy& table,
+std::vector<const TnxSqlFieldProxy*> CandidateColumns(StatementLog& log, size_t place,
                                                       std::span<const JoinTerm> terms) {
   std::vector<const TnxSqlFieldProxy*> columns;
   for (const JoinTerm& term : terms) {
-    for (const KeyFactor& key : term.keys) {
-      if (&key.column->Table() != &table) continue;
+    for (const JoinTerm::Key& key : term.tables[place].keys) {
       if (log.Verbose()) {
         log.Log("Relation:");
         log.Log("Column name, operator, arg expression, same case");
@@ -43,26 +41,27 @@ std::vector<const TnxSqlFieldProxy*> CandidateColumns(StatementLog& log,
 
 }  // namespace
 
-bool AutomaticIndices::AddJoinIndexes(PlanRun& run, TnxSqlTableProxy& table,
-                                      std::span<const JoinTerm> terms) {
+bool AutomaticIndices::AddJoinIndexes(PlanRun& run, size_t place, std::span<const JoinTerm> terms) {
   CheckThreadTimeout();
+  TnxSqlTableProxy& table = *terms.front().tables[place].proxy;
   run.log.LogVerbose("Table:{}", TableDisplayName(table));
   if (table.GetRecordCount(/*estimate=*/true) < 2) {
     run.log.LogVerbose("Table too small");
     return false;
   }
-  const std::vector<const TnxSqlFieldProxy*> columns = CandidateColumns(run.log, table, terms);
+  const std::vector<const TnxSqlFieldProxy*> columns = CandidateColumns(run.log, place, terms);
+  const size_t before = indices_.size();
   if (columns.size() >= 4) {
     for (size_t i = 0; i < std::min<size_t>(columns.size(), 6); ++i)
       AddJoinIndex(run.log, table, Columns(columns).subspan(i, 1));
-    return true;
-  }
-  for (const TnxSqlFieldProxy* first : columns) {
-    for (const TnxSqlFieldProxy* second : columns) {
-      if (first != second) AddJoinIndex(run.log, table, std::array{first, second});
+  } else {
+    for (const TnxSqlFieldProxy* first : columns) {
+      for (const TnxSqlFieldProxy* second : columns) {
+        if (first != second) AddJoinIndex(run.log, table, std::array{first, second});
+      }
     }
   }
-  return !columns.empty();
+  return indices_.size() > before;
 }
 
 void AutomaticIndices::AddJoinIndex(StatementLog& log, const TnxSqlTableProxy& table,

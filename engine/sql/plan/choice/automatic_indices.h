@@ -15,9 +15,9 @@ namespace nx {
 // it.
 class AutomaticIndices {
  public:
-  // Adds some for the columns that the terms compare by "=" or IN. Returns false when there are
-  // none.
-  bool AddJoinIndexes(PlanRun& run, TnxSqlTableProxy& table, std::span<const JoinTerm> terms);
+  // Adds some to a table, for the columns that the terms compare by "=" or IN. Returns false when
+  // none of them would help.
+  bool AddJoinIndexes(PlanRun& run, size_t place, std::span<const JoinTerm> terms);
 
   // The table's own indices, followed by the automatic ones.
   [[nodiscard]] std::vector<const IndexInfo*> AllOf(const TnxSqlTableProxy& table) const;

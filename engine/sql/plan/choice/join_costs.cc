@@ -29,44 +29,39 @@ bool IsUnique(const TnxSqlFieldProxy& column) {
 
 }  // namespace
 
-JoinCosts::JoinCosts(TnxSqlContext& context, std::span<TnxSqlTableProxy* const> tables,
-                     const JoinTerm& common, std::span<const JoinTerm> terms)
+JoinCosts::JoinCosts(TnxSqlContext& context, const JoinTerm& common,
+                     std::span<const JoinTerm> terms)
     : context_(context), run_{context, no_log_} {
-  for (TnxSqlTableProxy* table : tables)
-    tables_.push_back({table, static_cast<double>(table->GetRecordCount(/*estimate=*/true))});
-  for (TnxSqlCondFactor* factor : common.factors) AddFactor(*factor, common.named.By(*factor));
-  for (const KeyFactor& key : common.keys) AddKey(key);
-  for (Table& table : tables_) {
-    std::ranges::stable_partition(table.links, [](const Link& link) { return link.others.none(); });
-    for (const JoinTerm& term : terms) table.terms.push_back(term.FactorsOf(*table.proxy));
-  }
-}
-
-void JoinCosts::AddFactor(TnxSqlCondFactor& factor, const NamedTables::Tables& proxies) {
-  const bool asks_query = factor.HasCorrelatedSubquery(context_);
-  Tables named;
-  for (const TnxSqlTableProxy* proxy : proxies) named.set(PlaceOf(*proxy));
-  for (const TnxSqlTableProxy* proxy : proxies) {
-    const size_t place = PlaceOf(*proxy);
+  for (const JoinTerm::Table& table : common.tables)
+    tables_.push_back({table, static_cast<double>(table.proxy->GetRecordCount(/*estimate=*/true))});
+  for (const JoinTerm::Factor& factor : common.factors) AddFactor(factor);
+  for (size_t place = 0; place < tables_.size(); ++place) {
     Table& table = tables_[place];
-    Link& link = table.links.emplace_back(Link{&factor, named, asks_query});
-    link.others.reset(place);
-    if (link.others.none()) table.own.push_back(&factor);
-    table.neighbours |= link.others;
+    for (const JoinTerm::Key& key : table.common.keys) AddKey(table, key);
+    for (Link& link : table.links)
+      link.asks_query = link.other == nullptr && link.factor->HasCorrelatedSubquery(context_);
+    std::ranges::stable_partition(table.links, [](const Link& link) { return link.others.none(); });
+    for (const JoinTerm& term : terms) table.terms.push_back(term.tables[place].own);
   }
 }
 
-void JoinCosts::AddKey(const KeyFactor& key) {
-  if (key.operation != SqlOperator::kEqual || key.matches_null) return;
-  std::vector<Link>& links = tables_[PlaceOf(key.column->Table())].links;
-  Link& link = *std::ranges::find(links, key.factor, &Link::factor);
-  link.column = key.column;
-  auto& argument = static_cast<TnxSqlSimpleExpression&>(*key.argument);
-  if (link.others.any()) link.other = argument.GetFieldProxy(context_);
+void JoinCosts::AddFactor(const JoinTerm::Factor& factor) {
+  Tables named;
+  for (const size_t place : factor.tables) named.set(place);
+  for (const size_t place : factor.tables) {
+    Link& link = tables_[place].links.emplace_back(Link{factor.factor, named});
+    link.others.reset(place);
+    tables_[place].neighbours |= link.others;
+  }
 }
 
-size_t JoinCosts::PlaceOf(const TnxSqlTableProxy& table) const {
-  return static_cast<size_t>(std::ranges::find(tables_, &table, &Table::proxy) - tables_.begin());
+void JoinCosts::AddKey(Table& table, const JoinTerm::Key& key) {
+  if (key.operation != SqlOperator::kEqual || key.matches_null) return;
+  Link& link = *std::ranges::find(table.links, key.factor, &Link::factor);
+  link.column = key.column;
+  if (!key.NamesOther()) return;
+  link.other = static_cast<TnxSqlSimpleExpression&>(*key.argument).GetFieldProxy(context_);
+  link.other_place = key.source->tables[link.others[key.source->tables.front()] ? 0 : 1];
 }
 
 JoinCosts::Joined JoinCosts::Add(const Joined& outer, size_t place) {
@@ -130,12 +125,12 @@ JoinCosts::Partners JoinCosts::PartnersIn(Table& table, const Tables& outer) {
     if ((link.others & ~outer).any() ||
         (link.column != nullptr && std::ranges::any_of(equal, same_column)))
       continue;
-    if (link.others.any()) partners.share *= ShareOf(link);
+    if (link.others.any()) partners.share *= ShareOf(table, link);
     if (link.column == nullptr) continue;
     equal.push_back(&link);
     partners.hashed = partners.hashed || link.others.any();
   }
-  for (const IndexInfo& index : table.proxy->Indices()) {
+  for (const IndexInfo& index : table.common.proxy->Indices()) {
     const double rows = RowsInIndex(table, index, equal);
     partners.searched = std::min(partners.searched, rows);
     partners.one_at_most = partners.one_at_most || rows == 1;
@@ -156,7 +151,7 @@ double JoinCosts::RowsInIndex(Table& table, const IndexInfo& index,
   if (on_segments.empty() || !HoldsAllRows(index)) return std::numeric_limits<double>::infinity();
   if (on_segments.size() == index.segments.size() && index.dups != TnxIndexDups::idAll) return 1;
   double rows = table.rows;
-  for (Link* link : on_segments) rows *= ShareOf(*link);
+  for (Link* link : on_segments) rows *= ShareOf(table, *link);
   return rows;
 }
 
@@ -166,7 +161,9 @@ double JoinCosts::CostOfReading(Table& table) {
 
 double JoinCosts::RangeRows(Table& table) {
   if (!table.range)
-    table.range = table.own.empty() ? table.rows : EstimateRange(run_, *table.proxy, table.own);
+    table.range = table.common.own.empty()
+                      ? table.rows
+                      : EstimateRange(run_, *table.common.proxy, table.common.own);
   return *table.range;
 }
 
@@ -186,12 +183,12 @@ const TableSample& JoinCosts::SampleOf(Table& table) {
     for (const Link& link : table.links) {
       if (link.column != nullptr) columns.push_back(link.column);
     }
-    table.sample.emplace(run_, *table.proxy, table.terms, columns);
+    table.sample.emplace(run_, *table.common.proxy, table.terms, columns);
   }
   return *table.sample;
 }
 
-double JoinCosts::ShareOf(Link& link) {
+double JoinCosts::ShareOf(Table& table, Link& link) {
   if (link.share > 0) return link.share;
   if (link.column == nullptr) return link.share = kShareOfOthers;
   // A row that refers to a unique key has one partner. Without a unique key, the side with more
@@ -199,21 +196,20 @@ double JoinCosts::ShareOf(Link& link) {
   const bool unique = IsUnique(*link.column);
   const bool other_unique = link.other != nullptr && IsUnique(*link.other);
   double share = 1;
-  if (unique || !other_unique) share = EqualShare(*link.column);
+  if (unique || !other_unique) share = EqualShare(table, *link.column);
   if (link.other != nullptr && (other_unique || !unique))
-    share = std::min(share, EqualShare(*link.other));
+    share = std::min(share, EqualShare(tables_[link.other_place], *link.other));
   return link.share = share;
 }
 
-double JoinCosts::EqualShare(const TnxSqlFieldProxy& column) {
-  Table& table = tables_[PlaceOf(column.Table())];
+double JoinCosts::EqualShare(Table& table, const TnxSqlFieldProxy& column) {
   if (table.rows <= 1) return 1;
   double share = 1 / table.rows;
   if (IsUnique(column)) return share;
   // A column that refers to a unique key has no more different values than that key.
   for (const Link& link : table.links) {
     if (link.column == &column && link.other != nullptr && IsUnique(*link.other))
-      share = std::max(share, 1 / tables_[PlaceOf(link.other->Table())].rows);
+      share = std::max(share, 1 / tables_[link.other_place].rows);
   }
   return std::max(share, SampleOf(table).EqualShare(column));
 }

@@ -26,11 +26,9 @@ class JoinCosts {
   using Tables = std::bitset<kMostTables>;  // by their places
 
   // For kMostTables tables at most. All arguments must outlive the object.
-  JoinCosts(TnxSqlContext& context, std::span<TnxSqlTableProxy* const> tables, const JoinTerm& term)
-      : JoinCosts(context, tables, term, {&term, 1}) {}
+  JoinCosts(TnxSqlContext& context, const JoinTerm& term) : JoinCosts(context, term, {&term, 1}) {}
   // For all terms at once. `common` has the factors that are in each of them.
-  JoinCosts(TnxSqlContext& context, std::span<TnxSqlTableProxy* const> tables,
-            const JoinTerm& common, std::span<const JoinTerm> terms);
+  JoinCosts(TnxSqlContext& context, const JoinTerm& common, std::span<const JoinTerm> terms);
 
   [[nodiscard]] size_t Count() const { return tables_.size(); }
   // The tables that some factor names together with this table.
@@ -54,19 +52,19 @@ class JoinCosts {
  private:
   // A factor from the point of view of one of its tables.
   struct Link {
-    const TnxSqlCondFactor* factor;
+    TnxSqlCondFactor* factor;
     Tables others;
-    bool asks_query;  // a correlated one, which runs for each row that the factor is tested for
     // the own column that equals something of the others, or a constant
     const TnxSqlFieldProxy* column = nullptr;
     const TnxSqlFieldProxy* other = nullptr;  // set if that something is a column
-    double share = 0;  // of the pairs of rows that pass; 0 until it is needed
+    size_t other_place = 0;                   // of that column's table
+    bool asks_query = false;  // a correlated one, which runs for each row that is tested
+    double share = 0;         // of the pairs of rows that pass; 0 until it is needed
   };
   struct Table {
-    TnxSqlTableProxy* proxy;
+    const JoinTerm::Table& common;
     double rows;
-    Factors own = {};                 // common factors that name no other table
-    std::vector<Factors> terms = {};  // those of each term
+    std::vector<Factors> terms = {};  // the factors of each term that name no other table
     std::vector<Link> links = {};     // those with constants first
     Tables neighbours = {};
     std::optional<double> range = std::nullopt;  // rows of the best range for the own factors
@@ -81,9 +79,8 @@ class JoinCosts {
     double searched = std::numeric_limits<double>::infinity();  // rows that an index has for them
   };
 
-  void AddFactor(TnxSqlCondFactor& factor, const NamedTables::Tables& proxies);
-  void AddKey(const KeyFactor& key);
-  [[nodiscard]] size_t PlaceOf(const TnxSqlTableProxy& table) const;
+  void AddFactor(const JoinTerm::Factor& factor);
+  void AddKey(Table& table, const JoinTerm::Key& key);
   // What testing the factors of this table costs for one row, or for one combination with rows of
   // the other tables.
   [[nodiscard]] double CostOfTesting(const Table& table, const Tables& outer) const;
@@ -93,8 +90,8 @@ class JoinCosts {
   double PassingRows(Table& table);
   double CostOfReading(Table& table);
   const TableSample& SampleOf(Table& table);
-  double ShareOf(Link& link);
-  double EqualShare(const TnxSqlFieldProxy& column);
+  double ShareOf(Table& table, Link& link);
+  double EqualShare(Table& table, const TnxSqlFieldProxy& column);
 
   TnxSqlContext& context_;
   StatementLog no_log_;

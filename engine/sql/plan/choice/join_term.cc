@@ -1,26 +1,36 @@
 #include "engine/sql/plan/choice/join_term.h"
 
 #include <algorithm>
-#include <iterator>
+#include <unordered_map>
+
+#include "engine/sql/plan/choice/named_tables.h"
 
 namespace nx {
 
-JoinTerm::JoinTerm(TnxSqlContext& context, std::span<TnxSqlTableProxy* const> tables,
-                   const Factors& term)
-    : factors(term), named(context, tables, {&term, 1}) {
-  for (TnxSqlCondFactor* factor : factors) {
-    for (const TnxSqlTableProxy* table : named.By(*factor)) {
-      if (const auto key = KeyFactor::Of(context, *factor, *table)) keys.push_back(*key);
+JoinTerm::JoinTerm(TnxSqlContext& context, std::span<TnxSqlTableProxy* const> proxies,
+                   const Factors& term) {
+  std::unordered_map<const TnxSqlTableProxy*, size_t> places;
+  for (TnxSqlTableProxy* proxy : proxies) {
+    places.emplace(proxy, places.size());
+    tables.push_back({proxy});
+  }
+  const NamedTables named(context, proxies, {&term, 1});
+  factors.reserve(term.size());  // the keys point to them
+  for (TnxSqlCondFactor* factor : term) {
+    Factor& added = factors.emplace_back(Factor{factor, {}});
+    for (const TnxSqlTableProxy* proxy : named.By(*factor)) {
+      added.tables.push_back(places.at(proxy));
+      Table& table = tables[added.tables.back()];
+      if (const auto key = KeyFactor::Of(context, *factor, *proxy))
+        table.keys.push_back({*key, &added});
     }
+    if (added.tables.size() == 1) tables[added.tables.front()].own.push_back(factor);
   }
 }
 
-Factors JoinTerm::FactorsOf(const TnxSqlTableProxy& table) const {
-  const NamedTables::Tables alone = {&table};
-  Factors own;
-  std::ranges::copy_if(factors, std::back_inserter(own),
-                       [&](const TnxSqlCondFactor* factor) { return named.By(*factor) == alone; });
-  return own;
+bool JoinTerm::Table::DependsOnOther(const TnxSqlKeyRelation& relation) const {
+  return std::ranges::any_of(
+      keys, [&](const Key& key) { return key.NamesOther() && relation.Has(*key.factor); });
 }
 
 }  // namespace nx

@@ -4,22 +4,46 @@
 #include <vector>
 
 #include "engine/sql/plan/access/key_relation.h"
-#include "engine/sql/plan/choice/named_tables.h"
+#include "engine/sql/plan/access/row_filter.h"
 
 namespace nx {
 
-// A term of a join's condition, with what planning needs to know about its factors.
-struct JoinTerm {
-  JoinTerm(TnxSqlContext& context, std::span<TnxSqlTableProxy* const> tables, const Factors& term);
+// A term of a join's condition, with what planning needs to know about its factors. A table
+// is known by its place in the list that the constructor got.
+class JoinTerm {
+ public:
+  using Places = std::vector<size_t>;
+  struct Factor {
+    TnxSqlCondFactor* factor;
+    Places tables;  // that it names, each of them once
+  };
+  // What a factor says about one column. An equality of two columns says something about both.
+  struct Key : KeyFactor {
+    const Factor* source;
 
-  // The factors that name only this table.
-  [[nodiscard]] Factors FactorsOf(const TnxSqlTableProxy& table) const;
+    [[nodiscard]] bool NamesOther() const { return source->tables.size() > 1; }
+    [[nodiscard]] bool EqualsOther() const {
+      return operation == SqlOperator::kEqual && NamesOther();
+    }
+  };
+  using Keys = std::vector<Key>;
+  struct Table {
+    TnxSqlTableProxy* proxy;
+    Keys keys = {};    // in the order of the factors
+    Factors own = {};  // that name no other table
 
-  Factors factors;
-  NamedTables named;
-  // What the factors say about single columns, in the order of the factors. An equality of two
-  // columns is there twice.
-  std::vector<KeyFactor> keys;
+    [[nodiscard]] bool DependsOnOther(const TnxSqlKeyRelation& relation) const;
+  };
+
+  JoinTerm(TnxSqlContext& context, std::span<TnxSqlTableProxy* const> proxies, const Factors& term);
+  JoinTerm(const JoinTerm&) = delete;
+  JoinTerm(JoinTerm&&) = default;
+  JoinTerm& operator=(const JoinTerm&) = delete;
+  JoinTerm& operator=(JoinTerm&&) = default;
+  ~JoinTerm() = default;
+
+  std::vector<Factor> factors;
+  std::vector<Table> tables;
 };
 
 }  // namespace nx

@@ -1,22 +1,15 @@
 #pragma once
 
-#include <cstdint>
-#include <optional>
-#include <vector>
-
-#include "engine/sql/plan/choice/automatic_indices.h"
+#include "engine/sql/plan/choice/access_path.h"
 #include "engine/sql/plan/choice/table_filters.h"
 
 namespace nx {
 
-// One table with its place in the nested loops of a term.
-struct PlannedTable {
-  TnxSqlTableProxy* table;
-  std::optional<TnxSqlKeyRelation> relation = std::nullopt;  // without one it is scanned
-  std::optional<uint32_t> estimate = std::nullopt;           // of its rows, once that was asked
-};
-// The innermost table comes first. The arguments of a relation depend only on outer tables.
-using AccessPath = std::vector<PlannedTable>;
+// Finds how the tables are read: an access path for each term of the condition, or one for all
+// terms at once. Empty if a plain loop over the tables is best, which tests all terms for each
+// combination of rows.
+std::vector<AccessPath> AnalyzeRelations(PlanRun& run, const TableExpression& expression,
+                                         const TableFilters& filters);
 
 // True if an OR branch after the first can raise an error. An earlier branch may be its guard, as
 // in "z = 0 OR a / z > 1".
@@ -32,11 +25,5 @@ std::vector<TnxSqlKeyRelation> RelationsOfInnermost(PlanRun& run,
 // other table by an index unless that table is small. Empty when there is none.
 AccessPath PathFrom(PlanRun& run, const TableExpression& expression, const TableFilters& filters,
                     size_t outermost);
-
-// Finds an access path for each term of a condition, or one for all terms at once. Reads as many
-// tables as possible through an index, by a range that follows from a factor. If some tables are
-// left, it tries again with automatic indices. Empty when no table of any term has a relation.
-std::vector<AccessPath> AnalyzeRelations(PlanRun& run, const TableExpression& expression,
-                                         const TableFilters& filters);
 
 }  // namespace nx

@@ -3,7 +3,8 @@
 #include <span>
 #include <string_view>
 
-#include "engine/sql/plan/choice/planner.h"
+#include "engine/sql/plan/choice/access_path.h"
+#include "engine/sql/plan/choice/automatic_indices.h"
 
 namespace nx {
 

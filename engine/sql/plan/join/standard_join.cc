@@ -52,10 +52,7 @@ StandardJoin::StandardJoin(PlanRun& run, const TableExpression& expression,
   std::vector<AccessPath> paths;
   if (expression.condition != nullptr && context.optimize)
     paths = AnalyzeRelations(run, expression, filters);
-  // With several terms, an outer row has no partner only if it has none in any term. So they can't
-  // be read one after the other.
-  optimized_ = !paths.empty() && expression.join_type != JoinType::kFullOuter &&
-               (!outer_join || terms.size() == 1);
+  optimized_ = !paths.empty();
   const Factors later = context.optimize ? filters.OfLaterCondition() : Factors();
 
   if (!optimized_) {

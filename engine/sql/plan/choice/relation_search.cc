@@ -1,0 +1,120 @@
+#include "engine/sql/plan/choice/relation_search.h"
+
+#include <algorithm>
+#include <string>
+
+#include "engine/base/scope_exit.h"
+#include "engine/base/thread/thread_context.h"
+#include "engine/sql/condition/condition.h"
+#include "engine/sql/plan/access/row_range.h"
+#include "engine/sql/plan/choice/plan_choices.h"
+#include "engine/sql/plan/choice/planner_log.h"
+#include "engine/sql/plan/choice/table_sample.h"
+#include "engine/sql/table/table_proxy.h"
+
+namespace nx {
+namespace {
+
+using Key = JoinTerm::Key;
+using Keys = JoinTerm::Keys;
+
+// A relation that finds fewer rows is good enough. The others needn't be estimated.
+constexpr double kFewRows = 20;
+// Without ORDER BY, the order of the rows depends on the index. So another one must find so many
+// times fewer rows to be chosen against the rules.
+constexpr double kFarFewer = 3;
+
+std::optional<KeyFactor> FindSegmentFactor(const Keys& keys, int32_t field, const KeyFactor& taken,
+                                           RelationSearch::Test may_follow) {
+  const auto found = std::ranges::find_if(keys, [&](const Key& key) {
+    return key.column->Number() == field && key.factor != taken.factor && may_follow(key);
+  });
+  return found == keys.end() ? std::nullopt : std::optional<KeyFactor>(*found);
+}
+
+TnxSqlKeyRelation BuildRelation(const Keys& keys, const Key& first, const IndexInfo& index,
+                                RelationSearch::Test may_follow) {
+  TnxSqlKeyRelation relation(index);
+  relation.segments.push_back({first});
+  while (relation.segments.back().primary.operation == SqlOperator::kEqual) {
+    if (relation.segments.size() == index.segments.size()) return relation;
+    const TnxSqlIndexSegmentInfo& segment = index.segments[relation.segments.size()];
+    const auto next = FindSegmentFactor(keys, segment.field, first, may_follow);
+    if (!next || next->operation == SqlOperator::kIn || (!next->same_case && !segment.ignore_case))
+      return relation;
+    relation.segments.push_back({*next});
+  }
+  TnxSqlKeyRelationSegmentData& last = relation.segments.back();
+  last.secondary = FindSegmentFactor(keys, last.primary.column->Number(), last.primary, may_follow);
+  return relation;
+}
+
+}  // namespace
+
+RelationSearch::Found RelationSearch::Find(const JoinTerm::Table& table, Test may_begin,
+                                           Test may_follow) {
+  CheckThreadTimeout();
+  Found best;
+  // The partners by an equality are found by a hash without an index. That beats the index for
+  // "a.id < b.id" beside it.
+  const bool is_hashed = std::ranges::any_of(table.keys, &Key::EqualsOther);
+  for (const Key& key : table.keys) {
+    if ((is_hashed && key.NamesOther() && !key.IsEquality()) || !may_begin(key)) continue;
+    const std::vector<const IndexInfo*> indices = automatic_.Serving(key);
+    LogKeyFactor(run_.log, key, indices);
+    if (!indices.empty()) ++best.count;
+    for (const IndexInfo* index : indices) {
+      TnxSqlKeyRelation fresh = BuildRelation(table.keys, key, *index, may_follow);
+      run_.log.LogVerbose("{}", best.relation ? "Comparing key relations" : "Initial key relation");
+      LogRelation(run_.log, fresh);
+      if (best.relation) LogRelation(run_.log, *best.relation);
+      if (best.relation && !IsBetter(table, fresh, *best.relation)) continue;
+      best.relation = std::move(fresh);
+      best.first = &key;
+    }
+  }
+  return best;
+}
+
+// The rules for relations don't know how many rows an index finds. Where no other table has to be
+// read first, the rules are overruled if the other index finds far fewer rows:
+//
+//   SELECT ... FROM pupils WHERE town = 'Praha' AND born = DATE'2011-03-05'
+bool RelationSearch::IsBetter(const JoinTerm::Table& table, const TnxSqlKeyRelation& fresh,
+                              const TnxSqlKeyRelation& current) {
+  const bool better = IsBetterKeyRelation(run_, fresh, current);
+  const TnxSqlKeyRelation& chosen = better ? fresh : current;
+  if (fresh.SourceFactor() == current.SourceFactor() ||
+      (chosen.unique && chosen.FindsEqualKeys()) || fresh.automatic || current.automatic ||
+      table.DependsOnOther(fresh) || table.DependsOnOther(current))
+    return better;
+  const double rows = RowsFoundBy(*table.proxy, chosen);
+  if (rows < kFewRows || RowsFoundBy(*table.proxy, better ? current : fresh) * kFarFewer > rows)
+    return better;
+  run_.log.LogVerbose("{} finds far fewer rows", better ? "old" : "new");
+  return !better;
+}
+
+double RelationSearch::RowsFoundBy(TnxSqlTableProxy& table, const TnxSqlKeyRelation& relation) {
+  const auto is_steady = [&](const KeyFactor& key) {
+    auto* argument = dynamic_cast<TnxSqlSimpleExpression*>(key.argument);
+    return argument == nullptr || argument->GetSteadiness(run_.context) != Steadiness::kRow;
+  };
+  std::vector<const TnxSqlFieldProxy*> columns;
+  bool steady = true;
+  for (const auto& [primary, secondary] : relation.segments) {
+    steady = steady && is_steady(primary) && (!secondary || is_steady(*secondary));
+    if (primary.operation == SqlOperator::kEqual) columns.push_back(primary.column);
+  }
+  const IndexInfo* active = table.ActiveIndex();
+  const ScopeExit restore(
+      [&, index = std::string(active != nullptr ? active->name : "")] { table.SetIndex(index); });
+  if (steady) return TnxSqlRowRange(run_.context, table, relation).Estimate(run_);
+  // The present value of the outer row may be an unusual one.
+  const TableSample sample(run_, table, {Factors()}, columns);
+  double rows = table.GetRecordCount(/*estimate=*/true);
+  for (const TnxSqlFieldProxy* column : columns) rows *= sample.EqualShare(*column);
+  return rows;
+}
+
+}  // namespace nx

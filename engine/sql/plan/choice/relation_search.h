@@ -1,0 +1,42 @@
+#pragma once
+
+#include <optional>
+
+#include "engine/base/function_ref.h"
+#include "engine/sql/plan/choice/automatic_indices.h"
+#include "engine/sql/plan/choice/join_term.h"
+
+namespace nx {
+
+// Finds the index by which one table of a join is searched best.
+class RelationSearch {
+ public:
+  // The arguments must outlive the object.
+  RelationSearch(PlanRun& run, const AutomaticIndices& automatic)
+      : run_(run), automatic_(automatic) {}
+
+  struct Found {
+    std::optional<TnxSqlKeyRelation> relation = std::nullopt;
+    const JoinTerm::Key* first = nullptr;  // the key of its first segment
+    int count = 0;                         // of the keys that an index serves
+  };
+  using Test = FunctionRef<bool(const JoinTerm::Key&)>;
+
+  Found Find(const JoinTerm::Table& table) {
+    const auto any = [](const JoinTerm::Key&) { return true; };
+    return Find(table, any, any);
+  }
+  // Only some keys may be those for the first segment of an index, or for further ones.
+  Found Find(const JoinTerm::Table& table, Test may_begin, Test may_follow);
+
+ private:
+  [[nodiscard]] bool IsBetter(const JoinTerm::Table& table, const TnxSqlKeyRelation& fresh,
+                              const TnxSqlKeyRelation& current);
+  // About how many rows the relation finds. It must not depend on another table.
+  double RowsFoundBy(TnxSqlTableProxy& table, const TnxSqlKeyRelation& relation);
+
+  PlanRun& run_;
+  const AutomaticIndices& automatic_;
+};
+
+}  // namespace nx
