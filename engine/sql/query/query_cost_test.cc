@@ -129,6 +129,12 @@ TEST_F(QueryCost, TopEndsAJoin) {
                 25'000);
 }
 
+TEST_F(QueryCost, AHashJoinReadsTheRowsOfAListByTheirIndex) {
+  Sql("CREATE TABLE d (n INT); INSERT INTO d SELECT n FROM numbers WHERE n < 100");
+  ExpectFewRows("SELECT COUNT(*) FROM d JOIN t ON t.code = d.n WHERE t.kind IN (5, 6)", 120);
+  ExpectFewRows("SELECT COUNT(*) FROM d JOIN t ON t.code = d.n WHERE t.name LIKE 'n12%'", 220);
+}
+
 // The plan of a join stays when its parameters and rows change.
 TEST_F(QueryCost, AJoinThatWasPlannedForFewRowsBearsMany) {
   Query join(*database, "SELECT COUNT(*) FROM u JOIN t ON t.id = u.t WHERE u.id < ?");

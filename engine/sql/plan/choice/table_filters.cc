@@ -14,6 +14,9 @@
 namespace nx {
 namespace {
 
+// What a row costs that is found by an index, in rows of a scan.
+constexpr uint32_t kCostOfFoundRow = 5;
+
 // The operand that the factor tests, if everything else in the factor stays the same while rows are
 // read; else null.
 TnxSqlSimpleExpression* TestedOperand(TnxSqlContext& context, TnxSqlCondFactor& factor) {
@@ -78,6 +81,42 @@ TnxSqlKeyRelation CoverIndex(StatementLog& log, const IndexInfo& index,
   }
   return relation;
 }
+
+// The range for IN or for the beginning of a text that has the fewest rows, if those are fewer than
+// `rows`. Then `rows` becomes their number. May change the active index.
+std::optional<TnxSqlKeyRelation> FindListedRange(PlanRun& run, TnxSqlTableProxy& table,
+                                                 const Factors& filters, uint32_t& rows) {
+  std::optional<TnxSqlKeyRelation> best;
+  for (TnxSqlCondFactor* filter : filters) {
+    const auto key = KeyFactor::Of(run.context, *filter, table);
+    if (!key || (key->operation != SqlOperator::kIn && key->operation != SqlOperator::kStartsWith))
+      continue;
+    const std::vector<const IndexInfo*> indices =
+        GetIndexNamesForColumn(*key->column, {.ignore_case = !key->same_case});
+    if (indices.empty()) continue;
+    TnxSqlKeyRelation relation(*indices.front());
+    relation.segments.push_back({*key});
+    const uint32_t found = TnxSqlRowRange(run.context, table, relation).Estimate(run);
+    if (found >= rows) continue;
+    rows = found;
+    best = std::move(relation);
+  }
+  return best;
+}
+
+class KeepsActiveIndex {
+ public:
+  explicit KeepsActiveIndex(TnxSqlTableProxy& table) : table_(table) {
+    if (const IndexInfo* active = table.ActiveIndex()) name_ = active->name;
+  }
+  ~KeepsActiveIndex() { table_.SetIndex(name_); }
+  KeepsActiveIndex(const KeepsActiveIndex&) = delete;
+  KeepsActiveIndex& operator=(const KeepsActiveIndex&) = delete;
+
+ private:
+  TnxSqlTableProxy& table_;
+  std::string name_;
+};
 
 void LogCandidate(StatementLog& log, const TnxSqlTableProxy& table, const IndexInfo& index) {
   if (!log.Verbose()) return;
@@ -218,24 +257,22 @@ std::optional<TnxSqlKeyRelation> FindFilterRange(TnxSqlContext& context, Stateme
 }
 
 uint32_t EstimateRange(PlanRun& run, TnxSqlTableProxy& table, const Factors& filters) {
-  const IndexInfo* active = table.ActiveIndex();
-  const std::string active_name(active != nullptr ? active->name : "");
-  uint32_t estimate =
+  const KeepsActiveIndex keeps(table);
+  uint32_t rows =
       TnxSqlRowRange(run.context, table, FindFilterRange(run.context, run.log, table, filters))
           .Estimate(run);
-  for (TnxSqlCondFactor* filter : filters) {
-    const auto key = KeyFactor::Of(run.context, *filter, table);
-    if (!key || (key->operation != SqlOperator::kIn && key->operation != SqlOperator::kStartsWith))
-      continue;
-    const std::vector<const IndexInfo*> indices =
-        GetIndexNamesForColumn(*key->column, {.ignore_case = !key->same_case});
-    if (indices.empty()) continue;
-    TnxSqlKeyRelation relation(*indices.front());
-    relation.segments.push_back({*key});
-    estimate = std::min(estimate, TnxSqlRowRange(run.context, table, relation).Estimate(run));
+  FindListedRange(run, table, filters, rows);
+  return rows;
+}
+
+TnxSqlRowRange FilteredRange(PlanRun& run, TnxSqlTableProxy& table, const Factors& filters) {
+  std::optional<TnxSqlKeyRelation> relation = FindFilterRange(run.context, run.log, table, filters);
+  if (!relation) {
+    const KeepsActiveIndex keeps(table);
+    uint32_t rows = table.GetRecordCount(/*estimate=*/true) / kCostOfFoundRow;
+    relation = FindListedRange(run, table, filters, rows);
   }
-  table.SetIndex(active_name);
-  return estimate;
+  return {run.context, table, std::move(relation)};
 }
 
 }  // namespace nx

@@ -8,6 +8,7 @@
 #include "engine/sql/plan/access/join_key.h"
 #include "engine/sql/plan/access/key_relation.h"
 #include "engine/sql/plan/access/row_filter.h"
+#include "engine/sql/plan/access/row_range.h"
 
 namespace nx {
 
@@ -56,7 +57,11 @@ std::optional<TnxSqlKeyRelation> FindFilterRange(TnxSqlContext& context, Stateme
                                                  const TnxSqlTableProxy& table,
                                                  const Factors& filters);
 
-// About how many rows are in that range or, without a range, in the table.
+// For reading the rows that may pass the filters. Where no other range helps, the one for IN or for
+// the beginning of a text is used, if it has few rows.
+TnxSqlRowRange FilteredRange(PlanRun& run, TnxSqlTableProxy& table, const Factors& filters);
+
+// About how many rows an index has for the filters or, without an index, how many the table has.
 uint32_t EstimateRange(PlanRun& run, TnxSqlTableProxy& table, const Factors& filters);
 
 }  // namespace nx

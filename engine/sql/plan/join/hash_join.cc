@@ -113,8 +113,7 @@ bool HashJoin::Execute(RowSink sink) {
   }
   const Ticks start = NowTicks();
   TnxSqlTableProxy& secondary = *secondary_.table;
-  TnxSqlRowRange range(run_.context, secondary,
-                       FindFilterRange(run_.context, log_, secondary, secondary_.filters));
+  TnxSqlRowRange range = FilteredRange(run_, secondary, secondary_.filters);
   JoinRangeIndex by;
   if (!secondary_.preserved && !range.Relation()) by = FindJoinRangeIndex(log_, secondary_);
   if (by.index != nullptr) {
@@ -188,9 +187,7 @@ bool HashJoin::Read(const JoinSide& side, TnxSqlRowRange& range, RowSink take) {
 }
 
 void HashJoin::Build() {
-  TnxSqlTableProxy& table = *driving_.table;
-  TnxSqlRowRange range(run_.context, table,
-                       FindFilterRange(run_.context, log_, table, driving_.filters));
+  TnxSqlRowRange range = FilteredRange(run_, *driving_.table, driving_.filters);
   Read(driving_, range, [&](const RowBatch& batch, RowSet rows) {
     if (kept_ && !kept_->Add(batch, rows)) Spill();
     if (spilled_) spilled_->Add(batch, rows);

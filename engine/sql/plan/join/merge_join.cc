@@ -72,8 +72,7 @@ SortedSide::SortedSide(PlanRun& run, const JoinCondition& join, const JoinSide& 
   if (own_index_) side.table->SetIndex(index->name);
   log.LogVerbose("{}", own_index_ ? "Table seems to have a join index"
                                   : "Table has no join index - building indirection table");
-  range_.emplace(run.context, *side.table,
-                 FindFilterRange(run.context, log, *side.table, side.filters));
+  range_.emplace(FilteredRange(run, *side.table, side.filters));
 }
 
 void SortedSide::Fill() {
