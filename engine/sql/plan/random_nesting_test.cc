@@ -170,7 +170,14 @@ class Generator {
     std::string from;
     for (; count > 0; --count) {
       const std::string name = NewName();
-      const std::string table = Table(depth, name);
+      std::string table = Table(depth, name);
+      Scope added = {name};
+      // Two joins that have no name can't be joined.
+      if (!commas && scope.size() < 2 && OneIn(3)) {
+        added.push_back(NewName());
+        table = fmt::format("({} {} JOIN {} ON {})", table, Any({"", "", "LEFT"}),
+                            Table(depth, added[1]), Link(added[1], {name}));
+      }
       if (scope.empty()) {
         from = table;
       } else if (commas) {
@@ -180,7 +187,7 @@ class Generator {
         from += fmt::format(" {} JOIN {} ON {}", Any({"", "LEFT", "LEFT", "FULL"}), table,
                             Link(name, scope));
       }
-      scope.push_back(name);
+      scope.insert(scope.end(), added.begin(), added.end());
     }
     return from;
   }

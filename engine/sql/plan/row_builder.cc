@@ -201,8 +201,8 @@ void TnxSqlRowBuilder::Plan::Prepare(TnxSqlContext& context) {
   searches_partners_ = false;
   binary_.reset();
   std::vector<TnxSqlTableProxy*> all = expression_.tables;
-  std::ranges::transform(expression_.outer_tables, std::back_inserter(all),
-                         &TableExpression::OuterTable::table);
+  for (const TableExpression::OuterTables& outer : expression_.outer_tables)
+    all.insert(all.end(), outer.tables.begin(), outer.tables.end());
   for (TnxSqlTableProxy* table : all) {
     if (table->HasTemporaryIndexes()) table->DropTemporaryIndexes();
   }

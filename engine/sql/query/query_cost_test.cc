@@ -65,6 +65,13 @@ TEST_F(QueryCost, AViewIsCopiedForTheRowsThatWantIt) {
       20);
   ExpectFewRows("SELECT size FROM sizes WHERE kind IN (SELECT t FROM u WHERE id < 6) ORDER BY 1",
                 2);
+  // The rows may be found by way of another table, or stand in a query around the view.
+  ExpectFewRows(
+      "SELECT u.id, s.size FROM u JOIN t ON t.id = u.t LEFT JOIN sizes s ON s.kind = t.kind WHERE "
+      "u.id = 70",
+      4);
+  ExpectFewRows(
+      "SELECT u.id, (SELECT s.size FROM sizes s WHERE s.kind = u.t) FROM u WHERE u.id = 70", 1);
 }
 
 // A query that is compared with all of its values reads them once.
@@ -115,6 +122,22 @@ TEST_F(QueryCost, OuterJoinsInViewsReadWhatTheWhereWants) {
   ExpectFewRows("SELECT nick, thing FROM owned WHERE nr = 7 ORDER BY thing", 4);
   ExpectFewRows("SELECT nr, nick FROM owned WHERE thing IN (70, 90) ORDER BY nr", 4);
   ExpectFewRows("SELECT TOP 1 nr FROM owned WHERE thing = 9000", 2);
+}
+
+// The missing side of an outer join may consist of several tables.
+TEST_F(QueryCost, JoinsInsideOuterJoinsReadWhatTheWhereWants) {
+  Sql("CREATE VIEW owners AS SELECT p.id, p.name, p.other, s.size FROM pairs p LEFT JOIN sizes s "
+      "ON "
+      "s.kind = p.id");
+  ExpectFewRows(
+      "SELECT t.id, u.id, o.name FROM t LEFT JOIN (u JOIN t o ON o.id = u.id + 1) ON u.t = t.id "
+      "WHERE t.id = 7 ORDER BY 2",
+      7);
+  ExpectFewRows("SELECT u.id, p.name FROM u LEFT JOIN pairs p ON p.id = u.t WHERE u.id = 70", 7);
+  ExpectFewRows(
+      "SELECT u.id, o.name, o.size FROM u LEFT JOIN owners o ON o.id = u.t WHERE u.id = 70", 10);
+  ExpectFewRows("SELECT TOP 2 t.id, p.other FROM t LEFT JOIN pairs p ON p.id = t.id ORDER BY t.id",
+                20);
 }
 
 TEST_F(QueryCost, TopEndsAJoin) {

@@ -59,17 +59,6 @@ void PrintTop(SqlText& sql, const TnxSqlSELECT::TopValue& value) {
   value.expression ? sql << value.expression : sql << " " << value.number;
 }
 
-// Once a source has been taken apart, columns that were those of its join are those of its parts.
-void FollowParts(std::span<TnxSqlTableRef* const> sources, TnxSqlTableRef& item) {
-  for (FromColumn& column : item.Columns()) {
-    if (column.field == nullptr) continue;
-    const auto source = std::ranges::find_if(
-        sources, [&](const auto* one) { return &one->Table() == &column.field->Table(); });
-    if (source != sources.end())
-      column.field = (*source)->Columns()[static_cast<size_t>(column.field->Number())].field;
-  }
-}
-
 }  // namespace
 
 TnxSqlSELECT::TnxSqlSELECT() = default;
@@ -175,37 +164,16 @@ void TnxSqlSELECT::OpenTables(TnxSqlContext& context) {
     TnxSqlTableRef& item = from->items[open_items_];
     CheckName(*from, item);
     item.OpenTable(context);
-    TnxSqlSELECT* const query = FindMergeableQuery(context, *this, item);
-    if (query == nullptr) {
-      AddSource(context, item, item.Columns());
-      continue;
+    const FromParts parts = TakeApart(context, *this, item);
+    sources_.insert(sources_.end(), parts.sources.begin(), parts.sources.end());
+    merged_conditions_.insert(merged_conditions_.end(), parts.conditions.begin(),
+                              parts.conditions.end());
+    for (const FromParts::Outer& outer : parts.outer) {
+      TnxSqlCondExp& on = outer_conditions_.Add();
+      on.terms.Add();
+      for (const auto& [condition, scope] : outer.on) on.RestrictBy(*condition, scope);
+      outer_sources_.push_back({outer.tables, &on});
     }
-    size_t number = 0;
-    for (FromColumn& column : item.Columns()) column.field = query->SourceOf(number++);
-    for (TnxSqlTableRef* source : query->sources_) AddSource(context, *source, item.Columns());
-    FollowParts(query->sources_, item);
-    // The conditions of merged queries are bound anew, through their own FROM items.
-    std::vector<const TnxSqlSELECT*> behind = {query};
-    for (size_t i = 0; i < behind.size(); ++i) {
-      const TnxSqlSELECT& one = *behind[i];
-      for (const auto& inner : one.from->items) FollowParts(query->sources_, *inner);
-      behind.insert(behind.end(), one.merged_.begin(), one.merged_.end());
-    }
-    merged_.push_back(query);
-  }
-}
-
-void TnxSqlSELECT::AddSource(TnxSqlContext& context, TnxSqlTableRef& source,
-                             std::span<const FromColumn> names) {
-  const std::optional<JoinParts> parts = TakeJoinApart(context, *this, source, names);
-  if (!parts) return sources_.push_back(&source);
-  sources_.insert(sources_.end(), parts->sources.begin(), parts->sources.end());
-  merged_joins_.insert(merged_joins_.end(), parts->inner.begin(), parts->inner.end());
-  for (const auto& [table, join] : parts->outer) {
-    TnxSqlCondExp& on = outer_conditions_.Add();
-    on.terms.Add();
-    on.RestrictBy(*join->on, join);
-    outer_sources_.push_back({table, &on});
   }
 }
 
@@ -246,7 +214,9 @@ bool TnxSqlSELECT::Owns(const TnxSqlFieldProxy& column) const {
     return &source->Table() == &column.Table();
   };
   return std::ranges::any_of(sources_, has_column) ||
-         std::ranges::any_of(outer_sources_, has_column, &OuterSource::table);
+         std::ranges::any_of(outer_sources_, [&](const OuterSource& source) {
+           return std::ranges::any_of(source.tables, has_column);
+         });
 }
 
 TnxSqlCondExp* TnxSqlSELECT::Condition() const {
@@ -298,10 +268,7 @@ TnxSqlTableProxy& TnxSqlSELECT::Bind(TnxSqlContext& context) {
   if (where) where->CheckResultType(context, TnxFieldType::nxtBoolean);
   if (having) having->CheckResultType(context, TnxFieldType::nxtBoolean);
   if (!outer_sources_.empty()) condition_ = where;
-  for (TnxSqlSELECT* query : merged_) {
-    if (query->Condition() != nullptr) RestrictBy(*query->Condition(), query);
-  }
-  for (TnxSqlJoinTableExp* join : merged_joins_) RestrictBy(*join->on, join);
+  for (const auto& [condition, scope] : merged_conditions_) RestrictBy(*condition, scope);
   MakeJoinsInner(context);
   if (!outer_sources_.empty()) SplitCondition(context);
   bound_ = std::make_unique<BoundSelect>(context, *this);
@@ -328,11 +295,13 @@ void TnxSqlSELECT::MakeJoinsInner(TnxSqlContext& context) {
     const OuterSource source = outer_sources_[i];
     const auto is_column = [&](TnxSqlSimpleExpression& side) {
       const TnxSqlFieldProxy* column = side.GetFieldProxy(context);
-      return column != nullptr && &column->Table() == &source.table->Table();
+      return column != nullptr && std::ranges::any_of(source.tables, [&](const auto* table) {
+               return &column->Table() == &table->Table();
+             });
     };
     if (source.on->terms.Count() > 1 || !NeedsRow(*condition_, is_column)) continue;
     RestrictBy(*source.on, nullptr);
-    sources_.push_back(source.table);
+    sources_.insert(sources_.end(), source.tables.begin(), source.tables.end());
     outer_sources_.erase(outer_sources_.begin() + static_cast<ptrdiff_t>(i));
   }
 }
@@ -344,7 +313,9 @@ void TnxSqlSELECT::SplitCondition(TnxSqlContext& context) {
   last_condition_ = condition_;
   const auto is_outer = [&](TnxSqlCondFactor& factor) {
     return std::ranges::any_of(outer_sources_, [&](const OuterSource& source) {
-      return factor.DependsOnTable(context, source.table->Table());
+      return std::ranges::any_of(source.tables, [&](const TnxSqlTableRef* table) {
+        return factor.DependsOnTable(context, table->Table());
+      });
     });
   };
   for (const auto& term : condition_->terms) {
@@ -365,8 +336,7 @@ void TnxSqlSELECT::Unbind() {
   condition_ = nullptr;
   last_condition_ = nullptr;
   from_above_.clear();
-  merged_.clear();
-  merged_joins_.clear();
+  merged_conditions_.clear();
   outer_sources_.clear();
   outer_conditions_.Clear();
   sources_.clear();

@@ -11,6 +11,7 @@
 #include "engine/sql/plan/access/key_source.h"
 #include "engine/sql/query/clauses.h"
 #include "engine/sql/query/flattening.h"
+#include "engine/sql/query/merging.h"
 #include "engine/sql/query/table_ref.h"
 #include "engine/storage/rows/row_order.h"
 
@@ -62,9 +63,10 @@ class TnxSqlSELECT final : public QueryNode, public KeySourceQuery {
   // derived table that was merged is replaced by the tables of its query. An outer join that was
   // taken apart is replaced by its first tables.
   [[nodiscard]] std::span<TnxSqlTableRef* const> Sources() const { return sources_; }
-  // A "LEFT JOIN table ON condition" that comes after all sources.
+  // A "LEFT JOIN (tables) ON condition" that comes after all sources. Several tables are joined
+  // with each other by the same condition.
   struct OuterSource {
-    TnxSqlTableRef* table;
+    std::vector<TnxSqlTableRef*> tables;
     TnxSqlCondExp* on;
   };
   [[nodiscard]] std::span<const OuterSource> OuterSources() const { return outer_sources_; }
@@ -83,6 +85,9 @@ class TnxSqlSELECT final : public QueryNode, public KeySourceQuery {
   // With outer sources, the whole condition.
   [[nodiscard]] TnxSqlCondExp* LastCondition() const {
     return static_cast<TnxSqlCondExp*>(last_condition_.Get());
+  }
+  [[nodiscard]] TnxSqlCondExp* WholeCondition() const {
+    return outer_sources_.empty() ? Condition() : LastCondition();
   }
   // The source column that a column of the result shows; null for an expression.
   [[nodiscard]] TnxSqlFieldProxy* SourceOf(size_t result_column) const;
@@ -132,7 +137,6 @@ class TnxSqlSELECT final : public QueryNode, public KeySourceQuery {
   bool SimplifyStep(TnxSqlContext& context) override;
 
   void OpenTables(TnxSqlContext& context);
-  void AddSource(TnxSqlContext& context, TnxSqlTableRef& source, std::span<const FromColumn> names);
   void RestrictBy(const TnxSqlCondExp& condition, TnxSqlNode* scope);
   void MakeJoinsInner(TnxSqlContext& context);
   void SplitCondition(TnxSqlContext& context);
@@ -144,8 +148,7 @@ class TnxSqlSELECT final : public QueryNode, public KeySourceQuery {
   std::vector<TnxSqlTableRef*> sources_;
   std::vector<OuterSource> outer_sources_;
   Children<TnxSqlCondExp> outer_conditions_{this};
-  std::vector<TnxSqlSELECT*> merged_;
-  std::vector<TnxSqlJoinTableExp*> merged_joins_;  // inner ones
+  FromParts::Restrictions merged_conditions_;
   OptionalChild<TnxSqlCondExp> last_condition_{this};
   std::vector<std::unique_ptr<Pushdown>> from_above_;
   OptionalChild<TnxSqlCondExp> condition_{this};  // empty if it is the WHERE as written

@@ -12,8 +12,9 @@ namespace nx {
 void SourceRows::Refresh(TnxSqlContext& context) {
   if (!builder_) MakeBuilder(context);
   for (TnxSqlTableRef* source : select_.Sources()) source->Refresh(context);
-  for (const TnxSqlSELECT::OuterSource& source : select_.OuterSources())
-    source.table->Refresh(context);
+  for (const TnxSqlSELECT::OuterSource& source : select_.OuterSources()) {
+    for (TnxSqlTableRef* table : source.tables) table->Refresh(context);
+  }
   rows_read_ = 0;
 }
 
@@ -31,9 +32,13 @@ void SourceRows::MakeBuilder(TnxSqlContext& context) {
     rows.tables.push_back(&source->Table());
     ExpectRows(context, *source, rows.condition);
   }
-  for (const auto& [table, on] : select_.OuterSources()) {
-    rows.outer_tables.push_back({&table->Table(), on});
-    ExpectRows(context, *table, on);
+  for (const auto& [tables, on] : select_.OuterSources()) {
+    TableExpression::OuterTables& outer = rows.outer_tables.emplace_back();
+    outer.on = on;
+    for (TnxSqlTableRef* table : tables) {
+      outer.tables.push_back(&table->Table());
+      ExpectRows(context, *table, on);
+    }
   }
   rows.last_condition = select_.LastCondition();
   if (sources.size() > 1 && rows.condition && rows.condition->GetContainsPredicate()) {

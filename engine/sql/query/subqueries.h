@@ -98,9 +98,7 @@ class TnxSqlInSub final : public TnxSqlIn {
   }
   RowSet Select(TnxSqlContext& context, const RowBatch& batch, const Values& values, RowSet rows,
                 bool wanted, RowList& room) override;
-  TnxSqlNode* GetKeySource(TnxSqlContext& context) override {
-    return IsCorrelated(context) ? nullptr : &*select;
-  }
+  TnxSqlNode* GetKeySource(TnxSqlContext& /*context*/) override { return &*select; }
   [[nodiscard]] const Comparer* GetComparer() const override { return &values_->GetComparer(); }
   bool IsExpensive() override { return true; }
   bool IsCorrelated(TnxSqlContext& context) override { return select->IsCorrelated(context); }

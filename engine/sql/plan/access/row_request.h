@@ -48,14 +48,15 @@ struct TableExpression {
   // If given, no other columns of the tables are read, neither by the condition nor by a sink.
   std::optional<std::vector<const TnxSqlFieldProxy*>> columns = std::nullopt;
 
-  // One "LEFT JOIN table ON condition".
-  struct OuterTable {
-    TnxSqlTableProxy* table;
+  // One "LEFT JOIN (tables) ON condition". If there are several tables, the condition also joins
+  // them with each other, and has one term.
+  struct OuterTables {
+    std::vector<TnxSqlTableProxy*> tables;
     TnxSqlCondExp* on;
   };
-  // These tables are joined one after the other to the combinations of `tables`. Then `condition`
-  // names only `tables`, and the result must pass `last_condition`, which may be null.
-  std::vector<OuterTable> outer_tables = {};
+  // These are joined one after the other to the combinations of `tables`. Then `condition` names
+  // only `tables`, and the result must pass `last_condition`, which may be null.
+  std::vector<OuterTables> outer_tables = {};
   TnxSqlCondExp* last_condition = nullptr;
 
   // For a join, and optional: the WHERE that its rows will have to pass later, maybe after further

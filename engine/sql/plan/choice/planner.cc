@@ -164,10 +164,10 @@ bool LaterTermMayFail(const TnxSqlCondExp& condition) {
 
 std::vector<TnxSqlKeyRelation> RelationsOfInnermost(PlanRun& run,
                                                     const std::vector<TnxSqlTableProxy*>& tables,
-                                                    TnxSqlCondExp& condition) {
+                                                    const std::vector<Factors>& terms) {
   const AutomaticIndices none;
   std::vector<TnxSqlKeyRelation> relations;
-  for (const Factors& term : TermsOf(&condition)) {
+  for (const Factors& term : terms) {
     const JoinTerm joined(run.context, tables, term);
     auto relation = RelationSearch(run, none).Find(joined.tables.front()).relation;
     LogAccessPath(run.log, {{tables.front(), relation}});

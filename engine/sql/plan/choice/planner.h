@@ -15,11 +15,11 @@ std::vector<AccessPath> AnalyzeRelations(PlanRun& run, const TableExpression& ex
 // in "z = 0 OR a / z > 1".
 bool LaterTermMayFail(const TnxSqlCondExp& condition);
 
-// For each term of the condition: how an index finds the rows of the first table that are partners
-// of given rows of the others. Empty unless every term has such an index.
+// For each term of a condition: how an index finds the rows of the first table that are partners of
+// given rows of the others. Empty unless every term has such an index.
 std::vector<TnxSqlKeyRelation> RelationsOfInnermost(PlanRun& run,
                                                     const std::vector<TnxSqlTableProxy*>& tables,
-                                                    TnxSqlCondExp& condition);
+                                                    const std::vector<Factors>& terms);
 
 // For a condition of one term: a path that begins with this table, and finds the rows of every
 // other table by an index unless that table is small. Empty when there is none.

@@ -11,9 +11,10 @@ class InnerLoop;
 
 // The LEFT JOINs of a query, done row by row after its other tables were joined:
 //
-//   SELECT TOP 10 ... FROM a LEFT JOIN b ON b.x = a.x LEFT JOIN c ON c.y = b.y WHERE a.id > 5
+//   SELECT TOP 10 ... FROM a LEFT JOIN b ON b.x = a.x LEFT JOIN (c JOIN d ON d.z = c.z) ON c.y =
+//   b.y
 //
-// reads ten rows of "a", and searches their partners in "b" and "c".
+// reads ten rows of "a", and searches their partners in "b", and then in "c" and "d".
 class OuterSteps {
  public:
   // Makes the plan. The expression must outlive the object.
@@ -31,9 +32,19 @@ class OuterSteps {
   }
 
  private:
-  bool Take(PlanRun& run, size_t step, const RowBatch& batch, RowSet rows, RowSink sink);
+  // The loops over the tables of one LEFT JOIN, the outermost first.
+  struct Step {
+    std::vector<TnxSqlTableProxy*> tables;
+    std::vector<std::unique_ptr<InnerLoop>> loops;
+  };
 
-  std::vector<std::unique_ptr<InnerLoop>> steps_;
+  void PlanStep(PlanRun& run, const TableExpression::OuterTables& outer,
+                std::vector<TnxSqlTableProxy*>& before);
+  bool Take(PlanRun& run, size_t step, const RowBatch& batch, RowSet rows, RowSink sink);
+  // For a step of several tables.
+  bool TakeRow(PlanRun& run, size_t step, const RowBatch& batch, RowNumber row, RowSink sink);
+
+  std::vector<Step> steps_;
   RowFilter filter_;
 };
 
