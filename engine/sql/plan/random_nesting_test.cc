@@ -108,9 +108,18 @@ class Generator {
     const std::string ids = fmt::format("{}.id", fmt::join(scope, ".id, "));
     const std::string name = Name(scope);
     switch (Below(4)) {
-      case 0:
-        return fmt::format("SELECT {{TOP 9|}} {0} FROM {1} ORDER BY {0} {2}{{| LIMIT 9}}", name,
-                           rest, Any({"NULLS FIRST", "DESC NULLS LAST", "NULLS LAST"}));
+      case 0: {
+        Texts columns;
+        Texts order;
+        for (size_t number = 0; number <= Below(3); ++number) {
+          columns.push_back(fmt::format("{} AS c{}", Name(scope), number));
+          order.push_back(
+              fmt::format("c{} {}", number, Any({"NULLS FIRST", "DESC NULLS LAST", "NULLS LAST"})));
+        }
+        return fmt::format("SELECT {}{{TOP 9|}} {} FROM {} ORDER BY {}{{| LIMIT 9}}",
+                           Any({"", "", "DISTINCT "}), fmt::join(columns, ", "), rest,
+                           fmt::join(order, ", "));
+      }
       case 1:
         return fmt::format("SELECT {0}, COUNT(*), MAX({1}) FROM {2} GROUP BY {0}", name,
                            Name(scope), rest);

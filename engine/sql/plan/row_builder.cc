@@ -15,7 +15,7 @@
 #include "engine/sql/plan/choice/join_costs.h"
 #include "engine/sql/plan/join/hash_join.h"
 #include "engine/sql/plan/join/merge_join.h"
-#include "engine/sql/plan/join/ordered_join.h"
+#include "engine/sql/plan/join/ordered_rows.h"
 #include "engine/sql/plan/join/outer_steps.h"
 #include "engine/sql/plan/join/standard_join.h"
 
@@ -48,13 +48,15 @@ class RowAcceptor {
 
   [[nodiscard]] uint64_t Accepted() const { return skipped_ + taken_; }
   [[nodiscard]] RowsBuilt Outcome(uint64_t rows_read) const {
-    return {rows_read - std::min(rows_read, unneeded_), taken_, in_order_};
+    return {rows_read - std::min(rows_read, unneeded_), taken_, in_order_, gave_up_};
   }
+  void GiveUp() { gave_up_ = true; }
 
  private:
   const RowRequest& request_;
   RowSink sink_;
   bool in_order_ = true;
+  bool gave_up_ = false;
   uint64_t skip_ = 0;
   uint64_t limit_ = 0;
   uint64_t skipped_ = 0;
@@ -106,6 +108,8 @@ class TnxSqlRowBuilder::Plan {
   bool RunBinaryJoin(PlanRun& run, const RowRequest& request, RowSink sink);
   [[nodiscard]] bool FindsFewPartnersByIndex(TnxSqlContext& context,
                                              const RowRequest& request) const;
+  // Finds the first rows of an order. Returns false if another way must be taken, before any row.
+  bool RunInOrder(PlanRun& run, const RowRequest& request, RowAcceptor& acceptor, RowSink sink);
   void RunStandardJoin(PlanRun& run, const RowRequest& request, RowAcceptor& acceptor,
                        RowSink sink);
 
@@ -121,7 +125,7 @@ class TnxSqlRowBuilder::Plan {
   // to plan again would cost more than a few searches. Should there be many, the loops of the
   // standard join keep the inner table in memory.
   bool searches_partners_ = false;
-  std::unique_ptr<OrderedJoin> ordered_;  // for the last request, may be null
+  std::optional<OrderedRows> ordered_;  // for the last request
   std::optional<StandardJoin> standard_;
   std::optional<OuterSteps> outer_;
   uint64_t gave_up_run_ = 0;
@@ -156,18 +160,8 @@ RowsBuilt TnxSqlRowBuilder::Plan::BuildRows(TnxSqlContext& context, const RowReq
     return outer_->Join(run, batch, rows, acceptor);
   };
   const RowSink take = outer_ ? RowSink(join_outer) : RowSink(acceptor);
-  if (gave_up_run_ == context.Run()) {
-    ordered_.reset();
-  } else if (ordered_ == nullptr || !ordered_->Serves(request) || run.log.Logging()) {
-    ordered_ = OrderedJoin::Plan(run, expression_, *filters_, request);
-  }
-  if (ordered_ != nullptr && acceptor.Begin(/*in_order=*/true)) {
-    const bool finished = ordered_->Run(run, take);
-    RestoreIndices();
-    if (finished) return acceptor.Outcome(run.rows_read);
-    gave_up_run_ = context.Run();
-    return {.gave_up = true};
-  }
+  if (expression_.tables.size() > 1 && RunInOrder(run, request, acceptor, take))
+    return acceptor.Outcome(run.rows_read);
   if (expression_.condition != nullptr && acceptor.Begin(request.order.empty()) &&
       RunBinaryJoin(run, request, take))
     return acceptor.Outcome(run.rows_read);
@@ -301,10 +295,31 @@ bool TnxSqlRowBuilder::Plan::FindsFewPartnersByIndex(TnxSqlContext& context,
   });
 }
 
+bool TnxSqlRowBuilder::Plan::RunInOrder(PlanRun& run, const RowRequest& request,
+                                        RowAcceptor& acceptor, RowSink sink) {
+  const uint64_t context_run = run.context.Run();
+  if (request.sorted_keys == nullptr || full_text_ != nullptr || gave_up_run_ == context_run)
+    return false;
+  if (!ordered_ || !ordered_->Serves(request) || run.log.Logging())
+    ordered_.emplace(run, expression_, *filters_, request);
+  if (!ordered_->IsWorthwhile(run)) return false;
+  const bool in_order = ordered_->SortedKeys() == request.order.size();
+  if (!in_order) *request.sorted_keys = ordered_->SortedKeys();
+  if (!acceptor.Begin(in_order)) return true;
+  if (!ordered_->Run(run, sink)) {
+    gave_up_run_ = context_run;
+    acceptor.GiveUp();
+  }
+  RestoreIndices();
+  return true;
+}
+
 void TnxSqlRowBuilder::Plan::RunStandardJoin(PlanRun& run, const RowRequest& request,
                                              RowAcceptor& acceptor, RowSink sink) {
   if (!standard_) standard_.emplace(run, expression_, *filters_);
   const bool in_order = standard_->ChooseOrder(run, full_text_ ? RowRequest() : request);
+  if (!in_order && expression_.tables.size() == 1 && RunInOrder(run, request, acceptor, sink))
+    return;
   run.any_order = request.any_order && optimize_ && request.order.empty() && !request.limit;
   run.first_only = in_order && request.skip == 0 && request.limit == 1 && !outer_;
   run.only_read = request.only_read && !run.reads_elsewhere && standard_->ReadsOneRange();

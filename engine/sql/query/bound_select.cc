@@ -213,27 +213,39 @@ bool BoundSelect::WriteRows(TnxSqlContext& context, const Top& top) {
 }
 
 // ORDER BY with TOP. Unless an index gives the order, the result is sorted and cut now and then. A
-// row that sorts after the last one kept can't reach the TOP and is skipped.
-bool BoundSelect::WriteFirstRows(TnxSqlContext& context, const RowRequest& request) {
+// row that sorts after the last one kept can't reach the TOP and is skipped. Where an index gives
+// the order of the first columns, nothing is needed from the row on at which they change behind the
+// last one kept.
+bool BoundSelect::WriteFirstRows(TnxSqlContext& context, RowRequest request) {
   const uint64_t needed = request.skip + *request.limit;
+  size_t sorted_keys = 0;
+  request.sorted_keys = &sorted_keys;
   std::vector<std::byte> last;
+  RowOrder sorted_by;
   const auto write = [&](const RowBatch& batch, RowSet rows) {
+    bool ended = false;
     writer_.Write(context, batch, rows, [&](const std::byte* record) {
-      return last.empty() || ordering_.Order().Compare(record, last.data()) < 0;
+      if (last.empty()) return true;
+      ended = ended || sorted_by.Compare(record, last.data()) > 0;
+      return !ended && ordering_.Order().Compare(record, last.data()) < 0;
     });
-    if (needed > 0 && RowStoreOf(*result_).Count() >= 2 * needed + kSpareRows) {
+    const bool ends = sorted_keys > 0 && last.empty();
+    if (needed > 0 && RowStoreOf(*result_).Count() >= (ends ? needed : 2 * needed + kSpareRows)) {
       ordering_.Sort();
       KeepRowRange(*result_, 0, needed);
       RowStore::Reader reader(RowStoreOf(*result_));
       const std::byte* record = reader.Row(static_cast<uint32_t>(needed - 1));
       last.assign(record, record + result_->RecordLength());
+      if (ends) sorted_by = ordering_.OrderByFirst(sorted_keys);
     }
-    return true;
+    return !ended;
   };
   const RowsBuilt built = rows_.Build(context, request, write);
   if (!built.gave_up) return built.in_order;
   result_->DeleteAllRecords();
   last.clear();
+  sorted_by = RowOrder();
+  sorted_keys = 0;
   return rows_.Build(context, request, write).in_order;
 }
 

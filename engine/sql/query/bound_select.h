@@ -72,7 +72,7 @@ class BoundSelect {
   // PERCENT.
   bool Write(TnxSqlContext& context, Way way, const Top& top);
   bool WriteRows(TnxSqlContext& context, const Top& top);
-  bool WriteFirstRows(TnxSqlContext& context, const RowRequest& request);
+  bool WriteFirstRows(TnxSqlContext& context, RowRequest request);
   void WriteDistinctRows(TnxSqlContext& context);
   void WriteKeyGroups(TnxSqlContext& context, const Top& top);
   void WriteRowCount();

@@ -115,6 +115,10 @@ void Ordering::UseResult(TnxSqlTableProxy& result) {
   if (!Empty()) order_ = RowOrder(result.Descriptor(), fields_);
 }
 
+RowOrder Ordering::OrderByFirst(size_t items) const {
+  return {result_->Descriptor(), std::span(fields_).first(items)};
+}
+
 void Ordering::Sort() const {
   for (size_t i = 0; drops_rows_ && i < keys_.size(); ++i) {
     const TnxNullBehaviour nulls = keys_[i].null_behaviour;

@@ -28,6 +28,8 @@ class Ordering {
   [[nodiscard]] bool Empty() const { return keys_.empty(); }
   [[nodiscard]] std::span<const OrderKey> Keys() const { return keys_; }
   [[nodiscard]] const RowOrder& Order() const { return order_; }
+  // By the first items alone.
+  [[nodiscard]] RowOrder OrderByFirst(size_t items) const;
   // True if an item has NO NULLS or NULLS ONLY.
   [[nodiscard]] bool DropsRows() const { return drops_rows_; }
 

@@ -147,6 +147,9 @@ TEST_F(QueryCost, TopEndsAJoin) {
       "SELECT TOP 2, 3 u.id, t.name FROM plain t JOIN u ON u.t = t.id WHERE u.id > 50 ORDER BY "
       "u.id",
       20);
+  ExpectFewRows(
+      "SELECT TOP 2 u.id FROM u JOIN t ON t.id = u.t WHERE t.kind = 5 OR t.kind = 9 ORDER BY u.id",
+      500);
   // Too few rows pass for that.
   ExpectFewRows("SELECT TOP 2 u.id FROM u JOIN t ON t.id = u.t WHERE t.code = 9999 ORDER BY u.id",
                 25'000);
@@ -183,6 +186,15 @@ TEST_F(QueryCost, AnIndexServesAnOrderByItsLaterColumns) {
   ExpectFewRows("SELECT TOP 5 id FROM t ORDER BY kind NULLS LAST, code NULLS LAST", 20);
 }
 
+// The reading ends behind the last row that is equal in the columns which the index orders.
+TEST_F(QueryCost, AnIndexServesTheFirstColumnsOfAnOrder) {
+  ExpectFewRows("SELECT TOP 5 id FROM t ORDER BY kind, code DESC", 50);
+  ExpectFewRows("SELECT TOP 5, 8 id FROM t WHERE kind > 70 ORDER BY kind DESC, name", 100);
+  ExpectFewRows("SELECT TOP 5 t.id, u.id FROM t JOIN u ON u.t = t.id ORDER BY t.kind, u.id DESC",
+                150);
+  ExpectFewRows("SELECT TOP 3 t.id, u.id FROM t, u WHERE u.id < 4 ORDER BY t.id, u.id", 50);
+}
+
 // In an index, NULLs may stand at the wrong end of each column.
 TEST_F(QueryCost, AnOrderHasItsNullsWhereTheyAreWanted) {
   Sql("CREATE TABLE n (a INT, b INT, c INT); CREATE INDEX abc ON n (a, b, c);"
@@ -190,7 +202,8 @@ TEST_F(QueryCost, AnOrderHasItsNullsWhereTheyAreWanted) {
       "INSERT INTO n SELECT a.x, b.x, c.x FROM v a, v b, v c");
   for (const std::string order :
        {"a, b, c", "a DESC, b DESC, c DESC", "a NULLS LAST, b, c NULLS LAST",
-        "a DESC NULLS LAST, b DESC, c DESC NULLS LAST", "a, b NULLS LAST, c"}) {
+        "a DESC NULLS LAST, b DESC, c DESC NULLS LAST", "a, b NULLS LAST, c", "a, b DESC, c",
+        "a DESC, c, b", "a DESC NULLS LAST, b DESC, c"}) {
     for (const std::string where : {"", "WHERE a = 2 ", "WHERE a IS NULL AND b = 3 "}) {
       const std::string rest = " a, b, c FROM n " + where + "ORDER BY " + order;
       const std::string all = Sql("#I- SELECT" + rest);

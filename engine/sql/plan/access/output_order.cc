@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <string>
+#include <utility>
 
 #include "engine/dictionary/descriptor/field_descriptor.h"
 #include "engine/dictionary/descriptor/locale_descriptor.h"
@@ -33,23 +34,27 @@ std::string_view Mismatch(const TnxSqlIndexSegmentInfo& segment, const OrderKey&
 }
 
 // What is read has no NULLs in the first `ranged` segments. In the following `apart` segments,
-// NULLs may stand at the wrong end; they are read separately.
+// NULLs may stand at the wrong end; they are read separately. Finds an order by all keys, or by at
+// least so many of the first ones.
 std::optional<IndexOrder> Match(StatementLog& log, std::span<const TnxSqlIndexSegmentInfo> segments,
-                                std::span<const OrderKey> order, size_t ranged, size_t apart) {
-  if (segments.size() < order.size()) return std::nullopt;
+                                std::span<const OrderKey> order, size_t ranged, size_t apart,
+                                size_t least_keys) {
+  if (segments.size() < least_keys) return std::nullopt;
   const bool forward = segments.front().ascending == order.front().ascending;
+  size_t keys = 0;
   size_t columns = 0;
-  for (size_t i = 0; i < order.size(); ++i) {
-    if (const std::string_view mismatch = Mismatch(segments[i], order[i], i < ranged + apart);
-        !mismatch.empty()) {
-      log.LogVerbose("{}", mismatch);
-      return std::nullopt;
-    }
-    if ((segments[i].ascending == order[i].ascending) != forward) return std::nullopt;
-    if (i >= ranged && !NullsFit(segments[i], order[i])) columns = i + 1;
+  for (; keys < std::min(order.size(), segments.size()); ++keys) {
+    const TnxSqlIndexSegmentInfo& segment = segments[keys];
+    const OrderKey& key = order[keys];
+    const std::string_view mismatch = Mismatch(segment, key, keys < ranged + apart);
+    if (!mismatch.empty()) log.LogVerbose("{}", mismatch);
+    if (!mismatch.empty() || (segment.ascending == key.ascending) != forward) break;
+    if (keys < ranged || NullsFit(segment, key)) continue;
+    if (ranged > 0) break;
+    columns = keys + 1;
   }
-  if (columns > 0 && ranged > 0) return std::nullopt;
-  IndexOrder match{forward ? Direction::kForward : Direction::kBackward};
+  if (keys < least_keys) return std::nullopt;
+  IndexOrder match{forward ? Direction::kForward : Direction::kBackward, keys};
   for (const OrderKey& key : order.first(columns))
     match.nulls_first.push_back(NullsComeFirst(key.null_behaviour, key.ascending));
   return match;
@@ -91,7 +96,8 @@ bool SortsValuesAs(const IndexInfo& index, std::span<const OrderKey> order) {
 }
 
 std::optional<IndexOrder> ChooseOutputIndex(StatementLog& log, TnxSqlTableProxy& table,
-                                            std::span<const OrderKey> order, bool first_rows) {
+                                            std::span<const OrderKey> order, bool first_rows,
+                                            size_t least_keys) {
   log.Log("Looking for index that matches requested output order");
   const std::span<const IndexInfo> indices = table.Indices();
   const IndexInfo* best = nullptr;
@@ -103,8 +109,10 @@ std::optional<IndexOrder> ChooseOutputIndex(StatementLog& log, TnxSqlTableProxy&
     const auto match = Match(log, index.segments, order, 0,
                              first_rows ? order.size()
                              : same_end ? 1
-                                        : 0);
-    const bool better = match && (!found || match->direction < found->direction);
+                                        : 0,
+                             least_keys);
+    const bool better = match && (!found || std::pair(found->keys, match->direction) <
+                                                std::pair(match->keys, found->direction));
     if (!better && (best != nullptr || match || order.size() == 1)) continue;
     best = &index;
     found = match;
@@ -121,12 +129,12 @@ std::optional<IndexOrder> ChooseOutputIndex(StatementLog& log, TnxSqlTableProxy&
 
 std::optional<Direction> DirectionOfOrder(const IndexInfo& index, std::span<const OrderKey> order) {
   StatementLog silent;
-  const std::optional<IndexOrder> match = Match(silent, index.segments, order, 0, 0);
+  const std::optional<IndexOrder> match = Match(silent, index.segments, order, 0, 0, order.size());
   return match ? std::optional(match->direction) : std::nullopt;
 }
 
 std::optional<IndexOrder> CheckPlanOrder(StatementLog& log, const TnxSqlKeyRelation& relation,
-                                         std::span<const OrderKey> order) {
+                                         std::span<const OrderKey> order, size_t least_keys) {
   // The values behind IN would have to be sorted exactly as the index sorts its texts.
   const KeyFactor& first = relation.segments.front().primary;
   const TnxFieldType type = first.column->GetType();
@@ -134,8 +142,8 @@ std::optional<IndexOrder> CheckPlanOrder(StatementLog& log, const TnxSqlKeyRelat
       !IsDateTimeFieldType(type))
     return std::nullopt;
   StatementLog silent;
-  const auto match = Match(silent, relation.key, order, relation.segments.size(), 0);
-  if (match) {
+  const auto match = Match(silent, relation.key, order, relation.segments.size(), 0, least_keys);
+  if (match && match->keys == order.size()) {
     log.LogVerbose("Output will already be sorted correctly{}",
                    match->direction == Direction::kForward ? "" : ", but reversed");
   }
@@ -144,14 +152,14 @@ std::optional<IndexOrder> CheckPlanOrder(StatementLog& log, const TnxSqlKeyRelat
 
 std::optional<IndexOrder> CheckOrderBehindEqualKeys(const TnxSqlRowRange& range,
                                                     std::span<const OrderKey> order,
-                                                    bool first_rows) {
+                                                    bool first_rows, size_t least_keys) {
   const TnxSqlKeyRelation& relation = *range.Relation();
   const size_t equal = range.EqualSegments();
   if (equal == 0) return std::nullopt;
   const size_t ranged = relation.segments.size() - equal;
   StatementLog silent;
   return Match(silent, std::span(relation.key).subspan(equal), order, ranged,
-               first_rows && ranged == 0 ? order.size() : 0);
+               first_rows && ranged == 0 ? order.size() : 0, least_keys);
 }
 
 }  // namespace nx

@@ -15,23 +15,25 @@ bool SortsValuesAs(const IndexInfo& index, std::span<const OrderKey> order);
 
 // How an index can return the rows of a single table in the order that is wanted. These functions
 // return nothing when the rows have to be sorted instead. With `first_rows` only a few rows are
-// read, so each of them may cost some searches.
+// read, so each of them may cost some searches. The order must serve the first `least_keys` of the
+// keys at least.
 
 // For a table that is read as a whole. Switches it to the index.
 std::optional<IndexOrder> ChooseOutputIndex(StatementLog& log, TnxSqlTableProxy& table,
-                                            std::span<const OrderKey> order, bool first_rows);
+                                            std::span<const OrderKey> order, bool first_rows,
+                                            size_t least_keys);
 
 // For an index whose keys are read from one end to the other.
 std::optional<Direction> DirectionOfOrder(const IndexInfo& index, std::span<const OrderKey> order);
 
 // For a table that is read by a relation.
 std::optional<IndexOrder> CheckPlanOrder(StatementLog& log, const TnxSqlKeyRelation& relation,
-                                         std::span<const OrderKey> order);
+                                         std::span<const OrderKey> order, size_t least_keys);
 
 // Also for a table that is read by a range: uses the segments behind those that are equal in all
 // its rows. The range "a = 1" on an index of (a, b) returns its rows in the order of b.
 std::optional<IndexOrder> CheckOrderBehindEqualKeys(const TnxSqlRowRange& range,
                                                     std::span<const OrderKey> order,
-                                                    bool first_rows);
+                                                    bool first_rows, size_t least_keys);
 
 }  // namespace nx

@@ -71,6 +71,12 @@ bool IsInAll(const std::vector<Factors>& terms, const TnxSqlCondFactor& factor) 
   });
 }
 
+Factors CommonFactors(const std::vector<Factors>& terms) {
+  if (terms.size() == 1) return terms.front();
+  return Having({terms.front()}, [&](TnxSqlCondFactor& factor) { return IsInAll(terms, factor); })
+      .front();
+}
+
 RowFilter::RowFilter(std::vector<Factors> terms) {
   if (std::ranges::none_of(terms, &Factors::empty)) terms_ = std::move(terms);
 }

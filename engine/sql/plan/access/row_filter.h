@@ -24,6 +24,8 @@ std::vector<Factors> Having(std::vector<Factors> terms,
                             FunctionRef<bool(TnxSqlCondFactor&)> wanted);
 // True if each term has a factor that is equal to this one.
 bool IsInAll(const std::vector<Factors>& terms, const TnxSqlCondFactor& factor);
+// The factors of the first term that are in all of them.
+Factors CommonFactors(const std::vector<Factors>& terms);
 
 // The part of a condition that is tested in one place of a plan. Only points to the factors.
 class RowFilter {

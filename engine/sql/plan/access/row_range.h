@@ -16,6 +16,7 @@ namespace nx {
 // How an index returns the rows of a range in the order that is wanted.
 struct IndexOrder {
   Direction direction = Direction::kForward;
+  size_t keys = 0;  // how many of the wanted keys the rows are sorted by
   // Needed when the index, read in that direction, has the NULLs of some column at the wrong end.
   // Then the NULLs and the values of the first columns that aren't fixed are read as separate
   // ranges. Tells for each of these columns whether its NULLs come first.

@@ -86,6 +86,10 @@ struct RowRequest {
   // order, both apply only when the rows come in it.
   uint64_t skip = 0;
   std::optional<uint64_t> limit = std::nullopt;
+  // If given, the rows may come in the order of the first keys only. Then the builder writes here
+  // by how many, before the first row comes. The sink says when it has enough, and the caller
+  // sorts.
+  size_t* sorted_keys = nullptr;
   // Apart from `order`, the result doesn't depend on the order of the rows.
   bool any_order = false;
   // The sink calls stored functions, which may change tables. So it gets each row alone, before the

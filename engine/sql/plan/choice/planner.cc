@@ -78,10 +78,8 @@ StrategyCosts CompareCosts(PlanRun& run, const TableExpression& expression,
     found.orders.push_back(std::move(order));
   }
   if (terms.size() == 1 || found.usual < kLittle) return found;
-  const std::vector<Factors> all = TermsOf(expression.condition);
-  const Factors common =
-      Having({all.front()}, [&](TnxSqlCondFactor& factor) { return IsInAll(all, factor); }).front();
-  found.common.emplace(run.context, expression.tables, common);
+  found.common.emplace(run.context, expression.tables,
+                       CommonFactors(TermsOf(expression.condition)));
   JoinCosts costs(run.context, *found.common, terms);
   if (by_rules.empty()) found.usual = CostOf(costs, OrderOfPlainLoop(expression));
   found.common_order = FindCheapestOrder(costs);
@@ -177,39 +175,36 @@ std::vector<TnxSqlKeyRelation> RelationsOfInnermost(PlanRun& run,
   return relations;
 }
 
-AccessPath PathFrom(PlanRun& run, const TableExpression& expression,
-                    const TableFilters& /*filters*/, size_t outermost) {
+AccessPath PathFrom(PlanRun& run, const TableExpression& expression, size_t outermost) {
   constexpr uint32_t kSmall = 2000;
-  const Factors term = TermsOf(expression.condition).front();
-  // Whether an equality connects the table's column with a table that is already in the order.
-  const auto is_reached = [&](size_t number, const JoinOrder& order) {
-    TnxSqlTableProxy& table = *expression.tables[number];
-    const bool small = table.GetRecordCount(/*estimate=*/true) < kSmall;
-    return std::ranges::any_of(term, [&](TnxSqlCondFactor* factor) {
-      const auto key = KeyFactor::Of(run.context, *factor, table);
-      if (!key || key->operation != SqlOperator::kEqual ||
-          !(small || !GetIndexNamesForColumn(*key->column, {}).empty()))
-        return false;
-      bool joins = false;
-      for (size_t i = 0; i < expression.tables.size(); ++i) {
-        if (i == number || !key->argument->DependsOnTable(run.context, *expression.tables[i]))
-          continue;
-        if (std::ranges::count(order, i) == 0) return false;
-        joins = true;
-      }
-      return joins;
+  const JoinTerm term(run.context, expression.tables, CommonFactors(TermsOf(expression.condition)));
+  JoinOrder order = {outermost};
+  const auto is_placed = [&](size_t place) { return std::ranges::count(order, place) > 0; };
+  // Whether an equality connects the table with those that have their place.
+  const auto is_reached = [&](size_t place) {
+    const JoinTerm::Table& table = term.tables[place];
+    const bool small = table.proxy->GetRecordCount(/*estimate=*/true) < kSmall;
+    return std::ranges::any_of(table.keys, [&](const JoinTerm::Key& key) {
+      return key.EqualsOther() &&
+             std::ranges::all_of(key.source->tables,
+                                 [&](size_t one) { return one == place || is_placed(one); }) &&
+             (small || !GetIndexNamesForColumn(*key.column, {}).empty());
     });
   };
-  JoinOrder order = {outermost};
-  while (order.size() < expression.tables.size()) {
-    size_t next = 0;
-    while (next < expression.tables.size() &&
-           (std::ranges::count(order, next) > 0 || !is_reached(next, order)))
-      ++next;
-    if (next == expression.tables.size()) return {};
-    order.push_back(next);
+  const auto is_unconnected = [&](size_t place) {
+    return std::ranges::none_of(term.tables[place].keys, &JoinTerm::Key::EqualsOther);
+  };
+  while (order.size() < term.tables.size()) {
+    std::vector<size_t> left;
+    for (size_t place = 0; place < term.tables.size(); ++place) {
+      if (!is_placed(place)) left.push_back(place);
+    }
+    auto next = std::ranges::find_if(left, is_reached);
+    if (next == left.end()) next = std::ranges::find_if(left, is_unconnected);
+    if (next == left.end()) return {};
+    order.push_back(*next);
   }
-  return PathInOrder(run, expression, JoinTerm(run.context, expression.tables, term), order);
+  return PathInOrder(run, expression, term, order);
 }
 
 }  // namespace nx

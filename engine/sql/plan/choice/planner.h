@@ -21,9 +21,9 @@ std::vector<TnxSqlKeyRelation> RelationsOfInnermost(PlanRun& run,
                                                     const std::vector<TnxSqlTableProxy*>& tables,
                                                     const std::vector<Factors>& terms);
 
-// For a condition of one term: a path that begins with this table, and finds the rows of every
-// other table by an index unless that table is small. Empty when there is none.
-AccessPath PathFrom(PlanRun& run, const TableExpression& expression, const TableFilters& filters,
-                    size_t outermost);
+// A path that begins with this table, and serves all terms of the condition. It finds the rows of
+// every other table by an index, unless that table is small or no equality connects it with others.
+// Empty when there is none.
+AccessPath PathFrom(PlanRun& run, const TableExpression& expression, size_t outermost);
 
 }  // namespace nx

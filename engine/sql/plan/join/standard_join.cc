@@ -118,9 +118,10 @@ bool StandardJoin::ChooseOrder(PlanRun& run, const RowRequest& request) {
 std::optional<IndexOrder> StandardJoin::FindOrder(StatementLog& log, const RowRequest& request,
                                                   bool first_rows) {
   TnxSqlRowRange& range = loops_.front().Outermost();
-  if (!optimized_) return ChooseOutputIndex(log, range.Table(), request.order, first_rows);
-  if (const auto order = CheckPlanOrder(log, *range.Relation(), request.order)) return order;
-  const auto order = CheckOrderBehindEqualKeys(range, request.order, first_rows);
+  const size_t keys = request.order.size();
+  if (!optimized_) return ChooseOutputIndex(log, range.Table(), request.order, first_rows, keys);
+  if (const auto order = CheckPlanOrder(log, *range.Relation(), request.order, keys)) return order;
+  const auto order = CheckOrderBehindEqualKeys(range, request.order, first_rows, keys);
   // Read backwards, rows that are equal in the order would be reversed.
   const bool turns_equal_rows = order && order->direction == Direction::kBackward;
   return turns_equal_rows && !request.any_order && !request.limit ? std::nullopt : order;

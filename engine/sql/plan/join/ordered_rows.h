@@ -1,0 +1,68 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "engine/sql/plan/access/row_range.h"
+#include "engine/sql/plan/choice/table_filters.h"
+#include "engine/sql/plan/join/nested_loop.h"
+
+namespace nx {
+
+// Finds the first rows of an ORDER BY by reading one table in the order of an index:
+//
+//   SELECT TOP 20 ... FROM orders o JOIN customers c ON c.id = o.customer ORDER BY o.id DESC
+//
+// reads the last orders, and searches the customer of each. The index may also serve only the first
+// columns of the ORDER BY. Then the reading ends where their values change behind the last row that
+// is wanted.
+class OrderedRows {
+ public:
+  // Looks for a way. The expression and the filters must outlive the object.
+  OrderedRows(PlanRun& run, const TableExpression& expression, const TableFilters& filters,
+              const RowRequest& request);
+
+  // True if the object was made for this order and as many rows.
+  [[nodiscard]] bool Serves(const RowRequest& request) const;
+  // True if there is a way, and it is likely to cost less than to find all rows and sort them.
+  bool IsWorthwhile(PlanRun& run);
+  // How many of the order's keys the rows are sorted by.
+  [[nodiscard]] size_t SortedKeys() const { return sorted_keys_; }
+
+  // False when it gives up, since so few rows pass that another way costs less. What the sink has
+  // taken is of no use then.
+  bool Run(PlanRun& run, RowSink sink);
+
+ private:
+  void Plan(PlanRun& run, const TableFilters& filters);
+  void FindOtherWays(PlanRun& run, const TableFilters& filters,
+                     const std::optional<TnxSqlKeyRelation>& of_outermost);
+  // After how many rows it should give up.
+  uint64_t MostRows(PlanRun& run);
+
+  const TableExpression& expression_;
+  std::vector<OrderKey> order_;
+  uint64_t wanted_;
+
+  std::optional<TnxSqlRowRangeList> loops_;  // nothing if there is no way
+  size_t outermost_ = 0;
+  std::string index_;  // of the outermost table, unless it has a relation
+  size_t sorted_keys_ = 0;
+  bool reads_apart_ = false;  // the NULLs of a relation's range, which must begin with equal values
+  // How each table could be read first, if the order didn't matter.
+  struct Way {
+    TnxSqlTableProxy* table;
+    bool is_joined;  // by an equality with another one
+    std::optional<TnxSqlRowRange> range = std::nullopt;
+    double passing = 1;  // the share of rows that pass the table's filters, without a range
+  };
+  std::vector<Way> ways_;
+
+  uint64_t run_ = 0;  // for which these two are known
+  bool worthwhile_ = false;
+  uint64_t most_rows_ = 0;
+};
+
+}  // namespace nx
