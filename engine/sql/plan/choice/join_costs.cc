@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
+#include <functional>
 
 #include "engine/base/thread/thread_context.h"
 #include "engine/sql/condition/condition.h"
@@ -36,10 +38,13 @@ JoinCosts::JoinCosts(TnxSqlContext& context, const JoinTerm& common,
     tables_.push_back({table, static_cast<double>(table.proxy->GetRecordCount(/*estimate=*/true))});
   for (const JoinTerm::Factor& factor : common.factors) AddFactor(factor);
   for (size_t place = 0; place < tables_.size(); ++place) {
+    for (const JoinTerm::Key& key : tables_[place].common.keys) AddKey(place, key);
+  }
+  for (size_t place = 0; place < tables_.size(); ++place) {
     Table& table = tables_[place];
-    for (const JoinTerm::Key& key : table.common.keys) AddKey(table, key);
     for (Link& link : table.links)
-      link.asks_query = link.other == nullptr && link.factor->HasCorrelatedSubquery(context_);
+      link.asks_query = (link.column == nullptr || link.other == nullptr) &&
+                        link.factor->HasCorrelatedSubquery(context_);
     std::ranges::stable_partition(table.links, [](const Link& link) { return link.others.none(); });
     for (const JoinTerm& term : terms) table.terms.push_back(term.tables[place].own);
   }
@@ -55,13 +60,18 @@ void JoinCosts::AddFactor(const JoinTerm::Factor& factor) {
   }
 }
 
-void JoinCosts::AddKey(Table& table, const JoinTerm::Key& key) {
+void JoinCosts::AddKey(size_t own_place, const JoinTerm::Key& key) {
+  const auto link_of = [&](size_t place) -> Link& {
+    return *std::ranges::find(tables_[place].links, key.factor, &Link::factor);
+  };
+  if (key.IsLowBound() || key.IsHighBound()) link_of(own_place).bounded = key.column;
   if (key.operation != SqlOperator::kEqual || key.matches_null) return;
-  Link& link = *std::ranges::find(table.links, key.factor, &Link::factor);
-  link.column = key.column;
-  if (!key.NamesOther()) return;
-  link.other = static_cast<TnxSqlSimpleExpression&>(*key.argument).GetFieldProxy(context_);
-  link.other_place = key.source->tables[link.others[key.source->tables.front()] ? 0 : 1];
+  link_of(own_place).column = key.column;
+  for (const size_t place : key.source->tables) {
+    if (place == own_place) continue;
+    link_of(place).other = key.column;
+    link_of(place).other_place = own_place;
+  }
 }
 
 JoinCosts::Joined JoinCosts::Add(const Joined& outer, size_t place) {
@@ -120,18 +130,24 @@ bool JoinCosts::SearchesBeatHashing(size_t outer, std::optional<uint64_t> wanted
 JoinCosts::Partners JoinCosts::PartnersIn(Table& table, const Tables& outer) {
   Partners partners;
   std::vector<Link*> equal;  // one for each column
+  std::vector<const TnxSqlFieldProxy*> bounded;
   for (Link& link : table.links) {
-    const auto same_column = [&](Link* one) { return one->column == link.column; };
-    if ((link.others & ~outer).any() ||
-        (link.column != nullptr && std::ranges::any_of(equal, same_column)))
-      continue;
+    if ((link.others & ~outer).any()) continue;
+    if (link.bounded != nullptr) bounded.push_back(link.bounded);
+    const auto same = std::ranges::find(equal, link.column, &Link::column);
+    if (link.column != nullptr && same != equal.end()) {
+      // "c.town = t.id AND c.town = m.town": the outer rows agree in their towns already.
+      if ((*same)->others.none() || ShareOf(table, link) <= ShareOf(table, **same)) continue;
+      partners.share /= ShareOf(table, **same);
+      *same = &link;
+    } else if (link.column != nullptr) {
+      equal.push_back(&link);
+    }
     if (link.others.any()) partners.share *= ShareOf(table, link);
-    if (link.column == nullptr) continue;
-    equal.push_back(&link);
-    partners.hashed = partners.hashed || link.others.any();
+    partners.hashed = partners.hashed || (link.column != nullptr && link.others.any());
   }
   for (const IndexInfo& index : table.common.proxy->Indices()) {
-    const double rows = RowsInIndex(table, index, equal);
+    const double rows = RowsInIndex(table, index, equal, bounded);
     partners.searched = std::min(partners.searched, rows);
     partners.one_at_most = partners.one_at_most || rows == 1;
   }
@@ -139,8 +155,8 @@ JoinCosts::Partners JoinCosts::PartnersIn(Table& table, const Tables& outer) {
 }
 
 // Infinite if the index can't be searched by the columns that are equal.
-double JoinCosts::RowsInIndex(Table& table, const IndexInfo& index,
-                              const std::vector<Link*>& equal) {
+double JoinCosts::RowsInIndex(Table& table, const IndexInfo& index, const std::vector<Link*>& equal,
+                              const std::vector<const TnxSqlFieldProxy*>& bounded) {
   std::vector<Link*> on_segments;
   for (const TnxSqlIndexSegmentInfo& segment : index.segments) {
     const auto link = std::ranges::find_if(
@@ -152,6 +168,11 @@ double JoinCosts::RowsInIndex(Table& table, const IndexInfo& index,
   if (on_segments.size() == index.segments.size() && index.dups != TnxIndexDups::idAll) return 1;
   double rows = table.rows;
   for (Link* link : on_segments) rows *= ShareOf(table, *link);
+  if (on_segments.size() < index.segments.size()) {
+    const int32_t next = index.segments[on_segments.size()].field;
+    rows *= std::pow(kShareOfOthers,
+                     std::ranges::count(bounded, next, std::mem_fn(&TnxSqlFieldProxy::Number)));
+  }
   return rows;
 }
 
@@ -190,7 +211,9 @@ const TableSample& JoinCosts::SampleOf(Table& table) {
 
 double JoinCosts::ShareOf(Table& table, Link& link) {
   if (link.share > 0) return link.share;
-  if (link.column == nullptr) return link.share = kShareOfOthers;
+  if (link.column == nullptr && link.other == nullptr) return link.share = kShareOfOthers;
+  if (link.column == nullptr)
+    return link.share = EqualShare(tables_[link.other_place], *link.other);
   // A row that refers to a unique key has one partner. Without a unique key, the side with more
   // different values is assumed to have every value of the other side.
   const bool unique = IsUnique(*link.column);

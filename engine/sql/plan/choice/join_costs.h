@@ -54,10 +54,12 @@ class JoinCosts {
   struct Link {
     TnxSqlCondFactor* factor;
     Tables others;
-    // the own column that equals something of the others, or a constant
-    const TnxSqlFieldProxy* column = nullptr;
-    const TnxSqlFieldProxy* other = nullptr;  // set if that something is a column
-    size_t other_place = 0;                   // of that column's table
+    // In an equality such as "own.x = 3", "own.x = other.y" or "own.x = other.y + 1". One of the
+    // two columns may be missing.
+    const TnxSqlFieldProxy* column = nullptr;  // the own one
+    const TnxSqlFieldProxy* other = nullptr;
+    size_t other_place = 0;                     // of its table
+    const TnxSqlFieldProxy* bounded = nullptr;  // the own column in "own.x < other.y"
     bool asks_query = false;  // a correlated one, which runs for each row that is tested
     double share = 0;         // of the pairs of rows that pass; 0 until it is needed
   };
@@ -80,12 +82,13 @@ class JoinCosts {
   };
 
   void AddFactor(const JoinTerm::Factor& factor);
-  void AddKey(Table& table, const JoinTerm::Key& key);
+  void AddKey(size_t own_place, const JoinTerm::Key& key);
   // What testing the factors of this table costs for one row, or for one combination with rows of
   // the other tables.
   [[nodiscard]] double CostOfTesting(const Table& table, const Tables& outer) const;
   Partners PartnersIn(Table& table, const Tables& outer);
-  double RowsInIndex(Table& table, const IndexInfo& index, const std::vector<Link*>& equal);
+  double RowsInIndex(Table& table, const IndexInfo& index, const std::vector<Link*>& equal,
+                     const std::vector<const TnxSqlFieldProxy*>& bounded);
   double RangeRows(Table& table);
   double PassingRows(Table& table);
   double CostOfReading(Table& table);

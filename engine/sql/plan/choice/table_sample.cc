@@ -29,17 +29,38 @@ bool CanBeTried(TnxSqlContext& context, TnxSqlCondFactor& factor) {
   return !has_query && !factor.MayFail() && !factor.CallsStoredFunction(context);
 }
 
-// The share of pairs with equal hashes among all pairs. If there are none, a value that the sample
-// is just too small to show.
-double ShareOfEqualPairs(std::vector<uint64_t>& hashes) {
-  std::ranges::sort(hashes);
+// A value of one row, and the place from which the row was taken.
+struct SampledValue {
+  uint64_t hash;
+  uint64_t place;
+
+  friend auto operator<=>(const SampledValue&, const SampledValue&) = default;
+};
+
+double Pairs(double count) { return count * (count - 1) / 2; }
+
+template <typename Test>
+double CountPairs(const std::vector<SampledValue>& sorted, Test are_equal) {
   double pairs = 0;
-  for (size_t i = 0, first = 0; i < hashes.size(); ++i) {
-    if (hashes[i] != hashes[first]) first = i;
+  for (size_t i = 0, first = 0; i < sorted.size(); ++i) {
+    if (!are_equal(sorted[i], sorted[first])) first = i;
     pairs += static_cast<double>(i - first);
   }
-  const auto count = static_cast<double>(hashes.size());
-  return std::max(pairs, 0.5) / std::max(count * (count - 1) / 2, 1.0);
+  return pairs;
+}
+
+// The probability that two rows have the same value. Rows that lie side by side are no random pair:
+// what is entered on one day has one date.
+double EqualShareOf(std::vector<SampledValue>& values, uint64_t places, double table_rows) {
+  std::ranges::sort(values);
+  const double equal = CountPairs(values, [](auto& a, auto& b) { return a.hash == b.hash; });
+  const double beside = CountPairs(values, std::equal_to());
+  const auto count = static_cast<double>(values.size());
+  const auto parts = static_cast<double>(places);
+  const double apart = Pairs(count) - parts * Pairs(count / parts);
+  // If there is no such pair, the sample is just too small to show one.
+  const double random = apart > 0 ? std::max(equal - beside, 0.5) / apart : 0;
+  return std::max(random, (2 * beside / std::max(count, 1.0) + 1) / std::max(table_rows, 1.0));
 }
 
 // An index that begins with a numeric column; null when there is none.
@@ -53,12 +74,16 @@ const IndexInfo* IndexOverNumbers(const TnxSqlTableProxy& table) {
   return found == indices.end() ? nullptr : &*found;
 }
 
-// Afterwards the table has no range, but maybe another index.
-void ReadHereAndThere(TnxSqlTableProxy& table, FunctionRef<void(const RowBatch&)> take) {
+// Returns the number of places from which it has read. Afterwards the table has no range, but maybe
+// another index.
+uint64_t ReadHereAndThere(TnxSqlTableProxy& table,
+                          FunctionRef<void(const RowBatch&, uint64_t place)> take) {
+  uint64_t places = 0;
   const auto read = [&](uint32_t most, Direction direction) {
     uint32_t count = 0;
+    const uint64_t place = places++;
     const auto take_some = [&](const RowBatch& batch) {
-      take(batch);
+      take(batch, place);
       return (count += batch.count) < most;
     };
     return table.Scan(take_some, direction);
@@ -67,7 +92,7 @@ void ReadHereAndThere(TnxSqlTableProxy& table, FunctionRef<void(const RowBatch&)
   if (index == nullptr || table.GetRecordCount(/*estimate=*/true) <= kRowsAtEnd) {
     table.SetIndex({});
     if (!read(kRowsAtEnd, Direction::kForward)) read(kRowsAtEnd, Direction::kBackward);
-    return;
+    return places;
   }
   table.SetIndex(index->name);
   const TnxSqlIndexSegmentInfo& segment = index->segments.front();
@@ -83,12 +108,13 @@ void ReadHereAndThere(TnxSqlTableProxy& table, FunctionRef<void(const RowBatch&)
   const int64_t greatest = table.Last() ? column.GetValue().ToInt64() : 0;
   // Two numbers of 64 bits may lie further apart than the greatest of them.
   const uint64_t step = (static_cast<uint64_t>(greatest) - static_cast<uint64_t>(least)) / kPlaces;
-  for (uint64_t place = 0; place < kPlaces; ++place) {
-    const Variant start(static_cast<int64_t>(static_cast<uint64_t>(least) + step * place));
+  while (places < kPlaces) {
+    const Variant start(static_cast<int64_t>(static_cast<uint64_t>(least) + step * places));
     table.SetRange({{&start, 1}}, {});
     read(kRowsAtPlace, Direction::kForward);
   }
   table.ResetRange();
+  return places;
 }
 
 }  // namespace
@@ -99,13 +125,13 @@ TableSample::TableSample(PlanRun& run, TnxSqlTableProxy& table, const std::vecto
       Having(terms, [&](TnxSqlCondFactor& factor) { return CanBeTried(run.context, factor); });
   const RowFilter filter(tried);
   const auto untried = static_cast<double>(terms.front().size() - tried.front().size());
-  std::vector<std::vector<uint64_t>> hashes(columns.size());
+  std::vector<std::vector<SampledValue>> values(columns.size());
   double read = 0;
   double passed = 0;
   const IndexInfo* active = table.ActiveIndex();
   const ScopeExit restore(
       [&, index = std::string(active != nullptr ? active->name : "")] { table.SetIndex(index); });
-  ReadHereAndThere(table, [&](const RowBatch& batch) {
+  const uint64_t places = ReadHereAndThere(table, [&](const RowBatch& batch, uint64_t place) {
     read += batch.count;
     const auto count = [&](const RowBatch& /*same*/, RowSet rows) {
       passed += static_cast<double>(rows.size());
@@ -120,13 +146,13 @@ TableSample::TableSample(PlanRun& run, TnxSqlTableProxy& table, const std::vecto
     for (size_t i = 0; i < columns.size(); ++i) {
       for (uint32_t row = 0; row < batch.count; ++row) {
         const Variant value = columns[i]->GetValueIn(batch.sources.front().records[row]);
-        if (!value.IsEmptyOrNull()) hashes[i].push_back(ValueOrder().Hash(value));
+        if (!value.IsEmptyOrNull()) values[i].push_back({ValueOrder().Hash(value), place});
       }
     }
   });
   passing_share_ = (passed + 0.5) / (read + 1) * std::pow(kUntriedShare, untried);
   for (size_t i = 0; i < columns.size(); ++i)
-    equal_shares_[columns[i]] = ShareOfEqualPairs(hashes[i]);
+    equal_shares_[columns[i]] = EqualShareOf(values[i], places, table.GetRecordCount(true));
 }
 
 }  // namespace nx
