@@ -36,6 +36,7 @@ bool StaysWithItsColumn(const TnxSqlNode& part) {
 }
 
 bool MayBeHandedOn(TnxSqlSimpleExpression& value) {
+  if (PlainName(value) != nullptr) return true;
   bool may = true;
   value.ForEachNode([&](TnxSqlNode& part) { may = may && !StaysWithItsColumn(part); },
                     /*enter_queries=*/true);
@@ -65,7 +66,9 @@ class ComparedColumns {
             equality.column == column)
           continue;
         for (const Link& link : columns_[*equality.column].links) {
-          if (link.column == column || std::ranges::find(links, link) != links.end()) continue;
+          if (link.column == column || std::ranges::find(links, link) != links.end() ||
+              (link.column && Says(*link.column, {Mirrored(link.operation), column, nullptr})))
+            continue;
           if (derived.size() == most) return {};
           if (link.value != nullptr && !link.column && !CountCopy(*link.value)) continue;
           links.push_back(link);
@@ -94,6 +97,11 @@ class ComparedColumns {
     const TnxSqlFieldRef* name;
     std::vector<Link> links;
   };
+
+  [[nodiscard]] bool Says(size_t column, const Link& link) const {
+    const std::vector<Link>& links = columns_[column].links;
+    return std::ranges::find(links, link) != links.end();
+  }
 
   void Add(const TnxSqlCPSimple& comparison) {
     if (!MayBeHandedOn(*comparison.left) || !MayBeHandedOn(*comparison.right)) return;

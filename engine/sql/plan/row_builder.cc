@@ -208,8 +208,10 @@ void TnxSqlRowBuilder::Plan::Prepare(TnxSqlContext& context) {
   if (full_text_ != nullptr && expression_.tables.size() > 1)
     throw EnxInternalSQLException(
         "CONTAINS search on multi-table queries is not currently supported");
-  holds_query_ = (condition != nullptr && HoldsQuery(*condition)) ||
-                 (expression_.owner != nullptr && HoldsQuery(*expression_.owner));
+  const TnxSqlNode* owner = expression_.owner;
+  const bool owned = condition != nullptr && owner != nullptr && owner->IsAncestorOf(*condition);
+  holds_query_ = (condition != nullptr && !owned && HoldsQuery(*condition)) ||
+                 (owner != nullptr && HoldsQuery(*owner));
   optimize_ = context.optimize;
   filters_.emplace(context, expression_);
   NarrowSystemTables(context);

@@ -157,23 +157,21 @@ JoinCosts::Partners JoinCosts::PartnersIn(Table& table, const Tables& outer) {
 // Infinite if the index can't be searched by the columns that are equal.
 double JoinCosts::RowsInIndex(Table& table, const IndexInfo& index, const std::vector<Link*>& equal,
                               const std::vector<const TnxSqlFieldProxy*>& bounded) {
-  std::vector<Link*> on_segments;
-  for (const TnxSqlIndexSegmentInfo& segment : index.segments) {
-    const auto link = std::ranges::find_if(
-        equal, [&](const Link* one) { return one->column->Number() == segment.field; });
-    if (link == equal.end()) break;
-    on_segments.push_back(*link);
-  }
-  if (on_segments.empty() || !HoldsAllRows(index)) return std::numeric_limits<double>::infinity();
-  if (on_segments.size() == index.segments.size() && index.dups != TnxIndexDups::idAll) return 1;
+  if (!HoldsAllRows(index)) return std::numeric_limits<double>::infinity();
   double rows = table.rows;
-  for (Link* link : on_segments) rows *= ShareOf(table, *link);
-  if (on_segments.size() < index.segments.size()) {
-    const int32_t next = index.segments[on_segments.size()].field;
-    rows *= std::pow(kShareOfOthers,
-                     std::ranges::count(bounded, next, std::mem_fn(&TnxSqlFieldProxy::Number)));
+  for (size_t i = 0; i < index.segments.size(); ++i) {
+    const int32_t field = index.segments[i].field;
+    const auto link = std::ranges::find_if(
+        equal, [&](const Link* one) { return one->column->Number() == field; });
+    if (link != equal.end()) {
+      rows *= ShareOf(table, **link);
+      continue;
+    }
+    if (i == 0) return std::numeric_limits<double>::infinity();
+    return rows *
+           std::pow(kShareOfOthers, std::ranges::count(bounded, field, &TnxSqlFieldProxy::Number));
   }
-  return rows;
+  return index.dups != TnxIndexDups::idAll ? 1 : rows;
 }
 
 double JoinCosts::CostOfReading(Table& table) {

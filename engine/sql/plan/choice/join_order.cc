@@ -54,11 +54,12 @@ JoinOrder SearchGreedily(JoinCosts& costs) {
     JoinCosts::Tables reached = costs.NeighboursOf(first);
     while (order.size() < costs.Count() && joined.cost < least) {
       CheckThreadTimeout();
-      const bool connected = (reached & ~joined.tables).any();
+      const JoinCosts::Tables connected = reached & ~joined.tables;
+      const JoinCosts::Tables candidates = connected.any() ? connected : ~joined.tables;
       std::optional<JoinCosts::Joined> next;
       size_t chosen = 0;
       for (size_t number = 0; number < costs.Count(); ++number) {
-        if (joined.tables[number] || (connected && !reached[number])) continue;
+        if (!candidates[number]) continue;
         const JoinCosts::Joined candidate = costs.Add(joined, number);
         if (next && std::pair(candidate.rows, candidate.cost) >= std::pair(next->rows, next->cost))
           continue;

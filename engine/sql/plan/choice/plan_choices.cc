@@ -98,29 +98,29 @@ bool IsBetterKeyRelation(PlanRun& run, const TnxSqlKeyRelation& fresh,
 
 bool ChooseBetterTable(PlanRun& run, const Contender& first, const Contender& second) {
   StatementLog& log = run.log;
-  const auto name = [&](const Contender& one) {
-    return log.Verbose() ? TableDisplayName(one.table) : std::string();
-  };
-  log.LogVerbose("Deciding on better table for resolving relation between {} and {}", name(first),
-                 name(second));
-  log.LogVerbose("Estimating participating keys ...");
+  if (log.Verbose()) {
+    log.Log("Deciding on better table for resolving relation between {} and {}",
+            TableDisplayName(first.table), TableDisplayName(second.table));
+    log.Log("Estimating participating keys ...");
+  }
   for (const Contender* one : {&first, &second}) {
     if (!one->estimate || log.Verbose())
       one->estimate = EstimateRange(run, one->table, one->filters);
   }
-  for (const Contender* one : {&first, &second}) {
-    log.LogVerbose("{} has 0 filters", name(*one));  // on its cursor, where SQL sets none
-    log.LogVerbose("{} has {} estimated keys", name(*one), *one->estimate);
-  }
-
   const auto [fewer, more] = std::minmax(*first.estimate, *second.estimate);
-  bool second_drives = *first.estimate > *second.estimate;
-  if ((fewer + 1.0) / (more + 1.0) > 0.1 && first.relation != nullptr &&
-      second.relation != nullptr && first.relation->unique != second.relation->unique) {
-    second_drives = first.relation->unique;
-    log.LogVerbose("{} is better, unique relation key", second_drives ? 2 : 1);
+  const bool decided_by_key = (fewer + 1.0) / (more + 1.0) > 0.1 && first.relation != nullptr &&
+                              second.relation != nullptr &&
+                              first.relation->unique != second.relation->unique;
+  const bool second_drives =
+      decided_by_key ? first.relation->unique : *first.estimate > *second.estimate;
+  if (!log.Verbose()) return second_drives;
+
+  for (const Contender* one : {&first, &second}) {
+    log.Log("{} has 0 filters", TableDisplayName(one->table));  // where SQL sets none
+    log.Log("{} has {} estimated keys", TableDisplayName(one->table), *one->estimate);
   }
-  log.LogVerbose("Picked {} as better table", name(second_drives ? second : first));
+  if (decided_by_key) log.Log("{} is better, unique relation key", second_drives ? 2 : 1);
+  log.Log("Picked {} as better table", TableDisplayName((second_drives ? second : first).table));
   return second_drives;
 }
 

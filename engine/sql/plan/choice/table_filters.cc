@@ -40,11 +40,8 @@ TnxSqlSimpleExpression* TestedOperand(TnxSqlContext& context, TnxSqlCondFactor& 
 // The column of a factor that refuses NULLs and can be copied; else null.
 TnxSqlFieldProxy* RestrictedColumn(TnxSqlContext& context, TnxSqlCondFactor& factor) {
   if (dynamic_cast<TnxSqlCPIs*>(&*factor.predicate) != nullptr) return nullptr;
-  bool has_query = false;
-  factor.ForEach<TnxSqlRootNode>([&](TnxSqlRootNode&) { has_query = true; });
-  if (has_query) return nullptr;
   TnxSqlSimpleExpression* tested = TestedOperand(context, factor);
-  return tested != nullptr ? tested->GetFieldProxy(context) : nullptr;
+  return tested != nullptr && !HoldsQuery(factor) ? tested->GetFieldProxy(context) : nullptr;
 }
 
 template <typename Test>
@@ -257,6 +254,7 @@ std::optional<TnxSqlKeyRelation> FindFilterRange(TnxSqlContext& context, Stateme
 }
 
 uint32_t EstimateRange(PlanRun& run, TnxSqlTableProxy& table, const Factors& filters) {
+  if (filters.empty()) return table.GetRecordCount(/*estimate=*/true);
   const KeepsActiveIndex keeps(table);
   uint32_t rows =
       TnxSqlRowRange(run.context, table, FindFilterRange(run.context, run.log, table, filters))
