@@ -1,47 +1,36 @@
 #pragma once
 
-#include <vector>
+#include <span>
+
+#include "engine/sql/tree/node.h"
 
 namespace nx {
 
-class TnxSqlCondExp;
 class TnxSqlContext;
-class TnxSqlNode;
 class TnxSqlSELECT;
 class TnxSqlTableRef;
 
-// What a FROM item gives to the SELECT around it. Views, derived tables and joins are taken apart
-// where that is possible and pays, so that no row of theirs is copied:
+// The query of a view or derived table, if it can be merged into the SELECT that has it in its FROM
+// list:
 //
 //   SELECT name FROM (SELECT id, name FROM t WHERE class = 3) v WHERE id = 7
 //   SELECT name FROM t WHERE id = 7 AND class = 3
 //
-//   (a JOIN b ON p) LEFT JOIN (c JOIN d ON q) ON r
-//   a, b WHERE p, and behind them LEFT JOIN (c, d) ON q AND r
-struct FromParts {
-  // `scope` is the query or join to which the names belong.
-  struct Restriction {
-    const TnxSqlCondExp* condition;
-    TnxSqlNode* scope;
-  };
-  using Restrictions = std::vector<Restriction>;
-  // Tables that are joined with each other, and then as a whole by a LEFT JOIN.
-  struct Outer {
-    std::vector<TnxSqlTableRef*> tables;
-    Restrictions on;
-  };
+// That is possible if the query only picks columns and rows, and none of its calculated columns is
+// used. Its tables are then read with their indices, and no row is copied. Returns null if it isn't
+// possible. `readers` are the SELECT and all merged queries that may name columns of the item. The
+// item must be open.
+TnxSqlSELECT* FindMergeableQuery(TnxSqlContext& context,
+                                 std::span<const TnxSqlSELECT* const> readers,
+                                 TnxSqlTableRef& item);
 
-  std::vector<TnxSqlTableRef*> sources = {};
-  Restrictions conditions = {};   // these belong to the WHERE
-  std::vector<Outer> outer = {};  // in the order in which they are joined
-};
-
-// The item must be open. Its columns, and those of all items inside it, become those of the parts.
-//
-// A query is merged if it only picks columns and rows, and none of its calculated columns is used.
-// An outer join is taken apart if the SELECT wants few of its rows, or refuses its missing rows:
-// copying all rows would then cost far more than searching the partners of each row.
-FromParts TakeApart(TnxSqlContext& context, const TnxSqlSELECT& select, TnxSqlTableRef& item);
+// True if there is a node of this class in the tree.
+template <typename T>
+bool HasNode(TnxSqlNode& tree) {
+  bool found = false;
+  tree.ForEach<T>([&](T&) { found = true; });
+  return found;
+}
 
 // True if the tree shows when and how often it is evaluated, because it calls a stored function or
 // one like RAND. Doesn't bind the names.

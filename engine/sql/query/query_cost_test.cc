@@ -65,6 +65,7 @@ TEST_F(QueryCost, AViewIsCopiedForTheRowsThatWantIt) {
       20);
   ExpectFewRows("SELECT size FROM sizes WHERE kind IN (SELECT t FROM u WHERE id < 6) ORDER BY 1",
                 2);
+  ExpectFewRows("SELECT id FROM (SELECT id FROM t EXCEPT SELECT t FROM u) d WHERE id < 9", 0);
   // The rows may be found by way of another table, or stand in a query around the view.
   ExpectFewRows(
       "SELECT u.id, s.size FROM u JOIN t ON t.id = u.t LEFT JOIN sizes s ON s.kind = t.kind WHERE "
@@ -138,6 +139,13 @@ TEST_F(QueryCost, JoinsInsideOuterJoinsReadWhatTheWhereWants) {
       "SELECT u.id, o.name, o.size FROM u LEFT JOIN owners o ON o.id = u.t WHERE u.id = 70", 10);
   ExpectFewRows("SELECT TOP 2 t.id, p.other FROM t LEFT JOIN pairs p ON p.id = t.id ORDER BY t.id",
                 20);
+  ExpectFewRows(
+      "SELECT t.id, p.other FROM t LEFT JOIN pairs p ON p.id = t.id WHERE t.id BETWEEN 5000 AND "
+      "5002 "
+      "ORDER BY 2",
+      21);
+  ExpectFewRows(
+      "SELECT t.id, u.id FROM t FULL JOIN u ON u.t = t.id WHERE t.id IN (7, 8) ORDER BY 2", 8);
 }
 
 TEST_F(QueryCost, TopEndsAJoin) {

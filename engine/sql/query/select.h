@@ -11,7 +11,7 @@
 #include "engine/sql/plan/access/key_source.h"
 #include "engine/sql/query/clauses.h"
 #include "engine/sql/query/flattening.h"
-#include "engine/sql/query/merging.h"
+#include "engine/sql/query/from_parts.h"
 #include "engine/sql/query/table_ref.h"
 #include "engine/storage/rows/row_order.h"
 

@@ -50,12 +50,11 @@ TnxSqlTableProxy& SetOperation::Bind(TnxSqlContext& context, const TnxSqlNode& o
   return *result_;
 }
 
-// The queries behind EXCEPT or INTERSECT add no rows, so the condition doesn't concern them.
+// A row behind EXCEPT or INTERSECT only concerns equal rows, and fails the condition if they do.
 void SetOperation::ExpectCondition(TnxSqlContext& context, const LaterCondition& later) const {
   const bool unites = std::ranges::any_of(
       steps_, [](const Step& step) { return !step.all || step.kind != Kind::kUnion; });
   for (const Step& step : steps_) {
-    if (step.kind != Kind::kUnion) continue;
     const TnxSqlTableProxy& rows = step.operand->Describe(context);
     step.operand->ExpectCondition(
         context, {later.condition,

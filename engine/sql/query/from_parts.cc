@@ -1,0 +1,269 @@
+#include "engine/sql/query/from_parts.h"
+
+#include <algorithm>
+#include <optional>
+#include <utility>
+
+#include "engine/sql/condition/contains_predicate.h"
+#include "engine/sql/query/few_rows.h"
+#include "engine/sql/query/join.h"
+#include "engine/sql/query/merging.h"
+#include "engine/sql/query/rewriting.h"
+#include "engine/sql/query/select.h"
+#include "engine/sql/table/table_proxy.h"
+
+namespace nx {
+namespace {
+
+using Restriction = FromParts::Restriction;
+using Restrictions = FromParts::Restrictions;
+using Tables = std::vector<TnxSqlTableRef*>;
+
+bool HasTable(const Tables& tables, const TnxSqlFieldProxy* column) {
+  return column != nullptr && std::ranges::any_of(tables, [&](const TnxSqlTableRef* one) {
+           return &one->Table() == &column->Table();
+         });
+}
+
+void Append(auto& list, const auto& more) { list.insert(list.end(), more.begin(), more.end()); }
+
+void Append(FromParts& parts, const FromParts& more) {
+  Append(parts.sources, more.sources);
+  Append(parts.conditions, more.conditions);
+  Append(parts.outer, more.outer);
+}
+
+// Takes one FROM item apart.
+class Parting {
+ public:
+  // With `joins`, also takes joins apart.
+  Parting(TnxSqlContext& context, const TnxSqlSELECT& select, TnxSqlTableRef& whole, bool joins)
+      : context_(context), readers_({&select}), whole_(whole), joins_(joins) {}
+
+  FromParts Part() { return Part(whole_); }
+
+  [[nodiscard]] bool HasJoin() const {
+    return std::ranges::any_of(opened_, [](const Opened& one) { return one.join != nullptr; });
+  }
+  // The column of a part from which a column of the item, or of one inside it, comes.
+  [[nodiscard]] TnxSqlFieldProxy* SourceOf(TnxSqlFieldProxy* column) const;
+  // The same for a name in the SELECT; null for anything but a column of the item.
+  [[nodiscard]] TnxSqlFieldProxy* SourceOfName(TnxSqlSimpleExpression& side) const;
+  // True if the WHERE refuses the missing rows of these tables.
+  [[nodiscard]] bool WhereNeedsRowOf(const Tables& tables) const;
+  // Replaces the columns of the item and of those inside it by columns of the parts.
+  void ShowParts() const { ShowParts(whole_); }
+
+ private:
+  // A query or join whose result isn't needed.
+  struct Opened {
+    const TnxSqlTableProxy* result;
+    const TnxSqlSELECT* query;
+    const TnxSqlJoinTableExp* join;
+  };
+
+  FromParts Part(TnxSqlTableRef& item);
+  std::optional<FromParts> PartJoin(TnxSqlJoinTableExp& join);
+  [[nodiscard]] TnxSqlJoinTableExp::Kind KindOf(TnxSqlJoinTableExp& join) const;
+  bool AddOuterJoin(TnxSqlJoinTableExp& join, const FromParts& missing, FromParts& parts);
+  bool NeedsRowOf(const Restrictions& conditions, const Tables& tables) const;
+  bool Names(const Restrictions& conditions, const Tables& tables) const;
+  void ShowParts(TnxSqlTableRef& item) const;
+
+  TnxSqlContext& context_;
+  std::vector<const TnxSqlSELECT*> readers_;  // the SELECT, and the queries that are merged into it
+  TnxSqlTableRef& whole_;
+  const bool joins_;
+  std::vector<Opened> opened_;
+};
+
+FromParts Parting::Part(TnxSqlTableRef& item) {
+  if (TnxSqlSELECT* query = FindMergeableQuery(context_, readers_, item)) {
+    opened_.push_back({&item.Table(), query, nullptr});
+    readers_.push_back(query);
+    FromParts parts;
+    for (TnxSqlTableRef* source : query->Sources()) Append(parts, Part(*source));
+    for (const auto& [tables, on] : query->OuterSources())
+      parts.outer.push_back({tables, {{on, nullptr}}});
+    if (query->WholeCondition() != nullptr)
+      parts.conditions.push_back({query->WholeCondition(), query});
+    return parts;
+  }
+  if (TnxSqlJoinTableExp* join = joins_ ? item.Join() : nullptr) {
+    const size_t before = opened_.size();
+    opened_.push_back({&item.Table(), nullptr, join});
+    if (auto parts = PartJoin(*join)) return *std::move(parts);
+    opened_.resize(before);
+  }
+  return {.sources = {&item}};
+}
+
+std::optional<FromParts> Parting::PartJoin(TnxSqlJoinTableExp& join) {
+  using enum TnxSqlJoinTableExp::Kind;
+  const auto kind = KindOf(join);
+  if (join.natural || join.using_list || kind == kFull) return std::nullopt;
+  if (kind == kLeft || kind == kRight) {
+    const bool left = kind == kLeft;
+    FromParts parts = Part(left ? *join.left : *join.right);
+    TnxSqlTableRef& side = left ? *join.right : *join.left;
+    const size_t before = opened_.size();
+    if (AddOuterJoin(join, Part(side), parts)) return parts;
+    opened_.resize(before);
+    parts.outer.push_back({{&side}, {{&*join.on, &join}}});
+    return parts;
+  }
+  FromParts parts = Part(*join.left);
+  Append(parts, Part(*join.right));
+  if (!join.on) return parts;
+  if (join.on->terms.Count() > 1) return std::nullopt;
+  parts.conditions.push_back({&*join.on, &join});
+  return parts;
+}
+
+// A FULL JOIN is a LEFT JOIN if the WHERE refuses the missing rows of its left side.
+TnxSqlJoinTableExp::Kind Parting::KindOf(TnxSqlJoinTableExp& join) const {
+  using enum TnxSqlJoinTableExp::Kind;
+  if (join.kind != kFull) return join.kind;
+  return WhereNeedsRowOf({&*join.left}) ? kLeft : WhereNeedsRowOf({&*join.right}) ? kRight : kFull;
+}
+
+// In "a LEFT JOIN (b LEFT JOIN c ON q) ON p", the table c can also be joined after b, if q refuses
+// the missing rows of b. If p refuses the missing rows of c, then b and c are joined by an inner
+// join. Returns false if neither holds.
+bool Parting::AddOuterJoin(TnxSqlJoinTableExp& join, const FromParts& missing, FromParts& parts) {
+  FromParts::Outer whole = {missing.sources, missing.conditions};
+  whole.on.push_back({&*join.on, &join});
+  std::vector<FromParts::Outer> later = missing.outer;
+  for (size_t i = later.size(); i-- > 0;) {
+    if (NeedsRowOf(whole.on, later[i].tables)) {
+      Append(whole.tables, later[i].tables);
+      Append(whole.on, later[i].on);
+      later.erase(later.begin() + static_cast<ptrdiff_t>(i));
+    } else if (Names(whole.on, later[i].tables)) {
+      return false;
+    }
+  }
+  const auto has_or = [](const Restriction& one) { return one.condition->terms.Count() > 1; };
+  if (whole.tables.size() > 1 && std::ranges::any_of(whole.on, has_or)) return false;
+  Tables before = whole.tables;
+  parts.outer.push_back(std::move(whole));
+  for (FromParts::Outer& one : later) {
+    if (!NeedsRowOf(one.on, before)) return parts.outer.pop_back(), false;
+    Append(before, one.tables);
+  }
+  Append(parts.outer, later);
+  return true;
+}
+
+bool Parting::NeedsRowOf(const Restrictions& conditions, const Tables& tables) const {
+  return std::ranges::any_of(conditions, [&](const Restriction& one) {
+    return NeedsRow(*one.condition, [&](TnxSqlSimpleExpression& side) {
+      return HasTable(tables, SourceOf(side.GetFieldProxy(context_)));
+    });
+  });
+}
+
+bool Parting::Names(const Restrictions& conditions, const Tables& tables) const {
+  bool found = false;
+  for (const Restriction& one : conditions) {
+    const_cast<TnxSqlCondExp*>(one.condition)->ForEach<TnxSqlFieldRef>([&](TnxSqlFieldRef& name) {
+      found = found || (!name.IsAllColumns() && HasTable(tables, SourceOf(name.Column(context_))));
+    });
+  }
+  return found;
+}
+
+TnxSqlFieldProxy* Parting::SourceOf(TnxSqlFieldProxy* column) const {
+  while (column != nullptr) {
+    const auto opened = std::ranges::find(opened_, &column->Table(), &Opened::result);
+    if (opened == opened_.end()) break;
+    const auto number = static_cast<size_t>(column->Number());
+    column =
+        opened->join != nullptr ? opened->join->SourceOf(number) : opened->query->SourceOf(number);
+  }
+  return column;
+}
+
+TnxSqlFieldProxy* Parting::SourceOfName(TnxSqlSimpleExpression& side) const {
+  const TnxSqlFieldRef* name = PlainName(side);
+  if (name == nullptr) return nullptr;
+  const auto column = std::ranges::find_if(whole_.Columns(), [&](const FromColumn& one) {
+    return one.Is(name->table.Text(), name->name.Text());
+  });
+  return column != whole_.Columns().end() ? SourceOf(column->field) : nullptr;
+}
+
+bool Parting::WhereNeedsRowOf(const Tables& tables) const {
+  const auto& where = readers_.front()->where;
+  return where && NeedsRow(*where, [&](TnxSqlSimpleExpression& side) {
+           return HasTable(tables, SourceOfName(side));
+         });
+}
+
+void Parting::ShowParts(TnxSqlTableRef& item) const {
+  // It isn't known which columns of a join inside another one will be named.
+  const bool reads_all = HasJoin() && item.Join() != nullptr &&
+                         std::ranges::count(opened_, &item.Table(), &Opened::result) == 0;
+  for (FromColumn& column : item.Columns()) {
+    column.field = SourceOf(column.field);
+    column.used |= reads_all;
+  }
+  if (TnxSqlJoinTableExp* join = item.Join()) {
+    ShowParts(*join->left);
+    ShowParts(*join->right);
+  }
+  if (auto* query = dynamic_cast<TnxSqlSELECT*>(item.Query())) {
+    for (const auto& inner : query->from->items) ShowParts(*inner);
+  }
+}
+
+// True if the SELECT wants few rows of the item's joins, or if copying them would cost more for
+// another reason: an OR in an ON, a condition that makes an outer join an inner one, or a name from
+// outside, for which the join would be copied again and again.
+bool PaysToPartJoins(TnxSqlContext& context, const TnxSqlSELECT& select, TnxSqlTableRef& item,
+                     const FromParts& parts, const Parting& parting) {
+  const auto is_system = [](const TnxSqlTableRef* table) { return table->Table().IsSystemTable(); };
+  const auto has_system = [&](const FromParts::Outer& outer) {
+    return std::ranges::any_of(outer.tables, is_system);
+  };
+  if (std::ranges::any_of(parts.sources, is_system) || std::ranges::any_of(parts.outer, has_system))
+    return false;
+
+  const auto first_column = [&](TnxSqlSimpleExpression& side) {
+    TnxSqlFieldProxy* column = parting.SourceOfName(side);
+    return HasTable(parts.sources, column) ? column : nullptr;
+  };
+  const bool wants_first = select.top_count.IsWritten() && !select.top_percent &&
+                           !select.distinct && !select.IsGrouped();
+  if (wants_first || (select.where && WantsFewRows(context, *select.where, first_column)))
+    return true;
+
+  const auto has_or = [](const Restriction& one) { return one.condition->terms.Count() > 1; };
+  return std::ranges::any_of(parts.outer,
+                             [&](const FromParts::Outer& outer) {
+                               return std::ranges::any_of(outer.on, has_or) ||
+                                      parting.WhereNeedsRowOf(outer.tables);
+                             }) ||
+         (item.Join() != nullptr && item.Join()->IsCorrelated(context));
+}
+
+}  // namespace
+
+FromParts TakeApart(TnxSqlContext& context, const TnxSqlSELECT& select, TnxSqlTableRef& item) {
+  TnxSqlNode& whole = const_cast<TnxSqlSELECT&>(select);
+  // UPDATE and DELETE change rows while they run. A view must show them the rows as they were.
+  if (!context.optimize || item.Query() == nullptr ||
+      select.IsInside({"TnxSqlUPDATE", "TnxSqlDELETE"}) || HasNode<TnxSqlCPContains>(whole) ||
+      CallsUnsteadyFunction(context, whole))
+    return {.sources = {&item}};
+  std::optional<Parting> parting(std::in_place, context, select, item, /*joins=*/true);
+  FromParts parts = parting->Part();
+  if (parting->HasJoin() && !PaysToPartJoins(context, select, item, parts, *parting)) {
+    parting.emplace(context, select, item, /*joins=*/false);
+    parts = parting->Part();
+  }
+  parting->ShowParts();
+  return parts;
+}
+
+}  // namespace nx

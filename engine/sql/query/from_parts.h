@@ -1,0 +1,43 @@
+#pragma once
+
+#include <vector>
+
+namespace nx {
+
+class TnxSqlCondExp;
+class TnxSqlContext;
+class TnxSqlNode;
+class TnxSqlSELECT;
+class TnxSqlTableRef;
+
+// What a FROM item gives to the SELECT around it. Views, derived tables and joins are taken apart
+// where that is possible and pays, so that none of their rows is copied:
+//
+//   (a JOIN b ON p) LEFT JOIN (c JOIN d ON q) ON r
+//   a, b WHERE p, and behind them LEFT JOIN (c, d) ON q AND r
+struct FromParts {
+  // `scope` is the query or join to which the names belong.
+  struct Restriction {
+    const TnxSqlCondExp* condition;
+    TnxSqlNode* scope;
+  };
+  using Restrictions = std::vector<Restriction>;
+  // Tables that are joined with each other, and then as a whole by a LEFT JOIN.
+  struct Outer {
+    std::vector<TnxSqlTableRef*> tables;
+    Restrictions on;
+  };
+
+  std::vector<TnxSqlTableRef*> sources = {};
+  Restrictions conditions = {};   // these belong to the WHERE
+  std::vector<Outer> outer = {};  // in the order in which they are joined
+};
+
+// Merges queries where merging.h allows it. Takes joins apart if the SELECT wants few of their
+// rows, or refuses their missing rows: copying all rows would then cost far more than searching the
+// partners of each row.
+//
+// The item must be open. Its columns, and those of all items inside it, become those of the parts.
+FromParts TakeApart(TnxSqlContext& context, const TnxSqlSELECT& select, TnxSqlTableRef& item);
+
+}  // namespace nx
