@@ -47,6 +47,11 @@ class JoinKey {
   [[nodiscard]] bool Has(const TnxSqlCondFactor& factor) const {
     return std::ranges::count(relations_, &factor, &JoinRelation::factor) > 0;
   }
+  [[nodiscard]] bool HasColumn(const TnxSqlFieldProxy& column) const {
+    return std::ranges::any_of(relations_, [&](const JoinRelation& relation) {
+      return relation.own->Number() == column.Number();
+    });
+  }
   // True if equal hashes mean equal keys.
   [[nodiscard]] bool HashDecides() const {
     return relations_.size() == 1 && relations_.front().IsIntegral();

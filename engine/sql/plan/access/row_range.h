@@ -21,6 +21,8 @@ struct IndexOrder {
   // Then the NULLs and the values of the first columns that aren't fixed are read as separate
   // ranges. Tells for each of these columns whether its NULLs come first.
   std::vector<bool> nulls_first = {};
+
+  friend bool operator==(const IndexOrder&, const IndexOrder&) = default;
 };
 
 // Reads one table: all of it through its active index, or the ranges of a key relation.
@@ -42,6 +44,7 @@ class TnxSqlRowRange {
   // From now on the rows come in this order of the index. Without an order, the values behind IN
   // are looked up as the query returns them.
   void UseOrder(std::optional<IndexOrder> order) { order_ = std::move(order); }
+  [[nodiscard]] const std::optional<IndexOrder>& Order() const { return order_; }
   // From now on the rows that a relation finds come in the order in which they are stored, unless
   // UseOrder has set another one.
   void SortAsStored() { sorts_ = relation_.has_value(); }

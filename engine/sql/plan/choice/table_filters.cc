@@ -148,6 +148,17 @@ bool RestrictsTable(TnxSqlContext& context, TnxSqlCondFactor& factor,
          ColumnOf(context, *tested, table, /*follow_functions=*/true).column != nullptr;
 }
 
+bool DependsOnOuterRow(TnxSqlContext& context, TnxSqlCondFactor& factor,
+                       const TnxSqlTableProxy& table) {
+  using Meaning = TnxSqlFieldRef::Meaning;
+  bool depends = factor.HasCorrelatedSubquery(context);
+  factor.ForEach<TnxSqlFieldRef>([&](TnxSqlFieldRef& name) {
+    depends = depends || (name.Resolve(context, /*raise=*/false) == Meaning::kColumn &&
+                          &name.Column(context)->Table() != &table);
+  });
+  return depends;
+}
+
 // Holds the copy of a factor. The only column in it is the one that the constructor got; all its
 // other names are variables.
 class TableFilters::MovedFactor final : public TnxSqlNode {

@@ -17,6 +17,11 @@ namespace nx {
 bool RestrictsTable(TnxSqlContext& context, TnxSqlCondFactor& factor,
                     const TnxSqlTableProxy& table);
 
+// For a factor that names only this table of a subquery: true if its result may depend on the row
+// for which the subquery runs.
+bool DependsOnOuterRow(TnxSqlContext& context, TnxSqlCondFactor& factor,
+                       const TnxSqlTableProxy& table);
+
 // The factors of a query's WHERE that narrow one of the tables of a join, whatever rows the other
 // tables have.
 //

@@ -101,4 +101,18 @@ void BufferedRows::FindFirsts(const RowBatch& batch, RowSet rows, Firsts& firsts
   for (const RowNumber row : keyed) firsts[row] = slots_[Find(hashes[row])].first;
 }
 
+BufferedRows& RowsOfStatement::Begin(TnxSqlContext& context, TnxSqlTableProxy& table,
+                                     const JoinKey& key) {
+  std::shared_ptr<std::optional<BufferedRows>> rows = rows_.lock();
+  if (rows == nullptr) {
+    rows_ = rows = std::make_shared<std::optional<BufferedRows>>();
+    context.KeepForRun(rows);
+  }
+  return rows->emplace(table, key);
+}
+
+void RowsOfStatement::Forget() {
+  if (const auto rows = rows_.lock()) rows->reset();
+}
+
 }  // namespace nx

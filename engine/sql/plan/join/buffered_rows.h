@@ -3,6 +3,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <vector>
 
 #include "engine/sql/plan/access/join_key.h"
@@ -80,6 +81,23 @@ class BufferedRows {
   std::vector<Slot> slots_;     // a power of two of them, at most half in use
   int shift_ = 0;               // shifts a hash so that the number of its slot is left
   std::vector<uint32_t> next_;  // for each row, the next one with the same hash
+};
+
+// Owns rows that a plan keeps for later runs of a subquery. They are freed at the latest when the
+// statement ends, though the plan may live on.
+class RowsOfStatement {
+ public:
+  RowsOfStatement() = default;
+  ~RowsOfStatement() { Forget(); }
+  RowsOfStatement(const RowsOfStatement&) = delete;
+  RowsOfStatement& operator=(const RowsOfStatement&) = delete;
+
+  // Begins with no rows. The result lives until Forget, Begin or the end of the statement.
+  BufferedRows& Begin(TnxSqlContext& context, TnxSqlTableProxy& table, const JoinKey& key);
+  void Forget();
+
+ private:
+  std::weak_ptr<std::optional<BufferedRows>> rows_;  // the context has them
 };
 
 }  // namespace nx

@@ -22,6 +22,12 @@ void EqualValues::Add(TnxSqlContext& context, const KeyFactor& key) {
   equivalent_texts_.emplace_back();
 }
 
+void EqualValues::Clear() {
+  key_ = {};
+  bounds_.clear();
+  equivalent_texts_.clear();
+}
+
 EqualValues::Wanted EqualValues::Evaluate(TnxSqlContext& context) try {
   for (size_t i = 0; i < bounds_.size(); ++i) {
     KeyBounds& bounds = bounds_[i];

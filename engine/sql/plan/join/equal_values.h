@@ -17,18 +17,25 @@ class EqualValues {
 
   // Adds an equality, unless a hash might find other rows than an index on the column.
   void Add(TnxSqlContext& context, const KeyFactor& key);
-  [[nodiscard]] bool Empty() const { return key_.Empty(); }
-  [[nodiscard]] const KeyFactor& First() const { return bounds_.front().Key(); }
+  void Clear();
   // The key for the BufferedRows.
   [[nodiscard]] const JoinKey& Key() const { return key_; }
 
-  enum class Wanted : uint8_t { kNothing, kOneKey, kUnknown };
-  // Evaluates the values for the rows on which all other tables stand.
-  Wanted Evaluate(TnxSqlContext& context);
-  // Only after kOneKey. Gives the numbers of the kept rows with that key, until `take` returns
-  // false.
+  // Evaluates the values for the rows on which all other tables stand. Gives the numbers of the
+  // kept rows that may have them, until `take` returns false.
   template <typename Take>
-  bool Probe(const BufferedRows& kept, Take take) const {
+  bool Probe(TnxSqlContext& context, const BufferedRows& kept, Take take) {
+    switch (Evaluate(context)) {
+      case Wanted::kNothing:
+        return true;
+      case Wanted::kOneKey:
+        break;
+      case Wanted::kUnknown:
+        for (uint32_t number = 0; number < kept.Count(); ++number) {
+          if (!take(number)) return false;
+        }
+        return true;
+    }
     const std::byte* const record = wanted_.data();
     const RefNr no_ref = 0;
     const RowBatch::Source source{&table_, &record, &no_ref};
@@ -38,6 +45,9 @@ class EqualValues {
   }
 
  private:
+  enum class Wanted : uint8_t { kNothing, kOneKey, kUnknown };
+  Wanted Evaluate(TnxSqlContext& context);
+
   TnxSqlTableProxy& table_;
   std::vector<KeyBounds> bounds_;                  // one for each equality
   std::vector<EquivalentTexts> equivalent_texts_;  // the same

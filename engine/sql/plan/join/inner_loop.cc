@@ -7,6 +7,7 @@
 #include "engine/sql/condition/condition.h"
 #include "engine/sql/expression/field_ref.h"
 #include "engine/sql/plan/choice/automatic_indices.h"
+#include "engine/sql/plan/choice/table_filters.h"
 #include "engine/sql/plan/join/deferred_join.h"
 #include "engine/storage/rows/row_order.h"
 
@@ -17,6 +18,8 @@ using Terms = std::vector<Factors>;
 
 // A search in an index takes as long as keeping about so many rows.
 constexpr uint64_t kRowsPerSearch = 8;
+// Keeping the rows takes as long as about so many scans.
+constexpr uint64_t kScansPerKeeping = 3;
 // For so few searches, it isn't worth asking for the size of the table.
 constexpr uint64_t kFewSearches = 4;
 
@@ -54,21 +57,28 @@ RowFilter UndecidedBy(const TnxSqlRowRange& range, const Terms& terms) {
 }
 
 InnerLoop::InnerLoop(TnxSqlContext& context, TnxSqlRowRange range, const Terms& terms,
-                     const NamedTables& named, bool outer_join)
+                     const NamedTables& named, Use use)
     : range_(std::move(range)),
-      outer_join_(outer_join),
+      use_(use),
       filter_(terms),
       undecided_(UndecidedBy(range_, terms)),
       joined_(range_.Table()),
-      values_(range_.Table()) {
+      values_(range_.Table()),
+      goes_on_(use.repeated) {
   PlanKeeping(context, terms, named);
-  if (!outer_join && terms.size() == 1) {
+  // What is read for one run of the query may be of no use to the next.
+  if (goes_on_ &&
+      (planned_ == Way::kReadEachTime || (planned_ == Way::kKeepRepeated && KeptBy().Empty()))) {
+    goes_on_ = false;
+    PlanKeeping(context, terms, named);
+  }
+  if (!use.outer_join && !goes_on_ && terms.size() == 1) {
     deferred_ =
         DeferredJoin::Plan(context, range_, planned_ == Way::kKeepRepeated, terms.front(), key_);
   }
 }
 
-InnerLoop::~InnerLoop() = default;
+InnerLoop::~InnerLoop() { Forget(); }
 
 void InnerLoop::PlanKeeping(TnxSqlContext& context, const Terms& terms, const NamedTables& named) {
   const TnxSqlTableProxy& table = range_.Table();
@@ -76,21 +86,10 @@ void InnerLoop::PlanKeeping(TnxSqlContext& context, const Terms& terms, const Na
     return std::ranges::any_of(named.By(factor),
                                [&](const TnxSqlTableProxy* one) { return one != &table; });
   };
-  std::vector<KeyFactor> equal;  // the equalities that a hash serves
-  for (TnxSqlCondFactor* factor : terms.front()) {
-    if (factor->Comparison() == nullptr || !names_outer(*factor) || !IsInAll(terms, *factor))
-      continue;
-    const auto relation = GetJoinRelation(context, *factor, table);
-    const bool strict = relation && relation->IsStrict();
-    if (strict) key_.Add(*relation);
-    const auto key = KeyFactor::Of(context, *factor, table);
-    if (key && key->operation == SqlOperator::kEqual && key->same_case)
-      equal.insert(strict ? equal.begin() : equal.end(), *key);
-  }
-  if (!equal.empty()) searched_ = equal.front();
-  if (key_.Empty()) {
-    for (const KeyFactor& key : equal) values_.Add(context, key);
-  }
+  const auto varies = [&](TnxSqlCondFactor& factor) {
+    return names_outer(factor) || (goes_on_ && DependsOnOuterRow(context, factor, table));
+  };
+  PlanHash(context, terms, names_outer, varies);
   // Where each outer row meets all rows that pass, even a subquery is best asked once for each:
   //
   //   SELECT ... FROM a, b WHERE b.x = (SELECT MAX(c.x) FROM c WHERE c.y = b.y)
@@ -98,7 +97,7 @@ void InnerLoop::PlanKeeping(TnxSqlContext& context, const Terms& terms, const Na
       !range_.Relation() && terms.size() == 1 &&
       std::ranges::none_of(terms.front(), [&](auto* one) { return names_outer(*one); });
   const auto is_own = [&](TnxSqlCondFactor& factor) {
-    return !names_outer(factor) &&
+    return !varies(factor) &&
            (!IsCostly(context, factor) || (multiplies && IsSteady(context, factor)));
   };
   own_filter_ = RowFilter(Having(terms, is_own));
@@ -106,15 +105,17 @@ void InnerLoop::PlanKeeping(TnxSqlContext& context, const Terms& terms, const Na
     return !key_.Has(factor) && (terms.size() > 1 || !is_own(factor));
   }));
 
+  planned_ = Way::kReadEachTime;
   if (range_.HasAlternatives()) return;
   const std::optional<TnxSqlKeyRelation>& relation = range_.Relation();
   const auto depends_on_outer = [&](const auto& segment) {
-    return names_outer(*segment.primary.factor) ||
-           (segment.secondary && names_outer(*segment.secondary->factor));
+    return varies(*segment.primary.factor) ||
+           (segment.secondary && varies(*segment.secondary->factor));
   };
   // The hash must not find more rows than the index would, and must find them in the same order.
   const auto is_hashed = [&](const auto& segment) {
-    return KeptBy().Has(*segment.primary.factor) ||
+    return (segment.primary.operation == SqlOperator::kEqual &&
+            KeptBy().HasColumn(*segment.primary.column)) ||
            (segment.primary.operation != SqlOperator::kIn && is_own(*segment.primary.factor));
   };
   if (!relation || std::ranges::none_of(relation->segments, depends_on_outer)) {
@@ -125,18 +126,67 @@ void InnerLoop::PlanKeeping(TnxSqlContext& context, const Terms& terms, const Na
   }
 }
 
+// Finds the equalities that a hash serves. Columns of the join are hashed a batch at a time. All
+// else is calculated for each outer row, in a subquery also the values of the row around it:
+//
+//   EXISTS (SELECT * FROM b, c WHERE c.x = b.x AND c.y = a.y)
+void InnerLoop::PlanHash(TnxSqlContext& context, const Terms& terms, FactorTest names_outer,
+                         FactorTest varies) {
+  const TnxSqlTableProxy& table = range_.Table();
+  key_ = {};
+  values_.Clear();
+  searched_.reset();
+  std::vector<KeyFactor> equal;
+  for (TnxSqlCondFactor* factor : terms.front()) {
+    if (factor->Comparison() == nullptr || !varies(*factor) || !IsInAll(terms, *factor)) continue;
+    const bool joins = names_outer(*factor);
+    const auto relation = joins ? GetJoinRelation(context, *factor, table) : std::nullopt;
+    const bool strict = relation && relation->IsStrict();
+    if (strict) key_.Add(*relation);
+    const auto key = KeyFactor::Of(context, *factor, table);
+    if (!key || key->operation != SqlOperator::kEqual || !key->same_case) continue;
+    equal.insert(strict ? equal.begin() : equal.end(), *key);
+  }
+  if (equal.empty()) return;
+  searched_ = equal.front();
+  const auto is_beside_key = [&](const KeyFactor& one) {
+    return !names_outer(*one.factor) && !key_.HasColumn(*one.column);
+  };
+  if (std::ranges::any_of(equal, is_beside_key)) key_ = {};
+  if (!key_.Empty()) return;
+  for (const KeyFactor& key : equal) {
+    if (!values_.Key().HasColumn(*key.column)) values_.Add(context, key);
+  }
+}
+
+bool InnerLoop::ReplacesScans() const { return goes_on_ && planned_ != Way::kReadOrKeep; }
+
 void InnerLoop::Begin(const PlanRun& run) {
   joined_.Begin(run);
   matched_ = false;
+  earlier_visits_ = visits_;
+  if (goes_on_ && !watch_.NoticesChange(run.context, range_.Table()) && order_ == range_.Order())
+    return;
+  Forget();
   way_ = run.one_by_one ? Way::kReadEachTime : planned_;
-  visits_ = coming_ = 0;
-  table_rows_.reset();
+  order_ = range_.Order();
   defers_ = deferred_ != nullptr && run.any_order && !run.one_by_one;
 }
 
+void InnerLoop::Forget() {
+  kept_ = nullptr;
+  rows_.Forget();
+  visits_ = earlier_visits_ = coming_ = rows_scanned_ = 0;
+  range_rows_.reset();
+  table_rows_.reset();
+}
+
 void InnerLoop::End() {
-  kept_.reset();
   if (deferred_ != nullptr) deferred_->Forget();
+  if (!goes_on_) return Forget();
+  // Nothing may stand on rows that the next change of the table frees.
+  if (kept_ != nullptr) range_.Table().SetNullRow();
+  if (way_ == Way::kIndexed) range_.Table().SetIndex({});
 }
 
 bool InnerLoop::Join(PlanRun& run, const RowBatch& outer, RowSet rows, RowSink next) {
@@ -159,32 +209,43 @@ bool InnerLoop::Finish(PlanRun& run, RowSink next) {
 bool InnerLoop::JoinNow(PlanRun& run, const RowBatch& outer, RowSet rows, RowSink next) {
   visits_ += rows.size();
   Advance(run);
-  if (way_ != Way::kKept || key_.Empty())
+  if (way_ != Way::kKept || KeptBy().Empty())
     return joined_.Join(outer, next, [&] { return JoinByScans(run, outer, rows); });
   // An outer join must know at once whether a row passes. Any other join can test whole batches.
   const auto filter = [&](const RowBatch& batch, RowSet all) {
     return rest_.Pass(run, batch, all, next);
   };
-  return joined_.Join(outer, outer_join_ ? next : filter,
-                      [&] { return JoinByKey(run, outer, rows); });
+  return joined_.Join(outer, use_.outer_join ? next : filter,
+                      [&] { return JoinByHash(run, outer, rows); });
 }
 
 void InnerLoop::Advance(PlanRun& run) {
-  if (way_ == Way::kKeepAtOnce || (way_ == Way::kKeepRepeated && visits_ > 1) ||
+  if (way_ == Way::kKeepAtOnce ||
+      (way_ == Way::kKeepRepeated &&
+       (visits_ > earlier_visits_ + 1 || HaveScansCost(run, kScansPerKeeping))) ||
       (way_ == Way::kReadOrKeep && IsKeepingCheaper()))
     Keep(run);
-  if (way_ == Way::kReadOrIndex && visits_ > kScansPerIndex) SearchByAutomaticIndex(run.context);
+  // An index that is active already may give the order that is wanted of a repeated query.
+  if (way_ == Way::kReadOrIndex && !(goes_on_ && range_.Table().ActiveIndex() != nullptr) &&
+      (visits_ > earlier_visits_ + kScansPerIndex || HaveScansCost(run, kScansPerIndex)))
+    SearchByAutomaticIndex(run.context);
+}
+
+bool InnerLoop::HaveScansCost(PlanRun& run, uint64_t scans) {
+  if (rows_scanned_ == 0) return false;
+  if (!range_rows_) range_rows_ = range_.Estimate(run);
+  return rows_scanned_ >= scans * *range_rows_;
 }
 
 bool InnerLoop::IsKeepingCheaper() {
   const uint64_t searches = std::max(visits_, coming_);
   if (searches <= kFewSearches) return false;
   if (!table_rows_) table_rows_ = range_.Table().GetRecordCount(/*estimate=*/true);
-  return searches * kRowsPerSearch > *table_rows_;
+  return searches * kRowsPerSearch + rows_scanned_ > *table_rows_;
 }
 
 void InnerLoop::Keep(PlanRun& run) {
-  BufferedRows& kept = kept_.emplace(range_.Table(), KeptBy());
+  BufferedRows& kept = rows_.Begin(run.context, range_.Table(), KeptBy());
   const auto add = [&](const RowBatch& batch, RowSet rows) { return kept.Add(batch, rows); };
   const auto filter = [&](const RowBatch& batch, RowSet rows, bool /*exact*/) {
     return own_filter_.Pass(run, batch, rows, add);
@@ -198,9 +259,12 @@ void InnerLoop::Keep(PlanRun& run) {
     if (StopsOperation(error)) throw;
   }
   if (!complete) {
-    way_ = range_.Relation() || !searched_ ? Way::kReadEachTime : Way::kReadOrIndex;
-    return kept_.reset();
+    way_ = range_.Relation() || !searched_ ? Way::kReadEachTime
+           : by_index_                     ? Way::kIndexed
+                                           : Way::kReadOrIndex;
+    return rows_.Forget();
   }
+  kept_ = &kept;
   // Sorting the rows that pass costs far less than building an automatic index.
   if (way_ == Way::kKeepAtOnce &&
       range_.Relation()->EqualKeyDepth() < range_.Relation()->key.size())
@@ -218,12 +282,13 @@ bool InnerLoop::ReadKept(PlanRun& run, TnxSqlRowRange::Take take) {
 
 // Changes to an automatic index, which lies in the temporary storage.
 void InnerLoop::SearchByAutomaticIndex(TnxSqlContext& context) {
-  range_ = TnxSqlRowRange(context, range_.Table(), AutomaticRelation(*searched_));
-  planned_ = KeptBy().Empty() ? Way::kReadEachTime : Way::kKeepAtOnce;
-  way_ = Way::kReadEachTime;
+  by_index_.emplace(context, range_.Table(), AutomaticRelation(*searched_));
+  way_ = Way::kIndexed;
+  if (!goes_on_ && KeptBy().Empty()) planned_ = way_;
 }
 
 bool InnerLoop::JoinByScans(PlanRun& run, const RowBatch& outer, RowSet rows) {
+  TnxSqlRowRange& range = way_ == Way::kIndexed ? *by_index_ : range_;
   return std::ranges::all_of(rows, [&](RowNumber row) {
     CheckThreadTimeout();
     outer.StandOn(row);
@@ -232,29 +297,20 @@ bool InnerLoop::JoinByScans(PlanRun& run, const RowBatch& outer, RowSet rows) {
       return AddFiltered(run, rest_, row, batch, inner);
     };
     const auto take_read = [&](const RowBatch& batch, RowSet inner, bool exact) {
+      rows_scanned_ += inner.size();
       return AddFiltered(run, exact ? undecided_ : filter_, row, batch, inner);
     };
-    return (kept_ ? ScanKept(run, take_kept) : range_.Scan(run, take_read)) && EndRow(row);
+    return (kept_ != nullptr ? kept_->Scan(take_kept) : range.Scan(run, take_read)) && EndRow(row);
   });
 }
 
-bool InnerLoop::ScanKept(PlanRun& run, RowSink take) {
-  using Wanted = EqualValues::Wanted;
-  const Wanted wanted = values_.Empty() ? Wanted::kUnknown : values_.Evaluate(run.context);
-  if (wanted == Wanted::kUnknown) return kept_->Scan(take);
-  return wanted == Wanted::kNothing || values_.Probe(*kept_, [&](uint32_t number) {
-    const RowBatch::Source source = kept_->From(number);
-    return take({{&source, 1}, 1}, FirstRows(1));
-  });
-}
-
-bool InnerLoop::JoinByKey(PlanRun& run, const RowBatch& outer, RowSet rows) {
+bool InnerLoop::JoinByHash(PlanRun& run, const RowBatch& outer, RowSet rows) {
   const BufferedRows& kept = *kept_;
   const auto add = [&](RowNumber row, uint32_t number) {
     const std::byte* const record = kept.Record(number);
     const RefNr ref = kept.Ref(number);
     if (++run.rows_read % kMostRows == 0) CheckThreadTimeout();
-    if (rest_.PassesAll() || !outer_join_) {
+    if (rest_.PassesAll() || !use_.outer_join) {
       matched_ = true;
       return joined_.Add(row, record, ref);
     }
@@ -262,7 +318,13 @@ bool InnerLoop::JoinByKey(PlanRun& run, const RowBatch& outer, RowSet rows) {
     const RowBatch::Source source{&range_.Table(), &record, &ref};
     return AddFiltered(run, rest_, row, {{&source, 1}, 1}, FirstRows(1));
   };
-  return kept.Probe(outer, rows, add, [&](RowNumber row) { return EndRow(row); });
+  if (!key_.Empty())
+    return kept.Probe(outer, rows, add, [&](RowNumber row) { return EndRow(row); });
+  return std::ranges::all_of(rows, [&](RowNumber row) {
+    outer.StandOn(row);
+    return values_.Probe(run.context, kept, [&](uint32_t number) { return add(row, number); }) &&
+           EndRow(row);
+  });
 }
 
 bool InnerLoop::AddFiltered(const PlanRun& run, const RowFilter& filter, RowNumber outer_row,
@@ -271,14 +333,14 @@ bool InnerLoop::AddFiltered(const PlanRun& run, const RowFilter& filter, RowNumb
     const RowBatch::Source& source = batch.sources.front();
     matched_ = true;
     return std::ranges::all_of(passed, [&](RowNumber row) {
-      return kept_ ? joined_.Add(outer_row, source.records[row], source.refs[row])
-                   : joined_.AddCopy(outer_row, source.records[row], source.refs[row]);
+      return kept_ != nullptr ? joined_.Add(outer_row, source.records[row], source.refs[row])
+                              : joined_.AddCopy(outer_row, source.records[row], source.refs[row]);
     });
   });
 }
 
 bool InnerLoop::EndRow(RowNumber outer_row) {
-  return std::exchange(matched_, false) || !outer_join_ || joined_.AddUnmatched(outer_row);
+  return std::exchange(matched_, false) || !use_.outer_join || joined_.AddUnmatched(outer_row);
 }
 
 }  // namespace nx

@@ -6,6 +6,7 @@
 #include <span>
 #include <vector>
 
+#include "engine/sql/plan/access/change_watch.h"
 #include "engine/sql/plan/access/row_filter.h"
 #include "engine/sql/plan/access/row_range.h"
 #include "engine/sql/plan/choice/named_tables.h"
@@ -22,17 +23,34 @@ RowFilter UndecidedBy(const TnxSqlRowRange& range, const std::vector<Factors>& t
 
 // One table of a nested loop. Finds the partners for the rows of the loops around it.
 //
+// A correlated subquery runs again for each row of the query around it. Its loops go on where the
+// last run has ended, with the rows that they have in memory, until the statement ends or changes
+// their table. To the outermost of them, the row for which the subquery runs is the outer row:
+//
+//   SELECT ... FROM pupils p WHERE NOT EXISTS
+//     (SELECT * FROM loans l, books b WHERE l.pupil = p.id AND b.id = l.book AND b.price > 900)
+//
 // Each factor of `terms` may name this table and tables around it, but none further in.
 class InnerLoop {
  public:
-  // With `outer_join`, a row without a partner is combined with the table's null row.
+  struct Use {
+    bool outer_join;  // a row without a partner is combined with the table's null row
+    bool repeated;    // the query runs for each row of another one
+  };
+
   InnerLoop(TnxSqlContext& context, TnxSqlRowRange range, const std::vector<Factors>& terms,
-            const NamedTables& named, bool outer_join);
+            const NamedTables& named, Use use);
   ~InnerLoop();
   InnerLoop(const InnerLoop&) = delete;
   InnerLoop& operator=(const InnerLoop&) = delete;
 
-  // Each run begins with Begin and ends with End.
+  // True if it can do more for a repeated query than its range alone: some columns must equal
+  // values of the outer rows, and no index of the table finds them.
+  [[nodiscard]] bool ReplacesScans() const;
+  [[nodiscard]] TnxSqlRowRange& Range() { return range_; }
+  [[nodiscard]] const TnxSqlRowRange& Range() const { return range_; }
+
+  // Each run of the query begins with Begin and ends with End.
   void Begin(const PlanRun& run);
   void End();
 
@@ -51,6 +69,7 @@ class InnerLoop {
     kKeepRepeated,  // all outer rows meet the same rows, which are kept for the second one
     kReadOrIndex,   // the table is too large, or no hash finds a float: after some scans it gets a
                     // temporary index
+    kIndexed,       // it has got that
     kKept,
   };
 
@@ -58,24 +77,28 @@ class InnerLoop {
                    const NamedTables& named);
   // The key by which kept rows are hashed; may be empty.
   [[nodiscard]] const JoinKey& KeptBy() const { return key_.Empty() ? values_.Key() : key_; }
+  using FactorTest = FunctionRef<bool(TnxSqlCondFactor&)>;
+  void PlanHash(TnxSqlContext& context, const std::vector<Factors>& terms, FactorTest names_outer,
+                FactorTest varies);
+  void Forget();
   void Advance(PlanRun& run);
+  // True if scanning has cost so many scans already, or will have in this run.
+  bool HaveScansCost(PlanRun& run, uint64_t scans);
   bool IsKeepingCheaper();
   void Keep(PlanRun& run);
   bool ReadKept(PlanRun& run, TnxSqlRowRange::Take take);
   void SearchByAutomaticIndex(TnxSqlContext& context);
-  // Gives the kept rows that may be partners of the outer row.
-  bool ScanKept(PlanRun& run, RowSink take);
 
   bool JoinNow(PlanRun& run, const RowBatch& outer, RowSet rows, RowSink next);
   bool JoinByScans(PlanRun& run, const RowBatch& outer, RowSet rows);
-  bool JoinByKey(PlanRun& run, const RowBatch& outer, RowSet rows);
+  bool JoinByHash(PlanRun& run, const RowBatch& outer, RowSet rows);
   bool AddFiltered(const PlanRun& run, const RowFilter& filter, RowNumber outer_row,
                    const RowBatch& batch, RowSet rows);
   // Called when all partners of an outer row were added.
   bool EndRow(RowNumber outer_row);
 
   TnxSqlRowRange range_;
-  const bool outer_join_;
+  const Use use_;
   RowFilter filter_;
   RowFilter undecided_;  // for rows of an exact range
   Combinations joined_;
@@ -90,11 +113,19 @@ class InnerLoop {
   std::optional<KeyFactor> searched_;  // what an automatic index would be searched by
 
   Way planned_ = Way::kReadEachTime;
-  Way way_ = Way::kReadEachTime;  // at the present point of the run
-  uint64_t visits_ = 0;           // how many outer rows came in this run
-  uint64_t coming_ = 0;           // how many of them were known before the first was joined
+  bool goes_on_ = false;  // with all that follows, from one run of the query to the next
+  ChangeWatch watch_;
+  std::optional<IndexOrder> order_;  // of the range, when the rows were kept
+  Way way_ = Way::kReadEachTime;     // at the present point
+  uint64_t visits_ = 0;              // how many outer rows came so far
+  uint64_t earlier_visits_ = 0;      // those in earlier runs
+  uint64_t coming_ = 0;              // how many were known before the first was joined
+  uint64_t rows_scanned_ = 0;
+  std::optional<uint32_t> range_rows_;
   std::optional<uint32_t> table_rows_;
-  std::optional<BufferedRows> kept_;
+  RowsOfStatement rows_;
+  BufferedRows* kept_ = nullptr;  // they are in rows_
+  std::optional<TnxSqlRowRange> by_index_;
 
   std::unique_ptr<DeferredJoin> deferred_;  // may be null
   bool defers_ = false;                     // in this run, so far

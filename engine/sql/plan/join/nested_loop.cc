@@ -9,8 +9,6 @@
 #include "engine/base/thread/stack_room.h"
 #include "engine/sql/condition/condition.h"
 #include "engine/sql/plan/choice/named_tables.h"
-#include "engine/sql/plan/join/inner_loop.h"
-#include "engine/sql/plan/join/repeated_scan.h"
 #include "engine/sql/tree/sql_error.h"
 
 namespace nx {
@@ -61,7 +59,7 @@ class FactorLevels {
 
 TnxSqlRowRangeList::TnxSqlRowRangeList(TnxSqlContext& context, std::vector<TnxSqlRowRange> ranges,
                                        const Terms& terms, const Factors& filters,
-                                       bool outer_join) {
+                                       InnerLoop::Use use) {
   std::vector<TnxSqlTableProxy*> tables;
   for (const TnxSqlRowRange& range : ranges) tables.push_back(&range.Table());
   Terms all = terms;
@@ -69,7 +67,7 @@ TnxSqlRowRangeList::TnxSqlRowRangeList(TnxSqlContext& context, std::vector<TnxSq
   const NamedTables named(context, tables, all);
   const FactorLevels levels(named, tables, terms);
   const auto terms_at = [&](size_t level) {
-    Terms here = !outer_join ? levels.At(level) : level == 0 ? terms : Terms(1);
+    Terms here = !use.outer_join ? levels.At(level) : level == 0 ? terms : Terms(1);
     for (Factors& term : here) {
       std::ranges::copy_if(filters, std::back_inserter(term), [&](const TnxSqlCondFactor* filter) {
         return named.Names(*filter, *tables[level]);
@@ -79,58 +77,55 @@ TnxSqlRowRangeList::TnxSqlRowRangeList(TnxSqlContext& context, std::vector<TnxSq
   };
   const size_t outermost = tables.size() - 1;
   for (size_t level = 0; level < outermost; ++level) {
-    inner_.push_back(std::make_unique<InnerLoop>(context, std::move(ranges[level]), terms_at(level),
-                                                 named, outer_join));
+    loops_.push_back(std::make_unique<InnerLoop>(context, std::move(ranges[level]), terms_at(level),
+                                                 named, use));
     tables[level + 1]->detach_batches = true;
   }
-  outermost_.emplace(std::move(ranges.back()));
   const Terms own = terms_at(outermost);
+  if (use.repeated && context.optimize) {
+    auto loop = std::make_unique<InnerLoop>(context, std::move(ranges.back()), own, named,
+                                            InnerLoop::Use{.outer_join = false, .repeated = true});
+    if (loop->ReplacesScans()) {
+      loops_.push_back(std::move(loop));
+      return;
+    }
+    ranges.back() = std::move(loop->Range());
+  }
+  outermost_.emplace(std::move(ranges.back()));
   filter_ = RowFilter(own);
   undecided_ = UndecidedBy(*outermost_, own);
-  if (inner_.empty() && undecided_.PassesAll()) outermost_->LeadsToSink();
-  if (!context.optimize) return;
-  const Terms common = Having(
-      own, [&](TnxSqlCondFactor& factor) { return own.size() == 1 || IsInAll(own, factor); });
-  repeated_ = RepeatedScan::Plan(context, *outermost_, common.front());
+  if (loops_.empty() && undecided_.PassesAll()) outermost_->LeadsToSink();
 }
-
-TnxSqlRowRangeList::~TnxSqlRowRangeList() = default;
-TnxSqlRowRangeList::TnxSqlRowRangeList(TnxSqlRowRangeList&&) noexcept = default;
-TnxSqlRowRangeList& TnxSqlRowRangeList::operator=(TnxSqlRowRangeList&&) noexcept = default;
 
 bool TnxSqlRowRangeList::Iterate(PlanRun& run, RowSink sink) {
   const auto descend = [&](const RowBatch& batch, RowSet rows) {
-    return Descend(run, inner_.size(), batch, rows, sink);
+    return Descend(run, loops_.size(), batch, rows, sink);
   };
   const auto filter = [&](const RowBatch& batch, RowSet rows, bool exact) {
-    return (exact ? undecided_ : filter_).Pass(run, batch, rows, inner_.empty() ? sink : descend);
+    return (exact ? undecided_ : filter_).Pass(run, batch, rows, loops_.empty() ? sink : descend);
   };
-  if (inner_.empty()) return ScanOutermost(run, filter);
+  if (loops_.empty()) return outermost_->Scan(run, filter);
 
-  for (const auto& loop : inner_) loop->Begin(run);
+  for (const auto& loop : loops_) loop->Begin(run);
   const ScopeExit end([&] {
-    for (const auto& loop : inner_) loop->End();
+    for (const auto& loop : loops_) loop->End();
   });
-  if (!ScanOutermost(run, filter)) return false;
-  for (size_t level = inner_.size(); level-- > 0;) {
+  if (!(outermost_ ? outermost_->Scan(run, filter) : descend(RowBatch{{}, 1}, FirstRows(1))))
+    return false;
+  for (size_t level = loops_.size(); level-- > 0;) {
     const auto next = [&](const RowBatch& batch, RowSet rows) {
       return Descend(run, level, batch, rows, sink);
     };
-    if (!inner_[level]->Finish(run, next)) return false;
+    if (!loops_[level]->Finish(run, next)) return false;
   }
   return true;
-}
-
-bool TnxSqlRowRangeList::ScanOutermost(PlanRun& run, TnxSqlRowRange::Take take) {
-  return repeated_ != nullptr && !run.one_by_one ? repeated_->Scan(run, *outermost_, take)
-                                                 : outermost_->Scan(run, take);
 }
 
 bool TnxSqlRowRangeList::Descend(PlanRun& run, size_t level, const RowBatch& batch, RowSet rows,
                                  RowSink sink) {
   if (level == 0) return sink(batch, rows);
   if (!HasStackRoom()) RaiseStatementError("Too many tables are joined");
-  return inner_[level - 1]->Join(run, batch, rows, [&](const RowBatch& joined, RowSet all) {
+  return loops_[level - 1]->Join(run, batch, rows, [&](const RowBatch& joined, RowSet all) {
     return Descend(run, level - 1, joined, all, sink);
   });
 }

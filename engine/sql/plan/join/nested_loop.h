@@ -6,11 +6,9 @@
 
 #include "engine/sql/plan/access/row_filter.h"
 #include "engine/sql/plan/access/row_range.h"
+#include "engine/sql/plan/join/inner_loop.h"
 
 namespace nx {
-
-class InnerLoop;
-class RepeatedScan;
 
 // Joins tables in nested loops: for each row of the outer tables, it reads the rows of the next
 // inner one. Each factor is tested as soon as its tables have a row. The rows come in the order of
@@ -19,31 +17,31 @@ class RepeatedScan;
 // How the partners of an outer row are found in an inner table is decided by its InnerLoop.
 class TnxSqlRowRangeList {
  public:
-  // The innermost range comes first. The arguments of a range depend only on outer ones. With
-  // `outer_join`, an outer row without a partner in the innermost table gets that table's null row.
-  // Each of the filters names one table, whose rows must pass it before they are joined.
+  // The innermost range comes first. The arguments of a range depend only on outer ones. In an
+  // outer join, the innermost table is the one whose partners may be missing. Each of the filters
+  // names one table, whose rows must pass it before they are joined.
   TnxSqlRowRangeList(TnxSqlContext& context, std::vector<TnxSqlRowRange> ranges,
-                     const std::vector<Factors>& terms, const Factors& filters, bool outer_join);
-  ~TnxSqlRowRangeList();
-  TnxSqlRowRangeList(TnxSqlRowRangeList&&) noexcept;
-  TnxSqlRowRangeList& operator=(TnxSqlRowRangeList&&) noexcept;
+                     const std::vector<Factors>& terms, const Factors& filters, InnerLoop::Use use);
 
-  [[nodiscard]] TnxSqlRowRange& Outermost() { return *outermost_; }
-  [[nodiscard]] const TnxSqlRowRange& Outermost() const { return *outermost_; }
+  [[nodiscard]] TnxSqlRowRange& Outermost() {
+    return outermost_ ? *outermost_ : loops_.back()->Range();
+  }
+  [[nodiscard]] const TnxSqlRowRange& Outermost() const {
+    return outermost_ ? *outermost_ : loops_.back()->Range();
+  }
 
   // Returns false when the sink has enough.
   bool Iterate(PlanRun& run, RowSink sink);
 
  private:
-  bool ScanOutermost(PlanRun& run, TnxSqlRowRange::Take take);
   // Passes rows to the next loop inside `level`, and from the innermost loop to the sink.
   bool Descend(PlanRun& run, size_t level, const RowBatch& batch, RowSet rows, RowSink sink);
 
+  // The outermost table. Not set if a repeated query has an InnerLoop for that one too.
   std::optional<TnxSqlRowRange> outermost_;
-  std::unique_ptr<RepeatedScan> repeated_;  // may be null
   RowFilter filter_;
   RowFilter undecided_;                            // for rows of an exact range
-  std::vector<std::unique_ptr<InnerLoop>> inner_;  // the innermost first
+  std::vector<std::unique_ptr<InnerLoop>> loops_;  // the innermost first
 };
 
 }  // namespace nx

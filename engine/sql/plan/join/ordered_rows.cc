@@ -67,7 +67,7 @@ void OrderedRows::Plan(PlanRun& run, const TableFilters& filters) {
   range.UseOrder(std::move(order));
   FindOtherWays(run, filters, relation);
   loops_.emplace(run.context, std::move(ranges), TestedTermsOf(run, expression_.condition),
-                 Factors(), /*outer_join=*/false);
+                 Factors(), InnerLoop::Use{.outer_join = false, .repeated = false});
 }
 
 void OrderedRows::FindOtherWays(PlanRun& run, const TableFilters& filters,

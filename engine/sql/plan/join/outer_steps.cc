@@ -22,7 +22,7 @@ std::vector<TnxSqlKeyRelation> FindRelations(PlanRun& run, const Tables& tables,
 }  // namespace
 
 OuterSteps::OuterSteps(PlanRun& run, const TableExpression& expression)
-    : filter_(TestedTermsOf(run, expression.last_condition)) {
+    : repeated_(expression.correlated), filter_(TestedTermsOf(run, expression.last_condition)) {
   Tables before = expression.tables;
   for (const TableExpression::OuterTables& outer : expression.outer_tables)
     PlanStep(run, outer, before);
@@ -74,8 +74,9 @@ void OuterSteps::PlanStep(PlanRun& run, const TableExpression::OuterTables& oute
       untested = Having(untested, [&](TnxSqlCondFactor& factor) { return !ready(factor); });
     }
     step.tables.push_back(next);
-    step.loops.push_back(std::make_unique<InnerLoop>(run.context, std::move(range), terms, named,
-                                                     /*outer_join=*/outer.tables.size() == 1));
+    const InnerLoop::Use use{.outer_join = outer.tables.size() == 1, .repeated = repeated_};
+    step.loops.push_back(
+        std::make_unique<InnerLoop>(run.context, std::move(range), terms, named, use));
     before.insert(before.begin(), next);
     left.erase(left.begin() + static_cast<ptrdiff_t>(place));
   }

@@ -44,6 +44,7 @@ class OuterSteps {
   // For a step of several tables.
   bool TakeRow(PlanRun& run, size_t step, const RowBatch& batch, RowNumber row, RowSink sink);
 
+  const bool repeated_;  // the query runs for each row of another one
   std::vector<Step> steps_;
   RowFilter filter_;
 };

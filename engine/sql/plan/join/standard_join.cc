@@ -38,7 +38,11 @@ TnxSqlRowRangeList PlainLoops(TnxSqlContext& context, const TableExpression& exp
     ranges.emplace_back(context, *table);
     if (as_stored) ranges.back().ReadAsStored();
   }
-  return {context, std::move(ranges), terms, later, /*outer_join=*/false};
+  return {context,
+          std::move(ranges),
+          terms,
+          later,
+          {.outer_join = false, .repeated = expression.correlated}};
 }
 
 }  // namespace
@@ -72,8 +76,9 @@ StandardJoin::StandardJoin(PlanRun& run, const TableExpression& expression,
       if (expression.columns) ranges.back().LimitToColumns(*expression.columns);
     }
     const bool at_once = paths.size() < terms.size();
-    loops_.emplace_back(context, std::move(ranges),
-                        at_once ? terms : std::vector<Factors>{terms[term]}, later, outer_join);
+    loops_.emplace_back(
+        context, std::move(ranges), at_once ? terms : std::vector<Factors>{terms[term]}, later,
+        InnerLoop::Use{.outer_join = outer_join, .repeated = expression.correlated});
   }
 }
 
