@@ -6,12 +6,15 @@
 #include <unicode/uniset.h>
 #include <unicode/usetiter.h>
 
+#include <algorithm>
 #include <map>
 #include <mutex>
 #include <new>
+#include <span>
 
 #include "engine/base/bytes.h"
 #include "engine/base/error.h"
+#include "engine/base/locale/letter_order.h"
 #include "engine/base/locale/locale.h"
 
 namespace nx {
@@ -69,7 +72,25 @@ Collator::Collator(LocaleId locale, uint32_t flags) {
 
 Collator::~Collator() = default;
 
+const LetterOrder& Collator::MakeLetters() const {
+  const std::lock_guard lock(making_letters_);
+  if (letters_ == nullptr) letters_ = std::make_unique<const LetterOrder>(*this);
+  has_letters_.store(true, std::memory_order_release);
+  return *letters_;
+}
+
+int Collator::CompareLetters(Bytes a, Bytes b, const char16_t* characters, size_t same) const {
+  constexpr uint32_t kFewPairs = 1000;
+  const bool few = !has_letters_.load(std::memory_order_acquire) &&
+                   compared_.fetch_add(1, std::memory_order_relaxed) < kFewPairs;
+  return few ? 0 : Letters().Compare(a, b, characters, same);
+}
+
 int Collator::Collate(std::u16string_view a, std::u16string_view b) const {
+  const auto same = static_cast<size_t>(std::ranges::mismatch(a, b).in1 - a.begin());
+  if (const int order =
+          CompareLetters(std::as_bytes(std::span(a)), std::as_bytes(std::span(b)), nullptr, same))
+    return order;
   UErrorCode error = U_ZERO_ERROR;
   const int order = collator_->compare(a.data(), static_cast<int32_t>(a.size()), b.data(),
                                        static_cast<int32_t>(b.size()), error);

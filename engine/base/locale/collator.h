@@ -2,6 +2,7 @@
 
 #include <unicode/uversion.h>
 
+#include <atomic>
 #include <cstddef>
 #include <cstdint>
 #include <cstring>
@@ -11,6 +12,7 @@
 #include <string_view>
 #include <vector>
 
+#include "engine/base/bytes.h"
 #include "engine/base/guid.h"
 #include "engine/base/locale/locale.h"
 
@@ -19,6 +21,8 @@ class Collator;
 U_NAMESPACE_END
 
 namespace nx {
+
+class LetterOrder;
 
 // The one place that knows which text comes first. Index keys and SQL comparisons both come here,
 // so they always agree. docs/design/locale.md has the table from numeric locale ids and flags to
@@ -62,11 +66,20 @@ class Collator {
         a.size() == b.size() && (a.empty() || std::memcmp(a.data(), b.data(), 2 * a.size()) == 0);
     return same ? 0 : Collate(a, b);
   }
-  // The same for texts that end with a zero, which the caller has made sure of.
+  // The same for texts that end with a zero, which the caller has made sure of. Asks the collator
+  // at once.
   [[nodiscard]] int CompareTerminated(const char16_t* a, const char16_t* b) const;
 
   // Bytes that compare (as unsigned bytes) like the text does.
   [[nodiscard]] std::vector<std::byte> SortKey(std::u16string_view text) const;
+
+  // Tells most texts apart without the collator. Made on first use, which takes some milliseconds.
+  [[nodiscard]] const LetterOrder& Letters() const {
+    return has_letters_.load(std::memory_order_acquire) ? *letters_ : MakeLetters();
+  }
+  // What the letters say about two texts, as LetterOrder::Compare does it. Leaves the first
+  // thousand pairs to the collator: for a few names no letters need be made.
+  [[nodiscard]] int CompareLetters(Bytes a, Bytes b, const char16_t* characters, size_t same) const;
 
   // The text, longer by what makes one letter with its end: in Czech "duch" for "duc". Texts that
   // go on like that don't stand among the others that begin with it.
@@ -80,6 +93,7 @@ class Collator {
 
   Collator(LocaleId locale, uint32_t flags);
   [[nodiscard]] int Collate(std::u16string_view a, std::u16string_view b) const;
+  const LetterOrder& MakeLetters() const;
 
   // The runs of characters that the order treats as one.
   [[nodiscard]] const std::vector<std::u16string>& Contractions() const;
@@ -87,6 +101,10 @@ class Collator {
   std::unique_ptr<icu::Collator> collator_;
   mutable std::once_flag listed_;
   mutable std::vector<std::u16string> contractions_;
+  mutable std::mutex making_letters_;
+  mutable std::unique_ptr<const LetterOrder> letters_;
+  mutable std::atomic<bool> has_letters_ = false;
+  mutable std::atomic<uint32_t> compared_ = 0;  // before there were letters
 };
 
 // Throws kInvalidLocale for an unknown locale.

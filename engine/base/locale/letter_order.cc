@@ -7,8 +7,6 @@
 #include <algorithm>
 #include <bit>
 #include <map>
-#include <mutex>
-#include <optional>
 #include <set>
 
 #include "engine/base/locale/collator.h"
@@ -69,17 +67,6 @@ std::vector<std::u16string> Spellings(const icu::RuleBasedCollator& collator,
 
 }  // namespace
 
-const LetterOrder& LetterOrder::For(const Collator& collator) {
-  // Asked for each text that is hashed, mostly with the same collator as before.
-  thread_local const LetterOrder* last = nullptr;
-  if (last != nullptr && &last->collator_ == &collator) return *last;
-  static std::mutex mutex;
-  static std::map<const Collator*, LetterOrder> orders;
-  const std::lock_guard lock(mutex);
-  last = &orders.try_emplace(&collator, collator).first->second;
-  return *last;
-}
-
 const icu::RuleBasedCollator& LetterOrder::RulesOf(const Collator& collator) {
   return dynamic_cast<const icu::RuleBasedCollator&>(*collator.collator_);
 }
@@ -118,6 +105,49 @@ LetterOrder::Head LetterOrder::HeadOf(Bytes text, const char16_t* characters,
         text.size(), [&](size_t i) { return characters[Load<uint8_t>(text, i)]; }, depth);
   return ReadHead(
       text.size() / 2, [&](size_t i) { return Load<char16_t>(text, 2 * i); }, depth);
+}
+
+int LetterOrder::Compare(Bytes a, Bytes b, const char16_t* characters, size_t same) const {
+  if (characters != nullptr) {
+    const auto characters_of = [characters](Bytes text) {
+      return [=](size_t i) { return characters[Load<uint8_t>(text, i)]; };
+    };
+    return CompareFrom(same, a.size(), characters_of(a), b.size(), characters_of(b));
+  }
+  const auto characters_of = [](Bytes text) {
+    return [=](size_t i) { return Load<char16_t>(text, 2 * i); };
+  };
+  return CompareFrom(same, a.size() / 2, characters_of(a), b.size() / 2, characters_of(b));
+}
+
+// A character that the table lacks may change the letter before it.
+template <typename Characters>
+int LetterOrder::CompareFrom(size_t from, size_t size_a, Characters at_a, size_t size_b,
+                             Characters at_b) const {
+  while (from > 0 && BeginsPair(at_a(from - 1))) --from;
+  if (from > 0 && !Knows(at_a(from - 1))) return 0;
+  size_t next_a = from;
+  size_t next_b = from;
+  Letters a;
+  Letters b;
+  for (;;) {
+    while (a.count == 0 && next_a < size_a) {
+      a = Next(size_a, at_a, next_a);
+      if (!a.known) return 0;
+    }
+    while (b.count == 0 && next_b < size_b) {
+      b = Next(size_b, at_b, next_b);
+      if (!b.known) return 0;
+    }
+    const uint32_t rank_a = a.TakeFirst();
+    const uint32_t rank_b = b.TakeFirst();
+    if (rank_a != rank_b) {
+      const bool sure = (next_a == size_a || StandsAlone(at_a(next_a))) &&
+                        (next_b == size_b || StandsAlone(at_b(next_b)));
+      return !sure ? 0 : rank_a < rank_b ? -1 : 1;
+    }
+    if (rank_a == 0) return 0;
+  }
 }
 
 template <typename Characters>

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <bit>
 #include <limits>
 
 #include "engine/base/locale/text_buffer.h"
@@ -38,23 +39,36 @@ int CompareShortStrings(const SegmentOrder& order, const std::byte* a, const std
   return CompareNumbers(size_a, size_b);
 }
 
+// The place of the first character that differs, or of the terminator; `most` if there is neither.
+template <typename Character>
+size_t FirstDifference(const std::byte* a, const std::byte* b, size_t most) {
+  constexpr size_t kStep = sizeof(uint64_t) / sizeof(Character);
+  constexpr uint64_t kOnes = ~uint64_t{0} / std::numeric_limits<Character>::max();
+  constexpr uint64_t kHighBits = kOnes << (8 * sizeof(Character) - 1);
+  size_t i = 0;
+  for (; i + kStep <= most; i += kStep) {
+    const auto x = Load<uint64_t>(a + i * sizeof(Character));
+    const uint64_t stops =
+        (x ^ Load<uint64_t>(b + i * sizeof(Character))) | ((x - kOnes) & ~x & kHighBits);
+    if (stops != 0)  // the lowest one is right
+      return i + static_cast<size_t>(std::countr_zero(stops)) / (8 * sizeof(Character));
+  }
+  for (; i < most; ++i) {
+    const auto x = Load<Character>(a + i * sizeof(Character));
+    if (x == 0 || x != Load<Character>(b + i * sizeof(Character))) break;
+  }
+  return i;
+}
+
 template <typename Character, bool fold>
 int CompareTerminated(const SegmentOrder& order, const std::byte* a, const std::byte* b,
                       uint32_t characters) {
   const uint32_t most = std::min(order.capacity, characters);
-  uint32_t i = 0;
   if constexpr (!fold) {
-    // Skips equal characters 8 bytes at a time, up to a difference or a terminator.
-    constexpr uint32_t kStep = sizeof(uint64_t) / sizeof(Character);
-    constexpr uint64_t kOnes = ~uint64_t{0} / std::numeric_limits<Character>::max();
-    constexpr uint64_t kHighBits = kOnes << (8 * sizeof(Character) - 1);
-    for (; i + kStep <= most; i += kStep) {
-      const auto x = Load<uint64_t>(a + i * sizeof(Character));
-      if (x != Load<uint64_t>(b + i * sizeof(Character)) || ((x - kOnes) & ~x & kHighBits) != 0)
-        break;
-    }
+    const size_t i = FirstDifference<Character>(a, b, most);
+    return i < most ? CompareCodes<Character, fold>(a, b, static_cast<uint32_t>(i)) : 0;
   }
-  for (; i < most; ++i) {
+  for (uint32_t i = 0; i < most; ++i) {
     if (const int result = CompareCodes<Character, fold>(a, b, i)) return result;
     if (Load<Character>(a + i * sizeof(Character)) == 0) break;
   }
@@ -116,9 +130,7 @@ template <TnxFieldType type>
 }
 
 template <TnxFieldType type>
-[[gnu::always_inline]] inline int CompareShortTexts(const SegmentOrder& order, const std::byte* a,
-                                                    const std::byte* b, uint32_t characters) {
-  if (characters != SegmentOrder::kWhole) return CompareByLocale<type>(order, a, b, characters);
+int CollateShortTexts(const SegmentOrder& order, const std::byte* a, const std::byte* b) {
   char16_t text_a[kShortText + 1];
   char16_t text_b[kShortText + 1];
   const uint32_t size_a = ReadShortText<type>(order, a, text_a);
@@ -126,6 +138,35 @@ template <TnxFieldType type>
   if constexpr (type == nxtShortString)
     return order.collator->Compare({text_a, size_a}, {text_b, size_b});
   return order.collator->CompareTerminated(text_a, text_b);
+}
+
+// For texts of which each unit is a character. Most pairs differ in a letter and need no collator.
+template <TnxFieldType type>
+int CompareByLetters(const SegmentOrder& order, const std::byte* a, const std::byte* b,
+                     uint32_t characters) {
+  if (characters != SegmentOrder::kWhole) return CompareByLocale<type>(order, a, b, characters);
+  using Character = std::conditional_t<type == nxtWideString, char16_t, uint8_t>;
+  constexpr size_t kSize = sizeof(Character);
+  const std::byte* text_a = a;
+  const std::byte* text_b = b;
+  size_t size_a = order.capacity;
+  size_t size_b = order.capacity;
+  if constexpr (type == nxtShortString) {
+    size_a = std::min<size_t>(size_a, Load<uint8_t>(text_a++));
+    size_b = std::min<size_t>(size_b, Load<uint8_t>(text_b++));
+  }
+  const size_t same = FirstDifference<Character>(text_a, text_b, std::min(size_a, size_b));
+  if constexpr (type != nxtShortString) {
+    if (same < size_a && Load<Character>(text_a + same * kSize) == 0) size_a = same;
+    if (same < size_b && Load<Character>(text_b + same * kSize) == 0) size_b = same;
+  }
+  if (same == size_a && same == size_b) return 0;
+  const int letters =
+      order.collator->CompareLetters({text_a, size_a * kSize}, {text_b, size_b * kSize},
+                                     type == nxtWideString ? nullptr : order.characters, same);
+  if (letters != 0) return letters;
+  return order.capacity <= kShortText ? CollateShortTexts<type>(order, a, b)
+                                      : CompareByLocale<type>(order, a, b, characters);
 }
 
 // The bytes of the first characters of a text, in a code page where a character may take several.
@@ -182,9 +223,8 @@ void UseCodes(SegmentOrder& order) {
 template <TnxFieldType type>
 void UseCollatorForString(SegmentOrder& order) {
   const bool unit_each = type == nxtWideString || order.characters != nullptr;
-  if (unit_each && order.capacity <= kShortText)
-    return UseComparison<CompareShortTexts<type>>(order);
-  UseComparison<CompareByLocale<type>>(order);
+  unit_each ? UseComparison<CompareByLetters<type>>(order)
+            : UseComparison<CompareByLocale<type>>(order);
 }
 
 void UseCollator(SegmentOrder& order) {

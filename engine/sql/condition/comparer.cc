@@ -6,7 +6,6 @@
 #include <utility>
 
 #include "engine/base/locale/code_page.h"
-#include "engine/base/locale/letter_order.h"
 #include "engine/sql/value/arithmetic.h"
 
 namespace nx {
@@ -125,14 +124,6 @@ RowSet Comparer::Select(SqlOperator operation, const Values& left, const Values&
 
 Variant Trimmed(const Variant& value, bool trim) {
   return trim && value.GetKind() == Kind::kText ? Variant(TrimTrailingBlanks(value.Text())) : value;
-}
-
-TextHash::TextHash(const ValueOrder& order)
-    : letters_(order.TextCollator() != nullptr ? &LetterOrder::For(*order.TextCollator())
-                                               : nullptr) {}
-
-uint64_t TextHash::operator()(std::u16string_view text) const {
-  return letters_ != nullptr ? letters_->HashOf(text) : std::hash<std::u16string_view>()(text);
 }
 
 StoredTexts::StoredTexts(const Values& values)

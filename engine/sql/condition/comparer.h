@@ -9,7 +9,6 @@
 namespace nx {
 
 class CodePage;
-class LetterOrder;
 
 // How the values of two expressions are compared: one pair, or the rows of a batch in loops for
 // the forms that are common. Both ways give the same answers.
@@ -38,16 +37,6 @@ struct Comparer {
 
 // A text without the blanks at its end, if it is to be trimmed; any other value as it is.
 Variant Trimmed(const Variant& value, bool trim);
-
-// Hashes texts so that those which are equal in an order have the same hash.
-class TextHash {
- public:
-  explicit TextHash(const ValueOrder& order);
-  uint64_t operator()(std::u16string_view text) const;
-
- private:
-  const LetterOrder* letters_;  // null where texts are ordered by their code units
-};
 
 // Reads the texts of a batch from their records, into memory that it uses again and again.
 class StoredTexts {

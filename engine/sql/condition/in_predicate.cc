@@ -69,12 +69,11 @@ void ValueSet::Assign(ManyValues values, const Comparer& comparer) {
 }
 
 void ValueSet::HashTexts() {
-  const TextHash hash(comparer_.order);
   TimeoutPace pace;
   texts_.reserve(values_.items.size());
   for (const Variant& value : values_.items) {
     pace.Step();
-    texts_.emplace_back(hash(value.Text()), &value);
+    texts_.emplace_back(comparer_.order.HashText(value.Text()), &value);
   }
   std::ranges::sort(texts_);
 }
@@ -110,13 +109,14 @@ RowSet ValueSet::Select(const Values& values, RowSet rows, bool wanted, RowList&
 }
 
 RowSet ValueSet::SelectTexts(const Values& values, RowSet rows, bool wanted, RowList& room) const {
-  const TextHash hash(comparer_.order);
+  const ValueOrder& order = comparer_.order;
   StoredTexts texts(values);
   return texts.Select(rows, room, [&](std::u16string_view text) {
     if (comparer_.trim_left) text = TrimTrailingBlanks(text);
-    const auto [first, last] = std::ranges::equal_range(texts_, hash(text), {}, &HashedText::first);
+    const auto [first, last] =
+        std::ranges::equal_range(texts_, order.HashText(text), {}, &HashedText::first);
     return std::any_of(first, last, [&](const HashedText& one) {
-             return comparer_.order.CompareTexts(text, one.second->Text()) == 0;
+             return order.CompareTexts(text, one.second->Text()) == 0;
            }) == wanted;
   });
 }

@@ -136,12 +136,19 @@ bool ValueOrder::SqlCompareValues(SqlOperator operation, const Variant& left, co
 uint64_t ValueOrder::Hash(const Variant& value) const {
   if (value.IsEmptyOrNull()) return 0;
   if (value.GetKind() == Kind::kBytes) return HashOfBytes(value.ByteArray());
-  if (value.GetKind() == Kind::kAnsiText) return Hash(Variant(value.ToText()));
-  if (value.GetKind() == Kind::kText)
-    return collator_ != nullptr ? LetterOrder::For(*collator_).HashOf(value.Text())
-                                : HashOfBytes(std::as_bytes(std::span(value.Text())));
+  if (value.GetKind() == Kind::kText) return HashText(value.Text());
+  if (value.GetKind() == Kind::kAnsiText) return HashText(value.ToText());
   const double number = NearestDouble(value);
   return number == 0 || std::isnan(number) ? 1 : Mixed(std::bit_cast<uint64_t>(number));
+}
+
+uint64_t ValueOrder::HashText(std::u16string_view text) const {
+  return collator_ != nullptr ? collator_->Letters().HashOf(text)
+                              : HashOfBytes(std::as_bytes(std::span(text)));
+}
+
+uint64_t ValueOrder::HashTextExactly(std::u16string_view text) const {
+  return collator_ != nullptr ? HashOfBytes(collator_->SortKey(text)) : HashText(text);
 }
 
 size_t ContentBytes(const Variant& value) {

@@ -86,7 +86,11 @@ class ValueOrder {
                                       bool trim_right = false) const;
 
   // The same for all numbers, all texts or all byte arrays that CompareVariantValues calls equal.
+  // Texts that differ only in accents or case mostly have the same hash, too.
   [[nodiscard]] uint64_t Hash(const Variant& value) const;
+  [[nodiscard]] uint64_t HashText(std::u16string_view text) const;
+  // Tells such texts apart, but takes longer.
+  [[nodiscard]] uint64_t HashTextExactly(std::u16string_view text) const;
 
   friend bool operator==(const ValueOrder&, const ValueOrder&) = default;
 

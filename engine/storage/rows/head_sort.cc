@@ -313,12 +313,12 @@ class HeadSorter {
     const SegmentOrder& order = part.order;
     const bool wide = order.type == nxtWideString;
     if (!wide && order.characters == nullptr) return ReadSortKeys(entries, part, 0);
-    if (order.collator != collator_) letters_ = &LetterOrder::For(*(collator_ = order.collator));
+    const LetterOrder& letters = order.collator->Letters();
     bool known = true;
     bool more = false;
     Read(entries, part, [&](const std::byte* row) {
       const LetterOrder::Head head =
-          letters_->HeadOf(TextOf(part, row), wide ? nullptr : order.characters, depth);
+          letters.HeadOf(TextOf(part, row), wide ? nullptr : order.characters, depth);
       known &= head.known;
       more |= head.more;
       return head.letters;
@@ -351,8 +351,6 @@ class HeadSorter {
   LargeVector<SortEntry> spare_;
   size_t work_ = 0;
   bool nulls_met_ = false;
-  const Collator* collator_ = nullptr;  // that was used last, and its letters
-  const LetterOrder* letters_ = nullptr;
 };
 
 }  // namespace

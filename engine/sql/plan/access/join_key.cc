@@ -23,9 +23,8 @@ uint64_t Folded(uint64_t so_far, uint64_t next) {
 
 void FoldValues(const Values& values, RowSet rows, ValueOrder order, bool trim,
                 JoinKey::Hashes& hashes) {
-  const TextHash hash(order);
   const auto hash_text = [&](std::u16string_view text) {
-    return hash(trim ? TrimTrailingBlanks(text) : text);
+    return order.HashText(trim ? TrimTrailingBlanks(text) : text);
   };
   if (StoredTexts::CanRead(values)) {
     StoredTexts texts(values);

@@ -6,7 +6,6 @@
 #include <utility>
 #include <vector>
 
-#include "engine/base/locale/collator.h"
 #include "engine/sql/condition/comparer.h"
 #include "engine/sql/table/database_proxy.h"
 #include "engine/sql/tree/context.h"
@@ -20,13 +19,6 @@ constexpr uint32_t kScansPerSurvey = 3;
 
 // Each hash has only one number, so there is nothing to compare.
 bool AnyNumber(uint64_t /*number*/) { return true; }
-
-// Unlike ValueOrder::Hash, tells texts apart that differ only in accents or case.
-uint64_t ExactHash(const ValueOrder& order, const Variant& text) {
-  if (order.TextCollator() == nullptr || text.IsEmptyOrNull()) return order.Hash(text);
-  const std::vector<std::byte> key = order.TextCollator()->SortKey(text.ToText());
-  return std::hash<std::string_view>()({reinterpret_cast<const char*>(key.data()), key.size()});
-}
 
 // A column's text without its padding, as an index stores it.
 Variant KeyText(const TnxSqlFieldProxy& column, const std::byte* record) {
@@ -107,12 +99,14 @@ Variant EquivalentTexts::Find(TnxSqlContext& context, const TnxSqlFieldProxy& co
     refs_.Make(context, table, [&](ScratchHashTable& refs) {
       table.Iterate([&] {
         const Variant own = KeyText(column, table.record);
-        refs.FindOrAdd(ExactHash(order, own), static_cast<uint64_t>(table.ref), AnyNumber);
+        if (!own.IsEmptyOrNull())
+          refs.FindOrAdd(order.HashTextExactly(own.ToText()), static_cast<uint64_t>(table.ref),
+                         AnyNumber);
         return true;
       });
     });
   }
-  const std::optional<uint64_t> ref = refs_.Find(ExactHash(order, text));
+  const std::optional<uint64_t> ref = refs_.Find(order.HashTextExactly(text.ToText()));
   if (!ref) return Variant::Null();
   if (!table.ReadRecordByRefNr(static_cast<RefNr>(*ref))) return {};
   const Variant own = KeyText(column, table.record);
