@@ -1,13 +1,15 @@
 #include "engine/sql/result/distinct_rows.h"
 
+#include <algorithm>
+#include <bit>
 #include <functional>
 #include <utility>
 
-#include "engine/base/locale/collator.h"
+#include "engine/base/locale/text_buffer.h"
 #include "engine/sql/table/database_proxy.h"
 #include "engine/sql/table/table_proxy.h"
+#include "engine/sql/value/letters.h"
 #include "engine/sql/value/type_rules.h"
-#include "engine/sql/value/value_order.h"
 
 namespace nx {
 namespace {
@@ -57,37 +59,53 @@ void AppendValue(const FieldShape& shape, Bytes field, std::string& to) {
 }
 
 constexpr size_t kCountSize = sizeof(uint32_t);
+constexpr size_t kHeadSize = 2 * kCountSize;
 
-uint64_t HashOf(std::string_view identity) { return std::hash<std::string_view>()(identity); }
+Bytes BytesOf(std::string_view values) { return std::as_bytes(std::span(values)); }
 
-Bytes BytesOf(std::string_view identity) { return std::as_bytes(std::span(identity)); }
+// Takes the text away that AppendCounted has written.
+Bytes TakeCounted(Bytes& from) {
+  const size_t size = Load<uint32_t>(from);
+  const Bytes text = from.subspan(kCountSize, size);
+  from = from.subspan(kCountSize + size);
+  return text;
+}
+
+void Fold(uint64_t next, uint64_t& hash) {
+  hash = (std::rotl(hash, 29) ^ next) * 0x9E3779B97F4A7C15;
+}
 
 }  // namespace
 
 DistinctRows::DistinctRows(const TnxSqlTableProxy& table)
     : table_(table), hashes_(table.Database().Cache()), entries_(table.Database().Cache()) {
   for (const TnxSqlFieldProxy& field : table.Fields()) {
-    const bool text = IsCharacterFieldType(field.GetType());
-    sort_keys_.emplace_back().collator =
-        ValueOrder(text ? field.GetLocaleDescriptor() : nullptr).TextCollator();
+    if (field.IsBlob() || !IsCharacterFieldType(field.GetType())) continue;
+    const ValueOrder order(field.GetLocaleDescriptor());
+    if (order.TextCollator() != nullptr)
+      texts_.push_back({static_cast<size_t>(field.Number()), order});
   }
 }
 
-Bytes DistinctRows::SortKeys::Of(const TnxSqlFieldProxy& field, const std::byte* record) {
-  constexpr size_t kMostKnownBytes = 1 << 18;
-  constexpr size_t kBytesOfEntry = 64;
-  const FieldSlot& slot = field.Slot();
-  spelling.clear();
-  AppendValue(slot.shape, slot.Value(record), spelling);
-  if (const auto found = known.find(spelling); found != known.end()) return found->second;
-  if (known.size() * (slot.shape.length + kBytesOfEntry) > kMostKnownBytes) known.clear();
-  const Variant text = field.GetValueIn(record);
-  return known[spelling] = collator->SortKey(
-             slot.shape.decimals > 0 ? TrimTrailingBlanks(text.Text()) : text.Text());
-}
-
-void DistinctRows::MakeIdentity(const TnxSqlTableProxy& table, const std::byte* record) {
+void DistinctRows::Read(const TnxSqlTableProxy& table, const std::byte* record) {
   current_.clear();
+  hash_ = 0;
+  TextBuffer buffer;
+  for (const OrderedText& ordered : texts_) {
+    const FieldSlot& slot = table.Fields()[ordered.column].Slot();
+    std::u16string_view text;
+    if (!slot.IsNull(record)) {
+      const Bytes stored = FieldText(slot.shape.type, slot.Value(record));
+      text = IsWideTextType(slot.shape.type)
+                 ? buffer.CopyWide(stored)
+                 : buffer.Decode(CodePage::For(slot.shape.code_page), stored);
+      if (slot.shape.decimals > 0) text = TrimTrailingBlanks(text);
+    }
+    Fold(ordered.order.HashText(text), hash_);
+    AppendCounted(std::as_bytes(std::span(text)), current_);
+  }
+  const size_t texts_end = current_.size();
+  auto next_text = texts_.begin();
   for (const TnxSqlFieldProxy& field : table.Fields()) {
     if (field.IsBlob()) {
       AppendCounted(field.ReadBlobIn(record), current_);
@@ -95,50 +113,66 @@ void DistinctRows::MakeIdentity(const TnxSqlTableProxy& table, const std::byte* 
     }
     const FieldSlot& slot = field.Slot();
     current_.push_back(static_cast<char>(slot.IsNull(record)));
-    if (slot.IsNull(record)) continue;
-    if (SortKeys& keys = sort_keys_[static_cast<size_t>(field.Number())];
-        keys.collator != nullptr) {
-      AppendCounted(keys.Of(field, record), current_);
-    } else {
+    if (next_text != texts_.end() && next_text->column == static_cast<size_t>(field.Number())) {
+      ++next_text;
+    } else if (!slot.IsNull(record)) {
       AppendValue(slot.shape, slot.Value(record), current_);
     }
   }
+  Fold(std::hash<std::string_view>()(std::string_view(current_).substr(texts_end)), hash_);
 }
 
 bool DistinctRows::IsNew(const std::byte* record) {
   std::swap(current_, last_);
-  MakeIdentity(table_, record);
+  Read(table_, record);
   const uint64_t end = end_;
   return current_ != last_ && FindOrAdd() == end;
 }
 
 void DistinctRows::Count(const std::byte* record) {
-  MakeIdentity(table_, record);
+  Read(table_, record);
   const uint64_t place = FindOrAdd();
   SetCountAt(place, CountAt(place) + 1);
 }
 
 bool DistinctRows::IsCounted(const TnxSqlTableProxy& table, const std::byte* record, bool use_up) {
-  MakeIdentity(table, record);
+  Read(table, record);
   const std::optional<uint64_t> place = Find();
   if (!place || CountAt(*place) == 0) return false;
   if (use_up) SetCountAt(*place, CountAt(*place) - 1);
   return true;
 }
 
+bool DistinctRows::IsAt(uint64_t place) {
+  const auto size = Load<uint32_t>(entries_.ForReading(place + kCountSize));
+  if (size == current_.size() && entries_.Holds(place + kHeadSize, BytesOf(current_))) return true;
+  if (texts_.empty()) return false;
+  other_.resize(size);
+  entries_.Read(place + kHeadSize, std::as_writable_bytes(std::span(other_)));
+  Bytes rest = BytesOf(current_);
+  Bytes other_rest = BytesOf(other_);
+  TextBuffer text;
+  TextBuffer other_text;
+  return std::ranges::all_of(texts_,
+                             [&](const OrderedText& ordered) {
+                               return ordered.order.CompareTexts(
+                                          text.CopyWide(TakeCounted(rest)),
+                                          other_text.CopyWide(TakeCounted(other_rest))) == 0;
+                             }) &&
+         std::ranges::equal(rest, other_rest);
+}
+
 std::optional<uint64_t> DistinctRows::Find() {
-  return hashes_.Find(HashOf(current_), [&](uint64_t place) {
-    return entries_.Holds(place + kCountSize, BytesOf(current_));
-  });
+  return hashes_.Find(hash_, [&](uint64_t place) { return IsAt(place); });
 }
 
 uint64_t DistinctRows::FindOrAdd() {
-  const std::optional<uint64_t> known = hashes_.FindOrAdd(
-      HashOf(current_), end_,
-      [&](uint64_t place) { return entries_.Holds(place + kCountSize, BytesOf(current_)); });
+  const std::optional<uint64_t> known =
+      hashes_.FindOrAdd(hash_, end_, [&](uint64_t place) { return IsAt(place); });
   if (known) return *known;
-  entries_.Write(end_ + kCountSize, BytesOf(current_));
-  const uint64_t words = 1 + (current_.size() + kCountSize - 1) / kCountSize;
+  Store<uint32_t>(entries_.ForWriting(end_ + kCountSize), static_cast<uint32_t>(current_.size()));
+  entries_.Write(end_ + kHeadSize, BytesOf(current_));
+  const uint64_t words = (kHeadSize + current_.size() + kCountSize - 1) / kCountSize;
   return std::exchange(end_, end_ + words * kCountSize);
 }
 

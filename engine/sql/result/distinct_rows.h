@@ -4,15 +4,13 @@
 #include <cstdint>
 #include <optional>
 #include <string>
-#include <unordered_map>
 #include <vector>
 
+#include "engine/sql/value/value_order.h"
 #include "engine/storage/rows/scratch_hash_table.h"
 
 namespace nx {
 
-class Collator;
-class TnxSqlFieldProxy;
 class TnxSqlTableProxy;
 
 // The different rows of a table, in scratch memory. Texts are compared by the locales of its
@@ -31,18 +29,17 @@ class DistinctRows {
   bool IsCounted(const TnxSqlTableProxy& table, const std::byte* record, bool use_up);
 
  private:
-  // The sort keys of a column's texts. Those of the last few thousand spellings are remembered.
-  struct SortKeys {
-    Bytes Of(const TnxSqlFieldProxy& field, const std::byte* record);
-
-    const Collator* collator = nullptr;  // null for a column without one
-    std::unordered_map<std::string, std::vector<std::byte>> known;
-    std::string spelling;
+  struct OrderedText {
+    size_t column;
+    ValueOrder order;
   };
 
-  // Sets `current_` to bytes that are the same for two records exactly when all their values are
-  // equal, and none of which is the beginning of another's.
-  void MakeIdentity(const TnxSqlTableProxy& table, const std::byte* record);
+  // Sets `current_` to the row's values as bytes, none of which is the beginning of another's. The
+  // texts with a collator come first, each as OrderedText says in UTF-16. Equal rows get the same
+  // `hash_`.
+  void Read(const TnxSqlTableProxy& table, const std::byte* record);
+  // Whether the entry at this place is equal to `current_`.
+  [[nodiscard]] bool IsAt(uint64_t place);
   // Both are about `current_`, and give the place of its entry.
   [[nodiscard]] std::optional<uint64_t> Find();
   uint64_t FindOrAdd();
@@ -50,11 +47,14 @@ class DistinctRows {
   void SetCountAt(uint64_t place, uint32_t count);
 
   const TnxSqlTableProxy& table_;
-  std::vector<SortKeys> sort_keys_;  // by column
+  std::vector<OrderedText> texts_;  // the columns whose texts have a collator
   std::string current_;
-  std::string last_;  // that IsNew saw
+  uint64_t hash_ = 0;
+  std::string last_;   // that IsNew saw
+  std::string other_;  // an entry with the same hash
   ScratchHashTable hashes_;
-  // Each is a count of 4 bytes and the identity of a row, filled up to a multiple of 4.
+  // Each has a count and the number of its bytes, 4 bytes for both, and then the bytes of a row,
+  // filled up to a multiple of 4.
   ScratchMemory entries_;
   uint64_t end_ = 0;
 };

@@ -98,25 +98,19 @@ void ScratchValues::Clear() noexcept {
 bool TnxSqlUniqueVariantList::Add(const Variant& value, uint32_t group) {
   if (value.GetKind() == Kind::kAnsiText) return Add(Variant(value.ToText()), group);
   const bool is_text = value.GetKind() == Kind::kText;
-  const bool by_locale = is_text && order_.TextCollator() != nullptr;
-  const auto is_spelled_so = [&](uint64_t seen) { return values_.IsText(seen, value.Text()); };
+  const bool by_codes = is_text && order_.TextCollator() == nullptr;
   const auto is_equal = [&](uint64_t seen) {
-    if (is_text && !by_locale) return is_spelled_so(seen);
-    return order_.CompareVariantValues(values_.Get(seen), value) == 0;
+    if (is_text && values_.IsText(seen, value.Text())) return true;
+    return !by_codes && order_.CompareVariantValues(values_.Get(seen), value) == 0;
   };
-  const uint64_t next = values_.Count();
-  if (by_locale &&
-      equivalent_texts_.FindOrAdd(ValueOrder().Hash(value) + group, next, is_spelled_so))
-    return false;
-  const bool is_new = !equals_.FindOrAdd(order_.Hash(value) + group, next, is_equal);
-  if (is_new || by_locale) values_.Append(value);
-  return is_new;
+  if (equals_.FindOrAdd(order_.Hash(value) + group, values_.Count(), is_equal)) return false;
+  values_.Append(value);
+  return true;
 }
 
 void TnxSqlUniqueVariantList::Clear() noexcept {
   values_.Clear();
   equals_.Clear();
-  equivalent_texts_.Clear();
 }
 
 }  // namespace nx

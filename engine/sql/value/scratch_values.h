@@ -41,11 +41,11 @@ class ScratchValues {
 class TnxSqlUniqueVariantList {
  public:
   TnxSqlUniqueVariantList(BlockCache& cache, ValueOrder order)
-      : order_(order), values_(cache), equals_(cache), equivalent_texts_(cache) {}
+      : order_(order), values_(cache), equals_(cache) {}
 
   // True when the group had no equal value yet. None is NULL.
   bool Add(const Variant& value, uint32_t group = 0);
-  // As they came. Where a locale orders texts, also the other spellings of those that are equal.
+  // As they came; of equal ones the first.
   [[nodiscard]] ScratchValues& Seen() { return values_; }
   void Clear() noexcept;
 
@@ -53,8 +53,6 @@ class TnxSqlUniqueVariantList {
   ValueOrder order_;
   ScratchValues values_;
   ScratchHashTable equals_;
-  ScratchHashTable
-      equivalent_texts_;  // spares the locale a text that comes again letter for letter
 };
 
 }  // namespace nx
