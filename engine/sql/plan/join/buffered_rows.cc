@@ -77,6 +77,20 @@ void BufferedRows::BuildHashTable(Order order) {
   });
 }
 
+uint32_t BufferedRows::MeanPartners() const {
+  constexpr uint64_t kMostSamples = 256;
+  constexpr uint64_t kMostSteps = 4096;  // for each sample
+  const uint64_t samples = std::min<uint64_t>(Count(), kMostSamples);
+  uint64_t behind = 0;
+  for (uint64_t i = 0; i < samples; ++i) {
+    uint32_t number = next_[i * Count() / samples];
+    for (uint64_t steps = 0; number != kNone && steps < kMostSteps; ++steps, ++behind)
+      number = next_[number];
+  }
+  // On average, half of the others stand behind a row.
+  return samples == 0 ? 1 : static_cast<uint32_t>(1 + 2 * behind / samples);
+}
+
 size_t BufferedRows::Find(uint64_t hash) const {
   size_t at = hash >> shift_;
   while (slots_[at].hash != hash && slots_[at].first != kNone) at = (at + 1) & (slots_.size() - 1);

@@ -31,6 +31,9 @@ class BufferedRows {
   void Sort(const RowOrder& order);
   // Called last, if there is a key.
   void BuildHashTable(Order order);
+  [[nodiscard]] bool HasHashTable() const { return !slots_.empty(); }
+  // How many rows share the key of a row, itself included. The average of a sample of rows.
+  [[nodiscard]] uint32_t MeanPartners() const;
 
   [[nodiscard]] uint32_t Count() const { return static_cast<uint32_t>(records_.size()); }
   [[nodiscard]] const std::byte* Record(uint32_t number) const { return records_[number]; }

@@ -15,6 +15,8 @@ namespace {
 // The cost of a search in an index, and of each row that it finds, in rows of a scan.
 constexpr uint64_t kCostOfSearch = 32;
 constexpr uint64_t kCostOfFoundRow = 5;
+// What it costs to test one of the pairs that the hash finds, in the same unit.
+constexpr uint64_t kCostOfPair = 3;
 // The table must have at least so many times as many rows as were gathered.
 constexpr uint64_t kLeastRatio = 3;
 constexpr uint32_t kMostSamples = 16;
@@ -96,6 +98,8 @@ DeferredJoin::DeferredJoin(TnxSqlContext& context, TnxSqlRowRange& range, bool s
   std::stable_partition(after.begin(), after.end(), [&](const TnxSqlCondFactor* factor) {
     return range.Relation() && range.Relation()->Has(*factor);
   });
+  narrower_search_ =
+      !after.empty() && range.Relation() && range.Relation()->Has(*after.front());
   before_probe_ = RowFilter({std::move(before)});
   after_probe_ = RowFilter({std::move(after)});
 }
@@ -136,8 +140,10 @@ void DeferredJoin::Forget() {
 
 // Asks the index how many rows it has for a sample of the outer rows.
 bool DeferredJoin::IsScanCheaper(PlanRun& run) {
+  if (same_range_ || !range_.HasOwnIndex()) return true;
   const uint64_t searches = count_ * kCostOfSearch;
-  if (same_range_ || !range_.HasOwnIndex() || searches > table_rows_) return true;
+  const uint64_t scan = table_rows_ + CostOfPairs();
+  if (searches > scan) return true;
   const uint32_t samples = std::min(1 + count_ / kMostSamples, kMostSamples);
   uint64_t found = 0;
   for (uint64_t i = 0; i < samples; ++i) {
@@ -148,7 +154,15 @@ bool DeferredJoin::IsScanCheaper(PlanRun& run) {
       return true;
     });
   }
-  return searches + found * count_ / samples * kCostOfFoundRow > table_rows_;
+  return searches + found * count_ / samples * kCostOfFoundRow > scan;
+}
+
+// In "b.x = a.x AND b.day > a.day" the hash finds all rows with the same x, but an index on (x, day)
+// only those that are wanted. Where some x has very many rows, that makes all the difference.
+uint64_t DeferredJoin::CostOfPairs() {
+  if (!narrower_search_) return 0;
+  keyed_->BuildHashTable(BufferedRows::Order::kAsAdded);
+  return (keyed_->MeanPartners() - 1) * table_rows_ * kCostOfPair;
 }
 
 bool DeferredJoin::ShowGathered(uint32_t first, uint32_t count, RowSink take) const {
@@ -158,7 +172,7 @@ bool DeferredJoin::ShowGathered(uint32_t first, uint32_t count, RowSink take) co
 }
 
 bool DeferredJoin::ScanAndProbe(PlanRun& run, RowSink next) {
-  keyed_->BuildHashTable(BufferedRows::Order::kAsAdded);
+  if (!keyed_->HasHashTable()) keyed_->BuildHashTable(BufferedRows::Order::kAsAdded);
   const auto filter_pairs = [&](const RowBatch& batch, RowSet rows) {
     return after_probe_.Pass(run, batch, rows, next);
   };

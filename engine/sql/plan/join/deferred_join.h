@@ -43,12 +43,14 @@ class DeferredJoin {
 
  private:
   bool IsScanCheaper(PlanRun& run);
+  uint64_t CostOfPairs();
   bool ShowGathered(uint32_t first, uint32_t count, RowSink take) const;
   bool ScanAndProbe(PlanRun& run, RowSink next);
 
   TnxSqlRowRange& range_;
   const bool same_range_;
-  JoinKey key_;  // as the outer table sees it
+  bool narrower_search_;  // the range uses more than the key
+  JoinKey key_;           // as the outer table sees it
   const JoinKey no_key_;
   // Factors that can't fail are tested first, and all others only for rows that a search would
   // find.
