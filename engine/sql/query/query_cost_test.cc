@@ -1,3 +1,4 @@
+#include <fmt/format.h>
 #include <gtest/gtest.h>
 
 #include <string>
@@ -167,6 +168,32 @@ TEST_F(QueryCost, AHashJoinReadsTheRowsOfAListByTheirIndex) {
   Sql("CREATE TABLE d (n INT); INSERT INTO d SELECT n FROM numbers WHERE n < 100");
   ExpectFewRows("SELECT COUNT(*) FROM d JOIN t ON t.code = d.n WHERE t.kind IN (5, 6)", 120);
   ExpectFewRows("SELECT COUNT(*) FROM d JOIN t ON t.code = d.n WHERE t.name LIKE 'n12%'", 220);
+}
+
+// A few values are looked for by the index of the subquery's table.
+TEST_F(QueryCost, InAsksALargeTableForFewValues) {
+  Sql("CREATE TABLE w (n INT, s VARCHAR(12) LOCALE 1029); CREATE INDEX w_n ON w (n);"
+      "CREATE INDEX w_s ON w (s); INSERT INTO w VALUES (NULL, NULL);"
+      "INSERT INTO w SELECT MOD(n, 2000) * 5, 'n' + CAST(n * 3 AS VARCHAR(9)) FROM numbers");
+  for (const std::string_view in :
+       {"id IN (SELECT n FROM w)", "id NOT IN (SELECT n FROM w WHERE s LIKE '%0')",
+        "name IN (SELECT s FROM w)", "UPPER(name) NOT IN (SELECT s FROM w WHERE n > 50)",
+        "id * 1.0 IN (SELECT n FROM w WHERE n = 10 OR s = 'n3')", "id - 15 IN (SELECT n FROM w)",
+        "NULLIF(id, 10) NOT IN (SELECT n FROM w)"}) {
+    const std::string sql =
+        fmt::format("SELECT id FROM t WHERE id + 0 < 30 AND {} ORDER BY id", in);
+    EXPECT_EQ(Sql(sql), Sql("#I- " + sql)) << sql;
+  }
+  Sql("#T 10000 DECLARE i INT; DECLARE found INT; SET i = 0; WHILE i < 3000 DO SET found = (SELECT "
+      "COUNT(*) FROM t WHERE id = i AND id NOT IN (SELECT n FROM w)); SET i = i + 1; END WHILE");
+}
+
+// A hash by "a" would find 30,000 * 50,000 pairs, but the index has one row for each search.
+TEST_F(QueryCost, ACommonValueDoesNotMakeAJoinQuadratic) {
+  Sql("CREATE TABLE r (a INT, b INT); CREATE INDEX ab ON r (a, b); CREATE TABLE s (a INT, b INT);"
+      "INSERT INTO r SELECT d.n / 5, d.n * 10000 + n.n FROM numbers d, numbers n WHERE d.n < 10;"
+      "INSERT INTO s SELECT 0, b FROM r WHERE b < 30000");
+  EXPECT_EQ(Sql("#T 10000 SELECT COUNT(*) FROM s, r WHERE r.a = s.a AND r.b = s.b + 1"), "30000");
 }
 
 // The plan of a join stays when its parameters and rows change.

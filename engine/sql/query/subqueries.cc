@@ -133,8 +133,19 @@ void TnxSqlInSub::Prepare(TnxSqlContext& context, TnxSqlSimpleExpression& tested
 
 RowSet TnxSqlInSub::Select(TnxSqlContext& context, const RowBatch& batch, const Values& values,
                            RowSet rows, bool wanted, RowList& room) {
+  if (Searches(context, rows.size())) {
+    return KeepRows(rows, room, [&](RowNumber row) {
+      return (*search_)->Contains(context, values.At(row)) == wanted;
+    });
+  }
   if (const ValueSet* set = values_->AsSet(context)) return set->Select(values, rows, wanted, room);
   return TnxSqlIn::Select(context, batch, values, rows, wanted, room);
+}
+
+bool TnxSqlInSub::Searches(TnxSqlContext& context, size_t values) {
+  if (!search_) search_ = ValueSearch::Plan(context, *this);
+  return *search_ != nullptr && context.optimize && !WorksAsLogged(context) &&
+         (*search_)->Pays(context, values);
 }
 
 bool TnxSqlInSub::IsValidCondition(TnxSqlContext& context) {
@@ -142,6 +153,7 @@ bool TnxSqlInSub::IsValidCondition(TnxSqlContext& context) {
 }
 
 void TnxSqlInSub::ClearBinding() {
+  search_.reset();
   values_.reset();
   TnxSqlIn::ClearBinding();
 }

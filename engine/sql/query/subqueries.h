@@ -6,6 +6,7 @@
 #include "engine/sql/condition/in_predicate.h"
 #include "engine/sql/query/query_values.h"
 #include "engine/sql/query/select.h"
+#include "engine/sql/query/value_search.h"
 
 namespace nx {
 
@@ -94,7 +95,8 @@ class TnxSqlInSub final : public TnxSqlIn {
   TnxFieldType GetValueType(TnxSqlContext& context) override;
   void Prepare(TnxSqlContext& context, TnxSqlSimpleExpression& tested) override;
   bool Contains(TnxSqlContext& context, const Variant& value) override {
-    return values_->Contains(context, value);
+    return Searches(context, 1) ? (*search_)->Contains(context, value)
+                                : values_->Contains(context, value);
   }
   RowSet Select(TnxSqlContext& context, const RowBatch& batch, const Values& values, RowSet rows,
                 bool wanted, RowList& room) override;
@@ -108,7 +110,12 @@ class TnxSqlInSub final : public TnxSqlIn {
   Child<TnxSqlSELECT> select{this};
 
  private:
+  // Whether so many more values are looked for by an index of the query's table.
+  bool Searches(TnxSqlContext& context, size_t values);
+
   std::optional<QueryValues> values_;
+  // Made when the first value is looked for. May be null.
+  std::optional<std::unique_ptr<ValueSearch>> search_;
 };
 
 // EXISTS (SELECT ...)

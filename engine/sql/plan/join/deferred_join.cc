@@ -98,8 +98,7 @@ DeferredJoin::DeferredJoin(TnxSqlContext& context, TnxSqlRowRange& range, bool s
   std::stable_partition(after.begin(), after.end(), [&](const TnxSqlCondFactor* factor) {
     return range.Relation() && range.Relation()->Has(*factor);
   });
-  narrower_search_ =
-      !after.empty() && range.Relation() && range.Relation()->Has(*after.front());
+  narrower_search_ = !after.empty() && range.Relation() && range.Relation()->Has(*after.front());
   before_probe_ = RowFilter({std::move(before)});
   after_probe_ = RowFilter({std::move(after)});
 }
@@ -157,8 +156,8 @@ bool DeferredJoin::IsScanCheaper(PlanRun& run) {
   return searches + found * count_ / samples * kCostOfFoundRow > scan;
 }
 
-// In "b.x = a.x AND b.day > a.day" the hash finds all rows with the same x, but an index on (x, day)
-// only those that are wanted. Where some x has very many rows, that makes all the difference.
+// In "b.x = a.x AND b.day > a.day" the hash finds all rows with the same x, but an index on (x,
+// day) only those that are wanted. Where some x has very many rows, that makes all the difference.
 uint64_t DeferredJoin::CostOfPairs() {
   if (!narrower_search_) return 0;
   keyed_->BuildHashTable(BufferedRows::Order::kAsAdded);

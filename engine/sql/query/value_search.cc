@@ -1,0 +1,104 @@
+#include "engine/sql/query/value_search.h"
+
+#include <algorithm>
+
+#include "engine/base/scope_exit.h"
+#include "engine/sql/plan/choice/table_filters.h"
+#include "engine/sql/query/subqueries.h"
+#include "engine/sql/table/table_indices.h"
+#include "engine/sql/table/table_proxy.h"
+
+namespace nx {
+namespace {
+
+// So the searches take a small part of the time in which all values would be read.
+constexpr uint32_t kRowsPerSearch = 64;
+
+// True if the rows of the subquery are some of the rows of one table.
+bool PicksRows(TnxSqlContext& context, const TnxSqlSELECT& select) {
+  const TnxSqlTableProxy* table = select.OnlyTable();
+  if (table == nullptr || !table->IsStored() || select.IsGrouped() || select.top_count.IsWritten())
+    return false;
+  const std::vector<Factors> terms = TermsOf(select.Condition());
+  return std::ranges::all_of(terms, [&](const Factors& factors) {
+    return std::ranges::none_of(factors, [&](TnxSqlCondFactor* factor) {
+      return factor->MayFail() || HoldsQuery(*factor) || factor->CallsStoredFunction(context);
+    });
+  });
+}
+
+}  // namespace
+
+std::unique_ptr<ValueSearch> ValueSearch::Plan(TnxSqlContext& context, TnxSqlInSub& operand) {
+  TnxSqlSELECT& select = *operand.select;
+  const Comparer& comparer = *operand.GetComparer();
+  TnxSqlFieldProxy* column = select.IsCorrelated(context) ? nullptr : select.SourceOf(0);
+  auto* factor = operand.FindParentOfType<TnxSqlCondFactor>();
+  if (column == nullptr || factor == nullptr || comparer.trim_left || comparer.trim_right ||
+      !PicksRows(context, select))
+    return nullptr;
+  const std::vector<const IndexInfo*> indices = GetIndexNamesForColumn(*column, {});
+  if (indices.empty()) return nullptr;
+  auto& in = *operand.FindParentOfType<TnxSqlCPIn>();
+  const KeyFactor key{{column, SqlOperator::kEqual, &*in.tested}, factor};
+  auto search = std::make_unique<ValueSearch>(context, operand, key, *indices.front());
+  return search->bounds_.Narrows() ? std::move(search) : nullptr;
+}
+
+ValueSearch::ValueSearch(TnxSqlContext& context, TnxSqlInSub& operand, const KeyFactor& key,
+                         const IndexInfo& index)
+    : operand_(operand),
+      table_(key.column->Table()),
+      index_(index.name),
+      bounds_(context, key, index.segments.front()) {
+  std::vector<Factors> terms = TermsOf(operand.select->Condition());
+  if (terms.size() == 1) own_ = terms.front();
+  filter_ = RowFilter(std::move(terms));
+}
+
+bool ValueSearch::Pays(TnxSqlContext& context, size_t values) {
+  if (run_ != context.Run()) {
+    run_ = context.Run();
+    searches_ = 0;
+    most_ = table_.GetRecordCount(/*estimate=*/true) / kRowsPerSearch;
+    if (most_ > 0 && !own_.empty()) {
+      StatementLog silent;
+      PlanRun run{context, silent};
+      most_ = EstimateRange(run, table_, own_) / kRowsPerSearch;
+    }
+  }
+  searches_ += values;
+  return searches_ <= most_;
+}
+
+bool ValueSearch::Contains(TnxSqlContext& context, const Variant& value) {
+  const KeyInterval interval = bounds_.For(value);
+  if (interval.nothing) return false;
+  const IndexInfo* active = table_.ActiveIndex();
+  const ScopeExit restore([&, name = std::string(active != nullptr ? active->name : "")] {
+    table_.ResetRange();
+    table_.SetIndex(name);
+  });
+  table_.SetIndex(index_);
+  const auto end = [](const Variant& key, bool inclusive) {
+    return key.IsEmpty() ? KeyBound() : KeyBound{{&key, 1}, inclusive};
+  };
+  table_.SetRange(end(interval.low, interval.low_inclusive),
+                  end(interval.high, interval.high_inclusive), interval.prefix_length);
+  StatementLog silent;
+  PlanRun run{context, silent};
+  const TnxSqlFieldProxy& column = *bounds_.Key().column;
+  const auto differs = [&](const RowBatch& batch, RowSet rows) {
+    return std::ranges::none_of(rows, [&](RowNumber row) {
+      const Variant other = column.GetValueIn(batch.sources.front().records[row]);
+      return !other.IsEmptyOrNull() &&
+             operand_.GetComparer()->Holds(SqlOperator::kEqual, value, other);
+    });
+  };
+  return !table_.Scan([&](const RowBatch& batch) {
+    searches_ += batch.count / kRowsPerSearch;
+    return filter_.Pass(run, batch, batch.Rows(), differs);
+  });
+}
+
+}  // namespace nx

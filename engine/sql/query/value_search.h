@@ -1,0 +1,45 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string>
+
+#include "engine/sql/plan/access/key_bounds.h"
+#include "engine/sql/plan/access/row_filter.h"
+
+namespace nx {
+
+class TnxSqlInSub;
+class TnxSqlSELECT;
+
+// Looks for single values in what a subquery returns, by an index of the subquery's table:
+//
+//   SELECT ... FROM pupils WHERE id = 7 AND id NOT IN (SELECT pupil FROM marks WHERE mark < 3)
+//
+// For a few values, that costs far less than reading all marks.
+class ValueSearch {
+ public:
+  // Needs the comparer of the IN. Returns null unless the subquery just picks a column of one large
+  // table that has an index on it. The operand must outlive the result.
+  static std::unique_ptr<ValueSearch> Plan(TnxSqlContext& context, TnxSqlInSub& operand);
+  ValueSearch(TnxSqlContext& context, TnxSqlInSub& operand, const KeyFactor& key,
+              const IndexInfo& index);
+
+  // Whether to search for so many more values. Once this run has asked for too many, no longer.
+  bool Pays(TnxSqlContext& context, size_t values);
+  // The value isn't NULL.
+  bool Contains(TnxSqlContext& context, const Variant& value);
+
+ private:
+  TnxSqlInSub& operand_;
+  TnxSqlTableProxy& table_;
+  const std::string index_;
+  KeyBounds bounds_;
+  RowFilter filter_;
+  Factors own_;            // of a WHERE without OR
+  uint64_t run_ = 0;       // the one that the next two belong to
+  uint64_t searches_ = 0;  // in this run
+  uint64_t most_ = 0;
+};
+
+}  // namespace nx
