@@ -305,7 +305,7 @@ bool TnxSqlRowBuilder::Plan::RunInOrder(PlanRun& run, const RowRequest& request,
   if (!ordered_ || !ordered_->Serves(request) || run.log.Logging())
     ordered_.emplace(run, expression_, *filters_, request);
   if (!ordered_->IsWorthwhile(run)) return false;
-  const bool in_order = ordered_->SortedKeys() == request.order.size();
+  const bool in_order = ordered_->SortedKeys() == request.order.size() && !request.only_different;
   if (!in_order) *request.sorted_keys = ordered_->SortedKeys();
   if (!acceptor.Begin(in_order)) return true;
   if (!ordered_->Run(run, sink)) {
@@ -319,9 +319,13 @@ bool TnxSqlRowBuilder::Plan::RunInOrder(PlanRun& run, const RowRequest& request,
 void TnxSqlRowBuilder::Plan::RunStandardJoin(PlanRun& run, const RowRequest& request,
                                              RowAcceptor& acceptor, RowSink sink) {
   if (!standard_) standard_.emplace(run, expression_, *filters_);
-  const bool in_order = standard_->ChooseOrder(run, full_text_ ? RowRequest() : request);
+  bool in_order = standard_->ChooseOrder(run, full_text_ ? RowRequest() : request);
   if (!in_order && expression_.tables.size() == 1 && RunInOrder(run, request, acceptor, sink))
     return;
+  if (in_order && request.only_different) {
+    *request.sorted_keys = request.order.size();
+    in_order = false;
+  }
   run.any_order = request.any_order && optimize_ && request.order.empty() && !request.limit;
   run.first_only = in_order && request.skip == 0 && request.limit == 1 && !outer_;
   run.only_read = request.only_read && !run.reads_elsewhere && standard_->ReadsOneRange();

@@ -8,6 +8,7 @@
 #include "engine/sql/expression/keyword_functions.h"
 #include "engine/sql/query/group_rules.h"
 #include "engine/sql/query/subqueries.h"
+#include "engine/sql/query/top_rows.h"
 #include "engine/sql/result/distinct_rows.h"
 #include "engine/sql/result/repetition_filter.h"
 #include "engine/sql/result/result_operations.h"
@@ -19,9 +20,6 @@ namespace nx {
 namespace {
 
 using Column = ResultColumns::Column;
-
-// For ORDER BY with TOP: after so many further rows, the result is sorted and cut.
-constexpr uint64_t kSpareRows = 4096;
 
 void CheckDistinctType(const Column& column, TnxFieldType type) {
   if (AllowsDistinct(type)) return;
@@ -136,7 +134,7 @@ bool BoundSelect::Write(TnxSqlContext& context, Way way, const Top& top) {
     case Way::kRows:
       return WriteRows(context, top);
     case Way::kDistinctRows:
-      WriteDistinctRows(context);
+      WriteDistinctRows(context, top);
       return false;
     case Way::kGroups:
       groups_->Write(context, writer_);
@@ -212,59 +210,46 @@ bool BoundSelect::WriteRows(TnxSqlContext& context, const Top& top) {
   return rows_.Build(context, request, write).in_order;
 }
 
-// ORDER BY with TOP. Unless an index gives the order, the result is sorted and cut now and then. A
-// row that sorts after the last one kept can't reach the TOP and is skipped. Where an index gives
-// the order of the first columns, nothing is needed from the row on at which they change behind the
-// last one kept.
 bool BoundSelect::WriteFirstRows(TnxSqlContext& context, RowRequest request) {
-  const uint64_t needed = request.skip + *request.limit;
-  size_t sorted_keys = 0;
-  request.sorted_keys = &sorted_keys;
-  std::vector<std::byte> last;
-  RowOrder sorted_by;
-  const auto write = [&](const RowBatch& batch, RowSet rows) {
-    bool ended = false;
-    writer_.Write(context, batch, rows, [&](const std::byte* record) {
-      if (last.empty()) return true;
-      ended = ended || sorted_by.Compare(record, last.data()) > 0;
-      return !ended && ordering_.Order().Compare(record, last.data()) < 0;
+  for (;;) {
+    TopRows first(*result_, ordering_, ordering_.Order(), request.skip + *request.limit);
+    request.sorted_keys = first.SortedKeys();
+    const RowsBuilt built = rows_.Build(context, request, [&](const RowBatch& batch, RowSet rows) {
+      writer_.Write(context, batch, rows,
+                    [&](const std::byte* record) { return first.MayTake(record); });
+      return first.EndBatch();
     });
-    const bool ends = sorted_keys > 0 && last.empty();
-    if (needed > 0 && RowStoreOf(*result_).Count() >= (ends ? needed : 2 * needed + kSpareRows)) {
-      ordering_.Sort();
-      KeepRowRange(*result_, 0, needed);
-      RowStore::Reader reader(RowStoreOf(*result_));
-      const std::byte* record = reader.Row(static_cast<uint32_t>(needed - 1));
-      last.assign(record, record + result_->RecordLength());
-      if (ends) sorted_by = ordering_.OrderByFirst(sorted_keys);
-    }
-    return !ended;
-  };
-  const RowsBuilt built = rows_.Build(context, request, write);
-  if (!built.gave_up) return built.in_order;
-  result_->DeleteAllRecords();
-  last.clear();
-  sorted_by = RowOrder();
-  sorted_keys = 0;
-  return rows_.Build(context, request, write).in_order;
+    if (!built.gave_up) return built.in_order;
+    result_->DeleteAllRecords();
+  }
 }
 
-void BoundSelect::WriteDistinctRows(TnxSqlContext& context) {
-  {
-    std::vector<TnxSqlFieldProxy*> sources;
-    for (const Column& column : columns_.All()) sources.push_back(column.source.field);
-    RepetitionFilter filter(context.Database().Cache(), std::move(sources));
+void BoundSelect::WriteDistinctRows(TnxSqlContext& context, const Top& top) {
+  std::vector<TnxSqlFieldProxy*> sources;
+  for (const Column& column : columns_.All()) sources.push_back(column.source.field);
+  const RowOrder order = ordering_.OrderOfDistinctRows();
+  RowRequest request;
+  if (top.count && !top.percent && !ordering_.Empty() && !ordering_.DropsRows())
+    request = {.order = ordering_.Keys(), .limit = top.skip + *top.count, .only_different = true};
+  bool gave_up = false;
+  do {
+    if (gave_up) result_->DeleteAllRecords();
+    RepetitionFilter filter(context.Database().Cache(), sources);
     DistinctRows seen(*result_);
-    rows_.Build(context, {}, [&](const RowBatch& batch, RowSet rows) {
+    TopRows first(*result_, ordering_, order, request.limit.value_or(UINT32_MAX));
+    if (request.limit) request.sorted_keys = first.SortedKeys();
+    const auto write = [&](const RowBatch& batch, RowSet rows) {
       Values::RowList room;
       rows = filter.Pass(batch, rows, room);
       if (rows.empty()) return true;
-      writer_.Write(context, batch, rows,
-                    [&](const std::byte* record) { return seen.IsNew(record); });
-      return true;
-    });
-  }
-  SortRecords(*result_, OrderByFirstColumns(*result_, result_->Fields().size()));
+      writer_.Write(context, batch, rows, [&](const std::byte* record) {
+        return first.MayTake(record) && seen.IsNew(record);
+      });
+      return first.EndBatch();
+    };
+    gave_up = rows_.Build(context, request, write).gave_up;
+  } while (gave_up);
+  SortRecords(*result_, order);
 }
 
 // Ends early if the groups come in the order that TOP wants.

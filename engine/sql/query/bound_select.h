@@ -73,7 +73,7 @@ class BoundSelect {
   bool Write(TnxSqlContext& context, Way way, const Top& top);
   bool WriteRows(TnxSqlContext& context, const Top& top);
   bool WriteFirstRows(TnxSqlContext& context, RowRequest request);
-  void WriteDistinctRows(TnxSqlContext& context);
+  void WriteDistinctRows(TnxSqlContext& context, const Top& top);
   void WriteKeyGroups(TnxSqlContext& context, const Top& top);
   void WriteRowCount();
   [[nodiscard]] bool WarnsOfSorting(Way way) const;

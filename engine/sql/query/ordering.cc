@@ -4,7 +4,9 @@
 
 #include <algorithm>
 
+#include "engine/sql/plan/access/key_relation.h"
 #include "engine/sql/plan/access/output_order.h"
+#include "engine/sql/plan/access/row_filter.h"
 #include "engine/sql/query/table_exp.h"
 #include "engine/sql/result/result_operations.h"
 #include "engine/sql/value/type_rules.h"
@@ -32,6 +34,19 @@ size_t ColumnOf(TnxSqlContext& context, const TnxSqlSELECT& select, const TnxSql
   return columns.AddHidden(context, *item.column);
 }
 
+// True if only one value of the column passes the WHERE.
+bool IsFixed(TnxSqlContext& context, const TnxSqlSELECT& select, const TnxSqlFieldProxy& column) {
+  const std::vector<Factors> terms = TermsOf(select.Condition());
+  return terms.size() == 1 && IsIntegerFieldType(column.GetType()) &&
+         std::ranges::any_of(terms.front(), [&](TnxSqlCondFactor* factor) {
+           const auto key = KeyFactor::Of(context, *factor, column.Table());
+           if (!key || key->column != &column || key->operation != SqlOperator::kEqual)
+             return false;
+           auto* value = dynamic_cast<TnxSqlSimpleExpression*>(key->argument);
+           return value != nullptr && value->GetSteadiness(context) != Steadiness::kRow;
+         });
+}
+
 }  // namespace
 
 Ordering::Ordering(TnxSqlContext& context, TnxSqlSELECT& select, ResultColumns& columns,
@@ -44,6 +59,7 @@ Ordering::Ordering(TnxSqlContext& context, TnxSqlSELECT& select, ResultColumns& 
     Add(context, item->options, number, source, own ? source.field : nullptr);
   }
   FollowIndex();
+  DropFixed(context, select);
 }
 
 Ordering::Ordering(TnxSqlContext& context, const TnxSqlOrderList& items, TnxSqlTableProxy& result) {
@@ -110,6 +126,15 @@ void Ordering::FollowIndex() {
   for (size_t i = 0; i < keys_.size(); ++i) fields_[i].locale = keys_[i].locale;
 }
 
+// An index on `given` serves "WHERE class = 7 ORDER BY class, given".
+void Ordering::DropFixed(TnxSqlContext& context, const TnxSqlSELECT& select) {
+  for (size_t i = keys_.size(); i-- > 0 && !drops_rows_;) {
+    if (keys_[i].column == nullptr || !IsFixed(context, select, *keys_[i].column)) continue;
+    keys_.erase(keys_.begin() + static_cast<ptrdiff_t>(i));
+    fields_.erase(fields_.begin() + static_cast<ptrdiff_t>(i));
+  }
+}
+
 void Ordering::UseResult(TnxSqlTableProxy& result) {
   result_ = &result;
   if (!Empty()) order_ = RowOrder(result.Descriptor(), fields_);
@@ -117,6 +142,12 @@ void Ordering::UseResult(TnxSqlTableProxy& result) {
 
 RowOrder Ordering::OrderByFirst(size_t items) const {
   return {result_->Descriptor(), std::span(fields_).first(items)};
+}
+
+RowOrder Ordering::OrderOfDistinctRows() const {
+  std::vector<RowOrder::Field> fields = fields_;
+  for (const TnxSqlFieldProxy& field : result_->Fields()) fields.push_back({field.Number()});
+  return {result_->Descriptor(), fields};
 }
 
 void Ordering::Sort() const {

@@ -30,6 +30,8 @@ class Ordering {
   [[nodiscard]] const RowOrder& Order() const { return order_; }
   // By the first items alone.
   [[nodiscard]] RowOrder OrderByFirst(size_t items) const;
+  // DISTINCT orders rows that are equal in all items by the selected columns.
+  [[nodiscard]] RowOrder OrderOfDistinctRows() const;
   // True if an item has NO NULLS or NULLS ONLY.
   [[nodiscard]] bool DropsRows() const { return drops_rows_; }
 
@@ -43,6 +45,7 @@ class Ordering {
                                       const ColumnSource& source);
   const TnxLocaleDescriptor* Keep(const LocaleDef& locale);
   void FollowIndex();
+  void DropFixed(TnxSqlContext& context, const TnxSqlSELECT& select);
 
   std::vector<OrderKey> keys_;
   std::vector<RowOrder::Field> fields_;  // of the result, one for each key

@@ -230,6 +230,11 @@ TEST_F(QueryCost, AnIndexServesTheFirstColumnsOfAnOrder) {
   ExpectFewRows("SELECT TOP 3 t.id, u.id FROM t, u WHERE u.id < 4 ORDER BY t.id, u.id", 50);
 }
 
+TEST_F(QueryCost, TopEndsBehindEnoughDifferentRows) {
+  ExpectFewRows("SELECT DISTINCT TOP 3 kind FROM t WHERE code > 100 ORDER BY kind DESC", 100);
+  ExpectFewRows("SELECT DISTINCT TOP 3 t.kind FROM t JOIN u ON u.t = t.id ORDER BY t.kind", 300);
+}
+
 // In an index, NULLs may stand at the wrong end of each column.
 TEST_F(QueryCost, AnOrderHasItsNullsWhereTheyAreWanted) {
   Sql("CREATE TABLE n (a INT, b INT, c INT); CREATE INDEX abc ON n (a, b, c);"
@@ -243,8 +248,10 @@ TEST_F(QueryCost, AnOrderHasItsNullsWhereTheyAreWanted) {
       const std::string rest = " a, b, c FROM n " + where + "ORDER BY " + order;
       const std::string all = Sql("#I- SELECT" + rest);
       for (const int top : {1, 2, 13}) {
-        const std::string some = Sql("SELECT TOP " + std::to_string(top) + rest);
-        EXPECT_TRUE(all.starts_with(some)) << some << "\n" << top << rest;
+        for (const std::string select : {"SELECT TOP ", "SELECT DISTINCT TOP "}) {
+          const std::string some = Sql(select + std::to_string(top) + rest);
+          EXPECT_TRUE(all.starts_with(some)) << some << "\n" << select << top << rest;
+        }
       }
     }
   }

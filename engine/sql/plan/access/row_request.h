@@ -86,6 +86,8 @@ struct RowRequest {
   // order, both apply only when the rows come in it.
   uint64_t skip = 0;
   std::optional<uint64_t> limit = std::nullopt;
+  // Rows may repeat, and only different ones count for the limit. Needs `sorted_keys`.
+  bool only_different = false;
   // If given, the rows may come in the order of the first keys only. Then the builder writes here
   // by how many, before the first row comes. The sink says when it has enough, and the caller
   // sorts.
