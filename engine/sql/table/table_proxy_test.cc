@@ -5,7 +5,6 @@
 #include "engine/sql/table/record_hash.h"
 #include "engine/sql/table/schema_changes.h"
 #include "engine/sql/table/table_indices.h"
-#include "engine/storage/file/buffer_manager.h"
 
 namespace nx {
 namespace {
@@ -133,12 +132,12 @@ TEST_F(TableProxyTest, AnInsertThatDrawsFromACounterSetsTheIdentity) {
   EXPECT_EQ(counted->GetField(0).GetType(), nxtWord32);
 }
 
-TEST(RecordHashTest, KnowsEachCombinationInItsOrder) {
-  CurrentRow a, b;
-  TnxBufferManager manager(testing::TempDir());
-  TnxNRecordHash hash(manager.Cache());
-  hash.AddTable(a);
-  hash.AddTable(b);
+TEST_F(TableProxyTest, RecordHashKnowsEachCombinationInItsOrder) {
+  const auto first = database_.CreateResultTable(pupils_->GetFieldDefList());
+  const std::array tables = {first.get(), pupils_.get()};
+  CurrentRow& a = *tables[0];
+  CurrentRow& b = *tables[1];
+  TnxNRecordHash hash(database_.Cache(), tables);
   EXPECT_FALSE(hash.ContainsCurrent());
   for (const bool first_time : {true, false}) {
     for (a.ref = 0; a.ref < 150; ++a.ref)

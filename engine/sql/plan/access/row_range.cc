@@ -1,7 +1,6 @@
 #include "engine/sql/plan/access/row_range.h"
 
 #include <algorithm>
-#include <array>
 #include <utility>
 
 #include "engine/base/scope_exit.h"
@@ -22,34 +21,20 @@ constexpr size_t kMostSortedRefs = 1 << 15;
 // When several ranges overlap, tells which rows no earlier range had.
 class NewRows {
  public:
-  explicit NewRows(TnxSqlTableProxy& table) : table_(table) {}
+  explicit NewRows(TnxSqlTableProxy& table) : table_(&table) {}
 
   bool Take(const RowBatch& batch, RowSet rows, FunctionRef<bool(RowSet)> take) {
     RowList room;
     rows = KeepRows(rows, room, [&](RowNumber row) {
       batch.StandOn(row);
-      return IsNew();
+      return seen_.AddCurrent();
     });
     return rows.empty() || take(rows);
   }
 
  private:
-  // Most searches find a few rows. To clear the memory of a hash would cost more than they do.
-  bool IsNew() {
-    const auto end = first_.begin() + count_;
-    if (std::find(first_.begin(), end, table_.ref) != end) return false;
-    if (count_ < first_.size()) {
-      first_[count_++] = table_.ref;
-      return true;
-    }
-    if (!others_) others_.emplace(table_.Database().Cache()).AddTable(table_);
-    return others_->AddCurrent();
-  }
-
-  TnxSqlTableProxy& table_;
-  std::array<RefNr, 8> first_;
-  uint32_t count_ = 0;
-  std::optional<TnxNRecordHash> others_;
+  TnxSqlTableProxy* const table_;
+  TnxNRecordHash seen_{table_->Database().Cache(), {&table_, 1}};
 };
 
 // Adds the values behind IN, except NULL.

@@ -148,8 +148,7 @@ bool StandardJoin::ReadsOneRange() const {
 }
 
 void StandardJoin::RunTerms(PlanRun& run, RowSink sink) {
-  TnxNRecordHash given(run.context.Database().Cache());
-  for (const TnxSqlTableProxy* table : expression_.tables) given.AddTable(*table);
+  TnxNRecordHash given(run.context.Database().Cache(), expression_.tables);
   bool in_sink = false;
   const auto iterate = [&](TnxSqlRowRangeList& loops, bool last) {
     const auto is_new = [&] { return last ? !given.ContainsCurrent() : given.AddCurrent(); };
@@ -179,8 +178,9 @@ void StandardJoin::RunOuterJoin(PlanRun& run, RowSink sink) {
   const std::array preserved = {PreservesFirst(expression_.join_type),
                                 PreservesSecond(expression_.join_type)};
   BlockCache& cache = run.context.Database().Cache();
-  std::array matched = {TnxNRecordHash(cache), TnxNRecordHash(cache)};
-  for (const size_t side : {0U, 1U}) matched[side].AddTable(*expression_.tables[side]);
+  const std::span tables(expression_.tables);
+  std::array matched = {TnxNRecordHash(cache, tables.first(1)),
+                        TnxNRecordHash(cache, tables.subspan(1))};
   const auto note = [&] {
     for (const size_t side : {0U, 1U}) {
       if (preserved[side]) matched[side].AddCurrent();
