@@ -226,7 +226,9 @@ std::unique_ptr<TnxSqlTableProxy> TnxSqlDatabaseProxy::OpenStoredTable(std::stri
 
 std::unique_ptr<TnxSqlTableProxy> TnxSqlDatabaseProxy::OpenTemporaryTable(std::string_view name) {
   if (IsDictionaryTableName(name)) {
-    if (StatementTables* statement = StatementTables::Running(*this))
+    // A SELECT without FROM reads "#dummy", which is always the same.
+    StatementTables* statement = StatementTables::Running(*this);
+    if (statement != nullptr && !EqualIgnoringAsciiCase(name, "#dummy"))
       statement->DependOnSystemTable();
     return system_tables.open(*this, name);
   }
