@@ -132,8 +132,11 @@ void TnxSqlRowRange::LimitToColumns(std::span<const TnxSqlFieldProxy* const> col
 }
 
 bool TnxSqlRowRange::Decides(const TnxSqlCondFactor& factor) const {
-  return std::ranges::any_of(
-      segments_, [&](const Segment& segment) { return segment.primary.Key().factor == &factor; });
+  const auto decides = [&](const TnxSqlRowRange& range) { return range.Decides(factor); };
+  return std::ranges::any_of(alternatives_, decides) ||
+         std::ranges::any_of(segments_, [&](const Segment& segment) {
+           return segment.primary.Key().factor == &factor;
+         });
 }
 
 bool TnxSqlRowRange::ReadsOneRange() const {
@@ -148,8 +151,8 @@ bool TnxSqlRowRange::Scan(PlanRun& run, Take take) {
 
 bool TnxSqlRowRange::ScanAlternatives(PlanRun& run, Take take) {
   NewRows new_rows(*table_);
-  const auto take_new = [&](const RowBatch& batch, RowSet rows, bool /*exact*/) {
-    return new_rows.Take(batch, rows, [&](RowSet fresh) { return take(batch, fresh, false); });
+  const auto take_new = [&](const RowBatch& batch, RowSet rows, bool exact) {
+    return new_rows.Take(batch, rows, [&](RowSet fresh) { return take(batch, fresh, exact); });
   };
   return std::ranges::all_of(alternatives_,
                              [&](TnxSqlRowRange& one) { return one.Scan(run, take_new); });

@@ -53,7 +53,12 @@ RowOrder OrderInRange(const TnxSqlTableProxy& table, const TnxSqlKeyRelation& re
 }  // namespace
 
 RowFilter UndecidedBy(const TnxSqlRowRange& range, const Terms& terms) {
-  return RowFilter(Having(terms, [&](TnxSqlCondFactor& factor) { return !range.Decides(factor); }));
+  std::vector<Factors> open =
+      Having(terms, [&](TnxSqlCondFactor& factor) { return !range.Decides(factor); });
+  // A row of one alternative needn't pass what decides the others.
+  if (range.HasAlternatives() && !std::ranges::all_of(open, &Factors::empty))
+    return RowFilter(terms);
+  return RowFilter(std::move(open));
 }
 
 InnerLoop::InnerLoop(TnxSqlContext& context, TnxSqlRowRange range, const Terms& terms,
