@@ -195,6 +195,45 @@ TEST_F(SqlStatementTest, APreparedOneFollowsTheSchemaAndIsNotInItsWay) {
   EXPECT_THROW(query.Execute(), EnxBaseException);
 }
 
+TEST_F(SqlStatementTest, APreparedOneFollowsItsViewsWhoeverChangesThem) {
+  Sql("CREATE VIEW v AS SELECT 0 AS n FROM t WHERE id = 1");
+  const auto other = Connect();
+  Query query(*database, "SELECT n FROM v");
+  for (int round = 0; round < 4; ++round) {
+    query.Execute();
+    ASSERT_TRUE(query.Next());
+    EXPECT_EQ(query.Value(0).ToInt64(), round);
+    RunSql(
+        round % 2 == 0 ? *other : *database,
+        fmt::format("DROP VIEW v; CREATE VIEW v AS SELECT {} AS n FROM t WHERE id = 1", round + 1));
+  }
+}
+
+TEST_F(SqlStatementTest, AResultKeepsItsRowsWhenTheStatementRunsAgain) {
+  ASSERT_EQ(Prepare("SELECT id FROM t"), kSuccess);
+  const auto run = [&] {
+    EXPECT_EQ(Exec(), kSuccess);
+    return Owned(std::move(cursor));
+  };
+  const auto count = [](TnxAbstractCursor& rows) {
+    std::vector<std::byte> record = rows.RecordBufferAlloc();
+    int read = 0;
+    while (rows.RecordGetNext({}, record) == kSuccess) ++read;
+    return read;
+  };
+  Owned first = run();
+  Sql("DELETE FROM t WHERE id = 3");
+  const Owned second = run();
+  EXPECT_EQ(count(*first), 3);
+  first = {};
+  const Owned third = run();
+  Sql("DELETE FROM t WHERE id = 2");
+  const Owned fourth = run();
+  EXPECT_EQ(count(*second), 2);
+  EXPECT_EQ(count(*third), 2);
+  EXPECT_EQ(count(*fourth), 1);
+}
+
 TEST_F(SqlStatementTest, TheLogTableHasARowForEachAndNoPassword) {
   sql_engine.SetStmtLogPathName("/nowhere/");
   sql_engine.SetStmtLogging(true);

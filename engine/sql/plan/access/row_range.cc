@@ -5,6 +5,7 @@
 
 #include "engine/base/scope_exit.h"
 #include "engine/base/thread/thread_context.h"
+#include "engine/server/cursor/table_cursor.h"
 #include "engine/sql/condition/condition.h"
 #include "engine/sql/condition/in_predicate.h"
 #include "engine/sql/plan/access/key_source.h"
@@ -214,13 +215,15 @@ bool TnxSqlRowRange::ScanRanges(PlanRun& run, Take take) {
 
 bool TnxSqlRowRange::ReadApart(PlanRun& run, Take take, bool exact, std::vector<Variant>& values,
                                size_t column) {
-  if (column == order_->nulls_first.size()) {
-    table_->SetRange({values}, {values});
-    return Read(run, take, exact);
-  }
+  if (column == order_->nulls_first.size()) return Read(run, take, exact);
+  // Here the range holds just the keys that begin with the values. Most columns have no NULL.
+  const bool has_nulls = HasNullBehind(values);
   const bool is_last = column + 1 == order_->nulls_first.size();
+  if (is_last && !has_nulls) return Read(run, take, exact);
+
   const auto read_beside = [&](Variant value) {
     values.push_back(std::move(value));
+    table_->SetRange({values}, {values});
     const bool goes_on = ReadApart(run, take, exact, values, column + 1);
     values.pop_back();
     return goes_on;
@@ -228,8 +231,7 @@ bool TnxSqlRowRange::ReadApart(PlanRun& run, Take take, bool exact, std::vector<
   const bool nulls_first = order_->nulls_first[column];
   for (const bool nulls : {nulls_first, !nulls_first}) {
     if (nulls) {
-      // Most columns have no NULL. One search tells, where the columns behind would take several.
-      if ((is_last || HasNullBehind(values)) && !read_beside(Variant::Null())) return false;
+      if (has_nulls && !read_beside(Variant::Null())) return false;
     } else if (is_last) {
       SetRangeOfValues(values, std::nullopt);
       if (!Read(run, take, exact)) return false;
@@ -244,12 +246,22 @@ bool TnxSqlRowRange::ReadApart(PlanRun& run, Take take, bool exact, std::vector<
   return true;
 }
 
-// Whether any key begins with these values and a NULL.
+// Whether any key of the range has a NULL behind these values, with which all of them begin. One
+// look at the end where it would stand tells.
 bool TnxSqlRowRange::HasNullBehind(std::vector<Variant>& values) {
-  values.push_back(Variant::Null());
-  table_->SetRange({values}, {values});
-  values.pop_back();
-  return table_->First();
+  const TnxSqlIndexSegmentInfo& segment = table_->ActiveIndex()->segments[values.size()];
+  const TnxSqlFieldProxy& column = table_->GetField(segment.field);
+  const bool forward = NullsComeFirst(segment.null_behaviour, segment.ascending);
+  if (!table_->KeysHold(column))
+    return (forward ? table_->First() : table_->Last()) && column.IsNull();
+  const TnxBaseKeyEngine& keys = table_->Cursor().IndexPath().IndexEngine()->KeyEngine();
+  const FieldSlot slot = keys.SlotAt(static_cast<int32_t>(values.size()));
+  bool is_null = false;
+  table_->Cursor().stcWalkKeys(forward, [&](RefNr /*ref*/, const std::byte* key) {
+    is_null = slot.IsNull(key);
+    return false;
+  });
+  return is_null;
 }
 
 // Sets the range of the keys that begin with these values, have no NULL behind them, and come after

@@ -30,8 +30,7 @@ struct IndexOrder {
 // A range holds every row that the relation's factors accept, and maybe others. No row comes twice.
 class TnxSqlRowRange {
  public:
-  // `exact` means that the rows are known to pass the factors for which Decides is true; with
-  // alternatives, those of one of them.
+  // `exact` means that the rows are known to pass the factors for which Decides is true.
   using Take = FunctionRef<bool(const RowBatch& batch, RowSet rows, bool exact)>;
 
   TnxSqlRowRange(TnxSqlContext& context, TnxSqlTableProxy& table,
