@@ -198,9 +198,13 @@ void TnxSqlPSMDictionary::ChangePassword(std::string_view password) {
 }
 
 uint64_t TnxSqlPSMDictionary::Generation() {
-  (void)Find(RoutineKind::kProcedure);
+  // Every statement with a view asks, so resting tables aren't woken in vain.
+  const auto is_unchanged = [](const auto& table) { return table->IsKnownUnchanged(); };
+  const bool unchanged = resting_ && std::ranges::all_of(tables_, is_unchanged);
+  if (!unchanged) (void)Find(RoutineKind::kProcedure);
   uint64_t sum = past_generations_;
-  for (const auto& table : tables_) sum += table == nullptr ? 0 : table->Generation();
+  for (const auto& table : tables_)
+    sum += table == nullptr ? 0 : unchanged ? table->KnownGeneration() : table->Generation();
   return sum;
 }
 

@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <array>
+#include <limits>
 
 #include "engine/base/locale/letter_case.h"
 #include "engine/server/cursor/table_cursor.h"
@@ -133,7 +134,10 @@ std::unique_ptr<RoutineTable> RoutineTable::Open(TnxSqlDatabaseProxy& database, 
 }
 
 RoutineTable::RoutineTable(std::unique_ptr<TnxSqlTableProxy> table, RoutineKind kind)
-    : table_(std::move(table)), kind_(kind) {}
+    : table_(std::move(table)), kind_(kind) {
+  const TnxServerRootTable& root = table_->Cursor().UsedTable()->Root();
+  root_ = {root.shared_from_this(), &root};
+}
 
 RoutineTable::~RoutineTable() = default;
 
@@ -150,6 +154,13 @@ void RoutineTable::TakeForChange() const {
                          ContentUse::kChange);
 }
 
+bool RoutineTable::IsKnownUnchanged() const {
+  // The highest number stands for a commit that is just becoming visible.
+  constexpr TnxLSN kCommitting = std::numeric_limits<TnxLSN>::max();
+  const TnxLSN change = root_->LastChange(nullptr);
+  return entries_lsn_ && change == checked_change_ && change != kCommitting && !root_->Ended();
+}
+
 // Asking for the last commit takes no link to the table, so it keeps nobody waiting.
 void RoutineTable::Refresh() {
   TableUse& use = *table_->Cursor().UsedTable();
@@ -161,8 +172,10 @@ void RoutineTable::Refresh() {
   const auto last_commit = [&] {
     return last_change(Context().Transaction() != nullptr ? nullptr : Context().ForReading());
   };
+  checked_change_ = root_->LastChange(nullptr);
   if (entries_lsn_ == last_commit()) return;
 
+  entries_lsn_.reset();
   const ReadView view(Context());
   const TnxLSN committed = last_commit();
   std::map<std::u16string, Entry> entries;
@@ -174,7 +187,6 @@ void RoutineTable::Refresh() {
   });
   entries_ = std::move(entries);
   ++generation_;
-  entries_lsn_.reset();
   if (last_change(Context().ForReading()) == committed) entries_lsn_ = committed;
 }
 

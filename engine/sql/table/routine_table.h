@@ -13,6 +13,7 @@
 
 namespace nx {
 
+class TnxServerRootTable;
 class TnxServerTransContext;
 class TnxSqlFieldProxy;
 
@@ -41,6 +42,9 @@ class RoutineTable {
   // to be opened anew.
   void Rest();
   [[nodiscard]] bool Wake();
+  // True if nobody has changed the routines since they were last read. Costs a few reads of memory,
+  // also while the table rests. May be false without a change.
+  [[nodiscard]] bool IsKnownUnchanged() const;
   // Counts the changes that have been noticed.
   [[nodiscard]] uint64_t Generation();
   // The same without looking for further ones.
@@ -79,6 +83,8 @@ class RoutineTable {
   RoutineKind kind_;
   std::map<std::u16string, Entry> entries_;  // by the name in upper case
   std::optional<int64_t> entries_lsn_;       // of the commit that they show, if they show one
+  std::shared_ptr<const TnxServerRootTable> root_;
+  int64_t checked_change_ = 0;  // the root's last one before the entries were last checked
   uint64_t generation_ = 0;
 };
 
