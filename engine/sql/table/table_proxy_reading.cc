@@ -103,7 +103,12 @@ void TnxSqlTableProxy::SetIndex(std::string_view name) {
     active_temporary_ = temporary.get();
     return ResetRange();
   }
-  const ErrorCode code = Cursor().sbcSwitchToIndex(name, -1, false);
+  const std::span<const IndexInfo> indices = Indices();
+  const auto found = std::ranges::find(indices, name, &IndexInfo::name);
+  const ErrorCode code =
+      found == indices.end()
+          ? Cursor().sbcSwitchToIndex(name, -1, false)
+          : Cursor().sbcSwitchToIndex({}, static_cast<int32_t>(found - indices.begin()), false);
   if (code != ErrorCode::kSuccess) {
     throw EnxBaseException(
         code, fmt::format("Unable to set active index to \"{}\" on table \"{}\". Reason: {}",
