@@ -5,11 +5,13 @@
 #include <utility>
 
 #include "engine/sql/condition/contains_predicate.h"
+#include "engine/sql/plan/choice/table_filters.h"
 #include "engine/sql/query/few_rows.h"
 #include "engine/sql/query/join.h"
 #include "engine/sql/query/merging.h"
 #include "engine/sql/query/rewriting.h"
 #include "engine/sql/query/select.h"
+#include "engine/sql/table/table_indices.h"
 #include "engine/sql/table/table_proxy.h"
 
 namespace nx {
@@ -233,9 +235,24 @@ bool PaysToPartJoins(TnxSqlContext& context, const TnxSqlSELECT& select, TnxSqlT
     TnxSqlFieldProxy* column = parting.SourceOfName(side);
     return HasTable(parts.sources, column) ? column : nullptr;
   };
+  // A merged query may search by its own WHERE.
+  const auto searches = [&](TnxSqlCondFactor& factor) {
+    return std::ranges::any_of(parts.sources, [&](const TnxSqlTableRef* source) {
+      const auto key = KeyFactor::Of(context, factor, source->Table());
+      return key && key->IsEquality() && RestrictsTable(context, factor, source->Table()) &&
+             !GetIndexNamesForColumn(*key->column, {}).empty();
+    });
+  };
+  const auto merged_wants_few = [&](const Restriction& one) {
+    return std::ranges::all_of(one.condition->terms, [&](const auto& term) {
+      return std::ranges::any_of(term->factors,
+                                 [&](const auto& factor) { return searches(*factor); });
+    });
+  };
   const bool wants_first = select.top_count.IsWritten() && !select.top_percent &&
                            !select.distinct && !select.IsGrouped();
-  if (wants_first || (select.where && WantsFewRows(context, *select.where, first_column)))
+  if (wants_first || (select.where && WantsFewRows(context, *select.where, first_column)) ||
+      std::ranges::any_of(parts.conditions, merged_wants_few))
     return true;
 
   const auto has_or = [](const Restriction& one) { return one.condition->terms.Count() > 1; };

@@ -146,6 +146,10 @@ TEST_F(QueryCost, JoinsInsideOuterJoinsReadWhatTheWhereWants) {
       "ORDER BY 2",
       21);
   ExpectFewRows(
+      "SELECT d.id, s.size FROM (SELECT id FROM t WHERE id = 7) d LEFT JOIN sizes s ON s.kind = "
+      "d.id",
+      2);
+  ExpectFewRows(
       "SELECT t.id, u.id FROM t FULL JOIN u ON u.t = t.id WHERE t.id IN (7, 8) ORDER BY 2", 8);
 }
 
