@@ -176,7 +176,7 @@ TEST_F(QueryCost, AHashJoinReadsTheRowsOfAListByTheirIndex) {
 
 // A few values are looked for by the index of the subquery's table.
 TEST_F(QueryCost, InAsksALargeTableForFewValues) {
-  Sql("CREATE TABLE w (n INT, s VARCHAR(12) LOCALE 1029); CREATE INDEX w_n ON w (n);"
+  Sql("CREATE TABLE w (n INT, s VARCHAR(12) LOCALE 1029); CREATE INDEX w_n ON w (n DESC);"
       "CREATE INDEX w_s ON w (s); INSERT INTO w VALUES (NULL, NULL);"
       "INSERT INTO w SELECT MOD(n, 2000) * 5, 'n' + CAST(n * 3 AS VARCHAR(9)) FROM numbers");
   for (const std::string_view in :

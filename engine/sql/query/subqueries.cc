@@ -134,9 +134,8 @@ void TnxSqlInSub::Prepare(TnxSqlContext& context, TnxSqlSimpleExpression& tested
 RowSet TnxSqlInSub::Select(TnxSqlContext& context, const RowBatch& batch, const Values& values,
                            RowSet rows, bool wanted, RowList& room) {
   if (Searches(context, rows.size())) {
-    return KeepRows(rows, room, [&](RowNumber row) {
-      return (*search_)->Contains(context, values.At(row)) == wanted;
-    });
+    return KeepRows(rows, room,
+                    [&](RowNumber row) { return Contains(context, values.At(row)) == wanted; });
   }
   if (const ValueSet* set = values_->AsSet(context)) return set->Select(values, rows, wanted, room);
   return TnxSqlIn::Select(context, batch, values, rows, wanted, room);

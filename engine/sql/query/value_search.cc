@@ -1,6 +1,7 @@
 #include "engine/sql/query/value_search.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "engine/base/scope_exit.h"
 #include "engine/sql/plan/choice/table_filters.h"
@@ -80,11 +81,10 @@ bool ValueSearch::Contains(TnxSqlContext& context, const Variant& value) {
     table_.SetIndex(name);
   });
   table_.SetIndex(index_);
-  const auto end = [](const Variant& key, bool inclusive) {
-    return key.IsEmpty() ? KeyBound() : KeyBound{{&key, 1}, inclusive};
-  };
-  table_.SetRange(end(interval.low, interval.low_inclusive),
-                  end(interval.high, interval.high_inclusive), interval.prefix_length);
+  KeyBound low{{&interval.low, interval.low.IsEmpty() ? 0U : 1U}, interval.low_inclusive};
+  KeyBound high{{&interval.high, interval.high.IsEmpty() ? 0U : 1U}, interval.high_inclusive};
+  if (!table_.ActiveIndex()->segments.front().ascending) std::swap(low, high);
+  table_.SetRange(low, high, interval.prefix_length);
   StatementLog silent;
   PlanRun run{context, silent};
   const TnxSqlFieldProxy& column = *bounds_.Key().column;
