@@ -234,6 +234,12 @@ TEST_F(QueryCost, AnIndexServesTheFirstColumnsOfAnOrder) {
   ExpectFewRows("SELECT TOP 3 t.id, u.id FROM t, u WHERE u.id < 4 ORDER BY t.id, u.id", 50);
 }
 
+// A column of another table may have the same number as the next one of the index.
+TEST_F(QueryCost, AnIndexOrdersOnlyItsOwnTable) {
+  ExpectFewRows("SELECT TOP 3 t.kind, u.t FROM t JOIN u ON u.id = t.code ORDER BY t.kind, u.t",
+                200);
+}
+
 TEST_F(QueryCost, TopEndsBehindEnoughDifferentRows) {
   ExpectFewRows("SELECT DISTINCT TOP 3 kind FROM t WHERE code > 100 ORDER BY kind DESC", 100);
   ExpectFewRows("SELECT DISTINCT TOP 3 t.kind FROM t JOIN u ON u.t = t.id ORDER BY t.kind", 300);

@@ -44,20 +44,23 @@ void OrderedRows::Plan(PlanRun& run, const TableFilters& filters) {
     if (&planned != &path.back()) ranges.back().ReadAsStored();
     if (expression_.columns) ranges.back().LimitToColumns(*expression_.columns);
   }
-  // An order by fewer columns is for callers who sort.
-  const size_t least_keys = 1;
+  const size_t least_keys = 1;  // the caller sorts by the others
+  const auto foreign = std::ranges::find_if(order_, [&](const OrderKey& key) {
+    return key.column == nullptr || &key.column->Table() != &table;
+  });
+  const std::span<const OrderKey> own(order_.begin(), foreign);
   TnxSqlRowRange& range = ranges.back();
   const std::optional<TnxSqlKeyRelation> relation = range.Relation();
   std::optional<IndexOrder> order;
   if (range.Relation()) {
-    order = CheckPlanOrder(run.log, *range.Relation(), order_, least_keys);
-    if (!order) order = CheckOrderBehindEqualKeys(range, order_, /*first_rows=*/true, least_keys);
+    order = CheckPlanOrder(run.log, *range.Relation(), own, least_keys);
+    if (!order) order = CheckOrderBehindEqualKeys(range, own, /*first_rows=*/true, least_keys);
   }
   if (!order) {
     const IndexInfo* active = table.ActiveIndex();
     const ScopeExit restore(
         [&, index = std::string(active != nullptr ? active->name : "")] { table.SetIndex(index); });
-    order = ChooseOutputIndex(run.log, table, order_, /*first_rows=*/true, least_keys);
+    order = ChooseOutputIndex(run.log, table, own, /*first_rows=*/true, least_keys);
     if (!order) return;
     range = TnxSqlRowRange(run.context, table);
     index_ = table.ActiveIndex()->name;
