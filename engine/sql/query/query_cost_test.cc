@@ -236,8 +236,10 @@ TEST_F(QueryCost, AnIndexServesTheFirstColumnsOfAnOrder) {
 
 // A column of another table may have the same number as the next one of the index.
 TEST_F(QueryCost, AnIndexOrdersOnlyItsOwnTable) {
-  ExpectFewRows("SELECT TOP 3 t.kind, u.t FROM t JOIN u ON u.id = t.code ORDER BY t.kind, u.t",
-                200);
+  ExpectFewRows(
+      "SELECT TOP 3 t.kind, u.t FROM t JOIN u ON u.id = t.id WHERE t.kind > 141 ORDER BY t.kind, "
+      "u.t",
+      300);
 }
 
 TEST_F(QueryCost, TopEndsBehindEnoughDifferentRows) {
