@@ -52,7 +52,8 @@ void TnxSqlCREATEFUNC::Stream(RoutineStream& stream) {
   stream(body, return_expression, return_query);
   stream.Wide(source);
   stream(null_call, data_access, deterministic);
-  // Not stored, but one that a routine defines is checked against it when that runs.
+  // The declaration isn't stored. CREATE FUNCTION inside a stored routine still checks it, so it is
+  // derived from the body.
   if (stream.Loading()) declared_table = return_query || (body && ReturnsTable());
 }
 
@@ -101,7 +102,7 @@ bool TnxSqlCREATEFUNC::ReturnsTable() {
 }
 
 Variant TnxSqlCREATEFUNC::Evaluate(TnxSqlContext& caller, std::span<const TypedValue> arguments) {
-  if (IsSpared(arguments)) return Variant::Null();
+  if (IsNullFor(arguments)) return Variant::Null();
   if (!body && !return_expression) RaiseInvalidCall();
   const Call call(*this, caller.Database(), caller.Locale(), arguments);
   if (return_expression) return return_expression->GetValue(call.Context());
@@ -120,7 +121,7 @@ void TnxSqlCREATEFUNC::ExecuteForTable(TnxSqlContext& caller, std::span<const Ty
 ErrorCode TnxSqlCREATEFUNC::ExecuteFunction(TnxSqlContext& caller, TnxSqlDatabaseProxy& target,
                                             std::span<const TypedValue> arguments,
                                             StatementResult& result) {
-  if (IsSpared(arguments)) return ErrorCode::kSuccess;
+  if (IsNullFor(arguments)) return ErrorCode::kSuccess;
   const Call call(*this, target, caller.Locale(), arguments);
   call.Context().UseLog(caller.Log());
   if (!return_expression) return RunStatements(call.Context(), result);
@@ -128,7 +129,7 @@ ErrorCode TnxSqlCREATEFUNC::ExecuteFunction(TnxSqlContext& caller, TnxSqlDatabas
   return code.IsEmptyOrNull() ? ErrorCode::kSuccess : static_cast<ErrorCode>(code.ToInt64());
 }
 
-bool TnxSqlCREATEFUNC::IsSpared(std::span<const TypedValue> arguments) const {
+bool TnxSqlCREATEFUNC::IsNullFor(std::span<const TypedValue> arguments) const {
   return null_call == NullCall::kReturnsNull &&
          std::ranges::any_of(arguments,
                              [](const TypedValue& one) { return one.value.IsEmptyOrNull(); });

@@ -32,7 +32,8 @@ class TnxSqlCREATEFUNC final : public TnxSqlAbstractFunc, public Routine {
   Variant Evaluate(TnxSqlContext& caller, std::span<const TypedValue> arguments) override;
   void ExecuteForTable(TnxSqlContext& caller, std::span<const TypedValue> arguments,
                        StatementResult& result) override;
-  // As a statement of its own. The value of its one expression is the code.
+  // Runs the function as a statement, by CALL. If it consists of one expression, its value becomes
+  // the statement's code.
   ErrorCode ExecuteFunction(TnxSqlContext& caller, TnxSqlDatabaseProxy& target,
                             std::span<const TypedValue> arguments, StatementResult& result);
 
@@ -46,7 +47,9 @@ class TnxSqlCREATEFUNC final : public TnxSqlAbstractFunc, public Routine {
  private:
   void AddOwnVariables(TnxSqlContext& context) override { result_ = returned->AddTo(context); }
   void CheckResults();
-  [[nodiscard]] bool IsSpared(std::span<const TypedValue> arguments) const;
+  // True if the function isn't called for these arguments: one is NULL, and the function was
+  // declared with RETURNS NULL ON NULL INPUT.
+  [[nodiscard]] bool IsNullFor(std::span<const TypedValue> arguments) const;
   ErrorCode RunStatements(TnxSqlContext& context, StatementResult& result);
 
   size_t result_ = 0;
