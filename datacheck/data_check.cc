@@ -16,7 +16,7 @@ constexpr std::chrono::milliseconds kFirstPause{1};
 constexpr std::chrono::milliseconds kLongestPause{250};
 constexpr uint32_t kTimeout = 10'000;
 
-// The engine's messages needn't say which table or folder they are about.
+// Runs a step and adds the name of the table or folder to the message of its failure.
 template <typename Step>
 void About(std::string_view subject, Step step) {
   try {

@@ -6,7 +6,7 @@
 #include "engine/base/process_settings.h"
 
 int main(int argc, char** argv) {
-  // Programs of the version before the next one read the tables too.
+  // Older programs still read these tables, so they are written in a form that those understand.
   nx::SetProcessSettings({.newest_dictionary = 3});
   QApplication application(argc, argv);
   nx::TForm5 form((QApplication::applicationDirPath() + "/data").toStdString());

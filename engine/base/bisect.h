@@ -2,8 +2,8 @@
 
 namespace nx {
 
-// The first index from `low` on, or `high`, that isn't before something sought: all that are come
-// first. `is_before` takes an index.
+// A binary search. Returns the first index from `low` on for which `is_before` is false, or `high`
+// if there is none. `is_before` must be true for all indices before that one.
 template <typename Index, typename IsBefore>
 Index Bisect(Index low, Index high, const IsBefore& is_before) {
   while (low < high) {

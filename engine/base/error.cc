@@ -19,7 +19,8 @@ constexpr std::string_view kExceptionData = "$ExceptionData$";
 
 thread_local ConvertedException last_message;
 
-// A text may quote anybody, and each new name is compared with all before it.
+// The most named values that are read from one text. The text may come from anybody, and each name
+// is compared with all before it.
 constexpr size_t kMostInfos = 64;
 
 // Takes the named values out of a text and hands them to `found`. An opening mark without its
@@ -40,7 +41,7 @@ std::string ExtractCustomInfos(
   return rest.append(text);
 }
 
-// 0 for what is no number.
+// 0 for a text that isn't a number.
 uint32_t ToNumber(std::string_view text) {
   uint32_t number = 0;
   const char* const end = text.data() + text.size();
@@ -61,7 +62,7 @@ std::string Process(std::string_view error_string, ErrorCode code) {
   return result;
 }
 
-// One line stands alone; several are ended by CR LF each and followed by an empty one.
+// A single line stays as it is. Several lines each end with CR LF, and an empty line follows.
 std::string TrimMessageLines(std::string_view text) {
   std::vector<std::string_view> lines;
   while (!text.empty()) {
@@ -93,7 +94,8 @@ std::optional<std::string_view> TextLeftFor(ErrorCode code) {
 }  // namespace
 
 struct EnxBaseException::Details {
-  // Each new exception uses up the text that was left for its thread; `text` may lie in there.
+  // Each new exception clears the thread's error message. `text` may be a part of that message, so
+  // it is copied first.
   Details(std::string_view origin, std::optional<ErrorCode> given_code,
           std::optional<std::string_view> text)
       : code(given_code.value_or(ErrorCode::kSuccess)), extended(text.has_value()) {

@@ -98,7 +98,8 @@ class SilentAbort : public std::exception {
   const char* what() const noexcept override { return "Operation aborted"; }
 };
 
-// For steps whose failure nobody could mend, such as telling the log about another failure.
+// Runs a step and ignores its exceptions. For steps whose failure can't be handled, such as logging
+// another failure.
 template <typename Step>
 void IgnoreFailure(Step step) noexcept {
   try {
@@ -119,8 +120,8 @@ std::string BreakMarks(std::string_view text);
 // Leaves a text for the next exception that this thread raises for the code; returns the code, so
 // that an operation that reports by code can write: return nxSetMessage(code, text).
 ErrorCode nxSetMessage(ErrorCode code, std::string message);
-// What was left last, also by nxConvertException. The text is empty once an exception was raised
-// since.
+// The code and the message that this thread has set last, with nxSetMessage or nxConvertException.
+// The message is empty if an exception was made in the meantime.
 struct ConvertedException {
   ErrorCode code = ErrorCode::kSuccess;
   std::string message;

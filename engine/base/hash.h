@@ -6,8 +6,7 @@
 
 namespace nx {
 
-// The check value that bookmarks carry. Not for hash tables: it is made to be recognised, not to be
-// fast.
+// The checksum of bookmarks, whose algorithm is part of their format. Too slow for hash tables.
 inline uint32_t nxHashBytes(Bytes bytes) {
   uint32_t hash = 0;
   for (const std::byte byte : bytes) {

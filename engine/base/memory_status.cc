@@ -10,7 +10,7 @@
 namespace nx {
 namespace {
 
-// The least limit of a control group and of those that enclose it. `folder` ends with no slash.
+// The lowest limit of a control group and of all groups around it.
 uint64_t LeastLimit(const std::string& hierarchy, std::string group, std::string_view file) {
   uint64_t least = std::numeric_limits<uint64_t>::max();
   for (;;) {
@@ -25,7 +25,7 @@ uint64_t LeastLimit(const std::string& hierarchy, std::string group, std::string
 uint64_t LimitOfControlGroups(const std::string& root) {
   uint64_t least = std::numeric_limits<uint64_t>::max();
   std::ifstream groups(root + "proc/self/cgroup");
-  // Such as "0::/system.slice/school.service", or "4:memory:/school" in the older form.
+  // The lines look like "0::/system.slice/school.service", or "4:memory:/school" in the older form.
   for (std::string line; std::getline(groups, line);) {
     const size_t path = std::min(line.find('/'), line.size());
     const std::string_view controllers = std::string_view(line).substr(0, path);

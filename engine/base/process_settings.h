@@ -6,8 +6,9 @@
 
 namespace nx {
 
-// What the machine's environment would decide elsewhere, and stored data depend on. Set once,
-// before the first use of any engine service; reading fixes the values for the rest of the process.
+// Settings of the whole process on which stored data depend. The machine's environment doesn't
+// change them. Set once, before the first use of any engine service: the first reading fixes the
+// values for the rest of the process.
 struct ProcessSettings {
   uint32_t system_locale = 0x0405;    // orders text that names no locale of its own
   uint16_t ansi_code_page = 1250;     // of 8-bit text that names no code page

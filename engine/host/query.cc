@@ -118,7 +118,7 @@ void Query::ReadReply(Bytes reply) {
   };
   const auto number = [&] { return Load<int32_t>(take(sizeof(int32_t))); };
   is_live_ = HasRows() && Load<uint8_t>(take(1)) != 0;
-  if (HasRows()) take(sizeof(int32_t));  // its index
+  if (HasRows()) take(sizeof(int32_t));  // the number of the result's index
   rows_affected_ = HasRows() ? 0 : number();
   records_read_ = number();
   log_.clear();
@@ -128,7 +128,8 @@ void Query::ReadReply(Bytes reply) {
 
 bool Query::Next() {
   if (is_live_) {
-    // A cursor stops to say that it has found nothing for a while, and goes on with the next call.
+    // A cursor whose filter refuses many records returns kFilterTimeout now and then. The next call
+    // goes on from there.
     const Ticks begin = NowTicks();
     const auto may_go_on = [&] {
       return cursor_->Timeout() == 0 || NowTicks() - begin < cursor_->Timeout();

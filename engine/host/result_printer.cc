@@ -34,7 +34,7 @@ Row TextsOfRow(const Query& query, std::string_view null, std::string_view escap
   return row;
 }
 
-// Numbers stand to the right.
+// Numbers are aligned to the right.
 void PrintRow(const Query& query, const Row& row, const std::vector<size_t>& widths,
               std::FILE* to) {
   std::string line;

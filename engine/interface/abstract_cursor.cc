@@ -70,7 +70,8 @@ void TnxAbstractCursor::ClearRecord(MutableBytes buffer) {
   Fields().InitRecord(buffer.data());
 }
 
-// Filters and SQL call this for each value, from inside the session. Then it isn't entered again.
+// Filters and SQL call this for each value while their thread is in the session, and needn't enter
+// it again.
 Variant TnxAbstractCursor::acGetFieldValue(const std::byte* record, int32_t field) {
   if (Lock().HeldByThisThread()) return GetFieldValue(record, field);
   Variant value;

@@ -36,7 +36,7 @@ class TnxAbstractCursor : public TnxAbstractTimeoutObject, public InxFieldsSourc
   // enter the session, and throw when it refuses.
   [[nodiscard]] std::shared_ptr<const TnxBaseTableDescriptor> Description();
   [[nodiscard]] std::shared_ptr<const TnxDataDictionary> FileDescription();
-  // For messages.
+  // Is shown in messages.
   [[nodiscard]] virtual std::string_view ClassName() const = 0;
 
   // From now on every change of a record gets a transaction level of its own. Throws kNotSupported
@@ -92,7 +92,7 @@ class TnxAbstractCursor : public TnxAbstractTimeoutObject, public InxFieldsSourc
   virtual ErrorCode FilterRemove(TnxFilterID id) = 0;
 
   // Indices. A name decides over the number; -1 is the order in which the records are stored.
-  // Another index has no range, and its key filters are inactive.
+  // Switching to another index removes the range and deactivates the key filters.
   virtual ErrorCode SwitchToIndex(std::string_view name, int32_t number, bool stay_on_record) = 0;
   virtual ErrorCode GetIndexID(int32_t& number) = 0;
   // Leaves the cursor on the crack beside the record that was found, so that the next move in the
@@ -105,7 +105,7 @@ class TnxAbstractCursor : public TnxAbstractTimeoutObject, public InxFieldsSourc
   virtual ErrorCode RangeReset() = 0;
   // Leaves the cursor before the first record. A failure leaves it without a range.
   virtual ErrorCode RangeSet(const RangeEnd& start, const RangeEnd& end) = 0;
-  // Compares as many fields as `a` gives.
+  // Compares only the fields that `a` has.
   virtual ErrorCode CompareKeys(const KeyValue& a, const KeyValue& b, int& order) = 0;
 
   // Filters on the keys of the index.
@@ -160,7 +160,7 @@ class TnxAbstractCursor : public TnxAbstractTimeoutObject, public InxFieldsSourc
   virtual ErrorCode Duplicate(TnxOpenMode mode, std::shared_ptr<TnxAbstractCursor>& cursor) = 0;
   virtual ErrorCode ChangePassword(std::string_view password) = 0;
 
-  // The short forms count what the cursor sees.
+  // The forms without an option count the records that the cursor sees.
   ErrorCode GetRecordCount(uint32_t& count, bool estimate) {
     return GetRecordCountEx(TnxRecordCountOption::rcoClientFilteredKeyCount, count, estimate);
   }

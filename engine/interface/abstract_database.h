@@ -119,13 +119,14 @@ class TnxAbstractDatabase : public TnxBaseTransContext {
 
   // In kilobytes.
   virtual ErrorCode GetFreespace(int64_t& free_space) = 0;
-  // May run beside another call of the session.
+  // Any thread may call this, also beside another call of the session.
   virtual ErrorCode GetPath(std::string& path) = 0;
 
   void FillExceptionData(InxExceptionDataContainer& data) const override;
 
  protected:
-  // The context may be null. A lock of its own makes the database independent of its session's.
+  // The context may be null. By default the database shares the lock of its session, so that one
+  // thread at a time uses both. With a `lock` of its own it can be used beside the session.
   TnxAbstractDatabase(TnxAbstractSession& session, TnxAbstractTransContext* context,
                       uint32_t timeout, TnxSimpleLock* lock = nullptr);
 

@@ -31,7 +31,7 @@ ErrorCode TnxAbstractSession::Close() {
   return result;
 }
 
-// While a call runs, its objects must exist. So they end when it has left the session.
+// A running call needs its objects. So the children end once that call has left the session.
 void TnxAbstractSession::EndChildren() noexcept { session_lock_.Failed(true, true); }
 
 void TnxAbstractSession::CleanUp() {

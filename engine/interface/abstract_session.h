@@ -37,8 +37,8 @@ class TnxAbstractSession : public TnxAbstractTimeoutObject {
   [[nodiscard]] int32_t MinVersion() const override;
   // True if somebody has checked who the client is. The engine itself checks no passwords of users.
   [[nodiscard]] virtual bool Authenticated() const { return false; }
-  // Adds lines that describe this session to others, for example to those that it keeps waiting.
-  // Any thread may call.
+  // Adds lines that tell other users whose session this is, for example those who wait for its
+  // locks. Any thread may call.
   void GetUserInfo(TnxStrings& lines) const;
   [[nodiscard]] TnxSessionNotifications& SessionNotifications() { return notifications_; }
 

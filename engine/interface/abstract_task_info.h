@@ -8,8 +8,8 @@
 namespace nx {
 
 struct TnxTaskStatus {
-  uint32_t tsStartTime = 0;     // milliseconds of a clock that only counts
-  uint32_t tsSnapshotTime = 0;  // of the figures that follow
+  uint32_t tsStartTime = 0;     // in milliseconds, by the clock of NowTicks
+  uint32_t tsSnapshotTime = 0;  // when the following figures were taken
   uint32_t tsTotalRecs = 0;
   uint32_t tsRecsRead = 0;
   uint32_t tsRecsWritten = 0;

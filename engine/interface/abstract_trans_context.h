@@ -29,7 +29,7 @@ class TnxBaseTransContext : public TnxAbstractTimeoutObject {
   virtual ErrorCode TransactionRollback() = 0;
   // Marks the level as corrupted, so that only a rollback can end it.
   virtual ErrorCode TransactionCorrupted() = 0;
-  // The outermost one is 0.
+  // The outermost level is 0.
   virtual ErrorCode TransactionGetLevel(int32_t& level) = 0;
 
  protected:

@@ -12,7 +12,7 @@ namespace nx {
 // What becomes of BLOBs when records are copied: null, a copy, or a link to the original.
 enum class TnxBlobCopyMode : uint8_t { nxbcmNoCopy, nxbcmCopyFull, nxbcmCreateLink };
 
-// Each one leaves out what the one before it does, and more.
+// Each option leaves out what the option before it leaves out, and more.
 enum class TnxRecordCountOption : uint8_t {
   rcoTotalRecordCount,
   rcoTotalKeyCount,
@@ -31,7 +31,8 @@ struct TnxRecordGetBatchExOptions {
 struct KeyValue {
   Bytes data;           // a record that has the values; empty for the open end of a range
   bool direct = false;  // the data are a key, not a record
-  // So many whole fields count, and then so many characters of the next one. Both 0: all fields.
+  // Only the first `field_count` fields count, and then the first `partial_length` characters of
+  // the next field. If both are 0, all fields count.
   uint32_t field_count = 0;
   uint32_t partial_length = 0;
 };

@@ -19,7 +19,7 @@ enum class TnxEngineAction : uint8_t {
   eaAliasGetList,  // std::vector<TnxAliasDescriptor>*
   eaAliasGetPath,  // alias, std::string*
   eaCloseInactiveFolders,
-  eaCloseInactiveTables,     // folders too
+  eaCloseInactiveTables,     // extenders of folders hear of this too
   eaBuildPasswords,          // afterwards only: alias, table, TnxStrings*
   eaGetRegisteredClassList,  // TnxClassListType, TnxStrings*
 
@@ -28,7 +28,7 @@ enum class TnxEngineAction : uint8_t {
   eaTransactionCommit,
   eaTransactionRollback,
 
-  // Databases; most of the changes folders too
+  // Databases. Extenders of folders hear of most changes too.
   eaTableBuild,           // overwrite, table, const TnxDataDictionary*, TnxTableScope*
   eaTablePack,            // table
   eaTableBackup,          // table, the target database

@@ -77,7 +77,7 @@ class TnxBaseEngineMonitor : public TnxStateComponent {
   void Forget(const TnxBaseEngineExtender& extender);
 
   TnxBaseServerEngine* engine_ = nullptr;
-  std::mutex mutex_;  // guards the next one
+  std::mutex mutex_;  // guards attached_
   std::unordered_map<const TnxBaseEngineExtender*, std::weak_ptr<TnxAbstractServerObject>>
       attached_;
 };

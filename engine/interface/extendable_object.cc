@@ -26,7 +26,7 @@ auto FindOption(Options& options, std::string_view name) {
       options, [&](const auto& option) { return EqualIgnoringAsciiCase(option.first, name); });
 }
 
-// Adds the options whose names the list doesn't have.
+// Adds the options of `source` whose names the list doesn't have yet.
 void MergeOptions(TnxStrings& list, const TnxExtendableServerObject* source) {
   TnxStrings more;
   if (source != nullptr) (void)source->esoOptionList(more);
@@ -118,7 +118,8 @@ ErrorCode TnxExtendableServerObject::esoOptionList(TnxStrings& list) const {
   return ErrorCode::kSuccess;
 }
 
-// Unlike the search for one option, it goes up one step only.
+// Lists the options of the object, of what it shares and of its parent. Unlike
+// esoOptionGetEffective, it doesn't ask the parent's parents.
 ErrorCode TnxExtendableServerObject::esoOptionListEffective(TnxStrings& list) const {
   const ErrorCode result = esoOptionList(list);
   MergeOptions(list, SharedOptions());
@@ -147,7 +148,8 @@ void TnxExtendableServerObject::AttachExtender(std::shared_ptr<TnxBaseEngineExte
 }
 
 void TnxExtendableServerObject::DetachExtender(const TnxBaseEngineExtender& extender) {
-  std::shared_ptr<const ExtenderList> old;  // lets go of it outside the lock
+  // Released after the lock, since extenders may be destroyed with the list.
+  std::shared_ptr<const ExtenderList> old;
   {
     const std::lock_guard lock(mutex_);
     if (extenders_ == nullptr) return;

@@ -25,9 +25,10 @@ class TnxBaseEngineExtender;
 // Neither costs anything while there are none. Both may be used by any thread.
 class TnxExtendableServerObject : public TnxAbstractServerObject, public InxInstanceSource {
  public:
-  // Names ignore case; lists hold "name=value". What isn't there is kObjectNotFound, and an empty
-  // value removes an option. Effective ones include those of the objects above. Objects of a
-  // session enter it for these, and throw what it refuses.
+  // The object's options. Their names ignore case, and lists hold "name=value". Setting an empty
+  // value removes an option; asking for a missing one returns kObjectNotFound. The effective
+  // options include those of the objects above this one. Each call enters the object's session, if
+  // it has one, and throws when the session refuses.
   ErrorCode OptionSet(std::string_view name, std::string_view value);
   ErrorCode OptionClear(std::string_view name);
   ErrorCode OptionGet(std::string_view name, std::string& value);
@@ -42,10 +43,10 @@ class TnxExtendableServerObject : public TnxAbstractServerObject, public InxInst
   virtual ErrorCode esoOptionList(TnxStrings& list) const;
   virtual ErrorCode esoOptionListEffective(TnxStrings& list) const;
 
-  // The object keeps it until it ends, or the extender's monitor stops.
+  // The object keeps the extender until the object ends or the extender's monitor stops.
   void AttachExtender(std::shared_ptr<TnxBaseEngineExtender> extender);
   void DetachExtender(const TnxBaseEngineExtender& extender);
-  // The first one of that class; null when there is none.
+  // The first extender of that class; null when there is none.
   template <typename T>
   [[nodiscard]] std::shared_ptr<T> GetExtenderOfType() const {
     if (const auto extenders = Extenders())
@@ -91,8 +92,8 @@ class TnxExtendableServerObject : public TnxAbstractServerObject, public InxInst
  protected:
   using TnxAbstractServerObject::TnxAbstractServerObject;
 
-  // Whose options count where the object has none: first those of what it shares with other
-  // sessions, a folder or a table, then those of its parent.
+  // Where an option is looked up that the object doesn't have: first in the folder or table that it
+  // shares with other sessions, then in its parent.
   [[nodiscard]] virtual const TnxExtendableServerObject* SharedOptions() const { return nullptr; }
   [[nodiscard]] virtual std::shared_ptr<const TnxExtendableServerObject> esoOptionParent() const;
   // The value is empty where the option is gone.
@@ -102,8 +103,8 @@ class TnxExtendableServerObject : public TnxAbstractServerObject, public InxInst
     return work(Inside());
   }
 
-  // Where one step of CreateInstanceFor leads; null for an unknown one. This one knows the object's
-  // own kind and those of the objects above it.
+  // The object to which one step of a path leads, such as "<Folder>"; null for an unknown step.
+  // This implementation knows the object itself and the objects above it, by their kinds.
   [[nodiscard]] virtual TnxExtendableServerObject* ObjectAt(const Inside& inside,
                                                             std::string_view step);
 
@@ -117,7 +118,7 @@ class TnxExtendableServerObject : public TnxAbstractServerObject, public InxInst
   [[nodiscard]] std::shared_ptr<const ExtenderList> Extenders() const;
   ErrorCode TellExtenders(TnxEngineAction action, bool before, std::span<const std::any> arguments);
 
-  std::atomic<TnxEngineActions> actions_ = 0;  // that any extender ever wanted
+  std::atomic<TnxEngineActions> actions_ = 0;  // all that any extender has ever asked for
   std::atomic<int32_t> ignore_security_ = 0;
   std::atomic<bool> had_options_ = false;  // spares most searches the lock
   bool announced_ = false;

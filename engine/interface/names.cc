@@ -5,7 +5,7 @@
 namespace nx {
 namespace {
 
-// Exactly so many stand in front, and something else behind them.
+// True if the name begins with exactly `count` hashes and has something behind them.
 bool BeginsWithHashes(std::string_view name, size_t count) {
   return name.find_first_not_of('#') == count;
 }

@@ -14,8 +14,9 @@ TnxAbstractSession* SessionOf(TnxExtendableServerObject* parent) {
                                                 : parent->asoSession();
 }
 
-// Null for an object that isn't shared, or is being destroyed. That is rare, and the usual case
-// takes one atomic step in place of the three of a weak pointer.
+// Keeps the object alive. Null if no shared pointer owns it, or if it is being destroyed. Both are
+// rare. So this catches the exception, which costs nothing in the usual case, where locking a weak
+// pointer would take three atomic steps.
 std::shared_ptr<TnxAbstractServerObject> Hold(TnxAbstractServerObject* object) try {
   return object == nullptr ? nullptr : object->shared_from_this();
 } catch (const std::bad_weak_ptr&) {

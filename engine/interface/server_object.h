@@ -85,7 +85,7 @@ class TnxAbstractServerObject : public InxExceptionData,
   void FillExceptionData(InxExceptionDataContainer& data) const override;
 
  protected:
-  // Without a parent the engine may be given.
+  // An object with a parent belongs to the parent's engine. One without can be given an engine.
   TnxAbstractServerObject(ObjectKind kind, TnxExtendableServerObject* parent,
                           TnxBaseServerEngine* engine = nullptr);
   // For constructors: the object doesn't end with its parent; its maker sees to its end.
@@ -111,7 +111,8 @@ class TnxAbstractServerObject : public InxExceptionData,
  private:
   friend class TnxExtendableServerObject;
 
-  // The living ones, the oldest first. Only for their end: others may end them at any time.
+  // The living children, the oldest first. Only for ending them, since other threads may end them
+  // at any time.
   [[nodiscard]] std::vector<std::shared_ptr<TnxAbstractServerObject>> Children() const;
 
   // Tell monitors and extenders.
@@ -136,7 +137,7 @@ class TnxAbstractServerObject : public InxExceptionData,
   TnxBaseServerEngine* const engine_;
 
   std::shared_ptr<TnxAbstractServerObject> youngest_child_;  // guarded by mutex_
-  std::shared_ptr<TnxAbstractServerObject> older_;           // both by the parent's mutex_
+  std::shared_ptr<TnxAbstractServerObject> older_;  // like younger_, guarded by the parent's mutex_
   TnxAbstractServerObject* younger_ = nullptr;
 };
 

@@ -60,7 +60,7 @@ void TnxSimpleLock::UndoIfCancelled(std::function<void()> undo) {
   if (depth_ == 1) undo_ = std::move(undo);
 }
 
-// The depth stays 1 to the end, since an undo may enter again.
+// The depth stays 1 until all is done, since the undo function may enter the session again.
 void TnxSimpleLock::Unlock(ErrorCode& result) noexcept {
   if (depth_ > 1) {
     --depth_;

@@ -42,7 +42,7 @@ class TnxSimpleLock {
   // A cancel that came meanwhile turns success into kTimeout.
   void Unlock(ErrorCode& result) noexcept;
   // Registers a function that runs inside the session if Unlock turns success into kTimeout. Only
-  // for the thread inside. Does nothing if that has entered more than once.
+  // for the thread inside. Does nothing if that thread has entered more than once.
   void UndoIfCancelled(std::function<void()> undo);
   [[nodiscard]] bool HeldByThisThread() const;
   [[nodiscard]] std::optional<Inside> IfInside() const {
@@ -66,8 +66,8 @@ class TnxSimpleLock {
   bool CleanUpIfIdle();
 
   const std::function<void()> clean_up_;
-  std::atomic<const void*> holder_ = nullptr;  // stands for a thread
-  uint32_t depth_ = 0;                         // the holder's, like the next two
+  std::atomic<const void*> holder_ = nullptr;  // identifies the thread inside
+  uint32_t depth_ = 0;                         // only the thread inside uses this and the next two
   bool outermost_ = false;
   std::function<void()> undo_;
   UnevenFence fence_;  // between who leaves and who reports a permanent failure

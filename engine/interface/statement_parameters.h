@@ -14,8 +14,9 @@ FieldShape ShapeOfParameter(const TnxSqlParamDesc& parameter, bool with_data);
 [[nodiscard]] bool GivesValueBack(const TnxSqlParamDesc& parameter);
 void SetParameterData(TnxSqlParamDesc& parameter, const Variant& value);
 
-// As tagged values: the count, and for each its type and the length of its data, which is 0 unless
-// it gives a value back; data follow as a list of raw bytes.
+// Writes tagged values: the number of parameters, and for each one its type, the length of its data
+// and the data as a list of raw bytes. A parameter that gives no value back has the length 0 and no
+// data.
 void WriteParameters(const TnxSqlParamList& parameters, TnxStream& stream);
 
 }  // namespace nx

@@ -37,7 +37,7 @@ Variant NameValue(std::string_view name) { return Variant(ToUtf16(name).substr(0
 
 constexpr size_t kMostWaiting = 100'000;
 
-// Somebody has the table, or the row, and will give it back.
+// True if somebody has locked the table or the row, so that a later attempt may succeed.
 bool IsLocked(ErrorCode code) {
   using enum ErrorCode;
   return code == kLockTimeout || code == kFileLocked || code == kRecordLocked ||
@@ -46,7 +46,7 @@ bool IsLocked(ErrorCode code) {
 
 }  // namespace
 
-// What is known of a statement.
+// One statement in the log.
 struct QueryLog::Entry {
   TnxBaseServerEngine& engine;
   Variant alias;
@@ -153,7 +153,7 @@ void QueryLog::Write(Entry& entry) {
   nxCheckErrorCode(cursor_->GetBookmark(entry.bookmark));
 }
 
-// Here alone it waits for a lock, since nothing comes that could bring the rows along.
+// Only here does the log wait for a lock, since no later statement will write the waiting rows.
 void QueryLog::Close() noexcept {
   const UninterruptedWork uninterrupted;
   ForceThreadTimeout(kLastWait);

@@ -107,8 +107,8 @@ class RecordCondition final : private OuterRow {
   OuterRowCondition condition_;
 };
 
-// Passes what is true. Threads may share the filter of an index: each takes a condition for itself
-// while it evaluates.
+// Accepts records for which the condition is true. Threads may share the filter of an index. So
+// each evaluation takes a condition of its own from a pool.
 class TnxSqlFilterStatement final : public TnxBaseSqlFilterStatement {
  public:
   TnxSqlFilterStatement(const InxFieldsSource& source, std::string_view text)
@@ -139,7 +139,8 @@ class TnxSqlFilterStatement final : public TnxBaseSqlFilterStatement {
   mutable std::vector<std::unique_ptr<RecordCondition>> idle_;  // guarded by mutex_
 };
 
-// Refuses what is false. Belongs to one cursor, or to whoever validates without one.
+// Refuses records for which the condition is false. Belongs to one cursor, or to the code that
+// validates without a cursor.
 class TnxSqlCheckStatement final : public TnxBaseSqlCheckStatement, private OuterRow {
  public:
   TnxSqlCheckStatement(const TnxFieldsDescriptor& fields, const TnxFieldDescriptor* field,

@@ -93,7 +93,7 @@ void TnxSqlStatement::PrepareText() {
   block_ = ParseSqlText(text_, SyntaxErrorForm::kWithFoundToken);
   block_->owner = this;
   TnxServerSession& session = ServerDatabase().ServerSession();
-  // Before the proxy is made, which opens the encrypted tables of the routines.
+  // Sets passwords before the proxy is made, since that opens the encrypted tables of the routines.
   for (const auto& statement : block_->statements) {
     const auto* passwords = dynamic_cast<TnxSqlSetPasswords*>(&*statement);
     if (passwords == nullptr) break;
@@ -288,7 +288,7 @@ void TnxSqlStatement::DescribeState(const Inside& /*inside*/,
   const size_t count = procedure_ ? procedure_->parameters.Count()
                        : block_   ? block_->parameter_count
                                   : 0;
-  // Where a text has a password, a parameter may be a piece of it.
+  // Leaves out the parameters if the text contains a password, since they may be a part of it.
   if (count == 0 || !context_ || shown != text_) return;
   InxExceptionDataContainer& values = data.AddContainer("Params");
   for (size_t i = 0; i < count; ++i) {

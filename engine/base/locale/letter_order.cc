@@ -25,7 +25,7 @@ bool IsInTable(char16_t c) {
                              [c](auto some) { return c >= some.first && c <= some.second; });
 }
 
-// Those of the first level, which knows neither accents nor case.
+// The primary weights of a text, in which accents and case make no difference.
 std::vector<uint32_t> WeightsOf(const icu::RuleBasedCollator& collator, std::u16string_view text) {
   const std::unique_ptr<icu::CollationElementIterator> elements(
       collator.createCollationElementIterator(

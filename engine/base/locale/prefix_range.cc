@@ -19,7 +19,7 @@ namespace {
 using Texts = std::vector<std::u16string>;
 
 constexpr std::u16string_view kPlainCharacters = u"0123456789abcdefghijklmnopqrstuvwxyz";
-// Every locale sorts it behind all others.
+// Every locale sorts this character behind all others.
 constexpr char16_t kLastCharacter = 0xFFFF;
 
 // The runs of characters that a locale doesn't order one by one.

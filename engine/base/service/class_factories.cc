@@ -8,7 +8,7 @@ namespace nx {
 
 HResult TnxClassFactoryRegistry::Control::Revoke() {
   if (registry_ == nullptr) return HResult::S_FALSE;
-  std::shared_ptr<InxClassFactory> removed;  // ends outside the lock
+  std::shared_ptr<InxClassFactory> removed;  // destroyed after the lock is released
   const auto registry = std::exchange(registry_, nullptr);
   const std::lock_guard lock(registry->mutex_);
   removed = std::move(registry->factories_.extract(class_id_).mapped());

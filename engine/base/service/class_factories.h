@@ -58,7 +58,7 @@ class TnxClassFactoryRegistry final : public InterfacedObject<InxClassActivator>
   HResult NotifyClassFactories();
 
  private:
-  std::shared_mutex mutex_;  // guards the next one
+  std::shared_mutex mutex_;  // guards factories_
   std::map<Guid, std::shared_ptr<InxClassFactory>> factories_;
 };
 

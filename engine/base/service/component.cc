@@ -16,7 +16,8 @@ namespace {
 
 constexpr int32_t kSettingsVersion = 1;
 
-// Held for single steps only, never while a component is told something.
+// Guards the links of all components. Held only for short steps, and never while a component is
+// called.
 std::mutex links_mutex;
 
 std::string OriginOf(const TnxComponent& component) {
@@ -140,7 +141,7 @@ void TnxComponent::SaveSettingsToStream(TnxWriter& writer) const {
   writer.WriteString(name_);
 }
 
-// Whose settings they were doesn't matter.
+// Doesn't check which component has saved the settings.
 void TnxComponent::LoadSettingsFromStream(TnxReader& reader) {
   if (reader.ReadInteger() != kSettingsVersion)
     throw EnxComponentException(*this, ErrorCode::kIncompatibleStream);

@@ -52,7 +52,7 @@ class TnxComponent : public InxExceptionData {
   [[nodiscard]] std::vector<TnxComponent*> IterateDependents(
       const std::vector<std::string_view>& ignored_classes = {});
 
-  // What the component can be told, and how it is told it.
+  // The component's settings: their list, and how they are loaded and saved.
   virtual void GetConfigSettings(TnxBaseSettings& settings) const;
   virtual void LoadConfig(TnxBaseComponentConfiguration& config);
   // Loads them and tells so.
@@ -61,7 +61,7 @@ class TnxComponent : public InxExceptionData {
   virtual void SaveConfig(TnxBaseComponentConfiguration& config) const;
   // What an editor shows for a setting of the type nxstCaption.
   [[nodiscard]] virtual std::string GetDisplayOnlyValue(std::string_view setting) const;
-  // The same as a value stream, in parts that begin with their version.
+  // The settings as a value stream. Each class adds a part, which begins with a version.
   virtual void SaveSettingsToStream(TnxWriter& writer) const;
   virtual void LoadSettingsFromStream(TnxReader& reader);
 
@@ -73,7 +73,8 @@ class TnxComponent : public InxExceptionData {
   [[nodiscard]] virtual bool UISettingsVisible() const { return true; }
   [[nodiscard]] virtual bool UIStatsVisible() const;
 
-  // What it tells to whoever watches it. The same object each time; null once the component ends.
+  // The object through which others can watch the component, also from another process. Always the
+  // same object; null once the component ends.
   [[nodiscard]] std::shared_ptr<TnxComponentInfo> GetComponentInfo();
   // Serves clients that ask for the component by its name. By default they can have its info.
   virtual HResult nxcCreateInstance(const InstanceRequest& request,

@@ -78,7 +78,7 @@ class TnxComponentInfo final
 
   const bool is_loggable_;
   const bool has_state_;
-  std::shared_mutex mutex_;  // guards the next one
+  std::shared_mutex mutex_;  // guards component_
   TnxComponent* component_;
 };
 

@@ -66,7 +66,7 @@ class TnxBaseComponentConfiguration {
   // The same for whole streams. Nothing is read where there is none.
   virtual void GetValueStream(std::string_view /*name*/, TnxStream& /*stream*/) {}
   virtual void SetValueStream(std::string_view /*name*/, TnxStream& /*stream*/) {}
-  // Something was loaded that its user should look at.
+  // Reports a problem with the loaded settings to the user.
   virtual void AppendErrorText(std::string_view /*text*/) {}
 
  private:
@@ -80,7 +80,8 @@ class TnxBaseServerConfiguration {
   virtual ~TnxBaseServerConfiguration() = default;
 
   [[nodiscard]] const std::string& FileName() const { return file_name_; }
-  // Has a place for the component from then on, with the default values of its settings.
+  // Makes a place for the component's settings if there is none, and fills it with the default
+  // values.
   virtual void EnsureComponentConfiguration(const TnxComponent& component,
                                             const TnxBaseSettings& settings) = 0;
   // Null without such a place.

@@ -82,7 +82,7 @@ std::string nxExceptionClassName() {
 ErrorCode nxConvertException(const InxExceptionData* source, TnxBaseLog* log,
                              int32_t version) noexcept {
   Converted converted{ErrorCode::kOutOfMemory, {}, {}};
-  // The error matters more than what can't be said about it.
+  // A failure while the data are described must not hide the error itself.
   IgnoreFailure([&] { converted = Convert(); });
   if (source != nullptr)
     IgnoreFailure([&] { converted.what += AddData(*source, version, converted.message); });
@@ -92,7 +92,7 @@ ErrorCode nxConvertException(const InxExceptionData* source, TnxBaseLog* log,
                        {TnxLogPriority::lpError, static_cast<uint32_t>(converted.code)});
     });
   }
-  // Last of all, since an exception inside the log would use the text up.
+  // Sets the message last, since an exception inside the log would clear it.
   return nxSetMessage(converted.code, std::move(converted.message));
 }
 

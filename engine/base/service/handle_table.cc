@@ -40,7 +40,7 @@ std::shared_ptr<void> HandleTable::Lookup(Handle handle, const char* type,
 
 bool HandleTable::Remove(Handle handle, const void* owner) {
   Part& part = parts_[handle % kParts];
-  // The object ends outside the lock: it may remove handles itself.
+  // The object is destroyed after the lock is released, since it may remove handles itself.
   decltype(part.entries)::node_type removed;
   const std::lock_guard lock(part.mutex);
   if (part.by_owner.erase({Address(owner), handle}) == 0) return false;

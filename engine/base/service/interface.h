@@ -42,8 +42,8 @@ std::shared_ptr<T> nxQueryInterface(const std::shared_ptr<Interface>& object) {
   return std::shared_ptr<T>(object, static_cast<T*>(found));
 }
 
-// Hands out an object that shall have the interface, for those who make objects. E_NOINTERFACE for
-// null.
+// For code that makes objects: checks that the new object has the interface, and returns it in
+// `instance`. E_NOINTERFACE for null.
 template <typename Object>
 HResult nxHandOut(const std::shared_ptr<Object>& object, const Guid& interface_id,
                   std::shared_ptr<InxInterface>& instance) {

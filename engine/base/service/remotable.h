@@ -63,8 +63,7 @@ namespace nx {
 // order and number of parameters and the bytes on their stack, before they serve a call. An
 // interface has kRegister unless it says otherwise:
 //
-//   static constexpr CallingConvention kConvention =
-//   CallingConvention::kSafecall;
+//   static constexpr CallingConvention kConvention = CallingConvention::kSafecall;
 //
 // With kSafecall the caller gets what the object throws as an exception with its text; with the
 // others that is an error of the whole request.

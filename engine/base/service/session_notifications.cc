@@ -20,7 +20,8 @@ TnxSessionNotifications::Registration TnxSessionNotifications::Register(Notifier
 }
 
 void TnxSessionNotifications::Unregister(Registration registration) {
-  decltype(notifiers_)::node_type removed;  // ends outside the lock: what it holds may unregister
+  // Destroyed after the lock is released: what it holds may unregister.
+  decltype(notifiers_)::node_type removed;
   const std::lock_guard lock(mutex_);
   removed = notifiers_.extract(registration);
 }

@@ -11,7 +11,7 @@ namespace {
 
 constexpr int64_t kMostMemory = INT32_MAX;
 
-// Streams that are used again keep so much, whatever they once held.
+// The most memory that a stream keeps when it is cleared and used again.
 constexpr size_t kKeptMemory = 64 << 10;
 
 // Any offset is taken; a sum past the largest number ends there.

@@ -68,8 +68,9 @@ class SelfFreeingThreads {
   std::jthread last_ended_;  // joined by the next one that ends
 };
 
-// Calls something again and again, each time so long after the last call has ended; never with an
-// interval of 0. What a call throws is ignored. Its destructor interrupts the wait, not the call.
+// Calls a function repeatedly, with the given interval between the end of one call and the next
+// one. Never calls it if the interval is 0. What a call throws is ignored. Its destructor
+// interrupts the wait, not the call.
 class TnxSimpleTimerThread {
  public:
   TnxSimpleTimerThread(std::string name, std::chrono::milliseconds interval,

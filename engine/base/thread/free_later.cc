@@ -35,7 +35,7 @@ void FreeLater(std::shared_ptr<void> garbage) noexcept {
     under_way.push_back(std::async(std::launch::async,
                                    [garbage = std::move(garbage)]() mutable { garbage.reset(); }));
   } catch (const std::exception&) {
-    // It is gone all the same.
+    // Nothing else to do: the garbage is freed in any case.
   }
 }
 

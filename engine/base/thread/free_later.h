@@ -7,11 +7,11 @@
 
 namespace nx {
 
-// So many pieces of the heap take about a millisecond to free.
+// Freeing this many pieces of the heap takes about a millisecond.
 inline constexpr size_t kManyToFree = 1 << 14;
 
-// Lets go of it in a thread of its own, or in this one when the system gives none. The end of the
-// process waits for that. Any thread may call.
+// Releases the object in another thread, or in this one if the system has no thread to give. The
+// end of the process waits for that. Any thread may call.
 void FreeLater(std::shared_ptr<void> garbage) noexcept;
 
 // Leaves the vector without items and memory. Freeing millions of items that own memory takes
@@ -23,7 +23,7 @@ void FreeWithoutWaiting(Vector& items) noexcept {
   try {
     if (garbage.size() >= kManyToFree) FreeLater(std::make_shared<Vector>(std::move(garbage)));
   } catch (const std::bad_alloc&) {
-    // They go here and now.
+    // Without memory for that, this thread frees the items.
   }
 }
 

@@ -14,7 +14,8 @@ struct Accesses {
   uint32_t writes = 0;
 };
 
-// Of the portals that a thread is in or has just left, the latest at the end.
+// The thread's entry for this portal. `known` has an entry for each portal that the thread is in,
+// the latest at the end.
 Accesses& FindOrAdd(std::vector<Accesses>& known, const TnxInternalReadWritePortal* portal) {
   std::erase_if(known, [](const Accesses& other) { return other.reads == 0 && other.writes == 0; });
   const auto found = std::ranges::find(known, portal, &Accesses::portal);
@@ -22,7 +23,7 @@ Accesses& FindOrAdd(std::vector<Accesses>& known, const TnxInternalReadWritePort
   return known.emplace_back(Accesses{portal});
 }
 
-// Those that it has left are forgotten when it turns to another one.
+// Entries of portals that the thread has left are removed when it enters another one.
 inline Accesses& AccessesTo(const TnxInternalReadWritePortal* portal) {
   thread_local std::vector<Accesses> known;
   return !known.empty() && known.back().portal == portal ? known.back() : FindOrAdd(known, portal);

@@ -15,7 +15,7 @@ namespace nx {
 template <typename Vector>
 inline constexpr size_t kItemsPerStep = (256 << 10) / sizeof(typename Vector::value_type);
 
-// Room for so many items, and for twice as many as before if it has to grow.
+// Makes room for `count` items. If the vector has to grow, its capacity is at least doubled.
 template <typename Vector>
 void ReservePaced(Vector& items, size_t count) {
   if (count <= items.capacity()) return;

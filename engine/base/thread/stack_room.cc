@@ -12,7 +12,7 @@ namespace nx {
 namespace {
 
 constexpr size_t kReserve = 2 << 20;
-// Of a stack that the system calls endless.
+// How much is used of a stack for which the system tells no limit.
 constexpr size_t kMostUsed = 64 << 20;
 
 // Stacks grow downwards.

@@ -33,7 +33,7 @@ class TnxThreadSafeQueue {
 
   // Forgets an item that nobody has taken yet.
   void Remove(Ticket ticket) {
-    typename std::map<Ticket, T>::node_type removed;  // ends outside the lock
+    typename std::map<Ticket, T>::node_type removed;  // destroyed after the lock is released
     const std::lock_guard lock(mutex_);
     removed = items_.extract(ticket);
   }

@@ -43,14 +43,14 @@ class ThreadSlots {
         if (&chunk->slots[i] == &slot) chunk->taken &= ~(uint64_t{1} << i);
   }
 
-  // Those that threads have at the moment.
+  // Visits the slots of all running threads that have taken one.
   template <typename Visit>
   void ForEachTaken(Visit visit) const {
     for (const Chunk* chunk = first_; chunk != nullptr; chunk = chunk->next)
       for (uint64_t left = chunk->taken; left != 0; left &= left - 1)
         visit(chunk->slots[std::countr_zero(left)]);
   }
-  // Those of threads that have ended, too.
+  // Also visits the slots of threads that have ended.
   template <typename Visit>
   void ForEach(Visit visit) const {
     for (const Chunk* chunk = first_; chunk != nullptr; chunk = chunk->next)

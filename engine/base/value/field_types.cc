@@ -54,7 +54,7 @@ constexpr std::array<FieldTypeFacts, kFieldTypeCount> kFieldTypes = {{
 
 const FieldTypeFacts& FactsOf(TnxFieldType type) { return kFieldTypes[static_cast<size_t>(type)]; }
 
-// 0 is alike with nothing else.
+// Types of the same group are compatible. A type of group 0 is compatible only with itself.
 constexpr int CompatibilityGroup(TnxFieldType type) {
   switch (type) {
     case TnxFieldType::nxtWord32:

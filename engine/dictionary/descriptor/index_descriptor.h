@@ -133,7 +133,7 @@ class TnxMainIndicesDescriptor final : public TnxBaseIndicesDescriptor {
 
   // -1 without indices.
   [[nodiscard]] int32_t DefaultIndex() const { return default_index_.Get(); }
-  // A negative number stands for the first one.
+  // A negative number chooses the first index.
   void SetDefaultIndex(int32_t number);
 
   [[nodiscard]] bool IsEqual(const TnxDictionaryItem& other) const override;

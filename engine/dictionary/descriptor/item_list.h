@@ -187,7 +187,7 @@ class ItemList : public ItemReferences {
     }
   }
 
-  // Removes from the end, which is fastest: a parent searches its children from the end.
+  // Removes the last element first, since a parent searches its children from the end.
   void RemoveAll() {
     while (!items_.empty()) items_.pop_back();
   }

@@ -19,7 +19,7 @@ class TnxWriter;
 // Mapper descriptors say how the records of an old table become those of a new one. They are plain
 // values of names and options, which clients send along with a new dictionary. Names ignore case.
 
-// What becomes of a value that its new field can't hold.
+// What happens to a value that its new field can't hold.
 enum class TnxDataLossAction : uint8_t {
   dlaFail,     // the mapping fails with kInvalidFieldTransformation
   dlaNull,     // the field gets its default value where that applies, else none

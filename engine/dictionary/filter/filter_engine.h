@@ -17,7 +17,7 @@
 
 namespace nx {
 
-// By this a client names one of a cursor's filters; 0 stands for all of them.
+// The number by which a client refers to one of a cursor's filters; 0 stands for all of them.
 using TnxFilterID = Handle;
 
 // Decides for the buffers of one source whether they pass.
@@ -165,7 +165,7 @@ class TnxBaseSqlFilterStatement {
   TnxBaseSqlFilterStatement& operator=(const TnxBaseSqlFilterStatement&) = delete;
   virtual ~TnxBaseSqlFilterStatement() = default;
 
-  // Only what is true passes; false and unknown don't.
+  // True if the condition is true. False if it is false or unknown.
   [[nodiscard]] virtual bool Evaluate(const std::byte* buffer) const = 0;
 
  protected:

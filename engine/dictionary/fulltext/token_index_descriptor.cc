@@ -24,7 +24,8 @@ constexpr int32_t kLongestToken = 1024;
                   name));
 }
 
-// Writes nothing where nothing changes, so that a shared dictionary can be checked.
+// Changes a setting only if its value is new. So CheckValid also works on a dictionary that is
+// shared and read-only.
 template <typename Value>
 void Update(const TnxDictionaryItem& item, Value& setting, Value value) {
   if (setting == value) return;

@@ -3,7 +3,7 @@
 namespace nx {
 namespace {
 
-// Hubs inside hubs are read, checked and served by recursion.
+// How deep hubs may lie inside each other, since all work on them is recursive.
 constexpr int32_t kDeepestStage = 32;
 
 }  // namespace

@@ -109,7 +109,7 @@ void TnxBaseKeyEngine::KeyAsExceptionData(const std::byte* key,
                                                : fmt::format("Field{}", i),
                            fields[static_cast<size_t>(i)]);
   } catch (const EnxBaseException&) {
-    // Describing the data failed. The error that is being described matters more.
+    // A key that can't be described is left out of the exception's data.
   }
 }
 

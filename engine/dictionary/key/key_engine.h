@@ -46,7 +46,7 @@ class TnxBaseKeyEngine : public InxFieldsSource, public InxExceptionData {
 
   [[nodiscard]] const TnxBaseKeyDescriptor& KeyDescriptor() const { return descriptor_; }
   [[nodiscard]] uint32_t KeyLength() const { return key_length_; }
-  // The system sorts text differently by now than when the index was built.
+  // True if the system has sorted text in another way when the index was built.
   [[nodiscard]] bool NLSVersionChanged() const { return nls_version_changed_; }
   // The index can be built anew from the table's records.
   [[nodiscard]] virtual bool SupportsReindex() const { return true; }

@@ -54,7 +54,7 @@ class TnxCompositeKeyFieldEngine final : public InxFieldDescriptor {
   [[nodiscard]] const SegmentBuilder& Builder() const { return builder_; }
   // How a segment reads.
   [[nodiscard]] const FieldShape& Segment() const { return builder_.to; }
-  // The system sorts the field's text differently by now than when the table was built.
+  // True if the system has sorted the field's text in another way when the table was built.
   [[nodiscard]] bool NLSVersionChanged() const { return nls_version_changed_; }
 
   // The segment must be all zeros before.

@@ -43,7 +43,7 @@ class TnxMinMaxValidationEngine final : public TnxBaseValidationEngine {
   std::vector<std::byte> max_;
 };
 
-// Allows a null to become a value.
+// Refuses to change a value. A null may still become a value.
 class TnxNoChangeValidationEngine final : public TnxBaseValidationEngine {
  public:
   explicit TnxNoChangeValidationEngine(const TnxNoChangeValidationDescriptor& descriptor)

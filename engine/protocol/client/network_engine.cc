@@ -19,7 +19,7 @@ NetworkEngine::NetworkEngine(std::string_view server) {
                              fmt::format("\"{}\" is no port", digits));
     server = server.substr(0, colon);
   }
-  transport_.SetName(server);  // for messages
+  transport_.SetName(server);  // shown in messages
   transport_.SetPort(port);
   transport_.SetServerNameRuntime(server);
   engine_.SetTransport(&transport_);

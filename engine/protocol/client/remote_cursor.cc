@@ -29,7 +29,7 @@ TnxRemoteCursor::TnxRemoteCursor(Counterpart counterpart, const TnxRemoteCursor&
       duplicate_of_(&source),
       index_(index) {}
 
-// What fails here closes the server's cursor.
+// If this throws, the base class ends the object, which also closes the cursor in the server.
 void TnxRemoteCursor::Open() {
   if (const TnxRemoteCursor* const source = std::exchange(duplicate_of_, nullptr)) {
     dictionary_ = source->dictionary_;
@@ -53,7 +53,7 @@ void TnxRemoteCursor::ReadDictionary(TnxStream& stream) {
     index_ = -1;
     return;
   }
-  // Behind a byte, and left for the caller.
+  // The index follows one byte. Goes back afterwards, since the caller reads both again.
   std::array<std::byte, 1 + sizeof(int32_t)> bytes;
   if (stream.Read(bytes) != bytes.size()) throw EnxBaseException(kIncompatibleStream);
   stream.Seek(-std::ssize(bytes), TnxStream::Origin::kCurrent);
@@ -315,7 +315,7 @@ ErrorCode TnxRemoteCursor::BlobRead(int32_t field, int64_t blob, uint32_t offset
   });
 }
 
-// Without asking for the length first.
+// Reads the whole BLOB with one request, without asking for its length first.
 ErrorCode TnxRemoteCursor::ReadWholeBlob(int32_t field, int64_t blob, TnxStream& content) {
   return BlobRead(field, blob, 0, INT32_MAX, content, false);
 }

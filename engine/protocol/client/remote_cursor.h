@@ -24,8 +24,8 @@ namespace nx {
 // the filter refuses are skipped. What needs a server that sees all filters is refused meanwhile.
 class TnxRemoteCursor final : public RemoteTimed<TnxAbstractCursor> {
  public:
-  // The stream stands at the dictionary, and is left behind it. Without an index, the cursor is
-  // that of a result, whose index follows there.
+  // Reads the dictionary from the stream, which stands behind it afterwards. If `index` is missing,
+  // the cursor belongs to a result, and the number of its index follows the dictionary.
   TnxRemoteCursor(Counterpart counterpart, TnxAbstractDatabase& database, uint32_t timeout,
                   std::string_view name, TnxStream& dictionary, std::optional<int32_t> index);
   // A duplicate that the server has made.
@@ -120,7 +120,8 @@ class TnxRemoteCursor final : public RemoteTimed<TnxAbstractCursor> {
   // What decides about the bookmarks of one index at this end.
   struct IndexKeys {
     bool looked_for = false;
-    std::unique_ptr<TnxBaseKeyEngine> engine;  // missing where texts are sorted differently here
+    // Missing if this process sorts texts in another way than the server.
+    std::unique_ptr<TnxBaseKeyEngine> engine;
     TnxBookmarkHandler bookmarks;
   };
 
@@ -133,12 +134,13 @@ class TnxRemoteCursor final : public RemoteTimed<TnxAbstractCursor> {
   void UseIndex(int32_t index);
   // Null where only the server can compare and check bookmarks.
   [[nodiscard]] const TnxBookmarkHandler* BookmarkHandler();
-  // As much of the key as the server needs.
+  // The part of the key that the server needs.
   [[nodiscard]] KeyValue Sent(KeyValue key) const;
-  // Null for a cursor that the server doesn't know in this session.
+  // The cursor as a remote one; null unless it belongs to the same session of the server.
   [[nodiscard]] TnxRemoteCursor* OfThisSession(TnxAbstractCursor& cursor) const;
 
-  // Takes one field of the reply. That is left alone after a failure.
+  // Sends the message and stores one field of the reply in `to`, which stays as it is after a
+  // failure.
   template <typename Message, typename Part, typename Field>
   ErrorCode AskFor(Message message, Field Part::*field, Field& to) {
     return InSessionUntimed([&] { return Get(std::move(message), field, to); });
@@ -152,21 +154,23 @@ class TnxRemoteCursor final : public RemoteTimed<TnxAbstractCursor> {
   }
   template <typename Message>
   ErrorCode ChangeFilter(TnxFilterID id, ErrorCode (TnxBaseFilterEngine::*change)(TnxFilterID));
-  // Leaves the text for the thread and returns kNotSupported.
+  // Sets the thread's error message and returns kNotSupported.
   [[nodiscard]] ErrorCode NotWithLocalFilter(std::string_view operation) const;
 
   // A single request carries records of up to 65,535 bytes.
   [[nodiscard]] ErrorCode CheckRecord(Bytes record) const;
-  // Sends a request for a record. Without a buffer, only filters that work here get to see that.
+  // Sends a request for a record and copies the record into the buffer. With an empty buffer the
+  // record is only needed for filters that work here.
   ErrorCode Fetch(const message::MessageRef& message, message::RecordRead& read, Bytes buffer);
   void NoteRead(TnxLockType lock, const std::byte* record);
-  // Repeats the request until the filters pass a record. A patient one gives them any time.
+  // Repeats the request until the local filter accepts a record. With `patient`, goes on after the
+  // time-out of the server's filters.
   template <typename Message>
   ErrorCode Move(Message read, MutableBytes record, bool patient = false);
   template <typename Message>
   ErrorCode Write(Message message, MutableBytes record);
   void TakeStored(MutableBytes record);
-  // The buffer may be empty, else it has the record's length.
+  // Deletes the current record, and writes it into the buffer unless that is empty.
   ErrorCode Remove(MutableBytes record);
 
   ErrorCode SearchHere(const TnxBaseFilterDescriptor& filter, bool forward);
@@ -175,7 +179,7 @@ class TnxRemoteCursor final : public RemoteTimed<TnxAbstractCursor> {
   ErrorCode DeleteAllThatPass();
 
   const std::string name_;
-  TnxStream* opened_from_ = nullptr;  // both until Open
+  TnxStream* opened_from_ = nullptr;  // this and the next one are only set until Open
   const TnxRemoteCursor* duplicate_of_ = nullptr;
   std::shared_ptr<TnxDataDictionary> dictionary_;  // read-only, shared with duplicates
   const TnxBaseTableDescriptor* table_ = nullptr;
@@ -186,8 +190,8 @@ class TnxRemoteCursor final : public RemoteTimed<TnxAbstractCursor> {
   std::vector<IndexKeys> keys_;
 
   uint32_t filter_timeout_ = 500;
-  FilterSlot filter_;              // what works here
-  int32_t filters_at_server_ = 0;  // which are known by the server's IDs
+  FilterSlot filter_;              // the filters that work in this process
+  int32_t filters_at_server_ = 0;  // how many filters the server has for the cursor
   std::optional<std::unique_ptr<TnxDefaultValueHandler>> defaults_;
 };
 

@@ -1,5 +1,4 @@
-// How a remote cursor reads and changes records, and what becomes of that while a filter works
-// here.
+// How a remote cursor reads and changes records, also with a filter that works in this process.
 
 #include <fmt/format.h>
 
@@ -19,7 +18,7 @@ using enum TnxEngineAction;
 using enum TnxLockType;
 using enum TnxRecordCountOption;
 
-// Servers from this version on know estimates.
+// The oldest server that can estimate counts.
 constexpr int32_t kFirstWithEstimates = 30200;
 
 // The client doesn't learn the numbers of records.
@@ -30,7 +29,7 @@ void CopyTo(MutableBytes record, const message::RecordRead& read) {
   if (!record.empty()) std::ranges::copy(read.record.Memory(), record.begin());
 }
 
-// Calls again what a cancel has kept from running.
+// Runs the work a second time if a cancel has kept it from running the first time.
 ErrorCode DespiteCancel(FunctionRef<ErrorCode()> work) {
   const ErrorCode code = work();
   return code == kTimeout ? work() : code;
@@ -44,7 +43,8 @@ ErrorCode TnxRemoteCursor::NotWithLocalFilter(std::string_view operation) const 
                                   operation, ClassName()));
 }
 
-// The records of a result may be longer than a request can say. Batches carry them.
+// A request has 16 bits for the length of a record. The longer records of a result travel in
+// batches.
 ErrorCode TnxRemoteCursor::CheckRecord(Bytes record) const {
   if (record_length_ > UINT16_MAX) return kRecordTooLong;
   return record.size() < record_length_ ? kInvalidParameter : kSuccess;
@@ -90,7 +90,7 @@ ErrorCode TnxRemoteCursor::Move(Message read, MutableBytes record, bool patient)
   if (filter_timeout_ != 0 && !patient) deadline = NowTicks() + filter_timeout_;
   for (;; CheckThreadTimeout()) {
     const ErrorCode code = Fetch(read, read, record);
-    // The server's own filters have used up their time.
+    // The server's filters have found nothing in their time. The next request goes on from there.
     if (code == kFilterTimeout && patient) continue;
     if (code != kSuccess) return code;
     if (Passes(read.record.Memory())) break;
@@ -132,8 +132,8 @@ ErrorCode TnxRemoteCursor::Write(Message message, MutableBytes record) {
   return code;
 }
 
-// What the engine has added to the record: default values, the counter's number. Where the server
-// hasn't sent it along, the record stays as it is.
+// Copies the record as it is stored now, with default values and the counter's number, into the
+// caller's buffer. A server that hasn't sent it along leaves the buffer as it is.
 void TnxRemoteCursor::TakeStored(MutableBytes record) {
   message::RecordGet stored{{nxltNoLock, static_cast<uint16_t>(record.size()), bookmark_size_}};
   if (link_->Peek(Target(), stored) && stored.record.Memory().size() == record.size())
@@ -166,7 +166,8 @@ ErrorCode TnxRemoteCursor::RecordDelete(MutableBytes record) {
     if (!record.empty())
       if (const ErrorCode refusal = CheckRecord(record); refusal != kSuccess) return refusal;
     if (!HasLocalFilter()) return Remove(record.first(record.empty() ? 0 : record_length_));
-    // Whether a filter passes the record is only known here.
+    // The server doesn't know the local filter. So the record is read and checked before it is
+    // deleted.
     std::vector<std::byte> own(record.empty() ? record_length_ : 0);
     const ErrorCode code = RecordGet(nxltWriteLock, record.empty() ? own : record);
     return code == kSuccess ? Remove({}) : code;
@@ -253,7 +254,7 @@ ErrorCode TnxRemoteCursor::GetRecordCountExAsync(TnxRecordCountOption option,
   });
 }
 
-// Reads all that passes, and comes back to where it was.
+// Counts by reading all records that the filters accept. Restores the position afterwards.
 ErrorCode TnxRemoteCursor::CountHere(uint32_t& count) {
   std::vector<std::byte> place(bookmark_size_);
   if (const ErrorCode code = GetBookmark(place); code != kSuccess) return code;
@@ -303,7 +304,7 @@ ErrorCode TnxRemoteCursor::DeleteAllThatPass() {
     code = Move(message::RecordGetNext{{nxltWriteLock}}, record, true);
     if (code == kEndOfTable) return kSuccess;
     if (code == kSuccess) code = Remove({});
-    // Somebody else was faster.
+    // Somebody else has deleted the record in the meantime.
     if (code == kRecordDeleted || code == kNoCurrentRecord || code == kRecordNotFound)
       code = kSuccess;
   }
@@ -312,7 +313,8 @@ ErrorCode TnxRemoteCursor::DeleteAllThatPass() {
 
 // Filters
 
-// The server's reason counts where neither side can make the filter.
+// Tries the server first, then this process. If neither can use the filter, returns the server's
+// error.
 ErrorCode TnxRemoteCursor::FilterAddCustom(const TnxBaseFilterDescriptor& filter, TnxFilterID& id) {
   id = 0;
   return InSessionUntimed([&] {
@@ -343,7 +345,8 @@ ErrorCode TnxRemoteCursor::FilterSetTimeout(uint32_t timeout) {
   });
 }
 
-// An ID that no filter here has is one of the server's. 0 goes to both sides.
+// Looks for the ID among the filters of this process. Any other ID belongs to a filter of the
+// server. 0 means all filters, of both sides.
 template <typename Message>
 ErrorCode TnxRemoteCursor::ChangeFilter(TnxFilterID id,
                                         ErrorCode (TnxBaseFilterEngine::*change)(TnxFilterID)) {
@@ -377,7 +380,7 @@ ErrorCode TnxRemoteCursor::FilterRemove(TnxFilterID id) {
   });
 }
 
-// Filters on keys work at the server only, so the IDs are all its own.
+// Filters on keys work only in the server. So all their IDs are the server's.
 ErrorCode TnxRemoteCursor::KeyFilterAddCustom(const TnxBaseFilterDescriptor& filter,
                                               TnxKeyFilterID& id) {
   id = 0;

@@ -19,7 +19,7 @@ namespace {
 using enum ErrorCode;
 using enum TnxEngineAction;
 
-// Of a table that is there.
+// Checks the name of a table that must exist.
 ErrorCode CheckTable(std::string_view table, bool allow_system = false) {
   return CheckTableNamePart(table, Existence::kRequired, SystemNames(allow_system));
 }

@@ -14,7 +14,8 @@ namespace nx {
 // trip.
 class TnxRemoteDatabase final : public RemoteTimed<TnxAbstractDatabase> {
  public:
-  // Without a context, that with the ID in the server is its own.
+  // If `context` is null, the database has a context of its own, with the ID `own_context` in the
+  // server.
   TnxRemoteDatabase(Counterpart counterpart, Handle own_context, TnxAbstractSession& session,
                     TnxAbstractTransContext* context, uint32_t timeout);
 
@@ -78,7 +79,7 @@ class TnxRemoteDatabase final : public RemoteTimed<TnxAbstractDatabase> {
                       Arguments... arguments);
   template <typename Message>
   ErrorCode Start(Message&& request, Task& task);
-  // A new task has the session's priority; these get the database's.
+  // Gives a new task the database's priority. Otherwise it would have the session's.
   ErrorCode WithOwnPriority(ErrorCode started, const Task& task) const;
 
   Handle own_context_;

@@ -42,7 +42,8 @@ class TnxRemoteServerEngine final : public TnxBaseServerEngine {
   // change isn't seen.
   [[nodiscard]] bool CacheAliases() const { return cache_aliases_; }
   void SetCacheAliases(bool cache);
-  // A list that was asked for under an older number is out of date.
+  // Counts the changes of aliases by this engine's sessions. A list with an older number is
+  // outdated.
   [[nodiscard]] uint64_t AliasGeneration() const { return alias_generation_; }
   void AliasesChanged() { ++alias_generation_; }
 
@@ -55,7 +56,8 @@ class TnxRemoteServerEngine final : public TnxBaseServerEngine {
   [[nodiscard]] bool DependsOn(const TnxStateComponent& other) const override;
   void RemoveDependent(TnxComponent& other) override;
 
-  // Forgotten in RemoveDependent; who calls it from another thread holds the links.
+  // Reset in RemoveDependent. Whoever uses the transport on another thread holds the lock of the
+  // links between components.
   std::atomic<TnxBaseTransport*> transport_ = nullptr;
   std::atomic<TnxThreadPriority> priority_ = TnxThreadPriority::kNormal;
   std::atomic<bool> cache_aliases_ = false;

@@ -30,7 +30,7 @@ class InxRemoteObject {
     std::shared_ptr<SessionLink> link;
     Handle id;
     TnxThreadPriority priority = TnxThreadPriority::kNormal;
-    std::optional<ObjectKind> kind{};  // where it is another one than this object's
+    std::optional<ObjectKind> kind{};  // if the counterpart is of another kind than this object
   };
   InxRemoteObject(Counterpart counterpart, ObjectKind kind)
       : link_(std::move(counterpart.link)),
@@ -40,7 +40,7 @@ class InxRemoteObject {
   ~InxRemoteObject() = default;
 
   [[nodiscard]] SessionLink::Target Target() const { return {kind_, id_, priority_}; }
-  // That of a new object of the same session.
+  // The counterpart of a new object of the same session.
   [[nodiscard]] Counterpart Made(Handle id) const { return {link_, id, priority_}; }
 
   const std::shared_ptr<SessionLink> link_;
@@ -60,7 +60,7 @@ class Remote : public Base, public InxRemoteObject {
       : Base(std::forward<Arguments>(arguments)...),
         InxRemoteObject(std::move(counterpart), Base::Kind()) {}
 
-  // Options are those of the counterpart.
+  // The server's object keeps the options.
   ErrorCode esoOptionSet(std::string_view name, std::string_view value) override {
     return Send(message::OptionSet{name, value});
   }
@@ -94,11 +94,11 @@ class Remote : public Base, public InxRemoteObject {
  protected:
   // For a thread that is in the session.
   ErrorCode Send(const message::MessageRef& message) const { return link_->Ask(Target(), message); }
-  // For what may run beside a call of the session.
+  // For requests that may run beside a call of the session.
   ErrorCode SendBeside(const message::MessageRef& message) const {
     return link_->AskBeside(Target(), message);
   }
-  // Work between the two notices to the extenders, who may refuse it.
+  // Asks the extenders, does the work unless they refuse, and tells them afterwards.
   template <typename... Arguments>
   ErrorCode Announced(FunctionRef<ErrorCode()> work, TnxEngineAction action,
                       Arguments... arguments) {
@@ -107,7 +107,8 @@ class Remote : public Base, public InxRemoteObject {
     if (result == ErrorCode::kSuccess) this->NotifyAfter(action, arguments...);
     return result;
   }
-  // One field of the reply; left alone after a failure.
+  // Sends the message and stores one field of the reply in `to`, which stays as it is after a
+  // failure.
   template <typename Message, typename Part, typename Field>
   ErrorCode Get(Message message, Field Part::*field, Field& to) const {
     const ErrorCode code = Send(message);
@@ -115,7 +116,8 @@ class Remote : public Base, public InxRemoteObject {
     return code;
   }
 
-  // Objects also end between a failure and the exception that is made of its text.
+  // Keeps the thread's error message: an object may end after a failure, but before the failure's
+  // message is used.
   void TellServer(const message::MessageRef& message) const noexcept {
     IgnoreFailure([&] {
       const ConvertedException kept = GetLastConvertedException();
@@ -129,7 +131,7 @@ class Remote : public Base, public InxRemoteObject {
   }
 };
 
-// One that works in its session. The time limit of its operations is the server's to keep.
+// A remote object whose operations run inside the session. The server applies their time limit.
 template <typename Base>
 class RemoteTimed : public Remote<Base> {
  public:
@@ -146,7 +148,7 @@ class RemoteTimed : public Remote<Base> {
   ErrorCode Ask(const message::MessageRef& message) {
     return this->InSessionUntimed([&] { return this->Send(message); });
   }
-  // The same between the two notices to the extenders.
+  // Like Ask, but asks the extenders before, and tells them afterwards.
   template <typename... Arguments>
   ErrorCode Ask(const message::MessageRef& message, TnxEngineAction action,
                 Arguments... arguments) {

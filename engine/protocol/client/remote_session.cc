@@ -21,7 +21,7 @@ TnxRemoteSession::TnxRemoteSession(std::shared_ptr<SessionLink> link, TnxRemoteS
                                    const Login& login)
     : RemoteTimed({link, link->Address().id, engine.RemoteThreadPriority()}, engine, login) {}
 
-// The server shows to others who works with it.
+// Sends a description of this program, which the server shows to users who wait for its locks.
 void TnxRemoteSession::Open() {
   RemoteTimed::Open();
   IgnoreFailure([&] { (void)esoOptionSet("_CurrentClientInfo", DescribeProgram()); });
@@ -32,8 +32,8 @@ void TnxRemoteSession::DoEnd() noexcept {
   TnxAbstractSession::DoEnd();
 }
 
-// A cancel reaches the running call through the server; marking the session here too would refuse
-// a second one.
+// A cancel goes to the server, which ends the running call. Cancelling the session in this process
+// too would also refuse the next call.
 void TnxRemoteSession::Failed(bool permanent) {
   if (!permanent) return IgnoreFailure([&] { (void)SendBeside(message::SessionFailed{}); });
   IgnoreFailure([&] { link_->GiveUp(Target(), message::SessionFailedPermanent{}); });
@@ -85,7 +85,7 @@ ErrorCode TnxRemoteSession::AliasGetList(std::vector<TnxAliasDescriptor>& list) 
       const uint64_t generation = Engine().AliasGeneration();
       message::AliasGetList reply;
       if (const ErrorCode code = SendBeside(reply); code != kSuccess) return code;
-      // Under another name nobody could use the alias.
+      // Leaves out aliases with names that no call accepts.
       std::erase_if(reply.list, [](const TnxAliasDescriptor& alias) {
         return CheckAliasName(alias.adAlias, Existence::kOptional) != kSuccess;
       });

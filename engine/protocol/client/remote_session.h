@@ -48,7 +48,7 @@ class TnxRemoteSession final : public RemoteTimed<TnxAbstractSession> {
                                uint32_t timeout) override;
   ErrorCode GetRegisteredClassList(TnxClassListType type, TnxStrings& list) override;
 
-  // For the ID of a task that the server has told.
+  // Makes the object for a task of the server.
   [[nodiscard]] std::shared_ptr<TnxAbstractTaskInfo> CreateTaskInfo(Handle task);
 
  private:
@@ -60,7 +60,8 @@ class TnxRemoteSession final : public RemoteTimed<TnxAbstractSession> {
   void Open() override;
   void DoEnd() noexcept override;
 
-  // Beside the session, between the two notices to its extenders.
+  // Runs work beside the session's other calls. Asks the extenders before, and tells them
+  // afterwards.
   template <typename... Arguments>
   ErrorCode Beside(FunctionRef<ErrorCode()> work, TnxEngineAction action, Arguments... arguments) {
     return BesideSession([&] { return Announced(work, action, arguments...); });
@@ -68,7 +69,7 @@ class TnxRemoteSession final : public RemoteTimed<TnxAbstractSession> {
   [[nodiscard]] TnxRemoteServerEngine& Engine() const;
   [[nodiscard]] std::optional<std::vector<TnxAliasDescriptor>> CachedAliases() const;
 
-  mutable std::mutex aliases_mutex_;  // guards the next one
+  mutable std::mutex aliases_mutex_;  // guards aliases_
   std::optional<KnownAliases> aliases_;
 };
 

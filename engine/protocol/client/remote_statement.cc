@@ -20,7 +20,8 @@ void Empty(TnxStream* stream) {
   if (auto* const memory = dynamic_cast<TnxMemoryStream*>(stream)) memory->Clear();
 }
 
-// The caller's stream gets the output, and stands at the same place of it.
+// Copies the output into the caller's stream. Afterwards that stands at the same position of the
+// output as `output` did.
 void Deliver(TnxMemoryStream& output, TnxStream* stream) {
   if (stream == nullptr) return;
   const int64_t start = stream->Position();
@@ -43,7 +44,7 @@ void TakeValues(TnxSqlParamList& from, TnxSqlParamList& to) {
     if (GivesValueBack(to[i])) to[i].piData = std::move(from[i].piData);
 }
 
-// The new values of the parameters, as a direct statement answers them.
+// Reads the new values of the parameters from the reply to a direct statement.
 void ReadBack(const TnxMemoryStream& output, TnxSqlParamList& params) {
   message::GetParams values{params};
   message::BodyReader reader({message::GetParams::kForms[0], message::kTagged, nxEngineVersion},

@@ -18,7 +18,7 @@ class TnxRemoteStatement final : public RemoteTimed<TnxAbstractStatement> {
   ErrorCode SetParams(const TnxSqlParamList& params, TnxStream* stream) override;
   ErrorCode Exec(std::shared_ptr<TnxAbstractCursor>& cursor, TnxOpenMode open_mode,
                  TnxStream* stream) override;
-  // Nothing is asked where there are no parameters.
+  // Sends no request if there are no parameters.
   ErrorCode GetParams(TnxSqlParamList& params, TnxStream* stream) override;
 };
 

@@ -8,7 +8,7 @@ ErrorCode TnxRemoteTaskInfo::GetStatus(bool& completed, TnxTaskStatus& status) {
     const ErrorCode code = SendBeside(reply);
     status = std::move(reply.status);
     completed = status.tsFinished;
-    // An exception that is made of the task's code then has the server's text.
+    // Lets an exception that is made from the task's code have the server's text.
     if (code == ErrorCode::kSuccess && status.tsErrorCode != ErrorCode::kSuccess)
       (void)nxSetMessage(status.tsErrorCode, status.tsErrorMessage);
     return code;

@@ -15,7 +15,7 @@ class TnxRemoteTaskInfo final : public Remote<TnxAbstractTaskInfo> {
   ErrorCode Cancel() override;
 
  private:
-  // Without the cancel of the base class, which the server does itself.
+  // Doesn't call Cancel as the base class does: closing a task in the server also cancels it.
   void DoEnd() noexcept override { TellServer(message::Close{}); }
 };
 

@@ -43,7 +43,7 @@ ErrorCode TnxRemoteTransContext::TransactionCommit() {
   return Ask(message::TransactionCommit{}, eaTransactionCommit);
 }
 
-// Nobody can keep a transaction from being rolled back.
+// Extenders can't refuse a rollback, so their answer is ignored.
 ErrorCode TnxRemoteTransContext::TransactionRollback() {
   return InSessionUntimed([&] {
     (void)NotifyExtenders(eaTransactionRollback, true);

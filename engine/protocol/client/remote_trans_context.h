@@ -12,13 +12,14 @@ class TnxRemoteDatabase;
 
 // A transaction context in the server.
 //
-// A database's own one ends there with the database. When a shared context is closed, its databases
-// get new ones, whose IDs the server doesn't tell: such a context speaks as its database.
+// The server ends a database's own context together with the database. When a shared context is
+// closed, the server gives each of its databases a new one without telling its ID. Requests to such
+// a context name the database instead.
 class TnxRemoteTransContext final : public RemoteTimed<TnxAbstractTransContext> {
  public:
-  // One that the client has made.
+  // A context that the client has created.
   TnxRemoteTransContext(Counterpart counterpart, TnxAbstractSession& session, uint32_t timeout);
-  // The database's own one. Without an ID it speaks as the database.
+  // The own context of a database. Without an ID, its requests name the database.
   TnxRemoteTransContext(Counterpart counterpart, TnxRemoteDatabase& database);
 
   ErrorCode TransactionStart(bool fail_safe, bool snapshot) override;

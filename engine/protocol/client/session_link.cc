@@ -28,7 +28,7 @@ ErrorCode SessionLink::Read(const Answer& answer, const Form& form,
                             const MessageRef& message) const {
   if (answer.number != form.number) return kUnknownMessage;
   const bool failed = answer.code != kSuccess;
-  // An error of the transport has no body, whatever the server would have sent.
+  // An error of the transport comes without a body, so there is nothing to read.
   if (failed && answer.body.Memory().empty()) return answer.code;
   message::BodyReader reader({form, form.reply, server_version_, 0, failed}, answer.body.Memory());
   message.Reply(reader);
@@ -65,8 +65,8 @@ ErrorCode SessionLink::AskBeside(const Target& target, const MessageRef& message
   return Read(Exchange(target, request), *request.form, message);
 }
 
-// Drops all that doesn't answer this request. An answer that failed is asked for again, since the
-// text of the error hasn't come with it.
+// Returns the answer to this request if the server has sent it in advance, and drops all others
+// before it. A failure isn't used but asked for again, since its text hasn't come with it.
 std::optional<Answer> SessionLink::TakeKnown(const Asked& request) {
   const std::lock_guard lock(mutex_);
   for (; !in_advance_.empty(); in_advance_.pop_front()) {

@@ -37,11 +37,13 @@ class SessionLink final : public InxSessionRequests {
   ErrorCode Ask(const Target& target, const message::MessageRef& message);
   // The same for what may run beside a call of the session. Leaves what came in advance alone.
   ErrorCode AskBeside(const Target& target, const message::MessageRef& message);
-  // What came in advance for this request, if anything; it stays for whoever asks.
+  // Reads the answer that the server has sent in advance for this request, but leaves it there for
+  // the request itself. Returns false if there is none.
   [[nodiscard]] bool Peek(const Target& target, const message::MessageRef& message) const;
 
-  // For news that need no answer. What follows one that didn't reach the server isn't sent: a
-  // client with many objects would wait for the network once for each.
+  // For messages whose answer doesn't matter, such as the end of an object. Once one of them hasn't
+  // reached the server, further ones aren't sent. Otherwise a client with many objects would wait
+  // for the network for each of them.
   void Tell(const Target& target, const message::MessageRef& message);
   // Sends without waiting, and ends all exchanges: the session has failed for good.
   void GiveUp(const Target& target, const message::MessageRef& message);
@@ -78,7 +80,7 @@ class SessionLink final : public InxSessionRequests {
   std::stop_source stop_;
   std::atomic<bool> unreachable_ = false;
   TnxSessionNotifications notifications_;
-  mutable std::mutex mutex_;  // guards the next one; not held during an exchange
+  mutable std::mutex mutex_;  // guards in_advance_; not held during an exchange
   std::deque<Known> in_advance_;
 };
 

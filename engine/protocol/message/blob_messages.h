@@ -36,7 +36,7 @@ struct BlobCreateFile {
   void Reply(Fields& f) { f.Number("BlobNr", blob); }
 };
 
-// How the requests about one BLOB begin.
+// The fields with which every request about an existing BLOB begins.
 struct ToBlob {
   int32_t field = -1;
   int64_t blob = 0;

@@ -118,7 +118,8 @@ void BodyReader::Integer(Label, int64_t& value, const NumberKind& kind) {
     std::ranges::copy(Take(kind.width), bytes.begin());
     const size_t unused = 64 - 8 * kind.width;
     value = Load<int64_t>(bytes.data());
-    if (kind.least < 0) value = value << unused >> unused;  // spreads the sign
+    if (kind.least < 0)
+      value = value << unused >> unused;  // copies the sign bit into the upper bytes
   } else if (kind.width == 8 || kind.may_be_wide) {
     TakeValue([&](TnxReader& reader) { value = reader.ReadInt64(); });
   } else {

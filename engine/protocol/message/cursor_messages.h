@@ -81,7 +81,7 @@ struct SwitchToIndex {
   std::string_view name{};
   int32_t number = 0;
   bool stay_on_record = false;
-  int32_t index = 0;  // the one in use now
+  int32_t index = 0;  // the index that the cursor has now
 
   void Request(Fields& f) {
     f.Target();

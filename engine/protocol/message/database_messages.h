@@ -22,14 +22,14 @@ struct Table {
   }
 };
 
-// The whole of many requests.
+// A request with no other fields than these.
 struct TableRequest {
   Table table{};
 
   void Request(Fields& f) { table.Walk(f); }
 };
 
-// The same where the work goes on as a task.
+// A request whose work goes on as a task.
 struct TableTask : TableRequest {
   Handle task = 0;
 
@@ -119,7 +119,7 @@ struct TableAddIndex {
   Carried<TnxIndexDescriptor> index{};
   bool new_default = false;
 
-  // What older clients leave out stands before the ID.
+  // The fields that older clients leave out come before the ID of the database.
   void Request(Fields& f) {
     if (f.Has(kText)) {
       f.Password(table.password);
@@ -251,7 +251,7 @@ struct TableAutoIncGet {
   Table table{};
   uint32_t value = 0;
 
-  // The password that older clients leave out stands before the ID.
+  // The password, which older clients leave out, comes before the ID of the database.
   void Request(Fields& f) {
     if (f.Has(kText)) f.Password(table.password);
     f.Target();

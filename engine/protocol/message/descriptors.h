@@ -14,8 +14,8 @@ void Carry(Fields& fields, Carried<TnxDataDictionary>& dictionary);
 void Carry(Fields& fields, Carried<TnxIndexDescriptor>& index);
 void Carry(Fields& fields, Carried<TnxTableMapperDescriptor>& mapper);
 void Carry(Fields& fields, Carried<TnxBaseFilterDescriptor>& filter);
-// The older form, which only clients send: a list of texts "target=source". Without a source the
-// field gets no value.
+// The older form of a table mapper, which only clients send: a list of texts "target=source". A
+// target field without a source gets no value.
 void CarryMappings(Fields& fields, Carried<TnxTableMapperDescriptor>& mapper);
 
 }  // namespace nx::message

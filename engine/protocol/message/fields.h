@@ -20,7 +20,7 @@ enum Layout : uint8_t {
   kTagged,  // the values of TnxWriter
 };
 
-// What the request log leaves out of a message.
+// A part of a message that the request log leaves out.
 enum class Unlogged : uint8_t { kNothing, kSession, kResult };
 
 // One number under which a message travels. A message has several where it has older generations,
@@ -75,8 +75,8 @@ class Fields {
   void Number(Label label, T& number, int64_t most = std::numeric_limits<T>::max()) {
     Through(label, number, {sizeof(T), std::numeric_limits<T>::min(), most});
   }
-  // A tagged 32-bit number travels as its signed bits, since older peers refuse the 64-bit tag.
-  // This one may have it.
+  // A tagged 32-bit number travels as its signed bits, since older peers refuse the 64-bit tag. A
+  // field of this kind may use the 64-bit tag.
   void WideNumber(uint32_t& number) { Through("", number, {4, 0, UINT32_MAX, false, true}); }
   template <typename Enum>
   void Choice(Label label, Enum& choice, std::span<const std::string_view> names) {
@@ -92,7 +92,7 @@ class Fields {
   void Password(std::string_view& password) { WideText("", password); }
   virtual void SqlText(Label label, std::string_view& text) { WideText(label, text); }
   void Strings(std::vector<std::string>& list);
-  // The same in the ANSI code page.
+  // Like Strings, but in the ANSI code page.
   void AnsiStrings(std::vector<std::string>& list);
 
   // The length of bytes or the number of entries that come later. The writer returns `length`, the
@@ -130,7 +130,7 @@ class Fields {
   ~Fields() = default;
 
   virtual void Integer(Label label, int64_t& value, const NumberKind& kind) = 0;
-  // True where the content has become the body, and none of it needs to be copied.
+  // Returns true if the stream has become the body as a whole, so that nothing needs to be copied.
   virtual bool BecomesBody(TnxMemoryStream& /*content*/) { return false; }
 
  private:

@@ -52,7 +52,7 @@ struct CompareBookmarks {
 
 // Reading one record
 
-// What the server sends along: the bookmark of the record.
+// The server sends the bookmark of the record along, as the answer to a GetBookmark.
 struct RecordRead {
   TnxLockType lock{};
   uint16_t record_size = 0, bookmark_size = 0;
@@ -103,7 +103,8 @@ struct RecordGetForKey : RecordRead {
 
 // Changing one record
 
-// What the server sends along: the record as it is stored now, and its bookmark.
+// The server sends the record as it is stored now and its bookmark along, as the answers to a
+// RecordGet and a GetBookmark.
 struct RecordWrite {
   Bytes record{};
   uint16_t bookmark_size = 0;
@@ -202,14 +203,14 @@ struct RangeSet {
     f.Raw(start.key.data, start_length);
     f.Raw(end.key.data, end_length);
   }
-  // Whatever came of the range.
+  // The server answers a SetToBegin along with this, even if the range was refused.
   void Ahead(bool /*failed*/, MessageRef::Follow follow) const { follow(SetToBegin{}); }
 };
 
 struct CompareKeys {
   static constexpr Form kForms[] = {
       {0x377, "CursorCompareKeys", kCursor, kPacked, kPacked, 0, Unlogged::kResult}};
-  KeyValue a{}, b{};  // over as many fields as the first one says
+  KeyValue a{}, b{};  // compares as many fields as `a` says
   int8_t order = 0;
 
   void Request(Fields& f) {

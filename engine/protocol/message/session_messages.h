@@ -52,7 +52,7 @@ struct AliasGetList {
   std::vector<TnxAliasDescriptor> list{};
 
   void Request(Fields&) {}
-  // Names and paths take turns.
+  // A list in which each name is followed by its path.
   void Reply(Fields& f) {
     if (f.Failed()) return;
     std::vector<std::string> lines;
@@ -103,7 +103,7 @@ struct DatabaseOpen {
   static constexpr Form kForms[] = {{0x122, "SessionDatabaseOpen2", kSession, kTagged, kTagged},
                                     {0x121, "SessionDatabaseOpen", kSession, kPacked, kPacked}};
   std::string_view alias_type{}, alias{};
-  Handle context = 0;  // 0 for one of its own, whose ID comes back
+  Handle context = 0;  // if 0, the database gets a context of its own, whose ID is in the reply
   TnxOpenMode open_mode{};
   TnxShareMode share_mode{};
   uint32_t timeout = 0;

@@ -15,9 +15,9 @@ namespace nx::message {
 struct Parameters {
   // What the client can do with them. The number travels before them.
   enum Version : int32_t {
-    kAllInput = 1,  // it names no kinds
+    kAllInput = 1,  // says nothing about the kinds of parameters, so all are input
     kWithKinds,
-    kReadBack,  // a direct statement answers their new values too
+    kReadBack,  // also wants their new values in the reply to a direct statement
   };
   TnxSqlParamList list{};
   int32_t version = kAllInput;
@@ -110,7 +110,7 @@ struct Exec {
 
 struct GetParams {
   static constexpr Form kForms[] = {{0x404, "StatementGetParams", kStatement, kTagged, kTagged}};
-  TnxSqlParamList params{};  // the reply has the types and values of the same ones
+  TnxSqlParamList params{};  // the reply gives types and values of these parameters
   TnxMemoryStream output{};  // only after a failure
 
   void Request(Fields& f);

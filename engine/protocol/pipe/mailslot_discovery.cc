@@ -17,7 +17,7 @@ std::string ServersMailslot(uint16_t port) {
   return fmt::format("\\mailslot\\VuzovIZ\\1.0\\{}\\Server", port);
 }
 
-// Two numbers and "_" between them follow.
+// The beginning of a client's mailslot name. Two numbers with "_" between them follow.
 std::string ClientsMailslotStart(uint16_t port) {
   return fmt::format("\\mailslot\\VuzovIZ\\1.0\\{}\\Client\\", port);
 }
@@ -30,7 +30,8 @@ bool IsNumber(std::string_view text) {
   return !text.empty() && std::ranges::all_of(text, [](char c) { return c >= '0' && c <= '9'; });
 }
 
-// The name of the mailslot that a request asks to answer to; empty when it is no client's.
+// The mailslot to which the request wants its answer. Empty unless the name is one that clients
+// use.
 std::string_view ClientsMailslot(std::string_view request, uint16_t port) {
   const std::string start = WithHost(ClientsMailslotStart(port));
   if (!EqualIgnoringAsciiCase(request.substr(0, start.size()), start)) return {};
@@ -47,7 +48,7 @@ std::vector<std::byte> AnswerText(TnxBroadcastReply answer) {
   return WriteDiscoveryAnswer(answer);
 }
 
-// Where this discovery reads its answers.
+// A new name for the mailslot in which a discovery reads its answers.
 std::string NewClientsMailslot(uint16_t port) {
   static std::atomic<uint32_t> count = 0;
   return fmt::format("{}{}_{}", ClientsMailslotStart(port), getpid(), ++count);

@@ -15,7 +15,7 @@ namespace {
 constexpr uint8_t kRead = 1;
 constexpr uint8_t kWrite = 2;
 
-// 0 for what is none.
+// 0 for a text that isn't a list of rights.
 uint8_t ReadRights(std::string_view text) {
   uint8_t rights = 0;
   for (; !text.empty(); text.remove_prefix(std::min<size_t>(text.size(), 2))) {
@@ -33,7 +33,7 @@ uint8_t ReadRights(std::string_view text) {
   return rights;
 }
 
-// Takes what stands before the mark, and the mark. False when there is none.
+// Removes the text up to the mark, and the mark, from the front. Returns false if there is no mark.
 bool TakeUntil(std::string_view& text, char mark, std::string_view& taken) {
   const size_t end = text.find(mark);
   if (end == text.npos) return false;

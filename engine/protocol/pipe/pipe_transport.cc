@@ -28,7 +28,7 @@ bool IsThisMachine(std::string_view host) {
 
 }  // namespace
 
-// Counts itself as a client while it lives.
+// The server's end of a pipe. Counts as a client while it exists.
 class TnxNamedPipeTransport::ServerConnection final : public TnxBaseConnection {
  public:
   ServerConnection(TnxNamedPipeTransport& transport, Socket socket)

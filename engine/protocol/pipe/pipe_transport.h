@@ -22,7 +22,7 @@ class TnxNamedPipeTransport final : public TnxBasePooledTransport {
   ~TnxNamedPipeTransport() override { PrepareDestroy(); }
   [[nodiscard]] std::string_view ClassName() const override { return "TnxNamedPipeTransport"; }
 
-  // Who may connect, in the form that PipeAccess tells; empty for everybody.
+  // Who may connect, in the form that PipeAccess describes; empty for everybody.
   [[nodiscard]] const std::string& SecurityDescriptor() const { return security_descriptor_; }
   void SetSecurityDescriptor(std::string_view descriptor);
   // Kept for who asks, like the other priorities.
@@ -51,9 +51,8 @@ class TnxNamedPipeTransport final : public TnxBasePooledTransport {
   std::string security_descriptor_;
   ThreadPriority listener_priority_ = ThreadPriority::tpNormal;
 
-  // Of a server that listens. A pipe has an instance for each client, and one more that waits for
-  // the next client; instances of clients that have left wait too. Nothing but the statistics knows
-  // them.
+  // For the statistics of a server, which count "instances" of its pipe: one for each client, one
+  // that waits for the next client, and those of clients that have left.
   std::atomic<size_t> clients_ = 0;
   std::atomic<size_t> most_clients_ = 0;  // at once, since the start
   std::optional<PipeAccess> access_;

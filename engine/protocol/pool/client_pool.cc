@@ -78,7 +78,8 @@ void ClientPool::Introduce(TnxBaseConnection& connection, Ticks deadline) {
   try {
     if (!Register(connection)) Attach(connection);
   } catch (const EnxBaseException& e) {
-    // A server that is only late with a further connection may answer the next time.
+    // A server that has answered before and is only late with a further connection may answer the
+    // next time. In all other cases the pool has failed.
     const bool registered = client_transport_id_ != 0;
     if (!registered || NowTicks() < deadline) Fail();
     throw EnxTransportException(

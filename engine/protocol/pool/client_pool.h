@@ -48,11 +48,12 @@ class ClientPool final : public ConnectionOwner {
   void GiveBack(const std::shared_ptr<TnxBaseConnection>& connection) noexcept override;
 
  private:
-  // Counts the caller in. Null when no connection is free.
+  // Takes a free connection; null if there is none. Either way, Close waits for the caller from now
+  // on.
   std::shared_ptr<TnxBaseConnection> TakeIdle();
   std::shared_ptr<TnxBaseConnection> Connect(Ticks deadline);
   void Introduce(TnxBaseConnection& connection, Ticks deadline);
-  // False when that has been done before.
+  // Registers this client at the server. Returns false if that was done before.
   bool Register(TnxBaseConnection& connection);
   void Attach(TnxBaseConnection& connection);
   // Sends the number and returns the answer. Throws when the server refuses.

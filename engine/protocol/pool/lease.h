@@ -36,7 +36,7 @@ class Lease {
   TnxBaseConnection& operator*() const { return *connection_; }
   TnxBaseConnection* operator->() const { return connection_.get(); }
 
-  // All that was to come has come.
+  // The exchange is complete, so the connection can be used again.
   void Finish() { finished_ = true; }
 
  private:

@@ -39,7 +39,7 @@ TnxMessageHeader MessageServer::AnswerTo(const Message& message, TnxMessageKind 
 // The request or post that a thread serves, and where it came from.
 class MessageServer::Request final : public RequestContext {
  public:
-  // The session is null for those that this client has opened at the server.
+  // The session is null for a call that the server makes back to this client.
   Request(TnxBasePooledTransport& transport, const Message& message, TnxBaseRemoteSession* session,
           int32_t version)
       : RequestContext(transport, version),
@@ -125,8 +125,8 @@ void MessageServer::Refuse(const Message& message, ErrorCode code) {
     transport_.SendMessage(*message.connection, AnswerTo(message, mkError, code), {});
 }
 
-// On a server the client that the connection belongs to; on a client the server, which names itself
-// so for the sessions that it has opened there.
+// True if the header names the process at the other end: on a server the client to which the
+// connection belongs, and on a client the server, which calls itself kServerItself there.
 bool MessageServer::FromPeer(const Message& message) const {
   const auto& client = message.connection->remote_transport;
   if (client == nullptr) return false;
@@ -144,7 +144,8 @@ void MessageServer::ProcessRequest(const Message& message) {
     if (header.Kind == mkPost) working.emplace(*connection->remote_transport);
   }
 
-  // Ends after the request's context: it may be the last hold of the session.
+  // Declared first, so that it is released after the request's context. It may be the last owner of
+  // the session.
   std::shared_ptr<TnxBaseRemoteSession> session;
   std::optional<int32_t> version;
   TnxSessionID engine_session = header.SessionID;
@@ -190,7 +191,7 @@ void MessageServer::ProcessConnect(const Message& message) {
   transport_.SendMessage(*message.connection, answer, marker);
 }
 
-// Who is refused learns nothing about the client that he has named, and has one try.
+// A refused peer learns nothing about the client that it has named, and its connection is closed.
 void MessageServer::ProcessAttach(const Message& message) {
   const bool newcomer = message.connection->remote_transport == nullptr;
   const auto client =

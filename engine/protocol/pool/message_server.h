@@ -31,7 +31,7 @@ class MessageServer {
   // From now on messages are refused, until Open.
   void Close() { closed_ = true; }
   void Open() { closed_ = false; }
-  // For what runs already, at most so long.
+  // Waits for the messages that are being served, at most for this time.
   void WaitUntilIdle(std::chrono::milliseconds limit) const;
 
  private:

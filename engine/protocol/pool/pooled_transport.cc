@@ -40,7 +40,7 @@ void GiveBackMemory(size_t connections, size_t& most) {
   most = connections;
 }
 
-// Of the exception that is being handled, for an exchange that hasn't come to its end.
+// The code of the exception that is being handled, for an exchange that was interrupted.
 ErrorCode CodeOfFailure() {
   try {
     throw;
@@ -340,7 +340,7 @@ void TnxBasePooledTransport::Serve(std::shared_ptr<TnxBaseConnection> connection
 }
 
 void TnxBasePooledTransport::ServeConnection(const std::shared_ptr<TnxBaseConnection>& connection) {
-  // Whatever ends a connection, its peer learns it from the hang-up.
+  // Whatever the reason was: the peer notices the end of a connection when it is closed.
   IgnoreFailure([&] {
     TnxMessageHeader header;
     Bytes rest;
@@ -378,7 +378,7 @@ void TnxBasePooledTransport::Heartbeat() {
                   {.ClientTransportID = client_pool_.ClientTransportID(), .Kind = mkHeartbeat}, {});
       return lease.Finish();
     } catch (const std::exception&) {
-      // The next connection may be alive.
+      // Tries the next connection, which may still work.
     }
   }
 }

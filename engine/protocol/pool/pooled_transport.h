@@ -23,8 +23,8 @@ namespace nx {
 std::string WithReason(const EnxBaseException& reason);
 
 // What TCP and pipes have in common: connections with a thread each on a server, a pool of them on
-// a client, logins, and what happens when either side leaves. docs/transports.md tells the whole
-// story.
+// a client, logins, and what happens when either side leaves. docs/design/transports.md tells the
+// whole story.
 //
 // Descendants open sockets. Stopping waits for all threads of the transport, so none of these may
 // do that.
@@ -94,7 +94,7 @@ class TnxBasePooledTransport : public TnxBaseTransport {
   virtual uint16_t Bind() = 0;
   // When it has started: begins to accept, and to answer those who look for a server.
   virtual void Listen() = 0;
-  // Ends that, also when only a part of it was begun.
+  // Undoes Bind and Listen, also if they were only partly done.
   virtual void StopListening() noexcept = 0;
   // For the statistics.
   [[nodiscard]] virtual std::string_view GetConnectionsCaption() const { return "Connections"; }
@@ -122,7 +122,7 @@ class TnxBasePooledTransport : public TnxBaseTransport {
 
   // Counts the message and sends it as it is.
   void SendMessage(TnxBaseConnection& connection, const TnxMessageHeader& header, Bytes body);
-  // The same with the body packed where that helps.
+  // Like SendMessage, but compresses the body if that makes it shorter.
   void SendPacked(TnxBaseConnection& connection, TnxMessageHeader header, Bytes body);
 
   // The answer to what was sent. Its body lives until the connection is used again, and the text of

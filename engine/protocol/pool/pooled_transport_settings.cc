@@ -44,7 +44,7 @@ void TnxBasePooledTransport::GetStatsValues(Statistics& statistics) const {
   add_direction("received", Traffic().Received());
 }
 
-// One of them is listed under another spelling than it is stored.
+// The watchdog's interval is listed under another spelling than the one under which it is stored.
 void TnxBasePooledTransport::GetConfigSettings(TnxBaseSettings& settings) const {
   TnxBaseTransport::GetConfigSettings(settings);
   settings.insert(settings.end(), {{.name = "CompressLimit",

@@ -13,7 +13,8 @@ namespace {
 // Connections that were told to leave may still be there, but not more of them.
 constexpr size_t kMostLeaving = 64;
 
-// How often a waiting thread looks whether its work was called off.
+// How long a waiting thread sleeps before it checks whether its work was called off, in
+// milliseconds.
 constexpr Ticks kPause = 100;
 
 }  // namespace
@@ -138,8 +139,9 @@ void Registrations::CloseDead(Ticks now, Ticks lost_connection_timeout) {
       if (client->heartbeat_interval_ == 0 || client->working_ != 0 ||
           last_sign + 2 * client->heartbeat_interval_ >= now)
         return false;
-      // When the whole process stood still, as with its virtual machine, heartbeats are waiting to
-      // be read. So a client has until the next look.
+      // A client is only closed if it was silent at the last check already. If this process was
+      // paused, for example with its virtual machine, heartbeats of all clients may be waiting to
+      // be read.
       return std::exchange(client->silent_since_, last_sign) == last_sign;
     });
   }
@@ -235,7 +237,7 @@ void Registrations::AddUser() {
   ++users_;
 }
 
-// Told under the mutex: whoever waits may end the registrations at once.
+// Notifies under the mutex, since the waiting thread may destroy this object at once.
 void Registrations::RemoveUser() {
   const std::lock_guard lock(mutex_);
   if (--users_ == 0) unused_.notify_all();

@@ -59,11 +59,11 @@ class TnxBaseRemoteTransport {
   std::vector<std::shared_ptr<TnxBaseConnection>> free_callbacks_;
   std::vector<std::shared_ptr<TnxBaseRemoteSession>> sessions_;
   bool supports_callbacks_ = false;
-  bool logged_in_ = false;  // ever
+  bool logged_in_ = false;  // has opened a session at some time
   bool lost_ = false;
   bool closed_ = false;
-  Ticks silent_since_ = 0;                  // the last sign, where the watchdog found it too old
-  std::condition_variable callback_freed_;  // or the client is closed
+  Ticks silent_since_ = 0;  // the last sign of life, if the watchdog has found it too old
+  std::condition_variable callback_freed_;  // also notified when the client is closed
 };
 
 // The connections of a listening transport, the clients that they come from, and their sessions.
@@ -107,7 +107,7 @@ class Registrations final : public ConnectionOwner {
   // Takes over a session that the engine has opened. Null when the client has been closed
   // meanwhile: then the session ends again.
   Session AddSession(const Client& client, TnxSessionID engine_session, int32_t version);
-  // Of that client only; null without one.
+  // Finds a session of this client; null if there is none, or if `client` is null.
   [[nodiscard]] static Session FindSession(const Client& client, Handle session);
   // By its number in the engine.
   [[nodiscard]] Session FindSession(TnxSessionID engine_session) const;

@@ -58,7 +58,7 @@ std::shared_ptr<void> TnxRemoteSessionCallback::AddOrGet(std::string_view name,
 }
 
 void TnxRemoteSessionCallback::Remove(std::string_view name) {
-  decltype(objects_)::node_type removed;  // ends outside the lock
+  decltype(objects_)::node_type removed;  // destroyed after the lock is released
   const std::lock_guard lock(mutex_);
   if (const auto found = objects_.find(name); found != objects_.end())
     removed = objects_.extract(found);

@@ -38,7 +38,7 @@ class TnxRemoteSessionCallback final : public InxSessionCallback {
   void Disconnected();
 
  private:
-  // Null when it is gone. The hold keeps the transport from stopping.
+  // The session; null if it has ended. As long as somebody holds it, the transport doesn't stop.
   [[nodiscard]] std::shared_ptr<TnxBaseRemoteSession> Hold() const;
 
   const SessionAddress address_;

@@ -234,7 +234,7 @@ void PlayExchanges(TestHandler& handler,
     if (!row.answer.empty()) {
       EXPECT_EQ(peer.Next(), row.answer);
     }
-    // What comes next must be the answer to the next request, and to nothing else.
+    // Nothing else may have been sent: the next message must be the answer to the next request.
     if (row.then == kGoesOn) {
       EXPECT_EQ(peer.Request(TestHandler::kEcho, hex::Read("0a0b")), "2 0 0a0b");
       EXPECT_EQ(handler.Served() - served - 1, row.served);

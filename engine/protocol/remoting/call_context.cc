@@ -9,7 +9,8 @@ namespace {
 
 constexpr int32_t kVersion = 1;
 
-// The contexts of this thread, the newest last. Those that have ended leave it with the next look.
+// The contexts of this thread, the newest last. Contexts that have ended are removed at the next
+// call of Current.
 thread_local std::vector<std::weak_ptr<TnxCallContext>> contexts;
 
 }  // namespace

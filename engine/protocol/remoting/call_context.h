@@ -6,24 +6,25 @@
 
 namespace nx {
 
-// Through which processes the call has come that a thread makes or serves. So whoever is called can
-// tell that a call comes back to a process that it has passed before.
+// The list of processes through which a remote call has come. With it, an object can tell that a
+// call returns to a process that it has already passed through.
 //
 // Belongs to the thread that made it, and lives as long as somebody holds it.
 class TnxCallContext {
  public:
   static constexpr Guid kInterfaceID = nxGuid("{4BD403B6-C79E-47A3-BAAF-7DF5577E773C}");
 
-  // The thread's newest living one. Without one it begins a chain.
+  // The thread's newest context that still exists. If there is none, makes one that begins a new
+  // list.
   static std::shared_ptr<TnxCallContext> Current();
-  // Of the call that the request belongs to, with this process as the last hop. Throws
-  // EnxStatusError where the request doesn't begin with a context that this version knows.
+  // Reads the context of the call to which the request belongs, and adds this process to its path.
+  // Throws EnxStatusError if the request doesn't begin with a context of a known version.
   static std::shared_ptr<TnxCallContext> ReadFrom(TnxReader& reader);
 
   explicit TnxCallContext(TnxRoutingPath path);
 
   [[nodiscard]] const TnxRoutingPath& RoutingPath() const { return path_; }
-  // The other path leads up to this one, or is the same.
+  // True if this path begins with the other one, or equals it.
   [[nodiscard]] bool DescendsFrom(const TnxRoutingPath& other) const;
 
   //   {4BD403B6-…}, version 1, routing path

@@ -21,7 +21,7 @@ struct HashRandom {
   size_t operator()(const Guid& random) const { return Load<size_t>(random.bytes); }
 };
 
-// The exits of the process.
+// All channel exits of this process.
 class ExitTable {
  public:
   static ExitTable& Instance() {
@@ -34,7 +34,7 @@ class ExitTable {
     exits_.emplace(exit->GetIdentity(), std::move(exit));
   }
   void Remove(const Guid& identity) {
-    decltype(exits_)::node_type removed;  // ends outside the lock
+    decltype(exits_)::node_type removed;  // destroyed after the lock is released
     const std::lock_guard lock(mutex_);
     removed = exits_.extract(identity);
   }
@@ -118,7 +118,7 @@ TnxChannelEntrance::~TnxChannelEntrance() {
   if (!IsConnected()) return;
   IgnoreFailure([this] {
     const UninterruptedWork work;
-    // The caller may be on its way to report an error.
+    // Keeps the thread's error message, which the caller may still need.
     const ConvertedException last = GetLastConvertedException();
     IgnoreFailure([this] { Begin(Command::kRelease)->Send(TnxBaseTransport::kRemotingMessage); });
     (void)nxSetMessage(last.code, last.message);
@@ -155,7 +155,7 @@ std::shared_ptr<TnxChannelExit> TnxChannelExit::Create(RemotePeer peer,
   exit->uncalled_ = UncalledExits().Add([weak] {
     if (const auto found = weak.lock()) found->Disconnect(true);
   });
-  // A session that has ended already tells so at once.
+  // For a session that has ended already, Register calls the function at once.
   const auto registration = exit->peer_.session->SessionNotifications().Register([weak] {
     if (const auto found = weak.lock()) found->Disconnect();
   });
@@ -180,7 +180,8 @@ std::shared_ptr<InxClassStub> TnxChannelExit::StubForCall() {
 
 void TnxChannelExit::Disconnect(bool only_if_uncalled) {
   const auto hold = shared_from_this();
-  std::shared_ptr<InxClassStub> stub;  // ends outside the lock, and maybe its object
+  // Destroyed after the lock is released, maybe with its object.
+  std::shared_ptr<InxClassStub> stub;
   std::unique_lock lock(mutex_);
   if (only_if_uncalled && called_) return;
   stub.swap(stub_);
@@ -221,7 +222,7 @@ ErrorCode ServeChannelRequest(const SessionAddress& session, TnxStream& request,
   const ErrorCode code = ServeRemotedRequest(request, reply, serve);
   const auto status = static_cast<HResult>(code);
   if (!Failed(status)) return code;
-  // Only the body has room for a whole status.
+  // The status goes into the body, since the header has room for only 16 of its bits.
   TnxWriter(reply).WriteInteger(static_cast<int32_t>(status));
   return ErrorCode::kSuccess;
 }

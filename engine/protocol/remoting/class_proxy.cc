@@ -92,7 +92,7 @@ HResult TnxClassProxy::QueryMultipleInterfaces(std::span<Query> queries) {
     }
   }
   if (request != nullptr) {
-    // What isn't answered any more fails for the reason that ended the answer.
+    // If reading the reply fails, all interfaces that weren't read yet get the same error.
     auto next = asked.begin();
     try {
       request->WriteListEnd();
@@ -128,7 +128,8 @@ std::shared_ptr<InxInterface> TnxClassProxyFactory::CreateProxy(InxInterface* ou
     const std::lock_guard lock(mutex_);
     std::weak_ptr<TnxClassProxy>& known = proxies_[KeyOf(target)];
     proxy = known.lock();
-    // Where there is one, the new entrance ends with this call, and tells its peer.
+    // If there is a proxy already, the new entrance isn't needed. It ends with this call, which
+    // tells the peer.
     if (proxy == nullptr) {
       proxy =
           std::make_shared<TnxClassProxy>(shared_from_this(), nullptr, std::move(target), version);
@@ -141,7 +142,8 @@ std::shared_ptr<InxInterface> TnxClassProxyFactory::CreateProxy(InxInterface* ou
 
 void TnxClassProxyFactory::Forget(const RemoteReferenceTarget& target) {
   const std::lock_guard lock(mutex_);
-  // While the last holder lets go of a proxy, the object may have got a new one.
+  // The entry may already belong to a new proxy, which was made while the old one was being
+  // destroyed.
   const auto found = proxies_.find(KeyOf(target));
   if (found != proxies_.end() && found->second.expired()) proxies_.erase(found);
 }

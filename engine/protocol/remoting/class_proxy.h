@@ -37,18 +37,18 @@ class TnxClassProxy final : public InterfacedObject<InxClass, InxRoutingPath, IM
  private:
   enum class Operation : uint8_t { kQueryInterface, kCall, kQueryMultipleInterfaces };
   std::unique_ptr<TnxInterfacedRequestWriter> Begin(Operation operation);
-  // One that the proxy has itself, or has got already.
+  // Finds an interface that the proxy implements itself, or that it has asked for before.
   bool FindKnown(const Guid& interface_id, void*& interface);
-  // Who could serve the interface here.
+  // The identities of the factories that could serve the interface in this process.
   [[nodiscard]] std::vector<Guid> FactoriesOf(const Guid& interface_id) const;
-  // Reads who serves it there, and makes its partner.
+  // Reads the identity of the server's factory, and makes the proxy that fits to it.
   void* ReadProxy(TnxReader& reply, const Guid& interface_id);
 
   const std::shared_ptr<TnxClassProxyFactory> factory_;
   InxInterface* const outer_;
   const RemoteReferenceTarget target_;
   const int32_t peer_version_;
-  std::mutex mutex_;  // guards the next one; not held while the other side is asked
+  std::mutex mutex_;  // guards interfaces_; not held during a request to the other process
   std::map<Guid, std::unique_ptr<InxInterfaceProxy>> interfaces_;
 };
 
@@ -67,7 +67,7 @@ class TnxClassProxyFactory final : public InxClassProxyFactory,
   static Key KeyOf(const RemoteReferenceTarget& target);
   void Forget(const RemoteReferenceTarget& target);
 
-  std::mutex mutex_;  // guards the next one
+  std::mutex mutex_;  // guards proxies_
   std::map<Key, std::weak_ptr<TnxClassProxy>> proxies_;
 };
 

@@ -7,7 +7,7 @@
 namespace nx {
 namespace {
 
-// The same for all interfaces of an object.
+// An address that identifies the object, whichever of its interfaces is given.
 const void* IdentityOf(InxInterface& object) {
   void* identity = nullptr;
   nxCheckStatus(object.QueryInterface(InxInterface::kInterfaceID, identity));
@@ -16,7 +16,7 @@ const void* IdentityOf(InxInterface& object) {
 
 TnxRoutingPath PathOf(const std::shared_ptr<InxInterface>& object) {
   TnxRoutingPath path;
-  // It may live elsewhere, and only pass through here.
+  // If the object stands for one in another process, the path goes on through this process.
   if (const auto remote = nxQueryInterface<InxRoutingPath>(object)) path = remote->GetRoutingPath();
   path.push_back({ProcessIdentity(), MakeInstanceIdentity(CheckWord::kLast)});
   return path;
@@ -40,7 +40,7 @@ std::shared_ptr<InxInterface> TnxClassStub::Object() const {
 }
 
 void TnxClassStub::Disconnect() {
-  decltype(interfaces_) interfaces;  // both end outside the lock
+  decltype(interfaces_) interfaces;  // both are destroyed after the lock is released
   std::shared_ptr<InxInterface> object;
   {
     const std::lock_guard lock(mutex_);
@@ -164,7 +164,8 @@ std::shared_ptr<InxClassStub> TnxClassStubFactory::Lookup(const void* object) {
 void TnxClassStubFactory::Forget(const void* object, const Guid& instance) {
   const std::lock_guard lock(mutex_);
   stubs_.erase(instance);
-  // While the last holder lets go of a stub, the object may have got a new one.
+  // The entry may already belong to a new stub, which was made while the old one was being
+  // destroyed.
   const auto found = instances_.find(object);
   if (found != instances_.end() && found->second == instance) instances_.erase(found);
 }

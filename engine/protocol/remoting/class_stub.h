@@ -42,7 +42,7 @@ class TnxClassStub final : public InxClassStub {
 
   const std::shared_ptr<TnxClassStubFactory> factory_;
   const Guid class_id_;
-  const void* const identity_;  // of the object
+  const void* const identity_;  // the object's address, see IdentityOf
   TnxRoutingPath path_;
   mutable std::mutex mutex_;  // guards what follows
   std::shared_ptr<InxInterface> object_;
@@ -61,7 +61,8 @@ class TnxClassStubFactory final : public InxClassStubFactory,
 
  private:
   friend class TnxClassStub;
-  // The object may end from now on, and another one take its address.
+  // Called when the stub gives up its object. From then on the object may end, and another one get
+  // its address.
   void Forget(const void* object, const Guid& instance);
 
   std::shared_ptr<InxClassStub> Lookup(const void* object);

@@ -17,7 +17,7 @@ struct ErrorInfo {
   int32_t help_context = 0;
   friend bool operator==(const ErrorInfo&, const ErrorInfo&) = default;
 };
-// The calling thread's. Null for none.
+// The error of the calling thread; null if there is none.
 const ErrorInfo* GetErrorInfo();
 void SetErrorInfo(std::optional<ErrorInfo> info);
 

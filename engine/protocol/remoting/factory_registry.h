@@ -38,15 +38,15 @@ class FactoryRegistry : public std::enable_shared_from_this<FactoryRegistry<Fact
   HResult Register(const Guid& identity, std::shared_ptr<Factory> factory,
                    std::shared_ptr<Control>& control);
 
-  // Null where nothing is registered under it.
+  // The factory with this identity; null if there is none.
   [[nodiscard]] std::shared_ptr<Factory> Find(const Guid& identity) const;
   // In the order of their identities as texts.
   [[nodiscard]] std::vector<std::shared_ptr<Factory>> All() const;
 
-  // Who serves the subject, each once: by priority, then bindings to a pair before those to a
-  // class, an interface and everything, then in the order in which they were bound. S_FALSE where
-  // there are more than the array takes, E_NOINTERFACE for none. An array without a place only
-  // counts.
+  // Lists the factories that serve the subject, each once. The order is by priority, then by the
+  // kind of binding (class and interface, class, interface, everything), then by the time of
+  // binding. Returns S_FALSE if the array is too short, and E_NOINTERFACE if there is no factory.
+  // With an empty array, only counts them.
   HResult Enumerate(const RemoteSubject& subject, std::span<Guid> identities, size_t& count) const;
 
   // The first candidate that is registered here decides for all: S_FALSE where it isn't bound to
@@ -97,7 +97,7 @@ class FactoryRegistry<Factory>::Control {
   Control(const Control&) = delete;
   Control& operator=(const Control&) = delete;
   ~Control() {
-    std::shared_ptr<Factory> removed;  // ends outside the lock
+    std::shared_ptr<Factory> removed;  // destroyed after the lock is released
     (void)Revoke();
     const std::lock_guard lock(registry_->mutex_);
     const auto found = registry_->factories_.find(identity_);

@@ -12,7 +12,7 @@ void CheckPeer(const RemotePeer& peer) {
   if (peer.session == nullptr || peer.process == Guid{}) throw EnxStatusError(HResult::E_NOTIMPL);
 }
 
-// Where the path leads through this process, the object that it means here.
+// If the path leads back into this process, returns the object here to which it leads; else null.
 std::shared_ptr<InxInterface> FindOwnObject(const Guid& stub_id, const TnxRoutingPath& path,
                                             const Guid& interface_id) {
   const auto factory = ClassStubFactoryRegistry().Find(stub_id);
@@ -58,7 +58,8 @@ std::shared_ptr<InxInterface> TnxInterfaceReader::ReadInterface(const Guid& inte
   RemoteReferenceTarget target{ReadGuid(), {}, nullptr};
   const Guid stub_id = ReadGuid();
   target.path = ReadRoutingPath(*this);
-  // Whatever happens below, the peer hears of it when the entrance ends.
+  // Made first: whatever fails below, the entrance's destructor tells the peer that the object
+  // isn't needed.
   target.entrance = std::make_shared<TnxChannelEntrance>(peer_, ReadGuid());
   if (auto own = FindOwnObject(stub_id, target.path, interface_id)) {
     ReadInteger();  // the stub's version
@@ -71,9 +72,9 @@ std::shared_ptr<InxInterface> TnxInterfaceReader::ReadInterface(const Guid& inte
   return proxy;
 }
 
-//   vaNil
-//   vaTrue, class, vaList, what the object saves, vaNull   where it travels as
-//   a copy vaFalse, a reference
+//   null         vaNil
+//   a copy       vaTrue, class, vaList, what the object saves, vaNull
+//   a reference  vaFalse, what WriteInterface writes
 void WriteObjectValue(TnxInterfaceWriter& writer, const std::shared_ptr<InxInterface>& object) {
   if (object == nullptr) return writer.WriteValue(ValueTag::vaNil);
   const auto by_value = nxQueryInterface<InxMarshalByValue>(object);

@@ -10,7 +10,7 @@ constexpr int32_t kPlainCall = 0;
 // The only method of a class activator.
 constexpr int32_t kCreateInstance = 4;
 
-// The parameters that go one way, in the order in which they travel.
+// Visits the parameters that travel to the method, or back from it, in their order on the wire.
 template <typename Visit>
 void ForEachParameter(const TnxIntfMethEntry& method, bool to_method, Visit visit) {
   constexpr uint8_t kComesBack = kVarParameter | kOutParameter;
@@ -52,7 +52,7 @@ std::unique_ptr<TnxInterfacedRequestWriter> TnxInterfaceProxy::BeginCall() {
 }
 
 HResult TnxInterfaceStub::HandleCall(TnxInterfaceReader& request, TnxInterfaceWriter& reply) {
-  request.ReadInteger();  // the client's version, which no call depends on yet
+  request.ReadInteger();  // the client's version, which makes no difference so far
   if (request.ReadInteger() != kPlainCall) return HResult::RPC_E_INVALIDMETHOD;
   const int32_t method = request.ReadInteger();
   return Dispatch(method, request, reply);

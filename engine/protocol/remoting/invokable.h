@@ -110,7 +110,7 @@ class StoredArguments final : public CallArguments {
       [](auto&... values) { return std::array<void*, sizeof...(values)>{&values...}; }, values_);
 };
 
-// What one method needs, from its type.
+// Makes the description and the calling code of one method from its type.
 template <typename Interface, typename Remote, typename Pointer>
 struct MethodCode;
 template <typename Interface, typename Remote, typename Class, typename Result,

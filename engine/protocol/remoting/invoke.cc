@@ -5,7 +5,8 @@
 namespace nx {
 namespace {
 
-// On their stack everything takes whole 32-bit words, and an address one.
+// Peers describe calls by the stack of a 32-bit processor: every parameter takes whole words, and
+// an address takes one.
 constexpr uint32_t kWord = 4;
 constexpr int kRegisters = 3;
 

@@ -36,8 +36,8 @@ struct TnxIntfMethEntry {
   std::string_view name;
   int32_t slot;
   CallingConvention convention;
-  // As they stand on the stack, the object itself among them, and a result that takes more than a
-  // register.
+  // In the order of the stack. The object itself is one of them, and so is a result that doesn't
+  // fit into a register.
   std::vector<TnxIntfParamEntry> parameters;
   ResultKind result_kind;
   TnxIntfParamEntry result;
@@ -72,7 +72,7 @@ struct InvokeStub {
   void* interface = nullptr;
 };
 
-// What is known of an interface.
+// The description of an interface.
 struct TnxIntfMetaData {
   // The first methods of every interface are those by which it is held and asked for others.
   static constexpr int32_t kFirstSlot = 3;

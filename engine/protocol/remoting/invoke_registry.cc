@@ -56,7 +56,7 @@ class TnxInvokeWrapper final : public InterfacedObject<InxInterface> {
 
   const std::shared_ptr<InxInterface> target_;
   const std::shared_ptr<InxInvokeInterceptor> interceptor_;
-  std::mutex mutex_;  // guards the next one
+  std::mutex mutex_;  // guards interfaces_
   std::map<Guid, std::unique_ptr<WrappedInterface>> interfaces_;
 };
 

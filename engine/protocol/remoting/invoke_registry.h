@@ -37,7 +37,7 @@ class TnxInvokeRegistry {
  private:
   void Add(const TnxIntfMetaData& data);
 
-  mutable std::shared_mutex mutex_;  // guards the next one
+  mutable std::shared_mutex mutex_;  // guards the next field
   std::map<Guid, const TnxIntfMetaData*> interfaces_;
 };
 

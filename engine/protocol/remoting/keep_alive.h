@@ -20,7 +20,7 @@ class TnxKeepAliveQueue {
   Ticket Add(std::function<void()> ended) {
     return queue_.Enqueue({NowTicks() + delay_, std::move(ended)});
   }
-  // One that is being called already goes on.
+  // Doesn't wait for an item that is being called already.
   void Cancel(Ticket ticket) { queue_.Remove(ticket); }
 
  private:

@@ -93,7 +93,7 @@ TEST(OtherProcess, DISABLED_Runs) {
   server.SetCommandHandler(&handler);
   server.SetPort(0);
   server.SetListenAddresses({"127.0.0.1"});
-  // A client that is gone stays gone.
+  // Gives up a lost client at once.
   server.SetLostConnectionTimeout(1);
   server.SetWatchdogInterval(10);
   server.Open();

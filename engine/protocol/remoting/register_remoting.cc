@@ -40,7 +40,7 @@ class InterfaceStubFactory : public InxInterfaceStubFactory {
   }
 };
 
-// Serve what can be called by data.
+// A factory that serves all interfaces of the invoke registry.
 template <typename Factory>
 class ForInvokable final : public Factory {
  public:

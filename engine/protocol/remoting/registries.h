@@ -38,7 +38,7 @@ class InxClassStubFactory {
  public:
   virtual ~InxClassStubFactory() = default;
   virtual HResult CanCreate(const RemoteSubject& subject) = 0;
-  // The one that the object has, or a new one.
+  // The object's stub if it has one already, or a new one.
   virtual std::shared_ptr<InxClassStub> CreateStub(const Guid& class_id,
                                                    const std::shared_ptr<InxInterface>& object) = 0;
   // Both give null where there is none.
@@ -87,7 +87,8 @@ class TnxInterfacedRequestWriter;
 // What the proxies of an object's interfaces need of the one for the whole object.
 class InxClassProxy {
  public:
-  // Of the whole object, or of the one that it is a part of.
+  // The identity of the whole object. If the proxy is a part of an outer object, that object's
+  // identity.
   [[nodiscard]] virtual InxInterface& Identity() = 0;
   virtual std::unique_ptr<TnxInterfacedRequestWriter> BeginRequest() = 0;
   virtual std::unique_ptr<TnxInterfacedReplyReader> SendRequest(
@@ -133,7 +134,7 @@ inline constexpr size_t kMaxFactoryIdentities = 128;
 void WriteIdentities(TnxWriter& writer, std::span<const Guid> identities);
 // Refuses more than kMaxFactoryIdentities.
 std::vector<Guid> ReadIdentities(TnxReader& reader);
-// Whom the registry has for the subject. Throws EnxStatusError for nobody.
+// The factories that serve the subject. Throws EnxStatusError if there is none.
 template <typename Factory>
 std::vector<Guid> FactoriesFor(const FactoryRegistry<Factory>& registry,
                                const RemoteSubject& subject) {

@@ -26,7 +26,8 @@ std::shared_ptr<InxInterface> Create(const std::shared_ptr<InxSessionRequests>& 
   if (reply->Status() != HResult::S_OK) throw EnxStatusError(HResult::E_NOINTERFACE);
   reply->SetPeer({session, reply->ReadGuid()});
   RemoteReferenceTarget made{request.class_id, {}, nullptr};
-  // Whatever happens below, the server hears of it when the entrance ends.
+  // Made first: whatever fails below, the entrance's destructor tells the server that the object
+  // isn't needed.
   made.entrance = std::make_shared<TnxChannelEntrance>(reply->Peer(), reply->ReadGuid());
   const Guid stub_id = reply->ReadGuid();
   made.path = ReadRoutingPath(*reply);

@@ -24,7 +24,7 @@ class TnxRemotingClient::TnxClassActivatorIsolator final
     instance = nullptr;
     std::shared_ptr<InxSessionRequests> session;
     {
-      // The component can end while the server works.
+      // The lock isn't held during the request, so the component may have ended in the meantime.
       const std::lock_guard lock(mutex_);
       if (client_ == nullptr) return HResult::RPC_E_DISCONNECTED;
       client_->CheckStarted();
@@ -34,7 +34,7 @@ class TnxRemotingClient::TnxClassActivatorIsolator final
   }
 
  private:
-  std::mutex mutex_;  // guards the next one
+  std::mutex mutex_;  // guards client_
   const TnxRemotingClient* client_;
 };
 

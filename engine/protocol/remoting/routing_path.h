@@ -17,11 +17,12 @@ struct TnxObjectIdentity {
 // What a call or a reference has passed through, the oldest first.
 using TnxRoutingPath = std::vector<TnxObjectIdentity>;
 
-// A random number that is this process for others, as long as it lives.
+// A random number by which other processes know this process. Stays the same until the process
+// ends.
 const Guid& ProcessIdentity();
 
-// Four 32-bit words, three of them random, and one the exclusive or of these: the first word of a
-// call context, the last one of all else.
+// Instance identities consist of three random 32-bit words and a check word, which is the exclusive
+// or of the others. The check word comes first for a call context, and last for everything else.
 enum class CheckWord : uint8_t { kFirst, kLast };
 Guid MakeInstanceIdentity(CheckWord check);
 // Whether the last word is right.
@@ -31,8 +32,7 @@ void WriteObjectIdentity(TnxWriter& writer, const TnxObjectIdentity& identity);
 TnxObjectIdentity ReadObjectIdentity(TnxReader& reader);
 
 //   empty   vaNil
-//   else    vaList, number of entries, for each the process and the object,
-//   vaNull
+//   else    vaList, number of entries, for each its process and object, vaNull
 void WriteRoutingPath(TnxWriter& writer, const TnxRoutingPath& path);
 TnxRoutingPath ReadRoutingPath(TnxReader& reader);
 

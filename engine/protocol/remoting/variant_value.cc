@@ -10,7 +10,7 @@ namespace {
 
 using Kind = Variant::Kind;
 
-// How peers number what a variant holds.
+// The numbers by which peers name the type of a variant's value.
 enum VariantCode : uint16_t {
   kCodeEmpty = 0,
   kCodeNull = 1,
@@ -37,7 +37,7 @@ enum VariantCode : uint16_t {
   kReferenceFlag = 0x4000,
 };
 
-// Objects in variants have no type of their own.
+// The interface under which objects in variants travel.
 constexpr Guid kDispatchID = nxGuid("{00020400-0000-0000-C000-000000000046}");
 
 constexpr size_t kMaxDimensions = 64;
@@ -134,8 +134,9 @@ void WriteArrayHead(TnxWriter& writer, uint16_t element_type,
 
 VariantArray::Bounds FromZero(size_t count) { return {0, static_cast<int32_t>(count) - 1}; }
 
-// Elements as bare bytes stand in another order than anywhere else: their first index changes
-// first. Calls with the place of each among the bytes, in the order of VariantArray::elements.
+// In an array that travels as bare bytes, the first index changes fastest, while in
+// VariantArray::elements the last one does. Visits the elements in the order of VariantArray, and
+// gives the place of each among the bytes.
 template <typename Call>
 void ForEachPlace(const std::vector<VariantArray::Bounds>& dimensions, size_t count, Call call) {
   std::vector<size_t> index(dimensions.size());
@@ -215,7 +216,7 @@ Variant ReadArray(TnxInterfaceReader& reader, uint16_t element_type) {
   array->element_type = element_type;
   array->dimensions = std::move(dimensions);
   array->elements = std::move(elements);
-  return Variant(*array.release());  // which counts its holders itself
+  return Variant(*array.release());  // Variant counts the references to the array
 }
 
 }  // namespace

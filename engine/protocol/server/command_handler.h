@@ -46,7 +46,8 @@ class TnxServerCommandHandler final : public TnxBaseCommandHandler {
                        FunctionRef<void(TnxAbstractSession&)> work);
 
   message::Dispatcher dispatcher_;
-  // Forgotten in RemoveDependent; who asks it from another thread holds the links.
+  // Reset in RemoveDependent. Whoever uses the engine on another thread holds the lock of the links
+  // between components.
   std::atomic<TnxBaseServerEngine*> engine_ = nullptr;
   bool allow_any_folder_ = false;
 };

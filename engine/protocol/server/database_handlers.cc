@@ -11,7 +11,7 @@ namespace {
 using enum ErrorCode;
 using Database = TnxAbstractDatabase;
 
-// Work that goes on as a task, whose ID is the reply.
+// Starts a task. Its ID is the reply.
 template <typename Work>
 ErrorCode Start(Handle& id, Work work) {
   Database::Task task;

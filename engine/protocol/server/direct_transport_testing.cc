@@ -22,7 +22,7 @@ class KeptAnswer final : public RequestContext {
   }
   std::shared_ptr<InxSessionCallback> SessionCallback() override { return nullptr; }
 
-  // What travels with the answer.
+  // The text of the error, which travels with the answer.
   [[nodiscard]] std::string Text() const {
     return text_.code == answer_.code ? text_.message : std::string();
   }

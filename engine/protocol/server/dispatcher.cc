@@ -17,7 +17,8 @@ std::shared_ptr<TnxExtendableServerObject> FindTarget(
   return object != nullptr && object->Kind() == kind ? object : nullptr;
 }
 
-// A refusal with a code of its own is a result like any other, so a packed reply has its zeros.
+// Reads the fields of the request. A request that is refused with a code gets a complete reply, as
+// after any other failure. Other exceptions end the request.
 ErrorCode Read(const MessageRef& message, BodyReader& reader) try {
   message.Request(reader);
   return kSuccess;
@@ -29,7 +30,7 @@ ErrorCode Read(const MessageRef& message, BodyReader& reader) try {
 
 }  // namespace
 
-// The request that is being served, for those that are answered along with it.
+// The request that is being served, for answers to further requests that are sent along.
 struct Dispatcher::Asked {
   const Request& request;
   std::shared_ptr<TnxAbstractSession> session;
@@ -90,8 +91,8 @@ Answer Dispatcher::Serve(const Request& request, const Entry& entry,
   return answers.empty() ? std::move(answer) : Join(answers);
 }
 
-// The answer has its full length, whatever became of it. What is thrown here must not undo the
-// answer to the request itself.
+// Makes an answer that is sent along. Turns exceptions into codes, since the answer to the request
+// itself must still be sent.
 Answer Dispatcher::ServeInAdvance(const Asked& first, const MessageRef& message) const {
   const Form& form = *message.FormFor(first.kind, nxEngineVersion);
   const Entry& entry = handlers_.at(form.number);

@@ -9,7 +9,7 @@
 namespace nx::message {
 namespace {
 
-// At whose object the instance is made.
+// The object at which the client wants the instance to be made.
 std::shared_ptr<TnxExtendableServerObject> FindObject(ObjectKind kind, TnxSessionID session_id,
                                                       TnxReader& request) {
   std::shared_ptr<TnxExtendableServerObject> object;

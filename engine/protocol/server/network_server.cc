@@ -38,7 +38,7 @@ NetworkServer::NetworkServer(TnxServerEngine& engine, const Settings& settings) 
                            fmt::format("Can't listen on {}:{}. {}", settings.address, settings.port,
                                        BreakMarks(error.ProcessedErrorString())));
   }
-  // Whoever makes the server is told of a failure to start, and needn't read of it twice.
+  // Enables the log only now: a failure to start is thrown, and needn't be logged too.
   transport_.SetEventLogEnabled(engine.EventLogEnabled());
 }
 

@@ -11,13 +11,14 @@ namespace {
 using enum ErrorCode;
 using Cursor = TnxAbstractCursor;
 
-// Zeros for the engine to fill.
+// Makes room for a record that the engine writes, filled with zeros.
 MutableBytes Room(TnxMemoryStream& stream, uint32_t size) {
   stream.SetSize(size);
   return stream.Memory();
 }
 
-// The interface has signed numbers. From 2^31 on it would take them for none at all.
+// The interface takes signed numbers, and would read a number from 2^31 on as negative, which means
+// no limit.
 int32_t Clamped(uint32_t number) {
   return static_cast<int32_t>(std::min<uint32_t>(number, INT32_MAX));
 }

@@ -129,7 +129,7 @@ class LogLines final : public Fields {
       return code;
     });
   }
-  // But behind the target.
+  // The first line names the request's target, and stays where it is.
   void ShowFirst() override { std::rotate(lines_.begin() + 1, lines_.end() - 1, lines_.end()); }
 
   void AskCursor(FunctionRef<ErrorCode()> ask) {
@@ -162,7 +162,7 @@ std::string RequestLog::Line(std::string_view label, std::string_view value) {
 
 std::string RequestLog::ResultLine(ErrorCode code) {
   if (code == ErrorCode::kSuccess) return "-OK-";
-  // Making an exception uses up the text that the thread has for the code.
+  // Keeps the thread's error message, which making an exception would clear.
   const ConvertedException kept = GetLastConvertedException();
   const std::string text = EnxBaseException(code).ProcessedErrorString();
   (void)nxSetMessage(kept.code, kept.message);

@@ -10,7 +10,8 @@ using Database = TnxAbstractDatabase;
 using Statement = TnxAbstractStatement;
 
 ErrorCode RunDirect(Database& database, StatementExecDirect& m) {
-  std::shared_ptr<TnxAbstractCursor> rows;  // its ID is in what the execution has written
+  // The client gets its ID from the output of the execution.
+  std::shared_ptr<TnxAbstractCursor> rows;
   m.begun = true;
   return database.StatementExecDirect(
       {.timeout = m.timeout,

@@ -41,9 +41,9 @@ struct LocalAddress {
   uint32_t mask;
   uint32_t network_interface;  // its number
 };
-// Those of interfaces that are up.
+// The addresses of all network interfaces that are up.
 std::vector<LocalAddress> LocalAddresses();
-// Under which others find this machine; 127.0.0.1 when it has no network.
+// The addresses by which other machines reach this one; 127.0.0.1 if it has no network.
 std::vector<Ipv4Address> HostAddresses();
 
 // The name of this machine in its network.

@@ -32,7 +32,7 @@ msghdr Describe(sockaddr_in& peer, iovec& content, PacketInfoSpace& control) {
   return message;
 }
 
-// Nothing for one that is too long.
+// Returns nothing for a datagram that is too long.
 std::optional<Datagram> ReceiveDatagram(const Socket& socket, MutableBytes to) {
   sockaddr_in sender{};
   iovec place{to.data(), to.size()};

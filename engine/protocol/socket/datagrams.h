@@ -10,7 +10,7 @@ namespace nx {
 
 struct Datagram {
   Bytes content;
-  // What follows is told of UDP only.
+  // The following fields are only set for UDP.
   Endpoint sender{};
   Ipv4Address destination{};       // kBroadcast when it was sent to everybody
   Ipv4Address local_address{};     // of this machine, to answer from
@@ -19,7 +19,7 @@ struct Datagram {
 
 // Receives what is sent to the port, to any address of this machine or to everybody.
 Socket BindUdp(uint16_t port, const char* owner);
-// From an address of this machine, and so through its interface.
+// Sends a datagram from an address of this machine, and so through its network interface.
 void SendUdp(const Socket& socket, const Endpoint& to, Ipv4Address from, Bytes content);
 
 // A thread that receives datagrams. Those above 420 bytes are ignored.
@@ -27,7 +27,7 @@ void SendUdp(const Socket& socket, const Endpoint& to, Ipv4Address from, Bytes c
 // Its destructor waits for the thread, so it never runs on that.
 class DatagramThread {
  public:
-  // What it throws is ignored.
+  // Called for each datagram. Exceptions are ignored.
   using Handle = std::function<void(const Socket&, const Datagram&)>;
 
   DatagramThread(std::string thread_name, Socket socket, Handle handle);

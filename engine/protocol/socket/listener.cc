@@ -12,8 +12,8 @@ constexpr std::chrono::milliseconds kPause(100);
 
 void AcceptUntil(const std::stop_token& stop, Socket& socket, const char* owner,
                  const Listener::Serve& serve) {
-  // Made before the first connection, since the pause mustn't need memory: it is also for the time
-  // when there is none.
+  // For the pause after a failure. Made in advance, since the pause must also work when there is no
+  // memory.
   std::condition_variable_any never;
   std::mutex mutex;
   std::unique_lock lock(mutex);

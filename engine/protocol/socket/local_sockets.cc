@@ -90,7 +90,8 @@ Socket CreateMailslot(std::string_view name, const char* owner) {
 }
 
 void WriteMailslot(std::string_view name, Bytes message) {
-  // Messages that nobody reads count for the socket that has sent them, so each has its own.
+  // Unread messages use up the buffer of the socket that has sent them. So each message is sent
+  // from a new socket.
   const Socket from = MakeSocket(SOCK_DGRAM, "WriteMailslot");
   const LocalName to(name);
   (void)sendto(from.Descriptor(), message.data(), message.size(), MSG_DONTWAIT | MSG_NOSIGNAL,

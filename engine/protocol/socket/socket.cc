@@ -118,7 +118,7 @@ std::optional<Socket> Socket::Accept(const char* owner) {
     const int accepted = accept4(descriptor_, nullptr, nullptr, SOCK_CLOEXEC);
     if (accepted >= 0) return Socket(accepted, owner);
     if (errno == EINVAL) return std::nullopt;  // what a socket answers after its shutdown
-    // A newcomer that has left again is no reason to stop.
+    // Goes on if a client has left before its connection was accepted.
     if (errno != EINTR && errno != ECONNABORTED) Fail(errno);
   }
 }

@@ -31,13 +31,14 @@ class Socket {
 
   void Connect(const sockaddr* address, size_t length, std::chrono::milliseconds timeout);
 
-  // The pieces in their order, as one message to a socket that keeps those apart.
+  // Sends the pieces one after the other. On a socket that keeps messages apart, they are one
+  // message.
   void Send(std::span<const Bytes> pieces);
   // Waits for the next bytes, and returns how many came. 0: the peer has left, or this socket was
   // shut down.
   size_t Receive(MutableBytes to);
-  // The next message of a socket that keeps those apart. The result is its length, which may be
-  // more than there was room for; the rest is lost then.
+  // Receives the next message from a socket that keeps messages apart. Returns its length. If that
+  // is more than the buffer has, the rest of the message is lost.
   size_t ReceivePacket(MutableBytes to);
   // Receives nothing. Returns when the peer has left or this socket was shut down.
   void WaitForHangUp();

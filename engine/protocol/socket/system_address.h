@@ -6,7 +6,7 @@
 
 namespace nx {
 
-// Between endpoints and the form that calls of the system take.
+// Conversions between endpoints and the structures of the operating system.
 
 inline Ipv4Address FromSystem(in_addr address) { return Ipv4Address{ntohl(address.s_addr)}; }
 

@@ -45,7 +45,8 @@ Socket ListenTcp(const Endpoint& endpoint, const char* owner) {
 
 Socket ConnectTcp(const Endpoint& endpoint, std::chrono::milliseconds timeout, const char* owner) {
   Socket made = MakeSocket(owner);
-  // Bytes that nobody acknowledges count as silence too, for which no probe is sent.
+  // While sent bytes are unacknowledged, the system sends no keep-alive probes. This limits the
+  // time for that case.
   SetOption(made, IPPROTO_TCP, TCP_USER_TIMEOUT, 120'000, owner);
   const sockaddr_in address = ToSystem(endpoint);
   made.Connect(reinterpret_cast<const sockaddr*>(&address), sizeof address, timeout);

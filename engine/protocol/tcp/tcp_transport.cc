@@ -24,7 +24,8 @@ void TnxWinsockTransport::SetConnectionFilter(TnxBaseConnectionFilter* filter) {
   if (filter_ != nullptr) LinkComponent(*filter_);
 }
 
-// Until all who might ask the filter have ended, it stays in force.
+// Stopping the transport waits for all threads that might call the filter. Only then is the filter
+// reset.
 void TnxWinsockTransport::DependentDestroyed(TnxComponent& other) {
   TnxBasePooledTransport::DependentDestroyed(other);
   if (&other != filter_) return;
@@ -115,7 +116,7 @@ std::vector<std::string> TnxWinsockTransport::GetLocalAddresses() const {
   return addresses;
 }
 
-// One of them is listed under another spelling than it is stored.
+// One setting is listed under another spelling than the one under which it is stored.
 void TnxWinsockTransport::GetConfigSettings(TnxBaseSettings& settings) const {
   TnxBasePooledTransport::GetConfigSettings(settings);
   const Variant normal(static_cast<int32_t>(ThreadPriority::tpNormal));

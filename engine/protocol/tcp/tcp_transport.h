@@ -58,7 +58,7 @@ class TnxWinsockTransport : public TnxBasePooledTransport {
   void DependentDestroyed(TnxComponent& other) override;
 
  private:
-  // Those that are listened on: none of them for all.
+  // The addresses on which the transport listens; empty for all.
   [[nodiscard]] std::vector<Ipv4Address> ActiveListenAddresses() const;
   [[nodiscard]] bool ListensEverywhere() const;
   void AcceptSocket(Socket socket);
@@ -73,7 +73,7 @@ class TnxWinsockTransport : public TnxBasePooledTransport {
   std::optional<TnxWinsockServerBroadcastThread> responder_;
 };
 
-// The same under a name for its protocol.
+// A TnxWinsockTransport that also has a protocol name.
 class TnxIPv4Transport final : public TnxWinsockTransport {
  public:
   ~TnxIPv4Transport() override { PrepareDestroy(); }

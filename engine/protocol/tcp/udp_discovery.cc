@@ -16,7 +16,8 @@ constexpr std::string_view kAnswerStart = "Vovev/nxWinsock/Server:";
 
 uint16_t AnswerPort(uint16_t port) { return static_cast<uint16_t>(port + 1); }
 
-// From which addresses to answer a request; from none when its sender isn't near.
+// The addresses from which a request is answered. None if the sender isn't in a network that this
+// machine reaches directly.
 std::vector<Ipv4Address> AddressesFor(const Datagram& request,
                                       const std::vector<Ipv4Address>& listen_addresses) {
   bool near = request.destination == Ipv4Address::kBroadcast;

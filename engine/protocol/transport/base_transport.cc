@@ -163,7 +163,7 @@ void TnxBaseTransport::ThrottleReceived(uint64_t bytes) {
   std::this_thread::sleep_for(std::chrono::milliseconds(throttle_.DelayFor(bytes, NowTicks())));
 }
 
-// Listed under another spelling than it is stored.
+// The setting is listed under another spelling than the one under which it is stored.
 void TnxBaseTransport::GetConfigSettings(TnxBaseSettings& settings) const {
   TnxStateComponent::GetConfigSettings(settings);
   settings.push_back({.name = "RespondToBroadCasts",

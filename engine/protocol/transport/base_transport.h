@@ -165,7 +165,7 @@ class TnxBaseTransport : public TnxStateComponent {
   void CountReceived(uint64_t bytes, uint64_t uncompressed) {
     if (keep_stats_) statistics_.CountReceived(bytes, uncompressed);
   }
-  // Sleeps as long as the simulated line takes.
+  // Sleeps as long as the bytes would take on the simulated line.
   void ThrottleReceived(uint64_t bytes);
 
  private:
@@ -175,7 +175,8 @@ class TnxBaseTransport : public TnxStateComponent {
   bool respond_to_broadcasts_ = false;
   std::atomic<uint32_t> timeout_ = 3000;
   std::string server_name_;
-  // Forgotten in RemoveDependent; who calls it from another thread holds the links.
+  // Reset in RemoveDependent. Whoever uses the handler on another thread holds the lock of the
+  // links between components.
   std::atomic<TnxBaseCommandHandler*> command_handler_ = nullptr;
   std::atomic<bool> keep_stats_ = true;
   TransportStatistics statistics_;

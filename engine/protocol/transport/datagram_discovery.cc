@@ -10,7 +10,7 @@
 namespace nx {
 namespace {
 
-// Takes one text and its zero byte off the front.
+// Removes one text and its zero byte from the front, and returns the text.
 std::string TakeText(Bytes& datagram) {
   const auto end = std::ranges::find(datagram, std::byte{0});
   const auto length = static_cast<size_t>(end - datagram.begin());

@@ -4,7 +4,7 @@
 
 namespace nx {
 
-// Write is the only way to change the memory, and refuses.
+// The cast is safe: only Write could change the memory, and it refuses.
 TnxDataMessageStream::TnxDataMessageStream(Bytes data)
     : TnxStaticMemoryStream({const_cast<std::byte*>(data.data()), data.size()}) {}
 

@@ -14,7 +14,7 @@ constexpr size_t kLongestText = 254;
 constexpr size_t kPassword = kTextLength;
 constexpr size_t kTimeout = 512;
 constexpr size_t kClientVersion = 516;
-constexpr size_t kVector = 520;  // enciphered is what stands before
+constexpr size_t kVector = 520;  // everything before the vector is enciphered
 constexpr size_t kCheckValue = 528;
 
 constexpr int32_t kFirstWithUtf8 = 30900;

@@ -16,7 +16,8 @@ namespace {
 constexpr size_t kHeaderLength = TnxMessageHeader::kLength;
 constexpr size_t kPartLength = 65504;  // of every part but the last
 
-// The first step beyond a block, so that a message of middle size is copied once.
+// The first size to which the memory grows beyond a block, so that a message of medium size is
+// copied only once.
 constexpr size_t kLargeLength = 1 << 20;
 
 [[noreturn]] void RefuseMessage() { throw EnxBaseException(ErrorCode::kCommunicationLost); }
@@ -104,7 +105,8 @@ bool MessageChannel::Fill(size_t count) {
       filled_ -= std::exchange(message_, 0);
     }
     Reserve(1, count);
-    // Memory beyond a block goes back with its message, so it takes no bytes of the next one.
+    // Memory beyond a block is given back after its message. So no bytes of the next message are
+    // read into it.
     const size_t end = capacity_ > kBlockLength ? std::min(capacity_, count) : capacity_;
     const size_t received = socket_.Receive({At(filled_), end - filled_});
     if (received == 0) return false;

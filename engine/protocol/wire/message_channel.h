@@ -58,13 +58,14 @@ class MessageChannel {
     void operator()(std::byte* memory) const;
   };
 
-  // The first message then stands whole in memory. False when the peer has left before its first
-  // byte.
+  // Both receive until the next message is completely in memory. They return false if the peer has
+  // left before its first byte.
   bool ReceiveStream();
   bool ReceiveParts();
-  // Until so many bytes of the message are there. False when the peer has left before.
+  // Receives until `count` bytes of the message are in memory. Returns false if the peer has left
+  // before.
   bool Fill(size_t count);
-  // Makes room for so many more bytes of a message with that length.
+  // Makes room for `room` more bytes of a message that has `length` bytes.
   void Reserve(size_t room, size_t length);
   [[nodiscard]] std::byte* At(size_t position) const { return memory_.get() + position; }
 
@@ -76,7 +77,7 @@ class MessageChannel {
   // What was received. Bytes of further messages may stand behind the last one.
   std::unique_ptr<std::byte, FreeMemory> memory_;
   size_t capacity_ = 0;
-  size_t message_ = 0;  // where the last one begins
+  size_t message_ = 0;  // where the last message begins
   size_t message_length_ = 0;
   size_t filled_ = 0;
 };

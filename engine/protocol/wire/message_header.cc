@@ -19,7 +19,7 @@ std::string Block(size_t count, Bytes characters) {
   return block.append(reinterpret_cast<const char*>(characters.data()), characters.size());
 }
 
-// As many units as fit into so many bytes, without half a surrogate pair.
+// Cuts the text so that it fits into `room` bytes, but never within a surrogate pair.
 std::u16string_view Cut(std::u16string_view text, size_t room) {
   if (text.size() <= room / 2) return text;
   text = text.substr(0, room / 2);

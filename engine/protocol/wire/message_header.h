@@ -25,12 +25,12 @@ enum class TnxMessageKind : uint8_t {
   mkError = 255,
 };
 
-// What every message begins with; docs/wire_format.md tells what the fields mean.
+// What every message begins with; docs/format/wire_format.md tells what the fields mean.
 struct TnxMessageHeader {
   static constexpr size_t kLength = 32;
   static constexpr uint8_t kVersion = 2;  // the newest
 
-  // The bytes are there.
+  // The buffer must have at least kLength bytes.
   static TnxMessageHeader Load(Bytes from);
   [[nodiscard]] std::array<std::byte, kLength> Store() const;
 

@@ -20,8 +20,8 @@ struct Answer {
 inline constexpr uint32_t kMultipart = 255;
 
 Answer Join(std::span<const Answer> answers);
-// Any other answer is its own only piece. When the first piece reports a failure, the others are
-// dropped. Throws kCommunicationLost when a piece isn't whole.
+// An answer with any other number is returned as the only piece. When the first piece reports a
+// failure, the others are dropped. Throws kCommunicationLost when a piece isn't whole.
 std::vector<Answer> Split(Answer answer);
 
 }  // namespace nx

@@ -31,7 +31,8 @@ ErrorCode BatchReader::Read(int32_t cutoff_size, int32_t max_records) {
   const size_t plain_entry = kLengthSize + cursor_.RecordLength();
   ErrorCode ended = ErrorCode::kSuccess;
   while (!IsError(ended) && Size() < cutoff && count_ < most) {
-    // The first one brings the cursor onto a record, from where a walk goes on.
+    // The first entry is read singly. It brings the cursor onto a record, from which a walk can go
+    // on.
     if (count_ > 0 && IsPlain()) {
       const size_t fitting = (cutoff - Size() + plain_entry - 1) / plain_entry;
       ended = AddPlainEntries(static_cast<uint32_t>(std::min<size_t>(fitting, most - count_)));
@@ -79,8 +80,8 @@ ErrorCode BatchReader::AddEntry() {
   return ErrorCode::kSuccess;
 }
 
-// A BLOB that is empty or can't be read travels as null. One that there is no time or memory for,
-// or that a result no longer has, must not: it fails the whole call.
+// A BLOB that is empty or damaged travels as null. The whole call fails where time or memory runs
+// out, or where a result no longer has the BLOB, since the client would take null for the truth.
 void BatchReader::AddBlob(size_t record, const FieldSlot& field) {
   if (field.IsNull(&batch_.Memory()[record])) return;
   const auto blob = Load<RefNr>(batch_.Memory(), record + field.offset);

@@ -213,7 +213,7 @@ bool TnxCachingBlobHandler::FreeIfEmpty(TnxServerTransaction& transaction, RefNr
   return blob == 0 || TnxPassthroughBlobHandler::BlobFree(transaction, blob);
 }
 
-// Here and before a modify, a BLOB that was never written becomes null.
+// A BLOB that was created but never written becomes null. BeforeModify does the same.
 void TnxCachingBlobHandler::BeforeInsert(TnxServerTransaction& transaction, std::byte* record,
                                          CopyBlob copy) {
   for (const int32_t field : table_.BlobFields()) {
@@ -276,7 +276,8 @@ void TnxCachingBlobHandler::AfterModify(TnxServerTransaction& transaction,
   }
 }
 
-// Called for a BLOB that the stored record doesn't have any more.
+// Called after a modify for a BLOB that only the old record has. `replaced` tells whether the new
+// record has another BLOB in the same field.
 void TnxCachingBlobHandler::GiveUp(TnxServerTransaction& transaction, RefNr blob, bool replaced) {
   const State state = Find(blob).state;
   const bool told = state == State::kDeleted || state == State::kFreed;

@@ -12,8 +12,8 @@ namespace nx {
 
 class TnxServerDatabase;
 
-// Stands between a cursor and the BLOB engine of its table. This one, for results, passes
-// everything on.
+// Stands between a cursor and the BLOB engine of its table. This class serves results, and passes
+// every call on to the engine.
 //
 // Owned by the cursor, which calls it under its content lock. Opens its scopes itself. Only reads
 // answer with codes; all else throws, and the level has to be rolled back then.
@@ -123,7 +123,8 @@ class TnxCachingBlobHandler final : public TnxPassthroughBlobHandler {
   using Edits = std::map<RefNr, Edit>;
 
   [[nodiscard]] Edit Find(RefNr blob) const;
-  // Deletes the copy that there was, and leaves a step for the rollback.
+  // Replaces the edit of a BLOB and deletes the copy that the old edit had. Registers a step that
+  // restores the old edit when the level is rolled back.
   void Set(TnxServerTransaction& transaction, RefNr blob, Edit edit);
   static void Put(Edits& edits, RefNr blob, Edit edit);
   // Ends the edit of a BLOB, which must be in the expected state.

@@ -23,7 +23,8 @@ ErrorCode RefuseOriginal(std::string_view operation) {
                   operation));
 }
 
-// Refuses a file that the client of the session may not reach.
+// For a BLOB that stands for a file on the disk: returns an error if the session's client may not
+// reach that file.
 ErrorCode CheckFile(TnxServerDatabase& database, const TnxServerBaseTable& table,
                     std::string_view file_name) {
   const auto known = KnownFolders::Of(database.ServerSession());
@@ -32,7 +33,8 @@ ErrorCode CheckFile(TnxServerDatabase& database, const TnxServerBaseTable& table
              : known->CheckFile(table.Files().front()->File().ExpandRelativeFileName(file_name));
 }
 
-// The same for a BLOB that stands for a file, however that name came into the table.
+// Like CheckFile, for a BLOB that is stored already. Somebody with more rights may have stored the
+// name of its file.
 ErrorCode CheckBlob(TnxServerDatabase& database, const TnxServerBaseTable& table,
                     const TnxBaseTransaction* transaction, RefNr blob) {
   if (KnownFolders::Of(database.ServerSession()) == nullptr) return ErrorCode::kSuccess;
@@ -40,7 +42,8 @@ ErrorCode CheckBlob(TnxServerDatabase& database, const TnxServerBaseTable& table
   return file ? CheckFile(database, table, *file) : ErrorCode::kSuccess;
 }
 
-// What is written in place must belong to the record that the client has read.
+// A write that goes straight into a stored BLOB is only allowed if the BLOB belongs to the record
+// that the client has read last.
 void CheckOwner(TnxServerTableCursor& cursor, const TnxPassthroughBlobHandler& blobs,
                 const TnxServerTransaction& transaction, RefNr blob) {
   if (blobs.WritesInPlace(blob) && !RecordChanger::SeenRecordHas(cursor, transaction, blob))
@@ -277,7 +280,8 @@ bool CursorBlobs::MayLink(CursorBlobs& source, const TnxBaseBlobEngine::BlobLink
   const LinkedBlobs* const from =
       other.IsResultSet() ? other.Result()->Linked(link.table_name) : nullptr;
   if (from == nullptr && (other.IsResultSet() || other.Table().Former() == nullptr)) return false;
-  // The BLOB of a stored record may lead to whatever the other table holds later.
+  // A link in a stored table needn't show an earlier state: it leads to whatever the other table
+  // holds when it is read.
   if (!cursor_.IsResultSet()) return from == nullptr || from->MayLink(*from, link.blob);
   ResultRows& result = *cursor_.Result();
   const LinkedBlobs* linked = result.Linked(link.table_name);

@@ -11,13 +11,13 @@
 
 namespace nx {
 
-// The fields of the pairs, both required, a counter, a revision and a memo. The indices are "ById",
-// which is unique and the default, and "ByValue".
+// The fields of the table of notes: two required integers, a counter, a revision and a memo. Its
+// indices are "ById", which is unique and the default, and "ByValue".
 enum NoteField { kId, kValue, kSerial, kRevision, kNote };
 std::shared_ptr<TnxDataDictionary> DescribeNotes(bool with_indices = true);
 void BuildNotes(TnxAbstractDatabase& database, std::string_view table);
 
-// A cursor with a record, as a client has them. Ends the cursor.
+// A client's cursor together with its record buffer. Ends the cursor when it is destroyed.
 class Client {
  public:
   using Numbers = std::vector<int32_t>;
@@ -32,7 +32,7 @@ class Client {
     return dynamic_cast<TnxServerTableCursor&>(*cursor_);
   }
 
-  // Of the record; -1 for null.
+  // A field of the record buffer; -1 for null.
   [[nodiscard]] int32_t Get(int32_t field = kId) const;
   [[nodiscard]] FieldSlot Slot(int32_t field) const;
   [[nodiscard]] int64_t Blob() const;
@@ -47,16 +47,17 @@ class Client {
   ErrorCode Read(TnxLockType lock = {}) { return cursor_->RecordGet(lock, record); }
   ErrorCode Next(TnxLockType lock = {}) { return cursor_->RecordGetNext(lock, record); }
   ErrorCode Prior(TnxLockType lock = {}) { return cursor_->RecordGetPrior(lock, record); }
-  // On the current index, whichever of the two fields that has.
+  // A key of the current index, which is on either the id or the value.
   [[nodiscard]] KeyValue Key(int32_t key, size_t slot = 0);
   ErrorCode Find(int32_t key) { return cursor_->RecordGetForKey(Key(key), record, true, true); }
   ErrorCode Range(int32_t from, int32_t below);
   // Activates a filter that takes the records with this value.
   TnxFilterID OnlyValue(int32_t value);
 
-  // These throw what fails. Each record gets its id modulo 3 as its value.
+  // Inserts records with these ids. The value of each is its id modulo 3. Throws when an insert
+  // fails.
   void Fill(const Numbers& ids);
-  // A field of all that the cursor sees.
+  // One field of all records that the cursor sees.
   Numbers All(int32_t field = kId, bool forward = true);
 
   std::vector<std::byte> record;
@@ -76,19 +77,21 @@ class CursorTest : public ServerTest {
   Client notes;
 };
 
-// Makes the engine that clients of the given one use: that itself, or a remote one in front of it.
+// Makes the engine that the clients of a server engine use: the server engine itself, or a remote
+// engine in front of it.
 struct ClientsEngine {
   std::string_view name;
   std::shared_ptr<TnxBaseServerEngine> (*make)(TnxServerEngine& engine);
   friend void PrintTo(const ClientsEngine& engine, std::ostream* to) { *to << engine.name; }
 };
 
-// The same table, used through the interface alone, so that any engine can be tested with it.
+// The table of CursorTest, but used through the interface alone. So the same tests run with a
+// remote engine.
 class CursorOfAnyEngine : public testing::TestWithParam<ClientsEngine>, public TestServer {
  protected:
   // On "/db/", in a new session.
   std::shared_ptr<TnxAbstractDatabase> Connect();
-  // In the record 1.
+  // The note of the record 1, read by another session.
   std::u16string NoteSeenByOthers();
 
   const std::shared_ptr<TnxBaseServerEngine> clients_engine = GetParam().make(engine);

@@ -101,8 +101,8 @@ bool TnxServerMappingCursor::ShowsFieldsOf(const TnxIndexDescriptor& index) cons
   return true;
 }
 
-// Chooses an index that holds all records: the one on their numbers, else the default one, else
-// any.
+// Chooses an index that holds all records: the index on reference numbers, else the default index,
+// else any other.
 void TnxServerMappingCursor::ChooseIndex(const TnxMainIndicesDescriptor& indices) {
   const auto takes = [&]<typename Key>(int32_t number, const Key*) {
     const TnxIndexDescriptor& index = indices.IndexDescriptor(number);

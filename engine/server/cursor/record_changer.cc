@@ -46,7 +46,7 @@ bool RecordChanger::SeenRecordHas(TnxServerTableCursor& cursor,
          std::ranges::any_of(table.BlobFields(),
                              [&](int32_t field) { return BlobOf(table, record, field) == blob; });
 } catch (const EnxBaseException& error) {
-  // The record's block went with a rollback.
+  // A rollback has removed the block of the record.
   if (error.Code() != ErrorCode::kBlockNumberOutOfRange) throw;
   return false;
 }
@@ -184,7 +184,8 @@ void RecordChanger::DrawAutoInc(std::byte* record) {
   cursor_.Fields().SetRecordField(table_.AutoIncField(), record, value.data());
 }
 
-// A rollback sets the counter back by itself; and it stays where somebody has drawn from it since.
+// Gives back the counter's value after a failed insert. Not needed where a rollback restores the
+// counter, and not possible if somebody has drawn another value since.
 void RecordChanger::TakeBackAutoInc(std::byte* record) {
   const uint32_t drawn = std::exchange(cursor_.generated_auto_inc_, 0);
   if (drawn == 0) return;

@@ -72,7 +72,7 @@ class RecordChanger {
   TableChange& change_;
   TnxServerTableCursor& cursor_;
   TnxServerBaseTable& table_;
-  TnxPassthroughBlobHandler* const blobs_;  // null without BLOBs
+  TnxPassthroughBlobHandler* const blobs_;  // null if the table has no BLOBs
   bool position_kept_ = false;
   uint32_t counter_before_ = 0;  // as it was before the last value was drawn
   RefNr locked_new_ = 0;         // the record that an insert has added and locked

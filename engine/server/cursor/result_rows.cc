@@ -63,7 +63,7 @@ void ResultBlobs::Read(RefNr blob, uint32_t offset, uint32_t length, TnxStream& 
   }
 }
 
-// The new numbers, in the order of the old ones.
+// The numbers that rows and BLOBs got in the table, in the order of their old numbers.
 struct ResultRows::Moved {
   class Numbers {
    public:
@@ -141,7 +141,8 @@ void ResultRows::CopyBlobs(TnxServerBaseTable& table, TnxBaseTransaction& transa
   }
 }
 
-// The table's counter goes on behind the highest value that a row has.
+// Sets the table's counter to the highest value of any row, so that the next insert gets a higher
+// one.
 void ResultRows::CopyRows(TnxServerBaseTable& table, TnxBaseTransaction& transaction) {
   std::vector<std::byte> record(rows.RowLength());
   RowStore::Reader reader(rows);

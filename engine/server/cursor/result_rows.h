@@ -41,9 +41,9 @@ class ResultBlobs {
   static constexpr uint32_t kPieceSize = 1024;
 
   struct Blob {
-    uint64_t start;  // of its bytes; of a link, the number of the other BLOB
+    uint64_t start;  // where its bytes begin; for a link, the number of the BLOB in the other table
     uint32_t length = 0;
-    int32_t table = -1;  // of a link, in `tables_`
+    int32_t table = -1;  // for a link, the place of the other table's name in `tables_`
   };
   [[nodiscard]] Blob At(RefNr blob) const;
 
@@ -73,7 +73,7 @@ class ResultRows {
   }
   // Throws kNotSupported if the result has no field for BLOBs.
   [[nodiscard]] ResultBlobs& Blobs();
-  // Removes the rows and BLOBs. MovedRow and MovedBlob go on working.
+  // Removes the rows and BLOBs. MovedRow and MovedBlob still work afterwards.
   void Clear() noexcept;
 
   // The BLOBs of a table to which the result links; null where it has no link to that table.

@@ -5,7 +5,7 @@ namespace {
 
 thread_local uint64_t changes_of_thread = 0;
 
-// A number that no record and no other cursor has.
+// The lock number by which a cursor guards its table: no record has it, and no other cursor.
 RefNr GuardOf(const TableUse& use) {
   constexpr uint64_t kBehindAllBlocks = uint64_t{0x7FFF} << 48;
   return static_cast<RefNr>(kBehindAllBlocks |

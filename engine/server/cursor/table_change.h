@@ -28,7 +28,7 @@ class TableChange {
 
   // Checks that the cursor and its transaction may write. Makes a table of a light result.
   ErrorCode CheckAllowed();
-  ErrorCode CheckTransaction();  // the second half of that
+  ErrorCode CheckTransaction();  // the part of CheckAllowed that asks about the transaction
   // One of these two follows. Guard waits for the table locks of others and keeps new ones away.
   // LockRecord locks a single record.
   ErrorCode Guard();
@@ -39,7 +39,7 @@ class TableChange {
   TnxServerTransaction& Begin(bool own_level = false);
   // From now on only a rollback can undo what was done, so a failure corrupts the caller's level.
   void PassPointOfNoReturn() { no_return_ = true; }
-  // Once the caller has undone all by itself.
+  // For a caller that has undone its changes itself. A failure no longer corrupts the level then.
   void StepBackFromNoReturn() { no_return_ = false; }
   void Commit();
   // Also gives back a lock that the cursor had before the change.

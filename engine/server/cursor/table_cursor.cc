@@ -149,7 +149,8 @@ ErrorCode TnxServerTableCursor::sbcDuplicate(TnxOpenMode mode,
                            .for_server = use_->Root().ForServer()},
                           Timeout());
   }
-  // A table of the database's own may have taken the name meanwhile.
+  // The duplicate was opened by the table's name. Since this cursor was opened, a "##" table of the
+  // database may have taken that name.
   if (duplicate->table_ != table_) return ErrorCode::kCursorOfOtherTable;
   duplicate->position_ = Position();
   duplicate->seen_ = seen_;

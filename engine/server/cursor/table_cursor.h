@@ -43,8 +43,8 @@ class TnxServerTableCursor final : public TnxServerBaseCursor, public InxTableCu
                        std::shared_ptr<ResultRows> result, TnxOpenMode mode, uint32_t timeout);
   ~TnxServerTableCursor() override;
 
-  // Another object once an index was added or removed, or a result has become a table. Objects that
-  // were returned before stay valid as long as the cursor is open.
+  // These three return another object after an index was added or removed, and after a result has
+  // become a table. Earlier objects stay valid as long as the cursor is open.
   [[nodiscard]] const TnxDataDictionary& Dictionary() const override;
   [[nodiscard]] const TnxBaseTableDescriptor& TableDescriptor() const override;
   [[nodiscard]] std::shared_ptr<const TnxDataDictionary> SharedDictionary() const override;
@@ -153,9 +153,9 @@ class TnxServerTableCursor final : public TnxServerBaseCursor, public InxTableCu
   // Like sbcRecordGetNext without a lock, but lets filters skip records until the thread's
   // deadline.
   ErrorCode stcRecordGetNextUntimed(std::byte* record);
-  // Reads a record by its number, without regard to range and filters, and stands on it, so that it
-  // can be modified or deleted. Returns kRecordDeleted when it is gone, kRecordLocked like
-  // sbcRecordGet.
+  // Reads a record by its number, without regard to range and filters. The cursor then stands on
+  // the record, which can be modified or deleted. Returns kRecordDeleted for a record that is gone,
+  // and kRecordLocked as sbcRecordGet does.
   ErrorCode stcRecordGetByRef(RefNr ref, TnxLockType lock, std::byte* record);
   // Does some work without the cursor's index and range, which come back afterwards with the
   // position. For changes of records by number, which needn't be in the index.
@@ -315,7 +315,7 @@ class TnxServerTableCursor final : public TnxServerBaseCursor, public InxTableCu
   std::optional<RowStore::Reader> light_reader_;
   uint32_t generation_ = 0;  // of the description for which `position_` was made
   CursorPosition position_;
-  TnxBaseIndexPath spare_path_;  // for walks and changes, like the next one
+  TnxBaseIndexPath spare_path_;  // for walks and changes, like scratch_
   std::vector<std::byte> scratch_;
 
   // The record that was read or inserted last.

@@ -44,7 +44,8 @@ class BatchEntries {
   }
   [[nodiscard]] std::byte* Record(size_t entry) const { return &batch_[entry + kLengthSize]; }
 
-  // Gives the record BLOBs of the table in place of its offsets.
+  // The record's BLOB fields hold offsets in the batch. Stores the BLOBs in the table, and replaces
+  // the offsets by their numbers.
   void StoreBlobs(size_t entry, TnxServerTransaction& transaction) const {
     for (const int32_t field : table_.BlobFields()) {
       const std::optional<size_t> block = BlockOf(entry, field);
@@ -61,7 +62,7 @@ class BatchEntries {
   }
 
  private:
-  // A length, and so many bytes.
+  // True if a length stands at `at`, and that many bytes follow before `end`.
   [[nodiscard]] bool HoldsBlock(size_t at, size_t end) const {
     return Fits(at, kLengthSize, end) && Fits(at + kLengthSize, Load<uint32_t>(batch_, at), end);
   }
@@ -283,7 +284,8 @@ ErrorCode TnxServerTableCursor::sbcTableStreamDelete(std::string_view name, bool
 
 // Indices
 
-// A table that wants to be packed takes no records, but its indices can still be changed.
+// Isn't CheckWritable: a table that must be packed first refuses changes of records, but its
+// indices can still be changed.
 void TnxServerTableCursor::CheckIndicesMayChange() {
   if (Use().OpenMode() == TnxOpenMode::omReadOnly)
     throw EnxServerException(ErrorCode::kTableReadOnly);

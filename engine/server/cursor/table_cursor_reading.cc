@@ -13,10 +13,10 @@ using enum TnxLockType;
 // Limits how long one move may skip records that its filter refuses.
 class FilterClock {
  public:
-  // 0: only the thread's deadline does.
+  // In milliseconds. With 0, only the thread's deadline ends the search.
   explicit FilterClock(uint32_t timeout) : timeout_(timeout) {}
 
-  // After each refused record.
+  // Called after each record that the filter refuses.
   ErrorCode Check() {
     const Ticks now = NowTicks();
     since_ = std::min(since_, now);
@@ -32,7 +32,7 @@ class FilterClock {
 
  private:
   const uint32_t timeout_;
-  Ticks since_ = UINT64_MAX;  // the first refusal
+  Ticks since_ = UINT64_MAX;  // when the filter refused the first record
 };
 
 }  // namespace
@@ -52,7 +52,8 @@ bool TnxServerTableCursor::ReadRecord(const TnxBaseTransaction* transaction, Ref
     if (record != nullptr && stored != record) std::memcpy(record, stored, RecordLength());
     return true;
   } catch (const EnxBaseException& error) {
-    // A rollback takes away the blocks that were added, and no index tells of their records.
+    // A cursor without an index goes from record number to record number. A rollback may have
+    // removed the block of the next one.
     const bool block_is_gone =
         error.Code() == ErrorCode::kBlockNumberOutOfRange && position_.Index() == nullptr;
     if (error.Code() != ErrorCode::kRecordDeleted && !block_is_gone) throw;
@@ -81,7 +82,7 @@ ErrorCode TnxServerTableCursor::ReadCurrent(const TnxBaseTransaction* transactio
   return filter_->MatchesBuffer(record) ? ErrorCode::kSuccess : ErrorCode::kNoCurrentRecord;
 }
 
-// Onto the next record of the range that passes the key filter. False at the end.
+// Moves to the next record of the range that passes the key filter. Returns false at the end.
 bool TnxServerTableCursor::Step(const TnxBaseTransaction* transaction, bool forward,
                                 std::byte* record) {
   TnxBaseIndexPath& path = position_.path;
@@ -99,7 +100,8 @@ bool TnxServerTableCursor::Step(const TnxBaseTransaction* transaction, bool forw
   return ref != 0;
 }
 
-// In the order in which records are stored; from 0 at the near end. Returns 0 at the far one.
+// Reads the record stored next to `from`, or the first one in this direction if `from` is 0.
+// Returns its number, or 0 if there is none.
 RefNr TnxServerTableCursor::ReadNeighbour(const TnxBaseTransaction* transaction, RefNr from,
                                           bool forward, std::byte* record) {
   if (use_ == nullptr) {
@@ -116,7 +118,7 @@ RefNr TnxServerTableCursor::ReadNeighbour(const TnxBaseTransaction* transaction,
   return found.ref;
 }
 
-// Onto the next record that the cursor sees. With a filter the buffer is there.
+// Moves to the next record that the cursor sees. With a filter, `record` mustn't be null.
 ErrorCode TnxServerTableCursor::Move(bool forward, std::byte* record, bool timed) {
   if (forward ? Position().path.IsEof() : Position().path.IsBof()) return EndOfTable(forward);
   const Reading reading(*this, UseForOneRow());
@@ -134,7 +136,7 @@ ErrorCode TnxServerTableCursor::Move(bool forward, std::byte* record, bool timed
   return EndOfTable(forward);
 }
 
-// The short way for what most results are asked.
+// RecordGetNext for a light result without filters, the most frequent call of all.
 ErrorCode TnxServerTableCursor::MoveInLightRows(bool forward, std::byte* record) {
   TnxBaseIndexPath& path = position_.path;
   const bool at_end = forward ? path.IsEof() : path.IsBof();
@@ -193,7 +195,8 @@ void TnxServerTableCursor::NoteRead(TnxLockType lock, const std::byte* record) {
   NotifyAfter(TnxEngineAction::eaRecordGet, lock, record, position_.path.RefNr());
 }
 
-// The next row of a result waits for nothing, unless an extender does.
+// Reading the next row of a light result waits for nothing, so the clock needn't be read for a
+// deadline. An extender might wait.
 ErrorCode TnxServerTableCursor::RecordGetNext(TnxLockType lock, MutableBytes record) {
   return InSessionUntimed([&] {
     if (!IsPlainLight(lock) || ExtendersWant(TnxEngineAction::eaRecordGet))

@@ -64,9 +64,10 @@ bool TnxServerTableCursor::stcWalkOn(bool forward, RecordBatchTaker take) {
   }
 }
 
-// Where no other read must agree with this one, a range of which one record is wanted, or that
-// turns out to hold no more, needs no snapshot: the record is found inside the gate, and the walk's
-// scope keeps it there afterwards. Nothing for other ranges.
+// The short way for a range with one record, or of which only the first record is wanted, as in
+// "SELECT ... WHERE id = 7". It needs no snapshot if no other read must agree with this one: the
+// record is found inside the content gate, and the walk's scope keeps its block afterwards. Returns
+// nothing if the range has more records, which must then be walked in the usual way.
 std::optional<bool> TnxServerTableCursor::WalkOneRow(TnxBaseIndexPath& path,
                                                      const IndexSelection& selection, bool forward,
                                                      WalkNeeds needs, RecordBatchTaker take) {
@@ -88,8 +89,8 @@ std::optional<bool> TnxServerTableCursor::WalkOneRow(TnxBaseIndexPath& path,
   return result;
 }
 
-// Goes on from the path, which stands at an end or on a record. A stop leaves it on the last record
-// that was read.
+// Hands out the records behind the path, which stands at an end or on a record. When the taker
+// stops the walk, the path stands on the last record that was read.
 bool TnxServerTableCursor::WalkFrom(TnxBaseIndexPath& path, const TnxBaseTransaction* transaction,
                                     const IndexSelection& selection, bool forward,
                                     RecordBatchTaker take) {
@@ -203,7 +204,8 @@ ErrorCode TnxServerTableCursor::LightRecNoGet(uint32_t& number, bool flip_order)
   return missed ? ErrorCode::kNoCurrentRecord : ErrorCode::kSuccess;
 }
 
-// Like a record engine, it knows only one end for a number that names no record.
+// A number that names no record gives kEndOfTable, also at the beginning and with `flip_order`, as
+// in a record engine.
 ErrorCode TnxServerTableCursor::LightRecNoSet(uint32_t number, bool flip_order, RefNr& ref) {
   const uint32_t count = result_->rows.Count();
   if (number == 0 || number > count) return ErrorCode::kEndOfTable;

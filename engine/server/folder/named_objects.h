@@ -16,15 +16,15 @@ namespace nx {
 
 // What is open under a name: the folders of an engine, the tables of a folder. Any thread may call.
 //
-// Who opens, makes, closes, deletes or renames something has its name in hand, and whoever looks
-// that name up meanwhile waits. All names that a piece of work needs are taken at once, so nobody
-// waits for one with another in hand. With a name in hand nobody waits for clients.
+// Whoever opens, makes, closes, deletes or renames something locks its name with Take, and whoever
+// looks that name up meanwhile waits. Work that needs several names locks them in one call, so
+// there is no deadlock. A thread that has locked a name never waits for clients.
 template <typename T, typename Less = std::less<>>
 class NamedObjects {
  public:
   using Names = std::vector<std::string>;
 
-  // Its thread may take the same names again.
+  // Keeps names locked. The thread may lock the same names again.
   class Hold {
    public:
     Hold(NamedObjects& objects, Names names) : objects_(objects), names_(std::move(names)) {}
@@ -49,8 +49,8 @@ class NamedObjects {
     return Seize(std::move(names));
   }
 
-  // Calls with what is open under the name, or null, while nobody else has the name in hand. The
-  // call is short, and doesn't come back here.
+  // Waits until nobody else has locked the name, then calls `use` with what is open under it, or
+  // null. `use` must be short and mustn't call this object.
   template <typename Use>
   auto With(std::string_view name, Use use) {
     std::unique_lock lock(mutex_);
@@ -58,7 +58,7 @@ class NamedObjects {
     const auto found = open_.find(name);
     return found == open_.end() ? use(std::shared_ptr<T>()) : use(found->second);
   }
-  // Stays true only with the name in hand.
+  // Without a lock on the name, the answer may be outdated at once.
   [[nodiscard]] std::shared_ptr<T> Find(std::string_view name) {
     return With(name, [](const std::shared_ptr<T>& object) { return object; });
   }
@@ -68,7 +68,7 @@ class NamedObjects {
     return {open_.begin(), open_.end()};
   }
 
-  // Both with the name in hand.
+  // The caller of these two has locked the name.
   void Add(std::string name, std::shared_ptr<T> object) {
     const std::lock_guard lock(mutex_);
     open_.emplace(std::move(name), std::move(object));

@@ -29,7 +29,7 @@ class OpenFolders {
   ErrorCode CloseInactiveFolders();
   ErrorCode CloseInactiveTables();
   // For a timer. Closes what has been inactive for many hours, and the oldest ones where there are
-  // too many. Skips folders and tables whose name somebody has in hand.
+  // too many. Skips folders and tables whose name somebody has locked.
   void CloseOldest(Ticks now);
   // For the same timer; see TnxServerFolder.
   void CloseTablesForRecovery();
@@ -46,7 +46,7 @@ class OpenFolders {
 
   [[nodiscard]] std::vector<Inactive> InactiveFolders() const;
   [[nodiscard]] std::vector<Inactive> InactiveTables() const;
-  // With the name in hand.
+  // The caller has locked the name.
   ErrorCode CloseIfInactive(const std::string& name);
 
   TnxBaseServerEngine& engine_;

@@ -9,7 +9,7 @@
 namespace nx {
 namespace {
 
-// For which somebody waits who wants a table.
+// How long somebody who wants a table waits for the queries that still see its old blocks.
 constexpr std::chrono::milliseconds kLongestQuery(300);
 
 std::unique_ptr<TableUse> TryJoin(TnxServerRootTable& root, const OpenTables::Wish& wish) {
@@ -37,7 +37,8 @@ bool OpenTables::WasReplaced(const std::shared_ptr<TnxServerRootTable>& table) {
   });
 }
 
-// Who finds a table unused here is the first to take it up: nobody else joins meanwhile.
+// Joins the users of an open table while its name is looked up. So nobody else can join, or close
+// the table, between the check and the use.
 std::unique_ptr<TableUse> OpenTables::Use(std::string_view name, const Wish& wish) {
   for (bool asked = false;; asked = true) {
     std::shared_ptr<TnxServerRootTable> refusing;
@@ -81,7 +82,8 @@ void OpenTables::CheckUnused(std::string_view name) {
   if (!Unused(name)) throw EnxServerException(ErrorCode::kTableOpen);
 }
 
-// It stays in the list until its files are closed, so that its folder does too.
+// The table stays in the list until its files are closed. A folder whose list isn't empty isn't
+// closed either.
 void OpenTables::Close(std::string_view name) {
   const auto table = Find(name);
   if (table == nullptr) return;

@@ -25,9 +25,8 @@ class OpenTables : public NamedObjects<TnxServerRootTable, LessIgnoringAsciiCase
     TnxServerRootTable::Passwords passwords;
     TableUse::Mode mode;
   };
-  // Whether nobody uses the table, and its files are others by now: somebody may put a backup in
-  // their place then. What is committed to the old files would be lost, or be mixed with the
-  // backup. False for null.
+  // True if nobody uses the table and somebody has put other files in the place of its own, such as
+  // a backup. A commit to the old files would be lost, or mixed with the backup. False for null.
   [[nodiscard]] static bool WasReplaced(const std::shared_ptr<TnxServerRootTable>& table);
   // Null when no table of that name is open, or it was replaced. See TnxServerDatabase::sdUseTable.
   [[nodiscard]] std::unique_ptr<TableUse> Use(std::string_view name, const Wish& wish);
@@ -36,13 +35,13 @@ class OpenTables : public NamedObjects<TnxServerRootTable, LessIgnoringAsciiCase
   [[nodiscard]] std::shared_ptr<TnxServerRootTable> Get(std::string_view name);
 
   // Queries of others may still see the table as it was before a commit. Gives them a moment to
-  // end, with no name in hand, since they may be about to open it.
+  // end. The caller mustn't have locked a name, since those queries may be about to open the table.
   void AwaitSnapshots(std::string_view name);
 
-  // What follows needs the names in hand.
+  // The caller of all that follows has locked the names.
 
-  // True if no table of this name is open, or if nobody uses it. Then nobody can begin to use it as
-  // long as the name is in hand.
+  // True if no table of this name is open, or if nobody uses it. Then nobody can begin to use the
+  // table as long as the name is locked.
   [[nodiscard]] bool Unused(std::string_view name, bool request_close = true);
   // Throws kTableOpen unless Unused is true.
   void CheckUnused(std::string_view name);

@@ -113,7 +113,7 @@ void TnxServerFolder::CloseTablesForRecovery() {
   if (!hold) return;
   std::erase_if(names, [this](const std::string& name) { return tables_.Find(name) == nullptr; });
   if (names.empty() || !transactions_->DiskTakesWrites()) return;
-  // A cursor that closes may have kept others, on tables that were asked before.
+  // Asks all tables before checking any, since closing a cursor may close others that it has kept.
   for (const std::string& name : names) tables_.Get(name)->Users().RequestClose();
   const auto unused = [this](const std::string& name) { return tables_.Unused(name, false); };
   if (!std::ranges::all_of(names, unused)) return;
@@ -137,7 +137,7 @@ void TnxServerFolder::Detach(const TnxAbstractDatabase& database) {
   detached_at_ = NowTicks();
 }
 
-// Databases first: without one nobody begins to use a table.
+// Asks about databases before tables, since only a database can begin to use a table.
 std::optional<Ticks> TnxServerFolder::InactiveSince() const {
   std::unique_lock lock(mutex_);
   if (!databases_.empty()) return std::nullopt;
@@ -155,7 +155,8 @@ ErrorCode TnxServerFolder::sfCloseInactiveTables() {
       const auto hold = tables_.Take({table.first});
       return CloseIfInactive(table.first, true);
     };
-    // A cursor that closes may have kept others, on tables that were asked before.
+    // Closing a cursor may close others that it has kept, on tables that were still in use a moment
+    // ago. So this goes on until no further table can be closed.
     while (std::erase_if(open, close) > 0) {
     }
   }

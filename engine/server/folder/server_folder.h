@@ -47,18 +47,20 @@ class TnxServerFolder final : public TnxExtendableServerObject {
     bool writes;
     TnxShareMode share;
   };
-  // With the folder's name in hand, or for a second database of one that is attached. Unless
-  // `ignore_share`, throws kExclusiveUseRefused where the modes conflict with those of the others.
+  // The caller has locked the folder's name, or attaches another database beside one that is
+  // attached already. Unless `ignore_share`, throws kExclusiveUseRefused where the modes conflict
+  // with those of the others.
   void Attach(const Attachment& attachment, bool ignore_share);
   void Detach(const TnxAbstractDatabase& database);
   // Since when it has no database; nothing while it has one, a table in use or one in memory.
   [[nodiscard]] std::optional<Ticks> InactiveSince() const;
   ErrorCode sfCloseInactiveTables();
-  // With its name in hand: closes a table of the disk that nobody uses. False when it stays open.
+  // Closes a table on the disk if nobody uses it. Returns false if the table stays open. The caller
+  // has locked its name.
   bool CloseIfInactive(std::string_view name, bool request_close);
-  // With the folder's name in hand. Tables whose journals a failing disk has left behind refuse
-  // changes, and recovery runs when one of them is opened after all were closed. Until then they
-  // can be read: so they are closed together, and only when the disk works again.
+  // After a failing disk has left journals behind, their tables can be read but not changed.
+  // Recovery runs when one of these tables is opened after all were closed. This closes them
+  // together, once the disk works again. The caller has locked the folder's name.
   void CloseTablesForRecovery();
 
   // A new table in memory that isn't in the folder's list.
@@ -101,7 +103,7 @@ class TnxServerFolder final : public TnxExtendableServerObject {
   void DoEnd() noexcept override;
   void CheckWritable() const;
 
-  // The rest with the name in hand.
+  // The callers of the rest have locked the table's name.
   void CloseAndLog(std::string_view name) noexcept;
   [[nodiscard]] bool OnDisk(std::string_view name);
   [[nodiscard]] Owned<TnxServerRootTable> NewTable(std::string_view name,

@@ -38,7 +38,7 @@ bool Contains(const TableFiles::Extensions& extensions, std::string_view extensi
       extensions, [&](std::string_view other) { return EqualIgnoringAsciiCase(other, extension); });
 }
 
-// Such a file would be taken for a table of its own, for a plan or for a journal.
+// True for an extension that marks table files, plans or journals.
 bool IsReserved(std::string_view extension, std::string_view of_tables) {
   const std::string file = fmt::format("table.{}", extension);
   return std::ranges::any_of(
@@ -75,7 +75,7 @@ struct TableFiles::Plan {
     for (const std::string& step : steps) text += step + '\n';
     return text;
   }
-  // Nothing for a damaged text. A plan leads nowhere outside its folder.
+  // Reads a plan. Returns nothing for a damaged text, and for names that lead out of the folder.
   static std::optional<Plan> From(std::string_view text) {
     Plan plan;
     std::string_view line;
@@ -202,7 +202,8 @@ void TableFiles::Replace(std::string_view table, const Extensions& old_extension
   if (in_one_step) {
     Disk().ReplaceFileOrRaise(Settled(built, extension_), Settled(table, extension_));
   } else {
-    // Under its own name somebody might delete what the plan still needs.
+    // The plan needs the files of the new table until it is done. Under a passing name, no client
+    // can delete them.
     const std::string passing = PassingName();
     MoveFiles(built, passing, extensions);
     try {
@@ -225,7 +226,8 @@ void TableFiles::Replace(std::string_view table, const Extensions& old_extension
   }
 }
 
-// There is no way back by now, so a failure is told only if the disk keeps failing.
+// The plan is written, so the change will happen. A failure is thrown only if a second attempt
+// fails too.
 void TableFiles::FinishOrExplain(std::string_view table) {
   try {
     Finish(table);
@@ -267,7 +269,7 @@ auto TableFiles::ReadPlan(std::string_view table) const -> Plan {
   return *std::move(plan);
 }
 
-// Any number of times: each step is left out where it was made.
+// Can be repeated after an interruption: steps that were already made are left out.
 void TableFiles::FollowPlan(std::string_view table) {
   const Plan plan = ReadPlan(table);
   Disk().SyncFolder(folder_.Folder());
@@ -302,7 +304,8 @@ void TableFiles::Finish(std::string_view table) {
       return true;
     });
   }
-  // Nothing may be committed to a file that a power cut could still exchange for the old one.
+  // A replacement that wasn't synced could be undone by a power cut, and with it all later commits.
+  // So it is made durable before the table is used.
   if (const uint32_t failures = failed_syncs_; failures != mended_syncs_) {
     Disk().SyncFolder(folder_.Folder());
     mended_syncs_ = failures;
@@ -325,14 +328,15 @@ void TableFiles::Recover() {
       built = ReadPlan(table).built;
       FollowPlan(table);
     } catch (const EnxBaseException& failure) {
-      // Without the plan's text nobody knows which tables it concerns.
+      // A plan that can't be read may concern any table, so the folder can't be opened. A damaged
+      // plan concerns only its own table.
       if (built.empty() && failure.Code() != ErrorCode::kCorruptFile) throw;
       LeaveUnfinished(table, built);
       knows_rubbish = false;
     }
   }
   if (!knows_rubbish) return;
-  // A plan may have been that of a table with a passing name.
+  // All plans were followed, so no file with a passing name is needed any more.
   for (const std::string& file : Disk().ListFiles(folder_.Folder())) {
     if (file.starts_with(kPassing))
       IgnoreFailure([&] { Disk().DeleteFileOrRaise(JoinPath(folder_.Folder(), file)); });

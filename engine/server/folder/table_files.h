@@ -18,7 +18,8 @@ class TnxDataDictionary;
 
 // The files of a folder's tables while they are closed: which there are, and how they move.
 //
-// Any thread may call, with the names of the tables in hand. What returns is durable.
+// Any thread may call that has locked the names of the tables. When a call returns, its change is
+// durable.
 //
 // A new table is built under a passing name and then takes its place, so that a power cut leaves
 // the old table or the new one, whole. For one file that is a single step of the file system. For
@@ -35,29 +36,29 @@ class TnxDataDictionary;
 // its old name has the new one in its first line, and so brings back the files that have moved.
 class TableFiles {
  public:
-  // Those of all files of one table, the main one first.
+  // The extensions of a table's files, the main file first.
   using Extensions = std::vector<std::string>;
 
   TableFiles(TnxBaseTransactionMgr& folder, std::string extension)
       : folder_(folder), extension_(std::move(extension)) {}
 
-  // Of the main file alone where the description isn't known. Throws kInvalidFileExtension for
-  // one that has another meaning in a folder.
+  // If the description isn't known, only that of the main file. Throws kInvalidFileExtension for an
+  // extension that has another meaning in a folder.
   [[nodiscard]] Extensions ExtensionsOf(const TnxDataDictionary* dictionary) const;
   [[nodiscard]] std::string MainPath(std::string_view table) const;
   [[nodiscard]] std::string_view WithoutExtension(std::string_view table) const;
-  // False too for what can't be the name of a file.
+  // Also false for a text that can't be the name of a file.
   [[nodiscard]] bool Exists(std::string_view table) const;
   // In no order.
   [[nodiscard]] TnxStrings List() const;
 
-  // After a failure the table is whole. Only where the disk keeps failing may it be gone when it is
-  // looked at next.
+  // After a failure the table is whole. Only if the disk keeps failing, the table may be gone when
+  // it is opened next.
   void Delete(std::string_view table, const Extensions& extensions);
   // A failure leaves all with the old name, unless its message says otherwise, as for Replace.
   void Rename(std::string_view from, std::string_view to, const Extensions& extensions);
 
-  // One that no client can give, and no other table has.
+  // A new passing name: no client can give such a name, and no other table has it.
   [[nodiscard]] static std::string PassingName();
   // The files of `built` become those of `table`, which had the old extensions: none, where it is
   // new. Of other files only those are written over that an earlier table of the name has left.
@@ -65,7 +66,8 @@ class TableFiles {
   // it will be the new one, durably, when it is opened next.
   void Replace(std::string_view table, const Extensions& old_extensions, std::string_view built,
                const Extensions& extensions);
-  // Comes before a table is looked at: finishes its move, where that has failed half way.
+  // Must be called before the files of a table are used. Finishes a replacement or renaming of the
+  // table that has failed half way.
   void Finish(std::string_view table);
   // The same for the whole folder, before it is used; removes the rubbish.
   void Recover();
@@ -74,7 +76,7 @@ class TableFiles {
 
  private:
   [[nodiscard]] std::string Path(std::string_view table, std::string_view extension) const;
-  // The same, once no journal that counts knows the file by it.
+  // Like Path, but first makes sure that no journal still needs the file under this path.
   std::string Settled(std::string_view table, std::string_view extension);
   void MoveFiles(std::string_view from, std::string_view to, const Extensions& extensions);
   struct Plan;
@@ -84,17 +86,19 @@ class TableFiles {
   [[nodiscard]] Plan ReadPlan(std::string_view table) const;
   [[nodiscard]] bool HasPlan(std::string_view table) const;
   void FollowPlan(std::string_view table);
-  // The plan of this table, if there is one, is followed before anybody uses either name.
+  // Notes that the table may have a plan, which must be followed before anybody uses either of the
+  // two names.
   void LeaveUnfinished(std::string_view table, std::string_view built);
   void FinishOrExplain(std::string_view table);
 
   TnxBaseTransactionMgr& folder_;
   const std::string extension_;
   std::atomic<bool> had_failure_ = false;
-  std::mutex mutex_;  // guards the next one, and is held while its plans are followed
-  // By table, with the name that its new files have; that is empty for a damaged plan.
+  std::mutex mutex_;  // guards unfinished_, and is held while its plans are followed
+  // The plans that still have to be followed: for each table, the name of its new files, which is
+  // empty for a damaged plan.
   std::map<std::string, std::string, LessIgnoringAsciiCase> unfinished_;
-  // Replacements that may not be durable, and how many of them a later sync has made so.
+  // How many replacements weren't synced, and how many of them a later sync has made durable.
   std::atomic<uint32_t> failed_syncs_ = 0;
   std::atomic<uint32_t> mended_syncs_ = 0;
 };

@@ -14,7 +14,7 @@ using enum TnxFieldType;
 
 constexpr bool IsPadded(const FieldShape& shape) { return shape.decimals > 0; }
 
-// Texts that are alike in one key are alike in the other.
+// True if two texts that are equal in one key are always equal in the other.
 bool TreatTextAlike(const TnxCompositeKeyFieldEngine& a, const TnxCompositeKeyFieldEngine& b) {
   if (a.Order().collator != b.Order().collator || a.Order().fold != b.Order().fold) return false;
   if (a.KeySameAsRecordFormat() && b.KeySameAsRecordFormat()) return true;
@@ -30,7 +30,7 @@ Details FindTexts(const TnxCompositeKeyFieldEngine& master,
   const bool whole = master.KeySameAsRecordFormat();
   if (alike && whole && IsPadded(master.Builder().from) == IsPadded(detail.Builder().from))
     return Details::kAlone;
-  // A master's key that tells all texts apart has only details with the same text.
+  // If the master's key compares the exact text, all details have the same text as their master.
   const bool exact = whole && master.Order().collator == nullptr && !master.Order().fold;
   return alike || exact ? Details::kTogether : Details::kScattered;
 }
@@ -41,7 +41,8 @@ Details FindValues(const TnxCompositeKeyFieldEngine& master,
   const TnxFieldType from = detail.Segment().type;
   if (IsCharacterFieldType(to) && IsCharacterFieldType(from)) return FindTexts(master, detail);
   if (to == from) return Details::kAlone;
-  // Several numbers may be rounded to the same one.
+  // Floating-point values can be rounded, so that details with different values refer to one
+  // master.
   const bool exact = IsNumericFieldType(to) && IsNumericFieldType(from) && !IsFloatFieldType(to) &&
                      !IsFloatFieldType(from);
   return exact ? Details::kAlone : Details::kScattered;
@@ -100,7 +101,8 @@ Details MasterKeyField::FindDetails(const std::byte* master, std::byte* first,
     detail_.SetNull(record, is_null);
   }
   if (is_null) return Details::kAlone;
-  // Where the order passes over characters, a detail may have the text without them.
+  // The master's value doesn't fit into the detail's field. But a locale's order may ignore some of
+  // its characters, and a detail may refer to this master with a text that lacks them.
   if (to_detail_->Map(master + master_.offset, first + detail_.offset) != Mapped::kStored)
     return key_.Order().collator == nullptr ? Details::kNone : Details::kScattered;
   std::ranges::copy(detail_.Value(first), last + detail_.offset);

@@ -25,8 +25,8 @@ class CascadeStep {
   static inline thread_local int depth_ = 0;
 };
 
-// The level in which the change was asked for: the one around the change's own, unless the change
-// got none and is only counted in the innermost one.
+// The level in which the caller asked for the change. A change usually has a level of its own, and
+// the caller's is the level around that.
 TnxBaseTransactionLevel& CallersLevel(const TnxBaseTransaction& transaction) {
   TnxBaseTransactionLevel& level = transaction.TransLevel();
   TnxBaseTransactionLevel* enclosing = level.Enclosing();

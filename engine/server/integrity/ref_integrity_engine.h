@@ -8,8 +8,8 @@ namespace nx {
 
 // For CursorHooks: what keeps the references of the cursor's table; null when it has none.
 //
-// A refusal before a change has changed nothing. After one, the change is taken back and the
-// transaction that the caller had begun can only be rolled back.
+// If a reference refuses a change before it is made, nothing has changed. If it refuses afterwards,
+// the change is undone, and a transaction that the caller had begun can only be rolled back.
 std::unique_ptr<TnxBaseRefIntegrityEngine> CreateRefIntegrityEngine(TnxServerTableCursor& cursor);
 
 }  // namespace nx

@@ -85,7 +85,8 @@ ErrorCode TnxReferenceEngine::Notify(const RecordEvent& event, bool before) {
   return result;
 }
 
-// Never a duplicate of the cursor, whose filters would hide related records.
+// Opens the table anew, even if it is the cursor's own. A duplicate of the cursor would have its
+// filters, which could hide related records.
 Owned<TnxServerTableCursor> TnxReferenceEngine::OpenTarget() {
   links_.clear();
   const Target& target = descriptor_.TargetCursor();
@@ -133,8 +134,9 @@ void TnxReferenceEngine::Prepare(TnxServerTableCursor& target) {
   last_ = other_ = first_;
 }
 
-// The key that the target's records need, if they are details that can't be without a master. The
-// name of that isn't asked for: the details of a renamed master may still have the old one.
+// If the target's records are details that demand a master in the cursor's table: the master's key.
+// Compares the fields and not the table's name, since the details of a renamed master may still
+// have its old name.
 const TnxCompKeyDescriptor* TnxReferenceEngine::FindMasterKey(
     const TnxBaseTableDescriptor& details, const TnxCompKeyDescriptor& detail_key) const {
   const TnxBaseTableDescriptor& masters = cursor_.TableDescriptor();
@@ -162,8 +164,8 @@ ErrorCode TnxReferenceEngine::RunActions(TnxServerTableCursor& target, const Rec
   for (const auto& action : descriptor_.Actions()) {
     if (!Applies(*action, event.action, before)) continue;
     const Action::Class& type = action->GetClass();
-    // The target's index takes the old and the new value as the same. So only the spelling has
-    // changed, and that concerns nothing but a cascade.
+    // The old and the new value are equal in the target's index, as 'abc' and 'ABC' are where it
+    // ignores case. Only a cascade must follow such a change.
     if (same_key && type.effect != kCascade) continue;
     const std::byte* const record = type.effect == kRequire ? event.new_record : event.old_record;
     if (SkipsNulls(*action, record)) continue;
@@ -223,7 +225,7 @@ ErrorCode TnxReferenceEngine::ChangeDetails(TnxServerTableCursor& target, const 
   return result == ErrorCode::kEndOfTable ? ErrorCode::kSuccess : result;
 }
 
-// Sets the target's range to where the details of this master can be.
+// Sets the target's range so that it includes all details of this master.
 TnxReferenceEngine::Details TnxReferenceEngine::FindDetails(TnxServerTableCursor& target,
                                                             const std::byte* master) {
   if (!GoesByMasterKey()) {
@@ -232,7 +234,7 @@ TnxReferenceEngine::Details TnxReferenceEngine::FindDetails(TnxServerTableCursor
     return Details::kAlone;
   }
   Details found = Details::kAlone;
-  uint32_t bounded = 0;  // leading fields
+  uint32_t bounded = 0;  // how many leading fields of the range have values
   for (const Link& link : links_) {
     const Details these = link.key->FindDetails(master, first_.data(), last_.data());
     if (these == Details::kNone) return these;
@@ -249,8 +251,9 @@ TnxReferenceEngine::Details TnxReferenceEngine::FindDetails(TnxServerTableCursor
   return found;
 }
 
-// Moves on to the next detail and reads it into `other_`. Records that are no details aren't
-// locked, unless `all_are` tells that the range has none.
+// Moves to the next detail of the master and reads it into `other_`. With `all_are`, every record
+// of the range is a detail. Otherwise each record is checked first, so that only details are
+// locked.
 ErrorCode TnxReferenceEngine::NextDetail(TnxServerTableCursor& target, const std::byte* master,
                                          bool all_are, TnxLockType lock) {
   const auto refers = [&] {
@@ -279,7 +282,8 @@ ErrorCode TnxReferenceEngine::ChangeDetail(TnxServerTableCursor& target, Action:
   }
   if (effect == kCascade && !SetValues(event.new_record, other_))
     return nxSetMessage(ErrorCode::kInvalidFieldTransformation, {});
-  // A detail that has the default value already would keep it, and so not be checked.
+  // After SET DEFAULT a detail may still refer to the old master, if its value was the default
+  // already. It doesn't change then, so its own reference doesn't notice that the master is gone.
   const auto is_former_master = [&](Link& link) {
     return link.key->IsReferredTo(event.old_record, other_.data());
   };

@@ -16,8 +16,8 @@ class TnxServerBaseCursor;
 // What became of one value.
 enum class Mapped : uint8_t {
   kStored,
-  kNoValue,  // the source holds none after all: the target is to be null, or get its default
-  kLost,     // the target can't hold it, which is kInvalidFieldTransformation
+  kNoValue,  // the source is empty, though not null: the target becomes null, or gets its default
+  kLost,     // the target can't hold the value; reported as kInvalidFieldTransformation
 };
 
 // All that a routine may want to know about its two fields, looked up once.
@@ -31,7 +31,7 @@ struct FieldPair {
   };
   End source;
   End target;
-  bool best_fit;  // the nearest value takes the place of one that doesn't fit
+  bool best_fit;  // stores the nearest value if the target can't hold the exact one
 };
 
 // Turns the bytes of one field into those of a field of another type, size or code page. All is

@@ -67,7 +67,7 @@ struct Float {
   static Mapped Put(const FieldPair& pair, Currency value, std::byte* target) {
     return Put(pair, static_cast<Real>(value.scaled) / kScale, target);
   }
-  // Digits may go; only a magnitude that the target lacks is a loss.
+  // Losing digits is no loss. Only a value that is too large for the target is.
   static Mapped Put(const FieldPair& pair, Real value, std::byte* target) {
     if constexpr (std::is_same_v<T, Real>) {
       StoreWholeExtended(target, value);
@@ -101,7 +101,8 @@ struct Money {
   }
 };
 
-// Money of so many digits before and behind the point. Those that don't fit are dropped.
+// Stores money in a decimal with a fixed number of digits before and behind the point. Drops the
+// digits that don't fit.
 struct FixedPoint {
   static Mapped Put(const FieldPair& pair, Currency value, std::byte* target) {
     const FieldShape& shape = pair.target.shape;
@@ -117,7 +118,7 @@ struct FixedPoint {
     return Put(pair, Currency{value * kScale}, target);
   }
   static Mapped Put(const FieldPair& pair, Real value, std::byte* target) {
-    // Of a number beyond these bounds no digit is in the target's reach.
+    // The target has no place for any digit of a number outside these bounds.
     if (value != 0 && !(std::fabs(value) > 1e-30 && std::fabs(value) < 1e60)) {
       Store<int64_t>(target, 0);
       return Stored(pair, false);
@@ -148,7 +149,7 @@ struct Boolean {
   }
 };
 
-// A string or a character: the latter holds a number whole if that is one digit.
+// For strings and characters. A character holds only numbers of one digit.
 struct Text {
   static Mapped Put(const FieldPair& pair, auto value, std::byte* target) {
     const std::u16string text = ToText(value, *pair.target.format);

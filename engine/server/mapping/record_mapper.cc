@@ -39,7 +39,7 @@ std::string DescribeValue(TnxAbstractCursor& cursor, const std::byte* record, in
   }
 }
 
-// Every record has a key in the index, and no two have the same.
+// True if every record has a key in the index and no two records have the same key.
 bool TellsRecordsApart(const TnxIndexDescriptor& index) {
   const auto* key = dynamic_cast<const TnxCompKeyDescriptor*>(&index.KeyDescriptor());
   if (index.idDups == TnxIndexDups::idAll || key == nullptr || key->Filter != nullptr) return false;

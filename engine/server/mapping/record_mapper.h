@@ -26,7 +26,8 @@ class TnxRecordMapperEngine {
   // Writes the whole target record. What it throws names the field, the table and the record's key.
   void MapRecord(const std::byte* source, std::byte* target);
 
-  // Where the target's counter has to stand after the records so far; nothing without such a field.
+  // The value that the target's counter must have after the records so far. Nothing if the target
+  // has no auto-increment field.
   [[nodiscard]] std::optional<uint32_t> HighAutoInc() const;
 
  private:

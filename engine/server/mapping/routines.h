@@ -25,7 +25,7 @@ Routine ChooseForBytes(const FieldPair& pair);
 Routine ChooseForGuid(const FieldPair& pair);
 Routine ChooseForBlob(const FieldPair& pair);
 
-// As many bytes as both fields have.
+// Copies as many bytes as the shorter of the two fields has.
 Mapped CopyBytes(const FieldPair& pair, const std::byte* source, std::byte* target);
 
 constexpr bool IsString(TnxFieldType type) {

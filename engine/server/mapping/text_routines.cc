@@ -32,7 +32,8 @@ Bytes WithoutTrailingBlanks(Bytes text, TnxFieldType type) {
   return text;
 }
 
-// Ends the string of which so many bytes stand in the target's room.
+// Writes the length or the final zero of a string whose text of `size` bytes is already in the
+// target.
 void Finish(const FieldPair& pair, size_t size, std::byte* target) {
   const FieldShape& shape = pair.target.shape;
   const MutableBytes room = Room(shape, target);

@@ -14,7 +14,7 @@ namespace nx {
 
 // The names under which clients open folders. Belongs to the server engine; any thread may call.
 //
-// Names ignore case. One that is taken is kNameNotUnique, one that isn't there kUnknownDatabase.
+// Names ignore case. A name that is taken gives kNameNotUnique, an unknown name kUnknownDatabase.
 // `enforce` makes the folder where it is missing, or answers kCannotAccessDirectory. A failure
 // changes nothing.
 class TnxSimpleAliasHandler final : public TnxComponent {

@@ -26,8 +26,7 @@ class InxTableCursor {
 };
 
 // Prepares the long operations on a table and starts their threads. Called in the database's
-// session, with names that were checked. Everything else is done here, also the notices to the
-// extenders. All of these throw.
+// session, with names that the database has checked. Also tells the extenders. All of these throw.
 class InxTableTasks {
  public:
   using Task = TnxAbstractDatabase::Task;

@@ -15,7 +15,8 @@ using enum TnxEngineAction;
 
 bool InMemory(std::string_view path) { return TnxServerFolder::IsMemoryPath(Trim(path)); }
 
-// Ends with "/", also for a file, and for what doesn't exist yet.
+// The path without symbolic links. Ends with "/", even if it names a file or nothing that exists
+// yet.
 std::string Canonical(std::string_view path) {
   return FileSystem::Instance().CanonicalFolder(TnxServerFolder::Expand(path));
 }

@@ -21,7 +21,7 @@ using enum TnxEngineAction;
 using enum TnxOpenMode;
 using enum TnxTableScope;
 
-// The leading blank keeps it apart from every name that a client can give.
+// No client can give a name with a leading blank.
 std::string NameForUnnamed() {
   static std::atomic<uint64_t> count = 0;
   return fmt::format(" UnnamedTable_{}", ++count);

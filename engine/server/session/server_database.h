@@ -18,13 +18,13 @@ class TnxServerFolder;
 class TnxServerStatement;
 
 struct CursorRequest {
-  std::string_view table;  // or a path to one inside it
+  std::string_view table;  // or the path of a table inside another one
   std::string_view password{};
   TnxOpenMode open_mode = TnxOpenMode::omReadWrite;
   TnxShareMode share_mode = TnxShareMode::smShared;
-  bool ignore_exclusive = false;  // joins whatever cursors there are
+  bool ignore_exclusive = false;  // also opens a table that others use exclusively
   bool for_server = false;
-  bool internal = false;  // doesn't ask which name the files remember
+  bool internal = false;  // accepts a file that was copied from a table of another name
 };
 
 // A database in this process: on a folder that it shares with others, with tables of its own whose

@@ -119,7 +119,7 @@ void TnxServerEngine::DoStopping() {
   clean_up_.reset();
   if (sql_engine_ != nullptr) IgnoreFailure([this] { sql_engine_->PrepareShutdown(); });
   TnxBaseServerEngine::DoStopping();
-  std::unique_ptr<OpenFolders> folders;  // they close outside the lock
+  std::unique_ptr<OpenFolders> folders;  // closed after the lock is released
   const std::lock_guard lock(parts_mutex_);
   folders.swap(folders_);
 }

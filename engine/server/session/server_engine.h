@@ -23,7 +23,7 @@ enum TnxServerEngineOption : uint32_t {
   // Every transaction is fail-safe. Without it a power cut during one change can leave a table
   // unreadable, so a host that keeps data sets it.
   seoForceFailSafe = 2,
-  seoCloseInactiveFolders = 4,  // these two are only kept
+  seoCloseInactiveFolders = 4,  // this and the next one are stored, but have no effect
   seoCloseInactiveTables = 8,
   seoInMemOnly = 16,         // every folder
   seoIsSecure = 32,          // only authenticated sessions; the engine authenticates none itself

@@ -19,7 +19,8 @@ constexpr std::string_view kOptionNames[] = {
     "seoInMemOnly", "seoIsSecure",      "seoVerifyTableNames"};
 constexpr TnxServerEngineOptions kAllOptions = (1 << std::size(kOptionNames)) - 1;
 
-// Far more than any engine has written; a damaged count doesn't hold the start up.
+// Far more than any engine has ever written. Without a limit, a damaged count would hold up the
+// start.
 constexpr int32_t kMostNumberedOptions = 1000;
 
 TnxStrings NamesOf(TnxServerEngineOptions options) {
@@ -29,7 +30,7 @@ TnxStrings NamesOf(TnxServerEngineOptions options) {
   return names;
 }
 
-// None for an unknown name.
+// 0 for an unknown name.
 TnxServerEngineOptions OptionNamed(std::string_view name) {
   for (size_t bit = 0; bit < std::size(kOptionNames); ++bit)
     if (EqualIgnoringAsciiCase(name, kOptionNames[bit])) return 1 << bit;

@@ -53,7 +53,7 @@ std::optional<TnxStrings> RegisteredClasses(TnxClassListType type) {
   }
 }
 
-// An operation beside the session, between the two notices to its extenders.
+// Runs an operation beside the session's other calls, and tells the extenders before and after it.
 template <typename... Arguments>
 ErrorCode Announced(TnxServerSession& session, FunctionRef<ErrorCode()> work,
                     TnxEngineAction action, Arguments... arguments) {
@@ -97,7 +97,7 @@ ErrorCode TnxServerSession::AliasDelete(std::string_view alias) {
 ErrorCode TnxServerSession::AliasModify(std::string_view alias, std::string_view new_name,
                                         std::string_view new_path, bool enforce) {
   ErrorCode check = CheckAliasName(alias, Existence::kRequired);
-  // Under a name that isn't one, the alias could be neither used nor deleted.
+  // An alias with an invalid name could be neither used nor deleted.
   if (!Refused(check) && !new_name.empty()) check = CheckAliasName(new_name, Existence::kOptional);
   if (Refused(check)) return check;
   const auto modify = [&] {

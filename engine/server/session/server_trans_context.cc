@@ -160,7 +160,7 @@ TransactionLevel::TransactionLevel(TnxServerTransContext& context,
   level_->Lock();
 }
 
-// Also rolls back the levels that the work has left open inside this one.
+// Also rolls back the levels that were started inside this level and never ended.
 TransactionLevel::~TransactionLevel() {
   if (level_ == nullptr) return;
   level_->Unlock();

@@ -6,8 +6,9 @@
 
 namespace nx {
 
-// Runs work that opens files, with no name in hand. Where it finds too many of them open, all
-// tables that nobody uses are closed, and it runs once more.
+// Runs work that opens files. When the process has no file descriptors left, closes all tables that
+// nobody uses and runs the work once more. The caller mustn't have locked the name of a table or
+// folder.
 template <typename Work>
 auto WithDescriptors(const TnxServerEngine& engine, Work work) {
   try {

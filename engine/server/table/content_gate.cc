@@ -8,7 +8,8 @@
 namespace nx {
 namespace {
 
-// Reading a row, or showing a commit, usually takes less time than so many checks.
+// How often a thread checks the other side before it sleeps. Reading a row, or making a commit
+// visible, usually takes less time than that.
 constexpr int kEagerLooks = 2000;
 
 // After that, the other side has lost its processor or waits for the disk.

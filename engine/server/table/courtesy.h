@@ -4,12 +4,12 @@
 
 namespace nx {
 
-// The wait of a thread that could go on, and only lets others pass. The session of that thread may
-// have locks already, so the wait is answered as soon as somebody else waits for them.
+// The wait of a thread that could go on, but lets others go first (see Turns). Its session may have
+// locks already. As soon as somebody else waits for one of them, this wait ends.
 class Courtesy : public LockWait {
  public:
-  // Whether somebody waits for what the session has that the calling thread is in. Looks at all who
-  // wait, so it is for the time after a refusal.
+  // Whether somebody waits for a lock of the session that the calling thread is in. Looks at all
+  // waiting threads, so it is only called after a lock was refused.
   static bool OthersWaitForThisThread();
 
   // Of the next Wait, in milliseconds.

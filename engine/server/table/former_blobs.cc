@@ -10,7 +10,7 @@ namespace {
 
 constexpr uint32_t kLongestKept = 1 << 20;
 constexpr size_t kMostKept = 16 << 20;  // bytes for each table
-constexpr size_t kEntrySize = 128;      // about what one takes beside its content
+constexpr size_t kEntrySize = 128;      // what an entry takes beside its content, in bytes
 
 }  // namespace
 
@@ -25,7 +25,8 @@ void FormerBlobs::BlobAdded(RefNr blob) {
   newest_ = blob;
 }
 
-// A result that is made after the count finds the BLOB changed, and copies it.
+// Calls Count before it looks for results: one that is made after that finds the BLOB changed, and
+// copies it instead of linking to it.
 void FormerBlobs::BeforeChange(const TnxBaseTransaction& transaction, RefNr blob) {
   if (blob == newest_) return;
   std::shared_ptr<Store> store;
@@ -64,8 +65,8 @@ std::shared_ptr<FormerBlobs::Store> FormerBlobs::StoreForResult() {
   return store;
 }
 
-// What was settled before the reader's transaction began is what it sees. A transaction without a
-// snapshot keeps others from committing to the table.
+// A snapshot sees the changes that were settled before it began. A transaction that isn't a
+// snapshot keeps others from committing to the table, so it sees all settled changes.
 LinkedBlobs::LinkedBlobs(const TnxServerBaseTable& table, const TnxBaseTransaction& reader)
     : former_(table.Former()), store_(former_->StoreForResult()), since_(former_->settled_) {
   if (!reader.State().snapshot) return;
@@ -86,7 +87,8 @@ std::optional<std::vector<std::byte>> LinkedBlobs::FindFormer(const TnxServerBas
                                                               const TnxBaseTransaction& reader,
                                                               RefNr blob) const {
   if (reader.State().snapshot && reader.LSN() == snapshot_) return std::nullopt;
-  // After this look into the table the reader sees no further commit.
+  // Reading the LSN fixes the version of the table that the reader sees. Later commits don't matter
+  // to it.
   (void)table.sbtCurrentLSN(&reader);
   if (table.Former() != former_) throw EnxServerException(ErrorCode::kBlobModified);
   if (!ChangedSince(since_, blob)) return std::nullopt;

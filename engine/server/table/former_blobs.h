@@ -30,7 +30,8 @@ class FormerBlobs final : public BlobWatcher {
 
   void BlobAdded(RefNr blob) override;
   void BeforeChange(const TnxBaseTransaction& transaction, RefNr blob) override;
-  // The changes since the last call are there for everybody now, or were taken back.
+  // Called when the changes since the last call have become visible to everybody, or were rolled
+  // back.
   void Settle();
 
  private:

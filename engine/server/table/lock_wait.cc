@@ -17,7 +17,8 @@ namespace {
 
 // In milliseconds.
 constexpr uint32_t kShortestWait = 5;
-constexpr uint32_t kGlance = 100;  // how often a waiter looks whether its work was called off
+// How long a waiter sleeps before it checks whether its work was called off.
+constexpr uint32_t kGlance = 100;
 
 constinit std::atomic<uint64_t> begun = 0;
 constinit thread_local uint64_t circles_met = 0;
@@ -137,7 +138,7 @@ uint64_t LockWait::CirclesMet() { return circles_met; }
 
 void LockWait::CountCircle() { ++circles_met; }
 
-// A request that was granted counts, even if the deadline has passed.
+// Returns true for a request that was granted, even if the deadline has passed meanwhile.
 bool LockWait::Wait(std::unique_lock<std::mutex>& lock) {
   const auto* const courtesy = dynamic_cast<const Courtesy*>(this);
   const Ticks begin = NowTicks();

@@ -50,7 +50,7 @@ void RandomRows::Describe(const Engines& engines, TnxDataDictionary& dictionary)
   dictionary.RecordDescriptor()->SetRecordEngine(engines.records);
   dictionary.AddBlobDescriptor().SetBlobEngine(engines.blobs);
 
-  // Beside the one by record number that a table has from the start.
+  // Adds indices of every kind. Each table has an index on record numbers from the start.
   TnxMainIndicesDescriptor& indices = *dictionary.IndicesDescriptor();
   const auto add = [&](std::string_view name, int32_t file, TnxIndexDups dups) -> auto& {
     return static_cast<TnxCompKeyDescriptor&>(
@@ -146,7 +146,7 @@ void RandomRows::Delete(TnxBaseTransaction& transaction, Rows& rows) {
   rows.erase(row);
 }
 
-// No other row has a key that a unique index would hold twice.
+// True if no unique index would refuse the record because of another row.
 bool RandomRows::Fits(const Record& record, RefNr ref, const Rows& rows) const {
   const TnxMainIndicesDescriptor& descriptor = *table_.TableDescriptor().IndicesDescriptor();
   for (int32_t i = 0; i < descriptor.IndexCount(); ++i) {

@@ -105,7 +105,8 @@ class TnxServerBaseTable : public TnxExtendableServerObject {
  private:
   friend class TnxServerRootTable;
 
-  // All four with the tables inside. With a transaction they are being created.
+  // These four also work on the tables inside. `creating` is the transaction that makes a new
+  // table, and null for one that exists.
   void OpenEngines(const TnxBaseTableDescriptor& descriptor, TnxBaseTransaction* creating);
   void CloseEngines();
   void UseDescriptor(const TnxBaseTableDescriptor& descriptor);

@@ -76,7 +76,7 @@ void TnxServerRootTable::srtCreate(const TnxDataDictionary& dictionary, Password
                                                    block_access_.front(), transaction);
     dictionary_->WriteToFile(*streams_, transaction, file_name_);
     OpenEngines(*dictionary_, &transaction);
-    // Tables without a name of their own in the folder have none here either.
+    // The files remember the table's name, unless the table isn't in the folder's list.
     if (Scope() <= tsTempGlobal)
       WriteName(transaction, stored_name.empty() ? file_name_ : stored_name);
     transaction.Commit();
@@ -244,7 +244,7 @@ TnxLSN TnxServerRootTable::LastChange(const TnxServerTransaction* running) const
                                                    : committed;
 }
 
-// In this order: only a cursor makes a link.
+// Asks for cursors before links, since only a cursor can make a link.
 bool TnxServerRootTable::InUse() const {
   return !users_.Empty() || !links_.Empty() || KeepsOldBlocks();
 }
@@ -275,7 +275,7 @@ void TnxServerRootTable::LastUseLeft(const TableUse& use) {
     const std::lock_guard lock(mutex_);
     if (!retired_.empty() && users_.Empty()) retired_.clear();
   }
-  // A long transaction doesn't keep every result that it has made.
+  // Otherwise a long transaction would keep every result that it has made.
   if (Scope() == tsTempUnnamed && use.Database().Lock().HeldByThisThread())
     if (TnxServerTransaction* const transaction = links_.Any()) transaction->DropLink(*this);
   EndIfAbandoned();

@@ -30,8 +30,8 @@ inline constexpr std::string_view kTableExtension = "nx1";
 // An open table with its files and its dictionary, shared by everybody who uses it.
 //
 // Made without its files; then srtCreate or srtOpen is called, once. When that fails, the table is
-// good for nothing but its end, which closes what was opened. Whoever has its name in hand may end
-// it once it isn't InUse.
+// good for nothing but its end, which closes what was opened. Whoever has locked the table's name
+// may end the table when it isn't InUse.
 class TnxServerRootTable final : public TnxServerBaseTable {
  public:
   using Passwords = TnxBaseFile::Passwords;
@@ -53,7 +53,7 @@ class TnxServerRootTable final : public TnxServerBaseTable {
   // them is there. They remember the table's name, or the one that they will get.
   void srtCreate(const TnxDataDictionary& dictionary, Passwords passwords = {},
                  std::string_view stored_name = {});
-  // Finds the files in whatever case; the table takes the spelling on the disk. Throws
+  // Finds the files without regard to case. The table takes over the spelling on the disk. Throws
   // kTableDoesNotExist also when others keep the files to themselves.
   void srtOpen(Passwords passwords = {});
   // Syncs and closes the files, and throws if that fails. The end of the table closes them too, and
@@ -74,7 +74,7 @@ class TnxServerRootTable final : public TnxServerBaseTable {
   [[nodiscard]] std::optional<std::string> StoredName();
   // In a transaction of its own, for a table that nobody uses.
   void StoreName(std::string_view name, bool fail_safe);
-  // For a table in memory.
+  // Only for a table in memory.
   void Rename(std::string_view name);
 
   // kTableReadOnly where they allow nothing but reading.

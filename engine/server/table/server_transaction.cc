@@ -14,7 +14,7 @@ namespace {
 
 using Mode = TableLinks::Mode;
 
-// Gives what the innermost level has to the enclosing one.
+// Lets all links or undo steps of the innermost level belong to the enclosing level.
 template <typename Things>
 void PassOutward(Things& things, int32_t depth) {
   for (auto thing = things.rbegin(); thing != things.rend() && thing->depth == depth; ++thing)
@@ -72,7 +72,8 @@ void TnxServerTransaction::Commit() {
   --depth_;
 }
 
-// Others read on while the disk works, and the next of those who take turns may begin.
+// While the disk works, others can still read the tables, and the next session that takes turns may
+// begin (see Turns).
 void TnxServerTransaction::CommitOutermost() {
   CatchUp();
   EndTurn();
@@ -91,7 +92,7 @@ void TnxServerTransaction::CommitOutermost() {
   }
   for (const TableLink& link : links_) {
     if (!link.changed) continue;
-    // Until the number is stored, the highest one stands there, so that nobody misses the commit.
+    // Between these two steps the highest number stands for the commit, so that nobody misses it.
     link.table->last_commit_ = std::numeric_limits<TnxLSN>::max();
     link.table->last_commit_ = TransBufferManager().NextLSN();
   }
@@ -177,7 +178,7 @@ void TnxServerTransaction::Link(TnxServerRootTable& table, bool exclusive) {
     if (mode == Mode::kSnapshot && SeesAnOlderDescription(*this, table))
       throw EnxServerException(ErrorCode::kExclusiveUseRefused);
     AwaitTurn(table);
-    // What is granted must be kept, so nothing may fail afterwards.
+    // Makes room first: once the link is granted, noting it mustn't fail.
     if (links_.size() == links_.capacity()) links_.reserve(2 * links_.size() + 4);
     result = acquire();
     if (result == ErrorCode::kSuccess)

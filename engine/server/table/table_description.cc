@@ -7,7 +7,7 @@
 namespace nx {
 namespace {
 
-// Its indices keep the description that they point into.
+// The indices point into the description. So whoever holds the indices keeps the description alive.
 std::shared_ptr<TnxSimpleIndicesEngine> Share(std::unique_ptr<TnxSimpleIndicesEngine> indices,
                                               std::shared_ptr<TnxServerDataDict> dictionary) {
   struct Both {
@@ -59,7 +59,7 @@ void TnxServerRootTable::Rename(std::string_view name) {
 auto TnxServerRootTable::BeginDraft(const TableUse& use, TnxServerTransaction& transaction)
     -> Draft {
   transaction.CatchUp();  // the new indices know nothing of changes that wait for the old ones
-  // In this order, since only a cursor makes a link.
+  // Asks for cursors before links, since only a cursor can make a link.
   const auto reserve = [&] {
     if (!users_.TryReserve(use)) return false;
     if (describing_ == &transaction || !links_.HasSnapshots()) return true;

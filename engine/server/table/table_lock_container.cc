@@ -47,7 +47,7 @@ struct TnxTableLockContainer::Waiting final : LockWait {
   Waiting(const TnxTableLockContainer& of, const Wish& wanted, const Verdict& first)
       : locks(of), wish(wanted), verdict(first) {}
 
-  // Nobody waits for the own session.
+  // A request that conflicts with its own session is refused at once.
   static bool Final(const Wish& wish, const Verdict& verdict) {
     return IsGranted(verdict.result) || verdict.other == wish.holder->session;
   }
@@ -168,7 +168,7 @@ auto TnxTableLockContainer::TryRecord(const Wish& wish) -> Verdict {
 }
 
 void TnxTableLockContainer::LockRecord(const Wish& wish) {
-  // so that nothing can fail once the record has its lock
+  // Makes room first, so that nothing can fail once the record is locked.
   record_holders_.reserve(record_holders_.size() + 1);
   if (spare_.empty()) {
     records_.emplace(wish.record, wish.holder);
@@ -236,7 +236,7 @@ bool TnxTableLockContainer::ReleaseWriteLock(const LockHolder& holder) {
 bool TnxTableLockContainer::ReleaseRecordLock(const LockHolder& holder, int64_t record,
                                               const TnxServerTransaction* changed_by) {
   const std::lock_guard lock(mutex_);
-  // The table learns of the end of a transaction only by its link.
+  // Only a transaction with a link to the table tells the table of its end.
   if (keeper_ == nullptr && changed_by != nullptr &&
       changed_by->CheckState() == ErrorCode::kSuccess && links_.Has(*changed_by))
     keeper_ = changed_by;

@@ -38,7 +38,7 @@ constexpr bool IsGranted(TnxLockResult result) {
 // they end.
 class TnxTableLockContainer {
  public:
-  // Those of the root table.
+  // The links of the root table.
   explicit TnxTableLockContainer(const TableLinks& links) : links_(links) {}
 
   // Locks of the whole table are counted, those of records aren't.

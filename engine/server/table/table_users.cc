@@ -81,7 +81,8 @@ void TableUsers::RequestClose() {
 bool TableUsers::TryReserve(const TableUse& use) {
   const TnxAbstractDatabase& database = use.Database();
   const std::lock_guard lock(mutex_);
-  // The context of another cursor is certain to stay the same only if it shares this one's lock.
+  // The transaction context of another database can change at any time, unless that database shares
+  // this one's session lock.
   const bool alone = std::ranges::all_of(uses_, [&](const TableUse* other) {
     return &other->Database().Lock() == &database.Lock() &&
            other->Database().ContextKey() == database.ContextKey();

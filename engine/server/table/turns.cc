@@ -10,8 +10,9 @@ namespace nx {
 namespace {
 
 // In milliseconds.
-constexpr Ticks kMemory = 2000;     // a session takes turns for so long after it lost or met others
-constexpr Ticks kLongestTurn = 50;  // a slower transaction holds nobody up any more
+// How long a session takes turns after it has lost a deadlock or had to wait.
+constexpr Ticks kMemory = 2000;
+constexpr Ticks kLongestTurn = 50;  // after this time the next session may begin, too
 
 }  // namespace
 

@@ -32,7 +32,7 @@ bool Passes(FunctionRef<void()> step) {
   }
 }
 
-// One of the two tables that take records, and the record that it is about to get.
+// One of the two tables that take records, together with the record that is inserted next.
 class Receiver {
  public:
   Receiver(const TaskTable& table, const TaskTable& source)
@@ -47,7 +47,8 @@ class Receiver {
 
   [[nodiscard]] const std::byte* Record() const { return record_.data(); }
 
-  // With copies of its BLOBs. False when one of them can't be read, and is null here.
+  // Copies the record and its BLOBs. Returns false if a BLOB can't be read, which is null in the
+  // copy.
   bool Take(const std::byte* record) {
     // Tables of different ages have their null flags in different places.
     std::memcpy(record_.data(), record, std::min(source_flags_, layout_.null_flags));
@@ -71,7 +72,8 @@ class Receiver {
     }
   }
 
-  // The table's counter won't give out a number that the record has.
+  // Raises the table's counter above the record's number, so that the counter doesn't give it out
+  // again.
   void Count() {
     const int32_t field = table_.Table().AutoIncField();
     if (field < 0) return;
@@ -147,7 +149,7 @@ class TableRecovery::Salvage {
   }
 
   void Finish() {
-    // A table in memory has no blocks on a disk, and none that could be damaged.
+    // A table in memory can't be damaged, so its records are read in the usual way.
     if (RecordFile(source_).Has(nxfaTemporary))
       source_.RecordEngine().Iterate(
           &transaction_, [&](RefNr, const std::byte* record) { return Save(record, true); });
@@ -193,7 +195,8 @@ class TableRecovery::Salvage {
     return has_tokens;
   }
 
-  // All of them, or none. Outside a scope, since those of many records may go in together.
+  // Adds the record to the full-text indices, either to all or to none. Called outside a
+  // BlockScope, since this may write the words of many records together.
   bool InsertTokens(RefNr ref) {
     const auto insert = [&] {
       cursor_.stcUpdateFulltext(transaction_, nullptr, recovered_.Record(), ref);
@@ -210,7 +213,7 @@ class TableRecovery::Salvage {
     });
   }
 
-  // All of them, or none.
+  // Adds the record's keys to the unique indices, either to all or to none.
   bool InsertUniqueKeys(RefNr ref) {
     const auto refusing = std::ranges::find_if(unique_, [&](UniqueIndex& index) {
       const ErrorCode built =

@@ -43,8 +43,9 @@ void TnxServerTaskInfo::Run(std::unique_ptr<TaskWork> work, std::promise<void> s
   ErrorCode result = ErrorCode::kSuccess;
   try {
     const std::unique_ptr<TaskWork> running = std::move(work);
-    // Long steps without reports, such as building an index, still ask for the time, and waits for
-    // the flag. What the work takes back at its end can't be called off.
+    // Long steps that report no progress, such as building an index, still check the deadline, and
+    // waits for locks check the flag. So both notice that the task was cancelled. The clean-up at
+    // the end can't be called off.
     const ThreadProgress heed([this] { progress_.CheckCancelled(); });
     const ScopeExit end([] { SetTaskCancelFlag(nullptr); });
     SetTaskCancelFlag(&progress_.Cancelled());

@@ -109,7 +109,7 @@ uint32_t TableCopy::CopyRecords(const Node& node, TaskProgress& progress) const 
   if (node.source.RecordCount() != node.target.RecordCount())
     throw EnxBaseException(ErrorCode::kCorruptFile);
   filler.BuildIndices();
-  // Clients may also keep a number in a counter that no field draws from.
+  // A client may have set the table's counter even if no field uses it.
   node.target.SetCounter(mapper.HighAutoInc().value_or(node.source.Counter()));
   return read;
 }
@@ -156,7 +156,7 @@ TableBackup::TableBackup(Owned<TnxServerDatabase> source, Owned<TnxServerDatabas
 void TableBackup::Execute(TaskProgress& progress) {
   built_->Keep();
   copy_->Execute(progress);
-  // Closing makes the files durable, and lets their owner take them away.
+  // Closing the copy makes its files durable, so that they can be moved.
   const bool on_disk = copy_->TargetScope() == TnxTableScope::tsPersistent;
   OpenTables& tables = target_->Folder().Tables();
   const auto hold = tables.Take({built_->Name()});

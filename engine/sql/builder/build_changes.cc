@@ -10,7 +10,7 @@
 namespace nx {
 namespace {
 
-// Of a built-in function that doesn't tell of the rows before it.
+// True for a call of a built-in function whose result doesn't depend on earlier rows.
 bool IsFixedCall(const TnxSqlFieldRef& name) {
   const TnxSqlBuiltinFunc* builtin = FindBuiltinFunction(name.name.Text());
   return builtin != nullptr && !name.IsPlainName() && !builtin->Is(TnxSqlBuiltinFunc::kCounter);
@@ -26,7 +26,8 @@ void BuildGivenValue(ScriptReader& script, GivenValue& value, uint8_t expression
   }
 }
 
-// Whether the row that begins here has nothing but literals, each in one piece.
+// True if the row that begins here consists only of literals, none of which is made of several
+// pieces.
 bool HasOnlyLiterals(const ScriptReader& script) {
   const auto is_one_of = [&](std::initializer_list<GrammarWord> words, size_t token) {
     return std::ranges::any_of(words, [&](GrammarWord word) { return script.NextIs(word, token); });

@@ -71,7 +71,8 @@ bool PassCharacterWords(ScriptReader& script) {
   return !varchar && !script.Option("VARYING");
 }
 
-// ( NCHAR [ VARYING ] ) | NVARCHAR | ( NATIONAL ( CHARACTER | CHAR ) [ VARYING ] ); likewise.
+// ( NCHAR [ VARYING ] ) | NVARCHAR | ( NATIONAL ( CHARACTER | CHAR ) [ VARYING ] ); true when the
+// length is fixed.
 bool PassNationalWords(ScriptReader& script) {
   const uint8_t alternative = script.Alternative();
   script.PassRaw();

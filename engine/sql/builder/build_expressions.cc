@@ -60,7 +60,7 @@ std::unique_ptr<TnxSqlFac> BuildBracketedOperand(ScriptReader& script) {
   return factor;
 }
 
-// The grammar knows ":name" only so that it can be refused here.
+// The grammar accepts ":name" only so that this function can refuse it with a clear message.
 std::unique_ptr<TnxSqlFacParm> BuildMarker(ScriptReader& script) {
   if (!script.NextIs("?")) throw EnxInternalSQLException("Invalid factor");
   script.Pass("?");

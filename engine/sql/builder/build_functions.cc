@@ -12,7 +12,7 @@ namespace {
 
 using BuiltFunction = std::unique_ptr<TnxSqlSimpleFunc>;
 
-// Nothing for NULL.
+// Returns null for the word NULL.
 std::unique_ptr<TnxSqlSimpleExpression> BuildCaseResult(ScriptReader& script) {
   if (script.Alternative() == 1) return BuildExpression(script);
   script.Pass("NULL");

@@ -189,7 +189,7 @@ void BuildTopValue(ScriptReader& script, TnxSqlSELECT::TopValue& value) {
       choice == 0 ? TnxSqlSimpleExpression::Of(BuildParameter(script)) : BuildExpression(script);
 }
 
-// A plain number is kept as such, for which the older stored form has a place.
+// Stores a plain number as a number, since the older stored form can't hold an expression.
 void BuildTopStart(ScriptReader& script, TnxSqlSELECT::TopValue& value) {
   BuildTopValue(script, value);
   if (!value.expression) return;

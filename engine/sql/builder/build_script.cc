@@ -59,8 +59,7 @@ void BuildStatement(ScriptReader& script, TnxSqlBlock& block, InsertMerger& inse
   }
 }
 
-// Goes through the start of a script up to the WHERE of "SELECT * FROM x"; false when the text has
-// made something else of that.
+// Passes "SELECT * FROM x" up to its WHERE. Returns false if the script isn't of this form.
 bool PassUpToWhere(ScriptReader& script) {
   script.Again();   // switches of the script
   script.Option();  // a statement

@@ -52,8 +52,9 @@ void BuildReferentialActions(ScriptReader& script, SqlReference& reference) {
   }
 }
 
-// A column has room for one CHECK, so a further one is joined to it by AND. They are multiplied
-// out, since brackets would turn the unknown, which passes a CHECK, into false.
+// A column has only one CHECK, so a further one is joined to it by AND. The two are multiplied out:
+// "(a OR b) AND c" becomes "a AND c OR b AND c". Brackets would turn an unknown result, which
+// passes a CHECK, into false.
 std::unique_ptr<TnxSqlCondExp> JoinChecks(TnxSqlCondExp& first, TnxSqlCondExp& second) {
   constexpr size_t kMostTerms = 256;
   if (first.terms.Count() * second.terms.Count() > kMostTerms)

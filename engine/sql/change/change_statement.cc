@@ -58,7 +58,8 @@ ErrorCode ChangeStatement::Execute(TnxSqlContext& context, StatementResult& resu
 
 ErrorCode ChangeStatement::ExecuteOnce(TnxSqlContext& context, StatementResult& result) {
   const std::array tables = {&Bind(context)};
-  // A system table, or the rows of a function: only a copy would change.
+  // A system table and the result of a function are read-only, since a change would only reach a
+  // copy.
   if (tables[0]->IsResult()) throw EnxBaseException(ErrorCode::kTableReadOnly);
   TnxSqlDatabaseProxy& database = context.Database();
   const bool own = !database.Explicit().IsOpen();
@@ -72,7 +73,7 @@ ErrorCode ChangeStatement::ExecuteOnce(TnxSqlContext& context, StatementResult& 
   const auto roll_back = [&](bool thrown) {
     result.rows_affected = 0;
     if (own) {
-      // A function that it calls may have ended the transaction.
+      // A function that the statement has called may have ended the transaction already.
       if (database.TransactionDepth() == depth_) database.RollbackTransaction();
     } else if (RollsBackExplicit(thrown)) {
       database.Explicit().GiveUp();

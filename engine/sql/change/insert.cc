@@ -26,7 +26,7 @@ namespace {
                          "not match target table");
 }
 
-// Of a literal's value, for IsAssignable. NULL and DEFAULT go anywhere.
+// The type of a literal, for IsAssignable. NULL and DEFAULT can be assigned to any column.
 TnxFieldType TypeOf(LiteralRow::Kind kind) {
   using enum TnxFieldType;
   constexpr std::array kTypes = {nxtInterval,   nxtInterval, nxtInt32, nxtDouble,
@@ -224,7 +224,7 @@ std::vector<TnxSqlFieldProxy*> TnxSqlINSERT::CheckColumnsOf(const TnxSqlTablePro
   if (visible.size() != target_columns_.size()) RaiseColumnCount();
   for (size_t i = 0; i < visible.size(); ++i) {
     const TnxFieldType type = visible[i]->GetType();
-    // That is the type of a column that has nothing but NULL.
+    // nxtInterval is the type of a column that has only NULLs.
     if (type == TnxFieldType::nxtInterval || IsAssignable(type, target_columns_[i]->GetType()))
       continue;
     throw EnxInternalSQLException(fmt::format(

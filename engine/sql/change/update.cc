@@ -161,7 +161,7 @@ ErrorCode TnxSqlUPDATE::ChangeRow(TnxSqlContext& context, RefNr row, int64_t& co
   return CodeOf([&] { Table().ModifyRecord(); });
 }
 
-// For each row anew: one may be a new GUID.
+// Finds the default values. Called for each row, since a default may be a new GUID.
 void TnxSqlUPDATE::FindDefaults() {
   Table().InitRecord();
   Table().SetDefaultValues();

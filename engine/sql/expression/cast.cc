@@ -42,7 +42,7 @@ std::u16string TextOfDate(VariantDate date) {
   return ToUtf16(nxFieldTypeSqlName(type)) + u"'" + text + u"'";
 }
 
-// One value that isn't NULL on its way into the target.
+// Converts one value, which isn't NULL, into the target's type.
 class Conversion {
  public:
   Conversion(const TnxSqlsfCast& cast, const Variant& value)

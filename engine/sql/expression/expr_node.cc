@@ -42,7 +42,7 @@ bool HoldsName(TnxSqlNode& node) {
       node, [](TnxSqlFieldRef&) { return true; }, kEnterQueries);
 }
 
-// By what the node does itself.
+// True if the node's own operation can fail, apart from its operands.
 bool FailsForSomeValues(TnxSqlExprNode& node) {
   if (auto* factor = FastCast<TnxSqlFac>(&node)) {
     const bool divisor = factor->operation == TnxSqlFac::Operator::kDivide;
@@ -116,7 +116,7 @@ Variant TnxSqlExprNode::ComputeValue(TnxSqlContext& context) {
 Variant TnxSqlExprNode::KeptValue(TnxSqlContext& context) {
   if (value_run_ == context.Run() || (value_run_ != 0 && steadiness_ == Steadiness::kConstant))
     return value_;
-  // What is only passed on is kept where it comes from.
+  // A node that only passes on a value doesn't keep it, since its operand does.
   computes_always_ = OnlyOperand() != nullptr || GetSteadiness(context) == Steadiness::kRow;
   if (computes_always_) return ComputeValue(context);
   value_ = ComputeValue(context);

@@ -19,7 +19,8 @@ namespace {
 
 using Clock = std::chrono::steady_clock;
 
-constexpr uint32_t kPatience = 600'000;  // of who fills the tables and looks at them
+// The time-out of the connection that fills and checks the tables.
+constexpr uint32_t kPatience = 600'000;
 
 int64_t Int(const Value& value) { return std::get<int64_t>(value); }
 const std::string& Text(const Value& value) { return std::get<std::string>(value); }
@@ -30,7 +31,8 @@ class OurClient final : public Client {
       : connection_(engine, folder, timeout) {}
 
   Rows Run(const char* sql, const Row& parameters) override {
-    // A session that takes turns may wait for half its time, and be refused then.
+    // After a deadlock, a session may wait for half its time-out before it gets a lock (see Turns),
+    // and be refused then.
     const auto late = Clock::now() + std::chrono::milliseconds(
                                          uint64_t{connection_.Database().Timeout()} * 9 / 10);
     try {
@@ -57,7 +59,7 @@ class OurClient final : public Client {
   }
 
  private:
-  // What needn't be prepared again has no text.
+  // The text of a query that isn't prepared yet; empty for a known one.
   std::string_view Unknown(const char* sql) const { return queries_.contains(sql) ? "" : sql; }
 
   // A query takes its parameters only as a list in braces.
@@ -405,7 +407,7 @@ void WorkAlone(Client& db, const Scale& scale, int64_t warehouse, Clock::time_po
   }
 }
 
-// Both queries of a condition give the same rows.
+// Pairs of queries that must give the same rows if the tables are consistent.
 constexpr std::pair<const char*, const char*> kConditions[] = {
     {"SELECT w_id, w_ytd FROM warehouse",
      "SELECT d_w_id, SUM(d_ytd) FROM district GROUP BY d_w_id"},

@@ -15,7 +15,7 @@ namespace {
 
 using Names = std::set<std::string, LessIgnoringAsciiCase>;
 
-// Behind these words, IF belongs to IF EXISTS.
+// An IF after one of these words begins "IF EXISTS", not a block.
 bool IsDropped(TokenCode word) {
   constexpr std::array kThings = {
       Token("TABLE"),   Token("COLUMN"),    Token("CONSTRAINT"), Token("INDEX"),
@@ -33,7 +33,7 @@ bool IsDeclare(std::string_view statement) {
          (statement.size() == kWord.size() || !IsInWord(statement[kWord.size()]));
 }
 
-// Those of the variables, when the tokens are those of a DECLARE.
+// The names of the variables that a DECLARE with these tokens defines.
 Names DeclaredNames(const TTokenList& tokens) {
   Names names;
   for (size_t i = 1; i < tokens.Count(); i += 2) {
@@ -56,7 +56,7 @@ std::vector<ScriptSplitter::Statement> ScriptSplitter::AddLine(std::string_view 
   constexpr std::string_view kByteOrderMark = "\xEF\xBB\xBF";
   if (++line_ == 1 && line.starts_with(kByteOrderMark)) line.remove_prefix(kByteOrderMark.size());
   std::vector<Statement> statements;
-  size_t start = 0;  // of what isn't in the statement's text yet
+  size_t start = 0;  // where the part of the line begins that isn't in the statement's text yet
   for (size_t i = 0; i < line.size();) {
     const char c = line[i];
     if (open_ != 0) {
@@ -217,7 +217,7 @@ std::string MessageInScript(std::string_view message, const ScriptSplitter::Stat
     const std::string_view pos = message.starts_with(", pos ") ? ", pos " : " pos ";
     const bool has_pos = message.starts_with(pos);
     if (line == 0 || (!has_pos && !message.starts_with(": "))) {
-      message = before;  // somebody's own words
+      message = before;  // not a position, but part of the message's text
       continue;
     }
     changed += std::to_string(line + statement.line - 1);

@@ -9,7 +9,7 @@
 
 namespace nx {
 
-// Cuts SQL that comes line by line into its statements. A ";" ends one unless it stands in a block,
+// Splits SQL that comes line by line into statements. A ";" ends one unless it stands in a block,
 // such as BEGIN … END or IF … END IF. Whether the SQL is right doesn't matter, so a block with a
 // typing error stays whole.
 //
@@ -40,14 +40,14 @@ class ScriptSplitter {
   int line_ = 0;
   Statement statement_{};
   bool begun_ = false;
-  char open_ = 0;                  // the quote that is to come, or "*" in a comment
-  std::vector<TokenCode> blocks_;  // the words with which those began that are open
-  TokenCode last_word_{};          // none where something else came since
+  char open_ = 0;                  // the quote that ends the open text, or "*" in a comment
+  std::vector<TokenCode> blocks_;  // the words with which the open blocks began
+  TokenCode last_word_{};          // none if something else followed it
   bool block_ended_ = false;       // by the last word; IF, WHILE or REPEAT may belong to it
   std::vector<Statement> kept_;    // from the first DECLARE on
 };
 
-// The text is no SQL.
+// True if the text has a syntax error.
 bool IsMistyped(std::string_view text);
 
 // The message of an error in the statement, with places in the script in place of those in the

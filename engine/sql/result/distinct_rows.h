@@ -19,13 +19,13 @@ class DistinctRows {
  public:
   explicit DistinctRows(const TnxSqlTableProxy& table);
 
-  // Whether it meets the row for the first time. Doesn't count it.
+  // True if no equal row was seen before. Remembers the row, but with a count of 0.
   bool IsNew(const std::byte* record);
 
   // Counts the row once more.
   void Count(const std::byte* record);
-  // Whether a row like this one, of a table whose columns are stored alike, has a count left. With
-  // `use_up` that is one less afterwards.
+  // True if an equal row has a count above 0. With `use_up`, also lowers that count by one. The
+  // record belongs to another table whose columns are stored in the same form.
   bool IsCounted(const TnxSqlTableProxy& table, const std::byte* record, bool use_up);
 
  private:
@@ -40,7 +40,7 @@ class DistinctRows {
   void Read(const TnxSqlTableProxy& table, const std::byte* record);
   // Whether the entry at this place is equal to `current_`.
   [[nodiscard]] bool IsAt(uint64_t place);
-  // Both are about `current_`, and give the place of its entry.
+  // Both return the place of the entry for `current_`.
   [[nodiscard]] std::optional<uint64_t> Find();
   uint64_t FindOrAdd();
   [[nodiscard]] uint32_t CountAt(uint64_t place);
@@ -50,7 +50,7 @@ class DistinctRows {
   std::vector<OrderedText> texts_;  // the columns whose texts have a collator
   std::string current_;
   uint64_t hash_ = 0;
-  std::string last_;   // that IsNew saw
+  std::string last_;   // the row that IsNew was asked for last
   std::string other_;  // an entry with the same hash
   ScratchHashTable hashes_;
   // Each has a count and the number of its bytes, 4 bytes for both, and then the bytes of a row,

@@ -8,7 +8,8 @@
 namespace nx {
 namespace {
 
-// A larger table is slow itself, and shows that there is little to drop.
+// The filter gives up when its table has grown to this size. Then most rows are different, and a
+// larger table would be slow itself.
 constexpr size_t kMostBytes = 16 << 20;
 
 }  // namespace

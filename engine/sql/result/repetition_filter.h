@@ -9,8 +9,9 @@
 
 namespace nx {
 
-// Stands before DistinctRows, and drops most repetitions at a fraction of its cost: the rows in
-// whose columns the same bytes are stored as in an earlier one.
+// A quick filter in front of DistinctRows, for example for "SELECT DISTINCT class FROM pupils". It
+// drops a row if the columns contain exactly the same bytes as in an earlier row, at a fraction of
+// the cost.
 //
 // Lets all rows pass when a column is a BLOB or null, which stands for an expression, and from the
 // time when it has met too many different rows. The columns outlive it.

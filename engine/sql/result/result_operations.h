@@ -13,16 +13,17 @@
 
 namespace nx {
 
-// What queries do with the rows of a result that they have just made. All of it happens in place,
-// so that the table and its columns stay what others are bound to, and minds the deadline.
+// What queries do with the rows of a result that they have just made. All of it works in place,
+// since others are bound to the table and its columns, and stops at the deadline.
 
 RowStore& RowStoreOf(const TnxSqlTableProxy& result);
-// Adds the first columns of all rows of a table. Who does so again and again keeps the copier.
+// Appends all rows of a table to a result, with as many columns as the result has. A caller that
+// does so repeatedly makes the copier once.
 void AppendRows(TnxSqlTableProxy& source, TnxSqlTableProxy& result, BlobCopy blobs);
 TnxSqlRecordCopier RowCopier(const TnxSqlTableProxy& source, const TnxSqlTableProxy& result,
                              BlobCopy blobs);
 void AppendRows(TnxSqlTableProxy& source, TnxSqlRecordCopier& copier);
-// Until the visitor says false; the answer is false then.
+// Visits all records until the visitor returns false. Returns false in that case.
 bool ForEachRecord(const TnxSqlTableProxy& result, FunctionRef<bool(const std::byte*)> visit);
 // Shows a copy of each record, which may be changed, and drops those that aren't to be kept.
 void RewriteRecords(TnxSqlTableProxy& result, FunctionRef<bool(std::byte*)> keep);
@@ -34,10 +35,10 @@ void SortRecords(TnxSqlTableProxy& result, const RowOrder& order);
 RowOrder OrderByFirstColumns(const TnxSqlTableProxy& result, size_t count);
 // Keeps one of each set of equal rows, and orders them by all columns. Two NULLs are equal.
 void MakeDistinct(TnxSqlTableProxy& result);
-// Two rows without NULLs are equal. Sorts them likewise.
+// True if two rows without NULLs are equal. Orders the rows by all columns.
 bool HasDuplicateRows(TnxSqlTableProxy& result);
 
-// Between two buffers in which the field is stored alike.
+// Copies a field between two records in which it is stored in the same form.
 inline void CopyValue(const FieldSlot& from, const std::byte* source, const FieldSlot& to,
                       std::byte* target) {
   std::memcpy(target + to.offset, source + from.offset, to.shape.length);

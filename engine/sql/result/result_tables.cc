@@ -17,7 +17,8 @@
 namespace nx {
 namespace {
 
-// By way of names that no field has, since the new ones may be old ones of other fields.
+// Renames in two steps, through names that no field has. A new name may still be the old name of
+// another field.
 void RenameFields(TnxFieldsDescriptor& fields, std::span<const std::string> names) {
   const auto count = std::min(static_cast<int32_t>(names.size()), fields.FieldCount());
   for (int32_t i = 0; i < count; ++i)

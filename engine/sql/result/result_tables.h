@@ -21,15 +21,15 @@ std::unique_ptr<TnxSqlTableProxy> ProxyOfResult(TnxSqlDatabaseProxy& database,
 // A result with the rows, and the columns that clients see. The first ones get the names.
 std::unique_ptr<TnxSqlTableProxy> CopyColumns(TnxSqlTableProxy& source,
                                               std::span<const std::string> names);
-// One with all columns, ordered by an index "#SORTINDEX" on the first 64 that aren't BLOBs, which
-// is selected.
+// A copy with all columns. It has an index "#SORTINDEX" on the first 64 columns that aren't BLOBs,
+// and is read in that order.
 std::unique_ptr<TnxSqlTableProxy> CreateSortIndexCopy(TnxSqlTableProxy& source);
 
 struct SaveOptions {
   bool copy_rows = true;
   bool drop_indices = false;                // and the references
   std::span<const std::string> names = {};  // of the first columns
-  bool replace = true;                      // else a stored table of that name is an error
+  bool replace = true;                      // if false, a stored table of that name is an error
 };
 // Stores a table like the source under the name, without what only ordered a result. One that has
 // the name goes only when the new one is complete.

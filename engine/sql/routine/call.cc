@@ -21,7 +21,7 @@ template <typename Integer>
 constexpr Range kRangeOf = {std::numeric_limits<Integer>::min(),
                             std::numeric_limits<Integer>::max()};
 
-// Of the types whose parameters take any number that lies in their range.
+// The range of an integer type. A parameter of such a type takes any number within the range.
 std::optional<Range> RangeOf(TnxFieldType type) {
   using enum TnxFieldType;
   switch (type) {
@@ -124,7 +124,8 @@ void TnxSqlExecStatement::EvaluateArguments(TnxSqlContext& context) {
     TnxSqlSimpleExpression& argument = arguments[i];
     const TnxSqlParmDef& parameter = Called().parameters[i];
     values_[i] = {};
-    // What has no place for a result is refused before the procedure runs.
+    // Before the procedure runs, refuses an argument that can't take back the value of an OUT
+    // parameter.
     if (parameter.mode != TnxSqlParmDef::Mode::kIn && !PlaceOf(context, argument))
       (void)ColumnOf(context, argument);
     if (argument.IsNullLiteral() ||

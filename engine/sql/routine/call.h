@@ -42,7 +42,7 @@ class TnxSqlExecStatement final : public TnxSqlRootNode {
   // One of the two, once it is bound.
   std::unique_ptr<TnxSqlCREATEPROC> procedure_;
   std::unique_ptr<TnxSqlCREATEFUNC> function_;
-  bool calling_ = false;  // the routine stays meanwhile, whatever it does to the bindings
+  bool calling_ = false;  // keeps the routine while it runs, even if the run clears the bindings
   std::vector<TypedValue> values_;
 };
 

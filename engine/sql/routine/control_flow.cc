@@ -82,7 +82,7 @@ ErrorCode TnxSqlTRY::Execute(TnxSqlContext& context, StatementResult& result) {
     if (phrase == nullptr) throw;
   }
   result.cursor.Close();
-  // A text can't catch the end of its own time.
+  // A TRY can't catch that the deadline has passed.
   CheckThreadTimeout();
   return phrase->statements ? phrase->statements->Execute(context, result) : ErrorCode::kSuccess;
 }

@@ -66,7 +66,7 @@ class TnxSqlFetchStatement final : public CursorStatement {
  private:
   // False when it ends outside the rows.
   bool Move(TnxSqlContext& context, TnxSqlTableProxy& rows) const;
-  // To all targets, or to none.
+  // Assigns the row's values to all targets or, after a failure, to none.
   void Assign(TnxSqlContext& context, const TnxSqlTableProxy& rows) const;
   [[nodiscard]] int64_t Offset(TnxSqlContext& context) const;
 };

@@ -23,8 +23,8 @@ class TnxSqlCREATEPROC final : public TnxSqlRootNode, public Routine {
   [[nodiscard]] bool IsDDL() const override { return true; }
   ErrorCode Execute(TnxSqlContext& context, StatementResult& result) override;
 
-  // There is one argument for each parameter; those that aren't IN get their last values. The log
-  // may be null.
+  // There is one argument for each parameter. Those of OUT and INOUT parameters get the parameters'
+  // last values. The log may be null.
   ErrorCode ExecuteProcedure(TnxSqlDatabaseProxy& target, StatementLog* log,
                              std::span<TypedValue> arguments, StatementResult& result);
 

@@ -14,7 +14,7 @@ namespace {
 // A routine that calls itself twice would otherwise keep a copy for each call that it ever made.
 constexpr uint64_t kMostBoundCopies = 256;
 
-// Of the routines that run in this thread.
+// The outermost routine that runs in this thread, or null.
 thread_local Routine* outermost = nullptr;
 
 }  // namespace

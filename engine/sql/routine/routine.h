@@ -66,7 +66,7 @@ class Routine {
   // Throws when a function or a procedure has the name.
   void CheckNameIsFree(TnxSqlDatabaseProxy& target) const;
   void Store(TnxSqlDatabaseProxy& target, RoutineKind kind, std::string_view table = {}) const;
-  // The version of the engine that wrote it, which nobody minds.
+  // Stores the version of the engine that wrote the routine. No reader uses it.
   static void StreamEngineVersion(RoutineStream& stream);
 
  private:

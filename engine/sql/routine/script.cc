@@ -14,7 +14,7 @@
 namespace nx {
 namespace {
 
-// Of a longer text, a statement that has run lets go of its tables at once.
+// In a text with more statements than this, each one gives up its tables as soon as it has run.
 constexpr size_t kMostBoundStatements = 64;
 
 }  // namespace
@@ -144,7 +144,7 @@ void TnxSqlBlock::ApplyCustomSwitches(TnxSqlDatabaseProxy& database) const {
     if (object == nullptr)
       throw EnxBaseException(ErrorCode::kObjectNotFound,
                              fmt::format("\"{}\" is not a valid option owner", option.owner));
-    // Clearing what isn't set is no fault.
+    // Clearing an option that isn't set is no error.
     (void)(option.value ? object->esoOptionSet(option.name, *option.value)
                         : object->esoOptionClear(option.name));
   }

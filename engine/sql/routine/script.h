@@ -33,7 +33,7 @@ class TnxSqlBlock final : public TnxSqlStatementBlock {
   [[nodiscard]] std::string_view ClassName() const override { return "TnxSqlBlock"; }
   void Print(SqlText& sql) const override;
 
-  // All the way, in one call.
+  // Simplifies all statements completely in one call.
   bool Simplify(TnxSqlContext& context) override;
   // The context gets the text's log and variables, and serves this text from then on.
   void BindAndPrepare(TnxSqlContext& context);

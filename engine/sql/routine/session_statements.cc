@@ -12,8 +12,8 @@ namespace {
 
 using Owner = ExplicitTransaction::Owner;
 
-// For COMMIT and ROLLBACK. What an ATOMIC block would do after its transaction has ended could no
-// longer be undone with the rest.
+// For COMMIT and ROLLBACK, which are refused in an ATOMIC block: the block's later statements would
+// no longer be in the same transaction.
 ExplicitTransaction& TransactionToEnd(const TnxSqlContext& context) {
   ExplicitTransaction& transaction = context.Database().Explicit();
   if (!transaction.IsOpen())
@@ -52,7 +52,7 @@ void TnxSqlSetPasswords::Print(SqlText& sql) const {
 
 void TnxSqlSetPasswords::ApplyTo(TnxServerSession& session) const {
   if (mode == Mode::kRemoveAll || mode == Mode::kReplace) session.ssPasswordRemoveAll();
-  // One that is there already, or isn't there to be removed, is as it was asked for.
+  // Adding a known password or removing an unknown one is no error.
   for (const std::string& password : passwords)
     (void)(mode == Mode::kRemove ? session.ssPasswordRemove(password)
                                  : session.ssPasswordAdd(password));

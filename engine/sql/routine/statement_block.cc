@@ -17,8 +17,8 @@ namespace {
       "A transaction started with BEGIN TRANSACTION must be explicitly committed or rolled back");
 }
 
-// A level of the transaction for one statement, which may end it itself, together with the
-// explicit transaction around it.
+// A transaction level for one statement inside a TRY. The statement may end the level itself,
+// together with the explicit transaction around it.
 class StatementLevel {
  public:
   explicit StatementLevel(TnxSqlDatabaseProxy& database) : database_(database) {
@@ -30,7 +30,7 @@ class StatementLevel {
   ~StatementLevel() {
     IgnoreFailure([&] {
       while (database_.TransactionDepth() >= depth_) database_.RollbackTransaction();
-      // Lets it notice that it has gone with the level.
+      // Makes the explicit transaction notice that it has ended with the level.
       (void)database_.Explicit().IsOpen();
     });
   }
@@ -48,7 +48,8 @@ class StatementLevel {
 // How many statements that invalidate bindings this thread has begun.
 thread_local uint64_t invalidations = 0;
 
-// Lets the tree that holds the statement go of its tables. Gives that tree's caller.
+// Makes the whole tree to which the statement belongs give up its tables. Returns the statement of
+// another tree that called this one, or null.
 TnxSqlRootNode* ReleaseTablesOfTree(TnxSqlRootNode& statement) {
   auto* outermost = statement.FindParentOfType<TnxSqlStatementBlock>();
   while (auto* block = outermost->FindParentOfType<TnxSqlStatementBlock>()) outermost = block;
@@ -56,7 +57,8 @@ TnxSqlRootNode* ReleaseTablesOfTree(TnxSqlRootNode& statement) {
   return outermost->caller;
 }
 
-// A table that has been used in a transaction can't be changed or replaced before that ends.
+// Such a statement gets no transaction level: inside a transaction, a table that the transaction
+// has used can't be changed or replaced.
 bool ChangesSchema(TnxSqlRootNode& statement) {
   bool found = statement.InvalidatesBindings();
   statement.ForEach<TnxSqlRootNode>([&](TnxSqlRootNode& part) { found |= part.IsDDL(); }, false);
@@ -92,7 +94,8 @@ void TnxSqlStatementBlock::Survey() {
   needs_level_.clear();
   for (const auto& statement : statements) {
     const bool transaction = dynamic_cast<TransactionStatement*>(&*statement) != nullptr;
-    // Whatever else starts one is a block, and sees to its end itself.
+    // A block must end the transactions that its own statements start. Those of an inner block are
+    // ended by that block.
     must_end_transactions_ |= (transaction || IsDynamic(*statement)) && !outermost;
     needs_level_.push_back(inside_try && !transaction && !ChangesSchema(*statement));
   }
@@ -144,7 +147,8 @@ ErrorCode TnxSqlStatementBlock::RunStatement(TnxSqlRootNode& statement, TnxSqlCo
   context.BeginRun();
   const ScopeExit end_run([&] { context.EndRun(); });
   const ErrorCode code = statement.Execute(context, result);
-  // What was under way while a routine changed the schema had to keep its tables until now.
+  // A routine called by this statement has changed the schema. The statement couldn't give up its
+  // tables while it was running.
   if (invalidations != invalidations_before) ReleaseTablesOfTree(statement);
   context.last_records_read = result.records_read;
   context.last_rows_affected = result.rows_affected;

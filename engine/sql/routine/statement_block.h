@@ -21,18 +21,20 @@ class TnxSqlStatementBlock : public TnxSqlRootNode {
   void Prepare(TnxSqlContext& context) override;
   ErrorCode Execute(TnxSqlContext& context, StatementResult& result) override;
 
-  // Lets all that may hold a table go of it; for the block at the top of a tree.
+  // Gives up the tables of all statements below. For the block at the top of a tree.
   virtual void ReleaseTables() { ClearBinding(); }
 
   Children<TnxSqlRootNode> statements{this};
   bool atomic = false;
-  // For the body of a routine and a text that is run: the statement of another tree that does
-  // nothing else meanwhile. Null for one that an expression or a query has called.
+  // For the body of a routine and for the text of EXECUTE IMMEDIATE: the statement that runs it,
+  // such as a CALL. It can give up its tables while it waits. Null if an expression or a query has
+  // called the routine, which can't.
   TnxSqlRootNode* caller = nullptr;
 
  protected:
-  // As a run of its own, with the result of the one before it gone. For one that invalidates
-  // bindings, its tree and those of the callers let go of their tables.
+  // Runs one statement and drops the result of the previous one. If the statement invalidates
+  // bindings, such as DROP TABLE does, its tree and those of the callers give up their tables
+  // first.
   static ErrorCode RunStatement(TnxSqlRootNode& statement, TnxSqlContext& context,
                                 StatementResult& result);
 
@@ -47,7 +49,7 @@ class TnxSqlStatementBlock : public TnxSqlRootNode {
   std::vector<bool> needs_level_;  // by statement
 };
 
-// Makes steps until there is none left to make.
+// Calls Simplify until it changes nothing more.
 void SimplifyFully(TnxSqlContext& context, TnxSqlNode& tree);
 
 }  // namespace nx

@@ -7,7 +7,7 @@
 
 namespace nx {
 
-// Where functions come from.
+// The module from which a function comes.
 struct FunctionStorage {
   enum class Kind : uint8_t { kInternal, kNetAssembly, kStoredProcedures, kScriptAssembly };
 
@@ -23,7 +23,7 @@ inline constexpr FunctionStorage kBuiltinStorage{"InternalStorage",
 inline constexpr FunctionStorage kRoutineStorage{
     "StoredProcs", FunctionStorage::Kind::kStoredProcedures, "Stored Procedure Storage"};
 
-// A function that every database has, as those see it who list functions and don't call them.
+// What a system table lists of a function that every database has.
 class InxUdfFunction {
  public:
   [[nodiscard]] virtual std::string_view Name() const = 0;

@@ -13,7 +13,8 @@
 namespace nx {
 namespace {
 
-// What the first number of a stored DECLARE says, unless it is the count of the oldest form.
+// The possible first numbers of a stored DECLARE. In the oldest form, that is the number of
+// variables instead.
 constexpr int32_t kCursorAtTheEnd = -2;
 constexpr int32_t kCursorWithEach = -3;
 
@@ -22,7 +23,7 @@ Variant DefaultOf(TnxSqlContext& context, const SqlVariable& variable) {
   return definition ? definition->default_value.GetValue(context) : Variant::Null();
 }
 
-// The value as text. Throws what a field of the variable's type would throw.
+// The value as text. Throws if it doesn't fit into a field of the variable's type.
 Variant CheckedText(const Variant& value, const SqlVariable& variable) {
   using enum TnxFieldType;
   Variant text = value.GetKind() == Variant::Kind::kText ? value : Variant(value.ToText());
@@ -65,7 +66,7 @@ void TnxSqlParmDef::StreamLocale(RoutineStream& stream) {
 
 TypedValue TnxSqlParmDef::Describe() {
   if (!locale_ && (type.collation.locale != 0 || type.character_set.code_page != 0)) {
-    type.collation.flags = nullptr;  // a stored routine has none
+    type.collation.flags = nullptr;  // stored routines don't keep compare flags of variables
     locale_ = MakeLocaleDescriptor(type.collation, type.character_set);
   }
   return {Variant::Null(), type.type, type.units, type.decimals, locale_.get()};
@@ -125,7 +126,8 @@ ErrorCode TnxSqlSETStatement::Execute(TnxSqlContext& context, StatementResult& /
 
 void TnxSqlSETStatement::Bind(TnxSqlContext& context) {
   variable_ = context.FindVariable(target.Text());
-  if (!value) VariableNamed(context, target.Text());  // NULL and DEFAULT insist on one
+  if (!value)
+    VariableNamed(context, target.Text());  // NULL and DEFAULT throw for an unknown variable
   if (value && variable_) {
     const TnxFieldType type = context.Variable(*variable_).type;
     if (type == TnxFieldType::nxtDateTime && value->GetType(context) == TnxFieldType::nxtTime) {

@@ -20,10 +20,10 @@ class TnxSqlParmDef final : public TnxSqlNode {
   [[nodiscard]] std::string_view ClassName() const override { return "TnxSqlParmDef"; }
   NodeMembers Members() override;
   void Print(SqlText& sql) const override { sql << name.Text(); }
-  // Character set and collation, as all who store a definition do.
+  // Streams character set and collation. Every statement that stores definitions uses this form.
   void StreamLocale(RoutineStream& stream);
 
-  // Its type; no value.
+  // Returns the type without a value.
   TypedValue Describe();
   // Gives the context a variable of this name, unless it has one. Returns its number.
   size_t AddTo(TnxSqlContext& context);

@@ -20,7 +20,8 @@ TnxAbstractSession& SessionOf(TnxSqlContext& context) {
 
 bool IsFolder(std::string_view path) { return !path.empty() && !path.starts_with('#'); }
 
-// Numbered by the clock, but never twice alike.
+// The path of a new database in memory. Its number comes from the clock, but no number is used
+// twice.
 std::string NewMemoryPath() {
   static std::atomic<Ticks> last;
   Ticks number = 0;

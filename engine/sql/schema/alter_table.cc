@@ -104,7 +104,7 @@ void TnxSqlALTERTABLE::Stream(RoutineStream& stream) {
   if (!IsComplete()) RoutineStream::RaiseDamaged();
 }
 
-// The stored form always has compare flags: some that say nothing stand for none.
+// The stored form always contains compare flags. Flags without an effect stand for missing ones.
 void TnxSqlALTERTABLE::StreamNewType(RoutineStream& stream) {
   SqlCollation& collation = new_type.collation;
   stream(new_type.type, new_type.decimals, new_type.units);

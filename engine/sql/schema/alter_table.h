@@ -61,7 +61,7 @@ class TnxSqlALTERTABLE final : public TnxSqlDDLRootNode {
 
  private:
   void StreamNewType(RoutineStream& stream);
-  // It has the child that its operation needs.
+  // True if the statement has the child node that its operation needs.
   [[nodiscard]] bool IsComplete() const;
   void CheckColumn(const TnxSqlTableProxy& table, Fate fate) const;
   void AlterColumn(TnxSqlContext& context, TnxSqlTableProxy& table) const;

@@ -170,7 +170,8 @@ void TnxSqlCREATETABLE::DescribeColumns(TnxSqlContext& context, TnxSqlFieldDefLi
   }
 }
 
-// From the last column to the first, so that the places of the others stay right.
+// Inserts the columns of each LIKE clause. Works from the last clause to the first, so that the
+// positions of the others stay right.
 void TnxSqlCREATETABLE::CopyColumnsOfClones(TnxSqlDatabaseProxy& home,
                                             TnxSqlFieldDefList& columns) const {
   std::set<TnxFieldType> counters;  // a table has one of each kind

@@ -24,7 +24,8 @@ class TnxSqlDDLRootNode : public TnxSqlRootNode {
   }
 
  protected:
-  // Nor in a routine that one calls: the block couldn't undo it.
+  // Throws inside an ATOMIC block, and in a routine that such a block calls. The block couldn't
+  // undo the change.
   static void CheckNotInAtomicBlock(const TnxSqlContext& context);
 };
 

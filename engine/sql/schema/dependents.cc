@@ -14,7 +14,7 @@
 namespace nx {
 namespace {
 
-// What is to become of which thing.
+// Refuses to drop, rename or recast a table or column that something else uses.
 struct Refusal {
   std::string_view noun;
   std::string name;

@@ -16,10 +16,10 @@ enum class Fate { kDropped, kRenamed, kRecast };
 // Triggers, functions, procedures, views, and the foreign keys and CHECKs of other tables.
 void CheckTableUnused(TnxSqlDatabaseProxy& database, std::string_view table, Fate fate);
 void CheckViewUnused(TnxSqlDatabaseProxy& database, std::string_view view);
-// The same routines, the indices that begin with it, and CHECKs; those of its own table don't mind
-// another type.
+// Triggers, functions, procedures, views, the indices that begin with the column, and CHECKs. A new
+// type of the column doesn't affect the CHECKs of its own table.
 void CheckColumnUnused(const TnxSqlTableProxy& table, std::string_view column, Fate fate);
-// Foreign keys. Throws for an unknown index, too.
+// Foreign keys. Also throws for an unknown index.
 void CheckIndexUnused(const TnxSqlTableProxy& table, std::string_view index);
 
 }  // namespace nx

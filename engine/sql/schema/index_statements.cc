@@ -34,7 +34,7 @@ TnxIndexFieldDef DescribeSegment(const TnxSqlTableProxy& table, const TnxSqlInde
 }  // namespace
 
 void TnxSqlIndexElement::Stream(RoutineStream& stream) {
-  (void)GetLocale();  // which is all that stays of the name
+  (void)GetLocale();  // only the locale's number is stored, not its name
   TnxSqlNode::Stream(stream);
 }
 

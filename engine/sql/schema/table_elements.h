@@ -111,7 +111,7 @@ class TnxSqlCloneName final : public TnxSqlNode {
 // A column with nothing but its name and its type.
 TnxSqlColumnDef DescribeColumn(const TnxSqlColumn& column, const SqlDataType& type);
 void DescribeDefault(TnxSqlContext& context, const SqlDefaultValue& value, TnxSqlColumnDef& column);
-// The numbers and the names of both. A name that means nothing throws, and so is never stored.
+// Streams the numbers and names of both. Throws for an unknown name, so that none is ever stored.
 void StreamLocale(RoutineStream& stream, SqlCharacterSet& character_set, SqlCollation& collation);
 
 }  // namespace nx

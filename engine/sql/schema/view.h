@@ -25,7 +25,8 @@ class TnxSqlCREATEVIEW final : public ViewDefinition {
     visit(*this);
   }
   bool Simplify(TnxSqlContext& /*context*/) override { return false; }
-  // With a list of names, the view needs as many columns as that has.
+  // A view with a list of column names must have as many columns as names. So a "*" in its query
+  // refers to every column of the table.
   bool ReferencesField(std::string_view table, std::string_view field) override {
     return (column_names && query->ShowsAllOf(table)) ||
            ViewDefinition::ReferencesField(table, field);

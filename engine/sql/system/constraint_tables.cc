@@ -28,7 +28,7 @@ void CheckRows(const SystemQuery& query, EachRow<CheckRow> add) {
 
 struct ReferencesRow {
   const StoredTable& table;
-  // Without those to temporary details that have ended, or belong to other sessions.
+  // All references but those to temporary tables that have ended or belong to other sessions.
   std::vector<const TnxReferenceDescriptor*> references = {};
 };
 

@@ -27,8 +27,8 @@ using Kind = TnxSqlTableProxy::Kind;
 
 SystemTables system_tables{};
 
-// Keeps the proxy for as long as the database has extenders, which is longer than it has
-// statements and cursors.
+// Keeps the database's proxy. A database drops its extenders after its statements and cursors have
+// ended, so the proxy outlives these.
 class TnxSqlDatabaseProxyExtender final : public TnxBaseEngineExtender {
  public:
   TnxSqlDatabaseProxyExtender(TnxServerDatabase& database, const SqlSettings& settings)
@@ -79,7 +79,7 @@ TnxTableScope ScopeOf(std::string_view name) {
                                             : TnxTableScope::tsPersistent;
 }
 
-// The records of one fit into the other as they are.
+// True if the records of one table can be stored in the other without a conversion.
 bool HasSameColumns(const TnxBaseTableDescriptor& a, const TnxBaseTableDescriptor& b) {
   const TnxFieldsDescriptor& fields = a.FieldsDescriptor();
   const TnxFieldsDescriptor& others = b.FieldsDescriptor();
@@ -169,7 +169,7 @@ TnxSqlDatabaseProxy& TnxSqlDatabaseProxy::OpenSecondary(std::string_view name) {
 void TnxSqlDatabaseProxy::ForgetSeparatedDatabases() {
   for (Secondary& secondary : secondaries_) {
     if (secondary.name.empty() || &secondary.database->Context() == &database_.Context()) continue;
-    secondary.name.clear();  // it ends when no statement has its tables any more
+    secondary.name.clear();  // no statement finds it by name now; it is closed with its last table
     ++generation_;
   }
 }
@@ -208,9 +208,10 @@ std::unique_ptr<TnxSqlTableProxy> TnxSqlDatabaseProxy::OpenStoredTable(std::stri
     cursor = TnxServerTableCursor::OpenTable(database_, request, TimeLeft());
   } catch (const EnxBaseException& error) {
     if (StopsOperation(error)) throw;
-    // A failure of the system says nothing about the table, so nobody may take it for an answer.
+    // A failure of the operating system is always thrown. It doesn't tell whether there is such a
+    // table.
     if (!options.raise && error.OSError() == 0) return nullptr;
-    // What the system says is worth more than the standard message.
+    // The operating system's message says more than the standard text of the code.
     throw EnxBaseException(
         error.Code(),
         fmt::format("Unable to open cursor on table \"{}\". Reason: {}", BreakMarks(name),
@@ -275,7 +276,8 @@ void TnxSqlDatabaseProxy::ReplaceTable(std::string_view name, const TnxDataDicti
   if (replace) {
     if (const auto table = OpenTable(name, options)) return ReplaceRows(*table, dictionary, fill);
   }
-  // A table that a transaction has filled can't get another name before that ends.
+  // A new table is built under another name and then renamed. That isn't possible once the running
+  // transaction has changed it. So the table is made empty, and filled under its final name.
   ReplaceStoredTable(
       name, dictionary, [](TnxSqlTableProxy&) {}, false);
   const auto table = OpenTable(name, options);
@@ -283,7 +285,8 @@ void TnxSqlDatabaseProxy::ReplaceTable(std::string_view name, const TnxDataDicti
   fill(*table);
 }
 
-// A rollback brings back rows, but no table that was deleted.
+// Inside a transaction the table stays and only its rows are replaced: a rollback can restore rows,
+// but not a deleted table.
 void TnxSqlDatabaseProxy::ReplaceRows(TnxSqlTableProxy& table, const TnxDataDictionary& dictionary,
                                       Fill fill) {
   if (!HasSameColumns(table.Descriptor(), dictionary) ||
@@ -293,7 +296,7 @@ void TnxSqlDatabaseProxy::ReplaceRows(TnxSqlTableProxy& table, const TnxDataDict
                     "other columns or foreign keys",
                     table.Name()));
   }
-  // The new rows may have their BLOBs from the old ones.
+  // Makes the new rows before the old ones are deleted, since a BLOB may be copied from an old row.
   const auto rows = MakeTemporaryTable({}, dictionary, fill);
   TransactionLevel level(database_.Context());
   table.DeleteAllRecords();
@@ -332,7 +335,7 @@ void TnxSqlDatabaseProxy::ReplaceStoredTable(std::string_view name,
   description.Assign(dictionary);
   std::string password;
   if (auto old = replace ? OpenTable(name, {.kept = false}) : nullptr) {
-    // A table that was encrypted stays so.
+    // The new table is encrypted as the old one was.
     const std::string& engine = old->Cursor().Dictionary().EncryptionEngine;
     if (!engine.empty()) description.EncryptionEngine = engine;
     password = old->Cursor().sbcExtractPassword();

@@ -69,27 +69,29 @@ class TnxSqlDatabaseProxy {
   TnxSqlDatabaseProxy& operator=(const TnxSqlDatabaseProxy&) = delete;
 
   [[nodiscard]] TnxServerDatabase& Database() const { return database_; }
-  // From which statements take their memory.
+  // The cache from which statements take their memory.
   [[nodiscard]] BlockCache& Cache() const;
   [[nodiscard]] std::string GetAliasName() const;
   [[nodiscard]] std::string GetUserName() const;
   [[nodiscard]] LocaleId Locale() const { return settings_.locale; }
-  // Those of the locale, but with dates as yyyy-mm-dd and a point in numbers.
+  // The formats of the locale, but with dates as yyyy-mm-dd and a decimal point.
   [[nodiscard]] const FormatSettings& Format() const { return format_; }
   [[nodiscard]] TnxSqlPSMDictionary& Routines() const { return *routines_; }
   // The value of an option that is in effect for the database; empty when there is none.
   [[nodiscard]] std::string GetOption(std::string_view name) const;
 
-  // This one for an empty name and for its own alias; else the database of that alias or, failing
-  // that, path. It shares this one's transactions.
+  // The database with this alias or, if there is no such alias, with this path. An empty name and
+  // the proxy's own alias give this proxy. The other database takes part in this one's
+  // transactions.
   TnxSqlDatabaseProxy& GetDatabase(std::string_view name);
-  // The same for what a statement says: no name stands for the current database.
+  // Like GetDatabase, for a name in a statement: an empty one means the database that USE has
+  // chosen.
   TnxSqlDatabaseProxy& GetNamedDatabase(std::string_view written) {
     return GetDatabase(written.empty() ? current_database_name : written);
   }
   // Closes the other databases that no table proxy uses any more.
   void ResetStatementState();
-  // Comes behind the outermost run of a statement, and lets go of the routine tables.
+  // Called after the outermost statement has run. Lets others close the routine tables.
   void EndStatement() noexcept;
 
   // Null when there is no such table. A name with one "#" in front means a system table or one of
@@ -102,12 +104,13 @@ class TnxSqlDatabaseProxy {
   // from what a statement says.
   void BuildTable(std::string_view name, const TnxDataDictionary& dictionary,
                   std::string_view password = {});
-  // The same, and fills it. It gets its name only when it is complete; a table that has the name
-  // goes then, but a stored one only if it may be replaced.
+  // Makes a table and fills it. The table gets its name only when it is complete, and then takes
+  // the place of an older table with that name. Throws for a stored older table if `replace` is
+  // false.
   //
-  // Inside a transaction the rows of a stored table belong to that. A new table gets its name while
-  // it is empty. One that is there stays, with its indices, and only its rows are exchanged; where
-  // its columns differ, or foreign keys are tied to it, this throws.
+  // Inside a transaction, the rows of a stored table are part of the transaction. A new table then
+  // gets its name while it is empty. An existing table stays, with its indices, and only its rows
+  // are replaced. That throws if the columns differ or if foreign keys refer to the table.
   using Fill = FunctionRef<void(TnxSqlTableProxy&)>;
   void ReplaceTable(std::string_view name, const TnxDataDictionary& dictionary, Fill fill,
                     bool replace = true);
@@ -119,25 +122,25 @@ class TnxSqlDatabaseProxy {
   std::unique_ptr<TnxSqlTableProxy> CreateResultTable(const TnxSqlFieldDefList& columns);
 
   void StartTransaction(TransactionOptions options = {});
-  // One that has the tables for itself from the start; `snapshot` doesn't count. Inside a snapshot
-  // only temporary tables can be named.
+  // Starts a transaction that locks these tables exclusively. `snapshot` is ignored. Inside a
+  // snapshot only temporary tables can be given.
   void StartTransactionWith(std::span<TnxSqlTableProxy* const> tables,
                             TransactionOptions options = {});
   void CommitTransaction();
-  // Nothing happens without one.
+  // Does nothing when no transaction runs.
   void RollbackTransaction();
   [[nodiscard]] bool InTransaction() const;
   [[nodiscard]] bool InSnapshot() const;
-  // How many levels it has; 0 without one.
+  // How many levels the running transaction has; 0 without a transaction.
   [[nodiscard]] int32_t TransactionDepth() const;
-  // That of START TRANSACTION or of an ATOMIC block.
+  // The transaction of START TRANSACTION or of an ATOMIC block.
   [[nodiscard]] ExplicitTransaction& Explicit() const;
 
   // The last value that a table's counter gave to an insert; null before the first.
   [[nodiscard]] Variant GetIdentity() const;
   void SetIdentity(uint32_t value);
 
-  // Set by USE: the database of names that have none. Empty for this one.
+  // Set by USE: the database of tables that are named without one. Empty for this database.
   std::string current_database_name;
 
  private:
@@ -146,7 +149,8 @@ class TnxSqlDatabaseProxy {
   struct Secondary;
   struct TemporaryTable;
 
-  // The one whose statements run: this one, unless another one has opened it by name.
+  // The database whose statements run. It is this one, unless this database was opened because a
+  // statement of another one names it.
   [[nodiscard]] TnxSqlDatabaseProxy& Primary() { return primary_ != nullptr ? *primary_ : *this; }
   // When a shared transaction context is closed, each of its databases gets one of its own. The
   // other databases are then opened anew, so that they share this one's transactions again.

@@ -10,7 +10,8 @@ int32_t ExplicitTransaction::Depth() const {
   return transaction == nullptr ? 0 : transaction->TransLevel().Level() + 1;
 }
 
-// One that has gone is forgotten at once: a later level may lie as deep.
+// Forgets a transaction that has ended. Otherwise a later level of the same depth would be taken
+// for it.
 bool ExplicitTransaction::IsOpen() {
   if (depth_ > 0 && (Depth() < depth_ || database_.Transaction()->LSN() != transaction_))
     depth_ = 0;

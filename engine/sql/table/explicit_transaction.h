@@ -26,14 +26,14 @@ class ExplicitTransaction {
   [[nodiscard]] bool IsOpen();
   [[nodiscard]] bool IsOpenFor(Owner owner) { return IsOpen() && owner_ == owner; }
 
-  // While none is open.
+  // Must be called only while none is open.
   void Start(Owner owner, bool snapshot = false);
   // Both end all levels inside it, too. The commit throws kNoTransaction when none is open; the
   // rollback does nothing unless the owner has one.
   void Commit();
   void RollBack(Owner owner);
-  // For a refused change. Where an enclosing statement is at work in the transaction, only a later
-  // rollback can end that.
+  // Ends the transaction after a refused change. If an enclosing statement still works in the
+  // transaction, marks it so that it can only be rolled back.
   void GiveUp();
 
  private:

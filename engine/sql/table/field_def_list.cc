@@ -148,7 +148,8 @@ void TnxSqlFieldDefList::CheckUnionCompatible(const TnxSqlFieldDefList& other) {
           nxFieldTypeSqlName(left.type), nxFieldTypeSqlName(right.type), left.name, right.name));
     }
     TnxFieldType type = UnionType(left.type, right.type);
-    // No code page has the letters of two others.
+    // Two columns with different code pages need UTF-16, since neither code page has all letters of
+    // the other.
     if (IsCharacterFieldType(type) && &left.Page() != &right.Page()) type = WideTextType(type);
     if (IsDecimalFieldType(type)) {
       const int32_t whole = std::max(WholeDigits(left), WholeDigits(right));

@@ -18,13 +18,13 @@ class TnxFieldsDescriptor;
 class TnxLocaleDescriptor;
 class TnxLocalizedDictionaryItem;
 
-// What a locale descriptor says, as a value that can be copied.
+// The content of a locale descriptor as a value that can be copied.
 struct LocaleDef {
   LocaleId locale = kSystemDefaultLocale;
   uint32_t flags = 0;      // CompareFlags
   uint16_t code_page = 0;  // in place of the locale's own; 0 for none
 
-  // Nothing for null.
+  // Returns nothing for null.
   static std::optional<LocaleDef> Of(const TnxLocaleDescriptor* descriptor);
   // Gives the item a new locale descriptor with these values.
   void AddTo(TnxLocalizedDictionaryItem& item) const;

@@ -32,8 +32,8 @@ void MakeNull(const FieldSlot& slot, std::byte* record) {
   slot.SetNull(record, true);
 }
 
-// A short cut for the most frequent assignment. Returns false for other types, and for a number
-// that doesn't fit.
+// The quick way to assign an integer, the most frequent assignment. Returns false for other types
+// of columns, and for a number that doesn't fit.
 bool StoreInteger(const FieldSlot& slot, int64_t number, std::byte* record) {
   if (slot.shape.type == nxtInt32 && std::in_range<int32_t>(number)) {
     Store<int32_t>(record + slot.offset, static_cast<int32_t>(number));

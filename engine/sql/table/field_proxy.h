@@ -74,7 +74,7 @@ class TnxSqlFieldProxy {
   [[nodiscard]] int64_t GetBlobNr(const std::byte* record) const {
     return slot_.IsNull(record) ? 0 : Load<int64_t>(record + slot_.offset);
   }
-  // Nothing for null.
+  // Returns no bytes for null.
   [[nodiscard]] std::vector<std::byte> ReadBlobIn(const std::byte* record) const;
   // For a new record of a result: gives it the BLOB that another table's record has, as a link
   // where that is possible.

@@ -18,13 +18,15 @@ namespace {
 
 using Constraint = TnxSqlForeignKeyConstraint;
 
-// The rules for the rows of that index, in a table that is its own master.
+// True for the reference in which a table that is its own master keeps the rules of this foreign
+// key.
 bool IsOwnRule(const TnxReferenceDescriptor& reference, std::string_view index) {
   return reference.TargetCursor().Is(TnxBaseTargetCursorDescriptor::kClone) &&
          reference.TargetIndex == index;
 }
 
-// The table itself may have had another name when the index was made.
+// The name of the foreign key's master. The index name contains it, but may have the former name of
+// a table that is its own master.
 std::string MasterOf(const TnxSqlTableProxy& detail, std::string_view index) {
   const auto own = [&](const TnxReferenceDescriptor& reference) {
     return IsOwnRule(reference, index);
@@ -51,7 +53,8 @@ bool HasEnded(const TnxSqlDatabaseProxy& database, std::string_view table) {
          !database.TableExists(table);
 }
 
-// Of one index, or of all; never the table itself. Those of a "#" table know nothing about it.
+// Opens the masters of the detail's foreign keys, or of the one with this index. Leaves out the
+// table itself. A "#" table has none, since masters don't know about it.
 LinkedChange::Tables OpenMasters(const TnxSqlTableProxy& detail, std::string_view only_index = {}) {
   LinkedChange::Tables masters;
   if (!detail.IsStored()) return masters;
@@ -106,7 +109,8 @@ void AddForeignKeys(TnxSqlDatabaseProxy& database, std::string_view detail_name,
   }
   for (Constraint& key : std::span(own_keys, keys.end()))
     DescribeMaster(detail, key, {detail_name, DescribeDetail(detail, detail_name, key, detail, 0)});
-  if (IsTemporaryTableName(detail_name)) masters.clear();  // which could never open it
+  if (IsTemporaryTableName(detail_name))
+    masters.clear();  // masters can't open a "#" table, so they get no reference to it
 
   LinkedChange change(database, detail_name, std::move(masters));
   change.ChangeMasters([&](const std::string& name, TnxDataDictionary& master) {
@@ -133,7 +137,9 @@ void DropForeignKey(TnxSqlTableProxy& detail, std::string_view index) {
   const auto same_field = [](auto& source, auto& segment) {
     return source->FieldNumber() == segment.field;
   };
-  // References stand in the order of their indices, and are asked about from the last one on.
+  // Several foreign keys may look alike in the master. Its references are in the order of the
+  // detail's indices, and RemoveReferences begins with the last one. So as many are passed over as
+  // there are younger foreign keys.
   int younger = CountYoungerTwins(detail, *GetIndexInfo(detail, index));
   const auto is_meant = [&](const TnxReferenceDescriptor& reference) {
     if (IsOwnRule(reference, index)) return true;
@@ -164,7 +170,8 @@ void ReplaceTableWithLinks(TnxSqlDatabaseProxy& database, std::string_view name,
 }
 
 ErrorCode RenameTableWithLinks(TnxSqlTableProxy& table, std::string_view new_name) {
-  // No statement would ever find a stored table by such a name.
+  // Statements look for names with "#" among the temporary tables, and would never find a stored
+  // one.
   if (IsTemporaryTableName(new_name)) return ErrorCode::kInvalidTableName;
   TnxSqlDatabaseProxy& database = table.Database();
   const auto rename = [&] {

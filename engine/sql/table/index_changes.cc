@@ -43,7 +43,8 @@ bool BuildIndex(TnxSqlTableProxy& table, const TnxIndexDescriptor& index, bool n
   return true;
 }
 
-// Makes a description of its own for a table that has this layout or is to get it.
+// Describes an index. The description isn't part of a table yet. `layout` is the table's present or
+// future description.
 std::unique_ptr<TnxIndexDescriptor> DescribeNewIndex(const TnxSqlTableProxy& table,
                                                      const TnxBaseTableDescriptor& layout,
                                                      std::string_view name, TnxIndexDups dups,

@@ -15,11 +15,10 @@ namespace {
 using Word = uint64_t;
 
 constexpr size_t kFirstSlots = 64;
-// A table of up to so many slots fits into the processor's cache. It is filled thinly, so that few
-// keys want the same slot.
+// A hash table with up to this many slots fits into the processor's cache. It is kept sparse, so
+// that few keys collide.
 constexpr size_t kNearSlots = 4096;
-// Marks NULL. No value has this bit: numbers leave it free, and a text that has it begins with a
-// character.
+// Marks NULL. No value's first word consists of this bit alone.
 constexpr Word kNull = Word{1} << 63;
 
 constexpr size_t MostWords(size_t field_length) { return field_length / sizeof(Word) + 2; }

@@ -52,7 +52,8 @@ LinkedChange::LinkedChange(TnxSqlDatabaseProxy& database, std::string_view table
                            std::string_view new_name)
     : database_(database), table_(table), new_name_(new_name), masters_(std::move(masters)) {
   if (masters_.empty() && database.Routines().GetTableTriggers(table).empty()) return;
-  // Whoever looks for interrupted changes may take the mark away before it is open.
+  // Another session that looks for interrupted changes may remove the mark before this one has
+  // opened it.
   while (mark_ == nullptr) WriteMark();
 }
 
@@ -107,14 +108,14 @@ void LinkedChange::Keep() {
   if (mark_ == nullptr) return;
   const std::string name = mark_->Name();
   mark_.reset();
-  // One that stays does no harm.
+  // A mark that stays does no harm: the next statement finds nothing to do and removes it.
   IgnoreFailure([&] { database_.DropTable(name); });
 }
 
 void LinkedChange::TidyUp() {
   if (mark_ == nullptr) return;
   const UninterruptedWork uninterrupted;
-  auto mark = std::move(mark_);  // a failure closes it, and leaves it for the next one
+  auto mark = std::move(mark_);  // closed by a failure, but left for the next statement
   bool done = false;
   const ScopeExit note([&] {
     if (!done) NoteFailure(database_, patience_ > 0 ? 0 : NowTicks() + kBetweenTries);
@@ -126,7 +127,8 @@ void LinkedChange::TidyUp() {
   }
   const auto leads_nowhere = [&](const TnxReferenceDescriptor& reference) {
     if (!IsDetailIndexName(reference.TargetIndex)) return false;
-    // Another session's "##" table may share it. To all others it is as that of an ended session.
+    // Several sessions may have a "##" table of this name and share the reference. It leads nowhere
+    // for sessions without such a table, and must stay all the same.
     if (IsDatabaseTemporaryTableName(reference.TargetCursor().TableName())) return false;
     if (!LeadsTo(reference, table_) && !LeadsTo(reference, new_name_)) return false;
     const auto table = stored.find(reference.TargetCursor().ReferencedTableName());

@@ -29,8 +29,8 @@ class LinkedChange {
  public:
   using Tables = std::map<std::string, std::unique_ptr<TnxSqlTableProxy>, LessIgnoringAsciiCase>;
 
-  // Takes over the masters, which are open exclusively. With none, and without triggers, it costs
-  // nothing. Throws while another session has such a change of the table under way.
+  // Takes over the masters, which are open exclusively. A table without masters and triggers needs
+  // no mark, and this does nothing. Throws while another session changes the same table.
   LinkedChange(TnxSqlDatabaseProxy& database, std::string_view table, Tables masters,
                std::string_view new_name = {});
   // Removes what leads nowhere. A failure of that isn't one of the change, which was made or undone
@@ -41,12 +41,13 @@ class LinkedChange {
 
   // Builds each master anew.
   void ChangeMasters(FunctionRef<void(const std::string& name, TnxDataDictionary&)> change);
-  // Nothing is to be removed.
+  // Called when the change is complete and left nothing to remove.
   void Keep();
 
-  // Does the rest of the changes that a crash or a failure has cut short, as far as it can.
+  // Finishes all changes that a crash or a failure has interrupted, as far as possible.
   static void FinishInterrupted(TnxSqlDatabaseProxy& database) noexcept;
-  // The same before a statement, where this process knows of such a failure.
+  // Like FinishInterrupted, but only if a change has failed in this process. Called before each
+  // statement.
   static void FinishFailed(TnxSqlDatabaseProxy& database) noexcept;
 
  private:

@@ -39,8 +39,8 @@ bool ProxyCursor::Wake() {
   return IsOpen();
 }
 
-// Somebody uses the cursor while its statement isn't running. So it no longer belongs to the
-// statement.
+// Somebody uses the cursor while its statement isn't running. From now on the cursor doesn't rest
+// with the statement's other tables.
 TnxServerTableCursor& ProxyCursor::Reclaim() {
   if (!Wake()) throw EnxBaseException(ErrorCode::kInvalidHandle);
   Leave();

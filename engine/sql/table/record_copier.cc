@@ -37,7 +37,8 @@ struct ByteMove {
   uint32_t to;
   uint32_t length;
 
-  // Two pieces of a fixed size cover every length up to twice that, and need no call.
+  // Copies a length between kPiece and twice that as two pieces, which may overlap. A fixed size
+  // needs no call of memcpy.
   template <size_t kPiece>
   void MovePieces(const Rows& rows) const {
     rows.ForEach([move = *this](const std::byte* source, std::byte* target) {

@@ -28,7 +28,8 @@ class IgnoringSecurity {
   TnxServerDatabase& database_;
 };
 
-// Once, and as the last one.
+// Lets the session know the password of the routine tables. Moves it to the end of the session's
+// list, since all other tables are tried with these passwords too.
 void KnowPassword(TnxServerSession& session, std::string_view password) {
   (void)session.ssPasswordRemove(password);
   nxCheckErrorCode(session.ssPasswordAdd(password));
@@ -42,13 +43,14 @@ TnxSqlPSMDictionary::TnxSqlPSMDictionary(TnxSqlDatabaseProxy& database, const Sq
 TnxSqlPSMDictionary::~TnxSqlPSMDictionary() = default;
 
 void TnxSqlPSMDictionary::Open() {
-  // Those that were open before need no change, which a snapshot would refuse.
+  // The first opening may have to make or upgrade tables, which a snapshot would refuse. Tables
+  // that were open before don't need that.
   if (opened_ || (database_.InSnapshot() && past_generations_ == 0)) return;
   TnxServerDatabase& database = database_.Database();
   KnowPassword(database.ServerSession(), settings_.routine_password);
   if (settings_.dictionary_mode != TnxSqlPSMDictionaryMode::dmDisabled) {
     const IgnoringSecurity ignoring(database);
-    opened_ = true;  // who asks for a routine meanwhile finds none
+    opened_ = true;  // whoever asks for a routine during the opening finds none
     const ScopeExit failed([this] { opened_ = tables_[0] != nullptr; });
     decltype(tables_) tables;
     for (size_t kind = 0; kind < tables.size(); ++kind) {
@@ -81,7 +83,7 @@ RoutineTable* TnxSqlPSMDictionary::Find(RoutineKind kind) {
       opened_ = false;
     }
   }
-  // Also where that has failed before: tables that can't be opened aren't empty.
+  // Tries again after an earlier failure: a table that can't be opened may still have routines.
   if (!opened_ && past_generations_ > 0) Open();
   return tables_[static_cast<size_t>(kind)].get();
 }
@@ -153,7 +155,7 @@ std::string TnxSqlPSMDictionary::FindUsingTable(RoutineKind kind, std::string_vi
       TnxSqlNode* tree = Enabled(kind).Tree(name);
       if (tree != nullptr && tree->ReferencesTable(table)) return name;
     } catch (const EnxInternalSQLException&) {
-      if (!view) throw;  // a view that can't be read protects nothing
+      if (!view) throw;  // a view that can't be read doesn't keep its tables from being changed
     }
   }
   return {};

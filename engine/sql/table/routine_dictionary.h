@@ -43,7 +43,7 @@ class TnxSqlPSMDictionary {
   // kEncryptionNotSupported when one of them can't be opened. Nothing happens when they are open,
   // nor inside a snapshot.
   void Open();
-  // After a statement.
+  // Lets others close the tables until the next statement needs them.
   void Rest() noexcept;
   [[nodiscard]] size_t TableCount() const { return tables_[0] == nullptr ? 0 : tables_.size(); }
 
@@ -68,14 +68,14 @@ class TnxSqlPSMDictionary {
   [[nodiscard]] std::string FindUsingColumn(RoutineKind kind, std::string_view table,
                                             std::string_view column);
 
-  // Of all four tables. The session knows it from then on.
+  // Changes the password of all four tables, and adds it to the session's passwords.
   void ChangePassword(std::string_view password);
 
-  // Another number whenever a routine may have come or gone, through whichever session.
+  // Changes whenever any session may have added or deleted a routine.
   [[nodiscard]] uint64_t Generation();
 
  private:
-  // Both wake the tables.
+  // Both open the tables again if they were closed meanwhile.
   [[nodiscard]] RoutineTable* Find(RoutineKind kind);  // null when disabled
   [[nodiscard]] RoutineTable& Enabled(RoutineKind kind);
   // The table, and then the views and functions that have its columns by way of a star, such as

@@ -52,7 +52,7 @@ void DescribeColumns(RoutineKind kind, TnxFieldsDescriptor& fields) {
   fields.AddField("Filler", "Empty spaced for future enhancements", {nxtByteArray, 16});
 }
 
-// With its indices, so that no other session sees it half made.
+// Makes the table together with its indices, so that no other session sees it half finished.
 void Create(TnxServerDatabase& database, RoutineKind kind, const SqlSettings& settings) {
   TnxDataDictionary dictionary;
   dictionary.FilesDescriptor().FileDescriptor(0).fdDesc = RoutineWords::Of(kind).table_description;
@@ -78,8 +78,8 @@ TnxSqlFieldProxy& ColumnOf(const TnxSqlTableProxy& table, std::string_view name)
       fmt::format("Internal error. System table field not found:{}", name));
 }
 
-// Old tables have names of other types. True when the proxy was closed; a table that can't be
-// changed serves as it is.
+// In tables of older versions, the columns with names have other types. Returns true if the table
+// was rebuilt, which closes the proxy. A table that can't be changed is used as it is.
 bool UpgradeRoutineTable(TnxSqlTableProxy& table, RoutineKind kind) {
   std::optional<StructureChange> change;
   for (const KeyColumn& key : KeyColumnsOf(kind)) {
@@ -161,7 +161,8 @@ bool RoutineTable::IsKnownUnchanged() const {
   return entries_lsn_ && change == checked_change_ && change != kCommitting && !root_->Ended();
 }
 
-// Asking for the last commit takes no link to the table, so it keeps nobody waiting.
+// Reads all names again if the table has changed. Asking for its last commit takes no link to the
+// table, so others needn't wait.
 void RoutineTable::Refresh() {
   TableUse& use = *table_->Cursor().UsedTable();
   const auto last_change = [&](TnxServerTransaction* reader) {

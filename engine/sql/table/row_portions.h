@@ -6,8 +6,8 @@
 
 namespace nx {
 
-// Takes off the front as many rows as should be made for the table at once: not all of a batch
-// where each record takes megabytes.
+// Removes from the front of `rows` the rows that should be made in one step, and returns them. That
+// is the whole batch, unless the table's records are so long that it would take too much memory.
 inline RowSet TakePortion(const TnxSqlTableProxy& table, RowSet& rows) {
   constexpr size_t kMostBytes = 4 << 20;
   const size_t most = std::max<size_t>(kMostBytes / table.RecordLength(), 1);

@@ -70,8 +70,8 @@ void Restructure(TnxSqlTableProxy& table, FunctionRef<void(TnxDataDictionary&)> 
 
 void DropColumn(TnxSqlTableProxy& table, std::string_view name) {
   const int32_t number = ColumnOf(table, name).Number();
-  // There is no longer a key on the column. So a reference to a temporary table from it is a
-  // leftover.
+  // A master needs a key on its columns, and this column has none any more. So a reference from it
+  // to a temporary table is left over from a table that has ended.
   const auto is_left_over = [&](const TnxReferenceDescriptor& reference) {
     return LeadsToTemporaryDetail(reference) &&
            std::ranges::any_of(reference.Sources(),

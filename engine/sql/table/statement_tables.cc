@@ -28,7 +28,8 @@ void StatementTables::DependOnRoutines(TnxSqlPSMDictionary& routines) {
 
 bool StatementTables::Wake(TnxSqlDatabaseProxy& database) {
   database.ForgetSeparatedDatabases();
-  // The routines of other databases are there only as long as the generation stays.
+  // Compares the generation first: if it has changed, other databases may have been closed together
+  // with their routines, to which routines_ points.
   bool current =
       std::exchange(generation_, database.generation_) == database.generation_ && !outdated_ &&
       !has_system_table_ && database_name_ == database.current_database_name &&
@@ -52,7 +53,7 @@ StatementTables::Run::Run(StatementTables& tables, TnxSqlDatabaseProxy& database
 StatementTables::Run::~Run() {
   RunningIn(database_) = outer_;
   tables_.database_name_ = database_.current_database_name;
-  // One that can't rest stays open.
+  // A cursor that can't be given up for others stays open.
   for (ProxyCursor* cursor : tables_.cursors_) IgnoreFailure([&] { cursor->Rest(); });
   if (outer_ == nullptr) database_.Primary().EndStatement();
 }

@@ -42,11 +42,12 @@ class StatementTables {
     bool outdated_;
   };
 
-  // Those of the statement that runs in the database, or has named it; null when none does.
+  // The tables of the statement that runs in this database, or that has opened it by name; null if
+  // there is none.
   static StatementTables* Running(TnxSqlDatabaseProxy& database);
-  // The statement has to bind anew, whatever happens to its tables.
+  // Makes the statement bind anew before its next run.
   void Outdate() { outdated_ = true; }
-  // What the statement has bound to, beside tables.
+  // Note what else the statement's binding depends on.
   void DependOnSystemTable() { has_system_table_ = true; }
   void DependOnRoutines(TnxSqlPSMDictionary& routines);
 

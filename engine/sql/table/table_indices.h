@@ -68,8 +68,10 @@ std::string FindIndexStartingWithColumn(const TnxSqlTableProxy& table, std::stri
 // What an index must be like to serve a search.
 struct IndexWanted {
   bool ignore_case = false;
-  bool nulls = false;           // it has the rows where the column is null; else those with values
-  bool no_locale_text = false;  // it doesn't begin with case-sensitive text in a locale's order
+  // The search is for rows where the column is null, which the index must contain.
+  bool nulls = false;
+  // The index mustn't begin with case-sensitive text in a locale's order.
+  bool no_locale_text = false;
 };
 // The indices without a filter that begin with the column, the temporary ones first.
 std::vector<const IndexInfo*> GetIndexNamesForColumn(const TnxSqlFieldProxy& column,

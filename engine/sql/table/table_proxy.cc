@@ -27,7 +27,7 @@ std::shared_ptr<const TnxDataDictionary> DescribeResult(const TnxSqlFieldDefList
     AddColumnTo(fields, {column.name, column.type, column.units, column.decimals, column.locale,
                          column.no_client_access});
   }
-  // Every row takes what its columns are declared with, however short its texts are.
+  // A row takes the declared length of all its columns, even if its texts are short.
   constexpr uint32_t kLongestRow = 16 << 20;
   if (fields.RecordLength() > kLongestRow) {
     throw EnxBaseException(
@@ -37,7 +37,8 @@ std::shared_ptr<const TnxDataDictionary> DescribeResult(const TnxSqlFieldDefList
             "to CLOB or NCLOB",
             fields.RecordLength(), kLongestRow));
   }
-  // Should it ever get an index, a page has room for a few keys as long as a record.
+  // Chooses blocks in which a few keys as long as a whole record fit, in case the result gets an
+  // index.
   constexpr uint32_t kLargestBlock = BlockSizeBytes(TnxBlockSize::nxbs64k);
   const uint64_t wanted = std::bit_ceil(uint64_t{8} * fields.RecordLength());
   dictionary->FilesDescriptor().FileDescriptor(0).SetBlockSizeBytes(static_cast<int64_t>(
@@ -189,7 +190,7 @@ void TnxSqlTableProxy::InsertNewRows(size_t count) {
 
 ErrorCode TnxSqlTableProxy::ChangeRows(FunctionRef<ErrorCode()> change) {
   ErrorCode code = ErrorCode::kNoErrorCode;
-  // The row that fails is locked, and the cursor may stay open for long.
+  // Unlocks the row after a failure, since the cursor may stay open for a long time.
   const ScopeExit unlock([&] {
     if (IsError(code)) IgnoreFailure([&] { (void)Cursor().sbcRecordLockRelease(true); });
   });

@@ -66,7 +66,7 @@ class TnxSqlTableProxy final : public CurrentRow {
   [[nodiscard]] bool IsSystemTable() const { return kind_ == Kind::kSystem; }
 
   std::string alias;            // by which the statement calls it; may be empty
-  bool is_join_result = false;  // for messages
+  bool is_join_result = false;  // says so in messages
 
   // Columns
 
@@ -93,10 +93,11 @@ class TnxSqlTableProxy final : public CurrentRow {
   [[nodiscard]] const IndexInfo* ActiveIndex() const;
   // An empty name selects none. Another index than the active one has no range.
   void SetIndex(std::string_view name);
-  // The keys of the active index have the very values of the column.
+  // True if the keys of the active index contain the column's exact values.
   [[nodiscard]] bool KeysHold(const TnxSqlFieldProxy& column) const;
-  // On the active index. Values beyond its fields don't count, nor empty ones at the end; text that
-  // is too long is cut. With a partial length, so many characters of the last values count.
+  // Limits reading to a range of the active index. Ignores values beyond its fields and empty
+  // values at the end, and cuts text that is too long. With a `partial_length`, only that many
+  // characters of the last values count.
   void SetRange(KeyBound low, KeyBound high, uint32_t partial_length = 0);
   void SetRangeToValue(const Variant& value) { SetRange({{&value, 1}}, {{&value, 1}}); }
   void ResetRange();
@@ -116,7 +117,7 @@ class TnxSqlTableProxy final : public CurrentRow {
   // Set by whoever reads other tables or changes this one in the callback, so that the batches are
   // copies and hold no blocks of the cache. A scan inside a scan sets it too, for the next batch.
   bool detach_batches = false;
-  // Without reading the records.
+  // Hands out reference numbers without reading the records.
   void IterateRefNrs(FunctionRef<void(std::span<const RefNr>)> take);
 
   // These read into the buffer. Where there is no row they say false and stand on the null row.
@@ -124,7 +125,7 @@ class TnxSqlTableProxy final : public CurrentRow {
   bool Next();
   bool Last();
   bool GetPriorRecord();
-  // Whatever the range. False when the row is gone.
+  // Reads a row even if it is outside the range. Returns false if the row is gone.
   bool ReadRecordByRefNr(RefNr wanted);
 
   // Every column is null, and the reference number 0.
@@ -136,7 +137,7 @@ class TnxSqlTableProxy final : public CurrentRow {
   [[nodiscard]] std::byte* Buffer() const { return buffer_; }
   // Stands on the buffer, with every column null.
   void InitRecord();
-  // Those for an insert; the first form puts them into the buffer.
+  // Set the default values for a new row, in the buffer or in another record.
   void SetDefaultValues() { SetDefaultValuesIn(buffer_); }
   void SetDefaultValuesIn(std::byte* new_record);
   // Adds the buffer as a row, and keeps the database's identity up to date. The direct form leaves
@@ -154,12 +155,13 @@ class TnxSqlTableProxy final : public CurrentRow {
   [[nodiscard]] ErrorCode ChangeRows(FunctionRef<ErrorCode()> change);
   // Locks the row and reads it into the buffer, for one of the next two. False when it is gone.
   bool SetToRefNr(RefNr wanted);
-  // The row that was last read into the buffer gets the buffer's values, or goes.
+  // Change the row that was last read into the buffer to the buffer's values, or delete it.
   void ModifyRecord();
   void DeleteRecord();
-  // For a buffer that got BLOBs and then didn't become a row, unless a rollback follows.
+  // Deletes the BLOBs that were made for the buffer if it doesn't become a row. Not needed before a
+  // rollback.
   void GiveUpBlobEdits() noexcept;
-  // A result is as new afterwards, also one whose cursor was handed over.
+  // Afterwards a result is like a new one, even if its cursor was handed over.
   void DeleteAllRecords();
 
   // The option NONSTRICTASSIGNMENT, as it was at the first call.
@@ -168,11 +170,12 @@ class TnxSqlTableProxy final : public CurrentRow {
   // The cursor
 
   [[nodiscard]] TnxServerTableCursor& Cursor() const;
-  // Gives it away, before its first row. The proxy keeps its columns.
+  // Gives the cursor to the caller, standing before its first row. The proxy keeps only its
+  // columns.
   [[nodiscard]] std::shared_ptr<TnxServerBaseCursor> HandOverCursor();
   void CloseCursor();
-  // For a stored table outside statements. While the cursor rests, whoever wants the table may
-  // close it; the second one is false then. Both cost little where nothing changes.
+  // For a stored table that stays open outside statements. Between Rest and Wake, others may close
+  // the cursor if they want the table for themselves. Wake returns false then. Both cost little.
   void Rest();
   [[nodiscard]] bool Wake();
   // A second proxy on the rows of a stored or "#" table, with the same index and range. It may
@@ -184,9 +187,11 @@ class TnxSqlTableProxy final : public CurrentRow {
   // Inserts the rows. With a table's name, those about other tables may be left out.
   using RowSource = std::function<void(TnxSqlTableProxy&, std::optional<std::string_view> table)>;
   void MakeSystemTable(std::string_view name, RowSource source);
-  // Only rows with this TABLE_NAME will be of use, or all. Other tables don't care, nor below.
+  // For a system table: only rows with this TABLE_NAME are needed, or all rows without a name. This
+  // and the next function do nothing for other tables.
   void PrepareForCondition(std::optional<std::string> table_name);
-  // Rows that were made for another run of the context go, and are made anew when they are read.
+  // For a system table: drops the rows that were made for an earlier run. They are made again when
+  // somebody reads them.
   void PrepareForRun(uint64_t run);
 
  private:

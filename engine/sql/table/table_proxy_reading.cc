@@ -17,7 +17,7 @@ namespace {
 
 static_assert(RecordBatch::kMostRecords <= kMostRows);
 
-// Marks the table as the innermost one that the thread scans, as long as it lives.
+// Lives during a scan, and notes that this is the thread's innermost scan.
 class Scanning {
  public:
   explicit Scanning(TnxSqlTableProxy& table) : table_(table), outer_(innermost_) {

@@ -26,7 +26,7 @@ bool HasAnnouncingWord(std::string_view text) {
   return false;
 }
 
-// Follows a text piece by piece.
+// Reads a text piece by piece and tells which pieces may be passwords.
 class Watch {
  public:
   // Whether the piece has to be hidden.

@@ -11,12 +11,13 @@
 namespace nx {
 namespace {
 
-// After so many retired pieces of memory, a thread looks which of them nobody reads any more.
+// After this many retired pieces of memory, a thread checks which of them nobody reads any more.
 constexpr size_t kRetiredBatch = 64;
 // MakeRoom frees this part of the budget at a time, so that most misses find free memory.
 constexpr int64_t kRoomShare = 64;
 constexpr int kMostTurns = 1000;
-// When the system has no memory left, the cache gives back so much, but keeps so much.
+// When the system has no memory left, the cache gives back at least kLeastGivenBack, but keeps a
+// budget of kLeastBudget.
 constexpr uint64_t kLeastGivenBack = 16 << 20;
 constexpr uint64_t kLeastBudget = 8 << 20;
 
@@ -58,7 +59,8 @@ std::byte* BlockCache::Allocate(TnxBlockSize size) {
   return bytes;
 }
 
-// What the cache gives up is for the rest of the process, such as the threads of new clients.
+// Shrinks the budget when the system has no memory left. The rest of the process needs some too,
+// for example for the threads of new clients.
 void BlockCache::GiveBackMemory() {
   const uint64_t taken = Taken();
   const uint64_t kept = taken - std::min(taken, std::max(taken / 8, kLeastGivenBack));
@@ -156,7 +158,8 @@ BlockPlace BlockCache::Exchange(BlockContent& content, BlockPlace place) {
   }
 }
 
-// Meanwhile other threads may read the bytes or replace the block. If it was replaced, it stays.
+// Other threads may read the bytes or replace the block at the same time. A block that was replaced
+// isn't evicted.
 bool BlockCache::Evict(BlockContent& content, TnxBlockSize size) {
   BlockPlace place = content.place;
   if (!place.InMemory()) return false;

@@ -77,7 +77,7 @@ struct BlockContent {
   // The owner that the block's bytes name, once a reader has checked them, so that later readers
   // needn't. 0 while nobody has.
   std::atomic<int32_t> owner = 0;
-  std::atomic<bool> used = false;  // since MakeRoom last passed this block
+  std::atomic<bool> used = false;  // since MakeRoom last looked at this block
 };
 
 // Blocks that the cache may take out of memory.
@@ -102,7 +102,8 @@ class BlockCache {
   explicit BlockCache(std::unique_ptr<TnxBaseTempStorage> temp_storage);
   ~BlockCache();
 
-  // Beside the budget, all MemoryShares together may take so much of the heap.
+  // `bytes` is the memory for blocks. Beside that, all MemoryShares together may take `shares`
+  // bytes of the heap.
   void SetBudget(uint64_t bytes, uint64_t shares);
   void SetBudget(uint64_t bytes) { SetBudget(bytes, bytes / 2); }
   [[nodiscard]] uint64_t Budget() const { return static_cast<uint64_t>(budget_.load()); }
@@ -135,12 +136,12 @@ class BlockCache {
   const std::byte* Load(BlockContent& content, TnxBlockSize size,
                         FunctionRef<void(MutableBytes)> read);
 
-  // Puts another place into a content and returns the old one, which now belongs to the caller.
+  // Replaces the place of a content. Returns the old place, whose bytes now belong to the caller.
   BlockPlace Exchange(BlockContent& content, BlockPlace place);
 
   // Takes a block out of memory unless it was used lately. Returns whether its memory was freed.
   bool Evict(BlockContent& content, TnxBlockSize size);
-  // Moves the bytes to the temporary storage. Returns the old place where it takes nothing.
+  // Moves the bytes to the temporary storage. Returns the old place if the storage takes nothing.
   BlockPlace Store(BlockPlace place, TnxBlockSize size);
 
   // Counts the memory of all row stores, which can't be taken away. CanLend is false once they hold
@@ -171,7 +172,7 @@ class BlockCache {
   BlockMemory memory_;
   std::atomic<int64_t> budget_ = 0;
   std::atomic<int64_t> in_use_ = 0;       // without what is retired
-  std::atomic<int64_t> next_search_ = 0;  // Allocate searches again when so much is in use
+  std::atomic<int64_t> next_search_ = 0;  // Allocate searches again when this much is in use
   std::atomic<int64_t> lent_ = 0;
   std::atomic<uint64_t> most_shared_ = 0;
   std::atomic<uint64_t> shared_ = 0;

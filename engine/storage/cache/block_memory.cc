@@ -46,7 +46,7 @@ void UnmapPiece(void* piece) {
 
 }  // namespace
 
-// Stands at the beginning of its own memory.
+// Describes a piece of memory, and stands at its beginning.
 struct alignas(kCacheLine) BlockMemory::Piece {
   TnxBlockSize size;
   uint16_t free_count;

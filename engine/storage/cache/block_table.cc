@@ -16,8 +16,8 @@ BlockTable::~BlockTable() {
   for (const auto& segment : segments_) std::free(segment.load());
 }
 
-// A block that nobody asked for is all zeros, so a large segment takes no memory before its blocks
-// are used.
+// The entry of a block that nobody has asked for consists of zeros. So the system gives a large
+// segment no memory before its entries are used.
 TnxReadOnlyBlock& BlockTable::Get(TnxBlockNumber number) {
   const Place place(number);
   std::atomic<TnxReadOnlyBlock*>& segment = segments_[place.segment];

@@ -13,7 +13,7 @@ namespace {
 constexpr size_t kLeastLarge = 128 << 10;
 constexpr size_t kMostKept = 64 << 20;
 
-// Four sizes between a power of two and the next, so that a piece often fits again.
+// Rounds up to one of four sizes for each power of two, so that a piece can often be used again.
 size_t PieceSize(size_t size) {
   const size_t step = std::bit_floor(size) / 4;
   return (size + step - 1) / step * step;

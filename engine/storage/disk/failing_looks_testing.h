@@ -9,8 +9,9 @@
 
 namespace nx {
 
-// Lets chosen openings, look-ups and reads fail, as if the system had a moment's trouble. Stands
-// before the file system that was there when it came, and outlives what is opened meanwhile.
+// Lets chosen calls fail that open, find or read files, as in a short disturbance of the system.
+// Passes all other calls on to the file system that it replaces. Outlives the files that are opened
+// through it.
 //
 // What changes the disk isn't counted: RecordingFileSystem has numbers of its own for that, since a
 // power cut leaves the same disk before and behind a look.
@@ -23,7 +24,7 @@ class FailingLooks final : public FileSystem {
 
   // The number of the next look.
   [[nodiscard]] size_t Looks() const { return looks_; }
-  // So many fail from this one on.
+  // Lets `count` looks fail, beginning with the look `first`.
   void Fail(size_t first, size_t count = 1);
 
   std::unique_ptr<File> Open(const std::string& path, const OpenOptions& options) override;

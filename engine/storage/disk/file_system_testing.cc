@@ -14,7 +14,7 @@ namespace {
 
 constexpr size_t kSector = 512;
 
-// Others may do with the file what both opens want.
+// True if each of the two opens allows what the other one does.
 bool Agree(const FileSystem::OpenOptions& a, const FileSystem::OpenOptions& b) {
   const auto allows = [](TnxShareMode share, TnxOpenMode mode) {
     return share == TnxShareMode::smShared ||
@@ -194,7 +194,7 @@ void RecordingFileSystem::Do(Step step) {
   if (fails) throw EnxBaseFileException(ErrorCode::kWriteFailure, "This step was chosen to fail");
 }
 
-// The size stays.
+// Makes a file show what it held at its last good sync, but keeps its size.
 void RecordingFileSystem::Forget(FileNumber file) {
   State state = at_start_;
   state.files.resize(now_.files.size());

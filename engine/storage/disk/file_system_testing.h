@@ -51,7 +51,7 @@ class RecordingFileSystem final : public FileSystem {
   // The step of this number fails, a write in the middle of its bytes. `ever_after`: so does every
   // later one.
   void FailStep(size_t number, bool ever_after = false);
-  // So many steps fail from this one on, and then the disk is well again.
+  // Lets `count` steps fail, beginning with the step `first`. Later steps succeed again.
   void FailSteps(size_t first, size_t count);
   // From now on a failed sync makes a file show what it held at its last good one.
   void ForgetWhatIsNotSynced() { forgets_ = true; }

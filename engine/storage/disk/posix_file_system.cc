@@ -219,7 +219,7 @@ class PosixFile final : public File {
     unsynced_ = true;
     last_change_ = kUnknown;
   }
-  // What the path leads to, if that is this file.
+  // The status of the file at this path; nothing if it is another file.
   std::optional<struct stat> EntryAt(const std::string& path);
 
   [[nodiscard]] struct stat Status() const {
@@ -240,7 +240,8 @@ class PosixFile final : public File {
   const TnxOpenMode mode_;
   const bool needs_sync_;
   std::atomic<bool> unsynced_ = false;
-  // The time of the last change that was ours; kUnknown from a write to the next sync.
+  // The file's time of change after our own last change. kUnknown between a write and the next
+  // sync.
   std::atomic<int64_t> last_change_;
   // Which file it is, once somebody has asked for its name. The inode is set last.
   std::atomic<dev_t> device_ = 0;
@@ -277,8 +278,8 @@ std::optional<struct stat> Look(const fs::path& path) {
   return std::nullopt;
 }
 
-// The name is given if there is such an entry, else the first in byte order that differs only in
-// case, else nothing.
+// Looks for an entry of the folder: first for exactly this name, then without regard to case. Of
+// several such entries, returns the first in byte order.
 std::optional<std::string> FindEntry(const fs::path& folder, const std::string& name) {
   if (Look(folder / name)) return name;
   std::optional<std::string> found;
@@ -323,7 +324,8 @@ std::optional<struct stat> PosixFile::EntryAt(const std::string& path) {
   return named;
 }
 
-// Where the file system can't refuse a target by itself, it is looked for first.
+// Some file systems don't know RENAME_NOREPLACE. There, this checks for the target before the
+// renaming.
 int RenameWithoutReplacing(const fs::path& source, const fs::path& target) {
   if (renameat2(AT_FDCWD, source.c_str(), AT_FDCWD, target.c_str(), RENAME_NOREPLACE) == 0)
     return 0;
@@ -360,7 +362,7 @@ void Rename(const std::string& from, const std::string& to, bool replace) {
         ErrorCode::kFileRenameFailed);
 }
 
-// By its owner, which the system doesn't hold against root.
+// True if the file's mode lets nobody write to it. The system would let root do so all the same.
 bool IsProtected(const fs::path& path) {
   constexpr mode_t kAnybodyWrites = S_IWUSR | S_IWGRP | S_IWOTH;
   const std::optional<struct stat> status = Look(path);
@@ -393,7 +395,8 @@ class PosixFileSystem final : public FileSystem {
       opened = open_as();
     if (opened == -1) throw fail(errno);
     Descriptor descriptor(opened);
-    // Root may work on a folder whose owner has to go on with what is left there.
+    // If root makes a file in somebody else's folder, the folder's owner must be able to use that
+    // file later.
     if (options.create && geteuid() == 0) TakeAccess(descriptor.Get(), spelling.path.parent_path());
     const int error = options.temporary ? 0 : Share(descriptor.Get(), mode, options.share);
     if (options.temporary || (options.create && error != 0)) unlink(spelling.path.c_str());

@@ -12,7 +12,7 @@ constexpr uint32_t kPlaceLength = 4096;
 constexpr uint32_t kPlaces = 1024;
 constexpr uint64_t kChunkLength = uint64_t{kPlaces} * kPlaceLength;
 constexpr size_t kMostChunks = (size_t{1} << 32) / kPlaces;
-// Giving back the disk space of so many chunks takes a few milliseconds.
+// Giving back the disk space of this many chunks takes a few milliseconds.
 constexpr size_t kFewChunks = 16;
 
 std::string Kilobytes(uint64_t bytes) { return fmt::format("{} kbyte", bytes / 1024); }
@@ -28,8 +28,8 @@ std::string GroupedKilobytes(uint64_t bytes) {
                                                      "Temporary Storage Manager");
 }
 
-// Runs a step on the storage's file. A failure names the temporary storage, since the file's own
-// name tells nobody anything.
+// Runs a step on the storage's file. The message of a failure says "temporary storage", since the
+// file's own name means nothing to a user.
 template <typename Step>
 auto OnDisk(Step step) {
   try {
@@ -141,7 +141,8 @@ void TnxChunkedTempStorage::TakeChunk(size_t block_length) {
   unreleased_.erase(number);
 }
 
-// A chunk that has blocks of this length and room, else an empty one, else one more.
+// Finds a place for a block: in a chunk with blocks of this length, in an empty chunk, or in a new
+// chunk at the end.
 TnxBlockTmpNum TnxChunkedTempStorage::TakePlace(size_t block_length, uint64_t vector) {
   std::unique_lock lock(mutex_);
   std::set<uint32_t>& partial = partial_chunks_[block_length];

@@ -15,7 +15,7 @@ template <typename... Arguments>
                            fmt::format(text, std::forward<Arguments>(arguments)...));
 }
 
-// As text, whatever the bytes are.
+// The signature as printable text, even if the bytes aren't.
 std::string SignatureOf(const std::byte* block) {
   std::string signature(reinterpret_cast<const char*>(block), 4);
   std::ranges::replace_if(

@@ -15,14 +15,15 @@ namespace {
 // In megabytes.
 constexpr uint32_t kLeastMaxRAM = 10;
 constexpr int64_t kMemoryOfOthers = 512;
-// So much of the available memory is left free.
+// This part of the available memory is left free.
 constexpr uint64_t kSpareMemory = uint64_t{32} << 20;
 
 }  // namespace
 
 TnxBufferManager::TnxBufferManager(std::string temp_folder)
     : temp_folder_(std::move(temp_folder)), cache_(std::make_unique<TnxNullTempStorage>()) {
-  // Files need these threads when they may not fail any more, so they start while the engine may.
+  // Starts the flush threads now, while a failure can still be reported. Later, files need them in
+  // steps that mustn't fail.
   TnxFlushThread::Instance();
   TnxFlushThread::Eager();
   SetMaxRAM(kLeastMaxRAM);
@@ -32,7 +33,8 @@ void TnxBufferManager::SetMaxRAM(uint32_t megabytes) {
   const auto physical = static_cast<int64_t>(nxGetMemoryStatus().total >> 20);
   const int64_t most = std::max<int64_t>((physical - kMemoryOfOthers) * 9 / 10, kLeastMaxRAM);
   const int64_t cache = std::min<int64_t>(megabytes, most);
-  // Half of what the cache leaves is for the rest of the process, and for others.
+  // All MemoryShares together get half of the memory that the cache leaves. The other half is for
+  // the rest of the process and for other programs.
   const int64_t shares = std::clamp<int64_t>((physical - cache) / 2, 1, cache / 2);
   cache_.SetBudget(static_cast<uint64_t>(cache) << 20, static_cast<uint64_t>(shares) << 20);
 }

@@ -37,7 +37,7 @@ class CrashEngine {
   // What the tables hold: for each one its used blocks, one behind the other.
   using State = std::vector<std::vector<std::byte>>;
   State Read(const TnxBaseTransaction* transaction = nullptr);
-  // Nothing when the disk may have lost a block that memory doesn't have.
+  // Returns nothing if the disk may have lost a block that isn't in memory.
   std::optional<State> TryRead();
 
   // Changes some blocks of the first tables, on several levels, and leaves the commit to the

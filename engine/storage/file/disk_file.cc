@@ -14,7 +14,7 @@ namespace {
 
 // Even the smallest file has blocks 0 to 3.
 constexpr uint32_t kLeastLastBlock = 3;
-// For so many blocks it pays to encode them on another thread.
+// From this number of blocks on, another thread that helps to encode them saves time.
 constexpr size_t kBlocksForThread = 8;
 constexpr size_t kMostThreads = 4;
 

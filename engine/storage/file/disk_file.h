@@ -72,7 +72,7 @@ class DiskFile final : private TnxFlushRequest {
     kSharedJournal,  // its journal, until a checkpoint syncs the file
     kOwnSync,        // SyncOwnWrites, before anybody reads the block
   };
-  // Neighbours, the first one with this number.
+  // Writes neighbouring blocks. `first` is the number of the first one.
   void WriteBlocks(TnxBlockNumber first, std::span<const Bytes> blocks, Guard guard);
   // The same for a checkpoint, on any thread. Asks at a moment when nobody else writes whether the
   // blocks are still the committed ones; otherwise it writes nothing and returns false.
@@ -80,8 +80,8 @@ class DiskFile final : private TnxFlushRequest {
                       FunctionRef<bool()> are_current) {
     return WriteCoded(first, blocks, Guard::kSharedJournal, are_current);
   }
-  // Between transactions: so many blocks are committed, and nobody needs what was written behind
-  // them.
+  // Called between transactions: the file has `count` committed blocks. Nobody needs what was
+  // written behind them.
   void SetUsedBlocks(uint32_t count);
 
   // Called before every commit. Repeats a sync that failed, so that no commit builds on lost
@@ -124,9 +124,10 @@ class DiskFile final : private TnxFlushRequest {
   uint32_t grow_size_ = 1;
 
   std::atomic<bool> new_name_;  // the folder isn't synced since the file was made
-  // Whoever had the file before may have left it and its name unsynced.
+  // False until PrepareFailSafe has run: an earlier program may have left the file and its name
+  // unsynced.
   bool fail_safe_prepared_ = false;
-  bool unprotected_writes_ = true;  // since the last fail-safe commit
+  bool unprotected_writes_ = true;  // some writes since the last fail-safe commit are in no journal
   std::atomic<ErrorCode> failure_ = ErrorCode::kSuccess;
 
   // The system reports a lost write to one sync only, so no other may run until that is noted.

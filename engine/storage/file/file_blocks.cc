@@ -16,10 +16,10 @@
 namespace nx {
 namespace {
 
-// What a block shows that has no content.
+// The content of freed blocks of a file without a disk.
 alignas(64) std::byte zero_block[BlockSizeBytes(TnxBlockSize::nxbs64k)];
 
-// A checkpoint writes so many neighbouring blocks at once.
+// The most neighbouring blocks that a checkpoint writes at once.
 constexpr size_t kMostBlocks = 128;
 
 }  // namespace
@@ -271,8 +271,9 @@ Bytes FileBlocks::MissingInFile(TnxBlockNumber number) {
   return {Load(committed, number), format_.Size()};
 }
 
-// Transactions go on meanwhile. One may free a block at the end of the file, and the next one use
-// it again and write it early. So the bytes are compared once more when nobody else can write.
+// Other transactions go on meanwhile. One of them may free a block at the end of the file, and the
+// next one may use the block again and write it early. So WriteCommitted compares the bytes once
+// more while nobody else can write.
 void FileBlocks::MakeDurable(std::span<const TnxBlockNumber> blocks) {
   std::vector<Written> written;
   std::vector<Bytes> run;
@@ -301,7 +302,7 @@ void FileBlocks::MakeDurable(std::span<const TnxBlockNumber> blocks) {
       return true;
     };
     if (!disk_->WriteCommitted(blocks[i], run, are_current)) {
-      most = 1;  // where memory is short, bringing the next block may drive out the last one
+      most = 1;  // memory is short: loading the next block may have evicted the last one
       continue;
     }
     for (size_t at = 0; at < run.size(); ++at)

@@ -77,7 +77,7 @@ void TnxFlushList::CollectChanges() {
                         WriteOrder(version->number, (*file)->Disk()->BlockCount()), version->number,
                         version.get()});
   }
-  // Most come in this order already, which suits a merge sort.
+  // Most changes are in this order already, and a merge sort is quick then.
   std::ranges::stable_sort(changes_, {}, [](const Change& change) {
     return std::tuple(change.file, change.order, change.number);
   });
@@ -141,7 +141,8 @@ void TnxFlushList::FlushAlone(TnxJournalKind kind) {
   IgnoreFailure([&] { journals.GiveBack(); });
 }
 
-// False when the disk doesn't take that. While a journal may count or not, no table may be touched.
+// Restores the tables after a failed commit. Returns false if the disk fails again. As long as
+// nobody knows whether a journal counts, the tables mustn't be touched.
 bool TnxFlushList::Undo(OwnJournals& journals, Tables& tables) {
   if (tables == Tables::kNew) return false;
   try {
@@ -188,7 +189,7 @@ void TnxFlushList::WriteJournals(OwnJournals& journals, TnxJournalKind kind) {
   journals.FinalizeJournals();
 }
 
-// Before the commit a new block counts as all zero.
+// The image of a new block before the commit consists of zeros.
 void TnxFlushList::AddImage(JournalRecords& records, const Change& change, Image image) {
   FileBlocks& blocks = *files_[change.file];
   const TnxBlockNumber number = change.number;

@@ -17,9 +17,9 @@ constexpr size_t kMapCapacity = 20;
 constexpr size_t kMapCount = 24;
 constexpr size_t kMapEntries = 28;
 
-// So many numbers move from the map to block 0 at once.
+// How many numbers move from the map to block 0 at once.
 constexpr uint32_t kFill = 15;
-// When the list in block 0 is full, all but so many numbers move to the map.
+// How many numbers stay in block 0 when its list is full and the others move to the map.
 constexpr uint32_t kKeep = 5;
 
 // Free blocks of one file in one transaction.

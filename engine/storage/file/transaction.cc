@@ -10,7 +10,8 @@
 namespace nx {
 namespace {
 
-// Apart from SnapshotLink, which each block that is read asks: it saves no registers without this.
+// A function of its own, so that SnapshotLink, which is called for each block that is read, needs
+// to save no registers.
 [[gnu::noinline]] const TnxFileSnapShotLink& Remember(std::vector<FileSnapshots::Link>& known,
                                                       std::mutex& commits,
                                                       FunctionRef<FileSnapshots::Link()> find) {

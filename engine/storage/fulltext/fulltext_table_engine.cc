@@ -12,7 +12,7 @@
 namespace nx {
 namespace {
 
-// How many token indices in the hub fill this one of the table's indices.
+// How many token indices below the hub store their tokens in this index of the table.
 int CountUsers(const TnxTokenIndexHubDescriptor& hub, int32_t main_index) {
   int users = 0;
   for (const auto& stage : hub.Stages()) {

@@ -26,7 +26,8 @@ void TokenBacklog::Add(TnxBaseTransaction& transaction, Index& index, const Toke
                        RefNr ref, uint32_t location) {
   if (tokens.list.empty()) return;
   if (transaction_ == nullptr) {
-    marks_.reserve(1);  // so that it is never in the list without a mark
+    // First, so that a failure leaves no backlog without a mark in the transaction's list.
+    marks_.reserve(1);
     memory_.emplace(transaction.TransBufferManager().Cache());
     transaction.AddBacklog(*this);
     transaction_ = &transaction;

@@ -20,12 +20,12 @@ class TokenNumbers {
   // The token fits into a key.
   uint32_t NumberOf(std::u16string_view token);
   [[nodiscard]] uint32_t Count() const { return static_cast<uint32_t>(starts_.size()); }
-  // Forgets those from this number on.
+  // Forgets this token and all later ones.
   void CutAt(uint32_t number);
 
   // Its length and its units, as a key begins.
   [[nodiscard]] Bytes Token(uint32_t number) const;
-  // About the memory of those from this number on.
+  // About how much memory this token and all later ones take.
   [[nodiscard]] size_t BytesFrom(uint32_t number) const;
 
  private:

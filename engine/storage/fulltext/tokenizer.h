@@ -69,7 +69,8 @@ class Tokenizer {
   // Without a record there are no tokens. Nothing outside a field is read, whatever it says of its
   // length.
   void Tokenize(const std::byte* record, BlobReader read_blob, Tokens& tokens);
-  // One of its fields has 8-bit text and no code page: each byte gives the character of its number.
+  // True if one of the fields has 8-bit text without a code page. Then each byte stands for the
+  // character with that number.
   [[nodiscard]] bool WidensBytes() const;
 
  private:

@@ -11,7 +11,7 @@ struct TnxStaticKeyBstarTreeIndexEngine::Range {
   IndexPlace last;
 
   [[nodiscard]] bool InLastLeaf() const { return walk.LeafNumber() == last.page; }
-  // How many of them are in the walk's leaf.
+  // How many entries of the range are in the walk's leaf.
   [[nodiscard]] uint32_t CountInLeaf(bool forward) const {
     if (!InLastLeaf()) return walk.LeftInLeaf(forward);
     const uint32_t behind = forward ? last.slot + 1 : walk.Slot();
@@ -48,7 +48,7 @@ class TnxStaticKeyBstarTreeIndexEngine::RecordFilter {
   std::vector<std::byte> record_;
 };
 
-// Nothing when the range is empty.
+// Finds the entries of the selected range. Returns nothing if there are none.
 std::optional<TnxStaticKeyBstarTreeIndexEngine::Range> TnxStaticKeyBstarTreeIndexEngine::Select(
     const TnxBaseTransaction* transaction, const IndexSelection& selection, bool forward) const {
   IndexWalk walk = WalkAt(transaction, selection.FarEnd(forward), !forward);

@@ -27,7 +27,8 @@ void WaitFor(const std::future<SortedEntries>& piece) {
   while (piece.wait_for(kWaitBetweenChecks) == std::future_status::timeout) CheckThreadTimeout();
 }
 
-// The right to keep a processor busy with sorting. Waits until one is free.
+// Limits the threads that sort at the same time to one for each processor. The constructor waits
+// for a free one.
 class SortingTurn {
  public:
   SortingTurn() {
@@ -61,7 +62,8 @@ class SortingTurn {
   Turns& turns_ = OfProcess();
 };
 
-// Asks for large pages. The first touch of small ones would take longer than the sorting.
+// Asks the system for large pages, since the first access to many small pages would take longer
+// than the sorting.
 std::vector<std::byte> FreshPiece(size_t size) {
   std::vector<std::byte> piece;
   piece.reserve(size);
@@ -105,8 +107,8 @@ void SortByComparing(std::vector<std::byte>& bytes, size_t entry_size, const Bef
   bytes = std::move(sorted);
 }
 
-// Moves the entries into the order of some bits of a number; where these are the same, they stay as
-// they came. A radix sort, from the lowest digit up.
+// Sorts the entries by the chosen bits of a number, with a radix sort that begins with the lowest
+// digit. Entries with the same bits keep their order.
 void SortByBits(std::vector<std::byte>& bytes, std::vector<std::byte>& spare, size_t entry_size,
                 uint64_t bits, const auto& number_of) {
   constexpr uint64_t kDigit = (1 << 11) - 1;

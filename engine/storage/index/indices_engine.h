@@ -37,7 +37,7 @@ class TnxSimpleIndicesEngine final : public TnxBaseSubEngine {
   [[nodiscard]] TnxStaticKeyBstarTreeIndexEngine& Index(uint32_t number) const {
     return *indices_[number].engine;
   }
-  // True if the system sorts text differently by now than when one of the indices was built.
+  // True if the system has sorted text in another way when one of the indices was built.
   [[nodiscard]] bool NLSVersionChanged() const;
 
   // InsertKeys, DeleteKeys and UpdateKeys change all indices. If one refuses, they return its error

@@ -19,9 +19,10 @@ using namespace journal_format;
 
 namespace {
 
-// Repeating records of up to so many bytes takes less time than a sync.
+// Writing up to this many bytes again takes less time than another sync.
 constexpr uint64_t kMostRepeated = uint64_t{128} << 10;
-// After so many bytes of a long journal, the disk is told to begin, while the rest is put together.
+// After this many bytes of a long journal, the disk is told to begin with the sync while the rest
+// is being written.
 constexpr uint64_t kSyncAhead = uint64_t{2} << 20;
 
 std::atomic<TnxJournalKind> current_kind = TnxJournalKind::kBeforeImages;

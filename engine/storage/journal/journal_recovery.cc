@@ -226,7 +226,8 @@ class JournalRecovery {
 
   JournalFile journal_;
   const std::vector<Record> records_;
-  // None of the tables is here: the folder was moved or copied as a whole, and they with it.
+  // True if no table is at its old path, since the whole folder was moved or copied together with
+  // its tables.
   bool moved_ = false;
   std::vector<JournalFile> siblings_;
   std::string missing_;  // one of the siblings

@@ -9,7 +9,7 @@
 namespace nx {
 namespace {
 
-// A folder without commits for so long keeps a single spare journal.
+// After this time without commits, a folder keeps only one spare journal.
 constexpr std::chrono::milliseconds kQuiet(400);
 // No commit waits longer for others to share its journal.
 constexpr std::chrono::steady_clock::duration kLongestGathering = std::chrono::milliseconds(2);
@@ -25,7 +25,7 @@ struct SharedJournals::Group : std::enable_shared_from_this<Group> {
   std::vector<Bytes> records;
   Bytes last_record;
   std::vector<Block> blocks;
-  std::vector<JournalledFile*> files;  // of these
+  std::vector<JournalledFile*> files;  // the files of `blocks`
   size_t unpublished = 0;              // commits whose blocks nobody reads yet
   Journal journal;
 
@@ -154,7 +154,8 @@ SharedJournals::Journal SharedJournals::TakeSpare() {
   }
   while ((spare = PopSpare()) != nullptr)
     if (spare->InPlace()) return spare;
-  // As many again as are in use, since they share the sync of their names.
+  // Makes as many spare journals as are in use, since one sync of the folder makes all their names
+  // durable.
   const size_t counting = Counting();
   try {
     MakeSpares(std::min(counting + 1, settings_.most_journals - counting));

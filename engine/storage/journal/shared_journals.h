@@ -29,7 +29,7 @@ class SharedJournals final : private TnxFlushRequest {
 
  public:
   struct Settings {
-    // With so many journals that count, the next commit waits for a checkpoint.
+    // When this many journals count, the next commit waits for a checkpoint.
     size_t most_journals = 64;
     // Checkpoints run in the background, once half as many count or commits pause.
     bool in_background = true;

@@ -20,8 +20,10 @@ namespace {
 using enum TnxFieldType;
 using Entries = std::span<SortEntry>;
 
-constexpr size_t kFewEntries = 24;      // for which a radix sort doesn't pay
-constexpr size_t kCachedEntries = 256;  // whose rows are likely to be near
+// Up to this number, an insertion sort is quicker than a radix sort.
+constexpr size_t kFewEntries = 24;
+// Up to this number, the rows are probably in the processor's cache.
+constexpr size_t kCachedEntries = 256;
 constexpr size_t kAhead = 16;
 constexpr size_t kEntriesPerLine = 4;  // of the processor's cache
 constexpr uint32_t kDeepestHead = 8;
@@ -37,7 +39,7 @@ void SortByInsertion(Entries entries, SortEntry* to) {
   }
 }
 
-// Looks at the deadline in between.
+// Visits all entries, and checks the deadline now and then.
 template <typename Visit>
 void ForEachEntry(Entries entries, Visit visit) {
   for (;; CheckThreadTimeout()) {
@@ -308,7 +310,8 @@ class HeadSorter {
     return more ? Heads::kPart : Heads::kLast;
   }
 
-  // Where a text has a character that the table lacks, all begin anew with sort keys.
+  // If a text has a character that isn't in the table of letters, all heads are made again from
+  // sort keys.
   Heads ReadLetters(Entries entries, const KeyPart& part, uint32_t depth) {
     const SegmentOrder& order = part.order;
     const bool wide = order.type == nxtWideString;

@@ -43,7 +43,7 @@ class ScratchHashTable {
     uint64_t behind_place;  // 0 when the slot is free
   };
   struct Found {
-    uint64_t slot;  // that has it, or the free one where it belongs
+    uint64_t slot;  // the slot of the thing, or the free slot where it belongs
     std::optional<uint64_t> place;
   };
 

@@ -13,7 +13,7 @@ namespace {
 
 constexpr TnxBlockSize kBlockSize = TnxBlockSize::nxbs4k;
 static_assert(BlockSizeBytes(kBlockSize) == ScratchMemory::kPageSize);
-// So many pages may always be in memory, even when the share refuses them.
+// This many pages may always be in memory, even if the share refuses more.
 constexpr size_t kLeastPages = 2;
 
 // The first touch of fresh memory costs more than all that a query does with a page. So the process

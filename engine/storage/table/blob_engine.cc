@@ -15,8 +15,8 @@ const BlobEngineClass& ClassOf(const TnxBaseBlobDescriptor& descriptor) {
   return FindSubEngine(BlobEngines(), "BLOB", descriptor.BlobEngine());
 }
 
-// Runs work that follows a link. It may lead to another table's engine, and from there to a further
-// one; too long a chain is an error.
+// Runs work that follows a link to a BLOB of another table. That BLOB may be a link itself. A chain
+// of more than kMostLinks links is an error.
 ErrorCode ThroughLink(FunctionRef<ErrorCode()> work) {
   constexpr int kMostLinks = 16;
   thread_local int links = 0;

@@ -54,7 +54,7 @@ class TnxBaseBlobEngine : public TnxBaseSubEngine {
       const TnxBaseTransaction* transaction = nullptr);
   static void CheckValidDescriptor(const TnxBaseBlobDescriptor& descriptor);
 
-  // It outlives the engine.
+  // The watcher must outlive the engine.
   void SetWatcher(BlobWatcher& watcher) { watcher_ = &watcher; }
 
   RefNr AddBlob(TnxBaseTransaction& transaction) { return Added(MakeBlob(transaction)); }
@@ -124,7 +124,7 @@ class TnxBaseBlobEngine : public TnxBaseSubEngine {
   };
   virtual std::optional<Elsewhere> FindElsewhere(const TnxBaseTransaction* transaction,
                                                  RefNr blob) const = 0;
-  // As the BLOB claims it.
+  // The length that the BLOB's header claims.
   virtual uint32_t GetStoredLength(const TnxBaseTransaction* transaction, RefNr blob) const = 0;
   // The same, but throws kGeneralBlobError where the file can't hold that much: its blocks may lead
   // round in a circle, and whoever reads them to the end would get gigabytes.
@@ -143,7 +143,7 @@ class TnxBaseBlobEngine : public TnxBaseSubEngine {
                            Bytes bytes) = 0;
   virtual void TruncateStored(TnxBaseTransaction& transaction, RefNr blob, uint32_t length) = 0;
 
-  // Refuse a place behind the BLOB's end.
+  // Throw for an offset or a length behind the BLOB's end.
   void CheckOffset(RefNr blob, uint32_t offset, uint32_t length) const;
   void CheckNewLength(RefNr blob, uint32_t new_length, uint32_t length) const;
   // For engines that store 8-bit names; refuses one with letters that the code page lacks.

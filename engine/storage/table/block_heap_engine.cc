@@ -41,7 +41,7 @@ void SetWord(MutableBytes block, uint32_t offset, uint32_t value) {
 constexpr uint32_t RoundDown(uint32_t size) { return size / kAlignment * kAlignment; }
 constexpr uint32_t RoundUp(uint32_t size) { return RoundDown(size + kAlignment - 1); }
 
-// What a segment takes from the block.
+// How many bytes of the block a segment of this size takes.
 constexpr uint32_t Reserved(uint32_t size) { return RoundUp(kSizeWord + size); }
 
 [[noreturn]] void RaiseInvalidSegment(uint32_t number) {

@@ -167,7 +167,7 @@ class ChainedRecordEngine::Counter {
   }
   [[nodiscard]] const Position& At() const { return at_; }
 
-  // Then whole blocks can be counted at once.
+  // True if every record counts, so that whole blocks can be counted at once.
   [[nodiscard]] bool AllCount() const { return filter_ == nullptr; }
   [[nodiscard]] bool RecordCounts() {
     return AllCount() ||

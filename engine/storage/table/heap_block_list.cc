@@ -98,8 +98,9 @@ void HeapBlockList::Refresh(const TnxBaseTransaction& transaction) {
   stale_ = false;
 }
 
-// Follows the chain, through memory where that knows the way. An entry may have moved to another
-// management block, so all old ones are forgotten before the first new one is remembered.
+// Follows the chain of management blocks, and reads only those that may have changed. An entry may
+// have moved to another management block. So all old entries are forgotten before the first new one
+// is remembered.
 void HeapBlockList::ReadStaleBlocks(const TnxBaseTransaction& transaction) {
   std::vector<Place> changed;
   std::unordered_set<TnxBlockNumber> read;
@@ -154,7 +155,7 @@ MutableBytes HeapBlockList::Dirty(TnxBaseTransaction& transaction, size_t index)
   return ChangeBlock(file_, transaction, management_[index].number, owner_, kManagement);
 }
 
-// Puts a block, or none, behind the last management block.
+// Makes `next` follow the last management block, or ends the chain there.
 void HeapBlockList::Link(TnxBaseTransaction& transaction, TnxBlockNumber next) {
   if (management_.empty()) {
     Store<TnxBlockNumber>(file_.DirtyHeader(transaction), anchor_, next);

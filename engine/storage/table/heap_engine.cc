@@ -7,7 +7,7 @@
 namespace nx {
 namespace {
 
-// What a segment gets where there is so much room.
+// The size of a new segment in a block that has `room` bytes left.
 uint32_t SizeIn(uint32_t room, const TnxCachedHeapEngine::Sizes& sizes) {
   const uint32_t size = static_cast<uint32_t>(std::min<uint64_t>(sizes.wanted, room)) - sizes.base;
   return sizes.base + size / sizes.granularity * sizes.granularity;

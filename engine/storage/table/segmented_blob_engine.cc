@@ -289,7 +289,7 @@ TnxSegmentedBlobEngine::Items TnxSegmentedBlobEngine::ItemsOf(const TnxBaseTrans
   return items;
 }
 
-// New nodes for new bytes, each as large as the heap grants.
+// Stores the bytes in new nodes, each as large as the heap allows.
 TnxSegmentedBlobEngine::Items TnxSegmentedBlobEngine::AddPieces(TnxBaseTransaction& transaction,
                                                                 uint32_t begin, Bytes bytes) {
   Items items;
@@ -321,7 +321,7 @@ TnxSegmentedBlobEngine::Items TnxSegmentedBlobEngine::PackItems(TnxBaseTransacti
   return packed;
 }
 
-// Makes the root an index, of as many levels as it needs to fit in its block.
+// Turns the root into an index of these items. Adds levels until the root fits into its block.
 void TnxSegmentedBlobEngine::SetItems(TnxBaseTransaction& transaction, RefNr blob, Items items) {
   while (true) {
     const auto [found, root] =

@@ -107,7 +107,7 @@ void TnxSimpleBlobEngine::RaiseDamaged(TnxBlockNumber number) const {
                   file_.FileName(), number));
 }
 
-// For content that has to fit in the block.
+// Makes a block. Throws if content up to `end_of_content` doesn't fit into it.
 TnxBlockAccess::NewBlock TnxSimpleBlobEngine::NewBlock(TnxBaseTransaction& transaction, Kind kind,
                                                        size_t end_of_content) {
   if (end_of_content > file_.UsableBlockSize())

@@ -23,8 +23,8 @@ constexpr size_t kFirstFreeSlot = 28;
 constexpr size_t kRecordCount = 30;
 constexpr size_t kInUse = 32;  // a bit for each slot
 
-// The records of an index range lie anywhere in memory. With so many on their way to the processor
-// at once, most are there in time.
+// How many records are prefetched in advance. The records of an index range are anywhere in memory,
+// and with this number most are in the processor's cache in time.
 constexpr size_t kRecordsAhead = 8;
 
 // Every record in a slot of its own, which it never leaves.
@@ -257,7 +257,7 @@ const std::byte* TnxStaticRecordEngine::ReadRecord(const TnxBaseTransaction* tra
   return &block[SlotOffset(RefPlace(ref))];
 }
 
-// The number may be wrong.
+// Prefetches a record. Does nothing for a number that isn't valid.
 void TnxStaticRecordEngine::ExpectRecord(RefNr ref) const {
   if (RefPlace(ref) - 1 < slots_)
     file_.ExpectBytes(RefBlock(ref), SlotOffset(RefPlace(ref)), RecordLength());

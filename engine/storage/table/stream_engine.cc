@@ -182,7 +182,7 @@ void TnxSimpleStreamEngine::ReadStream(const TnxBaseTransaction* transaction, Tn
     std::ranges::copy(data, rest.begin());
     rest = rest.subspan(data.size());
     const auto next = Load<TnxBlockNumber>(block, kNext);
-    // A chain that goes on behind the last byte may have gone round in circles before.
+    // A chain that doesn't end with the last byte is damaged, and may lead round in a circle.
     if (rest.empty() && next != kNoBlock) RaiseInvalidBlock(file_, kStreamBlock, next);
     if (rest.empty()) break;
     block = GetStreamBlock(transaction, stream, next);

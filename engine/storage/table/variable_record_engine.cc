@@ -328,7 +328,7 @@ TnxRecordIteratorResult TnxVariableRecordEngine::RecoverIterate(Bytes block, Tnx
   if (!names_owners_ && !segments.MadeBlock(block) &&
       TnxNonfragmentingBlockHeapEngine(file_.UsableBlockSize(), block_header::kSize)
           .MadeBlock(block))
-    return rirContinue;  // of the heap for BLOBs
+    return rirContinue;  // a block of the heap for BLOBs
   std::vector<std::byte> buffer(RecordLength());
   for (uint32_t place = 1; place <= segments.SlotCount(block); ++place) {
     const Bytes segment = segments.FindSegment(block, place).bytes;
