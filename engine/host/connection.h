@@ -25,7 +25,7 @@ class Connection {
   [[nodiscard]] TnxAbstractSession& Session() const { return *session_; }
   [[nodiscard]] TnxAbstractDatabase& Database() const { return *database_; }
   // Any thread: calls off the statement that runs, or the next one.
-  void Cancel() const { session_->Failed(false); }
+  void Cancel() const { session_->Failed(/*permanent=*/false); }
 
  private:
   Owned<TnxAbstractSession> session_;

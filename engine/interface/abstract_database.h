@@ -37,7 +37,7 @@ class InxAbstractDatabase31000 : public InxInterface {
  public:
   static constexpr Guid kClassID = nxGuid("{5C00AAC9-F6CE-4ECB-BE82-FBED01C2CCE6}");
   static constexpr Guid kInterfaceID = nxGuid("{41BDEED6-5BC3-4599-9212-15DEDBCD55C0}");
-  // Throws when it fails.
+  // Reports a failure by an exception.
   virtual TnxStrings GetTablesNeedingPack() = 0;
   NX_REMOTABLE(InxInterface, GetTablesNeedingPack);
 };

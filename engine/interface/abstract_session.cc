@@ -23,7 +23,7 @@ int32_t TnxAbstractSession::MinVersion() const {
   return std::min(ClientVersion(), ServerVersion());
 }
 
-void TnxAbstractSession::Failed(bool permanent) { session_lock_.Failed(permanent, false); }
+void TnxAbstractSession::Failed(bool permanent) { session_lock_.Failed(permanent, /*wait=*/false); }
 
 ErrorCode TnxAbstractSession::Close() {
   const ErrorCode result = TnxAbstractTimeoutObject::Close();
@@ -32,7 +32,9 @@ ErrorCode TnxAbstractSession::Close() {
 }
 
 // A running call needs its objects. So the children end once that call has left the session.
-void TnxAbstractSession::EndChildren() noexcept { session_lock_.Failed(true, true); }
+void TnxAbstractSession::EndChildren() noexcept {
+  session_lock_.Failed(/*permanent=*/true, /*wait=*/true);
+}
 
 void TnxAbstractSession::CleanUp() {
   TnxAbstractTimeoutObject::EndChildren();

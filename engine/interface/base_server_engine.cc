@@ -56,7 +56,7 @@ void TnxBaseServerEngine::DoStopping() {
     admitting_ = false;
   }
   const auto sessions = Sessions();
-  for (const auto& session : sessions) session->Failed(true);
+  for (const auto& session : sessions) session->Failed(/*permanent=*/true);
   {
     std::unique_lock lock(mutex_);
     all_done_.wait(lock, [this] { return admitted_ == 0; });

@@ -183,14 +183,15 @@ void TnxExtendableServerObject::AnnounceBirth() {
     engine_->ForEachStartedMonitor(
         [this](TnxBaseEngineMonitor& monitor) { monitor.ExtendableObjectCreated(*this); });
   }
-  if (Parent() != nullptr) nxCheckErrorCode(Parent()->NotifyExtenders(eaChildCreate, false, this));
-  nxCheckErrorCode(NotifyExtenders(eaCreate, false));
+  if (Parent() != nullptr)
+    nxCheckErrorCode(Parent()->NotifyExtenders(eaChildCreate, /*before=*/false, this));
+  nxCheckErrorCode(NotifyExtenders(eaCreate, /*before=*/false));
 }
 
 void TnxExtendableServerObject::AnnounceEnd() noexcept {
   if (!announced_) return;
-  (void)NotifyExtenders(eaDestroy, true);
-  if (Parent() != nullptr) (void)Parent()->NotifyExtenders(eaChildDestroy, true, this);
+  (void)NotifyExtenders(eaDestroy, /*before=*/true);
+  if (Parent() != nullptr) (void)Parent()->NotifyExtenders(eaChildDestroy, /*before=*/true, this);
   if (const auto extenders = Extenders())
     for (const auto& extender : *extenders) IgnoreFailure([&] { extender->PrepareDestroy(); });
 }

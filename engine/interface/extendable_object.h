@@ -69,11 +69,12 @@ class TnxExtendableServerObject : public TnxAbstractServerObject, public InxInst
   // Asks the extenders before an operation, and throws if one refuses it.
   template <typename... Arguments>
   void NotifyBefore(TnxEngineAction action, Arguments... arguments) {
-    if (ExtendersWant(action)) nxCheckErrorCode(NotifyExtenders(action, true, arguments...));
+    if (ExtendersWant(action))
+      nxCheckErrorCode(NotifyExtenders(action, /*before=*/true, arguments...));
   }
   template <typename... Arguments>
   void NotifyAfter(TnxEngineAction action, Arguments... arguments) {
-    (void)NotifyExtenders(action, false, arguments...);
+    (void)NotifyExtenders(action, /*before=*/false, arguments...);
   }
 
   // Between these two calls, extenders that guard the object or its children let the engine's own

@@ -38,7 +38,7 @@ bool GivesValueBack(const TnxSqlParamDesc& parameter) {
 }
 
 void SetParameterData(TnxSqlParamDesc& parameter, const Variant& value) {
-  const FieldShape shape = ShapeOfParameter(parameter, false);
+  const FieldShape shape = ShapeOfParameter(parameter, /*with_data=*/false);
   if (value.IsEmptyOrNull()) {
     parameter.piData.clear();
   } else if (IsBinaryBlobFieldType(shape.type) && value.GetKind() == Variant::Kind::kBytes) {

@@ -44,7 +44,7 @@ ErrorCode TnxAbstractTimeoutObject::Close() {
   }
   return WorkAndLeave([this] {
     if (Kind() != ObjectKind::kSession) return TnxExtendableServerObject::Close();
-    lock_.Failed(true, false);
+    lock_.Failed(/*permanent=*/true, /*wait=*/false);
     return ErrorCode::kSuccess;
   });
 }

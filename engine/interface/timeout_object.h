@@ -31,8 +31,8 @@ class TnxAbstractTimeoutObject : public TnxExtendableServerObject {
       return work();
     });
   }
-  // For work that is often shorter than reading the clock takes. It sets the deadline itself when
-  // it needs one.
+  // For work that often takes less time than reading the clock. The work sets the deadline itself
+  // if it needs one.
   template <typename Work>
   ErrorCode InSessionUntimed(Work work) {
     Enter();

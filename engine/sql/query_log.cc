@@ -171,15 +171,15 @@ void QueryLog::Open(TnxBaseServerEngine& engine) {
   nxCheckErrorCode(
       session_->DatabaseOpen(database, "Path", path_, nullptr, omReadWrite, smShared, kTimeout));
   bool exists = false;
-  nxCheckErrorCode(database->TableExists(table_name_, "", exists, true));
+  nxCheckErrorCode(database->TableExists(table_name_, "", exists, /*allow_system=*/true));
   if (!exists) {
     TnxDataDictionary dictionary;
     DescribeLog(dictionary);
     nxCheckErrorCode(database->TableBuild(false, table_name_, "", dictionary,
                                           TnxTableScope::tsPersistent, true));
   }
-  nxCheckErrorCode(
-      database->CursorOpen(cursor_, table_name_, "", omReadWrite, smShared, kTimeout, true));
+  nxCheckErrorCode(database->CursorOpen(cursor_, table_name_, "", omReadWrite, smShared, kTimeout,
+                                        /*allow_system=*/true));
   table_.emplace(cursor_, table_name_, false);
 }
 

@@ -36,7 +36,8 @@ class OuterRowCondition {
   // Asks the condition something, as a run of its own.
   template <typename Question>
   auto Ask(Question question) {
-    // Tables that it has opened aren't kept: they would be in the way of whoever changes them.
+    // Closes the tables that the condition has opened. Otherwise nobody could change their
+    // structure.
     const ScopeExit unbind([&] {
       if (uses_tables_) condition_->ClearBinding();
     });
@@ -54,8 +55,8 @@ class OuterRowCondition {
     condition_->ForEach<TnxSqlRootNode>([&](TnxSqlRootNode&) { uses_tables_ = true; });
     condition_->ForEach<TnxSqlFieldRef>(
         [&](TnxSqlFieldRef& name) {
-          uses_tables_ =
-              uses_tables_ || name.Resolve(context_, false) == TnxSqlFieldRef::Meaning::kStored;
+          uses_tables_ = uses_tables_ || name.Resolve(context_, /*raise=*/false) ==
+                                             TnxSqlFieldRef::Meaning::kStored;
         },
         false);
   }
@@ -72,9 +73,9 @@ TnxSqlTriState Test(TnxSqlCondExp& condition, TnxSqlContext& context) {
 // A condition over the fields of one record.
 class RecordCondition final : private OuterRow {
  public:
-  // The source outlives it. Where that is a cursor of this process, the text may use the tables and
-  // functions of its database. Throws for a text that is no condition, for unknown names, and for
-  // what only a query can answer.
+  // The source must outlive this object. If it is a cursor of this process, the text may use the
+  // tables and functions of the cursor's database. Throws for a text that is no condition, for
+  // unknown names, and for conditions that only a query can answer.
   RecordCondition(std::string_view text, const InxFieldsSource& source)
       : source_(source), condition_(text, *this, source.SourceCursor()) {
     const bool valid = condition_.Ask([](TnxSqlCondExp& condition, TnxSqlContext& context) {

@@ -72,7 +72,8 @@ void CheckParameterCount(size_t given, size_t there, std::string_view verb) {
 
 ErrorCode TnxSqlStatement::DoPrepare(TnxStatementType type, std::string_view text,
                                      TnxStream* stream) {
-  const ErrorCode refusal = NotifyExtenders(eaStatementPrepare, true, type, text, stream);
+  const ErrorCode refusal =
+      NotifyExtenders(eaStatementPrepare, /*before=*/true, type, text, stream);
   if (refusal != ErrorCode::kSuccess) return refusal;
   try {
     const KeepThreadTimeout keep;
@@ -158,7 +159,7 @@ ErrorCode TnxSqlStatement::DoExec(std::shared_ptr<TnxAbstractCursor>& cursor, Tn
   QueryLog::Row log_row;
   if (engine_.StmtLogging())
     log_row = engine_.StatementTable().LogStatementStart(ServerDatabase(), text_);
-  ErrorCode code = NotifyExtenders(eaStatementExec, true, &cursor, open_mode, stream);
+  ErrorCode code = NotifyExtenders(eaStatementExec, /*before=*/true, &cursor, open_mode, stream);
   if (code != ErrorCode::kSuccess) return code;
 
   std::string message;
@@ -216,7 +217,8 @@ ErrorCode TnxSqlStatement::Run(StatementResult& result) {
     return block_->Execute(*context_, result);
   }
   if (run.Outdated() || !procedure_) LoadStoredProc();
-  // A transaction that it has begun and not ended would swallow the client's next changes.
+  // If the procedure leaves a transaction open, it is rolled back. Otherwise the client's next
+  // changes would be part of it.
   ExplicitTransaction& transaction = database_->Explicit();
   const ScopeExit end_transaction([&transaction, before = transaction.IsOpen()] {
     if (!before) IgnoreFailure([&] { transaction.RollBack(ExplicitTransaction::Owner::kText); });

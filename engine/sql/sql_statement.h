@@ -55,8 +55,8 @@ class TnxSqlStatement final : public TnxServerStatement {
   std::string text_;  // or the name of the procedure
   StatementTables statement_tables_;
   std::unique_ptr<TnxSqlContext> context_;  // has the values of the parameters
-  // Once it is prepared there is the block of a text, or it runs a procedure. That is loaded anew
-  // when a routine has changed.
+  // A prepared statement either has the block of its text or runs a stored procedure. The procedure
+  // is loaded again after a routine has changed.
   [[nodiscard]] bool RunsProcedure() const { return context_ && !block_; }
   std::unique_ptr<TnxSqlBlock> block_;
   std::unique_ptr<TnxSqlCREATEPROC> procedure_;

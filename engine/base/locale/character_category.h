@@ -72,7 +72,7 @@ using TnxCharacterCategories = uint64_t;
 TnxCharacterCategories CategoriesOf(char16_t c);
 // The same for every UTF-16 unit, by its number; made on first use.
 std::span<const TnxCharacterCategories> CategoryTable();
-// It belongs to one of the set at least.
+// True if the character belongs to at least one of the categories.
 inline bool nxIsCharInCategory(char16_t c, TnxCharacterCategories categories) {
   return (CategoryTable()[c] & categories) != 0;
 }
@@ -85,7 +85,7 @@ bool IsPlainlyPrecomposed(std::u16string_view text);
 // Precomposed, with ordinary characters in place of their wide, raised or joined forms.
 std::u16string Simplify(std::u16string_view text);
 
-// At most so many units of the text, without half a character at the end.
+// Cuts the text to at most `max_length` units, but never within a character.
 std::u16string_view Truncate(std::u16string_view text, size_t max_length);
 
 }  // namespace nx

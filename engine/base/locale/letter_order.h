@@ -62,7 +62,7 @@ class LetterOrder {
     Letters letters;
   };
 
-  // Those of the character number i, or of the pair that it begins. Goes on to what follows.
+  // The letters of the character at `i`, or of the pair that begins there. Moves `i` behind them.
   template <typename Characters>
   [[nodiscard]] Letters Next(size_t size, Characters at, size_t& i) const;
   [[nodiscard]] bool BeginsPair(char16_t c) const {

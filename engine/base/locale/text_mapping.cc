@@ -19,7 +19,8 @@ namespace {
 
 constexpr uint32_t kMapSortKey = 0x400;
 
-// Those that Unicode takes apart itself are folded as compatible characters are.
+// Only ligatures that Unicode doesn't take apart itself. The others are folded like all compatible
+// characters.
 constexpr std::pair<char16_t, std::u16string_view> kLigatures[] = {
     {u'Æ', u"AE"}, {u'Þ', u"TH"}, {u'ß', u"ss"}, {u'æ', u"ae"},
     {u'þ', u"th"}, {u'Œ', u"OE"}, {u'œ', u"oe"}, {u'ẞ', u"SS"}};
@@ -53,7 +54,8 @@ constexpr std::pair<uint32_t, const char16_t*> kTransliterations[] = {
 constexpr uint32_t kTransliterationFlags =
     kMapHalfwidth | kMapFullwidth | kMapSimplifiedChinese | kMapTraditionalChinese;
 
-// Making one reads its rules, so all are kept from the first use of any.
+// Making a transliterator takes long, since it reads its rules. So all are made at the first use of
+// any, and kept.
 const icu::Transliterator& TransliteratorFor(size_t number) {
   using Transliterators = std::vector<std::unique_ptr<const icu::Transliterator>>;
   static const Transliterators all = [] {

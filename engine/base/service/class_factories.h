@@ -54,7 +54,7 @@ class TnxClassFactoryRegistry final : public InterfacedObject<InxClassActivator>
   // CO_E_OBJNOTREG for a class without a factory.
   HResult CreateInstance(const InstanceRequest& request,
                          std::shared_ptr<InxInterface>& instance) override;
-  // Tells each of them, up to the first that fails.
+  // Tells each factory that all are registered now. Stops at the first that fails.
   HResult NotifyClassFactories();
 
  private:

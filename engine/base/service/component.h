@@ -55,7 +55,7 @@ class TnxComponent : public InxExceptionData {
   // The component's settings: their list, and how they are loaded and saved.
   virtual void GetConfigSettings(TnxBaseSettings& settings) const;
   virtual void LoadConfig(TnxBaseComponentConfiguration& config);
-  // Loads them and tells so.
+  // Calls LoadConfig, then OnSettingsLoaded.
   void DoLoadConfig(TnxBaseComponentConfiguration& config);
   std::function<void(TnxComponent&)> OnSettingsLoaded;
   virtual void SaveConfig(TnxBaseComponentConfiguration& config) const;

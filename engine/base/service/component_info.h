@@ -23,7 +23,8 @@ class InxComponentInfo31000 : public InxInterface {
   virtual std::string GetName() = 0;
   virtual std::string GetDisplayName() = 0;
   virtual std::string GetDisplayCategory() = 0;
-  // Each value has its caption at the same place.
+  // The component's statistics: the caption and the value of each figure stand at the same place of
+  // the two lists.
   virtual std::vector<std::string> GetStatsCaptions() = 0;
   virtual std::vector<std::string> GetStatsValues() = 0;
   NX_REMOTABLE(InxInterface, GetClassName, GetName, GetDisplayName, GetDisplayCategory,
@@ -46,8 +47,8 @@ class InxStateComponentInfo31000 : public InxInterface {
   NX_REMOTABLE(InxInterface, GetState);
 };
 
-// The only one of its component, which it may outlive. It has the interfaces that fit the
-// component.
+// What a component shows of itself to others. Each component has one, which may outlive the
+// component, and which has the interfaces that fit the component's class.
 class TnxComponentInfo final
     : public InterfacedObject<InxComponentInfo31000, InxLoggableComponentInfo31000,
                               InxStateComponentInfo31000> {

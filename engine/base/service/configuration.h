@@ -84,7 +84,7 @@ class TnxBaseServerConfiguration {
   // values.
   virtual void EnsureComponentConfiguration(const TnxComponent& component,
                                             const TnxBaseSettings& settings) = 0;
-  // Null without such a place.
+  // Null if there is no place for the component's settings.
   virtual TnxBaseComponentConfiguration* GetComponentConfiguration(
       const TnxComponent& component) = 0;
   virtual void Save() = 0;

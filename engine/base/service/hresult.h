@@ -32,7 +32,7 @@ enum class HResult : uint32_t {
 
 constexpr bool Failed(HResult status) { return static_cast<uint32_t>(status) >= 0x80000000; }
 
-// A failure with such a status, where an exception reports it. Its error code is the status.
+// Reports a failed status by an exception, whose error code is the status.
 class EnxStatusError : public EnxBaseException {
  public:
   explicit EnxStatusError(HResult status);

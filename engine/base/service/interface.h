@@ -21,7 +21,7 @@ struct RemoteMethodList {};
 // docs/guide/remote_objects.md shows how one is made that other processes can call.
 class InxInterface {
  public:
-  // The one that every object has.
+  // Every object has this interface.
   static constexpr Guid kInterfaceID = nxGuid("{00000000-0000-0000-C000-000000000046}");
   // What NX_REMOTABLE extends: no methods, and no interface above this one.
   using RemoteParent = InxInterface;
@@ -90,7 +90,7 @@ struct InstanceRequest {
   std::shared_ptr<InxInterface> outer{};
 };
 
-// Serves such requests.
+// Makes the instances that InstanceRequests ask for.
 class InxInstanceSource {
  public:
   // The instance is null after a failure.

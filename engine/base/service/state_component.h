@@ -42,7 +42,7 @@ class EnxAbortStateChange : public SilentAbort {};
 class TnxStateComponent : public TnxLoggableComponent {
  public:
   [[nodiscard]] TnxState State() const { return state_; }
-  // The step that is being made.
+  // The step that the component is just making from one state to the next.
   [[nodiscard]] TnxStateTransition StateTransition() const { return transition_; }
 
   // Goes there step by step. A linked component may keep it from any of them, then it stays where
@@ -59,7 +59,7 @@ class TnxStateComponent : public TnxLoggableComponent {
   void Connect() { SetActive(true); }
   void Close() { SetActive(false); }
   [[nodiscard]] bool Connected() const { return Active(); }
-  // Nothing while it isn't started.
+  // Nothing while the component isn't started.
   [[nodiscard]] std::optional<std::chrono::system_clock::time_point> StartTime() const;
 
   // A component that isn't enabled can't be switched on.
@@ -97,13 +97,13 @@ class TnxStateComponent : public TnxLoggableComponent {
   virtual void DoStopped() {}
 
   [[nodiscard]] virtual bool DependsOn(const TnxStateComponent& /*other*/) const { return false; }
-  // Whether it tells in its statistics how long it is started.
+  // True if the component's statistics tell for how long it has been started.
   [[nodiscard]] virtual bool HasUptime() const { return false; }
 
   // A linked component is about to make a step. By default this one goes first where one of both
   // depends on the other.
   virtual void LinkedStateChanging(const TnxStateComponent& other, TnxState next);
-  // It has made the step, and stands in its new state.
+  // The linked component has made its step.
   virtual void LinkedStateChanged(const TnxStateComponent& /*other*/, TnxState /*previous*/) {}
 
   // Puts a component that isn't active into nxsInactive or nxsUnsupported, without a step.
@@ -115,7 +115,7 @@ class TnxStateComponent : public TnxLoggableComponent {
   void CheckStarted() const;
 
  private:
-  // Returns false when it wasn't allowed or leads nowhere.
+  // Returns false if a linked component refuses the step, or if the component can't make it.
   bool MakeStep(TnxState next, bool closing);
   void RunHook();
   void SetTransition(TnxStateTransition transition);

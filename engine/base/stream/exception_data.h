@@ -45,8 +45,8 @@ class InxExceptionDataContainer {
   InxExceptionDataContainer& AddContainer(std::string_view name);
   // In a container of its own.
   void AddObject(std::string_view name, const InxExceptionData& object);
-  // Likewise, with one string for each line, named by what stands before its "=" or by its number
-  // in brackets. Nothing for no lines.
+  // Adds a container with one string for each line. The string's name is what stands before the
+  // "=", or the line's number in brackets. Adds nothing if there are no lines.
   void AddObject(std::string_view name, const std::vector<std::string>& lines);
 
   [[nodiscard]] const std::string& Name() const { return name_; }

@@ -54,7 +54,7 @@ class SelfFreeingThreads {
   void Start(std::string_view name, TnxInitThread::StartUp before_execute,
              TnxInitThread::Work execute);
 
-  // Asks those that run now.
+  // Asks the threads that run now to stop.
   void RequestStop();
   void WaitUntilNone();
   [[nodiscard]] size_t Count() const;

@@ -167,7 +167,8 @@ Decimal nxDoubleToBcd(double value) {
   // 15 digits are what a double surely holds; those behind them are mostly the noise of arithmetic.
   if (std::fabs(value) < kBeyond15DigitsOfMoney)
     return nxStrToBcd(nxPlainNotation(fmt::format("{:.14e}", value)));
-  // Here they would cost decimals of an amount. The shortest text that means this number has them.
+  // For a larger amount, 15 digits would lose decimals. The shortest text that means exactly this
+  // number has them all.
   char text[32];
   const char* const end =
       std::to_chars(text, std::end(text), value, std::chars_format::scientific).ptr;

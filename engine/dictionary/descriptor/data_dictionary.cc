@@ -15,7 +15,7 @@ constexpr std::array<char, 4> kSignature = {'N', 'X', '!', '2'};
 }  // namespace
 
 TnxDataDictionary::TnxDataDictionary() : TnxBaseTableDescriptor(std::make_shared<Shared>()) {
-  TnxDataDictionary::InternalClear(false);
+  TnxDataDictionary::InternalClear(/*only_clear=*/false);
 }
 
 TnxDataDictionary::~TnxDataDictionary() = default;

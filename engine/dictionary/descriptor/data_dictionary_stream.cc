@@ -67,14 +67,14 @@ void TnxDataDictionary::WriteToWriter(TnxWriter& writer, int32_t client_version)
 
 void TnxDataDictionary::ReadFromStream(TnxStream& stream, std::string_view base_name) {
   std::string name(base_name);  // it may be the one that is cleared here
-  InternalClear(true);
+  InternalClear(/*only_clear=*/true);
   try {
     base_name_ = std::move(name);
     TnxReader reader(stream);
     ReadFromReader(reader);
-    CheckValid(false);
+    CheckValid(/*for_build=*/false);
   } catch (...) {
-    InternalClear(false);
+    InternalClear(/*only_clear=*/false);
     SetCustomStrings({});
     SetConstraintName({});
     throw;
@@ -83,7 +83,7 @@ void TnxDataDictionary::ReadFromStream(TnxStream& stream, std::string_view base_
 
 void TnxDataDictionary::ReadFromReader(TnxReader& reader) {
   CheckReadOnly();
-  TnxBaseTableDescriptor::InternalClear(true);
+  TnxBaseTableDescriptor::InternalClear(/*only_clear=*/true);
   files_.Clear();
   RemoveStreamDescriptor();
   SetCustomStrings({});

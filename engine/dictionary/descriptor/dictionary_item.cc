@@ -166,7 +166,7 @@ TnxIteratorResult TnxDictionaryItem::IterateReferencing(
   for (TnxDictionaryItem* child : children_) {
     if (child->References(item)) result = iterator(*child);
     if (result == TnxIteratorResult::irContinue && recursive)
-      result = child->IterateReferencing(iterator, item, true);
+      result = child->IterateReferencing(iterator, item, /*recursive=*/true);
     if (result == TnxIteratorResult::irStop) break;
   }
   return result;

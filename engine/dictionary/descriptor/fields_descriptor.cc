@@ -220,7 +220,7 @@ void TnxFieldsDescriptor::SaveToWriter(TnxWriter& writer, int32_t client_version
   RefuseOldPeer(client_version < kPeerWithItemIds);
   writer.WriteInteger(2);
   SaveFields(writer, client_version);
-  SaveLengths(writer, true);
+  SaveLengths(writer, /*with_null_flags=*/true);
   WriteOptional(writer, validations_.get(), client_version);
 }
 
@@ -228,7 +228,7 @@ void TnxFieldsDescriptor::LoadFromReader(TnxReader& reader) {
   TnxDictionaryItem::LoadFromReader(reader);
   const int32_t version = ReadPartVersion(reader, 2);
   LoadFields(reader);
-  LoadLengths(reader, true);
+  LoadLengths(reader, /*with_null_flags=*/true);
   if (version >= 2 && reader.ReadBoolean()) {
     TnxFieldValidationsDescriptor::SkipClassName(reader);
     AddValidations().LoadFromReader(reader);

@@ -119,7 +119,7 @@ void TnxFilesDescriptor::RemoveFile(int32_t number) {
 void TnxFilesDescriptor::RenameFile(int32_t number, std::string_view extension) {
   CheckReadOnly();
   CheckPlace(number, 1, FileCount() - 1);
-  CheckExtension(extension, false);
+  CheckExtension(extension, /*first=*/false);
   const int32_t known = GetFileFromExt(extension);
   if (known >= 0 && known != number) RaiseDuplicate(extension);
   files_[number].extension_ = extension;

@@ -133,7 +133,7 @@ class ItemList : public ItemReferences {
     TellMoved(place, -1);
   }
 
-  // All of them, or none after a refusal.
+  // Removes all items, or none if one of them is still needed.
   void Clear() {
     if (items_.empty()) return;
     const int32_t needed = LastNeeded(Count());

@@ -103,7 +103,7 @@ class TnxTextKeyFieldDescriptor : public TnxKeyFieldDescriptor {
   bool tkfIgnoreCase = false;
 };
 
-// Carries its locale to the oldest peers too.
+// A text field of a key whose locale is also sent to the oldest peers.
 class TnxExtTextKeyFieldDescriptor final : public TnxTextKeyFieldDescriptor {
  public:
   static const Class kClass;

@@ -57,7 +57,7 @@ class TnxLocaleDescriptor final : public TnxDictionaryItem {
 // An item that text belongs to, and so may have a locale.
 class TnxLocalizedDictionaryItem : public TnxDictionaryItem {
  public:
-  // The item's own one, or null.
+  // The item's own locale, or null.
   [[nodiscard]] TnxLocaleDescriptor* LocaleDescriptor() { return locale_.get(); }
   [[nodiscard]] const TnxLocaleDescriptor* LocaleDescriptor() const { return locale_.get(); }
   TnxLocaleDescriptor& AddLocaleDescriptor();  // in place of an existing one

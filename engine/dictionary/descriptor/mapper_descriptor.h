@@ -68,8 +68,8 @@ struct TnxTableMapperDescriptor {
                                    TnxDataLossAction action);
 
   std::string btmdName = ".";  // names an inner table of the source
-  // The path to its target: from the target's table of the same name if it begins with "." or is
-  // empty, else from the outermost one.
+  // The path to the target table. If the path is empty or begins with ".", it starts at the
+  // target's table of the same name, else at the outermost table.
   std::string btmdMapTo = ".";
   std::optional<TnxRecordMapperDescriptor> RecordMapper;  // without one no record is copied
   std::list<TnxTableMapperDescriptor> TableDescriptor;

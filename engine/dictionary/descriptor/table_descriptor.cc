@@ -98,7 +98,7 @@ bool TnxBaseTableDescriptor::IsIndexDescValid(const TnxIndexDescriptor& index) c
 
 void TnxBaseTableDescriptor::Clear() {
   CheckReadOnly();
-  InternalClear(false);
+  InternalClear(/*only_clear=*/false);
 }
 
 // Removes each part before the parts that it refers to.
@@ -201,7 +201,7 @@ void TnxBaseTableDescriptor::LoadFromReader(TnxReader& reader) {
     part.LoadFromReader(reader);
   };
 
-  TnxBaseTableDescriptor::InternalClear(true);
+  TnxBaseTableDescriptor::InternalClear(/*only_clear=*/true);
   TnxLocalizedDictionaryItem::LoadFromReader(reader);
   ReadPartVersion(reader);
   ReadKnownIdent(reader, "LocaleDescriptor");

@@ -43,10 +43,10 @@ TnxFilterID TnxBaseFilterEngine::ID() {
 
 ErrorCode TnxBaseFilterEngine::ChangeActive(TnxFilterID id, bool active) {
   if (id != 0 && !Owns(id)) return ErrorCode::kInvalidFilterHandle;
-  if (active && !active_) Prepare(true);
+  if (active && !active_) Prepare(/*active=*/true);
   active_ = active;
   // A filter that was never active also forgets its fields, since the source may get others.
-  if (!active) Prepare(false);
+  if (!active) Prepare(/*active=*/false);
   return ErrorCode::kSuccess;
 }
 
@@ -210,7 +210,7 @@ constexpr TnxBaseFilterEngine::Class TnxSqlFilterEngine::kClass = {
 
 TnxSqlFilterEngine::TnxSqlFilterEngine(const std::string& expression, const InxFieldsSource& source)
     : TnxBaseFilterEngine(source), expression_(expression) {
-  Prepare(true);
+  Prepare(/*active=*/true);
 }
 
 void TnxSqlFilterEngine::Prepare(bool active) {

@@ -35,7 +35,7 @@ class TnxFieldTokenExtractorDescriptor final : public TnxBaseTokenExtractorDescr
   // -1 for none, with which the table isn't valid. Throws kInvalidDescriptorNumber.
   [[nodiscard]] int32_t FieldNumber() const { return field_.Get(); }
   void SetFieldNumber(int32_t number);
-  // Throws kInvalidDescriptorNumber without one.
+  // Throws kInvalidDescriptorNumber if the extractor has no field.
   [[nodiscard]] const TnxFieldDescriptor& Field() const;
 
   void CheckValid(bool for_build) override;

@@ -99,7 +99,7 @@ class TnxMainIndexTokenIndexDescriptor final : public TnxBaseTokenIndexDescripto
   ItemReference index_;
 };
 
-// All its token indices get the same tokens.
+// A group of token indices, which all get the same tokens.
 class TnxTokenIndexHubDescriptor final : public TokenHub<TnxBaseTokenIndexDescriptor> {
  public:
   static const Class kClass;

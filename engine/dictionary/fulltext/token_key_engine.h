@@ -26,10 +26,10 @@ class TokenKeyEngine : public TnxBaseKeyEngine {
 
   [[nodiscard]] uint32_t MaxTokenSize() const { return token_order_.capacity; }
   [[nodiscard]] bool HasLocale() const { return token_order_.collator != nullptr; }
-  // As it stands in the key.
+  // The token that the key contains.
   [[nodiscard]] std::u16string Token(const std::byte* key) const;
 
-  // Of tokens as they stand in keys; the room behind their units may be missing.
+  // Compares two tokens in the form that keys have. The unused room behind a token may be missing.
   [[nodiscard]] int CompareTokens(const std::byte* a, const std::byte* b) const {
     return token_order_(a, b, SegmentOrder::kWhole);
   }

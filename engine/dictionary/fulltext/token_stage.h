@@ -16,7 +16,7 @@ namespace nx {
 // Follows the locale of its table; one of its own isn't stored.
 class TokenStage : public TnxLocalizedDictionaryItem {
  public:
-  // In its hub; empty for a hub that stands in none.
+  // The stage's name in its hub. A hub that is in no other hub has none.
   [[nodiscard]] const std::string& Name() const { return name_; }
 
   // Called before the stage is removed. Removes what the stage has added to other descriptors.
@@ -33,7 +33,7 @@ class TokenStage : public TnxLocalizedDictionaryItem {
   int32_t depth_;  // stages around it
 };
 
-// A class of one of the three families.
+// Describes a class of extractors, filters or token indices.
 template <typename Family>
 struct TokenStageClass {
   template <typename Stage>

@@ -60,7 +60,7 @@ int TnxBaseKeyEngine::CompareRecord(const std::byte* record_a, int64_t ref_a,
   std::byte* key_a = keys.data();
   std::byte* key_b = key_a + key_length_;
   const auto build = [&](const std::byte* record, int64_t ref, std::byte* key) {
-    const ErrorCode error = BuildKey(record, ref, key, true);
+    const ErrorCode error = BuildKey(record, ref, key, /*ignore_filters=*/true);
     if (error != ErrorCode::kSuccess) throw EnxBaseException(error);
   };
   build(record_a, ref_a, key_a);

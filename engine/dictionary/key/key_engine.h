@@ -84,7 +84,7 @@ class TnxBaseKeyEngine : public InxFieldsSource, public InxExceptionData {
   // 8-byte integer and one for all others.
   template <typename Visitor>
   decltype(auto) VisitOrder(Visitor&& visitor) const;
-  // Likewise for the part of the keys that CompareKey takes with these arguments.
+  // The same, but compares only the part of the keys that CompareKey compares with these arguments.
   template <typename Visitor>
   decltype(auto) VisitOrder(uint32_t field_count, uint32_t partial_length, Visitor&& visitor) const;
 

@@ -43,7 +43,8 @@ class TnxDefaultValueHandler {
   // First fields that are null, then those whose default values take the place of given ones.
   void SetDefaultValuesInsert(std::byte* record) const;
   void SetDefaultValuesModify(std::byte* record) const;
-  // Fills one field in any case. False when it has no default value here.
+  // Sets one field to its default value, also if the field has a value. Returns false if there is
+  // no default value.
   bool SetDefaultValue(std::byte* record, int32_t field) const;
 
  private:

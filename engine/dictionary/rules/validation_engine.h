@@ -56,7 +56,7 @@ class TnxValidationsHandler {
 
   // Checks the table's conditions, then those of each field. Throws at the first that fails.
   void ValidateRecord(const std::byte* old_record, const std::byte* new_record) const;
-  // Only those of one field; -1 for the table's.
+  // Checks only the conditions of one field, or those of the table for -1.
   void ValidateField(const std::byte* old_record, const std::byte* new_record, int32_t field) const;
 
  private:

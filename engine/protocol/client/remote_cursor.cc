@@ -107,7 +107,7 @@ ErrorCode TnxRemoteCursor::SendDespiteCancel(const message::MessageRef& message)
   ErrorCode code = Send(message);
   if (code != kTimeout) return code;
   code = Send(message);
-  asoSession()->Failed(false);
+  asoSession()->Failed(/*permanent=*/false);
   return code;
 }
 

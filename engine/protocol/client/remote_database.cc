@@ -89,7 +89,7 @@ ErrorCode TnxRemoteDatabase::TableBuild(bool overwrite, std::string_view table,
   return InSessionUntimed([&] {
     TnxDataDictionary checked;
     checked.Assign(dictionary);
-    checked.CheckValid(true);
+    checked.CheckValid(/*for_build=*/true);
     const auto build = [&] {
       return Send(message::TableBuild{overwrite, {table, password}, scope, {&dictionary}});
     };

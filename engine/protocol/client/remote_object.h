@@ -102,7 +102,7 @@ class Remote : public Base, public InxRemoteObject {
   template <typename... Arguments>
   ErrorCode Announced(FunctionRef<ErrorCode()> work, TnxEngineAction action,
                       Arguments... arguments) {
-    ErrorCode result = this->NotifyExtenders(action, true, arguments...);
+    ErrorCode result = this->NotifyExtenders(action, /*before=*/true, arguments...);
     if (result == ErrorCode::kSuccess) result = work();
     if (result == ErrorCode::kSuccess) this->NotifyAfter(action, arguments...);
     return result;

@@ -37,7 +37,7 @@ void TnxRemoteSession::DoEnd() noexcept {
 void TnxRemoteSession::Failed(bool permanent) {
   if (!permanent) return IgnoreFailure([&] { (void)SendBeside(message::SessionFailed{}); });
   IgnoreFailure([&] { link_->GiveUp(Target(), message::SessionFailedPermanent{}); });
-  TnxAbstractSession::Failed(true);
+  TnxAbstractSession::Failed(/*permanent=*/true);
 }
 
 TnxRemoteServerEngine& TnxRemoteSession::Engine() const {

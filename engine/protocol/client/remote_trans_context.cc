@@ -46,7 +46,7 @@ ErrorCode TnxRemoteTransContext::TransactionCommit() {
 // Extenders can't refuse a rollback, so their answer is ignored.
 ErrorCode TnxRemoteTransContext::TransactionRollback() {
   return InSessionUntimed([&] {
-    (void)NotifyExtenders(eaTransactionRollback, true);
+    (void)NotifyExtenders(eaTransactionRollback, /*before=*/true);
     const ErrorCode code = Send(message::TransactionRollback{});
     if (code == kSuccess) NotifyAfter(eaTransactionRollback);
     return code;

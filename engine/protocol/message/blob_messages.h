@@ -128,7 +128,7 @@ struct TableStreamGetList {
     if (f.Tagged()) return f.Strings(names);
     std::string lines;
     for (const std::string& name : names) lines += name + "\r\n";
-    f.RestAsText(lines, false);
+    f.RestAsText(lines, /*wide=*/false);
   }
 };
 

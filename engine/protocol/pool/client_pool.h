@@ -30,7 +30,7 @@ class ClientPool final : public ConnectionOwner {
   Lease Take();
   // Shuts all connections down, those in use too, and makes no more.
   void Shutdown();
-  // Waits for those in use, and forgets the server.
+  // Waits until nobody uses a connection any more, and forgets the server.
   void Close();
 
   // Open and not failed.

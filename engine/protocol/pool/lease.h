@@ -17,8 +17,8 @@ class ConnectionOwner {
   ~ConnectionOwner() = default;
 };
 
-// A connection that one exchange has to itself. What was begun and not finished leaves it useless:
-// then it is shut down, since the next one would take a late reply for its own.
+// Gives a connection to one exchange of messages alone. If the exchange ends before its reply has
+// come, the connection is shut down: the next exchange would take the late reply for its own.
 class Lease {
  public:
   Lease(ConnectionOwner& owner, std::shared_ptr<TnxBaseConnection> connection)

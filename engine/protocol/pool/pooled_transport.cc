@@ -309,7 +309,7 @@ void TnxBasePooledTransport::DoStopping() {
     StopListening();
     watchdog_.reset();
     message_server_.Close();
-    registrations_.CloseAll(false);
+    registrations_.CloseAll();
     message_server_.WaitUntilIdle(kTimeToReply);
     registrations_.ShutdownAll();
     connection_threads_.WaitUntilNone();

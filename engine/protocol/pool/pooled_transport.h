@@ -92,7 +92,8 @@ class TnxBasePooledTransport : public TnxBaseTransport {
   // Of a server, while it starts: takes what it listens on, and returns its port. What this throws,
   // the start throws.
   virtual uint16_t Bind() = 0;
-  // When it has started: begins to accept, and to answer those who look for a server.
+  // Of a server that has started: begins to accept connections, and to answer clients that look for
+  // a server.
   virtual void Listen() = 0;
   // Undoes Bind and Listen, also if they were only partly done.
   virtual void StopListening() noexcept = 0;

@@ -14,7 +14,7 @@ using enum TnxSettingType;
 
 constexpr int32_t kSettingsVersion = 2;
 
-// How many bytes one actual byte has carried.
+// How many bytes of content were sent with one byte on the line.
 std::string Ratio(uint64_t uncompressed, uint64_t actual) {
   const uint64_t hundredths =
       std::max<uint64_t>(uncompressed, 1) * 100 / std::max<uint64_t>(actual, 1);

@@ -100,7 +100,9 @@ Registrations::Client Registrations::MakePeer() {
   return std::make_shared<TnxBaseRemoteTransport>();
 }
 
-void Registrations::Close(const Client& client, bool all_connections) {
+void Registrations::Close(const Client& client) { Close(client, Reach::kAllConnections); }
+
+void Registrations::Close(const Client& client, Reach reach) {
   std::vector<Session> sessions;
   std::vector<Connection> connections;
   {
@@ -108,9 +110,10 @@ void Registrations::Close(const Client& client, bool all_connections) {
     if (std::exchange(client->closed_, true)) return;
     std::erase(clients_, client);
     sessions = std::exchange(client->sessions_, {});
-    std::ranges::copy_if(
-        client->connections_, std::back_inserter(connections),
-        [&](const Connection& connection) { return all_connections || connection->for_callbacks; });
+    std::ranges::copy_if(client->connections_, std::back_inserter(connections),
+                         [&](const Connection& connection) {
+                           return reach == Reach::kAllConnections || connection->for_callbacks;
+                         });
     client->free_callbacks_.clear();
     client->callback_freed_.notify_all();
   }
@@ -120,13 +123,13 @@ void Registrations::Close(const Client& client, bool all_connections) {
   for (const Connection& connection : connections) connection->channel.Shutdown();
 }
 
-void Registrations::CloseAll(bool all_connections) {
+void Registrations::CloseAll() {
   std::vector<Client> clients;
   {
     const std::lock_guard lock(mutex_);
     clients = clients_;
   }
-  for (const Client& client : clients) Close(client, all_connections);
+  for (const Client& client : clients) Close(client, Reach::kCallbacks);
 }
 
 void Registrations::CloseDead(Ticks now, Ticks lost_connection_timeout) {

@@ -15,9 +15,9 @@
 
 namespace nx {
 
-// One client process, as its server knows it. It outlives single connections, and owns the sessions
-// that the client has opened. On a client, one stands for the server, with the sessions that the
-// server has opened there.
+// What a server knows of one client process. Outlives the client's single connections, and owns the
+// sessions that the client has opened. A client has one such object for its server, with the
+// sessions that the server has opened in the client.
 class TnxBaseRemoteTransport {
  public:
   // What the client calls itself in the headers of its messages.
@@ -28,8 +28,8 @@ class TnxBaseRemoteTransport {
   // A sign of life. Any thread.
   void Touch() { last_sign_.store(NowTicks(), std::memory_order_relaxed); }
 
-  // While it lives, the client isn't silent: its heartbeats may queue behind what a connection
-  // works on. The end is a sign of life.
+  // Lives while a connection works on a request of the client. The client doesn't count as silent
+  // then, since its heartbeats may have to wait for the end of that work.
   class Working {
    public:
     explicit Working(TnxBaseRemoteTransport& client) : client_(client) { ++client_.working_; }
@@ -87,19 +87,21 @@ class Registrations final : public ConnectionOwner {
 
   // Clients.
 
-  // Null when the connection has one already.
+  // Makes a client for the connection. Returns null if the connection has one already.
   Client Connect(const Connection& connection, uint32_t heartbeat_interval, uint8_t header_version);
-  // The same for a further connection of the client. Null also when there is no such client, or
-  // when the marker isn't his.
+  // Adds a further connection to a client. Returns null if the connection has a client already, if
+  // there is no such client, or if the marker isn't the client's.
   Client Attach(const Connection& connection, Handle client, uint32_t connect_marker);
   [[nodiscard]] Client Find(Handle client) const;
   // For a client's own process: the server, which has no connections of its own yet.
   static Client MakePeer();
-  // Fails the sessions and shuts the connections down, those for requests only if that is wanted.
-  void Close(const Client& client, bool all_connections = true);
-  void CloseAll(bool all_connections);
-  // Closes those that are lost for so long, or were silent for two heartbeats at the last call
-  // already.
+  // Fails the client's sessions and shuts its connections down.
+  void Close(const Client& client);
+  // The same for all clients, except that connections for requests stay, so that the last replies
+  // can be sent.
+  void CloseAll();
+  // Closes clients that have been lost for longer than the time-out, and those that were silent for
+  // two heartbeats at the last call already.
   void CloseDead(Ticks now, Ticks lost_connection_timeout);
 
   // Sessions.
@@ -109,7 +111,7 @@ class Registrations final : public ConnectionOwner {
   Session AddSession(const Client& client, TnxSessionID engine_session, int32_t version);
   // Finds a session of this client; null if there is none, or if `client` is null.
   [[nodiscard]] static Session FindSession(const Client& client, Handle session);
-  // By its number in the engine.
+  // Finds a session by its number in the engine.
   [[nodiscard]] Session FindSession(TnxSessionID engine_session) const;
   [[nodiscard]] std::vector<Session> Sessions() const;
   // Lets go of the session, which ends unless something runs in it.
@@ -119,7 +121,7 @@ class Registrations final : public ConnectionOwner {
 
   // The connection will be used for calls from now on; its thread reads no more.
   void MakeCallback(const Connection& connection);
-  // Offers it for the next call.
+  // Offers the connection for the next call of its client.
   void GiveBack(const Connection& connection) noexcept override;
   [[nodiscard]] bool SupportsCallbacks(const Client& client) const;
   // Waits for a free connection, for so many milliseconds or without a limit. Throws when the
@@ -150,6 +152,9 @@ class Registrations final : public ConnectionOwner {
  private:
   friend class TnxBaseRemoteSession;
 
+  enum class Reach : uint8_t { kCallbacks, kAllConnections };
+
+  void Close(const Client& client, Reach reach);
   void Enter(const Connection& connection, const Client& client);
   void AddUser();
   void RemoveUser();

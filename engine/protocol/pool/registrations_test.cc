@@ -14,7 +14,7 @@ class RegistrationsTest : public testing::Test {
   RegistrationsTest() { transport.SetCommandHandler(&handler); }
   // As a stop does: clients and their connections hold each other.
   ~RegistrationsTest() override {
-    registrations.CloseAll(true);
+    registrations.CloseAll();
     for (const Registrations::Connection& connection : connections_)
       registrations.Remove(connection);
   }

@@ -86,7 +86,7 @@ class TnxChannelExit : public std::enable_shared_from_this<TnxChannelExit> {
  public:
   static std::shared_ptr<TnxChannelExit> Create(RemotePeer peer,
                                                 std::shared_ptr<InxClassStub> stub);
-  // Null for one that isn't there, or serves another session.
+  // Null if there is no such exit, or if it serves another session.
   static std::shared_ptr<TnxChannelExit> Find(const Guid& identity, const SessionAddress& session);
   [[nodiscard]] static size_t Count();
 
@@ -98,7 +98,7 @@ class TnxChannelExit : public std::enable_shared_from_this<TnxChannelExit> {
 
  private:
   void Disconnect(bool only_if_uncalled);
-  // Null once it is disconnected.
+  // Null once the exit is disconnected.
   std::shared_ptr<InxClassStub> StubForCall();
 
   const Guid identity_ = MakeInstanceIdentity(CheckWord::kLast);

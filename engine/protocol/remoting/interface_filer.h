@@ -31,7 +31,7 @@ class TnxInterfaceWriter : public TnxWriter {
   RemotePeer peer_;
 };
 
-// Reads them.
+// Reads what TnxInterfaceWriter writes.
 class TnxInterfaceReader : public TnxReader {
  public:
   explicit TnxInterfaceReader(TnxStream& stream, RemotePeer peer = {})

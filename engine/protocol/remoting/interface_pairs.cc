@@ -81,9 +81,9 @@ void TnxInvokableInterfaceProxy::Call(const TnxIntfMethEntry& method, void* cons
   request->WriteInteger(method.slot);
   request->WriteInteger(static_cast<int64_t>(method.parameters.size()));
   request->WriteInteger(method.stack_bytes);
-  WriteArguments(*request, method, true, arguments);
+  WriteArguments(*request, method, /*to_method=*/true, arguments);
   const auto reply = ClassProxy().SendRequest(*request);
-  ReadArguments(*reply, method, false, arguments);
+  ReadArguments(*reply, method, /*to_method=*/false, arguments);
   if (IsSafecall(method)) SetErrorInfo(ReadErrorInfo(*reply));
 }
 
@@ -104,10 +104,10 @@ HResult TnxInvokableInterfaceStub::Dispatch(int32_t method, TnxInterfaceReader& 
     return HResult::RPC_E_INVALID_DATAPACKET;
   const auto values = called.make_arguments();
   void* const* const arguments = values->Addresses();
-  ReadArguments(request, entry, true, arguments);
+  ReadArguments(request, entry, /*to_method=*/true, arguments);
   if (IsSafecall(entry)) SetErrorInfo(std::nullopt);
   called.call(interface_, arguments);
-  WriteArguments(reply, entry, false, arguments);
+  WriteArguments(reply, entry, /*to_method=*/false, arguments);
   if (IsSafecall(entry)) {
     WriteErrorInfo(reply, GetErrorInfo());
     SetErrorInfo(std::nullopt);

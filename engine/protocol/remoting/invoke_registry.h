@@ -27,7 +27,7 @@ class TnxInvokeRegistry {
   void RegisterInterface() {
     Add(MetaDataOf<Interface>());
   }
-  // Null for one that isn't registered.
+  // Null for an interface that isn't registered.
   [[nodiscard]] const TnxIntfMetaData* Find(const Guid& interface_id) const;
 
   // An object with the same registered interfaces, whose calls reach the interceptor first.

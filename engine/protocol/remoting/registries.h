@@ -26,11 +26,11 @@ class InxClassStub {
   virtual HResult Invoke(TnxInterfaceReader& request, TnxInterfaceWriter& reply) = 0;
   // Lets go of the object. Calls that run go on; later ones are refused.
   virtual void Disconnect() = 0;
-  // One integer, which the proxy reads first.
+  // Writes one integer, which the proxy reads first.
   virtual void WriteVersion(TnxWriter& writer) const = 0;
   // Leads to the object, which is its last entry.
   [[nodiscard]] virtual const TnxRoutingPath& RoutingPath() const = 0;
-  // Null once it is disconnected.
+  // Null once the stub is disconnected.
   [[nodiscard]] virtual std::shared_ptr<InxInterface> Object() const = 0;
 };
 
@@ -121,7 +121,7 @@ using TnxClassProxyFactoryRegistry = FactoryRegistry<InxClassProxyFactory>;
 using TnxInterfaceStubFactoryRegistry = FactoryRegistry<InxInterfaceStubFactory>;
 using TnxInterfaceProxyFactoryRegistry = FactoryRegistry<InxInterfaceProxyFactory>;
 
-// Those of the process, with the factories that RegisterRemoting has put there.
+// The registries of the process, with the factories that RegisterRemoting has put there.
 TnxClassStubFactoryRegistry& ClassStubFactoryRegistry();
 TnxClassProxyFactoryRegistry& ClassProxyFactoryRegistry();
 TnxInterfaceStubFactoryRegistry& InterfaceStubFactoryRegistry();

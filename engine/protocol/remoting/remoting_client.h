@@ -18,8 +18,8 @@ class TnxRemotingClient final : public TnxBasePluginEngine {
 
   // Throws while the component isn't started. Every other failure is a status.
   HResult CreateInstance(const InstanceRequest& request, std::shared_ptr<InxInterface>& instance);
-  // The same for those who may hold it longer than the component lives. Afterwards it answers
-  // RPC_E_DISCONNECTED.
+  // Makes instances like CreateInstance, for callers who may outlive the component. Answers
+  // RPC_E_DISCONNECTED once the component has ended.
   [[nodiscard]] std::shared_ptr<InxClassActivator> ClassActivator() const;
 
  protected:

@@ -133,7 +133,7 @@ struct RemoteType<char16_t> {
   static char16_t Unpack(const std::byte* from) { return Load<char16_t>(from); }
 };
 
-// All of them travel with 80 bits.
+// Floating-point numbers of any size travel with 80 bits.
 template <std::floating_point T>
 struct RemoteType<T> {
   static constexpr TypeKind kKind = TypeKind::kFloat;
@@ -326,7 +326,7 @@ struct RemoteType<std::vector<T>> : ReferenceType {
       for (size_t i = 0; i < bytes.size(); i += kSize)
         value.push_back(RemoteType<T>::Unpack(bytes.data() + i));
     } else {
-      // It grows with what is really there, whatever the count says.
+      // Doesn't reserve memory for the count, which a peer may have made up.
       reader.ReadListBegin();
       for (int32_t i = 0; i < count; ++i) value.push_back(RemoteType<T>::Read(reader));
       reader.ReadListEnd();

@@ -87,14 +87,14 @@ ErrorCode TnxServerCommandHandler::ForSession(std::string_view action, TnxSessio
 ErrorCode TnxServerCommandHandler::RemoveSession(TnxBaseTransport& /*transport*/,
                                                  TnxSessionID session) {
   return ForSession("RemoveSession", session, [](TnxAbstractSession& removed) {
-    removed.Failed(true);
+    removed.Failed(/*permanent=*/true);
     nxCheckErrorCode(removed.Close());
   });
 }
 
 void TnxServerCommandHandler::SessionFailed(TnxBaseTransport& /*transport*/, TnxSessionID session) {
   (void)ForSession("SessionFailed", session,
-                   [](TnxAbstractSession& failed) { failed.Failed(true); });
+                   [](TnxAbstractSession& failed) { failed.Failed(/*permanent=*/true); });
 }
 
 void TnxServerCommandHandler::ProcessMessage(const TnxDataMessage& message) {

@@ -25,7 +25,6 @@ class TnxServerCommandHandler final : public TnxBaseCommandHandler {
 
   // Whether clients may open any folder that this process can reach. Otherwise they have databases
   // in memory, and the folders of aliases with all that is below them.
-  [[nodiscard]] bool AllowAnyFolder() const { return allow_any_folder_; }
   void SetAllowAnyFolder(bool allow);
 
   // kNoServerEngine without an engine.

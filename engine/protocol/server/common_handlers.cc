@@ -30,7 +30,7 @@ ErrorCode CloseDespiteCancel(TnxExtendableServerObject& object) {
     }
     cancelled |= code == ErrorCode::kTimeout;
   }
-  if (cancelled) object.asoSession()->Failed(false);
+  if (cancelled) object.asoSession()->Failed(/*permanent=*/false);
   return code == ErrorCode::kTimeout ? ErrorCode::kSuccess : code;
 }
 

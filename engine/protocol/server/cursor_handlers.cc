@@ -48,7 +48,8 @@ void AddCursorHandlers(Dispatcher& d) {
   d.Add(+[](Cursor& c, TableLockAcquire& m) { return c.TableLockAcquire(m.lock); });
   d.Add(+[](Cursor& c, TableLockRelease& m) { return c.TableLockRelease(m.lock, m.all_locks); });
 
-  d.Add(+[](Cursor& c, GetRecordCount& m) { return c.GetRecordCount(m.count, false); });
+  d.Add(
+      +[](Cursor& c, GetRecordCount& m) { return c.GetRecordCount(m.count, /*estimate=*/false); });
   d.Add(+[](Cursor& c, GetRecordCountEx& m) {
     return c.GetRecordCountEx(m.option, m.count, m.estimate);
   });

@@ -86,7 +86,7 @@ void AddRecordHandlers(Dispatcher& d) {
     batch.Write(m.behind_id);
     return c.RecordInsertBatch(batch);
   });
-  d.Add(+[](Cursor& c, CopyRecords& m) { return Copy(c, m, true); });
+  d.Add(+[](Cursor& c, CopyRecords& m) { return Copy(c, m, /*validate=*/true); });
   d.Add(+[](Cursor& c, CopyRecordsEx& m) { return Copy(c, m, m.validate); });
   d.Add(+[](Cursor& c, DeleteRecords&) { return c.DeleteRecords(); });
 }

@@ -59,7 +59,7 @@ std::string TextOfFields(const TnxFieldsDescriptor& fields, Bytes record) {
   return text;
 }
 
-// Its layout is drawn in engine/dictionary/key/bookmark.h.
+// The layout of bookmarks is drawn in engine/dictionary/key/bookmark.h.
 std::string TextOfBookmark(Bytes bookmark) {
   if (bookmark.size() < kBookmarkHeader) return {};
   const auto ref = Load<int64_t>(bookmark, 12);
@@ -152,7 +152,7 @@ ErrorCode SparingCancels(TnxAbstractSession& session, FunctionRef<ErrorCode()> w
   } catch (...) {
     code = nxConvertException();
   }
-  if (code == ErrorCode::kTimeout) session.Failed(false);
+  if (code == ErrorCode::kTimeout) session.Failed(/*permanent=*/false);
   return code;
 }
 

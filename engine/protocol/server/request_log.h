@@ -19,7 +19,7 @@ class RequestLog {
 
   void Request(TnxSessionID session, const MessageRef& message,
                const Fields::Context& context) const;
-  // One that is answered before the client has sent it.
+  // Notes a request that is answered before the client has sent it.
   void InAdvance(std::string_view name) const;
   // Leaves the thread's error text in place, which travels with the answer.
   void Result(ErrorCode code, const MessageRef& message, const Fields::Context& context) const;

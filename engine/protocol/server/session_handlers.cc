@@ -51,11 +51,11 @@ void AddSessionHandlers(Dispatcher& d) {
     return s.GetRegisteredClassList(m.type, m.list);
   });
   d.Add(+[](Session& s, SessionFailed&) {
-    s.Failed(false);
+    s.Failed(/*permanent=*/false);
     return kSuccess;
   });
   d.Add(+[](Session& s, SessionFailedPermanent&) {
-    s.Failed(true);
+    s.Failed(/*permanent=*/true);
     return kSuccess;
   });
 }

@@ -85,9 +85,9 @@ void TnxBaseTransport::DoInitializing() {
 void TnxBaseTransport::ResolveServerName() {
   std::vector<std::string> names;
   {
-    if (OnFindServers) OnFindServers(*this, true);
+    if (OnFindServers) OnFindServers(*this, /*starting=*/true);
     const ScopeExit found([this] {
-      if (OnFindServers) IgnoreFailure([this] { OnFindServers(*this, false); });
+      if (OnFindServers) IgnoreFailure([this] { OnFindServers(*this, /*starting=*/false); });
     });
     names = GetServerNames(timeout_);
   }

@@ -26,7 +26,7 @@ class TnxBasePluginEngine : public TnxStateComponent {
  protected:
   TnxBasePluginEngine() { SetDisplayCategory("Plugins"); }
 
-  // Whether it has something to offer, for which it needs its session.
+  // True if the plugin has something to offer. It needs its session for that.
   [[nodiscard]] virtual bool PluginAvailable() const { return false; }
   // Null without a session that can send requests.
   [[nodiscard]] std::shared_ptr<InxSessionRequests> SessionRequests() const;

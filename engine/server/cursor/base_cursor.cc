@@ -377,19 +377,21 @@ ErrorCode TnxServerBaseCursor::BlobModified(int32_t /*field*/, int64_t blob, boo
 
 ErrorCode TnxServerBaseCursor::TableStreamGetList(TnxStrings& names) {
   names.clear();
-  return InSession([&] { names = TableCursor().sbcTableStreamGetList(false); });
+  return InSession([&] { names = TableCursor().sbcTableStreamGetList(/*internal=*/false); });
 }
 
 ErrorCode TnxServerBaseCursor::TableStreamWrite(std::string_view name, Bytes content) {
-  return Changing([&] { return TableCursor().sbcTableStreamWrite(name, content, false); });
+  return Changing(
+      [&] { return TableCursor().sbcTableStreamWrite(name, content, /*internal=*/false); });
 }
 
 ErrorCode TnxServerBaseCursor::TableStreamRead(std::string_view name, TnxMemoryStream& content) {
-  return InSession([&] { return TableCursor().sbcTableStreamRead(name, content, false); });
+  return InSession(
+      [&] { return TableCursor().sbcTableStreamRead(name, content, /*internal=*/false); });
 }
 
 ErrorCode TnxServerBaseCursor::TableStreamDelete(std::string_view name) {
-  return Changing([&] { return TableCursor().sbcTableStreamDelete(name, false); });
+  return Changing([&] { return TableCursor().sbcTableStreamDelete(name, /*internal=*/false); });
 }
 
 ErrorCode TnxServerBaseCursor::TableIsLocked(TnxLockType lock, TnxLockPresent& present) {
@@ -410,7 +412,7 @@ ErrorCode TnxServerBaseCursor::Duplicate(TnxOpenMode mode,
   std::shared_ptr<TnxServerTableCursor> duplicate;
   const ErrorCode result = InSession([&] {
     HandOut(duplicate);
-    return sbcDuplicate(mode, duplicate, false);
+    return sbcDuplicate(mode, duplicate, /*force_write=*/false);
   });
   cursor = std::move(duplicate);
   return result;

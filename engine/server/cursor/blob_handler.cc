@@ -112,7 +112,7 @@ RefNr TnxCachingBlobHandler::MakeCopy(TnxServerTransaction& transaction, RefNr b
   const RefNr copy = InScope([&] { return copies.AddBlob(transaction); });
   CopyBlobContent(
       [&](uint32_t offset, uint32_t length, TnxStream& stream) {
-        return BlobRead(&transaction, blob, true, offset, length, stream);
+        return BlobRead(&transaction, blob, /*original=*/true, offset, length, stream);
       },
       copies, transaction, copy, max_length);
   Set(transaction, blob, {State::kCopied, copy});
@@ -122,7 +122,7 @@ RefNr TnxCachingBlobHandler::MakeCopy(TnxServerTransaction& transaction, RefNr b
 void TnxCachingBlobHandler::CopyBack(TnxServerTransaction& transaction, RefNr blob) {
   const uint32_t copied = CopyBlobContent(
       [&](uint32_t offset, uint32_t length, TnxStream& stream) {
-        return BlobRead(&transaction, blob, false, offset, length, stream);
+        return BlobRead(&transaction, blob, /*original=*/false, offset, length, stream);
       },
       engine_, transaction, blob);
   TnxPassthroughBlobHandler::BlobTruncate(transaction, blob, copied);
@@ -187,7 +187,7 @@ ErrorCode TnxCachingBlobHandler::BlobGetLength(const TnxBaseTransaction* transac
     return TnxPassthroughBlobHandler::BlobGetLength(transaction, blob, original, length);
   const ContentLock lock(*copies_, database_.Transaction(), ContentUse::kManyRows);
   return TnxPassthroughBlobHandler(copies_->Table(), links_)
-      .BlobGetLength(lock.Transaction(), edit.copy, false, length);
+      .BlobGetLength(lock.Transaction(), edit.copy, /*original=*/false, length);
 }
 
 ErrorCode TnxCachingBlobHandler::BlobRead(const TnxBaseTransaction* transaction, RefNr blob,
@@ -199,7 +199,7 @@ ErrorCode TnxCachingBlobHandler::BlobRead(const TnxBaseTransaction* transaction,
     return TnxPassthroughBlobHandler::BlobRead(transaction, blob, original, offset, length, stream);
   const ContentLock lock(*copies_, database_.Transaction(), ContentUse::kManyRows);
   return TnxPassthroughBlobHandler(copies_->Table(), links_)
-      .BlobRead(lock.Transaction(), edit.copy, false, offset, length, stream);
+      .BlobRead(lock.Transaction(), edit.copy, /*original=*/false, offset, length, stream);
 }
 
 std::optional<TnxBaseBlobEngine::BlobLink> TnxCachingBlobHandler::BlobIsLink(
@@ -248,7 +248,7 @@ void TnxCachingBlobHandler::BeforeModify(TnxServerTransaction& transaction, std:
     if (state == State::kDeleted) RefuseState();
     if (state == State::kCopied) {
       uint32_t length = 0;
-      nxCheckErrorCode(BlobGetLength(&transaction, blob, false, length));
+      nxCheckErrorCode(BlobGetLength(&transaction, blob, /*original=*/false, length));
       if (length > 0) continue;
       Set(transaction, blob, {State::kDeleted});
     } else {

@@ -27,7 +27,8 @@ ErrorCode CursorPosition::MakeKey(const KeyValue& value, uint32_t record_length,
   if (value.data.size() < (value.direct ? keys.KeyLength() : record_length))
     return ErrorCode::kInvalidParameter;
   key.resize(keys.KeyLength());
-  if (!value.direct) return keys.BuildKey(value.data.data(), 0, key.data(), true);
+  if (!value.direct)
+    return keys.BuildKey(value.data.data(), 0, key.data(), /*ignore_filters=*/true);
   std::memcpy(key.data(), value.data.data(), key.size());
   return ErrorCode::kSuccess;
 }

@@ -83,7 +83,7 @@ bool TnxsdCursorWrapper::Read(ErrorCode result) {
 
 uint32_t TnxsdCursorWrapper::RecordCount() {
   uint32_t count = 0;
-  nxCheckErrorCode(cursor_->GetRecordCount(count, false));
+  nxCheckErrorCode(cursor_->GetRecordCount(count, /*estimate=*/false));
   return count;
 }
 
@@ -114,7 +114,8 @@ void TnxsdCursorWrapper::Prior() {
 // Changing
 
 void TnxsdCursorWrapper::SetEditState(State state) {
-  if (state_ == State::kEdit && state != State::kEdit) (void)cursor_->RecordLockRelease(true);
+  if (state_ == State::kEdit && state != State::kEdit)
+    (void)cursor_->RecordLockRelease(/*all_locks=*/true);
   state_ = state;
 }
 
@@ -148,8 +149,9 @@ void TnxsdCursorWrapper::EditWithoutLock() {
 
 void TnxsdCursorWrapper::PostWithoutRead() {
   CheckEditing();
-  nxCheckErrorCode(state_ == State::kInsert ? cursor_->RecordInsert(nxltNoLock, record_)
-                                            : cursor_->RecordModify(record_, true));
+  nxCheckErrorCode(state_ == State::kInsert
+                       ? cursor_->RecordInsert(nxltNoLock, record_)
+                       : cursor_->RecordModify(record_, /*release_lock=*/true));
   SetEditState(State::kBrowse);
 }
 

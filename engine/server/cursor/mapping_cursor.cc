@@ -107,7 +107,8 @@ void TnxServerMappingCursor::ChooseIndex(const TnxMainIndicesDescriptor& indices
   const auto takes = [&]<typename Key>(int32_t number, const Key*) {
     const TnxIndexDescriptor& index = indices.IndexDescriptor(number);
     return dynamic_cast<const Key*>(&index.KeyDescriptor()) != nullptr && !LeavesRowsOut(index) &&
-           ShowsFieldsOf(index) && !IsError(source_->sbcSwitchToIndex({}, number, false));
+           ShowsFieldsOf(index) &&
+           !IsError(source_->sbcSwitchToIndex({}, number, /*stay_on_record=*/false));
   };
   constexpr const TnxRefKeyDescriptor* kByNumber = nullptr;
   constexpr const TnxCompKeyDescriptor* kByFields = nullptr;

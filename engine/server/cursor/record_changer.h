@@ -29,8 +29,8 @@ class RecordChanger {
   // kOwn: the record's BLOBs were just made for it. kToCopy: they may belong to another record.
   enum class RecordBlobs { kOwn, kToCopy };
 
-  // These are for one of many records: what fails can't be taken back. InsertCopy stores a record
-  // as it is.
+  // For callers who change many records in one transaction level: a record that fails isn't undone
+  // alone. InsertCopy stores a record as it is.
   ErrorCode InsertOneOfMany(TnxInsertOptions options, std::byte* record, RecordBlobs blobs);
   ErrorCode InsertCopy(std::byte* record);
   ErrorCode DeleteOneOfMany(const std::byte* record);

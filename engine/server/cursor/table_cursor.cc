@@ -184,7 +184,7 @@ ErrorCode TnxServerTableCursor::stcWithoutIndex(FunctionRef<ErrorCode()> work) {
 void TnxServerTableCursor::SwitchToDefaultIndex() {
   const int32_t index =
       IndexCount() == 0 ? -1 : TableDescriptor().IndicesDescriptor()->DefaultIndex();
-  if (IsError(sbcSwitchToIndex({}, index, false))) SetPosition(CursorPosition());
+  if (IsError(sbcSwitchToIndex({}, index, /*stay_on_record=*/false))) SetPosition(CursorPosition());
 }
 
 void TnxServerTableCursor::FindIndexAgain() {

@@ -290,7 +290,7 @@ class TnxServerTableCursor final : public TnxServerBaseCursor, public InxTableCu
   [[nodiscard]] bool Step(const TnxBaseTransaction* transaction, bool forward, std::byte* record);
   [[nodiscard]] RefNr ReadNeighbour(const TnxBaseTransaction* transaction, RefNr from, bool forward,
                                     std::byte* record);
-  ErrorCode Move(bool forward, std::byte* record, bool timed);
+  ErrorCode Move(bool forward, std::byte* record, uint32_t filter_timeout);
   ErrorCode LockAndRead(RefNr ref, FunctionRef<ErrorCode()> read);
   ErrorCode MoveAndLock(bool forward, TnxLockType lock, std::byte* record);
   [[nodiscard]] bool IsPlainLight(TnxLockType lock) const {

@@ -119,11 +119,11 @@ RefNr TnxServerTableCursor::ReadNeighbour(const TnxBaseTransaction* transaction,
 }
 
 // Moves to the next record that the cursor sees. With a filter, `record` mustn't be null.
-ErrorCode TnxServerTableCursor::Move(bool forward, std::byte* record, bool timed) {
+ErrorCode TnxServerTableCursor::Move(bool forward, std::byte* record, uint32_t filter_timeout) {
   if (forward ? Position().path.IsEof() : Position().path.IsBof()) return EndOfTable(forward);
   const Reading reading(*this, UseForOneRow());
   const HeldLevel held(reading.Transaction());
-  FilterClock clock(timed ? filter_timeout_ : 0);
+  FilterClock clock(filter_timeout);
   while (Step(reading.Transaction(), forward, record)) {
     try {
       if (Passes(filter_.get(), record)) return ErrorCode::kSuccess;
@@ -174,14 +174,14 @@ ErrorCode TnxServerTableCursor::LockAndRead(RefNr ref, FunctionRef<ErrorCode()> 
 ErrorCode TnxServerTableCursor::MoveAndLock(bool forward, TnxLockType lock, std::byte* record) {
   if (record == nullptr && IsActive(filter_.get())) record = Scratch();
   if (lock != nxltNoLock) (void)Use();
-  ErrorCode error = Move(forward, record, true);
+  ErrorCode error = Move(forward, record, filter_timeout_);
   while (!IsError(error) && lock != nxltNoLock) {
     error = LockAndRead(position_.path.RefNr(), [&] {
       return ReadCurrent(Reading(*this, UseForOneRow()).Transaction(), record);
     });
     if (!IsError(error)) break;
     if (error == ErrorCode::kRecordDeleted || error == ErrorCode::kNoCurrentRecord) {
-      error = Move(forward, record, true);
+      error = Move(forward, record, filter_timeout_);
     } else {
       StandBefore(position_.path, forward);
     }
@@ -215,7 +215,7 @@ ErrorCode TnxServerTableCursor::sbcRecordGetPrior(TnxLockType lock, std::byte* r
 }
 
 ErrorCode TnxServerTableCursor::stcRecordGetNextUntimed(std::byte* record) {
-  const ErrorCode error = Move(kToEnd, record, false);
+  const ErrorCode error = Move(kToEnd, record, 0);
   if (!IsError(error)) NoteRead(nxltNoLock, record);
   return error;
 }

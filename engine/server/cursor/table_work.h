@@ -12,7 +12,7 @@ class TnxServerBaseTable;
 
 // Small steps that cursors, BLOB handlers and results have in common.
 
-// For one call of a storage engine whose result points into no block.
+// Runs one call of a storage engine in a BlockScope. The call's result mustn't point into a block.
 template <typename Work>
 auto InScope(Work work) {
   const BlockScope scope;

@@ -62,7 +62,7 @@ class NamedObjects {
   [[nodiscard]] std::shared_ptr<T> Find(std::string_view name) {
     return With(name, [](const std::shared_ptr<T>& object) { return object; });
   }
-  // As they are at this moment, in the order of their names.
+  // All that is open at this moment, in the order of the names.
   [[nodiscard]] std::vector<std::pair<std::string, std::shared_ptr<T>>> All() const {
     const std::lock_guard lock(mutex_);
     return {open_.begin(), open_.end()};

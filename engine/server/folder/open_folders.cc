@@ -111,7 +111,7 @@ void OpenFolders::CloseOldest(Ticks now) {
     if (const auto hold = folders_.TryTake({inactive.name})) (void)CloseIfInactive(inactive.name);
   for (const Inactive& inactive : Overdue(InactiveTables(), kForTables, now)) {
     if (const auto hold = inactive.folder->Tables().TryTake({inactive.name}))
-      inactive.folder->CloseIfInactive(inactive.name, false);
+      inactive.folder->CloseIfInactive(inactive.name, IdleUsers::kLeave);
   }
 }
 

@@ -12,7 +12,7 @@ namespace nx {
 // The folders of an engine, and how those that nobody uses are closed. Any thread may call.
 class OpenFolders {
  public:
-  // Both outlive it.
+  // The engine and the manager must outlive this object.
   OpenFolders(TnxBaseServerEngine& engine, TnxBufferManager& manager,
               TnxServerFolder::Settings settings)
       : engine_(engine), manager_(manager), settings_(std::move(settings)) {}

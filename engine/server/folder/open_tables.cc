@@ -62,10 +62,10 @@ std::shared_ptr<TnxServerRootTable> OpenTables::Get(std::string_view name) {
   throw EnxServerException(ErrorCode::kTableDoesNotExist);
 }
 
-bool OpenTables::Unused(std::string_view name, bool request_close) {
+bool OpenTables::Unused(std::string_view name, IdleUsers idle) {
   const auto table = Find(name);
   if (table == nullptr) return true;
-  if (request_close) table->Users().RequestClose();
+  if (idle == IdleUsers::kAskToClose) table->Users().RequestClose();
   return !table->InUse();
 }
 

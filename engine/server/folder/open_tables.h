@@ -11,6 +11,9 @@
 
 namespace nx {
 
+// What happens to cursors that only keep a table open in case it is needed again.
+enum class IdleUsers : uint8_t { kAskToClose, kLeave };
+
 // The open tables of a folder, or those that a database and its private copies have to themselves.
 // Any thread may call.
 class OpenTables : public NamedObjects<TnxServerRootTable, LessIgnoringAsciiCase> {
@@ -42,7 +45,7 @@ class OpenTables : public NamedObjects<TnxServerRootTable, LessIgnoringAsciiCase
 
   // True if no table of this name is open, or if nobody uses it. Then nobody can begin to use the
   // table as long as the name is locked.
-  [[nodiscard]] bool Unused(std::string_view name, bool request_close = true);
+  [[nodiscard]] bool Unused(std::string_view name, IdleUsers idle = IdleUsers::kAskToClose);
   // Throws kTableOpen unless Unused is true.
   void CheckUnused(std::string_view name);
   // Closes the table of this name, if there is one; it must be unused. If closing its files fails,

@@ -97,10 +97,10 @@ void TnxServerFolder::CloseAndLog(std::string_view name) noexcept {
   }
 }
 
-bool TnxServerFolder::CloseIfInactive(std::string_view name, bool request_close) {
+bool TnxServerFolder::CloseIfInactive(std::string_view name, IdleUsers idle) {
   const auto table = tables_.Find(name);
   if (table == nullptr) return true;
-  if (table->Scope() != tsPersistent || !tables_.Unused(name, request_close)) return false;
+  if (table->Scope() != tsPersistent || !tables_.Unused(name, idle)) return false;
   CloseAndLog(name);
   return true;
 }
@@ -115,7 +115,9 @@ void TnxServerFolder::CloseTablesForRecovery() {
   if (names.empty() || !transactions_->DiskTakesWrites()) return;
   // Asks all tables before checking any, since closing a cursor may close others that it has kept.
   for (const std::string& name : names) tables_.Get(name)->Users().RequestClose();
-  const auto unused = [this](const std::string& name) { return tables_.Unused(name, false); };
+  const auto unused = [this](const std::string& name) {
+    return tables_.Unused(name, IdleUsers::kLeave);
+  };
   if (!std::ranges::all_of(names, unused)) return;
   for (const std::string& name : names) CloseAndLog(name);
   ++tables_.structure_generation;  // a commit that was in doubt may have changed an index
@@ -149,18 +151,18 @@ std::optional<Ticks> TnxServerFolder::InactiveSince() const {
 }
 
 ErrorCode TnxServerFolder::sfCloseInactiveTables() {
-  if (NotifyExtenders(eaCloseInactiveTables, true) == ErrorCode::kSuccess) {
+  if (NotifyExtenders(eaCloseInactiveTables, /*before=*/true) == ErrorCode::kSuccess) {
     auto open = tables_.All();
     const auto close = [this](const auto& table) {
       const auto hold = tables_.Take({table.first});
-      return CloseIfInactive(table.first, true);
+      return CloseIfInactive(table.first, IdleUsers::kAskToClose);
     };
     // Closing a cursor may close others that it has kept, on tables that were still in use a moment
     // ago. So this goes on until no further table can be closed.
     while (std::erase_if(open, close) > 0) {
     }
   }
-  return NotifyExtenders(eaCloseInactiveTables, false);
+  return NotifyExtenders(eaCloseInactiveTables, /*before=*/false);
 }
 
 void TnxServerFolder::CheckWritable() const {
@@ -299,7 +301,7 @@ void TnxServerFolder::sfTableBuild(bool overwrite, std::string_view name, std::s
   }
   const bool replacing = overwrite && sfTableExists(name);
   tables_.AwaitSnapshots(name);
-  if (replacing && NotifyExtenders(eaTableDelete, true, name) != ErrorCode::kSuccess)
+  if (replacing && NotifyExtenders(eaTableDelete, /*before=*/true, name) != ErrorCode::kSuccess)
     throw EnxServerException(ErrorCode::kTableReadOnly);
   {
     const auto hold = tables_.Take({std::string(name)});

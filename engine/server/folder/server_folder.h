@@ -27,7 +27,7 @@ class TnxServerFolder final : public TnxExtendableServerObject {
     bool verify_names = false;  // a table opens only under the name that its files remember
   };
 
-  // The path is one that Resolve gave.
+  // Takes a path that Resolve has returned.
   TnxServerFolder(TnxBaseServerEngine& engine, TnxBufferManager& manager, std::string path,
                   Settings settings);
   // What tells folders apart: an absolute path without links that ends with "/". The empty path and
@@ -52,12 +52,13 @@ class TnxServerFolder final : public TnxExtendableServerObject {
   // with those of the others.
   void Attach(const Attachment& attachment, bool ignore_share);
   void Detach(const TnxAbstractDatabase& database);
-  // Since when it has no database; nothing while it has one, a table in use or one in memory.
+  // Since when the folder has no database. Nothing while it has a database, a table in use or a
+  // table in memory.
   [[nodiscard]] std::optional<Ticks> InactiveSince() const;
   ErrorCode sfCloseInactiveTables();
   // Closes a table on the disk if nobody uses it. Returns false if the table stays open. The caller
   // has locked its name.
-  bool CloseIfInactive(std::string_view name, bool request_close);
+  bool CloseIfInactive(std::string_view name, IdleUsers idle);
   // After a failing disk has left journals behind, their tables can be read but not changed.
   // Recovery runs when one of these tables is opened after all were closed. This closes them
   // together, once the disk works again. The caller has locked the folder's name.
@@ -71,8 +72,8 @@ class TnxServerFolder final : public TnxExtendableServerObject {
   [[nodiscard]] std::unique_ptr<TableUse> Use(std::string_view name, const OpenTables::Wish& wish,
                                               bool for_server, bool internal);
 
-  // A table that is open must be unused for these, after one round of requests to close: else
-  // kTableOpen. A failed build or emptying leaves the old table.
+  // These ask cursors that only keep the table open to close it, and throw kTableOpen if it is
+  // still used then. A failed build or emptying leaves the old table.
   void sfTableBuild(bool overwrite, std::string_view name, std::string_view password,
                     const TnxDataDictionary& dictionary, TnxTableScope scope);
   // Where the description can't be read, the main file alone is deleted.

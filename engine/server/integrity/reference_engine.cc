@@ -117,7 +117,7 @@ void TnxReferenceEngine::Prepare(TnxServerTableCursor& target) {
     throw EnxBaseException(ErrorCode::kInvalidDescriptor,
                            "The reference descriptor has more fields than the target index.");
   }
-  nxCheckErrorCode(target.sbcSwitchToIndex({}, index, false));
+  nxCheckErrorCode(target.sbcSwitchToIndex({}, index, /*stay_on_record=*/false));
   const TnxCompKeyDescriptor* const master_key = FindMasterKey(target.TableDescriptor(), key);
   for (const auto& source : descriptor_.Sources()) {
     const TnxKeyFieldDescriptor& key_field = key.KeyFields(source->Number());
@@ -219,7 +219,7 @@ ErrorCode TnxReferenceEngine::ChangeDetails(TnxServerTableCursor& target, const 
     result = &type == &Action::kCascadeDelete ? target.sbcRecordDelete(nullptr)
                                               : ChangeDetail(target, type.effect, event);
     if (result == ErrorCode::kSuccess) continue;
-    std::ignore = target.sbcRecordLockRelease(false);
+    std::ignore = target.sbcRecordLockRelease(/*all_locks=*/false);
     return result;
   }
   return result == ErrorCode::kEndOfTable ? ErrorCode::kSuccess : result;
@@ -267,7 +267,7 @@ ErrorCode TnxReferenceEngine::NextDetail(TnxServerTableCursor& target, const std
     if (lock == nxltNoLock) return result;
     result = target.sbcRecordGet(lock, other_.data());
     if (result != ErrorCode::kSuccess || refers()) return result;
-    std::ignore = target.sbcRecordLockRelease(false);
+    std::ignore = target.sbcRecordLockRelease(/*all_locks=*/false);
   }
 }
 
@@ -289,7 +289,7 @@ ErrorCode TnxReferenceEngine::ChangeDetail(TnxServerTableCursor& target, Action:
   };
   if (defaults != nullptr && GoesByMasterKey() && std::ranges::all_of(links_, is_former_master))
     return nxSetMessage(ErrorCode::kMasterHasDetails, {});
-  return target.sbcRecordModify(other_.data(), true);
+  return target.sbcRecordModify(other_.data(), /*release_lock=*/true);
 }
 
 bool TnxReferenceEngine::SetValues(const std::byte* record, std::vector<std::byte>& to) const {

@@ -121,7 +121,7 @@ struct FixedPoint {
     // The target has no place for any digit of a number outside these bounds.
     if (value != 0 && !(std::fabs(value) > 1e-30 && std::fabs(value) < 1e60)) {
       Store<int64_t>(target, 0);
-      return Stored(pair, false);
+      return StoredNearest(pair);
     }
     return StoreDecimal(pair, nxDoubleToBcd(static_cast<double>(value)), target);
   }

@@ -68,7 +68,7 @@ Mapped ToInteger(const FieldPair& pair, std::u16string_view text, std::byte* tar
     return StoreReal(pair, negative ? -value : value, target);
   // Stores the digits that could be read, as the best approximation.
   StoreReal(pair, pair.target.shape.type == nxtByte ? 0 : value, target);
-  return Stored(pair, false);
+  return StoredNearest(pair);
 }
 
 // With a decimal point, whatever the locale.
@@ -105,7 +105,7 @@ Mapped ToFixedPoint(const FieldPair& pair, std::u16string_view text, std::byte* 
           nxTryStrToBcd(ToUtf8(text), static_cast<char>(separator)))
     return StoreDecimal(pair, *value, target);
   Store<int64_t>(target, 0);
-  return Stored(pair, false);
+  return StoredNearest(pair);
 }
 
 // A text that is no date or time becomes the first possible moment.
@@ -133,7 +133,7 @@ Mapped ToGuid(const FieldPair& pair, std::u16string_view text, std::byte* target
 
 Mapped ToOnlyCharacter(const FieldPair& pair, std::u16string_view text, std::byte* target) {
   const Mapped mapped = StoreText(pair, text, target);
-  return text.size() <= 1 ? mapped : Stored(pair, false);
+  return text.size() <= 1 ? mapped : StoredNearest(pair);
 }
 
 Mapped CopyFirstByte(const FieldPair& pair, const std::byte* source, std::byte* target) {

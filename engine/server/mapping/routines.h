@@ -40,8 +40,11 @@ constexpr bool IsWide(TnxFieldType type) {
 constexpr bool PagesDiffer(const FieldPair& pair) { return pair.source.page != pair.target.page; }
 
 // The outcome once the target holds the nearest value that it can.
+constexpr Mapped StoredNearest(const FieldPair& pair) {
+  return pair.best_fit ? Mapped::kStored : Mapped::kLost;
+}
 constexpr Mapped Stored(const FieldPair& pair, bool exactly) {
-  return exactly || pair.best_fit ? Mapped::kStored : Mapped::kLost;
+  return exactly ? Mapped::kStored : StoredNearest(pair);
 }
 
 inline void StoreBoolean(std::byte* target, bool value) {

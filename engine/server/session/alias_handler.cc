@@ -103,7 +103,7 @@ void TnxSimpleAliasHandler::LoadConfig(TnxBaseComponentConfiguration& config) {
           fmt::format("WARNING: Database folder for \"{}\" does not exist: \"{}\"\r\n", alias.first,
                       alias.second));
     }
-    (void)Add(alias.first, alias.second, false);
+    (void)Add(alias.first, alias.second, /*enforce=*/false);
   }
 }
 
@@ -143,7 +143,7 @@ void TnxSimpleAliasHandler::LoadSettingsFromStream(TnxReader& reader) {
   reader.ReadListBegin();
   while (!reader.EndOfList()) {
     const std::string alias = reader.ReadString();
-    (void)Add(alias, reader.ReadString(), false);
+    (void)Add(alias, reader.ReadString(), /*enforce=*/false);
   }
   reader.ReadListEnd();
 }

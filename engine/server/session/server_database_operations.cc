@@ -70,7 +70,7 @@ ErrorCode TnxServerDatabase::TableBuild(bool overwrite, std::string_view table,
   return IfNamed(CheckTableNamePart(table, Existence::kOptional, SystemNames(allow_system)), [&] {
     TnxDataDictionary checked;
     checked.Assign(dictionary);
-    checked.CheckValid(true);
+    checked.CheckValid(/*for_build=*/true);
     sdTableBuild(overwrite, table, password, dictionary, scope);
   });
 }
@@ -269,7 +269,8 @@ TnxStrings TnxServerDatabase::GetTablesNeedingPack() {
     if (dictionary.RequiresPack()) tables.push_back(dictionary.BaseName());
     return TnxIteratorResult::irContinue;
   };
-  nxCheckErrorCode(InSession([&] { sdIterateDictionaries(note, ExplicitAllowSystem(), true); }));
+  nxCheckErrorCode(InSession(
+      [&] { sdIterateDictionaries(note, ExplicitAllowSystem(), /*ignore_errors=*/true); }));
   return tables;
 }
 

@@ -17,7 +17,7 @@ class OpenFolders;
 class TnxBaseSqlEngine;
 class TnxBufferManager;
 
-// The bits are those of stored configurations.
+// Configurations store these bits.
 enum TnxServerEngineOption : uint32_t {
   seoReadOnly = 1,  // folders on a disk
   // Every transaction is fail-safe. Without it a power cut during one change can leave a table
@@ -58,7 +58,8 @@ class TnxServerEngine final : public TnxBaseServerEngine {
   // The folder for blocks that don't fit in memory; empty for the system's temporary folder.
   [[nodiscard]] const std::string& TempStorePath() const { return temp_store_path_; }
   void SetTempStorePath(const std::string& path) { Change(temp_store_path_, path); }
-  // The room for such blocks, in megabytes. Below 0 the engine goes by the free space there.
+  // How much room such blocks may take, in megabytes. A negative number lets the engine go by the
+  // free space of the disk.
   [[nodiscard]] int32_t TempStoreSize() const { return temp_store_size_; }
   void SetTempStoreSize(int32_t megabytes) { Change(temp_store_size_, megabytes); }
   [[nodiscard]] const std::string& TableExtension() const { return table_extension_; }

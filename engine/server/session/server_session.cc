@@ -34,7 +34,7 @@ std::optional<TnxStrings> RegisteredClasses(TnxClassListType type) {
     case TnxClassListType::setBlobEngines:
       return NamesIn(TnxBaseBlobDescriptor::Classes());
     case TnxClassListType::setEncryptionEngines:
-      return TnxBaseEncryptionEngine::GetRegisteredEngines(false);
+      return TnxBaseEncryptionEngine::GetRegisteredEngines(/*for_server=*/false);
     case TnxClassListType::setDefaultDescriptors:
       return NamesIn(TnxBaseDefaultValueDescriptor::Classes());
     case TnxClassListType::setValidationDescriptors:
@@ -60,7 +60,7 @@ ErrorCode Announced(TnxServerSession& session, FunctionRef<ErrorCode()> work,
   return session.BesideSession([&] {
     if (session.Lock().IsFailedPermanent()) return ErrorCode::kInvalidHandle;
     const TnxBaseServerEngine::Admission admission(session.ServerEngine());
-    ErrorCode result = session.NotifyExtenders(action, true, arguments...);
+    ErrorCode result = session.NotifyExtenders(action, /*before=*/true, arguments...);
     if (result == ErrorCode::kSuccess) result = work();
     if (result == ErrorCode::kSuccess) session.NotifyAfter(action, arguments...);
     return result;

@@ -20,7 +20,7 @@ class TnxServerSession : public TnxAbstractSession {
 
   [[nodiscard]] TnxServerEngine& Engine() const;
   // Throws the client out. Any thread.
-  void Kick() { Failed(true); }
+  void Kick() { Failed(/*permanent=*/true); }
 
   ErrorCode AliasAdd(std::string_view alias, std::string_view path, bool enforce) override;
   ErrorCode AliasDelete(std::string_view alias) override;

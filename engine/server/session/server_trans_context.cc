@@ -114,7 +114,7 @@ void TnxServerTransContext::stcTransactionCommit() {
 
 void TnxServerTransContext::stcTransactionRollback() {
   (void)Idle();
-  (void)NotifyExtenders(eaTransactionRollback, true);
+  (void)NotifyExtenders(eaTransactionRollback, /*before=*/true);
   RollBackLevel();
   NotifyAfter(eaTransactionRollback);
 }
@@ -164,7 +164,7 @@ TransactionLevel::TransactionLevel(TnxServerTransContext& context,
 TransactionLevel::~TransactionLevel() {
   if (level_ == nullptr) return;
   level_->Unlock();
-  (void)context_.NotifyExtenders(eaTransactionRollback, true);
+  (void)context_.NotifyExtenders(eaTransactionRollback, /*before=*/true);
   while (context_.Transaction() != nullptr && Transaction().TransLevel().Level() >= number_)
     context_.RollBackLevel();
   context_.NotifyAfter(eaTransactionRollback);

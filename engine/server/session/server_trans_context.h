@@ -115,7 +115,7 @@ class TransactionLevel {
   TransactionLevel& operator=(const TransactionLevel&) = delete;
 
   [[nodiscard]] TnxServerTransaction& Transaction() const { return *context_.Transaction(); }
-  // When it throws, the level is still there.
+  // After an exception, the level is still there.
   void Commit();
 
  private:

@@ -32,7 +32,8 @@ class ContentGate {
 
   [[nodiscard]] bool Closed() const { return closed_ != 0; }
 
-  // While it lives nobody is inside these gates. Only who may change a table closes its gate.
+  // While such an object exists, nobody is inside these gates. Only the session that may change a
+  // table closes the table's gate.
   class Closing {
    public:
     explicit Closing(std::span<ContentGate* const> gates) noexcept;
@@ -45,7 +46,7 @@ class ContentGate {
   };
 
  private:
-  // One for each thread that has read.
+  // Each thread that reads tables has one.
   struct alignas(64) Reader {
     std::atomic<const ContentGate*> gate = nullptr;
 

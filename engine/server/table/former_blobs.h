@@ -75,7 +75,7 @@ class LinkedBlobs {
   // Whether a link will do for a BLOB that the maker has just read. If not, because it has changed
   // meanwhile or may be rolled back, the result needs a copy.
   [[nodiscard]] bool MayLink(const TnxServerBaseTable& table, RefNr blob) const;
-  // The same for one to which another result links.
+  // The same for a BLOB to which another result links.
   [[nodiscard]] bool MayLink(const LinkedBlobs& other, RefNr blob) const;
 
   // The old content of a BLOB that has changed since; nothing where the reader still finds it in

@@ -9,7 +9,7 @@ namespace nx {
 // and end levels of its own.
 class HeldLevel {
  public:
-  // Without a transaction it does nothing.
+  // Does nothing for a null transaction.
   explicit HeldLevel(const TnxBaseTransaction* transaction)
       : level_(transaction == nullptr ? nullptr : &transaction->TransLevel()) {
     if (level_ != nullptr) level_->Lock();

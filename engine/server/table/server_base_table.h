@@ -49,7 +49,7 @@ class TnxServerBaseTable : public TnxExtendableServerObject {
   ~TnxServerBaseTable() override;
 
   [[nodiscard]] TnxServerRootTable& Root() const { return root_; }
-  // As its database knows it, or its parent.
+  // The name by which the table's database or parent table knows it.
   [[nodiscard]] std::string NameInScope() const;
   // The names from the root on: "Orders:Lines:Notes".
   [[nodiscard]] std::string FullName() const;
@@ -57,8 +57,9 @@ class TnxServerBaseTable : public TnxExtendableServerObject {
   // kTableDoesNotExist.
   [[nodiscard]] TnxServerBaseTable& GetChild(std::string_view path);
 
-  // This one and IndicesEngine are others after a change of the description, or its rollback. Those
-  // that a cursor has seen stay valid as long as it is open. See DescriptionGeneration.
+  // TableDescriptor and IndicesEngine return new objects after a change of the description, and
+  // after its rollback. Old objects stay valid as long as a cursor that has seen them is open. See
+  // DescriptionGeneration.
   [[nodiscard]] const TnxBaseTableDescriptor& TableDescriptor() const { return *descriptor_; }
   // Null where the description has none, like the engines of BLOBs, the counter and full text.
   [[nodiscard]] TnxSimpleIndicesEngine* IndicesEngine() const { return indices_.get(); }
@@ -68,7 +69,7 @@ class TnxServerBaseTable : public TnxExtendableServerObject {
   [[nodiscard]] const std::shared_ptr<FormerBlobs>& Former() const { return former_blobs_; }
   [[nodiscard]] TnxSimpleAutoIncEngine* AutoIncEngine() const { return auto_inc_.get(); }
   [[nodiscard]] TnxFulltextTableEngine* FulltextEngine() const { return fulltext_.get(); }
-  // One for each file of the root.
+  // Access to the blocks of each file of the outermost table.
   [[nodiscard]] BlockAccessList Files() const { return files_; }
   [[nodiscard]] TnxTableLockContainer& Locks() { return locks_; }
 

@@ -48,7 +48,7 @@ void TnxServerDataDict::ReadFromFile(const TnxSimpleStreamEngine& streams, const
 
 void TnxServerDataDict::WriteToFile(TnxSimpleStreamEngine& streams, TnxBaseTransaction& transaction,
                                     std::string_view name) {
-  CheckValid(false);
+  CheckValid(/*for_build=*/false);
   SetBaseName(name);
   TnxMemoryStream stream;
   WriteToStream(stream, nxEngineVersion);

@@ -64,7 +64,7 @@ void TnxServerRootTable::srtCreate(const TnxDataDictionary& dictionary, Password
   dictionary_->Assign(dictionary);
   if (!passwords.empty() && dictionary_->EncryptionEngine.empty())
     dictionary_->EncryptionEngine = kDefaultEngine;
-  dictionary_->CheckValid(true);
+  dictionary_->CheckValid(/*for_build=*/true);
   try {
     const BlockScope scope;
     TnxServerTransaction transaction(manager_, {});

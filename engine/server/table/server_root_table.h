@@ -77,9 +77,9 @@ class TnxServerRootTable final : public TnxServerBaseTable {
   // Only for a table in memory.
   void Rename(std::string_view name);
 
-  // kTableReadOnly where they allow nothing but reading.
+  // Returns kTableReadOnly if the passwords only allow reading.
   [[nodiscard]] ErrorCode srtCheckPasswords(Passwords passwords) const;
-  // The one that opened the table; empty without encryption.
+  // The password that opened the table; empty without encryption.
   [[nodiscard]] std::string srtExtractPassword() const;
   // Under a ContentLock for changes. Counts from the outermost commit on, for everybody.
   void srtChangePassword(TnxServerTransaction& transaction, std::string_view new_password);

@@ -47,7 +47,7 @@ void TnxServerRootTable::Rename(std::string_view name) {
   const auto renamed = CopyDescription();
   renamed->SetBaseName(name);
   renamed->MakeReadOnly();
-  if (Scope() == TnxTableScope::tsTempGlobal) StoreName(name, false);
+  if (Scope() == TnxTableScope::tsTempGlobal) StoreName(name, /*fail_safe=*/false);
   UseDescription(renamed, *this, indices_);
   const std::lock_guard lock(mutex_);
   committed_dictionary_ = renamed;
@@ -109,7 +109,7 @@ void TnxServerRootTable::AddIndex(const TableUse& use, TnxServerTransaction& tra
   TnxIndexDescriptor& added = indices.AddIndex(index.Name(), index.FileNumber(), index.idDups,
                                                index.idDesc, index.KeyDescriptor().GetClass());
   added.Assign(index);
-  added.CheckValid(true);
+  added.CheckValid(/*for_build=*/true);
   if (new_default) indices.SetDefaultIndex(added.Number());
   StoreDraft(draft, transaction);
   if (draft.indices != nullptr) {

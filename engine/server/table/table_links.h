@@ -30,7 +30,7 @@ class TableLinks {
   void Release(const TnxServerTransaction& transaction);
 
   [[nodiscard]] bool Has(const TnxServerTransaction& transaction) const;
-  // One of those that read or change the table; null when there is none.
+  // Any transaction that reads or changes the table; null if there is none.
   [[nodiscard]] TnxServerTransaction* Any() const;
   [[nodiscard]] bool Empty() const;
   [[nodiscard]] bool HasSnapshots() const;

@@ -129,7 +129,7 @@ class KeptCursor {
     });
     slot_->Exchange(std::move(cursor));
   }
-  // The one that was taken from here.
+  // Takes back the cursor that was taken from here.
   void KeepAgain(Owned<Cursor> cursor) { slot_->Exchange(std::move(cursor)); }
 
  private:

@@ -19,11 +19,11 @@ class TableUsers {
  public:
   // False for a conflict with the others.
   [[nodiscard]] bool TryAdd(TableUse& use);
-  // Answers whether it was the last one.
+  // Returns true if the table has no users any more.
   bool Remove(const TableUse& use);
 
   [[nodiscard]] bool Empty() const;
-  // When the last one left; nothing while there are some.
+  // Since when the table has no users; nothing while it has some.
   [[nodiscard]] std::optional<Ticks> UnusedSince() const;
   // What others may know of a use, which is its session's.
   struct User {
@@ -34,7 +34,7 @@ class TableUsers {
   [[nodiscard]] std::vector<User> All() const;
 
   void SetOnRequestClose(TableUse& use, std::function<void()> request);
-  // Asks each of them once.
+  // Asks each user once to close its cursor if it only keeps the table open.
   void RequestClose();
 
   // From now on only the databases of the use's context may join. False while others are there.

@@ -151,8 +151,9 @@ class TableRecovery::Salvage {
   void Finish() {
     // A table in memory can't be damaged, so its records are read in the usual way.
     if (RecordFile(source_).Has(nxfaTemporary))
-      source_.RecordEngine().Iterate(
-          &transaction_, [&](RefNr, const std::byte* record) { return Save(record, true); });
+      source_.RecordEngine().Iterate(&transaction_, [&](RefNr, const std::byte* record) {
+        return Save(record, /*whole=*/true);
+      });
     builder_.Finalize(transaction_);
     recovered_.Finish();
     failed_.Finish();

@@ -62,7 +62,7 @@ class BuiltTable {
 
   [[nodiscard]] const std::string& Name() const { return name_; }
   [[nodiscard]] const std::string& Password() const { return password_; }
-  // For filling it.
+  // Opens the new table so that it can be filled.
   [[nodiscard]] TaskTable Open() const {
     return {database_, name_, password_, TnxOpenMode::omReadWrite};
   }

@@ -125,7 +125,7 @@ BuiltStatement BuildCreateFunction(ScriptReader& script) {
   const size_t create = script.Mark() - 1;
   script.Pass("FUNCTION");
   script.PassQualified(function->database, function->name);
-  BuildParameters(script, *function, false);
+  BuildParameters(script, *function, /*with_modes=*/false);
   script.Pass("RETURNS");
   function->declared_table = script.Alternative() == 1;
   function->declared_table ? script.Pass("TABLE") : BuildDataType(script, function->returned->type);
@@ -141,7 +141,7 @@ BuiltStatement BuildCreateProcedure(ScriptReader& script) {
   const size_t create = script.Mark() - 1;
   script.Pass("PROCEDURE");
   script.PassQualified(procedure->database, procedure->name);
-  BuildParameters(script, *procedure, true);
+  BuildParameters(script, *procedure, /*with_modes=*/true);
   while (script.Again()) BuildCharacteristic(script, *procedure);
   BuildDescription(script, *procedure);
   if (script.Alternative() == 1) {

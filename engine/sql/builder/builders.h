@@ -69,7 +69,8 @@ std::unique_ptr<TnxSqlFac> BuildSubqueryFactor(ScriptReader& script);
 std::unique_ptr<TnxSqlTableExp> BuildQueryExpression(ScriptReader& script);
 std::unique_ptr<TnxSqlTableRef> BuildTablePrimary(ScriptReader& script);
 void BuildOrderOptions(ScriptReader& script, OrderOptions& options);
-// For those who only run them: a select, a query_expression, and a SELECT * of one.
+// Build queries that are run as statements: from a select, from a query_expression, and from
+// "SELECT * FROM (query_expression)".
 BuiltStatement BuildSelectStatement(ScriptReader& script);
 BuiltStatement BuildQueryStatement(ScriptReader& script);
 BuiltStatement BuildSelectAllFromQuery(ScriptReader& script);

@@ -58,7 +58,7 @@ class ScriptReader {
       : tokens_(tokens), choices_(choices) {}
 
   void Pass(Word first, Word second = {}, Word third = {});
-  // One token out of a set; returns its place in the list.
+  // Passes one token, which must be one of the words. Returns its place in the list.
   template <typename Enum = size_t>
   Enum PassOne(std::initializer_list<Word> words) {
     return static_cast<Enum>(PassOneOf(words));
@@ -108,7 +108,7 @@ class ScriptReader {
  private:
   uint8_t Choose(Construct::Kind kind);
   size_t PassOneOf(std::initializer_list<Word> words);
-  // Returns its index.
+  // Passes the next token and returns its index.
   size_t PassToken(size_t count = 0);
   void CountUpTo(size_t token);
 

@@ -22,7 +22,8 @@ class ChangeStatement : public TnxSqlRootNode {
   [[nodiscard]] virtual ErrorCode Change(TnxSqlContext& context, StatementResult& result) = 0;
   // Once, in the transaction that runs or in one of its own.
   ErrorCode ExecuteOnce(TnxSqlContext& context, StatementResult& result);
-  // Whether such a failure ends the explicit transaction too.
+  // True if a failure of the statement also rolls back the explicit transaction. `thrown` tells
+  // whether the failure was an exception or a returned code.
   [[nodiscard]] virtual bool RollsBackExplicit(bool /*thrown*/) const { return true; }
   // After expressions were evaluated. Throws when a function has ended the transaction meanwhile,
   // since the rows at hand and their BLOBs may have gone with that.

@@ -52,7 +52,7 @@ class TnxSqlValueList final : public TnxSqlNode {
   Children<TnxSqlValueItem>& Items();
 
  private:
-  // For those who only look.
+  // The same list for const member functions.
   [[nodiscard]] const Children<TnxSqlValueItem>& ConstItems() const {
     return const_cast<TnxSqlValueList*>(this)->Items();
   }
@@ -100,13 +100,15 @@ class TnxSqlINSERT final : public ChangeStatement {
 
   [[nodiscard]] std::vector<TnxSqlFieldProxy*> FindColumns(TnxSqlTableProxy& target) const;
   [[nodiscard]] ErrorCode InsertValues(TnxSqlContext& context, StatementResult& result);
-  // Inserts those rows from the given one on that have nothing but literals, many at once, and
-  // returns how many. A refused row leaves none: whoever inserts them one by one gets its error.
+  // From the row `first` on, inserts the rows that consist only of literals, many at once. Returns
+  // how many. If one row is refused, none is inserted, and inserting them one by one finds the
+  // error.
   [[nodiscard]] size_t InsertLiterals(size_t first);
   // Whether the columns take values of these types, whatever the options say. Null has none.
   [[nodiscard]] bool TakesLiterals(const LiteralRow* row) const;
   void StoreLiterals(const LiteralRow& row, std::byte* record) const;
-  // False when it has to be checked again in the next run.
+  // Checks the types of the row's values. Returns false if they may change, so that the next run
+  // must check again.
   bool CheckRow(TnxSqlContext& context, Children<TnxSqlValueItem>& row) const;
   [[nodiscard]] ErrorCode InsertRowsOf(TnxSqlTableProxy& source, StatementResult& result);
   // The columns of the query that clients see, one for each target.

@@ -28,7 +28,8 @@ class LiteralRow {
     position_ = position;
   }
   void AddInteger(int64_t number) { values_.push_back({Kind::kInteger, false, 0, number}); }
-  // Any other one, by its place in the source: a number without its minus, a text without quotes.
+  // Adds a literal of another kind by its place in the source. A number's place excludes the minus,
+  // and a text's place the quotes.
   void Add(Kind kind, size_t start = 0, size_t size = 0, bool negated = false) {
     values_.push_back({kind, negated, static_cast<uint32_t>(size), static_cast<int64_t>(start)});
   }

@@ -50,7 +50,7 @@ class TnxSqlAggregate final : public TnxSqlExprNode {
   void Bind(TnxSqlContext& context, std::string_view column = {});
   // Lets go of the groups. Asking for the value throws then, as before Bind: so in a WHERE.
   void Unbind();
-  // Back to one group without rows, for those who take one group after the other.
+  // Goes back to one group without rows, so that the next group can be counted.
   void Reset();
   // More groups; the new ones have no rows.
   void SetGroupCount(size_t count);
@@ -61,8 +61,8 @@ class TnxSqlAggregate final : public TnxSqlExprNode {
   void EvaluateArgument(TnxSqlContext& context, const RowBatch& batch, RowSet rows, Values& values);
   // `groups` is found by the row's number; null puts all rows into group 0.
   void Accumulate(const Values& values, RowSet rows, const uint32_t* groups = nullptr);
-  // Its reference number is the group whose result is the value. So a batch of groups has it as the
-  // table of one of its sources.
+  // The reference number of this row is the group whose result GetValue returns. So the row can be
+  // the source of a batch that has one row for each group.
   [[nodiscard]] CurrentRow& ShownGroup() { return shown_; }
 
   Kind kind = Kind::kCount;

@@ -78,7 +78,7 @@ class TnxSqlsfCase final : public TnxSqlSimpleFunc {
   [[nodiscard]] const Children<WhenClause>& Clauses() const {
     return operand ? values->items : conditions->items;
   }
-  // Those that aren't NULL, with that of ELSE.
+  // The expressions after THEN and ELSE, without those that are NULL.
   [[nodiscard]] std::vector<TnxSqlSimpleExpression*> Results() const;
 };
 

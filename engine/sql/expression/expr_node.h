@@ -20,7 +20,8 @@ class Values;
 // Room for a list of rows.
 using RowList = std::array<RowNumber, kMostRows>;
 
-// Those of the rows that pass, listed in `room`, where `rows` may be listed too.
+// Returns the rows for which `passes` is true, and lists them in `room`. `rows` may be listed there
+// too.
 template <typename Passes>
 RowSet KeepRows(RowSet rows, RowList& room, Passes passes) {
   size_t count = 0;
@@ -104,8 +105,8 @@ class TnxSqlExprNode : public TnxSqlNode {
   void Evaluate(TnxSqlContext& context, const RowBatch& batch, RowSet rows, Values& values);
   // The value as a truth.
   virtual TnxSqlTriState Test(TnxSqlContext& context);
-  // Those rows of a batch for which Test is true, listed in `room`, or `rows` itself. It evaluates
-  // nothing for a row that Test wouldn't, but the error that it throws may be that of a later row.
+  // Returns the rows for which Test is true: a list in `room`, or `rows` itself. Evaluates for each
+  // row only what Test would evaluate, but may throw the error of a later row first.
   virtual RowSet Select(TnxSqlContext& context, const RowBatch& batch, RowSet rows, RowList& room);
   // Reads no BLOB to find that out.
   virtual bool IsNull(TnxSqlContext& context);
@@ -118,13 +119,14 @@ class TnxSqlExprNode : public TnxSqlNode {
     return GetSteadiness(context) == Steadiness::kConstant;
   }
 
-  // What it is made of.
+  // Questions about the parts of the expression.
 
-  // It has one value for a group of rows. Unless `strict`, a literal has, too.
+  // True if the expression has one value for a whole group of rows. With `strict`, literals don't
+  // count as such.
   [[nodiscard]] virtual bool IsAggregate(bool strict) const;
-  // This very node holds a subquery that uses columns of a query around it.
+  // True if this node itself holds a subquery that uses columns of a query around it.
   virtual bool IsCorrelated(TnxSqlContext& /*context*/) { return false; }
-  // The column that is the whole value, or null.
+  // The column if the expression is nothing but a column; else null.
   virtual TnxSqlFieldProxy* GetFieldProxy(TnxSqlContext& context);
 
   // These look everywhere but into subqueries.
@@ -136,8 +138,9 @@ class TnxSqlExprNode : public TnxSqlNode {
 
   // A variable, or a value of the context's outer row; also in a subquery.
   bool ReferencesVariable(TnxSqlContext& context);
-  // Its text has what raises an error for some values: a division, a CAST, a call, a query's value.
-  // What is tested before it may be there to keep those values away, and has to stay before it.
+  // True if the expression may fail for some values, since it contains a division, a CAST, a call
+  // or a subquery. A condition before it may be there to keep those values away, and must still be
+  // tested first.
   bool MayFail();
 
   // A class overrides SimplifyStep, so that each node above a change forgets what it has kept.

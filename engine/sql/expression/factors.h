@@ -99,7 +99,8 @@ std::unique_ptr<Factor> MakeFactor(std::unique_ptr<Operand> operand) {
   return factor;
 }
 
-// Expressions for those who rewrite a tree. The name of the column is never taken for a function's.
+// Expressions for code that rewrites a tree. The column's name is never taken for that of a
+// function.
 std::unique_ptr<TnxSqlSimpleExpression> LiteralExpression(std::unique_ptr<TnxSqlLiteral> literal);
 std::unique_ptr<TnxSqlSimpleExpression> ColumnExpression(std::string_view table,
                                                          std::string_view column);

@@ -171,7 +171,8 @@ TnxSqlFieldRef::ColumnUse TnxSqlFieldRef::BelongsToTable(TnxSqlContext& context,
     return {};
   auto* inner = arguments[0].As<TnxSqlFieldRef>();
   if (inner == nullptr) return {};
-  return {inner->BelongsToTable(context, table_proxy, true).column, /*same_case=*/false};
+  return {inner->BelongsToTable(context, table_proxy, /*follow_functions=*/true).column,
+          /*same_case=*/false};
 }
 
 TypedValue TnxSqlFieldRef::Describe(TnxSqlContext& context) {
@@ -209,7 +210,8 @@ bool TnxSqlFieldRef::HasOnlyLettersOf(TnxSqlContext& context, const CodePage& pa
   if (changes_case || function.Is(TnxSqlBuiltinFunc::kTextOfValue))
     return TnxSqlExprNode::HasOnlyLettersOf(context, page) &&
            (!changes_case || GetLocale(context) == nullptr || HasBothCases(page));
-  // Such as CHR(65) or the name of the user; another one may give any letter.
+  // CHR(65) and the name of the user always give the same text, whose letters can be checked. Any
+  // other function may give any letter.
   return !IsCharacterFieldType(GetType(context)) ||
          (GetSteadiness(context) != Steadiness::kRow &&
           SteadinessOfChildren(context, *this) == Steadiness::kConstant &&

@@ -39,16 +39,17 @@ class TnxSqlFieldRef final : public TnxSqlExprNode {
   [[nodiscard]] bool IsInsideAggregate() const;
   // The x of UPPER(x); null for anything else.
   [[nodiscard]] TnxSqlSimpleExpression* GetUpperArg() const;
-  // Makes it the name of another column.
+  // Makes the node name another column.
   void RenameColumn(std::string_view table_name, std::string_view column);
 
   bool ReferencesTable(std::string_view table_name) override;
   bool ReferencesField(std::string_view table_name, std::string_view field) override;
 
-  // What it stands for. All but Resolve throw when that is nothing.
+  // What the name stands for. All functions but Resolve throw if nobody knows the name.
 
   enum class Meaning : uint8_t { kUnknown, kColumn, kOuterValue, kVariable, kBuiltin, kStored };
-  // Unless it is to raise, a name that nobody knows stays unknown and is looked for again.
+  // Throws for a name that nobody knows. Without `raise`, returns kUnknown instead, and looks for
+  // the name again next time.
   Meaning Resolve(TnxSqlContext& context, bool raise = true) {
     return meaning_ != Meaning::kUnknown ? meaning_ : Bind(context, raise);
   }
@@ -61,7 +62,7 @@ class TnxSqlFieldRef final : public TnxSqlExprNode {
     TnxSqlFieldProxy* column = nullptr;  // null when it is none of that table
     bool same_case = true;               // false inside UPPER or LOWER
   };
-  // A name that nobody knows is no column here.
+  // Doesn't throw for a name that nobody knows, but takes it for no column.
   ColumnUse BelongsToTable(TnxSqlContext& context, const TnxSqlTableProxy& table_proxy,
                            bool follow_functions);
 
@@ -99,7 +100,7 @@ class TnxSqlFieldRef final : public TnxSqlExprNode {
                      Values& values) override;
   Steadiness DetermineSteadiness(TnxSqlContext& context) override;
 
-  // Each of the others belongs to one meaning.
+  // Each of the fields after this one is only used for one meaning.
   Meaning meaning_ = Meaning::kUnknown;
   TnxSqlFieldProxy* column_ = nullptr;
   OuterRow::Column outer_value_{};

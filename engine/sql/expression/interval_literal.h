@@ -25,7 +25,7 @@ class TnxSqlIntervalLiteral final : public TnxSqlLiteral {
   void Stream(RoutineStream& stream) override;
   void CheckResultType(TnxSqlContext& context, TnxFieldType expected) override;
 
-  // With its sign.
+  // The interval, negative if the literal has a minus.
   Interval GetInterval(TnxSqlContext& context);
 
   DateTimeField first = DateTimeField::kNone;

@@ -21,7 +21,7 @@ void CheckIsText(TnxSqlContext& context, const Child<TnxSqlSimpleExpression>& ar
   if (argument) argument->CheckResultType(context, nxtShortString);
 }
 
-// What one character of the text counts in this unit.
+// How many of these units one character of the text has.
 int64_t CharacterSize(TnxSqlContext& context, LengthUnit unit, TnxSqlSimpleExpression& text) {
   return unit == LengthUnit::kOctets && text.GetType(context) == nxtWideString ? 2 : 1;
 }

@@ -10,8 +10,8 @@
 
 namespace nx {
 
-// A value that is written out. A literal keeps its text as it was written; what is wrong with that
-// is thrown when the value is first needed.
+// A value that is written in the SQL text. A literal keeps its text as it was written. An error in
+// that text is thrown when the value is first needed.
 class TnxSqlLiteral : public TnxSqlExprNode {
  public:
   [[nodiscard]] std::string GetDefaultColumnName(bool /*with_table*/) const override {
@@ -124,7 +124,7 @@ class TnxSqlTimestampLiteral final : public WrittenLiteral<TnxFieldType::nxtDate
   Variant ComputeValue(TnxSqlContext& context) override;
 };
 
-// Its text is in upper case, and is its value.
+// Keeps its text in upper case, which is also its value.
 class TnxSqlGuidLiteral final : public WrittenLiteral<TnxFieldType::nxtGuid> {
  public:
   [[nodiscard]] std::string_view ClassName() const override { return "TnxSqlGuidLiteral"; }
@@ -144,7 +144,7 @@ class TnxSqlBlobLiteral final : public TnxSqlLiteral {
   int32_t GetSize(TnxSqlContext& context) override;
   void CheckResultType(TnxSqlContext& /*context*/, TnxFieldType /*expected*/) override {}
 
-  // One of the two holds the digits, with what encloses them.
+  // Only one of these two has the digits, together with the quotes or brackets around them.
   WrittenText quoted;
   WrittenText bracketed;
 

@@ -35,8 +35,8 @@ void ForEachBetween(NumberPieces pieces, uint64_t low, uint64_t high, Take take)
   });
 }
 
-// The one that `rank` others stand before. Each pass counts the numbers of a range of keys in
-// piles, and the pile that has the wanted one is the next range.
+// Finds the number that has `rank` smaller ones before it. Each pass divides a range of keys into
+// piles and counts the numbers in each pile. The pile with the wanted number is the next range.
 double NumberOfRank(uint64_t rank, uint64_t count, NumberPieces pieces) {
   uint64_t low = 0;
   uint64_t high = UINT64_MAX;

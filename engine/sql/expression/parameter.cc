@@ -26,7 +26,7 @@ bool StandsInStatementText(const TnxSqlNode& node) {
   return top->ClassName() == "TnxSqlBlock";
 }
 
-// So that it is read back as the same value, and as nothing but a value.
+// Writes the value so that the parser reads the same value again, and never anything but a value.
 void PrintLiteral(SqlText& sql, const Variant& value, TnxFieldType type) {
   if (value.IsEmptyOrNull()) {
     sql << "NULL";

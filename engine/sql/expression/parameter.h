@@ -35,7 +35,7 @@ class TnxSqlFacParm final : public TnxSqlFac {
   TnxFieldType DetermineType(TnxSqlContext& context) override;
   Variant ComputeValue(TnxSqlContext& context) override;
   Steadiness DetermineSteadiness(TnxSqlContext& context) override;
-  // Null when it was given no value.
+  // Null if the parameter was given no value.
   [[nodiscard]] const TypedValue* ValueIn(const TnxSqlContext& context) const;
 
   const TnxSqlContext* context_ = nullptr;  // once it is bound

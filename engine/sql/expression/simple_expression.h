@@ -92,7 +92,7 @@ class TnxSqlSimpleExpression final : public TnxSqlExprNode {
                      Values& values) override;
 };
 
-// Its texts are padded with blanks, which don't count when they are compared.
+// True for text of a fixed length, which is padded with blanks. Comparisons ignore these blanks.
 bool IsPadded(TnxSqlContext& context, TnxSqlExprNode& expression);
 // A literal or a parameter, which stands for a value of whatever it is compared with.
 bool IsGivenValue(TnxSqlExprNode& expression);

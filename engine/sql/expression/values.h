@@ -41,16 +41,18 @@ class Values {
 
   // In any form. Integers come as Kind::kInt64.
   [[nodiscard]] Variant At(RowNumber row) const;
-  // Those of the rows whose value isn't NULL. They may be listed in `room`, and so may `rows`.
+  // Returns the rows whose value isn't NULL: `rows` itself or a list in `room`. `rows` may be
+  // listed there too.
   [[nodiscard]] RowSet NotNull(RowSet rows, RowList& room) const;
 
-  // One value for all these rows.
+  // Gives all these rows the same value.
   void Fill(RowSet rows, const Variant& value);
-  // A field of records; it is no BLOB.
+  // Reads the values from a field of the records, which mustn't be a BLOB.
   void Read(RowSet rows, const FieldSlot& slot, const std::byte* const* records);
-  // Of its rows, `some` take the values of `part`, which aren't NULL. Leaves `any_null` as it is.
+  // Takes the values of the rows `some` from `part`, where none of them is NULL. Doesn't change
+  // `any_null`.
   void Merge(RowSet rows, const Values& part, RowSet some);
-  // One value after the other, each with SetVariant.
+  // Begins to set the values singly with SetVariant.
   void BeginVariants();
   void SetVariant(RowNumber row, Variant value) {
     null[row] = value.IsEmptyOrNull();
@@ -75,7 +77,7 @@ Variant Calculate(Arithmetic operation, const Variant& left, const Variant& righ
 // The same for rows in which neither is NULL. The results take the place of `left`, and `right` is
 // used up.
 void Calculate(Arithmetic operation, Values& left, Values& right, RowSet rows);
-// Likewise in place.
+// Changes the sign of the values in place.
 void Negate(Values& values, RowSet rows);
 [[nodiscard]] bool HasZero(const Values& values, RowSet rows);
 

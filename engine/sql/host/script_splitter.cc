@@ -58,42 +58,16 @@ std::vector<ScriptSplitter::Statement> ScriptSplitter::AddLine(std::string_view 
   std::vector<Statement> statements;
   size_t start = 0;  // where the part of the line begins that isn't in the statement's text yet
   for (size_t i = 0; i < line.size();) {
-    const char c = line[i];
-    if (open_ != 0) {
-      const size_t end = line.find(open_ == '*' ? "*/" : std::string_view(&open_, 1), i);
-      if (end == line.npos) break;
-      i = end + (std::exchange(open_, 0) == '*' ? 2 : 1);
-      continue;
-    }
-    const std::string_view two = line.substr(i, 2);
-    if (two == "--" || two == "//") {
-      i = std::min(line.find('\r', i), line.size());
-      continue;
-    }
-    if (two == "/*") {
-      open_ = '*';
-      if (!begun_) StartAt(line, i);
-      i += 2;
-      continue;
-    }
-    if (c == ' ' || c == '\t' || c == '\r' || (c == ';' && !begun_)) {
-      ++i;
+    if (const size_t token = BehindGap(line, i); token != i) {
+      i = token;
       continue;
     }
     if (!std::exchange(begun_, true)) {
       StartAt(line, i);
       start = i;
     }
-    size_t end = i + 1;
-    if (IsInWord(c) && !IsDigit(c)) {
-      while (end < line.size() && IsInWord(line[end])) ++end;
-      ReadWord(line.substr(i, end - i));
-    } else {
-      last_word_ = {};
-      block_ended_ = false;
-      if (c == '\'' || c == '"') open_ = c;
-    }
-    i = end;
+    const char c = line[i];
+    i = BehindToken(line, i);
     if (c == ';' && blocks_.empty()) {
       statement_.text += line.substr(start, i - start);
       start = i;
@@ -102,6 +76,39 @@ std::vector<ScriptSplitter::Statement> ScriptSplitter::AddLine(std::string_view 
   }
   if (begun_) statement_.text.append(line.substr(start)).append("\n");
   return statements;
+}
+
+// Passes over a piece of the line that has no meaning for the structure of the SQL: the rest of an
+// open quote or comment, a new comment, or a blank. Returns `at` if there is none.
+size_t ScriptSplitter::BehindGap(std::string_view line, size_t at) {
+  if (open_ != 0) {
+    const size_t end = line.find(open_ == '*' ? "*/" : std::string_view(&open_, 1), at);
+    if (end == line.npos) return line.size();
+    return end + (std::exchange(open_, 0) == '*' ? 2 : 1);
+  }
+  const std::string_view two = line.substr(at, 2);
+  if (two == "--" || two == "//") return std::min(line.find('\r', at), line.size());
+  if (two == "/*") {
+    open_ = '*';
+    if (!begun_) StartAt(line, at);
+    return at + 2;
+  }
+  const char c = line[at];
+  return c == ' ' || c == '\t' || c == '\r' || (c == ';' && !begun_) ? at + 1 : at;
+}
+
+size_t ScriptSplitter::BehindToken(std::string_view line, size_t at) {
+  const char c = line[at];
+  size_t end = at + 1;
+  if (IsInWord(c) && !IsDigit(c)) {
+    while (end < line.size() && IsInWord(line[end])) ++end;
+    ReadWord(line.substr(at, end - at));
+  } else {
+    last_word_ = {};
+    block_ended_ = false;
+    if (c == '\'' || c == '"') open_ = c;
+  }
+  return end;
 }
 
 void ScriptSplitter::StartAt(std::string_view line, size_t position) {

@@ -32,6 +32,8 @@ class ScriptSplitter {
   std::vector<Statement> Finish();
 
  private:
+  size_t BehindGap(std::string_view line, size_t at);
+  size_t BehindToken(std::string_view line, size_t at);
   void StartAt(std::string_view line, size_t position);
   void ReadWord(std::string_view word);
   void Cut(std::vector<Statement>& statements);

@@ -54,7 +54,8 @@ TypedValue* PlaceOf(TnxSqlContext& context, TnxSqlSimpleExpression& argument) {
     return &context.parameters[number];
   }
   auto* name = argument.As<TnxSqlFieldRef>();
-  if (name == nullptr || name->Resolve(context, false) != TnxSqlFieldRef::Meaning::kVariable)
+  if (name == nullptr ||
+      name->Resolve(context, /*raise=*/false) != TnxSqlFieldRef::Meaning::kVariable)
     return nullptr;
   return &VariableNamed(context, name->name.Text());
 }

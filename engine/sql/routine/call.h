@@ -39,7 +39,7 @@ class TnxSqlExecStatement final : public TnxSqlRootNode {
   // The column that an argument names; throws when no node above the call knows one.
   TnxSqlFieldProxy& ColumnOf(TnxSqlContext& context, const TnxSqlSimpleExpression& argument);
 
-  // One of the two, once it is bound.
+  // Only one of these two is set, once the call is bound.
   std::unique_ptr<TnxSqlCREATEPROC> procedure_;
   std::unique_ptr<TnxSqlCREATEFUNC> function_;
   bool calling_ = false;  // keeps the routine while it runs, even if the run clears the bindings

@@ -64,7 +64,7 @@ class TnxSqlFetchStatement final : public CursorStatement {
   std::vector<std::string> targets;
 
  private:
-  // False when it ends outside the rows.
+  // Returns false if the move ends before the first or behind the last row.
   bool Move(TnxSqlContext& context, TnxSqlTableProxy& rows) const;
   // Assigns the row's values to all targets or, after a failure, to none.
   void Assign(TnxSqlContext& context, const TnxSqlTableProxy& rows) const;

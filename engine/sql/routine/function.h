@@ -26,7 +26,7 @@ class TnxSqlCREATEFUNC final : public TnxSqlAbstractFunc, public Routine {
   TypedValue DescribeResult() override { return returned->Describe(); }
   [[nodiscard]] bool IsDeterministic() const override { return deterministic; }
   [[nodiscard]] bool ModifiesData() const override { return data_access == DataAccess::kModifies; }
-  // By what it returns, not by what it has declared.
+  // Goes by the statements of the body, not by the declaration.
   bool ReturnsTable() override;
 
   Variant Evaluate(TnxSqlContext& caller, std::span<const TypedValue> arguments) override;

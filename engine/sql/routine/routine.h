@@ -40,8 +40,9 @@ class Routine {
  protected:
   explicit Routine(TnxSqlNode* node) : parameters(node), body(node), node_(*node) {}
 
-  // One call, while it lasts: the parameters have the arguments' values and the other variables
-  // their defaults. What USE chooses in it ends with it.
+  // Lives during one call of the routine. At its beginning, the parameters get the arguments'
+  // values and the other variables their defaults. At its end, a database that was chosen by USE is
+  // forgotten.
   class Call {
    public:
     Call(Routine& routine, TnxSqlDatabaseProxy& database, const TnxLocaleDescriptor* locale,
@@ -71,7 +72,8 @@ class Routine {
 
  private:
   TnxSqlContext& ContextFor(TnxSqlDatabaseProxy& target, const TnxLocaleDescriptor* locale);
-  // Those that the routine has beside its parameters and what it declares.
+  // Adds variables that the routine neither declares nor has as parameters, such as the result of a
+  // function.
   virtual void AddOwnVariables(TnxSqlContext& /*context*/) {}
 
   TnxSqlNode& node_;

@@ -45,7 +45,7 @@ class TnxSqlBlock final : public TnxSqlStatementBlock {
   std::vector<TnxSqlCustomSwitch> custom_switches;
   std::vector<StatementSwitches> switches;  // by statement
   int32_t parameter_count = 0;
-  // Whose text it is; null for one that a statement runs.
+  // The object whose text this is; null for a text that a statement runs.
   TnxExtendableServerObject* owner = nullptr;
 
  private:

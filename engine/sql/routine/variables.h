@@ -86,8 +86,8 @@ class TnxSqlSETStatement final : public TnxSqlRootNode {
 // it only defines. The first definition of a name holds.
 void DeclareVariables(TnxSqlContext& context, TnxSqlNode& tree);
 
-// One execution of a text or a routine: its variables begin with their defaults, and its cursors
-// are closed at its end.
+// Lives during one execution of a text or a routine. At its beginning the variables get their
+// defaults, and at its end the cursors are closed.
 class VariableScope {
  public:
   explicit VariableScope(TnxSqlContext& context);

@@ -23,7 +23,7 @@ struct StoredTable {
 std::unique_ptr<TnxDataDictionary> ReadDictionary(TnxSqlDatabaseProxy& database,
                                                   std::string_view table);
 void ForEachTable(const SystemQuery& query, EachRow<StoredTable> visit);
-// Only those that have their dictionary.
+// Visits only the tables whose dictionary can be read.
 void ForEachReadableTable(const SystemQuery& query, EachRow<StoredTable> visit);
 
 // The SQL text of a field's default value; null when it has none.

@@ -236,7 +236,8 @@ std::unique_ptr<TnxSqlTableProxy> TnxSqlDatabaseProxy::OpenTemporaryTable(std::s
   const auto table = FindByName(temporaries_, name);
   if (table == temporaries_.end()) return nullptr;
   std::shared_ptr<TnxServerTableCursor> cursor;
-  if (table->cursor->sbcDuplicate(TnxOpenMode::omReadWrite, cursor, true) != ErrorCode::kSuccess)
+  if (table->cursor->sbcDuplicate(TnxOpenMode::omReadWrite, cursor, /*force_write=*/true) !=
+      ErrorCode::kSuccess)
     throw EnxInternalSQLException(fmt::format("Can't open temporary table \"{}\"", name));
   return std::make_unique<TnxSqlTableProxy>(*this, std::move(cursor), Kind::kTemporary,
                                             table->name);
@@ -250,7 +251,7 @@ bool TnxSqlDatabaseProxy::TableExists(std::string_view name, std::string_view pa
 }
 
 std::vector<std::string> TnxSqlDatabaseProxy::TableNames() const {
-  TnxStrings names = database_.sdTableGetList(false);
+  TnxStrings names = database_.sdTableGetList(/*allow_system=*/false);
   std::erase_if(names, [](const std::string& name) { return name.find("$SQL$") != name.npos; });
   return names;
 }
@@ -310,7 +311,7 @@ std::unique_ptr<TnxSqlTableProxy> TnxSqlDatabaseProxy::MakeTemporaryTable(
   auto description = std::make_shared<TnxDataDictionary>();
   description->Assign(dictionary);
   description->EncryptionEngine.clear();
-  description->CheckValid(true);
+  description->CheckValid(/*for_build=*/true);
   description->MakeReadOnly();
   auto cursor =
       TnxServerTableCursor::CreateResultSet(database_, std::move(description), TimeLeft());

@@ -191,7 +191,7 @@ void CheckGlobalTempTableName(std::string_view name);
 // The system tables, which a higher layer makes and installs before the first statement runs.
 struct SystemTables {
   bool (*exists)(std::string_view name);
-  // One that exists.
+  // Opens a system table that exists.
   std::unique_ptr<TnxSqlTableProxy> (*open)(TnxSqlDatabaseProxy& database, std::string_view name);
 };
 void InstallSystemTables(const SystemTables& tables);

@@ -153,11 +153,12 @@ bool CreateIndexOnColumns(TnxSqlTableProxy& table, std::string_view name,
   const auto index = DescribeIndex(name, fields, options.ignore_case);
   index->idDups = options.dups;
   if (table.Descriptor().GetIndexFromName(name) >= 0) DropIndex(table, name);
-  return BuildIndex(table, *index, false);
+  return BuildIndex(table, *index, /*new_default=*/false);
 }
 
 bool AddIndexDescriptor(TnxSqlTableProxy& table, TnxIndexDescriptor& index) {
-  if (!IndexNameExists(table, index.Name()) && !BuildIndex(table, index, true)) return false;
+  if (!IndexNameExists(table, index.Name()) && !BuildIndex(table, index, /*new_default=*/true))
+    return false;
   table.SetIndex(index.Name());
   return true;
 }

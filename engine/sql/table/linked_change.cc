@@ -171,7 +171,7 @@ void LinkedChange::FinishFailed(TnxSqlDatabaseProxy& database) noexcept {
 void LinkedChange::FinishInterrupted(TnxSqlDatabaseProxy& database) noexcept {
   IgnoreFailure([&] {
     if (database.InTransaction()) return;
-    for (const std::string& name : database.Database().sdTableGetList(true)) {
+    for (const std::string& name : database.Database().sdTableGetList(/*allow_system=*/true)) {
       if (!name.starts_with(kMarkPrefix)) continue;
       auto mark =
           database.OpenTable(name, {.kind = OpenKind::kExclusive, .raise = false, .kept = false});

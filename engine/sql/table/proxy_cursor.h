@@ -19,7 +19,7 @@ class ProxyCursor {
   ProxyCursor(const ProxyCursor&) = delete;
   ProxyCursor& operator=(const ProxyCursor&) = delete;
 
-  // Throws kInvalidHandle when it is closed.
+  // Throws kInvalidHandle if the cursor was closed.
   [[nodiscard]] TnxServerTableCursor& Get() { return cursor_ ? *cursor_ : Reclaim(); }
   [[nodiscard]] bool IsOpen() const { return static_cast<bool>(cursor_); }
   // Hands the cursor over without closing it. Afterwards this object has none.

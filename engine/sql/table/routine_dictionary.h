@@ -35,7 +35,7 @@ struct RoutineInfo {
 // adding, deleting and loading throw kNotSupported.
 class TnxSqlPSMDictionary {
  public:
-  // Both outlive it. It is disabled until it is opened.
+  // The database and the settings must outlive this object. Disabled until Open is called.
   TnxSqlPSMDictionary(TnxSqlDatabaseProxy& database, const SqlSettings& settings);
   ~TnxSqlPSMDictionary();
 
@@ -52,7 +52,7 @@ class TnxSqlPSMDictionary {
   [[nodiscard]] std::vector<std::string> GetNames(RoutineKind kind);
   [[nodiscard]] std::optional<RoutineInfo> GetInfo(RoutineKind kind, std::string_view name);
   [[nodiscard]] std::vector<std::string> GetTableTriggers(std::string_view table);
-  // A copy of its tree. Throws when there is no such routine.
+  // Returns a new copy of the routine's tree. Throws if there is no such routine.
   [[nodiscard]] std::unique_ptr<TnxSqlNode> Load(RoutineKind kind, std::string_view name);
 
   // Throws for an empty name, for one that is taken, and for a tree that can't be read back.

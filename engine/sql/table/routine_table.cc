@@ -221,7 +221,7 @@ TnxSqlFieldProxy& RoutineTable::Column(std::string_view name) const {
 }
 
 std::string RoutineTable::Text(std::string_view column) const {
-  return ToUtf8(Column(column).GetValue(false).ToText());
+  return ToUtf8(Column(column).GetValue(/*pad_text=*/false).ToText());
 }
 
 std::optional<RoutineInfo> RoutineTable::GetInfo(std::string_view name) {

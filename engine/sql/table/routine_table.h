@@ -31,7 +31,7 @@ struct RoutineWords {
 // The table in which a database keeps its routines of one kind, and what is remembered of it.
 class RoutineTable {
  public:
-  // Null when it can't be opened, or is missing and can't be made.
+  // Makes the table if it is missing. Returns null if it can be neither opened nor made.
   static std::unique_ptr<RoutineTable> Open(TnxSqlDatabaseProxy& database, RoutineKind kind,
                                             const SqlSettings& settings);
   RoutineTable(std::unique_ptr<TnxSqlTableProxy> table, RoutineKind kind);
@@ -50,7 +50,7 @@ class RoutineTable {
   // The same without looking for further ones.
   [[nodiscard]] uint64_t KnownGeneration() const { return generation_; }
 
-  // Each with its name and target only, by name.
+  // All routines in alphabetical order, with nothing but their names and targets.
   [[nodiscard]] std::vector<RoutineInfo> List();
   [[nodiscard]] bool Has(std::string_view name) { return Find(name) != nullptr; }
   [[nodiscard]] std::optional<RoutineInfo> GetInfo(std::string_view name);
@@ -74,7 +74,7 @@ class RoutineTable {
   void TakeForChange() const;
   void Refresh();
   Entry* Find(std::string_view name);
-  // Reads its row into the table's buffer.
+  // Reads the routine's row into the table's buffer. Returns false if there is none.
   bool MoveTo(std::string_view name);
   [[nodiscard]] TnxSqlFieldProxy& Column(std::string_view name) const;
   [[nodiscard]] std::string Text(std::string_view column) const;

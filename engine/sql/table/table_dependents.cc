@@ -78,7 +78,8 @@ std::string CheckIndexNotReferenced(const TnxSqlTableProxy& table, std::string_v
     name = found->btdFullName();
     return TnxIteratorResult::irStop;
   };
-  table.Database().Database().sdIterateDictionaries(search, false, true);
+  table.Database().Database().sdIterateDictionaries(search, /*allow_system=*/false,
+                                                    /*ignore_errors=*/true);
   return name;
 }
 

@@ -59,8 +59,8 @@ bool ServesColumn(const IndexInfo& index, const TnxSqlFieldProxy& column, IndexW
          (first.locale == nullptr ? 0 : first.locale->Locale()) == column.GetLocale();
 }
 
-// Whether one of the further key fields leaves rows out of the index. Then a search would miss
-// them.
+// True if one of the key fields after the first leaves rows out of the index, which a search would
+// miss then.
 bool LeavesRowsOut(std::span<const TnxSqlIndexSegmentInfo> further) {
   return std::ranges::any_of(further,
                              [](const auto& s) { return s.null_behaviour >= nbFilterNull; });

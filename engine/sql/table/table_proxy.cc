@@ -43,7 +43,7 @@ std::shared_ptr<const TnxDataDictionary> DescribeResult(const TnxSqlFieldDefList
   const uint64_t wanted = std::bit_ceil(uint64_t{8} * fields.RecordLength());
   dictionary->FilesDescriptor().FileDescriptor(0).SetBlockSizeBytes(static_cast<int64_t>(
       std::clamp<uint64_t>(wanted, BlockSizeBytes(TnxBlockSize::nxbs4k), kLargestBlock)));
-  dictionary->CheckValid(true);
+  dictionary->CheckValid(/*for_build=*/true);
   dictionary->MakeReadOnly();
   return dictionary;
 }
@@ -192,7 +192,8 @@ ErrorCode TnxSqlTableProxy::ChangeRows(FunctionRef<ErrorCode()> change) {
   ErrorCode code = ErrorCode::kNoErrorCode;
   // Unlocks the row after a failure, since the cursor may stay open for a long time.
   const ScopeExit unlock([&] {
-    if (IsError(code)) IgnoreFailure([&] { (void)Cursor().sbcRecordLockRelease(true); });
+    if (IsError(code))
+      IgnoreFailure([&] { (void)Cursor().sbcRecordLockRelease(/*all_locks=*/true); });
   });
   return code = Cursor().stcWithoutIndex(change);
 }
@@ -202,7 +203,9 @@ bool TnxSqlTableProxy::SetToRefNr(RefNr wanted) {
                        wanted);
 }
 
-void TnxSqlTableProxy::ModifyRecord() { nxCheckErrorCode(Cursor().sbcRecordModify(buffer_, true)); }
+void TnxSqlTableProxy::ModifyRecord() {
+  nxCheckErrorCode(Cursor().sbcRecordModify(buffer_, /*release_lock=*/true));
+}
 
 void TnxSqlTableProxy::DeleteRecord() { nxCheckErrorCode(Cursor().sbcRecordDelete(nullptr)); }
 
@@ -266,7 +269,7 @@ std::unique_ptr<TnxSqlTableProxy> TnxSqlTableProxy::Duplicate() {
   assert(!IsResult());
   std::shared_ptr<TnxServerTableCursor> cursor;
   const TnxOpenMode mode = database_.Database().OpenMode();
-  nxCheckErrorCode(Cursor().sbcDuplicate(mode, cursor, true));
+  nxCheckErrorCode(Cursor().sbcDuplicate(mode, cursor, /*force_write=*/true));
   auto duplicate =
       std::make_unique<TnxSqlTableProxy>(database_, std::move(cursor), Kind::kTemporary, name_);
   duplicate->alias = alias;

@@ -59,7 +59,7 @@ class TnxSqlTableProxy final : public CurrentRow {
   TnxSqlTableProxy& operator=(const TnxSqlTableProxy&) = delete;
 
   [[nodiscard]] TnxSqlDatabaseProxy& Database() const { return database_; }
-  // As it is stored; empty for a result.
+  // The name in its stored spelling; empty for a result.
   [[nodiscard]] const std::string& Name() const { return name_; }
   [[nodiscard]] bool IsStored() const { return kind_ == Kind::kStored; }
   [[nodiscard]] bool IsResult() const { return kind_ >= Kind::kResult; }
@@ -223,7 +223,8 @@ class TnxSqlTableProxy final : public CurrentRow {
   uint64_t times_emptied_ = 0;
   std::unique_ptr<SystemRows> system_rows_;
 
-  // As they were when the cursor came; they outlive it.
+  // The description as it was when the cursor was taken over. It lives as long as it is used here,
+  // even if the table has a new one.
   std::shared_ptr<const TnxDataDictionary> dictionary_;
   const TnxBaseTableDescriptor* descriptor_ = nullptr;
   uint32_t record_length_ = 0;

@@ -107,8 +107,9 @@ void TnxSqlTableProxy::SetIndex(std::string_view name) {
   const auto found = std::ranges::find(indices, name, &IndexInfo::name);
   const ErrorCode code =
       found == indices.end()
-          ? Cursor().sbcSwitchToIndex(name, -1, false)
-          : Cursor().sbcSwitchToIndex({}, static_cast<int32_t>(found - indices.begin()), false);
+          ? Cursor().sbcSwitchToIndex(name, -1, /*stay_on_record=*/false)
+          : Cursor().sbcSwitchToIndex({}, static_cast<int32_t>(found - indices.begin()),
+                                      /*stay_on_record=*/false);
   if (code != ErrorCode::kSuccess) {
     throw EnxBaseException(
         code, fmt::format("Unable to set active index to \"{}\" on table \"{}\". Reason: {}",

@@ -459,7 +459,8 @@ class Compiler {
     }
     if (word[0] >= 'a' && word[0] <= 'z') {
       Construct& production = productions_[word];
-      // One that is a single token, and stands above its users, is put in their place.
+      // A production that is only a token, and was defined before, is copied here instead of being
+      // called.
       if (production.kind == Construct::Kind::kToken && production.expected.any())
         return production;
       Construct call;

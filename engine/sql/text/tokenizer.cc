@@ -88,8 +88,8 @@ class TnxSQLTokenizer {
     }
   }
 
-  // One that isn't closed is no comment, and none after it can be either: searching on for each
-  // would take quadratic time.
+  // Without a "*/" there is no comment. Then none of the later "/*" begins a comment either, and
+  // searching again for each would take quadratic time.
   bool SkipBracketedComment() {
     if (unclosed_comment_) return false;
     const size_t end = text_.find("*/", position_ + 2);

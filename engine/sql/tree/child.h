@@ -83,7 +83,7 @@ class Children {
     return *(*places_.emplace(places_.begin() + static_cast<ptrdiff_t>(i), owner_) =
                  std::move(node));
   }
-  // The children behind it move up.
+  // Removes a child from the list and returns it.
   std::unique_ptr<T> Take(size_t i) {
     std::unique_ptr<T> node = places_[i].Take();
     places_.erase(places_.begin() + static_cast<ptrdiff_t>(i));

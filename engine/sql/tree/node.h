@@ -98,8 +98,8 @@ class TnxSqlNode {
   virtual bool ReferencesField(std::string_view table, std::string_view field) {
     return Any(&TnxSqlNode::ReferencesField, table, field);
   }
-  // A query in it has all columns of the table, or of the view or function of that name, though it
-  // doesn't name them: SELECT * FROM table.
+  // True if the tree contains a query such as SELECT * FROM table, which uses all columns of that
+  // table, view or function without naming them.
   virtual bool ShowsAllOf(std::string_view table) { return Any(&TnxSqlNode::ShowsAllOf, table); }
   // The value may change with the row on which this open table stands.
   virtual bool DependsOnTable(TnxSqlContext& context, const TnxSqlTableProxy& table) {
@@ -114,11 +114,11 @@ class TnxSqlNode {
   // Lets go of tables and of whatever was found out with them.
   virtual void ClearBinding();
 
-  // Where it stood, for messages.
+  // Where the node stood in its text, for messages.
   TextPosition position;
 
  protected:
-  // Ask one child after the other, until one says true or one says false.
+  // Any asks the children until one answers true, and Every until one answers false.
   template <typename... Parameters>
   bool Any(bool (TnxSqlNode::*question)(Parameters...),
            std::type_identity_t<Parameters>... parameters) {
@@ -135,7 +135,7 @@ class TnxSqlNode {
  private:
   friend class ChildPlace;
 
-  // For those who only look.
+  // The same list for const member functions.
   [[nodiscard]] NodeMembers ConstMembers() const {
     return const_cast<TnxSqlNode*>(this)->Members();
   }

@@ -94,7 +94,8 @@ void ScratchValues::Clear() noexcept {
   contents_end_ = 0;
 }
 
-// Equal values have one hash, so the sum of it and the group agrees only within that group.
+// Values are looked up by the sum of their hash and their group. Equal values have equal hashes, so
+// their sums are equal only within one group.
 bool TnxSqlUniqueVariantList::Add(const Variant& value, uint32_t group) {
   if (value.GetKind() == Kind::kAnsiText) return Add(Variant(value.ToText()), group);
   const bool is_text = value.GetKind() == Kind::kText;

@@ -45,7 +45,7 @@ class TnxSqlUniqueVariantList {
 
   // True when the group had no equal value yet. None is NULL.
   bool Add(const Variant& value, uint32_t group = 0);
-  // As they came; of equal ones the first.
+  // The different values in the order in which they came. Of equal ones, the first.
   [[nodiscard]] ScratchValues& Seen() { return values_; }
   void Clear() noexcept;
 

@@ -26,7 +26,7 @@ TnxFieldType CharacterResultType(TnxFieldType a, TnxFieldType b);
 // Of a value that is either of two, as in COALESCE or the common column of a join: a type that
 // holds both where both are numbers or both are characters, else `a`.
 TnxFieldType CombinedFieldType(TnxFieldType a, TnxFieldType b);
-// Whether of two such operands the right one is the wider.
+// True if the types differ, and CombinedFieldType chooses the right one.
 bool IsWiderOperand(TnxFieldType right, TnxFieldType left);
 
 // Of the results of a CASE or a column of a UNION; nothing when the next type can't join those so

@@ -20,7 +20,7 @@ namespace {
 
 using Kind = Variant::Kind;
 
-// Not one that only names a code page.
+// False for a descriptor that only names a code page, and for the locale of literals.
 bool IsLocaleOfItsOwn(const TnxLocaleDescriptor* locale) {
   return locale != nullptr && locale->Locale() != 0 && !locale->ldIsDefaultStringLiteralLocale;
 }

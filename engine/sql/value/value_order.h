@@ -10,7 +10,7 @@ namespace nx {
 class Collator;
 class TnxLocaleDescriptor;
 
-// The one set of rules by which SQL compares values: in conditions, joins, lists and groups.
+// SQL compares values by these rules everywhere: in conditions, joins, lists and groups.
 
 // The numbers are stored in routines.
 enum class SqlOperator : uint8_t {
@@ -54,7 +54,8 @@ inline constexpr double SqlFloatTolerance = 1e-10;
 // Texts of two locales may meet when both order them alike, or one is absent or that of literals.
 // The code pages don't matter.
 bool LocalesCompatible(const TnxLocaleDescriptor* a, const TnxLocaleDescriptor* b);
-// The one of two that decides: a locale before that of literals, that before none, `a` before `b`.
+// Chooses the locale by which texts of two locales are compared. A locale goes before that of
+// literals, and that before none. Of two equal ones, `a` is chosen.
 const TnxLocaleDescriptor* PickLocale(const TnxLocaleDescriptor* a, const TnxLocaleDescriptor* b);
 
 std::u16string_view TrimTrailingBlanks(std::u16string_view text);

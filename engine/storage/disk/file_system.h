@@ -25,7 +25,7 @@ class EnxBaseFileException : public EnxServerException {
 std::string JoinPath(std::string_view folder, std::string_view name);
 // The path without its last name: ends with "/", or is empty.
 std::string FolderOf(const std::string& path);
-// The rest of it.
+// The last name of the path.
 inline std::string_view NameOf(std::string_view path) { return path.substr(path.rfind('/') + 1); }
 
 // An open file: positioned reads and writes, and nothing that depends on a current position.
@@ -62,7 +62,7 @@ class File {
   // False also once somebody has written into the file beside us, as by copying another over it. It
   // may go unnoticed when we have written since the last Sync.
   [[nodiscard]] virtual bool IsUntouched(const std::string& path) { return HasName(path); }
-  // As it was opened: omReadOnly for a file that may not be written, whatever was asked.
+  // How the file was opened. A file that may not be written is always opened with omReadOnly.
   [[nodiscard]] virtual TnxOpenMode Mode() const = 0;
 
   void WriteAt(uint64_t offset, Bytes bytes) { WriteAt(offset, std::span(&bytes, 1)); }
@@ -80,7 +80,8 @@ void ReadFileExactAt(File& file, std::string_view name, uint64_t offset, Mutable
 class FileSystem {
  public:
   static FileSystem& Instance();
-  // Puts another one in its place, or the system's own with nullptr. Returns what was there before.
+  // Replaces the instance; nullptr stands for the operating system's own file system. Returns the
+  // old instance.
   static FileSystem* Replace(FileSystem* other);
 
   virtual ~FileSystem() = default;

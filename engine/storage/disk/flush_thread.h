@@ -13,7 +13,8 @@ namespace nx {
 // A file with writes that a commit left unsynced.
 class TnxFlushRequest {
  public:
-  // Makes them durable; runs on the flush thread. After a failure it may ask for another try.
+  // Makes the writes durable. Runs on the flush thread, and may ask for another try after a
+  // failure.
   virtual void FlushFile() noexcept = 0;
 
  protected:

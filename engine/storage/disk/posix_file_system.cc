@@ -243,7 +243,7 @@ class PosixFile final : public File {
   // The file's time of change after our own last change. kUnknown between a write and the next
   // sync.
   std::atomic<int64_t> last_change_;
-  // Which file it is, once somebody has asked for its name. The inode is set last.
+  // Identify the file once somebody has asked for its name. The inode is set last.
   std::atomic<dev_t> device_ = 0;
   std::atomic<ino_t> inode_ = 0;
 };

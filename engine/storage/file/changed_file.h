@@ -17,7 +17,7 @@ class ChangedFile {
   virtual void Publish(TnxModifiedBlock& version, uint64_t commit) = 0;
   virtual void Rollback(TnxModifiedBlock& version) = 0;
   virtual bool MoveOut(TnxModifiedBlock& version) = 0;
-  // Called when one of these was done for all versions of a level.
+  // Called after Publish, Rollback or MoveOut was called for all versions of a level.
   virtual void LevelPublished() = 0;
   virtual void LevelRolledBack(const TnxBaseTransactionLevel& level) = 0;
   virtual void LevelMovedOut(const TnxBaseTransactionLevel& level) = 0;

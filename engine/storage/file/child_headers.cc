@@ -36,7 +36,7 @@ Layout InBlock(size_t usable) { return {24, 16, 22, true, (usable - 24) / kEntry
 
 [[noreturn]] void Corrupt() { throw EnxServerException(ErrorCode::kCorruptFile); }
 
-// One of the lists, over Bytes or MutableBytes.
+// Reads a list from Bytes, or changes it in MutableBytes.
 template <typename Span>
 class List {
  public:
@@ -124,7 +124,8 @@ TnxBlockNumber AddChildHeader(TnxBlockAccess& main, TnxBaseTransaction& transact
   const auto [number, header] = main.GetNewBlock(transaction, id, table_header::kFormat2);
   Store<uint16_t>(header, table_header::kSectionsEnd, static_cast<uint16_t>(header.size() - 1));
 
-  const uint16_t section = main.AddHeaderSection(transaction, kSection, kSectionSize, true);
+  const uint16_t section =
+      main.AddHeaderSection(transaction, kSection, kSectionSize, /*reuse=*/true);
   List<MutableBytes> list(main.DirtyHeader(transaction).subspan(section, kSectionSize), kInSection);
   std::optional<Entry> carried = Entry{id, number};
   if (!list.Full() || id < list.LastID()) carried = list.Insert(*carried);

@@ -57,7 +57,7 @@ class TnxBaseEncryptionEngine {
 
   // Whether somebody else may use the file that is open already. kTableReadOnly: for reading.
   [[nodiscard]] virtual ErrorCode AuthenticatePassword(Passwords passwords) const = 0;
-  // The one that opened the file; empty when there is none.
+  // The password that opened the file; empty if there is none.
   [[nodiscard]] virtual std::string ExtractPassword() const = 0;
   // Writes the engine's header area anew. The engine goes by the old password until it is told
   // that this header was committed.

@@ -13,14 +13,14 @@ namespace {
 using Guard = DiskFile::Guard;
 using Image = JournalRecords::Image;
 
-// So many neighbouring blocks are written at once. The system may keep what came in one write as
-// one piece of its cache, and later writes of single blocks take longer the larger the piece is.
+// The most neighbouring blocks that are written at once. The system may keep what came in one write
+// as one piece of its cache, and later writes of single blocks take longer the larger the piece is.
 constexpr size_t kMostBlocks = 128;
-// After so many blocks of a large fail-safe commit, the disk is told to begin, while the rest is
-// written.
+// After this many blocks of a large fail-safe commit, the disk is told to begin with the sync while
+// the rest is being written.
 constexpr size_t kSyncAhead = 1024;
-// So many bytes of a journal are held in memory. A commit with more has a journal of its own: two
-// more syncs matter little to it, and the small ones shouldn't wait for it.
+// The most bytes of a journal that are held in memory. A commit with more gets a journal of its
+// own: the two more syncs matter little to such a commit, and small commits needn't wait for it.
 constexpr size_t kMostRecords = size_t{1} << 20;
 
 // New blocks at the end of the file come first, then changed ones, then blocks 1 and 2, and block 0

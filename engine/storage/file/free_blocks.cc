@@ -40,7 +40,7 @@ class FreeBlocks {
   void Delete(TnxBlockNumber number) {
     if (!Exists(number)) Corrupt();
     std::byte* const block = blocks_.DirtyBlock(transaction_, number, 0);
-    // A block that is listed twice would get two owners.
+    // Refuses a block that is free already. Listed twice, it would get two owners.
     if (Load<uint32_t>(block) == kDead || blocks_.Format().GetID(block, number) < 0) Corrupt();
     if (Format1()) {
       Store<uint32_t>(block + kNextFree, Head());

@@ -62,7 +62,7 @@ class TnxFulltextTableEngine {
  private:
   struct Pipeline;
 
-  // `filters` are those of the hubs around it.
+  // `filters` are those of the hubs around the token index.
   void AddTokenIndex(Pipeline& pipeline, const TnxBaseTokenIndexDescriptor& descriptor,
                      TokenFilters filters);
 

@@ -200,8 +200,8 @@ void TokenIndex::Update(const Change& change) {
   };
   while (going != old_keys_.sorted.end() || coming != new_keys_.sorted.end()) {
     const int order = next_order();
-    if (order < 0) ProcessToken(change, *going, *old_place, false);
-    if (order > 0) ProcessToken(change, *coming, *new_place, true);
+    if (order < 0) ProcessToken(change, *going, *old_place, /*add=*/false);
+    if (order > 0) ProcessToken(change, *coming, *new_place, /*add=*/true);
     if (order <= 0) ++going;
     if (order >= 0) ++coming;
   }

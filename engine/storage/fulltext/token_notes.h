@@ -23,7 +23,7 @@ class TokenNumbers {
   // Forgets this token and all later ones.
   void CutAt(uint32_t number);
 
-  // Its length and its units, as a key begins.
+  // The token's length and its units, in the form in which a key begins.
   [[nodiscard]] Bytes Token(uint32_t number) const;
   // About how much memory this token and all later ones take.
   [[nodiscard]] size_t BytesFrom(uint32_t number) const;

@@ -43,7 +43,7 @@ struct Tokens {
   std::vector<Token> list;
 };
 
-// Filters one behind the other, with the hubs among them dissolved.
+// A chain of filters. A hub of filters is replaced by the filters in it.
 class TokenFilters {
  public:
   // Throws kSubEngineNotSupported for a class that is unknown here, kNotSupported for such flags.

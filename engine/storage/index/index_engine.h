@@ -8,7 +8,7 @@
 
 #include "engine/base/function_ref.h"
 #include "engine/storage/index/index_path.h"
-#include "engine/storage/index/index_tree.h"
+#include "engine/storage/index/index_walk.h"
 #include "engine/storage/table/record_engine.h"
 #include "engine/storage/table/sub_engine.h"
 

@@ -4,6 +4,8 @@
 #include <cmath>
 #include <vector>
 
+#include "engine/storage/index/index_walk.h"
+
 namespace nx {
 namespace {
 

@@ -63,7 +63,8 @@ ErrorCode TnxBaseIndexPath::SetToRecord(const std::byte* record, nx::RefNr ref) 
 
 ErrorCode TnxBaseIndexPath::BuildKey(const std::byte* record) {
   if (index_ == nullptr) return ErrorCode::kSuccess;
-  const ErrorCode built = index_->KeyEngine().BuildKey(record, ref_, key_.data(), true);
+  const ErrorCode built =
+      index_->KeyEngine().BuildKey(record, ref_, key_.data(), /*ignore_filters=*/true);
   key_valid_ = built == ErrorCode::kSuccess;
   return built;
 }

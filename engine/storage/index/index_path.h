@@ -28,7 +28,7 @@ class TnxBaseIndexPath final : public InxExceptionData {
   // The record that the path stands on or beside.
   [[nodiscard]] nx::RefNr RefNr() const { return ref_; }
   [[nodiscard]] bool KeyValid() const { return key_valid_; }
-  // Only while it is valid.
+  // The key of that record, if KeyValid.
   [[nodiscard]] const std::byte* Key() const { return key_.data(); }
   [[nodiscard]] size_t KeyLength() const { return key_.size(); }
 

@@ -27,7 +27,8 @@ class IndexSorter {
       : key_engine_(key_engine), layout_(layout), share_(cache) {}
   ~IndexSorter() { abandoned_ = true; }
 
-  // Room for one more entry, as a leaf stores it. It counts once it is added.
+  // Returns the room for the next entry, which has the form of a leaf's entries. Add must follow
+  // once the entry is written.
   std::byte* Room();
   void Add() {
     filled_ += layout_.entry_size;

@@ -6,6 +6,7 @@
 #include "engine/base/bisect.h"
 #include "engine/base/random.h"
 #include "engine/storage/file/transaction.h"
+#include "engine/storage/index/index_walk.h"
 
 namespace nx {
 

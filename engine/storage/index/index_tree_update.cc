@@ -3,7 +3,7 @@
 
 #include "engine/base/bisect.h"
 #include "engine/storage/file/transaction.h"
-#include "engine/storage/index/index_tree.h"
+#include "engine/storage/index/index_walk.h"
 
 namespace nx {
 

@@ -11,7 +11,7 @@ namespace nx {
 // Entries of one length in their order, to be read once from the first to the last.
 class SortedEntries {
  public:
-  // At least one entry.
+  // Takes at least one entry.
   SortedEntries(std::vector<std::byte> entries, size_t entry_size);
   // Gives the storage back what is still in it.
   ~SortedEntries();

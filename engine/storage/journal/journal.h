@@ -92,7 +92,7 @@ class Tnx1xJournalEngine {
   [[nodiscard]] TnxJournalKind Kind() const { return kind_; }
   // Nobody has taken the file away, so the next start would find it.
   [[nodiscard]] bool InPlace() const { return file_ != nullptr && file_->HasName(file_name_); }
-  // Only while it doesn't count.
+  // Renames the file. Only for a journal that doesn't count.
   void TakeNewName();
   // Makes the names of all journals in its folder durable, which they must be before they are used.
   void SyncNames() const { system_.SyncFolder(FolderOf(file_name_)); }
@@ -104,7 +104,7 @@ class Tnx1xJournalEngine {
   // the disk as much as another sync.
   void KeepLength(Bytes last_record);
   void SyncRecords();
-  // From now on it counts, whatever happens. When this throws it may count.
+  // Makes the journal count. After an exception, it may count or not.
   void FinalizeJournal();
   // The tables are whole and durable: whatever happens, the journal doesn't count any more. When
   // these throw it may count, and they may be tried again. The second one removes a file whose flag

@@ -148,7 +148,7 @@ SharedJournals::Journal SharedJournals::TakeSpare() {
   if (spare != nullptr && spare->InPlace()) return spare;
   const std::lock_guard checkpoint(checkpoint_mutex_);
   if (Counting() >= settings_.most_journals) {
-    Checkpoint(true);  // one table that can't be synced must not hold up all others
+    Checkpoint(/*last_try=*/true);  // one table that can't be synced must not hold up all others
   } else if (spare != nullptr || !AllInPlace()) {
     Checkpoint();  // who has taken a spare journal away may have taken those that count, too
   }

@@ -160,7 +160,7 @@ class HeadSorter {
     if (entries.size() < 2) return;
     // Most fields have no nulls at all, which shows while their heads are read.
     nulls_met_ = false;
-    const Heads heads = ReadHeads(entries, part, 0, false);
+    const Heads heads = ReadHeads(entries, part, 0, /*by_sort_keys=*/false);
     if (nulls_met_) {
       const bool nulls_last = part.null_order > 0;
       const auto middle =

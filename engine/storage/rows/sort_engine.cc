@@ -19,7 +19,7 @@ constexpr size_t kBytesPerRun = 64 << 10;
 constexpr size_t kLeastRuns = 4;
 constexpr size_t kMostRuns = 128;
 constexpr uint32_t kRowsBetweenChecks = 1024;
-// While it is sorted, a row takes two entries.
+// A row takes two entries while the rows are sorted.
 constexpr size_t kBytesToSortRow = 2 * sizeof(SortEntry);
 
 void Append(RowStore& to, const std::byte* row) {

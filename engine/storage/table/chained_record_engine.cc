@@ -83,13 +83,13 @@ TnxBaseRecordEngine::Found ChainedRecordEngine::ReadNeighbour(const TnxBaseTrans
 TnxBaseRecordEngine::Found ChainedRecordEngine::ReadNextRecord(
     const TnxBaseTransaction* transaction, RefNr from, std::byte* buffer) const {
   BlockScope scope;
-  return ReadNeighbour(transaction, from, true, buffer, scope);
+  return ReadNeighbour(transaction, from, /*forward=*/true, buffer, scope);
 }
 
 TnxBaseRecordEngine::Found ChainedRecordEngine::ReadPrevRecord(
     const TnxBaseTransaction* transaction, RefNr from, std::byte* buffer) const {
   BlockScope scope;
-  return ReadNeighbour(transaction, from, false, buffer, scope);
+  return ReadNeighbour(transaction, from, /*forward=*/false, buffer, scope);
 }
 
 RefNr ChainedRecordEngine::Walk(const TnxBaseTransaction* transaction,

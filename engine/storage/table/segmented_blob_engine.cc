@@ -386,8 +386,8 @@ void TnxSegmentedBlobEngine::WriteTree(TnxBaseTransaction& transaction, RefNr bl
   SetItems(transaction, blob, std::move(items));
 }
 
-// Lets the last one of the items, whose bytes begin at `begin`, take what it can, and adds items
-// for the rest.
+// Puts as many bytes as possible into the last of the items, and adds items for the rest. `begin`
+// is where the bytes of the items begin.
 void TnxSegmentedBlobEngine::Append(TnxBaseTransaction& transaction, Items& items, uint32_t begin,
                                     Bytes bytes, int depth) {
   Item& last = items.back();
@@ -476,7 +476,7 @@ void TnxSegmentedBlobEngine::TruncateTree(TnxBaseTransaction& transaction, RefNr
       return FreeTree(transaction, items[0].node);
     }
   }
-  // An index that is alone can take the root's place.
+  // If the root has only one item, which is an index, the index takes the root's place.
   while (items.size() == 1 && TypeOf(heap_.GetSegment(&transaction, items[0].node)) == kIndex) {
     Items inner = ItemsOf(transaction, items[0].node, 0, 1);
     if (heap_.ReAllocSegment(transaction, blob, 1 + inner.size() * kItemSize).ref == 0) break;

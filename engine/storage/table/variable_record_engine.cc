@@ -291,7 +291,7 @@ void TnxVariableRecordEngine::ReplaceAllRecords(TnxBaseTransaction&,
                            "ReplaceAllRecords is not supported by TnxVariableRecordEngine");
 }
 
-// The next one that is a record's own.
+// The next segment that belongs to its own record, and doesn't hold content that has moved here.
 TnxVariableRecordEngine::Segment TnxVariableRecordEngine::NextSegment(const Position& from,
                                                                       bool forward) const {
   const TnxNonfragmentingBlockHeapEngine& segments = heap_.BlockHeap();
@@ -315,7 +315,7 @@ void TnxVariableRecordEngine::AddToBatch(const TnxBaseTransaction* transaction, 
 
 uint32_t TnxVariableRecordEngine::RecordsIn(Bytes block) const {
   uint32_t count = 0;
-  for (Position at{.block = block}; (at.place = NextPlace(at, true)) != 0;) ++count;
+  for (Position at{.block = block}; (at.place = NextPlace(at, /*forward=*/true)) != 0;) ++count;
   return count;
 }
 
