@@ -17,19 +17,20 @@ class ChangeStatement : public TnxSqlRootNode {
   ErrorCode Execute(TnxSqlContext& context, StatementResult& result) final;
 
  protected:
-  // Opens the table unless it is open, and checks what needs no row.
+  // Opens the table if it isn't open, and checks all that can be checked without a row.
   virtual TnxSqlTableProxy& Bind(TnxSqlContext& context) = 0;
   [[nodiscard]] virtual ErrorCode Change(TnxSqlContext& context, StatementResult& result) = 0;
-  // Once, in the transaction that runs or in one of its own.
+  // Executes the statement once, in the explicit transaction or in one of its own.
   ErrorCode ExecuteOnce(TnxSqlContext& context, StatementResult& result);
   // True if a failure of the statement also rolls back the explicit transaction. `thrown` tells
   // whether the failure was an exception or a returned code.
   [[nodiscard]] virtual bool RollsBackExplicit(bool /*thrown*/) const { return true; }
-  // After expressions were evaluated. Throws when a function has ended the transaction meanwhile,
-  // since the rows at hand and their BLOBs may have gone with that.
+  // Must be called after expressions were evaluated. Throws if a function in them has ended the
+  // transaction, since the current rows and their BLOBs may be gone then.
   void CheckTransactionRuns(const TnxSqlDatabaseProxy& database) const;
 
-  // The code of what an operation of the table throws, with its text left for the thread.
+  // Runs an operation of the table. Turns an exception into its code, and leaves its message with
+  // the thread.
   template <typename Operation>
   [[nodiscard]] static ErrorCode CodeOf(Operation operation) {
     try {

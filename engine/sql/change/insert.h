@@ -30,8 +30,9 @@ class TnxSqlValueItem final : public GivenValue {
   NodeMembers Members() override { return {is_default, expression}; }
 };
 
-// A row. One of nothing but literals has no items until somebody asks for them, and nobody who
-// walks through the tree needs to see any: a literal names nothing, and can't be simplified.
+// A row. If all its values are literals, the row has no nodes for them until somebody asks for
+// these. A walk through the tree leaves such literals out: they name nothing, and can't be
+// simplified.
 class TnxSqlValueList final : public TnxSqlNode {
  public:
   [[nodiscard]] std::string_view ClassName() const override { return "TnxSqlValueList"; }
@@ -47,7 +48,7 @@ class TnxSqlValueList final : public TnxSqlNode {
   }
 
   void SetLiterals(LiteralRow literals) { literals_ = std::move(literals); }
-  // Null for a row that has something else, or whose items somebody has asked for.
+  // Null if the row has values that aren't literals, or if somebody has asked for its nodes.
   [[nodiscard]] const LiteralRow* Literals() const { return literals_ ? &*literals_ : nullptr; }
   Children<TnxSqlValueItem>& Items();
 
@@ -104,7 +105,7 @@ class TnxSqlINSERT final : public ChangeStatement {
   // how many. If one row is refused, none is inserted, and inserting them one by one finds the
   // error.
   [[nodiscard]] size_t InsertLiterals(size_t first);
-  // Whether the columns take values of these types, whatever the options say. Null has none.
+  // True if the columns take the types of these literals with any options. False for null.
   [[nodiscard]] bool TakesLiterals(const LiteralRow* row) const;
   void StoreLiterals(const LiteralRow& row, std::byte* record) const;
   // Checks the types of the row's values. Returns false if they may change, so that the next run

@@ -38,8 +38,8 @@ class LiteralRow {
   [[nodiscard]] Kind KindOf(size_t i) const { return values_[i].kind; }
   // What stands between the quotes of a text.
   [[nodiscard]] std::string_view QuotedText(size_t i) const { return TextOf(values_[i]); }
-  // Not for DEFAULT. Throws for a date or a time that is none; its node knows what to tell the
-  // user.
+  // Mustn't be called for DEFAULT. Throws for an impossible date or time; the literal's node then
+  // has the message for the user.
   [[nodiscard]] Variant ValueOf(size_t i) const;
   // Null for NULL and DEFAULT.
   [[nodiscard]] std::unique_ptr<TnxSqlSimpleExpression> ExpressionOf(size_t i) const;

@@ -30,9 +30,9 @@ class SearchedChange : public ChangeStatement {
   TnxSqlTableProxy& Bind(TnxSqlContext& context) final;
   ErrorCode Change(TnxSqlContext& context, StatementResult& result) final;
 
-  // Once the table is open.
+  // Binds the new values, once the table is open.
   virtual void BindValues(TnxSqlContext& /*context*/) {}
-  // In each run, before the first row.
+  // Called in each run before the first row.
   virtual void CheckValues(TnxSqlContext& /*context*/) {}
   // Counts the row, unless it is gone.
   [[nodiscard]] virtual ErrorCode ChangeRow(TnxSqlContext& context, RefNr row, int64_t& count) = 0;

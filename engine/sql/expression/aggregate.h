@@ -48,16 +48,19 @@ class TnxSqlAggregate final : public TnxSqlExprNode {
   // Begins anew, with one group that has no rows. Throws for an argument that the kind, or
   // DISTINCT, can't take; the message speaks of a column where one is named.
   void Bind(TnxSqlContext& context, std::string_view column = {});
-  // Lets go of the groups. Asking for the value throws then, as before Bind: so in a WHERE.
+  // Forgets the groups. Until the next Bind, asking for the value throws. So an aggregate in a
+  // WHERE is an error.
   void Unbind();
   // Goes back to one group without rows, so that the next group can be counted.
   void Reset();
-  // More groups; the new ones have no rows.
+  // Adds groups, which have no rows yet.
   void SetGroupCount(size_t count);
-  // The bytes that the groups take, for which whoever has several must have a share of memory.
+  // How many bytes the groups take. A caller with several groups must get a share of memory for
+  // them.
   [[nodiscard]] uint64_t Memory() const;
 
-  // Apart from Accumulate, so that a batch in which one argument fails is taken by no aggregate.
+  // Separate from Accumulate: if the argument of one aggregate fails, no aggregate counts the
+  // batch.
   void EvaluateArgument(TnxSqlContext& context, const RowBatch& batch, RowSet rows, Values& values);
   // `groups` is found by the row's number; null puts all rows into group 0.
   void Accumulate(const Values& values, RowSet rows, const uint32_t* groups = nullptr);

@@ -62,7 +62,7 @@ struct SqlCharacterSet {
   int32_t code_page = 0;
 };
 
-// Null when neither says anything. Throws as they do.
+// Null if there is neither a character set nor a collation. Throws for unknown names.
 std::unique_ptr<TnxLocaleDescriptor> MakeLocaleDescriptor(
     const SqlCollation& collation, const SqlCharacterSet& character_set = {});
 

@@ -32,10 +32,11 @@ RowSet KeepRows(RowSet rows, RowList& room, Passes passes) {
   return RowSet(room).first(count);
 }
 
-// The rows without some of them, listed likewise.
+// Returns the rows that aren't among `some`, and lists them in `room` too.
 RowSet WithoutRows(RowSet rows, RowSet some, RowList& room);
 
-// For whatever is evaluated row by row, which may take long.
+// Moves the tables of the batch to the row, and checks the deadline. For nodes that are evaluated
+// row by row.
 inline void StandOn(TnxSqlContext& context, const RowBatch& batch, RowNumber row) {
   constexpr size_t kStepsOfRow = 1024;
   context.CountSteps(kStepsOfRow);
@@ -71,7 +72,7 @@ class TnxSqlExprNode : public TnxSqlNode {
     return nullptr;
   }
 
-  // What the value is.
+  // Type and form of the value.
 
   // Throws when the operands don't go together. A value may be of another kind than its type says:
   // FLOOR of an integer is a double.
@@ -79,36 +80,37 @@ class TnxSqlExprNode : public TnxSqlNode {
     if (!type_) type_ = DetermineType(context);
     return *type_;
   }
-  // Characters or digits. Not kept, since that of a parameter changes with its value.
+  // The number of characters or digits. Asked anew each time, since a parameter's size changes with
+  // its value.
   virtual int32_t GetSize(TnxSqlContext& context);
-  // Of a text: not 0 when it is padded with blanks.
+  // The digits behind the point. For a text, any number but 0 means that it is padded with blanks.
   virtual int32_t GetDecimals(TnxSqlContext& context);
-  // Of a text; null when it has none.
+  // The locale of a text, or null.
   virtual const TnxLocaleDescriptor* GetLocale(TnxSqlContext& context);
-  // Of a text: whether the code page has every letter that a value may have. What is cast or
-  // assigned to an 8-bit type counts as if it had only the letters of that type.
+  // For a text: true if the code page has all letters that the value may have. A value that is cast
+  // or assigned to an 8-bit type has only the letters of that type.
   virtual bool HasOnlyLettersOf(TnxSqlContext& context, const CodePage& page);
   // Throws the type mismatch unless the value may be assigned to, or compared with, this type.
   // Without an operand, the type must be the node's own.
   virtual void CheckResultType(TnxSqlContext& context, TnxFieldType expected);
-  // Of a column of a result that was given no name.
+  // The name of a result's column if the SQL text gives none.
   [[nodiscard]] virtual std::string GetDefaultColumnName(bool with_table) const;
 
   // The value.
 
-  // For the rows on which the tables stand. A steady value is computed when it is first needed.
+  // The value for the tables' current rows. A steady value is computed only once.
   Variant GetValue(TnxSqlContext& context) {
     return computes_always_ ? ComputeValue(context) : KeptValue(context);
   }
-  // For these rows of a batch. May leave the tables of the batch standing on any of them. What it
-  // throws is what GetValue throws for one of the rows, though not always for the first.
+  // Computes the values for these rows of a batch. May leave the batch's tables on any of the rows.
+  // Throws what GetValue would throw for one of the rows, though not always for the first.
   void Evaluate(TnxSqlContext& context, const RowBatch& batch, RowSet rows, Values& values);
-  // The value as a truth.
+  // The value as the result of a condition.
   virtual TnxSqlTriState Test(TnxSqlContext& context);
   // Returns the rows for which Test is true: a list in `room`, or `rows` itself. Evaluates for each
   // row only what Test would evaluate, but may throw the error of a later row first.
   virtual RowSet Select(TnxSqlContext& context, const RowBatch& batch, RowSet rows, RowList& room);
-  // Reads no BLOB to find that out.
+  // Unlike GetValue, doesn't read BLOBs.
   virtual bool IsNull(TnxSqlContext& context);
 
   Steadiness GetSteadiness(TnxSqlContext& context) {
@@ -129,14 +131,16 @@ class TnxSqlExprNode : public TnxSqlNode {
   // The column if the expression is nothing but a column; else null.
   virtual TnxSqlFieldProxy* GetFieldProxy(TnxSqlContext& context);
 
-  // These look everywhere but into subqueries.
+  // These three don't look into subqueries.
   bool ContainsAggregate();
   bool HasColumnReference(TnxSqlContext& context);
   bool HasCorrelatedSubquery(TnxSqlContext& context);
-  // A stored function may do anything, and must be called for no row too many: no batches then.
+  // A stored function may have effects, so it is called only for the rows that need it. Expressions
+  // with such a call can't be computed in batches.
   bool CallsStoredFunction(TnxSqlContext& context);
 
-  // A variable, or a value of the context's outer row; also in a subquery.
+  // True if the expression uses a variable or a value of the context's outer row, also inside a
+  // subquery.
   bool ReferencesVariable(TnxSqlContext& context);
   // True if the expression may fail for some values, since it contains a division, a CAST, a call
   // or a subquery. A condition before it may be there to keep those values away, and must still be
@@ -157,13 +161,13 @@ class TnxSqlExprNode : public TnxSqlNode {
   // Called for values that change from row to row. Stands on each row and calls ComputeValue.
   virtual void ComputeValues(TnxSqlContext& context, const RowBatch& batch, RowSet rows,
                              Values& values);
-  // That of the least steady child.
+  // The default is the steadiness of the least steady child.
   virtual Steadiness DetermineSteadiness(TnxSqlContext& context);
   virtual bool SimplifyStep(TnxSqlContext& context) { return TnxSqlNode::Simplify(context); }
 
   // HasOnlyLettersOf by type and locale alone.
   bool IsStoredIn(TnxSqlContext& context, const CodePage& page);
-  // Type, steadiness and value, of this node alone.
+  // Forgets type, steadiness and value of this node alone.
   void Forget();
   // "Operator/operand mismatch", where the operator stood, and the node's text.
   [[noreturn]] void RaiseOperatorMismatch(TextPosition where = {}) const;
@@ -178,7 +182,8 @@ class TnxSqlExprNode : public TnxSqlNode {
   Variant value_;
 };
 
-// That of the least steady value below a node. A query may give another one each time.
+// The steadiness of the least steady value below the node. A subquery counts as kRow, since its
+// result may be different each time.
 Steadiness SteadinessOfChildren(TnxSqlContext& context, TnxSqlNode& node);
 
 // Throws "Incompatible locales" unless texts of the two may be compared.

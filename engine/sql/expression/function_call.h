@@ -30,7 +30,7 @@ class FunctionCall {
   int32_t GetDecimals(TnxSqlContext& context);
   [[nodiscard]] const TnxLocaleDescriptor* GetLocale() const;
   Variant Evaluate(TnxSqlContext& context);
-  // Of a built-in function, for these rows of a batch.
+  // Calls a built-in function for these rows of a batch.
   void Evaluate(TnxSqlContext& context, const RowBatch& batch, RowSet rows, Values& values);
 
  private:

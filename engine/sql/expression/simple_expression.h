@@ -72,11 +72,11 @@ class TnxSqlSimpleExpression final : public TnxSqlExprNode {
   int32_t GetSize(TnxSqlContext& context) override;
   int32_t GetDecimals(TnxSqlContext& context) override;
   const TnxLocaleDescriptor* GetLocale(TnxSqlContext& context) override;
-  // Of every factor.
+  // Checks the type of every factor.
   void CheckResultType(TnxSqlContext& context, TnxFieldType expected) override;
   [[nodiscard]] bool IsAggregate(bool strict) const override;
 
-  // With or without a minus.
+  // True for a parameter, also with a minus before it.
   bool IsParameter();
   bool IsNullLiteral();
   bool HasBlobTerm(TnxSqlContext& context);

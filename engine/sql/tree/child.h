@@ -26,7 +26,7 @@ class ChildPlace {
   [[nodiscard]] TnxSqlNode* Get() const { return node_.get(); }
   explicit operator bool() const { return node_ != nullptr; }
 
-  // Both empty, or with equal children.
+  // Equal if both are empty, or if their children are equal.
   friend bool operator==(const ChildPlace& a, const ChildPlace& b);
 
   // Asks the child, if there is one.

@@ -36,27 +36,28 @@ Int128 ScaledAsCurrency(const Variant& value);
 Int128 DivideHalfEven(Int128 number, int64_t unit);
 
 [[noreturn]] void RaiseNumberOutOfRange();
-// The number itself, unless it is too large or none at all.
+// Throws if the number doesn't fit into 64 bits.
 int64_t CheckedInt64(Int128 number);
 double CheckedDouble(double number);
 
-// Two texts are joined.
+// Adds numbers, and joins texts.
 Variant Add(const Variant& a, const Variant& b);
-// Two points in time give the days between them.
+// Subtracts numbers. For two points in time, returns the days between them.
 Variant Subtract(const Variant& a, const Variant& b);
 Variant Multiply(const Variant& a, const Variant& b);
-// Two integers give an integer, cut towards zero; all others a double, rounded once. The divisor
-// isn't zero.
+// Two integers give an integer, cut towards zero. All other numbers give a double. The divisor
+// mustn't be zero.
 Variant Divide(const Variant& a, const Variant& b);
 // The same, but two integers give a double too: a REAL may hold an integer.
 Variant DivideReal(const Variant& a, const Variant& b);
 Variant Negate(const Variant& value);
-// Cut towards zero; of a text whatever number it is, without a way through floating numbers.
+// The value as an integer, cut towards zero. A text is read without loss, also if it has more
+// digits than a double.
 int64_t WholeNumber(const Variant& value);
 // An amount for a column of so many digits: rounded to four places, of which those beyond the
 // column's are dropped. Throws EnxBcdOverflow when it has too many digits before the point.
 Currency AmountOf(const Variant& value, int32_t digits, int32_t decimals);
-// Below, at or above zero as the number is.
+// Returns a number below, equal to or above zero, like the given one.
 int Sign(const Variant& number);
 
 // A byte array as it is; of any other value its text in the ANSI code page.

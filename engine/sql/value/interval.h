@@ -12,7 +12,7 @@ double LinearDays(VariantDate date);
 // Throws kNumberOutOfRange outside the years 1 to 9999.
 int64_t LinearMilliseconds(VariantDate date);
 
-// The two halves of a point in time. Both throw likewise.
+// The date and the time of day of a point in time. Both throw outside the same years.
 VariantDate DateOf(VariantDate date);
 VariantDate TimeOf(VariantDate date);
 

@@ -18,7 +18,7 @@ class ScratchValues {
   // None is NULL.
   void Append(const Variant& value);
   [[nodiscard]] Variant Get(uint64_t number);
-  // Letter for letter.
+  // True if the value with this number is a text with exactly these letters.
   [[nodiscard]] bool IsText(uint64_t number, std::u16string_view text);
   void Clear() noexcept;
 
