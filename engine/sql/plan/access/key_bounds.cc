@@ -77,6 +77,14 @@ bool KeepsTextsTogether(const KeyFactor& key, const Collator* compared_by,
   return sorted_by != nullptr || !segment.ignore_case;
 }
 
+// Whether the index compares texts just as the factor does. Several texts behind IN may be one key,
+// as "a" and "á" are where accents don't count, so that it would be read twice.
+bool DecidesTexts(const KeyFactor& key, const Collator* compared_by,
+                  const TnxSqlIndexSegmentInfo& segment) {
+  return segment.whole && !segment.ignore_case && compared_by == CollatorOf(segment.locale) &&
+         (compared_by == nullptr || key.operation != SqlOperator::kIn);
+}
+
 bool TakesInNulls(const KeyFactor& key, const TnxSqlIndexSegmentInfo& segment) {
   if (key.IsEquality() || key.column->Descriptor().Required()) return false;
   const bool nulls_are_low =
@@ -128,6 +136,8 @@ KeyBounds::KeyBounds(TnxSqlContext& context, const KeyFactor& key,
   usable_ = shape_.type == nxtGuid
                 ? key.IsEquality()
                 : KeepsTextsTogether(key, comparer.order.TextCollator(), segment);
+  // A text must also be compared there as the factor does it.
+  whole_ = DecidesTexts(key, comparer.order.TextCollator(), segment);
   shape_.decimals = 0;
 }
 
@@ -198,7 +208,7 @@ KeyInterval KeyBounds::ForText(const Variant& value) {
   // Beyond ASCII, the bytes of a code page are ordered differently from the characters.
   const bool in_order =
       !by_codes_ || key_.IsEquality() || shape_.type == nxtWideString || IsAscii(text.Text());
-  return in_order ? Between(text, text) : KeyInterval();
+  return in_order ? Between(text, text, whole_) : KeyInterval();
 }
 
 bool KeyBounds::CanStore(const Variant& text) {
