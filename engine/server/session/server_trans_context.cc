@@ -130,6 +130,11 @@ void TnxServerTransContext::stcTransactionMarkCorrupted() {
   Running().TransLevel().MarkCorrupted();
 }
 
+void TnxServerTransContext::DoEnd() noexcept {
+  spare_snapshot_.reset();
+  TnxAbstractTransContext::DoEnd();
+}
+
 void TnxServerTransContext::atcForceRollback() noexcept {
   while (transaction_ != nullptr) RollBackLevel();
 }
@@ -143,12 +148,24 @@ ReadView::ReadView(TnxServerTransContext& context) : context_(context) {
 }
 
 TnxServerTransaction& ReadView::Snapshot() {
+  if (snapshot_ == nullptr && context_.spare_snapshot_ != nullptr) {
+    snapshot_ = std::move(context_.spare_snapshot_);
+    snapshot_->ReadAgain();
+  }
   if (snapshot_ == nullptr) {
     snapshot_ = std::make_unique<TnxServerTransaction>(
         context_.manager_, TnxBaseTransaction::Kind{.snapshot = true},
         LockHolder{context_.asoSession(), &context_.Lock()});
   }
   return *snapshot_;
+}
+
+// Most statements read a few rows, and making a transaction for them would cost as much.
+void ReadView::EndSnapshot() noexcept {
+  IgnoreFailure([this] {
+    if (!context_.Ended() && snapshot_->EndReading())
+      context_.spare_snapshot_ = std::move(snapshot_);
+  });
 }
 
 TransactionLevel::TransactionLevel(TnxServerTransContext& context,

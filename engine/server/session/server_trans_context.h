@@ -53,6 +53,7 @@ class TnxServerTransContext final : public TnxAbstractTransContext {
   friend class ReadView;
   friend class TransactionLevel;
 
+  void DoEnd() noexcept override;
   void atcForceRollback() noexcept override;
   void BeginLevel(const Start& start, FunctionRef<void()> take_tables);
   // Doesn't ask whether an operation runs in the level.
@@ -65,6 +66,7 @@ class TnxServerTransContext final : public TnxAbstractTransContext {
   const bool force_fail_safe_;
   std::unique_ptr<TnxServerTransaction> transaction_;
   ReadView* view_ = nullptr;
+  std::unique_ptr<TnxServerTransaction> spare_snapshot_;  // of the last view, for the next one
 };
 
 // Makes reading consistent outside transactions. While a ReadView exists, the context's databases
@@ -77,6 +79,7 @@ class ReadView {
   ~ReadView() {
     if (context_.view_ == this) {
       context_.view_ = nullptr;
+      if (snapshot_ != nullptr) EndSnapshot();
     } else {
       --context_.view_->inner_;
     }
@@ -88,6 +91,7 @@ class ReadView {
   friend class TnxServerTransContext;
 
   TnxServerTransaction& Snapshot();
+  void EndSnapshot() noexcept;
 
   TnxServerTransContext& context_;
   std::unique_ptr<TnxServerTransaction> snapshot_;  // made for the first read that needs it

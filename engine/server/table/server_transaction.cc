@@ -103,6 +103,17 @@ void TnxServerTransaction::CommitOutermost() {
     if (step.when == When::kEitherEnd) step.run();
 }
 
+bool TnxServerTransaction::EndReading() {
+  const auto only_reads = [](const TableLink& link) { return link.mode == Mode::kSnapshot; };
+  if (depth_ != 1 || !undo_steps_.empty() || !Files().empty() ||
+      CheckState() != ErrorCode::kSuccess || !std::ranges::all_of(links_, only_reads))
+    return false;
+  ReleaseLinksFrom(1);
+  EndSnapshot();
+  TransBufferManager().Cache().MakeRoom();
+  return true;
+}
+
 void TnxServerTransaction::Rollback() {
   if (!TransLevel().StopNested()) return TransLevel().MarkCorrupted();
   RollbackTransaction();

@@ -34,6 +34,11 @@ class TnxServerTransaction final : public TnxBaseTransaction {
   // The outermost level has ended.
   [[nodiscard]] bool Finished() const { return depth_ == 0; }
 
+  // For a snapshot that has only read tables: EndReading gives them up, and after ReadAgain the
+  // object is a new snapshot. Returns false, and does nothing, if it has done more.
+  [[nodiscard]] bool EndReading();
+  void ReadAgain() { BeginSnapshotAgain(); }
+
   [[nodiscard]] const LockHolder& Owner() const { return owner_; }
   [[nodiscard]] const TnxAbstractSession* OwningSession() const { return owner_.session; }
 

@@ -189,12 +189,16 @@ FileSnapshots::Link TnxBaseTransaction::LinkFor(FileSnapshots& file) const {
   return snapshots_.emplace_back(file.Add(*this, manager_.LastCommit()));
 }
 
+void TnxBaseTransaction::BeginSnapshotAgain() { lsn_ = manager_.NextLSN(); }
+
 void TnxBaseTransaction::EndSnapshot() {
   if (!kind_.snapshot) return;
+  known_snapshots_.clear();
   const BlockScope scope;
   const std::lock_guard lock(manager_.CommitLock());
   for (const FileSnapshots::Link& link : snapshots_)
     if (FileSnapshots* const file = link->file) file->Remove(*link);
+  snapshots_.clear();
 }
 
 }  // namespace nx

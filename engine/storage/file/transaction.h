@@ -151,17 +151,19 @@ class TnxBaseTransaction {
   void RollbackTransaction();
   // Forgets the innermost level, whose changes have gone their way.
   void EndLevel();
+  // A snapshot that has changed nothing may end without its level, and begin again.
+  void EndSnapshot();
+  void BeginSnapshotAgain();
 
  private:
   void MoveOut(TnxBaseTransactionLevel& level);
   void Publish(TnxBaseTransactionLevel& level) noexcept;
   // With the buffer manager's commit lock held.
   std::shared_ptr<TnxFileSnapShotLink> LinkFor(FileSnapshots& file) const;
-  void EndSnapshot();
 
   TnxBufferManager& manager_;
   const Kind kind_;
-  const TnxLSN lsn_;
+  TnxLSN lsn_;
   std::atomic<bool> failed_ = false;
   std::vector<std::unique_ptr<TnxBaseTransactionLevel>> levels_;
   std::vector<ChangedFile*> files_;
