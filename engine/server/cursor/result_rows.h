@@ -75,6 +75,10 @@ class ResultRows {
   [[nodiscard]] ResultBlobs& Blobs();
   // Removes the rows and BLOBs. MovedRow and MovedBlob still work afterwards.
   void Clear() noexcept;
+  // True once the result has ended, if its memory can serve a new one of the same description.
+  [[nodiscard]] bool CanServeAgain() const {
+    return cursors.empty() && moved_ == nullptr && earlier_dictionaries.empty();
+  }
 
   // The BLOBs of a table to which the result links; null where it has no link to that table.
   [[nodiscard]] const LinkedBlobs* Linked(std::string_view table) const;

@@ -67,7 +67,13 @@ void TnxServerTableCursor::DoEnd() noexcept {
   position_.ResetRange();
   position_.path = {};
   light_reader_.reset();
-  if (result_ != nullptr) std::erase(result_->cursors, this);
+  if (result_ != nullptr) {
+    std::erase(result_->cursors, this);
+    if (result_->cursors.empty()) {
+      result_->Clear();
+      result_->linked.clear();
+    }
+  }
   result_.reset();
   use_.reset();
 }

@@ -10,11 +10,11 @@ namespace nx {
 
 std::shared_ptr<TnxServerTableCursor> TnxServerTableCursor::CreateResultSet(
     TnxServerDatabase& database, std::shared_ptr<const TnxDataDictionary> dictionary,
-    uint32_t timeout) {
-  return Make<TnxServerTableCursor>(
-      database, nullptr,
-      std::make_shared<ResultRows>(database.BufferManager().Cache(), std::move(dictionary)),
-      TnxOpenMode::omReadWrite, timeout);
+    uint32_t timeout, std::shared_ptr<ResultRows> earlier) {
+  if (earlier == nullptr || !earlier->CanServeAgain())
+    earlier = std::make_shared<ResultRows>(database.BufferManager().Cache(), std::move(dictionary));
+  return Make<TnxServerTableCursor>(database, nullptr, std::move(earlier), TnxOpenMode::omReadWrite,
+                                    timeout);
 }
 
 std::unique_ptr<TableUse> TnxServerTableCursor::JoinResult(TnxServerBaseTable& table,

@@ -226,8 +226,11 @@ void TnxSqlTableProxy::DeleteAllRecords() {
 
 void TnxSqlTableProxy::OpenNewResult() {
   ForgetIndices();
-  cursor_->Reset(TnxServerTableCursor::CreateResultSet(database_.Database(), dictionary_,
-                                                       GetThreadTimeoutRemaining().value_or(0)));
+  auto cursor = TnxServerTableCursor::CreateResultSet(database_.Database(), dictionary_,
+                                                      GetThreadTimeoutRemaining().value_or(0),
+                                                      std::move(result_rows_));
+  result_rows_ = cursor->Result();
+  cursor_->Reset(std::move(cursor));
 }
 
 bool TnxSqlTableProxy::IsNonStrictAssignment() {

@@ -19,6 +19,7 @@
 namespace nx {
 
 class ProxyCursor;
+class ResultRows;
 class TnxBaseTableDescriptor;
 class TnxDataDictionary;
 class TnxServerBaseCursor;
@@ -217,6 +218,7 @@ class TnxSqlTableProxy final : public CurrentRow {
 
   TnxSqlDatabaseProxy& database_;
   std::unique_ptr<ProxyCursor> cursor_;
+  std::shared_ptr<ResultRows> result_rows_;  // of a result, also when its cursor was handed over
   Kind kind_;
   std::string name_;
   std::optional<bool> non_strict_;
