@@ -41,10 +41,13 @@ void RecordBatch::KeepMatching(const TnxBaseFilterEngine& filter) {
 
 std::byte* RecordBatch::Buffer(uint32_t index) {
   if (buffer_count_ < capacity_) {
-    buffers_ = std::make_unique_for_overwrite<std::byte[]>(size_t{capacity_} * record_length_);
+    const size_t size = size_t{capacity_} * record_length_;
+    const bool small = size <= small_buffers_.size();
+    if (!small) large_buffers_ = std::make_unique_for_overwrite<std::byte[]>(size);
+    buffers_ = small ? small_buffers_.data() : large_buffers_.get();
     buffer_count_ = capacity_;
   }
-  return buffers_.get() + size_t{index} * record_length_;
+  return buffers_ + size_t{index} * record_length_;
 }
 
 // A decoded record is in its own buffer or, where the filter took others out, in a later one.

@@ -78,8 +78,10 @@ class RecordBatch {
   uint32_t count_ = 0;
   bool last_ = false;
   std::optional<BlockScope> scope_;
-  std::unique_ptr<std::byte[]> buffers_;  // made when the first one is needed
+  std::byte* buffers_ = nullptr;
   uint32_t buffer_count_ = 0;
+  std::array<std::byte, 1024> small_buffers_;  // for the first rows of a walk, unless they are long
+  std::unique_ptr<std::byte[]> large_buffers_;
   std::array<RefNr, kMostRecords> refs_;  // both are set only as far as they count
   std::array<const std::byte*, kMostRecords> records_;
 };
