@@ -1,9 +1,12 @@
 #pragma once
 
+#include <atomic>
+#include <cassert>
+#include <cstdint>
 #include <functional>
 #include <memory>
-#include <mutex>
 #include <optional>
+#include <thread>
 
 #include "engine/server/table/server_root_table.h"
 #include "engine/server/table/server_transaction.h"
@@ -121,26 +124,39 @@ template <typename Cursor>
 class KeptCursor {
  public:
   // Empty where none is kept.
-  [[nodiscard]] Owned<Cursor> Take() { return slot_->Exchange({}); }
+  [[nodiscard]] Owned<Cursor> Take() { return slot_->Take(State::kEmpty); }
   // With the cursor's own use of its table. One that was kept so far ends.
   void Keep(Owned<Cursor> cursor, TableUse& use) {
     use.SetOnRequestClose([weak = std::weak_ptr(slot_)] {
-      if (const auto slot = weak.lock()) slot->Exchange({});
+      const auto slot = weak.lock();
+      if (slot == nullptr) return;
+      const Owned<Cursor> unwanted = slot->Take(State::kClosing);
+      if (unwanted) slot->state.store(State::kEmpty, std::memory_order_release);
     });
-    slot_->Exchange(std::move(cursor));
+    const Owned<Cursor> former = Take();
+    KeepAgain(std::move(cursor));
   }
   // Takes back the cursor that was taken from here.
-  void KeepAgain(Owned<Cursor> cursor) { slot_->Exchange(std::move(cursor)); }
+  void KeepAgain(Owned<Cursor> cursor) {
+    assert(cursor);
+    // Another thread has taken the former one out, and needs a moment to say so.
+    while (slot_->state.load(std::memory_order_acquire) != State::kEmpty) std::this_thread::yield();
+    slot_->cursor = std::move(cursor);
+    slot_->state.store(State::kKept, std::memory_order_release);
+  }
 
  private:
+  // Every statement takes and keeps a cursor of each of its tables, so this does without a mutex.
+  // Whoever changes the state from kKept has the cursor; only the owner changes it back.
+  enum class State : uint8_t { kEmpty, kKept, kClosing };
   struct Slot {
-    Owned<Cursor> Exchange(Owned<Cursor> other) {
-      const std::lock_guard lock(mutex);
-      std::swap(cursor, other);
-      return other;
+    Owned<Cursor> Take(State next) {
+      State expected = State::kKept;
+      if (!state.compare_exchange_strong(expected, next, std::memory_order_acq_rel)) return {};
+      return std::move(cursor);
     }
 
-    std::mutex mutex;
+    std::atomic<State> state = State::kEmpty;
     Owned<Cursor> cursor;
   };
 
