@@ -238,6 +238,16 @@ uint32_t TnxServerTableCursor::StoredCount(TnxRecordCountOption option, bool& ex
 
 ErrorCode TnxServerTableCursor::sbcGetRecordCount(TnxRecordCountOption option, uint32_t& count,
                                                   bool estimate) {
+  if (estimate && option >= rcoRangedKeyCount && use_ != nullptr && !HasFilters() &&
+      Position().Index() != nullptr && ServerDatabase().Transaction() == nullptr) {
+    // An estimate needn't agree with the rows that a ReadView shows, and so needs no snapshot.
+    const ContentLock lock(*use_, nullptr, ContentUse::kOneRow);
+    const BlockScope scope;
+    count = position_.HasRange()
+                ? position_.Index()->EstimateRecordCount(lock.Transaction(), Selection())
+                : position_.Index()->GetKeyCount(lock.Transaction());
+    return ErrorCode::kSuccess;
+  }
   bool exact = false;
   count = StoredCount(option, exact);
   if (exact) return ErrorCode::kSuccess;
