@@ -66,6 +66,7 @@ void TnxServerTableCursor::DoEnd() noexcept {
   blobs_.Close();
   position_.ResetRange();
   position_.path = {};
+  former_position_.reset();
   light_reader_.reset();
   if (result_ != nullptr) {
     std::erase(result_->cursors, this);
@@ -196,6 +197,7 @@ void TnxServerTableCursor::SwitchToDefaultIndex() {
 void TnxServerTableCursor::FindIndexAgain() {
   generation_ = use_->Root().DescriptionGeneration();
   has_hooks_ = false;
+  former_position_.reset();
   const CursorPosition::Engine* old = position_.Index();
   if (old == nullptr) return;
   if (const int32_t number = TableDescriptor().GetIndexFromName(old->IndexName()); number >= 0) {
@@ -224,6 +226,15 @@ ErrorCode TnxServerTableCursor::sbcSwitchToIndex(std::string_view name, int32_t 
                         "Current NLS version differs from NLS version of stored keys. Table must "
                         "be packed before index can be used");
 
+  if (!stay_on_record && index != nullptr && position_.Index() != nullptr) {
+    if (former_position_ == nullptr) former_position_ = std::make_unique<CursorPosition>();
+    if (former_position_->Index() != index) *former_position_ = CursorPosition(index);
+    former_position_->ResetRange();
+    former_position_->path.SetToBof();
+    if (key_filter_ != nullptr) (void)key_filter_->DeactivateFilter(0);
+    std::swap(position_, *former_position_);
+    return ErrorCode::kSuccess;
+  }
   CursorPosition order(index);
   if (stay_on_record) {
     const Reading reading(*this);

@@ -316,6 +316,9 @@ class TnxServerTableCursor final : public TnxServerBaseCursor, public InxTableCu
   std::optional<RowStore::Reader> light_reader_;
   uint32_t generation_ = 0;  // of the description for which `position_` was made
   CursorPosition position_;
+  // In the index that was active before, whose memory serves again when the cursor returns there:
+  // WHERE a = ? OR b = ?
+  std::unique_ptr<CursorPosition> former_position_;
   TnxBaseIndexPath spare_path_;  // for walks and changes, like scratch_
   std::vector<std::byte> scratch_;
 
