@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <exception>
+#include <limits>
 #include <memory>
 #include <optional>
 #include <string>
@@ -104,8 +105,9 @@ class TnxServerRootTable final : public TnxServerBaseTable {
                    std::string_view name);
 
   // Tells when the table was last committed: a number above those of all transactions that had
-  // begun by then. If `running`, which may be null, has changed the table, the result is its
-  // number.
+  // begun by then, or kCommitting while the changes become visible. If `running`, which may be
+  // null, has changed the table, the result is its number.
+  static constexpr TnxLSN kCommitting = std::numeric_limits<TnxLSN>::max();
   [[nodiscard]] TnxLSN LastChange(const TnxServerTransaction* running) const;
   // Counts each change as it begins, committed or not, for those who keep copies of rows. Only a
   // transaction with the exclusive link may count one.

@@ -1,7 +1,6 @@
 #include "engine/server/table/server_transaction.h"
 
 #include <algorithm>
-#include <limits>
 
 #include "engine/server/table/server_root_table.h"
 #include "engine/server/table/turns.h"
@@ -85,17 +84,16 @@ void TnxServerTransaction::CommitOutermost() {
   {
     TnxFlushList disk(*this);
     disk.Flush();
+    // So that nobody misses the commit before its number is known.
+    for (const TableLink& link : links_)
+      if (link.changed) link.table->last_commit_ = TnxServerRootTable::kCommitting;
     const ContentGate::Closing closing(gates);
     CommitTransaction();
     for (const TableLink& link : links_)
       if (link.changed) link.table->Arrivals().Settle();
   }
-  for (const TableLink& link : links_) {
-    if (!link.changed) continue;
-    // Between these two steps the highest number stands for the commit, so that nobody misses it.
-    link.table->last_commit_ = std::numeric_limits<TnxLSN>::max();
-    link.table->last_commit_ = TransBufferManager().NextLSN();
-  }
+  for (const TableLink& link : links_)
+    if (link.changed) link.table->last_commit_ = TransBufferManager().NextLSN();
   for (const UndoStep& step : undo_steps_)
     if (step.when == When::kCommit) step.run();
   ReleaseLinksFrom(1);

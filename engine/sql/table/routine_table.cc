@@ -3,7 +3,6 @@
 #include <fmt/format.h>
 
 #include <array>
-#include <limits>
 
 #include "engine/base/locale/letter_case.h"
 #include "engine/server/cursor/table_cursor.h"
@@ -155,10 +154,9 @@ void RoutineTable::TakeForChange() const {
 }
 
 bool RoutineTable::IsKnownUnchanged() const {
-  // The highest number stands for a commit that is just becoming visible.
-  constexpr TnxLSN kCommitting = std::numeric_limits<TnxLSN>::max();
   const TnxLSN change = root_->LastChange(nullptr);
-  return entries_lsn_ && change == checked_change_ && change != kCommitting && !root_->Ended();
+  return entries_lsn_ && change == checked_change_ && change != TnxServerRootTable::kCommitting &&
+         !root_->Ended();
 }
 
 // Reads all names again if the table has changed. Asking for its last commit takes no link to the
