@@ -18,6 +18,8 @@ constexpr double kCostOfSearch = 25;
 constexpr double kCostOfFoundRow = 5;
 constexpr double kCostOfKeptRow = 3;
 constexpr double kCostOfSubquery = 100;
+// How often a repeated query is assumed to run. What it has read is kept for all its runs.
+constexpr double kRuns = 500;
 
 // A part of a table that an index narrows to fewer rows needs no sample.
 constexpr double kFewRows = 500;
@@ -33,7 +35,7 @@ bool IsUnique(const TnxSqlFieldProxy& column) {
 
 JoinCosts::JoinCosts(TnxSqlContext& context, const JoinTerm& common,
                      std::span<const JoinTerm> terms)
-    : context_(context), run_{context, no_log_} {
+    : context_(context), run_{context, no_log_}, repeated_(common.repeated) {
   for (const JoinTerm::Table& table : common.tables)
     tables_.push_back({table, static_cast<double>(table.proxy->GetRecordCount(/*estimate=*/true))});
   for (const JoinTerm::Factor& factor : common.factors) AddFactor(factor);
@@ -56,6 +58,7 @@ void JoinCosts::AddFactor(const JoinTerm::Factor& factor) {
   for (const size_t place : factor.tables) {
     Link& link = tables_[place].links.emplace_back(Link{factor.factor, named});
     link.others.reset(place);
+    link.joins = factor.varies || link.others.any();
     tables_[place].neighbours |= link.others;
   }
 }
@@ -80,7 +83,7 @@ JoinCosts::Joined JoinCosts::Add(const Joined& outer, size_t place) {
   const double passing = PassingRows(table);
   Joined joined = outer;
   joined.tables.set(place);
-  if (outer.tables.none()) {
+  if (outer.tables.none() && !repeated_) {
     joined.rows = std::max(passing, 1.0);
     joined.cost = reading + joined.rows * (1 + CostOfTesting(table, outer.tables));
     return joined;
@@ -89,9 +92,11 @@ JoinCosts::Joined JoinCosts::Add(const Joined& outer, size_t place) {
   const double found = partners.one_at_most ? std::min(passing, 1.0) : passing * partners.share;
   const double searches = outer.rows * (kCostOfSearch + kCostOfFoundRow * partners.searched);
   const double probes = outer.rows * (partners.hashed ? 1 + found : passing);
+  const double keeping =
+      (reading + kCostOfKeptRow * passing) / (repeated_ && partners.hashed ? kRuns : 1);
   joined.rows = std::max(outer.rows * found, 1.0);
-  joined.cost += joined.rows * (1 + CostOfTesting(table, outer.tables)) +
-                 std::min(searches, reading + kCostOfKeptRow * passing + probes);
+  joined.cost +=
+      joined.rows * (1 + CostOfTesting(table, outer.tables)) + std::min(searches, keeping + probes);
   return joined;
 }
 
@@ -143,8 +148,8 @@ JoinCosts::Partners JoinCosts::PartnersIn(Table& table, const Tables& outer) {
     } else if (link.column != nullptr) {
       equal.push_back(&link);
     }
-    if (link.others.any()) partners.share *= ShareOf(table, link);
-    partners.hashed = partners.hashed || (link.column != nullptr && link.others.any());
+    if (link.joins) partners.share *= ShareOf(table, link);
+    partners.hashed = partners.hashed || (link.column != nullptr && link.joins);
   }
   for (const IndexInfo& index : table.common.proxy->Indices()) {
     const double rows = RowsInIndex(table, index, equal, bounded);

@@ -54,6 +54,7 @@ class JoinCosts {
   struct Link {
     TnxSqlCondFactor* factor;
     Tables others;
+    bool joins = false;  // the table with others, or with the row around a repeated query
     // In an equality such as "own.x = 3", "own.x = other.y" or "own.x = other.y + 1". One of the
     // two columns may be missing.
     const TnxSqlFieldProxy* column = nullptr;  // the own one
@@ -99,6 +100,7 @@ class JoinCosts {
   TnxSqlContext& context_;
   StatementLog no_log_;
   PlanRun run_;
+  const bool repeated_;
   std::vector<Table> tables_;
 };
 

@@ -4,11 +4,13 @@
 #include <unordered_map>
 
 #include "engine/sql/plan/choice/named_tables.h"
+#include "engine/sql/plan/choice/table_filters.h"
 
 namespace nx {
 
 JoinTerm::JoinTerm(TnxSqlContext& context, std::span<TnxSqlTableProxy* const> proxies,
-                   const Factors& term) {
+                   const Factors& term, bool is_repeated)
+    : repeated(is_repeated) {
   std::unordered_map<const TnxSqlTableProxy*, size_t> places;
   for (TnxSqlTableProxy* proxy : proxies) {
     places.emplace(proxy, places.size());
@@ -17,14 +19,17 @@ JoinTerm::JoinTerm(TnxSqlContext& context, std::span<TnxSqlTableProxy* const> pr
   const NamedTables named(context, proxies, {&term, 1});
   factors.reserve(term.size());  // the keys point to them
   for (TnxSqlCondFactor* factor : term) {
-    Factor& added = factors.emplace_back(Factor{factor, {}});
+    Factor& added = factors.emplace_back(Factor{factor, {}, false});
     for (const TnxSqlTableProxy* proxy : named.By(*factor)) {
       added.tables.push_back(places.at(proxy));
       Table& table = tables[added.tables.back()];
       if (const auto key = KeyFactor::Of(context, *factor, *proxy))
         table.keys.push_back({*key, &added});
     }
-    if (added.tables.size() == 1) tables[added.tables.front()].own.push_back(factor);
+    if (added.tables.size() != 1) continue;
+    Table& only = tables[added.tables.front()];
+    added.varies = repeated && DependsOnOuterRow(context, *factor, *only.proxy);
+    if (!added.varies) only.own.push_back(factor);
   }
 }
 

@@ -16,6 +16,7 @@ class JoinTerm {
   struct Factor {
     TnxSqlCondFactor* factor;
     Places tables;  // that it names, each of them once
+    bool varies;    // in a repeated query: its result may depend on the row around that
   };
   // What a factor says about one column. An equality of two columns says something about both.
   struct Key : KeyFactor {
@@ -25,17 +26,22 @@ class JoinTerm {
     [[nodiscard]] bool EqualsOther() const {
       return operation == SqlOperator::kEqual && NamesOther();
     }
+    // True if the other side comes from an outer row, be it one of the join or the row around a
+    // repeated query.
+    [[nodiscard]] bool NamesOuterRow() const { return NamesOther() || source->varies; }
   };
   using Keys = std::vector<Key>;
   struct Table {
     TnxSqlTableProxy* proxy;
     Keys keys = {};    // in the order of the factors
-    Factors own = {};  // that name no other table
+    Factors own = {};  // that name no other table and don't vary
 
     [[nodiscard]] bool DependsOnOther(const TnxSqlKeyRelation& relation) const;
   };
 
-  JoinTerm(TnxSqlContext& context, std::span<TnxSqlTableProxy* const> proxies, const Factors& term);
+  // `repeated` means that the query runs again for each row of another one.
+  JoinTerm(TnxSqlContext& context, std::span<TnxSqlTableProxy* const> proxies, const Factors& term,
+           bool repeated = false);
   JoinTerm(const JoinTerm&) = delete;
   JoinTerm(JoinTerm&&) = default;
   JoinTerm& operator=(const JoinTerm&) = delete;
@@ -44,6 +50,7 @@ class JoinTerm {
 
   std::vector<Factor> factors;
   std::vector<Table> tables;
+  bool repeated;
 };
 
 }  // namespace nx

@@ -29,6 +29,7 @@ enum class Strategy : uint8_t {
 
 // Reading so few rows takes hardly any time.
 constexpr double kLittle = 2000;
+constexpr double kLittleForEachRow = 50;  // of the query around a repeated one
 // Without ORDER BY, the order of the rows depends on the plan. So another plan must cost far less
 // to be chosen.
 constexpr double kLeastGain = 1.5;
@@ -63,12 +64,13 @@ StrategyCosts CompareCosts(PlanRun& run, const TableExpression& expression,
                            std::span<const JoinTerm> terms,
                            const std::vector<AccessPath>& by_rules) {
   StrategyCosts found;
+  const double little = expression.correlated ? kLittleForEachRow : kLittle;
   for (size_t i = 0; i < terms.size(); ++i) {
     JoinCosts costs(run.context, terms[i]);
     JoinOrder order =
         by_rules.empty() ? OrderOfPlainLoop(expression) : OrderOf(terms[i], by_rules[i]);
     const double usual = CostOf(costs, order);
-    if (usual >= kLittle) {
+    if (usual >= little) {
       order = expression.join_type == JoinType::kInner       ? FindCheapestOrder(costs)
               : expression.join_type == JoinType::kLeftOuter ? JoinOrder{0, 1}
                                                              : JoinOrder{1, 0};
@@ -77,9 +79,9 @@ StrategyCosts CompareCosts(PlanRun& run, const TableExpression& expression,
     found.by_terms += CostOf(costs, order);
     found.orders.push_back(std::move(order));
   }
-  if (terms.size() == 1 || found.usual < kLittle) return found;
-  found.common.emplace(run.context, expression.tables,
-                       CommonFactors(TermsOf(expression.condition)));
+  if (terms.size() == 1 || found.usual < little) return found;
+  found.common.emplace(run.context, expression.tables, CommonFactors(TermsOf(expression.condition)),
+                       expression.correlated);
   JoinCosts costs(run.context, *found.common, terms);
   if (by_rules.empty()) found.usual = CostOf(costs, OrderOfPlainLoop(expression));
   found.common_order = FindCheapestOrder(costs);
@@ -133,7 +135,7 @@ std::vector<AccessPath> AnalyzeRelations(PlanRun& run, const TableExpression& ex
                                          const TableFilters& filters) {
   std::vector<JoinTerm> terms;
   for (const Factors& factors : TermsOf(expression.condition))
-    terms.emplace_back(run.context, expression.tables, factors);
+    terms.emplace_back(run.context, expression.tables, factors, expression.correlated);
   std::vector<AccessPath> by_rules = PlanByRules(run, expression, filters, terms);
   StrategyCosts costs;
   if (expression.tables.size() > 1 && expression.tables.size() <= JoinCosts::kMostTables)
