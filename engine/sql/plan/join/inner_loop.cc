@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "engine/base/scope_exit.h"
 #include "engine/base/thread/thread_context.h"
 #include "engine/sql/condition/condition.h"
 #include "engine/sql/expression/field_ref.h"
@@ -77,7 +78,7 @@ InnerLoop::InnerLoop(TnxSqlContext& context, TnxSqlRowRange range, const Terms& 
     goes_on_ = false;
     PlanKeeping(context, terms, named);
   }
-  if (!use.outer_join && !goes_on_ && terms.size() == 1) {
+  if (!use.outer_join && terms.size() == 1) {
     deferred_ =
         DeferredJoin::Plan(context, range_, planned_ == Way::kKeepRepeated, terms.front(), key_);
   }
@@ -166,16 +167,18 @@ void InnerLoop::PlanHash(TnxSqlContext& context, const Terms& terms, FactorTest 
 
 bool InnerLoop::ReplacesScans() const { return goes_on_ && planned_ != Way::kReadOrKeep; }
 
-void InnerLoop::Begin(const PlanRun& run) {
+void InnerLoop::Begin(PlanRun& run) {
   joined_.Begin(run);
   matched_ = false;
   earlier_visits_ = visits_;
-  if (goes_on_ && !watch_.NoticesChange(run.context, range_.Table()) && order_ == range_.Order())
-    return;
-  Forget();
-  way_ = run.one_by_one ? Way::kReadEachTime : planned_;
-  order_ = range_.Order();
-  defers_ = deferred_ != nullptr && run.any_order && !run.one_by_one;
+  if (!goes_on_ || watch_.NoticesChange(run.context, range_.Table()) || order_ != range_.Order()) {
+    Forget();
+    way_ = run.one_by_one ? Way::kReadEachTime : planned_;
+    order_ = range_.Order();
+  }
+  // A repeated query keeps the table once a few runs have scanned it.
+  defers_ = deferred_ != nullptr && run.any_order && !run.one_by_one && way_ != Way::kKept &&
+            !HaveScansCost(run, kScansPerKeeping);
 }
 
 void InnerLoop::Forget() {
@@ -208,6 +211,7 @@ bool InnerLoop::Finish(PlanRun& run, RowSink next) {
   };
   if (!std::exchange(defers_, false)) return true;
   coming_ = deferred_->Count();
+  const ScopeExit count([&, before = run.rows_read] { rows_scanned_ += run.rows_read - before; });
   return deferred_->Finish(run, /*keeps=*/planned_ != Way::kReadEachTime, search, next);
 }
 
@@ -238,7 +242,10 @@ void InnerLoop::Advance(PlanRun& run) {
 
 bool InnerLoop::HaveScansCost(PlanRun& run, uint64_t scans) {
   if (rows_scanned_ == 0) return false;
-  if (!range_rows_) range_rows_ = range_.Estimate(run);
+  if (!range_rows_) {
+    range_rows_ = planned_ == Way::kKeepRepeated ? range_.Estimate(run)
+                                                 : range_.Table().GetRecordCount(/*estimate=*/true);
+  }
   return rows_scanned_ >= scans * *range_rows_;
 }
 

@@ -51,7 +51,7 @@ class InnerLoop {
   [[nodiscard]] const TnxSqlRowRange& Range() const { return range_; }
 
   // Each run of the query begins with Begin and ends with End.
-  void Begin(const PlanRun& run);
+  void Begin(PlanRun& run);
   void End();
 
   // Join hands the combinations to `next` at once. If the run allows any order, some may come only

@@ -82,7 +82,7 @@ void OuterSteps::PlanStep(PlanRun& run, const TableExpression::OuterTables& oute
   }
 }
 
-void OuterSteps::Begin(const PlanRun& run) {
+void OuterSteps::Begin(PlanRun& run) {
   for (const Step& step : steps_) {
     for (const auto& loop : step.loops) loop->Begin(run);
   }

@@ -22,7 +22,7 @@ class OuterSteps {
   ~OuterSteps();
 
   // Each run begins with Begin and ends with End.
-  void Begin(const PlanRun& run);
+  void Begin(PlanRun& run);
   void End();
 
   // Takes combinations of the other tables, and gives those that pass the last condition to the
