@@ -34,6 +34,23 @@ void Sort(ManyValues& values, const ValueOrder& order) {
   values = std::move(sorted);
 }
 
+// In ascending order. Many rows may refer to few others, as marks do to pupils.
+std::vector<int64_t> DifferentIntegers(const std::vector<Variant>& values) {
+  TimeoutPace pace;
+  std::vector<int64_t> integers;
+  integers.reserve(values.size());
+  for (const Variant& value : values) {
+    pace.Step();
+    integers.push_back(value.Get<int64_t>());
+  }
+  std::ranges::sort(integers, [&](int64_t a, int64_t b) {
+    pace.Step();
+    return a < b;
+  });
+  integers.erase(std::unique(integers.begin(), integers.end()), integers.end());
+  return integers;
+}
+
 }  // namespace
 
 RowSet TnxSqlIn::Select(TnxSqlContext& context, const RowBatch& batch, const Values& values,
@@ -57,15 +74,16 @@ void ValueSet::Assign(ManyValues values, const Comparer& comparer) {
   }
   ordered_ = std::ranges::all_of(items, IsText) || std::ranges::none_of(items, IsText);
   if (!ordered_) return;
+  if (std::ranges::all_of(items, [](const Variant& value) { return IsInteger(value); })) {
+    integers_ = DifferentIntegers(items);
+    values_ = ManyValues();
+    items.reserve(integers_.size());
+    for (const int64_t integer : integers_) items.emplace_back(integer);
+    return;
+  }
   Sort(values_, comparer.order);
   const auto is_text = [](const Variant& value) { return value.GetKind() == Variant::Kind::kText; };
-  if (std::ranges::all_of(items, is_text)) return HashTexts();
-  if (!std::ranges::all_of(items, [](const Variant& value) { return IsInteger(value); })) return;
-  integers_.reserve(items.size());
-  for (const Variant& value : items) {
-    pace.Step();
-    integers_.push_back(value.Get<int64_t>());
-  }
+  if (std::ranges::all_of(items, is_text)) HashTexts();
 }
 
 void ValueSet::HashTexts() {

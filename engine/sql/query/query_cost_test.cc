@@ -172,6 +172,7 @@ TEST_F(QueryCost, AHashJoinReadsTheRowsOfAListByTheirIndex) {
   Sql("CREATE TABLE d (n INT); INSERT INTO d SELECT n FROM numbers WHERE n < 100");
   ExpectFewRows("SELECT COUNT(*) FROM d JOIN t ON t.code = d.n WHERE t.kind IN (5, 6)", 120);
   ExpectFewRows("SELECT COUNT(*) FROM d JOIN t ON t.code = d.n WHERE t.name LIKE 'n12%'", 220);
+  ExpectFewRows("SELECT COUNT(*) FROM d JOIN t ON t.code = d.n WHERE d.n > 200", 100);
 }
 
 // A few values are looked for by the index of the subquery's table.

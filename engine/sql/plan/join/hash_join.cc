@@ -131,6 +131,8 @@ bool HashJoin::Execute(RowSink sink) {
     written += rows.size();
     return sink(batch, rows);
   };
+  const bool finds_nothing = kept_ && kept_->Count() == 0 && !secondary_.preserved;
+  if (finds_nothing && !WorksAsLogged(run_.context)) return true;
   if (Probe(range, count_and_take) && driving_.preserved) EmitUnmatched(count_and_take);
   log_.Log("Elapsed:{}", NowTicks() - start);
   log_.Log("Records written:{}", written);
