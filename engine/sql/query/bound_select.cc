@@ -116,7 +116,7 @@ BoundSelect::Way BoundSelect::ChooseWay() const {
 
 uint64_t BoundSelect::Fill(TnxSqlContext& context) {
   const Top top = EvaluateTop(context);
-  rows_.Refresh(context);
+  rows_.Refresh(context, FirstOfSource(context, top));
   StatementLog& log = context.Log();
   if (select_.group_by) log.Log("Grouped query");
   if (select_.distinct && !IsGrouped()) log.LogVerbose("*** Distinct query");
@@ -192,11 +192,23 @@ BoundSelect::Top BoundSelect::EvaluateTop(TnxSqlContext& context) const {
   return {static_cast<uint64_t>(bounded(start - 1)), bounded(count), select_.top_percent};
 }
 
+std::optional<FirstRowsWanted> BoundSelect::FirstOfSource(TnxSqlContext& context,
+                                                          const Top& top) const {
+  const auto has_column = [](const OrderKey& key) { return key.column != nullptr; };
+  if (!top.count || top.percent || IsGrouped() || select_.distinct || ordering_.DropsRows() ||
+      !std::ranges::all_of(ordering_.Keys(), has_column) || select_.IsCorrelated(context))
+    return std::nullopt;
+  return FirstRowsWanted{.count = top.skip + *top.count,
+                         .order = {ordering_.Keys().begin(), ordering_.Keys().end()},
+                         .condition = select_.Condition()};
+}
+
 bool BoundSelect::WriteRows(TnxSqlContext& context, const Top& top) {
   const auto write = [&](const RowBatch& batch, RowSet rows) {
     writer_.Write(context, batch, rows);
     return true;
   };
+  if (first_wanted_) return WriteWantedRows(context);
   if (ordering_.DropsRows()) {
     rows_.Build(context, {}, write);
     return false;
@@ -222,6 +234,17 @@ bool BoundSelect::WriteFirstRows(TnxSqlContext& context, RowRequest request) {
     if (!built.gave_up) return built.in_order;
     result_->DeleteAllRecords();
   }
+}
+
+// If no index has the order, these are all rows.
+bool BoundSelect::WriteWantedRows(TnxSqlContext& context) {
+  const auto write = [&](const RowBatch& batch, RowSet rows) {
+    writer_.Write(context, batch, rows);
+    return true;
+  };
+  const RowRequest request{.order = first_wanted_->order, .limit = first_wanted_->count};
+  while (rows_.Build(context, request, write).gave_up) result_->DeleteAllRecords();
+  return true;
 }
 
 void BoundSelect::WriteDistinctRows(TnxSqlContext& context, const Top& top) {

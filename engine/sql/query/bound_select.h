@@ -35,6 +35,9 @@ class BoundSelect {
   // True if the first column is SYSTEM_ROW#.
   [[nodiscard]] bool ShowsRowNumber() const;
 
+  // Tells that the result needs no other rows. The order is by columns of the sources. Needs
+  // IsPlain().
+  void ExpectFirstRows(FirstRowsWanted wanted) { first_wanted_ = std::move(wanted); }
   // Makes the rows of the result, and returns the number of rows read.
   uint64_t Fill(TnxSqlContext& context);
   // The next two functions don't change the result.
@@ -67,11 +70,15 @@ class BoundSelect {
   [[nodiscard]] bool HasUniqueRows() const;
   [[nodiscard]] Way ChooseWay() const;
   [[nodiscard]] Top EvaluateTop(TnxSqlContext& context) const;
+  // What the rows of the only source must be, if the SELECT takes the first of them.
+  [[nodiscard]] std::optional<FirstRowsWanted> FirstOfSource(TnxSqlContext& context,
+                                                             const Top& top) const;
 
   // These three return true if the rows are in order already, and so cut by TOP, except for
   // PERCENT.
   bool Write(TnxSqlContext& context, Way way, const Top& top);
   bool WriteRows(TnxSqlContext& context, const Top& top);
+  bool WriteWantedRows(TnxSqlContext& context);
   bool WriteFirstRows(TnxSqlContext& context, RowRequest request);
   void WriteDistinctRows(TnxSqlContext& context, const Top& top);
   void WriteKeyGroups(TnxSqlContext& context, const Top& top);
@@ -91,7 +98,8 @@ class BoundSelect {
   std::optional<IndexIteration> iteration_;  // with DISTINCT or GROUP BY
   // The SELECT is a subquery that stands for a value. So a second row is already an error.
   const bool is_value_;
-  bool has_repetitions_ = false;  // that DISTINCT has to drop
+  bool has_repetitions_ = false;                 // that DISTINCT has to drop
+  std::optional<FirstRowsWanted> first_wanted_;  // by a query above
 };
 
 }  // namespace nx

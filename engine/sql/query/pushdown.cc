@@ -41,7 +41,10 @@ Pushdown::Pushdown(TnxSqlContext& context, TnxSqlSELECT& select, const LaterCond
   for (const auto& term : later.condition->terms) {
     TnxSqlCondTerm& kept = part->terms.Add();
     for (const auto& factor : term->factors) {
-      if (!CanTest(*factor)) continue;
+      if (!CanTest(*factor)) {
+        whole_ = false;
+        continue;
+      }
       Names& names = *names_.emplace_back(std::make_unique<Names>(*factor, select_, later_));
       kept.factors.Add(Clone(*factor)).scope = &names;
     }

@@ -25,6 +25,10 @@ class Pushdown {
   // Null when the SELECT can test nothing. The names in it mean columns of the SELECT's tables as
   // long as this object exists.
   [[nodiscard]] const TnxSqlCondExp* Part() const { return part_.get(); }
+  // True if the SELECT tests all of this condition.
+  [[nodiscard]] bool Covers(const TnxSqlCondExp& condition) const {
+    return later_.condition == &condition && whole_;
+  }
 
  private:
   class Names;
@@ -38,6 +42,7 @@ class Pushdown {
   std::vector<TnxSqlFieldProxy*> group_columns_;
   std::vector<std::unique_ptr<Names>> names_;
   std::unique_ptr<TnxSqlCondExp> part_;
+  bool whole_ = true;  // the part is all of the condition
 };
 
 }  // namespace nx

@@ -201,6 +201,18 @@ TEST_F(QueryCost, ACommonValueDoesNotMakeAJoinQuadratic) {
   EXPECT_EQ(Sql("#T 10000 SELECT COUNT(*) FROM s, r WHERE r.a = s.a AND r.b = s.b + 1"), "30000");
 }
 
+TEST_F(QueryCost, TopEndsTheCopyingOfAView) {
+  Sql("CREATE VIEW everything AS SELECT id, name FROM t UNION ALL SELECT id, 'u' FROM u");
+  ExpectFewRows("SELECT TOP 3 id FROM everything ORDER BY id DESC", 6);
+  ExpectFewRows("SELECT TOP 4, 3 id FROM everything WHERE id > 50 ORDER BY id", 12);
+  ExpectFewRows("SELECT TOP 3 id, twice FROM (SELECT id, id * 2 AS twice FROM t) d ORDER BY id", 3);
+  // Only the view's result tells which rows count.
+  ExpectFewRows(
+      "SELECT TOP 3 id FROM (SELECT id, id * 2 AS twice FROM t) d WHERE twice > 50 ORDER BY id",
+      10'000);
+  ExpectFewRows("SELECT TOP 3 name FROM everything ORDER BY name DESC, id", 20'000);
+}
+
 // The plan of a join stays when its parameters and rows change.
 TEST_F(QueryCost, AJoinThatWasPlannedForFewRowsBearsMany) {
   Query join(*database, "SELECT COUNT(*) FROM u JOIN t ON t.id = u.t WHERE u.id < ?");

@@ -69,6 +69,10 @@ void QueryNode::ExpectCondition(TnxSqlContext& context, const LaterCondition& la
   if (QueryNode* only = OnlyOperand()) only->ExpectCondition(context, later);
 }
 
+void QueryNode::ExpectFirstRows(TnxSqlContext& context, const FirstRowsWanted& wanted) {
+  if (QueryNode* only = OnlyOperand()) only->ExpectFirstRows(context, wanted);
+}
+
 Variant QueryNode::FindOnce(TnxSqlContext& context, KnownResults& known,
                             FunctionRef<Variant()> find) {
   if (!IsRepeatable(context) || MeetsValuesOnce(context)) return find();

@@ -7,6 +7,7 @@
 #include <string_view>
 #include <vector>
 
+#include "engine/sql/plan/access/row_request.h"
 #include "engine/sql/query/outer_values.h"
 #include "engine/sql/tree/root_node.h"
 
@@ -23,6 +24,16 @@ struct LaterCondition {
   ResultColumnOf in_result;
   // Equal rows are merged before the condition is tested, and "A" may then stand for "a".
   bool unites_rows = false;
+};
+
+// Tells that a query above needs only the first rows of a result, as in
+//
+//   SELECT TOP 20 * FROM (SELECT id, name FROM pupils UNION ALL SELECT id, name FROM parents) p
+//     ORDER BY id
+struct FirstRowsWanted {
+  uint64_t count;
+  std::vector<OrderKey> order;     // by columns of the result; may be empty
+  const TnxSqlCondExp* condition;  // only rows that pass count; may be null
 };
 
 // Anything that returns a table: a SELECT, a join, a set operation, and brackets around them.
@@ -43,6 +54,9 @@ class QueryNode : public TnxSqlRootNode {
   // Called after the binding and before the first rows. The query may leave out rows that will fail
   // this condition.
   virtual void ExpectCondition(TnxSqlContext& context, const LaterCondition& later);
+  // Called before each making of rows, or never. The query may leave out other rows, and needn't
+  // sort those that it makes.
+  virtual void ExpectFirstRows(TnxSqlContext& context, const FirstRowsWanted& wanted);
 
   // True if the query uses values of a row outside it, for example of a query around it.
   bool IsCorrelated(TnxSqlContext& context);

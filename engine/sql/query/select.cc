@@ -247,6 +247,20 @@ void TnxSqlSELECT::ExpectCondition(TnxSqlContext& context, const LaterCondition&
   from_above_.push_back(std::move(pushdown));
 }
 
+void TnxSqlSELECT::ExpectFirstRows(TnxSqlContext& context, const FirstRowsWanted& wanted) {
+  const auto tests = [&](const auto& pushdown) { return pushdown->Covers(*wanted.condition); };
+  if (!bound_->IsPlain() || distinct || order_by || bound_->ShowsRowNumber() ||
+      (wanted.condition != nullptr && std::ranges::none_of(from_above_, tests)) ||
+      CallsUnsteadyFunction(context, *this))
+    return;
+  FirstRowsWanted of_sources = wanted;
+  for (OrderKey& key : of_sources.order) {
+    key.column = SourceOf(static_cast<size_t>(key.column->Number()));
+    if (key.column == nullptr || !Owns(*key.column)) return;
+  }
+  bound_->ExpectFirstRows(std::move(of_sources));
+}
+
 bool TnxSqlSELECT::IsGrouped() const {
   const auto aggregates = [](const auto& item) { return item->expression->ContainsAggregate(); };
   return group_by || having || std::ranges::any_of(selection->items, aggregates);

@@ -93,6 +93,7 @@ class TnxSqlSELECT final : public QueryNode, public KeySourceQuery {
   [[nodiscard]] TnxSqlFieldProxy* SourceOf(size_t result_column) const;
   [[nodiscard]] bool IsResult(const TnxSqlTableProxy& table) const;
   void ExpectCondition(TnxSqlContext& context, const LaterCondition& later) override;
+  void ExpectFirstRows(TnxSqlContext& context, const FirstRowsWanted& wanted) override;
 
   // True if there is a GROUP BY, a HAVING, or an aggregate in the selection. Doesn't bind.
   [[nodiscard]] bool IsGrouped() const;

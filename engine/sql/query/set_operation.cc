@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <utility>
 
 #include "engine/sql/query/row_writer.h"
 #include "engine/sql/result/distinct_rows.h"
@@ -66,6 +67,23 @@ void SetOperation::ExpectCondition(TnxSqlContext& context, const LaterCondition&
                     return HoldAlike(column, *own) ? &column : nullptr;
                   },
                   later.unites_rows || unites});
+  }
+}
+
+// Only for UNION ALL, whose first rows are among the first ones of its queries.
+void SetOperation::ExpectFirstRows(TnxSqlContext& context, const FirstRowsWanted& wanted) const {
+  if (!std::ranges::all_of(steps_,
+                           [](const Step& step) { return step.all && step.kind == Kind::kUnion; }))
+    return;
+  for (const Step& step : steps_) {
+    const TnxSqlTableProxy& rows = step.operand->Describe(context);
+    FirstRowsWanted of_operand = wanted;
+    const bool orders_alike = std::ranges::all_of(of_operand.order, [&](OrderKey& key) {
+      const TnxSqlFieldProxy& own =
+          *std::exchange(key.column, &rows.GetField(key.column->Number()));
+      return HoldAlike(*key.column, own);
+    });
+    if (orders_alike) step.operand->ExpectFirstRows(context, of_operand);
   }
 }
 

@@ -27,6 +27,7 @@ class SetOperation {
   TnxSqlTableProxy& Bind(TnxSqlContext& context, const TnxSqlNode& owner);
   void Fill(TnxSqlContext& context);
   void ExpectCondition(TnxSqlContext& context, const LaterCondition& later) const;
+  void ExpectFirstRows(TnxSqlContext& context, const FirstRowsWanted& wanted) const;
 
  private:
   struct Step {

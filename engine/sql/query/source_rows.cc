@@ -9,8 +9,12 @@
 
 namespace nx {
 
-void SourceRows::Refresh(TnxSqlContext& context) {
+void SourceRows::Refresh(TnxSqlContext& context, const std::optional<FirstRowsWanted>& first) {
   if (!builder_) MakeBuilder(context);
+  if (first && select_.OnlyTable() != nullptr) {
+    QueryNode* query = select_.Sources().front()->Query();
+    if (query != nullptr && context.optimize) query->ExpectFirstRows(context, *first);
+  }
   for (TnxSqlTableRef* source : select_.Sources()) source->Refresh(context);
   for (const TnxSqlSELECT::OuterSource& source : select_.OuterSources()) {
     for (TnxSqlTableRef* table : source.tables) table->Refresh(context);

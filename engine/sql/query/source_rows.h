@@ -20,8 +20,9 @@ class SourceRows {
   // Tells that stored functions will be called for each row, so that rows must come one by one.
   void ExpectFunctionCalls() { one_by_one_ = true; }
 
-  // Called before the first Build of a run.
-  void Refresh(TnxSqlContext& context);
+  // Called before the first Build of a run. `first` tells which rows are enough; a source that must
+  // be copied may then leave out the others.
+  void Refresh(TnxSqlContext& context, const std::optional<FirstRowsWanted>& first = std::nullopt);
   RowsBuilt Build(TnxSqlContext& context, RowRequest request, RowSink sink);
   // The number of rows that the last Build of this run has read.
   [[nodiscard]] uint64_t RowsRead() const { return rows_read_; }

@@ -128,6 +128,11 @@ void SetQuery::ExpectCondition(TnxSqlContext& context, const LaterCondition& lat
              : QueryNode::ExpectCondition(context, later);
 }
 
+void SetQuery::ExpectFirstRows(TnxSqlContext& context, const FirstRowsWanted& wanted) {
+  if (!operation_) return QueryNode::ExpectFirstRows(context, wanted);
+  if (!ordering_) operation_->ExpectFirstRows(context, wanted);
+}
+
 void SetQuery::Unbind() {
   operation_.reset();
   ordering_.reset();

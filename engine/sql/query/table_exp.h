@@ -49,6 +49,7 @@ class SetQuery : public QueryNode {
   ~SetQuery() override;
 
   void ExpectCondition(TnxSqlContext& context, const LaterCondition& later) override;
+  void ExpectFirstRows(TnxSqlContext& context, const FirstRowsWanted& wanted) override;
 
   // An ORDER BY at the end of a text orders all rows of its set operations, as in "SELECT a FROM t
   // UNION SELECT b FROM u ORDER BY a", if two things hold: the last SELECT has neither brackets nor
