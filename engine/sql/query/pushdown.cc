@@ -5,11 +5,21 @@
 
 #include "engine/sql/condition/comparison.h"
 #include "engine/sql/condition/in_predicate.h"
+#include "engine/sql/plan/access/row_filter.h"
 #include "engine/sql/query/group_rules.h"
 #include "engine/sql/query/select.h"
+#include "engine/sql/table/table_proxy.h"
 #include "engine/sql/value/type_rules.h"
 
 namespace nx {
+namespace {
+
+// Only "=" and IN treat texts alike that are equal by the column's locale.
+bool LooksAtText(const TnxSqlCondFactor& factor) {
+  return factor.Comparison() == nullptr && dynamic_cast<TnxSqlCPIn*>(&*factor.predicate) == nullptr;
+}
+
+}  // namespace
 
 // Resolves the names in the copy of a factor: as at the place where the factor was written, and
 // from there to the tables.
@@ -38,9 +48,15 @@ Pushdown::Pushdown(TnxSqlContext& context, TnxSqlSELECT& select, const LaterCond
     : context_(context), select_(select), later_(later) {
   if (select.IsGrouped()) group_columns_ = FindGroupColumns(context, select);
   auto part = std::make_unique<TnxSqlCondExp>();
+  bool restricts = true;
   for (const auto& term : later.condition->terms) {
     TnxSqlCondTerm& kept = part->terms.Add();
     for (const auto& factor : term->factors) {
+      if (NamesOnlyConstants(*factor)) {
+        knows_values_ = true;
+        whole_ = whole_ && later.condition->terms.Count() == 1;
+        continue;
+      }
       if (!CanTest(*factor)) {
         whole_ = false;
         continue;
@@ -48,18 +64,55 @@ Pushdown::Pushdown(TnxSqlContext& context, TnxSqlSELECT& select, const LaterCond
       Names& names = *names_.emplace_back(std::make_unique<Names>(*factor, select_, later_));
       kept.factors.Add(Clone(*factor)).scope = &names;
     }
-    if (kept.factors.Empty()) return;
+    restricts = restricts && !kept.factors.Empty();
   }
-  part_ = std::move(part);
+  if (restricts) part_ = std::move(part);
 }
 
 Pushdown::~Pushdown() = default;
 
+bool Pushdown::MayPass() {
+  const auto fails = [&](const auto& factor) {
+    if (!NamesOnlyConstants(*factor)) return false;
+    std::vector<TnxSqlFieldProxy*> columns;
+    factor->template ForEach<TnxSqlFieldRef>([&](TnxSqlFieldRef& name) {
+      if (TnxSqlFieldProxy* column = name.Column(context_)) columns.push_back(column);
+    });
+    for (const TnxSqlFieldProxy* column : columns) column->Table().InitRecord();
+    for (const TnxSqlFieldProxy* column : columns)
+      column->SetValue(ConstantIn(*column)->GetValue(context_));
+    const bool passes = factor->Test(context_) == TnxSqlTriState::kTrue;
+    for (const TnxSqlFieldProxy* column : columns) column->Table().SetNullRow();
+    return !passes;
+  };
+  return std::ranges::any_of(later_.condition->terms, [&](const auto& term) {
+    return std::ranges::none_of(term->factors, fails);
+  });
+}
+
+TnxSqlExprNode* Pushdown::ConstantIn(const TnxSqlFieldProxy& named) const {
+  const TnxSqlFieldProxy* shown = later_.in_result(named);
+  if (shown == nullptr || !select_.IsResult(shown->Table())) return nullptr;
+  TnxSqlExprNode* expression = select_.ExpressionOf(static_cast<size_t>(shown->Number()));
+  return expression != nullptr && expression->IsConstant(context_) ? expression : nullptr;
+}
+
+bool Pushdown::NamesOnlyConstants(TnxSqlCondFactor& factor) const {
+  if (factor.MayFail() || HoldsQuery(factor)) return false;
+  bool only = true;
+  bool names_column = false;
+  factor.ForEach<TnxSqlFieldRef>([&](TnxSqlFieldRef& name) {
+    const TnxSqlFieldProxy* column = only ? name.Column(context_) : nullptr;
+    if (column == nullptr) return;
+    names_column = true;
+    only = ConstantIn(*column) != nullptr && TreatsEqualsAlike(*column, LooksAtText(factor));
+  });
+  return only && names_column;
+}
+
 bool Pushdown::CanTest(TnxSqlCondFactor& factor) const {
   if (factor.MayFail()) return false;
-  // Only "=" and IN treat texts alike that are equal by the column's locale.
-  const bool as_text =
-      factor.Comparison() == nullptr && dynamic_cast<TnxSqlCPIn*>(&*factor.predicate) == nullptr;
+  const bool as_text = LooksAtText(factor);
   bool can = true;
   factor.ForEach<QueryNode>([&](QueryNode& query) { can = can && !query.IsCorrelated(context_); });
   bool names_column = false;
@@ -84,8 +137,12 @@ bool Pushdown::CanTest(const TnxSqlFieldProxy& named, bool as_text) const {
   if (std::ranges::none_of(select_.Sources(), has_column)) return false;
   if (select_.IsGrouped() && std::ranges::find(group_columns_, source) == group_columns_.end())
     return false;
+  return TreatsEqualsAlike(*source, as_text);
+}
+
+bool Pushdown::TreatsEqualsAlike(const TnxSqlFieldProxy& column, bool as_text) const {
   const bool unites = later_.unites_rows || select_.distinct || select_.IsGrouped();
-  return !unites || !as_text || !IsCharacterFieldType(source->GetType());
+  return !unites || !as_text || !IsCharacterFieldType(column.GetType());
 }
 
 }  // namespace nx

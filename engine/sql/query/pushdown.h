@@ -8,6 +8,7 @@
 namespace nx {
 
 class TnxSqlCondFactor;
+class TnxSqlExprNode;
 class TnxSqlSELECT;
 
 // The part of a condition above a SELECT that the SELECT can test by itself:
@@ -25,6 +26,12 @@ class Pushdown {
   // Null when the SELECT can test nothing. The names in it mean columns of the SELECT's tables as
   // long as this object exists.
   [[nodiscard]] const TnxSqlCondExp* Part() const { return part_.get(); }
+  // False if what the SELECT shows in each row fails the condition, as in
+  //
+  //   SELECT * FROM (SELECT id, 1 AS kind FROM pupils UNION ALL SELECT id, 2 FROM parents) p
+  //     WHERE kind = 2
+  [[nodiscard]] bool MayPass();
+  [[nodiscard]] bool KnowsValues() const { return knows_values_; }
   // True if the SELECT tests all of this condition.
   [[nodiscard]] bool Covers(const TnxSqlCondExp& condition) const {
     return later_.condition == &condition && whole_;
@@ -34,7 +41,13 @@ class Pushdown {
   class Names;
 
   [[nodiscard]] bool CanTest(TnxSqlCondFactor& factor) const;
+  [[nodiscard]] bool NamesOnlyConstants(TnxSqlCondFactor& factor) const;
+  // The constant that the SELECT shows in this column; else null.
+  [[nodiscard]] TnxSqlExprNode* ConstantIn(const TnxSqlFieldProxy& named) const;
   [[nodiscard]] bool CanTest(const TnxSqlFieldProxy& named, bool as_text) const;
+  // False if equal rows are merged before the condition is tested, and the factor may tell them
+  // apart by this column.
+  [[nodiscard]] bool TreatsEqualsAlike(const TnxSqlFieldProxy& column, bool as_text) const;
 
   TnxSqlContext& context_;
   TnxSqlSELECT& select_;
@@ -42,7 +55,8 @@ class Pushdown {
   std::vector<TnxSqlFieldProxy*> group_columns_;
   std::vector<std::unique_ptr<Names>> names_;
   std::unique_ptr<TnxSqlCondExp> part_;
-  bool whole_ = true;  // the part is all of the condition
+  bool whole_ = true;  // the SELECT tests all of the condition
+  bool knows_values_ = false;
 };
 
 }  // namespace nx

@@ -228,6 +228,16 @@ TnxSqlFieldProxy* TnxSqlSELECT::SourceOf(size_t result_column) const {
   return bound_->Columns().All()[result_column].source.field;
 }
 
+TnxSqlExprNode* TnxSqlSELECT::ExpressionOf(size_t result_column) const {
+  return bound_->Columns().All()[result_column].source.expression;
+}
+
+bool TnxSqlSELECT::MayHaveRows() const {
+  return std::ranges::all_of(from_above_, [](const auto& pushdown) {
+    return !pushdown->KnowsValues() || pushdown->MayPass();
+  });
+}
+
 bool TnxSqlSELECT::IsResult(const TnxSqlTableProxy& table) const {
   return &bound_->Result() == &table;
 }
@@ -242,8 +252,8 @@ void TnxSqlSELECT::ExpectCondition(TnxSqlContext& context, const LaterCondition&
       CallsUnsteadyFunction(context, *this))
     return;
   auto pushdown = std::make_unique<Pushdown>(context, *this, later);
-  if (pushdown->Part() == nullptr) return;
-  RestrictBy(*pushdown->Part(), nullptr);
+  if (pushdown->Part() == nullptr && !pushdown->KnowsValues()) return;
+  if (pushdown->Part() != nullptr) RestrictBy(*pushdown->Part(), nullptr);
   from_above_.push_back(std::move(pushdown));
 }
 

@@ -91,6 +91,10 @@ class TnxSqlSELECT final : public QueryNode, public KeySourceQuery {
   }
   // The source column that a column of the result shows; null for an expression.
   [[nodiscard]] TnxSqlFieldProxy* SourceOf(size_t result_column) const;
+  // The expression that the column shows; null for a source column.
+  [[nodiscard]] TnxSqlExprNode* ExpressionOf(size_t result_column) const;
+  // False if a query above is known to want no row.
+  [[nodiscard]] bool MayHaveRows() const;
   [[nodiscard]] bool IsResult(const TnxSqlTableProxy& table) const;
   void ExpectCondition(TnxSqlContext& context, const LaterCondition& later) override;
   void ExpectFirstRows(TnxSqlContext& context, const FirstRowsWanted& wanted) override;

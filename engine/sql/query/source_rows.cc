@@ -87,6 +87,7 @@ RowsBuilt SourceRows::Build(TnxSqlContext& context, RowRequest request, RowSink 
   if (condition != nullptr && condition->IsConstant(context) &&
       condition->Test(context) != TnxSqlTriState::kTrue)
     return {};
+  if (!select_.MayHaveRows()) return {};
   request.one_by_one = one_by_one_;
   const RowsBuilt built = builder_->BuildRows(context, request, sink);
   rows_read_ = built.rows_read;
