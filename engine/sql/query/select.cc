@@ -200,6 +200,7 @@ TnxSqlFieldProxy* TnxSqlSELECT::ResolveColumn(TnxSqlContext& context, ColumnQues
       if (found != nullptr && question.table.empty()) RaiseAmbiguous(question, *found, column);
       if (found == nullptr) found = &column;
     }
+    if (found != nullptr && !question.table.empty()) break;
   }
   if (found == nullptr) {
     const bool taken_over = question.asker != this && !IsAncestorOf(*question.asker);

@@ -66,8 +66,8 @@ std::vector<Factors> Having(std::vector<Factors> terms,
 
 bool IsInAll(const std::vector<Factors>& terms, const TnxSqlCondFactor& factor) {
   return std::ranges::all_of(terms, [&](const Factors& term) {
-    return std::ranges::any_of(term,
-                               [&](TnxSqlCondFactor* other) { return other->Equals(factor); });
+    return std::ranges::any_of(
+        term, [&](TnxSqlCondFactor* other) { return other == &factor || other->Equals(factor); });
   });
 }
 

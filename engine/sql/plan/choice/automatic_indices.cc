@@ -3,6 +3,7 @@
 #include <fmt/ranges.h>
 
 #include <algorithm>
+#include <ranges>
 
 #include "engine/sql/condition/condition.h"
 #include "engine/sql/table/table_proxy.h"
@@ -110,14 +111,13 @@ std::vector<const IndexInfo*> AutomaticIndices::Serving(const KeyFactor& key) co
   const IndexWanted wanted{.ignore_case = !key.same_case,
                            .nulls = key.matches_null,
                            .no_locale_text = key.operation != SqlOperator::kEqual};
-  std::vector<const IndexInfo*> found;
-  for (const Index& index : indices_) {
+  std::vector<const IndexInfo*> found = GetIndexNamesForColumn(*key.column, wanted);
+  for (const Index& index : indices_ | std::views::reverse) {
     const TnxSqlIndexSegmentInfo& first = index.info.segments.front();
     if (index.table == &key.column->Table() && first.field == key.column->Number() &&
         !wanted.ignore_case && !(wanted.no_locale_text && first.IsCaseSensitiveLocaleText()))
-      found.push_back(&index.info);
+      found.insert(found.begin(), &index.info);
   }
-  std::ranges::copy(GetIndexNamesForColumn(*key.column, wanted), std::back_inserter(found));
   return found;
 }
 

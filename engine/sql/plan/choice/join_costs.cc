@@ -2,8 +2,6 @@
 
 #include <algorithm>
 #include <array>
-#include <cmath>
-#include <functional>
 
 #include "engine/base/thread/thread_context.h"
 #include "engine/sql/condition/condition.h"
@@ -79,21 +77,22 @@ void JoinCosts::AddKey(size_t own_place, const JoinTerm::Key& key) {
 
 JoinCosts::Joined JoinCosts::Add(const Joined& outer, size_t place) {
   Table& table = tables_[place];
-  const double reading = CostOfReading(table);
-  const double passing = PassingRows(table);
   Joined joined = outer;
   joined.tables.set(place);
   if (outer.tables.none() && !repeated_) {
-    joined.rows = std::max(passing, 1.0);
-    joined.cost = reading + joined.rows * (1 + CostOfTesting(table, outer.tables));
+    joined.rows = std::max(PassingRows(table), 1.0);
+    joined.cost = CostOfReading(table) + joined.rows * (1 + CostOfTesting(table, outer.tables));
     return joined;
   }
   const Partners partners = PartnersIn(table, outer.tables);
-  const double found = partners.one_at_most ? std::min(passing, 1.0) : passing * partners.share;
   const double searches = outer.rows * (kCostOfSearch + kCostOfFoundRow * partners.searched);
+  // For a few searches, it isn't worth reading a sample.
+  const bool few = partners.one_at_most && searches < kFewRows;
+  const double passing = few ? RangeRows(table) : PassingRows(table);
+  const double found = passing * partners.share;
   const double probes = outer.rows * (partners.hashed ? 1 + found : passing);
-  const double keeping =
-      (reading + kCostOfKeptRow * passing) / (repeated_ && partners.hashed ? kRuns : 1);
+  const double keeping = (CostOfReading(table) + kCostOfKeptRow * passing) /
+                         (repeated_ && partners.hashed ? kRuns : 1);
   joined.rows = std::max(outer.rows * found, 1.0);
   joined.cost +=
       joined.rows * (1 + CostOfTesting(table, outer.tables)) + std::min(searches, keeping + probes);
@@ -135,10 +134,10 @@ bool JoinCosts::SearchesBeatHashing(size_t outer, std::optional<uint64_t> wanted
 JoinCosts::Partners JoinCosts::PartnersIn(Table& table, const Tables& outer) {
   Partners partners;
   std::vector<Link*> equal;  // one for each column
-  std::vector<const TnxSqlFieldProxy*> bounded;
+  std::vector<const Link*> bounded;
   for (Link& link : table.links) {
     if ((link.others & ~outer).any()) continue;
-    if (link.bounded != nullptr) bounded.push_back(link.bounded);
+    if (link.bounded != nullptr) bounded.push_back(&link);
     const auto same = std::ranges::find(equal, link.column, &Link::column);
     if (link.column != nullptr && same != equal.end()) {
       // "c.town = t.id AND c.town = m.town": the outer rows agree in their towns already.
@@ -151,32 +150,40 @@ JoinCosts::Partners JoinCosts::PartnersIn(Table& table, const Tables& outer) {
     if (link.joins) partners.share *= ShareOf(table, link);
     partners.hashed = partners.hashed || (link.column != nullptr && link.joins);
   }
-  for (const IndexInfo& index : table.common.proxy->Indices()) {
-    const double rows = RowsInIndex(table, index, equal, bounded);
-    partners.searched = std::min(partners.searched, rows);
-    partners.one_at_most = partners.one_at_most || rows == 1;
-  }
+  for (const IndexInfo& index : table.common.proxy->Indices())
+    TryIndex(table, index, equal, bounded, partners);
+  // The columns of a key depend on each other: most pairs of an item and a maker have no offer, but
+  // those in an order do.
+  if (partners.one_at_most)
+    partners.share = std::max(partners.share, 1 / std::max(table.rows, 1.0));
   return partners;
 }
 
-// Infinite if the index can't be searched by the columns that are equal.
-double JoinCosts::RowsInIndex(Table& table, const IndexInfo& index, const std::vector<Link*>& equal,
-                              const std::vector<const TnxSqlFieldProxy*>& bounded) {
-  if (!HoldsAllRows(index)) return std::numeric_limits<double>::infinity();
+void JoinCosts::TryIndex(Table& table, const IndexInfo& index, const std::vector<Link*>& equal,
+                         const std::vector<const Link*>& bounded, Partners& partners) {
+  if (!HoldsAllRows(index)) return;
   double rows = table.rows;
-  for (size_t i = 0; i < index.segments.size(); ++i) {
-    const int32_t field = index.segments[i].field;
-    const auto link = std::ranges::find_if(
-        equal, [&](const Link* one) { return one->column->Number() == field; });
-    if (link != equal.end()) {
-      rows *= ShareOf(table, **link);
-      continue;
-    }
-    if (i == 0) return std::numeric_limits<double>::infinity();
-    return rows *
-           std::pow(kShareOfOthers, std::ranges::count(bounded, field, &TnxSqlFieldProxy::Number));
+  size_t depth = 0;
+  for (; depth < index.segments.size(); ++depth) {
+    const auto link = std::ranges::find_if(equal, [&](const Link* one) {
+      return one->column->Number() == index.segments[depth].field;
+    });
+    if (link == equal.end()) break;
+    rows *= ShareOf(table, **link);
   }
-  return index.dups != TnxIndexDups::idAll ? 1 : rows;
+  if (depth == 0) return;
+  if (depth < index.segments.size()) {
+    for (const Link* bound : bounded) {
+      if (bound->bounded->Number() != index.segments[depth].field) continue;
+      rows *= kShareOfOthers;
+      // Such a range is searched for each outer row, and never hashed.
+      partners.hashed = partners.hashed && !bound->joins;
+    }
+  } else if (index.dups != TnxIndexDups::idAll) {
+    rows = 1;
+    partners.one_at_most = true;
+  }
+  partners.searched = std::min(partners.searched, rows);
 }
 
 double JoinCosts::CostOfReading(Table& table) {
@@ -205,7 +212,9 @@ const TableSample& JoinCosts::SampleOf(Table& table) {
   if (!table.sample) {
     std::vector<const TnxSqlFieldProxy*> columns;
     for (const Link& link : table.links) {
-      if (link.column != nullptr) columns.push_back(link.column);
+      if (link.column != nullptr && !IsUnique(*link.column) &&
+          std::ranges::count(columns, link.column) == 0)
+        columns.push_back(link.column);
     }
     table.sample.emplace(run_, *table.common.proxy, table.terms, columns);
   }

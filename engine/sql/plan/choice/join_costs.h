@@ -88,8 +88,9 @@ class JoinCosts {
   // the other tables.
   [[nodiscard]] double CostOfTesting(const Table& table, const Tables& outer) const;
   Partners PartnersIn(Table& table, const Tables& outer);
-  double RowsInIndex(Table& table, const IndexInfo& index, const std::vector<Link*>& equal,
-                     const std::vector<const TnxSqlFieldProxy*>& bounded);
+  // Finds out what searches of this index cost, if the columns that are equal serve it.
+  void TryIndex(Table& table, const IndexInfo& index, const std::vector<Link*>& equal,
+                const std::vector<const Link*>& bounded, Partners& partners);
   double RangeRows(Table& table);
   double PassingRows(Table& table);
   double CostOfReading(Table& table);

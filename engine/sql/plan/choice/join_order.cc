@@ -16,7 +16,7 @@ constexpr size_t kMostForAllOrders = 8;
 constexpr size_t kFirstTablesTried = 8;
 
 // Keeps the best way to join each set of tables.
-JoinOrder SearchAll(JoinCosts& costs) {
+CostedOrder SearchAll(JoinCosts& costs) {
   struct Way {
     JoinCosts::Joined joined;
     size_t last = 0;
@@ -37,22 +37,21 @@ JoinOrder SearchAll(JoinCosts& costs) {
   for (size_t set = all; set != 0; set &= ~(size_t{1} << order.back()))
     order.push_back(ways[set]->last);
   std::ranges::reverse(order);
-  return order;
+  return {order, ways[all]->joined.cost};
 }
 
-JoinOrder SearchGreedily(JoinCosts& costs) {
+CostedOrder SearchGreedily(JoinCosts& costs) {
   JoinOrder firsts(costs.Count());
   std::iota(firsts.begin(), firsts.end(), 0);
   std::ranges::stable_sort(firsts, {}, [&](size_t number) { return costs.PassingRows(number); });
   firsts.resize(std::min(firsts.size(), kFirstTablesTried));
 
-  JoinOrder best;
-  double least = std::numeric_limits<double>::infinity();
+  CostedOrder best{{}, std::numeric_limits<double>::infinity()};
   for (const size_t first : firsts) {
     JoinCosts::Joined joined = costs.Add({}, first);
     JoinOrder order = {first};
     JoinCosts::Tables reached = costs.NeighboursOf(first);
-    while (order.size() < costs.Count() && joined.cost < least) {
+    while (order.size() < costs.Count() && joined.cost < best.cost) {
       CheckThreadTimeout();
       const JoinCosts::Tables connected = reached & ~joined.tables;
       const JoinCosts::Tables candidates = connected.any() ? connected : ~joined.tables;
@@ -70,9 +69,7 @@ JoinOrder SearchGreedily(JoinCosts& costs) {
       order.push_back(chosen);
       reached |= costs.NeighboursOf(chosen);
     }
-    if (joined.cost >= least) continue;
-    least = joined.cost;
-    best = std::move(order);
+    if (joined.cost < best.cost) best = {std::move(order), joined.cost};
   }
   return best;
 }
@@ -85,7 +82,7 @@ double CostOf(JoinCosts& costs, const JoinOrder& order) {
   return joined.cost;
 }
 
-JoinOrder FindCheapestOrder(JoinCosts& costs) {
+CostedOrder FindCheapestOrder(JoinCosts& costs) {
   return costs.Count() <= kMostForAllOrders ? SearchAll(costs) : SearchGreedily(costs);
 }
 

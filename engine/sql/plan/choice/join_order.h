@@ -7,6 +7,11 @@ namespace nx {
 // The places of the tables of a join, the outermost one first.
 using JoinOrder = std::vector<size_t>;
 
+struct CostedOrder {
+  JoinOrder order;
+  double cost;
+};
+
 double CostOf(JoinCosts& costs, const JoinOrder& order);
 
 // The order in which joining the tables costs least. For a star of orders, customers and a few
@@ -14,6 +19,6 @@ double CostOf(JoinCosts& costs, const JoinOrder& order);
 //
 //   SELECT ... FROM customers c, orders o, items i
 //     WHERE o.customer = c.id AND o.item = i.id AND i.name LIKE 'blue %'
-JoinOrder FindCheapestOrder(JoinCosts& costs);
+CostedOrder FindCheapestOrder(JoinCosts& costs);
 
 }  // namespace nx

@@ -108,9 +108,9 @@ bool ChooseBetterTable(PlanRun& run, const Contender& first, const Contender& se
       one->estimate = EstimateRange(run, one->table, one->filters);
   }
   const auto [fewer, more] = std::minmax(*first.estimate, *second.estimate);
-  const bool decided_by_key = (fewer + 1.0) / (more + 1.0) > 0.1 && first.relation != nullptr &&
-                              second.relation != nullptr &&
-                              first.relation->unique != second.relation->unique;
+  const bool decided_by_key = first.relation != nullptr && second.relation != nullptr &&
+                              first.relation->unique != second.relation->unique &&
+                              (fewer + 1.0) / (more + 1.0) > 0.1;
   const bool second_drives =
       decided_by_key ? first.relation->unique : *first.estimate > *second.estimate;
   if (!log.Verbose()) return second_drives;

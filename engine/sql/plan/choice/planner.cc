@@ -38,10 +38,9 @@ constexpr double kLeastGain = 1.5;
 struct StrategyCosts {
   double usual = 0;  // of the plain loop or the rules
   double by_terms = 0;
-  std::vector<JoinOrder> orders = {};  // for each term
-  double at_once = std::numeric_limits<double>::infinity();
+  std::vector<JoinOrder> orders = {};             // for each term
   std::optional<JoinTerm> common = std::nullopt;  // what the terms have in common
-  JoinOrder common_order = {};
+  CostedOrder at_once = {{}, std::numeric_limits<double>::infinity()};
 };
 
 JoinOrder OrderOf(const JoinTerm& term, const AccessPath& path) {
@@ -60,6 +59,13 @@ JoinOrder OrderOfPlainLoop(const TableExpression& expression) {
   return order;
 }
 
+// The cheapest order in which an outer join finds all of its rows.
+CostedOrder FindAllowedOrder(JoinType type, JoinCosts& costs) {
+  if (type == JoinType::kInner) return FindCheapestOrder(costs);
+  const JoinOrder order = PreservesFirst(type) ? JoinOrder{0, 1} : JoinOrder{1, 0};
+  return {order, CostOf(costs, order)};
+}
+
 StrategyCosts CompareCosts(PlanRun& run, const TableExpression& expression,
                            std::span<const JoinTerm> terms,
                            const std::vector<AccessPath>& by_rules) {
@@ -70,43 +76,45 @@ StrategyCosts CompareCosts(PlanRun& run, const TableExpression& expression,
     JoinOrder order =
         by_rules.empty() ? OrderOfPlainLoop(expression) : OrderOf(terms[i], by_rules[i]);
     const double usual = CostOf(costs, order);
-    if (usual >= little) {
-      order = expression.join_type == JoinType::kInner       ? FindCheapestOrder(costs)
-              : expression.join_type == JoinType::kLeftOuter ? JoinOrder{0, 1}
-                                                             : JoinOrder{1, 0};
-    }
+    CostedOrder cheapest = usual < little ? CostedOrder{std::move(order), usual}
+                                          : FindAllowedOrder(expression.join_type, costs);
     found.usual += usual;
-    found.by_terms += CostOf(costs, order);
-    found.orders.push_back(std::move(order));
+    found.by_terms += cheapest.cost;
+    found.orders.push_back(std::move(cheapest.order));
   }
   if (terms.size() == 1 || found.usual < little) return found;
   found.common.emplace(run.context, expression.tables, CommonFactors(TermsOf(expression.condition)),
                        expression.correlated);
   JoinCosts costs(run.context, *found.common, terms);
   if (by_rules.empty()) found.usual = CostOf(costs, OrderOfPlainLoop(expression));
-  found.common_order = FindCheapestOrder(costs);
-  found.at_once = CostOf(costs, found.common_order);
+  found.at_once = FindCheapestOrder(costs);
   return found;
 }
 
 // True if each row must be tested for all terms at once.
 bool NeedsPlainLoop(const TableExpression& expression, const std::vector<AccessPath>& by_rules) {
+  const TnxSqlCondExp& condition = *expression.condition;
   // An outer row has no partner only if it has none in any term.
   if (expression.join_type != JoinType::kInner)
-    return by_rules.size() > 1 || expression.join_type == JoinType::kFullOuter;
+    return condition.terms.Count() > 1 || expression.join_type == JoinType::kFullOuter;
   // One table is read as a whole unless every term has an index. And only a single pass makes sure
   // that a row which an earlier term accepts never meets the errors of later ones.
-  return expression.tables.size() == 1 && LaterTermMayFail(*expression.condition) &&
+  return expression.tables.size() == 1 && LaterTermMayFail(condition) &&
          !std::ranges::all_of(
              by_rules, [](const AccessPath& path) { return path.front().relation.has_value(); });
 }
 
-Strategy Choose(const TableExpression& expression, const std::vector<AccessPath>& by_rules,
-                const StrategyCosts& costs) {
+// Leaves the orders of the last two strategies in `costs`.
+Strategy Choose(PlanRun& run, const TableExpression& expression, std::span<const JoinTerm> terms,
+                const std::vector<AccessPath>& by_rules, StrategyCosts& costs) {
   if (NeedsPlainLoop(expression, by_rules)) return Strategy::kPlainLoop;
-  if (std::min(costs.by_terms, costs.at_once) * kLeastGain >= costs.usual)
-    return by_rules.empty() ? Strategy::kPlainLoop : Strategy::kIndexRules;
-  return costs.by_terms <= costs.at_once ? Strategy::kCheapestOrders : Strategy::kAllTermsAtOnce;
+  const Strategy usual = by_rules.empty() ? Strategy::kPlainLoop : Strategy::kIndexRules;
+  if (expression.tables.size() == 1 || expression.tables.size() > JoinCosts::kMostTables)
+    return usual;
+  costs = CompareCosts(run, expression, terms, by_rules);
+  if (std::min(costs.by_terms, costs.at_once.cost) * kLeastGain >= costs.usual) return usual;
+  return costs.by_terms <= costs.at_once.cost ? Strategy::kCheapestOrders
+                                              : Strategy::kAllTermsAtOnce;
 }
 
 // Searches each table by the index that finds the partners of the outer rows best.
@@ -138,10 +146,7 @@ std::vector<AccessPath> AnalyzeRelations(PlanRun& run, const TableExpression& ex
     terms.emplace_back(run.context, expression.tables, factors, expression.correlated);
   std::vector<AccessPath> by_rules = PlanByRules(run, expression, filters, terms);
   StrategyCosts costs;
-  if (expression.tables.size() > 1 && expression.tables.size() <= JoinCosts::kMostTables)
-    costs = CompareCosts(run, expression, terms, by_rules);
-
-  switch (Choose(expression, by_rules, costs)) {
+  switch (Choose(run, expression, terms, by_rules, costs)) {
     case Strategy::kPlainLoop:
       return {};
     case Strategy::kIndexRules:
@@ -154,7 +159,7 @@ std::vector<AccessPath> AnalyzeRelations(PlanRun& run, const TableExpression& ex
     case Strategy::kAllTermsAtOnce:
       break;
   }
-  return {PathInOrder(run, expression, *costs.common, costs.common_order)};
+  return {PathInOrder(run, expression, *costs.common, costs.at_once.order)};
 }
 
 bool LaterTermMayFail(const TnxSqlCondExp& condition) {
