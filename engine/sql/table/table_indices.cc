@@ -136,7 +136,8 @@ IndexInfo IndexInfo::Of(const TnxIndexDescriptor& descriptor) {
 }
 
 bool IndexInfo::HoldsTokens() const {
-  return &descriptor->KeyDescriptor().GetClass() == &TnxMainIndexTokenKeyDescriptor::kClass;
+  return descriptor != nullptr &&
+         &descriptor->KeyDescriptor().GetClass() == &TnxMainIndexTokenKeyDescriptor::kClass;
 }
 
 const IndexInfo* GetIndexInfo(const TnxSqlTableProxy& table, std::string_view name) {

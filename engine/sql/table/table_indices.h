@@ -39,8 +39,8 @@ struct IndexInfo {
   std::string_view constraint_name;
   TnxIndexDups dups = TnxIndexDups::idAll;
   bool has_filter = false;
-  std::vector<TnxSqlIndexSegmentInfo> segments;  // none unless the key is made of fields
-  const TnxIndexDescriptor* descriptor = nullptr;
+  std::vector<TnxSqlIndexSegmentInfo> segments;    // none unless the key is made of fields
+  const TnxIndexDescriptor* descriptor = nullptr;  // null for a temporary index
 
   static IndexInfo Of(const TnxIndexDescriptor& descriptor);
   // Whether it is a full-text index. A range on it takes one text at each end.

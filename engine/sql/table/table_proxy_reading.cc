@@ -81,7 +81,9 @@ std::span<const IndexInfo> TnxSqlTableProxy::Indices() const {
   for (int32_t i = 0; indices != nullptr && i < indices->IndexCount(); ++i)
     indices_.push_back(IndexInfo::Of(indices->IndexDescriptor(i)));
   for (const auto& temporary : temporary_indices_) {
-    for (auto& segment : indices_.emplace_back(temporary->Indices().front()).segments)
+    IndexInfo& index = indices_.emplace_back(temporary->Indices().front());
+    index.descriptor = nullptr;
+    for (TnxSqlIndexSegmentInfo& segment : index.segments)
       segment.field = FieldByName(temporary->GetField(segment.field).GetName())->Number();
   }
   indices_of_ = &table;
