@@ -11,6 +11,11 @@
 #include "engine/storage/rows/head_sort.h"
 
 namespace nx {
+namespace {
+
+constexpr size_t kLargePiece = 512 << 10;
+
+}  // namespace
 
 BufferedRows::BufferedRows(TnxSqlTableProxy& table, const JoinKey& key)
     : table_(table), key_(key), share_(table.Database().Cache()) {}
@@ -25,9 +30,11 @@ bool BufferedRows::Add(const RowBatch& batch, RowSet rows) {
   ReservePaced(refs_, Count() + rows.size());
   for (const RowNumber row : rows) {
     if (room_.empty()) {
-      const size_t size =
-          (length + sizeof(RefNr)) * std::clamp<size_t>(records_.size(), 4, kMostRows);
-      room_ = {pieces_.emplace_back(std::make_unique_for_overwrite<std::byte[]>(size)).get(), size};
+      const size_t most = std::max<size_t>(kMostRows, kLargePiece / length);
+      const size_t size = (length + sizeof(RefNr)) * std::clamp<size_t>(records_.size(), 4, most);
+      auto* const memory = static_cast<std::byte*>(TakeLargeMemory(size));
+      pieces_.push_back(Piece(memory, {size}));
+      room_ = {memory, size};
     }
     std::memcpy(room_.data(), from.records[row], length);
     Store<RefNr>(room_.data() + length, from.refs[row]);

@@ -8,6 +8,7 @@
 
 #include "engine/sql/plan/access/join_key.h"
 #include "engine/sql/plan/access/row_request.h"
+#include "engine/storage/cache/large_vector.h"
 #include "engine/storage/cache/memory_share.h"
 
 namespace nx {
@@ -63,6 +64,11 @@ class BufferedRows {
  private:
   static constexpr uint32_t kNone = UINT32_MAX;
   using Firsts = std::array<uint32_t, kMostRows>;
+  struct GiveBack {
+    size_t size = 0;
+    void operator()(std::byte* memory) const noexcept { GiveBackLargeMemory(memory, size); }
+  };
+  using Piece = std::unique_ptr<std::byte[], GiveBack>;
   struct Slot {
     uint64_t hash = 0;
     uint32_t first = kNone;
@@ -77,13 +83,13 @@ class BufferedRows {
   TnxSqlTableProxy& table_;
   const JoinKey& key_;
   MemoryShare share_;
-  std::vector<std::unique_ptr<std::byte[]>> pieces_;  // each record with its number behind it
-  MutableBytes room_;                                 // in the last piece
-  std::vector<const std::byte*> records_;
-  std::vector<RefNr> refs_;
-  std::vector<Slot> slots_;     // a power of two of them, at most half in use
+  std::vector<Piece> pieces_;  // each record with its number behind it
+  MutableBytes room_;          // in the last piece
+  LargeVector<const std::byte*> records_;
+  LargeVector<RefNr> refs_;
+  LargeVector<Slot> slots_;     // a power of two of them, at most half in use
   int shift_ = 0;               // shifts a hash so that the number of its slot is left
-  std::vector<uint32_t> next_;  // for each row, the next one with the same hash
+  LargeVector<uint32_t> next_;  // for each row, the next one with the same hash
 };
 
 // Owns rows that a plan keeps for later runs of a subquery. They are freed at the latest when the
