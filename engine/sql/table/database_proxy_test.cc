@@ -118,6 +118,21 @@ TEST_F(DatabaseProxyTest, RoutinesAreRememberedOnlyAsLongAsTheyAreStoredSo) {
   EXPECT_EQ(MarkOf("beta"), "two");
 }
 
+TEST_F(DatabaseProxyTest, ARunningQueryHidesNewRoutinesOnlyFromItself) {
+  AddView(database_, "alpha");
+  TnxSqlDatabaseProxy& other = Connect();
+  TnxSqlPSMDictionary& routines = database_.Routines();
+  uint64_t known = 0;
+  {
+    const ReadView query(database_.Database().Context());
+    known = routines.Generation();
+    AddView(other, "beta");
+    EXPECT_EQ(routines.Generation(), known);
+  }
+  routines.Rest();
+  EXPECT_NE(routines.Generation(), known);
+}
+
 TEST_F(DatabaseProxyTest, RoutineTablesOpenOnlyWithTheirPassword) {
   AddView(database_, "v");
   database_.Routines().ChangePassword("secret");

@@ -168,10 +168,15 @@ void RoutineTable::Refresh() {
     const BlockScope scope;
     return use.Table().sbtCurrentLSN(lock.Transaction());
   };
-  const auto last_commit = [&] {
-    return last_change(Context().Transaction() != nullptr ? nullptr : Context().ForReading());
+  const auto snapshot = [&] {
+    return Context().Transaction() != nullptr ? nullptr : Context().ForReading();
   };
+  const auto last_commit = [&] { return last_change(snapshot()); };
+  const TnxServerTransaction* const of_query = snapshot();
   checked_change_ = root_->LastChange(nullptr);
+  // The snapshot of a running query may be older than the last commit, and not show it.
+  if (of_query != nullptr && of_query->LSN() < checked_change_)
+    checked_change_ = TnxServerRootTable::kCommitting;
   if (entries_lsn_ == last_commit()) return;
 
   entries_lsn_.reset();
