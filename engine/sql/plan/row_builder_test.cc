@@ -57,6 +57,8 @@ TEST_F(RowBuilder, TellsTheLogWhatItChose) {
       {"SELECT * FROM many l JOIN loose ON l.a = loose.a" + more + " WHERE loose.b > 9",
        {"Slave table index: by_ab", "Rows matching filters on loose:40",
         "Rows matching filters on many (l):70"}},
+      {"SELECT * FROM many x, many y WHERE x.id = 7 AND y.a = x.id",
+       {"Hash join deemed unsuitable", "Using standard join"}},
       {"SELECT * FROM many JOIN small ON many.id = small.id" + more,
        {"Inner table has a unique join index", "Mismatched table sizes", "Using access path:",
         "Table:small", "no relation", "Table:many (Estimated records: 1000)"}},

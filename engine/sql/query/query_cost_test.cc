@@ -58,7 +58,7 @@ TEST_F(QueryCost, ConditionsReachIntoWhatMustBeCopied) {
 
 // Of a view that is joined, only the partners of few rows are made.
 TEST_F(QueryCost, AViewIsCopiedForTheRowsThatWantIt) {
-  ExpectFewRows("SELECT u.id, s.size FROM u JOIN sizes s ON s.kind = u.t WHERE u.id = 70", 3);
+  ExpectFewRows("SELECT u.id, s.size FROM u JOIN sizes s ON s.kind = u.t WHERE u.id = 70", 4);
   ExpectFewRows("SELECT u.id, s.size FROM u LEFT JOIN sizes s ON s.kind = u.t WHERE u.id = 70", 3);
   ExpectFewRows(
       "SELECT u.id, d.twice FROM u, (SELECT id, id * 2 AS twice FROM t) d WHERE d.id = u.t AND u.t "

@@ -15,6 +15,7 @@ namespace {
 constexpr double kCostOfSearch = 25;
 constexpr double kCostOfFoundRow = 5;
 constexpr double kCostOfKeptRow = 3;
+constexpr double kCostOfHashing = 500;  // without any rows
 constexpr double kCostOfSubquery = 100;
 // How often a repeated query is assumed to run. What it has read is kept for all its runs.
 constexpr double kRuns = 500;
@@ -116,7 +117,8 @@ bool JoinCosts::SearchesBeatHashing(size_t outer, std::optional<uint64_t> wanted
   const auto [smaller, larger] = std::minmax({reading, CostOfReading(second)});
   // A hash join reads the whole smaller table before its first combination.
   const auto beats = [&, hashed = smaller, probed = larger](double searching, double needed) {
-    return needed * searching * kLeastGain < kCostOfKeptRow * hashed + needed * probed;
+    return needed * searching * kLeastGain <
+           kCostOfHashing + kCostOfKeptRow * hashed + needed * probed;
   };
   // Mostly this is clear without samples of the rows.
   if (!wanted && !beats(reading, 1)) return false;
@@ -124,11 +126,15 @@ bool JoinCosts::SearchesBeatHashing(size_t outer, std::optional<uint64_t> wanted
   const double needed =
       wanted ? std::min(static_cast<double>(*wanted) / std::max(passing, 1.0), 1.0) : 1;
   if (!beats(reading + passing * kCostOfSearch, needed)) return false;
+  const auto beats_finding = [&](double partners) {
+    return beats(reading + passing * (kCostOfSearch + kCostOfFoundRow * partners), needed);
+  };
+  // "c.id = 17 AND o.customer = c.id" also says how many orders there are, without a sample.
+  if (!second.common.own.empty() && beats_finding(RangeRows(second))) return true;
   Tables only_first;
   only_first.set(outer);
   const double found = PartnersIn(second, only_first).searched;
-  return found <= second.rows &&
-         beats(reading + passing * (kCostOfSearch + kCostOfFoundRow * found), needed);
+  return found <= second.rows && beats_finding(found);
 }
 
 JoinCosts::Partners JoinCosts::PartnersIn(Table& table, const Tables& outer) {
