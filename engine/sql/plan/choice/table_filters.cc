@@ -152,10 +152,12 @@ bool DependsOnOuterRow(TnxSqlContext& context, TnxSqlCondFactor& factor,
                        const TnxSqlTableProxy& table) {
   using Meaning = TnxSqlFieldRef::Meaning;
   bool depends = factor.HasCorrelatedSubquery(context);
-  factor.ForEach<TnxSqlFieldRef>([&](TnxSqlFieldRef& name) {
-    depends = depends || (name.Resolve(context, /*raise=*/false) == Meaning::kColumn &&
-                          &name.Column(context)->Table() != &table);
-  });
+  factor.ForEach<TnxSqlFieldRef>(
+      [&](TnxSqlFieldRef& name) {
+        depends = depends || (name.Resolve(context, /*raise=*/false) == Meaning::kColumn &&
+                              &name.Column(context)->Table() != &table);
+      },
+      /*enter_queries=*/false);
   return depends;
 }
 

@@ -7,6 +7,7 @@
 #include "engine/base/thread/thread_context.h"
 #include "engine/sql/condition/condition.h"
 #include "engine/sql/expression/field_ref.h"
+#include "engine/sql/plan/access/key_source.h"
 #include "engine/sql/plan/choice/automatic_indices.h"
 #include "engine/sql/plan/choice/table_filters.h"
 #include "engine/sql/plan/join/deferred_join.h"
@@ -73,8 +74,8 @@ InnerLoop::InnerLoop(TnxSqlContext& context, TnxSqlRowRange range, const Terms& 
       goes_on_(use.repeated) {
   PlanKeeping(context, terms, named);
   // What is read for one run of the query may be of no use to the next.
-  if (goes_on_ &&
-      (planned_ == Way::kReadEachTime || (planned_ == Way::kKeepRepeated && KeptBy().Empty()))) {
+  if (goes_on_ && (planned_ == Way::kReadEachTime ||
+                   (planned_ == Way::kKeepRepeated && KeptBy().Empty() && !RepeatsQueryOfIn()))) {
     goes_on_ = false;
     PlanKeeping(context, terms, named);
   }
@@ -167,6 +168,11 @@ void InnerLoop::PlanHash(TnxSqlContext& context, const Terms& terms, FactorTest 
 
 bool InnerLoop::ReplacesScans() const { return goes_on_ && planned_ != Way::kReadOrKeep; }
 
+bool InnerLoop::RepeatsQueryOfIn() const {
+  return planned_ == Way::kKeepRepeated && range_.Relation() &&
+         dynamic_cast<KeySourceQuery*>(range_.Relation()->segments.front().primary.argument);
+}
+
 void InnerLoop::Begin(PlanRun& run) {
   joined_.Begin(run);
   matched_ = false;
@@ -241,6 +247,7 @@ void InnerLoop::Advance(PlanRun& run) {
 }
 
 bool InnerLoop::HaveScansCost(PlanRun& run, uint64_t scans) {
+  if (RepeatsQueryOfIn()) return visits_ > scans;
   if (rows_scanned_ == 0) return false;
   if (!range_rows_) {
     range_rows_ = planned_ == Way::kKeepRepeated ? range_.Estimate(run)

@@ -82,6 +82,9 @@ class InnerLoop {
                 FactorTest varies);
   void Forget();
   void Advance(PlanRun& run);
+  // True if each scan searches the index for the same values of a query, as in "p.id IN (SELECT
+  // pupil FROM marks)". It gets all of them before it finds the first row.
+  [[nodiscard]] bool RepeatsQueryOfIn() const;
   // True if scanning has cost so many scans already, or will have in this run.
   bool HaveScansCost(PlanRun& run, uint64_t scans);
   bool IsKeepingCheaper();
