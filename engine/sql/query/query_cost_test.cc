@@ -201,6 +201,24 @@ TEST_F(QueryCost, ACommonValueDoesNotMakeAJoinQuadratic) {
   EXPECT_EQ(Sql("#T 10000 SELECT COUNT(*) FROM s, r WHERE r.a = s.a AND r.b = s.b + 1"), "30000");
 }
 
+// The index finds the next row by both columns, but the one before only by "a", since nothing
+// solves "x.b + 2" for x.b. Half of the rows share one "a".
+TEST_F(QueryCost, ASkewedJoinGoesTheWayThatItsIndexServesBest) {
+  Sql("CREATE TABLE bare (a INT, b INT); CREATE INDEX bare_ab ON bare (a, b);"
+      "CREATE TABLE keyed (id INT PRIMARY KEY, a INT, b INT); CREATE INDEX keyed_ab ON keyed (a, "
+      "b);"
+      "INSERT INTO bare SELECT n * MOD(n, 2), n FROM numbers;"
+      "INSERT INTO keyed SELECT b, a, b FROM bare");
+  for (const std::string_view tables :
+       {"bare x, bare y", "bare y, bare x", "keyed x, keyed y", "keyed y, keyed x"}) {
+    Query query(*database,
+                fmt::format("SELECT COUNT(*) FROM {} WHERE y.a = x.a AND y.b = x.b + 2", tables));
+    query.Execute();
+    EXPECT_LE(query.RecordsRead(), 20'000) << tables;
+    EXPECT_EQ(RowsText(query), "4999") << tables;
+  }
+}
+
 TEST_F(QueryCost, TopEndsTheCopyingOfAView) {
   Sql("CREATE VIEW everything AS SELECT id, name FROM t UNION ALL SELECT id, 'u' FROM u");
   ExpectFewRows("SELECT TOP 3 id FROM everything ORDER BY id DESC", 6);

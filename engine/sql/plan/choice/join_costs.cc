@@ -91,9 +91,9 @@ JoinCosts::Joined JoinCosts::Add(const Joined& outer, size_t place) {
   const bool few = partners.one_at_most && searches < kFewRows;
   const double passing = few ? RangeRows(table) : PassingRows(table);
   const double found = passing * partners.share;
-  const double probes = outer.rows * (partners.hashed ? 1 + found : passing);
+  const double probes = outer.rows * (1 + passing * partners.hashed);
   const double keeping = (CostOfReading(table) + kCostOfKeptRow * passing) /
-                         (repeated_ && partners.hashed ? kRuns : 1);
+                         (repeated_ && partners.hashed < 1 ? kRuns : 1);
   joined.rows = std::max(outer.rows * found, 1.0);
   joined.cost +=
       joined.rows * (1 + CostOfTesting(table, outer.tables)) + std::min(searches, keeping + probes);
@@ -154,7 +154,9 @@ JoinCosts::Partners JoinCosts::PartnersIn(Table& table, const Tables& outer) {
       equal.push_back(&link);
     }
     if (link.joins) partners.share *= ShareOf(table, link);
-    partners.hashed = partners.hashed || (link.column != nullptr && link.joins);
+  }
+  for (Link* link : equal) {
+    if (link->joins) partners.hashed *= ShareOf(table, *link);
   }
   for (const IndexInfo& index : table.common.proxy->Indices())
     TryIndex(table, index, equal, bounded, partners);
@@ -183,7 +185,7 @@ void JoinCosts::TryIndex(Table& table, const IndexInfo& index, const std::vector
       if (bound->bounded->Number() != index.segments[depth].field) continue;
       rows *= kShareOfOthers;
       // Such a range is searched for each outer row, and never hashed.
-      partners.hashed = partners.hashed && !bound->joins;
+      if (bound->joins) partners.hashed = 1;
     }
   } else if (index.dups != TnxIndexDups::idAll) {
     rows = 1;

@@ -78,7 +78,7 @@ class JoinCosts {
   struct Partners {
     double share = 1;  // of all its rows
     bool one_at_most = false;
-    bool hashed = false;
+    double hashed = 1;  // the share that a hash finds for a row; 1 if there is no hash
     double searched = std::numeric_limits<double>::infinity();  // rows that an index has for them
   };
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 #include <string>
 
 #include "engine/base/scope_exit.h"
@@ -74,24 +75,49 @@ const IndexInfo* IndexOverNumbers(const TnxSqlTableProxy& table) {
   return found == indices.end() ? nullptr : &*found;
 }
 
+// Divides the rows between two values of the active index into places, by their estimated number. A
+// value that half of the rows have gets half of the places. Each call of `read` gets a number of
+// places, which begin where the range begins.
+void ChoosePlaces(TnxSqlTableProxy& table, int64_t least, int64_t greatest, double rows,
+                  uint64_t places, FunctionRef<void(uint64_t places)> read) {
+  if (places == 0) return;
+  const auto set_range = [&](int64_t last) {
+    const Variant low(least);
+    const Variant high(last);
+    table.SetRange({{&low, 1}}, {{&high, 1}});
+  };
+  if (places == 1 || least == greatest) {
+    set_range(greatest);
+    return read(places);
+  }
+  const int64_t middle = std::midpoint(least, greatest);
+  set_range(middle);
+  const double below = std::min<double>(table.GetRecordCount(/*estimate=*/true), rows);
+  const auto places_below =
+      static_cast<uint64_t>(std::lround(static_cast<double>(places) * below / std::max(rows, 1.0)));
+  ChoosePlaces(table, least, middle, below, places_below, read);
+  ChoosePlaces(table, middle + 1, greatest, rows - below, places - places_below, read);
+}
+
 // Returns the number of places from which it has read. Afterwards the table has no range, but maybe
 // another index.
 uint64_t ReadHereAndThere(TnxSqlTableProxy& table,
                           FunctionRef<void(const RowBatch&, uint64_t place)> take) {
   uint64_t places = 0;
-  const auto read = [&](uint32_t most, Direction direction) {
-    uint32_t count = 0;
-    const uint64_t place = places++;
+  const auto read = [&](uint64_t chosen, uint32_t rows_at_place, Direction direction) {
+    uint64_t count = 0;
     const auto take_some = [&](const RowBatch& batch) {
-      take(batch, place);
-      return (count += batch.count) < most;
+      take(batch, places + count / rows_at_place);
+      return (count += batch.count) < chosen * rows_at_place;
     };
-    return table.Scan(take_some, direction);
+    const bool read_all = table.Scan(take_some, direction);
+    places += chosen;
+    return read_all;
   };
   const IndexInfo* index = IndexOverNumbers(table);
   if (index == nullptr || table.GetRecordCount(/*estimate=*/true) <= kRowsAtEnd) {
     table.SetIndex({});
-    if (!read(kRowsAtEnd, Direction::kForward)) read(kRowsAtEnd, Direction::kBackward);
+    if (!read(1, kRowsAtEnd, Direction::kForward)) read(1, kRowsAtEnd, Direction::kBackward);
     return places;
   }
   table.SetIndex(index->name);
@@ -106,13 +132,8 @@ uint64_t ReadHereAndThere(TnxSqlTableProxy& table,
   const TnxSqlFieldProxy& column = table.GetField(segment.field);
   const int64_t least = table.First() ? column.GetValue().ToInt64() : 0;
   const int64_t greatest = table.Last() ? column.GetValue().ToInt64() : 0;
-  // Two numbers of 64 bits may lie further apart than the greatest of them.
-  const uint64_t step = (static_cast<uint64_t>(greatest) - static_cast<uint64_t>(least)) / kPlaces;
-  while (places < kPlaces) {
-    const Variant start(static_cast<int64_t>(static_cast<uint64_t>(least) + step * places));
-    table.SetRange({{&start, 1}}, {});
-    read(kRowsAtPlace, Direction::kForward);
-  }
+  ChoosePlaces(table, least, greatest, table.GetRecordCount(/*estimate=*/true), kPlaces,
+               [&](uint64_t chosen) { read(chosen, kRowsAtPlace, Direction::kForward); });
   table.ResetRange();
   return places;
 }
