@@ -351,6 +351,8 @@ bool InnerLoop::AddFiltered(const PlanRun& run, const RowFilter& filter, RowNumb
   return filter.Pass(run, batch, rows, [&](const RowBatch& /*same*/, RowSet passed) {
     const RowBatch::Source& source = batch.sources.front();
     matched_ = true;
+    // Partners that an index finds would be found by a hash too, so they don't speak for keeping.
+    if (way_ == Way::kReadOrKeep) rows_scanned_ -= passed.size();
     return std::ranges::all_of(passed, [&](RowNumber row) {
       return kept_ != nullptr ? joined_.Add(outer_row, source.records[row], source.refs[row])
                               : joined_.AddCopy(outer_row, source.records[row], source.refs[row]);
