@@ -18,6 +18,7 @@
 #include "engine/sql/plan/join/ordered_rows.h"
 #include "engine/sql/plan/join/outer_steps.h"
 #include "engine/sql/plan/join/standard_join.h"
+#include "engine/sql/table/page_scan.h"
 
 namespace nx {
 namespace {
@@ -30,23 +31,27 @@ class RowAcceptor {
   // Called before the first row. Returns false when no row is wanted.
   bool Begin(bool in_order) {
     in_order_ = in_order;
-    skip_ = in_order ? request_.skip : 0;
-    limit_ = in_order ? request_.limit.value_or(UINT64_MAX) : UINT64_MAX;
-    return limit_ > 0;
+    page_ = in_order ? RowPage{request_.skip, request_.limit.value_or(UINT64_MAX)} : RowPage();
+    return page_.limit > 0;
   }
 
   bool operator()(const RowBatch& batch, RowSet rows) {
-    const uint64_t skipped = std::min<uint64_t>(rows.size(), skip_ - skipped_);
-    skipped_ += skipped;
-    rows = rows.subspan(skipped, std::min(rows.size() - skipped, limit_ - taken_));
+    const uint64_t skipped = std::min<uint64_t>(rows.size(), page_.skip);
+    page_.skip -= skipped;
+    rows = rows.subspan(skipped, std::min(rows.size() - skipped, page_.limit));
     if (rows.empty()) return true;
     taken_ += rows.size();
-    if (sink_(batch, rows) && taken_ < limit_) return true;
+    page_.limit -= rows.size();
+    if (sink_(batch, rows) && page_.limit > 0) return true;
     if (batch.sources.size() == 1) unneeded_ = batch.count - 1 - rows.back();
     return false;
   }
 
-  [[nodiscard]] uint64_t Accepted() const { return skipped_ + taken_; }
+  // What it still wants.
+  [[nodiscard]] RowPage& Page() { return page_; }
+  [[nodiscard]] uint64_t Accepted() const {
+    return (in_order_ ? request_.skip - page_.skip : 0) + taken_;
+  }
   [[nodiscard]] RowsBuilt Outcome(uint64_t rows_read) const {
     return {rows_read - std::min(rows_read, unneeded_), taken_, in_order_, gave_up_};
   }
@@ -57,9 +62,7 @@ class RowAcceptor {
   RowSink sink_;
   bool in_order_ = true;
   bool gave_up_ = false;
-  uint64_t skip_ = 0;
-  uint64_t limit_ = 0;
-  uint64_t skipped_ = 0;
+  RowPage page_;
   uint64_t taken_ = 0;
   uint64_t unneeded_ = 0;  // rows that were read only because their batch was
 };
@@ -328,6 +331,8 @@ void TnxSqlRowBuilder::Plan::RunStandardJoin(PlanRun& run, const RowRequest& req
   }
   run.any_order = request.any_order && optimize_ && request.order.empty() && !request.limit;
   run.first_only = in_order && request.skip == 0 && request.limit == 1 && !outer_;
+  const bool wants_page = in_order && request.limit && !run.first_only && !outer_;
+  if (wants_page && standard_->GivesRowsAsRead()) run.page = &acceptor.Page();
   run.only_read = request.only_read && !run.reads_elsewhere && standard_->ReadsOneRange();
   if (full_text_ == nullptr) {
     if (acceptor.Begin(in_order)) standard_->Run(run, sink);

@@ -95,7 +95,7 @@ TEST_F(RowBuilder, TellsTheLogWhatItChose) {
 
 TEST_F(RowBuilder, ReadsNoMoreRowsThanItNeeds) {
   for (const auto& [sql, rows] : std::initializer_list<std::pair<const char*, int>>{
-           {"SELECT TOP 3, 6 id FROM many", 8},
+           {"SELECT TOP 3, 6 id FROM many", 3},
            {"SELECT TOP 2 id FROM many ORDER BY id DESC", 2},
            {"SELECT TOP 2 id FROM many ORDER BY b", 1000},
            {"SELECT id FROM many WHERE id IN (1, 2, 2, 3, 5000000000)", 3},

@@ -278,6 +278,13 @@ TEST_F(QueryCost, TopEndsBehindEnoughDifferentRows) {
   ExpectFewRows("SELECT DISTINCT TOP 3 t.kind FROM t JOIN u ON u.t = t.id ORDER BY t.kind", 300);
 }
 
+TEST_F(QueryCost, AnIndexCountsTheRowsBeforeAPage) {
+  ExpectFewRows("SELECT TOP 2, 9000 id FROM t ORDER BY name", 2);
+  ExpectFewRows("SELECT TOP 2, 9000 id FROM t WHERE id > 10 ORDER BY id DESC", 2);
+  ExpectFewRows("SELECT TOP 2, 9000 id FROM t ORDER BY kind DESC", 2);
+  ExpectFewRows("SELECT TOP 2, 9999 id FROM t WHERE id > 10 ORDER BY id", 10'000);
+}
+
 // In an index, NULLs may stand at the wrong end of each column.
 TEST_F(QueryCost, AnOrderHasItsNullsWhereTheyAreWanted) {
   Sql("CREATE TABLE n (a INT, b INT, c INT); CREATE INDEX abc ON n (a, b, c);"

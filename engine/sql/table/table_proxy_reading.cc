@@ -9,6 +9,7 @@
 #include "engine/dictionary/descriptor/table_descriptor.h"
 #include "engine/dictionary/fulltext/token_key_engine.h"
 #include "engine/server/cursor/table_cursor.h"
+#include "engine/sql/table/page_scan.h"
 #include "engine/sql/table/table_indices.h"
 #include "engine/sql/table/table_proxy.h"
 
@@ -171,6 +172,31 @@ bool TnxSqlTableProxy::Walk(FunctionRef<bool(const RowBatch&)> take, Direction d
     return take(RowBatch{{&source, 1}, records.Count()});
   };
   return Cursor().stcWalk(direction == Direction::kForward, take_records, needs);
+}
+
+bool ScanPage(TnxSqlTableProxy& table, FunctionRef<bool(const RowBatch&)> take, Direction direction,
+              WalkNeeds needs, RowPage& page) {
+  const IndexInfo* index = table.ActiveIndex();
+  const bool temporary = index != nullptr && index->descriptor == nullptr;
+  if (temporary) return table.Scan(take, direction, needs);
+
+  const Scanning scanning(table);
+  const auto take_records = [&](RecordBatch& records) {
+    if (table.detach_batches) records.Detach();
+    const RowBatch::Source source{&table, records.Records().data(), records.Refs().data()};
+    if (!take(RowBatch{{&source, 1}, records.Count()})) return false;
+    constexpr uint64_t kMost = RecordBatch::kMostRecords;
+    records.Expect(static_cast<uint32_t>(std::min(page.skip, kMost) + std::min(page.limit, kMost)));
+    return true;
+  };
+  TnxServerTableCursor& cursor = table.Cursor();
+  const bool forward = direction == Direction::kForward;
+  if (page.skip > 0 && std::in_range<uint32_t>(page.skip) &&
+      !IsError(cursor.sbcRecNoSet(static_cast<uint32_t>(page.skip), /*flip_order=*/!forward))) {
+    page.skip = 0;
+    return cursor.stcWalkOn(forward, take_records);
+  }
+  return cursor.stcWalk(forward, take_records, needs);
 }
 
 RefNr TnxSqlTableProxy::IndexedRef(const std::byte* entry) const {

@@ -8,6 +8,8 @@
 
 namespace nx {
 
+struct RowPage;
+
 // What all parts of a plan share during one run.
 struct PlanRun {
   TnxSqlContext& context;
@@ -24,6 +26,8 @@ struct PlanRun {
   bool first_only = false;
   // The whole query reads nothing but one range.
   bool only_read = false;
+  // If given, the sink wants only this page of the rows. It counts the page down.
+  RowPage* page = nullptr;
   uint64_t rows_read = 0;
   // A plan that has read more rows gives up, so that another way can be taken.
   uint64_t most_rows = UINT64_MAX;

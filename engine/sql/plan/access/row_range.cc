@@ -10,6 +10,7 @@
 #include "engine/sql/condition/in_predicate.h"
 #include "engine/sql/plan/access/key_source.h"
 #include "engine/sql/table/database_proxy.h"
+#include "engine/sql/table/page_scan.h"
 #include "engine/sql/table/record_hash.h"
 #include "engine/sql/value/arithmetic.h"
 
@@ -143,6 +144,11 @@ bool TnxSqlRowRange::Decides(const TnxSqlCondFactor& factor) const {
 bool TnxSqlRowRange::ReadsOneRange() const {
   return HasOwnIndex() && !sorts_ && !(order_ && !order_->nulls_first.empty()) &&
          segments_.front().primary.Key().operation != SqlOperator::kIn;
+}
+
+bool TnxSqlRowRange::GivesRowsAsRead() const {
+  return !HasAlternatives() && (!sorts_ || order_) &&
+         (!relation_ || segments_.front().primary.Key().operation != SqlOperator::kIn);
 }
 
 bool TnxSqlRowRange::Scan(PlanRun& run, Take take) {
@@ -453,7 +459,11 @@ bool TnxSqlRowRange::Read(PlanRun& run, Take take, bool exact) {
     return !run.gave_up && take(batch, batch.Rows(), exact);
   };
   const bool first_only = run.first_only && leads_to_sink_ && exact;
-  return table_->Scan(count_and_take, ReadingDirection(), {first_only, keys_only_, run.only_read});
+  const WalkNeeds needs{first_only, keys_only_, run.only_read};
+  const bool all_reach_sink = leads_to_sink_ && (exact || !relation_);
+  return run.page != nullptr && all_reach_sink
+             ? ScanPage(*table_, count_and_take, ReadingDirection(), needs, *run.page)
+             : table_->Scan(count_and_take, ReadingDirection(), needs);
 }
 
 }  // namespace nx

@@ -69,6 +69,8 @@ class TnxSqlRowRange {
 
   // True if Scan reads the table by one walk through its index, and nothing else.
   [[nodiscard]] bool ReadsOneRange() const;
+  // True if Scan hands out all rows that it reads, in the same order.
+  [[nodiscard]] bool GivesRowsAsRead() const;
   // Reads the rows, with the arguments evaluated for the rows on which the other tables stand.
   // Returns false when `take` has enough. Leaves the table without a range.
   bool Scan(PlanRun& run, Take take);

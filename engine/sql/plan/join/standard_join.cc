@@ -147,6 +147,11 @@ bool StandardJoin::ReadsOneRange() const {
          loops_.front().Outermost().ReadsOneRange();
 }
 
+bool StandardJoin::GivesRowsAsRead() const {
+  return expression_.tables.size() == 1 && loops_.size() == 1 &&
+         loops_.front().Outermost().GivesRowsAsRead();
+}
+
 void StandardJoin::RunTerms(PlanRun& run, RowSink sink) {
   TnxNRecordHash given(run.context.Database().Cache(), expression_.tables);
   bool in_sink = false;

@@ -24,6 +24,9 @@ class StandardJoin {
   void Run(PlanRun& run, RowSink sink);
   // True if Run will read one range of one table, and nothing else.
   [[nodiscard]] bool ReadsOneRange() const;
+  // True if Run will pass on the rows of one table as they are read, apart from those that fail the
+  // condition.
+  [[nodiscard]] bool GivesRowsAsRead() const;
 
  private:
   std::optional<IndexOrder> FindOrder(StatementLog& log, const RowRequest& request,
