@@ -34,17 +34,21 @@ size_t ColumnOf(TnxSqlContext& context, const TnxSqlSELECT& select, const TnxSql
   return columns.AddHidden(context, *item.column);
 }
 
-// True if only one value of the column passes the WHERE.
-bool IsFixed(TnxSqlContext& context, const TnxSqlSELECT& select, const TnxSqlFieldProxy& column) {
-  const std::vector<Factors> terms = TermsOf(select.Condition());
-  return terms.size() == 1 && IsIntegerFieldType(column.GetType()) &&
-         std::ranges::any_of(terms.front(), [&](TnxSqlCondFactor* factor) {
-           const auto key = KeyFactor::Of(context, *factor, column.Table());
-           if (!key || key->column != &column || key->operation != SqlOperator::kEqual)
-             return false;
-           auto* value = dynamic_cast<TnxSqlSimpleExpression*>(key->argument);
-           return value != nullptr && value->GetSteadiness(context) != Steadiness::kRow;
-         });
+// True if rows that are equal in the keys before this one are equal in it, too. In "WHERE a.kind =
+// 'x' AND b.day = a.day ORDER BY a.kind, a.day, b.day, b.id" that holds for the first and the third
+// key.
+bool IsDecided(TnxSqlContext& context, const Factors& where, const OrderKey& key,
+               std::span<const OrderKey> before) {
+  return std::ranges::any_of(where, [&](TnxSqlCondFactor* factor) {
+    TnxSqlSimpleExpression* value = FindEqualValue(context, *factor, key);
+    if (value == nullptr) return false;
+    if (value->GetSteadiness(context) != Steadiness::kRow) return true;
+    const std::optional<OrderKey> equal = ForEqualColumn(context, key, *value);
+    return equal && std::ranges::any_of(before, [&](const OrderKey& earlier) {
+             return earlier.column == equal->column && earlier.ignore_case == key.ignore_case &&
+                    CollatorOf(earlier.locale) == CollatorOf(key.locale);
+           });
+  });
 }
 
 }  // namespace
@@ -128,8 +132,11 @@ void Ordering::FollowIndex() {
 
 // An index on `given` serves "WHERE class = 7 ORDER BY class, given".
 void Ordering::DropFixed(TnxSqlContext& context, const TnxSqlSELECT& select) {
-  for (size_t i = keys_.size(); i-- > 0 && !drops_rows_;) {
-    if (keys_[i].column == nullptr || !IsFixed(context, select, *keys_[i].column)) continue;
+  if (keys_.empty() || drops_rows_ || select.Condition() == nullptr) return;
+  const Factors where = CommonFactors(TermsOf(select.Condition()));
+  for (size_t i = keys_.size(); i-- > 0;) {
+    const std::span<const OrderKey> before = std::span(keys_).first(i);
+    if (keys_[i].column == nullptr || !IsDecided(context, where, keys_[i], before)) continue;
     keys_.erase(keys_.begin() + static_cast<ptrdiff_t>(i));
     fields_.erase(fields_.begin() + static_cast<ptrdiff_t>(i));
   }

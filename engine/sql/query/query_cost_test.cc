@@ -265,6 +265,19 @@ TEST_F(QueryCost, AnIndexServesTheFirstColumnsOfAnOrder) {
   ExpectFewRows("SELECT TOP 3 t.id, u.id FROM t, u WHERE u.id < 4 ORDER BY t.id, u.id", 50);
 }
 
+TEST_F(QueryCost, AnOrderIgnoresColumnsThatEqualitiesDecide) {
+  Sql("CREATE TABLE lines (t INT, nr INT, mark VARCHAR(5));"
+      "INSERT INTO lines SELECT 1, n, 'x' FROM numbers;"
+      "CREATE INDEX by_line ON lines (t, nr); CREATE INDEX by_nr ON lines (nr)");
+  ExpectFewRows("SELECT TOP 3 nr FROM lines WHERE mark = 'x' ORDER BY mark, nr DESC", 10);
+  // An index of one table serves the columns of both.
+  for (const std::string order :
+       {"t.id, l.nr", "t.id DESC, l.t, l.nr DESC", "t.id, l.nr, t.name"}) {
+    ExpectFewRows("SELECT TOP 3 t.id, l.nr FROM t JOIN lines l ON l.t = t.id ORDER BY " + order,
+                  50);
+  }
+}
+
 // A column of another table may have the same number as the next one of the index.
 TEST_F(QueryCost, AnIndexOrdersOnlyItsOwnTable) {
   ExpectFewRows(

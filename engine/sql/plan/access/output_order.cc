@@ -6,6 +6,8 @@
 
 #include "engine/dictionary/descriptor/field_descriptor.h"
 #include "engine/dictionary/descriptor/locale_descriptor.h"
+#include "engine/sql/condition/comparison.h"
+#include "engine/sql/condition/condition.h"
 #include "engine/sql/value/type_rules.h"
 
 namespace nx {
@@ -93,6 +95,41 @@ bool SortsValuesAs(const IndexInfo& index, std::span<const OrderKey> order) {
                               return key.column->Number() == segment.field &&
                                      SortsValuesAs(segment, key);
                             });
+}
+
+TnxSqlSimpleExpression* FindEqualValue(TnxSqlContext& context, TnxSqlCondFactor& factor,
+                                       const OrderKey& key) {
+  const TnxSqlCPSimple* comparison = factor.Comparison();
+  if (comparison == nullptr) return nullptr;
+  const auto equality = KeyFactor::Of(context, factor, key.column->Table());
+  if (!equality || equality->column != key.column || equality->operation != SqlOperator::kEqual)
+    return nullptr;
+  auto* value = dynamic_cast<TnxSqlSimpleExpression*>(equality->argument);
+  if (value == nullptr) return nullptr;
+  const TnxFieldType type = key.column->GetType();
+  if (!IsCharacterFieldType(type))
+    return IsIntegerFieldType(type) || type == TnxFieldType::nxtDate ? value : nullptr;
+  const Comparer& comparer = comparison->GetComparer();
+  const Collator* compared_by = comparer.order.TextCollator();
+  const bool exact =
+      compared_by == nullptr || (compared_by == CollatorOf(key.locale) && !key.ignore_case);
+  return exact && equality->same_case && !comparer.trim_left && !comparer.trim_right &&
+                 IsCharacterFieldType(value->GetType(context))
+             ? value
+             : nullptr;
+}
+
+std::optional<OrderKey> ForEqualColumn(TnxSqlContext& context, const OrderKey& key,
+                                       TnxSqlSimpleExpression& value) {
+  const TnxSqlFieldProxy* column = value.GetFieldProxy(context);
+  if (column == nullptr) return std::nullopt;
+  const TnxFieldType type = column->GetType();
+  if (type != key.column->GetType() &&
+      !(IsIntegerFieldType(type) && IsIntegerFieldType(key.column->GetType())))
+    return std::nullopt;
+  OrderKey equal = key;
+  equal.column = column;
+  return equal;
 }
 
 std::optional<IndexOrder> ChooseOutputIndex(StatementLog& log, TnxSqlTableProxy& table,

@@ -13,6 +13,14 @@ bool SortsValuesAs(const TnxSqlIndexSegmentInfo& segment, const OrderKey& key);
 // them.
 bool SortsValuesAs(const IndexInfo& index, std::span<const OrderKey> order);
 
+// For an equality with the key's column: the other side, such as "b.day" in "a.day = b.day". Null
+// if rows that have one value there may stand at different places of the key's order.
+TnxSqlSimpleExpression* FindEqualValue(TnxSqlContext& context, TnxSqlCondFactor& factor,
+                                       const OrderKey& key);
+// If such a value is a column: the key that orders the rows alike by that column.
+std::optional<OrderKey> ForEqualColumn(TnxSqlContext& context, const OrderKey& key,
+                                       TnxSqlSimpleExpression& value);
+
 // How an index can return the rows of a single table in the order that is wanted. These functions
 // return nothing when the rows have to be sorted instead. With `first_rows` only a few rows are
 // read, so each of them may cost some searches. The order must serve the first `least_keys` of the

@@ -2,12 +2,12 @@
 
 #include <algorithm>
 #include <limits>
+#include <numeric>
 #include <utility>
 
 #include "engine/base/scope_exit.h"
 #include "engine/sql/condition/condition.h"
 #include "engine/sql/plan/access/output_order.h"
-#include "engine/sql/plan/choice/join_term.h"
 #include "engine/sql/plan/choice/planner.h"
 #include "engine/sql/plan/choice/table_sample.h"
 
@@ -29,14 +29,45 @@ OrderedRows::OrderedRows(PlanRun& run, const TableExpression& expression,
 }
 
 void OrderedRows::Plan(PlanRun& run, const TableFilters& filters) {
-  const OrderKey& first = order_.front();
-  while (outermost_ < expression_.tables.size() &&
-         (first.column == nullptr || &first.column->Table() != expression_.tables[outermost_]))
-    ++outermost_;
-  if (outermost_ == expression_.tables.size()) return;
-  TnxSqlTableProxy& table = *expression_.tables[outermost_];
+  if (order_.front().column == nullptr) return;
+  const std::vector<TnxSqlTableProxy*>& tables = expression_.tables;
+  const JoinTerm term(run.context, tables, CommonFactors(TermsOf(expression_.condition)));
+  std::vector<size_t> places(tables.size());
+  std::iota(places.begin(), places.end(), 0);
+  std::ranges::stable_partition(
+      places, [&](size_t place) { return tables[place] == &order_.front().column->Table(); });
+  for (const size_t place : places) {
+    const std::vector<OrderKey> keys = KeysIn(run.context, term, place);
+    if (keys.size() > sorted_keys_) PlanFrom(run, filters, term, place, keys);
+    // Its filters are tested before the other tables are searched.
+    if (loops_ && !term.tables[place].own.empty()) return;
+  }
+}
 
-  AccessPath path = PathFrom(run, expression_, outermost_);
+std::vector<OrderKey> OrderedRows::KeysIn(TnxSqlContext& context, const JoinTerm& term,
+                                          size_t place) const {
+  const auto is_own = [&](const OrderKey& key) {
+    return &key.column->Table() == term.tables[place].proxy;
+  };
+  std::vector<OrderKey> keys;
+  for (const OrderKey& key : order_) {
+    if (key.column == nullptr) break;
+    OrderKey own = key;
+    for (auto factor = term.factors.begin(); !is_own(own); ++factor) {
+      if (factor == term.factors.end()) return keys;
+      if (std::ranges::count(factor->tables, place) == 0) continue;
+      TnxSqlSimpleExpression* value = FindEqualValue(context, *factor->factor, key);
+      own = value != nullptr ? ForEqualColumn(context, key, *value).value_or(key) : key;
+    }
+    keys.push_back(own);
+  }
+  return keys;
+}
+
+void OrderedRows::PlanFrom(PlanRun& run, const TableFilters& filters, const JoinTerm& term,
+                           size_t outermost, std::span<const OrderKey> keys) {
+  TnxSqlTableProxy& table = *expression_.tables[outermost];
+  AccessPath path = PathFrom(run, expression_, outermost);
   if (path.empty()) return;
   std::vector<TnxSqlRowRange> ranges;
   for (PlannedTable& planned : path) {
@@ -44,39 +75,37 @@ void OrderedRows::Plan(PlanRun& run, const TableFilters& filters) {
     if (&planned != &path.back()) ranges.back().ReadAsStored();
     if (expression_.columns) ranges.back().LimitToColumns(*expression_.columns);
   }
-  const size_t least_keys = 1;  // the caller sorts by the others
-  const auto foreign = std::ranges::find_if(order_, [&](const OrderKey& key) {
-    return key.column == nullptr || &key.column->Table() != &table;
-  });
-  const std::span<const OrderKey> own(order_.begin(), foreign);
+  const size_t least_keys = sorted_keys_ + 1;  // the caller sorts by the others
   TnxSqlRowRange& range = ranges.back();
   const std::optional<TnxSqlKeyRelation> relation = range.Relation();
   std::optional<IndexOrder> order;
+  std::string whole_index;
   if (range.Relation()) {
-    order = CheckPlanOrder(run.log, *range.Relation(), own, least_keys);
-    if (!order) order = CheckOrderBehindEqualKeys(range, own, /*first_rows=*/true, least_keys);
+    order = CheckPlanOrder(run.log, *range.Relation(), keys, least_keys);
+    if (!order) order = CheckOrderBehindEqualKeys(range, keys, /*first_rows=*/true, least_keys);
   }
   if (!order) {
     const IndexInfo* active = table.ActiveIndex();
     const ScopeExit restore(
         [&, index = std::string(active != nullptr ? active->name : "")] { table.SetIndex(index); });
-    order = ChooseOutputIndex(run.log, table, own, /*first_rows=*/true, least_keys);
+    order = ChooseOutputIndex(run.log, table, keys, /*first_rows=*/true, least_keys);
     if (!order) return;
     range = TnxSqlRowRange(run.context, table);
-    index_ = table.ActiveIndex()->name;
+    whole_index = table.ActiveIndex()->name;
   }
+  outermost_ = outermost;
+  index_ = std::move(whole_index);
   sorted_keys_ = order->keys;
   reads_apart_ = range.Relation() && !order->nulls_first.empty();
   range.UseOrder(std::move(order));
-  FindOtherWays(run, filters, relation);
+  FindOtherWays(run, filters, term, relation);
   loops_.emplace(run.context, std::move(ranges), TestedTermsOf(run, expression_.condition),
                  Factors(), InnerLoop::Use{.outer_join = false, .repeated = false});
 }
 
-void OrderedRows::FindOtherWays(PlanRun& run, const TableFilters& filters,
+void OrderedRows::FindOtherWays(PlanRun& run, const TableFilters& filters, const JoinTerm& term,
                                 const std::optional<TnxSqlKeyRelation>& of_outermost) {
-  const JoinTerm term(run.context, expression_.tables,
-                      CommonFactors(TermsOf(expression_.condition)));
+  ways_.clear();
   for (const JoinTerm::Table& one : term.tables) {
     StatementLog silent;
     const Factors own = filters.For(*one.proxy);

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "engine/sql/plan/access/row_range.h"
+#include "engine/sql/plan/choice/join_term.h"
 #include "engine/sql/plan/choice/table_filters.h"
 #include "engine/sql/plan/join/nested_loop.h"
 
@@ -17,7 +18,10 @@ namespace nx {
 //
 // reads the last orders, and searches the customer of each. The index may also serve only the first
 // columns of the ORDER BY. Then the reading ends where their values change behind the last row that
-// is wanted.
+// is wanted. A column that must equal one of the ORDER BY can stand for it, so that an index on
+// (customer, day) serves this order:
+//
+//   SELECT TOP 20 ... FROM customers c JOIN orders o ON o.customer = c.id ORDER BY c.id, o.day
 class OrderedRows {
  public:
   // Looks for a way. The expression and the filters must outlive the object.
@@ -37,7 +41,13 @@ class OrderedRows {
 
  private:
   void Plan(PlanRun& run, const TableFilters& filters);
-  void FindOtherWays(PlanRun& run, const TableFilters& filters,
+  // The first keys of the order, as far as they or columns equal to them are in the table.
+  [[nodiscard]] std::vector<OrderKey> KeysIn(TnxSqlContext& context, const JoinTerm& term,
+                                             size_t place) const;
+  // Plans to read this table first, if its indices serve more keys than the plan so far.
+  void PlanFrom(PlanRun& run, const TableFilters& filters, const JoinTerm& term, size_t outermost,
+                std::span<const OrderKey> keys);
+  void FindOtherWays(PlanRun& run, const TableFilters& filters, const JoinTerm& term,
                      const std::optional<TnxSqlKeyRelation>& of_outermost);
   // After how many rows it should give up.
   uint64_t MostRows(PlanRun& run);
