@@ -30,6 +30,12 @@ bool IsUnique(const TnxSqlFieldProxy& column) {
                               /*also_unique_but_for_nulls=*/true);
 }
 
+bool IsInIndex(const TnxSqlFieldProxy& column) {
+  return std::ranges::any_of(column.Table().Indices(), [&](const IndexInfo& index) {
+    return std::ranges::count(index.segments, column.Number(), &TnxSqlIndexSegmentInfo::field) > 0;
+  });
+}
+
 }  // namespace
 
 JoinCosts::JoinCosts(TnxSqlContext& context, const JoinTerm& common,
@@ -169,7 +175,8 @@ JoinCosts::Partners JoinCosts::PartnersIn(Table& table, const Tables& outer) {
 
 void JoinCosts::TryIndex(Table& table, const IndexInfo& index, const std::vector<Link*>& equal,
                          const std::vector<const Link*>& bounded, Partners& partners) {
-  if (!HoldsAllRows(index)) return;
+  // Nothing beats a unique key, so no sample is read for the other indices.
+  if (partners.one_at_most || !HoldsAllRows(index)) return;
   double rows = table.rows;
   size_t depth = 0;
   for (; depth < index.segments.size(); ++depth) {
@@ -220,8 +227,9 @@ const TableSample& JoinCosts::SampleOf(Table& table) {
   if (!table.sample) {
     std::vector<const TnxSqlFieldProxy*> columns;
     for (const Link& link : table.links) {
-      if (link.column != nullptr && !IsUnique(*link.column) &&
-          std::ranges::count(columns, link.column) == 0)
+      // How often the values of "sex = 'f'" repeat matters only to a search by an index.
+      if (link.column != nullptr && (link.joins || IsInIndex(*link.column)) &&
+          !IsUnique(*link.column) && std::ranges::count(columns, link.column) == 0)
         columns.push_back(link.column);
     }
     table.sample.emplace(run_, *table.common.proxy, table.terms, columns);
