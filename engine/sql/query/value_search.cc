@@ -12,8 +12,10 @@
 namespace nx {
 namespace {
 
-// So the searches take a small part of the time in which all values would be read.
-constexpr uint32_t kRowsPerSearch = 64;
+// What a search costs, and each row that it finds, in rows of a scan. Both are far too high, so
+// that the searches take a small part of the time in which all values would be read.
+constexpr uint64_t kCostOfSearch = 128;
+constexpr uint64_t kCostOfFoundRow = 96;
 
 // True if the rows of the subquery are some of the rows of one table.
 bool PicksRows(TnxSqlContext& context, const TnxSqlSELECT& select) {
@@ -60,16 +62,16 @@ ValueSearch::ValueSearch(TnxSqlContext& context, TnxSqlInSub& operand, const Key
 bool ValueSearch::Pays(TnxSqlContext& context, size_t values) {
   if (run_ != context.Run()) {
     run_ = context.Run();
-    searches_ = 0;
-    most_ = table_.GetRecordCount(/*estimate=*/true) / kRowsPerSearch;
-    if (most_ > 0 && !own_.empty()) {
+    cost_ = 0;
+    most_ = table_.GetRecordCount(/*estimate=*/true);
+    if (most_ >= kCostOfSearch && !own_.empty()) {
       StatementLog silent;
       PlanRun run{context, silent};
-      most_ = EstimateRange(run, table_, own_) / kRowsPerSearch;
+      most_ = EstimateRange(run, table_, own_);
     }
   }
-  searches_ += values;
-  return searches_ <= most_;
+  cost_ += values * kCostOfSearch;
+  return cost_ <= most_;
 }
 
 bool ValueSearch::Contains(TnxSqlContext& context, const Variant& value) {
@@ -96,7 +98,7 @@ bool ValueSearch::Contains(TnxSqlContext& context, const Variant& value) {
     });
   };
   return !table_.Scan([&](const RowBatch& batch) {
-    searches_ += batch.count / kRowsPerSearch;
+    cost_ += batch.count * kCostOfFoundRow;
     return filter_.Pass(run, batch, batch.Rows(), differs);
   });
 }

@@ -36,9 +36,9 @@ class ValueSearch {
   const std::string index_;
   KeyBounds bounds_;
   RowFilter filter_;
-  Factors own_;            // of a WHERE without OR
-  uint64_t run_ = 0;       // the one that the next two belong to
-  uint64_t searches_ = 0;  // in this run
+  Factors own_;        // of a WHERE without OR
+  uint64_t run_ = 0;   // the one that the next two belong to
+  uint64_t cost_ = 0;  // of the searches in this run
   uint64_t most_ = 0;
 };
 
