@@ -260,7 +260,9 @@ bool InnerLoop::IsKeepingCheaper() {
   const uint64_t searches = std::max(visits_, coming_);
   if (searches <= kFewSearches) return false;
   if (!table_rows_) table_rows_ = range_.Table().GetRecordCount(/*estimate=*/true);
-  return searches * kRowsPerSearch + rows_scanned_ > *table_rows_;
+  // For "b.x = a.x AND b.y = a.y", an index on (x) may find the same rows for many outer rows,
+  // though few of them are partners. A hash of both columns finds only those.
+  return searches * kRowsPerSearch > *table_rows_ || rows_scanned_ > 2 * uint64_t{*table_rows_};
 }
 
 void InnerLoop::Keep(PlanRun& run) {
