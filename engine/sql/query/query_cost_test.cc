@@ -162,7 +162,7 @@ TEST_F(QueryCost, TopEndsAJoin) {
       20);
   ExpectFewRows(
       "SELECT TOP 2 u.id FROM u JOIN t ON t.id = u.t WHERE t.kind = 5 OR t.kind = 9 ORDER BY u.id",
-      500);
+      100);
   // Too few rows pass for that.
   ExpectFewRows("SELECT TOP 2 u.id FROM u JOIN t ON t.id = u.t WHERE t.code = 9999 ORDER BY u.id",
                 25'000);

@@ -323,6 +323,12 @@ bool TnxSqlRowRange::ScanAsStored(PlanRun& run, Take take) {
 }
 
 uint32_t TnxSqlRowRange::Estimate(PlanRun& run) {
+  if (HasAlternatives()) {
+    uint64_t rows = 0;
+    for (TnxSqlRowRange& one : alternatives_) rows += one.Estimate(run);
+    return static_cast<uint32_t>(
+        std::min<uint64_t>(rows, table_->GetRecordCount(/*estimate=*/true)));
+  }
   if (!SelectIndex()) return table_->GetRecordCount(/*estimate=*/true);
   const ScopeExit reset([&] { table_->ResetRange(); });
   if (segments_.front().primary.Key().operation == SqlOperator::kIn) return EstimateIn(run.context);

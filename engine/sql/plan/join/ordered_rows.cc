@@ -113,12 +113,31 @@ void OrderedRows::FindOtherWays(PlanRun& run, const TableFilters& filters, const
         Way{one.proxy, std::ranges::any_of(one.keys, &JoinTerm::Key::EqualsOther)});
     auto relation = FindFilterRange(run.context, silent, *one.proxy, own);
     if (ways_.size() == outermost_ + 1 && of_outermost) relation = of_outermost;
-    if (relation) {
-      way.range.emplace(run.context, *one.proxy, std::move(relation));
+    std::vector<TnxSqlKeyRelation> relations =
+        relation ? std::vector{*relation} : RangeOfEachTerm(run.context, *one.proxy);
+    if (!relations.empty()) {
+      way.range.emplace(run.context, *one.proxy, std::move(relations));
     } else if (!own.empty() && expression_.tables.size() > 1) {
       way.passing = TableSample(run, *one.proxy, {own}, {}).PassingShare();
     }
   }
+}
+
+// For an OR that lets an index find the table's rows, as in "f.disease = 'A' OR f.disease = 'B'".
+// Empty unless every term has a range.
+std::vector<TnxSqlKeyRelation> OrderedRows::RangeOfEachTerm(TnxSqlContext& context,
+                                                            TnxSqlTableProxy& table) const {
+  const std::vector<Factors> terms = TermsOf(expression_.condition);
+  if (terms.size() == 1) return {};
+  const auto restricts = [&](TnxSqlCondFactor& one) { return RestrictsTable(context, one, table); };
+  std::vector<TnxSqlKeyRelation> relations;
+  for (const Factors& own : Having(terms, restricts)) {
+    StatementLog silent;
+    auto relation = FindFilterRange(context, silent, table, own);
+    if (!relation) return {};
+    relations.push_back(*std::move(relation));
+  }
+  return relations;
 }
 
 bool OrderedRows::Serves(const RowRequest& request) const {

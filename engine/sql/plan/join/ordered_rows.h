@@ -49,6 +49,8 @@ class OrderedRows {
                 std::span<const OrderKey> keys);
   void FindOtherWays(PlanRun& run, const TableFilters& filters, const JoinTerm& term,
                      const std::optional<TnxSqlKeyRelation>& of_outermost);
+  std::vector<TnxSqlKeyRelation> RangeOfEachTerm(TnxSqlContext& context,
+                                                 TnxSqlTableProxy& table) const;
   // After how many rows it should give up.
   uint64_t MostRows(PlanRun& run);
 
