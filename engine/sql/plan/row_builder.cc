@@ -64,7 +64,7 @@ class RowAcceptor {
   bool gave_up_ = false;
   RowPage page_;
   uint64_t taken_ = 0;
-  uint64_t unneeded_ = 0;  // rows that were read only because their batch was
+  uint64_t unneeded_ = 0;  // rows of the last batch behind the last one taken
 };
 
 // The only table name that the factors accept in the column TABLE_NAME, in upper or lower case.
@@ -111,7 +111,8 @@ class TnxSqlRowBuilder::Plan {
   bool RunBinaryJoin(PlanRun& run, const RowRequest& request, RowSink sink);
   [[nodiscard]] bool FindsFewPartnersByIndex(TnxSqlContext& context,
                                              const RowRequest& request) const;
-  // Finds the first rows of an order. Returns false if another way must be taken, before any row.
+  // Reads the first rows of an ORDER BY by OrderedRows. Returns false, without any row, if that
+  // isn't possible or doesn't pay.
   bool RunInOrder(PlanRun& run, const RowRequest& request, RowAcceptor& acceptor, RowSink sink);
   void RunStandardJoin(PlanRun& run, const RowRequest& request, RowAcceptor& acceptor,
                        RowSink sink);

@@ -35,9 +35,12 @@ std::string_view Mismatch(const TnxSqlIndexSegmentInfo& segment, const OrderKey&
   return SortsValuesAs(segment, key) ? "" : "Locale mismatch";
 }
 
-// What is read has no NULLs in the first `ranged` segments. In the following `apart` segments,
-// NULLs may stand at the wrong end; they are read separately. Finds an order by all keys, or by at
-// least so many of the first ones.
+// Compares the segments of an index with the keys of an ORDER BY. Returns nothing if the index
+// sorts by fewer than `least_keys` of them.
+//
+// The rows have no NULLs in the first `ranged` segments, since factors such as "a > 5" refuse them.
+// In the next `apart` segments, the index may have the NULLs at the wrong end. They are then read
+// as ranges of their own.
 std::optional<IndexOrder> Match(StatementLog& log, std::span<const TnxSqlIndexSegmentInfo> segments,
                                 std::span<const OrderKey> order, size_t ranged, size_t apart,
                                 size_t least_keys) {

@@ -26,7 +26,7 @@ struct PlanRun {
   bool first_only = false;
   // The whole query reads nothing but one range.
   bool only_read = false;
-  // If given, the sink wants only this page of the rows. It counts the page down.
+  // If given, the sink takes only this page of the rows, as for TOP, and counts the page down.
   RowPage* page = nullptr;
   uint64_t rows_read = 0;
   // A plan that has read more rows gives up, so that another way can be taken.

@@ -17,7 +17,7 @@ bool HoldsQuery(const TnxSqlNode& node);
 // The terms of a condition. Without a condition, one term without factors.
 std::vector<Factors> TermsOf(TnxSqlCondExp* condition);
 // The terms in the order in which rows are tested: subqueries come last, since they cost most. But
-// a factor that may fail stays behind those before it, which may keep rows away from it.
+// a factor that may fail stays behind those that may guard it, as in "z <> 0 AND a / z > 1".
 std::vector<Factors> TestedTermsOf(const PlanRun& run, TnxSqlCondExp* condition);
 // The same terms, each with only those of its factors that are wanted.
 std::vector<Factors> Having(std::vector<Factors> terms,

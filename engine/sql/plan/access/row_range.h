@@ -61,7 +61,7 @@ class TnxSqlRowRange {
   // True if the relation uses an index of the table, and not an automatic one.
   [[nodiscard]] bool HasOwnIndex() const { return relation_ && !relation_->automatic; }
   [[nodiscard]] bool Decides(const TnxSqlCondFactor& factor) const;
-  // In how many of the first segments all rows that the relation's factors accept are equal.
+  // How many of the first segments have one value in all accepted rows: 1 for "a = 7 AND b > 3".
   [[nodiscard]] size_t EqualSegments() const { return equal_segments_; }
   // True if the relation now leads to one value at most in each of its segments. Depends on the
   // present values of its arguments.
@@ -104,8 +104,8 @@ class TnxSqlRowRange {
     return order_ ? order_->direction : Direction::kForward;
   }
   bool Read(PlanRun& run, Take take, bool exact);
-  // Reads all rows whose keys begin with these values, in the order that is wanted. This and what
-  // follows add to the values while they work.
+  // Reads all rows whose keys begin with `values`, in the order that UseOrder has set. ReadApart
+  // and the functions below it may append to `values`, and restore them before they return.
   bool ReadApart(PlanRun& run, Take take, bool exact, std::vector<Variant>& values, size_t column);
   bool HasNullBehind(std::vector<Variant>& values);
   void SetRangeOfValues(std::vector<Variant>& values, const std::optional<Variant>& last);
@@ -124,7 +124,7 @@ class TnxSqlRowRange {
   bool leads_to_sink_ = false;
   std::vector<Segment> segments_;
   size_t equal_segments_ = 0;
-  std::optional<bool> guarded_;  // once that was asked: an error in an argument may not count
+  std::optional<bool> guarded_;  // the answer of MayBeGuarded, once it was asked
   uint64_t scans_ = 0;
   std::optional<IntegerRanges> integer_ranges_;
   std::vector<Variant> starts_;  // of the range, in the order of the index

@@ -86,7 +86,7 @@ struct RowRequest {
   // order, both apply only when the rows come in it.
   uint64_t skip = 0;
   std::optional<uint64_t> limit = std::nullopt;
-  // Rows may repeat, and only different ones count for the limit. Needs `sorted_keys`.
+  // For DISTINCT: rows may repeat, but count only once for the limit. Needs `sorted_keys`.
   bool only_different = false;
   // If given, the rows may come in the order of the first keys only. Then the builder writes here
   // by how many, before the first row comes. The sink says when it has enough, and the caller
@@ -113,7 +113,7 @@ struct RowsBuilt {
   // True if no order was asked for, or the rows came in it. If false, skip and limit weren't
   // applied.
   bool in_order = true;
-  // The rows were of no use. The caller forgets them and asks once more in the same run.
+  // Reading in the order of an index took too long. The caller drops the rows and asks again.
   bool gave_up = false;
 };
 

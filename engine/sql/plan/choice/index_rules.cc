@@ -101,8 +101,8 @@ AccessPath TermOrder::PathSoFar() const {
     const Candidate& candidate = candidates_[place];
     PlannedTable& planned =
         path.emplace_back(&candidate.table, candidate.found.relation, candidate.estimate);
-    // Building an index for "kind = 3" costs more than reading the table, unless that is done again
-    // and again.
+    // Building an index for "kind = 3" costs more than reading the table once. It pays only if the
+    // query runs again and again.
     if (planned.relation->automatic && !runs_again_ &&
         !term_.tables[place].DependsOnOther(*planned.relation))
       planned.relation.reset();

@@ -61,7 +61,7 @@ class JoinCosts {
     const TnxSqlFieldProxy* other = nullptr;
     size_t other_place = 0;                     // of its table
     const TnxSqlFieldProxy* bounded = nullptr;  // the own column in "own.x < other.y"
-    bool asks_query = false;  // a correlated one, which runs for each row that is tested
+    bool asks_query = false;  // the factor has a correlated subquery, run for each row
     double share = 0;         // of the pairs of rows that pass; 0 until it is needed
   };
   struct Table {
@@ -74,12 +74,12 @@ class JoinCosts {
     std::optional<double> passing = std::nullopt;
     std::optional<TableSample> sample = std::nullopt;
   };
-  // How many partners the rows of other tables find in a table.
+  // The partners of one outer row in a table. For "b.x = a.x", these are the rows of b with that x.
   struct Partners {
-    double share = 1;  // of all its rows
+    double share = 1;  // of the table's rows that are partners
     bool one_at_most = false;
-    double hashed = 1;  // the share that a hash finds for a row; 1 if there is no hash
-    double searched = std::numeric_limits<double>::infinity();  // rows that an index has for them
+    double hashed = 1;  // the share that a hash table finds; 1 without a hash table
+    double searched = std::numeric_limits<double>::infinity();  // rows that an index finds
   };
 
   void AddFactor(const JoinTerm::Factor& factor);

@@ -16,7 +16,7 @@ class JoinTerm {
   struct Factor {
     TnxSqlCondFactor* factor;
     Places tables;  // that it names, each of them once
-    bool varies;    // in a repeated query: its result may depend on the row around that
+    bool varies;    // its result may depend on the row for which a repeated query runs
   };
   // What a factor says about one column. An equality of two columns says something about both.
   struct Key : KeyFactor {

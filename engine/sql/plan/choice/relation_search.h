@@ -26,7 +26,7 @@ class RelationSearch {
     const auto any = [](const JoinTerm::Key&) { return true; };
     return Find(table, any, any);
   }
-  // Only some keys may be those for the first segment of an index, or for further ones.
+  // `may_begin` admits keys for the first segment of an index, and `may_follow` for further ones.
   Found Find(const JoinTerm::Table& table, Test may_begin, Test may_follow);
 
  private:

@@ -161,7 +161,7 @@ TableSample::TableSample(PlanRun& run, TnxSqlTableProxy& table, const std::vecto
     try {
       filter.Pass(run, batch, batch.Rows(), count);
     } catch (const EnxBaseException& error) {
-      // The join may never ask that of the row.
+      // The join may never test this factor for the row, as in "z <> 0 AND a / z > 1".
       if (StopsOperation(error)) throw;
     }
     for (size_t i = 0; i < columns.size(); ++i) {

@@ -34,8 +34,8 @@ class DeferredJoin {
   // for each row, `next` gets the combinations. Otherwise `search` gets the gathered rows and joins
   // them itself. Returns false when the one that was called has enough.
   //
-  // `keeps` means that `search` reads the table into memory when it gets many rows. It then gets
-  // the gathered rows too if Gather has refused others, as too many for this table.
+  // `keeps` means that `search` reads the table into memory once it gets many rows. If Gather has
+  // refused rows as too many, these will follow, and `search` gets the gathered rows in any case.
   bool Finish(PlanRun& run, bool keeps, RowSink search, RowSink next);
   void Forget();
   // How many rows are gathered.

@@ -294,7 +294,8 @@ void InnerLoop::Keep(PlanRun& run) {
   way_ = Way::kKept;
 }
 
-// In the order in which the range of an outer row has them, unless any order will do.
+// Reads the rows to keep. They come in the order in which a search for an outer row would find
+// them, unless the run allows any order.
 bool InnerLoop::ReadKept(PlanRun& run, TnxSqlRowRange::Take take) {
   if (way_ == Way::kKeepRepeated) return range_.Scan(run, take);
   return way_ == Way::kKeepAtOnce || run.any_order ? range_.ScanAsStored(run, take)

@@ -44,8 +44,8 @@ class InnerLoop {
   InnerLoop(const InnerLoop&) = delete;
   InnerLoop& operator=(const InnerLoop&) = delete;
 
-  // True if it can do more for a repeated query than its range alone: some columns must equal
-  // values of the outer rows, and no index of the table finds them.
+  // True if the loop serves the outermost table of a repeated query better than a range alone: some
+  // columns must equal values of the outer rows, and no index of the table finds them.
   [[nodiscard]] bool ReplacesScans() const;
   [[nodiscard]] TnxSqlRowRange& Range() { return range_; }
   [[nodiscard]] const TnxSqlRowRange& Range() const { return range_; }
@@ -69,7 +69,7 @@ class InnerLoop {
     kKeepRepeated,  // all outer rows meet the same rows, which are kept for the second one
     kReadOrIndex,   // the table is too large, or no hash finds a float: after some scans it gets a
                     // temporary index
-    kIndexed,       // it has got that
+    kIndexed,       // the temporary index is in use
     kKept,
   };
 
@@ -85,7 +85,7 @@ class InnerLoop {
   // True if each scan searches the index for the same values of a query, as in "p.id IN (SELECT
   // pupil FROM marks)". It gets all of them before it finds the first row.
   [[nodiscard]] bool RepeatsQueryOfIn() const;
-  // True if scanning has cost so many scans already, or will have in this run.
+  // True if the reading so far has cost at least as much as this number of full scans.
   bool HaveScansCost(PlanRun& run, uint64_t scans);
   bool IsKeepingCheaper();
   void Keep(PlanRun& run);
@@ -111,27 +111,27 @@ class InnerLoop {
   // and the rest.
   RowFilter own_filter_;
   JoinKey key_;
-  EqualValues values_;  // used without a key: what else must equal something of the outer rows
+  EqualValues values_;  // used if key_ is empty, for equalities such as b.v = a.v + 1
   RowFilter rest_;
-  std::optional<KeyFactor> searched_;  // what an automatic index would be searched by
+  std::optional<KeyFactor> searched_;  // the equality that an automatic index would serve
 
   Way planned_ = Way::kReadEachTime;
-  bool goes_on_ = false;  // with all that follows, from one run of the query to the next
+  bool goes_on_ = false;  // the members below keep their values for the query's next run
   ChangeWatch watch_;
   std::optional<IndexOrder> order_;  // of the range, when the rows were kept
   Way way_ = Way::kReadEachTime;     // at the present point
   uint64_t visits_ = 0;              // how many outer rows came so far
-  uint64_t earlier_visits_ = 0;      // those in earlier runs
-  uint64_t coming_ = 0;              // how many were known before the first was joined
+  uint64_t earlier_visits_ = 0;      // how many of them came in earlier runs
+  uint64_t coming_ = 0;              // how many outer rows deferred_ had gathered
   uint64_t rows_scanned_ = 0;
   std::optional<uint32_t> range_rows_;
   std::optional<uint32_t> table_rows_;
   RowsOfStatement rows_;
-  BufferedRows* kept_ = nullptr;  // they are in rows_
+  BufferedRows* kept_ = nullptr;  // the kept rows, which rows_ owns; or null
   std::optional<TnxSqlRowRange> by_index_;
 
   std::unique_ptr<DeferredJoin> deferred_;  // may be null
-  bool defers_ = false;                     // in this run, so far
+  bool defers_ = false;                     // Join still gathers the outer rows in deferred_
 };
 
 }  // namespace nx

@@ -14,7 +14,7 @@
 namespace nx {
 namespace {
 
-// Finding a row by searches takes as long as reading about so many in other ways.
+// Searching the partners of a row in an index takes as long as scanning about so many rows.
 constexpr uint64_t kRowsPerSearch = 16;
 
 }  // namespace
@@ -39,7 +39,8 @@ void OrderedRows::Plan(PlanRun& run, const TableFilters& filters) {
   for (const size_t place : places) {
     const std::vector<OrderKey> keys = KeysIn(run.context, term, place);
     if (keys.size() > sorted_keys_) PlanFrom(run, filters, term, place, keys);
-    // Its filters are tested before the other tables are searched.
+    // A table with a filter of its own, such as "o.paid = 0", is a good one to begin with: rows
+    // that fail it cost no search in the other tables.
     if (loops_ && !term.tables[place].own.empty()) return;
   }
 }
@@ -154,8 +155,10 @@ bool OrderedRows::IsWorthwhile(PlanRun& run) {
   return worthwhile_ && (!reads_apart_ || range.FindsOneValue(run.context));
 }
 
-// Another way reads one table first and then searches the partners of its rows, or it reads all
-// tables. Without filters, a join by equalities is taken to have as many rows as its largest table.
+// Estimates what it costs to find all rows in any order, and returns how many rows can be read in
+// the order of the index for that price. Finding all rows means to read one table and search the
+// partners of its rows, or to read all tables. Without filters, a join by equalities is taken to
+// have as many rows as its largest table.
 uint64_t OrderedRows::MostRows(PlanRun& run) {
   constexpr double kRowsPerFoundRow = 5;
   double largest = 1;

@@ -62,7 +62,7 @@ class OrderedRows {
   size_t outermost_ = 0;
   std::string index_;  // of the outermost table, unless it has a relation
   size_t sorted_keys_ = 0;
-  bool reads_apart_ = false;  // the NULLs of a relation's range, which must begin with equal values
+  bool reads_apart_ = false;  // NULLs are read as separate ranges, which needs FindsOneValue
   // How each table could be read first, if the order didn't matter.
   struct Way {
     TnxSqlTableProxy* table;
@@ -72,7 +72,7 @@ class OrderedRows {
   };
   std::vector<Way> ways_;
 
-  uint64_t run_ = 0;  // for which these two are known
+  uint64_t run_ = 0;  // the run for which worthwhile_ and most_rows_ hold
   bool worthwhile_ = false;
   uint64_t most_rows_ = 0;
 };

@@ -30,7 +30,8 @@ OuterSteps::OuterSteps(PlanRun& run, const TableExpression& expression)
 
 OuterSteps::~OuterSteps() = default;
 
-// Begins with a table of which an index finds the partners of the rows before, if there is one.
+// Plans the loops of one LEFT JOIN. Each next table is one in which an index finds the partners of
+// the rows before it, if there is such a table.
 void OuterSteps::PlanStep(PlanRun& run, const TableExpression::OuterTables& outer, Tables& before) {
   Step& step = steps_.emplace_back();
   std::vector<Factors> untested = TestedTermsOf(run, outer.on);
@@ -39,7 +40,7 @@ void OuterSteps::PlanStep(PlanRun& run, const TableExpression::OuterTables& oute
   all.insert(all.end(), left.begin(), left.end());
   const NamedTables named(run.context, all, untested);
   while (!left.empty()) {
-    // What can be tested as soon as this table has a row.
+    // True if the factor can be tested as soon as `next` has a row.
     const auto is_ready = [&](const TnxSqlTableProxy* next, const TnxSqlCondFactor& factor) {
       return std::ranges::none_of(left, [&](const TnxSqlTableProxy* table) {
         return table != next && named.Names(factor, *table);

@@ -11,7 +11,7 @@ namespace nx {
 namespace {
 
 constexpr uint32_t kNone = UINT32_MAX;
-// In an entry.
+// Where the reference number and the record stand in an entry.
 constexpr size_t kRefOffset = sizeof(uint32_t);
 constexpr size_t kRecordOffset = kRefOffset + sizeof(RefNr);
 constexpr size_t kBatchBytes = 64 << 10;

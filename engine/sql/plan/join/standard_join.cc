@@ -159,7 +159,7 @@ void StandardJoin::RunTerms(PlanRun& run, RowSink sink) {
     const auto is_new = [&] { return last ? !given.ContainsCurrent() : given.AddCurrent(); };
     return loops.Iterate(run, [&](const RowBatch& batch, RowSet rows) {
       in_sink = true;
-      // Nothing was given before the first row.
+      // If only one row is wanted, no earlier term can have given it.
       const bool wants_more =
           run.first_only ? sink(batch, rows) : TakeWhere(batch, rows, is_new, sink);
       in_sink = false;
