@@ -11,7 +11,7 @@
 namespace nx {
 namespace {
 
-// Here a child that may be missing has four bytes before it.
+// In a stored comparison, four bytes before an optional child tell whether the child is there.
 template <typename T>
 void PassOptional(RoutineStream& stream, OptionalChild<T>& child) {
   int32_t present = child ? 1 : 0;
@@ -19,7 +19,7 @@ void PassOptional(RoutineStream& stream, OptionalChild<T>& child) {
   if (present != 0) stream.Node(child);
 }
 
-// It has one value for all rows of the batch.
+// True if the expression has the same value for all rows of the batch.
 bool StandsStill(TnxSqlContext& context, TnxSqlSimpleExpression& expression,
                  const RowBatch& batch) {
   if (expression.GetSteadiness(context) != Steadiness::kRow) return true;
@@ -43,7 +43,8 @@ RowSet SelectBeside(TnxSqlContext& context, const RowBatch& batch, RowSet rows, 
   return other.IsEmptyOrNull() ? RowSet() : comparer.Select(operation, values, other, rows, room);
 }
 
-// Clients send midnight as a DATE, which is a TIMESTAMP too.
+// The type of one side of a comparison, for the type check. Clients send a TIMESTAMP of midnight as
+// a DATE. So a DATE parameter counts as a TIMESTAMP if the other side is one.
 TnxFieldType TypeBeside(TnxFieldType other, TnxSqlContext& context, TnxSqlSimpleExpression& side) {
   const TnxFieldType type = side.GetType(context);
   const bool midnight = type == TnxFieldType::nxtDate && other == TnxFieldType::nxtDateTime;

@@ -19,7 +19,7 @@ class TnxSqlCPSimple;
 // without a true term returns the answer of its last term. Used as a value, a condition with AND,
 // OR or NOT is false where it is unknown.
 
-// What the three have in common.
+// The base class of conditions, terms and factors.
 class ConditionNode : public TnxSqlExprNode {
  public:
   int32_t GetSize(TnxSqlContext& context) override;
@@ -95,8 +95,8 @@ class TnxSqlCondTerm final : public ConditionNode {
   bool SimplifyStep(TnxSqlContext& context) override;
 };
 
-// Simplifying gives it the form that the planner can use: no brackets, each term a list of plain
-// factors, and the comparisons added that follow from equal columns. It stops at more than 30
+// Simplify gives a condition the form that the planner can use: no brackets, each term a list of
+// plain factors, and the comparisons added that follow from equal columns. It stops at more than 30
 // terms. A factor that may fail stays behind the factors that were written before it.
 class TnxSqlCondExp final : public ConditionNode {
  public:

@@ -12,7 +12,7 @@
 namespace nx {
 namespace {
 
-// That a condition may grow to by copies; a comparison has about a dozen.
+// Brackets stay if opening them would give a condition more nodes. A comparison has about a dozen.
 constexpr size_t kMostNodes = 50'000;
 
 size_t CountNodes(TnxSqlNode& top) {

@@ -7,9 +7,9 @@ namespace nx {
 // A condition with more terms is left as it is.
 inline constexpr size_t kMostSimplifiedTerms = 30;
 
-// Tells the conditions in a node that it is about to be copied, so that they are there twice as
-// often. False when there would be too many of one, and the node must not be copied: where each
-// level of a nested text copied the next one, their number would double with each level.
+// To be called before a node is copied. Doubles `copies` of each condition inside the node. Returns
+// false if a condition would have too many copies; the node must not be copied then. Without this
+// limit, the size of a nested text could double with each level.
 [[nodiscard]] bool CountCopy(TnxSqlNode& node);
 
 // The condition in the brackets that are the factor's whole predicate, or null.

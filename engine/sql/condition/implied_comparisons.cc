@@ -157,7 +157,9 @@ bool AddImpliedComparisons(TnxSqlCondTerm& term) {
   return !derived.empty();
 }
 
-// A column that took over what is said of another one was found equal to it, too.
+// "a.x = b.y AND b.y < 5" implies a.x < 5 only if a.x and b.y compare alike. The column that gained
+// a comparison stands on its left. So the comparison goes if that column is in an equality of two
+// columns that don't compare alike.
 void DropUnsoundImplications(TnxSqlContext& context, TnxSqlCondTerm& term) {
   if (std::ranges::none_of(term.factors, [](const auto& factor) { return factor->implied; }))
     return;

@@ -15,8 +15,8 @@ namespace {
 
 constexpr size_t kStepsOfItem = 16;
 
-// Sorts their addresses. A deadline may end the sort, and must not find millions of values in a
-// buffer of the sort, which would be freed at once.
+// Sorts pointers to the values, not the values themselves. A deadline may end the sort, which then
+// frees its buffer. With millions of values in the buffer, that would take too long.
 void Sort(ManyValues& values, const ValueOrder& order) {
   TimeoutPace pace;
   std::vector<Variant*> places(values.items.size());
@@ -34,7 +34,8 @@ void Sort(ManyValues& values, const ValueOrder& order) {
   values = std::move(sorted);
 }
 
-// In ascending order. Many rows may refer to few others, as marks do to pupils.
+// Each integer once, in ascending order. A subquery such as "SELECT pupil FROM marks" may have many
+// rows but few different values.
 std::vector<int64_t> DifferentIntegers(const std::vector<Variant>& values) {
   TimeoutPace pace;
   std::vector<int64_t> integers;

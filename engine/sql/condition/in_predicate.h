@@ -16,10 +16,10 @@ class TnxSqlIn : public TnxSqlNode {
   virtual TnxFieldType GetValueType(TnxSqlContext& context) = 0;
   // Must be called once for each binding, before Contains and Select.
   virtual void Prepare(TnxSqlContext& context, TnxSqlSimpleExpression& tested) = 0;
-  // Whether the value, which isn't NULL, is among them. A NOT before IN is the caller's business.
+  // True if the list or query has this value, which isn't NULL. The caller applies a NOT before IN.
   virtual bool Contains(TnxSqlContext& context, const Variant& value) = 0;
-  // Returns the rows whose value is among them or not, as `wanted` says. Calls Contains for each
-  // row.
+  // Returns the rows for whose value Contains answers `wanted`. This version calls Contains for
+  // each row.
   virtual RowSet Select(TnxSqlContext& context, const RowBatch& batch, const Values& values,
                         RowSet rows, bool wanted, RowList& room);
 
@@ -66,8 +66,8 @@ class ValueSet {
   Comparer comparer_;
   ManyValues values_;
   bool ordered_ = false;           // false for texts mixed with numbers
-  std::vector<int64_t> integers_;  // the same, if all are integers
-  std::vector<HashedText> texts_;  // the same by their hashes, if all are texts
+  std::vector<int64_t> integers_;  // the values, if all are integers
+  std::vector<HashedText> texts_;  // the values by their hashes, if all are texts
 };
 
 class TnxSqlInSimple final : public TnxSqlIn {

@@ -41,7 +41,7 @@ class Identities {
   std::unordered_multimap<std::string, std::pair<const TnxSqlNode*, size_t>> known_;
 };
 
-// The first one of each stays.
+// Keeps the first of several equal nodes: a = 1 AND b = 2 AND a = 1 becomes a = 1 AND b = 2.
 template <typename T>
 bool RemoveDuplicates(TnxSqlContext& context, Children<T>& nodes) {
   if (nodes.Count() < 2) return false;

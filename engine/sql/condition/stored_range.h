@@ -9,9 +9,9 @@
 
 namespace nx {
 
-// The range of values that a comparison accepts in a column that is stored as an integer: one of
-// integers, money, decimals, dates or truths. Tests records where they lie, without a branch. The
-// slot of the column must outlive it.
+// The range of values that a comparison accepts in a column that is stored as an integer, such as
+// id < 20. Integers, money, decimals, dates and booleans are stored so. Tests records where they
+// lie, without a branch. The slot of the column must outlive this object.
 class StoredRange {
  public:
   // The range of "column operation value". Nothing for other columns, for a value between two that

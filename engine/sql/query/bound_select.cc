@@ -236,7 +236,7 @@ bool BoundSelect::WriteFirstRows(TnxSqlContext& context, RowRequest request) {
   }
 }
 
-// If no index has the order, these are all rows.
+// Writes the first rows that a query above wants, or all rows if no index has their order.
 bool BoundSelect::WriteWantedRows(TnxSqlContext& context) {
   const auto write = [&](const RowBatch& batch, RowSet rows) {
     writer_.Write(context, batch, rows);

@@ -35,8 +35,8 @@ class BoundSelect {
   // True if the first column is SYSTEM_ROW#.
   [[nodiscard]] bool ShowsRowNumber() const;
 
-  // Tells that the result needs no other rows. The order is by columns of the sources. Needs
-  // IsPlain().
+  // Lets Fill leave out all rows but these, since a query above needs no others. Their order is by
+  // columns of the sources. Needs IsPlain().
   void ExpectFirstRows(FirstRowsWanted wanted) { first_wanted_ = std::move(wanted); }
   // Makes the rows of the result, and returns the number of rows read.
   uint64_t Fill(TnxSqlContext& context);
@@ -70,12 +70,12 @@ class BoundSelect {
   [[nodiscard]] bool HasUniqueRows() const;
   [[nodiscard]] Way ChooseWay() const;
   [[nodiscard]] Top EvaluateTop(TnxSqlContext& context) const;
-  // What the rows of the only source must be, if the SELECT takes the first of them.
+  // The rows that TOP needs of the only source; nothing if it may need all of them.
   [[nodiscard]] std::optional<FirstRowsWanted> FirstOfSource(TnxSqlContext& context,
                                                              const Top& top) const;
 
-  // These three return true if the rows are in order already, and so cut by TOP, except for
-  // PERCENT.
+  // The next four functions return true if the result already has the order of the ORDER BY and
+  // only the rows of the TOP. A TOP with PERCENT is always cut later.
   bool Write(TnxSqlContext& context, Way way, const Top& top);
   bool WriteRows(TnxSqlContext& context, const Top& top);
   bool WriteWantedRows(TnxSqlContext& context);

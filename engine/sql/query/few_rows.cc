@@ -20,7 +20,7 @@ namespace {
 
 using FindColumn = FunctionRef<TnxSqlFieldProxy*(TnxSqlSimpleExpression&)>;
 
-// A range with fewer of a table's rows is narrow.
+// A range is narrow if it has less than one row in 16 of its table.
 constexpr uint32_t kNarrowPart = 16;
 
 bool IsSearch(const TnxSqlCondFactor& factor, FindColumn indexed) {

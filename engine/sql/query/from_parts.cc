@@ -49,7 +49,7 @@ class Parting {
   }
   // The column of a part from which a column of the item, or of one inside it, comes.
   [[nodiscard]] TnxSqlFieldProxy* SourceOf(TnxSqlFieldProxy* column) const;
-  // The same for a name in the SELECT; null for anything but a column of the item.
+  // The column of a part that a name in the SELECT means; null if it is no column of the item.
   [[nodiscard]] TnxSqlFieldProxy* SourceOfName(TnxSqlSimpleExpression& side) const;
   // True if the WHERE refuses the missing rows of these tables.
   [[nodiscard]] bool WhereNeedsRowOf(const Tables& tables) const;

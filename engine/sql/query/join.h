@@ -35,8 +35,8 @@ class TnxSqlUsingList final : public NodeList<TnxSqlUsingItem> {
 // side contains all joins before this one.
 //
 // The rows of a join are copied into a result of its own. Most inner joins avoid that: the SELECT
-// takes their sides into its FROM list and their conditions into its WHERE.
-// their sides into its FROM list and their conditions into its WHERE.
+// takes their sides into its FROM list and their conditions into its WHERE. Other joins are taken
+// apart where that pays, see from_parts.h.
 class TnxSqlJoinTableExp final : public QueryNode {
  public:
   enum class Kind { kCross, kInner, kLeft, kRight, kFull, kLast = kFull };

@@ -64,7 +64,7 @@ std::string_view ObjectionToClauses(TnxSqlContext& context, const TnxSqlSELECT& 
   return {};
 }
 
-// The same for a column that would have to be calculated.
+// Why a calculated column doesn't allow a live result; empty if it does.
 std::string_view ObjectionToExpression(TnxSqlContext& context, TnxSqlSimpleExpression& expression) {
   const auto* name = expression.As<TnxSqlFieldRef>();
   if ((name != nullptr && !name->IsPlainName()) || expression.As<TnxSqlFacFunc>() != nullptr)

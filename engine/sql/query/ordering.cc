@@ -130,7 +130,8 @@ void Ordering::FollowIndex() {
   for (size_t i = 0; i < keys_.size(); ++i) fields_[i].locale = keys_[i].locale;
 }
 
-// An index on `given` serves "WHERE class = 7 ORDER BY class, given".
+// Removes the items that the WHERE fixes. So an index on `given` serves "WHERE class = 7 ORDER BY
+// class, given".
 void Ordering::DropFixed(TnxSqlContext& context, const TnxSqlSELECT& select) {
   if (keys_.empty() || drops_rows_ || select.Condition() == nullptr) return;
   const Factors where = CommonFactors(TermsOf(select.Condition()));

@@ -28,14 +28,14 @@ class Ordering {
   [[nodiscard]] bool Empty() const { return keys_.empty(); }
   [[nodiscard]] std::span<const OrderKey> Keys() const { return keys_; }
   [[nodiscard]] const RowOrder& Order() const { return order_; }
-  // By the first items alone.
+  // The order by the first items alone.
   [[nodiscard]] RowOrder OrderByFirst(size_t items) const;
   // DISTINCT orders rows that are equal in all items by the selected columns.
   [[nodiscard]] RowOrder OrderOfDistinctRows() const;
   // True if an item has NO NULLS or NULLS ONLY.
   [[nodiscard]] bool DropsRows() const { return drops_rows_; }
 
-  // Sorts the result and drops those rows. Equal rows stay as they came.
+  // Drops the rows that NO NULLS or NULLS ONLY excludes, and sorts. Equal rows stay as they came.
   void Sort() const;
 
  private:

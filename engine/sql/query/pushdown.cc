@@ -14,7 +14,8 @@
 namespace nx {
 namespace {
 
-// Only "=" and IN treat texts alike that are equal by the column's locale.
+// True if the factor may tell texts apart that are equal by the column's locale, as LIKE may do
+// with 'a' and 'A'.
 bool LooksAtText(const TnxSqlCondFactor& factor) {
   return factor.Comparison() == nullptr && dynamic_cast<TnxSqlCPIn*>(&*factor.predicate) == nullptr;
 }

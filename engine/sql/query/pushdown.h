@@ -13,8 +13,8 @@ class TnxSqlSELECT;
 
 // The part of a condition above a SELECT that the SELECT can test by itself:
 //
-//   SELECT * FROM (SELECT class, COUNT(*) FROM pupils GROUP BY class) v WHERE class = 3 AND town =
-//   7
+//   SELECT * FROM (SELECT class, COUNT(*) FROM pupils GROUP BY class) v
+//     WHERE class = 3
 //
 // counts only the pupils of one class. The condition is also tested where it was written.
 class Pushdown {

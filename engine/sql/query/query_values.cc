@@ -67,7 +67,7 @@ const ValueSet* QueryValues::AsSet(TnxSqlContext& context) {
   return has_set_ ? &set_ : nullptr;
 }
 
-// Nothing when they are too many for the memory.
+// The values that the query returned, or nothing if they are too many for the memory.
 std::optional<ManyValues> QueryValues::ReadValues(const TnxSqlTableProxy& result) {
   const TnxSqlFieldProxy& column = result.Fields().front();
   const uint32_t count = RowStoreOf(result).Count();

@@ -51,7 +51,10 @@ TnxSqlTableProxy& SetOperation::Bind(TnxSqlContext& context, const TnxSqlNode& o
   return *result_;
 }
 
-// A row behind EXCEPT or INTERSECT only concerns equal rows, and fails the condition if they do.
+// Queries behind EXCEPT and INTERSECT may leave out rows, too. Their rows are only compared with
+// equal ones, which fail the same condition. This reads only the row 7 of both tables:
+//
+//   SELECT * FROM (SELECT id FROM a EXCEPT SELECT id FROM b) v WHERE id = 7
 void SetOperation::ExpectCondition(TnxSqlContext& context, const LaterCondition& later) const {
   const bool unites = std::ranges::any_of(
       steps_, [](const Step& step) { return !step.all || step.kind != Kind::kUnion; });

@@ -10,8 +10,8 @@
 
 namespace nx {
 
-// Operands and predicates that contain a query. Asking one whether it is correlated binds its
-// query.
+// Operands and predicates that contain a query. Their IsCorrelated binds the query if it isn't
+// bound yet.
 
 // (SELECT ...) as a value.
 class TnxSqlFacSub final : public TnxSqlFac {
@@ -110,7 +110,7 @@ class TnxSqlInSub final : public TnxSqlIn {
   Child<TnxSqlSELECT> select{this};
 
  private:
-  // Whether so many more values are looked for by an index of the query's table.
+  // True if the next `values` values are looked for by an index of the subquery's table.
   bool Searches(TnxSqlContext& context, size_t values);
 
   std::optional<QueryValues> values_;

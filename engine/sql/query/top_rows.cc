@@ -5,7 +5,7 @@
 namespace nx {
 namespace {
 
-// After so many further rows, the result is sorted and cut.
+// The result is sorted and cut when it has twice the rows needed and this many more.
 constexpr uint64_t kSpareRows = 4096;
 
 }  // namespace

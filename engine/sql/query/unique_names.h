@@ -13,9 +13,9 @@ namespace nx {
 // The names of a result's columns, in their order. No two are alike, whatever their letter case.
 class UniqueNames {
  public:
-  // The name itself unless it is taken, else the first one that isn't of name_2, name_3 and so on.
+  // Adds the name or, if it is taken, the first free one of name_2, name_3 and so on. Returns it.
   const std::string& Add(std::string_view name);
-  // Its place in the order.
+  // The place of the column with this name, from 0.
   [[nodiscard]] std::optional<size_t> Find(std::string_view name) const;
 
  private:

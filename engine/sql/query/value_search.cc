@@ -12,8 +12,9 @@
 namespace nx {
 namespace {
 
-// What a search costs, and each row that it finds, in rows of a scan. Both are far too high, so
-// that the searches take a small part of the time in which all values would be read.
+// The cost of an index search, and of each row that it finds. Reading a row in a scan costs 1. Both
+// numbers are too high on purpose: all searches together then take only a small part of the time
+// that reading the whole subquery would take.
 constexpr uint64_t kCostOfSearch = 128;
 constexpr uint64_t kCostOfFoundRow = 96;
 

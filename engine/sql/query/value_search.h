@@ -25,7 +25,8 @@ class ValueSearch {
   ValueSearch(TnxSqlContext& context, TnxSqlInSub& operand, const KeyFactor& key,
               const IndexInfo& index);
 
-  // Whether to search for so many more values. Once this run has asked for too many, no longer.
+  // True if searching for `values` more values pays. Once the searches of a run would cost more
+  // than reading the whole subquery, the answer is false until the next run.
   bool Pays(TnxSqlContext& context, size_t values);
   // The value isn't NULL.
   bool Contains(TnxSqlContext& context, const Variant& value);
@@ -36,10 +37,10 @@ class ValueSearch {
   const std::string index_;
   KeyBounds bounds_;
   RowFilter filter_;
-  Factors own_;        // of a WHERE without OR
-  uint64_t run_ = 0;   // the one that the next two belong to
+  Factors own_;        // of the subquery's WHERE, if that has no OR
+  uint64_t run_ = 0;   // the run to which `cost_` and `most_` belong
   uint64_t cost_ = 0;  // of the searches in this run
-  uint64_t most_ = 0;
+  uint64_t most_ = 0;  // what the searches may cost: the rows that the subquery would read
 };
 
 }  // namespace nx

@@ -40,7 +40,7 @@ class SearchedTables {
 
  private:
   bool Extend(Items& path, const TnxSqlTableProxy& table);
-  // Those of the WHERE, and of the ON of each item that comes from a LEFT JOIN.
+  // The factors of the WHERE, and of the ON of each item that comes from a LEFT JOIN.
   [[nodiscard]] Factors FactorsFor(const Items& items) const;
   [[nodiscard]] const TnxSqlTableRef* ItemOf(const TnxSqlTableProxy& table) const;
   [[nodiscard]] bool IsAbout(TnxSqlCondFactor& factor, const Items& items) const;
