@@ -17,7 +17,10 @@ namespace {
 // True if the factor may tell texts apart that are equal by the column's locale, as LIKE may do
 // with 'a' and 'A'.
 bool LooksAtText(const TnxSqlCondFactor& factor) {
-  return factor.Comparison() == nullptr && dynamic_cast<TnxSqlCPIn*>(&*factor.predicate) == nullptr;
+  if (const TnxSqlCPSimple* comparison = factor.Comparison())
+    return comparison->operation == SqlOperator::kStartsWith ||
+           comparison->operation == SqlOperator::kNotStartsWith;
+  return dynamic_cast<TnxSqlCPIn*>(&*factor.predicate) == nullptr;
 }
 
 }  // namespace
