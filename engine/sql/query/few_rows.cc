@@ -74,6 +74,11 @@ bool HasNarrowRange(TnxSqlContext& context, const TnxSqlCondTerm& term, FindColu
 
 }  // namespace
 
+bool FindsByIndex(TnxSqlContext& context, TnxSqlCondFactor& factor, const TnxSqlTableProxy& table) {
+  const auto key = KeyFactor::Of(context, factor, table);
+  return key && key->IsEquality() && !GetIndexNamesForColumn(*key->column, {}).empty();
+}
+
 bool WantsFewRows(TnxSqlContext& context, const TnxSqlCondExp& where, FindColumn column_of) {
   const auto indexed = [&](TnxSqlSimpleExpression& side) -> TnxSqlFieldProxy* {
     TnxSqlFieldProxy* column = column_of(side);

@@ -11,7 +11,6 @@
 #include "engine/sql/query/merging.h"
 #include "engine/sql/query/rewriting.h"
 #include "engine/sql/query/select.h"
-#include "engine/sql/table/table_indices.h"
 #include "engine/sql/table/table_proxy.h"
 
 namespace nx {
@@ -238,9 +237,8 @@ bool PaysToPartJoins(TnxSqlContext& context, const TnxSqlSELECT& select, TnxSqlT
   // A merged query may search by its own WHERE.
   const auto searches = [&](TnxSqlCondFactor& factor) {
     return std::ranges::any_of(parts.sources, [&](const TnxSqlTableRef* source) {
-      const auto key = KeyFactor::Of(context, factor, source->Table());
-      return key && key->IsEquality() && RestrictsTable(context, factor, source->Table()) &&
-             !GetIndexNamesForColumn(*key->column, {}).empty();
+      return RestrictsTable(context, factor, source->Table()) &&
+             FindsByIndex(context, factor, source->Table());
     });
   };
   const auto merged_wants_few = [&](const Restriction& one) {

@@ -6,6 +6,7 @@
 #include "engine/base/scope_exit.h"
 #include "engine/sql/plan/choice/table_filters.h"
 #include "engine/sql/query/subqueries.h"
+#include "engine/sql/table/active_index.h"
 #include "engine/sql/table/table_indices.h"
 #include "engine/sql/table/table_proxy.h"
 
@@ -78,11 +79,8 @@ bool ValueSearch::Pays(TnxSqlContext& context, size_t values) {
 bool ValueSearch::Contains(TnxSqlContext& context, const Variant& value) {
   const KeyInterval interval = bounds_.For(value);
   if (interval.nothing) return false;
-  const IndexInfo* active = table_.ActiveIndex();
-  const ScopeExit restore([&, name = std::string(active != nullptr ? active->name : "")] {
-    table_.ResetRange();
-    table_.SetIndex(name);
-  });
+  const KeepsActiveIndex keeps(table_);
+  const ScopeExit reset([this] { table_.ResetRange(); });
   table_.SetIndex(index_);
   KeyBound low{{&interval.low, interval.low.IsEmpty() ? 0U : 1U}, interval.low_inclusive};
   KeyBound high{{&interval.high, interval.high.IsEmpty() ? 0U : 1U}, interval.high_inclusive};

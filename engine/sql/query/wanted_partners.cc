@@ -10,8 +10,8 @@
 #include "engine/sql/condition/comparison.h"
 #include "engine/sql/expression/factors.h"
 #include "engine/sql/plan/access/join_key.h"
-#include "engine/sql/plan/access/key_relation.h"
 #include "engine/sql/plan/access/row_filter.h"
+#include "engine/sql/query/few_rows.h"
 #include "engine/sql/query/subqueries.h"
 #include "engine/sql/query/view_definition.h"
 #include "engine/sql/table/database_proxy.h"
@@ -44,10 +44,6 @@ class SearchedTables {
   [[nodiscard]] Factors FactorsFor(const Items& items) const;
   [[nodiscard]] const TnxSqlTableRef* ItemOf(const TnxSqlTableProxy& table) const;
   [[nodiscard]] bool IsAbout(TnxSqlCondFactor& factor, const Items& items) const;
-  [[nodiscard]] bool IsSearch(TnxSqlCondFactor& factor, const TnxSqlTableProxy& table) const {
-    const auto key = KeyFactor::Of(context_, factor, table);
-    return key && key->IsEquality() && !GetIndexNamesForColumn(*key->column, {}).empty();
-  }
 
   TnxSqlContext& context_;
   const TnxSqlSELECT& select_;
@@ -61,7 +57,8 @@ bool SearchedTables::Extend(Items& path, const TnxSqlTableProxy& table) {
   seen_.push_back(&table);
   path.push_back(item);
   const Factors own = About({item});
-  if (std::ranges::any_of(own, [&](auto* factor) { return IsSearch(*factor, table); })) return true;
+  if (std::ranges::any_of(own, [&](auto* one) { return FindsByIndex(context_, *one, table); }))
+    return true;
   for (TnxSqlCondFactor* factor : FactorsFor({item})) {
     const auto relation = GetJoinRelation(context_, *factor, table);
     if (relation && !GetIndexNamesForColumn(*relation->own, {}).empty() &&

@@ -1,15 +1,14 @@
 #include "engine/sql/plan/choice/relation_search.h"
 
 #include <algorithm>
-#include <string>
 
-#include "engine/base/scope_exit.h"
 #include "engine/base/thread/thread_context.h"
 #include "engine/sql/condition/condition.h"
 #include "engine/sql/plan/access/row_range.h"
 #include "engine/sql/plan/choice/plan_choices.h"
 #include "engine/sql/plan/choice/planner_log.h"
 #include "engine/sql/plan/choice/table_sample.h"
+#include "engine/sql/table/active_index.h"
 #include "engine/sql/table/table_proxy.h"
 
 namespace nx {
@@ -108,9 +107,7 @@ double RelationSearch::RowsFoundBy(TnxSqlTableProxy& table, const TnxSqlKeyRelat
     steady = steady && is_steady(primary) && (!secondary || is_steady(*secondary));
     if (primary.operation == SqlOperator::kEqual) columns.push_back(primary.column);
   }
-  const IndexInfo* active = table.ActiveIndex();
-  const ScopeExit restore(
-      [&, index = std::string(active != nullptr ? active->name : "")] { table.SetIndex(index); });
+  const KeepsActiveIndex keeps(table);
   if (steady) return TnxSqlRowRange(run_.context, table, relation).Estimate(run_);
   // The present value of the outer row may be an unusual one.
   const TableSample sample(run_, table, {Factors()}, columns);

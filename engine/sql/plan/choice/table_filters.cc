@@ -9,6 +9,7 @@
 #include "engine/sql/condition/is_predicate.h"
 #include "engine/sql/condition/like_predicate.h"
 #include "engine/sql/plan/access/row_range.h"
+#include "engine/sql/table/active_index.h"
 #include "engine/sql/tree/root_node.h"
 
 namespace nx {
@@ -100,20 +101,6 @@ std::optional<TnxSqlKeyRelation> FindListedRange(PlanRun& run, TnxSqlTableProxy&
   }
   return best;
 }
-
-class KeepsActiveIndex {
- public:
-  explicit KeepsActiveIndex(TnxSqlTableProxy& table) : table_(table) {
-    if (const IndexInfo* active = table.ActiveIndex()) name_ = active->name;
-  }
-  ~KeepsActiveIndex() { table_.SetIndex(name_); }
-  KeepsActiveIndex(const KeepsActiveIndex&) = delete;
-  KeepsActiveIndex& operator=(const KeepsActiveIndex&) = delete;
-
- private:
-  TnxSqlTableProxy& table_;
-  std::string name_;
-};
 
 void LogCandidate(StatementLog& log, const TnxSqlTableProxy& table, const IndexInfo& index) {
   if (!log.Verbose()) return;

@@ -3,11 +3,10 @@
 #include <algorithm>
 #include <cmath>
 #include <numeric>
-#include <string>
 
-#include "engine/base/scope_exit.h"
 #include "engine/sql/condition/condition.h"
 #include "engine/sql/plan/access/key_relation.h"
+#include "engine/sql/table/active_index.h"
 #include "engine/sql/table/table_indices.h"
 #include "engine/sql/table/table_proxy.h"
 #include "engine/sql/tree/root_node.h"
@@ -149,9 +148,7 @@ TableSample::TableSample(PlanRun& run, TnxSqlTableProxy& table, const std::vecto
   std::vector<std::vector<SampledValue>> values(columns.size());
   double read = 0;
   double passed = 0;
-  const IndexInfo* active = table.ActiveIndex();
-  const ScopeExit restore(
-      [&, index = std::string(active != nullptr ? active->name : "")] { table.SetIndex(index); });
+  const KeepsActiveIndex keeps(table);
   const uint64_t places = ReadHereAndThere(table, [&](const RowBatch& batch, uint64_t place) {
     read += batch.count;
     const auto count = [&](const RowBatch& /*same*/, RowSet rows) {

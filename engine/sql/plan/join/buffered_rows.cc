@@ -30,8 +30,9 @@ bool BufferedRows::Add(const RowBatch& batch, RowSet rows) {
   ReservePaced(refs_, Count() + rows.size());
   for (const RowNumber row : rows) {
     if (room_.empty()) {
-      const size_t most = std::max<size_t>(kMostRows, kLargePiece / length);
-      const size_t size = (length + sizeof(RefNr)) * std::clamp<size_t>(records_.size(), 4, most);
+      const size_t row_size = length + sizeof(RefNr);
+      const size_t most = std::max<size_t>(kMostRows, kLargePiece / row_size);
+      const size_t size = row_size * std::clamp<size_t>(records_.size(), 4, most);
       auto* const memory = static_cast<std::byte*>(TakeLargeMemory(size));
       pieces_.push_back(Piece(memory, {size}));
       room_ = {memory, size};

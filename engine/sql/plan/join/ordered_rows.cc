@@ -5,11 +5,11 @@
 #include <numeric>
 #include <utility>
 
-#include "engine/base/scope_exit.h"
 #include "engine/sql/condition/condition.h"
 #include "engine/sql/plan/access/output_order.h"
 #include "engine/sql/plan/choice/planner.h"
 #include "engine/sql/plan/choice/table_sample.h"
+#include "engine/sql/table/active_index.h"
 
 namespace nx {
 namespace {
@@ -86,9 +86,7 @@ void OrderedRows::PlanFrom(PlanRun& run, const TableFilters& filters, const Join
     if (!order) order = CheckOrderBehindEqualKeys(range, keys, /*first_rows=*/true, least_keys);
   }
   if (!order) {
-    const IndexInfo* active = table.ActiveIndex();
-    const ScopeExit restore(
-        [&, index = std::string(active != nullptr ? active->name : "")] { table.SetIndex(index); });
+    const KeepsActiveIndex keeps(table);
     order = ChooseOutputIndex(run.log, table, keys, /*first_rows=*/true, least_keys);
     if (!order) return;
     range = TnxSqlRowRange(run.context, table);
