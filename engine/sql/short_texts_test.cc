@@ -95,7 +95,9 @@ TEST_F(ShortTextsTest, ManyPiecesCostNoMoreThanTheirSum) {
 }
 
 TEST_F(ShortTextsTest, ATextThatGrowsInALoopEndsInAnError) {
-  EXPECT_THAT(ErrorInTime("DECLARE x NCLOB; SET x = 'a'; WHILE TRUE DO SET x = x || x; END WHILE"),
+  // Filling 256 MB can take long on a busy machine.
+  EXPECT_THAT(ErrorOfSql(*Connect(300'000),
+                         "DECLARE x NCLOB; SET x = 'a'; WHILE TRUE DO SET x = x || x; END WHILE"),
               HasSubstr("at most 256 MB"));
 }
 

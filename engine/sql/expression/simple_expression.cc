@@ -100,10 +100,14 @@ bool JoinsTexts(TnxSqlContext& context, const Children<TnxSqlTerm>& terms) {
   });
 }
 
-void Append(std::u16string& text, const Variant& value) { text += value.ToText(); }
-void Append(std::vector<std::byte>& bytes, const Variant& value) {
-  const Variant more = AsBytes(value);
-  bytes.insert(bytes.end(), more.ByteArray().begin(), more.ByteArray().end());
+// The letters or bytes that a value adds to a joined one. They live as long as the value.
+std::u16string_view PieceOf(const std::u16string& /*whole*/, Variant& value) {
+  if (value.GetKind() != Variant::Kind::kText) value = Variant(value.ToText());
+  return value.Text();
+}
+Bytes PieceOf(const std::vector<std::byte>& /*whole*/, Variant& value) {
+  value = AsBytes(value);
+  return value.ByteArray();
 }
 
 // Copies each value once, however many follow. Whole is a string or a vector of bytes. Its length
@@ -113,14 +117,14 @@ Variant Joined(TnxSqlContext& context, const Children<TnxSqlTerm>& terms) {
   constexpr size_t kMostMegabytes = 256;
   Whole whole;
   for (const auto& term : terms) {
-    const Variant value = term->GetValue(context);
+    Variant value = term->GetValue(context);
     if (value.IsEmptyOrNull()) return Variant::Null();
-    const size_t before = whole.size();
-    Append(whole, value);
-    if (whole.size() * sizeof(whole[0]) > kMostMegabytes << 20) {
+    const auto piece = PieceOf(whole, value);
+    if ((whole.size() + piece.size()) * sizeof(piece[0]) > kMostMegabytes << 20) {
       RaiseStatementError(fmt::format("What || or + joins may have at most {} MB", kMostMegabytes));
     }
-    context.CountSteps(whole.size() - before);
+    whole.insert(whole.end(), piece.begin(), piece.end());
+    context.CountSteps(piece.size());
   }
   return Variant(whole);
 }
