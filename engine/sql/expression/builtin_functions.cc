@@ -20,6 +20,7 @@
 #include "engine/sql/table/database_proxy.h"
 #include "engine/sql/tree/sql_error.h"
 #include "engine/sql/value/arithmetic.h"
+#include "engine/sql/value/byte_text.h"
 #include "engine/sql/value/interval.h"
 #include "engine/sql/value/letters.h"
 #include "engine/sql/value/type_rules.h"
@@ -135,11 +136,11 @@ Variant Ord(const Call& call) {
 // A text without a locale has no letters but those from A to Z.
 template <std::u16string (*kByLocale)(std::u16string_view), char16_t kFromA, char16_t kToA>
 Variant ChangeCase(const Call& call) {
-  std::u16string text = First(call).ToText();
+  std::u16string text = CharactersOf(First(call));
   if (call.arguments[0].locale != nullptr) return Variant(kByLocale(text));
   for (char16_t& c : text)
     if (c >= kFromA && c <= kFromA + (u'Z' - u'A')) c = static_cast<char16_t>(c - kFromA + kToA);
-  return Variant(text);
+  return LikeSource(First(call), text);
 }
 
 Variant ToString(const Call& call) {

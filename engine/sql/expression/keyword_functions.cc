@@ -4,7 +4,7 @@
 #include <array>
 
 #include "engine/base/value/date_time.h"
-#include "engine/base/value/native_value.h"
+#include "engine/sql/value/byte_text.h"
 #include "engine/sql/value/text_search.h"
 #include "engine/sql/value/type_rules.h"
 
@@ -12,10 +12,6 @@ namespace nx {
 namespace {
 
 using enum TnxFieldType;
-
-std::u16string TextOf(const Variant& value) {
-  return value.GetKind() == Variant::Kind::kBytes ? nxVarByteArrayToStr(value) : value.ToText();
-}
 
 void CheckIsText(TnxSqlContext& context, const Child<TnxSqlSimpleExpression>& argument) {
   if (argument) argument->CheckResultType(context, nxtShortString);
@@ -55,7 +51,7 @@ Variant TnxSqlsfPosition::ComputeValue(TnxSqlContext& context) {
   if (sought.IsEmptyOrNull() || text.IsEmptyOrNull()) return Variant(0);
   const std::u16string pattern = sought.ToText();
   if (pattern.empty()) return Variant(1);
-  const auto found = static_cast<int64_t>(FindText(TextOf(text), pattern) + 1);
+  const auto found = static_cast<int64_t>(FindText(CharactersOf(text), pattern) + 1);
   return Variant(static_cast<int32_t>(found * CharacterSize(context, unit, *haystack)));
 }
 
@@ -84,10 +80,10 @@ Variant TnxSqlsfSubString::ComputeValue(TnxSqlContext& context) {
   if (count.IsEmptyOrNull()) return Variant::Null();
 
   const int64_t size = CharacterSize(context, unit, *source);
-  const std::u16string text = TextOf(whole);
+  const std::u16string text = CharactersOf(whole);
   const size_t skipped = NotNegative(std::max<int64_t>(first.ToInt64() / size, 1) - 1);
-  return Variant(std::u16string_view(text).substr(std::min(skipped, text.size()),
-                                                  NotNegative(count.ToInt64() / size)));
+  return LikeSource(whole, std::u16string_view(text).substr(std::min(skipped, text.size()),
+                                                            NotNegative(count.ToInt64() / size)));
 }
 
 void TnxSqlsfTrim::Print(SqlText& sql) const {
@@ -118,14 +114,14 @@ Variant TnxSqlsfTrim::ComputeValue(TnxSqlContext& context) {
   if (from) {
     const Variant character = first->GetValue(context);
     if (character.IsEmptyOrNull()) return Variant::Null();
-    unwanted = TextOf(character).substr(0, 1);
+    unwanted = CharactersOf(character).substr(0, 1);
   }
   const Variant whole = Source().GetValue(context);
   if (whole.IsEmptyOrNull()) return Variant::Null();
-  std::u16string text = TextOf(whole);
+  std::u16string text = CharactersOf(whole);
   if (kind != Kind::kLeading) text.resize(text.find_last_not_of(unwanted) + 1);
   if (kind != Kind::kTrailing) text.erase(0, text.find_first_not_of(unwanted));
-  return Variant(text);
+  return LikeSource(whole, text);
 }
 
 void TnxSqlsfExtract::CheckResultType(TnxSqlContext& /*context*/, TnxFieldType expected) {
