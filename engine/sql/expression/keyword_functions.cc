@@ -59,6 +59,11 @@ void PartOfText::CheckResultType(TnxSqlContext& /*context*/, TnxFieldType expect
   if (!IsCharacterOrBlobFieldType(expected)) RaiseTypeMismatch();
 }
 
+TnxFieldType PartOfText::TypeOfPart(TnxSqlContext& context) {
+  const TnxFieldType type = Source().GetType(context);
+  return type == nxtChar ? nxtNullString : type == nxtWideChar ? nxtWideString : type;
+}
+
 void TnxSqlsfSubString::Print(SqlText& sql) const {
   sql << " SUBSTRING(" << source << " FROM " << start << (length ? " FOR " : "") << length;
   sql << UnitText(unit) << ")";
@@ -68,7 +73,7 @@ TnxFieldType TnxSqlsfSubString::DetermineType(TnxSqlContext& context) {
   CheckIsText(context, source);
   start->CheckResultType(context, nxtInt32);
   if (length) length->CheckResultType(context, nxtInt32);
-  return source->GetType(context);
+  return TypeOfPart(context);
 }
 
 Variant TnxSqlsfSubString::ComputeValue(TnxSqlContext& context) {
@@ -106,7 +111,7 @@ TnxFieldType TnxSqlsfTrim::DetermineType(TnxSqlContext& context) {
   if (from && !FirstIsOneCharacter(context))
     RaiseTypeMismatch(
         " in Trim. First parameter character must be of type CHAR or a string of length 1!");
-  return Source().GetType(context);
+  return TypeOfPart(context);
 }
 
 Variant TnxSqlsfTrim::ComputeValue(TnxSqlContext& context) {

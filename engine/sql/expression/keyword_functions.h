@@ -31,7 +31,8 @@ class TnxSqlsfPosition final : public TnxSqlSimpleFunc {
   Variant ComputeValue(TnxSqlContext& context) override;
 };
 
-// A function that gives a part of a text, and has its type.
+// A function that gives a part of a text, and has its type. Only a part of a single character is a
+// text of variable length, since it may be empty.
 class PartOfText : public TnxSqlSimpleFunc {
  public:
   int32_t GetSize(TnxSqlContext& context) override { return Source().GetSize(context); }
@@ -39,6 +40,9 @@ class PartOfText : public TnxSqlSimpleFunc {
     return Source().GetLocale(context);
   }
   void CheckResultType(TnxSqlContext& context, TnxFieldType expected) override;
+
+ protected:
+  TnxFieldType TypeOfPart(TnxSqlContext& context);
 
  private:
   [[nodiscard]] virtual TnxSqlSimpleExpression& Source() const = 0;
