@@ -126,5 +126,15 @@ TEST_F(LiveResultTest, HasTheOrderOfTheCopy) {
   }
 }
 
+// Items that the WHERE fixes order nothing, but an index has to have their columns all the same.
+TEST_F(LiveResultTest, IsOrderedByAnIndexBehindAFixedColumn) {
+  Sql("CREATE TABLE t (k INT, n INT); CREATE INDEX i ON t (k, n DESC);"
+      "INSERT INTO t VALUES (1, 1), (3, 2), (3, 3)");
+  const std::string text = "SELECT n FROM t WHERE k = 3 ORDER BY k, n DESC";
+  EXPECT_EQ(Live(text), "3; 2");
+  EXPECT_EQ(Open(text)->DeleteRecords(), kSuccess);
+  EXPECT_EQ(Sql("SELECT * FROM t"), "1,1");
+}
+
 }  // namespace
 }  // namespace nx

@@ -157,7 +157,7 @@ class LiveSelect {
   }
 
   [[nodiscard]] bool GivesOrder(const IndexInfo& index) const {
-    const std::span<const OrderKey> keys = bound_.Order().Keys();
+    const std::span<const OrderKey> keys = bound_.Order().WrittenKeys();
     if (index.segments.size() < keys.size()) {
       log_.LogVerbose("  not all requested columns present in key");
       return false;

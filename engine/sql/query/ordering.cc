@@ -138,6 +138,7 @@ void Ordering::DropFixed(TnxSqlContext& context, const TnxSqlSELECT& select) {
   for (size_t i = keys_.size(); i-- > 0;) {
     const std::span<const OrderKey> before = std::span(keys_).first(i);
     if (keys_[i].column == nullptr || !IsDecided(context, where, keys_[i], before)) continue;
+    if (written_.empty()) written_ = keys_;
     keys_.erase(keys_.begin() + static_cast<ptrdiff_t>(i));
     fields_.erase(fields_.begin() + static_cast<ptrdiff_t>(i));
   }

@@ -27,6 +27,10 @@ class Ordering {
 
   [[nodiscard]] bool Empty() const { return keys_.empty(); }
   [[nodiscard]] std::span<const OrderKey> Keys() const { return keys_; }
+  // One for each item, also for those that the WHERE fixes.
+  [[nodiscard]] std::span<const OrderKey> WrittenKeys() const {
+    return written_.empty() ? keys_ : written_;
+  }
   [[nodiscard]] const RowOrder& Order() const { return order_; }
   // The order by the first items alone.
   [[nodiscard]] RowOrder OrderByFirst(size_t items) const;
@@ -48,6 +52,7 @@ class Ordering {
   void DropFixed(TnxSqlContext& context, const TnxSqlSELECT& select);
 
   std::vector<OrderKey> keys_;
+  std::vector<OrderKey> written_;        // empty if keys_ has them all
   std::vector<RowOrder::Field> fields_;  // of the result, one for each key
   std::vector<std::unique_ptr<TnxLocaleDescriptor>> locales_;
   const TnxLocaleDescriptor* databases_ = nullptr;  // for text that has none of its own
