@@ -129,7 +129,9 @@ void TnxSqlUPDATE::BindValues(TnxSqlContext& context) {
   for (const auto& item : assignments->items) {
     const TnxSqlFieldProxy* column = Table().FieldByName(item->name.Text());
     if (column == nullptr) RaiseUnknownColumnOf(target->VisibleName().Text(), item->name);
-    if (item->expression) item->expression->CheckResultType(context, column->GetType());
+    // With the option, CheckValues lets through what the column can convert.
+    if (item->expression && !Table().IsNonStrictAssignment())
+      item->expression->CheckResultType(context, column->GetType());
     has_defaults_ |= item->is_default;
     bound_.push_back({&*item, column, Variant::Null()});
   }
