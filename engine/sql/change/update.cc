@@ -1,11 +1,16 @@
 #include "engine/sql/change/update.h"
 
+#include <fmt/format.h>
+
+#include <algorithm>
 #include <utility>
 
 #include "engine/base/scope_exit.h"
 #include "engine/base/thread/thread_context.h"
 #include "engine/server/cursor/table_cursor.h"
 #include "engine/sql/change/assignment.h"
+#include "engine/sql/query/clauses.h"
+#include "engine/sql/query/subqueries.h"
 #include "engine/sql/table/database_proxy.h"
 
 namespace nx {
@@ -80,8 +85,10 @@ ErrorCode SearchedChange::Change(TnxSqlContext& context, StatementResult& result
   const ScopeExit forget([&] {
     const bool is_short = found_->Count() * sizeof(RefNr) <= ScratchMemory::kPageSize;
     is_short ? found_->SetCount(0) : found_->Clear();
+    EndRun();
   });
   const auto collect = [&](const RowBatch& batch, RowSet rows) {
+    PrepareRows(context, batch, rows);
     for (const RowNumber row : rows) {
       batch.StandOn(row);
       found_->Append(table_->ref);
@@ -135,6 +142,68 @@ void TnxSqlUPDATE::BindValues(TnxSqlContext& context) {
     has_defaults_ |= item->is_default;
     bound_.push_back({&*item, column, Variant::Null()});
   }
+  BindPreparedValues(context);
+}
+
+void TnxSqlUPDATE::BindPreparedValues(TnxSqlContext& context) {
+  writer_.reset();
+  prepared_.reset();
+  std::vector<Bound*> asking;
+  for (Bound& one : bound_) {
+    if (one.item->expression && one.item->expression->HasCorrelatedSubquery(context))
+      asking.push_back(&one);
+  }
+  if (asking.empty() || MayReadChangedValues(context)) return;
+  TnxSqlFieldDefList columns;
+  for (const Bound* one : asking) {
+    const ColumnSource source{nullptr, &*one->item->expression};
+    columns.AddField(source.Define(context, fmt::format("value_{}", columns.GetCount())));
+  }
+  prepared_ = context.Database().CreateResultTable(columns);
+  writer_.emplace(*prepared_, BlobCopy::kByValue);
+  for (int32_t number = 0; Bound * one : asking) {
+    one->prepared = &prepared_->GetField(number);
+    writer_->Add({nullptr, &*one->item->expression}, number++);
+  }
+  Table().detach_batches = true;
+}
+
+// True if a subquery in SET may read one of the columns that the statement changes, or may call a
+// function that changes any table.
+bool TnxSqlUPDATE::MayReadChangedValues(TnxSqlContext& context) {
+  const auto changes = [&](std::string_view column) {
+    return std::ranges::any_of(
+        bound_, [&](const Bound& one) { return one.column == Table().FieldByName(column); });
+  };
+  bool may = false;
+  assignments->ForEach<TnxSqlTableRef>([&](TnxSqlTableRef& source) {
+    // A view or a function reads tables that aren't named here.
+    may = may || (!source.query && !source.OpenTable(context).IsStored());
+  });
+  assignments->ForEach<TnxSqlSelection>([&](const TnxSqlSelection& item) {
+    const TnxSqlNode* reader = item.FindParentOfType<TnxSqlSELECT>()->Parent();
+    may = may || (item.Star() != nullptr && dynamic_cast<const TnxSqlCPExists*>(reader) == nullptr);
+  });
+  assignments->ForEach<ListedColumn>(
+      [&](const ListedColumn& item) { may = may || changes(item.column.Text()); });
+  assignments->ForEach<TnxSqlFieldRef>([&](TnxSqlFieldRef& name) {
+    if (may) return;
+    const TnxSqlFieldProxy* column = name.Column(context);
+    may = column == nullptr ? name.Resolve(context) == TnxSqlFieldRef::Meaning::kStored
+                            : &column->Table() != &Table() && changes(column->GetName());
+  });
+  return may;
+}
+
+void TnxSqlUPDATE::PrepareRows(TnxSqlContext& context, const RowBatch& batch, RowSet rows) {
+  if (!writer_) return;
+  const auto restore = CopyBlobsMeanwhile(context);
+  writer_->Write(context, batch, rows);
+}
+
+void TnxSqlUPDATE::EndRun() {
+  if (prepared_ != nullptr) prepared_->DeleteAllRecords();
+  reads_prepared_ = false;
 }
 
 void TnxSqlUPDATE::CheckValues(TnxSqlContext& context) {
@@ -150,12 +219,18 @@ void TnxSqlUPDATE::CheckValues(TnxSqlContext& context) {
 
 ErrorCode TnxSqlUPDATE::ChangeRow(TnxSqlContext& context, RefNr row, int64_t& count) {
   if (has_defaults_) FindDefaults();
+  if (prepared_ != nullptr)
+    std::exchange(reads_prepared_, true) ? prepared_->Next() : prepared_->First();
   bool there = false;
   const ErrorCode code = CodeOf([&] { there = Table().SetToRefNr(row); });
   if (!there) return code;
   const auto restore = CopyBlobsMeanwhile(context);
   for (Bound& one : bound_) {
-    if (one.item->expression) one.value = one.item->expression->GetValue(context);
+    if (one.prepared != nullptr) {
+      one.value = one.prepared->GetValue();
+    } else if (one.item->expression) {
+      one.value = one.item->expression->GetValue(context);
+    }
   }
   CheckTransactionRuns(context.Database());
   for (const Bound& one : bound_) one.column->SetValue(one.value);

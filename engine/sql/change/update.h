@@ -7,6 +7,7 @@
 #include "engine/sql/change/insert.h"
 #include "engine/sql/condition/condition.h"
 #include "engine/sql/plan/row_builder.h"
+#include "engine/sql/query/row_writer.h"
 #include "engine/sql/query/table_ref.h"
 #include "engine/storage/rows/scratch_memory.h"
 
@@ -34,6 +35,11 @@ class SearchedChange : public ChangeStatement {
   virtual void BindValues(TnxSqlContext& /*context*/) {}
   // Called in each run before the first row.
   virtual void CheckValues(TnxSqlContext& /*context*/) {}
+  // Called for all rows that were found, before the first one changes.
+  virtual void PrepareRows(TnxSqlContext& /*context*/, const RowBatch& /*batch*/, RowSet /*rows*/) {
+  }
+  // Called at the end of each run.
+  virtual void EndRun() {}
   // Counts the row, unless it is gone.
   [[nodiscard]] virtual ErrorCode ChangeRow(TnxSqlContext& context, RefNr row, int64_t& count) = 0;
 
@@ -69,7 +75,15 @@ class TnxSqlUpdateList final : public NodeList<TnxSqlUpdateItem> {
   [[nodiscard]] std::string_view ClassName() const override { return "TnxSqlUpdateList"; }
 };
 
-// All new values are computed from the row as it was.
+// All new values are computed from the row as it was. A subquery in SET sees the rows that are
+// done, as in this numbering:
+//
+//   UPDATE seats SET n = (SELECT MAX(n) + 1 FROM seats s WHERE s.room = seats.room)
+//
+// Most subqueries read nothing that changes. They are asked for all rows before the first one
+// changes, since after each change they would have to read their tables anew:
+//
+//   UPDATE pupils SET place = (SELECT COUNT(*) FROM pupils p WHERE p.points >= pupils.points)
 class TnxSqlUPDATE final : public SearchedChange {
  public:
   [[nodiscard]] std::string_view ClassName() const override { return "TnxSqlUPDATE"; }
@@ -84,17 +98,26 @@ class TnxSqlUPDATE final : public SearchedChange {
   struct Bound {
     const TnxSqlUpdateItem* item;
     const TnxSqlFieldProxy* column;
-    Variant value;  // for the row at hand
+    Variant value;                               // for the row at hand
+    const TnxSqlFieldProxy* prepared = nullptr;  // the column of `prepared_` with the new values
   };
 
   void BindValues(TnxSqlContext& context) override;
+  void BindPreparedValues(TnxSqlContext& context);
+  [[nodiscard]] bool MayReadChangedValues(TnxSqlContext& context);
   void CheckValues(TnxSqlContext& context) override;
+  void PrepareRows(TnxSqlContext& context, const RowBatch& batch, RowSet rows) override;
+  void EndRun() override;
   ErrorCode ChangeRow(TnxSqlContext& context, RefNr row, int64_t& count) override;
   void FindDefaults();
 
   std::vector<Bound> bound_;
   bool has_defaults_ = false;
   bool values_checked_ = false;
+
+  std::unique_ptr<TnxSqlTableProxy> prepared_;  // a row for each row that changes; may be null
+  std::optional<RowWriter> writer_;
+  bool reads_prepared_ = false;  // stands on a row of `prepared_`
 };
 
 }  // namespace nx
