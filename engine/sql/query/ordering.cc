@@ -114,20 +114,28 @@ const TnxLocaleDescriptor* Ordering::Keep(const LocaleDef& locale) {
   return &kept;
 }
 
-// If the table has an index for this ORDER BY, text without a locale is ordered by its codes, as
-// "<" compares it. Then the order doesn't depend on which index finds the rows. And a query for the
-// page behind the last name of the previous page misses nobody.
+// Text without a locale is ordered by its codes, as "<" compares it, if an index has that order. So
+// with an index on `name`, a query for the page behind the last one misses nobody:
+//
+//   SELECT TOP 20 ... WHERE name > ? OR (name = ? AND id > ?) ORDER BY name, id
+//
+// It doesn't matter which index finds the rows, and whether the index has all columns of the ORDER
+// BY or only the first ones.
 void Ordering::FollowIndex() {
-  if (databases_ == nullptr) return;
-  std::vector<OrderKey> by_codes = keys_;
-  for (OrderKey& key : by_codes) {
-    if (key.column == nullptr || &key.column->Table() != &by_codes.front().column->Table()) return;
-    if (key.locale == databases_) key.locale = nullptr;
+  if (databases_ == nullptr || keys_.front().column == nullptr) return;
+  const TnxSqlTableProxy& table = keys_.front().column->Table();
+  std::vector<OrderKey> by_codes;
+  for (const OrderKey& key : keys_) {
+    if (key.column == nullptr || &key.column->Table() != &table) break;
+    by_codes.push_back(key);
+    if (key.locale == databases_) by_codes.back().locale = nullptr;
   }
   const auto has_order = [&](const IndexInfo& index) { return SortsValuesAs(index, by_codes); };
-  if (std::ranges::none_of(by_codes.front().column->Table().Indices(), has_order)) return;
-  keys_ = std::move(by_codes);
-  for (size_t i = 0; i < keys_.size(); ++i) fields_[i].locale = keys_[i].locale;
+  while (!by_codes.empty() && std::ranges::none_of(table.Indices(), has_order)) by_codes.pop_back();
+  for (size_t i = 0; i < by_codes.size(); ++i) {
+    keys_[i] = by_codes[i];
+    fields_[i].locale = by_codes[i].locale;
+  }
 }
 
 // Removes the items that the WHERE fixes. So an index on `given` serves "WHERE class = 7 ORDER BY
