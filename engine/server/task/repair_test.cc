@@ -1,8 +1,6 @@
-#include <fmt/format.h>
 #include <gmock/gmock.h>
 
 #include <algorithm>
-#include <array>
 #include <optional>
 #include <thread>
 
@@ -97,47 +95,42 @@ TEST_F(RepairThreadsTest, RecoverySetsAsideWhatTheTableWouldRefuse) {
   EXPECT_EQ(tables_->Read("T_Recovered", "ID").back(), "5|Eva|NULL");
 }
 
-// Records of any length are segments of a heap. In files of format 1 its blocks name no owner, and
-// look like those of the heap for BLOBs.
 TEST(RecoveryTest, RecordsOfAnyLengthAreFoundAndSetAsideWhenTheyAreCutShort) {
-  for (const auto format : {std::array{'N', 'X', '!', '1'}, std::array{'N', 'X', '!', '2'}}) {
-    for (const char* const compression : {"Null", "Smart"}) {
-      SCOPED_TRACE(fmt::format("{}, {}", format[3], compression));
-      const auto recover = [](const TestTables& tables) {
-        TestTables::Task task;
-        return TestTables::Await(tables.Database().TableRecover("T", "", task), task).tsErrorCode;
-      };
-      TestLayout layout(
-          {{"ID", {nxtInt32}}, {"Name", {nxtShortString, 20}}, {"Note", {nxtBlobMemo}}});
-      layout.HeaderSignature = format;
-      auto& records = static_cast<TnxHeapRecordDescriptor&>(
-          layout.AddRecordDescriptor(TnxHeapRecordDescriptor::kClass));
-      records.AddRecordCompressionDescriptor().SetRecordCompressionEngine(compression);
-      records.SetRecordEngine("Variable");
-      const TestTables::Rows rows = {"1|Adam|" + std::string(300, 'a'), "2|Bara|b",
-                                     "3|Cyril|" + std::string(5000, 'c')};
-      Disk disk{{"/db/", {}}, {"/tmp/", {}}};
-      {
-        const RecordingFileSystem system(disk);
-        const TestTables tables("/db");
-        tables.Build("T", layout, rows);
-        ASSERT_EQ(recover(tables), kSuccess);
-        EXPECT_EQ(tables.Read("T_Recovered"), rows);
-        EXPECT_THAT(tables.Read("T_Failed"), IsEmpty());
-        disk = system.Now();
-      }
-      // The segment of Bara's record ends behind her name: its size stands before its flags.
-      std::byte* const name = Find(disk, "/db/T.nx1", "\4Bara");
-      const size_t before = std::string_view(compression) == "Null" ? 4 : 5;
-      Store<uint16_t>(name - before - 1 - sizeof(uint16_t), static_cast<uint16_t>(1 + before + 5));
+  for (const char* const compression : {"Null", "Smart"}) {
+    SCOPED_TRACE(compression);
+    const auto recover = [](const TestTables& tables) {
+      TestTables::Task task;
+      return TestTables::Await(tables.Database().TableRecover("T", "", task), task).tsErrorCode;
+    };
+    TestLayout layout(
+        {{"ID", {nxtInt32}}, {"Name", {nxtShortString, 20}}, {"Note", {nxtBlobMemo}}});
+    auto& records = static_cast<TnxHeapRecordDescriptor&>(
+        layout.AddRecordDescriptor(TnxHeapRecordDescriptor::kClass));
+    records.AddRecordCompressionDescriptor().SetRecordCompressionEngine(compression);
+    records.SetRecordEngine("Variable");
+    const TestTables::Rows rows = {"1|Adam|" + std::string(300, 'a'), "2|Bara|b",
+                                   "3|Cyril|" + std::string(5000, 'c')};
+    Disk disk{{"/db/", {}}, {"/tmp/", {}}};
+    {
       const RecordingFileSystem system(disk);
       const TestTables tables("/db");
-      for (const char* const table : {"T_Recovered", "T_Failed"})
-        ASSERT_EQ(tables.Database().TableDelete(table, ""), kSuccess);
+      tables.Build("T", layout, rows);
       ASSERT_EQ(recover(tables), kSuccess);
-      EXPECT_THAT(tables.Read("T_Recovered"), ElementsAre(rows[0], rows[2]));
-      EXPECT_THAT(tables.Read("T_Failed"), ElementsAre(testing::StartsWith("2|")));
+      EXPECT_EQ(tables.Read("T_Recovered"), rows);
+      EXPECT_THAT(tables.Read("T_Failed"), IsEmpty());
+      disk = system.Now();
     }
+    // The segment of Bara's record ends behind her name: its size stands before its flags.
+    std::byte* const name = Find(disk, "/db/T.nx1", "\4Bara");
+    const size_t before = std::string_view(compression) == "Null" ? 4 : 5;
+    Store<uint16_t>(name - before - 1 - sizeof(uint16_t), static_cast<uint16_t>(1 + before + 5));
+    const RecordingFileSystem system(disk);
+    const TestTables tables("/db");
+    for (const char* const table : {"T_Recovered", "T_Failed"})
+      ASSERT_EQ(tables.Database().TableDelete(table, ""), kSuccess);
+    ASSERT_EQ(recover(tables), kSuccess);
+    EXPECT_THAT(tables.Read("T_Recovered"), ElementsAre(rows[0], rows[2]));
+    EXPECT_THAT(tables.Read("T_Failed"), ElementsAre(testing::StartsWith("2|")));
   }
 }
 

@@ -7,6 +7,7 @@
 
 #include "engine/base/error_testing.h"
 #include "engine/dictionary/filter/filter_engine.h"
+#include "engine/storage/disk/file_system_testing.h"
 #include "engine/storage/table/block_heap_engine.h"
 #include "engine/storage/table_testing.h"
 
@@ -231,6 +232,32 @@ TEST(VariableRecordEngineTest, ASegmentWithoutRoomForAForwarderIsRefused) {
   for (int32_t number = 1; number < 8; ++number) table.Add(number);
   Store<uint16_t>(table.File().DirtyBlock(table.Transaction(), RefBlock(ref), 0), 28, 3);  // size
   EXPECT_EQ(CodeOf([&] { table.Update(ref, 1); }), ErrorCode::kCorruptFile);
+}
+
+// In files of format 1 no block names its owner, and the heap for BLOBs has the same blocks.
+TEST(VariableRecordEngineTest, RecoveryTellsRecordsFromBlobsWithoutOwners) {
+  std::vector<std::byte> header(4096);
+  Store<uint32_t>(header, 0, table_header::kFormat1);
+  Store<uint32_t>(header, table_header::kUsableBytes, 4096);
+  Store<uint32_t>(header, table_header::kFreeHead, kNoBlock);
+  Store<uint32_t>(header, table_header::kUsedBlocks, 1);
+  const RecordingFileSystem system(Disk{{"/db/", {}}, {"/db/t.nx1", header}});
+  Records table({.path = "/db/t.nx1", .records = "Variable"});
+  for (int32_t number = 1; number <= 3; ++number) table.Add(number);
+  for (const size_t size : {5, 6, 9000})
+    table.blobs->Write(table.Transaction(), table.blobs->AddBlob(table.Transaction()), 0,
+                       std::vector<std::byte>(size, std::byte{'x'}));
+  table.Commit();
+
+  EXPECT_EQ(table.records->GetRecoverID(), 0);
+  std::vector<int32_t> found;
+  for (TnxBlockNumber number = 1; table.File().ValidBlock(nullptr, number); ++number)
+    table.records->RecoverIterate(table.File().GetBlock(nullptr, number, 0), number,
+                                  [&](RefNr, const std::byte* record) {
+                                    found.push_back(Load<int32_t>(record));
+                                    return TnxRecordIteratorResult::rirContinue;
+                                  });
+  EXPECT_THAT(found, ElementsAre(1, 2, 3));
 }
 
 // Whatever finds records by their order, against the plain list of them.
