@@ -7,15 +7,13 @@
 #include <vector>
 
 #include "engine/sql/condition/comparer.h"
+#include "engine/sql/plan/access/costs.h"
 #include "engine/sql/table/database_proxy.h"
 #include "engine/sql/tree/context.h"
 #include "engine/storage/rows/scratch_hash_table.h"
 
 namespace nx {
 namespace {
-
-// Hashing all texts of a column takes as long as about so many scans.
-constexpr uint32_t kScansPerSurvey = 3;
 
 // Each hash has only one number, so there is nothing to compare.
 bool AnyNumber(uint64_t /*number*/) { return true; }
@@ -93,7 +91,7 @@ Variant EquivalentTexts::Find(TnxSqlContext& context, const TnxSqlFieldProxy& co
   TnxSqlTableProxy& table = column.Table();
   const ValueOrder order(locale);
   if (!refs_.IsCurrent(context, table)) {
-    if (++misses_ <= kScansPerSurvey) return {};
+    if (++misses_ <= kCostOfKeptRow) return {};
     misses_ = 0;
     table.ResetRange();
     refs_.Make(context, table, [&](ScratchHashTable& refs) {

@@ -38,9 +38,6 @@ class AutomaticIndices {
   std::deque<Index> indices_;
 };
 
-// Building an index takes as long as about so many scans of its table.
-inline constexpr uint64_t kScansPerIndex = 20;
-
 // The relation for a table that is searched by the factor again and again, and too large to be kept
 // in memory. The log doesn't mention this index.
 TnxSqlKeyRelation AutomaticRelation(const KeyFactor& key);

@@ -5,16 +5,13 @@
 
 #include "engine/base/thread/thread_context.h"
 #include "engine/sql/condition/condition.h"
+#include "engine/sql/plan/access/costs.h"
 #include "engine/sql/plan/choice/table_filters.h"
 #include "engine/sql/table/table_proxy.h"
 
 namespace nx {
 namespace {
 
-// Costs in rows of a scan.
-constexpr double kCostOfSearch = 25;
-constexpr double kCostOfFoundRow = 5;
-constexpr double kCostOfKeptRow = 3;
 constexpr double kCostOfHashing = 500;  // without any rows
 constexpr double kCostOfSubquery = 100;
 // How often a repeated query is assumed to run. What it has read is kept for all its runs.
@@ -88,7 +85,8 @@ JoinCosts::Joined JoinCosts::Add(const Joined& outer, size_t place) {
   joined.tables.set(place);
   if (outer.tables.none() && !repeated_) {
     joined.rows = std::max(PassingRows(table), 1.0);
-    joined.cost = CostOfReading(table) + joined.rows * (1 + CostOfTesting(table, outer.tables));
+    joined.cost =
+        CostOfReading(table) + joined.rows * (kCostOfPair + CostOfTesting(table, outer.tables));
     return joined;
   }
   const Partners partners = PartnersIn(table, outer.tables);
@@ -97,12 +95,12 @@ JoinCosts::Joined JoinCosts::Add(const Joined& outer, size_t place) {
   const bool few = partners.one_at_most && searches < kFewRows;
   const double passing = few ? RangeRows(table) : PassingRows(table);
   const double found = passing * partners.share;
-  const double probes = outer.rows * (1 + passing * partners.hashed);
+  const double probes = outer.rows * (1 + kCostOfPair * passing * partners.hashed);
   const double keeping = (CostOfReading(table) + kCostOfKeptRow * passing) /
                          (repeated_ && partners.hashed < 1 ? kRuns : 1);
   joined.rows = std::max(outer.rows * found, 1.0);
-  joined.cost +=
-      joined.rows * (1 + CostOfTesting(table, outer.tables)) + std::min(searches, keeping + probes);
+  joined.cost += joined.rows * (kCostOfPair + CostOfTesting(table, outer.tables)) +
+                 std::min(searches, keeping + probes);
   return joined;
 }
 

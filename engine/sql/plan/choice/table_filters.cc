@@ -8,15 +8,13 @@
 #include "engine/sql/condition/in_predicate.h"
 #include "engine/sql/condition/is_predicate.h"
 #include "engine/sql/condition/like_predicate.h"
+#include "engine/sql/plan/access/costs.h"
 #include "engine/sql/plan/access/row_range.h"
 #include "engine/sql/table/active_index.h"
 #include "engine/sql/tree/root_node.h"
 
 namespace nx {
 namespace {
-
-// What a row costs that is found by an index, in rows of a scan.
-constexpr uint32_t kCostOfFoundRow = 5;
 
 // The operand that the factor tests, if everything else in the factor stays the same while rows are
 // read; else null.
@@ -267,7 +265,7 @@ TnxSqlRowRange FilteredRange(PlanRun& run, TnxSqlTableProxy& table, const Factor
   std::optional<TnxSqlKeyRelation> relation = FindFilterRange(run.context, run.log, table, filters);
   if (!relation) {
     const KeepsActiveIndex keeps(table);
-    uint32_t rows = table.GetRecordCount(/*estimate=*/true) / kCostOfFoundRow;
+    auto rows = static_cast<uint32_t>(table.GetRecordCount(/*estimate=*/true) / kCostOfFoundRow);
     relation = FindListedRange(run, table, filters, rows);
   }
   return {run.context, table, std::move(relation)};

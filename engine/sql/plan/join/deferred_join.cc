@@ -7,16 +7,12 @@
 
 #include "engine/base/scope_exit.h"
 #include "engine/sql/condition/condition.h"
+#include "engine/sql/plan/access/costs.h"
 #include "engine/sql/plan/choice/table_filters.h"
 
 namespace nx {
 namespace {
 
-// The cost of a search in an index, and of each row that it finds, in rows of a scan.
-constexpr uint64_t kCostOfSearch = 32;
-constexpr uint64_t kCostOfFoundRow = 5;
-// What it costs to test one of the pairs that the hash finds, in the same unit.
-constexpr uint64_t kCostOfPair = 3;
 // The table must have at least so many times as many rows as were gathered.
 constexpr uint64_t kLeastRatio = 3;
 constexpr uint32_t kMostSamples = 16;
@@ -140,11 +136,11 @@ void DeferredJoin::Forget() {
 // Asks the index how many rows it has for a sample of the outer rows.
 bool DeferredJoin::IsScanCheaper(PlanRun& run) {
   if (same_range_ || !range_.HasOwnIndex()) return true;
-  const uint64_t searches = count_ * kCostOfSearch;
-  const uint64_t scan = table_rows_ + CostOfPairs();
+  const double searches = count_ * kCostOfSearch;
+  const double scan = table_rows_ + CostOfPairs();
   if (searches > scan) return true;
   const uint32_t samples = std::min(1 + count_ / kMostSamples, kMostSamples);
-  uint64_t found = 0;
+  double found = 0;
   for (uint64_t i = 0; i < samples; ++i) {
     const auto middle = static_cast<uint32_t>((2 * i + 1) * count_ / (2 * samples));
     ShowGathered(middle, 1, [&](const RowBatch& batch, RowSet /*one*/) {
@@ -158,10 +154,10 @@ bool DeferredJoin::IsScanCheaper(PlanRun& run) {
 
 // In "b.x = a.x AND b.day > a.day" the hash finds all rows with the same x, but an index on (x,
 // day) only those that are wanted. Where some x has very many rows, that makes all the difference.
-uint64_t DeferredJoin::CostOfPairs() {
+double DeferredJoin::CostOfPairs() {
   if (!narrower_search_) return 0;
   keyed_->BuildHashTable(BufferedRows::Order::kAsAdded);
-  return (keyed_->MeanPartners() - 1) * table_rows_ * kCostOfPair;
+  return (keyed_->MeanPartners() - 1) * kCostOfPair * table_rows_;
 }
 
 bool DeferredJoin::ShowGathered(uint32_t first, uint32_t count, RowSink take) const {

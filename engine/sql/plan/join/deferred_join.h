@@ -43,7 +43,7 @@ class DeferredJoin {
 
  private:
   bool IsScanCheaper(PlanRun& run);
-  uint64_t CostOfPairs();
+  double CostOfPairs();
   bool ShowGathered(uint32_t first, uint32_t count, RowSink take) const;
   bool ScanAndProbe(PlanRun& run, RowSink next);
 

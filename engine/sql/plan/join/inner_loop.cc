@@ -7,6 +7,7 @@
 #include "engine/base/thread/thread_context.h"
 #include "engine/sql/condition/condition.h"
 #include "engine/sql/expression/field_ref.h"
+#include "engine/sql/plan/access/costs.h"
 #include "engine/sql/plan/access/key_source.h"
 #include "engine/sql/plan/choice/automatic_indices.h"
 #include "engine/sql/plan/choice/table_filters.h"
@@ -18,10 +19,6 @@ namespace {
 
 using Terms = std::vector<Factors>;
 
-// A search in an index takes as long as keeping about so many rows.
-constexpr uint64_t kRowsPerSearch = 8;
-// Keeping the rows takes as long as about so many scans.
-constexpr uint64_t kScansPerKeeping = 3;
 // For so few searches, it isn't worth asking for the size of the table.
 constexpr uint64_t kFewSearches = 4;
 
@@ -184,7 +181,7 @@ void InnerLoop::Begin(PlanRun& run) {
   }
   // A repeated query keeps the table once a few runs have scanned it.
   defers_ = deferred_ != nullptr && run.any_order && !run.one_by_one && way_ != Way::kKept &&
-            !HaveScansCost(run, kScansPerKeeping);
+            !HaveScansCost(run, kCostOfKeptRow);
 }
 
 void InnerLoop::Forget() {
@@ -237,16 +234,16 @@ bool InnerLoop::JoinNow(PlanRun& run, const RowBatch& outer, RowSet rows, RowSin
 void InnerLoop::Advance(PlanRun& run) {
   if (way_ == Way::kKeepAtOnce ||
       (way_ == Way::kKeepRepeated &&
-       (visits_ > earlier_visits_ + 1 || HaveScansCost(run, kScansPerKeeping))) ||
+       (visits_ > earlier_visits_ + 1 || HaveScansCost(run, kCostOfKeptRow))) ||
       (way_ == Way::kReadOrKeep && IsKeepingCheaper()))
     Keep(run);
   // An index that is active already may give the order that is wanted of a repeated query.
   if (way_ == Way::kReadOrIndex && !(goes_on_ && range_.Table().ActiveIndex() != nullptr) &&
-      (visits_ > earlier_visits_ + kScansPerIndex || HaveScansCost(run, kScansPerIndex)))
+      (visits_ - earlier_visits_ > kCostOfIndexedRow || HaveScansCost(run, kCostOfIndexedRow)))
     SearchByAutomaticIndex(run.context);
 }
 
-bool InnerLoop::HaveScansCost(PlanRun& run, uint64_t scans) {
+bool InnerLoop::HaveScansCost(PlanRun& run, double scans) {
   if (RepeatsQueryOfIn()) return visits_ > scans;
   if (rows_scanned_ == 0) return false;
   if (!range_rows_) {
@@ -262,7 +259,8 @@ bool InnerLoop::IsKeepingCheaper() {
   if (!table_rows_) table_rows_ = range_.Table().GetRecordCount(/*estimate=*/true);
   // For "b.x = a.x AND b.y = a.y", an index on (x) may find the same rows for many outer rows,
   // though few of them are partners. A hash of both columns finds only those.
-  return searches * kRowsPerSearch > *table_rows_ || rows_scanned_ > 2 * uint64_t{*table_rows_};
+  return searches * kCostOfSearch + rows_scanned_ * kCostOfFoundRow >
+         (1 + kCostOfKeptRow) * *table_rows_;
 }
 
 void InnerLoop::Keep(PlanRun& run) {

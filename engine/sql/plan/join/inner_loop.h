@@ -86,7 +86,7 @@ class InnerLoop {
   // pupil FROM marks)". It gets all of them before it finds the first row.
   [[nodiscard]] bool RepeatsQueryOfIn() const;
   // True if the reading so far has cost at least as much as this number of full scans.
-  bool HaveScansCost(PlanRun& run, uint64_t scans);
+  bool HaveScansCost(PlanRun& run, double scans);
   bool IsKeepingCheaper();
   void Keep(PlanRun& run);
   bool ReadKept(PlanRun& run, TnxSqlRowRange::Take take);

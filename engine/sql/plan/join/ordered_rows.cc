@@ -6,19 +6,13 @@
 #include <utility>
 
 #include "engine/sql/condition/condition.h"
+#include "engine/sql/plan/access/costs.h"
 #include "engine/sql/plan/access/output_order.h"
 #include "engine/sql/plan/choice/planner.h"
 #include "engine/sql/plan/choice/table_sample.h"
 #include "engine/sql/table/active_index.h"
 
 namespace nx {
-namespace {
-
-// Searching the partners of a row in an index takes as long as scanning about so many rows.
-constexpr uint64_t kRowsPerSearch = 16;
-
-}  // namespace
-
 OrderedRows::OrderedRows(PlanRun& run, const TableExpression& expression,
                          const TableFilters& filters, const RowRequest& request)
     : expression_(expression),
@@ -158,7 +152,6 @@ bool OrderedRows::IsWorthwhile(PlanRun& run) {
 // partners of its rows, or to read all tables. Without filters, a join by equalities is taken to
 // have as many rows as its largest table.
 uint64_t OrderedRows::MostRows(PlanRun& run) {
-  constexpr double kRowsPerFoundRow = 5;
   double largest = 1;
   double passing = 1;
   double all = 0;
@@ -167,7 +160,7 @@ uint64_t OrderedRows::MostRows(PlanRun& run) {
   for (Way& way : ways_) {
     const double rows = std::max(way.table->GetRecordCount(/*estimate=*/true), 1U);
     const double found = way.range ? std::min<double>(way.range->Estimate(run), rows) : rows;
-    const double reading = std::min(found * kRowsPerFoundRow, rows);
+    const double reading = std::min(found * kCostOfFoundRow, rows);
     if (way.is_joined) largest = std::max(largest, rows);
     passing *= found * way.passing / (way.is_joined ? rows : 1);
     all += rows;
@@ -175,10 +168,12 @@ uint64_t OrderedRows::MostRows(PlanRun& run) {
     if (way.table == &loops_->Outermost().Table()) outermost = reading;
   }
   const double joined = largest * passing;
-  const double searches = joined * static_cast<double>((ways_.size() - 1) * kRowsPerSearch);
-  const double cost = std::min(first + searches, all + joined);
+  // For one row of the outermost table: a row of each other one.
+  const double searches = static_cast<double>(ways_.size() - 1) * (kCostOfSearch + kCostOfFoundRow);
+  const double cost = std::min(first + joined * searches, all + joined * kCostOfPair);
   if (loops_->Outermost().Relation() && outermost <= cost) return UINT64_MAX;
-  return static_cast<uint64_t>(cost / kRowsPerSearch);
+  const double cost_of_row = (kCostOfFoundRow + searches) / static_cast<double>(ways_.size());
+  return static_cast<uint64_t>(cost / cost_of_row);
 }
 
 bool OrderedRows::Run(PlanRun& run, RowSink sink) {

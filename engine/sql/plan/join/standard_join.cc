@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "engine/sql/condition/condition.h"
+#include "engine/sql/plan/access/costs.h"
 #include "engine/sql/table/database_proxy.h"
 #include "engine/sql/table/record_hash.h"
 #include "engine/sql/table/table_indices.h"
@@ -14,9 +15,6 @@
 namespace nx {
 namespace {
 
-// An order that costs a search for each row pays only if the table has so many times as many rows
-// as are wanted.
-constexpr uint64_t kRowsPerSearch = 16;
 constexpr uint64_t kAllRows = UINT64_MAX;
 
 // Gives the sink those rows for which `wanted` is true while the tables stand on them.
@@ -104,8 +102,8 @@ bool StandardJoin::ChooseOrder(PlanRun& run, const RowRequest& request) {
     order_.reset();
     return request.order.empty();
   }
-  const bool first_rows = wanted != kAllRows &&
-                          wanted * kRowsPerSearch < range.Table().GetRecordCount(/*estimate=*/true);
+  const bool first_rows = wanted != kAllRows && static_cast<double>(wanted) * kCostOfSearch <
+                                                    range.Table().GetRecordCount(/*estimate=*/true);
   if (log.Logging() || !same_order || asked_->first_rows != first_rows)
     order_ = FindOrder(log, request, first_rows);
   asked_ = {{request.order.begin(), request.order.end()},
