@@ -27,12 +27,6 @@ bool IsUnique(const TnxSqlFieldProxy& column) {
                               /*also_unique_but_for_nulls=*/true);
 }
 
-bool IsInIndex(const TnxSqlFieldProxy& column) {
-  return std::ranges::any_of(column.Table().Indices(), [&](const IndexInfo& index) {
-    return std::ranges::count(index.segments, column.Number(), &TnxSqlIndexSegmentInfo::field) > 0;
-  });
-}
-
 }  // namespace
 
 JoinCosts::JoinCosts(TnxSqlContext& context, const JoinTerm& common,
@@ -211,27 +205,19 @@ double JoinCosts::RangeRows(Table& table) {
   return *table.range;
 }
 
+bool JoinCosts::IsNarrow(Table& table) { return RangeRows(table) < std::min(table.rows, kFewRows); }
+
 double JoinCosts::PassingRows(Table& table) {
   if (!table.passing) {
     table.passing = RangeRows(table);
-    const bool narrow = *table.passing < std::min(table.rows, kFewRows);
-    if (std::ranges::none_of(table.terms, &Factors::empty) && !narrow)
+    if (std::ranges::none_of(table.terms, &Factors::empty) && !IsNarrow(table))
       table.passing = std::min(*table.passing, table.rows * SampleOf(table).PassingShare());
   }
   return *table.passing;
 }
 
-const TableSample& JoinCosts::SampleOf(Table& table) {
-  if (!table.sample) {
-    std::vector<const TnxSqlFieldProxy*> columns;
-    for (const Link& link : table.links) {
-      // How often the values of "sex = 'f'" repeat matters only to a search by an index.
-      if (link.column != nullptr && (link.joins || IsInIndex(*link.column)) &&
-          !IsUnique(*link.column) && std::ranges::count(columns, link.column) == 0)
-        columns.push_back(link.column);
-    }
-    table.sample.emplace(run_, *table.common.proxy, table.terms, columns);
-  }
+TableSample& JoinCosts::SampleOf(Table& table) {
+  if (!table.sample) table.sample.emplace(run_, *table.common.proxy, table.terms);
   return *table.sample;
 }
 
@@ -260,7 +246,7 @@ double JoinCosts::EqualShare(Table& table, const TnxSqlFieldProxy& column) {
     if (link.column == &column && link.other != nullptr && IsUnique(*link.other))
       share = std::max(share, 1 / tables_[link.other_place].rows);
   }
-  return std::max(share, SampleOf(table).EqualShare(column));
+  return IsNarrow(table) ? share : std::max(share, SampleOf(table).EqualShare(column));
 }
 
 }  // namespace nx

@@ -93,8 +93,10 @@ class JoinCosts {
                 const std::vector<const Link*>& bounded, Partners& partners);
   double RangeRows(Table& table);
   double PassingRows(Table& table);
+  // True if an index narrows the table to so few rows that no sample of it is needed.
+  bool IsNarrow(Table& table);
   double CostOfReading(Table& table);
-  const TableSample& SampleOf(Table& table);
+  TableSample& SampleOf(Table& table);
   double ShareOf(Table& table, Link& link);
   double EqualShare(Table& table, const TnxSqlFieldProxy& column);
 

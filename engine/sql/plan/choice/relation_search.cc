@@ -110,7 +110,7 @@ double RelationSearch::RowsFoundBy(TnxSqlTableProxy& table, const TnxSqlKeyRelat
   const KeepsActiveIndex keeps(table);
   if (steady) return TnxSqlRowRange(run_.context, table, relation).Estimate(run_);
   // The present value of the outer row may be an unusual one.
-  const TableSample sample(run_, table, {Factors()}, columns);
+  TableSample sample(run_, table, {Factors()});
   double rows = table.GetRecordCount(/*estimate=*/true);
   for (const TnxSqlFieldProxy* column : columns) rows *= sample.EqualShare(*column);
   return rows;

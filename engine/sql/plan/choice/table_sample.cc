@@ -19,6 +19,8 @@ namespace {
 constexpr uint64_t kPlaces = 16;
 constexpr uint32_t kRowsAtPlace = 20;
 constexpr uint32_t kRowsAtEnd = 200;
+// Of very long rows, fewer are kept.
+constexpr size_t kMostBytes = 1 << 20;
 
 // The assumed share of rows that pass a factor which isn't tried.
 constexpr double kUntriedShare = 0.3;
@@ -98,10 +100,9 @@ void ChoosePlaces(TnxSqlTableProxy& table, int64_t least, int64_t greatest, doub
   ChoosePlaces(table, middle + 1, greatest, rows - below, places - places_below, read);
 }
 
-// Returns the number of places from which it has read. Afterwards the table has no range, but maybe
-// another index.
-uint64_t ReadHereAndThere(TnxSqlTableProxy& table,
-                          FunctionRef<void(const RowBatch&, uint64_t place)> take) {
+// Afterwards the table has no range, but maybe another index.
+void ReadHereAndThere(TnxSqlTableProxy& table,
+                      FunctionRef<void(const RowBatch&, uint64_t place)> take) {
   uint64_t places = 0;
   const auto read = [&](uint64_t chosen, uint32_t rows_at_place, Direction direction) {
     uint64_t count = 0;
@@ -117,7 +118,7 @@ uint64_t ReadHereAndThere(TnxSqlTableProxy& table,
   if (index == nullptr || table.GetRecordCount(/*estimate=*/true) <= kRowsAtEnd) {
     table.SetIndex({});
     if (!read(1, kRowsAtEnd, Direction::kForward)) read(1, kRowsAtEnd, Direction::kBackward);
-    return places;
+    return;
   }
   table.SetIndex(index->name);
   const TnxSqlIndexSegmentInfo& segment = index->segments.front();
@@ -134,23 +135,20 @@ uint64_t ReadHereAndThere(TnxSqlTableProxy& table,
   ChoosePlaces(table, least, greatest, table.GetRecordCount(/*estimate=*/true), kPlaces,
                [&](uint64_t chosen) { read(chosen, kRowsAtPlace, Direction::kForward); });
   table.ResetRange();
-  return places;
 }
 
 }  // namespace
 
-TableSample::TableSample(PlanRun& run, TnxSqlTableProxy& table, const std::vector<Factors>& terms,
-                         const std::vector<const TnxSqlFieldProxy*>& columns) {
+TableSample::TableSample(PlanRun& run, TnxSqlTableProxy& table, const std::vector<Factors>& terms)
+    : table_rows_(table.GetRecordCount(/*estimate=*/true)), record_length_(table.RecordLength()) {
   const std::vector<Factors> tried =
       Having(terms, [&](TnxSqlCondFactor& factor) { return CanBeTried(run.context, factor); });
   const RowFilter filter(tried);
   const auto untried = static_cast<double>(terms.front().size() - tried.front().size());
-  std::vector<std::vector<SampledValue>> values(columns.size());
   double read = 0;
   double passed = 0;
   const KeepsActiveIndex keeps(table);
-  const uint64_t places = ReadHereAndThere(table, [&](const RowBatch& batch, uint64_t place) {
-    read += batch.count;
+  ReadHereAndThere(table, [&](const RowBatch& batch, uint64_t place) {
     const auto count = [&](const RowBatch& /*same*/, RowSet rows) {
       passed += static_cast<double>(rows.size());
       return true;
@@ -161,16 +159,26 @@ TableSample::TableSample(PlanRun& run, TnxSqlTableProxy& table, const std::vecto
       // The join may never test this factor for the row, as in "z <> 0 AND a / z > 1".
       if (StopsOperation(error)) throw;
     }
-    for (size_t i = 0; i < columns.size(); ++i) {
-      for (uint32_t row = 0; row < batch.count; ++row) {
-        const Variant value = columns[i]->GetValueIn(batch.sources.front().records[row]);
-        if (!value.IsEmptyOrNull()) values[i].push_back({ValueOrder().Hash(value), place});
-      }
+    read += batch.count;
+    for (const std::byte* record : std::span(batch.sources.front().records, batch.count)) {
+      if (records_.size() + record_length_ > kMostBytes) return;
+      records_.insert(records_.end(), record, record + record_length_);
+      places_.push_back(place);
     }
   });
   passing_share_ = (passed + 0.5) / (read + 1) * std::pow(kUntriedShare, untried);
-  for (size_t i = 0; i < columns.size(); ++i)
-    equal_shares_[columns[i]] = EqualShareOf(values[i], places, table.GetRecordCount(true));
+}
+
+double TableSample::EqualShare(const TnxSqlFieldProxy& column) {
+  const auto [known, is_new] = equal_shares_.try_emplace(&column, 0);
+  if (!is_new) return known->second;
+  std::vector<SampledValue> values;
+  for (size_t i = 0; i < places_.size(); ++i) {
+    const Variant value = column.GetValueIn(&records_[i * record_length_]);
+    if (!value.IsEmptyOrNull()) values.push_back({ValueOrder().Hash(value), places_[i]});
+  }
+  return known->second =
+             EqualShareOf(values, places_.empty() ? 0 : places_.back() + 1, table_rows_);
 }
 
 }  // namespace nx

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 #include <unordered_map>
 #include <vector>
@@ -18,18 +19,19 @@ class TableSample {
  public:
   // The terms name no other table. Only those of their factors are tried that can't fail and cost
   // little. Leaves the table as it was.
-  TableSample(PlanRun& run, TnxSqlTableProxy& table, const std::vector<Factors>& terms,
-              const std::vector<const TnxSqlFieldProxy*>& columns);
+  TableSample(PlanRun& run, TnxSqlTableProxy& table, const std::vector<Factors>& terms);
 
   // The share of all rows that pass the terms; always above 0.
   [[nodiscard]] double PassingShare() const { return passing_share_; }
-  // The probability that two rows have the same value in this column; always above 0.
-  [[nodiscard]] double EqualShare(const TnxSqlFieldProxy& column) const {
-    return equal_shares_.at(&column);
-  }
+  // The probability that two rows have the same value in this column of the table; always above 0.
+  [[nodiscard]] double EqualShare(const TnxSqlFieldProxy& column);
 
  private:
   double passing_share_;
+  double table_rows_;
+  size_t record_length_;
+  std::vector<std::byte> records_;  // of the sample
+  std::vector<uint64_t> places_;    // from which each of them was taken
   std::unordered_map<const TnxSqlFieldProxy*, double> equal_shares_;
 };
 

@@ -111,7 +111,7 @@ void OrderedRows::FindOtherWays(PlanRun& run, const TableFilters& filters, const
     if (!relations.empty()) {
       way.range.emplace(run.context, *one.proxy, std::move(relations));
     } else if (!own.empty() && expression_.tables.size() > 1) {
-      way.passing = TableSample(run, *one.proxy, {own}, {}).PassingShare();
+      way.passing = TableSample(run, *one.proxy, {own}).PassingShare();
     }
   }
 }
