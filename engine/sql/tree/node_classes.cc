@@ -2,7 +2,7 @@
 
 #include <fmt/format.h>
 
-#include <map>
+#include <unordered_map>
 
 #include "engine/base/text.h"
 #include "engine/sql/tree/column_names.h"
@@ -11,9 +11,19 @@
 namespace nx {
 namespace {
 
-// The keys point to constants of the classes.
+struct HashIgnoringAsciiCase {
+  size_t operator()(std::string_view name) const {
+    size_t hash = 0;
+    for (const char c : name) hash = hash * 31 + static_cast<unsigned char>(AsciiUpper(c));
+    return hash;
+  }
+};
+
+// The keys point to constants of the classes. Each copy of a node looks for its class here.
 auto& Classes() {
-  static std::map<std::string_view, MakeSqlNode, LessIgnoringAsciiCase> classes;
+  static std::unordered_map<std::string_view, MakeSqlNode, HashIgnoringAsciiCase,
+                            decltype(&EqualIgnoringAsciiCase)>
+      classes(0, {}, EqualIgnoringAsciiCase);
   return classes;
 }
 
