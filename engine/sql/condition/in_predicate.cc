@@ -14,6 +14,8 @@ namespace nx {
 namespace {
 
 constexpr size_t kStepsOfItem = 16;
+// The numbers of records lie closer together than this. Marking them costs less than sorting them.
+constexpr size_t kDistancePerInteger = 8;
 
 // Sorts pointers to the values, not the values themselves. A deadline may end the sort, which then
 // frees its buffer. With millions of values in the buffer, that would take too long.
@@ -43,6 +45,19 @@ std::vector<int64_t> DifferentIntegers(const std::vector<Variant>& values) {
   for (const Variant& value : values) {
     pace.Step();
     integers.push_back(value.Get<int64_t>());
+  }
+  if (integers.empty()) return integers;
+  const auto [least, greatest] = std::ranges::minmax(integers);
+  const uint64_t distance = static_cast<uint64_t>(greatest) - static_cast<uint64_t>(least);
+  if (distance / kDistancePerInteger < integers.size()) {
+    std::vector<bool> found(distance + 1);
+    for (const int64_t integer : integers) found[static_cast<size_t>(integer - least)] = true;
+    integers.clear();
+    for (size_t i = 0; i < found.size(); ++i) {
+      pace.Step();
+      if (found[i]) integers.push_back(least + static_cast<int64_t>(i));
+    }
+    return integers;
   }
   std::ranges::sort(integers, [&](int64_t a, int64_t b) {
     pace.Step();

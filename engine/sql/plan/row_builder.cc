@@ -11,6 +11,7 @@
 #include "engine/base/scope_exit.h"
 #include "engine/sql/condition/condition.h"
 #include "engine/sql/plan/access/change_watch.h"
+#include "engine/sql/plan/access/contradictions.h"
 #include "engine/sql/plan/access/full_text.h"
 #include "engine/sql/plan/choice/join_costs.h"
 #include "engine/sql/plan/join/hash_join.h"
@@ -123,6 +124,7 @@ class TnxSqlRowBuilder::Plan {
   bool calls_function_ = false;
   bool holds_query_ = false;
   TnxSqlCPContains* full_text_ = nullptr;
+  std::optional<Contradictions> contradictions_;  // unless an outer join keeps rows all the same
   std::optional<TableFilters> filters_;
   std::optional<JoinCondition> binary_;
   // Searches in an index were found to cost less than a hash join. That holds for later runs too:
@@ -155,6 +157,7 @@ RowsBuilt TnxSqlRowBuilder::Plan::BuildRows(TnxSqlContext& context, const RowReq
   run.wants_few = request.limit.has_value();
   if (run.log.Logging()) LogStart(run.log);
   RowAcceptor acceptor(request, sink);
+  if (contradictions_ && contradictions_->RefuseAllRows(context)) return acceptor.Outcome(0);
   if (has_outer && !outer_) outer_.emplace(run, expression_);
   if (outer_) outer_->Begin(run);
   const ScopeExit end([&] {
@@ -217,6 +220,9 @@ void TnxSqlRowBuilder::Plan::Prepare(TnxSqlContext& context) {
   holds_query_ = (condition != nullptr && !owned && HoldsQuery(*condition)) ||
                  (owner != nullptr && HoldsQuery(*owner));
   optimize_ = context.optimize;
+  contradictions_.reset();
+  if (condition != nullptr && expression_.join_type == JoinType::kInner && optimize_)
+    contradictions_.emplace(context, TermsOf(condition));
   filters_.emplace(context, expression_);
   NarrowSystemTables(context);
   if (condition != nullptr && expression_.tables.size() == 2 && !expression_.subquery_operand)

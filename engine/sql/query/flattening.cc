@@ -8,6 +8,7 @@
 #include "engine/sql/expression/factors.h"
 #include "engine/sql/plan/access/key_relation.h"
 #include "engine/sql/plan/access/plan_run.h"
+#include "engine/sql/query/few_rows.h"
 #include "engine/sql/query/result_columns.h"
 #include "engine/sql/query/rewriting.h"
 #include "engine/sql/query/subqueries.h"
@@ -259,6 +260,24 @@ bool FindsOneRowAtMost(TnxSqlContext& context, const TnxSqlSELECT& select) {
   return HasIndexWithinFields(table, fields, /*also_unique_but_for_nulls=*/true);
 }
 
+// True if it costs far less to search an index for each row of the SELECT than to read the column's
+// values, as here with 20 regions and a million orders:
+//
+//   SELECT r.name FROM regions r WHERE EXISTS (SELECT * FROM orders o WHERE o.region = r.id)
+bool AreSearchesFarCheaper(TnxSqlContext& context, const TnxSqlSELECT& select,
+                           const TnxSqlFieldProxy& tested, const TnxSqlFieldProxy& column) {
+  constexpr uint64_t kManyValues = 2000;
+  constexpr uint64_t kValuesPerSearch = 16;
+  const uint64_t values = column.Table().GetRecordCount(/*estimate=*/true);
+  if (values < kManyValues || GetIndexNamesForColumn(column, {}).empty()) return false;
+  const auto own_column = [&](TnxSqlSimpleExpression& side) -> TnxSqlFieldProxy* {
+    TnxSqlFieldProxy* field = side.GetFieldProxy(context);
+    return field != nullptr && &field->Table() == &tested.Table() ? field : nullptr;
+  };
+  return tested.Table().GetRecordCount(/*estimate=*/true) * kValuesPerSearch <= values ||
+         WantsFewRows(context, *select.where, own_column);
+}
+
 }  // namespace
 
 bool Flattening::Forecast(TnxSqlContext& context, const TnxSqlSELECT& select) {
@@ -282,8 +301,9 @@ void Flattening::Settle(TnxSqlContext& context, TnxSqlSELECT& select) {
   DropSelectionsOfExists(select);
 
   TnxSqlTableRef& outer = select.from->items[0];
-  const bool shows = WorksAsLogged(context) ||
-                     (ShowsOrderOfReading(select) && !FindsOneRowAtMost(context, select));
+  const bool logs = WorksAsLogged(context);
+  const bool order_shows =
+      !logs && ShowsOrderOfReading(select) && !FindsOneRowAtMost(context, select);
   const auto suits = [&](const Question& question, bool join) {
     const TnxSqlFieldProxy* tested = ColumnIn(context, outer, question.tested);
     const TnxSqlFieldProxy* column = ColumnIn(context, question.table, question.column);
@@ -291,8 +311,10 @@ void Flattening::Settle(TnxSqlContext& context, TnxSqlSELECT& select) {
       return false;
     // Searching one value in an index costs less than reading all of them. And a set costs less
     // than a join.
-    return join ? shows && CanBeJoined(*tested, *column)
-                : shows || GetIndexNamesForColumn(*column, {}).empty();
+    const bool steps_show =
+        logs || (order_shows && !AreSearchesFarCheaper(context, select, *tested, *column));
+    return join ? steps_show && CanBeJoined(*tested, *column)
+                : steps_show || GetIndexNamesForColumn(*column, {}).empty();
   };
   joined_ = TakeSteps(
       context, select,

@@ -76,6 +76,25 @@ TEST_F(QueryCost, AViewIsCopiedForTheRowsThatWantIt) {
       "SELECT u.id, (SELECT s.size FROM sizes s WHERE s.kind = u.t) FROM u WHERE u.id = 70", 1);
 }
 
+// Though nothing says in which order the rows come.
+TEST_F(QueryCost, FewRowsSearchTheirPartnersInALargeTable) {
+  Sql("CREATE TABLE few (id INT, t INT, name VARCHAR(12)); INSERT INTO few VALUES (1, 5, 'n70'), "
+      "(2, 20000, 'x')");
+  ExpectFewRows("SELECT f.id FROM few f WHERE EXISTS (SELECT * FROM u WHERE u.t = f.t)", 2);
+  ExpectFewRows("SELECT f.id FROM few f WHERE f.name IN (SELECT name FROM t)", 2);
+  ExpectFewRows("SELECT u.id FROM u WHERE u.id < 9 AND EXISTS (SELECT * FROM t WHERE t.id = u.t)",
+                9);
+}
+
+TEST_F(QueryCost, NoRowIsReadForAConditionThatNoneCanPass) {
+  ExpectFewRows("SELECT id FROM t WHERE code = 1 AND code = 9", 0);
+  ExpectFewRows("SELECT name FROM (SELECT * FROM t WHERE name = 'n1') v WHERE v.name = 'n2'", 0);
+  ExpectFewRows(
+      "DECLARE k INT; SET k = 7; SELECT t.id FROM t, u WHERE u.t = t.code AND t.code = 5 AND "
+      "u.t = k OR t.code = 3 AND t.code = k",
+      0);
+}
+
 // A query that is compared with all of its values reads them once.
 TEST_F(QueryCost, AQueryRunsOnceForTheSameValuesAroundIt) {
   ExpectFewRows("SELECT COUNT(*) FROM t WHERE code >= ALL (SELECT code FROM t)", 10'000);

@@ -13,11 +13,11 @@
 namespace nx {
 namespace {
 
-// The cost of an index search, and of each row that it finds. Reading a row in a scan costs 1. Both
-// numbers are too high on purpose: all searches together then take only a small part of the time
-// that reading the whole subquery would take.
-constexpr uint64_t kCostOfSearch = 128;
-constexpr uint64_t kCostOfFoundRow = 96;
+// Costs, where reading a row in a scan costs 1. Searches go on until they have cost as much as the
+// set of all values would. So at worst, both together take twice as long as the better one.
+constexpr uint64_t kCostOfSearch = 40;
+constexpr uint64_t kCostOfFoundRow = 5;
+constexpr uint64_t kCostOfValueInSet = 3;
 
 // True if the rows of the subquery are some of the rows of one table.
 bool PicksRows(TnxSqlContext& context, const TnxSqlSELECT& select) {
@@ -73,7 +73,7 @@ bool ValueSearch::Pays(TnxSqlContext& context, size_t values) {
     }
   }
   cost_ += values * kCostOfSearch;
-  return cost_ <= most_;
+  return cost_ <= most_ * kCostOfValueInSet;
 }
 
 bool ValueSearch::Contains(TnxSqlContext& context, const Variant& value) {
@@ -86,6 +86,11 @@ bool ValueSearch::Contains(TnxSqlContext& context, const Variant& value) {
   KeyBound high{{&interval.high, interval.high.IsEmpty() ? 0U : 1U}, interval.high_inclusive};
   if (!table_.ActiveIndex()->segments.front().ascending) std::swap(low, high);
   table_.SetRange(low, high, interval.prefix_length);
+  if (interval.exact && filter_.PassesAll()) {
+    cost_ += kCostOfFoundRow;
+    return !table_.Scan([](const RowBatch& /*batch*/) { return false; }, Direction::kForward,
+                        {.first_only = true, .keys_only = true});
+  }
   StatementLog silent;
   PlanRun run{context, silent};
   const TnxSqlFieldProxy& column = *bounds_.Key().column;
