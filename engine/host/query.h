@@ -99,8 +99,8 @@ class Query {
   void ReadBatch();
   [[nodiscard]] Bytes Take(size_t size);
 
-  Owned<TnxAbstractStatement> statement_;
-  Owned<TnxAbstractCursor> cursor_;
+  Opened<TnxAbstractStatement> statement_;
+  Opened<TnxAbstractCursor> cursor_;
   TnxOpenMode open_mode_ = TnxOpenMode::omReadOnly;
   std::vector<Column> columns_;
   bool is_live_ = false;

@@ -74,6 +74,21 @@ ErrorCode TnxAbstractServerObject::Close() {
   return ErrorCode::kSuccess;
 }
 
+ErrorCode TnxAbstractServerObject::CloseDespiteCancel() {
+  ErrorCode code = ErrorCode::kTimeout;
+  bool cancelled = false;
+  while (code == ErrorCode::kTimeout && !Ended()) {
+    try {
+      code = Close();
+    } catch (const EnxBaseException& refusal) {
+      if (refusal.Code() != ErrorCode::kTimeout) throw;
+    }
+    cancelled |= code == ErrorCode::kTimeout;
+  }
+  if (cancelled) session_->Failed(/*permanent=*/false);
+  return code == ErrorCode::kTimeout ? ErrorCode::kSuccess : code;
+}
+
 void TnxAbstractServerObject::Adopt(TnxAbstractServerObject& child) {
   std::unique_lock lock(mutex_, std::defer_lock);
   if (child.listed_) lock.lock();

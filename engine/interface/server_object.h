@@ -61,6 +61,9 @@ class TnxAbstractServerObject : public InxExceptionData,
   [[nodiscard]] bool Ended() const { return ended_.load(std::memory_order_relaxed); }
   // How a client gives the object back; kSystemReentered for one that has ended.
   virtual ErrorCode Close();
+  // The same for a caller who doesn't look at the answer. A cancel must not keep the object open,
+  // with its locks, so the cancel refuses the session's next call in place of this one.
+  ErrorCode CloseDespiteCancel();
 
   // Given out at the first call; an object that has ended without one has 0. Any thread.
   [[nodiscard]] TnxBaseID ID() const;
@@ -142,7 +145,7 @@ class TnxAbstractServerObject : public InxExceptionData,
 };
 
 // An object that the engine uses for itself, and that ends with this handle at the latest.
-template <typename T>
+template <typename T, auto kEnd = &TnxAbstractServerObject::End>
 class Owned {
  public:
   Owned() = default;
@@ -153,7 +156,7 @@ class Owned {
     return *this;
   }
   ~Owned() {
-    if (object_ != nullptr) object_->End();
+    if (object_ != nullptr) IgnoreFailure([this] { (void)(object_.get()->*kEnd)(); });
   }
 
   T& operator*() const { return *object_; }
@@ -166,5 +169,10 @@ class Owned {
  private:
   std::shared_ptr<T> object_;
 };
+
+// An object that is used from outside its session, as hosts do. Others may kick the session at any
+// time, so the object is closed inside it.
+template <typename T>
+using Opened = Owned<T, &TnxAbstractServerObject::CloseDespiteCancel>;
 
 }  // namespace nx

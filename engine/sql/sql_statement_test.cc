@@ -2,8 +2,10 @@
 #include <gtest/gtest.h>
 
 #include <string>
+#include <thread>
 
 #include "engine/dictionary/filter/filter_descriptor.h"
+#include "engine/interface/engine_extender.h"
 #include "engine/sql/host/sql_testing.h"
 
 namespace nx {
@@ -183,6 +185,30 @@ TEST_F(SqlStatementTest, ItsEndLeavesTheTransactionAndTheTemporaryTables) {
   EXPECT_EQ(Sql("SELECT COUNT(*) FROM t"), "0");
   Sql("ROLLBACK");
   EXPECT_EQ(Sql("SELECT COUNT(*) FROM t, #kept"), "9");
+}
+
+// Kicks the session from another thread whenever a child of the database ends.
+struct Kicker final : TnxBaseEngineExtender {
+  explicit Kicker(TnxAbstractDatabase& database)
+      : TnxBaseEngineExtender(nullptr, database, ActionSet(TnxEngineAction::eaChildDestroy)),
+        session(database.Session()) {}
+  ErrorCode Notify(TnxEngineAction, bool, std::span<const std::any>) override {
+    std::thread([this] { session.Failed(/*permanent=*/true); }).join();
+    EXPECT_FALSE(session.CleanedUp());
+    return kSuccess;
+  }
+  TnxAbstractSession& session;
+};
+
+using SqlStatementThreadsTest = SqlStatementTest;
+
+TEST_F(SqlStatementThreadsTest, AKickedSessionEndsWhenTheQueryThatIsJustEndingHasLeftIt) {
+  {
+    Query query(*database, "SELECT name FROM t");
+    query.Execute();
+    database->AttachExtender(std::make_shared<Kicker>(*database));
+  }
+  EXPECT_TRUE(session->CleanedUp());
 }
 
 TEST_F(SqlStatementTest, APreparedOneFollowsTheSchemaAndIsNotInItsWay) {

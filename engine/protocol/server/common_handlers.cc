@@ -19,21 +19,6 @@ Handle IdOf(const std::shared_ptr<TnxAbstractServerObject>& made) {
   return made == nullptr ? 0 : made->ID();
 }
 
-ErrorCode CloseDespiteCancel(TnxExtendableServerObject& object) {
-  ErrorCode code = ErrorCode::kTimeout;
-  bool cancelled = false;
-  while (code == ErrorCode::kTimeout && !object.Ended()) {
-    try {
-      code = object.Close();
-    } catch (const EnxBaseException& refusal) {
-      if (refusal.Code() != ErrorCode::kTimeout) throw;
-    }
-    cancelled |= code == ErrorCode::kTimeout;
-  }
-  if (cancelled) object.asoSession()->Failed(/*permanent=*/false);
-  return code == ErrorCode::kTimeout ? ErrorCode::kSuccess : code;
-}
-
 void AddCommonHandlers(Dispatcher& d) {
   d.Add(+[](Object& o, OptionClear& m) { return o.OptionClear(m.name); });
   d.Add(+[](Object& o, OptionSet& m) { return o.OptionSet(m.name, m.value); });
@@ -45,7 +30,7 @@ void AddCommonHandlers(Dispatcher& d) {
     o.SetTimeout(m.timeout);
     return ErrorCode::kSuccess;
   });
-  d.Add(+[](Object& o, Close&) { return CloseDespiteCancel(o); });
+  d.Add(+[](Object& o, Close&) { return o.CloseDespiteCancel(); });
 }
 
 }  // namespace nx::message

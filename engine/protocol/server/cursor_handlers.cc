@@ -1,4 +1,3 @@
-#include "engine/base/scope_exit.h"
 #include "engine/interface/abstract_cursor.h"
 #include "engine/interface/abstract_session.h"
 #include "engine/interface/abstract_task_info.h"
@@ -69,14 +68,12 @@ void AddCursorHandlers(Dispatcher& d) {
   d.Add(+[](Cursor& c, AutoIncGet& m) { return c.AutoIncGet(m.value); });
   d.Add(+[](Cursor& c, AutoIncSet& m) { return c.AutoIncSet(m.value); });
   d.Add(+[](Cursor& c, Duplicate& m) {
-    std::shared_ptr<Cursor> duplicate;
-    ErrorCode code = c.Duplicate(m.mode, duplicate);
+    std::shared_ptr<Cursor> made;
+    ErrorCode code = c.Duplicate(m.mode, made);
     if (code != kSuccess) return code;
-    const ScopeExit close_unless_told([&] {
-      if (m.cursor == 0) IgnoreFailure([&] { (void)CloseDespiteCancel(*duplicate); });
-    });
+    Opened<Cursor> duplicate(made);
     code = duplicate->GetIndexID(m.index);
-    if (code == kSuccess) m.cursor = duplicate->ID();
+    if (code == kSuccess) m.cursor = duplicate.Release()->ID();
     return code;
   });
   d.Add(+[](Cursor& c, ChangePassword& m) { return c.ChangePassword(m.password); });

@@ -1,4 +1,3 @@
-#include "engine/base/scope_exit.h"
 #include "engine/interface/abstract_cursor.h"
 #include "engine/interface/abstract_session.h"
 #include "engine/interface/abstract_task_info.h"
@@ -38,18 +37,16 @@ ErrorCode Backup(Database& database, TableBackup& m) {
 }
 
 ErrorCode Open(Database& database, CursorOpen& m) {
-  std::shared_ptr<TnxAbstractCursor> cursor;
-  ErrorCode code = database.CursorOpen(cursor, m.table.name, m.table.password, m.open_mode,
+  std::shared_ptr<TnxAbstractCursor> made;
+  ErrorCode code = database.CursorOpen(made, m.table.name, m.table.password, m.open_mode,
                                        m.share_mode, m.timeout, database.ExplicitAllowSystem());
   if (code != kSuccess) return code;
-  const ScopeExit close_unless_told([&] {
-    if (m.cursor == 0) IgnoreFailure([&] { (void)CloseDespiteCancel(*cursor); });
-  });
+  Opened<TnxAbstractCursor> cursor(made);
   code = cursor->InSession([&] {
     cursor->FileDescription()->WriteToStream(m.dictionary, database.Session().MinVersion());
     return cursor->GetIndexID(m.index);
   });
-  if (code == kSuccess) m.cursor = cursor->ID();
+  if (code == kSuccess) m.cursor = cursor.Release()->ID();
   return code;
 }
 

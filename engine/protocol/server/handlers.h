@@ -27,8 +27,4 @@ void AddHandlers(Dispatcher& dispatcher);
 // The ID of an object that a handler has made; 0 where it has made none.
 Handle IdOf(const std::shared_ptr<TnxAbstractServerObject>& made);
 
-// Closes an object that a client gives back, or never learns of. Clients don't look at the answer,
-// so a cancel must not keep the object open, with its locks: the cancel is for the next call.
-ErrorCode CloseDespiteCancel(TnxExtendableServerObject& object);
-
 }  // namespace nx::message

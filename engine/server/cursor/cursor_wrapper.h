@@ -73,7 +73,7 @@ class TnxsdCursorWrapper {
   // Notes whether the buffer holds the cursor's record now.
   bool Read(ErrorCode result);
 
-  Owned<TnxAbstractCursor> cursor_;
+  Opened<TnxAbstractCursor> cursor_;
   const std::string table_name_;
   const std::shared_ptr<const TnxBaseTableDescriptor> description_;
   std::vector<std::byte> record_;
