@@ -62,7 +62,7 @@ TEST_F(RowBuilder, TellsTheLogWhatItChose) {
       {"SELECT * FROM many JOIN small ON many.id = small.id" + more,
        {"Inner table has a unique join index", "Mismatched table sizes", "Using access path:",
         "Table:small", "no relation", "Table:many (Estimated records: 1000)"}},
-      {"SELECT * FROM many LEFT JOIN small ON many.id = small.id AND many.b > 0",
+      {"SELECT * FROM many LEFT JOIN small ON many.id = small.id + 0 AND many.b > 0",
        {"is not a simple relation between many and small",
         "Mergejoin not possible with outer join.", "would violate the outer join",
         "path:", "Table:many", "Table:small"}},

@@ -4,6 +4,7 @@
 #include <optional>
 #include <utility>
 
+#include "engine/sql/condition/comparison.h"
 #include "engine/sql/condition/contains_predicate.h"
 #include "engine/sql/plan/choice/table_filters.h"
 #include "engine/sql/query/few_rows.h"
@@ -11,6 +12,7 @@
 #include "engine/sql/query/merging.h"
 #include "engine/sql/query/rewriting.h"
 #include "engine/sql/query/select.h"
+#include "engine/sql/table/table_indices.h"
 #include "engine/sql/table/table_proxy.h"
 
 namespace nx {
@@ -218,9 +220,41 @@ void Parting::ShowParts(TnxSqlTableRef& item) const {
   }
 }
 
-// True if the SELECT wants few rows of the item's joins, or if copying them would cost more for
-// another reason: an OR in an ON, a condition that makes an outer join an inner one, or a name from
-// outside, for which the join would be copied again and again.
+// True if the rows of each LEFT JOIN are found by an equality with one of its columns: by an index,
+// or by a hash of the whole table. Only a hash join can hash the other side, which costs far less
+// where that is smaller:
+//
+//   SELECT ... FROM a LEFT JOIN large ON large.without_index = a.x WHERE a.y > 3
+bool FindsPartnersCheaply(TnxSqlContext& context, const FromParts& parts, const Parting& parting) {
+  uint32_t largest = 0;
+  for (const TnxSqlTableRef* source : parts.sources)
+    largest = std::max(largest, source->Table().GetRecordCount(/*estimate=*/true));
+  const auto finds = [&](TnxSqlTableRef* table, const TnxSqlCondFactor& factor) {
+    const auto is_key = [&](TnxSqlSimpleExpression& side) {
+      const TnxSqlFieldProxy* column = parting.SourceOf(side.GetFieldProxy(context));
+      return HasTable({table}, column) &&
+             (table->Table().GetRecordCount(/*estimate=*/true) <= largest ||
+              !GetIndexNamesForColumn(*column, {}).empty());
+    };
+    const TnxSqlCPSimple* comparison = factor.negated ? nullptr : factor.Comparison();
+    return comparison != nullptr && comparison->operation == SqlOperator::kEqual &&
+           (is_key(*comparison->left) || is_key(*comparison->right));
+  };
+  return std::ranges::all_of(parts.outer, [&](const FromParts::Outer& outer) {
+    return std::ranges::all_of(outer.tables, [&](TnxSqlTableRef* table) {
+      return std::ranges::any_of(outer.on, [&](const Restriction& one) {
+        return one.condition->terms.Count() == 1 &&
+               std::ranges::any_of(one.condition->terms[0].factors,
+                                   [&](const auto& factor) { return finds(table, *factor); });
+      });
+    });
+  });
+}
+
+// Whether the joins are taken apart, or their rows copied. Copying costs more where partners are
+// found cheaply, and where few rows are wanted; and also with an OR in an ON, a condition that
+// makes an outer join an inner one, or a name from outside, for which the join would be copied
+// again and again.
 bool PaysToPartJoins(TnxSqlContext& context, const TnxSqlSELECT& select, TnxSqlTableRef& item,
                      const FromParts& parts, const Parting& parting) {
   const auto is_system = [](const TnxSqlTableRef* table) { return table->Table().IsSystemTable(); };
@@ -250,7 +284,8 @@ bool PaysToPartJoins(TnxSqlContext& context, const TnxSqlSELECT& select, TnxSqlT
   const bool wants_first = select.top_count.IsWritten() && !select.top_percent &&
                            !select.distinct && !select.IsGrouped();
   if (wants_first || (select.where && WantsFewRows(context, *select.where, first_column)) ||
-      std::ranges::any_of(parts.conditions, merged_wants_few))
+      std::ranges::any_of(parts.conditions, merged_wants_few) ||
+      FindsPartnersCheaply(context, parts, parting))
     return true;
 
   const auto has_or = [](const Restriction& one) { return one.condition->terms.Count() > 1; };

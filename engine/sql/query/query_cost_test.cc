@@ -129,6 +129,11 @@ TEST_F(QueryCost, OuterJoinsReadWhatTheWhereWants) {
       "SELECT u.id, o.id FROM u LEFT JOIN t ON t.id = u.t LEFT JOIN t o ON o.id = t.code "
       "WHERE t.id = 7 ORDER BY 1",
       8);
+  // An inner join behind an outer one may find the few rows.
+  ExpectFewRows(
+      "SELECT u.id, o.id FROM u LEFT JOIN t ON t.id = u.t JOIN t o ON o.id = u.t WHERE o.name = "
+      "'n7' ORDER BY 1",
+      10);
   // Only a column of the view's missing rows connects its first table with "o".
   ExpectFewRows(
       "SELECT TOP 3 o.id FROM t o, (SELECT t.id, u.id AS other FROM t LEFT JOIN u ON u.t = t.id) v "
