@@ -4,10 +4,10 @@
 
 #include "engine/base/service/component_classes.h"
 #include "engine/server/register_classes.h"
-#include "engine/sql/change/change_statement.h"
-#include "engine/sql/condition/condition.h"
+#include "engine/sql/change/register_nodes.h"
+#include "engine/sql/condition/register_nodes.h"
 #include "engine/sql/expression/register_nodes.h"
-#include "engine/sql/query/query_node.h"
+#include "engine/sql/query/register_nodes.h"
 #include "engine/sql/record_statements.h"
 #include "engine/sql/routine/register_nodes.h"
 #include "engine/sql/schema/register_nodes.h"

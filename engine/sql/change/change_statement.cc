@@ -5,11 +5,9 @@
 #include "engine/server/cursor/table_cursor.h"
 #include "engine/server/session/server_database.h"
 #include "engine/server/table/courtesy.h"
-#include "engine/sql/change/insert.h"
-#include "engine/sql/change/update.h"
 #include "engine/sql/table/database_proxy.h"
 #include "engine/sql/table/explicit_transaction.h"
-#include "engine/sql/tree/node_classes.h"
+#include "engine/sql/table/table_proxy.h"
 
 namespace nx {
 namespace {
@@ -100,11 +98,6 @@ void ChangeStatement::CheckTransactionRuns(const TnxSqlDatabaseProxy& database) 
   if (database.TransactionDepth() < depth_ ||
       database.Database().Transaction()->LSN() != transaction_)
     throw EnxBaseException(ErrorCode::kNoTransaction);
-}
-
-void RegisterChangeNodes() {
-  RegisterSqlNodeClasses<TnxSqlDELETE, TnxSqlINSERT, TnxSqlUPDATE, TnxSqlUpdateItem,
-                         TnxSqlUpdateList, TnxSqlValueItem, TnxSqlValueList, TnxSqlValueListList>();
 }
 
 }  // namespace nx

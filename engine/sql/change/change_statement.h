@@ -48,7 +48,4 @@ class ChangeStatement : public TnxSqlRootNode {
   int32_t depth_ = 0;
 };
 
-// The classes of this folder.
-void RegisterChangeNodes();
-
 }  // namespace nx

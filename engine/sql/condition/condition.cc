@@ -6,10 +6,7 @@
 #include "engine/sql/condition/comparison.h"
 #include "engine/sql/condition/contains_predicate.h"
 #include "engine/sql/condition/implied_comparisons.h"
-#include "engine/sql/condition/in_predicate.h"
 #include "engine/sql/condition/is_predicate.h"
-#include "engine/sql/condition/like_predicate.h"
-#include "engine/sql/tree/node_classes.h"
 
 namespace nx {
 
@@ -195,12 +192,6 @@ TnxFieldType TnxSqlCondExp::DetermineType(TnxSqlContext& context) {
     if (term->GetType(context) != TnxFieldType::nxtBoolean) RaiseTypeMismatch();
   }
   return TnxFieldType::nxtBoolean;
-}
-
-void RegisterConditionNodes() {
-  RegisterSqlNodeClasses<TnxSqlCondExp, TnxSqlCondFactor, TnxSqlCondTerm, TnxSqlCPBetween,
-                         TnxSqlCPContains, TnxSqlCPIn, TnxSqlCPIs, TnxSqlCPLike, TnxSqlCPSimple,
-                         TnxSqlFullTextSearchFactor, TnxSqlFullTextSearchTerm, TnxSqlInSimple>();
 }
 
 }  // namespace nx

@@ -134,7 +134,4 @@ class TnxSqlCondExp final : public ConditionNode {
   bool SimplifyStep(TnxSqlContext& context) override;
 };
 
-// The classes of this folder.
-void RegisterConditionNodes();
-
 }  // namespace nx

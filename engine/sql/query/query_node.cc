@@ -3,12 +3,10 @@
 #include <algorithm>
 
 #include "engine/server/session/server_database.h"
-#include "engine/sql/query/join.h"
 #include "engine/sql/query/select.h"
-#include "engine/sql/query/subqueries.h"
+#include "engine/sql/query/table_exp.h"
 #include "engine/sql/result/result_operations.h"
 #include "engine/sql/table/table_indices.h"
-#include "engine/sql/tree/node_classes.h"
 
 namespace nx {
 namespace {
@@ -194,15 +192,6 @@ void BindAll(TnxSqlContext& context, TnxSqlNode& top) {
     node.IsCorrelated(context);
   };
   top.ForEach<TnxSqlExprNode>(bind, /*enter_queries=*/false);
-}
-
-void RegisterQueryNodes() {
-  RegisterSqlNodeClasses<
-      TnxSqlAllOrAnyClause, TnxSqlCPExists, TnxSqlCPMatch, TnxSqlCPUnique, TnxSqlFacSub,
-      TnxSqlGroupColumn, TnxSqlGroupColumnList, TnxSqlInSub, TnxSqlJoinTableExp,
-      TnxSqlNonJoinTableExp, TnxSqlNonJoinTablePrimary, TnxSqlNonJoinTableTerm, TnxSqlOrderColumn,
-      TnxSqlOrderItem, TnxSqlOrderList, TnxSqlSELECT, TnxSqlSelection, TnxSqlSelectionList,
-      TnxSqlTableExp, TnxSqlTableRef, TnxSqlTableRefList, TnxSqlUsingItem, TnxSqlUsingList>();
 }
 
 }  // namespace nx

@@ -122,7 +122,4 @@ class QueryNode : public TnxSqlRootNode {
 // correlated.
 void BindAll(TnxSqlContext& context, TnxSqlNode& top);
 
-// The classes of this folder.
-void RegisterQueryNodes();
-
 }  // namespace nx

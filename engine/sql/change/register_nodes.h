@@ -1,0 +1,8 @@
+#pragma once
+
+namespace nx {
+
+// The classes of this folder.
+void RegisterChangeNodes();
+
+}  // namespace nx

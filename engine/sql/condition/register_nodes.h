@@ -1,0 +1,8 @@
+#pragma once
+
+namespace nx {
+
+// The classes of this folder.
+void RegisterConditionNodes();
+
+}  // namespace nx
