@@ -35,7 +35,7 @@ struct GrammarWord {
   consteval GrammarWord(const char* name) : code(Token(name)) {}  // NOLINT: converts on purpose
   friend bool operator==(const GrammarWord&, const GrammarWord&) = default;
 
-  TokenCode code{SqlTokenNames.size()};
+  TokenCode code{std::size(SqlTokenNames)};
 };
 
 // Reads a recognised script for whoever makes nodes of it, token by token and choice by choice.

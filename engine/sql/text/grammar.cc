@@ -471,7 +471,10 @@ class Compiler {
     }
     Construct token;
     const std::string_view name = word[0] == '"' ? word.substr(1, word.size() - 2) : word;
-    token.expected.set(static_cast<size_t>(FindToken(name)));
+    const auto code = static_cast<size_t>(FindToken(name));
+    if (code == std::size(SqlTokenNames))
+      throw std::logic_error("SqlTokenNames lacks a word of the grammar: " + std::string(name));
+    token.expected.set(code);
     return token;
   }
 

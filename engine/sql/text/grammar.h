@@ -9,7 +9,7 @@
 
 namespace nx {
 
-using TokenSet = std::bitset<SqlTokenNames.size()>;
+using TokenSet = std::bitset<std::size(SqlTokenNames)>;
 
 // A production or a piece of one, as the parser walks it.
 struct Construct {

@@ -1,12 +1,17 @@
 #include "engine/sql/text/token_code.h"
 
+#include <array>
+#include <span>
+
 #include "engine/base/text.h"
 
 namespace nx {
 namespace {
 
 constexpr size_t kFirstWord = static_cast<size_t>(Token("COUNT"));
-constexpr size_t kLongestWord = std::string_view("CURRENT_TIMESTAMP").size();
+constexpr size_t kLongestWord =
+    std::ranges::max(std::span(SqlTokenNames).subspan(kFirstWord), {}, &std::string_view::size)
+        .size();
 
 // Three letters and the length tell the words apart well enough: few share a slot.
 constexpr size_t Slot(std::string_view word) {
@@ -18,7 +23,7 @@ constexpr size_t Slot(std::string_view word) {
 // Open addressing; an empty slot holds 0.
 constexpr auto kWords = [] {
   std::array<uint16_t, 1024> slots = {};
-  for (size_t code = kFirstWord; code < SqlTokenNames.size(); ++code) {
+  for (size_t code = kFirstWord; code < std::size(SqlTokenNames); ++code) {
     size_t slot = Slot(SqlTokenNames[code]) % slots.size();
     while (slots[slot] != 0) slot = (slot + 1) % slots.size();
     slots[slot] = static_cast<uint16_t>(code);

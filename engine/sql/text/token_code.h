@@ -1,9 +1,9 @@
 #pragma once
 
 #include <algorithm>
-#include <array>
 #include <cstddef>
 #include <cstdint>
+#include <iterator>
 #include <string_view>
 
 namespace nx {
@@ -12,7 +12,7 @@ namespace nx {
 enum class TokenCode : uint16_t {};
 
 // Every token of the language, under the name that messages show.
-inline constexpr std::array<std::string_view, 326> SqlTokenNames = {
+inline constexpr std::string_view SqlTokenNames[] = {
     // Forms
     "<eof>", "<identifier>", "<float_literal>", "<unsigned_integer_literal>",
     "<character_string_literal>", "<quoted_temp_name>", "<quoted_name>",
@@ -20,7 +20,7 @@ inline constexpr std::array<std::string_view, 326> SqlTokenNames = {
     // Signs
     "%%", "::", "<=", ">=", "<>", "||", "%", "&", "/", ";", "?", ":", ".", "=", ")", "(", "*", "<",
     ">", ",", "+", "-",
-    // Words
+    // Reserved words
     "COUNT", "ALL", "DISTINCT", "MIN", "MAX", "SUM", "AVG", "MED", "STD", "LIST", "ANY", "SOME",
     "ALTER", "SYSTEMPASSWORD", "TO", "IF", "EXISTS", "WITH", "BESTFIT", "IGNORE", "TABLE", "COLUMN",
     "SET", "DEFAULT", "DROP", "CONSTRAINT", "NOT", "NULL", "CAST", "AS", "ASSERT", "ORDER", "EMPTY",
@@ -43,7 +43,8 @@ inline constexpr std::array<std::string_view, 326> SqlTokenNames = {
     "SYSTEM_ROW#", "TRIM", "LEADING", "TRAILING", "BOTH", "SELECT", "GROUP", "BY", "HAVING",
     "DEFAULT_ALIAS", "PASSWORDS", "BEGIN", "ATOMIC", "FOREIGN", "UNION", "EXCEPT", "SIGNAL", "TRY",
     "CATCH", "WHILE", "DO", "YEAR", "MONTH", "DAY", "HOUR", "MINUTE", "SECOND",
-    // Words that can serve as names too
+    // Words that can serve as names too. A new word belongs here, since a table may have a column
+    // with that name.
     "#B", "#I", "#L", "#OPT", "#S", "#T", "#V", "ABSOLUTE", "ADD", "AFTER", "ASC", "BEFORE",
     "BLOCK", "BLOCKSIZE", "CASCADE", "CHARACTERS", "CLOSE", "CLR", "CODEPAGE", "COLLATION",
     "CURRENT", "CURRENT_DATE", "CURRENT_TIME", "CURRENT_TIMESTAMP", "CURRENT_USER", "DATA", "DESC",
@@ -56,20 +57,20 @@ inline constexpr std::array<std::string_view, 326> SqlTokenNames = {
     "U", "UESCAPE", "USE", "USER", "VIEW", "WIDTH", "WORK", "X"};
 
 constexpr TokenCode FindToken(std::string_view name) {
-  return static_cast<TokenCode>(std::find(SqlTokenNames.begin(), SqlTokenNames.end(), name) -
-                                SqlTokenNames.begin());
+  return static_cast<TokenCode>(std::ranges::find(SqlTokenNames, name) - SqlTokenNames);
 }
 
 // The code of a token that is known when this is compiled: Token("SELECT"), Token("<eof>").
 consteval TokenCode Token(std::string_view name) {
   const TokenCode code = FindToken(name);
-  return code < TokenCode{SqlTokenNames.size()} ? code : throw "no such token";
+  return code < TokenCode{std::size(SqlTokenNames)} ? code : throw "no such token";
 }
 
 // "<identifier>" for a word that isn't in the table. Letter case doesn't matter.
 TokenCode FindWord(std::string_view word);
 
-// A name spelt like this has to be quoted.
+// A name spelt like this has to be quoted. "#B" and "#I" count too, though the grammar takes them
+// for names.
 bool IsReservedWord(std::string_view word);
 
 }  // namespace nx

@@ -44,7 +44,7 @@ constexpr auto kSigns = [] {
   return signs;
 }();
 
-constexpr TokenCode kNoToken{SqlTokenNames.size()};
+constexpr TokenCode kNoToken{std::size(SqlTokenNames)};
 
 class TnxSQLTokenizer {
  public:
