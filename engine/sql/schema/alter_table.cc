@@ -115,10 +115,21 @@ void TnxSqlALTERTABLE::StreamNewType(RoutineStream& stream) {
 }
 
 bool TnxSqlALTERTABLE::IsComplete() const {
-  using enum Operation;
-  if (operation == kAddColumn) return bool{new_column};
-  if (operation == kAddConstraint) return bool{constraint};
-  return column || operation == kDropConstraint || operation >= kDescribeTable;
+  switch (operation) {
+    case Operation::kAddColumn:
+      return bool{new_column};
+    case Operation::kAddConstraint:
+      return bool{constraint};
+    case Operation::kAlterColumn:
+    case Operation::kDropColumn:
+    case Operation::kDescribeColumn:
+      return bool{column};
+    case Operation::kDropConstraint:
+    case Operation::kDescribeTable:
+    case Operation::kRenameTable:
+      return true;
+  }
+  return false;
 }
 
 void TnxSqlALTERTABLE::Print(SqlText& sql) const {
