@@ -12,8 +12,8 @@ namespace {
 
 // True for a call of a built-in function whose result doesn't depend on earlier rows.
 bool IsFixedCall(const TnxSqlFieldRef& name) {
-  const TnxSqlBuiltinFunc* builtin = FindBuiltinFunction(name.name.Text());
-  return builtin != nullptr && !name.IsPlainName() && !builtin->Is(TnxSqlBuiltinFunc::kCounter);
+  const TnxSqlBuiltinFunc* builtin = name.CalledBuiltin();
+  return builtin != nullptr && !builtin->Is(TnxSqlBuiltinFunc::kCounter);
 }
 
 // The three alternatives stand in another order in each production.

@@ -28,7 +28,7 @@ constexpr size_t kMostFactors = 256;
 bool StaysWithItsColumn(const TnxSqlNode& part) {
   if (const auto* name = FastCast<const TnxSqlFieldRef>(&part)) {
     if (name->IsPlainName()) return false;
-    const TnxSqlBuiltinFunc* builtin = FindBuiltinFunction(name->name.Text());
+    const TnxSqlBuiltinFunc* builtin = name->CalledBuiltin();
     return builtin == nullptr || builtin->Is(TnxSqlBuiltinFunc::kVolatile);
   }
   return FastCast<const TnxSqlSimpleFunc>(&part) != nullptr &&

@@ -195,7 +195,7 @@ constexpr Result kFloat{nxtDouble, 0, 5};
 constexpr Result kName{nxtNullString, 256};
 constexpr Result kLongText{nxtNullString, 8192};
 
-constexpr std::array<TnxSqlBuiltinFunc, 45> kFunctions = {{
+constexpr auto kFunctions = std::to_array<TnxSqlBuiltinFunc>({
     {"@@FETCH_STATUS", 0, {nxtInt32}, kVolatile, FetchStatus},
     {"ABS", 1, kAsFirst, kNumeric, Abs},
     {"ATAN", 1, kFloat, kNumeric, Atan, "ARCTAN"},
@@ -241,7 +241,7 @@ constexpr std::array<TnxSqlBuiltinFunc, 45> kFunctions = {{
     {"UPDATING", 0, {nxtBoolean}, kVolatile, IsAction<RowAction::kUpdate>},
     {"UPPER", 1, kAsFirst, kChangesCase, ChangeCase<CapitalLetters, u'a', u'A'>},
     {"USER", 0, kName, 0, User},
-}};
+});
 static_assert(std::is_sorted(kFunctions.begin(), kFunctions.end(),
                              [](const auto& a, const auto& b) { return a.name < b.name; }));
 static_assert(std::ranges::max(kFunctions, {}, &TnxSqlBuiltinFunc::argument_count).argument_count ==

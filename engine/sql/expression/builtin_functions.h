@@ -34,11 +34,11 @@ struct TnxSqlBuiltinFunc {
   enum Traits : uint16_t {
     kNumeric = 1,       // takes only numbers
     kTakesNull = 2,     // without this, a NULL among the arguments gives NULL
-    kVolatile = 4,      // two calls in one run may give two values
-    kCounter = 8,       // tells of rows, and so isn't independent of them
-    kChangesCase = 16,  // an index that ignores case finds the rows for it
-    kCompares = 32,     // needs the order
-    kTextOfValue = 64,  // its size follows from its arguments
+    kVolatile = 4,      // RAND: two calls in one run may give two values
+    kCounter = 8,       // ROWSREAD: tells of the statement that ran before
+    kChangesCase = 16,  // UPPER: an index that ignores case serves UPPER(name) = 'JAN'
+    kCompares = 32,     // EQUIVALENT: gets the order of its arguments
+    kTextOfValue = 64,  // TOSTRING: the size of the text follows from the arguments
   };
 
   [[nodiscard]] bool Is(Traits trait) const { return (traits & trait) != 0; }

@@ -51,7 +51,7 @@ bool FailsForSomeValues(TnxSqlExprNode& node) {
   }
   if (auto* call = FastCast<TnxSqlFieldRef>(&node)) {
     if (call->arguments.Empty()) return false;
-    const TnxSqlBuiltinFunc* builtin = FindBuiltinFunction(call->name.Text());
+    const TnxSqlBuiltinFunc* builtin = call->CalledBuiltin();
     return builtin == nullptr || !builtin->Is(TnxSqlBuiltinFunc::kChangesCase);
   }
   return FastCast<TnxSqlsfCast>(&node) != nullptr && HoldsName(node);

@@ -84,8 +84,11 @@ void TnxSqlFieldRef::Stream(RoutineStream& stream) {
 bool TnxSqlFieldRef::MayBeFunction() const { return table.Empty() && !name.Quoted(); }
 
 bool TnxSqlFieldRef::IsPlainName() const {
-  return arguments.Empty() && call_ == nullptr &&
-         !(MayBeFunction() && FindBuiltinFunction(name.Text()) != nullptr);
+  return arguments.Empty() && call_ == nullptr && CalledBuiltin() == nullptr;
+}
+
+const TnxSqlBuiltinFunc* TnxSqlFieldRef::CalledBuiltin() const {
+  return MayBeFunction() ? FindBuiltinFunction(name.Text()) : nullptr;
 }
 
 std::string TnxSqlFieldRef::GetQualifiedName(bool with_table) const {

@@ -10,6 +10,7 @@
 namespace nx {
 
 class FunctionCall;
+struct TnxSqlBuiltinFunc;
 
 // A name in an expression. Binding finds out what it stands for, in this order: a function, unless
 // the name is quoted or has a table before it; a column of the statements above; a value of the
@@ -34,6 +35,9 @@ class TnxSqlFieldRef final : public TnxSqlExprNode {
   [[nodiscard]] bool IsAllColumns() const { return name.Empty(); }
   // A name without arguments, and not that of a built-in function.
   [[nodiscard]] bool IsPlainName() const;
+  // The built-in function that the name calls; null for a column, a variable or a stored function.
+  // Needs no binding.
+  [[nodiscard]] const TnxSqlBuiltinFunc* CalledBuiltin() const;
   // "table.name" or "name", without quotes.
   [[nodiscard]] std::string GetQualifiedName(bool with_table) const;
   [[nodiscard]] bool IsInsideAggregate() const;

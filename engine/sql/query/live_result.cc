@@ -70,8 +70,8 @@ class LiveRow final : public TnxSqlNode {
   void KeepSessionValues(TnxSqlContext& run, TnxSqlTerm& term) {
     for (size_t i = 0; i < term.factors.Count(); ++i) {
       auto* factor = dynamic_cast<TnxSqlFacColumn*>(&term.factors[i]);
-      if (factor == nullptr || factor->operand->IsPlainName()) continue;
-      const TnxSqlBuiltinFunc* function = FindBuiltinFunction(factor->operand->name.Text());
+      if (factor == nullptr) continue;
+      const TnxSqlBuiltinFunc* function = factor->operand->CalledBuiltin();
       if (function == nullptr || !function->Is(TnxSqlBuiltinFunc::kVolatile)) continue;
       auto value = std::make_unique<TnxSqlFacParm>();
       value->operation = factor->operation;

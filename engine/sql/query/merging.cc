@@ -96,7 +96,7 @@ bool CallsUnsteadyFunction(TnxSqlContext& context, TnxSqlNode& tree) {
   bool found = false;
   tree.ForEach<TnxSqlFieldRef>([&](TnxSqlFieldRef& name) {
     if (found || !name.table.Empty() || name.name.Quoted()) return;
-    const TnxSqlBuiltinFunc* builtin = FindBuiltinFunction(name.name.Text());
+    const TnxSqlBuiltinFunc* builtin = name.CalledBuiltin();
     found = builtin != nullptr ? builtin->Is(TnxSqlBuiltinFunc::kVolatile)
                                : routines.Exists(RoutineKind::kFunction, name.name.Text());
   });
