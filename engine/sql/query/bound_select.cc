@@ -283,8 +283,10 @@ void BoundSelect::WriteKeyGroups(TnxSqlContext& context, const Top& top) {
   const bool may_end = top.count && !top.percent && direction && !ordering_.DropsRows() &&
                        !(IsGrouped() && has_repetitions_);
   const uint64_t needed = may_end ? top.skip + *top.count : UINT64_MAX;
+  const auto counting =
+      aggregates_.empty() ? KeyGroups::Rows::kPassedOver : KeyGroups::Rows::kCounted;
   const Values values;
-  groups.ForEach(direction.value_or(Direction::kForward), [&](uint64_t rows) {
+  groups.ForEach(direction.value_or(Direction::kForward), counting, [&](uint64_t rows) {
     for (TnxSqlAggregate* count : aggregates_) {
       count->Reset();
       if (count->argument && count->argument->IsNull(context)) continue;

@@ -2,6 +2,7 @@
 
 #include <cstring>
 
+#include "engine/base/scope_exit.h"
 #include "engine/dictionary/key/key_engine.h"
 #include "engine/server/cursor/table_cursor.h"
 #include "engine/sql/plan/access/output_order.h"
@@ -10,6 +11,9 @@
 
 namespace nx {
 namespace {
+
+// Searching the next group costs as much as so many steps through the keys.
+constexpr uint64_t kStepsPerSearch = 4;
 
 const TnxBaseKeyEngine& SelectIndex(TnxSqlTableProxy& table, std::string_view index) {
   table.SetIndex(index);
@@ -33,7 +37,7 @@ std::unique_ptr<KeyGroups> KeyGroups::Find(TnxSqlTableProxy& table,
     if (key.shape.type != column->GetType() || key.shape.length != column->GetLength() ||
         !SortsAsColumn(segments[groups->parts_.size()], *column))
       return nullptr;
-    groups->parts_.push_back({key, column->Slot()});
+    groups->parts_.push_back({key, column});
   }
   return groups;
 }
@@ -42,24 +46,46 @@ std::optional<Direction> KeyGroups::DirectionOf(std::span<const OrderKey> order)
   return DirectionOfOrder(*GetIndexInfo(table_, index_), order);
 }
 
-void KeyGroups::ForEach(Direction direction, FunctionRef<bool(uint64_t rows)> visit) {
+void KeyGroups::ForEach(Direction direction, Rows counting,
+                        FunctionRef<bool(uint64_t rows)> visit) {
   const TnxBaseKeyEngine& keys = SelectIndex(table_, index_);
   const auto field_count = static_cast<uint32_t>(parts_.size());
   std::vector<std::byte> first(keys.KeyLength());  // of the group under way
   uint64_t rows = 0;
   const auto end_group = [&] {
     if (rows == 0) return true;
-    table_.InitRecord();
-    for (const auto& [key, record] : parts_) CopyValue(key, first.data(), record, table_.Buffer());
+    StandOn(first.data());
     return visit(std::exchange(rows, 0));
   };
+  bool passes_over = false;
   const auto count = [&](RefNr /*ref*/, const std::byte* key) {
     if (rows > 0 && keys.CompareKey(first.data(), key, field_count, 0) != 0 && !end_group())
       return false;
     if (rows++ == 0) std::memcpy(first.data(), key, first.size());
-    return true;
+    passes_over = counting == Rows::kPassedOver && rows == kStepsPerSearch;
+    return !passes_over;
   };
-  if (table_.Cursor().stcWalkKeys(direction == Direction::kForward, count)) end_group();
+  const ScopeExit reset([&] { table_.ResetRange(); });
+  while (!table_.Cursor().stcWalkKeys(direction == Direction::kForward, count)) {
+    if (!passes_over || !end_group()) return;
+    SetRangeBehind(first.data(), direction);
+  }
+  end_group();
+}
+
+// Makes the key's values the current ones of the columns.
+void KeyGroups::StandOn(const std::byte* key) {
+  table_.InitRecord();
+  for (const Part& part : parts_) CopyValue(part.key, key, part.column->Slot(), table_.Buffer());
+}
+
+// Leaves only the groups that come after that of the key.
+void KeyGroups::SetRangeBehind(const std::byte* key, Direction direction) {
+  StandOn(key);
+  std::vector<Variant> values;
+  for (const Part& part : parts_) values.push_back(part.column->GetValue(/*pad_text=*/false));
+  const KeyBound behind{values, /*inclusive=*/false};
+  direction == Direction::kForward ? table_.SetRange(behind, {}) : table_.SetRange({}, behind);
 }
 
 }  // namespace nx

@@ -27,14 +27,18 @@ class KeyGroups {
   // The direction in which the index has this order; nothing if it hasn't.
   [[nodiscard]] std::optional<Direction> DirectionOf(std::span<const OrderKey> order) const;
   // Visits the groups until the visitor returns false. The columns then have the values of the
-  // group. The visitor must not read tables.
-  void ForEach(Direction direction, FunctionRef<bool(uint64_t rows)> visit);
+  // group. The visitor must not read tables. Unless the rows are counted, the walk passes over
+  // large groups, and `rows` is too low.
+  enum class Rows : uint8_t { kCounted, kPassedOver };
+  void ForEach(Direction direction, Rows counting, FunctionRef<bool(uint64_t rows)> visit);
 
  private:
   struct Part {
     FieldSlot key;
-    FieldSlot record;
+    const TnxSqlFieldProxy* column;
   };
+  void StandOn(const std::byte* key);
+  void SetRangeBehind(const std::byte* key, Direction direction);
 
   TnxSqlTableProxy& table_;
   std::string index_;
