@@ -2,10 +2,12 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <memory>
 #include <span>
 #include <vector>
 
 #include "engine/sql/table/field_proxy.h"
+#include "engine/storage/cache/memory_share.h"
 
 namespace nx {
 
@@ -37,13 +39,13 @@ class OuterValues {
   std::vector<std::byte> before_;
 };
 
-// What a subquery has found for some of the outer values that it has met, as in
+// What a subquery has found in this run for the outer values that it has met, as in
 //
 //   SELECT ... FROM pupils p WHERE born = (SELECT MIN(born) FROM pupils WHERE class = p.class)
 class KnownResults {
  public:
   // Null when the result for the present values isn't known.
-  [[nodiscard]] const Variant* Find(const TnxSqlContext& context, OuterValues::Columns columns);
+  [[nodiscard]] const Variant* Find(TnxSqlContext& context, OuterValues::Columns columns);
   // The result for the values of the last Find.
   void Add(const Variant& result);
 
@@ -53,13 +55,22 @@ class KnownResults {
     std::vector<std::byte> values;
     Variant result;
   };
+  struct Slots {
+    explicit Slots(BlockCache& cache) : share(cache) {}
 
-  [[nodiscard]] Slot& SlotOfValues();
+    MemoryShare share;
+    uint64_t bytes = 0;       // of the content
+    std::vector<Slot> slots;  // a power of two of them, found by a hash of the values
+  };
+
+  void Grow(TnxSqlContext& context);
+  [[nodiscard]] Slot& SlotOfValues() const;
 
   OuterValues values_;
   uint64_t era_ = 1;  // results of earlier eras are out of date
   uint64_t misses_ = 0;
-  std::vector<Slot> slots_;  // a power of two of them, found by a hash of the values
+  std::weak_ptr<Slots> kept_;  // the context has them until the run ends
+  Slots* known_ = nullptr;     // the same
 };
 
 }  // namespace nx
