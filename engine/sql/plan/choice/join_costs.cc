@@ -244,7 +244,7 @@ double JoinCosts::EqualShare(Table& table, const TnxSqlFieldProxy& column) {
   // A column that refers to a unique key has no more different values than that key.
   for (const Link& link : table.links) {
     if (link.column == &column && link.other != nullptr && IsUnique(*link.other))
-      share = std::max(share, 1 / tables_[link.other_place].rows);
+      share = std::max(share, 1 / std::max(tables_[link.other_place].rows, 1.0));
   }
   return IsNarrow(table) ? share : std::max(share, SampleOf(table).EqualShare(column));
 }
