@@ -1,6 +1,7 @@
 #include "engine/sql/query/from_parts.h"
 
 #include <algorithm>
+#include <iterator>
 #include <optional>
 #include <utility>
 
@@ -48,6 +49,9 @@ class Parting {
   [[nodiscard]] bool HasJoin() const {
     return std::ranges::any_of(opened_, [](const Opened& one) { return one.join != nullptr; });
   }
+  [[nodiscard]] std::vector<const TnxSqlSELECT*> Merged() const {
+    return {readers_.begin() + 1, readers_.end()};
+  }
   // The column of a part from which a column of the item, or of one inside it, comes.
   [[nodiscard]] TnxSqlFieldProxy* SourceOf(TnxSqlFieldProxy* column) const;
   // The column of a part that a name in the SELECT means; null if it is no column of the item.
@@ -84,6 +88,7 @@ FromParts Parting::Part(TnxSqlTableRef& item) {
   if (TnxSqlSELECT* query = FindMergeableQuery(context_, readers_, item)) {
     opened_.push_back({&item.Table(), query, nullptr});
     readers_.push_back(query);
+    std::ranges::copy(query->MergedQueries(), std::back_inserter(readers_));
     FromParts parts;
     for (TnxSqlTableRef* source : query->Sources()) Append(parts, Part(*source));
     for (const auto& [tables, on] : query->OuterSources())
@@ -313,6 +318,7 @@ FromParts TakeApart(TnxSqlContext& context, const TnxSqlSELECT& select, TnxSqlTa
     parts = parting->Part();
   }
   parting->ShowParts();
+  parts.merged = parting->Merged();
   return parts;
 }
 

@@ -29,8 +29,9 @@ struct FromParts {
   };
 
   std::vector<TnxSqlTableRef*> sources = {};
-  Restrictions conditions = {};   // these belong to the WHERE
-  std::vector<Outer> outer = {};  // in the order in which they are joined
+  Restrictions conditions = {};                  // these belong to the WHERE
+  std::vector<Outer> outer = {};                 // in the order in which they are joined
+  std::vector<const TnxSqlSELECT*> merged = {};  // these queries may name columns of the parts
 };
 
 // Merges queries where merging.h allows it. Takes joins apart if the SELECT wants few of their

@@ -168,6 +168,7 @@ void TnxSqlSELECT::OpenTables(TnxSqlContext& context) {
     sources_.insert(sources_.end(), parts.sources.begin(), parts.sources.end());
     merged_conditions_.insert(merged_conditions_.end(), parts.conditions.begin(),
                               parts.conditions.end());
+    merged_queries_.insert(merged_queries_.end(), parts.merged.begin(), parts.merged.end());
     for (const FromParts::Outer& outer : parts.outer) {
       TnxSqlCondExp& on = outer_conditions_.Add();
       on.terms.Add();
@@ -362,6 +363,7 @@ void TnxSqlSELECT::Unbind() {
   last_condition_ = nullptr;
   from_above_.clear();
   merged_conditions_.clear();
+  merged_queries_.clear();
   outer_sources_.clear();
   outer_conditions_.Clear();
   sources_.clear();

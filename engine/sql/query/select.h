@@ -63,6 +63,10 @@ class TnxSqlSELECT final : public QueryNode, public KeySourceQuery {
   // derived table that was merged is replaced by the tables of its query. An outer join that was
   // taken apart is replaced by its first tables.
   [[nodiscard]] std::span<TnxSqlTableRef* const> Sources() const { return sources_; }
+  // The queries of the views and derived tables that were merged, also of those inside them.
+  [[nodiscard]] std::span<const TnxSqlSELECT* const> MergedQueries() const {
+    return merged_queries_;
+  }
   // A "LEFT JOIN (tables) ON condition" that comes after all sources. Several tables are joined
   // with each other by the same condition.
   struct OuterSource {
@@ -154,6 +158,7 @@ class TnxSqlSELECT final : public QueryNode, public KeySourceQuery {
   std::vector<OuterSource> outer_sources_;
   Children<TnxSqlCondExp> outer_conditions_{this};
   FromParts::Restrictions merged_conditions_;
+  std::vector<const TnxSqlSELECT*> merged_queries_;
   OptionalChild<TnxSqlCondExp> last_condition_{this};
   std::vector<std::unique_ptr<Pushdown>> from_above_;
   OptionalChild<TnxSqlCondExp> condition_{this};  // empty if it is the WHERE as written
