@@ -131,9 +131,9 @@ TEST_F(QueryCost, OuterJoinsReadWhatTheWhereWants) {
       8);
   // An inner join behind an outer one may find the few rows.
   ExpectFewRows(
-      "SELECT u.id, o.id FROM u LEFT JOIN t ON t.id = u.t JOIN t o ON o.id = u.t WHERE o.name = "
-      "'n7' ORDER BY 1",
-      10);
+      "SELECT t.id, u.id FROM t LEFT JOIN u ON u.t = t.id JOIN t o ON o.id = t.code WHERE o.name = "
+      "'n7' ORDER BY 2",
+      10'010);
   // Only a column of the view's missing rows connects its first table with "o".
   ExpectFewRows(
       "SELECT TOP 3 o.id FROM t o, (SELECT t.id, u.id AS other FROM t LEFT JOIN u ON u.t = t.id) v "

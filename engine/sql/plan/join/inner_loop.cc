@@ -104,7 +104,9 @@ void InnerLoop::PlanKeeping(TnxSqlContext& context, const Terms& terms, const Na
     return !varies(factor) &&
            (!IsCostly(context, factor) || (multiplies && IsSteady(context, factor)));
   };
-  own_filter_ = RowFilter(Having(terms, is_own));
+  const std::vector<Factors> own = Having(terms, is_own);
+  own_filter_ = RowFilter(own);
+  own_factors_ = terms.size() == 1 ? own.front() : Factors();
   rest_ = RowFilter(Having(terms, [&](TnxSqlCondFactor& factor) {
     return !key_.Has(factor) && (terms.size() > 1 || !is_own(factor));
   }));
@@ -235,7 +237,7 @@ void InnerLoop::Advance(PlanRun& run) {
   if (way_ == Way::kKeepAtOnce ||
       (way_ == Way::kKeepRepeated &&
        (visits_ > earlier_visits_ + 1 || HaveScansCost(run, kCostOfKeptRow))) ||
-      (way_ == Way::kReadOrKeep && IsKeepingCheaper()))
+      (way_ == Way::kReadOrKeep && IsKeepingCheaper(run)))
     Keep(run);
   // An index that is active already may give the order that is wanted of a repeated query.
   if (way_ == Way::kReadOrIndex && !(goes_on_ && range_.Table().ActiveIndex() != nullptr) &&
@@ -253,10 +255,14 @@ bool InnerLoop::HaveScansCost(PlanRun& run, double scans) {
   return rows_scanned_ >= scans * *range_rows_;
 }
 
-bool InnerLoop::IsKeepingCheaper() {
+bool InnerLoop::IsKeepingCheaper(PlanRun& run) {
   const uint64_t searches = std::max(visits_, coming_);
   if (searches <= kFewSearches) return false;
-  if (!table_rows_) table_rows_ = range_.Table().GetRecordCount(/*estimate=*/true);
+  if (!table_rows_) {
+    StatementLog silent;
+    PlanRun unlogged{run.context, silent};
+    table_rows_ = EstimateRange(unlogged, range_.Table(), own_factors_);
+  }
   // For "b.x = a.x AND b.y = a.y", an index on (x) may find the same rows for many outer rows,
   // though few of them are partners. A hash of both columns finds only those.
   return searches * kCostOfSearch + rows_scanned_ * kCostOfFoundRow >
@@ -270,8 +276,14 @@ void InnerLoop::Keep(PlanRun& run) {
     return own_filter_.Pass(run, batch, rows, add);
   };
   bool complete = false;
+  // For "b.id = a.x AND b.name = 'x'", an index on the name finds the few rows to keep.
+  StatementLog silent;
+  PlanRun unlogged{run.context, silent};
+  TnxSqlRowRange own_range =
+      FilteredRange(unlogged, range_.Table(), way_ == Way::kReadOrKeep ? own_factors_ : Factors());
+  const bool by_own_factors = own_range.Relation().has_value();
   try {
-    complete = ReadKept(run, filter);
+    complete = by_own_factors ? own_range.Scan(run, filter) : ReadKept(run, filter);
   } catch (const EnxBaseException& error) {
     // The error may come from a row without any partner. If it doesn't, the loop will meet it
     // again.
@@ -285,7 +297,7 @@ void InnerLoop::Keep(PlanRun& run) {
   }
   kept_ = &kept;
   // Sorting the rows that pass costs far less than building an automatic index.
-  if (way_ == Way::kKeepAtOnce &&
+  if ((way_ == Way::kKeepAtOnce || by_own_factors) &&
       range_.Relation()->EqualKeyDepth() < range_.Relation()->key.size())
     kept.Sort(OrderInRange(range_.Table(), *range_.Relation()));
   if (!KeptBy().Empty()) kept.BuildHashTable(BufferedRows::Order::kAsAdded);

@@ -87,7 +87,7 @@ class InnerLoop {
   [[nodiscard]] bool RepeatsQueryOfIn() const;
   // True if the reading so far has cost at least as much as this number of full scans.
   bool HaveScansCost(PlanRun& run, double scans);
-  bool IsKeepingCheaper();
+  bool IsKeepingCheaper(PlanRun& run);
   void Keep(PlanRun& run);
   bool ReadKept(PlanRun& run, TnxSqlRowRange::Take take);
   void SearchByAutomaticIndex(TnxSqlContext& context);
@@ -110,6 +110,7 @@ class InnerLoop {
   // The same filter for kept rows, in parts: what they have passed already, what the hash finds,
   // and the rest.
   RowFilter own_filter_;
+  Factors own_factors_;  // of the same, if there is one term
   JoinKey key_;
   EqualValues values_;  // used if key_ is empty, for equalities such as b.v = a.v + 1
   RowFilter rest_;
