@@ -130,6 +130,10 @@ TEST_F(RowBuilder, JoinsOnlyWhatIsConnectedAndFiltersFirst) {
             "s.maker "
             "AND f.maker = s.maker AND f.item = s.item AND o.id = s.id AND m.town = t.id",
             12'000},
+           // The town has another name, so nothing else is read.
+           {"SELECT COUNT(*) FROM sales s, many i, makers m, towns t WHERE s.maker = m.id AND "
+            "s.item = i.id AND t.id = m.town AND t.id = 7 AND t.name = 'town 8'",
+            3},
            {"SELECT COUNT(*) FROM towns t, makers m, sales s, many i WHERE s.maker = m.id "
             "AND s.item = i.id AND t.id = m.town AND t.name LIKE '%99'",
             5000},

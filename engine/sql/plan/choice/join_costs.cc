@@ -73,6 +73,20 @@ void JoinCosts::AddKey(size_t own_place, const JoinTerm::Key& key) {
   }
 }
 
+bool JoinCosts::HasOneRow(size_t place, const Tables& outer) const {
+  const Table& table = tables_[place];
+  const auto is_fixed = [&](const TnxSqlIndexSegmentInfo& segment) {
+    return std::ranges::any_of(table.links, [&](const Link& link) {
+      return link.column != nullptr && link.column->Number() == segment.field &&
+             (link.others & ~outer).none();
+    });
+  };
+  return std::ranges::any_of(table.common.proxy->Indices(), [&](const IndexInfo& index) {
+    return index.dups != TnxIndexDups::idAll && HoldsAllRows(index) &&
+           std::ranges::all_of(index.segments, is_fixed);
+  });
+}
+
 JoinCosts::Joined JoinCosts::Add(const Joined& outer, size_t place) {
   Table& table = tables_[place];
   Joined joined = outer;

@@ -35,6 +35,9 @@ class JoinCosts {
   [[nodiscard]] const Tables& NeighboursOf(size_t place) const { return tables_[place].neighbours; }
   // How many rows pass the factors that name only this table.
   double PassingRows(size_t place) { return PassingRows(tables_[place]); }
+  // True if the table has one row at most for each combination of the outer tables, by a unique
+  // key.
+  [[nodiscard]] bool HasOneRow(size_t place, const Tables& outer) const;
 
   // Some tables that are joined.
   struct Joined {

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <limits>
-#include <numeric>
 #include <utility>
 
 #include "engine/base/thread/thread_context.h"
@@ -15,61 +14,87 @@ namespace {
 constexpr size_t kMostForAllOrders = 8;
 constexpr size_t kFirstTablesTried = 8;
 
-// Keeps the best way to join each set of tables.
-CostedOrder SearchAll(JoinCosts& costs) {
+// The outer tables of an order.
+struct Beginning {
+  JoinCosts::Joined joined;
+  JoinOrder order;
+
+  void Add(JoinCosts& costs, size_t place) {
+    joined = costs.Add(joined, place);
+    order.push_back(place);
+  }
+};
+
+// Joins the tables with one row, and then those with one row for these, as in "i.id = 7 AND m.id =
+// i.maker". This costs nearly nothing, and ends the whole join if one of the rows is missing.
+Beginning JoinSingleRows(JoinCosts& costs) {
+  Beginning single;
+  for (bool found = true; found;) {
+    found = false;
+    for (size_t place = 0; place < costs.Count(); ++place) {
+      if (single.joined.tables[place] || !costs.HasOneRow(place, single.joined.tables)) continue;
+      single.Add(costs, place);
+      found = true;
+    }
+  }
+  return single;
+}
+
+// Keeps the best way to join each set of the tables that are left.
+CostedOrder SearchAll(JoinCosts& costs, const Beginning& beginning, const JoinOrder& left) {
   struct Way {
     JoinCosts::Joined joined;
     size_t last = 0;
   };
-  const size_t all = (size_t{1} << costs.Count()) - 1;
+  const size_t all = (size_t{1} << left.size()) - 1;
   std::vector<std::optional<Way>> ways(all + 1);
-  ways[0].emplace();
+  ways[0] = Way{beginning.joined};
   for (size_t set = 0; set < all; ++set) {
     CheckThreadTimeout();
-    for (size_t next = 0; next < costs.Count(); ++next) {
+    for (size_t next = 0; next < left.size(); ++next) {
       const size_t with = set | size_t{1} << next;
       if (with == set) continue;
-      const JoinCosts::Joined joined = costs.Add(ways[set]->joined, next);
+      const JoinCosts::Joined joined = costs.Add(ways[set]->joined, left[next]);
       if (!ways[with] || joined.cost < ways[with]->joined.cost) ways[with] = Way{joined, next};
     }
   }
-  JoinOrder order;
-  for (size_t set = all; set != 0; set &= ~(size_t{1} << order.back()))
-    order.push_back(ways[set]->last);
-  std::ranges::reverse(order);
-  return {order, ways[all]->joined.cost};
+  JoinOrder inner;
+  for (size_t set = all; set != 0; set &= ~(size_t{1} << ways[set]->last))
+    inner.push_back(left[ways[set]->last]);
+  CostedOrder best{beginning.order, ways[all]->joined.cost};
+  best.order.insert(best.order.end(), inner.rbegin(), inner.rend());
+  return best;
 }
 
-CostedOrder SearchGreedily(JoinCosts& costs) {
-  JoinOrder firsts(costs.Count());
-  std::iota(firsts.begin(), firsts.end(), 0);
-  std::ranges::stable_sort(firsts, {}, [&](size_t number) { return costs.PassingRows(number); });
+CostedOrder SearchGreedily(JoinCosts& costs, const Beginning& beginning, JoinOrder firsts) {
+  std::ranges::stable_sort(firsts, {}, [&](size_t place) { return costs.PassingRows(place); });
   firsts.resize(std::min(firsts.size(), kFirstTablesTried));
 
   CostedOrder best{{}, std::numeric_limits<double>::infinity()};
   for (const size_t first : firsts) {
-    JoinCosts::Joined joined = costs.Add({}, first);
-    JoinOrder order = {first};
-    JoinCosts::Tables reached = costs.NeighboursOf(first);
-    while (order.size() < costs.Count() && joined.cost < best.cost) {
+    Beginning way = beginning;
+    way.Add(costs, first);
+    JoinCosts::Tables reached;
+    for (const size_t place : way.order) reached |= costs.NeighboursOf(place);
+    while (way.order.size() < costs.Count() && way.joined.cost < best.cost) {
       CheckThreadTimeout();
-      const JoinCosts::Tables connected = reached & ~joined.tables;
-      const JoinCosts::Tables candidates = connected.any() ? connected : ~joined.tables;
+      const JoinCosts::Tables connected = reached & ~way.joined.tables;
+      const JoinCosts::Tables candidates = connected.any() ? connected : ~way.joined.tables;
       std::optional<JoinCosts::Joined> next;
       size_t chosen = 0;
-      for (size_t number = 0; number < costs.Count(); ++number) {
-        if (!candidates[number]) continue;
-        const JoinCosts::Joined candidate = costs.Add(joined, number);
+      for (size_t place = 0; place < costs.Count(); ++place) {
+        if (!candidates[place]) continue;
+        const JoinCosts::Joined candidate = costs.Add(way.joined, place);
         if (next && std::pair(candidate.rows, candidate.cost) >= std::pair(next->rows, next->cost))
           continue;
         next = candidate;
-        chosen = number;
+        chosen = place;
       }
-      joined = *next;
-      order.push_back(chosen);
+      way.joined = *next;
+      way.order.push_back(chosen);
       reached |= costs.NeighboursOf(chosen);
     }
-    if (joined.cost < best.cost) best = {std::move(order), joined.cost};
+    if (way.joined.cost < best.cost) best = {std::move(way.order), way.joined.cost};
   }
   return best;
 }
@@ -83,7 +108,13 @@ double CostOf(JoinCosts& costs, const JoinOrder& order) {
 }
 
 CostedOrder FindCheapestOrder(JoinCosts& costs) {
-  return costs.Count() <= kMostForAllOrders ? SearchAll(costs) : SearchGreedily(costs);
+  const Beginning single = JoinSingleRows(costs);
+  JoinOrder left;
+  for (size_t place = 0; place < costs.Count(); ++place) {
+    if (!single.joined.tables[place]) left.push_back(place);
+  }
+  return left.size() <= kMostForAllOrders ? SearchAll(costs, single, left)
+                                          : SearchGreedily(costs, single, left);
 }
 
 }  // namespace nx

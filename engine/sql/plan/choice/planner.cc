@@ -75,10 +75,15 @@ StrategyCosts CompareCosts(PlanRun& run, const TableExpression& expression,
     JoinCosts costs(run.context, terms[i]);
     JoinOrder order =
         by_rules.empty() ? OrderOfPlainLoop(expression) : OrderOf(terms[i], by_rules[i]);
+    const size_t outermost = order.front();
     const double usual = CostOf(costs, order);
     CostedOrder cheapest = usual < little ? CostedOrder{std::move(order), usual}
                                           : FindAllowedOrder(expression.join_type, costs);
-    found.usual += usual;
+    // For "t.id = 7", nothing else should be read if that row is missing.
+    const bool begins_with_one_row = costs.HasOneRow(outermost, {});
+    found.usual += !begins_with_one_row && costs.HasOneRow(cheapest.order.front(), {})
+                       ? std::numeric_limits<double>::infinity()
+                       : usual;
     found.by_terms += cheapest.cost;
     found.orders.push_back(std::move(cheapest.order));
   }
