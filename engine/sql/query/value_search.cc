@@ -9,6 +9,7 @@
 #include "engine/sql/table/active_index.h"
 #include "engine/sql/table/table_indices.h"
 #include "engine/sql/table/table_proxy.h"
+#include "engine/sql/value/type_rules.h"
 
 namespace nx {
 namespace {
@@ -18,6 +19,7 @@ namespace {
 constexpr uint64_t kCostOfSearch = 40;
 constexpr uint64_t kCostOfFoundRow = 5;
 constexpr uint64_t kCostOfValueInSet = 3;
+constexpr uint64_t kCostOfTextInSet = 40;
 
 // True if the rows of the subquery are some of the rows of one table.
 bool PicksRows(TnxSqlContext& context, const TnxSqlSELECT& select) {
@@ -73,7 +75,8 @@ bool ValueSearch::Pays(TnxSqlContext& context, size_t values) {
     }
   }
   cost_ += values * kCostOfSearch;
-  return cost_ <= most_ * kCostOfValueInSet;
+  const bool is_text = IsCharacterFieldType(bounds_.Key().column->GetType());
+  return cost_ <= most_ * (is_text ? kCostOfTextInSet : kCostOfValueInSet);
 }
 
 bool ValueSearch::Contains(TnxSqlContext& context, const Variant& value) {
