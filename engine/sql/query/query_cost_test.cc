@@ -76,6 +76,18 @@ TEST_F(QueryCost, AViewIsCopiedForTheRowsThatWantIt) {
       "SELECT u.id, (SELECT s.size FROM sizes s WHERE s.kind = u.t) FROM u WHERE u.id = 70", 1);
 }
 
+// The next page begins behind the last row of the page before it.
+TEST_F(QueryCost, APageIsReadFromItsFirstRow) {
+  ExpectFewRows(
+      "SELECT TOP 3 id FROM t WHERE name > 'n5' OR name = 'n5' AND id > 7 ORDER BY name, id", 30);
+  ExpectFewRows(
+      "DECLARE k INT; SET k = 200; SELECT TOP 3 t.id, u.id FROM t JOIN u ON u.t = t.id WHERE "
+      "t.kind < k OR t.kind = k AND u.id < 6003 ORDER BY t.kind DESC, u.id DESC",
+      200);
+  ExpectFewRows("SELECT TOP 3 id FROM t WHERE kind = 70 OR kind > 900 AND code > 3 ORDER BY kind",
+                30);
+}
+
 // Though nothing says in which order the rows come.
 TEST_F(QueryCost, FewRowsSearchTheirPartnersInALargeTable) {
   Sql("CREATE TABLE few (id INT, t INT, name VARCHAR(12)); INSERT INTO few VALUES (1, 5, 'n70'), "

@@ -5,6 +5,7 @@
 #include <numeric>
 #include <utility>
 
+#include "engine/base/scope_exit.h"
 #include "engine/sql/condition/condition.h"
 #include "engine/sql/plan/access/costs.h"
 #include "engine/sql/plan/access/output_order.h"
@@ -75,6 +76,7 @@ void OrderedRows::PlanFrom(PlanRun& run, const TableFilters& filters, const Join
   const std::optional<TnxSqlKeyRelation> relation = range.Relation();
   std::optional<IndexOrder> order;
   std::string whole_index;
+  std::optional<CommonRange> common_range;
   if (range.Relation()) {
     order = CheckPlanOrder(run.log, *range.Relation(), keys, least_keys);
     if (!order) order = CheckOrderBehindEqualKeys(range, keys, /*first_rows=*/true, least_keys);
@@ -85,9 +87,12 @@ void OrderedRows::PlanFrom(PlanRun& run, const TableFilters& filters, const Join
     if (!order) return;
     range = TnxSqlRowRange(run.context, table);
     whole_index = table.ActiveIndex()->name;
+    common_range =
+        CommonRange::Find(run.context, table, *table.ActiveIndex(), TermsOf(expression_.condition));
   }
   outermost_ = outermost;
   index_ = std::move(whole_index);
+  common_range_ = std::move(common_range);
   sorted_keys_ = order->keys;
   reads_apart_ = range.Relation() && !order->nulls_first.empty();
   range.UseOrder(std::move(order));
@@ -177,7 +182,12 @@ uint64_t OrderedRows::MostRows(PlanRun& run) {
 }
 
 bool OrderedRows::Run(PlanRun& run, RowSink sink) {
-  if (!index_.empty()) loops_->Outermost().Table().SetIndex(index_);
+  TnxSqlTableProxy& outermost = loops_->Outermost().Table();
+  if (!index_.empty()) outermost.SetIndex(index_);
+  if (common_range_) common_range_->Set(run.context, outermost);
+  const ScopeExit reset([&] {
+    if (common_range_) outermost.ResetRange();
+  });
   run.most_rows = most_rows_ == UINT64_MAX ? UINT64_MAX : run.rows_read + most_rows_;
   loops_->Iterate(run, sink);
   run.most_rows = UINT64_MAX;

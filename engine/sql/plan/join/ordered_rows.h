@@ -5,6 +5,7 @@
 #include <string>
 #include <vector>
 
+#include "engine/sql/plan/access/common_range.h"
 #include "engine/sql/plan/access/row_range.h"
 #include "engine/sql/plan/choice/join_term.h"
 #include "engine/sql/plan/choice/table_filters.h"
@@ -60,7 +61,8 @@ class OrderedRows {
 
   std::optional<TnxSqlRowRangeList> loops_;  // nothing if there is no way
   size_t outermost_ = 0;
-  std::string index_;  // of the outermost table, unless it has a relation
+  std::string index_;                        // of the outermost table, unless it has a relation
+  std::optional<CommonRange> common_range_;  // of that index
   size_t sorted_keys_ = 0;
   bool reads_apart_ = false;  // NULLs are read as separate ranges, which needs FindsOneValue
   // How each table could be read first, if the order didn't matter.
