@@ -199,7 +199,8 @@ KeyInterval KeyBounds::ForText(const Variant& value) {
   // The key of a padded column has no trailing blanks.
   if (has_blanks && !trim_ && key_.column->GetDecimals() != 0)
     return {.nothing = by_codes_ && key_.IsEquality()};
-  if (has_blanks && trim_) text = Variant(TrimTrailingBlanks(text.Text()));
+  const bool trimmed = has_blanks && trim_;
+  if (trimmed) text = Variant(TrimTrailingBlanks(text.Text()));
   if (!CanStore(text)) {
     if (!key_.IsEquality() || !key_.same_case) return {};
     return by_codes_ ? KeyInterval{.nothing = true} : KeyInterval{.unstorable = std::move(text)};
@@ -208,7 +209,8 @@ KeyInterval KeyBounds::ForText(const Variant& value) {
   // Beyond ASCII, the bytes of a code page are ordered differently from the characters.
   const bool in_order =
       !by_codes_ || key_.IsEquality() || shape_.type == nxtWideString || IsAscii(text.Text());
-  return in_order ? Between(text, text, whole_) : KeyInterval();
+  // Both values of "c IN ('a', 'a ')" lead to the same key, so the second one isn't exact.
+  return in_order ? Between(text, text, whole_ && !trimmed) : KeyInterval();
 }
 
 bool KeyBounds::CanStore(const Variant& text) {
