@@ -62,6 +62,9 @@ BoundSelect::BoundSelect(TnxSqlContext& context, TnxSqlSELECT& select)
     keys = FindGroupColumns(context, select);
     CheckGroupedSelection(context, select, columns_, keys, aggregates_);
     groups_.emplace(context, select, columns_, keys, aggregates_, rows_);
+    if (TnxSqlFieldProxy* counted = groups_->OnlyCountedColumn(context);
+        counted != nullptr && select.OnlyTable()->IsStored())
+      counted_ = KeyGroups::Find(*select.OnlyTable(), {counted});
   } else if (select.distinct) {
     for (const Column& column : columns_.All()) keys.push_back(column.source.field);
   }
@@ -108,6 +111,7 @@ bool BoundSelect::HasUniqueRows() const {
 BoundSelect::Way BoundSelect::ChooseWay() const {
   if (iteration_ && iteration_->Groups() != nullptr && select_.Condition() == nullptr)
     return Way::kKeyGroups;
+  if (counted_ != nullptr && select_.Condition() == nullptr) return Way::kKeyCount;
   if (groups_) return groups_->OnlyCountsRows() ? Way::kRowCount : Way::kGroups;
   return has_repetitions_ ? Way::kDistinctRows : Way::kRows;
 }
@@ -144,6 +148,9 @@ bool BoundSelect::Write(TnxSqlContext& context, Way way, const Top& top) {
       return false;
     case Way::kRowCount:
       WriteRowCount();
+      return false;
+    case Way::kKeyCount:
+      WriteKeyCount();
       return false;
   }
   return false;
@@ -298,9 +305,21 @@ void BoundSelect::WriteKeyGroups(TnxSqlContext& context, const Top& top) {
   });
 }
 
-void BoundSelect::WriteRowCount() {
+void BoundSelect::WriteRowCount() { WriteOnlyValue(select_.OnlyTable()->GetRecordCount()); }
+
+void BoundSelect::WriteKeyCount() {
+  int64_t values = 0;
+  const auto count = [&](uint64_t /*rows*/) {
+    values += counted_->HasNull() ? 0 : 1;
+    return true;
+  };
+  counted_->ForEach(Direction::kForward, KeyGroups::Rows::kPassedOver, count);
+  WriteOnlyValue(values);
+}
+
+void BoundSelect::WriteOnlyValue(int64_t value) {
   result_->InitRecord();
-  result_->Fields().front().SetValue(Variant(select_.OnlyTable()->GetRecordCount()));
+  result_->Fields().front().SetValue(Variant(value));
   result_->InsertRecord();
 }
 

@@ -64,6 +64,7 @@ class BoundSelect {
     kGroups,
     kKeyGroups,  // distinct rows or groups, read from the keys of an index
     kRowCount,   // SELECT COUNT(*) FROM table
+    kKeyCount,   // SELECT COUNT(DISTINCT column) FROM table, read from the keys of an index
   };
 
   [[nodiscard]] TnxSqlFieldDefList DefineResult(TnxSqlContext& context) const;
@@ -83,6 +84,8 @@ class BoundSelect {
   void WriteDistinctRows(TnxSqlContext& context, const Top& top);
   void WriteKeyGroups(TnxSqlContext& context, const Top& top);
   void WriteRowCount();
+  void WriteKeyCount();
+  void WriteOnlyValue(int64_t value);
   [[nodiscard]] bool WarnsOfSorting(Way way) const;
   void SortAndCut(TnxSqlContext& context, Way way, const Top& top, bool in_order);
   void NumberRows();
@@ -95,6 +98,7 @@ class BoundSelect {
   RowWriter writer_;
   SourceRows rows_;
   std::optional<SelectGroups> groups_;       // if it is grouped
+  std::unique_ptr<KeyGroups> counted_;       // for kKeyCount; may be null
   std::optional<IndexIteration> iteration_;  // with DISTINCT or GROUP BY
   // The SELECT is a subquery that stands for a value. So a second row is already an error.
   const bool is_value_;

@@ -32,6 +32,9 @@ class KeyGroups {
   enum class Rows : uint8_t { kCounted, kPassedOver };
   void ForEach(Direction direction, Rows counting, FunctionRef<bool(uint64_t rows)> visit);
 
+  // Whether the first column is NULL in the group that is visited.
+  [[nodiscard]] bool HasNull() const { return parts_.front().column->IsNull(); }
+
  private:
   struct Part {
     FieldSlot key;

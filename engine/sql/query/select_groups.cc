@@ -64,6 +64,15 @@ bool SelectGroups::OnlyCountsRows() const {
          SelectsOnly(*aggregates_.front());
 }
 
+TnxSqlFieldProxy* SelectGroups::OnlyCountedColumn(TnxSqlContext& context) const {
+  if (select_.group_by || aggregates_.size() != 1 || select_.OnlyTable() == nullptr) return nullptr;
+  const TnxSqlAggregate& aggregate = *aggregates_.front();
+  if (aggregate.kind != Kind::kCount || !aggregate.distinct || !SelectsOnly(aggregate))
+    return nullptr;
+  TnxSqlFieldProxy* column = aggregate.argument->GetFieldProxy(context);
+  return column != nullptr && select_.Owns(*column) ? column : nullptr;
+}
+
 std::optional<OrderKey> SelectGroups::KeyOfExtreme(TnxSqlContext& context) const {
   if (select_.group_by || aggregates_.size() != 1 || select_.OnlyTable() == nullptr)
     return std::nullopt;

@@ -21,6 +21,8 @@ class SelectGroups {
 
   // True for "SELECT COUNT(*) FROM table" without anything else.
   [[nodiscard]] bool OnlyCountsRows() const;
+  // For "SELECT COUNT(DISTINCT column) FROM table" without anything else: the column; else null.
+  [[nodiscard]] TnxSqlFieldProxy* OnlyCountedColumn(TnxSqlContext& context) const;
   void Write(TnxSqlContext& context, RowWriter& writer);
   // The value of a SELECT MIN(column) or MAX(column), if it can be read from one end of an index.
   // Otherwise nothing, and Write is needed.
