@@ -19,8 +19,8 @@ namespace {
 
 using Terms = std::vector<Factors>;
 
-// For so few searches, it isn't worth asking for the size of the table.
-constexpr uint64_t kFewSearches = 4;
+// So few searches are made at once.
+constexpr size_t kFewSearches = 4;
 
 // True if the factor costs more than reading a row, or may have another result each time.
 bool IsCostly(TnxSqlContext& context, TnxSqlCondFactor& factor) {
@@ -175,23 +175,20 @@ bool InnerLoop::RepeatsQueryOfIn() const {
 void InnerLoop::Begin(PlanRun& run) {
   joined_.Begin(run);
   matched_ = false;
-  earlier_visits_ = visits_;
   if (!goes_on_ || watch_.NoticesChange(run.context, range_.Table()) || order_ != range_.Order()) {
     Forget();
     way_ = run.one_by_one ? Way::kReadEachTime : planned_;
     order_ = range_.Order();
   }
-  // A repeated query keeps the table once a few runs have scanned it.
   defers_ = deferred_ != nullptr && run.any_order && !run.one_by_one && way_ != Way::kKept &&
-            !HaveScansCost(run, kCostOfKeptRow);
+            !PaysFor(run, kCostOfKeptRow, /*coming=*/0);
 }
 
 void InnerLoop::Forget() {
   kept_ = nullptr;
   rows_.Forget();
-  visits_ = earlier_visits_ = coming_ = rows_scanned_ = 0;
-  range_rows_.reset();
-  table_rows_.reset();
+  spent_ = 0;
+  rows_to_keep_.reset();
 }
 
 void InnerLoop::End() {
@@ -203,7 +200,7 @@ void InnerLoop::End() {
 }
 
 bool InnerLoop::Join(PlanRun& run, const RowBatch& outer, RowSet rows, RowSink next) {
-  if (defers_ && (way_ != Way::kReadOrKeep || visits_ + rows.size() > kFewSearches)) {
+  if (defers_ && (way_ != Way::kReadOrKeep || rows.size() > kFewSearches)) {
     if (deferred_->Gather(outer, rows)) return true;
     if (!Finish(run, next)) return false;
   }
@@ -215,14 +212,16 @@ bool InnerLoop::Finish(PlanRun& run, RowSink next) {
     return JoinNow(run, outer, rows, next);
   };
   if (!std::exchange(defers_, false)) return true;
-  coming_ = deferred_->Count();
-  const ScopeExit count([&, before = run.rows_read] { rows_scanned_ += run.rows_read - before; });
+  gathered_ = deferred_->Count();
+  const ScopeExit count([&, before = run.rows_read] {
+    spent_ += static_cast<double>(run.rows_read - before);
+    gathered_ = 0;
+  });
   return deferred_->Finish(run, /*keeps=*/planned_ != Way::kReadEachTime, search, next);
 }
 
 bool InnerLoop::JoinNow(PlanRun& run, const RowBatch& outer, RowSet rows, RowSink next) {
-  visits_ += rows.size();
-  Advance(run);
+  Advance(run, std::max<size_t>(rows.size(), gathered_));
   if (way_ != Way::kKept || KeptBy().Empty())
     return joined_.Join(outer, next, [&] { return JoinByScans(run, outer, rows); });
   // An outer join must know at once whether a row passes. Any other join can test whole batches.
@@ -233,40 +232,49 @@ bool InnerLoop::JoinNow(PlanRun& run, const RowBatch& outer, RowSet rows, RowSin
                       [&] { return JoinByHash(run, outer, rows); });
 }
 
-void InnerLoop::Advance(PlanRun& run) {
-  if (way_ == Way::kKeepAtOnce ||
-      (way_ == Way::kKeepRepeated &&
-       (visits_ > earlier_visits_ + 1 || HaveScansCost(run, kCostOfKeptRow))) ||
-      (way_ == Way::kReadOrKeep && IsKeepingCheaper(run)))
-    Keep(run);
-  // An index that is active already may give the order that is wanted of a repeated query.
-  if (way_ == Way::kReadOrIndex && !(goes_on_ && range_.Table().ActiveIndex() != nullptr) &&
-      (visits_ - earlier_visits_ > kCostOfIndexedRow || HaveScansCost(run, kCostOfIndexedRow)))
-    SearchByAutomaticIndex(run.context);
-}
-
-bool InnerLoop::HaveScansCost(PlanRun& run, double scans) {
-  if (RepeatsQueryOfIn()) return visits_ > scans;
-  if (rows_scanned_ == 0) return false;
-  if (!range_rows_) {
-    range_rows_ = planned_ == Way::kKeepRepeated ? range_.Estimate(run)
-                                                 : range_.Table().GetRecordCount(/*estimate=*/true);
+void InnerLoop::Advance(PlanRun& run, size_t coming) {
+  switch (way_) {
+    case Way::kKeepAtOnce:
+      return Keep(run);
+    case Way::kReadOrKeep:
+      if (PaysFor(run, kCostOfKeptRow, coming)) Keep(run);
+      return;
+    case Way::kKeepRepeated:
+      // Behind a second outer row there are mostly many more. A subquery may end with any row.
+      if ((!goes_on_ && spent_ > 0) || PaysFor(run, kCostOfKeptRow, coming)) Keep(run);
+      return;
+    case Way::kReadOrIndex: {
+      // An index that is active already may give the order that is wanted of a repeated query.
+      const bool keeps_order = goes_on_ && range_.Table().ActiveIndex() != nullptr;
+      if (!keeps_order && PaysFor(run, kCostOfIndexedRow, coming))
+        SearchByAutomaticIndex(run.context);
+      return;
+    }
+    case Way::kReadEachTime:
+    case Way::kIndexed:
+    case Way::kKept:
+      return;
   }
-  return rows_scanned_ >= scans * *range_rows_;
 }
 
-bool InnerLoop::IsKeepingCheaper(PlanRun& run) {
-  const uint64_t searches = std::max(visits_, coming_);
-  if (searches <= kFewSearches) return false;
-  if (!table_rows_) {
+bool InnerLoop::PaysFor(PlanRun& run, double cost_of_row, size_t coming) {
+  // So little isn't worth asking for the size of the table.
+  if (spent_ + static_cast<double>(coming) * kCostOfSearch <= kFewSearches * kCostOfSearch)
+    return false;
+  const double rows = RowsToKeep(run);
+  const double cost_of_visit = planned_ == Way::kReadOrKeep ? kCostOfSearch : rows;
+  return spent_ + static_cast<double>(coming) * cost_of_visit > rows * (1 + cost_of_row);
+}
+
+double InnerLoop::RowsToKeep(PlanRun& run) {
+  if (!rows_to_keep_) {
     StatementLog silent;
     PlanRun unlogged{run.context, silent};
-    table_rows_ = EstimateRange(unlogged, range_.Table(), own_factors_);
+    rows_to_keep_ = planned_ == Way::kKeepRepeated
+                        ? range_.Estimate(run)
+                        : EstimateRange(unlogged, range_.Table(), own_factors_);
   }
-  // For "b.x = a.x AND b.y = a.y", an index on (x) may find the same rows for many outer rows,
-  // though few of them are partners. A hash of both columns finds only those.
-  return searches * kCostOfSearch + rows_scanned_ * kCostOfFoundRow >
-         (1 + kCostOfKeptRow) * *table_rows_;
+  return *rows_to_keep_;
 }
 
 void InnerLoop::Keep(PlanRun& run) {
@@ -321,6 +329,10 @@ void InnerLoop::SearchByAutomaticIndex(TnxSqlContext& context) {
 
 bool InnerLoop::JoinByScans(PlanRun& run, const RowBatch& outer, RowSet rows) {
   TnxSqlRowRange& range = way_ == Way::kIndexed ? *by_index_ : range_;
+  const bool searches = way_ == Way::kReadOrKeep;
+  if (searches) spent_ += static_cast<double>(rows.size()) * kCostOfSearch;
+  if (way_ == Way::kKeepRepeated && RepeatsQueryOfIn())
+    spent_ += static_cast<double>(rows.size()) * RowsToKeep(run);
   return std::ranges::all_of(rows, [&](RowNumber row) {
     CheckThreadTimeout();
     outer.StandOn(row);
@@ -329,7 +341,7 @@ bool InnerLoop::JoinByScans(PlanRun& run, const RowBatch& outer, RowSet rows) {
       return AddFiltered(run, rest_, row, batch, inner);
     };
     const auto take_read = [&](const RowBatch& batch, RowSet inner, bool exact) {
-      rows_scanned_ += inner.size();
+      spent_ += static_cast<double>(inner.size()) * (searches ? kCostOfFoundRow : 1);
       return AddFiltered(run, exact ? undecided_ : filter_, row, batch, inner);
     };
     return (kept_ != nullptr ? kept_->Scan(take_kept) : range.Scan(run, take_read)) && EndRow(row);
@@ -364,8 +376,9 @@ bool InnerLoop::AddFiltered(const PlanRun& run, const RowFilter& filter, RowNumb
   return filter.Pass(run, batch, rows, [&](const RowBatch& /*same*/, RowSet passed) {
     const RowBatch::Source& source = batch.sources.front();
     matched_ = true;
-    // Partners that an index finds would be found by a hash too, so they don't speak for keeping.
-    if (way_ == Way::kReadOrKeep) rows_scanned_ -= passed.size();
+    // A hash would find these rows too. What speaks for keeping the table are the others, which an
+    // index on (x) finds for "b.x = a.x AND b.y = a.y".
+    if (way_ == Way::kReadOrKeep) spent_ -= static_cast<double>(passed.size()) * kCostOfFoundRow;
     return std::ranges::all_of(passed, [&](RowNumber row) {
       return kept_ != nullptr ? joined_.Add(outer_row, source.records[row], source.refs[row])
                               : joined_.AddCopy(outer_row, source.records[row], source.refs[row]);

@@ -81,13 +81,16 @@ class InnerLoop {
   void PlanHash(TnxSqlContext& context, const std::vector<Factors>& terms, FactorTest names_outer,
                 FactorTest varies);
   void Forget();
-  void Advance(PlanRun& run);
+  // Changes to another way if that is time. So many outer rows are known to come, those of the
+  // present batch included.
+  void Advance(PlanRun& run, size_t coming);
   // True if each scan searches the index for the same values of a query, as in "p.id IN (SELECT
   // pupil FROM marks)". It gets all of them before it finds the first row.
   [[nodiscard]] bool RepeatsQueryOfIn() const;
-  // True if the reading so far has cost at least as much as this number of full scans.
-  bool HaveScansCost(PlanRun& run, double scans);
-  bool IsKeepingCheaper(PlanRun& run);
+  // True if one scan that also does something with each row, such as keeping it, costs less than
+  // the partners of all outer rows so far, and of the coming ones, if nothing changes.
+  bool PaysFor(PlanRun& run, double cost_of_row, size_t coming);
+  double RowsToKeep(PlanRun& run);
   void Keep(PlanRun& run);
   bool ReadKept(PlanRun& run, TnxSqlRowRange::Take take);
   void SearchByAutomaticIndex(TnxSqlContext& context);
@@ -121,17 +124,14 @@ class InnerLoop {
   ChangeWatch watch_;
   std::optional<IndexOrder> order_;  // of the range, when the rows were kept
   Way way_ = Way::kReadEachTime;     // at the present point
-  uint64_t visits_ = 0;              // how many outer rows came so far
-  uint64_t earlier_visits_ = 0;      // how many of them came in earlier runs
-  uint64_t coming_ = 0;              // how many outer rows deferred_ had gathered
-  uint64_t rows_scanned_ = 0;
-  std::optional<uint32_t> range_rows_;
-  std::optional<uint32_t> table_rows_;
+  double spent_ = 0;  // what it has cost to find partners, apart from those that were found
+  std::optional<double> rows_to_keep_;  // once it was asked
   RowsOfStatement rows_;
   BufferedRows* kept_ = nullptr;  // the kept rows, which rows_ owns; or null
   std::optional<TnxSqlRowRange> by_index_;
 
   std::unique_ptr<DeferredJoin> deferred_;  // may be null
+  size_t gathered_ = 0;                     // how many outer rows it is about to hand out
   bool defers_ = false;                     // Join still gathers the outer rows in deferred_
 };
 
