@@ -313,7 +313,7 @@ bool TnxSqlRowBuilder::Plan::RunInOrder(PlanRun& run, const RowRequest& request,
   if (request.sorted_keys == nullptr || full_text_ != nullptr || gave_up_run_ == context_run)
     return false;
   if (!ordered_ || !ordered_->Serves(request) || run.log.Logging())
-    ordered_.emplace(run, expression_, *filters_, request);
+    ordered_.emplace(run, expression_, request);
   if (!ordered_->IsWorthwhile(run)) return false;
   const bool in_order = ordered_->SortedKeys() == request.order.size() && !request.only_different;
   if (!in_order) *request.sorted_keys = ordered_->SortedKeys();

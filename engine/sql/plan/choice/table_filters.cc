@@ -261,6 +261,15 @@ uint32_t EstimateRange(PlanRun& run, TnxSqlTableProxy& table, const Factors& fil
   return rows;
 }
 
+uint32_t EstimateRange(TnxSqlContext& context, TnxSqlTableProxy& table,
+                       const std::vector<Factors>& terms) {
+  StatementLog silent;
+  PlanRun run{context, silent};
+  uint64_t rows = 0;
+  for (const Factors& filters : terms) rows += EstimateRange(run, table, filters);
+  return static_cast<uint32_t>(std::min<uint64_t>(rows, table.GetRecordCount(/*estimate=*/true)));
+}
+
 TnxSqlRowRange FilteredRange(PlanRun& run, TnxSqlTableProxy& table, const Factors& filters) {
   std::optional<TnxSqlKeyRelation> relation = FindFilterRange(run.context, run.log, table, filters);
   if (!relation) {

@@ -68,5 +68,8 @@ TnxSqlRowRange FilteredRange(PlanRun& run, TnxSqlTableProxy& table, const Factor
 
 // About how many rows an index has for the filters or, without an index, how many the table has.
 uint32_t EstimateRange(PlanRun& run, TnxSqlTableProxy& table, const Factors& filters);
+// The same for the rows that pass any of several terms. Tells the log nothing.
+uint32_t EstimateRange(TnxSqlContext& context, TnxSqlTableProxy& table,
+                       const std::vector<Factors>& terms);
 
 }  // namespace nx

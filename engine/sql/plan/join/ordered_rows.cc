@@ -14,16 +14,15 @@
 #include "engine/sql/table/active_index.h"
 
 namespace nx {
-OrderedRows::OrderedRows(PlanRun& run, const TableExpression& expression,
-                         const TableFilters& filters, const RowRequest& request)
+OrderedRows::OrderedRows(PlanRun& run, const TableExpression& expression, const RowRequest& request)
     : expression_(expression),
       order_(request.order.begin(), request.order.end()),
       wanted_(request.skip + *request.limit) {
   if (expression.join_type == JoinType::kInner && run.context.optimize && !run.one_by_one)
-    Plan(run, filters);
+    Plan(run);
 }
 
-void OrderedRows::Plan(PlanRun& run, const TableFilters& filters) {
+void OrderedRows::Plan(PlanRun& run) {
   if (order_.front().column == nullptr) return;
   const std::vector<TnxSqlTableProxy*>& tables = expression_.tables;
   const JoinTerm term(run.context, tables, CommonFactors(TermsOf(expression_.condition)));
@@ -33,7 +32,7 @@ void OrderedRows::Plan(PlanRun& run, const TableFilters& filters) {
       places, [&](size_t place) { return tables[place] == &order_.front().column->Table(); });
   for (const size_t place : places) {
     const std::vector<OrderKey> keys = KeysIn(run.context, term, place);
-    if (keys.size() > sorted_keys_) PlanFrom(run, filters, term, place, keys);
+    if (keys.size() > sorted_keys_) PlanFrom(run, term, place, keys);
     // A table with a filter of its own, such as "o.paid = 0", is a good one to begin with: rows
     // that fail it cost no search in the other tables.
     if (loops_ && !term.tables[place].own.empty()) return;
@@ -60,8 +59,8 @@ std::vector<OrderKey> OrderedRows::KeysIn(TnxSqlContext& context, const JoinTerm
   return keys;
 }
 
-void OrderedRows::PlanFrom(PlanRun& run, const TableFilters& filters, const JoinTerm& term,
-                           size_t outermost, std::span<const OrderKey> keys) {
+void OrderedRows::PlanFrom(PlanRun& run, const JoinTerm& term, size_t outermost,
+                           std::span<const OrderKey> keys) {
   TnxSqlTableProxy& table = *expression_.tables[outermost];
   AccessPath path = PathFrom(run, expression_, outermost);
   if (path.empty()) return;
@@ -73,7 +72,6 @@ void OrderedRows::PlanFrom(PlanRun& run, const TableFilters& filters, const Join
   }
   const size_t least_keys = sorted_keys_ + 1;  // the caller sorts by the others
   TnxSqlRowRange& range = ranges.back();
-  const std::optional<TnxSqlKeyRelation> relation = range.Relation();
   std::optional<IndexOrder> order;
   std::string whole_index;
   std::optional<CommonRange> common_range;
@@ -90,52 +88,32 @@ void OrderedRows::PlanFrom(PlanRun& run, const TableFilters& filters, const Join
     common_range =
         CommonRange::Find(run.context, table, *table.ActiveIndex(), TermsOf(expression_.condition));
   }
-  outermost_ = outermost;
   index_ = std::move(whole_index);
   common_range_ = std::move(common_range);
   sorted_keys_ = order->keys;
   reads_apart_ = range.Relation() && !order->nulls_first.empty();
   range.UseOrder(std::move(order));
-  FindOtherWays(run, filters, term, relation);
+  DescribeTables(run, term);
   loops_.emplace(run.context, std::move(ranges), TestedTermsOf(run, expression_.condition),
                  Factors(), InnerLoop::Use{.outer_join = false, .repeated = false});
 }
 
-void OrderedRows::FindOtherWays(PlanRun& run, const TableFilters& filters, const JoinTerm& term,
-                                const std::optional<TnxSqlKeyRelation>& of_outermost) {
-  ways_.clear();
-  for (const JoinTerm::Table& one : term.tables) {
-    StatementLog silent;
-    const Factors own = filters.For(*one.proxy);
-    Way& way = ways_.emplace_back(
-        Way{one.proxy, std::ranges::any_of(one.keys, &JoinTerm::Key::EqualsOther)});
-    auto relation = FindFilterRange(run.context, silent, *one.proxy, own);
-    if (ways_.size() == outermost_ + 1 && of_outermost) relation = of_outermost;
-    std::vector<TnxSqlKeyRelation> relations =
-        relation ? std::vector{*relation} : RangeOfEachTerm(run.context, *one.proxy);
-    if (!relations.empty()) {
-      way.range.emplace(run.context, *one.proxy, std::move(relations));
-    } else if (!own.empty() && expression_.tables.size() > 1) {
-      way.passing = TableSample(run, *one.proxy, {own}).PassingShare();
-    }
-  }
-}
-
-// For an OR that lets an index find the table's rows, as in "f.disease = 'A' OR f.disease = 'B'".
-// Empty unless every term has a range.
-std::vector<TnxSqlKeyRelation> OrderedRows::RangeOfEachTerm(TnxSqlContext& context,
-                                                            TnxSqlTableProxy& table) const {
+void OrderedRows::DescribeTables(PlanRun& run, const JoinTerm& term) {
+  tables_.clear();
   const std::vector<Factors> terms = TermsOf(expression_.condition);
-  if (terms.size() == 1) return {};
-  const auto restricts = [&](TnxSqlCondFactor& one) { return RestrictsTable(context, one, table); };
-  std::vector<TnxSqlKeyRelation> relations;
-  for (const Factors& own : Having(terms, restricts)) {
-    StatementLog silent;
-    auto relation = FindFilterRange(context, silent, table, own);
-    if (!relation) return {};
-    relations.push_back(*std::move(relation));
+  for (const JoinTerm::Table& one : term.tables) {
+    const auto is_filter = [&](TnxSqlCondFactor& factor) {
+      return RestrictsTable(run.context, factor, *one.proxy);
+    };
+    Table& table = tables_.emplace_back(
+        Table{one.proxy, std::ranges::any_of(one.keys, &JoinTerm::Key::EqualsOther),
+              Having(terms, is_filter)});
+    // A filter without an index still keeps rows away from the searches in other tables.
+    if (term.tables.size() > 1 && std::ranges::none_of(table.filters, &Factors::empty) &&
+        EstimateRange(run.context, *one.proxy, table.filters) ==
+            one.proxy->GetRecordCount(/*estimate=*/true))
+      table.passing = TableSample(run, *one.proxy, table.filters).PassingShare();
   }
-  return relations;
 }
 
 bool OrderedRows::Serves(const RowRequest& request) const {
@@ -162,22 +140,24 @@ uint64_t OrderedRows::MostRows(PlanRun& run) {
   double all = 0;
   double first = std::numeric_limits<double>::infinity();
   double outermost = 0;
-  for (Way& way : ways_) {
-    const double rows = std::max(way.table->GetRecordCount(/*estimate=*/true), 1U);
-    const double found = way.range ? std::min<double>(way.range->Estimate(run), rows) : rows;
+  for (const Table& table : tables_) {
+    const double rows = std::max(table.proxy->GetRecordCount(/*estimate=*/true), 1U);
+    const double found =
+        std::min<double>(EstimateRange(run.context, *table.proxy, table.filters), rows);
     const double reading = std::min(found * kCostOfFoundRow, rows);
-    if (way.is_joined) largest = std::max(largest, rows);
-    passing *= found * way.passing / (way.is_joined ? rows : 1);
+    if (table.is_joined) largest = std::max(largest, rows);
+    passing *= found * table.passing / (table.is_joined ? rows : 1);
     all += rows;
     first = std::min(first, reading);
-    if (way.table == &loops_->Outermost().Table()) outermost = reading;
+    if (table.proxy == &loops_->Outermost().Table()) outermost = reading;
   }
   const double joined = largest * passing;
   // For one row of the outermost table: a row of each other one.
-  const double searches = static_cast<double>(ways_.size() - 1) * (kCostOfSearch + kCostOfFoundRow);
+  const double searches =
+      static_cast<double>(tables_.size() - 1) * (kCostOfSearch + kCostOfFoundRow);
   const double cost = std::min(first + joined * searches, all + joined * kCostOfPair);
   if (loops_->Outermost().Relation() && outermost <= cost) return UINT64_MAX;
-  const double cost_of_row = (kCostOfFoundRow + searches) / static_cast<double>(ways_.size());
+  const double cost_of_row = (kCostOfFoundRow + searches) / static_cast<double>(tables_.size());
   return static_cast<uint64_t>(cost / cost_of_row);
 }
 

@@ -25,9 +25,8 @@ namespace nx {
 //   SELECT TOP 20 ... FROM customers c JOIN orders o ON o.customer = c.id ORDER BY c.id, o.day
 class OrderedRows {
  public:
-  // Looks for a way. The expression and the filters must outlive the object.
-  OrderedRows(PlanRun& run, const TableExpression& expression, const TableFilters& filters,
-              const RowRequest& request);
+  // Looks for a way. The expression must outlive the object.
+  OrderedRows(PlanRun& run, const TableExpression& expression, const RowRequest& request);
 
   // True if the object was made for this order and as many rows.
   [[nodiscard]] bool Serves(const RowRequest& request) const;
@@ -41,17 +40,14 @@ class OrderedRows {
   bool Run(PlanRun& run, RowSink sink);
 
  private:
-  void Plan(PlanRun& run, const TableFilters& filters);
+  void Plan(PlanRun& run);
   // The first keys of the order, as far as they or columns equal to them are in the table.
   [[nodiscard]] std::vector<OrderKey> KeysIn(TnxSqlContext& context, const JoinTerm& term,
                                              size_t place) const;
   // Plans to read this table first, if its indices serve more keys than the plan so far.
-  void PlanFrom(PlanRun& run, const TableFilters& filters, const JoinTerm& term, size_t outermost,
+  void PlanFrom(PlanRun& run, const JoinTerm& term, size_t outermost,
                 std::span<const OrderKey> keys);
-  void FindOtherWays(PlanRun& run, const TableFilters& filters, const JoinTerm& term,
-                     const std::optional<TnxSqlKeyRelation>& of_outermost);
-  std::vector<TnxSqlKeyRelation> RangeOfEachTerm(TnxSqlContext& context,
-                                                 TnxSqlTableProxy& table) const;
+  void DescribeTables(PlanRun& run, const JoinTerm& term);
   // After how many rows it should give up.
   uint64_t MostRows(PlanRun& run);
 
@@ -60,19 +56,18 @@ class OrderedRows {
   uint64_t wanted_;
 
   std::optional<TnxSqlRowRangeList> loops_;  // nothing if there is no way
-  size_t outermost_ = 0;
   std::string index_;                        // of the outermost table, unless it has a relation
   std::optional<CommonRange> common_range_;  // of that index
   size_t sorted_keys_ = 0;
   bool reads_apart_ = false;  // NULLs are read as separate ranges, which needs FindsOneValue
-  // How each table could be read first, if the order didn't matter.
-  struct Way {
-    TnxSqlTableProxy* table;
+  // What tells how much it costs to find all rows in any order.
+  struct Table {
+    TnxSqlTableProxy* proxy;
     bool is_joined;  // by an equality with another one
-    std::optional<TnxSqlRowRange> range = std::nullopt;
-    double passing = 1;  // the share of rows that pass the table's filters, without a range
+    std::vector<Factors> filters;
+    double passing = 1;  // the share of rows that pass filters for which there is no index
   };
-  std::vector<Way> ways_;
+  std::vector<Table> tables_;
 
   uint64_t run_ = 0;  // the run for which worthwhile_ and most_rows_ hold
   bool worthwhile_ = false;
