@@ -187,33 +187,35 @@ std::vector<TnxSqlKeyRelation> RelationsOfInnermost(PlanRun& run,
   return relations;
 }
 
-AccessPath PathFrom(PlanRun& run, const TableExpression& expression, size_t outermost) {
+std::optional<size_t> FindReachedTable(const JoinTerm& term, const JoinOrder& placed) {
   constexpr uint32_t kSmall = 2000;
-  const JoinTerm term(run.context, expression.tables, CommonFactors(TermsOf(expression.condition)));
-  JoinOrder order = {outermost};
-  const auto is_placed = [&](size_t place) { return std::ranges::count(order, place) > 0; };
-  // Whether an equality connects the table with those that have their place.
-  const auto is_reached = [&](size_t place) {
+  const auto is_placed = [&](size_t place) { return std::ranges::count(placed, place) > 0; };
+  for (size_t place = 0; place < term.tables.size(); ++place) {
+    if (is_placed(place)) continue;
     const JoinTerm::Table& table = term.tables[place];
     const bool small = table.proxy->GetRecordCount(/*estimate=*/true) < kSmall;
-    return std::ranges::any_of(table.keys, [&](const JoinTerm::Key& key) {
+    const auto reaches = [&](const JoinTerm::Key& key) {
       return key.EqualsOther() &&
              std::ranges::all_of(key.source->tables,
                                  [&](size_t one) { return one == place || is_placed(one); }) &&
              (small || !GetIndexNamesForColumn(*key.column, {}).empty());
-    });
-  };
-  const auto is_unconnected = [&](size_t place) {
-    return std::ranges::none_of(term.tables[place].keys, &JoinTerm::Key::EqualsOther);
-  };
+    };
+    if (std::ranges::any_of(table.keys, reaches)) return place;
+  }
+  return std::nullopt;
+}
+
+AccessPath PathFrom(PlanRun& run, const TableExpression& expression, size_t outermost) {
+  const JoinTerm term(run.context, expression.tables, CommonFactors(TermsOf(expression.condition)));
+  JoinOrder order = {outermost};
   while (order.size() < term.tables.size()) {
-    std::vector<size_t> left;
-    for (size_t place = 0; place < term.tables.size(); ++place) {
-      if (!is_placed(place)) left.push_back(place);
+    std::optional<size_t> next = FindReachedTable(term, order);
+    for (size_t place = 0; !next && place < term.tables.size(); ++place) {
+      if (std::ranges::count(order, place) == 0 &&
+          std::ranges::none_of(term.tables[place].keys, &JoinTerm::Key::EqualsOther))
+        next = place;
     }
-    auto next = std::ranges::find_if(left, is_reached);
-    if (next == left.end()) next = std::ranges::find_if(left, is_unconnected);
-    if (next == left.end()) return {};
+    if (!next) return {};
     order.push_back(*next);
   }
   return PathInOrder(run, expression, term, order);

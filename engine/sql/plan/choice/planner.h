@@ -1,6 +1,7 @@
 #pragma once
 
 #include "engine/sql/plan/choice/access_path.h"
+#include "engine/sql/plan/choice/join_order.h"
 #include "engine/sql/plan/choice/table_filters.h"
 
 namespace nx {
@@ -21,9 +22,12 @@ std::vector<TnxSqlKeyRelation> RelationsOfInnermost(PlanRun& run,
                                                     const std::vector<TnxSqlTableProxy*>& tables,
                                                     const std::vector<Factors>& terms);
 
-// A path that begins with this table, and serves all terms of the condition. It finds the rows of
-// every other table by an index, unless that table is small or no equality connects it with others.
-// Empty when there is none.
+// A table without a place, for which an equality with the placed tables finds the partners: by an
+// index, or because the table is small.
+std::optional<size_t> FindReachedTable(const JoinTerm& term, const JoinOrder& placed);
+
+// A path that begins with this table, and serves all terms of the condition. Goes on with tables
+// that FindReachedTable finds, or which no equality connects with others. Empty when there is none.
 AccessPath PathFrom(PlanRun& run, const TableExpression& expression, size_t outermost);
 
 }  // namespace nx

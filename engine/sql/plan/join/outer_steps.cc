@@ -1,6 +1,8 @@
 #include "engine/sql/plan/join/outer_steps.h"
 
 #include <algorithm>
+#include <functional>
+#include <numeric>
 #include <utility>
 
 #include "engine/sql/condition/condition.h"
@@ -23,63 +25,42 @@ std::vector<TnxSqlKeyRelation> FindRelations(PlanRun& run, const Tables& tables,
 
 OuterSteps::OuterSteps(PlanRun& run, const TableExpression& expression)
     : repeated_(expression.correlated), filter_(TestedTermsOf(run, expression.last_condition)) {
-  Tables before = expression.tables;
+  Tables placed = expression.tables;
   for (const TableExpression::OuterTables& outer : expression.outer_tables)
-    PlanStep(run, outer, before);
+    PlanStep(run, outer, placed);
 }
 
 OuterSteps::~OuterSteps() = default;
 
-// Plans the loops of one LEFT JOIN. Each next table is one in which an index finds the partners of
-// the rows before it, if there is such a table.
-void OuterSteps::PlanStep(PlanRun& run, const TableExpression::OuterTables& outer, Tables& before) {
+// Plans the loops of one LEFT JOIN, and adds its tables to `placed`, which has those before them.
+void OuterSteps::PlanStep(PlanRun& run, const TableExpression::OuterTables& outer, Tables& placed) {
   Step& step = steps_.emplace_back();
   std::vector<Factors> untested = TestedTermsOf(run, outer.on);
-  Tables left = outer.tables;
-  Tables all = before;
-  all.insert(all.end(), left.begin(), left.end());
+  Tables all = placed;
+  all.insert(all.end(), outer.tables.begin(), outer.tables.end());
   const NamedTables named(run.context, all, untested);
-  while (!left.empty()) {
-    // True if the factor can be tested as soon as `next` has a row.
-    const auto is_ready = [&](const TnxSqlTableProxy* next, const TnxSqlCondFactor& factor) {
-      return std::ranges::none_of(left, [&](const TnxSqlTableProxy* table) {
-        return table != next && named.Names(factor, *table);
+  const JoinTerm term(run.context, all, untested.front());
+  JoinOrder order(placed.size());
+  std::iota(order.begin(), order.end(), 0);
+  while (order.size() < all.size()) {
+    size_t first_left = 0;
+    while (std::ranges::count(order, first_left) > 0) ++first_left;
+    order.push_back(FindReachedTable(term, order).value_or(first_left));
+    TnxSqlTableProxy* const next = all[order.back()];
+    placed.insert(placed.begin(), next);
+    const auto can_be_tested = [&](const TnxSqlCondFactor& factor) {
+      return std::ranges::all_of(named.By(factor), [&](const TnxSqlTableProxy* table) {
+        return std::ranges::count(placed, table) > 0;
       });
     };
-    const auto plan = [&](TnxSqlTableProxy* next) {
-      Tables tables = {next};
-      tables.insert(tables.end(), before.begin(), before.end());
-      return FindRelations(run, tables, Having(untested, [&](TnxSqlCondFactor& factor) {
-                             return is_ready(next, factor);
-                           }));
-    };
-    const auto is_connected = [&](const TnxSqlKeyRelation& relation) {
-      return named.By(*relation.segments.front().primary.factor).size() > 1;
-    };
-    size_t place = 0;
-    std::vector<TnxSqlKeyRelation> relations;
-    while (left.size() > 1 && place < left.size()) {
-      relations = plan(left[place]);
-      if (!relations.empty() && is_connected(relations.front())) break;
-      ++place;
-    }
-    if (left.size() == 1 || place == left.size()) relations = plan(left[place = 0]);
-
-    TnxSqlTableProxy* const next = left[place];
-    TnxSqlRowRange range(run.context, *next, std::move(relations));
+    const std::vector<Factors> terms = Having(untested, can_be_tested);
+    untested = Having(untested, std::not_fn(can_be_tested));
+    TnxSqlRowRange range(run.context, *next, FindRelations(run, placed, terms));
     range.ReadAsStored();
-    std::vector<Factors> terms = untested;
-    if (outer.tables.size() > 1) {
-      const auto ready = [&](TnxSqlCondFactor& factor) { return is_ready(next, factor); };
-      terms = Having(untested, ready);
-      untested = Having(untested, [&](TnxSqlCondFactor& factor) { return !ready(factor); });
-    }
-    step.tables.push_back(next);
     const InnerLoop::Use use{.outer_join = outer.tables.size() == 1, .repeated = repeated_};
+    step.tables.push_back(next);
     step.loops.push_back(
         std::make_unique<InnerLoop>(run.context, std::move(range), terms, named, use));
-    before.insert(before.begin(), next);
-    left.erase(left.begin() + static_cast<ptrdiff_t>(place));
   }
 }
 
