@@ -4,7 +4,7 @@
 #include <utility>
 
 #include "engine/base/scope_exit.h"
-#include "engine/sql/plan/choice/table_filters.h"
+#include "engine/sql/plan/choice/filter_range.h"
 #include "engine/sql/query/subqueries.h"
 #include "engine/sql/table/active_index.h"
 #include "engine/sql/table/table_indices.h"

@@ -6,7 +6,7 @@
 #include <utility>
 
 #include "engine/sql/condition/condition.h"
-#include "engine/sql/plan/choice/plan_choices.h"
+#include "engine/sql/plan/choice/better_table.h"
 #include "engine/sql/plan/choice/planner_log.h"
 #include "engine/sql/plan/choice/relation_search.h"
 #include "engine/sql/table/table_proxy.h"

@@ -6,7 +6,7 @@
 #include "engine/base/thread/thread_context.h"
 #include "engine/sql/condition/condition.h"
 #include "engine/sql/plan/access/costs.h"
-#include "engine/sql/plan/choice/table_filters.h"
+#include "engine/sql/plan/choice/filter_range.h"
 #include "engine/sql/table/table_proxy.h"
 
 namespace nx {

@@ -5,7 +5,6 @@
 #include "engine/base/thread/thread_context.h"
 #include "engine/sql/condition/condition.h"
 #include "engine/sql/plan/access/row_range.h"
-#include "engine/sql/plan/choice/plan_choices.h"
 #include "engine/sql/plan/choice/planner_log.h"
 #include "engine/sql/plan/choice/table_sample.h"
 #include "engine/sql/table/active_index.h"
@@ -46,6 +45,94 @@ TnxSqlKeyRelation BuildRelation(const Keys& keys, const Key& first, const IndexI
   TnxSqlKeyRelationSegmentData& last = relation.segments.back();
   last.secondary = FindSegmentFactor(keys, last.primary.column->Number(), last.primary, may_follow);
   return relation;
+}
+
+struct Verdict {
+  bool fresh_wins;
+  std::string_view rule;
+};
+
+bool SameKey(const KeyFactor& a, const KeyFactor& b) {
+  return a.column == b.column && a.operation == b.operation && a.same_case == b.same_case &&
+         a.matches_null == b.matches_null && a.argument->Equals(*b.argument);
+}
+
+// Compares the segments that both relations have.
+bool BeginAlike(const TnxSqlKeyRelation& a, const TnxSqlKeyRelation& b) {
+  for (size_t i = 0; i < std::min(a.segments.size(), b.segments.size()); ++i) {
+    const auto& [primary, secondary] = a.segments[i];
+    const TnxSqlKeyRelationSegmentData& other = b.segments[i];
+    if (!SameKey(primary, other.primary) || secondary.has_value() != other.secondary.has_value() ||
+        (secondary && !SameKey(*secondary, *other.secondary)) ||
+        a.key[i].ascending != b.key[i].ascending || a.key[i].ignore_case != b.key[i].ignore_case)
+      return false;
+  }
+  return true;
+}
+
+bool StartsWithFixedValues(TnxSqlContext& context, const TnxSqlKeyRelation& relation) {
+  TnxSqlNode& argument = *relation.segments.front().primary.argument;
+  if (auto* expression = dynamic_cast<TnxSqlSimpleExpression*>(&argument))
+    return expression->IsConstant(context) || expression->IsParameter();
+  // A query behind IN doesn't depend on outer rows.
+  auto* list = dynamic_cast<TnxSqlSimpleExpressionList*>(&argument);
+  return list == nullptr || std::ranges::all_of(list->items, [&](const auto& item) {
+           return item->IsConstant(context) || item->IsParameter();
+         });
+}
+
+Verdict Compare(TnxSqlContext& context, const TnxSqlKeyRelation& fresh,
+                const TnxSqlKeyRelation& current) {
+  const bool same_depth = fresh.segments.size() == current.segments.size();
+  const Verdict by_depth = fresh.segments.size() > current.segments.size()
+                               ? Verdict{true, "new is deeper"}
+                               : Verdict{false, "old is deeper"};
+  if (BeginAlike(fresh, current))
+    return same_depth ? Verdict{true, "old and new are same, chose new."} : by_depth;
+
+  const bool closed = fresh.LastSegmentIsClosed();
+  if (closed != current.LastSegmentIsClosed())
+    return {closed, closed ? "new is closed" : "old is closed"};
+  if (closed && fresh.EqualKeyDepth() != current.EqualKeyDepth()) {
+    const bool deeper = fresh.EqualKeyDepth() > current.EqualKeyDepth();
+    return {deeper, deeper ? "new has deeper equal depth" : "old has deeper equal depth"};
+  }
+  if (closed && !same_depth) return by_depth;
+
+  const bool equality = fresh.LastSegmentIsEquality();
+  if (equality != current.LastSegmentIsEquality())
+    return {equality, equality ? "new is unique value" : "new is not unique value but best is"};
+  const bool fixed = StartsWithFixedValues(context, fresh);
+  if (fixed != StartsWithFixedValues(context, current))
+    return {!fixed, fixed ? "new is literal" : "old is literal"};
+  if (fresh.unique != current.unique)
+    return {fresh.unique,
+            fresh.unique ? "new is unique relation key" : "old is unique relation key"};
+  return {false, "relations have similar properties"};
+}
+
+// Why the new relation is better; empty if it isn't.
+std::string_view Advantage(const TnxSqlKeyRelation& fresh, const TnxSqlKeyRelation& current) {
+  const bool closed = fresh.LastSegmentIsClosed();
+  if (fresh.LastSegmentIsEquality() && !current.LastSegmentIsEquality()) return "New key is unique";
+  if (closed && !current.LastSegmentIsClosed()) return "New key is a closed interval";
+  if (closed && fresh.EqualKeyDepth() > current.EqualKeyDepth())
+    return "New key has more equal segments";
+  if (closed && fresh.segments.size() > current.segments.size()) return "New key has more segments";
+  return fresh.unique && !current.unique ? "New key is unique" : "";
+}
+
+// Whether the new relation is to replace the current one, by the rules that look at the index only.
+// Tells the log the reason.
+bool IsBetterKeyRelation(PlanRun& run, const TnxSqlKeyRelation& fresh,
+                         const TnxSqlKeyRelation& current) {
+  const Verdict verdict = Compare(run.context, fresh, current);
+  run.log.LogVerbose("{}", verdict.rule);
+  if (!verdict.fresh_wins) return false;
+  run.log.LogVerbose("New best key relation");
+  if (const std::string_view advantage = Advantage(fresh, current); !advantage.empty())
+    run.log.LogVerbose("{} TRUE", advantage);
+  return true;
 }
 
 }  // namespace

@@ -10,6 +10,7 @@
 #include "engine/sql/plan/access/costs.h"
 #include "engine/sql/plan/access/key_source.h"
 #include "engine/sql/plan/choice/automatic_indices.h"
+#include "engine/sql/plan/choice/filter_range.h"
 #include "engine/sql/plan/choice/table_filters.h"
 #include "engine/sql/plan/join/deferred_join.h"
 #include "engine/storage/rows/row_order.h"
@@ -268,11 +269,9 @@ bool InnerLoop::PaysFor(PlanRun& run, double cost_of_row, size_t coming) {
 
 double InnerLoop::RowsToKeep(PlanRun& run) {
   if (!rows_to_keep_) {
-    StatementLog silent;
-    PlanRun unlogged{run.context, silent};
     rows_to_keep_ = planned_ == Way::kKeepRepeated
                         ? range_.Estimate(run)
-                        : EstimateRange(unlogged, range_.Table(), own_factors_);
+                        : EstimateRange(run.context, range_.Table(), {own_factors_});
   }
   return *rows_to_keep_;
 }

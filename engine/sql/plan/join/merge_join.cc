@@ -7,6 +7,7 @@
 #include "engine/dictionary/descriptor/table_descriptor.h"
 #include "engine/sql/condition/condition.h"
 #include "engine/sql/plan/access/row_range.h"
+#include "engine/sql/plan/choice/filter_range.h"
 #include "engine/sql/plan/join/combinations.h"
 #include "engine/sql/table/database_proxy.h"
 #include "engine/storage/rows/sort_engine.h"

@@ -9,6 +9,7 @@
 #include "engine/sql/condition/condition.h"
 #include "engine/sql/plan/access/costs.h"
 #include "engine/sql/plan/access/output_order.h"
+#include "engine/sql/plan/choice/filter_range.h"
 #include "engine/sql/plan/choice/planner.h"
 #include "engine/sql/plan/choice/table_sample.h"
 #include "engine/sql/table/active_index.h"

@@ -7,6 +7,7 @@
 
 #include "engine/sql/condition/condition.h"
 #include "engine/sql/plan/access/costs.h"
+#include "engine/sql/plan/choice/filter_range.h"
 #include "engine/sql/table/database_proxy.h"
 #include "engine/sql/table/record_hash.h"
 #include "engine/sql/table/table_indices.h"

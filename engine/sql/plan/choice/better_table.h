@@ -8,12 +8,7 @@
 
 namespace nx {
 
-// The rules by which a plan chooses between two ways. Each rule tells the log its reason.
-
-// For two relations on one table: true if the new one is to replace the current one.
-bool IsBetterKeyRelation(PlanRun& run, const TnxSqlKeyRelation& fresh,
-                         const TnxSqlKeyRelation& current);
-
+// One of two tables that are joined.
 struct Contender {
   TnxSqlTableProxy& table;
   const Factors& filters;
