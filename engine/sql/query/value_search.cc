@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "engine/base/scope_exit.h"
+#include "engine/sql/plan/access/costs.h"
 #include "engine/sql/plan/choice/filter_range.h"
 #include "engine/sql/query/subqueries.h"
 #include "engine/sql/table/active_index.h"
@@ -14,12 +15,10 @@
 namespace nx {
 namespace {
 
-// Costs, where reading a row in a scan costs 1. Searches go on until they have cost as much as the
-// set of all values would. So at worst, both together take twice as long as the better one.
-constexpr uint64_t kCostOfSearch = 40;
-constexpr uint64_t kCostOfFoundRow = 5;
-constexpr uint64_t kCostOfValueInSet = 3;
-constexpr uint64_t kCostOfTextInSet = 40;
+// Searches go on until they have cost as much as the set of all values would. So at worst, both
+// together take twice as long as the better one. Texts are hashed by their locale, which takes
+// long.
+constexpr double kCostOfTextInSet = 40;
 
 // True if the rows of the subquery are some of the rows of one table.
 bool PicksRows(TnxSqlContext& context, const TnxSqlSELECT& select) {
@@ -74,9 +73,9 @@ bool ValueSearch::Pays(TnxSqlContext& context, size_t values) {
       most_ = EstimateRange(run, table_, own_);
     }
   }
-  cost_ += values * kCostOfSearch;
+  cost_ += static_cast<double>(values) * kCostOfSearch;
   const bool is_text = IsCharacterFieldType(bounds_.Key().column->GetType());
-  return cost_ <= most_ * (is_text ? kCostOfTextInSet : kCostOfValueInSet);
+  return cost_ <= most_ * (is_text ? kCostOfTextInSet : kCostOfKeptRow);
 }
 
 bool ValueSearch::Contains(TnxSqlContext& context, const Variant& value) {

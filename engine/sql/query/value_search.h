@@ -37,10 +37,10 @@ class ValueSearch {
   const std::string index_;
   KeyBounds bounds_;
   RowFilter filter_;
-  Factors own_;        // of the subquery's WHERE, if that has no OR
-  uint64_t run_ = 0;   // the run to which `cost_` and `most_` belong
-  uint64_t cost_ = 0;  // of the searches in this run
-  uint64_t most_ = 0;  // what the searches may cost: the rows that the subquery would read
+  Factors own_;       // of the subquery's WHERE, if that has no OR
+  uint64_t run_ = 0;  // the run to which `cost_` and `most_` belong
+  double cost_ = 0;   // of the searches in this run
+  double most_ = 0;   // how many rows the subquery would read
 };
 
 }  // namespace nx
