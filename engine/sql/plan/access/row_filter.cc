@@ -65,9 +65,14 @@ std::vector<Factors> Having(std::vector<Factors> terms,
 }
 
 bool IsInAll(const std::vector<Factors>& terms, const TnxSqlCondFactor& factor) {
+  const auto is_same = [&](const TnxSqlCondFactor* other) {
+    return other == &factor || other->Equals(factor);
+  };
+  // Terms that come from "f AND g AND (h OR i)" have f and g at the same places.
+  const auto place =
+      static_cast<size_t>(std::ranges::find(terms.front(), &factor) - terms.front().begin());
   return std::ranges::all_of(terms, [&](const Factors& term) {
-    return std::ranges::any_of(
-        term, [&](TnxSqlCondFactor* other) { return other == &factor || other->Equals(factor); });
+    return (place < term.size() && is_same(term[place])) || std::ranges::any_of(term, is_same);
   });
 }
 

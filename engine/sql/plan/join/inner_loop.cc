@@ -145,12 +145,14 @@ void InnerLoop::PlanHash(TnxSqlContext& context, const Terms& terms, FactorTest 
   searched_.reset();
   std::vector<KeyFactor> equal;
   for (TnxSqlCondFactor* factor : terms.front()) {
-    if (factor->Comparison() == nullptr || !varies(*factor) || !IsInAll(terms, *factor)) continue;
+    if (factor->Comparison() == nullptr || !varies(*factor)) continue;
     const bool joins = names_outer(*factor);
     const auto relation = joins ? GetJoinRelation(context, *factor, table) : std::nullopt;
+    const auto key = KeyFactor::Of(context, *factor, table);
+    // With an OR, there are also factors that name only outer tables.
+    if ((!relation && !key) || !IsInAll(terms, *factor)) continue;
     const bool strict = relation && relation->IsStrict();
     if (strict) key_.Add(*relation);
-    const auto key = KeyFactor::Of(context, *factor, table);
     if (!key || key->operation != SqlOperator::kEqual || !key->same_case) continue;
     equal.insert(strict ? equal.begin() : equal.end(), *key);
   }
