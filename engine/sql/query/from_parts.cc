@@ -209,9 +209,9 @@ bool Parting::WhereNeedsRowOf(const Tables& tables) const {
 }
 
 void Parting::ShowParts(TnxSqlTableRef& item) const {
+  const bool is_opened = std::ranges::count(opened_, &item.Table(), &Opened::result) > 0;
   // It isn't known which columns of a join inside another one will be named.
-  const bool reads_all = HasJoin() && item.Join() != nullptr &&
-                         std::ranges::count(opened_, &item.Table(), &Opened::result) == 0;
+  const bool reads_all = HasJoin() && item.Join() != nullptr && !is_opened;
   for (FromColumn& column : item.Columns()) {
     column.field = SourceOf(column.field);
     column.used |= reads_all;
@@ -220,9 +220,10 @@ void Parting::ShowParts(TnxSqlTableRef& item) const {
     ShowParts(*join->left);
     ShowParts(*join->right);
   }
-  if (auto* query = dynamic_cast<TnxSqlSELECT*>(item.Query())) {
-    for (const auto& inner : query->from->items) ShowParts(*inner);
-  }
+  // A query that wasn't merged has its own parts already.
+  auto* query = is_opened ? dynamic_cast<TnxSqlSELECT*>(item.Query()) : nullptr;
+  if (query == nullptr) return;
+  for (const auto& inner : query->from->items) ShowParts(*inner);
 }
 
 // True if the rows of each LEFT JOIN are found by an equality with one of its columns: by an index,
