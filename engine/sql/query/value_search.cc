@@ -19,6 +19,9 @@ namespace {
 // together take twice as long as the better one. Texts are hashed by their locale, which takes
 // long.
 constexpr double kCostOfTextInSet = 40;
+// If the subquery has a WHERE, the set may be small, and a search may find many rows of which none
+// passes. This number is too high on purpose, so that such searches end soon.
+constexpr double kCostOfTestedRow = 96;
 
 // True if the rows of the subquery are some of the rows of one table.
 bool PicksRows(TnxSqlContext& context, const TnxSqlSELECT& select) {
@@ -74,6 +77,7 @@ bool ValueSearch::Pays(TnxSqlContext& context, size_t values) {
     }
   }
   cost_ += static_cast<double>(values) * kCostOfSearch;
+  if (!filter_.PassesAll()) return cost_ <= most_;
   const bool is_text = IsCharacterFieldType(bounds_.Key().column->GetType());
   return cost_ <= most_ * (is_text ? kCostOfTextInSet : kCostOfKeptRow);
 }
@@ -104,7 +108,7 @@ bool ValueSearch::Contains(TnxSqlContext& context, const Variant& value) {
     });
   };
   return !table_.Scan([&](const RowBatch& batch) {
-    cost_ += batch.count * kCostOfFoundRow;
+    cost_ += batch.count * (filter_.PassesAll() ? kCostOfFoundRow : kCostOfTestedRow);
     return filter_.Pass(run, batch, batch.Rows(), differs);
   });
 }
