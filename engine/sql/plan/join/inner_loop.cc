@@ -331,7 +331,8 @@ void InnerLoop::SearchByAutomaticIndex(TnxSqlContext& context) {
 bool InnerLoop::JoinByScans(PlanRun& run, const RowBatch& outer, RowSet rows) {
   TnxSqlRowRange& range = way_ == Way::kIndexed ? *by_index_ : range_;
   const bool searches = way_ == Way::kReadOrKeep;
-  if (searches) spent_ += static_cast<double>(rows.size()) * kCostOfSearch;
+  // Also if the range is empty, as "b.kind = 9" may be for each outer row.
+  spent_ += static_cast<double>(rows.size()) * kCostOfSearch;
   if (way_ == Way::kKeepRepeated && RepeatsQueryOfIn())
     spent_ += static_cast<double>(rows.size()) * RowsToKeep(run);
   return std::ranges::all_of(rows, [&](RowNumber row) {
