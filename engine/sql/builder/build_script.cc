@@ -5,6 +5,8 @@
 
 #include "engine/sql/builder/builders.h"
 #include "engine/sql/condition/condition.h"
+#include "engine/sql/query/select.h"
+#include "engine/sql/query/table_exp.h"
 #include "engine/sql/routine/script.h"
 #include "engine/sql/text/parser.h"
 #include "engine/sql/tree/column_names.h"
@@ -53,6 +55,10 @@ void BuildStatement(ScriptReader& script, TnxSqlBlock& block, InsertMerger& inse
     if (which == 2) switches.simplify = BuildSwitchSign(script, "#S");
   }
   BuiltStatement statement = BuildStatementKind(script);
+  // A statement that is a single SELECT needs no query expression around it.
+  if (auto* query = dynamic_cast<TnxSqlTableExp*>(statement.get())) {
+    if (auto select = query->TakeOnlySelect()) statement = std::move(select);
+  }
   if (statement && !inserts.Merge(*statement, script.ParameterCount() > 0)) {
     block.statements.Add(std::move(statement));
     block.switches.push_back(switches);

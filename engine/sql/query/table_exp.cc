@@ -159,6 +159,11 @@ std::unique_ptr<TnxSqlTableExp> TnxSqlTableExp::Of(std::unique_ptr<TnxSqlSELECT>
   return query;
 }
 
+std::unique_ptr<TnxSqlSELECT> TnxSqlTableExp::TakeOnlySelect() {
+  if (!non_join || !set_terms.Empty() || !non_join->term->intersects.Empty()) return nullptr;
+  return non_join->term->primary->select.Take();
+}
+
 NodeMembers TnxSqlTableExp::Members() { return {join, non_join, nested, set_terms}; }
 
 void TnxSqlTableExp::Stream(RoutineStream& stream) {

@@ -118,6 +118,8 @@ class TnxSqlNonJoinTableExp final : public QueryNode {
 class TnxSqlTableExp final : public SetQuery {
  public:
   static std::unique_ptr<TnxSqlTableExp> Of(std::unique_ptr<TnxSqlSELECT> select);
+  // Takes the SELECT out of an expression that is nothing but one SELECT. Else returns null.
+  std::unique_ptr<TnxSqlSELECT> TakeOnlySelect();
 
   [[nodiscard]] std::string_view ClassName() const override { return "TnxSqlTableExp"; }
   NodeMembers Members() override;

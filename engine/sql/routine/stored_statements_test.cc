@@ -87,8 +87,9 @@ TEST_F(StoredStatementsTest, Changes) {
            Node("InsertItem") + Wide("a") + kNo + kYes + Node("ValueListList") + Ints(1) +
            Node("ValueList") + Ints(3) + item + kYes + kNo + item + kNo + kNo + item + kNo + kYes +
            x},
-      {"INSERT INTO t SELECT * FROM t", Node("INSERT", 2) + Ansi("") + Ansi("t") + kNo + kNo +
-                                            kYes + PartOf("SELECT * FROM t", "TableExp") + kNo},
+      {"INSERT INTO t SELECT * FROM t",
+       Node("INSERT", 2) + Ansi("") + Ansi("t") + kNo + kNo + kYes +
+           PartOf("INSERT INTO t SELECT * FROM t", "TableExp") + kNo},
       {"UPDATE t SET a = x, b = DEFAULT WHERE c",
        Node("UPDATE") + table + Node("UpdateList") + Ints(2) + Node("UpdateItem") + Ansi("a") +
            kNo + kYes + x + Node("UpdateItem") + Ansi("b") + kYes + kNo + kYes + c},
