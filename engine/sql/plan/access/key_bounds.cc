@@ -109,6 +109,14 @@ bool IsOfKind(TnxFieldType type, const Variant& value) {
   }
 }
 
+// The node that gives the argument its value, without those around it that only pass the value on.
+// Null for the list or query behind IN.
+TnxSqlExprNode* ValueOf(TnxSqlNode* argument) {
+  TnxSqlExprNode* node = dynamic_cast<TnxSqlSimpleExpression*>(argument);
+  while (node != nullptr && node->OnlyOperand() != nullptr) node = node->OnlyOperand();
+  return node;
+}
+
 bool IsAscii(std::u16string_view text) {
   return std::ranges::all_of(text, [](char16_t c) { return c > 0 && c < 0x80; });
 }
@@ -118,7 +126,7 @@ bool IsAscii(std::u16string_view text) {
 KeyBounds::KeyBounds(TnxSqlContext& context, const KeyFactor& key,
                      const TnxSqlIndexSegmentInfo& segment)
     : key_(key),
-      argument_(dynamic_cast<TnxSqlSimpleExpression*>(key.argument)),
+      argument_(ValueOf(key.argument)),
       argument_column_(argument_ ? argument_->GetFieldProxy(context) : nullptr),
       shape_(key.column->Slot().shape),
       locale_(segment.locale),
