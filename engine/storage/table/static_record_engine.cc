@@ -271,8 +271,10 @@ void TnxStaticRecordEngine::ReadRecords(const TnxBaseTransaction* transaction,
   const auto in_other_block = [&](size_t i) {
     return i < refs.size() && RefBlock(refs[i]) != RefBlock(refs[i - 1]);
   };
-  for (const RefNr ref : refs.first(std::min<size_t>(refs.size(), kRecordsAhead)))
-    ExpectRecord(ref);
+  if (refs.size() > 1) {
+    for (const RefNr ref : refs.first(std::min<size_t>(refs.size(), kRecordsAhead)))
+      ExpectRecord(ref);
+  }
   Bytes block;
   for (uint32_t i = 0; i < refs.size(); ++i) {
     if (in_other_block(i + 2 * kRecordsAhead))

@@ -87,8 +87,9 @@ RowFilter::RowFilter(std::vector<Factors> terms) {
 }
 
 bool RowFilter::Pass(const PlanRun& run, const RowBatch& batch, RowSet rows, RowSink next) const {
+  if (terms_.empty() && !run.one_by_one) return rows.empty() || next(batch, rows);
   // Each test may run subqueries, and the first row that passes may be enough.
-  if (run.wants_few && run.reads_elsewhere && !run.one_by_one && !terms_.empty()) {
+  if (run.wants_few && run.reads_elsewhere && !run.one_by_one) {
     for (size_t portion = 1; rows.size() > portion; portion *= 2) {
       if (!PassAtOnce(run, batch, rows.first(portion), next)) return false;
       rows = rows.subspan(portion);
