@@ -189,6 +189,19 @@ struct TnxSqlRecordCopier::Plan {
       (known != sources.end() ? *known : sources.emplace_back(SourceSteps{table})).Add(pair, blobs);
     }
   }
+
+  // For a single row, a loop over the rows for each column would cost more than the copying.
+  void CopyRow(const RowBatch& batch, RowNumber row, std::byte* to) const {
+    for (const SourceSteps& steps : sources) {
+      const std::byte* const* records = batch.RecordsOf(*steps.table);
+      const std::byte* const from = records != nullptr ? records[row] : steps.table->record;
+      for (const ByteMove& move : steps.bytes)
+        std::memcpy(to + move.to, from + move.from, move.length);
+      const Rows only{{&from, 1}, to, 0};
+      for (const FlagMove& move : steps.flags) move.Run(only);
+      for (const Conversion& conversion : steps.conversions) conversion.Run(only);
+    }
+  }
 };
 
 TnxSqlRecordCopier::TnxSqlRecordCopier(BlobCopy blobs)
@@ -205,6 +218,7 @@ void TnxSqlRecordCopier::AddField(const TnxSqlFieldProxy& source, const TnxSqlFi
 void TnxSqlRecordCopier::CopyRows(const RowBatch& batch, RowSet rows, std::byte* to) {
   if (plan_->pairs.empty()) return;
   if (plan_->sources.empty()) plan_->Prepare();
+  if (rows.size() == 1) return plan_->CopyRow(batch, rows.front(), to);
   std::array<const std::byte*, kMostRows> from;
   for (const SourceSteps& steps : plan_->sources) {
     if (const std::byte* const* records = batch.RecordsOf(*steps.table)) {
