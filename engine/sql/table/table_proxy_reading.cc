@@ -99,8 +99,13 @@ const IndexInfo* TnxSqlTableProxy::ActiveIndex() const {
 }
 
 void TnxSqlTableProxy::SetIndex(std::string_view name) {
-  const IndexInfo* active = ActiveIndex();
-  if (active == nullptr ? name.empty() : active->name == name) return;
+  std::string_view active;
+  if (active_temporary_ != nullptr) {
+    active = active_temporary_->ActiveIndex()->name;
+  } else if (const auto* index = Cursor().IndexPath().IndexEngine()) {
+    active = index->IndexName();
+  }
+  if (active == name) return;
   for (const auto& temporary : temporary_indices_) {
     if (!IndexNameExists(*temporary, name)) continue;
     active_temporary_ = temporary.get();
