@@ -12,4 +12,8 @@ inline constexpr double kCostOfKeptRow = 4;     // copying a row into memory and
 inline constexpr double kCostOfPair = 1;        // combining two rows, and testing a factor
 inline constexpr double kCostOfIndexedRow = 8;  // adding a row to a temporary index
 
+// These two are assumed.
+inline constexpr double kCostOfHashJoin = 500;  // preparing one, without any rows
+inline constexpr double kCostOfSubquery = 100;  // one run of a correlated subquery
+
 }  // namespace nx

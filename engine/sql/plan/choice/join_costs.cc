@@ -12,15 +12,11 @@
 namespace nx {
 namespace {
 
-constexpr double kCostOfHashing = 500;  // without any rows
-constexpr double kCostOfSubquery = 100;
 // How often a repeated query is assumed to run. What it has read is kept for all its runs.
 constexpr double kRuns = 500;
 
 // A part of a table that an index narrows to fewer rows needs no sample.
 constexpr double kFewRows = 500;
-// The assumed share of row pairs that pass a factor which isn't an equality.
-constexpr double kShareOfOthers = 0.3;
 
 bool IsUnique(const TnxSqlFieldProxy& column) {
   return HasIndexWithinFields(column.Table(), std::array{column.Number()},
@@ -130,7 +126,7 @@ bool JoinCosts::SearchesBeatHashing(size_t outer, std::optional<uint64_t> wanted
   // A hash join reads the whole smaller table before its first combination.
   const auto beats = [&, hashed = smaller, probed = larger](double searching, double needed) {
     return needed * searching * kLeastGain <
-           kCostOfHashing + kCostOfKeptRow * hashed + needed * probed;
+           kCostOfHashJoin + kCostOfKeptRow * hashed + needed * probed;
   };
   // Mostly this is clear without samples of the rows.
   if (!wanted && !beats(reading, 1)) return false;
@@ -141,7 +137,8 @@ bool JoinCosts::SearchesBeatHashing(size_t outer, std::optional<uint64_t> wanted
   const auto beats_finding = [&](double partners) {
     return beats(reading + passing * (kCostOfSearch + kCostOfFoundRow * partners), needed);
   };
-  // "c.id = 17 AND o.customer = c.id" also says how many orders there are, without a sample.
+  // From "c.id = 17 AND o.customer = c.id" follows "o.customer = 17". So an index tells how many
+  // orders there are, without a sample.
   if (!second.common.own.empty() && beats_finding(RangeRows(second))) return true;
   Tables only_first;
   only_first.set(outer);
@@ -158,7 +155,8 @@ JoinCosts::Partners JoinCosts::PartnersIn(Table& table, const Tables& outer) {
     if (link.bounded != nullptr) bounded.push_back(&link);
     const auto same = std::ranges::find(equal, link.column, &Link::column);
     if (link.column != nullptr && same != equal.end()) {
-      // "c.town = t.id AND c.town = m.town": the outer rows agree in their towns already.
+      // For "c.town = t.id AND c.town = m.town", the outer rows of t and m have the same town. So
+      // only one of these equalities leaves out rows of c.
       if ((*same)->others.none() || ShareOf(table, link) <= ShareOf(table, **same)) continue;
       partners.share /= ShareOf(table, **same);
       *same = &link;
@@ -196,7 +194,7 @@ void JoinCosts::TryIndex(Table& table, const IndexInfo& index, const std::vector
   if (depth < index.segments.size()) {
     for (const Link* bound : bounded) {
       if (bound->bounded->Number() != index.segments[depth].field) continue;
-      rows *= kShareOfOthers;
+      rows *= kAssumedShare;
       // Such a range is searched for each outer row, and never hashed.
       if (bound->joins) partners.hashed = 1;
     }
@@ -237,7 +235,7 @@ TableSample& JoinCosts::SampleOf(Table& table) {
 
 double JoinCosts::ShareOf(Table& table, Link& link) {
   if (link.share > 0) return link.share;
-  if (link.column == nullptr && link.other == nullptr) return link.share = kShareOfOthers;
+  if (link.column == nullptr && link.other == nullptr) return link.share = kAssumedShare;
   if (link.column == nullptr)
     return link.share = EqualShare(tables_[link.other_place], *link.other);
   // A row that refers to a unique key has one partner. Without a unique key, the side with more

@@ -16,8 +16,8 @@ namespace nx {
 struct IndexInfo;
 
 // Estimates what it costs to join the tables of one term in some order. Goes by the sizes of the
-// tables and of ranges of their indices, by unique keys and by samples of the rows. The unit is the
-// time in which a scan reads one row.
+// tables and of ranges of their indices, by unique keys and by samples of the rows. access/costs.h
+// has the unit.
 //
 // Made for one run. Each fact is asked for only once.
 class JoinCosts {

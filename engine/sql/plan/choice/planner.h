@@ -22,12 +22,13 @@ std::vector<TnxSqlKeyRelation> RelationsOfInnermost(PlanRun& run,
                                                     const std::vector<TnxSqlTableProxy*>& tables,
                                                     const std::vector<Factors>& terms);
 
-// A table without a place, for which an equality with the placed tables finds the partners: by an
-// index, or because the table is small.
+// The table to be joined next, after those in `placed`: one whose rows are found by an equality
+// with the placed tables, through an index or because the table is small. Nothing if there is none.
 std::optional<size_t> FindReachedTable(const JoinTerm& term, const JoinOrder& placed);
 
-// A path that begins with this table, and serves all terms of the condition. Goes on with tables
-// that FindReachedTable finds, or which no equality connects with others. Empty when there is none.
+// A path that begins with this table, and serves all terms of the condition. It goes on with the
+// tables that FindReachedTable finds, and with those that no equality connects with any other.
+// Empty if these aren't all tables.
 AccessPath PathFrom(PlanRun& run, const TableExpression& expression, size_t outermost);
 
 }  // namespace nx

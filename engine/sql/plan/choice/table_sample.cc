@@ -22,9 +22,6 @@ constexpr uint32_t kRowsAtEnd = 200;
 // Of very long rows, fewer are kept.
 constexpr size_t kMostBytes = 1 << 20;
 
-// The assumed share of rows that pass a factor which isn't tried.
-constexpr double kUntriedShare = 0.3;
-
 bool CanBeTried(TnxSqlContext& context, TnxSqlCondFactor& factor) {
   bool has_query = false;
   factor.ForEach<TnxSqlRootNode>([&](TnxSqlRootNode&) { has_query = true; });
@@ -166,7 +163,7 @@ TableSample::TableSample(PlanRun& run, TnxSqlTableProxy& table, const std::vecto
       places_.push_back(place);
     }
   });
-  passing_share_ = (passed + 0.5) / (read + 1) * std::pow(kUntriedShare, untried);
+  passing_share_ = (passed + 0.5) / (read + 1) * std::pow(kAssumedShare, untried);
 }
 
 double TableSample::EqualShare(const TnxSqlFieldProxy& column) {

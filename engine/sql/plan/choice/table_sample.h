@@ -11,6 +11,9 @@ namespace nx {
 
 class TnxSqlFieldProxy;
 
+// The share of rows that are taken to pass a factor which nobody has tried.
+inline constexpr double kAssumedShare = 0.3;
+
 // What some hundred rows tell about all rows of a table, since no statistics are stored.
 //
 // The rows are taken from different places of the table, because what is entered in September

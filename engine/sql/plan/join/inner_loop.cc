@@ -184,7 +184,7 @@ void InnerLoop::Begin(PlanRun& run) {
     order_ = range_.Order();
   }
   defers_ = deferred_ != nullptr && run.any_order && !run.one_by_one && way_ != Way::kKept &&
-            !PaysFor(run, kCostOfKeptRow, /*coming=*/0);
+            !IsChangeCheaper(run, kCostOfKeptRow, /*coming=*/0);
 }
 
 void InnerLoop::Forget() {
@@ -240,16 +240,16 @@ void InnerLoop::Advance(PlanRun& run, size_t coming) {
     case Way::kKeepAtOnce:
       return Keep(run);
     case Way::kReadOrKeep:
-      if (PaysFor(run, kCostOfKeptRow, coming)) Keep(run);
+      if (IsChangeCheaper(run, kCostOfKeptRow, coming)) Keep(run);
       return;
     case Way::kKeepRepeated:
       // Behind a second outer row there are mostly many more. A subquery may end with any row.
-      if ((!goes_on_ && spent_ > 0) || PaysFor(run, kCostOfKeptRow, coming)) Keep(run);
+      if ((!goes_on_ && spent_ > 0) || IsChangeCheaper(run, kCostOfKeptRow, coming)) Keep(run);
       return;
     case Way::kReadOrIndex: {
       // An index that is active already may give the order that is wanted of a repeated query.
       const bool keeps_order = goes_on_ && range_.Table().ActiveIndex() != nullptr;
-      if (!keeps_order && PaysFor(run, kCostOfIndexedRow, coming))
+      if (!keeps_order && IsChangeCheaper(run, kCostOfIndexedRow, coming))
         SearchByAutomaticIndex(run.context);
       return;
     }
@@ -260,7 +260,7 @@ void InnerLoop::Advance(PlanRun& run, size_t coming) {
   }
 }
 
-bool InnerLoop::PaysFor(PlanRun& run, double cost_of_row, size_t coming) {
+bool InnerLoop::IsChangeCheaper(PlanRun& run, double cost_of_row, size_t coming) {
   // So little isn't worth asking for the size of the table.
   if (spent_ + static_cast<double>(coming) * kCostOfSearch <= kFewSearches * kCostOfSearch)
     return false;

@@ -81,15 +81,15 @@ class InnerLoop {
   void PlanHash(TnxSqlContext& context, const std::vector<Factors>& terms, FactorTest names_outer,
                 FactorTest varies);
   void Forget();
-  // Changes to another way if that is time. So many outer rows are known to come, those of the
-  // present batch included.
+  // Changes to another way if that costs less. `coming` outer rows are known to come, with those of
+  // the present batch.
   void Advance(PlanRun& run, size_t coming);
   // True if each scan searches the index for the same values of a query, as in "p.id IN (SELECT
   // pupil FROM marks)". It gets all of them before it finds the first row.
   [[nodiscard]] bool RepeatsQueryOfIn() const;
-  // True if one scan that also does something with each row, such as keeping it, costs less than
-  // the partners of all outer rows so far, and of the coming ones, if nothing changes.
-  bool PaysFor(PlanRun& run, double cost_of_row, size_t coming);
+  // True if it costs less to read all rows once, and keep or index each of them for `cost_of_row`,
+  // than the searches for the outer rows have cost so far and will cost for the coming ones.
+  bool IsChangeCheaper(PlanRun& run, double cost_of_row, size_t coming);
   double RowsToKeep(PlanRun& run);
   void Keep(PlanRun& run);
   bool ReadKept(PlanRun& run, TnxSqlRowRange::Take take);
