@@ -116,8 +116,7 @@ Variant TnxSqlExprNode::ComputeValue(TnxSqlContext& context) {
 Variant TnxSqlExprNode::KeptValue(TnxSqlContext& context) {
   if (value_run_ == context.Run() || (value_run_ != 0 && steadiness_ == Steadiness::kConstant))
     return value_;
-  // A node that only passes on a value doesn't keep it, since its operand does.
-  computes_always_ = OnlyOperand() != nullptr || GetSteadiness(context) == Steadiness::kRow;
+  computes_always_ = GetSteadiness(context) == Steadiness::kRow || !KeepsValue();
   if (computes_always_) return ComputeValue(context);
   value_ = ComputeValue(context);
   value_run_ = context.Run();

@@ -158,6 +158,9 @@ class TnxSqlExprNode : public TnxSqlNode {
   // A class that has no OnlyOperand overrides these two.
   virtual TnxFieldType DetermineType(TnxSqlContext& context);
   virtual Variant ComputeValue(TnxSqlContext& context);
+  // False if the value is kept elsewhere: by the operand of a node that only passes the value on,
+  // or by the context.
+  [[nodiscard]] virtual bool KeepsValue() const { return OnlyOperand() == nullptr; }
   // Called for values that change from row to row. Stands on each row and calls ComputeValue.
   virtual void ComputeValues(TnxSqlContext& context, const RowBatch& batch, RowSet rows,
                              Values& values);

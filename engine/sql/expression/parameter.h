@@ -34,6 +34,7 @@ class TnxSqlFacParm final : public TnxSqlFac {
  private:
   TnxFieldType DetermineType(TnxSqlContext& context) override;
   Variant ComputeValue(TnxSqlContext& context) override;
+  [[nodiscard]] bool KeepsValue() const override { return false; }  // the context does
   Steadiness DetermineSteadiness(TnxSqlContext& context) override;
   // Null if the parameter was given no value.
   [[nodiscard]] const TypedValue* ValueIn(const TnxSqlContext& context) const;
