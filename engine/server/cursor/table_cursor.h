@@ -300,8 +300,8 @@ class TnxServerTableCursor final : public TnxServerBaseCursor, public InxTableCu
   }
   ErrorCode MoveInLightRows(bool forward, std::byte* record);
   void NoteRead(TnxLockType lock, const std::byte* record);
-  std::optional<bool> WalkOneRow(TnxBaseIndexPath& path, const IndexSelection& selection,
-                                 bool forward, WalkNeeds needs, RecordBatchTaker take);
+  std::optional<bool> WalkOneRow(const IndexSelection& selection, bool forward, WalkNeeds needs,
+                                 RecordBatchTaker take);
   bool WalkFrom(TnxBaseIndexPath& path, const TnxBaseTransaction* transaction,
                 const IndexSelection& selection, bool forward, RecordBatchTaker take);
   bool WalkLightRows(TnxBaseIndexPath& path, const TnxBaseFilterEngine* filter, bool forward,

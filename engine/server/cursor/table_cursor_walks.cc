@@ -36,10 +36,11 @@ class WalkPath {
 }  // namespace
 
 bool TnxServerTableCursor::stcWalk(bool forward, RecordBatchTaker take, WalkNeeds needs) {
-  WalkPath path(spare_path_, Position().path, forward);
+  Position();
   IndexSelection selection = Selection();
   selection.keys_only = needs.keys_only && !IsActive(selection.filter);
-  if (const auto done = WalkOneRow(*path, selection, forward, needs, take)) return *done;
+  if (const auto done = WalkOneRow(selection, forward, needs, take)) return *done;
+  WalkPath path(spare_path_, position_.path, forward);
   const Reading reading(*this);
   return WalkFrom(*path, reading.Transaction(), selection, forward, take);
 }
@@ -68,8 +69,7 @@ bool TnxServerTableCursor::stcWalkOn(bool forward, RecordBatchTaker take) {
 // "SELECT ... WHERE id = 7". It needs no snapshot if no other read must agree with this one: the
 // record is found inside the content gate, and the walk's scope keeps its block afterwards. Returns
 // nothing if the range has more records, which must then be walked in the usual way.
-std::optional<bool> TnxServerTableCursor::WalkOneRow(TnxBaseIndexPath& path,
-                                                     const IndexSelection& selection, bool forward,
+std::optional<bool> TnxServerTableCursor::WalkOneRow(const IndexSelection& selection, bool forward,
                                                      WalkNeeds needs, RecordBatchTaker take) {
   const bool promising =
       needs.first_only ? position_.HasRange() : position_.start.riValid && position_.end.riValid;
@@ -78,14 +78,12 @@ std::optional<bool> TnxServerTableCursor::WalkOneRow(TnxBaseIndexPath& path,
     return std::nullopt;
   std::optional<ContentLock> lock(std::in_place, *use_, nullptr, ContentUse::kOneRow);
   std::optional<bool> result = true;
-  position_.Index()->IterateBatches(lock->Transaction(), selection, forward, path,
-                                    [&](RecordBatch& batch) {
-                                      lock.reset();
-                                      result.reset();
-                                      if (needs.first_only || batch.IsLast()) result = take(batch);
-                                      return false;
-                                    });
-  MoveToEnd(path, !forward);
+  position_.Index()->TakeFirst(lock->Transaction(), selection, forward, [&](RecordBatch& batch) {
+    lock.reset();
+    result.reset();
+    if (needs.first_only || batch.IsLast()) result = take(batch);
+    return false;
+  });
   return result;
 }
 

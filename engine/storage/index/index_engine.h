@@ -136,6 +136,10 @@ class TnxStaticKeyBstarTreeIndexEngine final : public TnxBaseSubEngine, public I
   // was read, else at the end of the table. The taker leaves the path alone.
   bool IterateBatches(const TnxBaseTransaction* transaction, const IndexSelection& selection,
                       bool forward, TnxBaseIndexPath& path, RecordBatchTaker take) const;
+  // Hands out the first of the selected records, if there is any, for a selection without filters.
+  // The batch is the last one if no other record follows. The taker returns false.
+  void TakeFirst(const TnxBaseTransaction* transaction, const IndexSelection& selection,
+                 bool forward, RecordBatchTaker take) const;
   // Entry by entry, each as it is when its turn comes: puts the path on it, calls the key iterator
   // and, unless that skips it, the record iterator. Both get copies and run outside the walk's
   // scope, so they may read and change what they like, and move the path. A stop leaves the path as
@@ -184,6 +188,7 @@ class TnxStaticKeyBstarTreeIndexEngine final : public TnxBaseSubEngine, public I
                 TnxBaseIndexPath& path) const;
 
   // Walks.
+  void AddEntry(const std::byte* entry, const IndexSelection& selection, RecordBatch& batch) const;
   bool AddToBatch(IndexWalk& walk, const IndexSelection& selection, bool forward,
                   RecordBatch& batch, TnxBaseIndexPath& path) const;
   void Walk(const TnxBaseTransaction* transaction, const IndexSelection& selection, bool forward,

@@ -46,6 +46,34 @@ bool TnxStaticKeyBstarTreeIndexEngine::IterateBatches(const TnxBaseTransaction* 
   return stopped;
 }
 
+void TnxStaticKeyBstarTreeIndexEngine::TakeFirst(const TnxBaseTransaction* transaction,
+                                                 const IndexSelection& selection, bool forward,
+                                                 RecordBatchTaker take) const {
+  const TnxBaseRecordEngine& records = RecordEngine("Iterate");
+  const LevelLock lock(transaction);
+  const auto fill = [&](RecordBatch& batch) {
+    IndexWalk walk = WalkAt(transaction, selection.NearEnd(forward), forward);
+    const auto has_next = [&] {
+      return walk.ToEntries(forward) &&
+             !Outside(walk.Ahead(0, forward), selection.FarEnd(forward), !forward);
+    };
+    if (!has_next()) return false;
+    AddEntry(walk.Step(forward), selection, batch);
+    const bool more = has_next();
+    if (!selection.keys_only) records.ReadRecords(transaction, batch);
+    return more;
+  };
+  RecordBatch::Walk(records.RecordLength(), fill, /*filter=*/nullptr, take);
+}
+
+void TnxStaticKeyBstarTreeIndexEngine::AddEntry(const std::byte* entry,
+                                                const IndexSelection& selection,
+                                                RecordBatch& batch) const {
+  std::byte* const record = selection.keys_only ? batch.Buffer(batch.Count()) : nullptr;
+  if (record != nullptr) key_engine_->RestoreFields(entry, record);
+  batch.Add(tree_.Layout().Ref(entry), record);
+}
+
 // Looks at as many entries as the batch has room for, adds the numbers of those that pass the key
 // filter, and sets the path on the last one. Returns whether the range goes on. The end of the
 // range is searched only once in each leaf.
@@ -57,18 +85,13 @@ bool TnxStaticKeyBstarTreeIndexEngine::AddToBatch(IndexWalk& walk, const IndexSe
   };
   const TnxBaseFilterEngine* key_filter =
       IsActive(selection.key_filter) ? selection.key_filter : nullptr;
-  const auto add = [&](const std::byte* entry) {
-    std::byte* const record = selection.keys_only ? batch.Buffer(batch.Count()) : nullptr;
-    if (record != nullptr) key_engine_->RestoreFields(entry, record);
-    batch.Add(tree_.Layout().Ref(entry), record);
-  };
   for (uint32_t room = batch.Room(); walk.ToEntries(forward);) {
     if (room == 0) return inside(0);
     const uint32_t wanted = std::min(room, walk.LeftInLeaf(forward));
     const uint32_t count = inside(wanted - 1) ? wanted : Bisect(0U, wanted - 1, inside);
     for (uint32_t i = 0; i < count; ++i) {
       const std::byte* entry = walk.Ahead(i, forward);
-      if (key_filter == nullptr || Passes(key_filter, entry)) add(entry);
+      if (key_filter == nullptr || Passes(key_filter, entry)) AddEntry(entry, selection, batch);
     }
     if (count != 0) {
       walk.Skip(count - 1, forward);
