@@ -66,6 +66,12 @@ class CursorPosition {
 
   [[nodiscard]] bool HasRange() const { return start.riValid || end.riValid; }
   ErrorCode SetRange(const RangeEnd& from, const RangeEnd& to, uint32_t record_length);
+  // The same with keys of the index.
+  void SetRange(const TnxRangeInfo& from, const TnxRangeInfo& to) {
+    start = from;
+    end = to;
+    path.SetToBof();
+  }
   void ResetRange() { start.riValid = end.riValid = false; }
   // -1 for a key before the range, 1 for one behind it, else 0.
   [[nodiscard]] int SideOf(const std::byte* key) const;

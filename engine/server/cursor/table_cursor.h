@@ -135,6 +135,10 @@ class TnxServerTableCursor final : public TnxServerBaseCursor, public InxTableCu
   ErrorCode sbcSetToKey(TnxSearchKeyAction action, const KeyValue& key) override;
   void sbcRangeReset() override { position_.ResetRange(); }
   ErrorCode sbcRangeSet(const RangeEnd& start, const RangeEnd& end) override;
+  // The same with keys of the active index, which must exist.
+  void stcRangeSet(const TnxRangeInfo& start, const TnxRangeInfo& end) {
+    Position().SetRange(start, end);
+  }
   ErrorCode sbcCompareKeys(const KeyValue& a, const KeyValue& b, int& order) override;
   // Adds an index and fills it. Until the transaction ends, the table is open to its context alone.
   void stcAddIndex(const TnxIndexDescriptor& index, bool new_default) override;

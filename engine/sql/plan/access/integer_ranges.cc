@@ -7,13 +7,26 @@
 #include "engine/sql/value/type_rules.h"
 
 namespace nx {
+namespace {
+
+// Limits one end of a range by the first `number` fields of the key and, unless the value is empty,
+// by the field behind them.
+void Limit(TnxRangeInfo& end, uint32_t number, const Variant& value, bool inclusive) {
+  end.riFieldCount = number + (value.IsEmpty() ? 0 : 1);
+  end.riExclusive = !inclusive;
+  end.riValid = end.riFieldCount > 0;
+}
+
+}  // namespace
 
 std::optional<IntegerRanges> IntegerRanges::Plan(TnxSqlContext& context, TnxSqlTableProxy& table,
                                                  std::span<KeyBounds* const> segments) {
   const TnxBaseKeyEngine& keys = table.Cursor().IndexPath().IndexEngine()->KeyEngine();
   IntegerRanges ranges;
-  ranges.key_.resize(keys.KeyLength());
-  keys.ClearKey(ranges.key_.data());
+  for (TnxRangeInfo* end : {&ranges.start_, &ranges.end_}) {
+    end->riKey.resize(keys.KeyLength());
+    keys.ClearKey(end->riKey.data());
+  }
   for (uint32_t number = 0; KeyBounds * bounds : segments) {
     const KeyFactor& key = bounds->Key();
     const IndexInfo& index = *table.ActiveIndex();
@@ -24,15 +37,17 @@ std::optional<IntegerRanges> IntegerRanges::Plan(TnxSqlContext& context, TnxSqlT
         !key.argument->IsRowIndependent(context, /*columns=*/true))
       return std::nullopt;
     const FieldSlot slot = keys.SlotAt(static_cast<int32_t>(number));
-    slot.SetNull(ranges.key_.data(), false);
+    slot.SetNull(ranges.start_.riKey.data(), false);
+    slot.SetNull(ranges.end_.riKey.data(), false);
     ranges.segments_.push_back({bounds, slot});
 
     // All integers have intervals of the same form.
     const KeyInterval sample = bounds->For(Variant(0));
     ranges.exact_ = ranges.exact_ && sample.exact;
-    ranges.start_ = {number + (sample.low.IsEmpty() ? 0 : 1), sample.low_inclusive};
-    ranges.end_ = {number + (sample.high.IsEmpty() ? 0 : 1), sample.high_inclusive};
-    if (!index.segments[number++].ascending) std::swap(ranges.start_, ranges.end_);
+    const bool ascending = index.segments[number].ascending;
+    Limit(ascending ? ranges.start_ : ranges.end_, number, sample.low, sample.low_inclusive);
+    Limit(ascending ? ranges.end_ : ranges.start_, number, sample.high, sample.high_inclusive);
+    ++number;
   }
   return ranges;
 }
@@ -41,17 +56,14 @@ bool IntegerRanges::Set(TnxSqlContext& context, TnxSqlTableProxy& table) {
   for (const auto& [bounds, slot] : segments_) {
     const std::optional<int64_t> number = bounds->EvaluateInteger(context);
     if (!number) return false;
-    std::byte* const place = key_.data() + slot.offset;
-    slot.shape.length == sizeof(int64_t) ? Store<int64_t>(place, *number)
-                                         : Store<uint32_t>(place, static_cast<uint32_t>(*number));
+    for (TnxRangeInfo* end : {&start_, &end_}) {
+      std::byte* const place = end->riKey.data() + slot.offset;
+      slot.shape.length == sizeof(int64_t) ? Store<int64_t>(place, *number)
+                                           : Store<uint32_t>(place, static_cast<uint32_t>(*number));
+    }
   }
-  nxCheckErrorCode(table.Cursor().sbcRangeSet(At(start_), At(end_)));
+  table.Cursor().stcRangeSet(start_, end_);
   return true;
-}
-
-RangeEnd IntegerRanges::At(End end) const {
-  if (end.fields == 0) return {};
-  return {{key_, /*direct=*/true, end.fields, 0}, end.inclusive};
 }
 
 }  // namespace nx

@@ -5,8 +5,8 @@
 #include <span>
 #include <vector>
 
-#include "engine/interface/cursor_types.h"
 #include "engine/sql/plan/access/key_bounds.h"
+#include "engine/storage/index/index_engine.h"
 
 namespace nx {
 
@@ -31,17 +31,10 @@ class IntegerRanges {
     KeyBounds* bounds;
     FieldSlot slot;  // in the key
   };
-  struct End {
-    uint32_t fields = 0;  // how many fields of the key count; 0 leaves the range open at this end
-    bool inclusive = true;
-  };
-
-  [[nodiscard]] RangeEnd At(End end) const;
 
   std::vector<Segment> segments_;
-  std::vector<std::byte> key_;
-  End start_;
-  End end_;
+  TnxRangeInfo start_;
+  TnxRangeInfo end_;
   bool exact_ = true;
 };
 
