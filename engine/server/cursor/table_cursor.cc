@@ -64,8 +64,7 @@ void TnxServerTableCursor::DoEnd() noexcept {
   key_filter_.reset();
   references_.reset();
   blobs_.Close();
-  position_.ResetRange();
-  position_.path = {};
+  if (position_.Index() != nullptr) position_ = CursorPosition();
   former_position_.reset();
   light_reader_.reset();
   if (result_ != nullptr) {

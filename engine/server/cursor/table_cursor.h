@@ -34,11 +34,14 @@ class TnxServerTableCursor final : public TnxServerBaseCursor, public InxTableCu
                                                       std::unique_ptr<TableUse> use,
                                                       uint32_t timeout);
   // An empty result that exists as long as it has cursors. The dictionary must be valid, and is
-  // shared, not copied. A result without indices is light; see ResultRows. `earlier` may be a
-  // result of the same dictionary. If that has ended, its memory serves again.
+  // shared, not copied. A result without indices is light; see ResultRows.
   static std::shared_ptr<TnxServerTableCursor> CreateResultSet(
       TnxServerDatabase& database, std::shared_ptr<const TnxDataDictionary> dictionary,
-      uint32_t timeout, std::shared_ptr<ResultRows> earlier = nullptr);
+      uint32_t timeout);
+  // The same in the memory of a result that has ended and CanServeAgain.
+  static std::shared_ptr<TnxServerTableCursor> CreateResultSet(TnxServerDatabase& database,
+                                                               std::shared_ptr<ResultRows> rows,
+                                                               uint32_t timeout);
   // For Make. `use` is null for a light result, and `result` for a table.
   TnxServerTableCursor(TnxServerDatabase& database, std::unique_ptr<TableUse> use,
                        std::shared_ptr<ResultRows> result, TnxOpenMode mode, uint32_t timeout);

@@ -199,8 +199,9 @@ void TnxServerTableCursor::NoteRead(TnxLockType lock, const std::byte* record) {
 // deadline. An extender might wait.
 ErrorCode TnxServerTableCursor::RecordGetNext(TnxLockType lock, MutableBytes record) {
   return InSessionUntimed([&] {
-    if (!IsPlainLight(lock) || ExtendersWant(TnxEngineAction::eaRecordGet))
-      SetThreadTimeout(Timeout());
+    if (IsPlainLight(lock) && !ExtendersWant(TnxEngineAction::eaRecordGet))
+      return MoveInLightRows(kToEnd, OptionalRecord(record));
+    SetThreadTimeout(Timeout());
     return sbcRecordGetNext(lock, OptionalRecord(record));
   });
 }

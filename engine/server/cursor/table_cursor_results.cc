@@ -10,10 +10,16 @@ namespace nx {
 
 std::shared_ptr<TnxServerTableCursor> TnxServerTableCursor::CreateResultSet(
     TnxServerDatabase& database, std::shared_ptr<const TnxDataDictionary> dictionary,
-    uint32_t timeout, std::shared_ptr<ResultRows> earlier) {
-  if (earlier == nullptr || !earlier->CanServeAgain())
-    earlier = std::make_shared<ResultRows>(database.BufferManager().Cache(), std::move(dictionary));
-  return Make<TnxServerTableCursor>(database, nullptr, std::move(earlier), TnxOpenMode::omReadWrite,
+    uint32_t timeout) {
+  return CreateResultSet(
+      database,
+      std::make_shared<ResultRows>(database.BufferManager().Cache(), std::move(dictionary)),
+      timeout);
+}
+
+std::shared_ptr<TnxServerTableCursor> TnxServerTableCursor::CreateResultSet(
+    TnxServerDatabase& database, std::shared_ptr<ResultRows> rows, uint32_t timeout) {
+  return Make<TnxServerTableCursor>(database, nullptr, std::move(rows), TnxOpenMode::omReadWrite,
                                     timeout);
 }
 

@@ -54,6 +54,8 @@ BoundSelect::BoundSelect(TnxSqlContext& context, TnxSqlSELECT& select)
     if (!IsGrouped() && expression && expression->CallsStoredFunction(context))
       rows_.ExpectFunctionCalls();
   }
+  TnxSqlExprNode* first = columns_.All().front().source.expression;
+  shows_row_number_ = !IsGrouped() && first && first->As<TnxSqlsfSystemRow>() != nullptr;
   if (IsPlain() && dynamic_cast<TnxSqlCPExists*>(select.Parent()) != nullptr)
     rows_.ExpectNoReader();
 
@@ -321,11 +323,6 @@ void BoundSelect::WriteOnlyValue(int64_t value) {
   result_->InitRecord();
   result_->Fields().front().SetValue(Variant(value));
   result_->InsertRecord();
-}
-
-bool BoundSelect::ShowsRowNumber() const {
-  TnxSqlExprNode* first = columns_.All().front().source.expression;
-  return !IsGrouped() && first != nullptr && first->As<TnxSqlsfSystemRow>() != nullptr;
 }
 
 void BoundSelect::NumberRows() {

@@ -33,7 +33,7 @@ class BoundSelect {
     return !IsGrouped() && !select_.top_count.IsWritten() && !ordering_.DropsRows();
   }
   // True if the first column is SYSTEM_ROW#.
-  [[nodiscard]] bool ShowsRowNumber() const;
+  [[nodiscard]] bool ShowsRowNumber() const { return shows_row_number_; }
 
   // Lets Fill leave out all rows but these, since a query above needs no others. Their order is by
   // columns of the sources. Needs IsPlain().
@@ -102,7 +102,8 @@ class BoundSelect {
   std::optional<IndexIteration> iteration_;  // with DISTINCT or GROUP BY
   // The SELECT is a subquery that stands for a value. So a second row is already an error.
   const bool is_value_;
-  bool has_repetitions_ = false;                 // that DISTINCT has to drop
+  bool has_repetitions_ = false;  // that DISTINCT has to drop
+  bool shows_row_number_ = false;
   std::optional<FirstRowsWanted> first_wanted_;  // by a query above
 };
 

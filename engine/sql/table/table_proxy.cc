@@ -226,11 +226,10 @@ void TnxSqlTableProxy::DeleteAllRecords() {
 
 void TnxSqlTableProxy::OpenNewResult() {
   ForgetIndices();
-  auto cursor = TnxServerTableCursor::CreateResultSet(database_.Database(), dictionary_,
-                                                      GetThreadTimeoutRemaining().value_or(0),
-                                                      std::move(result_rows_));
-  result_rows_ = cursor->Result();
-  cursor_->Reset(std::move(cursor));
+  if (result_rows_ == nullptr || !result_rows_->CanServeAgain())
+    result_rows_ = std::make_shared<ResultRows>(database_.Cache(), dictionary_);
+  cursor_->Reset(TnxServerTableCursor::CreateResultSet(database_.Database(), result_rows_,
+                                                       GetThreadTimeoutRemaining().value_or(0)));
 }
 
 bool TnxSqlTableProxy::IsNonStrictAssignment() {
