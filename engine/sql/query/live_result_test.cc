@@ -56,6 +56,20 @@ TEST_F(LiveResultTest, HasTheValuesOfItsParameters) {
   EXPECT_EQ(Live("SELECT id FROM pupils WHERE name = ?", {Variant::Null()}), "");
 }
 
+TEST_F(LiveResultTest, HasTheTimeThatItsStatementHasNow) {
+  Sql("CREATE TABLE t (id INT)");
+  std::shared_ptr<TnxAbstractStatement> made;
+  nxCheckErrorCode(database->StatementAlloc(made, 0));
+  const Owned<TnxAbstractStatement> statement = made;
+  nxCheckErrorCode(statement->Prepare(TnxStatementType::stQuery, "SELECT * FROM t", nullptr));
+  for (const uint32_t timeout : {1'000U, 100'000U}) {
+    statement->SetTimeout(timeout);
+    std::shared_ptr<TnxAbstractCursor> cursor;
+    nxCheckErrorCode(statement->Exec(cursor, TnxOpenMode::omReadWrite, nullptr));
+    EXPECT_GT(Owned(std::move(cursor))->Timeout(), timeout / 2);
+  }
+}
+
 TEST_F(LiveResultTest, KeepsWhatTheSessionDidBefore) {
   Sql("CREATE TABLE t (n INT, id AUTOINC); INSERT INTO t (n) VALUES (5), (6)");
   Client live = Open("SELECT n, -LASTAUTOINC AS last FROM t WHERE id = LASTAUTOINC");

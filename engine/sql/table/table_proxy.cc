@@ -272,6 +272,8 @@ std::unique_ptr<TnxSqlTableProxy> TnxSqlTableProxy::Duplicate() {
   std::shared_ptr<TnxServerTableCursor> cursor;
   const TnxOpenMode mode = database_.Database().OpenMode();
   nxCheckErrorCode(Cursor().sbcDuplicate(mode, cursor, /*force_write=*/true));
+  // This table may have been opened by an earlier run of its statement, with another time-out.
+  cursor->SetTimeout(GetThreadTimeoutRemaining().value_or(0));
   auto duplicate =
       std::make_unique<TnxSqlTableProxy>(database_, std::move(cursor), Kind::kTemporary, name_);
   duplicate->alias = alias;
