@@ -220,9 +220,10 @@ void Parting::ShowParts(TnxSqlTableRef& item) const {
     ShowParts(*join->left);
     ShowParts(*join->right);
   }
-  // A query that wasn't merged has its own parts already.
-  auto* query = is_opened ? dynamic_cast<TnxSqlSELECT*>(item.Query()) : nullptr;
-  if (query == nullptr) return;
+  // A query that wasn't merged has its own parts already. One that an inner query had merged before
+  // isn't among those opened here, but its joins may be.
+  auto* query = dynamic_cast<TnxSqlSELECT*>(item.Query());
+  if (query == nullptr || std::ranges::count(readers_, query) == 0) return;
   for (const auto& inner : query->from->items) ShowParts(*inner);
 }
 
