@@ -209,9 +209,9 @@ bool Parting::WhereNeedsRowOf(const Tables& tables) const {
 }
 
 void Parting::ShowParts(TnxSqlTableRef& item) const {
-  const bool is_opened = std::ranges::count(opened_, &item.Table(), &Opened::result) > 0;
   // It isn't known which columns of a join inside another one will be named.
-  const bool reads_all = HasJoin() && item.Join() != nullptr && !is_opened;
+  const bool reads_all = HasJoin() && item.Join() != nullptr &&
+                         std::ranges::count(opened_, &item.Table(), &Opened::result) == 0;
   for (FromColumn& column : item.Columns()) {
     column.field = SourceOf(column.field);
     column.used |= reads_all;

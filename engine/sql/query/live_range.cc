@@ -64,7 +64,7 @@ void LiveRange::FindClosure(const TnxSqlIndexSegmentInfo& segment, bool upper) {
   for (const std::optional<KeyFactor>& key : relations_) {
     if (!key) continue;
     LogRelation(*key);
-    if (!IsSimple(*key) || key->column->Number() != segment.field) {
+    if (key->SteadyValue(context_) == nullptr || key->column->Number() != segment.field) {
       log.LogVerbose("  key does not match conditions");
     } else if (!(upper ? key->IsHighBound() : key->IsLowBound())) {
       log.LogVerbose("  not the right operator");
@@ -74,11 +74,6 @@ void LiveRange::FindClosure(const TnxSqlIndexSegmentInfo& segment, bool upper) {
     }
   }
   log.LogVerbose("  none found");
-}
-
-bool LiveRange::IsSimple(const KeyFactor& key) const {
-  auto* argument = dynamic_cast<TnxSqlSimpleExpression*>(key.argument);
-  return argument != nullptr && argument->GetSteadiness(context_) != Steadiness::kRow;
 }
 
 void LiveRange::LogRelation(const KeyFactor& key) const {
@@ -100,7 +95,7 @@ KeyInterval LiveRange::IntervalOf(const KeyFactor& key, const TnxSqlIndexSegment
 
 bool LiveRange::Fits(const KeyFactor& key, const TnxSqlIndexSegmentInfo& segment) {
   LogRelation(key);
-  const bool simple = IsSimple(key);
+  const bool simple = key.SteadyValue(context_) != nullptr;
   const bool case_fits =
       segment.ignore_case || (key.same_case && !segment.IsCaseSensitiveLocaleText());
   const TnxSqlFieldProxy& column = table_.GetField(segment.field);

@@ -33,7 +33,6 @@ class LiveRange {
   bool Fits(const KeyFactor& key, const TnxSqlIndexSegmentInfo& segment);
   // The interval for a relation that fits. Open where the index might disagree with the relation.
   KeyInterval IntervalOf(const KeyFactor& key, const TnxSqlIndexSegmentInfo& segment);
-  [[nodiscard]] bool IsSimple(const KeyFactor& key) const;
   void LogRelation(const KeyFactor& key) const;
   void AddEnds(const KeyInterval& interval, bool ascending);
 

@@ -36,12 +36,6 @@ class CommonEnd {
   Variant value_;
 };
 
-bool IsSteady(TnxSqlContext& context, const KeyFactor& key) {
-  auto* argument = dynamic_cast<TnxSqlSimpleExpression*>(key.argument);
-  return argument != nullptr && argument->GetSteadiness(context) != Steadiness::kRow &&
-         !argument->MayFail();
-}
-
 }  // namespace
 
 std::optional<CommonRange> CommonRange::Find(TnxSqlContext& context, const TnxSqlTableProxy& table,
@@ -53,9 +47,10 @@ std::optional<CommonRange> CommonRange::Find(TnxSqlContext& context, const TnxSq
     std::vector<KeyBounds>& bounds = range.bounds_.emplace_back();
     for (TnxSqlCondFactor* factor : term) {
       const auto key = KeyFactor::Of(context, *factor, table);
-      if (!key || key->column->Number() != segment.field || key->operation == SqlOperator::kIn ||
-          !IsSteady(context, *key))
+      if (!key || key->column->Number() != segment.field || key->operation == SqlOperator::kIn)
         continue;
+      TnxSqlSimpleExpression* const value = key->SteadyValue(context);
+      if (value == nullptr || value->MayFail()) continue;
       bounds.emplace_back(context, *key, segment);
     }
     if (bounds.empty()) return std::nullopt;

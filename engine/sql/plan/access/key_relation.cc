@@ -23,6 +23,11 @@ std::optional<KeyFactor> KeyFactor::Of(TnxSqlContext& context, TnxSqlCondFactor&
   return key;
 }
 
+TnxSqlSimpleExpression* KeyFactor::SteadyValue(TnxSqlContext& context) const {
+  auto* value = dynamic_cast<TnxSqlSimpleExpression*>(argument);
+  return value != nullptr && value->GetSteadiness(context) != Steadiness::kRow ? value : nullptr;
+}
+
 TnxSqlKeyRelation::TnxSqlKeyRelation(const IndexInfo& index)
     : index_name(index.name),
       key(index.segments),

@@ -14,6 +14,7 @@ namespace nx {
 
 class Collator;
 class TnxSqlCondFactor;
+class TnxSqlSimpleExpression;
 
 // What a factor says about one column, in a form that an index can use: "class = 7" or "7 < class".
 struct KeyFactor : KeyCondition {
@@ -22,6 +23,9 @@ struct KeyFactor : KeyCondition {
   // Returns nothing for factors without such a form, among them "<>".
   static std::optional<KeyFactor> Of(TnxSqlContext& context, TnxSqlCondFactor& factor,
                                      const TnxSqlTableProxy& table);
+
+  // The argument, if it is a single value that is the same for all rows; else null.
+  [[nodiscard]] TnxSqlSimpleExpression* SteadyValue(TnxSqlContext& context) const;
 
   [[nodiscard]] bool IsEquality() const {
     return operation == SqlOperator::kEqual || operation == SqlOperator::kIn;

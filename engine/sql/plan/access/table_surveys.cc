@@ -91,6 +91,7 @@ Variant EquivalentTexts::Find(TnxSqlContext& context, const TnxSqlFieldProxy& co
   TnxSqlTableProxy& table = column.Table();
   const ValueOrder order(locale);
   if (!refs_.IsCurrent(context, table)) {
+    // Hashing the texts of all rows costs as much as so many scans.
     if (++misses_ <= kCostOfKeptRow) return {};
     misses_ = 0;
     table.ResetRange();
