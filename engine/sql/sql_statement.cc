@@ -9,6 +9,7 @@
 
 #include "engine/base/locale/code_page.h"
 #include "engine/base/scope_exit.h"
+#include "engine/base/service/error_conversion.h"
 #include "engine/dictionary/descriptor/data_dictionary.h"
 #include "engine/interface/statement_parameters.h"
 #include "engine/server/cursor/table_cursor.h"
@@ -165,7 +166,10 @@ ErrorCode TnxSqlStatement::DoExec(std::shared_ptr<TnxAbstractCursor>& cursor, Tn
   std::string message;
   std::exception_ptr failure;
   try {
-    code = Execute(cursor, open_mode, stream);
+    Execute(cursor, open_mode, stream);
+  } catch (const Refusal&) {
+    code = nxConvertException();
+    message = GetLastConvertedException().message;
   } catch (...) {
     failure = std::current_exception();
     code = ReportFailure(message);
@@ -173,11 +177,8 @@ ErrorCode TnxSqlStatement::DoExec(std::shared_ptr<TnxAbstractCursor>& cursor, Tn
   if (block_) block_->log.Clear();
   if (code == ErrorCode::kSuccess) NotifyAfter(eaStatementExec, &cursor, open_mode, stream);
   if (log_row) {
-    const ConvertedException kept = GetLastConvertedException();
-    // What a table refuses comes as a code, with the text left for the thread.
-    if (message.empty() && code != ErrorCode::kSuccess && code == kept.code) message = kept.message;
     engine_.StatementTable().LogStatementEnd(log_row, code, message);
-    (void)nxSetMessage(kept.code, kept.message);
+    (void)nxSetMessage(code, message);  // since the log may have left another one
   }
   if (failure && stream == nullptr) std::rethrow_exception(failure);
   if (failure) {
@@ -188,9 +189,9 @@ ErrorCode TnxSqlStatement::DoExec(std::shared_ptr<TnxAbstractCursor>& cursor, Tn
   return code;
 }
 
-ErrorCode TnxSqlStatement::Execute(std::shared_ptr<TnxAbstractCursor>& cursor,
-                                   TnxOpenMode open_mode, TnxStream* stream) {
-  if (!context_) return ErrorCode::kNotApplicable;
+void TnxSqlStatement::Execute(std::shared_ptr<TnxAbstractCursor>& cursor, TnxOpenMode open_mode,
+                              TnxStream* stream) {
+  if (!context_) throw Refusal(ErrorCode::kNotApplicable);
   const KeepThreadTimeout keep;
   uint32_t reduce_after = 0;
   if (std::string option;
@@ -200,17 +201,16 @@ ErrorCode TnxSqlStatement::Execute(std::shared_ptr<TnxAbstractCursor>& cursor,
 
   StatementResult result;
   result.live = open_mode == TnxOpenMode::omReadWrite;
-  if (const ErrorCode code = Run(result); code != ErrorCode::kSuccess) return code;
+  Run(result);
   if (TnxServerBaseCursor* rows = result.cursor.Get()) {
     rows->TableCursor().sbcSetToBegin();
     if (!result.live) rows->sbcMarkReadonly();
   }
   if (stream != nullptr) WriteReply(result, *stream);
   cursor = result.cursor.Take();
-  return ErrorCode::kSuccess;
 }
 
-ErrorCode TnxSqlStatement::Run(StatementResult& result) {
+void TnxSqlStatement::Run(StatementResult& result) {
   const StatementTables::Run run(statement_tables_, *database_);
   if (!RunsProcedure()) {
     if (run.Outdated()) block_->ClearBinding();

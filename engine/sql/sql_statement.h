@@ -43,9 +43,9 @@ class TnxSqlStatement final : public TnxServerStatement {
   void PrepareStoredProc();
   void LoadStoredProc();
   void SetParameters(const TnxSqlParamList& params);
-  [[nodiscard]] ErrorCode Execute(std::shared_ptr<TnxAbstractCursor>& cursor, TnxOpenMode open_mode,
-                                  TnxStream* stream);
-  [[nodiscard]] ErrorCode Run(StatementResult& result);
+  void Execute(std::shared_ptr<TnxAbstractCursor>& cursor, TnxOpenMode open_mode,
+               TnxStream* stream);
+  void Run(StatementResult& result);
   void WriteReply(const StatementResult& result, TnxStream& stream) const;
   // For the exception that is being handled.
   [[nodiscard]] ErrorCode ReportFailure(std::string& message);

@@ -177,14 +177,14 @@ void TnxServerTableCursor::SetPosition(CursorPosition order) {
   position_ = std::move(order);
 }
 
-ErrorCode TnxServerTableCursor::stcWithoutIndex(FunctionRef<ErrorCode()> work) {
+void TnxServerTableCursor::stcWithoutIndex(FunctionRef<void()> work) {
   if (Position().Index() == nullptr) return work();
   CursorPosition own = std::exchange(position_, CursorPosition());
   const ScopeExit restore([&, generation = generation_] {
     position_ = std::move(own);
     generation_ = generation;
   });
-  return work();
+  work();
 }
 
 void TnxServerTableCursor::SwitchToDefaultIndex() {

@@ -167,7 +167,7 @@ class TnxServerTableCursor final : public TnxServerBaseCursor, public InxTableCu
   ErrorCode stcRecordGetByRef(RefNr ref, TnxLockType lock, std::byte* record);
   // Does some work without the cursor's index and range, which come back afterwards with the
   // position. For changes of records by number, which needn't be in the index.
-  ErrorCode stcWithoutIndex(FunctionRef<ErrorCode()> work);
+  void stcWithoutIndex(FunctionRef<void()> work);
   // A modify or a delete returns kRecordChangedByOther when a new record has taken the place of the
   // one that the cursor's user has seen. What is read while a Peeking exists doesn't count as seen.
   class Peeking {

@@ -40,12 +40,11 @@ class Attempt {
 
 }  // namespace
 
-ErrorCode ChangeStatement::Execute(TnxSqlContext& context, StatementResult& result) {
+void ChangeStatement::Execute(TnxSqlContext& context, StatementResult& result) {
   for (;;) {
     const Attempt attempt(context.Database());
     try {
-      const ErrorCode code = ExecuteOnce(context, result);
-      if (code == ErrorCode::kSuccess || !attempt.MayBeRepeated()) return code;
+      return ExecuteOnce(context, result);
     } catch (const EnxBaseException&) {
       if (!attempt.MayBeRepeated()) throw;
     }
@@ -54,42 +53,36 @@ ErrorCode ChangeStatement::Execute(TnxSqlContext& context, StatementResult& resu
   }
 }
 
-ErrorCode ChangeStatement::ExecuteOnce(TnxSqlContext& context, StatementResult& result) {
+void ChangeStatement::ExecuteOnce(TnxSqlContext& context, StatementResult& result) {
   const std::array tables = {&Bind(context)};
   // A system table and the result of a function are read-only, since a change would only reach a
   // copy.
   if (tables[0]->IsResult()) throw EnxBaseException(ErrorCode::kTableReadOnly);
   TnxSqlDatabaseProxy& database = context.Database();
   const bool own = !database.Explicit().IsOpen();
-  if (own) {
-    const ErrorCode code =
-        CodeOf([&] { database.StartTransactionWith(tables, {.no_more_nested = true}); });
-    if (code != ErrorCode::kSuccess) return code;
-  }
+  if (own) Ask([&] { database.StartTransactionWith(tables, {.no_more_nested = true}); });
   transaction_ = database.Database().Transaction()->LSN();
   depth_ = database.TransactionDepth();
-  const auto roll_back = [&](bool thrown) {
+  const auto roll_back = [&](bool refused) {
     result.rows_affected = 0;
     if (own) {
       // A function that the statement has called may have ended the transaction already.
       if (database.TransactionDepth() == depth_) database.RollbackTransaction();
-    } else if (RollsBackExplicit(thrown)) {
+    } else if (RollsBackExplicit(refused)) {
       database.Explicit().GiveUp();
     } else {
       tables[0]->GiveUpBlobEdits();
     }
   };
   try {
-    ErrorCode code = own ? ErrorCode::kSuccess : CodeOf([&] { LinkForChange(*tables[0]); });
-    if (code == ErrorCode::kSuccess) code = Change(context, result);
-    if (code != ErrorCode::kSuccess) {
-      roll_back(false);
-    } else if (own) {
-      database.CommitTransaction();
-    }
-    return code;
+    if (!own) Ask([&] { LinkForChange(*tables[0]); });
+    Change(context, result);
+    if (own) database.CommitTransaction();
+  } catch (const Refusal&) {
+    roll_back(/*refused=*/true);
+    throw;
   } catch (...) {
-    roll_back(true);
+    roll_back(/*refused=*/false);
     throw;
   }
 }

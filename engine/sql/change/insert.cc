@@ -108,22 +108,22 @@ std::vector<TnxSqlFieldProxy*> TnxSqlINSERT::FindColumns(TnxSqlTableProxy& targe
   return found;
 }
 
-ErrorCode TnxSqlINSERT::Change(TnxSqlContext& context, StatementResult& result) {
+void TnxSqlINSERT::Change(TnxSqlContext& context, StatementResult& result) {
   if (values) return InsertValues(context, result);
   if (default_values) {
     target_->InitRecord();
     target_->SetDefaultValues();
     result.rows_affected = 1;
-    return CodeOf([&] { target_->InsertRecord(); });
+    return Ask([&] { target_->InsertRecord(); });
   }
   StatementResult rows;
-  nxCheckErrorCode(query->Execute(context, rows));
+  query->ExecuteAsPart(context, rows);
   if (rows.cursor.Get() == nullptr) RaiseColumnCount();
   CheckTransactionRuns(context.Database());
   return InsertRowsOf(*ProxyOfResult(context.Database(), rows.cursor.Take()), result);
 }
 
-ErrorCode TnxSqlINSERT::InsertValues(TnxSqlContext& context, StatementResult& result) {
+void TnxSqlINSERT::InsertValues(TnxSqlContext& context, StatementResult& result) {
   bool checked = true;
   bool refused = false;
   for (size_t i = 0; i < values->items.Count();) {
@@ -149,12 +149,10 @@ ErrorCode TnxSqlINSERT::InsertValues(TnxSqlContext& context, StatementResult& re
       }
     }
     CheckTransactionRuns(context.Database());
-    const ErrorCode code = CodeOf([&] { target_->InsertRecordDirect(); });
-    if (code != ErrorCode::kSuccess) return code;
+    Ask([&] { target_->InsertRecordDirect(); });
     if (++result.rows_affected % 128 == 0) CheckThreadTimeout();
   }
   values_checked_ = checked;
-  return ErrorCode::kSuccess;
 }
 
 size_t TnxSqlINSERT::InsertLiterals(size_t first) {
@@ -235,7 +233,7 @@ std::vector<TnxSqlFieldProxy*> TnxSqlINSERT::CheckColumnsOf(const TnxSqlTablePro
   return visible;
 }
 
-ErrorCode TnxSqlINSERT::InsertRowsOf(TnxSqlTableProxy& source, StatementResult& result) {
+void TnxSqlINSERT::InsertRowsOf(TnxSqlTableProxy& source, StatementResult& result) {
   const std::vector<TnxSqlFieldProxy*> sources = CheckColumnsOf(source);
   TnxSqlRecordCopier alike;
   std::vector<size_t> converted;
@@ -249,7 +247,6 @@ ErrorCode TnxSqlINSERT::InsertRowsOf(TnxSqlTableProxy& source, StatementResult& 
       converted.push_back(i);
     }
   }
-  ErrorCode code = ErrorCode::kSuccess;
   source.detach_batches = true;
   source.Scan([&](const RowBatch& batch) {
     std::byte* const records = target_->NewRows(batch.count);
@@ -261,11 +258,10 @@ ErrorCode TnxSqlINSERT::InsertRowsOf(TnxSqlTableProxy& source, StatementResult& 
       for (const size_t i : converted)
         target_columns_[i]->SetValueIn(record_of(row), sources[i]->GetValue());
     }
-    code = CodeOf([&] { target_->InsertNewRows(batch.count); });
+    Ask([&] { target_->InsertNewRows(batch.count); });
     result.rows_affected += batch.count;
-    return code == ErrorCode::kSuccess;
+    return true;
   });
-  return code;
 }
 
 }  // namespace nx

@@ -96,11 +96,11 @@ class TnxSqlINSERT final : public ChangeStatement {
 
  private:
   TnxSqlTableProxy& Bind(TnxSqlContext& context) override;
-  ErrorCode Change(TnxSqlContext& context, StatementResult& result) override;
-  [[nodiscard]] bool RollsBackExplicit(bool thrown) const override { return !thrown && !values; }
+  void Change(TnxSqlContext& context, StatementResult& result) override;
+  [[nodiscard]] bool RollsBackExplicit(bool refused) const override { return refused && !values; }
 
   [[nodiscard]] std::vector<TnxSqlFieldProxy*> FindColumns(TnxSqlTableProxy& target) const;
-  [[nodiscard]] ErrorCode InsertValues(TnxSqlContext& context, StatementResult& result);
+  void InsertValues(TnxSqlContext& context, StatementResult& result);
   // From the row `first` on, inserts the rows that consist only of literals, many at once. Returns
   // how many. If one row is refused, none is inserted, and inserting them one by one finds the
   // error.
@@ -111,7 +111,7 @@ class TnxSqlINSERT final : public ChangeStatement {
   // Checks the types of the row's values. Returns false if they may change, so that the next run
   // must check again.
   bool CheckRow(TnxSqlContext& context, Children<TnxSqlValueItem>& row) const;
-  [[nodiscard]] ErrorCode InsertRowsOf(TnxSqlTableProxy& source, StatementResult& result);
+  void InsertRowsOf(TnxSqlTableProxy& source, StatementResult& result);
   // The columns of the query that clients see, one for each target.
   [[nodiscard]] std::vector<TnxSqlFieldProxy*> CheckColumnsOf(const TnxSqlTableProxy& source) const;
 

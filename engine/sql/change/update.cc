@@ -79,7 +79,7 @@ TnxSqlTableProxy& SearchedChange::Bind(TnxSqlContext& context) {
   return *table_;
 }
 
-ErrorCode SearchedChange::Change(TnxSqlContext& context, StatementResult& result) {
+void SearchedChange::Change(TnxSqlContext& context, StatementResult& result) {
   CheckValues(context);
   // A short list is only written over, which spares the clearing of its page.
   const ScopeExit forget([&] {
@@ -97,17 +97,15 @@ ErrorCode SearchedChange::Change(TnxSqlContext& context, StatementResult& result
   };
   result.records_read = static_cast<int64_t>(rows_->BuildRows(context, {}, collect).rows_read);
   CheckTransactionRuns(context.Database());
-  if (found_->Count() == 0) return ErrorCode::kSuccess;
+  if (found_->Count() == 0) return;
 
   const Successors successors(*table_);
-  return table_->ChangeRows([&] {
-    ErrorCode code = ErrorCode::kSuccess;
-    for (uint64_t i = 0; i < found_->Count() && code == ErrorCode::kSuccess; ++i) {
+  table_->ChangeRows([&] {
+    for (uint64_t i = 0; i < found_->Count(); ++i) {
       if (i % 128 == 127) CheckThreadTimeout();
       const RefNr row = found_->Get(i);
-      if (!successors.TookPlaceOf(row)) code = ChangeRow(context, row, result.rows_affected);
+      if (!successors.TookPlaceOf(row)) ChangeRow(context, row, result.rows_affected);
     }
-    return code;
   });
 }
 
@@ -121,8 +119,8 @@ bool TnxSqlDELETE::ReferencesField(std::string_view table, std::string_view fiel
   return named || SearchedChange::ReferencesField(table, field);
 }
 
-ErrorCode TnxSqlDELETE::ChangeRow(TnxSqlContext& /*context*/, RefNr row, int64_t& count) {
-  return CodeOf([&] {
+void TnxSqlDELETE::ChangeRow(TnxSqlContext& /*context*/, RefNr row, int64_t& count) {
+  Ask([&] {
     if (!Table().SetToRefNr(row)) return;
     Table().DeleteRecord();
     ++count;
@@ -217,13 +215,13 @@ void TnxSqlUPDATE::CheckValues(TnxSqlContext& context) {
   values_checked_ = for_good;
 }
 
-ErrorCode TnxSqlUPDATE::ChangeRow(TnxSqlContext& context, RefNr row, int64_t& count) {
+void TnxSqlUPDATE::ChangeRow(TnxSqlContext& context, RefNr row, int64_t& count) {
   if (has_defaults_) FindDefaults();
   if (prepared_ != nullptr)
     std::exchange(reads_prepared_, true) ? prepared_->Next() : prepared_->First();
   bool there = false;
-  const ErrorCode code = CodeOf([&] { there = Table().SetToRefNr(row); });
-  if (!there) return code;
+  Ask([&] { there = Table().SetToRefNr(row); });
+  if (!there) return;
   const auto restore = CopyBlobsMeanwhile(context);
   for (Bound& one : bound_) {
     if (one.prepared != nullptr) {
@@ -235,7 +233,7 @@ ErrorCode TnxSqlUPDATE::ChangeRow(TnxSqlContext& context, RefNr row, int64_t& co
   CheckTransactionRuns(context.Database());
   for (const Bound& one : bound_) one.column->SetValue(one.value);
   ++count;
-  return CodeOf([&] { Table().ModifyRecord(); });
+  Ask([&] { Table().ModifyRecord(); });
 }
 
 // Finds the default values. Called for each row, since a default may be a new GUID.

@@ -29,7 +29,7 @@ class SearchedChange : public ChangeStatement {
 
  private:
   TnxSqlTableProxy& Bind(TnxSqlContext& context) final;
-  ErrorCode Change(TnxSqlContext& context, StatementResult& result) final;
+  void Change(TnxSqlContext& context, StatementResult& result) final;
 
   // Binds the new values, once the table is open.
   virtual void BindValues(TnxSqlContext& /*context*/) {}
@@ -41,7 +41,7 @@ class SearchedChange : public ChangeStatement {
   // Called at the end of each run.
   virtual void EndRun() {}
   // Counts the row, unless it is gone.
-  [[nodiscard]] virtual ErrorCode ChangeRow(TnxSqlContext& context, RefNr row, int64_t& count) = 0;
+  virtual void ChangeRow(TnxSqlContext& context, RefNr row, int64_t& count) = 0;
 
   TnxSqlTableProxy* table_ = nullptr;  // belongs to `target`
   std::optional<TnxSqlRowBuilder> rows_;
@@ -58,7 +58,7 @@ class TnxSqlDELETE final : public SearchedChange {
   bool ReferencesField(std::string_view table, std::string_view field) override;
 
  private:
-  ErrorCode ChangeRow(TnxSqlContext& context, RefNr row, int64_t& count) override;
+  void ChangeRow(TnxSqlContext& context, RefNr row, int64_t& count) override;
 };
 
 class TnxSqlUpdateItem final : public GivenValue {
@@ -108,7 +108,7 @@ class TnxSqlUPDATE final : public SearchedChange {
   void CheckValues(TnxSqlContext& context) override;
   void PrepareRows(TnxSqlContext& context, const RowBatch& batch, RowSet rows) override;
   void EndRun() override;
-  ErrorCode ChangeRow(TnxSqlContext& context, RefNr row, int64_t& count) override;
+  void ChangeRow(TnxSqlContext& context, RefNr row, int64_t& count) override;
   void FindDefaults();
 
   std::vector<Bound> bound_;

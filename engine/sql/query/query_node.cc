@@ -47,13 +47,12 @@ TnxSqlTableProxy& QueryNode::ExecuteForTable(TnxSqlContext& context) {
   return *result_;
 }
 
-ErrorCode QueryNode::Execute(TnxSqlContext& context, StatementResult& result) {
+void QueryNode::Execute(TnxSqlContext& context, StatementResult& result) {
   if (QueryNode* only = OnlyOperand()) return only->Execute(context, result);
   result.records_read = static_cast<int64_t>(Refill(context));
   result.cursor.Put(result_->HandOverCursor());
   result.live = false;
   if (holds_much_) ClearBinding();
-  return ErrorCode::kSuccess;
 }
 
 uint64_t QueryNode::Refill(TnxSqlContext& context) {

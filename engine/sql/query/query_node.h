@@ -50,7 +50,7 @@ class QueryNode : public TnxSqlRootNode {
   // query, also whenever the outer values have changed. Throws for a SELECT with INTO.
   TnxSqlTableProxy& ExecuteForTable(TnxSqlContext& context);
   // Makes the rows anew and gives them to the caller.
-  ErrorCode Execute(TnxSqlContext& context, StatementResult& result) override;
+  void Execute(TnxSqlContext& context, StatementResult& result) override;
   // Called after the binding and before the first rows. The query may leave out rows that will fail
   // this condition.
   virtual void ExpectCondition(TnxSqlContext& context, const LaterCondition& later);

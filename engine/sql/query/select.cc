@@ -379,15 +379,14 @@ bool TnxSqlSELECT::SimplifyStep(TnxSqlContext& context) { return Rewrite(context
 
 uint64_t TnxSqlSELECT::Fill(TnxSqlContext& context) { return bound_->Fill(context); }
 
-ErrorCode TnxSqlSELECT::Execute(TnxSqlContext& context, StatementResult& result) {
+void TnxSqlSELECT::Execute(TnxSqlContext& context, StatementResult& result) {
   if (result.live) {
     Describe(context);
     result.cursor.Put(TryLiveResult(context, *this, *bound_));
-    if (result.cursor.Get() != nullptr) return ErrorCode::kSuccess;
+    if (result.cursor.Get() != nullptr) return;
   }
-  const ErrorCode code = QueryNode::Execute(context, result);
+  QueryNode::Execute(context, result);
   if (!into.Empty()) SaveResult(context, result);
-  return code;
 }
 
 void TnxSqlSELECT::SaveResult(TnxSqlContext& context, StatementResult& result) {

@@ -51,7 +51,7 @@ class TnxSqlSELECT final : public QueryNode, public KeySourceQuery {
   bool ReferencesField(std::string_view table, std::string_view field) override;
   bool ShowsAllOf(std::string_view table) override;
 
-  ErrorCode Execute(TnxSqlContext& context, StatementResult& result) override;
+  void Execute(TnxSqlContext& context, StatementResult& result) override;
   [[nodiscard]] bool IsStandAloneQuery() const override { return into.Empty(); }
   [[nodiscard]] bool InvalidatesBindings() const override { return !into.Empty(); }
 

@@ -27,7 +27,7 @@ bool IsWhole(const TnxSqlNode& node, const TnxSqlNode& child) {
 }
 
 auto CallOf(TnxSqlContext& context, TnxSqlRootNode& call) {
-  return [&](StatementResult& result) { nxCheckErrorCode(call.Execute(context, result)); };
+  return [&](StatementResult& result) { call.ExecuteAsPart(context, result); };
 }
 
 }  // namespace
@@ -51,7 +51,7 @@ void TnxSqlNonJoinTablePrimary::Print(SqlText& sql) const {
   if (nested) sql << " (" << nested << ")";
 }
 
-ErrorCode TnxSqlNonJoinTablePrimary::Execute(TnxSqlContext& context, StatementResult& result) {
+void TnxSqlNonJoinTablePrimary::Execute(TnxSqlContext& context, StatementResult& result) {
   return routine_call ? routine_call->Execute(context, result)
                       : QueryNode::Execute(context, result);
 }

@@ -26,7 +26,7 @@ class TnxSqlNonJoinTablePrimary final : public QueryNode {
   NodeMembers Members() override;
   void Stream(RoutineStream& stream) override;
   void Print(SqlText& sql) const override;
-  ErrorCode Execute(TnxSqlContext& context, StatementResult& result) override;
+  void Execute(TnxSqlContext& context, StatementResult& result) override;
 
   OptionalChild<TnxSqlNonJoinTableExp> nested{this};
   OptionalChild<TnxSqlSELECT> select{this};

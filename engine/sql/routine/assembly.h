@@ -20,7 +20,7 @@ class TnxsqlCREATEASSEMBLY final : public TnxSqlRootNode {
     (sql << "CREATE " << type.Text() << " ASSEMBLY " << name << " FROM ").Literal(location.Text());
   }
   [[nodiscard]] bool IsDDL() const override { return true; }
-  ErrorCode Execute(TnxSqlContext& /*context*/, StatementResult& /*result*/) override {
+  void Execute(TnxSqlContext& /*context*/, StatementResult& /*result*/) override {
     throw EnxInternalSQLException(
         name.Is(kBuiltinStorage.module_name)
             ? fmt::format("An ASSEMBLY with this name [{}] is already loaded.", name.Text())
@@ -40,8 +40,8 @@ class TnxsqlDROPASSEMBLY final : public TnxSqlRootNode {
     sql << "DROP ASSEMBLY " << (if_exists ? " IF EXISTS " : "") << name;
   }
   [[nodiscard]] bool IsDDL() const override { return true; }
-  ErrorCode Execute(TnxSqlContext& /*context*/, StatementResult& /*result*/) override {
-    if (if_exists) return ErrorCode::kSuccess;
+  void Execute(TnxSqlContext& /*context*/, StatementResult& /*result*/) override {
+    if (if_exists) return;
     throw EnxInternalSQLException(
         fmt::format("An ASSEMBLY with this name [{}] is not loaded.", name.Text()));
   }

@@ -65,7 +65,7 @@ void CompareValues(const TnxSqlFieldProxy& a, const TnxSqlFieldProxy& b, int64_t
 
 }  // namespace
 
-ErrorCode TnxSqlAssertion::Execute(TnxSqlContext& context, StatementResult& /*result*/) {
+void TnxSqlAssertion::Execute(TnxSqlContext& context, StatementResult& /*result*/) {
   Table a = Open(context, first);
   Table b = Open(context, second);
   CompareColumns(*a, *b);
@@ -87,7 +87,6 @@ ErrorCode TnxSqlAssertion::Execute(TnxSqlContext& context, StatementResult& /*re
   Require(rows_of_a == rows_of_b,
           "Number of rows differ. Table {} has {} rows whereas table {} has {} rows", first.Text(),
           rows_of_a, second.Text(), rows_of_b);
-  return ErrorCode::kSuccess;
 }
 
 }  // namespace nx

@@ -15,7 +15,7 @@ class TnxSqlAssertion final : public TnxSqlRootNode {
   bool ReferencesTable(std::string_view table) override {
     return first.Is(table) || second.Is(table);
   }
-  ErrorCode Execute(TnxSqlContext& context, StatementResult& result) override;
+  void Execute(TnxSqlContext& context, StatementResult& result) override;
 
   WrittenText first;
   WrittenText second;

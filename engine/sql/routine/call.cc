@@ -72,16 +72,15 @@ std::unique_ptr<TnxSqlCREATEFUNC> LoadFunction(TnxSqlDatabaseProxy& database,
 
 }  // namespace
 
-ErrorCode TnxSqlExecStatement::Execute(TnxSqlContext& context, StatementResult& result) {
+void TnxSqlExecStatement::Execute(TnxSqlContext& context, StatementResult& result) {
   TnxSqlDatabaseProxy& target = context.Database().GetNamedDatabase(database.Text());
   if (!procedure_ && !function_) Bind(target);
   EvaluateArguments(context);
   calling_ = true;
   const ScopeExit returned([this] { calling_ = false; });
   if (function_) return function_->ExecuteFunction(context, target, values_, result);
-  const ErrorCode code = procedure_->ExecuteProcedure(target, &context.Log(), values_, result);
-  TakeResults(context);
-  return code;
+  WorkThen([&] { procedure_->ExecuteProcedure(target, &context.Log(), values_, result); },
+           [&] { TakeResults(context); });
 }
 
 void TnxSqlExecStatement::ClearBinding() {

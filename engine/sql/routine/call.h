@@ -23,7 +23,7 @@ class TnxSqlExecStatement final : public TnxSqlRootNode {
   bool ReferencesTable(std::string_view table) override {
     return name.Is(table) || TnxSqlRootNode::ReferencesTable(table);
   }
-  ErrorCode Execute(TnxSqlContext& context, StatementResult& result) override;
+  void Execute(TnxSqlContext& context, StatementResult& result) override;
   void ClearBinding() override;
 
   DatabaseName database;

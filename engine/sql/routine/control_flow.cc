@@ -20,14 +20,16 @@ void TnxSqlIfStatement::Prepare(TnxSqlContext& context) {
   for (const auto& else_if : else_ifs) else_if->block->Prepare(context);
 }
 
-ErrorCode TnxSqlIfStatement::Execute(TnxSqlContext& context, StatementResult& result) {
-  if (condition->Test(context) == TnxSqlTriState::kTrue)
-    return then_block ? then_block->Execute(context, result) : ErrorCode::kSuccess;
+void TnxSqlIfStatement::Execute(TnxSqlContext& context, StatementResult& result) {
+  if (condition->Test(context) == TnxSqlTriState::kTrue) {
+    if (then_block) then_block->Execute(context, result);
+    return;
+  }
   for (const auto& else_if : else_ifs) {
     if (else_if->condition->Test(context) == TnxSqlTriState::kTrue)
       return else_if->block->Execute(context, result);
   }
-  return else_block ? else_block->Execute(context, result) : ErrorCode::kSuccess;
+  if (else_block) else_block->Execute(context, result);
 }
 
 bool LoopStatement::ConditionHolds(TnxSqlContext& context) {
@@ -35,33 +37,28 @@ bool LoopStatement::ConditionHolds(TnxSqlContext& context) {
   return condition->Test(context) == TnxSqlTriState::kTrue;
 }
 
-bool LoopStatement::RunBody(TnxSqlContext& context, StatementResult& result, ErrorCode& code) {
+bool LoopStatement::RunBody(TnxSqlContext& context, StatementResult& result) {
   // Each statement looks at the deadline, but a body may have none.
   if (body->statements.Empty()) CheckThreadTimeout();
-  code = body->Execute(context, result);
+  body->Execute(context, result);
   const Flow flow = context.flow;
   if (flow != Flow::kReturn) context.flow = Flow::kNext;
-  return code == ErrorCode::kSuccess && (flow == Flow::kNext || flow == Flow::kContinue);
+  return flow == Flow::kNext || flow == Flow::kContinue;
 }
 
-ErrorCode TnxSqlWHILE::Execute(TnxSqlContext& context, StatementResult& result) {
-  ErrorCode code = ErrorCode::kSuccess;
-  while (ConditionHolds(context) && RunBody(context, result, code)) continue;
-  return code;
+void TnxSqlWHILE::Execute(TnxSqlContext& context, StatementResult& result) {
+  while (ConditionHolds(context) && RunBody(context, result)) continue;
 }
 
-ErrorCode TnxSqlREPEAT::Execute(TnxSqlContext& context, StatementResult& result) {
-  ErrorCode code = ErrorCode::kSuccess;
-  while (RunBody(context, result, code) && !ConditionHolds(context)) continue;
-  return code;
+void TnxSqlREPEAT::Execute(TnxSqlContext& context, StatementResult& result) {
+  while (RunBody(context, result) && !ConditionHolds(context)) continue;
 }
 
-ErrorCode JumpStatement::Jump(TnxSqlContext& context, Flow flow) {
+void JumpStatement::Jump(TnxSqlContext& context, Flow flow) {
   if (!inside_loop_ && FindParentOfType<LoopStatement>() == nullptr)
     throw EnxInternalSQLException(fmt::format("{} may not appear outside loops", GetSqlText()));
   inside_loop_ = true;
   context.flow = flow;
-  return ErrorCode::kSuccess;
 }
 
 void TnxSqlTRY::Prepare(TnxSqlContext& context) {
@@ -71,20 +68,22 @@ void TnxSqlTRY::Prepare(TnxSqlContext& context) {
   }
 }
 
-ErrorCode TnxSqlTRY::Execute(TnxSqlContext& context, StatementResult& result) {
+void TnxSqlTRY::Execute(TnxSqlContext& context, StatementResult& result) {
   TnxSqlCatchBlock* phrase = nullptr;
   try {
-    nxCheckErrorCode(block->Execute(context, result));
-    return ErrorCode::kSuccess;
+    return block->Execute(context, result);
   } catch (const std::exception& error) {
     context.flow = Flow::kNext;
     phrase = FindCatch(context, error);
+    // What was refused in a TRY that doesn't catch it is an error of the TRY.
+    if (const auto* refusal = dynamic_cast<const Refusal*>(&error); refusal && phrase == nullptr)
+      throw EnxBaseException(*refusal);
     if (phrase == nullptr) throw;
   }
   result.cursor.Close();
   // A TRY can't catch that the deadline has passed.
   CheckThreadTimeout();
-  return phrase->statements ? phrase->statements->Execute(context, result) : ErrorCode::kSuccess;
+  if (phrase->statements) phrase->statements->Execute(context, result);
 }
 
 TnxSqlCatchBlock* TnxSqlTRY::FindCatch(TnxSqlContext& context, const std::exception& error) {
@@ -98,7 +97,7 @@ TnxSqlCatchBlock* TnxSqlTRY::FindCatch(TnxSqlContext& context, const std::except
   return nullptr;
 }
 
-ErrorCode TnxSqlTHROW::Execute(TnxSqlContext& context, StatementResult& /*result*/) {
+void TnxSqlTHROW::Execute(TnxSqlContext& context, StatementResult& /*result*/) {
   throw EnxBaseException(ErrorCode::kSignalRaised,
                          BreakMarks(ToUtf8(message->GetValue(context).ToText())));
 }

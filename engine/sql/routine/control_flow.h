@@ -21,7 +21,7 @@ class TnxSqlIfStatement final : public TnxSqlRootNode {
   NodeMembers Members() override { return {condition, then_block, else_block, else_ifs}; }
   void Print(SqlText& sql) const override;
   void Prepare(TnxSqlContext& context) override;
-  ErrorCode Execute(TnxSqlContext& context, StatementResult& result) override;
+  void Execute(TnxSqlContext& context, StatementResult& result) override;
 
   Child<TnxSqlCondExp> condition{this};
   OptionalChild<TnxSqlStatementBlock> then_block{this};
@@ -40,7 +40,7 @@ class LoopStatement : public TnxSqlRootNode {
  protected:
   bool ConditionHolds(TnxSqlContext& context);
   // False when the loop ends here.
-  bool RunBody(TnxSqlContext& context, StatementResult& result, ErrorCode& code);
+  bool RunBody(TnxSqlContext& context, StatementResult& result);
 };
 
 class TnxSqlWHILE final : public LoopStatement {
@@ -49,7 +49,7 @@ class TnxSqlWHILE final : public LoopStatement {
   void Print(SqlText& sql) const override {
     sql << "WHILE " << condition << " DO " << body << " END WHILE";
   }
-  ErrorCode Execute(TnxSqlContext& context, StatementResult& result) override;
+  void Execute(TnxSqlContext& context, StatementResult& result) override;
 };
 
 class TnxSqlREPEAT final : public LoopStatement {
@@ -58,7 +58,7 @@ class TnxSqlREPEAT final : public LoopStatement {
   void Print(SqlText& sql) const override {
     sql << " REPEAT" << body << " UNTIL " << condition << " END REPEAT";
   }
-  ErrorCode Execute(TnxSqlContext& context, StatementResult& result) override;
+  void Execute(TnxSqlContext& context, StatementResult& result) override;
 };
 
 // Ends the round of the innermost loop.
@@ -67,7 +67,7 @@ class JumpStatement : public TnxSqlRootNode {
   NodeMembers Members() override { return {}; }
 
  protected:
-  ErrorCode Jump(TnxSqlContext& context, TnxSqlContext::Flow flow);
+  void Jump(TnxSqlContext& context, TnxSqlContext::Flow flow);
 
  private:
   bool inside_loop_ = false;  // known since the first jump
@@ -78,8 +78,8 @@ class TnxSqlBreakStatement final : public JumpStatement {
  public:
   [[nodiscard]] std::string_view ClassName() const override { return "TnxSqlBreakStatement"; }
   void Print(SqlText& sql) const override { sql << "BREAK"; }
-  ErrorCode Execute(TnxSqlContext& context, StatementResult& /*result*/) override {
-    return Jump(context, TnxSqlContext::Flow::kBreak);
+  void Execute(TnxSqlContext& context, StatementResult& /*result*/) override {
+    Jump(context, TnxSqlContext::Flow::kBreak);
   }
 };
 
@@ -88,8 +88,8 @@ class TnxSqlContinueStatement final : public JumpStatement {
  public:
   [[nodiscard]] std::string_view ClassName() const override { return "TnxSqlContinueStatement"; }
   void Print(SqlText& sql) const override { sql << "CONTINUE"; }
-  ErrorCode Execute(TnxSqlContext& context, StatementResult& /*result*/) override {
-    return Jump(context, TnxSqlContext::Flow::kContinue);
+  void Execute(TnxSqlContext& context, StatementResult& /*result*/) override {
+    Jump(context, TnxSqlContext::Flow::kContinue);
   }
 };
 
@@ -111,7 +111,7 @@ class TnxSqlTRY final : public TnxSqlRootNode {
   NodeMembers Members() override { return {block, catches}; }
   void Print(SqlText& sql) const override { (sql << "TRY " << block).List(catches, "") << "END"; }
   void Prepare(TnxSqlContext& context) override;
-  ErrorCode Execute(TnxSqlContext& context, StatementResult& result) override;
+  void Execute(TnxSqlContext& context, StatementResult& result) override;
 
   Child<TnxSqlStatementBlock> block{this};
   Children<TnxSqlCatchBlock> catches{this};
@@ -126,7 +126,7 @@ class TnxSqlTHROW final : public TnxSqlRootNode {
   [[nodiscard]] std::string_view ClassName() const override { return "TnxSqlTHROW"; }
   NodeMembers Members() override { return {message}; }
   void Print(SqlText& sql) const override { sql << "SIGNAL " << message; }
-  ErrorCode Execute(TnxSqlContext& context, StatementResult& result) override;
+  void Execute(TnxSqlContext& context, StatementResult& result) override;
 
   Child<TnxSqlSimpleExpression> message{this};
 };

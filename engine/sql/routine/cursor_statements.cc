@@ -44,7 +44,7 @@ TnxSqlParmDef& CursorStatement::FindCursor(TnxSqlContext& context, int32_t line)
   return *definition;
 }
 
-ErrorCode TnxSqlOpenStatement::Execute(TnxSqlContext& context, StatementResult& /*result*/) {
+void TnxSqlOpenStatement::Execute(TnxSqlContext& context, StatementResult& /*result*/) {
   TnxSqlParmDef& definition = FindCursor(context, line);
   if (definition.open_result) RaiseCursorExpected(line, cursor);
   // The statements that follow may change or delete the BLOBs of rows that aren't fetched yet.
@@ -52,20 +52,18 @@ ErrorCode TnxSqlOpenStatement::Execute(TnxSqlContext& context, StatementResult& 
     context.copy_blobs = before;
   });
   StatementResult rows;
-  nxCheckErrorCode(definition.declared_query->Execute(context, rows));
+  definition.declared_query->ExecuteAsPart(context, rows);
   if (rows.cursor.Get() == nullptr) RaiseCursorExpected(line, cursor);
   definition.open_result = ProxyOfResult(context.Database(), rows.cursor.Take());
   definition.open_result->SetNullRow();
   context.fetch_status = 0;
-  return ErrorCode::kSuccess;
 }
 
-ErrorCode TnxSqlCloseStatement::Execute(TnxSqlContext& context, StatementResult& /*result*/) {
+void TnxSqlCloseStatement::Execute(TnxSqlContext& context, StatementResult& /*result*/) {
   TnxSqlParmDef& definition = FindCursor(context, cursor.Position().line);
   if (!definition.open_result) throw EnxInternalSQLException("Cursor is already closed");
   definition.open_result.reset();
   context.fetch_status = -1;
-  return ErrorCode::kSuccess;
 }
 
 void TnxSqlFetchStatement::Stream(RoutineStream& stream) {
@@ -81,18 +79,17 @@ void TnxSqlFetchStatement::Print(SqlText& sql) const {
       << fmt::format(" INTO {}", fmt::join(targets, ", "));
 }
 
-ErrorCode TnxSqlFetchStatement::Execute(TnxSqlContext& context, StatementResult& /*result*/) {
+void TnxSqlFetchStatement::Execute(TnxSqlContext& context, StatementResult& /*result*/) {
   TnxSqlTableProxy* rows = FindCursor(context, cursor.Position().line).open_result.get();
   if (rows == nullptr) throw EnxInternalSQLException("Cursor is not open");
   if (orientation != Orientation::kCurrent) context.fetch_status = Move(context, *rows) ? 0 : 1;
-  if (context.fetch_status == 1) return ErrorCode::kSuccess;
+  if (context.fetch_status == 1) return;
   if (context.fetch_status != 0 || rows->IsNullRow())
     throw EnxInternalSQLException("Error in FETCH: Cursor has no current position established");
   if (std::ssize(targets) > rows->ClientFieldCount())
     throw EnxInternalSQLException(
         "Too many fields specified in FETCH (more than source cursor has)");
   Assign(context, *rows);
-  return ErrorCode::kSuccess;
 }
 
 void TnxSqlFetchStatement::Assign(TnxSqlContext& context, const TnxSqlTableProxy& rows) const {

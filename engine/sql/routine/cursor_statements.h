@@ -27,7 +27,7 @@ class TnxSqlOpenStatement final : public CursorStatement {
   [[nodiscard]] std::string_view ClassName() const override { return "TnxSqlOpenStatement"; }
   NodeMembers Members() override { return {cursor, NotCompared(line)}; }
   void Print(SqlText& sql) const override { sql << "OPEN " << cursor; }
-  ErrorCode Execute(TnxSqlContext& context, StatementResult& result) override;
+  void Execute(TnxSqlContext& context, StatementResult& result) override;
 
   int32_t line = 0;
 };
@@ -37,7 +37,7 @@ class TnxSqlCloseStatement final : public CursorStatement {
   [[nodiscard]] std::string_view ClassName() const override { return "TnxSqlCloseStatement"; }
   NodeMembers Members() override { return {cursor}; }
   void Print(SqlText& sql) const override { sql << "CLOSE " << cursor; }
-  ErrorCode Execute(TnxSqlContext& context, StatementResult& result) override;
+  void Execute(TnxSqlContext& context, StatementResult& result) override;
 };
 
 class TnxSqlFetchStatement final : public CursorStatement {
@@ -57,7 +57,7 @@ class TnxSqlFetchStatement final : public CursorStatement {
   NodeMembers Members() override { return {cursor, orientation, offset, targets}; }
   void Stream(RoutineStream& stream) override;
   void Print(SqlText& sql) const override;
-  ErrorCode Execute(TnxSqlContext& context, StatementResult& result) override;
+  void Execute(TnxSqlContext& context, StatementResult& result) override;
 
   Orientation orientation = Orientation::kCurrent;
   OptionalChild<TnxSqlSimpleExpression> offset{this};  // ABSOLUTE 0 is the first row

@@ -16,7 +16,7 @@ void TnxSqlExecuteStatement::Print(SqlText& sql) const {
   sql << HidePasswords("EXECUTE IMMEDIATE " + text->GetSqlText());
 }
 
-ErrorCode TnxSqlExecuteStatement::Execute(TnxSqlContext& context, StatementResult& result) {
+void TnxSqlExecuteStatement::Execute(TnxSqlContext& context, StatementResult& result) {
   CheckNesting();
   if (!IsCharacterFieldType(text->GetType(context))) {
     throw EnxInternalSQLException(
@@ -35,15 +35,14 @@ ErrorCode TnxSqlExecuteStatement::Execute(TnxSqlContext& context, StatementResul
   return block->Execute(own, result);
 }
 
-ErrorCode TnxSqlLogStatement::Execute(TnxSqlContext& context, StatementResult& /*result*/) {
-  if (!context.Log().Logging()) return ErrorCode::kSuccess;
+void TnxSqlLogStatement::Execute(TnxSqlContext& context, StatementResult& /*result*/) {
+  if (!context.Log().Logging()) return;
   std::vector<std::string> texts;
   for (const auto& argument : arguments) {
     const Variant value = argument->GetValue(context);
     texts.push_back(value.IsEmptyOrNull() ? "<null>" : ToUtf8(value.ToText()));
   }
   context.Log().Log("{}", fmt::join(texts, ", "));
-  return ErrorCode::kSuccess;
 }
 
 }  // namespace nx

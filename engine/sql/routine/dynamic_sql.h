@@ -12,7 +12,7 @@ class TnxSqlExecuteStatement final : public TnxSqlRootNode {
   NodeMembers Members() override { return {text}; }
   // The text may hold a password.
   void Print(SqlText& sql) const override;
-  ErrorCode Execute(TnxSqlContext& context, StatementResult& result) override;
+  void Execute(TnxSqlContext& context, StatementResult& result) override;
 
   Child<TnxSqlSimpleExpression> text{this};
 };
@@ -26,7 +26,7 @@ class TnxSqlLogStatement final : public TnxSqlRootNode {
   void ForEachNode(FunctionRef<void(TnxSqlNode&)> visit, bool /*enter_queries*/) override {
     visit(*this);
   }
-  ErrorCode Execute(TnxSqlContext& context, StatementResult& result) override;
+  void Execute(TnxSqlContext& context, StatementResult& result) override;
 
   Children<TnxSqlSimpleExpression> arguments{this};
 };

@@ -57,13 +57,12 @@ void TnxSqlCREATEFUNC::Stream(RoutineStream& stream) {
   if (stream.Loading()) declared_table = return_query || (body && ReturnsTable());
 }
 
-ErrorCode TnxSqlCREATEFUNC::Execute(TnxSqlContext& context, StatementResult& /*result*/) {
+void TnxSqlCREATEFUNC::Execute(TnxSqlContext& context, StatementResult& /*result*/) {
   CheckDataAccess();
   TnxSqlDatabaseProxy& target = context.Database().GetNamedDatabase(database.Text());
   CheckNameIsFree(target);
   CheckResults();
   Store(target, RoutineKind::kFunction);
-  return ErrorCode::kSuccess;
 }
 
 void TnxSqlCREATEFUNC::CheckResults() {
@@ -107,26 +106,26 @@ Variant TnxSqlCREATEFUNC::Evaluate(TnxSqlContext& caller, std::span<const TypedV
   const Call call(*this, caller.Database(), caller.Locale(), arguments);
   if (return_expression) return return_expression->GetValue(call.Context());
   StatementResult result;
-  nxCheckErrorCode(body->Execute(call.Context(), result));
+  body->ExecuteAsPart(call.Context(), result);
   return call.Context().Variable(result_).value;
 }
 
 void TnxSqlCREATEFUNC::ExecuteForTable(TnxSqlContext& caller, std::span<const TypedValue> arguments,
                                        StatementResult& result) {
   const Call call(*this, caller.Database(), caller.Locale(), arguments);
-  nxCheckErrorCode(RunStatements(call.Context(), result));
+  Statements().ExecuteAsPart(call.Context(), result);
   if (result.cursor.Get() == nullptr) RaiseInvalidCall();
 }
 
-ErrorCode TnxSqlCREATEFUNC::ExecuteFunction(TnxSqlContext& caller, TnxSqlDatabaseProxy& target,
-                                            std::span<const TypedValue> arguments,
-                                            StatementResult& result) {
-  if (IsNullFor(arguments)) return ErrorCode::kSuccess;
+void TnxSqlCREATEFUNC::ExecuteFunction(TnxSqlContext& caller, TnxSqlDatabaseProxy& target,
+                                       std::span<const TypedValue> arguments,
+                                       StatementResult& result) {
+  if (IsNullFor(arguments)) return;
   const Call call(*this, target, caller.Locale(), arguments);
   call.Context().UseLog(caller.Log());
-  if (!return_expression) return RunStatements(call.Context(), result);
+  if (!return_expression) return Statements().Execute(call.Context(), result);
   const Variant code = return_expression->GetValue(call.Context());
-  return code.IsEmptyOrNull() ? ErrorCode::kSuccess : static_cast<ErrorCode>(code.ToInt64());
+  if (!code.IsEmptyOrNull()) CheckAnswer(static_cast<ErrorCode>(code.ToInt64()));
 }
 
 bool TnxSqlCREATEFUNC::IsNullFor(std::span<const TypedValue> arguments) const {
@@ -135,9 +134,9 @@ bool TnxSqlCREATEFUNC::IsNullFor(std::span<const TypedValue> arguments) const {
                              [](const TypedValue& one) { return one.value.IsEmptyOrNull(); });
 }
 
-ErrorCode TnxSqlCREATEFUNC::RunStatements(TnxSqlContext& context, StatementResult& result) {
+TnxSqlRootNode& TnxSqlCREATEFUNC::Statements() {
   if (!body && !return_query) RaiseInvalidCall();
-  return body ? body->Execute(context, result) : return_query->Execute(context, result);
+  return body ? static_cast<TnxSqlRootNode&>(*body) : *return_query;
 }
 
 void TnxSqlRETURN::Stream(RoutineStream& stream) {
@@ -147,13 +146,11 @@ void TnxSqlRETURN::Stream(RoutineStream& stream) {
   if (kind == 1) stream.Node(query);
 }
 
-ErrorCode TnxSqlRETURN::Execute(TnxSqlContext& context, StatementResult& result) {
+void TnxSqlRETURN::Execute(TnxSqlContext& context, StatementResult& result) {
   if (!result_) result_ = FindResult(context);
-  ErrorCode code = ErrorCode::kSuccess;
   if (value) context.Variable(*result_).value = value->GetValue(context);
-  if (query) code = query->Execute(context, result);
+  if (query) query->Execute(context, result);
   context.flow = TnxSqlContext::Flow::kReturn;
-  return code;
 }
 
 size_t TnxSqlRETURN::FindResult(TnxSqlContext& context) const {

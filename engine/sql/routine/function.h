@@ -17,7 +17,7 @@ class TnxSqlCREATEFUNC final : public TnxSqlAbstractFunc, public Routine {
   void Print(SqlText& sql) const override { sql << "TnxSqlCREATEFUNC.ToString - not impl"; }
 
   [[nodiscard]] bool IsDDL() const override { return true; }
-  ErrorCode Execute(TnxSqlContext& context, StatementResult& result) override;
+  void Execute(TnxSqlContext& context, StatementResult& result) override;
 
   [[nodiscard]] size_t GetParameterCount() const override { return parameters.Count(); }
   [[nodiscard]] TnxFieldType GetParameterType(size_t parameter) const override {
@@ -34,8 +34,8 @@ class TnxSqlCREATEFUNC final : public TnxSqlAbstractFunc, public Routine {
                        StatementResult& result) override;
   // Runs the function as a statement, by CALL. If it consists of one expression, its value becomes
   // the statement's code.
-  ErrorCode ExecuteFunction(TnxSqlContext& caller, TnxSqlDatabaseProxy& target,
-                            std::span<const TypedValue> arguments, StatementResult& result);
+  void ExecuteFunction(TnxSqlContext& caller, TnxSqlDatabaseProxy& target,
+                       std::span<const TypedValue> arguments, StatementResult& result);
 
   using DataAccess = Routine::DataAccess;
 
@@ -50,7 +50,8 @@ class TnxSqlCREATEFUNC final : public TnxSqlAbstractFunc, public Routine {
   // True if the function isn't called for these arguments: one is NULL, and the function was
   // declared with RETURNS NULL ON NULL INPUT.
   [[nodiscard]] bool IsNullFor(std::span<const TypedValue> arguments) const;
-  ErrorCode RunStatements(TnxSqlContext& context, StatementResult& result);
+  // The body, or the query of RETURN without one.
+  [[nodiscard]] TnxSqlRootNode& Statements();
 
   size_t result_ = 0;
 };
@@ -67,7 +68,7 @@ class TnxSqlRETURN final : public TnxSqlRootNode {
   void Prepare(TnxSqlContext& /*context*/) override {
     RaiseStatementError("Method not implemented:TnxSqlRETURN.Bind");
   }
-  ErrorCode Execute(TnxSqlContext& context, StatementResult& result) override;
+  void Execute(TnxSqlContext& context, StatementResult& result) override;
 
   OptionalChild<TnxSqlCondExp> value{this};
   OptionalChild<TnxSqlRootNode> query{this};  // a SELECT

@@ -37,7 +37,7 @@ void TnxSqlCREATEPROC::Print(SqlText& sql) const {
   (sql << "CREATE PROCEDURE " << name << "(").List(parameters, ", ") << ") AS " << body;
 }
 
-ErrorCode TnxSqlCREATEPROC::Execute(TnxSqlContext& context, StatementResult& /*result*/) {
+void TnxSqlCREATEPROC::Execute(TnxSqlContext& context, StatementResult& /*result*/) {
   CheckDataAccess();
   if (null_call != NullCall::kNotGiven)
     throw EnxInternalSQLException("Procedures may not specify a Null-call clause");
@@ -45,12 +45,10 @@ ErrorCode TnxSqlCREATEPROC::Execute(TnxSqlContext& context, StatementResult& /*r
   CheckNameIsFree(target);
   locale_id = context.Locale() ? static_cast<int32_t>(context.Locale()->Locale()) : 0;
   Store(target, RoutineKind::kProcedure);
-  return ErrorCode::kSuccess;
 }
 
-ErrorCode TnxSqlCREATEPROC::ExecuteProcedure(TnxSqlDatabaseProxy& target, StatementLog* log,
-                                             std::span<TypedValue> arguments,
-                                             StatementResult& result) {
+void TnxSqlCREATEPROC::ExecuteProcedure(TnxSqlDatabaseProxy& target, StatementLog* log,
+                                        std::span<TypedValue> arguments, StatementResult& result) {
   if (locale_id != 0 && !locale_) {
     locale_ = std::make_unique<TnxLocaleDescriptor>(nullptr);
     locale_->SetLocale(static_cast<LocaleId>(locale_id));
@@ -58,11 +56,13 @@ ErrorCode TnxSqlCREATEPROC::ExecuteProcedure(TnxSqlDatabaseProxy& target, Statem
   }
   const Call call(*this, target, locale_.get(), arguments);
   if (log != nullptr) call.Context().UseLog(*log);
-  const ErrorCode code = body->Execute(call.Context(), result);
-  for (size_t i = 0; i < arguments.size(); ++i) {
-    if (parameters[i].mode != TnxSqlParmDef::Mode::kIn) arguments[i].value = call.Parameter(i);
-  }
-  return code;
+  WorkThen([&] { body->Execute(call.Context(), result); },
+           [&] {
+             for (size_t i = 0; i < arguments.size(); ++i) {
+               if (parameters[i].mode != TnxSqlParmDef::Mode::kIn)
+                 arguments[i].value = call.Parameter(i);
+             }
+           });
 }
 
 std::unique_ptr<TnxSqlNode> LoadStoredRoutine(TnxSqlDatabaseProxy& database,
@@ -84,7 +84,7 @@ std::unique_ptr<TnxSqlCREATEPROC> LoadProcedure(TnxSqlDatabaseProxy& database,
       "Only proper stored procedures may be invoked using the CALL construct");
 }
 
-ErrorCode TnxSqlDROPROUTINE::Execute(TnxSqlContext& context, StatementResult& /*result*/) {
+void TnxSqlDROPROUTINE::Execute(TnxSqlContext& context, StatementResult& /*result*/) {
   TnxSqlPSMDictionary& routines = context.Database().GetNamedDatabase(database.Text()).Routines();
   const bool function =
       kind != Kind::kProcedure && routines.Exists(RoutineKind::kFunction, name.Text());
@@ -92,9 +92,9 @@ ErrorCode TnxSqlDROPROUTINE::Execute(TnxSqlContext& context, StatementResult& /*
       (kind != Kind::kFunction && routines.Exists(RoutineKind::kProcedure, name.Text()))) {
     if (restricted) CheckUnused(routines);
     if (routines.Delete(function ? RoutineKind::kFunction : RoutineKind::kProcedure, name.Text()))
-      return ErrorCode::kSuccess;
+      return;
   }
-  if (if_exists) return ErrorCode::kSuccess;
+  if (if_exists) return;
   constexpr std::array kWords = {"routine", "procedure", "function"};
   throw EnxInternalSQLException(fmt::format("No {} found with the name \"{}\"",
                                             kWords[static_cast<size_t>(kind)], name.Text()));

@@ -21,12 +21,12 @@ class TnxSqlCREATEPROC final : public TnxSqlRootNode, public Routine {
   void Print(SqlText& sql) const override;
 
   [[nodiscard]] bool IsDDL() const override { return true; }
-  ErrorCode Execute(TnxSqlContext& context, StatementResult& result) override;
+  void Execute(TnxSqlContext& context, StatementResult& result) override;
 
   // There is one argument for each parameter. Those of OUT and INOUT parameters get the parameters'
   // last values. The log may be null.
-  ErrorCode ExecuteProcedure(TnxSqlDatabaseProxy& target, StatementLog* log,
-                             std::span<TypedValue> arguments, StatementResult& result);
+  void ExecuteProcedure(TnxSqlDatabaseProxy& target, StatementLog* log,
+                        std::span<TypedValue> arguments, StatementResult& result);
 
   int32_t locale_id = 0;
 
@@ -53,7 +53,7 @@ class TnxSqlDROPROUTINE final : public TnxSqlRootNode {
     (sql << "DROP ROUTINE ").Qualified(database, name) << (if_exists ? " IF EXISTS" : "");
   }
   [[nodiscard]] bool IsDDL() const override { return true; }
-  ErrorCode Execute(TnxSqlContext& context, StatementResult& result) override;
+  void Execute(TnxSqlContext& context, StatementResult& result) override;
 
   DatabaseName database;
   WrittenText name;

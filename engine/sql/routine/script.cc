@@ -62,13 +62,15 @@ void TnxSqlBlock::BindAndPrepare(TnxSqlContext& context) {
   if (context.resimplify) Simplify(context);
 }
 
-ErrorCode TnxSqlBlock::Execute(TnxSqlContext& context, StatementResult& result) {
+void TnxSqlBlock::Execute(TnxSqlContext& context, StatementResult& result) {
   TnxSqlDatabaseProxy& database = context.Database();
   try {
     ApplyCustomSwitches(database);
     if (timeout) ForceThreadTimeout(*timeout);
     const VariableScope variables(context);
-    return RunAll(context, result);
+    RunAll(context, result);
+  } catch (const Refusal&) {
+    throw;
   } catch (...) {
     result.cursor.Close();
     // A text that a statement runs leaves this to the text around it, which may catch the error.
@@ -80,7 +82,7 @@ ErrorCode TnxSqlBlock::Execute(TnxSqlContext& context, StatementResult& result) 
   }
 }
 
-ErrorCode TnxSqlBlock::RunAll(TnxSqlContext& context, StatementResult& result) {
+void TnxSqlBlock::RunAll(TnxSqlContext& context, StatementResult& result) {
   TnxSqlDatabaseProxy& database = context.Database();
   const bool auto_commit = has_ddl_ && AutoCommitsOnDDL();
   if (has_ddl_ && !auto_commit) CheckNoDDLInTransaction(database);
@@ -95,25 +97,22 @@ ErrorCode TnxSqlBlock::RunAll(TnxSqlContext& context, StatementResult& result) {
     if (statements.Count() > kMostBoundStatements) ReleaseTables();
 
     UseSwitches(context, running_);
-    const ErrorCode code = log.Logging() ? RunLogged(statement, context, result)
-                                         : RunStatement(statement, context, result);
-    if (code != ErrorCode::kSuccess) return code;
+    log.Logging() ? RunLogged(statement, context, result)
+                  : RunStatement(statement, context, result);
     if (between_transactions)
       was_explicit ? database.Explicit().Start(ExplicitTransaction::Owner::kText)
                    : database.StartTransaction();
   }
-  return ErrorCode::kSuccess;
 }
 
-ErrorCode TnxSqlBlock::RunLogged(TnxSqlRootNode& statement, TnxSqlContext& context,
-                                 StatementResult& result) {
+void TnxSqlBlock::RunLogged(TnxSqlRootNode& statement, TnxSqlContext& context,
+                            StatementResult& result) {
   log.Log("{:=<62}", "");
   log.Log("Executing {};", statement.GetSqlText());
   const Ticks start = NowTicks();
-  const ErrorCode code = RunStatement(statement, context, result);
+  RunStatement(statement, context, result);
   log.Log("Rows read:{} Affected:{}", result.records_read, result.rows_affected);
   log.Log("Elapsed time (ms):{}", NowTicks() - start);
-  return code;
 }
 
 void TnxSqlBlock::ReleaseTables() {

@@ -37,7 +37,7 @@ class TnxSqlBlock final : public TnxSqlStatementBlock {
   bool Simplify(TnxSqlContext& context) override;
   // The context gets the text's log and variables, and serves this text from then on.
   void BindAndPrepare(TnxSqlContext& context);
-  ErrorCode Execute(TnxSqlContext& context, StatementResult& result) override;
+  void Execute(TnxSqlContext& context, StatementResult& result) override;
   void ReleaseTables() override;
 
   StatementLog log;
@@ -54,8 +54,8 @@ class TnxSqlBlock final : public TnxSqlStatementBlock {
   void ApplyCustomSwitches(TnxSqlDatabaseProxy& database) const;
   [[nodiscard]] bool AutoCommitsOnDDL() const;
   void CheckNoDDLInTransaction(const TnxSqlDatabaseProxy& database) const;
-  ErrorCode RunAll(TnxSqlContext& context, StatementResult& result);
-  ErrorCode RunLogged(TnxSqlRootNode& statement, TnxSqlContext& context, StatementResult& result);
+  void RunAll(TnxSqlContext& context, StatementResult& result);
+  void RunLogged(TnxSqlRootNode& statement, TnxSqlContext& context, StatementResult& result);
 
   bool has_ddl_ = false;
   // The statements that may hold tables are those from the first to the running one, or all.

@@ -25,24 +25,21 @@ ExplicitTransaction& TransactionToEnd(const TnxSqlContext& context) {
 
 }  // namespace
 
-ErrorCode TnxSqlBeginTransaction::Execute(TnxSqlContext& context, StatementResult& /*result*/) {
+void TnxSqlBeginTransaction::Execute(TnxSqlContext& context, StatementResult& /*result*/) {
   ExplicitTransaction& transaction = context.Database().Explicit();
   if (transaction.IsOpen()) {
     throw EnxInternalSQLException(
         "Explicit transaction already in progress - nested transactions are not supported");
   }
   transaction.Start(Owner::kText, snapshot);
-  return ErrorCode::kSuccess;
 }
 
-ErrorCode TnxSqlCommitTransaction::Execute(TnxSqlContext& context, StatementResult& /*result*/) {
+void TnxSqlCommitTransaction::Execute(TnxSqlContext& context, StatementResult& /*result*/) {
   TransactionToEnd(context).Commit();
-  return ErrorCode::kSuccess;
 }
 
-ErrorCode TnxSqlRollbackTransaction::Execute(TnxSqlContext& context, StatementResult& /*result*/) {
+void TnxSqlRollbackTransaction::Execute(TnxSqlContext& context, StatementResult& /*result*/) {
   TransactionToEnd(context).RollBack(Owner::kText);
-  return ErrorCode::kSuccess;
 }
 
 void TnxSqlSetPasswords::Print(SqlText& sql) const {

@@ -27,7 +27,7 @@ class TnxSqlBeginTransaction final : public TransactionStatement {
   void Print(SqlText& sql) const override { sql << " BEGIN TRANSACTION"; }
 
   [[nodiscard]] bool Opens() const override { return true; }
-  ErrorCode Execute(TnxSqlContext& context, StatementResult& result) override;
+  void Execute(TnxSqlContext& context, StatementResult& result) override;
 
   bool snapshot = false;
 };
@@ -36,14 +36,14 @@ class TnxSqlCommitTransaction final : public TransactionStatement {
  public:
   [[nodiscard]] std::string_view ClassName() const override { return "TnxSqlCommitTransaction"; }
   void Print(SqlText& sql) const override { sql << " COMMIT WORK"; }
-  ErrorCode Execute(TnxSqlContext& context, StatementResult& result) override;
+  void Execute(TnxSqlContext& context, StatementResult& result) override;
 };
 
 class TnxSqlRollbackTransaction final : public TransactionStatement {
  public:
   [[nodiscard]] std::string_view ClassName() const override { return "TnxSqlRollbackTransaction"; }
   void Print(SqlText& sql) const override { sql << " ROLLBACK WORK"; }
-  ErrorCode Execute(TnxSqlContext& context, StatementResult& result) override;
+  void Execute(TnxSqlContext& context, StatementResult& result) override;
 };
 
 // SET PASSWORDS: those with which the session opens encrypted tables. Takes effect when its text is
@@ -58,9 +58,7 @@ class TnxSqlSetPasswords final : public TnxSqlRootNode {
 
   void ApplyTo(TnxServerSession& session) const;
   void Prepare(TnxSqlContext& context) override;
-  ErrorCode Execute(TnxSqlContext& /*context*/, StatementResult& /*result*/) override {
-    return ErrorCode::kSuccess;
-  }
+  void Execute(TnxSqlContext& /*context*/, StatementResult& /*result*/) override {}
 
   Mode mode = Mode::kRemoveAll;
   std::vector<std::string> passwords;

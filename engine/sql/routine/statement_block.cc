@@ -79,13 +79,15 @@ void TnxSqlStatementBlock::Prepare(TnxSqlContext& context) {
   for (const auto& statement : statements) statement->Prepare(context);
 }
 
-ErrorCode TnxSqlStatementBlock::Execute(TnxSqlContext& context, StatementResult& result) {
+void TnxSqlStatementBlock::Execute(TnxSqlContext& context, StatementResult& result) {
   if (!surveyed_) Survey();
   ExplicitTransaction& transaction = context.Database().Explicit();
-  const bool watch = must_end_transactions_ && !transaction.IsOpen();
-  const ErrorCode code = atomic ? RunAtomically(context, result) : RunStatements(context, result);
-  if (watch && transaction.IsOpen()) RaiseOpenTransaction();
-  return code;
+  if (!must_end_transactions_ || transaction.IsOpen())
+    return atomic ? RunAtomically(context, result) : RunStatements(context, result);
+  WorkThen([&] { atomic ? RunAtomically(context, result) : RunStatements(context, result); },
+           [&] {
+             if (transaction.IsOpen()) RaiseOpenTransaction();
+           });
 }
 
 void TnxSqlStatementBlock::Survey() {
@@ -102,7 +104,7 @@ void TnxSqlStatementBlock::Survey() {
   surveyed_ = true;
 }
 
-ErrorCode TnxSqlStatementBlock::RunAtomically(TnxSqlContext& context, StatementResult& result) {
+void TnxSqlStatementBlock::RunAtomically(TnxSqlContext& context, StatementResult& result) {
   constexpr auto kBlock = ExplicitTransaction::Owner::kBlock;
   ExplicitTransaction& transaction = context.Database().Explicit();
   if (transaction.IsOpen()) {
@@ -112,29 +114,26 @@ ErrorCode TnxSqlStatementBlock::RunAtomically(TnxSqlContext& context, StatementR
   }
   transaction.Start(kBlock);
   const ScopeExit undo([&] { IgnoreFailure([&] { transaction.RollBack(kBlock); }); });
-  const ErrorCode code = RunStatements(context, result);
-  if (code == ErrorCode::kSuccess) transaction.Commit();
-  return code;
+  RunStatements(context, result);
+  transaction.Commit();
 }
 
-ErrorCode TnxSqlStatementBlock::RunStatements(TnxSqlContext& context, StatementResult& result) {
+void TnxSqlStatementBlock::RunStatements(TnxSqlContext& context, StatementResult& result) {
   context.last_records_read = context.last_rows_affected = 0;
-  ErrorCode code = ErrorCode::kSuccess;
   for (size_t i = 0; i < statements.Count(); ++i) {
     if (needs_level_[i]) {
       StatementLevel level(context.Database());
-      code = RunStatement(statements[i], context, result);
-      if (code == ErrorCode::kSuccess) level.Commit();
+      RunStatement(statements[i], context, result);
+      level.Commit();
     } else {
-      code = RunStatement(statements[i], context, result);
+      RunStatement(statements[i], context, result);
     }
-    if (code != ErrorCode::kSuccess || context.flow != TnxSqlContext::Flow::kNext) break;
+    if (context.flow != TnxSqlContext::Flow::kNext) break;
   }
-  return code;
 }
 
-ErrorCode TnxSqlStatementBlock::RunStatement(TnxSqlRootNode& statement, TnxSqlContext& context,
-                                             StatementResult& result) {
+void TnxSqlStatementBlock::RunStatement(TnxSqlRootNode& statement, TnxSqlContext& context,
+                                        StatementResult& result) {
   CheckThreadTimeout();
   result.cursor.Close();
   result.records_read = result.rows_affected = 0;
@@ -145,14 +144,16 @@ ErrorCode TnxSqlStatementBlock::RunStatement(TnxSqlRootNode& statement, TnxSqlCo
   }
   const uint64_t invalidations_before = invalidations;
   context.BeginRun();
-  const ScopeExit end_run([&] { context.EndRun(); });
-  const ErrorCode code = statement.Execute(context, result);
-  // A routine called by this statement has changed the schema. The statement couldn't give up its
-  // tables while it was running.
-  if (invalidations != invalidations_before) ReleaseTablesOfTree(statement);
-  context.last_records_read = result.records_read;
-  context.last_rows_affected = result.rows_affected;
-  return code;
+  const ScopeExit end_run([&] {
+    context.last_records_read = result.records_read;
+    context.last_rows_affected = result.rows_affected;
+    context.EndRun();
+    // A routine called by this statement has changed the schema. The statement couldn't give up its
+    // tables while it was running.
+    if (invalidations != invalidations_before)
+      IgnoreFailure([&] { ReleaseTablesOfTree(statement); });
+  });
+  statement.Execute(context, result);
 }
 
 void SimplifyFully(TnxSqlContext& context, TnxSqlNode& tree) {

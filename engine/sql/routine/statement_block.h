@@ -7,11 +7,23 @@
 
 namespace nx {
 
+// Takes a step after some work, also when the work was refused something.
+template <typename Work, typename Step>
+void WorkThen(Work work, Step step) {
+  try {
+    work();
+  } catch (const Refusal&) {
+    step();
+    throw;
+  }
+  step();
+}
+
 // BEGIN ... END, the body of a routine, or what IF, TRY and the loops run.
 //
-// Runs its statements until one answers a code or changes the context's flow. The result is that of
-// the last one. An ATOMIC block is one transaction. Anywhere inside a TRY, a statement that fails
-// has changed nothing.
+// Runs its statements until one fails or changes the context's flow. The result is that of the last
+// one. An ATOMIC block is one transaction. Anywhere inside a TRY, a statement that fails has
+// changed nothing.
 class TnxSqlStatementBlock : public TnxSqlRootNode {
  public:
   [[nodiscard]] std::string_view ClassName() const override { return "TnxSqlStatementBlock"; }
@@ -19,7 +31,7 @@ class TnxSqlStatementBlock : public TnxSqlRootNode {
   void Print(SqlText& sql) const override;
 
   void Prepare(TnxSqlContext& context) override;
-  ErrorCode Execute(TnxSqlContext& context, StatementResult& result) override;
+  void Execute(TnxSqlContext& context, StatementResult& result) override;
 
   // Gives up the tables of all statements below. For the block at the top of a tree.
   virtual void ReleaseTables() { ClearBinding(); }
@@ -35,13 +47,13 @@ class TnxSqlStatementBlock : public TnxSqlRootNode {
   // Runs one statement and drops the result of the previous one. If the statement invalidates
   // bindings, such as DROP TABLE does, its tree and those of the callers give up their tables
   // first.
-  static ErrorCode RunStatement(TnxSqlRootNode& statement, TnxSqlContext& context,
-                                StatementResult& result);
+  static void RunStatement(TnxSqlRootNode& statement, TnxSqlContext& context,
+                           StatementResult& result);
 
  private:
   void Survey();
-  ErrorCode RunAtomically(TnxSqlContext& context, StatementResult& result);
-  ErrorCode RunStatements(TnxSqlContext& context, StatementResult& result);
+  void RunAtomically(TnxSqlContext& context, StatementResult& result);
+  void RunStatements(TnxSqlContext& context, StatementResult& result);
 
   // Found out at the first execution.
   bool surveyed_ = false;

@@ -38,7 +38,7 @@ bool TnxSqlCREATETRIGGER::ReferencesField(std::string_view table, std::string_vi
   return listed || TnxSqlRootNode::ReferencesField(table, field);
 }
 
-ErrorCode TnxSqlCREATETRIGGER::Execute(TnxSqlContext& context, StatementResult& /*result*/) {
+void TnxSqlCREATETRIGGER::Execute(TnxSqlContext& context, StatementResult& /*result*/) {
   TnxSqlDatabaseProxy& owner = context.Database().GetNamedDatabase(database.Text());
   if (!owner.OpenTable(target.Text(), {.raise = false}))
     RaiseTableOpenError(target.Text(), target.PositionText());
@@ -51,10 +51,9 @@ ErrorCode TnxSqlCREATETRIGGER::Execute(TnxSqlContext& context, StatementResult& 
     throw EnxInternalSQLException("Triggers on temporary tables are not supported");
   locale_id = context.Locale() ? static_cast<int32_t>(context.Locale()->Locale()) : 0;
   Store(owner, RoutineKind::kTrigger, target.Text());
-  return ErrorCode::kSuccess;
 }
 
-ErrorCode TnxSqlDROPTRIGGER::Execute(TnxSqlContext& context, StatementResult& /*result*/) {
+void TnxSqlDROPTRIGGER::Execute(TnxSqlContext& context, StatementResult& /*result*/) {
   TnxSqlDatabaseProxy& owner = context.Database().GetNamedDatabase(database.Text());
   const std::optional<RoutineInfo> trigger =
       owner.Routines().GetInfo(RoutineKind::kTrigger, name.Text());
@@ -62,9 +61,9 @@ ErrorCode TnxSqlDROPTRIGGER::Execute(TnxSqlContext& context, StatementResult& /*
     const auto table =
         owner.OpenTable(trigger->target, {.kind = OpenKind::kExclusive, .raise = false});
     if (!table && owner.TableExists(trigger->target)) RaiseTableOpenError(trigger->target);
-    if (owner.Routines().Delete(RoutineKind::kTrigger, name.Text())) return ErrorCode::kSuccess;
+    if (owner.Routines().Delete(RoutineKind::kTrigger, name.Text())) return;
   }
-  if (if_exists) return ErrorCode::kSuccess;
+  if (if_exists) return;
   throw EnxInternalSQLException(fmt::format("Unknown trigger:{}", name.Text()));
 }
 

@@ -27,7 +27,7 @@ class TnxSqlCREATETRIGGER final : public TnxSqlRootNode, public Routine {
 
   bool ReferencesField(std::string_view table, std::string_view field) override;
   [[nodiscard]] bool IsDDL() const override { return true; }
-  ErrorCode Execute(TnxSqlContext& context, StatementResult& result) override;
+  void Execute(TnxSqlContext& context, StatementResult& result) override;
 
   int32_t locale_id = 0;
   WrittenText target;
@@ -45,7 +45,7 @@ class TnxSqlDROPTRIGGER final : public TnxSqlRootNode {
   NodeMembers Members() override { return {name, database, if_exists}; }
   void Print(SqlText& sql) const override { sql << "DROP TRIGGER " << name; }
   [[nodiscard]] bool IsDDL() const override { return true; }
-  ErrorCode Execute(TnxSqlContext& context, StatementResult& result) override;
+  void Execute(TnxSqlContext& context, StatementResult& result) override;
 
   WrittenText name;
   DatabaseName database;

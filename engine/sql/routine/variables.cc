@@ -93,26 +93,25 @@ void TnxSqlDECLAREStatement::Stream(RoutineStream& stream) {
   if (form == kCursorAtTheEnd) stream(locals[locals.Count() - 1].cursor_query);
 }
 
-ErrorCode TnxSqlDECLAREStatement::Execute(TnxSqlContext& context, StatementResult& /*result*/) {
+void TnxSqlDECLAREStatement::Execute(TnxSqlContext& context, StatementResult& /*result*/) {
   for (const auto& local : locals) {
     if (!local->cursor_query) continue;
     if (TnxSqlParmDef* cursor = DefinitionOf(context.Variable(local->AddTo(context))))
       cursor->declared_query = &*local->cursor_query;
   }
-  return ErrorCode::kSuccess;
 }
 
 void TnxSqlSETStatement::Print(SqlText& sql) const {
   (sql << "SET ").Qualified(qualifier, target) << " = " << value << (value ? "" : " NULL");
 }
 
-ErrorCode TnxSqlSETStatement::Execute(TnxSqlContext& context, StatementResult& /*result*/) {
+void TnxSqlSETStatement::Execute(TnxSqlContext& context, StatementResult& /*result*/) {
   if (is_column) {
     SetColumn(context);
-    return ErrorCode::kSuccess;
+    return;
   }
   if (!bound_) Bind(context);
-  if (!variable_) return ErrorCode::kSuccess;
+  if (!variable_) return;
   SqlVariable& variable = context.Variable(*variable_);
   if (!value) {
     variable.value = kind == Kind::kDefault ? DefaultOf(context, variable) : Variant::Null();
@@ -121,7 +120,6 @@ ErrorCode TnxSqlSETStatement::Execute(TnxSqlContext& context, StatementResult& /
   } else {
     variable.value = std::move(found);
   }
-  return ErrorCode::kSuccess;
 }
 
 void TnxSqlSETStatement::Bind(TnxSqlContext& context) {

@@ -51,7 +51,7 @@ class TnxSqlDECLAREStatement final : public TnxSqlRootNode {
   NodeMembers Members() override { return {locals}; }
   void Stream(RoutineStream& stream) override;
   void Print(SqlText& sql) const override { (sql << "DECLARE ").List(locals, ", "); }
-  ErrorCode Execute(TnxSqlContext& context, StatementResult& result) override;
+  void Execute(TnxSqlContext& context, StatementResult& result) override;
 
   Children<TnxSqlParmDef> locals{this};
 };
@@ -64,7 +64,7 @@ class TnxSqlSETStatement final : public TnxSqlRootNode {
   [[nodiscard]] std::string_view ClassName() const override { return "TnxSqlSETStatement"; }
   NodeMembers Members() override { return {target, kind, value, is_column, qualifier}; }
   void Print(SqlText& sql) const override;
-  ErrorCode Execute(TnxSqlContext& context, StatementResult& result) override;
+  void Execute(TnxSqlContext& context, StatementResult& result) override;
   void ClearBinding() override;
 
   WrittenText target;

@@ -37,9 +37,9 @@ void TnxSqlCREATEALIAS::Print(SqlText& sql) const {
   sql << "CREATE ALIAS " << name << " FROM " << path.Text() << (enforce ? " ENFORCE" : "");
 }
 
-ErrorCode TnxSqlCREATEALIAS::Execute(TnxSqlContext& context, StatementResult& /*result*/) {
+void TnxSqlCREATEALIAS::Execute(TnxSqlContext& context, StatementResult& /*result*/) {
   const std::string place = memory ? NewMemoryPath() : path.Text();
-  return SessionOf(context).AliasAdd(name.Text(), place, enforce && IsFolder(place));
+  CheckAnswer(SessionOf(context).AliasAdd(name.Text(), place, enforce && IsFolder(place)));
 }
 
 void TnxSqlALTERALIAS::Print(SqlText& sql) const {
@@ -51,34 +51,29 @@ void TnxSqlALTERALIAS::Print(SqlText& sql) const {
   }
 }
 
-ErrorCode TnxSqlALTERALIAS::Execute(TnxSqlContext& context, StatementResult& /*result*/) {
+void TnxSqlALTERALIAS::Execute(TnxSqlContext& context, StatementResult& /*result*/) {
   TnxAbstractSession& session = SessionOf(context);
   std::string place = path.Text();
-  if (place.empty()) {
-    const ErrorCode code = session.AliasGetPath(name.Text(), place);
-    if (code != ErrorCode::kSuccess) return code;
-  }
-  return session.AliasModify(name.Text(), (new_name.Empty() ? name : new_name).Text(), place,
-                             enforce && IsFolder(place));
+  if (place.empty()) CheckAnswer(session.AliasGetPath(name.Text(), place));
+  CheckAnswer(session.AliasModify(name.Text(), (new_name.Empty() ? name : new_name).Text(), place,
+                                  enforce && IsFolder(place)));
 }
 
-ErrorCode TnxSqlDROPALIAS::Execute(TnxSqlContext& context, StatementResult& /*result*/) {
+void TnxSqlDROPALIAS::Execute(TnxSqlContext& context, StatementResult& /*result*/) {
   const ErrorCode code = SessionOf(context).AliasDelete(name.Text());
-  return if_exists && code == ErrorCode::kUnknownDatabase ? ErrorCode::kSuccess : code;
+  if (!if_exists || code != ErrorCode::kUnknownDatabase) CheckAnswer(code);
 }
 
 void TnxSqlUseAlias::Prepare(TnxSqlContext& context) {
   context.Database().current_database_name = alias.Text();
 }
 
-ErrorCode TnxSqlUseAlias::Execute(TnxSqlContext& context, StatementResult& /*result*/) {
+void TnxSqlUseAlias::Execute(TnxSqlContext& context, StatementResult& /*result*/) {
   Prepare(context);
-  return ErrorCode::kSuccess;
 }
 
-ErrorCode TnxSqlAlterSystemPassword::Execute(TnxSqlContext& context, StatementResult& /*result*/) {
+void TnxSqlAlterSystemPassword::Execute(TnxSqlContext& context, StatementResult& /*result*/) {
   context.Database().Routines().ChangePassword(password);
-  return ErrorCode::kSuccess;
 }
 
 }  // namespace nx

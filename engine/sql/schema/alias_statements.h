@@ -13,7 +13,7 @@ class TnxSqlCREATEALIAS final : public TnxSqlDDLRootNode {
   [[nodiscard]] std::string_view ClassName() const override { return "TnxSqlCREATEALIAS"; }
   NodeMembers Members() override { return {name, path, enforce, NotStored(NotCompared(memory))}; }
   void Print(SqlText& sql) const override;
-  ErrorCode Execute(TnxSqlContext& context, StatementResult& result) override;
+  void Execute(TnxSqlContext& context, StatementResult& result) override;
 
   WrittenText name;
   WrittenText path;
@@ -26,7 +26,7 @@ class TnxSqlALTERALIAS final : public TnxSqlDDLRootNode {
   [[nodiscard]] std::string_view ClassName() const override { return "TnxSqlALTERALIAS"; }
   NodeMembers Members() override { return {name, new_name, path, enforce}; }
   void Print(SqlText& sql) const override;
-  ErrorCode Execute(TnxSqlContext& context, StatementResult& result) override;
+  void Execute(TnxSqlContext& context, StatementResult& result) override;
 
   WrittenText name;
   // What is empty stays as it is.
@@ -40,7 +40,7 @@ class TnxSqlDROPALIAS final : public TnxSqlDDLRootNode {
   [[nodiscard]] std::string_view ClassName() const override { return "TnxSqlDROPALIAS"; }
   NodeMembers Members() override { return {name, NotStored(NotCompared(if_exists))}; }
   void Print(SqlText& sql) const override { sql << "DROP ALIAS " << name; }
-  ErrorCode Execute(TnxSqlContext& context, StatementResult& result) override;
+  void Execute(TnxSqlContext& context, StatementResult& result) override;
 
   WrittenText name;
   bool if_exists = false;
@@ -56,7 +56,7 @@ class TnxSqlUseAlias final : public TnxSqlRootNode {
 
   [[nodiscard]] bool InvalidatesBindings() const override { return true; }
   void Prepare(TnxSqlContext& context) override;
-  ErrorCode Execute(TnxSqlContext& context, StatementResult& result) override;
+  void Execute(TnxSqlContext& context, StatementResult& result) override;
 
   WrittenText alias;  // empty for the statement's own database
 };
@@ -69,7 +69,7 @@ class TnxSqlAlterSystemPassword final : public TnxSqlRootNode {
   NodeMembers Members() override { return {}; }
   void Print(SqlText& /*sql*/) const override {}
   [[nodiscard]] bool Equals(const TnxSqlNode& /*other*/) const override { return false; }
-  ErrorCode Execute(TnxSqlContext& context, StatementResult& result) override;
+  void Execute(TnxSqlContext& context, StatementResult& result) override;
 
   std::string password;
 };

@@ -143,7 +143,7 @@ void TnxSqlALTERTABLE::Print(SqlText& sql) const {
   if (!drop_default) sql << default_value.literal << (default_value.literal ? "" : "NULL");
 }
 
-ErrorCode TnxSqlALTERTABLE::Execute(TnxSqlContext& context, StatementResult& /*result*/) {
+void TnxSqlALTERTABLE::Execute(TnxSqlContext& context, StatementResult& /*result*/) {
   CheckNotInAtomicBlock(context);
   TnxSqlDatabaseProxy& owner = context.Database().GetNamedDatabase(database.Text());
   const auto table = OpenForChange(owner, name.Text(), name.PositionText());
@@ -171,9 +171,9 @@ ErrorCode TnxSqlALTERTABLE::Execute(TnxSqlContext& context, StatementResult& /*r
       break;
     case Operation::kRenameTable:
       if (check_mode == CheckMode::kRestrict) CheckTableUnused(owner, name.Text(), Fate::kRenamed);
-      return RenameTableWithLinks(*table, new_name.Text());
+      CheckAnswer(RenameTableWithLinks(*table, new_name.Text()));
+      break;
   }
-  return ErrorCode::kSuccess;
 }
 
 void TnxSqlALTERTABLE::CheckColumn(const TnxSqlTableProxy& table, Fate fate) const {

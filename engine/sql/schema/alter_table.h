@@ -32,7 +32,7 @@ class TnxSqlALTERTABLE final : public TnxSqlDDLRootNode {
   void Stream(RoutineStream& stream) override;
   void Print(SqlText& sql) const override;
 
-  ErrorCode Execute(TnxSqlContext& context, StatementResult& result) override;
+  void Execute(TnxSqlContext& context, StatementResult& result) override;
 
   DatabaseName database;
   WrittenText name;

@@ -104,12 +104,11 @@ void TnxSqlCREATETABLE::ForEachNode(FunctionRef<void(TnxSqlNode&)> visit, bool e
   if (query) query->ForEachNode(visit, enter_queries);
 }
 
-ErrorCode TnxSqlCREATETABLE::Execute(TnxSqlContext& context, StatementResult& /*result*/) {
+void TnxSqlCREATETABLE::Execute(TnxSqlContext& context, StatementResult& /*result*/) {
   CheckNotInAtomicBlock(context);
   TnxSqlDatabaseProxy& target = context.Database().GetNamedDatabase(database.Text());
   if (target.Routines().Exists(RoutineKind::kView, name.Text())) RaiseNameTaken("table (view)");
   query ? CreateFromQuery(context, target) : CreateFromElements(context, target);
-  return ErrorCode::kSuccess;
 }
 
 void TnxSqlCREATETABLE::CreateFromQuery(TnxSqlContext& context, TnxSqlDatabaseProxy& target) {

@@ -23,7 +23,7 @@ class TnxSqlCREATETABLE final : public TnxSqlDDLRootNode {
   void Print(SqlText& sql) const override;
   void ForEachNode(FunctionRef<void(TnxSqlNode&)> visit, bool enter_queries) override;
 
-  ErrorCode Execute(TnxSqlContext& context, StatementResult& result) override;
+  void Execute(TnxSqlContext& context, StatementResult& result) override;
 
   WrittenText database;
   WrittenText name;

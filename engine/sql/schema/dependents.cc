@@ -14,14 +14,14 @@
 namespace nx {
 namespace {
 
-// Refuses to drop, rename or recast a table or column that something else uses.
-struct Refusal {
+// What is to happen to a table or column, unless something else uses it.
+struct NameChange {
   std::string_view noun;
   std::string name;
   Fate fate;
 
   // Does nothing for an empty name.
-  void IfUsedBy(std::string_view kind, std::string_view user) const {
+  void RefuseIfUsedBy(std::string_view kind, std::string_view user) const {
     constexpr std::array kFates = {"dropped", "renamed", "recast"};
     if (user.empty()) return;
     throw EnxInternalSQLException(
@@ -29,19 +29,19 @@ struct Refusal {
                     kFates[static_cast<size_t>(fate)], kind, user));
   }
 
-  void IfUsedByRoutine(FunctionRef<std::string(RoutineKind)> find) const {
-    IfUsedBy("the trigger", find(RoutineKind::kTrigger));
-    IfUsedBy("the user-defined function", find(RoutineKind::kFunction));
-    IfUsedBy("the stored procedure", find(RoutineKind::kProcedure));
-    IfUsedBy("the view", find(RoutineKind::kView));
+  void RefuseIfUsedByRoutine(FunctionRef<std::string(RoutineKind)> find) const {
+    RefuseIfUsedBy("the trigger", find(RoutineKind::kTrigger));
+    RefuseIfUsedBy("the user-defined function", find(RoutineKind::kFunction));
+    RefuseIfUsedBy("the stored procedure", find(RoutineKind::kProcedure));
+    RefuseIfUsedBy("the view", find(RoutineKind::kView));
   }
 };
 
-void CheckNameUnused(TnxSqlDatabaseProxy& database, const Refusal& refusal,
+void CheckNameUnused(TnxSqlDatabaseProxy& database, const NameChange& change,
                      std::string_view table_words) {
-  refusal.IfUsedByRoutine(
-      [&](RoutineKind kind) { return database.Routines().FindUsingTable(kind, refusal.name); });
-  refusal.IfUsedBy(table_words, FindReferencingTable(database, refusal.name));
+  change.RefuseIfUsedByRoutine(
+      [&](RoutineKind kind) { return database.Routines().FindUsingTable(kind, change.name); });
+  change.RefuseIfUsedBy(table_words, FindReferencingTable(database, change.name));
 }
 
 }  // namespace
@@ -56,15 +56,15 @@ void CheckViewUnused(TnxSqlDatabaseProxy& database, std::string_view view) {
 
 void CheckColumnUnused(const TnxSqlTableProxy& table, std::string_view column, Fate fate) {
   TnxSqlDatabaseProxy& database = table.Database();
-  const Refusal refusal{"column", fmt::format("{}.{}", table.Name(), column), fate};
-  refusal.IfUsedByRoutine([&](RoutineKind kind) {
+  const NameChange change{"column", fmt::format("{}.{}", table.Name(), column), fate};
+  change.RefuseIfUsedByRoutine([&](RoutineKind kind) {
     return database.Routines().FindUsingColumn(kind, table.Name(), column);
   });
-  Refusal{"column", std::string(column), fate}.IfUsedBy("the index",
-                                                        FindIndexStartingWithColumn(table, column));
-  refusal.IfUsedBy("the table", FindReferencingColumnTable(database, table.Name(), column));
+  NameChange{"column", std::string(column), fate}.RefuseIfUsedBy(
+      "the index", FindIndexStartingWithColumn(table, column));
+  change.RefuseIfUsedBy("the table", FindReferencingColumnTable(database, table.Name(), column));
   if (fate != Fate::kRecast && HasCheckOnColumn(table, column))
-    refusal.IfUsedBy("the table", table.Name());
+    change.RefuseIfUsedBy("the table", table.Name());
 }
 
 void CheckIndexUnused(const TnxSqlTableProxy& table, std::string_view index) {

@@ -15,15 +15,14 @@ void TnxSqlDROPTABLE::Stream(RoutineStream& stream) {
   if (stream.Version() >= 2) stream(database);
 }
 
-ErrorCode TnxSqlDROPTABLE::Execute(TnxSqlContext& context, StatementResult& /*result*/) {
+void TnxSqlDROPTABLE::Execute(TnxSqlContext& context, StatementResult& /*result*/) {
   CheckNotInAtomicBlock(context);
   TnxSqlDatabaseProxy& target = context.Database().GetNamedDatabase(database.Text());
-  if (if_exists && !target.TableExists(name.Text())) return ErrorCode::kSuccess;
+  if (if_exists && !target.TableExists(name.Text())) return;
   if (!name.Text().starts_with('#')) CheckTableUnused(target, name.Text(), Fate::kDropped);
   auto table = target.OpenTable(name.Text(), {.kind = OpenKind::kExclusive, .raise = false});
   if (table == nullptr) RaiseNotOpened(context, target);
   DropTableWithLinks(*table);
-  return ErrorCode::kSuccess;
 }
 
 void TnxSqlDROPTABLE::RaiseNotOpened(TnxSqlContext& context,

@@ -18,7 +18,7 @@ class TnxSqlDROPTABLE final : public TnxSqlDDLRootNode {
     sql << "DROP TABLE " << (if_exists ? "IF EXISTS " : "") << name;
   }
 
-  ErrorCode Execute(TnxSqlContext& context, StatementResult& result) override;
+  void Execute(TnxSqlContext& context, StatementResult& result) override;
 
   WrittenText database;
   WrittenText name;

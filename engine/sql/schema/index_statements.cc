@@ -57,7 +57,7 @@ void TnxSqlCREATEINDEX::Print(SqlText& sql) const {
   sql.List(elements, ", ") << ")";
 }
 
-ErrorCode TnxSqlCREATEINDEX::Execute(TnxSqlContext& context, StatementResult& /*result*/) {
+void TnxSqlCREATEINDEX::Execute(TnxSqlContext& context, StatementResult& /*result*/) {
   CheckNotInAtomicBlock(context);
   const auto target =
       OpenForChange(context.Database().GetNamedDatabase(database.Text()), table.Text());
@@ -69,7 +69,6 @@ ErrorCode TnxSqlCREATEINDEX::Execute(TnxSqlContext& context, StatementResult& /*
   for (const auto& element : elements) segments.push_back(DescribeSegment(*target, *element));
   const TnxIndexDups dups = unique || primary ? TnxIndexDups::idNull : TnxIndexDups::idAll;
   AddIndex(*target, name.Text(), dups, primary, segments);
-  return ErrorCode::kSuccess;
 }
 
 void TnxSqlDROPINDEX::Print(SqlText& sql) const {
@@ -77,7 +76,7 @@ void TnxSqlDROPINDEX::Print(SqlText& sql) const {
   sql.Qualified(database, table) << "." << name;
 }
 
-ErrorCode TnxSqlDROPINDEX::Execute(TnxSqlContext& context, StatementResult& /*result*/) {
+void TnxSqlDROPINDEX::Execute(TnxSqlContext& context, StatementResult& /*result*/) {
   CheckNotInAtomicBlock(context);
   TnxSqlDatabaseProxy& owner = context.Database().GetNamedDatabase(database.Text());
   if (IsDetailIndexName(name.Text())) {
@@ -86,10 +85,9 @@ ErrorCode TnxSqlDROPINDEX::Execute(TnxSqlContext& context, StatementResult& /*re
         "CONSTRAINT instead");
   }
   const auto target = OpenForChange(owner, table.Text());
-  if (if_exists && !IndexNameExists(*target, name.Text())) return ErrorCode::kSuccess;
+  if (if_exists && !IndexNameExists(*target, name.Text())) return;
   CheckIndexUnused(*target, name.Text());
   DropIndex(*target, name.Text());
-  return ErrorCode::kSuccess;
 }
 
 }  // namespace nx

@@ -38,7 +38,7 @@ class TnxSqlCREATEINDEX final : public TnxSqlDDLRootNode {
     return {unique, primary, NotCompared(name), table, database, elements};
   }
   void Print(SqlText& sql) const override;
-  ErrorCode Execute(TnxSqlContext& context, StatementResult& result) override;
+  void Execute(TnxSqlContext& context, StatementResult& result) override;
 
   bool unique = false;
   bool primary = false;
@@ -53,7 +53,7 @@ class TnxSqlDROPINDEX final : public TnxSqlDDLRootNode {
   [[nodiscard]] std::string_view ClassName() const override { return "TnxSqlDROPINDEX"; }
   NodeMembers Members() override { return {database, name, table, if_exists}; }
   void Print(SqlText& sql) const override;
-  ErrorCode Execute(TnxSqlContext& context, StatementResult& result) override;
+  void Execute(TnxSqlContext& context, StatementResult& result) override;
 
   DatabaseName database;
   WrittenText table;

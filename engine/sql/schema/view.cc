@@ -15,7 +15,7 @@ void TnxSqlCREATEVIEW::Print(SqlText& sql) const {
   sql << " AS " << query;
 }
 
-ErrorCode TnxSqlCREATEVIEW::Execute(TnxSqlContext& context, StatementResult& /*result*/) {
+void TnxSqlCREATEVIEW::Execute(TnxSqlContext& context, StatementResult& /*result*/) {
   TnxSqlDatabaseProxy& target = context.Database().GetNamedDatabase(database.Text());
   if (target.TableExists(name.Text())) {
     throw EnxInternalSQLException(
@@ -28,16 +28,15 @@ ErrorCode TnxSqlCREATEVIEW::Execute(TnxSqlContext& context, StatementResult& /*r
     throw EnxInternalSQLException("View definition cannot have parameters.");
   });
   target.Routines().Add(RoutineKind::kView, {name.Text(), {}, ToUtf8(description), source}, *this);
-  return ErrorCode::kSuccess;
 }
 
-ErrorCode TnxSqlDROPVIEW::Execute(TnxSqlContext& context, StatementResult& /*result*/) {
+void TnxSqlDROPVIEW::Execute(TnxSqlContext& context, StatementResult& /*result*/) {
   TnxSqlDatabaseProxy& target = context.Database().GetNamedDatabase(database.Text());
   if (target.Routines().Exists(RoutineKind::kView, name.Text())) {
     CheckViewUnused(target, name.Text());
-    if (target.Routines().Delete(RoutineKind::kView, name.Text())) return ErrorCode::kSuccess;
+    if (target.Routines().Delete(RoutineKind::kView, name.Text())) return;
   }
-  if (if_exists) return ErrorCode::kSuccess;
+  if (if_exists) return;
   throw EnxInternalSQLException(fmt::format("Unknown view:\"{}\"", name.Text()));
 }
 

@@ -33,7 +33,7 @@ class TnxSqlCREATEVIEW final : public ViewDefinition {
   }
 
   [[nodiscard]] bool IsDDL() const override { return true; }
-  ErrorCode Execute(TnxSqlContext& context, StatementResult& result) override;
+  void Execute(TnxSqlContext& context, StatementResult& result) override;
 
   DatabaseName database;
   WrittenText name;
@@ -48,7 +48,7 @@ class TnxSqlDROPVIEW final : public TnxSqlDDLRootNode {
   void Print(SqlText& sql) const override {
     sql << "DROP VIEW " << (if_exists ? "IF EXISTS " : "") << name;
   }
-  ErrorCode Execute(TnxSqlContext& context, StatementResult& result) override;
+  void Execute(TnxSqlContext& context, StatementResult& result) override;
 
   DatabaseName database;
   WrittenText name;

@@ -188,14 +188,14 @@ void TnxSqlTableProxy::InsertNewRows(size_t count) {
   NoteIdentity();
 }
 
-ErrorCode TnxSqlTableProxy::ChangeRows(FunctionRef<ErrorCode()> change) {
-  ErrorCode code = ErrorCode::kNoErrorCode;
+void TnxSqlTableProxy::ChangeRows(FunctionRef<void()> change) {
+  bool done = false;
   // Unlocks the row after a failure, since the cursor may stay open for a long time.
   const ScopeExit unlock([&] {
-    if (IsError(code))
-      IgnoreFailure([&] { (void)Cursor().sbcRecordLockRelease(/*all_locks=*/true); });
+    if (!done) IgnoreFailure([&] { (void)Cursor().sbcRecordLockRelease(/*all_locks=*/true); });
   });
-  return code = Cursor().stcWithoutIndex(change);
+  Cursor().stcWithoutIndex(change);
+  done = true;
 }
 
 bool TnxSqlTableProxy::SetToRefNr(RefNr wanted) {

@@ -153,7 +153,7 @@ class TnxSqlTableProxy final : public CurrentRow {
   void InsertNewRows(size_t count);
 
   // The frame for the next three, in which no index is selected. It leaves no row locked.
-  [[nodiscard]] ErrorCode ChangeRows(FunctionRef<ErrorCode()> change);
+  void ChangeRows(FunctionRef<void()> change);
   // Locks the row and reads it into the buffer, for one of the next two. False when it is gone.
   bool SetToRefNr(RefNr wanted);
   // Change the row that was last read into the buffer to the buffer's values, or delete it.

@@ -3,8 +3,8 @@
 #include <cstdint>
 #include <memory>
 
-#include "engine/base/error_code.h"
 #include "engine/sql/tree/node.h"
+#include "engine/sql/tree/refusal.h"
 
 namespace nx {
 
@@ -53,9 +53,17 @@ class TnxSqlRootNode : public TnxSqlNode {
   // So whatever has to be bound is bound when the statement runs.
   virtual void Prepare(TnxSqlContext& /*context*/) {}
 
-  // An error code that is returned ends the text, and nothing is rolled back. An exception that no
-  // TRY catches also rolls the explicit transaction back and drops the "#" tables.
-  [[nodiscard]] virtual ErrorCode Execute(TnxSqlContext& context, StatementResult& result) = 0;
+  // Throws a Refusal when what it asks for is refused, and another exception when it is wrong.
+  virtual void Execute(TnxSqlContext& context, StatementResult& result) = 0;
+
+  // Executes it for another statement, which is wrong if this one is refused something.
+  void ExecuteAsPart(TnxSqlContext& context, StatementResult& result) {
+    try {
+      Execute(context, result);
+    } catch (const Refusal& refusal) {
+      throw EnxBaseException(refusal);
+    }
+  }
 
   // Whether it changes the schema, and so can't run inside a transaction.
   [[nodiscard]] virtual bool IsDDL() const { return false; }
