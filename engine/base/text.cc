@@ -35,6 +35,9 @@ std::u16string ToUtf16(std::string_view text) {
 }
 
 std::string ToUtf8(std::u16string_view text) {
+  char16_t all_bits = 0;
+  for (const char16_t unit : text) all_bits |= unit;
+  if (all_bits < 0x80) return {text.begin(), text.end()};
   std::string result;
   result.reserve(text.size());
   const size_t size = text.size();

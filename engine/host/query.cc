@@ -70,14 +70,13 @@ TnxSqlParamDesc Query::Parameter::Describe() const {
 Query Query::RunOnce(TnxAbstractDatabase& database, std::string_view text,
                      const Parameters& parameters) {
   TnxSqlParamList list = parameters.list_;
-  TnxMemoryStream reply;
+  Query query;
   std::shared_ptr<TnxAbstractCursor> cursor;
   TnxStatementExecDirectPhase phase{};
   nxCheckErrorCode(database.StatementExecDirect(
-      {.timeout = database.Timeout(), .text = text, .params = &list, .exec_stream = &reply}, cursor,
-      phase));
-  Query query;
-  query.TakeResult(std::move(cursor), reply);
+      {.timeout = database.Timeout(), .text = text, .params = &list, .exec_stream = &query.reply_},
+      cursor, phase));
+  query.TakeResult(std::move(cursor));
   return query;
 }
 
@@ -86,15 +85,15 @@ void Query::Execute(const Parameters& parameters) {
   columns_.clear();
   if (!parameters.list_.empty()) nxCheckErrorCode(statement_->SetParams(parameters.list_, nullptr));
 
-  TnxMemoryStream reply;
+  reply_.Clear();
   std::shared_ptr<TnxAbstractCursor> cursor;
-  nxCheckErrorCode(statement_->Exec(cursor, open_mode_, &reply));
-  TakeResult(std::move(cursor), reply);
+  nxCheckErrorCode(statement_->Exec(cursor, open_mode_, &reply_));
+  TakeResult(std::move(cursor));
 }
 
-void Query::TakeResult(std::shared_ptr<TnxAbstractCursor> cursor, TnxMemoryStream& reply) {
+void Query::TakeResult(std::shared_ptr<TnxAbstractCursor> cursor) {
   cursor_ = cursor;
-  ReadReply(reply.Memory().subspan(static_cast<size_t>(reply.Position())));
+  ReadReply();
   if (cursor == nullptr) return;
   if (is_live_) record_ = cursor->RecordBufferAlloc();
   rows_left_ = 0;
@@ -111,7 +110,8 @@ void Query::TakeResult(std::shared_ptr<TnxAbstractCursor> cursor, TnxMemoryStrea
   }
 }
 
-void Query::ReadReply(Bytes reply) {
+void Query::ReadReply() {
+  Bytes reply = std::as_const(reply_).Memory().subspan(static_cast<size_t>(reply_.Position()));
   const auto take = [&](size_t size) {
     if (size > reply.size()) throw EnxBaseException(ErrorCode::kIncompatibleStream);
     return std::exchange(reply, reply.subspan(size)).first(size);

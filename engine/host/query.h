@@ -63,8 +63,11 @@ class Query {
    private:
     friend class Query;
     void Add(const auto& values) {
-      for (const auto& value : values) list_.push_back(Parameter(value).Describe());
+      if constexpr (requires { std::ranges::size(values); })
+        list_.reserve(std::ranges::size(values));
+      for (const auto& value : values) AddOne(value);
     }
+    void AddOne(const Parameter& value) { list_.push_back(value.Describe()); }
     TnxSqlParamList list_;
   };
 
@@ -94,14 +97,15 @@ class Query {
 
  private:
   Query() = default;
-  void TakeResult(std::shared_ptr<TnxAbstractCursor> cursor, TnxMemoryStream& reply);
-  void ReadReply(Bytes reply);
+  void TakeResult(std::shared_ptr<TnxAbstractCursor> cursor);
+  void ReadReply();
   void ReadBatch();
   [[nodiscard]] Bytes Take(size_t size);
 
   Opened<TnxAbstractStatement> statement_;
   Opened<TnxAbstractCursor> cursor_;
   TnxOpenMode open_mode_ = TnxOpenMode::omReadOnly;
+  TnxMemoryStream reply_;  // keeps its memory for the next one
   std::vector<Column> columns_;
   bool is_live_ = false;
   std::vector<std::byte> record_;  // of a live result

@@ -226,11 +226,11 @@ void TnxSqlStatement::Run(StatementResult& result) {
   return procedure_->ExecuteProcedure(*database_, nullptr, context_->parameters, result);
 }
 
-void TnxSqlStatement::WriteReply(const StatementResult& result, TnxStream& stream) const {
+void TnxSqlStatement::WriteReply(const StatementResult& result, TnxStream& stream) {
   TnxServerBaseCursor* rows = result.cursor.Get();
   const int32_t version = asoSession()->ClientVersion();
   WriteNumber<uint32_t>(stream, rows ? rows->ID() : 0);
-  if (rows != nullptr) rows->Dictionary().WriteToStream(stream, version);
+  if (rows != nullptr) WriteDescription(*rows, version, stream);
   const int64_t mark = stream.Position();
   if (rows == nullptr) {
     WriteCount(stream, result.rows_affected);
@@ -243,6 +243,19 @@ void TnxSqlStatement::WriteReply(const StatementResult& result, TnxStream& strea
   WriteCount(stream, std::ssize(lines));
   for (const std::string& line : lines) WriteText(stream, line);
   stream.Seek(mark, TnxStream::Origin::kStart);
+}
+
+void TnxSqlStatement::WriteDescription(const TnxServerBaseCursor& rows, int32_t version,
+                                       TnxStream& stream) {
+  auto dictionary = rows.SharedDictionary();
+  if (dictionary != described_ || version != described_for_) {
+    described_ = nullptr;
+    description_.Clear();
+    dictionary->WriteToStream(description_, version);
+    described_ = std::move(dictionary);
+    described_for_ = version;
+  }
+  stream.Write(description_.Memory());
 }
 
 ErrorCode TnxSqlStatement::ReportFailure(std::string& message) {

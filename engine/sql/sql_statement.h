@@ -46,7 +46,8 @@ class TnxSqlStatement final : public TnxServerStatement {
   void Execute(std::shared_ptr<TnxAbstractCursor>& cursor, TnxOpenMode open_mode,
                TnxStream* stream);
   void Run(StatementResult& result);
-  void WriteReply(const StatementResult& result, TnxStream& stream) const;
+  void WriteReply(const StatementResult& result, TnxStream& stream);
+  void WriteDescription(const TnxServerBaseCursor& rows, int32_t version, TnxStream& stream);
   // For the exception that is being handled.
   [[nodiscard]] ErrorCode ReportFailure(std::string& message);
 
@@ -60,6 +61,11 @@ class TnxSqlStatement final : public TnxServerStatement {
   [[nodiscard]] bool RunsProcedure() const { return context_ && !block_; }
   std::unique_ptr<TnxSqlBlock> block_;
   std::unique_ptr<TnxSqlCREATEPROC> procedure_;
+  // What the last result was described by, and the bytes that say so. They serve until the
+  // statement binds anew.
+  std::shared_ptr<const TnxDataDictionary> described_;
+  int32_t described_for_ = 0;  // the client's version
+  TnxMemoryStream description_;
 };
 
 }  // namespace nx

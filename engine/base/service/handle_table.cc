@@ -1,5 +1,7 @@
 #include "engine/base/service/handle_table.h"
 
+#include <array>
+#include <span>
 #include <vector>
 
 #include "engine/base/random.h"
@@ -8,6 +10,18 @@ namespace nx {
 namespace {
 
 uintptr_t Address(const void* owner) { return reinterpret_cast<uintptr_t>(owner); }
+
+// A handle that nobody can guess. Draws many at once: the result of every query needs one, and
+// asking the system takes longer than a small query.
+Handle RandomHandle() {
+  thread_local std::array<Handle, 64> drawn;
+  thread_local size_t left = 0;
+  if (left == 0) {
+    SecureRandom(std::as_writable_bytes(std::span(drawn)));
+    left = drawn.size();
+  }
+  return drawn[--left] >> 1;
+}
 
 }  // namespace
 
@@ -18,7 +32,7 @@ HandleTable& HandleTable::Instance() {
 
 Handle HandleTable::Insert(Entry entry) {
   for (;;) {
-    const Handle handle = SecureRandom32() >> 1;
+    const Handle handle = RandomHandle();
     Part& part = parts_[handle % kParts];
     const std::lock_guard lock(part.mutex);
     if (handle == 0 || part.entries.contains(handle)) continue;

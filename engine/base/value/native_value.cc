@@ -214,6 +214,11 @@ void Converter::StoreFixedSize(const Variant& value, MutableBytes field) const {
   }
 }
 
+// The value's text form, which is made in `converted` unless the value is a text itself.
+std::u16string_view TextOf(const Variant& value, std::u16string& converted) {
+  return value.GetKind() == Kind::kText ? value.Text() : converted = value.ToText();
+}
+
 [[noreturn]] void RaiseTooWide(size_t size, size_t room) {
   throw EnxBaseException(
       fmt::format("Source string data is too wide ({}) for the target field ({})", size, room));
@@ -251,8 +256,8 @@ void WriteText(const FieldShape& shape, const Variant& value, bool allow_truncat
   if (field.size() < terminator) RaiseTooWide(0, 0);
   const size_t capacity = field.size() - terminator;
 
-  const std::u16string full_text = value.ToText();
-  std::u16string_view text = full_text;
+  std::u16string converted;
+  std::u16string_view text = TextOf(value, converted);
   if (shape.decimals > 0) {
     text = WithoutTrailingBlanks(text);
   } else if (wide) {
@@ -396,10 +401,10 @@ std::vector<std::byte> nxVariantToFieldBytes(const FieldShape& shape, const Vari
   if (value.IsNull()) return {};
   std::vector<std::byte> bytes;
   const auto append = [&](Bytes more) { bytes.insert(bytes.end(), more.begin(), more.end()); };
+  std::u16string converted;
   const auto text = [&] {
-    std::u16string characters = value.ToText();
-    if (shape.decimals > 0) characters.resize(WithoutTrailingBlanks(characters).size());
-    return characters;
+    const std::u16string_view characters = TextOf(value, converted);
+    return shape.decimals > 0 ? WithoutTrailingBlanks(characters) : characters;
   };
   switch (shape.type) {
     case nxtInterval:
@@ -423,9 +428,9 @@ std::vector<std::byte> nxVariantToFieldBytes(const FieldShape& shape, const Vari
     }
     case nxtWideString:
     case nxtBlobWideMemo: {
-      const std::u16string characters = text();
-      append(std::as_bytes(std::span(characters)));
-      bytes.resize(bytes.size() + sizeof(char16_t));
+      const Bytes characters = std::as_bytes(std::span(text()));
+      bytes.resize(characters.size() + sizeof(char16_t));
+      std::ranges::copy(characters, bytes.begin());
       break;
     }
     default:
