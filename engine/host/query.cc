@@ -83,7 +83,11 @@ Query Query::RunOnce(TnxAbstractDatabase& database, std::string_view text,
 void Query::Execute(const Parameters& parameters) {
   cursor_ = {};
   columns_.clear();
-  if (!parameters.list_.empty()) nxCheckErrorCode(statement_->SetParams(parameters.list_, nullptr));
+  // Without values of its own, this run would get those of the run before.
+  if (!parameters.list_.empty() || has_values_) {
+    nxCheckErrorCode(statement_->SetParams(parameters.list_, nullptr));
+    has_values_ = true;
+  }
 
   reply_.Clear();
   std::shared_ptr<TnxAbstractCursor> cursor;
@@ -127,6 +131,7 @@ void Query::ReadReply() {
 }
 
 bool Query::Next() {
+  if (!HasRows()) return false;
   if (is_live_) {
     // A cursor whose filter refuses many records returns kFilterTimeout now and then. The next call
     // goes on from there.

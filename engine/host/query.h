@@ -76,6 +76,7 @@ class Query {
   static Query RunOnce(TnxAbstractDatabase& database, std::string_view text,
                        const Parameters& parameters = {});
 
+  // Needs a value for each marker. A failure leaves no result.
   void Execute(const Parameters& parameters = {});
 
   // The next results are live where they can be: they are then views of the table itself.
@@ -84,8 +85,8 @@ class Query {
   [[nodiscard]] bool HasRows() const { return static_cast<bool>(cursor_); }
   // The columns that clients may see.
   [[nodiscard]] const std::vector<Column>& Columns() const { return columns_; }
-  // Goes to the first row, and then to the next one. Throws what has ended the reading too early,
-  // and then goes on behind the last row.
+  // Goes to the first row, and then to the next one. False behind the last one, and without a
+  // result. Throws what has ended the reading too early, and then goes on behind the last row.
   [[nodiscard]] bool Next();
   [[nodiscard]] Variant Value(size_t column) const;
 
@@ -106,6 +107,7 @@ class Query {
   Opened<TnxAbstractCursor> cursor_;
   TnxOpenMode open_mode_ = TnxOpenMode::omReadOnly;
   TnxMemoryStream reply_;  // keeps its memory for the next one
+  bool has_values_ = false;  // the statement keeps those of the last run
   std::vector<Column> columns_;
   bool is_live_ = false;
   std::vector<std::byte> record_;  // of a live result

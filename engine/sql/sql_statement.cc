@@ -60,13 +60,18 @@ int32_t LengthOf(const Variant& value) {
   return static_cast<int32_t>(value.ByteArray().size());
 }
 
-void CheckParameterCount(size_t given, size_t there, std::string_view verb) {
+void CheckParameterCount(size_t given, size_t there) {
+  if (given == there) return;
+  throw EnxBaseException(ErrorCode::kInvalidParameter,
+                         fmt::format("The statement has {} parameters, not {}", there, given));
+}
+
+void CheckMostParameters(size_t given, size_t there, std::string_view verb) {
   if (given <= there) return;
   if (there == 0)
     throw EnxInternalSQLException(
         fmt::format("Error: Attempt to {} parameter on non-parameterized query", verb));
-  throw EnxBaseException(ErrorCode::kInvalidParameter,
-                         fmt::format("The statement has {} parameters, not {}", there, given));
+  CheckParameterCount(given, there);
 }
 
 }  // namespace
@@ -141,7 +146,9 @@ ErrorCode TnxSqlStatement::DoSetParams(const TnxSqlParamList& params, TnxStream*
 void TnxSqlStatement::SetParameters(const TnxSqlParamList& params) {
   std::vector<TypedValue>& values = context_->parameters;
   const size_t count = block_ ? static_cast<size_t>(block_->parameter_count) : values.size();
-  CheckParameterCount(params.size(), count, "set");
+  CheckMostParameters(params.size(), count, "set");
+  // The others would keep the values of the run before.
+  if (block_) CheckParameterCount(params.size(), count);
   if (params.empty()) return;
   if (values.empty()) statement_tables_.Outdate();
   values.resize(count);
@@ -213,6 +220,7 @@ void TnxSqlStatement::Execute(std::shared_ptr<TnxAbstractCursor>& cursor, TnxOpe
 void TnxSqlStatement::Run(StatementResult& result) {
   const StatementTables::Run run(statement_tables_, *database_);
   if (!RunsProcedure()) {
+    CheckParameterCount(context_->parameters.size(), static_cast<size_t>(block_->parameter_count));
     if (run.Outdated()) block_->ClearBinding();
     return block_->Execute(*context_, result);
   }
@@ -273,7 +281,7 @@ ErrorCode TnxSqlStatement::DoGetParams(TnxSqlParamList& params, TnxStream* strea
     if (!context_) return ErrorCode::kNotApplicable;
     for (size_t i = 0; i < params.size(); ++i) {
       if (!GivesValueBack(params[i])) continue;
-      CheckParameterCount(i + 1, context_->parameters.size(), "get");
+      CheckMostParameters(i + 1, context_->parameters.size(), "get");
       SetParameterData(params[i], context_->parameters[i].value);
     }
     if (stream != nullptr) WriteParameters(params, *stream);
