@@ -1,3 +1,4 @@
+#include <fmt/format.h>
 #include <gtest/gtest.h>
 
 #include <string>
@@ -63,6 +64,25 @@ TEST_F(ParametersTest, AnEightBitTextKeepsLettersThatTheCodePageLacks) {
     nxCheckErrorCode(statement->Exec(none, TnxOpenMode::omReadOnly, nullptr));
   }
   EXPECT_EQ(Sql("SELECT name FROM names"), "Nguyễn; Řehoř; Eva; Олена");
+}
+
+// Clients send NULL as a text, or as whatever they like.
+TEST_F(ParametersTest, NullIsComparedWithEveryType) {
+  Sql("CREATE TABLE t (a INT PRIMARY KEY, b DATE); INSERT INTO t VALUES (1, DATE '2014-03-15')");
+  const Query::Parameter null = Variant::Null();
+  for (const std::string_view condition :
+       {"a = ?", "? < a", "b = ?", "a <> ?", "a BETWEEN ? AND 3"}) {
+    Query select(*database, fmt::format("SELECT a FROM t WHERE {}", condition));
+    select.Execute({null});
+    EXPECT_FALSE(select.Next()) << condition;
+  }
+  EXPECT_EQ(Sql("SELECT a FROM t WHERE ? IS NULL OR a = ?", {null, null}), "1");
+
+  Query select(*database, "SELECT a FROM t WHERE a = ?");
+  select.Execute({null});
+  EXPECT_THROW(select.Execute({Variant(u"1")}), EnxBaseException);
+  select.Execute({Variant(1)});
+  EXPECT_TRUE(select.Next());
 }
 
 TEST_F(ParametersTest, ANegativeNumberInAnIntervalMovesBack) {

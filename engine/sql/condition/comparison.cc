@@ -6,6 +6,7 @@
 
 #include "engine/sql/condition/condition.h"
 #include "engine/sql/condition/stored_range.h"
+#include "engine/sql/expression/parameter.h"
 #include "engine/sql/table/field_proxy.h"
 
 namespace nx {
@@ -44,11 +45,16 @@ RowSet SelectBeside(TnxSqlContext& context, const RowBatch& batch, RowSet rows, 
 }
 
 // The type of one side of a comparison, for the type check. Clients send a TIMESTAMP of midnight as
-// a DATE. So a DATE parameter counts as a TIMESTAMP if the other side is one.
+// a DATE, so a DATE parameter counts as a TIMESTAMP if the other side is one. A parameter that is
+// NULL takes the other side's type. Its next value, if that has another one, binds the tree anew.
 TnxFieldType TypeBeside(TnxFieldType other, TnxSqlContext& context, TnxSqlSimpleExpression& side) {
   const TnxFieldType type = side.GetType(context);
-  const bool midnight = type == TnxFieldType::nxtDate && other == TnxFieldType::nxtDateTime;
-  return midnight && side.IsParameter() ? other : type;
+  const auto* marker = side.As<TnxSqlFacParm>();
+  if (marker == nullptr) return type;
+  if (type == TnxFieldType::nxtDate && other == TnxFieldType::nxtDateTime) return other;
+  const auto number = static_cast<size_t>(marker->number);
+  if (number >= context.parameters.size() || !side.IsNull(context)) return type;
+  return context.parameters[number].type = other;
 }
 
 }  // namespace
@@ -109,15 +115,13 @@ std::optional<KeyCondition> TnxSqlCPSimple::GetKeyRelation(TnxSqlContext& contex
 }
 
 void TnxSqlCPSimple::Prepare(TnxSqlContext& context) {
-  const TnxFieldType type = left->GetType(context);
   if (quantifier) quantifier->Prepare(context, *left);
   if (!right) return;
+  const TnxFieldType type = TypeBeside(right->GetType(context), context, *left);
   right->CheckResultType(context, type);
-  const TnxFieldType other = right->GetType(context);
-  CheckComparable(
-      context, TypeBeside(other, context, *left), TypeBeside(type, context, *right), [&] {
-        return fmt::format("{} [{}]", Parent() ? Parent()->position.Text() : "", GetSqlText());
-      });
+  CheckComparable(context, type, TypeBeside(type, context, *right), [&] {
+    return fmt::format("{} [{}]", Parent() ? Parent()->position.Text() : "", GetSqlText());
+  });
   comparer_ = Comparer(context, *left, *right);
 }
 
@@ -178,7 +182,7 @@ RowSet TnxSqlCPSimple::SelectByTruth(TnxSqlContext& context, const RowBatch& bat
 
 TnxFieldType TnxSqlCPSimple::DetermineType(TnxSqlContext& context) {
   if (IsPlainValue()) return left->GetType(context);
-  if (right) right->CheckResultType(context, left->GetType(context));
+  if (right) right->CheckResultType(context, TypeBeside(right->GetType(context), context, *left));
   return TnxFieldType::nxtBoolean;
 }
 
