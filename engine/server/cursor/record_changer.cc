@@ -37,7 +37,7 @@ bool RecordChanger::NeedsLevel(const std::byte* inserted) const {
 }
 
 bool RecordChanger::SeenRecordHas(TnxServerTableCursor& cursor,
-                                  const TnxServerTransaction& transaction, RefNr blob) try {
+                                  const TnxServerTransaction& transaction, RefNr blob) {
   const TnxServerBaseTable& table = cursor.Table();
   const auto [ref, at] = cursor.seen_;
   std::byte* const record = cursor.Scratch();
@@ -45,10 +45,6 @@ bool RecordChanger::SeenRecordHas(TnxServerTableCursor& cursor,
          cursor.ReadRecord(&transaction, ref, record) &&
          std::ranges::any_of(table.BlobFields(),
                              [&](int32_t field) { return BlobOf(table, record, field) == blob; });
-} catch (const EnxBaseException& error) {
-  // A rollback has removed the block of the record.
-  if (error.Code() != ErrorCode::kBlockNumberOutOfRange) throw;
-  return false;
 }
 
 ErrorCode RecordChanger::Attempt(TnxEngineAction action, FunctionRef<ErrorCode()> work) {

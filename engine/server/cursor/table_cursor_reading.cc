@@ -52,11 +52,9 @@ bool TnxServerTableCursor::ReadRecord(const TnxBaseTransaction* transaction, Ref
     if (record != nullptr && stored != record) std::memcpy(record, stored, RecordLength());
     return true;
   } catch (const EnxBaseException& error) {
-    // A cursor without an index goes from record number to record number. A rollback may have
-    // removed the block of the next one.
-    const bool block_is_gone =
-        error.Code() == ErrorCode::kBlockNumberOutOfRange && position_.Index() == nullptr;
-    if (error.Code() != ErrorCode::kRecordDeleted && !block_is_gone) throw;
+    if (error.Code() != ErrorCode::kRecordDeleted &&
+        !use_->Table().RecordEngine().LostBlockOf(transaction, ref))
+      throw;
     return false;
   }
 }
@@ -72,7 +70,9 @@ ErrorCode TnxServerTableCursor::ReadCurrent(const TnxBaseTransaction* transactio
 
   const bool filtered = IsActive(filter_.get());
   if (record == nullptr && filtered) record = Scratch();
-  if (!ReadRecord(transaction, path.RefNr(), record)) {
+  if (index != nullptr) {
+    if (record != nullptr) Table().RecordEngine().CopyRecord(transaction, path.RefNr(), record);
+  } else if (!ReadRecord(transaction, path.RefNr(), record)) {
     path.SetToDeleted();
     return ErrorCode::kRecordDeleted;
   }

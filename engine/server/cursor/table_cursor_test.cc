@@ -268,6 +268,20 @@ TEST_F(Reading, ACursorMovesOnFromARecordWhoseBlockWasRolledBack) {
   }
 }
 
+TEST_F(Reading, ACursorMovesOnFromARecordWhoseBlockServesOthersNow) {
+  ASSERT_EQ(notes->SwitchToIndex("", -1, false), kSuccess);
+  ASSERT_EQ(database->TransactionStart(false, false), kSuccess);
+  for (int32_t id = 100; id < 500; ++id) ASSERT_EQ(notes.New(id).Insert(), kSuccess);
+  ASSERT_EQ(database->TransactionRollback(), kSuccess);
+  Client other(*database, "Notes");
+  for (int32_t id = 7; id < 12; ++id)
+    ASSERT_EQ(other.New(id).SetNote(std::u16string(9000, u'm')).Insert(), kSuccess);
+
+  EXPECT_EQ(notes.Read(), kRecordDeleted);
+  EXPECT_EQ(notes.Next(), kEndOfTable);
+  EXPECT_EQ(notes.Prior(), kSuccess);
+}
+
 // A function of an SQL filter can try it.
 TEST_F(Reading, NobodyEndsTheTransactionUnderAnOperation) {
   std::set<ErrorCode> answers;

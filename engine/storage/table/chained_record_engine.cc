@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "engine/dictionary/filter/filter_engine.h"
+#include "engine/storage/file/base_file.h"
 
 namespace nx {
 namespace {
@@ -39,10 +40,36 @@ void ChainedRecordEngine::RaiseDeleted(RefNr ref) const {
                   file_.FileName(), ref));
 }
 
-ChainedRecordEngine::Position ChainedRecordEngine::PositionOf(const TnxBaseTransaction* transaction,
-                                                              RefNr ref) const {
-  if (ref == 0) return {};
-  return {RefBlock(ref), RefPlace(ref), ReadDataBlock(transaction, ref)};
+std::optional<ChainedRecordEngine::Position> ChainedRecordEngine::PositionOf(
+    const TnxBaseTransaction* transaction, RefNr ref, bool forward) const {
+  if (ref == 0) return Position();
+  try {
+    return Position{RefBlock(ref), RefPlace(ref), ReadDataBlock(transaction, ref)};
+  } catch (const EnxBaseException&) {
+    if (!LostBlockOf(transaction, ref)) throw;
+    // The block was the last one when it was taken away.
+    return forward ? std::nullopt : std::optional(Position());
+  }
+}
+
+bool ChainedRecordEngine::LostBlockOf(const TnxBaseTransaction* transaction, RefNr ref) const {
+  const TnxBlockNumber number = RefBlock(ref);
+  if (!file_.ValidBlock(transaction, number)) return true;
+  const BlockScope scope;
+  const Bytes block = file_.GetBlock(transaction, number, 0);
+  const int32_t owner = file_.File().Blocks().Format().GetID(block.data(), number);
+  const bool is_ours = owner == GetRecoverID() && HasSignature(block, kind_.signature, number);
+  if (is_ours || owner == BlockFormat::kNobody) return false;
+  // If only the owner or the signature of a data block is damaged, its neighbours lead to it.
+  const auto is_linked = [&](bool forward) {
+    const TnxBlockNumber next = LinkOf(block, forward);
+    const size_t end = forward ? record_header::kLastBlock : record_header::kFirstBlock;
+    if (next == 0) return Load<TnxBlockNumber>(Section(transaction), end) == number;
+    const Bytes neighbour = file_.FindBlock(transaction, next, GetRecoverID());
+    return !neighbour.empty() && HasSignature(neighbour, kind_.signature, next) &&
+           LinkOf(neighbour, !forward) == number;
+  };
+  return !is_linked(/*forward=*/true) && !is_linked(/*forward=*/false);
 }
 
 // To the following data block, or from outside the chain to its first one; false at the end. A
@@ -69,15 +96,11 @@ TnxBaseRecordEngine::Found ChainedRecordEngine::ReadNeighbour(const TnxBaseTrans
                                                               RefNr from, bool forward,
                                                               std::byte* buffer,
                                                               BlockScope& scope) const {
-  // A rollback may have taken away the record's block, which was the last one then.
-  if (from != 0 && !file_.ValidBlock(transaction, RefBlock(from))) {
-    if (forward) return {};
-    from = 0;
-  }
-  Position at = PositionOf(transaction, from);
-  while (at.number == 0 || (at.place = NextPlace(at, forward)) == 0)
-    if (!ToNextBlock(transaction, forward, at, &scope)) return {};
-  return {at.Ref(), RecordAt(transaction, at, buffer)};
+  std::optional<Position> at = PositionOf(transaction, from, forward);
+  if (!at) return {};
+  while (at->number == 0 || (at->place = NextPlace(*at, forward)) == 0)
+    if (!ToNextBlock(transaction, forward, *at, &scope)) return {};
+  return {at->Ref(), RecordAt(transaction, *at, buffer)};
 }
 
 TnxBaseRecordEngine::Found ChainedRecordEngine::ReadNextRecord(
@@ -119,7 +142,9 @@ RefNr ChainedRecordEngine::Walk(const TnxBaseTransaction* transaction,
 // since its scope would have to hold all that are passed.
 bool ChainedRecordEngine::FillBatch(const TnxBaseTransaction* transaction, RefNr behind,
                                     bool forward, RecordBatch& batch) const {
-  Position at = PositionOf(transaction, behind);
+  const std::optional<Position> start = PositionOf(transaction, behind, forward);
+  if (!start) return false;
+  Position at = *start;
   if (at.number != 0) AddToBatch(transaction, at, forward, batch);
   while (batch.Room() != 0) {
     const uint32_t count = batch.Count();

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 
 #include "engine/storage/table/record_engine.h"
 
@@ -38,6 +39,7 @@ class ChainedRecordEngine : public TnxBaseRecordEngine {
                        std::byte* buffer) const final;
   Found ReadPrevRecord(const TnxBaseTransaction* transaction, RefNr from,
                        std::byte* buffer) const final;
+  bool LostBlockOf(const TnxBaseTransaction* transaction, RefNr ref) const final;
   uint32_t GetRecordCount(const TnxBaseTransaction* transaction) const final;
   RefNr IterateBatches(const TnxBaseTransaction* transaction, const RecordSelection& selection,
                        RecordBatchTaker take) const final;
@@ -91,7 +93,9 @@ class ChainedRecordEngine : public TnxBaseRecordEngine {
   Bytes Section(const TnxBaseTransaction* transaction) const {
     return file_.Header(transaction).subspan(section_);
   }
-  Position PositionOf(const TnxBaseTransaction* transaction, RefNr ref) const;
+  // Where a walk stands that goes on from a record. Nothing if no block follows.
+  std::optional<Position> PositionOf(const TnxBaseTransaction* transaction, RefNr ref,
+                                     bool forward) const;
   bool ToNextBlock(const TnxBaseTransaction* transaction, bool forward, Position& at,
                    BlockScope* renewed) const;
   Found ReadNeighbour(const TnxBaseTransaction* transaction, RefNr from, bool forward,

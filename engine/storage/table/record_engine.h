@@ -64,11 +64,17 @@ class TnxBaseRecordEngine : public TnxBaseSubEngine {
     const std::byte* record = nullptr;
   };
   // The neighbour in physical order; from 0 the first and the last record. The given number may be
-  // that of a deleted record. The buffer as above.
+  // that of a deleted record, also of one whose block is lost. The buffer as above.
   virtual Found ReadNextRecord(const TnxBaseTransaction* transaction, RefNr from,
                                std::byte* buffer) const = 0;
   virtual Found ReadPrevRecord(const TnxBaseTransaction* transaction, RefNr from,
                                std::byte* buffer) const = 0;
+
+  // True if the block of a record that once existed was taken away by a rollback. By now the block
+  // may be free or belong to another engine. Asked when reading has failed: a block that is damaged
+  // isn't lost.
+  [[nodiscard]] virtual bool LostBlockOf(const TnxBaseTransaction* transaction,
+                                         RefNr ref) const = 0;
 
   [[nodiscard]] virtual uint32_t GetRecordCount(const TnxBaseTransaction* transaction) const = 0;
 

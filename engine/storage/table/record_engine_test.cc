@@ -359,6 +359,36 @@ TEST_P(RecordOrderTest, TheWayGoesOnFromRecordsThatAreGone) {
     EXPECT_LE(RefBlock(table.Add(number)), RefBlock(refs[39]));
 }
 
+TEST_P(RecordOrderTest, ABlockThatWasRolledBackIsNoDamagedOne) {
+  Records table({.records = GetParam(),
+                 .compression = "Smart",
+                 .fields = {{nxtInt32}, {nxtByteArray, 400}, {nxtBlob}}});
+  const RefNr kept = table.Add(1);
+  table.Commit();
+  RefNr lost = kept;
+  while (RefBlock(lost) == RefBlock(kept)) lost = table.Add(2);
+  table.Rollback();
+  const auto expect_lost = [&] {
+    const TnxBaseTransaction* const transaction = &table.Transaction();
+    EXPECT_TRUE(table.records->LostBlockOf(transaction, lost));
+    EXPECT_EQ(table.records->ReadNextRecord(transaction, lost, nullptr).ref, 0);
+    EXPECT_EQ(table.records->ReadPrevRecord(transaction, lost, nullptr).ref, kept);
+    EXPECT_THAT(table.RefsInBatches({.behind = lost}), ElementsAre());
+  };
+  expect_lost();
+  const std::vector<std::byte> content(20'000, std::byte{7});
+  table.blobs->Write(table.Transaction(), table.blobs->AddBlob(table.Transaction()), 0, content);
+  expect_lost();
+
+  for (const size_t damaged : {block_header::kSignature, block_header::kNumber}) {
+    table.Commit();
+    table.File().DirtyBlock(table.Transaction(), RefBlock(kept), 0)[damaged] ^= std::byte{1};
+    const auto go_on = [&] { table.records->ReadNextRecord(&table.Transaction(), kept, nullptr); };
+    EXPECT_NE(CodeOf(go_on), ErrorCode::kSuccess) << damaged;
+    table.Rollback();
+  }
+}
+
 INSTANTIATE_TEST_SUITE_P(Engines, RecordOrderTest, testing::Values("Static", "Variable"));
 
 TEST(StaticRecordEngineTest, EndsWalksWhereTheChainIsDamaged) {
