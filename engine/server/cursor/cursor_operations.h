@@ -59,7 +59,7 @@ class CursorOperations {
   virtual ErrorCode sbcSwitchToIndex(std::string_view name, int32_t number,
                                      bool stay_on_record) = 0;
   [[nodiscard]] virtual int32_t sbcGetIndexID() = 0;
-  // These two take no memory. Keys and records that are too short are refused here.
+  // These two take no memory for whole keys. Keys and records that are too short are refused here.
   virtual ErrorCode sbcSetToKey(TnxSearchKeyAction action, const KeyValue& key) = 0;
   virtual ErrorCode sbcRecordGetForKey(const KeyValue& key, std::byte* record, bool match_first,
                                        bool first_call) = 0;

@@ -2,6 +2,7 @@
 
 #include <cstring>
 
+#include "engine/dictionary/filter/filter_engine.h"
 #include "engine/server/cursor/cursor_operations.h"
 
 namespace nx {
@@ -36,18 +37,60 @@ ErrorCode CursorPosition::MakeKey(const KeyValue& value, uint32_t record_length,
 ErrorCode CursorPosition::CompareKeys(const KeyValue& a, const KeyValue& b, uint32_t record_length,
                                       int& order) {
   order = 0;
-  ErrorCode error = MakeKey(a, record_length, key_);
+  ErrorCode error = MakeKey(a, record_length, wanted_.riKey);
   if (!IsError(error)) error = MakeKey(b, record_length, other_key_);
   if (!IsError(error))
-    order = Index()->KeyEngine().CompareKey(key_.data(), other_key_.data(), a.field_count,
+    order = Index()->KeyEngine().CompareKey(wanted_.riKey.data(), other_key_.data(), a.field_count,
                                             a.partial_length);
   return error;
 }
 
 ErrorCode CursorPosition::SetWanted(const KeyValue& key, uint32_t record_length) {
-  field_count_ = key.field_count;
-  partial_length_ = key.partial_length;
-  return MakeKey(key, record_length, key_);
+  wanted_.riFieldCount = key.field_count;
+  wanted_.riPartitial = key.partial_length;
+  const ErrorCode error = MakeKey(key, record_length, wanted_.riKey);
+  if (key.partial_length == 0 || IsError(error)) {
+    scattered_wanted_ = nullptr;
+  } else {
+    scattered_wanted_ = ScatteredKeys::Find(Index()->KeyEngine(), wanted_, scattered_wanted_);
+  }
+  return error;
+}
+
+bool CursorPosition::FindWanted(const TnxBaseTransaction* transaction, TnxSearchKeyAction action,
+                                const TnxBaseFilterEngine* key_filter) {
+  using enum TnxSearchKeyAction;
+  const auto find = [&](const TnxRangeInfo& key) {
+    return Index()->FindKey(transaction, {key.riKey.data(), key.riFieldCount, key.riPartitial},
+                            action, key_filter, path);
+  };
+  if (scattered_wanted_ == nullptr) return find(wanted_);
+
+  // "Greater" means behind the last key that begins so, and "smaller" before the first one.
+  const bool greater = action == skaGreater || action == skaAnyGreater;
+  const bool smaller = action == skaSmaller || action == skaAnySmaller;
+  const bool from_start = !greater && action != skaEqualLast && action != skaSmallerEqual &&
+                          action != skaAnySmallerEqual;
+  MoveToEnd(path, !from_start);
+  if (!StepToWanted(transaction, greater || smaller ? nullptr : key_filter, from_start))
+    return find(scattered_wanted_->text);
+  return (!greater && !smaller) ||
+         Index()->Step(transaction, {.key_filter = key_filter}, greater, path);
+}
+
+// Steps to the next key that begins like the wanted one.
+bool CursorPosition::StepToWanted(const TnxBaseTransaction* transaction,
+                                  const TnxBaseFilterEngine* key_filter, bool forward) {
+  const TnxBaseKeyEngine& keys = Index()->KeyEngine();
+  TnxCallbackFilterEngine wanted(
+      [&](const std::byte* key) {
+        return scattered_wanted_->SideOf(key, keys) == 0 && Passes(key_filter, key);
+      },
+      keys);
+  nxCheckErrorCode(wanted.ActivateFilter(0));
+  return Index()->Step(transaction,
+                       {&scattered_wanted_->first, &scattered_wanted_->last, nullptr, &wanted},
+                       forward, path);
 }
 
 ErrorCode CursorPosition::GoToWanted(const TnxBaseTransaction* transaction,
@@ -55,8 +98,7 @@ ErrorCode CursorPosition::GoToWanted(const TnxBaseTransaction* transaction,
                                      const TnxBaseFilterEngine* key_filter) {
   using enum TnxSearchKeyAction;
   const bool forward = action < skaEqualLast || action >= skaAnyEqual;
-  if (Index()->FindKey(transaction, {key_.data(), field_count_, partial_length_}, action,
-                       key_filter, path)) {
+  if (FindWanted(transaction, action, key_filter)) {
     Clamp();
   } else {
     MoveToEnd(path, forward);
@@ -70,23 +112,26 @@ ErrorCode CursorPosition::GoToWanted(const TnxBaseTransaction* transaction,
 bool CursorPosition::NextWanted(const TnxBaseTransaction* transaction,
                                 const TnxBaseFilterEngine* key_filter, bool forward, bool first) {
   using enum TnxSearchKeyAction;
+  const auto step = [&] {
+    if (scattered_wanted_ != nullptr) return StepToWanted(transaction, key_filter, forward);
+    return Index()->Step(transaction, {.key_filter = key_filter}, forward, path) &&
+           Index()->KeyEngine().CompareKey(path.Key(), wanted_.riKey.data(), wanted_.riFieldCount,
+                                           wanted_.riPartitial) == 0;
+  };
   const bool found =
-      first ? Index()->FindKey(transaction, {key_.data(), field_count_, partial_length_},
-                               forward ? skaEqualFirst : skaEqualLast, key_filter, path)
-            : Index()->Step(transaction, {.key_filter = key_filter}, forward, path) &&
-                  Index()->KeyEngine().CompareKey(path.Key(), key_.data(), field_count_,
-                                                  partial_length_) == 0;
+      first ? FindWanted(transaction, forward ? skaEqualFirst : skaEqualLast, key_filter) : step();
   return found && (!HasRange() || SideOf(path.Key()) == 0);
 }
 
 ErrorCode CursorPosition::CheckSees(const std::byte* record, RefNr ref,
                                     const TnxBaseFilterEngine* key_filter) {
   if (Index() == nullptr) return ErrorCode::kSuccess;
-  key_.resize(Index()->KeyEngine().KeyLength());
-  const ErrorCode built = Index()->KeyEngine().BuildKey(record, ref, key_.data());
+  std::vector<std::byte>& key = wanted_.riKey;
+  key.resize(Index()->KeyEngine().KeyLength());
+  const ErrorCode built = Index()->KeyEngine().BuildKey(record, ref, key.data());
   if (IsError(built) && built != kNotIndexed) return built;
-  return built != kNotIndexed && SeesKey(key_.data(), key_filter) ? ErrorCode::kSuccess
-                                                                  : ErrorCode::kRecordLockFailed;
+  return built != kNotIndexed && SeesKey(key.data(), key_filter) ? ErrorCode::kSuccess
+                                                                 : ErrorCode::kRecordLockFailed;
 }
 
 ErrorCode CursorPosition::SetRange(const RangeEnd& from, const RangeEnd& to,
@@ -111,18 +156,31 @@ ErrorCode CursorPosition::SetRange(const RangeEnd& from, const RangeEnd& to,
   };
   describe(from, start);
   describe(to, end);
+  const auto is_partial = [](const TnxRangeInfo& range) {
+    return range.riValid && range.riPartitial != 0;
+  };
+  const TnxBaseKeyEngine& keys = Index()->KeyEngine();
+  if (is_partial(start)) at_start_ = ScatteredKeys::Find(keys, start, nullptr);
+  if (is_partial(end)) at_end_ = ScatteredKeys::Find(keys, end, at_start_);
   path.SetToBof();
   return ErrorCode::kSuccess;
 }
 
+IndexSelection CursorPosition::RangeForIndex() const {
+  return {at_start_ != nullptr ? &at_start_->first : &start,
+          at_end_ != nullptr ? &at_end_->last : &end};
+}
+
 int CursorPosition::SideOf(const std::byte* key) const {
-  const auto is_beyond = [&](const TnxRangeInfo& range, int side) {
+  const TnxBaseKeyEngine& keys = Index()->KeyEngine();
+  const auto is_beyond = [&](const TnxRangeInfo& range, const ScatteredKeys* at_end, int side) {
     if (!range.riValid) return false;
-    const int order = Index()->KeyEngine().CompareKey(key, range.riKey.data(), range.riFieldCount,
-                                                      range.riPartitial);
+    const int order = at_end != nullptr ? at_end->SideOf(key, keys)
+                                        : keys.CompareKey(key, range.riKey.data(),
+                                                          range.riFieldCount, range.riPartitial);
     return order == 0 ? range.riExclusive : order * side > 0;
   };
-  return is_beyond(start, -1) ? -1 : is_beyond(end, 1) ? 1 : 0;
+  return is_beyond(start, at_start_.get(), -1) ? -1 : is_beyond(end, at_end_.get(), 1) ? 1 : 0;
 }
 
 void CursorPosition::Clamp() {

@@ -4,7 +4,7 @@
 #include <vector>
 
 #include "engine/interface/cursor_types.h"
-#include "engine/storage/index/index_engine.h"
+#include "engine/server/cursor/scattered_keys.h"
 
 namespace nx {
 
@@ -68,11 +68,18 @@ class CursorPosition {
   ErrorCode SetRange(const RangeEnd& from, const RangeEnd& to, uint32_t record_length);
   // The same with keys of the index.
   void SetRange(const TnxRangeInfo& from, const TnxRangeInfo& to) {
+    at_start_ = at_end_ = nullptr;
     start = from;
     end = to;
     path.SetToBof();
   }
-  void ResetRange() { start.riValid = end.riValid = false; }
+  void ResetRange() {
+    at_start_ = at_end_ = nullptr;
+    start.riValid = end.riValid = false;
+  }
+  // Between the ends that RangeForIndex gives, there may be keys that don't belong to the range.
+  [[nodiscard]] bool RangeHasGaps() const { return at_start_ != nullptr || at_end_ != nullptr; }
+  [[nodiscard]] IndexSelection RangeForIndex() const;
   // -1 for a key before the range, 1 for one behind it, else 0.
   [[nodiscard]] int SideOf(const std::byte* key) const;
   // Moves a path that is outside the range to the end of the table on that side.
@@ -85,11 +92,19 @@ class CursorPosition {
   TnxRangeInfo end;
 
  private:
+  [[nodiscard]] bool FindWanted(const TnxBaseTransaction* transaction, TnxSearchKeyAction action,
+                                const TnxBaseFilterEngine* key_filter);
+  [[nodiscard]] bool StepToWanted(const TnxBaseTransaction* transaction,
+                                  const TnxBaseFilterEngine* key_filter, bool forward);
+
+  // Null where keys that equal the end of the range stand together.
+  ScatteredKeys::Pointer at_start_;
+  ScatteredKeys::Pointer at_end_;
+
   // The key that was made last, and how much of it counts. The second buffer is for comparisons.
-  std::vector<std::byte> key_;
-  uint32_t field_count_ = 0;
-  uint32_t partial_length_ = 0;
+  TnxRangeInfo wanted_;
   std::vector<std::byte> other_key_;
+  ScatteredKeys::Pointer scattered_wanted_;  // of the key that was wanted last
 };
 
 }  // namespace nx

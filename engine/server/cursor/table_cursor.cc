@@ -254,8 +254,18 @@ const InxFieldsSource& TnxServerTableCursor::KeyFieldsSource() {
   return *key_fields_;
 }
 
-IndexSelection TnxServerTableCursor::Selection() const {
-  return {&position_.start, &position_.end, filter_.get(), key_filter_.get()};
+IndexSelection TnxServerTableCursor::Selection() {
+  if (!position_.RangeHasGaps())
+    return {&position_.start, &position_.end, filter_.get(), key_filter_.get()};
+  if (range_filter_ == nullptr) {
+    range_filter_ = std::make_unique<TnxCallbackFilterEngine>(
+        [this](const std::byte* key) { return position_.SeesKey(key, key_filter_.get()); }, *this);
+    nxCheckErrorCode(range_filter_->ActivateFilter(0));
+  }
+  IndexSelection selection = position_.RangeForIndex();
+  selection.filter = filter_.get();
+  selection.key_filter = range_filter_.get();
+  return selection;
 }
 
 ErrorCode TnxServerTableCursor::sbcRangeSet(const RangeEnd& start, const RangeEnd& end) {

@@ -185,8 +185,9 @@ class TnxServerTableCursor final : public TnxServerBaseCursor, public InxTableCu
   [[nodiscard]] FilterSlot& KeyFilter() { return key_filter_; }
   [[nodiscard]] const InxFieldsSource& KeyFieldsSource();
   void stcSetFilterTimeout(uint32_t timeout) { filter_timeout_ = timeout; }
+  // Whether reading may pass over records between the ends of the range.
   [[nodiscard]] bool HasFilters() const {
-    return IsActive(filter_.get()) || IsActive(key_filter_.get());
+    return IsActive(filter_.get()) || IsActive(key_filter_.get()) || position_.RangeHasGaps();
   }
 
   // Hands out all records that the cursor sees, in batches, which is the quickest way to read many.
@@ -285,7 +286,7 @@ class TnxServerTableCursor final : public TnxServerBaseCursor, public InxTableCu
   [[nodiscard]] Bytes MovedBookmark(Bytes bookmark,
                                     std::array<std::byte, kBookmarkHeader>& room) const;
   void SortTable(const RowOrder& order, TnxServerTransaction& transaction);
-  [[nodiscard]] IndexSelection Selection() const;
+  [[nodiscard]] IndexSelection Selection();
   // Room for one record, for the cursor's own use.
   [[nodiscard]] std::byte* Scratch();
 
@@ -339,6 +340,7 @@ class TnxServerTableCursor final : public TnxServerBaseCursor, public InxTableCu
 
   std::unique_ptr<TnxKeyFieldsSource> key_fields_;
   FilterSlot key_filter_;
+  FilterSlot range_filter_;  // `key_filter_` and the gaps of the range; made for the first of those
   uint32_t filter_timeout_ = 500;
   uint32_t generated_auto_inc_ = 0;
 

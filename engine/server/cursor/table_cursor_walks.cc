@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "engine/base/scope_exit.h"
 #include "engine/base/service/error_conversion.h"
 #include "engine/server/cursor/table_cursor.h"
 #include "engine/server/table/held_level.h"
@@ -260,8 +261,17 @@ ErrorCode TnxServerTableCursor::sbcGetRecordCount(TnxRecordCountOption option, u
 uint32_t TnxServerTableCursor::stcCountByWalk(TnxRecordCountOption option,
                                               FunctionRef<void(uint32_t)> progress) {
   WalkPath path(spare_path_, Position().path, true);
-  IndexSelection selection = Selection();
-  if (option < rcoServerFilteredKeyCount) selection.filter = selection.key_filter = nullptr;
+  // The filters that don't count are put away.
+  FilterSlot filter;
+  FilterSlot key_filter;
+  const auto exchange = [&] {
+    if (option >= rcoServerFilteredKeyCount) return;
+    std::swap(filter, filter_);
+    std::swap(key_filter, key_filter_);
+  };
+  exchange();
+  const ScopeExit restore(exchange);
+  const IndexSelection selection = Selection();
   const Reading reading(*this);
   uint32_t count = 0;
   // Where no record has to be read, the number of the last one is the count.
