@@ -10,11 +10,14 @@
 #include <fstream>
 #include <thread>
 
+#include "engine/host/connection.h"
+#include "engine/host/query.h"
 #include "engine/protocol/client/network_engine.h"
 #include "engine/protocol/server/network_server.h"
 #include "engine/protocol/transport/login_key_testing.h"
 #include "engine/server/crowd_testing.h"
 #include "engine/server/register_classes.h"
+#include "engine/sql/host/embedded_engine.h"
 
 namespace nx {
 namespace {
@@ -84,6 +87,24 @@ TEST(NetworkThreadsTest, ManyRemoteClientsSeeWhatWasCommittedAndLoseNothing) {
   for (uint32_t seed = 1; history.ReportedAge() < 20 && !HasFailure(); ++seed)
     crowd.Run(seed, 5, 3, 40);
   history.ExpectIn(*server.Connect());
+}
+
+// What a session posts must be served before its next request, whichever connections they get.
+TEST(NetworkThreadsTest, ManySessionsQueryAtOnce) {
+  EmbeddedEngine embedded;
+  const NetworkServer network(embedded.Server(), {.port = 0, .any_folder = true});
+  NetworkEngine engine(fmt::format("127.0.0.1:{}", network.Port()));
+  std::vector<std::jthread> clients;
+  for (int i = 0; i < 16; ++i) {
+    clients.emplace_back([&] {
+      const Connection client(engine.Server(), "");
+      const auto query = [&] { return Query::RunOnce(client.Database(), "SELECT 1 FROM #dummy"); };
+      EXPECT_EQ(CodeOf([&] {
+                  for (int run = 0; run < 300; ++run) EXPECT_TRUE(query().Next());
+                }),
+                kSuccess);
+    });
+  }
 }
 
 TEST(NetworkThreadsTest, ACancelEndsACallThatWaitsAtTheServer) {

@@ -43,21 +43,29 @@ void TnxRemoteCursor::Open() {
   UseIndex(*index_);
 }
 
+// The rows of a result belong to this session alone. So a small result can wait in the server for
+// the next request. A large one would take memory there until then.
+void TnxRemoteCursor::DoEnd() noexcept {
+  bool waits = false;
+  if (small_result_) IgnoreFailure([&] { waits = link_->CloseWithNext(Target()); });
+  waits ? TnxAbstractCursor::DoEnd() : RemoteTimed::DoEnd();
+}
+
 void TnxRemoteCursor::ReadDictionary(TnxStream& stream) {
   dictionary_ = std::make_shared<TnxDataDictionary>();
   dictionary_->ReadFromStream(stream, name_);
   table_ = &dictionary_->GetChild(SplitAtFirst(name_, ':').second);
   dictionary_->MakeReadOnly();
   if (index_) return;
-  if (table_->IndicesDescriptor() == nullptr) {
-    index_ = -1;
-    return;
-  }
-  // The index follows one byte. Goes back afterwards, since the caller reads both again.
+  // A byte that tells whether the result is live, and the index, which may be missing. Goes back
+  // afterwards, since the caller reads both again.
   std::array<std::byte, 1 + sizeof(int32_t)> bytes;
-  if (stream.Read(bytes) != bytes.size()) throw EnxBaseException(kIncompatibleStream);
-  stream.Seek(-std::ssize(bytes), TnxStream::Origin::kCurrent);
-  index_ = Load<int32_t>(bytes, 1);
+  const size_t there = stream.Read(bytes);
+  stream.Seek(-static_cast<int64_t>(there), TnxStream::Origin::kCurrent);
+  unread_result_ = there > 0 && bytes[0] == std::byte{0};
+  const bool has_indices = table_->IndicesDescriptor() != nullptr;
+  if (has_indices && there != bytes.size()) throw EnxBaseException(kIncompatibleStream);
+  index_ = has_indices ? Load<int32_t>(bytes, 1) : -1;
 }
 
 void TnxRemoteCursor::ClearRecord(MutableBytes buffer) {

@@ -126,6 +126,7 @@ class TnxRemoteCursor final : public RemoteTimed<TnxAbstractCursor> {
   };
 
   void Open() override;
+  void DoEnd() noexcept override;
   void ClearRecord(MutableBytes buffer) override;
   ErrorCode ReadWholeBlob(int32_t field, int64_t blob, TnxStream& content) override;
 
@@ -175,6 +176,7 @@ class TnxRemoteCursor final : public RemoteTimed<TnxAbstractCursor> {
 
   ErrorCode SearchHere(const TnxBaseFilterDescriptor& filter, bool forward);
   ErrorCode CountHere(uint32_t& count);
+  void NoteBatch(Bytes batch);
   ErrorCode DeleteHere();
   ErrorCode DeleteAllThatPass();
 
@@ -184,6 +186,10 @@ class TnxRemoteCursor final : public RemoteTimed<TnxAbstractCursor> {
   std::shared_ptr<TnxDataDictionary> dictionary_;  // read-only, shared with duplicates
   const TnxBaseTableDescriptor* table_ = nullptr;
   uint32_t record_length_ = 0;
+
+  // Of the rows of a result that isn't live: no batch was read yet; the first one had them all.
+  bool unread_result_ = false;
+  bool small_result_ = false;
 
   std::optional<int32_t> index_;  // -1 for none
   uint16_t bookmark_size_ = 0;

@@ -198,11 +198,20 @@ ErrorCode TnxRemoteCursor::RecordGetBatch(int32_t cutoff_size, TnxRecordGetBatch
     const auto read = [&](auto reply) {
       const ErrorCode code = Send(reply);
       batch = std::move(reply.batch);
+      if (unread_result_) NoteBatch(batch.Memory());
       return code;
     };
     return most > 0 ? read(message::RecordGetBatch2{{cutoff, most, options}})
                     : read(message::RecordGetBatch{{cutoff, most, options}});
   });
+}
+
+void TnxRemoteCursor::NoteBatch(Bytes batch) {
+  constexpr size_t kSmall = 64 * 1024;
+  unread_result_ = false;
+  small_result_ = batch.size() >= record_batch::kEntries && batch.size() <= kSmall &&
+                  Load<ErrorCode>(batch, record_batch::kResult) == kEndOfTable &&
+                  Fields().HasBlobFields().empty();
 }
 
 // The server's ID of the cursor takes the place of the batch's first word.

@@ -298,19 +298,41 @@ TEST_F(RemoteCursorTest, WideRowsTravelInBatches) {
 TEST_F(RemoteCursorTest, QueriesTakeFewTrips) {
   Query query(far.Database(), "SELECT Value FROM Notes WHERE Id = ?");
   query.Execute({Variant(1)});
+  EXPECT_EQ(RowsText(query), "1");
   front.Trips();
   query.Execute({Variant(2)});
   EXPECT_EQ(RowsText(query), "2");
-  EXPECT_THAT(front.Trips(), ElementsAre(0x3FF, 0x403, 0x402, 0x381));
+  EXPECT_THAT(front.Trips(), ElementsAre(0x403, 0x402, 0x381));
   EXPECT_EQ(RunSql(far.Database(), "UPDATE Notes SET Value = 0"), "");
   EXPECT_THAT(front.Trips(), ElementsAre(0x242));
   EXPECT_EQ(RunSql(far.Database(), "SELECT SUM(Value) FROM Notes"), "0");
-  EXPECT_THAT(front.Trips(), ElementsAre(0x242, 0x381, 0x3FF));
+  EXPECT_THAT(front.Trips(), ElementsAre(0x242, 0x381));
   ASSERT_EQ(notes.Find(1), kSuccess);
   ASSERT_EQ(notes.SetNote(u"text").Modify(), kSuccess);
   front.Trips();
   EXPECT_EQ(notes.Note(), u"text");
   EXPECT_THAT(front.Trips(), ElementsAre(0x895));
+}
+
+TEST_F(RemoteCursorTest, OnlyASmallResultWaitsInTheServerForTheNextRequest) {
+  const auto run = [&](std::string_view text) { (void)RunSql(far.Database(), text); };
+  run(NumbersSql("Numbers", 4));
+  const int32_t before = engine.CursorCount();
+  for (int i = 0; i < 30; ++i) run("SELECT Value FROM Notes");
+  EXPECT_EQ(engine.CursorCount(), before + 1);
+  run("SELECT n, n, n FROM Numbers");
+  EXPECT_EQ(engine.CursorCount(), before);
+
+  // Many that end together don't all wait.
+  std::vector<Query> queries;
+  for (int i = 0; i < 30; ++i) {
+    queries.push_back(Query::RunOnce(far.Database(), "SELECT Value FROM Notes"));
+    EXPECT_TRUE(queries.back().Next());
+  }
+  queries.clear();
+  EXPECT_LT(engine.CursorCount(), before + 20);
+  ASSERT_EQ(notes->SetToBegin(), kSuccess);
+  EXPECT_EQ(engine.CursorCount(), before);
 }
 
 }  // namespace

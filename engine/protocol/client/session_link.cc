@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "engine/protocol/message/common_messages.h"
+
 namespace nx {
 
 using enum ErrorCode;
@@ -56,8 +58,12 @@ Answer SessionLink::Exchange(const TnxOutgoingMessage& request) {
   return answer;
 }
 
-Answer SessionLink::Exchange(const Target& target, const Asked& request) {
-  return Exchange(Outgoing(request.form->number, request.body.Memory(), target.priority));
+Answer SessionLink::Exchange(const Target& target, const Asked& request,
+                             std::span<const MessageInFront> in_front) {
+  TnxOutgoingMessage outgoing =
+      Outgoing(request.form->number, request.body.Memory(), target.priority);
+  outgoing.in_front = in_front;
+  return Exchange(outgoing);
 }
 
 ErrorCode SessionLink::AskBeside(const Target& target, const MessageRef& message) {
@@ -83,7 +89,12 @@ ErrorCode SessionLink::Ask(const Target& target, const MessageRef& message) {
   const Asked request = Write(target, message);
   if (const auto known = TakeKnown(request)) return Read(*known, *request.form, message);
 
-  std::vector<Answer> answers = Split(Exchange(target, request));
+  std::vector<MessageInFront> closing;
+  {
+    const std::lock_guard lock(mutex_);
+    closing.swap(closing_);
+  }
+  std::vector<Answer> answers = Split(Exchange(target, request, closing));
   size_t next = 1;
   if (answers.size() > next) {
     const std::lock_guard lock(mutex_);
@@ -104,6 +115,16 @@ bool SessionLink::Peek(const Target& target, const MessageRef& message) const {
 
 void SessionLink::Tell(const Target& target, const MessageRef& message) {
   if (!unreachable_) unreachable_ = Lost(AskBeside(target, message));
+}
+
+bool SessionLink::CloseWithNext(const Target& target) {
+  constexpr size_t kMostWaiting = 16;
+  const Asked close = Write(target, message::Close{});
+  const Bytes body = close.body.Memory();
+  const std::lock_guard lock(mutex_);
+  if (closing_.size() == kMostWaiting) return false;
+  closing_.push_back({close.form->number, {body.begin(), body.end()}});
+  return true;
 }
 
 void SessionLink::GiveUp(const Target& target, const MessageRef& message) {

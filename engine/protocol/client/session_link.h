@@ -4,7 +4,9 @@
 #include <deque>
 #include <mutex>
 #include <optional>
+#include <span>
 #include <stop_token>
+#include <vector>
 
 #include "engine/protocol/message/body.h"
 #include "engine/protocol/transport/base_transport.h"
@@ -45,6 +47,10 @@ class SessionLink final : public InxSessionRequests {
   // reached the server, further ones aren't sent. Otherwise a client with many objects would wait
   // for the network for each of them.
   void Tell(const Target& target, const message::MessageRef& message);
+  // Closes an object when the session sends its next request, in front of that and without a trip.
+  // Only for what costs the server little meanwhile, and whose end nobody else can notice. Returns
+  // false if too many are waiting already.
+  [[nodiscard]] bool CloseWithNext(const Target& target);
   // Sends without waiting, and ends all exchanges: the session has failed for good.
   void GiveUp(const Target& target, const message::MessageRef& message);
   // The session ends.
@@ -71,7 +77,8 @@ class SessionLink final : public InxSessionRequests {
   [[nodiscard]] TnxOutgoingMessage Outgoing(uint32_t number, Bytes body,
                                             TnxThreadPriority priority) const;
   Answer Exchange(const TnxOutgoingMessage& request);
-  Answer Exchange(const Target& target, const Asked& request);
+  Answer Exchange(const Target& target, const Asked& request,
+                  std::span<const MessageInFront> in_front = {});
   [[nodiscard]] std::optional<Answer> TakeKnown(const Asked& request);
 
   TnxBaseTransport& transport_;
@@ -80,8 +87,9 @@ class SessionLink final : public InxSessionRequests {
   std::stop_source stop_;
   std::atomic<bool> unreachable_ = false;
   TnxSessionNotifications notifications_;
-  mutable std::mutex mutex_;  // guards in_advance_; not held during an exchange
+  mutable std::mutex mutex_;  // guards what follows; not held during an exchange
   std::deque<Known> in_advance_;
+  std::vector<MessageInFront> closing_;
 };
 
 }  // namespace nx

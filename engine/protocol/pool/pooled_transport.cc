@@ -153,6 +153,10 @@ void TnxBasePooledTransport::PostRequest(const TnxOutgoingMessage& request,
     TnxBaseConnection& connection = **route;
     const std::stop_callback stop(request.stop, [&] { connection.channel.Shutdown(); });
 
+    for (const auto& [number, body] : request.in_front) {
+      CountSent(body.size(), 0);
+      connection.channel.SendWithNext(route.Header(mkPost, number), body);
+    }
     TnxMessageHeader header = route.Header(mkRequest, request.msg_id);
     header.Priority = static_cast<int8_t>(request.priority);
     header.CompressType = compress_type_;

@@ -55,6 +55,10 @@ void DirectTransport::SessionClosed(Handle, TnxSessionID session, uint32_t) {
 
 void DirectTransport::PostRequest(const TnxOutgoingMessage& outgoing,
                                   TnxCompletionRoutine completion) {
+  for (const auto& [number, body] : outgoing.in_front) {
+    PostMessage({.session = outgoing.session, .msg_id = number, .body = body});
+    numbers.pop_back();
+  }
   numbers.push_back(outgoing.msg_id);
   request.assign(outgoing.body.begin(), outgoing.body.end());
   answer = {outgoing.msg_id, ErrorCode::kUnknownMessage};

@@ -69,7 +69,7 @@ void Socket::WaitUntilReady(short events) {
 }
 
 void Socket::Send(std::span<const Bytes> pieces) {
-  constexpr size_t kMostPieces = 3;
+  constexpr size_t kMostPieces = 4;
   std::array<iovec, kMostPieces> left;
   size_t count = 0;
   for (const Bytes piece : pieces)

@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
+#include <span>
 #include <stop_token>
 #include <string>
 #include <string_view>
@@ -27,6 +28,12 @@ class EnxTransportException : public EnxStateComponentException {
 
 enum class TnxTransportMode : uint8_t { nxtmSend, nxtmListen };
 
+// A message without an answer that travels in front of a request.
+struct MessageInFront {
+  uint32_t msg_id;
+  std::vector<std::byte> body;
+};
+
 // A message that a session sends to the other end.
 struct TnxOutgoingMessage {
   // The client that is called, for sessions that a server has opened there; 0 for all others.
@@ -36,6 +43,8 @@ struct TnxOutgoingMessage {
   TnxThreadPriority priority = TnxThreadPriority::kNormal;
   uint32_t timeout = 0;  // milliseconds that a server waits for a way to its client
   Bytes body{};
+  // Of a request. The other end has served these before it looks at the request.
+  std::span<const MessageInFront> in_front{};
   // Ends the wait for the reply, which then is kCommunicationLost.
   std::stop_token stop{};
 };

@@ -51,7 +51,9 @@ void MessageChannel::Send(TnxMessageHeader header, Bytes body) {
   const size_t first =
       in_parts ? std::min(body.size(), kPartLength - head.size() - text.size()) : body.size();
   try {
-    socket_.Send(std::array{Bytes(head), std::as_bytes(std::span(text)), body.first(first)});
+    socket_.Send(
+        std::array{Bytes(unsent_), Bytes(head), std::as_bytes(std::span(text)), body.first(first)});
+    unsent_.clear();
     for (Bytes rest = body.subspan(first); !rest.empty();) {
       const Bytes part = rest.first(std::min(rest.size(), kPartLength));
       socket_.Send(std::array{part});
@@ -62,6 +64,14 @@ void MessageChannel::Send(TnxMessageHeader header, Bytes body) {
     Shutdown();
     throw;
   }
+}
+
+void MessageChannel::SendWithNext(TnxMessageHeader header, Bytes body) {
+  if (framing_ == Framing::kParts) return Send(header, body);
+  header.TotalLength = static_cast<uint32_t>(kHeaderLength + body.size());
+  const auto head = header.Store();
+  unsent_.insert(unsent_.end(), head.begin(), head.end());
+  unsent_.insert(unsent_.end(), body.begin(), body.end());
 }
 
 bool MessageChannel::Receive(TnxMessageHeader& header, Bytes& rest) {

@@ -3,6 +3,7 @@
 #include <atomic>
 #include <memory>
 #include <optional>
+#include <vector>
 
 #include "engine/protocol/socket/socket.h"
 #include "engine/protocol/wire/message_header.h"
@@ -30,6 +31,9 @@ class MessageChannel {
   // thread has left for the header's error. After a failure the channel is shut down, since the
   // peer may have a part of the message; throws SilentAbort where that was done before.
   void Send(TnxMessageHeader header, Bytes body);
+  // For a short message that the peer doesn't need before the next one. On a stream both travel
+  // together, with a single call of the system.
+  void SendWithNext(TnxMessageHeader header, Bytes body);
 
   // Waits for the next message, and gives its header and all that follows, which stays until the
   // next call and Release. False when the peer has left or the channel was shut down. Throws when
@@ -73,6 +77,7 @@ class MessageChannel {
   const Framing framing_;
   std::atomic<bool> shut_down_ = false;
   std::atomic<uint32_t> longest_ = kLongestMessage;
+  std::vector<std::byte> unsent_;  // whole messages that the next one takes along
 
   // What was received. Bytes of further messages may stand behind the last one.
   std::unique_ptr<std::byte, FreeMemory> memory_;

@@ -289,5 +289,22 @@ TEST(MessageChannel, LeavesTheTextOfAnErrorForTheReadersThread) {
   }
 }
 
+TEST(MessageChannel, SendsAMessageThatCanWaitInFrontOfTheNextOne) {
+  for (const Framing framing : {kStream, kParts}) {
+    ChannelWithPeer ends(framing);
+    const std::string& end = framing == kStream ? kEnd : kOnePart;
+    const std::vector<std::byte> body(1, std::byte{0x5A});
+    const TnxMessageHeader header{.MsgID = 0x322, .Kind = TnxMessageKind::mkRequest};
+    ends.channel.SendWithNext(header, body);
+    ends.channel.Send(header, {});
+    ends.channel.Send(header, {});
+    ends.channel.Shutdown();
+    std::string sent;
+    for (std::string bytes; !(bytes = ends.peer.Read()).empty();) sent += bytes;
+    const std::string without_body = kStart + "20000000" + end;
+    EXPECT_EQ(sent, kStart + "21000000" + end + "5a" + without_body + without_body);
+  }
+}
+
 }  // namespace
 }  // namespace nx
