@@ -23,7 +23,7 @@ namespace {
 constexpr std::string_view kUsage =
     "Usage: nx_server [OPTIONS] FOLDER\n"
     "Serves the tables in FOLDER, which clients open under the alias KTData.\n"
-    "  --listen ADDRESS  an IPv4 address of this machine, or * for all; usually 127.0.0.1\n"
+    "  --listen ADDRESS  an IPv4 address of this machine, or 0.0.0.0 for all; usually 127.0.0.1\n"
     "  --port PORT       usually 22000\n"
     "  --name NAME       under which clients find the server; usually nx_server\n"
     "  --key-file FILE   what clients log in with; usually FOLDER/login.key, and made if missing\n"
