@@ -15,16 +15,6 @@ namespace {
 
 using Names = std::set<std::string, LessIgnoringAsciiCase>;
 
-// An IF after one of these words begins "IF EXISTS", not a block.
-bool IsDropped(TokenCode word) {
-  constexpr std::array kThings = {
-      Token("TABLE"),   Token("COLUMN"),    Token("CONSTRAINT"), Token("INDEX"),
-      Token("TRIGGER"), Token("VIEW"),      Token("ASSEMBLY"),   Token("ALIAS"),
-      Token("ROUTINE"), Token("PROCEDURE"), Token("FUNCTION"),
-  };
-  return std::ranges::find(kThings, word) != kThings.end();
-}
-
 bool IsDigit(char c) { return c >= '0' && c <= '9'; }
 
 bool IsDeclare(std::string_view statement) {
@@ -68,7 +58,7 @@ std::vector<ScriptSplitter::Statement> ScriptSplitter::AddLine(std::string_view 
     }
     const char c = line[i];
     i = BehindToken(line, i);
-    if (c == ';' && blocks_.empty()) {
+    if (c == ';' && !StandsInList()) {
       statement_.text += line.substr(start, i - start);
       start = i;
       Cut(statements);
@@ -121,16 +111,19 @@ void ScriptSplitter::ReadWord(std::string_view word) {
   const bool belongs_to_end = std::exchange(block_ended_, false);
   switch (last_word_) {
     case Token("IF"):
-      if (IsDropped(before)) break;
-      [[fallthrough]];
     case Token("WHILE"):
     case Token("REPEAT"):
-      if (belongs_to_end) break;
-      [[fallthrough]];
+      if (!belongs_to_end) blocks_.push_back(last_word_);
+      break;
+    case Token("CASE"):
+      if (before != Token("IGNORE")) blocks_.push_back(last_word_);
+      break;
     case Token("BEGIN"):
     case Token("TRY"):
-    case Token("CASE"):
       blocks_.push_back(last_word_);
+      break;
+    case Token("THEN"):
+      if (!blocks_.empty() && blocks_.back() == Token("IF")) blocks_.back() = last_word_;
       break;
     case Token("END"):
       if (blocks_.empty()) {
@@ -140,9 +133,24 @@ void ScriptSplitter::ReadWord(std::string_view word) {
         blocks_.pop_back();
       }
       break;
+    case Token("START"):
+    case Token("COMMIT"):
+    case Token("ROLLBACK"):
+      statement_.transaction = !blocks_.empty()               ? Transaction::kDepends
+                               : last_word_ == Token("START") ? Transaction::kBegins
+                                                              : Transaction::kEnds;
+      break;
     default:
       break;
   }
+}
+
+// Whether a ";" that comes now ends a statement inside a block. It can't stand in a CASE, nor in an
+// IF before its THEN: one of these that is still open is "DROP TABLE IF EXISTS t" or has no end.
+bool ScriptSplitter::StandsInList() {
+  while (!blocks_.empty() && (blocks_.back() == Token("CASE") || blocks_.back() == Token("IF")))
+    blocks_.pop_back();
+  return !blocks_.empty();
 }
 
 void ScriptSplitter::Cut(std::vector<Statement>& statements) {
@@ -167,6 +175,7 @@ std::vector<ScriptSplitter::Statement> ScriptSplitter::Finish() {
       text.text.append(static_cast<size_t>(kept_[i].line - line), '\n');
       text.text.append(same_line ? 1 : static_cast<size_t>(kept_[i].column - 1), ' ');
       text.text += kept_[i].text;
+      if (kept_[i].transaction != Transaction::kStays) text.transaction = kept_[i].transaction;
       line = kept_[i].line;
     }
   }

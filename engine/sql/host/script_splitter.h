@@ -17,10 +17,15 @@ namespace nx {
 // the last statement that names a variable. That is known at the end of the input.
 class ScriptSplitter {
  public:
+  // What a statement does with the explicit transaction. kDepends: it has a START TRANSACTION,
+  // COMMIT or ROLLBACK inside a block, which may not run.
+  enum class Transaction { kStays, kBegins, kEnds, kDepends };
+
   struct Statement {
     std::string text;
     int line;    // on which it begins
     int column;  // and where in that line
+    Transaction transaction;
     // It has an END without a beginning. The block began in a statement before it, but with a
     // typing error.
     bool ends_unknown_block;
@@ -36,17 +41,19 @@ class ScriptSplitter {
   size_t BehindToken(std::string_view line, size_t at);
   void StartAt(std::string_view line, size_t position);
   void ReadWord(std::string_view word);
+  bool StandsInList();
   void Cut(std::vector<Statement>& statements);
   [[nodiscard]] size_t EndOfVariables(size_t declare) const;
 
   int line_ = 0;
   Statement statement_{};
   bool begun_ = false;
-  char open_ = 0;                  // the quote that ends the open text, or "*" in a comment
-  std::vector<TokenCode> blocks_;  // the words with which the open blocks began
-  TokenCode last_word_{};          // none if something else followed it
-  bool block_ended_ = false;       // by the last word; IF, WHILE or REPEAT may belong to it
-  std::vector<Statement> kept_;    // from the first DECLARE on
+  char open_ = 0;  // the quote that ends the open text, or "*" in a comment
+  // The words with which the open blocks began. THEN stands for an IF whose statements have begun.
+  std::vector<TokenCode> blocks_;
+  TokenCode last_word_{};        // none if something else followed it
+  bool block_ended_ = false;     // by the last word; IF, WHILE or REPEAT may belong to it
+  std::vector<Statement> kept_;  // from the first DECLARE on
 };
 
 // True if the text has a syntax error.

@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <fstream>
 #include <iterator>
 #include <sstream>
 #include <string>
@@ -11,6 +12,7 @@
 #include <vector>
 
 #include "engine/base/text.h"
+#include "engine/sql/text/tokenizer.h"
 
 namespace nx {
 namespace {
@@ -53,6 +55,41 @@ TEST(ScriptSplitterTest, AStatementEndsWithTheSemicolonThatCompletesIt) {
     EXPECT_EQ(Split(script), pieces);
 }
 
+// The grammar's answer to the same question: a ";" ends a statement if the text up to there is one.
+std::string SplitByGrammar(const std::string& script) {
+  TTokenList tokens(script);
+  EXPECT_TRUE(Tokenize(tokens));
+  std::string pieces;
+  size_t first = 0;
+  for (size_t i = 0; i + 1 < tokens.Count(); ++i) {
+    const bool last = tokens.GetTokenType(i + 1) == Token("<eof>");
+    if (tokens.GetTokenType(i) != Token(";") && !last) continue;
+    const std::string_view piece = tokens.GetTokenRangeText(first, i);
+    if (!last && IsMistyped(piece)) continue;
+    if (piece != ";") pieces += fmt::format("[{}]", piece);
+    first = i + 1;
+  }
+  return pieces;
+}
+
+TEST(ScriptSplitterTest, StatementsEndWhereTheGrammarEndsThem) {
+  std::ifstream file("text/grammar_cases.txt");
+  std::vector<std::string> lines;
+  for (std::string line; std::getline(file, line);) lines.push_back(line);
+  ASSERT_FALSE(lines.empty());
+  lines.emplace_back();
+  for (size_t i = 0; i + 1 < lines.size(); ++i) {
+    const bool is_statement = !lines[i].empty() && !lines[i].starts_with("  ") &&
+                              !lines[i].starts_with("-- ") && !lines[i].starts_with("DECLARE");
+    if (!is_statement || lines[i + 1].starts_with("  ")) continue;
+    const std::string script = lines[i] + "; COMMIT; ROLLBACK";
+    std::string pieces;
+    for (const auto& statement : StatementsOf(script))
+      pieces += fmt::format("[{}]", Trim(statement.text));
+    EXPECT_EQ(pieces, SplitByGrammar(script));
+  }
+}
+
 TEST(ScriptSplitterTest, ABlockStaysWholeWhateverIsWrongInIt) {
   for (const std::string script : {
            "IF x THEN SELEC 1; ELSE a; END IF;",
@@ -79,7 +116,7 @@ TEST(ScriptSplitterTest, VariablesLastAsLongAsTheyAreUsed) {
 }
 
 TEST(ScriptSplitterTest, MessagesTellThePlaceInTheScript) {
-  const ScriptSplitter::Statement statement{"", 10, 5, false};
+  const ScriptSplitter::Statement statement{"", 10, 5, {}, false};
   for (const auto& [message, in_script] : {
            std::pair{"Syntax error at line 1 pos 2: x", "Syntax error at line 10 pos 6: x"},
            {"Unknown a at line 3, pos 2", "Unknown a at line 12, pos 2"},
