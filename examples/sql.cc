@@ -2,11 +2,10 @@
 // EmbeddedEngine or a NetworkEngine, a Connection for each thread, and a Query for each statement.
 
 #include <fmt/format.h>
-#include <semaphore.h>
+#include <sys/ioctl.h>
 #include <unistd.h>
 
 #include <algorithm>
-#include <atomic>
 #include <cerrno>
 #include <chrono>
 #include <csignal>
@@ -18,7 +17,6 @@
 #include <optional>
 #include <string>
 #include <system_error>
-#include <thread>
 #include <vector>
 
 #include "engine/base/process_settings.h"
@@ -29,6 +27,7 @@
 #include "engine/protocol/client/network_engine.h"
 #include "engine/sql/host/embedded_engine.h"
 #include "engine/sql/host/script_splitter.h"
+#include "examples/interruption.h"
 #include "examples/key_file.h"
 
 namespace {
@@ -39,40 +38,18 @@ constexpr std::string_view kUsage =
     "Runs the SQL of the files, or of standard input, on the tables in FOLDER, or on those that\n"
     "a server offers under ALIAS. All that uses the variables of a DECLARE runs as one text, when\n"
     "the input has ended; it prints the rows of its last statement.\n"
+    "At a terminal an error or Ctrl-C ends only the statement, and long values are cut.\n"
     "  --tsv            prints nothing but rows, with tabs between their values\n"
     "  --keep-going     goes on after an error\n"
     "  --server SERVER  such as 192.168.1.5, or school@192.168.1.5:22000\n"
     "  --key-file KEY   the server's login.key\n"
     "  -Disable30900LocaleFixes  makes tables in the form of older servers\n";
 
-// While this lives, Ctrl-C ends the reading of input and calls off the statement that runs.
-class Interruption {
- public:
-  explicit Interruption(const nx::Connection& connection) {
-    sem_init(&wake_, 0, 0);
-    // A signal handler may do next to nothing, so a thread does the calling off.
-    canceller_ = std::jthread([&connection] {
-      while (sem_wait(&wake_) != 0) continue;
-      if (happened_) connection.Cancel();
-    });
-    struct sigaction action = {};
-    action.sa_handler = [](int) {
-      happened_ = true;
-      sem_post(&wake_);
-    };
-    for (const int signal : {SIGINT, SIGTERM, SIGPIPE}) sigaction(signal, &action, nullptr);
-  }
-  ~Interruption() { sem_post(&wake_); }
-
-  static bool Happened() { return happened_; }
-
- private:
-  static inline sem_t wake_;
-  static inline std::atomic<bool> happened_ = false;
-  std::jthread canceller_;
-};
+constexpr std::string_view kWelcome =
+    "Type SQL. A \";\" ends a statement, and Ctrl-D the program. After a DECLARE all runs then.\n";
 
 using Statement = nx::ScriptSplitter::Statement;
+using Transaction = nx::ScriptSplitter::Transaction;
 
 // The statements of a file or of standard input.
 class Script {
@@ -80,24 +57,30 @@ class Script {
   Script(std::istream& input, std::string_view name) : input_(input), name_(name) {}
 
   [[nodiscard]] const std::string& Name() const { return name_; }
-  // None at the end, or when there is a problem.
+  // None at the end, after an interruption, or when there is a problem.
   std::optional<Statement> Next() {
-    while (statements_.empty() && !ended_) ReadLine();
+    while (statements_.empty() && !ended_ && Interruption::Signal() == 0) ReadLine();
     if (statements_.empty()) return std::nullopt;
     Statement next = std::move(statements_.front());
     statements_.pop_front();
     return next;
   }
   // After a mistyped statement, which may be the beginning of a block. Passes over the rest of that
-  // and gives the line of its end, or 0. Who types at a terminal isn't kept waiting for the end.
+  // and gives the line of its end, or 0.
   int LeaveOutBlock() {
-    if (&input_ == &std::cin && isatty(STDIN_FILENO) != 0) return 0;
     while (!ended_) ReadLine();
     const auto end = std::ranges::find_if(statements_, &Statement::ends_unknown_block);
     if (end == statements_.end()) return 0;
     const int line = end->line;
     statements_.erase(statements_.begin(), end + 1);
     return line;
+  }
+  // At a terminal, after Ctrl-C: forgets what was typed and hasn't run.
+  void BeginAnew() {
+    std::clearerr(stdin);
+    input_.clear();
+    splitter_ = {};
+    statements_.clear();
   }
   // Why not all could be read; empty when it could.
   [[nodiscard]] const std::string& Problem() const { return problem_; }
@@ -110,6 +93,8 @@ class Script {
       if (nx::AsciiPrefix(line) == line.size() || nx::ToUtf8(nx::ToUtf16(line)) == line)
         return Add(splitter_.AddLine(line));
       problem_ = fmt::format("{}, line {}: the text isn't in UTF-8", name_, lines_);
+    } else if (Interruption::Signal() != 0) {
+      return;
     } else if (!input_.eof() || (&input_ == &std::cin && std::ferror(stdin) != 0)) {
       problem_ = fmt::format("{} can't be read", name_);
     } else {
@@ -130,7 +115,111 @@ class Script {
   std::string problem_;
 };
 
-struct Shell {
+// The columns of the terminal on which the file appears, or 0.
+size_t TerminalWidth(std::FILE* file) {
+  constexpr size_t kUsual = 80;
+  if (isatty(fileno(file)) == 0) return 0;
+  winsize size = {};
+  ioctl(fileno(file), TIOCGWINSZ, &size);
+  return size.ws_col == 0 ? kUsual : size.ws_col;
+}
+
+// A message for a terminal. Its lines may end with a carriage return.
+void PrintLines(std::string_view message) {
+  constexpr std::string_view kEnds = "\r\n";
+  while (!message.empty()) {
+    const std::string_view line = message.substr(0, message.find_first_of(kEnds));
+    if (!line.empty()) fmt::print(stderr, "{}\n", nx::VisibleText(line));
+    message.remove_prefix(std::min(line.size() + 1, message.size()));
+  }
+}
+
+bool IsInTransaction(const nx::Connection& connection) {
+  int32_t level = 0;
+  const auto ask = [&] {
+    try {
+      return connection.Database().TransactionGetLevel(level);
+    } catch (const nx::EnxBaseException& refusal) {
+      return refusal.Code();
+    }
+  };
+  nx::ErrorCode code = ask();
+  // A cancel that came too late for its statement refuses the next call.
+  if (code == nx::ErrorCode::kTimeout) code = ask();
+  return code == nx::ErrorCode::kSuccess;
+}
+
+class Shell {
+ public:
+  bool tsv = false;
+  bool keep_going = false;
+
+  // The files, or standard input where there are none.
+  void RunFiles(const nx::Connection& connection, std::span<const std::string> files) {
+    Interruption interruption(connection);
+    typed_ = files.empty() && isatty(STDIN_FILENO) != 0;
+    if (typed_) fmt::print(stderr, "{}", kWelcome);
+    if (files.empty()) RunAll(connection, {std::cin, "standard input"}, interruption);
+    for (auto path = files.begin(); path != files.end() && GoesOn(); ++path) {
+      std::ifstream file(*path);
+      RunAll(connection, {file, *path}, interruption);
+    }
+    if (Interruption::Signal() == 0 && !lost_ && IsInTransaction(connection))
+      Fail("The last transaction has no COMMIT, so its changes are undone");
+  }
+
+  void Fail(std::string_view message) {
+    failed_ = true;
+    if (Interruption::Signal() == SIGPIPE) return;
+    std::fflush(stdout);
+    if (TerminalWidth(stderr) > 0) return PrintLines(message);
+    fmt::print(stderr, "{}\n", message);
+  }
+  [[nodiscard]] bool Failed() const { return failed_; }
+
+ private:
+  void RunAll(const nx::Connection& connection, Script script, Interruption& interruption) {
+    while (GoesOn()) {
+      const std::optional<Statement> statement = script.Next();
+      if (statement) {
+        RunOne(connection, script, *statement);
+      } else if (Interruption::Signal() == 0) {
+        break;
+      }
+      if (!typed_ || Interruption::Signal() != SIGINT) continue;
+      interruption.Forget();
+      script.BeginAnew();
+      (void)IsInTransaction(connection);
+    }
+    if (!script.Problem().empty()) Fail(script.Problem());
+  }
+
+  void RunOne(const nx::Connection& connection, Script& script, const Statement& statement) {
+    if (passes_over_) return PassOver(statement);
+    try {
+      Run(connection.Database(), statement.text);
+      // Whoever reads a pipe may have seen enough.
+      if (std::fflush(stdout) != 0 && errno != EPIPE)
+        throw std::system_error(errno, std::generic_category(), "The output can't be written");
+      FollowTransaction(connection, statement, /*failed=*/false);
+    } catch (const std::exception& error) {
+      const std::string message = nx::PlainMessage(error);
+      Fail(typed_ ? message
+                  : fmt::format("{}, statement in line {}: {}", script.Name(), statement.line,
+                                nx::MessageInScript(message, statement)));
+      const auto* const ours = dynamic_cast<const nx::EnxBaseException*>(&error);
+      lost_ = std::ferror(stdout) != 0 ||
+              (ours != nullptr && ours->Code() == nx::ErrorCode::kCommunicationLost);
+      if (!GoesOn()) return;
+      FollowTransaction(connection, statement, /*failed=*/true);
+      // Who types isn't kept waiting for the end of a block.
+      if (typed_ || !nx::IsMistyped(statement.text)) return;
+      if (const int last = script.LeaveOutBlock(); last > 0)
+        Fail(fmt::format("{}: nothing ran up to line {}, where that block ends", script.Name(),
+                         last));
+    }
+  }
+
   void Run(nx::TnxAbstractDatabase& database, std::string_view text) const {
     const auto start = std::chrono::steady_clock::now();
     nx::Query query = nx::Query::RunOnce(database, text);
@@ -138,64 +227,48 @@ struct Shell {
       if (query.HasRows()) nx::PrintTabSeparated(query, stdout);
       return;
     }
-    for (const std::string& line : query.Log()) fmt::print("{}\n", line);
-    const int64_t rows = query.HasRows() ? nx::PrintAligned(query, stdout) : query.RowsAffected();
+    const size_t width = TerminalWidth(stdout);
+    for (const std::string& line : query.Log())
+      fmt::print("{}\n", width > 0 ? nx::VisibleText(line) : line);
+    const int64_t rows =
+        query.HasRows() ? nx::PrintAligned(query, stdout, width) : query.RowsAffected();
     const std::chrono::duration<double, std::milli> time = std::chrono::steady_clock::now() - start;
     fmt::print("({} row{}{}, {:.1f} ms)\n", rows, rows == 1 ? "" : "s",
                query.HasRows() ? "" : " changed", time.count());
   }
 
-  void RunAll(nx::TnxAbstractDatabase& database, Script script) {
-    while (GoesOn()) {
-      const std::optional<Statement> statement = script.Next();
-      if (!statement) break;
-      try {
-        Run(database, statement->text);
-        // Whoever reads a pipe may have seen enough.
-        if (std::fflush(stdout) != 0 && errno != EPIPE)
-          throw std::system_error(errno, std::generic_category(), "The output can't be written");
-      } catch (const std::exception& error) {
-        Fail(fmt::format("{}, statement in line {}: {}", script.Name(), statement->line,
-                         nx::MessageInScript(nx::PlainMessage(error), *statement)));
-        const auto* const ours = dynamic_cast<const nx::EnxBaseException*>(&error);
-        lost = std::ferror(stdout) != 0 ||
-               (ours != nullptr && ours->Code() == nx::ErrorCode::kCommunicationLost);
-        if (!GoesOn() || !nx::IsMistyped(statement->text)) continue;
-        if (const int last = script.LeaveOutBlock(); last > 0)
-          Fail(fmt::format("{}: nothing ran up to line {}, where that block ends", script.Name(),
-                           last));
-      }
-    }
-    if (!script.Problem().empty()) Fail(script.Problem());
+  // Most errors undo the explicit transaction. What the script has written between the error and
+  // its COMMIT would then be committed statement by statement, so it is passed over.
+  void FollowTransaction(const nx::Connection& connection, const Statement& statement,
+                         bool failed) {
+    const bool written = statement.transaction == Transaction::kBegins ||
+                         (statement.transaction != Transaction::kEnds && in_transaction_);
+    const bool ask = failed || statement.transaction == Transaction::kDepends;
+    in_transaction_ = ask ? IsInTransaction(connection) : written;
+    passes_over_ = failed && written && !in_transaction_;
+    if (passes_over_) Fail("The transaction is undone. Nothing runs up to its COMMIT or ROLLBACK");
   }
 
-  void Fail(std::string_view message) {
-    std::fflush(stdout);
-    fmt::print(stderr, "{}\n", message);
-    failed = true;
+  void PassOver(const Statement& statement) {
+    passes_over_ = statement.transaction != Transaction::kEnds;
+    if (!typed_) return;
+    fmt::print(stderr, "{}\n",
+               passes_over_
+                   ? "Nothing runs up to COMMIT or ROLLBACK, since the transaction is undone"
+                   : "The undone transaction has ended");
   }
+
   [[nodiscard]] bool GoesOn() const {
-    return !Interruption::Happened() && !lost && (keep_going || !failed);
+    const int signal = Interruption::Signal();
+    if (lost_) return false;
+    return typed_ ? signal == 0 || signal == SIGINT : signal == 0 && (keep_going || !failed_);
   }
 
-  // The files, or standard input where there are none.
-  void RunFiles(const nx::Connection& connection, std::span<const std::string> files) {
-    const Interruption interruption(connection);
-    if (files.empty()) RunAll(connection.Database(), {std::cin, "standard input"});
-    for (auto path = files.begin(); path != files.end() && GoesOn(); ++path) {
-      std::ifstream file(*path);
-      RunAll(connection.Database(), {file, *path});
-    }
-    int32_t level = 0;
-    if (!Interruption::Happened() && !lost &&
-        connection.Database().TransactionGetLevel(level) == nx::ErrorCode::kSuccess)
-      Fail("The last transaction has no COMMIT, so its changes are undone");
-  }
-
-  bool tsv = false;
-  bool keep_going = false;
-  bool failed = false;
-  bool lost = false;  // the server, or who reads the output
+  bool typed_ = false;  // the statements, at a terminal
+  bool failed_ = false;
+  bool lost_ = false;  // the server, or who reads the output
+  bool in_transaction_ = false;
+  bool passes_over_ = false;
 };
 
 struct Options {
@@ -269,5 +342,6 @@ int main(int argc, char** argv) {
   } catch (const std::exception& error) {
     shell.Fail(nx::PlainMessage(error));
   }
-  return Interruption::Happened() ? 128 + SIGINT : shell.failed ? 1 : 0;
+  const int signal = Interruption::Signal();
+  return signal != 0 ? 128 + signal : shell.Failed() ? 1 : 0;
 }

@@ -1,10 +1,15 @@
-"""What nx_sql prints and answers, for scripts that are wrong in the ways in which people write them; and
-that nx_server begins by finishing what a crash has interrupted.
+"""What nx_sql prints and answers, for scripts that are wrong in the ways in which people write them, and for
+people at a terminal; and that nx_server begins by finishing what a crash has interrupted.
 
 Usage: sql_test.py NX_SQL NX_SERVER
 """
 
+import contextlib
+import os
 import pathlib
+import pty
+import select
+import signal
 import subprocess
 import sys
 import tempfile
@@ -31,6 +36,15 @@ CASES = [
     # The end of a transaction.
     ("", "START TRANSACTION;\nDELETE FROM t;", 1, "", "COMMIT"),
     ("", "START TRANSACTION;\nDELETE FROM t;\nCOMMIT;\n" + COUNT, 0, "0", ""),
+    # An error undoes the transaction, and what follows up to its COMMIT belongs to that.
+    ("--keep-going", "START TRANSACTION;\nDELETE FROM nowhere;\nDELETE FROM t;\nCOMMIT;\n" + COUNT, 1, "1", "line 2"),
+    ("--keep-going", "DECLARE x INT;\nSET x = 1;\nSTART TRANSACTION;\nDELETE FROM nowhere WHERE a = x;\nDELETE FROM t;\n"
+     "COMMIT;\n" + COUNT, 1, "1", "line 1"),
+    # Here it is over already, and there the refused row leaves it open.
+    ("--keep-going", "START TRANSACTION;\nIF 1 = 1 THEN ROLLBACK; END IF;\nDELETE FROM nowhere;\nDELETE FROM t;\n" + COUNT,
+     1, "0", "line 3"),
+    ("--keep-going", "CREATE TABLE k (a INT PRIMARY KEY);\nSTART TRANSACTION;\nINSERT INTO k VALUES (1);\n"
+     "INSERT INTO k VALUES (1);\nDELETE FROM t;\nCOMMIT;\n" + COUNT, 1, "0", "line 4"),
 ]
 
 
@@ -61,6 +75,78 @@ def journals_after_server_start(folder):
     return crashed, left
 
 
+# What somebody types at a terminal, whether Ctrl-C comes before it, and what appears then.
+TYPED = [
+    ("SELEC 1;\nSELECT 41 + 1;\n", False, " 42\r\n"),
+    ("SELECT photo, note FROM long;\n", False, "(100 bytes)  \\x1B]0;title\\x07" + "x" * 63 + "…\r\n"),
+    ("SELECT 51; SELECT 2,\n", False, " 51\r\n"),
+    ("SELECT 43;\n", True, " 43\r\n"),
+    ("SELECT 52; WHILE TRUE DO TRY SIGNAL 'x'; CATCH TRUE END; END WHILE;\n", False, " 52\r\n"),
+    ("SELECT 44;\n", True, " 44\r\n"),
+    ("START TRANSACTION; DELETE FROM nowhere; SELECT 53; COMMIT; SELECT 45;\n", False, " 45\r\n"),
+]
+
+
+def terminal_passes(folder):
+    run(folder, script=b"CREATE TABLE long (photo BLOB, note CLOB); INSERT INTO long VALUES (X'" + b"00" * 100
+        + b"', '\x1b]0;title\x07" + b"x" * 1000 + b"');")
+    end, other = pty.openpty()
+    with subprocess.Popen([PROGRAM, folder], stdin=other, stdout=other, stderr=other) as program:
+        os.close(other)
+        for text, interrupt, piece in TYPED:
+            if interrupt: program.send_signal(signal.SIGINT)
+            os.write(end, text.encode())
+            shown = ""
+            while piece not in shown and select.select([end], [], [], 20)[0]: shown += os.read(end, 4096).decode()
+            if piece not in shown or " 53\r\n" in shown:
+                print(f"At a terminal, {text!r}\n  shows {shown!r}")
+                program.kill()
+                return False
+        os.write(end, b"\x04")
+    os.close(end)
+    return True
+
+
+def start(*arguments, script):
+    """Goes on when the first line of the output is there."""
+    program = subprocess.Popen([PROGRAM, *arguments], stdin=subprocess.PIPE, stdout=subprocess.PIPE,
+                               stderr=subprocess.PIPE)
+    program.stdin.write(script)
+    program.stdin.flush()
+    program.stdout.readline()
+    return program
+
+
+def after_closed_pipe(folder):
+    many = ", ".join(f"t {name}" for name in "abcdefghijklmnop")
+    run(folder, script=SETUP + b"INSERT INTO t VALUES (2);")
+    with start(folder, script=f"SELECT 'a row' FROM {many};\n".encode()) as program:
+        program.stdout.close()
+        program.stdin.close()
+        return program.wait(60), program.stderr.read().decode()
+
+
+def status_while_server_stands_still(number, times):
+    """After so many signals, one a second, while a statement waits for the server."""
+    endless = b"SELECT 1;\nWHILE TRUE DO TRY SIGNAL 'x'; CATCH TRUE END; END WHILE;\n"
+    with (tempfile.TemporaryDirectory() as folder,
+          subprocess.Popen([SERVER, "--port", "0", folder], stdout=subprocess.PIPE,
+                           stderr=subprocess.DEVNULL) as server):
+        address = server.stdout.readline().decode().split(" listens on ")[1].split(". ")[0]
+        arguments = ["--server", address, "--key-file", f"{folder}/login.key", "KTData"]
+        with start(*arguments, script=endless) as client:
+            with contextlib.suppress(subprocess.TimeoutExpired): client.wait(1)
+            server.send_signal(signal.SIGSTOP)
+            for _ in range(times):
+                client.send_signal(number)
+                with contextlib.suppress(subprocess.TimeoutExpired): client.wait(1)
+            with contextlib.suppress(subprocess.TimeoutExpired): client.wait(10)
+            client.kill()
+        server.send_signal(signal.SIGCONT)
+        server.terminate()
+        return client.returncode
+
+
 def main():
     passed = True
     for options, script, status, rows, error in CASES:
@@ -74,6 +160,16 @@ def main():
         if pathlib.Path("/dev/full").exists():
             with open("/dev/full", "wb") as full:
                 passed &= check("a full disk", run(folder, script=b"SELECT 1;", output=full), 1, "", "space")
+    with tempfile.TemporaryDirectory() as folder:
+        passed &= terminal_passes(folder)
+        found = after_closed_pipe(folder)
+        if found != (128 + signal.SIGPIPE, ""):
+            passed = False
+            print(f"After its reader has left: {found}")
+    for number, times in [(signal.SIGINT, 2), (signal.SIGTERM, 1)]:
+        if (status := status_while_server_stands_still(number, times)) != 128 + number:
+            passed = False
+            print(f"{times} times {number} while the server stands still: {status}")
     with tempfile.TemporaryDirectory() as folder:
         found = journals_after_server_start(folder)
         if found != (True, False):

@@ -1,0 +1,43 @@
+#include "examples/interruption.h"
+
+#include <unistd.h>
+
+#include <csignal>
+
+Interruption::Interruption(const nx::Connection& connection) {
+  sem_init(&wake_, 0, 0);
+  // A signal handler may do next to nothing, so a thread does the calling off.
+  canceller_ = std::jthread([this, &connection](const std::stop_token& stop) {
+    for (;;) {
+      while (sem_wait(&wake_) != 0) continue;
+      if (stop.stop_requested()) return;
+      connection.Cancel();
+      called_off_.release();
+    }
+  });
+  struct sigaction action = {};
+  action.sa_handler = OnSignal;
+  for (const int signal : {SIGINT, SIGTERM, SIGPIPE, SIGALRM}) sigaction(signal, &action, nullptr);
+}
+
+Interruption::~Interruption() {
+  canceller_.request_stop();
+  sem_post(&wake_);
+}
+
+void Interruption::Forget() {
+  called_off_.acquire();
+  signal_ = 0;
+}
+
+void Interruption::OnSignal(int signal) {
+  constexpr unsigned kSecondsToEnd = 5;
+  int before = 0;
+  if (!signal_.compare_exchange_strong(before, signal)) {
+    // Each write to a closed pipe brings a further SIGPIPE.
+    if (signal != SIGPIPE) _exit(128 + before);
+    return;
+  }
+  if (signal == SIGTERM) alarm(kSecondsToEnd);
+  sem_post(&wake_);
+}
