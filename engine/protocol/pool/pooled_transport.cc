@@ -5,6 +5,8 @@
 
 #include <algorithm>
 #include <array>
+#include <functional>
+#include <limits>
 #include <thread>
 #include <utility>
 
@@ -22,7 +24,9 @@ using enum TnxMessageKind;
 using enum TnxTransportMode;
 using enum ErrorCode;
 
-constexpr std::chrono::seconds kTimeToReply(5);
+constexpr std::chrono::milliseconds kTimeToReply(5000);
+// A deadline that can be brought forward.
+constexpr Ticks kNever = std::numeric_limits<Ticks>::max();
 constexpr uint32_t kLoginMessage = 1;
 
 // Tables and journals must still open, however many peers connect.
@@ -64,9 +68,8 @@ std::string WithReason(const EnxBaseException& reason) {
 // that end knows it.
 class TnxBasePooledTransport::Route {
  public:
-  // Throws when there is no connection to be had.
-  Route(TnxBasePooledTransport& transport, Handle remote_transport, TnxSessionID session,
-        uint32_t timeout);
+  // Throws when there is no connection to be had. The message gives the way to its receiver.
+  Route(TnxBasePooledTransport& transport, const TnxOutgoingMessage& message);
 
   // False when a listening transport doesn't know the session or the client.
   explicit operator bool() const { return lease_.has_value(); }
@@ -80,37 +83,39 @@ class TnxBasePooledTransport::Route {
   }
 
  private:
-  void ToClient(TnxBasePooledTransport& transport, Handle remote_transport, TnxSessionID session,
-                uint32_t timeout);
+  void ToServer(TnxBasePooledTransport& transport, const TnxOutgoingMessage& message);
+  void ToClient(TnxBasePooledTransport& transport, const TnxOutgoingMessage& message);
 
   TnxMessageHeader header_;
   std::optional<Registrations::User> user_;
   std::optional<Lease> lease_;
+  std::optional<std::stop_callback<std::function<void()>>> call_off_;
 };
 
-TnxBasePooledTransport::Route::Route(TnxBasePooledTransport& transport, Handle remote_transport,
-                                     TnxSessionID session, uint32_t timeout) {
-  if (transport.Mode() == nxtmListen) {
-    user_.emplace(transport.registrations_);
-    ToClient(transport, remote_transport, session, timeout);
-    return;
-  }
-  if (remote_transport != 0) throw EnxTransportException(transport, kInvalidHandle);
+TnxBasePooledTransport::Route::Route(TnxBasePooledTransport& transport,
+                                     const TnxOutgoingMessage& message) {
+  transport.Mode() == nxtmListen ? ToClient(transport, message) : ToServer(transport, message);
+}
+
+void TnxBasePooledTransport::Route::ToServer(TnxBasePooledTransport& transport,
+                                             const TnxOutgoingMessage& message) {
+  if (message.remote_transport != 0) throw EnxTransportException(transport, kInvalidHandle);
   lease_.emplace(transport.client_pool_.Take());
   header_.ClientTransportID = transport.client_pool_.ClientTransportID();
-  header_.SessionID = session;
+  header_.SessionID = message.session;
+  call_off_.emplace(message.stop, [this] { (*lease_)->channel.Shutdown(); });
 }
 
 void TnxBasePooledTransport::Route::ToClient(TnxBasePooledTransport& transport,
-                                             Handle remote_transport, TnxSessionID session,
-                                             uint32_t timeout) {
+                                             const TnxOutgoingMessage& message) {
   Registrations& registrations = transport.registrations_;
+  user_.emplace(registrations);
   Registrations::Client client;
-  if (remote_transport != 0) {
-    client = registrations.Find(remote_transport);
+  if (message.remote_transport != 0) {
+    client = registrations.Find(message.remote_transport);
     header_.ClientTransportID = kServerItself;
-    header_.SessionID = session;
-  } else if (const auto record = registrations.FindSession(session)) {
+    header_.SessionID = message.session;
+  } else if (const auto record = registrations.FindSession(message.session)) {
     client = record->RemoteTransport();
     header_.SessionID = record->ID();
   }
@@ -118,8 +123,12 @@ void TnxBasePooledTransport::Route::ToClient(TnxBasePooledTransport& transport,
   if (!registrations.SupportsCallbacks(client))
     throw EnxTransportException(transport, kNotSupported,
                                 "Callbacks are not supported by this connection");
-  lease_.emplace(registrations.TakeCallback(client, timeout));
+  lease_.emplace(registrations.TakeCallback(client, message.timeout, message.stop));
   header_.HeaderVersion = (*lease_)->header_version;
+  (*lease_)->channel.SetDeadline(kNever);
+  call_off_.emplace(message.stop, [this] {
+    (*lease_)->channel.SetDeadline(NowTicks() + static_cast<Ticks>(kTimeToReply.count()));
+  });
 }
 
 void TnxBasePooledTransport::SendMessage(TnxBaseConnection& connection,
@@ -148,10 +157,9 @@ void TnxBasePooledTransport::PostRequest(const TnxOutgoingMessage& request,
                                          TnxCompletionRoutine completion) {
   bool answered = false;
   try {
-    Route route(*this, request.remote_transport, request.session, request.timeout);
+    Route route(*this, request);
     if (!route) return;
     TnxBaseConnection& connection = **route;
-    const std::stop_callback stop(request.stop, [&] { connection.channel.Shutdown(); });
 
     for (const auto& [number, body] : request.in_front) {
       CountSent(body.size(), 0);
@@ -186,7 +194,7 @@ void TnxBasePooledTransport::PostMessage(const TnxOutgoingMessage& message) {
   if (sending && !client_pool_.Usable()) return;
   std::optional<Route> route;
   try {
-    route.emplace(*this, message.remote_transport, message.session, message.timeout);
+    route.emplace(*this, message);
   } catch (const EnxBaseException&) {
     if (sending) throw;
     return;  // a client that can't be called
@@ -223,7 +231,8 @@ ErrorCode TnxBasePooledTransport::SessionOpen(Handle remote_transport, const Log
   std::optional<Route> route;
   try {
     block = login_cipher_->Encode(login);
-    route.emplace(*this, remote_transport, 0, login.timeout);
+    route.emplace(
+        *this, TnxOutgoingMessage{.remote_transport = remote_transport, .timeout = login.timeout});
     if (!*route) return kInvalidHandle;
   } catch (...) {
     return nxConvertException(this, EventLogEnabled() ? EventLog() : nullptr);
@@ -251,10 +260,11 @@ void TnxBasePooledTransport::SessionClosed(Handle remote_transport, TnxSessionID
                                            uint32_t timeout) {
   if (Mode() == nxtmSend) {
     client_pool_.RemoveSession(session);
-    if (!IsConnected()) return;
+    if (!client_pool_.Usable()) return;
   }
   IgnoreFailure([&] {
-    Route route(*this, remote_transport, session, timeout);
+    Route route(*this,
+                {.remote_transport = remote_transport, .session = session, .timeout = timeout});
     if (!route) return;
     SendMessage(**route, route.Header(mkSessionClose, 0), {});
     route->Finish();

@@ -132,11 +132,22 @@ void Registrations::CloseAll() {
   for (const Client& client : clients) Close(client, Reach::kCallbacks);
 }
 
+// Whether nobody can receive an answer any more.
+bool Registrations::HasHungUp(const TnxBaseRemoteTransport& client) {
+  return std::ranges::all_of(client.connections_, [](const Connection& connection) {
+    return connection->for_callbacks || connection->channel.HasHungUp();
+  });
+}
+
 void Registrations::CloseDead(Ticks now, Ticks lost_connection_timeout) {
   std::vector<Client> dead;
   {
     const std::lock_guard lock(mutex_);
     std::ranges::copy_if(clients_, std::back_inserter(dead), [&](const Client& client) {
+      if (!client->lost_ && HasHungUp(*client)) {
+        client->lost_ = true;
+        client->Touch();
+      }
       const Ticks last_sign = client->last_sign_;
       if (client->lost_) return last_sign + lost_connection_timeout < now;
       if (client->heartbeat_interval_ == 0 || client->working_ != 0 ||
@@ -188,8 +199,12 @@ std::vector<Registrations::Session> Registrations::Sessions() const {
 void Registrations::ReleaseSession(const Client& client, Handle session_id) {
   const Session session = FindSession(client, session_id);
   if (session == nullptr || !HandleTable::Instance().Remove(session_id, client.get())) return;
-  const std::lock_guard lock(mutex_);
-  std::erase(client->sessions_, session);
+  {
+    const std::lock_guard lock(mutex_);
+    std::erase(client->sessions_, session);
+  }
+  // No request can find the session any more. So who else holds it works in it already.
+  if (session.use_count() > 1) session->Fail();
 }
 
 void Registrations::Forget(const TnxBaseRemoteSession& session) {
@@ -219,7 +234,8 @@ bool Registrations::SupportsCallbacks(const Client& client) const {
   return client->supports_callbacks_;
 }
 
-Lease Registrations::TakeCallback(const Client& client, uint32_t timeout) {
+Lease Registrations::TakeCallback(const Client& client, uint32_t timeout,
+                                  const std::stop_token& stop) {
   const Ticks start = NowTicks();
   std::unique_lock lock(mutex_);
   for (;;) {
@@ -229,6 +245,9 @@ Lease Registrations::TakeCallback(const Client& client, uint32_t timeout) {
       client->free_callbacks_.pop_back();
       return {*this, std::move(connection)};
     }
+    if (stop.stop_requested() ||
+        std::ranges::none_of(client->connections_, &TnxBaseConnection::for_callbacks))
+      throw EnxTransportException(transport_, ErrorCode::kCommunicationLost);
     if (IsThreadCancelled() || (timeout != 0 && NowTicks() - start >= timeout))
       throw EnxTransportException(transport_, ErrorCode::kTimeout);
     client->callback_freed_.wait_for(lock, std::chrono::milliseconds(kPause));

@@ -6,6 +6,7 @@
 #include <memory>
 #include <mutex>
 #include <optional>
+#include <stop_token>
 #include <unordered_map>
 #include <vector>
 
@@ -101,7 +102,8 @@ class Registrations final : public ConnectionOwner {
   // can be sent.
   void CloseAll();
   // Closes clients that have been lost for longer than the time-out, and those that were silent for
-  // two heartbeats at the last call already.
+  // two heartbeats at the last call already. Also finds out who is lost while all its connections
+  // are at work: until then nobody reads from them.
   void CloseDead(Ticks now, Ticks lost_connection_timeout);
 
   // Sessions.
@@ -114,7 +116,7 @@ class Registrations final : public ConnectionOwner {
   // Finds a session by its number in the engine.
   [[nodiscard]] Session FindSession(TnxSessionID engine_session) const;
   [[nodiscard]] std::vector<Session> Sessions() const;
-  // Lets go of the session, which ends unless something runs in it.
+  // Lets go of the session, and calls off what runs in it.
   void ReleaseSession(const Client& client, Handle session);
 
   // Calls of clients.
@@ -125,8 +127,9 @@ class Registrations final : public ConnectionOwner {
   void GiveBack(const Connection& connection) noexcept override;
   [[nodiscard]] bool SupportsCallbacks(const Client& client) const;
   // Waits for a free connection, for so many milliseconds or without a limit. Throws when the
-  // client is closed, the time is up or the thread's work was called off.
-  Lease TakeCallback(const Client& client, uint32_t timeout);
+  // client is closed or has no such connection any more, when the time is up, and when the call or
+  // the thread's work was called off.
+  Lease TakeCallback(const Client& client, uint32_t timeout, const std::stop_token& stop);
 
   // While it lives, WaitUntilUnused waits.
   class User {
@@ -155,6 +158,7 @@ class Registrations final : public ConnectionOwner {
   enum class Reach : uint8_t { kCallbacks, kAllConnections };
 
   void Close(const Client& client, Reach reach);
+  [[nodiscard]] static bool HasHungUp(const TnxBaseRemoteTransport& client);
   void Enter(const Connection& connection, const Client& client);
   void AddUser();
   void RemoveUser();

@@ -39,6 +39,8 @@ class RegistrationsTest : public testing::Test {
               ErrorCode::kSuccess);
     return registrations.AddSession(client, session, version);
   }
+  // Ends the last connection at the client's side.
+  void HangUp() { peers_.pop_back(); }
   // What the watchdog does so many milliseconds from now.
   void Later(Ticks milliseconds) { registrations.CloseDead(NowTicks() + milliseconds, 5000); }
 
@@ -102,6 +104,19 @@ TEST_F(RegistrationsTest, KeepsSessionsOfALostClientForAWhile) {
   registrations.Connect(other, 0, 2);
   EXPECT_EQ(registrations.ClientCount(), 1U);
   registrations.Remove(other);
+  EXPECT_EQ(registrations.ClientCount(), 0U);
+}
+
+// A request keeps its connection's thread from reading, and so from finding the end of it.
+TEST_F(RegistrationsTest, NoticesALostClientWhoseRequestRuns) {
+  const auto client = registrations.Connect(Admitted(), 0, 2);
+  const auto session = LogIn(client);
+  const TnxBaseRemoteTransport::Working post(*client);
+  HangUp();
+  Later(0);
+  Later(4000);
+  EXPECT_EQ(registrations.ClientCount(), 1U);
+  Later(6000);
   EXPECT_EQ(registrations.ClientCount(), 0U);
 }
 

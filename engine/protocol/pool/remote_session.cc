@@ -36,7 +36,8 @@ ErrorCode TnxRemoteSessionCallback::Request(uint32_t message, Bytes request, Tnx
                                     .msg_id = message,
                                     .priority = options.priority,
                                     .timeout = options.timeout,
-                                    .body = request},
+                                    .body = request,
+                                    .stop = stop_.get_token()},
                                    completion);
   return completion.code;
 }
@@ -48,7 +49,8 @@ void TnxRemoteSessionCallback::Post(uint32_t message, Bytes body, const TnxCallO
                                     .msg_id = message,
                                     .priority = options.priority,
                                     .timeout = options.timeout,
-                                    .body = body});
+                                    .body = body,
+                                    .stop = stop_.get_token()});
 }
 
 std::shared_ptr<void> TnxRemoteSessionCallback::AddOrGet(std::string_view name,
@@ -75,6 +77,7 @@ void TnxRemoteSessionCallback::Disconnected() {
     const std::lock_guard lock(mutex_);
     session_.reset();
   }
+  stop_.request_stop();
   notifications_.Disconnected();
 }
 

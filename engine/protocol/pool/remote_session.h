@@ -5,6 +5,7 @@
 #include <map>
 #include <memory>
 #include <mutex>
+#include <stop_token>
 #include <string>
 
 #include "engine/base/text.h"
@@ -34,7 +35,8 @@ class TnxRemoteSessionCallback final : public InxSessionCallback {
   void Remove(std::string_view name) override;
   [[nodiscard]] std::shared_ptr<void> Get(std::string_view name) const override;
 
-  // The session is gone: forgets it and tells whoever wanted to know.
+  // The session is gone: forgets it, calls off the calls of its client and tells whoever wanted to
+  // know.
   void Disconnected();
 
  private:
@@ -42,6 +44,7 @@ class TnxRemoteSessionCallback final : public InxSessionCallback {
   [[nodiscard]] std::shared_ptr<TnxBaseRemoteSession> Hold() const;
 
   const SessionAddress address_;
+  std::stop_source stop_;
   TnxSessionNotifications notifications_;
   mutable std::mutex mutex_;  // guards what follows
   std::weak_ptr<TnxBaseRemoteSession> session_;

@@ -8,7 +8,6 @@
 #include <algorithm>
 #include <array>
 #include <cerrno>
-#include <climits>
 #include <utility>
 
 #include "engine/base/error.h"
@@ -16,6 +15,9 @@
 
 namespace nx {
 namespace {
+
+// How long a waiting thread sleeps before it looks at its deadline again, in milliseconds.
+constexpr Ticks kGlance = 100;
 
 Endpoint EndpointOf(int descriptor, decltype(&getsockname) get) {
   sockaddr_in address{};
@@ -31,7 +33,7 @@ Endpoint EndpointOf(int descriptor, decltype(&getsockname) get) {
 Socket::Socket(Socket&& other) noexcept
     : descriptor_(std::exchange(other.descriptor_, -1)),
       owner_(other.owner_),
-      deadline_(other.deadline_) {}
+      deadline_(other.deadline_.load()) {}
 
 Socket::~Socket() {
   if (descriptor_ >= 0) close(descriptor_);
@@ -55,15 +57,15 @@ void Socket::Connect(const sockaddr* address, size_t length, std::chrono::millis
   limit(std::chrono::milliseconds(0));
 }
 
-void Socket::WaitUntilReady(short events) {
-  if (!deadline_) return;
+int Socket::WaitUntilReady(short events) {
   for (;;) {
+    const Ticks deadline = deadline_;
+    if (deadline == 0) return 0;
     const Ticks now = NowTicks();
-    if (now >= *deadline_) Fail(ETIMEDOUT);
+    if (now >= deadline) Fail(ETIMEDOUT);
     pollfd ready{descriptor_, events, 0};
-    const Ticks left = std::min<Ticks>(*deadline_ - now, INT_MAX);
-    const int count = poll(&ready, 1, static_cast<int>(left));
-    if (count > 0) return;
+    const int count = poll(&ready, 1, static_cast<int>(std::min(deadline - now, kGlance)));
+    if (count > 0) return MSG_DONTWAIT;
     if (count < 0 && errno != EINTR) Fail(errno);
   }
 }
@@ -79,9 +81,8 @@ void Socket::Send(std::span<const Bytes> pieces) {
   message.msg_iov = left.data();
   message.msg_iovlen = count;
   while (message.msg_iovlen > 0) {
-    WaitUntilReady(POLLOUT);
-    const ssize_t sent = sendmsg(descriptor_, &message, MSG_NOSIGNAL);
-    if (sent < 0 && errno != EINTR) Fail(errno);
+    const ssize_t sent = sendmsg(descriptor_, &message, MSG_NOSIGNAL | WaitUntilReady(POLLOUT));
+    if (sent < 0 && errno != EINTR && errno != EAGAIN) Fail(errno);
     for (auto rest = static_cast<size_t>(std::max<ssize_t>(sent, 0)); message.msg_iovlen > 0;) {
       iovec& piece = *message.msg_iov;
       const size_t taken = std::min(rest, piece.iov_len);
@@ -96,10 +97,9 @@ void Socket::Send(std::span<const Bytes> pieces) {
 
 size_t Socket::ReceiveWith(MutableBytes to, int flags) {
   for (;;) {
-    WaitUntilReady(POLLIN);
-    const ssize_t count = recv(descriptor_, to.data(), to.size(), flags);
+    const ssize_t count = recv(descriptor_, to.data(), to.size(), flags | WaitUntilReady(POLLIN));
     if (count >= 0) return static_cast<size_t>(count);
-    if (errno != EINTR) Fail(errno);
+    if (errno != EINTR && errno != EAGAIN) Fail(errno);
   }
 }
 
@@ -111,6 +111,11 @@ void Socket::WaitForHangUp() {
   pollfd hang_up{descriptor_, POLLRDHUP, 0};
   while (poll(&hang_up, 1, -1) < 0)
     if (errno != EINTR) Fail(errno);
+}
+
+bool Socket::HasHungUp() const {
+  pollfd hang_up{descriptor_, POLLRDHUP, 0};
+  return poll(&hang_up, 1, 0) > 0;
 }
 
 std::optional<Socket> Socket::Accept(const char* owner) {

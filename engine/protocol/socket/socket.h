@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <chrono>
 #include <optional>
 #include <span>
@@ -42,8 +43,11 @@ class Socket {
   size_t ReceivePacket(MutableBytes to);
   // Receives nothing. Returns when the peer has left or this socket was shut down.
   void WaitForHangUp();
-  // From now on, sending and receiving fail at that time. Nothing for no limit.
-  void SetDeadline(std::optional<Ticks> deadline) { deadline_ = deadline; }
+  // Whether WaitForHangUp would return at once. Any thread may ask.
+  [[nodiscard]] bool HasHungUp() const;
+  // From now on, sending and receiving fail at that time. Nothing for no limit. While there is a
+  // limit, any thread may change it, also for a call that waits already.
+  void SetDeadline(std::optional<Ticks> deadline) { deadline_ = deadline.value_or(0); }
 
   // Waits for the next connection. Nothing when the socket was shut down.
   std::optional<Socket> Accept(const char* owner);
@@ -55,13 +59,14 @@ class Socket {
   [[nodiscard]] int Descriptor() const { return descriptor_; }
 
  private:
-  void WaitUntilReady(short events);
+  // With a deadline: waits until a call can go on, and returns the flag that keeps it from waiting.
+  int WaitUntilReady(short events);
   size_t ReceiveWith(MutableBytes to, int flags);
   [[noreturn]] void Fail(int error) const;
 
   int descriptor_;  // -1 once it was moved away
   const char* owner_;
-  std::optional<Ticks> deadline_;
+  std::atomic<Ticks> deadline_ = 0;  // 0 for none
 };
 
 }  // namespace nx

@@ -67,6 +67,16 @@ std::string Ask(TnxBaseTransport& client, TnxSessionID session, uint32_t message
   return fmt::format("{} {}", static_cast<uint32_t>(completion.code), hex::Of(answer.Memory()));
 }
 
+constexpr std::chrono::seconds kPatience(10);
+
+// Whether only so many requests wait after the time that a server may need to notice something.
+bool Ends(TestHandler& handler, int count) {
+  auto end = std::async(std::launch::async, [&] { handler.AwaitWaiting(count); });
+  const bool in_time = end.wait_for(kPatience) == std::future_status::ready;
+  handler.Release();
+  return in_time;
+}
+
 TEST_F(TcpTransport, AnswersGoodAndBadExchanges) {
   server.Open();
   PlayExchanges(handler, [this] { return ConnectChannel(); });
@@ -194,6 +204,7 @@ TEST_F(TcpTransport, ServesRequestsOfOneClientAtOnce) {
   EXPECT_EQ(waits.get(), "0 01");
 }
 
+// The session is closed over a new connection, since the wait has ended with the only one.
 TEST_F(TcpTransport, StopsAWaitAtItsCallersWish) {
   TnxWinsockTransport client;
   Start(client);
@@ -205,7 +216,64 @@ TEST_F(TcpTransport, StopsAWaitAtItsCallersWish) {
   handler.AwaitWaiting(1);
   stop.request_stop();
   EXPECT_EQ(waits.get(), "11276 ");
-  EXPECT_EQ(Ask(client, session, TestHandler::kEcho, "02"), "0 02");
+  client.SessionClosed(0, session, 0);
+  EXPECT_TRUE(Ends(handler, 0));
+  EXPECT_EQ(Ask(client, LogIn(client), TestHandler::kEcho, "02"), "0 02");
+}
+
+// Three connections of one client, which has logged in. What a fault leaves waiting doesn't keep a
+// test from its end.
+class ClosedSession : public TcpTransport {
+ protected:
+  ClosedSession() {
+    server.Open();
+    for (std::optional<RawClient>* const peer : {&first, &second, &called})
+      peer->emplace(ConnectChannel());
+    first->Connect();
+    EXPECT_TRUE(first->LogIn().starts_with("21 0 "));
+    second->Attach(*first);
+    called->Attach(*first);
+    EXPECT_EQ(called->Ask(
+                  {.ClientTransportID = first->client, .Kind = TnxMessageKind::mkCallbackRegister}),
+              "31 0");
+  }
+  ~ClosedSession() override { handler.Release(); }
+
+  void CloseSession() {
+    second->Send({.ClientTransportID = first->client,
+                  .SessionID = first->session,
+                  .Kind = TnxMessageKind::mkSessionClose});
+  }
+  // The answer to the first connection. It fails if the server's stop must bring it.
+  std::string Answer() {
+    auto answer = std::async(std::launch::async, [this] { return first->Next(); });
+    const bool in_time = answer.wait_for(kPatience) == std::future_status::ready;
+    EXPECT_TRUE(in_time);
+    if (!in_time) server.Close();
+    return answer.get();
+  }
+
+  std::optional<RawClient> first, second, called;
+};
+
+TEST_F(ClosedSession, CallsOffTheRequestThatRunsInIt) {
+  first->SendRequest(TestHandler::kWait);
+  handler.AwaitWaiting(1);
+  CloseSession();
+  EXPECT_TRUE(Ends(handler, 0));
+}
+
+TEST_F(ClosedSession, CallsOffACallThatItsClientNeverAnswers) {
+  first->SendRequest(TestHandler::kCallBack);
+  EXPECT_EQ(called->Next(), "1 0");
+  CloseSession();
+  EXPECT_TRUE(Answer().starts_with("2 11276"));
+}
+
+TEST_F(ClosedSession, AClientWithoutConnectionsForCallsIsntWaitedFor) {
+  called.reset();
+  first->SendRequest(TestHandler::kCallBack);
+  EXPECT_TRUE(Answer().starts_with("2 11276"));
 }
 
 TEST_F(TcpTransport, CallsItsClientBack) {

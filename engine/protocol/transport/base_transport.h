@@ -45,7 +45,8 @@ struct TnxOutgoingMessage {
   Bytes body{};
   // Of a request. The other end has served these before it looks at the request.
   std::span<const MessageInFront> in_front{};
-  // Ends the wait for the reply, which then is kCommunicationLost.
+  // Ends the wait for the reply, which then is kCommunicationLost. A client that was called has a
+  // few more seconds to answer, since its connection can't be used again without that.
   std::stop_token stop{};
 };
 

@@ -49,7 +49,9 @@ class MessageChannel {
 
   // Receives nothing. Returns when the peer has left or the channel was shut down.
   void WaitForHangUp() { socket_.WaitForHangUp(); }
-  // From now on, sending and receiving fail at that time. Nothing for no limit.
+  [[nodiscard]] bool HasHungUp() const { return socket_.HasHungUp(); }
+  // From now on, sending and receiving fail at that time. Nothing for no limit. While there is a
+  // limit, any thread may change it, also for a call that waits already.
   void SetDeadline(std::optional<Ticks> deadline) { socket_.SetDeadline(deadline); }
 
   void Shutdown() noexcept;
