@@ -29,10 +29,12 @@ constexpr std::string_view kUsage =
     "  --key-file FILE   what clients log in with; usually FOLDER/login.key, and made if missing\n"
     "  -Disable30900LocaleFixes  makes tables in the form of older servers\n";
 
+constexpr std::string_view kAlias = "KTData";
+
 struct Options {
   std::string folder;
   std::string key_file;
-  nx::NetworkServer::Settings network{};
+  nx::NetworkServer::Settings network{.needed_alias = std::string(kAlias)};
   bool disable_locale_fixes = false;
 };
 
@@ -80,8 +82,6 @@ void RaiseDescriptorLimit() {
   limit.rlim_cur = limit.rlim_max;
   setrlimit(RLIMIT_NOFILE, &limit);
 }
-
-constexpr std::string_view kAlias = "KTData";
 
 // Opening a folder finishes what its journals hold after a crash. That mustn't wait for the first
 // client: a table that is put back from a backup before would get old blocks. Clients hear of a

@@ -33,6 +33,12 @@ void TnxServerCommandHandler::SetAllowAnyFolder(bool allow) {
   allow_any_folder_ = allow;
 }
 
+void TnxServerCommandHandler::SetNeededAlias(std::string alias) {
+  if (alias == needed_alias_) return;
+  CheckInactive();
+  needed_alias_ = std::move(alias);
+}
+
 bool TnxServerCommandHandler::DependsOn(const TnxStateComponent& other) const {
   return &other == engine_;
 }
@@ -57,7 +63,7 @@ ErrorCode TnxServerCommandHandler::bchAddSession(TnxBaseTransport& /*transport*/
     if (code == kSuccess) {
       // The sessions of an engine elsewhere are guarded by the server there.
       auto* const here = dynamic_cast<TnxServerSession*>(opened.get());
-      if (here != nullptr && !allow_any_folder_) KnownFolders::Guard(*here);
+      if (here != nullptr && !allow_any_folder_) KnownFolders::Guard(*here, needed_alias_);
       server_version = opened->ServerVersion();
       session = opened->ID();
     }

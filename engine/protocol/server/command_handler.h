@@ -26,6 +26,8 @@ class TnxServerCommandHandler final : public TnxBaseCommandHandler {
   // Whether clients may open any folder that this process can reach. Otherwise they have databases
   // in memory, and the folders of aliases with all that is below them.
   void SetAllowAnyFolder(bool allow);
+  // An alias that such clients can neither delete nor change, since all need it; empty for none.
+  void SetNeededAlias(std::string alias);
 
   // kNoServerEngine without an engine.
   ErrorCode bchAddSession(TnxBaseTransport& transport, const Login& login, TnxSessionID& session,
@@ -49,6 +51,7 @@ class TnxServerCommandHandler final : public TnxBaseCommandHandler {
   // between components.
   std::atomic<TnxBaseServerEngine*> engine_ = nullptr;
   bool allow_any_folder_ = false;
+  std::string needed_alias_;
 };
 
 }  // namespace nx

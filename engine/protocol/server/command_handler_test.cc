@@ -154,6 +154,19 @@ TEST_F(CommandHandlerTest, ClientsStayInsideTheFoldersOfAliases) {
   EXPECT_EQ(Send(0x121, open("/secret/")).size(), 8u);
 }
 
+TEST_F(CommandHandlerTest, ClientsCantChangeTheAliasThatAllNeed) {
+  transport->Close();
+  handler.Close();
+  handler.SetNeededAlias("Data");
+  transport->Open();
+  int32_t version = 0;
+  ASSERT_EQ(transport->SessionOpen(0, {}, client, version), kSuccess);
+  Check({{0x107, Str("dATA"), kInsufficientTableRights, ""},
+         {0x108, Str("Data") + Str("Mine") + Str("") + "08", kInsufficientTableRights, ""},
+         {0x108, Str("Other") + Str("Mine") + Str("") + "08", kSuccess, ""},
+         {0x107, Str("Mine"), kSuccess, ""}});
+}
+
 TEST_F(CommandHandlerTest, TheLogShowsRequestsAndResultsButNoPassword) {
   LogText log;
   handler.SetEventLog(&log);

@@ -19,6 +19,7 @@ NetworkServer::NetworkServer(TnxServerEngine& engine, const Settings& settings) 
   RegisterCommandHandlerClasses();
   handler_.SetServerEngine(&engine);
   handler_.SetAllowAnyFolder(settings.any_folder);
+  handler_.SetNeededAlias(settings.needed_alias);
   handler_.SetEventLog(engine.EventLog());
 
   transport_.SetCommandHandler(&handler_);

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <string>
+#include <vector>
 
 #include "engine/protocol/server/command_handler.h"
 #include "engine/protocol/tcp/tcp_transport.h"
@@ -22,8 +23,11 @@ class NetworkServer {
     std::string name = "nx_server";     // under which clients find it
     // How many milliseconds the transactions of a client wait for it after its connections broke.
     uint32_t lost_client_timeout = 10'000;
-    // Clients may open every folder of the machine, not only those of aliases.
+    // Clients may open every folder of the machine, not only those of aliases, and change any
+    // alias.
     bool any_folder = false;
+    // Clients can neither drop nor change this alias, so that none shuts the others out.
+    std::string needed_alias{};
   };
 
   // Throws where the port is taken.

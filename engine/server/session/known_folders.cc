@@ -23,12 +23,14 @@ std::string Canonical(std::string_view path) {
 
 }  // namespace
 
-KnownFolders::KnownFolders(TnxServerSession& session)
-    : TnxBaseEngineExtender(nullptr, session, ActionSet(eaAliasAdd, eaAliasModify)),
-      session_(session) {}
+KnownFolders::KnownFolders(TnxServerSession& session, std::string needed_alias)
+    : TnxBaseEngineExtender(nullptr, session, ActionSet(eaAliasAdd, eaAliasModify, eaAliasDelete)),
+      session_(session),
+      needed_alias_(std::move(needed_alias)) {}
 
-void KnownFolders::Guard(TnxServerSession& session) {
-  session.AttachExtender(std::shared_ptr<KnownFolders>(new KnownFolders(session)));
+void KnownFolders::Guard(TnxServerSession& session, std::string needed_alias) {
+  session.AttachExtender(
+      std::shared_ptr<KnownFolders>(new KnownFolders(session, std::move(needed_alias))));
 }
 
 std::shared_ptr<KnownFolders> KnownFolders::Of(const TnxServerSession& session) {
@@ -58,9 +60,14 @@ ErrorCode KnownFolders::CheckFile(std::string_view path) const {
 ErrorCode KnownFolders::Notify(TnxEngineAction action, bool before,
                                std::span<const std::any> arguments) {
   if (!before) return ErrorCode::kSuccess;
-  const auto path = std::any_cast<std::string_view>(arguments[action == eaAliasAdd ? 1 : 2]);
+  const auto text = [&](size_t i) { return std::any_cast<std::string_view>(arguments[i]); };
+  if (action == eaAliasAdd) return CheckFolder(text(1));
+  if (EqualIgnoringAsciiCase(text(0), needed_alias_))
+    return nxSetMessage(ErrorCode::kInsufficientTableRights,
+                        fmt::format("{} All clients need the alias \"{}\"", kStandardMessageMark,
+                                    BreakMarks(text(0))));
   // An alias that is modified without a new path keeps its old one.
-  return action == eaAliasModify && path.empty() ? ErrorCode::kSuccess : CheckFolder(path);
+  return action == eaAliasDelete || text(2).empty() ? ErrorCode::kSuccess : CheckFolder(text(2));
 }
 
 }  // namespace nx
