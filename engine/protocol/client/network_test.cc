@@ -10,9 +10,11 @@
 #include <fstream>
 #include <thread>
 
+#include "engine/base/hex_testing.h"
 #include "engine/host/connection.h"
 #include "engine/host/query.h"
 #include "engine/protocol/client/network_engine.h"
+#include "engine/protocol/client/remote_object.h"
 #include "engine/protocol/server/network_server.h"
 #include "engine/protocol/transport/login_key_testing.h"
 #include "engine/server/crowd_testing.h"
@@ -164,6 +166,40 @@ TEST(NetworkTest, AKilledClientLeavesNothingAtTheServer) {
   EXPECT_TRUE(ComesTrue([&] { return server.engine.SessionCount() == 1; }));
   EXPECT_EQ(server.engine.CursorCount(), 1);
   EXPECT_EQ(t.Walk(), (Pairs::Map{{2, 2}}));
+}
+
+// Answers the client's message with the text backwards.
+class Mirror final : public TnxCommandHandlerPlugin {
+ public:
+  static constexpr uint32_t kMessage = 0x5001;
+
+  ~Mirror() override { PrepareDestroy(); }
+  [[nodiscard]] std::string_view ClassName() const override { return "Mirror"; }
+  bool ProcessMessage(const TnxDataMessage& message) override {
+    if (message.msg_id != kMessage) return false;
+    const std::vector<std::byte> answer(message.data.rbegin(), message.data.rend());
+    TnxBaseTransport::Reply(message.msg_id, kSuccess, answer);
+    return true;
+  }
+};
+
+TEST(NetworkTest, APluginAnswersAHostsOwnMessage) {
+  TestServer server;
+  Mirror mirror;
+  const NetworkServer network(server.engine, {.port = 0, .any_folder = true, .plugins = {&mirror}});
+  NetworkEngine engine(fmt::format("127.0.0.1:{}", network.Port()));
+  const Client client(engine.Server(), "/db/");
+
+  const std::string text = "olleH";
+  TnxMemoryStream answer;
+  TnxRequestCompletion completion{Mirror::kMessage, &answer};
+  engine.Server().Transport()->PostRequest(
+      {.session = dynamic_cast<InxRemoteObject&>(*client.session).RemoteID(),
+       .msg_id = Mirror::kMessage,
+       .body = std::as_bytes(std::span(text))},
+      completion);
+  EXPECT_EQ(completion.code, kSuccess);
+  EXPECT_EQ(hex::Of(answer.Memory()), "48656c6c6f");
 }
 
 // Runs until it is killed.

@@ -45,12 +45,11 @@ bool TnxServerCommandHandler::DependsOn(const TnxStateComponent& other) const {
 
 void TnxServerCommandHandler::RemoveDependent(TnxComponent& other) {
   if (&other == engine_) engine_ = nullptr;
-  TnxStateComponent::RemoveDependent(other);
+  TnxBaseCommandHandler::RemoveDependent(other);
 }
 
-ErrorCode TnxServerCommandHandler::bchAddSession(TnxBaseTransport& /*transport*/,
-                                                 const Login& login, TnxSessionID& session,
-                                                 int32_t& server_version) {
+ErrorCode TnxServerCommandHandler::bchAddSession(TnxBaseTransport& transport, const Login& login,
+                                                 TnxSessionID& session, int32_t& server_version) {
   lcLog(fmt::format("AddSession\n{}\n{}\n{}", RequestLog::Line("UserID", login.user_name),
                     RequestLog::Line("Timeout", std::to_string(login.timeout)),
                     RequestLog::Line("ClientVers", std::to_string(login.client_version))));
@@ -66,6 +65,7 @@ ErrorCode TnxServerCommandHandler::bchAddSession(TnxBaseTransport& /*transport*/
       if (here != nullptr && !allow_any_folder_) KnownFolders::Guard(*here, needed_alias_);
       server_version = opened->ServerVersion();
       session = opened->ID();
+      NotifyAddSession(transport, login.user_name, opened->MinVersion(), session);
     }
   }
   lcLog(RequestLog::ResultLine(code));
@@ -90,17 +90,20 @@ ErrorCode TnxServerCommandHandler::ForSession(std::string_view action, TnxSessio
 }
 
 // A session that has failed is closed also while a call runs in it, or is called off.
-ErrorCode TnxServerCommandHandler::RemoveSession(TnxBaseTransport& /*transport*/,
+ErrorCode TnxServerCommandHandler::RemoveSession(TnxBaseTransport& transport,
                                                  TnxSessionID session) {
-  return ForSession("RemoveSession", session, [](TnxAbstractSession& removed) {
+  return ForSession("RemoveSession", session, [&](TnxAbstractSession& removed) {
+    NotifyRemoveSession(transport, session, removed.MinVersion());
     removed.Failed(/*permanent=*/true);
     nxCheckErrorCode(removed.Close());
   });
 }
 
-void TnxServerCommandHandler::SessionFailed(TnxBaseTransport& /*transport*/, TnxSessionID session) {
-  (void)ForSession("SessionFailed", session,
-                   [](TnxAbstractSession& failed) { failed.Failed(/*permanent=*/true); });
+void TnxServerCommandHandler::SessionFailed(TnxBaseTransport& transport, TnxSessionID session) {
+  (void)ForSession("SessionFailed", session, [&](TnxAbstractSession& failed) {
+    NotifySessionFailed(transport, session, nxEngineVersion);
+    failed.Failed(/*permanent=*/true);
+  });
 }
 
 void TnxServerCommandHandler::ProcessMessage(const TnxDataMessage& message) {
@@ -109,7 +112,8 @@ void TnxServerCommandHandler::ProcessMessage(const TnxDataMessage& message) {
                            .number = message.msg_id,
                            .body = message.data,
                            .log = EventLogEnabled() ? EventLog() : nullptr});
-  if (answer) TnxBaseTransport::Reply(answer->number, answer->code, answer->body.Memory());
+  if (!answer) return TnxBaseCommandHandler::ProcessMessage(message);
+  TnxBaseTransport::Reply(answer->number, answer->code, answer->body.Memory());
 }
 
 Guid TnxServerCommandHandler::GetServerGuid() const {

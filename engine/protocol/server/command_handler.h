@@ -13,6 +13,7 @@ namespace nx {
 //
 // Set up while it is inactive. It is started after its engine and before the transports that have
 // it, whose threads call it at once. With an event log, each request and its result is logged.
+// Messages that it doesn't know go to its plugins.
 class TnxServerCommandHandler final : public TnxBaseCommandHandler {
  public:
   TnxServerCommandHandler();

@@ -106,6 +106,68 @@ TEST_F(CommandHandlerTest, ALongNumberIsTakenByItsLowWord) {
          {0x777, "", kUnknownMessage, ""}});
 }
 
+// Writes down what it is told, and answers one message of its own.
+class TestPlugin final : public TnxCommandHandlerPlugin {
+ public:
+  enum Then { kGoesOn, kThrows };
+  static constexpr uint32_t kGreeting = 0x5001;
+
+  TestPlugin(TnxServerCommandHandler& handler, Then then = kGoesOn) : then_(then) {
+    SetCommandHandler(&handler);
+    Open();
+  }
+  ~TestPlugin() override { PrepareDestroy(); }
+  [[nodiscard]] std::string_view ClassName() const override { return "TestPlugin"; }
+
+  void AddSession(TnxBaseTransport&, std::string_view user, TnxSessionID session) override {
+    Hear(fmt::format("+{}", user), session);
+  }
+  void SessionFailed(TnxBaseTransport&, TnxSessionID session) override { Hear("!", session); }
+  void RemoveSession(TnxBaseTransport&, TnxSessionID session) override { Hear("-", session); }
+
+  bool ProcessMessage(const TnxDataMessage& message) override {
+    if (message.msg_id != kGreeting || then_ == kThrows) return false;
+    std::shared_ptr<TnxAbstractSession> session;
+    nxCheckErrorCode(TnxAbstractSession::LookupByID(message.session_id, session));
+    const std::string text = "Hello " + session->UserName();
+    TnxBaseTransport::Reply(message.msg_id, kSuccess, std::as_bytes(std::span(text)));
+    return true;
+  }
+
+  std::string heard;
+
+ private:
+  void Hear(const std::string& what, TnxSessionID id) {
+    // The session is still there, whatever happens to it.
+    std::shared_ptr<TnxAbstractSession> session;
+    EXPECT_EQ(TnxAbstractSession::LookupByID(id, session), kSuccess);
+    if (then_ == kThrows) throw EnxBaseException(kObjectInUse, "no time");
+    heard += what;
+  }
+  const Then then_;
+};
+
+TEST_F(CommandHandlerTest, PluginsHearOfSessionsAndAnswerWhatIsUnknown) {
+  LogText log;
+  TestPlugin failing(handler, TestPlugin::kThrows);
+  failing.SetEventLog(&log);
+  failing.SetEventLogEnabled(true);
+  TestPlugin plugin(handler);
+  int32_t version = 0;
+  ASSERT_EQ(transport->SessionOpen(0, {.user_name = "Eva"}, client, version), kSuccess);
+  EXPECT_THAT(log.text, testing::StartsWith("Exception while sending AddSession notifications to "
+                                            "plugins: EnxBaseException: "));
+  Check({{TestPlugin::kGreeting, "", kSuccess, Ascii("Hello Eva")},
+         {TestPlugin::kGreeting + 1, "", kUnknownMessage, ""},
+         {0x1F7, "", kSuccess, "0100"}});
+  handler.SessionFailed(*transport, client);
+  transport->SessionClosed(0, client, 0);
+  EXPECT_EQ(plugin.heard, "+Eva!-");
+
+  plugin.Close();
+  Check({{TestPlugin::kGreeting, "", kUnknownMessage, ""}});
+}
+
 TEST_F(CommandHandlerTest, ALostClientLeavesNothingOpen) {
   const uint32_t db = OpenDatabaseID();
   const int32_t sessions = engine.SessionCount();

@@ -21,6 +21,10 @@ NetworkServer::NetworkServer(TnxServerEngine& engine, const Settings& settings) 
   handler_.SetAllowAnyFolder(settings.any_folder);
   handler_.SetNeededAlias(settings.needed_alias);
   handler_.SetEventLog(engine.EventLog());
+  for (TnxCommandHandlerPlugin* const plugin : settings.plugins) {
+    plugin->SetCommandHandler(&handler_);
+    plugin->Open();
+  }
 
   transport_.SetCommandHandler(&handler_);
   transport_.SetMode(TnxTransportMode::nxtmListen);

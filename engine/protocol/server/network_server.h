@@ -28,6 +28,9 @@ class NetworkServer {
     bool any_folder = false;
     // Clients can neither drop nor change this alias, so that none shuts the others out.
     std::string needed_alias{};
+    // The host's additions to the protocol. They are started here if they aren't yet, and end after
+    // the server.
+    std::vector<TnxCommandHandlerPlugin*> plugins{};
   };
 
   // Throws where the port is taken.

@@ -1,9 +1,13 @@
 #pragma once
 
 #include <string>
+#include <string_view>
+#include <vector>
 
+#include "engine/base/function_ref.h"
 #include "engine/base/service/login.h"
 #include "engine/base/service/state_component.h"
+#include "engine/protocol/transport/command_handler_plugin.h"
 #include "engine/protocol/transport/request_context.h"
 
 namespace nx {
@@ -16,7 +20,7 @@ class EnxCommandHandlerException : public EnxStateComponentException {
 };
 
 // Turns the messages that transports receive into calls of an engine. One handler may serve several
-// transports; their threads call it at once.
+// transports; their threads call it at once. Plugins are linked to it at any time.
 class TnxBaseCommandHandler : public TnxStateComponent {
  public:
   // Opens a session for a client that logs in over the transport.
@@ -28,12 +32,33 @@ class TnxBaseCommandHandler : public TnxStateComponent {
   virtual void SessionFailed(TnxBaseTransport& transport, TnxSessionID session);
 
   // Serves a message on the calling thread and answers it with TnxBaseTransport::Reply. One that
-  // isn't answered when this returns gets kUnknownMessage. What it throws becomes the answer.
+  // isn't answered when this returns gets kUnknownMessage. What it throws becomes the answer. Here
+  // the plugins are asked one after the other, until one has served the message.
   virtual void ProcessMessage(const TnxDataMessage& message);
 
   // For clients that look for a server.
   [[nodiscard]] virtual Guid GetServerGuid() const = 0;
   [[nodiscard]] virtual std::string GetServerName() const { return {}; }
+
+ protected:
+  // Tell the plugins, in the order in which they were linked. What one of them throws goes to its
+  // log, and the next one is told all the same. The version is that of the client.
+  void NotifyAddSession(TnxBaseTransport& transport, std::string_view user_name, int32_t version,
+                        TnxSessionID session);
+  void NotifyRemoveSession(TnxBaseTransport& transport, TnxSessionID session, int32_t version);
+  void NotifySessionFailed(TnxBaseTransport& transport, TnxSessionID session, int32_t version);
+
+  void AddDependent(TnxComponent& other) override;
+  void RemoveDependent(TnxComponent& other) override;
+
+ private:
+  [[nodiscard]] std::vector<TnxCommandHandlerPlugin::Use> StartedPlugins() const;
+  void Notify(std::string_view notice, int32_t version,
+              FunctionRef<void(TnxCommandHandlerPlugin&)> tell) const;
+
+  // Changes in AddDependent and RemoveDependent. Whoever reads it holds the lock of the links
+  // between components.
+  std::vector<TnxCommandHandlerPlugin*> plugins_;
 };
 
 }  // namespace nx
