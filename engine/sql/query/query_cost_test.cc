@@ -141,6 +141,11 @@ TEST_F(QueryCost, OuterJoinsReadWhatTheWhereWants) {
       "SELECT u.id, o.id FROM u LEFT JOIN t ON t.id = u.t LEFT JOIN t o ON o.id = t.code "
       "WHERE t.id = 7 ORDER BY 1",
       8);
+  // One partner is enough to leave a row out.
+  ExpectFewRows(
+      "SELECT u.id FROM u LEFT JOIN t ON t.kind = u.id WHERE u.id BETWEEN 900 AND 1099 AND t.kind "
+      "IS NULL ORDER BY 1",
+      300);
   // An inner join behind an outer one may find the few rows.
   ExpectFewRows(
       "SELECT t.id, u.id FROM t LEFT JOIN u ON u.t = t.id JOIN t o ON o.id = t.code WHERE o.name = "

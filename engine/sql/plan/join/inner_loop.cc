@@ -346,7 +346,8 @@ bool InnerLoop::JoinByScans(PlanRun& run, const RowBatch& outer, RowSet rows) {
       spent_ += static_cast<double>(inner.size()) * (searches ? kCostOfFoundRow : 1);
       return AddFiltered(run, exact ? undecided_ : filter_, row, batch, inner);
     };
-    return (kept_ != nullptr ? kept_->Scan(take_kept) : range.Scan(run, take_read)) && EndRow(row);
+    const bool read_all = kept_ != nullptr ? kept_->Scan(take_kept) : range.Scan(run, take_read);
+    return (read_all || (use_.only_unmatched && matched_)) && EndRow(row);
   });
 }
 
@@ -358,11 +359,11 @@ bool InnerLoop::JoinByHash(PlanRun& run, const RowBatch& outer, RowSet rows) {
     if (++run.rows_read % kMostRows == 0) CheckThreadTimeout();
     if (rest_.PassesAll() || !use_.outer_join) {
       matched_ = true;
-      return joined_.Add(row, record, ref);
+      return use_.only_unmatched || joined_.Add(row, record, ref);
     }
     outer.StandOn(row);
     const RowBatch::Source source{&range_.Table(), &record, &ref};
-    return AddFiltered(run, rest_, row, {{&source, 1}, 1}, FirstRows(1));
+    return AddFiltered(run, rest_, row, {{&source, 1}, 1}, FirstRows(1)) || use_.only_unmatched;
   };
   if (!key_.Empty())
     return kept.Probe(outer, rows, add, [&](RowNumber row) { return EndRow(row); });
@@ -378,6 +379,7 @@ bool InnerLoop::AddFiltered(const PlanRun& run, const RowFilter& filter, RowNumb
   return filter.Pass(run, batch, rows, [&](const RowBatch& /*same*/, RowSet passed) {
     const RowBatch::Source& source = batch.sources.front();
     matched_ = true;
+    if (use_.only_unmatched) return false;
     // A hash would find these rows too. What speaks for keeping the table are the others, which an
     // index on (x) finds for "b.x = a.x AND b.y = a.y".
     if (way_ == Way::kReadOrKeep) spent_ -= static_cast<double>(passed.size()) * kCostOfFoundRow;

@@ -36,6 +36,8 @@ class InnerLoop {
   struct Use {
     bool outer_join;  // a row without a partner is combined with the table's null row
     bool repeated;    // the query runs for each row of another one
+    // Only the rows without a partner are wanted, so one partner is enough to leave a row out.
+    bool only_unmatched = false;
   };
 
   InnerLoop(TnxSqlContext& context, TnxSqlRowRange range, const std::vector<Factors>& terms,

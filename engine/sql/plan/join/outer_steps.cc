@@ -21,19 +21,58 @@ std::vector<TnxSqlKeyRelation> FindRelations(PlanRun& run, const Tables& tables,
                               : std::vector<TnxSqlKeyRelation>();
 }
 
+// True if the WHERE leaves out every row that has a partner in the table, as in
+//
+//   SELECT p.name FROM pupils p LEFT JOIN marks m ON m.pupil = p.id WHERE m.pupil IS NULL
+//
+// Then one partner is enough, unless a factor that may fail would have to be tested for all of
+// them.
+bool WantsOnlyUnmatched(TnxSqlContext& context, const TnxSqlTableProxy& table,
+                        const std::vector<Factors>& on, const std::vector<Factors>& where) {
+  const auto equals_value = [&](TnxSqlCondFactor& factor, const TnxSqlFieldProxy& column) {
+    const auto key = KeyFactor::Of(context, factor, table);
+    return key && key->column == &column && key->operation == SqlOperator::kEqual &&
+           !key->matches_null;
+  };
+  const auto has_value = [&](const TnxSqlFieldProxy& column) {
+    return column.Descriptor().Required() || std::ranges::all_of(on, [&](const Factors& term) {
+             return std::ranges::any_of(term,
+                                        [&](auto* one) { return equals_value(*one, column); });
+           });
+  };
+  const auto refuses_partner = [&](TnxSqlCondFactor* factor) {
+    const auto key = KeyFactor::Of(context, *factor, table);
+    return key && key->operation == SqlOperator::kEqual && key->matches_null &&
+           has_value(*key->column);
+  };
+  const auto may_fail = [](const Factors& term) {
+    return std::ranges::any_of(term, &TnxSqlCondFactor::MayFail);
+  };
+  const auto refuses_partners = [&](const Factors& term) {
+    const auto first = std::ranges::find_if(term, [&](TnxSqlCondFactor* factor) {
+      return factor->MayFail() || refuses_partner(factor);
+    });
+    return first != term.end() && refuses_partner(*first);
+  };
+  return std::ranges::none_of(on, may_fail) && std::ranges::all_of(where, refuses_partners);
+}
+
 }  // namespace
 
 OuterSteps::OuterSteps(PlanRun& run, const TableExpression& expression)
-    : repeated_(expression.correlated), filter_(TestedTermsOf(run, expression.last_condition)) {
+    : repeated_(expression.correlated) {
+  const std::vector<Factors> where = TestedTermsOf(run, expression.last_condition);
   Tables placed = expression.tables;
   for (const TableExpression::OuterTables& outer : expression.outer_tables)
-    PlanStep(run, outer, placed);
+    PlanStep(run, outer, where, placed);
+  filter_ = RowFilter(where);
 }
 
 OuterSteps::~OuterSteps() = default;
 
 // Plans the loops of one LEFT JOIN, and adds its tables to `placed`, which has those before them.
-void OuterSteps::PlanStep(PlanRun& run, const TableExpression::OuterTables& outer, Tables& placed) {
+void OuterSteps::PlanStep(PlanRun& run, const TableExpression::OuterTables& outer,
+                          const std::vector<Factors>& where, Tables& placed) {
   Step& step = steps_.emplace_back();
   std::vector<Factors> untested = TestedTermsOf(run, outer.on);
   Tables all = placed;
@@ -57,7 +96,12 @@ void OuterSteps::PlanStep(PlanRun& run, const TableExpression::OuterTables& oute
     untested = Having(untested, std::not_fn(can_be_tested));
     TnxSqlRowRange range(run.context, *next, FindRelations(run, placed, terms));
     range.ReadAsStored();
-    const InnerLoop::Use use{.outer_join = outer.tables.size() == 1, .repeated = repeated_};
+    const bool single = outer.tables.size() == 1;
+    const InnerLoop::Use use{
+        .outer_join = single,
+        .repeated = repeated_,
+        .only_unmatched =
+            single && !run.one_by_one && WantsOnlyUnmatched(run.context, *next, terms, where)};
     step.tables.push_back(next);
     step.loops.push_back(
         std::make_unique<InnerLoop>(run.context, std::move(range), terms, named, use));

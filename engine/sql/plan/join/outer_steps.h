@@ -39,7 +39,7 @@ class OuterSteps {
   };
 
   void PlanStep(PlanRun& run, const TableExpression::OuterTables& outer,
-                std::vector<TnxSqlTableProxy*>& placed);
+                const std::vector<Factors>& where, std::vector<TnxSqlTableProxy*>& placed);
   bool Take(PlanRun& run, size_t step, const RowBatch& batch, RowSet rows, RowSink sink);
   // For a step of several tables.
   bool TakeRow(PlanRun& run, size_t step, const RowBatch& batch, RowNumber row, RowSink sink);
