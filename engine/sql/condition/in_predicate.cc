@@ -115,6 +115,7 @@ void ValueSet::HashTexts() {
 bool ValueSet::Contains(const Variant& value) const {
   if (!integers_.empty() && IsInteger(value))
     return std::ranges::binary_search(integers_, value.Get<int64_t>());
+  if (!texts_.empty() && value.GetKind() == Variant::Kind::kText) return HasText(value.Text());
   const auto equals = [&](const Variant& other) {
     return comparer_.Holds(SqlOperator::kEqual, value, other);
   };
@@ -137,21 +138,24 @@ RowSet ValueSet::Select(const Values& values, RowSet rows, bool wanted, RowList&
     });
   }
   if (!texts_.empty() && StoredTexts::CanRead(values) &&
-      (comparer_.trim_left || values.shape.decimals == 0))
-    return SelectTexts(values, rows, wanted, room);
+      (comparer_.trim_left || values.shape.decimals == 0)) {
+    return StoredTexts(values).Select(
+        rows, room, [&](std::u16string_view text) { return HasText(text) == wanted; });
+  }
+  if (values.form == ValueForm::kVariant) {
+    return KeepRows(rows, room,
+                    [&](RowNumber row) { return Contains(values.variants[row]) == wanted; });
+  }
   return KeepRows(rows, room, [&](RowNumber row) { return Contains(values.At(row)) == wanted; });
 }
 
-RowSet ValueSet::SelectTexts(const Values& values, RowSet rows, bool wanted, RowList& room) const {
+bool ValueSet::HasText(std::u16string_view text) const {
+  if (comparer_.trim_left) text = TrimTrailingBlanks(text);
   const ValueOrder& order = comparer_.order;
-  StoredTexts texts(values);
-  return texts.Select(rows, room, [&](std::u16string_view text) {
-    if (comparer_.trim_left) text = TrimTrailingBlanks(text);
-    const auto [first, last] =
-        std::ranges::equal_range(texts_, order.HashText(text), {}, &HashedText::first);
-    return std::any_of(first, last, [&](const HashedText& one) {
-             return order.CompareTexts(text, one.second->Text()) == 0;
-           }) == wanted;
+  const auto [first, last] =
+      std::ranges::equal_range(texts_, order.HashText(text), {}, &HashedText::first);
+  return std::any_of(first, last, [&](const HashedText& one) {
+    return order.CompareTexts(text, one.second->Text()) == 0;
   });
 }
 

@@ -61,7 +61,8 @@ class ValueSet {
   using HashedText = std::pair<uint64_t, const Variant*>;
 
   void HashTexts();
-  RowSet SelectTexts(const Values& values, RowSet rows, bool wanted, RowList& room) const;
+  // Needs `texts_`.
+  [[nodiscard]] bool HasText(std::u16string_view text) const;
 
   Comparer comparer_;
   ManyValues values_;

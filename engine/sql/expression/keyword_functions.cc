@@ -4,6 +4,7 @@
 #include <array>
 
 #include "engine/base/value/date_time.h"
+#include "engine/sql/expression/values.h"
 #include "engine/sql/value/byte_text.h"
 #include "engine/sql/value/text_search.h"
 #include "engine/sql/value/type_rules.h"
@@ -27,6 +28,11 @@ std::string_view UnitText(LengthUnit unit) {
 }
 
 size_t NotNegative(int64_t number) { return static_cast<size_t>(std::max<int64_t>(number, 0)); }
+
+Variant CutOut(const Variant& whole, size_t start, size_t length) {
+  const std::u16string text = CharactersOf(whole);
+  return LikeSource(whole, std::u16string_view(text).substr(std::min(start, text.size()), length));
+}
 
 }  // namespace
 
@@ -79,16 +85,40 @@ TnxFieldType TnxSqlsfSubString::DetermineType(TnxSqlContext& context) {
 Variant TnxSqlsfSubString::ComputeValue(TnxSqlContext& context) {
   const Variant whole = source->GetValue(context);
   if (whole.IsEmptyOrNull()) return Variant::Null();
-  const Variant first = start->GetValue(context);
-  if (first.IsEmptyOrNull()) return Variant::Null();
-  const Variant count = length ? length->GetValue(context) : Variant(INT64_MAX);
-  if (count.IsEmptyOrNull()) return Variant::Null();
+  const std::optional<Part> part = WantedPart(context);
+  return part ? CutOut(whole, part->start, part->length) : Variant::Null();
+}
 
+// A start and a length that are the same for all rows are evaluated once.
+void TnxSqlsfSubString::ComputeValues(TnxSqlContext& context, const RowBatch& batch, RowSet rows,
+                                      Values& values) {
+  const auto varies = [&](const auto& bound) {
+    return bound && bound->GetSteadiness(context) == Steadiness::kRow;
+  };
+  if (varies(start) || varies(length))
+    return PartOfText::ComputeValues(context, batch, rows, values);
+  Values texts;
+  source->Evaluate(context, batch, rows, texts);
+  RowList room;
+  const RowSet present = texts.NotNull(rows, room);
+  const std::optional<Part> part = present.empty() ? std::nullopt : WantedPart(context);
+  values.BeginVariants();
+  for (const RowNumber row : rows) {
+    values.SetVariant(row, part && !texts.null[row]
+                               ? CutOut(texts.At(row), part->start, part->length)
+                               : Variant::Null());
+  }
+  values.EndVariants(rows);
+}
+
+std::optional<TnxSqlsfSubString::Part> TnxSqlsfSubString::WantedPart(TnxSqlContext& context) {
+  const Variant first = start->GetValue(context);
+  if (first.IsEmptyOrNull()) return std::nullopt;
+  const Variant count = length ? length->GetValue(context) : Variant(INT64_MAX);
+  if (count.IsEmptyOrNull()) return std::nullopt;
   const int64_t size = CharacterSize(context, unit, *source);
-  const std::u16string text = CharactersOf(whole);
-  const size_t skipped = NotNegative(std::max<int64_t>(first.ToInt64() / size, 1) - 1);
-  return LikeSource(whole, std::u16string_view(text).substr(std::min(skipped, text.size()),
-                                                            NotNegative(count.ToInt64() / size)));
+  return Part{NotNegative(std::max<int64_t>(first.ToInt64() / size, 1) - 1),
+              NotNegative(count.ToInt64() / size)};
 }
 
 void TnxSqlsfTrim::Print(SqlText& sql) const {

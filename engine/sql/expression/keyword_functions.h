@@ -62,9 +62,18 @@ class TnxSqlsfSubString final : public PartOfText {
   LengthUnit unit = LengthUnit::kCharacters;
 
  private:
+  struct Part {
+    size_t start;
+    size_t length;
+  };
+
   [[nodiscard]] TnxSqlSimpleExpression& Source() const override { return *source; }
   TnxFieldType DetermineType(TnxSqlContext& context) override;
   Variant ComputeValue(TnxSqlContext& context) override;
+  void ComputeValues(TnxSqlContext& context, const RowBatch& batch, RowSet rows,
+                     Values& values) override;
+  // Evaluates start and length. Returns nothing if one of them is NULL.
+  std::optional<Part> WantedPart(TnxSqlContext& context);
 };
 
 // TRIM(kind character FROM source), or TRIM(kind source) for blanks.
