@@ -301,7 +301,8 @@ bool TnxSqlRowBuilder::Plan::FindsFewPartnersByIndex(TnxSqlContext& context,
   std::optional<uint64_t> wanted;
   if (request.limit && request.order.empty()) wanted = request.skip + *request.limit;
   const JoinTerm term(context, expression_.tables, binary_->AllFactors());
-  JoinCosts costs(context, term);
+  SampledTables samples;
+  JoinCosts costs(context, samples, term);
   return std::ranges::any_of(std::array{0U, 1U}, [&](size_t outer) {
     return !binary_->sides[1 - outer].preserved && costs.SearchesBeatHashing(outer, wanted);
   });

@@ -25,9 +25,9 @@ bool IsUnique(const TnxSqlFieldProxy& column) {
 
 }  // namespace
 
-JoinCosts::JoinCosts(TnxSqlContext& context, const JoinTerm& common,
+JoinCosts::JoinCosts(TnxSqlContext& context, SampledTables& samples, const JoinTerm& common,
                      std::span<const JoinTerm> terms)
-    : context_(context), run_{context, no_log_}, repeated_(common.repeated) {
+    : context_(context), run_{context, no_log_}, samples_(samples), repeated_(common.repeated) {
   for (const JoinTerm::Table& table : common.tables)
     tables_.push_back({table, static_cast<double>(table.proxy->GetRecordCount(/*estimate=*/true))});
   for (const JoinTerm::Factor& factor : common.factors) AddFactor(factor);
@@ -229,7 +229,8 @@ double JoinCosts::PassingRows(Table& table) {
 }
 
 TableSample& JoinCosts::SampleOf(Table& table) {
-  if (!table.sample) table.sample.emplace(run_, *table.common.proxy, table.terms);
+  TnxSqlTableProxy& proxy = *table.common.proxy;
+  if (!table.sample) table.sample.emplace(run_, proxy, samples_.Of(proxy), table.terms);
   return *table.sample;
 }
 

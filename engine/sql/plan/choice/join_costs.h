@@ -26,9 +26,11 @@ class JoinCosts {
   using Tables = std::bitset<kMostTables>;  // by their places
 
   // For kMostTables tables at most. All arguments must outlive the object.
-  JoinCosts(TnxSqlContext& context, const JoinTerm& term) : JoinCosts(context, term, {&term, 1}) {}
+  JoinCosts(TnxSqlContext& context, SampledTables& samples, const JoinTerm& term)
+      : JoinCosts(context, samples, term, {&term, 1}) {}
   // For all terms at once. `common` has the factors that are in each of them.
-  JoinCosts(TnxSqlContext& context, const JoinTerm& common, std::span<const JoinTerm> terms);
+  JoinCosts(TnxSqlContext& context, SampledTables& samples, const JoinTerm& common,
+            std::span<const JoinTerm> terms);
 
   [[nodiscard]] size_t Count() const { return tables_.size(); }
   // The tables that some factor names together with this table.
@@ -106,6 +108,7 @@ class JoinCosts {
   TnxSqlContext& context_;
   StatementLog no_log_;
   PlanRun run_;
+  SampledTables& samples_;
   const bool repeated_;
   std::vector<Table> tables_;
 };

@@ -70,9 +70,10 @@ StrategyCosts CompareCosts(PlanRun& run, const TableExpression& expression,
                            std::span<const JoinTerm> terms,
                            const std::vector<AccessPath>& by_rules) {
   StrategyCosts found;
+  SampledTables samples;
   const double little = expression.correlated ? kLittleForEachRow : kLittle;
   for (size_t i = 0; i < terms.size(); ++i) {
-    JoinCosts costs(run.context, terms[i]);
+    JoinCosts costs(run.context, samples, terms[i]);
     JoinOrder order =
         by_rules.empty() ? OrderOfPlainLoop(expression) : OrderOf(terms[i], by_rules[i]);
     const size_t outermost = order.front();
@@ -90,7 +91,7 @@ StrategyCosts CompareCosts(PlanRun& run, const TableExpression& expression,
   if (terms.size() == 1 || found.usual < little) return found;
   found.common.emplace(run.context, expression.tables, CommonFactors(TermsOf(expression.condition)),
                        expression.correlated);
-  JoinCosts costs(run.context, *found.common, terms);
+  JoinCosts costs(run.context, samples, *found.common, terms);
   if (by_rules.empty()) found.usual = CostOf(costs, OrderOfPlainLoop(expression));
   found.at_once = FindCheapestOrder(costs);
   return found;

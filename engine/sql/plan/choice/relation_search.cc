@@ -6,7 +6,6 @@
 #include "engine/sql/condition/condition.h"
 #include "engine/sql/plan/access/row_range.h"
 #include "engine/sql/plan/choice/planner_log.h"
-#include "engine/sql/plan/choice/table_sample.h"
 #include "engine/sql/table/active_index.h"
 #include "engine/sql/table/table_proxy.h"
 
@@ -197,7 +196,7 @@ double RelationSearch::RowsFoundBy(TnxSqlTableProxy& table, const TnxSqlKeyRelat
   const KeepsActiveIndex keeps(table);
   if (steady) return TnxSqlRowRange(run_.context, table, relation).Estimate(run_);
   // The present value of the outer row may be an unusual one.
-  TableSample sample(run_, table, {Factors()});
+  TableSample sample(run_, table, samples_.Of(table), {Factors()});
   double rows = table.GetRecordCount(/*estimate=*/true);
   for (const TnxSqlFieldProxy* column : columns) rows *= sample.EqualShare(*column);
   return rows;

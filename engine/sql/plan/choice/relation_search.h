@@ -5,6 +5,7 @@
 #include "engine/base/function_ref.h"
 #include "engine/sql/plan/choice/automatic_indices.h"
 #include "engine/sql/plan/choice/join_term.h"
+#include "engine/sql/plan/choice/table_sample.h"
 
 namespace nx {
 
@@ -37,6 +38,7 @@ class RelationSearch {
 
   PlanRun& run_;
   const AutomaticIndices& automatic_;
+  SampledTables samples_;
 };
 
 }  // namespace nx

@@ -1,6 +1,7 @@
 #include "engine/sql/plan/choice/table_sample.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <numeric>
 
@@ -19,6 +20,7 @@ namespace {
 constexpr uint64_t kPlaces = 16;
 constexpr uint32_t kRowsAtPlace = 20;
 constexpr uint32_t kRowsAtEnd = 200;
+constexpr size_t kMostSampled = 2 * kRowsAtEnd;
 // Of very long rows, fewer are kept.
 constexpr size_t kMostBytes = 1 << 20;
 
@@ -136,46 +138,68 @@ void ReadHereAndThere(TnxSqlTableProxy& table,
 
 }  // namespace
 
-TableSample::TableSample(PlanRun& run, TnxSqlTableProxy& table, const std::vector<Factors>& terms)
-    : table_rows_(table.GetRecordCount(/*estimate=*/true)), record_length_(table.RecordLength()) {
+const SampledRows& SampledTables::Of(TnxSqlTableProxy& table) {
+  const auto [known, is_new] = tables_.try_emplace(&table);
+  SampledRows& sample = known->second;
+  if (!is_new) return sample;
+  const size_t length = table.RecordLength();
+  sample.records.reserve(std::min(kMostBytes, kMostSampled * length));
+  const KeepsActiveIndex keeps(table);
+  ReadHereAndThere(table, [&](const RowBatch& batch, uint64_t place) {
+    const RowBatch::Source& source = batch.sources.front();
+    for (const RowNumber row : batch.Rows()) {
+      if (sample.records.size() + length > kMostBytes) return;
+      const std::byte* record = source.records[row];
+      sample.records.insert(sample.records.end(), record, record + length);
+      sample.refs.push_back(source.refs[row]);
+      sample.places.push_back(place);
+    }
+  });
+  return sample;
+}
+
+TableSample::TableSample(PlanRun& run, TnxSqlTableProxy& table, const SampledRows& rows,
+                         const std::vector<Factors>& terms)
+    : table_rows_(table.GetRecordCount(/*estimate=*/true)),
+      record_length_(table.RecordLength()),
+      rows_(rows) {
   const std::vector<Factors> tried =
       Having(terms, [&](TnxSqlCondFactor& factor) { return CanBeTried(run.context, factor); });
   const RowFilter filter(tried);
   const auto untried = static_cast<double>(terms.front().size() - tried.front().size());
-  double read = 0;
+  const size_t read = rows.refs.size();
   double passed = 0;
-  const KeepsActiveIndex keeps(table);
-  ReadHereAndThere(table, [&](const RowBatch& batch, uint64_t place) {
-    const auto count = [&](const RowBatch& /*same*/, RowSet rows) {
-      passed += static_cast<double>(rows.size());
-      return true;
-    };
+  const auto count = [&](const RowBatch& /*same*/, RowSet some) {
+    passed += static_cast<double>(some.size());
+    return true;
+  };
+  std::array<const std::byte*, kMostRows> records;
+  for (size_t first = 0; first < read; first += kMostRows) {
+    const size_t some = std::min<size_t>(kMostRows, read - first);
+    for (size_t i = 0; i < some; ++i) records[i] = &rows.records[(first + i) * record_length_];
+    const RowBatch::Source source{&table, records.data(), &rows.refs[first]};
     try {
-      filter.Pass(run, batch, batch.Rows(), count);
+      filter.Pass(run, {{&source, 1}, static_cast<uint32_t>(some)}, FirstRows(some), count);
     } catch (const EnxBaseException& error) {
       // The join may never test this factor for the row, as in "z <> 0 AND a / z > 1".
       if (StopsOperation(error)) throw;
     }
-    read += batch.count;
-    for (const std::byte* record : std::span(batch.sources.front().records, batch.count)) {
-      if (records_.size() + record_length_ > kMostBytes) return;
-      records_.insert(records_.end(), record, record + record_length_);
-      places_.push_back(place);
-    }
-  });
-  passing_share_ = (passed + 0.5) / (read + 1) * std::pow(kAssumedShare, untried);
+  }
+  table.SetNullRow();  // it may stand on a row of the sample
+  passing_share_ =
+      (passed + 0.5) / (static_cast<double>(read) + 1) * std::pow(kAssumedShare, untried);
 }
 
 double TableSample::EqualShare(const TnxSqlFieldProxy& column) {
   const auto [known, is_new] = equal_shares_.try_emplace(&column, 0);
   if (!is_new) return known->second;
   std::vector<SampledValue> values;
-  for (size_t i = 0; i < places_.size(); ++i) {
-    const Variant value = column.GetValueIn(&records_[i * record_length_]);
-    if (!value.IsEmptyOrNull()) values.push_back({ValueOrder().Hash(value), places_[i]});
+  const std::vector<uint64_t>& places = rows_.places;
+  for (size_t i = 0; i < places.size(); ++i) {
+    const Variant value = column.GetValueIn(&rows_.records[i * record_length_]);
+    if (!value.IsEmptyOrNull()) values.push_back({ValueOrder().Hash(value), places[i]});
   }
-  return known->second =
-             EqualShareOf(values, places_.empty() ? 0 : places_.back() + 1, table_rows_);
+  return known->second = EqualShareOf(values, places.empty() ? 0 : places.back() + 1, table_rows_);
 }
 
 }  // namespace nx

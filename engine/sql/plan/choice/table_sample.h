@@ -14,15 +14,31 @@ class TnxSqlFieldProxy;
 // The share of rows that are taken to pass a factor which nobody has tried.
 inline constexpr double kAssumedShare = 0.3;
 
+// Rows from different places of a table, because what is entered in September differs from what is
+// entered in June.
+struct SampledRows {
+  std::vector<std::byte> records;
+  std::vector<RefNr> refs;
+  std::vector<uint64_t> places;  // from which each of them was taken
+};
+
+// The samples for one choice of a plan. Each table is read once, when it is first asked for.
+class SampledTables {
+ public:
+  // Leaves the table as it was.
+  const SampledRows& Of(TnxSqlTableProxy& table);
+
+ private:
+  std::unordered_map<const TnxSqlTableProxy*, SampledRows> tables_;
+};
+
 // What some hundred rows tell about all rows of a table, since no statistics are stored.
-//
-// The rows are taken from different places of the table, because what is entered in September
-// differs from what is entered in June.
 class TableSample {
  public:
   // The terms name no other table. Only those of their factors are tried that can't fail and cost
-  // little. Leaves the table as it was.
-  TableSample(PlanRun& run, TnxSqlTableProxy& table, const std::vector<Factors>& terms);
+  // little. The rows must outlive the object.
+  TableSample(PlanRun& run, TnxSqlTableProxy& table, const SampledRows& rows,
+              const std::vector<Factors>& terms);
 
   // The share of all rows that pass the terms; always above 0.
   [[nodiscard]] double PassingShare() const { return passing_share_; }
@@ -33,8 +49,7 @@ class TableSample {
   double passing_share_;
   double table_rows_;
   size_t record_length_;
-  std::vector<std::byte> records_;  // of the sample
-  std::vector<uint64_t> places_;    // from which each of them was taken
+  const SampledRows& rows_;
   std::unordered_map<const TnxSqlFieldProxy*, double> equal_shares_;
 };
 

@@ -101,6 +101,7 @@ void OrderedRows::PlanFrom(PlanRun& run, const JoinTerm& term, size_t outermost,
 
 void OrderedRows::DescribeTables(PlanRun& run, const JoinTerm& term) {
   tables_.clear();
+  SampledTables samples;
   const std::vector<Factors> terms = TermsOf(expression_.condition);
   for (const JoinTerm::Table& one : term.tables) {
     const auto is_filter = [&](TnxSqlCondFactor& factor) {
@@ -113,7 +114,8 @@ void OrderedRows::DescribeTables(PlanRun& run, const JoinTerm& term) {
     if (term.tables.size() > 1 && std::ranges::none_of(table.filters, &Factors::empty) &&
         EstimateRange(run.context, *one.proxy, table.filters) ==
             one.proxy->GetRecordCount(/*estimate=*/true))
-      table.passing = TableSample(run, *one.proxy, table.filters).PassingShare();
+      table.passing =
+          TableSample(run, *one.proxy, samples.Of(*one.proxy), table.filters).PassingShare();
   }
 }
 
