@@ -288,8 +288,9 @@ bool PaysToPartJoins(TnxSqlContext& context, const TnxSqlSELECT& select, TnxSqlT
                                  [&](const auto& factor) { return searches(*factor); });
     });
   };
-  const bool wants_first = select.top_count.IsWritten() && !select.top_percent &&
-                           !select.distinct && !select.IsGrouped();
+  const bool wants_first =
+      AsksOnceForRow(select) || (select.top_count.IsWritten() && !select.top_percent &&
+                                 !select.distinct && !select.IsGrouped());
   if (wants_first || (select.where && WantsFewRows(context, *select.where, first_column)) ||
       std::ranges::any_of(parts.conditions, merged_wants_few) ||
       FindsPartnersCheaply(context, parts, parting))

@@ -7,6 +7,7 @@
 #include "engine/sql/condition/distribution.h"
 #include "engine/sql/expression/builtin_functions.h"
 #include "engine/sql/query/select.h"
+#include "engine/sql/query/subqueries.h"
 #include "engine/sql/table/database_proxy.h"
 #include "engine/sql/table/routine_dictionary.h"
 #include "engine/sql/table/table_indices.h"
@@ -86,8 +87,13 @@ TnxSqlSELECT* FindMergeableQuery(TnxSqlContext& context,
   if (condition != nullptr && !CanJoinConditions(context, select, *condition)) return nullptr;
   // A subquery may run for each row around it. If the view is copied, that is done only once.
   const bool is_table = query->OnlyTable() != nullptr && condition == nullptr;
-  return select.IsSubqueryOperand() && !is_table && !IsSearched(select, item, *query) ? nullptr
-                                                                                      : query;
+  const bool may_repeat = select.IsSubqueryOperand() && !AsksOnceForRow(select);
+  return may_repeat && !is_table && !IsSearched(select, item, *query) ? nullptr : query;
+}
+
+bool AsksOnceForRow(const TnxSqlSELECT& select) {
+  return !select.where && !select.IsGrouped() &&
+         dynamic_cast<const TnxSqlCPExists*>(select.Parent()) != nullptr;
 }
 
 bool CallsUnsteadyFunction(TnxSqlContext& context, TnxSqlNode& tree) {

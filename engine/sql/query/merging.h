@@ -36,4 +36,7 @@ bool HasNode(TnxSqlNode& tree) {
 // one like RAND. Doesn't bind the names.
 bool CallsUnsteadyFunction(TnxSqlContext& context, TnxSqlNode& tree);
 
+// True for the query of "EXISTS (SELECT * FROM view)", which runs once and needs one row.
+bool AsksOnceForRow(const TnxSqlSELECT& select);
+
 }  // namespace nx
