@@ -76,7 +76,7 @@ void KnownResults::Grow(TnxSqlContext& context) {
     return;
   }
   known_->bytes = count * sizeof(Slot);
-  known_->slots = std::vector<Slot>(count);
+  known_->slots = LargeVector<Slot>(count);
 }
 
 KnownResults::Slot& KnownResults::SlotOfValues() const {

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "engine/sql/table/field_proxy.h"
+#include "engine/storage/cache/large_vector.h"
 #include "engine/storage/cache/memory_share.h"
 
 namespace nx {
@@ -60,7 +61,7 @@ class KnownResults {
 
     MemoryShare share;
     uint64_t bytes = 0;       // of the content
-    std::vector<Slot> slots;  // a power of two of them, found by a hash of the values
+    LargeVector<Slot> slots;  // a power of two of them, found by a hash of the values
   };
 
   void Grow(TnxSqlContext& context);
