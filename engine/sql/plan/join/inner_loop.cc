@@ -202,6 +202,25 @@ void InnerLoop::End() {
   if (way_ == Way::kIndexed) range_.Table().SetIndex({});
 }
 
+bool InnerLoop::HasNoRow(PlanRun& run) {
+  if (way_ != Way::kKeepRepeated || goes_on_ || use_.outer_join) return false;
+  bool found = false;
+  const auto find = [&](const RowBatch& batch, RowSet rows, bool /*exact*/) {
+    return own_filter_.Pass(run, batch, rows, [&](const RowBatch&, RowSet) {
+      found = true;
+      return false;
+    });
+  };
+  try {
+    range_.Scan(run, find);
+  } catch (const EnxBaseException& error) {
+    // If the outer tables have any row, the loop will meet the error again.
+    if (StopsOperation(error)) throw;
+    found = true;
+  }
+  return !found;
+}
+
 bool InnerLoop::Join(PlanRun& run, const RowBatch& outer, RowSet rows, RowSink next) {
   if (defers_ && (way_ != Way::kReadOrKeep || rows.size() > kFewSearches)) {
     if (deferred_->Gather(outer, rows)) return true;

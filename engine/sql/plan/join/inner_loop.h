@@ -55,6 +55,9 @@ class InnerLoop {
   // Each run of the query begins with Begin and ends with End.
   void Begin(PlanRun& run);
   void End();
+  // True if no outer row can have a partner, since no row of the table passes its own factors.
+  // False if that isn't known before the first outer row. Called between Begin and Join.
+  bool HasNoRow(PlanRun& run);
 
   // Join hands the combinations to `next` at once. If the run allows any order, some may come only
   // with Finish. Both return false when `next` has enough.

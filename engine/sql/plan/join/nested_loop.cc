@@ -110,6 +110,14 @@ bool TnxSqlRowRangeList::Iterate(PlanRun& run, RowSink sink) {
   const ScopeExit end([&] {
     for (const auto& loop : loops_) loop->End();
   });
+  // Subqueries may take long for each outer row. So in
+  //
+  //   SELECT ... FROM a, b WHERE a.x = 77 AND b.y IN (SELECT ... WHERE z > b.z)
+  //
+  // none is run if no row of "a" is wanted.
+  if (run.reads_elsewhere && !run.one_by_one &&
+      std::ranges::any_of(loops_, [&](const auto& loop) { return loop->HasNoRow(run); }))
+    return true;
   if (!(outermost_ ? outermost_->Scan(run, filter) : descend(RowBatch{{}, 1}, FirstRows(1))))
     return false;
   for (size_t level = loops_.size(); level-- > 0;) {
