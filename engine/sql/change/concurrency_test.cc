@@ -137,6 +137,7 @@ TEST_F(ConcurrencyTest, ThreadsSeeACommitWholeOrNotAtAll) {
   Sql("CREATE TABLE a (id INT PRIMARY KEY, v INT); CREATE TABLE b (id INT PRIMARY KEY, v INT);"
       "INSERT INTO a SELECT n, 0 FROM numbers; INSERT INTO b VALUES (0, 0);"
       "CREATE VIEW pairs AS SELECT a.v AS x, b.v AS y FROM a, b WHERE a.id = b.id;"
+      "CREATE VIEW differing AS SELECT id FROM b WHERE v <> (SELECT v FROM a WHERE id = 0);"
       "CREATE FUNCTION other() RETURNS INT READS SQL DATA BEGIN RETURN (SELECT v FROM b); END");
   const auto writer = Connect(kTimeout);
   const auto reader = Connect(kTimeout);
@@ -155,6 +156,7 @@ TEST_F(ConcurrencyTest, ThreadsSeeACommitWholeOrNotAtAll) {
       {"SELECT x - y FROM pairs", "0"},
       {"SELECT SUM(v) FROM a WHERE id IN (0, 9999)", "0"},
       {"SELECT id FROM b WHERE v <> (SELECT v FROM a WHERE id = 0)", ""},
+      {"SELECT id FROM differing", ""},
       {"SELECT id FROM a WHERE id = 0 AND v <> other()", ""},
       {"SELECT COUNT(*) FROM (SELECT v FROM b UNION SELECT v FROM a WHERE id = 0) AS u", "1"},
       {"SELECT COUNT(*) FROM (SELECT v FROM a WHERE id = 0 UNION SELECT v FROM b) AS u", "1"},

@@ -216,9 +216,9 @@ void TnxSqlRowBuilder::Plan::Prepare(TnxSqlContext& context) {
     throw EnxInternalSQLException(
         "CONTAINS search on multi-table queries is not currently supported");
   const TnxSqlNode* owner = expression_.owner;
-  const bool owned = condition != nullptr && owner != nullptr && owner->IsAncestorOf(*condition);
-  holds_query_ = (condition != nullptr && !owned && HoldsQuery(*condition)) ||
-                 (owner != nullptr && HoldsQuery(*owner));
+  // The condition may come from a view, and then isn't visited with the SELECT that reads the view.
+  holds_query_ =
+      (condition != nullptr && HoldsQuery(*condition)) || (owner != nullptr && HoldsQuery(*owner));
   optimize_ = context.optimize;
   contradictions_.reset();
   if (condition != nullptr && expression_.join_type == JoinType::kInner && optimize_)
