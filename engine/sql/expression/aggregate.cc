@@ -76,8 +76,7 @@ const TnxLocaleDescriptor* TnxSqlAggregate::GetLocale(TnxSqlContext& context) {
 void TnxSqlAggregate::CheckResultType(TnxSqlContext& context, TnxFieldType expected) {
   if (IsQuantityFieldType(expected)) return;
   const TnxFieldType type = GetType(context);
-  if (type != expected && !(IsDateTimeFieldType(type) && IsDateTimeFieldType(expected)))
-    RaiseTypeMismatch();
+  if (type != expected && !AreOfOneKind(type, expected)) RaiseTypeMismatch();
 }
 
 std::string TnxSqlAggregate::GetDefaultColumnName(bool with_table) const {

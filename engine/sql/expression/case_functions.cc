@@ -58,10 +58,6 @@ bool AreAggregates(const Choices& choices, bool strict) {
                              [&](const auto& choice) { return choice->IsAggregate(strict); });
 }
 
-bool IsNumberButNoDecimal(TnxFieldType type) {
-  return IsNumericFieldType(type) && !IsDecimalFieldType(type);
-}
-
 // What a function that isn't padded makes of the texts of a padded choice: they lose their blanks,
 // as they would in a column of the function's type.
 class ChoiceTrim {
@@ -222,11 +218,6 @@ bool TnxSqlsfCase::HasOnlyLettersOf(TnxSqlContext& context, const CodePage& page
   });
 }
 
-void TnxSqlsfCase::CheckResultType(TnxSqlContext& context, TnxFieldType expected) {
-  if (!IsNumberButNoDecimal(expected) || !IsNumberButNoDecimal(GetType(context)))
-    CheckAlike(context, expected);
-}
-
 bool TnxSqlsfCase::IsAggregate(bool strict) const { return AreAggregates(Results(), strict); }
 
 Variant TnxSqlsfCase::ComputeValue(TnxSqlContext& context) {
@@ -289,11 +280,6 @@ const TnxLocaleDescriptor* TnxSqlsfCoalesce::GetLocale(TnxSqlContext& context) {
   return CommonLocale(context, *this, arguments);
 }
 
-void TnxSqlsfCoalesce::CheckResultType(TnxSqlContext& context, TnxFieldType expected) {
-  if (!IsNumericFieldType(expected) || !IsNumericFieldType(GetType(context)))
-    CheckAlike(context, expected);
-}
-
 bool TnxSqlsfCoalesce::IsAggregate(bool strict) const { return AreAggregates(arguments, strict); }
 
 Variant TnxSqlsfCoalesce::ComputeValue(TnxSqlContext& context) {
@@ -317,10 +303,6 @@ Steadiness TnxSqlsfCoalesce::DetermineSteadiness(TnxSqlContext& context) {
 
 int32_t TnxSqlsfNullIf::GetDecimals(TnxSqlContext& context) {
   return IsDecimalFieldType(GetType(context)) ? value->GetDecimals(context) : 0;
-}
-
-void TnxSqlsfNullIf::CheckResultType(TnxSqlContext& context, TnxFieldType expected) {
-  CheckAlike(context, expected);
 }
 
 Variant TnxSqlsfNullIf::ComputeValue(TnxSqlContext& context) {

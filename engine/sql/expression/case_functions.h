@@ -61,7 +61,6 @@ class TnxSqlsfCase final : public TnxSqlSimpleFunc {
   int32_t GetDecimals(TnxSqlContext& context) override;
   const TnxLocaleDescriptor* GetLocale(TnxSqlContext& context) override;
   bool HasOnlyLettersOf(TnxSqlContext& context, const CodePage& page) override;
-  void CheckResultType(TnxSqlContext& context, TnxFieldType expected) override;
   [[nodiscard]] std::string GetDefaultColumnName(bool) const override { return "CASE"; }
   [[nodiscard]] bool IsAggregate(bool strict) const override;
 
@@ -92,7 +91,6 @@ class TnxSqlsfCoalesce final : public TnxSqlSimpleFunc {
   int32_t GetSize(TnxSqlContext& context) override;
   int32_t GetDecimals(TnxSqlContext& context) override;
   const TnxLocaleDescriptor* GetLocale(TnxSqlContext& context) override;
-  void CheckResultType(TnxSqlContext& context, TnxFieldType expected) override;
   [[nodiscard]] std::string GetDefaultColumnName(bool) const override { return "COALESCE"; }
   [[nodiscard]] bool IsAggregate(bool strict) const override;
 
@@ -121,7 +119,6 @@ class TnxSqlsfNullIf final : public TnxSqlSimpleFunc {
   bool HasOnlyLettersOf(TnxSqlContext& context, const CodePage& page) override {
     return value->HasOnlyLettersOf(context, page);
   }
-  void CheckResultType(TnxSqlContext& context, TnxFieldType expected) override;
   [[nodiscard]] std::string GetDefaultColumnName(bool) const override { return "NULLIF"; }
 
   Child<TnxSqlSimpleExpression> value{this};

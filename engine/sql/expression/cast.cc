@@ -206,11 +206,6 @@ const TnxLocaleDescriptor* TnxSqlsfCast::GetLocale(TnxSqlContext& context) {
   return locale_.get();
 }
 
-void TnxSqlsfCast::CheckResultType(TnxSqlContext& context, TnxFieldType expected) {
-  if (!IsNumericFieldType(expected) || !IsNumericFieldType(target.type))
-    CheckAlike(context, expected);
-}
-
 TnxFieldType TnxSqlsfCast::DetermineType(TnxSqlContext& context) {
   if (value) value->GetType(context);
   return target.type;

@@ -31,7 +31,6 @@ class TnxSqlsfCast final : public TnxSqlSimpleFunc {
   bool HasOnlyLettersOf(TnxSqlContext& context, const CodePage& page) override {
     return IsStoredIn(context, page);
   }
-  void CheckResultType(TnxSqlContext& context, TnxFieldType expected) override;
   [[nodiscard]] std::string GetDefaultColumnName(bool) const override { return "CAST"; }
   [[nodiscard]] bool IsAggregate(bool strict) const override {
     return value && value->IsAggregate(strict);

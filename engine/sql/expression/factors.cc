@@ -4,11 +4,9 @@
 
 namespace nx {
 
-void TnxSqlSimpleFunc::CheckAlike(TnxSqlContext& context, TnxFieldType expected) {
+void TnxSqlSimpleFunc::CheckResultType(TnxSqlContext& context, TnxFieldType expected) {
   const TnxFieldType type = GetType(context);
-  const bool texts = IsCharacterOrBlobFieldType(type) && IsCharacterOrBlobFieldType(expected);
-  const bool times = IsDateTimeFieldType(type) && IsDateTimeFieldType(expected);
-  if (type != expected && !texts && !times) RaiseTypeMismatch();
+  if (type != expected && !AreOfOneKind(type, expected)) RaiseTypeMismatch();
 }
 
 std::unique_ptr<TnxSqlSimpleExpression> LiteralExpression(std::unique_ptr<TnxSqlLiteral> literal) {

@@ -15,10 +15,9 @@ namespace nx {
 
 // CASE, CAST and the other functions with a syntax of their own.
 class TnxSqlSimpleFunc : public TnxSqlExprNode {
- protected:
-  // Throws the type mismatch unless the function has this type, or both are texts or BLOBs, or both
-  // are points in time.
-  void CheckAlike(TnxSqlContext& context, TnxFieldType expected);
+ public:
+  // Accepts the function's own type and all types of one kind with it.
+  void CheckResultType(TnxSqlContext& context, TnxFieldType expected) override;
 };
 
 // The kinds of factors differ in what they hold. That with a subquery stands beside the queries.

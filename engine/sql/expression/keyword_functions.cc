@@ -159,10 +159,6 @@ Variant TnxSqlsfTrim::ComputeValue(TnxSqlContext& context) {
   return LikeSource(whole, text);
 }
 
-void TnxSqlsfExtract::CheckResultType(TnxSqlContext& /*context*/, TnxFieldType expected) {
-  if (!IsNumericFieldType(expected)) RaiseTypeMismatch();
-}
-
 TnxFieldType TnxSqlsfExtract::DetermineType(TnxSqlContext& context) {
   argument->CheckResultType(context, nxtDateTime);
   return field == DateTimeField::kSecond ? nxtDouble : nxtInt32;

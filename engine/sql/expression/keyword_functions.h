@@ -108,7 +108,6 @@ class TnxSqlsfExtract final : public TnxSqlSimpleFunc {
   void Print(SqlText& sql) const override {
     sql << " EXTRACT(" << DateTimeFieldName(field) << " FROM " << argument << ")";
   }
-  void CheckResultType(TnxSqlContext& context, TnxFieldType expected) override;
   [[nodiscard]] std::string GetDefaultColumnName(bool) const override { return "EXTRACT"; }
 
   Child<TnxSqlSimpleExpression> argument{this};

@@ -51,6 +51,12 @@ int32_t SizeOfCalculatedDecimal(int32_t size, int32_t decimals) {
                   kMostBcdDigits);
 }
 
+bool AreOfOneKind(TnxFieldType a, TnxFieldType b) {
+  return (IsNumericFieldType(a) && IsNumericFieldType(b)) ||
+         (IsCharacterOrBlobFieldType(a) && IsCharacterOrBlobFieldType(b)) ||
+         (IsDateTimeFieldType(a) && IsDateTimeFieldType(b));
+}
+
 TnxFieldType NegatedType(TnxFieldType type) {
   return IsIntegerFieldType(type) ? IntegerThatHolds(type, nxtInt8) : type;
 }

@@ -14,6 +14,10 @@ inline constexpr int32_t kSizeOfNumberAsText = 40;
 // At least `size`, and room for every result with so many decimals, as far as a field has it.
 int32_t SizeOfCalculatedDecimal(int32_t size, int32_t decimals);
 
+// True for two numbers, for two texts or BLOBs, and for two points in time. A value of one type may
+// stand where the other is expected, and the value is converted then.
+bool AreOfOneKind(TnxFieldType a, TnxFieldType b);
+
 // Of a number with a minus before it: an unsigned integer needs a wider type then.
 TnxFieldType NegatedType(TnxFieldType type);
 
