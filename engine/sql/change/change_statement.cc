@@ -59,8 +59,13 @@ void ChangeStatement::ExecuteOnce(TnxSqlContext& context, StatementResult& resul
   // copy.
   if (tables[0]->IsResult()) throw EnxBaseException(ErrorCode::kTableReadOnly);
   TnxSqlDatabaseProxy& database = context.Database();
-  const bool own = !database.Explicit().IsOpen();
-  if (own) Ask([&] { database.StartTransactionWith(tables, {.no_more_nested = true}); });
+  const bool in_explicit = database.Explicit().IsOpen();
+  const bool own = !in_explicit || NeedsLevel();
+  if (own) {
+    Ask([&] {
+      database.StartTransactionWith(tables, {.no_more_nested = true, .force_nested = in_explicit});
+    });
+  }
   transaction_ = database.Database().Transaction()->LSN();
   depth_ = database.TransactionDepth();
   const auto roll_back = [&](bool refused) {

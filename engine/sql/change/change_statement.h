@@ -23,6 +23,9 @@ class ChangeStatement : public TnxSqlRootNode {
   // True if the statement itself rolls back the explicit transaction after it was refused
   // something, or after another error.
   [[nodiscard]] virtual bool RollsBackExplicit(bool /*refused*/) const { return true; }
+  // True if the statement gets a transaction level of its own inside the explicit transaction. So a
+  // failure leaves none of its rows there, but the explicit transaction goes on.
+  [[nodiscard]] virtual bool NeedsLevel() const { return false; }
   // Must be called after expressions were evaluated. Throws if a function in them has ended the
   // transaction, since the current rows and their BLOBs may be gone then.
   void CheckTransactionRuns(const TnxSqlDatabaseProxy& database) const;

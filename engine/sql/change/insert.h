@@ -70,8 +70,8 @@ class TnxSqlValueListList final : public NodeList<TnxSqlValueList> {
 
 // INSERT INTO table DEFAULT VALUES, or [(columns)] and VALUES or a query.
 //
-// A query has all its rows before the first one is inserted. When a row of VALUES fails inside the
-// explicit transaction, that stays open with the rows before it.
+// A query has all its rows before the first one is inserted. When a row of VALUES is refused inside
+// the explicit transaction, that stays open, but has none of the statement's rows.
 class TnxSqlINSERT final : public ChangeStatement {
  public:
   [[nodiscard]] std::string_view ClassName() const override { return "TnxSqlINSERT"; }
@@ -98,6 +98,7 @@ class TnxSqlINSERT final : public ChangeStatement {
   TnxSqlTableProxy& Bind(TnxSqlContext& context) override;
   void Change(TnxSqlContext& context, StatementResult& result) override;
   [[nodiscard]] bool RollsBackExplicit(bool refused) const override { return refused && !values; }
+  [[nodiscard]] bool NeedsLevel() const override { return values && values->items.Count() > 1; }
 
   [[nodiscard]] std::vector<TnxSqlFieldProxy*> FindColumns(TnxSqlTableProxy& target) const;
   void InsertValues(TnxSqlContext& context, StatementResult& result);

@@ -285,15 +285,13 @@ class RandomChangesTest : public SqlTest, public testing::WithParamInterface<uin
     EXPECT_EQ(query.RowsAffected(), outcome->count.value_or(query.RowsAffected())) << last_;
   }
 
-  // Only a refused row of VALUES leaves the explicit transaction open.
+  // Only a refused INSERT of VALUES leaves the explicit transaction open.
   void FollowRefusal(const Form& form, const Outcome& outcome, Way way) {
     if (!explicit_) return;
-    const bool has_values = std::string_view(form.sql).find("VALUES") != std::string_view::npos;
-    if (has_values && way == kTry) return;
-    if (has_values && !outcome.refused->spoils_transaction) {
-      model_ = outcome.model;
-      return;
-    }
+    const std::string_view sql = form.sql;
+    const bool has_values = sql.find("VALUES") != std::string_view::npos;
+    const bool has_level = way == kTry || sql.find("), (") != std::string_view::npos;
+    if (has_values && (has_level || !outcome.refused->spoils_transaction)) return;
     EXPECT_EQ(MessageOf([&] { Sql("ROLLBACK"); }).empty(), has_values) << last_;
     model_ = *std::exchange(explicit_, {});
   }
