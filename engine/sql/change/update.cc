@@ -185,7 +185,7 @@ bool TnxSqlUPDATE::MayReadChangedValues(TnxSqlContext& context) {
   assignments->ForEach<ListedColumn>(
       [&](const ListedColumn& item) { may = may || changes(item.column.Text()); });
   assignments->ForEach<TnxSqlFieldRef>([&](TnxSqlFieldRef& name) {
-    if (may) return;
+    if (may || name.IsAllColumns()) return;
     const TnxSqlFieldProxy* column = name.Column(context);
     may = column == nullptr ? name.Resolve(context) == TnxSqlFieldRef::Meaning::kStored
                             : &column->Table() != &Table() && changes(column->GetName());
