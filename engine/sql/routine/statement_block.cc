@@ -82,12 +82,18 @@ void TnxSqlStatementBlock::Prepare(TnxSqlContext& context) {
 void TnxSqlStatementBlock::Execute(TnxSqlContext& context, StatementResult& result) {
   if (!surveyed_) Survey();
   ExplicitTransaction& transaction = context.Database().Explicit();
-  if (!must_end_transactions_ || transaction.IsOpen())
-    return atomic ? RunAtomically(context, result) : RunStatements(context, result);
-  WorkThen([&] { atomic ? RunAtomically(context, result) : RunStatements(context, result); },
-           [&] {
-             if (transaction.IsOpen()) RaiseOpenTransaction();
-           });
+  const auto run = [&] {
+    atomic ? RunAtomically(context, result) : RunStatements(context, result);
+  };
+  if (!must_end_transactions_ || transaction.IsOpen()) return run();
+  try {
+    run();
+  } catch (const Refusal& refusal) {
+    // A refusal would leave the transaction open. An error undoes it.
+    if (transaction.IsOpen()) throw EnxBaseException(refusal);
+    throw;
+  }
+  if (transaction.IsOpen()) RaiseOpenTransaction();
 }
 
 void TnxSqlStatementBlock::Survey() {
