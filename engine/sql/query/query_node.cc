@@ -136,8 +136,8 @@ bool QueryNode::IsInside(std::initializer_list<std::string_view> class_names) co
 }
 
 bool QueryNode::IsInRoutineOrLoop() const {
-  return IsInside({"TnxSqlCREATEPROC", "TnxSqlCREATEFUNC", "TnxSqlCREATETRIGGER", "TnxSqlWHILE",
-                   "TnxSqlREPEAT"});
+  return IsInside({"TnxSqlCREATEPROC", "TnxSqlCREATEFUNC", "TnxSqlCREATETRIGGER", "TnxSqlRETURN",
+                   "TnxSqlWHILE", "TnxSqlREPEAT"});
 }
 
 QueryNode& QueryNode::Innermost() {

@@ -6,6 +6,8 @@
 #include <utility>
 
 #include "engine/sql/routine/control_flow.h"
+#include "engine/sql/routine/procedure.h"
+#include "engine/sql/routine/script.h"
 
 namespace nx {
 namespace {
@@ -147,19 +149,25 @@ void TnxSqlRETURN::Stream(RoutineStream& stream) {
 }
 
 void TnxSqlRETURN::Execute(TnxSqlContext& context, StatementResult& result) {
-  if (!result_) result_ = FindResult(context);
-  if (value) context.Variable(*result_).value = value->GetValue(context);
+  if (!bound_) Bind(context);
+  if (value) context.Variable(result_).value = value->GetValue(context);
   if (query) query->Execute(context, result);
   context.flow = TnxSqlContext::Flow::kReturn;
 }
 
-size_t TnxSqlRETURN::FindResult(TnxSqlContext& context) const {
+void TnxSqlRETURN::Bind(TnxSqlContext& context) {
   if (FindParentOfType<TnxSqlTRY>() != nullptr)
     throw EnxInternalSQLException(
         "Calling RETURN from within a TRY..CATCH..END block is not supported");
-  if (FindParentOfType<TnxSqlCREATEFUNC>() == nullptr)
+  if (FindParentOfType<TnxSqlCREATEPROC>() != nullptr)
     throw EnxInternalSQLException("Calling RETURN from a procedure is not allowed");
-  return context.FindVariable(kResultName).value();
+  if (dynamic_cast<TnxSqlBlock*>(Parent()) != nullptr)
+    throw EnxInternalSQLException("RETURN may not appear outside loops");
+  if (value) {
+    VariableNamed(context, kResultName);  // throws outside functions
+    result_ = context.FindVariable(kResultName).value();
+  }
+  bound_ = true;
 }
 
 }  // namespace nx

@@ -56,7 +56,9 @@ class TnxSqlCREATEFUNC final : public TnxSqlAbstractFunc, public Routine {
   size_t result_ = 0;
 };
 
-// RETURN, with a value, a query or neither. Only functions may have it, and not inside a TRY.
+// RETURN, with a value, a query or neither. It gives the result of a function. Outside routines, it
+// ends the statement of the text in which it stands, such as BEGIN ... END, and takes no value. It
+// can't stand in a procedure or a TRY.
 class TnxSqlRETURN final : public TnxSqlRootNode {
  public:
   [[nodiscard]] std::string_view ClassName() const override { return "TnxSqlRETURN"; }
@@ -64,19 +66,16 @@ class TnxSqlRETURN final : public TnxSqlRootNode {
   void Stream(RoutineStream& stream) override;
   void Print(SqlText& sql) const override { sql << " RETURN " << value << query; }
 
-  // Only what stands outside routines is prepared.
-  void Prepare(TnxSqlContext& /*context*/) override {
-    RaiseStatementError("Method not implemented:TnxSqlRETURN.Bind");
-  }
   void Execute(TnxSqlContext& context, StatementResult& result) override;
 
   OptionalChild<TnxSqlCondExp> value{this};
   OptionalChild<TnxSqlRootNode> query{this};  // a SELECT
 
  private:
-  [[nodiscard]] size_t FindResult(TnxSqlContext& context) const;
+  void Bind(TnxSqlContext& context);
 
-  std::optional<size_t> result_;  // the number of the variable
+  bool bound_ = false;
+  size_t result_ = 0;  // the number of the variable
 };
 
 }  // namespace nx

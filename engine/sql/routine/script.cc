@@ -99,6 +99,7 @@ void TnxSqlBlock::RunAll(TnxSqlContext& context, StatementResult& result) {
     UseSwitches(context, running_);
     log.Logging() ? RunLogged(statement, context, result)
                   : RunStatement(statement, context, result);
+    context.flow = TnxSqlContext::Flow::kNext;  // a RETURN has ended only this statement
     if (between_transactions)
       was_explicit ? database.Explicit().Start(ExplicitTransaction::Owner::kText)
                    : database.StartTransaction();
