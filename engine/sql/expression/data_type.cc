@@ -72,9 +72,10 @@ void SqlCharacterSet::SetName(WrittenText character_set) {
 }
 
 uint16_t SqlCharacterSet::GetCodePage() const {
-  if ((code_page == 0 && !name.Empty()) || !std::in_range<uint16_t>(code_page))
-    throw EnxInternalSQLException("Invalid character set:" +
-                                  (name.Empty() ? std::to_string(code_page) : name.Text()));
+  if (code_page == 0 && !name.Empty())
+    throw EnxInternalSQLException("Invalid character set:" + name.Text());
+  if (!std::in_range<uint16_t>(code_page))
+    throw EnxInternalSQLException(fmt::format("Invalid code page id:{}", code_page));
   return static_cast<uint16_t>(code_page);
 }
 
