@@ -131,6 +131,12 @@ void TnxSqlFacParm::ClearBinding() {
   context_ = nullptr;
 }
 
+void RefuseParameters(TnxSqlNode& tree, std::string_view what) {
+  tree.ForEach<TnxSqlFacParm>([&](TnxSqlFacParm&) {
+    throw EnxInternalSQLException(fmt::format("{} cannot have parameters.", what));
+  });
+}
+
 void OpenParameterEnvelope(TypedValue& parameter) {
   if (!IsEnvelope(parameter)) return;
   const Bytes bytes = parameter.value.ByteArray();

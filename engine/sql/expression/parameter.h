@@ -42,6 +42,9 @@ class TnxSqlFacParm final : public TnxSqlFac {
   const TnxSqlContext* context_ = nullptr;  // once it is bound
 };
 
+// Throws if the tree has a parameter: "View definition cannot have parameters."
+void RefuseParameters(TnxSqlNode& tree, std::string_view what);
+
 // Clients send a parameter whose type they can't name as a BLOB that holds the mark "nxenv", the
 // type, and for a short string its bytes. Whoever takes a parameter from a client passes it through
 // here, which leaves all others as they are. Throws when the envelope is damaged.

@@ -5,6 +5,7 @@
 #include <array>
 
 #include "engine/dictionary/descriptor/locale_descriptor.h"
+#include "engine/sql/expression/parameter.h"
 
 namespace nx {
 namespace {
@@ -22,6 +23,7 @@ std::vector<std::string> NamesOf(const Children<TnxSqlColumn>& columns) {
 }
 
 CheckDef DescribeCheck(TnxSqlContext& context, const WrittenText& name, TnxSqlCondExp& condition) {
+  RefuseParameters(condition, "Check condition");
   CheckDef check{name.Text(), condition.GetSqlText()};
   const bool is_valid = condition.AllTermsValid(context);
   condition.ClearBinding();  // a table of a subquery may be the master of a foreign key

@@ -24,9 +24,7 @@ void TnxSqlCREATEVIEW::Execute(TnxSqlContext& context, StatementResult& /*result
   }
   if (query->UsesTemporaryTable())
     throw EnxInternalSQLException("Views on temporary tables are not supported");
-  query->ForEach<TnxSqlFacParm>([](TnxSqlFacParm&) {
-    throw EnxInternalSQLException("View definition cannot have parameters.");
-  });
+  RefuseParameters(*query, "View definition");
   target.Routines().Add(RoutineKind::kView, {name.Text(), {}, ToUtf8(description), source}, *this);
 }
 
