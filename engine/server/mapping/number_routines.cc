@@ -92,8 +92,16 @@ struct Money {
     Store<int64_t>(target, units * kScale);
     return Stored(pair, units == value);
   }
+  // The double 19.99 is no whole number of ten-thousandths. But the money 19.99 gives the same
+  // double again, so no digit is lost.
   static Mapped Put(const FieldPair& pair, Real value, std::byte* target) {
-    return Stored(pair, StoreClamped<int64_t>(target, value * kScale, -kMostMoney, kMostMoney));
+    const bool whole = StoreClamped<int64_t>(target, value * kScale, -kMostMoney, kMostMoney);
+    const Real stored = static_cast<Real>(Load<int64_t>(target)) / kScale;
+    const TnxFieldType type = pair.source.shape.type;
+    const Real again = type == nxtSingle   ? static_cast<float>(stored)
+                       : type == nxtDouble ? static_cast<double>(stored)
+                                           : stored;
+    return Stored(pair, whole || again == value);
   }
   static Mapped Put(const FieldPair& /*pair*/, Currency value, std::byte* target) {
     Store<int64_t>(target, std::max(value.scaled, -kMostMoney));
