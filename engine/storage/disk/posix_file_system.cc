@@ -15,6 +15,7 @@
 #include <cstdio>
 #include <filesystem>
 #include <limits>
+#include <mutex>
 #include <system_error>
 #include <utility>
 
@@ -121,6 +122,7 @@ class PosixFile final : public File {
   }
 
   void WriteAt(uint64_t offset, std::span<const Bytes> pieces) override {
+    const OwnChange change(*this);
     std::array<iovec, 256> vectors;
     size_t done = 0;  // of the first piece
     while (!pieces.empty()) {
@@ -139,16 +141,19 @@ class PosixFile final : public File {
       for (; !pieces.empty() && done >= pieces.front().size(); pieces = pieces.subspan(1))
         done -= pieces.front().size();
     }
-    NoteWrite();
   }
 
   void Sync() override {
-    unsynced_ = false;
-    if (Complete([&] { return fdatasync(descriptor_.Get()); }) == -1) {
-      unsynced_ = true;
+    std::unique_lock lock(mutex_);
+    const uint64_t changes = changes_;
+    const bool quiet = running_changes_ == 0;
+    lock.unlock();
+    if (Complete([&] { return fdatasync(descriptor_.Get()); }) == -1)
       Raise(ErrorCode::kWriteFailure, "Error when flushing file");
-    }
-    if (!unsynced_) last_change_ = LastChange();
+    lock.lock();
+    if (!quiet || changes_ != changes) return;  // the sync may have missed something
+    synced_changes_ = changes;
+    last_change_ = LastChange();
   }
 
   void ExpectSync() noexcept override {
@@ -158,14 +163,15 @@ class PosixFile final : public File {
   uint64_t Size() override { return static_cast<uint64_t>(Status().st_size); }
 
   void SetSize(uint64_t size) override {
+    const OwnChange change(*this);
     if (Complete([&] { return ftruncate(descriptor_.Get(), static_cast<off_t>(size)); }) == -1)
       RaiseWrite("Error when setting end-of-file");
-    NoteWrite();
   }
 
   void Allocate(uint64_t size) override {
     const uint64_t old_size = Size();
     if (size <= old_size) return;
+    const OwnChange change(*this);
     // Writes zeros where the file system can't promise space.
     const int error = Complete([&] {
       const int failure = posix_fallocate(descriptor_.Get(), static_cast<off_t>(old_size),
@@ -178,7 +184,6 @@ class PosixFile final : public File {
       errno = error;
       RaiseWrite("Error when setting end-of-file");
     }
-    NoteWrite();
   }
 
   void ReleaseSpace(uint64_t offset, uint64_t size) noexcept override {
@@ -188,7 +193,8 @@ class PosixFile final : public File {
 
   void Close() override {
     if (descriptor_.Get() == -1) return;
-    const bool synced = !needs_sync_ || !unsynced_ || fdatasync(descriptor_.Get()) == 0;
+    const bool synced =
+        !needs_sync_ || synced_changes_ == changes_ || fdatasync(descriptor_.Get()) == 0;
     const int sync_error = errno;
     const bool closed = descriptor_.Close();
     if (!closed) Raise(ErrorCode::kFileNotClosed, "File could not be closed");
@@ -198,9 +204,14 @@ class PosixFile final : public File {
 
   bool HasName(const std::string& path) override { return EntryAt(path).has_value(); }
   bool IsUntouched(const std::string& path) override {
+    std::unique_lock lock(mutex_);
     const int64_t known = last_change_;
+    const uint64_t changes = changes_;
+    lock.unlock();
     const std::optional<struct stat> entry = EntryAt(path);
-    return entry && (known == kUnknown || TimeOfChange(*entry) == known);
+    if (!entry || known == kUnknown || TimeOfChange(*entry) == known) return entry.has_value();
+    lock.lock();
+    return changes_ != changes;  // we have changed it ourselves meanwhile
   }
   [[nodiscard]] TnxOpenMode Mode() const override { return mode_; }
 
@@ -215,10 +226,26 @@ class PosixFile final : public File {
     struct stat status;
     return fstat(descriptor_.Get(), &status) == 0 ? TimeOfChange(status) : kUnknown;
   }
-  void NoteWrite() {
-    unsynced_ = true;
-    last_change_ = kUnknown;
-  }
+  // Stands for one of our own changes while it runs. The time of change moves as soon as the change
+  // begins, and also when it fails.
+  class OwnChange {
+   public:
+    explicit OwnChange(PosixFile& file) : file_(file) {
+      const std::lock_guard lock(file_.mutex_);
+      ++file_.changes_;
+      ++file_.running_changes_;
+      file_.last_change_ = kUnknown;
+    }
+    ~OwnChange() {
+      const std::lock_guard lock(file_.mutex_);
+      --file_.running_changes_;
+    }
+    OwnChange(const OwnChange&) = delete;
+    OwnChange& operator=(const OwnChange&) = delete;
+
+   private:
+    PosixFile& file_;
+  };
   // The status of the file at this path; nothing if it is another file.
   std::optional<struct stat> EntryAt(const std::string& path);
 
@@ -239,10 +266,13 @@ class PosixFile final : public File {
   Descriptor descriptor_;
   const TnxOpenMode mode_;
   const bool needs_sync_;
-  std::atomic<bool> unsynced_ = false;
-  // The file's time of change after our own last change. kUnknown between a write and the next
-  // sync.
-  std::atomic<int64_t> last_change_;
+  std::mutex mutex_;      // guards the next four
+  uint64_t changes_ = 0;  // of our own, counted as they begin
+  uint64_t synced_changes_ = 0;
+  uint32_t running_changes_ = 0;
+  // The file's time of change after our own last change. kUnknown from the beginning of a change to
+  // the next sync that covers it.
+  int64_t last_change_;
   // Identify the file once somebody has asked for its name. The inode is set last.
   std::atomic<dev_t> device_ = 0;
   std::atomic<ino_t> inode_ = 0;

@@ -6,11 +6,13 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <chrono>
 #include <csignal>
 #include <filesystem>
 #include <fstream>
 #include <functional>
+#include <thread>
 
 #include "engine/base/error_testing.h"
 #include "engine/storage/disk/file_fault.h"
@@ -194,6 +196,23 @@ TEST_F(PosixFileSystemTest, AnOpenFileNoticesWhatOthersWriteIntoIt) {
   std::this_thread::sleep_for(std::chrono::milliseconds(20));  // a tick of the system's clock
   Touch("t");
   EXPECT_FALSE(file->IsUntouched(folder_ / "t"));
+}
+
+// The time of change moves when a write begins. Whoever asks then must not take it for somebody
+// else's, since the table would be opened anew.
+TEST_F(PosixFileSystemTest, AnOpenFileKnowsItsOwnWriteBeforeThatIsOver) {
+  const auto file = system_.Open(folder_ / "t", kNew);
+  const std::vector<std::byte> content(8 << 20);
+  for (int i = 0; i < 3; ++i) {
+    file->WriteAt(0, content);
+    file->Sync();
+    std::atomic<bool> written = false;
+    std::jthread writer([&] {
+      file->WriteAt(0, content);
+      written = true;
+    });
+    while (!written) ASSERT_TRUE(file->IsUntouched(folder_ / "t"));
+  }
 }
 
 // The system takes the first part of such a write without a complaint.
