@@ -11,24 +11,20 @@ namespace {
 }  // namespace
 
 void TnxPassthroughBlobHandler::BlobDelete(TnxServerTransaction& transaction, RefNr blob) {
-  const BlockScope scope;
   engine_.DeleteBlob(transaction, blob);
 }
 
 bool TnxPassthroughBlobHandler::BlobFree(TnxServerTransaction& transaction, RefNr blob) {
-  const BlockScope scope;
   return engine_.FreeBlob(transaction, blob);
 }
 
 void TnxPassthroughBlobHandler::BlobTruncate(TnxServerTransaction& transaction, RefNr blob,
                                              uint32_t length) {
-  const BlockScope scope;
   engine_.Truncate(transaction, blob, length);
 }
 
 void TnxPassthroughBlobHandler::BlobWrite(TnxServerTransaction& transaction, RefNr blob,
                                           uint32_t offset, Bytes bytes) {
-  const BlockScope scope;
   engine_.Write(transaction, blob, offset, bytes);
 }
 
@@ -42,7 +38,6 @@ ErrorCode TnxPassthroughBlobHandler::BlobGetLength(const TnxBaseTransaction* tra
 ErrorCode TnxPassthroughBlobHandler::BlobRead(const TnxBaseTransaction* transaction, RefNr blob,
                                               bool /*original*/, uint32_t offset, uint32_t length,
                                               TnxStream& stream) {
-  const BlockScope scope;
   return engine_.Read(transaction, blob, offset, length, links_, stream);
 }
 
@@ -80,10 +75,7 @@ void TnxCachingBlobHandler::Put(Edits& edits, RefNr blob, Edit edit) {
 void TnxCachingBlobHandler::Set(TnxServerTransaction& transaction, RefNr blob, Edit edit) {
   const Edit before = Find(blob);
   if (before.state == edit.state) return;
-  if (before.state == State::kCopied) {
-    TnxBaseBlobEngine& copies = Copies(transaction);
-    InScope([&] { copies.DeleteBlob(transaction, before.copy); });
-  }
+  if (before.state == State::kCopied) Copies(transaction).DeleteBlob(transaction, before.copy);
   transaction.OnRollback([edits = edits_, blob, before] { Put(*edits, blob, before); });
   Put(*edits_, blob, edit);
 }
@@ -109,7 +101,7 @@ RefNr TnxCachingBlobHandler::MakeCopy(TnxServerTransaction& transaction, RefNr b
   if (max_length > 0 && InScope([&] { return engine_.IsFileBlob(&transaction, blob); }))
     throw EnxServerException(ErrorCode::kFieldReadOnly);
   TnxBaseBlobEngine& copies = Copies(transaction);
-  const RefNr copy = InScope([&] { return copies.AddBlob(transaction); });
+  const RefNr copy = copies.AddBlob(transaction);
   CopyBlobContent(
       [&](uint32_t offset, uint32_t length, TnxStream& stream) {
         return BlobRead(&transaction, blob, /*original=*/true, offset, length, stream);
@@ -164,7 +156,7 @@ void TnxCachingBlobHandler::BlobTruncate(TnxServerTransaction& transaction, RefN
     return void(MakeCopy(transaction, blob, length));
   const bool copied = edit.state == State::kCopied;
   TnxBaseBlobEngine& engine = copied ? Copies(transaction) : engine_;
-  InScope([&] { engine.Truncate(transaction, copied ? edit.copy : blob, length); });
+  engine.Truncate(transaction, copied ? edit.copy : blob, length);
 }
 
 void TnxCachingBlobHandler::BlobWrite(TnxServerTransaction& transaction, RefNr blob,
@@ -175,8 +167,7 @@ void TnxCachingBlobHandler::BlobWrite(TnxServerTransaction& transaction, RefNr b
     return TnxPassthroughBlobHandler::BlobWrite(transaction, blob, offset, bytes);
   const RefNr copy =
       edit.state == State::kCopied ? edit.copy : MakeCopy(transaction, blob, kWholeBlob);
-  TnxBaseBlobEngine& copies = Copies(transaction);
-  InScope([&] { copies.Write(transaction, copy, offset, bytes); });
+  Copies(transaction).Write(transaction, copy, offset, bytes);
 }
 
 ErrorCode TnxCachingBlobHandler::BlobGetLength(const TnxBaseTransaction* transaction, RefNr blob,

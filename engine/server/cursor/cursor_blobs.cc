@@ -106,7 +106,7 @@ RefNr CursorBlobs::sbcBlobCreate() {
   if (ResultBlobs* const light = Light()) return light->Add();
   RefNr blob = 0;
   Change([&](auto& blobs, auto& transaction) {
-    blob = InScope([&] { return blobs.Engine().AddBlob(transaction); });
+    blob = blobs.Engine().AddBlob(transaction);
     blobs.BlobCreated(transaction, blob);
   });
   return blob;
@@ -116,7 +116,7 @@ RefNr CursorBlobs::sbcBlobCreateFile(std::string_view file_name) {
   RefNr blob = 0;
   Change([&](auto& blobs, auto& transaction) {
     nxCheckErrorCode(CheckFile(cursor_.ServerDatabase(), cursor_.Table(), file_name));
-    blob = InScope([&] { return blobs.Engine().AddFileBlob(transaction, file_name); });
+    blob = blobs.Engine().AddFileBlob(transaction, file_name);
     blobs.BlobCreated(transaction, blob);
   });
   return blob;
@@ -128,7 +128,7 @@ RefNr CursorBlobs::sbcBlobCreateLink(std::string_view table, RefNr blob) {
   TnxServerTransaction* transaction = cursor_.ServerDatabase().Transaction();
   const ContentLock lock(cursor_.Use(), transaction, ContentUse::kChange);
   TnxPassthroughBlobHandler& blobs = RequireHandler();
-  const RefNr link = InScope([&] { return blobs.Engine().AddBlobLink(*transaction, table, blob); });
+  const RefNr link = blobs.Engine().AddBlobLink(*transaction, table, blob);
   blobs.BlobCreated(*transaction, link);
   return link;
 }
@@ -235,8 +235,8 @@ RefNr CursorBlobs::sbcBlobCopyPrim(CursorBlobs& source, RefNr blob, uint32_t max
     return copy;
   }
   return Add([&](TnxBaseBlobEngine& engine, TnxBaseTransaction& transaction) {
-    if (file) return InScope([&] { return engine.AddFileBlob(transaction, *file); });
-    const RefNr copy = InScope([&] { return engine.AddBlob(transaction); });
+    if (file) return engine.AddFileBlob(transaction, *file);
+    const RefNr copy = engine.AddBlob(transaction);
     CopyBlobContent(read, engine, transaction, copy, max_length);
     return copy;
   });
@@ -249,7 +249,6 @@ RefNr CursorBlobs::CreateWith(Bytes content) {
     return blob;
   }
   return Add([&](TnxBaseBlobEngine& engine, TnxBaseTransaction& transaction) {
-    const BlockScope scope;
     const RefNr blob = engine.AddBlob(transaction);
     if (!content.empty()) engine.Write(transaction, blob, 0, content);
     return blob;
@@ -270,7 +269,6 @@ RefNr CursorBlobs::CreateLinkOrCopy(CursorBlobs& source, RefNr blob) {
   if (!link || !MayLink(source, *link)) return sbcBlobCopyPrim(source, blob);
   if (ResultBlobs* const light = Light()) return light->AddLink(link->table_name, link->blob);
   return Add([&](TnxBaseBlobEngine& engine, TnxBaseTransaction& transaction) {
-    const BlockScope scope;
     return engine.AddBlobLink(transaction, link->table_name, link->blob);
   });
 }

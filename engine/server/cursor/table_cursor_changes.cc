@@ -53,7 +53,6 @@ class BatchEntries {
       const Bytes content = batch_.subspan(*block + kLengthSize, Load<uint32_t>(batch_, *block));
       RefNr blob = 0;
       if (!content.empty()) {
-        const BlockScope scope;
         blob = table_.BlobEngine()->AddBlob(transaction);
         table_.BlobEngine()->Write(transaction, blob, 0, content);
       }

@@ -34,7 +34,6 @@ void RefuseBlobs() {
 uint32_t CopyBlobContent(BlobSource source, TnxBaseBlobEngine& engine,
                          TnxBaseTransaction& transaction, RefNr blob, uint32_t max_length) {
   return CopyBlobContent(source, max_length, [&](uint32_t offset, Bytes bytes) {
-    const BlockScope scope;
     engine.Write(transaction, blob, offset, bytes);
   });
 }

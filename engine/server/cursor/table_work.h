@@ -39,7 +39,7 @@ using BlobSource = FunctionRef<ErrorCode(uint32_t offset, uint32_t length, TnxSt
 // that were. Throws the error that the source returns.
 uint32_t CopyBlobContent(BlobSource source, uint32_t max_length,
                          FunctionRef<void(uint32_t offset, Bytes bytes)> write);
-// Writes the bytes into a BLOB of the engine. Opens the scopes for it itself.
+// Writes the bytes into a BLOB of the engine.
 uint32_t CopyBlobContent(BlobSource source, TnxBaseBlobEngine& engine,
                          TnxBaseTransaction& transaction, RefNr blob,
                          uint32_t max_length = kWholeBlob);

@@ -167,11 +167,13 @@ ErrorCode TnxBaseBlobEngine::GetBlobLength(const TnxBaseTransaction* transaction
 ErrorCode TnxBaseBlobEngine::Read(const TnxBaseTransaction* transaction, RefNr blob,
                                   uint32_t offset, uint32_t length, TnxBaseBlobLinkHandler& links,
                                   TnxStream& stream) const {
+  std::optional<BlockScope> scope(std::in_place);
   const std::optional<Elsewhere> elsewhere = FindElsewhere(transaction, blob);
   if (!elsewhere) {
-    ReadStored(transaction, blob, offset, length, stream);
+    ReadStored(transaction, blob, offset, length, stream, *scope);
     return ErrorCode::kSuccess;
   }
+  scope.reset();
   if (elsewhere->is_link)
     return ThroughLink([&] {
       return links.BlobLinkRead(elsewhere->name, elsewhere->blob, offset, length, stream);
@@ -182,8 +184,9 @@ ErrorCode TnxBaseBlobEngine::Read(const TnxBaseTransaction* transaction, RefNr b
 
 bool TnxBaseBlobEngine::ReadShort(const TnxBaseTransaction& transaction, RefNr blob, uint32_t most,
                                   TnxStream& stream) const {
+  BlockScope scope;
   if (FindElsewhere(&transaction, blob) || PossibleLength(&transaction, blob) > most) return false;
-  ReadStored(&transaction, blob, 0, most, stream);
+  ReadStored(&transaction, blob, 0, most, stream, scope);
   return true;
 }
 

@@ -41,8 +41,11 @@ class BlobWatcher {
 //
 // A BLOB may also stand for a file on the disk or for the BLOB of another table; these can be read
 // and deleted, and a change of them is refused with kFieldReadOnly. All operations run in the
-// caller's transaction and BlockScope. What can't be found or read throws; only files and links
-// give their own errors as codes, since their absence is no fault of the table.
+// caller's transaction. What can't be found or read throws; only files and links give their own
+// errors as codes, since their absence is no fault of the table.
+//
+// Changes, and Read, open their scopes themselves. Within one of the caller's, all blocks of the
+// BLOB stay in memory. The other operations need the caller's scope.
 class TnxBaseBlobEngine : public TnxBaseSubEngine {
  public:
   // The engine that the descriptor names.
@@ -57,22 +60,29 @@ class TnxBaseBlobEngine : public TnxBaseSubEngine {
   // The watcher must outlive the engine.
   void SetWatcher(BlobWatcher& watcher) { watcher_ = &watcher; }
 
-  RefNr AddBlob(TnxBaseTransaction& transaction) { return Added(MakeBlob(transaction)); }
+  RefNr AddBlob(TnxBaseTransaction& transaction) {
+    const BlockScope scope;
+    return Added(MakeBlob(transaction));
+  }
   // Throw kInvalidParameter for a name that can't be stored: too long, or not in the code page of a
   // table that keeps 8-bit names.
   RefNr AddBlobLink(TnxBaseTransaction& transaction, std::string_view table_name,
                     RefNr table_blob) {
+    const BlockScope scope;
     return Added(MakeBlobLink(transaction, table_name, table_blob));
   }
   RefNr AddFileBlob(TnxBaseTransaction& transaction, std::string_view file_name) {
+    const BlockScope scope;
     return Added(MakeFileBlob(transaction, file_name));
   }
   void DeleteBlob(TnxBaseTransaction& transaction, RefNr blob) {
+    BlockScope scope;
     if (watcher_ != nullptr) watcher_->BeforeChange(transaction, blob);
-    Remove(transaction, blob);
+    Remove(transaction, blob, scope);
   }
   // Deletes the BLOB only when it is empty; returns whether it was.
   bool FreeBlob(TnxBaseTransaction& transaction, RefNr blob) {
+    const BlockScope scope;
     const bool empty = IsEmpty(transaction, blob);
     if (empty) DeleteBlob(transaction, blob);
     return empty;
@@ -81,13 +91,15 @@ class TnxBaseBlobEngine : public TnxBaseSubEngine {
   // Writes over and behind what is there; an offset behind the end is refused with
   // kInvalidBlobOffset.
   void Write(TnxBaseTransaction& transaction, RefNr blob, uint32_t offset, Bytes bytes) {
+    BlockScope scope;
     if (watcher_ != nullptr) watcher_->BeforeChange(transaction, blob);
-    WriteStored(transaction, blob, offset, bytes);
+    WriteStored(transaction, blob, offset, bytes, scope);
   }
   // Cuts the BLOB; a length above its own is refused with kInvalidBlobLength.
   void Truncate(TnxBaseTransaction& transaction, RefNr blob, uint32_t length) {
+    BlockScope scope;
     if (watcher_ != nullptr) watcher_->BeforeChange(transaction, blob);
-    TruncateStored(transaction, blob, length);
+    TruncateStored(transaction, blob, length, scope);
   }
 
   struct BlobLink {
@@ -129,19 +141,21 @@ class TnxBaseBlobEngine : public TnxBaseSubEngine {
   // The same, but throws kGeneralBlobError where the file can't hold that much: its blocks may lead
   // round in a circle, and whoever reads them to the end would get gigabytes.
   [[nodiscard]] uint32_t PossibleLength(const TnxBaseTransaction* transaction, RefNr blob) const;
+  // The scope of these four is to be renewed wherever no pointer into a block is needed any more.
   virtual void ReadStored(const TnxBaseTransaction* transaction, RefNr blob, uint32_t offset,
-                          uint32_t length, TnxStream& stream) const = 0;
+                          uint32_t length, TnxStream& stream, BlockScope& scope) const = 0;
+  virtual void WriteStored(TnxBaseTransaction& transaction, RefNr blob, uint32_t offset,
+                           Bytes bytes, BlockScope& scope) = 0;
+  virtual void TruncateStored(TnxBaseTransaction& transaction, RefNr blob, uint32_t length,
+                              BlockScope& scope) = 0;
+  virtual void Remove(TnxBaseTransaction& transaction, RefNr blob, BlockScope& scope) = 0;
 
   virtual RefNr MakeBlob(TnxBaseTransaction& transaction) = 0;
   virtual RefNr MakeBlobLink(TnxBaseTransaction& transaction, std::string_view table_name,
                              RefNr table_blob) = 0;
   virtual RefNr MakeFileBlob(TnxBaseTransaction& transaction, std::string_view file_name) = 0;
-  virtual void Remove(TnxBaseTransaction& transaction, RefNr blob) = 0;
   // Has no bytes, here or elsewhere.
   [[nodiscard]] virtual bool IsEmpty(const TnxBaseTransaction& transaction, RefNr blob) const = 0;
-  virtual void WriteStored(TnxBaseTransaction& transaction, RefNr blob, uint32_t offset,
-                           Bytes bytes) = 0;
-  virtual void TruncateStored(TnxBaseTransaction& transaction, RefNr blob, uint32_t length) = 0;
 
   // Throw for an offset or a length behind the BLOB's end.
   void CheckOffset(RefNr blob, uint32_t offset, uint32_t length) const;

@@ -44,6 +44,9 @@ constexpr size_t kItemEnd = 8;
 // More than any BLOB needs: an index has hundreds of items.
 constexpr int kMaxDepth = 16;
 
+// A long BLOB is read and written over in parts of this size, each in a scope of its own.
+constexpr uint32_t kPart = 1 << 16;
+
 // Tables of older engines keep names as 8-bit text.
 constexpr int32_t kFirstVersionWithWideNames = 30000;
 
@@ -133,11 +136,12 @@ class TnxSegmentedBlobEngine final : public TnxBaseBlobEngine {
   RefNr MakeBlobLink(TnxBaseTransaction& transaction, std::string_view table_name,
                      RefNr table_blob) override;
   RefNr MakeFileBlob(TnxBaseTransaction& transaction, std::string_view file_name) override;
-  void Remove(TnxBaseTransaction& transaction, RefNr blob) override;
+  void Remove(TnxBaseTransaction& transaction, RefNr blob, BlockScope& scope) override;
   [[nodiscard]] bool IsEmpty(const TnxBaseTransaction& transaction, RefNr blob) const override;
-  void WriteStored(TnxBaseTransaction& transaction, RefNr blob, uint32_t offset,
-                   Bytes bytes) override;
-  void TruncateStored(TnxBaseTransaction& transaction, RefNr blob, uint32_t length) override;
+  void WriteStored(TnxBaseTransaction& transaction, RefNr blob, uint32_t offset, Bytes bytes,
+                   BlockScope& scope) override;
+  void TruncateStored(TnxBaseTransaction& transaction, RefNr blob, uint32_t length,
+                      BlockScope& scope) override;
   void Rollback(const TnxBaseTransaction& transaction) override { heap_.Rollback(transaction); }
 
  private:
@@ -149,31 +153,36 @@ class TnxSegmentedBlobEngine final : public TnxBaseBlobEngine {
     return LengthOf(heap_.GetSegment(transaction, blob));
   }
   void ReadStored(const TnxBaseTransaction* transaction, RefNr blob, uint32_t offset,
-                  uint32_t length, TnxStream& stream) const override;
+                  uint32_t length, TnxStream& stream, BlockScope& scope) const override;
 
   [[nodiscard]] bool HasWideNames() const { return TableVersion() >= kFirstVersionWithWideNames; }
   [[nodiscard]] std::vector<std::byte> StoredName(std::string_view name) const;
 
   RefNr AddRoot(TnxBaseTransaction& transaction, SegmentType type, Bytes content);
   MutableBytes HoldInRoot(TnxBaseTransaction& transaction, RefNr blob, uint64_t length);
-  void SetItems(TnxBaseTransaction& transaction, RefNr blob, Items items);
+  void SetItems(TnxBaseTransaction& transaction, RefNr blob, Items items, BlockScope& scope);
   void WriteTree(TnxBaseTransaction& transaction, RefNr blob, uint32_t offset, uint32_t length,
-                 Bytes bytes);
-  void TruncateTree(TnxBaseTransaction& transaction, RefNr blob, uint32_t length);
+                 Bytes bytes, BlockScope& scope);
+  void TruncateTree(TnxBaseTransaction& transaction, RefNr blob, uint32_t length,
+                    BlockScope& scope);
 
+  template <typename Visit>
+  void VisitParts(const TnxBaseTransaction* transaction, RefNr blob, uint32_t from, uint32_t to,
+                  BlockScope& scope, const Visit& visit) const;
   // A node comes with the place in the BLOB where its bytes begin, and with its depth in the tree.
   template <typename Visit>
   void VisitPieces(const TnxBaseTransaction* transaction, RefNr node, uint32_t begin, uint32_t from,
                    uint32_t to, const Visit& visit, int depth = 0) const;
   Items ItemsOf(const TnxBaseTransaction& transaction, RefNr index, uint32_t begin,
                 int depth) const;
-  Items AddPieces(TnxBaseTransaction& transaction, uint32_t begin, Bytes bytes);
-  Items PackItems(TnxBaseTransaction& transaction, std::span<const Item> items);
+  // These five renew the scope for each segment.
+  Items AddPieces(TnxBaseTransaction& transaction, uint32_t begin, Bytes bytes, BlockScope& scope);
+  Items PackItems(TnxBaseTransaction& transaction, std::span<const Item> items, BlockScope& scope);
   void Append(TnxBaseTransaction& transaction, Items& items, uint32_t begin, Bytes bytes,
-              int depth = 0);
+              BlockScope& scope, int depth = 0);
   void Cut(TnxBaseTransaction& transaction, Items& items, uint32_t begin, uint32_t length,
-           int depth = 0);
-  void FreeTree(TnxBaseTransaction& transaction, RefNr node, int depth = 0);
+           BlockScope& scope, int depth = 0);
+  void FreeTree(TnxBaseTransaction& transaction, RefNr node, BlockScope& scope, int depth = 0);
 
   TnxCachedHeapEngine heap_;
 };
@@ -267,12 +276,27 @@ void TnxSegmentedBlobEngine::VisitPieces(const TnxBaseTransaction* transaction, 
   }
 }
 
+// The same for any part of a whole BLOB. Starts from the root again for each kPart bytes, so that
+// no more blocks have to stay in memory.
+template <typename Visit>
+void TnxSegmentedBlobEngine::VisitParts(const TnxBaseTransaction* transaction, RefNr blob,
+                                        uint32_t from, uint32_t to, BlockScope& scope,
+                                        const Visit& visit) const {
+  for (;; scope.Renew()) {
+    const uint32_t end = from + std::min(to - from, kPart);
+    VisitPieces(transaction, blob, 0, from, end, visit);
+    if (end == to) return;
+    from = end;
+  }
+}
+
 void TnxSegmentedBlobEngine::ReadStored(const TnxBaseTransaction* transaction, RefNr blob,
-                                        uint32_t offset, uint32_t length, TnxStream& stream) const {
+                                        uint32_t offset, uint32_t length, TnxStream& stream,
+                                        BlockScope& scope) const {
   const uint32_t stored = PossibleLength(transaction, blob);
   if (offset >= stored) return;
-  VisitPieces(transaction, blob, 0, offset, offset + std::min(length, stored - offset),
-              [&](RefNr, size_t, Bytes piece) { stream.Write(piece); });
+  VisitParts(transaction, blob, offset, offset + std::min(length, stored - offset), scope,
+             [&](RefNr, size_t, Bytes piece) { stream.Write(piece); });
 }
 
 TnxSegmentedBlobEngine::Items TnxSegmentedBlobEngine::ItemsOf(const TnxBaseTransaction& transaction,
@@ -291,9 +315,10 @@ TnxSegmentedBlobEngine::Items TnxSegmentedBlobEngine::ItemsOf(const TnxBaseTrans
 
 // Stores the bytes in new nodes, each as large as the heap allows.
 TnxSegmentedBlobEngine::Items TnxSegmentedBlobEngine::AddPieces(TnxBaseTransaction& transaction,
-                                                                uint32_t begin, Bytes bytes) {
+                                                                uint32_t begin, Bytes bytes,
+                                                                BlockScope& scope) {
   Items items;
-  while (!bytes.empty()) {
+  for (; !bytes.empty(); scope.Renew()) {
     const auto [node, segment] =
         heap_.AllocSegmentEx(transaction, {.wanted = 1 + bytes.size(), .minimum = 2});
     const Bytes piece = bytes.first(segment.size() - 1);
@@ -308,9 +333,10 @@ TnxSegmentedBlobEngine::Items TnxSegmentedBlobEngine::AddPieces(TnxBaseTransacti
 
 // Moves items into indices of their own; returns the fewer items that lead to these.
 TnxSegmentedBlobEngine::Items TnxSegmentedBlobEngine::PackItems(TnxBaseTransaction& transaction,
-                                                                std::span<const Item> items) {
+                                                                std::span<const Item> items,
+                                                                BlockScope& scope) {
   Items packed;
-  while (!items.empty()) {
+  for (; !items.empty(); scope.Renew()) {
     const auto [node, segment] =
         heap_.AllocSegmentEx(transaction, IndexSize(items.size(), 1 + kItemSize));
     const std::span<const Item> part = items.first(ItemCount(segment));
@@ -322,12 +348,13 @@ TnxSegmentedBlobEngine::Items TnxSegmentedBlobEngine::PackItems(TnxBaseTransacti
 }
 
 // Turns the root into an index of these items. Adds levels until the root fits into its block.
-void TnxSegmentedBlobEngine::SetItems(TnxBaseTransaction& transaction, RefNr blob, Items items) {
+void TnxSegmentedBlobEngine::SetItems(TnxBaseTransaction& transaction, RefNr blob, Items items,
+                                      BlockScope& scope) {
   while (true) {
     const auto [found, root] =
         heap_.ReAllocSegment(transaction, blob, 1 + items.size() * kItemSize);
     if (found != 0) return StoreIndex(root, items);
-    items = PackItems(transaction, items);
+    items = PackItems(transaction, items, scope);
   }
 }
 
@@ -344,7 +371,7 @@ MutableBytes TnxSegmentedBlobEngine::HoldInRoot(TnxBaseTransaction& transaction,
 }
 
 void TnxSegmentedBlobEngine::WriteStored(TnxBaseTransaction& transaction, RefNr blob,
-                                         uint32_t offset, Bytes bytes) {
+                                         uint32_t offset, Bytes bytes, BlockScope& scope) {
   if (FindElsewhere(&transaction, blob)) throw EnxServerException(ErrorCode::kFieldReadOnly);
   const MutableBytes root = heap_.DirtySegment(transaction, blob);
   const uint32_t length = LengthOf(root);
@@ -353,7 +380,7 @@ void TnxSegmentedBlobEngine::WriteStored(TnxBaseTransaction& transaction, RefNr 
   const uint64_t end = std::max<uint64_t>(uint64_t{offset} + bytes.size(), length);
   if (end > UINT32_MAX) throw EnxServerException(ErrorCode::kBlobTooLarge);
 
-  if (TypeOf(root) == kIndex) return WriteTree(transaction, blob, offset, length, bytes);
+  if (TypeOf(root) == kIndex) return WriteTree(transaction, blob, offset, length, bytes, scope);
   const MutableBytes held = HoldInRoot(transaction, blob, end);
   if (!held.empty()) {
     std::ranges::copy(bytes, held.subspan(offset).begin());
@@ -366,15 +393,15 @@ void TnxSegmentedBlobEngine::WriteStored(TnxBaseTransaction& transaction, RefNr 
     whole.insert(whole.end(), bytes.begin(), bytes.end());
     bytes = whole;
   }
-  SetItems(transaction, blob, AddPieces(transaction, 0, bytes));
+  SetItems(transaction, blob, AddPieces(transaction, 0, bytes, scope), scope);
 }
 
 void TnxSegmentedBlobEngine::WriteTree(TnxBaseTransaction& transaction, RefNr blob, uint32_t offset,
-                                       uint32_t length, Bytes bytes) {
+                                       uint32_t length, Bytes bytes, BlockScope& scope) {
   if (offset < length) {
     const uint32_t to =
         offset + static_cast<uint32_t>(std::min<size_t>(length - offset, bytes.size()));
-    VisitPieces(&transaction, blob, 0, offset, to, [&](RefNr node, size_t at, Bytes piece) {
+    VisitParts(&transaction, blob, offset, to, scope, [&](RefNr node, size_t at, Bytes piece) {
       std::ranges::copy(bytes.first(piece.size()),
                         heap_.DirtySegment(transaction, node).subspan(at).begin());
       bytes = bytes.subspan(piece.size());
@@ -382,14 +409,14 @@ void TnxSegmentedBlobEngine::WriteTree(TnxBaseTransaction& transaction, RefNr bl
   }
   if (bytes.empty()) return;
   Items items = ItemsOf(transaction, blob, 0, 0);
-  Append(transaction, items, 0, bytes);
-  SetItems(transaction, blob, std::move(items));
+  Append(transaction, items, 0, bytes, scope);
+  SetItems(transaction, blob, std::move(items), scope);
 }
 
 // Puts as many bytes as possible into the last of the items, and adds items for the rest. `begin`
 // is where the bytes of the items begin.
 void TnxSegmentedBlobEngine::Append(TnxBaseTransaction& transaction, Items& items, uint32_t begin,
-                                    Bytes bytes, int depth) {
+                                    Bytes bytes, BlockScope& scope, int depth) {
   Item& last = items.back();
   begin = BeginOfLast(items, begin);
   const Bytes old = heap_.GetSegment(&transaction, last.node);
@@ -397,13 +424,13 @@ void TnxSegmentedBlobEngine::Append(TnxBaseTransaction& transaction, Items& item
   if (TypeOf(old) == kIndex) {
     const auto old_size = static_cast<uint32_t>(old.size());
     Items inner = ItemsOf(transaction, last.node, begin, depth + 1);
-    Append(transaction, inner, begin, bytes, depth + 1);
+    Append(transaction, inner, begin, bytes, scope, depth + 1);
     const auto [node, segment] =
         heap_.ReAllocSegmentEx(transaction, last.node, IndexSize(inner.size(), old_size));
     const std::span<const Item> kept = std::span(inner).first(ItemCount(segment));
     StoreIndex(segment, kept);
     last = {node, kept.back().end};
-    more = PackItems(transaction, std::span(inner).subspan(kept.size()));
+    more = PackItems(transaction, std::span(inner).subspan(kept.size()), scope);
   } else {
     const uint32_t old_size = 1 + last.end - begin;
     const auto [node, segment] = heap_.ReAllocSegmentEx(
@@ -411,26 +438,26 @@ void TnxSegmentedBlobEngine::Append(TnxBaseTransaction& transaction, Items& item
     const Bytes taken = bytes.first(segment.size() - old_size);
     std::ranges::copy(taken, segment.begin() + old_size);
     last = {node, last.end + static_cast<uint32_t>(taken.size())};
-    more = AddPieces(transaction, last.end, bytes.subspan(taken.size()));
+    more = AddPieces(transaction, last.end, bytes.subspan(taken.size()), scope);
   }
   items.insert(items.end(), more.begin(), more.end());
 }
 
 // Gives up all bytes behind `length`. The items' bytes begin at `begin`.
 void TnxSegmentedBlobEngine::Cut(TnxBaseTransaction& transaction, Items& items, uint32_t begin,
-                                 uint32_t length, int depth) {
+                                 uint32_t length, BlockScope& scope, int depth) {
   while (!items.empty() && items.back().end > length) {
     Item& last = items.back();
     const uint32_t last_begin = BeginOfLast(items, begin);
     if (last_begin >= length) {
-      FreeTree(transaction, last.node);
+      FreeTree(transaction, last.node, scope);
       items.pop_back();
       continue;
     }
     last.end = length;
     if (TypeOf(heap_.GetSegment(&transaction, last.node)) == kIndex) {
       Items inner = ItemsOf(transaction, last.node, last_begin, depth + 1);
-      Cut(transaction, inner, last_begin, length, depth + 1);
+      Cut(transaction, inner, last_begin, length, scope, depth + 1);
       StoreIndex(heap_.ReAllocSegment(transaction, last.node, 1 + inner.size() * kItemSize).bytes,
                  inner);
     } else {
@@ -439,16 +466,18 @@ void TnxSegmentedBlobEngine::Cut(TnxBaseTransaction& transaction, Items& items, 
   }
 }
 
-void TnxSegmentedBlobEngine::FreeTree(TnxBaseTransaction& transaction, RefNr node, int depth) {
+void TnxSegmentedBlobEngine::FreeTree(TnxBaseTransaction& transaction, RefNr node,
+                                      BlockScope& scope, int depth) {
+  scope.Renew();
   if (TypeOf(heap_.GetSegment(&transaction, node)) == kIndex) {
     for (const Item& item : ItemsOf(transaction, node, 0, depth))
-      FreeTree(transaction, item.node, depth + 1);
+      FreeTree(transaction, item.node, scope, depth + 1);
   }
   heap_.FreeSegment(transaction, node);
 }
 
 void TnxSegmentedBlobEngine::TruncateStored(TnxBaseTransaction& transaction, RefNr blob,
-                                            uint32_t length) {
+                                            uint32_t length, BlockScope& scope) {
   const Bytes root = heap_.DirtySegment(transaction, blob);
   if (!FindElsewhere(&transaction, blob)) {
     const uint32_t old_length = LengthOf(root);
@@ -457,14 +486,14 @@ void TnxSegmentedBlobEngine::TruncateStored(TnxBaseTransaction& transaction, Ref
   } else if (length != 0) {
     throw EnxServerException(ErrorCode::kFieldReadOnly);
   }
-  if (TypeOf(root) == kIndex) return TruncateTree(transaction, blob, length);
+  if (TypeOf(root) == kIndex) return TruncateTree(transaction, blob, length, scope);
   if (HoldInRoot(transaction, blob, length).empty()) RaiseDamaged();
 }
 
 void TnxSegmentedBlobEngine::TruncateTree(TnxBaseTransaction& transaction, RefNr blob,
-                                          uint32_t length) {
+                                          uint32_t length, BlockScope& scope) {
   Items items = ItemsOf(transaction, blob, 0, 0);
-  Cut(transaction, items, 0, length);
+  Cut(transaction, items, 0, length, scope);
   if (items.size() <= 1) {
     MutableBytes held = HoldInRoot(transaction, blob, length);
     if (!held.empty()) {
@@ -473,7 +502,7 @@ void TnxSegmentedBlobEngine::TruncateTree(TnxBaseTransaction& transaction, RefNr
         std::ranges::copy(piece, held.begin());
         held = held.subspan(piece.size());
       });
-      return FreeTree(transaction, items[0].node);
+      return FreeTree(transaction, items[0].node, scope);
     }
   }
   // If the root has only one item, which is an index, the index takes the root's place.
@@ -483,11 +512,12 @@ void TnxSegmentedBlobEngine::TruncateTree(TnxBaseTransaction& transaction, RefNr
     heap_.FreeSegment(transaction, items[0].node);
     items = std::move(inner);
   }
-  SetItems(transaction, blob, std::move(items));
+  SetItems(transaction, blob, std::move(items), scope);
 }
 
-void TnxSegmentedBlobEngine::Remove(TnxBaseTransaction& transaction, RefNr blob) {
-  if (TypeOf(heap_.GetSegment(&transaction, blob)) != kUnknown) FreeTree(transaction, blob);
+void TnxSegmentedBlobEngine::Remove(TnxBaseTransaction& transaction, RefNr blob,
+                                    BlockScope& scope) {
+  if (TypeOf(heap_.GetSegment(&transaction, blob)) != kUnknown) FreeTree(transaction, blob, scope);
 }
 
 bool TnxSegmentedBlobEngine::IsEmpty(const TnxBaseTransaction& transaction, RefNr blob) const {

@@ -38,11 +38,12 @@ class TnxSimpleBlobEngine final : public TnxBaseBlobEngine {
   RefNr MakeBlobLink(TnxBaseTransaction& transaction, std::string_view table_name,
                      RefNr table_blob) override;
   RefNr MakeFileBlob(TnxBaseTransaction& transaction, std::string_view file_name) override;
-  void Remove(TnxBaseTransaction& transaction, RefNr blob) override;
+  void Remove(TnxBaseTransaction& transaction, RefNr blob, BlockScope& scope) override;
   [[nodiscard]] bool IsEmpty(const TnxBaseTransaction& transaction, RefNr blob) const override;
-  void WriteStored(TnxBaseTransaction& transaction, RefNr blob, uint32_t offset,
-                   Bytes bytes) override;
-  void TruncateStored(TnxBaseTransaction& transaction, RefNr blob, uint32_t length) override;
+  void WriteStored(TnxBaseTransaction& transaction, RefNr blob, uint32_t offset, Bytes bytes,
+                   BlockScope& scope) override;
+  void TruncateStored(TnxBaseTransaction& transaction, RefNr blob, uint32_t length,
+                      BlockScope& scope) override;
   void Rollback(const TnxBaseTransaction&) override { Remember({}); }
 
  private:
@@ -52,7 +53,7 @@ class TnxSimpleBlobEngine final : public TnxBaseBlobEngine {
     return Load<uint32_t>(GetBlock(transaction, blob), kLength);
   }
   void ReadStored(const TnxBaseTransaction* transaction, RefNr blob, uint32_t offset,
-                  uint32_t length, TnxStream& stream) const override;
+                  uint32_t length, TnxStream& stream, BlockScope& scope) const override;
 
   TnxBlockAccess::NewBlock NewBlock(TnxBaseTransaction& transaction, Kind kind = kData,
                                     size_t end_of_content = 0);
@@ -62,7 +63,7 @@ class TnxSimpleBlobEngine final : public TnxBaseBlobEngine {
     return file_.DirtyBlock(transaction, static_cast<TnxBlockNumber>(number), ID());
   }
   [[noreturn]] void RaiseDamaged(TnxBlockNumber number) const;
-  void DeleteChain(TnxBaseTransaction& transaction, TnxBlockNumber number);
+  void DeleteChain(TnxBaseTransaction& transaction, TnxBlockNumber number, BlockScope& scope);
   [[nodiscard]] uint32_t UsedOf(Bytes block) const {
     return std::min<uint32_t>(Load<uint16_t>(block, kUsed), capacity_);
   }
@@ -75,7 +76,8 @@ class TnxSimpleBlobEngine final : public TnxBaseBlobEngine {
     TnxBlockNumber number = 0;
     uint32_t begin = 0;  // of the block's bytes in the BLOB
   };
-  Place FindPlace(const TnxBaseTransaction* transaction, RefNr blob, uint32_t offset) const;
+  Place FindPlace(const TnxBaseTransaction* transaction, RefNr blob, uint32_t offset,
+                  BlockScope& scope) const;
   void Remember(const Place& place) const {
     const std::lock_guard lock(mutex_);
     last_place_ = place;
@@ -163,7 +165,8 @@ std::optional<TnxBaseBlobEngine::Elsewhere> TnxSimpleBlobEngine::FindElsewhere(
 
 // An offset at the end of the content is in the last block.
 TnxSimpleBlobEngine::Place TnxSimpleBlobEngine::FindPlace(const TnxBaseTransaction* transaction,
-                                                          RefNr blob, uint32_t offset) const {
+                                                          RefNr blob, uint32_t offset,
+                                                          BlockScope& scope) const {
   Place place{blob, Load<TnxLSN>(GetBlock(transaction, blob), block_header::kLsn),
               static_cast<TnxBlockNumber>(blob)};
   {
@@ -172,7 +175,7 @@ TnxSimpleBlobEngine::Place TnxSimpleBlobEngine::FindPlace(const TnxBaseTransacti
         last_place_.begin <= offset)
       place = last_place_;
   }
-  while (true) {
+  for (;; scope.Renew()) {
     const Bytes block = GetBlock(transaction, place.number);
     const uint32_t used = UsedOf(block);
     const uint32_t position = offset - place.begin;
@@ -185,12 +188,13 @@ TnxSimpleBlobEngine::Place TnxSimpleBlobEngine::FindPlace(const TnxBaseTransacti
 }
 
 void TnxSimpleBlobEngine::ReadStored(const TnxBaseTransaction* transaction, RefNr blob,
-                                     uint32_t offset, uint32_t length, TnxStream& stream) const {
+                                     uint32_t offset, uint32_t length, TnxStream& stream,
+                                     BlockScope& scope) const {
   const uint32_t stored = PossibleLength(transaction, blob);
   if (offset >= stored) return;
   const uint32_t end = offset + std::min(length, stored - offset);
   if (offset == end) return;
-  for (Place place = FindPlace(transaction, blob, offset);;) {
+  for (Place place = FindPlace(transaction, blob, offset, scope);; scope.Renew()) {
     const Bytes block = GetBlock(transaction, place.number);
     const uint32_t position = offset - place.begin;
     const uint32_t size = std::min(end - offset, UsedOf(block) - position);
@@ -213,7 +217,7 @@ void TnxSimpleBlobEngine::CheckChangeable(Bytes first, RefNr blob) const {
 }
 
 void TnxSimpleBlobEngine::WriteStored(TnxBaseTransaction& transaction, RefNr blob, uint32_t offset,
-                                      Bytes bytes) {
+                                      Bytes bytes, BlockScope& scope) {
   const Bytes first = GetBlock(&transaction, blob);
   const auto length = Load<uint32_t>(first, kLength);
   const uint64_t end = std::max<uint64_t>(uint64_t{offset} + bytes.size(), length);
@@ -222,7 +226,7 @@ void TnxSimpleBlobEngine::WriteStored(TnxBaseTransaction& transaction, RefNr blo
   CheckOffset(blob, offset, length);
   if (bytes.empty()) return;
 
-  Place place = FindPlace(&transaction, blob, offset);
+  Place place = FindPlace(&transaction, blob, offset, scope);
   for (uint32_t position = offset - place.begin;; position = 0) {
     const MutableBytes block = DirtyBlock(transaction, place.number);
     const Bytes part = bytes.first(std::min<size_t>(bytes.size(), capacity_ - position));
@@ -237,6 +241,7 @@ void TnxSimpleBlobEngine::WriteStored(TnxBaseTransaction& transaction, RefNr blo
       place.number = NewBlock(transaction).number;
       Store<TnxBlockNumber>(block, kNext, place.number);
     }
+    scope.Renew();
   }
   Store<uint32_t>(DirtyBlock(transaction, blob), kLength, static_cast<uint32_t>(end));
   place.changed_by = transaction.LSN();
@@ -244,33 +249,34 @@ void TnxSimpleBlobEngine::WriteStored(TnxBaseTransaction& transaction, RefNr blo
 }
 
 void TnxSimpleBlobEngine::TruncateStored(TnxBaseTransaction& transaction, RefNr blob,
-                                         uint32_t length) {
+                                         uint32_t length, BlockScope& scope) {
   const MutableBytes first = DirtyBlock(transaction, blob);
   const auto old_length = Load<uint32_t>(first, kLength);
   if (length == old_length) return;
   CheckChangeable(first, blob);
   CheckNewLength(blob, length, old_length);
   Store<uint32_t>(first, kLength, length);
-  const Place place = FindPlace(&transaction, blob, length);
+  const Place place = FindPlace(&transaction, blob, length, scope);
   const MutableBytes last = DirtyBlock(transaction, place.number);
   const auto next = Load<TnxBlockNumber>(last, kNext);
   Store<uint16_t>(last, kUsed, static_cast<uint16_t>(length - place.begin));
   Store<TnxBlockNumber>(last, kNext, kNoBlock);
-  DeleteChain(transaction, next);
+  DeleteChain(transaction, next, scope);
 }
 
-void TnxSimpleBlobEngine::DeleteChain(TnxBaseTransaction& transaction, TnxBlockNumber number) {
+void TnxSimpleBlobEngine::DeleteChain(TnxBaseTransaction& transaction, TnxBlockNumber number,
+                                      BlockScope& scope) {
   Remember({});
-  while (number != kNoBlock) {
+  for (; number != kNoBlock; scope.Renew()) {
     const auto next = Load<TnxBlockNumber>(GetBlock(&transaction, number), kNext);
     file_.DeleteBlock(transaction, number);
     number = next;
   }
 }
 
-void TnxSimpleBlobEngine::Remove(TnxBaseTransaction& transaction, RefNr blob) {
+void TnxSimpleBlobEngine::Remove(TnxBaseTransaction& transaction, RefNr blob, BlockScope& scope) {
   GetBlock(&transaction, blob);
-  DeleteChain(transaction, static_cast<TnxBlockNumber>(blob));
+  DeleteChain(transaction, static_cast<TnxBlockNumber>(blob), scope);
 }
 
 bool TnxSimpleBlobEngine::IsEmpty(const TnxBaseTransaction& transaction, RefNr blob) const {
