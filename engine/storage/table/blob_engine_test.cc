@@ -96,6 +96,44 @@ TEST(SegmentedBlobEngineTest, ChangesItsFormWithTheLength) {
   EXPECT_EQ(table.Segment(blob)[0], 0);
 }
 
+// Each bit of a block's directory flips once. Whatever a BLOB then gives, others' changes don't
+// touch it, and new BLOBs hold what was written into them.
+TEST(SegmentedBlobEngineTest, BuildsNothingOnADamagedBlock) {
+  constexpr int kBlobs = 12;
+  const auto text = [](int i) {
+    return std::string(i == 7 ? 3000 : 124, static_cast<char>('a' + i));
+  };
+  for (size_t word = 1; word <= kBlobs + 4; ++word) {
+    for (int bit = 0; bit < 16; ++bit) {
+      SCOPED_TRACE(testing::Message() << "word " << word << " from the end, bit " << bit);
+      SegmentedBlobs table;
+      std::vector<RefNr> blobs;
+      for (int i = 0; i < kBlobs; ++i) blobs.push_back(table.Add(text(i)));
+      for (const int i : {2, 5}) table.blobs->DeleteBlob(table.Transaction(), blobs[i]);
+      table.Commit();
+      const MutableBytes block =
+          table.File().DirtyBlock(table.Transaction(), RefBlock(blobs[0]), 0);
+      const size_t place = block.size() - 2 * word;
+      Store<uint16_t>(block, place, Load<uint16_t>(Bytes(block), place) ^ (1U << bit));
+      table.Commit();
+
+      const auto read = [&](int i) {
+        std::string content = "damaged";
+        (void)CodeOf([&] { content = table.Read(blobs[i]); });
+        return content;
+      };
+      std::vector<std::string> before;
+      for (int i = 0; i < kBlobs; ++i) before.push_back(read(i));
+      for (const int i : {0, 3, 6}) {
+        (void)CodeOf([&] { table.blobs->DeleteBlob(table.Transaction(), blobs[i]); });
+        (void)CodeOf([&] { table.Write(blobs[i + 1], 100, text(7)); });
+      }
+      for (int i = 0; i < 20; ++i) ASSERT_EQ(table.Read(table.Add(text(i))), text(i));
+      for (const int i : {8, 9, 10, 11}) EXPECT_EQ(read(i), before[i]);
+    }
+  }
+}
+
 TEST(SimpleBlobEngineTest, FillsOneBlockAfterTheOther) {
   Blobs table("nx1xSimple");
   const auto block = [&](RefNr number) {

@@ -1,6 +1,7 @@
 #include "engine/storage/table/block_heap_engine.h"
 
 #include <algorithm>
+#include <array>
 
 namespace nx {
 namespace {
@@ -49,6 +50,32 @@ constexpr uint32_t Reserved(uint32_t size) { return RoundUp(kSizeWord + size); }
                            fmt::format("invalid segment number ({})", number));
 }
 
+// Which parts of a block belong to a segment, in units of kAlignment bytes.
+class TakenUnits {
+ public:
+  explicit TakenUnits(uint32_t block_size) {
+    std::fill_n(words_.begin(), block_size / kBytesInWord + 1, 0);
+  }
+
+  // False if a part of the range is taken already.
+  bool Take(uint32_t begin, uint32_t end) {
+    for (uint32_t size = 0; begin < end; begin += size) {
+      size = std::min(kBytesInWord - begin % kBytesInWord, end - begin);
+      const uint64_t range = ~uint64_t{0} >> (64 - size / kAlignment)
+                                                 << begin % kBytesInWord / kAlignment;
+      uint64_t& word = words_[begin / kBytesInWord];
+      if ((word & range) != 0) return false;
+      word |= range;
+    }
+    return true;
+  }
+
+ private:
+  static constexpr uint32_t kBytesInWord = 64 * kAlignment;
+
+  std::array<uint64_t, BlockSizeBytes(TnxBlockSize::nxbs64k) / kBytesInWord + 1> words_;
+};
+
 }  // namespace
 
 struct TnxNonfragmentingBlockHeapEngine::Directory {
@@ -92,16 +119,41 @@ bool TnxNonfragmentingBlockHeapEngine::ValidBlock(Bytes block) const {
                              free_area + kKeptBack <= directory));
 }
 
-bool TnxNonfragmentingBlockHeapEngine::MadeBlock(Bytes block) const {
+bool TnxNonfragmentingBlockHeapEngine::WholeBlock(Bytes block) const {
   if (!ValidBlock(block)) return false;
+  const Directory directory = ReadDirectory(block);
+  const uint32_t end = directory.free_area != 0 ? directory.free_area : directory.begin;
+  const bool alone = directory.slot_count == 1;
+  TakenUnits taken(alone ? 0 : block_size_);
   uint32_t live = 0;
-  for (uint32_t number = SlotCount(block); number > 0; --number) {
+  uint32_t free = 0;
+  for (uint32_t number = directory.slot_count; number > 0; --number) {
     const uint32_t slot = Word(block, SlotPosition(number));
-    if ((slot & kSlotStateBits) != kLive) continue;
-    if (slot < first_segment_) return false;
-    ++live;
+    switch (slot & kSlotStateBits) {
+      case kLive: {
+        if (slot < first_segment_ || slot + kSizeWord > end) return false;
+        const uint32_t size = Word(block, slot);
+        if (slot + kSizeWord + size > end) return false;
+        if (!alone && !taken.Take(slot, slot + Reserved(size))) return false;
+        ++live;
+        break;
+      }
+      case kDeleted:
+        break;
+      case kFree:
+        ++free;
+        break;
+      default:
+        return false;
+    }
   }
-  return live == SegmentCount(block);
+  uint32_t next = Word(block, block_size_ - kFreeSlots);
+  for (; next != 0 && free != 0; --free) {
+    const uint32_t slot = next <= directory.slot_count ? Word(block, SlotPosition(next)) : 0;
+    if ((slot & kSlotStateBits) != kFree) return false;
+    next = slot >> kSlotStateWidth;
+  }
+  return next == 0 && free == 0 && live == SegmentCount(block);
 }
 
 // The free area runs up to the directory.
@@ -128,6 +180,15 @@ uint32_t TnxNonfragmentingBlockHeapEngine::SegmentCount(Bytes block) const {
   return Word(block, first_segment_ - kSegmentCount);
 }
 
+uint32_t TnxNonfragmentingBlockHeapEngine::CountSegments(Bytes block) const {
+  const uint32_t slot_count = SlotCount(block);
+  const std::byte* const slots = block.data() + SlotPosition(slot_count);
+  uint32_t count = 0;
+  for (uint32_t i = 0; i < slot_count; ++i)
+    count += (Load<uint16_t>(slots + i * kSlotSize) & kSlotStateBits) == kLive ? 1 : 0;
+  return count;
+}
+
 void TnxNonfragmentingBlockHeapEngine::AddToCount(MutableBytes block, int change) const {
   SetWord(block, first_segment_ - kSegmentCount,
           SegmentCount(block) + static_cast<uint32_t>(change));
@@ -135,8 +196,9 @@ void TnxNonfragmentingBlockHeapEngine::AddToCount(MutableBytes block, int change
 
 uint32_t TnxNonfragmentingBlockHeapEngine::GetFreespace(Bytes block) const {
   const Directory directory = ReadDirectory(block);
-  return directory.free_size + directory.recoverable -
-         std::min(kUncertainGaps, directory.recoverable);
+  const uint32_t promised =
+      directory.free_size + directory.recoverable - std::min(kUncertainGaps, directory.recoverable);
+  return std::min(promised, max_segment_size_);  // a damaged block may promise more
 }
 
 void TnxNonfragmentingBlockHeapEngine::InitBlock(MutableBytes block) const {

@@ -16,7 +16,8 @@ namespace nx {
 // don't outlive a change of it. docs/format/record_format.md draws the layout.
 //
 // Works on blocks in memory, whoever owns them. They may be damaged: no number in them leads
-// outside the block. A segment that isn't there throws kInvalidSegmentNumber or kSegmentDeleted.
+// outside the block when it is read, but only a whole block may be changed. A segment that isn't
+// there throws kInvalidSegmentNumber or kSegmentDeleted.
 class TnxNonfragmentingBlockHeapEngine {
  public:
   // Blocks of `block_size` bytes, of which the first `header_size` belong to the block's user.
@@ -30,9 +31,10 @@ class TnxNonfragmentingBlockHeapEngine {
   void InitBlock(MutableBytes block) const;
   // The directory's own words agree with the block's size; asked for every block read from disk.
   [[nodiscard]] bool ValidBlock(Bytes block) const;
-  // The segments, too, agree with the size of this engine's header: it has made the block, and none
-  // whose header is of another size.
-  [[nodiscard]] bool MadeBlock(Bytes block) const;
+  // The segments, too, are what the directory says: as many, each in its own place, none in the
+  // free area. So this engine has made the block, and none whose header is of another size. Looks
+  // at all segments.
+  [[nodiscard]] bool WholeBlock(Bytes block) const;
 
   template <typename Span>
   struct Numbered {
@@ -42,7 +44,8 @@ class TnxNonfragmentingBlockHeapEngine {
   using Segment = Numbered<Bytes>;
   using MutableSegment = Numbered<MutableBytes>;
 
-  // The next four need a valid block. Nothing, and the block unchanged, when there is no room.
+  // These need a whole block, except that FreeSegment does no harm in any valid one. Nothing, and
+  // the block unchanged, when there is no room.
   MutableSegment AllocSegment(MutableBytes block, uint32_t size);
   // Keeps as many of the old bytes as fit; the others are undefined. Nothing, and the block
   // unchanged, when there is no room.
@@ -64,6 +67,8 @@ class TnxNonfragmentingBlockHeapEngine {
   // The highest number that a segment may have.
   [[nodiscard]] uint32_t SlotCount(Bytes block) const;
   [[nodiscard]] uint32_t SegmentCount(Bytes block) const;
+  // The live ones found in the directory. Different from SegmentCount in a damaged block.
+  [[nodiscard]] uint32_t CountSegments(Bytes block) const;
   // What the block can take in one more segment.
   [[nodiscard]] uint32_t GetFreespace(Bytes block) const;
 

@@ -125,7 +125,7 @@ TEST(BlockHeapModelTest, KeepsSegmentsThroughAnyChanges) {
         std::ranges::fill(changed.bytes, std::byte{value});
         model[changed.number] = Fill(size, value);
       }
-      ASSERT_TRUE(heap.ValidBlock(block)) << step;
+      ASSERT_TRUE(heap.WholeBlock(block)) << step;
       ASSERT_EQ(heap.SegmentCount(block), model.size());
       if (step % 16 != 0) continue;
       BlockHeap::Segment segment;

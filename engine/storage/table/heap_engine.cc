@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "engine/dictionary/descriptor/storage_descriptors.h"
+#include "engine/storage/file/transaction.h"
 
 namespace nx {
 namespace {
@@ -38,6 +39,24 @@ void TnxCachedHeapEngine::RaiseInvalid(TnxBlockNumber number) const {
   RaiseInvalidBlock(file_, kDataBlock, number);
 }
 
+void TnxCachedHeapEngine::RememberWhole(const TnxBaseTransaction& transaction,
+                                        TnxBlockNumber number) {
+  if (checked_by_ != transaction.LSN()) whole_ = {};
+  checked_by_ = transaction.LSN();
+  whole_[number % whole_.size()] = number;
+}
+
+// True if the number is that of a data block of this heap whose directory and segments agree.
+bool TnxCachedHeapEngine::IsWhole(const TnxBaseTransaction& transaction, TnxBlockNumber number) {
+  if (checked_by_ == transaction.LSN() && whole_[number % whole_.size()] == number) return true;
+  const Bytes block = file_.FindBlock(&transaction, number, id_);
+  if (block.empty() || !HasSignature(block, kDataBlock.signature, number) ||
+      !block_heap_.WholeBlock(block))
+    return false;
+  RememberWhole(transaction, number);
+  return true;
+}
+
 Bytes TnxCachedHeapEngine::ReadBlockHeap(const TnxBaseTransaction* transaction,
                                          TnxBlockNumber number) const {
   const Bytes block = ReadBlock(file_, transaction, number, id_, kDataBlock);
@@ -52,12 +71,21 @@ MutableBytes TnxCachedHeapEngine::DirtyBlockHeap(TnxBaseTransaction& transaction
   return block;
 }
 
+MutableBytes TnxCachedHeapEngine::DirtyWholeBlock(TnxBaseTransaction& transaction,
+                                                  TnxBlockNumber number) {
+  if (!IsWhole(transaction, number)) {
+    (void)ReadBlockHeap(&transaction, number);  // may know better what is wrong
+    RaiseInvalid(number);
+  }
+  return file_.DirtyBlock(transaction, number, id_);
+}
+
 Bytes TnxCachedHeapEngine::GetSegment(const TnxBaseTransaction* transaction, RefNr ref) const {
   return block_heap_.GetSegment(ReadBlockHeap(transaction, RefBlock(ref)), RefPlace(ref));
 }
 
 MutableBytes TnxCachedHeapEngine::DirtySegment(TnxBaseTransaction& transaction, RefNr ref) {
-  return block_heap_.GetSegment(DirtyBlockHeap(transaction, RefBlock(ref)), RefPlace(ref));
+  return block_heap_.GetSegment(DirtyWholeBlock(transaction, RefBlock(ref)), RefPlace(ref));
 }
 
 TnxCachedHeapEngine::Segment TnxCachedHeapEngine::AllocSegmentEx(TnxBaseTransaction& transaction,
@@ -75,7 +103,11 @@ TnxCachedHeapEngine::Segment TnxCachedHeapEngine::AllocSegmentEx(TnxBaseTransact
 
 TnxCachedHeapEngine::Segment TnxCachedHeapEngine::AllocIn(TnxBaseTransaction& transaction,
                                                           TnxBlockNumber number, uint32_t size) {
-  const MutableBytes block = DirtyBlockHeap(transaction, number);
+  if (!IsWhole(transaction, number)) {
+    with_room_.Set(transaction, {0, number});
+    return {};
+  }
+  const MutableBytes block = file_.DirtyBlock(transaction, number, id_);
   const auto [place, bytes] = block_heap_.AllocSegment(block, size);
   if (place == 0) block_heap_.Compact(block);  // it promised too much, and would do so again
   BlockHeapChanged(transaction, number, block);
@@ -86,7 +118,7 @@ TnxCachedHeapEngine::Segment TnxCachedHeapEngine::AllocIn(TnxBaseTransaction& tr
 TnxCachedHeapEngine::Segment TnxCachedHeapEngine::ReAllocSegment(TnxBaseTransaction& transaction,
                                                                  RefNr ref, uint64_t size) {
   if (size > MaxSegmentSize()) return {};
-  const MutableBytes block = DirtyBlockHeap(transaction, RefBlock(ref));
+  const MutableBytes block = DirtyWholeBlock(transaction, RefBlock(ref));
   const auto [place, bytes] =
       block_heap_.ReAllocSegment(block, RefPlace(ref), static_cast<uint32_t>(size));
   if (place == 0) return {};
@@ -99,7 +131,7 @@ TnxCachedHeapEngine::Segment TnxCachedHeapEngine::ReAllocSegmentEx(TnxBaseTransa
   const Segment resized = ReAllocSegment(transaction, ref, SizeIn(MaxSegmentSize(), sizes));
   if (resized.ref != 0) return resized;
   const Segment moved = AllocSegmentEx(transaction, sizes);
-  const Bytes old = DirtySegment(transaction, ref);
+  const Bytes old = GetSegment(&transaction, ref);
   std::copy_n(old.begin(), std::min(old.size(), moved.bytes.size()), moved.bytes.begin());
   FreeSegment(transaction, ref);
   return moved;
@@ -114,6 +146,7 @@ void TnxCachedHeapEngine::FreeSegment(TnxBaseTransaction& transaction, RefNr ref
 TnxBlockNumber TnxCachedHeapEngine::NewDataBlock(TnxBaseTransaction& transaction) {
   const auto [number, block] = file_.GetNewBlock(transaction, id_, kDataBlock.signature);
   block_heap_.InitBlock(block);
+  RememberWhole(transaction, number);
   if (handler_ != nullptr) handler_->DataBlockAdded(transaction, number, block);
   return number;
 }
@@ -122,9 +155,10 @@ TnxBlockNumber TnxCachedHeapEngine::NewDataBlock(TnxBaseTransaction& transaction
 // begins anew.
 void TnxCachedHeapEngine::BlockHeapChanged(TnxBaseTransaction& transaction, TnxBlockNumber number,
                                            MutableBytes block) {
-  const bool empty = block_heap_.SegmentCount(block) == 0;
+  const bool empty = block_heap_.SegmentCount(block) == 0 && block_heap_.CountSegments(block) == 0;
   if (empty && handler_ == nullptr) {
     with_room_.Set(transaction, {0, number});
+    whole_[number % whole_.size()] = 0;
     file_.DeleteBlock(transaction, number);
     return;
   }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <cstdint>
 
 #include "engine/storage/file/block_access.h"
@@ -23,6 +24,10 @@ class TnxHeapHeaderHandler {
 };
 
 // Byte strings of any length up to a block's, each found again by its reference.
+//
+// Before a transaction puts anything into a block, or changes a segment there, the block's
+// directory is compared with all its segments. A damaged block takes nothing: new segments go
+// elsewhere, and a change throws. Its other segments can still be read and freed.
 //
 // Owned by the engine whose records or BLOBs it keeps. Data blocks come with the segments in them
 // and, where there is no handler, go with them; docs/format/record_format.md draws one. Pointers to
@@ -84,6 +89,9 @@ class TnxCachedHeapEngine {
 
  private:
   [[noreturn]] void RaiseInvalid(TnxBlockNumber number) const;
+  [[nodiscard]] bool IsWhole(const TnxBaseTransaction& transaction, TnxBlockNumber number);
+  void RememberWhole(const TnxBaseTransaction& transaction, TnxBlockNumber number);
+  MutableBytes DirtyWholeBlock(TnxBaseTransaction& transaction, TnxBlockNumber number);
 
   TnxBlockNumber NewDataBlock(TnxBaseTransaction& transaction);
   Segment AllocIn(TnxBaseTransaction& transaction, TnxBlockNumber number, uint32_t size);
@@ -94,6 +102,9 @@ class TnxCachedHeapEngine {
   TnxNonfragmentingBlockHeapEngine block_heap_;
   int32_t id_;
   HeapBlockList with_room_;
+  // Blocks that the transaction has found whole, each at the place that its number gives.
+  TnxLSN checked_by_ = 0;
+  std::array<TnxBlockNumber, 64> whole_{};
 };
 
 }  // namespace nx

@@ -170,9 +170,10 @@ class TnxSegmentedBlobEngine final : public TnxBaseBlobEngine {
   void VisitParts(const TnxBaseTransaction* transaction, RefNr blob, uint32_t from, uint32_t to,
                   BlockScope& scope, const Visit& visit) const;
   // A node comes with the place in the BLOB where its bytes begin, and with its depth in the tree.
+  Bytes GetNode(const TnxBaseTransaction* transaction, const Item& item, uint32_t begin) const;
   template <typename Visit>
-  void VisitPieces(const TnxBaseTransaction* transaction, RefNr node, uint32_t begin, uint32_t from,
-                   uint32_t to, const Visit& visit, int depth = 0) const;
+  void VisitPieces(const TnxBaseTransaction* transaction, RefNr node, Bytes segment, uint32_t begin,
+                   uint32_t from, uint32_t to, const Visit& visit, int depth = 0) const;
   Items ItemsOf(const TnxBaseTransaction& transaction, RefNr index, uint32_t begin,
                 int depth) const;
   // These five renew the scope for each segment.
@@ -182,7 +183,8 @@ class TnxSegmentedBlobEngine final : public TnxBaseBlobEngine {
               BlockScope& scope, int depth = 0);
   void Cut(TnxBaseTransaction& transaction, Items& items, uint32_t begin, uint32_t length,
            BlockScope& scope, int depth = 0);
-  void FreeTree(TnxBaseTransaction& transaction, RefNr node, BlockScope& scope, int depth = 0);
+  void FreeTree(TnxBaseTransaction& transaction, RefNr node, Bytes segment, uint32_t begin,
+                BlockScope& scope, int depth = 0);
 
   TnxCachedHeapEngine heap_;
 };
@@ -247,13 +249,26 @@ std::optional<TnxBaseBlobEngine::Elsewhere> TnxSegmentedBlobEngine::FindElsewher
   }
 }
 
+// The segment that an item leads to. If it doesn't end where the item says, it may belong to
+// another BLOB.
+Bytes TnxSegmentedBlobEngine::GetNode(const TnxBaseTransaction* transaction, const Item& item,
+                                      uint32_t begin) const {
+  const Bytes segment = heap_.GetSegment(transaction, item.node);
+  const SegmentType type = TypeOf(segment);
+  size_t end = 0;
+  if (type == kData) end = begin + segment.size() - 1;
+  if (type == kIndex && ItemCount(segment) != 0)
+    end = LoadItem(segment, ItemCount(segment) - 1).end;
+  if (end != item.end) RaiseDamaged();
+  return segment;
+}
+
 // Calls `visit` with each piece of the bytes between `from` and `to`: its segment, where in it the
 // bytes begin, and the bytes.
 template <typename Visit>
 void TnxSegmentedBlobEngine::VisitPieces(const TnxBaseTransaction* transaction, RefNr node,
-                                         uint32_t begin, uint32_t from, uint32_t to,
+                                         Bytes segment, uint32_t begin, uint32_t from, uint32_t to,
                                          const Visit& visit, int depth) const {
-  const Bytes segment = heap_.GetSegment(transaction, node);
   if (TypeOf(segment) == kData || TypeOf(segment) == kShort) {
     const size_t at = 1 + (from - begin);
     if (!Fits(at, to - from, segment.size())) RaiseDamaged();
@@ -270,7 +285,8 @@ void TnxSegmentedBlobEngine::VisitPieces(const TnxBaseTransaction* transaction, 
     const Item item = LoadItem(segment, number++);
     if (begin > from || item.end <= from) RaiseDamaged();
     const uint32_t end = std::min(to, item.end);
-    VisitPieces(transaction, item.node, begin, from, end, visit, depth + 1);
+    VisitPieces(transaction, item.node, GetNode(transaction, item, begin), begin, from, end, visit,
+                depth + 1);
     from = end;
     begin = item.end;
   }
@@ -284,7 +300,7 @@ void TnxSegmentedBlobEngine::VisitParts(const TnxBaseTransaction* transaction, R
                                         const Visit& visit) const {
   for (;; scope.Renew()) {
     const uint32_t end = from + std::min(to - from, kPart);
-    VisitPieces(transaction, blob, 0, from, end, visit);
+    VisitPieces(transaction, blob, heap_.GetSegment(transaction, blob), 0, from, end, visit);
     if (end == to) return;
     from = end;
   }
@@ -419,7 +435,7 @@ void TnxSegmentedBlobEngine::Append(TnxBaseTransaction& transaction, Items& item
                                     Bytes bytes, BlockScope& scope, int depth) {
   Item& last = items.back();
   begin = BeginOfLast(items, begin);
-  const Bytes old = heap_.GetSegment(&transaction, last.node);
+  const Bytes old = GetNode(&transaction, last, begin);
   Items more;
   if (TypeOf(old) == kIndex) {
     const auto old_size = static_cast<uint32_t>(old.size());
@@ -449,13 +465,14 @@ void TnxSegmentedBlobEngine::Cut(TnxBaseTransaction& transaction, Items& items, 
   while (!items.empty() && items.back().end > length) {
     Item& last = items.back();
     const uint32_t last_begin = BeginOfLast(items, begin);
+    const Bytes segment = GetNode(&transaction, last, last_begin);
     if (last_begin >= length) {
-      FreeTree(transaction, last.node, scope);
+      FreeTree(transaction, last.node, segment, last_begin, scope);
       items.pop_back();
       continue;
     }
     last.end = length;
-    if (TypeOf(heap_.GetSegment(&transaction, last.node)) == kIndex) {
+    if (TypeOf(segment) == kIndex) {
       Items inner = ItemsOf(transaction, last.node, last_begin, depth + 1);
       Cut(transaction, inner, last_begin, length, scope, depth + 1);
       StoreIndex(heap_.ReAllocSegment(transaction, last.node, 1 + inner.size() * kItemSize).bytes,
@@ -466,13 +483,15 @@ void TnxSegmentedBlobEngine::Cut(TnxBaseTransaction& transaction, Items& items, 
   }
 }
 
-void TnxSegmentedBlobEngine::FreeTree(TnxBaseTransaction& transaction, RefNr node,
-                                      BlockScope& scope, int depth) {
-  scope.Renew();
-  if (TypeOf(heap_.GetSegment(&transaction, node)) == kIndex) {
-    for (const Item& item : ItemsOf(transaction, node, 0, depth))
-      FreeTree(transaction, item.node, scope, depth + 1);
+void TnxSegmentedBlobEngine::FreeTree(TnxBaseTransaction& transaction, RefNr node, Bytes segment,
+                                      uint32_t begin, BlockScope& scope, int depth) {
+  if (TypeOf(segment) == kIndex) {
+    for (const Item& item : ItemsOf(transaction, node, begin, depth)) {
+      FreeTree(transaction, item.node, GetNode(&transaction, item, begin), begin, scope, depth + 1);
+      begin = item.end;
+    }
   }
+  scope.Renew();
   heap_.FreeSegment(transaction, node);
 }
 
@@ -498,15 +517,16 @@ void TnxSegmentedBlobEngine::TruncateTree(TnxBaseTransaction& transaction, RefNr
     MutableBytes held = HoldInRoot(transaction, blob, length);
     if (!held.empty()) {
       if (items.empty()) return;
-      VisitPieces(&transaction, items[0].node, 0, 0, length, [&](RefNr, size_t, Bytes piece) {
-        std::ranges::copy(piece, held.begin());
-        held = held.subspan(piece.size());
-      });
-      return FreeTree(transaction, items[0].node, scope);
+      VisitPieces(&transaction, items[0].node, GetNode(&transaction, items[0], 0), 0, 0, length,
+                  [&](RefNr, size_t, Bytes piece) {
+                    std::ranges::copy(piece, held.begin());
+                    held = held.subspan(piece.size());
+                  });
+      return FreeTree(transaction, items[0].node, GetNode(&transaction, items[0], 0), 0, scope);
     }
   }
   // If the root has only one item, which is an index, the index takes the root's place.
-  while (items.size() == 1 && TypeOf(heap_.GetSegment(&transaction, items[0].node)) == kIndex) {
+  while (items.size() == 1 && TypeOf(GetNode(&transaction, items[0], 0)) == kIndex) {
     Items inner = ItemsOf(transaction, items[0].node, 0, 1);
     if (heap_.ReAllocSegment(transaction, blob, 1 + inner.size() * kItemSize).ref == 0) break;
     heap_.FreeSegment(transaction, items[0].node);
@@ -517,7 +537,8 @@ void TnxSegmentedBlobEngine::TruncateTree(TnxBaseTransaction& transaction, RefNr
 
 void TnxSegmentedBlobEngine::Remove(TnxBaseTransaction& transaction, RefNr blob,
                                     BlockScope& scope) {
-  if (TypeOf(heap_.GetSegment(&transaction, blob)) != kUnknown) FreeTree(transaction, blob, scope);
+  const Bytes root = heap_.GetSegment(&transaction, blob);
+  if (TypeOf(root) != kUnknown) FreeTree(transaction, blob, root, 0, scope);
 }
 
 bool TnxSegmentedBlobEngine::IsEmpty(const TnxBaseTransaction& transaction, RefNr blob) const {

@@ -58,12 +58,18 @@ class TnxSimpleBlobEngine final : public TnxBaseBlobEngine {
   TnxBlockAccess::NewBlock NewBlock(TnxBaseTransaction& transaction, Kind kind = kData,
                                     size_t end_of_content = 0);
   Bytes GetBlock(const TnxBaseTransaction* transaction, RefNr number) const;
-  MutableBytes DirtyBlock(TnxBaseTransaction& transaction, RefNr number) {
-    GetBlock(&transaction, number);
-    return file_.DirtyBlock(transaction, static_cast<TnxBlockNumber>(number), ID());
+  Bytes GetPart(const TnxBaseTransaction* transaction, RefNr blob, TnxBlockNumber number) const;
+  MutableBytes DirtyPart(TnxBaseTransaction& transaction, RefNr blob, TnxBlockNumber number) {
+    GetPart(&transaction, blob, number);
+    return file_.DirtyBlock(transaction, number, ID());
+  }
+  MutableBytes DirtyFirst(TnxBaseTransaction& transaction, RefNr blob) {
+    GetBlock(&transaction, blob);
+    return file_.DirtyBlock(transaction, static_cast<TnxBlockNumber>(blob), ID());
   }
   [[noreturn]] void RaiseDamaged(TnxBlockNumber number) const;
-  void DeleteChain(TnxBaseTransaction& transaction, TnxBlockNumber number, BlockScope& scope);
+  void DeleteChain(TnxBaseTransaction& transaction, RefNr blob, TnxBlockNumber number,
+                   BlockScope& scope);
   [[nodiscard]] uint32_t UsedOf(Bytes block) const {
     return std::min<uint32_t>(Load<uint16_t>(block, kUsed), capacity_);
   }
@@ -99,6 +105,15 @@ Bytes TnxSimpleBlobEngine::GetBlock(const TnxBaseTransaction* transaction, RefNr
   CheckBlockNumber(file_, transaction, block_number);
   const Bytes block = file_.GetBlock(transaction, block_number, ID());
   if (!HasSignature(block, kSignature, block_number)) RaiseDamaged(block_number);
+  return block;
+}
+
+// A block of this BLOB. Only the first one gives a length, so a link to that of another BLOB is
+// noticed.
+Bytes TnxSimpleBlobEngine::GetPart(const TnxBaseTransaction* transaction, RefNr blob,
+                                   TnxBlockNumber number) const {
+  const Bytes block = GetBlock(transaction, number);
+  if (number != blob && Load<uint32_t>(block, kLength) != 0) RaiseDamaged(number);
   return block;
 }
 
@@ -176,7 +191,7 @@ TnxSimpleBlobEngine::Place TnxSimpleBlobEngine::FindPlace(const TnxBaseTransacti
       place = last_place_;
   }
   for (;; scope.Renew()) {
-    const Bytes block = GetBlock(transaction, place.number);
+    const Bytes block = GetPart(transaction, blob, place.number);
     const uint32_t used = UsedOf(block);
     const uint32_t position = offset - place.begin;
     const auto next = Load<TnxBlockNumber>(block, kNext);
@@ -195,7 +210,7 @@ void TnxSimpleBlobEngine::ReadStored(const TnxBaseTransaction* transaction, RefN
   const uint32_t end = offset + std::min(length, stored - offset);
   if (offset == end) return;
   for (Place place = FindPlace(transaction, blob, offset, scope);; scope.Renew()) {
-    const Bytes block = GetBlock(transaction, place.number);
+    const Bytes block = GetPart(transaction, blob, place.number);
     const uint32_t position = offset - place.begin;
     const uint32_t size = std::min(end - offset, UsedOf(block) - position);
     if (size == 0) RaiseDamaged(place.number);
@@ -228,7 +243,7 @@ void TnxSimpleBlobEngine::WriteStored(TnxBaseTransaction& transaction, RefNr blo
 
   Place place = FindPlace(&transaction, blob, offset, scope);
   for (uint32_t position = offset - place.begin;; position = 0) {
-    const MutableBytes block = DirtyBlock(transaction, place.number);
+    const MutableBytes block = DirtyPart(transaction, blob, place.number);
     const Bytes part = bytes.first(std::min<size_t>(bytes.size(), capacity_ - position));
     std::ranges::copy(part, block.subspan(kContent + position).begin());
     const size_t used = std::max<size_t>(UsedOf(block), position + part.size());
@@ -243,32 +258,32 @@ void TnxSimpleBlobEngine::WriteStored(TnxBaseTransaction& transaction, RefNr blo
     }
     scope.Renew();
   }
-  Store<uint32_t>(DirtyBlock(transaction, blob), kLength, static_cast<uint32_t>(end));
+  Store<uint32_t>(DirtyFirst(transaction, blob), kLength, static_cast<uint32_t>(end));
   place.changed_by = transaction.LSN();
   Remember(place);
 }
 
 void TnxSimpleBlobEngine::TruncateStored(TnxBaseTransaction& transaction, RefNr blob,
                                          uint32_t length, BlockScope& scope) {
-  const MutableBytes first = DirtyBlock(transaction, blob);
+  const MutableBytes first = DirtyFirst(transaction, blob);
   const auto old_length = Load<uint32_t>(first, kLength);
   if (length == old_length) return;
   CheckChangeable(first, blob);
   CheckNewLength(blob, length, old_length);
   Store<uint32_t>(first, kLength, length);
   const Place place = FindPlace(&transaction, blob, length, scope);
-  const MutableBytes last = DirtyBlock(transaction, place.number);
+  const MutableBytes last = DirtyPart(transaction, blob, place.number);
   const auto next = Load<TnxBlockNumber>(last, kNext);
   Store<uint16_t>(last, kUsed, static_cast<uint16_t>(length - place.begin));
   Store<TnxBlockNumber>(last, kNext, kNoBlock);
-  DeleteChain(transaction, next, scope);
+  DeleteChain(transaction, blob, next, scope);
 }
 
-void TnxSimpleBlobEngine::DeleteChain(TnxBaseTransaction& transaction, TnxBlockNumber number,
-                                      BlockScope& scope) {
+void TnxSimpleBlobEngine::DeleteChain(TnxBaseTransaction& transaction, RefNr blob,
+                                      TnxBlockNumber number, BlockScope& scope) {
   Remember({});
   for (; number != kNoBlock; scope.Renew()) {
-    const auto next = Load<TnxBlockNumber>(GetBlock(&transaction, number), kNext);
+    const auto next = Load<TnxBlockNumber>(GetPart(&transaction, blob, number), kNext);
     file_.DeleteBlock(transaction, number);
     number = next;
   }
@@ -276,7 +291,7 @@ void TnxSimpleBlobEngine::DeleteChain(TnxBaseTransaction& transaction, TnxBlockN
 
 void TnxSimpleBlobEngine::Remove(TnxBaseTransaction& transaction, RefNr blob, BlockScope& scope) {
   GetBlock(&transaction, blob);
-  DeleteChain(transaction, static_cast<TnxBlockNumber>(blob), scope);
+  DeleteChain(transaction, blob, static_cast<TnxBlockNumber>(blob), scope);
 }
 
 bool TnxSimpleBlobEngine::IsEmpty(const TnxBaseTransaction& transaction, RefNr blob) const {

@@ -325,9 +325,9 @@ TnxRecordIteratorResult TnxVariableRecordEngine::RecoverIterate(Bytes block, Tnx
   const TnxNonfragmentingBlockHeapEngine& segments = heap_.BlockHeap();
   if (block.size() < file_.UsableBlockSize() || !HasSignature(block, kDataBlock.signature, number))
     return rirContinue;
-  if (!names_owners_ && !segments.MadeBlock(block) &&
+  if (!names_owners_ && !segments.WholeBlock(block) &&
       TnxNonfragmentingBlockHeapEngine(file_.UsableBlockSize(), block_header::kSize)
-          .MadeBlock(block))
+          .WholeBlock(block))
     return rirContinue;  // a block of the heap for BLOBs
   std::vector<std::byte> buffer(RecordLength());
   for (uint32_t place = 1; place <= segments.SlotCount(block); ++place) {
