@@ -101,6 +101,7 @@ bool TnxServerFolder::CloseIfInactive(std::string_view name, IdleUsers idle) {
   const auto table = tables_.Find(name);
   if (table == nullptr) return true;
   if (table->Scope() != tsPersistent || !tables_.Unused(name, idle)) return false;
+  if (idle == IdleUsers::kLeave && table->HasLinkedBlobs()) return false;
   CloseAndLog(name);
   return true;
 }

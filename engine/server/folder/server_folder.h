@@ -56,8 +56,8 @@ class TnxServerFolder final : public TnxExtendableServerObject {
   // table in memory.
   [[nodiscard]] std::optional<Ticks> InactiveSince() const;
   ErrorCode sfCloseInactiveTables();
-  // Closes a table on the disk if nobody uses it. Returns false if the table stays open. The caller
-  // has locked its name.
+  // Closes a table on the disk if nobody uses it. With IdleUsers::kLeave, results that link to its
+  // BLOBs keep it open too. Returns false if the table stays open. The caller has locked its name.
   bool CloseIfInactive(std::string_view name, IdleUsers idle);
   // After a failing disk has left journals behind, their tables can be read but not changed.
   // Recovery runs when one of these tables is opened after all were closed. This closes them

@@ -188,6 +188,11 @@ void TnxServerBaseTable::SettleBlobs() {
   for (const auto& table : inner_) table->SettleBlobs();
 }
 
+bool TnxServerBaseTable::HasLinkedBlobs() const {
+  return former_blobs_.use_count() > 1 ||
+         std::ranges::any_of(inner_, [](const auto& table) { return table->HasLinkedBlobs(); });
+}
+
 void TnxServerBaseTable::EndLocksOf(const TnxServerTransaction& transaction) {
   locks_.EndTransaction(transaction);
   for (const auto& table : inner_) table->EndLocksOf(transaction);

@@ -67,6 +67,9 @@ class TnxServerBaseTable : public TnxExtendableServerObject {
   [[nodiscard]] TnxBaseBlobEngine* BlobEngine() const { return blobs_.get(); }
   // Null for a table without BLOB fields, and for results, into which no link leads.
   [[nodiscard]] const std::shared_ptr<FormerBlobs>& Former() const { return former_blobs_; }
+  // True while a result links to BLOBs of this table or of one inside. It can't read them any more
+  // once the table is closed.
+  [[nodiscard]] bool HasLinkedBlobs() const;
   [[nodiscard]] TnxSimpleAutoIncEngine* AutoIncEngine() const { return auto_inc_.get(); }
   [[nodiscard]] TnxFulltextTableEngine* FulltextEngine() const { return fulltext_.get(); }
   // Access to the blocks of each file of the outermost table.
