@@ -60,11 +60,17 @@ class Receiver {
     return whole;
   }
 
-  RefNr Add() { return table_.Table().RecordEngine().AddRecord(transaction_, Record()); }
+  RefNr Add() {
+    const BlockScope scope;
+    return table_.Table().RecordEngine().AddRecord(transaction_, Record());
+  }
 
   // Takes back Take and, unless `ref` is 0, Add.
   void Drop(RefNr ref) {
-    if (ref != 0) table_.Table().RecordEngine().DeleteRecord(transaction_, ref);
+    if (ref != 0) {
+      const BlockScope scope;
+      table_.Table().RecordEngine().DeleteRecord(transaction_, ref);
+    }
     for (const int32_t field : table_.Table().BlobFields()) {
       const FieldSlot& slot = layout_[static_cast<size_t>(field)];
       if (!slot.IsNull(Record()))
@@ -170,7 +176,6 @@ class TableRecovery::Salvage {
     if (whole && Recover(record)) {
       recovered_.Count();
     } else {
-      const BlockScope scope;
       failed_.Take(record);
       failed_.Add();
       failed_.Count();
@@ -179,14 +184,11 @@ class TableRecovery::Salvage {
   }
 
   bool Recover(const std::byte* record) {
-    std::optional<BlockScope> scope(std::in_place);
     const auto validate = [&] { validations_->ValidateRecord(nullptr, recovered_.Record()); };
     const bool valid = recovered_.Take(record) && (validations_ == nullptr || Passes(validate));
     const RefNr ref = valid ? recovered_.Add() : 0;
     const bool has_keys = valid && InsertUniqueKeys(ref);
-    scope.reset();
     const bool has_tokens = has_keys && InsertTokens(ref);
-    scope.emplace();
     if (has_keys && !has_tokens) DeleteKeys(unique_, ref);
     if (has_tokens) {
       nxCheckErrorCode(builder_.InsertKey(ref, recovered_.Record()));
@@ -216,6 +218,7 @@ class TableRecovery::Salvage {
 
   // Adds the record's keys to the unique indices, either to all or to none.
   bool InsertUniqueKeys(RefNr ref) {
+    const BlockScope scope;
     const auto refusing = std::ranges::find_if(unique_, [&](UniqueIndex& index) {
       const ErrorCode built =
           index.engine->KeyEngine().BuildKey(recovered_.Record(), ref, index.key.data());
@@ -229,6 +232,7 @@ class TableRecovery::Salvage {
   }
 
   void DeleteKeys(std::span<const UniqueIndex> indices, RefNr ref) {
+    const BlockScope scope;
     for (const UniqueIndex& index : indices) {
       if (index.holds_key)
         std::ignore = index.engine->DeleteKey(transaction_, index.key.data(), ref);

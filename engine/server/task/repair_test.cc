@@ -8,6 +8,8 @@
 #include "engine/server/table/lock_wait.h"
 #include "engine/server/tables_testing.h"
 #include "engine/storage/disk/file_system_testing.h"
+#include "engine/storage/index/index_page.h"
+#include "engine/storage/journal/journal.h"
 
 // Rebuilding an index and recovering a table, on files that were damaged behind the engine's back.
 
@@ -93,6 +95,23 @@ TEST_F(RepairThreadsTest, RecoverySetsAsideWhatTheTableWouldRefuse) {
   EXPECT_THAT(tables_->Read("T_Recovered:Marks"), ElementsAre("5"));
   EXPECT_EQ(tables_->Insert("T_Recovered", "NULL|Eva|NULL"), kSuccess);
   EXPECT_EQ(tables_->Read("T_Recovered", "ID").back(), "5|Eva|NULL");
+}
+
+// In servers and embedded engines, the last commits are only in a journal and in memory for a
+// moment.
+TEST(RecoveryTest, FindsWhatWasCommittedJustBefore) {
+  Tnx1xJournalEngine::SetJournalEngineClass("Tnx1xCommitJournalEngine");
+  const RecordingFileSystem system(Disk{{"/db/", {}}, {"/tmp/", {}}});
+  const TestTables tables("/db");
+  tables.Build("T", TestLayout({{"ID", {nxtInt32}}}), {"1", "2", "3"});
+  ASSERT_EQ(tables.Delete("T", "1"), kSuccess);
+  ASSERT_EQ(tables.Modify("T", "2", "5"), kSuccess);
+  ASSERT_EQ(tables.Insert("T", "4"), kSuccess);
+  TestTables::Task task;
+  EXPECT_EQ(TestTables::Await(tables.Database().TableRecover("T", "", task), task).tsErrorCode,
+            kSuccess);
+  Tnx1xJournalEngine::SetJournalEngineClass("Tnx1xRollbackJournalEngine");
+  EXPECT_EQ(tables.Read("T_Recovered"), tables.Read("T"));
 }
 
 TEST(RecoveryTest, RecordsOfAnyLengthAreFoundAndSetAsideWhenTheyAreCutShort) {

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "engine/base/text.h"
+#include "engine/storage/cache/block_scope.h"
 #include "engine/storage/file/buffer_manager.h"
 #include "engine/storage/file/disk_file.h"
 #include "engine/storage/file/table_header.h"
@@ -141,7 +142,13 @@ TnxBlockIteratorResult TnxBaseFile::IterateBlocks(
   for (TnxBlockNumber number = 0; number < PhysicalBlockCount(); ++number) {
     Bytes block = buffer;
     try {
-      disk_->ReadBlock(number, buffer);
+      const BlockScope scope;
+      const Bytes newer = blocks_->MissingInFile(number);
+      if (newer.empty()) {
+        disk_->ReadBlock(number, buffer);
+      } else {
+        std::ranges::copy(newer, buffer.begin());
+      }
     } catch (const EnxBaseException&) {
       block = {};
     }

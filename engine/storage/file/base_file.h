@@ -100,8 +100,9 @@ class TnxBaseFile final {
   // In bytes: on the disk, or the usable ones of all blocks of a temporary file.
   [[nodiscard]] uint64_t FileSize();
 
-  // For recovery, which has the file to itself. Visits every block on the disk, used or not,
-  // whatever it contains. A block that can't be read comes as an empty one.
+  // For recovery, which has the file to itself. Visits every block of the file, used or not,
+  // whatever it contains, as it was last committed. A block that can't be read comes as an empty
+  // one.
   TnxBlockIteratorResult IterateBlocks(
       FunctionRef<TnxBlockIteratorResult(TnxBlockNumber, Bytes)> iterator);
 

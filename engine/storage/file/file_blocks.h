@@ -59,6 +59,8 @@ class FileBlocks final : public ChangedFile, public JournalledFile {
   // For a commit whose blocks only a shared journal has: they stay in memory, or in the temporary
   // storage, until a checkpoint has written them.
   void LeaveToCheckpoint() { left_to_checkpoint_ = true; }
+  // The committed bytes where the file hasn't got them yet, else nothing.
+  Bytes MissingInFile(TnxBlockNumber number);
   // What checkpoints have written since the last commit needn't stay in memory any more.
   void NoteCheckpoints();
 
@@ -111,8 +113,6 @@ class FileBlocks final : public ChangedFile, public JournalledFile {
   BlockPlace SetPlace(TnxModifiedBlock& version, BlockPlace place);
   void Retire(BlockPlace place) { cache_.Retire(place, format_.block_size); }
   [[nodiscard]] bool WriteEarly(const TnxModifiedBlock& version);
-  // The committed bytes where the file hasn't got them yet, else nothing.
-  Bytes MissingInFile(TnxBlockNumber number);
   void FinishWithDisk() noexcept;
 
   DiskFile* const disk_;
