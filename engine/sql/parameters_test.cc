@@ -85,6 +85,16 @@ TEST_F(ParametersTest, NullIsComparedWithEveryType) {
   EXPECT_TRUE(select.Next());
 }
 
+TEST_F(ParametersTest, WhatIsStoredHasNone) {
+  Sql("CREATE TABLE t (a INT)");
+  for (const std::string_view text :
+       {"CREATE VIEW v AS SELECT a FROM t WHERE a = ?", "CREATE TABLE u (a INT CHECK (a > ?))",
+        "ALTER TABLE t ADD CONSTRAINT c CHECK (a > ?)"}) {
+    const std::string message = MessageOf([&] { Sql(text, {Variant(1)}); });
+    EXPECT_NE(message.find("cannot have parameters"), std::string::npos) << text << message;
+  }
+}
+
 TEST_F(ParametersTest, ANegativeNumberInAnIntervalMovesBack) {
   const std::string_view day = "SELECT EXTRACT(DAY FROM DATE '2024-09-10' + INTERVAL ? DAY)";
   EXPECT_EQ(Sql(day, {Variant(-7)}), "3");
