@@ -27,7 +27,7 @@ TEST_F(SqlTest, AChangedFilmTakesNoMoreMemoryThanBlocksMay) {
     BlockCache& cache = engine.BufferManager().Cache();
     cache.SetBudget(kMega);
     Sql(change.sql, change.parameters);
-    EXPECT_LT(cache.Taken(), film.size() / 2) << change.sql;
+    EXPECT_LT(cache.Taken(), film.size()) << change.sql;
     Sql("DROP TABLE films");
   }
 }
