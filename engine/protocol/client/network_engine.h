@@ -1,5 +1,7 @@
 #pragma once
 
+#include <memory>
+#include <mutex>
 #include <string_view>
 
 #include "engine/protocol/client/remote_engine.h"
@@ -8,6 +10,8 @@
 namespace nx {
 
 // A server's engine, reached over TCP. Its connections end before it.
+//
+// A connection that has lost the server stays lost. A new one reaches a server that is back.
 class NetworkEngine {
  public:
   // "HOST", "HOST:PORT" or "NAME@HOST:PORT"; the usual port is 22000. The login key is that of
@@ -17,8 +21,27 @@ class NetworkEngine {
   [[nodiscard]] TnxRemoteServerEngine& Server() { return engine_; }
 
  private:
-  TnxWinsockTransport transport_;
-  TnxRemoteServerEngine engine_;
+  using TcpTransport = std::shared_ptr<TnxWinsockTransport>;
+
+  // A transport that has lost its server has failed for good. Then new sessions get another one,
+  // and the old one ends with its last session.
+  class Engine final : public TnxRemoteServerEngine {
+   public:
+    explicit Engine(TcpTransport transport) : current_(std::move(transport)) {}
+    ~Engine() override { PrepareDestroy(); }
+    ErrorCode SessionOpenEx(std::shared_ptr<TnxAbstractSession>& session,
+                            const Login& login) override;
+
+   private:
+    // Throws where there is no server.
+    TcpTransport Replace(const TcpTransport& lost);
+
+    std::mutex mutex_;
+    TcpTransport current_;  // guarded by mutex_
+  };
+
+  const TcpTransport first_;  // the one that the engine names, and starts and stops
+  Engine engine_{first_};
 };
 
 }  // namespace nx

@@ -143,6 +143,24 @@ TEST(NetworkThreadsTest, ACancelEndsACallThatWaitsAtTheServer) {
   EXPECT_EQ(mine.Walk(), (Pairs::Map{{2, 2}}));
 }
 
+TEST(NetworkTest, ANewConnectionReachesAServerThatIsBack) {
+  TestServer server;
+  NetworkServer::Settings settings{.port = 0, .any_folder = true};
+  std::optional<NetworkServer> network(std::in_place, server.engine, settings);
+  settings.port = network->Port();
+  NetworkEngine engine(fmt::format("127.0.0.1:{}", settings.port));
+  const Client old(engine.Server(), "/db/");
+  for (int outage = 0; outage < 2; ++outage) {
+    network.reset();
+    EXPECT_EQ(CodeOf([&] { const Client none(engine.Server(), "/db/"); }), kCommunicationLost);
+    network.emplace(server.engine, settings);
+    const Client again(engine.Server(), "/db/");
+    int32_t level = 0;
+    EXPECT_EQ(again.database->TransactionGetLevel(level), kNoTransaction);
+    EXPECT_EQ(old.database->TransactionGetLevel(level), kCommunicationLost);
+  }
+}
+
 TEST(NetworkTest, AKilledClientLeavesNothingAtTheServer) {
   if (const char* const server = std::getenv("SERVER_OF_KILLED_CLIENT")) {
     NetworkEngine engine(server);

@@ -1,5 +1,7 @@
 #include "engine/protocol/client/remote_engine.h"
 
+#include <utility>
+
 #include "engine/dictionary/register_classes.h"
 #include "engine/protocol/client/remote_session.h"
 #include "engine/protocol/remoting/register_remoting.h"
@@ -52,15 +54,28 @@ void TnxRemoteServerEngine::SetCacheAliases(bool cache) {
 
 ErrorCode TnxRemoteServerEngine::SessionOpenEx(std::shared_ptr<TnxAbstractSession>& session,
                                                const Login& login) {
+  // The host owns it.
+  return OpenSession({std::shared_ptr<void>(), transport_}, session, login);
+}
+
+ErrorCode TnxRemoteServerEngine::OpenSession(const std::shared_ptr<TnxBaseTransport>& transport,
+                                             std::shared_ptr<TnxAbstractSession>& session,
+                                             const Login& login) {
   CheckStarted();
   session = nullptr;
-  TnxBaseTransport& transport = *transport_;
   TnxSessionID id = 0;
   int32_t version = login.client_version;
-  const ErrorCode code = transport.SessionOpen(0, login, id, version);
+  const ErrorCode code = transport->SessionOpen(0, login, id, version);
   if (code != ErrorCode::kSuccess) return code;
+  struct Way {
+    Way(std::shared_ptr<TnxBaseTransport> by, TnxSessionID id, int32_t version)
+        : transport(std::move(by)), link(*transport, id, version) {}
+    const std::shared_ptr<TnxBaseTransport> transport;
+    SessionLink link;
+  };
+  const auto way = std::make_shared<Way>(transport, id, version);
   session = TnxAbstractServerObject::Make<TnxRemoteSession>(
-      std::make_shared<SessionLink>(transport, id, version), *this, login);
+      std::shared_ptr<SessionLink>(way, &way->link), *this, login);
   return ErrorCode::kSuccess;
 }
 

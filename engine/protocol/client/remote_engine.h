@@ -20,7 +20,7 @@ class EnxRemoteServerEngineException : public EnxStateComponentException {
 //
 // It has no threads: every call runs on the caller's thread and waits for the server's answer. What
 // fails isn't tried again, and a session that has lost its server stays lost.
-class TnxRemoteServerEngine final : public TnxBaseServerEngine {
+class TnxRemoteServerEngine : public TnxBaseServerEngine {
  public:
   TnxRemoteServerEngine();
   ~TnxRemoteServerEngine() override { PrepareDestroy(); }
@@ -50,6 +50,11 @@ class TnxRemoteServerEngine final : public TnxBaseServerEngine {
   // The server finds out itself where the client comes from.
   ErrorCode SessionOpenEx(std::shared_ptr<TnxAbstractSession>& session,
                           const Login& login) override;
+
+ protected:
+  // SessionOpenEx over a given transport, which lives as long as the session needs it.
+  ErrorCode OpenSession(const std::shared_ptr<TnxBaseTransport>& transport,
+                        std::shared_ptr<TnxAbstractSession>& session, const Login& login);
 
  private:
   void DoInitializing() override;
