@@ -127,6 +127,17 @@ RecordingFileSystem::RecordingFileSystem(Disk disk) : outer_(Replace(this)) {
   open_.resize(now_.files.size());
 }
 
+RecordingFileSystem::RecordingFileSystem(const RecordingFileSystem& killed, size_t step)
+    : at_start_(killed.at_start_),
+      now_(killed.at_start_),
+      open_(killed.open_.size()),
+      folders_(killed.folders_),
+      steps_(killed.steps_.begin(), killed.steps_.begin() + static_cast<ptrdiff_t>(step)),
+      outer_(Replace(this)) {
+  now_.files.resize(killed.now_.files.size());
+  for (const Step& done : steps_) done.ApplyTo(now_);
+}
+
 RecordingFileSystem::~RecordingFileSystem() { Replace(outer_); }
 
 size_t RecordingFileSystem::Steps() const {

@@ -38,6 +38,9 @@ using Disk = std::map<std::string, std::vector<std::byte>, LessIgnoringAsciiCase
 class RecordingFileSystem final : public FileSystem {
  public:
   explicit RecordingFileSystem(Disk disk);
+  // As the next process finds the files when this one is killed right before the step of this
+  // number: everything written shows, but a power cut may still take what wasn't synced.
+  RecordingFileSystem(const RecordingFileSystem& killed, size_t step);
   ~RecordingFileSystem() override;
   RecordingFileSystem(const RecordingFileSystem&) = delete;
   RecordingFileSystem& operator=(const RecordingFileSystem&) = delete;

@@ -106,6 +106,37 @@ TEST_P(CrashTest, PowerCutsLeaveWholeCommitsInEncryptedTables) {
   });
 }
 
+// A killed process leaves writes that show but aren't durable, the more so when the disk has
+// failed. The next one builds on them, and then power fails.
+TEST_P(CrashTest, PowerCutsAfterAKilledProcessLeaveWholeCommits) {
+  ForEachSeed(4, [](Random random) {
+    const Shape shape = Shape::Any(random);
+    RecordingFileSystem system(Engine::NewTables(shape));
+    std::optional<Engine> first(std::in_place, shape);
+    first->RunTransaction(random);
+    const State before = first->Read();
+    std::unique_ptr<TestTransaction> transaction = first->Change(random);
+    const State after = first->Read(transaction.get());
+    const size_t begin = system.Steps();
+    if (Pick(random, 2) == 0) system.FailStep(begin + Pick(random, 8), true);
+    const bool committed = Succeeds([&] { transaction->Commit(); });
+    const size_t end = system.Steps();
+    for (size_t kill = begin; kill <= end; ++kill) {
+      const RecordingFileSystem next(system, kill);
+      const State found = Engine(shape).Read();
+      ASSERT_TRUE(found == after || (found == before && !(committed && kill == end))) << kill;
+      for (size_t cut = kill; cut <= next.Steps(); ++cut) {
+        const RecordingFileSystem last(next.CutPower(cut, Unsynced::kTorn, random()));
+        const State then = Engine(shape).Read();
+        ASSERT_TRUE(then == found || (cut < next.Steps() && (then == before || then == after)))
+            << "killed at " << kill << " of " << begin << ".." << end << ", cut at " << cut
+            << " of " << next.Steps();
+      }
+    }
+    transaction.reset();
+  });
+}
+
 // One step of a commit fails, or all from there on. The error arrives, and memory and disk agree on
 // what was there before. After a single failure the engine goes on, at the latest once its tables
 // were opened again.
@@ -347,14 +378,19 @@ TEST_P(CrashTest, FoldersThatAreMissingOrMovedSpoilNoTable) {
       std::optional<Engine> engine;
       EXPECT_TRUE(Succeeds([&] { engine.emplace(Shape{.tables = 2}); }) || hide_other);
       if (!engine) return;
-      State whole = engine->Read()[0] == commit.before[0] ? commit.before : commit.after;
-      EXPECT_TRUE(std::ranges::equal(engine->Read(), std::span(whole).first(2)));
+      const State found = engine->Read();
       engine->RunTransaction(random, true, 2);
-      std::ranges::copy(engine->Read(), whole.begin());
+      const State changed = engine->Read();
       hidden.merge(next.CutPower(next.Steps(), Unsynced::kLost));
       const RecordingFileSystem last(hidden);
       Tnx1xJournalEngine::Check("/far/");
-      EXPECT_TRUE(Engine(both).Read() == whole);
+      const State whole = Engine(both).Read();
+      EXPECT_TRUE(std::ranges::equal(changed, std::span(whole).first(2)));
+      // Both may hold: some commits leave the first two tables as they were.
+      const auto is_whole = [&](const State& state) {
+        return std::ranges::equal(found, std::span(state).first(2)) && whole[2] == state[2];
+      };
+      EXPECT_TRUE(is_whole(commit.before) || is_whole(commit.after));
     };
     for (size_t cut = commit.begin; cut <= commit.end && !HasFailure(); ++cut) {
       SCOPED_TRACE(cut);
