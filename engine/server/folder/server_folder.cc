@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <filesystem>
 
+#include "engine/base/service/log.h"
+#include "engine/interface/base_server_engine.h"
 #include "engine/interface/names.h"
 
 namespace nx {
@@ -46,7 +48,7 @@ TnxServerFolder::TnxServerFolder(TnxBaseServerEngine& engine, TnxBufferManager& 
       manager_(manager),
       path_(std::move(path)),
       settings_(std::move(settings)),
-      transactions_(std::in_place, path_, manager),
+      transactions_(std::in_place, path_, manager, [this](const std::string& line) { Log(line); }),
       files_(*transactions_, settings_.extension) {
   settings_.in_memory |= IsMemoryPath(path_);
   settings_.read_only &= !settings_.in_memory;
@@ -75,7 +77,7 @@ void TnxServerFolder::Open() {
     Tnx1xJournalEngine::CheckNothingToRecover(path_);
     files_.CheckNothingToRecover();
   } else {
-    Tnx1xJournalEngine::Check(path_);
+    for (const std::string& line : Tnx1xJournalEngine::Check(path_)) Log(line);
     files_.Recover();
   }
   transactions_->stmLoadNextLSN(files_);
@@ -87,6 +89,11 @@ void TnxServerFolder::DoEnd() noexcept {
     CloseAndLog(name);
   }
   transactions_.reset();
+}
+
+void TnxServerFolder::Log(const std::string& line) const {
+  if (TnxBaseLog* const log = asoServerEngine()->EventLog())
+    IgnoreFailure([&] { log->WriteString(line, {TnxLogPriority::lpWarn}); });
 }
 
 void TnxServerFolder::CloseAndLog(std::string_view name) noexcept {

@@ -104,6 +104,8 @@ class TnxServerFolder final : public TnxExtendableServerObject {
   void DoEnd() noexcept override;
   void CheckWritable() const;
 
+  void Log(const std::string& line) const;
+
   // The callers of the rest have locked the table's name.
   void CloseAndLog(std::string_view name) noexcept;
   [[nodiscard]] bool OnDisk(std::string_view name);

@@ -2,6 +2,7 @@
 
 #include <array>
 
+#include "engine/base/random.h"
 #include "engine/server/folder/table_files.h"
 #include "engine/storage/disk/file_fault.h"
 #include "engine/storage/file/buffer_manager.h"
@@ -58,7 +59,8 @@ void TnxServerTransactionMgr::stmLoadNextLSN(const TableFiles& tables) {
     if (file_ != nullptr && file_->Size() == sizeof(TnxLSN))
       manager_.RaiseCurrentLSN(ReadLSN(*file_, 0));
   });
-  for (const std::string& table : tables.List()) {
+  const TnxStrings names = tables.List();
+  for (const std::string& table : names) {
     IgnoreFailure([&] {
       const auto file = FileSystem::Instance().Open(
           tables.MainPath(table),
@@ -66,6 +68,9 @@ void TnxServerTransactionMgr::stmLoadNextLSN(const TableFiles& tables) {
       manager_.RaiseCurrentLSN(ReadLSN(*file, block_header::kLsn) + 1);
     });
   }
+  // Restored tables go on from an old number. This leaves a gap of its own for each start, so that
+  // none of their new commits gets the number of a lost one: by these numbers files are known.
+  if (!names.empty()) manager_.RaiseCurrentLSN(manager_.CurrentLSN() + SecureRandom32());
   loaded_ = true;
   stmSaveNextLSN();
 }

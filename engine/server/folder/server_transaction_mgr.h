@@ -3,6 +3,7 @@
 #include <memory>
 #include <string>
 #include <string_view>
+#include <utility>
 
 #include "engine/storage/disk/file_system.h"
 #include "engine/storage/journal/transaction_manager.h"
@@ -20,8 +21,8 @@ class TnxBufferManager;
 // folder.
 class TnxServerTransactionMgr : public TnxBaseTransactionMgr {
  public:
-  TnxServerTransactionMgr(std::string folder, TnxBufferManager& manager)
-      : TnxBaseTransactionMgr(std::move(folder)), manager_(manager) {}
+  TnxServerTransactionMgr(std::string folder, TnxBufferManager& manager, Log log)
+      : TnxBaseTransactionMgr(std::move(folder), {}, std::move(log)), manager_(manager) {}
   ~TnxServerTransactionMgr();
 
   // Answers whether the folder may be changed. Throws when the file is there and can't even be

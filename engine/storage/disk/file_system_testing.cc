@@ -6,6 +6,7 @@
 #include <filesystem>
 #include <random>
 #include <set>
+#include <utility>
 
 #include "engine/storage/disk/file_fault.h"
 
@@ -160,6 +161,14 @@ void RecordingFileSystem::FailSteps(size_t first, size_t count) {
   const std::lock_guard lock(mutex_);
   failing_step_ = first;
   failing_steps_ = count;
+}
+
+void RecordingFileSystem::CopyOver(const std::string& path, std::vector<std::byte> content) {
+  const std::lock_guard lock(mutex_);
+  const FileNumber file = now_.names.at(path);
+  Do({.kind = Step::kSize, .file = file});
+  Do({.kind = Step::kWrite, .file = file, .bytes = std::move(content)});
+  Do({.kind = Step::kSync, .file = file});
 }
 
 void RecordingFileSystem::Step::ApplyTo(State& state) const {

@@ -58,6 +58,8 @@ class RecordingFileSystem final : public FileSystem {
   void FailSteps(size_t first, size_t count);
   // From now on a failed sync makes a file show what it held at its last good one.
   void ForgetWhatIsNotSynced() { forgets_ = true; }
+  // As "cp" does it: whoever has the file open goes on with the new content.
+  void CopyOver(const std::string& path, std::vector<std::byte> content);
 
   // What becomes of steps that weren't synced. kTorn keeps any subset of them and of the sectors of
   // 512 bytes of each write; the seed chooses it.

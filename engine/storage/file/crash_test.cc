@@ -137,6 +137,81 @@ TEST_P(CrashTest, PowerCutsAfterAKilledProcessLeaveWholeCommits) {
   });
 }
 
+// A table that somebody puts back from a copy, each time with the first table's file and content.
+class RestoredTables {
+ public:
+  // Makes the copies between some runs of the engine, and leaves the tables at a later state.
+  RestoredTables(const Shape& shape, Random& random) : disk(Engine::NewTables(shape)) {
+    for (int run = 0; run < 4; ++run) {
+      RecordingFileSystem system(std::move(disk));
+      Engine engine(shape);
+      copies.push_back({system.Now().at(engine.Path(0)), engine.Read()[0]});
+      for (size_t i = 1 + Pick(random, 2); i > 0; --i)
+        engine.RunTransaction(random, true, shape.tables);
+      for (size_t table = 0; table < shape.tables; ++table) engine.Close(table);
+      disk = system.Now();
+    }
+  }
+
+  struct Copy {
+    std::vector<std::byte> file;
+    std::vector<std::byte> blocks;
+  };
+  std::vector<Copy> copies;
+  Disk disk;
+};
+
+// The journals would write newer blocks into it. The other tables get theirs.
+TEST_P(CrashTest, NoRecoveryWritesIntoATableThatWasPutBack) {
+  ForEachSeed(6, [](Random random) {
+    const Shape shape = Shape::Any(random);
+    const RestoredTables restored(shape, random);
+    RecordingFileSystem system(restored.disk);
+    std::vector<Commit> commits;
+    {
+      Engine engine(shape);
+      for (int i = 0; i < 3; ++i) commits.emplace_back(system, engine, random, shape.tables);
+    }
+    for (size_t cut = 0; cut <= system.Steps(); ++cut) {
+      const auto running =
+          std::ranges::find_if(commits, [&](const Commit& commit) { return cut < commit.end; });
+      const Commit& commit = running == commits.end() ? commits.back() : *running;
+      const RestoredTables::Copy& copy = restored.copies[Pick(random, restored.copies.size())];
+      Disk disk = system.CutPower(cut, kAllWays[Pick(random, 3)], random());
+      disk.at("/db/t0.nx1") = copy.file;
+      for (int start = 0; start < 3; ++start) {
+        const RecordingFileSystem next(disk);
+        State found = Engine(shape).Read();
+        ASSERT_TRUE(found[0] == copy.blocks) << "cut at " << cut << ", start " << start;
+        const auto others_fit = [&](const State& whole) {
+          found[0] = whole[0];
+          return commit.Allows(cut, found);
+        };
+        ASSERT_TRUE(others_fit(commit.before) || others_fit(commit.after)) << "cut at " << cut;
+        disk = next.CutPower(Pick(random, next.Steps() + 1), kAllWays[Pick(random, 3)], random());
+      }
+    }
+  });
+}
+
+TEST_P(CrashTest, NoRunningEngineWritesIntoATableThatWasPutBack) {
+  ForEachSeed(40, [](Random random) {
+    const Shape shape = Shape::Any(random);
+    const RestoredTables restored(shape, random);
+    const RestoredTables::Copy& copy = restored.copies[Pick(random, restored.copies.size())];
+    RecordingFileSystem system(restored.disk);
+    {
+      Engine engine(shape);
+      const auto commit = [&] { engine.RunTransaction(random, Pick(random, 4) > 0); };
+      for (size_t i = Pick(random, 4); i > 0; --i) commit();
+      system.CopyOver(engine.Path(0), copy.file);
+      for (size_t i = Pick(random, 4); i > 0; --i) (void)Succeeds(commit);
+    }
+    const RecordingFileSystem next(system.CutPower(system.Steps(), Unsynced::kTorn, random()));
+    ASSERT_TRUE(Engine(shape).Read()[0] == copy.blocks);
+  });
+}
+
 // One step of a commit fails, or all from there on. The error arrives, and memory and disk agree on
 // what was there before. After a single failure the engine goes on, at the latest once its tables
 // were opened again.

@@ -18,6 +18,11 @@ constexpr uint32_t kLeastLastBlock = 3;
 constexpr size_t kBlocksForThread = 8;
 constexpr size_t kMostThreads = 4;
 
+EnxBaseFileException Replaced(std::string_view file) {
+  return {ErrorCode::kCannotAccessFile,
+          fmt::format("INTERNAL: Another file has taken the place of the table [{}]", file)};
+}
+
 EnxBaseFileException LostWrite(ErrorCode code, std::string_view file, TnxBlockNumber number) {
   return {code,
           fmt::format("INTERNAL: The disk has lost the last write [{}, block {}]", file, number)};
@@ -42,13 +47,16 @@ DiskFile::~DiskFile() {
 
 void DiskFile::Close() {
   TnxFlushThread::Instance().DequeueFlush(*this);
+  bool replaced = false;
   try {
+    replaced = Refuses() && WasReplaced();
     MakeUpForFailedSync();
   } catch (...) {
     Refuse(CurrentFailure());
   }
   std::exchange(file_, nullptr)->Close();
   SyncName();
+  if (replaced) throw Replaced(name_);
   if (Refuses()) throw EnxBaseFileException(failure_);
 }
 
@@ -64,6 +72,15 @@ void DiskFile::SetBlockSize(TnxBlockSize size) {
 void DiskFile::SetGrowth(uint32_t initial_size, uint32_t grow_size) {
   initial_size_ = initial_size;
   grow_size_ = grow_size;
+}
+
+void DiskFile::CheckNotReplaced() const {
+  if (WasReplaced()) throw Replaced(name_);
+}
+
+void DiskFile::ReadHeader(MutableBytes to) {
+  ReadFileExactAt(*file_, name_, 0, to);
+  commits_.NoteRead(Load<TnxLSN>(to, block_header::kLsn));
 }
 
 void DiskFile::ReadBlock(TnxBlockNumber number, MutableBytes to) {
@@ -137,15 +154,22 @@ bool DiskFile::WriteCoded(TnxBlockNumber first, std::span<const Bytes> blocks, G
   }
   const std::lock_guard writing(write_mutex_);
   if (!are_current()) return false;
+  CheckNotReplaced();
   counters_.blocks_written += blocks.size();
   try {
-    file_->WriteAt(uint64_t{first} << block_shift_, blocks);
+    WriteToFile(first, blocks);
   } catch (...) {
     unsynced_.Remove(first, blocks.size());
     throw;
   }
   if (guard != Guard::kOwnSync) unsynced_.Add(first, blocks);
   return true;
+}
+
+void DiskFile::WriteToFile(TnxBlockNumber first, std::span<const Bytes> blocks) {
+  if (first == 0) commits_.BeginWrite(Load<TnxLSN>(blocks[0], block_header::kLsn));
+  file_->WriteAt(uint64_t{first} << block_shift_, blocks);
+  if (first == 0) commits_.EndWrite();
 }
 
 void DiskFile::SetUsedBlocks(uint32_t count) {
@@ -158,12 +182,13 @@ void DiskFile::WriteAgain() {
   const std::lock_guard writing(write_mutex_);
   std::vector<std::byte> block(size_t{1} << block_shift_);
   for (const TnxBlockNumber number : unsynced_.Blocks()) {
-    const uint64_t offset = uint64_t{number} << block_shift_;
-    if (file_->ReadAt(offset, block) != block.size() || unsynced_.Contradict(number, block)) {
+    if (file_->ReadAt(uint64_t{number} << block_shift_, block) != block.size() ||
+        unsynced_.Contradict(number, block)) {
       if (number < used_blocks_) Refuse(ErrorCode::kWriteFailure);
       throw LostWrite(ErrorCode::kWriteFailure, name_, number);
     }
-    file_->WriteAt(offset, block);
+    const Bytes bytes = block;
+    WriteToFile(number, {&bytes, 1});
   }
 }
 
@@ -187,13 +212,24 @@ void DiskFile::Sync() {
   const uint64_t writes = unsynced_.Count();
   if (sync_failed_) WriteAgain();
   try {
-    file_->Sync();
+    SyncOwnWrites();
   } catch (const EnxServerException&) {
     sync_failed_ = true;
     throw;
   }
   sync_failed_ = false;
   unsynced_.Synced(writes);
+}
+
+void DiskFile::SyncOwnWrites() {
+  const uint64_t begun = commits_.BeginSync();
+  try {
+    file_->Sync();
+  } catch (const EnxServerException&) {
+    commits_.SyncFailed();
+    throw;
+  }
+  commits_.EndSync(begun);
 }
 
 void DiskFile::SyncSoon() {

@@ -13,6 +13,7 @@
 #include "engine/storage/disk/flush_thread.h"
 #include "engine/storage/file/buffer_manager.h"
 #include "engine/storage/file/encryption_engine.h"
+#include "engine/storage/file/known_commits.h"
 #include "engine/storage/file/unsynced_writes.h"
 
 namespace nx {
@@ -47,13 +48,17 @@ class DiskFile final : private TnxFlushRequest {
   [[nodiscard]] TnxOpenMode Mode() const { return file_->Mode(); }
   [[nodiscard]] uint64_t Size() const { return file_->Size(); }
   // False once somebody has removed, moved or replaced the file, or copied another over it.
-  [[nodiscard]] bool IsUntouched() const { return file_->IsUntouched(name_); }
+  [[nodiscard]] bool IsUntouched() const { return file_->IsUntouched(name_) && !WasReplaced(); }
+  // True once somebody has copied another table over this one, or another state of the same table.
+  // Nothing is written to such a file.
+  [[nodiscard]] bool WasReplaced() const { return !commits_.Fit(*file_); }
+  void CheckNotReplaced() const;
   // The length of the file in blocks, used or not.
   [[nodiscard]] uint32_t BlockCount() const { return block_count_; }
   [[nodiscard]] uint32_t MaxBlocks() const { return max_blocks_; }
 
   // The first bytes of the file, undecoded.
-  void ReadHeader(MutableBytes to) { ReadFileExactAt(*file_, name_, 0, to); }
+  void ReadHeader(MutableBytes to);
   // Throws also for a block whose last write the disk has lost.
   void ReadBlock(TnxBlockNumber number, MutableBytes to);
 
@@ -95,7 +100,7 @@ class DiskFile final : private TnxFlushRequest {
   void Sync();
   // For a fail-safe commit, when all unsynced writes are its own. After a failure it writes all of
   // those blocks again that are in use, or makes the file refuse.
-  void SyncOwnWrites() { file_->Sync(); }
+  void SyncOwnWrites();
   void ExpectSync() noexcept { file_->ExpectSync(); }
   // After an ordinary commit.
   void SyncSoon();
@@ -103,6 +108,8 @@ class DiskFile final : private TnxFlushRequest {
  private:
   bool WriteCoded(TnxBlockNumber first, std::span<const Bytes> blocks, Guard guard,
                   FunctionRef<bool()> are_current);
+  // Both with write_mutex_ held.
+  void WriteToFile(TnxBlockNumber first, std::span<const Bytes> blocks);
   void WriteAgain();
   void SyncName();
   void FlushFile() noexcept override;
@@ -136,6 +143,7 @@ class DiskFile final : private TnxFlushRequest {
   // Keeps a repeated write, and that of a checkpoint, from coming over a newer one.
   std::mutex write_mutex_;
   UnsyncedWrites unsynced_;
+  KnownCommits commits_;
 };
 
 }  // namespace nx

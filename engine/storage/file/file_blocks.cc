@@ -85,6 +85,11 @@ uint32_t FileBlocks::UsedBlocks(const TnxBaseTransaction* transaction) {
   return snapshot == nullptr ? used_blocks_.load() : snapshot->used_blocks;
 }
 
+TnxLSN FileBlocks::LastCommit() {
+  if (used_blocks_ == 0) return 0;
+  return nx::Load<TnxLSN>(GetBlock(nullptr, 0, 0) + block_header::kLsn);
+}
+
 const std::byte* FileBlocks::GetBlock(const TnxBaseTransaction* transaction, TnxBlockNumber number,
                                       int32_t owner) {
   assert(BlockScope::Current() != 0);
@@ -274,7 +279,10 @@ Bytes FileBlocks::MissingInFile(TnxBlockNumber number) {
 // Other transactions go on meanwhile. One of them may free a block at the end of the file, and the
 // next one may use the block again and write it early. So WriteCommitted compares the bytes once
 // more while nobody else can write.
+//
+// A file that has taken the place of this one is left alone, and the checkpoint goes on without it.
 void FileBlocks::MakeDurable(std::span<const TnxBlockNumber> blocks) {
+  if (disk_->WasReplaced()) return disk_->Refuse(ErrorCode::kCannotAccessFile);
   std::vector<Written> written;
   std::vector<Bytes> run;
   size_t most = kMostBlocks;

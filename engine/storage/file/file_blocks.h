@@ -53,6 +53,8 @@ class FileBlocks final : public ChangedFile, public JournalledFile {
 
   // How many blocks there are for the transaction, block 0 included.
   [[nodiscard]] uint32_t UsedBlocks(const TnxBaseTransaction* transaction);
+  // The number of the transaction that has changed the committed file last; 0 for a new file.
+  [[nodiscard]] TnxLSN LastCommit();
   // The transaction has changed the number in block 0.
   void SetUsedBlocks(uint32_t count) { transaction_used_blocks_ = count; }
 

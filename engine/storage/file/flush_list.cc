@@ -65,6 +65,7 @@ void TnxFlushList::Flush() {
 void TnxFlushList::CollectChanges() {
   const BlockScope scope;
   for (FileBlocks* const blocks : files_) {
+    marks_.push_back({blocks->LastCommit(), transaction_.LSN()});
     std::byte* const header = blocks->DirtyBlock(transaction_, 0, 0);
     Store<TnxLSN>(header + block_header::kLsn, transaction_.LSN());
   }
@@ -100,6 +101,7 @@ void TnxFlushList::PrepareFiles(bool shared) {
     last_blocks[change.file] = std::max(last_blocks[change.file], change.number);
   for (size_t i = 0; i < files_.size(); ++i) {
     DiskFile& file = *files_[i]->Disk();
+    file.CheckNotReplaced();
     if (!shared && file.Folder() != nullptr) file.Folder()->Shared().Release(file.Name());
     file.CheckWritable();
     files_[i]->NoteCheckpoints();
@@ -193,8 +195,8 @@ void TnxFlushList::WriteJournals(OwnJournals& journals, TnxJournalKind kind) {
 void TnxFlushList::AddImage(JournalRecords& records, const Change& change, Image image) {
   FileBlocks& blocks = *files_[change.file];
   const TnxBlockNumber number = change.number;
-  const MutableBytes room =
-      records.AddBlock(blocks.Disk()->Name(), number, blocks.Format().block_size, image);
+  const MutableBytes room = records.AddBlock(blocks.Disk()->Name(), marks_[change.file], number,
+                                             blocks.Format().block_size, image);
   if (image == Image::kBefore && !Existed(change)) return;
   const BlockScope scope;
   if (!change.version->place.InMemory()) brought_.resize(room.size());

@@ -8,6 +8,7 @@
 #include "engine/storage/disk/block_types.h"
 #include "engine/storage/file/disk_file.h"
 #include "engine/storage/file/transaction.h"
+#include "engine/storage/journal/commit_mark.h"
 #include "engine/storage/journal/shared_journals.h"
 
 namespace nx {
@@ -72,6 +73,7 @@ class TnxFlushList {
   const DiskFile::Guard guard_;
   std::vector<FileBlocks*> files_;
   std::vector<JournalledFile*> journalled_files_;  // the same
+  std::vector<CommitMark> marks_;                  // of the same
   std::vector<TnxBaseTransactionMgr*> folders_;
   std::vector<Change> changes_;  // in the order in which they are written
   std::vector<Bytes> run_;

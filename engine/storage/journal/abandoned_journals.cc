@@ -19,17 +19,18 @@ std::set<std::string> AbandonedJournals::Tables() const {
   return tables_;
 }
 
-void AbandonedJournals::Recover(const std::string& path) {
+std::vector<std::string> AbandonedJournals::Recover(const std::string& path) {
   const std::lock_guard lock(mutex_);
   if (std::ranges::none_of(tables_, [&](const auto& table) { return SameTable(table, path); }))
-    return;
+    return {};
+  std::vector<std::string> report;
   try {
     // A table that is still open would go on showing what it has in memory, whatever recovery
     // decides.
     FileSystem& system = FileSystem::Instance();
     for (const std::string& table : tables_)
       if (system.FindName(table)) system.Open(table, {});
-    Tnx1xJournalEngine::Recover(folder_, journals_);
+    report = Tnx1xJournalEngine::Recover(folder_, journals_);
   } catch (const EnxServerException& e) {
     throw EnxServerException(
         ErrorCode::kWriteFailure,
@@ -38,6 +39,7 @@ void AbandonedJournals::Recover(const std::string& path) {
   }
   journals_.clear();
   tables_.clear();
+  return report;
 }
 
 void RaiseInDoubt() {

@@ -22,9 +22,9 @@ class AbandonedJournals {
 
   // The paths of the table files that they name.
   [[nodiscard]] std::set<std::string> Tables() const;
-  // Runs the recovery if one of the journals names this table file. Throws kWriteFailure while the
-  // disk still fails, or while any of their tables is open.
-  void Recover(const std::string& path);
+  // Runs the recovery if one of the journals names this table file, and returns what that reports.
+  // Throws kWriteFailure while the disk still fails, or while any of their tables is open.
+  std::vector<std::string> Recover(const std::string& path);
 
  private:
   const std::string folder_;

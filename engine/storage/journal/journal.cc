@@ -42,11 +42,12 @@ std::optional<AnsiText> StoredPath(std::string_view path) {
 
 }  // namespace
 
-MutableBytes JournalRecords::AddBlock(const std::string& table, TnxBlockNumber number,
-                                      TnxBlockSize size, Image image) {
+MutableBytes JournalRecords::AddBlock(const std::string& table, const CommitMark& commit,
+                                      TnxBlockNumber number, TnxBlockSize size, Image image) {
   if (table != table_) {
     std::optional<AnsiText> path = StoredPath(table);
-    if (!path && one_folder_) path = StoredPath(JoinPath(kOwnFolder, NameOf(table)));
+    if (one_folder_ && (!path || path->Size() > kMostPathWithMarks))
+      if (auto name = StoredPath(JoinPath(kOwnFolder, NameOf(table)))) path = std::move(name);
     if (!path)
       throw EnxServerException(ErrorCode::kWriteFailure,
                                fmt::format("The journal has no place for the path \"{}\"", table));
@@ -63,6 +64,11 @@ MutableBytes JournalRecords::AddBlock(const std::string& table, TnxBlockNumber n
   Store<uint8_t>(record, kImage, image == Image::kBefore ? kBefore : 0);
   Store<uint8_t>(record, kPath, static_cast<uint8_t>(path_.size()));
   std::ranges::copy(path_, record.begin() + kPath + 1);
+  if (path_.size() <= kMostPathWithMarks) {
+    Store<uint16_t>(record, kMarks, kHasCommit);
+    Store<TnxLSN>(record, kCommitBefore, commit.before);
+    Store<TnxLSN>(record, kCommitAfter, commit.after);
+  }
   return record.subspan(kRecordSize);
 }
 

@@ -11,6 +11,7 @@
 #include "engine/base/bytes.h"
 #include "engine/storage/disk/block_types.h"
 #include "engine/storage/disk/file_system.h"
+#include "engine/storage/journal/commit_mark.h"
 
 namespace nx {
 
@@ -25,12 +26,17 @@ enum class TnxJournalKind : uint32_t { kBothImages = 0, kAfterImages = 1, kBefor
 //     4   4  number of the block
 //     8   1  code of the block size
 //     9   1  0xFF: the block before the commit, 0: after it
-//    10   2  0
-//    12 256  path of the table file in the ANSI code page, length first
+//    10   2  1: has a CommitMark, 0: has none
+//    12 256  path of the table file in the ANSI code page, length first; behind it
+//   220   8  CommitMark::before
+//   228   8  CommitMark::after
+//
+// Older engines have neither written nor read what stands behind the path. A path of more than 207
+// bytes leaves no room for the mark.
 class JournalRecords {
  public:
-  // Where all tables lie in the journal's own folder, "?/" stands for it in a path that is too long
-  // or has letters that the code page lacks.
+  // Where all tables lie in the journal's own folder, "?/" stands for it in a path that leaves no
+  // room for the mark or has letters that the code page lacks.
   explicit JournalRecords(bool one_folder = true) : one_folder_(one_folder) {}
 
   // The block as it was before the commit, or as it is from then on.
@@ -38,8 +44,8 @@ class JournalRecords {
 
   // Returns the room for the block, all zero, which is there until the next call. Throws
   // kWriteFailure when the path of the table has no place in the record.
-  MutableBytes AddBlock(const std::string& table, TnxBlockNumber number, TnxBlockSize size,
-                        Image image);
+  MutableBytes AddBlock(const std::string& table, const CommitMark& commit, TnxBlockNumber number,
+                        TnxBlockSize size, Image image);
 
   [[nodiscard]] Bytes Content() const { return content_; }
   [[nodiscard]] Bytes LastRecord() const { return Content().subspan(last_); }
@@ -59,7 +65,7 @@ struct JournalNotice {
     kDirection,   // it has both images: `undo` may be changed
     kIncomplete,  // it doesn't count and is removed
     kApplyError,  // its tables can't be brought up to date, and their folder doesn't open
-    kOtherError,  // it can't be read or removed
+    kOtherError,  // it can't be read or removed, or its signature is damaged
   };
   Event event;
   const std::string& journal;
@@ -123,8 +129,9 @@ class Tnx1xJournalEngine {
   void Abandon() { file_.reset(); }
 
   // Finishes or undoes what interrupted commits have left in a folder. Called before anybody uses
-  // its tables; when it throws, nobody may.
-  static void Check(const std::string& folder);
+  // its tables; when it throws, nobody may. Leaves tables alone that somebody has replaced since,
+  // and returns a line for the log about each of their files.
+  static std::vector<std::string> Check(const std::string& folder);
   // Hears of every journal that a recovery meets, on its thread. Set before the first folder is
   // opened; empty for none.
   static void SetRecoveryHook(std::function<void(JournalNotice& notice)> hook);
@@ -132,7 +139,8 @@ class Tnx1xJournalEngine {
   // recovery would have to change a table. Ignores journals that a running engine holds.
   static void CheckNothingToRecover(const std::string& folder);
   // Does what Check does, for some journals of a folder. Nobody may have their tables open.
-  static void Recover(const std::string& folder, std::vector<std::string> names);
+  static std::vector<std::string> Recover(const std::string& folder,
+                                          std::vector<std::string> names);
 
   // The kind of new journals, by the names of their classes: "Tnx1xJournalEngine",
   // "Tnx1xCommitJournalEngine" and "Tnx1xRollbackJournalEngine". Unknown names change nothing.

@@ -25,10 +25,15 @@ inline constexpr uint32_t kRecordSignature = BlockSignature("NXJR");
 inline constexpr size_t kNumber = 4;
 inline constexpr size_t kBlockSize = 8;
 inline constexpr size_t kImage = 9;
+inline constexpr size_t kMarks = 10;
 inline constexpr size_t kPath = 12;
+inline constexpr size_t kCommitBefore = 220;
+inline constexpr size_t kCommitAfter = 228;
 inline constexpr size_t kRecordSize = 268;
 inline constexpr uint8_t kBefore = 0xFF;
+inline constexpr uint16_t kHasCommit = 1;
 inline constexpr size_t kMostPath = 255;
+inline constexpr size_t kMostPathWithMarks = kCommitBefore - kPath - 1;
 // In a path: the folder of the journal.
 inline constexpr std::string_view kOwnFolder = "?/";
 

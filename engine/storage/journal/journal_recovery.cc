@@ -2,9 +2,12 @@
 
 #include <algorithm>
 #include <array>
+#include <bit>
+#include <deque>
 #include <exception>
 #include <map>
 #include <mutex>
+#include <optional>
 #include <set>
 #include <utility>
 #include <vector>
@@ -14,6 +17,7 @@
 #include "engine/storage/disk/file_fault.h"
 #include "engine/storage/journal/journal.h"
 #include "engine/storage/journal/journal_format.h"
+#include "engine/storage/journal/replaced_tables.h"
 
 namespace nx {
 
@@ -41,11 +45,16 @@ bool AllZero(Bytes bytes) {
 
 struct Record {
   std::string table;
+  std::optional<CommitMark> commit;
   TnxBlockNumber number;
   uint32_t block_size;
   bool before_image;
   uint64_t block;  // where its bytes stand
 };
+
+std::string HeaderIsCorrupt(std::string_view path) {
+  return fmt::format("\"{}\" is not a VuzovIZ formatted file, or its file header is corrupt", path);
+}
 
 // A file with the name of a journal.
 class JournalFile {
@@ -54,12 +63,21 @@ class JournalFile {
       : path_(std::move(path)), file_(FileSystem::Instance().Open(path_, options)) {
     // A journal that never got its header to the disk is no more than an incomplete one.
     if (file_->ReadAt(0, header_) != header_.size()) header_ = {};
+    std::array<std::byte, sizeof(kRecordSignature)> record{};
+    file_->ReadAt(kHeaderSize, record);
+    has_record_ = Load<uint32_t>(record) == kRecordSignature;
   }
 
   [[nodiscard]] const std::string& Path() const { return path_; }
-  [[nodiscard]] bool HasHeader() const { return Load<uint32_t>(header_) == kHeaderSignature; }
-  [[nodiscard]] bool IsJournal() const { return HasHeader() || AllZero(header_); }
-  [[nodiscard]] bool Complete() const { return HasHeader() && Load<uint32_t>(header_, kFlag) != 0; }
+  [[nodiscard]] bool HasSignature() const { return Load<uint32_t>(header_) == kHeaderSignature; }
+  // A record behind a damaged signature shows that this is a journal all the same.
+  [[nodiscard]] bool HasHeader() const { return HasSignature() || has_record_; }
+  [[nodiscard]] bool IsUnwritten() const { return !HasHeader() && AllZero(header_); }
+  [[nodiscard]] bool IsJournal() const { return HasHeader() || IsUnwritten(); }
+  // All bits of the flag are the same, unless one is damaged.
+  [[nodiscard]] bool Complete() const {
+    return HasHeader() && std::popcount(Load<uint32_t>(header_, kFlag)) > 16;
+  }
 
   // Writes the flag even if the file shows the same one: after a failed sync the disk may hold
   // another.
@@ -97,8 +115,12 @@ class JournalFile {
       std::string path =
           FromAnsi(AnsiText(Bytes(record).subspan(kPath + 1, Load<uint8_t>(record, kPath))));
       std::ranges::replace(path, '\\', '/');  // as other systems write them
-      records.push_back({std::move(path), Load<uint32_t>(record, kNumber), BlockSizeBytes(size),
-                         Load<uint8_t>(record, kImage) == kBefore, offset + kRecordSize});
+      std::optional<CommitMark> commit;
+      if ((Load<uint16_t>(record, kMarks) & kHasCommit) != 0)
+        commit = {Load<TnxLSN>(record, kCommitBefore), Load<TnxLSN>(record, kCommitAfter)};
+      records.push_back({std::move(path), commit, Load<uint32_t>(record, kNumber),
+                         BlockSizeBytes(size), Load<uint8_t>(record, kImage) == kBefore,
+                         offset + kRecordSize});
       offset += kRecordSize + BlockSizeBytes(size);
     }
     return records;
@@ -120,12 +142,16 @@ class JournalFile {
   std::string path_;
   std::unique_ptr<File> file_;
   std::array<std::byte, kHeaderSize> header_{};
+  bool has_record_ = false;
 };
 
-// Writes the images of one journal into their tables.
+// Writes the images of all journals into their tables.
 class TableWriter {
  public:
+  explicit TableWriter(const ReplacedTables& replaced) : replaced_(replaced) {}
+
   void Write(const std::string& table, TnxBlockNumber number, Bytes block, bool undo) {
+    if (replaced_.Contain(table)) return;
     // Without a block 0 there was no file yet.
     if (undo && number == 0 && AllZero(block)) new_tables_.insert(table);
     if (new_tables_.contains(table)) return;
@@ -145,6 +171,7 @@ class TableWriter {
   }
 
  private:
+  const ReplacedTables& replaced_;
   std::map<std::string, std::unique_ptr<File>> tables_;
   std::set<std::string> new_tables_;
 };
@@ -161,18 +188,43 @@ class JournalRecovery {
     FindSiblings();
   }
 
-  void Run() {
-    if (journal_.Complete() && !missing_.empty())
+  [[nodiscard]] const std::string& Path() const { return journal_.Path(); }
+
+  // Makes sure that the journal counts on the disk too, if it does.
+  void Prepare(ReplacedTables& replaced) {
+    if (!journal_.Complete()) return;
+    if (!missing_.empty())
       throw EnxServerException(
           ErrorCode::kCannotAccessFile,
           fmt::format("The journal \"{}\" belongs to a commit in several folders, and can't be "
                       "applied without \"{}\" in its place",
                       journal_.Path(), missing_));
-    if (journal_.Complete() && std::ranges::all_of(siblings_, &JournalFile::Complete)) {
-      SetFlags(kComplete);
-      Apply();
+    counts_ = std::ranges::all_of(siblings_, &JournalFile::Complete);
+    if (!counts_) return;
+    SetFlags(kComplete);
+    const std::string* last = nullptr;
+    for (const Record& record : records_) {
+      if (last == nullptr || record.table != *last)
+        replaced.AddCommit(PathOf(record.table), record.commit);
+      last = &record.table;
     }
-    // Before the tables change again: the removal of the file alone might not survive a power cut.
+  }
+
+  void ApplyTo(TableWriter& tables) {
+    if (!counts_) return;
+    const bool undo = journal_.Undoes();
+    std::vector<std::byte> block;
+    for (const Record& record : records_) {
+      if (record.before_image != undo) continue;
+      block.resize(record.block_size);
+      journal_.Read(record.block, block);
+      tables.Write(PathOf(record.table), record.number, block, undo);
+    }
+  }
+
+  // Clears the flags before the tables change again: the removal of the file alone might not
+  // survive a power cut.
+  void Remove() {
     if (journal_.Complete() || !siblings_.empty() || !missing_.empty()) SetFlags(kIncomplete);
     if (!out_of_reach_) journal_.Delete();
   }
@@ -206,19 +258,6 @@ class JournalRecovery {
     for (JournalFile& sibling : siblings_) sibling.SetFlag(flag);
   }
 
-  void Apply() {
-    const bool undo = journal_.Undoes();
-    TableWriter tables;
-    std::vector<std::byte> block;
-    for (const Record& record : records_) {
-      if (record.before_image != undo) continue;
-      block.resize(record.block_size);
-      journal_.Read(record.block, block);
-      tables.Write(PathOf(record.table), record.number, block, undo);
-    }
-    tables.Finish();
-  }
-
   [[nodiscard]] std::string PathOf(const std::string& table) const {
     const bool here = moved_ || table.starts_with(kOwnFolder);
     return here ? JoinPath(FolderOf(journal_.Path()), NameOf(table)) : table;
@@ -231,6 +270,7 @@ class JournalRecovery {
   bool moved_ = false;
   std::vector<JournalFile> siblings_;
   std::string missing_;  // one of the siblings
+  bool counts_ = false;
   // A missing sibling may turn up again with its flag. Then only this journal tells that it doesn't
   // count.
   bool out_of_reach_ = false;
@@ -247,11 +287,13 @@ std::vector<std::string> DismissIncomplete(const std::string& folder,
     try {
       if (!FileSystem::Instance().FindName(path)) continue;
       JournalFile journal(path);
+      if (!journal.HasSignature() && !journal.IsUnwritten())
+        Tell({JournalNotice::Event::kOtherError, path, HeaderIsCorrupt(path)});
       if (journal.Complete()) {
         complete.push_back(path);
       } else if (journal.IsJournal()) {  // any other file stays where it is
         Tell({JournalNotice::Event::kIncomplete, path});
-        JournalRecovery(std::move(journal)).Run();
+        JournalRecovery(std::move(journal)).Remove();
       }
     } catch (const EnxServerException& error) {
       Tell({JournalNotice::Event::kOtherError, path, error.what()});
@@ -277,7 +319,9 @@ std::vector<std::string> ListJournals(const std::string& folder) {
 
 }  // namespace
 
-void Tnx1xJournalEngine::Check(const std::string& folder) { Recover(folder, ListJournals(folder)); }
+std::vector<std::string> Tnx1xJournalEngine::Check(const std::string& folder) {
+  return Recover(folder, ListJournals(folder));
+}
 
 void Tnx1xJournalEngine::CheckNothingToRecover(const std::string& folder) {
   for (const std::string& name : ListJournals(folder)) {
@@ -298,17 +342,41 @@ void Tnx1xJournalEngine::CheckNothingToRecover(const std::string& folder) {
 }
 
 // A later journal may hold newer images of the same blocks. So it is applied after the earlier
-// ones, and stays as long as one of them does.
-void Tnx1xJournalEngine::Recover(const std::string& folder, std::vector<std::string> names) {
+// ones, and removed after them.
+//
+// All journals stay until their tables are durable. If one went earlier, its table would be at a
+// commit that the others don't know, and would look like a replaced one after a power cut.
+std::vector<std::string> Tnx1xJournalEngine::Recover(const std::string& folder,
+                                                     std::vector<std::string> names) {
   const std::lock_guard lock(recovery_mutex);
   std::ranges::sort(names, {}, [](std::string_view name) { return std::pair(name.size(), name); });
-  for (const std::string& path : DismissIncomplete(folder, names)) {
-    try {
-      JournalRecovery(JournalFile(path)).Run();
-    } catch (const EnxBaseException& error) {
-      Tell({JournalNotice::Event::kApplyError, path, error.what()});
-      throw;
+  const std::vector<std::string> complete = DismissIncomplete(folder, names);
+  std::string current = folder;
+  try {
+    std::deque<JournalRecovery> journals;
+    ReplacedTables replaced;
+    for (const std::string& path : complete) {
+      current = path;
+      journals.emplace_back(JournalFile(path)).Prepare(replaced);
     }
+    std::vector<std::string> report;
+    for (const std::string& file : replaced.Find())
+      report.push_back(fmt::format(
+          "\"{}\" was replaced since the last commits to it, which are left out", file));
+    TableWriter tables(replaced);
+    for (JournalRecovery& journal : journals) {
+      current = journal.Path();
+      journal.ApplyTo(tables);
+    }
+    tables.Finish();
+    for (JournalRecovery& journal : journals) {
+      current = journal.Path();
+      journal.Remove();
+    }
+    return report;
+  } catch (const EnxBaseException& error) {
+    Tell({JournalNotice::Event::kApplyError, current, error.what()});
+    throw;
   }
 }
 

@@ -37,6 +37,13 @@ std::string Record(const std::string& table, char number, bool before, char cont
   return record + std::string(kBlock, content);
 }
 
+// That of a commit which found the table at one number, and left it at the other.
+std::string Marked(std::string record, char before, char after) {
+  record.replace(10, 2, "\1\0"s);
+  record.replace(220, 16, before + "\0\0\0\0\0\0\0"s + after + "\0\0\0\0\0\0\0"s);
+  return record;
+}
+
 void Write(Tnx1xJournalEngine& journal, const JournalRecords& records) {
   const Bytes content = records.Content();
   journal.PrepareJournal();
@@ -48,7 +55,7 @@ void Write(Tnx1xJournalEngine& journal, const JournalRecords& records) {
 void Add(JournalRecords& records, const std::string& table, TnxBlockNumber number, bool before,
          char content) {
   std::ranges::fill(
-      records.AddBlock(table, number, TnxBlockSize::nxbs4k,
+      records.AddBlock(table, {.before = 4, .after = 5}, number, TnxBlockSize::nxbs4k,
                        before ? JournalRecords::Image::kBefore : JournalRecords::Image::kAfter),
       static_cast<std::byte>(content));
 }
@@ -60,8 +67,9 @@ TEST(JournalTest, HoldsBlocksAsTheTablesHaveThem) {
   Add(records, "/db/č.nx1", 3, true, 'a');
   Add(records, "/db/č.nx1", 3, false, 'b');
   Write(journal, records);
-  const std::string stored = Record("/db/\xE8.nx1", 3, true, 'a') +  // in code page 1250
-                             Record("/db/\xE8.nx1", 3, false, 'b');
+  const std::string stored =
+      Marked(Record("/db/\xE8.nx1", 3, true, 'a'), 4, 5) +  // in code page 1250
+      Marked(Record("/db/\xE8.nx1", 3, false, 'b'), 4, 5);
   EXPECT_EQ(system.Now().at("/db/17.n$2"), AsFile(Header(0, true) + stored));
   journal.Invalidate();
   EXPECT_EQ(system.Now().at("/db/17.n$2"), AsFile(Header(0, false) + stored));
@@ -71,7 +79,7 @@ TEST(JournalTest, HoldsBlocksAsTheTablesHaveThem) {
   Add(records, "/db/t.nx1", 0, true, 'c');
   Write(journal, records);
   EXPECT_EQ(system.Now().at("/db/17.n$2"),
-            AsFile(Header(0, true) + Record("/db/t.nx1", 0, true, 'c')));
+            AsFile(Header(0, true) + Marked(Record("/db/t.nx1", 0, true, 'c'), 4, 5)));
 }
 
 TEST(JournalTest, RefusesPathsThatItCantHold) {
@@ -106,6 +114,8 @@ TEST(JournalRecoveryTest, FinishesOrUndoesWhatACommitHasLeft) {
       {"torn at its beginning", "NXJH"},
       {"never written", std::string(5000, '\0')},
       {"not a journal", "NXJX" + both, '.', ErrorCode::kSuccess, true},
+      {"with a damaged signature", "MXJH" + (Header(2, true) + both).substr(4), 'o'},
+      {"with a damaged flag", (Header(2, false) + both).replace(4, 1, "\x10"), '.'},
       {"cut", (Header(2, true) + both).substr(0, 4000), '.', ErrorCode::kReadFailure, true},
       {"damaged", Header(2, true) + std::string(300, 'x'), '.', ErrorCode::kInvalidFileData, true},
       {"of an unknown kind", Header(3, true) + both, '.', ErrorCode::kInvalidFileData, true},
@@ -135,6 +145,47 @@ TEST(JournalRecoveryTest, FinishesOrUndoesWhatACommitHasLeft) {
   EXPECT_EQ(CodeOf([] { Tnx1xJournalEngine::Check("/none"); }), ErrorCode::kAliasDirectoryMissing);
 }
 
+// The journals have the steps from 4 to 5 and from 5 to 6.
+TEST(JournalRecoveryTest, LeavesTablesAloneThatSomebodyHasReplaced) {
+  const auto file = [](const std::string& signature, char commit) {
+    return AsFile(signature + "\0\0\0\0"s + commit + std::string(2 * kBlock - 9, '\0'));
+  };
+  const struct {
+    std::vector<std::byte> table;
+    std::vector<std::byte> second_file;
+    bool replaced;
+  } cases[] = {
+      {file("NX!2", 4), file("NX!2", 4), false},
+      {file("NX!2", 5), file("NX!2", 6), false},
+      {file("NX!2", 3), file("NX!2", 4), true},
+      {file("NX!2", 4), file("NX!2", 7), true},
+      {file("NX!1", 7), file("NX!1", 7), true},
+      {file("NX?2", 7), file("NX!2", 6), false},
+      {{}, {}, false},
+  };
+  const auto journal = [](char before, char content) {
+    std::string text = Header(1, true);
+    for (const char* const path : {"/db/t.nx1", "/db/t.a.b", "/db/u.nx1"})
+      text += Marked(Record(path, 1, false, content), before, static_cast<char>(before + 1));
+    return AsFile(text);
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(&c - cases);
+    const RecordingFileSystem system({{"/db/", {}},
+                                      {"/db/t.nx1", c.table},
+                                      {"/db/t.a.b", c.second_file},
+                                      {"/db/u.nx1", file("NX!2", 6)},
+                                      {"/db/1.n$2", journal(4, 'm')},
+                                      {"/db/2.n$2", journal(5, 'n')}});
+    EXPECT_EQ(Tnx1xJournalEngine::Check("/db").empty(), !c.replaced);
+    const Disk disk = system.Now();
+    EXPECT_EQ(disk.size(), 4U);
+    EXPECT_EQ(disk.at("/db/u.nx1")[kBlock], std::byte{'n'});
+    for (const char* const path : {"/db/t.nx1", "/db/t.a.b"})
+      EXPECT_EQ(disk.at(path)[kBlock], std::byte(c.replaced ? '\0' : 'n'));
+  }
+}
+
 TEST(JournalRecoveryTest, AppliesJournalsByNumberAndNoneBehindOneThatFails) {
   const auto journal = [](const char* table, char content) {
     return AsFile(Header(1, true) + Record("/db/t.nx1", 1, false, content) +
@@ -154,22 +205,29 @@ TEST(JournalRecoveryTest, AppliesJournalsByNumberAndNoneBehindOneThatFails) {
 
 // As after a failed sync, or the end of a process: the system shows one flag, the disk has another.
 TEST(JournalRecoveryTest, TellsItsProgramAndLetsItChooseTheDirection) {
-  const RecordingFileSystem system(
+  RecordingFileSystem system(
       {{"/db/", {}},
        {"/db/t.nx1", Filled(2 * kBlock, '.')},
        {"/db/1.n$2", AsFile(Header(0, true) + Record("/db/t.nx1", 1, true, 'o') +
                             Record("/db/t.nx1", 1, false, 'n'))},
        {"/db/2.n$2", AsFile(Header(2, false))},
-       {"/db/3.n$2", AsFile(Header(2, true) + std::string(300, 'x'))}});
+       {"/db/3.n$2", AsFile("NXJX" + Header(2, false).substr(4) + Record("", 1, true, 'o'))},
+       {"/db/4.n$2", AsFile("anything that is no journal")}});
   std::string heard;
   Tnx1xJournalEngine::SetRecoveryHook([&](JournalNotice& notice) {
     heard += fmt::format("{}:{} ", NameOf(notice.journal), static_cast<int>(notice.event));
     notice.undo = false;
   });
+  Tnx1xJournalEngine::Check("/db");
+  EXPECT_EQ(heard, "2.n$2:1 3.n$2:3 3.n$2:1 4.n$2:3 1.n$2:0 ");
+  EXPECT_EQ(system.Now().at("/db/t.nx1")[kBlock], std::byte{'n'});
+
+  heard.clear();
+  system.Open("/db/5.n$2", {.create = true})
+      ->WriteAt(0, AsFile(Header(2, true) + std::string(300, 'x')));
   EXPECT_EQ(CodeOf([] { Tnx1xJournalEngine::Check("/db"); }), ErrorCode::kInvalidFileData);
   Tnx1xJournalEngine::SetRecoveryHook({});
-  EXPECT_EQ(heard, "2.n$2:1 1.n$2:0 3.n$2:2 ");
-  EXPECT_EQ(system.Now().at("/db/t.nx1")[kBlock], std::byte{'n'});
+  EXPECT_EQ(heard, "4.n$2:3 5.n$2:2 ");
 }
 
 TEST(JournalRecoveryTest, ActsOnNoFlagThatIsNotDurable) {

@@ -33,7 +33,7 @@ struct SlowTable final : JournalledFile {
 class SharedJournalsThreadsTest : public testing::Test {
  protected:
   SharedJournalsThreadsTest() {
-    records_.AddBlock(table_.name, 0, TnxBlockSize::nxbs4k, JournalRecords::Image::kAfter);
+    records_.AddBlock(table_.name, {}, 0, TnxBlockSize::nxbs4k, JournalRecords::Image::kAfter);
   }
   void Commit(SharedJournals& journals) {
     const SharedJournals::Commit commit(journals, blocks_, records_);

@@ -4,13 +4,18 @@
 
 namespace nx {
 
-TnxBaseTransactionMgr::TnxBaseTransactionMgr(std::string folder, SharedJournals::Settings settings)
-    : folder_(std::move(folder)), abandoned_(folder_), shared_(folder_, settings, abandoned_) {}
+TnxBaseTransactionMgr::TnxBaseTransactionMgr(std::string folder, SharedJournals::Settings settings,
+                                             Log log)
+    : folder_(std::move(folder)),
+      log_(std::move(log)),
+      abandoned_(folder_),
+      shared_(folder_, settings, abandoned_) {}
 
 void TnxBaseTransactionMgr::Settle(const std::string& path) {
   const std::string name = FileSystem::Instance().FindName(path).value_or(path);
   shared_.Release(name);
-  abandoned_.Recover(name);
+  for (const std::string& line : abandoned_.Recover(name))
+    if (log_) log_(line);
 }
 
 std::unique_ptr<Tnx1xJournalEngine> TnxBaseTransactionMgr::CreateJournal(TnxJournalKind kind) {

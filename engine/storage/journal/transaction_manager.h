@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <string>
 
@@ -13,7 +14,11 @@ namespace nx {
 // The journals of one folder. Belongs to the folder, outlives its files. Any thread may call.
 class TnxBaseTransactionMgr {
  public:
-  explicit TnxBaseTransactionMgr(std::string folder, SharedJournals::Settings settings = {});
+  // Hears what a recovery has to report, on its thread.
+  using Log = std::function<void(const std::string& line)>;
+
+  explicit TnxBaseTransactionMgr(std::string folder, SharedJournals::Settings settings = {},
+                                 Log log = {});
 
   [[nodiscard]] const std::string& Folder() const { return folder_; }
 
@@ -35,6 +40,7 @@ class TnxBaseTransactionMgr {
 
  private:
   const std::string folder_;
+  const Log log_;
   TnxThreadSafeStack<Tnx1xJournalEngine> idle_;
   AbandonedJournals abandoned_;
   SharedJournals shared_;
