@@ -87,13 +87,16 @@ class DurableCommitTest : public testing::Test {
   TnxBaseTransactionMgr folder_{"/db/", {.most_journals = 8, .in_background = false}};
 };
 
-TEST_F(DurableCommitTest, CostsTwoSyncsAndABoundedNumberOfJournals) {
+// And two writes, of which the second one adds the flag.
+TEST_F(DurableCommitTest, CostsOneSyncAndABoundedNumberOfJournals) {
   {
     Counter counter(manager_, folder_, 0);
     for (uint32_t number = 1; number <= 16; ++number) counter.Set(number);
     const size_t syncs = system_.Syncs();
+    const size_t steps = system_.Steps();
     for (uint32_t number = 17; number <= 20; ++number) counter.Set(number);
-    EXPECT_EQ(system_.Syncs() - syncs, 8u);
+    EXPECT_EQ(system_.Syncs() - syncs, 4u);
+    EXPECT_EQ(system_.Steps() - steps, 12u);
     EXPECT_EQ(Journals().size(), 8u);
     EXPECT_EQ(AfterPowerCut(0), 20u);
   }
@@ -115,6 +118,53 @@ TEST_F(DurableCommitTest, NoCutInACheckpointBringsOlderBlocksBack) {
   for (size_t cut = begin; cut < system_.Steps(); ++cut)
     for (uint64_t seed = 0; seed < 8; ++seed)
       ASSERT_EQ(Recovered(system_.CutPower(cut, Unsynced::kTorn, seed), seed % 2), 3u) << cut;
+}
+
+// Only the last journal may be one that a power cut has cut off. The first one lies in a file that
+// was used before.
+TEST_F(DurableCommitTest, DamageInAJournalIsNoPowerCut) {
+  Counter counter(manager_, folder_, 0);
+  counter.Set(1);
+  folder_.Settle(Counter::Path(0));
+  for (uint32_t number = 2; number <= 4; ++number) counter.Set(number);
+  const std::vector<std::string> names = Journals();
+  constexpr size_t kSignature = 0;
+  constexpr size_t kContent = 5000;
+  const struct {
+    size_t journal;
+    size_t place;
+    uint32_t number;  // 0: nothing opens
+  } cases[] = {
+      {0, kSignature, 4}, {2, kSignature, 4}, {0, kContent, 0}, {1, kContent, 0}, {2, kContent, 3}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(&c - cases);
+    Disk disk = system_.CutPower(system_.Steps(), Unsynced::kLost);
+    disk.at("/db/" + names.at(c.journal)).at(c.place) ^= std::byte{4};
+    if (c.number != 0) {
+      EXPECT_EQ(Recovered(disk, 0), c.number);
+      continue;
+    }
+    const RecordingFileSystem next(disk);
+    for (int start = 0; start < 2; ++start)
+      EXPECT_EQ(CodeOf([] { Tnx1xJournalEngine::Check("/db/"); }), ErrorCode::kInvalidFileData);
+    EXPECT_EQ(next.Now(), disk);
+  }
+}
+
+// The disk fails from the sync of a journal on, until that is left to recovery. Then it may hold
+// any part of the journal, and whole ones behind it.
+TEST_F(DurableCommitTest, AJournalInDoubtHoldsNoOtherUp) {
+  Counter failing(manager_, folder_, 0);
+  Counter other(manager_, folder_, 1);
+  for (Counter* const counter : {&failing, &other}) counter->Set(1);
+  system_.FailSteps(system_.Steps() + 2, 5);
+  EXPECT_EQ(CodeOf([&] { failing.Set(2); }), ErrorCode::kWriteFailure);
+  other.Set(2);
+  for (uint64_t seed = 0; seed < 40; ++seed) {
+    const Disk disk = system_.CutPower(system_.Steps(), Unsynced::kTorn, seed);
+    EXPECT_EQ(Recovered(disk, 1), 2u);
+    EXPECT_NE(Recovered(disk, 0), 0u);
+  }
 }
 
 // With a spare journal among them, and without.

@@ -12,6 +12,7 @@
 #include "engine/base/locale/code_page.h"
 #include "engine/base/text.h"
 #include "engine/storage/journal/journal_format.h"
+#include "engine/storage/journal/journal_seal.h"
 
 namespace nx {
 
@@ -38,6 +39,14 @@ std::optional<AnsiText> StoredPath(std::string_view path) {
   AnsiText stored = ToAnsi(path);
   if (stored.Size() > kMostPath || FromAnsi(stored) != path) return std::nullopt;
   return stored;
+}
+
+std::array<std::byte, kHeaderSize> Header(TnxJournalKind kind, uint32_t flag) {
+  std::array<std::byte, kHeaderSize> header;
+  Store<uint32_t>(header, 0, kHeaderSignature);
+  Store<uint32_t>(header, kFlag, flag);
+  Store<TnxJournalKind>(header, kKind, kind);
+  return header;
 }
 
 }  // namespace
@@ -114,9 +123,7 @@ void Tnx1xJournalEngine::TakeNewName() {
 }
 
 void Tnx1xJournalEngine::AddRecords(std::span<const Bytes> records) {
-  std::array<std::byte, kHeaderSize> header{};
-  Store<uint32_t>(header, 0, kHeaderSignature);
-  Store<TnxJournalKind>(header, kKind, kind_);
+  const std::array<std::byte, kHeaderSize> header = Header(kind_, kIncomplete);
   std::vector<Bytes> pieces{Bytes(header).first(written_ == 0 ? kHeaderSize : 0)};
   pieces.insert(pieces.end(), records.begin(), records.end());
   file_->WriteAt(written_, pieces);
@@ -141,6 +148,32 @@ void Tnx1xJournalEngine::FinalizeJournal() {
   may_count_ = true;
   WriteFlag(*file_, kComplete);
   file_->Sync();
+  counts_ = true;
+}
+
+void Tnx1xJournalEngine::WriteAtOnce(std::span<const Bytes> records, Bytes last_record,
+                                     uint64_t durable_before) {
+  PrepareJournal();
+  if (!JournalSeal::HasRoom(records.front())) {
+    AddRecords(records);
+    KeepLength(last_record);
+    SyncRecords();
+    return FinalizeJournal();
+  }
+  std::array<std::byte, kRecordSize> first;
+  std::ranges::copy(records.front().first(kRecordSize), first.begin());
+  std::vector<Bytes> pieces{first};
+  pieces.insert(pieces.end(), records.begin(), records.end());
+  pieces[1] = pieces[1].subspan(kRecordSize);
+  JournalSeal::WriteTo(first, pieces, JournalSeal::NumberOf(file_name_), durable_before);
+  AddRecords(pieces);
+  KeepLength(last_record);
+
+  // Writes the seal once more, in one sector with the flag: no disk has the flag without it.
+  may_count_ = true;
+  const std::array<std::byte, kHeaderSize> header = Header(kind_, kComplete);
+  file_->WriteAt(0, std::array<Bytes, 2>{header, first});
+  SyncRecords();
   counts_ = true;
 }
 

@@ -26,13 +26,14 @@ enum class TnxJournalKind : uint32_t { kBothImages = 0, kAfterImages = 1, kBefor
 //     4   4  number of the block
 //     8   1  code of the block size
 //     9   1  0xFF: the block before the commit, 0: after it
-//    10   2  1: has a CommitMark, 0: has none
+//    10   2  1: has a CommitMark, 2: has a JournalSeal, 3: has both
 //    12 256  path of the table file in the ANSI code page, length first; behind it
 //   220   8  CommitMark::before
 //   228   8  CommitMark::after
+//   236  32  the JournalSeal
 //
 // Older engines have neither written nor read what stands behind the path. A path of more than 207
-// bytes leaves no room for the mark.
+// bytes leaves no room for either.
 class JournalRecords {
  public:
   // Where all tables lie in the journal's own folder, "?/" stands for it in a path that leaves no
@@ -81,6 +82,8 @@ struct JournalNotice {
 //     8   4  kind
 //    12      records, up to the end of the file
 //
+// Where the first record has a seal, the journal counts only if it is whole.
+//
 // One object serves many commits, one after the other and on one thread at a time: writing over a
 // file costs the disk less than making one. The file vanishes with the object, unless it may count.
 class Tnx1xJournalEngine {
@@ -112,6 +115,10 @@ class Tnx1xJournalEngine {
   void SyncRecords();
   // Makes the journal count. After an exception, it may count or not.
   void FinalizeJournal();
+  // All these steps in one, for after images in one folder. Takes one sync, unless the path in the
+  // first record leaves no room for a seal. `durable_before` is the number of the last journal of
+  // the folder for which this went well, or 0. May be tried again.
+  void WriteAtOnce(std::span<const Bytes> records, Bytes last_record, uint64_t durable_before);
   // The tables are whole and durable: whatever happens, the journal doesn't count any more. When
   // these throw it may count, and they may be tried again. The second one removes a file whose flag
   // can't be cleared.

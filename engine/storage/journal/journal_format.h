@@ -29,9 +29,11 @@ inline constexpr size_t kMarks = 10;
 inline constexpr size_t kPath = 12;
 inline constexpr size_t kCommitBefore = 220;
 inline constexpr size_t kCommitAfter = 228;
+inline constexpr size_t kSeal = 236;
 inline constexpr size_t kRecordSize = 268;
 inline constexpr uint8_t kBefore = 0xFF;
 inline constexpr uint16_t kHasCommit = 1;
+inline constexpr uint16_t kHasSeal = 2;
 inline constexpr size_t kMostPath = 255;
 inline constexpr size_t kMostPathWithMarks = kCommitBefore - kPath - 1;
 // In a path: the folder of the journal.

@@ -17,6 +17,7 @@
 #include "engine/storage/disk/file_fault.h"
 #include "engine/storage/journal/journal.h"
 #include "engine/storage/journal/journal_format.h"
+#include "engine/storage/journal/journal_seal.h"
 #include "engine/storage/journal/replaced_tables.h"
 
 namespace nx {
@@ -61,11 +62,14 @@ class JournalFile {
  public:
   explicit JournalFile(std::string path, const FileSystem::OpenOptions& options = {})
       : path_(std::move(path)), file_(FileSystem::Instance().Open(path_, options)) {
+    std::array<std::byte, kHeaderSize + kRecordSize> start{};
     // A journal that never got its header to the disk is no more than an incomplete one.
-    if (file_->ReadAt(0, header_) != header_.size()) header_ = {};
-    std::array<std::byte, sizeof(kRecordSignature)> record{};
-    file_->ReadAt(kHeaderSize, record);
+    if (file_->ReadAt(0, start) < kHeaderSize) start = {};
+    std::copy_n(start.begin(), kHeaderSize, header_.begin());
+    const Bytes record = Bytes(start).subspan(kHeaderSize);
     has_record_ = Load<uint32_t>(record) == kRecordSignature;
+    seal_ = JournalSeal::In(record);
+    is_cut_ = seal_ && HasFlag() && ReadSealed().empty();
   }
 
   [[nodiscard]] const std::string& Path() const { return path_; }
@@ -75,19 +79,30 @@ class JournalFile {
   [[nodiscard]] bool IsUnwritten() const { return !HasHeader() && AllZero(header_); }
   [[nodiscard]] bool IsJournal() const { return HasHeader() || IsUnwritten(); }
   // All bits of the flag are the same, unless one is damaged.
-  [[nodiscard]] bool Complete() const {
+  [[nodiscard]] bool HasFlag() const {
     return HasHeader() && std::popcount(Load<uint32_t>(header_, kFlag)) > 16;
   }
+  // It has its flag, but not all of its records.
+  [[nodiscard]] bool IsCut() const { return is_cut_; }
+  [[nodiscard]] bool Complete() const { return HasFlag() && !IsCut(); }
+  [[nodiscard]] const std::optional<JournalSeal>& Seal() const { return seal_; }
 
   // Writes the flag even if the file shows the same one: after a failed sync the disk may hold
-  // another.
+  // another. The same is true of records that were synced together with their flag.
   void SetFlag(uint32_t flag) {
     if (!HasHeader()) return;
-    WriteFlag(*file_, flag);
+    if (flag == kComplete && seal_) {
+      const std::vector<std::byte> records = ReadSealed();
+      if (records.empty()) Damaged(kHeaderSize);
+      file_->WriteAt(0, std::array<Bytes, 2>{header_, records});
+    } else {
+      WriteFlag(*file_, flag);
+    }
     file_->Sync();
   }
 
   [[nodiscard]] bool Undoes() const {
+    if (seal_) return false;
     const auto kind = Load<TnxJournalKind>(header_, kKind);
     if (kind > TnxJournalKind::kBeforeImages) Damaged(kKind);
     if (kind != TnxJournalKind::kBothImages) return kind == TnxJournalKind::kBeforeImages;
@@ -98,10 +113,12 @@ class JournalFile {
         .undo;
   }
 
-  // An incomplete journal may be torn anywhere; its records end there.
+  // An incomplete journal may be torn anywhere; its records end there. One with a seal concerns a
+  // single folder, so nobody needs them.
   std::vector<Record> ReadRecords() {
     std::vector<Record> records;
-    const uint64_t end = file_->Size();
+    if (seal_ && !Complete()) return records;
+    const uint64_t end = seal_ ? kHeaderSize + seal_->size : file_->Size();
     for (uint64_t offset = kHeaderSize; offset < end;) {
       if (!Complete() && end - offset < kRecordSize) break;
       std::array<std::byte, kRecordSize> record;
@@ -133,16 +150,31 @@ class JournalFile {
     FileSystem::Instance().DeleteFileOrRaise(path_);
   }
 
- private:
   [[noreturn]] void Damaged(uint64_t offset) const {
     throw EnxServerException(ErrorCode::kInvalidFileData,
                              fmt::format("The journal \"{}\" is damaged at {}", path_, offset));
+  }
+
+ private:
+  // All records as they were sealed; nothing if one is missing. A seal with another number is what
+  // an earlier journal has left in the file.
+  [[nodiscard]] std::vector<std::byte> ReadSealed() {
+    std::vector<std::byte> records;
+    if (seal_->number != JournalSeal::NumberOf(path_) ||
+        !Fits(kHeaderSize, seal_->size, file_->Size()))
+      return records;
+    records.resize(seal_->size);
+    Read(kHeaderSize, records);
+    if (!seal_->Holds(records)) records.clear();
+    return records;
   }
 
   std::string path_;
   std::unique_ptr<File> file_;
   std::array<std::byte, kHeaderSize> header_{};
   bool has_record_ = false;
+  std::optional<JournalSeal> seal_;
+  bool is_cut_ = false;
 };
 
 // Writes the images of all journals into their tables.
@@ -276,8 +308,25 @@ class JournalRecovery {
   bool out_of_reach_ = false;
 };
 
-// Removes the journals without a flag, each whatever becomes of the others, and returns those with
-// one.
+// A power cut may leave a journal with its flag and without some of its records. It was never
+// durable, and doesn't count. But if another journal knows that it was, it is damaged. Comes before
+// any journal is removed, since only they can tell.
+void RefuseDamaged(const std::string& folder, const std::vector<std::string>& names) {
+  std::set<uint64_t> durable;
+  std::vector<std::string> cut;
+  for (const std::string& name : names) {
+    const std::string path = JoinPath(folder, name);
+    if (!FileSystem::Instance().FindName(path)) continue;
+    const JournalFile journal(path);
+    if (journal.Seal()) durable.insert(journal.Seal()->durable_before);
+    if (journal.IsCut()) cut.push_back(path);
+  }
+  for (const std::string& path : cut)
+    if (durable.contains(JournalSeal::NumberOf(path))) JournalFile(path).Damaged(kHeaderSize);
+}
+
+// Removes the journals that don't count, each whatever becomes of the others, and returns those
+// that do.
 std::vector<std::string> DismissIncomplete(const std::string& folder,
                                            const std::vector<std::string>& names) {
   std::vector<std::string> complete;
@@ -328,7 +377,7 @@ void Tnx1xJournalEngine::CheckNothingToRecover(const std::string& folder) {
     const std::string path = JoinPath(folder, name);
     bool complete = false;
     try {
-      complete = JournalFile(path, {TnxOpenMode::omReadOnly, TnxShareMode::smShared}).Complete();
+      complete = JournalFile(path, {TnxOpenMode::omReadOnly, TnxShareMode::smShared}).HasFlag();
     } catch (const EnxBaseFileException& failure) {
       const FileFault fault = FaultOf(failure);
       if (fault != FileFault::kInUse && fault != FileFault::kAbsent) throw;
@@ -350,6 +399,12 @@ std::vector<std::string> Tnx1xJournalEngine::Recover(const std::string& folder,
                                                      std::vector<std::string> names) {
   const std::lock_guard lock(recovery_mutex);
   std::ranges::sort(names, {}, [](std::string_view name) { return std::pair(name.size(), name); });
+  try {
+    RefuseDamaged(folder, names);
+  } catch (const EnxServerException& error) {
+    Tell({JournalNotice::Event::kOtherError, folder, error.what()});
+    throw;
+  }
   const std::vector<std::string> complete = DismissIncomplete(folder, names);
   std::string current = folder;
   try {

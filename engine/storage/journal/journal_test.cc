@@ -82,6 +82,22 @@ TEST(JournalTest, HoldsBlocksAsTheTablesHaveThem) {
             AsFile(Header(0, true) + Marked(Record("/db/t.nx1", 0, true, 'c'), 4, 5)));
 }
 
+TEST(JournalTest, SealsWhatItSyncsOnce) {
+  const RecordingFileSystem system(Disk{{"/db/", {}}});
+  Tnx1xJournalEngine journal("/db/17.n$2", TnxJournalKind::kAfterImages);
+  JournalRecords records;
+  Add(records, "/db/t.nx1", 3, false, 'n');
+  const Bytes content = records.Content();
+  journal.WriteAtOnce({&content, 1}, records.LastRecord(), 16);
+  EXPECT_EQ(system.Syncs(), 1U);
+  std::string stored = Marked(Record("/db/t.nx1", 3, false, 'n'), 4, 5);
+  stored.replace(10, 2, "\3\0"s);
+  stored.replace(236, 32,
+                 "\x11\0\0\0\0\0\0\0\x10\0\0\0\0\0\0\0\x0C\x11\0\0\0\0\0\0"
+                 "\x18\xCE\xA3\x77\xFD\x6D\xA6\x5A"s);
+  EXPECT_EQ(system.Now().at("/db/17.n$2"), AsFile(Header(1, true) + stored));
+}
+
 TEST(JournalTest, RefusesPathsThatItCantHold) {
   JournalRecords records;
   for (const std::string& path : {"/" + std::string(255, 'x'), std::string("/db/日本.nx1")})

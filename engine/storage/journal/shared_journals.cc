@@ -6,6 +6,8 @@
 #include <map>
 #include <utility>
 
+#include "engine/storage/journal/journal_seal.h"
+
 namespace nx {
 namespace {
 
@@ -95,11 +97,7 @@ void SharedJournals::Write(Group& group) noexcept {
   try {
     for (const auto& [file, number] : group.blocks) AddOnce(group.files, file);
     group.journal = TakeSpare();
-    group.journal->PrepareJournal();
-    group.journal->AddRecords(group.records);
-    group.journal->KeepLength(group.last_record);
-    group.journal->SyncRecords();
-    group.journal->FinalizeJournal();
+    WriteJournal(group);
   } catch (...) {
     group.failure = std::current_exception();
     if (group.journal != nullptr) IgnoreFailure([&] { group.journal->Invalidate(); });
@@ -122,11 +120,18 @@ void SharedJournals::Write(Group& group) noexcept {
   TnxFlushThread::Instance().EnqueueFlush(*this);  // also lets the spares go when commits pause
 }
 
-// The journal may count, and can't be made not to. So it is made to count, which is a success.
+void SharedJournals::WriteJournal(Group& group) {
+  group.journal->WriteAtOnce(group.records, group.last_record, last_durable_);
+  last_durable_ = JournalSeal::NumberOf(group.journal->FileName());
+}
+
+// The journal may count, and can't be made not to. So it is made to count, which is a success. The
+// disk may have lost any part of it, so all of it is written again.
 void SharedJournals::SettleOrAbandon(Group& group) noexcept {
   const ErrorCode code = CurrentFailure();
   try {
-    group.journal->Insist();
+    if (!group.journal->InPlace()) throw EnxBaseFileException(ErrorCode::kWriteFailure);
+    WriteJournal(group);
     group.failure = nullptr;
     return;
   } catch (...) {

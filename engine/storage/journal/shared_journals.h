@@ -68,6 +68,7 @@ class SharedJournals final : private TnxFlushRequest {
 
   std::shared_ptr<Group> Join(std::span<const Block> blocks, const JournalRecords& records);
   void Write(Group& group) noexcept;
+  void WriteJournal(Group& group);
   void SettleOrAbandon(Group& group) noexcept;
   Journal TakeSpare();
   Journal PopSpare();
@@ -91,6 +92,9 @@ class SharedJournals final : private TnxFlushRequest {
   const std::string folder_;
   const Settings settings_;
   AbandonedJournals& abandoned_;
+
+  // The number of the last journal that was made durable. Belongs to the thread that writes one.
+  uint64_t last_durable_ = 0;
 
   // Held during a checkpoint, and while spare journals get their numbers, so that these rise in
   // order.
