@@ -2,6 +2,7 @@
 
 #include <vector>
 
+#include "engine/base/service/error_conversion.h"
 #include "engine/server/integrity/reference_engine.h"
 
 namespace nx {
@@ -43,13 +44,13 @@ class TnxRefIntegrityEngine final : public TnxBaseRefIntegrityEngine {
 
   ErrorCode Notify(const RecordEvent& event, bool before) override {
     const CascadeStep step;
-    for (TnxReferenceEngine& reference : references_) {
-      const ErrorCode result = reference.Notify(event, before);
-      if (result == ErrorCode::kSuccess) continue;
+    try {
+      for (TnxReferenceEngine& reference : references_) reference.Notify(event, before);
+      return ErrorCode::kSuccess;
+    } catch (const ReferenceViolation&) {
       if (!before) CallersLevel(*cursor_.ServerDatabase().Transaction()).MarkCorrupted();
-      return result;
+      return nxConvertException();
     }
-    return ErrorCode::kSuccess;
   }
 
  private:

@@ -41,6 +41,13 @@ void Clear(const FieldSlot& slot, std::byte* record) {
   slot.SetNull(record, true);
 }
 
+// The text that came with an answer.
+std::string ReasonOf(ErrorCode answer) {
+  const ConvertedException& last = GetLastConvertedException();
+  return last.code == answer && !last.message.empty() ? last.message
+                                                      : std::string(kStandardMessageMark);
+}
+
 const TnxCompKeyDescriptor& TargetKey(const TnxBaseTableDescriptor& table, int32_t index) {
   if (index < 0) throw EnxBaseException(ErrorCode::kIndexDoesNotExist);
   const auto* key = dynamic_cast<const TnxCompKeyDescriptor*>(
@@ -65,24 +72,31 @@ TnxReferenceEngine::TnxReferenceEngine(const TnxReferenceDescriptor& descriptor,
   }
 }
 
-ErrorCode TnxReferenceEngine::Notify(const RecordEvent& event, bool before) {
+void TnxReferenceEngine::Notify(const RecordEvent& event, bool before) {
   const auto applies = [&](const auto& action) { return Applies(*action, event.action, before); };
-  if (std::ranges::none_of(descriptor_.Actions(), applies)) return ErrorCode::kSuccess;
+  if (std::ranges::none_of(descriptor_.Actions(), applies)) return;
   Owned<TnxServerTableCursor> target = kept_.Take();
   if (!target || target->Ended()) {
     const bool may_be_gone = LeadsToTemporaryDetail(descriptor_);
     const Target& place = descriptor_.TargetCursor();
     if (may_be_gone && !cursor_.ServerDatabase().sdTableExists(place.TableName(), place.Password()))
-      return ErrorCode::kSuccess;
+      return;
     target = OpenTarget();
     if (may_be_gone && target->TableDescriptor().GetIndexFromName(descriptor_.TargetIndex) < 0)
-      return ErrorCode::kSuccess;
+      return;
     Prepare(*target);
   }
-  const ErrorCode result = RunActions(*target, event, before);
-  TableUse& use = target->Use();
-  kept_.Keep(std::move(target), use);
-  return result;
+  const auto keep = [&] {
+    TableUse& use = target->Use();
+    kept_.Keep(std::move(target), use);
+  };
+  try {
+    RunActions(*target, event, before);
+  } catch (const ReferenceViolation&) {
+    keep();
+    throw;
+  }
+  keep();
 }
 
 // Opens the table anew, even if it is the cursor's own. A duplicate of the cursor would have its
@@ -106,7 +120,8 @@ Owned<TnxServerTableCursor> TnxReferenceEngine::OpenTarget() {
          .ignore_exclusive = same_files},
         cursor_.Timeout());
   } catch (const EnxBaseException&) {
-    throw EnxBaseException(ExtendErrorMessage(nxConvertException()));
+    const ErrorCode code = nxConvertException();
+    throw EnxBaseException(code, Explain(ReasonOf(code)));
   }
 }
 
@@ -153,13 +168,13 @@ const TnxCompKeyDescriptor* TnxReferenceEngine::FindMasterKey(
   return nullptr;
 }
 
-ErrorCode TnxReferenceEngine::RunActions(TnxServerTableCursor& target, const RecordEvent& event,
-                                         bool before) {
+void TnxReferenceEngine::RunActions(TnxServerTableCursor& target, const RecordEvent& event,
+                                    bool before) {
   const bool modifies = event.action == eaRecordModify;
   if (modifies && std::ranges::all_of(links_, [&](const Link& link) {
         return HaveSameValue(link.source, event.old_record, event.new_record);
       }))
-    return ErrorCode::kSuccess;
+    return;
   const bool same_key = modifies && IsSameKey(target, event);
   for (const auto& action : descriptor_.Actions()) {
     if (!Applies(*action, event.action, before)) continue;
@@ -169,11 +184,8 @@ ErrorCode TnxReferenceEngine::RunActions(TnxServerTableCursor& target, const Rec
     if (same_key && type.effect != kCascade) continue;
     const std::byte* const record = type.effect == kRequire ? event.new_record : event.old_record;
     if (SkipsNulls(*action, record)) continue;
-    const ErrorCode result = type.effect == kRequire ? RequireMaster(target, record)
-                                                     : ChangeDetails(target, type, event);
-    if (result != ErrorCode::kSuccess) return ExtendErrorMessage(result);
+    type.effect == kRequire ? RequireMaster(target, record) : ChangeDetails(target, type, event);
   }
-  return ErrorCode::kSuccess;
 }
 
 bool TnxReferenceEngine::SkipsNulls(const Action& action, const std::byte* record) const {
@@ -198,31 +210,32 @@ bool TnxReferenceEngine::IsSameKey(TnxServerTableCursor& target, const RecordEve
   return order == 0;
 }
 
-ErrorCode TnxReferenceEngine::RequireMaster(TnxServerTableCursor& target, const std::byte* detail) {
-  if (!SetValues(detail, first_)) return nxSetMessage(ErrorCode::kInvalidFieldTransformation, {});
+void TnxReferenceEngine::RequireMaster(TnxServerTableCursor& target, const std::byte* detail) {
+  if (!SetValues(detail, first_)) Refuse(ErrorCode::kInvalidFieldTransformation);
   nxCheckErrorCode(target.sbcRangeSet({KeyOf(first_)}, {KeyOf(first_)}));
   const ErrorCode read = target.sbcRecordGetNext(nxltNoLock, nullptr);
-  return read == ErrorCode::kEndOfTable ? nxSetMessage(ErrorCode::kMasterMissing, {}) : read;
+  if (read == ErrorCode::kEndOfTable) Refuse(ErrorCode::kMasterMissing);
+  Check(read);
 }
 
-ErrorCode TnxReferenceEngine::ChangeDetails(TnxServerTableCursor& target, const Action::Class& type,
-                                            const RecordEvent& event) {
+void TnxReferenceEngine::ChangeDetails(TnxServerTableCursor& target, const Action::Class& type,
+                                       const RecordEvent& event) {
   const std::byte* const master = event.old_record;
   const Details details = FindDetails(target, master);
-  if (details == Details::kNone) return ErrorCode::kSuccess;
+  if (details == Details::kNone) return;
   const bool alone = details == Details::kAlone;
-  if (alone && &type == &Action::kCascadeDelete) return target.sbcDeleteRecords();
+  const bool deletes = &type == &Action::kCascadeDelete;
+  if (alone && deletes) return Check(target.sbcDeleteRecords());
   const TnxLockType lock = type.effect == kBlock ? nxltNoLock : nxltWriteLock;
-  ErrorCode result;
-  while ((result = NextDetail(target, master, alone, lock)) == ErrorCode::kSuccess) {
-    if (type.effect == kBlock) return nxSetMessage(ErrorCode::kMasterHasDetails, {});
-    result = &type == &Action::kCascadeDelete ? target.sbcRecordDelete(nullptr)
-                                              : ChangeDetail(target, type.effect, event);
-    if (result == ErrorCode::kSuccess) continue;
-    std::ignore = target.sbcRecordLockRelease(/*all_locks=*/false);
-    return result;
+  while (NextDetail(target, master, alone, lock)) {
+    if (type.effect == kBlock) Refuse(ErrorCode::kMasterHasDetails);
+    try {
+      deletes ? Check(target.sbcRecordDelete(nullptr)) : ChangeDetail(target, type.effect, event);
+    } catch (const ReferenceViolation&) {
+      std::ignore = target.sbcRecordLockRelease(/*all_locks=*/false);
+      throw;
+    }
   }
-  return result == ErrorCode::kEndOfTable ? ErrorCode::kSuccess : result;
 }
 
 // Sets the target's range so that it includes all details of this master.
@@ -253,27 +266,29 @@ TnxReferenceEngine::Details TnxReferenceEngine::FindDetails(TnxServerTableCursor
 
 // Moves to the next detail of the master and reads it into `other_`. With `all_are`, every record
 // of the range is a detail. Otherwise each record is checked first, so that only details are
-// locked.
-ErrorCode TnxReferenceEngine::NextDetail(TnxServerTableCursor& target, const std::byte* master,
-                                         bool all_are, TnxLockType lock) {
+// locked. Returns false when there is no other detail.
+bool TnxReferenceEngine::NextDetail(TnxServerTableCursor& target, const std::byte* master,
+                                    bool all_are, TnxLockType lock) {
   const auto refers = [&] {
     return std::ranges::all_of(
         links_, [&](Link& link) { return link.key->IsReferredTo(master, other_.data()); });
   };
   for (;;) {
-    ErrorCode result = target.sbcRecordGetNext(all_are ? lock : nxltNoLock, other_.data());
-    if (result != ErrorCode::kSuccess || all_are) return result;
+    const ErrorCode read = target.sbcRecordGetNext(all_are ? lock : nxltNoLock, other_.data());
+    if (read == ErrorCode::kEndOfTable) return false;
+    Check(read);
+    if (all_are) return true;
     if (!refers()) continue;
-    if (lock == nxltNoLock) return result;
-    result = target.sbcRecordGet(lock, other_.data());
-    if (result != ErrorCode::kSuccess || refers()) return result;
+    if (lock == nxltNoLock) return true;
+    Check(target.sbcRecordGet(lock, other_.data()));
+    if (refers()) return true;
     std::ignore = target.sbcRecordLockRelease(/*all_locks=*/false);
   }
 }
 
 // Changes or deletes the detail in `other_`.
-ErrorCode TnxReferenceEngine::ChangeDetail(TnxServerTableCursor& target, Action::Effect effect,
-                                           const RecordEvent& event) {
+void TnxReferenceEngine::ChangeDetail(TnxServerTableCursor& target, Action::Effect effect,
+                                      const RecordEvent& event) {
   const TnxDefaultValueHandler* defaults =
       effect == kSetDefault ? target.DefaultValueHandler() : nullptr;
   for (const Link& link : links_) {
@@ -281,15 +296,15 @@ ErrorCode TnxReferenceEngine::ChangeDetail(TnxServerTableCursor& target, Action:
     if (defaults != nullptr) defaults->SetDefaultValue(other_.data(), link.target_field->Number());
   }
   if (effect == kCascade && !SetValues(event.new_record, other_))
-    return nxSetMessage(ErrorCode::kInvalidFieldTransformation, {});
+    Refuse(ErrorCode::kInvalidFieldTransformation);
   // After SET DEFAULT a detail may still refer to the old master, if its value was the default
   // already. It doesn't change then, so its own reference doesn't notice that the master is gone.
   const auto is_former_master = [&](Link& link) {
     return link.key->IsReferredTo(event.old_record, other_.data());
   };
   if (defaults != nullptr && GoesByMasterKey() && std::ranges::all_of(links_, is_former_master))
-    return nxSetMessage(ErrorCode::kMasterHasDetails, {});
-  return target.sbcRecordModify(other_.data(), /*release_lock=*/true);
+    Refuse(ErrorCode::kMasterHasDetails);
+  Check(target.sbcRecordModify(other_.data(), /*release_lock=*/true));
 }
 
 bool TnxReferenceEngine::SetValues(const std::byte* record, std::vector<std::byte>& to) const {
@@ -309,17 +324,21 @@ KeyValue TnxReferenceEngine::KeyOf(const std::vector<std::byte>& record, uint32_
   return {.data = record, .field_count = std::min(fields, static_cast<uint32_t>(links_.size()))};
 }
 
-ErrorCode TnxReferenceEngine::ExtendErrorMessage(ErrorCode code) const {
-  const ConvertedException& last = GetLastConvertedException();
-  const std::string reason(last.code == code && !last.message.empty() ? last.message
-                                                                      : kStandardMessageMark);
+void TnxReferenceEngine::Check(ErrorCode answer) const {
+  if (answer != ErrorCode::kSuccess) throw ReferenceViolation(answer, Explain(ReasonOf(answer)));
+}
+
+void TnxReferenceEngine::Refuse(ErrorCode code) const {
+  throw ReferenceViolation(code, Explain(kStandardMessageMark));
+}
+
+std::string TnxReferenceEngine::Explain(std::string_view reason) const {
   std::vector<std::string_view> sources, targets;
   for (const auto& source : descriptor_.Sources()) sources.push_back(source->Field().Name());
   for (const Link& link : links_) targets.push_back(link.target_field->Name());
-  return nxSetMessage(
-      code, fmt::format("Referential Integrity Violation. {}({}) -> {}({}): {}", cursor_.FullName(),
-                        fmt::join(sources, ", "), descriptor_.TargetCursor().ReferencedTableName(),
-                        fmt::join(targets, ", "), reason));
+  return fmt::format("Referential Integrity Violation. {}({}) -> {}({}): {}", cursor_.FullName(),
+                     fmt::join(sources, ", "), descriptor_.TargetCursor().ReferencedTableName(),
+                     fmt::join(targets, ", "), reason);
 }
 
 }  // namespace nx

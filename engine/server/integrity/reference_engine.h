@@ -17,6 +17,13 @@ namespace nx {
 // in this session or a later one, need not have its index.
 bool LeadsToTemporaryDetail(const TnxReferenceDescriptor& reference);
 
+// What a reference refuses, or what its target refuses to one of its actions. The message names
+// both tables.
+class ReferenceViolation final : public EnxServerException {
+ public:
+  using EnxServerException::EnxServerException;
+};
+
 // Carries out the actions of one reference for one cursor, which owns it.
 //
 // The related records are found with a cursor on the target, whose range is set to the values of
@@ -26,9 +33,9 @@ class TnxReferenceEngine {
  public:
   TnxReferenceEngine(const TnxReferenceDescriptor& descriptor, TnxServerTableCursor& cursor);
 
-  // An action's failure comes as a code, whose message names both tables. Throws when the reference
+  // Throws a ReferenceViolation when an action is refused, and another exception when the reference
   // doesn't fit its target.
-  ErrorCode Notify(const RecordEvent& event, bool before);
+  void Notify(const RecordEvent& event, bool before);
 
  private:
   using Action = TnxBaseActionDescriptor;
@@ -53,24 +60,28 @@ class TnxReferenceEngine {
   // related to a record when they have its values in the target's index.
   [[nodiscard]] bool GoesByMasterKey() const { return !links_.empty() && links_.front().key; }
 
-  ErrorCode RunActions(TnxServerTableCursor& target, const RecordEvent& event, bool before);
+  void RunActions(TnxServerTableCursor& target, const RecordEvent& event, bool before);
   [[nodiscard]] bool SkipsNulls(const Action& action, const std::byte* record) const;
   [[nodiscard]] bool IsSameKey(TnxServerTableCursor& target, const RecordEvent& event);
-  ErrorCode RequireMaster(TnxServerTableCursor& target, const std::byte* detail);
-  ErrorCode ChangeDetails(TnxServerTableCursor& target, const Action::Class& type,
-                          const RecordEvent& event);
+  void RequireMaster(TnxServerTableCursor& target, const std::byte* detail);
+  void ChangeDetails(TnxServerTableCursor& target, const Action::Class& type,
+                     const RecordEvent& event);
   Details FindDetails(TnxServerTableCursor& target, const std::byte* master);
-  ErrorCode NextDetail(TnxServerTableCursor& target, const std::byte* master, bool all_are,
-                       TnxLockType lock);
-  ErrorCode ChangeDetail(TnxServerTableCursor& target, Action::Effect effect,
-                         const RecordEvent& event);
+  [[nodiscard]] bool NextDetail(TnxServerTableCursor& target, const std::byte* master, bool all_are,
+                                TnxLockType lock);
+  void ChangeDetail(TnxServerTableCursor& target, Action::Effect effect, const RecordEvent& event);
 
   // Writes the sources' values into a record of the target. False when it can't hold them.
   [[nodiscard]] bool SetValues(const std::byte* record, std::vector<std::byte>& to) const;
   // The record's first fields as a key, or all fields that have a source.
   [[nodiscard]] KeyValue KeyOf(const std::vector<std::byte>& record,
                                uint32_t fields = UINT32_MAX) const;
-  ErrorCode ExtendErrorMessage(ErrorCode code) const;
+
+  // Throws a ReferenceViolation for what the target has answered, unless that is success.
+  void Check(ErrorCode answer) const;
+  [[noreturn]] void Refuse(ErrorCode code) const;
+  // The reason, behind a text that names both tables.
+  [[nodiscard]] std::string Explain(std::string_view reason) const;
 
   const TnxReferenceDescriptor& descriptor_;
   TnxServerTableCursor& cursor_;
