@@ -65,9 +65,9 @@ bool DependsOnOuterRow(TnxSqlContext& context, TnxSqlCondFactor& factor,
 
 // Holds the copy of a factor. The only column in it is the one that the constructor got; all its
 // other names are variables.
-class TableFilters::MovedFactor final : public TnxSqlNode {
+class TableFilters::FactorCopy final : public TnxSqlNode {
  public:
-  MovedFactor(TnxSqlContext& context, TnxSqlCondFactor& written, TnxSqlFieldProxy& column)
+  FactorCopy(TnxSqlContext& context, TnxSqlCondFactor& written, TnxSqlFieldProxy& column)
       : column_(column) {
     factor = nx::Clone(written);
     factor->scope = nullptr;
@@ -76,7 +76,7 @@ class TableFilters::MovedFactor final : public TnxSqlNode {
     });
   }
 
-  [[nodiscard]] std::string_view ClassName() const override { return "MovedFactor"; }
+  [[nodiscard]] std::string_view ClassName() const override { return "FactorCopy"; }
   NodeMembers Members() override { return {factor}; }
   void Print(SqlText& sql) const override { sql << factor; }
   TnxSqlFieldProxy* ResolveColumn(TnxSqlContext&, ColumnQuestion& question) override {
@@ -98,16 +98,16 @@ TableFilters::TableFilters(TnxSqlContext& context, const TableExpression& expres
     TnxSqlFieldProxy* column = RestrictedColumn(context, *factor);
     if (column != nullptr && later_) column = expression.source_of(*column);
     if (column != nullptr)
-      filters_.push_back({later_ ? Move(context, *factor, *column) : &*factor, column});
+      filters_.push_back({later_ ? CopyFor(context, *factor, *column) : &*factor, column});
   }
 }
 
 TableFilters::~TableFilters() = default;
 
-TnxSqlCondFactor* TableFilters::Move(TnxSqlContext& context, TnxSqlCondFactor& factor,
-                                     TnxSqlFieldProxy& column) {
-  moved_.push_back(std::make_unique<MovedFactor>(context, factor, column));
-  return &*moved_.back()->factor;
+TnxSqlCondFactor* TableFilters::CopyFor(TnxSqlContext& context, TnxSqlCondFactor& factor,
+                                        TnxSqlFieldProxy& column) {
+  copies_.push_back(std::make_unique<FactorCopy>(context, factor, column));
+  return &*copies_.back()->factor;
 }
 
 Factors TableFilters::For(const TnxSqlTableProxy& table) const {
@@ -133,7 +133,8 @@ Factors TableFilters::TransferTo(TnxSqlContext& context, const TnxSqlTableProxy&
       // Two equal texts may differ in what LIKE or LENGTH say of them, so only numbers are
       // transferred.
       if (relation.other != filter.column || !relation.IsIntegral()) continue;
-      TnxSqlCondFactor* copy = factors.emplace_back(Move(context, *filter.factor, *relation.own));
+      TnxSqlCondFactor* copy =
+          factors.emplace_back(CopyFor(context, *filter.factor, *relation.own));
       TestedOperand(context, *copy)
           ->As<TnxSqlFieldRef>()
           ->RenameColumn(table.alias.empty() ? table.Name() : table.alias, relation.own->GetName());

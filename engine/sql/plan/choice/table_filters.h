@@ -42,18 +42,18 @@ class TableFilters {
                      std::span<const JoinRelation> relations);
 
  private:
-  class MovedFactor;
+  class FactorCopy;
   struct Filter {
     TnxSqlCondFactor* factor;
     const TnxSqlFieldProxy* column;
   };
 
-  TnxSqlCondFactor* Move(TnxSqlContext& context, TnxSqlCondFactor& factor,
-                         TnxSqlFieldProxy& column);
+  TnxSqlCondFactor* CopyFor(TnxSqlContext& context, TnxSqlCondFactor& factor,
+                            TnxSqlFieldProxy& column);
 
   std::vector<Filter> filters_;
   bool later_;
-  std::vector<std::unique_ptr<MovedFactor>> moved_;
+  std::vector<std::unique_ptr<FactorCopy>> copies_;
 };
 
 }  // namespace nx
