@@ -17,6 +17,10 @@ class Bench {
   Bench(std::string_view prefix, bool large) : prefix_(prefix), large_(large) {}
 
   [[nodiscard]] bool Wants(std::string_view name) const { return name.starts_with(prefix_); }
+  // For comparisons that share their preparations: one of those whose names begin so may run.
+  [[nodiscard]] bool WantsSomeOf(std::string_view beginning) const {
+    return beginning.starts_with(prefix_) || prefix_.starts_with(beginning);
+  }
   // Was asked for the ten times larger data sets.
   [[nodiscard]] bool Large() const { return large_; }
 

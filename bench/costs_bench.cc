@@ -41,7 +41,7 @@ void Fill(BothSides& sides) {
 }  // namespace
 
 void costs_bench(Bench& bench) {
-  if (!bench.Wants("sql.costs")) return;
+  if (!bench.WantsSomeOf("sql.costs.")) return;
   BothSides sides;
   Fill(sides);
   const auto time = [&](const std::string& sql) {

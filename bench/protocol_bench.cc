@@ -137,7 +137,7 @@ void AskAtOnce(Wire& wire, size_t clients, int times) {
 }  // namespace
 
 void protocol_bench(Bench& bench) {
-  if (!bench.Wants("protocol")) return;
+  if (!bench.WantsSomeOf("protocol.")) return;
   constexpr size_t kClients = 200;
   constexpr int kTimes = 50;
   Engine engine(kClients);
