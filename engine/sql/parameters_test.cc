@@ -71,7 +71,7 @@ TEST_F(ParametersTest, NullIsComparedWithEveryType) {
   Sql("CREATE TABLE t (a INT PRIMARY KEY, b DATE); INSERT INTO t VALUES (1, DATE '2014-03-15')");
   const Query::Parameter null = Variant::Null();
   for (const std::string_view condition :
-       {"a = ?", "? < a", "b = ?", "a <> ?", "a BETWEEN ? AND 3"}) {
+       {"a = ?", "? < a", "b = ?", "a <> ?", "a BETWEEN ? AND 3", "a IN (?, 2)"}) {
     Query select(*database, fmt::format("SELECT a FROM t WHERE {}", condition));
     select.Execute({null});
     EXPECT_FALSE(select.Next()) << condition;

@@ -225,8 +225,13 @@ std::optional<KeyCondition> TnxSqlCPIn::GetKeyRelation(TnxSqlContext& context,
 }
 
 void TnxSqlCPIn::Prepare(TnxSqlContext& context) {
-  CheckComparable(context, operand->GetValueType(context), tested->GetType(context),
-                  [&] { return tested->position.Text(); });
+  // The first value stands for all. Clients send NULL with any type.
+  auto* const simple = FastCast<TnxSqlInSimple>(&*operand);
+  auto* const first = simple != nullptr ? &simple->list->items[0] : nullptr;
+  if (first == nullptr || !first->IsParameter() || !first->IsNull(context)) {
+    CheckComparable(context, operand->GetValueType(context), tested->GetType(context),
+                    [&] { return tested->position.Text(); });
+  }
   operand->Prepare(context, *tested);
 }
 
