@@ -126,25 +126,36 @@ def after_closed_pipe(folder):
         return program.wait(60), program.stderr.read().decode()
 
 
-def status_while_server_stands_still(number, times):
-    """After so many signals, one a second, while a statement waits for the server."""
-    endless = b"SELECT 1;\nWHILE TRUE DO TRY SIGNAL 'x'; CATCH TRUE END; END WHILE;\n"
+@contextlib.contextmanager
+def served_folder():
+    """The server's process, and the arguments with which nx_sql reaches it."""
     with (tempfile.TemporaryDirectory() as folder,
           subprocess.Popen([SERVER, "--port", "0", folder], stdout=subprocess.PIPE,
                            stderr=subprocess.DEVNULL) as server):
         address = server.stdout.readline().decode().split(" listens on ")[1].split(". ")[0]
-        arguments = ["--server", address, "--key-file", f"{folder}/login.key", "KTData"]
-        with start(*arguments, script=endless) as client:
-            with contextlib.suppress(subprocess.TimeoutExpired): client.wait(1)
-            server.send_signal(signal.SIGSTOP)
-            for _ in range(times):
-                client.send_signal(number)
-                with contextlib.suppress(subprocess.TimeoutExpired): client.wait(1)
-            with contextlib.suppress(subprocess.TimeoutExpired): client.wait(10)
-            client.kill()
+        yield server, ["--server", address, "--key-file", f"{folder}/login.key", "KTData"]
         server.send_signal(signal.SIGCONT)
         server.terminate()
-        return client.returncode
+
+
+def status_while_server_stands_still(number, times):
+    """After so many signals, one a second, while a statement waits for the server."""
+    endless = b"SELECT 1;\nWHILE TRUE DO TRY SIGNAL 'x'; CATCH TRUE END; END WHILE;\n"
+    with served_folder() as (server, arguments), start(*arguments, script=endless) as client:
+        with contextlib.suppress(subprocess.TimeoutExpired): client.wait(1)
+        server.send_signal(signal.SIGSTOP)
+        for _ in range(times):
+            client.send_signal(number)
+            with contextlib.suppress(subprocess.TimeoutExpired): client.wait(1)
+        with contextlib.suppress(subprocess.TimeoutExpired): client.wait(10)
+        client.kill()
+    return client.returncode
+
+
+def next_client_after_drop_alias():
+    with served_folder() as (_, arguments):
+        run(*arguments, script=b"DROP ALIAS KTData;")
+        return run(*arguments, script=b"SELECT 1;")
 
 
 def main():
@@ -170,6 +181,7 @@ def main():
         if (status := status_while_server_stands_still(number, times)) != 128 + number:
             passed = False
             print(f"{times} times {number} while the server stands still: {status}")
+    passed &= check("the next client after DROP ALIAS", next_client_after_drop_alias(), 0, "1", "")
     with tempfile.TemporaryDirectory() as folder:
         found = journals_after_server_start(folder)
         if found != (True, False):
