@@ -1,11 +1,15 @@
 #include "examples/interruption.h"
 
+#include <poll.h>
+#include <sys/eventfd.h>
 #include <unistd.h>
 
+#include <array>
 #include <csignal>
 
 Interruption::Interruption(const nx::Connection& connection) {
   sem_init(&wake_, 0, 0);
+  came_ = eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);
   // A signal handler may do next to nothing, so a thread does the calling off.
   canceller_ = std::jthread([this, &connection](const std::stop_token& stop) {
     for (;;) {
@@ -25,8 +29,16 @@ Interruption::~Interruption() {
   sem_post(&wake_);
 }
 
+bool Interruption::WaitForLine() {
+  std::array<pollfd, 2> files = {{{STDIN_FILENO, POLLIN, 0}, {came_, POLLIN, 0}}};
+  while (poll(files.data(), files.size(), -1) < 0) continue;
+  return files[1].revents == 0;
+}
+
 void Interruption::Forget() {
   called_off_.acquire();
+  eventfd_t signals = 0;
+  eventfd_read(came_, &signals);
   signal_ = 0;
 }
 
@@ -39,5 +51,6 @@ void Interruption::OnSignal(int signal) {
     return;
   }
   if (signal == SIGTERM) alarm(kSecondsToEnd);
+  eventfd_write(came_, 1);
   sem_post(&wake_);
 }

@@ -22,6 +22,8 @@ class Interruption {
 
   // The signal that came, or 0.
   static int Signal() { return signal_; }
+  // At a terminal: waits until a line is typed. False if a signal comes, or came before the call.
+  static bool WaitForLine();
   // Lets the program go on. The connection may refuse one more call.
   void Forget();
 
@@ -30,6 +32,7 @@ class Interruption {
 
   static inline std::atomic<int> signal_ = 0;
   static inline sem_t wake_;
+  static inline int came_ = -1;  // an eventfd, readable while there is a signal
   std::counting_semaphore<> called_off_{0};
   std::jthread canceller_;
 };

@@ -54,7 +54,9 @@ using Transaction = nx::ScriptSplitter::Transaction;
 // The statements of a file or of standard input.
 class Script {
  public:
-  Script(std::istream& input, std::string_view name) : input_(input), name_(name) {}
+  // `typed` at a terminal.
+  Script(std::istream& input, std::string_view name, bool typed)
+      : input_(input), name_(name), typed_(typed) {}
 
   [[nodiscard]] const std::string& Name() const { return name_; }
   // None at the end, after an interruption, or when there is a problem.
@@ -77,8 +79,6 @@ class Script {
   }
   // At a terminal, after Ctrl-C: forgets what was typed and hasn't run.
   void BeginAnew() {
-    std::clearerr(stdin);
-    input_.clear();
     splitter_ = {};
     statements_.clear();
   }
@@ -87,6 +87,7 @@ class Script {
 
  private:
   void ReadLine() {
+    if (typed_ && !Interruption::WaitForLine()) return;
     std::string line;
     ++lines_;
     if (std::getline(input_, line)) {
@@ -108,6 +109,7 @@ class Script {
 
   std::istream& input_;
   std::string name_;
+  bool typed_;
   nx::ScriptSplitter splitter_;
   std::deque<Statement> statements_;
   int lines_ = 0;
@@ -159,10 +161,10 @@ class Shell {
     Interruption interruption(connection);
     typed_ = files.empty() && isatty(STDIN_FILENO) != 0;
     if (typed_) fmt::print(stderr, "{}", kWelcome);
-    if (files.empty()) RunAll(connection, {std::cin, "standard input"}, interruption);
+    if (files.empty()) RunAll(connection, {std::cin, "standard input", typed_}, interruption);
     for (auto path = files.begin(); path != files.end() && GoesOn(); ++path) {
       std::ifstream file(*path);
-      RunAll(connection, {file, *path}, interruption);
+      RunAll(connection, {file, *path, false}, interruption);
     }
     if (Interruption::Signal() == 0 && !lost_ && IsInTransaction(connection))
       Fail("The last transaction has no COMMIT, so its changes are undone");
