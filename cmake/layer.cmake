@@ -1,11 +1,16 @@
-# nx_layer(NAME FOLDERS folders... USES libraries...)
+# nx_layer(NAME FOLDERS folders... USES libraries... [APART folders...])
 #
 # Makes the library nx_NAME from every source in the folders and those inside them, and the program
 # nx_NAME_test from every *_test.cc there. Helpers that tests of several layers share stand in
 # *_testing.h and .cc and are part of nx_NAME_testing; both exist only with NX_BUILD_TESTS. Others
 # link the library as nx::NAME, from this tree or installed.
+#
+# With NX_COMPILE_TOGETHER, eight sources of the library are compiled as one, which takes a third of
+# the time, since most of that is reading headers. In the folders behind APART, sources give the same
+# names to different things, such as the fields of stored blocks, so each is compiled alone.
+option(NX_COMPILE_TOGETHER "Compile several sources of a library at once" OFF)
 function(nx_layer NAME)
-  cmake_parse_arguments(LAYER "" "" "FOLDERS;USES" ${ARGN})
+  cmake_parse_arguments(LAYER "" "" "FOLDERS;USES;APART" ${ARGN})
   list(TRANSFORM LAYER_FOLDERS PREPEND ${PROJECT_SOURCE_DIR}/ OUTPUT_VARIABLE ROOTS)
   list(GET ROOTS 0 ROOT)
   list(TRANSFORM ROOTS APPEND /*.cc OUTPUT_VARIABLE ALL_SOURCES)
@@ -24,6 +29,14 @@ function(nx_layer NAME)
   if(SOURCES)
     add_library(nx_${NAME} STATIC ${SOURCES})
     nx_use_precompiled(nx_${NAME} engine)
+    if(NX_COMPILE_TOGETHER)
+      set_target_properties(nx_${NAME} PROPERTIES UNITY_BUILD ON UNITY_BUILD_BATCH_SIZE 8)
+      foreach(FOLDER IN LISTS LAYER_APART)
+        set(ALONE ${SOURCES})
+        list(FILTER ALONE INCLUDE REGEX "/${FOLDER}/")
+        set_source_files_properties(${ALONE} PROPERTIES SKIP_UNITY_BUILD_INCLUSION ON)
+      endforeach()
+    endif()
     set(KIND PUBLIC)
   else()
     add_library(nx_${NAME} INTERFACE)

@@ -14,16 +14,15 @@ namespace nx {
 namespace {
 
 using Container = InxExceptionDataContainer;
-using Value = Container::Value;
 
 constexpr std::string_view kSignature = "EDV";
 constexpr int32_t kKindMask = 0x7F;
 enum Kind : int32_t { kString, kInteger, kBoolean, kFloat, kVariant, kContainer };
-static_assert(kContainer + 1 == std::variant_size_v<decltype(Value::content)>);
+static_assert(kContainer + 1 == std::variant_size_v<decltype(Container::Value::content)>);
 
 void Write(TnxWriter& writer, const Container& container);
 
-void Write(TnxWriter& writer, const Value& value) {
+void Write(TnxWriter& writer, const Container::Value& value) {
   if (const auto* nested = std::get_if<kContainer>(&value.content)) return Write(writer, **nested);
   writer.WriteInteger(static_cast<int64_t>(value.content.index()));
   writer.WriteString(value.name);
@@ -45,7 +44,7 @@ void Write(TnxWriter& writer, const Container& container) {
   writer.WriteInteger(kContainer);
   writer.WriteString(container.Name());
   writer.WriteListBegin();
-  for (const Value& value : container.Values()) Write(writer, value);
+  for (const Container::Value& value : container.Values()) Write(writer, value);
   writer.WriteListEnd();
 }
 
@@ -94,7 +93,7 @@ class Dump {
   void Add(const Container& container) {
     Line(container.Name() + ":");
     indent_ += 2;
-    for (const Value& value : container.Values())
+    for (const Container::Value& value : container.Values())
       std::visit([&](const auto& content) { Add(value.name, content); }, value.content);
     indent_ -= 2;
   }

@@ -7,7 +7,7 @@ namespace {
 
 using enum TnxParamType;
 
-void Require(bool condition) {
+void RequireParameter(bool condition) {
   if (!condition) throw EnxBaseException(ErrorCode::kInvalidParameter);
 }
 
@@ -55,12 +55,12 @@ void GetParams::Request(Fields& f) {
 
 void GetParams::Reply(Fields& f) {
   if (f.Failed()) return f.Rest(output);
-  Require(f.Length("", params.size()) == params.size());
+  RequireParameter(f.Length("", params.size()) == params.size());
   for (TnxSqlParamDesc& parameter : params) {
     const TnxParamType kind = parameter.piParamType;
     TnxFieldType type = parameter.piDataType;
     WalkType(f, type);
-    Require(type == parameter.piDataType);
+    RequireParameter(type == parameter.piDataType);
     WalkData(f, parameter.piData, kind != nxptUnknown && kind != nxptInput);
   }
 }

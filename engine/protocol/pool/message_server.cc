@@ -10,14 +10,13 @@
 #include "engine/base/service/error_conversion.h"
 #include "engine/protocol/pool/pooled_transport.h"
 #include "engine/protocol/wire/compressors.h"
+#include "engine/protocol/wire/login_block.h"
 
 namespace nx {
 namespace {
 
 using enum TnxMessageKind;
 using enum ErrorCode;
-
-constexpr uint32_t kLoginMessage = 1;
 
 bool IsAnswered(TnxMessageKind kind) {
   return kind != mkPost && kind != mkSessionClose && kind != mkHeartbeat;

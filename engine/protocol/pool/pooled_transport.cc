@@ -27,7 +27,6 @@ using enum ErrorCode;
 constexpr std::chrono::milliseconds kTimeToReply(5000);
 // A deadline that can be brought forward.
 constexpr Ticks kNever = std::numeric_limits<Ticks>::max();
-constexpr uint32_t kLoginMessage = 1;
 
 // Tables and journals must still open, however many peers connect.
 size_t MostConnections() {

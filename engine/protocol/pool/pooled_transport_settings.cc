@@ -12,7 +12,7 @@ namespace {
 
 using enum TnxSettingType;
 
-constexpr int32_t kSettingsVersion = 2;
+constexpr int32_t kPoolSettingsVersion = 2;
 
 // How many bytes of content were sent with one byte on the line.
 std::string Ratio(uint64_t uncompressed, uint64_t actual) {
@@ -91,7 +91,7 @@ void TnxBasePooledTransport::SaveConfig(TnxBaseComponentConfiguration& config) c
 
 void TnxBasePooledTransport::SaveSettingsToStream(TnxWriter& writer) const {
   TnxBaseTransport::SaveSettingsToStream(writer);
-  writer.WriteInteger(kSettingsVersion);
+  writer.WriteInteger(kPoolSettingsVersion);
   writer.WriteInteger(compress_limit_);
   writer.WriteInteger(port_);
   writer.WriteInteger(concurrent_iocp_threads_);
@@ -101,7 +101,7 @@ void TnxBasePooledTransport::SaveSettingsToStream(TnxWriter& writer) const {
 void TnxBasePooledTransport::LoadSettingsFromStream(TnxReader& reader) {
   TnxBaseTransport::LoadSettingsFromStream(reader);
   const int32_t version = reader.ReadInteger();
-  if (version < 1 || version > kSettingsVersion)
+  if (version < 1 || version > kPoolSettingsVersion)
     throw EnxTransportException(*this, ErrorCode::kIncompatibleStream);
   SetCompressLimit(ReadNumber<uint32_t>(reader));
   if (version == 1) return;

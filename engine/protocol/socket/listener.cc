@@ -8,7 +8,7 @@
 namespace nx {
 namespace {
 
-constexpr std::chrono::milliseconds kPause(100);
+constexpr std::chrono::milliseconds kPauseAfterFailure(100);
 
 void AcceptUntil(const std::stop_token& stop, Socket& socket, const char* owner,
                  const Listener::Serve& serve) {
@@ -22,7 +22,7 @@ void AcceptUntil(const std::stop_token& stop, Socket& socket, const char* owner,
     try {
       if (std::optional<Socket> connection = socket.Accept(owner)) serve(std::move(*connection));
     } catch (...) {
-      never.wait_for(lock, stop, kPause, [] { return false; });
+      never.wait_for(lock, stop, kPauseAfterFailure, [] { return false; });
     }
   }
 }

@@ -11,7 +11,7 @@
 namespace nx {
 namespace {
 
-constexpr int32_t kSettingsVersion = 2;
+constexpr int32_t kTcpSettingsVersion = 2;
 constexpr std::string_view kEverywhere = "*";
 
 }  // namespace
@@ -156,7 +156,7 @@ void TnxWinsockTransport::SaveConfig(TnxBaseComponentConfiguration& config) cons
 
 void TnxWinsockTransport::SaveSettingsToStream(TnxWriter& writer) const {
   TnxBasePooledTransport::SaveSettingsToStream(writer);
-  writer.WriteInteger(kSettingsVersion);
+  writer.WriteInteger(kTcpSettingsVersion);
   WritePriority(writer, listen_priority_);
   WritePriority(writer, broadcast_priority_);
 }

@@ -12,7 +12,7 @@ namespace {
 
 using enum TnxTransportMode;
 
-constexpr int32_t kSettingsVersion = 1;
+constexpr int32_t kTransportSettingsVersion = 1;
 
 std::atomic<void (*)(const TnxDataMessage&)> remoting_hook = nullptr;
 
@@ -185,13 +185,13 @@ void TnxBaseTransport::SaveConfig(TnxBaseComponentConfiguration& config) const {
 
 void TnxBaseTransport::SaveSettingsToStream(TnxWriter& writer) const {
   TnxStateComponent::SaveSettingsToStream(writer);
-  writer.WriteInteger(kSettingsVersion);
+  writer.WriteInteger(kTransportSettingsVersion);
   writer.WriteBoolean(respond_to_broadcasts_);
 }
 
 void TnxBaseTransport::LoadSettingsFromStream(TnxReader& reader) {
   TnxStateComponent::LoadSettingsFromStream(reader);
-  if (reader.ReadInteger() != kSettingsVersion)
+  if (reader.ReadInteger() != kTransportSettingsVersion)
     throw EnxTransportException(*this, ErrorCode::kIncompatibleStream);
   SetRespondToBroadcasts(reader.ReadBoolean());
 }

@@ -8,6 +8,9 @@
 
 namespace nx {
 
+// The number of the message that brings the block, and of its answer.
+inline constexpr uint32_t kLoginMessage = 1;
+
 // Who logs in, as it travels: enciphered with a key that clients and servers share.
 //
 // Immutable: any thread may call.

@@ -15,9 +15,10 @@ namespace nx {
 namespace {
 
 using enum TnxFieldType;
-using Kind = TnxSqlAggregate::Kind;
 
-bool Calculates(Kind kind) { return kind >= Kind::kSum && kind <= Kind::kStd; }
+bool Calculates(TnxSqlAggregate::Kind kind) {
+  return kind >= TnxSqlAggregate::Kind::kSum && kind <= TnxSqlAggregate::Kind::kStd;
+}
 
 bool MayBeDistinct(TnxFieldType type) {
   return !IsBlobType(type) && type != nxtInterval && type != nxtByteArray && type != nxtRecRev;

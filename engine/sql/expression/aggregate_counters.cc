@@ -23,8 +23,6 @@
 namespace nx {
 namespace {
 
-using Kind = TnxSqlAggregate::Kind;
-
 // A counter that keeps one State for each group.
 template <typename State>
 class CounterOf : public TAggCounter {
@@ -368,22 +366,24 @@ std::unique_ptr<TAggCounter> MakeSumCounter(TnxFieldType type, bool average) {
 
 }  // namespace
 
-std::unique_ptr<TAggCounter> MakeAggCounter(Kind kind, bool distinct, TnxFieldType argument,
-                                            ValueOrder order, BlockCache* cache) {
+std::unique_ptr<TAggCounter> MakeAggCounter(TnxSqlAggregate::Kind kind, bool distinct,
+                                            TnxFieldType argument, ValueOrder order,
+                                            BlockCache* cache) {
+  using enum TnxSqlAggregate::Kind;
   switch (kind) {
-    case Kind::kCount:
+    case kCount:
       return std::make_unique<TAggCounterCount>();
-    case Kind::kMin:
-    case Kind::kMax:
-      return std::make_unique<TAggCounterExtreme>(kind == Kind::kMin ? -1 : 1, order);
-    case Kind::kSum:
-    case Kind::kAvg:
-      return MakeSumCounter(argument, kind == Kind::kAvg);
-    case Kind::kMed:
+    case kMin:
+    case kMax:
+      return std::make_unique<TAggCounterExtreme>(kind == kMin ? -1 : 1, order);
+    case kSum:
+    case kAvg:
+      return MakeSumCounter(argument, kind == kAvg);
+    case kMed:
       return std::make_unique<TAggCounterMed>(*cache);
-    case Kind::kStd:
+    case kStd:
       return std::make_unique<TAggCounterStd>();
-    case Kind::kList:
+    case kList:
       break;
   }
   return std::make_unique<TAggCounterList>(*cache, distinct);

@@ -23,8 +23,6 @@
 namespace nx {
 namespace {
 
-using Kind = TnxSqlTableProxy::Kind;
-
 SystemTables system_tables{};
 
 // Keeps the database's proxy. A database drops its extenders after its statements and cursors have
@@ -218,7 +216,8 @@ std::unique_ptr<TnxSqlTableProxy> TnxSqlDatabaseProxy::OpenStoredTable(std::stri
                     error.OSError() == 0 ? std::string(kStandardMessageMark)
                                          : BreakMarks(error.ErrorString())));
   }
-  auto table = std::make_unique<TnxSqlTableProxy>(*this, std::move(cursor), Kind::kStored, name);
+  auto table = std::make_unique<TnxSqlTableProxy>(*this, std::move(cursor),
+                                                  TnxSqlTableProxy::Kind::kStored, name);
   if (StatementTables* statement = StatementTables::Running(*this);
       statement != nullptr && options.kept)
     table->cursor_->Join(*statement);
@@ -239,8 +238,8 @@ std::unique_ptr<TnxSqlTableProxy> TnxSqlDatabaseProxy::OpenTemporaryTable(std::s
   if (table->cursor->sbcDuplicate(TnxOpenMode::omReadWrite, cursor, /*force_write=*/true) !=
       ErrorCode::kSuccess)
     throw EnxInternalSQLException(fmt::format("Can't open temporary table \"{}\"", name));
-  return std::make_unique<TnxSqlTableProxy>(*this, std::move(cursor), Kind::kTemporary,
-                                            table->name);
+  return std::make_unique<TnxSqlTableProxy>(*this, std::move(cursor),
+                                            TnxSqlTableProxy::Kind::kTemporary, table->name);
 }
 
 bool TnxSqlDatabaseProxy::TableExists(std::string_view name, std::string_view password) const {
@@ -315,7 +314,8 @@ std::unique_ptr<TnxSqlTableProxy> TnxSqlDatabaseProxy::MakeTemporaryTable(
   description->MakeReadOnly();
   auto cursor =
       TnxServerTableCursor::CreateResultSet(database_, std::move(description), TimeLeft());
-  auto table = std::make_unique<TnxSqlTableProxy>(*this, std::move(cursor), Kind::kTemporary, name);
+  auto table = std::make_unique<TnxSqlTableProxy>(*this, std::move(cursor),
+                                                  TnxSqlTableProxy::Kind::kTemporary, name);
   fill(*table);
   return table;
 }
@@ -349,7 +349,7 @@ void TnxSqlDatabaseProxy::ReplaceStoredTable(std::string_view name,
     const CursorRequest request{
         .table = built, .password = password, .share_mode = TnxShareMode::smExclusive};
     TnxSqlTableProxy table(*this, TnxServerTableCursor::OpenTable(database_, request, TimeLeft()),
-                           Kind::kStored, name);
+                           TnxSqlTableProxy::Kind::kStored, name);
     fill(table);
     if (replace) {
       return ReplaceTableWithLinks(*this, name, [&] {

@@ -16,7 +16,7 @@
 namespace nx {
 namespace {
 
-const TnxFieldDescriptor& ColumnOf(const TnxSqlTableProxy& table, std::string_view name) {
+const TnxFieldDescriptor& FieldNamed(const TnxSqlTableProxy& table, std::string_view name) {
   const TnxSqlFieldProxy* field = table.FieldByName(name);
   if (field == nullptr)
     throw EnxInternalSQLException(fmt::format("Column {} not found in table", name));
@@ -30,7 +30,7 @@ TnxFieldDescriptor& ColumnIn(StructureChange& change, int32_t number) {
 void ChangeColumn(TnxSqlTableProxy& table, std::string_view name,
                   FunctionRef<void(TnxFieldDescriptor&)> change_column) {
   StructureChange change(table);
-  change_column(ColumnIn(change, ColumnOf(table, name).Number()));
+  change_column(ColumnIn(change, FieldNamed(table, name).Number()));
   change.Apply();
 }
 
@@ -69,7 +69,7 @@ void Restructure(TnxSqlTableProxy& table, FunctionRef<void(TnxDataDictionary&)> 
 }
 
 void DropColumn(TnxSqlTableProxy& table, std::string_view name) {
-  const int32_t number = ColumnOf(table, name).Number();
+  const int32_t number = FieldNamed(table, name).Number();
   // A master needs a key on its columns, and this column has none any more. So a reference from it
   // to a temporary table is left over from a table that has ended.
   const auto is_left_over = [&](const TnxReferenceDescriptor& reference) {
@@ -85,7 +85,7 @@ void DropColumn(TnxSqlTableProxy& table, std::string_view name) {
 
 void RenameColumn(TnxSqlTableProxy& table, std::string_view name, std::string_view new_name) {
   StructureChange change(table);
-  ColumnIn(change, ColumnOf(table, name).Number()).ChangeName(new_name);
+  ColumnIn(change, FieldNamed(table, name).Number()).ChangeName(new_name);
   change.renamed_from = name;
   change.renamed_to = new_name;
   change.Apply();
@@ -93,7 +93,7 @@ void RenameColumn(TnxSqlTableProxy& table, std::string_view name, std::string_vi
 
 void AlterColumnType(TnxSqlTableProxy& table, const TnxSqlColumnDef& column, bool allow_data_loss) {
   StructureChange change(table);
-  TnxFieldDescriptor& field = ColumnIn(change, ColumnOf(table, column.name).Number());
+  TnxFieldDescriptor& field = ColumnIn(change, FieldNamed(table, column.name).Number());
   field.ChangeSetup({column.type, column.units, column.decimals, field.Required()});
   field.RemoveLocaleDescriptor();
   if (column.locale) column.locale->AddTo(field);
@@ -103,14 +103,14 @@ void AlterColumnType(TnxSqlTableProxy& table, const TnxSqlColumnDef& column, boo
 
 void SetColumnDefault(TnxSqlTableProxy& table, std::string_view name, DefaultKind kind,
                       const Variant& value) {
-  if (ColumnOf(table, name).DefaultValue() == nullptr && kind == DefaultKind::kNone) return;
+  if (FieldNamed(table, name).DefaultValue() == nullptr && kind == DefaultKind::kNone) return;
   ChangeColumn(table, name, [&](TnxFieldDescriptor& field) { SetDefaultOf(field, kind, value); });
 }
 
 void SetColumnFlags(TnxSqlTableProxy& table, std::string_view name, bool required) {
-  if (ColumnOf(table, name).Required() == required) return;
+  if (FieldNamed(table, name).Required() == required) return;
   StructureChange change(table);
-  change.SetRequired(ColumnOf(table, name).Number(), required);
+  change.SetRequired(FieldNamed(table, name).Number(), required);
   change.Apply();
 }
 

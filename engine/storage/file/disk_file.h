@@ -18,6 +18,10 @@
 
 namespace nx {
 
+// The most neighbouring blocks that are written at once. The system may keep what came in one write
+// as one piece of its cache, and later writes of single blocks take longer the larger the piece is.
+inline constexpr size_t kMostBlocksInWrite = 128;
+
 class TnxBaseTransactionMgr;
 
 // The blocks of a table file on the disk: read, coded, written and synced. It knows which writes

@@ -19,9 +19,6 @@ namespace {
 // The content of freed blocks of a file without a disk.
 alignas(64) std::byte zero_block[BlockSizeBytes(TnxBlockSize::nxbs64k)];
 
-// The most neighbouring blocks that a checkpoint writes at once.
-constexpr size_t kMostBlocks = 128;
-
 }  // namespace
 
 FileBlocks::FileBlocks(DiskFile* disk, bool has_snapshots, TnxBufferManager& manager,
@@ -285,7 +282,7 @@ void FileBlocks::MakeDurable(std::span<const TnxBlockNumber> blocks) {
   if (disk_->WasReplaced()) return disk_->Refuse(ErrorCode::kCannotAccessFile);
   std::vector<Written> written;
   std::vector<Bytes> run;
-  size_t most = kMostBlocks;
+  size_t most = kMostBlocksInWrite;
   for (size_t i = 0; i < blocks.size();) {
     const BlockScope scope;
     run.clear();

@@ -4,6 +4,7 @@
 #include <tuple>
 
 #include "engine/storage/cache/block_scope.h"
+#include "engine/storage/file/disk_file.h"
 #include "engine/storage/file/file_blocks.h"
 #include "engine/storage/journal/own_journals.h"
 
@@ -13,9 +14,6 @@ namespace {
 using Guard = DiskFile::Guard;
 using Image = JournalRecords::Image;
 
-// The most neighbouring blocks that are written at once. The system may keep what came in one write
-// as one piece of its cache, and later writes of single blocks take longer the larger the piece is.
-constexpr size_t kMostBlocks = 128;
 // After this many blocks of a large fail-safe commit, the disk is told to begin with the sync while
 // the rest is being written.
 constexpr size_t kSyncAhead = 1024;
@@ -212,7 +210,8 @@ void TnxFlushList::WriteTables() {
   size_t waiting = 0;  // blocks that the disk wasn't told of
   for (auto first = changes_.begin(); first != changes_.end();) {
     size_t count = 0;
-    for (auto change = first; change != changes_.end() && count < kMostBlocks; ++change, ++count)
+    for (auto change = first; change != changes_.end() && count < kMostBlocksInWrite;
+         ++change, ++count)
       if (change->file != first->file || change->version->place.OnDisk() ||
           change->number != first->number + count)
         break;

@@ -11,8 +11,8 @@
 namespace nx {
 namespace {
 
-constexpr TnxBlockSize kBlockSize = TnxBlockSize::nxbs4k;
-static_assert(BlockSizeBytes(kBlockSize) == ScratchMemory::kPageSize);
+constexpr TnxBlockSize kSizeOfPage = TnxBlockSize::nxbs4k;
+static_assert(BlockSizeBytes(kSizeOfPage) == ScratchMemory::kPageSize);
 // This many pages may always be in memory, even if the share refuses more.
 constexpr size_t kLeastPages = 2;
 
@@ -102,7 +102,7 @@ void ScratchMemory::Fetch(size_t number) {
   TnxBaseTempStorage& storage = Cache().TempStorage();
   const bool has_room = in_memory_.size() < kLeastPages ||
                         share_.Reserve((in_memory_.size() + 1) * kPageSize) ||
-                        !storage.HasSpaceFor(kBlockSize);
+                        !storage.HasSpaceFor(kSizeOfPage);
   if (!has_room || page.stored) CheckThreadTimeout();
   auto bytes = has_room && in_memory_.size() >= SparePages::kFew
                    ? spare_pages.Take()
@@ -122,7 +122,7 @@ void ScratchMemory::Store(Page& page) {
   if (page.changed) {
     TnxBaseTempStorage& storage = Cache().TempStorage();
     const TnxBlockTmpNum block = storage.WriteBlock({page.At(0), kPageSize});
-    if (page.stored) storage.ReleaseBlock(page.block, kBlockSize);
+    if (page.stored) storage.ReleaseBlock(page.block, kSizeOfPage);
     page = {.bytes = nullptr, .block = block, .stored = true};
   }
   page.bytes.reset();
@@ -131,7 +131,7 @@ void ScratchMemory::Store(Page& page) {
 // All pages go, wherever they are stored.
 void ScratchMemory::ReleaseStored() noexcept {
   for (const Page& page : pages_) {
-    if (page.stored) Cache().TempStorage().ReleaseBlock(page.block, kBlockSize);
+    if (page.stored) Cache().TempStorage().ReleaseBlock(page.block, kSizeOfPage);
   }
   for (size_t i = SparePages::kFew; i < in_memory_.size(); ++i) {
     if (!spare_pages.Keep(pages_[in_memory_[i]].bytes)) break;

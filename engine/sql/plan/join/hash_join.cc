@@ -21,7 +21,7 @@ namespace {
 
 constexpr uint32_t kMostDrivingRows = 1'000'001;
 constexpr uint32_t kMostSecondaryRows = 2'000'001;
-constexpr uint32_t kMostRatio = 1000;
+constexpr uint32_t kMostSecondaryForDriving = 1000;
 constexpr uint64_t kAlwaysAllowedBytes = uint64_t{64} << 20;
 
 // For a.x = b.y, where the least and the greatest a.x are known: whether all partners in b lie
@@ -96,7 +96,8 @@ bool HashJoin::Pays(uint32_t driving_estimate, uint32_t secondary_estimate) cons
     log_.Log("Driver table too small or too large for hash join");
   } else if (secondary_estimate > kMostSecondaryRows) {
     log_.Log("Secondary table too small or too large for hash join");
-  } else if (driving_estimate == 0 || secondary_estimate / driving_estimate > kMostRatio) {
+  } else if (driving_estimate == 0 ||
+             secondary_estimate / driving_estimate > kMostSecondaryForDriving) {
     log_.Log("Driver/secondary table ratio too high for hash join");
   } else {
     return true;
