@@ -56,6 +56,13 @@ TEST_F(LiveResultTest, HasTheValuesOfItsParameters) {
   EXPECT_EQ(Live("SELECT id FROM pupils WHERE name = ?", {Variant::Null()}), "");
 }
 
+// Clients refuse a column without room.
+TEST_F(LiveResultTest, HasRoomInTheColumnOfAnEmptyText) {
+  Sql("CREATE TABLE t (id INT); INSERT INTO t VALUES (1)");
+  Client live = Open("SELECT id, '' AS note FROM t");
+  EXPECT_GT(live->Description()->FieldsDescriptor().FieldDescriptor(1).Units(), 0);
+}
+
 TEST_F(LiveResultTest, HasTheTimeThatItsStatementHasNow) {
   Sql("CREATE TABLE t (id INT)");
   std::shared_ptr<TnxAbstractStatement> made;

@@ -94,6 +94,12 @@ void CheckCounter(const TnxSqlColumnDef& column) {
   if (column.auto_inc_step == 0) throw EnxBaseException("AutoInc step needs to be larger than 0");
 }
 
+// A string of no length, such as the column of SELECT '', gets that of a VARCHAR without one.
+int32_t UnitsOf(const TnxSqlColumnDef& column) {
+  constexpr int32_t kDefaultLength = 255;
+  return IsString(column.type) && column.units == 0 ? kDefaultLength : column.units;
+}
+
 }  // namespace
 
 std::optional<LocaleDef> LocaleDef::Of(const TnxLocaleDescriptor* descriptor) {
@@ -121,7 +127,7 @@ const CodePage& TnxSqlColumnDef::Page() const {
 void TnxSqlFieldDefList::InsertField(size_t position, TnxSqlColumnDef column) {
   CheckCounter(column);
   if (HasField(column.name)) throw EnxBaseException("String list does not allow duplicates");
-  if (IsString(column.type) && column.units == 0) column.units = 255;
+  column.units = UnitsOf(column);
   columns_.insert(columns_.begin() + static_cast<ptrdiff_t>(position), std::move(column));
 }
 
@@ -171,7 +177,7 @@ void TnxSqlFieldDefList::CheckUnionCompatible(const TnxSqlFieldDefList& other) {
 TnxFieldDescriptor& AddColumnTo(TnxFieldsDescriptor& fields, const TnxSqlColumnDef& column) {
   TnxFieldDescriptor& field =
       fields.AddField(column.name, column.description,
-                      {column.type, column.units, column.decimals, column.required});
+                      {column.type, UnitsOf(column), column.decimals, column.required});
   field.fdNoClientAccess = column.no_client_access;
   if (column.locale) column.locale->AddTo(field);
   SetDefaultOf(field, column.default_kind, column.default_value);
