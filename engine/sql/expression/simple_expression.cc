@@ -93,6 +93,13 @@ bool MayStandFirst(TnxFieldType type, TnxSqlTerm::Operator operation) {
   return IsCharacterOrBlobFieldType(type);
 }
 
+// True for "due - lent": a number of days, though no term is a number.
+bool CountsDays(TnxSqlContext& context, const Children<TnxSqlTerm>& terms) {
+  return terms.Count() > 1 && terms[1].operation == TnxSqlTerm::Operator::kMinus &&
+         IsDateTimeFieldType(terms[0].GetType(context)) &&
+         IsDateTimeFieldType(terms[1].GetType(context));
+}
+
 bool JoinsTexts(TnxSqlContext& context, const Children<TnxSqlTerm>& terms) {
   return std::ranges::all_of(terms, [&](const auto& term) {
     return term->operation != TnxSqlTerm::Operator::kMinus &&
@@ -256,10 +263,7 @@ TnxFieldType TnxSqlSimpleExpression::DetermineType(TnxSqlContext& context) {
   TnxFieldType type = terms[0].GetType(context);
   if (terms.Count() == 1) return type;
   if (!MayStandFirst(type, terms[1].operation)) RaiseOperatorMismatch(terms[1].position);
-  const bool days_between = terms[1].operation == TnxSqlTerm::Operator::kMinus &&
-                            IsDateTimeFieldType(type) &&
-                            IsDateTimeFieldType(terms[1].GetType(context));
-  type = days_between ? nxtDouble : TypeWith(context, type, terms[1]);
+  type = CountsDays(context, terms) ? nxtDouble : TypeWith(context, type, terms[1]);
   for (size_t i = 2; i < terms.Count(); ++i) type = TypeWith(context, type, terms[i]);
   return type;
 }
@@ -308,6 +312,10 @@ const TnxLocaleDescriptor* TnxSqlSimpleExpression::GetLocale(TnxSqlContext& cont
 }
 
 void TnxSqlSimpleExpression::CheckResultType(TnxSqlContext& context, TnxFieldType expected) {
+  if (CountsDays(context, terms)) {
+    if (!IsNumericFieldType(expected)) RaiseTypeMismatch();
+    return;
+  }
   for (const auto& term : terms) term->CheckResultType(context, expected);
 }
 

@@ -72,7 +72,7 @@ class TnxSqlSimpleExpression final : public TnxSqlExprNode {
   int32_t GetSize(TnxSqlContext& context) override;
   int32_t GetDecimals(TnxSqlContext& context) override;
   const TnxLocaleDescriptor* GetLocale(TnxSqlContext& context) override;
-  // Checks the type of every factor.
+  // Checks the type of every factor, unless the expression is a number of days between two dates.
   void CheckResultType(TnxSqlContext& context, TnxFieldType expected) override;
   [[nodiscard]] bool IsAggregate(bool strict) const override;
 
