@@ -192,6 +192,7 @@ class Shell {
       interruption.Forget();
       script.BeginAnew();
       (void)IsInTransaction(connection);
+      fmt::print(stderr, "\n");  // the terminal has shown "^C" in the line that was begun
     }
     if (!script.Problem().empty()) Fail(script.Problem());
   }

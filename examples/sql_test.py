@@ -8,6 +8,7 @@ import contextlib
 import os
 import pathlib
 import pty
+import re
 import select
 import signal
 import subprocess
@@ -94,11 +95,20 @@ def terminal_passes(folder):
     with subprocess.Popen([PROGRAM, folder], stdin=other, stdout=other, stderr=other) as program:
         os.close(other)
         for text, interrupt, piece in TYPED:
-            if interrupt: program.send_signal(signal.SIGINT)
-            os.write(end, text.encode())
             shown = ""
-            while piece not in shown and select.select([end], [], [], 20)[0]: shown += os.read(end, 4096).decode()
-            if piece not in shown or " 53\r\n" in shown:
+
+            def shows(pattern):
+                nonlocal shown
+                while not re.search(pattern, shown) and select.select([end], [], [], 60)[0]:
+                    shown += os.read(end, 4096).decode()
+                return re.search(pattern, shown)
+
+            if interrupt:
+                program.send_signal(signal.SIGINT)
+                shows("\r\n")  # what is typed before that belongs to the interrupted line
+                shown = ""
+            os.write(end, text.encode())
+            if not shows(re.escape(piece) + r"\(1 row, .* ms\)\r\n") or " 53\r\n" in shown:
                 print(f"At a terminal, {text!r}\n  shows {shown!r}")
                 program.kill()
                 return False
