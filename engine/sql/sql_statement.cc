@@ -15,6 +15,7 @@
 #include "engine/server/cursor/table_cursor.h"
 #include "engine/server/session/server_session.h"
 #include "engine/sql/expression/parameter.h"
+#include "engine/sql/known_texts.h"
 #include "engine/sql/routine/session_statements.h"
 #include "engine/sql/sql_engine.h"
 #include "engine/sql/table/explicit_transaction.h"
@@ -97,34 +98,43 @@ ErrorCode TnxSqlStatement::DoPrepare(TnxStatementType type, std::string_view tex
 }
 
 void TnxSqlStatement::PrepareText() {
-  block_ = ParseSqlText(text_, SyntaxErrorForm::kWithFoundToken);
-  block_->owner = this;
+  if (RunsOnce()) prepared_ = KnownTexts::Of(ServerDatabase()).Find(text_);
+  if (prepared_) {
+    database_ = &prepared_->context->Database();
+    return;
+  }
+  const auto text = std::make_shared<PreparedText>(*this);
+  text->block = ParseSqlText(text_, SyntaxErrorForm::kWithFoundToken);
   TnxServerSession& session = ServerDatabase().ServerSession();
   // Sets passwords before the proxy is made, since that opens the encrypted tables of the routines.
-  for (const auto& statement : block_->statements) {
+  for (const auto& statement : text->block->statements) {
     const auto* passwords = dynamic_cast<TnxSqlSetPasswords*>(&*statement);
     if (passwords == nullptr) break;
     passwords->ApplyTo(session);
   }
   if (database_ == nullptr) database_ = &ProxyOf(ServerDatabase());
-  context_ = std::make_unique<TnxSqlContext>(database_, session.ClientDefaultLocale());
-  const StatementTables::Run run(statement_tables_, *database_);
-  block_->Simplify(*context_);
-  block_->BindAndPrepare(*context_);
+  text->context = std::make_unique<TnxSqlContext>(database_, session.ClientDefaultLocale());
+  const StatementTables::Run run(text->tables, *database_);
+  text->block->Simplify(*text->context);
+  text->block->BindAndPrepare(*text->context);
+  prepared_ = text;
+  if (!RunsOnce()) KnownTexts::Of(ServerDatabase()).Add(text_, text);
 }
 
 void TnxSqlStatement::PrepareStoredProc() {
   if (database_ == nullptr) database_ = &ProxyOf(ServerDatabase());
-  const StatementTables::Run run(statement_tables_, *database_);
+  const auto text = std::make_shared<PreparedText>(*this);
+  const StatementTables::Run run(text->tables, *database_);
   procedure_ = LoadProcedure(*database_, text_);
-  context_ = std::make_unique<TnxSqlContext>(database_, nullptr);
-  context_->parameters.resize(procedure_->parameters.Count());
+  text->context = std::make_unique<TnxSqlContext>(database_, nullptr);
+  text->context->parameters.resize(procedure_->parameters.Count());
+  prepared_ = text;
 }
 
 void TnxSqlStatement::LoadStoredProc() {
   procedure_.reset();
   auto procedure = LoadProcedure(*database_, text_);
-  if (procedure->parameters.Count() != context_->parameters.size()) {
+  if (procedure->parameters.Count() != prepared_->context->parameters.size()) {
     throw EnxInternalSQLException(
         fmt::format("The procedure {} has got other parameters. Prepare it again", text_));
   }
@@ -134,7 +144,7 @@ void TnxSqlStatement::LoadStoredProc() {
 ErrorCode TnxSqlStatement::DoSetParams(const TnxSqlParamList& params, TnxStream* stream) {
   try {
     NotifyBefore(eaStatementSetParams, &params, stream);
-    if (!context_) return ErrorCode::kNotApplicable;
+    if (!prepared_) return ErrorCode::kNotApplicable;
     SetParameters(params);
   } catch (...) {
     return asoConvertException();
@@ -144,19 +154,20 @@ ErrorCode TnxSqlStatement::DoSetParams(const TnxSqlParamList& params, TnxStream*
 }
 
 void TnxSqlStatement::SetParameters(const TnxSqlParamList& params) {
-  std::vector<TypedValue>& values = context_->parameters;
-  const size_t count = block_ ? static_cast<size_t>(block_->parameter_count) : values.size();
+  prepared_->BringValuesOf(*this);
+  std::vector<TypedValue>& values = prepared_->context->parameters;
+  const size_t count = prepared_->ParameterCount();
   CheckMostParameters(params.size(), count, "set");
   // The others would keep the values of the run before.
-  if (block_) CheckParameterCount(params.size(), count);
+  if (!RunsProcedure()) CheckParameterCount(params.size(), count);
   if (params.empty()) return;
-  if (values.empty()) statement_tables_.Outdate();
+  if (values.empty()) prepared_->tables.Outdate();
   values.resize(count);
   for (size_t i = 0; i < params.size(); ++i) {
     TypedValue value = ValueOfParameter(params[i]);
     // What is bound depends on the types of the values, and the size of a column on the longest.
     value.size = std::max(values[i].size, LengthOf(value.value));
-    if (value.type != values[i].type || value.size > values[i].size) statement_tables_.Outdate();
+    if (value.type != values[i].type || value.size > values[i].size) prepared_->tables.Outdate();
     values[i] = std::move(value);
   }
 }
@@ -181,7 +192,7 @@ ErrorCode TnxSqlStatement::DoExec(std::shared_ptr<TnxAbstractCursor>& cursor, Tn
     failure = std::current_exception();
     code = ReportFailure(message);
   }
-  if (block_) block_->log.Clear();
+  if (prepared_ && prepared_->block) prepared_->block->log.Clear();
   if (code == ErrorCode::kSuccess) NotifyAfter(eaStatementExec, &cursor, open_mode, stream);
   if (log_row) {
     engine_.StatementTable().LogStatementEnd(log_row, code, message);
@@ -198,7 +209,7 @@ ErrorCode TnxSqlStatement::DoExec(std::shared_ptr<TnxAbstractCursor>& cursor, Tn
 
 void TnxSqlStatement::Execute(std::shared_ptr<TnxAbstractCursor>& cursor, TnxOpenMode open_mode,
                               TnxStream* stream) {
-  if (!context_) throw Refusal(ErrorCode::kNotApplicable);
+  if (!prepared_) throw Refusal(ErrorCode::kNotApplicable);
   const KeepThreadTimeout keep;
   uint32_t reduce_after = 0;
   if (std::string option;
@@ -218,11 +229,18 @@ void TnxSqlStatement::Execute(std::shared_ptr<TnxAbstractCursor>& cursor, TnxOpe
 }
 
 void TnxSqlStatement::Run(StatementResult& result) {
-  const StatementTables::Run run(statement_tables_, *database_);
+  if (prepared_->runs) throw Refusal(ErrorCode::kSystemReentered);
+  prepared_->BringValuesOf(*this);
+  const std::shared_ptr<PreparedText> running = prepared_;
+  running->runs = true;
+  const ScopeExit ended([&] { running->runs = false; });
+  const StatementTables::Run run(prepared_->tables, *database_);
   if (!RunsProcedure()) {
-    CheckParameterCount(context_->parameters.size(), static_cast<size_t>(block_->parameter_count));
-    if (run.Outdated()) block_->ClearBinding();
-    return block_->Execute(*context_, result);
+    CheckParameterCount(prepared_->context->parameters.size(), prepared_->ParameterCount());
+    TnxSqlBlock& block = *prepared_->block;
+    if (run.Outdated()) block.ClearBinding();
+    block.owner = this;
+    return block.Execute(*prepared_->context, result);
   }
   if (run.Outdated() || !procedure_) LoadStoredProc();
   // If the procedure leaves a transaction open, it is rolled back. Otherwise the client's next
@@ -231,7 +249,7 @@ void TnxSqlStatement::Run(StatementResult& result) {
   const ScopeExit end_transaction([&transaction, before = transaction.IsOpen()] {
     if (!before) IgnoreFailure([&] { transaction.RollBack(ExplicitTransaction::Owner::kText); });
   });
-  return procedure_->ExecuteProcedure(*database_, nullptr, context_->parameters, result);
+  return procedure_->ExecuteProcedure(*database_, nullptr, prepared_->context->parameters, result);
 }
 
 void TnxSqlStatement::WriteReply(const StatementResult& result, TnxStream& stream) {
@@ -247,7 +265,7 @@ void TnxSqlStatement::WriteReply(const StatementResult& result, TnxStream& strea
     if (version >= 20000) WriteNumber<int32_t>(stream, rows->sbcGetIndexID());
   }
   WriteCount(stream, result.records_read);
-  const std::vector<std::string>& lines = context_->Log().Lines();
+  const std::vector<std::string>& lines = prepared_->context->Log().Lines();
   WriteCount(stream, std::ssize(lines));
   for (const std::string& line : lines) WriteText(stream, line);
   stream.Seek(mark, TnxStream::Origin::kStart);
@@ -256,21 +274,21 @@ void TnxSqlStatement::WriteReply(const StatementResult& result, TnxStream& strea
 void TnxSqlStatement::WriteDescription(const TnxServerBaseCursor& rows, int32_t version,
                                        TnxStream& stream) {
   auto dictionary = rows.SharedDictionary();
-  if (dictionary != described_ || version != described_for_) {
-    described_ = nullptr;
-    description_.Clear();
-    dictionary->WriteToStream(description_, version);
-    described_ = std::move(dictionary);
-    described_for_ = version;
+  if (dictionary != prepared_->described || version != prepared_->described_for) {
+    prepared_->described = nullptr;
+    prepared_->description.Clear();
+    dictionary->WriteToStream(prepared_->description, version);
+    prepared_->described = std::move(dictionary);
+    prepared_->described_for = version;
   }
-  stream.Write(description_.Memory());
+  stream.Write(prepared_->description.Memory());
 }
 
 ErrorCode TnxSqlStatement::ReportFailure(std::string& message) {
   const ErrorCode code = asoConvertException();
   message = GetLastConvertedException().message;
-  if (block_ && !block_->log.Lines().empty())
-    message += nxMakeCustomInfo("SqlLog", BreakMarks(CommaText(block_->log.Lines())));
+  if (prepared_ && prepared_->block && !prepared_->block->log.Lines().empty())
+    message += nxMakeCustomInfo("SqlLog", BreakMarks(CommaText(prepared_->block->log.Lines())));
   engine_.LogFailure(RunsProcedure() ? "Store procedure" : "Query", text_, code);
   return nxSetMessage(code, message);
 }
@@ -278,11 +296,12 @@ ErrorCode TnxSqlStatement::ReportFailure(std::string& message) {
 ErrorCode TnxSqlStatement::DoGetParams(TnxSqlParamList& params, TnxStream* stream) {
   try {
     NotifyBefore(eaStatementGetParams, &params, stream);
-    if (!context_) return ErrorCode::kNotApplicable;
+    if (!prepared_) return ErrorCode::kNotApplicable;
+    prepared_->BringValuesOf(*this);
     for (size_t i = 0; i < params.size(); ++i) {
       if (!GivesValueBack(params[i])) continue;
-      CheckMostParameters(i + 1, context_->parameters.size(), "get");
-      SetParameterData(params[i], context_->parameters[i].value);
+      CheckMostParameters(i + 1, prepared_->context->parameters.size(), "get");
+      SetParameterData(params[i], prepared_->context->parameters[i].value);
     }
     if (stream != nullptr) WriteParameters(params, *stream);
   } catch (...) {
@@ -299,25 +318,23 @@ void TnxSqlStatement::DoEnd() noexcept {
 }
 
 void TnxSqlStatement::Unprepare() noexcept {
-  block_.reset();
   procedure_.reset();
-  context_.reset();
+  prepared_.reset();
 }
 
 void TnxSqlStatement::DescribeState(const Inside& /*inside*/,
                                     InxExceptionDataContainer& data) const {
   const std::string shown = HidePasswords(text_);
   data.AddString(RunsProcedure() ? "StoredProc" : "Source", shown);
-  const size_t count = procedure_ ? procedure_->parameters.Count()
-                       : block_   ? block_->parameter_count
-                                  : 0;
+  const size_t count = prepared_ ? prepared_->ParameterCount() : 0;
   // Leaves out the parameters if the text contains a password, since they may be a part of it.
-  if (count == 0 || !context_ || shown != text_) return;
+  if (count == 0 || !prepared_ || shown != text_) return;
   InxExceptionDataContainer& values = data.AddContainer("Params");
   for (size_t i = 0; i < count; ++i) {
     values.AddVariant(
         procedure_ ? procedure_->parameters[i].name.Text() : fmt::format("Param[{}]", i),
-        i < context_->parameters.size() ? context_->parameters[i].value : Variant());
+        i < prepared_->context->parameters.size() ? prepared_->context->parameters[i].value
+                                                  : Variant());
   }
 }
 

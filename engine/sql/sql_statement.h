@@ -5,9 +5,8 @@
 #include <vector>
 
 #include "engine/server/session/server_statement.h"
+#include "engine/sql/known_texts.h"
 #include "engine/sql/routine/procedure.h"
-#include "engine/sql/routine/script.h"
-#include "engine/sql/table/statement_tables.h"
 
 namespace nx {
 
@@ -54,18 +53,11 @@ class TnxSqlStatement final : public TnxServerStatement {
   TnxSqlEngine& engine_;
   TnxSqlDatabaseProxy* database_ = nullptr;
   std::string text_;  // or the name of the procedure
-  StatementTables statement_tables_;
-  std::unique_ptr<TnxSqlContext> context_;  // has the values of the parameters
-  // A prepared statement either has the block of its text or runs a stored procedure. The procedure
-  // is loaded again after a routine has changed.
-  [[nodiscard]] bool RunsProcedure() const { return context_ && !block_; }
-  std::unique_ptr<TnxSqlBlock> block_;
+  // Null before Prepare. One that runs a stored procedure has no block. The procedure is loaded
+  // again after a routine has changed.
+  std::shared_ptr<PreparedText> prepared_;
+  [[nodiscard]] bool RunsProcedure() const { return prepared_ && !prepared_->block; }
   std::unique_ptr<TnxSqlCREATEPROC> procedure_;
-  // What the last result was described by, and the bytes that say so. They serve until the
-  // statement binds anew.
-  std::shared_ptr<const TnxDataDictionary> described_;
-  int32_t described_for_ = 0;  // the client's version
-  TnxMemoryStream description_;
 };
 
 }  // namespace nx

@@ -38,6 +38,7 @@ ErrorCode TnxServerStatement::RunDirect(const DirectStatement& statement,
                                         std::shared_ptr<TnxAbstractCursor>& cursor,
                                         TnxStatementExecDirectPhase& phase) {
   using enum TnxStatementExecDirectPhase;
+  runs_once_ = true;
   TnxSqlParamList none;
   TnxSqlParamList& params = statement.params == nullptr ? none : *statement.params;
   ErrorCode result = ErrorCode::kSuccess;

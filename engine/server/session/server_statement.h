@@ -30,12 +30,16 @@ class TnxServerStatement : public TnxAbstractStatement {
   virtual ErrorCode DoExec(std::shared_ptr<TnxAbstractCursor>& cursor, TnxOpenMode open_mode,
                            TnxStream* stream) = 0;
   virtual ErrorCode DoGetParams(TnxSqlParamList& params, TnxStream* stream) = 0;
+  // True if the engine has made the statement for one run of a text, and ends it then.
+  [[nodiscard]] bool RunsOnce() const { return runs_once_; }
 
  private:
   friend class TnxServerDatabase;
 
   ErrorCode RunDirect(const DirectStatement& statement, std::shared_ptr<TnxAbstractCursor>& cursor,
                       TnxStatementExecDirectPhase& phase);
+
+  bool runs_once_ = false;
 };
 
 // Where a server engine gets its statements from. The server engine depends on it.

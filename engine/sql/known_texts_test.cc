@@ -1,0 +1,113 @@
+#include "engine/sql/known_texts.h"
+
+#include <gtest/gtest.h>
+
+#include <string>
+
+#include "engine/interface/abstract_session.h"
+#include "engine/server/session/server_database.h"
+#include "engine/sql/host/sql_testing.h"
+
+namespace nx {
+namespace {
+
+class KnownTextsTest : public SqlTest {
+ protected:
+  bool Knows(std::string_view text) {
+    return KnownTexts::Of(static_cast<TnxServerDatabase&>(*database)).Find(text) != nullptr;
+  }
+  // What a text gives that is sent to be run once, or that it is refused.
+  std::string Once(std::string_view text, const Query::Parameters& parameters = {}) try {
+    return Sql(text, parameters);
+  } catch (const EnxBaseException&) {
+    return "refused";
+  }
+};
+
+TEST_F(KnownTextsTest, AreThoseThatClientsHavePreparedAndThatOnlyTouchRows) {
+  Sql("CREATE TABLE t (id INT PRIMARY KEY)");
+  const struct {
+    std::string_view text;
+    bool known;
+  } cases[] = {
+      {"SELECT id FROM t", true},         {"INSERT INTO t VALUES (?)", true},
+      {"SELECT 1 FROM #DUMMY", false},    {"SELECT id FROM t; SELECT id FROM t", false},
+      {"CREATE TABLE u (id INT)", false},
+  };
+  for (const auto& [text, known] : cases) {
+    {
+      const Query first(*database, text);
+      const Query second(*database, text);
+      EXPECT_EQ(Knows(text), known) << text;
+    }
+    EXPECT_FALSE(Knows(text)) << text;
+  }
+}
+
+TEST_F(KnownTextsTest, MeanWhatTheyWouldMeanIfTheyWereNew) {
+  Sql("CREATE TABLE t (id INT PRIMARY KEY, name VARCHAR(9)); INSERT INTO t VALUES (1, 'one');"
+      "CREATE VIEW v AS SELECT 7 AS n FROM t;"
+      "CREATE TABLE hidden ENCRYPTION ENGINE 'nx1xDefault' ENCRYPT WITH 'key' (a INT)");
+  Sql("SET PASSWORDS ADD 'key'");
+  const struct {
+    std::string_view text, before, change, after;
+  } cases[] = {
+      {"SELECT n FROM v", "7", "DROP VIEW v; CREATE VIEW v AS SELECT 8 AS n FROM t", "8"},
+      {"SELECT n FROM v", "8", "DROP VIEW v", "refused"},
+      {"SELECT * FROM t", "1,one", "ALTER TABLE t ADD more INT", "1,one,-"},
+      {"SELECT name FROM t", "one", "DROP TABLE t; CREATE TABLE t (name INT)", ""},
+      {"SELECT COUNT(*) FROM t", "0", "INSERT INTO t VALUES (3)", "1"},
+      {"SELECT COUNT(*) FROM hidden", "0", "SET PASSWORDS REMOVE 'key'", "refused"},
+      {"UPDATE t SET name = '8'", "refused",
+       "#OPT::database::NONSTRICTASSIGNMENT='1' SELECT 1 FROM t", ""},
+      {"SELECT name FROM t", "8", "DROP TABLE t", "refused"},
+  };
+  for (const auto& [text, before, change, after] : cases) {
+    std::optional<Query> prepared;
+    if (before != "refused") prepared.emplace(*database, text);
+    for (int i = 0; i < 2; ++i) EXPECT_EQ(Once(text), before) << text;
+    Sql(change);
+    for (int i = 0; i < 2; ++i) EXPECT_EQ(Once(text), after) << text;
+  }
+}
+
+TEST_F(KnownTextsTest, LeaveEachStatementItsOwnValues) {
+  Sql("CREATE TABLE one (a INT); INSERT INTO one VALUES (1)");
+  constexpr std::string_view kText = "SELECT CAST(? AS VARCHAR(9)) FROM one";
+  const auto parameter = [](std::u16string_view value) {
+    return TnxSqlParamList{Query::Parameter(Variant(value)).Describe()};
+  };
+  std::shared_ptr<TnxAbstractStatement> prepared;
+  nxCheckErrorCode(database->StatementAlloc(prepared, 0));
+  nxCheckErrorCode(prepared->Prepare(TnxStatementType::stQuery, kText, nullptr));
+  nxCheckErrorCode(prepared->SetParams(parameter(u"own"), nullptr));
+  const auto run_prepared = [&] {
+    std::shared_ptr<TnxAbstractCursor> made;
+    nxCheckErrorCode(prepared->Exec(made, TnxOpenMode::omReadOnly, nullptr));
+    const Opened<TnxAbstractCursor> rows = made;
+    std::vector<std::byte> record = rows->RecordBufferAlloc();
+    nxCheckErrorCode(rows->RecordGetNext(TnxLockType::nxltNoLock, record));
+    return ToUtf8(rows->acGetFieldValue(record.data(), 0).ToText());
+  };
+  EXPECT_EQ(Once(kText, {Variant(7)}), "7");
+  EXPECT_EQ(Once(kText, {Variant(u"other")}), "other");
+  EXPECT_EQ(run_prepared(), "own");
+  nxCheckErrorCode(prepared->SetParams(parameter(u"new"), nullptr));
+  EXPECT_EQ(Once(kText, {Variant(u"other")}), "other");
+  EXPECT_EQ(run_prepared(), "new");
+  nxCheckErrorCode(prepared->Close());
+  EXPECT_EQ(Once(kText, {Variant(u"later")}), "later");
+}
+
+// Nobody waits for a text that rests.
+TEST_F(KnownTextsTest, HoldNoTableThatOthersWant) {
+  Sql("CREATE TABLE t (id INT PRIMARY KEY)");
+  const Query prepared(*database, "SELECT id FROM t");
+  Sql("SELECT id FROM t");
+  const auto other = Connect();
+  EXPECT_EQ(other->TableDelete("t", ""), ErrorCode::kSuccess);
+  EXPECT_EQ(Once("SELECT id FROM t"), "refused");
+}
+
+}  // namespace
+}  // namespace nx
