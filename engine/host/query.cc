@@ -84,14 +84,11 @@ void Query::Execute(const Parameters& parameters) {
   cursor_ = {};
   columns_.clear();
   // Without values of its own, this run would get those of the run before.
-  if (!parameters.list_.empty() || has_values_) {
-    nxCheckErrorCode(statement_->SetParams(parameters.list_, nullptr));
-    has_values_ = true;
-  }
-
+  has_values_ |= !parameters.list_.empty();
   reply_.Clear();
   std::shared_ptr<TnxAbstractCursor> cursor;
-  nxCheckErrorCode(statement_->Exec(cursor, open_mode_, &reply_));
+  nxCheckErrorCode(has_values_ ? statement_->ExecWith(parameters.list_, cursor, open_mode_, &reply_)
+                               : statement_->Exec(cursor, open_mode_, &reply_));
   TakeResult(std::move(cursor));
 }
 

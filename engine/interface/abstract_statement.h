@@ -21,6 +21,14 @@ class TnxAbstractStatement : public TnxAbstractTimeoutObject {
   // Rows come as a cursor, which is the caller's to close; otherwise it is null.
   virtual ErrorCode Exec(std::shared_ptr<TnxAbstractCursor>& cursor, TnxOpenMode open_mode,
                          TnxStream* stream) = 0;
+  // Executes with these values, one for each parameter: a single trip where the engine is remote.
+  // They are for this run alone, so Exec and GetParams need others first.
+  virtual ErrorCode ExecWith(const TnxSqlParamList& params,
+                             std::shared_ptr<TnxAbstractCursor>& cursor, TnxOpenMode open_mode,
+                             TnxStream* stream) {
+    const ErrorCode code = SetParams(params, nullptr);
+    return code == ErrorCode::kSuccess ? Exec(cursor, open_mode, stream) : code;
+  }
   virtual ErrorCode GetParams(TnxSqlParamList& params, TnxStream* stream) = 0;
 
   void FillExceptionData(InxExceptionDataContainer& data) const final {

@@ -302,7 +302,7 @@ TEST_F(RemoteCursorTest, QueriesTakeFewTrips) {
   front.Trips();
   query.Execute({Variant(2)});
   EXPECT_EQ(RowsText(query), "2");
-  EXPECT_THAT(front.Trips(), ElementsAre(0x403, 0x402, 0x381));
+  EXPECT_THAT(front.Trips(), ElementsAre(0x242, 0x381));
   EXPECT_EQ(RunSql(far.Database(), "UPDATE Notes SET Value = 0"), "");
   EXPECT_THAT(front.Trips(), ElementsAre(0x242));
   EXPECT_EQ(RunSql(far.Database(), "SELECT SUM(Value) FROM Notes"), "0");

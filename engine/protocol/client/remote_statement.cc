@@ -1,9 +1,11 @@
 #include "engine/protocol/client/remote_statement.h"
 
+#include <algorithm>
 #include <array>
 #include <optional>
 
 #include "engine/base/scope_exit.h"
+#include "engine/base/text.h"
 #include "engine/interface/statement_parameters.h"
 #include "engine/protocol/client/remote_cursor.h"
 #include "engine/protocol/client/remote_database.h"
@@ -18,6 +20,18 @@ using message::Parameters;
 
 void Empty(TnxStream* stream) {
   if (auto* const memory = dynamic_cast<TnxMemoryStream*>(stream)) memory->Clear();
+}
+
+// True for a single query or change without switches and temporary tables. Others would have to be
+// prepared anew each time.
+bool IsKnownToServer(std::string_view text) {
+  constexpr size_t kLongest = 4096;
+  constexpr std::string_view kVerbs[] = {"SELECT", "INSERT", "UPDATE", "DELETE"};
+  text = Trim(text);
+  return text.size() <= kLongest && text.find_first_of("#;") == text.npos &&
+         std::ranges::any_of(kVerbs, [&](std::string_view verb) {
+           return EqualIgnoringAsciiCase(text.substr(0, verb.size()), verb);
+         });
 }
 
 // Copies the output into the caller's stream. Afterwards that stands at the same position of the
@@ -59,6 +73,8 @@ ErrorCode TnxRemoteStatement::Prepare(TnxStatementType type, std::string_view te
                                       TnxStream* stream) {
   message::Prepare reply{type, text};
   const ErrorCode code = Ask(reply, eaStatementPrepare, type, text, stream);
+  const bool known = code == kSuccess && type == TnxStatementType::stQuery && IsKnownToServer(text);
+  known_text_ = known ? text : std::string_view();
   Empty(stream);
   Deliver(reply.output, stream);
   return code;
@@ -80,16 +96,53 @@ ErrorCode TnxRemoteStatement::Exec(std::shared_ptr<TnxAbstractCursor>& cursor,
     const auto run = [&] {
       message::Exec reply{open_mode};
       const ErrorCode code = Send(reply);
-      const ScopeExit deliver([&] { IgnoreFailure([&] { Deliver(reply.output, stream); }); });
-      if (code == kSuccess)
-        cursor = RowsOf(reply.output, [&](Handle id) {
-          return Make<TnxRemoteCursor>(Made(id), Database(), Timeout(), "", reply.output,
-                                       std::nullopt);
-        });
-      return code;
+      return Finish(code, reply.output, cursor, stream);
     };
     return Announced(run, eaStatementExec, &cursor, open_mode, stream);
   });
+}
+
+ErrorCode TnxRemoteStatement::ExecWith(const TnxSqlParamList& params,
+                                       std::shared_ptr<TnxAbstractCursor>& cursor,
+                                       TnxOpenMode open_mode, TnxStream* stream) {
+  if (known_text_.empty() || has_settings_ || ExtendersWant(eaStatementSetParams) ||
+      ExtendersWant(eaStatementExec))
+    return RemoteTimed::ExecWith(params, cursor, open_mode, stream);
+  cursor = nullptr;
+  Empty(stream);
+  return InSessionUntimed([&] {
+    message::StatementExecDirect reply{Timeout(),
+                                       TnxStatementType::stQuery,
+                                       known_text_,
+                                       {params, Parameters::kWithKinds},
+                                       open_mode};
+    const Handle database = static_cast<const TnxRemoteDatabase&>(Database()).RemoteID();
+    const ErrorCode code =
+        link_->Ask({ObjectKind::kDatabase, database, RemoteThreadPriority()}, reply);
+    return Finish(code, reply.executed, cursor, stream);
+  });
+}
+
+ErrorCode TnxRemoteStatement::Finish(ErrorCode code, TnxMemoryStream& output,
+                                     std::shared_ptr<TnxAbstractCursor>& cursor,
+                                     TnxStream* stream) {
+  const ScopeExit deliver([&] { IgnoreFailure([&] { Deliver(output, stream); }); });
+  if (code != kSuccess) return code;
+  cursor = RowsOf(output, [&](Handle id) {
+    return Make<TnxRemoteCursor>(Made(id), Database(), Timeout(), "", output, std::nullopt);
+  });
+  return code;
+}
+
+ErrorCode TnxRemoteStatement::esoOptionSet(std::string_view name, std::string_view value) {
+  has_settings_ = true;
+  return RemoteTimed::esoOptionSet(name, value);
+}
+
+HResult TnxRemoteStatement::CreateInstanceFor(std::string_view path, const InstanceRequest& request,
+                                              std::shared_ptr<InxInterface>& instance) {
+  has_settings_ = true;
+  return RemoteTimed::CreateInstanceFor(path, request, instance);
 }
 
 ErrorCode TnxRemoteStatement::GetParams(TnxSqlParamList& params, TnxStream* stream) {
