@@ -124,9 +124,8 @@ TEST(NetworkThreadsTest, ACancelEndsACallThatWaitsAtTheServer) {
   // Once the server has been busy with the client's session for some time.
   std::jthread canceller([&] {
     int looks = 0;
-    const auto is_busy = [&](const std::shared_ptr<TnxAbstractSession>& session) {
-      TnxStrings options;
-      return CodeOf([&] { (void)session->OptionList(options); }) == kSystemReentered;
+    const auto is_busy = [](const std::shared_ptr<TnxAbstractSession>& session) {
+      return session->Lock().Holder() != nullptr;  // entering it would get in the client's way
     };
     EXPECT_TRUE(ComesTrue([&] {
       looks = std::ranges::any_of(server.engine.Sessions(), is_busy) ? looks + 1 : 0;
