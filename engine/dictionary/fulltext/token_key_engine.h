@@ -34,6 +34,8 @@ class TokenKeyEngine : public TnxBaseKeyEngine {
     return token_order_(a, b, SegmentOrder::kWhole);
   }
 
+  // A record has a key for each of its tokens, and may have none.
+  [[nodiscard]] bool HasAllRecords() const override { return false; }
   void ClearKey(std::byte* key) const override;
 
   [[nodiscard]] FieldSlot SlotAt(int32_t field) const override;

@@ -60,6 +60,7 @@ TEST_F(TokenKeyEngineTest, KeysOfTheTableCountByTheirTokenAlone) {
   main_.Locale = 0x0405;
   main_.Flags = kIgnoreCase;
   const TnxMainIndexTokenKeyEngine engine(main_);
+  EXPECT_FALSE(engine.HasAllRecords());
   const auto compare = [&](const Key& a, const Key& b, uint32_t length = 0) {
     return engine.CompareKey(a.data(), b.data(), 0, length);
   };

@@ -79,12 +79,17 @@ TnxCompKeyEngine::TnxCompKeyEngine(const TnxBaseKeyDescriptor& descriptor)
                        part.field.Builder().terminator});
 }
 
+bool TnxCompKeyEngine::HasAllRecords() const {
+  return filter_ == nullptr && std::ranges::none_of(parts_, [](const Part& part) {
+           return part.filter_null || part.filter_non_null;
+         });
+}
+
 // True if a key is a plain copy of its fields. Then the index must not leave out any record, and
 // all null flags must fit into one byte.
 bool TnxCompKeyEngine::CanCopy() const {
-  return filter_ == nullptr && null_bytes_ <= 1 &&
-         std::ranges::all_of(parts_, [](const Part& part) {
-           return part.field.Builder().only_copies && !part.filter_null && !part.filter_non_null;
+  return HasAllRecords() && null_bytes_ <= 1 && std::ranges::all_of(parts_, [](const Part& part) {
+           return part.field.Builder().only_copies;
          });
 }
 

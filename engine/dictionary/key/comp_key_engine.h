@@ -22,6 +22,7 @@ class TnxCompKeyEngine final : public TnxBaseKeyEngine {
 
   explicit TnxCompKeyEngine(const TnxBaseKeyDescriptor& descriptor);
 
+  [[nodiscard]] bool HasAllRecords() const override;
   void ClearKey(std::byte* key) const override;
   ErrorCode BuildKey(const std::byte* record, int64_t ref, std::byte* key,
                      bool ignore_filters) const override;

@@ -51,6 +51,9 @@ class TnxBaseKeyEngine : public InxFieldsSource, public InxExceptionData {
   // The index can be built anew from the table's records.
   [[nodiscard]] virtual bool SupportsReindex() const { return true; }
 
+  // True if the index has one key for each record of its table.
+  [[nodiscard]] virtual bool HasAllRecords() const { return filter_ == nullptr; }
+
   // Every field null.
   virtual void ClearKey(std::byte* key) const = 0;
   // Returns kNotIndexed when the index leaves the record out, by its filter or for a null, unless

@@ -316,7 +316,7 @@ class TnxServerTableCursor final : public TnxServerBaseCursor, public InxTableCu
                      RecordBatchTaker take);
   ErrorCode LightRecNoGet(uint32_t& number, bool flip_order);
   ErrorCode LightRecNoSet(uint32_t number, bool flip_order, RefNr& ref);
-  [[nodiscard]] uint32_t StoredCount(TnxRecordCountOption option, bool& exact);
+  [[nodiscard]] uint32_t StoredCount(TnxRecordCountOption option, bool estimate, bool& exact);
 
   std::unique_ptr<TableUse> use_;
   std::shared_ptr<ResultRows> result_;

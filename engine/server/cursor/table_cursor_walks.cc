@@ -223,16 +223,30 @@ ErrorCode TnxServerTableCursor::LightRecNoSet(uint32_t number, bool flip_order, 
 
 // Counts
 
-// What the table or the index has counted, and whether that is the answer.
-uint32_t TnxServerTableCursor::StoredCount(TnxRecordCountOption option, bool& exact) {
+// What the table or the index has counted, and whether that is the answer. Where they disagree, one
+// of them is damaged, or was left so by an older engine; then the records are counted, unless an
+// estimate will do.
+uint32_t TnxServerTableCursor::StoredCount(TnxRecordCountOption option, bool estimate,
+                                           bool& exact) {
   const CursorPosition::Engine* index =
       option == rcoTotalRecordCount ? nullptr : Position().Index();
   exact = !(option >= rcoServerFilteredKeyCount && HasFilters()) &&
           !(option >= rcoRangedKeyCount && position_.HasRange());
   if (use_ == nullptr) return result_->rows.Count();
-  const Reading reading(*this, ContentUse::kOneRow);
-  return index != nullptr ? index->GetKeyCount(reading.Transaction())
-                          : Table().RecordEngine().GetRecordCount(reading.Transaction());
+  {
+    const Reading reading(*this, ContentUse::kOneRow);
+    if (estimate || (index != nullptr && !index->KeyEngine().HasAllRecords()))
+      return index != nullptr ? index->GetKeyCount(reading.Transaction())
+                              : Table().RecordEngine().GetRecordCount(reading.Transaction());
+    if (const auto counted = Table().CountedRecords(reading.Transaction())) return *counted;
+  }
+  const Reading reading(*this);
+  uint32_t count = 0;
+  Table().RecordEngine().IterateBatches(reading.Transaction(), {}, [&](RecordBatch& batch) {
+    count += batch.Count();
+    return true;
+  });
+  return count;
 }
 
 ErrorCode TnxServerTableCursor::sbcGetRecordCount(TnxRecordCountOption option, uint32_t& count,
@@ -248,7 +262,7 @@ ErrorCode TnxServerTableCursor::sbcGetRecordCount(TnxRecordCountOption option, u
     return ErrorCode::kSuccess;
   }
   bool exact = false;
-  count = StoredCount(option, exact);
+  count = StoredCount(option, estimate, exact);
   if (exact) return ErrorCode::kSuccess;
   if (estimate && position_.Index() != nullptr) {
     count = position_.Index()->EstimateRecordCount(Reading(*this).Transaction(), Selection());
@@ -295,7 +309,7 @@ ErrorCode TnxServerTableCursor::GetRecordCountExAsync(TnxRecordCountOption optio
   uint32_t count = 0;
   bool exact = false;
   const ErrorCode error = InSession([&] {
-    count = StoredCount(option, exact);
+    count = StoredCount(option, /*estimate=*/false, exact);
     has_count_task_ |= !exact;
   });
   if (IsError(error)) return error;

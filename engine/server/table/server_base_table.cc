@@ -146,6 +146,18 @@ ErrorCode TnxServerBaseTable::sbtCheckRecRev(const std::byte* old_record,
   return ErrorCode::kSuccess;
 }
 
+std::optional<uint32_t> TnxServerBaseTable::CountedRecords(
+    const TnxBaseTransaction* transaction) const {
+  const BlockScope scope;
+  const uint32_t count = records_->GetRecordCount(transaction);
+  for (uint32_t i = 0; indices_ != nullptr && i < indices_->IndexCount(); ++i) {
+    const TnxStaticKeyBstarTreeIndexEngine& index = indices_->Index(i);
+    if (index.KeyEngine().HasAllRecords() && index.GetKeyCount(transaction) != count)
+      return std::nullopt;
+  }
+  return count;
+}
+
 TnxLSN TnxServerBaseTable::sbtCurrentLSN(const TnxBaseTransaction* transaction) const {
   const BlockScope scope;
   return block_access_.front().CurrentLSN(transaction);

@@ -86,7 +86,11 @@ class TnxServerBaseTable : public TnxExtendableServerObject {
   // one.
   ErrorCode sbtCheckRecRev(const std::byte* old_record, std::byte* new_record) const;
 
-  // Both under a ContentLock, with its transaction.
+  // All under a ContentLock, with its transaction.
+
+  // How many records the table has. Nothing unless its header and all indices that leave out no
+  // record have counted the same.
+  [[nodiscard]] std::optional<uint32_t> CountedRecords(const TnxBaseTransaction* transaction) const;
   [[nodiscard]] TnxLSN sbtCurrentLSN(const TnxBaseTransaction* transaction) const;
   [[nodiscard]] TnxServerTableStats Stats(const TnxBaseTransaction* transaction) const;
 

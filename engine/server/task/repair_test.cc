@@ -4,6 +4,7 @@
 #include <optional>
 #include <thread>
 
+#include "engine/base/error_testing.h"
 #include "engine/dictionary/descriptor/storage_descriptors.h"
 #include "engine/server/table/lock_wait.h"
 #include "engine/server/tables_testing.h"
@@ -45,13 +46,27 @@ class RepairThreadsTest : public testing::Test {
     EXPECT_EQ(tables_->Insert("T:Marks", "5"), kSuccess);
   }
 
-  // Changes the main file from the first place that has the name.
-  void Damage(std::string_view name, FunctionRef<void(std::byte* place)> change) {
+  // Stops the engine, changes the disk, and starts it.
+  void Damage(FunctionRef<void(Disk& disk)> change) {
     tables_.reset();
     Disk disk = system_->Now();
-    change(Find(disk, "/db/T.nx1", name));
+    change(disk);
     system_.emplace(std::move(disk));
     tables_.emplace("/db");
+  }
+  // Changes the main file from the first place that has the name.
+  void Damage(std::string_view name, FunctionRef<void(std::byte* place)> change) {
+    Damage([&](Disk& disk) { change(Find(disk, "/db/T.nx1", name)); });
+  }
+  // Of the index on ID, which comes behind the one that every table has.
+  void SetCounter(size_t array, uint32_t value) {
+    Damage([&](Disk& disk) {
+      std::vector<std::byte>& file = disk.at("/db/T.idx");
+      for (size_t at = 0; at < file.size(); at += 4096)
+        if (Load<uint32_t>(file, at) == kIndexSignature &&
+            index_page::Type(&file[at]) == IndexPageType::kCounters)
+          index_counters::Set(&file[at], array, 1, value);
+    });
   }
   void Rename(std::string_view name, std::string_view to) {
     Damage(name, [&](std::byte* place) { std::ranges::copy(std::as_bytes(std::span(to)), place); });
@@ -77,6 +92,24 @@ TEST_F(RepairThreadsTest, ARebuildMendsAnIndexOrLeavesTheOldOne) {
   EXPECT_EQ(Rebuild("Name"), kKeyViolation);
   EXPECT_THAT(tables_->Read("T", "Name"),
               ElementsAre("2|Bara|b", "3|Cyril|c", "4|Dana|NULL", "1|Bara|a"));
+}
+
+// An index that counts keys and has no root is damaged, not empty.
+TEST_F(RepairThreadsTest, AnIndexThatHasLostItsRootCanBeRebuilt) {
+  SetCounter(index_counters::kRoots, kNoBlock);
+  EXPECT_EQ(CodeOf([&] { (void)tables_->Read("T", "ID"); }), kNotAnIndexBlock);
+  EXPECT_EQ(tables_->Insert("T", "5|Eva|e"), kNotAnIndexBlock);
+  EXPECT_EQ(Rebuild("ID"), kSuccess);
+  EXPECT_EQ(tables_->Read("T", "ID"), tables_->Read("T"));
+}
+
+TEST_F(RepairThreadsTest, RecordsAreCountedAnewWhereTableAndIndexDisagree) {
+  SetCounter(index_counters::kKeyCounts, 3);
+  for (const char* index : {"", "ID", "Name"}) {
+    uint32_t records = 0;
+    EXPECT_EQ(tables_->Open("T", index)->GetRecordCount(records, /*estimate=*/false), kSuccess);
+    EXPECT_EQ(records, 4U) << index;
+  }
 }
 
 TEST_F(RepairThreadsTest, RecoverySetsAsideWhatTheTableWouldRefuse) {

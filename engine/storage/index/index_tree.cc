@@ -161,7 +161,11 @@ template <typename ChooseItem>
 IndexWalk IndexTree::Descend(const TnxBaseTransaction* transaction, ChooseItem choose_item,
                              Way* way) const {
   TnxBlockNumber number = Counter(transaction, index_counters::kRoots);
-  if (number == kNoBlock) return IndexWalk(*this, transaction);
+  if (number == kNoBlock) {
+    // An index that counts keys and has no root is damaged, not empty.
+    if (Counter(transaction, index_counters::kKeyCounts) != 0) RaiseInvalidPage(home_.counters);
+    return IndexWalk(*this, transaction);
+  }
   for (uint32_t depth = 0; depth < Way::kMaxDepth; ++depth) {
     const std::byte* page = ReadPage(transaction, number);
     const uint32_t item = choose_item(page);

@@ -117,6 +117,7 @@ void TnxSimpleIndicesEngine::CreateIndex(TnxBaseTransaction& transaction) {
   std::byte* block = ChangeBlock(file, transaction, counters, ID(), kIndexBlock).data();
   index_counters::SetKeyLength(block, number, key_length);
   index_counters::Set(block, index_counters::kRoots, number, kNoBlock);
+  index_counters::Set(block, index_counters::kKeyCounts, number, 0);
 }
 
 void TnxSimpleIndicesEngine::AddIndex(TnxBaseTransaction& transaction, uint32_t number) {

@@ -73,7 +73,8 @@ bool ChainedRecordEngine::LostBlockOf(const TnxBaseTransaction* transaction, Ref
 }
 
 // To the following data block, or from outside the chain to its first one; false at the end. A
-// block whose links disagree is refused: its chain would lose records or run in a circle.
+// block whose links disagree is refused: its chain would lose records or run in a circle. So is one
+// whose count is wrong.
 bool ChainedRecordEngine::ToNextBlock(const TnxBaseTransaction* transaction, bool forward,
                                       Position& at, BlockScope* renewed) const {
   const size_t first = forward ? record_header::kFirstBlock : record_header::kLastBlock;
@@ -85,7 +86,8 @@ bool ChainedRecordEngine::ToNextBlock(const TnxBaseTransaction* transaction, boo
     renewed->Renew();
   }
   const Bytes block = ReadDataBlock(transaction, MakeRef(next, 1));
-  if (LinkOf(block, !forward) != at.number) RaiseInvalidBlock(file_, kind_, next);
+  if (LinkOf(block, !forward) != at.number || !CountsRight(block))
+    RaiseInvalidBlock(file_, kind_, next);
   at = {next, 0, block};
   return true;
 }

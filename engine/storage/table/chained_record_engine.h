@@ -68,6 +68,9 @@ class ChainedRecordEngine : public TnxBaseRecordEngine {
   virtual Bytes ReadDataBlock(const TnxBaseTransaction* transaction, RefNr ref) const = 0;
   virtual MutableBytes DirtyDataBlock(TnxBaseTransaction& transaction, RefNr ref) = 0;
   [[nodiscard]] virtual uint32_t RecordsIn(Bytes block) const = 0;
+  // False if the number that the block gives isn't what it holds: a walk would lose records, or
+  // meet deleted ones.
+  [[nodiscard]] virtual bool CountsRight(Bytes block) const = 0;
   // The place of the block's next record, or 0.
   [[nodiscard]] virtual uint32_t NextPlace(const Position& from, bool forward) const = 0;
   // The buffer as for ReadRecord.

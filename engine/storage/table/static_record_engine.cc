@@ -68,6 +68,7 @@ class TnxStaticRecordEngine final : public ChainedRecordEngine {
     return ChangeBlock(file_, transaction, RefBlock(ref), ID(), kDataBlock);
   }
   uint32_t RecordsIn(Bytes block) const override { return Load<uint16_t>(block, kRecordCount); }
+  bool CountsRight(Bytes block) const override;
   uint32_t NextPlace(const Position& from, bool forward) const override;
   const std::byte* RecordAt(const TnxBaseTransaction*, const Position& at,
                             std::byte*) const override {
@@ -87,6 +88,21 @@ class TnxStaticRecordEngine final : public ChainedRecordEngine {
   uint32_t slot_size_;
   uint32_t first_slot_;  // where it begins
 };
+
+// The bits of up to 64 slots from `first` on, which counts from 0 and is a multiple of 64. Behind
+// the last slot's bit stands something else.
+uint64_t BitsInUse(const std::byte* bits, uint32_t first, uint32_t slots) {
+  if (first >= slots) return 0;
+  const auto word = Load<uint64_t>(bits + first / 8);
+  return slots - first < 64 ? word & ~(~uint64_t{0} << (slots - first)) : word;
+}
+
+bool TnxStaticRecordEngine::CountsRight(Bytes block) const {
+  uint32_t count = 0;
+  for (uint32_t first = 0; first < slots_; first += 64)
+    count += static_cast<uint32_t>(std::popcount(BitsInUse(&block[kInUse], first, slots_)));
+  return count == RecordsIn(block);
+}
 
 // The slots in use, taken from a whole word of their bits at a time.
 template <bool kUp>
@@ -116,12 +132,7 @@ class TnxStaticRecordEngine::Places {
   }
 
  private:
-  // Behind the last slot's bit stands something else.
-  [[nodiscard]] uint64_t Word() const {
-    if (first_ >= slots_) return 0;
-    const uint64_t bits = Load<uint64_t>(words_ + first_ / 8);
-    return slots_ - first_ < 64 ? bits & ~(~uint64_t{0} << (slots_ - first_)) : bits;
-  }
+  [[nodiscard]] uint64_t Word() const { return BitsInUse(words_, first_, slots_); }
 
   const std::byte* words_;
   uint32_t slots_;

@@ -98,6 +98,9 @@ class TnxVariableRecordEngine final : public ChainedRecordEngine, private TnxHea
     return heap_.DirtyBlockHeap(transaction, RefBlock(ref));
   }
   uint32_t RecordsIn(Bytes block) const override;
+  bool CountsRight(Bytes block) const override {
+    return heap_.BlockHeap().CountSegments(block) == heap_.BlockHeap().SegmentCount(block);
+  }
   uint32_t NextPlace(const Position& from, bool forward) const override {
     return NextSegment(from, forward).number;
   }
