@@ -249,8 +249,7 @@ std::optional<TnxBaseBlobEngine::Elsewhere> TnxSegmentedBlobEngine::FindElsewher
   }
 }
 
-// The segment that an item leads to. If it doesn't end where the item says, it may belong to
-// another BLOB.
+// The segment that an item leads to. If that ends before the item says, it belongs to another BLOB.
 Bytes TnxSegmentedBlobEngine::GetNode(const TnxBaseTransaction* transaction, const Item& item,
                                       uint32_t begin) const {
   const Bytes segment = heap_.GetSegment(transaction, item.node);
@@ -259,7 +258,7 @@ Bytes TnxSegmentedBlobEngine::GetNode(const TnxBaseTransaction* transaction, con
   if (type == kData) end = begin + segment.size() - 1;
   if (type == kIndex && ItemCount(segment) != 0)
     end = LoadItem(segment, ItemCount(segment) - 1).end;
-  if (end != item.end) RaiseDamaged();
+  if (end < item.end) RaiseDamaged();
   return segment;
 }
 
