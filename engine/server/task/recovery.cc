@@ -9,6 +9,7 @@
 #include "engine/dictionary/rules/validation_engine.h"
 #include "engine/storage/fulltext/fulltext_table_engine.h"
 #include "engine/storage/index/index_bulk_builder.h"
+#include "engine/storage/table/chained_record_engine.h"
 #include "engine/storage/table/variable_record_engine.h"
 
 namespace nx {
@@ -143,12 +144,18 @@ class TableRecovery::Salvage {
     }
   }
 
-  // Passes over blocks that hold none of the node's records.
+  // Passes over blocks that hold none of the node's records. Called in the order of their numbers.
+  //
+  // Behind the used blocks may stand records of a transaction that was rolled back, or cut off.
+  // They count only if a used block leads there, since then the number of used blocks is damaged.
   void FromBlock(TnxBaseFile& file, TnxBlockNumber number, Bytes block) {
     const TnxBaseRecordEngine& records = source_.RecordEngine();
     if (&file != &RecordFile(source_) ||
         file.Blocks().Format().GetID(block.data(), number) != records.GetRecoverID())
       return;
+    const TnxBlockNumber used = file.Blocks().UsedBlocks(nullptr);
+    if (number < used) goes_on_ |= Load<TnxBlockNumber>(block, data_block::kNext) >= used;
+    if (number >= used && !goes_on_) return;
     records.RecoverIterate(block, number, [&](RefNr ref, const std::byte* record) {
       return Save(record, ref != kCutShort);
     });
@@ -245,6 +252,7 @@ class TableRecovery::Salvage {
   const std::unique_ptr<TnxValidationsHandler> validations_;
   Receiver recovered_;
   Receiver failed_;
+  bool goes_on_ = false;  // behind the used blocks
   std::vector<UniqueIndex> unique_;
   TnxBaseBulkBuilder builder_;
 };

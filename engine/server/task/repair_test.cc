@@ -6,9 +6,12 @@
 
 #include "engine/base/error_testing.h"
 #include "engine/dictionary/descriptor/storage_descriptors.h"
+#include "engine/server/pairs_testing.h"
 #include "engine/server/table/lock_wait.h"
 #include "engine/server/tables_testing.h"
 #include "engine/storage/disk/file_system_testing.h"
+#include "engine/storage/file/buffer_manager.h"
+#include "engine/storage/file/table_header.h"
 #include "engine/storage/index/index_page.h"
 #include "engine/storage/journal/journal.h"
 
@@ -145,6 +148,44 @@ TEST(RecoveryTest, FindsWhatWasCommittedJustBefore) {
             kSuccess);
   Tnx1xJournalEngine::SetJournalEngineClass("Tnx1xRollbackJournalEngine");
   EXPECT_EQ(tables.Read("T_Recovered"), tables.Read("T"));
+}
+
+// A large transaction writes new blocks before it is committed.
+using RecoveryOfPairs = ServerTest;
+TEST_F(RecoveryOfPairs, LeavesOutWhatWasRolledBack) {
+  BuildPairs(*database, "T");
+  Pairs(*database, "T").Put(0, 1);
+  engine.BufferManager().Cache().SetBudget(1 << 20);
+  ASSERT_EQ(database->TransactionStart(false, false), kSuccess);
+  {
+    Pairs pairs(*database, "T");
+    for (int id = 1; id < 20'000; ++id) pairs.Put(id, 2);
+  }
+  ASSERT_EQ(database->TransactionRollback(), kSuccess);
+  TestTables::Task task;
+  EXPECT_EQ(TestTables::Await(database->TableRecover("T", "", task), task).tsErrorCode, kSuccess);
+  EXPECT_EQ(Pairs(*database, "T_Recovered").Walk(), (Pairs::Map{{0, 1}}));
+}
+
+TEST_F(RecoveryOfPairs, GoesOnWhereTheNumberOfUsedBlocksIsDamaged) {
+  BuildPairs(*database, "T");
+  Pairs::Map rows;
+  {
+    Pairs pairs(*database, "T");
+    for (int id = 0; id < 2000; ++id) pairs.Put(id, rows[id] = id);
+  }
+  engine.Close();
+  Disk content = disk.Now();
+  std::vector<std::byte>& file = content.at("/db/T.nx1");
+  size_t last = file.size() - 4096;
+  while (Load<uint32_t>(file, last) != BlockSignature("NXDH")) last -= 4096;
+  Store<uint32_t>(file, table_header::kUsedBlocks, static_cast<uint32_t>(last / 4096));
+
+  TestServer next(content);
+  const auto recovering = next.Connect();
+  TestTables::Task task;
+  EXPECT_EQ(TestTables::Await(recovering->TableRecover("T", "", task), task).tsErrorCode, kSuccess);
+  EXPECT_EQ(Pairs(*recovering, "T_Recovered").Walk(), rows);
 }
 
 TEST(RecoveryTest, RecordsOfAnyLengthAreFoundAndSetAsideWhenTheyAreCutShort) {
