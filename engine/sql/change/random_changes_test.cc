@@ -101,7 +101,8 @@ struct Model {
       if (MasterOf(t) != master) continue;
       const Rule rule = (to ? on_update : on_delete)[t];
       for (Row row : Where(t, [&](const Row& detail) { return detail.up == from; })) {
-        if (rule == kRestrict) throw Refused();
+        // The default is the key 1, and may be the one that changes or goes.
+        if (rule == kRestrict || (rule == kSetDefault && from == 1)) throw Refused();
         row.up = rule == kCascade ? to : rule == kSetDefault ? Cell(1) : Cell();
         rule == kCascade && !to ? Delete(t, row) : Update(t, row);
       }
