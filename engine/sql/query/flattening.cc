@@ -309,12 +309,9 @@ void Flattening::Settle(TnxSqlContext& context, TnxSqlSELECT& select) {
     const TnxSqlFieldProxy* column = ColumnIn(context, question.table, question.column);
     if (tested == nullptr || column == nullptr || !InComparesAsEquality(context, *tested, *column))
       return false;
-    // Searching one value in an index costs less than reading all of them. And a set costs less
-    // than a join.
-    const bool steps_show =
-        logs || (order_shows && !AreSearchesFarCheaper(context, select, *tested, *column));
-    return join ? steps_show && CanBeJoined(*tested, *column)
-                : steps_show || GetIndexNamesForColumn(*column, {}).empty();
+    // A semi-join costs less than a join with the distinct values.
+    return (logs || (order_shows && !AreSearchesFarCheaper(context, select, *tested, *column))) &&
+           (!join || CanBeJoined(*tested, *column));
   };
   joined_ = TakeSteps(
       context, select,

@@ -100,6 +100,14 @@ bool QueryNode::IsRepeatable(TnxSqlContext& context) {
   return *(repeatable_ = repeatable);
 }
 
+std::vector<TnxSqlTableProxy*> QueryNode::OuterTables() const {
+  std::vector<TnxSqlTableProxy*> tables;
+  for (const TnxSqlFieldProxy* column : outer_columns_) {
+    if (std::ranges::count(tables, &column->Table()) == 0) tables.push_back(&column->Table());
+  }
+  return tables;
+}
+
 bool QueryNode::MeetsValuesOnce(TnxSqlContext& context) {
   if (meets_values_once_) return *meets_values_once_;
   auto* around = FindParentOfType<TnxSqlSELECT>();

@@ -96,12 +96,14 @@ class QueryNode : public TnxSqlRootNode {
   // Returns what `find` finds, which must depend on nothing but the outer values. Doesn't call it
   // if the result for the present ones is known.
   Variant FindOnce(TnxSqlContext& context, KnownResults& known, FunctionRef<Variant()> find);
+  // True if the same outer values give the same rows.
+  bool IsRepeatable(TnxSqlContext& context);
+  // The tables around the query whose columns it names.
+  [[nodiscard]] std::vector<TnxSqlTableProxy*> OuterTables() const;
   virtual bool SimplifyStep(TnxSqlContext& context) { return TnxSqlNode::Simplify(context); }
 
  private:
   uint64_t Refill(TnxSqlContext& context);
-  // True if the same outer values give the same rows.
-  bool IsRepeatable(TnxSqlContext& context);
   // True if each row around the query has other outer values, because a key is among them. So no
   // result is worth remembering:
   //

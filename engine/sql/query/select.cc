@@ -8,7 +8,9 @@
 #include "engine/server/session/server_database.h"
 #include "engine/sql/condition/distribution.h"
 #include "engine/sql/expression/factors.h"
+#include "engine/sql/plan/join/semi_join.h"
 #include "engine/sql/query/bound_select.h"
+#include "engine/sql/query/column_equality.h"
 #include "engine/sql/query/join.h"
 #include "engine/sql/query/live_select.h"
 #include "engine/sql/query/merging.h"
@@ -18,6 +20,7 @@
 #include "engine/sql/result/result_operations.h"
 #include "engine/sql/result/result_tables.h"
 #include "engine/sql/table/schema_changes.h"
+#include "engine/sql/table/table_indices.h"
 
 namespace nx {
 namespace {
@@ -369,6 +372,8 @@ void TnxSqlSELECT::Unbind() {
   sources_.clear();
   open_items_ = 0;
   key_order_.reset();
+  semi_join_.reset();
+  equality_.reset();
   known_ = {};
   sorted_run_ = 0;
 }
@@ -414,7 +419,41 @@ const TnxLocaleDescriptor* TnxSqlSELECT::GetResultLocale(TnxSqlContext& context)
   return expression != nullptr ? expression->GetLocale(context) : column.GetLocaleDescriptor();
 }
 
+SemiJoin* TnxSqlSELECT::AsSemiJoin(TnxSqlContext& context, TestedColumn tested) {
+  if (!context.optimize || WorksAsLogged(context)) return nullptr;
+  if (!semi_join_ || (*semi_join_ != nullptr && !(*semi_join_)->IsValid()))
+    semi_join_ = MakeSemiJoin(context, tested);
+  return semi_join_->get();
+}
+
+std::unique_ptr<SemiJoin> TnxSqlSELECT::MakeSemiJoin(TnxSqlContext& context, TestedColumn tested) {
+  const bool correlated = IsCorrelated(context);
+  TnxSqlTableProxy* const table = OnlyTable();
+  TnxSqlCondExp* const condition = Condition();
+  if (!IsRepeatable(context) || !bound_->IsPlain() || table == nullptr || !table->IsStored() ||
+      (condition != nullptr && condition->GetContainsPredicate() != nullptr))
+    return nullptr;
+  std::vector<TnxSqlTableProxy*> outer = OuterTables();
+  if (tested.column == nullptr) {
+    return correlated ? std::make_unique<SemiJoin>(context, *table, outer, condition, nullptr)
+                      : nullptr;
+  }
+  // IN tests all rows of the subquery, and those of a subquery that isn't correlated only once.
+  TnxSqlFieldProxy* const column = SourceOf(0);
+  if (column == nullptr || &column->Table() != table ||
+      (!correlated && GetIndexNamesForColumn(*column, {}).empty()) ||
+      (condition != nullptr && (condition->MayFail() || HoldsQuery(*condition) ||
+                                CallsUnsteadyFunction(context, *condition))))
+    return nullptr;
+  equality_ = ColumnEquality::Of(context, *tested.column, *column, *tested.comparer);
+  if (equality_ == nullptr) return nullptr;
+  if (std::ranges::count(outer, &tested.column->Table()) == 0)
+    outer.push_back(&tested.column->Table());
+  return std::make_unique<SemiJoin>(context, *table, outer, condition, &*equality_->factor);
+}
+
 bool TnxSqlSELECT::HasRows(TnxSqlContext& context) {
+  if (SemiJoin* join = AsSemiJoin(context)) return join->HasPartner(context);
   const auto find = [&] {
     const ReadView view(context.Database().Database().Context());
     return Variant(bound_->IsPlain() ? bound_->FindsRow(context)

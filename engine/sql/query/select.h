@@ -18,7 +18,16 @@
 namespace nx {
 
 class BoundSelect;
+class ColumnEquality;
+struct Comparer;
 class Pushdown;
+class SemiJoin;
+
+// The column in "column IN (SELECT ...)".
+struct TestedColumn {
+  TnxSqlFieldProxy* column = nullptr;
+  const Comparer* comparer = nullptr;  // of the IN
+};
 
 // SELECT [DISTINCT] [TOP count [PERCENT] [, start]] selection [INTO table] FROM tables [WHERE ...]
 // [GROUP BY ...] [HAVING ...] [ORDER BY ...]
@@ -112,6 +121,10 @@ class TnxSqlSELECT final : public QueryNode, public KeySourceQuery {
   [[nodiscard]] bool IsSubqueryOperand() const;
   const TnxLocaleDescriptor* GetResultLocale(TnxSqlContext& context) override;
   bool HasRows(TnxSqlContext& context);
+  // For EXISTS, or with a column for "column IN (SELECT ...)". Tells for many rows of the queries
+  // around this one whether any row of the SELECT fits. Null if the SELECT itself must run, since
+  // it doesn't just pick rows of one stored table, or has a log.
+  SemiJoin* AsSemiJoin(TnxSqlContext& context, TestedColumn tested = {});
   // NULL if there is no row. Throws for several rows or columns.
   Variant GetScalarValue(TnxSqlContext& context);
   // The rows in this order, for a SELECT that isn't correlated. `order` must exist as long as the
@@ -152,6 +165,7 @@ class TnxSqlSELECT final : public QueryNode, public KeySourceQuery {
   [[nodiscard]] bool SeesTables(const TnxSqlNode& asker) const;
   void SaveResult(TnxSqlContext& context, StatementResult& result);
   Variant FindScalarValue(TnxSqlContext& context);
+  std::unique_ptr<SemiJoin> MakeSemiJoin(TnxSqlContext& context, TestedColumn tested);
 
   size_t open_items_ = 0;
   std::vector<TnxSqlTableRef*> sources_;
@@ -163,7 +177,9 @@ class TnxSqlSELECT final : public QueryNode, public KeySourceQuery {
   std::vector<std::unique_ptr<Pushdown>> from_above_;
   OptionalChild<TnxSqlCondExp> condition_{this};  // empty if it is the WHERE as written
   std::unique_ptr<BoundSelect> bound_;
-  KnownResults known_;  // of HasRows or GetScalarValue
+  std::unique_ptr<ColumnEquality> equality_;            // of the next one, for IN
+  std::optional<std::unique_ptr<SemiJoin>> semi_join_;  // once it was asked for
+  KnownResults known_;                                  // of HasRows or GetScalarValue
   std::optional<RowOrder> key_order_;
   const RowOrder* sorted_by_ = nullptr;
   uint64_t sorted_run_ = 0;

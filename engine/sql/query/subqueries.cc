@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 
+#include "engine/sql/plan/join/semi_join.h"
 #include "engine/sql/result/result_operations.h"
 
 namespace nx {
@@ -128,23 +129,26 @@ TnxFieldType TnxSqlInSub::GetValueType(TnxSqlContext& context) {
 }
 
 void TnxSqlInSub::Prepare(TnxSqlContext& context, TnxSqlSimpleExpression& tested) {
+  tested_ = &tested;
   values_.emplace(context, tested, *select);
 }
 
 RowSet TnxSqlInSub::Select(TnxSqlContext& context, const RowBatch& batch, const Values& values,
                            RowSet rows, bool wanted, RowList& room) {
-  if (Searches(context, rows.size())) {
-    return KeepRows(rows, room,
-                    [&](RowNumber row) { return Contains(context, values.At(row)) == wanted; });
-  }
+  if (SemiJoin* join = AsSemiJoin(context)) return join->Select(context, batch, rows, wanted, room);
   if (const ValueSet* set = values_->AsSet(context)) return set->Select(values, rows, wanted, room);
   return TnxSqlIn::Select(context, batch, values, rows, wanted, room);
 }
 
-bool TnxSqlInSub::Searches(TnxSqlContext& context, size_t values) {
-  if (!search_) search_ = ValueSearch::Plan(context, *this);
-  return *search_ != nullptr && context.optimize && !WorksAsLogged(context) &&
-         (*search_)->Pays(context, values);
+bool TnxSqlInSub::Contains(TnxSqlContext& context, const Variant& value) {
+  SemiJoin* join = AsSemiJoin(context);
+  return join != nullptr ? join->HasPartner(context) : values_->Contains(context, value);
+}
+
+SemiJoin* TnxSqlInSub::AsSemiJoin(TnxSqlContext& context) {
+  TnxSqlFieldProxy* column = tested_->GetFieldProxy(context);
+  return column != nullptr ? select->AsSemiJoin(context, {column, &values_->GetComparer()})
+                           : nullptr;
 }
 
 bool TnxSqlInSub::IsValidCondition(TnxSqlContext& context) {
@@ -152,13 +156,19 @@ bool TnxSqlInSub::IsValidCondition(TnxSqlContext& context) {
 }
 
 void TnxSqlInSub::ClearBinding() {
-  search_.reset();
   values_.reset();
   TnxSqlIn::ClearBinding();
 }
 
 bool TnxSqlCPExists::IsValidCondition(TnxSqlContext& context) {
   return StandsAlone(context, *select);
+}
+
+RowSet TnxSqlCPExists::SelectRows(TnxSqlContext& context, const RowBatch& batch, RowSet rows,
+                                  bool wanted, RowList& room) {
+  SemiJoin* join = select->AsSemiJoin(context);
+  return join != nullptr ? join->Select(context, batch, rows, wanted, room)
+                         : TnxSqlCP::SelectRows(context, batch, rows, wanted, room);
 }
 
 TnxSqlTriState TnxSqlCPUnique::Decide(TnxSqlContext& context) {

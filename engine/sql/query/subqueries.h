@@ -6,7 +6,6 @@
 #include "engine/sql/condition/in_predicate.h"
 #include "engine/sql/query/query_values.h"
 #include "engine/sql/query/select.h"
-#include "engine/sql/query/value_search.h"
 
 namespace nx {
 
@@ -94,10 +93,7 @@ class TnxSqlInSub final : public TnxSqlIn {
 
   TnxFieldType GetValueType(TnxSqlContext& context) override;
   void Prepare(TnxSqlContext& context, TnxSqlSimpleExpression& tested) override;
-  bool Contains(TnxSqlContext& context, const Variant& value) override {
-    return Searches(context, 1) ? (*search_)->Contains(context, value)
-                                : values_->Contains(context, value);
-  }
+  bool Contains(TnxSqlContext& context, const Variant& value) override;
   RowSet Select(TnxSqlContext& context, const RowBatch& batch, const Values& values, RowSet rows,
                 bool wanted, RowList& room) override;
   TnxSqlNode* GetKeySource(TnxSqlContext& /*context*/) override { return &*select; }
@@ -110,12 +106,10 @@ class TnxSqlInSub final : public TnxSqlIn {
   Child<TnxSqlSELECT> select{this};
 
  private:
-  // True if the next `values` values are looked for by an index of the subquery's table.
-  bool Searches(TnxSqlContext& context, size_t values);
+  SemiJoin* AsSemiJoin(TnxSqlContext& context);
 
+  TnxSqlSimpleExpression* tested_ = nullptr;
   std::optional<QueryValues> values_;
-  // Made when the first value is looked for. May be null.
-  std::optional<std::unique_ptr<ValueSearch>> search_;
 };
 
 // EXISTS (SELECT ...)
@@ -133,6 +127,8 @@ class TnxSqlCPExists final : public TnxSqlCP {
 
  private:
   TnxSqlTriState Decide(TnxSqlContext& context) override { return Truth(select->HasRows(context)); }
+  RowSet SelectRows(TnxSqlContext& context, const RowBatch& batch, RowSet rows, bool wanted,
+                    RowList& room) override;
   Steadiness DetermineSteadiness(TnxSqlContext& context) override {
     return IsCorrelated(context) ? Steadiness::kRow : Steadiness::kRun;
   }

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <algorithm>
+#include <array>
 #include <cstddef>
 #include <cstdint>
 #include <memory>
@@ -14,6 +16,9 @@
 namespace nx {
 
 class RowOrder;
+
+// For each row of a batch, by its number.
+using FoundRows = std::array<bool, kMostRows>;
 
 // Copies of rows of one table, in memory and in the order in which they came, for a join that reads
 // them many times. If there is a key, a hash table finds the partners of a row among them.
@@ -50,15 +55,18 @@ class BufferedRows {
   bool Probe(const RowBatch& batch, RowSet rows, Partner partner, Done done) const {
     Firsts firsts;
     FindFirsts(batch, rows, firsts);
-    const bool hash_decides = key_.HashDecides();
-    for (const RowNumber row : rows) {
-      for (uint32_t number = firsts[row]; number != kNone; number = next_[number]) {
-        if ((hash_decides || key_.Equal(records_[number], batch, row)) && !partner(row, number))
-          return false;
-      }
-      if (!done(row)) return false;
-    }
-    return true;
+    return std::ranges::all_of(rows, [&](RowNumber row) {
+      return ProbeFrom(firsts[row], batch, row, partner) && done(row);
+    });
+  }
+
+  // Tells for each row whether `fits(row, number)` is true for some kept row with an equal key.
+  template <typename Fits>
+  void FindAny(const RowBatch& batch, RowSet rows, Fits fits, FoundRows& found) const {
+    Firsts firsts;
+    FindFirsts(batch, rows, firsts);
+    const auto differs = [&](RowNumber row, uint32_t number) { return !fits(row, number); };
+    for (const RowNumber row : rows) found[row] = !ProbeFrom(firsts[row], batch, row, differs);
   }
 
  private:
@@ -75,6 +83,16 @@ class BufferedRows {
     uint32_t last = kNone;
   };
 
+  // Follows the rows with one hash, from the given one on.
+  template <typename Partner>
+  bool ProbeFrom(uint32_t number, const RowBatch& batch, RowNumber row, Partner& partner) const {
+    const bool hash_decides = key_.HashDecides();
+    for (; number != kNone; number = next_[number]) {
+      if ((hash_decides || key_.Equal(records_[number], batch, row)) && !partner(row, number))
+        return false;
+    }
+    return true;
+  }
   // The slot with this hash, or the free slot for it.
   [[nodiscard]] size_t Find(uint64_t hash) const;
   void Link(uint32_t number, uint64_t hash, Order order);

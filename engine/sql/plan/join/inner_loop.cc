@@ -77,7 +77,8 @@ InnerLoop::InnerLoop(TnxSqlContext& context, TnxSqlRowRange range, const Terms& 
     goes_on_ = false;
     PlanKeeping(context, terms, named);
   }
-  if (!use.outer_join && terms.size() == 1) {
+  if (use.kind >= Kind::kAnti && undecided_.PassesAll()) range_.LeadsToSink();
+  if (use.kind == Kind::kInner && terms.size() == 1) {
     deferred_ =
         DeferredJoin::Plan(context, range_, planned_ == Way::kKeepRepeated, terms.front(), key_);
   }
@@ -177,7 +178,6 @@ bool InnerLoop::RepeatsQueryOfIn() const {
 
 void InnerLoop::Begin(PlanRun& run) {
   joined_.Begin(run);
-  matched_ = false;
   if (!goes_on_ || watch_.NoticesChange(run.context, range_.Table()) || order_ != range_.Order()) {
     Forget();
     way_ = run.one_by_one ? Way::kReadEachTime : planned_;
@@ -203,7 +203,7 @@ void InnerLoop::End() {
 }
 
 bool InnerLoop::HasNoRow(PlanRun& run) {
-  if (way_ != Way::kKeepRepeated || goes_on_ || use_.outer_join) return false;
+  if (way_ != Way::kKeepRepeated || goes_on_ || use_.kind != Kind::kInner) return false;
   bool found = false;
   const auto find = [&](const RowBatch& batch, RowSet rows, bool /*exact*/) {
     return own_filter_.Pass(run, batch, rows, [&](const RowBatch&, RowSet) {
@@ -243,15 +243,45 @@ bool InnerLoop::Finish(PlanRun& run, RowSink next) {
 }
 
 bool InnerLoop::JoinNow(PlanRun& run, const RowBatch& outer, RowSet rows, RowSink next) {
+  if (use_.kind == Kind::kAnti) {
+    RowList room;
+    rows = Select(run, outer, rows, /*wanted=*/false, room);
+    return joined_.Join(outer, next, [&] {
+      return std::ranges::all_of(rows, [&](RowNumber row) { return joined_.AddUnmatched(row); });
+    });
+  }
   Advance(run, std::max<size_t>(rows.size(), gathered_));
-  if (way_ != Way::kKept || KeptBy().Empty())
-    return joined_.Join(outer, next, [&] { return JoinByScans(run, outer, rows); });
+  if (!HasHash()) return joined_.Join(outer, next, [&] { return JoinByScans(run, outer, rows); });
   // An outer join must know at once whether a row passes. Any other join can test whole batches.
   const auto filter = [&](const RowBatch& batch, RowSet all) {
     return rest_.Pass(run, batch, all, next);
   };
-  return joined_.Join(outer, use_.outer_join ? next : filter,
+  return joined_.Join(outer, use_.kind == Kind::kOuter ? next : filter,
                       [&] { return JoinByHash(run, outer, rows); });
+}
+
+RowSet InnerLoop::Select(PlanRun& run, const RowBatch& outer, RowSet rows, bool wanted,
+                         RowList& room) {
+  FoundRows found;
+  for (RowSet left = rows; !left.empty(); left = left.subspan(1)) {
+    // After any row, it may be time for another way.
+    Advance(run, left.size());
+    if (HasHash()) {
+      FindByHash(run, outer, left, found);
+      break;
+    }
+    CheckThreadTimeout();
+    const RowNumber row = left.front();
+    outer.StandOn(row);
+    found[row] = false;
+    const bool before = std::exchange(run.first_only, true);
+    const ScopeExit restore([&] { run.first_only = before; });
+    ScanPartners(run, [&](const RowBatch& /*batch*/, RowSet /*partners*/) {
+      found[row] = true;
+      return false;
+    });
+  }
+  return KeepRows(rows, room, [&](RowNumber row) { return found[row] == wanted; });
 }
 
 void InnerLoop::Advance(PlanRun& run, size_t coming) {
@@ -263,7 +293,8 @@ void InnerLoop::Advance(PlanRun& run, size_t coming) {
       return;
     case Way::kKeepRepeated:
       // Behind a second outer row there are mostly many more. A subquery may end with any row.
-      if ((!goes_on_ && spent_ > 0) || IsChangeCheaper(run, kCostOfKeptRow, coming)) Keep(run);
+      if ((!goes_on_ && spent_ > 0 && !EndsSoon()) || IsChangeCheaper(run, kCostOfKeptRow, coming))
+        Keep(run);
       return;
     case Way::kReadOrIndex: {
       // An index that is active already may give the order that is wanted of a repeated query.
@@ -284,7 +315,7 @@ bool InnerLoop::IsChangeCheaper(PlanRun& run, double cost_of_row, size_t coming)
   if (spent_ + static_cast<double>(coming) * kCostOfSearch <= kFewSearches * kCostOfSearch)
     return false;
   const double rows = RowsToKeep(run);
-  const double cost_of_visit = planned_ == Way::kReadOrKeep ? kCostOfSearch : rows;
+  const double cost_of_visit = planned_ == Way::kReadOrKeep ? kCostOfSearch : EndsSoon() ? 1 : rows;
   return spent_ + static_cast<double>(coming) * cost_of_visit > rows * (1 + cost_of_row);
 }
 
@@ -348,69 +379,87 @@ void InnerLoop::SearchByAutomaticIndex(TnxSqlContext& context) {
 }
 
 bool InnerLoop::JoinByScans(PlanRun& run, const RowBatch& outer, RowSet rows) {
-  TnxSqlRowRange& range = way_ == Way::kIndexed ? *by_index_ : range_;
-  const bool searches = way_ == Way::kReadOrKeep;
-  // Also if the range is empty, as "b.kind = 9" may be for each outer row.
-  spent_ += static_cast<double>(rows.size()) * kCostOfSearch;
-  if (way_ == Way::kKeepRepeated && RepeatsQueryOfIn())
-    spent_ += static_cast<double>(rows.size()) * RowsToKeep(run);
   return std::ranges::all_of(rows, [&](RowNumber row) {
     CheckThreadTimeout();
     outer.StandOn(row);
-    const auto take_kept = [&](const RowBatch& batch, RowSet inner) {
-      run.rows_read += inner.size();
-      return AddFiltered(run, rest_, row, batch, inner);
+    bool matched = false;
+    const auto add = [&](const RowBatch& batch, RowSet partners) {
+      const RowBatch::Source& source = batch.sources.front();
+      matched = true;
+      return std::ranges::all_of(partners, [&](RowNumber partner) {
+        return kept_ != nullptr
+                   ? joined_.Add(row, source.records[partner], source.refs[partner])
+                   : joined_.AddCopy(row, source.records[partner], source.refs[partner]);
+      });
     };
-    const auto take_read = [&](const RowBatch& batch, RowSet inner, bool exact) {
-      spent_ += static_cast<double>(inner.size()) * (searches ? kCostOfFoundRow : 1);
-      return AddFiltered(run, exact ? undecided_ : filter_, row, batch, inner);
-    };
-    const bool read_all = kept_ != nullptr ? kept_->Scan(take_kept) : range.Scan(run, take_read);
-    return (read_all || (use_.only_unmatched && matched_)) && EndRow(row);
+    return ScanPartners(run, add) &&
+           (matched || use_.kind != Kind::kOuter || joined_.AddUnmatched(row));
   });
+}
+
+bool InnerLoop::ScanPartners(PlanRun& run, RowSink take) {
+  const bool searches = way_ == Way::kReadOrKeep;
+  // Also if the range is empty, as "b.kind = 9" may be for each outer row.
+  spent_ += kCostOfSearch;
+  if (way_ == Way::kKeepRepeated && RepeatsQueryOfIn()) spent_ += RowsToKeep(run);
+  const auto take_partners = [&](const RowBatch& batch, RowSet partners) {
+    // A hash would find these rows too. What speaks for keeping the table are the others, which an
+    // index on (x) finds for "b.x = a.x AND b.y = a.y".
+    if (searches) spent_ -= static_cast<double>(partners.size()) * kCostOfFoundRow;
+    return take(batch, partners);
+  };
+  const auto filter_kept = [&](const RowBatch& batch, RowSet rows) {
+    run.rows_read += rows.size();
+    return rest_.Pass(run, batch, rows, take_partners);
+  };
+  const auto filter_read = [&](const RowBatch& batch, RowSet rows, bool exact) {
+    spent_ += static_cast<double>(rows.size()) * (searches ? kCostOfFoundRow : 1);
+    return (exact ? undecided_ : filter_).Pass(run, batch, rows, take_partners);
+  };
+  TnxSqlRowRange& range = way_ == Way::kIndexed ? *by_index_ : range_;
+  return kept_ != nullptr ? kept_->Scan(filter_kept) : range.Scan(run, filter_read);
 }
 
 bool InnerLoop::JoinByHash(PlanRun& run, const RowBatch& outer, RowSet rows) {
-  const BufferedRows& kept = *kept_;
+  bool matched = false;
   const auto add = [&](RowNumber row, uint32_t number) {
-    const std::byte* const record = kept.Record(number);
-    const RefNr ref = kept.Ref(number);
     if (++run.rows_read % kMostRows == 0) CheckThreadTimeout();
-    if (rest_.PassesAll() || !use_.outer_join) {
-      matched_ = true;
-      return use_.only_unmatched || joined_.Add(row, record, ref);
-    }
-    outer.StandOn(row);
-    const RowBatch::Source source{&range_.Table(), &record, &ref};
-    return AddFiltered(run, rest_, row, {{&source, 1}, 1}, FirstRows(1)) || use_.only_unmatched;
+    if (use_.kind == Kind::kOuter && !IsPartner(run, outer, row, number)) return true;
+    matched = true;
+    return joined_.Add(row, kept_->Record(number), kept_->Ref(number));
   };
-  if (!key_.Empty())
-    return kept.Probe(outer, rows, add, [&](RowNumber row) { return EndRow(row); });
+  const auto end_row = [&](RowNumber row) {
+    return std::exchange(matched, false) || use_.kind != Kind::kOuter || joined_.AddUnmatched(row);
+  };
+  if (!key_.Empty()) return kept_->Probe(outer, rows, add, end_row);
   return std::ranges::all_of(rows, [&](RowNumber row) {
     outer.StandOn(row);
-    return values_.Probe(run.context, kept, [&](uint32_t number) { return add(row, number); }) &&
-           EndRow(row);
+    return values_.Probe(run.context, *kept_, [&](uint32_t number) { return add(row, number); }) &&
+           end_row(row);
   });
 }
 
-bool InnerLoop::AddFiltered(const PlanRun& run, const RowFilter& filter, RowNumber outer_row,
-                            const RowBatch& batch, RowSet rows) {
-  return filter.Pass(run, batch, rows, [&](const RowBatch& /*same*/, RowSet passed) {
-    const RowBatch::Source& source = batch.sources.front();
-    matched_ = true;
-    if (use_.only_unmatched) return false;
-    // A hash would find these rows too. What speaks for keeping the table are the others, which an
-    // index on (x) finds for "b.x = a.x AND b.y = a.y".
-    if (way_ == Way::kReadOrKeep) spent_ -= static_cast<double>(passed.size()) * kCostOfFoundRow;
-    return std::ranges::all_of(passed, [&](RowNumber row) {
-      return kept_ != nullptr ? joined_.Add(outer_row, source.records[row], source.refs[row])
-                              : joined_.AddCopy(outer_row, source.records[row], source.refs[row]);
-    });
-  });
+void InnerLoop::FindByHash(PlanRun& run, const RowBatch& outer, RowSet rows, FoundRows& found) {
+  const auto is_partner = [&](RowNumber row, uint32_t number) {
+    if (++run.rows_read % kMostRows == 0) CheckThreadTimeout();
+    return IsPartner(run, outer, row, number);
+  };
+  if (!key_.Empty()) return kept_->FindAny(outer, rows, is_partner, found);
+  for (const RowNumber row : rows) {
+    outer.StandOn(row);
+    found[row] = !values_.Probe(run.context, *kept_,
+                                [&](uint32_t number) { return !is_partner(row, number); });
+  }
 }
 
-bool InnerLoop::EndRow(RowNumber outer_row) {
-  return std::exchange(matched_, false) || !use_.outer_join || joined_.AddUnmatched(outer_row);
+bool InnerLoop::IsPartner(PlanRun& run, const RowBatch& outer, RowNumber row, uint32_t number) {
+  if (rest_.PassesAll()) return true;
+  outer.StandOn(row);
+  const std::byte* const record = kept_->Record(number);
+  const RefNr ref = kept_->Ref(number);
+  const RowBatch::Source source{&range_.Table(), &record, &ref};
+  const auto found = [](const RowBatch& /*batch*/, RowSet /*row*/) { return false; };
+  return !rest_.Pass(run, {{&source, 1}, 1}, FirstRows(1), found);
 }
 
 }  // namespace nx

@@ -33,11 +33,16 @@ RowFilter UndecidedBy(const TnxSqlRowRange& range, const std::vector<Factors>& t
 // Each factor of `terms` may name this table and tables around it, but none further in.
 class InnerLoop {
  public:
+  // What the join makes of an outer row.
+  enum class Kind : uint8_t {
+    kInner,  // one row with each partner
+    kOuter,  // the same, or one with the table's null row if there is no partner
+    kAnti,   // one with the null row if there is no partner, else none
+    kSemi,   // nothing: only Select is called
+  };
   struct Use {
-    bool outer_join;  // a row without a partner is combined with the table's null row
-    bool repeated;    // the query runs for each row of another one
-    // Only the rows without a partner are wanted, so one partner is enough to leave a row out.
-    bool only_unmatched = false;
+    Kind kind;
+    bool repeated;  // the query runs for each row of another one
   };
 
   InnerLoop(TnxSqlContext& context, TnxSqlRowRange range, const std::vector<Factors>& terms,
@@ -63,6 +68,9 @@ class InnerLoop {
   // with Finish. Both return false when `next` has enough.
   bool Join(PlanRun& run, const RowBatch& outer, RowSet rows, RowSink next);
   bool Finish(PlanRun& run, RowSink next);
+
+  // The outer rows that have a partner; without `wanted`, the others.
+  RowSet Select(PlanRun& run, const RowBatch& outer, RowSet rows, bool wanted, RowList& room);
 
  private:
   // To "keep" a table means to read it once, into memory. The partners of an outer row are then
@@ -103,17 +111,20 @@ class InnerLoop {
   bool JoinNow(PlanRun& run, const RowBatch& outer, RowSet rows, RowSink next);
   bool JoinByScans(PlanRun& run, const RowBatch& outer, RowSet rows);
   bool JoinByHash(PlanRun& run, const RowBatch& outer, RowSet rows);
-  bool AddFiltered(const PlanRun& run, const RowFilter& filter, RowNumber outer_row,
-                   const RowBatch& batch, RowSet rows);
-  // Called when all partners of an outer row were added.
-  bool EndRow(RowNumber outer_row);
+  void FindByHash(PlanRun& run, const RowBatch& outer, RowSet rows, FoundRows& found);
+  // Gives the partners of the rows on which the outer tables stand to `take`, until it has enough.
+  bool ScanPartners(PlanRun& run, RowSink take);
+  // Whether a row that the hash has found passes the rest of the terms.
+  [[nodiscard]] bool IsPartner(PlanRun& run, const RowBatch& outer, RowNumber row, uint32_t number);
+  [[nodiscard]] bool HasHash() const { return way_ == Way::kKept && !KeptBy().Empty(); }
+  // One partner is enough, and as in "b.x > a.x", a scan mostly finds it soon.
+  [[nodiscard]] bool EndsSoon() const { return use_.kind >= Kind::kAnti && KeptBy().Empty(); }
 
   TnxSqlRowRange range_;
   const Use use_;
   RowFilter filter_;
   RowFilter undecided_;  // for rows of an exact range
   Combinations joined_;
-  bool matched_ = false;  // the outer row has a partner
 
   // The same filter for kept rows, in parts: what they have passed already, what the hash finds,
   // and the rest.

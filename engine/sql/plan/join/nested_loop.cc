@@ -67,7 +67,9 @@ TnxSqlRowRangeList::TnxSqlRowRangeList(TnxSqlContext& context, std::vector<TnxSq
   const NamedTables named(context, tables, all);
   const FactorLevels levels(named, tables, terms);
   const auto terms_at = [&](size_t level) {
-    Terms here = !use.outer_join ? levels.At(level) : level == 0 ? terms : Terms(1);
+    Terms here = use.kind == InnerLoop::Kind::kInner ? levels.At(level)
+                 : level == 0                        ? terms
+                                                     : Terms(1);
     for (Factors& term : here) {
       std::ranges::copy_if(filters, std::back_inserter(term), [&](const TnxSqlCondFactor* filter) {
         return named.Names(*filter, *tables[level]);
@@ -83,8 +85,9 @@ TnxSqlRowRangeList::TnxSqlRowRangeList(TnxSqlContext& context, std::vector<TnxSq
   }
   const Terms own = terms_at(outermost);
   if (use.repeated && context.optimize) {
-    auto loop = std::make_unique<InnerLoop>(context, std::move(ranges.back()), own, named,
-                                            InnerLoop::Use{.outer_join = false, .repeated = true});
+    auto loop =
+        std::make_unique<InnerLoop>(context, std::move(ranges.back()), own, named,
+                                    InnerLoop::Use{InnerLoop::Kind::kInner, /*repeated=*/true});
     if (loop->ReplacesScans()) {
       loops_.push_back(std::move(loop));
       return;

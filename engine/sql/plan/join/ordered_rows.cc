@@ -96,7 +96,7 @@ void OrderedRows::PlanFrom(PlanRun& run, const JoinTerm& term, size_t outermost,
   range.UseOrder(std::move(order));
   DescribeTables(run, term);
   loops_.emplace(run.context, std::move(ranges), TestedTermsOf(run, expression_.condition),
-                 Factors(), InnerLoop::Use{.outer_join = false, .repeated = false});
+                 Factors(), InnerLoop::Use{InnerLoop::Kind::kInner, /*repeated=*/false});
 }
 
 void OrderedRows::DescribeTables(PlanRun& run, const JoinTerm& term) {

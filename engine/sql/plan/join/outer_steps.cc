@@ -96,15 +96,12 @@ void OuterSteps::PlanStep(PlanRun& run, const TableExpression::OuterTables& oute
     untested = Having(untested, std::not_fn(can_be_tested));
     TnxSqlRowRange range(run.context, *next, FindRelations(run, placed, terms));
     range.ReadAsStored();
-    const bool single = outer.tables.size() == 1;
-    const InnerLoop::Use use{
-        .outer_join = single,
-        .repeated = repeated_,
-        .only_unmatched =
-            single && !run.one_by_one && WantsOnlyUnmatched(run.context, *next, terms, where)};
+    using enum InnerLoop::Kind;
+    const bool anti = !run.one_by_one && WantsOnlyUnmatched(run.context, *next, terms, where);
+    const auto kind = outer.tables.size() > 1 ? kInner : anti ? kAnti : kOuter;
     step.tables.push_back(next);
-    step.loops.push_back(
-        std::make_unique<InnerLoop>(run.context, std::move(range), terms, named, use));
+    step.loops.push_back(std::make_unique<InnerLoop>(run.context, std::move(range), terms, named,
+                                                     InnerLoop::Use{kind, repeated_}));
   }
 }
 

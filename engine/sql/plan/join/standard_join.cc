@@ -37,11 +37,8 @@ TnxSqlRowRangeList PlainLoops(TnxSqlContext& context, const TableExpression& exp
     ranges.emplace_back(context, *table);
     if (as_stored) ranges.back().ReadAsStored();
   }
-  return {context,
-          std::move(ranges),
-          terms,
-          later,
-          {.outer_join = false, .repeated = expression.correlated}};
+  return {
+      context, std::move(ranges), terms, later, {InnerLoop::Kind::kInner, expression.correlated}};
 }
 
 }  // namespace
@@ -51,7 +48,8 @@ StandardJoin::StandardJoin(PlanRun& run, const TableExpression& expression,
     : expression_(expression) {
   TnxSqlContext& context = run.context;
   const std::vector<Factors> terms = TestedTermsOf(run, expression.condition);
-  const bool outer_join = expression.join_type != JoinType::kInner;
+  const auto kind =
+      expression.join_type == JoinType::kInner ? InnerLoop::Kind::kInner : InnerLoop::Kind::kOuter;
   std::vector<AccessPath> paths;
   if (expression.condition != nullptr && context.optimize)
     paths = AnalyzeRelations(run, expression, filters);
@@ -75,9 +73,9 @@ StandardJoin::StandardJoin(PlanRun& run, const TableExpression& expression,
       if (expression.columns) ranges.back().LimitToColumns(*expression.columns);
     }
     const bool at_once = paths.size() < terms.size();
-    loops_.emplace_back(
-        context, std::move(ranges), at_once ? terms : std::vector<Factors>{terms[term]}, later,
-        InnerLoop::Use{.outer_join = outer_join, .repeated = expression.correlated});
+    loops_.emplace_back(context, std::move(ranges),
+                        at_once ? terms : std::vector<Factors>{terms[term]}, later,
+                        InnerLoop::Use{kind, expression.correlated});
   }
 }
 
