@@ -17,55 +17,85 @@ constexpr size_t kLargePiece = 512 << 10;
 
 }  // namespace
 
-BufferedRows::BufferedRows(TnxSqlTableProxy& table, const JoinKey& key)
-    : table_(table), key_(key), share_(table.Database().Cache()) {}
+BufferedRows::BufferedRows(const std::vector<TnxSqlTableProxy*>& tables, const JoinKey& key)
+    : key_(key), share_(tables.front()->Database().Cache()) {
+  for (TnxSqlTableProxy* table : tables) {
+    columns_.push_back({table});
+    sources_.push_back({table, nullptr, nullptr});
+  }
+}
 
 bool BufferedRows::Add(const RowBatch& batch, RowSet rows) {
-  const RowBatch::Source& from = batch.sources.front();
-  const size_t length = table_.RecordLength();
-  const size_t beside =
-      sizeof(std::byte*) + 2 * sizeof(RefNr) + sizeof(uint32_t) + 4 * sizeof(Slot);
-  if (!share_.Reserve((Count() + rows.size()) * (length + beside))) return false;
-  ReservePaced(records_, Count() + rows.size());
-  ReservePaced(refs_, Count() + rows.size());
-  for (const RowNumber row : rows) {
-    if (room_.empty()) {
-      const size_t row_size = length + sizeof(RefNr);
-      const size_t most = std::max<size_t>(kMostRows, kLargePiece / row_size);
-      const size_t size = row_size * std::clamp<size_t>(records_.size(), 4, most);
-      auto* const memory = static_cast<std::byte*>(TakeLargeMemory(size));
-      pieces_.push_back(Piece(memory, {size}));
-      room_ = {memory, size};
+  constexpr size_t kBesideRecord = sizeof(std::byte*) + 2 * sizeof(RefNr);
+  constexpr size_t kInHashTable = sizeof(uint32_t) + 4 * sizeof(Slot);
+  size_t row_size = 0;
+  for (const Column& column : columns_) row_size += column.table->RecordLength() + sizeof(RefNr);
+  const size_t count = count_ + rows.size();
+  if (!share_.Reserve(count * (row_size + columns_.size() * kBesideRecord + kInHashTable)))
+    return false;
+  for (size_t i = 0; i < columns_.size(); ++i) {
+    auto& [table, records, refs] = columns_[i];
+    const RowBatch::Source& from =
+        *std::ranges::find(batch.sources, table, &RowBatch::Source::table);
+    const size_t length = table->RecordLength();
+    ReservePaced(records, count);
+    ReservePaced(refs, count);
+    for (const RowNumber row : rows) {
+      std::byte* const copy = TakeRoom(length + sizeof(RefNr), records.size());
+      std::memcpy(copy, from.records[row], length);
+      Store<RefNr>(copy + length, from.refs[row]);
+      records.push_back(copy);
+      refs.push_back(from.refs[row]);
     }
-    std::memcpy(room_.data(), from.records[row], length);
-    Store<RefNr>(room_.data() + length, from.refs[row]);
-    records_.push_back(room_.data());
-    refs_.push_back(from.refs[row]);
-    room_ = room_.subspan(length + sizeof(RefNr));
+    sources_[i] = {table, records.data(), refs.data()};
   }
+  count_ += static_cast<uint32_t>(rows.size());
   return true;
 }
 
+std::byte* BufferedRows::TakeRoom(size_t size, size_t count) {
+  if (room_.size() < size) {
+    const size_t most = std::max<size_t>(kMostRows, kLargePiece / size);
+    const size_t piece = size * std::clamp<size_t>(count, 4, most);
+    auto* const memory = static_cast<std::byte*>(TakeLargeMemory(piece));
+    pieces_.push_back(Piece(memory, {piece}));
+    room_ = {memory, piece};
+  }
+  std::byte* const taken = room_.data();
+  room_ = room_.subspan(size);
+  return taken;
+}
+
 void BufferedRows::Sort(const RowOrder& order) {
-  std::vector<SortEntry> entries(Count());
-  for (uint32_t number = 0; number < Count(); ++number) entries[number].row = records_[number];
+  auto& [table, records, refs] = columns_.front();
+  std::vector<SortEntry> entries(count_);
+  for (uint32_t number = 0; number < count_; ++number) entries[number].row = records[number];
   SortByHeads(entries, order);
-  for (uint32_t number = 0; number < Count(); ++number) {
-    records_[number] = entries[number].row;
-    refs_[number] = Load<RefNr>(records_[number] + table_.RecordLength());
+  for (uint32_t number = 0; number < count_; ++number) {
+    records[number] = entries[number].row;
+    refs[number] = Load<RefNr>(records[number] + table->RecordLength());
   }
 }
 
-RowBatch::Source BufferedRows::From(uint32_t number) const {
-  return {&table_, records_.data() + number, refs_.data() + number};
+std::vector<TnxSqlTableProxy*> BufferedRows::Tables() const {
+  std::vector<TnxSqlTableProxy*> tables;
+  for (const Column& column : columns_) tables.push_back(column.table);
+  return tables;
+}
+
+bool BufferedRows::Show(uint32_t first, uint32_t count, RowSink take) const {
+  std::vector<RowBatch::Source> sources = sources_;
+  for (RowBatch::Source& source : sources) {
+    source.records += first;
+    source.refs += first;
+  }
+  return take({sources, count}, FirstRows(count));
 }
 
 bool BufferedRows::Scan(RowSink take) const {
-  for (uint32_t first = 0; first < Count(); first += kMostRows) {
+  for (uint32_t first = 0; first < count_; first += kMostRows) {
     CheckThreadTimeout();
-    const RowBatch::Source source = From(first);
-    const RowBatch batch{{&source, 1}, std::min(Count() - first, kMostRows)};
-    if (!take(batch, batch.Rows())) return false;
+    if (!Show(first, std::min(count_ - first, kMostRows), take)) return false;
   }
   return true;
 }
@@ -73,6 +103,8 @@ bool BufferedRows::Scan(RowSink take) const {
 void BufferedRows::BuildHashTable(Order order) {
   ResizePaced(slots_, std::bit_ceil(2 * size_t{Count()} + 2));
   shift_ = 64 - std::countr_zero(slots_.size());
+  key_records_ =
+      std::ranges::find(columns_, &key_.First().own->Table(), &Column::table)->records.data();
   next_.assign(Count(), kNone);
   uint32_t first = 0;
   Scan([&](const RowBatch& batch, RowSet rows) {
@@ -130,7 +162,7 @@ BufferedRows& RowsOfStatement::Begin(TnxSqlContext& context, TnxSqlTableProxy& t
     rows_ = rows = std::make_shared<std::optional<BufferedRows>>();
     context.KeepForRun(rows);
   }
-  return rows->emplace(table, key);
+  return rows->emplace(std::vector{&table}, key);
 }
 
 void RowsOfStatement::Forget() {

@@ -20,20 +20,22 @@ class RowOrder;
 // For each row of a batch, by its number.
 using FoundRows = std::array<bool, kMostRows>;
 
-// Copies of rows of one table, in memory and in the order in which they came, for a join that reads
-// them many times. If there is a key, a hash table finds the partners of a row among them.
+// Copies of rows, in memory and in the order in which they came, for a join that reads them many
+// times. Each is a row of one table, or a combination of rows of several. If there is a key, a hash
+// table finds the partners of a row among them.
 class BufferedRows {
  public:
   // In which order rows with equal keys are found.
   enum class Order : uint8_t { kAsAdded, kFirstThenLatest };
 
-  // The key may be empty. Key and table must outlive this object.
-  BufferedRows(TnxSqlTableProxy& table, const JoinKey& key);
+  // The key may be empty; its columns belong to one of the tables. Key and tables must outlive this
+  // object.
+  BufferedRows(const std::vector<TnxSqlTableProxy*>& tables, const JoinKey& key);
 
-  // Adds rows of a batch that has only this table. Adds none and returns false when there isn't
-  // enough memory for them and their part of the hash table.
+  // Adds none and returns false when there isn't enough memory for the rows and their part of the
+  // hash table.
   [[nodiscard]] bool Add(const RowBatch& batch, RowSet rows);
-  // Called after the last row was added. Equal rows stay as they came.
+  // Called after the last row was added. Equal rows stay as they came. For one table only.
   void Sort(const RowOrder& order);
   // Called last, if there is a key.
   void BuildHashTable(Order order);
@@ -41,11 +43,12 @@ class BufferedRows {
   // How many rows share the key of a row, itself included. The average of a sample of rows.
   [[nodiscard]] uint32_t MeanPartners() const;
 
-  [[nodiscard]] uint32_t Count() const { return static_cast<uint32_t>(records_.size()); }
-  [[nodiscard]] const std::byte* Record(uint32_t number) const { return records_[number]; }
-  [[nodiscard]] RefNr Ref(uint32_t number) const { return refs_[number]; }
-  // A batch source with the rows from this one on.
-  [[nodiscard]] RowBatch::Source From(uint32_t number) const;
+  [[nodiscard]] std::vector<TnxSqlTableProxy*> Tables() const;
+  [[nodiscard]] uint32_t Count() const { return count_; }
+  // All rows, one behind the other, for each table.
+  [[nodiscard]] std::span<const RowBatch::Source> Rows() const { return sources_; }
+  // Gives `count` rows to `take`, from this one on.
+  bool Show(uint32_t first, uint32_t count, RowSink take) const;
   // All rows, in batches, until `take` says false.
   bool Scan(RowSink take) const;
 
@@ -77,18 +80,25 @@ class BufferedRows {
     void operator()(std::byte* memory) const noexcept { GiveBackLargeMemory(memory, size); }
   };
   using Piece = std::unique_ptr<std::byte[], GiveBack>;
+  struct Column {
+    TnxSqlTableProxy* table;
+    LargeVector<const std::byte*> records = {};
+    LargeVector<RefNr> refs = {};
+  };
   struct Slot {
     uint64_t hash = 0;
     uint32_t first = kNone;
     uint32_t last = kNone;
   };
 
+  // Memory for one row of a table that has `count` rows already.
+  std::byte* TakeRoom(size_t size, size_t count);
   // Follows the rows with one hash, from the given one on.
   template <typename Partner>
   bool ProbeFrom(uint32_t number, const RowBatch& batch, RowNumber row, Partner& partner) const {
     const bool hash_decides = key_.HashDecides();
     for (; number != kNone; number = next_[number]) {
-      if ((hash_decides || key_.Equal(records_[number], batch, row)) && !partner(row, number))
+      if ((hash_decides || key_.Equal(key_records_[number], batch, row)) && !partner(row, number))
         return false;
     }
     return true;
@@ -98,14 +108,15 @@ class BufferedRows {
   void Link(uint32_t number, uint64_t hash, Order order);
   void FindFirsts(const RowBatch& batch, RowSet rows, Firsts& firsts) const;
 
-  TnxSqlTableProxy& table_;
   const JoinKey& key_;
   MemoryShare share_;
   std::vector<Piece> pieces_;  // each record with its number behind it
   MutableBytes room_;          // in the last piece
-  LargeVector<const std::byte*> records_;
-  LargeVector<RefNr> refs_;
-  LargeVector<Slot> slots_;     // a power of two of them, at most half in use
+  uint32_t count_ = 0;
+  std::vector<Column> columns_;                    // one for each table
+  std::vector<RowBatch::Source> sources_;          // the same
+  const std::byte* const* key_records_ = nullptr;  // of the table that has the key
+  LargeVector<Slot> slots_;                        // a power of two of them, at most half in use
   int shift_ = 0;               // shifts a hash so that the number of its slot is left
   LargeVector<uint32_t> next_;  // for each row, the next one with the same hash
 };

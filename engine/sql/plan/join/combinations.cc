@@ -22,7 +22,9 @@ void Enlarge(std::vector<T>& items, size_t size) {
 void Combinations::Begin(const PlanRun& run) {
   count_ = 0;
   capacity_ = 1;
-  most_ = run.one_by_one ? 1 : std::clamp(kMostCopiedBytes / inner_.RecordLength(), 1U, kMostRows);
+  most_ = run.one_by_one
+              ? 1
+              : std::clamp(kMostCopiedBytes / inner_.front()->RecordLength(), 1U, kMostRows);
 }
 
 bool Combinations::Join(const RowBatch& outer, RowSink next, FunctionRef<bool()> add) {
@@ -39,20 +41,24 @@ bool Combinations::Join(const RowBatch& outer, RowSink next, FunctionRef<bool()>
 }
 
 bool Combinations::AddCopy(RowNumber outer_row, const std::byte* record, RefNr ref) {
-  const size_t length = inner_.RecordLength();
+  const size_t length = inner_.front()->RecordLength();
   Enlarge(copies_, capacity_ * length);  // the capacity grows only between batches
   std::byte* const copy = &copies_[count_ * length];
   std::memcpy(copy, record, length);
-  return Add(outer_row, copy, ref);
+  record = copy;
+  const RowBatch::Source row{inner_.front(), &record, &ref};
+  return Add(outer_row, {&row, 1}, 0);
 }
 
 bool Combinations::AddUnmatched(RowNumber outer_row) {
-  inner_.SetNullRow();
-  return Add(outer_row, inner_.record, inner_.ref);
+  TnxSqlTableProxy& inner = *inner_.front();
+  inner.SetNullRow();
+  const RowBatch::Source null_row{&inner, &inner.record, &inner.ref};
+  return Add(outer_row, {&null_row, 1}, 0);
 }
 
 void Combinations::MakeRoom() {
-  const size_t tables = 1 + outer_->sources.size();
+  const size_t tables = inner_.size() + outer_->sources.size();
   sources_.resize(tables);
   Enlarge(outer_rows_, capacity_);
   Enlarge(records_, tables * capacity_);
@@ -63,9 +69,11 @@ bool Combinations::Flush() {
   const uint32_t count = std::exchange(count_, 0);
   if (count == 0) return true;
   CheckThreadTimeout();
-  sources_.front() = {&inner_, records_.data(), refs_.data()};
-  for (size_t table = 1; table < sources_.size(); ++table) {
-    const RowBatch::Source from = outer_->sources[table - 1];
+  const size_t inner = inner_.size();
+  for (size_t table = 0; table < inner; ++table)
+    sources_[table] = {inner_[table], &records_[table * capacity_], &refs_[table * capacity_]};
+  for (size_t table = inner; table < sources_.size(); ++table) {
+    const RowBatch::Source from = outer_->sources[table - inner];
     const std::byte** const records = &records_[table * capacity_];
     RefNr* const refs = &refs_[table * capacity_];
     for (uint32_t row = 0; row < count; ++row) {

@@ -2,6 +2,8 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <span>
+#include <utility>
 #include <vector>
 
 #include "engine/base/function_ref.h"
@@ -9,13 +11,14 @@
 
 namespace nx {
 
-// Makes the batches of a join: rows of an outer batch, each together with a row of one more table.
+// Makes the batches of a join: rows of an outer batch, each together with a row of one more table,
+// or of several that were joined before.
 //
 // The first batch has one row and each further one up to four times as many, so that whoever needs
 // few rows doesn't pay for many. Keeps its memory from one run to the next.
 class Combinations {
  public:
-  explicit Combinations(TnxSqlTableProxy& inner) : inner_(inner) {}
+  explicit Combinations(std::vector<TnxSqlTableProxy*> inner) : inner_(std::move(inner)) {}
 
   // Called before the first Join of a run.
   void Begin(const PlanRun& run);
@@ -28,29 +31,31 @@ class Combinations {
   // `add` calls these. They return false when `next` has enough. If the outer tables stood on
   // `outer_row` before, they do so afterwards.
 
-  // The record must stay where it is until Join ends.
-  bool Add(RowNumber outer_row, const std::byte* record, RefNr ref) {
+  // The row with this number in arrays that have all inner tables and last until Join ends.
+  bool Add(RowNumber outer_row, std::span<const RowBatch::Source> kept, uint32_t number) {
+    for (size_t table = 0; table < kept.size(); ++table) {
+      records_[table * capacity_ + count_] = kept[table].records[number];
+      refs_[table * capacity_ + count_] = kept[table].refs[number];
+    }
     outer_rows_[count_] = outer_row;
-    records_[count_] = record;
-    refs_[count_] = ref;
     return ++count_ < capacity_ || Flush();
   }
+  // These two are for a single inner table. The second one adds its null row.
   bool AddCopy(RowNumber outer_row, const std::byte* record, RefNr ref);
-  // Adds the outer row with the table's null row.
   bool AddUnmatched(RowNumber outer_row);
 
  private:
   bool Flush();
   void MakeRoom();
 
-  TnxSqlTableProxy& inner_;
+  const std::vector<TnxSqlTableProxy*> inner_;
   const RowBatch* outer_ = nullptr;
   const RowSink* next_ = nullptr;
   uint32_t count_ = 0;
   uint32_t capacity_ = 1;
   uint32_t most_ = 1;
   std::vector<RowNumber> outer_rows_;
-  // `capacity_` for each table: the inner one, then the outer ones.
+  // `capacity_` for each table: the inner ones, then the outer ones.
   std::vector<const std::byte*> records_;
   std::vector<RefNr> refs_;
   std::vector<RowBatch::Source> sources_;

@@ -1,8 +1,8 @@
 #pragma once
 
 #include <cstdint>
-#include <deque>
 #include <memory>
+#include <optional>
 
 #include "engine/sql/plan/access/row_filter.h"
 #include "engine/sql/plan/access/row_range.h"
@@ -39,28 +39,23 @@ class DeferredJoin {
   bool Finish(PlanRun& run, bool keeps, RowSink search, RowSink next);
   void Forget();
   // How many rows are gathered.
-  [[nodiscard]] uint32_t Count() const { return count_; }
+  [[nodiscard]] uint32_t Count() const { return gathered_ ? gathered_->Count() : 0; }
 
  private:
   bool IsScanCheaper(PlanRun& run);
   double CostOfPairs();
-  bool ShowGathered(uint32_t first, uint32_t count, RowSink take) const;
   bool ScanAndProbe(PlanRun& run, RowSink next);
 
   TnxSqlRowRange& range_;
   const bool same_range_;
   bool narrower_search_;  // the range uses more than the key
   JoinKey key_;           // as the outer table sees it
-  const JoinKey no_key_;
   // Factors that can't fail are tested first, and all others only for rows that a search would
   // find.
   RowFilter before_probe_;
   RowFilter after_probe_;
 
-  std::deque<BufferedRows>
-      gathered_;                   // one for each outer table, in the order of a batch's sources
-  BufferedRows* keyed_ = nullptr;  // the one among them that the key belongs to
-  uint32_t count_ = 0;
+  std::optional<BufferedRows> gathered_;
   uint32_t table_rows_ = 0;
   bool outgrown_ = false;  // Gather has refused rows, as too many for this table
 };

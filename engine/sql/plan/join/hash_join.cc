@@ -77,7 +77,7 @@ HashJoin::HashJoin(PlanRun& run, const JoinCondition& join, bool second_drives)
       driving_(join.sides[second_drives ? 1 : 0]),
       secondary_(join.sides[second_drives ? 0 : 1]),
       driving_rows_(driving_.table->GetRecordCount(/*estimate=*/true)),
-      kept_(std::in_place, *driving_.table, key_) {
+      kept_(std::in_place, std::vector{driving_.table}, key_) {
   for (const JoinRelation& relation : join.relations)
     key_.Add(second_drives ? relation.Swapped() : relation);
 }
@@ -244,7 +244,7 @@ void HashJoin::SetJoinRange(const JoinRangeIndex& by) {
 }
 
 bool HashJoin::Probe(TnxSqlRowRange& range, RowSink sink) {
-  Combinations joined(*driving_.table);
+  Combinations joined({driving_.table});
   joined.Begin(run_);
   bool found = false;
   const auto note = [&, mark = driving_.preserved](uint32_t number) {
@@ -253,7 +253,7 @@ bool HashJoin::Probe(TnxSqlRowRange& range, RowSink sink) {
   };
   const auto add_kept = [&](RowNumber row, uint32_t number) {
     note(number);
-    return joined.Add(row, kept_->Record(number), kept_->Ref(number));
+    return joined.Add(row, kept_->Rows(), number);
   };
   const auto add_spilled = [&](RowNumber row, uint32_t number, const std::byte* record, RefNr ref) {
     note(number);

@@ -67,7 +67,7 @@ InnerLoop::InnerLoop(TnxSqlContext& context, TnxSqlRowRange range, const Terms& 
       use_(use),
       filter_(terms),
       undecided_(UndecidedBy(range_, terms)),
-      joined_(range_.Table()),
+      joined_({&range_.Table()}),
       values_(range_.Table()),
       goes_on_(use.repeated) {
   PlanKeeping(context, terms, named);
@@ -388,7 +388,7 @@ bool InnerLoop::JoinByScans(PlanRun& run, const RowBatch& outer, RowSet rows) {
       matched = true;
       return std::ranges::all_of(partners, [&](RowNumber partner) {
         return kept_ != nullptr
-                   ? joined_.Add(row, source.records[partner], source.refs[partner])
+                   ? joined_.Add(row, batch.sources, partner)
                    : joined_.AddCopy(row, source.records[partner], source.refs[partner]);
       });
     };
@@ -426,7 +426,7 @@ bool InnerLoop::JoinByHash(PlanRun& run, const RowBatch& outer, RowSet rows) {
     if (++run.rows_read % kMostRows == 0) CheckThreadTimeout();
     if (use_.kind == Kind::kOuter && !IsPartner(run, outer, row, number)) return true;
     matched = true;
-    return joined_.Add(row, kept_->Record(number), kept_->Ref(number));
+    return joined_.Add(row, kept_->Rows(), number);
   };
   const auto end_row = [&](RowNumber row) {
     return std::exchange(matched, false) || use_.kind != Kind::kOuter || joined_.AddUnmatched(row);
@@ -455,11 +455,11 @@ void InnerLoop::FindByHash(PlanRun& run, const RowBatch& outer, RowSet rows, Fou
 bool InnerLoop::IsPartner(PlanRun& run, const RowBatch& outer, RowNumber row, uint32_t number) {
   if (rest_.PassesAll()) return true;
   outer.StandOn(row);
-  const std::byte* const record = kept_->Record(number);
-  const RefNr ref = kept_->Ref(number);
-  const RowBatch::Source source{&range_.Table(), &record, &ref};
+  RowBatch::Source partner = kept_->Rows().front();
+  partner.records += number;
+  partner.refs += number;
   const auto found = [](const RowBatch& /*batch*/, RowSet /*row*/) { return false; };
-  return !rest_.Pass(run, {{&source, 1}, 1}, FirstRows(1), found);
+  return !rest_.Pass(run, {{&partner, 1}, 1}, FirstRows(1), found);
 }
 
 }  // namespace nx

@@ -116,7 +116,7 @@ void Merge(PlanRun& run, const JoinCondition& join, const SortedSide& left, cons
   RowStore::Reader rights(right.Rows());
   const uint32_t right_count = right.Rows().Count();
   uint32_t run_start = 0;  // the first right row that isn't less than the left one
-  Combinations joined(*join.sides[1].table);
+  Combinations joined({join.sides[1].table});
   joined.Begin(run);
   std::array<const std::byte*, kMostRows> records;
   std::array<RefNr, kMostRows> refs;
