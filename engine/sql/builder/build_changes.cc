@@ -164,6 +164,7 @@ bool InsertMerger::Merge(TnxSqlRootNode& statement, bool after_parameters) {
     last_ = fixed ? insert : nullptr;
     return false;
   }
+  last_->values->further_statements.push_back(last_->values->items.Count());
   for (auto& row : insert->values->items) last_->values->items.Add(row.Take());
   return true;
 }

@@ -126,9 +126,11 @@ void TnxSqlINSERT::Change(TnxSqlContext& context, StatementResult& result) {
 void TnxSqlINSERT::InsertValues(TnxSqlContext& context, StatementResult& result) {
   bool checked = true;
   bool refused = false;
-  for (size_t i = 0; i < values->items.Count();) {
+  const size_t end = std::exchange(end_, std::nullopt).value_or(values->items.Count());
+  for (size_t i = 0; i < end;) {
+    row_ = i;
     if (!refused && values->items[i].Literals() != nullptr) {
-      const size_t inserted = InsertLiterals(i);
+      const size_t inserted = InsertLiterals(i, end);
       result.rows_affected += static_cast<int64_t>(inserted);
       i += inserted;
       refused = inserted == 0;
@@ -155,8 +157,16 @@ void TnxSqlINSERT::InsertValues(TnxSqlContext& context, StatementResult& result)
   values_checked_ = checked;
 }
 
-size_t TnxSqlINSERT::InsertLiterals(size_t first) {
-  RowSet rest = FirstRows(std::min<size_t>(kMostRows, values->items.Count() - first));
+bool TnxSqlINSERT::LeaveOutRefused() {
+  const auto& starts = values->further_statements;
+  const auto next = std::ranges::upper_bound(starts, row_);
+  if (next == starts.begin()) return false;
+  end_ = *std::prev(next);
+  return true;
+}
+
+size_t TnxSqlINSERT::InsertLiterals(size_t first, size_t end) {
+  RowSet rest = FirstRows(std::min<size_t>(kMostRows, end - first));
   const size_t most = TakePortion(*target_, rest).size();
   size_t count = 0;
   while (count < most && TakesLiterals(values->items[first + count].Literals())) ++count;

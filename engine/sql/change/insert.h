@@ -66,6 +66,10 @@ class TnxSqlValueListList final : public NodeList<TnxSqlValueList> {
  public:
   [[nodiscard]] std::string_view ClassName() const override { return "TnxSqlValueListList"; }
   void Print(SqlText& sql) const override { (sql << "VALUES ").List(items, ",\r\n"); }
+
+  // A script's INSERTs that follow each other may be one statement here. The places of the rows
+  // with which the second of them and the later ones begin.
+  std::vector<size_t> further_statements;
 };
 
 // INSERT INTO table DEFAULT VALUES, or [(columns)] and VALUES or a query.
@@ -99,13 +103,14 @@ class TnxSqlINSERT final : public ChangeStatement {
   void Change(TnxSqlContext& context, StatementResult& result) override;
   [[nodiscard]] bool RollsBackExplicit(bool refused) const override { return refused && !values; }
   [[nodiscard]] bool NeedsLevel() const override { return values && values->items.Count() > 1; }
+  bool LeaveOutRefused() override;
 
   [[nodiscard]] std::vector<TnxSqlFieldProxy*> FindColumns(TnxSqlTableProxy& target) const;
   void InsertValues(TnxSqlContext& context, StatementResult& result);
-  // From the row `first` on, inserts the rows that consist only of literals, many at once. Returns
-  // how many. If one row is refused, none is inserted, and inserting them one by one finds the
-  // error.
-  [[nodiscard]] size_t InsertLiterals(size_t first);
+  // From the row `first` on, and before `end`, inserts the rows that consist only of literals, many
+  // at once. Returns how many. If one row is refused, none is inserted, and inserting them one by
+  // one finds the error.
+  [[nodiscard]] size_t InsertLiterals(size_t first, size_t end);
   // True if the columns take the types of these literals with any options. False for null.
   [[nodiscard]] bool TakesLiterals(const LiteralRow* row) const;
   void StoreLiterals(const LiteralRow& row, std::byte* record) const;
@@ -119,6 +124,8 @@ class TnxSqlINSERT final : public ChangeStatement {
   std::unique_ptr<TnxSqlTableProxy> target_;
   std::vector<TnxSqlFieldProxy*> target_columns_;
   bool values_checked_ = false;
+  size_t row_ = 0;             // of VALUES, the one that is inserted
+  std::optional<size_t> end_;  // only the rows before this one are inserted
 };
 
 }  // namespace nx
