@@ -44,6 +44,17 @@ uint64_t LimitOfAddressSpace() {
   return limit.rlim_cur;  // the largest number where there is none
 }
 
+// What this process has taken, without copies of files, which the system can drop.
+uint64_t OwnMemory(const std::string& root) {
+  std::ifstream status(root + "proc/self/status");
+  for (std::string name; status >> name;) {
+    uint64_t kilobytes;
+    if (name == "RssAnon:" && status >> kilobytes) return kilobytes * 1024;
+    status.ignore(std::numeric_limits<std::streamsize>::max(), '\n');
+  }
+  return 0;
+}
+
 }  // namespace
 
 MemoryStatus nxGetMemoryStatus(const std::string& root) {
@@ -57,7 +68,8 @@ MemoryStatus nxGetMemoryStatus(const std::string& root) {
     info.ignore(std::numeric_limits<std::streamsize>::max(), '\n');
   }
   status.total = std::min({status.total, LimitOfControlGroups(root), LimitOfAddressSpace()});
-  status.available = std::min(status.available, status.total);
+  status.available =
+      std::min(status.available, status.total - std::min(status.total, OwnMemory(root)));
   return status;
 }
 

@@ -15,6 +15,7 @@ TEST(MemoryStatus, TheLeastLimitOfTheControlGroupsCounts) {
     std::ofstream(root / file) << text << "\n";
   };
   write("proc/meminfo", "MemTotal: 4000 kB\nMemFree: 1 kB\nMemAvailable: 3000 kB");
+  write("proc/self/status", "Name:\tserver\nVmRSS:\t900 kB\nRssAnon:\t300 kB");
   write("sys/fs/cgroup/school/memory.max", "2048000");
   write("sys/fs/cgroup/school/server/memory.max", "max");
   write("sys/fs/cgroup/memory/old/memory.limit_in_bytes", "1024000");
@@ -23,8 +24,8 @@ TEST(MemoryStatus, TheLeastLimitOfTheControlGroupsCounts) {
     uint64_t total, available;
   } cases[] = {{"", 4000, 3000},
                {"0::/", 4000, 3000},
-               {"1:cpu:/old\n0::/school/server", 2000, 2000},
-               {"4:memory:/old\n0::/school", 1000, 1000}};
+               {"1:cpu:/old\n0::/school/server", 2000, 1700},
+               {"4:memory:/old\n0::/school", 1000, 700}};
   for (const auto& c : cases) {
     write("proc/self/cgroup", c.groups);
     const MemoryStatus status = nxGetMemoryStatus(root);

@@ -61,6 +61,11 @@ class MessageServer::Request final : public RequestContext {
     answered_ = true;  // a body that can't be sent is answered with the reason
   }
 
+  bool TakeMemory(uint64_t bytes) override {
+    memory_ = pooled_.TakeMemory(*message_.connection, bytes);
+    return memory_ != nullptr;
+  }
+
   // A client has no way back to the server but its own sessions.
   std::shared_ptr<InxSessionCallback> SessionCallback() override {
     return session_ == nullptr || pooled_.Mode() == TnxTransportMode::nxtmSend
@@ -72,6 +77,7 @@ class MessageServer::Request final : public RequestContext {
   TnxBasePooledTransport& pooled_;
   const Message& message_;
   TnxBaseRemoteSession* const session_;
+  MessageMemory::Hold memory_;  // for the answer
   bool answered_ = false;
 };
 
@@ -88,6 +94,15 @@ void MessageServer::ProcessReceivedMessage(const std::shared_ptr<TnxBaseConnecti
   if (!ReadErrorText(header, rest)) return Refuse(received, kCommunicationLost);
   const UnpackedBody body(header, rest, connection->channel.Longest());
   Dispatch({connection, header, body.Content()});
+}
+
+// A client takes any other kind of answer to a request for the loss of its server.
+void MessageServer::RefuseForMemory(const std::shared_ptr<TnxBaseConnection>& connection,
+                                    const TnxMessageHeader& header) {
+  (void)nxSetMessage(kSuccess, {});
+  const Message message{connection, header, {}};
+  if (header.Kind != mkRequest) return Refuse(message, kOutOfMemory);
+  transport_.SendMessage(*connection, AnswerTo(message, mkReply, kOutOfMemory), {});
 }
 
 void MessageServer::Dispatch(const Message& message) {

@@ -28,6 +28,10 @@ class MessageServer {
   void ProcessReceivedMessage(const std::shared_ptr<TnxBaseConnection>& connection,
                               const TnxMessageHeader& header, Bytes rest);
 
+  // Answers a message whose body was dropped, since there was no memory for it.
+  void RefuseForMemory(const std::shared_ptr<TnxBaseConnection>& connection,
+                       const TnxMessageHeader& header);
+
   // From now on messages are refused, until Open.
   void Close() { closed_ = true; }
   void Open() { closed_ = false; }

@@ -28,6 +28,9 @@ constexpr std::chrono::milliseconds kTimeToReply(5000);
 // A deadline that can be brought forward.
 constexpr Ticks kNever = std::numeric_limits<Ticks>::max();
 
+// A film that is stored is in memory as the message, as a parameter and as a value of SQL.
+constexpr uint64_t kCopies = 3;
+
 // Tables and journals must still open, however many peers connect.
 size_t MostConnections() {
   constexpr size_t kMost = 4096;
@@ -41,6 +44,14 @@ void GiveBackMemory(size_t connections, size_t& most) {
   if (most < kCrowd || connections > most / 2) return;
   malloc_trim(0);
   most = connections;
+}
+
+// Without a fixed limit, the allocator begins to keep the memory of long messages for each thread
+// that has freed some. Twenty films of 20 MB, one after the other, would leave 800 MB.
+void KeepNoLongMessages() {
+  constexpr int kLargeBlock = 1 << 20;
+  mallopt(M_MMAP_THRESHOLD, kLargeBlock);
+  mallopt(M_TRIM_THRESHOLD, 2 * kLargeBlock);
 }
 
 // The code of the exception that is being handled, for an exchange that was interrupted.
@@ -288,6 +299,7 @@ void TnxBasePooledTransport::DoStarting() {
   if (!login_cipher_) login_cipher_.emplace(GetProcessSettings().login_key);
   TnxBaseTransport::DoStarting();
   if (Mode() == nxtmListen) {
+    KeepNoLongMessages();
     bound_port_ = Bind();
   } else {
     server_ = Registrations::MakePeer();
@@ -352,13 +364,35 @@ void TnxBasePooledTransport::Serve(std::shared_ptr<TnxBaseConnection> connection
   }
 }
 
+MessageMemory::Hold TnxBasePooledTransport::TakeMemory(TnxBaseConnection& connection,
+                                                       uint64_t bytes) {
+  // Heartbeats may have to wait behind the message.
+  std::optional<TnxBaseRemoteTransport::Working> working;
+  if (connection.remote_transport != nullptr) working.emplace(*connection.remote_transport);
+  return message_memory_.Take(
+      bytes, [&] { return connection.channel.IsShutDown() || connection.channel.HasHungUp(); });
+}
+
 void TnxBasePooledTransport::ServeConnection(const std::shared_ptr<TnxBaseConnection>& connection) {
   // Whatever the reason was: the peer notices the end of a connection when it is closed.
   IgnoreFailure([&] {
     TnxMessageHeader header;
     Bytes rest;
-    while (!connection->for_callbacks && connection->channel.Receive(header, rest))
-      message_server_.ProcessReceivedMessage(connection, header, rest);
+    bool refused = false;
+    MessageMemory::Hold memory;  // of the message that is being served
+    const auto admit = [&](uint32_t length) {
+      memory = TakeMemory(*connection, uint64_t{length} * kCopies);
+      refused = memory == nullptr;
+      return !refused;
+    };
+    while (!connection->for_callbacks && connection->channel.Receive(header, rest, admit)) {
+      if (std::exchange(refused, false)) {
+        message_server_.RefuseForMemory(connection, header);
+      } else {
+        message_server_.ProcessReceivedMessage(connection, header, rest);
+      }
+      memory.reset();
+    }
     if (connection->for_callbacks) connection->channel.WaitForHangUp();
   });
   connection->channel.Shutdown();

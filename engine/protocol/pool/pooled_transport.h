@@ -11,6 +11,7 @@
 
 #include "engine/base/thread/engine_thread.h"
 #include "engine/protocol/pool/client_pool.h"
+#include "engine/protocol/pool/message_memory.h"
 #include "engine/protocol/pool/message_server.h"
 #include "engine/protocol/pool/registrations.h"
 #include "engine/protocol/transport/base_transport.h"
@@ -135,6 +136,8 @@ class TnxBasePooledTransport : public TnxBaseTransport {
   // Throws kCommunicationLost when none of that kind comes.
   static Received ReceiveAnswer(TnxBaseConnection& connection, TnxMessageKind kind);
 
+  // Waits for memory. Null if there is none, or nobody at the other end any more.
+  MessageMemory::Hold TakeMemory(TnxBaseConnection& connection, uint64_t bytes);
   void ServeConnection(const std::shared_ptr<TnxBaseConnection>& connection);
   void StartCallbackThread();
   void Heartbeat();
@@ -158,6 +161,7 @@ class TnxBasePooledTransport : public TnxBaseTransport {
   Registrations registrations_;
   ClientPool client_pool_;
   MessageServer message_server_;
+  MessageMemory message_memory_{*this};
 
   // Of a server.
   SelfFreeingThreads connection_threads_;

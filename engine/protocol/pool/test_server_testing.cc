@@ -84,6 +84,22 @@ void TestHandler::ProcessMessage(const TnxDataMessage& message) {
   }
 }
 
+std::optional<std::shared_ptr<void>> TestHandler::TakeMemory(uint64_t bytes, bool /*alone*/) {
+  const std::lock_guard lock(mutex_);
+  if (bytes > memory_) {
+    lacked_memory_ = true;
+    changed_.notify_all();
+    return std::nullopt;
+  }
+  memory_ -= bytes;
+  return std::shared_ptr<void>(nullptr, [this, bytes](void*) { memory_ += bytes; });
+}
+
+void TestHandler::AwaitLackOfMemory() {
+  std::unique_lock lock(mutex_);
+  changed_.wait(lock, [&] { return lacked_memory_; });
+}
+
 void TestHandler::Wait(TnxSessionID session) {
   std::unique_lock lock(mutex_);
   ++waiting_;

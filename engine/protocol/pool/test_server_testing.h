@@ -3,6 +3,7 @@
 #include <atomic>
 #include <condition_variable>
 #include <functional>
+#include <limits>
 #include <memory>
 #include <mutex>
 #include <set>
@@ -39,7 +40,11 @@ class TestHandler final : public TnxBaseCommandHandler {
   ErrorCode RemoveSession(TnxBaseTransport& transport, TnxSessionID session) override;
   void SessionFailed(TnxBaseTransport& transport, TnxSessionID session) override;
   void ProcessMessage(const TnxDataMessage& message) override;
+  std::optional<std::shared_ptr<void>> TakeMemory(uint64_t bytes, bool alone) override;
 
+  // For messages on their way; without a limit at first.
+  void SetMemory(uint64_t bytes) { memory_ = bytes; }
+  void AwaitLackOfMemory();
   void Release();
   void AwaitWaiting(int count);  // until so many wait
   [[nodiscard]] size_t Sessions() const;
@@ -50,12 +55,14 @@ class TestHandler final : public TnxBaseCommandHandler {
   void Wait(TnxSessionID session);
 
   std::atomic<int> served_ = 0;
+  std::atomic<uint64_t> memory_ = std::numeric_limits<uint64_t>::max();
   mutable std::mutex mutex_;  // guards what follows
   std::condition_variable changed_;
   std::set<TnxSessionID> sessions_;
   std::set<TnxSessionID> failed_;
   TnxSessionID last_session_ = 1000;
   std::string last_user_;
+  bool lacked_memory_ = false;
   int waiting_ = 0;
   bool released_ = false;
 };

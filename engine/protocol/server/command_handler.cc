@@ -7,7 +7,10 @@
 #include "engine/protocol/server/request_log.h"
 #include "engine/protocol/transport/base_transport.h"
 #include "engine/server/session/known_folders.h"
+#include "engine/server/session/server_engine.h"
 #include "engine/server/session/server_session.h"
+#include "engine/storage/cache/memory_share.h"
+#include "engine/storage/file/buffer_manager.h"
 
 namespace nx {
 
@@ -114,6 +117,18 @@ void TnxServerCommandHandler::ProcessMessage(const TnxDataMessage& message) {
                            .log = EventLogEnabled() ? EventLog() : nullptr});
   if (!answer) return TnxBaseCommandHandler::ProcessMessage(message);
   TnxBaseTransport::Reply(answer->number, answer->code, answer->body.Memory());
+}
+
+std::optional<std::shared_ptr<void>> TnxServerCommandHandler::TakeMemory(uint64_t bytes,
+                                                                         bool alone) {
+  auto* const here = dynamic_cast<TnxServerEngine*>(engine_.load());
+  if (here == nullptr) return nullptr;
+  TnxBufferManager& manager = here->BufferManager();
+  auto share = std::make_shared<MemoryShare>(manager.Cache());
+  if (share->Reserve(bytes)) return share;
+  // The other half is left to queries that begin meanwhile.
+  if (alone && bytes <= manager.AvailableRAM() / 2) return nullptr;
+  return std::nullopt;
 }
 
 Guid TnxServerCommandHandler::GetServerGuid() const {

@@ -221,6 +221,30 @@ TEST_F(TcpTransport, StopsAWaitAtItsCallersWish) {
   EXPECT_EQ(Ask(client, LogIn(client), TestHandler::kEcho, "02"), "0 02");
 }
 
+TEST_F(TcpTransport, LongMessagesWaitUntilThereIsMemoryForThem) {
+  server.Open();
+  RawClient first(ConnectChannel());
+  RawClient second(ConnectChannel());
+  for (RawClient* const client : {&first, &second}) {
+    client->Connect();
+    client->LogIn();
+  }
+  handler.SetMemory(500'000);
+  const std::vector<std::byte> film(100'000);
+  first.SendRequest(TestHandler::kWait, film);
+  handler.AwaitWaiting(1);
+  second.SendRequest(TestHandler::kSilent, film);
+  handler.AwaitLackOfMemory();
+  EXPECT_EQ(handler.Served(), 1);
+  handler.Release();
+  EXPECT_TRUE(first.Next().starts_with("2 0 "));
+  EXPECT_EQ(second.Next(), "2 15522");
+
+  // One that never fits is refused, and its connection goes on.
+  EXPECT_EQ(second.Request(TestHandler::kEcho, std::vector<std::byte>(200'000)), "2 9473");
+  EXPECT_EQ(second.Request(TestHandler::kEcho, hex::Read("0102")), "2 0 0102");
+}
+
 // Three connections of one client, which has logged in. What a fault leaves waiting doesn't keep a
 // test from its end.
 class ClosedSession : public TcpTransport {

@@ -1,5 +1,8 @@
 #pragma once
 
+#include <cstdint>
+#include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -35,6 +38,13 @@ class TnxBaseCommandHandler : public TnxStateComponent {
   // isn't answered when this returns gets kUnknownMessage. What it throws becomes the answer. Here
   // the plugins are asked one after the other, until one has served the message.
   virtual void ProcessMessage(const TnxDataMessage& message);
+
+  // Memory for a message on its way, counted until the returned object ends; null where nobody
+  // counts. Nothing if there isn't so much. `alone`: no other message has taken any.
+  [[nodiscard]] virtual std::optional<std::shared_ptr<void>> TakeMemory(uint64_t /*bytes*/,
+                                                                        bool /*alone*/) {
+    return nullptr;
+  }
 
   // For clients that look for a server.
   [[nodiscard]] virtual Guid GetServerGuid() const = 0;

@@ -40,6 +40,8 @@ class RequestContext {
   // Sends the one answer of a request. A post has none, so nothing happens. A second answer throws
   // kInvalidHandle.
   virtual void Reply(uint32_t message, ErrorCode code, Bytes body) = 0;
+  // Waits for the memory that the answer will take, until it is sent. False if there isn't so much.
+  [[nodiscard]] virtual bool TakeMemory(uint64_t /*bytes*/) { return true; }
   // Null where the peer can't be called.
   virtual std::shared_ptr<InxSessionCallback> SessionCallback() = 0;
 

@@ -75,9 +75,13 @@ void MessageChannel::SendWithNext(TnxMessageHeader header, Bytes body) {
 }
 
 bool MessageChannel::Receive(TnxMessageHeader& header, Bytes& rest) {
+  return Receive(header, rest, [](uint32_t) { return true; });
+}
+
+bool MessageChannel::Receive(TnxMessageHeader& header, Bytes& rest, Admission admit) {
   Release();
   try {
-    if (!(framing_ == Framing::kStream ? ReceiveStream() : ReceiveParts())) return false;
+    if (!(framing_ == Framing::kStream ? ReceiveStream(admit) : ReceiveParts(admit))) return false;
   } catch (const EnxBaseException&) {
     if (shut_down_) return false;
     throw;
@@ -97,15 +101,33 @@ void MessageChannel::Release() {
   capacity_ = 0;
 }
 
-bool MessageChannel::ReceiveStream() {
+bool MessageChannel::ReceiveStream(Admission admit) {
   if (!Fill(kHeaderLength)) {
     if (filled_ > message_) RefuseMessage();
     return false;
   }
   const uint32_t length = TnxMessageHeader::Load(Bytes(At(message_), kHeaderLength)).TotalLength;
-  if (length < kHeaderLength || length > longest_ || !Fill(length)) RefuseMessage();
+  if (length < kHeaderLength || length > longest_) RefuseMessage();
+  if (length > kBlockLength && !admit(length)) {
+    Drop(length - (filled_ - message_));
+    return true;
+  }
+  if (!Fill(length)) RefuseMessage();
   message_length_ = length;
   return true;
+}
+
+void MessageChannel::Drop(size_t count) {
+  std::memmove(At(0), At(message_), kHeaderLength);
+  message_ = 0;
+  message_length_ = filled_ = kHeaderLength;
+  while (count > 0) {
+    const MutableBytes room(At(kHeaderLength), std::min(count, capacity_ - kHeaderLength));
+    const size_t received =
+        framing_ == Framing::kStream ? socket_.Receive(room) : socket_.ReceivePacket(room);
+    if (received == 0 || received > room.size()) RefuseMessage();
+    count -= received;
+  }
 }
 
 bool MessageChannel::Fill(size_t count) {
@@ -138,7 +160,7 @@ void MessageChannel::Reserve(size_t room, size_t length) {
   capacity_ = larger;
 }
 
-bool MessageChannel::ReceiveParts() {
+bool MessageChannel::ReceiveParts(Admission admit) {
   Reserve(kPartLength, kPartLength);
   const size_t first = socket_.ReceivePacket({At(0), kPartLength});
   if (first == 0) return false;
@@ -148,6 +170,10 @@ bool MessageChannel::ReceiveParts() {
   if (length < kHeaderLength || length > longest_ || header.PartCount != PartCountOf(length) ||
       first != std::min(length, kPartLength))
     RefuseMessage();
+  if (length > kBlockLength && !admit(header.TotalLength)) {
+    Drop(length - first);
+    return true;
+  }
   for (filled_ = first; filled_ < length;) {
     const size_t part = std::min(length - filled_, kPartLength);
     Reserve(part, length);

@@ -5,6 +5,7 @@
 #include <optional>
 #include <vector>
 
+#include "engine/base/function_ref.h"
 #include "engine/protocol/socket/socket.h"
 #include "engine/protocol/wire/message_header.h"
 
@@ -39,6 +40,10 @@ class MessageChannel {
   // next call and Release. False when the peer has left or the channel was shut down. Throws when
   // the peer breaks the rules or leaves within a message.
   [[nodiscard]] bool Receive(TnxMessageHeader& header, Bytes& rest);
+  // The same. Before a message that is longer than a block takes memory, `admit` gets its length.
+  // If that returns false, only the header is kept.
+  using Admission = FunctionRef<bool(uint32_t length)>;
+  [[nodiscard]] bool Receive(TnxMessageHeader& header, Bytes& rest, Admission admit);
   // Forgets the last message, and gives back what memory it took beyond a block.
   void Release();
 
@@ -66,11 +71,13 @@ class MessageChannel {
 
   // Both receive until the next message is completely in memory. They return false if the peer has
   // left before its first byte.
-  bool ReceiveStream();
-  bool ReceiveParts();
+  bool ReceiveStream(Admission admit);
+  bool ReceiveParts(Admission admit);
   // Receives until `count` bytes of the message are in memory. Returns false if the peer has left
   // before.
   bool Fill(size_t count);
+  // Receives so many bytes in place of what follows the header.
+  void Drop(size_t count);
   // Makes room for `room` more bytes of a message that has `length` bytes.
   void Reserve(size_t room, size_t length);
   [[nodiscard]] std::byte* At(size_t position) const { return memory_.get() + position; }

@@ -120,6 +120,32 @@ const Received kReceived[] = {
     {"longer than allowed", kParts, {kStart + "ffffffff" + "22000100" + kEnd.substr(8)}, {}, true},
 };
 
+TEST(MessageChannel, KeepsOnlyTheHeaderOfALongMessageThatIsntAdmitted) {
+  for (const Framing framing : {kStream, kParts}) {
+    ChannelWithPeer ends(framing);
+    const std::string end = framing == kParts ? kTwoParts : kEnd;
+    const std::string next = kStart + "21000000" + (framing == kParts ? kOnePart : kEnd) + "5a";
+    const std::jthread writer([&] {
+      ends.peer.Write(kStart + "02000100" + end + Filling(65472));
+      ends.peer.Write(Filling(34));
+      ends.peer.Write(next);
+    });
+    TnxMessageHeader header;
+    Bytes rest;
+    std::vector<uint32_t> asked;
+    const auto refuse = [&](uint32_t length) {
+      asked.push_back(length);
+      return false;
+    };
+    ASSERT_TRUE(ends.channel.Receive(header, rest, refuse));
+    EXPECT_EQ(header.TotalLength, 65538u);
+    EXPECT_TRUE(rest.empty());
+    ASSERT_TRUE(ends.channel.Receive(header, rest, refuse));
+    EXPECT_EQ(hex::Of(rest), "5a");
+    EXPECT_EQ(asked, std::vector{65538u});
+  }
+}
+
 TEST(MessageChannel, ReceivesWholeMessagesAndRefusesTheRest) {
   for (const Received& row : kReceived) {
     SCOPED_TRACE(std::string(row.what) + (row.framing == kParts ? ", in parts" : ""));
