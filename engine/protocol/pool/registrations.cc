@@ -132,11 +132,16 @@ void Registrations::CloseAll() {
   for (const Client& client : clients) Close(client, Reach::kCallbacks);
 }
 
-// Whether nobody can receive an answer any more.
+// Whether nobody can receive an answer any more. A client that has only connections for calls so
+// far hasn't hung up.
 bool Registrations::HasHungUp(const TnxBaseRemoteTransport& client) {
-  return std::ranges::all_of(client.connections_, [](const Connection& connection) {
-    return connection->for_callbacks || connection->channel.HasHungUp();
-  });
+  size_t ended = 0;
+  for (const Connection& connection : client.connections_) {
+    if (connection->for_callbacks) continue;
+    if (!connection->channel.HasHungUp()) return false;
+    ++ended;
+  }
+  return ended > 0;
 }
 
 void Registrations::CloseDead(Ticks now, Ticks lost_connection_timeout) {

@@ -107,6 +107,15 @@ TEST_F(RegistrationsTest, KeepsSessionsOfALostClientForAWhile) {
   EXPECT_EQ(registrations.ClientCount(), 0U);
 }
 
+TEST_F(RegistrationsTest, KeepsAClientThatHasOnlyConnectionsForCalls) {
+  const auto connection = Admitted();
+  LogIn(registrations.Connect(connection, 0, 2));
+  registrations.MakeCallback(connection);
+  Later(0);
+  Later(1'000'000);
+  EXPECT_EQ(registrations.ClientCount(), 1U);
+}
+
 // A request keeps its connection's thread from reading, and so from finding the end of it.
 TEST_F(RegistrationsTest, NoticesALostClientWhoseRequestRuns) {
   const auto client = registrations.Connect(Admitted(), 0, 2);
