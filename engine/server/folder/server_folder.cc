@@ -93,7 +93,7 @@ void TnxServerFolder::DoEnd() noexcept {
 
 void TnxServerFolder::Log(const std::string& line) const {
   if (TnxBaseLog* const log = asoServerEngine()->EventLog())
-    IgnoreFailure([&] { log->WriteString(line, {TnxLogPriority::lpWarn}); });
+    IgnoreFailure([&] { log->WriteString(line, {TnxLogPriority::lpError}); });
 }
 
 void TnxServerFolder::CloseAndLog(std::string_view name) noexcept {

@@ -154,7 +154,6 @@ bool DiskFile::WriteCoded(TnxBlockNumber first, std::span<const Bytes> blocks, G
   }
   const std::lock_guard writing(write_mutex_);
   if (!are_current()) return false;
-  CheckNotReplaced();
   counters_.blocks_written += blocks.size();
   try {
     WriteToFile(first, blocks);
@@ -219,6 +218,8 @@ void DiskFile::Sync() {
   }
   sync_failed_ = false;
   unsynced_.Synced(writes);
+  // The file's time of change doesn't tell who has made the changes that were synced.
+  if (WasReplaced()) Refuse(ErrorCode::kCannotAccessFile);
 }
 
 void DiskFile::SyncOwnWrites() {

@@ -52,9 +52,12 @@ class DiskFile final : private TnxFlushRequest {
   [[nodiscard]] TnxOpenMode Mode() const { return file_->Mode(); }
   [[nodiscard]] uint64_t Size() const { return file_->Size(); }
   // False once somebody has removed, moved or replaced the file, or copied another over it.
-  [[nodiscard]] bool IsUntouched() const { return file_->IsUntouched(name_) && !WasReplaced(); }
+  // The latter may go unnoticed until the next sync or checkpoint.
+  [[nodiscard]] bool IsUntouched() const {
+    return file_->IsUntouched(name_) && !(Refuses() && WasReplaced());
+  }
   // True once somebody has copied another table over this one, or another state of the same table.
-  // Nothing is written to such a file.
+  // Whoever writes asks first, once for many blocks.
   [[nodiscard]] bool WasReplaced() const { return !commits_.Fit(*file_); }
   void CheckNotReplaced() const;
   // The length of the file in blocks, used or not.
@@ -87,6 +90,7 @@ class DiskFile final : private TnxFlushRequest {
   // blocks are still the committed ones; otherwise it writes nothing and returns false.
   bool WriteCommitted(TnxBlockNumber first, std::span<const Bytes> blocks,
                       FunctionRef<bool()> are_current) {
+    CheckNotReplaced();
     return WriteCoded(first, blocks, Guard::kSharedJournal, are_current);
   }
   // Called between transactions: the file has `count` committed blocks. Nobody needs what was

@@ -256,6 +256,7 @@ bool FileBlocks::WriteEarly(const TnxModifiedBlock& version) {
     return false;
   try {
     disk_->CheckWritable();
+    disk_->CheckNotReplaced();
     const Bytes bytes{version.place.Bytes(), format_.Size()};
     format_.ValidateBlock(bytes.data(), version.number);
     disk_->PrepareFlushFile(version.number);
@@ -364,6 +365,7 @@ void FileBlocks::ReleaseCommitted(TnxBlockNumber number) {
 
 void FileBlocks::WriteOwedBlocks() {
   if (owed_.empty()) return;
+  disk_->CheckNotReplaced();
   for (; !owed_.empty(); owed_.pop_back()) {
     const BlockScope scope;
     const Bytes block = KeepCommitted(owed_.back());

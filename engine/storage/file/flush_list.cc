@@ -99,7 +99,6 @@ void TnxFlushList::PrepareFiles(bool shared) {
     last_blocks[change.file] = std::max(last_blocks[change.file], change.number);
   for (size_t i = 0; i < files_.size(); ++i) {
     DiskFile& file = *files_[i]->Disk();
-    file.CheckNotReplaced();
     if (!shared && file.Folder() != nullptr) file.Folder()->Shared().Release(file.Name());
     file.CheckWritable();
     files_[i]->NoteCheckpoints();
@@ -107,6 +106,7 @@ void TnxFlushList::PrepareFiles(bool shared) {
     file.MakeUpForFailedSync();
     if (fail_safe_) file.PrepareFailSafe();
     file.PrepareFlushFile(last_blocks[i]);
+    file.CheckNotReplaced();
   }
 }
 
