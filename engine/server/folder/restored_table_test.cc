@@ -82,6 +82,25 @@ TEST_F(LastCommitTest, StaysOutOfATableThatWasCopiedOverItsFile) {
   EXPECT_EQ(Pairs(tables->Database(), "T").Walk().size(), 2000U);
 }
 
+// It was moved over the name of the file while a transaction uses the table.
+TEST_F(LastCommitTest, IsRefusedWhereNobodyWouldSeeIt) {
+  TestServer server;
+  const auto database = server.Connect();
+  BuildPairs(*database, "T");
+  const std::vector<std::byte> backup = server.disk.Now().at("/db/T.nx1");
+  {
+    Pairs pairs(*database, "T");
+    pairs.Put(1, 1);
+    nxCheckErrorCode(database->TransactionStart(false, false));
+    pairs.Put(2, 2);
+    server.disk.Open("/db/copy", {.create = true})->WriteAt(0, backup);
+    server.disk.ReplaceFileOrRaise("/db/copy", "/db/T.nx1");
+    EXPECT_EQ(database->TransactionCommit(), kCannotAccessFile);
+    nxCheckErrorCode(database->TransactionRollback());
+  }
+  EXPECT_EQ(Pairs(*server.Connect(), "T").Walk(), Pairs::Map());
+}
+
 // A new date, another name and another mode make no other table of a file.
 TEST_F(LastCommitTest, StaysInATableWhoseFileWasOnlyTouched) {
   const TestFolder folder;

@@ -20,7 +20,7 @@ constexpr size_t kMostThreads = 4;
 
 EnxBaseFileException Replaced(std::string_view file) {
   return {ErrorCode::kCannotAccessFile,
-          fmt::format("INTERNAL: Another file has taken the place of the table [{}]", file)};
+          fmt::format("INTERNAL: Somebody has moved or replaced the table's file [{}]", file)};
 }
 
 EnxBaseFileException LostWrite(ErrorCode code, std::string_view file, TnxBlockNumber number) {
@@ -76,6 +76,11 @@ void DiskFile::SetGrowth(uint32_t initial_size, uint32_t grow_size) {
 
 void DiskFile::CheckNotReplaced() const {
   if (WasReplaced()) throw Replaced(name_);
+}
+
+void DiskFile::CheckInPlace() const {
+  if (!file_->HasName(name_)) throw Replaced(name_);
+  CheckNotReplaced();
 }
 
 void DiskFile::ReadHeader(MutableBytes to) {

@@ -60,6 +60,9 @@ class DiskFile final : private TnxFlushRequest {
   // Whoever writes asks first, once for many blocks.
   [[nodiscard]] bool WasReplaced() const { return !commits_.Fit(*file_); }
   void CheckNotReplaced() const;
+  // For a commit. A file without its name would take it too, and nobody would ever see it. But a
+  // checkpoint goes on: somebody may have moved the file, and want it whole.
+  void CheckInPlace() const;
   // The length of the file in blocks, used or not.
   [[nodiscard]] uint32_t BlockCount() const { return block_count_; }
   [[nodiscard]] uint32_t MaxBlocks() const { return max_blocks_; }

@@ -106,7 +106,7 @@ void TnxFlushList::PrepareFiles(bool shared) {
     file.MakeUpForFailedSync();
     if (fail_safe_) file.PrepareFailSafe();
     file.PrepareFlushFile(last_blocks[i]);
-    file.CheckNotReplaced();
+    file.CheckInPlace();
   }
 }
 
