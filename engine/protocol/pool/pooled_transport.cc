@@ -14,6 +14,7 @@
 #include "engine/base/process_settings.h"
 #include "engine/base/service/error_conversion.h"
 #include "engine/protocol/socket/descriptor_limit.h"
+#include "engine/protocol/socket/silence.h"
 #include "engine/protocol/wire/compressors.h"
 #include "engine/protocol/wire/multipart.h"
 
@@ -27,6 +28,10 @@ using enum ErrorCode;
 constexpr std::chrono::milliseconds kTimeToReply(5000);
 // A deadline that can be brought forward.
 constexpr Ticks kNever = std::numeric_limits<Ticks>::max();
+
+// Who has memory for a long message must go on sending it, since others may wait for that memory.
+constexpr std::chrono::seconds kLongestSilence(60);
+constexpr std::chrono::seconds kNoLimit(0);
 
 // A film that is stored is in memory as the message, as a parameter and as a value of SQL.
 constexpr uint64_t kCopies = 3;
@@ -383,6 +388,7 @@ void TnxBasePooledTransport::ServeConnection(const std::shared_ptr<TnxBaseConnec
     const auto admit = [&](uint32_t length) {
       memory = TakeMemory(*connection, uint64_t{length} * kCopies);
       refused = memory == nullptr;
+      LimitSilence(connection->channel.GetSocket(), refused ? kNoLimit : kLongestSilence);
       return !refused;
     };
     while (!connection->for_callbacks && connection->channel.Receive(header, rest, admit)) {
@@ -391,6 +397,7 @@ void TnxBasePooledTransport::ServeConnection(const std::shared_ptr<TnxBaseConnec
       } else {
         message_server_.ProcessReceivedMessage(connection, header, rest);
       }
+      if (memory != nullptr) LimitSilence(connection->channel.GetSocket(), kNoLimit);
       memory.reset();
     }
     if (connection->for_callbacks) connection->channel.WaitForHangUp();

@@ -97,8 +97,10 @@ void Socket::Send(std::span<const Bytes> pieces) {
 
 size_t Socket::ReceiveWith(MutableBytes to, int flags) {
   for (;;) {
-    const ssize_t count = recv(descriptor_, to.data(), to.size(), flags | WaitUntilReady(POLLIN));
+    const int without_wait = WaitUntilReady(POLLIN);
+    const ssize_t count = recv(descriptor_, to.data(), to.size(), flags | without_wait);
     if (count >= 0) return static_cast<size_t>(count);
+    if (errno == EAGAIN && without_wait == 0) Fail(ETIMEDOUT);  // see LimitSilence
     if (errno != EINTR && errno != EAGAIN) Fail(errno);
   }
 }

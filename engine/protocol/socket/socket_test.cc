@@ -1,6 +1,7 @@
 #include "engine/protocol/socket/socket.h"
 
 #include <gtest/gtest.h>
+#include <sys/socket.h>
 #include <unistd.h>
 
 #include <future>
@@ -12,6 +13,7 @@
 #include "engine/protocol/socket/datagrams.h"
 #include "engine/protocol/socket/listener.h"
 #include "engine/protocol/socket/local_sockets.h"
+#include "engine/protocol/socket/silence.h"
 #include "engine/protocol/socket/tcp_sockets.h"
 
 namespace nx {
@@ -119,6 +121,16 @@ TEST(LocalSockets, AMailslotThatNobodyReadsHoldsNobodyUp) {
   WriteMailslot(start, too_long);
   WriteMailslot(start, message);
   EXPECT_EQ(received.get_future().get(), text);
+}
+
+TEST(SocketTest, GivesUpAPeerThatFallsSilent) {
+  int ends[2];
+  ASSERT_EQ(socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends), 0);
+  Socket waiting(ends[0], "test");
+  const Socket silent(ends[1], "peer");
+  LimitSilence(waiting, std::chrono::seconds(1));
+  std::array<std::byte, 1> byte;
+  EXPECT_EQ(CodeOf([&] { (void)waiting.Receive(byte); }), ErrorCode::kOsError);
 }
 
 }  // namespace
