@@ -41,9 +41,10 @@ class Commands final : public TnxBaseCommandHandler {
     server_version = nxEngineVersion;
     return ErrorCode::kSuccess;
   }
-  void ProcessMessage(const TnxDataMessage& message) override {
-    TnxBaseTransport::Reply(message.msg_id, ErrorCode::kSuccess,
-                            message.msg_id == kLarge ? Bytes(LargeBody()) : Bytes());
+  std::optional<Answer> ProcessMessage(const TnxDataMessage& message) override {
+    Answer answer{message.msg_id};
+    if (message.msg_id == kLarge) answer.SetBody(LargeBody());
+    return answer;
   }
 
  private:
@@ -71,16 +72,14 @@ class Engine {
 
   void Ask(size_t client, uint32_t message) {
     Client& asking = clients_[client];
-    TnxRequestCompletion completion{message, &asking.reply};
-    asking.transport.PostRequest({.session = asking.session, .msg_id = message}, completion);
-    nxCheckErrorCode(completion.code);
+    nxCheckErrorCode(
+        asking.transport.PostRequest({.session = asking.session, .msg_id = message}).code);
   }
 
  private:
   struct Client {
     TnxWinsockTransport transport;
     TnxSessionID session = 0;
-    TnxMemoryStream reply;
   };
   Commands commands_;
   TnxWinsockTransport server_;

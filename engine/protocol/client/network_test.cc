@@ -192,11 +192,11 @@ class Mirror final : public TnxCommandHandlerPlugin {
 
   ~Mirror() override { PrepareDestroy(); }
   [[nodiscard]] std::string_view ClassName() const override { return "Mirror"; }
-  bool ProcessMessage(const TnxDataMessage& message) override {
-    if (message.msg_id != kMessage) return false;
-    const std::vector<std::byte> answer(message.data.rbegin(), message.data.rend());
-    TnxBaseTransport::Reply(message.msg_id, kSuccess, answer);
-    return true;
+  std::optional<Answer> ProcessMessage(const TnxDataMessage& message) override {
+    if (message.msg_id != kMessage) return std::nullopt;
+    Answer answer{message.msg_id};
+    answer.SetBody(std::vector<std::byte>(message.data.rbegin(), message.data.rend()));
+    return answer;
   }
 };
 
@@ -208,15 +208,12 @@ TEST(NetworkTest, APluginAnswersAHostsOwnMessage) {
   const Client client(engine.Server(), "/db/");
 
   const std::string text = "olleH";
-  TnxMemoryStream answer;
-  TnxRequestCompletion completion{Mirror::kMessage, &answer};
-  engine.Server().Transport()->PostRequest(
+  const Answer answer = engine.Server().Transport()->PostRequest(
       {.session = dynamic_cast<InxRemoteObject&>(*client.session).RemoteID(),
        .msg_id = Mirror::kMessage,
-       .body = std::as_bytes(std::span(text))},
-      completion);
-  EXPECT_EQ(completion.code, kSuccess);
-  EXPECT_EQ(hex::Of(answer.Memory()), "48656c6c6f");
+       .body = std::as_bytes(std::span(text))});
+  EXPECT_EQ(answer.code, kSuccess);
+  EXPECT_EQ(hex::Of(answer.body.Memory()), "48656c6c6f");
 }
 
 // Runs until it is killed.

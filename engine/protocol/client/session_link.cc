@@ -37,38 +37,26 @@ ErrorCode SessionLink::Read(const Answer& answer, const Form& form,
   return answer.code;
 }
 
-TnxOutgoingMessage SessionLink::Outgoing(uint32_t number, Bytes body,
-                                         TnxThreadPriority priority) const {
+TnxOutgoingMessage SessionLink::Outgoing(uint32_t number, Bytes body, TnxThreadPriority priority,
+                                         std::span<const MessageInFront> in_front) const {
   return {.session = session_,
           .msg_id = number,
           .priority = priority,
           .body = body,
+          .in_front = in_front,
           .stop = stop_.get_token()};
 }
 
 Answer SessionLink::Exchange(const TnxOutgoingMessage& request) {
-  Answer answer{request.msg_id, kNotApplicable};
-  transport_.PostRequest(request, [&](uint32_t number, ErrorCode code, Bytes reply) {
-    answer.number = number;
-    answer.code = code;
-    answer.body.Write(reply);
-    answer.body.Seek(0, TnxStream::Origin::kStart);
-  });
+  Answer answer = transport_.PostRequest(request);
   if (!Lost(answer.code)) unreachable_ = false;
   return answer;
 }
 
-Answer SessionLink::Exchange(const Target& target, const Asked& request,
-                             std::span<const MessageInFront> in_front) {
-  TnxOutgoingMessage outgoing =
-      Outgoing(request.form->number, request.body.Memory(), target.priority);
-  outgoing.in_front = in_front;
-  return Exchange(outgoing);
-}
-
 ErrorCode SessionLink::AskBeside(const Target& target, const MessageRef& message) {
   const Asked request = Write(target, message);
-  return Read(Exchange(target, request), *request.form, message);
+  return Read(Exchange(Outgoing(request.form->number, request.body.Memory(), target.priority)),
+              *request.form, message);
 }
 
 // Returns the answer to this request if the server has sent it in advance, and drops all others
@@ -94,7 +82,8 @@ ErrorCode SessionLink::Ask(const Target& target, const MessageRef& message) {
     const std::lock_guard lock(mutex_);
     closing.swap(closing_);
   }
-  std::vector<Answer> answers = Split(Exchange(target, request, closing));
+  std::vector<Answer> answers = Split(
+      Exchange(Outgoing(request.form->number, request.body.Memory(), target.priority, closing)));
   size_t next = 1;
   if (answers.size() > next) {
     const std::lock_guard lock(mutex_);
@@ -141,10 +130,8 @@ void SessionLink::Close(uint32_t timeout) {
 }
 
 ErrorCode SessionLink::RequestDirect(uint32_t message, Bytes request, TnxMemoryStream& reply) {
-  Answer answer = Exchange(Outgoing(message, request, TnxThreadPriority::kNormal));
-  if (answer.number != message) return kUnknownMessage;
-  reply = std::move(answer.body);
-  return answer.code;
+  return TakeAnswer(Exchange(Outgoing(message, request, TnxThreadPriority::kNormal)), message,
+                    reply);
 }
 
 }  // namespace nx

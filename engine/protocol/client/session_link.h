@@ -74,11 +74,9 @@ class SessionLink final : public InxSessionRequests {
   [[nodiscard]] Asked Write(const Target& target, const message::MessageRef& message) const;
   ErrorCode Read(const Answer& answer, const message::Form& form,
                  const message::MessageRef& message) const;
-  [[nodiscard]] TnxOutgoingMessage Outgoing(uint32_t number, Bytes body,
-                                            TnxThreadPriority priority) const;
+  [[nodiscard]] TnxOutgoingMessage Outgoing(uint32_t number, Bytes body, TnxThreadPriority priority,
+                                            std::span<const MessageInFront> in_front = {}) const;
   Answer Exchange(const TnxOutgoingMessage& request);
-  Answer Exchange(const Target& target, const Asked& request,
-                  std::span<const MessageInFront> in_front = {});
   [[nodiscard]] std::optional<Answer> TakeKnown(const Asked& request);
 
   TnxBaseTransport& transport_;

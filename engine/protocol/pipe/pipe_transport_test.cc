@@ -61,9 +61,10 @@ TEST_F(PipeTransport, CarriesMessagesOfSeveralParts) {
   ASSERT_EQ(client.SessionOpen(0, {.password = "secret"}, session, version), ErrorCode::kSuccess);
   const std::vector<std::byte> large(1'000'000, std::byte{7});
   TnxMemoryStream answer;
-  TnxRequestCompletion completion{TestHandler::kEcho, &answer};
-  client.PostRequest({.session = session, .msg_id = TestHandler::kEcho, .body = large}, completion);
-  EXPECT_EQ(completion.code, ErrorCode::kSuccess);
+  EXPECT_EQ(TakeAnswer(client.PostRequest(
+                           {.session = session, .msg_id = TestHandler::kEcho, .body = large}),
+                       TestHandler::kEcho, answer),
+            ErrorCode::kSuccess);
   EXPECT_TRUE(std::ranges::equal(answer.Memory(), large));
 }
 

@@ -35,7 +35,7 @@ TnxMessageHeader MessageServer::AnswerTo(const Message& message, TnxMessageKind 
           .Kind = kind};
 }
 
-// The request or post that a thread serves, and where it came from.
+// The request or post that a thread serves.
 class MessageServer::Request final : public RequestContext {
  public:
   // The session is null for a call that the server makes back to this client.
@@ -49,18 +49,6 @@ class MessageServer::Request final : public RequestContext {
   [[nodiscard]] SessionAddress Address() const override {
     return {&pooled_, message_.header.SessionID};
   }
-  [[nodiscard]] bool Unanswered() const { return !answered_ && message_.header.Kind == mkRequest; }
-
-  void Reply(uint32_t number, ErrorCode code, Bytes body) override {
-    if (message_.header.Kind != mkRequest) return;
-    if (answered_) throw EnxTransportException(pooled_, kInvalidHandle);
-    TnxMessageHeader answer = AnswerTo(message_, mkReply, code);
-    answer.MsgID = number;
-    answer.CompressType = message_.header.CompressType;
-    pooled_.SendPacked(*message_.connection, answer, body);
-    answered_ = true;  // a body that can't be sent is answered with the reason
-  }
-
   bool TakeMemory(uint64_t bytes) override {
     memory_ = pooled_.TakeMemory(*message_.connection, bytes);
     return memory_ != nullptr;
@@ -78,7 +66,6 @@ class MessageServer::Request final : public RequestContext {
   const Message& message_;
   TnxBaseRemoteSession* const session_;
   MessageMemory::Hold memory_;  // for the answer
-  bool answered_ = false;
 };
 
 void MessageServer::ProcessReceivedMessage(const std::shared_ptr<TnxBaseConnection>& connection,
@@ -180,13 +167,24 @@ void MessageServer::ProcessRequest(const Message& message) {
 
   Request request(transport_, message, session.get(), *version);
   try {
-    transport_.ProcessMessage({header.MsgID, engine_session, header.ErrorCode, body});
-    if (request.Unanswered()) request.Reply(header.MsgID, kUnknownMessage, {});
+    std::optional<Answer> answer =
+        transport_.ProcessMessage({header.MsgID, engine_session, header.ErrorCode, body});
+    if (!answer) answer = {header.MsgID, kUnknownMessage};
+    Reply(message, *answer);
   } catch (...) {
+    // Also for an answer that can't be sent.
     const ErrorCode code =
         nxConvertException(nullptr, transport_.EventLogEnabled() ? transport_.EventLog() : nullptr);
-    if (request.Unanswered()) request.Reply(header.MsgID, code, {});
+    Reply(message, {header.MsgID, code});
   }
+}
+
+void MessageServer::Reply(const Message& message, const Answer& answer) {
+  if (message.header.Kind != mkRequest) return;
+  TnxMessageHeader header = AnswerTo(message, mkReply, answer.code);
+  header.MsgID = answer.number;
+  header.CompressType = message.header.CompressType;
+  transport_.SendPacked(*message.connection, header, answer.body.Memory());
 }
 
 void MessageServer::ProcessConnect(const Message& message) {

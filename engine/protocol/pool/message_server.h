@@ -7,6 +7,7 @@
 
 #include "engine/base/service/handle_table.h"
 #include "engine/protocol/pool/connection.h"
+#include "engine/protocol/wire/multipart.h"
 
 namespace nx {
 
@@ -48,6 +49,8 @@ class MessageServer {
 
   void Dispatch(const Message& message);
   void ProcessRequest(const Message& message);
+  // Does nothing for a post.
+  void Reply(const Message& message, const Answer& answer);
   void ProcessConnect(const Message& message);
   void ProcessAttach(const Message& message);
   void ProcessSessionOpen(const Message& message);

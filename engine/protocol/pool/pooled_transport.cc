@@ -168,14 +168,12 @@ TnxBasePooledTransport::Received TnxBasePooledTransport::ReceiveAnswer(
   return received;
 }
 
-void TnxBasePooledTransport::PostRequest(const TnxOutgoingMessage& request,
-                                         TnxCompletionRoutine completion) {
-  bool answered = false;
+Answer TnxBasePooledTransport::PostRequest(const TnxOutgoingMessage& request) {
+  Answer answer{request.msg_id, kNotApplicable};
   try {
     Route route(*this, request);
-    if (!route) return;
+    if (!route) return answer;
     TnxBaseConnection& connection = **route;
-
     for (const auto& [number, body] : request.in_front) {
       CountSent(body.size(), 0);
       connection.channel.SendWithNext(route.Header(mkPost, number), body);
@@ -184,23 +182,24 @@ void TnxBasePooledTransport::PostRequest(const TnxOutgoingMessage& request,
     header.Priority = static_cast<int8_t>(request.priority);
     header.CompressType = compress_type_;
     SendPacked(connection, header, request.body);
-    const auto [answer, packed] = ReceiveAnswer(connection, mkReply);
-    if (answer.SessionID != header.SessionID ||
-        (answer.MsgID != request.msg_id && answer.MsgID != kMultipart))
-      throw EnxBaseException(kCommunicationLost, kStandardMessageMark);
-    const UnpackedBody body(answer, packed, MessageChannel::kLongestMessage);
-    route->Finish();
 
-    answered = true;
-    const size_t length = body.Content().size();
-    if (answer.ErrorCode == kSuccess)
-      CountReceived(packed.size() + TnxMessageHeader::kLength, length + TnxMessageHeader::kLength);
-    completion(answer.MsgID, answer.ErrorCode, body.Content());
-    ThrottleReceived(length);
+    const auto [reply, packed] = ReceiveAnswer(connection, mkReply);
+    if (reply.SessionID != header.SessionID ||
+        (reply.MsgID != request.msg_id && reply.MsgID != kMultipart))
+      throw EnxBaseException(kCommunicationLost, kStandardMessageMark);
+    const UnpackedBody body(reply, packed, MessageChannel::kLongestMessage);
+    answer.SetBody(body.Content());
+    answer.number = reply.MsgID;
+    answer.code = reply.ErrorCode;
+    route->Finish();
+    if (answer.code == kSuccess)
+      CountReceived(packed.size() + TnxMessageHeader::kLength,
+                    body.Content().size() + TnxMessageHeader::kLength);
   } catch (...) {
-    if (answered) throw;
-    completion(request.msg_id, CodeOfFailure(), {});
+    return {request.msg_id, CodeOfFailure()};
   }
+  ThrottleReceived(answer.body.Memory().size());
+  return answer;
 }
 
 void TnxBasePooledTransport::PostMessage(const TnxOutgoingMessage& message) {

@@ -69,7 +69,7 @@ class TnxBasePooledTransport : public TnxBaseTransport {
   ErrorCode SessionOpen(Handle remote_transport, const Login& login, TnxSessionID& session,
                         int32_t& server_version) override;
   void SessionClosed(Handle remote_transport, TnxSessionID session, uint32_t timeout) override;
-  void PostRequest(const TnxOutgoingMessage& request, TnxCompletionRoutine completion) override;
+  Answer PostRequest(const TnxOutgoingMessage& request) override;
   void PostMessage(const TnxOutgoingMessage& message) override;
   void PostToAllSessions(uint32_t message, TnxThreadPriority priority, Bytes body,
                          uint32_t timeout) override;

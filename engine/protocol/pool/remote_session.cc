@@ -31,15 +31,13 @@ ErrorCode TnxRemoteSessionCallback::Request(uint32_t message, Bytes request, Tnx
                                             const TnxCallOptions& options) {
   const auto session = Hold();
   if (session == nullptr) return nxSetMessage(ErrorCode::kCommunicationLost, {});
-  TnxRequestCompletion completion{message, &reply};
-  session->Transport().PostRequest({.session = session->EngineSession(),
-                                    .msg_id = message,
-                                    .priority = options.priority,
-                                    .timeout = options.timeout,
-                                    .body = request,
-                                    .stop = stop_.get_token()},
-                                   completion);
-  return completion.code;
+  return TakeAnswer(session->Transport().PostRequest({.session = session->EngineSession(),
+                                                      .msg_id = message,
+                                                      .priority = options.priority,
+                                                      .timeout = options.timeout,
+                                                      .body = request,
+                                                      .stop = stop_.get_token()}),
+                    message, reply);
 }
 
 void TnxRemoteSessionCallback::Post(uint32_t message, Bytes body, const TnxCallOptions& options) {

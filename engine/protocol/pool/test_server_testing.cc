@@ -50,38 +50,31 @@ void TestHandler::SessionFailed(TnxBaseTransport& /*transport*/, TnxSessionID se
   changed_.notify_all();
 }
 
-void TestHandler::ProcessMessage(const TnxDataMessage& message) {
+std::optional<Answer> TestHandler::ProcessMessage(const TnxDataMessage& message) {
   ++served_;
-  const auto echo = [&] {
-    TnxBaseTransport::Reply(message.msg_id, ErrorCode::kSuccess, message.data);
-  };
+  Answer answer{message.msg_id};
+  answer.SetBody(message.data);
   switch (message.msg_id) {
     case kEcho:
-      return echo();
+      break;
     case kSilent:
-      return;
+      return std::nullopt;
     case kFail:
       throw EnxBaseException(ErrorCode::kTableDoesNotExist, "no table");
-    case kAnswerAndFail:
-      echo();
-      throw EnxBaseException(ErrorCode::kTableDoesNotExist);
-    case kAnswerTwice:
-      echo();
-      return echo();
     case kWait:
       Wait(message.session_id);
-      return echo();
-    case kCallBack: {
-      TnxMemoryStream answer;
-      const ErrorCode code =
-          TnxBaseTransport::GetCurrentSessionCallback()->RequestDirect(kEcho, message.data, answer);
-      return TnxBaseTransport::Reply(message.msg_id, code, answer.Memory());
-    }
+      break;
+    case kCallBack:
+      answer.code = TnxBaseTransport::GetCurrentSessionCallback()->RequestDirect(
+          kEcho, message.data, answer.body);
+      break;
     case kOtherNumber:
-      return TnxBaseTransport::Reply(kMultipart, ErrorCode::kSuccess, message.data);
+      answer.number = kMultipart;
+      break;
     default:
-      FAIL() << "message " << message.msg_id;
+      ADD_FAILURE() << "message " << message.msg_id;
   }
+  return answer;
 }
 
 std::optional<std::shared_ptr<void>> TestHandler::TakeMemory(uint64_t bytes, bool /*alone*/) {
@@ -204,8 +197,6 @@ void PlayExchanges(TestHandler& handler,
       {"nobody answers", request(kOwn, kOwn, TestHandler::kSilent), "", "2 15522", 1},
       {"its handler throws", request(kOwn, kOwn, TestHandler::kFail), "",
        "2 10024 080000006e006f0020007400610062006c006500", 1},  // "no table"
-      {"after its answer", request(kOwn, kOwn, TestHandler::kAnswerAndFail), "05", "2 0 05", 1},
-      {"two answers", request(kOwn, kOwn, TestHandler::kAnswerTwice), "05", "2 0 05", 1},
       {"another client's session", request(kOwn, kOther, TestHandler::kEcho), "", "2 9990"},
       {"another client", request(kOther, kOther, TestHandler::kEcho), "", "2 9990"},
       {"no client", request(0, kOwn, TestHandler::kEcho), "", "2 9990"},

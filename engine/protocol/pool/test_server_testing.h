@@ -19,14 +19,12 @@ namespace nx {
 class TestHandler final : public TnxBaseCommandHandler {
  public:
   enum Message : uint32_t {
-    kEcho = 0x101,   // answers with the same body
-    kSilent,         // returns without an answer
-    kFail,           // throws kTableDoesNotExist with a text
-    kAnswerAndFail,  // throws it after an echo
-    kAnswerTwice,    // the second answer throws
-    kWait,           // until its session fails or Release is called
-    kCallBack,       // asks the client, and answers what that has answered
-    kOtherNumber,    // answers under kMultipart
+    kEcho = 0x101,  // answers with the same body
+    kSilent,        // returns without an answer
+    kFail,          // throws kTableDoesNotExist with a text
+    kWait,          // until its session fails or Release is called
+    kCallBack,      // asks the client, and answers what that has answered
+    kOtherNumber,   // answers under kMultipart
   };
 
   ~TestHandler() override { PrepareDestroy(); }
@@ -39,7 +37,7 @@ class TestHandler final : public TnxBaseCommandHandler {
                           int32_t& server_version) override;
   ErrorCode RemoveSession(TnxBaseTransport& transport, TnxSessionID session) override;
   void SessionFailed(TnxBaseTransport& transport, TnxSessionID session) override;
-  void ProcessMessage(const TnxDataMessage& message) override;
+  std::optional<Answer> ProcessMessage(const TnxDataMessage& message) override;
   std::optional<std::shared_ptr<void>> TakeMemory(uint64_t bytes, bool alone) override;
 
   // For messages on their way; without a limit at first.

@@ -227,11 +227,11 @@ ErrorCode ServeChannelRequest(const SessionAddress& session, TnxStream& request,
   return ErrorCode::kSuccess;
 }
 
-void HandleChannelRequest(const TnxDataMessage& message) {
+Answer HandleChannelRequest(const TnxDataMessage& message) {
   TnxDataMessageStream request(message.data);
-  TnxMemoryStream reply;
-  const ErrorCode code = ServeChannelRequest(RequestContext::Current()->Address(), request, reply);
-  TnxBaseTransport::Reply(message.msg_id, code, reply.Memory());
+  Answer answer{message.msg_id};
+  answer.code = ServeChannelRequest(RequestContext::Current()->Address(), request, answer.body);
+  return answer;
 }
 
 }  // namespace nx

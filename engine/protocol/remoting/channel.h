@@ -9,6 +9,7 @@
 #include "engine/protocol/remoting/interface_filer.h"
 #include "engine/protocol/remoting/registries.h"
 #include "engine/protocol/transport/request_context.h"
+#include "engine/protocol/wire/multipart.h"
 
 namespace nx {
 
@@ -114,6 +115,6 @@ class TnxChannelExit : public std::enable_shared_from_this<TnxChannelExit> {
 ErrorCode ServeChannelRequest(const SessionAddress& session, TnxStream& request,
                               TnxMemoryStream& reply);
 // The same for transports.
-void HandleChannelRequest(const TnxDataMessage& message);
+Answer HandleChannelRequest(const TnxDataMessage& message);
 
 }  // namespace nx

@@ -49,10 +49,10 @@ class SamplerHandler final : public TnxBaseCommandHandler {
   }
   void SessionFailed(TnxBaseTransport& /*transport*/, TnxSessionID /*session*/) override {}
 
-  void ProcessMessage(const TnxDataMessage& message) override {
+  std::optional<Answer> ProcessMessage(const TnxDataMessage& message) override {
     TnxDataMessageStream request(message.data);
-    TnxMemoryStream reply;
-    const ErrorCode code = ServeRemotedRequest(request, reply, [&](auto& reader, auto& writer) {
+    Answer answer{message.msg_id};
+    answer.code = ServeRemotedRequest(request, answer.body, [&](auto& reader, auto& writer) {
       if (message.msg_id == kGetSampler) {
         writer.SetPeer({TnxBaseTransport::GetCurrentSessionCallback(), reader.ReadGuid()});
         writer.WriteGuid(ProcessIdentity());
@@ -62,7 +62,7 @@ class SamplerHandler final : public TnxBaseCommandHandler {
       }
       return HResult::S_OK;
     });
-    TnxBaseTransport::Reply(message.msg_id, code, reply.Memory());
+    return answer;
   }
 
  private:
@@ -144,9 +144,9 @@ SamplerSession::~SamplerSession() {
 }
 
 ErrorCode SamplerSession::RequestDirect(uint32_t message, Bytes request, TnxMemoryStream& reply) {
-  TnxRequestCompletion completion{message, &reply};
-  transport_.PostRequest({.session = session_, .msg_id = message, .body = request}, completion);
-  return completion.code;
+  return TakeAnswer(
+      transport_.PostRequest({.session = session_, .msg_id = message, .body = request}), message,
+      reply);
 }
 
 std::shared_ptr<InxInterface> SamplerSession::GetSampler(

@@ -109,14 +109,13 @@ void TnxServerCommandHandler::SessionFailed(TnxBaseTransport& transport, TnxSess
   });
 }
 
-void TnxServerCommandHandler::ProcessMessage(const TnxDataMessage& message) {
-  const std::optional<Answer> answer =
+std::optional<Answer> TnxServerCommandHandler::ProcessMessage(const TnxDataMessage& message) {
+  std::optional<Answer> answer =
       dispatcher_.Process({.session = message.session_id,
                            .number = message.msg_id,
                            .body = message.data,
                            .log = EventLogEnabled() ? EventLog() : nullptr});
-  if (!answer) return TnxBaseCommandHandler::ProcessMessage(message);
-  TnxBaseTransport::Reply(answer->number, answer->code, answer->body.Memory());
+  return answer ? std::move(answer) : TnxBaseCommandHandler::ProcessMessage(message);
 }
 
 std::optional<std::shared_ptr<void>> TnxServerCommandHandler::TakeMemory(uint64_t bytes,

@@ -35,7 +35,7 @@ class TnxServerCommandHandler final : public TnxBaseCommandHandler {
                           int32_t& server_version) override;
   ErrorCode RemoveSession(TnxBaseTransport& transport, TnxSessionID session) override;
   void SessionFailed(TnxBaseTransport& transport, TnxSessionID session) override;
-  void ProcessMessage(const TnxDataMessage& message) override;
+  std::optional<Answer> ProcessMessage(const TnxDataMessage& message) override;
   // Counts the memory as queries do theirs. A message that is alone may have more.
   [[nodiscard]] std::optional<std::shared_ptr<void>> TakeMemory(uint64_t bytes,
                                                                 bool alone) override;

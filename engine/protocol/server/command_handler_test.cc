@@ -125,13 +125,14 @@ class TestPlugin final : public TnxCommandHandlerPlugin {
   void SessionFailed(TnxBaseTransport&, TnxSessionID session) override { Hear("!", session); }
   void RemoveSession(TnxBaseTransport&, TnxSessionID session) override { Hear("-", session); }
 
-  bool ProcessMessage(const TnxDataMessage& message) override {
-    if (message.msg_id != kGreeting || then_ == kThrows) return false;
+  std::optional<Answer> ProcessMessage(const TnxDataMessage& message) override {
+    if (message.msg_id != kGreeting || then_ == kThrows) return std::nullopt;
     std::shared_ptr<TnxAbstractSession> session;
     nxCheckErrorCode(TnxAbstractSession::LookupByID(message.session_id, session));
     const std::string text = "Hello " + session->UserName();
-    TnxBaseTransport::Reply(message.msg_id, kSuccess, std::as_bytes(std::span(text)));
-    return true;
+    Answer answer{message.msg_id};
+    answer.SetBody(std::as_bytes(std::span(text)));
+    return answer;
   }
 
   std::string heard;

@@ -22,7 +22,7 @@ class DirectTransport final : public TnxBaseTransport {
   ErrorCode SessionOpen(Handle remote_transport, const Login& login, TnxSessionID& session,
                         int32_t& server_version) override;
   void SessionClosed(Handle remote_transport, TnxSessionID session, uint32_t timeout) override;
-  void PostRequest(const TnxOutgoingMessage& request, TnxCompletionRoutine completion) override;
+  Answer PostRequest(const TnxOutgoingMessage& request) override;
   void PostMessage(const TnxOutgoingMessage& message) override;
   void PostToAllSessions(uint32_t, TnxThreadPriority, Bytes, uint32_t) override {}
   [[nodiscard]] bool IsConnected() const override { return true; }

@@ -38,7 +38,6 @@ class ServingSilentClient final : public RequestContext {
   ~ServingSilentClient() override { client_->SessionNotifications().Disconnected(); }
 
   [[nodiscard]] SessionAddress Address() const override { return client_->Address(); }
-  void Reply(uint32_t, ErrorCode, Bytes) override {}
   std::shared_ptr<InxSessionCallback> SessionCallback() override { return client_; }
 
  private:

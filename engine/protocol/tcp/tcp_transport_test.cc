@@ -60,11 +60,11 @@ TnxSessionID LogIn(TnxBaseTransport& client) {
 std::string Ask(TnxBaseTransport& client, TnxSessionID session, uint32_t message,
                 std::string_view body = {}, const std::stop_token& stop = {}) {
   TnxMemoryStream answer;
-  TnxRequestCompletion completion{message, &answer};
   const std::vector<std::byte> bytes = hex::Read(body);
-  client.PostRequest({.session = session, .msg_id = message, .body = bytes, .stop = stop},
-                     completion);
-  return fmt::format("{} {}", static_cast<uint32_t>(completion.code), hex::Of(answer.Memory()));
+  const ErrorCode code = TakeAnswer(
+      client.PostRequest({.session = session, .msg_id = message, .body = bytes, .stop = stop}),
+      message, answer);
+  return fmt::format("{} {}", static_cast<uint32_t>(code), hex::Of(answer.Memory()));
 }
 
 constexpr std::chrono::seconds kPatience(10);
@@ -335,12 +335,12 @@ TEST_F(TcpTransport, OpensSessionsOnItsClient) {
             ErrorCode::kSuccess);
   const std::vector<std::byte> body = hex::Read("0102");
   const auto ask = [&] {
-    TnxMemoryStream answer;
-    TnxRequestCompletion completion{TestHandler::kEcho, &answer};
-    server.PostRequest(
-        {.remote_transport = there, .session = session, .msg_id = TestHandler::kEcho, .body = body},
-        completion);
-    return completion.code;
+    return server
+        .PostRequest({.remote_transport = there,
+                      .session = session,
+                      .msg_id = TestHandler::kEcho,
+                      .body = body})
+        .code;
   };
   EXPECT_EQ(ask(), ErrorCode::kSuccess);
   server.SessionClosed(there, session, 0);

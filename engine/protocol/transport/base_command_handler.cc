@@ -25,9 +25,10 @@ void TnxBaseCommandHandler::SessionFailed(TnxBaseTransport& transport, TnxSessio
   NotifySessionFailed(transport, session, GetThreadPeerVersion());
 }
 
-void TnxBaseCommandHandler::ProcessMessage(const TnxDataMessage& message) {
+std::optional<Answer> TnxBaseCommandHandler::ProcessMessage(const TnxDataMessage& message) {
   for (const TnxCommandHandlerPlugin::Use& plugin : StartedPlugins())
-    if (plugin->ProcessMessage(message)) return;
+    if (std::optional<Answer> answer = plugin->ProcessMessage(message)) return answer;
+  return std::nullopt;
 }
 
 void TnxBaseCommandHandler::AddDependent(TnxComponent& other) {

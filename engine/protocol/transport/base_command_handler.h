@@ -34,10 +34,10 @@ class TnxBaseCommandHandler : public TnxStateComponent {
   // The client is gone: what runs in the session is called off. RemoveSession follows.
   virtual void SessionFailed(TnxBaseTransport& transport, TnxSessionID session);
 
-  // Serves a message on the calling thread and answers it with TnxBaseTransport::Reply. One that
-  // isn't answered when this returns gets kUnknownMessage. What it throws becomes the answer. Here
-  // the plugins are asked one after the other, until one has served the message.
-  virtual void ProcessMessage(const TnxDataMessage& message);
+  // Serves a message on the calling thread and returns its answer, or none if the message is
+  // unknown. What it throws becomes the answer. Here the plugins are asked one after the other,
+  // until one has served the message.
+  virtual std::optional<Answer> ProcessMessage(const TnxDataMessage& message);
 
   // Memory for a message on its way, counted until the returned object ends; null where nobody
   // counts. Nothing if there isn't so much. `alone`: no other message has taken any.

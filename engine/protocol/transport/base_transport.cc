@@ -14,21 +14,9 @@ using enum TnxTransportMode;
 
 constexpr int32_t kTransportSettingsVersion = 1;
 
-std::atomic<void (*)(const TnxDataMessage&)> remoting_hook = nullptr;
+std::atomic<Answer (*)(const TnxDataMessage&)> remoting_hook = nullptr;
 
 }  // namespace
-
-void TnxRequestCompletion::operator()(uint32_t message, ErrorCode reply_code, Bytes reply) {
-  if (message != expected) {
-    code = ErrorCode::kUnknownMessage;
-    return;
-  }
-  code = reply_code;
-  if (target == nullptr) return;
-  target->SetSize(0);
-  target->Write(reply);
-  target->Seek(0, TnxStream::Origin::kStart);
-}
 
 void TnxBaseTransport::SetMode(TnxTransportMode mode) {
   if (mode == mode_) return;
@@ -112,26 +100,20 @@ Guid TnxBaseTransport::GetServerGuid() const {
   return handler == nullptr ? Guid() : handler->GetServerGuid();
 }
 
-void TnxBaseTransport::Reply(uint32_t message, ErrorCode code, Bytes body) {
-  RequestContext* const request = RequestContext::Current();
-  if (request == nullptr) return;
-  request->Transport().CheckStarted();
-  request->Reply(message, code, body);
-}
-
 std::shared_ptr<InxSessionCallback> TnxBaseTransport::GetCurrentSessionCallback() {
   RequestContext* const request = RequestContext::Current();
   return request == nullptr ? nullptr : request->SessionCallback();
 }
 
-void TnxBaseTransport::SetRemotingHook(void (*hook)(const TnxDataMessage& message)) {
+void TnxBaseTransport::SetRemotingHook(Answer (*hook)(const TnxDataMessage& message)) {
   remoting_hook = hook;
 }
 
-void TnxBaseTransport::ProcessMessage(const TnxDataMessage& message) {
+std::optional<Answer> TnxBaseTransport::ProcessMessage(const TnxDataMessage& message) {
   const auto hook = message.msg_id == kRemotingMessage ? remoting_hook.load() : nullptr;
   if (hook != nullptr) return hook(message);
-  if (TnxBaseCommandHandler* const handler = command_handler_) handler->ProcessMessage(message);
+  TnxBaseCommandHandler* const handler = command_handler_;
+  return handler == nullptr ? std::nullopt : handler->ProcessMessage(message);
 }
 
 ErrorCode TnxBaseTransport::btAddSession(const Login& login, TnxSessionID& session,

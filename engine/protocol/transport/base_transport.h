@@ -4,13 +4,13 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
+#include <optional>
 #include <span>
 #include <stop_token>
 #include <string>
 #include <string_view>
 #include <vector>
 
-#include "engine/base/function_ref.h"
 #include "engine/base/service/login.h"
 #include "engine/base/service/state_component.h"
 #include "engine/base/thread/engine_thread.h"
@@ -18,6 +18,7 @@
 #include "engine/protocol/transport/discovery.h"
 #include "engine/protocol/transport/request_context.h"
 #include "engine/protocol/transport/transport_statistics.h"
+#include "engine/protocol/wire/multipart.h"
 
 namespace nx {
 
@@ -48,19 +49,6 @@ struct TnxOutgoingMessage {
   // Ends the wait for the reply, which then is kCommunicationLost. A client that was called has a
   // few more seconds to answer, since its connection can't be used again without that.
   std::stop_token stop{};
-};
-
-// Gets the reply before the call that sent the request returns, on the same thread.
-using TnxCompletionRoutine = FunctionRef<void(uint32_t message, ErrorCode code, Bytes reply)>;
-
-// The usual completion: takes the reply's code, and its body into a stream, which then stands at
-// its start. A reply to another message is kUnknownMessage and leaves the stream alone.
-struct TnxRequestCompletion {
-  uint32_t expected;
-  TnxMemoryStream* target = nullptr;           // null drops the body
-  ErrorCode code = ErrorCode::kNotApplicable;  // until a reply comes
-
-  void operator()(uint32_t message, ErrorCode reply_code, Bytes reply);
 };
 
 // Carries messages between clients and servers. In mode nxtmListen it serves clients and hands
@@ -108,14 +96,12 @@ class TnxBaseTransport : public TnxStateComponent {
   // Told before and after the search for servers.
   std::function<void(TnxBaseTransport&, bool starting)> OnFindServers;
 
-  // Answers the request that the calling thread serves; does nothing on any other thread.
-  static void Reply(uint32_t message, ErrorCode code, Bytes body);
   // The way back to the client whose request the calling thread serves, or null.
   static std::shared_ptr<InxSessionCallback> GetCurrentSessionCallback();
   // Who serves the messages of remoted calls, in place of command handlers. Set once, before any
   // transport starts.
   static constexpr uint32_t kRemotingMessage = 0x1201;
-  static void SetRemotingHook(void (*hook)(const TnxDataMessage& message));
+  static void SetRemotingHook(Answer (*hook)(const TnxDataMessage& message));
 
   // What a transport does for clients that log in, leave and are lost: asks the events above, or
   // the command handler.
@@ -129,8 +115,9 @@ class TnxBaseTransport : public TnxStateComponent {
                                 int32_t& server_version) = 0;
   // Tells the other end that the session isn't used any more. Never throws.
   virtual void SessionClosed(Handle remote_transport, TnxSessionID session, uint32_t timeout) = 0;
-  // Sends a request and gives its reply to the routine. A failure is a reply with its code.
-  virtual void PostRequest(const TnxOutgoingMessage& request, TnxCompletionRoutine completion) = 0;
+  // Sends a request and waits for its answer. That has the request's number, or kMultipart. A
+  // failure is an answer with its code, and kNotApplicable says that nobody was asked.
+  [[nodiscard]] virtual Answer PostRequest(const TnxOutgoingMessage& request) = 0;
   // Sends a message without an answer.
   virtual void PostMessage(const TnxOutgoingMessage& message) = 0;
   // To all sessions that clients have opened here.
@@ -167,8 +154,9 @@ class TnxBaseTransport : public TnxStateComponent {
   [[nodiscard]] bool HasUptime() const override { return true; }
   void RemoveDependent(TnxComponent& other) override;
 
-  // Serves a message on the calling thread, inside its RequestContext.
-  void ProcessMessage(const TnxDataMessage& message);
+  // Serves a message on the calling thread, inside its RequestContext. Nobody knows a message that
+  // has no answer.
+  std::optional<Answer> ProcessMessage(const TnxDataMessage& message);
   void CountSent(uint64_t bytes, uint64_t uncompressed) {
     if (keep_stats_) statistics_.CountSent(bytes, uncompressed);
   }

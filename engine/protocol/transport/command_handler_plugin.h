@@ -4,11 +4,13 @@
 #include <cstddef>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <string_view>
 
 #include "engine/base/service/login.h"
 #include "engine/base/service/state_component.h"
 #include "engine/protocol/transport/request_context.h"
+#include "engine/protocol/wire/multipart.h"
 
 namespace nx {
 
@@ -35,9 +37,9 @@ class TnxCommandHandlerPlugin : public TnxStateComponent {
   // called off now, and RemoveSession follows.
   virtual void SessionFailed(TnxBaseTransport& /*transport*/, TnxSessionID /*session*/) {}
 
-  // Returns true for a message of its own, which it has answered with TnxBaseTransport::Reply. What
-  // it throws becomes the answer.
-  virtual bool ProcessMessage(const TnxDataMessage& /*message*/) { return false; }
+  // Serves a message of its own and returns the answer. None for all others. What it throws becomes
+  // the answer.
+  virtual std::optional<Answer> ProcessMessage(const TnxDataMessage& /*message*/) { return {}; }
 
  protected:
   void DoStarting() override;

@@ -1,7 +1,5 @@
 #include "engine/protocol/transport/message_streams.h"
 
-#include "engine/protocol/transport/base_transport.h"
-
 namespace nx {
 
 // The cast is safe: only Write could change the memory, and it refuses.
@@ -9,10 +7,5 @@ TnxDataMessageStream::TnxDataMessageStream(Bytes data)
     : TnxStaticMemoryStream({const_cast<std::byte*>(data.data()), data.size()}) {}
 
 size_t TnxDataMessageStream::Write(Bytes /*bytes*/) { return 0; }
-
-void TnxReplyWriter::Send() {
-  FlushBuffer();
-  TnxBaseTransport::Reply(message_, code_, stream.Memory());
-}
 
 }  // namespace nx

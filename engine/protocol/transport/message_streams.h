@@ -19,9 +19,6 @@ namespace internal {
 struct MessageStreamMember {
   TnxDataMessageStream stream;
 };
-struct ReplyStreamMember {
-  TnxMemoryStream stream;
-};
 }  // namespace internal
 
 // Reads the values in the body of a message. The message outlives the reader.
@@ -29,20 +26,6 @@ class TnxDataMessageReader : private internal::MessageStreamMember, public TnxRe
  public:
   explicit TnxDataMessageReader(const TnxDataMessage& message)
       : MessageStreamMember{TnxDataMessageStream(message.data)}, TnxReader(stream) {}
-};
-
-// Collects the values of a reply, and sends them as the answer to the request that the calling
-// thread serves.
-class TnxReplyWriter : private internal::ReplyStreamMember, public TnxWriter {
- public:
-  explicit TnxReplyWriter(uint32_t message) : TnxWriter(stream), message_(message) {}
-
-  void SetErrorCode(ErrorCode code) { code_ = code; }
-  void Send();
-
- private:
-  const uint32_t message_;
-  ErrorCode code_ = ErrorCode::kSuccess;
 };
 
 }  // namespace nx

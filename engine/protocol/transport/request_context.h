@@ -19,7 +19,7 @@ struct TnxDataMessage {
   Bytes data{};
 };
 
-// The message that the calling thread serves: who has sent it, and where its answer goes.
+// The message that the calling thread serves, and who has sent it.
 //
 // A transport makes one around each message. While it lives, the thread speaks the peer's version,
 // and no error text is left from earlier work.
@@ -37,9 +37,6 @@ class RequestContext {
   // Of the session that the message names.
   [[nodiscard]] virtual SessionAddress Address() const = 0;
 
-  // Sends the one answer of a request. A post has none, so nothing happens. A second answer throws
-  // kInvalidHandle.
-  virtual void Reply(uint32_t message, ErrorCode code, Bytes body) = 0;
   // Waits for the memory that the answer will take, until it is sent. False if there isn't so much.
   [[nodiscard]] virtual bool TakeMemory(uint64_t /*bytes*/) { return true; }
   // Null where the peer can't be called.

@@ -12,6 +12,18 @@ constexpr size_t kPieceHeader = 12;  // number, length of the whole piece, error
 
 }  // namespace
 
+void Answer::SetBody(Bytes bytes) {
+  body.Clear();
+  body.Write(bytes);
+  body.Seek(0, TnxStream::Origin::kStart);
+}
+
+ErrorCode TakeAnswer(Answer answer, uint32_t request, TnxMemoryStream& body) {
+  if (answer.number != request) return ErrorCode::kUnknownMessage;
+  body = std::move(answer.body);
+  return answer.code;
+}
+
 Answer Join(std::span<const Answer> answers) {
   Answer joined{kMultipart};
   for (const Answer& answer : answers) {
@@ -38,9 +50,7 @@ std::vector<Answer> Split(Answer answer) {
     if (length < kPieceHeader || length > rest.size())
       throw EnxBaseException(ErrorCode::kCommunicationLost);
     pieces.push_back({Load<uint32_t>(rest, 0), Load<ErrorCode>(rest, 8)});
-    TnxMemoryStream& body = pieces.back().body;
-    body.Write(rest.subspan(kPieceHeader, length - kPieceHeader));
-    body.Seek(0, TnxStream::Origin::kStart);
+    pieces.back().SetBody(rest.subspan(kPieceHeader, length - kPieceHeader));
     rest = rest.subspan(length);
   } while (!rest.empty() && pieces[0].code == ErrorCode::kSuccess);
   return pieces;

@@ -15,7 +15,14 @@ struct Answer {
   uint32_t number = 0;
   ErrorCode code = ErrorCode::kSuccess;
   TnxMemoryStream body{};
+
+  // Leaves the body at its start.
+  void SetBody(Bytes bytes);
 };
+
+// The code and the body of the answer to such a request. An answer to another one is
+// kUnknownMessage, and leaves the stream alone.
+ErrorCode TakeAnswer(Answer answer, uint32_t request, TnxMemoryStream& body);
 
 inline constexpr uint32_t kMultipart = 255;
 
