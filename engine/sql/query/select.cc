@@ -438,10 +438,12 @@ std::unique_ptr<SemiJoin> TnxSqlSELECT::MakeSemiJoin(TnxSqlContext& context, Tes
     return correlated ? std::make_unique<SemiJoin>(context, *table, outer, condition, nullptr)
                       : nullptr;
   }
-  // IN tests all rows of the subquery, and those of a subquery that isn't correlated only once.
+  // IN tests all rows of the subquery. Those of a subquery that isn't correlated are tested once,
+  // so an UPDATE mustn't show it the rows that it has changed already.
   TnxSqlFieldProxy* const column = SourceOf(0);
   if (column == nullptr || &column->Table() != table ||
-      (!correlated && GetIndexNamesForColumn(*column, {}).empty()) ||
+      (!correlated &&
+       (GetIndexNamesForColumn(*column, {}).empty() || IsInside({"TnxSqlUPDATE"}))) ||
       (condition != nullptr && (condition->MayFail() || HoldsQuery(*condition) ||
                                 CallsUnsteadyFunction(context, *condition))))
     return nullptr;
