@@ -149,6 +149,14 @@ TEST_F(DurableCommitTest, DamageInAJournalIsNoPowerCut) {
       EXPECT_EQ(CodeOf([] { Tnx1xJournalEngine::Check("/db/"); }), ErrorCode::kInvalidFileData);
     EXPECT_EQ(next.Now(), disk);
   }
+  for (const size_t lost : {size_t{512}, std::string::npos}) {
+    Disk disk = system_.CutPower(system_.Steps(), Unsynced::kLost);
+    std::vector<std::byte>& journal = disk.at("/db/" + names.at(1));
+    lost == std::string::npos ? journal.clear()
+                              : void(std::fill_n(journal.begin(), lost, std::byte{0}));
+    const RecordingFileSystem next(disk);
+    EXPECT_EQ(CodeOf([] { Tnx1xJournalEngine::Check("/db/"); }), ErrorCode::kInvalidFileData);
+  }
 }
 
 // The disk fails from the sync of a journal on, until that is left to recovery. Then it may hold

@@ -12,6 +12,7 @@ namespace nx {
 struct CommitMark {
   TnxLSN before = 0;  // 0 for a new file
   TnxLSN after = 0;
+  bool operator==(const CommitMark&) const = default;
 };
 
 // The number in block 0. Nothing for a file that doesn't begin like a table: it is new, or damaged.

@@ -182,8 +182,9 @@ class TableWriter {
  public:
   explicit TableWriter(const ReplacedTables& replaced) : replaced_(replaced) {}
 
-  void Write(const std::string& table, TnxBlockNumber number, Bytes block, bool undo) {
-    if (replaced_.Contain(table)) return;
+  void Write(const std::string& table, const std::optional<CommitMark>& commit,
+             TnxBlockNumber number, Bytes block, bool undo) {
+    if (replaced_.LeaveOut(table, commit)) return;
     // Without a block 0 there was no file yet.
     if (undo && number == 0 && AllZero(block)) new_tables_.insert(table);
     if (new_tables_.contains(table)) return;
@@ -234,11 +235,12 @@ class JournalRecovery {
     counts_ = std::ranges::all_of(siblings_, &JournalFile::Complete);
     if (!counts_) return;
     SetFlags(kComplete);
-    const std::string* last = nullptr;
+    const Record* last = nullptr;
     for (const Record& record : records_) {
-      if (last == nullptr || record.table != *last)
-        replaced.AddCommit(PathOf(record.table), record.commit);
-      last = &record.table;
+      const bool is_known =
+          last != nullptr && record.table == last->table && record.commit == last->commit;
+      if (!is_known) replaced.AddCommit(PathOf(record.table), record.commit);
+      last = &record;
     }
   }
 
@@ -250,7 +252,7 @@ class JournalRecovery {
       if (record.before_image != undo) continue;
       block.resize(record.block_size);
       journal_.Read(record.block, block);
-      tables.Write(PathOf(record.table), record.number, block, undo);
+      tables.Write(PathOf(record.table), record.commit, record.number, block, undo);
     }
   }
 
@@ -308,9 +310,9 @@ class JournalRecovery {
   bool out_of_reach_ = false;
 };
 
-// A power cut may leave a journal with its flag and without some of its records. It was never
-// durable, and doesn't count. But if another journal knows that it was, it is damaged. Comes before
-// any journal is removed, since only they can tell.
+// A power cut may leave a journal with its flag and without some of its records, or without
+// anything. It was never durable, and doesn't count. But if another journal knows that it was, it
+// is damaged. Comes before any journal is removed, since only they can tell.
 void RefuseDamaged(const std::string& folder, const std::vector<std::string>& names) {
   std::set<uint64_t> durable;
   std::vector<std::string> cut;
@@ -319,7 +321,7 @@ void RefuseDamaged(const std::string& folder, const std::vector<std::string>& na
     if (!FileSystem::Instance().FindName(path)) continue;
     const JournalFile journal(path);
     if (journal.Seal()) durable.insert(journal.Seal()->durable_before);
-    if (journal.IsCut()) cut.push_back(path);
+    if (journal.IsCut() || journal.IsUnwritten()) cut.push_back(path);
   }
   for (const std::string& path : cut)
     if (durable.contains(JournalSeal::NumberOf(path))) JournalFile(path).Damaged(kHeaderSize);

@@ -202,6 +202,33 @@ TEST(JournalRecoveryTest, LeavesTablesAloneThatSomebodyHasReplaced) {
   }
 }
 
+// The journals of two times, as after a whole folder was put back over one that had journals too:
+// the steps from 4 to 6, and those from 8 to 10.
+TEST(JournalRecoveryTest, GivesATableTheCommitsThatFollowItsOwn) {
+  const auto journal = [](char before, char content) {
+    return AsFile(Header(1, true) + Marked(Record("/db/t.nx1", 1, false, content), before,
+                                           static_cast<char>(before + 1)));
+  };
+  const struct {
+    char commit;
+    char content;
+    bool lacks_newer;
+  } cases[] = {{4, 'b', true}, {5, 'b', true}, {6, 'b', true}, {8, 'd', false}, {10, 'd', false}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(&c - cases);
+    const std::string header = "NX!2\0\0\0\0"s + c.commit;
+    const RecordingFileSystem system(
+        {{"/db/", {}},
+         {"/db/t.nx1", AsFile(header + std::string(2 * kBlock - header.size(), '\0'))},
+         {"/db/1.n$2", journal(4, 'a')},
+         {"/db/2.n$2", journal(5, 'b')},
+         {"/db/3.n$2", journal(8, 'c')},
+         {"/db/4.n$2", journal(9, 'd')}});
+    EXPECT_EQ(Tnx1xJournalEngine::Check("/db").empty(), !c.lacks_newer);
+    EXPECT_EQ(system.Now().at("/db/t.nx1")[kBlock], std::byte(c.content));
+  }
+}
+
 TEST(JournalRecoveryTest, AppliesJournalsByNumberAndNoneBehindOneThatFails) {
   const auto journal = [](const char* table, char content) {
     return AsFile(Header(1, true) + Record("/db/t.nx1", 1, false, content) +
