@@ -1,0 +1,310 @@
+"""Does what docs/guide/running_a_server.md tells, with the very lines of that page, on real servers that lose
+tables, rows, blocks, memory and their disk's space.
+
+Usage: running_a_server_test.py NX_SQL NX_SERVER RECOVER HAND_IN
+"""
+
+import concurrent.futures
+import contextlib
+import os
+import pathlib
+import re
+import subprocess
+import sys
+import tempfile
+
+PROGRAM, SERVER, RECOVER, HAND_IN = sys.argv[1:]
+PAGE = (pathlib.Path(__file__).parent.parent / "docs/guide/running_a_server.md").read_text(encoding="utf-8")
+BLOCK = 4096
+WAIT = 300  # seconds, for a busy machine
+
+TABLES = """
+CREATE TABLE pupils (id INT PRIMARY KEY, name NVARCHAR(40));
+INSERT INTO pupils VALUES (1, 'Jana'), (2, 'Petr');
+CREATE TABLE marks (id AUTOINC PRIMARY KEY, pupil INT REFERENCES pupils (id) ON DELETE CASCADE,
+                    mark SMALLINT CHECK (mark BETWEEN 1 AND 5), note VARCHAR(30));
+START TRANSACTION;
+BEGIN
+  DECLARE i INT;
+  SET i = 0;
+  WHILE i < 2000 DO
+    INSERT INTO marks (pupil, mark, note) VALUES (1 + MOD(i, 2), 1 + MOD(i, 3), 'a note');
+    SET i = i + 1;
+  END WHILE;
+END;
+COMMIT;
+"""
+ROWS = "SELECT COUNT(*), SUM(mark), SUM(pupil) FROM marks WHERE id > 0; SELECT name FROM pupils ORDER BY id;"
+ALL_ROWS = "2000\t3999\t3000\nJana\nPetr"
+SPOIL = "DELETE FROM pupils WHERE id = 1; UPDATE marks SET mark = 5; INSERT INTO marks (pupil, mark) VALUES (2, 5);"
+
+
+def blocks(heading):
+    """The language and text of each block below the heading, up to the next one."""
+    section = re.search(rf"^#+ {re.escape(heading)}\n(.*?)(?=^#+ |\Z)", PAGE, re.M | re.S)
+    found = re.findall(r"^```(\w+)\n(.*?)^```$", section.group(1), re.M | re.S) if section else []
+    assert found, f"The page has nothing to do below {heading!r}"
+    return found
+
+
+class School:
+    """A machine with a server that was set up as the page says, in a folder that stands for /srv."""
+
+    def __init__(self, root):
+        self.root, self.server, self.address = root, None, None
+        self.folder = pathlib.Path(root, "school")
+        self.folder.mkdir()
+        self.start()
+        self.ask(TABLES)
+
+    def __enter__(self):
+        return self
+
+    def __exit__(self, *_):
+        self.stop()
+
+    def here(self, text):
+        for there, place in [("sudo ", ""), ("/srv", self.root), ("--listen 0.0.0.0", "--port 0"),
+                             ("127.0.0.1", self.address or ""), ("/usr/local/bin/nx_server", SERVER),
+                             ("nx_sql ", PROGRAM + " "), ("/tmp/pupils/recover", RECOVER)]:
+            text = text.replace(there, place)
+        return text
+
+    def start(self, members="/dev/null"):
+        """Also as a member of a control group."""
+        command = re.search(r"^ExecStart=(.*)$", PAGE, re.M).group(1)
+        self.server = subprocess.Popen(["sh", "-c", f"echo $$ >{members} && exec {self.here(command)}"], stdout=subprocess.PIPE, stderr=subprocess.DEVNULL)
+        self.address = re.search(r"127\.0\.0\.1:\d+|0\.0\.0\.0:\d+", self.server.stdout.readline().decode()).group()
+
+    def stop(self, crash=False):
+        self.server.kill() if crash else self.server.terminate()
+        self.server.wait(WAIT)
+        self.server.stdout.close()
+
+    def client(self, *options):
+        [(_, command)] = [block for block in blocks("A server that stays") if "nx_sql --server" in block[1]]
+        return subprocess.Popen([*self.here(command).split(), *options], stdin=subprocess.PIPE,
+                                stdout=subprocess.PIPE, stderr=subprocess.PIPE)
+
+    def ask(self, text):
+        """The rows, or what went wrong."""
+        with self.client("--tsv") as client:
+            rows, error = client.communicate(text.encode(), WAIT)
+        return (error or rows).decode().strip()
+
+    @staticmethod
+    def tell(client, text):
+        """Runs SQL whose only row is the answer. The client goes on."""
+        client.stdin.write(text.encode() + b"\n")
+        client.stdin.flush()
+        return client.stdout.readline().decode().strip()
+
+    def follow(self, *steps):
+        """Carries out blocks of the page, and tells what went wrong."""
+        errors = ""
+        for language, text in steps:
+            if language == "sql":
+                with self.client() as client: errors += client.communicate(self.here(text).encode(), WAIT)[1].decode()
+                continue
+            for line in text.splitlines():
+                if (action := line.removeprefix("sudo systemctl ")) != line:
+                    {"stop ktserver": self.stop, "start ktserver": self.start}[action]()
+                else:
+                    done = subprocess.run(self.here(line), shell=True, stderr=subprocess.PIPE, timeout=WAIT, check=False)
+                    errors += done.stderr.decode()
+        return errors
+
+
+def rows_come_back(school):
+    """From a copy of the folder, and from one of single tables, while the server runs."""
+    (_, copy), rows = blocks("Rows that were deleted or spoilt")
+    for backup, steps in ("monday", [*blocks("The whole folder"), ("sh", copy)]), (
+            "tuesday", blocks("Single tables, while the server runs")):
+        yield f"A backup of {backup}", school.follow(*steps), ""
+        school.ask(SPOIL)
+        yield f"Taking the rows of {backup}", school.follow((rows[0], rows[1].replace("monday", backup))), ""
+        yield f"The rows of {backup}", school.ask(ROWS), ALL_ROWS
+        yield from rules_hold(school)
+
+
+def rules_hold(school):
+    """Keys, references and checks are there, and the next mark gets a number of its own."""
+    for change, code in [("INSERT INTO marks (pupil, mark) VALUES (77, 1)", 9733), ("UPDATE marks SET mark = 9", 9751),
+                         ("INSERT INTO pupils VALUES (1, 'again')", 9729)]:
+        yield change, f"/{code}]" in school.ask(change), True
+    yield "A new pupil with marks", school.ask(
+        "INSERT INTO pupils VALUES (3, 'Eva'); INSERT INTO marks (pupil, mark) VALUES (3, 1), (3, 2);"
+        "DELETE FROM pupils WHERE id = 3; SELECT COUNT(*) FROM marks WHERE pupil = 3;"), "0"
+
+
+def everything_comes_back(school):
+    school.follow(*blocks("The whole folder"))
+    school.ask(SPOIL + "DROP TABLE marks;")
+    yield "Restoring everything", school.follow(*blocks("Everything")), ""
+    yield "All rows", school.ask(ROWS), ALL_ROWS
+    yield from rules_hold(school)
+
+
+def table_comes_back(school):
+    """Whatever the server was doing, none of it gets into the file that was put back."""
+    def nothing(): pass
+    def crash(): school.stop(crash=True)
+    school.follow(*blocks("The whole folder"))
+    for state, before, after in [("running", nothing, nothing), ("stopped", school.stop, school.start),
+                                 ("crashed", crash, school.start)]:
+        school.ask("UPDATE marks SET mark = 5; DELETE FROM marks WHERE id > 1000;")
+        before()
+        yield f"Restoring a table of a {state} server", school.follow(*blocks("One table")), ""
+        after()
+        yield f"The rows after it was {state}", school.ask(ROWS), ALL_ROWS
+        school.ask("INSERT INTO marks (pupil, mark) VALUES (1, 1); DELETE FROM marks WHERE id > 2000;")
+        school.stop()
+        school.start()
+        yield f"The rows after another start, when it was {state}", school.ask(ROWS), ALL_ROWS
+
+    with school.client("--tsv") as user:
+        school.tell(user, "START TRANSACTION; SELECT COUNT(*) FROM marks;")
+        school.follow(*blocks("One table"))
+        refusal = user.communicate(b"UPDATE marks SET mark = 4; COMMIT;", WAIT)[1].decode()
+    yield "A change of somebody who used the table meanwhile", "/9221]" in refusal, True
+    yield "The rows after that", school.ask(ROWS), ALL_ROWS
+
+
+def damage(table, signature, place):
+    """Wipes out blocks of that kind, as a bad disk does."""
+    content = bytearray(table.read_bytes())
+    found = [n for n in range(0, len(content), BLOCK) if content[n:n + 4] == signature]
+    for n in found[place]: content[n:n + BLOCK] = bytes(BLOCK)
+    table.write_bytes(content)
+
+
+def damaged_index_is_mended(school):
+    school.stop()
+    damage(school.folder / "marks.nx1", b"NXIH", slice(1, None))
+    school.start()
+    yield "A query with a damaged index", "/8962]" in school.ask(ROWS), True
+    yield "Making the indices anew", school.follow(blocks("A table is damaged")[0]), ""
+    yield "The rows", school.ask(ROWS), ALL_ROWS
+    yield from rules_hold(school)
+
+
+def damaged_rows_are_saved(school):
+    mend, recover, add = blocks("A table is damaged")
+    school.follow(*blocks("The whole folder"), blocks("Rows that were deleted or spoilt")[0])
+    school.ask("INSERT INTO marks (pupil, mark) VALUES (2, 1);")
+    school.stop()
+    damage(school.folder / "marks.nx1", b"NXDH", slice(5, 7))
+    school.start()
+    yield "Making the indices of a table with damaged rows anew", "/8962]" in school.follow(mend), True
+    yield "Saving what can be read", school.follow(recover), ""
+    yield "Some rows are lost", 1000 < int(school.ask("SELECT COUNT(*) FROM marks;")) < 2001, True
+    yield "Adding what is missing", school.follow(add), ""
+    yield "The rows", school.ask("DELETE FROM marks WHERE id = 2001;" + ROWS), ALL_ROWS
+    yield from rules_hold(school)
+
+
+def full_disk_loses_nothing(school):
+    grow = "INSERT INTO marks (pupil, mark) SELECT pupil, mark FROM marks WHERE id < 1000;"
+    count = "SELECT COUNT(*) FROM marks;"
+    school.ask("SELECT * INTO spare FROM marks;")
+    others = pathlib.Path(school.root, "others")
+    disk = os.statvfs(school.root)
+    others.write_bytes(bytes(disk.f_bavail * disk.f_frsize - (1 << 20)))
+    rows = 2000
+    while not (refusal := school.ask(grow)): rows += 999
+    yield "A change when the disk is full", "No space left" in refusal, True
+    yield "The rows while it is full", school.ask(count), str(rows)
+    yield "Dropping a table, and then a change", school.ask("DROP TABLE spare; DELETE FROM marks WHERE id = 1;"), ""
+    others.unlink()
+    yield "A large change when there is space again", school.ask(grow), ""
+    school.stop(crash=True)
+    school.start()
+    yield "The rows after a crash", school.ask(count), str(rows - 1 + 998)
+
+
+def killed_client_leaves_its_locks(school):
+    """For a while. Changes of the schema don't even wait for somebody who reads."""
+    with school.client("--tsv") as client:
+        school.tell(client, "START TRANSACTION; SELECT COUNT(*) FROM marks;")
+        yield "A change of a used table's schema", "/10031]" in school.ask("ALTER TABLE marks ADD more INT;"), True
+        school.tell(client, "UPDATE marks SET mark = 1; SELECT 1;")
+        client.kill()
+    yield "A change that waits for the locks", school.ask("UPDATE marks SET mark = mark;" + ROWS), ALL_ROWS
+
+
+def memory_limit_is_kept(school):
+    """When a class hands in films that would take more, were they all in memory at once."""
+    with memory_limit(128) as members:
+        school.stop()
+        school.start(members)
+        school.ask("CREATE TABLE films (film BLOB);")
+        films = subprocess.run([HAND_IN, school.address, f"{school.folder}/login.key", "12", "5"],
+                               stdout=subprocess.PIPE, timeout=WAIT, check=False).stdout.decode()
+        yield "Handing in", films, 12 * "stored\n"
+        yield "The films", school.ask("SELECT COUNT(*) FROM films WHERE OCTET_LENGTH(film) = 5242880;"), "12"
+        school.stop()
+    school.start()
+
+
+class Forbidden(Exception):
+    """What this machine doesn't allow."""
+
+
+@contextlib.contextmanager
+def memory_limit(megabytes):
+    """Gives the file that takes the processes of such a control group, as MemoryMax makes one."""
+    root = pathlib.Path("/sys/fs/cgroup")
+    group, limit = root / f"nx_test_{os.getpid()}", "memory.max"
+    if (root / "memory").exists(): group, limit = root / "memory" / group.name, "memory.limit_in_bytes"
+    try:
+        group.mkdir()
+    except OSError as error:
+        raise Forbidden(error) from error
+    try:
+        (group / limit).write_text(str(megabytes << 20))
+        yield group / "cgroup.procs"
+    except PermissionError as error:
+        raise Forbidden(error) from error
+    finally:
+        group.rmdir()
+
+
+@contextlib.contextmanager
+def small_disk():
+    with tempfile.TemporaryDirectory() as root:
+        mounted = subprocess.run(["mount", "-t", "tmpfs", "-o", "size=16m", "none", root], stderr=subprocess.PIPE,
+                                 check=False)
+        if mounted.returncode: raise Forbidden(mounted.stderr.decode().strip())
+        try:
+            yield root
+        finally:
+            subprocess.run(["umount", root], check=True)
+
+
+# Each with the place for its tables.
+SCENARIOS = {
+    rows_come_back: tempfile.TemporaryDirectory,
+    everything_comes_back: tempfile.TemporaryDirectory,
+    table_comes_back: tempfile.TemporaryDirectory,
+    damaged_index_is_mended: tempfile.TemporaryDirectory,
+    damaged_rows_are_saved: tempfile.TemporaryDirectory,
+    full_disk_loses_nothing: small_disk,
+    memory_limit_is_kept: tempfile.TemporaryDirectory,
+    killed_client_leaves_its_locks: tempfile.TemporaryDirectory,
+}
+
+
+def passes(scenario):
+    passed = True
+    try:
+        with SCENARIOS[scenario]() as root, School(root) as school:
+            for what, found, expected in scenario(school):
+                if found == expected: continue
+                passed = False
+                print(f"{scenario.__name__}: {what}\n  gives {found!r}\n  in place of {expected!r}")
+    except Forbidden as reason:
+        print(f"{scenario.__name__} is left out, since this machine forbids it: {reason}")
+    return passed
+
+
+with concurrent.futures.ThreadPoolExecutor(4) as threads: sys.exit(0 if all(list(threads.map(passes, SCENARIOS))) else 1)
