@@ -1,7 +1,7 @@
 """Does what docs/guide/running_a_server.md tells, with the very lines of that page, on real servers that lose
 tables, rows, blocks, memory and their disk's space.
 
-Usage: running_a_server_test.py NX_SQL NX_SERVER RECOVER HAND_IN
+Usage: running_a_server_test.py NX_SQL NX_SERVER RECOVER HAND_IN [SANITIZERS]
 """
 
 import concurrent.futures
@@ -13,7 +13,7 @@ import subprocess
 import sys
 import tempfile
 
-PROGRAM, SERVER, RECOVER, HAND_IN = sys.argv[1:]
+PROGRAM, SERVER, RECOVER, HAND_IN, *SANITIZERS = sys.argv[1:]
 PAGE = (pathlib.Path(__file__).parent.parent / "docs/guide/running_a_server.md").read_text(encoding="utf-8")
 BLOCK = 4096
 WAIT = 300  # seconds, for a busy machine
@@ -253,6 +253,7 @@ class Forbidden(Exception):
 @contextlib.contextmanager
 def memory_limit(megabytes):
     """Gives the file that takes the processes of such a control group, as MemoryMax makes one."""
+    if SANITIZERS: raise Forbidden("sanitizers take memory of their own")
     root = pathlib.Path("/sys/fs/cgroup")
     group, limit = root / f"nx_test_{os.getpid()}", "memory.max"
     if (root / "memory").exists(): group, limit = root / "memory" / group.name, "memory.limit_in_bytes"
