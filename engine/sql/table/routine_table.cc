@@ -67,7 +67,8 @@ void Create(TnxServerDatabase& database, RoutineKind kind, const SqlSettings& se
     database.sdTableBuild(false, RoutineWords::Of(kind).table, settings.routine_password,
                           dictionary, static_cast<TnxTableScope>(settings.dictionary_mode));
   } catch (const EnxBaseException& error) {
-    if (error.Code() != ErrorCode::kTableExists) throw;  // another session was faster
+    // Another session was faster, and may be using the table already.
+    if (error.Code() != ErrorCode::kTableExists && error.Code() != ErrorCode::kTableOpen) throw;
   }
 }
 
