@@ -139,7 +139,8 @@ def rules_hold(school):
 
 def everything_comes_back(school):
     school.follow(*blocks("The whole folder"))
-    school.ask(SPOIL + "DROP TABLE marks;")
+    school.ask("CREATE TABLE later (a INT); UPDATE pupils SET name = 'nobody'; UPDATE marks SET mark = 5;")
+    school.server.kill()
     yield "Restoring everything", school.follow(*blocks("Everything")), ""
     yield "All rows", school.ask(ROWS), ALL_ROWS
     yield from rules_hold(school)
