@@ -1,6 +1,7 @@
 #include "engine/sql/plan/join/semi_join.h"
 
 #include <algorithm>
+#include <functional>
 #include <utility>
 
 #include "engine/base/scope_exit.h"
@@ -40,6 +41,16 @@ SemiJoin::SemiJoin(TnxSqlContext& context, TnxSqlTableProxy& table, Tables outer
   }
   Tables all = outer_;
   all.insert(all.begin(), &table);
+  if (terms.size() == 1) {
+    const NamedTables named(context, all, terms);
+    const auto is_about_outer = [&](TnxSqlCondFactor& factor) {
+      const auto& tables = named.By(factor);
+      return !tables.empty() && std::ranges::find(tables, &table) == tables.end() &&
+             !factor.MayFail() && !HoldsQuery(factor);
+    };
+    about_outer_ = RowFilter(Having(terms, is_about_outer));
+    terms = Having(terms, std::not_fn(is_about_outer));
+  }
   TnxSqlRowRange range(context, table, RelationsOfInnermost(run, all, terms));
   range.ReadAsStored();
   range.LimitToColumns(ColumnsIn(context, terms));
@@ -59,7 +70,22 @@ RowSet SemiJoin::Select(TnxSqlContext& context, const RowBatch& batch, RowSet ro
   }
   // It mustn't stand on a row that goes away with the next change.
   const ScopeExit leave([this] { table_.SetNullRow(); });
-  return loop_->Select(run, WithOuterTables(batch, rows), rows, wanted, room);
+  const RowBatch joined = WithOuterTables(batch, rows);
+  if (about_outer_.PassesAll()) return loop_->Select(run, joined, rows, wanted, room);
+
+  FoundRows found{};
+  about_outer_.Pass(run, joined, rows, [&](const RowBatch& /*same*/, RowSet passed) {
+    for (const RowNumber row : passed) found[row] = true;
+    return true;
+  });
+  RowList candidates;
+  RowList partners;
+  const RowSet with_partner = loop_->Select(
+      run, joined, KeepRows(rows, candidates, [&](RowNumber row) { return found[row]; }),
+      /*wanted=*/true, partners);
+  found.fill(false);
+  for (const RowNumber row : with_partner) found[row] = true;
+  return KeepRows(rows, room, [&](RowNumber row) { return found[row] == wanted; });
 }
 
 RowBatch SemiJoin::WithOuterTables(const RowBatch& batch, RowSet rows) {

@@ -52,6 +52,10 @@ class SemiJoin {
   const bool holds_query_;
   StatementLog no_log_;
   ChangeWatch watch_;
+  // Tested once for each outer row, since the partner doesn't matter:
+  //
+  //   EXISTS (SELECT * FROM marks m WHERE m.pupil = p.id AND p.leaves < DATE '2024-09-01')
+  RowFilter about_outer_;
   std::optional<InnerLoop> loop_;
   std::vector<Standing> standing_;
   std::vector<RowBatch::Source> sources_;
