@@ -1,0 +1,159 @@
+// The code of docs/guide/embedding.md, word for word.
+
+#include <gmock/gmock.h>
+
+#include <algorithm>
+#include <atomic>
+#include <chrono>
+#include <filesystem>
+#include <fstream>
+#include <functional>
+#include <iterator>
+#include <latch>
+#include <string>
+#include <thread>
+#include <utility>
+#include <vector>
+
+#include "engine/base/process_settings.h"
+#include "engine/host/connection.h"
+#include "engine/host/query.h"
+#include "engine/interface/abstract_task_info.h"
+#include "engine/sql/host/embedded_engine.h"
+
+namespace {
+
+using testing::ElementsAre;
+
+// Runs `change` as a whole or not at all. If others are in the way, it runs again.
+void RunTransaction(nx::TnxAbstractDatabase& database, const std::function<void()>& change) {
+  constexpr int kAttempts = 10;
+  for (int attempt = 1;; ++attempt) {
+    try {
+      nx::Query::RunOnce(database, "START TRANSACTION");
+      change();
+      nx::Query::RunOnce(database, "COMMIT");
+      return;
+    } catch (const std::exception& error) {
+      (void)database.TransactionRollback();  // refused if the error has undone all
+      const auto* refusal = dynamic_cast<const nx::EnxBaseException*>(&error);
+      const bool others_are_in_the_way =
+          refusal != nullptr && (refusal->Code() == nx::ErrorCode::kLockTimeout ||
+                                 refusal->Code() == nx::ErrorCode::kDeadlock);
+      if (!others_are_in_the_way || attempt == kAttempts) throw;
+    }
+  }
+}
+
+class EmbeddingGuide : public testing::Test {
+ protected:
+  ~EmbeddingGuide() override { std::filesystem::remove_all(folder); }
+
+  // The values of the only column.
+  std::vector<std::string> Ask(std::string_view text) {
+    std::vector<std::string> values;
+    for (nx::Query query = nx::Query::RunOnce(school.Database(), text); query.Next();)
+      values.push_back(nx::FullText(query.Value(0), query.Columns()[0].type));
+    return values;
+  }
+
+  const std::string folder = [] {
+    std::string path = testing::TempDir() + "embedding_guide_XXXXXX";
+    return std::string(mkdtemp(path.data()));
+  }();
+  nx::EmbeddedEngine engine;
+  const nx::Connection school{engine.Server(), folder};
+};
+
+TEST_F(EmbeddingGuide, GivesParametersTheirTypes) {
+  Ask("CREATE TABLE pupils (class INT, name NVARCHAR(9));"
+      "CREATE TABLE terms (begins TIMESTAMP);"
+      "CREATE PROCEDURE enrol(begins TIMESTAMP) MODIFIES SQL DATA BEGIN"
+      " INSERT INTO terms VALUES (begins); END");
+  nx::Query pupils(school.Database(), "INSERT INTO pupils VALUES (?, ?)");
+  const std::vector<nx::Variant> values = {nx::Variant(8), nx::Variant(u"Petr")};
+  nx::Query enrol(school.Database(), "CALL enrol(?)");
+  const nx::VariantDate start{45537};
+  pupils.Execute({nx::Variant(7), nx::Variant(u"Jana")});
+  pupils.Execute(values);  // a std::vector<nx::Variant>, or any other list
+  enrol.Execute({{nx::Variant(start), nx::TnxFieldType::nxtDateTime}});  // else midnight is a DATE
+  EXPECT_THAT(Ask("SELECT name FROM pupils WHERE class > 6"), ElementsAre("Jana", "Petr"));
+  EXPECT_THAT(Ask("SELECT begins FROM terms"), ElementsAre("2024-09-02 00:00:00"));
+}
+
+TEST_F(EmbeddingGuide, RepeatsATransactionWhenAnotherIsInTheWay) {
+  Ask("CREATE TABLE a (n INT); CREATE TABLE b (n INT); INSERT INTO a VALUES (0);"
+      "INSERT INTO b VALUES (0)");
+  std::latch both_have_one(2);
+  std::atomic<int> attempts = 0;
+  const auto count = [&](const std::string& first, const std::string& second) {
+    const nx::Connection own(engine.Server(), folder);
+    bool again = false;
+    RunTransaction(own.Database(), [&] {
+      ++attempts;
+      nx::Query::RunOnce(own.Database(), "UPDATE " + first + " SET n = n + 1");
+      if (!std::exchange(again, true)) both_have_one.arrive_and_wait();
+      nx::Query::RunOnce(own.Database(), "UPDATE " + second + " SET n = n + 1");
+    });
+  };
+  {
+    const std::jthread other([&] { count("b", "a"); });
+    count("a", "b");
+  }
+  EXPECT_THAT(Ask("SELECT n FROM a UNION ALL SELECT n FROM b"), ElementsAre("2", "2"));
+  EXPECT_GT(attempts, 2);
+}
+
+TEST_F(EmbeddingGuide, PacksATableAndCopiesItToAnotherFolder) {
+  Ask("CREATE TABLE pupils (name NVARCHAR(9)); INSERT INTO pupils VALUES ('Jana')");
+  nx::TnxAbstractDatabase::Task task;
+  nx::nxCheckErrorCode(school.Database().TablePack("pupils", "", task));  // no password
+  nx::TnxTaskStatus status;
+  for (bool completed = false; !completed;) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    nx::nxCheckErrorCode(task->GetStatus(completed, status));
+  }
+  nx::nxCheckErrorCode(status.tsErrorCode);
+
+  nx::nxCheckErrorCode(school.Session().AliasAdd("monday", folder + "/monday", true));  // makes it
+  std::shared_ptr<nx::TnxAbstractDatabase> monday;
+  nx::nxCheckErrorCode(school.Session().DatabaseOpen(
+      monday, nx::Connection::kAlias, "monday", nullptr, nx::TnxOpenMode::omReadWrite,
+      nx::TnxShareMode::smShared, nx::Connection::kTimeout));
+  nx::nxCheckErrorCode(school.Database().TableBackup("pupils", "", *monday, task));
+  for (bool completed = false; !completed;)
+    nx::nxCheckErrorCode(task->GetStatus(completed, status));
+  EXPECT_EQ(status.tsErrorCode, nx::ErrorCode::kSuccess);
+  EXPECT_THAT(Ask("SELECT name FROM monday.pupils"), ElementsAre("Jana"));
+}
+
+std::string WithoutBlanks(const std::filesystem::path& path) {
+  std::ifstream file(path);
+  std::string text(std::istreambuf_iterator<char>(file), {});
+  std::erase_if(text, [](char letter) { return letter == ' ' || letter == '\n'; });
+  return text;
+}
+
+// Here, or in the program beside. Runs in the project's folder.
+TEST(EmbeddingGuideTest, HasOnlyCodeThatRuns) {
+  const std::string code =
+      WithoutBlanks("examples/embedding_test.cc") + WithoutBlanks("examples/embed/recover.cc");
+  const std::string page = WithoutBlanks("docs/guide/embedding.md");
+  constexpr std::string_view kBegin = "```cpp", kEnd = "```";
+  int blocks = 0;
+  for (size_t begin = page.find(kBegin); begin != page.npos; begin = page.find(kBegin, begin)) {
+    begin += kBegin.size();
+    const std::string block = page.substr(begin, page.find(kEnd, begin) - begin);
+    EXPECT_NE(code.find(block), code.npos) << block;
+    ++blocks;
+  }
+  EXPECT_GT(blocks, 0);
+}
+
+}  // namespace
+
+int main(int argc, char** argv) {
+  nx::SetProcessSettings({.system_locale = 0x0405, .ansi_code_page = 1250});
+  testing::InitGoogleMock(&argc, argv);
+  return RUN_ALL_TESTS();
+}
