@@ -128,6 +128,8 @@ void Serve(const Options& options) {
 }  // namespace
 
 int main(int argc, char** argv) {
+  // A write beyond the limit of `ulimit -f` fails, in place of ending the program.
+  std::signal(SIGXFSZ, SIG_IGN);
   Options options;
   if (!Read(std::span(argv + 1, argv + argc), options)) {
     fmt::print(stderr, "{}", kUsage);

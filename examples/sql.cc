@@ -334,6 +334,8 @@ void Run(Shell& shell, Options& options) {
 }  // namespace
 
 int main(int argc, char** argv) {
+  // A write beyond the limit of `ulimit -f` fails, in place of ending the program.
+  std::signal(SIGXFSZ, SIG_IGN);
   Shell shell;
   Options options;
   if (!Read(std::span(argv + 1, argv + argc), shell, options)) {

@@ -9,6 +9,7 @@ import os
 import pathlib
 import pty
 import re
+import resource
 import select
 import signal
 import subprocess
@@ -168,6 +169,14 @@ def next_client_after_drop_alias():
         return run(*arguments, script=b"SELECT 1;")
 
 
+def after_a_file_reaches_its_limit():
+    with served_folder() as (server, arguments):
+        resource.prlimit(server.pid, resource.RLIMIT_FSIZE, (300000, 300000))
+        long = f"INSERT INTO t VALUES (2, '{'x' * 400000}');"
+        return run("--keep-going", *arguments, script=f"""CREATE TABLE t (a INT, b CLOB); INSERT INTO t VALUES (1, '');
+            {long} SELECT a FROM t;""".encode())
+
+
 def main():
     passed = True
     for options, script, status, rows, error in CASES:
@@ -192,6 +201,7 @@ def main():
             passed = False
             print(f"{times} times {number} while the server stands still: {status}")
     passed &= check("the next client after DROP ALIAS", next_client_after_drop_alias(), 0, "1", "")
+    passed &= check("a file at its limit", after_a_file_reaches_its_limit(), 1, "1", "too large")
     with tempfile.TemporaryDirectory() as folder:
         found = journals_after_server_start(folder)
         if found != (True, False):
