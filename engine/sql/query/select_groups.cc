@@ -11,16 +11,17 @@
 namespace nx {
 namespace {
 
-using Kind = TnxSqlAggregate::Kind;
+using AggregateKind = TnxSqlAggregate::Kind;
 
 // True if the result depends on the order of the rows. Sums of floating numbers are rounded at each
 // step. And of texts that a locale takes as equal, the first one is the result.
 bool DependsOnOrder(TnxSqlContext& context, TnxSqlAggregate& aggregate) {
-  if (aggregate.kind == Kind::kCount) return false;
+  if (aggregate.kind == AggregateKind::kCount) return false;
   const TnxFieldType type = aggregate.argument->GetType(context);
-  if (aggregate.kind == Kind::kMin || aggregate.kind == Kind::kMax)
+  if (aggregate.kind == AggregateKind::kMin || aggregate.kind == AggregateKind::kMax)
     return IsCharacterOrBlobFieldType(type);
-  return aggregate.kind == Kind::kList || aggregate.kind == Kind::kStd || IsFloatFieldType(type);
+  return aggregate.kind == AggregateKind::kList || aggregate.kind == AggregateKind::kStd ||
+         IsFloatFieldType(type);
 }
 
 }  // namespace
@@ -67,7 +68,7 @@ bool SelectGroups::OnlyCountsRows() const {
 TnxSqlFieldProxy* SelectGroups::OnlyCountedColumn(TnxSqlContext& context) const {
   if (select_.group_by || aggregates_.size() != 1 || select_.OnlyTable() == nullptr) return nullptr;
   const TnxSqlAggregate& aggregate = *aggregates_.front();
-  if (aggregate.kind != Kind::kCount || !aggregate.distinct || !SelectsOnly(aggregate))
+  if (aggregate.kind != AggregateKind::kCount || !aggregate.distinct || !SelectsOnly(aggregate))
     return nullptr;
   TnxSqlFieldProxy* column = aggregate.argument->GetFieldProxy(context);
   return column != nullptr && select_.Owns(*column) ? column : nullptr;
@@ -77,14 +78,15 @@ std::optional<OrderKey> SelectGroups::KeyOfExtreme(TnxSqlContext& context) const
   if (select_.group_by || aggregates_.size() != 1 || select_.OnlyTable() == nullptr)
     return std::nullopt;
   const TnxSqlAggregate& aggregate = *aggregates_.front();
-  if (aggregate.kind != Kind::kMin && aggregate.kind != Kind::kMax) return std::nullopt;
+  if (aggregate.kind != AggregateKind::kMin && aggregate.kind != AggregateKind::kMax)
+    return std::nullopt;
   const TnxSqlFieldProxy* column = aggregate.argument->GetFieldProxy(context);
   if (column == nullptr || !select_.Owns(*column)) return std::nullopt;
   // An index orders 8-bit text without a locale by its bytes, but MIN compares the characters.
   const bool is_text = IsCharacterFieldType(column->GetType());
   if (is_text && column->GetLocale() == 0 && column->GetType() != TnxFieldType::nxtWideString)
     return std::nullopt;
-  return OrderKey{column, aggregate.kind == Kind::kMin, TnxNullBehaviour::nbBottom, false,
+  return OrderKey{column, aggregate.kind == AggregateKind::kMin, TnxNullBehaviour::nbBottom, false,
                   is_text ? column->GetLocaleDescriptor() : nullptr};
 }
 

@@ -16,7 +16,7 @@ using Key = JoinTerm::Key;
 using Keys = JoinTerm::Keys;
 
 // A relation that finds fewer rows is good enough. The others needn't be estimated.
-constexpr double kFewRows = 20;
+constexpr double kGoodEnoughRows = 20;
 // Without ORDER BY, the order of the rows depends on the index. So another one must find so many
 // times fewer rows to be chosen against the rules.
 constexpr double kFarFewer = 3;
@@ -176,7 +176,8 @@ bool RelationSearch::IsBetter(const JoinTerm::Table& table, const TnxSqlKeyRelat
       table.DependsOnOther(fresh) || table.DependsOnOther(current))
     return better;
   const double rows = RowsFoundBy(*table.proxy, chosen);
-  if (rows < kFewRows || RowsFoundBy(*table.proxy, better ? current : fresh) * kFarFewer > rows)
+  if (rows < kGoodEnoughRows ||
+      RowsFoundBy(*table.proxy, better ? current : fresh) * kFarFewer > rows)
     return better;
   run_.log.LogVerbose("{} finds far fewer rows", better ? "old" : "new");
   return !better;
