@@ -55,6 +55,16 @@ std::string CommaText(const std::vector<std::string>& lines) {
   return text;
 }
 
+// What describes a value in an error, which travels to the client whole.
+Variant BeginningOf(const Variant& value) {
+  constexpr size_t kMost = 200;
+  if (value.GetKind() == Variant::Kind::kText && value.Text().size() > kMost)
+    return Variant(std::u16string(value.Text().substr(0, kMost)) + u"…");
+  if (value.GetKind() == Variant::Kind::kBytes && value.ByteArray().size() > kMost)
+    return Variant(value.ByteArray().first(kMost));
+  return value;
+}
+
 int32_t LengthOf(const Variant& value) {
   if (value.GetKind() == Variant::Kind::kText) return static_cast<int32_t>(value.Text().size());
   if (value.GetKind() != Variant::Kind::kBytes) return 0;
@@ -333,8 +343,9 @@ void TnxSqlStatement::DescribeState(const Inside& /*inside*/,
   for (size_t i = 0; i < count; ++i) {
     values.AddVariant(
         procedure_ ? procedure_->parameters[i].name.Text() : fmt::format("Param[{}]", i),
-        i < prepared_->context->parameters.size() ? prepared_->context->parameters[i].value
-                                                  : Variant());
+        i < prepared_->context->parameters.size()
+            ? BeginningOf(prepared_->context->parameters[i].value)
+            : Variant());
   }
 }
 

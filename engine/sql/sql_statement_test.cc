@@ -115,6 +115,14 @@ TEST_F(SqlStatementTest, ParametersAreChecked) {
             kInvalidParameter);
 }
 
+TEST_F(SqlStatementTest, AnErrorHasOnlyTheBeginningOfLongValues) {
+  ASSERT_EQ(Prepare("SELECT 1 / (id - id) FROM t WHERE ? <> ''"), kSuccess);
+  const Variant film(std::u16string(1'000'000, u'x'));
+  ASSERT_EQ(statement->SetParams({Query::Parameter(film).Describe()}, nullptr), kSuccess);
+  ASSERT_NE(Exec(), kSuccess);
+  EXPECT_LT(GetLastConvertedException().message.size(), 10'000u);
+}
+
 TEST_F(SqlStatementTest, AProcedureGivesItsParametersBack) {
   Sql("CREATE PROCEDURE p(IN a INT, OUT b SMALLINT, OUT c INT) BEGIN SET b = a + 1; END");
   for (const auto& [text, type] : {std::pair{"p", TnxStatementType::stStoredProcedure},
