@@ -134,6 +134,27 @@ TEST(SegmentedBlobEngineTest, BuildsNothingOnADamagedBlock) {
   }
 }
 
+TEST(SegmentedBlobEngineTest, ABlockIsDamagedAgainOnceItsRepairIsUndone) {
+  SegmentedBlobs table;
+  const std::array<RefNr, 3> blobs = {table.Add(std::string(100, 'a')),
+                                      table.Add(std::string(100, 'b')),
+                                      table.Add(std::string(100, 'c'))};
+  const MutableBytes block = table.File().DirtyBlock(table.Transaction(), RefBlock(blobs[0]), 0);
+  const size_t directory = block.size() - 6;
+  const size_t free_area = directory - 2 * Load<uint16_t>(Bytes(block), block.size() - 2) - 2;
+  Store<uint16_t>(block, free_area,
+                  Load<uint16_t>(Bytes(block), directory - 2 * RefPlace(blobs[1])));
+  table.Commit();
+
+  table.Transaction().StartNested(true);
+  for (const RefNr blob : blobs) table.blobs->DeleteBlob(table.Transaction(), blob);
+  ASSERT_EQ(RefBlock(table.Add("new")), RefBlock(blobs[0]));
+  table.Transaction().Rollback();
+  table.blobs->Rollback(table.Transaction());
+  table.Add(std::string(150, 'd'));
+  EXPECT_EQ(table.Read(blobs[1]), std::string(100, 'b'));
+}
+
 TEST(SimpleBlobEngineTest, FillsOneBlockAfterTheOther) {
   Blobs table("nx1xSimple");
   const auto block = [&](RefNr number) {

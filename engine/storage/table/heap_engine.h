@@ -85,7 +85,10 @@ class TnxCachedHeapEngine {
   [[nodiscard]] const TnxNonfragmentingBlockHeapEngine& BlockHeap() const { return block_heap_; }
 
   // The transaction or a level of it was rolled back.
-  void Rollback(const TnxBaseTransaction& transaction) { with_room_.Rollback(transaction); }
+  void Rollback(const TnxBaseTransaction& transaction) {
+    with_room_.Rollback(transaction);
+    checked_by_ = 0;  // a block may be damaged again
+  }
 
  private:
   [[noreturn]] void RaiseInvalid(TnxBlockNumber number) const;
