@@ -217,9 +217,11 @@ class Shell {
       FollowTransaction(connection, statement, /*failed=*/true);
       // Who types isn't kept waiting for the end of a block.
       if (typed_ || !nx::IsMistyped(statement.text)) return;
-      if (const int last = script.LeaveOutBlock(); last > 0)
+      if (const int last = script.LeaveOutBlock(); last > 0) {
+        passes_over_ = false;
         Fail(fmt::format("{}: nothing ran up to line {}, where that block ends", script.Name(),
                          last));
+      }
     }
   }
 
@@ -248,7 +250,9 @@ class Shell {
                          (statement.transaction != Transaction::kEnds && in_transaction_);
     const bool ask = failed || statement.transaction == Transaction::kDepends;
     in_transaction_ = ask ? IsInTransaction(connection) : written;
-    passes_over_ = failed && written && !in_transaction_;
+    // Who types sees at once that there is no transaction.
+    const bool refused_begin = failed && statement.transaction == Transaction::kBegins;
+    passes_over_ = failed && written && !in_transaction_ && !(typed_ && refused_begin);
     if (passes_over_) Fail("The transaction is undone. Nothing runs up to its COMMIT or ROLLBACK");
   }
 

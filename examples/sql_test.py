@@ -42,6 +42,9 @@ CASES = [
     ("--keep-going", "START TRANSACTION;\nDELETE FROM nowhere;\nDELETE FROM t;\nCOMMIT;\n" + COUNT, 1, "1", "line 2"),
     ("--keep-going", "DECLARE x INT;\nSET x = 1;\nSTART TRANSACTION;\nDELETE FROM nowhere WHERE a = x;\nDELETE FROM t;\n"
      "COMMIT;\n" + COUNT, 1, "1", "line 1"),
+    # A transaction as another database begins it, and one that was meant as a block.
+    ("--keep-going", "BEGIN TRANSACTION;\nDELETE FROM t;\nCOMMIT;\n" + COUNT, 1, "1", "line 1"),
+    ("--keep-going", "BEGIN;\nDELETE FROM t;\nEND;\n" + COUNT, 1, "1", "up to line 3"),
     # Here it is over already, and there the refused row leaves it open.
     ("--keep-going", "START TRANSACTION;\nIF 1 = 1 THEN ROLLBACK; END IF;\nDELETE FROM nowhere;\nDELETE FROM t;\n" + COUNT,
      1, "0", "line 3"),
@@ -80,6 +83,7 @@ def journals_after_server_start(folder):
 # What somebody types at a terminal, whether Ctrl-C comes before it, and what appears then.
 TYPED = [
     ("SELEC 1;\nSELECT 41 + 1;\n", False, " 42\r\n"),
+    ("BEGIN;\nSELECT 46;\n", False, " 46\r\n"),
     ("SELECT photo, note FROM long;\n", False, "(100 bytes)  \\x1B]0;title\\x07" + "x" * 63 + "…\r\n"),
     ("SELECT 51; SELECT 2,\n", False, " 51\r\n"),
     ("SELECT 43;\n", True, " 43\r\n"),

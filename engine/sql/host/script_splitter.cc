@@ -23,6 +23,14 @@ bool IsDeclare(std::string_view statement) {
          (statement.size() == kWord.size() || !IsInWord(statement[kWord.size()]));
 }
 
+// What begins a transaction elsewhere. Here it is an error, but not the beginning of a block.
+bool IsForeignBegin(std::string_view statement) {
+  constexpr std::array<std::string_view, 3> kForms = {"BEGIN;", "BEGIN TRANSACTION;",
+                                                      "BEGIN WORK;"};
+  return std::ranges::any_of(
+      kForms, [&](std::string_view form) { return EqualIgnoringAsciiCase(statement, form); });
+}
+
 // The names of the variables that a DECLARE with these tokens defines.
 Names DeclaredNames(const TTokenList& tokens) {
   Names names;
@@ -58,6 +66,10 @@ std::vector<ScriptSplitter::Statement> ScriptSplitter::AddLine(std::string_view 
     }
     const char c = line[i];
     i = BehindToken(line, i);
+    if (c == ';' && statement_.text.empty() && IsForeignBegin(line.substr(start, i - start))) {
+      blocks_.clear();
+      statement_.transaction = Transaction::kBegins;
+    }
     if (c == ';' && !StandsInList()) {
       statement_.text += line.substr(start, i - start);
       start = i;

@@ -46,6 +46,8 @@ TEST(ScriptSplitterTest, AStatementEndsWithTheSemicolonThatCompletesIt) {
            {"SELECT ';\n;' /* ; */ -- ;\n;", "[1:1 SELECT ';\n;' /* ; */ -- ;\n;]"},
            {"/* a\n; */ BEGIN\nCOMMIT;\nEND;\n-- the end", "[2:6 BEGIN\nCOMMIT;\nEND;]"},
            {"COMMIT; /* a; COMMIT;\nCOMMIT", "[1:1 COMMIT;][1:9 /*]"},
+           {"begin; BEGIN TRANSACTION; BEGIN a; END;",
+            "[1:1 begin;][1:8 BEGIN TRANSACTION;][1:27 BEGIN a; END;]"},
            {"nonsense; COMMIT;", "[1:1 nonsense;][1:11 COMMIT;]"},
            {"DROP TABLE IF EXISTS t; COMMIT", "[1:1 DROP TABLE IF EXISTS t;][1:25 COMMIT]"},
            {"\xEF\xBB\xBF"
