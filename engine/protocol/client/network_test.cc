@@ -2,8 +2,10 @@
 
 #include <fmt/format.h>
 #include <gmock/gmock.h>
+#include <netinet/in.h>
 #include <signal.h>
 #include <spawn.h>
+#include <sys/socket.h>
 #include <sys/wait.h>
 
 #include <filesystem>
@@ -158,6 +160,31 @@ TEST(NetworkTest, ANewConnectionReachesAServerThatIsBack) {
     EXPECT_EQ(again.database->TransactionGetLevel(level), kNoTransaction);
     EXPECT_EQ(old.database->TransactionGetLevel(level), kCommunicationLost);
   }
+}
+
+// Ends the connections of this process to the port.
+void BreakConnections(uint16_t port) {
+  for (int file = 3; file < 200; ++file) {
+    sockaddr_in peer = {};
+    socklen_t size = sizeof peer;
+    if (getpeername(file, reinterpret_cast<sockaddr*>(&peer), &size) == 0 &&
+        ntohs(peer.sin_port) == port)
+      shutdown(file, SHUT_RDWR);
+  }
+}
+
+// The close of a result travels with the next request, here with one that never arrives.
+TEST(NetworkTest, ALostConnectionLeavesNoCursorsAtTheServer) {
+  EmbeddedEngine embedded;
+  const NetworkServer network(embedded.Server(), {.port = 0, .any_folder = true});
+  NetworkEngine engine(fmt::format("127.0.0.1:{}", network.Port()));
+  const Connection client(engine.Server(), "");
+  for (int i = 0; i < 30; ++i) {
+    EXPECT_TRUE(Query::RunOnce(client.Database(), "SELECT 1").Next());
+    BreakConnections(network.Port());
+    EXPECT_EQ(CodeOf([&] { Query::RunOnce(client.Database(), "SELECT 1"); }), kCommunicationLost);
+  }
+  EXPECT_LT(embedded.Server().CursorCount(), 20);
 }
 
 TEST(NetworkTest, AKilledClientLeavesNothingAtTheServer) {

@@ -84,6 +84,10 @@ ErrorCode SessionLink::Ask(const Target& target, const MessageRef& message) {
   }
   std::vector<Answer> answers = Split(
       Exchange(Outgoing(request.form->number, request.body.Memory(), target.priority, closing)));
+  if (Lost(answers[0].code)) {  // perhaps before the server had them; it ignores a second close
+    const std::lock_guard lock(mutex_);
+    std::ranges::move(closing, std::back_inserter(closing_));
+  }
   size_t next = 1;
   if (answers.size() > next) {
     const std::lock_guard lock(mutex_);
@@ -111,7 +115,7 @@ bool SessionLink::CloseWithNext(const Target& target) {
   const Asked close = Write(target, message::Close{});
   const Bytes body = close.body.Memory();
   const std::lock_guard lock(mutex_);
-  if (closing_.size() == kMostWaiting) return false;
+  if (closing_.size() >= kMostWaiting) return false;
   closing_.push_back({close.form->number, {body.begin(), body.end()}});
   return true;
 }

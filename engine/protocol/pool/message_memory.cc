@@ -12,6 +12,9 @@ namespace nx {
 namespace {
 
 constexpr Ticks kLongestWait = 300'000;  // milliseconds
+// How long the others leave the memory to the first in line. Ordinary messages have given theirs
+// back by then. Those that haven't may wait for a lock or for their client, perhaps for long.
+constexpr Ticks kTurn = 5'000;
 // How long a waiting thread sleeps before it asks again.
 constexpr std::chrono::milliseconds kPause(20);
 
@@ -42,17 +45,20 @@ MessageMemory::Hold MessageMemory::Take(uint64_t bytes, FunctionRef<bool()> give
   TnxBaseCommandHandler* const handler = transport_.CommandHandler();
   const Ticks deadline = NowTicks() + kLongestWait;
   std::unique_lock lock(mutex_);
-  const auto place = line_.insert(line_.end(), bytes);
+  const auto place = line_.insert(line_.end(), NowTicks());
   const ScopeExit leave([&] {
     if (!lock.owns_lock()) lock.lock();
+    const bool was_first = place == line_.begin();
     line_.erase(place);
+    if (was_first && !line_.empty()) line_.front() = NowTicks();
     changed_.notify_all();
   });
   for (;; changed_.wait_for(lock, kPause)) {
     const bool first = place == line_.begin();
-    const bool alone = holds_ == 0;
+    const bool may_take = first || NowTicks() - line_.front() >= kTurn;
+    const bool alone = first && holds_ == 0;
     lock.unlock();  // neither the engine nor the system is asked under a lock
-    if (first) {
+    if (may_take) {
       std::optional<std::shared_ptr<void>> memory =
           handler == nullptr ? nullptr : handler->TakeMemory(bytes, alone);
       if (memory) return std::make_shared<Taken>(*this, std::move(*memory));

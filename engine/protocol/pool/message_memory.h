@@ -8,6 +8,7 @@
 #include <mutex>
 
 #include "engine/base/function_ref.h"
+#include "engine/base/thread/thread_context.h"
 
 namespace nx {
 
@@ -34,7 +35,7 @@ class MessageMemory {
   TnxBaseTransport& transport_;
   std::mutex mutex_;  // guards what follows
   std::condition_variable changed_;
-  std::list<uint64_t> line_;  // how much the waiting threads want
+  std::list<Ticks> line_;  // of the waiting threads; the first has had its turn since then
   size_t holds_ = 0;
 };
 

@@ -236,6 +236,11 @@ TEST_F(TcpTransport, LongMessagesWaitUntilThereIsMemoryForThem) {
   second.SendRequest(TestHandler::kSilent, film);
   handler.AwaitLackOfMemory();
   EXPECT_EQ(handler.Served(), 1);
+  // Others don't wait for long behind a message that has to.
+  RawClient third(ConnectChannel());
+  third.Connect();
+  third.LogIn();
+  EXPECT_EQ(third.Request(TestHandler::kSilent, std::vector<std::byte>(66'000)), "2 15522");
   handler.Release();
   EXPECT_TRUE(first.Next().starts_with("2 0 "));
   EXPECT_EQ(second.Next(), "2 15522");
