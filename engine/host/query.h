@@ -106,7 +106,7 @@ class Query {
   Opened<TnxAbstractStatement> statement_;
   Opened<TnxAbstractCursor> cursor_;
   TnxOpenMode open_mode_ = TnxOpenMode::omReadOnly;
-  TnxMemoryStream reply_;  // keeps its memory for the next one
+  TnxMemoryStream reply_;    // keeps its memory for the next one
   bool has_values_ = false;  // the statement keeps those of the last run
   std::vector<Column> columns_;
   bool is_live_ = false;
