@@ -4,7 +4,6 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
-#include <fstream>
 #include <iterator>
 #include <sstream>
 #include <string>
@@ -12,6 +11,7 @@
 #include <vector>
 
 #include "engine/base/text.h"
+#include "engine/sql/text/grammar_cases_testing.h"
 #include "engine/sql/text/tokenizer.h"
 
 namespace nx {
@@ -75,19 +75,13 @@ std::string SplitByGrammar(const std::string& script) {
 }
 
 TEST(ScriptSplitterTest, StatementsEndWhereTheGrammarEndsThem) {
-  std::ifstream file("text/grammar_cases.txt");
-  std::vector<std::string> lines;
-  for (std::string line; std::getline(file, line);) lines.push_back(line);
-  ASSERT_FALSE(lines.empty());
-  lines.emplace_back();
-  for (size_t i = 0; i + 1 < lines.size(); ++i) {
-    const bool is_statement = !lines[i].empty() && !lines[i].starts_with("  ") &&
-                              !lines[i].starts_with("-- ") && !lines[i].starts_with("DECLARE");
-    if (!is_statement || lines[i + 1].starts_with("  ")) continue;
-    const std::string script = lines[i] + "; COMMIT; ROLLBACK";
+  const std::vector<GrammarCase> cases = ReadGrammarCases();
+  ASSERT_FALSE(cases.empty());
+  for (const auto& [statement, message] : cases) {
+    if (statement.empty() || statement.starts_with("DECLARE") || !message.empty()) continue;
+    const std::string script = statement + "; COMMIT; ROLLBACK";
     std::string pieces;
-    for (const auto& statement : StatementsOf(script))
-      pieces += fmt::format("[{}]", Trim(statement.text));
+    for (const auto& piece : StatementsOf(script)) pieces += fmt::format("[{}]", Trim(piece.text));
     EXPECT_EQ(pieces, SplitByGrammar(script));
   }
 }

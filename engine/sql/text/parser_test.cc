@@ -3,9 +3,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include <fstream>
-
 #include "engine/base/text.h"
+#include "engine/sql/text/grammar_cases_testing.h"
 
 namespace nx {
 namespace {
@@ -29,19 +28,11 @@ std::string Repeat(std::string_view text, int times) {
   return result;
 }
 
-// A statement stands on a line of its own, the message that refuses it indented on the next.
 TEST(GrammarTest, AcceptsAndRefusesAsWrittenInTheFile) {
-  std::ifstream file("text/grammar_cases.txt");
-  std::vector<std::string> lines;
-  for (std::string line; std::getline(file, line);) lines.push_back(line);
-  ASSERT_FALSE(lines.empty());
-  lines.emplace_back();
-  for (size_t i = 0; i + 1 < lines.size(); ++i) {
-    const std::string& statement = lines[i];
-    if (statement.starts_with("-- ") || statement.starts_with("  ")) continue;
-    const std::string_view message = lines[i + 1].starts_with("  ") ? Trim(lines[i + 1]) : "";
+  const std::vector<GrammarCase> cases = ReadGrammarCases();
+  ASSERT_FALSE(cases.empty());
+  for (const auto& [statement, message] : cases)
     EXPECT_EQ(Trim(Message(statement)), message) << statement;
-  }
 }
 
 TEST(ParserTest, ChoicesTellTheWayThroughTheGrammar) {
