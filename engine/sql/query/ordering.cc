@@ -9,6 +9,7 @@
 #include "engine/sql/plan/access/row_filter.h"
 #include "engine/sql/query/table_exp.h"
 #include "engine/sql/result/result_operations.h"
+#include "engine/sql/table/table_definition.h"
 #include "engine/sql/value/type_rules.h"
 
 namespace nx {
@@ -154,7 +155,12 @@ void Ordering::DropFixed(TnxSqlContext& context, const TnxSqlSELECT& select) {
 
 void Ordering::UseResult(TnxSqlTableProxy& result) {
   result_ = &result;
-  if (!Empty()) order_ = RowOrder(result.Descriptor(), fields_);
+  if (Empty()) return;
+  for (const RowOrder::Field& item : fields_) {
+    const TnxSqlFieldProxy& field = result.GetField(item.number);
+    if (IsBlobType(field.GetType())) RaiseLargeObjectInKey(field.GetName());
+  }
+  order_ = RowOrder(result.Descriptor(), fields_);
 }
 
 RowOrder Ordering::OrderByFirst(size_t items) const {

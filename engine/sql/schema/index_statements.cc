@@ -9,6 +9,7 @@
 #include "engine/sql/table/database_proxy.h"
 #include "engine/sql/table/foreign_keys.h"
 #include "engine/sql/table/schema_changes.h"
+#include "engine/sql/table/table_definition.h"
 #include "engine/sql/table/table_indices.h"
 #include "engine/sql/table/table_proxy.h"
 #include "engine/sql/tree/context.h"
@@ -23,6 +24,7 @@ TnxIndexFieldDef DescribeSegment(const TnxSqlTableProxy& table, const TnxSqlInde
     throw EnxInternalSQLException(fmt::format(
         "Column {} referenced in CREATE INDEX not found in table {}", name, table.Name()));
   }
+  if (IsBlobType(column->GetType())) RaiseLargeObjectInKey(name);
   return {.field = column->Number(),
           .descending = element.order.descending,
           .ignore_case = element.order.ignore_case,
