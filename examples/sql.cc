@@ -46,7 +46,8 @@ constexpr std::string_view kUsage =
     "  -Disable30900LocaleFixes  makes tables in the form of older servers\n";
 
 constexpr std::string_view kWelcome =
-    "Type SQL. A \";\" ends a statement, and Ctrl-D the program. After a DECLARE all runs then.\n";
+    "Type SQL. A \";\" ends a statement, Ctrl-C gives one up, and Ctrl-D ends the program.\n"
+    "What follows a DECLARE runs at the end.\n";
 
 using Statement = nx::ScriptSplitter::Statement;
 using Transaction = nx::ScriptSplitter::Transaction;
@@ -207,9 +208,13 @@ class Shell {
       FollowTransaction(connection, statement, /*failed=*/false);
     } catch (const std::exception& error) {
       const std::string message = nx::PlainMessage(error);
-      Fail(typed_ ? message
-                  : fmt::format("{}, statement in line {}: {}", script.Name(), statement.line,
-                                nx::MessageInScript(message, statement)));
+      std::string shown =
+          typed_ ? message
+                 : fmt::format("{}, statement in line {}: {}", script.Name(), statement.line,
+                               nx::MessageInScript(message, statement));
+      if (const size_t width = TerminalWidth(stderr); width > 0)
+        shown += '\n' + nx::ShowPlace(message, statement.text, width);
+      Fail(shown);
       const auto* const ours = dynamic_cast<const nx::EnxBaseException*>(&error);
       lost_ = std::ferror(stdout) != 0 ||
               (ours != nullptr && ours->Code() == nx::ErrorCode::kCommunicationLost);

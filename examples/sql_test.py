@@ -80,9 +80,10 @@ def journals_after_server_start(folder):
     return crashed, left
 
 
-# What somebody types at a terminal, whether Ctrl-C comes before it, and what appears then.
+# What somebody types at a terminal, whether Ctrl-C comes before it, and the pieces that appear then.
 TYPED = [
-    ("SELEC 1;\nSELECT 41 + 1;\n", False, " 42\r\n"),
+    ("SELEC 1;\nSELECT 41 + 1;\n", False, "\r\n      ^ can't stand here\r\n", " 42\r\n"),
+    ("SELECT -1e300;\n", False, "\n-1e+300\r\n"),
     ("BEGIN;\nSELECT 46;\n", False, " 46\r\n"),
     ("SELECT photo, note FROM long;\n", False, "(100 bytes)  \\x1B]0;title\\x07" + "x" * 63 + "…\r\n"),
     ("SELECT 51; SELECT 2,\n", False, " 51\r\n"),
@@ -99,7 +100,7 @@ def terminal_passes(folder):
     end, other = pty.openpty()
     with subprocess.Popen([PROGRAM, folder], stdin=other, stdout=other, stderr=other) as program:
         os.close(other)
-        for text, interrupt, piece in TYPED:
+        for text, interrupt, *pieces in TYPED:
             shown = ""
 
             def shows(pattern):
@@ -113,7 +114,7 @@ def terminal_passes(folder):
                 shows("\r\n")  # what is typed before that belongs to the interrupted line
                 shown = ""
             os.write(end, text.encode())
-            if not shows(re.escape(piece) + r"\(1 row, .* ms\)\r\n") or " 53\r\n" in shown:
+            if not shows("(?s)" + ".*".join(map(re.escape, pieces)) + r"\(1 row, [\d.]+ ms\)\r\n") or " 53\r\n" in shown:
                 print(f"At a terminal, {text!r}\n  shows {shown!r}")
                 program.kill()
                 return False

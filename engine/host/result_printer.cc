@@ -37,10 +37,19 @@ Row TextsOfRow(const Query& query, std::string_view null, TextOf text_of) {
   return row;
 }
 
+bool IsFloat(const Variant& value) {
+  return value.GetKind() == Variant::Kind::kSingle || value.GetKind() == Variant::Kind::kDouble;
+}
+
 std::string TextForTerminal(const Variant& value, TnxFieldType type, size_t width) {
   if (value.GetKind() == Variant::Kind::kBytes && 2 * value.ByteArray().size() > width)
     return fmt::format("({} bytes)", nxFormatThousands(std::ssize(value.ByteArray())));
   const std::string whole = FullText(value, type);
+  constexpr size_t kLongestNumber = 25;
+  if (IsFloat(value) && whole.size() > kLongestNumber) {
+    return type == TnxFieldType::nxtSingle ? fmt::format("{}", static_cast<float>(value.ToDouble()))
+                                           : fmt::format("{}", value.ToDouble());
+  }
   constexpr size_t kBytesOfUnit = 3;  // the most that a UTF-16 unit takes in UTF-8
   const std::string_view beginning = std::string_view(whole).substr(0, kBytesOfUnit * (width + 1));
   std::u16string text = ToUtf16(VisibleText(beginning));

@@ -1,13 +1,19 @@
 #include "engine/sql/host/script_splitter.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 #include <array>
 #include <charconv>
+#include <optional>
 #include <set>
 #include <utility>
 
 #include "engine/base/text.h"
+#include "engine/host/result_printer.h"
+#include "engine/interface/names.h"
 #include "engine/sql/text/parser.h"
+#include "engine/sql/text/passwords.h"
 #include "engine/sql/text/tokenizer.h"
 
 namespace nx {
@@ -46,6 +52,40 @@ bool HasAny(const TTokenList& tokens, const Names& names) {
     if (names.contains(tokens.GetTokenText(i))) return true;
   }
   return false;
+}
+
+// "line 12, pos 5", "line 12 pos 5" or "line 12: " in a message, where the position is 0.
+struct Place {
+  int line = 0;
+  int pos = 0;
+  std::string_view line_digits;
+  std::string_view pos_digits;
+};
+
+// The first one in the message.
+std::optional<Place> FindPlace(std::string_view message) {
+  const auto take_number = [&](int& number) {
+    const char* const end =
+        std::from_chars(message.data(), message.data() + message.size(), number).ptr;
+    const std::string_view digits(message.data(), end);
+    message.remove_prefix(digits.size());
+    return digits;
+  };
+  constexpr std::string_view kLine = " line ";
+  for (size_t found; (found = message.find(kLine)) != message.npos;) {
+    message.remove_prefix(found + kLine.size());
+    Place place;
+    place.line_digits = take_number(place.line);
+    if (place.line <= 0) continue;
+    const std::string_view before_pos = message.starts_with(", pos ") ? ", pos " : " pos ";
+    if (message.starts_with(before_pos)) {
+      message.remove_prefix(before_pos.size());
+      place.pos_digits = take_number(place.pos);
+      return place;
+    }
+    if (message.starts_with(": ")) return place;
+  }
+  return std::nullopt;
 }
 
 }  // namespace
@@ -225,34 +265,30 @@ bool IsMistyped(std::string_view text) {
 
 std::string MessageInScript(std::string_view message, const ScriptSplitter::Statement& statement) {
   std::string changed;
-  const auto copy = [&](size_t size) {
-    changed += message.substr(0, size);
-    message.remove_prefix(size);
+  const auto replace = [&](std::string_view digits, int number) {
+    changed.append(message.data(), digits.data()).append(std::to_string(number));
+    message = {digits.end(), message.end()};
   };
-  const auto take_number = [&] {
-    int number = 0;
-    const auto [end, error] =
-        std::from_chars(message.data(), message.data() + message.size(), number);
-    message.remove_prefix(static_cast<size_t>(end - message.data()));
-    return number;
-  };
-  for (constexpr std::string_view kLine = " line ";;) {
-    const size_t found = message.find(kLine);
-    if (found == message.npos) return changed.append(message);
-    copy(found + kLine.size());
-    const std::string_view before = message;
-    const int line = take_number();
-    const std::string_view pos = message.starts_with(", pos ") ? ", pos " : " pos ";
-    const bool has_pos = message.starts_with(pos);
-    if (line == 0 || (!has_pos && !message.starts_with(": "))) {
-      message = before;  // not a position, but part of the message's text
-      continue;
-    }
-    changed += std::to_string(line + statement.line - 1);
-    if (!has_pos) continue;
-    copy(pos.size());
-    changed += std::to_string(take_number() + (line == 1 ? statement.column - 1 : 0));
+  while (const std::optional<Place> place = FindPlace(message)) {
+    replace(place->line_digits, place->line + statement.line - 1);
+    if (place->pos > 0)
+      replace(place->pos_digits, place->pos + (place->line == 1 ? statement.column - 1 : 0));
   }
+  return changed.append(message);
+}
+
+std::string ShowPlace(std::string_view message, std::string_view statement, size_t width) {
+  const std::optional<Place> place = FindPlace(message);
+  if (!place || place->pos == 0 || HidePasswords(statement) != statement) return {};
+  for (int line = 1; line < place->line; ++line) statement = SplitAtFirst(statement, '\n').second;
+  const std::u16string line = ToUtf16(SplitAtFirst(statement, '\n').first);
+  const size_t at = std::min(static_cast<size_t>(place->pos) - 1, line.size());
+  const auto visible = [](std::u16string_view part) { return ToUtf16(VisibleText(ToUtf8(part))); };
+  std::u16string before = visible(line.substr(0, at));
+  if (before.size() > width / 2) before.replace(0, before.size() - width / 2 + 1, u"…");
+  const std::u16string behind = visible(line.substr(at)).substr(0, width - before.size());
+  return fmt::format("{}\n{}^{}", ToUtf8(before + behind), std::string(before.size(), ' '),
+                     message.find("Syntax error") != message.npos ? " can't stand here" : "");
 }
 
 }  // namespace nx

@@ -63,4 +63,13 @@ bool IsMistyped(std::string_view text);
 // statement: "… at line 12, pos 5".
 std::string MessageInScript(std::string_view message, const ScriptSplitter::Statement& statement);
 
+// For a terminal with so many columns: the line of the statement to which the message of its error
+// points, with a mark below the place.
+//
+//   SELECT id name born FROM pupils
+//                  ^ can't stand here
+//
+// Empty if the message names no place, or if the statement has a password.
+std::string ShowPlace(std::string_view message, std::string_view statement, size_t width);
+
 }  // namespace nx

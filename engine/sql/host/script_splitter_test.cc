@@ -122,5 +122,22 @@ TEST(ScriptSplitterTest, MessagesTellThePlaceInTheScript) {
     EXPECT_EQ(MessageInScript(message, statement), in_script);
 }
 
+TEST(ScriptSplitterTest, ShowsThePlaceOfAnErrorInOneLineOfTheTerminal) {
+  const struct {
+    std::string_view message, statement, shown;
+  } cases[] = {
+      {"Unknown \"b\" at line 2, pos 7", "SELECT a,\n'žž\t' b\nFROM t", "'žž\\t' b\n       ^"},
+      {"Syntax error at line 1 pos 7: INTO expected: x", "INSERT x",
+       "INSERT x\n      ^ can't stand here"},
+      {"a at line 1, pos 21", "aaaaaaaaaaaaaaaaaaaabbbbbbbbbbbbbb",
+       "…aaaaaaaaabbbbbbbbbb\n          ^"},
+      {"a at line 1, pos 9", "a", "a\n ^"},
+      {"Table already exists", "CREATE TABLE t (a INT)", ""},
+      {"a at line 1, pos 3", "SET PASSWORDS ADD 'secret'", ""},
+  };
+  for (const auto& [message, statement, shown] : cases)
+    EXPECT_EQ(ShowPlace(message, statement, 20), shown) << message;
+}
+
 }  // namespace
 }  // namespace nx
