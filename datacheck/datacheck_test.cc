@@ -22,6 +22,7 @@ namespace {
 namespace fs = std::filesystem;
 using testing::AllOf;
 using testing::Contains;
+using testing::EndsWith;
 using testing::HasSubstr;
 using testing::IsEmpty;
 using testing::Not;
@@ -84,7 +85,7 @@ class DataCheckTest : public testing::Test {
     ASSERT_EQ(std::system(command.c_str()), 0);
   }
 
-  // What the user sees, until the program ends.
+  // What the user sees, until the program ends, and whether that reports a failure.
   [[nodiscard]] std::string Run(std::string_view habit = "") const {
     const std::string command = fmt::format(
         "cd / && QT_QPA_PLATFORM=offscreen QT_PLUGIN_PATH='{}' QT_QPA_GENERIC_PLUGINS=user:{} "
@@ -93,8 +94,8 @@ class DataCheckTest : public testing::Test {
     std::FILE* const output = popen(command.c_str(), "r");
     std::string seen;
     for (int c; (c = std::fgetc(output)) != EOF;) seen += static_cast<char>(c);
-    pclose(output);
-    return seen;
+    const int status = pclose(output);
+    return seen + (WIFEXITED(status) && WEXITSTATUS(status) == 1 ? "failure\n" : "");
   }
 
   [[nodiscard]] TnxStrings FilesInData() const {
@@ -144,7 +145,8 @@ TEST_F(DataCheckTest, TellsWhatStopsItAndLeavesTheTableAlone) {
   MakeOldTables();
   {
     const TestTables server(folder_ / "data");
-    EXPECT_THAT(Run(), HasSubstr("Device or resource busy"));
+    EXPECT_THAT(Run(),
+                AllOf(HasSubstr("Another program has the folder open"), EndsWith("failure\n")));
   }
   {
     const auto other_user = FileSystem::Instance().Open(folder_ / "data/Prazdna.nx1", {});

@@ -82,6 +82,7 @@ void TForm5::Continue() {
       return;
     }
   } catch (const std::exception& error) {
+    failed_ = true;
     QMessageBox::critical(this, {}, error.what());
     return;
   }

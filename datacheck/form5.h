@@ -20,6 +20,9 @@ class TForm5 : public QWidget {
   explicit TForm5(std::string folder);
   ~TForm5() override;
 
+  // True if a message told why a table or the folder can't be brought up to date.
+  [[nodiscard]] bool Failed() const { return failed_; }
+
  private:
   void Button1Click();
   void Continue();
@@ -29,6 +32,7 @@ class TForm5 : public QWidget {
   QProgressBar* const ProgressBar1;
   QProgressBar* const ProgressBar2;
   std::unique_ptr<DataCheck> check_;
+  bool failed_ = false;
 };
 
 }  // namespace nx

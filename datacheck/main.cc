@@ -14,5 +14,6 @@ int main(int argc, char** argv) {
   QApplication application(argc, argv);
   nx::TForm5 form((QApplication::applicationDirPath() + "/data").toStdString());
   form.show();
-  return QApplication::exec();
+  const int status = QApplication::exec();
+  return form.Failed() ? 1 : status;
 }

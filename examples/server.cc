@@ -7,15 +7,17 @@
 #include <charconv>
 #include <csignal>
 #include <filesystem>
-#include <span>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "engine/base/process_settings.h"
 #include "engine/host/connection.h"
 #include "engine/host/query.h"
 #include "engine/protocol/server/network_server.h"
 #include "engine/sql/host/embedded_engine.h"
+#include "engine/storage/disk/file_fault.h"
+#include "examples/command_line.h"
 #include "examples/key_file.h"
 
 namespace {
@@ -43,28 +45,24 @@ bool ReadPort(std::string_view text, uint16_t& port) {
   return error == std::errc() && end == text.end();
 }
 
-// False for what isn't understood.
-bool Read(std::span<char*> arguments, Options& options) {
-  for (size_t i = 0; i < arguments.size(); ++i) {
-    const std::string_view name = arguments[i];
-    if (nx::nxIsCmdLineSwitch(name, "Disable30900LocaleFixes")) {
-      options.disable_locale_fixes = true;
-    } else if (!name.starts_with('-') && options.folder.empty()) {
-      options.folder = std::filesystem::absolute(name);
-    } else if (++i == arguments.size()) {
-      return false;
-    } else if (const std::string_view value = arguments[i]; name == "--listen") {
-      options.network.address = value;
-    } else if (name == "--name") {
-      options.network.name = value;
-    } else if (name == "--key-file") {
-      options.key_file = value;
-    } else if (name != "--port" || !ReadPort(value, options.network.port)) {
-      return false;
-    }
-  }
+Options Read(const CommandLine& arguments) {
+  Options options;
+  std::string port;
+  const std::vector<std::string> folders =
+      arguments.Read({{"--listen", &options.network.address},
+                      {"--port", &port},
+                      {"--name", &options.network.name},
+                      {"--key-file", &options.key_file},
+                      {"-Disable30900LocaleFixes", &options.disable_locale_fixes}});
+  if (!port.empty() && !ReadPort(port, options.network.port))
+    arguments.Refuse(fmt::format("{} is no port: those are numbers up to 65535", port));
+  if (folders.empty() || folders[0].empty())
+    arguments.Refuse("The folder with the tables is missing");
+  if (folders.size() > 1)
+    arguments.Refuse(fmt::format("A server has one folder, not {}", fmt::join(folders, " and ")));
+  options.folder = std::filesystem::absolute(folders[0]);
   if (options.key_file.empty()) options.key_file = options.folder + "/login.key";
-  return !options.folder.empty();
+  return options;
 }
 
 class StandardError final : public nx::TnxBaseLog {
@@ -85,12 +83,14 @@ void RaiseDescriptorLimit() {
 
 // Opening a folder finishes what its journals hold after a crash. That mustn't wait for the first
 // client: a table that is put back from a backup before would get old blocks. Clients hear of a
-// folder that can't be opened, and may find it mended.
+// folder that can't be opened, and may find it mended. But what another program has open can't be
+// served, so that is thrown.
 void FinishInterruptedWork(nx::EmbeddedEngine& engine) {
   try {
     const nx::Connection folder(engine.Server(), kAlias, nx::Connection::kTimeout,
                                 nx::Connection::kAlias);
-  } catch (const std::exception&) {  // the log tells it
+  } catch (const nx::EnxBaseException& error) {  // the log tells it
+    if (nx::FaultOf(error) == nx::FileFault::kInUse) throw;
   }
 }
 
@@ -130,11 +130,7 @@ void Serve(const Options& options) {
 int main(int argc, char** argv) {
   // A write beyond the limit of `ulimit -f` fails, in place of ending the program.
   std::signal(SIGXFSZ, SIG_IGN);
-  Options options;
-  if (!Read(std::span(argv + 1, argv + argc), options)) {
-    fmt::print(stderr, "{}", kUsage);
-    return 2;
-  }
+  const Options options = Read({argc, argv, kUsage});
   try {
     Serve(options);
     return 0;

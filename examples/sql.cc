@@ -27,6 +27,7 @@
 #include "engine/protocol/client/network_engine.h"
 #include "engine/sql/host/embedded_engine.h"
 #include "engine/sql/host/script_splitter.h"
+#include "examples/command_line.h"
 #include "examples/interruption.h"
 #include "examples/key_file.h"
 
@@ -290,38 +291,36 @@ struct Options {
   nx::ProcessSettings settings;
 };
 
-// False for what isn't understood.
-bool Read(std::span<char*> arguments, Shell& shell, Options& options) {
-  for (size_t i = 0; i < arguments.size(); ++i) {
-    const std::string_view argument = arguments[i];
-    if (argument == "--tsv") {
-      shell.tsv = true;
-    } else if (argument == "--keep-going") {
-      shell.keep_going = true;
-    } else if (nx::nxIsCmdLineSwitch(argument, "Disable30900LocaleFixes")) {
-      options.settings.disable_locale_fixes = true;
-    } else if (!argument.starts_with('-')) {
-      options.paths.emplace_back(argument);
-    } else if (++i == arguments.size()) {
-      return false;
-    } else if (argument == "--server") {
-      options.server = arguments[i];
-    } else if (argument == "--key-file") {
-      options.key_file = arguments[i];
-    } else {
-      return false;
-    }
-  }
-  return !options.paths.empty() && options.server.empty() == options.key_file.empty();
+Options Read(const CommandLine& arguments, Shell& shell) {
+  Options options;
+  options.paths =
+      arguments.Read({{"--tsv", &shell.tsv},
+                      {"--keep-going", &shell.keep_going},
+                      {"--server", &options.server},
+                      {"--key-file", &options.key_file},
+                      {"-Disable30900LocaleFixes", &options.settings.disable_locale_fixes}});
+  if (!options.server.empty() && options.key_file.empty())
+    arguments.Refuse("With --server, --key-file must name the server's login.key");
+  if (options.server.empty() && !options.key_file.empty())
+    arguments.Refuse("With --key-file, --server must name a server");
+  if (options.paths.empty() || options.paths[0].empty())
+    arguments.Refuse(options.server.empty() ? "The folder with the tables is missing"
+                                            : "The alias is missing: nx_server's is KTData");
+  return options;
 }
 
 nx::Connection ConnectTo(nx::NetworkEngine& engine, const Options& options) {
   try {
     return {engine.Server(), options.paths[0], nx::Connection::kTimeout, nx::Connection::kAlias};
   } catch (const nx::EnxBaseException& error) {
-    if (error.Code() != nx::ErrorCode::kUnknownUser) throw;
-    throw std::runtime_error(
-        fmt::format("{} doesn't accept the key in {}", options.server, options.key_file));
+    using enum nx::ErrorCode;
+    if (error.Code() == kUnknownUser)
+      throw std::runtime_error(
+          fmt::format("{} doesn't accept the key in {}", options.server, options.key_file));
+    if (error.Code() == kUnknownDatabase || error.Code() == kInvalidAliasName)
+      throw std::runtime_error(
+          fmt::format("{} has no alias \"{}\"", options.server, options.paths[0]));
+    throw;
   }
 }
 
@@ -346,11 +345,7 @@ int main(int argc, char** argv) {
   // A write beyond the limit of `ulimit -f` fails, in place of ending the program.
   std::signal(SIGXFSZ, SIG_IGN);
   Shell shell;
-  Options options;
-  if (!Read(std::span(argv + 1, argv + argc), shell, options)) {
-    fmt::print(stderr, "{}", kUsage);
-    return 2;
-  }
+  Options options = Read({argc, argv, kUsage}, shell);
   try {
     Run(shell, options);
   } catch (const std::exception& error) {

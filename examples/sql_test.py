@@ -80,6 +80,15 @@ def journals_after_server_start(folder):
     return crashed, left
 
 
+# Programs with arguments that are wrong, and a piece of the first line that they print.
+WRONG_USES = [
+    (PROGRAM, "", "folder"), (PROGRAM, "--tvs folder", "--tvs"), (PROGRAM, "folder --server", "--server needs"),
+    (PROGRAM, "--server 127.0.0.1 KTData", "--key-file"), (PROGRAM, "--key-file key KTData", "--server"),
+    (PROGRAM, "--server 127.0.0.1 --key-file key", "alias"),
+    (SERVER, "", "folder"), (SERVER, "one two", "one and two"), (SERVER, "--port 65536 folder", "65536"),
+]
+
+
 # What somebody types at a terminal, whether Ctrl-C comes before it, and the pieces that appear then.
 TYPED = [
     ("SELEC 1;\nSELECT 41 + 1;\n", False, "\r\n      ^ can't stand here\r\n", " 42\r\n"),
@@ -168,6 +177,14 @@ def status_while_server_stands_still(number, times):
     return client.returncode
 
 
+def ends_of_programs_on_served_folder():
+    """Of a second server, and of nx_sql, both of which must leave the folder alone."""
+    with served_folder() as (_, arguments):
+        folder = pathlib.Path(arguments[3]).parent
+        return [subprocess.run([*program, folder], input=b"SELECT 1;", capture_output=True, timeout=60, check=False)
+                for program in ([SERVER, "--port", "0"], [PROGRAM, "--tsv"])]
+
+
 def next_client_after_drop_alias():
     with served_folder() as (_, arguments):
         run(*arguments, script=b"DROP ALIAS KTData;")
@@ -205,6 +222,14 @@ def main():
         if (status := status_while_server_stands_still(number, times)) != 128 + number:
             passed = False
             print(f"{times} times {number} while the server stands still: {status}")
+    for program, arguments, piece in WRONG_USES:
+        done = subprocess.run([program, *arguments.split()], capture_output=True, timeout=60, check=False)
+        if done.returncode != 2 or piece not in done.stderr.decode().partition("\n")[0]:
+            passed = False
+            print(f"{program} {arguments}\n  gives {done}")
+    for done in ends_of_programs_on_served_folder():
+        passed &= check(f"{done.args} on a served folder", (done.returncode, done.stdout.decode(), done.stderr.decode()),
+                        1, "", "Another program has the folder open")
     passed &= check("the next client after DROP ALIAS", next_client_after_drop_alias(), 0, "1", "")
     passed &= check("a file at its limit", after_a_file_reaches_its_limit(), 1, "1", "too large")
     with tempfile.TemporaryDirectory() as folder:

@@ -66,7 +66,10 @@ std::string TnxServerFolder::Resolve(std::string_view path) {
   if (IsMemoryPath(Trim(path))) return std::string(Trim(path));
   const std::string folder = Expand(path);
   FileSystem& disk = FileSystem::Instance();
-  if (!disk.FolderExists(folder)) throw EnxServerException(ErrorCode::kAliasDirectoryMissing);
+  if (!disk.FolderExists(folder)) {
+    throw EnxServerException(ErrorCode::kAliasDirectoryMissing,
+                             fmt::format("{} (\"{}\")", kStandardMessageMark, BreakMarks(folder)));
+  }
   return disk.CanonicalFolder(folder);
 }
 

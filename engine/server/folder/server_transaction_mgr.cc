@@ -1,5 +1,7 @@
 #include "engine/server/folder/server_transaction_mgr.h"
 
+#include <fmt/format.h>
+
 #include <array>
 
 #include "engine/base/random.h"
@@ -47,8 +49,10 @@ bool TnxServerTransactionMgr::Claim(bool for_writing) {
           disk.Open(path, {.mode = TnxOpenMode::omReadOnly, .share = TnxShareMode::smShareRead});
   } catch (const EnxBaseFileException& failure) {
     if (FaultOf(failure) != FileFault::kInUse) throw;
-    throw FileError(ErrorCode::kCannotAccessFile, "Another program has the folder open", Folder(),
-                    static_cast<int>(failure.OSError()));
+    throw EnxBaseFileException(
+        ErrorCode::kCannotAccessFile,
+        fmt::format("Another program has the folder open [{}]{}", Folder(),
+                    nxMakeCustomInfo("OSError", std::to_string(failure.OSError()))));
   }
   return false;
 }
