@@ -134,26 +134,30 @@ std::string WithoutBlanks(const std::filesystem::path& path) {
   return text;
 }
 
-// Here, or in the program beside. Runs in the project's folder.
-TEST(EmbeddingGuideTest, HasOnlyCodeThatRuns) {
-  const std::string code =
-      WithoutBlanks("examples/embedding_test.cc") + WithoutBlanks("examples/embed/recover.cc");
-  const std::string page = WithoutBlanks("docs/guide/embedding.md");
+// Runs in the project's folder.
+TEST(GuidesTest, HaveOnlyCodeThatRuns) {
   constexpr std::string_view kBegin = "```cpp", kEnd = "```";
-  int blocks = 0;
-  for (size_t begin = page.find(kBegin); begin != page.npos; begin = page.find(kBegin, begin)) {
-    begin += kBegin.size();
-    const std::string block = page.substr(begin, page.find(kEnd, begin) - begin);
-    EXPECT_NE(code.find(block), code.npos) << block;
-    ++blocks;
+  std::string code;
+  for (const char* file : {"embedding_test.cc", "remote_objects_test.cc", "embed/recover.cc"})
+    code += WithoutBlanks(std::filesystem::path("examples") / file);
+  for (const char* guide : {"embedding.md", "remote_objects.md"}) {
+    const std::string page = WithoutBlanks(std::filesystem::path("docs/guide") / guide);
+    int blocks = 0;
+    for (size_t begin = page.find(kBegin); begin != page.npos; begin = page.find(kBegin, begin)) {
+      begin += kBegin.size();
+      const std::string block = page.substr(begin, page.find(kEnd, begin) - begin);
+      EXPECT_NE(code.find(block), code.npos) << block;
+      ++blocks;
+    }
+    EXPECT_GT(blocks, 0);
   }
-  EXPECT_GT(blocks, 0);
 }
 
 }  // namespace
 
 int main(int argc, char** argv) {
-  nx::SetProcessSettings({.system_locale = 0x0405, .ansi_code_page = 1250});
+  const std::string key(64, 'k');
+  nx::SetProcessSettings({.system_locale = 0x0405, .ansi_code_page = 1250, .login_key = key});
   testing::InitGoogleMock(&argc, argv);
   return RUN_ALL_TESTS();
 }

@@ -48,7 +48,7 @@ constexpr std::string_view kUsage =
 
 constexpr std::string_view kWelcome =
     "Type SQL. A \";\" ends a statement, Ctrl-C gives one up, and Ctrl-D ends the program.\n"
-    "What follows a DECLARE runs at the end.\n";
+    "What follows a DECLARE runs at the end. SELECT TABLE_NAME FROM #TABLES; lists the tables.\n";
 
 using Statement = nx::ScriptSplitter::Statement;
 using Transaction = nx::ScriptSplitter::Transaction;
