@@ -2,7 +2,7 @@
 
 #include <fmt/format.h>
 
-#include <array>
+#include <utility>
 
 #include "engine/base/identifiers.h"
 #include "engine/interface/abstract_session.h"
@@ -16,31 +16,36 @@ using enum ErrorCode;
 
 TnxRemoteCursor::TnxRemoteCursor(Counterpart counterpart, TnxAbstractDatabase& database,
                                  uint32_t timeout, std::string_view name, TnxStream& dictionary,
-                                 std::optional<int32_t> index)
+                                 int32_t index)
     : RemoteTimed(std::move(counterpart), database, timeout),
       name_(name),
-      opened_from_(&dictionary),
+      source_{.table = &dictionary},
       index_(index) {}
+
+TnxRemoteCursor::TnxRemoteCursor(Counterpart counterpart, TnxAbstractDatabase& database,
+                                 uint32_t timeout, ResultDictionary& last, TnxMemoryStream& output)
+    : RemoteTimed(std::move(counterpart), database, timeout),
+      source_{.output = &output, .last = &last} {}
 
 TnxRemoteCursor::TnxRemoteCursor(Counterpart counterpart, const TnxRemoteCursor& source,
                                  int32_t index)
     : RemoteTimed(std::move(counterpart), source.Database(), source.Timeout()),
       name_(source.name_),
-      duplicate_of_(&source),
+      source_{.original = &source},
       index_(index) {}
 
 // If this throws, the base class ends the object, which also closes the cursor in the server.
 void TnxRemoteCursor::Open() {
-  if (const TnxRemoteCursor* const source = std::exchange(duplicate_of_, nullptr)) {
-    dictionary_ = source->dictionary_;
-    table_ = source->table_;
-    filters_at_server_ = source->filters_at_server_;
-    if (source->filter_ != nullptr) filter_ = source->filter_->Duplicate(*this);
+  const Source source = std::exchange(source_, {});
+  if (source.original != nullptr) {
+    CopyFrom(*source.original);
+  } else if (source.output != nullptr) {
+    ReadResult(*source.last, *source.output);
   } else {
-    ReadDictionary(*std::exchange(opened_from_, nullptr));
+    ReadTable(*source.table);
   }
   record_length_ = Fields().RecordLength();
-  UseIndex(*index_);
+  UseIndex(index_);
 }
 
 // The rows of a result belong to this session alone. So a small result can wait in the server for
@@ -51,21 +56,31 @@ void TnxRemoteCursor::DoEnd() noexcept {
   waits ? TnxAbstractCursor::DoEnd() : RemoteTimed::DoEnd();
 }
 
-void TnxRemoteCursor::ReadDictionary(TnxStream& stream) {
+void TnxRemoteCursor::CopyFrom(const TnxRemoteCursor& original) {
+  dictionary_ = original.dictionary_;
+  table_ = original.table_;
+  filters_at_server_ = original.filters_at_server_;
+  if (original.filter_ != nullptr) filter_ = original.filter_->Duplicate(*this);
+}
+
+void TnxRemoteCursor::ReadTable(TnxStream& stream) {
   dictionary_ = std::make_shared<TnxDataDictionary>();
   dictionary_->ReadFromStream(stream, name_);
   table_ = &dictionary_->GetChild(SplitAtFirst(name_, ':').second);
   dictionary_->MakeReadOnly();
-  if (index_) return;
-  // A byte that tells whether the result is live, and the index, which may be missing. Goes back
-  // afterwards, since the caller reads both again.
-  std::array<std::byte, 1 + sizeof(int32_t)> bytes;
-  const size_t there = stream.Read(bytes);
-  stream.Seek(-static_cast<int64_t>(there), TnxStream::Origin::kCurrent);
-  unread_result_ = there > 0 && bytes[0] == std::byte{0};
-  const bool has_indices = table_->IndicesDescriptor() != nullptr;
-  if (has_indices && there != bytes.size()) throw EnxBaseException(kIncompatibleStream);
-  index_ = has_indices ? Load<int32_t>(bytes, 1) : -1;
+}
+
+// Behind the dictionary there is a byte that tells whether the result is live, and the index, which
+// may be missing. The caller reads both again.
+void TnxRemoteCursor::ReadResult(ResultDictionary& last, TnxMemoryStream& output) {
+  dictionary_ = last.ReadFrom(output);
+  table_ = dictionary_.get();
+  const Bytes behind =
+      std::as_const(output).Memory().subspan(static_cast<size_t>(output.Position()));
+  unread_result_ = !behind.empty() && behind[0] == std::byte{0};
+  if (table_->IndicesDescriptor() == nullptr) return;
+  if (behind.size() < 1 + sizeof(int32_t)) throw EnxBaseException(kIncompatibleStream);
+  index_ = Load<int32_t>(behind, 1);
 }
 
 void TnxRemoteCursor::ClearRecord(MutableBytes buffer) {
@@ -85,16 +100,16 @@ void TnxRemoteCursor::UseIndex(int32_t index) {
 
 const TnxBookmarkHandler* TnxRemoteCursor::BookmarkHandler() {
   static const TnxBookmarkHandler without_index;
-  if (*index_ < 0) return &without_index;
-  const auto number = static_cast<size_t>(*index_);
+  if (index_ < 0) return &without_index;
+  const auto number = static_cast<size_t>(index_);
   if (keys_.size() <= number) keys_.resize(number + 1);
   IndexKeys& keys = keys_[number];
   if (!std::exchange(keys.looked_for, true)) {
     IgnoreFailure([&] {
       auto engine = TnxBaseKeyEngine::CreateFor(
-          table_->IndicesDescriptor()->IndexDescriptor(*index_).KeyDescriptor());
+          table_->IndicesDescriptor()->IndexDescriptor(index_).KeyDescriptor());
       if (engine->NLSVersionChanged()) return;
-      keys.bookmarks = TnxBookmarkHandler(*index_, *engine);
+      keys.bookmarks = TnxBookmarkHandler(index_, *engine);
       keys.engine = std::move(engine);
     });
   }
@@ -206,7 +221,7 @@ ErrorCode TnxRemoteCursor::SwitchToIndex(std::string_view name, int32_t number,
 }
 
 ErrorCode TnxRemoteCursor::GetIndexID(int32_t& number) {
-  return InSessionUntimed([&] { number = *index_; });
+  return InSessionUntimed([&] { number = index_; });
 }
 
 ErrorCode TnxRemoteCursor::SetToKey(TnxSearchKeyAction action, const KeyValue& key) {

@@ -13,6 +13,7 @@
 #include "engine/dictionary/rules/default_value_engine.h"
 #include "engine/interface/abstract_cursor.h"
 #include "engine/protocol/client/remote_object.h"
+#include "engine/protocol/client/result_dictionary.h"
 #include "engine/protocol/message/record_messages.h"
 
 namespace nx {
@@ -24,10 +25,13 @@ namespace nx {
 // the filter refuses are skipped. What needs a server that sees all filters is refused meanwhile.
 class TnxRemoteCursor final : public RemoteTimed<TnxAbstractCursor> {
  public:
-  // Reads the dictionary from the stream, which stands behind it afterwards. If `index` is missing,
-  // the cursor belongs to a result, and the number of its index follows the dictionary.
+  // Of a table. Reads the dictionary from the stream.
   TnxRemoteCursor(Counterpart counterpart, TnxAbstractDatabase& database, uint32_t timeout,
-                  std::string_view name, TnxStream& dictionary, std::optional<int32_t> index);
+                  std::string_view name, TnxStream& dictionary, int32_t index);
+  // Of a result. Reads the dictionary from the output of the statement, which stands behind it
+  // afterwards. `last` is the dictionary of the result before.
+  TnxRemoteCursor(Counterpart counterpart, TnxAbstractDatabase& database, uint32_t timeout,
+                  ResultDictionary& last, TnxMemoryStream& output);
   // A duplicate that the server has made.
   TnxRemoteCursor(Counterpart counterpart, const TnxRemoteCursor& source, int32_t index);
 
@@ -130,7 +134,9 @@ class TnxRemoteCursor final : public RemoteTimed<TnxAbstractCursor> {
   void ClearRecord(MutableBytes buffer) override;
   ErrorCode ReadWholeBlob(int32_t field, int64_t blob, TnxStream& content) override;
 
-  void ReadDictionary(TnxStream& stream);
+  void ReadTable(TnxStream& stream);
+  void ReadResult(ResultDictionary& last, TnxMemoryStream& output);
+  void CopyFrom(const TnxRemoteCursor& original);
   // Throws kIncompatibleStream for an index that the table doesn't have.
   void UseIndex(int32_t index);
   // Null where only the server can compare and check bookmarks.
@@ -180,9 +186,17 @@ class TnxRemoteCursor final : public RemoteTimed<TnxAbstractCursor> {
   ErrorCode DeleteHere();
   ErrorCode DeleteAllThatPass();
 
+  // What Open makes the cursor from: the dictionary of a table, the output of a statement, or the
+  // cursor of which this is a duplicate.
+  struct Source {
+    TnxStream* table = nullptr;
+    TnxMemoryStream* output = nullptr;
+    ResultDictionary* last = nullptr;
+    const TnxRemoteCursor* original = nullptr;
+  };
+
   const std::string name_;
-  TnxStream* opened_from_ = nullptr;  // this and the next one are only set until Open
-  const TnxRemoteCursor* duplicate_of_ = nullptr;
+  Source source_;                                  // only set until Open
   std::shared_ptr<TnxDataDictionary> dictionary_;  // read-only, shared with duplicates
   const TnxBaseTableDescriptor* table_ = nullptr;
   uint32_t record_length_ = 0;
@@ -191,7 +205,7 @@ class TnxRemoteCursor final : public RemoteTimed<TnxAbstractCursor> {
   bool unread_result_ = false;
   bool small_result_ = false;
 
-  std::optional<int32_t> index_;  // -1 for none
+  int32_t index_ = -1;  // -1 for none
   uint16_t bookmark_size_ = 0;
   std::vector<IndexKeys> keys_;
 

@@ -314,6 +314,24 @@ TEST_F(RemoteCursorTest, QueriesTakeFewTrips) {
   EXPECT_THAT(front.Trips(), ElementsAre(0x895));
 }
 
+TEST_F(RemoteCursorTest, ResultsOfOneStatementCanHaveOtherColumnsThanTheLast) {
+  const auto run = [&](std::string_view text) { return RunSql(far.Database(), text); };
+  ASSERT_EQ(run("CREATE TABLE Changing (a INT)"), "");
+  ASSERT_EQ(run("INSERT INTO Changing VALUES (1)"), "");
+  Query query(far.Database(), "SELECT * FROM Changing");
+  for (int i = 0; i < 2; ++i) {
+    query.Execute();
+    EXPECT_EQ(RowsText(query), "1");
+    EXPECT_EQ(run("SELECT * FROM Changing"), "1");
+  }
+  ASSERT_EQ(run("ALTER TABLE Changing ADD b VARCHAR(10) DEFAULT 'two' NOT NULL"), "");
+  for (int i = 0; i < 2; ++i) {
+    query.Execute();
+    EXPECT_EQ(RowsText(query), "1,two");
+    EXPECT_EQ(run("SELECT * FROM Changing"), "1,two");
+  }
+}
+
 TEST_F(RemoteCursorTest, OnlyASmallResultWaitsInTheServerForTheNextRequest) {
   const auto run = [&](std::string_view text) { (void)RunSql(far.Database(), text); };
   run(NumbersSql("Numbers", 4));

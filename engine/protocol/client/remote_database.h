@@ -7,6 +7,7 @@
 
 #include "engine/interface/abstract_database.h"
 #include "engine/protocol/client/remote_object.h"
+#include "engine/protocol/client/result_dictionary.h"
 
 namespace nx {
 
@@ -83,6 +84,7 @@ class TnxRemoteDatabase final : public RemoteTimed<TnxAbstractDatabase> {
   ErrorCode WithOwnPriority(ErrorCode started, const Task& task) const;
 
   Handle own_context_;
+  ResultDictionary last_dictionary_;  // of direct statements
 };
 
 }  // namespace nx

@@ -129,7 +129,7 @@ ErrorCode TnxRemoteStatement::Finish(ErrorCode code, TnxMemoryStream& output,
   const ScopeExit deliver([&] { IgnoreFailure([&] { Deliver(output, stream); }); });
   if (code != kSuccess) return code;
   cursor = RowsOf(output, [&](Handle id) {
-    return Make<TnxRemoteCursor>(Made(id), Database(), Timeout(), "", output, std::nullopt);
+    return Make<TnxRemoteCursor>(Made(id), Database(), Timeout(), last_dictionary_, output);
   });
   return code;
 }
@@ -186,7 +186,7 @@ ErrorCode TnxRemoteDatabase::StatementExecDirect(const DirectStatement& statemen
         [&] { IgnoreFailure([&] { Deliver(reply.executed, statement.exec_stream); }); });
     if (code != kSuccess) return code;
     Owned<TnxAbstractCursor> rows = RowsOf(reply.executed, [&](Handle id) {
-      return Make<TnxRemoteCursor>(Made(id), *this, Timeout(), "", reply.executed, std::nullopt);
+      return Make<TnxRemoteCursor>(Made(id), *this, Timeout(), last_dictionary_, reply.executed);
     });
     if (reply.parameters.ReadBack()) {
       try {

@@ -7,6 +7,7 @@
 
 #include "engine/interface/abstract_statement.h"
 #include "engine/protocol/client/remote_object.h"
+#include "engine/protocol/client/result_dictionary.h"
 
 namespace nx {
 
@@ -39,6 +40,7 @@ class TnxRemoteStatement final : public RemoteTimed<TnxAbstractStatement> {
 
   std::string known_text_;     // what was prepared, unless the server wouldn't know it again
   bool has_settings_ = false;  // of its own in the server
+  ResultDictionary last_dictionary_;
 };
 
 }  // namespace nx
