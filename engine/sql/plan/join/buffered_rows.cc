@@ -53,6 +53,23 @@ bool BufferedRows::Add(const RowBatch& batch, RowSet rows) {
   return true;
 }
 
+void BufferedRows::AddOrSpill(const RowBatch& batch, RowSet rows) {
+  if (!spilled_ && Add(batch, rows)) return;
+  if (!spilled_) {
+    auto spilled = std::make_unique<SpilledRows>(*columns_.front().table, key_);
+    Scan([&](const RowBatch& before, RowSet all) {
+      spilled->Add(before, all);
+      return true;
+    });
+    spilled_ = std::move(spilled);
+    columns_.clear();
+    pieces_.clear();
+    share_.Release();
+  }
+  spilled_->Add(batch, rows);
+  count_ = spilled_->Count();
+}
+
 std::byte* BufferedRows::TakeRoom(size_t size, size_t count) {
   if (room_.size() < size) {
     const size_t most = std::max<size_t>(kMostRows, kLargePiece / size);
@@ -92,7 +109,8 @@ bool BufferedRows::Show(uint32_t first, uint32_t count, RowSink take) const {
   return take({sources, count}, FirstRows(count));
 }
 
-bool BufferedRows::Scan(RowSink take) const {
+bool BufferedRows::Scan(RowSink take) {
+  if (spilled_) return spilled_->Scan(take);
   for (uint32_t first = 0; first < count_; first += kMostRows) {
     CheckThreadTimeout();
     if (!Show(first, std::min(count_ - first, kMostRows), take)) return false;
@@ -101,6 +119,7 @@ bool BufferedRows::Scan(RowSink take) const {
 }
 
 void BufferedRows::BuildHashTable(Order order) {
+  if (spilled_ || !slots_.empty()) return;
   ResizePaced(slots_, std::bit_ceil(2 * size_t{Count()} + 2));
   shift_ = 64 - std::countr_zero(slots_.size());
   key_records_ =

@@ -10,6 +10,8 @@
 
 #include "engine/sql/plan/access/join_key.h"
 #include "engine/sql/plan/access/row_request.h"
+#include "engine/sql/plan/join/combinations.h"
+#include "engine/sql/plan/join/spilled_rows.h"
 #include "engine/storage/cache/large_vector.h"
 #include "engine/storage/cache/memory_share.h"
 
@@ -23,6 +25,9 @@ using FoundRows = std::array<bool, kMostRows>;
 // Copies of rows, in memory and in the order in which they came, for a join that reads them many
 // times. Each is a row of one table, or a combination of rows of several. If there is a key, a hash
 // table finds the partners of a row among them.
+//
+// After AddOrSpill they may be in the temporary storage. Then only AddPartners, Scan and Count can
+// be used.
 class BufferedRows {
  public:
   // In which order rows with equal keys are found.
@@ -35,11 +40,13 @@ class BufferedRows {
   // Adds none and returns false when there isn't enough memory for the rows and their part of the
   // hash table.
   [[nodiscard]] bool Add(const RowBatch& batch, RowSet rows);
+  // Goes on in the temporary storage when there isn't enough memory. For one table, with a key and
+  // Order::kFirstThenLatest.
+  void AddOrSpill(const RowBatch& batch, RowSet rows);
   // Called after the last row was added. Equal rows stay as they came. For one table only.
   void Sort(const RowOrder& order);
-  // Called last, if there is a key.
-  void BuildHashTable(Order order);
-  [[nodiscard]] bool HasHashTable() const { return !slots_.empty(); }
+  // Called last, if there is a key. Does nothing if there is a hash table already.
+  void BuildHashTable(Order order = Order::kAsAdded);
   // How many rows share the key of a row, itself included. The average of a sample of rows.
   [[nodiscard]] uint32_t MeanPartners() const;
 
@@ -50,16 +57,20 @@ class BufferedRows {
   // Gives `count` rows to `take`, from this one on.
   bool Show(uint32_t first, uint32_t count, RowSink take) const;
   // All rows, in batches, until `take` says false.
-  bool Scan(RowSink take) const;
+  bool Scan(RowSink take);
 
-  // Takes the rows in their order. For each it calls `partner(row, number)` for every kept row with
-  // an equal key, and then `done(row)`. Ends when either returns false.
-  template <typename Partner, typename Done>
-  bool Probe(const RowBatch& batch, RowSet rows, Partner partner, Done done) const {
+  // Adds the rows to `joined` in their order, each with every kept row that has an equal key and
+  // for which `fits(row, number)` is true. Returns false when `joined` has enough.
+  template <typename Fits>
+  bool AddPartners(const RowBatch& batch, RowSet rows, Combinations& joined, Fits fits) {
+    if (spilled_) return spilled_->AddPartners(batch, rows, joined, fits);
+    const auto add = [&](RowNumber row, uint32_t number) {
+      return !fits(row, number) || joined.Add(row, sources_, number);
+    };
     Firsts firsts;
     FindFirsts(batch, rows, firsts);
     return std::ranges::all_of(rows, [&](RowNumber row) {
-      return ProbeFrom(firsts[row], batch, row, partner) && done(row);
+      return ProbeFrom(firsts[row], batch, row, add) && joined.EndRow(row);
     });
   }
 
@@ -117,8 +128,9 @@ class BufferedRows {
   std::vector<RowBatch::Source> sources_;          // the same
   const std::byte* const* key_records_ = nullptr;  // of the table that has the key
   LargeVector<Slot> slots_;                        // a power of two of them, at most half in use
-  int shift_ = 0;               // shifts a hash so that the number of its slot is left
-  LargeVector<uint32_t> next_;  // for each row, the next one with the same hash
+  int shift_ = 0;                         // shifts a hash so that the number of its slot is left
+  LargeVector<uint32_t> next_;            // for each row, the next one with the same hash
+  std::unique_ptr<SpilledRows> spilled_;  // has all rows once they don't fit into memory
 };
 
 // Owns rows that a plan keeps for later runs of a subquery. They are freed at the latest when the

@@ -30,6 +30,7 @@ void Combinations::Begin(const PlanRun& run) {
 bool Combinations::Join(const RowBatch& outer, RowSink next, FunctionRef<bool()> add) {
   outer_ = &outer;
   next_ = &next;
+  matched_ = false;
   MakeRoom();
   try {
     if (!add()) return false;

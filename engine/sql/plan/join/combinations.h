@@ -12,13 +12,14 @@
 namespace nx {
 
 // Makes the batches of a join: rows of an outer batch, each together with a row of one more table,
-// or of several that were joined before.
+// or of several that were joined before. An outer join also keeps the rows without a partner.
 //
 // The first batch has one row and each further one up to four times as many, so that whoever needs
 // few rows doesn't pay for many. Keeps its memory from one run to the next.
 class Combinations {
  public:
-  explicit Combinations(std::vector<TnxSqlTableProxy*> inner) : inner_(std::move(inner)) {}
+  explicit Combinations(std::vector<TnxSqlTableProxy*> inner, bool keeps_unmatched = false)
+      : inner_(std::move(inner)), keeps_unmatched_(keeps_unmatched) {}
 
   // Called before the first Join of a run.
   void Begin(const PlanRun& run);
@@ -38,17 +39,27 @@ class Combinations {
       refs_[table * capacity_ + count_] = kept[table].refs[number];
     }
     outer_rows_[count_] = outer_row;
+    matched_ = true;
     return ++count_ < capacity_ || Flush();
   }
-  // These two are for a single inner table. The second one adds its null row.
+  // For a single inner table, whose record may go away afterwards.
   bool AddCopy(RowNumber outer_row, const std::byte* record, RefNr ref);
-  bool AddUnmatched(RowNumber outer_row);
+  // Called behind the partners of each outer row. If there were none, an outer join adds the null
+  // row of its single inner table.
+  bool EndRow(RowNumber outer_row) {
+    const bool wants_more = matched_ || !keeps_unmatched_ || AddUnmatched(outer_row);
+    matched_ = false;
+    return wants_more;
+  }
 
  private:
+  bool AddUnmatched(RowNumber outer_row);
   bool Flush();
   void MakeRoom();
 
   const std::vector<TnxSqlTableProxy*> inner_;
+  const bool keeps_unmatched_;
+  bool matched_ = false;  // the present outer row has a partner
   const RowBatch* outer_ = nullptr;
   const RowSink* next_ = nullptr;
   uint32_t count_ = 0;

@@ -97,26 +97,21 @@ bool DeferredJoin::IsScanCheaper(PlanRun& run) {
 // day) only those that are wanted. Where some x has very many rows, that makes all the difference.
 double DeferredJoin::CostOfPairs() {
   if (!narrower_search_) return 0;
-  gathered_->BuildHashTable(BufferedRows::Order::kAsAdded);
+  gathered_->BuildHashTable();
   return (gathered_->MeanPartners() - 1) * kCostOfPair * table_rows_;
 }
 
 bool DeferredJoin::ScanAndProbe(PlanRun& run, RowSink next) {
-  if (!gathered_->HasHashTable()) gathered_->BuildHashTable(BufferedRows::Order::kAsAdded);
+  gathered_->BuildHashTable();
   Combinations joined(gathered_->Tables());
   joined.Begin(run);
   const auto filter_pairs = [&](const RowBatch& batch, RowSet rows) {
     return after_probe_.Pass(run, batch, rows, next);
   };
+  const auto fits = [](RowNumber /*row*/, uint32_t /*number*/) { return true; };
   const auto probe = [&](const RowBatch& batch, RowSet rows) {
-    return joined.Join(batch, filter_pairs, [&] {
-      return gathered_->Probe(
-          batch, rows,
-          [&](RowNumber row, uint32_t number) {
-            return joined.Add(row, gathered_->Rows(), number);
-          },
-          [](RowNumber) { return true; });
-    });
+    return joined.Join(batch, filter_pairs,
+                       [&] { return gathered_->AddPartners(batch, rows, joined, fits); });
   };
   const auto filter = [&](const RowBatch& batch, RowSet rows, bool /*exact*/) {
     return before_probe_.Pass(run, batch, rows, probe);

@@ -39,9 +39,10 @@ class EqualValues {
     const std::byte* const record = wanted_.data();
     const RefNr no_ref = 0;
     const RowBatch::Source source{&table_, &record, &no_ref};
-    return kept.Probe(
-        {{&source, 1}, 1}, FirstRows(1), [&](RowNumber, uint32_t number) { return take(number); },
-        [](RowNumber) { return true; });
+    const auto has_enough = [&](RowNumber, uint32_t number) { return !take(number); };
+    FoundRows ended;
+    kept.FindAny({{&source, 1}, 1}, FirstRows(1), has_enough, ended);
+    return !ended[0];
   }
 
  private:

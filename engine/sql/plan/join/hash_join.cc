@@ -10,8 +10,6 @@
 #include "engine/sql/plan/choice/better_table.h"
 #include "engine/sql/plan/choice/filter_range.h"
 #include "engine/sql/plan/join/buffered_rows.h"
-#include "engine/sql/plan/join/combinations.h"
-#include "engine/sql/plan/join/spilled_rows.h"
 #include "engine/sql/table/database_proxy.h"
 #include "engine/sql/value/type_rules.h"
 #include "engine/storage/file/buffer_manager.h"
@@ -53,8 +51,6 @@ class HashJoin {
   // Gives the rows that pass the side's filters to `take`.
   bool Read(const JoinSide& side, TnxSqlRowRange& range, RowSink take);
   void Build();
-  void Spill();
-  bool ScanDriving(RowSink take) { return kept_ ? kept_->Scan(take) : spilled_->Scan(take); }
   void SetJoinRange(const JoinRangeIndex& by);
   bool Probe(TnxSqlRowRange& range, RowSink sink);
   void EmitUnmatched(RowSink sink);
@@ -65,10 +61,8 @@ class HashJoin {
   const JoinSide& secondary_;
   const uint64_t driving_rows_;  // in the whole table
   JoinKey key_;
-  // One of these two holds the driving rows.
-  std::optional<BufferedRows> kept_;
-  std::optional<SpilledRows> spilled_;
-  std::vector<bool> matched_;  // by the numbers of those rows, if they are preserved
+  BufferedRows kept_;          // the driving rows
+  std::vector<bool> matched_;  // by their numbers, if they are preserved
 };
 
 HashJoin::HashJoin(PlanRun& run, const JoinCondition& join, bool second_drives)
@@ -77,7 +71,7 @@ HashJoin::HashJoin(PlanRun& run, const JoinCondition& join, bool second_drives)
       driving_(join.sides[second_drives ? 1 : 0]),
       secondary_(join.sides[second_drives ? 0 : 1]),
       driving_rows_(driving_.table->GetRecordCount(/*estimate=*/true)),
-      kept_(std::in_place, std::vector{driving_.table}, key_) {
+      kept_({driving_.table}, key_) {
   for (const JoinRelation& relation : join.relations)
     key_.Add(second_drives ? relation.Swapped() : relation);
 }
@@ -133,7 +127,7 @@ bool HashJoin::Execute(RowSink sink) {
     written += rows.size();
     return sink(batch, rows);
   };
-  const bool finds_nothing = kept_ && kept_->Count() == 0 && !secondary_.preserved;
+  const bool finds_nothing = kept_.Count() == 0 && !secondary_.preserved;
   if (finds_nothing && !WorksAsLogged(run_.context)) return true;
   if (Probe(range, count_and_take) && driving_.preserved) EmitUnmatched(count_and_take);
   log_.Log("Elapsed:{}", NowTicks() - start);
@@ -193,21 +187,11 @@ bool HashJoin::Read(const JoinSide& side, TnxSqlRowRange& range, RowSink take) {
 void HashJoin::Build() {
   TnxSqlRowRange range = FilteredRange(run_, *driving_.table, driving_.filters);
   Read(driving_, range, [&](const RowBatch& batch, RowSet rows) {
-    if (kept_ && !kept_->Add(batch, rows)) Spill();
-    if (spilled_) spilled_->Add(batch, rows);
+    kept_.AddOrSpill(batch, rows);
     return true;
   });
-  if (kept_) kept_->BuildHashTable(BufferedRows::Order::kFirstThenLatest);
-  if (driving_.preserved) matched_.resize(kept_ ? kept_->Count() : spilled_->Count());
-}
-
-void HashJoin::Spill() {
-  spilled_.emplace(*driving_.table, key_);
-  kept_->Scan([&](const RowBatch& batch, RowSet rows) {
-    spilled_->Add(batch, rows);
-    return true;
-  });
-  kept_.reset();
+  kept_.BuildHashTable(BufferedRows::Order::kFirstThenLatest);
+  if (driving_.preserved) matched_.resize(kept_.Count());
 }
 
 // Limits the secondary table to the range from the least to the greatest value among the driving
@@ -230,7 +214,7 @@ void HashJoin::SetJoinRange(const JoinRangeIndex& by) {
     return true;
   };
   if (CanBound(column, *secondary_.columns[by.column], by.index->segments.front()))
-    ScanDriving(widen);
+    kept_.Scan(widen);
   const uint32_t without = table.GetRecordCount(/*estimate=*/true);
   table.SetIndex(by.index->name);
   table.SetRange({{&least, 1}}, {{&greatest, 1}});
@@ -244,36 +228,21 @@ void HashJoin::SetJoinRange(const JoinRangeIndex& by) {
 }
 
 bool HashJoin::Probe(TnxSqlRowRange& range, RowSink sink) {
-  Combinations joined({driving_.table});
+  Combinations joined({driving_.table}, /*keeps_unmatched=*/secondary_.preserved);
   joined.Begin(run_);
-  bool found = false;
-  const auto note = [&, mark = driving_.preserved](uint32_t number) {
-    found = true;
-    if (mark) matched_[number] = true;
-  };
-  const auto add_kept = [&](RowNumber row, uint32_t number) {
-    note(number);
-    return joined.Add(row, kept_->Rows(), number);
-  };
-  const auto add_spilled = [&](RowNumber row, uint32_t number, const std::byte* record, RefNr ref) {
-    note(number);
-    return joined.AddCopy(row, record, ref);
-  };
-  const auto done = [&, preserved = secondary_.preserved](RowNumber row) {
-    return !preserved || std::exchange(found, false) || joined.AddUnmatched(row);
+  const auto note = [&, preserved = driving_.preserved](RowNumber /*row*/, uint32_t number) {
+    if (preserved) matched_[number] = true;
+    return true;
   };
   return Read(secondary_, range, [&](const RowBatch& batch, RowSet rows) {
-    return joined.Join(batch, sink, [&] {
-      return kept_ ? kept_->Probe(batch, rows, add_kept, done)
-                   : spilled_->Probe(batch, rows, add_spilled, done);
-    });
+    return joined.Join(batch, sink, [&] { return kept_.AddPartners(batch, rows, joined, note); });
   });
 }
 
 void HashJoin::EmitUnmatched(RowSink sink) {
   secondary_.table->SetNullRow();
   uint32_t first = 0;
-  ScanDriving([&](const RowBatch& batch, RowSet rows) {
+  kept_.Scan([&](const RowBatch& batch, RowSet rows) {
     RowList room;
     rows = KeepRows(rows, room, [&](RowNumber row) { return !matched_[first + row]; });
     first += batch.count;

@@ -67,7 +67,7 @@ InnerLoop::InnerLoop(TnxSqlContext& context, TnxSqlRowRange range, const Terms& 
       use_(use),
       filter_(terms),
       undecided_(UndecidedBy(range_, terms)),
-      joined_({&range_.Table()}),
+      joined_({&range_.Table()}, use.kind == Kind::kOuter || use.kind == Kind::kAnti),
       values_(range_.Table()),
       goes_on_(use.repeated) {
   PlanKeeping(context, terms, named);
@@ -247,7 +247,7 @@ bool InnerLoop::JoinNow(PlanRun& run, const RowBatch& outer, RowSet rows, RowSin
     RowList room;
     rows = Select(run, outer, rows, /*wanted=*/false, room);
     return joined_.Join(outer, next, [&] {
-      return std::ranges::all_of(rows, [&](RowNumber row) { return joined_.AddUnmatched(row); });
+      return std::ranges::all_of(rows, [&](RowNumber row) { return joined_.EndRow(row); });
     });
   }
   Advance(run, std::max<size_t>(rows.size(), gathered_));
@@ -359,7 +359,7 @@ void InnerLoop::Keep(PlanRun& run) {
   if ((way_ == Way::kKeepAtOnce || by_own_factors) &&
       range_.Relation()->EqualKeyDepth() < range_.Relation()->key.size())
     kept.Sort(OrderInRange(range_.Table(), *range_.Relation()));
-  if (!KeptBy().Empty()) kept.BuildHashTable(BufferedRows::Order::kAsAdded);
+  if (!KeptBy().Empty()) kept.BuildHashTable();
   way_ = Way::kKept;
 }
 
@@ -382,18 +382,15 @@ bool InnerLoop::JoinByScans(PlanRun& run, const RowBatch& outer, RowSet rows) {
   return std::ranges::all_of(rows, [&](RowNumber row) {
     CheckThreadTimeout();
     outer.StandOn(row);
-    bool matched = false;
     const auto add = [&](const RowBatch& batch, RowSet partners) {
       const RowBatch::Source& source = batch.sources.front();
-      matched = true;
       return std::ranges::all_of(partners, [&](RowNumber partner) {
         return kept_ != nullptr
                    ? joined_.Add(row, batch.sources, partner)
                    : joined_.AddCopy(row, source.records[partner], source.refs[partner]);
       });
     };
-    return ScanPartners(run, add) &&
-           (matched || use_.kind != Kind::kOuter || joined_.AddUnmatched(row));
+    return ScanPartners(run, add) && joined_.EndRow(row);
   });
 }
 
@@ -421,21 +418,17 @@ bool InnerLoop::ScanPartners(PlanRun& run, RowSink take) {
 }
 
 bool InnerLoop::JoinByHash(PlanRun& run, const RowBatch& outer, RowSet rows) {
-  bool matched = false;
-  const auto add = [&](RowNumber row, uint32_t number) {
+  const auto fits = [&](RowNumber row, uint32_t number) {
     if (++run.rows_read % kMostRows == 0) CheckThreadTimeout();
-    if (use_.kind == Kind::kOuter && !IsPartner(run, outer, row, number)) return true;
-    matched = true;
-    return joined_.Add(row, kept_->Rows(), number);
+    return use_.kind != Kind::kOuter || IsPartner(run, outer, row, number);
   };
-  const auto end_row = [&](RowNumber row) {
-    return std::exchange(matched, false) || use_.kind != Kind::kOuter || joined_.AddUnmatched(row);
-  };
-  if (!key_.Empty()) return kept_->Probe(outer, rows, add, end_row);
+  if (!key_.Empty()) return kept_->AddPartners(outer, rows, joined_, fits);
   return std::ranges::all_of(rows, [&](RowNumber row) {
     outer.StandOn(row);
-    return values_.Probe(run.context, *kept_, [&](uint32_t number) { return add(row, number); }) &&
-           end_row(row);
+    const auto add = [&](uint32_t number) {
+      return !fits(row, number) || joined_.Add(row, kept_->Rows(), number);
+    };
+    return values_.Probe(run.context, *kept_, add) && joined_.EndRow(row);
   });
 }
 

@@ -70,8 +70,8 @@ bool SpilledRows::Scan(RowSink take) {
   return true;
 }
 
-bool SpilledRows::Probe(const RowBatch& batch, RowSet rows, Partner partner,
-                        FunctionRef<bool(RowNumber)> done) {
+bool SpilledRows::AddPartners(const RowBatch& batch, RowSet rows, Combinations& joined,
+                              FunctionRef<bool(RowNumber row, uint32_t number)> fits) {
   JoinKey::Hashes hashes;
   RowList room;
   RowSet keyed = key_.Hash(&JoinRelation::other, batch, rows, hashes, room);
@@ -84,11 +84,11 @@ bool SpilledRows::Probe(const RowBatch& batch, RowSet rows, Partner partner,
     }
     for (; number != kNone; number = Load<uint32_t>(entry_.data())) {
       entries_.Read(PlaceOf(number), entry_);
-      if ((key_.HashDecides() || key_.Equal(record, batch, row)) &&
-          !partner(row, number, record, Load<RefNr>(&entry_[kRefOffset])))
+      if ((key_.HashDecides() || key_.Equal(record, batch, row)) && fits(row, number) &&
+          !joined.AddCopy(row, record, Load<RefNr>(&entry_[kRefOffset])))
         return false;
     }
-    if (!done(row)) return false;
+    if (!joined.EndRow(row)) return false;
   }
   return true;
 }

@@ -6,18 +6,16 @@
 
 #include "engine/sql/plan/access/join_key.h"
 #include "engine/sql/plan/access/row_request.h"
+#include "engine/sql/plan/join/combinations.h"
 #include "engine/storage/rows/scratch_hash_table.h"
 
 namespace nx {
 
-// Does for a hash join what BufferedRows does, when the driving table doesn't fit into memory: rows
-// and hash table are in scratch memory, which can go to the disk. Among rows with equal keys the
-// first one is found first, and then the others from the latest on.
+// Takes over from BufferedRows when a table doesn't fit into memory: rows and hash table are in
+// scratch memory, which can go to the disk. Among rows with equal keys the first one is found
+// first, and then the others from the latest on.
 class SpilledRows {
  public:
-  // The record is valid until the call returns.
-  using Partner = FunctionRef<bool(RowNumber row, uint32_t number, const std::byte* record, RefNr)>;
-
   // The key must not be empty. Key and table must outlive this object.
   SpilledRows(TnxSqlTableProxy& table, const JoinKey& key);
 
@@ -27,10 +25,9 @@ class SpilledRows {
   [[nodiscard]] uint32_t Count() const { return count_; }
   // All rows, in batches, until `take` says false.
   bool Scan(RowSink take);
-  // Takes the rows in their order. For each it calls `partner` for every own row with an equal key,
-  // and then `done`. Ends when either returns false.
-  bool Probe(const RowBatch& batch, RowSet rows, Partner partner,
-             FunctionRef<bool(RowNumber)> done);
+  // As in BufferedRows.
+  bool AddPartners(const RowBatch& batch, RowSet rows, Combinations& joined,
+                   FunctionRef<bool(RowNumber row, uint32_t number)> fits);
 
  private:
   [[nodiscard]] uint64_t PlaceOf(uint64_t number) const { return number * entry_.size(); }
