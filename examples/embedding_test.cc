@@ -81,6 +81,20 @@ TEST_F(EmbeddingGuide, GivesParametersTheirTypes) {
   EXPECT_THAT(Ask("SELECT begins FROM terms"), ElementsAre("2024-09-02 00:00:00"));
 }
 
+TEST_F(EmbeddingGuide, ReadsRows) {
+  Ask("CREATE TABLE pupils (name NVARCHAR(9), class INT, born DATE);"
+      "INSERT INTO pupils VALUES ('Čeněk', 7, DATE '2014-03-15'), ('Eva', NULL, DATE "
+      "'2013-11-02')");
+  std::string list;
+  nx::Query pupils(school.Database(), "SELECT name, class, born FROM pupils");
+  for (pupils.Execute(); pupils.Next();) {
+    list += nx::ToUtf8(pupils.Value(0).ToText()) + " ";
+    if (!pupils.Value(1).IsEmptyOrNull()) list += std::to_string(pupils.Value(1).ToInt64()) + " ";
+    list += nx::FullText(pupils.Value(2), pupils.Columns()[2].type) + "\n";  // 2014-03-15
+  }
+  EXPECT_EQ(list, "Čeněk 7 2014-03-15\nEva 2013-11-02\n");
+}
+
 TEST_F(EmbeddingGuide, RepeatsATransactionWhenAnotherIsInTheWay) {
   Ask("CREATE TABLE a (n INT); CREATE TABLE b (n INT); INSERT INTO a VALUES (0);"
       "INSERT INTO b VALUES (0)");
