@@ -280,15 +280,28 @@ std::string MessageInScript(std::string_view message, const ScriptSplitter::Stat
 std::string ShowPlace(std::string_view message, std::string_view statement, size_t width) {
   const std::optional<Place> place = FindPlace(message);
   if (!place || place->pos == 0 || HidePasswords(statement) != statement) return {};
-  for (int line = 1; line < place->line; ++line) statement = SplitAtFirst(statement, '\n').second;
-  const std::u16string line = ToUtf16(SplitAtFirst(statement, '\n').first);
-  const size_t at = std::min(static_cast<size_t>(place->pos) - 1, line.size());
+  TTokenList tokens(statement);
+  (void)Tokenize(tokens);
+  if (HasAny(tokens, {"IMMEDIATE"})) return {};  // the place may be in the text that it runs
+  const std::u16string whole = ToUtf16(statement);
+  const std::u16string_view text = whole;
+  size_t at = 0;
+  for (int line = 1; line < place->line; ++line) at = text.find(u'\n', at) + 1;
+  at = std::min(at + static_cast<size_t>(place->pos) - 1, text.size());
+  constexpr std::u16string_view kBlanks = u" \t\r\n";
+  const bool at_end = text.find_first_not_of(kBlanks, at) == text.npos;
+  if (at_end) at = text.find_last_not_of(kBlanks) + 1;
+
   const auto visible = [](std::u16string_view part) { return ToUtf16(VisibleText(ToUtf8(part))); };
-  std::u16string before = visible(line.substr(0, at));
+  const size_t begin = text.substr(0, at).rfind(u'\n') + 1;
+  std::u16string before = visible(text.substr(begin, at - begin));
   if (before.size() > width / 2) before.replace(0, before.size() - width / 2 + 1, u"…");
-  const std::u16string behind = visible(line.substr(at)).substr(0, width - before.size());
-  return fmt::format("{}\n{}^{}", ToUtf8(before + behind), std::string(before.size(), ' '),
-                     message.find("Syntax error") != message.npos ? " can't stand here" : "");
+  const std::u16string behind = visible(text.substr(at, text.find(u'\n', at) - at));
+  const std::string_view reason = message.find("Syntax error") == message.npos ? ""
+                                  : at_end                                     ? " can't end here"
+                                           : " can't stand here";
+  return fmt::format("{}{}\n{}^{}", ToUtf8(before), ToUtf8(behind.substr(0, width - before.size())),
+                     std::string(before.size(), ' '), reason);
 }
 
 }  // namespace nx

@@ -69,7 +69,7 @@ std::string MessageInScript(std::string_view message, const ScriptSplitter::Stat
 //   SELECT id name born FROM pupils
 //                  ^ can't stand here
 //
-// Empty if the message names no place, or if the statement has a password.
+// Empty if the message names no place in this text, or if the statement has a password.
 std::string ShowPlace(std::string_view message, std::string_view statement, size_t width);
 
 }  // namespace nx

@@ -129,10 +129,12 @@ TEST(ScriptSplitterTest, ShowsThePlaceOfAnErrorInOneLineOfTheTerminal) {
       {"Unknown \"b\" at line 2, pos 7", "SELECT a,\n'žž\t' b\nFROM t", "'žž\\t' b\n       ^"},
       {"Syntax error at line 1 pos 7: INTO expected: x", "INSERT x",
        "INSERT x\n      ^ can't stand here"},
+      {"Syntax error at line 3 pos 1: FROM expected: ", "SELECT\na\n", "a\n ^ can't end here"},
       {"a at line 1, pos 21", "aaaaaaaaaaaaaaaaaaaabbbbbbbbbbbbbb",
        "…aaaaaaaaabbbbbbbbbb\n          ^"},
       {"a at line 1, pos 9", "a", "a\n ^"},
       {"Table already exists", "CREATE TABLE t (a INT)", ""},
+      {"a at line 1, pos 8", "EXECUTE IMMEDIATE 'SELECT a'", ""},
       {"a at line 1, pos 3", "SET PASSWORDS ADD 'secret'", ""},
   };
   for (const auto& [message, statement, shown] : cases)
