@@ -66,18 +66,20 @@ def check(name, found, status, rows, error):
     return False
 
 
-def journals_after_server_start(folder):
+def server_after_crash(folder, lost_table=""):
+    """Whether a crash has left journals, whether a server listens after it, and whether that has left journals."""
     with subprocess.Popen([PROGRAM, folder], stdin=subprocess.PIPE, stdout=subprocess.PIPE) as crashing:
         crashing.stdin.write(SETUP + b"\n")
         crashing.stdin.flush()
         for _ in range(SETUP.count(b";")): crashing.stdout.readline()
         crashing.kill()
     crashed = any(pathlib.Path(folder).glob("*.n$*"))
-    with subprocess.Popen([SERVER, "--port", "0", folder], stdout=subprocess.PIPE) as server:
-        server.stdout.readline()
+    if lost_table: pathlib.Path(folder, lost_table).unlink()
+    with subprocess.Popen([SERVER, "--port", "0", folder], stdout=subprocess.PIPE, stderr=subprocess.DEVNULL) as server:
+        listens = b" listens on " in server.stdout.readline()
         left = any(pathlib.Path(folder).glob("*.n$*"))
         server.terminate()
-    return crashed, left
+    return crashed, listens, left
 
 
 # Programs with arguments that are wrong, and a piece of the first line that they print.
@@ -232,11 +234,12 @@ def main():
                         1, "", "Another program has the folder open")
     passed &= check("the next client after DROP ALIAS", next_client_after_drop_alias(), 0, "1", "")
     passed &= check("a file at its limit", after_a_file_reaches_its_limit(), 1, "1", "too large")
-    with tempfile.TemporaryDirectory() as folder:
-        found = journals_after_server_start(folder)
-        if found != (True, False):
-            passed = False
-            print(f"Journals after a crash, and after the start of a server: {found}")
+    # Without its table a journal can't be applied. Clients hear of that, and the file may come back.
+    for lost_table, expected in [("", (True, True, False)), ("t.nx1", (True, True, True))]:
+        with tempfile.TemporaryDirectory() as folder:
+            if (found := server_after_crash(folder, lost_table)) != expected:
+                passed = False
+                print(f"The server after a crash, when {lost_table or 'nothing'} is lost: {found}")
     return 0 if passed else 1
 
 
