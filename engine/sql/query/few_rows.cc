@@ -8,6 +8,7 @@
 #include "engine/sql/condition/in_predicate.h"
 #include "engine/sql/condition/like_predicate.h"
 #include "engine/sql/expression/parameter.h"
+#include "engine/sql/plan/access/costs.h"
 #include "engine/sql/plan/access/key_relation.h"
 #include "engine/sql/plan/access/row_range.h"
 #include "engine/sql/query/merging.h"
@@ -19,9 +20,6 @@ namespace nx {
 namespace {
 
 using FindColumn = FunctionRef<TnxSqlFieldProxy*(TnxSqlSimpleExpression&)>;
-
-// A range is narrow if it has less than one row in 16 of its table.
-constexpr uint32_t kNarrowPart = 16;
 
 bool IsSearch(const TnxSqlCondFactor& factor, FindColumn indexed) {
   if (factor.negated) return false;
@@ -68,7 +66,9 @@ bool HasNarrowRange(TnxSqlContext& context, const TnxSqlCondTerm& term, FindColu
     PlanRun run{context, silent};
     const uint32_t rows = TnxSqlRowRange(context, table, std::move(relation)).Estimate(run);
     table.SetIndex({});
-    return rows < table.GetRecordCount(/*estimate=*/true) / kNarrowPart;
+    // Their partners are searched. Otherwise everything is copied.
+    return IsFarCheaper(rows * (kCostOfFoundRow + kCostOfSearch),
+                        CostOfKeeping(table.GetRecordCount(/*estimate=*/true)));
   });
 }
 

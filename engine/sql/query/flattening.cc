@@ -6,6 +6,7 @@
 
 #include "engine/base/thread/thread_context.h"
 #include "engine/sql/expression/factors.h"
+#include "engine/sql/plan/access/costs.h"
 #include "engine/sql/plan/access/key_relation.h"
 #include "engine/sql/plan/access/plan_run.h"
 #include "engine/sql/query/few_rows.h"
@@ -266,15 +267,16 @@ bool FindsOneRowAtMost(TnxSqlContext& context, const TnxSqlSELECT& select) {
 //   SELECT r.name FROM regions r WHERE EXISTS (SELECT * FROM orders o WHERE o.region = r.id)
 bool AreSearchesFarCheaper(TnxSqlContext& context, const TnxSqlSELECT& select,
                            const TnxSqlFieldProxy& tested, const TnxSqlFieldProxy& column) {
-  constexpr uint64_t kManyValues = 2000;
-  constexpr uint64_t kValuesPerSearch = 16;
-  const uint64_t values = column.Table().GetRecordCount(/*estimate=*/true);
+  // A limit, not a cost: with fewer values, the rows come as the text in the log gives them.
+  constexpr uint32_t kManyValues = 2000;
+  const uint32_t values = column.Table().GetRecordCount(/*estimate=*/true);
   if (values < kManyValues || GetIndexNamesForColumn(column, {}).empty()) return false;
   const auto own_column = [&](TnxSqlSimpleExpression& side) -> TnxSqlFieldProxy* {
     TnxSqlFieldProxy* field = side.GetFieldProxy(context);
     return field != nullptr && &field->Table() == &tested.Table() ? field : nullptr;
   };
-  return tested.Table().GetRecordCount(/*estimate=*/true) * kValuesPerSearch <= values ||
+  const double searches = tested.Table().GetRecordCount(/*estimate=*/true) * kCostOfSearch;
+  return IsFarCheaper(searches, CostOfKeeping(values)) ||
          WantsFewRows(context, *select.where, own_column);
 }
 

@@ -7,6 +7,7 @@
 
 #include "engine/sql/condition/comparison.h"
 #include "engine/sql/condition/contains_predicate.h"
+#include "engine/sql/plan/access/costs.h"
 #include "engine/sql/plan/choice/table_filters.h"
 #include "engine/sql/query/few_rows.h"
 #include "engine/sql/query/join.h"
@@ -228,8 +229,8 @@ void Parting::ShowParts(TnxSqlTableRef& item) const {
 }
 
 // True if the rows of each LEFT JOIN are found by an equality with one of its columns: by an index,
-// or by a hash of the whole table. Only a hash join can hash the other side, which costs far less
-// where that is smaller:
+// or by a hash of the whole table. Only a hash join can hash the other side, which may cost far
+// less:
 //
 //   SELECT ... FROM a LEFT JOIN large ON large.without_index = a.x WHERE a.y > 3
 bool FindsPartnersCheaply(TnxSqlContext& context, const FromParts& parts, const Parting& parting) {
@@ -240,7 +241,8 @@ bool FindsPartnersCheaply(TnxSqlContext& context, const FromParts& parts, const 
     const auto is_key = [&](TnxSqlSimpleExpression& side) {
       const TnxSqlFieldProxy* column = parting.SourceOf(side.GetFieldProxy(context));
       return HasTable({table}, column) &&
-             (table->Table().GetRecordCount(/*estimate=*/true) <= largest ||
+             (!IsFarCheaper(CostOfKeeping(largest),
+                            CostOfKeeping(table->Table().GetRecordCount(/*estimate=*/true))) ||
               !GetIndexNamesForColumn(*column, {}).empty());
     };
     const TnxSqlCPSimple* comparison = factor.negated ? nullptr : factor.Comparison();

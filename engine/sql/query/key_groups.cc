@@ -5,15 +5,13 @@
 #include "engine/base/scope_exit.h"
 #include "engine/dictionary/key/key_engine.h"
 #include "engine/server/cursor/table_cursor.h"
+#include "engine/sql/plan/access/costs.h"
 #include "engine/sql/plan/access/output_order.h"
 #include "engine/sql/result/result_operations.h"
 #include "engine/sql/table/table_indices.h"
 
 namespace nx {
 namespace {
-
-// Searching the next group costs as much as so many steps through the keys.
-constexpr uint64_t kStepsPerSearch = 4;
 
 const TnxBaseKeyEngine& SelectIndex(TnxSqlTableProxy& table, std::string_view index) {
   table.SetIndex(index);
@@ -62,7 +60,8 @@ void KeyGroups::ForEach(Direction direction, Rows counting,
     if (rows > 0 && keys.CompareKey(first.data(), key, field_count, 0) != 0 && !end_group())
       return false;
     if (rows++ == 0) std::memcpy(first.data(), key, first.size());
-    passes_over = counting == Rows::kPassedOver && rows == kStepsPerSearch;
+    // The group may have many more rows. A search finds the next one.
+    passes_over = counting == Rows::kPassedOver && IsFarCheaper(kCostOfSearch, rows * kCostOfKey);
     return !passes_over;
   };
   const ScopeExit reset([&] { table_.ResetRange(); });

@@ -207,6 +207,9 @@ TEST_F(QueryCost, TopEndsAJoin) {
   // Too few rows pass for that.
   ExpectFewRows("SELECT TOP 2 u.id FROM u JOIN t ON t.id = u.t WHERE t.code = 9999 ORDER BY u.id",
                 25'000);
+  // A table without an index is read once or twice, the other one hardly at all.
+  Sql("CREATE TABLE w (n INT); INSERT INTO w SELECT n FROM numbers WHERE n < 2100");
+  ExpectFewRows("SELECT TOP 5 u.id, w.n FROM u JOIN w ON w.n = u.t ORDER BY u.id", 4300);
 }
 
 TEST_F(QueryCost, AHashJoinReadsTheRowsOfAListByTheirIndex) {

@@ -17,7 +17,7 @@
 namespace nx {
 namespace {
 
-// Up to so many rows are sorted. For more, reading the whole table costs hardly more than that.
+// The reference numbers of so many rows are sorted in memory. For more, the whole table is read.
 constexpr size_t kMostSortedRefs = 1 << 15;
 
 // When several ranges overlap, tells which rows no earlier range had.

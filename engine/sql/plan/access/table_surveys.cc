@@ -91,8 +91,8 @@ Variant EquivalentTexts::Find(TnxSqlContext& context, const TnxSqlFieldProxy& co
   TnxSqlTableProxy& table = column.Table();
   const ValueOrder order(locale);
   if (!refs_.IsCurrent(context, table)) {
-    // Hashing the texts of all rows costs as much as so many scans.
-    if (++misses_ <= kCostOfKeptRow) return {};
+    // So far, each search has scanned the table. Now all of its texts could be hashed.
+    if (!IsFarCheaper(1 + kCostOfKeptRow, ++misses_)) return {};
     misses_ = 0;
     table.ResetRange();
     refs_.Make(context, table, [&](ScratchHashTable& refs) {

@@ -18,10 +18,12 @@ bool ChooseBetterTable(PlanRun& run, const Contender& first, const Contender& se
     if (!one->estimate || log.Verbose())
       one->estimate = EstimateRange(run, one->table, one->filters);
   }
+  // A limit, not a cost. The log tells which table it has picked.
+  constexpr double kLeastForKeyToDecide = 0.1;
   const auto [fewer, more] = std::minmax(*first.estimate, *second.estimate);
   const bool decided_by_key = first.relation != nullptr && second.relation != nullptr &&
                               first.relation->unique != second.relation->unique &&
-                              (fewer + 1.0) / (more + 1.0) > 0.1;
+                              (fewer + 1.0) / (more + 1.0) > kLeastForKeyToDecide;
   const bool second_drives =
       decided_by_key ? first.relation->unique : *first.estimate > *second.estimate;
   if (!log.Verbose()) return second_drives;

@@ -141,8 +141,10 @@ TnxSqlRowRange FilteredRange(PlanRun& run, TnxSqlTableProxy& table, const Factor
   std::optional<TnxSqlKeyRelation> relation = FindFilterRange(run.context, run.log, table, filters);
   if (!relation) {
     const KeepsActiveIndex keeps(table);
-    auto rows = static_cast<uint32_t>(table.GetRecordCount(/*estimate=*/true) / kCostOfFoundRow);
+    const uint32_t all = table.GetRecordCount(/*estimate=*/true);
+    uint32_t rows = all;
     relation = FindListedRange(run, table, filters, rows);
+    if (!IsFarCheaper(kCostOfFoundRow * rows, all)) relation.reset();
   }
   return {run.context, table, std::move(relation)};
 }

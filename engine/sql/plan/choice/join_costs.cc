@@ -12,12 +12,6 @@
 namespace nx {
 namespace {
 
-// How often a repeated query is assumed to run. What it has read is kept for all its runs.
-constexpr double kRuns = 500;
-
-// A part of a table that an index narrows to fewer rows needs no sample.
-constexpr double kFewRows = 500;
-
 bool IsUnique(const TnxSqlFieldProxy& column) {
   return HasIndexWithinFields(column.Table(), std::array{column.Number()},
                               /*also_unique_but_for_nulls=*/true);
@@ -95,13 +89,13 @@ JoinCosts::Joined JoinCosts::Add(const Joined& outer, size_t place) {
   }
   const Partners partners = PartnersIn(table, outer.tables);
   const double searches = outer.rows * (kCostOfSearch + kCostOfFoundRow * partners.searched);
-  // For a few searches, it isn't worth reading a sample.
-  const bool few = partners.one_at_most && searches < kFewRows;
+  const bool few = partners.one_at_most && !IsFarCheaper(kCostOfSample, searches);
   const double passing = few ? RangeRows(table) : PassingRows(table);
   const double found = passing * partners.share;
   const double probes = outer.rows * (1 + kCostOfPair * passing * partners.hashed);
+  // What a repeated query has read is kept for all its runs.
   const double keeping = (CostOfReading(table) + kCostOfKeptRow * passing) /
-                         (repeated_ && partners.hashed < 1 ? kRuns : 1);
+                         (repeated_ && partners.hashed < 1 ? kRunsOfSubquery : 1);
   joined.rows = std::max(outer.rows * found, 1.0);
   joined.cost += joined.rows * (kCostOfPair + CostOfTesting(table, outer.tables)) +
                  std::min(searches, keeping + probes);
@@ -116,17 +110,17 @@ double JoinCosts::CostOfTesting(const Table& table, const Tables& outer) const {
 }
 
 bool JoinCosts::SearchesBeatHashing(size_t outer, std::optional<uint64_t> wanted) {
-  constexpr double kLittle = 2000;
-  constexpr double kLeastGain = 2;
   Table& first = tables_[outer];
   Table& second = tables_[1 - outer];
-  if (first.rows + second.rows < kLittle) return false;
-  const double reading = CostOfReading(first);
-  const auto [smaller, larger] = std::minmax({reading, CostOfReading(second)});
   // A hash join reads the whole smaller table before its first combination.
-  const auto beats = [&, hashed = smaller, probed = larger](double searching, double needed) {
-    return needed * searching * kLeastGain <
-           kCostOfHashJoin + kCostOfKeptRow * hashed + needed * probed;
+  const auto cost_of_hashing = [](double one, double other, double needed) {
+    const auto [smaller, larger] = std::minmax(one, other);
+    return kCostOfHashJoin + kCostOfKeptRow * smaller + needed * larger;
+  };
+  if (!IsFarCheaper(kCostOfSample, cost_of_hashing(first.rows, second.rows, 1))) return false;
+  const double reading = CostOfReading(first);
+  const auto beats = [&, other = CostOfReading(second)](double searching, double needed) {
+    return IsFarCheaper(needed * searching, cost_of_hashing(reading, other, needed));
   };
   // Mostly this is clear without samples of the rows.
   if (!wanted && !beats(reading, 1)) return false;
@@ -217,7 +211,10 @@ double JoinCosts::RangeRows(Table& table) {
   return *table.range;
 }
 
-bool JoinCosts::IsNarrow(Table& table) { return RangeRows(table) < std::min(table.rows, kFewRows); }
+bool JoinCosts::IsNarrow(Table& table) {
+  return RangeRows(table) < table.rows &&
+         !IsFarCheaper(kCostOfSample, kCostOfFoundRow * RangeRows(table));
+}
 
 double JoinCosts::PassingRows(Table& table) {
   if (!table.passing) {

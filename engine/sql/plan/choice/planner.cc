@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "engine/sql/condition/condition.h"
+#include "engine/sql/plan/access/costs.h"
 #include "engine/sql/plan/choice/index_rules.h"
 #include "engine/sql/plan/choice/join_order.h"
 #include "engine/sql/plan/choice/planner_log.h"
@@ -26,13 +27,6 @@ enum class Strategy : uint8_t {
   //   (i.id = l.item AND i.kind = 1 AND l.amount < 5) OR (i.id = l.item AND i.kind = 2)
   kAllTermsAtOnce,
 };
-
-// Reading so few rows takes hardly any time.
-constexpr double kLittle = 2000;
-constexpr double kLittleForEachRow = 50;  // of the query around a repeated one
-// Without ORDER BY, the order of the rows depends on the plan. So another plan must cost far less
-// to be chosen.
-constexpr double kLeastGain = 1.5;
 
 // What the strategies cost, and the orders for the last two.
 struct StrategyCosts {
@@ -71,15 +65,17 @@ StrategyCosts CompareCosts(PlanRun& run, const TableExpression& expression,
                            const std::vector<AccessPath>& by_rules) {
   StrategyCosts found;
   SampledTables samples;
-  const double little = expression.correlated ? kLittleForEachRow : kLittle;
+  const auto is_worth_planning = [&](double cost) {
+    return IsFarCheaper(kCostOfSample, expression.correlated ? kRunsOfSubquery * cost : cost);
+  };
   for (size_t i = 0; i < terms.size(); ++i) {
     JoinCosts costs(run.context, samples, terms[i]);
     JoinOrder order =
         by_rules.empty() ? OrderOfPlainLoop(expression) : OrderOf(terms[i], by_rules[i]);
     const size_t outermost = order.front();
     const double usual = CostOf(costs, order);
-    CostedOrder cheapest = usual < little ? CostedOrder{std::move(order), usual}
-                                          : FindAllowedOrder(expression.join_type, costs);
+    CostedOrder cheapest = is_worth_planning(usual) ? FindAllowedOrder(expression.join_type, costs)
+                                                    : CostedOrder{std::move(order), usual};
     // For "t.id = 7", nothing else should be read if that row is missing.
     const bool begins_with_one_row = costs.HasOneRow(outermost, {});
     found.usual += !begins_with_one_row && costs.HasOneRow(cheapest.order.front(), {})
@@ -88,7 +84,7 @@ StrategyCosts CompareCosts(PlanRun& run, const TableExpression& expression,
     found.by_terms += cheapest.cost;
     found.orders.push_back(std::move(cheapest.order));
   }
-  if (terms.size() == 1 || found.usual < little) return found;
+  if (terms.size() == 1 || !is_worth_planning(found.usual)) return found;
   found.common.emplace(run.context, expression.tables, CommonFactors(TermsOf(expression.condition)),
                        expression.correlated);
   JoinCosts costs(run.context, samples, *found.common, terms);
@@ -118,7 +114,7 @@ Strategy Choose(PlanRun& run, const TableExpression& expression, std::span<const
   if (expression.tables.size() == 1 || expression.tables.size() > JoinCosts::kMostTables)
     return usual;
   costs = CompareCosts(run, expression, terms, by_rules);
-  if (std::min(costs.by_terms, costs.at_once.cost) * kLeastGain >= costs.usual) return usual;
+  if (!IsFarCheaper(std::min(costs.by_terms, costs.at_once.cost), costs.usual)) return usual;
   return costs.by_terms <= costs.at_once.cost ? Strategy::kCheapestOrders
                                               : Strategy::kAllTermsAtOnce;
 }
@@ -189,21 +185,24 @@ std::vector<TnxSqlKeyRelation> RelationsOfInnermost(PlanRun& run,
 }
 
 std::optional<size_t> FindReachedTable(const JoinTerm& term, const JoinOrder& placed) {
-  constexpr uint32_t kSmall = 2000;
   const auto is_placed = [&](size_t place) { return std::ranges::count(placed, place) > 0; };
+  std::optional<size_t> best;
+  double least = std::numeric_limits<double>::infinity();
   for (size_t place = 0; place < term.tables.size(); ++place) {
     if (is_placed(place)) continue;
-    const JoinTerm::Table& table = term.tables[place];
-    const bool small = table.proxy->GetRecordCount(/*estimate=*/true) < kSmall;
-    const auto reaches = [&](const JoinTerm::Key& key) {
-      return key.EqualsOther() &&
-             std::ranges::all_of(key.source->tables,
-                                 [&](size_t one) { return one == place || is_placed(one); }) &&
-             (small || !GetIndexNamesForColumn(*key.column, {}).empty());
-    };
-    if (std::ranges::any_of(table.keys, reaches)) return place;
+    const auto is_known = [&](size_t one) { return one == place || is_placed(one); };
+    for (const JoinTerm::Key& key : term.tables[place].keys) {
+      if (!key.EqualsOther() || !std::ranges::all_of(key.source->tables, is_known)) continue;
+      const double cost =
+          GetIndexNamesForColumn(*key.column, {}).empty()
+              ? CostOfKeeping(term.tables[place].proxy->GetRecordCount(/*estimate=*/true))
+              : kCostOfSearch;
+      if (cost >= least) continue;
+      least = cost;
+      best = place;
+    }
   }
-  return std::nullopt;
+  return best;
 }
 
 AccessPath PathFrom(PlanRun& run, const TableExpression& expression, size_t outermost) {

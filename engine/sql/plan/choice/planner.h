@@ -22,8 +22,8 @@ std::vector<TnxSqlKeyRelation> RelationsOfInnermost(PlanRun& run,
                                                     const std::vector<TnxSqlTableProxy*>& tables,
                                                     const std::vector<Factors>& terms);
 
-// The table to be joined next, after those in `placed`: one whose rows are found by an equality
-// with the placed tables, through an index or because the table is small. Nothing if there is none.
+// The table to be joined next, after those in `placed`: the one that costs least to search by an
+// equality with the placed tables, be it through an index or in memory. Nothing if there is none.
 std::optional<size_t> FindReachedTable(const JoinTerm& term, const JoinOrder& placed);
 
 // A path that begins with this table, and serves all terms of the condition. It goes on with the

@@ -4,6 +4,7 @@
 
 #include "engine/base/thread/thread_context.h"
 #include "engine/sql/condition/condition.h"
+#include "engine/sql/plan/access/costs.h"
 #include "engine/sql/plan/access/row_range.h"
 #include "engine/sql/plan/choice/planner_log.h"
 #include "engine/sql/table/active_index.h"
@@ -14,12 +15,6 @@ namespace {
 
 using Key = JoinTerm::Key;
 using Keys = JoinTerm::Keys;
-
-// A relation that finds fewer rows is good enough. The others needn't be estimated.
-constexpr double kGoodEnoughRows = 20;
-// Without ORDER BY, the order of the rows depends on the index. So another one must find so many
-// times fewer rows to be chosen against the rules.
-constexpr double kFarFewer = 3;
 
 std::optional<KeyFactor> FindSegmentFactor(const Keys& keys, int32_t field, const KeyFactor& taken,
                                            RelationSearch::Test may_follow) {
@@ -175,9 +170,12 @@ bool RelationSearch::IsBetter(const JoinTerm::Table& table, const TnxSqlKeyRelat
       (chosen.unique && chosen.FindsEqualKeys()) || fresh.automatic || current.automatic ||
       table.DependsOnOther(fresh) || table.DependsOnOther(current))
     return better;
-  const double rows = RowsFoundBy(*table.proxy, chosen);
-  if (rows < kGoodEnoughRows ||
-      RowsFoundBy(*table.proxy, better ? current : fresh) * kFarFewer > rows)
+  const auto cost_of = [&](const TnxSqlKeyRelation& relation) {
+    return kCostOfSearch + kCostOfFoundRow * RowsFoundBy(*table.proxy, relation);
+  };
+  const double cost = cost_of(chosen);
+  if (!IsFarCheaper(kCostOfEstimate, cost) ||
+      !IsFarCheaper(cost_of(better ? current : fresh), cost))
     return better;
   run_.log.LogVerbose("{} finds far fewer rows", better ? "old" : "new");
   return !better;

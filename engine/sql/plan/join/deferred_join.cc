@@ -12,8 +12,6 @@
 namespace nx {
 namespace {
 
-// The table must have at least so many times as many rows as were gathered.
-constexpr uint64_t kLeastRatio = 3;
 constexpr uint32_t kMostSamples = 16;
 
 }  // namespace
@@ -57,7 +55,9 @@ bool DeferredJoin::Gather(const RowBatch& outer, RowSet rows) {
     gathered_.emplace(tables, key_);
     table_rows_ = range_.Table().GetRecordCount(/*estimate=*/true);
   }
-  outgrown_ = (Count() + rows.size()) * kLeastRatio > table_rows_;
+  const auto gathered = static_cast<double>(Count() + rows.size());
+  outgrown_ =
+      !IsFarCheaper(CostOfKeeping(gathered) + table_rows_, gathered + CostOfKeeping(table_rows_));
   return !outgrown_ && gathered_->Add(outer, rows);
 }
 
@@ -79,7 +79,7 @@ bool DeferredJoin::IsScanCheaper(PlanRun& run) {
   const uint32_t count = Count();
   const double searches = count * kCostOfSearch;
   const double scan = table_rows_ + CostOfPairs();
-  if (searches > scan) return true;
+  if (IsFarCheaper(scan, searches)) return true;
   const uint32_t samples = std::min(1 + count / kMostSamples, kMostSamples);
   double found = 0;
   for (uint64_t i = 0; i < samples; ++i) {
@@ -90,7 +90,7 @@ bool DeferredJoin::IsScanCheaper(PlanRun& run) {
       return true;
     });
   }
-  return searches + found * count / samples * kCostOfFoundRow > scan;
+  return IsFarCheaper(scan, searches + found * count / samples * kCostOfFoundRow);
 }
 
 // In "b.x = a.x AND b.day > a.day" the hash finds all rows with the same x, but an index on (x,

@@ -17,6 +17,9 @@
 namespace nx {
 namespace {
 
+// These are limits, not costs. The log tells which of them a join exceeds.
+constexpr uint64_t kMostForUniqueDriving = 2;  // times the rows of the other table
+constexpr uint64_t kMostForIndexedSecondary = 4;
 constexpr uint32_t kMostDrivingRows = 1'000'001;
 constexpr uint32_t kMostSecondaryRows = 2'000'001;
 constexpr uint32_t kMostSecondaryForDriving = 1000;
@@ -80,10 +83,10 @@ bool HashJoin::Pays(uint32_t driving_estimate, uint32_t secondary_estimate) cons
   const uint64_t secondary_rows = secondary_.table->GetRecordCount(/*estimate=*/true);
   if ((!driving_.preserved && secondary_.filters.empty() &&
        FindJoinIndex(log_, driving_, /*for_merge=*/false).unique &&
-       driving_rows_ > 2 * secondary_rows) ||
+       driving_rows_ > kMostForUniqueDriving * secondary_rows) ||
       (!secondary_.preserved && driving_.filters.empty() &&
        FindJoinIndex(log_, secondary_, /*for_merge=*/false).index != nullptr &&
-       secondary_rows > 4 * driving_rows_)) {
+       secondary_rows > kMostForIndexedSecondary * driving_rows_)) {
     log_.LogVerbose(
         "Inner table has a unique join index and is more than twice the size of outer table");
   } else if (driving_estimate > kMostDrivingRows) {

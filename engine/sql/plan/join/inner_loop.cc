@@ -20,8 +20,8 @@ namespace {
 
 using Terms = std::vector<Factors>;
 
-// So few searches are made at once.
-constexpr size_t kFewSearches = 4;
+// True if so much work is worth asking for the size of the table, since another way may save it.
+bool IsWorthAsking(double cost) { return IsFarCheaper(kCostOfEstimate, cost); }
 
 // True if the factor costs more than reading a row, or may have another result each time.
 bool IsCostly(TnxSqlContext& context, TnxSqlCondFactor& factor) {
@@ -222,7 +222,8 @@ bool InnerLoop::HasNoRow(PlanRun& run) {
 }
 
 bool InnerLoop::Join(PlanRun& run, const RowBatch& outer, RowSet rows, RowSink next) {
-  if (defers_ && (way_ != Way::kReadOrKeep || rows.size() > kFewSearches)) {
+  if (defers_ && (way_ != Way::kReadOrKeep ||
+                  IsWorthAsking(static_cast<double>(rows.size()) * kCostOfSearch))) {
     if (deferred_->Gather(outer, rows)) return true;
     if (!Finish(run, next)) return false;
   }
@@ -311,12 +312,11 @@ void InnerLoop::Advance(PlanRun& run, size_t coming) {
 }
 
 bool InnerLoop::IsChangeCheaper(PlanRun& run, double cost_of_row, size_t coming) {
-  // So little isn't worth asking for the size of the table.
-  if (spent_ + static_cast<double>(coming) * kCostOfSearch <= kFewSearches * kCostOfSearch)
-    return false;
+  if (!IsWorthAsking(spent_ + static_cast<double>(coming) * kCostOfSearch)) return false;
   const double rows = RowsToKeep(run);
   const double cost_of_visit = planned_ == Way::kReadOrKeep ? kCostOfSearch : EndsSoon() ? 1 : rows;
-  return spent_ + static_cast<double>(coming) * cost_of_visit > rows * (1 + cost_of_row);
+  return IsFarCheaper(rows * (1 + cost_of_row),
+                      spent_ + static_cast<double>(coming) * cost_of_visit);
 }
 
 double InnerLoop::RowsToKeep(PlanRun& run) {

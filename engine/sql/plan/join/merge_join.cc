@@ -15,6 +15,7 @@
 namespace nx {
 namespace {
 
+// These are limits, not costs. The log tells of them.
 constexpr uint64_t kMostRatio = 50;
 // A table that is so much larger than the other one, and has an index, is better searched.
 constexpr uint64_t kMostRatioWithIndex = 10;

@@ -94,12 +94,13 @@ void OrderedRows::PlanFrom(PlanRun& run, const JoinTerm& term, size_t outermost,
   sorted_keys_ = order->keys;
   reads_apart_ = range.Relation() && !order->nulls_first.empty();
   range.UseOrder(std::move(order));
-  DescribeTables(run, term);
+  DescribeTables(run, term, ranges);
   loops_.emplace(run.context, std::move(ranges), TestedTermsOf(run, expression_.condition),
                  Factors(), InnerLoop::Use{InnerLoop::Kind::kInner, /*repeated=*/false});
 }
 
-void OrderedRows::DescribeTables(PlanRun& run, const JoinTerm& term) {
+void OrderedRows::DescribeTables(PlanRun& run, const JoinTerm& term,
+                                 std::span<const TnxSqlRowRange> ranges) {
   tables_.clear();
   SampledTables samples;
   const std::vector<Factors> terms = TermsOf(expression_.condition);
@@ -107,9 +108,12 @@ void OrderedRows::DescribeTables(PlanRun& run, const JoinTerm& term) {
     const auto is_filter = [&](TnxSqlCondFactor& factor) {
       return RestrictsTable(run.context, factor, *one.proxy);
     };
+    const auto is_kept = [&](const TnxSqlRowRange& range) {
+      return &range.Table() == one.proxy && &range != &ranges.back() && !range.Relation();
+    };
     Table& table = tables_.emplace_back(
         Table{one.proxy, std::ranges::any_of(one.keys, &JoinTerm::Key::EqualsOther),
-              Having(terms, is_filter)});
+              std::ranges::any_of(ranges, is_kept), Having(terms, is_filter)});
     // A filter without an index still keeps rows away from the searches in other tables.
     if (term.tables.size() > 1 && std::ranges::none_of(table.filters, &Factors::empty) &&
         EstimateRange(run.context, *one.proxy, table.filters) ==
@@ -125,24 +129,21 @@ bool OrderedRows::Serves(const RowRequest& request) const {
 
 bool OrderedRows::IsWorthwhile(PlanRun& run) {
   if (!loops_) return false;
-  if (std::exchange(run_, run.context.Run()) != run.context.Run()) {
-    most_rows_ = MostRows(run);
-    worthwhile_ = wanted_ * expression_.tables.size() < most_rows_;
-  }
+  if (std::exchange(run_, run.context.Run()) != run.context.Run()) Compare(run);
   TnxSqlRowRange& range = loops_->Outermost();
   return worthwhile_ && (!reads_apart_ || range.FindsOneValue(run.context));
 }
 
-// Estimates what it costs to find all rows in any order, and returns how many rows can be read in
-// the order of the index for that price. Finding all rows means to read one table and search the
-// partners of its rows, or to read all tables. Without filters, a join by equalities is taken to
-// have as many rows as its largest table.
-uint64_t OrderedRows::MostRows(PlanRun& run) {
+// Estimates what it costs to find all rows in any order. This means to read one table and search
+// the partners of its rows, or to read all tables. Without filters, a join by equalities is taken
+// to have as many rows as its largest table.
+void OrderedRows::Compare(PlanRun& run) {
   double largest = 1;
   double passing = 1;
   double all = 0;
   double first = std::numeric_limits<double>::infinity();
   double outermost = 0;
+  double kept = 0;
   for (const Table& table : tables_) {
     const double rows = std::max(table.proxy->GetRecordCount(/*estimate=*/true), 1U);
     const double found =
@@ -151,6 +152,7 @@ uint64_t OrderedRows::MostRows(PlanRun& run) {
     if (table.is_joined) largest = std::max(largest, rows);
     passing *= found * table.passing / (table.is_joined ? rows : 1);
     all += rows;
+    if (table.is_kept) kept += rows;
     first = std::min(first, reading);
     if (table.proxy == &loops_->Outermost().Table()) outermost = reading;
   }
@@ -158,10 +160,16 @@ uint64_t OrderedRows::MostRows(PlanRun& run) {
   // For one row of the outermost table: a row of each other one.
   const double searches =
       static_cast<double>(tables_.size() - 1) * (kCostOfSearch + kCostOfFoundRow);
-  const double cost = std::min(first + joined * searches, all + joined * kCostOfPair);
-  if (loops_->Outermost().Relation() && outermost <= cost) return UINT64_MAX;
-  const double cost_of_row = (kCostOfFoundRow + searches) / static_cast<double>(tables_.size());
-  return static_cast<uint64_t>(cost / cost_of_row);
+  const double keeping = CostOfKeeping(kept);
+  const double cost = std::min(first + keeping + joined * searches, all + joined * kCostOfPair);
+  const bool is_narrow = loops_->Outermost().Relation() && outermost + keeping <= cost;
+  const double cost_of_row = kCostOfFoundRow + searches;
+  worthwhile_ =
+      is_narrow || IsFarCheaper(keeping + static_cast<double>(wanted_) * cost_of_row, cost);
+  // The first row of the outermost table scans the tables without an index, the second keeps them.
+  const double rows =
+      2 * kept + (cost - keeping) / cost_of_row * static_cast<double>(tables_.size());
+  most_rows_ = is_narrow || !worthwhile_ ? UINT64_MAX : static_cast<uint64_t>(rows);
 }
 
 bool OrderedRows::Run(PlanRun& run, RowSink sink) {

@@ -47,9 +47,9 @@ class OrderedRows {
   // Plans to read this table first, if its indices serve more keys than the plan so far.
   void PlanFrom(PlanRun& run, const JoinTerm& term, size_t outermost,
                 std::span<const OrderKey> keys);
-  void DescribeTables(PlanRun& run, const JoinTerm& term);
-  // After how many rows it should give up.
-  uint64_t MostRows(PlanRun& run);
+  void DescribeTables(PlanRun& run, const JoinTerm& term, std::span<const TnxSqlRowRange> ranges);
+  // Decides whether this way is worth taking, and after how many rows it should give up.
+  void Compare(PlanRun& run);
 
   const TableExpression& expression_;
   std::vector<OrderKey> order_;
@@ -64,6 +64,7 @@ class OrderedRows {
   struct Table {
     TnxSqlTableProxy* proxy;
     bool is_joined;  // by an equality with another one
+    bool is_kept;    // in memory, since no index searches it
     std::vector<Factors> filters;
     double passing = 1;  // the share of rows that pass filters for which there is no index
   };

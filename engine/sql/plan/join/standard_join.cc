@@ -101,8 +101,10 @@ bool StandardJoin::ChooseOrder(PlanRun& run, const RowRequest& request) {
     order_.reset();
     return request.order.empty();
   }
-  const bool first_rows = wanted != kAllRows && static_cast<double>(wanted) * kCostOfSearch <
-                                                    range.Table().GetRecordCount(/*estimate=*/true);
+  const bool first_rows =
+      wanted != kAllRows &&
+      IsFarCheaper(static_cast<double>(wanted) * kCostOfSearch,
+                   CostOfKeeping(range.Table().GetRecordCount(/*estimate=*/true)));
   if (log.Logging() || !same_order || asked_->first_rows != first_rows)
     order_ = FindOrder(log, request, first_rows);
   asked_ = {{request.order.begin(), request.order.end()},
