@@ -65,6 +65,13 @@ class EmbeddingGuide : public testing::Test {
   const nx::Connection school{engine.Server(), folder};
 };
 
+TEST_F(EmbeddingGuide, NeedsAFolderThatExists) {
+  const std::string missing = folder + "/missing";
+  EXPECT_THAT([&] { const nx::Connection none(engine.Server(), missing); },
+              testing::ThrowsMessage<nx::EnxBaseException>(testing::HasSubstr(missing)));
+  EXPECT_FALSE(std::filesystem::exists(missing));
+}
+
 TEST_F(EmbeddingGuide, GivesParametersTheirTypes) {
   Ask("CREATE TABLE pupils (class INT, name NVARCHAR(9));"
       "CREATE TABLE terms (begins TIMESTAMP);"
