@@ -56,7 +56,8 @@ void ChangeBlock(Random& random, TnxBaseTransaction& transaction, TnxBlockAccess
 CrashEngine::Shape CrashEngine::Shape::Any(Random& random) {
   return {.tables = 1 + Pick(random, 3),
           .little_memory = Pick(random, 2) == 0,
-          .most_journals = 1 + Pick(random, 5)};
+          .most_journals = 1 + Pick(random, 5),
+          .long_names = Pick(random, 4) == 0};
 }
 
 Disk CrashEngine::NewTables(const Shape& shape) {
@@ -83,7 +84,8 @@ CrashEngine::CrashEngine(Shape shape) : shape_(std::move(shape)), tables_(shape_
 
 // The tables of both folders have the same names.
 std::string CrashEngine::Path(size_t table) const {
-  return fmt::format("{}{}t{}.nx1", shape_.root, kFolders[table / 2], table % 2);
+  const std::string name(shape_.long_names ? 206 : 1, 't');
+  return fmt::format("{}{}{}{}.nx1", shape_.root, kFolders[table / 2], name, table % 2);
 }
 
 void CrashEngine::Open(size_t table) {

@@ -28,7 +28,8 @@ class CrashEngine {
     bool little_memory = false;
     size_t most_journals = 4;
     bool encrypted = false;
-    std::string root{};  // stands before the folders
+    bool long_names = false;  // which leave no room in a journal to say more of a commit
+    std::string root{};       // stands before the folders
   };
   static Disk NewTables(const Shape& shape);
 

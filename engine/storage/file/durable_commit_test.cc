@@ -106,6 +106,15 @@ TEST_F(DurableCommitTest, CostsOneSyncAndABoundedNumberOfJournals) {
   EXPECT_EQ(Recovered(disk, 0), 20u);
 }
 
+// One for the table, one for the journals with older blocks, and one for the last journal.
+TEST_F(DurableCommitTest, ACheckpointNeedsNoSyncForEachJournal) {
+  Counter counter(manager_, folder_, 0);
+  for (uint32_t number = 1; number <= 7; ++number) counter.Set(number);
+  const size_t syncs = system_.Syncs();
+  folder_.Settle(Counter::Path(0));
+  EXPECT_EQ(system_.Syncs() - syncs, 3u);
+}
+
 TEST_F(DurableCommitTest, NoCutInACheckpointBringsOlderBlocksBack) {
   Counter first(manager_, folder_, 0);
   Counter second(manager_, folder_, 1);

@@ -116,12 +116,6 @@ Tnx1xJournalEngine::~Tnx1xJournalEngine() {
   });
 }
 
-void Tnx1xJournalEngine::TakeNewName() {
-  std::string name = FolderOf(file_name_) + NewName();
-  system_.RenameToUniqueName(file_name_, name);
-  file_name_ = std::move(name);
-}
-
 void Tnx1xJournalEngine::AddRecords(std::span<const Bytes> records) {
   const std::array<std::byte, kHeaderSize> header = Header(kind_, kIncomplete);
   std::vector<Bytes> pieces{Bytes(header).first(written_ == 0 ? kHeaderSize : 0)};
@@ -154,7 +148,8 @@ void Tnx1xJournalEngine::FinalizeJournal() {
 void Tnx1xJournalEngine::WriteAtOnce(std::span<const Bytes> records, Bytes last_record,
                                      uint64_t durable_before) {
   PrepareJournal();
-  if (!JournalSeal::HasRoom(records.front())) {
+  sealed_ = JournalSeal::HasRoom(records.front());
+  if (!sealed_) {
     AddRecords(records);
     KeepLength(last_record);
     SyncRecords();
@@ -190,20 +185,10 @@ void Tnx1xJournalEngine::Insist() {
   counts_ = true;
 }
 
-void Tnx1xJournalEngine::BeginClearing() noexcept {
-  if (!may_count_) return;
-  counts_ = false;
-  IgnoreFailure([this] {
-    WriteFlag(*file_, kIncomplete);
-    clearing_ = true;
-    file_->ExpectSync();
-  });
-}
-
 void Tnx1xJournalEngine::ClearFlag() {
   if (!may_count_) return;
   counts_ = false;
-  if (!std::exchange(clearing_, false)) WriteFlag(*file_, kIncomplete);
+  WriteFlag(*file_, kIncomplete);
   file_->Sync();
   may_count_ = false;
 }
@@ -217,6 +202,23 @@ void Tnx1xJournalEngine::Invalidate() {
     file_.reset();
     may_count_ = false;
   }
+}
+
+// A journal without a seal would count under the new name too, and be taken for a newer one. So its
+// flag is cleared first. Behind a seal the cleared flag needn't be durable: it is for an older
+// engine, which knows no seals and may be started after this process was killed.
+void Tnx1xJournalEngine::InvalidateByName(std::span<Tnx1xJournalEngine* const> journals) {
+  for (Tnx1xJournalEngine* const journal : journals) {
+    if (!journal->InPlace()) throw EnxBaseFileException(ErrorCode::kWriteFailure);
+    if (!journal->sealed_) journal->ClearFlag();
+    WriteFlag(*journal->file_, kIncomplete);
+    journal->counts_ = false;
+    std::string name = FolderOf(journal->file_name_) + NewName();
+    journal->system_.RenameToUniqueName(journal->file_name_, name);
+    journal->file_name_ = std::move(name);
+  }
+  journals.front()->SyncNames();
+  for (Tnx1xJournalEngine* const journal : journals) journal->may_count_ = false;
 }
 
 }  // namespace nx

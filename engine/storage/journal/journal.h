@@ -101,8 +101,6 @@ class Tnx1xJournalEngine {
   [[nodiscard]] TnxJournalKind Kind() const { return kind_; }
   // Nobody has taken the file away, so the next start would find it.
   [[nodiscard]] bool InPlace() const { return file_ != nullptr && file_->HasName(file_name_); }
-  // Renames the file. Only for a journal that doesn't count.
-  void TakeNewName();
   // Makes the names of all journals in its folder durable, which they must be before they are used.
   void SyncNames() const { system_.SyncFolder(FolderOf(file_name_)); }
 
@@ -124,8 +122,10 @@ class Tnx1xJournalEngine {
   // can't be cleared.
   void ClearFlag();
   void Invalidate();
-  // May come first, so that the disk clears the flags of several journals at once.
-  void BeginClearing() noexcept;
+  // Does the same to several journals of one folder, and gives them new names, under which their
+  // files may be used again. Takes one sync where all have seals: a seal counts only under the name
+  // that it was made for. When this throws, each may count, and Invalidate is left to be tried.
+  static void InvalidateByName(std::span<Tnx1xJournalEngine* const> journals);
 
   // After a failure, when it can't be made not to count: now it does, and recovery will finish or
   // undo the commit for certain, by its kind. One with both images will finish it.
@@ -163,8 +163,8 @@ class Tnx1xJournalEngine {
   uint64_t size_ = 0;     // of the file
   uint64_t written_ = 0;  // for this commit
   bool may_count_ = false;
-  bool counts_ = false;    // for certain
-  bool clearing_ = false;  // the cleared flag is written, but not synced
+  bool counts_ = false;  // for certain
+  bool sealed_ = false;
 };
 
 }  // namespace nx

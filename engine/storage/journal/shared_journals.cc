@@ -183,6 +183,7 @@ void SharedJournals::MakeSpares(size_t count) {
   for (Journal& journal : journals)
     journal = std::make_unique<Tnx1xJournalEngine>(JoinPath(folder_, Tnx1xJournalEngine::NewName()),
                                                    TnxJournalKind::kAfterImages);
+  journals.front()->SyncNames();
   AddSpares(std::move(journals));
 }
 
@@ -195,8 +196,6 @@ SharedJournals::Journal SharedJournals::PopSpare() {
 }
 
 void SharedJournals::AddSpares(std::vector<Journal> journals) {
-  if (journals.empty()) return;
-  journals.front()->SyncNames();
   const std::lock_guard lock(mutex_);
   std::ranges::move(journals, std::back_inserter(spares_));
 }
@@ -256,6 +255,7 @@ std::vector<SharedJournals::Groups> SharedJournals::RoundsOfClearing(const Group
       if (const size_t later = newest[block]; later != i)
         round_of[later] = std::max(round_of[later], round_of[i] + 1);
   }
+  std::erase_if(rounds, &Groups::empty);
   return rounds;
 }
 
@@ -279,20 +279,32 @@ std::vector<SharedJournals::ChangedBlocks> SharedJournals::ChangesOf(const Group
 // While the disk fails the journals go on counting, and the next checkpoint tries again. After the
 // last try, or for a file that refuses changes, they are left to recovery. Then all their files
 // refuse changes, so that every newer journal that names one of them stays too.
-void SharedJournals::MakeNeedless(const Groups& groups, bool last_try) {
+bool SharedJournals::MakeNeedless(const Groups& groups, bool last_try) {
   const std::vector<ChangedBlocks> changes = ChangesOf(groups);
   const auto refuses = [](const ChangedBlocks& changed) { return changed.file->Refuses(); };
   try {
     for (const ChangedBlocks& changed : changes) changed.file->MakeDurable(changed.numbers);
-    for (const Groups& round : RoundsOfClearing(groups)) {
-      for (const auto& group : round) group->journal->BeginClearing();
-      for (const auto& group : round) group->journal->Invalidate();
-    }
+    bool renamed = true;
+    for (const Groups& round : RoundsOfClearing(groups)) renamed = Clear(round) && renamed;
+    return renamed;
   } catch (...) {
     if (!last_try && std::ranges::none_of(changes, refuses)) throw;
     for (const auto& group : groups)
       if (group->journal->MayCount())
         abandoned_.Add(*group->journal, group->files, CurrentFailure());
+    return false;
+  }
+}
+
+bool SharedJournals::Clear(const Groups& round) {
+  std::vector<Tnx1xJournalEngine*> journals;
+  for (const auto& group : round) journals.push_back(group->journal.get());
+  try {
+    Tnx1xJournalEngine::InvalidateByName(journals);
+    return true;
+  } catch (const EnxServerException&) {
+    for (Tnx1xJournalEngine* const journal : journals) journal->Invalidate();
+    return false;
   }
 }
 
@@ -301,15 +313,17 @@ void SharedJournals::Checkpoint(bool last_try) {
   const Groups groups(counting_.begin(), counting_.end());
   for (const auto& group : groups) published_.wait(lock, [&] { return group->unpublished == 0; });
   lock.unlock();
-  MakeNeedless(groups, last_try);
+  const bool renamed = MakeNeedless(groups, last_try);
   lock.lock();
   counting_.erase(counting_.begin(), counting_.begin() + std::ssize(groups));
   lock.unlock();
-  IgnoreFailure([&] {  // the next commit makes new ones
+  if (!renamed) return;  // the next commit makes new ones
+  IgnoreFailure([&] {
     std::vector<Journal> cleared;
-    for (const auto& group : groups)
-      if (group->journal->InPlace()) cleared.push_back(std::move(group->journal));
-    for (const Journal& journal : cleared) journal->TakeNewName();
+    for (const auto& group : groups) cleared.push_back(std::move(group->journal));
+    std::ranges::sort(cleared, {}, [](const Journal& journal) -> const std::string& {
+      return journal->FileName();
+    });
     AddSpares(std::move(cleared));
   });
 }

@@ -79,7 +79,9 @@ class SharedJournals final : private TnxFlushRequest {
   // With checkpoint_mutex_ held.
   [[nodiscard]] bool AllInPlace();
   void Checkpoint(bool last_try = false);
-  void MakeNeedless(const Groups& groups, bool last_try);
+  // Both return whether the journals have new names, under which their files may be used again.
+  bool MakeNeedless(const Groups& groups, bool last_try);
+  static bool Clear(const Groups& round);
   struct ChangedBlocks {
     JournalledFile* file;
     std::vector<TnxBlockNumber> numbers;
