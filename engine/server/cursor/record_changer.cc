@@ -42,7 +42,7 @@ bool RecordChanger::SeenRecordHas(TnxServerTableCursor& cursor,
   const auto [ref, at] = cursor.seen_;
   std::byte* const record = cursor.Scratch();
   return ref != 0 && !table.Root().Arrivals().Replaced(ref, at) &&
-         cursor.ReadRecord(&transaction, ref, record) &&
+         cursor.content_->Read(&transaction, ref, record) &&
          std::ranges::any_of(table.BlobFields(),
                              [&](int32_t field) { return BlobOf(table, record, field) == blob; });
 }

@@ -88,6 +88,7 @@ class ResultRows {
   // Called when the table has taken over. Removes the light rows as soon as nobody is Walking
   // through them.
   void Retire() noexcept;
+  [[nodiscard]] bool IsRetired() const { return retired_; }
   class Walking {
    public:
     explicit Walking(ResultRows& result) : result_(result) { ++result.walks_; }

@@ -30,20 +30,21 @@ TnxServerTableCursor::TnxServerTableCursor(TnxServerDatabase& database,
                                            std::shared_ptr<ResultRows> result, TnxOpenMode mode,
                                            uint32_t timeout)
     : TnxServerBaseCursor(database, timeout, mode),
-      use_(std::move(use)),
-      result_(std::move(result)),
-      table_(result_ != nullptr ? static_cast<const void*>(result_.get()) : &use_->Table()) {}
+      table_(std::move(use)),
+      light_(std::move(result)),
+      content_(IsLight() ? static_cast<CursorContent*>(&light_) : &table_),
+      identity_(IsResultSet() ? static_cast<const void*>(light_.result.get())
+                              : &table_.use->Table()) {}
 
 TnxServerTableCursor::~TnxServerTableCursor() = default;
 
 void TnxServerTableCursor::Open() {
-  if (result_ != nullptr) {
-    result_->cursors.push_back(this);
-    light_reader_.emplace(result_->rows);
-    if (use_ == nullptr && IndexCount() > 0) MakeTable();
+  if (IsResultSet()) {
+    light_.result->cursors.push_back(this);
+    if (IsLight() && IndexCount() > 0) MakeTable();
   }
-  if (use_ != nullptr) {
-    generation_ = use_->Root().DescriptionGeneration();
+  if (!IsLight()) {
+    generation_ = Use().Root().DescriptionGeneration();
     if (IndexCount() > 0 && Table().IndicesEngine()->NLSVersionChanged())
       RequirePack(
           "Table contains one or more indices where NLS version of stored keys differs from "
@@ -66,43 +67,15 @@ void TnxServerTableCursor::DoEnd() noexcept {
   blobs_.Close();
   if (position_.Index() != nullptr) position_ = CursorPosition();
   former_position_.reset();
-  light_reader_.reset();
-  if (result_ != nullptr) {
-    std::erase(result_->cursors, this);
-    if (result_->cursors.empty()) {
-      result_->Clear();
-      result_->linked.clear();
+  if (const auto result = light_.Release()) {
+    std::erase(result->cursors, this);
+    if (result->cursors.empty()) {
+      result->Clear();
+      result->linked.clear();
     }
   }
-  result_.reset();
-  use_.reset();
-}
-
-const TnxDataDictionary& TnxServerTableCursor::Dictionary() const {
-  if (use_ != nullptr) return use_->Root().Dictionary();
-  if (result_ == nullptr) throw EnxServerException(ErrorCode::kInvalidHandle);
-  return *result_->dictionary;
-}
-
-const TnxBaseTableDescriptor& TnxServerTableCursor::TableDescriptor() const {
-  return use_ != nullptr ? use_->Table().TableDescriptor() : Dictionary();
-}
-
-std::shared_ptr<const TnxDataDictionary> TnxServerTableCursor::SharedDictionary() const {
-  if (use_ == nullptr) return result_->dictionary;
-  return use_->Root().DictionaryFor(&ServerDatabase().Context());
-}
-
-std::string TnxServerTableCursor::FullName() const {
-  return use_ != nullptr ? use_->Table().FullName() : Dictionary().BaseName();
-}
-
-std::string TnxServerTableCursor::RootName() const {
-  return use_ != nullptr ? use_->Root().NameInScope() : Dictionary().BaseName();
-}
-
-std::string TnxServerTableCursor::sbcExtractPassword() const {
-  return use_ != nullptr ? use_->Root().srtExtractPassword() : std::string();
+  content_ = &light_;
+  table_.use.reset();
 }
 
 TnxServerTableStats TnxServerTableCursor::sbcGetStats() {
@@ -112,12 +85,12 @@ TnxServerTableStats TnxServerTableCursor::sbcGetStats() {
 }
 
 const TnxExtendableServerObject* TnxServerTableCursor::SharedOptions() const {
-  return use_ != nullptr ? &use_->Table() : nullptr;
+  return IsLight() ? nullptr : &table_.use->Table();
 }
 
 TnxExtendableServerObject* TnxServerTableCursor::ObjectAt(const Inside& inside,
                                                           std::string_view step) {
-  if (use_ != nullptr && EqualIgnoringAsciiCase(step, "<Table>")) return &use_->Table();
+  if (!IsLight() && EqualIgnoringAsciiCase(step, "<Table>")) return &Table();
   return TnxServerBaseCursor::ObjectAt(inside, step);
 }
 
@@ -126,7 +99,8 @@ void TnxServerTableCursor::DescribeState(const Inside& inside,
   static constexpr std::array kModes = {"smExclusive", "smShared", "smShareRead"};
   TnxServerBaseCursor::DescribeState(inside, container);
   if (key_filter_ != nullptr) container.AddObject("KeyFilter", *key_filter_);
-  container.AddString("ShareMode", kModes.at(use_ ? static_cast<size_t>(use_->ShareMode()) : 0));
+  container.AddString("ShareMode",
+                      kModes.at(IsLight() ? 0 : static_cast<size_t>(table_.use->ShareMode())));
   position_.FillExceptionData(container);
 }
 
@@ -143,21 +117,22 @@ ErrorCode TnxServerTableCursor::sbcDuplicate(TnxOpenMode mode,
       mode == TnxOpenMode::omReadOnly || (!force_write && OpenMode() == TnxOpenMode::omReadOnly);
   mode = reads_only ? TnxOpenMode::omReadOnly : TnxOpenMode::omReadWrite;
   Owned<TnxServerTableCursor> duplicate;
-  if (result_ != nullptr) {
-    duplicate = Make<TnxServerTableCursor>(
-        ServerDatabase(), use_ ? JoinResult(Table(), mode) : nullptr, result_, mode, Timeout());
+  if (IsResultSet()) {
+    duplicate = Make<TnxServerTableCursor>(ServerDatabase(),
+                                           IsLight() ? nullptr : JoinResult(Table(), mode),
+                                           Result(), mode, Timeout());
   } else {
     duplicate = OpenTable(ServerDatabase(),
                           {.table = FullName(),
                            .password = sbcExtractPassword(),
                            .open_mode = mode,
                            .ignore_exclusive = true,
-                           .for_server = use_->Root().ForServer()},
+                           .for_server = Use().Root().ForServer()},
                           Timeout());
   }
   // The duplicate was opened by the table's name. Since this cursor was opened, a "##" table of the
   // database may have taken that name.
-  if (duplicate->table_ != table_) return ErrorCode::kCursorOfOtherTable;
+  if (duplicate->identity_ != identity_) return ErrorCode::kCursorOfOtherTable;
   duplicate->position_ = Position();
   duplicate->seen_ = seen_;
   if (filter_ != nullptr) duplicate->filter_ = filter_->Duplicate(*duplicate);
@@ -194,7 +169,7 @@ void TnxServerTableCursor::SwitchToDefaultIndex() {
 }
 
 void TnxServerTableCursor::FindIndexAgain() {
-  generation_ = use_->Root().DescriptionGeneration();
+  generation_ = Use().Root().DescriptionGeneration();
   has_hooks_ = false;
   former_position_.reset();
   const CursorPosition::Engine* old = position_.Index();
@@ -289,7 +264,7 @@ ErrorCode TnxServerTableCursor::sbcSetToKey(TnxSearchKeyAction action, const Key
 ErrorCode TnxServerTableCursor::sbcSetToCursor(TnxAbstractCursor& cursor) {
   auto* other = dynamic_cast<TnxServerTableCursor*>(&cursor);
   if (other == nullptr || other->Ended()) return ErrorCode::kInvalidHandle;
-  if (other->table_ != table_) return ErrorCode::kCursorOfOtherTable;
+  if (other->identity_ != identity_) return ErrorCode::kCursorOfOtherTable;
   if (&other->Lock() != &Lock()) return ErrorCode::kDifferentSessions;
   ErrorCode error = ErrorCode::kSuccess;
   if (other->Position().Index() == Position().Index()) {
@@ -333,26 +308,27 @@ ErrorCode TnxServerTableCursor::sbcBookmarkAsVariant(Bytes bookmark, Variant& va
 ErrorCode TnxServerTableCursor::sbcRecordIsLocked(TnxLockPresent& present) {
   present = TnxLockPresent::lpNotAtAll;
   const ErrorCode error = Position().path.CheckCurrentState();
-  if (!IsError(error) && use_ != nullptr)
-    present = Table().Locks().IsRecordLocked(*use_, position_.path.RefNr());
+  if (const auto* locks = content_->Locks(); locks != nullptr && !IsError(error))
+    present = locks->IsRecordLocked(Use(), position_.path.RefNr());
   return error;
 }
 
 ErrorCode TnxServerTableCursor::sbcRecordLockRelease(bool all_locks) {
   const ErrorCode error = all_locks ? ErrorCode::kSuccess : Position().path.CheckCurrentState();
-  if (IsError(error) || use_ == nullptr) return error;
+  TnxTableLockContainer* const locks = content_->Locks();
+  if (IsError(error) || locks == nullptr) return error;
   if (all_locks) {
-    Table().Locks().ClearRecordLocks(*use_);
+    locks->ClearRecordLocks(Use());
   } else {
-    Table().Locks().ReleaseRecordLock(*use_, position_.path.RefNr());
+    locks->ReleaseRecordLock(Use(), position_.path.RefNr());
   }
   return ErrorCode::kSuccess;
 }
 
 TnxLockPresent TnxServerTableCursor::sbcTableIsLocked(TnxLockType lock) {
-  if (use_ == nullptr || lock == nxltNoLock) return TnxLockPresent::lpNotAtAll;
-  const TnxTableLockContainer& locks = Table().Locks();
-  return lock == nxltReadLock ? locks.IsReadLocked(*use_) : locks.IsWriteLocked(*use_);
+  const TnxTableLockContainer* const locks = content_->Locks();
+  if (locks == nullptr || lock == nxltNoLock) return TnxLockPresent::lpNotAtAll;
+  return lock == nxltReadLock ? locks->IsReadLocked(Use()) : locks->IsWriteLocked(Use());
 }
 
 ErrorCode TnxServerTableCursor::sbcTableLockAcquire(TnxLockType lock) {
@@ -360,20 +336,20 @@ ErrorCode TnxServerTableCursor::sbcTableLockAcquire(TnxLockType lock) {
   TnxTableLockContainer& locks = Table().Locks();
   const TnxServerTransaction* running = ServerDatabase().Transaction();
   TnxLockFailureReason reason;
-  const TnxLockResult result = lock == nxltReadLock ? locks.GetReadLock(running, *use_, reason)
-                                                    : locks.GetWriteLock(running, *use_, reason);
+  const TnxLockResult result = lock == nxltReadLock ? locks.GetReadLock(running, Use(), reason)
+                                                    : locks.GetWriteLock(running, Use(), reason);
   return IsGranted(result) ? ErrorCode::kSuccess : reason.Error(ErrorCode::kFileLocked);
 }
 
 void TnxServerTableCursor::sbcTableLockRelease(TnxLockType lock, bool all_locks) {
-  if (use_ == nullptr) return;
-  TnxTableLockContainer& locks = Table().Locks();
+  TnxTableLockContainer* const locks = content_->Locks();
+  if (locks == nullptr) return;
   if (all_locks) {
-    locks.ClearCursorLocks(*use_);
+    locks->ClearCursorLocks(Use());
   } else if (lock == nxltReadLock) {
-    locks.ReleaseReadLock(*use_);
+    locks->ReleaseReadLock(Use());
   } else if (lock == nxltWriteLock) {
-    locks.ReleaseWriteLock(*use_);
+    locks->ReleaseWriteLock(Use());
   }
 }
 

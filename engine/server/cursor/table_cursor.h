@@ -10,11 +10,10 @@
 
 #include "engine/server/cursor/base_cursor.h"
 #include "engine/server/cursor/cursor_blobs.h"
+#include "engine/server/cursor/cursor_content.h"
 #include "engine/server/cursor/cursor_hooks.h"
 #include "engine/server/cursor/cursor_position.h"
-#include "engine/server/cursor/result_rows.h"
 #include "engine/server/cursor/table_work.h"
-#include "engine/server/table/table_use.h"
 
 namespace nx {
 
@@ -49,24 +48,30 @@ class TnxServerTableCursor final : public TnxServerBaseCursor, public InxTableCu
 
   // These three return another object after an index was added or removed, and after a result has
   // become a table. Earlier objects stay valid as long as the cursor is open.
-  [[nodiscard]] const TnxDataDictionary& Dictionary() const override;
-  [[nodiscard]] const TnxBaseTableDescriptor& TableDescriptor() const override;
-  [[nodiscard]] std::shared_ptr<const TnxDataDictionary> SharedDictionary() const override;
-  [[nodiscard]] std::string FullName() const override;
-  [[nodiscard]] std::string RootName() const override;
+  [[nodiscard]] const TnxDataDictionary& Dictionary() const override {
+    return content_->Dictionary();
+  }
+  [[nodiscard]] const TnxBaseTableDescriptor& TableDescriptor() const override {
+    return content_->TableDescriptor();
+  }
+  [[nodiscard]] std::shared_ptr<const TnxDataDictionary> SharedDictionary() const override {
+    return content_->SharedDictionary(ServerDatabase().Context());
+  }
+  [[nodiscard]] std::string FullName() const override { return content_->FullName(); }
+  [[nodiscard]] std::string RootName() const override { return content_->RootName(); }
   [[nodiscard]] std::string_view ClassName() const override { return "TnxServerTableCursor"; }
-  [[nodiscard]] bool IsResultSet() const override { return result_ != nullptr; }
+  [[nodiscard]] bool IsResultSet() const override { return light_.result != nullptr; }
   [[nodiscard]] TnxServerTableCursor& TableCursor() override { return *this; }
-  [[nodiscard]] TableUse* UsedTable() const override { return use_.get(); }
+  [[nodiscard]] TableUse* UsedTable() const override { return table_.use.get(); }
   // Null for a cursor on a table.
-  [[nodiscard]] const std::shared_ptr<ResultRows>& Result() const { return result_; }
+  [[nodiscard]] const std::shared_ptr<ResultRows>& Result() const { return light_.result; }
   // These two make a table of a light result.
   [[nodiscard]] TableUse& Use() {
-    if (use_ == nullptr) MakeTable();
-    return *use_;
+    if (IsLight()) MakeTable();
+    return *table_.use;
   }
   [[nodiscard]] TnxServerBaseTable& Table() { return Use().Table(); }
-  [[nodiscard]] std::string sbcExtractPassword() const;
+  [[nodiscard]] std::string sbcExtractPassword() const { return content_->Password(); }
   [[nodiscard]] TnxServerTableStats sbcGetStats();
 
   // While such an object exists, the cursor reads everything as of one moment. Every operation
@@ -74,18 +79,19 @@ class TnxServerTableCursor final : public TnxServerBaseCursor, public InxTableCu
   class Reading {
    public:
     explicit Reading(TnxServerTableCursor& cursor, ContentUse what = ContentUse::kManyRows) {
-      if (cursor.use_ == nullptr) return;
+      if (cursor.IsLight()) return;
+      TableUse& use = *cursor.table_.use;
       // Nobody else commits to an unnamed table.
       const TnxServerTransContext& context = cursor.ServerDatabase().Context();
-      TnxServerTransaction* const running =
-          cursor.use_->Root().Scope() == TnxTableScope::tsTempUnnamed ? context.Transaction()
-                                                                      : context.ForReading();
-      lock_.emplace(*cursor.use_, running, what);
+      TnxServerTransaction* const running = use.Root().Scope() == TnxTableScope::tsTempUnnamed
+                                                ? context.Transaction()
+                                                : context.ForReading();
+      lock_.emplace(use, running, what);
       // The index would catch up by itself, but within a scope, which would keep many blocks.
       if (running != nullptr && cursor.position_.Index() != nullptr)
         running->CatchUpOn(&cursor.position_.Index()->Tree());
       if (what == ContentUse::kOneRow) scope_.emplace();
-      const NewRecords& arrivals = cursor.use_->Root().Arrivals();
+      const NewRecords& arrivals = use.Root().Arrivals();
       cursor.read_at_ =
           running == nullptr || running->State().snapshot ? arrivals.Settled() : arrivals.Now();
     }
@@ -103,7 +109,7 @@ class TnxServerTableCursor final : public TnxServerBaseCursor, public InxTableCu
   // The rows of a light result, for appending in place; null for any other cursor. No rollback
   // takes such rows back.
   [[nodiscard]] RowStore* LightRows() const {
-    return use_ == nullptr && result_ != nullptr ? &result_->rows : nullptr;
+    return IsLight() && IsResultSet() ? &light_.result->rows : nullptr;
   }
   // Removes all rows and BLOBs of a light result that has no other cursor. False for any other.
   [[nodiscard]] bool stcClearLightRows();
@@ -263,7 +269,7 @@ class TnxServerTableCursor final : public TnxServerBaseCursor, public InxTableCu
 
   // Every operation begins with this, since the table's indices may have changed.
   CursorPosition& Position() {
-    if (use_ != nullptr && generation_ != use_->Root().DescriptionGeneration()) FindIndexAgain();
+    if (!IsLight() && generation_ != table_.use->Root().DescriptionGeneration()) FindIndexAgain();
     return position_;
   }
   void FindIndexAgain();
@@ -277,11 +283,12 @@ class TnxServerTableCursor final : public TnxServerBaseCursor, public InxTableCu
       FunctionRef<ErrorCode(TnxSimpleStreamEngine&, TnxBaseTransaction&)> change);
   void MakeTable();
   [[nodiscard]] std::unique_ptr<TableUse> JoinResult(TnxServerBaseTable& table, TnxOpenMode mode);
+  [[nodiscard]] bool IsLight() const { return table_.use == nullptr; }
   // True for a result that was light and has a table now. MovedRow gives the number that a light
   // row has got there.
-  [[nodiscard]] bool WasLight() const { return use_ != nullptr && result_ != nullptr; }
+  [[nodiscard]] bool WasLight() const { return !IsLight() && IsResultSet(); }
   [[nodiscard]] RefNr MovedRow(RefNr ref) const {
-    return WasLight() ? result_->MovedRow(ref) : ref;
+    return WasLight() ? light_.result->MovedRow(ref) : ref;
   }
   [[nodiscard]] Bytes MovedBookmark(Bytes bookmark,
                                     std::array<std::byte, kBookmarkHeader>& room) const;
@@ -293,17 +300,13 @@ class TnxServerTableCursor final : public TnxServerBaseCursor, public InxTableCu
   [[nodiscard]] ContentUse UseForOneRow() const {
     return HasFilters() ? ContentUse::kManyRows : ContentUse::kOneRow;
   }
-  [[nodiscard]] bool ReadRecord(const TnxBaseTransaction* transaction, RefNr ref,
-                                std::byte* record);
   ErrorCode ReadCurrent(const TnxBaseTransaction* transaction, std::byte* record);
   [[nodiscard]] bool Step(const TnxBaseTransaction* transaction, bool forward, std::byte* record);
-  [[nodiscard]] RefNr ReadNeighbour(const TnxBaseTransaction* transaction, RefNr from, bool forward,
-                                    std::byte* record);
   ErrorCode Move(bool forward, std::byte* record, uint32_t filter_timeout);
   ErrorCode LockAndRead(RefNr ref, FunctionRef<ErrorCode()> read);
   ErrorCode MoveAndLock(bool forward, TnxLockType lock, std::byte* record);
   [[nodiscard]] bool IsPlainLight(TnxLockType lock) const {
-    return use_ == nullptr && lock == TnxLockType::nxltNoLock && filter_ == nullptr &&
+    return IsLight() && lock == TnxLockType::nxltNoLock && filter_ == nullptr &&
            !position_.path.IsOnCrack();
   }
   ErrorCode MoveInLightRows(bool forward, std::byte* record);
@@ -312,17 +315,13 @@ class TnxServerTableCursor final : public TnxServerBaseCursor, public InxTableCu
                                  RecordBatchTaker take);
   bool WalkFrom(TnxBaseIndexPath& path, const TnxBaseTransaction* transaction,
                 const IndexSelection& selection, bool forward, RecordBatchTaker take);
-  bool WalkLightRows(TnxBaseIndexPath& path, const TnxBaseFilterEngine* filter, bool forward,
-                     RecordBatchTaker take);
-  ErrorCode LightRecNoGet(uint32_t& number, bool flip_order);
-  ErrorCode LightRecNoSet(uint32_t number, bool flip_order, RefNr& ref);
   [[nodiscard]] uint32_t StoredCount(TnxRecordCountOption option, bool estimate, bool& exact);
 
-  std::unique_ptr<TableUse> use_;
-  std::shared_ptr<ResultRows> result_;
-  const void* const table_;  // tells whether two cursors have the same one; never followed
-  std::optional<RowStore::Reader> light_reader_;
-  uint32_t generation_ = 0;  // of the description for which `position_` was made
+  TableContent table_;
+  LightContent light_;
+  CursorContent* content_;      // one of these two
+  const void* const identity_;  // the same for all cursors on one table or result; never followed
+  uint32_t generation_ = 0;     // of the description for which `position_` was made
   CursorPosition position_;
   // In the index that was active before, whose memory serves again when the cursor returns there:
   // WHERE a = ? OR b = ?

@@ -90,7 +90,7 @@ ErrorCode TnxServerTableCursor::sbcRecordInsert(TnxLockType lock, TnxInsertOptio
   ErrorCode error = change.CheckAllowed();
   if (!IsError(error)) error = change.Guard();
   if (IsError(error)) return error;
-  if (WasLight()) result_->RenumberBlobs(Table(), record);
+  if (WasLight()) Result()->RenumberBlobs(Table(), record);
   RecordChanger changer(change);
   change.Begin(changer.NeedsLevel(record));
   return changer.Insert(lock, options, record);
@@ -102,7 +102,7 @@ ErrorCode TnxServerTableCursor::sbcRecordModify(std::byte* record, bool release_
   TableChange change(*this);
   ErrorCode error = change.CheckAllowed();
   if (IsError(error)) return error;
-  if (WasLight()) result_->RenumberBlobs(Table(), record);
+  if (WasLight()) Result()->RenumberBlobs(Table(), record);
   RecordChanger changer(change);
   if (const auto* defaults = DefaultValueHandler()) defaults->SetDefaultValuesModify(record);
   if (!release_lock) error = changer.CheckVisible(record, position_.path.RefNr());
@@ -184,7 +184,7 @@ ErrorCode TnxServerTableCursor::stcRecordInsertAll(MutableBytes records, bool ow
   change.Begin(own_level);
   change.PassPointOfNoReturn();
   for (size_t at = 0, length = RecordLength(); at < records.size(); at += length) {
-    if (WasLight()) result_->RenumberBlobs(Table(), &records[at]);
+    if (WasLight()) Result()->RenumberBlobs(Table(), &records[at]);
     error = changer.InsertOneOfMany({.ioSetDefault = false}, &records[at],
                                     RecordChanger::RecordBlobs::kToCopy);
     if (IsError(error)) return error;
@@ -214,7 +214,7 @@ ErrorCode TnxServerTableCursor::sbcDeleteRecords() {
 }
 
 uint32_t TnxServerTableCursor::sbcAutoIncGet() {
-  if (use_ == nullptr && !Fields().HasAutoIncField()) return 0;
+  if (IsLight() && !Fields().HasAutoIncField()) return 0;
   const TnxSimpleAutoIncEngine* counter = Table().AutoIncEngine();
   const Reading reading(*this, ContentUse::kOneRow);
   return counter == nullptr ? 0 : counter->ReadAutoIncValue(reading.Transaction());
@@ -309,7 +309,7 @@ void TnxServerTableCursor::stcAddIndex(const TnxIndexDescriptor& index, bool new
   if (table.GetIndexFromName(index.Name()) >= 0) throw EnxServerException(ErrorCode::kIndexExists);
   if (IndexCount() >= kMostIndices) throw EnxServerException(ErrorCode::kTooManyIndices);
   ChangeIndices([&](TnxServerTransaction& transaction) {
-    use_->Root().AddIndex(*use_, transaction, index, new_default);
+    Use().Root().AddIndex(Use(), transaction, index, new_default);
   });
 }
 
@@ -328,7 +328,7 @@ void TnxServerTableCursor::stcDropIndex(std::string_view index_name, int32_t ind
   if (index_id < 0 || index_id >= IndexCount())
     throw EnxServerException(ErrorCode::kIndexDoesNotExist);
   ChangeIndices([&](TnxServerTransaction& transaction) {
-    use_->Root().DropIndex(*use_, transaction, index_id);
+    Use().Root().DropIndex(Use(), transaction, index_id);
   });
   SwitchToDefaultIndex();
 }

@@ -84,7 +84,7 @@ ErrorCode TnxServerTableCursor::sbcCopyRecords(TnxAbstractCursor& target, TnxBlo
   auto* other = dynamic_cast<TnxServerTableCursor*>(&target);
   if (other == nullptr || other->Ended()) return ErrorCode::kInvalidHandle;
   if (&other->Lock() != &Lock()) return ErrorCode::kDifferentSessions;
-  if (other->table_ == table_) return ErrorCode::kSameTable;
+  if (other->identity_ == identity_) return ErrorCode::kSameTable;
   if (!Fields().HasSameFields(other->Fields()) || RecordLength() != other->RecordLength())
     return ErrorCode::kIncompatibleDictionaries;
 

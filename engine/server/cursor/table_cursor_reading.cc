@@ -37,28 +37,6 @@ class FilterClock {
 
 }  // namespace
 
-// False when the record is gone.
-bool TnxServerTableCursor::ReadRecord(const TnxBaseTransaction* transaction, RefNr ref,
-                                      std::byte* record) {
-  if (use_ == nullptr) {
-    if (ref < 1 || ref > result_->rows.Count()) return false;
-    if (record != nullptr)
-      std::memcpy(record, light_reader_->Row(static_cast<uint32_t>(ref - 1)), RecordLength());
-    return true;
-  }
-  try {
-    const BlockScope scope;
-    const std::byte* stored = use_->Table().RecordEngine().ReadRecord(transaction, ref, record);
-    if (record != nullptr && stored != record) std::memcpy(record, stored, RecordLength());
-    return true;
-  } catch (const EnxBaseException& error) {
-    if (error.Code() != ErrorCode::kRecordDeleted &&
-        !use_->Table().RecordEngine().LostBlockOf(transaction, ref))
-      throw;
-    return false;
-  }
-}
-
 ErrorCode TnxServerTableCursor::ReadCurrent(const TnxBaseTransaction* transaction,
                                             std::byte* record) {
   TnxBaseIndexPath& path = position_.path;
@@ -72,7 +50,7 @@ ErrorCode TnxServerTableCursor::ReadCurrent(const TnxBaseTransaction* transactio
   if (record == nullptr && filtered) record = Scratch();
   if (index != nullptr) {
     if (record != nullptr) Table().RecordEngine().CopyRecord(transaction, path.RefNr(), record);
-  } else if (!ReadRecord(transaction, path.RefNr(), record)) {
+  } else if (!content_->Read(transaction, path.RefNr(), record)) {
     path.SetToDeleted();
     return ErrorCode::kRecordDeleted;
   }
@@ -94,28 +72,10 @@ bool TnxServerTableCursor::Step(const TnxBaseTransaction* transaction, bool forw
   const bool faces_record = path.IsOnCrack() && !path.IsDeleted() &&
                             forward == (path.Position() == TnxIndexPathPosition::ippOnCrackBefore);
   RefNr ref = path.RefNr();
-  if (!faces_record || !ReadRecord(transaction, ref, record))
-    ref = ReadNeighbour(transaction, ref, forward, record);
+  if (!faces_record || !content_->Read(transaction, ref, record))
+    ref = content_->ReadNeighbour(transaction, ref, forward, record);
   ref != 0 ? path.SetToNumber(ref) : MoveToEnd(path, forward);
   return ref != 0;
-}
-
-// Reads the record stored next to `from`, or the first one in this direction if `from` is 0.
-// Returns its number, or 0 if there is none.
-RefNr TnxServerTableCursor::ReadNeighbour(const TnxBaseTransaction* transaction, RefNr from,
-                                          bool forward, std::byte* record) {
-  if (use_ == nullptr) {
-    const RefNr ref = result_->Neighbour(from, forward);
-    return ReadRecord(transaction, ref, record) ? ref : 0;
-  }
-  const TnxBaseRecordEngine& records = Table().RecordEngine();
-  const BlockScope scope;
-  const TnxBaseRecordEngine::Found found = forward
-                                               ? records.ReadNextRecord(transaction, from, record)
-                                               : records.ReadPrevRecord(transaction, from, record);
-  if (found.ref != 0 && record != nullptr && found.record != record)
-    std::memcpy(record, found.record, RecordLength());
-  return found.ref;
 }
 
 // Moves to the next record that the cursor sees. With a filter, `record` mustn't be null.
@@ -140,13 +100,11 @@ ErrorCode TnxServerTableCursor::Move(bool forward, std::byte* record, uint32_t f
 ErrorCode TnxServerTableCursor::MoveInLightRows(bool forward, std::byte* record) {
   TnxBaseIndexPath& path = position_.path;
   const bool at_end = forward ? path.IsEof() : path.IsBof();
-  const RefNr ref = at_end ? 0 : result_->Neighbour(path.RefNr(), forward);
+  const RefNr ref = at_end ? 0 : light_.ReadNeighbour(nullptr, path.RefNr(), forward, record);
   if (ref == 0) {
     MoveToEnd(path, forward);
     return EndOfTable(forward);
   }
-  if (record != nullptr)
-    std::memcpy(record, light_reader_->Row(static_cast<uint32_t>(ref - 1)), RecordLength());
   path.SetToNumber(ref);
   NotifyAfter(TnxEngineAction::eaRecordGet, nxltNoLock, static_cast<const std::byte*>(record), ref);
   return ErrorCode::kSuccess;
@@ -157,7 +115,7 @@ ErrorCode TnxServerTableCursor::LockAndRead(RefNr ref, FunctionRef<ErrorCode()> 
   TnxTableLockContainer& locks = Table().Locks();
   TnxLockFailureReason reason;
   const TnxLockResult lock =
-      locks.GetRecordLock(ServerDatabase().Transaction(), *use_, ref, reason);
+      locks.GetRecordLock(ServerDatabase().Transaction(), Use(), ref, reason);
   if (!IsGranted(lock)) return reason.Error(ErrorCode::kRecordLocked);
   ErrorCode error;
   try {
@@ -165,7 +123,7 @@ ErrorCode TnxServerTableCursor::LockAndRead(RefNr ref, FunctionRef<ErrorCode()> 
   } catch (...) {
     error = asoConvertException();
   }
-  if (IsError(error) && lock == TnxLockResult::lrGrantedNew) locks.ReleaseRecordLock(*use_, ref);
+  if (IsError(error) && lock == TnxLockResult::lrGrantedNew) locks.ReleaseRecordLock(Use(), ref);
   return error;
 }
 
@@ -238,7 +196,7 @@ ErrorCode TnxServerTableCursor::stcRecordGetByRef(RefNr ref, TnxLockType lock, s
   ref = MovedRow(ref);
   if (record == nullptr) record = Scratch();
   const auto read = [&] {
-    if (!ReadRecord(Reading(*this, ContentUse::kOneRow).Transaction(), ref, record))
+    if (!content_->Read(Reading(*this, ContentUse::kOneRow).Transaction(), ref, record))
       return ErrorCode::kRecordDeleted;
     seen_ = {ref, read_at_};
     return Position().path.SetToRecord(record, ref);

@@ -32,29 +32,29 @@ std::unique_ptr<TableUse> TnxServerTableCursor::JoinResult(TnxServerBaseTable& t
 
 // All that can fail comes first, so that the cursors of a result change over together.
 void TnxServerTableCursor::MakeTable() {
-  if (result_ == nullptr) throw EnxServerException(ErrorCode::kInvalidHandle);
-  std::unique_ptr<TableUse> first = ServerDatabase().sdCreateUnnamedTable(*result_->dictionary);
+  std::unique_ptr<TableUse> first = ServerDatabase().sdCreateUnnamedTable(Dictionary());
   TnxServerBaseTable& table = first->Table();
-  result_->CopyInto(table);
+  ResultRows& result = *Result();
+  result.CopyInto(table);
   struct Changeover {
     TnxServerTableCursor& cursor;
     std::unique_ptr<TableUse> use;
     TnxBaseIndexPath path;
   };
   std::vector<Changeover> changeovers;
-  for (TnxServerTableCursor* cursor : result_->cursors) {
+  for (TnxServerTableCursor* cursor : result.cursors) {
     TnxBaseIndexPath path = cursor->position_.path;
-    if (path.IsOnKey())
-      nxCheckErrorCode(path.SetToRecord(nullptr, result_->MovedRow(path.RefNr())));
+    if (path.IsOnKey()) nxCheckErrorCode(path.SetToRecord(nullptr, result.MovedRow(path.RefNr())));
     auto use = first != nullptr ? std::move(first) : JoinResult(table, cursor->OpenMode());
     changeovers.push_back({*cursor, std::move(use), std::move(path)});
   }
   for (auto& [cursor, use, path] : changeovers) {
     cursor.generation_ = table.Root().DescriptionGeneration();
-    cursor.use_ = std::move(use);
+    cursor.table_.use = std::move(use);
+    cursor.content_ = &cursor.table_;
     cursor.position_.path = std::move(path);
   }
-  result_->Retire();
+  result.Retire();
 }
 
 Bytes TnxServerTableCursor::MovedBookmark(Bytes bookmark,
@@ -68,28 +68,29 @@ Bytes TnxServerTableCursor::MovedBookmark(Bytes bookmark,
 }
 
 bool TnxServerTableCursor::stcClearLightRows() {
-  if (LightRows() == nullptr || result_->cursors.size() > 1) return false;
-  result_->Clear();
-  result_->linked.clear();
+  if (LightRows() == nullptr || Result()->cursors.size() > 1) return false;
+  Result()->Clear();
+  Result()->linked.clear();
   position_.path.SetToBof();
   return true;
 }
 
 ErrorCode TnxServerTableCursor::sbcRenameField(int32_t field, std::string_view name) {
-  if (result_ == nullptr || result_->cursors.size() > 1) return NotSupported("sbcRenameField");
+  if (!IsResultSet() || Result()->cursors.size() > 1) return NotSupported("sbcRenameField");
   if (const ErrorCode error = CheckNewFieldName(field, name); IsError(error)) return error;
-  if (use_ != nullptr) {
+  if (!IsLight()) {
     TransactionLevel level(ServerDatabase().Context());
-    const ContentLock lock(*use_, &level.Transaction(), ContentUse::kChange);
-    use_->Root().RenameField(*use_, level.Transaction(), field, name);
+    const ContentLock lock(Use(), &level.Transaction(), ContentUse::kChange);
+    Use().Root().RenameField(Use(), level.Transaction(), field, name);
     level.Commit();
     return ErrorCode::kSuccess;
   }
   auto renamed = std::make_shared<TnxDataDictionary>();
-  renamed->Assign(*result_->dictionary);
+  renamed->Assign(Dictionary());
   renamed->FieldsDescriptor().FieldDescriptor(field).ChangeName(name);
   renamed->MakeReadOnly();
-  result_->earlier_dictionaries.push_back(std::exchange(result_->dictionary, std::move(renamed)));
+  ResultRows& result = *Result();
+  result.earlier_dictionaries.push_back(std::exchange(result.dictionary, std::move(renamed)));
   return ErrorCode::kSuccess;
 }
 

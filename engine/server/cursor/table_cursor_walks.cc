@@ -77,7 +77,7 @@ std::optional<bool> TnxServerTableCursor::WalkOneRow(const IndexSelection& selec
   if (!promising || !ServerDatabase().Context().ReadsAlone(needs.only_read) || HasFilters() ||
       !(selection.keys_only || Table().BlobFields().empty()))
     return std::nullopt;
-  std::optional<ContentLock> lock(std::in_place, *use_, nullptr, ContentUse::kOneRow);
+  std::optional<ContentLock> lock(std::in_place, Use(), nullptr, ContentUse::kOneRow);
   std::optional<bool> result = true;
   position_.Index()->TakeFirst(lock->Transaction(), selection, forward, [&](RecordBatch& batch) {
     lock.reset();
@@ -96,33 +96,14 @@ bool TnxServerTableCursor::WalkFrom(TnxBaseIndexPath& path, const TnxBaseTransac
   const HeldLevel held(transaction);
   if (const CursorPosition::Engine* index = path.IndexEngine())
     return !index->IterateBatches(transaction, selection, forward, path, take);
-  if (use_ == nullptr) return WalkLightRows(path, selection.filter, forward, take);
-  const RefNr stopped = Table().RecordEngine().IterateBatches(
-      transaction, {forward, path.RefNr(), selection.filter}, take);
-  stopped != 0 ? path.SetToNumber(stopped) : MoveToEnd(path, forward);
-  return stopped == 0;
-}
-
-bool TnxServerTableCursor::WalkLightRows(TnxBaseIndexPath& path, const TnxBaseFilterEngine* filter,
-                                         bool forward, RecordBatchTaker take) {
-  const ResultRows::Walking walking(*result_);
-  RowStore::Reader reader(result_->rows);
-  RefNr last = path.RefNr();
-  const auto fill = [&](RecordBatch& batch) {
-    const RefNr first = result_->Neighbour(last, forward);
-    if (first == 0 || use_ != nullptr) return false;
-    std::array<const std::byte*, RecordBatch::kMostRecords> rows;
-    const uint32_t count =
-        reader.Read(static_cast<uint32_t>(first - 1), forward, std::span(rows).first(batch.Room()));
-    for (uint32_t i = 0; i < count; ++i) batch.Add(last = forward ? first + i : first - i, rows[i]);
-    return result_->Neighbour(last, forward) != 0;
-  };
-  const bool stopped = RecordBatch::Walk(RecordLength(), fill, filter, take);
-  path.SetToNumber(MovedRow(last));
+  CursorContent* const walked = content_;
+  RecordSelection records{forward, path.RefNr(), selection.filter};
+  const bool stopped = !walked->Walk(transaction, records, take);
+  path.SetToNumber(MovedRow(records.behind));
   if (stopped) return false;
-  // The taker has changed the result, whose other rows are in its table now.
-  if (use_ != nullptr)
-    return WalkFrom(path, Reading(*this).Transaction(), {.filter = filter}, forward, take);
+  // The taker has made a table of a light result. The other rows are there now.
+  if (walked != content_)
+    return WalkFrom(path, Reading(*this).Transaction(), {.filter = records.filter}, forward, take);
   MoveToEnd(path, forward);
   return true;
 }
@@ -166,9 +147,7 @@ ErrorCode TnxServerTableCursor::sbcRecNoGet(uint32_t& number, bool flip_order) {
   if (const CursorPosition::Engine* index = position_.Index())
     return index->RecNoGet(reading.Transaction(), Selection(), flip_order, path, number);
   if (const ErrorCode error = path.CheckCurrentState(); IsError(error)) return error;
-  if (use_ == nullptr) return LightRecNoGet(number, flip_order);
-  return Table().RecordEngine().RecNoGet(reading.Transaction(), path.RefNr(), filter_.get(),
-                                         flip_order, number);
+  return content_->RecNoGet(reading.Transaction(), path.RefNr(), filter_.get(), flip_order, number);
 }
 
 ErrorCode TnxServerTableCursor::sbcRecNoSet(uint32_t number, bool flip_order) {
@@ -178,47 +157,11 @@ ErrorCode TnxServerTableCursor::sbcRecNoSet(uint32_t number, bool flip_order) {
   if (const CursorPosition::Engine* index = position_.Index())
     return index->RecNoSet(reading.Transaction(), Selection(), flip_order, number, path);
   RefNr ref = 0;
-  const ErrorCode error = use_ == nullptr
-                              ? LightRecNoSet(number, flip_order, ref)
-                              : Table().RecordEngine().RecNoSet(reading.Transaction(), number,
-                                                                filter_.get(), flip_order, ref);
+  const ErrorCode error =
+      content_->RecNoSet(reading.Transaction(), number, filter_.get(), flip_order, ref);
   if (!IsError(error)) return path.SetToRecord(nullptr, ref);
   if (error == ErrorCode::kEndOfTable) path.SetToEof();
   return error;
-}
-
-ErrorCode TnxServerTableCursor::LightRecNoGet(uint32_t& number, bool flip_order) {
-  const RefNr ref = position_.path.RefNr();
-  const RefNr count = result_->rows.Count();
-  if (ref < 1 || ref > count) return ErrorCode::kEndOfTable;
-  if (!IsActive(filter_.get())) {
-    number = static_cast<uint32_t>(flip_order ? count + 1 - ref : ref);
-    return ErrorCode::kSuccess;
-  }
-  uint32_t passed = 0;
-  const bool missed = stcWalk(!flip_order, [&](RecordBatch& batch) {
-    return std::ranges::none_of(batch.Refs(), [&](RefNr other) { return ++passed, other == ref; });
-  });
-  number = missed ? 0 : passed;
-  return missed ? ErrorCode::kNoCurrentRecord : ErrorCode::kSuccess;
-}
-
-// A number that names no record gives kEndOfTable, also at the beginning and with `flip_order`, as
-// in a record engine.
-ErrorCode TnxServerTableCursor::LightRecNoSet(uint32_t number, bool flip_order, RefNr& ref) {
-  const uint32_t count = result_->rows.Count();
-  if (number == 0 || number > count) return ErrorCode::kEndOfTable;
-  ref = flip_order ? count - number + 1 : number;
-  if (!IsActive(filter_.get())) return ErrorCode::kSuccess;
-  const bool missed = stcWalk(!flip_order, [&](RecordBatch& batch) {
-    if (number <= batch.Count()) {
-      ref = batch.Refs()[number - 1];
-      return false;
-    }
-    number -= batch.Count();
-    return true;
-  });
-  return missed ? ErrorCode::kEndOfTable : ErrorCode::kSuccess;
 }
 
 // Counts
@@ -232,7 +175,7 @@ uint32_t TnxServerTableCursor::StoredCount(TnxRecordCountOption option, bool est
       option == rcoTotalRecordCount ? nullptr : Position().Index();
   exact = !(option >= rcoServerFilteredKeyCount && HasFilters()) &&
           !(option >= rcoRangedKeyCount && position_.HasRange());
-  if (use_ == nullptr) return result_->rows.Count();
+  if (IsLight()) return Result()->rows.Count();
   {
     const Reading reading(*this, ContentUse::kOneRow);
     if (estimate || (index != nullptr && !index->KeyEngine().HasAllRecords()))
@@ -251,10 +194,10 @@ uint32_t TnxServerTableCursor::StoredCount(TnxRecordCountOption option, bool est
 
 ErrorCode TnxServerTableCursor::sbcGetRecordCount(TnxRecordCountOption option, uint32_t& count,
                                                   bool estimate) {
-  if (estimate && option >= rcoRangedKeyCount && use_ != nullptr && !HasFilters() &&
-      Position().Index() != nullptr && ServerDatabase().Transaction() == nullptr) {
+  if (estimate && option >= rcoRangedKeyCount && !HasFilters() && Position().Index() != nullptr &&
+      ServerDatabase().Transaction() == nullptr) {
     // An estimate needn't agree with the rows that a ReadView shows, and so needs no snapshot.
-    const ContentLock lock(*use_, nullptr, ContentUse::kOneRow);
+    const ContentLock lock(Use(), nullptr, ContentUse::kOneRow);
     const BlockScope scope;
     count = position_.HasRange()
                 ? position_.Index()->EstimateRecordCount(lock.Transaction(), Selection())
