@@ -64,7 +64,7 @@ TEST_F(Results, CanBeChangedByTheirOwnWalk) {
   cursor.stcWalk(true, [&](RecordBatch& batch) {
     batch.Detach();
     for (const RefNr ref : batch.Refs()) {
-      EXPECT_EQ(cursor.stcRecordGetByRef(ref, {}, result.record.data()), kSuccess);
+      EXPECT_TRUE(cursor.stcRecordGetByRef(ref, {}, result.record.data()));
       EXPECT_EQ(result.Set(kId, result.Get() * 10).Modify(), kSuccess);
     }
     return true;

@@ -164,13 +164,16 @@ class TnxServerTableCursor final : public TnxServerBaseCursor, public InxTableCu
   ErrorCode sbcRecordGetPrior(TnxLockType lock, std::byte* record) override;
   ErrorCode sbcRecordGetForKey(const KeyValue& key, std::byte* record, bool match_first,
                                bool first_call) override;
-  // Like sbcRecordGetNext without a lock, but lets filters skip records until the thread's
-  // deadline.
-  ErrorCode stcRecordGetNextUntimed(std::byte* record);
-  // Reads a record by its number, without regard to range and filters. The cursor then stands on
-  // the record, which can be modified or deleted. Returns kRecordDeleted for a record that is gone,
-  // and kRecordLocked as sbcRecordGet does.
-  ErrorCode stcRecordGetByRef(RefNr ref, TnxLockType lock, std::byte* record);
+  // These three answer whether there was a record to read, and throw all else.
+
+  // Like sbcRecordGetNext or sbcRecordGetPrior without a lock.
+  [[nodiscard]] bool stcRecordGetNeighbour(bool forward, std::byte* record);
+  // The next record. Filters may skip others until the thread's deadline.
+  [[nodiscard]] bool stcRecordGetNextUntimed(std::byte* record);
+  // By its number, without regard to range and filters. The cursor then stands on the record, which
+  // can be modified or deleted. False when the record is gone.
+  [[nodiscard]] bool stcRecordGetByRef(RefNr ref, TnxLockType lock, std::byte* record);
+
   // Does some work without the cursor's index and range, which come back afterwards with the
   // position. For changes of records by number, which needn't be in the index.
   void stcWithoutIndex(FunctionRef<void()> work);

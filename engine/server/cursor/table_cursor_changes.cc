@@ -203,11 +203,10 @@ ErrorCode TnxServerTableCursor::sbcDeleteRecords() {
   change.PassPointOfNoReturn();
   change.Begin();
   sbcSetToBegin();
-  for (uint32_t count = 0;
-       (error = stcRecordGetNextUntimed(Scratch())) != ErrorCode::kEndOfTable;) {
-    if (!IsError(error)) error = changer.DeleteOneOfMany(Scratch());
+  for (uint32_t count = 0; stcRecordGetNextUntimed(Scratch()); ++count) {
+    error = changer.DeleteOneOfMany(Scratch());
     if (IsError(error)) return error;
-    if (count++ % 500 == 0) CheckThreadTimeout();
+    if (count % 500 == 0) CheckThreadTimeout();
   }
   change.Commit();
   return ErrorCode::kSuccess;

@@ -24,8 +24,7 @@ class RecordCopy {
     const TnxServerTableCursor::Reading reading(source_);
     source_.sbcSetToBegin();
     std::vector<std::byte> record(source_.RecordLength());
-    for (TimeoutPace pace; !IsError(error = source_.stcRecordGetNextUntimed(record.data()));
-         pace.Step()) {
+    for (TimeoutPace pace; source_.stcRecordGetNextUntimed(record.data()); pace.Step()) {
       error = Copy(changer, record.data());
       if (IsError(error)) return error;
       if (max_blocks > 0 &&
@@ -35,7 +34,6 @@ class RecordCopy {
         Begin(change);
       }
     }
-    if (error != ErrorCode::kEndOfTable) return error;
     Commit(change);
     return ErrorCode::kSuccess;
   }

@@ -35,6 +35,13 @@ class FilterClock {
   Ticks since_ = UINT64_MAX;  // when the filter refused the first record
 };
 
+// `no_record` is the answer that says no. All other errors are thrown.
+bool ThereIsRecord(ErrorCode answer, ErrorCode no_record) {
+  if (answer == no_record) return false;
+  nxCheckErrorCode(answer);
+  return true;
+}
+
 }  // namespace
 
 ErrorCode TnxServerTableCursor::ReadCurrent(const TnxBaseTransaction* transaction,
@@ -173,10 +180,16 @@ ErrorCode TnxServerTableCursor::sbcRecordGetPrior(TnxLockType lock, std::byte* r
                             : MoveAndLock(kToStart, lock, record);
 }
 
-ErrorCode TnxServerTableCursor::stcRecordGetNextUntimed(std::byte* record) {
-  const ErrorCode error = Move(kToEnd, record, 0);
-  if (!IsError(error)) NoteRead(nxltNoLock, record);
-  return error;
+bool TnxServerTableCursor::stcRecordGetNeighbour(bool forward, std::byte* record) {
+  const ErrorCode error =
+      forward ? sbcRecordGetNext(nxltNoLock, record) : sbcRecordGetPrior(nxltNoLock, record);
+  return ThereIsRecord(error, EndOfTable(forward));
+}
+
+bool TnxServerTableCursor::stcRecordGetNextUntimed(std::byte* record) {
+  if (!ThereIsRecord(Move(kToEnd, record, 0), ErrorCode::kEndOfTable)) return false;
+  NoteRead(nxltNoLock, record);
+  return true;
 }
 
 ErrorCode TnxServerTableCursor::sbcRecordGet(TnxLockType lock, std::byte* record) {
@@ -191,7 +204,7 @@ ErrorCode TnxServerTableCursor::sbcRecordGet(TnxLockType lock, std::byte* record
   return error;
 }
 
-ErrorCode TnxServerTableCursor::stcRecordGetByRef(RefNr ref, TnxLockType lock, std::byte* record) {
+bool TnxServerTableCursor::stcRecordGetByRef(RefNr ref, TnxLockType lock, std::byte* record) {
   if (lock != nxltNoLock) (void)Use();
   ref = MovedRow(ref);
   if (record == nullptr) record = Scratch();
@@ -201,7 +214,8 @@ ErrorCode TnxServerTableCursor::stcRecordGetByRef(RefNr ref, TnxLockType lock, s
     seen_ = {ref, read_at_};
     return Position().path.SetToRecord(record, ref);
   };
-  return lock == nxltNoLock ? read() : LockAndRead(ref, read);
+  return ThereIsRecord(lock == nxltNoLock ? read() : LockAndRead(ref, read),
+                       ErrorCode::kRecordDeleted);
 }
 
 ErrorCode TnxServerTableCursor::sbcRecordGetForKey(const KeyValue& key, std::byte* record,

@@ -198,10 +198,7 @@ void TnxSqlTableProxy::ChangeRows(FunctionRef<void()> change) {
   done = true;
 }
 
-bool TnxSqlTableProxy::SetToRefNr(RefNr wanted) {
-  return StandOnBuffer(Cursor().stcRecordGetByRef(wanted, TnxLockType::nxltWriteLock, buffer_),
-                       wanted);
-}
+bool TnxSqlTableProxy::SetToRefNr(RefNr wanted) { return ReadByRefNr(wanted, /*lock=*/true); }
 
 void TnxSqlTableProxy::ModifyRecord() {
   nxCheckErrorCode(Cursor().sbcRecordModify(buffer_, /*release_lock=*/true));

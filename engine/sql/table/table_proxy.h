@@ -212,7 +212,7 @@ class TnxSqlTableProxy final : public CurrentRow {
   bool Walk(FunctionRef<bool(const RowBatch&)> take, Direction direction, WalkNeeds needs = {});
   bool WalkTemporaryIndex(FunctionRef<bool(const RowBatch&)> take, Direction direction);
   bool Move(Direction direction);
-  bool StandOnBuffer(ErrorCode read, RefNr read_ref);
+  bool ReadByRefNr(RefNr wanted, bool lock);
   void Insert(bool with_defaults);
   void NoteIdentity();
 

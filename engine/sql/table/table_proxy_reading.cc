@@ -276,32 +276,23 @@ bool TnxSqlTableProxy::Move(Direction direction) {
     SetNullRow();
     return false;
   }
+  SetNullRow();
   TnxServerTableCursor& cursor = Cursor();
-  const ErrorCode code = direction == Direction::kForward
-                             ? cursor.sbcRecordGetNext(TnxLockType::nxltNoLock, buffer_)
-                             : cursor.sbcRecordGetPrior(TnxLockType::nxltNoLock, buffer_);
-  return StandOnBuffer(code, cursor.IndexPath().RefNr());
+  if (!cursor.stcRecordGetNeighbour(direction == Direction::kForward, buffer_)) return false;
+  static_cast<CurrentRow&>(*this) = {buffer_, cursor.IndexPath().RefNr()};
+  return true;
 }
 
 bool TnxSqlTableProxy::ReadRecordByRefNr(RefNr wanted) {
-  return StandOnBuffer(Cursor().stcRecordGetByRef(wanted, TnxLockType::nxltNoLock, buffer_),
-                       wanted);
+  return ReadByRefNr(wanted, /*lock=*/false);
 }
 
-// Returns false only when there is no row. Any other error is thrown, so that nobody takes it for
-// the end of the table.
-bool TnxSqlTableProxy::StandOnBuffer(ErrorCode read, RefNr read_ref) {
-  if (read == ErrorCode::kSuccess) {
-    record = buffer_;
-    ref = read_ref;
-    return true;
-  }
+bool TnxSqlTableProxy::ReadByRefNr(RefNr wanted, bool lock) {
   SetNullRow();
-  if (read != ErrorCode::kEndOfTable && read != ErrorCode::kBeginningOfTable &&
-      read != ErrorCode::kRecordDeleted) {
-    throw EnxBaseException(read);
-  }
-  return false;
+  const TnxLockType type = lock ? TnxLockType::nxltWriteLock : TnxLockType::nxltNoLock;
+  if (!Cursor().stcRecordGetByRef(wanted, type, buffer_)) return false;
+  static_cast<CurrentRow&>(*this) = {buffer_, wanted};
+  return true;
 }
 
 }  // namespace nx
