@@ -146,6 +146,30 @@ TEST_F(Changing, AnExtenderThatRefusesAfterwardsCostsTheLevel) {
   }
 }
 
+TEST_F(Changing, ADeleteByNumberTellsAGoneRecordFromARefusal) {
+  struct Refuser : TnxBaseEngineExtender {
+    explicit Refuser(TnxAbstractCursor& cursor)
+        : TnxBaseEngineExtender(nullptr, cursor, ActionSet(TnxEngineAction::eaRecordDelete)) {}
+    ErrorCode Notify(TnxEngineAction, bool, std::span<const std::any>) override {
+      return kRecordDeleted;
+    }
+  };
+  ASSERT_EQ(notes.Find(2), kSuccess);
+  const RefNr ref = notes.Inside().IndexPath().RefNr();
+  const auto remove = [&] {
+    bool removed = false;
+    notes.Inside().stcWithoutIndex([&] { removed = notes.Inside().stcRecordDeleteByRef(ref); });
+    return removed;
+  };
+  const auto refuser = std::make_shared<Refuser>(*notes);
+  notes->AttachExtender(refuser);
+  EXPECT_EQ(CodeOf(remove), kRecordDeleted);
+  notes->DetachExtender(*refuser);
+  EXPECT_TRUE(remove());
+  EXPECT_FALSE(remove());
+  EXPECT_EQ(notes.All(), Numbers({1, 3, 4, 5, 6}));
+}
+
 TEST_F(Changing, ABatchIsInsertedWholeOrNotAtAll) {
   TnxMemoryStream refused = Batch({7, 8, 1, 9});
   EXPECT_EQ(notes->RecordInsertBatch(refused), kKeyViolation);

@@ -225,6 +225,9 @@ class TnxServerTableCursor final : public TnxServerBaseCursor, public InxTableCu
   // Inserts records that stand one behind the other and have their BLOBs and default values
   // already. Without a level of their own, a failure corrupts the running one.
   ErrorCode stcRecordInsertAll(MutableBytes records, bool own_level);
+  // Deletes a record by its number. Called inside stcWithoutIndex. False when the record is gone;
+  // throws all else.
+  [[nodiscard]] bool stcRecordDeleteByRef(RefNr ref);
   ErrorCode sbcDeleteRecords();
   // The auto-increment value that the cursor's last insert, or batch of inserts, has drawn; else 0.
   [[nodiscard]] uint32_t stcGeneratedAutoInc() const { return generated_auto_inc_; }

@@ -1,6 +1,7 @@
 // The changes of a table cursor: records, the counter, the password, named streams, indices.
 
 #include <algorithm>
+#include <cassert>
 #include <cstring>
 
 #include "engine/base/identifiers.h"
@@ -133,6 +134,19 @@ ErrorCode TnxServerTableCursor::sbcRecordDelete(std::byte* record) try {
   return ErrorCode::kSuccess;
 } catch (...) {
   return asoConvertException();
+}
+
+// An extender or a reference may also answer kRecordDeleted, and means another record. The path
+// tells whether this one is gone.
+bool TnxServerTableCursor::stcRecordDeleteByRef(RefNr ref) {
+  TnxBaseIndexPath& path = Position().path;
+  assert(path.IndexEngine() == nullptr);
+  path.SetToNumber(MovedRow(ref));
+  seen_ = {};
+  const ErrorCode error = sbcRecordDelete(nullptr);
+  if (error == ErrorCode::kRecordDeleted && path.IsDeleted()) return false;
+  nxCheckErrorCode(error);
+  return true;
 }
 
 void TnxServerTableCursor::stcUpdateFulltext(TnxBaseTransaction& transaction,

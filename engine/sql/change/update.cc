@@ -120,11 +120,7 @@ bool TnxSqlDELETE::ReferencesField(std::string_view table, std::string_view fiel
 }
 
 void TnxSqlDELETE::ChangeRow(TnxSqlContext& /*context*/, RefNr row, int64_t& count) {
-  Ask([&] {
-    if (!Table().SetToRefNr(row)) return;
-    Table().DeleteRecord();
-    ++count;
-  });
+  Ask([&] { count += Table().DeleteRow(row) ? 1 : 0; });
 }
 
 void TnxSqlUPDATE::BindValues(TnxSqlContext& context) {

@@ -198,6 +198,8 @@ void TnxSqlTableProxy::ChangeRows(FunctionRef<void()> change) {
   done = true;
 }
 
+bool TnxSqlTableProxy::DeleteRow(RefNr wanted) { return Cursor().stcRecordDeleteByRef(wanted); }
+
 bool TnxSqlTableProxy::SetToRefNr(RefNr wanted) { return ReadByRefNr(wanted, /*lock=*/true); }
 
 void TnxSqlTableProxy::ModifyRecord() {

@@ -152,8 +152,10 @@ class TnxSqlTableProxy final : public CurrentRow {
   [[nodiscard]] std::byte* NewRows(size_t count);
   void InsertNewRows(size_t count);
 
-  // The frame for the next three, in which no index is selected. It leaves no row locked.
+  // The frame for the next four, in which no index is selected. It leaves no row locked.
   void ChangeRows(FunctionRef<void()> change);
+  // Deletes a row without reading it first. False when it is gone.
+  bool DeleteRow(RefNr wanted);
   // Locks the row and reads it into the buffer, for one of the next two. False when it is gone.
   bool SetToRefNr(RefNr wanted);
   // Change the row that was last read into the buffer to the buffer's values, or delete it.

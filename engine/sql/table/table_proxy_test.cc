@@ -86,9 +86,11 @@ TEST_F(TableProxyTest, ChangesARowByItsReferenceNumberAndKnowsWhenItIsGone) {
     pupils_->ModifyRecord();
     EXPECT_EQ(RowsOf(*pupils_).front(), "1,Petr,2," + (notes.empty() ? "-" : ToUtf8(notes)));
   }
-  ASSERT_TRUE(pupils_->SetToRefNr(petr));
-  pupils_->DeleteRecord();
-  EXPECT_FALSE(pupils_->SetToRefNr(petr));
+  pupils_->ChangeRows([&] {
+    EXPECT_TRUE(pupils_->DeleteRow(petr));
+    EXPECT_FALSE(pupils_->DeleteRow(petr));
+    EXPECT_FALSE(pupils_->SetToRefNr(petr));
+  });
   EXPECT_EQ(Ids(), "2345");
   EXPECT_EQ(CodeOf([&] { InsertRows(*pupils_, {"2,Again"}); }), ErrorCode::kKeyViolation);
 }
