@@ -267,11 +267,13 @@ std::optional<IndexTree::Crack> IndexTree::Remove(TnxBaseTransaction& transactio
   RemoveFromLeaf(layout_, leaf, at.Slot());
   const bool was_last = gap.position > 0 && gap.position == KeyCount(leaf);
   if (was_last) SetSeparatorBehind(transaction, way, layout_.Entry(leaf, EndItem(leaf) - 1));
-  BalanceLeaf(transaction, way, gap);
   AddToCounter(transaction, index_counters::kKeyCounts, -1);
-
-  if (gap.page == kNoBlock) return Crack{};
-  const std::byte* holder = ReadPage(&transaction, gap.page);
+  const std::byte* holder = leaf;
+  if (KeyCount(leaf) < LeastKeys(layout_.max_leaf_keys)) {
+    BalanceLeaf(transaction, way, gap);
+    if (gap.page == kNoBlock) return Crack{};
+    holder = ReadPage(&transaction, gap.page);
+  }
   const bool after = was_last || (gap.position > 0 && gap.position == KeyCount(holder));
   return Crack{{gap.page, FirstItem(holder) + gap.position - (after ? 1 : 0)}, after};
 }
@@ -303,8 +305,8 @@ std::optional<IndexTree::Siblings> IndexTree::SiblingsBelow(TnxBaseTransaction& 
   return siblings;
 }
 
-// Fills up a leaf that has lost an entry and is less than half full. `gap`, the place of the lost
-// entry, moves along.
+// Fills up a leaf that has lost an entry and is less than half full, or removes the last leaf of
+// all. `gap`, the place of the lost entry, moves along.
 void IndexTree::BalanceLeaf(TnxBaseTransaction& transaction, Way& way, Gap& gap) {
   const uint32_t own = KeyCount(ReadPage(&transaction, gap.page));
   if (way.depth == 0) {
@@ -314,7 +316,6 @@ void IndexTree::BalanceLeaf(TnxBaseTransaction& transaction, Way& way, Gap& gap)
     gap.page = kNoBlock;
     return;
   }
-  if (own >= LeastKeys(layout_.max_leaf_keys)) return;
   const auto siblings = SiblingsBelow(transaction, way.steps[way.depth - 1]);
   if (!siblings) return;
   const bool is_left = siblings->left == gap.page;
