@@ -61,8 +61,7 @@ bool CursorPosition::FindWanted(const TnxBaseTransaction* transaction, TnxSearch
                                 const TnxBaseFilterEngine* key_filter) {
   using enum TnxSearchKeyAction;
   const auto find = [&](const TnxRangeInfo& key) {
-    return Index()->FindKey(transaction, {key.riKey.data(), key.riFieldCount, key.riPartitial},
-                            action, key_filter, path);
+    return Index()->FindKey(transaction, key.Key(), action, key_filter, path);
   };
   if (scattered_wanted_ == nullptr) return find(wanted_);
 

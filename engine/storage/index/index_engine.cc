@@ -145,33 +145,26 @@ bool TnxStaticKeyBstarTreeIndexEngine::DeleteKey(TnxBaseTransaction& transaction
   return true;
 }
 
-IndexBound TnxStaticKeyBstarTreeIndexEngine::BoundAt(const SearchKey& key,
-                                                     bool behind_equal) const {
-  IndexBound bound{.key = key.key,
-                   .ref = behind_equal ? IndexBound::kBehindEqual : IndexBound::kBeforeEqual};
-  const auto all_fields = static_cast<uint32_t>(key_engine_->MaxFieldCount());
-  if (key.partial_length != 0 || (key.field_count != 0 && key.field_count < all_fields)) {
-    bound.field_count = key.field_count;
-    bound.partial_length = key.partial_length;
-  } else if (key.ref != 0 && tree_.OrderedByRef()) {
-    bound.ref = key.ref + (behind_equal ? 1 : 0);
-  }
-  return bound;
+// The place before or behind all keys that equal this one.
+IndexBound TnxStaticKeyBstarTreeIndexEngine::BesideEqual(IndexBound key, bool behind) const {
+  // Whole keys are compared without counting their fields.
+  if (key.partial_length == 0 &&
+      std::cmp_greater_equal(key.field_count, key_engine_->MaxFieldCount()))
+    key.field_count = 0;
+  key.ref = behind ? IndexBound::kBehindEqual : IndexBound::kBeforeEqual;
+  return key;
 }
 
 bool TnxStaticKeyBstarTreeIndexEngine::FindKey(const TnxBaseTransaction* transaction,
-                                               const SearchKey& key, TnxSearchKeyAction action,
+                                               const IndexBound& key, TnxSearchKeyAction action,
                                                const TnxBaseFilterEngine* key_filter,
                                                TnxBaseIndexPath& path) const {
   const Aim& aim = kAims[static_cast<size_t>(action)];
   PathSearch search(path, aim.forward || aim.equal_only);
-  const IndexBound bound = BoundAt(key, aim.behind_equal);
+  const IndexBound bound = BesideEqual(key, aim.behind_equal);
   const auto is_equal = [&] {
-    const int order =
-        bound.IsOfWholeKey()
-            ? key_engine_->CompareKey(path.Key(), key.key)
-            : key_engine_->CompareKey(path.Key(), key.key, bound.field_count, bound.partial_length);
-    return order == 0 && (!bound.IsOfRecord() || path.RefNr() == key.ref);
+    return key_engine_->CompareKey(path.Key(), key.key, bound.field_count, bound.partial_length) ==
+           0;
   };
   const auto to_first_candidate = [&] {
     const BlockScope scope;
@@ -214,8 +207,7 @@ bool TnxStaticKeyBstarTreeIndexEngine::Outside(const std::byte* key, const TnxRa
 IndexWalk TnxStaticKeyBstarTreeIndexEngine::WalkAt(const TnxBaseTransaction* transaction,
                                                    const TnxRangeInfo* end, bool is_start) const {
   if (!IsSet(end)) return is_start ? tree_.Begin(transaction) : tree_.End(transaction);
-  const SearchKey key{end->riKey.data(), end->riFieldCount, end->riPartitial};
-  return tree_.At(transaction, BoundAt(key, end->riExclusive == is_start));
+  return tree_.At(transaction, BesideEqual(end->Key(), end->riExclusive == is_start));
 }
 
 // Sets the path on the entry that the walk stepped over last.

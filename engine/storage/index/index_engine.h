@@ -26,6 +26,8 @@ struct TnxRangeInfo {
   uint32_t riPartitial = 0;
   bool riExclusive = false;  // equal keys lie outside
   bool riValid = false;      // otherwise the range is open at this end
+
+  [[nodiscard]] IndexBound Key() const { return {riKey.data(), riFieldCount, riPartitial}; }
 };
 
 // The entries of an index between two ends whose key and record pass the filters. An end or filter
@@ -88,18 +90,11 @@ class TnxStaticKeyBstarTreeIndexEngine final : public TnxBaseSubEngine, public I
                                TnxBaseIndexPath* path = nullptr);
   void DeleteAllKeys(TnxBaseTransaction& transaction) { tree_.RemoveAll(transaction); }
 
-  // The first fields of a key, as CompareKey takes them. A whole key may come with the record's
-  // number, which counts where keys may repeat.
-  struct SearchKey {
-    const std::byte* key;
-    uint32_t field_count = 0;
-    uint32_t partial_length = 0;
-    RefNr ref = 0;
-  };
   // True: the path stands on the key that the action asks for, among those that pass the filter.
   // False: it stands beside the place of an equal key, or at the end of the table towards which the
-  // action looks. The key is not the path's own.
-  bool FindKey(const TnxBaseTransaction* transaction, const SearchKey& key,
+  // action looks. The action chooses the side of the equal keys, so that of the bound doesn't
+  // matter. The key is not the path's own.
+  bool FindKey(const TnxBaseTransaction* transaction, const IndexBound& key,
                TnxSearchKeyAction action, const TnxBaseFilterEngine* key_filter,
                TnxBaseIndexPath& path) const;
   // False, and the path at that end of the table, when no key is left before the far end of the
@@ -173,7 +168,7 @@ class TnxStaticKeyBstarTreeIndexEngine final : public TnxBaseSubEngine, public I
   void FillExceptionData(InxExceptionDataContainer& container) const override;
 
  private:
-  [[nodiscard]] IndexBound BoundAt(const SearchKey& key, bool behind_equal) const;
+  [[nodiscard]] IndexBound BesideEqual(IndexBound key, bool behind) const;
   [[nodiscard]] bool Outside(const std::byte* key, const TnxRangeInfo* end, bool is_start) const;
   [[nodiscard]] IndexWalk WalkAt(const TnxBaseTransaction* transaction, const TnxRangeInfo* end,
                                  bool is_start) const;

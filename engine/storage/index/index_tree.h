@@ -21,13 +21,10 @@ struct IndexBound {
   static constexpr RefNr kBehindEqual = std::numeric_limits<RefNr>::max();
 
   const std::byte* key = nullptr;
-  RefNr ref = kBeforeEqual;
   // As CompareKey takes them; not together with a record's number.
   uint32_t field_count = 0;
   uint32_t partial_length = 0;
-
-  [[nodiscard]] bool IsOfWholeKey() const { return (field_count | partial_length) == 0; }
-  [[nodiscard]] bool IsOfRecord() const { return ref != kBeforeEqual && ref != kBehindEqual; }
+  RefNr ref = kBeforeEqual;
 };
 
 // Where an entry stands.
