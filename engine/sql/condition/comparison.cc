@@ -186,10 +186,6 @@ TnxFieldType TnxSqlCPSimple::DetermineType(TnxSqlContext& context) {
   return TnxFieldType::nxtBoolean;
 }
 
-Variant TnxSqlCPSimple::ComputeValue(TnxSqlContext& context) {
-  return IsPlainValue() ? left->GetValue(context) : TnxSqlCP::ComputeValue(context);
-}
-
 void TnxSqlCPBetween::Print(SqlText& sql) const {
   sql << tested << (negated ? " NOT" : "") << " BETWEEN " << low << " AND " << high;
 }

@@ -72,7 +72,6 @@ class TnxSqlCPSimple final : public TnxSqlCP {
   RowSet SelectByTruth(TnxSqlContext& context, const RowBatch& batch, RowSet rows, bool wanted,
                        RowList& room);
   TnxFieldType DetermineType(TnxSqlContext& context) override;
-  Variant ComputeValue(TnxSqlContext& context) override;
 
   Comparer comparer_;
 };

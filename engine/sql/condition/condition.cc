@@ -21,8 +21,7 @@ std::string ConditionNode::GetDefaultColumnName(bool with_table) const {
 }
 
 Variant ConditionNode::ComputeValue(TnxSqlContext& context) {
-  TnxSqlExprNode* only = OnlyOperand();
-  return only ? only->GetValue(context) : Variant(Test(context) == kTrue);
+  return Variant(Test(context) == kTrue);
 }
 
 std::unique_ptr<TnxSqlCondFactor> TnxSqlCondFactor::Of(std::unique_ptr<TnxSqlCP> predicate) {

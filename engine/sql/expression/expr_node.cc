@@ -109,15 +109,18 @@ TnxFieldType TnxSqlExprNode::DetermineType(TnxSqlContext& context) {
   return OnlyOperand()->GetType(context);
 }
 
-Variant TnxSqlExprNode::ComputeValue(TnxSqlContext& context) {
-  return OnlyOperand()->GetValue(context);
-}
-
-Variant TnxSqlExprNode::KeptValue(TnxSqlContext& context) {
+Variant TnxSqlExprNode::FindValue(TnxSqlContext& context) {
   if (value_run_ == context.Run() || (value_run_ != 0 && steadiness_ == Steadiness::kConstant))
     return value_;
-  computes_always_ = GetSteadiness(context) == Steadiness::kRow || !KeepsValue();
-  if (computes_always_) return ComputeValue(context);
+  if (TnxSqlExprNode* operand = OnlyOperand()) {
+    Variant value = operand->GetValue(context);
+    computing_ = operand->computing_;
+    return value;
+  }
+  if (GetSteadiness(context) == Steadiness::kRow || !KeepsValue()) {
+    computing_ = this;
+    return ComputeValue(context);
+  }
   value_ = ComputeValue(context);
   value_run_ = context.Run();
   return value_;
@@ -229,7 +232,7 @@ void TnxSqlExprNode::ClearBinding() {
 void TnxSqlExprNode::Forget() {
   type_.reset();
   steadiness_.reset();
-  computes_always_ = false;
+  computing_ = nullptr;
   value_run_ = 0;
   value_ = Variant();
 }

@@ -100,7 +100,7 @@ class TnxSqlExprNode : public TnxSqlNode {
 
   // The value for the tables' current rows. A steady value is computed only once.
   Variant GetValue(TnxSqlContext& context) {
-    return computes_always_ ? ComputeValue(context) : KeptValue(context);
+    return computing_ != nullptr ? computing_->ComputeValue(context) : FindValue(context);
   }
   // Computes the values for these rows of a batch. May leave the batch's tables on any of the rows.
   // Throws what GetValue would throw for one of the rows, though not always for the first.
@@ -155,12 +155,12 @@ class TnxSqlExprNode : public TnxSqlNode {
   [[noreturn]] void RaiseIncompatibleLocales() const;
 
  protected:
-  // A class that has no OnlyOperand overrides these two.
+  // A class that has no OnlyOperand overrides this one.
   virtual TnxFieldType DetermineType(TnxSqlContext& context);
-  virtual Variant ComputeValue(TnxSqlContext& context);
-  // False if the value is kept elsewhere: by the operand of a node that only passes the value on,
-  // or by the context.
-  [[nodiscard]] virtual bool KeepsValue() const { return OnlyOperand() == nullptr; }
+  // Called for a node without an OnlyOperand.
+  virtual Variant ComputeValue(TnxSqlContext& context) = 0;
+  // False if the context keeps the value.
+  [[nodiscard]] virtual bool KeepsValue() const { return true; }
   // Called for values that change from row to row. Stands on each row and calls ComputeValue.
   virtual void ComputeValues(TnxSqlContext& context, const RowBatch& batch, RowSet rows,
                              Values& values);
@@ -176,11 +176,13 @@ class TnxSqlExprNode : public TnxSqlNode {
   [[noreturn]] void RaiseOperatorMismatch(TextPosition where = {}) const;
 
  private:
-  Variant KeptValue(TnxSqlContext& context);
+  Variant FindValue(TnxSqlContext& context);
 
   std::optional<TnxFieldType> type_;
   std::optional<Steadiness> steadiness_;
-  bool computes_always_ = false;
+  // The node that computes the value anew for each question: this one or, if it only passes on the
+  // value of another one, that one. Null until that is known, and if the value is kept.
+  TnxSqlExprNode* computing_ = nullptr;
   uint64_t value_run_ = 0;  // in which `value_` was computed; 0 when it wasn't
   Variant value_;
 };

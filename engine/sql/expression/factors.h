@@ -52,7 +52,7 @@ class FactorOf : public TnxSqlFac {
     return WithSign(operand->GetType(context));
   }
   Variant ComputeValue(TnxSqlContext& context) override {
-    return negated ? WithSign(operand->GetValue(context)) : operand->GetValue(context);
+    return WithSign(operand->GetValue(context));
   }
   void ComputeValues(TnxSqlContext& context, const RowBatch& batch, RowSet rows,
                      Values& values) override {

@@ -118,7 +118,8 @@ bool TnxSqlFacParm::HasOnlyLettersOf(TnxSqlContext& context, const CodePage& pag
 
 Variant TnxSqlFacParm::ComputeValue(TnxSqlContext& context) {
   const TypedValue* given = ValueIn(context);
-  return given != nullptr ? WithSign(given->value) : Variant();
+  if (given == nullptr) return {};
+  return negated ? WithSign(given->value) : given->value;
 }
 
 Steadiness TnxSqlFacParm::DetermineSteadiness(TnxSqlContext& context) {
