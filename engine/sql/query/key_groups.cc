@@ -67,7 +67,7 @@ void KeyGroups::ForEach(Direction direction, Rows counting,
   const ScopeExit reset([&] { table_.ResetRange(); });
   while (!table_.Cursor().stcWalkKeys(direction == Direction::kForward, count)) {
     if (!passes_over || !end_group()) return;
-    SetRangeBehind(first.data(), direction);
+    SetRangeBehind(first, direction);
   }
   end_group();
 }
@@ -79,12 +79,13 @@ void KeyGroups::StandOn(const std::byte* key) {
 }
 
 // Leaves only the groups that come after that of the key.
-void KeyGroups::SetRangeBehind(const std::byte* key, Direction direction) {
-  StandOn(key);
-  std::vector<Variant> values;
-  for (const Part& part : parts_) values.push_back(part.column->GetValue(/*pad_text=*/false));
-  const KeyBound behind{values, /*inclusive=*/false};
-  direction == Direction::kForward ? table_.SetRange(behind, {}) : table_.SetRange({}, behind);
+void KeyGroups::SetRangeBehind(const std::vector<std::byte>& key, Direction direction) {
+  const TnxRangeInfo behind{.riKey = key,
+                            .riFieldCount = static_cast<uint32_t>(parts_.size()),
+                            .riExclusive = true,
+                            .riValid = true};
+  const bool forward = direction == Direction::kForward;
+  table_.Cursor().stcRangeSet(forward ? behind : TnxRangeInfo(), forward ? TnxRangeInfo() : behind);
 }
 
 }  // namespace nx

@@ -41,7 +41,7 @@ class KeyGroups {
     const TnxSqlFieldProxy* column;
   };
   void StandOn(const std::byte* key);
-  void SetRangeBehind(const std::byte* key, Direction direction);
+  void SetRangeBehind(const std::vector<std::byte>& key, Direction direction);
 
   TnxSqlTableProxy& table_;
   std::string index_;

@@ -22,7 +22,7 @@ LiveRange::LiveRange(TnxSqlContext& context, const TnxSqlTableProxy& table, cons
 }
 
 void LiveRange::SetOn(TnxSqlTableProxy& table) const {
-  if (Depth() > 0) table.SetRange({low_}, {high_}, partial_length_);
+  if (Depth() > 0) table.SetRange(first_, next_);
 }
 
 bool LiveRange::Narrow(const TnxSqlIndexSegmentInfo& segment) {
@@ -32,12 +32,16 @@ bool LiveRange::Narrow(const TnxSqlIndexSegmentInfo& segment) {
     if (!key || !Fits(*key, segment) ||
         (key->operation != SqlOperator::kEqual && key->operation != SqlOperator::kStartsWith))
       continue;
-    const KeyInterval interval = IntervalOf(*key, segment);
+    KeyInterval interval = IntervalOf(*key, segment);
     if (interval.IsOpen()) continue;
-    AddEnds(interval, segment.ascending);
-    partial_length_ = interval.prefix_length;
     log.LogVerbose("  {}equal range found", key->IsEquality() ? "" : "partial key ");
-    return interval.IsPoint();
+    const bool one_value = interval.IsPoint();
+    if (one_value) {
+      first_.push_back(std::move(interval.low));
+    } else {
+      next_ = std::move(interval);
+    }
+    return one_value;
   }
   FindBounds(segment);
   return false;
@@ -52,7 +56,7 @@ void LiveRange::FindBounds(const TnxSqlIndexSegmentInfo& segment) {
       log.LogVerbose("  unsupported operator");
     } else if (const KeyInterval interval = IntervalOf(*key, segment); !interval.IsOpen()) {
       log.LogVerbose("  {} sub-range found", OperatorText(key->operation));
-      AddEnds(interval, true);
+      next_ = {.low = interval.low, .high = interval.high};
       return FindClosure(segment, key->IsLowBound());
     }
   }
@@ -69,7 +73,7 @@ void LiveRange::FindClosure(const TnxSqlIndexSegmentInfo& segment, bool upper) {
     } else if (!(upper ? key->IsHighBound() : key->IsLowBound())) {
       log.LogVerbose("  not the right operator");
     } else if (const KeyInterval interval = IntervalOf(*key, segment); !interval.IsOpen()) {
-      AddEnds(interval, true);
+      (upper ? next_.high : next_.low) = upper ? interval.high : interval.low;
       return log.LogVerbose("  Range closed!");
     }
   }
@@ -81,16 +85,11 @@ void LiveRange::LogRelation(const KeyFactor& key) const {
   if (log.Verbose()) log.Log("  Found relation:\"{}\"", key.factor->GetSqlText());
 }
 
-void LiveRange::AddEnds(const KeyInterval& interval, bool ascending) {
-  if (!interval.low.IsEmpty()) (ascending ? low_ : high_).push_back(interval.low);
-  if (!interval.high.IsEmpty()) (ascending ? high_ : low_).push_back(interval.high);
-}
-
 KeyInterval LiveRange::IntervalOf(const KeyFactor& key, const TnxSqlIndexSegmentInfo& segment) {
   if (static_cast<TnxSqlSimpleExpression*>(key.argument)->IsNull(context_))
     context_.Log().LogVerbose("  NULL value argument");
-  const KeyInterval interval = KeyBounds(context_, key, segment).Evaluate(context_);
-  return interval.nothing ? KeyInterval() : interval;
+  const AcceptedKeys keys = KeyBounds(context_, key, segment).Evaluate(context_);
+  return keys.nothing ? KeyInterval() : keys.interval;
 }
 
 bool LiveRange::Fits(const KeyFactor& key, const TnxSqlIndexSegmentInfo& segment) {

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <algorithm>
 #include <cstdint>
 #include <optional>
 #include <vector>
@@ -20,7 +19,7 @@ class LiveRange {
             const TnxSqlCondTerm& term);
 
   // How many fields of the index the range limits; 0 if there is no range.
-  [[nodiscard]] size_t Depth() const { return std::max(low_.size(), high_.size()); }
+  [[nodiscard]] size_t Depth() const { return first_.size() + (next_.IsOpen() ? 0 : 1); }
   // Sets the range on a proxy of the same table. Its active index must be the one of the range.
   void SetOn(TnxSqlTableProxy& table) const;
 
@@ -34,15 +33,13 @@ class LiveRange {
   // The interval for a relation that fits. Open where the index might disagree with the relation.
   KeyInterval IntervalOf(const KeyFactor& key, const TnxSqlIndexSegmentInfo& segment);
   void LogRelation(const KeyFactor& key) const;
-  void AddEnds(const KeyInterval& interval, bool ascending);
 
   TnxSqlContext& context_;
   const TnxSqlTableProxy& table_;
   // for each factor: what it says about a column, if it does
   std::vector<std::optional<KeyFactor>> relations_;
-  std::vector<Variant> low_;
-  std::vector<Variant> high_;
-  uint32_t partial_length_ = 0;
+  std::vector<Variant> first_;  // the values with which all keys begin
+  KeyInterval next_;            // of the field behind these
 };
 
 }  // namespace nx

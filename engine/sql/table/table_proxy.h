@@ -26,12 +26,7 @@ class TnxServerBaseCursor;
 class TnxServerTableCursor;
 class TnxSqlDatabaseProxy;
 struct IndexInfo;
-
-// One end of a range of keys: values for the first key fields. Without any it is open.
-struct KeyBound {
-  std::span<const Variant> values = {};
-  bool inclusive = true;
-};
+struct KeyInterval;
 
 enum class Direction : uint8_t { kForward, kBackward };
 
@@ -96,11 +91,10 @@ class TnxSqlTableProxy final : public CurrentRow {
   void SetIndex(std::string_view name);
   // True if the keys of the active index contain the column's exact values.
   [[nodiscard]] bool KeysHold(const TnxSqlFieldProxy& column) const;
-  // Limits reading to a range of the active index. Ignores values beyond its fields and empty
-  // values at the end, and cuts text that is too long. With a `partial_length`, only that many
-  // characters of the last values count.
-  void SetRange(KeyBound low, KeyBound high, uint32_t partial_length = 0);
-  void SetRangeToValue(const Variant& value) { SetRange({{&value, 1}}, {{&value, 1}}); }
+  // Limits reading to the keys of the active index that begin with these values and have a value of
+  // the interval in the next field. Cuts text that is too long.
+  void SetRange(std::span<const Variant> first, const KeyInterval& next);
+  void SetRangeToValue(const Variant& value);
   void ResetRange();
 
   // Reading: all of it sees the range only.

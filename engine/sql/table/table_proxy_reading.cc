@@ -9,6 +9,7 @@
 #include "engine/dictionary/descriptor/table_descriptor.h"
 #include "engine/dictionary/fulltext/token_key_engine.h"
 #include "engine/server/cursor/table_cursor.h"
+#include "engine/sql/table/key_interval.h"
 #include "engine/sql/table/page_scan.h"
 #include "engine/sql/table/table_indices.h"
 #include "engine/sql/table/table_proxy.h"
@@ -38,36 +39,16 @@ class Scanning {
   TnxSqlTableProxy* outer_;
 };
 
-// Writes the values into a record, from which the key is made. Its other fields don't matter.
-RangeEnd MakeRangeEnd(const TnxSqlTableProxy& table, const IndexInfo& index, KeyBound bound,
-                      uint32_t partial_length, std::byte* record) {
-  size_t count = std::min(bound.values.size(), index.segments.size());
-  while (count > 0 && bound.values[count - 1].IsEmpty()) --count;
-  if (count == 0) return {};
-  if (count < bound.values.size()) partial_length = 0;
-  for (size_t i = 0; i < count; ++i)
-    table.GetField(index.segments[i].field)
-        .SetValueIn(record, bound.values[i], {.non_strict = true});
-  const auto whole_fields = static_cast<uint32_t>(partial_length > 0 ? count - 1 : count);
-  return {{{record, table.RecordLength()}, false, whole_fields, partial_length}, bound.inclusive};
-}
-
-// The range end of a full-text index. Its key is given as bytes, since no record contains a token.
-RangeEnd MakeTokenEnd(const TnxMainIndexTokenKeyEngine& tokens, KeyBound bound,
-                      uint32_t partial_length, MutableBytes key) {
-  if (bound.values.empty()) return {};
-  tokens.InternalBuildKey(bound.values.front().ToText(), 0, key.data());
-  return {{key, true, 0, partial_length}, bound.inclusive};
-}
-
-void SetTokenRange(TnxServerTableCursor& cursor, KeyBound low, KeyBound high,
-                   uint32_t partial_length) {
+// Sets a range of a full-text index. Its ends are given as keys, since no record contains a token.
+void SetTokenRange(TnxServerTableCursor& cursor, const KeyInterval& interval) {
   const auto& tokens =
       static_cast<const TnxMainIndexTokenKeyEngine&>(cursor.IndexPath().IndexEngine()->KeyEngine());
-  std::vector<std::byte> low_key(tokens.KeyLength());
-  std::vector<std::byte> high_key(tokens.KeyLength());
-  nxCheckErrorCode(cursor.sbcRangeSet(MakeTokenEnd(tokens, low, partial_length, low_key),
-                                      MakeTokenEnd(tokens, high, partial_length, high_key)));
+  const auto end = [&](const Variant& token) {
+    TnxRangeInfo info{.riKey = std::vector<std::byte>(tokens.KeyLength()), .riValid = true};
+    tokens.InternalBuildKey(token.ToText(), 0, info.riKey.data());
+    return info;
+  };
+  cursor.stcRangeSet(end(interval.low), end(interval.high));
 }
 
 }  // namespace
@@ -131,20 +112,35 @@ bool TnxSqlTableProxy::KeysHold(const TnxSqlFieldProxy& column) const {
   return index != nullptr && index->KeyEngine().HoldsField(column.Number());
 }
 
-void TnxSqlTableProxy::SetRange(KeyBound low, KeyBound high, uint32_t partial_length) {
-  if (active_temporary_ != nullptr) return active_temporary_->SetRange(low, high, partial_length);
+void TnxSqlTableProxy::SetRange(std::span<const Variant> first, const KeyInterval& next) {
+  if (active_temporary_ != nullptr) return active_temporary_->SetRange(first, next);
   const IndexInfo* index = ActiveIndex();
   if (index == nullptr) throw EnxBaseException(ErrorCode::kNoAssociatedIndex);
-  if (index->HoldsTokens()) return SetTokenRange(Cursor(), low, high, partial_length);
+  if (index->HoldsTokens()) return SetTokenRange(Cursor(), next);
+
+  // The cursor makes the keys from records, whose other fields don't matter.
+  const auto key = [&](const Variant& value, std::byte* into) -> KeyValue {
+    const size_t count = first.size() + (value.IsEmpty() ? 0 : 1);
+    if (count == 0) return {};
+    for (size_t i = 0; i < count; ++i) {
+      GetField(index->segments[i].field)
+          .SetValueIn(into, i < first.size() ? first[i] : value, {.non_strict = true});
+    }
+    const bool whole = value.IsEmpty() || next.prefix_length == 0;
+    return {.data = {into, record_length_},
+            .field_count = static_cast<uint32_t>(whole ? count : count - 1),
+            .partial_length = whole ? 0 : next.prefix_length};
+  };
   std::byte* const low_record = buffer_ + 2 * size_t{record_length_};
-  const RangeEnd start = MakeRangeEnd(*this, *index, low, partial_length, low_record);
-  const bool same =
-      low.values.data() == high.values.data() && low.values.size() == high.values.size();
-  const RangeEnd end =
-      same ? RangeEnd{start.key, high.inclusive}
-           : MakeRangeEnd(*this, *index, high, partial_length, low_record + record_length_);
+  RangeEnd start{key(next.low, low_record), next.low_inclusive || next.low.IsEmpty()};
+  RangeEnd end{next.low == next.high ? start.key : key(next.high, low_record + record_length_),
+               next.high_inclusive || next.high.IsEmpty()};
+  if (first.size() < index->segments.size() && !index->segments[first.size()].ascending)
+    std::swap(start, end);
   nxCheckErrorCode(Cursor().sbcRangeSet(start, end));
 }
+
+void TnxSqlTableProxy::SetRangeToValue(const Variant& value) { SetRange({&value, 1}, {}); }
 
 void TnxSqlTableProxy::ResetRange() { Ranged().Cursor().sbcRangeReset(); }
 

@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include "engine/base/error_testing.h"
+#include "engine/sql/table/key_interval.h"
 #include "engine/sql/table/proxy_testing.h"
 #include "engine/sql/table/record_hash.h"
 #include "engine/sql/table/schema_changes.h"
@@ -45,23 +46,26 @@ TEST_F(TableProxyTest, RangesAreTheSameOnAnIndexOfTheTableAndOnATemporaryOne) {
   ASSERT_EQ(usable.size(), 2U);
   EXPECT_EQ(usable[0]->name, "temporary");
 
-  const Variant one(1), two(2), null = Variant::Null(), none{}, p(u"P"), petr(u"Petr");
+  const Variant one(1), two(2), null = Variant::Null(), p(u"P"), petr(u"Petr");
   const struct {
-    std::vector<Variant> low, high;
-    bool inclusive;
-    uint32_t partial;
+    std::vector<Variant> first;
+    KeyInterval next;
     std::string_view ids;
   } cases[] = {
-      {{two}, {two}, true, 0, "31"},      {{one}, {}, false, 0, "315"},
-      {{none}, {one}, true, 0, "24"},     {{null}, {null}, true, 0, "2"},
-      {{two, petr}, {}, true, 0, "15"},   {{two, none}, {two, petr, one}, true, 0, "31"},
-      {{two, p}, {two, p}, true, 1, "1"},
+      {{two}, {}, "31"},
+      {{}, {.low = one, .low_inclusive = false}, "315"},
+      {{}, {.high = one}, "24"},
+      {{null}, {}, "2"},
+      {{two}, {.low = petr}, "1"},
+      {{two}, {.high = petr}, "31"},
+      {{two}, {.high = petr, .high_inclusive = false}, "3"},
+      {{two}, {.low = p, .high = p, .prefix_length = 1}, "1"},
   };
   for (const std::string_view index : {"own", "temporary"}) {
     pupils_->SetIndex(index);
     EXPECT_EQ(Ids(), "24315");
     for (const auto& c : cases) {
-      pupils_->SetRange({c.low, c.inclusive}, {c.high, c.inclusive}, c.partial);
+      pupils_->SetRange(c.first, c.next);
       pupils_->SetIndex(index);  // keeps the range
       EXPECT_EQ(Ids(), c.ids) << index;
     }

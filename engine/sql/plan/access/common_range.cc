@@ -28,7 +28,7 @@ class CommonEnd {
       value_ = std::move(value);
     }
   }
-  [[nodiscard]] KeyBound Bound() const { return {{&value_, open_ || value_.IsEmpty() ? 0U : 1U}}; }
+  [[nodiscard]] Variant Value() const { return open_ ? Variant() : value_; }
 
  private:
   bool is_low_;
@@ -42,7 +42,7 @@ std::optional<CommonRange> CommonRange::Find(TnxSqlContext& context, const TnxSq
                                              const IndexInfo& index,
                                              const std::vector<Factors>& terms) {
   const TnxSqlIndexSegmentInfo& segment = index.segments.front();
-  CommonRange range(segment);
+  CommonRange range;
   for (const Factors& term : terms) {
     std::vector<KeyBounds>& bounds = range.bounds_.emplace_back();
     for (TnxSqlCondFactor* factor : term) {
@@ -64,7 +64,7 @@ void CommonRange::Set(TnxSqlContext& context, TnxSqlTableProxy& table) {
   for (std::vector<KeyBounds>& term : bounds_) {
     KeyInterval of_term;
     for (KeyBounds& bounds : term) {
-      KeyInterval interval = bounds.Evaluate(context);
+      KeyInterval interval = bounds.Evaluate(context).interval;
       if (interval.prefix_length != 0) continue;
       if (!interval.low.IsEmpty()) of_term.low = std::move(interval.low);
       if (!interval.high.IsEmpty()) of_term.high = std::move(interval.high);
@@ -72,9 +72,7 @@ void CommonRange::Set(TnxSqlContext& context, TnxSqlTableProxy& table) {
     least.Add(std::move(of_term.low));
     greatest.Add(std::move(of_term.high));
   }
-  const CommonEnd& start = segment_.ascending ? least : greatest;
-  const CommonEnd& end = segment_.ascending ? greatest : least;
-  table.SetRange(start.Bound(), end.Bound());
+  table.SetRange({}, {.low = least.Value(), .high = greatest.Value()});
 }
 
 }  // namespace nx

@@ -23,9 +23,6 @@ class CommonRange {
   void Set(TnxSqlContext& context, TnxSqlTableProxy& table);
 
  private:
-  explicit CommonRange(const TnxSqlIndexSegmentInfo& segment) : segment_(segment) {}
-
-  TnxSqlIndexSegmentInfo segment_;
   std::vector<std::vector<KeyBounds>> bounds_;  // of each term
 };
 

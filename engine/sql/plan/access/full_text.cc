@@ -7,6 +7,7 @@
 #include "engine/sql/condition/contains_predicate.h"
 #include "engine/sql/plan/access/ref_nr_set.h"
 #include "engine/sql/table/database_proxy.h"
+#include "engine/sql/table/key_interval.h"
 #include "engine/sql/table/table_indices.h"
 #include "engine/sql/table/table_proxy.h"
 #include "engine/storage/fulltext/fulltext_table_engine.h"
@@ -59,9 +60,8 @@ TnxSqlRefNrSet RowsWithWord(TnxSqlTableProxy& table, const Word& word) {
   const ScopeExit reset([&] { table.ResetRange(); });
   TnxSqlRefNrSet rows(table.Database().Cache());
   for (const std::u16string& token : TokensFor(table, word)) {
-    const Variant low(token);
-    const Variant high(word.starts_with ? token + u'\uFFFF' : token);
-    table.SetRange({{&low, 1}}, {{&high, 1}});
+    table.SetRange(
+        {}, {.low = Variant(token), .high = Variant(word.starts_with ? token + u'\uFFFF' : token)});
     AddRowsInRange(table, rows);
   }
   return rows;

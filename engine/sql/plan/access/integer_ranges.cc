@@ -42,8 +42,8 @@ std::optional<IntegerRanges> IntegerRanges::Plan(TnxSqlContext& context, TnxSqlT
     ranges.segments_.push_back({bounds, slot});
 
     // All integers have intervals of the same form.
-    const KeyInterval sample = bounds->For(Variant(0));
-    ranges.exact_ = ranges.exact_ && sample.exact;
+    const auto [sample, exact, nothing, unstorable] = bounds->For(Variant(0));
+    ranges.exact_ = ranges.exact_ && exact;
     const bool ascending = index.segments[number].ascending;
     Limit(ascending ? ranges.start_ : ranges.end_, number, sample.low, sample.low_inclusive);
     Limit(ascending ? ranges.end_ : ranges.start_, number, sample.high, sample.high_inclusive);

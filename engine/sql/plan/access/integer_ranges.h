@@ -23,7 +23,7 @@ class IntegerRanges {
   // Sets the range on that index. Returns false, and sets nothing, when an argument isn't an
   // integer that its column can hold.
   bool Set(TnxSqlContext& context, TnxSqlTableProxy& table);
-  // Like KeyInterval::exact.
+  // Like AcceptedKeys::exact.
   [[nodiscard]] bool AreExact() const { return exact_; }
 
  private:

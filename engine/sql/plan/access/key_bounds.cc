@@ -162,33 +162,33 @@ std::optional<int64_t> KeyBounds::EvaluateInteger(TnxSqlContext& context) const 
   return number >= least && number <= greatest ? std::optional(number) : std::nullopt;
 }
 
-KeyInterval KeyBounds::For(const Variant& value) {
+AcceptedKeys KeyBounds::For(const Variant& value) {
   if (value.IsEmptyOrNull())
     return key_.matches_null ? Between(Variant::Null(), Variant::Null())
-                             : KeyInterval{.nothing = true};
+                             : AcceptedKeys{.nothing = true};
   if (!usable_) return {};
   if (IsNumericFieldType(shape_.type)) {
     if (!IsNumber(value)) return {};
     return IsIntegerFieldType(shape_.type) && IsInteger(value) ? ForInteger(value)
                                                                : ForNumber(value);
   }
-  if (IsCharacterFieldType(shape_.type)) return IsText(value) ? ForText(value) : KeyInterval();
+  if (IsCharacterFieldType(shape_.type)) return IsText(value) ? ForText(value) : AcceptedKeys();
   if (!IsOfKind(shape_.type, value)) return {};
   const Variant stored = Stored(value);
   // A time just before midnight is rounded to the start of the day.
   const bool rounded_up =
       shape_.type == nxtTime && !stored.IsEmpty() && value.ToDouble() - stored.ToDouble() > 0.5;
-  return rounded_up ? KeyInterval() : Between(stored, stored);
+  return rounded_up ? AcceptedKeys() : Between(stored, stored);
 }
 
-KeyInterval KeyBounds::ForInteger(const Variant& value) const {
+AcceptedKeys KeyBounds::ForInteger(const Variant& value) const {
   const auto [least, greatest] = LimitsOf(shape_.type);
   const auto number = value.Get<int64_t>();
   if (number >= least && number <= greatest) return Between(value, value, whole_);
   return {.nothing = number < least ? !key_.IsLowBound() : !key_.IsHighBound()};
 }
 
-KeyInterval KeyBounds::ForNumber(const Variant& value) {
+AcceptedKeys KeyBounds::ForNumber(const Variant& value) {
   if (!IsFloat(value) && !IsFloatFieldType(shape_.type)) {
     const Variant stored = Stored(value);
     return Between(stored, stored);
@@ -201,7 +201,7 @@ KeyInterval KeyBounds::ForNumber(const Variant& value) {
   return Between(Stored(Variant(number - margin)), Stored(Variant(number + margin)));
 }
 
-KeyInterval KeyBounds::ForText(const Variant& value) {
+AcceptedKeys KeyBounds::ForText(const Variant& value) {
   Variant text = value.GetKind() == Kind::kText ? value : Variant(value.ToText());
   const bool has_blanks = text.Text().ends_with(u' ');
   // The key of a padded column has no trailing blanks.
@@ -211,14 +211,14 @@ KeyInterval KeyBounds::ForText(const Variant& value) {
   if (trimmed) text = Variant(TrimTrailingBlanks(text.Text()));
   if (!CanStore(text)) {
     if (!key_.IsEquality() || !key_.same_case) return {};
-    return by_codes_ ? KeyInterval{.nothing = true} : KeyInterval{.unstorable = std::move(text)};
+    return by_codes_ ? AcceptedKeys{.nothing = true} : AcceptedKeys{.unstorable = std::move(text)};
   }
   if (key_.operation == SqlOperator::kStartsWith) return ForPrefix(text);
   // Beyond ASCII, the bytes of a code page are ordered differently from the characters.
   const bool in_order =
       !by_codes_ || key_.IsEquality() || shape_.type == nxtWideString || IsAscii(text.Text());
   // Both values of "c IN ('a', 'a ')" lead to the same key, so the second one isn't exact.
-  return in_order ? Between(text, text, whole_ && !trimmed) : KeyInterval();
+  return in_order ? Between(text, text, whole_ && !trimmed) : AcceptedKeys();
 }
 
 bool KeyBounds::CanStore(const Variant& text) {
@@ -227,26 +227,27 @@ bool KeyBounds::CanStore(const Variant& text) {
   return certain || Stored(text) == text;
 }
 
-KeyInterval KeyBounds::ForPrefix(const Variant& text) {
+AcceptedKeys KeyBounds::ForPrefix(const Variant& text) {
   const auto length = static_cast<uint32_t>(text.Text().size());
   if (length == 0) return {};
   if (locale_ == nullptr || locale_->Locale() == 0)
-    return {.low = text, .high = text, .prefix_length = length};
-  if (prefix_ == text.Text()) return of_prefix_;
+    return {.interval = {.low = text, .high = text, .prefix_length = length}};
+  if (prefix_ == text.Text()) return {.interval = of_prefix_};
   const PrefixRange range = RangeOfPrefix(locale_->Locale(), locale_->Flags(), text.Text(),
                                           static_cast<size_t>(std::max(shape_.units, 1)));
   const auto end = [](std::u16string_view one) { return one.empty() ? Variant() : Variant(one); };
   prefix_ = text.Text();
-  return of_prefix_ = {.low = end(range.low), .high = end(range.high)};
+  of_prefix_ = {.low = end(range.low), .high = end(range.high)};
+  return {.interval = of_prefix_};
 }
 
-KeyInterval KeyBounds::Between(Variant low, Variant high, bool exact) const {
-  KeyInterval interval{.exact = exact && key_.complete && !takes_in_nulls_};
-  if (!key_.IsHighBound()) interval.low = std::move(low);
-  if (!key_.IsLowBound()) interval.high = std::move(high);
-  interval.low_inclusive = !exact || key_.operation != SqlOperator::kGreater;
-  interval.high_inclusive = !exact || key_.operation != SqlOperator::kLess;
-  return interval;
+AcceptedKeys KeyBounds::Between(Variant low, Variant high, bool exact) const {
+  AcceptedKeys keys{.exact = exact && key_.complete && !takes_in_nulls_};
+  if (!key_.IsHighBound()) keys.interval.low = std::move(low);
+  if (!key_.IsLowBound()) keys.interval.high = std::move(high);
+  keys.interval.low_inclusive = !exact || key_.operation != SqlOperator::kGreater;
+  keys.interval.high_inclusive = !exact || key_.operation != SqlOperator::kLess;
+  return keys;
 }
 
 Variant KeyBounds::Stored(const Variant& value) {

@@ -8,27 +8,20 @@
 
 #include "engine/sql/plan/access/key_relation.h"
 #include "engine/sql/table/field_proxy.h"
+#include "engine/sql/table/key_interval.h"
 
 namespace nx {
 
-// The part of an index that a factor needs, as values of one segment. For "a >= 5" `low` is 5 and
-// `high` is empty, which leaves that end open. `low` is the lesser value, also in a descending
-// index. Unless the interval is exact, it may hold keys that the factor refuses.
-struct KeyInterval {
-  Variant low = {};
-  Variant high = {};
-  bool low_inclusive = true;
-  bool high_inclusive = true;
+// The keys in one segment of an index that a factor accepts. For "a >= 5" the interval begins at 5
+// and is open above.
+struct AcceptedKeys {
+  KeyInterval interval = {};  // unless it is exact, it may hold keys that the factor refuses
   bool exact = false;
-  bool nothing = false;        // no row can be accepted
-  uint32_t prefix_length = 0;  // so many characters count; 0 for all
+  bool nothing = false;  // no row can be accepted
   // Set if the ends are open only because the column can't hold the wanted text. Its code page may
   // lack "e" with a combining accent, for instance, but have "é", which is equal by the segment's
   // locale. EquivalentTexts looks for such a text.
   Variant unstorable = {};
-
-  [[nodiscard]] bool IsOpen() const { return !nothing && low.IsEmpty() && high.IsEmpty(); }
-  [[nodiscard]] bool IsPoint() const { return !low.IsEmpty() && prefix_length == 0 && low == high; }
 };
 
 // Turns the values of a factor's argument into intervals of keys.
@@ -46,26 +39,26 @@ class KeyBounds {
   // True if all rows that the factor accepts have the same key here, whatever the argument's value
   // is.
   [[nodiscard]] bool AcceptsOneKey(TnxSqlContext& context) const;
-  // The interval for the present value of the argument. Not for IN.
-  KeyInterval Evaluate(TnxSqlContext& context) { return For(Argument(context)); }
+  // The keys for the present value of the argument. Not for IN.
+  AcceptedKeys Evaluate(TnxSqlContext& context) { return For(Argument(context)); }
   // For an integer column: the argument's value, if it is an integer that the column can hold.
   std::optional<int64_t> EvaluateInteger(TnxSqlContext& context) const;
-  // The interval for a given value of the argument, which may be one of those behind IN.
-  KeyInterval For(const Variant& value);
+  // The keys for a given value of the argument, which may be one of those behind IN.
+  AcceptedKeys For(const Variant& value);
 
  private:
   Variant Argument(TnxSqlContext& context) const {
     return argument_column_ ? argument_column_->GetValue() : argument_->GetValue(context);
   }
-  KeyInterval ForInteger(const Variant& value) const;
-  KeyInterval ForNumber(const Variant& value);
-  KeyInterval ForText(const Variant& value);
+  AcceptedKeys ForInteger(const Variant& value) const;
+  AcceptedKeys ForNumber(const Variant& value);
+  AcceptedKeys ForText(const Variant& value);
   // True if the column can hold the text unchanged.
   bool CanStore(const Variant& text);
-  KeyInterval ForPrefix(const Variant& text);
+  AcceptedKeys ForPrefix(const Variant& text);
   // The interval from `low` to `high`, without the end that the operator leaves open: "<" has only
   // a high one. `exact`: the ends are the argument's own value, and not an approximation.
-  [[nodiscard]] KeyInterval Between(Variant low, Variant high, bool exact = false) const;
+  [[nodiscard]] AcceptedKeys Between(Variant low, Variant high, bool exact = false) const;
   // The value as the column would store it, perhaps rounded or cut. Empty if the column can't.
   Variant Stored(const Variant& value);
 

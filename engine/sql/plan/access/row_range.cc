@@ -64,10 +64,10 @@ std::optional<bool> AreKeysExact(KeyBounds& bounds, ScratchValues& values) {
   bool exact = true;
   TimeoutPace pace;
   for (uint64_t i = 0; i < values.Count(); ++i, pace.Step()) {
-    const KeyInterval interval = bounds.For(values.Get(i));
-    if (interval.nothing) continue;
-    if (interval.low.IsEmpty() || interval.high.IsEmpty()) return std::nullopt;
-    exact = exact && interval.exact;
+    const AcceptedKeys keys = bounds.For(values.Get(i));
+    if (keys.nothing) continue;
+    if (keys.interval.low.IsEmpty() || keys.interval.high.IsEmpty()) return std::nullopt;
+    exact = exact && keys.exact;
   }
   return exact;
 }
@@ -112,8 +112,6 @@ TnxSqlRowRange::TnxSqlRowRange(TnxSqlContext& context, TnxSqlTableProxy& table,
     if (equal_segments_ + 1 == segments_.size() && segment.primary.AcceptsOneKey(context))
       ++equal_segments_;
   }
-  starts_.resize(segments_.size());
-  ends_.resize(segments_.size());
 }
 
 TnxSqlRowRange::TnxSqlRowRange(TnxSqlContext& context, TnxSqlTableProxy& table,
@@ -229,7 +227,7 @@ bool TnxSqlRowRange::ReadApart(PlanRun& run, Take take, bool exact, std::vector<
 
   const auto read_beside = [&](Variant value) {
     values.push_back(std::move(value));
-    table_->SetRange({values}, {values});
+    table_->SetRange(values, {});
     const bool goes_on = ReadApart(run, take, exact, values, column + 1);
     values.pop_back();
     return goes_on;
@@ -254,7 +252,7 @@ bool TnxSqlRowRange::ReadApart(PlanRun& run, Take take, bool exact, std::vector<
 
 // Whether any key of the range has a NULL behind these values, with which all of them begin. One
 // look at the end where it would stand tells.
-bool TnxSqlRowRange::HasNullBehind(std::vector<Variant>& values) {
+bool TnxSqlRowRange::HasNullBehind(const std::vector<Variant>& values) {
   const TnxSqlIndexSegmentInfo& segment = table_->ActiveIndex()->segments[values.size()];
   const TnxSqlFieldProxy& column = table_->GetField(segment.field);
   const bool forward = NullsComeFirst(segment.null_behaviour, segment.ascending);
@@ -272,28 +270,22 @@ bool TnxSqlRowRange::HasNullBehind(std::vector<Variant>& values) {
 
 // Sets the range of the keys that begin with these values, have no NULL behind them, and come after
 // `last` in the reading direction.
-void TnxSqlRowRange::SetRangeOfValues(std::vector<Variant>& values,
+void TnxSqlRowRange::SetRangeOfValues(const std::vector<Variant>& values,
                                       const std::optional<Variant>& last) {
-  const size_t count = values.size();
-  const TnxSqlIndexSegmentInfo& segment = table_->ActiveIndex()->segments[count];
+  const TnxSqlIndexSegmentInfo& segment = table_->ActiveIndex()->segments[values.size()];
   const bool nulls_first = NullsComeFirst(segment.null_behaviour, segment.ascending);
   const bool forward = ReadingDirection() == Direction::kForward;
-  std::vector<Variant> known;
-  if (last) {
-    known = values;
-    known.push_back(*last);
-  }
-  values.push_back(Variant::Null());
   const auto end = [&](bool is_start) {
-    if (last && is_start == forward) return KeyBound{known, /*inclusive=*/false};
-    return nulls_first == is_start ? KeyBound{values, /*inclusive=*/false}
-                                   : KeyBound{std::span(values).first(count)};
+    if (last && is_start == forward) return *last;
+    return nulls_first == is_start ? Variant::Null() : Variant();
   };
-  table_->SetRange(end(true), end(false));
-  values.pop_back();
+  table_->SetRange(values, {.low = end(segment.ascending),
+                            .high = end(!segment.ascending),
+                            .low_inclusive = false,
+                            .high_inclusive = false});
 }
 
-std::optional<Variant> TnxSqlRowRange::FindNextValue(std::vector<Variant>& values,
+std::optional<Variant> TnxSqlRowRange::FindNextValue(const std::vector<Variant>& values,
                                                      const std::optional<Variant>& last) {
   SetRangeOfValues(values, last);
   const bool found = ReadingDirection() == Direction::kForward ? table_->First() : table_->Last();
@@ -307,8 +299,8 @@ bool TnxSqlRowRange::FindsOneValue(TnxSqlContext& context) {
   SelectIndex();
   const ScopeExit reset([&] { table_->ResetRange(); });
   return std::ranges::all_of(segments_, [&](Segment& segment) {
-    const KeyInterval interval = Evaluate(context, segment);
-    return interval.nothing || interval.IsPoint();
+    const AcceptedKeys keys = Evaluate(context, segment);
+    return keys.nothing || keys.interval.IsPoint();
   });
 }
 
@@ -383,47 +375,44 @@ bool TnxSqlRowRange::SetIntegerRange(TnxSqlContext& context) {
   return integer_ranges_ && integer_ranges_->Set(context, *table_);
 }
 
-KeyInterval TnxSqlRowRange::Evaluate(TnxSqlContext& context, Segment& segment) {
-  KeyInterval interval = segment.spellings.Evaluate(context, segment.primary);
-  if (!segment.secondary || interval.nothing || interval.prefix_length != 0) return interval;
-  KeyInterval second = segment.secondary->Evaluate(context);
+AcceptedKeys TnxSqlRowRange::Evaluate(TnxSqlContext& context, Segment& segment) {
+  AcceptedKeys keys = segment.spellings.Evaluate(context, segment.primary);
+  KeyInterval& interval = keys.interval;
+  if (!segment.secondary || keys.nothing || interval.prefix_length != 0) return keys;
+  AcceptedKeys second = segment.secondary->Evaluate(context);
   second.exact = false;
-  if (second.nothing || second.prefix_length != 0 || second.IsPoint()) return second;
+  if (second.nothing || second.interval.prefix_length != 0 || second.interval.IsPoint())
+    return second;
   if (interval.low.IsEmpty()) {
-    interval.low = std::move(second.low);
-    interval.low_inclusive = second.low_inclusive;
+    interval.low = std::move(second.interval.low);
+    interval.low_inclusive = second.interval.low_inclusive;
   }
   if (interval.high.IsEmpty()) {
-    interval.high = std::move(second.high);
-    interval.high_inclusive = second.high_inclusive;
+    interval.high = std::move(second.interval.high);
+    interval.high_inclusive = second.interval.high_inclusive;
   }
-  return interval;
+  return keys;
 }
 
-bool TnxSqlRowRange::SetRange(TnxSqlContext& context, std::optional<KeyInterval> first,
+bool TnxSqlRowRange::SetRange(TnxSqlContext& context, std::optional<AcceptedKeys> first,
                               bool& exact) {
   // An automatic index has copies of the keys, and others may have changed the rows since.
   exact = HasOwnIndex();
-  for (size_t i = 0;; ++i) {
-    KeyInterval interval =
-        first ? *std::exchange(first, std::nullopt) : Evaluate(context, segments_[i]);
-    if (interval.nothing) return false;
-    exact = exact && interval.exact;
-    const bool point = interval.IsPoint();
-    const bool ascending = relation_->key[i].ascending;
-    starts_[i] = std::move(ascending ? interval.low : interval.high);
-    ends_[i] = std::move(ascending ? interval.high : interval.low);
-    if (point && i + 1 < segments_.size() && interval.low_inclusive && interval.high_inclusive)
-      continue;
-
-    // If all segments so far have one value, both ends are equal, and the table makes only one key.
-    const KeyBound start{std::span(starts_).first(i + 1),
-                         ascending ? interval.low_inclusive : interval.high_inclusive};
-    const KeyBound end{std::span(point ? starts_ : ends_).first(i + 1),
-                       ascending ? interval.high_inclusive : interval.low_inclusive};
-    table_->SetRange(start, end, interval.prefix_length);
-    return true;
+  starts_.clear();
+  KeyInterval last;
+  while (starts_.size() < segments_.size()) {
+    AcceptedKeys keys =
+        first ? *std::exchange(first, std::nullopt) : Evaluate(context, segments_[starts_.size()]);
+    if (keys.nothing) return false;
+    exact = exact && keys.exact;
+    if (!keys.interval.IsPoint()) {
+      last = std::move(keys.interval);
+      break;
+    }
+    starts_.push_back(std::move(keys.interval.low));
   }
+  table_->SetRange(starts_, last);
+  return true;
 }
 
 bool TnxSqlRowRange::ScanIn(PlanRun& run, Take take) {

@@ -95,22 +95,22 @@ class TnxSqlRowRange {
   std::optional<std::vector<RefNr>> FindRefs(PlanRun& run);
   // Returns false when the range can't have any row. Segments behind the first one that has several
   // keys don't narrow the range.
-  bool SetRange(TnxSqlContext& context, std::optional<KeyInterval> first, bool& exact);
+  bool SetRange(TnxSqlContext& context, std::optional<AcceptedKeys> first, bool& exact);
   bool SetIntegerRange(TnxSqlContext& context);
-  static KeyInterval Evaluate(TnxSqlContext& context, Segment& segment);
+  static AcceptedKeys Evaluate(TnxSqlContext& context, Segment& segment);
   bool ScanIn(PlanRun& run, Take take);
   uint32_t EstimateIn(TnxSqlContext& context);
   [[nodiscard]] Direction ReadingDirection() const {
     return order_ ? order_->direction : Direction::kForward;
   }
   bool Read(PlanRun& run, Take take, bool exact);
-  // Reads all rows whose keys begin with `values`, in the order that UseOrder has set. ReadApart
-  // and the functions below it may append to `values`, and restore them before they return.
+  // Reads all rows whose keys begin with `values`, in the order that UseOrder has set. May append
+  // to `values`, and restores them before it returns.
   bool ReadApart(PlanRun& run, Take take, bool exact, std::vector<Variant>& values, size_t column);
-  bool HasNullBehind(std::vector<Variant>& values);
-  void SetRangeOfValues(std::vector<Variant>& values, const std::optional<Variant>& last);
+  [[nodiscard]] bool HasNullBehind(const std::vector<Variant>& values);
+  void SetRangeOfValues(const std::vector<Variant>& values, const std::optional<Variant>& last);
   // The next value after `last` in the column that follows these values in the key.
-  std::optional<Variant> FindNextValue(std::vector<Variant>& values,
+  std::optional<Variant> FindNextValue(const std::vector<Variant>& values,
                                        const std::optional<Variant>& last);
 
   TnxSqlTableProxy* table_;
@@ -127,8 +127,7 @@ class TnxSqlRowRange {
   std::optional<bool> guarded_;  // the answer of MayBeGuarded, once it was asked
   uint64_t scans_ = 0;
   std::optional<IntegerRanges> integer_ranges_;
-  std::vector<Variant> starts_;  // of the range, in the order of the index
-  std::vector<Variant> ends_;
+  std::vector<Variant> starts_;  // the values with which all keys of the range begin
   std::unique_ptr<TnxSqlUniqueVariantList> in_values_;  // empty between two scans
 };
 

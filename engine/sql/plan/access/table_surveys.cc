@@ -79,11 +79,11 @@ void StoredOrder::Learn(TnxSqlContext& context, TnxSqlTableProxy& table) {
   });
 }
 
-KeyInterval EquivalentTexts::Evaluate(TnxSqlContext& context, KeyBounds& bounds) {
-  KeyInterval interval = bounds.Evaluate(context);
-  if (interval.unstorable.IsEmpty()) return interval;
-  const Variant own = Find(context, *bounds.Key().column, bounds.Locale(), interval.unstorable);
-  return {.low = own, .high = own, .nothing = own.IsNull()};
+AcceptedKeys EquivalentTexts::Evaluate(TnxSqlContext& context, KeyBounds& bounds) {
+  AcceptedKeys keys = bounds.Evaluate(context);
+  if (keys.unstorable.IsEmpty()) return keys;
+  const Variant own = Find(context, *bounds.Key().column, bounds.Locale(), keys.unstorable);
+  return {.interval = {.low = own, .high = own}, .nothing = own.IsNull()};
 }
 
 Variant EquivalentTexts::Find(TnxSqlContext& context, const TnxSqlFieldProxy& column,

@@ -57,11 +57,11 @@ class StoredOrder {
 // that the column has: "e" with a combining accent equals "é".
 class EquivalentTexts {
  public:
-  // Returns the interval of the bounds for the present value of their argument. If the column can't
+  // Returns the keys of the bounds for the present value of their argument. If the column can't
   // hold that text, the interval has the equal text that the column does hold, and stays open as
   // long as none is known. May scan the table, which then has no range any more. Needs the same
   // bounds in each call.
-  KeyInterval Evaluate(TnxSqlContext& context, KeyBounds& bounds);
+  AcceptedKeys Evaluate(TnxSqlContext& context, KeyBounds& bounds);
 
  private:
   // The column's own spelling of the text. Null when the column has none, empty when that isn't

@@ -8,6 +8,7 @@
 #include "engine/sql/condition/condition.h"
 #include "engine/sql/plan/access/key_relation.h"
 #include "engine/sql/table/active_index.h"
+#include "engine/sql/table/key_interval.h"
 #include "engine/sql/table/table_indices.h"
 #include "engine/sql/table/table_proxy.h"
 #include "engine/sql/tree/root_node.h"
@@ -82,9 +83,7 @@ void ChoosePlaces(TnxSqlTableProxy& table, int64_t least, int64_t greatest, doub
                   uint64_t places, FunctionRef<void(uint64_t places)> read) {
   if (places == 0) return;
   const auto set_range = [&](int64_t last) {
-    const Variant low(least);
-    const Variant high(last);
-    table.SetRange({{&low, 1}}, {{&high, 1}});
+    table.SetRange({}, {.low = Variant(least), .high = Variant(last)});
   };
   if (places == 1 || least == greatest) {
     set_range(greatest);
@@ -121,13 +120,10 @@ void ReadHereAndThere(TnxSqlTableProxy& table,
   }
   table.SetIndex(index->name);
   const TnxSqlIndexSegmentInfo& segment = index->segments.front();
-  const Variant null = Variant::Null();
-  const KeyBound beside_nulls{{&null, 1}, /*inclusive=*/false};
-  if (NullsComeFirst(segment.null_behaviour, segment.ascending)) {
-    table.SetRange(beside_nulls, {});
-  } else {
-    table.SetRange({}, beside_nulls);
-  }
+  KeyInterval numbers{.low_inclusive = false, .high_inclusive = false};
+  const bool nulls_first = NullsComeFirst(segment.null_behaviour, segment.ascending);
+  (nulls_first ? numbers.low : numbers.high) = Variant::Null();
+  table.SetRange({}, numbers);
   const TnxSqlFieldProxy& column = table.GetField(segment.field);
   const int64_t least = table.First() ? column.GetValue().ToInt64() : 0;
   const int64_t greatest = table.Last() ? column.GetValue().ToInt64() : 0;

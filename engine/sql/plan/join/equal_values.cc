@@ -31,10 +31,10 @@ void EqualValues::Clear() {
 EqualValues::Wanted EqualValues::Evaluate(TnxSqlContext& context) try {
   for (size_t i = 0; i < bounds_.size(); ++i) {
     KeyBounds& bounds = bounds_[i];
-    const KeyInterval interval = equivalent_texts_[i].Evaluate(context, bounds);
-    if (interval.nothing) return Wanted::kNothing;
-    if (!interval.IsPoint()) return Wanted::kUnknown;
-    bounds.Key().column->SetValueIn(wanted_.data(), interval.low, {.non_strict = true});
+    const AcceptedKeys keys = equivalent_texts_[i].Evaluate(context, bounds);
+    if (keys.nothing) return Wanted::kNothing;
+    if (!keys.interval.IsPoint()) return Wanted::kUnknown;
+    bounds.Key().column->SetValueIn(wanted_.data(), keys.interval.low, {.non_strict = true});
   }
   return Wanted::kOneKey;
 } catch (const EnxBaseException& error) {

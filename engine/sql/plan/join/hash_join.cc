@@ -220,7 +220,7 @@ void HashJoin::SetJoinRange(const JoinRangeIndex& by) {
     kept_.Scan(widen);
   const uint32_t without = table.GetRecordCount(/*estimate=*/true);
   table.SetIndex(by.index->name);
-  table.SetRange({{&least, 1}}, {{&greatest, 1}});
+  table.SetRange({}, {.low = least, .high = greatest});
   const uint32_t with = table.GetRecordCount(/*estimate=*/true);
   if (without / 2 >= with) return;
   log_.LogVerbose("Not applying join range (suboptimal)");
