@@ -198,7 +198,8 @@ std::u16string CodePage::Decode(Bytes text) const {
 
 size_t CodePage::Decode(Bytes text, std::span<char16_t> to) const {
   const std::string_view raw(reinterpret_cast<const char*>(text.data()), text.size());
-  if (number_ == kUtf8 && text.size() <= to.size() && AsciiPrefix(raw) == raw.size()) {
+  // ASCII is the same in every page, and most texts have nothing else.
+  if (text.size() <= to.size() && AsciiPrefix(raw) == raw.size()) {
     std::ranges::copy(raw, to.begin());
     return raw.size();
   }
