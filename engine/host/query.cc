@@ -5,37 +5,16 @@
 #include <array>
 #include <charconv>
 
-#include "engine/base/locale/code_page.h"
 #include "engine/base/stream/stream.h"
 #include "engine/base/thread/thread_context.h"
 #include "engine/base/value/date_time.h"
 #include "engine/dictionary/descriptor/table_descriptor.h"
-#include "engine/interface/statement_parameters.h"
 
 namespace nx {
 namespace {
 
 using enum TnxFieldType;
 using Kind = Variant::Kind;
-
-TnxFieldType TypeOf(const Variant& value) {
-  switch (value.GetKind()) {
-    case Kind::kBoolean:
-      return nxtBoolean;
-    case Kind::kSingle:
-    case Kind::kDouble:
-      return nxtDouble;
-    case Kind::kCurrency:
-      return nxtCurrency;
-    case Kind::kDate:
-      return ToTimeStamp(value.ToDate()).milliseconds == 0 ? nxtDate : nxtDateTime;
-    case Kind::kBytes:
-      return nxtBlob;
-    default:
-      return value.GetKind() >= Kind::kInt8 && value.GetKind() <= Kind::kUInt64 ? nxtInt64
-                                                                                : nxtWideString;
-  }
-}
 
 template <typename Float>
 std::string WithoutExponent(Float number) {
@@ -61,46 +40,38 @@ Query::Query(TnxAbstractDatabase& database, std::string_view text) {
   nxCheckErrorCode(statement->Prepare(TnxStatementType::stQuery, text, nullptr));
 }
 
-TnxSqlParamDesc Query::Parameter::Describe() const {
-  TnxSqlParamDesc parameter{"", TnxParamType::nxptInput, type.value_or(TypeOf(value))};
-  SetParameterData(parameter, value);
-  return parameter;
-}
-
 Query Query::RunOnce(TnxAbstractDatabase& database, std::string_view text,
                      const Parameters& parameters) {
-  TnxSqlParamList list = parameters.list_;
-  Query query;
+  TnxSqlParamList list = DescribeAll(parameters.values_);
+  TnxMemoryStream reply;
   std::shared_ptr<TnxAbstractCursor> cursor;
   TnxStatementExecDirectPhase phase{};
   nxCheckErrorCode(database.StatementExecDirect(
-      {.timeout = database.Timeout(), .text = text, .params = &list, .exec_stream = &query.reply_},
-      cursor, phase));
-  query.TakeResult(std::move(cursor));
+      {.timeout = database.Timeout(), .text = text, .params = &list, .exec_stream = &reply}, cursor,
+      phase));
+  Query query;
+  query.answer_ = ReadAnswer(std::move(cursor), reply);
+  query.TakeRows();
   return query;
 }
 
 void Query::Execute(const Parameters& parameters) {
   cursor_ = {};
-  columns_.clear();
-  // Without values of its own, this run would get those of the run before.
-  has_values_ |= !parameters.list_.empty();
-  reply_.Clear();
-  std::shared_ptr<TnxAbstractCursor> cursor;
-  nxCheckErrorCode(has_values_ ? statement_->ExecWith(parameters.list_, cursor, open_mode_, &reply_)
-                               : statement_->Exec(cursor, open_mode_, &reply_));
-  TakeResult(std::move(cursor));
+  nxCheckErrorCode(statement_->Run(parameters.values_, open_mode_, answer_));
+  TakeRows();
 }
 
-void Query::TakeResult(std::shared_ptr<TnxAbstractCursor> cursor) {
-  cursor_ = cursor;
-  ReadReply();
-  if (cursor == nullptr) return;
-  if (is_live_) record_ = cursor->RecordBufferAlloc();
+void Query::TakeRows() {
+  cursor_ = std::move(answer_.rows);
+  if (!HasRows()) return;
+  if (answer_.live) record_ = cursor_->RecordBufferAlloc();
   rows_left_ = 0;
   at_end_ = false;
   failure_.reset();
-  const auto description = cursor->Description();
+  auto description = cursor_->Description();
+  if (description == description_) return;
+  description_.reset();
+  columns_.clear();
   const TnxFieldsDescriptor& fields = description->FieldsDescriptor();
   record_length_ = fields.RecordLength();
   for (int32_t number = 0; number < fields.FieldCount(); ++number) {
@@ -109,27 +80,12 @@ void Query::TakeResult(std::shared_ptr<TnxAbstractCursor> cursor) {
       columns_.push_back(
           {std::string(field.Name()), field.FieldType(), number, fields.SlotAt(number)});
   }
-}
-
-void Query::ReadReply() {
-  Bytes reply = std::as_const(reply_).Memory().subspan(static_cast<size_t>(reply_.Position()));
-  const auto take = [&](size_t size) {
-    if (size > reply.size()) throw EnxBaseException(ErrorCode::kIncompatibleStream);
-    return std::exchange(reply, reply.subspan(size)).first(size);
-  };
-  const auto number = [&] { return Load<int32_t>(take(sizeof(int32_t))); };
-  is_live_ = HasRows() && Load<uint8_t>(take(1)) != 0;
-  if (HasRows()) take(sizeof(int32_t));  // the number of the result's index
-  rows_affected_ = HasRows() ? 0 : number();
-  records_read_ = number();
-  log_.clear();
-  for (int32_t lines = number(); lines > 0; --lines)
-    log_.push_back(FromAnsi(AnsiText(take(static_cast<uint32_t>(number())))));
+  description_ = std::move(description);
 }
 
 bool Query::Next() {
   if (!HasRows()) return false;
-  if (is_live_) {
+  if (answer_.live) {
     // A cursor whose filter refuses many records returns kFilterTimeout now and then. The next call
     // goes on from there.
     const Ticks begin = NowTicks();

@@ -4,6 +4,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <initializer_list>
+#include <memory>
 #include <optional>
 #include <ranges>
 #include <span>
@@ -17,6 +18,7 @@
 #include "engine/dictionary/record/fields_source.h"
 #include "engine/interface/abstract_cursor.h"
 #include "engine/interface/abstract_statement.h"
+#include "engine/interface/statement_parameters.h"
 
 namespace nx {
 
@@ -37,17 +39,7 @@ class Query {
     FieldSlot slot;  // in its records
   };
 
-  struct Parameter {
-    // Where no type is given it follows from the value, and NULL is a text. Midnight is a DATE,
-    // which columns of type TIMESTAMP take too: say nxtDateTime where only that will do, as for a
-    // parameter of a procedure.
-    Parameter(Variant of, std::optional<TnxFieldType> as = std::nullopt)
-        : value(std::move(of)), type(as) {}
-    [[nodiscard]] TnxSqlParamDesc Describe() const;
-
-    Variant value;
-    std::optional<TnxFieldType> type;
-  };
+  using Parameter = ParameterValue;
 
   // One for each marker: {Variant(7), Variant(u"Jana")}, or any list that was made at run time.
   class Parameters {
@@ -64,11 +56,10 @@ class Query {
     friend class Query;
     void Add(const auto& values) {
       if constexpr (requires { std::ranges::size(values); })
-        list_.reserve(std::ranges::size(values));
-      for (const auto& value : values) AddOne(value);
+        values_.reserve(std::ranges::size(values));
+      for (const auto& value : values) values_.emplace_back(value);
     }
-    void AddOne(const Parameter& value) { list_.push_back(value.Describe()); }
-    TnxSqlParamList list_;
+    std::vector<Parameter> values_;
   };
 
   Query(TnxAbstractDatabase& database, std::string_view text);
@@ -84,32 +75,34 @@ class Query {
 
   [[nodiscard]] bool HasRows() const { return static_cast<bool>(cursor_); }
   // The columns that clients may see.
-  [[nodiscard]] const std::vector<Column>& Columns() const { return columns_; }
+  [[nodiscard]] std::span<const Column> Columns() const {
+    return HasRows() ? columns_ : std::span<const Column>();
+  }
   // Goes to the first row, and then to the next one. False behind the last one, and without a
   // result. Throws what has ended the reading too early, and then goes on behind the last row.
   [[nodiscard]] bool Next();
   [[nodiscard]] Variant Value(size_t column) const;
 
   // 0 where there are rows.
-  [[nodiscard]] int32_t RowsAffected() const { return rows_affected_; }
-  [[nodiscard]] int32_t RecordsRead() const { return records_read_; }
+  [[nodiscard]] int32_t RowsAffected() const { return answer_.rows_affected; }
+  [[nodiscard]] int32_t RecordsRead() const { return answer_.records_read; }
   // The log of a text that begins with #L+.
-  [[nodiscard]] const std::vector<std::string>& Log() const { return log_; }
+  [[nodiscard]] const std::vector<std::string>& Log() const { return answer_.log; }
 
  private:
   Query() = default;
-  void TakeResult(std::shared_ptr<TnxAbstractCursor> cursor);
-  void ReadReply();
+  // The rows of the answer.
+  void TakeRows();
   void ReadBatch();
   [[nodiscard]] Bytes Take(size_t size);
 
   Opened<TnxAbstractStatement> statement_;
   Opened<TnxAbstractCursor> cursor_;
   TnxOpenMode open_mode_ = TnxOpenMode::omReadOnly;
-  TnxMemoryStream reply_;    // keeps its memory for the next one
-  bool has_values_ = false;  // the statement keeps those of the last run
+  StatementAnswer answer_;
+  // Mostly the rows of the next run have the same description, and so the same columns.
+  std::shared_ptr<const TnxBaseTableDescriptor> description_;
   std::vector<Column> columns_;
-  bool is_live_ = false;
   std::vector<std::byte> record_;  // of a live result
   TnxMemoryStream batch_;
   Bytes unread_;  // of the batch
@@ -118,9 +111,6 @@ class Query {
   bool at_end_ = false;                      // no batch comes behind this one
   std::optional<EnxBaseException> failure_;  // thrown behind its last row
   const std::byte* row_ = nullptr;           // the current one
-  int32_t rows_affected_ = 0;
-  int32_t records_read_ = 0;
-  std::vector<std::string> log_;
 };
 
 // The message of an error, without the frames that it got on its way out of the engine.

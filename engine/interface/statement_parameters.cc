@@ -2,14 +2,39 @@
 
 #include <fmt/format.h>
 
+#include <utility>
+
 #include "engine/base/error.h"
 #include "engine/base/stream/value_stream.h"
+#include "engine/base/value/date_time.h"
 #include "engine/base/value/type_classes.h"
 
 namespace nx {
 namespace {
 
+using enum TnxFieldType;
+using Kind = Variant::Kind;
+
 constexpr uint16_t kUtf8 = 65001;
+
+TnxFieldType TypeOf(const Variant& value) {
+  switch (value.GetKind()) {
+    case Kind::kBoolean:
+      return nxtBoolean;
+    case Kind::kSingle:
+    case Kind::kDouble:
+      return nxtDouble;
+    case Kind::kCurrency:
+      return nxtCurrency;
+    case Kind::kDate:
+      return ToTimeStamp(value.ToDate()).milliseconds == 0 ? nxtDate : nxtDateTime;
+    case Kind::kBytes:
+      return nxtBlob;
+    default:
+      return value.GetKind() >= Kind::kInt8 && value.GetKind() <= Kind::kUInt64 ? nxtInt64
+                                                                                : nxtWideString;
+  }
+}
 
 [[noreturn]] void RaiseUnfitData(const TnxSqlParamDesc& parameter) {
   throw EnxBaseException(ErrorCode::kInvalidParameter,
@@ -19,13 +44,29 @@ constexpr uint16_t kUtf8 = 65001;
 
 }  // namespace
 
+ParameterValue::ParameterValue(Variant of, std::optional<TnxFieldType> as)
+    : value(std::move(of)), type(as ? *as : TypeOf(value)) {}
+
+TnxSqlParamDesc ParameterValue::Describe() const {
+  TnxSqlParamDesc parameter{"", TnxParamType::nxptInput, type};
+  SetParameterData(parameter, value);
+  return parameter;
+}
+
+TnxSqlParamList DescribeAll(std::span<const ParameterValue> values) {
+  TnxSqlParamList list;
+  list.reserve(values.size());
+  for (const ParameterValue& value : values) list.push_back(value.Describe());
+  return list;
+}
+
 FieldShape ShapeOfParameter(const TnxSqlParamDesc& parameter, bool with_data) {
   const TnxFieldType type = parameter.piDataType;
   const size_t size = parameter.piData.size();
   if (static_cast<int>(type) >= kFieldTypeCount || size > INT32_MAX ||
       (with_data && !IsBlobType(type) && size < FixedFieldSize(type)))
     RaiseUnfitData(parameter);
-  const bool amount = type == TnxFieldType::nxtBCD;
+  const bool amount = type == nxtBCD;
   return {.type = type,
           .code_page = kUtf8,
           .units = amount ? kMostBcdDigits : 0,
@@ -41,7 +82,7 @@ void SetParameterData(TnxSqlParamDesc& parameter, const Variant& value) {
   const FieldShape shape = ShapeOfParameter(parameter, /*with_data=*/false);
   if (value.IsEmptyOrNull()) {
     parameter.piData.clear();
-  } else if (IsBinaryBlobFieldType(shape.type) && value.GetKind() == Variant::Kind::kBytes) {
+  } else if (IsBinaryBlobFieldType(shape.type) && value.GetKind() == Kind::kBytes) {
     parameter.piData.assign(value.ByteArray().begin(), value.ByteArray().end());
   } else {
     parameter.piData = nxVariantToFieldBytes(shape, value);

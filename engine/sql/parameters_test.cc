@@ -1,9 +1,12 @@
 #include <fmt/format.h>
 #include <gtest/gtest.h>
 
+#include <optional>
+#include <span>
 #include <string>
 #include <vector>
 
+#include "engine/sql/expression/parameter.h"
 #include "engine/sql/host/sql_testing.h"
 
 namespace nx {
@@ -64,6 +67,43 @@ TEST_F(ParametersTest, AnEightBitTextKeepsLettersThatTheCodePageLacks) {
     nxCheckErrorCode(statement->Exec(none, TnxOpenMode::omReadOnly, nullptr));
   }
   EXPECT_EQ(Sql("SELECT name FROM names"), "Nguyễn; Řehoř; Eva; Олена");
+}
+
+// Clients in this process needn't make the bytes of common values.
+TEST_F(ParametersTest, AValueMeansTheSameAsItsBytes) {
+  const auto taken = [](auto take) {
+    std::string text;
+    const std::string error = MessageOf([&] {
+      const TypedValue typed = take();
+      text = fmt::format("{} {} {}", static_cast<int>(typed.type),
+                         static_cast<int>(typed.value.GetKind()), ToUtf8(typed.value.ToText()));
+    });
+    return text + error;
+  };
+  const std::vector<Variant> values = {Variant(),
+                                       Variant::Null(),
+                                       Variant(true),
+                                       Variant(int8_t{7}),
+                                       Variant(UINT32_MAX),
+                                       Variant(uint64_t{7}),
+                                       Variant(UINT64_MAX),
+                                       Variant(1.5F),
+                                       Variant(-0.25),
+                                       Variant(Currency{15'000}),
+                                       Variant(VariantDate{40000.9}),
+                                       Variant(u""),
+                                       Variant(u"Jana  "),
+                                       Variant(std::u16string_view(u"a\0b", 3)),
+                                       Variant(u"1"),
+                                       Variant(AnsiText(std::as_bytes(std::span("1", 1))))};
+  for (const Variant& value : values) {
+    for (const std::optional<TnxFieldType> type :
+         {std::optional<TnxFieldType>(), {nxtInt32}, {nxtInt64}, {nxtDouble}, {nxtWideString}}) {
+      const ParameterValue given(value, type);
+      EXPECT_EQ(taken([&] { return ValueOfParameter(given); }),
+                taken([&] { return ValueOfParameter(given.Describe()); }));
+    }
+  }
 }
 
 // Clients send NULL as a text, or as whatever they like.

@@ -34,9 +34,11 @@ void WriteNumber(TnxStream& stream, Number number) {
   stream.Write(bytes);
 }
 
-void WriteCount(TnxStream& stream, int64_t count) {
-  WriteNumber(stream, static_cast<int32_t>(std::min<int64_t>(count, INT32_MAX)));
+int32_t AtMostInt32(int64_t count) {
+  return static_cast<int32_t>(std::min<int64_t>(count, INT32_MAX));
 }
+
+void WriteCount(TnxStream& stream, int64_t count) { WriteNumber(stream, AtMostInt32(count)); }
 
 void WriteText(TnxStream& stream, std::string_view text) {
   const AnsiText ansi = ToAnsi(text);
@@ -163,7 +165,8 @@ ErrorCode TnxSqlStatement::DoSetParams(const TnxSqlParamList& params, TnxStream*
   return ErrorCode::kSuccess;
 }
 
-void TnxSqlStatement::SetParameters(const TnxSqlParamList& params) {
+template <typename Parameters>
+void TnxSqlStatement::SetParameters(const Parameters& params) {
   prepared_->BringValuesOf(*this);
   std::vector<TypedValue>& values = prepared_->context->parameters;
   const size_t count = prepared_->ParameterCount();
@@ -184,41 +187,58 @@ void TnxSqlStatement::SetParameters(const TnxSqlParamList& params) {
 
 ErrorCode TnxSqlStatement::DoExec(std::shared_ptr<TnxAbstractCursor>& cursor, TnxOpenMode open_mode,
                                   TnxStream* stream) {
-  cursor = nullptr;
+  StatementAnswer answer;
+  Failure failure;
+  const ErrorCode code = Execute(answer, open_mode, stream, failure);
+  cursor = std::move(answer.rows);
+  if (!failure.exception) return code;
+  if (stream == nullptr) std::rethrow_exception(failure.exception);
+  if (auto* memory = dynamic_cast<TnxMemoryStream*>(stream)) memory->Clear();
+  stream->Seek(0, TnxStream::Origin::kStart);
+  WriteText(*stream, failure.message);
+  return code;
+}
+
+ErrorCode TnxSqlStatement::DoRun(std::span<const ParameterValue> values, TnxOpenMode open_mode,
+                                 StatementAnswer& answer) {
+  if (!prepared_) return ErrorCode::kNotApplicable;
+  try {
+    SetParameters(values);
+  } catch (...) {
+    return asoConvertException();
+  }
+  Failure reported;
+  return Execute(answer, open_mode, nullptr, reported);
+}
+
+ErrorCode TnxSqlStatement::Execute(StatementAnswer& answer, TnxOpenMode open_mode,
+                                   TnxStream* stream, Failure& failure) {
   QueryLog::Row log_row;
   if (engine_.StmtLogging())
     log_row = engine_.StatementTable().LogStatementStart(ServerDatabase(), text_);
-  ErrorCode code = NotifyExtenders(eaStatementExec, /*before=*/true, &cursor, open_mode, stream);
+  ErrorCode code =
+      NotifyExtenders(eaStatementExec, /*before=*/true, &answer.rows, open_mode, stream);
   if (code != ErrorCode::kSuccess) return code;
 
-  std::string message;
-  std::exception_ptr failure;
   try {
-    Execute(cursor, open_mode, stream);
+    answer = RunPrepared(open_mode, stream);
   } catch (const Refusal&) {
     code = nxConvertException();
-    message = GetLastConvertedException().message;
+    failure.message = GetLastConvertedException().message;
   } catch (...) {
-    failure = std::current_exception();
-    code = ReportFailure(message);
+    failure.exception = std::current_exception();
+    code = ReportFailure(failure.message);
   }
   if (prepared_ && prepared_->block) prepared_->block->log.Clear();
-  if (code == ErrorCode::kSuccess) NotifyAfter(eaStatementExec, &cursor, open_mode, stream);
+  if (code == ErrorCode::kSuccess) NotifyAfter(eaStatementExec, &answer.rows, open_mode, stream);
   if (log_row) {
-    engine_.StatementTable().LogStatementEnd(log_row, code, message);
-    (void)nxSetMessage(code, message);  // since the log may have left another one
-  }
-  if (failure && stream == nullptr) std::rethrow_exception(failure);
-  if (failure) {
-    if (auto* memory = dynamic_cast<TnxMemoryStream*>(stream)) memory->Clear();
-    stream->Seek(0, TnxStream::Origin::kStart);
-    WriteText(*stream, message);
+    engine_.StatementTable().LogStatementEnd(log_row, code, failure.message);
+    (void)nxSetMessage(code, failure.message);  // since the log may have left another one
   }
   return code;
 }
 
-void TnxSqlStatement::Execute(std::shared_ptr<TnxAbstractCursor>& cursor, TnxOpenMode open_mode,
-                              TnxStream* stream) {
+StatementAnswer TnxSqlStatement::RunPrepared(TnxOpenMode open_mode, TnxStream* stream) {
   if (!prepared_) throw Refusal(ErrorCode::kNotApplicable);
   const KeepThreadTimeout keep;
   uint32_t reduce_after = 0;
@@ -229,16 +249,23 @@ void TnxSqlStatement::Execute(std::shared_ptr<TnxAbstractCursor>& cursor, TnxOpe
 
   StatementResult result;
   result.live = open_mode == TnxOpenMode::omReadWrite;
-  Run(result);
+  RunWithTables(result);
   if (TnxServerBaseCursor* rows = result.cursor.Get()) {
     rows->TableCursor().sbcSetToBegin();
     if (!result.live) rows->sbcMarkReadonly();
   }
-  if (stream != nullptr) WriteReply(result, *stream);
-  cursor = result.cursor.Take();
+  const bool has_rows = result.cursor.Get() != nullptr;
+  StatementAnswer answer{.rows = nullptr,
+                         .live = has_rows && result.live,
+                         .rows_affected = has_rows ? 0 : AtMostInt32(result.rows_affected),
+                         .records_read = AtMostInt32(result.records_read),
+                         .log = prepared_->context->Log().Lines()};
+  if (stream != nullptr) WriteReply(answer, result.cursor.Get(), *stream);
+  answer.rows = result.cursor.Take();
+  return answer;
 }
 
-void TnxSqlStatement::Run(StatementResult& result) {
+void TnxSqlStatement::RunWithTables(StatementResult& result) {
   if (prepared_->runs) throw Refusal(ErrorCode::kSystemReentered);
   prepared_->BringValuesOf(*this);
   const std::shared_ptr<PreparedText> running = prepared_;
@@ -262,22 +289,21 @@ void TnxSqlStatement::Run(StatementResult& result) {
   return procedure_->ExecuteProcedure(*database_, nullptr, prepared_->context->parameters, result);
 }
 
-void TnxSqlStatement::WriteReply(const StatementResult& result, TnxStream& stream) {
-  TnxServerBaseCursor* rows = result.cursor.Get();
+void TnxSqlStatement::WriteReply(const StatementAnswer& answer, TnxServerBaseCursor* rows,
+                                 TnxStream& stream) {
   const int32_t version = asoSession()->ClientVersion();
   WriteNumber<uint32_t>(stream, rows ? rows->ID() : 0);
   if (rows != nullptr) WriteDescription(*rows, version, stream);
   const int64_t mark = stream.Position();
   if (rows == nullptr) {
-    WriteCount(stream, result.rows_affected);
+    WriteNumber(stream, answer.rows_affected);
   } else {
-    WriteNumber<uint8_t>(stream, result.live ? 1 : 0);
+    WriteNumber<uint8_t>(stream, answer.live ? 1 : 0);
     if (version >= 20000) WriteNumber<int32_t>(stream, rows->sbcGetIndexID());
   }
-  WriteCount(stream, result.records_read);
-  const std::vector<std::string>& lines = prepared_->context->Log().Lines();
-  WriteCount(stream, std::ssize(lines));
-  for (const std::string& line : lines) WriteText(stream, line);
+  WriteNumber(stream, answer.records_read);
+  WriteCount(stream, std::ssize(answer.log));
+  for (const std::string& line : answer.log) WriteText(stream, line);
   stream.Seek(mark, TnxStream::Origin::kStart);
 }
 

@@ -1,6 +1,8 @@
 #pragma once
 
+#include <exception>
 #include <memory>
+#include <span>
 #include <string>
 #include <vector>
 
@@ -16,7 +18,7 @@ class TnxSqlEngine;
 // from one run to the next, without being in anybody's way meanwhile.
 //
 // The answer of Exec, in numbers of 4 bytes; a text is its length and its bytes in the ANSI code
-// page. The stream is left at the mark, from where a client in this process reads on.
+// page. The stream is left at the mark, from where ReadAnswer goes on.
 //
 //   with rows:     cursor ID, dictionary | live (1 byte), index (from version 20000 on), tail
 //   without rows:  0 | rows affected, tail
@@ -35,17 +37,29 @@ class TnxSqlStatement final : public TnxServerStatement {
   ErrorCode DoExec(std::shared_ptr<TnxAbstractCursor>& cursor, TnxOpenMode open_mode,
                    TnxStream* stream) override;
   ErrorCode DoGetParams(TnxSqlParamList& params, TnxStream* stream) override;
+  ErrorCode DoRun(std::span<const ParameterValue> values, TnxOpenMode open_mode,
+                  StatementAnswer& answer) override;
   void DoEnd() noexcept override;
 
   void Unprepare() noexcept;
   void PrepareText();
   void PrepareStoredProc();
   void LoadStoredProc();
-  void SetParameters(const TnxSqlParamList& params);
-  void Execute(std::shared_ptr<TnxAbstractCursor>& cursor, TnxOpenMode open_mode,
-               TnxStream* stream);
-  void Run(StatementResult& result);
-  void WriteReply(const StatementResult& result, TnxStream& stream);
+  // Each parameter is one that ValueOfParameter takes.
+  template <typename Parameters>
+  void SetParameters(const Parameters& params);
+  struct Failure {
+    std::exception_ptr exception;  // null for a refusal
+    std::string message;
+  };
+  // Runs the statement, tells extenders and the log of it, and reports a failure. The stream gets
+  // the reply, and may be null.
+  [[nodiscard]] ErrorCode Execute(StatementAnswer& answer, TnxOpenMode open_mode, TnxStream* stream,
+                                  Failure& failure);
+  StatementAnswer RunPrepared(TnxOpenMode open_mode, TnxStream* stream);
+  void RunWithTables(StatementResult& result);
+  // The answer's rows are still apart, and may be null.
+  void WriteReply(const StatementAnswer& answer, TnxServerBaseCursor* rows, TnxStream& stream);
   void WriteDescription(const TnxServerBaseCursor& rows, int32_t version, TnxStream& stream);
   // For the exception that is being handled.
   [[nodiscard]] ErrorCode ReportFailure(std::string& message);

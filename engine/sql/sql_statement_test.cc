@@ -1,3 +1,4 @@
+#include <fmt/ranges.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
@@ -266,6 +267,43 @@ TEST_F(SqlStatementTest, AResultKeepsItsRowsWhenTheStatementRunsAgain) {
   EXPECT_EQ(count(*second), 2);
   EXPECT_EQ(count(*third), 2);
   EXPECT_EQ(count(*fourth), 1);
+}
+
+// Notes the parameters' bytes before each step that sets them, and the reply of each run.
+struct Listener final : TnxBaseEngineExtender {
+  explicit Listener(TnxAbstractStatement& statement)
+      : TnxBaseEngineExtender(
+            nullptr, statement,
+            ActionSet(TnxEngineAction::eaStatementSetParams, TnxEngineAction::eaStatementExec)) {}
+  ErrorCode Notify(TnxEngineAction action, bool before, std::span<const std::any> with) override {
+    const auto note = [&](Bytes bytes) { heard += fmt::format("{:02x} ", fmt::join(bytes, "")); };
+    if (before && action == TnxEngineAction::eaStatementSetParams) {
+      for (const auto& parameter : *std::any_cast<const TnxSqlParamList*>(with[0]))
+        note(parameter.piData);
+    } else if (!before && action == TnxEngineAction::eaStatementExec) {
+      note(dynamic_cast<const TnxMemoryStream&>(*std::any_cast<TnxStream*>(with[2])).Memory());
+    }
+    return kSuccess;
+  }
+  std::string heard;
+};
+
+TEST_F(SqlStatementTest, ARunIsTwoStepsForExtendersAndGivesTheSameWithoutThem) {
+  ASSERT_EQ(Prepare("#I- UPDATE t SET name = ? WHERE id > 1"), kSuccess);
+  const std::vector<ParameterValue> values = {Variant(u"x")};
+  const auto run = [&] {
+    StatementAnswer answer;
+    EXPECT_EQ(statement->Run(values, TnxOpenMode::omReadOnly, answer), kSuccess);
+    EXPECT_EQ(answer.rows, nullptr);
+    EXPECT_EQ(answer.rows_affected, 2);
+    EXPECT_EQ(answer.records_read, 3);
+    EXPECT_EQ(statement->Run({}, TnxOpenMode::omReadOnly, answer), kInvalidParameter);
+  };
+  run();
+  const auto listener = std::make_shared<Listener>(*statement);
+  statement->AttachExtender(listener);
+  run();
+  EXPECT_EQ(listener->heard, "78000000 00000000020000000300000000000000 ");
 }
 
 TEST_F(SqlStatementTest, TheLogTableHasARowForEachAndNoPassword) {

@@ -102,25 +102,24 @@ ErrorCode TnxRemoteStatement::Exec(std::shared_ptr<TnxAbstractCursor>& cursor,
   });
 }
 
-ErrorCode TnxRemoteStatement::ExecWith(const TnxSqlParamList& params,
-                                       std::shared_ptr<TnxAbstractCursor>& cursor,
-                                       TnxOpenMode open_mode, TnxStream* stream) {
-  if (known_text_.empty() || has_settings_ || ExtendersWant(eaStatementSetParams) ||
-      ExtendersWant(eaStatementExec))
-    return RemoteTimed::ExecWith(params, cursor, open_mode, stream);
-  cursor = nullptr;
-  Empty(stream);
-  return InSessionUntimed([&] {
-    message::StatementExecDirect reply{Timeout(),
-                                       TnxStatementType::stQuery,
-                                       known_text_,
-                                       {params, Parameters::kWithKinds},
-                                       open_mode};
+ErrorCode TnxRemoteStatement::Run(std::span<const ParameterValue> values, TnxOpenMode open_mode,
+                                  StatementAnswer& answer) {
+  if (values.empty() || known_text_.empty() || has_settings_ ||
+      ExtendersWant(eaStatementSetParams) || ExtendersWant(eaStatementExec))
+    return RemoteTimed::Run(values, open_mode, answer);
+  message::StatementExecDirect reply{Timeout(),
+                                     TnxStatementType::stQuery,
+                                     known_text_,
+                                     {DescribeAll(values), Parameters::kWithKinds},
+                                     open_mode};
+  std::shared_ptr<TnxAbstractCursor> rows;
+  const ErrorCode code = InSessionUntimed([&] {
     const Handle database = static_cast<const TnxRemoteDatabase&>(Database()).RemoteID();
-    const ErrorCode code =
-        link_->Ask({ObjectKind::kDatabase, database, RemoteThreadPriority()}, reply);
-    return Finish(code, reply.executed, cursor, stream);
+    return Finish(link_->Ask({ObjectKind::kDatabase, database, RemoteThreadPriority()}, reply),
+                  reply.executed, rows, nullptr);
   });
+  if (code == kSuccess) answer = ReadAnswer(std::move(rows), reply.executed);
+  return code;
 }
 
 ErrorCode TnxRemoteStatement::Finish(ErrorCode code, TnxMemoryStream& output,

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <span>
 #include <string>
 #include <string_view>
 
@@ -23,8 +24,8 @@ class TnxRemoteStatement final : public RemoteTimed<TnxAbstractStatement> {
   ErrorCode SetParams(const TnxSqlParamList& params, TnxStream* stream) override;
   ErrorCode Exec(std::shared_ptr<TnxAbstractCursor>& cursor, TnxOpenMode open_mode,
                  TnxStream* stream) override;
-  ErrorCode ExecWith(const TnxSqlParamList& params, std::shared_ptr<TnxAbstractCursor>& cursor,
-                     TnxOpenMode open_mode, TnxStream* stream) override;
+  ErrorCode Run(std::span<const ParameterValue> values, TnxOpenMode open_mode,
+                StatementAnswer& answer) override;
   // Sends no request if there are no parameters.
   ErrorCode GetParams(TnxSqlParamList& params, TnxStream* stream) override;
 

@@ -331,6 +331,9 @@ class FailingSql final : public TnxBaseSqlEngine {
       return Step("exec");
     }
     ErrorCode DoGetParams(TnxSqlParamList&, TnxStream*) override { return Step("get"); }
+    ErrorCode DoRun(std::span<const ParameterValue>, TnxOpenMode, StatementAnswer&) override {
+      return Step("run");
+    }
     std::string failing;
   };
 };

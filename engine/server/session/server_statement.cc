@@ -34,6 +34,19 @@ ErrorCode TnxServerStatement::GetParams(TnxSqlParamList& params, TnxStream* stre
   return InSessionThrowing(Timeout(), [&] { return DoGetParams(params, stream); });
 }
 
+// Extenders are told of both steps, and may read the parameters and the reply as clients see them.
+ErrorCode TnxServerStatement::Run(std::span<const ParameterValue> values, TnxOpenMode open_mode,
+                                  StatementAnswer& answer) {
+  if (ExtendersWant(TnxEngineAction::eaStatementSetParams) ||
+      ExtendersWant(TnxEngineAction::eaStatementExec))
+    return TnxAbstractStatement::Run(values, open_mode, answer);
+  answer = {};
+  return InSessionThrowing(Timeout(), [&] {
+    HandOut(answer.rows);
+    return DoRun(values, open_mode, answer);
+  });
+}
+
 ErrorCode TnxServerStatement::RunDirect(const DirectStatement& statement,
                                         std::shared_ptr<TnxAbstractCursor>& cursor,
                                         TnxStatementExecDirectPhase& phase) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <memory>
+#include <span>
 #include <string_view>
 
 #include "engine/base/service/state_component.h"
@@ -21,6 +22,8 @@ class TnxServerStatement : public TnxAbstractStatement {
   ErrorCode Exec(std::shared_ptr<TnxAbstractCursor>& cursor, TnxOpenMode open_mode,
                  TnxStream* stream) final;
   ErrorCode GetParams(TnxSqlParamList& params, TnxStream* stream) final;
+  ErrorCode Run(std::span<const ParameterValue> values, TnxOpenMode open_mode,
+                StatementAnswer& answer) final;
 
  protected:
   TnxServerStatement(TnxServerDatabase& database, uint32_t timeout);
@@ -30,6 +33,9 @@ class TnxServerStatement : public TnxAbstractStatement {
   virtual ErrorCode DoExec(std::shared_ptr<TnxAbstractCursor>& cursor, TnxOpenMode open_mode,
                            TnxStream* stream) = 0;
   virtual ErrorCode DoGetParams(TnxSqlParamList& params, TnxStream* stream) = 0;
+  // Called while no extender hears of the steps.
+  virtual ErrorCode DoRun(std::span<const ParameterValue> values, TnxOpenMode open_mode,
+                          StatementAnswer& answer) = 0;
   // True if the engine has made the statement for one run of a text, and ends it then.
   [[nodiscard]] bool RunsOnce() const { return runs_once_; }
 

@@ -3,12 +3,13 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <optional>
+#include <utility>
 #include <vector>
 
 #include "engine/base/locale/code_page.h"
 #include "engine/base/stream/stream.h"
 #include "engine/base/stream/value_stream.h"
-#include "engine/interface/statement_parameters.h"
 #include "engine/sql/expression/literals.h"
 #include "engine/sql/value/arithmetic.h"
 #include "engine/sql/value/letters.h"
@@ -54,6 +55,30 @@ bool IsEnvelope(const TypedValue& parameter) {
   return Fits(kMarkOffset, kMark.size(), bytes.size()) &&
          std::ranges::equal(bytes.subspan(kMarkOffset, kMark.size()),
                             std::as_bytes(std::span(kMark)));
+}
+
+// What a field of the parameter's type gives back when it gets the value. Only for the commonest
+// pairs, where that is plain; nothing for the others.
+std::optional<Variant> AsInField(const ParameterValue& parameter) {
+  const Variant& value = parameter.value;
+  const Kind kind = value.GetKind();
+  const bool is_integer = kind >= Kind::kInt8 && kind <= Kind::kUInt32;
+  const bool is_plain_text =
+      kind == Kind::kText && value.Text().find(u'\0') == std::u16string_view::npos;
+  switch (parameter.type) {
+    case nxtInt64:
+      if (is_integer) return Variant(value.Get<int64_t>());
+      break;
+    case nxtWideString:
+      if (is_plain_text || value.IsNull()) return value;
+      break;
+    case nxtDouble:
+      if (kind == Kind::kDouble) return value;
+      break;
+    default:
+      break;
+  }
+  return std::nullopt;
 }
 
 }  // namespace
@@ -174,6 +199,12 @@ TypedValue ValueOfParameter(const TnxSqlParamDesc& parameter) {
       !typed.value.IsEmptyOrNull() && !HasLettersOf(CodePage::For(0), typed.value.ToText()))
     typed.type = WideTextType(typed.type);
   return typed;
+}
+
+TypedValue ValueOfParameter(const ParameterValue& parameter) {
+  if (std::optional<Variant> value = AsInField(parameter))
+    return {.value = *std::move(value), .type = parameter.type};
+  return ValueOfParameter(parameter.Describe());
 }
 
 }  // namespace nx

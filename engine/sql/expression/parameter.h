@@ -4,7 +4,7 @@
 #include <string>
 #include <string_view>
 
-#include "engine/interface/engine_types.h"
+#include "engine/interface/statement_parameters.h"
 #include "engine/sql/expression/simple_expression.h"
 
 namespace nx {
@@ -54,5 +54,7 @@ void OpenParameterEnvelope(TypedValue& parameter);
 // UTF-8, and has a type of UTF-16 here where the process's code page lacks one of its letters.
 // Throws kInvalidParameter where the bytes aren't those of the type.
 TypedValue ValueOfParameter(const TnxSqlParamDesc& parameter);
+// The same for a client in this process.
+TypedValue ValueOfParameter(const ParameterValue& parameter);
 
 }  // namespace nx

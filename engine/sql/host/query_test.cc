@@ -35,5 +35,23 @@ TEST_F(HostQueryTest, WithoutAResultThereIsNoNextRow) {
   EXPECT_FALSE(select.Next());
 }
 
+TEST_F(HostQueryTest, ItsColumnsAreThoseOfTheLastResult) {
+  const auto names = [](const Query& query) {
+    std::string all;
+    for (const Query::Column& column : query.Columns()) all += column.name + " ";
+    return all;
+  };
+  Query select(*database, "SELECT * FROM t WHERE a / ? = 1");
+  select.Execute({Variant(1)});
+  EXPECT_EQ(names(select), "a b ");
+  EXPECT_THROW(select.Execute({Variant(0)}), EnxBaseException);
+  EXPECT_EQ(names(select), "");
+  Sql("ALTER TABLE t DROP b; ALTER TABLE t ADD c VARCHAR(9) DEFAULT 'new'");
+  select.Execute({Variant(1)});
+  EXPECT_EQ(names(select), "a c ");
+  ASSERT_TRUE(select.Next());
+  EXPECT_EQ(select.Value(1), Variant(u"new"));
+}
+
 }  // namespace
 }  // namespace nx
