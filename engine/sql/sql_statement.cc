@@ -175,9 +175,12 @@ void TnxSqlStatement::SetParameters(const Parameters& params) {
   if (!RunsProcedure()) CheckParameterCount(params.size(), count);
   if (params.empty()) return;
   if (values.empty()) prepared_->tables.Outdate();
+  const bool bound = !prepared_->tables.Outdated();
   values.resize(count);
   for (size_t i = 0; i < params.size(); ++i) {
     TypedValue value = ValueOfParameter(params[i]);
+    // NULL fits every type, so what is bound stays when every other pupil has no mark.
+    if (bound && value.value.IsNull()) value.type = values[i].type;
     // What is bound depends on the types of the values, and the size of a column on the longest.
     value.size = std::max(values[i].size, LengthOf(value.value));
     if (value.type != values[i].type || value.size > values[i].size) prepared_->tables.Outdate();
@@ -228,6 +231,7 @@ ErrorCode TnxSqlStatement::Execute(StatementAnswer& answer, TnxOpenMode open_mod
   } catch (...) {
     failure.exception = std::current_exception();
     code = ReportFailure(failure.message);
+    if (prepared_) prepared_->tables.Outdate();  // the types of the parameters may be the reason
   }
   if (prepared_ && prepared_->block) prepared_->block->log.Clear();
   if (code == ErrorCode::kSuccess) NotifyAfter(eaStatementExec, &answer.rows, open_mode, stream);

@@ -90,6 +90,38 @@ TEST_F(SqlStatementTest, ParametersMayChangeTheirTypesAndLengths) {
   }
 }
 
+// Counts the cursors and statements that a database gets.
+struct BirthCounter final : TnxBaseEngineExtender {
+  explicit BirthCounter(TnxAbstractDatabase& database)
+      : TnxBaseEngineExtender(nullptr, database, ActionSet(TnxEngineAction::eaChildCreate)) {}
+  ErrorCode Notify(TnxEngineAction, bool, std::span<const std::any>) override {
+    ++births;
+    return kSuccess;
+  }
+  int births = 0;
+};
+
+TEST_F(SqlStatementTest, NullFitsWhatIsBound) {
+  Sql("CREATE TABLE marks (pupil INT PRIMARY KEY, mark INT)");
+  Query insert(*database, "INSERT INTO marks VALUES (?, ?)");
+  Query update(*database, "UPDATE marks SET mark = ? WHERE pupil = ? OR mark = ?");
+  const auto run = [&](int pupil, const Variant& mark) {
+    insert.Execute({Variant(pupil), mark});
+    update.Execute({mark, Variant(pupil), mark});
+  };
+  run(0, Variant(1));
+  const auto counter = std::make_shared<BirthCounter>(*database);
+  database->AttachExtender(counter);
+  for (int pupil = 1; pupil < 5; ++pupil) run(pupil, pupil % 2 ? Variant::Null() : Variant(pupil));
+  EXPECT_EQ(counter->births, 0);
+
+  Query select(*database, "SELECT name || ? FROM t WHERE id = 1");
+  select.Execute({Variant(u"a")});
+  EXPECT_THROW(select.Execute({Variant(1)}), EnxBaseException);
+  select.Execute({Variant::Null()});
+  EXPECT_EQ(RowsText(select), "-");
+}
+
 TEST_F(SqlStatementTest, MidnightIsADateAndATimestamp) {
   const Variant midnight(VariantDate{40000});
   const std::vector values = {midnight, midnight};

@@ -47,6 +47,7 @@ class StatementTables {
   static StatementTables* Running(TnxSqlDatabaseProxy& database);
   // Makes the statement bind anew before its next run.
   void Outdate() { outdated_ = true; }
+  [[nodiscard]] bool Outdated() const { return outdated_; }
   // Note what else the statement's binding depends on.
   void DependOnSystemTable() { has_system_table_ = true; }
   void DependOnRoutines(TnxSqlPSMDictionary& routines);
