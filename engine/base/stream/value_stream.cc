@@ -180,10 +180,13 @@ void TnxWriter::WriteVariant(const Variant& value) {
 }
 
 TnxReader::TnxReader(TnxStream& stream)
-    : stream_(stream), unread_(std::max<int64_t>(0, stream.Size() - stream.Position())) {}
+    : stream_(&stream), unread_(std::max<int64_t>(0, stream.Size() - stream.Position())) {
+  data_ = buffer_.data();
+}
 
 TnxReader::~TnxReader() {
-  stream_.Seek(-static_cast<int64_t>(filled_ - position_), TnxStream::Origin::kCurrent);
+  if (stream_ != nullptr)
+    stream_->Seek(-static_cast<int64_t>(filled_ - position_), TnxStream::Origin::kCurrent);
 }
 
 int64_t TnxReader::BytesLeft() const { return unread_ + static_cast<int64_t>(filled_ - position_); }
@@ -191,17 +194,18 @@ int64_t TnxReader::BytesLeft() const { return unread_ + static_cast<int64_t>(fil
 // The next bytes, at most a buffer full; they stay valid until the next read.
 inline Bytes TnxReader::Need(size_t count) {
   if (filled_ - position_ < count) Fill(count);
-  return {buffer_.data() + std::exchange(position_, position_ + count), count};
+  return {data_ + std::exchange(position_, position_ + count), count};
 }
 
 // Makes sure that so many bytes are in the buffer.
 void TnxReader::Fill(size_t count) {
+  if (stream_ == nullptr) RaiseEndOfStream();
   assert(count <= buffer_.size());
   std::copy(buffer_.begin() + static_cast<ptrdiff_t>(position_),
             buffer_.begin() + static_cast<ptrdiff_t>(filled_), buffer_.begin());
   filled_ -= std::exchange(position_, 0);
   while (filled_ < count) {
-    const size_t more = stream_.Read(MutableBytes(buffer_).subspan(filled_));
+    const size_t more = stream_->Read(MutableBytes(buffer_).subspan(filled_));
     if (more == 0) RaiseEndOfStream();
     filled_ += more;
     unread_ -= static_cast<int64_t>(more);
@@ -213,7 +217,7 @@ void TnxReader::Read(MutableBytes buffer) {
   std::ranges::copy(Need(buffered), buffer.begin());
   buffer = buffer.subspan(buffered);
   while (!buffer.empty()) {
-    const size_t more = stream_.Read(buffer);
+    const size_t more = stream_ == nullptr ? 0 : stream_->Read(buffer);
     if (more == 0) RaiseEndOfStream();
     buffer = buffer.subspan(more);
     unread_ -= static_cast<int64_t>(more);

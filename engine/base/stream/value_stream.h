@@ -113,6 +113,8 @@ class TnxReader {
   static constexpr int kMaxNesting = 64;
 
   explicit TnxReader(TnxStream& stream);
+  // Reads from memory, without a copy. The memory outlives the reader.
+  explicit TnxReader(Bytes memory) : data_(memory.data()), filled_(memory.size()) {}
   TnxReader(const TnxReader&) = delete;
   TnxReader& operator=(const TnxReader&) = delete;
   virtual ~TnxReader();
@@ -165,11 +167,12 @@ class TnxReader {
   std::u16string ReadUtf16();
   std::string ReadUtf8();
 
-  TnxStream& stream_;
+  TnxStream* const stream_ = nullptr;  // null for memory
   std::array<std::byte, 4096> buffer_;
-  size_t position_ = 0;
+  const std::byte* data_ = nullptr;  // the buffer, or the memory
+  size_t position_ = 0;              // in the data
   size_t filled_ = 0;
-  int64_t unread_;  // what the stream holds behind the buffer
+  int64_t unread_ = 0;  // what the stream holds behind the buffer
 };
 
 }  // namespace nx

@@ -35,15 +35,26 @@ std::string Written(const Write& write) {
   return Hex(stream.Memory());
 }
 
-// Reads from bytes and tells how many were left behind what was read.
+// Reads from bytes and tells how many were left behind what was read. A reader of the bytes and one
+// of a stream do the same.
 template <typename Read>
 auto ReadFrom(std::string_view hex, Read read, int64_t* left = nullptr) {
   std::vector<std::byte> bytes = FromHex(hex);
+  const auto from_memory = [&] {
+    TnxReader reader{Bytes(bytes)};
+    return read(reader);
+  };
   TnxStaticMemoryStream stream(bytes);
   auto value = [&] {
     TnxReader reader(stream);
-    return read(reader);
+    try {
+      return read(reader);
+    } catch (const EnxReadError&) {
+      EXPECT_THROW(from_memory(), EnxReadError) << hex;
+      throw;
+    }
   }();
+  EXPECT_TRUE(from_memory() == value) << hex;
   if (left != nullptr) *left = stream.Size() - stream.Position();
   return value;
 }

@@ -106,10 +106,9 @@ void BodyReader::TakeStream(FunctionRef<void(TnxStream&)> read) {
 }
 
 void BodyReader::TakeValue(FunctionRef<void(TnxReader&)> read) {
-  TakeStream([&](TnxStream& stream) {
-    TnxReader reader(stream);
-    read(reader);
-  });
+  TnxReader reader(rest_);
+  read(reader);
+  Take(rest_.size() - static_cast<size_t>(reader.BytesLeft()));
 }
 
 void BodyReader::Integer(Label, int64_t& value, const NumberKind& kind) {
