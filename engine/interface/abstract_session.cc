@@ -17,6 +17,14 @@ TnxAbstractSession::TnxAbstractSession(TnxBaseServerEngine& engine, Login login)
       login_(std::move(login)),
       connected_since_(Now()) {}
 
+ErrorCode TnxAbstractSession::LookupByID(TnxSessionID id,
+                                         std::shared_ptr<TnxAbstractSession>& session) {
+  auto found = Find(nullptr, id);
+  const bool is_session = found != nullptr && found->Kind() == ObjectKind::kSession;
+  session = is_session ? std::static_pointer_cast<TnxAbstractSession>(std::move(found)) : nullptr;
+  return is_session ? ErrorCode::kSuccess : ErrorCode::kInvalidHandle;
+}
+
 void TnxAbstractSession::Open() { admission_.emplace(ServerEngine()); }
 
 int32_t TnxAbstractSession::MinVersion() const {

@@ -24,9 +24,7 @@ class TnxAbstractTransContext;
 // engine keeps the session until it is closed.
 class TnxAbstractSession : public TnxAbstractTimeoutObject {
  public:
-  static ErrorCode LookupByID(TnxSessionID id, std::shared_ptr<TnxAbstractSession>& session) {
-    return TnxAbstractServerObject::LookupByID(0, id, session);
-  }
+  static ErrorCode LookupByID(TnxSessionID id, std::shared_ptr<TnxAbstractSession>& session);
 
   [[nodiscard]] TnxBaseServerEngine& ServerEngine() const { return *asoServerEngine(); }
   [[nodiscard]] const std::string& UserName() const { return login_.user_name; }

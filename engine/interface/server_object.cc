@@ -136,13 +136,19 @@ TnxBaseID TnxAbstractServerObject::ID() const {
   return id_;
 }
 
-std::shared_ptr<TnxAbstractServerObject> TnxAbstractServerObject::Find(TnxSessionID session,
-                                                                       TnxBaseID id) {
+std::shared_ptr<TnxExtendableServerObject> TnxAbstractServerObject::Find(
+    const TnxAbstractSession* session, TnxBaseID id) {
+  auto object = HandleTable::Instance().Find<TnxAbstractServerObject>(id, session);
+  if (object == nullptr || object->Ended()) return nullptr;
+  return std::static_pointer_cast<TnxExtendableServerObject>(std::move(object));
+}
+
+std::shared_ptr<TnxAbstractServerObject> TnxAbstractServerObject::FindByIDs(TnxSessionID session,
+                                                                            TnxBaseID id) {
   std::shared_ptr<TnxAbstractSession> owner;
   if (session != 0 && TnxAbstractSession::LookupByID(session, owner) != ErrorCode::kSuccess)
     return nullptr;
-  auto object = HandleTable::Instance().Find<TnxAbstractServerObject>(id, owner.get());
-  return object == nullptr || object->Ended() ? nullptr : object;
+  return Find(owner.get(), id);
 }
 
 int32_t TnxAbstractServerObject::MinVersion() const {

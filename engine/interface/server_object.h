@@ -67,10 +67,13 @@ class TnxAbstractServerObject : public InxExceptionData,
 
   // Given out at the first call; an object that has ended without one has 0. Any thread.
   [[nodiscard]] TnxBaseID ID() const;
+  // The living object with that ID in the session, or null. A session itself is in none.
+  static std::shared_ptr<TnxExtendableServerObject> Find(const TnxAbstractSession* session,
+                                                         TnxBaseID id);
   // kInvalidHandle, and null, unless the ID names a living T of that session.
   template <typename T>
   static ErrorCode LookupByID(TnxSessionID session, TnxBaseID id, std::shared_ptr<T>& object) {
-    object = std::dynamic_pointer_cast<T>(Find(session, id));
+    object = std::dynamic_pointer_cast<T>(FindByIDs(session, id));
     return object == nullptr ? ErrorCode::kInvalidHandle : ErrorCode::kSuccess;
   }
 
@@ -123,7 +126,7 @@ class TnxAbstractServerObject : public InxExceptionData,
   virtual void AnnounceEnd() noexcept = 0;
   virtual void DropExtenders() noexcept = 0;
 
-  static std::shared_ptr<TnxAbstractServerObject> Find(TnxSessionID session, TnxBaseID id);
+  static std::shared_ptr<TnxAbstractServerObject> FindByIDs(TnxSessionID session, TnxBaseID id);
   void Begin();
   void Adopt(TnxAbstractServerObject& child);
   void Disown(TnxAbstractServerObject& child);

@@ -12,8 +12,7 @@ using enum ErrorCode;
 std::shared_ptr<TnxExtendableServerObject> FindTarget(
     const std::shared_ptr<TnxAbstractSession>& session, ObjectKind kind, Handle id) {
   if (session == nullptr || kind == ObjectKind::kSession) return session;
-  std::shared_ptr<TnxExtendableServerObject> object;
-  (void)TnxAbstractServerObject::LookupByID(session->ID(), id, object);
+  auto object = TnxAbstractServerObject::Find(session.get(), id);
   return object != nullptr && object->Kind() == kind ? object : nullptr;
 }
 

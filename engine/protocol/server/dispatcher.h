@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cassert>
 #include <functional>
 #include <optional>
 #include <unordered_map>
@@ -34,7 +35,8 @@ class Dispatcher {
       Entry& entry = handlers_[form.number];
       entry.form = &form;
       entry.call = [handler](TnxExtendableServerObject& target, void* message) {
-        return handler(dynamic_cast<Target&>(target), *static_cast<Message*>(message));
+        assert(dynamic_cast<Target*>(&target) != nullptr);  // the message's forms tell its kind
+        return handler(static_cast<Target&>(target), *static_cast<Message*>(message));
       };
       entry.serve = [this, &entry](const Request& request) {
         Message message;
