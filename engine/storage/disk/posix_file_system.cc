@@ -301,7 +301,7 @@ bool SameName(std::string_view a, std::string_view b) {
 }
 
 // Nothing when there is no such file or folder.
-std::optional<struct stat> Look(const fs::path& path) {
+std::optional<struct stat> Look(const std::string& path) {
   struct stat status;
   if (stat(path.c_str(), &status) == 0) return status;
   if (FaultOf(errno) != FileFault::kAbsent) RaiseNotLookedFor(path, errno);

@@ -84,12 +84,15 @@ void TnxFlushList::CollectChanges() {
 
 SharedJournals* TnxFlushList::Shared(TnxJournalKind kind) const {
   if (!fail_safe_ || kind != TnxJournalKind::kAfterImages || folders_.size() != 1) return nullptr;
+  for (const FileBlocks* const file : files_)
+    if (file->Disk()->Folder() == nullptr) return nullptr;
+  return ChangedBytes() <= kMostRecords ? &folders_.front()->Shared() : nullptr;
+}
+
+size_t TnxFlushList::ChangedBytes() const {
   size_t size = 0;
-  for (const Change& change : changes_) {
-    if (files_[change.file]->Disk()->Folder() == nullptr) return nullptr;
-    size += files_[change.file]->Format().Size();
-  }
-  return size <= kMostRecords ? &folders_.front()->Shared() : nullptr;
+  for (const Change& change : changes_) size += files_[change.file]->Format().Size();
+  return size;
 }
 
 // Does everything that can fail while nothing is written yet.
@@ -114,6 +117,7 @@ void TnxFlushList::PrepareFiles(bool shared) {
 void TnxFlushList::FlushWithSharedJournal(SharedJournals& journals) {
   JournalRecords records;
   std::vector<SharedJournals::Block> blocks;
+  records.Reserve(changes_.size(), ChangedBytes());
   for (const Change& change : changes_) {
     AddImage(records, change, Image::kAfter);
     blocks.emplace_back(journalled_files_[change.file], change.number);

@@ -47,6 +47,7 @@ class TnxFlushList {
   void CollectChanges();
   // Null where the commit can't share the journals of its folder.
   [[nodiscard]] SharedJournals* Shared(TnxJournalKind kind) const;
+  [[nodiscard]] size_t ChangedBytes() const;
   void PrepareFiles(bool shared);
 
   void FlushWithSharedJournal(SharedJournals& journals);

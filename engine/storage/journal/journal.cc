@@ -81,6 +81,10 @@ MutableBytes JournalRecords::AddBlock(const std::string& table, const CommitMark
   return record.subspan(kRecordSize);
 }
 
+void JournalRecords::Reserve(size_t blocks, size_t bytes) {
+  content_.reserve(blocks * kRecordSize + bytes);
+}
+
 void Tnx1xJournalEngine::SetJournalEngineClass(std::string_view name) {
   for (uint32_t kind = 0; kind < std::size(kClassNames); ++kind)
     if (EqualIgnoringAsciiCase(name, kClassNames[kind])) current_kind = TnxJournalKind{kind};
@@ -126,10 +130,14 @@ void Tnx1xJournalEngine::AddRecords(std::span<const Bytes> records) {
   if (written_ / kSyncAhead != before / kSyncAhead) file_->ExpectSync();
 }
 
-void Tnx1xJournalEngine::KeepLength(Bytes last_record) {
-  const uint64_t rest = size_ - std::min(size_, written_);
-  if (rest > 0 && rest <= kMostRepeated && rest % last_record.size() == 0)
-    AddRecords(std::vector<Bytes>(rest / last_record.size(), last_record));
+// Repeats the last record where a few more make the file as long as it was: a new length costs the
+// disk as much as another sync.
+void Tnx1xJournalEngine::KeepLength(std::vector<Bytes>& records, Bytes last_record) const {
+  uint64_t end = kHeaderSize;
+  for (const Bytes piece : records) end += piece.size();
+  const uint64_t rest = size_ - std::min(size_, end);
+  if (rest <= kMostRepeated && rest % last_record.size() == 0)
+    records.insert(records.end(), rest / last_record.size(), last_record);
 }
 
 void Tnx1xJournalEngine::SyncRecords() {
@@ -148,21 +156,20 @@ void Tnx1xJournalEngine::FinalizeJournal() {
 void Tnx1xJournalEngine::WriteAtOnce(std::span<const Bytes> records, Bytes last_record,
                                      uint64_t durable_before) {
   PrepareJournal();
-  sealed_ = JournalSeal::HasRoom(records.front());
-  if (!sealed_) {
-    AddRecords(records);
-    KeepLength(last_record);
-    SyncRecords();
-    return FinalizeJournal();
-  }
   std::array<std::byte, kRecordSize> first;
   std::ranges::copy(records.front().first(kRecordSize), first.begin());
   std::vector<Bytes> pieces{first};
   pieces.insert(pieces.end(), records.begin(), records.end());
   pieces[1] = pieces[1].subspan(kRecordSize);
-  JournalSeal::WriteTo(first, pieces, JournalSeal::NumberOf(file_name_), durable_before);
+  sealed_ = JournalSeal::HasRoom(first);
+  if (sealed_)
+    JournalSeal::WriteTo(first, pieces, JournalSeal::NumberOf(file_name_), durable_before);
+  KeepLength(pieces, last_record);
   AddRecords(pieces);
-  KeepLength(last_record);
+  if (!sealed_) {
+    SyncRecords();
+    return FinalizeJournal();
+  }
 
   // Writes the seal once more, in one sector with the flag: no disk has the flag without it.
   may_count_ = true;

@@ -48,6 +48,9 @@ class JournalRecords {
   MutableBytes AddBlock(const std::string& table, const CommitMark& commit, TnxBlockNumber number,
                         TnxBlockSize size, Image image);
 
+  // Takes the memory for so many blocks at once, which have so many bytes in all.
+  void Reserve(size_t blocks, size_t bytes);
+
   [[nodiscard]] Bytes Content() const { return content_; }
   [[nodiscard]] Bytes LastRecord() const { return Content().subspan(last_); }
   void Clear() { content_.clear(); }
@@ -104,12 +107,9 @@ class Tnx1xJournalEngine {
   // Makes the names of all journals in its folder durable, which they must be before they are used.
   void SyncNames() const { system_.SyncFolder(FolderOf(file_name_)); }
 
-  // The steps of a commit, in this order; AddRecords as often as needed, KeepLength at will.
+  // The steps of a commit, in this order; AddRecords as often as needed.
   void PrepareJournal() { written_ = 0; }
   void AddRecords(std::span<const Bytes> records);
-  // Repeats the last record where a few more make the file as long as it was: a new length costs
-  // the disk as much as another sync.
-  void KeepLength(Bytes last_record);
   void SyncRecords();
   // Makes the journal count. After an exception, it may count or not.
   void FinalizeJournal();
@@ -156,6 +156,8 @@ class Tnx1xJournalEngine {
   static TnxJournalKind CurrentKind();
 
  private:
+  void KeepLength(std::vector<Bytes>& records, Bytes last_record) const;
+
   FileSystem& system_ = FileSystem::Instance();
   std::string file_name_;
   const TnxJournalKind kind_;

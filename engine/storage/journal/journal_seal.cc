@@ -1,6 +1,9 @@
 #include "engine/storage/journal/journal_seal.h"
 
 #include <xxhash.h>
+#ifdef __x86_64__
+#include <xxh_x86dispatch.h>  // makes it use the widest vectors that the processor has
+#endif
 
 #include <charconv>
 #include <memory>
