@@ -225,6 +225,26 @@ TEST_F(DurableCommitTest, ATableThatCannotBeSyncedHoldsNoOtherUp) {
   EXPECT_EQ(AfterPowerCut(1), 1u);
 }
 
+// The checkpoint meets a table that somebody has replaced, and then a disk that fails once.
+TEST_F(DurableCommitTest, AReplacedTableLeavesTheJournalsToTheOthers) {
+  Counter replaced(manager_, folder_, 0);
+  Counter other(manager_, folder_, 1);
+  std::vector<std::byte> backup;
+  for (uint32_t number = 1; number <= 2; ++number) {
+    backup = system_.Now().at(Counter::Path(0));
+    replaced.Set(number);
+    folder_.Settle(Counter::Path(0));
+  }
+  for (Counter* const counter : {&replaced, &other}) counter->Set(3);
+  system_.CopyOver(Counter::Path(0), backup);
+  system_.FailStep(system_.Steps());
+  EXPECT_EQ(CodeOf([&] { folder_.Settle(Counter::Path(1)); }), ErrorCode::kWriteFailure);
+  other.Set(4);
+  folder_.Settle(Counter::Path(1));
+  EXPECT_EQ(AfterPowerCut(0), 1u);
+  EXPECT_EQ(AfterPowerCut(1), 4u);
+}
+
 TEST_F(DurableCommitTest, ATableThatTheDiskFailedWaitsForRecovery) {
   auto failed = std::make_unique<Counter>(manager_, folder_, 0);
   auto neighbour = std::make_unique<Counter>(manager_, folder_, 1);

@@ -58,15 +58,15 @@ FileBlocks::~FileBlocks() {
 // What fails here is reported when the file is closed. There will be no further try, so journals
 // that still name the file are left to recovery.
 void FileBlocks::FinishWithDisk() noexcept {
-  const auto release = [this] {
-    if (disk_->Folder() != nullptr) disk_->Folder()->Shared().Release(disk_->Name());
+  const auto release = [this](bool last_try) {
+    if (disk_->Folder() != nullptr) disk_->Folder()->Shared().Release(disk_->Name(), last_try);
   };
   try {
     WriteOwedBlocks();
-    release();
+    release(/*last_try=*/false);
   } catch (...) {
     disk_->Refuse(CurrentFailure());
-    IgnoreFailure(release);
+    IgnoreFailure([&] { release(/*last_try=*/true); });
   }
 }
 

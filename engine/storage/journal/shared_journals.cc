@@ -221,10 +221,10 @@ bool SharedJournals::Names(const std::string& path) {
   });
 }
 
-void SharedJournals::Release(const std::string& path) {
+void SharedJournals::Release(const std::string& path, bool last_try) {
   if (!Names(path)) return;
   const std::lock_guard checkpoint(checkpoint_mutex_);
-  if (Names(path)) Checkpoint();
+  if (Names(path)) Checkpoint(last_try);
 }
 
 void SharedJournals::FlushFile() noexcept {
@@ -277,18 +277,23 @@ std::vector<SharedJournals::ChangedBlocks> SharedJournals::ChangesOf(const Group
 }
 
 // While the disk fails the journals go on counting, and the next checkpoint tries again. After the
-// last try, or for a file that refuses changes, they are left to recovery. Then all their files
-// refuse changes, so that every newer journal that names one of them stays too.
+// last try, or when no try can make a file whole, they are left to recovery. Then all their files
+// refuse changes, so that every newer journal that names one of them stays too. A file that refuses
+// changes because somebody has replaced it needs none of them, and holds nobody up.
 bool SharedJournals::MakeNeedless(const Groups& groups, bool last_try) {
   const std::vector<ChangedBlocks> changes = ChangesOf(groups);
-  const auto refuses = [](const ChangedBlocks& changed) { return changed.file->Refuses(); };
+  const JournalledFile* file = nullptr;
   try {
-    for (const ChangedBlocks& changed : changes) changed.file->MakeDurable(changed.numbers);
+    for (const ChangedBlocks& changed : changes) {
+      file = changed.file;
+      changed.file->MakeDurable(changed.numbers);
+    }
+    file = nullptr;
     bool renamed = true;
     for (const Groups& round : RoundsOfClearing(groups)) renamed = Clear(round) && renamed;
     return renamed;
   } catch (...) {
-    if (!last_try && std::ranges::none_of(changes, refuses)) throw;
+    if (!last_try && (file == nullptr || !file->Refuses())) throw;
     for (const auto& group : groups)
       if (group->journal->MayCount())
         abandoned_.Add(*group->journal, group->files, CurrentFailure());

@@ -58,9 +58,9 @@ class SharedJournals final : private TnxFlushRequest {
   };
 
   // Comes before everything that a redo must not undo: other writes to the table file, and its
-  // closing. Afterwards no journal names it, or the file refuses changes and its journals are
-  // abandoned. Throws while the disk fails, unless the file refuses changes already.
-  void Release(const std::string& path);
+  // closing. Afterwards no journal names it. Throws while the disk fails. The last try doesn't: it
+  // abandons the journals, and their files refuse changes.
+  void Release(const std::string& path, bool last_try = false);
 
  private:
   using Journal = std::unique_ptr<Tnx1xJournalEngine>;
