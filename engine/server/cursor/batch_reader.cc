@@ -31,9 +31,7 @@ ErrorCode BatchReader::Read(int32_t cutoff_size, int32_t max_records) {
   const size_t plain_entry = kLengthSize + cursor_.RecordLength();
   ErrorCode ended = ErrorCode::kSuccess;
   while (!IsError(ended) && Size() < cutoff && count_ < most) {
-    // The first entry is read singly. It brings the cursor onto a record, from which a walk can go
-    // on.
-    if (count_ > 0 && IsPlain()) {
+    if (IsPlain()) {
       const size_t fitting = (cutoff - Size() + plain_entry - 1) / plain_entry;
       ended = AddPlainEntries(static_cast<uint32_t>(std::min<size_t>(fitting, most - count_)));
     } else {
@@ -106,7 +104,9 @@ void BatchReader::AddBlob(size_t record, const FieldSlot& field) {
 }
 
 bool BatchReader::IsPlain() const {
-  return &cursor_ == &table_cursor_ && bookmark_size_ == 0 && blob_fields_.empty() &&
+  const TnxBaseIndexPath& from = table_cursor_.IndexPath();
+  const bool can_walk = !from.IsOnCrack() && !(forward_ ? from.IsEof() : from.IsBof());
+  return can_walk && &cursor_ == &table_cursor_ && bookmark_size_ == 0 && blob_fields_.empty() &&
          !table_cursor_.HasFilters() && !cursor_.ExtendersWant(TnxEngineAction::eaRecordGet);
 }
 

@@ -29,7 +29,8 @@ class BatchReader {
   size_t Grow(size_t size);
   ErrorCode AddEntry();
   void AddBlob(size_t record, const FieldSlot& field);
-  // True if the batch gets nothing but plain records, and no filter or extender has to be asked.
+  // True if the batch gets nothing but plain records, no filter or extender has to be asked, and a
+  // walk can begin where the cursor stands.
   [[nodiscard]] bool IsPlain() const;
   ErrorCode AddPlainEntries(uint32_t count);
 

@@ -170,6 +170,19 @@ TEST_F(Changing, ADeleteByNumberTellsAGoneRecordFromARefusal) {
   EXPECT_EQ(notes.All(), Numbers({1, 3, 4, 5, 6}));
 }
 
+TEST_F(Changing, TheLastRecordOfABatchCountsAsSeen) {
+  Client other(*Connect(), "Notes");
+  for (const int32_t last : {1, 3}) {
+    TnxMemoryStream batch;
+    ASSERT_EQ(notes->SetToBegin(), kSuccess);
+    ASSERT_EQ(notes->RecordGetBatch(INT32_MAX, {}, batch, last, true), kSuccess);
+    ASSERT_EQ(other.Find(last), kSuccess);
+    ASSERT_EQ(other->RecordDelete({}), kSuccess);
+    ASSERT_EQ(other.New(last).Insert(), kSuccess);
+    EXPECT_EQ(notes->RecordDelete({}), kRecordChangedByOther);
+  }
+}
+
 TEST_F(Changing, ABatchIsInsertedWholeOrNotAtAll) {
   TnxMemoryStream refused = Batch({7, 8, 1, 9});
   EXPECT_EQ(notes->RecordInsertBatch(refused), kKeyViolation);

@@ -210,7 +210,7 @@ TEST_F(Reading, ACancelIsNoTimeOutOfTheFilter) {
 }
 
 TEST_F(Reading, ABatchThatRunsOutOfTimeIsContinuedByTheNext) {
-  for (const auto& [index, fourth] : {std::pair(0, 4), std::pair(-1, 3)}) {
+  for (const auto& [index, third] : {std::pair(0, 3), std::pair(-1, 6)}) {
     ASSERT_EQ(notes->SwitchToIndex("", index, false), kSuccess);
     ASSERT_EQ(notes.Next(), kSuccess);
     TnxMemoryStream batch;
@@ -219,9 +219,9 @@ TEST_F(Reading, ABatchThatRunsOutOfTimeIsContinuedByTheNext) {
     EXPECT_EQ(BatchReader(notes.Inside(), {}, true, batch).Read(INT32_MAX, 0), kSuccess);
     ExchangeThreadCancelFlag(nullptr);
     EXPECT_EQ(Load<ErrorCode>(batch.Memory()), kTimeout);
-    ASSERT_EQ(Load<uint32_t>(batch.Memory(), record_batch::kCount), 2U);
+    ASSERT_EQ(Load<uint32_t>(batch.Memory(), record_batch::kCount), 1U);
     ASSERT_EQ(notes.Next(), kSuccess);
-    EXPECT_EQ(notes.Get(), fourth);
+    EXPECT_EQ(notes.Get(), third);
   }
 }
 

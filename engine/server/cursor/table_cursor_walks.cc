@@ -53,6 +53,7 @@ bool TnxServerTableCursor::stcWalkOn(bool forward, RecordBatchTaker take) {
   const auto note_last = [&](RecordBatch& batch) {
     const bool goes_on = take(batch);
     last = batch.Refs().back();
+    seen_ = {last, read_at_};
     std::memcpy(Scratch(), batch.Records().back(), RecordLength());
     return goes_on;
   };
