@@ -47,7 +47,8 @@ class Combinations {
   // Called behind the partners of each outer row. If there were none, an outer join adds the null
   // row of its single inner table.
   bool EndRow(RowNumber outer_row) {
-    const bool wants_more = matched_ || !keeps_unmatched_ || AddUnmatched(outer_row);
+    if (!keeps_unmatched_) return true;
+    const bool wants_more = matched_ || AddUnmatched(outer_row);
     matched_ = false;
     return wants_more;
   }
