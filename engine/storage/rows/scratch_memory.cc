@@ -90,7 +90,7 @@ void ScratchMemory::Clear() noexcept {
       std::memset(pages_.front().At(0), 0, kPageSize);
     return;
   }
-  ReleaseStored();
+  FreePages();
   in_memory_ = std::vector<uint32_t>();
   next_to_go_ = 0;
   share_.Release();
@@ -128,8 +128,8 @@ void ScratchMemory::Store(Page& page) {
   page.bytes.reset();
 }
 
-// All pages go, wherever they are stored.
-void ScratchMemory::ReleaseStored() noexcept {
+// Frees them in memory and in the temporary storage.
+void ScratchMemory::FreePages() noexcept {
   for (const Page& page : pages_) {
     if (page.stored) Cache().TempStorage().ReleaseBlock(page.block, kSizeOfPage);
   }

@@ -26,7 +26,7 @@ class ScratchMemory {
   static constexpr size_t kPageSize = 4096;
 
   explicit ScratchMemory(BlockCache& cache) : share_(cache) {}
-  ~ScratchMemory() { ReleaseStored(); }
+  ~ScratchMemory() { FreePages(); }
 
   [[nodiscard]] BlockCache& Cache() const { return share_.Cache(); }
 
@@ -64,7 +64,7 @@ class ScratchMemory {
   }
   void Fetch(size_t number);
   void Store(Page& page);
-  void ReleaseStored() noexcept;
+  void FreePages() noexcept;
 
   MemoryShare share_;
   std::vector<Page> pages_;
