@@ -340,8 +340,9 @@ void TnxSqlRowBuilder::Plan::RunStandardJoin(PlanRun& run, const RowRequest& req
   run.any_order = request.any_order && optimize_ && request.order.empty() && !request.limit;
   run.first_only = in_order && request.skip == 0 && request.limit == 1 && !outer_;
   const bool wants_page = in_order && request.limit && !run.first_only && !outer_;
-  if (wants_page && standard_->GivesRowsAsRead()) run.page = &acceptor.Page();
-  run.only_read = request.only_read && !run.reads_elsewhere && standard_->ReadsOneRange();
+  const TnxSqlRowRange* const range = standard_->OnlyRange();
+  if (wants_page && range && range->GivesRowsAsRead()) run.page = &acceptor.Page();
+  run.only_read = request.only_read && !run.reads_elsewhere && range && range->ReadsOneRange();
   if (full_text_ == nullptr) {
     if (acceptor.Begin(in_order)) standard_->Run(run, sink);
   } else if (acceptor.Begin(request.order.empty())) {

@@ -149,10 +149,10 @@ bool BoundSelect::Write(TnxSqlContext& context, Way way, const Top& top) {
       WriteKeyGroups(context, top);
       return false;
     case Way::kRowCount:
-      WriteRowCount();
+      WriteOnlyValue(select_.OnlyTable()->GetRecordCount());
       return false;
     case Way::kKeyCount:
-      WriteKeyCount();
+      WriteOnlyValue(CountKeys());
       return false;
   }
   return false;
@@ -307,16 +307,14 @@ void BoundSelect::WriteKeyGroups(TnxSqlContext& context, const Top& top) {
   });
 }
 
-void BoundSelect::WriteRowCount() { WriteOnlyValue(select_.OnlyTable()->GetRecordCount()); }
-
-void BoundSelect::WriteKeyCount() {
+int64_t BoundSelect::CountKeys() {
   int64_t values = 0;
   const auto count = [&](uint64_t /*rows*/) {
     values += counted_->HasNull() ? 0 : 1;
     return true;
   };
   counted_->ForEach(Direction::kForward, KeyGroups::Rows::kPassedOver, count);
-  WriteOnlyValue(values);
+  return values;
 }
 
 void BoundSelect::WriteOnlyValue(int64_t value) {

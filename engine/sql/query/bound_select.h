@@ -83,8 +83,7 @@ class BoundSelect {
   bool WriteFirstRows(TnxSqlContext& context, RowRequest request);
   void WriteDistinctRows(TnxSqlContext& context, const Top& top);
   void WriteKeyGroups(TnxSqlContext& context, const Top& top);
-  void WriteRowCount();
-  void WriteKeyCount();
+  int64_t CountKeys();
   void WriteOnlyValue(int64_t value);
   [[nodiscard]] bool WarnsOfSorting(Way way) const;
   void SortAndCut(TnxSqlContext& context, Way way, const Top& top, bool in_order);

@@ -141,14 +141,9 @@ void StandardJoin::Run(PlanRun& run, RowSink sink) {
     run.log.LogVerbose("Output already sorted correctly");
 }
 
-bool StandardJoin::ReadsOneRange() const {
-  return expression_.tables.size() == 1 && loops_.size() == 1 &&
-         loops_.front().Outermost().ReadsOneRange();
-}
-
-bool StandardJoin::GivesRowsAsRead() const {
-  return expression_.tables.size() == 1 && loops_.size() == 1 &&
-         loops_.front().Outermost().GivesRowsAsRead();
+const TnxSqlRowRange* StandardJoin::OnlyRange() const {
+  const bool alone = expression_.tables.size() == 1 && loops_.size() == 1;
+  return alone ? &loops_.front().Outermost() : nullptr;
 }
 
 void StandardJoin::RunTerms(PlanRun& run, RowSink sink) {

@@ -22,11 +22,9 @@ class StandardJoin {
   // there is one.
   bool ChooseOrder(PlanRun& run, const RowRequest& request);
   void Run(PlanRun& run, RowSink sink);
-  // True if Run will read one range of one table, and nothing else.
-  [[nodiscard]] bool ReadsOneRange() const;
-  // True if Run will pass on the rows of one table as they are read, apart from those that fail the
-  // condition.
-  [[nodiscard]] bool GivesRowsAsRead() const;
+  // The range if Run scans a single one, and its rows go to the sink as far as they pass the
+  // condition. Null if there are several tables or terms.
+  [[nodiscard]] const TnxSqlRowRange* OnlyRange() const;
 
  private:
   std::optional<IndexOrder> FindOrder(StatementLog& log, const RowRequest& request,
