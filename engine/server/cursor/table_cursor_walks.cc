@@ -54,7 +54,9 @@ bool TnxServerTableCursor::stcWalkOn(bool forward, RecordBatchTaker take) {
     const bool goes_on = take(batch);
     last = batch.Refs().back();
     seen_ = {last, read_at_};
-    std::memcpy(Scratch(), batch.Records().back(), RecordLength());
+    // The path's key is made from it after a failure.
+    if (path.IndexEngine() != nullptr)
+      std::memcpy(Scratch(), batch.Records().back(), RecordLength());
     return goes_on;
   };
   try {
