@@ -73,7 +73,7 @@ class ChoiceTrim {
   void Apply(Values& values, RowSet rows) const {
     if (!trims_) return;
     Values trimmed;
-    trimmed.BeginVariants();
+    trimmed.BeginVariants(rows);
     for (const RowNumber row : rows) trimmed.SetVariant(row, Of(values.At(row)));
     values.variants = std::move(trimmed.variants);
     values.form = ValueForm::kVariant;

@@ -138,7 +138,7 @@ void TnxSqlExprNode::Evaluate(TnxSqlContext& context, const RowBatch& batch, Row
 
 void TnxSqlExprNode::ComputeValues(TnxSqlContext& context, const RowBatch& batch, RowSet rows,
                                    Values& values) {
-  values.BeginVariants();
+  values.BeginVariants(rows);
   for (const RowNumber row : rows) {
     StandOn(context, batch, row);
     values.SetVariant(row, ComputeValue(context));

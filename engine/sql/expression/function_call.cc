@@ -188,7 +188,7 @@ void FunctionCall::Evaluate(TnxSqlContext& context, const RowBatch& batch, RowSe
   std::array<Values, TnxSqlBuiltinFunc::kMostArguments> given;
   for (size_t i = 0; i < arguments_.size(); ++i)
     name_.arguments[i].Evaluate(context, batch, rows, given[i]);
-  values.BeginVariants();
+  values.BeginVariants(rows);
   for (const RowNumber row : rows) {
     for (size_t i = 0; i < arguments_.size(); ++i) SetArgument(i, given[i].At(row));
     values.SetVariant(row, builtin_->Evaluate(context, arguments_, order_));

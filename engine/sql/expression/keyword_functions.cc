@@ -102,7 +102,7 @@ void TnxSqlsfSubString::ComputeValues(TnxSqlContext& context, const RowBatch& ba
   RowList room;
   const RowSet present = texts.NotNull(rows, room);
   const std::optional<Part> part = present.empty() ? std::nullopt : WantedPart(context);
-  values.BeginVariants();
+  values.BeginVariants(rows);
   for (const RowNumber row : rows) {
     values.SetVariant(row, part && !texts.null[row]
                                ? CutOut(texts.At(row), part->start, part->length)

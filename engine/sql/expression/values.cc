@@ -146,7 +146,7 @@ bool IsIntegerOperation(Arithmetic operation, const Values& left, const Values& 
 // Puts `change` of each value in its place.
 template <typename Change>
 void EachVariant(Values& values, RowSet rows, Change change) {
-  if (!values.variants) values.variants = std::make_unique<Variant[]>(kMostRows);
+  values.MakeRoom(rows);
   for (const RowNumber row : rows) values.variants[row] = change(values.At(row), row);
   values.form = ValueForm::kVariant;
 }
@@ -184,7 +184,7 @@ void Values::Fill(RowSet rows, const Variant& value) {
   any_null = value.IsEmptyOrNull();
   form = any_null ? ValueForm::kInt64 : FormOf(value);
   if (form == ValueForm::kVariant) {
-    BeginVariants();
+    BeginVariants(rows);
     for (const RowNumber row : rows) SetVariant(row, value);
     return;
   }
@@ -235,11 +235,11 @@ void Values::Merge(RowSet rows, const Values& part, RowSet some) {
   if (!alike && std::ranges::all_of(rows, [&](RowNumber row) { return null[row]; })) {
     form = part.form;
     shape = part.shape;
-    if (form == ValueForm::kVariant && !variants) variants = std::make_unique<Variant[]>(kMostRows);
   } else if (!alike && form != ValueForm::kVariant) {
     EachVariant(*this, rows, [](Variant value, RowNumber) { return value; });
   }
   if (form == ValueForm::kVariant) {
+    MakeRoom(some);
     for (const RowNumber row : some) variants[row] = part.At(row);
   } else {
     for (const RowNumber row : some) cells[row] = part.cells[row];
@@ -247,8 +247,8 @@ void Values::Merge(RowSet rows, const Values& part, RowSet some) {
   for (const RowNumber row : some) null[row] = false;
 }
 
-void Values::BeginVariants() {
-  if (!variants) variants = std::make_unique<Variant[]>(kMostRows);
+void Values::BeginVariants(RowSet rows) {
+  MakeRoom(rows);
   form = ValueForm::kVariant;
   any_null = false;
 }

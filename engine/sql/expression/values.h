@@ -3,7 +3,7 @@
 #include <array>
 #include <cstddef>
 #include <cstdint>
-#include <memory>
+#include <vector>
 
 #include "engine/base/value/native_value.h"
 #include "engine/base/value/variant.h"
@@ -52,8 +52,8 @@ class Values {
   // Takes the values of the rows `some` from `part`, where none of them is NULL. Doesn't change
   // `any_null`.
   void Merge(RowSet rows, const Values& part, RowSet some);
-  // Begins to set the values singly with SetVariant.
-  void BeginVariants();
+  // Begins to set the values of these rows singly with SetVariant.
+  void BeginVariants(RowSet rows);
   void SetVariant(RowNumber row, Variant value) {
     null[row] = value.IsEmptyOrNull();
     any_null |= null[row];
@@ -61,13 +61,17 @@ class Values {
   }
   // Numbers that are all of one kind take the form of that kind, for whoever goes on with them.
   void EndVariants(RowSet rows);
+  // Makes `variants` long enough for these rows. A small batch needs few.
+  void MakeRoom(RowSet rows) {
+    if (!rows.empty() && variants.size() <= rows.back()) variants.resize(rows.back() + size_t{1});
+  }
 
   ValueForm form = ValueForm::kVariant;
   bool any_null = false;  // false spares the look at `null`, which is right all the same
   std::array<bool, kMostRows> null;
   std::array<Cell, kMostRows> cells;
   FieldShape shape;
-  std::unique_ptr<Variant[]> variants;
+  std::vector<Variant> variants;
 };
 
 enum class Arithmetic : uint8_t { kAdd, kSubtract, kMultiply, kDivide, kDivideReal };

@@ -86,7 +86,7 @@ TEST(AggregateCounters, KeepGroupsApartOverBatchesOfAnyForm) {
   integers.cells[1].integer = -4;
   integers.cells[2].integer = 2;
   Values variants;
-  variants.BeginVariants();
+  variants.BeginVariants(FirstRows(3));
   for (RowNumber row = 0; const int32_t number : {-3, 6, -4})
     variants.SetVariant(row++, Variant(number));
 
@@ -112,7 +112,7 @@ TEST(AggregateCounters, KeepGroupsApartOverBatchesOfAnyForm) {
 
 TEST(AggregateCounters, ListsKeepWholeLineBreaksAndSortWhatIsDistinct) {
   Values texts;
-  texts.BeginVariants();
+  texts.BeginVariants(FirstRows(4));
   for (RowNumber row = 0; const char16_t* text : {u"b\r\nx\ny ", u"\tA", u"a,", u"a"})
     texts.SetVariant(row++, Variant(text));
   TnxBufferManager manager(testing::TempDir());

@@ -221,7 +221,7 @@ void Grouping::AccumulateSorted(const RowBatch& batch, RowSet rows) {
   for (TnxSqlAggregate* aggregate : aggregates_) {
     const TnxSqlFieldProxy* argument = aggregate->argument ? next_argument++ : nullptr;
     if (argument != nullptr && argument->IsBlob()) {
-      values_.BeginVariants();
+      values_.BeginVariants(rows);
       for (const RowNumber row : rows) values_.SetVariant(row, argument->GetValueIn(records[row]));
     } else if (argument != nullptr) {
       values_.Read(rows, argument->Slot(), records);

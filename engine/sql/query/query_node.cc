@@ -100,6 +100,13 @@ bool QueryNode::IsRepeatable(TnxSqlContext& context) {
   return *(repeatable_ = repeatable);
 }
 
+bool QueryNode::IsSameForAll(TnxSqlContext& context, const RowBatch& batch) {
+  return IsRepeatable(context) &&
+         std::ranges::none_of(outer_columns_, [&](const TnxSqlFieldProxy* column) {
+           return batch.RecordsOf(column->Table()) != nullptr;
+         });
+}
+
 std::vector<TnxSqlTableProxy*> QueryNode::OuterTables() const {
   std::vector<TnxSqlTableProxy*> tables;
   for (const TnxSqlFieldProxy* column : outer_columns_) {

@@ -75,6 +75,9 @@ class QueryNode : public TnxSqlRootNode {
   bool Simplify(TnxSqlContext& context) final;
   void ClearBinding() final;
   [[nodiscard]] bool IsStandAloneQuery() const override;
+  // True if the rows are the same for each row of the batch, since the query names no column of the
+  // batch's tables.
+  bool IsSameForAll(TnxSqlContext& context, const RowBatch& batch);
   [[nodiscard]] bool InvalidatesBindings() const override;
   [[nodiscard]] DataAccess OwnDataAccess() const override { return DataAccess::kReads; }
 

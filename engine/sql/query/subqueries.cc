@@ -40,6 +40,16 @@ const TnxLocaleDescriptor* TnxSqlFacSub::GetLocale(TnxSqlContext& context) {
   return select->GetResultLocale(context);
 }
 
+// The inner SELECT here has one value for all pupils of a town, which come in one batch:
+//
+//   SELECT ... FROM towns t WHERE EXISTS (SELECT * FROM pupils p WHERE p.town = t.id AND
+//     p.mark > (SELECT AVG(x.mark) FROM pupils x WHERE x.town = t.id))
+void TnxSqlFacSub::ComputeValues(TnxSqlContext& context, const RowBatch& batch, RowSet rows,
+                                 Values& values) {
+  if (select->IsSameForAll(context, batch)) return values.Fill(rows, ComputeValue(context));
+  TnxSqlFac::ComputeValues(context, batch, rows, values);
+}
+
 TnxFieldType TnxSqlFacSub::DetermineType(TnxSqlContext& context) {
   return WithSign(FirstColumn(context, *select).GetType());
 }

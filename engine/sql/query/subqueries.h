@@ -41,6 +41,8 @@ class TnxSqlFacSub final : public TnxSqlFac {
   Variant ComputeValue(TnxSqlContext& context) override {
     return WithSign(select->GetScalarValue(context));
   }
+  void ComputeValues(TnxSqlContext& context, const RowBatch& batch, RowSet rows,
+                     Values& values) override;
   Steadiness DetermineSteadiness(TnxSqlContext& context) override {
     return IsCorrelated(context) ? Steadiness::kRow : Steadiness::kRun;
   }
