@@ -190,7 +190,7 @@ void InnerLoop::Begin(PlanRun& run) {
 void InnerLoop::Forget() {
   kept_ = nullptr;
   rows_.Forget();
-  spent_ = 0;
+  spent_ = found_ = partners_ = 0;
   rows_to_keep_.reset();
 }
 
@@ -315,7 +315,10 @@ bool InnerLoop::IsChangeCheaper(PlanRun& run, double cost_of_row, size_t coming)
   if (!IsWorthAsking(spent_ + static_cast<double>(coming) * kCostOfSearch)) return false;
   const double rows = RowsToKeep(run);
   const double cost_of_visit = planned_ == Way::kReadOrKeep ? kCostOfSearch : EndsSoon() ? 1 : rows;
-  return IsFarCheaper(rows * (1 + cost_of_row),
+  // For "b.x = a.x AND b.day > 295", only the rows of the last days are kept. The searches have met
+  // about the same share of them.
+  const double share = own_filter_.PassesAll() ? 1 : (partners_ + 1) / (found_ + 1);
+  return IsFarCheaper(rows * (1 + share * cost_of_row),
                       spent_ + static_cast<double>(coming) * cost_of_visit);
 }
 
@@ -400,6 +403,7 @@ bool InnerLoop::ScanPartners(PlanRun& run, RowSink take) {
   spent_ += kCostOfSearch;
   if (way_ == Way::kKeepRepeated && RepeatsQueryOfIn()) spent_ += RowsToKeep(run);
   const auto take_partners = [&](const RowBatch& batch, RowSet partners) {
+    partners_ += static_cast<double>(partners.size());
     // A hash would find these rows too. What speaks for keeping the table are the others, which an
     // index on (x) finds for "b.x = a.x AND b.y = a.y".
     if (searches) spent_ -= static_cast<double>(partners.size()) * kCostOfFoundRow;
@@ -410,6 +414,7 @@ bool InnerLoop::ScanPartners(PlanRun& run, RowSink take) {
     return rest_.Pass(run, batch, rows, take_partners);
   };
   const auto filter_read = [&](const RowBatch& batch, RowSet rows, bool exact) {
+    found_ += static_cast<double>(rows.size());
     spent_ += static_cast<double>(rows.size()) * (searches ? kCostOfFoundRow : 1);
     return (exact ? undecided_ : filter_).Pass(run, batch, rows, take_partners);
   };

@@ -140,7 +140,9 @@ class InnerLoop {
   ChangeWatch watch_;
   std::optional<IndexOrder> order_;  // of the range, when the rows were kept
   Way way_ = Way::kReadEachTime;     // at the present point
-  double spent_ = 0;  // what it has cost to find partners, apart from those that were found
+  double spent_ = 0;     // what it has cost to find partners, apart from those that were found
+  double found_ = 0;     // rows that were read for that
+  double partners_ = 0;  // those of them that passed
   std::optional<double> rows_to_keep_;  // once it was asked
   RowsOfStatement rows_;
   BufferedRows* kept_ = nullptr;  // the kept rows, which rows_ owns; or null
