@@ -31,6 +31,13 @@ Lease ClientPool::Take() {
   return lease;
 }
 
+void ClientPool::DropEnded() {
+  const std::lock_guard lock(mutex_);
+  std::erase_if(idle_, [this](const std::shared_ptr<TnxBaseConnection>& connection) {
+    return connection->channel.HasHungUp() && std::erase(connections_, connection) > 0;
+  });
+}
+
 std::shared_ptr<TnxBaseConnection> ClientPool::TakeIdle() {
   const std::lock_guard lock(mutex_);
   if (!open_ || failed_) throw EnxTransportException(transport_, ErrorCode::kCommunicationLost);

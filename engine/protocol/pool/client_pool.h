@@ -28,6 +28,9 @@ class ClientPool final : public ConnectionOwner {
   // never been reached, else kCommunicationLost. A pool that can't connect has failed: until it is
   // opened again it doesn't try.
   Lease Take();
+  // Forgets the free connections that the server or the network has ended, so that Take gives a
+  // living one. Asks the system about each of them.
+  void DropEnded();
   // Shuts all connections down, those in use too, and makes no more.
   void Shutdown();
   // Waits until nobody uses a connection any more, and forgets the server.

@@ -275,6 +275,9 @@ void TnxBasePooledTransport::SessionClosed(Handle remote_transport, TnxSessionID
   if (Mode() == nxtmSend) {
     client_pool_.RemoveSession(session);
     if (!client_pool_.Usable()) return;
+    // Nobody answers, so a message over an ended connection would be lost without a sign. The
+    // server would keep the session with its locks as long as this client has others.
+    client_pool_.DropEnded();
   }
   IgnoreFailure([&] {
     Route route(*this,

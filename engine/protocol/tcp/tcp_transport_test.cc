@@ -413,6 +413,47 @@ TEST(TcpTransportClient, TrustsNoWrongAnswer) {
   }
 }
 
+// The message has no answer, and a server keeps a session as long as the client has others.
+TEST(TcpTransportClient, ClosesASessionAfterItsConnectionWasCut) {
+  using enum TnxMessageKind;
+  Socket listener = ListenTcp({Ipv4Address::kLoopback, 0}, "test");
+  // Accepts a connection, and cuts it after a message of this kind. Gives the session of that.
+  const auto serve_until = [&](TnxMessageKind last) {
+    return std::async(std::launch::async, [&listener, last]() -> TnxSessionID {
+      std::optional<Socket> socket = listener.Accept("test");
+      if (!socket) return 0;
+      MessageChannel channel(std::move(*socket), Framing::kStream);
+      TnxMessageHeader header;
+      Bytes body;
+      while (channel.Receive(header, body)) {
+        const TnxMessageKind kind = header.Kind;
+        if (kind == mkSessionClose) return header.SessionID;
+        header.ClientTransportID = 5;
+        header.Kind = kind == mkSessionOpen ? mkSessionOpenReply : mkConnectReply;
+        channel.Send(header, hex::Read(kind == mkSessionOpen ? "070000007c790000"
+                                       : kind == mkConnect   ? "01020304"
+                                                             : ""));
+        if (kind == last) break;
+      }
+      return 0;
+    });
+  };
+  auto cut = serve_until(mkSessionOpen);
+  TnxWinsockTransport client;
+  client.SetServerNameRuntime("127.0.0.1");
+  client.SetPort(listener.LocalEndpoint().port);
+  client.SetHeartbeatInterval(0);
+  client.Open();
+  const TnxSessionID session = LogIn(client);
+  cut.wait();
+
+  auto closed = serve_until(mkSessionClose);
+  client.SessionClosed(0, session, 0);
+  client.Close();
+  listener.Shutdown();
+  EXPECT_EQ(closed.get(), session);
+}
+
 TEST_F(TcpTransport, StaysFailedWhenTheServerIsGone) {
   TnxWinsockTransport client;
   client.SetHeartbeatInterval(0);
