@@ -39,7 +39,7 @@ constexpr std::string_view kUsage =
     "Runs the SQL of the files, or of standard input, on the tables in FOLDER, or on those that\n"
     "a server offers under ALIAS. All that uses the variables of a DECLARE runs as one text, when\n"
     "the input has ended; it prints the rows of its last statement.\n"
-    "At a terminal an error or Ctrl-C ends only the statement, and long values are cut.\n"
+    "At a terminal an error ends the line, Ctrl-C the statement, and long values are cut.\n"
     "  --tsv            prints nothing but rows, with tabs between their values\n"
     "  --keep-going     goes on after an error, or behind the transaction that it has undone\n"
     "  --server SERVER  such as 192.168.1.5, or school@192.168.1.5:22000\n"
@@ -79,10 +79,20 @@ class Script {
     statements_.erase(statements_.begin(), end + 1);
     return line;
   }
+  // At a terminal, after an error: leaves out all that begins in the line that was typed last.
+  // Gives true if there is something.
+  bool LeaveOutLine() {
+    left_out_line_ = lines_;
+    return !statements_.empty() || splitter_.HasRest();
+  }
+  [[nodiscard]] bool LeavesOut(const Statement& statement) const {
+    return statement.line <= left_out_line_;
+  }
   // At a terminal, after Ctrl-C: forgets what was typed and hasn't run.
   void BeginAnew() {
     splitter_ = {};
     statements_.clear();
+    lines_ = left_out_line_ = 0;
   }
   // Why not all could be read; empty when it could.
   [[nodiscard]] const std::string& Problem() const { return problem_; }
@@ -115,6 +125,7 @@ class Script {
   nx::ScriptSplitter splitter_;
   std::deque<Statement> statements_;
   int lines_ = 0;
+  int left_out_line_ = 0;
   bool ended_ = false;
   std::string problem_;
 };
@@ -200,7 +211,7 @@ class Shell {
   }
 
   void RunOne(const nx::Connection& connection, Script& script, const Statement& statement) {
-    if (passes_over_) return PassOver(statement);
+    if (passes_over_ || script.LeavesOut(statement)) return PassOver(statement);
     try {
       Run(connection.Database(), statement.text);
       // Whoever reads a pipe may have seen enough.
@@ -222,7 +233,11 @@ class Shell {
       if (!GoesOn()) return;
       FollowTransaction(connection, statement, /*failed=*/true);
       // Who types isn't kept waiting for the end of a block.
-      if (typed_ || !nx::IsMistyped(statement.text)) return;
+      if (typed_) {
+        if (script.LeaveOutLine()) Fail("What was typed behind it doesn't run");
+        return;
+      }
+      if (!nx::IsMistyped(statement.text)) return;
       if (const int last = script.LeaveOutBlock(); last > 0) {
         passes_over_ = false;
         Fail(fmt::format("{}: nothing ran up to line {}, where that block ends", script.Name(),
@@ -262,9 +277,12 @@ class Shell {
     if (passes_over_) Fail("The transaction is undone. Nothing runs up to its COMMIT or ROLLBACK");
   }
 
+  // A statement of an undone transaction, or one that is left out and may begin a transaction.
   void PassOver(const Statement& statement) {
-    passes_over_ = statement.transaction != Transaction::kEnds;
-    if (!typed_) return;
+    const bool before = passes_over_;
+    passes_over_ = statement.transaction == Transaction::kBegins ||
+                   (before && statement.transaction != Transaction::kEnds);
+    if (!typed_ || (!before && !passes_over_)) return;
     fmt::print(stderr, "{}\n",
                passes_over_
                    ? "Nothing runs up to COMMIT or ROLLBACK, since the transaction is undone"

@@ -95,13 +95,13 @@ WRONG_USES = [
 TYPED = [
     ("SELEC 1;\nSELECT 41 + 1;\n", False, "\r\n      ^ can't stand here\r\n", " 42\r\n"),
     ("SELECT -1e300;\n", False, "\n-1e+300\r\n"),
-    ("BEGIN;\nSELECT 46;\n", False, " 46\r\n"),
+    ("BEGIN; SELECT 53; ROLLBACK; SELECT\n53;\nSELECT 46;\n", False, "START TRANSACTION", "behind it", " 46\r\n"),
     ("SELECT photo, note FROM long;\n", False, "(100 bytes)  \\x1B]0;title\\x07" + "x" * 63 + "…\r\n"),
     ("SELECT 51; SELECT 2,\n", False, " 51\r\n"),
     ("SELECT 43;\n", True, " 43\r\n"),
     ("SELECT 52; WHILE TRUE DO TRY SIGNAL 'x'; CATCH TRUE END; END WHILE;\n", False, " 52\r\n"),
     ("SELECT 44;\n", True, " 44\r\n"),
-    ("START TRANSACTION; DELETE FROM nowhere; SELECT 53; COMMIT; SELECT 45;\n", False, " 45\r\n"),
+    ("START TRANSACTION; DELETE FROM nowhere; SELECT 53; COMMIT;\nSELECT 45;\n", False, " 45\r\n"),
 ]
 
 

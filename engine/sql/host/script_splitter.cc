@@ -297,9 +297,9 @@ std::string ShowPlace(std::string_view message, std::string_view statement, size
   std::u16string before = visible(text.substr(begin, at - begin));
   if (before.size() > width / 2) before.replace(0, before.size() - width / 2 + 1, u"…");
   const std::u16string behind = visible(text.substr(at, text.find(u'\n', at) - at));
-  const std::string_view reason = message.find("Syntax error") == message.npos ? ""
-                                  : at_end                                     ? " can't end here"
-                                           : " can't stand here";
+  std::string_view reason = at_end ? " can't end here" : " can't stand here";
+  if (IsForeignBegin(statement)) reason = " a transaction begins with START TRANSACTION";
+  if (message.find("Syntax error") == message.npos) reason = "";
   return fmt::format("{}{}\n{}^{}", ToUtf8(before), ToUtf8(behind.substr(0, width - before.size())),
                      std::string(before.size(), ' '), reason);
 }

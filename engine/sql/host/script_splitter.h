@@ -35,6 +35,8 @@ class ScriptSplitter {
   std::vector<Statement> AddLine(std::string_view line);
   // What is left at the end of the input, unless that is only blanks and comments.
   std::vector<Statement> Finish();
+  // Whether there is something of which AddLine() and Finish() haven't given the statement yet.
+  [[nodiscard]] bool HasRest() const { return begun_ || !kept_.empty(); }
 
  private:
   size_t BehindGap(std::string_view line, size_t at);
