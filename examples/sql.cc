@@ -50,6 +50,10 @@ constexpr std::string_view kWelcome =
     "Type SQL. A \";\" ends a statement, Ctrl-C gives one up, and Ctrl-D ends the program.\n"
     "What follows a DECLARE runs at the end. SELECT TABLE_NAME FROM #TABLES; lists the tables.\n";
 
+constexpr std::string_view kCutLine =
+    "A terminal cuts long lines, and this one may have lost its end. So nothing runs until you\n"
+    "press Ctrl-C. Then type it in shorter lines, or write it to a file: nx_sql ... FILE\n";
+
 using Statement = nx::ScriptSplitter::Statement;
 using Transaction = nx::ScriptSplitter::Transaction;
 
@@ -61,9 +65,9 @@ class Script {
       : input_(input), name_(name), typed_(typed) {}
 
   [[nodiscard]] const std::string& Name() const { return name_; }
-  // None at the end, after an interruption, or when there is a problem.
+  // None at the end, after an interruption or a cut line, or when there is a problem.
   std::optional<Statement> Next() {
-    while (statements_.empty() && !ended_ && Interruption::Signal() == 0) ReadLine();
+    while (statements_.empty() && !ended_ && !cut_ && Interruption::Signal() == 0) ReadLine();
     if (statements_.empty()) return std::nullopt;
     Statement next = std::move(statements_.front());
     statements_.pop_front();
@@ -88,6 +92,15 @@ class Script {
   [[nodiscard]] bool LeavesOut(const Statement& statement) const {
     return statement.line <= left_out_line_;
   }
+  // True after a typed line of which the terminal may have cut off the end.
+  [[nodiscard]] bool IsCut() const { return cut_; }
+  // Without its end, nobody knows which of the next lines belong to the same statement. So all are
+  // passed over, up to Ctrl-C.
+  void PassOverLines() {
+    std::string line;
+    while (!ended_ && Interruption::WaitForLine()) ended_ = !std::getline(input_, line);
+    cut_ = false;
+  }
   // At a terminal, after Ctrl-C: forgets what was typed and hasn't run.
   void BeginAnew() {
     splitter_ = {};
@@ -98,11 +111,16 @@ class Script {
   [[nodiscard]] const std::string& Problem() const { return problem_; }
 
  private:
+  // The bytes of the longest line that a terminal hands over. It drops the rest without a word.
+  static constexpr size_t kTerminalLine = 4095;
+
   void ReadLine() {
     if (typed_ && !Interruption::WaitForLine()) return;
     std::string line;
     ++lines_;
     if (std::getline(input_, line)) {
+      cut_ = typed_ && line.size() >= kTerminalLine;
+      if (cut_) return;
       if (nx::AsciiPrefix(line) == line.size() || nx::ToUtf8(nx::ToUtf16(line)) == line)
         return Add(splitter_.AddLine(line));
       problem_ = fmt::format("{}, line {}: the text isn't in UTF-8", name_, lines_);
@@ -126,6 +144,7 @@ class Script {
   std::deque<Statement> statements_;
   int lines_ = 0;
   int left_out_line_ = 0;
+  bool cut_ = false;
   bool ended_ = false;
   std::string problem_;
 };
@@ -198,6 +217,9 @@ class Shell {
       const std::optional<Statement> statement = script.Next();
       if (statement) {
         RunOne(connection, script, *statement);
+      } else if (script.IsCut()) {
+        Fail(kCutLine);
+        script.PassOverLines();
       } else if (Interruption::Signal() == 0) {
         break;
       }

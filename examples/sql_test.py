@@ -134,6 +134,18 @@ def terminal_passes(folder):
     return True
 
 
+def after_a_cut_line(folder):
+    """The terminal drops the "+ x"."""
+    end, other = pty.openpty()
+    with subprocess.Popen([PROGRAM, "--tsv", folder], stdin=other, stdout=subprocess.PIPE,
+                          stderr=subprocess.PIPE) as program:
+        os.close(other)
+        os.write(end, b"SELECT 1" + b" " * 4100 + b"+ x\n;\nSELECT 2;\n\x04")
+        rows, errors = program.communicate(timeout=60)
+    os.close(end)
+    return program.returncode, rows.decode(), errors.decode()
+
+
 def start(*arguments, script):
     """Goes on when the first line of the output is there."""
     program = subprocess.Popen([PROGRAM, *arguments], stdin=subprocess.PIPE, stdout=subprocess.PIPE,
@@ -216,6 +228,7 @@ def main():
                 passed &= check("a full disk", run(folder, script=b"SELECT 1;", output=full), 1, "", "space")
     with tempfile.TemporaryDirectory() as folder:
         passed &= terminal_passes(folder)
+        passed &= check("a line that the terminal has cut", after_a_cut_line(folder), 1, "", "Ctrl-C")
         found = after_closed_pipe(folder)
         if found != (128 + signal.SIGPIPE, ""):
             passed = False
