@@ -57,6 +57,7 @@ Query Query::RunOnce(TnxAbstractDatabase& database, std::string_view text,
 
 void Query::Execute(const Parameters& parameters) {
   cursor_ = {};
+  row_ = nullptr;
   nxCheckErrorCode(statement_->Run(parameters.values_, open_mode_, answer_));
   TakeRows();
 }
@@ -84,6 +85,7 @@ void Query::TakeRows() {
 }
 
 bool Query::Next() {
+  row_ = nullptr;
   if (!HasRows()) return false;
   if (answer_.live) {
     // A cursor whose filter refuses many records returns kFilterTimeout now and then. The next call
@@ -133,6 +135,12 @@ Bytes Query::Take(size_t size) {
 }
 
 Variant Query::Value(size_t column) const {
+  if (row_ == nullptr) throw EnxBaseException(ErrorCode::kNoCurrentRecord);
+  if (column >= columns_.size()) {
+    throw EnxBaseException(
+        ErrorCode::kInvalidParameter,
+        fmt::format("There is no column {}: the result has {}", column, columns_.size()));
+  }
   const Column& wanted = columns_[column];
   return IsBlobType(wanted.type) ? cursor_->acGetFieldValue(row_, wanted.field)
                                  : wanted.slot.AsVariant(row_);

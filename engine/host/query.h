@@ -81,7 +81,7 @@ class Query {
   // Goes to the first row, and then to the next one. False behind the last one, and without a
   // result. Throws what has ended the reading too early, and then goes on behind the last row.
   [[nodiscard]] bool Next();
-  [[nodiscard]] Variant Value(size_t column) const;
+  [[nodiscard]] Variant Value(size_t column) const;  // throws without a current row
 
   // 0 where there are rows.
   [[nodiscard]] int32_t RowsAffected() const { return answer_.rows_affected; }

@@ -35,6 +35,18 @@ TEST_F(HostQueryTest, WithoutAResultThereIsNoNextRow) {
   EXPECT_FALSE(select.Next());
 }
 
+TEST_F(HostQueryTest, OnlyACurrentRowHasValuesAndOnlyInItsColumns) {
+  Query select(*database, "SELECT a FROM t WHERE a = 1");
+  EXPECT_THROW((void)select.Value(0), EnxBaseException);
+  select.Execute();
+  EXPECT_THROW((void)select.Value(0), EnxBaseException);
+  ASSERT_TRUE(select.Next());
+  EXPECT_EQ(select.Value(0), Variant(1));
+  EXPECT_THROW((void)select.Value(1), EnxBaseException);
+  EXPECT_FALSE(select.Next());
+  EXPECT_THROW((void)select.Value(0), EnxBaseException);
+}
+
 TEST_F(HostQueryTest, ItsColumnsAreThoseOfTheLastResult) {
   const auto names = [](const Query& query) {
     std::string all;
