@@ -161,6 +161,10 @@ TableDef TnxSqlCREATETABLE::DescribeStorage() const {
 void TnxSqlCREATETABLE::DescribeColumns(TnxSqlContext& context, TnxSqlFieldDefList& columns) const {
   for (const auto& element : elements) {
     TnxSqlColumnDef column = element->Describe(context);
+    if (columns.HasField(column.name)) {
+      throw EnxInternalSQLException(fmt::format("Column \"{}\" is defined more than once {}",
+                                                column.name, element->column->name.PositionText()));
+    }
     try {
       columns.AddField(std::move(column));
     } catch (const EnxBaseException& error) {
