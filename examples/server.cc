@@ -4,6 +4,7 @@
 #include <fmt/format.h>
 #include <sys/resource.h>
 
+#include <algorithm>
 #include <charconv>
 #include <csignal>
 #include <filesystem>
@@ -12,8 +13,10 @@
 #include <vector>
 
 #include "engine/base/process_settings.h"
+#include "engine/base/text.h"
 #include "engine/host/connection.h"
 #include "engine/host/query.h"
+#include "engine/host/result_printer.h"
 #include "engine/protocol/server/network_server.h"
 #include "engine/sql/host/embedded_engine.h"
 #include "engine/storage/disk/file_fault.h"
@@ -67,9 +70,19 @@ Options Read(const CommandLine& arguments) {
 
 class StandardError final : public nx::TnxBaseLog {
   void Write(std::string_view text, nx::Bytes, const nx::TnxLogInfo& info) override {
-    // Many lines about the circumstances follow the first one.
-    if (info.priority >= nx::TnxLogPriority::lpError)
-      fmt::print(stderr, "{}\n", text.substr(0, text.find_first_of("\r\n")));
+    if (info.priority < nx::TnxLogPriority::lpError) return;
+    const auto next_line = [&] {
+      constexpr std::string_view kEnds = "\r\n";
+      const std::string_view line = text.substr(0, text.find_first_of(kEnds));
+      text.remove_prefix(std::min(text.find_first_not_of(kEnds, line.size()), text.size()));
+      return line;
+    };
+    constexpr size_t kLongestQuery = 200;
+    // Many lines about the circumstances follow the first one. "Query that failed:" needs one more.
+    std::string shown(next_line());
+    if (shown.ends_with(':'))
+      shown.append(" ").append(nx::ToUtf8(nx::ToUtf16(next_line()).substr(0, kLongestQuery)));
+    fmt::print(stderr, "{}\n", nx::VisibleText(shown));
   }
 };
 
@@ -84,17 +97,19 @@ void RaiseDescriptorLimit() {
 // Opening a folder finishes what its journals hold after a crash. That mustn't wait for the first
 // client: a table that is put back from a backup before would get old blocks. Clients hear of a
 // folder that can't be opened, and may find it mended. But what another program has open can't be
-// served, so that is thrown.
-void FinishInterruptedWork(nx::EmbeddedEngine& engine) {
+// served. Returns false then.
+bool FinishInterruptedWork(nx::EmbeddedEngine& engine) {
   try {
     const nx::Connection folder(engine.Server(), kAlias, nx::Connection::kTimeout,
                                 nx::Connection::kAlias);
+    return true;
   } catch (const nx::EnxBaseException& error) {  // the log tells it
-    if (nx::FaultOf(error) == nx::FileFault::kInUse) throw;
+    return nx::FaultOf(error) != nx::FileFault::kInUse;
   }
 }
 
-void Serve(const Options& options) {
+// Returns the program's status.
+int Serve(const Options& options) {
   // Blocked in all threads, so that this one gets them.
   sigset_t end_signals;
   sigemptyset(&end_signals);
@@ -115,7 +130,7 @@ void Serve(const Options& options) {
     }
     nxCheckErrorCode(server.AliasHandler().Add(kAlias, options.folder, false));
   });
-  FinishInterruptedWork(engine);
+  if (!FinishInterruptedWork(engine)) return 1;
   const nx::NetworkServer network(engine.Server(), options.network);
   fmt::print("{} listens on {}:{}. Its key is in {}\n", options.network.name,
              options.network.address, network.Port(), options.key_file);
@@ -123,6 +138,7 @@ void Serve(const Options& options) {
 
   int signal = 0;
   sigwait(&end_signals, &signal);
+  return 0;
 }
 
 }  // namespace
@@ -132,8 +148,7 @@ int main(int argc, char** argv) {
   std::signal(SIGXFSZ, SIG_IGN);
   const Options options = Read({argc, argv, kUsage});
   try {
-    Serve(options);
-    return 0;
+    return Serve(options);
   } catch (const std::exception& error) {
     fmt::print(stderr, "{}\n", nx::PlainMessage(error));
     return 1;
