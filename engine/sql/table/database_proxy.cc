@@ -150,7 +150,9 @@ TnxSqlDatabaseProxy& TnxSqlDatabaseProxy::OpenSecondary(std::string_view name) {
                                             database_.Timeout());
   };
   if (open_by("Name") != ErrorCode::kSuccess) {
-    const ErrorCode code = open_by("Path");
+    // A relative path would mean another folder wherever the process is started.
+    const bool may_be_path = name.find_first_of("/\\#") == 0;
+    const ErrorCode code = may_be_path ? open_by("Path") : ErrorCode::kAliasDirectoryMissing;
     if (code == ErrorCode::kAliasDirectoryMissing)
       throw EnxBaseException(code,
                              fmt::format("{} (\"{}\")", kStandardMessageMark, BreakMarks(name)));
