@@ -166,6 +166,20 @@ TEST_F(OnRealDiskTest, WhenMemoryRunsOutTheCacheMakesDoWithLess) {
   EXPECT_EQ(ErrorOfSql(connection.Database(), kReadAll), "");
 }
 
+TEST_F(OnRealDiskTest, ADamagedTableTellsItAndKeepsOnlyMastersFromBeingDropped) {
+  Once("CREATE TABLE pupils (id INT); CREATE TABLE plain (a INT)");
+  Once("CREATE TABLE keyed (a INT UNIQUE)");
+  std::fstream(folder_ / "pupils.nx1", std::ios::in | std::ios::out) << "nothing";
+  EmbeddedEngine engine;
+  const Connection connection(engine.Server(), folder_ / "");
+  for (const auto& [text, error] : {std::pair{"SELECT * FROM pupils", "is not a VuzovIZ formatted"},
+                                    {"DROP TABLE IF EXISTS pupils", "is not a VuzovIZ formatted"},
+                                    {"DROP TABLE keyed", "pupils.nx1"}})
+    EXPECT_THAT(ErrorOfSql(connection.Database(), text), testing::HasSubstr(error)) << text;
+  EXPECT_EQ(RunSql(connection.Database(), "DROP TABLE plain; SELECT TABLE_NAME FROM #TABLES"),
+            "keyed; pupils");
+}
+
 TEST_F(OnRealDiskTest, ABackupThatTakesTheTablesPlaceWhileNobodyUsesItIsNoticed) {
   namespace fs = std::filesystem;
   const fs::path table = folder_ / "pupils.nx1";

@@ -75,11 +75,14 @@ struct TableRow {
 void TableRows(const SystemQuery& query, EachRow<TableRow> add) {
   ForEachTable(query, [&](const StoredTable& table) {
     TableRow row{table};
-    if (const auto opened = query.database.OpenTable(table.name, {.raise = false})) {
-      IgnoreFailure([&] {
+    try {
+      const auto opened = query.database.OpenTable(table.name, {.raise = false});
+      if (opened != nullptr) {
         row.stats = opened->Cursor().sbcGetStats();
         row.record_count = opened->GetRecordCount();
-      });
+      }
+    } catch (const EnxBaseException& error) {
+      if (StopsOperation(error)) throw;
     }
     add(row);
   });

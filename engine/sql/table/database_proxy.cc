@@ -93,6 +93,15 @@ bool HasSameColumns(const TnxBaseTableDescriptor& a, const TnxBaseTableDescripto
   return true;
 }
 
+// True if the file of a table is to blame: it is damaged, or the operating system refuses it.
+bool IsUnreadable(const EnxBaseException& error) {
+  using enum ErrorCode;
+  const ErrorCode code = error.Code();
+  return error.OSError() != 0 || code == kCannotOpenFile || code == kIncompatibleStream ||
+         (code >= kCorruptHeader && code <= kCorruptIndex) ||
+         (code >= kBlockNumberOutOfRange && code <= kIndexNumberOutOfRange);
+}
+
 void CheckNotReserved(std::string_view name) {
   if (IsDictionaryTableName(name))
     throw EnxBaseException(fmt::format("\"{}\" is a reserved table name", name));
@@ -208,15 +217,14 @@ std::unique_ptr<TnxSqlTableProxy> TnxSqlDatabaseProxy::OpenStoredTable(std::stri
     cursor = TnxServerTableCursor::OpenTable(database_, request, TimeLeft());
   } catch (const EnxBaseException& error) {
     if (StopsOperation(error)) throw;
-    // A failure of the operating system is always thrown. It doesn't tell whether there is such a
-    // table.
-    if (!options.raise && error.OSError() == 0) return nullptr;
-    // The operating system's message says more than the standard text of the code.
+    const bool is_unreadable = IsUnreadable(error);
+    if (!options.raise && !is_unreadable) return nullptr;
+    // What is wrong with a file says more than the standard text of the code.
     throw EnxBaseException(
         error.Code(),
-        fmt::format("Unable to open cursor on table \"{}\". Reason: {}", BreakMarks(name),
-                    error.OSError() == 0 ? std::string(kStandardMessageMark)
-                                         : BreakMarks(error.ErrorString())));
+        fmt::format(
+            "Unable to open cursor on table \"{}\". Reason: {}", BreakMarks(name),
+            is_unreadable ? BreakMarks(error.ErrorString()) : std::string(kStandardMessageMark)));
   }
   auto table = std::make_unique<TnxSqlTableProxy>(*this, std::move(cursor),
                                                   TnxSqlTableProxy::Kind::kStored, name);

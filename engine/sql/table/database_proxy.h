@@ -45,7 +45,7 @@ struct OpenOptions {
   OpenKind kind = OpenKind::kRead;
   std::string_view alias = {};
   std::string_view password = {};
-  bool raise = true;  // when a table exists but can't be opened
+  bool raise = true;  // when the table is in use. A file that can't be read always throws
   bool kept = true;   // among the StatementTables of the running statement
 };
 

@@ -22,6 +22,21 @@ bool AnyCheck(const TnxBaseTableDescriptor& table, FunctionRef<bool(TnxSqlNode&)
   });
 }
 
+// Whether a foreign key may refer to the table.
+bool HasUniqueKey(const TnxSqlDatabaseProxy& database, std::string_view table) {
+  if (!database.TableExists(table)) return false;  // a view
+  TnxDataDictionary dictionary;
+  database.Database().sdTableGetDictionary(table, {}, dictionary);
+  const TnxMainIndicesDescriptor* indices = dictionary.IndicesDescriptor();
+  for (int32_t i = 0; indices != nullptr && i < indices->IndexCount(); ++i) {
+    const TnxIndexDescriptor& index = indices->IndexDescriptor(i);
+    // That by the numbers of the records has no segments.
+    if (index.idDups != TnxIndexDups::idAll && !IndexInfo::Of(index).segments.empty()) return true;
+  }
+  return false;
+}
+
+// Throws if a table can't be read, since its foreign keys may refer to this one.
 std::string FindOtherTable(TnxSqlDatabaseProxy& database, std::string_view table,
                            FunctionRef<bool(const TnxDataDictionary&)> test) {
   for (const std::string& name : database.TableNames()) {
@@ -30,8 +45,9 @@ std::string FindOtherTable(TnxSqlDatabaseProxy& database, std::string_view table
     try {
       database.Database().sdTableGetDictionary(name, {}, dictionary);
     } catch (const EnxBaseException& error) {
-      if (error.Code() != ErrorCode::kTableDoesNotExist) throw;
-      continue;  // it has ended since it was listed
+      const bool has_ended = error.Code() == ErrorCode::kTableDoesNotExist;  // since it was listed
+      if (!has_ended && (StopsOperation(error) || HasUniqueKey(database, table))) throw;
+      continue;
     }
     if (test(dictionary)) return name;
   }
