@@ -109,35 +109,36 @@ double JoinCosts::CostOfTesting(const Table& table, const Tables& outer) const {
          }));
 }
 
-bool JoinCosts::SearchesBeatHashing(size_t outer, std::optional<uint64_t> wanted) {
-  Table& first = tables_[outer];
-  Table& second = tables_[1 - outer];
-  // A hash join reads the whole smaller table before its first combination.
-  const auto cost_of_hashing = [](double one, double other, double needed) {
+bool JoinCosts::SearchesBeatHashing(size_t outer_place, std::optional<uint64_t> wanted) {
+  Table& outer = tables_[outer_place];
+  Table& inner = tables_[1 - outer_place];
+  // Either way may end when it has the share of the combinations that is wanted. But a hash join
+  // reads the whole smaller table before its first combination.
+  const auto cost_of_hashing = [](double one, double other, double share) {
     const auto [smaller, larger] = std::minmax(one, other);
-    return kCostOfHashJoin + kCostOfKeptRow * smaller + needed * larger;
+    return kCostOfHashJoin + kCostOfKeptRow * smaller + share * larger;
   };
-  if (!IsFarCheaper(kCostOfSample, cost_of_hashing(first.rows, second.rows, 1))) return false;
-  const double reading = CostOfReading(first);
-  const auto beats = [&, other = CostOfReading(second)](double searching, double needed) {
-    return IsFarCheaper(needed * searching, cost_of_hashing(reading, other, needed));
+  if (!IsFarCheaper(kCostOfSample, cost_of_hashing(outer.rows, inner.rows, 1))) return false;
+  const double reading = CostOfReading(outer);
+  const auto beats_hashing = [&, other = CostOfReading(inner)](double cost, double share) {
+    return IsFarCheaper(share * cost, cost_of_hashing(reading, other, share));
   };
-  // Mostly this is clear without samples of the rows.
-  if (!wanted && !beats(reading, 1)) return false;
-  const double passing = PassingRows(first);
-  const double needed =
+  // Reading the outer table may cost too much already. That is known without samples of the rows.
+  if (!wanted && !beats_hashing(reading, 1)) return false;
+  const double passing = PassingRows(outer);
+  const double share =
       wanted ? std::min(static_cast<double>(*wanted) / std::max(passing, 1.0), 1.0) : 1;
-  if (!beats(reading + passing * kCostOfSearch, needed)) return false;
-  const auto beats_finding = [&](double partners) {
-    return beats(reading + passing * (kCostOfSearch + kCostOfFoundRow * partners), needed);
+  if (!beats_hashing(reading + passing * kCostOfSearch, share)) return false;
+  const auto beats_with = [&](double partners) {
+    return beats_hashing(reading + passing * (kCostOfSearch + kCostOfFoundRow * partners), share);
   };
   // From "c.id = 17 AND o.customer = c.id" follows "o.customer = 17". So an index tells how many
   // orders there are, without a sample.
-  if (!second.common.own.empty() && beats_finding(RangeRows(second))) return true;
-  Tables only_first;
-  only_first.set(outer);
-  const double found = PartnersIn(second, only_first).searched;
-  return found <= second.rows && beats_finding(found);
+  if (!inner.common.own.empty() && beats_with(RangeRows(inner))) return true;
+  Tables only_outer;
+  only_outer.set(outer_place);
+  const double partners = PartnersIn(inner, only_outer).searched;
+  return partners <= inner.rows && beats_with(partners);
 }
 
 JoinCosts::Partners JoinCosts::PartnersIn(Table& table, const Tables& outer) {

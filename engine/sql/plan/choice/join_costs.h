@@ -52,7 +52,7 @@ class JoinCosts {
 
   // For two tables. True if it costs far less to search the partners of the outer rows by an index
   // than to read both tables and hash one. If `wanted` is given, so many combinations are enough.
-  bool SearchesBeatHashing(size_t outer, std::optional<uint64_t> wanted);
+  bool SearchesBeatHashing(size_t outer_place, std::optional<uint64_t> wanted);
 
  private:
   // A factor from the point of view of one of its tables.
