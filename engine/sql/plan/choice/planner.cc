@@ -128,6 +128,7 @@ AccessPath PathInOrder(PlanRun& run, const TableExpression& expression, const Jo
   AccessPath path;
   for (const size_t place : order | std::views::reverse) {
     JoinTerm::Table table = term.tables[place];
+    // The tables placed so far are further in, and have no row yet when this one is searched.
     std::erase_if(table.keys, [&](const JoinTerm::Key& key) {
       return std::ranges::any_of(key.source->tables, [&](size_t other) { return placed[other]; });
     });
@@ -148,20 +149,21 @@ std::vector<AccessPath> AnalyzeRelations(PlanRun& run, const TableExpression& ex
     terms.emplace_back(run.context, expression.tables, factors, expression.correlated);
   std::vector<AccessPath> by_rules = PlanByRules(run, expression, filters, terms);
   StrategyCosts costs;
+  std::vector<AccessPath> paths;
   switch (Choose(run, expression, terms, by_rules, costs)) {
     case Strategy::kPlainLoop:
-      return {};
+      break;
     case Strategy::kIndexRules:
       return by_rules;
     case Strategy::kCheapestOrders:
-      by_rules.clear();
       for (size_t i = 0; i < terms.size(); ++i)
-        by_rules.push_back(PathInOrder(run, expression, terms[i], costs.orders[i]));
-      return by_rules;
+        paths.push_back(PathInOrder(run, expression, terms[i], costs.orders[i]));
+      break;
     case Strategy::kAllTermsAtOnce:
+      paths.push_back(PathInOrder(run, expression, *costs.common, costs.at_once.order));
       break;
   }
-  return {PathInOrder(run, expression, *costs.common, costs.at_once.order)};
+  return paths;
 }
 
 bool LaterTermMayFail(const TnxSqlCondExp& condition) {
