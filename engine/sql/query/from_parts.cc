@@ -260,51 +260,59 @@ bool FindsPartnersCheaply(TnxSqlContext& context, const FromParts& parts, const 
   });
 }
 
-// Whether the joins are taken apart, or their rows copied. Copying costs more where partners are
-// found cheaply, and where few rows are wanted; and also with an OR in an ON, a condition that
-// makes an outer join an inner one, or a name from outside, for which the join would be copied
-// again and again.
+bool HasSystemTable(const FromParts& parts) {
+  const auto is_system = [](const TnxSqlTableRef* table) { return table->Table().IsSystemTable(); };
+  return std::ranges::any_of(parts.sources, is_system) ||
+         std::ranges::any_of(parts.outer, [&](const FromParts::Outer& outer) {
+           return std::ranges::any_of(outer.tables, is_system);
+         });
+}
+
+// True if the SELECT wants the first rows that are found, as with TOP.
+bool WantsFirstRows(const TnxSqlSELECT& select) {
+  return AsksOnceForRow(select) || (select.top_count.IsWritten() && !select.top_percent &&
+                                    !select.distinct && !select.IsGrouped());
+}
+
+// True if an index finds the rows that pass this condition, which may be the WHERE of a view.
+bool IsSearchedBy(TnxSqlContext& context, const Tables& sources, const TnxSqlCondExp& condition) {
+  const auto searches = [&](const auto& factor) {
+    return std::ranges::any_of(sources, [&](const TnxSqlTableRef* source) {
+      return RestrictsTable(context, *factor, source->Table()) &&
+             FindsByIndex(context, *factor, source->Table());
+    });
+  };
+  return std::ranges::all_of(condition.terms, [&](const auto& term) {
+    return std::ranges::any_of(term->factors, searches);
+  });
+}
+
+// True if it costs less to search the partners of each row than to copy the rows of the joins.
 bool PaysToPartJoins(TnxSqlContext& context, const TnxSqlSELECT& select, TnxSqlTableRef& item,
                      const FromParts& parts, const Parting& parting) {
-  const auto is_system = [](const TnxSqlTableRef* table) { return table->Table().IsSystemTable(); };
-  const auto has_system = [&](const FromParts::Outer& outer) {
-    return std::ranges::any_of(outer.tables, is_system);
-  };
-  if (std::ranges::any_of(parts.sources, is_system) || std::ranges::any_of(parts.outer, has_system))
-    return false;
-
-  const auto first_column = [&](TnxSqlSimpleExpression& side) {
+  if (HasSystemTable(parts)) return false;
+  if (WantsFirstRows(select)) return true;
+  const auto source_column = [&](TnxSqlSimpleExpression& side) {
     TnxSqlFieldProxy* column = parting.SourceOfName(side);
     return HasTable(parts.sources, column) ? column : nullptr;
   };
-  // A merged query may search by its own WHERE.
-  const auto searches = [&](TnxSqlCondFactor& factor) {
-    return std::ranges::any_of(parts.sources, [&](const TnxSqlTableRef* source) {
-      return RestrictsTable(context, factor, source->Table()) &&
-             FindsByIndex(context, factor, source->Table());
-    });
+  const auto is_searched_by = [&](const Restriction& one) {
+    return IsSearchedBy(context, parts.sources, *one.condition);
   };
-  const auto merged_wants_few = [&](const Restriction& one) {
-    return std::ranges::all_of(one.condition->terms, [&](const auto& term) {
-      return std::ranges::any_of(term->factors,
-                                 [&](const auto& factor) { return searches(*factor); });
-    });
-  };
-  const bool wants_first =
-      AsksOnceForRow(select) || (select.top_count.IsWritten() && !select.top_percent &&
-                                 !select.distinct && !select.IsGrouped());
-  if (wants_first || (select.where && WantsFewRows(context, *select.where, first_column)) ||
-      std::ranges::any_of(parts.conditions, merged_wants_few) ||
+  if ((select.where && WantsFewRows(context, *select.where, source_column)) ||
+      std::ranges::any_of(parts.conditions, is_searched_by) ||
       FindsPartnersCheaply(context, parts, parting))
     return true;
 
+  // With an OR in its ON, a join is copied by plain loops. If the WHERE refuses the missing rows,
+  // as in "a LEFT JOIN b ON p WHERE b.x > 3", the parts may be joined in any order.
   const auto has_or = [](const Restriction& one) { return one.condition->terms.Count() > 1; };
-  return std::ranges::any_of(parts.outer,
-                             [&](const FromParts::Outer& outer) {
-                               return std::ranges::any_of(outer.on, has_or) ||
-                                      parting.WhereNeedsRowOf(outer.tables);
-                             }) ||
-         (item.Join() != nullptr && item.Join()->IsCorrelated(context));
+  const auto is_costly_to_copy = [&](const FromParts::Outer& outer) {
+    return std::ranges::any_of(outer.on, has_or) || parting.WhereNeedsRowOf(outer.tables);
+  };
+  if (std::ranges::any_of(parts.outer, is_costly_to_copy)) return true;
+  // If a join names the row around its query, it would be copied again for each such row.
+  return item.Join() != nullptr && item.Join()->IsCorrelated(context);
 }
 
 }  // namespace
