@@ -109,6 +109,8 @@ class TnxSqlRowBuilder::Plan {
   void NarrowSystemTables(TnxSqlContext& context) const;
   void RestoreIndices() const;
   void LogStart(StatementLog& log) const;
+  // Joins two tables by a hash join or a merge join. Returns false, without any row, if neither is
+  // possible and pays. The log calls both unsuitable then, even if there is only one table.
   bool RunBinaryJoin(PlanRun& run, const RowRequest& request, RowSink sink);
   [[nodiscard]] bool FindsFewPartnersByIndex(TnxSqlContext& context,
                                              const RowRequest& request) const;
@@ -167,6 +169,9 @@ RowsBuilt TnxSqlRowBuilder::Plan::BuildRows(TnxSqlContext& context, const RowReq
     return outer_->Join(run, batch, rows, acceptor);
   };
   const RowSink take = outer_ ? RowSink(join_outer) : RowSink(acceptor);
+
+  // The first way that doesn't refuse is taken. RunStandardJoin never refuses. For a single table,
+  // it tries RunInOrder itself, once no index gives the whole order.
   if (expression_.tables.size() > 1 && RunInOrder(run, request, acceptor, take))
     return acceptor.Outcome(run.rows_read);
   if (expression_.condition != nullptr && acceptor.Begin(request.order.empty()) &&
@@ -333,6 +338,8 @@ void TnxSqlRowBuilder::Plan::RunStandardJoin(PlanRun& run, const RowRequest& req
   bool in_order = standard_->ChooseOrder(run, full_text_ ? RowRequest() : request);
   if (!in_order && expression_.tables.size() == 1 && RunInOrder(run, request, acceptor, sink))
     return;
+  // The limit counts different rows. Only the sink can tell them apart, so the sink ends the
+  // reading.
   if (in_order && request.only_different) {
     *request.sorted_keys = request.order.size();
     in_order = false;

@@ -122,8 +122,8 @@ class TnxSqlSELECT final : public QueryNode, public KeySourceQuery {
   const TnxLocaleDescriptor* GetResultLocale(TnxSqlContext& context) override;
   bool HasRows(TnxSqlContext& context);
   // For EXISTS, or with a column for "column IN (SELECT ...)". Tells for many rows of the queries
-  // around this one whether any row of the SELECT fits. Null if the SELECT itself must run, since
-  // it doesn't just pick rows of one stored table, or has a log.
+  // around this one whether any row of the SELECT fits. Null if the SELECT itself must run: one
+  // that does more than pick rows of a single stored table, and any if the statement has a log.
   SemiJoin* AsSemiJoin(TnxSqlContext& context, TestedColumn tested = {});
   // NULL if there is no row. Throws for several rows or columns.
   Variant GetScalarValue(TnxSqlContext& context);

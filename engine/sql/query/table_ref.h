@@ -47,7 +47,8 @@ class TnxSqlTableRef final : public TnxSqlNode {
   [[nodiscard]] const WrittenText& VisibleName() const { return alias.Empty() ? table : alias; }
   // The join if the reference is one, maybe in brackets; else null.
   [[nodiscard]] TnxSqlJoinTableExp* Join() const;
-  // The query of a derived table or, after opening, of a view; else null.
+  // What makes the rows of a join, of a derived table or, after opening, of a view. Null for a
+  // stored table and for a function.
   [[nodiscard]] QueryNode* Query() const;
 
   // The database of the table, view or function.

@@ -103,8 +103,9 @@ class TnxSqlTableProxy final : public CurrentRow {
   // Another number once somebody has begun to change a table, or a result was emptied.
   [[nodiscard]] uint64_t RowsVersion() const;
   // Hands out all rows, in batches of this one table, until the callback says false; the result is
-  // false then. A batch's records last until the callback returns, and it may read other proxies.
-  // Afterwards the table stands on the null row.
+  // false then. The first batch has one row, and each further one up to four times as many. A
+  // batch's records last until the callback returns, and it may read other proxies. Afterwards the
+  // table stands on the null row.
   bool Scan(FunctionRef<bool(const RowBatch&)> take, Direction direction = Direction::kForward,
             WalkNeeds needs = {});
   // The same, standing on one row after the other.

@@ -20,7 +20,8 @@ struct PlanRun {
   bool reads_elsewhere = false;
   // The sink takes all rows, in any order.
   bool any_order = false;
-  // The sink may have enough after a few rows.
+  // The sink may have enough after a few rows. So subqueries are tested for one row first, and then
+  // for more and more at once.
   bool wants_few = false;
   // One row is enough for the sink.
   bool first_only = false;

@@ -39,7 +39,7 @@ class TnxSqlRowRange {
   TnxSqlRowRange(TnxSqlContext& context, TnxSqlTableProxy& table,
                  std::vector<TnxSqlKeyRelation> relations);
 
-  // Uses no index at all. Only without a relation.
+  // Tells that without a relation, the table is read as it is stored, and not by its active index.
   void ReadAsStored() { as_stored_ = true; }
   // From now on the rows come in this order of the index. Without an order, the values behind IN
   // are looked up as the query returns them.

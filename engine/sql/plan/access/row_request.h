@@ -37,8 +37,8 @@ struct TableExpression {
   std::vector<TnxSqlTableProxy*> tables;  // at least one, as they were written; none twice
   TnxSqlCondExp* condition = nullptr;     // may be null; CONTAINS only with one table
   JoinType join_type = JoinType::kInner;
-  // The query is an operand, as in "x = (SELECT ...)". Only its first run is logged and may add
-  // indices, and it gets neither a hash join nor a merge join.
+  // The query is part of an expression, as in "x = (SELECT ...)" or "EXISTS (SELECT ...)". Only its
+  // first run is logged, and it gets neither a hash join nor a merge join.
   bool subquery_operand = false;
   // The query names columns of a query around it, and so runs again for each row of that one.
   bool correlated = false;

@@ -15,8 +15,11 @@ struct Contender {
   std::optional<uint32_t>& estimate;            // of its rows; made if it isn't there yet
   const TnxSqlKeyRelation* relation = nullptr;  // by which the table could be searched
 };
-// True if the second table should be read and the first one searched for each of its rows. The
-// larger table is read; of two with about the same size, the one with a unique key.
+// True if the second table should drive the join. Nested loops then read it, and search the first
+// table for each of its rows. A hash join puts it into the hash table. That is better if the first
+// table is larger or, of two with sizes within 1 : 10, has the unique key.
+//
+// The log calls the driving table the better one.
 bool ChooseBetterTable(PlanRun& run, const Contender& first, const Contender& second);
 
 }  // namespace nx

@@ -120,7 +120,7 @@ bool TermOrder::PlaceOne(bool multiple_solutions) {
   const auto contender = [](Candidate& one) {
     return Contender{one.table, one.filters, one.estimate, &*one.found.relation};
   };
-  Candidate* best = nullptr;
+  Candidate* best = nullptr;  // to be searched
   for (Candidate& next : candidates_) {
     if (next.placed || next.found.count == 0 || (next.found.count > 1 && !multiple_solutions))
       continue;

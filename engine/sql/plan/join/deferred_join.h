@@ -34,8 +34,9 @@ class DeferredJoin {
   // for each row, `next` gets the combinations. Otherwise `search` gets the gathered rows and joins
   // them itself. Returns false when the one that was called has enough.
   //
-  // `keeps` means that `search` reads the table into memory once it gets many rows. If Gather has
-  // refused rows as too many, these will follow, and `search` gets the gathered rows in any case.
+  // `keeps` means that `search` reads the table into memory once it gets many rows. If
+  // Gather has refused rows as too many, the table will be kept for these anyway. So `search` then
+  // gets the gathered rows too.
   bool Finish(PlanRun& run, bool keeps, RowSink search, RowSink next);
   void Forget();
   // How many rows are gathered.

@@ -222,6 +222,7 @@ bool InnerLoop::HasNoRow(PlanRun& run) {
 }
 
 bool InnerLoop::Join(PlanRun& run, const RowBatch& outer, RowSet rows, RowSink next) {
+  // A few rows are searched at once. That costs less than Gather, which asks for the table's size.
   if (defers_ && (way_ != Way::kReadOrKeep ||
                   IsWorthAsking(static_cast<double>(rows.size()) * kCostOfSearch))) {
     if (deferred_->Gather(outer, rows)) return true;

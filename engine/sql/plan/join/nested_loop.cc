@@ -66,10 +66,14 @@ TnxSqlRowRangeList::TnxSqlRowRangeList(TnxSqlContext& context, std::vector<TnxSq
   all.push_back(filters);
   const NamedTables named(context, tables, all);
   const FactorLevels levels(named, tables, terms);
+  // The condition of an outer join tells which rows are partners, and never drops an outer row. So
+  // it is tested as a whole where the partners are found.
+  const auto own_terms_at = [&](size_t level) {
+    if (use.kind == InnerLoop::Kind::kInner) return levels.At(level);
+    return level == 0 ? terms : Terms(1);
+  };
   const auto terms_at = [&](size_t level) {
-    Terms here = use.kind == InnerLoop::Kind::kInner ? levels.At(level)
-                 : level == 0                        ? terms
-                                                     : Terms(1);
+    Terms here = own_terms_at(level);
     for (Factors& term : here) {
       std::ranges::copy_if(filters, std::back_inserter(term), [&](const TnxSqlCondFactor* filter) {
         return named.Names(*filter, *tables[level]);

@@ -28,7 +28,8 @@ bool TakeWhere(const RowBatch& batch, RowSet rows, FunctionRef<bool()> wanted, R
   return rows.empty() || sink(batch, rows);
 }
 
-// Loops that search no index, and test the whole condition for each row.
+// Loops that search no index, and test the whole condition for each row. Unless `as_stored` is set,
+// a table comes in the order of its active index.
 TnxSqlRowRangeList PlainLoops(TnxSqlContext& context, const TableExpression& expression,
                               const std::vector<Factors>& terms, const Factors& later,
                               bool as_stored) {
@@ -112,6 +113,7 @@ bool StandardJoin::ChooseOrder(PlanRun& run, const RowRequest& request) {
             first_rows,
             wanted,
             run.context.Run()};
+  // NULLs at the wrong end are read apart, but only behind a single value of the relation.
   const bool depends_on_values = order_ && optimized_ && !order_->nulls_first.empty();
   const bool in_order = order_ && (!depends_on_values || range.FindsOneValue(run.context));
   if (in_order) range.UseOrder(order_);

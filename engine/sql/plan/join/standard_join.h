@@ -34,7 +34,7 @@ class StandardJoin {
   void RunOuterJoin(PlanRun& run, RowSink sink);
 
   const TableExpression& expression_;
-  bool optimized_ = false;
+  bool optimized_ = false;                 // there are access paths
   std::vector<TnxSqlRowRangeList> loops_;  // one for each term, if it is optimized
   // Finds the remaining rows after a later term has failed, as in "z = 0 OR id = 5 AND a / z > 1".
   // Not used if the condition calls a stored function, whose errors are final.
