@@ -204,7 +204,7 @@ TEST_F(CommandHandlerTest, ClientsStayInsideTheFoldersOfAliases) {
   const auto run = [&](const char* text) {
     return Send(0x242, db + Int(0) + Wide(text) + "0200 0200").substr(0, 7);
   };
-  EXPECT_EQ(run("SELECT * FROM \"..\".T"), "10498: ");
+  EXPECT_EQ(run("SELECT * FROM \"..\".T"), "10018: ");
   EXPECT_EQ(run("CREATE ALIAS S FROM '/new/' ENFORCE"), "10498: ");
   EXPECT_EQ(run("CREATE TABLE \"Other\".T (Id INT)").find(':'), std::string::npos);
 
