@@ -353,5 +353,20 @@ TEST_F(RemoteCursorTest, OnlyASmallResultWaitsInTheServerForTheNextRequest) {
   EXPECT_EQ(engine.CursorCount(), before);
 }
 
+TEST_F(RemoteCursorTest, CursorsThatEndWhileTheServerCantBeReachedKeepNoLocksThere) {
+  std::optional<Client> first(std::in_place, far.Database(), "Notes");
+  std::optional<Client> second(std::in_place, far.Database(), "Notes");
+  ASSERT_EQ((*first)->TableLockAcquire(nxltWriteLock), kSuccess);
+  front.transport->cut = true;
+  first.reset();
+  second.reset();
+  EXPECT_EQ(notes->SetToBegin(), kCommunicationLost);
+  front.transport->cut = false;
+  const int32_t before = engine.CursorCount();
+  EXPECT_EQ(notes->SetToBegin(), kSuccess);
+  EXPECT_EQ(engine.CursorCount(), before - 2);
+  EXPECT_EQ(Client(*database, "Notes")->TableLockAcquire(nxltWriteLock), kSuccess);
+}
+
 }  // namespace
 }  // namespace nx

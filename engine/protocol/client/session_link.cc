@@ -15,6 +15,11 @@ bool Lost(ErrorCode code) { return code == kCommunicationLost || code == kServer
 
 }  // namespace
 
+MessageInFront SessionLink::Asked::InFront() const {
+  const Bytes content = body.Memory();
+  return {form->number, {content.begin(), content.end()}};
+}
+
 bool SessionLink::Known::Answers(const Asked& other) const {
   return request.form == other.form &&
          std::ranges::equal(request.body.Memory(), other.body.Memory());
@@ -80,13 +85,13 @@ ErrorCode SessionLink::Ask(const Target& target, const MessageRef& message) {
   std::vector<MessageInFront> closing;
   {
     const std::lock_guard lock(mutex_);
-    closing.swap(closing_);
+    closing.swap(in_front_);
   }
   std::vector<Answer> answers = Split(
       Exchange(Outgoing(request.form->number, request.body.Memory(), target.priority, closing)));
   if (Lost(answers[0].code)) {  // perhaps before the server had them; it ignores a second close
     const std::lock_guard lock(mutex_);
-    std::ranges::move(closing, std::back_inserter(closing_));
+    std::ranges::move(closing, std::back_inserter(in_front_));
   }
   size_t next = 1;
   if (answers.size() > next) {
@@ -108,15 +113,18 @@ bool SessionLink::Peek(const Target& target, const MessageRef& message) const {
 
 void SessionLink::Tell(const Target& target, const MessageRef& message) {
   if (!unreachable_) unreachable_ = Lost(AskBeside(target, message));
+  if (!unreachable_) return;
+  const Asked missed = Write(target, message);
+  const std::lock_guard lock(mutex_);
+  in_front_.push_back(missed.InFront());
 }
 
 bool SessionLink::CloseWithNext(const Target& target) {
   constexpr size_t kMostWaiting = 16;
   const Asked close = Write(target, message::Close{});
-  const Bytes body = close.body.Memory();
   const std::lock_guard lock(mutex_);
-  if (closing_.size() >= kMostWaiting) return false;
-  closing_.push_back({close.form->number, {body.begin(), body.end()}});
+  if (in_front_.size() >= kMostWaiting) return false;
+  in_front_.push_back(close.InFront());
   return true;
 }
 

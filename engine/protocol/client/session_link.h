@@ -44,8 +44,8 @@ class SessionLink final : public InxSessionRequests {
   [[nodiscard]] bool Peek(const Target& target, const message::MessageRef& message) const;
 
   // For messages whose answer doesn't matter, such as the end of an object. Once one of them hasn't
-  // reached the server, further ones aren't sent. Otherwise a client with many objects would wait
-  // for the network for each of them.
+  // reached the server, that one and further ones wait for the session's next request. Otherwise a
+  // client with many objects would wait for the network for each of them.
   void Tell(const Target& target, const message::MessageRef& message);
   // Closes an object when the session sends its next request, in front of that and without a trip.
   // Only for what costs the server little meanwhile, and whose end nobody else can notice. Returns
@@ -64,6 +64,8 @@ class SessionLink final : public InxSessionRequests {
   struct Asked {
     const message::Form* form;
     TnxMemoryStream body;
+    // The same message, for TnxOutgoingMessage::in_front.
+    [[nodiscard]] MessageInFront InFront() const;
   };
   struct Known {
     Asked request;
@@ -87,7 +89,7 @@ class SessionLink final : public InxSessionRequests {
   TnxSessionNotifications notifications_;
   mutable std::mutex mutex_;  // guards what follows; not held during an exchange
   std::deque<Known> in_advance_;
-  std::vector<MessageInFront> closing_;
+  std::vector<MessageInFront> in_front_;  // of the next request
 };
 
 }  // namespace nx

@@ -39,6 +39,7 @@ void DirectTransport::SessionClosed(Handle, TnxSessionID session, uint32_t) {
 }
 
 Answer DirectTransport::PostRequest(const TnxOutgoingMessage& outgoing) {
+  if (cut) return {outgoing.msg_id, ErrorCode::kCommunicationLost};
   for (const auto& [number, body] : outgoing.in_front) {
     PostMessage({.session = outgoing.session, .msg_id = number, .body = body});
     numbers.pop_back();

@@ -36,6 +36,7 @@ class DirectTransport final : public TnxBaseTransport {
 
   int32_t server_version = nxEngineVersion;    // that clients are told
   std::function<void(Answer&)> change_answer;  // as a broken server would
+  bool cut = false;                            // no request arrives
   TnxSessionID last_session = 0;
   std::vector<uint32_t> numbers;  // of all messages that don't travel in front of others
   std::vector<std::byte> request;
