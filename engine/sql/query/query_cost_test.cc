@@ -237,6 +237,17 @@ TEST_F(QueryCost, InAsksALargeTableForFewValues) {
       "COUNT(*) FROM t WHERE id = i AND id NOT IN (SELECT n FROM w)); SET i = i + 1; END WHILE");
 }
 
+// The other way round, half of "few" would be searched for each row of t.
+TEST_F(QueryCost, ARangeBetweenOuterValuesIsSearchedByItsTwoBounds) {
+  Sql("CREATE TABLE few (id INT PRIMARY KEY); INSERT INTO few SELECT n * 20 FROM numbers WHERE n < "
+      "300");
+  for (const std::string_view join : {"t, few f WHERE t.id BETWEEN f.id AND f.id + 3",
+                                      "few f, t WHERE t.id BETWEEN f.id AND f.id + 3",
+                                      "t JOIN few f ON t.id > f.id AND t.id <= f.id + 4"}) {
+    ExpectFewRows(fmt::format("SELECT COUNT(*) FROM {}", join), 300 + 1200);
+  }
+}
+
 // A hash by "a" would find 30,000 * 50,000 pairs, but the index has one row for each search.
 TEST_F(QueryCost, ACommonValueDoesNotMakeAJoinQuadratic) {
   Sql("CREATE TABLE r (a INT, b INT); CREATE INDEX ab ON r (a, b); CREATE TABLE s (a INT, b INT);"

@@ -53,7 +53,7 @@ void JoinCosts::AddKey(size_t own_place, const JoinTerm::Key& key) {
   const auto link_of = [&](size_t place) -> Link& {
     return *std::ranges::find(tables_[place].links, key.factor, &Link::factor);
   };
-  if (key.IsLowBound() || key.IsHighBound()) link_of(own_place).bounded = key.column;
+  if (key.IsLowBound() || key.IsHighBound()) link_of(own_place).bound = &key;
   if (key.operation != SqlOperator::kEqual || key.matches_null) return;
   link_of(own_place).column = key.column;
   for (const size_t place : key.source->tables) {
@@ -147,7 +147,7 @@ JoinCosts::Partners JoinCosts::PartnersIn(Table& table, const Tables& outer) {
   std::vector<const Link*> bounded;
   for (Link& link : table.links) {
     if ((link.others & ~outer).any()) continue;
-    if (link.bounded != nullptr) bounded.push_back(&link);
+    if (link.bound != nullptr) bounded.push_back(&link);
     const auto same = std::ranges::find(equal, link.column, &Link::column);
     if (link.column != nullptr && same != equal.end()) {
       // For "c.town = t.id AND c.town = m.town", the outer rows of t and m have the same town. So
@@ -185,14 +185,18 @@ void JoinCosts::TryIndex(Table& table, const IndexInfo& index, const std::vector
     if (link == equal.end()) break;
     rows *= ShareOf(table, **link);
   }
-  if (depth == 0) return;
+  // Where other columns are equal, a hash finds the partners.
+  if (depth == 0 && std::ranges::any_of(equal, &Link::joins)) return;
   if (depth < index.segments.size()) {
-    for (const Link* bound : bounded) {
-      if (bound->bounded->Number() != index.segments[depth].field) continue;
+    bool serves = depth > 0;  // true also for "own.x BETWEEN other.y AND other.y + 3"
+    for (const Link* link : bounded) {
+      if (link->bound->column->Number() != index.segments[depth].field) continue;
       rows *= kAssumedShare;
+      serves |= link->joins;
       // Such a range is searched for each outer row, and never hashed.
-      if (bound->joins) partners.hashed = 1;
+      if (link->joins) partners.hashed = 1;
     }
+    if (!serves) return;
   } else if (index.dups != TnxIndexDups::idAll) {
     rows = 1;
     partners.one_at_most = true;

@@ -64,10 +64,10 @@ class JoinCosts {
     // two columns may be missing.
     const TnxSqlFieldProxy* column = nullptr;  // the own one
     const TnxSqlFieldProxy* other = nullptr;
-    size_t other_place = 0;                     // of its table
-    const TnxSqlFieldProxy* bounded = nullptr;  // the own column in "own.x < other.y"
-    bool asks_query = false;  // the factor has a correlated subquery, run for each row
-    double share = 0;         // of the pairs of rows that pass; 0 until it is needed
+    size_t other_place = 0;                // of its table
+    const JoinTerm::Key* bound = nullptr;  // of the own column in "own.x < other.y"
+    bool asks_query = false;               // the factor has a correlated subquery, run for each row
+    double share = 0;                      // of the pairs of rows that pass; 0 until it is needed
   };
   struct Table {
     const JoinTerm::Table& common;
@@ -93,7 +93,7 @@ class JoinCosts {
   // the other tables.
   [[nodiscard]] double CostOfTesting(const Table& table, const Tables& outer) const;
   Partners PartnersIn(Table& table, const Tables& outer);
-  // Finds out what searches of this index cost, if the columns that are equal serve it.
+  // Finds out what searches of this index cost, if these factors serve it.
   void TryIndex(Table& table, const IndexInfo& index, const std::vector<Link*>& equal,
                 const std::vector<const Link*>& bounded, Partners& partners);
   double RangeRows(Table& table);
