@@ -210,6 +210,9 @@ TEST_F(QueryCost, TopEndsAJoin) {
   // A table without an index is read once or twice, the other one hardly at all.
   Sql("CREATE TABLE w (n INT); INSERT INTO w SELECT n FROM numbers WHERE n < 2100");
   ExpectFewRows("SELECT TOP 5 u.id, w.n FROM u JOIN w ON w.n = u.t ORDER BY u.id", 4300);
+  // Reading both tables costs little, but each row has 100 partners.
+  Sql("CREATE TABLE g (id INT PRIMARY KEY, h INT); INSERT INTO g SELECT n, MOD(n, 20) FROM w");
+  ExpectFewRows("SELECT TOP 5 a.id FROM g a JOIN g b ON b.h = a.h ORDER BY a.id", 2300);
 }
 
 TEST_F(QueryCost, AHashJoinReadsTheRowsOfAListByTheirIndex) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <limits>
 #include <numeric>
+#include <ranges>
 #include <utility>
 
 #include "engine/base/scope_exit.h"
@@ -10,11 +11,34 @@
 #include "engine/sql/plan/access/costs.h"
 #include "engine/sql/plan/access/output_order.h"
 #include "engine/sql/plan/choice/filter_range.h"
+#include "engine/sql/plan/choice/join_costs.h"
 #include "engine/sql/plan/choice/planner.h"
 #include "engine/sql/plan/choice/table_sample.h"
 #include "engine/sql/table/active_index.h"
 
 namespace nx {
+namespace {
+
+// Estimates how many combinations of the tables pass the factors that name several of them.
+double RowsWithoutFilters(PlanRun& run, const TableExpression& expression, const JoinTerm& term,
+                          std::span<const TnxSqlRowRange> ranges, SampledTables& samples) {
+  if (ranges.size() == 1 || ranges.size() > JoinCosts::kMostTables) return 1;
+  Factors joining;
+  for (const JoinTerm::Factor& factor : term.factors) {
+    if (factor.tables.size() > 1) joining.push_back(factor.factor);
+  }
+  const JoinTerm unfiltered(run.context, expression.tables, joining);
+  JoinCosts costs(run.context, samples, unfiltered);
+  JoinCosts::Joined joined;
+  for (const TnxSqlRowRange& range : ranges | std::views::reverse) {
+    const auto table = std::ranges::find(expression.tables, &range.Table());
+    joined = costs.Add(joined, static_cast<size_t>(table - expression.tables.begin()));
+  }
+  return joined.rows;
+}
+
+}  // namespace
+
 OrderedRows::OrderedRows(PlanRun& run, const TableExpression& expression, const RowRequest& request)
     : expression_(expression),
       order_(request.order.begin(), request.order.end()),
@@ -121,6 +145,22 @@ void OrderedRows::DescribeTables(PlanRun& run, const JoinTerm& term,
       table.passing =
           TableSample(run, *one.proxy, samples.Of(*one.proxy), table.filters).PassingShare();
   }
+  partners_ = std::max(
+      RowsWithoutFilters(run, expression_, term, ranges, samples) / PlainCombinations(), 1.0);
+}
+
+double OrderedRows::PlainCombinations() const {
+  double largest = 1;
+  double others = 1;
+  for (const Table& table : tables_) {
+    const double rows = std::max(table.proxy->GetRecordCount(/*estimate=*/true), 1U);
+    if (table.is_joined) {
+      largest = std::max(largest, rows);
+    } else {
+      others *= rows;
+    }
+  }
+  return largest * others;
 }
 
 bool OrderedRows::Serves(const RowRequest& request) const {
@@ -135,11 +175,9 @@ bool OrderedRows::IsWorthwhile(PlanRun& run) {
 }
 
 // Estimates what it costs to find all rows in any order. This means to read one table and search
-// the partners of its rows, or to read all tables. Without filters, a join by equalities is taken
-// to have as many rows as its largest table.
+// the partners of its rows, or to read all tables.
 void OrderedRows::Compare(PlanRun& run) {
-  double largest = 1;
-  double passing = 1;
+  double joined = PlainCombinations() * partners_;
   double all = 0;
   double first = std::numeric_limits<double>::infinity();
   double outermost = 0;
@@ -149,14 +187,12 @@ void OrderedRows::Compare(PlanRun& run) {
     const double found =
         std::min<double>(EstimateRange(run.context, *table.proxy, table.filters), rows);
     const double reading = std::min(found * kCostOfFoundRow, rows);
-    if (table.is_joined) largest = std::max(largest, rows);
-    passing *= found * table.passing / (table.is_joined ? rows : 1);
+    joined *= found * table.passing / rows;
     all += rows;
     if (table.is_kept) kept += rows;
     first = std::min(first, reading);
     if (table.proxy == &loops_->Outermost().Table()) outermost = reading;
   }
-  const double joined = largest * passing;
   // For one row of the outermost table: a row of each other one.
   const double searches =
       static_cast<double>(tables_.size() - 1) * (kCostOfSearch + kCostOfFoundRow);

@@ -48,6 +48,8 @@ class OrderedRows {
   void PlanFrom(PlanRun& run, const JoinTerm& term, size_t outermost,
                 std::span<const OrderKey> keys);
   void DescribeTables(PlanRun& run, const JoinTerm& term, std::span<const TnxSqlRowRange> ranges);
+  // How many rows the join has without filters, if each row has one partner by an equality.
+  [[nodiscard]] double PlainCombinations() const;
   // Decides whether this way is worth taking, and after how many rows it should give up.
   void Compare(PlanRun& run);
 
@@ -69,6 +71,8 @@ class OrderedRows {
     double passing = 1;  // the share of rows that pass filters for which there is no index
   };
   std::vector<Table> tables_;
+  // How many partners a row has by an equality: 100 for "a.town = b.town", if so many share a town.
+  double partners_ = 1;
 
   uint64_t run_ = 0;  // the run for which worthwhile_ and most_rows_ hold
   bool worthwhile_ = false;
