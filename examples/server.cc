@@ -57,6 +57,8 @@ Options Read(const CommandLine& arguments) {
                       {"--name", &options.network.name},
                       {"--key-file", &options.key_file},
                       {"-Disable30900LocaleFixes", &options.disable_locale_fixes}});
+  if (options.network.address.find(':') != std::string::npos)
+    arguments.Refuse("--listen takes an address alone. Its port stands behind --port");
   if (!port.empty() && !ReadPort(port, options.network.port))
     arguments.Refuse(fmt::format("{} is no port: those are numbers up to 65535", port));
   if (folders.empty() || folders[0].empty())

@@ -88,6 +88,7 @@ WRONG_USES = [
     (PROGRAM, "--server 127.0.0.1 KTData", "--key-file"), (PROGRAM, "--key-file key KTData", "--server"),
     (PROGRAM, "--server 127.0.0.1 --key-file key", "alias"),
     (SERVER, "", "folder"), (SERVER, "one two", "one and two"), (SERVER, "--port 65536 folder", "65536"),
+    (SERVER, "--listen 127.0.0.1:1 folder", "--port"),
 ]
 
 
