@@ -57,7 +57,7 @@ void DiskFile::Close() {
   std::exchange(file_, nullptr)->Close();
   SyncName();
   if (replaced) throw Replaced(name_);
-  if (Refuses()) throw EnxBaseFileException(failure_);
+  if (Refuses()) throw *reason_;
 }
 
 void DiskFile::SetBlockSize(TnxBlockSize size) {
@@ -96,8 +96,26 @@ void DiskFile::ReadBlock(TnxBlockNumber number, MutableBytes to) {
 }
 
 void DiskFile::CheckWritable() const {
-  if (Refuses()) throw EnxBaseFileException(failure_);
+  if (Refuses()) {
+    throw EnxBaseFileException(
+        reason_->Code(),
+        fmt::format("{} (since then the table refuses changes until nobody uses it)",
+                    reason_->ProcessedErrorString()));
+  }
   if (Mode() == TnxOpenMode::omReadOnly) throw EnxBaseFileException(ErrorCode::kTableReadOnly);
+}
+
+void DiskFile::Refuse(const EnxBaseFileException& reason) {
+  std::call_once(refused_, [&] {
+    reason_ = reason;
+    refuses_ = true;
+  });
+}
+
+bool DiskFile::RefuseIfReplaced() {
+  if (!WasReplaced()) return false;
+  Refuse(Replaced(name_));
+  return true;
 }
 
 // Grows in steps, so that most commits find the space they need.
@@ -188,8 +206,9 @@ void DiskFile::WriteAgain() {
   for (const TnxBlockNumber number : unsynced_.Blocks()) {
     if (file_->ReadAt(uint64_t{number} << block_shift_, block) != block.size() ||
         unsynced_.Contradict(number, block)) {
-      if (number < used_blocks_) Refuse(ErrorCode::kWriteFailure);
-      throw LostWrite(ErrorCode::kWriteFailure, name_, number);
+      const EnxBaseFileException lost = LostWrite(ErrorCode::kWriteFailure, name_, number);
+      if (number < used_blocks_) Refuse(lost);
+      throw lost;
     }
     const Bytes bytes = block;
     WriteToFile(number, {&bytes, 1});
@@ -212,7 +231,7 @@ void DiskFile::PrepareFailSafe() {
 
 void DiskFile::Sync() {
   const std::lock_guard syncing(sync_mutex_);
-  CheckWritable();
+  if (Refuses()) throw *reason_;
   const uint64_t writes = unsynced_.Count();
   if (sync_failed_) WriteAgain();
   try {
@@ -224,7 +243,7 @@ void DiskFile::Sync() {
   sync_failed_ = false;
   unsynced_.Synced(writes);
   // The file's time of change doesn't tell who has made the changes that were synced.
-  if (WasReplaced()) Refuse(ErrorCode::kCannotAccessFile);
+  (void)RefuseIfReplaced();
 }
 
 void DiskFile::SyncOwnWrites() {

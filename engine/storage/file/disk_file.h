@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <span>
 #include <string>
 
@@ -74,8 +75,11 @@ class DiskFile final : private TnxFlushRequest {
 
   // Throws where no change could ever get to the disk.
   void CheckWritable() const;
-  [[nodiscard]] bool Refuses() const { return failure_ != ErrorCode::kSuccess; }
-  void Refuse(ErrorCode code) { failure_.store(code); }
+  [[nodiscard]] bool Refuses() const { return refuses_; }
+  // From now on. Everybody who wants to change the file hears the first reason.
+  void Refuse(const EnxBaseFileException& reason);
+  // Returns true if somebody has replaced the file, see WasReplaced().
+  bool RefuseIfReplaced();
 
   // Takes the disk space for blocks up to this one, and for some more.
   void PrepareFlushFile(TnxBlockNumber last_block);
@@ -146,7 +150,9 @@ class DiskFile final : private TnxFlushRequest {
   // unsynced.
   bool fail_safe_prepared_ = false;
   bool unprotected_writes_ = true;  // some writes since the last fail-safe commit are in no journal
-  std::atomic<ErrorCode> failure_ = ErrorCode::kSuccess;
+  std::atomic<bool> refuses_ = false;
+  std::once_flag refused_;
+  std::optional<EnxBaseFileException> reason_;  // set once, before refuses_
 
   // The system reports a lost write to one sync only, so no other may run until that is noted.
   std::mutex sync_mutex_;

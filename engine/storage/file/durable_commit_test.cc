@@ -254,7 +254,9 @@ TEST_F(DurableCommitTest, ATableThatTheDiskFailedWaitsForRecovery) {
   system_.FailStep(system_.Steps());  // the sync of a checkpoint
   failed.reset();
   EXPECT_EQ(CodeOf([&] { neighbour->Set(2); }), ErrorCode::kWriteFailure);
-  EXPECT_EQ(CodeOf([&] { folder_.Settle("/db/0.NX1"); }), ErrorCode::kWriteFailure);
+  EXPECT_THAT([&] { folder_.Settle("/db/0.NX1"); },
+              testing::ThrowsMessage<EnxServerException>(
+                  testing::ContainsRegex("are still in use.*/9218\\]")));
   Counter(manager_, folder_, 2).Set(1);  // other tables go on
 
   neighbour.reset();

@@ -72,7 +72,7 @@ void FileBlocks::FinishWithDisk() noexcept {
 
 const std::string& FileBlocks::Name() const { return disk_->Name(); }
 TnxBaseTransactionMgr* FileBlocks::Folder() const { return disk_->Folder(); }
-void FileBlocks::Refuse(ErrorCode code) { disk_->Refuse(code); }
+void FileBlocks::Refuse(const EnxBaseFileException& reason) { disk_->Refuse(reason); }
 bool FileBlocks::Refuses() const { return disk_->Refuses(); }
 
 uint32_t FileBlocks::UsedBlocks(const TnxBaseTransaction* transaction) {
@@ -280,7 +280,7 @@ Bytes FileBlocks::MissingInFile(TnxBlockNumber number) {
 //
 // A file that has taken the place of this one is left alone, and the checkpoint goes on without it.
 void FileBlocks::MakeDurable(std::span<const TnxBlockNumber> blocks) {
-  if (disk_->WasReplaced()) return disk_->Refuse(ErrorCode::kCannotAccessFile);
+  if (disk_->RefuseIfReplaced()) return;
   std::vector<Written> written;
   std::vector<Bytes> run;
   size_t most = kMostBlocksInWrite;

@@ -177,6 +177,17 @@ TEST_F(LargeTableTest, ATransactionWritesNothingEarlyOnceItsCommitIsInDoubt) {
   EXPECT_EQ(system_.Steps(), steps);
 }
 
+TEST_F(LargeTableTest, WhoIsRefusedAChangeLaterHearsTheFirstReason) {
+  DiskFile& disk = *table_.file.Blocks().Disk();
+  for (size_t step = 0; !disk.Refuses(); ++step) {
+    system_.FailStep(system_.Steps() + step, true);
+    ASSERT_EQ(Change(1, 1, true), ErrorCode::kWriteFailure);
+  }
+  system_.FailStep(SIZE_MAX);
+  EXPECT_THAT([&] { disk.CheckWritable(); },
+              testing::ThrowsMessage<EnxBaseFileException>(testing::HasSubstr("chosen to fail")));
+}
+
 // Each session changes a table of its own, some of them wait for the disk and some don't, while the
 // flush thread syncs what it can.
 TEST(FlushListThreadsTest, SessionsCommitSideBySide) {

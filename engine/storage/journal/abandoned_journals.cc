@@ -4,10 +4,13 @@
 
 #include <algorithm>
 
+#include "engine/storage/disk/file_fault.h"
+
 namespace nx {
 
-void AbandonedJournals::Add(Tnx1xJournalEngine& journal, JournalledFiles files, ErrorCode code) {
-  for (JournalledFile* const file : files) file->Refuse(code);
+void AbandonedJournals::Add(Tnx1xJournalEngine& journal, JournalledFiles files,
+                            const EnxBaseFileException& reason) {
+  for (JournalledFile* const file : files) file->Refuse(reason);
   journal.Abandon();
   const std::lock_guard lock(mutex_);
   journals_.emplace_back(NameOf(journal.FileName()));
@@ -35,7 +38,9 @@ std::vector<std::string> AbandonedJournals::Recover(const std::string& path) {
     throw EnxServerException(
         ErrorCode::kWriteFailure,
         fmt::format("\"{}\" has to be recovered after a failure of the disk: {}", path,
-                    e.ErrorString()));
+                    FaultOf(e) == FileFault::kInUse
+                        ? "the tables that were changed together with it are still in use"
+                        : e.ErrorString()));
   }
   journals_.clear();
   tables_.clear();
@@ -43,27 +48,22 @@ std::vector<std::string> AbandonedJournals::Recover(const std::string& path) {
 }
 
 void RaiseInDoubt() {
-  const ErrorCode code = CurrentFailure();
-  std::string reason(kStandardMessageMark);
-  try {
-    throw;
-  } catch (const EnxBaseException& e) {
-    reason = e.ProcessedErrorString();
-  } catch (...) {
-  }
+  const EnxBaseFileException reason = CurrentFailure();
   throw EnxServerException(
-      code,
+      reason.Code(),
       fmt::format("{} Whether the commit has happened is in doubt until the disk works again.",
-                  reason));
+                  reason.ProcessedErrorString()));
 }
 
-ErrorCode CurrentFailure() {
+EnxBaseFileException CurrentFailure() {
   try {
     throw;
+  } catch (const EnxBaseFileException& e) {
+    return e;
   } catch (const EnxBaseException& e) {
-    return e.Code();
+    return {e.Code(), e.ProcessedErrorString()};
   } catch (...) {
-    return ErrorCode::kWriteFailure;
+    return EnxBaseFileException(ErrorCode::kWriteFailure);
   }
 }
 

@@ -17,8 +17,8 @@ class AbandonedJournals {
  public:
   explicit AbandonedJournals(std::string folder) : folder_(std::move(folder)) {}
 
-  // The journal's files in this folder refuse changes with the code from now on.
-  void Add(Tnx1xJournalEngine& journal, JournalledFiles files, ErrorCode code);
+  // The journal's files in this folder refuse changes with the reason from now on.
+  void Add(Tnx1xJournalEngine& journal, JournalledFiles files, const EnxBaseFileException& reason);
 
   // The paths of the table files that they name.
   [[nodiscard]] std::set<std::string> Tables() const;
@@ -33,8 +33,8 @@ class AbandonedJournals {
   std::set<std::string> tables_;
 };
 
-// The code of the exception that is being handled, for files that refuse changes because of it.
-ErrorCode CurrentFailure();
+// The exception that is being handled, for files that refuse changes because of it.
+EnxBaseFileException CurrentFailure();
 // Throws that exception again, and says that nobody knows yet whether the commit has happened.
 [[noreturn]] void RaiseInDoubt();
 

@@ -22,8 +22,9 @@ class JournalledFile {
   // The committed content of these blocks, which may be in memory only, is durable in the table
   // when it returns. After a failure it may be tried again, unless the file refuses changes.
   virtual void MakeDurable(std::span<const TnxBlockNumber> blocks) = 0;
-  // Only recovery can make the file whole; it refuses all further changes with this code.
-  virtual void Refuse(ErrorCode code) = 0;
+  // Only recovery can make the file whole; it refuses all further changes, and gives the
+  // first reason.
+  virtual void Refuse(const EnxBaseFileException& reason) = 0;
   [[nodiscard]] virtual bool Refuses() const = 0;
 
  protected:

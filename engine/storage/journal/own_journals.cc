@@ -61,13 +61,13 @@ void OwnJournals::GiveBack() {
   journals_.clear();
 }
 
-void OwnJournals::Abandon(JournalledFiles files, ErrorCode code) {
-  for (JournalledFile* const file : files) file->Refuse(code);
+void OwnJournals::Abandon(JournalledFiles files, const EnxBaseFileException& reason) {
+  for (JournalledFile* const file : files) file->Refuse(reason);
   for (const Journal& journal : journals_) {
     std::vector<JournalledFile*> own;
     for (JournalledFile* const file : files)
       if (file->Folder() == journal.folder) own.push_back(file);
-    journal.folder->Abandoned().Add(*journal.engine, own, code);
+    journal.folder->Abandoned().Add(*journal.engine, own, reason);
   }
 }
 

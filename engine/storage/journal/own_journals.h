@@ -30,8 +30,8 @@ class OwnJournals {
   [[nodiscard]] bool Insist() noexcept;
   // After a commit that went well, the folder may use the journal again.
   void GiveBack();
-  // The files refuse changes with the code, and their folders know that recovery has to run.
-  void Abandon(JournalledFiles files, ErrorCode code);
+  // The files refuse changes with the reason, and their folders know that recovery has to run.
+  void Abandon(JournalledFiles files, const EnxBaseFileException& reason);
 
  private:
   struct Journal {

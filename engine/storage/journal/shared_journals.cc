@@ -131,7 +131,7 @@ void SharedJournals::WriteJournal(Group& group) {
 // The journal may count, and can't be made not to. So it is made to count, which is a success. The
 // disk may have lost any part of it, so all of it is written again.
 void SharedJournals::SettleOrAbandon(Group& group) noexcept {
-  const ErrorCode code = CurrentFailure();
+  const EnxBaseFileException reason = CurrentFailure();
   try {
     if (!group.journal->InPlace()) throw EnxBaseFileException(ErrorCode::kWriteFailure);
     WriteJournal(group);
@@ -139,7 +139,7 @@ void SharedJournals::SettleOrAbandon(Group& group) noexcept {
     return;
   } catch (...) {
   }
-  abandoned_.Add(*group.journal, group.files, code);
+  abandoned_.Add(*group.journal, group.files, reason);
   try {
     try {
       std::rethrow_exception(group.failure);
