@@ -313,9 +313,14 @@ void TableFiles::Finish(std::string_view table) {
 }
 
 void TableFiles::CheckNothingToRecover() const {
-  for (const std::string& file : Disk().ListFiles(folder_.Folder()))
-    if (!StemOf(file, kPlan).empty())
-      RaiseAbout(JoinPath(folder_.Folder(), file), ErrorCode::kCannotAccessFile);
+  for (const std::string& file : Disk().ListFiles(folder_.Folder())) {
+    if (StemOf(file, kPlan).empty()) continue;
+    throw EnxServerException(
+        ErrorCode::kCannotAccessFile,
+        fmt::format("The change of a table has to be finished [{}], but its folder can't be "
+                    "written. Open the folder once with the right to write",
+                    JoinPath(folder_.Folder(), file)));
+  }
 }
 
 void TableFiles::Recover() {

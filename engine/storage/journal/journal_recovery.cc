@@ -57,6 +57,11 @@ std::string HeaderIsCorrupt(std::string_view path) {
   return fmt::format("\"{}\" is not a VuzovIZ formatted file, or its file header is corrupt", path);
 }
 
+[[noreturn]] void RaiseDamaged(std::string_view path, uint64_t offset) {
+  throw EnxServerException(ErrorCode::kInvalidFileData,
+                           fmt::format("The journal \"{}\" is damaged at {}", path, offset));
+}
+
 // A file with the name of a journal.
 class JournalFile {
  public:
@@ -150,10 +155,7 @@ class JournalFile {
     FileSystem::Instance().DeleteFileOrRaise(path_);
   }
 
-  [[noreturn]] void Damaged(uint64_t offset) const {
-    throw EnxServerException(ErrorCode::kInvalidFileData,
-                             fmt::format("The journal \"{}\" is damaged at {}", path_, offset));
-  }
+  [[noreturn]] void Damaged(uint64_t offset) const { RaiseDamaged(path_, offset); }
 
  private:
   // All records as they were sealed; nothing if one is missing. A seal with another number is what
@@ -312,20 +314,22 @@ class JournalRecovery {
 
 // A power cut may leave a journal with its flag and without some of its records, or without
 // anything. It was never durable, and doesn't count. But if another journal knows that it was, it
-// is damaged. Comes before any journal is removed, since only they can tell.
-void RefuseDamaged(const std::string& folder, const std::vector<std::string>& names) {
-  std::set<uint64_t> durable;
-  std::vector<std::string> cut;
-  for (const std::string& name : names) {
-    const std::string path = JoinPath(folder, name);
-    if (!FileSystem::Instance().FindName(path)) continue;
-    const JournalFile journal(path);
-    if (journal.Seal()) durable.insert(journal.Seal()->durable_before);
-    if (journal.IsCut() || journal.IsUnwritten()) cut.push_back(path);
+// is damaged. Only all journals of a folder together can tell.
+class CutJournals {
+ public:
+  void Add(const JournalFile& journal) {
+    if (journal.Seal()) durable_.insert(journal.Seal()->durable_before);
+    if (journal.IsCut() || journal.IsUnwritten()) cut_.push_back(journal.Path());
   }
-  for (const std::string& path : cut)
-    if (durable.contains(JournalSeal::NumberOf(path))) JournalFile(path).Damaged(kHeaderSize);
-}
+  void RefuseDamaged() const {
+    for (const std::string& path : cut_)
+      if (durable_.contains(JournalSeal::NumberOf(path))) RaiseDamaged(path, kHeaderSize);
+  }
+
+ private:
+  std::set<uint64_t> durable_;
+  std::vector<std::string> cut_;
+};
 
 // Removes the journals that don't count, each whatever becomes of the others, and returns those
 // that do.
@@ -375,11 +379,14 @@ std::vector<std::string> Tnx1xJournalEngine::Check(const std::string& folder) {
 }
 
 void Tnx1xJournalEngine::CheckNothingToRecover(const std::string& folder) {
+  CutJournals cut;
   for (const std::string& name : ListJournals(folder)) {
     const std::string path = JoinPath(folder, name);
     bool complete = false;
     try {
-      complete = JournalFile(path, {TnxOpenMode::omReadOnly, TnxShareMode::smShared}).HasFlag();
+      const JournalFile journal(path, {TnxOpenMode::omReadOnly, TnxShareMode::smShared});
+      cut.Add(journal);
+      complete = journal.Complete();
     } catch (const EnxBaseFileException& failure) {
       const FileFault fault = FaultOf(failure);
       if (fault != FileFault::kInUse && fault != FileFault::kAbsent) throw;
@@ -387,9 +394,11 @@ void Tnx1xJournalEngine::CheckNothingToRecover(const std::string& folder) {
     if (complete)
       throw EnxServerException(
           ErrorCode::kCannotAccessFile,
-          fmt::format("The journal \"{}\" has to be applied, but its folder can't be written",
+          fmt::format("The journal \"{}\" has to be applied, but its folder can't be written. Open "
+                      "the folder once with the right to write",
                       path));
   }
+  cut.RefuseDamaged();
 }
 
 // A later journal may hold newer images of the same blocks. So it is applied after the earlier
@@ -402,7 +411,12 @@ std::vector<std::string> Tnx1xJournalEngine::Recover(const std::string& folder,
   const std::lock_guard lock(recovery_mutex);
   std::ranges::sort(names, {}, [](std::string_view name) { return std::pair(name.size(), name); });
   try {
-    RefuseDamaged(folder, names);
+    CutJournals cut;  // before any journal is removed
+    for (const std::string& name : names) {
+      const std::string path = JoinPath(folder, name);
+      if (FileSystem::Instance().FindName(path)) cut.Add(JournalFile(path));
+    }
+    cut.RefuseDamaged();
   } catch (const EnxServerException& error) {
     Tell({JournalNotice::Event::kOtherError, folder, error.what()});
     throw;

@@ -246,6 +246,39 @@ TEST(JournalRecoveryTest, AppliesJournalsByNumberAndNoneBehindOneThatFails) {
   EXPECT_EQ(system.Now().at("/db/t.nx1")[kBlock], std::byte{'b'});
 }
 
+// A power cut may leave flags of commits that nobody heard of, or that the tables have already.
+TEST(JournalRecoveryTest, AFolderThatCanOnlyBeReadOpensUnlessACommitHasToBeFinished) {
+  std::vector<std::byte> sealed;
+  {
+    const RecordingFileSystem system(Disk{{"/db/", {}}});
+    Tnx1xJournalEngine journal("/db/17.n$2", TnxJournalKind::kAfterImages);
+    JournalRecords records;
+    Add(records, "/db/t.nx1", 3, false, 'n');
+    const Bytes content = records.Content();
+    journal.WriteAtOnce({&content, 1}, records.LastRecord(), /*durable_before=*/16);
+    sealed = system.Now().at("/db/17.n$2");
+  }
+  std::vector<std::byte> cut = sealed;
+  cut.back() = {};
+  const struct {
+    Disk journals;
+    ErrorCode code = ErrorCode::kSuccess;
+  } cases[] = {
+      {{{"/db/17.n$2", sealed}}, ErrorCode::kCannotAccessFile},
+      {{{"/db/17.n$2", cut}}},
+      {{{"/db/18.n$2", sealed}}},  // has its new name since a checkpoint
+      {{{"/db/18.n$2", sealed}, {"/db/16.n$2", {}}}, ErrorCode::kInvalidFileData},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(&c - cases);
+    Disk disk = c.journals;
+    disk["/db/"];
+    const RecordingFileSystem system(disk);
+    EXPECT_EQ(CodeOf([] { Tnx1xJournalEngine::CheckNothingToRecover("/db"); }), c.code);
+    EXPECT_EQ(system.Now(), disk);
+  }
+}
+
 // As after a failed sync, or the end of a process: the system shows one flag, the disk has another.
 TEST(JournalRecoveryTest, TellsItsProgramAndLetsItChooseTheDirection) {
   RecordingFileSystem system(
