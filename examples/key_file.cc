@@ -27,7 +27,7 @@ void MakeKeyFile(const std::string& path) {
   // Whole or not at all: a server that starts at the same moment must not read half a key.
   const std::string draft = fmt::format("{}.{}", path, getpid());
   const int file = open(draft.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600);
-  if (file < 0) throw Failure(draft);
+  if (file < 0) throw Failure(path);
   const bool written =
       write(file, line.data(), line.size()) == std::ssize(line) && fsync(file) == 0;
   close(file);

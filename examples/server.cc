@@ -4,7 +4,6 @@
 #include <fmt/format.h>
 #include <sys/resource.h>
 
-#include <algorithm>
 #include <charconv>
 #include <csignal>
 #include <filesystem>
@@ -13,6 +12,7 @@
 #include <vector>
 
 #include "engine/base/process_settings.h"
+#include "engine/base/service/exception_log.h"
 #include "engine/base/text.h"
 #include "engine/host/connection.h"
 #include "engine/host/query.h"
@@ -70,22 +70,44 @@ Options Read(const CommandLine& arguments) {
   return options;
 }
 
-class StandardError final : public nx::TnxBaseLog {
-  void Write(std::string_view text, nx::Bytes, const nx::TnxLogInfo& info) override {
-    if (info.priority < nx::TnxLogPriority::lpError) return;
-    const auto next_line = [&] {
-      constexpr std::string_view kEnds = "\r\n";
-      const std::string_view line = text.substr(0, text.find_first_of(kEnds));
-      text.remove_prefix(std::min(text.find_first_not_of(kEnds, line.size()), text.size()));
-      return line;
-    };
-    constexpr size_t kLongestQuery = 200;
-    // Many lines about the circumstances follow the first one. "Query that failed:" needs one more.
-    std::string shown(next_line());
-    if (shown.ends_with(':'))
-      shown.append(" ").append(nx::ToUtf8(nx::ToUtf16(next_line()).substr(0, kLongestQuery)));
-    fmt::print(stderr, "{}\n", nx::VisibleText(shown));
+std::string InOneLine(std::string_view text) {
+  std::string line;
+  for (const char c : text) {
+    const bool blank = std::string_view(" \t\r\n").find(c) != std::string_view::npos;
+    if (!blank || (!line.empty() && line.back() != ' ')) line += blank ? ' ' : c;
   }
+  return line.substr(0, line.find_last_not_of(' ') + 1);
+}
+
+// The text that an object has under the name, or else one of the objects that it belongs to.
+std::string FindText(const nx::InxExceptionDataContainer& object, std::string_view name) {
+  using Object = std::unique_ptr<nx::InxExceptionDataContainer>;
+  for (const auto& value : object.Values()) {
+    const auto* const text = std::get_if<std::string>(&value.content);
+    if (text != nullptr && value.name == name) return *text;
+    const auto* const owner = std::get_if<Object>(&value.content);
+    if (owner == nullptr || (*owner)->Name() == "Options") continue;  // clients choose those names
+    if (std::string found = FindText(**owner, name); !found.empty()) return found;
+  }
+  return {};
+}
+
+// Writes a line for each error: whose it is, what is wrong, and in which SQL.
+class StandardError final : public nx::TnxExceptionLog {
+  void WriteException(const std::exception& exception,
+                      const nx::InxExceptionDataContainer& object) override {
+    constexpr size_t kLongestSql = 200;
+    std::string line = InOneLine(nx::PlainMessage(exception));
+    if (const std::string client = FindText(object, "ConnectedFrom"); !client.empty())
+      line = fmt::format("Client {}: {}", client, line);
+    if (const std::string sql = InOneLine(FindText(object, "Source")); !sql.empty())
+      line += "; SQL: " + nx::ToUtf8(nx::ToUtf16(sql).substr(0, kLongestSql));
+    Print(line);
+  }
+  void Write(std::string_view text, nx::Bytes, const nx::TnxLogInfo& info) override {
+    if (info.priority >= nx::TnxLogPriority::lpError) Print(InOneLine(text));
+  }
+  static void Print(std::string_view line) { fmt::print(stderr, "{}\n", nx::VisibleText(line)); }
 };
 
 // Every client takes a few descriptors, and every open table too.
@@ -124,12 +146,9 @@ int Serve(const Options& options) {
                           .login_key = ReadOrMakeKeyFile(options.key_file)});
 
   StandardError log;
-  nx::EmbeddedEngine engine([&](nx::TnxServerEngine& server, nx::TnxSqlEngine& sql) {
-    for (nx::TnxLoggableComponent* const component :
-         std::initializer_list<nx::TnxLoggableComponent*>{&server, &sql}) {
-      component->SetEventLog(&log);
-      component->SetEventLogEnabled(true);
-    }
+  nx::EmbeddedEngine engine([&](nx::TnxServerEngine& server, nx::TnxSqlEngine&) {
+    server.SetEventLog(&log);
+    server.SetEventLogEnabled(true);
     nxCheckErrorCode(server.AliasHandler().Add(kAlias, options.folder, false));
   });
   if (!FinishInterruptedWork(engine)) return 1;

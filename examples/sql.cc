@@ -354,6 +354,10 @@ nx::Connection ConnectTo(nx::NetworkEngine& engine, const Options& options) {
     return {engine.Server(), options.paths[0], nx::Connection::kTimeout, nx::Connection::kAlias};
   } catch (const nx::EnxBaseException& error) {
     using enum nx::ErrorCode;
+    if (error.Code() == kServerNotFound && error.OSError() != 0)
+      throw std::runtime_error(
+          fmt::format("Can't reach {}: {}", options.server,
+                      std::generic_category().message(static_cast<int>(error.OSError()))));
     if (error.Code() == kUnknownUser)
       throw std::runtime_error(
           fmt::format("{} doesn't accept the key in {}", options.server, options.key_file));

@@ -167,11 +167,10 @@ def after_closed_pipe(folder):
 
 
 @contextlib.contextmanager
-def served_folder():
+def served_folder(log=subprocess.DEVNULL):
     """The server's process, and the arguments with which nx_sql reaches it."""
     with (tempfile.TemporaryDirectory() as folder,
-          subprocess.Popen([SERVER, "--port", "0", folder], stdout=subprocess.PIPE,
-                           stderr=subprocess.DEVNULL) as server):
+          subprocess.Popen([SERVER, "--port", "0", folder], stdout=subprocess.PIPE, stderr=log) as server):
         address = server.stdout.readline().decode().split(" listens on ")[1].split(". ")[0]
         yield server, ["--server", address, "--key-file", f"{folder}/login.key", "KTData"]
         server.send_signal(signal.SIGCONT)
@@ -198,6 +197,14 @@ def ends_of_programs_on_served_folder():
         folder = pathlib.Path(arguments[3]).parent
         return [subprocess.run([*program, folder], input=b"SELECT 1;", capture_output=True, timeout=60, check=False)
                 for program in ([SERVER, "--port", "0"], [PROGRAM, "--tsv"])]
+
+
+def log_of_server(script):
+    """What the server writes when a client runs that."""
+    with tempfile.TemporaryFile() as log:
+        with served_folder(log) as (_, arguments): run(*arguments, script=script)
+        log.seek(0)
+        return re.sub(r"127\.0\.0\.1:\d+", "ADDRESS", log.read().decode())
 
 
 def next_client_after_drop_alias():
@@ -246,6 +253,9 @@ def main():
     for done in ends_of_programs_on_served_folder():
         passed &= check(f"{done.args} on a served folder", (done.returncode, done.stdout.decode(), done.stderr.decode()),
                         1, "", "Another program has the folder open")
+    if (log := log_of_server(b"SELECT 1 /\n 0;")) != "Client ADDRESS: Division by 0. Operand source: 0; SQL: SELECT 1 / 0;\n":
+        passed = False
+        print(f"The server's log: {log!r}")
     passed &= check("the next client after DROP ALIAS", next_client_after_drop_alias(), 0, "1", "")
     passed &= check("a file at its limit", after_a_file_reaches_its_limit(), 1, "1", "too large")
     # Without its table a journal can't be applied. Clients hear of that, and the file may come back.

@@ -6,7 +6,7 @@
 #include <cstdlib>
 #include <new>
 
-#include "engine/base/service/log.h"
+#include "engine/base/service/exception_log.h"
 #include "engine/base/stream/exception_data.h"
 #include "engine/base/thread/thread_context.h"
 
@@ -15,8 +15,9 @@ namespace {
 
 struct Converted {
   ErrorCode code;
-  std::string message;  // empty for the standard one of the code
-  std::string what;     // for the log
+  std::string message;                        // empty for the standard one of the code
+  std::string what;                           // for the log
+  const std::exception* exception = nullptr;  // null when it is none of the standard ones
 };
 
 std::string OriginOf(std::string_view class_name, std::string_view what) {
@@ -24,48 +25,54 @@ std::string OriginOf(std::string_view class_name, std::string_view what) {
          nxMakeCustomInfo("Exception.Message", what);
 }
 
-Converted Unexpected(std::string_view message) {
-  const std::string what = BreakMarks(message);
+Converted Unexpected(const std::exception* exception) {
+  const std::string what = exception == nullptr ? "" : BreakMarks(exception->what());
   const std::string class_name = nxExceptionClassName();
   return {ErrorCode::kUnexpectedException,
           fmt::format("Unexpected exception object raised: [{}] {}{}", class_name, what,
                       OriginOf(class_name, what)),
-          what};
+          what, exception};
 }
 
 Converted Convert() {
   try {
     throw;
   } catch (const PlatformError& e) {
-    return Unexpected(e.what());
+    return Unexpected(&e);
   } catch (const EnxBaseException& e) {
-    if (e.Code() == ErrorCode::kSuccess) return {ErrorCode::kNoErrorCode, e.what(), e.what()};
+    if (e.Code() == ErrorCode::kSuccess) return {ErrorCode::kNoErrorCode, e.what(), e.what(), &e};
     std::string message = e.ErrorString();
     for (const auto& [name, value] : e.Infos()) message += nxMakeCustomInfo(name, value);
-    return {e.Code(), std::move(message), e.what()};
+    return {e.Code(), std::move(message), e.what(), &e};
   } catch (const std::system_error& e) {
     return {ErrorCode::kOsError,
             e.what() + nxMakeCustomInfo("OSError", std::to_string(e.code().value())) +
                 OriginOf(nxExceptionClassName(), e.what()),
-            e.what()};
+            e.what(), &e};
   } catch (const std::bad_alloc& e) {
-    return {ErrorCode::kOutOfMemory, {}, e.what()};
+    return {ErrorCode::kOutOfMemory, {}, e.what(), &e};
   } catch (const std::exception& e) {
-    return Unexpected(e.what());
+    return Unexpected(&e);
   } catch (...) {
-    return Unexpected("");
+    return Unexpected(nullptr);
   }
 }
 
-// Adds the data to the message and returns them as lines for the log.
-std::string AddData(const InxExceptionData& source, int32_t version, std::string& message) {
-  InxExceptionDataContainer data("ExceptionData");
-  source.FillExceptionData(data);
-  if (data.Values().empty()) return {};
+void AddData(const InxExceptionDataContainer& data, int32_t version, std::string& message) {
+  if (data.Values().empty()) return;
   const std::string encoded = data.SaveToString(version == 0 ? GetThreadPeerVersion() : version);
   if (message.empty()) message = kStandardMessageMark;
   message += nxMakeCustomInfo("$ExceptionData$", encoded);
-  return "\r\n" + data.ToString();
+}
+
+void Log(TnxBaseLog& log, const Converted& converted, const InxExceptionDataContainer& data) {
+  if (!log.Enabled()) return;
+  auto* const exceptions = dynamic_cast<TnxExceptionLog*>(&log);
+  if (exceptions != nullptr && converted.exception != nullptr)
+    return exceptions->WriteException(*converted.exception, data);
+  const std::string dump = data.Values().empty() ? std::string() : "\r\n" + data.ToString();
+  log.WriteString("Exception Cvt: " + converted.what + dump,
+                  {TnxLogPriority::lpError, static_cast<uint32_t>(converted.code)});
 }
 
 }  // namespace
@@ -82,16 +89,16 @@ std::string nxExceptionClassName() {
 ErrorCode nxConvertException(const InxExceptionData* source, TnxBaseLog* log,
                              int32_t version) noexcept {
   Converted converted{ErrorCode::kOutOfMemory, {}, {}};
+  InxExceptionDataContainer data("ExceptionData");
   // A failure while the data are described must not hide the error itself.
   IgnoreFailure([&] { converted = Convert(); });
-  if (source != nullptr)
-    IgnoreFailure([&] { converted.what += AddData(*source, version, converted.message); });
-  if (log != nullptr) {
+  if (source != nullptr) {
     IgnoreFailure([&] {
-      log->WriteString("Exception Cvt: " + converted.what,
-                       {TnxLogPriority::lpError, static_cast<uint32_t>(converted.code)});
+      source->FillExceptionData(data);
+      AddData(data, version, converted.message);
     });
   }
+  if (log != nullptr) IgnoreFailure([&] { Log(*log, converted, data); });
   // Sets the message last, since an exception inside the log would clear it.
   return nxSetMessage(converted.code, std::move(converted.message));
 }

@@ -39,9 +39,11 @@ NetworkServer::NetworkServer(TnxServerEngine& engine, const Settings& settings) 
   try {
     transport_.Open();
   } catch (const EnxBaseException& error) {
-    throw EnxBaseException(error.Code(),
-                           fmt::format("Can't listen on {}:{}. {}", settings.address, settings.port,
-                                       BreakMarks(error.ProcessedErrorString())));
+    const auto system_error = static_cast<int>(error.OSError());
+    throw EnxBaseException(
+        error.Code(), fmt::format("Can't listen on {}:{}. {}", settings.address, settings.port,
+                                  system_error != 0 ? std::generic_category().message(system_error)
+                                                    : BreakMarks(error.ProcessedErrorString())));
   }
   // Enables the log only now: a failure to start is thrown, and needn't be logged too.
   transport_.SetEventLogEnabled(engine.EventLogEnabled());
