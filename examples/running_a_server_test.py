@@ -100,19 +100,20 @@ class School:
         return client.stdout.readline().decode().strip()
 
     def follow(self, *steps):
-        """Carries out blocks of the page, and tells what went wrong."""
-        errors = ""
+        """Carries out blocks of the page. Gives what their commands print, and the errors of the SQL."""
+        printed = ""
         for language, text in steps:
             if language == "sql":
-                with self.client() as client: errors += client.communicate(self.here(text).encode(), WAIT)[1].decode()
+                with self.client() as client: printed += client.communicate(self.here(text).encode(), WAIT)[1].decode()
                 continue
             for line in text.splitlines():
                 if (action := line.removeprefix("sudo systemctl ")) != line:
                     {"stop ktserver": self.stop, "start ktserver": self.start}[action]()
                 else:
-                    done = subprocess.run(self.here(line), shell=True, stderr=subprocess.PIPE, timeout=WAIT, check=False)
-                    errors += done.stderr.decode()
-        return errors
+                    done = subprocess.run(self.here(line), shell=True, stdout=subprocess.PIPE, stderr=subprocess.STDOUT,
+                                          timeout=WAIT, check=False)
+                    printed += done.stdout.decode()
+        return printed
 
 
 def rows_come_back(school):
@@ -197,8 +198,10 @@ def damaged_rows_are_saved(school):
     damage(school.folder / "marks.nx1", b"NXDH", slice(5, 7))
     school.start()
     yield "Making the indices of a table with damaged rows anew", "/8962]" in school.follow(mend), True
-    yield "Saving what can be read", school.follow(recover), ""
-    yield "Some rows are lost", 1000 < int(school.ask("SELECT COUNT(*) FROM marks;")) < 2001, True
+    told = school.follow(recover)
+    rows, failed = (int(school.ask(f"SELECT COUNT(*) FROM {table};")) for table in ("marks", "marks_Failed"))
+    yield "Saving what can be read", told, f"Rows in marks_Recovered: {rows}, in marks_Failed: {failed}\n"
+    yield "Some rows are lost", 1000 < rows < 2001, True
     yield "Adding what is missing", school.follow(add), ""
     yield "The rows", school.ask("DELETE FROM marks WHERE id = 2001;" + ROWS), ALL_ROWS
     yield from rules_hold(school)

@@ -1,5 +1,5 @@
 // Recovers a table of a server. What can be read goes to the table NAME_Recovered, the rest to
-// NAME_Failed.
+// NAME_Failed. Tells how many rows each has.
 #include <engine/base/process_settings.h>
 #include <engine/host/connection.h>
 #include <engine/host/query.h>
@@ -33,6 +33,15 @@ int main(int argc, char** argv) try {
     nx::nxCheckErrorCode(task->GetStatus(completed, status));
   }
   nx::nxCheckErrorCode(status.tsErrorCode);
+
+  const auto count = [&](const std::string& name) {
+    nx::Query rows(school.Database(), "SELECT COUNT(*) FROM \"" + name + '"');
+    rows.Execute();
+    return rows.Next() ? rows.Value(0).ToInt64() : 0;
+  };
+  const std::string recovered = table + "_Recovered", failed = table + "_Failed";
+  std::cout << "Rows in " << recovered << ": " << count(recovered) << ", in " << failed << ": "
+            << count(failed) << '\n';
 } catch (const std::exception& error) {
   std::cerr << nx::PlainMessage(error) << '\n';
   return 1;
