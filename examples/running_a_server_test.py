@@ -230,7 +230,8 @@ def killed_client_leaves_its_locks(school):
     """For a while. Changes of the schema don't even wait for somebody who reads."""
     with school.client("--tsv") as client:
         school.tell(client, "START TRANSACTION; SELECT COUNT(*) FROM marks;")
-        yield "A change of a used table's schema", "/10031]" in school.ask("ALTER TABLE marks ADD more INT;"), True
+        refusal = school.ask("ALTER TABLE marks ADD more INT;")
+        yield "A change of a used table's schema", re.sub(r"(?s).*(Connected from: )\S+\s+.*/", r"\1", refusal), "Connected from: 10031]"
         school.tell(client, "UPDATE marks SET mark = 1; SELECT 1;")
         client.kill()
     yield "A change that waits for the locks", school.ask("UPDATE marks SET mark = mark;" + ROWS), ALL_ROWS

@@ -4,6 +4,8 @@
 #include <chrono>
 #include <thread>
 
+#include "engine/interface/abstract_database.h"
+#include "engine/server/table/table_in_use.h"
 #include "engine/storage/file/disk_file.h"
 
 namespace nx {
@@ -52,7 +54,9 @@ std::unique_ptr<TableUse> OpenTables::Use(std::string_view name, const Wish& wis
         use->Root().OpenMode() == TnxOpenMode::omReadOnly)
       throw EnxServerException(ErrorCode::kTableReadOnly);
     if (refusing == nullptr) return use;
-    if (asked) throw EnxServerException(ErrorCode::kExclusiveUseRefused);
+    if (asked) {
+      throw TableInUse(ErrorCode::kExclusiveUseRefused, *refusing, wish.database.asoSession());
+    }
     refusing->Users().RequestClose();
   }
 }
@@ -79,7 +83,10 @@ void OpenTables::AwaitSnapshots(std::string_view name) {
 }
 
 void OpenTables::CheckUnused(std::string_view name) {
-  if (!Unused(name)) throw EnxServerException(ErrorCode::kTableOpen);
+  if (Unused(name)) return;
+  const auto table = Find(name);
+  throw table == nullptr ? EnxServerException(ErrorCode::kTableOpen)
+                         : TableInUse(ErrorCode::kTableOpen, *table);
 }
 
 // The table stays in the list until its files are closed. A folder whose list isn't empty isn't

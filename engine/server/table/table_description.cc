@@ -1,6 +1,7 @@
 // How the description of an open table changes: a copy is changed and takes its place, so a
 // rollback only has to put the old one back.
 
+#include "engine/server/table/table_in_use.h"
 #include "engine/server/table/table_use.h"
 #include "engine/storage/cache/block_scope.h"
 
@@ -68,7 +69,7 @@ auto TnxServerRootTable::BeginDraft(const TableUse& use, TnxServerTransaction& t
   };
   if (!reserve()) {
     users_.RequestClose();
-    if (!reserve()) throw EnxServerException(ErrorCode::kExclusiveUseRefused);
+    if (!reserve()) throw TableInUse(ErrorCode::kExclusiveUseRefused, *this, use.session);
   }
   describing_ = &transaction;
 

@@ -147,4 +147,14 @@ bool TableLinks::HasSnapshots() const {
   return !snapshots_.empty();
 }
 
+std::vector<const void*> TableLinks::Sessions() const {
+  const std::lock_guard lock(mutex_);
+  std::vector<const void*> sessions;
+  for (const TnxServerTransaction* const reader : granted_)
+    sessions.push_back(reader->OwningSession());
+  for (const TnxServerTransaction* const reader : snapshots_)
+    sessions.push_back(reader->OwningSession());
+  return sessions;
+}
+
 }  // namespace nx

@@ -34,6 +34,8 @@ class TableLinks {
   [[nodiscard]] TnxServerTransaction* Any() const;
   [[nodiscard]] bool Empty() const;
   [[nodiscard]] bool HasSnapshots() const;
+  // Of all transactions. Only to be compared: each may end at any moment.
+  [[nodiscard]] std::vector<const void*> Sessions() const;
 
  private:
   struct Request {

@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include "engine/server/folder/server_folder.h"
+#include "engine/server/table/table_in_use.h"
 #include "engine/server/task/recovery.h"
 #include "engine/server/task/server_task_info.h"
 #include "engine/server/task/table_copy.h"
@@ -32,7 +33,7 @@ TaskTable OpenUnwatched(TnxServerDatabase& database, const Table& table) {
   database.Folder().Tables().AwaitSnapshots(table.name);
   TaskTable source(database, table.name, table.password, omReadOnly);
   if (source.Root().Links().HasSnapshots() || source.Root().KeepsOldBlocks())
-    throw EnxBaseException(ErrorCode::kTableOpen);
+    throw TableInUse(ErrorCode::kTableOpen, source.Root());
   return source;
 }
 
