@@ -276,7 +276,9 @@ void MessageServer::ProcessCallbackRegister(const Message& message) {
 
 void MessageServer::WaitUntilIdle(std::chrono::milliseconds limit) const {
   constexpr std::chrono::milliseconds kPause(10);
-  for (auto waited = limit.zero(); running_ > 0 && waited < limit; waited += kPause)
+  // By the clock, since a pause may take longer on a busy machine.
+  const auto end = std::chrono::steady_clock::now() + limit;
+  while (running_ > 0 && std::chrono::steady_clock::now() < end)
     std::this_thread::sleep_for(kPause);
 }
 
