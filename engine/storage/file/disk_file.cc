@@ -52,12 +52,12 @@ void DiskFile::Close() {
     replaced = Refuses() && WasReplaced();
     MakeUpForFailedSync();
   } catch (...) {
-    Refuse(CurrentFailure());
+    Refuse(std::current_exception());
   }
   std::exchange(file_, nullptr)->Close();
   SyncName();
   if (replaced) throw Replaced(name_);
-  if (Refuses()) throw *reason_;
+  if (Refuses()) throw AsFileException(reason_);
 }
 
 void DiskFile::SetBlockSize(TnxBlockSize size) {
@@ -97,15 +97,15 @@ void DiskFile::ReadBlock(TnxBlockNumber number, MutableBytes to) {
 
 void DiskFile::CheckWritable() const {
   if (Refuses()) {
+    const EnxBaseFileException reason = AsFileException(reason_);
     throw EnxBaseFileException(
-        reason_->Code(),
-        fmt::format("{} (since then the table refuses changes until nobody uses it)",
-                    reason_->ProcessedErrorString()));
+        reason.Code(), fmt::format("{} (since then the table refuses changes until nobody uses it)",
+                                   reason.ProcessedErrorString()));
   }
   if (Mode() == TnxOpenMode::omReadOnly) throw EnxBaseFileException(ErrorCode::kTableReadOnly);
 }
 
-void DiskFile::Refuse(const EnxBaseFileException& reason) {
+void DiskFile::Refuse(const std::exception_ptr& reason) {
   std::call_once(refused_, [&] {
     reason_ = reason;
     refuses_ = true;
@@ -114,7 +114,7 @@ void DiskFile::Refuse(const EnxBaseFileException& reason) {
 
 bool DiskFile::RefuseIfReplaced() {
   if (!WasReplaced()) return false;
-  Refuse(Replaced(name_));
+  Refuse(std::make_exception_ptr(Replaced(name_)));
   return true;
 }
 
@@ -207,7 +207,7 @@ void DiskFile::WriteAgain() {
     if (file_->ReadAt(uint64_t{number} << block_shift_, block) != block.size() ||
         unsynced_.Contradict(number, block)) {
       const EnxBaseFileException lost = LostWrite(ErrorCode::kWriteFailure, name_, number);
-      if (number < used_blocks_) Refuse(lost);
+      if (number < used_blocks_) Refuse(std::make_exception_ptr(lost));
       throw lost;
     }
     const Bytes bytes = block;
@@ -231,7 +231,7 @@ void DiskFile::PrepareFailSafe() {
 
 void DiskFile::Sync() {
   const std::lock_guard syncing(sync_mutex_);
-  if (Refuses()) throw *reason_;
+  if (Refuses()) throw AsFileException(reason_);
   const uint64_t writes = unsynced_.Count();
   if (sync_failed_) WriteAgain();
   try {

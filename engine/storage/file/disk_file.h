@@ -2,9 +2,9 @@
 
 #include <atomic>
 #include <cstdint>
+#include <exception>
 #include <memory>
 #include <mutex>
-#include <optional>
 #include <span>
 #include <string>
 
@@ -77,7 +77,7 @@ class DiskFile final : private TnxFlushRequest {
   void CheckWritable() const;
   [[nodiscard]] bool Refuses() const { return refuses_; }
   // From now on. Everybody who wants to change the file hears the first reason.
-  void Refuse(const EnxBaseFileException& reason);
+  void Refuse(const std::exception_ptr& reason);
   // Returns true if somebody has replaced the file, see WasReplaced().
   bool RefuseIfReplaced();
 
@@ -152,7 +152,7 @@ class DiskFile final : private TnxFlushRequest {
   bool unprotected_writes_ = true;  // some writes since the last fail-safe commit are in no journal
   std::atomic<bool> refuses_ = false;
   std::once_flag refused_;
-  std::optional<EnxBaseFileException> reason_;  // set once, before refuses_
+  std::exception_ptr reason_;  // set once, before refuses_
 
   // The system reports a lost write to one sync only, so no other may run until that is noted.
   std::mutex sync_mutex_;

@@ -65,14 +65,14 @@ void FileBlocks::FinishWithDisk() noexcept {
     WriteOwedBlocks();
     release(/*last_try=*/false);
   } catch (...) {
-    disk_->Refuse(CurrentFailure());
+    disk_->Refuse(std::current_exception());
     IgnoreFailure([&] { release(/*last_try=*/true); });
   }
 }
 
 const std::string& FileBlocks::Name() const { return disk_->Name(); }
 TnxBaseTransactionMgr* FileBlocks::Folder() const { return disk_->Folder(); }
-void FileBlocks::Refuse(const EnxBaseFileException& reason) { disk_->Refuse(reason); }
+void FileBlocks::Refuse(const std::exception_ptr& reason) { disk_->Refuse(reason); }
 bool FileBlocks::Refuses() const { return disk_->Refuses(); }
 
 uint32_t FileBlocks::UsedBlocks(const TnxBaseTransaction* transaction) {

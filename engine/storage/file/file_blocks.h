@@ -81,7 +81,7 @@ class FileBlocks final : public ChangedFile, public JournalledFile {
   [[nodiscard]] const std::string& Name() const override;
   [[nodiscard]] TnxBaseTransactionMgr* Folder() const override;
   void MakeDurable(std::span<const TnxBlockNumber> blocks) override;
-  void Refuse(const EnxBaseFileException& reason) override;
+  void Refuse(const std::exception_ptr& reason) override;
   [[nodiscard]] bool Refuses() const override;
 
   void Publish(TnxModifiedBlock& version, uint64_t commit) override;

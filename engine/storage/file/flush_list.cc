@@ -170,7 +170,7 @@ bool TnxFlushList::LeaveToRecovery(OwnJournals& journals, TnxJournalKind kind, T
   }
   const Tables recovered = kind == TnxJournalKind::kBeforeImages ? Tables::kOld : Tables::kNew;
   const bool certain = journals.Insist() || tables == recovered;
-  journals.Abandon(journalled_files_, CurrentFailure());
+  journals.Abandon(journalled_files_, std::current_exception());
   if (!certain) RaiseInDoubt();
   if (recovered == Tables::kOld) return false;
   for (FileBlocks* const file : files_) file->LeaveToCheckpoint();

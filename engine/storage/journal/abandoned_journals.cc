@@ -9,7 +9,7 @@
 namespace nx {
 
 void AbandonedJournals::Add(Tnx1xJournalEngine& journal, JournalledFiles files,
-                            const EnxBaseFileException& reason) {
+                            const std::exception_ptr& reason) {
   for (JournalledFile* const file : files) file->Refuse(reason);
   journal.Abandon();
   const std::lock_guard lock(mutex_);
@@ -48,16 +48,16 @@ std::vector<std::string> AbandonedJournals::Recover(const std::string& path) {
 }
 
 void RaiseInDoubt() {
-  const EnxBaseFileException reason = CurrentFailure();
+  const EnxBaseFileException reason = AsFileException(std::current_exception());
   throw EnxServerException(
       reason.Code(),
       fmt::format("{} Whether the commit has happened is in doubt until the disk works again.",
                   reason.ProcessedErrorString()));
 }
 
-EnxBaseFileException CurrentFailure() {
+EnxBaseFileException AsFileException(const std::exception_ptr& failure) {
   try {
-    throw;
+    std::rethrow_exception(failure);
   } catch (const EnxBaseFileException& e) {
     return e;
   } catch (const EnxBaseException& e) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <exception>
 #include <mutex>
 #include <set>
 #include <string>
@@ -18,7 +19,7 @@ class AbandonedJournals {
   explicit AbandonedJournals(std::string folder) : folder_(std::move(folder)) {}
 
   // The journal's files in this folder refuse changes with the reason from now on.
-  void Add(Tnx1xJournalEngine& journal, JournalledFiles files, const EnxBaseFileException& reason);
+  void Add(Tnx1xJournalEngine& journal, JournalledFiles files, const std::exception_ptr& reason);
 
   // The paths of the table files that they name.
   [[nodiscard]] std::set<std::string> Tables() const;
@@ -33,9 +34,10 @@ class AbandonedJournals {
   std::set<std::string> tables_;
 };
 
-// The exception that is being handled, for files that refuse changes because of it.
-EnxBaseFileException CurrentFailure();
-// Throws that exception again, and says that nobody knows yet whether the commit has happened.
+// The failure with its code and message, as one of a file. kWriteFailure where it has no code.
+EnxBaseFileException AsFileException(const std::exception_ptr& failure);
+// Throws the exception that is being handled again, and says that nobody knows yet whether the
+// commit has happened.
 [[noreturn]] void RaiseInDoubt();
 
 }  // namespace nx

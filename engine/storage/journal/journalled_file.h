@@ -1,5 +1,6 @@
 #pragma once
 
+#include <exception>
 #include <span>
 #include <string>
 #include <string_view>
@@ -23,8 +24,8 @@ class JournalledFile {
   // when it returns. After a failure it may be tried again, unless the file refuses changes.
   virtual void MakeDurable(std::span<const TnxBlockNumber> blocks) = 0;
   // Only recovery can make the file whole; it refuses all further changes, and gives the
-  // first reason.
-  virtual void Refuse(const EnxBaseFileException& reason) = 0;
+  // first reason. Takes no memory: that may be what has run out.
+  virtual void Refuse(const std::exception_ptr& reason) = 0;
   [[nodiscard]] virtual bool Refuses() const = 0;
 
  protected:

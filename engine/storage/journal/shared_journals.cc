@@ -131,7 +131,7 @@ void SharedJournals::WriteJournal(Group& group) {
 // The journal may count, and can't be made not to. So it is made to count, which is a success. The
 // disk may have lost any part of it, so all of it is written again.
 void SharedJournals::SettleOrAbandon(Group& group) noexcept {
-  const EnxBaseFileException reason = CurrentFailure();
+  const std::exception_ptr reason = std::current_exception();
   try {
     if (!group.journal->InPlace()) throw EnxBaseFileException(ErrorCode::kWriteFailure);
     WriteJournal(group);
@@ -296,7 +296,7 @@ bool SharedJournals::MakeNeedless(const Groups& groups, bool last_try) {
     if (!last_try && (file == nullptr || !file->Refuses())) throw;
     for (const auto& group : groups)
       if (group->journal->MayCount())
-        abandoned_.Add(*group->journal, group->files, CurrentFailure());
+        abandoned_.Add(*group->journal, group->files, std::current_exception());
     return false;
   }
 }

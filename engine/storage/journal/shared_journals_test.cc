@@ -21,7 +21,7 @@ struct SlowTable final : JournalledFile {
     syncing.SignalEvent();
     may_end.WaitFor();
   }
-  void Refuse(const EnxBaseFileException&) override { ADD_FAILURE(); }
+  void Refuse(const std::exception_ptr&) override { ADD_FAILURE(); }
   [[nodiscard]] bool Refuses() const override { return false; }
 
   std::string name = "/db/t.nx1";
