@@ -233,6 +233,19 @@ TEST(SegmentedBlobEngineTest, RefusesToGrowPastFourGigabytes) {
   EXPECT_EQ(CodeOf([&] { table.Write(blob, UINT32_MAX, "y"); }), ErrorCode::kBlobTooLarge);
 }
 
+TEST(SegmentedBlobEngineTest, NamesTheFileThatIsDamaged) {
+  SegmentedBlobs table;
+  const RefNr blob = table.Add("abc");
+  const TnxNonfragmentingBlockHeapEngine segments(table.File().UsableBlockSize(), 16);
+  segments.GetSegment(table.File().DirtyBlock(table.Transaction(), RefBlock(blob), 0),
+                      RefPlace(blob))[0] = std::byte{99};
+  const RefNr missing = MakeRef(RefBlock(blob), 99);
+  for (const auto& [damaged, error] : {std::pair{blob, "/11896]"}, {missing, "/15492]"}})
+    EXPECT_THAT([&] { table.Read(damaged); },
+                testing::ThrowsMessage<EnxServerException>(testing::AllOf(
+                    testing::HasSubstr(table.File().FileName()), testing::HasSubstr(error))));
+}
+
 TEST(SimpleBlobEngineTest, RefusesToGrowPastTwoGigabytes) {
   Blobs table("nx1xSimple");
   const RefNr blob = table.Add("x");

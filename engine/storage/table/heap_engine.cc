@@ -1,5 +1,7 @@
 #include "engine/storage/table/heap_engine.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 
 #include "engine/dictionary/descriptor/storage_descriptors.h"
@@ -12,6 +14,17 @@ namespace {
 uint32_t SizeIn(uint32_t room, const TnxCachedHeapEngine::Sizes& sizes) {
   const uint32_t size = static_cast<uint32_t>(std::min<uint64_t>(sizes.wanted, room)) - sizes.base;
   return sizes.base + size / sizes.granularity * sizes.granularity;
+}
+
+// Finds a segment in a block of the file, and names the file if the segment isn't there.
+template <typename Find>
+auto NamingFile(const TnxBlockAccess& file, Find find) {
+  try {
+    return find();
+  } catch (const EnxServerException& error) {
+    throw EnxServerException(error.Code(),
+                             fmt::format("{} [{}]", error.ErrorString(), file.FileName()));
+  }
 }
 
 }  // namespace
@@ -81,11 +94,13 @@ MutableBytes TnxCachedHeapEngine::DirtyWholeBlock(TnxBaseTransaction& transactio
 }
 
 Bytes TnxCachedHeapEngine::GetSegment(const TnxBaseTransaction* transaction, RefNr ref) const {
-  return block_heap_.GetSegment(ReadBlockHeap(transaction, RefBlock(ref)), RefPlace(ref));
+  const Bytes block = ReadBlockHeap(transaction, RefBlock(ref));
+  return NamingFile(file_, [&] { return block_heap_.GetSegment(block, RefPlace(ref)); });
 }
 
 MutableBytes TnxCachedHeapEngine::DirtySegment(TnxBaseTransaction& transaction, RefNr ref) {
-  return block_heap_.GetSegment(DirtyWholeBlock(transaction, RefBlock(ref)), RefPlace(ref));
+  const MutableBytes block = DirtyWholeBlock(transaction, RefBlock(ref));
+  return NamingFile(file_, [&] { return block_heap_.GetSegment(block, RefPlace(ref)); });
 }
 
 TnxCachedHeapEngine::Segment TnxCachedHeapEngine::AllocSegmentEx(TnxBaseTransaction& transaction,

@@ -1,5 +1,7 @@
 #include "engine/storage/table/segmented_blob_engine.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 #include <array>
 #include <vector>
@@ -89,24 +91,6 @@ TnxCachedHeapEngine::Sizes IndexSize(size_t item_count, uint32_t minimum) {
           .whole_only = true};
 }
 
-[[noreturn]] void RaiseDamaged() { throw EnxServerException(ErrorCode::kGeneralBlobError); }
-
-uint32_t LengthOf(Bytes root) {
-  if (root.size() < kMinRootSize) RaiseDamaged();
-  switch (TypeOf(root)) {
-    case kEmpty:
-      return 0;
-    case kShort:
-      return std::min<uint32_t>(Load<uint8_t>(root, kShortLength), kMaxShortLength);
-    case kData:
-      return static_cast<uint32_t>(root.size() - 1);
-    case kIndex:
-      return LoadItem(root, ItemCount(root) - 1).end;
-    default:
-      RaiseDamaged();
-  }
-}
-
 const TnxHeapBlobDescriptor& HeapBlobDescriptor(const TnxBaseBlobDescriptor& descriptor,
                                                 std::string_view message) {
   const auto* found = dynamic_cast<const TnxHeapBlobDescriptor*>(&descriptor);
@@ -155,6 +139,11 @@ class TnxSegmentedBlobEngine final : public TnxBaseBlobEngine {
   void ReadStored(const TnxBaseTransaction* transaction, RefNr blob, uint32_t offset,
                   uint32_t length, TnxStream& stream, BlockScope& scope) const override;
 
+  [[noreturn]] void RaiseDamaged() const {
+    throw EnxServerException(ErrorCode::kGeneralBlobError,
+                             fmt::format("{} [{}]", kStandardMessageMark, file_.FileName()));
+  }
+  [[nodiscard]] uint32_t LengthOf(Bytes root) const;
   [[nodiscard]] bool HasWideNames() const { return TableVersion() >= kFirstVersionWithWideNames; }
   [[nodiscard]] std::vector<std::byte> StoredName(std::string_view name) const;
 
@@ -193,6 +182,22 @@ TnxSegmentedBlobEngine::TnxSegmentedBlobEngine(const TnxHeapBlobDescriptor& desc
                                                BlockAccessList files, uint16_t section)
     : TnxBaseBlobEngine(descriptor, files),
       heap_(*descriptor.HeapDescriptor(), file_, block_header::kSize, section) {}
+
+uint32_t TnxSegmentedBlobEngine::LengthOf(Bytes root) const {
+  if (root.size() < kMinRootSize) RaiseDamaged();
+  switch (TypeOf(root)) {
+    case kEmpty:
+      return 0;
+    case kShort:
+      return std::min<uint32_t>(Load<uint8_t>(root, kShortLength), kMaxShortLength);
+    case kData:
+      return static_cast<uint32_t>(root.size() - 1);
+    case kIndex:
+      return LoadItem(root, ItemCount(root) - 1).end;
+    default:
+      RaiseDamaged();
+  }
+}
 
 RefNr TnxSegmentedBlobEngine::AddRoot(TnxBaseTransaction& transaction, SegmentType type,
                                       Bytes content) {
