@@ -87,7 +87,7 @@ TnxSqlTableProxy& TnxSqlINSERT::Bind(TnxSqlContext& context) {
   std::unique_ptr<TnxSqlTableProxy> target =
       context.Database()
           .GetNamedDatabase(database.Text())
-          .OpenTable(table.Text(), {.kind = OpenKind::kWrite, .raise = false});
+          .OpenTable(table.Text(), {.kind = OpenKind::kWrite});
   if (!target) RaiseTableOpenError(table.Text(), table.PositionText());
   if (!target->IsResult()) target->SetIndex({});  // in which it would keep its place
   target_columns_ = FindColumns(*target);

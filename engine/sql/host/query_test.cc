@@ -1,6 +1,6 @@
 #include "engine/host/query.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include "engine/sql/host/sql_testing.h"
 
@@ -33,6 +33,13 @@ TEST_F(HostQueryTest, WithoutAResultThereIsNoNextRow) {
   ASSERT_TRUE(select.Next());
   EXPECT_THROW(select.Execute({Variant(0)}), EnxBaseException);
   EXPECT_FALSE(select.Next());
+}
+
+TEST_F(HostQueryTest, TellsWhoKeepsATableToHimself) {
+  const auto other = Connect();
+  const auto cursor = OpenCursor(*other, "t", TnxShareMode::smExclusive);
+  for (const char* const text : {"SELECT a FROM t", "INSERT INTO t VALUES (3, 30)"})
+    EXPECT_THAT(ErrorOf(text), testing::ContainsRegex("\"t\" is used by this session.*/10253\\]"));
 }
 
 TEST_F(HostQueryTest, OnlyACurrentRowHasValuesAndOnlyInItsColumns) {

@@ -128,7 +128,7 @@ std::unique_ptr<TnxSqlTableExp> TnxSqlTableRef::Wrapper() const {
 
 TnxSqlTableProxy& TnxSqlTableRef::OpenNamed(TnxSqlContext& context, OpenKind kind) {
   TnxSqlDatabaseProxy& home = FindDatabase(context);
-  opened_ = home.OpenTable(table.Text(), {.kind = kind, .raise = false});
+  opened_ = home.OpenTable(table.Text(), {.kind = kind});
   if (!opened_) return OpenStoredView(context, home);
   if (!opened_->IsResult()) opened_->SetIndex({});
   return *opened_;

@@ -217,14 +217,13 @@ std::unique_ptr<TnxSqlTableProxy> TnxSqlDatabaseProxy::OpenStoredTable(std::stri
     cursor = TnxServerTableCursor::OpenTable(database_, request, TimeLeft());
   } catch (const EnxBaseException& error) {
     if (StopsOperation(error)) throw;
-    const bool is_unreadable = IsUnreadable(error);
-    if (!options.raise && !is_unreadable) return nullptr;
-    // What is wrong with a file says more than the standard text of the code.
+    if (!options.raise && !IsUnreadable(error)) return nullptr;
+    // What is wrong with a file, or who uses it, says more than the standard text of the code.
     throw EnxBaseException(
         error.Code(),
-        fmt::format(
-            "Unable to open cursor on table \"{}\". Reason: {}", BreakMarks(name),
-            is_unreadable ? BreakMarks(error.ErrorString()) : std::string(kStandardMessageMark)));
+        fmt::format("Unable to open cursor on table \"{}\". Reason: {}", BreakMarks(name),
+                    error.ErrorString().empty() ? std::string(kStandardMessageMark)
+                                                : BreakMarks(error.ProcessedErrorString())));
   }
   auto table = std::make_unique<TnxSqlTableProxy>(*this, std::move(cursor),
                                                   TnxSqlTableProxy::Kind::kStored, name);

@@ -65,8 +65,7 @@ LinkedChange::Tables OpenMasters(const TnxSqlTableProxy& detail, std::string_vie
     const std::string name = MasterOf(detail, index.name);
     if (EqualIgnoringAsciiCase(name, detail.Name()) || masters.contains(name)) continue;
     if (HasEnded(detail.Database(), name)) continue;
-    masters[name] =
-        detail.Database().OpenTable(name, {.kind = OpenKind::kExclusive, .raise = false});
+    masters[name] = detail.Database().OpenTable(name, {.kind = OpenKind::kExclusive});
     if (masters[name] == nullptr) RaiseTableOpenError(name);
   }
   return masters;
