@@ -144,7 +144,7 @@ ErrorCode TnxRemoteCursor::RecordInsert(TnxLockType lock, MutableBytes record) {
   return InSessionUntimed([&] {
     if (const ErrorCode refusal = CheckRecord(record); refusal != kSuccess) return refusal;
     record = record.first(record_length_);
-    if (lock != nxltNoLock && !Passes(record)) return kRecordLockFailed;
+    if (lock != nxltNoLock && !Passes(record)) return nxSetMessage(kRecordLockFailed, {});
     const auto insert = [&] { return Write(message::RecordInsert{{}, lock}, record); };
     return Announced(insert, eaRecordInsert, lock, record.data(), kUnknownRecord);
   });
@@ -154,7 +154,7 @@ ErrorCode TnxRemoteCursor::RecordModify(MutableBytes record, bool release_lock) 
   return InSessionUntimed([&] {
     if (const ErrorCode refusal = CheckRecord(record); refusal != kSuccess) return refusal;
     record = record.first(record_length_);
-    if (!release_lock && !Passes(record)) return kRecordLockFailed;
+    if (!release_lock && !Passes(record)) return nxSetMessage(kRecordLockFailed, {});
     const auto modify = [&] { return Write(message::RecordModify{{}, release_lock}, record); };
     return Announced(modify, eaRecordModify, record.data(), kNoRecord, release_lock,
                      kUnknownRecord);

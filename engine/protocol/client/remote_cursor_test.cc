@@ -163,6 +163,9 @@ TEST_F(RemoteCursorTest, AFilterThatCannotTravelWorksAtTheClient) {
   EXPECT_EQ(other.Read(nxltWriteLock), kSuccess);
   ASSERT_EQ(other.Find(4), kSuccess);
   EXPECT_EQ(other.Read(nxltWriteLock), kRecordLocked);
+  EXPECT_EQ(other.Modify(), kRecordLockFailed);
+  EXPECT_EQ(notes.Set(kValue, 2).Modify(false), kRecordLockFailed);
+  EXPECT_EQ(GetLastConvertedException().message, "");
   ASSERT_EQ(notes->RecordLockRelease(true), kSuccess);
   ASSERT_EQ(other->RecordLockRelease(true), kSuccess);
 

@@ -211,6 +211,24 @@ TEST_P(CursorOfAnyEngine, LocksOfOthersKeepChangesOut) {
   EXPECT_EQ(other.Read(nxltWriteLock), kSuccess);
 }
 
+TEST_P(CursorOfAnyEngine, OnlyAConflictNamesASession) {
+  const auto named = [] {
+    return GetLastConvertedException().message.find("tester") != std::string::npos;
+  };
+  Client other(*Connect(), "Notes");
+  ASSERT_EQ(other.Next(nxltWriteLock), kSuccess);
+  ASSERT_EQ(notes.Range(1, 2), kSuccess);
+  ASSERT_EQ(notes.Next(), kSuccess);
+  EXPECT_EQ(notes.Modify(), kRecordLockFailed);
+  EXPECT_TRUE(named());
+  EXPECT_EQ(notes.New(9).Insert(nxltWriteLock), kRecordLockFailed);
+  EXPECT_FALSE(named());
+  EXPECT_EQ(notes->TableLockAcquire(nxltReadLock), kFileLocked);
+  EXPECT_TRUE(named());
+  EXPECT_EQ(notes->TableLockAcquire(nxltNoLock), kFileLocked);
+  EXPECT_FALSE(named());
+}
+
 TEST_P(CursorOfAnyEngine, ReadersAndSnapshotsChangeNothing) {
   Client reader(OpenCursor(*database, "Notes", TnxShareMode::smShared, TnxOpenMode::omReadOnly));
   EXPECT_EQ(reader.New(7).Insert(), kTableReadOnly);

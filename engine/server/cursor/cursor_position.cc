@@ -129,8 +129,8 @@ ErrorCode CursorPosition::CheckSees(const std::byte* record, RefNr ref,
   key.resize(Index()->KeyEngine().KeyLength());
   const ErrorCode built = Index()->KeyEngine().BuildKey(record, ref, key.data());
   if (IsError(built) && built != kNotIndexed) return built;
-  return built != kNotIndexed && SeesKey(key.data(), key_filter) ? ErrorCode::kSuccess
-                                                                 : ErrorCode::kRecordLockFailed;
+  const bool seen = built != kNotIndexed && SeesKey(key.data(), key_filter);
+  return seen ? ErrorCode::kSuccess : nxSetMessage(ErrorCode::kRecordLockFailed, {});
 }
 
 ErrorCode CursorPosition::SetRange(const RangeEnd& from, const RangeEnd& to,

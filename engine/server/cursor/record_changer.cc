@@ -110,7 +110,8 @@ ErrorCode RecordChanger::ReadStored(std::byte* record) {
 ErrorCode RecordChanger::CheckVisible(const std::byte* record, RefNr ref) {
   const ErrorCode error = cursor_.position_.CheckSees(record, ref, cursor_.key_filter_.get());
   if (IsError(error)) return error;
-  return Passes(cursor_.filter_.get(), record) ? ErrorCode::kSuccess : ErrorCode::kRecordLockFailed;
+  return Passes(cursor_.filter_.get(), record) ? ErrorCode::kSuccess
+                                               : nxSetMessage(ErrorCode::kRecordLockFailed, {});
 }
 
 // Inserting

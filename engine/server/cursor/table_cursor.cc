@@ -332,7 +332,7 @@ TnxLockPresent TnxServerTableCursor::sbcTableIsLocked(TnxLockType lock) {
 }
 
 ErrorCode TnxServerTableCursor::sbcTableLockAcquire(TnxLockType lock) {
-  if (lock == nxltNoLock) return ErrorCode::kFileLocked;
+  if (lock == nxltNoLock) return nxSetMessage(ErrorCode::kFileLocked, {});
   TnxTableLockContainer& locks = Table().Locks();
   const TnxServerTransaction* running = ServerDatabase().Transaction();
   TnxLockFailureReason reason;
