@@ -159,7 +159,7 @@ std::string WithoutBlanks(const std::filesystem::path& path) {
 TEST(GuidesTest, HaveOnlyCodeThatRuns) {
   constexpr std::string_view kBegin = "```cpp", kEnd = "```";
   std::string code;
-  for (const char* file : {"embedding_test.cc", "remote_objects_test.cc", "embed/recover.cc"})
+  for (const char* file : {"embedding_test.cc", "remote_objects_test.cc", "hand_in_testing.cc"})
     code += WithoutBlanks(std::filesystem::path("examples") / file);
   for (const char* guide : {"embedding.md", "remote_objects.md"}) {
     const std::string page = WithoutBlanks(std::filesystem::path("docs/guide") / guide);

@@ -13,6 +13,7 @@
 #include "engine/protocol/client/network_engine.h"
 
 int main(int, char** arguments) {
+  const std::string address = arguments[1];
   std::string key;
   std::ifstream(arguments[2]) >> key;
   nx::SetProcessSettings({.login_key = key});
@@ -22,7 +23,7 @@ int main(int, char** arguments) {
     pupil = std::jthread([&] {
       std::string answer = "stored\n";
       try {
-        nx::NetworkEngine server(arguments[1]);
+        nx::NetworkEngine server(address);  // such as "192.168.1.5"
         const nx::Connection school(server.Server(), "KTData", nx::Connection::kTimeout,
                                     nx::Connection::kAlias);
         nx::Query(school.Database(), "INSERT INTO films VALUES (?)")

@@ -64,7 +64,7 @@ class School:
         self.stop()
 
     def here(self, text):
-        for there, place in [("sudo ", ""), ("/srv", self.root), ("--listen 0.0.0.0", "--port 0"),
+        for there, place in [("sudo -u ktserver ", ""), ("sudo ", ""), ("/srv", self.root), ("--listen 0.0.0.0", "--port 0"),
                              ("127.0.0.1", self.address or ""), ("/usr/local/bin/nx_server", SERVER),
                              ("nx_sql ", PROGRAM + " "), ("/tmp/pupils/recover", RECOVER)]:
             text = text.replace(there, place)
@@ -207,6 +207,25 @@ def damaged_rows_are_saved(school):
     yield from rules_hold(school)
 
 
+def damaged_journal_is_put_aside(school):
+    school.follow(*blocks("The whole folder"))  # its stop brings all changes into the tables
+    with school.client("--tsv") as client:
+        school.tell(client, "".join(f"UPDATE marks SET mark = {mark} WHERE id = 1;" for mark in range(1, 6)) + "SELECT 1;")
+        school.stop(crash=True)
+    written = [path for path in school.folder.glob("*.n$2") if any(path.read_bytes()[2000:2500])]
+    journal = min(written, key=lambda path: int(path.stem))
+    content = bytearray(journal.read_bytes())
+    content[2000] ^= 1
+    journal.write_bytes(content)
+    school.start()
+    refusal = school.ask(ROWS)
+    yield "A query with a damaged journal", (journal.name in refusal, "/15360]" in refusal), (True, True)
+    [(language, steps)] = blocks("A journal is damaged")
+    yield "Putting the journal aside", school.follow((language, re.sub(r"\d+\.n\$2", lambda _: journal.name, steps))), ""
+    yield "The rows", school.ask("UPDATE marks SET mark = 1 WHERE id = 1;" + ROWS), ALL_ROWS
+    yield from rules_hold(school)
+
+
 def full_disk_loses_nothing(school):
     grow = "INSERT INTO marks (pupil, mark) SELECT pupil, mark FROM marks WHERE id < 1000;"
     count = "SELECT COUNT(*) FROM marks;"
@@ -294,6 +313,7 @@ SCENARIOS = {
     table_comes_back: tempfile.TemporaryDirectory,
     damaged_index_is_mended: tempfile.TemporaryDirectory,
     damaged_rows_are_saved: tempfile.TemporaryDirectory,
+    damaged_journal_is_put_aside: tempfile.TemporaryDirectory,
     full_disk_loses_nothing: small_disk,
     memory_limit_is_kept: tempfile.TemporaryDirectory,
     killed_client_leaves_its_locks: tempfile.TemporaryDirectory,

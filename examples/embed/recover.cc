@@ -1,29 +1,23 @@
-// Recovers a table of a server. What can be read goes to the table NAME_Recovered, the rest to
-// NAME_Failed. Tells how many rows each has.
-#include <engine/base/process_settings.h>
+// Recovers a table of a folder that nobody else has open. What can be read goes to the table
+// NAME_Recovered, the rest to NAME_Failed. Tells how many rows each has.
 #include <engine/host/connection.h>
 #include <engine/host/query.h>
 #include <engine/interface/abstract_task_info.h>
-#include <engine/protocol/client/network_engine.h>
+#include <engine/sql/host/embedded_engine.h>
 
 #include <chrono>
-#include <fstream>
 #include <iostream>
 #include <string>
 #include <thread>
 
 int main(int argc, char** argv) try {
-  if (argc != 4) {
-    std::cerr << "Usage: recover SERVER KEY_FILE TABLE\n";
+  if (argc != 3) {
+    std::cerr << "Usage: recover FOLDER TABLE\n";
     return 2;
   }
-  const std::string address = argv[1], table = argv[3];
-  std::string key;
-  std::ifstream(argv[2]) >> key;
-  nx::SetProcessSettings({.login_key = key});  // the text in the server's login.key
-  nx::NetworkEngine server(address);           // such as "192.168.1.5"
-  const nx::Connection school(server.Server(), "KTData", nx::Connection::kTimeout,
-                              nx::Connection::kAlias);
+  const std::string folder = argv[1], table = argv[2];
+  nx::EmbeddedEngine engine;
+  const nx::Connection school(engine.Server(), folder);
 
   nx::TnxAbstractDatabase::Task task;
   nx::nxCheckErrorCode(school.Database().TableRecover(table, "", task));  // no password
