@@ -15,7 +15,8 @@ class Connection {
   // A time-out of 0 would never wait for a lock.
   static constexpr uint32_t kTimeout = 24 * 60 * 60 * 1000;
 
-  // Whether `database` is a folder's path or an alias of the server.
+  // Whether `database` is a folder's path or an alias of the server. A path that begins with "#"
+  // names a database in memory.
   static constexpr std::string_view kFolder = "Path";
   static constexpr std::string_view kAlias = "Name";
 

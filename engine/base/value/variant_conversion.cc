@@ -129,6 +129,8 @@ double Variant::ToDouble() const {
     case Kind::kDecimal:
       if (const std::optional<double> value = nxTryStrToFloat(ToText(), Invariant())) return *value;
       RaiseNoConversion(*this, "a number");
+    case Kind::kNull:
+      RaiseNoConversion(*this, "a number");
     default:
       return static_cast<double>(ToInt64());
   }

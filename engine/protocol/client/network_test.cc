@@ -101,7 +101,7 @@ TEST(NetworkThreadsTest, ManySessionsQueryAtOnce) {
   std::vector<std::jthread> clients;
   for (int i = 0; i < 16; ++i) {
     clients.emplace_back([&] {
-      const Connection client(engine.Server(), "");
+      const Connection client(engine.Server(), "#memory");
       const auto query = [&] { return Query::RunOnce(client.Database(), "SELECT 1 FROM #dummy"); };
       EXPECT_EQ(CodeOf([&] {
                   for (int run = 0; run < 300; ++run) EXPECT_TRUE(query().Next());
@@ -178,7 +178,7 @@ TEST(NetworkTest, ALostConnectionLeavesNoCursorsAtTheServer) {
   EmbeddedEngine embedded;
   const NetworkServer network(embedded.Server(), {.port = 0, .any_folder = true});
   NetworkEngine engine(fmt::format("127.0.0.1:{}", network.Port()));
-  const Connection client(engine.Server(), "");
+  const Connection client(engine.Server(), "#memory");
   for (int i = 0; i < 30; ++i) {
     EXPECT_TRUE(Query::RunOnce(client.Database(), "SELECT 1").Next());
     BreakConnections(network.Port());

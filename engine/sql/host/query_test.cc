@@ -72,5 +72,10 @@ TEST_F(HostQueryTest, ItsColumnsAreThoseOfTheLastResult) {
   EXPECT_EQ(select.Value(1), Variant(u"new"));
 }
 
+TEST(ConnectionTest, AnEmptyNameOpensNothing) {
+  EmbeddedEngine engine;
+  EXPECT_THROW(Connection(engine.Server(), ""), EnxBaseException);
+}
+
 }  // namespace
 }  // namespace nx
