@@ -19,13 +19,14 @@
 #include "engine/host/connection.h"
 #include "engine/host/query.h"
 #include "engine/interface/abstract_task_info.h"
+#include "engine/server/table/waiting_testing.h"
 #include "engine/sql/host/embedded_engine.h"
 
 namespace {
 
 using testing::ElementsAre;
 
-// Runs `change` as a whole or not at all. If others are in the way, it runs again.
+// Runs `change` as a whole or not at all. After a deadlock with others it runs again.
 void RunTransaction(nx::TnxAbstractDatabase& database, const std::function<void()>& change) {
   constexpr int kAttempts = 10;
   for (int attempt = 1;; ++attempt) {
@@ -37,10 +38,8 @@ void RunTransaction(nx::TnxAbstractDatabase& database, const std::function<void(
     } catch (const std::exception& error) {
       (void)database.TransactionRollback();  // refused if the error has undone all
       const auto* refusal = dynamic_cast<const nx::EnxBaseException*>(&error);
-      const bool others_are_in_the_way =
-          refusal != nullptr && (refusal->Code() == nx::ErrorCode::kLockTimeout ||
-                                 refusal->Code() == nx::ErrorCode::kDeadlock);
-      if (!others_are_in_the_way || attempt == kAttempts) throw;
+      const bool deadlock = refusal != nullptr && refusal->Code() == nx::ErrorCode::kDeadlock;
+      if (!deadlock || attempt == kAttempts) throw;
     }
   }
 }
@@ -123,6 +122,29 @@ TEST_F(EmbeddingGuide, RepeatsATransactionWhenAnotherIsInTheWay) {
   }
   EXPECT_THAT(Ask("SELECT n FROM a UNION ALL SELECT n FROM b"), ElementsAre("2", "2"));
   EXPECT_GT(attempts, 2);
+}
+
+TEST_F(EmbeddingGuide, GivesATransactionUpAfterACancelOrItsTime) {
+  Ask("CREATE TABLE t (n INT); INSERT INTO t VALUES (0); START TRANSACTION; UPDATE t SET n = 1");
+  int attempts = 0;
+  const auto error_of_change = [&](const nx::Connection& own) {
+    try {
+      RunTransaction(own.Database(), [&] {
+        ++attempts;
+        nx::Query::RunOnce(own.Database(), "UPDATE t SET n = 2");
+      });
+    } catch (const nx::EnxBaseException& error) {
+      return error.Code();
+    }
+    return nx::ErrorCode::kSuccess;
+  };
+  const nx::Connection patient(engine.Server(), folder);
+  auto error = nx::StartWaiting([&] { return error_of_change(patient); });
+  patient.Cancel();
+  EXPECT_EQ(error.get(), nx::ErrorCode::kTimeout);
+  const nx::Connection hasty(engine.Server(), folder, 100);
+  EXPECT_EQ(error_of_change(hasty), nx::ErrorCode::kLockTimeout);
+  EXPECT_EQ(attempts, 2);
 }
 
 TEST_F(EmbeddingGuide, PacksATableAndCopiesItToAnotherFolder) {

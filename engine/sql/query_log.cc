@@ -40,8 +40,8 @@ constexpr size_t kMostWaiting = 100'000;
 // True if somebody has locked the table or the row, so that a later attempt may succeed.
 bool IsLocked(ErrorCode code) {
   using enum ErrorCode;
-  return code == kLockTimeout || code == kFileLocked || code == kRecordLocked ||
-         code == kRecordLockFailed || code == kExclusiveUseRefused;
+  return code == kLockTimeout || code == kDeadlock || code == kFileLocked ||
+         code == kRecordLocked || code == kRecordLockFailed || code == kExclusiveUseRefused;
 }
 
 }  // namespace

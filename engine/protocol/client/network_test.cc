@@ -136,7 +136,7 @@ TEST(NetworkThreadsTest, ACancelEndsACallThatWaitsAtTheServer) {
     client.session->Failed(false);
   });
   const Ticks begin = NowTicks();
-  EXPECT_THAT(CodeOf([&] { mine.Put(2, 2); }), testing::AnyOf(kTimeout, kLockTimeout));
+  EXPECT_EQ(CodeOf([&] { mine.Put(2, 2); }), kTimeout);
   EXPECT_LT(NowTicks() - begin, 30'000);  // of the 60 seconds that it would have waited
   canceller.join();
   ASSERT_EQ(holder->TransactionRollback(), kSuccess);

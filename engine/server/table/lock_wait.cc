@@ -44,6 +44,7 @@ void TnxLockFailureReason::Describe(const Wording& wording, const TnxAbstractSes
 }
 
 ErrorCode TnxLockFailureReason::Error(ErrorCode code) {
+  if (IsThreadCancelled()) return nxSetMessage(ErrorCode::kTimeout, "Processing cancelled");
   if (text_.empty()) return nxSetMessage(code, {});
   return nxSetMessage(same_session_ ? ErrorCode::kLockConflictInSession : code,
                       fmt::format("{}\r\r{}", kStandardMessageMark, std::exchange(text_, {})));

@@ -34,8 +34,8 @@ class TnxLockFailureReason {
                 const TnxAbstractSession* other);
 
   [[nodiscard]] bool SameSession() const { return same_session_; }
-  // Returns the error of the refusal: `code`, or kLockConflictInSession if the session has met
-  // itself. The text becomes the thread's error message, and is forgotten here.
+  // The error of the refusal: kTimeout if the thread was cancelled, kLockConflictInSession if the
+  // session has met itself, else `code`. The text becomes its message, and is forgotten here.
   ErrorCode Error(ErrorCode code);
 
  private:

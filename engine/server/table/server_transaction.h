@@ -43,9 +43,9 @@ class TnxServerTransaction final : public TnxBaseTransaction {
   [[nodiscard]] const TnxAbstractSession* OwningSession() const { return owner_.session; }
 
   // Gives the transaction the right to read or to change the table. Call it outside every gate.
-  // Throws kLockTimeout or kLockConflictInSession with the reason, and kTableReadOnly to a snapshot
-  // that would write. When it throws kDeadlock, the transaction is already rolled back from the
-  // level of its shared link on, and these levels can only be ended by a rollback.
+  // Throws the error of a refusal, and kTableReadOnly to a snapshot that would write. If it throws
+  // kDeadlock to a transaction with a shared link to the table, all from the level of this link on
+  // is already rolled back, and these levels can only be ended by a rollback.
   void Link(TnxServerRootTable& table, bool exclusive);
   // Changes whenever the transaction loses a link, and is never that of another transaction.
   struct LinkEpoch {

@@ -209,7 +209,7 @@ TEST_F(TransactionTest, ThreadsThatGiveUpServeThoseBehindThem) {
   auto upgraded = upgrading.WaitToWrite();
   auto written = behind.WaitToWrite();
   upgrading.database->Session().Failed(false);
-  EXPECT_EQ(upgraded.get(), kLockTimeout);
+  EXPECT_EQ(upgraded.get(), kTimeout);
   ASSERT_EQ(upgrading.database->TransactionRollback(), kSuccess);
   ASSERT_EQ(reader.database->TransactionRollback(), kSuccess);
   EXPECT_EQ(written.get(), kSuccess);

@@ -52,6 +52,7 @@ ErrorCode TableLinks::Acquire(TnxServerTransaction& transaction, Mode mode,
   Describe(request, conflict, table_name(), reason);
   if (conflict.hopeless || !LockWait::Allowed()) return ErrorCode::kLockTimeout;
 
+  const uint64_t deadlocks_before = LockWait::CirclesMet();
   Waiting waiting(*this, request);
   if (request.upgrade) {
     upgrade_ = &waiting;
@@ -62,7 +63,9 @@ ErrorCode TableLinks::Acquire(TnxServerTransaction& transaction, Mode mode,
     if (upgrade_ == &waiting) upgrade_ = nullptr;
     std::erase(line_, &waiting);
   }
-  return waiting.granted ? ErrorCode::kSuccess : ErrorCode::kLockTimeout;
+  if (waiting.granted) return ErrorCode::kSuccess;
+  return LockWait::CirclesMet() == deadlocks_before ? ErrorCode::kLockTimeout
+                                                    : ErrorCode::kDeadlock;
 }
 
 auto TableLinks::Judge(const Request& request) const -> Conflict {

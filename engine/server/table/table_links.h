@@ -23,8 +23,8 @@ class TableLinks {
   enum class Mode { kSnapshot, kShared, kExclusive };
 
   // Gives the transaction a link, or makes its shared one exclusive, waiting until the thread's
-  // deadline. kLockTimeout with the first conflict in `reason`, at once where transactions would
-  // wait in a circle; kDeadlock when another reader already waits to become the writer.
+  // deadline. A refusal leaves the first conflict in `reason`: kLockTimeout when nobody has made
+  // room in time, and kDeadlock at once where transactions would wait in a circle.
   ErrorCode Acquire(TnxServerTransaction& transaction, Mode mode, TnxLockFailureReason& reason,
                     FunctionRef<std::string()> table_name);
   void Release(const TnxServerTransaction& transaction);

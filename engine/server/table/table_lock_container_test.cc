@@ -117,6 +117,22 @@ TEST_F(TableLockTest, AFreedRecordGoesToItsThreadPastOneThatWantsTheTable) {
   EXPECT_EQ(for_the_table.get(), lrGrantedNew);
 }
 
+TEST_F(TableLockTest, ACancelledThreadLeavesTheLine) {
+  ASSERT_EQ(Lock(*a_, '1'), lrGrantedNew);
+  auto* const other = dynamic_cast<TnxServerDatabase*>(&b_->Database());
+  other->SetTimeout(60'000);
+  auto waiting = StartWaiting([&] {
+    return other->InSession([&] {
+      EXPECT_FALSE(IsGranted(Lock(*b_, '1')));
+      return reason_.Error(ErrorCode::kRecordLocked);
+    });
+  });
+  other->Session().Failed(false);
+  EXPECT_EQ(waiting.get(), ErrorCode::kTimeout);
+  Locks().ClearAllLocks(*a_);
+  EXPECT_EQ(Lock(*c_, '1'), lrGrantedNew);
+}
+
 TEST_F(TableLockTest, OfThreadsThatWaitInACircleTheLastOneIsRefusedAtOnce) {
   ASSERT_EQ(Lock(*a_, '1'), lrGrantedNew);
   ASSERT_EQ(Lock(*b_, '2'), lrGrantedNew);
