@@ -5,6 +5,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <type_traits>
 #include <utility>
 
 #include "engine/base/error.h"
@@ -84,7 +85,7 @@ class Remote : public Base, public InxRemoteObject {
   // lasts.
   HResult CreateInstanceFor(std::string_view path, const InstanceRequest& request,
                             std::shared_ptr<InxInterface>& instance) override {
-    const auto [kind, id, priority] = Target();
+    const auto [kind, id, priority, timeout] = Target();
     const RemoteInstanceTarget target{
         CreateInstanceMessage(kind),
         kind == ObjectKind::kSession ? std::nullopt : std::optional(id), path};
@@ -92,6 +93,15 @@ class Remote : public Base, public InxRemoteObject {
   }
 
  protected:
+  [[nodiscard]] SessionLink::Target Target() const {
+    SessionLink::Target target = InxRemoteObject::Target();
+    if constexpr (std::is_base_of_v<TnxAbstractTimeoutObject, Base>) {
+      target.timeout = this->Timeout();
+    } else {
+      target.timeout = this->asoSession()->Timeout();
+    }
+    return target;
+  }
   // For a thread that is in the session.
   ErrorCode Send(const message::MessageRef& message) const { return link_->Ask(Target(), message); }
   // For requests that may run beside a call of the session.

@@ -35,7 +35,8 @@ void TnxRemoteSession::DoEnd() noexcept {
 // A cancel goes to the server, which ends the running call. Cancelling the session in this process
 // too would also refuse the next call.
 void TnxRemoteSession::Failed(bool permanent) {
-  if (!permanent) return IgnoreFailure([&] { (void)SendBeside(message::SessionFailed{}); });
+  if (!permanent)
+    return IgnoreFailure([&] { (void)link_->Cancel(Target(), message::SessionFailed{}); });
   IgnoreFailure([&] { link_->GiveUp(Target(), message::SessionFailedPermanent{}); });
   TnxAbstractSession::Failed(/*permanent=*/true);
 }

@@ -42,13 +42,12 @@ ErrorCode SessionLink::Read(const Answer& answer, const Form& form,
   return answer.code;
 }
 
-TnxOutgoingMessage SessionLink::Outgoing(uint32_t number, Bytes body, TnxThreadPriority priority,
-                                         std::span<const MessageInFront> in_front) const {
+TnxOutgoingMessage SessionLink::Outgoing(const Target& target, const Asked& message) const {
   return {.session = session_,
-          .msg_id = number,
-          .priority = priority,
-          .body = body,
-          .in_front = in_front,
+          .msg_id = message.form->number,
+          .priority = target.priority,
+          .timeout = target.timeout,
+          .body = message.body.Memory(),
           .stop = stop_.get_token()};
 }
 
@@ -60,8 +59,15 @@ Answer SessionLink::Exchange(const TnxOutgoingMessage& request) {
 
 ErrorCode SessionLink::AskBeside(const Target& target, const MessageRef& message) {
   const Asked request = Write(target, message);
-  return Read(Exchange(Outgoing(request.form->number, request.body.Memory(), target.priority)),
-              *request.form, message);
+  return Read(Exchange(Outgoing(target, request)), *request.form, message);
+}
+
+ErrorCode SessionLink::Cancel(const Target& target, const MessageRef& message) {
+  const Asked request = Write(target, message);
+  TnxOutgoingMessage outgoing = Outgoing(target, request);
+  outgoing.timeout = 0;
+  outgoing.cancels = true;
+  return Read(Exchange(outgoing), *request.form, message);
 }
 
 // Returns the answer to this request if the server has sent it in advance, and drops all others
@@ -87,8 +93,9 @@ ErrorCode SessionLink::Ask(const Target& target, const MessageRef& message) {
     const std::lock_guard lock(mutex_);
     closing.swap(in_front_);
   }
-  std::vector<Answer> answers = Split(
-      Exchange(Outgoing(request.form->number, request.body.Memory(), target.priority, closing)));
+  TnxOutgoingMessage outgoing = Outgoing(target, request);
+  outgoing.in_front = closing;
+  std::vector<Answer> answers = Split(Exchange(outgoing));
   if (Lost(answers[0].code)) {  // perhaps before the server had them; it ignores a second close
     const std::lock_guard lock(mutex_);
     std::ranges::move(closing, std::back_inserter(in_front_));
@@ -131,8 +138,7 @@ bool SessionLink::CloseWithNext(const Target& target) {
 void SessionLink::GiveUp(const Target& target, const MessageRef& message) {
   const bool reachable = !unreachable_.exchange(true);
   const Asked last = Write(target, message);
-  if (reachable)
-    transport_.PostMessage(Outgoing(last.form->number, last.body.Memory(), target.priority));
+  if (reachable) transport_.PostMessage(Outgoing(target, last));
   stop_.request_stop();
 }
 
@@ -142,8 +148,10 @@ void SessionLink::Close(uint32_t timeout) {
 }
 
 ErrorCode SessionLink::RequestDirect(uint32_t message, Bytes request, TnxMemoryStream& reply) {
-  return TakeAnswer(Exchange(Outgoing(message, request, TnxThreadPriority::kNormal)), message,
-                    reply);
+  return TakeAnswer(
+      Exchange(
+          {.session = session_, .msg_id = message, .body = request, .stop = stop_.get_token()}),
+      message, reply);
 }
 
 }  // namespace nx

@@ -26,6 +26,7 @@ class SessionLink final : public InxSessionRequests {
     ObjectKind kind;
     Handle id;
     TnxThreadPriority priority;
+    uint32_t timeout = 0;  // of its operations
   };
 
   // The transport outlives it.
@@ -39,6 +40,8 @@ class SessionLink final : public InxSessionRequests {
   ErrorCode Ask(const Target& target, const message::MessageRef& message);
   // The same for what may run beside a call of the session. Leaves what came in advance alone.
   ErrorCode AskBeside(const Target& target, const message::MessageRef& message);
+  // Like AskBeside, for the message that ends the call of the session.
+  ErrorCode Cancel(const Target& target, const message::MessageRef& message);
   // Reads the answer that the server has sent in advance for this request, but leaves it there for
   // the request itself. Returns false if there is none.
   [[nodiscard]] bool Peek(const Target& target, const message::MessageRef& message) const;
@@ -76,8 +79,7 @@ class SessionLink final : public InxSessionRequests {
   [[nodiscard]] Asked Write(const Target& target, const message::MessageRef& message) const;
   ErrorCode Read(const Answer& answer, const message::Form& form,
                  const message::MessageRef& message) const;
-  [[nodiscard]] TnxOutgoingMessage Outgoing(uint32_t number, Bytes body, TnxThreadPriority priority,
-                                            std::span<const MessageInFront> in_front = {}) const;
+  [[nodiscard]] TnxOutgoingMessage Outgoing(const Target& target, const Asked& message) const;
   Answer Exchange(const TnxOutgoingMessage& request);
   [[nodiscard]] std::optional<Answer> TakeKnown(const Asked& request);
 

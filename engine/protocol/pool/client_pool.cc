@@ -3,12 +3,19 @@
 #include <algorithm>
 #include <array>
 #include <chrono>
+#include <thread>
 #include <utility>
 
 #include "engine/base/error.h"
 #include "engine/protocol/pool/pooled_transport.h"
 
 namespace nx {
+namespace {
+
+// Between two attempts to reach a server. Without a network they fail at once.
+constexpr std::chrono::milliseconds kPause(500);
+
+}  // namespace
 
 void ClientPool::Open() {
   const std::lock_guard lock(mutex_);
@@ -16,12 +23,12 @@ void ClientPool::Open() {
   failed_ = false;
 }
 
-Lease ClientPool::Take() {
-  std::shared_ptr<TnxBaseConnection> connection = TakeIdle();
+Lease ClientPool::Take(const TnxBaseConnection::Expected& expected) {
+  std::shared_ptr<TnxBaseConnection> connection = TakeIdle(expected);
   if (connection != nullptr) return {*this, std::move(connection)};
   const Ticks deadline = NowTicks() + transport_.Timeout();
   try {
-    connection = Connect(deadline);
+    connection = Connect(expected, deadline);
   } catch (...) {
     GiveBack(nullptr);
     throw;
@@ -38,13 +45,15 @@ void ClientPool::DropEnded() {
   });
 }
 
-std::shared_ptr<TnxBaseConnection> ClientPool::TakeIdle() {
+std::shared_ptr<TnxBaseConnection> ClientPool::TakeIdle(
+    const TnxBaseConnection::Expected& expected) {
   const std::lock_guard lock(mutex_);
   if (!open_ || failed_) throw EnxTransportException(transport_, ErrorCode::kCommunicationLost);
   ++taken_;
   if (idle_.empty()) return nullptr;
   std::shared_ptr<TnxBaseConnection> last = std::move(idle_.back());
   idle_.pop_back();
+  last->expected = expected;
   return last;
 }
 
@@ -53,12 +62,14 @@ void ClientPool::GiveBack(const std::shared_ptr<TnxBaseConnection>& connection) 
   if (connection != nullptr && connection->channel.IsShutDown()) {
     std::erase(connections_, connection);
   } else if (connection != nullptr) {
+    connection->expected = {};
     idle_.push_back(connection);
   }
   if (--taken_ == 0) all_returned_.notify_all();
 }
 
-std::shared_ptr<TnxBaseConnection> ClientPool::Connect(Ticks deadline) {
+std::shared_ptr<TnxBaseConnection> ClientPool::Connect(const TnxBaseConnection::Expected& expected,
+                                                       Ticks deadline) {
   std::shared_ptr<TnxBaseConnection> connection;
   for (bool again = true; connection == nullptr; again = false) {
     try {
@@ -74,6 +85,7 @@ std::shared_ptr<TnxBaseConnection> ClientPool::Connect(Ticks deadline) {
   }
   const std::lock_guard lock(mutex_);
   if (!open_) throw EnxTransportException(transport_, ErrorCode::kCommunicationLost);
+  connection->expected = expected;
   connections_.push_back(connection);
   return connection;
 }
@@ -129,6 +141,53 @@ TnxMessageHeader ClientPool::Greet(TnxBaseConnection& connection, TnxMessageKind
 void ClientPool::Fail() {
   const std::lock_guard lock(mutex_);
   failed_ = true;
+}
+
+void ClientPool::ExpectNow(TnxSessionID session) {
+  const std::lock_guard lock(mutex_);
+  for (const auto& connection : connections_)
+    if (connection->expected.session == session) connection->expected.due = NowTicks();
+}
+
+bool ClientPool::AnswerIsOverdue() const {
+  const std::lock_guard lock(mutex_);
+  return open_ && std::ranges::any_of(connections_, [now = NowTicks()](const auto& connection) {
+           return connection->expected.due.value_or(now) < now;
+         });
+}
+
+// Over a connection of its own, since those in use are silent until their answers come.
+bool ClientPool::ServerGreets(Ticks deadline) {
+  try {
+    std::shared_ptr<TnxBaseConnection> connection =
+        transport_.OpenConnection(std::chrono::milliseconds(transport_.Timeout()));
+    connection->channel.SetDeadline(deadline);
+    {
+      const std::lock_guard lock(mutex_);
+      if (!open_) return false;
+      connections_.push_back(connection);
+      ++taken_;
+    }
+    const Lease lease(*this, std::move(connection));
+    Attach(*lease);
+    return true;
+  } catch (const std::exception&) {
+    return false;
+  }
+}
+
+void ClientPool::CheckServer() {
+  const Ticks deadline = NowTicks() + Ticks{transport_.HeartbeatInterval()} * 5 / 2;
+  while (AnswerIsOverdue() && !ServerGreets(deadline)) {
+    if (NowTicks() >= deadline) return GiveUpServer();
+    std::this_thread::sleep_for(kPause);
+  }
+}
+
+void ClientPool::GiveUpServer() {
+  const std::lock_guard lock(mutex_);
+  failed_ = true;
+  for (const auto& connection : connections_) connection->channel.Shutdown();
 }
 
 void ClientPool::Shutdown() {

@@ -27,7 +27,13 @@ class ClientPool final : public ConnectionOwner {
   // The connection that was used last, or a new one. Throws kServerNotFound when the server has
   // never been reached, else kCommunicationLost. A pool that can't connect has failed: until it is
   // opened again it doesn't try.
-  Lease Take();
+  Lease Take(const TnxBaseConnection::Expected& expected = {});
+  // The session was cancelled, so its answers are due now.
+  void ExpectNow(TnxSessionID session);
+  // Called before every heartbeat. When an answer is overdue, this looks whether the server still
+  // greets new connections. A server that doesn't do so for two and a half heartbeats is given up:
+  // all exchanges with it end, and the pool has failed.
+  void CheckServer();
   // Forgets the free connections that the server or the network has ended, so that Take gives a
   // living one. Asks the system about each of them.
   void DropEnded();
@@ -53,8 +59,9 @@ class ClientPool final : public ConnectionOwner {
  private:
   // Takes a free connection; null if there is none. Either way, Close waits for the caller from now
   // on.
-  std::shared_ptr<TnxBaseConnection> TakeIdle();
-  std::shared_ptr<TnxBaseConnection> Connect(Ticks deadline);
+  std::shared_ptr<TnxBaseConnection> TakeIdle(const TnxBaseConnection::Expected& expected);
+  std::shared_ptr<TnxBaseConnection> Connect(const TnxBaseConnection::Expected& expected,
+                                             Ticks deadline);
   void Introduce(TnxBaseConnection& connection, Ticks deadline);
   // Registers this client at the server. Returns false if that was done before.
   bool Register(TnxBaseConnection& connection);
@@ -63,6 +70,9 @@ class ClientPool final : public ConnectionOwner {
   TnxMessageHeader Greet(TnxBaseConnection& connection, TnxMessageKind kind, uint32_t number,
                          MutableBytes answer);
   void Fail();
+  [[nodiscard]] bool AnswerIsOverdue() const;
+  [[nodiscard]] bool ServerGreets(Ticks deadline);
+  void GiveUpServer();
 
   TnxBasePooledTransport& transport_;
 

@@ -3,9 +3,11 @@
 #include <atomic>
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <string>
 #include <utility>
 
+#include "engine/base/service/login.h"
 #include "engine/protocol/wire/message_channel.h"
 
 namespace nx {
@@ -27,6 +29,14 @@ class TnxBaseConnection {
   uint8_t header_version = 0;                                // that it understands
   std::shared_ptr<TnxBaseRemoteTransport> remote_transport;  // null before it has registered
   bool for_callbacks = false;                                // only this side sends requests
+
+  // Of a client's connection in use, guarded by the mutex of ClientPool: whose answer will come,
+  // and when it's overdue.
+  struct Expected {
+    TnxSessionID session = 0;
+    std::optional<Ticks> due;
+  };
+  Expected expected;
 
   MessageChannel channel;
 

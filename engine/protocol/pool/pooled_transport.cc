@@ -115,7 +115,10 @@ TnxBasePooledTransport::Route::Route(TnxBasePooledTransport& transport,
 void TnxBasePooledTransport::Route::ToServer(TnxBasePooledTransport& transport,
                                              const TnxOutgoingMessage& message) {
   if (message.remote_transport != 0) throw EnxTransportException(transport, kInvalidHandle);
-  lease_.emplace(transport.client_pool_.Take());
+  TnxBaseConnection::Expected expected{message.session, std::nullopt};
+  if (message.cancels) transport.client_pool_.ExpectNow(message.session);
+  if (message.cancels || message.timeout != 0) expected.due = NowTicks() + message.timeout;
+  lease_.emplace(transport.client_pool_.Take(expected));
   header_.ClientTransportID = transport.client_pool_.ClientTransportID();
   header_.SessionID = message.session;
   call_off_.emplace(message.stop, [this] { (*lease_)->channel.Shutdown(); });
@@ -427,6 +430,7 @@ void TnxBasePooledTransport::StartCallbackThread() {
 }
 
 void TnxBasePooledTransport::Heartbeat() {
+  client_pool_.CheckServer();
   while (client_pool_.Usable()) {
     try {
       Lease lease = client_pool_.Take();
@@ -435,6 +439,7 @@ void TnxBasePooledTransport::Heartbeat() {
       return lease.Finish();
     } catch (const std::exception&) {
       // Tries the next connection, which may still work.
+      client_pool_.CheckServer();
     }
   }
 }

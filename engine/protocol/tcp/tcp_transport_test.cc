@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include <atomic>
 #include <filesystem>
 #include <future>
 #include <map>
@@ -368,23 +369,35 @@ class WrongServer {
 
   [[nodiscard]] uint16_t Port() const { return listener_.LocalEndpoint().port; }
 
+  std::atomic<bool> works = false;   // on a request, without an end
+  std::atomic<bool> frozen = false;  // greets nobody
+  std::atomic<int> requests = 0;
+  std::atomic<int> greeted = 0;  // further connections
+
  private:
   // Handshakes and logins are answered well, and requests with a changed header.
   void Serve(Socket socket) {
-    threads_.emplace_back(
-        [this, shared = std::make_shared<MessageChannel>(std::move(socket), Framing::kStream)] {
-          TnxMessageHeader header;
-          Bytes body;
-          while (shared->Receive(header, body)) {
-            const bool login = header.Kind == TnxMessageKind::mkSessionOpen;
-            const bool request = header.Kind == TnxMessageKind::mkRequest;
-            header.ClientTransportID = 5;
-            header.Kind = request ? TnxMessageKind::mkReply
-                                  : static_cast<TnxMessageKind>(static_cast<int>(header.Kind) + 1);
-            if (request) change_(header);
-            shared->Send(header, hex::Read(request ? "" : login ? "070000007c790000" : "01020304"));
-          }
-        });
+    threads_.emplace_back([this, shared = std::make_shared<MessageChannel>(std::move(socket),
+                                                                           Framing::kStream)] {
+      TnxMessageHeader header;
+      Bytes body;
+      while (shared->Receive(header, body)) {
+        const bool login = header.Kind == TnxMessageKind::mkSessionOpen;
+        const bool request = header.Kind == TnxMessageKind::mkRequest;
+        const bool attach = header.Kind == TnxMessageKind::mkAttach;
+        requests += request ? 1 : 0;
+        greeted += attach && !frozen ? 1 : 0;
+        if (header.Kind == TnxMessageKind::mkHeartbeat || (request && works) || (attach && frozen))
+          continue;
+        header.ClientTransportID = 5;
+        header.Kind = request ? TnxMessageKind::mkReply
+                              : static_cast<TnxMessageKind>(static_cast<int>(header.Kind) + 1);
+        if (request) change_(header);
+        shared->Send(header, hex::Read(request || attach ? ""
+                                       : login           ? "070000007c790000"
+                                                         : "01020304"));
+      }
+    });
   }
 
   const std::function<void(TnxMessageHeader&)> change_;
@@ -409,6 +422,35 @@ TEST(TcpTransportClient, TrustsNoWrongAnswer) {
     client.Open();
     const TnxSessionID session = LogIn(client);
     EXPECT_EQ(Ask(client, session, 3), answer);
+    client.Close();
+  }
+}
+
+TEST(TcpTransportClient, GivesUpAFrozenServerWhenAnAnswerIsDue) {
+  for (const bool cancel : {false, true}) {
+    WrongServer server([](TnxMessageHeader&) {});
+    TnxWinsockTransport client;
+    client.SetServerNameRuntime("127.0.0.1");
+    client.SetPort(server.Port());
+    client.SetHeartbeatInterval(500);
+    client.SetTimeout(500);
+    client.Open();
+    const TnxSessionID session = LogIn(client);
+    server.works = true;
+    auto answer = std::async(std::launch::async, [&] {
+      return client.PostRequest({.session = session, .msg_id = 3, .timeout = cancel ? 0U : 1U});
+    });
+    while (server.requests == 0) std::this_thread::yield();
+    if (!cancel) {
+      while (server.greeted < 3) std::this_thread::yield();
+      EXPECT_EQ(answer.wait_for(std::chrono::seconds(0)), std::future_status::timeout);
+    }
+    server.frozen = true;
+    if (cancel) {
+      EXPECT_EQ(client.PostRequest({.session = session, .msg_id = 4, .cancels = true}).code,
+                ErrorCode::kCommunicationLost);
+    }
+    EXPECT_EQ(answer.get().code, ErrorCode::kCommunicationLost);
     client.Close();
   }
 }

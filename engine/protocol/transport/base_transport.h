@@ -42,7 +42,12 @@ struct TnxOutgoingMessage {
   TnxSessionID session = 0;
   uint32_t msg_id = 0;
   TnxThreadPriority priority = TnxThreadPriority::kNormal;
-  uint32_t timeout = 0;  // milliseconds that a server waits for a way to its client
+  // In milliseconds, 0 for none: how long a server waits for a way to its client, and how long a
+  // client expects its server to work on a request. A server that is late is given up only when it
+  // doesn't live any more.
+  uint32_t timeout = 0;
+  // Calls off the other requests of the session. So the server should answer all of them at once.
+  bool cancels = false;
   Bytes body{};
   // Of a request. The other end has served these before it looks at the request.
   std::span<const MessageInFront> in_front{};
