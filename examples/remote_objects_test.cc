@@ -5,6 +5,7 @@
 #include <filesystem>
 #include <memory>
 #include <string>
+#include <vector>
 
 #include "engine/base/process_settings.h"
 #include "engine/base/service/class_factories.h"
@@ -18,13 +19,21 @@
 
 namespace {
 
-class InxRegister : public nx::InxInterface {
+class InxListener : public nx::InxInterface {
  public:
   // A new one: cat /proc/sys/kernel/random/uuid
+  static constexpr nx::Guid kInterfaceID = nx::nxGuid("{CAE55EF2-11E7-42DB-BA18-95BF8995B7B8}");
+  virtual void Hear(const std::string& name) = 0;
+  NX_REMOTABLE(nx::InxInterface, Hear);
+};
+
+class InxRegister : public nx::InxInterface {
+ public:
   static constexpr nx::Guid kInterfaceID = nx::nxGuid("{52D57537-609C-4865-97DD-8F520369C75B}");
   virtual int32_t CountPupils(const std::string& school_class) = 0;
   virtual void Rename(std::string& name, nx::Out<bool> changed) = 0;
-  NX_REMOTABLE(nx::InxInterface, CountPupils, Rename);
+  virtual void ReadOut(const std::shared_ptr<InxListener>& listener) = 0;
+  NX_REMOTABLE(nx::InxInterface, CountPupils, Rename, ReadOut);
 };
 // Of the objects that have the interface. Another new one.
 constexpr nx::Guid kRegisterClass = nx::nxGuid("{083EB1DB-A989-4F36-9EA7-9ED13FBED004}");
@@ -38,6 +47,9 @@ class Register final : public nx::InterfacedObject<InxRegister> {
     *changed = name != "Jana";
     name = "Jana";
   }
+  void ReadOut(const std::shared_ptr<InxListener>& listener) override {
+    for (const char* const name : {"Jana", "Petr"}) listener->Hear(name);
+  }
 };
 
 struct RegisterFactory final : nx::InxClassFactory {
@@ -46,6 +58,11 @@ struct RegisterFactory final : nx::InxClassFactory {
     made = std::make_shared<Register>();
     return nx::HResult::S_OK;
   }
+};
+
+struct Listener final : nx::InterfacedObject<InxListener> {
+  void Hear(const std::string& name) override { names.push_back(name); }
+  std::vector<std::string> names;
 };
 
 // A server and its client, in one process.
@@ -59,7 +76,8 @@ class RemoteObjectsGuide : public testing::Test {
   }();
   nx::EmbeddedEngine engine;
   nx::NetworkServer server{engine.Server(), {.port = 0, .any_folder = true}};
-  nx::NetworkEngine client{"127.0.0.1:" + std::to_string(server.Port())};
+  const std::string address = "127.0.0.1:" + std::to_string(server.Port());
+  nx::NetworkEngine client{address, 1};
   const nx::Connection school{client.Server(), folder};
 };
 
@@ -76,6 +94,7 @@ TEST_F(RemoteObjectsGuide, AsksARunningServerForItsState) {
 }
 
 TEST_F(RemoteObjectsGuide, CallsAnObjectOfTheServer) {
+  nx::InvokeRegistry().RegisterInterface<InxListener>();
   nx::InvokeRegistry().RegisterInterface<InxRegister>();
 
   // The registration lasts as long as the control.
@@ -93,6 +112,9 @@ TEST_F(RemoteObjectsGuide, CallsAnObjectOfTheServer) {
   EXPECT_EQ(name, "Jana");
   EXPECT_TRUE(changed);
   EXPECT_EQ(pupils->CountPupils("7.A"), 28);
+  const auto listener = std::make_shared<Listener>();
+  pupils->ReadOut(listener);  // "Jana", "Petr"
+  EXPECT_THAT(listener->names, testing::ElementsAre("Jana", "Petr"));
   EXPECT_EQ(dynamic_cast<Register*>(pupils.get()), nullptr) << "Nothing went over the network";
 }
 

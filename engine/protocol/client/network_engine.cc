@@ -30,8 +30,10 @@ std::shared_ptr<TnxWinsockTransport> TransportTo(std::string_view server) {
 
 }  // namespace
 
-NetworkEngine::NetworkEngine(std::string_view server) : first_(TransportTo(server)) {
+NetworkEngine::NetworkEngine(std::string_view server, uint8_t calls_at_once)
+    : first_(TransportTo(server)) {
   RegisterClientClasses();
+  first_->SetCallbackThreadCount(calls_at_once);
   engine_.SetTransport(first_.get());
   engine_.Open();
 }
@@ -56,6 +58,7 @@ ErrorCode NetworkEngine::Engine::SessionOpenEx(std::shared_ptr<TnxAbstractSessio
 // other, and those that come second drop their transport.
 auto NetworkEngine::Engine::Replace(const TcpTransport& lost) -> TcpTransport {
   TcpTransport next = TransportTo(lost->Name(), lost->Port());
+  next->SetCallbackThreadCount(lost->CallbackThreadCount());
   next->Open();
   const std::lock_guard lock(mutex_);
   if (current_ == lost) current_ = std::move(next);

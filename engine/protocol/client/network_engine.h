@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstdint>
 #include <memory>
 #include <mutex>
 #include <string_view>
@@ -15,8 +16,9 @@ namespace nx {
 class NetworkEngine {
  public:
   // "HOST", "HOST:PORT" or "NAME@HOST:PORT"; the usual port is 22000. The login key is that of
-  // ProcessSettings. Throws where there is no server.
-  explicit NetworkEngine(std::string_view server);
+  // ProcessSettings. The server may make so many calls at once to objects that this process has
+  // given it. Throws where there is no server.
+  explicit NetworkEngine(std::string_view server, uint8_t calls_at_once = 0);
 
   [[nodiscard]] TnxRemoteServerEngine& Server() { return engine_; }
 
