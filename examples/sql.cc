@@ -42,7 +42,7 @@ constexpr std::string_view kUsage =
     "At a terminal an error ends the line, Ctrl-C the statement, and long values are cut.\n"
     "  --tsv            prints nothing but rows, with tabs between their values\n"
     "  --keep-going     goes on after an error, or behind the transaction that it has undone\n"
-    "  --server SERVER  such as 192.168.1.5, or school@192.168.1.5:22000\n"
+    "  --server SERVER  such as 192.168.1.5, or 192.168.1.5:22000\n"
     "  --key-file KEY   the server's login.key\n"
     "  -Disable30900LocaleFixes  makes tables in the form of older servers\n";
 

@@ -15,9 +15,9 @@ namespace nx {
 // A connection that has lost the server stays lost. A new one reaches a server that is back.
 class NetworkEngine {
  public:
-  // "HOST", "HOST:PORT" or "NAME@HOST:PORT"; the usual port is 22000. The login key is that of
-  // ProcessSettings. The server may make so many calls at once to objects that this process has
-  // given it. Throws where there is no server.
+  // "HOST", "HOST:PORT" or "NAME@HOST:PORT"; the usual port is 22000, and nobody compares the name
+  // with the server's. The login key is that of ProcessSettings. The server may make so many calls
+  // at once to objects that this process has given it. Throws where there is no server.
   explicit NetworkEngine(std::string_view server, uint8_t calls_at_once = 0);
 
   [[nodiscard]] TnxRemoteServerEngine& Server() { return engine_; }
