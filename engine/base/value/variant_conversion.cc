@@ -21,8 +21,11 @@ enum class Rounding { kNearest, kTruncate };
 [[noreturn]] void RaiseNoConversion(const Variant& value, std::string_view target) {
   if (value.GetKind() == Kind::kText || value.GetKind() == Kind::kAnsiText)
     throw EConvertError(fmt::format("\"{}\" is not {}", ToUtf8(value.ToText()), target));
-  throw EConvertError(
-      fmt::format("{} is not {}", value.IsNull() ? "Null" : "An array or object", target));
+  throw EConvertError(fmt::format("{} is not {}",
+                                  value.IsNull()                    ? "Null"
+                                  : value.GetKind() == Kind::kBytes ? "Binary data"
+                                                                    : "An array or object",
+                                  target));
 }
 
 int64_t ToInteger(double value, Rounding rounding) {

@@ -49,6 +49,15 @@ class Conversion {
       : target_(cast.target), position_(cast.position), value_(value), kind_(value.GetKind()) {}
 
   [[nodiscard]] Variant Result(TnxSqlContext& context, TnxFieldType source) const {
+    try {
+      return Convert(context, source);
+    } catch (const EConvertError& error) {
+      RaiseInvalid(fmt::format(": {}", error.what()));
+    }
+  }
+
+ private:
+  [[nodiscard]] Variant Convert(TnxSqlContext& context, TnxFieldType source) const {
     const TnxFieldType type = target_.type;
     if (IsBinaryBlobFieldType(type) && IsBinaryBlobFieldType(source)) return value_;
     if (kind_ >= Kind::kBytes) RaiseInvalid();
@@ -62,7 +71,6 @@ class Conversion {
     return value_;
   }
 
- private:
   [[noreturn]] void RaiseInvalid(std::string_view detail = {}) const {
     RaiseStatementError(fmt::format("Invalid cast{}{}", position_.Text(), detail));
   }
@@ -72,7 +80,7 @@ class Conversion {
     if (IsText(value_)) {
       const std::string text = ToUtf8(value_.ToText());
       if (!EqualIgnoringAsciiCase(text, "TRUE") && !EqualIgnoringAsciiCase(text, "FALSE"))
-        RaiseInvalid();
+        RaiseInvalid(fmt::format(": \"{}\" is neither TRUE nor FALSE", text));
     }
     return value_.ToBoolean();
   }
@@ -118,8 +126,9 @@ class Conversion {
                                   ? std::pair(nxSqlTimeToTime(text), +"time")
                                   : std::pair(nxSqlTimestampToDateTime(text), +"timestamp");
     if (!date)
-      RaiseStatementError(fmt::format(
-          "Cast error: The string \"{}\" does not represent a valid SQL {}", ToUtf8(text), name));
+      RaiseStatementError(
+          fmt::format("Cast error: The string \"{}\" does not represent a valid SQL {}{}",
+                      ToUtf8(text), name, position_.Text()));
     return *date;
   }
 

@@ -168,7 +168,8 @@ void TnxSqlCREATETABLE::DescribeColumns(TnxSqlContext& context, TnxSqlFieldDefLi
     try {
       columns.AddField(std::move(column));
     } catch (const EnxBaseException& error) {
-      throw PlatformError(error.ProcessedErrorString() + element->column->name.PositionText());
+      throw EnxInternalSQLException(error.ProcessedErrorString() +
+                                    element->column->name.PositionText());
     }
   }
 }

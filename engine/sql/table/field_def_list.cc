@@ -8,6 +8,7 @@
 #include "engine/base/locale/code_page.h"
 #include "engine/base/value/decimal.h"
 #include "engine/dictionary/descriptor/table_descriptor.h"
+#include "engine/sql/table/column_errors.h"
 #include "engine/sql/tree/sql_error.h"
 #include "engine/sql/value/letters.h"
 #include "engine/sql/value/type_rules.h"
@@ -98,6 +99,24 @@ void CheckCounter(const TnxSqlColumnDef& column) {
 int32_t UnitsOf(const TnxSqlColumnDef& column) {
   constexpr int32_t kDefaultLength = 255;
   return IsString(column.type) && column.units == 0 ? kDefaultLength : column.units;
+}
+
+const TnxBaseDefaultValueDescriptor::Class& DescriptorOf(DefaultKind kind) {
+  using Default = TnxBaseDefaultValueDescriptor;
+  switch (kind) {
+    case DefaultKind::kCurrentDate:
+    case DefaultKind::kCurrentTime:
+    case DefaultKind::kCurrentTimestamp:
+      return Default::kCurrentDateTime;
+    case DefaultKind::kNewGuid:
+      return Default::kAutoGuid;
+    case DefaultKind::kCurrentUser:
+      return Default::kCurrentUser;
+    case DefaultKind::kEmpty:
+      return Default::kEmpty;
+    default:
+      return TnxConstDefaultValueDescriptor::kClass;
+  }
 }
 
 }  // namespace
@@ -192,29 +211,19 @@ TnxFieldDescriptor& AddColumnTo(TnxFieldsDescriptor& fields, const TnxSqlColumnD
 }
 
 void SetDefaultOf(TnxFieldDescriptor& field, DefaultKind kind, const Variant& value) {
-  using Default = TnxBaseDefaultValueDescriptor;
   field.RemoveDefaultValue();
-  switch (kind) {
-    case DefaultKind::kNone:
-      break;
-    case DefaultKind::kConstant:
-      if (!value.IsEmptyOrNull())
-        field.AddDefaultValue<TnxConstDefaultValueDescriptor>().SetAsVariant(value);
-      break;
-    case DefaultKind::kEmpty:
-      field.AddDefaultValue(Default::kEmpty);
-      break;
-    case DefaultKind::kCurrentDate:
-    case DefaultKind::kCurrentTime:
-    case DefaultKind::kCurrentTimestamp:
-      field.AddDefaultValue(Default::kCurrentDateTime);
-      break;
-    case DefaultKind::kNewGuid:
-      field.AddDefaultValue(Default::kAutoGuid);
-      break;
-    case DefaultKind::kCurrentUser:
-      field.AddDefaultValue(Default::kCurrentUser);
-      break;
+  const bool constant = kind == DefaultKind::kConstant;
+  if (kind == DefaultKind::kNone || (constant && value.IsEmptyOrNull())) return;
+  const TnxBaseDefaultValueDescriptor::Class& type = DescriptorOf(kind);
+  const FieldTypeSet refused = type.unsupported_field_types;
+  if (IsBlobType(field.FieldType()) || (refused & FieldTypes({field.FieldType()})) != 0)
+    RaiseDefaultMismatch(field.Name());
+  TnxBaseDefaultValueDescriptor& descriptor = field.AddDefaultValue(type);
+  if (!constant) return;
+  try {
+    static_cast<TnxConstDefaultValueDescriptor&>(descriptor).SetAsVariant(value);
+  } catch (const EnxBaseException& error) {
+    RaiseUnfitValue(error, field.Name());
   }
 }
 

@@ -1,7 +1,5 @@
 #include "engine/sql/table/field_proxy.h"
 
-#include <fmt/format.h>
-
 #include <algorithm>
 #include <optional>
 #include <utility>
@@ -10,9 +8,9 @@
 #include "engine/base/stream/stream.h"
 #include "engine/dictionary/descriptor/field_descriptor.h"
 #include "engine/server/cursor/table_cursor.h"
+#include "engine/sql/table/column_errors.h"
 #include "engine/sql/table/database_proxy.h"
 #include "engine/sql/table/table_proxy.h"
-#include "engine/sql/tree/sql_error.h"
 #include "engine/sql/value/arithmetic.h"
 #include "engine/sql/value/type_rules.h"
 
@@ -103,8 +101,7 @@ void TnxSqlFieldProxy::SetValueIn(std::byte* record, const Variant& value, Assig
   try {
     StoreValue(table_->Database().Format(), slot_, value, record, how);
   } catch (const EnxBaseException& error) {
-    throw EnxInternalSQLException(
-        fmt::format("{} [Field: {}]", error.ProcessedErrorString(), GetName()));
+    RaiseUnfitValue(error, GetName());
   }
 }
 

@@ -4,6 +4,7 @@
 
 #include "engine/base/locale/code_page.h"
 #include "engine/dictionary/descriptor/data_dictionary.h"
+#include "engine/sql/table/column_errors.h"
 #include "engine/sql/table/database_proxy.h"
 #include "engine/sql/tree/sql_error.h"
 #include "engine/sql/value/type_rules.h"
@@ -43,9 +44,8 @@ bool ConstantFits(TnxFieldType type, Variant::Kind kind) {
 
 void DescribeColumn(const TnxSqlColumnDef& column, TnxDataDictionary& dictionary) {
   if (column.default_kind == DefaultKind::kConstant &&
-      !ConstantFits(column.type, column.default_value.GetKind())) {
-    throw EnxInternalSQLException("Type mismatch in DEFAULT expression for field \"" + column.name);
-  }
+      !ConstantFits(column.type, column.default_value.GetKind()))
+    RaiseDefaultMismatch(column.name);
   AddColumnTo(dictionary.FieldsDescriptor(), column);
 }
 
