@@ -313,13 +313,24 @@ std::string Quoted(TTokenRecord token) {
   return BreakMarks({text.begin(), end});
 }
 
+// Where the text before the token begins, if it has more than one line. It may have lost its
+// closing quote, and ends with the next one.
+std::string LongText(TTokenRecord token) {
+  if (token.index == 0) return {};
+  const TTokenRecord before = token.list->GetTokenRecord(token.index - 1);
+  const bool is_long =
+      token.list->GetTokenType(before.index) == Token("<character_string_literal>") &&
+      TokenText(before).find('\n') != std::string_view::npos;
+  return is_long ? fmt::format(". The text before it begins{}", TokenPosText(before)) : "";
+}
+
 [[noreturn]] void RaiseSyntaxError(TTokenRecord found, std::string expected, SyntaxErrorForm form) {
   const bool is_long = form == SyntaxErrorForm::kWithFoundToken;
   if (is_long && expected.find("SUBSTRING") != std::string::npos)
     expected.insert(0, "<builtin_function>, <stored_function>, ");
-  throw EnxInternalSQLException(fmt::format("Syntax error at line {} pos {}: {} expected{}",
+  throw EnxInternalSQLException(fmt::format("Syntax error at line {} pos {}: {} expected{}{}",
                                             TokenStartLine(found), TokenStartPos(found), expected,
-                                            is_long ? ": " + Quoted(found) : ""));
+                                            is_long ? ": " + Quoted(found) : "", LongText(found)));
 }
 
 }  // namespace

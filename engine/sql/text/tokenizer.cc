@@ -194,6 +194,66 @@ class TnxSQLTokenizer {
   bool unclosed_comment_ = false;
 };
 
+// " at line 1, pos 8"
+std::string PositionText(std::string_view text, std::string_view::iterator at) {
+  const auto position = static_cast<size_t>(at - text.begin());
+  TTokenList place(text);
+  return place.AddToken(Token("<eof>"), position, position) ? TokenPosText(place.GetTokenRecord(0))
+                                                            : "";
+}
+
+// For a text without an end. If a text before it goes on beyond its line, that one may have lost
+// its quote, and all quotes behind it have changed their roles:
+//
+//   INSERT INTO t VALUES ('Jana);
+//   INSERT INTO t VALUES ('Petr');
+std::string MissingQuote(const TTokenList& tokens, std::string_view::iterator last_text) {
+  for (size_t i = 0; i < tokens.Count(); ++i) {
+    const std::string_view token = tokens.GetTokenText(i);
+    if (tokens.GetTokenType(i) == Token("<character_string_literal>") &&
+        token.find('\n') != token.npos)
+      return "A closing quote is missing, maybe that of the text that begins" +
+             PositionText(tokens.Text(), token.begin());
+  }
+  return fmt::format("The text that begins{} has no closing quote",
+                     PositionText(tokens.Text(), last_text));
+}
+
+// The first piece that is no token. Empty if the whole text is too long.
+std::string_view InvalidPiece(const TTokenList& tokens) {
+  std::string_view rest = tokens.Text();
+  if (tokens.Count() > 0) rest = {tokens.GetTokenText(tokens.Count() - 1).end(), rest.end()};
+  while (!rest.empty()) {
+    const std::string_view piece = TakePiece(rest);
+    const bool comment =
+        piece.starts_with("--") || piece.starts_with("//") || piece.starts_with("/*");
+    if (!comment && !Is(piece[0], kBlank)) return piece;
+  }
+  return rest;
+}
+
+std::string DescribeInvalidToken(const TTokenList& tokens) {
+  const std::string_view piece = InvalidPiece(tokens);
+  if (piece.empty()) return "The statement is too long";
+  const bool closed = std::ranges::count(piece, piece[0]) % 2 == 0;
+  if (piece[0] == '\'' && !closed) return MissingQuote(tokens, piece.begin());
+  const std::string position = PositionText(tokens.Text(), piece.begin());
+  switch (piece[0]) {
+    case '\'':
+      return fmt::format("The text{} is too long", position);
+    case '"':
+      return fmt::format("The name{} {}", position,
+                         closed ? "has a character that can't stand between double quotes"
+                                : "has no closing quote");
+    case '[':
+      return fmt::format(
+          "The bracket{} doesn't hold bytes in hexadecimal digits. A name needs double quotes",
+          position);
+    default:
+      return fmt::format("The character{} has no meaning", position);
+  }
+}
+
 }  // namespace
 
 bool IsInWord(char c) { return Is(c, kWord | kDigit); }
@@ -201,10 +261,10 @@ bool IsInWord(char c) { return Is(c, kWord | kDigit); }
 bool Tokenize(TTokenList& tokens) { return TnxSQLTokenizer(tokens).Tokenize(); }
 
 std::string InvalidTokenText(const TTokenList& tokens) {
-  if (tokens.Count() == 0) return "Invalid token: error at line 1 pos 1";
-  const TTokenRecord last = tokens.GetTokenRecord(tokens.Count() - 1);
-  return fmt::format("Invalid token: error at line {} pos {}", TokenEndLine(last),
-                     TokenEndPos(last));
+  const bool first = tokens.Count() == 0;
+  const TTokenRecord last = first ? TTokenRecord() : tokens.GetTokenRecord(tokens.Count() - 1);
+  return fmt::format("Invalid token: error at line {} pos {}. {}", first ? 1 : TokenEndLine(last),
+                     first ? 1 : TokenEndPos(last), DescribeInvalidToken(tokens));
 }
 
 std::string_view TakePiece(std::string_view& text) {

@@ -1,5 +1,6 @@
 #include "engine/sql/text/tokenizer.h"
 
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include "engine/base/error_testing.h"
@@ -7,6 +8,7 @@
 namespace nx {
 namespace {
 
+using ::testing::StartsWith;
 using std::string_literals::operator""s;
 
 // The names of the tokens; a form is followed by the text that has it.
@@ -50,18 +52,31 @@ TEST(TokenizerTest, TakesATextApart) {
       {"a -- b\nc // d\re --", "<identifier>a <identifier>c <identifier>e"},
       {"a/* - /* */b - /c /* d", "<identifier>a <identifier>b - / <identifier>c / * <identifier>d"},
       {"a\0b"s, "<identifier>a"},
-
-      {"]", " Invalid token: error at line 1 pos 1"},
-      {"a |b", "<identifier>a Invalid token: error at line 1 pos 3"},
-      {"a\n 'b\nc' 'd",
-       "<identifier>a <character_string_literal>'b\nc' "
-       "Invalid token: error at line 3 pos 5"},
-      {"+ [0A1]", "+ Invalid token: error at line 1 pos 3"},
-      {"+ []", "+ Invalid token: error at line 1 pos 3"},
-      {R"(+ "a*b")", "+ Invalid token: error at line 1 pos 3"},
-      {R"(+ "<a")", "+ Invalid token: error at line 1 pos 3"},
   };
   for (const auto& c : cases) EXPECT_EQ(Tokens(c.text), c.tokens) << c.text;
+}
+
+TEST(TokenizerTest, SaysWhatIsNoToken) {
+  const struct {
+    std::string_view text, message;
+  } cases[] = {
+      {"]", "1 pos 1. The character at line 1, pos 1 has no meaning"},
+      {"a   /* ' */ -- '\n |b", "1 pos 3. The character at line 2, pos 2 has no meaning"},
+      {"+ 'a''b''", "1 pos 3. The text that begins at line 1, pos 3 has no closing quote"},
+      {"a\n ('b\nc' 'd",
+       "3 pos 5. A closing quote is missing, maybe that of the text that begins at line 2, pos 3"},
+      {"+ [0A1]", "1 pos 3. The bracket at line 1, pos 3 doesn't hold bytes"},
+      {"+ []", "1 pos 3. The bracket at line 1, pos 3 doesn't hold bytes"},
+      {R"(+ "a*b")", "1 pos 3. The name at line 1, pos 3 has a character that can't stand"},
+      {R"(+ "<a")", "1 pos 3. The name at line 1, pos 3 has a character that can't stand"},
+      {R"(+ "a)", "1 pos 3. The name at line 1, pos 3 has no closing quote"},
+  };
+  for (const auto& [text, message] : cases) {
+    TTokenList tokens(text);
+    EXPECT_FALSE(Tokenize(tokens));
+    EXPECT_THAT(InvalidTokenText(tokens),
+                StartsWith("Invalid token: error at line " + std::string(message)));
+  }
 }
 
 TEST(TokenizerTest, LimitsATokenByItsCharacters) {
@@ -69,7 +84,8 @@ TEST(TokenizerTest, LimitsATokenByItsCharacters) {
   std::string text = "'" + std::string(kLongest - 3, 'a') + "ž'";
   EXPECT_EQ(Tokens(text).size(), text.size() + std::string("<character_string_literal>").size());
   text.insert(1, "a");
-  EXPECT_EQ(Tokens(text), " Invalid token: error at line 1 pos 1");
+  EXPECT_EQ(Tokens(text),
+            " Invalid token: error at line 1 pos 1. The text at line 1, pos 1 is too long");
 }
 
 // Many open comments without an end must not each search the rest of the text.
