@@ -12,6 +12,7 @@
 #include "engine/base/text.h"
 #include "engine/host/result_printer.h"
 #include "engine/interface/names.h"
+#include "engine/sql/routine/dynamic_sql.h"
 #include "engine/sql/text/parser.h"
 #include "engine/sql/text/passwords.h"
 #include "engine/sql/text/tokenizer.h"
@@ -61,6 +62,11 @@ struct Place {
   std::string_view line_digits;
   std::string_view pos_digits;
 };
+
+// Whether the places in the message are those in a text that the statement runs.
+bool IsAboutOtherText(std::string_view message) {
+  return message.find(kInImmediateText) != message.npos;
+}
 
 // The first one in the message.
 std::optional<Place> FindPlace(std::string_view message) {
@@ -264,6 +270,7 @@ bool IsMistyped(std::string_view text) {
 }
 
 std::string MessageInScript(std::string_view message, const ScriptSplitter::Statement& statement) {
+  if (IsAboutOtherText(message)) return std::string(message);
   std::string changed;
   const auto replace = [&](std::string_view digits, int number) {
     changed.append(message.data(), digits.data()).append(std::to_string(number));
@@ -278,11 +285,12 @@ std::string MessageInScript(std::string_view message, const ScriptSplitter::Stat
 }
 
 std::string ShowPlace(std::string_view message, std::string_view statement, size_t width) {
-  const std::optional<Place> place = FindPlace(message);
-  if (!place || place->pos == 0 || HidePasswords(statement) != statement) return {};
-  TTokenList tokens(statement);
-  (void)Tokenize(tokens);
-  if (HasAny(tokens, {"IMMEDIATE"})) return {};  // the place may be in the text that it runs
+  if (IsAboutOtherText(message) || HidePasswords(statement) != statement) return {};
+  std::optional<Place> place = FindPlace(message);
+  if (!place || place->pos == 0) return {};
+  // The first place is the end of the token before it.
+  if (message.starts_with("Invalid token"))
+    place = FindPlace(message.substr(message.find(". "))).value_or(*place);
   const std::u16string whole = ToUtf16(statement);
   const std::u16string_view text = whole;
   size_t at = 0;

@@ -134,7 +134,8 @@ TEST(ScriptSplitterTest, ShowsThePlaceOfAnErrorInOneLineOfTheTerminal) {
        "…aaaaaaaaabbbbbbbbbb\n          ^"},
       {"a at line 1, pos 9", "a", "a\n ^"},
       {"Table already exists", "CREATE TABLE t (a INT)", ""},
-      {"a at line 1, pos 8", "EXECUTE IMMEDIATE 'SELECT a'", ""},
+      {"a at line 1, pos 8 (in the text of EXECUTE IMMEDIATE)", "EXECUTE IMMEDIATE 'SELECT a'", ""},
+      {"Invalid token: error at line 1 pos 3. The text at line 2, pos 2", "a\n('b", "('b\n ^"},
       {"a at line 1, pos 3", "SET PASSWORDS ADD 'secret'", ""},
   };
   for (const auto& [message, statement, shown] : cases)

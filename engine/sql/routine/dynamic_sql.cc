@@ -26,13 +26,17 @@ void TnxSqlExecuteStatement::Execute(TnxSqlContext& context, StatementResult& re
   if (Trim(script).empty())
     throw EnxInternalSQLException("EXECUTE IMMEDIATE: Query argument is empty " +
                                   text->position.Text());
-
-  TnxSqlContext own(&context.Database(), context.Locale());
-  const std::unique_ptr<TnxSqlBlock> block = ParseSqlText(script, SyntaxErrorForm::kShort);
-  block->caller = this;
-  block->Simplify(own);
-  block->BindAndPrepare(own);
-  return block->Execute(own, result);
+  try {
+    TnxSqlContext own(&context.Database(), context.Locale());
+    const std::unique_ptr<TnxSqlBlock> block = ParseSqlText(script, SyntaxErrorForm::kShort);
+    block->caller = this;
+    block->Simplify(own);
+    block->BindAndPrepare(own);
+    block->Execute(own, result);
+  } catch (const EnxInternalSQLException& error) {
+    if (error.ErrorString().ends_with(kInImmediateText)) throw;
+    throw EnxInternalSQLException(fmt::format("{}{}", error.ErrorString(), kInImmediateText));
+  }
 }
 
 void TnxSqlLogStatement::Execute(TnxSqlContext& context, StatementResult& /*result*/) {

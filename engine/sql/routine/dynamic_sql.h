@@ -5,6 +5,10 @@
 
 namespace nx {
 
+// Ends the message of an error in a text that EXECUTE IMMEDIATE runs, since the places in it are
+// those in that text.
+inline constexpr std::string_view kInImmediateText = " (in the text of EXECUTE IMMEDIATE)";
+
 // EXECUTE IMMEDIATE: runs a text as a script of its own, which sees none of the caller's variables.
 class TnxSqlExecuteStatement final : public TnxSqlRootNode {
  public:
