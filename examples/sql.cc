@@ -54,6 +54,9 @@ constexpr std::string_view kCutLine =
     "A terminal cuts long lines, and this one may have lost its end. So nothing runs until you\n"
     "press Ctrl-C. Then type it in shorter lines, or write it to a file: nx_sql ... FILE\n";
 
+constexpr std::string_view kOpenText =
+    "This still belongs to a text that has no closing quote yet. Ctrl-C gives it up.\n";
+
 using Statement = nx::ScriptSplitter::Statement;
 using Transaction = nx::ScriptSplitter::Transaction;
 
@@ -122,7 +125,7 @@ class Script {
       cut_ = typed_ && line.size() >= kTerminalLine;
       if (cut_) return;
       if (nx::AsciiPrefix(line) == line.size() || nx::ToUtf8(nx::ToUtf16(line)) == line)
-        return Add(splitter_.AddLine(line));
+        return AddLine(line);
       problem_ = fmt::format("{}, line {}: the text isn't in UTF-8", name_, lines_);
     } else if (Interruption::Signal() != 0) {
       return;
@@ -132,6 +135,12 @@ class Script {
       Add(splitter_.Finish());
     }
     ended_ = true;
+  }
+  void AddLine(std::string_view line) {
+    Add(splitter_.AddLine(line));
+    // Who ends a line so expects a result.
+    if (typed_ && splitter_.IsInQuotes() && nx::Trim(line).ends_with(';'))
+      fmt::print(stderr, "{}", kOpenText);
   }
   void Add(std::vector<Statement> statements) {
     std::ranges::move(statements, std::back_inserter(statements_));
@@ -233,7 +242,9 @@ class Shell {
   }
 
   void RunOne(const nx::Connection& connection, Script& script, const Statement& statement) {
-    if (passes_over_ || script.LeavesOut(statement)) return PassOver(statement);
+    // A transaction that begins now has nothing to do with the one before it.
+    const bool passes = passes_over_ && statement.transaction != Transaction::kBegins;
+    if (passes || script.LeavesOut(statement)) return PassOver(statement);
     try {
       Run(connection.Database(), statement.text);
       // Whoever reads a pipe may have seen enough.
@@ -285,30 +296,30 @@ class Shell {
                query.HasRows() ? "" : " changed", time.count());
   }
 
-  // Most errors undo the explicit transaction. What the script has written between the error and
-  // its COMMIT would then be committed statement by statement, so it is passed over.
+  // Most errors undo the explicit transaction, and "BEGIN;" begins none. What is written between
+  // the error and the COMMIT would then be committed statement by statement, so it is passed over.
   void FollowTransaction(const nx::Connection& connection, const Statement& statement,
                          bool failed) {
     const bool written = statement.transaction == Transaction::kBegins ||
                          (statement.transaction != Transaction::kEnds && in_transaction_);
     const bool ask = failed || statement.transaction == Transaction::kDepends;
+    const bool was_in_transaction = in_transaction_;
     in_transaction_ = ask ? IsInTransaction(connection) : written;
-    // Who types sees at once that there is no transaction.
-    const bool refused_begin = failed && statement.transaction == Transaction::kBegins;
-    passes_over_ = failed && written && !in_transaction_ && !(typed_ && refused_begin);
-    if (passes_over_) Fail("The transaction is undone. Nothing runs up to its COMMIT or ROLLBACK");
+    passes_over_ = failed && written && !in_transaction_;
+    if (!passes_over_) return;
+    Fail(fmt::format("{}. Nothing runs up to the next COMMIT or ROLLBACK",
+                     was_in_transaction ? "The transaction is undone" : "No transaction is open"));
   }
 
-  // A statement of an undone transaction, or one that is left out and may begin a transaction.
+  // A statement of a failed transaction, or one that is left out and may begin a transaction.
   void PassOver(const Statement& statement) {
     const bool before = passes_over_;
     passes_over_ = statement.transaction == Transaction::kBegins ||
                    (before && statement.transaction != Transaction::kEnds);
     if (!typed_ || (!before && !passes_over_)) return;
     fmt::print(stderr, "{}\n",
-               passes_over_
-                   ? "Nothing runs up to COMMIT or ROLLBACK, since the transaction is undone"
-                   : "The undone transaction has ended");
+               passes_over_ ? "This didn't run, since the transaction has failed. ROLLBACK ends it"
+                            : "The failed transaction has ended");
   }
 
   [[nodiscard]] bool GoesOn() const {

@@ -30,6 +30,11 @@ CASES = [
     ("--keep-going", "BEGN\nSELECT 1;\nDELETE FROM t;\nEND;\n" + COUNT, 1, "1", "up to line 4"),
     ("--keep-going", "SELEC 1;\nDELETE FROM t;\n" + COUNT, 1, "0", "line 1 pos 7"),
     ("", "SELECT 1; SELEC 2;\nDELETE FROM t;", 1, "1", "line 1 pos 17"),
+    # A missing quote swallows what follows it, up to the next text.
+    ("", "SELECT 1;\nSELECT 'Jana;\nSELECT 'Petr';", 1, "1", "text that begins at line 2, pos 8"),
+    ("", "SELECT 1;\nINSERT INTO t VALUES ('Jana);\nINSERT INTO t VALUES ('Petr);", 1, "1",
+     "text before it begins at line 2, pos 23"),
+    ("", "SELECT 1;\nEXECUTE IMMEDIATE 'SELEC 1';", 1, "1", "line 1 pos 7"),
     # Variables.
     ("", "DECLARE x INT;\nSET x = 5;\n\nSELECT x + 1;\n" + COUNT, 0, "6\n1", ""),
     # Letters.
@@ -45,6 +50,8 @@ CASES = [
     # A transaction as another database begins it, and one that was meant as a block.
     ("--keep-going", "BEGIN TRANSACTION;\nDELETE FROM t;\nCOMMIT;\n" + COUNT, 1, "1", "line 1"),
     ("--keep-going", "BEGIN;\nDELETE FROM t;\nEND;\n" + COUNT, 1, "1", "up to line 3"),
+    ("--keep-going", "START TRANSACTION;\nDELETE FROM nowhere;\nSTART TRANSACTION;\nDELETE FROM t;\nCOMMIT;\n" + COUNT,
+     1, "0", "line 2"),
     # Here it is over already, and there the refused row leaves it open.
     ("--keep-going", "START TRANSACTION;\nIF 1 = 1 THEN ROLLBACK; END IF;\nDELETE FROM nowhere;\nDELETE FROM t;\n" + COUNT,
      1, "0", "line 3"),
@@ -97,6 +104,9 @@ TYPED = [
     ("SELEC 1;\nSELECT 41 + 1;\n", False, "\r\n      ^ can't stand here\r\n", " 42\r\n"),
     ("SELECT -1e300;\n", False, "\n-1e+300\r\n"),
     ("BEGIN; SELECT 53; ROLLBACK; SELECT\n53;\nSELECT 46;\n", False, "START TRANSACTION", "behind it", " 46\r\n"),
+    ("BEGIN;\nSELECT 53;\nROLLBACK;\nSELECT 47;\n", False, "START TRANSACTION", "ended", " 47\r\n"),
+    ("BEGIN;\nSTART TRANSACTION;\nSELECT 48;\nCOMMIT;\n", False, " 48\r\n"),
+    ("SELECT 'a;\n', 49;\n", False, "no closing quote", "49\r\n"),
     ("SELECT photo, note FROM long;\n", False, "(100 bytes)  \\x1B]0;title\\x07" + "x" * 63 + "…\r\n"),
     ("SELECT 51; SELECT 2,\n", False, " 51\r\n"),
     ("SELECT 43;\n", True, " 43\r\n"),

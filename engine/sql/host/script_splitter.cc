@@ -32,8 +32,9 @@ bool IsDeclare(std::string_view statement) {
 
 // What begins a transaction elsewhere. Here it is an error, but not the beginning of a block.
 bool IsForeignBegin(std::string_view statement) {
-  constexpr std::array<std::string_view, 3> kForms = {"BEGIN;", "BEGIN TRANSACTION;",
-                                                      "BEGIN WORK;"};
+  constexpr std::array<std::string_view, 7> kForms = {
+      "BEGIN;",           "BEGIN TRANSACTION;", "BEGIN WORK;",    "BEGIN TRAN;",
+      "BEGIN IMMEDIATE;", "BEGIN EXCLUSIVE;",   "BEGIN DEFERRED;"};
   return std::ranges::any_of(
       kForms, [&](std::string_view form) { return EqualIgnoringAsciiCase(statement, form); });
 }
