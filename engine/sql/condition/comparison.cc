@@ -7,6 +7,7 @@
 #include "engine/sql/condition/condition.h"
 #include "engine/sql/condition/stored_range.h"
 #include "engine/sql/expression/parameter.h"
+#include "engine/sql/expression/wrong_type.h"
 #include "engine/sql/table/field_proxy.h"
 
 namespace nx {
@@ -87,7 +88,7 @@ int32_t TnxSqlCPSimple::GetSize(TnxSqlContext& context) {
 
 void TnxSqlCPSimple::CheckResultType(TnxSqlContext& context, TnxFieldType expected) {
   if (IsPlainValue()) return left->CheckResultType(context, expected);
-  if (right && GetType(context) != expected) RaiseTypeMismatch();
+  if (right && GetType(context) != expected) RaiseWrongType(*this, expected);
 }
 
 std::string TnxSqlCPSimple::GetDefaultColumnName(bool with_table) const {

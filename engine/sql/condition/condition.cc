@@ -7,6 +7,7 @@
 #include "engine/sql/condition/contains_predicate.h"
 #include "engine/sql/condition/implied_comparisons.h"
 #include "engine/sql/condition/is_predicate.h"
+#include "engine/sql/expression/wrong_type.h"
 
 namespace nx {
 
@@ -71,7 +72,7 @@ TnxFieldType TnxSqlCondFactor::DetermineType(TnxSqlContext& context) {
 
 void TnxSqlCondTerm::CheckResultType(TnxSqlContext& context, TnxFieldType expected) {
   if (factors.Count() == 1) return factors[0].CheckResultType(context, expected);
-  if (expected != TnxFieldType::nxtBoolean) RaiseTypeMismatch();
+  if (expected != TnxFieldType::nxtBoolean) RaiseWrongType(*this, expected);
   DropUnsoundImplications(context, *this);
   const TnxFieldType type = factors[0].GetType(context);
   for (size_t i = 1; i < factors.Count(); ++i) factors[i].CheckResultType(context, type);
@@ -188,7 +189,8 @@ bool TnxSqlCondExp::AnyPredicate(FunctionRef<bool(TnxSqlCP&)> question) {
 TnxFieldType TnxSqlCondExp::DetermineType(TnxSqlContext& context) {
   if (terms.Count() == 1) return terms[0].GetType(context);
   for (const auto& term : terms) {
-    if (term->GetType(context) != TnxFieldType::nxtBoolean) RaiseTypeMismatch();
+    if (term->GetType(context) != TnxFieldType::nxtBoolean)
+      RaiseWrongType(*this, TnxFieldType::nxtBoolean);
   }
   return TnxFieldType::nxtBoolean;
 }

@@ -95,8 +95,12 @@ bool TnxSqlCP::SimplifyStep(TnxSqlContext& context) {
 void CheckComparable(TnxSqlContext& context, TnxFieldType left, TnxFieldType right,
                      FunctionRef<std::string()> what) {
   if (AreComparable(context, left, right)) return;
-  throw EnxInternalSQLException(fmt::format("Type mismatch ({} <> {}) when comparing {}",
-                                            nxFieldTypeName(left), nxFieldTypeName(right), what()));
+  std::string message = fmt::format("Type mismatch ({} <> {}) when comparing {}",
+                                    nxFieldTypeName(left), nxFieldTypeName(right), what());
+  // The types as they are written in SQL, where only INTERVAL isn't the type of any column.
+  if (left != TnxFieldType::nxtInterval && right != TnxFieldType::nxtInterval)
+    message += fmt::format(": {} and {}", nxFieldTypeSqlName(left), nxFieldTypeSqlName(right));
+  throw EnxInternalSQLException(message);
 }
 
 BatchColumn::BatchColumn(TnxSqlContext& context, TnxSqlExprNode& expression,

@@ -7,6 +7,7 @@
 
 #include "engine/sql/expression/aggregate_counters.h"
 #include "engine/sql/expression/values.h"
+#include "engine/sql/expression/wrong_type.h"
 #include "engine/sql/table/database_proxy.h"
 #include "engine/sql/value/scratch_values.h"
 #include "engine/sql/value/type_rules.h"
@@ -77,7 +78,7 @@ const TnxLocaleDescriptor* TnxSqlAggregate::GetLocale(TnxSqlContext& context) {
 void TnxSqlAggregate::CheckResultType(TnxSqlContext& context, TnxFieldType expected) {
   if (IsQuantityFieldType(expected)) return;
   const TnxFieldType type = GetType(context);
-  if (type != expected && !AreOfOneKind(type, expected)) RaiseTypeMismatch();
+  if (type != expected && !AreOfOneKind(type, expected)) RaiseWrongType(*this, expected);
 }
 
 std::string TnxSqlAggregate::GetDefaultColumnName(bool with_table) const {

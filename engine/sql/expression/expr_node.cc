@@ -12,6 +12,7 @@
 #include "engine/sql/expression/cast.h"
 #include "engine/sql/expression/field_ref.h"
 #include "engine/sql/expression/values.h"
+#include "engine/sql/expression/wrong_type.h"
 #include "engine/sql/table/database_proxy.h"
 #include "engine/sql/tree/root_node.h"
 #include "engine/sql/value/letters.h"
@@ -97,7 +98,7 @@ bool TnxSqlExprNode::IsStoredIn(TnxSqlContext& context, const CodePage& page) {
 
 void TnxSqlExprNode::CheckResultType(TnxSqlContext& context, TnxFieldType expected) {
   if (TnxSqlExprNode* operand = OnlyOperand()) return operand->CheckResultType(context, expected);
-  if (GetType(context) != expected) RaiseTypeMismatch();
+  if (GetType(context) != expected) RaiseWrongType(*this, expected);
 }
 
 std::string TnxSqlExprNode::GetDefaultColumnName(bool with_table) const {

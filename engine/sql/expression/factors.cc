@@ -1,12 +1,13 @@
 #include "engine/sql/expression/factors.h"
 
+#include "engine/sql/expression/wrong_type.h"
 #include "engine/sql/value/type_rules.h"
 
 namespace nx {
 
 void TnxSqlSimpleFunc::CheckResultType(TnxSqlContext& context, TnxFieldType expected) {
   const TnxFieldType type = GetType(context);
-  if (type != expected && !AreOfOneKind(type, expected)) RaiseTypeMismatch();
+  if (type != expected && !AreOfOneKind(type, expected)) RaiseWrongType(*this, expected);
 }
 
 std::unique_ptr<TnxSqlSimpleExpression> LiteralExpression(std::unique_ptr<TnxSqlLiteral> literal) {

@@ -7,6 +7,7 @@
 #include "engine/sql/expression/aggregate.h"
 #include "engine/sql/expression/function_call.h"
 #include "engine/sql/expression/values.h"
+#include "engine/sql/expression/wrong_type.h"
 #include "engine/sql/table/field_proxy.h"
 #include "engine/sql/value/letters.h"
 #include "engine/sql/value/padded_text.h"
@@ -225,7 +226,7 @@ void TnxSqlFieldRef::CheckResultType(TnxSqlContext& context, TnxFieldType expect
   const TnxFieldType type = GetType(context);
   if (type == expected) return;
   if (type == nxtBoolean ? !NonStrictAssignment(context) : !MayStandFor(type, expected))
-    RaiseTypeMismatch(name.PositionText());
+    RaiseWrongType(*this, expected, name.PositionText());
 }
 
 Variant TnxSqlFieldRef::ComputeValue(TnxSqlContext& context) {

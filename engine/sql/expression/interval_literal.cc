@@ -6,6 +6,7 @@
 #include <string>
 
 #include "engine/base/value/date_time.h"
+#include "engine/sql/expression/wrong_type.h"
 #include "engine/sql/value/arithmetic.h"
 
 namespace nx {
@@ -75,7 +76,7 @@ void TnxSqlIntervalLiteral::Stream(RoutineStream& stream) {
 
 void TnxSqlIntervalLiteral::CheckResultType(TnxSqlContext& context, TnxFieldType expected) {
   if (expected != TnxFieldType::nxtDate && expected != TnxFieldType::nxtDateTime)
-    RaiseTypeMismatch();
+    RaiseWrongType(*this, expected);
   GetInterval(context);
 }
 

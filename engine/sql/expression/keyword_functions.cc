@@ -5,6 +5,7 @@
 
 #include "engine/base/value/date_time.h"
 #include "engine/sql/expression/values.h"
+#include "engine/sql/expression/wrong_type.h"
 #include "engine/sql/value/byte_text.h"
 #include "engine/sql/value/text_search.h"
 #include "engine/sql/value/type_rules.h"
@@ -62,7 +63,7 @@ Variant TnxSqlsfPosition::ComputeValue(TnxSqlContext& context) {
 }
 
 void PartOfText::CheckResultType(TnxSqlContext& /*context*/, TnxFieldType expected) {
-  if (!IsCharacterOrBlobFieldType(expected)) RaiseTypeMismatch();
+  if (!IsCharacterOrBlobFieldType(expected)) RaiseWrongType(*this, expected);
 }
 
 TnxFieldType PartOfText::TypeOfPart(TnxSqlContext& context) {

@@ -9,7 +9,9 @@
 
 #include "engine/base/guid.h"
 #include "engine/base/value/date_time.h"
+#include "engine/dictionary/descriptor/field_rule.h"
 #include "engine/sql/expression/literal_values.h"
+#include "engine/sql/expression/wrong_type.h"
 #include "engine/sql/value/type_rules.h"
 
 namespace nx {
@@ -60,14 +62,17 @@ char16_t EscapeCharacter(std::u16string_view text) {
 }
 
 Variant PointInTime(std::optional<VariantDate> read, std::string_view kind,
-                    std::string_view position = {}) {
-  if (!read) RaiseStatementError(fmt::format("Syntax error in {} literal{}", kind, position));
+                    std::string_view example, std::string_view position = {}) {
+  if (!read)
+    RaiseStatementError(
+        fmt::format("Syntax error in {} literal{}. A right one: {}", kind, position, example));
   return Variant(*read);
 }
 
 // For literals whose text may be wrong, which is found out here as well.
-void CheckWrittenLiteral(TnxSqlContext& context, TnxSqlLiteral& literal, bool type_fits) {
-  if (!type_fits) literal.RaiseTypeMismatch();
+void CheckWrittenLiteral(TnxSqlContext& context, TnxSqlLiteral& literal, TnxFieldType expected,
+                         FieldTypeSet fitting) {
+  if ((FieldTypes({expected}) & fitting) == 0) RaiseWrongType(literal, expected);
   literal.GetValue(context);
 }
 
@@ -100,7 +105,7 @@ TnxFieldType TnxSqlIntegerLiteral::DetermineType(TnxSqlContext& /*context*/) {
 void TnxSqlIntegerLiteral::CheckResultType(TnxSqlContext& context, TnxFieldType expected) {
   if (IsQuantityFieldType(expected) || (expected >= nxtShortString && expected <= nxtWideString))
     return;
-  if (expected != nxtBoolean) RaiseTypeMismatch();
+  if (expected != nxtBoolean) RaiseWrongType(*this, expected);
   if (!NonStrictAssignment(context))
     RaiseTypeMismatch(
         "(Boolean is not compatible with integer. Use NONSTRICTASSIGNMENT option for query if "
@@ -108,7 +113,7 @@ void TnxSqlIntegerLiteral::CheckResultType(TnxSqlContext& context, TnxFieldType 
 }
 
 void TnxSqlFloatLiteral::CheckResultType(TnxSqlContext& /*context*/, TnxFieldType expected) {
-  if (!IsNumericFieldType(expected)) RaiseTypeMismatch();
+  if (!IsNumericFieldType(expected)) RaiseWrongType(*this, expected);
 }
 
 Variant TnxSqlFloatLiteral::ComputeValue(TnxSqlContext& /*context*/) {
@@ -116,31 +121,33 @@ Variant TnxSqlFloatLiteral::ComputeValue(TnxSqlContext& /*context*/) {
 }
 
 void TnxSqlDateLiteral::CheckResultType(TnxSqlContext& context, TnxFieldType expected) {
-  CheckWrittenLiteral(context, *this, expected == nxtDate || expected == nxtDateTime);
+  CheckWrittenLiteral(context, *this, expected, FieldTypes({nxtDate, nxtDateTime}));
 }
 
 Variant TnxSqlDateLiteral::ComputeValue(TnxSqlContext& /*context*/) {
-  return PointInTime(nxSqlDateToDate(ToUtf16(text.Text())), "date", text.PositionText());
+  return PointInTime(nxSqlDateToDate(ToUtf16(text.Text())), "date", "DATE '2014-03-15'",
+                     text.PositionText());
 }
 
 void TnxSqlTimeLiteral::CheckResultType(TnxSqlContext& context, TnxFieldType expected) {
-  CheckWrittenLiteral(context, *this, expected == nxtTime || expected == nxtDateTime);
+  CheckWrittenLiteral(context, *this, expected, FieldTypes({nxtTime, nxtDateTime}));
 }
 
 Variant TnxSqlTimeLiteral::ComputeValue(TnxSqlContext& /*context*/) {
-  return PointInTime(nxSqlTimeToTime(ToUtf16(text.Text())), "time");
+  return PointInTime(nxSqlTimeToTime(ToUtf16(text.Text())), "time", "TIME '12:30:00'");
 }
 
 void TnxSqlTimestampLiteral::CheckResultType(TnxSqlContext& context, TnxFieldType expected) {
-  CheckWrittenLiteral(context, *this, expected == nxtTime || expected == nxtDateTime);
+  CheckWrittenLiteral(context, *this, expected, FieldTypes({nxtTime, nxtDateTime}));
 }
 
 Variant TnxSqlTimestampLiteral::ComputeValue(TnxSqlContext& /*context*/) {
-  return PointInTime(nxSqlTimestampToDateTime(ToUtf16(text.Text())), "time stamp");
+  return PointInTime(nxSqlTimestampToDateTime(ToUtf16(text.Text())), "time stamp",
+                     "TIMESTAMP '2014-03-15 12:30:00'");
 }
 
 void TnxSqlGuidLiteral::CheckResultType(TnxSqlContext& context, TnxFieldType expected) {
-  CheckWrittenLiteral(context, *this, expected == nxtGuid);
+  CheckWrittenLiteral(context, *this, expected, FieldTypes({nxtGuid}));
 }
 
 Variant TnxSqlGuidLiteral::ComputeValue(TnxSqlContext& /*context*/) {
@@ -182,7 +189,7 @@ int32_t CharacterLiteral::GetSize(TnxSqlContext& context) {
 }
 
 void CharacterLiteral::CheckResultType(TnxSqlContext& /*context*/, TnxFieldType expected) {
-  if (!IsCharacterOrBlobFieldType(expected)) RaiseTypeMismatch(text.PositionText());
+  if (!IsCharacterOrBlobFieldType(expected)) RaiseWrongType(*this, expected, text.PositionText());
 }
 
 TnxSQLStringLiteral::TnxSQLStringLiteral(std::u16string_view value) {

@@ -9,6 +9,7 @@
 #include "engine/sql/expression/factors.h"
 #include "engine/sql/expression/interval_literal.h"
 #include "engine/sql/expression/values.h"
+#include "engine/sql/expression/wrong_type.h"
 #include "engine/sql/value/arithmetic.h"
 #include "engine/sql/value/type_rules.h"
 #include "engine/sql/value/value_order.h"
@@ -313,7 +314,7 @@ const TnxLocaleDescriptor* TnxSqlSimpleExpression::GetLocale(TnxSqlContext& cont
 
 void TnxSqlSimpleExpression::CheckResultType(TnxSqlContext& context, TnxFieldType expected) {
   if (CountsDays(context, terms)) {
-    if (!IsNumericFieldType(expected)) RaiseTypeMismatch();
+    if (!IsNumericFieldType(expected)) RaiseWrongType(*this, expected);
     return;
   }
   for (const auto& term : terms) term->CheckResultType(context, expected);

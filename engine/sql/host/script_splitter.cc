@@ -308,7 +308,7 @@ std::string ShowPlace(std::string_view message, std::string_view statement, size
   const std::u16string behind = visible(text.substr(at, text.find(u'\n', at) - at));
   std::string_view reason = at_end ? " can't end here" : " can't stand here";
   if (IsForeignBegin(statement)) reason = " a transaction begins with START TRANSACTION";
-  if (message.find("Syntax error") == message.npos) reason = "";
+  if (message.find("Syntax error at") == message.npos) reason = "";
   return fmt::format("{}{}\n{}^{}", ToUtf8(before), ToUtf8(behind.substr(0, width - before.size())),
                      std::string(before.size(), ' '), reason);
 }
