@@ -7,6 +7,7 @@
 
 #include "engine/base/thread/thread_context.h"
 #include "engine/sql/condition/implied_comparisons.h"
+#include "engine/sql/query/select.h"
 
 namespace nx {
 namespace {
@@ -16,6 +17,21 @@ constexpr uint64_t kMostBoundCopies = 256;
 
 // The outermost routine that runs in this thread, or null.
 thread_local Routine* outermost = nullptr;
+
+// Elsewhere SELECT ... INTO fills variables. Here it would replace a table of that name.
+void CheckFillsNoVariable(TnxSqlNode& routine) {
+  std::set<std::string_view, LessIgnoringAsciiCase> variables;
+  routine.ForEach<TnxSqlParmDef>(
+      [&](TnxSqlParmDef& variable) { variables.insert(variable.name.Text()); });
+  routine.ForEach<TnxSqlSELECT>([&](TnxSqlSELECT& query) {
+    const WrittenText& table = query.into;
+    if (!query.into_database.Empty() || !variables.contains(table.Text())) return;
+    throw EnxInternalSQLException(fmt::format(
+        "SELECT ... INTO makes a table, but \"{0}\" is a variable. To fill it, write SET "
+        "{0} = (SELECT ...){1}",
+        table.Text(), table.PositionText()));
+  });
+}
 
 }  // namespace
 
@@ -75,9 +91,13 @@ void Routine::CheckDataAccess() const {
   if (data_access == DataAccess::kNoSql && !clr)
     throw EnxInternalSQLException(
         "Only CLR routines may specify NO SQL as SQL-data access indication");
+  CheckFillsNoVariable(node_);
   DataAccess needed = DataAccess::kNoSql;
   node_.ForEach<TnxSqlRootNode>(
       [&](TnxSqlRootNode& statement) { needed = std::max(needed, statement.OwnDataAccess()); });
+  node_.ForEach<TnxSqlSELECT>([&](const TnxSqlSELECT& query) {
+    if (!query.into.Empty() && !query.into.Text().starts_with('#')) needed = DataAccess::kModifies;
+  });
   if (needed == DataAccess::kModifies && data_access < needed) {
     throw EnxInternalSQLException(
         "Only routines with MODIFIES SQL DATA in their SQL-data access indicator may invoke "
