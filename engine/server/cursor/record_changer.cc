@@ -303,7 +303,12 @@ ErrorCode RecordChanger::Delete() {
   std::byte* const record = cursor_.Scratch();
   return Attempt(eaRecordDelete, [&] {
     const ErrorCode error = ReadStored(record);
-    if (IsError(error)) return error;
+    if (IsError(error)) {
+      // Nothing has changed. A rollback would spoil the transaction of a DELETE, which goes on after
+      // a row that a cascade has deleted already.
+      change_.Commit();
+      return error;
+    }
     KeepPosition();
     return Remove(record);
   });

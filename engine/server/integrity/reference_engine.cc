@@ -228,7 +228,13 @@ void TnxReferenceEngine::ChangeDetails(TnxServerTableCursor& target, const Actio
   if (alone && deletes) return Check(target.sbcDeleteRecords());
   const TnxLockType lock = type.effect == kBlock ? nxltNoLock : nxltWriteLock;
   while (NextDetail(target, master, alone, lock)) {
-    if (type.effect == kBlock) Refuse(ErrorCode::kMasterHasDetails);
+    if (type.effect == kBlock) {
+      // A record that refers to itself doesn't keep itself from being deleted.
+      if (type.event == kDelete && &target.Table() == &cursor_.Table() &&
+          target.IndexPath().RefNr() == event.ref)
+        continue;
+      Refuse(ErrorCode::kMasterHasDetails);
+    }
     try {
       deletes ? Check(target.sbcRecordDelete(nullptr)) : ChangeDetail(target, type.effect, event);
     } catch (const ReferenceViolation&) {
