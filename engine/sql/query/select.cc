@@ -19,6 +19,7 @@
 #include "engine/sql/query/subqueries.h"
 #include "engine/sql/result/result_operations.h"
 #include "engine/sql/result/result_tables.h"
+#include "engine/sql/table/routine_dictionary.h"
 #include "engine/sql/table/schema_changes.h"
 #include "engine/sql/table/table_indices.h"
 
@@ -52,6 +53,15 @@ void CheckName(const TnxSqlTableRefList& from, const TnxSqlTableRef& item) {
           : fmt::format("Ambiguous column reference:\"{}\" - member of {} and {} {}",
                         question.column, second.table,
                         table.is_join_result ? "join result" : first.table, where));
+}
+
+// A new table would hide a view of its name. One that does so already may be replaced.
+void CheckHidesNoView(TnxSqlDatabaseProxy& database, const WrittenText& table) {
+  if (!database.Routines().Exists(RoutineKind::kView, table.Text()) ||
+      database.TableExists(table.Text()))
+    return;
+  throw EnxInternalSQLException(
+      fmt::format("A view named \"{}\" already exists{}", table.Text(), table.PositionText()));
 }
 
 std::string TextOf(const Variant& value) {
@@ -385,6 +395,8 @@ bool TnxSqlSELECT::SimplifyStep(TnxSqlContext& context) { return Rewrite(context
 uint64_t TnxSqlSELECT::Fill(TnxSqlContext& context) { return bound_->Fill(context); }
 
 void TnxSqlSELECT::Execute(TnxSqlContext& context, StatementResult& result) {
+  if (!into.Empty())
+    CheckHidesNoView(context.Database().GetNamedDatabase(into_database.Text()), into);
   if (result.live) {
     Describe(context);
     result.cursor.Put(TryLiveResult(context, *this, *bound_));

@@ -9,6 +9,7 @@
 #include "engine/sql/table/database_proxy.h"
 #include "engine/sql/table/linked_change.h"
 #include "engine/sql/table/schema_changes.h"
+#include "engine/sql/table/table_dependents.h"
 #include "engine/sql/table/table_indices.h"
 #include "engine/sql/table/table_proxy.h"
 #include "engine/sql/tree/sql_error.h"
@@ -160,6 +161,12 @@ void DropTableWithLinks(TnxSqlTableProxy& table) {
 
 void ReplaceTableWithLinks(TnxSqlDatabaseProxy& database, std::string_view name,
                            FunctionRef<void()> replace) {
+  // Asked as late as this because a foreign key may have been added while the new table was filled.
+  if (const std::string detail = FindDetail(database, name); !detail.empty()) {
+    throw EnxInternalSQLException(
+        fmt::format("The table \"{}\" cannot be replaced. It is referred to from the table \"{}\"",
+                    name, detail));
+  }
   LinkedChange::Tables masters;
   if (const auto table = database.OpenTable(name, {.raise = false, .kept = false}))
     masters = OpenMasters(*table);

@@ -28,6 +28,7 @@ void DropForeignKey(TnxSqlTableProxy& detail, std::string_view index);
 // Also drops the table's triggers.
 void DropTableWithLinks(TnxSqlTableProxy& table);
 // Lets the caller replace a table that isn't open by one without foreign keys. The triggers stay.
+// Throws if foreign keys of other tables refer to the table.
 void ReplaceTableWithLinks(TnxSqlDatabaseProxy& database, std::string_view name,
                            FunctionRef<void()> replace);
 // Tells the masters the new name, but not the tables that refer to this one. Returns the database's

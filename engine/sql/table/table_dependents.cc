@@ -22,6 +22,13 @@ bool AnyCheck(const TnxBaseTableDescriptor& table, FunctionRef<bool(TnxSqlNode&)
   });
 }
 
+// Whether one of the table's foreign keys refers to the master.
+bool HasMaster(const TnxDataDictionary& table, std::string_view master) {
+  return FindReference(table, [&](const TnxReferenceDescriptor& reference) {
+           return LeadsTo(reference, master) && reference.DemandsMaster();
+         }) != nullptr;
+}
+
 // Whether a foreign key may refer to the table.
 bool HasUniqueKey(const TnxSqlDatabaseProxy& database, std::string_view table) {
   if (!database.TableExists(table)) return false;  // a view
@@ -57,13 +64,16 @@ std::string FindOtherTable(TnxSqlDatabaseProxy& database, std::string_view table
 }  // namespace
 
 std::string FindReferencingTable(TnxSqlDatabaseProxy& database, std::string_view table) {
-  const auto requires_table = [&](const TnxReferenceDescriptor& reference) {
-    return LeadsTo(reference, table) && reference.DemandsMaster();
-  };
   return FindOtherTable(database, table, [&](const TnxDataDictionary& other) {
-    return FindReference(other, requires_table) != nullptr ||
+    return HasMaster(other, table) ||
            AnyCheck(other, [&](TnxSqlNode& check) { return check.ReferencesTable(table); });
   });
+}
+
+std::string FindDetail(TnxSqlDatabaseProxy& database, std::string_view table) {
+  if (!HasUniqueKey(database, table)) return {};
+  return FindOtherTable(database, table,
+                        [&](const TnxDataDictionary& other) { return HasMaster(other, table); });
 }
 
 std::string FindReferencingColumnTable(TnxSqlDatabaseProxy& database, std::string_view table,

@@ -8,10 +8,12 @@ namespace nx {
 class TnxSqlDatabaseProxy;
 class TnxSqlTableProxy;
 
-// These three return the name of a table that depends on something, or an empty one.
+// These four return the name of a table that depends on something, or an empty one.
 
 // Another table whose foreign keys or CHECKs refer to the table.
 std::string FindReferencingTable(TnxSqlDatabaseProxy& database, std::string_view table);
+// Another table whose foreign keys refer to the table.
+std::string FindDetail(TnxSqlDatabaseProxy& database, std::string_view table);
 // Another table whose CHECKs refer to the column.
 std::string FindReferencingColumnTable(TnxSqlDatabaseProxy& database, std::string_view table,
                                        std::string_view column);
