@@ -48,14 +48,32 @@ int CountYoungerTwins(const TnxSqlTableProxy& detail, const IndexInfo& index) {
   }));
 }
 
-// A "##" or "###" table may have ended with its session.
-bool HasEnded(const TnxSqlDatabaseProxy& database, std::string_view table) {
-  return (IsDatabaseTemporaryTableName(table) || IsGlobalTemporaryTableName(table)) &&
-         !database.TableExists(table);
+// The name under which the foreign key's master is found today. RENAME ... IGNORE doesn't tell the
+// details, and another table may have the old name since. Empty if the master is gone.
+std::string FindMaster(const TnxSqlTableProxy& detail, std::string_view index) {
+  std::string name = MasterOf(detail, index);
+  if (EqualIgnoringAsciiCase(name, detail.Name())) return name;
+  const auto has_rules = [&](const TnxBaseTableDescriptor& table) {
+    return FindReference(table, [&](const TnxReferenceDescriptor& reference) {
+             return reference.TargetIndex == index && LeadsTo(reference, detail.Name());
+           }) != nullptr;
+  };
+  TnxSqlDatabaseProxy& database = detail.Database();
+  const auto table = database.OpenTable(name, {.raise = false, .kept = false});
+  if (table == nullptr ? database.TableExists(name) : has_rules(table->Descriptor())) return name;
+  name.clear();
+  const auto search = [&](const TnxDataDictionary& other) {
+    if (!has_rules(other)) return TnxIteratorResult::irContinue;
+    name = other.btdFullName();
+    return TnxIteratorResult::irStop;
+  };
+  database.Database().sdIterateDictionaries(search, /*allow_system=*/false,
+                                            /*ignore_errors=*/false);
+  return name;
 }
 
 // Opens the masters of the detail's foreign keys, or of the one with this index. Leaves out the
-// table itself. A "#" table has none, since masters don't know about it.
+// table itself, and masters that are gone. A "#" table has none, since masters don't know about it.
 LinkedChange::Tables OpenMasters(const TnxSqlTableProxy& detail, std::string_view only_index = {}) {
   LinkedChange::Tables masters;
   if (!detail.IsStored()) return masters;
@@ -63,9 +81,9 @@ LinkedChange::Tables OpenMasters(const TnxSqlTableProxy& detail, std::string_vie
   for (const IndexInfo& index : detail.Indices()) {
     if (!IsDetailIndexName(index.name) || (!only_index.empty() && index.name != only_index))
       continue;
-    const std::string name = MasterOf(detail, index.name);
-    if (EqualIgnoringAsciiCase(name, detail.Name()) || masters.contains(name)) continue;
-    if (HasEnded(detail.Database(), name)) continue;
+    const std::string name = FindMaster(detail, index.name);
+    if (name.empty() || EqualIgnoringAsciiCase(name, detail.Name()) || masters.contains(name))
+      continue;
     masters[name] = detail.Database().OpenTable(name, {.kind = OpenKind::kExclusive});
     if (masters[name] == nullptr) RaiseTableOpenError(name);
   }
