@@ -5,7 +5,10 @@
 #include <algorithm>
 
 #include "engine/dictionary/descriptor/data_dictionary.h"
+#include "engine/server/cursor/table_cursor.h"
 #include "engine/server/session/server_database.h"
+#include "engine/server/table/server_root_table.h"
+#include "engine/server/table/table_in_use.h"
 #include "engine/sql/table/database_proxy.h"
 #include "engine/sql/table/linked_change.h"
 #include "engine/sql/table/schema_changes.h"
@@ -72,6 +75,17 @@ std::string FindMaster(const TnxSqlTableProxy& detail, std::string_view index) {
   return name;
 }
 
+// Opens a master so that it can be built anew; null if there is no such table. A transaction that
+// has read the master would refuse the new one only after all its rows were copied.
+std::unique_ptr<TnxSqlTableProxy> OpenMaster(TnxSqlDatabaseProxy& database, std::string_view name) {
+  auto master = database.OpenTable(name, {.kind = OpenKind::kExclusive});
+  if (master == nullptr || !master->IsStored()) return master;
+  TnxServerRootTable& table = master->Cursor().Use().Root();
+  if (table.Links().Any() != nullptr)
+    throw TableInUse(ErrorCode::kTableOpen, table, database.Database().asoSession());
+  return master;
+}
+
 // Opens the masters of the detail's foreign keys, or of the one with this index. Leaves out the
 // table itself, and masters that are gone. A "#" table has none, since masters don't know about it.
 LinkedChange::Tables OpenMasters(const TnxSqlTableProxy& detail, std::string_view only_index = {}) {
@@ -84,7 +98,7 @@ LinkedChange::Tables OpenMasters(const TnxSqlTableProxy& detail, std::string_vie
     const std::string name = FindMaster(detail, index.name);
     if (name.empty() || EqualIgnoringAsciiCase(name, detail.Name()) || masters.contains(name))
       continue;
-    masters[name] = detail.Database().OpenTable(name, {.kind = OpenKind::kExclusive});
+    masters[name] = OpenMaster(detail.Database(), name);
     if (masters[name] == nullptr) RaiseTableOpenError(name);
   }
   return masters;
@@ -104,7 +118,7 @@ LinkedChange::Tables OpenMasters(TnxSqlDatabaseProxy& database, std::string_view
     const std::string& name = key.master_table;
     if (IsTemporaryTableName(name)) RaiseMasterNotOpened(name);
     if (EqualIgnoringAsciiCase(name, detail_name) || masters.contains(name)) continue;
-    masters[name] = database.OpenTable(name, {.kind = OpenKind::kExclusive});
+    masters[name] = OpenMaster(database, name);
     if (masters[name] == nullptr) RaiseMasterNotOpened(name);
   }
   return masters;
