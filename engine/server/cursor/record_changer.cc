@@ -304,8 +304,8 @@ ErrorCode RecordChanger::Delete() {
   return Attempt(eaRecordDelete, [&] {
     const ErrorCode error = ReadStored(record);
     if (IsError(error)) {
-      // Nothing has changed. A rollback would spoil the transaction of a DELETE, which goes on after
-      // a row that a cascade has deleted already.
+      // Nothing has changed. A rollback would spoil the transaction of a DELETE, which goes on
+      // after a row that a cascade has deleted already.
       change_.Commit();
       return error;
     }
