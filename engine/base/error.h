@@ -72,9 +72,9 @@ class EnxBaseException : public std::exception {
   std::shared_ptr<const Details> details_;
 };
 
-// A failure of the plain tools below the engine, which know no codes, such as a malformed message.
-// Clients get kUnexpectedException with the name of its class. what() is the message alone, and of
-// an EConvertError, which mostly comes from what a user typed, clients get nothing else either.
+// A failure of the plain tools below the engine, which know no codes: a malformed message, a text
+// that is no number or no date. Clients get kUnexpectedException with the name of its class, and
+// what() is the bare message.
 class PlatformError : public EnxBaseException {
  public:
   explicit PlatformError(std::string_view message) : EnxBaseException(Bare{message}) {}

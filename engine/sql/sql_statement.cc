@@ -87,6 +87,17 @@ void CheckMostParameters(size_t given, size_t there, std::string_view verb) {
   CheckParameterCount(given, there);
 }
 
+// Mostly somebody has typed the value that can't become what the statement needs. So it is an error
+// like any other in an SQL text.
+template <typename Step>
+auto WithSqlErrors(Step step) {
+  try {
+    return step();
+  } catch (const EConvertError& error) {
+    throw EnxInternalSQLException(BreakMarks(error.what()));
+  }
+}
+
 }  // namespace
 
 ErrorCode TnxSqlStatement::DoPrepare(TnxStatementType type, std::string_view text,
@@ -98,7 +109,8 @@ ErrorCode TnxSqlStatement::DoPrepare(TnxStatementType type, std::string_view tex
     const KeepThreadTimeout keep;
     Unprepare();
     text_ = text;
-    type == TnxStatementType::stStoredProcedure ? PrepareStoredProc() : PrepareText();
+    WithSqlErrors(
+        [&] { type == TnxStatementType::stStoredProcedure ? PrepareStoredProc() : PrepareText(); });
   } catch (const std::exception& error) {
     Unprepare();
     const ErrorCode code = asoConvertException();
@@ -224,7 +236,7 @@ ErrorCode TnxSqlStatement::Execute(StatementAnswer& answer, TnxOpenMode open_mod
   if (code != ErrorCode::kSuccess) return code;
 
   try {
-    answer = RunPrepared(open_mode, stream);
+    answer = WithSqlErrors([&] { return RunPrepared(open_mode, stream); });
   } catch (const Refusal&) {
     code = nxConvertException();
     failure.message = GetLastConvertedException().message;

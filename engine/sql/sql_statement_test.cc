@@ -5,6 +5,7 @@
 #include <string>
 #include <thread>
 
+#include "engine/base/error_testing.h"
 #include "engine/dictionary/filter/filter_descriptor.h"
 #include "engine/interface/engine_extender.h"
 #include "engine/sql/host/sql_testing.h"
@@ -71,6 +72,8 @@ TEST_F(SqlStatementTest, AFailureRepliesWithItsMessageAndTheLog) {
   EXPECT_NE(Prepare("INSERT t"), kSuccess);
   EXPECT_THAT(Reply(true), HasSubstr("Syntax error at line 1 pos 8: INTO expected: t"));
   EXPECT_EQ(Exec(), kNotApplicable);
+  // Not one of the engine's own.
+  EXPECT_EQ(CodeOf([&] { (void)Query::RunOnce(*database, "SELECT ODD('x')"); }), kNoErrorCode);
 
   ASSERT_EQ(Prepare("#L+ LOGMESSAGE('a \"b\"'); SIGNAL 'Oh'"), kSuccess);
   EXPECT_NE(Exec(), kSuccess);

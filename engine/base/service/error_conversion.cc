@@ -37,8 +37,6 @@ Converted Unexpected(const std::exception* exception) {
 Converted Convert() {
   try {
     throw;
-  } catch (const EConvertError& e) {
-    return {ErrorCode::kNoErrorCode, BreakMarks(e.what()), e.what()};
   } catch (const PlatformError& e) {
     return Unexpected(&e);
   } catch (const EnxBaseException& e) {

@@ -70,11 +70,9 @@ TEST(ErrorConversionTest, EveryExceptionHasACode) {
             "Unexpected exception object raised: [std::runtime_error] oops");
   EXPECT_EQ(unexpected.Infos()[1], std::pair("Exception.Message"s, "oops"s));
   EXPECT_EQ(Convert(5), ErrorCode::kUnexpectedException);
-  EXPECT_EQ(Convert(PlatformError("cut off")), ErrorCode::kUnexpectedException);
+  EXPECT_EQ(Convert(EConvertError("no date")), ErrorCode::kUnexpectedException);
   EXPECT_EQ(EnxBaseException(ErrorCode::kUnexpectedException).ErrorString(),
-            "Unexpected exception object raised: [PlatformError] cut off");
-  EXPECT_EQ(Convert(EConvertError("no date")), ErrorCode::kNoErrorCode);
-  EXPECT_EQ(EnxBaseException(ErrorCode::kNoErrorCode).ErrorString(), "no date");
+            "Unexpected exception object raised: [EConvertError] no date");
 }
 
 TEST(ErrorConversionTest, TextAndDataReachTheOtherSide) {
