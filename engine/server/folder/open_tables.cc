@@ -50,9 +50,6 @@ std::unique_ptr<TableUse> OpenTables::Use(std::string_view name, const Wish& wis
       if (joined == nullptr) refusing = table;
       return joined;
     });
-    if (use != nullptr && use->OpenMode() != TnxOpenMode::omReadOnly &&
-        use->Root().OpenMode() == TnxOpenMode::omReadOnly)
-      throw EnxServerException(ErrorCode::kTableReadOnly);
     if (refusing == nullptr) return use;
     if (asked) {
       throw TableInUse(ErrorCode::kExclusiveUseRefused, *refusing, wish.database.asoSession());

@@ -233,13 +233,20 @@ void TnxServerFolder::OpenTable(std::string_view name, Passwords passwords, bool
   tables_.Add(std::move(spelling), table.Release());
 }
 
+// The disk may have taken no writes when the table was opened. So who wants to change it opens it
+// anew, unless somebody uses it.
 std::unique_ptr<TableUse> TnxServerFolder::Use(std::string_view name, const OpenTables::Wish& wish,
                                                bool for_server, bool internal) {
   name = files_.WithoutExtension(name);
-  for (;;) {
-    if (auto use = tables_.Use(name, wish)) return use;
+  for (bool may_open_anew = !ReadOnly();; may_open_anew = false) {
+    auto use = tables_.Use(name, wish);
+    const bool refused = use != nullptr && use->OpenMode() != omReadOnly &&
+                         use->Root().OpenMode() == omReadOnly;
+    if (use != nullptr && !refused) return use;
+    if (refused && !may_open_anew) throw EnxServerException(ErrorCode::kTableReadOnly);
+    use.reset();
     const auto hold = tables_.Take({std::string(name)});
-    if (OpenTables::WasReplaced(tables_.Find(name))) {
+    if (OpenTables::WasReplaced(tables_.Find(name)) || (refused && tables_.Unused(name))) {
       CloseAndLog(name);
       ++tables_.structure_generation;
     }

@@ -187,6 +187,18 @@ TEST_F(FolderTest, CursorsShareATableByTheirModes) {
   }
 }
 
+TEST_F(FolderTest, ATableCanBeChangedOnceItsFileCanBe) {
+  BuildPairs(*database, "T");
+  const auto put = [&] { return CodeOf([&] { Pairs(*database, "T").Put(1, 1); }); };
+  auto reader = disk.Open("/db/T.nx1", {.mode = omReadOnly, .share = smShareRead});
+  EXPECT_EQ(put(), kTableReadOnly);
+  auto use = database->sdUseTable({.table = "T", .open_mode = omReadOnly});
+  reader.reset();
+  EXPECT_EQ(put(), kTableReadOnly);
+  use.reset();
+  EXPECT_EQ(put(), kSuccess);
+}
+
 TEST_F(FolderTest, AKeptCursorGivesWayUnlessItIsTaken) {
   BuildPairs(*database, "T");
   Owned cursor = OpenCursor(*database, "T");
