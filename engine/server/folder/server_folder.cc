@@ -240,8 +240,8 @@ std::unique_ptr<TableUse> TnxServerFolder::Use(std::string_view name, const Open
   name = files_.WithoutExtension(name);
   for (bool may_open_anew = !ReadOnly();; may_open_anew = false) {
     auto use = tables_.Use(name, wish);
-    const bool refused = use != nullptr && use->OpenMode() != omReadOnly &&
-                         use->Root().OpenMode() == omReadOnly;
+    const bool refused =
+        use != nullptr && use->OpenMode() != omReadOnly && use->Root().OpenMode() == omReadOnly;
     if (use != nullptr && !refused) return use;
     if (refused && !may_open_anew) throw EnxServerException(ErrorCode::kTableReadOnly);
     use.reset();
