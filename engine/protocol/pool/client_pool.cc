@@ -13,7 +13,7 @@ namespace nx {
 namespace {
 
 // Between two attempts to reach a server. Without a network they fail at once.
-constexpr std::chrono::milliseconds kPause(500);
+constexpr std::chrono::milliseconds kBetweenAttempts(500);
 
 }  // namespace
 
@@ -180,7 +180,7 @@ void ClientPool::CheckServer() {
   const Ticks deadline = NowTicks() + Ticks{transport_.HeartbeatInterval()} * 5 / 2;
   while (AnswerIsOverdue() && !ServerGreets(deadline)) {
     if (NowTicks() >= deadline) return GiveUpServer();
-    std::this_thread::sleep_for(kPause);
+    std::this_thread::sleep_for(kBetweenAttempts);
   }
 }
 
