@@ -306,6 +306,8 @@ class Shell {
     const bool was_in_transaction = in_transaction_;
     in_transaction_ = ask ? IsInTransaction(connection) : written;
     passes_over_ = failed && written && !in_transaction_;
+    if (failed && !written && was_in_transaction && !in_transaction_)
+      Fail("The transaction is undone");  // by a COMMIT
     if (!passes_over_) return;
     Fail(fmt::format("{}. Nothing runs up to the next COMMIT or ROLLBACK",
                      was_in_transaction ? "The transaction is undone" : "No transaction is open"));

@@ -57,6 +57,8 @@ CASES = [
      1, "0", "line 3"),
     ("--keep-going", "CREATE TABLE k (a INT PRIMARY KEY);\nSTART TRANSACTION;\nINSERT INTO k VALUES (1);\n"
      "INSERT INTO k VALUES (1);\nDELETE FROM t;\nCOMMIT;\n" + COUNT, 1, "0", "line 4"),
+    ("--keep-going", "CREATE TABLE k (a INT PRIMARY KEY);\nCREATE TABLE d (a INT REFERENCES k);\nSTART TRANSACTION;\n"
+     "DELETE FROM t;\nINSERT INTO d VALUES (1);\nCOMMIT;\n" + COUNT, 1, "1", "The transaction is undone"),
 ]
 
 

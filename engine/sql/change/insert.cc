@@ -14,6 +14,7 @@
 #include "engine/sql/result/result_tables.h"
 #include "engine/sql/table/database_proxy.h"
 #include "engine/sql/table/record_copier.h"
+#include "engine/sql/table/routine_dictionary.h"
 #include "engine/sql/table/row_portions.h"
 #include "engine/sql/tree/column_names.h"
 
@@ -84,10 +85,11 @@ void TnxSqlINSERT::ClearBinding() {
 
 TnxSqlTableProxy& TnxSqlINSERT::Bind(TnxSqlContext& context) {
   if (target_) return *target_;
+  TnxSqlDatabaseProxy& home = context.Database().GetNamedDatabase(database.Text());
   std::unique_ptr<TnxSqlTableProxy> target =
-      context.Database()
-          .GetNamedDatabase(database.Text())
-          .OpenTable(table.Text(), {.kind = OpenKind::kWrite});
+      home.OpenTable(table.Text(), {.kind = OpenKind::kWrite});
+  if (!target && home.Routines().Exists(RoutineKind::kView, table.Text()))
+    throw EnxBaseException(ErrorCode::kTableReadOnly);
   if (!target) RaiseTableOpenError(table.Text(), table.PositionText());
   if (!target->IsResult()) target->SetIndex({});  // in which it would keep its place
   target_columns_ = FindColumns(*target);
