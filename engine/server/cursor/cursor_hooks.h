@@ -3,6 +3,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <memory>
+#include <vector>
 
 #include "engine/base/error_code.h"
 #include "engine/interface/cursor_types.h"
@@ -33,6 +34,10 @@ class TnxBaseRefIntegrityEngine {
   // exception makes the change fail. When the record is stored already, the change is rolled back
   // or, without a level of its own, leaves the transaction corrupted.
   virtual ErrorCode Notify(const RecordEvent& event, bool before) = 0;
+  // Called before a modify. A record that refers to itself is a detail of its own, but can't be
+  // changed as one while it is being changed. So its references follow its new key in the same
+  // step. Returns the record to store, or an empty one if the new record can be stored as it is.
+  virtual std::vector<std::byte> FollowOwnKey(RecordEvent event) = 0;
 };
 
 // Filled by RegisterServerClasses, then only read.

@@ -233,7 +233,11 @@ ErrorCode RecordChanger::Modify(std::byte* record, bool release_lock) {
     if (!IsError(error)) error = table_.sbtCheckRecRev(old_record, record);
     if (IsError(error)) return error;
     counted_up = table_.RecRevField() >= 0;
-    return Replace(old_record, record, release_lock);
+    std::vector<std::byte> followed = FollowOwnKey(old_record, record);
+    if (followed.empty()) return Replace(old_record, record, release_lock);
+    error = Replace(old_record, followed.data(), release_lock);
+    if (!IsError(error)) std::ranges::copy(followed, record);
+    return error;
   });
   if (IsError(result) && counted_up) {
     const TnxFieldsDescriptor& fields = cursor_.Fields();
@@ -241,6 +245,13 @@ ErrorCode RecordChanger::Modify(std::byte* record, bool release_lock) {
                           fields.GetRecordField(table_.RecRevField(), old_record));
   }
   return result;
+}
+
+std::vector<std::byte> RecordChanger::FollowOwnKey(const std::byte* old_record,
+                                                   const std::byte* record) {
+  if (cursor_.references_ == nullptr) return {};
+  const KeepThreadTimeout keep;
+  return cursor_.references_->FollowOwnKey({eaRecordModify, old_record, record, Path().RefNr()});
 }
 
 ErrorCode RecordChanger::Replace(const std::byte* old_record, std::byte* record,

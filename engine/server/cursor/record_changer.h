@@ -64,6 +64,8 @@ class RecordChanger {
   // Adds a record. Without a path the cursor stays where it is.
   ErrorCode Add(TnxLockType lock, std::byte* record, TnxBaseIndexPath* path);
 
+  [[nodiscard]] std::vector<std::byte> FollowOwnKey(const std::byte* old_record,
+                                                    const std::byte* record);
   ErrorCode Replace(const std::byte* old_record, std::byte* record, bool release_lock);
   ErrorCode StoreNewVersion(const std::byte* old_record, const std::byte* record, RefNr ref);
   [[nodiscard]] bool LeftTheView(const std::byte* record) const;

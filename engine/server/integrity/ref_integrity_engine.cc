@@ -53,6 +53,17 @@ class TnxRefIntegrityEngine final : public TnxBaseRefIntegrityEngine {
     }
   }
 
+  std::vector<std::byte> FollowOwnKey(RecordEvent event) override {
+    std::vector<std::byte> record;
+    for (TnxReferenceEngine& reference : references_) {
+      std::vector<std::byte> followed = reference.FollowOwnKey(event);
+      if (followed.empty()) continue;
+      record = std::move(followed);
+      event.new_record = record.data();
+    }
+    return record;
+  }
+
  private:
   TnxServerTableCursor& cursor_;
   std::vector<TnxReferenceEngine> references_;  // the last one first

@@ -174,5 +174,22 @@ TEST_F(RefIntegrityTest, CascadesThroughTheTableItselfAndThoseInsideIt) {
   EXPECT_EQ(tables_.Read("Tree"), chain);
 }
 
+// Its reference follows its key, and a refused change leaves the caller's record alone.
+TEST_F(RefIntegrityTest, ARecordMayReferToItself) {
+  TestLayout tree({{"ID", {nxtInt32}}, {"Parent", {nxtInt32}}});
+  tree.Index({"ID"}, TnxIndexDups::idNone);
+  tree.Index({"Parent"}, TnxIndexDups::idAll);
+  Refer(tree, 0, Target::kClone, "", "Parent", Action::kCascadeModify);
+  tables_.Build("Tree", tree, {"1|1", "2|1"});
+  const Owned<TnxAbstractCursor> cursor = tables_.Open("Tree");
+  std::vector<std::byte> record = cursor->RecordBufferAlloc();
+  ASSERT_EQ(cursor->RecordGetNext(TnxLockType::nxltNoLock, record), kSuccess);
+  cursor->acSetFieldValue(record.data(), 0, Variant(2));
+  EXPECT_EQ(cursor->RecordModify(record, true), kKeyViolation);
+  cursor->acSetFieldValue(record.data(), 0, Variant(3));
+  EXPECT_EQ(cursor->RecordModify(record, true), kSuccess);
+  EXPECT_THAT(tables_.Read("Tree"), testing::UnorderedElementsAre("3|3", "2|3"));
+}
+
 }  // namespace
 }  // namespace nx

@@ -75,6 +75,37 @@ TnxReferenceEngine::TnxReferenceEngine(const TnxReferenceDescriptor& descriptor,
 void TnxReferenceEngine::Notify(const RecordEvent& event, bool before) {
   const auto applies = [&](const auto& action) { return Applies(*action, event.action, before); };
   if (std::ranges::none_of(descriptor_.Actions(), applies)) return;
+  WithTarget([&](TnxServerTableCursor& target) { RunActions(target, event, before); });
+}
+
+std::vector<std::byte> TnxReferenceEngine::FollowOwnKey(const RecordEvent& event) {
+  std::vector<std::byte> followed;
+  if (!descriptor_.TargetCursor().Is(Target::kClone)) return followed;
+  const auto stays = [&](const FieldSlot& slot) {
+    return HaveSameValue(slot, event.old_record, event.new_record);
+  };
+  const auto rule = std::ranges::find_if(descriptor_.Actions(), [](const auto& action) {
+    return action->GetClass().event == kModify && action->GetClass().effect != kBlock;
+  });
+  const bool has_new_key = std::ranges::any_of(descriptor_.Sources(), [&](const auto& source) {
+    return !stays(cursor_.SlotAt(source->FieldNumber()));
+  });
+  if (rule == descriptor_.Actions().end() || !has_new_key) return followed;
+  WithTarget([&](TnxServerTableCursor& target) {
+    const Action::Effect effect = (*rule)->GetClass().effect;
+    if (!std::ranges::all_of(links_, stays, &Link::target) ||
+        SkipsNulls(**rule, event.old_record) || !RefersToItself(target, event.old_record) ||
+        (effect != kCascade && IsSameKey(target, event)))
+      return;
+    other_.assign(event.new_record, event.new_record + other_.size());
+    SetReferences(target, effect, event);
+    followed = other_;
+  });
+  return followed;
+}
+
+// Opens the target if that is needed. Does nothing if it is a temporary detail that has ended.
+void TnxReferenceEngine::WithTarget(FunctionRef<void(TnxServerTableCursor&)> work) {
   Owned<TnxServerTableCursor> target = kept_.Take();
   if (!target || target->Ended()) {
     const bool may_be_gone = LeadsToTemporaryDetail(descriptor_);
@@ -91,7 +122,7 @@ void TnxReferenceEngine::Notify(const RecordEvent& event, bool before) {
     kept_.Keep(std::move(target), use);
   };
   try {
-    RunActions(*target, event, before);
+    work(*target);
   } catch (const ReferenceViolation&) {
     keep();
     throw;
@@ -236,7 +267,9 @@ void TnxReferenceEngine::ChangeDetails(TnxServerTableCursor& target, const Actio
       Refuse(ErrorCode::kMasterHasDetails);
     }
     try {
-      deletes ? Check(target.sbcRecordDelete(nullptr)) : ChangeDetail(target, type.effect, event);
+      if (!deletes) SetReferences(target, type.effect, event);
+      Check(deletes ? target.sbcRecordDelete(nullptr)
+                    : target.sbcRecordModify(other_.data(), /*release_lock=*/true));
     } catch (const ReferenceViolation&) {
       std::ignore = target.sbcRecordLockRelease(/*all_locks=*/false);
       throw;
@@ -292,9 +325,21 @@ bool TnxReferenceEngine::NextDetail(TnxServerTableCursor& target, const std::byt
   }
 }
 
-// Changes or deletes the detail in `other_`.
-void TnxReferenceEngine::ChangeDetail(TnxServerTableCursor& target, Action::Effect effect,
-                                      const RecordEvent& event) {
+bool TnxReferenceEngine::RefersToItself(TnxServerTableCursor& target, const std::byte* record) {
+  if (GoesByMasterKey()) {
+    return std::ranges::all_of(links_,
+                               [&](Link& link) { return link.key->IsReferredTo(record, record); });
+  }
+  int order = 1;
+  other_.assign(record, record + other_.size());
+  if (SetValues(record, first_))
+    nxCheckErrorCode(target.sbcCompareKeys(KeyOf(first_), KeyOf(other_), order));
+  return order == 0;
+}
+
+// Changes the detail in `other_`, but doesn't store it.
+void TnxReferenceEngine::SetReferences(TnxServerTableCursor& target, Action::Effect effect,
+                                       const RecordEvent& event) {
   const TnxDefaultValueHandler* defaults =
       effect == kSetDefault ? target.DefaultValueHandler() : nullptr;
   for (const Link& link : links_) {
@@ -310,7 +355,6 @@ void TnxReferenceEngine::ChangeDetail(TnxServerTableCursor& target, Action::Effe
   };
   if (defaults != nullptr && GoesByMasterKey() && std::ranges::all_of(links_, is_former_master))
     Refuse(ErrorCode::kMasterHasDetails);
-  Check(target.sbcRecordModify(other_.data(), /*release_lock=*/true));
 }
 
 bool TnxReferenceEngine::SetValues(const std::byte* record, std::vector<std::byte>& to) const {

@@ -36,6 +36,8 @@ class TnxReferenceEngine {
   // Throws a ReferenceViolation when an action is refused, and another exception when the reference
   // doesn't fit its target.
   void Notify(const RecordEvent& event, bool before);
+  // As in TnxBaseRefIntegrityEngine, for this reference.
+  std::vector<std::byte> FollowOwnKey(const RecordEvent& event);
 
  private:
   using Action = TnxBaseActionDescriptor;
@@ -51,6 +53,7 @@ class TnxReferenceEngine {
     std::optional<MasterKeyField> key;  // see GoesByMasterKey
   };
 
+  void WithTarget(FunctionRef<void(TnxServerTableCursor&)> work);
   Owned<TnxServerTableCursor> OpenTarget();
   void Prepare(TnxServerTableCursor& target);
   [[nodiscard]] const TnxCompKeyDescriptor* FindMasterKey(
@@ -69,7 +72,8 @@ class TnxReferenceEngine {
   Details FindDetails(TnxServerTableCursor& target, const std::byte* master);
   [[nodiscard]] bool NextDetail(TnxServerTableCursor& target, const std::byte* master, bool all_are,
                                 TnxLockType lock);
-  void ChangeDetail(TnxServerTableCursor& target, Action::Effect effect, const RecordEvent& event);
+  void SetReferences(TnxServerTableCursor& target, Action::Effect effect, const RecordEvent& event);
+  [[nodiscard]] bool RefersToItself(TnxServerTableCursor& target, const std::byte* record);
 
   // Writes the sources' values into a record of the target. False when it can't hold them.
   [[nodiscard]] bool SetValues(const std::byte* record, std::vector<std::byte>& to) const;
