@@ -5,6 +5,7 @@
 #include <string_view>
 
 #include "engine/sql/host/sql_testing.h"
+#include "engine/storage/file/buffer_manager.h"
 
 namespace nx {
 namespace {
@@ -248,6 +249,32 @@ TEST_F(QueryCost, ARangeBetweenOuterValuesIsSearchedByItsTwoBounds) {
                                       "few f, t WHERE t.id BETWEEN f.id AND f.id + 3",
                                       "t JOIN few f ON t.id > f.id AND t.id <= f.id + 4"}) {
     ExpectFewRows(fmt::format("SELECT COUNT(*) FROM {}", join), 300 + 1200);
+  }
+}
+
+// Where memory is short, rows are kept in the temporary storage, unless an index finds partners.
+TEST_F(QueryCost, AJoinDoesNotReadATableForEachRowWhenMemoryIsShort) {
+  Sql("CREATE TABLE w (n INT, half INT, s NVARCHAR(12) LOCALE 1029, i INT, k INT);"
+      "INSERT INTO w SELECT n, MOD(n, 2), 'n' + CAST(n * 2 AS VARCHAR(9)), n, 200 - MOD(n, 200) "
+      "FROM numbers WHERE n < 3000; INSERT INTO w SELECT n, half, s, i + n, k FROM w WHERE n < 200;"
+      "CREATE INDEX w_i ON w (half, i DESC); CREATE INDEX w_k ON w (k)");
+  BlockCache& cache = database->BufferManager().Cache();
+  const uint64_t budget = cache.Budget();
+  for (const std::string_view sql :
+       {"SELECT t.id, w.n FROM t, w WHERE w.s = t.name",
+        "SELECT t.id, w.n FROM t LEFT JOIN w ON w.s = t.name AND w.n > t.kind * 9",
+        "SELECT t.id, w.i FROM t LEFT JOIN w ON w.n = t.id + 1 AND w.i = t.id + 1",
+        "SELECT x.n, y.i FROM w x LEFT JOIN w y ON y.half = x.half AND y.n = x.i",
+        "SELECT x.n, y.i FROM w x LEFT JOIN w y ON y.half = x.half AND y.n = x.i AND y.k > 110",
+        "SELECT x.n FROM w x WHERE EXISTS (SELECT * FROM t WHERE t.name = x.s AND t.id > x.i)"}) {
+    SCOPED_TRACE(sql);
+    cache.SetBudget(budget);
+    const std::string rows = Sql(sql);
+    cache.SetBudget(512 << 10);
+    Query query(*database, sql);
+    query.Execute();
+    EXPECT_LE(query.RecordsRead(), 200'000);
+    EXPECT_EQ(RowsText(query), rows);
   }
 }
 

@@ -15,11 +15,12 @@ inline constexpr double kCostOfPair = 1;        // combining two rows, and testi
 inline constexpr double kCostOfIndexedRow = 8;  // adding a row to a temporary index
 
 // These are assumed.
-inline constexpr double kCostOfHashJoin = 500;  // preparing one, without any rows
-inline constexpr double kCostOfSubquery = 100;  // one run of a correlated subquery
-inline constexpr double kRunsOfSubquery = 500;  // for how many rows around it one runs
-inline constexpr double kCostOfEstimate = 60;   // asking an index how many rows a range has
-inline constexpr double kCostOfSample = 1500;   // reading some rows here and there in a table
+inline constexpr double kCostOfHashJoin = 500;    // preparing one, without any rows
+inline constexpr double kCostOfSpilledRow = 100;  // keeping a row in the temporary storage
+inline constexpr double kCostOfSubquery = 100;    // one run of a correlated subquery
+inline constexpr double kRunsOfSubquery = 500;    // for how many rows around it one runs
+inline constexpr double kCostOfEstimate = 60;     // asking an index how many rows a range has
+inline constexpr double kCostOfSample = 1500;     // reading some rows here and there in a table
 
 // Reading a table into memory.
 constexpr double CostOfKeeping(double rows) { return rows * (1 + kCostOfKeptRow); }

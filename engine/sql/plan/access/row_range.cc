@@ -304,6 +304,10 @@ bool TnxSqlRowRange::FindsOneValue(TnxSqlContext& context) {
   });
 }
 
+bool TnxSqlRowRange::Narrows() const {
+  return std::ranges::all_of(segments_, [](const Segment& one) { return one.primary.Narrows(); });
+}
+
 bool TnxSqlRowRange::ScanWholeIndex(PlanRun& run, Take take) {
   SelectIndex();
   return Read(run, take, false);

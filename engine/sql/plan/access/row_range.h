@@ -60,6 +60,8 @@ class TnxSqlRowRange {
   [[nodiscard]] bool HasAlternatives() const { return !alternatives_.empty(); }
   // True if the relation uses an index of the table, and not an automatic one.
   [[nodiscard]] bool HasOwnIndex() const { return relation_ && !relation_->automatic; }
+  // True if all factors of the relation narrow its ranges.
+  [[nodiscard]] bool Narrows() const;
   [[nodiscard]] bool Decides(const TnxSqlCondFactor& factor) const;
   // How many of the first segments have one value in all accepted rows: 1 for "a = 7 AND b > 3".
   [[nodiscard]] size_t EqualSegments() const { return equal_segments_; }

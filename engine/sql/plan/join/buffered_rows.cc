@@ -17,8 +17,9 @@ constexpr size_t kLargePiece = 512 << 10;
 
 }  // namespace
 
-BufferedRows::BufferedRows(const std::vector<TnxSqlTableProxy*>& tables, const JoinKey& key)
-    : key_(key), share_(tables.front()->Database().Cache()) {
+BufferedRows::BufferedRows(const std::vector<TnxSqlTableProxy*>& tables, const JoinKey& key,
+                           Order order)
+    : key_(key), order_(order), share_(tables.front()->Database().Cache()) {
   for (TnxSqlTableProxy* table : tables) {
     columns_.push_back({table});
     sources_.push_back({table, nullptr, nullptr});
@@ -56,7 +57,7 @@ bool BufferedRows::Add(const RowBatch& batch, RowSet rows) {
 void BufferedRows::AddOrSpill(const RowBatch& batch, RowSet rows) {
   if (!spilled_ && Add(batch, rows)) return;
   if (!spilled_) {
-    auto spilled = std::make_unique<SpilledRows>(*columns_.front().table, key_);
+    auto spilled = std::make_unique<SpilledRows>(*columns_.front().table, key_, order_);
     Scan([&](const RowBatch& before, RowSet all) {
       spilled->Add(before, all);
       return true;
@@ -84,6 +85,7 @@ std::byte* BufferedRows::TakeRoom(size_t size, size_t count) {
 }
 
 void BufferedRows::Sort(const RowOrder& order) {
+  if (spilled_) return spilled_->Sort(order);
   auto& [table, records, refs] = columns_.front();
   std::vector<SortEntry> entries(count_);
   for (uint32_t number = 0; number < count_; ++number) entries[number].row = records[number];
@@ -118,7 +120,7 @@ bool BufferedRows::Scan(RowSink take) {
   return true;
 }
 
-void BufferedRows::BuildHashTable(Order order) {
+void BufferedRows::BuildHashTable() {
   if (spilled_ || !slots_.empty()) return;
   ResizePaced(slots_, std::bit_ceil(2 * size_t{Count()} + 2));
   shift_ = 64 - std::countr_zero(slots_.size());
@@ -130,7 +132,7 @@ void BufferedRows::BuildHashTable(Order order) {
     JoinKey::Hashes hashes;
     RowList room;
     for (const RowNumber row : key_.Hash(&JoinRelation::own, batch, rows, hashes, room))
-      Link(first + row, hashes[row], order);
+      Link(first + row, hashes[row]);
     first += batch.count;
     return true;
   });
@@ -156,14 +158,14 @@ size_t BufferedRows::Find(uint64_t hash) const {
   return at;
 }
 
-void BufferedRows::Link(uint32_t number, uint64_t hash, Order order) {
+void BufferedRows::Link(uint32_t number, uint64_t hash) {
   Slot& slot = slots_[Find(hash)];
   if (slot.first == kNone) {
     slot = {hash, number, number};
     return;
   }
   next_[number] = std::exchange(next_[slot.last], number);
-  if (order == Order::kAsAdded) slot.last = number;
+  if (order_ == Order::kAsAdded) slot.last = number;
 }
 
 void BufferedRows::FindFirsts(const RowBatch& batch, RowSet rows, Firsts& firsts) const {

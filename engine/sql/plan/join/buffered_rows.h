@@ -26,32 +26,38 @@ using FoundRows = std::array<bool, kMostRows>;
 // times. Each is a row of one table, or a combination of rows of several. If there is a key, a hash
 // table finds the partners of a row among them.
 //
-// After AddOrSpill they may be in the temporary storage. Then only AddPartners, Scan and Count can
-// be used.
+// After AddOrSpill they may be in the temporary storage. Then InMemory is false, and Rows, Show and
+// MeanPartners can't be used.
 class BufferedRows {
  public:
-  // In which order rows with equal keys are found.
-  enum class Order : uint8_t { kAsAdded, kFirstThenLatest };
+  using Order = SpilledRows::Order;
 
   // The key may be empty; its columns belong to one of the tables. Key and tables must outlive this
   // object.
-  BufferedRows(const std::vector<TnxSqlTableProxy*>& tables, const JoinKey& key);
+  BufferedRows(const std::vector<TnxSqlTableProxy*>& tables, const JoinKey& key,
+               Order order = Order::kAsAdded);
 
   // Adds none and returns false when there isn't enough memory for the rows and their part of the
   // hash table.
   [[nodiscard]] bool Add(const RowBatch& batch, RowSet rows);
-  // Goes on in the temporary storage when there isn't enough memory. For one table, with a key and
-  // Order::kFirstThenLatest.
+  // Goes on in the temporary storage when there isn't enough memory. For one table only.
   void AddOrSpill(const RowBatch& batch, RowSet rows);
   // Called after the last row was added. Equal rows stay as they came. For one table only.
   void Sort(const RowOrder& order);
   // Called last, if there is a key. Does nothing if there is a hash table already.
-  void BuildHashTable(Order order = Order::kAsAdded);
+  void BuildHashTable();
   // How many rows share the key of a row, itself included. The average of a sample of rows.
   [[nodiscard]] uint32_t MeanPartners() const;
 
   [[nodiscard]] std::vector<TnxSqlTableProxy*> Tables() const;
   [[nodiscard]] uint32_t Count() const { return count_; }
+  [[nodiscard]] bool InMemory() const { return spilled_ == nullptr; }
+  // One row of a single table. Unless the rows are in memory, good until another one is read.
+  [[nodiscard]] RowBatch::Source Row(uint32_t number) const {
+    if (spilled_) return spilled_->Row(number);
+    const auto& [table, records, refs] = sources_.front();
+    return {table, records + number, refs + number};
+  }
   // All rows, one behind the other, for each table.
   [[nodiscard]] std::span<const RowBatch::Source> Rows() const { return sources_; }
   // Gives `count` rows to `take`, from this one on.
@@ -77,6 +83,7 @@ class BufferedRows {
   // Tells for each row whether `fits(row, number)` is true for some kept row with an equal key.
   template <typename Fits>
   void FindAny(const RowBatch& batch, RowSet rows, Fits fits, FoundRows& found) const {
+    if (spilled_) return spilled_->FindAny(batch, rows, fits, found);
     Firsts firsts;
     FindFirsts(batch, rows, firsts);
     const auto differs = [&](RowNumber row, uint32_t number) { return !fits(row, number); };
@@ -116,10 +123,11 @@ class BufferedRows {
   }
   // The slot with this hash, or the free slot for it.
   [[nodiscard]] size_t Find(uint64_t hash) const;
-  void Link(uint32_t number, uint64_t hash, Order order);
+  void Link(uint32_t number, uint64_t hash);
   void FindFirsts(const RowBatch& batch, RowSet rows, Firsts& firsts) const;
 
   const JoinKey& key_;
+  const Order order_;
   MemoryShare share_;
   std::vector<Piece> pieces_;  // each record with its number behind it
   MutableBytes room_;          // in the last piece

@@ -46,7 +46,11 @@ bool IsSteady(TnxSqlContext& context, TnxSqlCondFactor& factor) {
 RowOrder OrderInRange(const TnxSqlTableProxy& table, const TnxSqlKeyRelation& relation) {
   std::vector<RowOrder::Field> fields;
   for (const auto& segment : std::span(relation.key).subspan(relation.EqualKeyDepth()))
-    fields.push_back({segment.field});
+    fields.push_back({.number = segment.field,
+                      .descending = !segment.ascending,
+                      .nulls_last = !NullsComeFirst(segment.null_behaviour, segment.ascending),
+                      .ignore_case = segment.ignore_case,
+                      .locale = segment.locale});
   return {table.Descriptor(), fields};
 }
 
@@ -192,6 +196,7 @@ void InnerLoop::Forget() {
   rows_.Forget();
   spent_ = found_ = partners_ = 0;
   rows_to_keep_.reset();
+  spills_ = false;
 }
 
 void InnerLoop::End() {
@@ -291,20 +296,17 @@ void InnerLoop::Advance(PlanRun& run, size_t coming) {
     case Way::kKeepAtOnce:
       return Keep(run);
     case Way::kReadOrKeep:
-      if (IsChangeCheaper(run, kCostOfKeptRow, coming)) Keep(run);
+      if (IsChangeCheaper(run, spills_ ? kCostOfSpilledRow : kCostOfKeptRow, coming)) Keep(run);
       return;
     case Way::kKeepRepeated:
       // Behind a second outer row there are mostly many more. A subquery may end with any row.
       if ((!goes_on_ && spent_ > 0 && !EndsSoon()) || IsChangeCheaper(run, kCostOfKeptRow, coming))
         Keep(run);
       return;
-    case Way::kReadOrIndex: {
-      // An index that is active already may give the order that is wanted of a repeated query.
-      const bool keeps_order = goes_on_ && range_.Table().ActiveIndex() != nullptr;
-      if (!keeps_order && IsChangeCheaper(run, kCostOfIndexedRow, coming))
+    case Way::kReadOrIndex:
+      if (!KeepsOrder() && IsChangeCheaper(run, kCostOfIndexedRow, coming))
         SearchByAutomaticIndex(run.context);
       return;
-    }
     case Way::kReadEachTime:
     case Way::kIndexed:
     case Way::kKept:
@@ -334,7 +336,15 @@ double InnerLoop::RowsToKeep(PlanRun& run) {
 
 void InnerLoop::Keep(PlanRun& run) {
   BufferedRows& kept = rows_.Begin(run.context, range_.Table(), KeptBy());
-  const auto add = [&](const RowBatch& batch, RowSet rows) { return kept.Add(batch, rows); };
+  bool refused = false;
+  const auto add = [&](const RowBatch& batch, RowSet rows) {
+    if (spills_) {
+      kept.AddOrSpill(batch, rows);
+    } else {
+      refused = !kept.Add(batch, rows);
+    }
+    return !refused;
+  };
   const auto filter = [&](const RowBatch& batch, RowSet rows, bool /*exact*/) {
     return own_filter_.Pass(run, batch, rows, add);
   };
@@ -351,6 +361,12 @@ void InnerLoop::Keep(PlanRun& run) {
     // The error may come from a row without any partner. If it doesn't, the loop will meet it
     // again.
     if (StopsOperation(error)) throw;
+  }
+  if (refused && !KeptBy().Empty()) {
+    spills_ = true;
+    if (!CanSearch(run.context)) return Keep(run);
+    // If the searches find many other rows, Advance will find that keeping costs less even so.
+    if (way_ == Way::kReadOrKeep) return rows_.Forget();
   }
   if (!complete) {
     way_ = range_.Relation() || !searched_ ? Way::kReadEachTime
@@ -375,6 +391,12 @@ bool InnerLoop::ReadKept(PlanRun& run, TnxSqlRowRange::Take take) {
                                                    : range_.ScanWholeIndex(run, take);
 }
 
+bool InnerLoop::CanSearch(TnxSqlContext& context) const {
+  if (way_ != Way::kKeepRepeated) return range_.Narrows();
+  return !range_.Relation() && KeptBy().Relations().size() == 1 && !KeepsOrder() &&
+         TnxSqlRowRange(context, range_.Table(), AutomaticRelation(*searched_)).Narrows();
+}
+
 // Changes to an automatic index, which lies in the temporary storage.
 void InnerLoop::SearchByAutomaticIndex(TnxSqlContext& context) {
   by_index_.emplace(context, range_.Table(), AutomaticRelation(*searched_));
@@ -387,15 +409,18 @@ bool InnerLoop::JoinByScans(PlanRun& run, const RowBatch& outer, RowSet rows) {
     CheckThreadTimeout();
     outer.StandOn(row);
     const auto add = [&](const RowBatch& batch, RowSet partners) {
-      const RowBatch::Source& source = batch.sources.front();
       return std::ranges::all_of(partners, [&](RowNumber partner) {
-        return kept_ != nullptr
-                   ? joined_.Add(row, batch.sources, partner)
-                   : joined_.AddCopy(row, source.records[partner], source.refs[partner]);
+        return AddPartner(row, batch.sources.front(), partner);
       });
     };
     return ScanPartners(run, add) && joined_.EndRow(row);
   });
+}
+
+bool InnerLoop::AddPartner(RowNumber row, const RowBatch::Source& partners, RowNumber partner) {
+  return kept_ != nullptr && kept_->InMemory()
+             ? joined_.Add(row, {&partners, 1}, partner)
+             : joined_.AddCopy(row, partners.records[partner], partners.refs[partner]);
 }
 
 bool InnerLoop::ScanPartners(PlanRun& run, RowSink take) {
@@ -432,7 +457,7 @@ bool InnerLoop::JoinByHash(PlanRun& run, const RowBatch& outer, RowSet rows) {
   return std::ranges::all_of(rows, [&](RowNumber row) {
     outer.StandOn(row);
     const auto add = [&](uint32_t number) {
-      return !fits(row, number) || joined_.Add(row, kept_->Rows(), number);
+      return !fits(row, number) || AddPartner(row, kept_->Row(number), 0);
     };
     return values_.Probe(run.context, *kept_, add) && joined_.EndRow(row);
   });
@@ -454,9 +479,7 @@ void InnerLoop::FindByHash(PlanRun& run, const RowBatch& outer, RowSet rows, Fou
 bool InnerLoop::IsPartner(PlanRun& run, const RowBatch& outer, RowNumber row, uint32_t number) {
   if (rest_.PassesAll()) return true;
   outer.StandOn(row);
-  RowBatch::Source partner = kept_->Rows().front();
-  partner.records += number;
-  partner.refs += number;
+  const RowBatch::Source partner = kept_->Row(number);
   const auto found = [](const RowBatch& /*batch*/, RowSet /*row*/) { return false; };
   return !rest_.Pass(run, {{&partner, 1}, 1}, FirstRows(1), found);
 }

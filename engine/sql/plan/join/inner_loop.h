@@ -105,6 +105,8 @@ class InnerLoop {
   bool IsChangeCheaper(PlanRun& run, double cost_of_row, size_t coming);
   double RowsToKeep(PlanRun& run);
   void Keep(PlanRun& run);
+  // True if an index, be it a temporary one, finds partners without reading the whole table.
+  [[nodiscard]] bool CanSearch(TnxSqlContext& context) const;
   bool ReadKept(PlanRun& run, TnxSqlRowRange::Take take);
   void SearchByAutomaticIndex(TnxSqlContext& context);
 
@@ -114,8 +116,13 @@ class InnerLoop {
   void FindByHash(PlanRun& run, const RowBatch& outer, RowSet rows, FoundRows& found);
   // Gives the partners of the rows on which the outer tables stand to `take`, until it has enough.
   bool ScanPartners(PlanRun& run, RowSink take);
+  bool AddPartner(RowNumber row, const RowBatch::Source& partners, RowNumber partner);
   // Whether a row that the hash has found passes the rest of the terms.
   [[nodiscard]] bool IsPartner(PlanRun& run, const RowBatch& outer, RowNumber row, uint32_t number);
+  // An index that is active already may give the order that is wanted of a repeated query.
+  [[nodiscard]] bool KeepsOrder() const {
+    return goes_on_ && range_.Table().ActiveIndex() != nullptr;
+  }
   [[nodiscard]] bool HasHash() const { return way_ == Way::kKept && !KeptBy().Empty(); }
   // One partner is enough, and as in "b.x > a.x", a scan mostly finds it soon.
   [[nodiscard]] bool EndsSoon() const { return use_.kind >= Kind::kAnti && KeptBy().Empty(); }
@@ -144,6 +151,7 @@ class InnerLoop {
   double found_ = 0;     // rows that were read for that
   double partners_ = 0;  // those of them that passed
   std::optional<double> rows_to_keep_;  // once it was asked
+  bool spills_ = false;  // they don't fit into memory, and may go to the temporary storage
   RowsOfStatement rows_;
   BufferedRows* kept_ = nullptr;  // the kept rows, which rows_ owns; or null
   std::optional<TnxSqlRowRange> by_index_;
