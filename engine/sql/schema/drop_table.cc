@@ -25,14 +25,20 @@ void TnxSqlDROPTABLE::Execute(TnxSqlContext& context, StatementResult& /*result*
   DropTableWithLinks(*table);
 }
 
-void TnxSqlDROPTABLE::RaiseNotOpened(TnxSqlContext& context,
-                                     const TnxSqlDatabaseProxy& target) const {
+void TnxSqlDROPTABLE::RaiseNotOpened(TnxSqlContext& context, TnxSqlDatabaseProxy& target) const {
   const TnxSqlDatabaseProxy& home = context.Database();
   const std::string& other = database.Empty() ? home.current_database_name : database.Text();
+  std::string reason;
+  try {
+    (void)target.OpenTable(name.Text(), {.kind = OpenKind::kExclusive});
+  } catch (const EnxBaseException& error) {
+    reason = ". " + error.ProcessedErrorString();
+  }
   throw EnxInternalSQLException(fmt::format(
-      "Can't DROP table. {}:{}\"{}\" {}",
+      "Can't DROP table. {}:{}\"{}\" {}{}",
       target.TableExists(name.Text()) ? "Unable to open table for exclusive use" : "No such table",
-      &target == &home ? "" : fmt::format("\"{}\".", other), name.Text(), name.PositionText()));
+      &target == &home ? "" : fmt::format("\"{}\".", other), name.Text(), name.PositionText(),
+      reason));
 }
 
 }  // namespace nx

@@ -25,7 +25,7 @@ class TnxSqlDROPTABLE final : public TnxSqlDDLRootNode {
   bool if_exists = false;
 
  private:
-  [[noreturn]] void RaiseNotOpened(TnxSqlContext& context, const TnxSqlDatabaseProxy& target) const;
+  [[noreturn]] void RaiseNotOpened(TnxSqlContext& context, TnxSqlDatabaseProxy& target) const;
 };
 
 }  // namespace nx
