@@ -58,15 +58,15 @@ class LockWait::Threads {
     return threads;
   }
 
-  // Returns false for a wait that would complete a deadlock. That is always the last wait to begin,
-  // since a thread that waits takes no further locks.
+  // Returns false for a wait that would complete a deadlock and has to give way. A deadlock is
+  // always completed by the last wait to begin, since a thread that waits takes no further locks.
   bool TryAdd(LockWait& wait) {
     const std::lock_guard lock(mutex_);
     if (IsCourtesy(wait)) {
       const bool is_wanted = AnyWaitsFor(wait.thread_);
       const std::unique_lock line = wait.LockLine();
       if (is_wanted) wait.Answer();
-    } else if (ClosesCircle(wait)) {
+    } else if (MustGiveWay(wait)) {
       return false;
     }
     waits_.emplace(wait.thread_, Waiting{&wait});
@@ -82,6 +82,10 @@ class LockWait::Threads {
     LockWait* wait;
     uint64_t reached = 0;  // the last search that came here
   };
+  struct Reached {
+    LockWait* wait;
+    size_t from;  // the index of the one that waits for it
+  };
 
   static const void* ThreadInside(const LockHolder& holder) {
     return holder.lock == nullptr ? nullptr : holder.lock->Holder();
@@ -94,41 +98,64 @@ class LockWait::Threads {
       if (IsCourtesy(waiting)) return false;
       const std::unique_lock line = waiting.LockLine();
       bool found = false;
-      if (!waiting.answered_) {
+      if (!waiting.answered_ && !waiting.refused_) {
         waiting.ForEachInTheWay(
             [&](const LockHolder& holder) { found |= ThreadInside(holder) == thread; });
       }
       return found;
     });
   }
-  [[nodiscard]] bool ClosesCircle(LockWait& wait) {
-    bool closes = false;
+  [[nodiscard]] bool MustGiveWay(LockWait& wait) {
+    for (;;) {
+      const size_t last = FindCircle(wait);
+      if (last == kNone) return false;
+      LockWait* const weakest = WeakestOnTheWayTo(last);
+      if (weakest == &wait) {
+        if (last > 0) ++circles_met;  // else the thread would wait for itself
+        return true;
+      }
+      const std::unique_lock line = weakest->LockLine();
+      weakest->Refuse();
+    }
+  }
+  // Returns the index in reached_ of a wait for the thread that is about to wait.
+  size_t FindCircle(LockWait& wait) {
+    size_t last = kNone;
     ++search_;
-    reached_.assign(1, &wait);
-    for (size_t i = 0; i < reached_.size() && !closes; ++i) {
-      LockWait& waiting = *reached_[i];
+    reached_.assign(1, {&wait, 0});
+    for (size_t i = 0; i < reached_.size() && last == kNone; ++i) {
+      LockWait& waiting = *reached_[i].wait;
       const std::unique_lock line = waiting.LockLine();
-      if (waiting.answered_) continue;
+      if (waiting.answered_ || waiting.refused_) continue;
       if (IsCourtesy(waiting)) {
         waiting.Answer();
         continue;
       }
       waiting.ForEachInTheWay([&](const LockHolder& holder) {
         const void* const thread = ThreadInside(holder);
-        closes |= thread == wait.thread_;
+        if (thread == wait.thread_) last = i;
         const auto next = waits_.find(thread);
         if (next != waits_.end() && std::exchange(next->second.reached, search_) != search_)
-          reached_.push_back(next->second.wait);
+          reached_.push_back({next->second.wait, i});
       });
     }
-    if (closes && reached_.size() > 1) ++circles_met;
-    return closes;
+    return last;
+  }
+  [[nodiscard]] LockWait* WeakestOnTheWayTo(size_t last) const {
+    LockWait* weakest = reached_[last].wait;
+    while (last > 0) {
+      last = reached_[last].from;
+      if (reached_[last].wait->RankInCircle() >= weakest->RankInCircle())
+        weakest = reached_[last].wait;
+    }
+    return weakest;
   }
 
+  static constexpr size_t kNone = SIZE_MAX;
   std::mutex mutex_;                                // guards what follows
   std::unordered_map<const void*, Waiting> waits_;  // by their threads
   uint64_t search_ = 0;
-  std::vector<LockWait*> reached_;  // by the present search
+  std::vector<Reached> reached_;  // by the present search
 };
 
 bool LockWait::Allowed() { return GetThreadTimeoutRemaining().value_or(0) > kShortestWait; }
@@ -149,7 +176,7 @@ bool LockWait::Wait(std::unique_lock<std::mutex>& lock) {
   lock.lock();
   if (may_wait) {
     if (courtesy == nullptr) ++begun;
-    while (!answered_) {
+    while (!answered_ && !refused_) {
       uint32_t left = GetThreadTimeoutRemaining().value_or(0);
       if (left <= 1) break;
       if (courtesy != nullptr) {
@@ -162,12 +189,18 @@ bool LockWait::Wait(std::unique_lock<std::mutex>& lock) {
     lock.unlock();
     Threads::Instance().Remove(*this);
     lock.lock();
+    if (refused_ && !answered_) ++circles_met;
   }
   return answered_;
 }
 
 void LockWait::Answer() {
   answered_ = true;
+  changed_.notify_one();
+}
+
+void LockWait::Refuse() {
+  refused_ = true;
   changed_.notify_one();
 }
 

@@ -2,6 +2,7 @@
 
 #include <condition_variable>
 #include <cstdint>
+#include <limits>
 #include <mutex>
 #include <string>
 
@@ -12,6 +13,11 @@ namespace nx {
 
 class TnxAbstractSession;
 class TnxSimpleLock;
+
+// Who goes on where clients would wait for each other: the one with the lowest rank. Only sessions
+// that have lost before have one (see Turns).
+using Rank = uint64_t;
+constexpr Rank kNoRank = std::numeric_limits<Rank>::max();
 
 // Who holds or wants something that is locked: a transaction, or a cursor, which locks know by its
 // address.
@@ -47,8 +53,10 @@ class TnxLockFailureReason {
 //
 // Whoever gives something up answers the requests in the line, under the line's mutex, so that no
 // newcomer gets between. All waits for clients are of this class, so every deadlock is found here,
-// whatever its threads wait for: the last one to join doesn't wait at all. The search for deadlocks
-// has a mutex of its own, and takes those of the lines inside it, one at a time.
+// whatever its threads wait for. Of the waits in its circle, the one with the highest rank is
+// refused. Usually none has a rank, and then that is the last wait to join: it doesn't begin. The
+// search for deadlocks has a mutex of its own, and takes those of the lines inside it, one at a
+// time.
 class LockWait {
  public:
   // Only a thread with a deadline waits for other clients, and only when that isn't near.
@@ -65,10 +73,13 @@ class LockWait {
   // deadline or a cancel, or when there is a deadlock. Then the caller leaves the line.
   bool Wait(std::unique_lock<std::mutex>& lock);
   void Answer();
+  // Ends the wait as if there were a deadlock, unless it is answered before its thread wakes.
+  void Refuse();
 
  protected:
   ~LockWait() = default;
 
+  [[nodiscard]] virtual Rank RankInCircle() const { return kNoRank; }
   // Takes the mutex of the line.
   virtual std::unique_lock<std::mutex> LockLine() const = 0;
   // Calls with each holder that must give something up before the request can be granted.
@@ -79,6 +90,7 @@ class LockWait {
 
   const void* thread_ = nullptr;
   bool answered_ = false;
+  bool refused_ = false;
   std::condition_variable changed_;
 };
 

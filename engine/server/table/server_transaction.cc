@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "engine/server/table/server_root_table.h"
-#include "engine/server/table/turns.h"
 #include "engine/storage/cache/block_scope.h"
 #include "engine/storage/file/buffer_manager.h"
 #include "engine/storage/file/flush_list.h"
@@ -75,7 +74,7 @@ void TnxServerTransaction::Commit() {
 // begin (see Turns).
 void TnxServerTransaction::CommitOutermost() {
   CatchUp();
-  EndTurn();
+  EndTurn(Turns::Outcome::kCommit);
   std::vector<ContentGate*> gates;
   for (TableLink& link : links_) {
     link.changed = link.mode == Mode::kExclusive && link.table->ChangedBy(*this);
@@ -153,20 +152,20 @@ void TnxServerTransaction::ReleaseLinksFrom(int32_t depth) {
     ++losses_;
     table->Unlink(*this);
   }
-  if (links_.empty()) EndTurn();
+  if (links_.empty()) EndTurn(Turns::Outcome::kRollback);
 }
 
 void TnxServerTransaction::AwaitTurn(const TnxServerRootTable& table) {
   const auto is_shared = [](const TnxServerRootTable& one) {
     return one.Scope() != TnxTableScope::tsTempUnnamed;
   };
-  if (turns_ == nullptr || State().snapshot || !is_shared(table)) return;
+  if (turns_ == nullptr || rank_ != kNoRank || State().snapshot || !is_shared(table)) return;
   if (std::ranges::none_of(links_, [&](const TableLink& link) { return is_shared(*link.table); }))
-    turns_->Await(*this);
+    rank_ = turns_->Await(OwningSession());
 }
 
-void TnxServerTransaction::EndTurn() {
-  if (turns_ != nullptr) turns_->End(*this);
+void TnxServerTransaction::EndTurn(Turns::Outcome outcome) {
+  if (std::exchange(rank_, kNoRank) != kNoRank) turns_->End(OwningSession(), outcome);
 }
 
 void TnxServerTransaction::Link(TnxServerRootTable& table, bool exclusive) {
@@ -198,9 +197,12 @@ void TnxServerTransaction::Link(TnxServerRootTable& table, bool exclusive) {
     if (result == ErrorCode::kDeadlock) RollBackAsDeadlocked(held->depth);
   }
   if (result == ErrorCode::kSuccess) return;
-  if (turns_ != nullptr && LockWait::CirclesMet() != circles_before)
-    turns_->NoteLoss(OwningSession());
+  if (LockWait::CirclesMet() != circles_before) NoteLoss();
   throw EnxServerException(reason.Error(result));
+}
+
+void TnxServerTransaction::NoteLoss() const {
+  if (turns_ != nullptr) turns_->NoteLoss(OwningSession());
 }
 
 void TnxServerTransaction::DropLink(TnxServerRootTable& table) {

@@ -6,12 +6,12 @@
 #include <vector>
 
 #include "engine/server/table/table_links.h"
+#include "engine/server/table/turns.h"
 #include "engine/storage/file/transaction.h"
 
 namespace nx {
 
 class TnxServerRootTable;
-class Turns;
 
 // A transaction of the server engine: beside its blocks it has a link to each table that it reads
 // or changes, and steps that undo what it changed in memory.
@@ -41,6 +41,10 @@ class TnxServerTransaction final : public TnxBaseTransaction {
 
   [[nodiscard]] const LockHolder& Owner() const { return owner_; }
   [[nodiscard]] const TnxAbstractSession* OwningSession() const { return owner_.session; }
+  // Other threads may ask while this transaction waits.
+  [[nodiscard]] Rank TurnRank() const { return rank_; }
+  // Called after a lock was refused because of a deadlock, with no mutex held.
+  void NoteLoss() const;
 
   // Gives the transaction the right to read or to change the table. Call it outside every gate.
   // Throws the error of a refusal, and kTableReadOnly to a snapshot that would write. If it throws
@@ -89,11 +93,12 @@ class TnxServerTransaction final : public TnxBaseTransaction {
 
   // Called before the first link to a stored table.
   void AwaitTurn(const TnxServerRootTable& table);
-  void EndTurn();
+  void EndTurn(Turns::Outcome outcome);
 
   const LockHolder owner_;
   Turns* const turns_;
-  int32_t depth_ = 0;  // how many levels there are
+  Rank rank_ = kNoRank;  // has one during its turn
+  int32_t depth_ = 0;    // how many levels there are
   uint32_t losses_ = 0;
   std::vector<TableLink> links_;  // both in the order of their depths
   std::vector<UndoStep> undo_steps_;

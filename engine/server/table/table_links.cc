@@ -26,6 +26,8 @@ struct TableLinks::Waiting final : LockWait {
       if (other != &request.transaction) call(other->Owner());
   }
 
+  [[nodiscard]] Rank RankInCircle() const override { return request.transaction.TurnRank(); }
+
   const TableLinks& links;
   const Request& request;
   bool granted = false;
@@ -40,7 +42,9 @@ ErrorCode TableLinks::Acquire(TnxServerTransaction& transaction, Mode mode,
   }
   const Request request{transaction, mode == Mode::kExclusive,
                         std::ranges::find(granted_, &transaction) != granted_.end()};
-  if (request.upgrade && upgrade_ != nullptr) {
+  Waiting* const rival = request.upgrade ? upgrade_ : nullptr;
+  if (rival != nullptr &&
+      (transaction.TurnRank() >= rival->RankInCircle() || !LockWait::Allowed())) {
     LockWait::CountCircle();
     return ErrorCode::kDeadlock;
   }
@@ -54,6 +58,7 @@ ErrorCode TableLinks::Acquire(TnxServerTransaction& transaction, Mode mode,
 
   const uint64_t deadlocks_before = LockWait::CirclesMet();
   Waiting waiting(*this, request);
+  if (rival != nullptr) rival->Refuse();
   if (request.upgrade) {
     upgrade_ = &waiting;
   } else {

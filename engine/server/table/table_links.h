@@ -24,7 +24,8 @@ class TableLinks {
 
   // Gives the transaction a link, or makes its shared one exclusive, waiting until the thread's
   // deadline. A refusal leaves the first conflict in `reason`: kLockTimeout when nobody has made
-  // room in time, and kDeadlock at once where transactions would wait in a circle.
+  // room in time, and kDeadlock where transactions would wait in a circle. Of two readers that want
+  // to become the writer, the one with the lower rank goes on, and else the first.
   ErrorCode Acquire(TnxServerTransaction& transaction, Mode mode, TnxLockFailureReason& reason,
                     FunctionRef<std::string()> table_name);
   void Release(const TnxServerTransaction& transaction);

@@ -68,6 +68,10 @@ struct TnxTableLockContainer::Waiting final : LockWait {
     }
   }
 
+  [[nodiscard]] Rank RankInCircle() const override {
+    return wish.transaction == nullptr ? kNoRank : wish.transaction->TurnRank();
+  }
+
   const TnxTableLockContainer& locks;
   const Wish& wish;
   Verdict verdict;
@@ -95,13 +99,18 @@ TnxLockResult TnxTableLockContainer::Acquire(const Wish& wish, TnxLockFailureRea
                                              bool conditional) {
   std::unique_lock lock(mutex_);
   Verdict verdict = Try(wish);
+  bool lost = false;
   if (!Waiting::Final(wish, verdict) && !conditional && LockWait::Allowed()) {
+    const uint64_t circles_before = LockWait::CirclesMet();
     Waiting waiting(*this, wish, verdict);
     line_.push_back(&waiting);
     if (!waiting.Wait(lock)) std::erase(line_, &waiting);
     verdict = waiting.verdict;
+    lost = LockWait::CirclesMet() != circles_before;
   }
   if (!IsGranted(verdict.result)) Describe(wish, verdict, reason);
+  lock.unlock();
+  if (lost && wish.transaction != nullptr) wish.transaction->NoteLoss();
   return verdict.result;
 }
 

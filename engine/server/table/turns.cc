@@ -1,10 +1,8 @@
 #include "engine/server/table/turns.h"
 
 #include <algorithm>
-#include <chrono>
 
 #include "engine/server/table/courtesy.h"
-#include "engine/server/table/server_transaction.h"
 
 namespace nx {
 namespace {
@@ -12,62 +10,106 @@ namespace {
 // In milliseconds.
 // How long a session takes turns after it has lost a deadlock or had to wait.
 constexpr Ticks kMemory = 2000;
-constexpr Ticks kLongestTurn = 50;  // after this time the next session may begin, too
+// After this time the next session may begin, too. Each further loss doubles it, since the session
+// has lost to a transaction that took longer.
+constexpr Ticks kPatience = 50;
+constexpr Ticks kLongestPatience = 10'000;
 
 }  // namespace
 
 struct Turns::Waiter final : Courtesy {
-  Waiter(Turns& of, const TnxServerTransaction& whose) : turns(of), transaction(whose) {}
+  Waiter(Turns& of, const TnxAbstractSession* whose, Rank its_rank, Ticks its_patience)
+      : turns(of), session(whose), rank(its_rank), patience(its_patience) {}
 
   std::unique_lock<std::mutex> LockLine() const override { return std::unique_lock(turns.mutex_); }
 
   Turns& turns;
-  const TnxServerTransaction& transaction;
+  const TnxAbstractSession* const session;
+  const Rank rank;
+  const Ticks patience;
 };
 
 void Turns::NoteLoss(const TnxAbstractSession* session) {
   const std::lock_guard lock(mutex_);
-  losses_[session] = NowTicks();
+  const auto [loser, first] = losers_.try_emplace(session, Loser{next_rank_, kPatience});
+  if (first) {
+    ++next_rank_;
+  } else {
+    loser->second.patience = std::min(2 * loser->second.patience, kLongestPatience);
+  }
+  loser->second.last = NowTicks();
   any_loser_ = true;
 }
 
-bool Turns::TakesTurns(const TnxAbstractSession* session) {
+Rank Turns::Await(const TnxAbstractSession* session) {
+  if (!any_loser_) return kNoRank;
+  std::unique_lock lock(mutex_);
   const Ticks now = NowTicks();
-  std::erase_if(losses_, [&](const auto& loss) { return loss.second + kMemory < now; });
-  any_loser_ = !losses_.empty();
-  return losses_.contains(session);
+  std::erase_if(losers_, [&](const auto& one) {
+    return one.second.transactions == 0 && one.second.last + kMemory < now;
+  });
+  any_loser_ = !losers_.empty();
+  const auto found = losers_.find(session);
+  if (found == losers_.end()) return kNoRank;
+  // Makes room first: once the session counts, nothing may fail.
+  line_.reserve(line_.size() + 1);
+  running_.reserve(running_.size() + line_.size() + 1);
+  Loser& loser = found->second;
+  const Rank rank = loser.rank;
+  if (loser.transactions++ == 0 && !running_.empty()) {
+    AwaitStart(lock, session, loser);
+    loser.last = NowTicks();
+  } else {
+    running_.push_back({session, now});
+  }
+  return rank;
 }
 
-void Turns::Await(const TnxServerTransaction& transaction) {
-  if (!any_loser_) return;
-  std::unique_lock lock(mutex_);
-  if (running_ == &transaction || !TakesTurns(transaction.OwningSession())) return;
-  Waiter waiter(*this, transaction);
-  line_.push_back(&waiter);
-  if (running_ == nullptr) return ServeNext();
+void Turns::AwaitStart(std::unique_lock<std::mutex>& lock, const TnxAbstractSession* session,
+                       const Loser& loser) {
   // A thread has at least 1 ms, even after its deadline.
   const uint32_t spare = std::max(GetThreadTimeoutRemaining().value_or(0) / 2, 1U);
-  for (bool may_go = false; !may_go && GetThreadTimeoutRemaining().value_or(0) > spare;) {
-    if (NowTicks() - running_since_ >= kLongestTurn) ServeNext();
-    const Ticks taken = std::min(NowTicks() - running_since_, kLongestTurn);
-    waiter.longest = static_cast<uint32_t>(kLongestTurn - taken);
-    may_go = waiter.Wait(lock);
+  // Near its deadline, a session can't wait for long turns of many others.
+  const Ticks patience = std::min(loser.patience, std::max<Ticks>(kPatience, spare / 10));
+  Waiter waiter(*this, session, loser.rank, patience);
+  line_.insert(std::ranges::upper_bound(line_, waiter.rank, {}, &Waiter::rank), &waiter);
+  const auto in_line = [&] { return std::ranges::find(line_, &waiter) != line_.end(); };
+  while (in_line() && GetThreadTimeoutRemaining().value_or(0) > spare) {
+    waiter.longest = static_cast<uint32_t>(TimeToNextStart());
+    if (waiter.longest == 0) {
+      Start(*line_.front());
+    } else if (waiter.Wait(lock)) {
+      break;
+    }
   }
   std::erase(line_, &waiter);
-  losses_[transaction.OwningSession()] = NowTicks();
 }
 
-void Turns::GiveUp(const TnxServerTransaction& transaction) {
+// The line isn't empty.
+Ticks Turns::TimeToNextStart() const {
+  if (running_.empty()) return 0;
+  const Ticks taken = NowTicks() - running_.back().begin;
+  return line_.front()->patience - std::min(taken, line_.front()->patience);
+}
+
+void Turns::Start(Waiter& waiter) {
+  running_.push_back({waiter.session, NowTicks()});
+  std::erase(line_, &waiter);
+  waiter.Answer();
+}
+
+void Turns::End(const TnxAbstractSession* session, Outcome outcome) {
   const std::lock_guard lock(mutex_);
-  if (running_ == &transaction) ServeNext();
-}
-
-void Turns::ServeNext() {
-  running_ = line_.empty() ? nullptr : &line_.front()->transaction;
-  running_since_ = NowTicks();
-  if (line_.empty()) return;
-  line_.front()->Answer();
-  line_.pop_front();
+  Loser& loser = losers_.at(session);
+  --loser.transactions;
+  if (outcome == Outcome::kCommit) {
+    loser.rank = next_rank_++;
+    loser.patience = kPatience;
+  }
+  // Who has waited for too long runs without a turn.
+  const auto turn = std::ranges::find(running_, session, &Turn::session);
+  if (turn != running_.end()) running_.erase(turn);
+  if (!line_.empty() && TimeToNextStart() == 0) Start(*line_.front());
 }
 
 }  // namespace nx

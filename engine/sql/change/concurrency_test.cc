@@ -1,3 +1,4 @@
+#include <fmt/format.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
@@ -74,6 +75,43 @@ TEST_F(ConcurrencyTest, OfThreadsThatReadBeforeTheyWriteTheSecondGivesWay) {
   EXPECT_THAT(ErrorOfSql(*both[1], change), HasSubstr("deadlock"));
   EXPECT_EQ(waited.get(), "");
   EXPECT_EQ(Sql("SELECT n FROM t"), "1");
+}
+
+// The other session begins first each time, and is the first to want what both of them use.
+TEST_F(ConcurrencyTest, WhoLosesAgainstThreadsWinsWhenHeRepeats) {
+  Sql("CREATE TABLE a (n INT); CREATE TABLE b (n INT);"
+      "CREATE TABLE master (id INT PRIMARY KEY); CREATE TABLE detail (id INT, CONSTRAINT its_master"
+      " FOREIGN KEY (id) REFERENCES master (id) ON DELETE CASCADE);"
+      "INSERT INTO a VALUES (0); INSERT INTO b VALUES (0); INSERT INTO master VALUES (1), (2)");
+  const struct {
+    const char* begin;
+    const char* end;
+    const char* begin_of_other;
+    const char* end_of_other;
+  } kCases[] = {
+      {"SELECT n FROM a", "UPDATE a SET n = 1", "SELECT n FROM a", "UPDATE a SET n = 2"},
+      {"SELECT n FROM a", "UPDATE b SET n = 1", "SELECT n FROM b", "UPDATE a SET n = 2"},
+      {"UPDATE a SET n = 1", "UPDATE b SET n = 1", "UPDATE b SET n = 2", "UPDATE a SET n = 2"},
+      {"SELECT id FROM detail", "DELETE FROM master WHERE id = 1", "SELECT id FROM master",
+       "INSERT INTO detail VALUES (2)"},
+  };
+  std::vector<std::shared_ptr<TnxAbstractDatabase>> sessions;
+  for (const auto& [begin, end, begin_of_other, end_of_other] : kCases) {
+    const auto one = sessions.emplace_back(Connect(kTimeout));
+    const auto other = sessions.emplace_back(Connect(kTimeout));
+    for (const bool repeated : {false, true}) {
+      RunSql(*other, fmt::format("START TRANSACTION; {}", begin_of_other));
+      RunSql(*one, fmt::format("START TRANSACTION; {}", begin));
+      auto waited = StartWaiting([&] {
+        std::string error = ErrorOfSql(*other, fmt::format("{}; COMMIT", end_of_other));
+        (void)other->TransactionRollback();
+        return error;
+      });
+      EXPECT_EQ(ErrorOfSql(*one, fmt::format("{}; COMMIT", end)).empty(), repeated) << end;
+      (void)one->TransactionRollback();
+      EXPECT_EQ(waited.get().empty(), !repeated) << end;
+    }
+  }
 }
 
 // Running the INSERT again wouldn't help: the cursor keeps its lock.
