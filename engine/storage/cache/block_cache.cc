@@ -182,7 +182,7 @@ BlockPlace BlockCache::Store(BlockPlace place, TnxBlockSize size) {
   if (!temp_storage_->HasSpaceFor(size)) return place;
   try {
     return BlockPlace::Stored(temp_storage_->WriteBlock({place.Bytes(), BlockSizeBytes(size)}));
-  } catch (const EnxServerException&) {
+  } catch (...) {
     return place;  // the disk is full, so the block stays
   }
 }

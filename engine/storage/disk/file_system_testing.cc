@@ -4,6 +4,7 @@
 #include <atomic>
 #include <cerrno>
 #include <filesystem>
+#include <new>
 #include <random>
 #include <set>
 #include <utility>
@@ -41,11 +42,7 @@ class RecordingFileSystem::OpenFile final : public File {
   }
 
   ~OpenFile() override {
-    try {
-      Close();
-    } catch (const EnxBaseFileException&) {
-      // Whoever has to know closes the file himself.
-    }
+    IgnoreFailure([this] { Close(); });  // who needs to know its result calls Close himself
   }
 
   size_t ReadAt(uint64_t offset, MutableBytes to) override {
@@ -211,6 +208,7 @@ void RecordingFileSystem::Do(Step step) {
   step.ApplyTo(now_);
   steps_.push_back(std::move(step));
   if (forgets_ && steps_.back().kind == Step::kFailedSync) Forget(steps_.back().file);
+  if (fails && !has_memory_) throw std::bad_alloc();
   if (fails) throw EnxBaseFileException(ErrorCode::kWriteFailure, "This step was chosen to fail");
 }
 

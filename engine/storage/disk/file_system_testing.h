@@ -58,6 +58,8 @@ class RecordingFileSystem final : public FileSystem {
   void FailSteps(size_t first, size_t count);
   // From now on a failed sync makes a file show what it held at its last good one.
   void ForgetWhatIsNotSynced() { forgets_ = true; }
+  // From now on a failed step throws std::bad_alloc, as if memory for its error were missing.
+  void FailWithoutMemory() { has_memory_ = false; }
   // As "cp" does it: whoever has the file open goes on with the new content.
   void CopyOver(const std::string& path, std::vector<std::byte> content);
 
@@ -131,6 +133,7 @@ class RecordingFileSystem final : public FileSystem {
   size_t failing_step_ = SIZE_MAX;
   size_t failing_steps_ = 0;
   bool forgets_ = false;
+  bool has_memory_ = true;
   FileSystem* outer_;
 };
 

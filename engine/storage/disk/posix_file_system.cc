@@ -100,11 +100,7 @@ class PosixFile final : public File {
         last_change_(LastChange()) {}
 
   ~PosixFile() override {
-    try {
-      Close();
-    } catch (const EnxBaseFileException&) {
-      // Callers that need to know whether closing went well call Close themselves.
-    }
+    IgnoreFailure([this] { Close(); });  // who needs to know its result calls Close himself
   }
 
   size_t ReadAt(uint64_t offset, MutableBytes to) override {

@@ -212,11 +212,9 @@ void TnxChunkedTempStorage::GiveSpaceBack(std::unique_lock<std::mutex>& lock) {
     released_.notify_all();
   }
   giving_back_ = false;
-  try {
-    if (std::exchange(too_long_, false)) file_->SetSize(chunks_.size() * kChunkLength);
-  } catch (const EnxBaseFileException&) {
-    // The file stays longer than necessary.
-  }
+  if (!std::exchange(too_long_, false)) return;
+  // After a failure the file stays longer than necessary.
+  IgnoreFailure([this] { file_->SetSize(chunks_.size() * kChunkLength); });
 }
 
 }  // namespace nx

@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <new>
 
 #include "engine/base/error_testing.h"
 #include "engine/base/setting_testing.h"
@@ -21,7 +22,11 @@ constexpr Unsynced kAllWays[] = {Unsynced::kKept, Unsynced::kLost, Unsynced::kTo
 
 template <typename Work>
 bool Succeeds(Work work) {
-  return CodeOf(work) == ErrorCode::kSuccess;
+  try {
+    return CodeOf(work) == ErrorCode::kSuccess;
+  } catch (const std::bad_alloc&) {
+    return false;
+  }
 }
 
 // A commit, and where the disk's record has it.
@@ -320,6 +325,7 @@ class History {
         engine_(shape_),
         now_(engine_.Read()) {
     if (Pick(random, 2) == 0) system_.ForgetWhatIsNotSynced();
+    if (Pick(random, 4) == 0) system_.FailWithoutMemory();
   }
 
   void GoOn() {

@@ -101,7 +101,7 @@ void CrashEngine::Reopen() {
     try {
       for (size_t table = 0; table < tables_.size(); ++table) Open(table);
       return;
-    } catch (const EnxServerException&) {
+    } catch (...) {
       if (tries == 100) throw;
     }
   }

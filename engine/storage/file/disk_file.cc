@@ -236,7 +236,7 @@ void DiskFile::Sync() {
   if (sync_failed_) WriteAgain();
   try {
     SyncOwnWrites();
-  } catch (const EnxServerException&) {
+  } catch (...) {
     sync_failed_ = true;
     throw;
   }
@@ -250,7 +250,7 @@ void DiskFile::SyncOwnWrites() {
   const uint64_t begun = commits_.BeginSync();
   try {
     file_->Sync();
-  } catch (const EnxServerException&) {
+  } catch (...) {
     commits_.SyncFailed();
     throw;
   }

@@ -137,6 +137,16 @@ TEST_F(LargeTableTest, BlocksThatAFailedSyncHasLostAreNotRead) {
   EXPECT_EQ(CodeOf([&] { table_.file.CloseFile(); }), ErrorCode::kWriteFailure);
 }
 
+TEST_F(LargeTableTest, AFailedSyncCountsEvenWhereMemoryForItsErrorIsMissing) {
+  system_.ForgetWhatIsNotSynced();
+  system_.FailWithoutMemory();
+  system_.FailStep(system_.Steps() + 2);
+  ASSERT_EQ(Change(10, 1, false), ErrorCode::kSuccess);
+  DiskFile& disk = *table_.file.Blocks().Disk();
+  IgnoreFailure([&] { disk.Sync(); });
+  EXPECT_EQ(CodeOf([&] { disk.Sync(); }), ErrorCode::kWriteFailure);
+}
+
 TEST_F(LargeTableTest, LostEarlyWritesSpoilOnlyTheirTransaction) {
   system_.ForgetWhatIsNotSynced();
   TestTransaction transaction(manager_, {.fail_safe = true});
