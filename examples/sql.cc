@@ -131,6 +131,9 @@ class Script {
       return;
     } else if (!input_.eof() || (&input_ == &std::cin && std::ferror(stdin) != 0)) {
       problem_ = fmt::format("{} can't be read", name_);
+    } else if (typed_ && splitter_.IsInStatement()) {
+      // It may lack its WHERE. What is kept since a DECLARE may belong to it.
+      problem_ = "The last statement has no \";\", so it didn't run";
     } else {
       Add(splitter_.Finish());
     }

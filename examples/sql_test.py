@@ -147,13 +147,13 @@ def terminal_passes(folder):
     return True
 
 
-def after_a_cut_line(folder):
-    """The terminal drops the "+ x"."""
+def typed(folder, text):
+    """What a terminal's user gets who ends with Ctrl-D."""
     end, other = pty.openpty()
     with subprocess.Popen([PROGRAM, "--tsv", folder], stdin=other, stdout=subprocess.PIPE,
                           stderr=subprocess.PIPE) as program:
         os.close(other)
-        os.write(end, b"SELECT 1" + b" " * 4100 + b"+ x\n;\nSELECT 2;\n\x04")
+        os.write(end, text + b"\x04")
         rows, errors = program.communicate(timeout=60)
     os.close(end)
     return program.returncode, rows.decode(), errors.decode()
@@ -248,7 +248,10 @@ def main():
                 passed &= check("a full disk", run(folder, script=b"SELECT 1;", output=full), 1, "", "space")
     with tempfile.TemporaryDirectory() as folder:
         passed &= terminal_passes(folder)
-        passed &= check("a line that the terminal has cut", after_a_cut_line(folder), 1, "", "Ctrl-C")
+        cut_line = b"SELECT 1" + b" " * 4100 + b"+ x\n;\nSELECT 2;\n"  # the terminal drops the "+ x"
+        passed &= check("a line that the terminal has cut", typed(folder, cut_line), 1, "", "Ctrl-C")
+        passed &= check("Ctrl-D behind a statement without its end", typed(folder, b"SELECT 1;\nSELECT 2\n"), 1, "1\n",
+                        'has no ";"')
         found = after_closed_pipe(folder)
         if found != (128 + signal.SIGPIPE, ""):
             passed = False

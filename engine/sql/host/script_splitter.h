@@ -37,6 +37,8 @@ class ScriptSplitter {
   std::vector<Statement> Finish();
   // Whether there is something of which AddLine() and Finish() haven't given the statement yet.
   [[nodiscard]] bool HasRest() const { return begun_ || !kept_.empty(); }
+  // Whether a statement has begun and has no ";" yet.
+  [[nodiscard]] bool IsInStatement() const { return begun_; }
   // Whether the last line has ended inside a text or a quoted name.
   [[nodiscard]] bool IsInQuotes() const { return open_ == '\'' || open_ == '"'; }
 
