@@ -56,7 +56,7 @@ FileBlocks::~FileBlocks() {
 }
 
 // What fails here is reported when the file is closed. There will be no further try, so journals
-// that still name the file are left to recovery.
+// that still name the file are left to recovery. Should memory run out then, the process ends.
 void FileBlocks::FinishWithDisk() noexcept {
   const auto release = [this](bool last_try) {
     if (disk_->Folder() != nullptr) disk_->Folder()->Shared().Release(disk_->Name(), last_try);
@@ -66,7 +66,7 @@ void FileBlocks::FinishWithDisk() noexcept {
     release(/*last_try=*/false);
   } catch (...) {
     disk_->Refuse(std::current_exception());
-    IgnoreFailure([&] { release(/*last_try=*/true); });
+    release(/*last_try=*/true);
   }
 }
 

@@ -9,7 +9,7 @@
 namespace nx {
 
 void AbandonedJournals::Add(Tnx1xJournalEngine& journal, JournalledFiles files,
-                            const std::exception_ptr& reason) {
+                            const std::exception_ptr& reason) noexcept {
   for (JournalledFile* const file : files) file->Refuse(reason);
   journal.Abandon();
   const std::lock_guard lock(mutex_);

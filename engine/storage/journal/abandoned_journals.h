@@ -18,8 +18,10 @@ class AbandonedJournals {
  public:
   explicit AbandonedJournals(std::string folder) : folder_(std::move(folder)) {}
 
-  // The journal's files in this folder refuse changes with the reason from now on.
-  void Add(Tnx1xJournalEngine& journal, JournalledFiles files, const std::exception_ptr& reason);
+  // The journal's files in this folder refuse changes with the reason from now on. Should memory
+  // run out here, the process ends: a journal that counts unnoticed would spoil its tables later.
+  void Add(Tnx1xJournalEngine& journal, JournalledFiles files,
+           const std::exception_ptr& reason) noexcept;
 
   // The paths of the table files that they name.
   [[nodiscard]] std::set<std::string> Tables() const;

@@ -61,7 +61,7 @@ void OwnJournals::GiveBack() {
   journals_.clear();
 }
 
-void OwnJournals::Abandon(JournalledFiles files, const std::exception_ptr& reason) {
+void OwnJournals::Abandon(JournalledFiles files, const std::exception_ptr& reason) noexcept {
   for (JournalledFile* const file : files) file->Refuse(reason);
   for (const Journal& journal : journals_) {
     std::vector<JournalledFile*> own;

@@ -31,7 +31,7 @@ class OwnJournals {
   // After a commit that went well, the folder may use the journal again.
   void GiveBack();
   // The files refuse changes with the reason, and their folders know that recovery has to run.
-  void Abandon(JournalledFiles files, const std::exception_ptr& reason);
+  void Abandon(JournalledFiles files, const std::exception_ptr& reason) noexcept;
 
  private:
   struct Journal {
