@@ -63,6 +63,11 @@ class TnxSqlSELECT final : public QueryNode, public KeySourceQuery {
   void Execute(TnxSqlContext& context, StatementResult& result) override;
   [[nodiscard]] bool IsStandAloneQuery() const override { return into.Empty(); }
   [[nodiscard]] bool InvalidatesBindings() const override { return !into.Empty(); }
+  // SELECT ... INTO makes a table, which stays unless it is a "#" table.
+  [[nodiscard]] DataAccess OwnDataAccess() const override {
+    return into.Empty() || into.Text().starts_with('#') ? DataAccess::kReads
+                                                        : DataAccess::kModifies;
+  }
 
   TnxSqlFieldProxy* ResolveColumn(TnxSqlContext& context, ColumnQuestion& question) override;
 

@@ -95,9 +95,6 @@ void Routine::CheckDataAccess() const {
   DataAccess needed = DataAccess::kNoSql;
   node_.ForEach<TnxSqlRootNode>(
       [&](TnxSqlRootNode& statement) { needed = std::max(needed, statement.OwnDataAccess()); });
-  node_.ForEach<TnxSqlSELECT>([&](const TnxSqlSELECT& query) {
-    if (!query.into.Empty() && !query.into.Text().starts_with('#')) needed = DataAccess::kModifies;
-  });
   if (needed == DataAccess::kModifies && data_access < needed) {
     throw EnxInternalSQLException(
         "Only routines with MODIFIES SQL DATA in their SQL-data access indicator may invoke "
