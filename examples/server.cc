@@ -167,6 +167,8 @@ int Serve(const Options& options) {
 int main(int argc, char** argv) {
   // A write beyond the limit of `ulimit -f` fails, in place of ending the program.
   std::signal(SIGXFSZ, SIG_IGN);
+  // So does a line for a log that nobody reads any more.
+  std::signal(SIGPIPE, SIG_IGN);
   const Options options = Read({argc, argv, kUsage});
   try {
     return Serve(options);

@@ -179,10 +179,11 @@ def after_closed_pipe(folder):
 
 
 @contextlib.contextmanager
-def served_folder(log=subprocess.DEVNULL):
+def served_folder(log=subprocess.DEVNULL, before_start=None):
     """The server's process, and the arguments with which nx_sql reaches it."""
     with (tempfile.TemporaryDirectory() as folder,
-          subprocess.Popen([SERVER, "--port", "0", folder], stdout=subprocess.PIPE, stderr=log) as server):
+          subprocess.Popen([SERVER, "--port", "0", folder], stdout=subprocess.PIPE, stderr=log,
+                           preexec_fn=before_start) as server):
         address = server.stdout.readline().decode().split(" listens on ")[1].split(". ")[0]
         yield server, ["--server", address, "--key-file", f"{folder}/login.key", "KTData"]
         server.send_signal(signal.SIGCONT)
@@ -217,6 +218,19 @@ def log_of_server(script):
         with served_folder(log) as (_, arguments): run(*arguments, script=script)
         log.seek(0)
         return re.sub(r"127\.0\.0\.1:\d+", "ADDRESS", log.read().decode())
+
+
+def after_an_error_without_log(before_start):
+    """What a client gets then, and how long the file with the last transaction's number is."""
+    with served_folder(before_start=before_start) as (_, arguments):
+        run(*arguments, script=b"SELECT 1 / 0;")
+        return run(*arguments, script=b"SELECT 1;"), pathlib.Path(arguments[3]).with_name("nxTrans.cfg").stat().st_size
+
+
+def leave_log_without_reader():
+    reader, writer = os.pipe()
+    os.dup2(writer, 2)
+    os.close(reader)
 
 
 def next_client_after_drop_alias():
@@ -271,6 +285,10 @@ def main():
     if (log := log_of_server(b"SELECT 1 /\n 0;")) != "Client ADDRESS: Division by 0. Operand source: 0; SQL: SELECT 1 / 0;\n":
         passed = False
         print(f"The server's log: {log!r}")
+    for before_start in [leave_log_without_reader]:
+        if (found := after_an_error_without_log(before_start)) != ((0, "1", ""), 8):
+            passed = False
+            print(f"A server whose log is gone: {found}")
     passed &= check("the next client after DROP ALIAS", next_client_after_drop_alias(), 0, "1", "")
     passed &= check("a file at its limit", after_a_file_reaches_its_limit(), 1, "1", "too large")
     # Without its table a journal can't be applied. Clients hear of that, and the file may come back.
