@@ -285,7 +285,7 @@ def main():
     if (log := log_of_server(b"SELECT 1 /\n 0;")) != "Client ADDRESS: Division by 0. Operand source: 0; SQL: SELECT 1 / 0;\n":
         passed = False
         print(f"The server's log: {log!r}")
-    for before_start in [leave_log_without_reader]:
+    for before_start in leave_log_without_reader, lambda: (os.close(0), os.close(2)):
         if (found := after_an_error_without_log(before_start)) != ((0, "1", ""), 8):
             passed = False
             print(f"A server whose log is gone: {found}")

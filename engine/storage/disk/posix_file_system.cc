@@ -397,6 +397,14 @@ bool IsProtected(const fs::path& path) {
 
 class PosixFileSystem final : public FileSystem {
  public:
+  // A program may be started without standard input, output or error. The next file that it opened
+  // would take their numbers, and a table would get what is printed.
+  PosixFileSystem() {
+    int unused = 0;
+    while (0 <= unused && unused <= STDERR_FILENO) unused = open("/dev/null", O_RDWR);
+    if (unused != -1) close(unused);
+  }
+
   std::unique_ptr<File> Open(const std::string& path, const OpenOptions& options) override {
     const auto fail = [&](int error) {
       return FileError(ErrorCode::kCannotAccessFile, "File could not be opened", path, error);
