@@ -52,6 +52,8 @@ TEST_F(FolderTest, NamesSayWhoSeesATable) {
   EXPECT_FALSE(database->sdTableExists("Disk:Inner"));
   EXPECT_FALSE(database->sdTableExists("../db/Disk"));
   EXPECT_EQ(Build(*database, "a.b"), kInvalidTableName);
+  disk.RenameFileOrRaise("/db/$Hidden.nx1", "/db/a.b.nx1");
+  EXPECT_THAT(Connect()->sdTableGetList(false), ElementsAre("###All", "<All>", "Disk"));
 
   const auto in_memory = OpenDatabase(*session, "#Store");
   BuildPairs(*in_memory, "T");

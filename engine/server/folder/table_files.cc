@@ -126,7 +126,7 @@ bool TableFiles::Exists(std::string_view table) const {
 TnxStrings TableFiles::List() const {
   TnxStrings tables;
   for (const std::string& file : Disk().ListFiles(folder_.Folder()))
-    if (const std::string_view stem = StemOf(file, extension_); !stem.empty())
+    if (const std::string_view stem = StemOf(file, extension_); nxIsValidNamePart(stem))
       tables.emplace_back(stem);
   return tables;
 }

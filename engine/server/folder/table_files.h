@@ -49,7 +49,7 @@ class TableFiles {
   [[nodiscard]] std::string_view WithoutExtension(std::string_view table) const;
   // Also false for a text that can't be the name of a file.
   [[nodiscard]] bool Exists(std::string_view table) const;
-  // In no order.
+  // In no order. Leaves out copies such as "marks.old.nx1", which can't be opened as tables.
   [[nodiscard]] TnxStrings List() const;
 
   // After a failure the table is whole. Only if the disk keeps failing, the table may be gone when
