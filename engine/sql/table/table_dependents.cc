@@ -52,9 +52,11 @@ std::string FindOtherTable(TnxSqlDatabaseProxy& database, std::string_view table
     try {
       database.Database().sdTableGetDictionary(name, {}, dictionary);
     } catch (const EnxBaseException& error) {
+      if (StopsOperation(error)) throw;
       const bool has_ended = error.Code() == ErrorCode::kTableDoesNotExist;  // since it was listed
-      if (!has_ended && (StopsOperation(error) || HasUniqueKey(database, table))) throw;
-      continue;
+      if (has_ended || !HasUniqueKey(database, table)) continue;
+      throw EnxBaseException(error.Code(),
+                             fmt::format("{}: {}", name, error.ProcessedErrorString()));
     }
     if (test(dictionary)) return name;
   }
