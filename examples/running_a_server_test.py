@@ -172,6 +172,14 @@ def table_comes_back(school):
     yield "The rows after that", school.ask(ROWS), ALL_ROWS
 
 
+def dropped_table_comes_back(school):
+    school.follow(*blocks("The whole folder"))
+    school.ask("DROP TABLE marks;")
+    yield "Restoring it", school.follow(*blocks("One table"), *blocks("A table that was dropped")), ""
+    yield "The rows", school.ask(ROWS), ALL_ROWS
+    yield from rules_hold(school)
+
+
 def damage(table, signature, place):
     """Wipes out blocks of that kind, as a bad disk does."""
     content = bytearray(table.read_bytes())
@@ -311,6 +319,7 @@ SCENARIOS = {
     rows_come_back: tempfile.TemporaryDirectory,
     everything_comes_back: tempfile.TemporaryDirectory,
     table_comes_back: tempfile.TemporaryDirectory,
+    dropped_table_comes_back: tempfile.TemporaryDirectory,
     damaged_index_is_mended: tempfile.TemporaryDirectory,
     damaged_rows_are_saved: tempfile.TemporaryDirectory,
     damaged_journal_is_put_aside: tempfile.TemporaryDirectory,
