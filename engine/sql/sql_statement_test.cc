@@ -223,6 +223,17 @@ TEST_F(SqlStatementTest, DatabasesShareTheirTransactionsAfterTheirContextWasClos
   EXPECT_EQ(Sql("SELECT COUNT(*) FROM o.u"), "1");
 }
 
+TEST_F(SqlStatementTest, AScriptOfInsertsChecksAllRowsWhenItRunsAgainAfterARefusal) {
+  Sql("CREATE TABLE k (id INT PRIMARY KEY); INSERT INTO k VALUES (2); START TRANSACTION");
+  ASSERT_EQ(Prepare("INSERT INTO k VALUES (1); INSERT INTO k VALUES (2);"
+                    "INSERT INTO k VALUES (3, 4)"),
+            kSuccess);
+  EXPECT_EQ(Exec(), kKeyViolation);
+  EXPECT_EQ(Sql("SELECT id FROM k ORDER BY id"), "1; 2");
+  Sql("DELETE FROM k");
+  EXPECT_EQ(Exec(), kNumberOutOfRange);
+}
+
 TEST_F(SqlStatementTest, ItsEndLeavesTheTransactionAndTheTemporaryTables) {
   Sql("SELECT id INTO #kept FROM t");
   Sql("START TRANSACTION; DELETE FROM t");

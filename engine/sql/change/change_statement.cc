@@ -85,7 +85,7 @@ void ChangeStatement::ExecuteOnce(TnxSqlContext& context, StatementResult& resul
     if (own) database.CommitTransaction();
   } catch (const Refusal&) {
     roll_back(/*refused=*/true);
-    if (own && in_explicit && LeaveOutRefused()) ExecuteOnce(context, result);
+    if (own && in_explicit) RunThoseBeforeRefused(context, result);
     throw;
   } catch (...) {
     roll_back(/*refused=*/false);

@@ -27,9 +27,8 @@ class ChangeStatement : public TnxSqlRootNode {
   // failure leaves none of its rows there, but the explicit transaction goes on.
   [[nodiscard]] virtual bool NeedsLevel() const { return false; }
   // Called after a refusal, when that level was rolled back. If the statement stands for several of
-  // a script, the next run carries out only those before the refused one; returns false if there
-  // are none.
-  virtual bool LeaveOutRefused() { return false; }
+  // a script, runs those before the refused one again.
+  virtual void RunThoseBeforeRefused(TnxSqlContext& /*context*/, StatementResult& /*result*/) {}
   // Must be called after expressions were evaluated. Throws if a function in them has ended the
   // transaction, since the current rows and their BLOBs may be gone then.
   void CheckTransactionRuns(const TnxSqlDatabaseProxy& database) const;

@@ -6,6 +6,7 @@
 #include <array>
 #include <utility>
 
+#include "engine/base/scope_exit.h"
 #include "engine/base/thread/thread_context.h"
 #include "engine/server/cursor/table_cursor.h"
 #include "engine/server/session/server_database.h"
@@ -128,7 +129,7 @@ void TnxSqlINSERT::Change(TnxSqlContext& context, StatementResult& result) {
 void TnxSqlINSERT::InsertValues(TnxSqlContext& context, StatementResult& result) {
   bool checked = true;
   bool refused = false;
-  const size_t end = std::exchange(end_, std::nullopt).value_or(values->items.Count());
+  const size_t end = end_.value_or(values->items.Count());
   for (size_t i = 0; i < end;) {
     row_ = i;
     if (!refused && values->items[i].Literals() != nullptr) {
@@ -156,15 +157,16 @@ void TnxSqlINSERT::InsertValues(TnxSqlContext& context, StatementResult& result)
     Ask([&] { target_->InsertRecordDirect(); });
     if (++result.rows_affected % 128 == 0) CheckThreadTimeout();
   }
-  values_checked_ = checked;
+  values_checked_ = checked && end == values->items.Count();
 }
 
-bool TnxSqlINSERT::LeaveOutRefused() {
+void TnxSqlINSERT::RunThoseBeforeRefused(TnxSqlContext& context, StatementResult& result) {
   const auto& starts = values->further_statements;
   const auto next = std::ranges::upper_bound(starts, row_);
-  if (next == starts.begin()) return false;
+  if (next == starts.begin()) return;
   end_ = *std::prev(next);
-  return true;
+  const ScopeExit all_again([this] { end_.reset(); });
+  ExecuteOnce(context, result);
 }
 
 size_t TnxSqlINSERT::InsertLiterals(size_t first, size_t end) {

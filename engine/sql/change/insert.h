@@ -103,7 +103,7 @@ class TnxSqlINSERT final : public ChangeStatement {
   void Change(TnxSqlContext& context, StatementResult& result) override;
   [[nodiscard]] bool RollsBackExplicit(bool refused) const override { return refused && !values; }
   [[nodiscard]] bool NeedsLevel() const override { return values && values->items.Count() > 1; }
-  bool LeaveOutRefused() override;
+  void RunThoseBeforeRefused(TnxSqlContext& context, StatementResult& result) override;
 
   [[nodiscard]] std::vector<TnxSqlFieldProxy*> FindColumns(TnxSqlTableProxy& target) const;
   void InsertValues(TnxSqlContext& context, StatementResult& result);
@@ -125,7 +125,7 @@ class TnxSqlINSERT final : public ChangeStatement {
   std::vector<TnxSqlFieldProxy*> target_columns_;
   bool values_checked_ = false;
   size_t row_ = 0;             // of VALUES, the one that is inserted
-  std::optional<size_t> end_;  // only the rows before this one are inserted
+  std::optional<size_t> end_;  // if set, only the rows before this one are inserted
 };
 
 }  // namespace nx
