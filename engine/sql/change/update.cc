@@ -16,8 +16,9 @@
 namespace nx {
 namespace {
 
-// A function that the statement calls may delete a row that was found, and insert another one that
-// gets its number. Made once rows were found, when the transaction keeps other writers out.
+// A function that the statement calls, in its WHERE or in SET, may delete a row that was found, and
+// insert another one that gets its number. Made before the search, when the transaction already
+// keeps other writers out.
 class Successors {
  public:
   explicit Successors(const TnxSqlTableProxy& table) {
@@ -87,6 +88,7 @@ void SearchedChange::Change(TnxSqlContext& context, StatementResult& result) {
     is_short ? found_->SetCount(0) : found_->Clear();
     EndRun();
   });
+  const Successors successors(*table_);
   const auto collect = [&](const RowBatch& batch, RowSet rows) {
     PrepareRows(context, batch, rows);
     for (const RowNumber row : rows) {
@@ -99,11 +101,11 @@ void SearchedChange::Change(TnxSqlContext& context, StatementResult& result) {
   CheckTransactionRuns(context.Database());
   if (found_->Count() == 0) return;
 
-  const Successors successors(*table_);
   table_->ChangeRows([&] {
     for (uint64_t i = 0; i < found_->Count(); ++i) {
       if (i % 128 == 127) CheckThreadTimeout();
       const RefNr row = found_->Get(i);
+      BeginRow();
       if (!successors.TookPlaceOf(row)) ChangeRow(context, row, result.rows_affected);
     }
   });
@@ -211,10 +213,13 @@ void TnxSqlUPDATE::CheckValues(TnxSqlContext& context) {
   values_checked_ = for_good;
 }
 
-void TnxSqlUPDATE::ChangeRow(TnxSqlContext& context, RefNr row, int64_t& count) {
-  if (has_defaults_) FindDefaults();
+void TnxSqlUPDATE::BeginRow() {
   if (prepared_ != nullptr)
     std::exchange(reads_prepared_, true) ? prepared_->Next() : prepared_->First();
+}
+
+void TnxSqlUPDATE::ChangeRow(TnxSqlContext& context, RefNr row, int64_t& count) {
+  if (has_defaults_) FindDefaults();
   bool there = false;
   Ask([&] { there = Table().SetToRefNr(row); });
   if (!there) return;

@@ -40,6 +40,8 @@ class SearchedChange : public ChangeStatement {
   }
   // Called at the end of each run.
   virtual void EndRun() {}
+  // Called for each row that was found, even if it is gone.
+  virtual void BeginRow() {}
   // Counts the row, unless it is gone.
   virtual void ChangeRow(TnxSqlContext& context, RefNr row, int64_t& count) = 0;
 
@@ -108,6 +110,7 @@ class TnxSqlUPDATE final : public SearchedChange {
   void CheckValues(TnxSqlContext& context) override;
   void PrepareRows(TnxSqlContext& context, const RowBatch& batch, RowSet rows) override;
   void EndRun() override;
+  void BeginRow() override;
   void ChangeRow(TnxSqlContext& context, RefNr row, int64_t& count) override;
   void FindDefaults();
 
