@@ -7,6 +7,7 @@
 #include <string_view>
 
 #include "engine/base/setting_testing.h"
+#include "engine/base/thread/thread_context.h"
 #include "engine/host/connection.h"
 #include "engine/host/query.h"
 #include "engine/server/server_testing.h"
@@ -27,6 +28,23 @@ std::string RowsText(Query& query);
 
 // The message of what the text throws; empty when it doesn't.
 std::string ErrorOfSql(TnxAbstractDatabase& database, std::string_view text);
+
+// While this lives, the thread's deadline passes at its look with this number.
+class DeadlineAtLook {
+ public:
+  explicit DeadlineAtLook(int look) : left_(look) {}
+  ~DeadlineAtLook() { ForceThreadTimeout(0); }
+  DeadlineAtLook(const DeadlineAtLook&) = delete;
+  DeadlineAtLook& operator=(const DeadlineAtLook&) = delete;
+
+ private:
+  void Count() {
+    if (--left_ == 0) ForceThreadTimeout(1);
+  }
+
+  int left_;
+  ThreadProgress looks_{[this] { Count(); }, 0};
+};
 
 struct WithSqlEngine {
   TnxSqlEngine sql_engine;

@@ -10,6 +10,7 @@
 #include <random>
 
 #include "engine/sql/host/sql_testing.h"
+#include "engine/sql/value/arithmetic.h"
 
 namespace nx {
 namespace {
@@ -470,25 +471,63 @@ class RandomQueries : public SqlTest {
     EXPECT_EQ(in_order(LiveRows(select.text)), expected) << "with parameters: " << indexed;
   }
 
+  Variant ValueOf(const std::string& literal) {
+    if (literal.starts_with('\'')) return Variant(ToUtf16(literal.substr(1, literal.size() - 2)));
+    Query query(*database, "SELECT " + literal);
+    query.Execute();
+    EXPECT_TRUE(query.Next());
+    return query.Value(0);
+  }
+
   // With parameters in place of literals.
   TextRows LiveRows(std::string text) {
     std::vector<Variant> values;
-    for (const std::string& literal : TakeLiterals(text)) {
-      if (literal.starts_with('\'')) {
-        values.emplace_back(ToUtf16(literal.substr(1, literal.size() - 2)));
-        continue;
-      }
-      Query query(*database, "SELECT " + literal);
-      query.Execute();
-      EXPECT_TRUE(query.Next());
-      values.push_back(query.Value(0));
-    }
+    for (const std::string& literal : TakeLiterals(text)) values.push_back(ValueOf(literal));
     Query live(*database, On('i', text));
     live.AskForLiveResult();
-    values.empty()       ? live.Execute()
-    : values.size() == 1 ? live.Execute({values[0]})
-                         : live.Execute({values[0], values[1]});
+    live.Execute(values);
     return RowsOf(live);
+  }
+
+  // Now another value of the same kind, now NULL.
+  Variant ReplacementFor(const Variant& value, std::mt19937& random) {
+    constexpr std::array kTexts{u"a", u"A", u"c", u"ch", u"", u"ab", u"zz"};
+    const size_t choice = random() % 16;
+    if (choice < 3) return Variant::Null();
+    if (choice < 9) return value;
+    if (IsInteger(value)) return Variant(static_cast<int64_t>(choice) - 10);
+    return IsText(value) ? Variant(kTexts[choice - 9]) : value;
+  }
+
+  // A prepared query with other values each time. In between, rows change and a deadline passes.
+  void RunAgain(const Generator::Select& select, std::mt19937& random) {
+    std::string text = select.text;
+    const Texts literals = TakeLiterals(text);
+    text = On('i', text);
+    const auto rows = [&](Query& query, const std::vector<Variant>& values) {
+      try {
+        query.Execute(values);
+        TextRows found = RowsOf(query);
+        if (!select.ordered) std::ranges::sort(found);
+        return found;
+      } catch (const EnxBaseException&) {
+        return TextRows{"failed"};
+      }
+    };
+    Query prepared(*database, text);
+    for (int run = 0; run < 6; ++run) {
+      std::vector<Variant> values;
+      for (const std::string& literal : literals)
+        values.push_back(ReplacementFor(ValueOf(literal), random));
+      if (random() % 2 == 0) {
+        const DeadlineAtLook deadline(1 + static_cast<int>(random() % 12));
+        (void)rows(prepared, values);
+      }
+      Query fresh(*database, "#I- #S- " + text);
+      ASSERT_EQ(rows(prepared, values), rows(fresh, values)) << "run " << run << ": " << text;
+      Sql(fmt::format("UPDATE i{} SET a = b, b = a, s = w WHERE MOD(id, 3) = {}", random() % 3,
+                      random() % 3));
+    }
   }
 
   std::string made_;
@@ -507,6 +546,22 @@ TEST_F(RandomQueries, GiveTheSameRowsInEveryWay) {
       EXPECT_EQ(MessageOf([&] { Compare(select, peer); }), "") << select.text;
     }
     ASSERT_FALSE(HasFailure()) << "round " << seed << "\n" << made_;
+  }
+}
+
+TEST_F(RandomQueries, GiveTheRightRowsWhenTheyRunAgain) {
+  const uint32_t first = TestSetting("NX_QUERY_SEED", 1);
+  for (uint32_t seed = first; seed < first + TestSetting("NX_QUERY_ROUNDS", 3); ++seed) {
+    const bool large = seed % 3 == 0;
+    Generator generator(seed, large);
+    std::mt19937 random(seed);
+    for (int i = 0; i < (large ? 2 : 10) && !HasFatalFailure(); ++i) {
+      Peer peer;
+      made_.clear();
+      MakeTables(generator, peer);
+      for (int j = 0; j < 5 && !HasFatalFailure(); ++j) RunAgain(generator.Query(), random);
+    }
+    ASSERT_FALSE(HasFatalFailure()) << "round " << seed << "\n" << made_;
   }
 }
 

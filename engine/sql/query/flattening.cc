@@ -297,7 +297,9 @@ bool Flattening::Forecast(TnxSqlContext& context, const TnxSqlSELECT& select) {
 void Flattening::Settle(TnxSqlContext& context, TnxSqlSELECT& select) {
   if (!forecast_) return;
   if (!before_) before_ = Clone(select);
-  if (std::exchange(joined_, false)) select.from->items.Take(1);
+  // An earlier binding may have added one, even if it has failed then.
+  if (select.from->items.Count() > before_->from->items.Count()) select.from->items.Take(1);
+  joined_ = false;
   select.selection = before_->selection;
   select.where = before_->where;
   DropSelectionsOfExists(select);

@@ -205,6 +205,20 @@ TEST_F(QueryTest, APreparedQueryNeverGivesOldRows) {
   EXPECT_EQ(RowsText(query), "7,7,longer");
 }
 
+TEST_F(QueryTest, APreparedQueryGivesItsRowsAfterADeadlineHasPassedAnywhere) {
+  ErrorCode code = ErrorCode::kTimeout;
+  for (int look = 1; code == ErrorCode::kTimeout; ++look) {
+    Query query(*database, "SELECT o.id FROM t o WHERE o.k = 3 AND o.k IN (SELECT k FROM t)");
+    code = CodeOf([&] {
+      const DeadlineAtLook deadline(look);
+      query.Execute();
+    });
+    query.Execute();
+    EXPECT_EQ(RowsText(query), "2; 4") << "after look " << look;
+  }
+  EXPECT_EQ(code, ErrorCode::kSuccess);
+}
+
 TEST_F(QueryTest, ALiveResultIsTheTableThroughAnIndexARangeAndAFilter) {
   for (const auto& [text, rows, line] : {
            std::tuple{"SELECT * FROM t WHERE 1 = 1", "12345", "Live result requested"},
