@@ -252,6 +252,31 @@ TEST_F(QueryCost, ARangeBetweenOuterValuesIsSearchedByItsTwoBounds) {
   }
 }
 
+// Each room has 500 rows, and a row has few partners. Which rooms a sample has nobody knows.
+TEST_F(QueryCost, ARangeBetweenTablesIsSearchedForTheRowsOfAConstant) {
+  Sql("CREATE TABLE seen (room INT, tick INT, kind INT); CREATE INDEX by_tick ON seen (tick);"
+      "CREATE INDEX by_room ON seen (room, tick);"
+      "INSERT INTO seen SELECT n / 500, n, MOD(n, 7) FROM numbers");
+  const auto expect_few = [&](std::string_view condition, int32_t most) {
+    const std::string sql = fmt::format("SELECT COUNT(*) FROM seen a, seen b WHERE {}", condition);
+    Query query(*database, sql);
+    query.Execute();
+    EXPECT_LE(query.RecordsRead(), most) << sql;
+  };
+  for (int room = 0; room < 20; ++room) {
+    expect_few(fmt::format("a.room = {} AND b.tick BETWEEN a.tick AND a.tick + 2", room), 2000);
+    expect_few(fmt::format("a.room = {} AND b.room = a.room AND b.tick > a.tick - 3 AND b.tick <= "
+                           "a.tick",
+                           room),
+               2000);
+  }
+  expect_few("a.room = 7 AND b.room = 6 AND b.tick > a.tick", 1000);
+  expect_few(
+      "a.kind = 3 AND b.kind = 3 AND a.room < b.room AND b.tick BETWEEN a.tick - 9 AND "
+      "a.tick + 9",
+      40'000);
+}
+
 // Where memory is short, rows are kept in the temporary storage, unless an index finds partners.
 TEST_F(QueryCost, AJoinDoesNotReadATableForEachRowWhenMemoryIsShort) {
   Sql("CREATE TABLE w (n INT, half INT, s NVARCHAR(12) LOCALE 1029, i INT, k INT);"

@@ -12,6 +12,9 @@
 namespace nx {
 namespace {
 
+// The share of rows between two values of an outer row, as in "b.at BETWEEN a.at AND a.at + 3".
+constexpr double kAssumedShareBetween = 0.005;
+
 bool IsUnique(const TnxSqlFieldProxy& column) {
   return HasIndexWithinFields(column.Table(), std::array{column.Number()},
                               /*also_unique_but_for_nulls=*/true);
@@ -178,25 +181,33 @@ void JoinCosts::TryIndex(Table& table, const IndexInfo& index, const std::vector
   if (partners.one_at_most || !HoldsAllRows(index)) return;
   double rows = table.rows;
   size_t depth = 0;
+  bool joins = false;
   for (; depth < index.segments.size(); ++depth) {
     const auto link = std::ranges::find_if(equal, [&](const Link* one) {
       return one->column->Number() == index.segments[depth].field;
     });
     if (link == equal.end()) break;
     rows *= ShareOf(table, **link);
+    joins |= (*link)->joins;
   }
+  // An index may know better than a sample how many rows the constants leave.
+  if (depth > 0 && !joins) rows = std::max(rows, PassingRows(table));
   // Where other columns are equal, a hash finds the partners.
   if (depth == 0 && std::ranges::any_of(equal, &Link::joins)) return;
   if (depth < index.segments.size()) {
-    bool serves = depth > 0;  // true also for "own.x BETWEEN other.y AND other.y + 3"
+    double share = 1;
+    bool low = false;
+    bool high = false;
     for (const Link* link : bounded) {
       if (link->bound->column->Number() != index.segments[depth].field) continue;
-      rows *= kAssumedShare;
-      serves |= link->joins;
+      share *= kAssumedShare;
+      if (!link->joins) continue;
+      (link->bound->IsLowBound() ? low : high) = true;
       // Such a range is searched for each outer row, and never hashed.
-      if (link->joins) partners.hashed = 1;
+      partners.hashed = 1;
     }
-    if (!serves) return;
+    if (depth == 0 && !low && !high) return;
+    rows *= low && high ? std::min(share, kAssumedShareBetween) : share;
   } else if (index.dups != TnxIndexDups::idAll) {
     rows = 1;
     partners.one_at_most = true;
@@ -221,10 +232,19 @@ bool JoinCosts::IsNarrow(Table& table) {
          !IsFarCheaper(kCostOfSample, kCostOfFoundRow * RangeRows(table));
 }
 
+bool JoinCosts::RangeIsExact(Table& table) {
+  const Factors& own = table.common.own;
+  if (table.terms.size() > 1 || RangeRows(table) >= table.rows) return false;
+  const auto relation = FindFilterRange(context_, no_log_, *table.common.proxy, own);
+  return relation &&
+         std::ranges::all_of(own, [&](const auto* factor) { return relation->Has(*factor); });
+}
+
 double JoinCosts::PassingRows(Table& table) {
   if (!table.passing) {
     table.passing = RangeRows(table);
-    if (std::ranges::none_of(table.terms, &Factors::empty) && !IsNarrow(table))
+    if (std::ranges::none_of(table.terms, &Factors::empty) && !IsNarrow(table) &&
+        !RangeIsExact(table))
       table.passing = std::min(*table.passing, table.rows * SampleOf(table).PassingShare());
   }
   return *table.passing;

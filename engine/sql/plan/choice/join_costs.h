@@ -100,6 +100,8 @@ class JoinCosts {
   double PassingRows(Table& table);
   // True if an index narrows the table to so few rows that no sample of it is needed.
   bool IsNarrow(Table& table);
+  // True if the range of an index has just the rows that pass the factors of the table.
+  bool RangeIsExact(Table& table);
   double CostOfReading(Table& table);
   TableSample& SampleOf(Table& table);
   double ShareOf(Table& table, Link& link);

@@ -87,7 +87,8 @@ Verdict Compare(TnxSqlContext& context, const TnxSqlKeyRelation& fresh,
   const bool closed = fresh.LastSegmentIsClosed();
   if (closed != current.LastSegmentIsClosed())
     return {closed, closed ? "new is closed" : "old is closed"};
-  if (closed && fresh.EqualKeyDepth() != current.EqualKeyDepth()) {
+  // Also of two open ranges: "kind = 3 AND day < ?" finds fewer rows than "day < ?".
+  if (fresh.EqualKeyDepth() != current.EqualKeyDepth()) {
     const bool deeper = fresh.EqualKeyDepth() > current.EqualKeyDepth();
     return {deeper, deeper ? "new has deeper equal depth" : "old has deeper equal depth"};
   }
