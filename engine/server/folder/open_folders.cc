@@ -44,6 +44,10 @@ std::shared_ptr<TnxServerFolder> OpenFolders::Attach(const std::string& path,
   const std::string name = NameOfFolder(path);
   const auto hold = folders_.Take({name});
   auto folder = folders_.Find(name);
+  if (folder != nullptr && folder->WasReplaced()) {
+    nxCheckErrorCode(CloseIfInactive(name));
+    folder = folders_.Find(name);
+  }
   if (folder == nullptr) {
     folder = TnxServerFolder::Make<TnxServerFolder>(engine_, manager_, path, settings_);
     folders_.Add(name, folder);

@@ -101,6 +101,26 @@ TEST_F(LastCommitTest, IsRefusedWhereNobodyWouldSeeIt) {
   EXPECT_EQ(Pairs(*server.Connect(), "T").Walk(), Pairs::Map());
 }
 
+// As when the engine was started before the disk with the tables was mounted there.
+TEST_F(LastCommitTest, IsFinishedInAFolderThatTakesThePlaceOfAnOpenOne) {
+  Disk crashed;
+  {
+    TestServer server;
+    BuildPairs(*server.Connect(), "T");
+    Pairs(*server.Connect(), "T").Put(1, 1);
+    crashed = server.disk.Now();
+  }
+  TestServer server;
+  const auto early = server.Connect();
+  server.disk.RenameFileOrRaise("/db/nxTrans.cfg", "/hidden");
+  for (const auto& [path, content] : crashed)
+    if (!path.ends_with('/')) server.disk.Open(path, {.create = true})->WriteAt(0, content);
+
+  EXPECT_EQ(CodeOf([&] { OpenCursor(*early, "T"); }), kCannotAccessFile);
+  EXPECT_EQ(early->Close(), kSuccess);
+  EXPECT_EQ(Pairs(*server.Connect(), "T").Walk(), (Pairs::Map{{1, 1}}));
+}
+
 // A new date, another name and another mode make no other table of a file.
 TEST_F(LastCommitTest, StaysInATableWhoseFileWasOnlyTouched) {
   const TestFolder folder;

@@ -182,6 +182,13 @@ void TnxServerFolder::CheckWritable() const {
 
 bool TnxServerFolder::OnDisk(std::string_view name) {
   if (InMemOnly() || IsNameInMemory(name)) return false;
+  if (WasReplaced()) {
+    throw EnxServerException(
+        ErrorCode::kCannotAccessFile,
+        fmt::format("Another folder is in this place now. It opens when nobody uses the former one "
+                    "any more [{}]",
+                    path_));
+  }
   files_.Finish(name);
   return files_.Exists(name);
 }

@@ -41,6 +41,9 @@ class TnxServerFolder final : public TnxExtendableServerObject {
   [[nodiscard]] bool InMemOnly() const { return settings_.in_memory; }
   [[nodiscard]] bool ReadOnly() const { return settings_.read_only; }
   [[nodiscard]] OpenTables& Tables() { return tables_; }
+  // Whether another folder has the path by now. Nobody has finished what its journals hold, so this
+  // object opens no table there.
+  [[nodiscard]] bool WasReplaced() const { return transactions_->FolderWasReplaced(); }
 
   struct Attachment {
     const TnxAbstractDatabase* database;

@@ -84,6 +84,12 @@ void TnxServerTransactionMgr::stmSaveNextLSN() noexcept {
   IgnoreFailure([this] { WriteLSN(); });
 }
 
+bool TnxServerTransactionMgr::FolderWasReplaced() const {
+  const std::string path = JoinPath(Folder(), kFileName);
+  return file_ != nullptr && !file_->HasName(path) &&
+         FileSystem::Instance().FindName(path).has_value();
+}
+
 bool TnxServerTransactionMgr::DiskTakesWrites() {
   try {
     WriteLSN();

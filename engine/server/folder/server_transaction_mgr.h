@@ -30,6 +30,9 @@ class TnxServerTransactionMgr : public TnxBaseTransactionMgr {
   bool Claim(bool for_writing);
   // Once the tables are whole.
   void stmLoadNextLSN(const TableFiles& tables);
+  // True once another folder has the path, since somebody has exchanged them or mounted a disk
+  // there.
+  [[nodiscard]] bool FolderWasReplaced() const;
   // Writes to the file to see whether the disk takes writes. Only for a folder that may be changed.
   [[nodiscard]] bool DiskTakesWrites();
 
