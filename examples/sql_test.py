@@ -220,6 +220,14 @@ def log_of_server(script):
         return re.sub(r"127\.0\.0\.1:\d+", "ADDRESS", log.read().decode())
 
 
+def rows_of_old_tables():
+    """Before a pack: their indices on text were sorted by other rules, so they are of no use."""
+    with tempfile.TemporaryDirectory() as folder:
+        subprocess.run([sys.executable, pathlib.Path(__file__).parent.parent / "datacheck/old_tables.py", folder], check=True)
+        return run(f"{folder}/data", script="""SELECT COUNT(*) FROM Zaci WHERE Prijmeni = 'Müller';
+            SELECT TOP 1 Prijmeni FROM Zaci ORDER BY Prijmeni IGNORE CASE DESC;""".encode())
+
+
 def after_an_error_without_log(before_start):
     """What a client gets then, and how long the file with the last transaction's number is."""
     with served_folder(before_start=before_start) as (_, arguments):
@@ -289,6 +297,7 @@ def main():
         if (found := after_an_error_without_log(before_start)) != ((0, "1", ""), 8):
             passed = False
             print(f"A server whose log is gone: {found}")
+    passed &= check("queries of old tables", rows_of_old_tables(), 0, "9\nŽák", "")
     passed &= check("the next client after DROP ALIAS", next_client_after_drop_alias(), 0, "1", "")
     passed &= check("a file at its limit", after_a_file_reaches_its_limit(), 1, "1", "too large")
     # Without its table a journal can't be applied. Clients hear of that, and the file may come back.

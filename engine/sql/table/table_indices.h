@@ -38,7 +38,7 @@ struct IndexInfo {
   std::string_view name;
   std::string_view constraint_name;
   TnxIndexDups dups = TnxIndexDups::idAll;
-  bool has_filter = false;
+  bool has_filter = false;  // or mustn't be used, see TnxSqlTableProxy::Indices
   std::vector<TnxSqlIndexSegmentInfo> segments;    // none unless the key is made of fields
   const TnxIndexDescriptor* descriptor = nullptr;  // null for a temporary index
 

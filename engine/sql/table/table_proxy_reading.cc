@@ -60,8 +60,16 @@ std::span<const IndexInfo> TnxSqlTableProxy::Indices() const {
   if (indices_of_ == &table) return indices_;
   indices_.clear();
   const TnxMainIndicesDescriptor* indices = table.IndicesDescriptor();
-  for (int32_t i = 0; indices != nullptr && i < indices->IndexCount(); ++i)
-    indices_.push_back(IndexInfo::Of(indices->IndexDescriptor(i)));
+  // After an upgrade of the system, text may sort differently. An index of such text can't be used
+  // before the table is packed. It is taken for one with a filter, which queries pass over too.
+  const auto may_be_outdated = [this] {
+    return !cursor_->IsOpen() || cursor_->Get().Table().IndicesEngine()->NLSVersionChanged();
+  };
+  for (int32_t i = 0; indices != nullptr && i < indices->IndexCount(); ++i) {
+    const TnxIndexDescriptor& index = indices->IndexDescriptor(i);
+    indices_.push_back(IndexInfo::Of(index));
+    if (IsStored() && may_be_outdated() && index.RequiresPack()) indices_.back().has_filter = true;
+  }
   for (const auto& temporary : temporary_indices_) {
     IndexInfo& index = indices_.emplace_back(temporary->Indices().front());
     index.descriptor = nullptr;
