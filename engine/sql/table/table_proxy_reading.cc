@@ -11,6 +11,7 @@
 #include "engine/server/cursor/table_cursor.h"
 #include "engine/sql/table/key_interval.h"
 #include "engine/sql/table/page_scan.h"
+#include "engine/sql/table/proxy_cursor.h"
 #include "engine/sql/table/table_indices.h"
 #include "engine/sql/table/table_proxy.h"
 
