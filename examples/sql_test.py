@@ -103,7 +103,7 @@ WRONG_USES = [
 
 # What somebody types at a terminal, whether Ctrl-C comes before it, and the pieces that appear then.
 TYPED = [
-    ("SELEC 1;\nSELECT 41 + 1;\n", False, "\r\n      ^ can't stand here\r\n", " 42\r\n"),
+    ("SELEC 1;\nSELECT 41 + 1;\n", False, "\r\n^ begins no statement\r\n", " 42\r\n"),
     ("SELECT -1e300;\n", False, "\n-1e+300\r\n"),
     ("BEGIN; SELECT 53; ROLLBACK; SELECT\n53;\nSELECT 46;\n", False, "START TRANSACTION", "behind it", " 46\r\n"),
     ("BEGIN;\nSELECT 53;\nROLLBACK;\nSELECT 47;\n", False, "START TRANSACTION", "ended", " 47\r\n"),

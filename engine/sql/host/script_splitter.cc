@@ -15,6 +15,7 @@
 #include "engine/sql/routine/dynamic_sql.h"
 #include "engine/sql/text/parser.h"
 #include "engine/sql/text/passwords.h"
+#include "engine/sql/text/syntax_error.h"
 #include "engine/sql/text/tokenizer.h"
 
 namespace nx {
@@ -67,6 +68,32 @@ struct Place {
 // Whether the places in the message are those in a text that the statement runs.
 bool IsAboutOtherText(std::string_view message) {
   return message.find(kInImmediateText) != message.npos;
+}
+
+// What the message says of a word that is probably wrong; empty if it names none.
+std::string_view FindProblem(std::string_view message) {
+  for (const std::string_view problem : {kBeginsNoStatement, kIsReservedWord}) {
+    if (const size_t at = message.rfind(problem); at != message.npos)
+      return message.substr(at, problem.size());
+  }
+  return {};
+}
+
+// The sentence with the place of such a word, or of a token that isn't closed. An earlier place is
+// where reading the text has stopped.
+std::string_view CauseIn(std::string_view message) {
+  const std::string_view problem = FindProblem(message);
+  if (problem.empty() && !message.starts_with("Invalid token")) return {};
+  const std::string_view before(message.begin(), problem.empty() ? message.end() : problem.begin());
+  return message.substr(problem.empty() ? before.find(". ") : before.rfind(". "));
+}
+
+// What to write behind the mark at the place of an error.
+std::string_view ReasonFor(std::string_view message, std::string_view statement, bool at_end) {
+  if (message.find("Syntax error at") == message.npos) return "";
+  if (IsForeignBegin(statement)) return " a transaction begins with START TRANSACTION";
+  const std::string_view problem = FindProblem(message);
+  return !problem.empty() ? problem : at_end ? " can't end here" : " can't stand here";
 }
 
 // The first one in the message.
@@ -289,9 +316,7 @@ std::string ShowPlace(std::string_view message, std::string_view statement, size
   if (IsAboutOtherText(message) || HidePasswords(statement) != statement) return {};
   std::optional<Place> place = FindPlace(message);
   if (!place || place->pos == 0) return {};
-  // The first place is the end of the token before it.
-  if (message.starts_with("Invalid token"))
-    place = FindPlace(message.substr(message.find(". "))).value_or(*place);
+  place = FindPlace(CauseIn(message)).value_or(*place);
   const std::u16string whole = ToUtf16(statement);
   const std::u16string_view text = whole;
   size_t at = 0;
@@ -306,11 +331,8 @@ std::string ShowPlace(std::string_view message, std::string_view statement, size
   std::u16string before = visible(text.substr(begin, at - begin));
   if (before.size() > width / 2) before.replace(0, before.size() - width / 2 + 1, u"…");
   const std::u16string behind = visible(text.substr(at, text.find(u'\n', at) - at));
-  std::string_view reason = at_end ? " can't end here" : " can't stand here";
-  if (IsForeignBegin(statement)) reason = " a transaction begins with START TRANSACTION";
-  if (message.find("Syntax error at") == message.npos) reason = "";
   return fmt::format("{}{}\n{}^{}", ToUtf8(before), ToUtf8(behind.substr(0, width - before.size())),
-                     std::string(before.size(), ' '), reason);
+                     std::string(before.size(), ' '), ReasonFor(message, statement, at_end));
 }
 
 }  // namespace nx

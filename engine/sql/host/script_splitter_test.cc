@@ -137,6 +137,9 @@ TEST(ScriptSplitterTest, ShowsThePlaceOfAnErrorInOneLineOfTheTerminal) {
       {"a at line 1, pos 8 (in the text of EXECUTE IMMEDIATE)", "EXECUTE IMMEDIATE 'SELECT a'", ""},
       {"Invalid token: error at line 1 pos 3. The text at line 2, pos 2", "a\n('b", "('b\n ^"},
       {"a at line 1, pos 3", "SET PASSWORDS ADD 'secret'", ""},
+      {"Syntax error at line 1 pos 9: x expected: FROM. \"SELCT\" at line 1, pos 1 begins no "
+       "statement",
+       "SELCT a FROM t", "SELCT a FROM t\n^ begins no statement"},
   };
   for (const auto& [message, statement, shown] : cases)
     EXPECT_EQ(ShowPlace(message, statement, 20), shown) << message;
