@@ -215,7 +215,7 @@ def ends_of_programs_on_served_folder():
 def log_of_server(script):
     """What the server writes when a client runs that."""
     with tempfile.TemporaryFile() as log:
-        with served_folder(log) as (_, arguments): run(*arguments, script=script)
+        with served_folder(log) as (_, arguments): run("--keep-going", *arguments, script=script)
         log.seek(0)
         return re.sub(r"127\.0\.0\.1:\d+", "ADDRESS", log.read().decode())
 
@@ -290,7 +290,10 @@ def main():
     for done in ends_of_programs_on_served_folder():
         passed &= check(f"{done.args} on a served folder", (done.returncode, done.stdout.decode(), done.stderr.decode()),
                         1, "", "Another program has the folder open")
-    if (log := log_of_server(b"SELECT 1 /\n 0;")) != "Client ADDRESS: Division by 0. Operand source: 0; SQL: SELECT 1 / 0;\n":
+    log = log_of_server(b"SELECT 1 /\n 0; CREATE TABLE c (a INT NOT NULL); INSERT INTO c VALUES (NULL);")
+    if log != ("Client ADDRESS: Division by 0. Operand source: 0; SQL: SELECT 1 / 0;\n"
+               'Client ADDRESS: Field validation "$required" for field "a" failed: Field value required. [$2604/9732]; '
+               "SQL: INSERT INTO c VALUES (NULL);\n"):
         passed = False
         print(f"The server's log: {log!r}")
     for before_start in leave_log_without_reader, lambda: (os.close(0), os.close(2)):

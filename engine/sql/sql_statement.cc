@@ -105,6 +105,7 @@ ErrorCode TnxSqlStatement::DoPrepare(TnxStatementType type, std::string_view tex
   const ErrorCode refusal =
       NotifyExtenders(eaStatementPrepare, /*before=*/true, type, text, stream);
   if (refusal != ErrorCode::kSuccess) return refusal;
+  const LoggedWork logged(*this);
   try {
     const KeepThreadTimeout keep;
     Unprepare();
@@ -235,6 +236,7 @@ ErrorCode TnxSqlStatement::Execute(StatementAnswer& answer, TnxOpenMode open_mod
       NotifyExtenders(eaStatementExec, /*before=*/true, &answer.rows, open_mode, stream);
   if (code != ErrorCode::kSuccess) return code;
 
+  const LoggedWork logged(*this);
   try {
     answer = WithSqlErrors([&] { return RunPrepared(open_mode, stream); });
   } catch (const Refusal&) {

@@ -5,6 +5,7 @@
 
 #include <cstdlib>
 #include <new>
+#include <utility>
 
 #include "engine/base/service/exception_log.h"
 #include "engine/base/stream/exception_data.h"
@@ -12,6 +13,8 @@
 
 namespace nx {
 namespace {
+
+thread_local LoggedWork* work_of_thread = nullptr;
 
 struct Converted {
   ErrorCode code;
@@ -65,8 +68,10 @@ void AddData(const InxExceptionDataContainer& data, int32_t version, std::string
   message += nxMakeCustomInfo("$ExceptionData$", encoded);
 }
 
-void Log(TnxBaseLog& log, const Converted& converted, const InxExceptionDataContainer& data) {
+void Log(TnxBaseLog& log, const Converted& converted, const InxExceptionData* source,
+         InxExceptionDataContainer& data) {
   if (!log.Enabled()) return;
+  if (work_of_thread != nullptr && !work_of_thread->Describe(converted.what, source, data)) return;
   auto* const exceptions = dynamic_cast<TnxExceptionLog*>(&log);
   if (exceptions != nullptr && converted.exception != nullptr)
     return exceptions->WriteException(*converted.exception, data);
@@ -76,6 +81,19 @@ void Log(TnxBaseLog& log, const Converted& converted, const InxExceptionDataCont
 }
 
 }  // namespace
+
+LoggedWork::LoggedWork(const InxExceptionData& work)
+    : work_(work), outer_(std::exchange(work_of_thread, this)) {}
+
+LoggedWork::~LoggedWork() { work_of_thread = outer_; }
+
+bool LoggedWork::Describe(std::string_view failure, const InxExceptionData* source,
+                          InxExceptionDataContainer& data) {
+  if (failure == last_failure_) return false;
+  last_failure_ = failure;
+  if (source != &work_) IgnoreFailure([&] { data.AddObject("Work", work_); });
+  return true;
+}
 
 std::string nxExceptionClassName() {
   const std::type_info* type = abi::__cxa_current_exception_type();
@@ -98,7 +116,7 @@ ErrorCode nxConvertException(const InxExceptionData* source, TnxBaseLog* log,
       AddData(data, version, converted.message);
     });
   }
-  if (log != nullptr) IgnoreFailure([&] { Log(*log, converted, data); });
+  if (log != nullptr) IgnoreFailure([&] { Log(*log, converted, source, data); });
   // Sets the message last, since an exception inside the log would clear it.
   return nxSetMessage(converted.code, std::move(converted.message));
 }

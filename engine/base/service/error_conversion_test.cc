@@ -102,6 +102,29 @@ TEST(ErrorConversionTest, TextAndDataReachTheOtherSide) {
   EXPECT_STREQ(EnxBaseException(code).what(), "VuzovIZ: Key violation. [$2601/9729]");
 }
 
+TEST(ErrorConversionTest, TheLogTellsOnceForWhichWorkSomethingFailed) {
+  struct : TnxBaseLog {
+    void Write(std::string_view text, Bytes, const TnxLogInfo&) override { lines += text; }
+    std::string lines;
+  } log;
+  struct Statement final : InxExceptionData {
+    void FillExceptionData(InxExceptionDataContainer& data) const override {
+      data.AddString("Source", "INSERT");
+    }
+  } statement;
+  const Table table;
+  const EnxBaseException refused(ErrorCode::kKeyViolation, "Sorry");
+  {
+    const LoggedWork logged(statement);
+    (void)Convert(refused, &table, &log);
+    (void)Convert(refused, &statement, &log);
+  }
+  (void)Convert(refused, nullptr, &log);
+  const std::string line = "Exception Cvt: VuzovIZ: Sorry [$2601/9729]";
+  EXPECT_EQ(log.lines,
+            line + "\r\n" + std::string(kDump) + "  Work:\r\n    Source: INSERT\r\n" + line);
+}
+
 TEST(ErrorConversionTest, FailingDataOrLogDontHideTheError) {
   const EnxBaseException damaged(ErrorCode::kTableFull,
                                  "Full" + nxMakeCustomInfo("$ExceptionData$", "%%%"));
