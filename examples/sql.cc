@@ -253,7 +253,7 @@ class Shell {
       // Whoever reads a pipe may have seen enough.
       if (std::fflush(stdout) != 0 && errno != EPIPE)
         throw std::system_error(errno, std::generic_category(), "The output can't be written");
-      FollowTransaction(connection, statement, /*failed=*/false);
+      FollowTransaction(connection, statement);
     } catch (const std::exception& error) {
       const std::string message = nx::PlainMessage(error);
       std::string shown =
@@ -267,7 +267,7 @@ class Shell {
       lost_ = std::ferror(stdout) != 0 ||
               (ours != nullptr && ours->Code() == nx::ErrorCode::kCommunicationLost);
       if (!GoesOn()) return;
-      FollowTransaction(connection, statement, /*failed=*/true);
+      FollowTransaction(connection, statement, message);
       // Who types isn't kept waiting for the end of a block.
       if (typed_) {
         if (script.LeaveOutLine()) Fail("What was typed behind it doesn't run");
@@ -301,19 +301,22 @@ class Shell {
 
   // Most errors undo the explicit transaction, and "BEGIN;" begins none. What is written between
   // the error and the COMMIT would then be committed statement by statement, so it is passed over.
+  // `error` is what was already said of a statement that has failed.
   void FollowTransaction(const nx::Connection& connection, const Statement& statement,
-                         bool failed) {
+                         std::optional<std::string_view> error = {}) {
+    constexpr std::string_view kUndone = "The transaction is undone";
+    const bool failed = error.has_value();
     const bool written = statement.transaction == Transaction::kBegins ||
                          (statement.transaction != Transaction::kEnds && in_transaction_);
     const bool ask = failed || statement.transaction == Transaction::kDepends;
     const bool was_in_transaction = in_transaction_;
     in_transaction_ = ask ? IsInTransaction(connection) : written;
     passes_over_ = failed && written && !in_transaction_;
-    if (failed && !written && was_in_transaction && !in_transaction_)
-      Fail("The transaction is undone");  // by a COMMIT
+    const bool is_undone = failed && was_in_transaction && !in_transaction_;
+    if (is_undone && error->find(kUndone) == error->npos) Fail(kUndone);
     if (!passes_over_) return;
-    Fail(fmt::format("{}. Nothing runs up to the next COMMIT or ROLLBACK",
-                     was_in_transaction ? "The transaction is undone" : "No transaction is open"));
+    if (!was_in_transaction) Fail("No transaction is open");
+    Fail("Nothing runs up to the next COMMIT or ROLLBACK");
   }
 
   // A statement of a failed transaction, or one that is left out and may begin a transaction.

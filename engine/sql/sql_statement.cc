@@ -73,6 +73,19 @@ int32_t LengthOf(const Variant& value) {
   return static_cast<int32_t>(value.ByteArray().size());
 }
 
+// The message for a failure that has undone the transaction. The standard texts of a deadlock and
+// of a transaction that can't be committed ask for a ROLLBACK, which would be refused now.
+std::string WithoutRequest(ErrorCode code, const std::string& message) {
+  constexpr std::string_view kRequest = "You need to rollback this transaction.";
+  const std::string_view standard = nxErrorCodeToMessage(code);
+  const size_t mark = message.find(kStandardMessageMark);
+  if (!standard.ends_with(kRequest) || (mark == message.npos && !message.empty())) return message;
+  std::string text(standard.substr(0, standard.size() - kRequest.size()));
+  text += "The transaction is undone.";
+  return message.empty() ? text
+                         : std::string(message).replace(mark, kStandardMessageMark.size(), text);
+}
+
 void CheckParameterCount(size_t given, size_t there) {
   if (given == there) return;
   throw EnxBaseException(ErrorCode::kInvalidParameter,
@@ -248,7 +261,12 @@ ErrorCode TnxSqlStatement::Execute(StatementAnswer& answer, TnxOpenMode open_mod
     if (prepared_) prepared_->tables.Outdate();  // the types of the parameters may be the reason
   }
   if (prepared_ && prepared_->block) prepared_->block->log.Clear();
-  if (code == ErrorCode::kSuccess) NotifyAfter(eaStatementExec, &answer.rows, open_mode, stream);
+  if (code == ErrorCode::kSuccess) {
+    NotifyAfter(eaStatementExec, &answer.rows, open_mode, stream);
+  } else if (ServerDatabase().Transaction() == nullptr) {
+    failure.message = WithoutRequest(code, failure.message);
+    (void)nxSetMessage(code, failure.message);
+  }
   if (log_row) {
     engine_.StatementTable().LogStatementEnd(log_row, code, failure.message);
     (void)nxSetMessage(code, failure.message);  // since the log may have left another one
