@@ -113,9 +113,9 @@ TnxSqlDatabaseProxy& TnxSqlTableRef::FindDatabase(TnxSqlContext& context) const 
                : context.Database().GetNamedDatabase(database.Text());
   } catch (const EnxBaseException& error) {
     if (database.Empty() || error.Code() != ErrorCode::kAliasDirectoryMissing) throw;
-    throw EnxBaseException(error.Code(),
-                           fmt::format("{} (\"{}\"{})", kStandardMessageMark,
-                                       BreakMarks(database.Text()), database.PositionText()));
+    std::string message = error.ErrorString();  // ends with the name in brackets
+    message.insert(message.size() - 1, database.PositionText());
+    throw EnxBaseException(error.Code(), message);
   }
 }
 

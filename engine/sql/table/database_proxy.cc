@@ -158,15 +158,21 @@ TnxSqlDatabaseProxy& TnxSqlDatabaseProxy::OpenSecondary(std::string_view name) {
                                             database_.OpenMode(), database_.ShareMode(),
                                             database_.Timeout());
   };
-  if (open_by("Name") != ErrorCode::kSuccess) {
-    // A relative path would mean another folder wherever the process is started.
-    const bool may_be_path = name.find_first_of("/\\#") == 0;
-    const ErrorCode code = may_be_path ? open_by("Path") : ErrorCode::kAliasDirectoryMissing;
-    if (code == ErrorCode::kAliasDirectoryMissing)
-      throw EnxBaseException(code,
-                             fmt::format("{} (\"{}\")", kStandardMessageMark, BreakMarks(name)));
-    nxCheckErrorCode(code);
+  using enum ErrorCode;
+  // A relative path would mean another folder wherever the process is started.
+  const bool may_be_path = name.find_first_of("/\\#") == 0;
+  ErrorCode code = open_by("Name");
+  if (code != kSuccess && may_be_path) code = open_by("Path");
+  const bool unknown = code == kUnknownDatabase || code == kInvalidAliasName;
+  if (unknown || code == kAliasDirectoryMissing) {
+    const std::string quoted = BreakMarks(name);
+    throw EnxBaseException(
+        kAliasDirectoryMissing,
+        fmt::format("{}{} (\"{}\")",
+                    unknown ? fmt::format("There is no alias \"{}\". ", quoted) : "",
+                    kStandardMessageMark, quoted));
   }
+  nxCheckErrorCode(code);
   Owned database = std::static_pointer_cast<TnxServerDatabase>(opened);
   auto extender = ExtenderOf(*database, settings_);
   TnxSqlDatabaseProxy& proxy = extender->proxy;
