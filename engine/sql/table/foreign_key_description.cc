@@ -49,17 +49,20 @@ const TnxIndexDescriptor& FindNamedKey(const TnxBaseTableDescriptor& master, con
     throw EnxInternalSQLException(fmt::format(
         "Error: Table \"{}\" does not contain a column named \"{}\"", key.master_table, name));
   }
+  std::string reason;
   const TnxMainIndicesDescriptor* indices = master.IndicesDescriptor();
   for (int32_t i = 0; indices != nullptr && i < indices->IndexCount(); ++i) {
     const TnxIndexDescriptor& index = indices->IndexDescriptor(i);
-    if (index.idDups != TnxIndexDups::idAll && index.KeyDescriptor().Filter == nullptr &&
-        FieldsOf(master, index) == fields && std::ranges::equal(fields, columns, Takes))
-      return index;
+    if (index.idDups == TnxIndexDups::idAll || index.KeyDescriptor().Filter != nullptr ||
+        FieldsOf(master, index) != fields)
+      continue;
+    if (std::ranges::equal(fields, columns, Takes)) return index;
+    if (fields.size() == columns.size()) reason = ". The columns that refer to it have other types";
   }
   throw EnxInternalSQLException(fmt::format(
       "Table \"{}\" does not have a unique key, which matches the constraint column list. "
-      "Referring table:{}. Column(s):{}. Constraint name:{}",
-      key.master_table, detail_name, fmt::join(key.master_columns, ", "), key.name));
+      "Referring table:{}. Column(s):{}. Constraint name:{}{}",
+      key.master_table, detail_name, fmt::join(key.master_columns, ", "), key.name, reason));
 }
 
 // Sets the master's columns in `key` if the constraint names none.
