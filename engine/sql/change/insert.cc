@@ -90,8 +90,10 @@ TnxSqlTableProxy& TnxSqlINSERT::Bind(TnxSqlContext& context) {
   std::unique_ptr<TnxSqlTableProxy> target =
       home.OpenTable(table.Text(), {.kind = OpenKind::kWrite});
   if (!target && home.Routines().Exists(RoutineKind::kView, table.Text()))
-    throw EnxBaseException(ErrorCode::kTableReadOnly);
-  if (!target) RaiseTableOpenError(table.Text(), table.PositionText());
+    throw EnxBaseException(
+        ErrorCode::kTableReadOnly,
+        fmt::format("{} \"{}\" is a view", kStandardMessageMark, BreakMarks(table.Text())));
+  if (!target) RaiseNoSuchTable(table.Text(), table.PositionText());
   if (!target->IsResult()) target->SetIndex({});  // in which it would keep its place
   target_columns_ = FindColumns(*target);
   target_ = std::move(target);

@@ -137,7 +137,7 @@ TnxSqlTableProxy& TnxSqlTableRef::OpenNamed(TnxSqlContext& context, OpenKind kin
 TnxSqlTableProxy& TnxSqlTableRef::OpenStoredView(TnxSqlContext& context,
                                                  TnxSqlDatabaseProxy& home) {
   if (!home.Routines().Exists(RoutineKind::kView, table.Text()))
-    RaiseTableOpenError(table.Text(), table.PositionText());
+    RaiseNoSuchTable(table.Text(), table.PositionText());
   CheckNesting();
   view_ = Load<ViewDefinition>(home.Routines(), RoutineKind::kView, table.Text());
   view_->home = &home;

@@ -24,7 +24,7 @@ void Require(bool holds, fmt::format_string<Arguments...> format, Arguments&&...
 
 Table Open(TnxSqlContext& context, const WrittenText& name) {
   Table table = context.Database().GetNamedDatabase({}).OpenTable(name.Text());
-  if (!table) RaiseTableOpenError(name.Text());
+  if (!table) RaiseNoSuchTable(name.Text());
   return table;
 }
 

@@ -40,7 +40,7 @@ bool TnxSqlCREATETRIGGER::ReferencesField(std::string_view table, std::string_vi
 
 void TnxSqlCREATETRIGGER::Execute(TnxSqlContext& context, StatementResult& /*result*/) {
   TnxSqlDatabaseProxy& owner = context.Database().GetNamedDatabase(database.Text());
-  if (!owner.OpenTable(target.Text())) RaiseTableOpenError(target.Text(), target.PositionText());
+  if (!owner.OpenTable(target.Text())) RaiseNoSuchTable(target.Text(), target.PositionText());
   const auto table = owner.OpenTable(target.Text(), {.kind = OpenKind::kExclusive, .raise = false});
   if (!table) {
     RaiseStatementError(fmt::format("Unable to obtain exclusive access to table: \"{}\"{}",

@@ -182,7 +182,7 @@ void TnxSqlCREATETABLE::CopyColumnsOfClones(TnxSqlDatabaseProxy& home,
   for (size_t i = clones.Count(); i-- > 0;) {
     const TnxSqlCloneName& clone = clones[i];
     const auto source = home.GetNamedDatabase(clone.database.Text()).OpenTable(clone.table.Text());
-    if (source == nullptr) RaiseTableOpenError(clone.table.Text());
+    if (source == nullptr) RaiseNoSuchTable(clone.table.Text());
     for (int32_t number = source->GetFieldCount(); number-- > 0;) {
       TnxSqlColumnDef column = ColumnLike(source->GetField(number));
       const bool counter = column.type == nxtAutoInc || column.type == nxtRecRev;

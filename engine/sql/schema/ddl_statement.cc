@@ -15,7 +15,7 @@ void TnxSqlDDLRootNode::CheckNotInAtomicBlock(const TnxSqlContext& context) {
 std::unique_ptr<TnxSqlTableProxy> OpenForChange(TnxSqlDatabaseProxy& database,
                                                 std::string_view table, std::string_view position) {
   auto proxy = database.OpenTable(table, {.kind = OpenKind::kExclusive});
-  if (proxy == nullptr) RaiseTableOpenError(table, position);
+  if (proxy == nullptr) RaiseNoSuchTable(table, position);
   return proxy;
 }
 

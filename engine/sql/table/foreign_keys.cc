@@ -99,13 +99,13 @@ LinkedChange::Tables OpenMasters(const TnxSqlTableProxy& detail, std::string_vie
     if (name.empty() || EqualIgnoringAsciiCase(name, detail.Name()) || masters.contains(name))
       continue;
     masters[name] = OpenMaster(detail.Database(), name);
-    if (masters[name] == nullptr) RaiseTableOpenError(name);
+    if (masters[name] == nullptr) RaiseNoSuchTable(name);
   }
   return masters;
 }
 
-[[noreturn]] void RaiseMasterNotOpened(std::string_view name) {
-  throw EnxInternalSQLException(fmt::format("Table \"{}\" could not be opened", name));
+[[noreturn]] void RaiseMasterNotOpened(std::string_view name, std::string_view reason = {}) {
+  throw EnxInternalSQLException(fmt::format("Table \"{}\" could not be opened{}", name, reason));
 }
 
 // The other tables that new foreign keys name. No reference can reach a "#" table, not even its
@@ -119,7 +119,7 @@ LinkedChange::Tables OpenMasters(TnxSqlDatabaseProxy& database, std::string_view
     if (IsTemporaryTableName(name)) RaiseMasterNotOpened(name);
     if (EqualIgnoringAsciiCase(name, detail_name) || masters.contains(name)) continue;
     masters[name] = OpenMaster(database, name);
-    if (masters[name] == nullptr) RaiseMasterNotOpened(name);
+    if (masters[name] == nullptr) RaiseMasterNotOpened(name, ": there is no such table");
   }
   return masters;
 }

@@ -34,6 +34,11 @@ void RaiseTableOpenError(std::string_view table, std::string_view reason) {
   RaiseStatementError(fmt::format("Unable to open table: \"{}\" {}", table, reason));
 }
 
+void RaiseNoSuchTable(std::string_view table, std::string_view position) {
+  RaiseTableOpenError(
+      table, fmt::format("{}{}(there is no such table)", position, position.empty() ? "" : " "));
+}
+
 void RaiseInvalidColumnReference(std::string_view detail) {
   RaiseStatementError(
       fmt::format("Invalid column reference{}{}", detail.empty() ? "" : ":", detail));

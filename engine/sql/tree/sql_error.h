@@ -18,6 +18,7 @@ class WrittenText;
 [[noreturn]] void RaiseUnresolvedIdentifier(std::string_view table, std::string_view column,
                                             std::string_view position);
 [[noreturn]] void RaiseTableOpenError(std::string_view table, std::string_view reason = {});
+[[noreturn]] void RaiseNoSuchTable(std::string_view table, std::string_view position = {});
 [[noreturn]] void RaiseInvalidColumnReference(std::string_view detail = {});
 [[noreturn]] void RaiseNoStandAloneCondition(std::string_view text);
 
