@@ -145,7 +145,12 @@ TnxSqlFieldRef::Meaning TnxSqlFieldRef::Bind(TnxSqlContext& context, bool raise)
     variable_ = *variable;
     return meaning_ = Meaning::kVariable;
   }
-  if (raise) RaiseUnresolvedIdentifier(table.Text(), name.Text(), name.PositionText());
+  if (raise) {
+    std::string place = name.PositionText();
+    if (!place.empty() && name.Quoted() && table.Empty())
+      place += ". A text would need single quotes";
+    RaiseUnresolvedIdentifier(table.Text(), name.Text(), place);
+  }
   return Meaning::kUnknown;
 }
 
