@@ -25,6 +25,20 @@ bool StandsInFor(TnxFieldType parameter, TnxFieldType target) {
                                      : target == nxtGuid && IsCharacterFieldType(parameter);
 }
 
+// For a text where the column wants a date or a time.
+std::string_view RightForm(TnxFieldType type) {
+  switch (type) {
+    case nxtDate:
+      return ". A date is written so: DATE '2014-03-15'";
+    case nxtTime:
+      return ". A time is written so: TIME '12:30:00'";
+    case nxtDateTime:
+      return ". A timestamp is written so: TIMESTAMP '2014-03-15 12:30:00'";
+    default:
+      return "";
+  }
+}
+
 }  // namespace
 
 bool IsAssignable(TnxFieldType source, TnxFieldType target) {
@@ -43,11 +57,13 @@ bool CheckAssignment(TnxSqlContext& context, TnxSqlSimpleExpression& source,
     if (StandsInFor(type, target.GetType())) return true;
     if (source.IsNull(context)) return false;
   }
+  const bool is_written = IsCharacterFieldType(type) && !source.IsParameter();
   throw EnxInternalSQLException(
       fmt::format("Type mismatch: The source value type ({}) and the target site type (column: {}, "
-                  "[{}]) are not assignment compatible",
+                  "[{}]) are not assignment compatible{}",
                   SqlTypeName(type, source.GetDecimals(context)), target.GetName(),
-                  SqlTypeName(target.GetType(), target.GetDecimals())));
+                  SqlTypeName(target.GetType(), target.GetDecimals()),
+                  is_written ? RightForm(target.GetType()) : ""));
 }
 
 }  // namespace nx
