@@ -15,7 +15,7 @@
 #include "engine/sql/routine/dynamic_sql.h"
 #include "engine/sql/text/parser.h"
 #include "engine/sql/text/passwords.h"
-#include "engine/sql/text/syntax_error.h"
+#include "engine/sql/text/syntax_hints.h"
 #include "engine/sql/text/tokenizer.h"
 
 namespace nx {

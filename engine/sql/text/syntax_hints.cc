@@ -1,0 +1,144 @@
+#include "engine/sql/text/syntax_hints.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <optional>
+
+#include "engine/base/error.h"
+#include "engine/sql/text/passwords.h"
+#include "engine/sql/text/tokenizer.h"
+
+namespace nx {
+namespace {
+
+bool Has(const TokenSet& tokens, TokenCode code) { return tokens[static_cast<size_t>(code)]; }
+
+// Where the text before the token begins, if it has more than one line. It may have lost its
+// closing quote, and ends with the next one.
+std::string LongText(TTokenRecord token) {
+  if (token.index == 0) return {};
+  const TTokenRecord before = token.list->GetTokenRecord(token.index - 1);
+  const bool is_long =
+      token.list->GetTokenType(before.index) == Token("<character_string_literal>") &&
+      TokenText(before).find('\n') != std::string_view::npos;
+  return is_long ? fmt::format(". The text before it begins{}", TokenPosText(before)) : "";
+}
+
+bool IsName(TokenCode code) { return code == Token("<identifier>") || code >= Token("#B"); }
+
+bool BeginsStatement(const TTokenList& tokens, size_t index) {
+  if (index == 0) return true;
+  switch (tokens.GetTokenType(index - 1)) {
+    case Token(";"):
+    case Token("BEGIN"):
+    case Token("ATOMIC"):
+    case Token("THEN"):
+    case Token("ELSE"):
+    case Token("DO"):
+    case Token("TRY"):
+    case Token("REPEAT"):
+      return true;
+    case Token("+"):
+    case Token("-"):
+    case Token("<unsigned_integer_literal>"):  // the end of a switch: "#L+", "#T 500"
+      return index > 1 && tokens.GetTokenText(index - 2).starts_with('#');
+    default:
+      return false;
+  }
+}
+
+// Finds the first word of "SELCT name FROM pupils". The grammar takes it for a table, since
+// "a JOIN b" is a statement, and finds nothing wrong before the FROM.
+std::optional<size_t> FindWrongBeginning(const TTokenList& tokens, size_t error,
+                                         const TokenSet& expected) {
+  size_t first = error;
+  while (first > 0 && IsName(tokens.GetTokenType(first - 1))) --first;
+  if (first == error || !Has(expected, Token("JOIN")) || !BeginsStatement(tokens, first))
+    return std::nullopt;
+  // "USE 'a'" and "#L SELECT 1" begin well.
+  const bool is_unknown = tokens.GetTokenType(first) == Token("<identifier>");
+  const bool is_late_switch =
+      tokens.GetTokenText(first).starts_with('#') && !Has(expected, Token("+"));
+  return is_unknown || is_late_switch ? std::optional(first) : std::nullopt;
+}
+
+// Whether the grammar gets beyond the error if the word stands in quotes, as a name.
+bool WouldDoAsName(const TTokenList& tokens, size_t word, size_t error, Reach* reach) {
+  const std::string_view written = tokens.GetTokenText(word);
+  std::string text(tokens.Text());
+  const auto start = static_cast<size_t>(written.data() - tokens.Text().data());
+  text.insert(start + written.size(), 1, '"').insert(start, 1, '"');
+  TTokenList quoted(text);
+  if (!Tokenize(quoted)) return false;
+  const size_t reached = reach(quoted);
+  constexpr size_t kByChance = 2;  // "FROM a, ON b = 1" would have a table ON with the new name b
+  return reached == quoted.Count() || reached > error + kByChance;
+}
+
+// Finds the first "date" of "CREATE TABLE t (date DATE)", or that of "SELECT date FROM t", where
+// the grammar misses the text of a date literal.
+std::optional<size_t> FindReservedName(const TTokenList& tokens, size_t error,
+                                       const TokenSet& expected, Reach* reach) {
+  const TokenCode found = tokens.GetTokenType(error);
+  const auto is_meant_as_name = [&](size_t word) {
+    return IsReservedWord(tokens.GetTokenText(word)) && WouldDoAsName(tokens, word, error, reach);
+  };
+  if (Has(expected, Token("<quoted_name>"))) {
+    if (!is_meant_as_name(error)) return std::nullopt;
+    // "SELECT name, FROM pupils" has a comma too many, and "SELECT YEAR(born)" means a function.
+    const bool begins_clause =
+        (found == Token("FROM") || found == Token("WHERE")) && !Has(expected, Token("CHECK"));
+    const bool is_function =
+        Has(expected, Token("CASE")) && tokens.GetTokenType(error + 1) == Token("(");
+    return begins_clause || is_function ? std::nullopt : std::optional(error);
+  }
+  const bool misses_argument =
+      Has(expected, Token("(")) || Has(expected, Token("<character_string_literal>"));
+  const bool is_cut = misses_argument && expected.count() == 1 && found != Token("(");
+  return is_cut && !IsName(found) && is_meant_as_name(error - 1) ? std::optional(error - 1)
+                                                                 : std::nullopt;
+}
+
+// Whether the word before the error is another name for what stands before it, as LIMIT is in
+// "SELECT * FROM pupils LIMIT 5".
+bool StandsBehindNewName(const TTokenList& tokens, size_t error) {
+  if (error < 2 || tokens.GetTokenType(error - 1) != Token("<identifier>")) return false;
+  const TokenCode before = tokens.GetTokenType(error - 2);
+  return before == Token("<identifier>") || before == Token("<quoted_name>") ||
+         before == Token(")");
+}
+
+}  // namespace
+
+std::string QuotedToken(TTokenRecord token) {
+  constexpr int kMostCharacters = 100;
+  const std::string_view text = TokenText(token);
+  const std::string_view whole = token.list->Text();
+  if (!text.empty() && PasswordMayFollow({whole.data(), text.data()}))
+    return std::string(kHiddenPassword);
+  int characters = 0;
+  const auto end = std::ranges::find_if(text, [&](char c) {
+    const bool begins_character = (c & 0xC0) != 0x80;
+    return begins_character && ++characters > kMostCharacters;
+  });
+  return BreakMarks({text.begin(), end});
+}
+
+std::string ProbableCause(TTokenRecord found, const TokenSet& expected, Reach* reach) {
+  const auto about = [&](size_t word, std::string_view problem) {
+    const TTokenRecord token = found.list->GetTokenRecord(word);
+    return fmt::format(". \"{}\"{}{}", QuotedToken(token), TokenPosText(token), problem);
+  };
+  if (const auto word = FindWrongBeginning(*found.list, found.index, expected))
+    return about(*word, kBeginsNoStatement);
+  if (const auto word = FindReservedName(*found.list, found.index, expected, reach))
+    return about(*word, kIsReservedWord);
+  if (StandsBehindNewName(*found.list, found.index)) {
+    const TTokenRecord name = found.list->GetTokenRecord(found.index - 1);
+    return fmt::format(". \"{}\" before it is taken for a name", QuotedToken(name));
+  }
+  return LongText(found);
+}
+
+}  // namespace nx
