@@ -179,6 +179,11 @@ TnxSqlCondExp* Bracketed(const TnxSqlCondFactor& factor) {
   return brackets ? dynamic_cast<TnxSqlCondExp*>(brackets->OnlyOperand()) : nullptr;
 }
 
+TnxSqlCondTerm* BracketedTerm(const TnxSqlCondFactor& factor) {
+  const TnxSqlCondExp* nested = factor.negated ? nullptr : Bracketed(factor);
+  return nested != nullptr && nested->terms.Count() == 1 ? &nested->terms[0] : nullptr;
+}
+
 bool Distribute(TnxSqlContext& context, TnxSqlCondExp& condition) {
   const auto has_brackets = [](const auto& term) {
     return std::ranges::any_of(term->factors, [](const auto& one) { return IsBrackets(*one); });

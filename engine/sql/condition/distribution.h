@@ -14,6 +14,8 @@ inline constexpr size_t kMostSimplifiedTerms = 30;
 
 // The condition in the brackets that are the factor's whole predicate, or null.
 TnxSqlCondExp* Bracketed(const TnxSqlCondFactor& factor);
+// Null unless the factor is brackets around one term, with no NOT before them.
+TnxSqlCondTerm* BracketedTerm(const TnxSqlCondFactor& factor);
 
 // Multiplies the brackets of a condition out, one after the other: a AND (b OR c) goes, and
 // b AND a OR c AND a come behind the other terms. False when there are none that may be opened.

@@ -60,12 +60,6 @@ TnxSqlCPBetween* PositiveBetween(const TnxSqlCondFactor& factor) {
   return between != nullptr && between->negated == factor.negated ? between : nullptr;
 }
 
-// Null unless the factor is brackets around one term.
-TnxSqlCondTerm* BracketedTerm(const TnxSqlCondFactor& factor) {
-  const TnxSqlCondExp* nested = factor.negated ? nullptr : Bracketed(factor);
-  return nested != nullptr && nested->terms.Count() == 1 ? &nested->terms[0] : nullptr;
-}
-
 // Null unless the factor's predicate is brackets around one factor.
 TnxSqlCondFactor* BracketedFactor(const TnxSqlCondFactor& factor) {
   const TnxSqlCondExp* nested = Bracketed(factor);

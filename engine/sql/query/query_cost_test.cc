@@ -99,6 +99,14 @@ TEST_F(QueryCost, FewRowsSearchTheirPartnersInALargeTable) {
                 9);
 }
 
+// As some programs ask for rows by a key of two columns.
+TEST_F(QueryCost, ManyPairsOfValuesAreSearchedByTheirIndex) {
+  std::string pairs = "(kind = 7 AND code = 490)";
+  for (int n = 80; n < 480; n += 10)
+    pairs += fmt::format(" OR (kind = {} AND (code = {}))", n / 10, n * 7);
+  ExpectFewRows("SELECT id FROM t WHERE " + pairs + " ORDER BY id", 41);
+}
+
 TEST_F(QueryCost, NoRowIsReadForAConditionThatNoneCanPass) {
   ExpectFewRows("SELECT id FROM t WHERE code = 1 AND code = 9", 0);
   ExpectFewRows("SELECT name FROM (SELECT * FROM t WHERE name = 'n1') v WHERE v.name = 'n2'", 0);

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <optional>
 
-#include "engine/sql/condition/condition.h"
+#include "engine/sql/condition/distribution.h"
 #include "engine/sql/tree/root_node.h"
 
 namespace nx {
@@ -13,6 +13,17 @@ RowSet SelectByAll(TnxSqlContext& context, const Factors& factors, const RowBatc
                    RowSet rows, RowList& room) {
   for (TnxSqlCondFactor* factor : factors) rows = factor->Select(context, batch, rows, room);
   return rows;
+}
+
+// A condition of many terms isn't simplified, and may say "(a = 1 AND b = 2) OR (...) OR ...".
+void AddWithoutBrackets(const TnxSqlCondTerm& term, Factors& factors) {
+  for (const auto& factor : term.factors) {
+    if (const TnxSqlCondTerm* inner = BracketedTerm(*factor)) {
+      AddWithoutBrackets(*inner, factors);
+    } else {
+      factors.push_back(&*factor);
+    }
+  }
 }
 
 }  // namespace
@@ -27,10 +38,7 @@ bool HoldsQuery(const TnxSqlNode& node) {
 std::vector<Factors> TermsOf(TnxSqlCondExp* condition) {
   if (condition == nullptr) return {Factors()};
   std::vector<Factors> terms;
-  for (const auto& term : condition->terms) {
-    Factors& factors = terms.emplace_back();
-    for (const auto& factor : term->factors) factors.push_back(&*factor);
-  }
+  for (const auto& term : condition->terms) AddWithoutBrackets(*term, terms.emplace_back());
   return terms;
 }
 
