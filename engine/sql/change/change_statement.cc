@@ -1,5 +1,7 @@
 #include "engine/sql/change/change_statement.h"
 
+#include <fmt/format.h>
+
 #include <array>
 
 #include "engine/server/cursor/table_cursor.h"
@@ -57,7 +59,12 @@ void ChangeStatement::ExecuteOnce(TnxSqlContext& context, StatementResult& resul
   const std::array tables = {&Bind(context)};
   // A system table and the result of a function are read-only, since a change would only reach a
   // copy.
-  if (tables[0]->IsResult()) throw EnxBaseException(ErrorCode::kTableReadOnly);
+  if (tables[0]->IsResult()) {
+    const std::string& name = tables[0]->alias.empty() ? tables[0]->Name() : tables[0]->alias;
+    throw EnxBaseException(
+        ErrorCode::kTableReadOnly,
+        fmt::format("{} \"{}\" isn't stored as a table", kStandardMessageMark, BreakMarks(name)));
+  }
   TnxSqlDatabaseProxy& database = context.Database();
   const bool in_explicit = database.Explicit().IsOpen();
   const bool own = !in_explicit || NeedsLevel();
