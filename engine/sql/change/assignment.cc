@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include "engine/sql/expression/simple_expression.h"
+#include "engine/sql/expression/wrong_type.h"
 #include "engine/sql/table/table_proxy.h"
 #include "engine/sql/value/type_rules.h"
 
@@ -25,20 +26,6 @@ bool StandsInFor(TnxFieldType parameter, TnxFieldType target) {
                                      : target == nxtGuid && IsCharacterFieldType(parameter);
 }
 
-// For a text where the column wants a date or a time.
-std::string_view RightForm(TnxFieldType type) {
-  switch (type) {
-    case nxtDate:
-      return ". A date is written so: DATE '2014-03-15'";
-    case nxtTime:
-      return ". A time is written so: TIME '12:30:00'";
-    case nxtDateTime:
-      return ". A timestamp is written so: TIMESTAMP '2014-03-15 12:30:00'";
-    default:
-      return "";
-  }
-}
-
 }  // namespace
 
 bool IsAssignable(TnxFieldType source, TnxFieldType target) {
@@ -57,13 +44,13 @@ bool CheckAssignment(TnxSqlContext& context, TnxSqlSimpleExpression& source,
     if (StandsInFor(type, target.GetType())) return true;
     if (source.IsNull(context)) return false;
   }
-  const bool is_written = IsCharacterFieldType(type) && !source.IsParameter();
+  const bool may_be_written_wrong = !IsDateTimeFieldType(type) && !source.IsParameter();
   throw EnxInternalSQLException(
       fmt::format("Type mismatch: The source value type ({}) and the target site type (column: {}, "
                   "[{}]) are not assignment compatible{}",
                   SqlTypeName(type, source.GetDecimals(context)), target.GetName(),
                   SqlTypeName(target.GetType(), target.GetDecimals()),
-                  is_written ? RightForm(target.GetType()) : ""));
+                  may_be_written_wrong ? HintToForm(target.GetType()) : ""));
 }
 
 }  // namespace nx

@@ -5,8 +5,22 @@
 namespace nx {
 
 void RaiseWrongType(const TnxSqlNode& node, TnxFieldType expected, std::string_view position) {
-  RaiseStatementError(fmt::format("Type mismatch{} [{}]: {} expected", position, node.GetSqlText(),
-                                  nxFieldTypeSqlName(expected)));
+  RaiseStatementError(fmt::format("Type mismatch{} [{}]: {} expected{}", position,
+                                  node.GetSqlText(), nxFieldTypeSqlName(expected),
+                                  HintToForm(expected)));
+}
+
+std::string_view HintToForm(TnxFieldType expected) {
+  switch (expected) {
+    case TnxFieldType::nxtDate:
+      return ". A date is written so: DATE '2014-03-15'";
+    case TnxFieldType::nxtTime:
+      return ". A time is written so: TIME '12:30:00'";
+    case TnxFieldType::nxtDateTime:
+      return ". A timestamp is written so: TIMESTAMP '2014-03-15 12:30:00'";
+    default:
+      return "";
+  }
 }
 
 }  // namespace nx
