@@ -279,6 +279,7 @@ TEST_F(QueryCost, ARangeBetweenTablesIsSearchedForTheRowsOfAConstant) {
                2000);
   }
   expect_few("a.room = 7 AND b.room = 6 AND b.tick > a.tick", 1000);
+  expect_few("a.tick < 500 AND b.tick BETWEEN a.tick - 1 AND a.tick + 1", 2000);
   expect_few(
       "a.kind = 3 AND b.kind = 3 AND a.room < b.room AND b.tick BETWEEN a.tick - 9 AND "
       "a.tick + 9",

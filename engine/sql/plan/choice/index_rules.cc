@@ -156,9 +156,12 @@ void TermOrder::FindRelation(size_t place) {
   if (log_.Verbose()) log_.Log("Looking for relations on {}", TableDisplayName(candidate.table));
   const StatementLog::Indent indent(log_);
   if (log_.Verbose() && automatic_.AllOf(candidate.table).empty()) log_.Log("table has no indices");
+  // A table whose first key depends on a placed one goes inside all of them.
   candidate.found = search_.Find(
-      term_.tables[place], [&](const Key& key) { return MayBegin(candidate, key); },
-      [&](const Key& key) { return !IsSourceOfPlaced(key) && !DependsOnPlaced(key); });
+      term_.tables[place], [&](const Key& first) { return MayBegin(candidate, first); },
+      [&](const Key& first, const Key& next) {
+        return !IsSourceOfPlaced(next) && (!DependsOnPlaced(next) || DependsOnPlaced(first));
+      });
 }
 
 bool TermOrder::MayBegin(const Candidate& candidate, const Key& key) const {

@@ -16,28 +16,26 @@ namespace {
 using Key = JoinTerm::Key;
 using Keys = JoinTerm::Keys;
 
-std::optional<KeyFactor> FindSegmentFactor(const Keys& keys, int32_t field, const KeyFactor& taken,
-                                           RelationSearch::Test may_follow) {
-  const auto found = std::ranges::find_if(keys, [&](const Key& key) {
-    return key.column->Number() == field && key.factor != taken.factor && may_follow(key);
-  });
-  return found == keys.end() ? std::nullopt : std::optional<KeyFactor>(*found);
-}
-
 TnxSqlKeyRelation BuildRelation(const Keys& keys, const Key& first, const IndexInfo& index,
-                                RelationSearch::Test may_follow) {
+                                RelationSearch::FollowTest may_follow) {
+  const auto find_next = [&](int32_t field, const KeyFactor& taken) {
+    const auto found = std::ranges::find_if(keys, [&](const Key& key) {
+      return key.column->Number() == field && key.factor != taken.factor && may_follow(first, key);
+    });
+    return found == keys.end() ? std::nullopt : std::optional<KeyFactor>(*found);
+  };
   TnxSqlKeyRelation relation(index);
   relation.segments.push_back({first});
   while (relation.segments.back().primary.operation == SqlOperator::kEqual) {
     if (relation.segments.size() == index.segments.size()) return relation;
     const TnxSqlIndexSegmentInfo& segment = index.segments[relation.segments.size()];
-    const auto next = FindSegmentFactor(keys, segment.field, first, may_follow);
+    const auto next = find_next(segment.field, first);
     if (!next || next->operation == SqlOperator::kIn || (!next->same_case && !segment.ignore_case))
       return relation;
     relation.segments.push_back({*next});
   }
   TnxSqlKeyRelationSegmentData& last = relation.segments.back();
-  last.secondary = FindSegmentFactor(keys, last.primary.column->Number(), last.primary, may_follow);
+  last.secondary = find_next(last.primary.column->Number(), last.primary);
   return relation;
 }
 
@@ -132,8 +130,8 @@ bool IsBetterKeyRelation(PlanRun& run, const TnxSqlKeyRelation& fresh,
 
 }  // namespace
 
-RelationSearch::Found RelationSearch::Find(const JoinTerm::Table& table, Test may_begin,
-                                           Test may_follow) {
+RelationSearch::Found RelationSearch::Find(const JoinTerm::Table& table, BeginTest may_begin,
+                                           FollowTest may_follow) {
   CheckThreadTimeout();
   Found best;
   // The partners by an equality are found by a hash without an index. That beats the index for

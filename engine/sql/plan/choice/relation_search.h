@@ -21,14 +21,16 @@ class RelationSearch {
     const JoinTerm::Key* first = nullptr;  // the key of its first segment
     int count = 0;                         // of the keys that an index serves
   };
-  using Test = FunctionRef<bool(const JoinTerm::Key&)>;
+  using BeginTest = FunctionRef<bool(const JoinTerm::Key& first)>;
+  using FollowTest = FunctionRef<bool(const JoinTerm::Key& first, const JoinTerm::Key& next)>;
 
   Found Find(const JoinTerm::Table& table) {
-    const auto any = [](const JoinTerm::Key&) { return true; };
-    return Find(table, any, any);
+    return Find(
+        table, [](const JoinTerm::Key&) { return true; },
+        [](const JoinTerm::Key&, const JoinTerm::Key&) { return true; });
   }
-  // `may_begin` admits keys for the first segment of an index, and `may_follow` for further ones.
-  Found Find(const JoinTerm::Table& table, Test may_begin, Test may_follow);
+  // `may_begin` admits keys for the first segment of an index, and `may_follow` further ones.
+  Found Find(const JoinTerm::Table& table, BeginTest may_begin, FollowTest may_follow);
 
  private:
   [[nodiscard]] bool IsBetter(const JoinTerm::Table& table, const TnxSqlKeyRelation& fresh,
