@@ -1,3 +1,4 @@
+#include <dirent.h>
 #include <fcntl.h>
 #include <fmt/format.h>
 #include <linux/magic.h>
@@ -304,19 +305,36 @@ std::optional<struct stat> Look(const std::string& path) {
   return std::nullopt;
 }
 
+// Follows links.
+bool IsFile(const std::string& path) {
+  const std::optional<struct stat> status = Look(path);
+  return status && S_ISREG(status->st_mode);
+}
+
+// Visits the entries of a folder, "." and ".." among them. Returns 0, or the reason why there may
+// be more. std::filesystem would end the process when there is no memory for the next entry.
+template <typename Visit>
+int ForEachEntry(const std::string& folder, Visit visit) {
+  const std::unique_ptr<DIR, int (*)(DIR*)> entries(opendir(folder.c_str()), closedir);
+  if (entries == nullptr) return errno;
+  for (;;) {
+    errno = 0;
+    const dirent* const entry = readdir(entries.get());
+    if (entry == nullptr) return errno;
+    visit(*entry);
+  }
+}
+
 // Looks for an entry of the folder: first for exactly this name, then without regard to case. Of
 // several such entries, returns the first in byte order.
 std::optional<std::string> FindEntry(const fs::path& folder, const std::string& name) {
   if (Look(folder / name)) return name;
   std::optional<std::string> found;
-  std::error_code error;
-  for (auto entry = fs::directory_iterator(folder, error);
-       !error && entry != fs::directory_iterator(); entry.increment(error)) {
-    std::string candidate = entry->path().filename();
-    if (SameName(candidate, name) && (!found || candidate < *found)) found = std::move(candidate);
-  }
-  if (error && FaultOf(error.value()) != FileFault::kAbsent)
-    RaiseNotLookedFor(folder / name, error.value());
+  const int error = ForEachEntry(folder, [&](const dirent& entry) {
+    const std::string_view candidate = entry.d_name;
+    if (SameName(candidate, name) && (!found || candidate < *found)) found = candidate;
+  });
+  if (error != 0 && FaultOf(error) != FileFault::kAbsent) RaiseNotLookedFor(folder / name, error);
   return found;
 }
 
@@ -486,19 +504,16 @@ class PosixFileSystem final : public FileSystem {
   }
 
   std::vector<std::string> ListFiles(const std::string& folder) override {
+    const std::string path = Spell(folder).path;
     std::vector<std::string> names;
-    std::error_code error;
-    for (auto entry = fs::directory_iterator(Spell(folder).path, error);
-         !error && entry != fs::directory_iterator(); entry.increment(error)) {
-      std::error_code unknown;
-      if (entry->is_regular_file(unknown)) names.push_back(entry->path().filename());
-      if (unknown && FaultOf(unknown.value()) != FileFault::kAbsent)
-        RaiseNotLookedFor(entry->path(), unknown.value());
-    }
-    if (error)
-      throw nxCreateOSErrorException<EnxServerException>(error.value(),
-                                                         fmt::format("ListFiles (\"{}\")", folder),
-                                                         ErrorCode::kCannotAccessDirectory);
+    const int error = ForEachEntry(path, [&](const dirent& entry) {
+      const bool is_known = entry.d_type != DT_LNK && entry.d_type != DT_UNKNOWN;
+      if (is_known ? entry.d_type == DT_REG : IsFile(JoinPath(path, entry.d_name)))
+        names.emplace_back(entry.d_name);
+    });
+    if (error != 0)
+      throw nxCreateOSErrorException<EnxServerException>(
+          error, fmt::format("ListFiles (\"{}\")", folder), ErrorCode::kCannotAccessDirectory);
     return names;
   }
 

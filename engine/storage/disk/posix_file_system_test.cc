@@ -15,6 +15,7 @@
 #include <thread>
 
 #include "engine/base/error_testing.h"
+#include "engine/base/failing_memory_testing.h"
 #include "engine/storage/disk/file_fault.h"
 #include "engine/storage/disk/file_system_testing.h"
 
@@ -183,6 +184,19 @@ TEST_F(PosixFileSystemTest, AnOpenFileNoticesThatItsNameIsGone) {
   EXPECT_FALSE(file->HasName(folder_ / "t"));
   Touch("t");
   EXPECT_FALSE(file->HasName(folder_ / "t"));
+}
+
+TEST_F(PosixFileSystemTest, ASearchWithoutMemoryFailsAndEndsNothing) {
+  for (const std::string_view name : {"a", "t", "z"}) Touch(name);
+  for (size_t allocation = 0;; ++allocation) {
+    const FailingMemory memory(allocation);
+    try {
+      EXPECT_EQ(system_.FindName(folder_ / "T"), folder_ / "t");
+      EXPECT_EQ(system_.ListFiles(folder_ / "").size(), 3u);
+    } catch (const std::bad_alloc&) {
+    }
+    if (!FailingMemory::HasFailed()) break;
+  }
 }
 
 TEST_F(PosixFileSystemTest, AnOpenFileNoticesWhatOthersWriteIntoIt) {
