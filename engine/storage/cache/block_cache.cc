@@ -1,8 +1,9 @@
 #include "engine/storage/cache/block_cache.h"
 
 #include <algorithm>
-#include <iterator>
+#include <array>
 #include <new>
+#include <span>
 #include <utility>
 
 #include "engine/storage/cache/block_scope.h"
@@ -96,18 +97,21 @@ void BlockCache::Retire(std::byte* block, std::unique_ptr<TnxBlockSnapShot> kept
   if (full) FreeRetired();
 }
 
+// Takes no memory itself, since that may be what has run out.
 void BlockCache::FreeRetired() {
-  std::vector<Retired> free;
-  {
-    const std::lock_guard lock(retired_mutex_);
-    const uint64_t oldest = BlockScope::Oldest();
-    const auto end = std::ranges::find_if(
-        retired_, [oldest](const Retired& retired) { return retired.stamp >= oldest; });
-    free.assign(std::move_iterator(retired_.begin()), std::move_iterator(end));
-    retired_.erase(retired_.begin(), end);
+  std::array<Retired, kRetiredBatch> batch;
+  for (size_t count = batch.size(); count == batch.size();) {
+    {
+      const std::lock_guard lock(retired_mutex_);
+      const uint64_t oldest = BlockScope::Oldest();
+      for (count = 0; count < batch.size() && !retired_.empty(); ++count, retired_.pop_front()) {
+        if (retired_.front().stamp >= oldest) break;
+        batch[count] = std::move(retired_.front());
+      }
+    }
+    for (const Retired& retired : std::span(batch).first(count))
+      if (retired.block != nullptr) memory_.Free(retired.block);
   }
-  for (const Retired& retired : free)
-    if (retired.block != nullptr) memory_.Free(retired.block);
 }
 
 const std::byte* BlockCache::Load(BlockContent& content, TnxBlockSize size,

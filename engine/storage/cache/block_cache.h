@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <cstdint>
+#include <deque>
 #include <memory>
 #include <mutex>
 #include <vector>
@@ -159,8 +160,8 @@ class BlockCache {
   friend class MemoryShare;
 
   struct Retired {
-    uint64_t stamp;
-    std::byte* block;
+    uint64_t stamp = 0;
+    std::byte* block = nullptr;
     std::unique_ptr<TnxBlockSnapShot> kept;
   };
 
@@ -180,7 +181,7 @@ class BlockCache {
   std::atomic<uint64_t> evictions_ = 0;
 
   std::mutex retired_mutex_;
-  std::vector<Retired> retired_;  // the oldest first; guarded by retired_mutex_
+  std::deque<Retired> retired_;  // the oldest first; guarded by retired_mutex_
 
   std::mutex replacement_mutex_;  // guards what follows
   std::vector<Replaceable*> replaceable_;
