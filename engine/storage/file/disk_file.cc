@@ -3,7 +3,9 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <atomic>
 #include <future>
+#include <system_error>
 #include <utility>
 #include <vector>
 
@@ -144,15 +146,20 @@ void DiskFile::CodeBlocks(TnxBlockNumber first, std::span<const Bytes> blocks,
       engine_->CodeBlock(blocks[i], to, static_cast<uint32_t>((first + i) * size));
     }
   };
-  // Coding takes longer than writing.
+  // Coding takes longer than writing, so other threads help where the system has any to give.
+  std::atomic<size_t> next = 0;
+  const auto code_the_rest = [&] {
+    for (size_t i = next++; i < blocks.size(); i = next++) code(i);
+  };
   const size_t threads =
       engine_ == nullptr ? 0 : std::min(blocks.size() / kBlocksForThread, kMostThreads);
   std::vector<std::future<void>> others;
-  for (size_t thread = 1; thread < threads; ++thread)
-    others.push_back(std::async(std::launch::async, [&, thread] {
-      for (size_t i = thread; i < blocks.size(); i += threads) code(i);
-    }));
-  for (size_t i = 0; i < blocks.size(); i += std::max<size_t>(threads, 1)) code(i);
+  try {
+    while (others.size() + 1 < threads)
+      others.push_back(std::async(std::launch::async, code_the_rest));
+  } catch (const std::system_error&) {
+  }
+  code_the_rest();
   for (std::future<void>& other : others) other.get();
 }
 
