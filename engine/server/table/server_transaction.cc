@@ -43,31 +43,23 @@ TnxServerTransaction::TnxServerTransaction(TnxBufferManager& manager, Kind kind,
 }
 
 TnxServerTransaction::~TnxServerTransaction() {
-  for (; depth_ > 0; --depth_) {
+  while (!Finished()) {
     RollbackTransactionLevel(TransLevel());
-    UndoFrom(depth_);
+    UndoFrom(Depth());
     EndLevel();
   }
 }
 
-std::unique_ptr<TnxBaseTransactionLevel> TnxServerTransaction::NewLevel(
-    TnxBaseTransactionLevel* enclosing) {
-  auto level = TnxBaseTransaction::NewLevel(enclosing);
-  ++depth_;
-  return level;
-}
-
 void TnxServerTransaction::Commit() {
   if (!TransLevel().StopNested()) return;
-  if (depth_ == 1) {
+  if (Depth() == 1) {
     CommitOutermost();
   } else {
     CommitTransaction();
-    PassOutward(links_, depth_);
-    PassOutward(undo_steps_, depth_);
+    PassOutward(links_, Depth());
+    PassOutward(undo_steps_, Depth());
   }
   EndLevel();
-  --depth_;
 }
 
 // While the disk works, others can still read the tables, and the next session that takes turns may
@@ -102,7 +94,7 @@ void TnxServerTransaction::CommitOutermost() {
 
 bool TnxServerTransaction::EndReading() {
   const auto only_reads = [](const TableLink& link) { return link.mode == Mode::kSnapshot; };
-  if (depth_ != 1 || !undo_steps_.empty() || !Files().empty() ||
+  if (Depth() != 1 || !undo_steps_.empty() || !Files().empty() ||
       CheckState() != ErrorCode::kSuccess || !std::ranges::all_of(links_, only_reads))
     return false;
   ReleaseLinksFrom(1);
@@ -114,15 +106,14 @@ bool TnxServerTransaction::EndReading() {
 void TnxServerTransaction::Rollback() {
   if (!TransLevel().StopNested()) return TransLevel().MarkCorrupted();
   RollbackTransaction();
-  UndoFrom(depth_);
+  UndoFrom(Depth());
   EndLevel();
-  --depth_;
 }
 
 void TnxServerTransaction::RollBackAsDeadlocked(int32_t depth) {
   TnxBaseTransactionLevel* level = &TransLevel();
   RollbackTransactionLevel(*level);
-  for (int32_t inner = depth_; inner > depth; --inner) {
+  for (int32_t inner = Depth(); inner > depth; --inner) {
     level = level->Enclosing();
     RollbackTransactionLevel(*level);
   }
@@ -190,7 +181,7 @@ void TnxServerTransaction::Link(TnxServerRootTable& table, bool exclusive) {
     if (links_.size() == links_.capacity()) links_.reserve(2 * links_.size() + 4);
     result = acquire();
     if (result == ErrorCode::kSuccess)
-      links_.push_back({{table.shared_from_this(), &table}, mode, depth_});
+      links_.push_back({{table.shared_from_this(), &table}, mode, Depth()});
   } else if (held->mode < mode) {
     result = acquire();
     if (result == ErrorCode::kSuccess) held->mode = mode;
@@ -211,15 +202,15 @@ void TnxServerTransaction::DropLink(TnxServerRootTable& table) {
 }
 
 void TnxServerTransaction::OnRollback(std::function<void()> undo_step) {
-  undo_steps_.push_back({std::move(undo_step), depth_, When::kRollback});
+  undo_steps_.push_back({std::move(undo_step), Depth(), When::kRollback});
 }
 
 void TnxServerTransaction::OnEitherEnd(std::function<void()> step) {
-  undo_steps_.push_back({std::move(step), depth_, When::kEitherEnd});
+  undo_steps_.push_back({std::move(step), Depth(), When::kEitherEnd});
 }
 
 void TnxServerTransaction::OnCommit(std::function<void()> step) {
-  undo_steps_.push_back({std::move(step), depth_, When::kCommit});
+  undo_steps_.push_back({std::move(step), Depth(), When::kCommit});
 }
 
 }  // namespace nx

@@ -32,7 +32,7 @@ class TnxServerTransaction final : public TnxBaseTransaction {
   // committed any more.
   void Rollback() override;
   // The outermost level has ended.
-  [[nodiscard]] bool Finished() const { return depth_ == 0; }
+  [[nodiscard]] bool Finished() const { return Depth() == 0; }
 
   // For a snapshot that has only read tables: EndReading gives them up, and after ReadAgain the
   // object is a new snapshot. Returns false, and does nothing, if it has done more.
@@ -84,7 +84,6 @@ class TnxServerTransaction final : public TnxBaseTransaction {
     When when;
   };
 
-  std::unique_ptr<TnxBaseTransactionLevel> NewLevel(TnxBaseTransactionLevel* enclosing) override;
   void CommitOutermost();
   // Undoes what the levels from this depth on have done, except for their blocks.
   void UndoFrom(int32_t depth);
@@ -98,7 +97,6 @@ class TnxServerTransaction final : public TnxBaseTransaction {
   const LockHolder owner_;
   Turns* const turns_;
   Rank rank_ = kNoRank;  // has one during its turn
-  int32_t depth_ = 0;    // how many levels there are
   uint32_t losses_ = 0;
   std::vector<TableLink> links_;  // both in the order of their depths
   std::vector<UndoStep> undo_steps_;

@@ -4,6 +4,7 @@
 
 #include <future>
 
+#include "engine/base/failing_memory_testing.h"
 #include "engine/server/pairs_testing.h"
 #include "engine/server/table/waiting_testing.h"
 #include "engine/storage/cache/block_scope.h"
@@ -45,6 +46,7 @@ class TransactionTest : public ServerTest {
     std::unique_ptr<TableUse> use;
   };
 
+  // -1 outside transactions.
   int32_t Level() {
     int32_t level = -1;
     (void)database->TransactionGetLevel(level);
@@ -64,6 +66,20 @@ class TransactionTest : public ServerTest {
     return dictionary.IndicesDescriptor() ? dictionary.IndicesDescriptor()->IndexCount() : 0;
   }
 };
+
+TEST_F(TransactionTest, ALevelThatFindsNoMemoryDoesNotBegin) {
+  for (size_t allocation = 0;; ++allocation) {
+    ASSERT_EQ(database->TransactionStart(false, false), kSuccess);
+    ErrorCode started;
+    {
+      const FailingMemory memory(allocation);
+      started = database->TransactionStart(false, false);
+    }
+    EXPECT_EQ(Level(), started == kSuccess ? 1 : 0);
+    while (Level() >= 0) ASSERT_EQ(database->TransactionRollback(), kSuccess);
+    if (!FailingMemory::HasFailed()) break;
+  }
+}
 
 TEST_F(TransactionTest, LevelsEndOneByOne) {
   Pairs pairs(*database, "T");

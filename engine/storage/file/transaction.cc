@@ -72,13 +72,9 @@ void TnxBaseTransaction::StartNested(bool force) {
     ++TransLevel().nesting_count_;
   } else {
     for (size_t i = backlogs_.size(); i-- > 0;) backlogs_[i]->BeforeLevel();
-    levels_.push_back(NewLevel(levels_.empty() ? nullptr : &TransLevel()));
+    levels_.push_back(std::make_unique<TnxBaseTransactionLevel>(
+        *this, levels_.empty() ? nullptr : &TransLevel()));
   }
-}
-
-std::unique_ptr<TnxBaseTransactionLevel> TnxBaseTransaction::NewLevel(
-    TnxBaseTransactionLevel* enclosing) {
-  return std::make_unique<TnxBaseTransactionLevel>(*this, enclosing);
 }
 
 void TnxBaseTransaction::EndLevel() {

@@ -25,11 +25,10 @@ enum TnxTransactionLevelState : uint8_t {
 };
 
 // One nesting level of a transaction: the block versions made since it began.
-class TnxBaseTransactionLevel {
+class TnxBaseTransactionLevel final {
  public:
   // `enclosing` is none for the outermost level.
   TnxBaseTransactionLevel(TnxBaseTransaction& transaction, TnxBaseTransactionLevel* enclosing);
-  virtual ~TnxBaseTransactionLevel() = default;
   TnxBaseTransactionLevel(const TnxBaseTransactionLevel&) = delete;
   TnxBaseTransactionLevel& operator=(const TnxBaseTransactionLevel&) = delete;
 
@@ -141,7 +140,8 @@ class TnxBaseTransaction {
   // Has no level yet; the deriving constructor begins the outermost one with StartNested.
   TnxBaseTransaction(TnxBufferManager& manager, Kind kind);
 
-  virtual std::unique_ptr<TnxBaseTransactionLevel> NewLevel(TnxBaseTransactionLevel* enclosing);
+  // How many levels there are.
+  [[nodiscard]] int32_t Depth() const { return static_cast<int32_t>(levels_.size()); }
 
   // The innermost level's changes become those of the enclosing one, unless CheckState objects:
   // then this throws its code. Those of the outermost level, which a TnxFlushList has brought to
