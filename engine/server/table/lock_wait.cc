@@ -172,7 +172,10 @@ bool LockWait::Wait(std::unique_lock<std::mutex>& lock) {
   const Ticks begin = NowTicks();
   thread_ = TnxSimpleLock::ThisThread();
   lock.unlock();
-  const bool may_wait = Threads::Instance().TryAdd(*this);
+  // A thread that there is no memory to note doesn't wait. The caller must leave the line in any
+  // case, and so nothing is thrown.
+  bool may_wait = false;
+  IgnoreFailure([&] { may_wait = Threads::Instance().TryAdd(*this); });
   lock.lock();
   if (may_wait) {
     if (courtesy == nullptr) ++begun;

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "engine/base/failing_memory_testing.h"
 #include "engine/server/server_testing.h"
 #include "engine/server/table/waiting_testing.h"
 
@@ -103,6 +104,21 @@ TEST_F(TableLockTest, AChangeKeepsOtherThreadsOutUntilItsTransactionEnds) {
   auto waiting = Wait(*b_, '2');
   ASSERT_EQ(database->TransactionRollback(), ErrorCode::kSuccess);
   EXPECT_EQ(waiting.get(), lrGrantedNew);
+}
+
+TEST_F(TableLockTest, AThreadThatFindsNoMemoryToWaitLeavesTheLine) {
+  b_->Database().SetTimeout(20);
+  for (size_t allocation = 0;; ++allocation) {
+    ASSERT_EQ(Lock(*a_, '1'), lrGrantedNew);
+    (void)b_->Database().InSession([&] {
+      const FailingMemory memory(allocation);
+      Lock(*b_, '1');
+    });
+    EXPECT_TRUE(Locks().ReleaseRecordLock(*a_, '1'));
+    EXPECT_EQ(Lock(*c_, '1'), lrGrantedNew);
+    EXPECT_TRUE(Locks().ReleaseRecordLock(*c_, '1'));
+    if (!FailingMemory::HasFailed()) break;
+  }
 }
 
 TEST_F(TableLockTest, AFreedRecordGoesToItsThreadPastOneThatWantsTheTable) {
