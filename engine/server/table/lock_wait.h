@@ -39,7 +39,6 @@ class TnxLockFailureReason {
   void Describe(const Wording& wording, const TnxAbstractSession* asking,
                 const TnxAbstractSession* other);
 
-  [[nodiscard]] bool SameSession() const { return same_session_; }
   // The error of the refusal: kTimeout if the thread was cancelled, kLockConflictInSession if the
   // session has met itself, else `code`. The text becomes its message, and is forgotten here.
   ErrorCode Error(ErrorCode code);
