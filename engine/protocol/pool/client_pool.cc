@@ -86,8 +86,13 @@ std::shared_ptr<TnxBaseConnection> ClientPool::Connect(const TnxBaseConnection::
   const std::lock_guard lock(mutex_);
   if (!open_) throw EnxTransportException(transport_, ErrorCode::kCommunicationLost);
   connection->expected = expected;
-  connections_.push_back(connection);
+  Add(connection);
   return connection;
+}
+
+void ClientPool::Add(const std::shared_ptr<TnxBaseConnection>& connection) {
+  idle_.reserve(connections_.size() + 1);  // so that GiveBack can't fail
+  connections_.push_back(connection);
 }
 
 void ClientPool::Introduce(TnxBaseConnection& connection, Ticks deadline) {
@@ -165,7 +170,7 @@ bool ClientPool::ServerGreets(Ticks deadline) {
     {
       const std::lock_guard lock(mutex_);
       if (!open_) return false;
-      connections_.push_back(connection);
+      Add(connection);
       ++taken_;
     }
     const Lease lease(*this, std::move(connection));

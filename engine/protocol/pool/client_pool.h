@@ -62,6 +62,8 @@ class ClientPool final : public ConnectionOwner {
   std::shared_ptr<TnxBaseConnection> TakeIdle(const TnxBaseConnection::Expected& expected);
   std::shared_ptr<TnxBaseConnection> Connect(const TnxBaseConnection::Expected& expected,
                                              Ticks deadline);
+  // The caller holds `mutex_`.
+  void Add(const std::shared_ptr<TnxBaseConnection>& connection);
   void Introduce(TnxBaseConnection& connection, Ticks deadline);
   // Registers this client at the server. Returns false if that was done before.
   bool Register(TnxBaseConnection& connection);

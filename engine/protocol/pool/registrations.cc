@@ -220,8 +220,10 @@ void Registrations::Forget(const TnxBaseRemoteSession& session) {
 
 void Registrations::MakeCallback(const Connection& connection) {
   const std::lock_guard lock(mutex_);
+  const Client& client = connection->remote_transport;
+  client->free_callbacks_.reserve(client->connections_.size());  // so that GiveBack can't fail
   connection->for_callbacks = true;
-  connection->remote_transport->supports_callbacks_ = true;
+  client->supports_callbacks_ = true;
 }
 
 void Registrations::GiveBack(const Connection& connection) noexcept {
