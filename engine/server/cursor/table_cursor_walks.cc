@@ -54,7 +54,7 @@ bool TnxServerTableCursor::stcWalkOn(bool forward, RecordBatchTaker take) {
     const bool goes_on = take(batch);
     last = batch.Refs().back();
     seen_ = {last, read_at_};
-    // The path's key is made from it after a failure.
+    // After a failure, the path gets its key from this record.
     if (path.IndexEngine() != nullptr)
       std::memcpy(Scratch(), batch.Records().back(), RecordLength());
     return goes_on;

@@ -11,7 +11,7 @@ namespace nx {
 class TableUse;
 class TnxServerDatabase;
 
-// What a database asks of the rooms above it.
+// What a database asks of the folders above its own.
 
 // A cursor of this process, as its database sees it. All of these throw.
 class InxTableCursor {

@@ -279,7 +279,7 @@ std::optional<IndexTree::Crack> IndexTree::Remove(TnxBaseTransaction& transactio
 }
 
 // Updates the key that separates a leaf from its neighbour, after the leaf got a new last entry.
-// That key stands in the lowest page above both.
+// The separator stands in the lowest page above both.
 void IndexTree::SetSeparatorBehind(TnxBaseTransaction& transaction, const Way& way,
                                    const std::byte* last) {
   for (uint32_t depth = way.depth; depth > 0; --depth) {

@@ -116,8 +116,8 @@ void SharedJournals::Write(Group& group) noexcept {
   turn_.notify_one();
   group.decision.notify_all();
   if (!settings_.in_background) return;
-  // Those that count during a checkpoint are mostly about to be cleared. If this asked for another
-  // one, that would sync all tables for the few commits that have come meanwhile.
+  // During a checkpoint, most journals that count are about to be cleared. If this asked for
+  // another one, that would sync all tables for the few commits that have come meanwhile.
   if (many && std::unique_lock(checkpoint_mutex_, std::try_to_lock))
     TnxFlushThread::Eager().EnqueueFlush(*this);
   TnxFlushThread::Instance().EnqueueFlush(*this);  // also lets the spares go when commits pause
