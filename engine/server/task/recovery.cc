@@ -296,8 +296,6 @@ uint32_t TableRecovery::Total() const {
 }
 
 void TableRecovery::Execute(TaskProgress& progress) {
-  recovered_.Keep();
-  failed_.Keep();
   ForceThreadTimeout(kTimeLimit);
   TransactionLevel level(database_->Context(), {});
   nodes_.front().recovered.CopyStreamsFrom(nodes_.front().source, TaskTable::Damaged::kSkip);
@@ -320,6 +318,8 @@ void TableRecovery::Execute(TaskProgress& progress) {
   salvages.clear();
   progress.PassPointOfNoReturn();
   level.Commit();
+  recovered_.Keep();
+  failed_.Keep();
 }
 
 }  // namespace nx

@@ -43,7 +43,7 @@ class RepairThreadsTest : public testing::Test {
     layout.Index({"Name"}, TnxIndexDups::idNone).SetFileNumber(1);
     layout.BlobDescriptor()->SetFileNumber(2);
     TestLayout::Add(layout.TablesDescriptor().AddTable("Marks"), {{"Mark", {nxtByte}}});
-    system_.emplace(Disk{{"/db/", {}}, {"/tmp/", {}}});
+    system_.emplace(Disk{{"/db/", {}}, {"/backup/", {}}, {"/tmp/", {}}});
     tables_.emplace("/db");
     tables_->Build("T", layout, {"1|Adam|a", "2|Bara|b", "3|Cyril|c", "4|Dana|NULL"});
     EXPECT_EQ(tables_->Insert("T:Marks", "5"), kSuccess);
@@ -73,6 +73,12 @@ class RepairThreadsTest : public testing::Test {
   }
   void Rename(std::string_view name, std::string_view to) {
     Damage(name, [&](std::byte* place) { std::ranges::copy(std::as_bytes(std::span(to)), place); });
+  }
+
+  // Lets the record of this name lead to a BLOB that doesn't exist.
+  void LoseNote(std::string_view name) {
+    constexpr size_t kNameLength = 11;
+    Damage(name, [](std::byte* place) { Store<int64_t>(place + kNameLength, int64_t{1} << 40); });
   }
 
   ErrorCode Rebuild(std::string_view index) {
@@ -117,8 +123,7 @@ TEST_F(RepairThreadsTest, RecordsAreCountedAnewWhereTableAndIndexDisagree) {
 
 TEST_F(RepairThreadsTest, RecoverySetsAsideWhatTheTableWouldRefuse) {
   Rename("Bara", "Adam");
-  constexpr size_t kNameLength = 11;
-  Damage("Cyril", [](std::byte* name) { Store<int64_t>(name + kNameLength, int64_t{1} << 40); });
+  LoseNote("Cyril");
 
   TestTables::Task task;
   const TnxTaskStatus status =
@@ -131,6 +136,16 @@ TEST_F(RepairThreadsTest, RecoverySetsAsideWhatTheTableWouldRefuse) {
   EXPECT_THAT(tables_->Read("T_Recovered:Marks"), ElementsAre("5"));
   EXPECT_EQ(tables_->Insert("T_Recovered", "NULL|Eva|NULL"), kSuccess);
   EXPECT_EQ(tables_->Read("T_Recovered", "ID").back(), "5|Eva|NULL");
+}
+
+TEST_F(RepairThreadsTest, ABackupThatFailsLeavesNoTable) {
+  LoseNote("Cyril");
+  const auto folder = tables_->OpenDatabase("/backup");
+  TestTables::Task task;
+  EXPECT_NE(
+      TestTables::Await(tables_->Database().TableBackup("T", "", *folder, task), task).tsErrorCode,
+      kSuccess);
+  EXPECT_FALSE(system_->Now().contains("/backup/T.nx1"));
 }
 
 // In servers and embedded engines, the last commits are only in a journal and in memory for a

@@ -154,7 +154,6 @@ TableBackup::TableBackup(Owned<TnxServerDatabase> source, Owned<TnxServerDatabas
 }
 
 void TableBackup::Execute(TaskProgress& progress) {
-  built_->Keep();
   copy_->Execute(progress);
   // Closing the copy makes its files durable, so that they can be moved.
   const bool on_disk = copy_->TargetScope() == TnxTableScope::tsPersistent;
@@ -162,6 +161,7 @@ void TableBackup::Execute(TaskProgress& progress) {
   const auto hold = tables.Take({built_->Name()});
   copy_.reset();
   if (on_disk && tables.Unused(built_->Name())) tables.Close(built_->Name());
+  built_->Keep();
 }
 
 }  // namespace nx
