@@ -81,18 +81,25 @@ struct Model {
     RequireMaster(t, row.up);
   }
 
-  void Update(size_t t, const Row& row) {
+  void Update(size_t t, Row row) {
     const Row old = tables[t].at(row.nr);
+    // The row's own reference to it goes along with its key.
+    if (t == 0 && row.id != old.id && row.up == old.id)
+      row.up = Followed(on_update[t], old.id, row.id);
     Store(t, row);
-    // A row that refers to itself is still locked when its key is to cascade.
-    if (t == 0 && row.id != old.id && row.up == old.id) throw Refused();
     if (row.id != old.id) Follow(t, old.id, row.id);
     if (row.up != old.up) RequireMaster(t, row.up);
   }
 
   void Delete(size_t t, const Row& row) {
-    if (t == 0 && on_delete[0] == kRestrict && row.up == row.id) throw Refused();
     if (tables[t].erase(row.nr) > 0) Follow(t, row.id, {});
+  }
+
+  // What becomes of a reference when the key changes or goes.
+  static Cell Followed(Rule rule, Cell from, Cell to) {
+    // The default is the key 1, and may be the one that changes or goes.
+    if (rule == kRestrict || (rule == kSetDefault && from == 1)) throw Refused();
+    return rule == kCascade ? to : rule == kSetDefault ? Cell(1) : Cell();
   }
 
   // What becomes of the details when a key changes or goes.
@@ -101,9 +108,7 @@ struct Model {
       if (MasterOf(t) != master) continue;
       const Rule rule = (to ? on_update : on_delete)[t];
       for (Row row : Where(t, [&](const Row& detail) { return detail.up == from; })) {
-        // The default is the key 1, and may be the one that changes or goes.
-        if (rule == kRestrict || (rule == kSetDefault && from == 1)) throw Refused();
-        row.up = rule == kCascade ? to : rule == kSetDefault ? Cell(1) : Cell();
+        row.up = Followed(rule, from, to);
         rule == kCascade && !to ? Delete(t, row) : Update(t, row);
       }
     }
@@ -262,6 +267,19 @@ class RandomChangesTest : public SqlTest, public testing::WithParamInterface<uin
     return call;
   }
 
+  // The message of what the operation throws. None when a deadline has passed meanwhile: then
+  // nothing stays of it, and nothing of the explicit transaction after a ROLLBACK.
+  std::optional<std::string> Attempt(const std::function<void()>& operation) {
+    std::string error = MessageOf([&] {
+      const DeadlineAtLook deadline(Below(20));
+      operation();
+    });
+    if (error.find("allotted time") == std::string::npos) return error;
+    std::ignore = MessageOf([&] { Sql("ROLLBACK"); });
+    if (explicit_) model_ = *std::exchange(explicit_, {});
+    return std::nullopt;
+  }
+
   void Change() {
     const Form& form = kForms[Below(3) == 0 ? 0 : Below(std::size(kForms))];
     const auto t = static_cast<size_t>(Below(kTables));
@@ -279,8 +297,9 @@ class RandomChangesTest : public SqlTest, public testing::WithParamInterface<uin
     last_ = fmt::format("{} with {} {} {}", sql, arguments[0].value_or(-1),
                         arguments[1].value_or(-1), arguments[2].value_or(-1));
     Query& query = Prepared(sql);
-    const std::string error = MessageOf([&] { query.Execute({values[0], values[1], values[2]}); });
-    ASSERT_EQ(!error.empty() || query.HasRows(), outcome->refused.has_value()) << last_ << error;
+    const auto error = Attempt([&] { query.Execute({values[0], values[1], values[2]}); });
+    if (!error) return;
+    ASSERT_EQ(!error->empty() || query.HasRows(), outcome->refused.has_value()) << last_ << *error;
     if (outcome->refused) return FollowRefusal(form, *outcome, way);
     model_ = outcome->model;
     EXPECT_EQ(query.RowsAffected(), outcome->count.value_or(query.RowsAffected())) << last_;
@@ -302,7 +321,9 @@ class RandomChangesTest : public SqlTest, public testing::WithParamInterface<uin
     const bool commit = Below(3) > 0;
     last_ = commit ? "a commit" : "a rollback";
     if (explicit_) {
-      Prepared(commit ? "COMMIT" : "ROLLBACK").Execute();
+      const auto error = Attempt([&] { Prepared(commit ? "COMMIT" : "ROLLBACK").Execute(); });
+      if (!error) return;
+      EXPECT_EQ(*error, "");
       if (!commit) model_ = *explicit_;
       explicit_.reset();
     } else if (Below(2) == 0) {

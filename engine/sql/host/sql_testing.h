@@ -29,7 +29,7 @@ std::string RowsText(Query& query);
 // The message of what the text throws; empty when it doesn't.
 std::string ErrorOfSql(TnxAbstractDatabase& database, std::string_view text);
 
-// While this lives, the thread's deadline passes at its look with this number.
+// While this lives, the thread's deadline passes at its look with this number, or never with 0.
 class DeadlineAtLook {
  public:
   explicit DeadlineAtLook(int look) : left_(look) {}
