@@ -154,12 +154,16 @@ int32_t FunctionCall::GetDecimals(TnxSqlContext& context) {
 const TnxLocaleDescriptor* FunctionCall::GetLocale() const { return declared_.locale; }
 
 int32_t FunctionCall::SizeOfTextOfValue(TnxSqlContext& context) {
+  if (name_.arguments.Count() == 1) return SizeOfWholeText(context);
+  TnxSqlSimpleExpression& length = name_.arguments[1];
+  if (length.GetSteadiness(context) == Steadiness::kRow) return declared_.size;
+  const int32_t size = length.IsNull(context) ? 0 : std::max(length.GetValue(context).ToInt32(), 0);
+  // The next run may ask for more.
+  return length.IsConstant(context) ? size : std::max(size, SizeOfWholeText(context));
+}
+
+int32_t FunctionCall::SizeOfWholeText(TnxSqlContext& context) {
   constexpr int32_t kSizeOfDate = 30;
-  if (name_.arguments.Count() == 2) {
-    TnxSqlSimpleExpression& length = name_.arguments[1];
-    if (length.GetSteadiness(context) == Steadiness::kRow) return declared_.size;
-    return length.IsNull(context) ? 0 : std::max(length.GetValue(context).ToInt32(), 0);
-  }
   TnxSqlSimpleExpression& argument = name_.arguments[0];
   const TnxFieldType type = arguments_[0].type;
   if (argument.IsConstant(context))

@@ -38,6 +38,7 @@ class FunctionCall {
   // The argument that the result is like; null when it has a type of its own.
   [[nodiscard]] TnxSqlSimpleExpression* Model() const;
   int32_t SizeOfTextOfValue(TnxSqlContext& context);
+  int32_t SizeOfWholeText(TnxSqlContext& context);
   void SetArgument(size_t number, Variant value);
 
   TnxSqlFieldRef& name_;
