@@ -14,8 +14,8 @@ class TnxSqlContext;
 //
 // A statement keeps its builder from one run to the next and destroys it before it clears its
 // binding. The plan is kept too, so that a rerun only evaluates the keys and sets the ranges. It is
-// made anew when a table has gained or lost an index; its rows may change
-// between runs as they like. Used by the thread that runs the statement.
+// made anew when a table has gained or lost an index; its rows may change between runs as they
+// like. Used by the thread that runs the statement.
 class TnxSqlRowBuilder {
  public:
   explicit TnxSqlRowBuilder(TableExpression expression);

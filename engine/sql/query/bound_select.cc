@@ -217,7 +217,12 @@ bool BoundSelect::WriteRows(TnxSqlContext& context, const Top& top) {
     writer_.Write(context, batch, rows);
     return true;
   };
-  if (first_wanted_) return WriteWantedRows(context);
+  if (first_wanted_) {
+    // These first rows are enough for a query above. All come if no index has their order.
+    const RowRequest request{.order = first_wanted_->order, .limit = first_wanted_->count};
+    while (rows_.Build(context, request, write).gave_up) result_->DeleteAllRecords();
+    return true;
+  }
   if (ordering_.DropsRows()) {
     rows_.Build(context, {}, write);
     return false;
@@ -243,17 +248,6 @@ bool BoundSelect::WriteFirstRows(TnxSqlContext& context, RowRequest request) {
     if (!built.gave_up) return built.in_order;
     result_->DeleteAllRecords();
   }
-}
-
-// Writes the first rows that a query above wants, or all rows if no index has their order.
-bool BoundSelect::WriteWantedRows(TnxSqlContext& context) {
-  const auto write = [&](const RowBatch& batch, RowSet rows) {
-    writer_.Write(context, batch, rows);
-    return true;
-  };
-  const RowRequest request{.order = first_wanted_->order, .limit = first_wanted_->count};
-  while (rows_.Build(context, request, write).gave_up) result_->DeleteAllRecords();
-  return true;
 }
 
 void BoundSelect::WriteDistinctRows(TnxSqlContext& context, const Top& top) {

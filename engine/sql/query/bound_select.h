@@ -75,11 +75,10 @@ class BoundSelect {
   [[nodiscard]] std::optional<FirstRowsWanted> FirstOfSource(TnxSqlContext& context,
                                                              const Top& top) const;
 
-  // The next four functions return true if the result already has the order of the ORDER BY and
+  // The next three functions return true if the result already has the order of the ORDER BY and
   // only the rows of the TOP. A TOP with PERCENT is always cut later.
   bool Write(TnxSqlContext& context, Way way, const Top& top);
   bool WriteRows(TnxSqlContext& context, const Top& top);
-  bool WriteWantedRows(TnxSqlContext& context);
   bool WriteFirstRows(TnxSqlContext& context, RowRequest request);
   void WriteDistinctRows(TnxSqlContext& context, const Top& top);
   void WriteKeyGroups(TnxSqlContext& context, const Top& top);

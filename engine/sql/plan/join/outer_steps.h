@@ -11,8 +11,8 @@ class InnerLoop;
 
 // The LEFT JOINs of a query, done row by row after its other tables were joined:
 //
-//   SELECT TOP 10 ... FROM a LEFT JOIN b ON b.x = a.x LEFT JOIN (c JOIN d ON d.z = c.z) ON c.y =
-//   b.y
+//   SELECT TOP 10 ... FROM a LEFT JOIN b ON b.x = a.x
+//                            LEFT JOIN (c JOIN d ON d.z = c.z) ON c.y = b.y
 //
 // reads ten rows of "a", and searches their partners in "b", and then in "c" and "d".
 class OuterSteps {
