@@ -124,6 +124,14 @@ bool TnxServerTableCursor::stcWalkKeys(bool forward,
   return true;
 }
 
+void TnxServerTableCursor::stcVisitGroups(bool forward, uint32_t field_count, bool counted,
+                                          KeyGroupVisitor visit) {
+  const CursorPosition::Engine* index = Position().Index();
+  if (index == nullptr) throw EnxServerException(ErrorCode::kNoAssociatedIndex);
+  const Reading reading(*this);
+  index->VisitGroups(reading.Transaction(), forward, field_count, counted, visit);
+}
+
 ErrorCode TnxServerTableCursor::sbcSetToFilter(const TnxBaseFilterEngine* filter,
                                                const TnxBaseFilterEngine* key_filter,
                                                bool forward) {

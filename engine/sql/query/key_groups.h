@@ -41,7 +41,6 @@ class KeyGroups {
     const TnxSqlFieldProxy* column;
   };
   void StandOn(const std::byte* key);
-  void SetRangeBehind(const std::vector<std::byte>& key, Direction direction);
 
   TnxSqlTableProxy& table_;
   std::string index_;

@@ -50,6 +50,7 @@ struct IndexSelection {
 
 enum class TnxKeyIteratorResult { kirContinue, kirSkipKey, kirStop };
 using TnxKeyIterator = FunctionRef<TnxKeyIteratorResult(RefNr, const std::byte* key)>;
+using KeyGroupVisitor = FunctionRef<bool(const std::byte* key, uint64_t entries)>;
 
 // One index of a table: keys with the numbers of their records, ordered by key and, where keys may
 // repeat, by number.
@@ -135,6 +136,12 @@ class TnxStaticKeyBstarTreeIndexEngine final : public TnxBaseSubEngine, public I
   // The batch is the last one if no other record follows. The taker returns false.
   void TakeFirst(const TnxBaseTransaction* transaction, const IndexSelection& selection,
                  bool forward, RecordBatchTaker take) const;
+  // Visits the groups of entries that are equal in their first fields, until the visitor returns
+  // false. The visitor gets the key of the first entry that the walk has met, and how many there
+  // are. Unless they are counted, the walk passes over those in further leaves, and the number is
+  // too low. Entries mustn't change meanwhile.
+  void VisitGroups(const TnxBaseTransaction* transaction, bool forward, uint32_t field_count,
+                   bool counted, KeyGroupVisitor visit) const;
   // Entry by entry, each as it is when its turn comes: puts the path on it, calls the key iterator
   // and, unless that skips it, the record iterator. Both get copies and run outside the walk's
   // scope, so they may read and change what they like, and move the path. A stop leaves the path as

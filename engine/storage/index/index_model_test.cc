@@ -269,6 +269,28 @@ class Model {
       std::ranges::reverse(expected);
     }
     ASSERT_LE(Index().EstimateRecordCount(&Transaction(), selection), Now().size());
+    for (const bool forward : {true, false})
+      for (const bool counted : {true, false}) CompareGroups(forward, counted);
+  }
+
+  void CompareGroups(bool forward, bool counted) {
+    std::vector<std::pair<std::vector<std::byte>, uint64_t>> expected;
+    for (const Entry& entry : Now()) {
+      std::vector<std::byte> key = table_.Key(entry.number);
+      if (expected.empty() || expected.back().first != key) expected.emplace_back(key, 0);
+      ++expected.back().second;
+    }
+    if (!forward) std::ranges::reverse(expected);
+    auto group = expected.begin();
+    const auto is_next = [&](const std::byte* key, uint64_t entries) {
+      if (group == expected.end() || !std::equal(group->first.begin(), group->first.end(), key) ||
+          (counted ? entries != group->second : entries - 1 >= group->second))
+        return false;
+      ++group;
+      return true;
+    };
+    Index().VisitGroups(&Transaction(), forward, 1, counted, is_next);
+    ASSERT_EQ(expected.end() - group, 0);
   }
 
   void CompareRange(const IndexSelection& selection, const std::vector<RefNr>& expected,

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <cstring>
 #include <vector>
 
 #include "engine/base/bisect.h"
@@ -64,6 +65,40 @@ void TnxStaticKeyBstarTreeIndexEngine::TakeFirst(const TnxBaseTransaction* trans
     return more;
   };
   RecordBatch::Walk(records.RecordLength(), fill, /*filter=*/nullptr, take);
+}
+
+void TnxStaticKeyBstarTreeIndexEngine::VisitGroups(const TnxBaseTransaction* transaction,
+                                                   bool forward, uint32_t field_count, bool counted,
+                                                   KeyGroupVisitor visit) const {
+  const LevelLock lock(transaction);
+  BlockScope scope;
+  IndexWalk walk = WalkAt(transaction, nullptr, forward);
+  std::vector<std::byte> key(key_engine_->KeyLength());
+  const IndexBound behind_group = BesideEqual({key.data(), field_count}, /*behind=*/forward);
+  const auto in_group = [&](uint32_t ahead) {
+    return key_engine_->VisitOrder(field_count, 0, [&](const auto& compare) {
+      return compare(walk.Ahead(ahead, forward), key.data()) == 0;
+    });
+  };
+  uint64_t entries = 0;
+  for (TimeoutPace pace; walk.ToEntries(forward); pace.Step()) {
+    if (entries == 0) std::memcpy(key.data(), walk.Ahead(0, forward), key.size());
+    const uint32_t left = walk.LeftInLeaf(forward);
+    const uint32_t found = SearchFrom(0, 1, left, in_group);
+    walk.Skip(found, forward);
+    entries += found;
+    if (found == left) {
+      // The group may go on in further leaves.
+      CheckThreadTimeout();
+      if (!counted) {
+        scope.Renew();
+        walk = tree_.At(transaction, behind_group);
+      } else if (walk.ToLeaf(forward, &scope) && walk.ToEntries(forward)) {
+        continue;
+      }
+    }
+    if (!visit(key.data(), std::exchange(entries, 0))) return;
+  }
 }
 
 void TnxStaticKeyBstarTreeIndexEngine::AddEntry(const std::byte* entry,

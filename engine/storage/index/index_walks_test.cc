@@ -215,7 +215,10 @@ TEST(IndexWalksTest, AWalkThatIsCalledOffEndsWithinAThousandRecords) {
     cancel = true;
     ++visited;
   };
-  for (const auto& walk : Walks(table, call_off)) {
+  auto walks = Walks(table, call_off);
+  const auto visit_group = [&](const std::byte*, uint64_t) { return call_off(), true; };
+  walks["groups"] = [&] { table.Index().VisitGroups(nullptr, true, 1, true, visit_group); };
+  for (const auto& walk : walks) {
     visited = 0;
     EXPECT_EQ(CodeOf(walk.second), ErrorCode::kTimeout) << walk.first;
     cancel = false;

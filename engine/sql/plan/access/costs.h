@@ -8,7 +8,6 @@ namespace nx {
 // The unit is a row that a scan reads and looks up in a small hash table: about 10 nanoseconds.
 // `scripts/bench sql.costs` measures the others, on a million rows that lie in the cache.
 inline constexpr double kCostOfSearch = 25;     // finding a key in an index
-inline constexpr double kCostOfKey = 4;         // going to the next key of an index
 inline constexpr double kCostOfFoundRow = 5;    // reading a row that an index has found
 inline constexpr double kCostOfKeptRow = 4;     // copying a row into memory and hashing it
 inline constexpr double kCostOfPair = 1;        // combining two rows, and testing a factor
