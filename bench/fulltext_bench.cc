@@ -80,7 +80,8 @@ int64_t Find(TnxServerTableCursor& cursor, const std::vector<std::string>& words
   for (const std::string& word : words) {
     keys.InternalBuildKey(ToUtf16(word), 0, key.data());
     nxCheckErrorCode(cursor.RangeSet({{key, true}}, {{key, true}}));
-    cursor.stcWalkKeys(true, [&](RefNr, const std::byte*) { return ++found > 0; });
+    const auto count = [&](RecordBatch& batch) { return (found += batch.Count()) > 0; };
+    cursor.stcWalk(true, count, {.keys_only = true});
   }
   return found;
 }

@@ -240,12 +240,13 @@ TEST_F(FulltextThreadsTest, AWalkMeetsTheWordsThatComeMeanwhile) {
   tables_->Build("T", SearchableLayout(), {"1|a c|NULL"});
   const auto cursor = tables_->Open("T", "Words");
   ASSERT_EQ(tables_->Database().TransactionStart(false, false), kSuccess);
-  std::string met;
-  Inside(cursor).stcWalkKeys(true, [&](RefNr, const std::byte* key) {
-    met += Load<char>(key + sizeof(uint16_t));
-    return met != "a" || tables_->Insert("T", "2|b d|NULL") == kSuccess;
+  std::vector<RefNr> met;
+  Inside(cursor).stcWalk(true, [&](RecordBatch& batch) {
+    met.insert(met.end(), batch.Refs().begin(), batch.Refs().end());
+    return met.size() > 1 || tables_->Insert("T", "2|b d|NULL") == kSuccess;
   });
-  EXPECT_EQ(met, "abcd");
+  EXPECT_THAT(met, ElementsAre(met[0], met[1], met[0], met[1]));
+  EXPECT_NE(met[0], met[1]);
 }
 
 TEST_F(FulltextThreadsTest, AnEntryThatIsThereAlreadyFailsTheCommit) {

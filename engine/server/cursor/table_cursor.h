@@ -207,8 +207,6 @@ class TnxServerTableCursor final : public TnxServerBaseCursor, public InxTableCu
   // Like stcWalk, but begins at the cursor's position and moves it to the last record that the
   // taker got.
   bool stcWalkOn(bool forward, RecordBatchTaker take);
-  // Hands out the keys of the index. No record is read, and so the filter on records isn't asked.
-  bool stcWalkKeys(bool forward, FunctionRef<bool(RefNr, const std::byte* key)> take);
   // Visits the groups of equal keys in the whole index, as its VisitGroups does. Neither range nor
   // filters are asked.
   void stcVisitGroups(bool forward, uint32_t field_count, bool counted, KeyGroupVisitor visit);

@@ -111,19 +111,6 @@ bool TnxServerTableCursor::WalkFrom(TnxBaseIndexPath& path, const TnxBaseTransac
   return true;
 }
 
-bool TnxServerTableCursor::stcWalkKeys(bool forward,
-                                       FunctionRef<bool(RefNr, const std::byte* key)> take) {
-  const CursorPosition::Engine* index = Position().Index();
-  if (index == nullptr) throw EnxServerException(ErrorCode::kNoAssociatedIndex);
-  WalkPath path(spare_path_, position_.path, forward);
-  const Reading reading(*this);
-  const HeldLevel held(reading.Transaction());
-  for (TimeoutPace pace; index->Step(reading.Transaction(), Selection(), forward, *path);
-       pace.Step())
-    if (!take(path->RefNr(), path->Key())) return false;
-  return true;
-}
-
 void TnxServerTableCursor::stcVisitGroups(bool forward, uint32_t field_count, bool counted,
                                           KeyGroupVisitor visit) {
   const CursorPosition::Engine* index = Position().Index();

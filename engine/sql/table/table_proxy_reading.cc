@@ -245,17 +245,11 @@ bool TnxSqlTableProxy::Iterate(FunctionRef<bool()> visit, Direction direction) {
 }
 
 void TnxSqlTableProxy::IterateRefNrs(FunctionRef<void(std::span<const RefNr>)> take) {
-  if (active_temporary_ != nullptr || ActiveIndex() == nullptr) {
-    Scan([&](const RowBatch& batch) {
-      take({batch.sources.front().refs, batch.count});
-      return true;
-    });
-    return;
-  }
-  Cursor().stcWalkKeys(true, [&](RefNr found, const std::byte* /*key*/) {
-    take({&found, 1});
+  const auto take_batch = [&](const RowBatch& batch) {
+    take({batch.sources.front().refs, batch.count});
     return true;
-  });
+  };
+  Scan(take_batch, Direction::kForward, {.keys_only = true});
 }
 
 // One row

@@ -255,16 +255,14 @@ bool TnxSqlRowRange::ReadApart(PlanRun& run, Take take, bool exact, std::vector<
 bool TnxSqlRowRange::HasNullBehind(const std::vector<Variant>& values) {
   const TnxSqlIndexSegmentInfo& segment = table_->ActiveIndex()->segments[values.size()];
   const TnxSqlFieldProxy& column = table_->GetField(segment.field);
-  const bool forward = NullsComeFirst(segment.null_behaviour, segment.ascending);
-  if (!table_->KeysHold(column))
-    return (forward ? table_->First() : table_->Last()) && column.IsNull();
-  const TnxBaseKeyEngine& keys = table_->Cursor().IndexPath().IndexEngine()->KeyEngine();
-  const FieldSlot slot = keys.SlotAt(static_cast<int32_t>(values.size()));
+  const bool nulls_first = NullsComeFirst(segment.null_behaviour, segment.ascending);
   bool is_null = false;
-  table_->Cursor().stcWalkKeys(forward, [&](RefNr /*ref*/, const std::byte* key) {
-    is_null = slot.IsNull(key);
+  const auto look = [&](const RowBatch& batch) {
+    is_null = column.Slot().IsNull(batch.sources.front().records[0]);
     return false;
-  });
+  };
+  table_->Scan(look, nulls_first ? Direction::kForward : Direction::kBackward,
+               {.first_only = true, .keys_only = table_->KeysHold(column)});
   return is_null;
 }
 
