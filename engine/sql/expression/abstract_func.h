@@ -30,6 +30,10 @@ class TnxSqlAbstractFunc : public TnxSqlRootNode {
   // For a FROM clause: leaves the function's table as the result's cursor, or throws.
   virtual void ExecuteForTable(TnxSqlContext& caller, std::span<const TypedValue> arguments,
                                StatementResult& result) = 0;
+
+  // Set for a call in a view: the database from which the view was loaded. The function works
+  // there, else in the caller's.
+  TnxSqlDatabaseProxy* home = nullptr;
 };
 
 // Throws unless an argument of the actual type may be passed for a parameter of the formal one.

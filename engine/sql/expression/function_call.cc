@@ -48,8 +48,7 @@ bool StandsInSelection(const TnxSqlNode& name) {
 std::unique_ptr<TnxSqlAbstractFunc> LoadStoredFunction(TnxSqlContext& context,
                                                        const TnxSqlFieldRef& name) {
   if (!context.HasDatabase()) return nullptr;
-  TnxSqlDatabaseProxy& database = context.Database();
-  TnxSqlPSMDictionary& routines = database.GetDatabase(database.current_database_name).Routines();
+  TnxSqlPSMDictionary& routines = DatabaseFor(context, name).Routines();
   if (routines.Exists(RoutineKind::kProcedure, name.name.Text()))
     throw EnxInternalSQLException("Stored procedures can not be called this way");
   if (!routines.Exists(RoutineKind::kFunction, name.name.Text())) return nullptr;
@@ -57,6 +56,7 @@ std::unique_ptr<TnxSqlAbstractFunc> LoadStoredFunction(TnxSqlContext& context,
   std::unique_ptr<TnxSqlNode> node = routines.Load(RoutineKind::kFunction, name.name.Text());
   if (dynamic_cast<TnxSqlAbstractFunc*>(node.get()) == nullptr) RoutineStream::RaiseDamaged();
   std::unique_ptr<TnxSqlAbstractFunc> function(static_cast<TnxSqlAbstractFunc*>(node.release()));
+  function->home = name.HomeOfView();
   if (StandsInSelection(name)) {
     if (function->ModifiesData())
       RaiseWrongCall("Functions that modify data may not be called in this context", name);

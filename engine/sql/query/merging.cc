@@ -97,14 +97,14 @@ bool AsksOnceForRow(const TnxSqlSELECT& select) {
 }
 
 bool CallsUnsteadyFunction(TnxSqlContext& context, TnxSqlNode& tree) {
-  TnxSqlDatabaseProxy& database = context.Database();
-  TnxSqlPSMDictionary& routines = database.GetDatabase(database.current_database_name).Routines();
   bool found = false;
   tree.ForEach<TnxSqlFieldRef>([&](TnxSqlFieldRef& name) {
     if (found || !name.table.Empty() || name.name.Quoted()) return;
     const TnxSqlBuiltinFunc* builtin = name.CalledBuiltin();
     found = builtin != nullptr ? builtin->Is(TnxSqlBuiltinFunc::kVolatile)
-                               : routines.Exists(RoutineKind::kFunction, name.name.Text());
+                               : DatabaseFor(context, name)
+                                     .Routines()
+                                     .Exists(RoutineKind::kFunction, name.name.Text());
   });
   return found;
 }

@@ -107,10 +107,7 @@ TnxSqlTableProxy& TnxSqlTableRef::OpenTable(TnxSqlContext& context, OpenKind kin
 
 TnxSqlDatabaseProxy& TnxSqlTableRef::FindDatabase(TnxSqlContext& context) const {
   try {
-    const auto* view = FindParentOfType<ViewDefinition>();
-    return view != nullptr && view->home != nullptr
-               ? view->home->GetDatabase(database.Text())
-               : context.Database().GetNamedDatabase(database.Text());
+    return DatabaseFor(context, *this, database.Text());
   } catch (const EnxBaseException& error) {
     if (database.Empty() || error.Code() != ErrorCode::kAliasDirectoryMissing) throw;
     std::string message = error.ErrorString();  // ends with the name in brackets
@@ -163,6 +160,7 @@ TnxSqlTableProxy& TnxSqlTableRef::OpenFunction(TnxSqlContext& context) {
         fmt::format("Incorrect number of arguments between declaration and use:{}{}",
                     routine.Text(), routine.PositionText()));
   }
+  function_->home = HomeOfView();
   for (const auto& argument : arguments) BindAll(context, *argument);
   called_ = std::make_unique<CalledTable>(
       context, [&](StatementResult& result) { CallFunction(context, result); });

@@ -15,12 +15,14 @@ class ViewDefinition : public TnxSqlRootNode {
   TnxSqlFieldProxy* ResolveColumn(TnxSqlContext& /*context*/, ColumnQuestion& /*question*/) final {
     return nullptr;
   }
+  [[nodiscard]] TnxSqlDatabaseProxy* HomeOfView() const final { return home; }
 
   // The derived class lists these two among its members.
   OptionalChild<TnxSqlNodeList> column_names{this};  // of TnxSqlInsertItem
   Child<TnxSqlTableExp> query{this};
 
-  // The database from which the view was loaded. Tables that it names without a database are there.
+  // The database from which the view was loaded. Tables and functions that it names without a
+  // database are there.
   TnxSqlDatabaseProxy* home = nullptr;
 };
 

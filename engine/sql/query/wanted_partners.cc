@@ -13,7 +13,6 @@
 #include "engine/sql/plan/access/row_filter.h"
 #include "engine/sql/query/few_rows.h"
 #include "engine/sql/query/subqueries.h"
-#include "engine/sql/query/view_definition.h"
 #include "engine/sql/table/database_proxy.h"
 #include "engine/sql/table/table_indices.h"
 #include "engine/sql/table/table_proxy.h"
@@ -78,11 +77,7 @@ const TnxSqlTableRef* SearchedTables::ItemOf(const TnxSqlTableProxy& table) cons
       items, &table, [](const auto* item) { return &std::as_const(item->Table()); });
   if (found == items.end() || (*found)->table.Empty() || (*found)->Query() != nullptr)
     return nullptr;
-  const auto* view = reader_.FindParentOfType<ViewDefinition>();
-  const std::string& database = (*found)->database.Text();
-  const TnxSqlDatabaseProxy& home = view != nullptr
-                                        ? view->home->GetDatabase(database)
-                                        : context_.Database().GetNamedDatabase(database);
+  const TnxSqlDatabaseProxy& home = DatabaseFor(context_, reader_, (*found)->database.Text());
   return &home == &(*found)->FindDatabase(context_) ? *found : nullptr;
 }
 

@@ -105,7 +105,7 @@ bool TnxSqlCREATEFUNC::ReturnsTable() {
 Variant TnxSqlCREATEFUNC::Evaluate(TnxSqlContext& caller, std::span<const TypedValue> arguments) {
   if (IsNullFor(arguments)) return Variant::Null();
   if (!body && !return_expression) RaiseInvalidCall();
-  const Call call(*this, caller.Database(), caller.Locale(), arguments);
+  const Call call(*this, home != nullptr ? *home : caller.Database(), caller.Locale(), arguments);
   if (return_expression) return return_expression->GetValue(call.Context());
   StatementResult result;
   body->ExecuteAsPart(call.Context(), result);
@@ -114,7 +114,7 @@ Variant TnxSqlCREATEFUNC::Evaluate(TnxSqlContext& caller, std::span<const TypedV
 
 void TnxSqlCREATEFUNC::ExecuteForTable(TnxSqlContext& caller, std::span<const TypedValue> arguments,
                                        StatementResult& result) {
-  const Call call(*this, caller.Database(), caller.Locale(), arguments);
+  const Call call(*this, home != nullptr ? *home : caller.Database(), caller.Locale(), arguments);
   Statements().ExecuteAsPart(call.Context(), result);
   if (result.cursor.Get() == nullptr) RaiseInvalidCall();
 }

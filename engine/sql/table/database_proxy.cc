@@ -17,6 +17,8 @@
 #include "engine/sql/table/proxy_cursor.h"
 #include "engine/sql/table/routine_dictionary.h"
 #include "engine/sql/table/table_proxy.h"
+#include "engine/sql/tree/context.h"
+#include "engine/sql/tree/node.h"
 #include "engine/sql/tree/sql_error.h"
 #include "engine/storage/file/buffer_manager.h"
 
@@ -448,6 +450,13 @@ void TnxSqlDatabaseProxy::SetIdentity(uint32_t value) { database_.sdLastAutoInc 
 TnxSqlDatabaseProxy& AcquireDatabaseProxy(TnxServerDatabase& database,
                                           const SqlSettings& settings) {
   return ExtenderOf(database, settings)->proxy;
+}
+
+TnxSqlDatabaseProxy& DatabaseFor(TnxSqlContext& context, const TnxSqlNode& node,
+                                 std::string_view written) {
+  TnxSqlDatabaseProxy* const home = node.HomeOfView();
+  return home != nullptr ? home->GetDatabase(written)
+                         : context.Database().GetNamedDatabase(written);
 }
 
 // Names

@@ -19,7 +19,9 @@ class BlockCache;
 class ExplicitTransaction;
 class TnxDataDictionary;
 class TnxServerDatabase;
+class TnxSqlContext;
 class TnxSqlFieldDefList;
+class TnxSqlNode;
 class TnxSqlPSMDictionary;
 class TnxSqlTableProxy;
 
@@ -182,6 +184,11 @@ class TnxSqlDatabaseProxy {
 // The database's proxy. The settings count for the first call only, which opens the routine tables
 // and makes those that are missing.
 TnxSqlDatabaseProxy& AcquireDatabaseProxy(TnxServerDatabase& database, const SqlSettings& settings);
+
+// The database of a table or routine that the node names. Without a written database, a node of a
+// view means the one from which the view was loaded.
+TnxSqlDatabaseProxy& DatabaseFor(TnxSqlContext& context, const TnxSqlNode& node,
+                                 std::string_view written = {});
 
 bool IsDictionaryTableName(std::string_view name);
 // Throw unless the name begins with "#", and with "###".

@@ -88,6 +88,10 @@ bool TnxSqlNode::IsAncestorOf(const TnxSqlNode& node) const {
   return above != nullptr;
 }
 
+TnxSqlDatabaseProxy* TnxSqlNode::HomeOfView() const {
+  return parent_ != nullptr ? parent_->HomeOfView() : nullptr;
+}
+
 TnxSqlFieldProxy* TnxSqlNode::ResolveColumn(TnxSqlContext& context, ColumnQuestion& question) {
   if (parent_ != nullptr) return parent_->ResolveColumn(context, question);
   if (!question.raise) return nullptr;

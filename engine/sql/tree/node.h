@@ -18,6 +18,7 @@
 namespace nx {
 
 class TnxSqlContext;
+class TnxSqlDatabaseProxy;
 class TnxSqlFieldProxy;
 class TnxSqlTableProxy;
 
@@ -86,6 +87,8 @@ class TnxSqlNode {
 
   // Goes up the tree until a statement with tables answers.
   virtual TnxSqlFieldProxy* ResolveColumn(TnxSqlContext& context, ColumnQuestion& question);
+  // The database from which the innermost view around the node was loaded. Null outside views.
+  [[nodiscard]] virtual TnxSqlDatabaseProxy* HomeOfView() const;
 
   // "Type mismatch", the detail, and the node's text.
   [[noreturn]] void RaiseTypeMismatch(std::string_view detail = {}) const;
