@@ -132,7 +132,8 @@ bool TnxSqlFieldRef::ReferencesField(std::string_view table_name, std::string_vi
 TnxSqlFieldRef::Meaning TnxSqlFieldRef::Bind(TnxSqlContext& context, bool raise) {
   constexpr size_t kStepsOfBinding = 256;
   context.CountSteps(kStepsOfBinding);
-  if (MayBeFunction()) call_ = FunctionCall::Bind(context, *this);
+  const bool may_be_column = arguments.Empty();
+  if (MayBeFunction()) call_ = FunctionCall::Bind(context, *this, may_be_column);
   if (call_) return meaning_ = call_->Builtin() != nullptr ? Meaning::kBuiltin : Meaning::kStored;
 
   const auto variable = table.Empty() ? context.FindVariable(name.Text()) : std::nullopt;
@@ -145,13 +146,13 @@ TnxSqlFieldRef::Meaning TnxSqlFieldRef::Bind(TnxSqlContext& context, bool raise)
     variable_ = *variable;
     return meaning_ = Meaning::kVariable;
   }
-  if (raise) {
-    std::string place = name.PositionText();
-    if (!place.empty() && name.Quoted() && table.Empty())
-      place += ". A text would need single quotes";
-    RaiseUnresolvedIdentifier(table.Text(), name.Text(), place);
-  }
-  return Meaning::kUnknown;
+  if (!raise) return Meaning::kUnknown;
+  // Says why a routine of that name can't be called so.
+  if (MayBeFunction()) FunctionCall::Bind(context, *this, /*may_be_column=*/false);
+  std::string place = name.PositionText();
+  if (!place.empty() && name.Quoted() && table.Empty())
+    place += ". A text would need single quotes";
+  RaiseUnresolvedIdentifier(table.Text(), name.Text(), place);
 }
 
 bool TnxSqlFieldRef::BindColumn(TnxSqlContext& context, bool may_fail) {

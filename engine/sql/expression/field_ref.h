@@ -13,8 +13,8 @@ class FunctionCall;
 struct TnxSqlBuiltinFunc;
 
 // A name in an expression. Binding finds out what it stands for, in this order: a function, unless
-// the name is quoted or has a table before it; a column of the statements above; a value of the
-// context's outer row; a variable.
+// the name is quoted, has a table before it or lacks the arguments of a stored function; a column
+// of the statements above; a value of the context's outer row; a variable.
 class TnxSqlFieldRef final : public TnxSqlExprNode {
  public:
   TnxSqlFieldRef();

@@ -46,16 +46,21 @@ bool StandsInSelection(const TnxSqlNode& name) {
 }
 
 std::unique_ptr<TnxSqlAbstractFunc> LoadStoredFunction(TnxSqlContext& context,
-                                                       const TnxSqlFieldRef& name) {
+                                                       const TnxSqlFieldRef& name,
+                                                       bool may_be_column) {
   if (!context.HasDatabase()) return nullptr;
   TnxSqlPSMDictionary& routines = DatabaseFor(context, name).Routines();
-  if (routines.Exists(RoutineKind::kProcedure, name.name.Text()))
+  if (routines.Exists(RoutineKind::kProcedure, name.name.Text())) {
+    if (may_be_column) return nullptr;
     throw EnxInternalSQLException("Stored procedures can not be called this way");
+  }
   if (!routines.Exists(RoutineKind::kFunction, name.name.Text())) return nullptr;
 
   std::unique_ptr<TnxSqlNode> node = routines.Load(RoutineKind::kFunction, name.name.Text());
   if (dynamic_cast<TnxSqlAbstractFunc*>(node.get()) == nullptr) RoutineStream::RaiseDamaged();
   std::unique_ptr<TnxSqlAbstractFunc> function(static_cast<TnxSqlAbstractFunc*>(node.release()));
+  if (may_be_column && (function->GetParameterCount() > 0 || function->ReturnsTable()))
+    return nullptr;
   function->home = name.HomeOfView();
   if (StandsInSelection(name)) {
     if (function->ModifiesData())
@@ -89,9 +94,10 @@ void RaiseArgumentMismatch(const TnxSqlNode& argument, TextPosition call) {
                   call.Text(), argument.GetSqlText()));
 }
 
-std::unique_ptr<FunctionCall> FunctionCall::Bind(TnxSqlContext& context, TnxSqlFieldRef& name) {
+std::unique_ptr<FunctionCall> FunctionCall::Bind(TnxSqlContext& context, TnxSqlFieldRef& name,
+                                                 bool may_be_column) {
   const TnxSqlBuiltinFunc* builtin = FindBuiltinFunction(name.name.Text());
-  auto stored = builtin == nullptr ? LoadStoredFunction(context, name) : nullptr;
+  auto stored = builtin == nullptr ? LoadStoredFunction(context, name, may_be_column) : nullptr;
   if (builtin == nullptr && stored == nullptr) return nullptr;
   if (name.arguments.Count() != (stored ? stored->GetParameterCount() : builtin->argument_count))
     RaiseWrongCall("Incorrect number of arguments between declaration and use", name);

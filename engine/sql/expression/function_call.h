@@ -14,8 +14,11 @@ namespace nx {
 // room for its arguments. Owned by the name.
 class FunctionCall {
  public:
-  // Null when no function has the name. Throws for a call that doesn't fit the function.
-  static std::unique_ptr<FunctionCall> Bind(TnxSqlContext& context, TnxSqlFieldRef& name);
+  // Null when no function has the name. Throws for a call that doesn't fit the function. If the
+  // name may also be a column, gives null for a stored routine that needs arguments, and for a
+  // procedure.
+  static std::unique_ptr<FunctionCall> Bind(TnxSqlContext& context, TnxSqlFieldRef& name,
+                                            bool may_be_column);
 
   FunctionCall(TnxSqlFieldRef& name, const TnxSqlBuiltinFunc* builtin,
                std::unique_ptr<TnxSqlAbstractFunc> stored);
