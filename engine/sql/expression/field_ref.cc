@@ -89,7 +89,10 @@ bool TnxSqlFieldRef::IsPlainName() const {
 }
 
 const TnxSqlBuiltinFunc* TnxSqlFieldRef::CalledBuiltin() const {
-  return MayBeFunction() ? FindBuiltinFunction(name.Text()) : nullptr;
+  const TnxSqlBuiltinFunc* function = MayBeFunction() ? FindBuiltinFunction(name.Text()) : nullptr;
+  const bool lacks_arguments =
+      function != nullptr && function->argument_count > 0 && arguments.Empty();
+  return lacks_arguments ? nullptr : function;
 }
 
 std::string TnxSqlFieldRef::GetQualifiedName(bool with_table) const {

@@ -13,8 +13,8 @@ class FunctionCall;
 struct TnxSqlBuiltinFunc;
 
 // A name in an expression. Binding finds out what it stands for, in this order: a function, unless
-// the name is quoted, has a table before it or lacks the arguments of a stored function; a column
-// of the statements above; a value of the context's outer row; a variable.
+// the name is quoted, has a table before it or lacks the function's arguments; a column of the
+// statements above; a value of the context's outer row; a variable.
 class TnxSqlFieldRef final : public TnxSqlExprNode {
  public:
   TnxSqlFieldRef();
@@ -36,7 +36,7 @@ class TnxSqlFieldRef final : public TnxSqlExprNode {
   // A name without arguments, and not that of a built-in function.
   [[nodiscard]] bool IsPlainName() const;
   // The built-in function that the name calls; null for a column, a variable or a stored function.
-  // Needs no binding.
+  // Without brackets, only a function that takes no arguments is called. Needs no binding.
   [[nodiscard]] const TnxSqlBuiltinFunc* CalledBuiltin() const;
   // "table.name" or "name", without quotes.
   [[nodiscard]] std::string GetQualifiedName(bool with_table) const;

@@ -97,6 +97,7 @@ void RaiseArgumentMismatch(const TnxSqlNode& argument, TextPosition call) {
 std::unique_ptr<FunctionCall> FunctionCall::Bind(TnxSqlContext& context, TnxSqlFieldRef& name,
                                                  bool may_be_column) {
   const TnxSqlBuiltinFunc* builtin = FindBuiltinFunction(name.name.Text());
+  if (may_be_column && builtin != nullptr && builtin->argument_count > 0) return nullptr;
   auto stored = builtin == nullptr ? LoadStoredFunction(context, name, may_be_column) : nullptr;
   if (builtin == nullptr && stored == nullptr) return nullptr;
   if (name.arguments.Count() != (stored ? stored->GetParameterCount() : builtin->argument_count))

@@ -15,8 +15,7 @@ namespace nx {
 class FunctionCall {
  public:
   // Null when no function has the name. Throws for a call that doesn't fit the function. If the
-  // name may also be a column, gives null for a stored routine that needs arguments, and for a
-  // procedure.
+  // name may also be a column, gives null for a function that needs arguments, and for a procedure.
   static std::unique_ptr<FunctionCall> Bind(TnxSqlContext& context, TnxSqlFieldRef& name,
                                             bool may_be_column);
 
