@@ -74,7 +74,7 @@ int CompareIgnoringAsciiCase(std::string_view a, std::string_view b) {
 }
 
 bool EqualIgnoringAsciiCase(std::string_view a, std::string_view b) {
-  return a.size() == b.size() && CompareIgnoringAsciiCase(a, b) == 0;
+  return std::ranges::equal(a, b, [](char x, char y) { return AsciiUpper(x) == AsciiUpper(y); });
 }
 
 std::string_view Trim(std::string_view text) {

@@ -144,7 +144,7 @@ bool TnxSqlCondExp::HasExpensiveFactor(TnxSqlContext& context) {
 TnxSqlCPContains* TnxSqlCondExp::GetContainsPredicate() {
   TnxSqlCPContains* found = nullptr;
   AnyPredicate([&](TnxSqlCP& predicate) {
-    found = dynamic_cast<TnxSqlCPContains*>(&predicate);
+    found = FastCast<TnxSqlCPContains>(&predicate);
     return found != nullptr;
   });
   if (found != nullptr && (terms.Count() > 1 || terms[0].factors.Count() > 1)) {

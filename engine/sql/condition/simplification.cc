@@ -56,7 +56,7 @@ bool RemoveDuplicates(TnxSqlContext& context, Children<T>& nodes) {
 
 // Null unless the factor says that a value lies between two others.
 TnxSqlCPBetween* PositiveBetween(const TnxSqlCondFactor& factor) {
-  auto* between = dynamic_cast<TnxSqlCPBetween*>(&*factor.predicate);
+  auto* between = FastCast<TnxSqlCPBetween>(&*factor.predicate);
   return between != nullptr && between->negated == factor.negated ? between : nullptr;
 }
 

@@ -65,7 +65,7 @@ Children<TnxSqlCondFactor>& FactorsOf(const TnxSqlSELECT& select) {
 }
 
 std::optional<Question> QuestionOfExists(const TnxSqlSELECT& select, size_t factor) {
-  const auto* exists = dynamic_cast<TnxSqlCPExists*>(&*FactorsOf(select)[factor].predicate);
+  const auto* exists = FastCast<TnxSqlCPExists>(&*FactorsOf(select)[factor].predicate);
   TnxSqlTableRef* table = exists != nullptr ? TableOfPlainSubquery(*exists->select) : nullptr;
   if (table == nullptr || !table->database.Empty()) return std::nullopt;
   return QuestionOfWhere(factor, *exists->select, *table, select.from->items[0].VisibleName());
@@ -80,7 +80,7 @@ TnxSqlFieldRef* ColumnThatMayBeOf(TnxSqlSimpleExpression& expression, const Writ
 }
 
 std::optional<Question> QuestionOfIn(const TnxSqlSELECT& select, size_t factor) {
-  const auto* in = dynamic_cast<TnxSqlCPIn*>(&*FactorsOf(select)[factor].predicate);
+  const auto* in = FastCast<TnxSqlCPIn>(&*FactorsOf(select)[factor].predicate);
   const auto* values = in != nullptr ? dynamic_cast<TnxSqlInSub*>(&*in->operand) : nullptr;
   if (values == nullptr || values->negated) return std::nullopt;
   const TnxSqlSELECT& subquery = *values->select;

@@ -19,7 +19,7 @@ namespace {
 TnxSqlSimpleExpression* TestedOperand(TnxSqlContext& context, TnxSqlCondFactor& factor) {
   const auto steady = [&](TnxSqlNode& node) { return node.IsRowIndependent(context, false); };
   TnxSqlCP* const predicate = &*factor.predicate;
-  if (auto* comparison = dynamic_cast<TnxSqlCPSimple*>(predicate)) {
+  if (auto* comparison = FastCast<TnxSqlCPSimple>(predicate)) {
     if (!comparison->right) return nullptr;
     if (steady(*comparison->right)) return &*comparison->left;
     return steady(*comparison->left) ? &*comparison->right : nullptr;
@@ -36,7 +36,7 @@ TnxSqlSimpleExpression* TestedOperand(TnxSqlContext& context, TnxSqlCondFactor& 
 
 // The column of a factor that refuses NULLs and can be copied; else null.
 TnxSqlFieldProxy* RestrictedColumn(TnxSqlContext& context, TnxSqlCondFactor& factor) {
-  if (dynamic_cast<TnxSqlCPIs*>(&*factor.predicate) != nullptr) return nullptr;
+  if (FastCast<TnxSqlCPIs>(&*factor.predicate) != nullptr) return nullptr;
   TnxSqlSimpleExpression* tested = TestedOperand(context, factor);
   return tested != nullptr && !HoldsQuery(factor) ? tested->GetFieldProxy(context) : nullptr;
 }
