@@ -101,7 +101,7 @@ JoinCosts::Joined JoinCosts::Add(const Joined& outer, size_t place) {
                          (repeated_ && partners.hashed < 1 ? kRunsOfSubquery : 1);
   joined.rows = std::max(outer.rows * found, 1.0);
   joined.cost += joined.rows * (kCostOfPair + CostOfTesting(table, outer.tables)) +
-                 std::min(searches, keeping + probes);
+                 (partners.kept ? std::min(searches, keeping + probes) : searches);
   return joined;
 }
 
@@ -203,8 +203,7 @@ void JoinCosts::TryIndex(Table& table, const IndexInfo& index, const std::vector
       share *= kAssumedShare;
       if (!link->joins) continue;
       (link->bound->IsLowBound() ? low : high) = true;
-      // Such a range is searched for each outer row, and never hashed.
-      partners.hashed = 1;
+      partners.kept = false;
     }
     if (depth == 0 && !low && !high) return;
     rows *= low && high ? std::min(share, kAssumedShareBetween) : share;

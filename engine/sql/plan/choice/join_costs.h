@@ -84,6 +84,7 @@ class JoinCosts {
     double share = 1;  // of the table's rows that are partners
     bool one_at_most = false;
     double hashed = 1;  // the share that a hash table finds; 1 without a hash table
+    bool kept = true;   // false if each outer row searches a range, as for "b.id > a.id"
     double searched = std::numeric_limits<double>::infinity();  // rows that an index finds
   };
 
