@@ -143,9 +143,9 @@ class Conversion {
   }
 
   [[nodiscard]] std::u16string ToText(TnxFieldType source) const {
-    const auto size = static_cast<size_t>(target_.units);
+    const auto size = static_cast<size_t>(target_.units);  // 0 for a CLOB, which has no limit
     std::u16string text = FullText(source);
-    if (text.size() > size && !IsText(value_)) RaiseInvalid(" string data truncation");
+    if (size > 0 && text.size() > size && !IsText(value_)) RaiseInvalid(" string data truncation");
     const bool padded = target_.type == nxtNullString && target_.decimals > 0;
     if (padded && target_.units > kLongestPaddedText) RaiseInvalid(" fixed length too large");
     if (size > 0 && (text.size() > size || padded)) text.resize(size, u' ');
