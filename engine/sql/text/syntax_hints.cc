@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <array>
 #include <optional>
 
 #include "engine/base/error.h"
@@ -86,9 +87,11 @@ std::optional<size_t> FindReservedName(const TTokenList& tokens, size_t error,
   };
   if (Has(expected, Token("<quoted_name>"))) {
     if (!is_meant_as_name(error)) return std::nullopt;
-    // "SELECT name, FROM pupils" has a comma too many, and "SELECT YEAR(born)" means a function.
+    // "SELECT name, FROM pupils" has a comma too many, "SELECT TOP 3 DISTINCT name" another order,
+    // and "SELECT YEAR(born)" means a function. Columns of CREATE TABLE may have such names.
+    constexpr std::array kClauses = {Token("FROM"), Token("WHERE"), Token("ON"), Token("DISTINCT")};
     const bool begins_clause =
-        (found == Token("FROM") || found == Token("WHERE")) && !Has(expected, Token("CHECK"));
+        std::ranges::count(kClauses, found) > 0 && !Has(expected, Token("CHECK"));
     const bool is_function =
         Has(expected, Token("CASE")) && tokens.GetTokenType(error + 1) == Token("(");
     return begins_clause || is_function ? std::nullopt : std::optional(error);
