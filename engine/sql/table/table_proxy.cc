@@ -273,8 +273,10 @@ std::unique_ptr<TnxSqlTableProxy> TnxSqlTableProxy::Duplicate() {
   nxCheckErrorCode(Cursor().sbcDuplicate(mode, cursor, /*force_write=*/true));
   // This table may have been opened by an earlier run of its statement, with another time-out.
   cursor->SetTimeout(GetThreadTimeoutRemaining().value_or(0));
+  Owned closed_by_failure = cursor;
   auto duplicate =
       std::make_unique<TnxSqlTableProxy>(database_, std::move(cursor), Kind::kTemporary, name_);
+  (void)closed_by_failure.Release();
   duplicate->alias = alias;
   return duplicate;
 }
