@@ -64,20 +64,22 @@ TnxCachingBlobHandler::Edit TnxCachingBlobHandler::Find(RefNr blob) const {
   return found == edits_->end() ? Edit() : found->second;
 }
 
-void TnxCachingBlobHandler::Put(Edits& edits, RefNr blob, Edit edit) {
-  if (edit.state == State::kUntouched) {
-    edits.erase(blob);
-  } else {
-    edits[blob] = edit;
-  }
-}
-
 void TnxCachingBlobHandler::Set(TnxServerTransaction& transaction, RefNr blob, Edit edit) {
   const Edit before = Find(blob);
   if (before.state == edit.state) return;
   if (before.state == State::kCopied) Copies(transaction).DeleteBlob(transaction, before.copy);
-  transaction.OnRollback([edits = edits_, blob, before] { Put(*edits, blob, before); });
-  Put(*edits_, blob, edit);
+  // A rollback can't fail, so the memory that it needs for the old edit is taken here.
+  Edits old;
+  if (before.state != State::kUntouched) old.emplace(blob, before);
+  transaction.OnRollback([edits = edits_, blob, old = std::move(old)]() mutable {
+    edits->erase(blob);
+    edits->merge(old);
+  });
+  if (edit.state == State::kUntouched) {
+    edits_->erase(blob);
+  } else {
+    (*edits_)[blob] = edit;
+  }
 }
 
 void TnxCachingBlobHandler::Settle(TnxServerTransaction& transaction, RefNr blob, State expected) {

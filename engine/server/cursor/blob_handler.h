@@ -126,7 +126,6 @@ class TnxCachingBlobHandler final : public TnxPassthroughBlobHandler {
   // Replaces the edit of a BLOB and deletes the copy that the old edit had. Registers a step that
   // restores the old edit when the level is rolled back.
   void Set(TnxServerTransaction& transaction, RefNr blob, Edit edit);
-  static void Put(Edits& edits, RefNr blob, Edit edit);
   // Ends the edit of a BLOB, which must be in the expected state.
   void Settle(TnxServerTransaction& transaction, RefNr blob, State expected);
   void GiveUp(TnxServerTransaction& transaction, RefNr blob, bool replaced);

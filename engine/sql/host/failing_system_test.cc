@@ -9,6 +9,7 @@
 #include <fstream>
 #include <thread>
 
+#include "engine/base/failing_memory_testing.h"
 #include "engine/server/tables_testing.h"
 #include "engine/sql/host/sql_testing.h"
 #include "engine/storage/disk/failing_looks_testing.h"
@@ -82,6 +83,24 @@ TEST_F(FailingSystemThreadsTest, AFailedLookIsNoAnswer) {
         ASSERT_TRUE(!error.empty() || !next.database->sdTableExists("pupils"));
       }
     }
+  }
+}
+
+// Each allocation fails once.
+TEST_F(FailingSystemThreadsTest, WithoutMemoryAStatementStillUndoesItsChangesAndFreesItsTable) {
+  SqlServer server;
+  for (size_t allocation = 0;; ++allocation) {
+    server.Sql("CREATE TABLE t (id INT, memo CLOB); INSERT INTO t VALUES (1, 'one'), (2, 'two')");
+    std::string error;
+    {
+      const FailingMemory memory(allocation);
+      error = server.ErrorOf(
+          "START TRANSACTION; UPDATE t SET memo = 'new'; DELETE FROM t WHERE id = 1; ROLLBACK");
+    }
+    if (!error.empty()) (void)server.ErrorOf("ROLLBACK");
+    EXPECT_EQ(server.Sql("SELECT id, memo FROM t"), "1,one; 2,two") << allocation << error;
+    ASSERT_EQ(server.ErrorOf("DROP TABLE t"), "") << allocation << error;
+    if (!FailingMemory::HasFailed()) break;
   }
 }
 
