@@ -128,7 +128,10 @@ ErrorCode TnxSqlStatement::DoPrepare(TnxStatementType type, std::string_view tex
   } catch (const std::exception& error) {
     Unprepare();
     const ErrorCode code = asoConvertException();
-    if (stream != nullptr) WriteText(*stream, error.what());
+    if (stream == nullptr) return code;
+    // The text of a std::bad_alloc tells nobody anything.
+    WriteText(*stream,
+              code == ErrorCode::kOutOfMemory ? EnxBaseException(code).what() : error.what());
     return code;
   }
   NotifyAfter(eaStatementPrepare, type, text, stream);
