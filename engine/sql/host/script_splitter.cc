@@ -276,11 +276,14 @@ size_t ScriptSplitter::EndOfVariables(size_t declare) const {
   for (size_t i = declare; i < kept_.size(); ++i) {
     TTokenList tokens(kept_[i].text);
     (void)Tokenize(tokens);
-    const bool has_any = HasAny(tokens, names);
+    const bool uses_any = HasAny(tokens, names);
     if (IsDeclare(kept_[i].text)) {
-      if (has_any) break;  // another variable of the same name
-      (i == declare ? names : later_names).merge(DeclaredNames(tokens));
-    } else if (has_any) {
+      Names declared = DeclaredNames(tokens);
+      if (std::ranges::any_of(declared, [&](const auto& name) { return names.contains(name); }))
+        break;  // another variable of the same name
+      (i == declare ? names : later_names).merge(declared);
+    }
+    if (uses_any) {
       end = i + 1;
       names.merge(later_names);
     }

@@ -107,6 +107,8 @@ TEST(ScriptSplitterTest, VariablesLastAsLongAsTheyAreUsed) {
            {"DECLARE a INT; COMMIT; DECLARE b INT; SET a = 1; SET b = 1; DECLARE a INT; SET A = 2;",
             "[1:1 DECLARE a INT; COMMIT; DECLARE b INT; SET a = 1; SET b = 1;]"
             "[1:61 DECLARE a INT; SET A = 2;]"},
+           {"DECLARE a INT; DECLARE c CURSOR FOR SELECT a; SET a = 1; OPEN c; COMMIT;",
+            "[1:1 DECLARE a INT; DECLARE c CURSOR FOR SELECT a; SET a = 1; OPEN c;][1:66 COMMIT;]"},
        })
     EXPECT_EQ(Split(script), pieces);
 }
