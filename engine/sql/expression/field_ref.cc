@@ -105,10 +105,8 @@ bool TnxSqlFieldRef::IsInsideAggregate() const {
 }
 
 TnxSqlSimpleExpression* TnxSqlFieldRef::GetUpperArg() const {
-  if (!MayBeFunction() || !name.Is("UPPER")) return nullptr;
-  if (arguments.Empty())
-    throw EnxInternalSQLException("UPPER expression is empty: " + name.PositionText());
-  return arguments.Count() == 1 ? &arguments[0] : nullptr;
+  const bool is_call = MayBeFunction() && name.Is("UPPER") && arguments.Count() == 1;
+  return is_call ? &arguments[0] : nullptr;
 }
 
 void TnxSqlFieldRef::RenameColumn(std::string_view table_name, std::string_view column) {
