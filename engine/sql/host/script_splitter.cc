@@ -127,6 +127,8 @@ std::optional<Place> FindPlace(std::string_view message) {
 std::vector<ScriptSplitter::Statement> ScriptSplitter::AddLine(std::string_view line) {
   constexpr std::string_view kByteOrderMark = "\xEF\xBB\xBF";
   if (++line_ == 1 && line.starts_with(kByteOrderMark)) line.remove_prefix(kByteOrderMark.size());
+  measured_ = 0;
+  column_ = 1;
   std::vector<Statement> statements;
   size_t start = 0;  // where the part of the line begins that isn't in the statement's text yet
   for (size_t i = 0; i < line.size();) {
@@ -188,8 +190,10 @@ size_t ScriptSplitter::BehindToken(std::string_view line, size_t at) {
 }
 
 void ScriptSplitter::StartAt(std::string_view line, size_t position) {
+  column_ += static_cast<int>(Utf16Length(line.substr(measured_, position - measured_)));
+  measured_ = position;
   statement_.line = line_;
-  statement_.column = static_cast<int>(Utf16Length(line.substr(0, position))) + 1;
+  statement_.column = column_;
 }
 
 void ScriptSplitter::ReadWord(std::string_view word) {

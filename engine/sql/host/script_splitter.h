@@ -52,6 +52,10 @@ class ScriptSplitter {
   [[nodiscard]] size_t EndOfVariables(size_t declare) const;
 
   int line_ = 0;
+  // Up to where the line was measured, and the column there: a dump may be one line with 100,000
+  // statements.
+  size_t measured_ = 0;
+  int column_ = 1;
   Statement statement_{};
   bool begun_ = false;
   char open_ = 0;  // the quote that ends the open text, or "*" in a comment
