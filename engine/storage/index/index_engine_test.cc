@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <pthread.h>
 
 #include <algorithm>
 #include <atomic>
@@ -10,6 +11,7 @@
 #include <numeric>
 #include <optional>
 #include <random>
+#include <system_error>
 #include <thread>
 #include <vector>
 
@@ -341,7 +343,7 @@ TEST(IndexEngineTest, BuildingOrdersKeysOfOneIntegerAsInsertingDoes) {
 }
 
 // More than the sorter keeps in memory, and in an order that makes all its pieces overlap.
-TEST(IndexSorterThreadsTest, ManyKeysAreSortedInTemporaryStorage) {
+void SortManyKeys() {
   TestIndices table({idNone}, 900);
   table.storage.manager.SetMaxRAM(1000);  // the pages themselves stay in memory
   table.storage.manager.SetTempStoreSize(1000);
@@ -358,6 +360,36 @@ TEST(IndexSorterThreadsTest, ManyKeysAreSortedInTemporaryStorage) {
   while (const std::byte* entry = walk.Next())
     ASSERT_EQ(table.engine->Index(0).Tree().Layout().Ref(entry) * 7 % kCount, expected++);
   EXPECT_EQ(expected, kCount);
+}
+
+TEST(IndexSorterThreadsTest, ManyKeysAreSortedInTemporaryStorage) { SortManyKeys(); }
+
+// While it lives, the system refuses new threads, since none could have so large a stack.
+class NoNewThreads {
+ public:
+  NoNewThreads() {
+    pthread_getattr_default_np(&before_);
+    pthread_attr_t huge;
+    pthread_attr_init(&huge);
+    pthread_attr_setstacksize(&huge, size_t{1} << 48);
+    pthread_setattr_default_np(&huge);
+    pthread_attr_destroy(&huge);
+  }
+  ~NoNewThreads() {
+    pthread_setattr_default_np(&before_);
+    pthread_attr_destroy(&before_);
+  }
+  NoNewThreads(const NoNewThreads&) = delete;
+  NoNewThreads& operator=(const NoNewThreads&) = delete;
+
+ private:
+  pthread_attr_t before_;
+};
+
+TEST(IndexSorterThreadsTest, ManyKeysAreSortedWhenTheSystemGivesNoThread) {
+  const NoNewThreads no_new_threads;
+  ASSERT_THROW(std::thread([] {}).join(), std::system_error);
+  SortManyKeys();
 }
 
 // Counts the threads that write at once. They stay until one too many is there, or for a moment.

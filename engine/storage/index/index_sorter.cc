@@ -11,6 +11,7 @@
 #include <mutex>
 #include <numeric>
 #include <optional>
+#include <system_error>
 #include <thread>
 #include <utility>
 
@@ -259,24 +260,33 @@ void IndexSorter::SortPiece(std::launch where) {
   const bool stays = kept_ < kPiecesInMemory && share_.Reserve((kept_ + 1) * kPieceSize);
   if (stays) ++kept_;
   const bool store = !stays && storage.HasSpaceFor(TnxBlockSize::nxbs64k);
-  auto turn = where == std::launch::async ? std::make_unique<SortingTurn>() : nullptr;
-  auto sort = [this, store, &storage, turn = std::move(turn),
-               bytes = std::exchange(filling_, {})]() mutable {
-    const auto until_done = std::move(turn);
-    if (until_done != nullptr) ExchangeThreadCancelFlag(&abandoned_);
-    key_engine_.VisitOrder([&](const auto& order) { SortEntries(bytes, layout_, order); });
-    SortedEntries piece(std::move(bytes), layout_.entry_size);
+  const auto bytes = std::make_shared<std::vector<std::byte>>(std::exchange(filling_, {}));
+  const auto sort = [this, store, &storage, bytes] {
+    key_engine_.VisitOrder([&](const auto& order) { SortEntries(*bytes, layout_, order); });
+    SortedEntries piece(std::move(*bytes), layout_.entry_size);
     if (store) piece.Store(storage);
     return piece;
   };
-  sorted_.push_back(std::async(where, std::move(sort)));
+  if (where == std::launch::async) {
+    auto turn = std::make_unique<SortingTurn>();
+    try {
+      sorted_.push_back(std::async(where, [this, sort, turn = std::move(turn)]() mutable {
+        const auto until_done = std::move(turn);
+        ExchangeThreadCancelFlag(&abandoned_);
+        return sort();
+      }));
+      return;
+    } catch (const std::system_error&) {  // the system has no thread to give
+    }
+  }
+  sorted_.push_back(std::async(std::launch::deferred, sort));
+  sorted_.back().wait();
 }
 
 // This thread sorts the last piece itself, while the others finish theirs.
 void IndexSorter::Finish(Taker take) {
   SortPiece(std::launch::deferred);
   if (sorted_.empty()) return;
-  sorted_.back().wait();
   std::vector<SortedEntries> pieces;
   for (std::future<SortedEntries>& piece : sorted_) {
     WaitFor(piece);

@@ -45,6 +45,7 @@ class IndexSorter {
   static constexpr size_t kPiecesInMemory = 8;
 
   void WaitForMemory();
+  // Sorts on this thread if it is deferred, or if the system gives no other.
   void SortPiece(std::launch where);
 
   const TnxBaseKeyEngine& key_engine_;
