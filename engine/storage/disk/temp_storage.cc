@@ -97,8 +97,7 @@ void TnxChunkedTempStorage::PeekBlock(TnxBlockTmpNum number, MutableBytes block)
   uint64_t vector = 0;
   {
     const std::lock_guard lock(mutex_);
-    const Chunk& chunk = CheckBlockNumber(number, block.size());
-    if (!chunk.vectors.empty()) vector = chunk.vectors[number % kPlaces];
+    vector = CheckBlockNumber(number, block.size()).vectors[number % kPlaces];
   }
   if (OnDisk([&] { return file_->ReadAt(uint64_t{number} * kPlaceLength, block); }) != block.size())
     RaiseFailed(0);
@@ -129,11 +128,12 @@ void TnxChunkedTempStorage::TakeChunk(size_t block_length) {
   const uint32_t number = NextChunk();
   if (number == chunks_.size()) {
     if (chunks_.size() == kMostChunks) throw EnxServerException(ErrorCode::kTempStorageFull);
-    empty_chunks_.insert(number);
     chunks_.emplace_back();
+    empty_chunks_.insert(number);
   }
   Chunk& chunk = chunks_[number];
   chunk.block_length = block_length;
+  chunk.vectors.resize(kPlaces);
   chunk.free.clear();
   const auto step = static_cast<uint32_t>(block_length / kPlaceLength);
   for (uint32_t place = kPlaces; place > 0;) chunk.free.push_back(place -= step);
@@ -151,11 +151,10 @@ TnxBlockTmpNum TnxChunkedTempStorage::TakePlace(size_t block_length, uint64_t ve
   const uint32_t number = *partial.begin();
   Chunk& chunk = chunks_[number];
   const uint32_t place = chunk.free.back();
-  if (vector != 0) chunk.vectors.resize(kPlaces);
-  if (!chunk.vectors.empty()) chunk.vectors[place] = vector;
+  chunk.vectors[place] = vector;
   chunk.free.pop_back();
   chunk.used.set(place);
-  if (chunk.free.empty()) partial.erase(number);
+  if (chunk.free.empty()) chunk.entry = partial.extract(number);
   in_use_ += block_length;
   return number * kPlaces + place;
 }
@@ -165,7 +164,7 @@ void TnxChunkedTempStorage::FreePlace(TnxBlockTmpNum number, size_t block_length
   Chunk& chunk = CheckBlockNumber(number, block_length);
   chunk.used.reset(number % kPlaces);
   chunk.free.push_back(number % kPlaces);
-  partial_chunks_[block_length].insert(number / kPlaces);
+  partial_chunks_[block_length].insert(std::move(chunk.entry));
   in_use_ -= block_length;
   if (chunk.used.none()) ChunkEmptied(number / kPlaces, lock);
 }
@@ -182,7 +181,7 @@ TnxChunkedTempStorage::Chunk& TnxChunkedTempStorage::CheckBlockNumber(TnxBlockTm
 void TnxChunkedTempStorage::ChunkEmptied(uint32_t number, std::unique_lock<std::mutex>& lock) {
   const bool large = chunks_.size() > kFewChunks;
   empty_chunks_.insert(partial_chunks_[chunks_[number].block_length].extract(number));
-  unreleased_.insert(number);
+  IgnoreFailure([&] { unreleased_.insert(number); });  // else it keeps its disk space for now
   while (!chunks_.empty() && chunks_.back().used.none()) {
     chunks_.pop_back();
     empty_chunks_.erase(static_cast<uint32_t>(chunks_.size()));
@@ -195,7 +194,7 @@ void TnxChunkedTempStorage::ChunkEmptied(uint32_t number, std::unique_lock<std::
       std::unique_lock own_lock(mutex_);
       GiveSpaceBack(own_lock);
     });
-  } catch (const std::system_error&) {
+  } catch (const std::exception&) {  // no thread, or no memory for one
     GiveSpaceBack(lock);
   }
 }

@@ -39,7 +39,8 @@ class TnxBaseTempStorage {
   virtual TnxBlockTmpNum WriteBlock(Bytes block) = 0;
   // Throws kTempStorageInvalidBlock when no block of this length stands at the number.
   virtual void PeekBlock(TnxBlockTmpNum number, MutableBytes block) = 0;
-  // The number is invalid afterwards. Throws only what PeekBlock throws for a wrong number.
+  // The number is invalid afterwards. Takes no memory, and throws only what PeekBlock throws for a
+  // wrong number.
   virtual void ReleaseBlock(TnxBlockTmpNum number, TnxBlockSize size) = 0;
 
   // What is written from now on is enciphered, under a key that stands in memory only. Rows of one
@@ -93,9 +94,10 @@ class TnxChunkedTempStorage final : public TnxBaseTempStorage {
  private:
   struct Chunk {
     size_t block_length = 0;
-    std::bitset<1024> used;         // places of 4 KB at which a block begins
-    std::vector<uint32_t> free;     // places for further blocks, the next one last
-    std::vector<uint64_t> vectors;  // by place; 0, or none at all, for a block in the clear
+    std::bitset<1024> used;               // places of 4 KB at which a block begins
+    std::vector<uint32_t> free;           // places for further blocks, the next one last
+    std::vector<uint64_t> vectors;        // by place; 0 for a block in the clear
+    std::set<uint32_t>::node_type entry;  // of a full chunk, for partial_chunks_
   };
 
   const AesStream& Cipher();

@@ -7,6 +7,7 @@
 #include <thread>
 
 #include "engine/base/error_testing.h"
+#include "engine/base/failing_memory_testing.h"
 #include "engine/storage/disk/file_system_testing.h"
 
 namespace nx {
@@ -105,6 +106,37 @@ TEST(TempStorageFailureTest, AWriteThatFailsTakesNoPlace) {
   EXPECT_EQ(CodeOf([&] { storage.WriteBlock(Block(nxbs4k, 1)); }), ErrorCode::kOsError);
   EXPECT_EQ(storage.InUse(), 0u);
   EXPECT_EQ(storage.WriteBlock(Block(nxbs4k, 1)), 0u);
+}
+
+// Whoever releases blocks is often on its way out because memory has run out.
+TEST_F(TempStorageTest, ReleasesBlocksWithoutMemory) {
+  for (int i = 0; i < 16; ++i) Write(nxbs4M);
+  for (size_t allocation = 0;; ++allocation) {
+    const TnxBlockTmpNum number = Write(nxbs4M);
+    {
+      const FailingMemory memory(allocation);
+      EXPECT_NO_THROW(storage_.ReleaseBlock(number, nxbs4M));
+    }
+    EXPECT_EQ(storage_.Size(), 16 * kChunk);
+    if (!FailingMemory::HasFailed()) break;
+  }
+}
+
+TEST_F(TempStorageTest, AWriteThatFindsNoMemoryTakesNoPlace) {
+  storage_.Encrypt();
+  const std::vector<std::byte> block = Block(nxbs4k, 1);
+  for (size_t allocation = 0;; ++allocation) {
+    try {
+      const FailingMemory memory(allocation);
+      storage_.ReleaseBlock(storage_.WriteBlock(block), nxbs4k);
+    } catch (const std::bad_alloc&) {
+    }
+    if (!FailingMemory::HasFailed()) break;
+    const TnxBlockTmpNum other = Write(nxbs8k);
+    storage_.ReleaseBlock(other, nxbs8k);
+    EXPECT_EQ(storage_.Size(), 0u);
+    storage_.ReleaseBlock(Write(nxbs4k), nxbs4k);
+  }
 }
 
 TEST(TempStorageThreadsTest, ThreadsFindTheirBlocksAgain) {
