@@ -91,7 +91,14 @@ void BlockCache::Retire(std::byte* block, std::unique_ptr<TnxBlockSnapShot> kept
   bool full;
   {
     const std::lock_guard lock(retired_mutex_);
-    retired_.push_back({BlockScope::Stamp(), block, std::move(kept)});
+    try {
+      retired_.emplace_back();
+    } catch (const std::bad_alloc&) {
+      // Others may be reading it, and nothing remembers to free it later.
+      static_cast<void>(kept.release());
+      return;
+    }
+    retired_.back() = {BlockScope::Stamp(), block, std::move(kept)};
     full = retired_.size() % kRetiredBatch == 0;
   }
   if (full) FreeRetired();

@@ -128,6 +128,7 @@ class BlockCache {
   // For memory that no other thread can have seen.
   void Free(std::byte* bytes, TnxBlockSize size);
   // Gives up what is at a place that can't be reached any more. Others may still be reading it.
+  // When memory has run out, it doesn't fail: at worst, a few blocks are never freed.
   void Retire(BlockPlace place, TnxBlockSize size);
   void Retire(std::unique_ptr<TnxBlockSnapShot> kept);
 

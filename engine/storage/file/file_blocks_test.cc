@@ -8,6 +8,7 @@
 #include <thread>
 
 #include "engine/base/error_testing.h"
+#include "engine/base/failing_memory_testing.h"
 #include "engine/storage/disk/file_system_testing.h"
 #include "engine/storage/file/storage_testing.h"
 
@@ -187,6 +188,27 @@ TEST_P(FileBlocksTest, LargeTransactionsKeepWithinTheBudget) {
   BlockScope scope;
   for (TnxBlockNumber number = 1; number <= kBlocks; ++number, scope.Renew())
     ASSERT_EQ(table.Get(&snapshot, number), 0u);
+}
+
+// Missing memory may be why the transaction ends.
+TEST_P(FileBlocksTest, ARollbackTakesNoMemory) {
+  constexpr TnxBlockNumber kBlocks = 64;
+  Numbers table(manager_, folder_ / "t.nx1", GetParam());
+  const BlockScope scope;
+  TestTransaction fill(manager_);
+  table.Add(fill, kBlocks, 0);
+  fill.Commit();
+  for (size_t allocation = 0;; ++allocation) {
+    TestTransaction transaction(manager_);
+    for (TnxBlockNumber number = 1; number <= kBlocks; ++number) table.Set(transaction, number, 1);
+    {
+      const FailingMemory memory(allocation);
+      ASSERT_NO_THROW(transaction.Rollback());
+    }
+    for (TnxBlockNumber number = 1; number <= kBlocks; ++number)
+      ASSERT_EQ(table.Get(nullptr, number), 0u);
+    if (!FailingMemory::HasFailed()) break;
+  }
 }
 
 INSTANTIATE_TEST_SUITE_P(, FileBlocksTest,
