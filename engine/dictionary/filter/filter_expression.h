@@ -41,8 +41,8 @@ class FilterExpression {
   class Compiler;
   class OperandText;
 
-  // Only values of one family can be compared. Bytes also compare with every other family but
-  // BLOBs, of which a record holds only the reference.
+  // Only values of one family can be compared. Bytes on the left also compare with every other
+  // family but BLOBs, of which a record holds only the reference.
   enum class Family : uint8_t { kInteger, kReal, kMoment, kBoolean, kText, kBytes, kBlob };
   static Family FamilyOf(TnxFieldType type);
 
