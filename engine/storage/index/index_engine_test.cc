@@ -387,6 +387,7 @@ class NoNewThreads {
 };
 
 TEST(IndexSorterThreadsTest, ManyKeysAreSortedWhenTheSystemGivesNoThread) {
+  const TestIndices first({idNone}, 900);  // the storage starts threads of its own once
   const NoNewThreads no_new_threads;
   ASSERT_THROW(std::thread([] {}).join(), std::system_error);
   SortManyKeys();
