@@ -6,6 +6,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <array>
 #include <csignal>
 #include <cstdlib>
 #include <thread>
@@ -113,6 +114,20 @@ TEST_F(DurableCommitTest, ACheckpointNeedsNoSyncForEachJournal) {
   const size_t syncs = system_.Syncs();
   folder_.Settle(Counter::Path(0));
   EXPECT_EQ(system_.Syncs() - syncs, 3u);
+}
+
+TEST_F(DurableCommitTest, TheJournalOfALargeCommitGivesItsRoomBack) {
+  const auto journals_after = [this](size_t length) {
+    auto journal = folder_.CreateJournal(TnxJournalKind::kAfterImages);
+    const std::vector<std::byte> records(length);
+    journal->PrepareJournal();
+    journal->AddRecords(std::array<Bytes, 1>{records});
+    journal->SyncRecords();
+    folder_.KeepJournal(std::move(journal));
+    return Journals().size();
+  };
+  EXPECT_EQ(journals_after(2 << 20), 1u);  // waits for the next commit
+  EXPECT_EQ(journals_after(20 << 20), 0u);
 }
 
 TEST_F(DurableCommitTest, NoCutInACheckpointBringsOlderBlocksBack) {

@@ -102,6 +102,8 @@ class Tnx1xJournalEngine {
   static std::string NewName();
   [[nodiscard]] const std::string& FileName() const { return file_name_; }
   [[nodiscard]] TnxJournalKind Kind() const { return kind_; }
+  // Of the file, in bytes.
+  [[nodiscard]] uint64_t Size() const { return size_; }
   // Nobody has taken the file away, so the next start would find it.
   [[nodiscard]] bool InPlace() const { return file_ != nullptr && file_->HasName(file_name_); }
   // Makes the names of all journals in its folder durable, which they must be before they are used.

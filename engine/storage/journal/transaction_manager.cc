@@ -3,6 +3,12 @@
 #include <utility>
 
 namespace nx {
+namespace {
+
+// The longest journal whose file waits for the next commit.
+constexpr uint64_t kLongestIdle = uint64_t{16} << 20;
+
+}  // namespace
 
 TnxBaseTransactionMgr::TnxBaseTransactionMgr(std::string folder, SharedJournals::Settings settings,
                                              Log log)
@@ -29,6 +35,10 @@ std::unique_ptr<Tnx1xJournalEngine> TnxBaseTransactionMgr::CreateJournal(TnxJour
   auto journal = std::make_unique<Tnx1xJournalEngine>(JoinPath(folder_, name), kind);
   journal->SyncNames();
   return journal;
+}
+
+void TnxBaseTransactionMgr::KeepJournal(std::unique_ptr<Tnx1xJournalEngine> journal) {
+  if (journal->Size() <= kLongestIdle) idle_.Push(std::move(journal));
 }
 
 }  // namespace nx

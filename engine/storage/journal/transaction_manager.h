@@ -33,7 +33,9 @@ class TnxBaseTransactionMgr {
   // always new.
   std::unique_ptr<Tnx1xJournalEngine> CreateJournal(TnxJournalKind kind);
   std::unique_ptr<Tnx1xJournalEngine> CreateJournal(TnxJournalKind kind, const std::string& name);
-  void KeepJournal(std::unique_ptr<Tnx1xJournalEngine> journal) { idle_.Push(std::move(journal)); }
+  // Keeps a short journal. A long one ends with its file: one import would otherwise occupy as much
+  // of the disk again until the folder is closed.
+  void KeepJournal(std::unique_ptr<Tnx1xJournalEngine> journal);
 
   [[nodiscard]] SharedJournals& Shared() { return shared_; }
   [[nodiscard]] AbandonedJournals& Abandoned() { return abandoned_; }
