@@ -119,10 +119,10 @@ Predicate BuildTestOfExpression(ScriptReader& script) {
 void BuildTerm(ScriptReader& script, TnxSqlCondTerm& term) {
   constexpr std::array kPredicates = {BuildExists, BuildUnique, BuildContains,
                                       BuildTestOfExpression};
-  term.position = script.LastPosition();
+  term.position = script.Position();
   do {
     TnxSqlCondFactor& factor = term.factors.Add();
-    factor.position = script.LastPosition();
+    factor.position = script.Position();
     factor.negated = script.Option("NOT");
     factor.predicate = kPredicates[script.Alternative()](script);
   } while (script.Again("AND"));

@@ -97,25 +97,13 @@ bool ScriptReader::Again(Word first, Word second, Word third) {
   return there;
 }
 
-TextPosition ScriptReader::Position() {
-  if (std::exchange(counted_token_, next_) == next_) return position_;
-  if (next_ > 0) CountUpTo(next_ - 1);
-  last_position_ = position_;
-  CountUpTo(next_);
-  return position_;
-}
-
-TextPosition ScriptReader::LastPosition() {
-  Position();
-  return last_position_;
-}
-
 // Counts on from the last position that was asked for: the text is gone through only once.
-void ScriptReader::CountUpTo(size_t token) {
+TextPosition ScriptReader::Position() {
   const std::string_view text = tokens_.Text();
-  const auto offset = static_cast<size_t>(tokens_.GetTokenText(token).data() - text.data());
+  const auto offset = static_cast<size_t>(tokens_.GetTokenText(next_).data() - text.data());
   position_ = PositionBehind(position_, text.substr(position_offset_, offset - position_offset_));
   position_offset_ = offset;
+  return position_;
 }
 
 }  // namespace nx

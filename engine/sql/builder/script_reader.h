@@ -87,8 +87,6 @@ class ScriptReader {
 
   // Of the next token, for messages.
   TextPosition Position();
-  // Of the token before it.
-  TextPosition LastPosition();
   // The number of the next token, and the text from one token to another, both included.
   [[nodiscard]] size_t Mark() const { return next_; }
   [[nodiscard]] std::string_view Text(size_t first, size_t last) const {
@@ -110,15 +108,12 @@ class ScriptReader {
   size_t PassOneOf(std::initializer_list<Word> words);
   // Passes the next token and returns its index.
   size_t PassToken(size_t count = 0);
-  void CountUpTo(size_t token);
 
   const TTokenList& tokens_;
   size_t next_ = 0;
   std::span<const uint8_t> choices_;  // that are left
   GrammarWalk grammar_;               // moves in assertions only
   int32_t parameter_count_ = 0;
-  size_t counted_token_ = SIZE_MAX;  // whose position, and that of the one before, are known
-  TextPosition last_position_;
   TextPosition position_{1, 1};
   size_t position_offset_ = 0;  // up to which the text was counted
 };
