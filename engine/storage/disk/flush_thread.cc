@@ -7,6 +7,12 @@ namespace nx {
 using std::chrono::steady_clock;
 using namespace std::chrono_literals;
 
+namespace {
+
+constexpr size_t kUsualRequests = 1000;
+
+}  // namespace
+
 TnxFlushThread& TnxFlushThread::Instance() {
   static TnxFlushThread thread(500ms, 5s);
   return thread;
@@ -20,7 +26,10 @@ TnxFlushThread& TnxFlushThread::Eager() {
 TnxFlushThread::TnxFlushThread(Duration after_last, Duration after_first)
     : after_last_(after_last),
       after_first_(after_first),
-      thread_("FlushThread", nullptr, [this](const std::stop_token& stop) { Run(stop); }) {}
+      thread_("FlushThread", nullptr, [this](const std::stop_token& stop) { Run(stop); }) {
+  const std::lock_guard lock(mutex_);
+  queue_.reserve(kUsualRequests);
+}
 
 void TnxFlushThread::EnqueueFlush(TnxFlushRequest& request) {
   const std::lock_guard lock(mutex_);
@@ -49,7 +58,7 @@ void TnxFlushThread::Run(const std::stop_token& stop) {
       continue;
     }
     running_ = queue_.front().request;
-    queue_.pop_front();
+    queue_.erase(queue_.begin());
     lock.unlock();
     running_->FlushFile();
     lock.lock();

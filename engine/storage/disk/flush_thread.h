@@ -2,9 +2,9 @@
 
 #include <chrono>
 #include <condition_variable>
-#include <deque>
 #include <mutex>
 #include <stop_token>
+#include <vector>
 
 #include "engine/base/thread/engine_thread.h"
 
@@ -32,6 +32,7 @@ class TnxFlushThread {
   using Duration = std::chrono::steady_clock::duration;
   TnxFlushThread(Duration after_last, Duration after_first);
 
+  // Takes no memory while fewer than a thousand requests wait: commits and failed syncs call it.
   void EnqueueFlush(TnxFlushRequest& request);
   // Nothing is synced for the request any more once this returns. The caller holds no lock that its
   // FlushFile takes.
@@ -51,7 +52,7 @@ class TnxFlushThread {
   std::mutex mutex_;  // guards everything below
   std::condition_variable_any requested_;
   std::condition_variable_any flushed_;
-  std::deque<Waiting> queue_;
+  std::vector<Waiting> queue_;  // the oldest first
   TnxFlushRequest* running_ = nullptr;
   std::chrono::steady_clock::time_point last_request_;
 

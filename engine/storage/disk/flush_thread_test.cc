@@ -2,8 +2,10 @@
 
 #include <gtest/gtest.h>
 
+#include <array>
 #include <atomic>
 
+#include "engine/base/failing_memory_testing.h"
 #include "engine/base/thread/lock.h"
 
 namespace nx {
@@ -65,6 +67,17 @@ TEST(FlushThreadsTest, RequestsPutASyncOffButNotForEver) {
   request.begun.WaitFor();
   request.may_end.SignalEvent();
   thread.DequeueFlush(request);
+}
+
+TEST(FlushThreadsTest, ManyRequestsAreTakenWithoutMemory) {
+  TnxFlushThread thread(1h, 1h);
+  std::array<Request, 100> requests;
+  {
+    const FailingMemory memory(0);
+    for (Request& request : requests) thread.EnqueueFlush(request);
+  }
+  for (Request& request : requests) thread.DequeueFlush(request);
+  EXPECT_FALSE(FailingMemory::HasFailed());
 }
 
 // Otherwise two busy files would keep the queue from running empty, and be synced without a pause.
