@@ -1,6 +1,7 @@
 #include "engine/interface/server_object.h"
 
 #include <algorithm>
+#include <new>
 
 #include "engine/base/service/error_conversion.h"
 #include "engine/interface/abstract_session.h"
@@ -122,9 +123,21 @@ void TnxAbstractServerObject::EndChildren() noexcept {
     childless_.store(true, std::memory_order_release);
     if (youngest_child_ == nullptr) return;
   }
-  auto children = Children();
-  std::ranges::stable_sort(children, {}, [](const auto& child) { return child->kind_; });
-  for (const auto& child : children) child->End();
+  try {
+    auto children = Children();
+    std::ranges::stable_sort(children, {}, [](const auto& child) { return child->kind_; });
+    for (const auto& child : children) child->End();
+  } catch (const std::bad_alloc&) {
+    // Without memory for the list, each child is searched in the same order.
+    const auto next = [this] {
+      const std::lock_guard lock(mutex_);
+      std::shared_ptr<TnxAbstractServerObject> first;
+      for (const auto* child = &youngest_child_; *child != nullptr; child = &(*child)->older_)
+        if (first == nullptr || (*child)->kind_ <= first->kind_) first = *child;
+      return first;
+    };
+    while (const auto child = next()) child->End();
+  }
 }
 
 TnxBaseID TnxAbstractServerObject::ID() const {

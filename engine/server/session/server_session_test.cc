@@ -6,6 +6,7 @@
 #include <functional>
 #include <future>
 
+#include "engine/base/failing_memory_testing.h"
 #include "engine/base/service/component_info.h"
 #include "engine/interface/engine_extender.h"
 #include "engine/server/folder/server_folder.h"
@@ -93,6 +94,20 @@ TEST_F(SessionTest, AKickEndsAllThatItHasAndLeavesItCountedUntilItIsClosed) {
   EXPECT_TRUE(told);
   EXPECT_THAT(Counts(engine), ElementsAre(0, 0, 0, 0, 0));
   EXPECT_THAT(Pairs(*Connect(), "T").Walk(), IsEmpty());
+}
+
+TEST_F(SessionTest, EndsAllThatItHasWithoutMemoryToo) {
+  const auto before = Counts(engine);
+  for (size_t allocation = 0;; ++allocation) {
+    const auto other = OpenSession();
+    const auto its_database = OpenDatabase(*other);
+    {
+      const FailingMemory memory(allocation);
+      other->End();
+    }
+    EXPECT_EQ(Counts(engine), before) << allocation;
+    if (!FailingMemory::HasFailed()) break;
+  }
 }
 
 TEST_F(SessionTest, ACancelRefusesAClose) {
