@@ -78,6 +78,8 @@ BuiltStatement BuildDeclare(ScriptReader& script) {
   first.name = names[0];
   if (script.Alternative() == 1) {
     script.Pass("CURSOR", "FOR");
+    if (names.size() > 1)
+      throw EnxInternalSQLException("DECLARE CURSOR must have only one local name");
     first.cursor_query = BuildSelectStatement(script);
     return statement;
   }
