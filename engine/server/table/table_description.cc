@@ -95,6 +95,11 @@ void TnxServerRootTable::StoreDraft(Draft& draft, TnxServerTransaction& transact
 
 void TnxServerRootTable::AdoptDraft(Draft& draft, TnxServerTransaction& transaction) {
   TnxServerBaseTable* const table = &draft.table;
+  {
+    // The change retires two objects, and so does its rollback, which can't fail.
+    const std::lock_guard lock(mutex_);
+    retired_.reserve(retired_.capacity() + 4);
+  }
   // An unnamed table may be gone by then.
   transaction.OnRollback([self = std::shared_ptr<TnxServerRootTable>(shared_from_this(), this),
                           table, dictionary = dictionary_, indices = table->indices_] {
