@@ -40,6 +40,16 @@ bool IsForeignBegin(std::string_view statement) {
       kForms, [&](std::string_view form) { return EqualIgnoringAsciiCase(statement, form); });
 }
 
+// Whether the first or second word shows that the statement has no blocks and no transaction. In
+// "CREATE TABLE lessons (start TIME, end TIME)", these words are names that lack their quotes.
+bool TellsPlainStatement(int position, TokenCode word) {
+  constexpr std::array kFirst = {Token("SELECT"), Token("INSERT"), Token("UPDATE"),
+                                 Token("DELETE")};
+  constexpr std::array kSecond = {Token("TABLE"), Token("INDEX"), Token("VIEW")};
+  return position == 1 ? std::ranges::count(kFirst, word) > 0
+                       : std::ranges::count(kSecond, word) > 0;
+}
+
 // The names of the variables that a DECLARE with these tokens defines.
 Names DeclaredNames(const TTokenList& tokens) {
   Names names;
@@ -199,6 +209,11 @@ void ScriptSplitter::StartAt(std::string_view line, size_t position) {
 void ScriptSplitter::ReadWord(std::string_view word) {
   const TokenCode before = std::exchange(last_word_, FindWord(word));
   const bool belongs_to_end = std::exchange(block_ended_, false);
+  const bool is_switch = word.starts_with('#');
+  if (!is_switch && ++word_count_ <= 2) is_plain_ |= TellsPlainStatement(word_count_, last_word_);
+  const bool may_be_case =
+      last_word_ == Token("CASE") || (last_word_ == Token("END") && !blocks_.empty());
+  if (is_plain_ && !may_be_case) return;
   switch (last_word_) {
     case Token("IF"):
     case Token("WHILE"):
@@ -248,6 +263,8 @@ void ScriptSplitter::Cut(std::vector<Statement>& statements) {
   (keep ? kept_ : statements).push_back(std::exchange(statement_, {}));
   blocks_.clear();
   begun_ = false;
+  word_count_ = 0;
+  is_plain_ = false;
 }
 
 std::vector<ScriptSplitter::Statement> ScriptSplitter::Finish() {

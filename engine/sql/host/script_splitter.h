@@ -58,7 +58,9 @@ class ScriptSplitter {
   int column_ = 1;
   Statement statement_{};
   bool begun_ = false;
-  char open_ = 0;  // the quote that ends the open text, or "*" in a comment
+  char open_ = 0;          // the quote that ends the open text, or "*" in a comment
+  int word_count_ = 0;     // of the statement that has begun
+  bool is_plain_ = false;  // it has neither blocks nor START TRANSACTION, COMMIT or ROLLBACK
   // The words with which the open blocks began. THEN stands for an IF whose statements have begun.
   std::vector<TokenCode> blocks_;
   TokenCode last_word_{};        // none if something else followed it

@@ -100,6 +100,17 @@ TEST(ScriptSplitterTest, ABlockStaysWholeWhateverIsWrongInIt) {
   EXPECT_TRUE(StatementsOf("BEGN a; END;").at(1).ends_unknown_block);
 }
 
+TEST(ScriptSplitterTest, ColumnsThatLackTheirQuotesBeginNoBlockAndNoTransaction) {
+  for (const std::string statement :
+       {"CREATE TABLE songs (repeat INT, try INT);", "#L+ SELECT s.begin, while FROM songs s;",
+        "CREATE TABLE lessons (start TIME, end TIME);", "INSERT INTO t (commit) VALUES (1);"}) {
+    const Statements statements = StatementsOf(statement + "SELECT 1");
+    ASSERT_EQ(statements.size(), 2u) << statement;
+    EXPECT_EQ(statements[0].transaction, ScriptSplitter::Transaction::kStays) << statement;
+    EXPECT_FALSE(statements[0].ends_unknown_block) << statement;
+  }
+}
+
 TEST(ScriptSplitterTest, VariablesLastAsLongAsTheyAreUsed) {
   for (const auto& [script, pieces] : {
            std::pair{"DECLARE a, b INT;\n\n  SET b = 1;\nCOMMIT; SELECT b; COMMIT;",
