@@ -316,7 +316,7 @@ class Shell {
     if (is_undone && error->find(kUndone) == error->npos) Fail(kUndone);
     if (!passes_over_) return;
     if (!was_in_transaction) Fail("No transaction is open");
-    Fail("Nothing runs up to the next COMMIT or ROLLBACK");
+    Fail("Nothing runs up to the next START TRANSACTION, COMMIT or ROLLBACK");
   }
 
   // A statement of a failed transaction, or one that is left out and may begin a transaction.
