@@ -104,16 +104,6 @@ bool IsUnreadable(const EnxBaseException& error) {
          (code >= kBlockNumberOutOfRange && code <= kIndexNumberOutOfRange);
 }
 
-// Closes the cursor if there is no memory for its proxy.
-std::unique_ptr<TnxSqlTableProxy> MakeProxy(TnxSqlDatabaseProxy& database,
-                                            std::shared_ptr<TnxServerTableCursor> cursor,
-                                            TnxSqlTableProxy::Kind kind, std::string_view name) {
-  Owned closed_by_failure = cursor;
-  auto table = std::make_unique<TnxSqlTableProxy>(database, std::move(cursor), kind, name);
-  (void)closed_by_failure.Release();
-  return table;
-}
-
 void CheckNotReserved(std::string_view name) {
   if (IsDictionaryTableName(name))
     throw EnxBaseException(fmt::format("\"{}\" is a reserved table name", name));
@@ -243,7 +233,8 @@ std::unique_ptr<TnxSqlTableProxy> TnxSqlDatabaseProxy::OpenStoredTable(std::stri
                     error.ErrorString().empty() ? std::string(kStandardMessageMark)
                                                 : BreakMarks(error.ProcessedErrorString())));
   }
-  auto table = MakeProxy(*this, std::move(cursor), TnxSqlTableProxy::Kind::kStored, name);
+  auto table =
+      TnxSqlTableProxy::Make(*this, std::move(cursor), TnxSqlTableProxy::Kind::kStored, name);
   if (StatementTables* statement = StatementTables::Running(*this);
       statement != nullptr && options.kept)
     table->cursor_->Join(*statement);
@@ -264,7 +255,8 @@ std::unique_ptr<TnxSqlTableProxy> TnxSqlDatabaseProxy::OpenTemporaryTable(std::s
   if (table->cursor->sbcDuplicate(TnxOpenMode::omReadWrite, cursor, /*force_write=*/true) !=
       ErrorCode::kSuccess)
     throw EnxInternalSQLException(fmt::format("Can't open temporary table \"{}\"", name));
-  return MakeProxy(*this, std::move(cursor), TnxSqlTableProxy::Kind::kTemporary, table->name);
+  return TnxSqlTableProxy::Make(*this, std::move(cursor), TnxSqlTableProxy::Kind::kTemporary,
+                                table->name);
 }
 
 bool TnxSqlDatabaseProxy::TableExists(std::string_view name, std::string_view password) const {
@@ -339,7 +331,8 @@ std::unique_ptr<TnxSqlTableProxy> TnxSqlDatabaseProxy::MakeTemporaryTable(
   description->MakeReadOnly();
   auto cursor =
       TnxServerTableCursor::CreateResultSet(database_, std::move(description), TimeLeft());
-  auto table = MakeProxy(*this, std::move(cursor), TnxSqlTableProxy::Kind::kTemporary, name);
+  auto table =
+      TnxSqlTableProxy::Make(*this, std::move(cursor), TnxSqlTableProxy::Kind::kTemporary, name);
   fill(*table);
   return table;
 }

@@ -88,6 +88,15 @@ TnxSqlTableProxy::TnxSqlTableProxy(TnxSqlDatabaseProxy& database, const TnxSqlFi
   ++database_.open_tables_;
 }
 
+std::unique_ptr<TnxSqlTableProxy> TnxSqlTableProxy::Make(
+    TnxSqlDatabaseProxy& database, std::shared_ptr<TnxServerTableCursor> cursor, Kind kind,
+    std::string_view name) {
+  Owned closed_by_failure = cursor;
+  auto table = std::make_unique<TnxSqlTableProxy>(database, std::move(cursor), kind, name);
+  (void)closed_by_failure.Release();
+  return table;
+}
+
 TnxSqlTableProxy::~TnxSqlTableProxy() { --database_.open_tables_; }
 
 void TnxSqlTableProxy::BindFields() {
@@ -273,10 +282,7 @@ std::unique_ptr<TnxSqlTableProxy> TnxSqlTableProxy::Duplicate() {
   nxCheckErrorCode(Cursor().sbcDuplicate(mode, cursor, /*force_write=*/true));
   // This table may have been opened by an earlier run of its statement, with another time-out.
   cursor->SetTimeout(GetThreadTimeoutRemaining().value_or(0));
-  Owned closed_by_failure = cursor;
-  auto duplicate =
-      std::make_unique<TnxSqlTableProxy>(database_, std::move(cursor), Kind::kTemporary, name_);
-  (void)closed_by_failure.Release();
+  auto duplicate = Make(database_, std::move(cursor), Kind::kTemporary, name_);
   duplicate->alias = alias;
   return duplicate;
 }

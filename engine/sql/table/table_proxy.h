@@ -50,6 +50,10 @@ class TnxSqlTableProxy final : public CurrentRow {
                    Kind kind, std::string_view name = {});
   // An empty result.
   TnxSqlTableProxy(TnxSqlDatabaseProxy& database, const TnxSqlFieldDefList& columns);
+  // Closes the cursor if there is no memory for its proxy.
+  static std::unique_ptr<TnxSqlTableProxy> Make(TnxSqlDatabaseProxy& database,
+                                                std::shared_ptr<TnxServerTableCursor> cursor,
+                                                Kind kind, std::string_view name);
   ~TnxSqlTableProxy();
   TnxSqlTableProxy(const TnxSqlTableProxy&) = delete;
   TnxSqlTableProxy& operator=(const TnxSqlTableProxy&) = delete;
