@@ -18,8 +18,10 @@ void TnxSqlDROPTABLE::Stream(RoutineStream& stream) {
 void TnxSqlDROPTABLE::Execute(TnxSqlContext& context, StatementResult& /*result*/) {
   CheckNotInAtomicBlock(context);
   TnxSqlDatabaseProxy& target = context.Database().GetNamedDatabase(database.Text());
-  if (if_exists && !target.TableExists(name.Text())) return;
-  if (!name.Text().starts_with('#')) CheckTableUnused(target, name.Text(), Fate::kDropped);
+  const bool exists = target.TableExists(name.Text());
+  if (if_exists && !exists) return;
+  if (exists && !name.Text().starts_with('#'))
+    CheckTableUnused(target, name.Text(), Fate::kDropped);
   auto table = target.OpenTable(name.Text(), {.kind = OpenKind::kExclusive, .raise = false});
   if (table == nullptr) RaiseNotOpened(context, target);
   DropTableWithLinks(*table);
