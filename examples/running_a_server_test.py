@@ -21,8 +21,8 @@ WAIT = 300  # seconds, for a busy machine
 TABLES = """
 CREATE TABLE pupils (id INT PRIMARY KEY, name NVARCHAR(40));
 INSERT INTO pupils VALUES (1, 'Jana'), (2, 'Petr');
-CREATE TABLE marks (id AUTOINC PRIMARY KEY, pupil INT REFERENCES pupils (id) ON DELETE CASCADE,
-                    mark SMALLINT CHECK (mark BETWEEN 1 AND 5), note VARCHAR(30));
+CREATE TABLE marks (id AUTOINC PRIMARY KEY, pupil INT, mark SMALLINT CHECK (mark BETWEEN 1 AND 5), note VARCHAR(30),
+                    CONSTRAINT of_pupil FOREIGN KEY (pupil) REFERENCES pupils (id) ON DELETE CASCADE);
 START TRANSACTION;
 BEGIN
   DECLARE i INT;
