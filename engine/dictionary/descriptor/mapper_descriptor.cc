@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
 #include <array>
 
 #include "engine/dictionary/descriptor/item_stream.h"
@@ -113,6 +114,16 @@ void TnxRecordMapperDescriptor::MapAllFieldsByName(const TnxFieldsDescriptor& ol
     const std::string_view name = new_fields.FieldDescriptor(number).Name();
     const int32_t old_number = old_fields.GetFieldFromName(name);
     if (old_number >= 0) AddMapping(old_fields.FieldDescriptor(old_number).Name(), name, action);
+  }
+}
+
+void TnxRecordMapperDescriptor::MapAllFieldsByPosition(const TnxFieldsDescriptor& old_fields,
+                                                       const TnxFieldsDescriptor& new_fields,
+                                                       TnxDataLossAction action) {
+  const int32_t count = std::min(old_fields.FieldCount(), new_fields.FieldCount());
+  for (int32_t number = 0; number < count; ++number) {
+    AddMapping(old_fields.FieldDescriptor(number).Name(), new_fields.FieldDescriptor(number).Name(),
+               action);
   }
 }
 

@@ -43,6 +43,9 @@ struct TnxRecordMapperDescriptor {
                                        TnxDataLossAction action);
   void MapAllFieldsByName(const TnxFieldsDescriptor& old_fields,
                           const TnxFieldsDescriptor& new_fields, TnxDataLossAction action);
+  // Maps the first field to the first and so on, as far as both have fields.
+  void MapAllFieldsByPosition(const TnxFieldsDescriptor& old_fields,
+                              const TnxFieldsDescriptor& new_fields, TnxDataLossAction action);
 
   // By the name of the target field.
   std::map<std::string, TnxFieldMapperDescriptor, LessIgnoringAsciiCase> rmdFieldMapperDescriptors;

@@ -48,6 +48,21 @@ TEST(MapperDescriptor, MapsWhatBothTablesHaveInTheOrderOfNames) {
   EXPECT_EQ(CodeOf([&] { mapper.AddTable("b"); }), ErrorCode::kNameNotUnique);
 }
 
+TEST(MapperDescriptor, MapsByPositionWhatBothTablesHave) {
+  TnxDataDictionary before, after;
+  for (const char* name : {"A", "B", "C"})
+    before.FieldsDescriptor().AddField(name, "", {TnxFieldType::nxtInt32});
+  for (const char* name : {"X", "A"})
+    after.FieldsDescriptor().AddField(name, "", {TnxFieldType::nxtInt32});
+
+  TnxRecordMapperDescriptor by_position, expected;
+  by_position.MapAllFieldsByPosition(before.FieldsDescriptor(), after.FieldsDescriptor(),
+                                     TnxDataLossAction::dlaNull);
+  expected.AddMapping("A", "X", TnxDataLossAction::dlaNull);
+  expected.AddMapping("B", "A", TnxDataLossAction::dlaNull);
+  EXPECT_TRUE(by_position == expected);
+}
+
 TEST(MapperDescriptor, ReadsTheBaseClassAndTakesAnUnknownActionForFail) {
   const TnxTableMapperDescriptor mapper =
       Read(Ident("TnxBaseTableMapperDescriptor") + Int(1) + Str("T") + Str("U") +
