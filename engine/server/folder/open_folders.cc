@@ -44,7 +44,7 @@ std::shared_ptr<TnxServerFolder> OpenFolders::Attach(const std::string& path,
   const std::string name = NameOfFolder(path);
   const auto hold = folders_.Take({name});
   auto folder = folders_.Find(name);
-  if (folder != nullptr && folder->WasReplaced()) {
+  if (folder != nullptr && !folder->InPlace()) {
     nxCheckErrorCode(CloseIfInactive(name));
     folder = folders_.Find(name);
   }
@@ -116,6 +116,15 @@ void OpenFolders::CloseOldest(Ticks now) {
   for (const Inactive& inactive : Overdue(InactiveTables(), kForTables, now)) {
     if (const auto hold = inactive.folder->Tables().TryTake({inactive.name}))
       inactive.folder->CloseIfInactive(inactive.name, IdleUsers::kLeave);
+  }
+}
+
+void OpenFolders::CloseReplaced() {
+  for (const auto& [name, folder] : folders_.All()) {
+    const auto hold = folders_.TryTake({name});
+    if (!hold || folder->Ended()) continue;
+    folder->CloseReplacedTables();
+    if (!folder->InPlace()) (void)CloseIfInactive(name);
   }
 }
 

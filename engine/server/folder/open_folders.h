@@ -31,6 +31,9 @@ class OpenFolders {
   // For a timer. Closes what has been inactive for many hours, and the oldest ones where there are
   // too many. Skips folders and tables whose name somebody has locked.
   void CloseOldest(Ticks now);
+  // For the same timer. Closes inactive tables and folders that somebody has removed or replaced,
+  // since open files occupy the disk.
+  void CloseReplaced();
   // For the same timer; see TnxServerFolder.
   void CloseTablesForRecovery();
 

@@ -134,6 +134,15 @@ void TnxServerFolder::CloseTablesForRecovery() {
   ++tables_.structure_generation;  // a commit that was in doubt may have changed an index
 }
 
+void TnxServerFolder::CloseReplacedTables() {
+  for (const auto& [name, table] : tables_.All()) {
+    const auto hold = tables_.TryTake({name});
+    if (hold && OpenTables::WasReplaced(tables_.Find(name)) &&
+        CloseIfInactive(name, IdleUsers::kLeave))
+      ++tables_.structure_generation;
+  }
+}
+
 void TnxServerFolder::Attach(const Attachment& attachment, bool ignore_share) {
   const std::lock_guard lock(mutex_);
   const auto conflicts = [&](const Attachment& other) {

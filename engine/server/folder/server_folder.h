@@ -41,6 +41,8 @@ class TnxServerFolder final : public TnxExtendableServerObject {
   [[nodiscard]] bool InMemOnly() const { return settings_.in_memory; }
   [[nodiscard]] bool ReadOnly() const { return settings_.read_only; }
   [[nodiscard]] OpenTables& Tables() { return tables_; }
+  // False once somebody has removed or replaced the folder.
+  [[nodiscard]] bool InPlace() const { return transactions_->FolderInPlace(); }
   // Whether another folder has the path by now. Nobody has finished what its journals hold, so this
   // object opens no table there.
   [[nodiscard]] bool WasReplaced() const { return transactions_->FolderWasReplaced(); }
@@ -66,6 +68,9 @@ class TnxServerFolder final : public TnxExtendableServerObject {
   // Recovery runs when one of these tables is opened after all were closed. This closes them
   // together, once the disk works again. The caller has locked the folder's name.
   void CloseTablesForRecovery();
+  // Closes unused tables whose files somebody has removed or replaced. The files occupy the disk as
+  // long as they are open.
+  void CloseReplacedTables();
 
   // A new table in memory that isn't in the folder's list.
   [[nodiscard]] std::shared_ptr<TnxServerRootTable> sfCreateTable(

@@ -235,6 +235,28 @@ TEST_F(FolderTest, ClosesWhatIsUnusedForLongOrTooMuch) {
   EXPECT_EQ(open_after(21), std::pair(2, 3));
 }
 
+// As when somebody cleans up. What is open would keep its disk space.
+TEST_F(FolderTest, ClosesWhatWasRemovedOnceNobodyUsesIt) {
+  for (const char* const table : {"Kept", "Removed", "Used"}) {
+    BuildPairs(*database, table);
+    Pairs(*database, table).Put(1, 1);
+  }
+  (void)OpenDatabase(*session, "/other/")->Close();
+  auto used = database->sdUseTable({.table = "Used"});
+  for (const char* const file : {"/db/Removed.nx1", "/db/Used.nx1", "/other/nxTrans.cfg"})
+    disk.DeleteFileOrRaise(file);
+  const uint32_t generation = database->GetStructureGeneration();
+
+  engine.Folders().CloseReplaced();
+  EXPECT_EQ(std::pair(engine.FolderCount(), engine.TableCount()), std::pair(1, 2));
+  EXPECT_NE(database->GetStructureGeneration(), generation);
+  used.reset();
+  engine.Folders().CloseReplaced();
+  EXPECT_EQ(engine.TableCount(), 1);
+  TestServer next(disk.Now());  // as a crash leaves it
+  EXPECT_EQ(Pairs(*next.Connect(), "Kept").Get(1), 1);
+}
+
 TEST(FolderOnDiskTest, TransactionsAreNumberedAboveAllThatTheFolderHasSeen) {
   Disk crashed;
   TnxLSN last = 0;

@@ -84,10 +84,13 @@ void TnxServerTransactionMgr::stmSaveNextLSN() noexcept {
   IgnoreFailure([this] { WriteLSN(); });
 }
 
+bool TnxServerTransactionMgr::FolderInPlace() const {
+  return file_ == nullptr || file_->HasName(JoinPath(Folder(), kFileName));
+}
+
 bool TnxServerTransactionMgr::FolderWasReplaced() const {
-  const std::string path = JoinPath(Folder(), kFileName);
-  return file_ != nullptr && !file_->HasName(path) &&
-         FileSystem::Instance().FindName(path).has_value();
+  return !FolderInPlace() &&
+         FileSystem::Instance().FindName(JoinPath(Folder(), kFileName)).has_value();
 }
 
 bool TnxServerTransactionMgr::DiskTakesWrites() {

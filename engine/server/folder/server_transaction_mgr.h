@@ -30,8 +30,9 @@ class TnxServerTransactionMgr : public TnxBaseTransactionMgr {
   bool Claim(bool for_writing);
   // Once the tables are whole.
   void stmLoadNextLSN(const TableFiles& tables);
-  // True once another folder has the path, since somebody has exchanged them or mounted a disk
-  // there.
+  // False once somebody has removed, moved or replaced the folder, or mounted a disk over it.
+  [[nodiscard]] bool FolderInPlace() const;
+  // True once another folder has the path.
   [[nodiscard]] bool FolderWasReplaced() const;
   // Writes to the file to see whether the disk takes writes. Only for a folder that may be changed.
   [[nodiscard]] bool DiskTakesWrites();

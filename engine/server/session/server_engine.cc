@@ -110,6 +110,7 @@ void TnxServerEngine::DoStarting() {
   }
   clean_up_.emplace("nx clean-up", kCleanUpInterval, [this] {
     folders_->CloseTablesForRecovery();
+    folders_->CloseReplaced();
     folders_->CloseOldest(NowTicks());
   });
   TnxBaseServerEngine::DoStarting();
