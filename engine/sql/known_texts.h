@@ -36,6 +36,7 @@ struct PreparedText {
   std::unique_ptr<TnxSqlBlock> block;      // null for a procedure
   const TnxSqlStatement* owner;            // only to compare
   std::optional<std::vector<TypedValue>> owner_values;  // while the context has other ones
+  std::vector<TnxFieldType> fitting_types;  // of the parameters, in the last run that succeeded
   bool runs = false;
   // What the last result was described by, and the bytes that say so. They serve until the text is
   // bound anew.

@@ -86,6 +86,12 @@ std::string WithoutRequest(ErrorCode code, const std::string& message) {
                          : std::string(message).replace(mark, kStandardMessageMark.size(), text);
 }
 
+std::vector<TnxFieldType> TypesOf(const std::vector<TypedValue>& values) {
+  std::vector<TnxFieldType> types;
+  for (const TypedValue& value : values) types.push_back(value.type);
+  return types;
+}
+
 void CheckParameterCount(size_t given, size_t there) {
   if (given == there) return;
   throw EnxBaseException(ErrorCode::kInvalidParameter,
@@ -204,12 +210,13 @@ void TnxSqlStatement::SetParameters(const Parameters& params) {
   if (!RunsProcedure()) CheckParameterCount(params.size(), count);
   if (params.empty()) return;
   if (values.empty()) prepared_->tables.Outdate();
-  const bool bound = !prepared_->tables.Outdated();
   values.resize(count);
+  const std::vector<TnxFieldType>& fitting = prepared_->fitting_types;
   for (size_t i = 0; i < params.size(); ++i) {
     TypedValue value = ValueOfParameter(params[i]);
-    // NULL fits every type, so what is bound stays when every other pupil has no mark.
-    if (bound && value.value.IsNull()) value.type = values[i].type;
+    // NULL comes with any type, mostly that of a text. With one that has fitted, "mark + ?" takes
+    // it, and what is bound stays when every other pupil has no mark.
+    if (i < fitting.size() && value.value.IsNull()) value.type = fitting[i];
     // What is bound depends on the types of the values, and the size of a column on the longest.
     value.size = std::max(values[i].size, LengthOf(value.value));
     if (value.type != values[i].type || value.size > values[i].size) prepared_->tables.Outdate();
@@ -311,21 +318,24 @@ void TnxSqlStatement::RunWithTables(StatementResult& result) {
   running->runs = true;
   const ScopeExit ended([&] { running->runs = false; });
   const StatementTables::Run run(prepared_->tables, *database_);
-  if (!RunsProcedure()) {
-    CheckParameterCount(prepared_->context->parameters.size(), prepared_->ParameterCount());
-    TnxSqlBlock& block = *prepared_->block;
+  std::vector<TypedValue>& parameters = running->context->parameters;
+  if (RunsProcedure()) {
+    if (run.Outdated() || !procedure_) LoadStoredProc();
+    // If the procedure leaves a transaction open, it is rolled back. Otherwise the client's next
+    // changes would be part of it.
+    ExplicitTransaction& transaction = database_->Explicit();
+    const ScopeExit end_transaction([&transaction, before = transaction.IsOpen()] {
+      if (!before) IgnoreFailure([&] { transaction.RollBack(ExplicitTransaction::Owner::kText); });
+    });
+    procedure_->ExecuteProcedure(*database_, nullptr, parameters, result);
+  } else {
+    CheckParameterCount(parameters.size(), running->ParameterCount());
+    TnxSqlBlock& block = *running->block;
     if (run.Outdated()) block.ClearBinding();
     block.owner = this;
-    return block.Execute(*prepared_->context, result);
+    block.Execute(*running->context, result);
   }
-  if (run.Outdated() || !procedure_) LoadStoredProc();
-  // If the procedure leaves a transaction open, it is rolled back. Otherwise the client's next
-  // changes would be part of it.
-  ExplicitTransaction& transaction = database_->Explicit();
-  const ScopeExit end_transaction([&transaction, before = transaction.IsOpen()] {
-    if (!before) IgnoreFailure([&] { transaction.RollBack(ExplicitTransaction::Owner::kText); });
-  });
-  return procedure_->ExecuteProcedure(*database_, nullptr, prepared_->context->parameters, result);
+  if (run.Outdated()) running->fitting_types = TypesOf(parameters);
 }
 
 void TnxSqlStatement::WriteReply(const StatementAnswer& answer, TnxServerBaseCursor* rows,

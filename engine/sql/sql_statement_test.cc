@@ -118,6 +118,13 @@ TEST_F(SqlStatementTest, NullFitsWhatIsBound) {
   for (int pupil = 1; pupil < 5; ++pupil) run(pupil, pupil % 2 ? Variant::Null() : Variant(pupil));
   EXPECT_EQ(counter->births, 0);
 
+  // Also after a run that was refused.
+  Query ratio(*database, "SELECT ? * mark / pupil FROM marks WHERE pupil = ?");
+  ratio.Execute({Variant(2), Variant(2)});
+  EXPECT_THROW(ratio.Execute({Variant(2), Variant(0)}), EnxBaseException);
+  ratio.Execute({Variant::Null(), Variant(2)});
+  EXPECT_EQ(RowsText(ratio), "-");
+
   Query select(*database, "SELECT name || ? FROM t WHERE id = 1");
   select.Execute({Variant(u"a")});
   EXPECT_THROW(select.Execute({Variant(1)}), EnxBaseException);
