@@ -16,8 +16,8 @@ constexpr int32_t kPoolSettingsVersion = 2;
 
 // How many bytes of content were sent with one byte on the line.
 std::string Ratio(uint64_t uncompressed, uint64_t actual) {
-  const uint64_t hundredths =
-      std::max<uint64_t>(uncompressed, 1) * 100 / std::max<uint64_t>(actual, 1);
+  const uint64_t line = std::max<uint64_t>(actual, 1);
+  const uint64_t hundredths = (std::max<uint64_t>(uncompressed, 1) * 100 + line / 2) / line;
   return fmt::format("{}.{:02}", nxFormatThousands(static_cast<int64_t>(hundredths / 100)),
                      hundredths % 100);
 }
