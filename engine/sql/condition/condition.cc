@@ -13,6 +13,18 @@ namespace nx {
 
 using enum TnxSqlTriState;
 
+namespace {
+
+// True for brackets around several parts, as in NOT (a AND b).
+bool HoldsSeveralParts(const TnxSqlCP& predicate) {
+  const TnxSqlExprNode* node = &predicate;
+  while (const TnxSqlExprNode* operand = node->OnlyOperand()) node = operand;
+  return dynamic_cast<const TnxSqlCondExp*>(node) != nullptr ||
+         dynamic_cast<const TnxSqlCondTerm*>(node) != nullptr;
+}
+
+}  // namespace
+
 int32_t ConditionNode::GetSize(TnxSqlContext& context) {
   return OnlyOperand() ? OnlyOperand()->GetSize(context) : 1;
 }
@@ -44,7 +56,16 @@ bool TnxSqlCondFactor::Equals(const TnxSqlNode& other) const {
 
 TnxSqlTriState TnxSqlCondFactor::Test(TnxSqlContext& context) {
   const TnxSqlTriState truth = predicate->Test(context);
-  return negated && truth != kUnknown ? Truth(truth == kFalse) : truth;
+  if (!negated || (truth == kUnknown && !HoldsSeveralParts(*predicate))) return truth;
+  return Truth(truth != kTrue);
+}
+
+RowSet TnxSqlCondFactor::Select(TnxSqlContext& context, const RowBatch& batch, RowSet rows,
+                                RowList& room) {
+  if (!negated || !HoldsSeveralParts(*predicate))
+    return predicate->SelectAs(context, batch, rows, !negated, room);
+  RowList true_room;
+  return WithoutRows(rows, predicate->SelectAs(context, batch, rows, true, true_room), room);
 }
 
 TnxSqlCPSimple* TnxSqlCondFactor::Comparison() const {

@@ -17,7 +17,8 @@ class TnxSqlCPSimple;
 //
 // The result of a test is true, false or unknown. AND returns the first answer that isn't true; OR
 // without a true term returns the answer of its last term. Used as a value, a condition with AND,
-// OR or NOT is false where it is unknown.
+// OR or NOT is false where it is unknown. So it is behind NOT, too: NOT (a AND b) is true where
+// a AND b is unknown.
 
 // The base class of conditions, terms and factors.
 class ConditionNode : public TnxSqlExprNode {
@@ -52,10 +53,7 @@ class TnxSqlCondFactor final : public ConditionNode {
     return predicate->GetDefaultColumnName(with_table);
   }
   TnxSqlTriState Test(TnxSqlContext& context) override;
-  RowSet Select(TnxSqlContext& context, const RowBatch& batch, RowSet rows,
-                RowList& room) override {
-    return predicate->SelectAs(context, batch, rows, !negated, room);
-  }
+  RowSet Select(TnxSqlContext& context, const RowBatch& batch, RowSet rows, RowList& room) override;
 
   // The predicate, if it is a comparison of two expressions with no NOT before it; else null.
   [[nodiscard]] TnxSqlCPSimple* Comparison() const;

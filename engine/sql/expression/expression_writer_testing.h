@@ -149,8 +149,9 @@ class Writer {
     return Chain(" OR ", true, term);
   }
 
-  // Simplifying may turn false into unknown and back inside brackets, which NOT lets show.
-  bool has_not_before_brackets = false;
+  // Simplifying may leave a single factor of them, as f of f AND (f OR g). NOT keeps it unknown,
+  // though it takes unknown brackets for false.
+  bool has_not_before_nested_brackets = false;
 
  private:
   static Piece Whole(bool whole, Piece piece) {
@@ -303,7 +304,11 @@ class Writer {
     const bool brackets = depth > 0 && Below(3) == 0;
     const Piece inner = brackets ? Bracketed(depth - 1) : Predicate(static_cast<int>(Below(2)));
     if (Below(4) != 0) return inner;
-    has_not_before_brackets |= brackets;
+    if (brackets) {
+      has_not_before_nested_brackets |= depth > 1;
+      return {"NOT " + inner.sql,
+              [=](const Row& row) { return Variant(!Is(inner.value(row), true)); }};
+    }
     return UnlessNull(
         "NOT " + inner.sql, [](Operands x) { return Is(x[0], false); }, inner);
   }
@@ -311,7 +316,8 @@ class Writer {
   Piece Bracketed(int depth) {
     const bool either = Below(2) == 0;
     const Piece a = Factor(depth);
-    const Piece b = Factor(depth);
+    Piece b = Factor(depth);
+    while (b.sql == a.sql) b = Factor(depth);
     return {fmt::format("({} {} {})", a.sql, either ? "OR" : "AND", b.sql), [=](const Row& row) {
               const Variant first = a.value(row);
               return Is(first, true) == either ? first : b.value(row);

@@ -204,7 +204,7 @@ TEST_F(RandomExpressionsTest, TruthsAreThoseOfTheReference) {
     Writer writer(seed);
     const Piece condition = writer.Condition(static_cast<int>(seed % 3));
     Check(condition, TreeOf(condition, seed), /*condition=*/true);
-    if (!writer.has_not_before_brackets) CheckSimplified(condition);
+    if (!writer.has_not_before_nested_brackets) CheckSimplified(condition);
   }
 }
 
