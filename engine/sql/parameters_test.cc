@@ -1,4 +1,5 @@
 #include <fmt/format.h>
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include <optional>
@@ -12,6 +13,8 @@
 namespace nx {
 namespace {
 
+using testing::Contains;
+using testing::HasSubstr;
 using enum TnxFieldType;
 using enum TnxParamType;
 
@@ -123,6 +126,15 @@ TEST_F(ParametersTest, NullIsComparedWithEveryType) {
   EXPECT_THROW(select.Execute({Variant(u"1")}), EnxBaseException);
   select.Execute({Variant(1)});
   EXPECT_TRUE(select.Next());
+}
+
+TEST_F(ParametersTest, TheLogShowsThemInEachRun) {
+  Sql("CREATE TABLE t (a NVARCHAR(9))");
+  Query insert(*database, "#L+ INSERT INTO t VALUES (?)");
+  for (const std::u16string_view text : {u"Jana", u"Petr"}) {
+    insert.Execute({Variant(text)});
+    EXPECT_THAT(insert.Log(), Contains(HasSubstr("VALUES ('" + ToUtf8(text) + "')")));
+  }
 }
 
 TEST_F(ParametersTest, WhatIsStoredHasNone) {

@@ -28,6 +28,8 @@ class TnxSqlFacParm final : public TnxSqlFac {
     return "PARAM";
   }
   void ClearBinding() override;
+  // From now on it prints its value, also while it isn't bound yet.
+  void ShowValueOf(const TnxSqlContext& context) { context_ = &context; }
 
   int32_t number = 0;  // among the markers of its text
 
@@ -39,7 +41,7 @@ class TnxSqlFacParm final : public TnxSqlFac {
   // Null if the parameter was given no value.
   [[nodiscard]] const TypedValue* ValueIn(const TnxSqlContext& context) const;
 
-  const TnxSqlContext* context_ = nullptr;  // once it is bound
+  const TnxSqlContext* context_ = nullptr;  // whose value it prints
 };
 
 // Throws if the tree has a parameter: "View definition cannot have parameters."

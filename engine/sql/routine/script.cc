@@ -6,6 +6,7 @@
 #include "engine/base/thread/thread_context.h"
 #include "engine/interface/abstract_session.h"
 #include "engine/server/session/server_database.h"
+#include "engine/sql/expression/parameter.h"
 #include "engine/sql/routine/session_statements.h"
 #include "engine/sql/routine/variables.h"
 #include "engine/sql/table/database_proxy.h"
@@ -108,6 +109,7 @@ void TnxSqlBlock::RunAll(TnxSqlContext& context, StatementResult& result) {
 
 void TnxSqlBlock::RunLogged(TnxSqlRootNode& statement, TnxSqlContext& context,
                             StatementResult& result) {
+  statement.ForEach<TnxSqlFacParm>([&](TnxSqlFacParm& marker) { marker.ShowValueOf(context); });
   log.Log("{:=<62}", "");
   log.Log("Executing {};", statement.GetSqlText());
   const Ticks start = NowTicks();
