@@ -1,6 +1,7 @@
 #include <fmt/format.h>
 #include <gmock/gmock.h>
 
+#include "engine/server/pairs_testing.h"
 #include "engine/server/tables_testing.h"
 #include "engine/storage/disk/file_system_testing.h"
 
@@ -156,6 +157,23 @@ TEST_F(TableCopyThreadsTest, AFailureLeavesTheOldTableAndNothingElse) {
   ASSERT_EQ(tables_.Database().TransactionRollback(), kSuccess);
   EXPECT_THAT(tables_.Names(), ElementsAre("T"));
   EXPECT_EQ(tables_.Read("T"), rows_);
+}
+
+// Before a row is copied, and without waiting.
+TEST(TablePackTest, IsRefusedWhileATransactionHoldsTheTable) {
+  TestServer server;
+  const auto database = server.Connect();
+  const auto other = server.Connect();
+  BuildPairs(*database, "T");
+  Pairs(*database, "T").Put(1, 1);
+  for (const bool writes : {false, true}) {
+    ASSERT_EQ(other->TransactionStart(false, false), kSuccess);
+    if (writes) Pairs(*other, "T").Put(2, 2);
+    EXPECT_EQ(Pairs(*other, "T").Get(1), 1);
+    TestTables::Task task;
+    EXPECT_EQ(database->TablePack("T", "", task), kTableOpen) << writes;
+    ASSERT_EQ(other->TransactionRollback(), kSuccess);
+  }
 }
 
 TEST_F(TableCopyThreadsTest, TextKeepsItsMeaningThroughEveryKindOfMemo) {
