@@ -131,8 +131,9 @@ class TnxAbstractCursor : public TnxAbstractTimeoutObject, public InxFieldsSourc
                                   int32_t max_trans_size, bool validate) = 0;
   virtual ErrorCode DeleteRecords() = 0;
 
-  // BLOBs, by the number that their field holds. `read_org` asks for the content as it was before
-  // the record's edit began.
+  // BLOBs, by the number that their field holds. Read a record and its BLOBs in one transaction:
+  // once somebody has changed the record, the number may name nothing, or another record's BLOB.
+  // `read_org` asks for the content as it was before the record's edit began.
   virtual ErrorCode BlobCreate(int32_t field, int64_t& blob) = 0;
   virtual ErrorCode BlobCreateFile(int32_t field, std::string_view file_name, int64_t& blob) = 0;
   virtual ErrorCode BlobDelete(int32_t field, int64_t blob) = 0;
