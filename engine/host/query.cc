@@ -4,6 +4,7 @@
 
 #include <array>
 #include <charconv>
+#include <new>
 
 #include "engine/base/stream/stream.h"
 #include "engine/base/thread/thread_context.h"
@@ -147,6 +148,8 @@ Variant Query::Value(size_t column) const {
 }
 
 std::string PlainMessage(const std::exception& error) {
+  if (dynamic_cast<const std::bad_alloc*>(&error) != nullptr)
+    return PlainMessage(EnxBaseException(ErrorCode::kOutOfMemory));
   std::string message = error.what();
   const auto* ours = dynamic_cast<const EnxBaseException*>(&error);
   if (ours != nullptr && ours->Code() == ErrorCode::kNoErrorCode) message = ours->ErrorString();

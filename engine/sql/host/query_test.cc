@@ -72,6 +72,10 @@ TEST_F(HostQueryTest, ItsColumnsAreThoseOfTheLastResult) {
   EXPECT_EQ(select.Value(1), Variant(u"new"));
 }
 
+TEST(PlainMessageTest, TellsThatMemoryHasRunOut) {
+  EXPECT_EQ(PlainMessage(std::bad_alloc()), "Insufficient memory for this operation. [$2501/9473]");
+}
+
 TEST(ConnectionTest, AnEmptyNameOpensNothing) {
   EmbeddedEngine engine;
   EXPECT_THROW(Connection(engine.Server(), ""), EnxBaseException);
