@@ -179,6 +179,7 @@ class TnxRemoteCursor final : public RemoteTimed<TnxAbstractCursor> {
   void TakeStored(MutableBytes record);
   // Deletes the current record, and writes it into the buffer unless that is empty.
   ErrorCode Remove(MutableBytes record);
+  ErrorCode RemoveLocked();
 
   ErrorCode SearchHere(const TnxBaseFilterDescriptor& filter, bool forward);
   ErrorCode CountHere(uint32_t& count);

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <optional>
 
+#include "engine/base/scope_exit.h"
 #include "engine/base/thread/thread_context.h"
 #include "engine/interface/abstract_session.h"
 #include "engine/protocol/client/remote_cursor.h"
@@ -168,10 +169,24 @@ ErrorCode TnxRemoteCursor::RecordDelete(MutableBytes record) {
     if (!HasLocalFilter()) return Remove(record.first(record.empty() ? 0 : record_length_));
     // The server doesn't know the local filter. So the record is read and checked before it is
     // deleted.
+    message::RecordIsLocked before{{nxltWriteLock}};
+    (void)Send(before);
     std::vector<std::byte> own(record.empty() ? record_length_ : 0);
     const ErrorCode code = RecordGet(nxltWriteLock, record.empty() ? own : record);
-    return code == kSuccess ? Remove({}) : code;
+    if (code != kSuccess) return code;
+    return before.present == TnxLockPresent::lpYesByUs ? Remove({}) : RemoveLocked();
   });
+}
+
+// Deletes the record that was locked only for this. If it stays, others may change it again.
+ErrorCode TnxRemoteCursor::RemoveLocked() {
+  bool deleted = false;
+  const ScopeExit unlock([&] {
+    if (!deleted) TellServer(message::RecordLockRelease{});
+  });
+  const ErrorCode code = Remove({});
+  deleted = code == kSuccess;
+  return code;
 }
 
 ErrorCode TnxRemoteCursor::Remove(MutableBytes record) {
@@ -312,7 +327,7 @@ ErrorCode TnxRemoteCursor::DeleteAllThatPass() {
   while (code == kSuccess) {
     code = Move(message::RecordGetNext{{nxltWriteLock}}, record, true);
     if (code == kEndOfTable) return kSuccess;
-    if (code == kSuccess) code = Remove({});
+    if (code == kSuccess) code = RemoveLocked();
     // Somebody else has deleted the record in the meantime.
     if (code == kRecordDeleted || code == kNoCurrentRecord || code == kRecordNotFound)
       code = kSuccess;

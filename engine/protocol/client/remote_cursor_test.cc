@@ -222,6 +222,27 @@ TEST_F(RemoteCursorTest, ADeletionThatCannotStartLeavesTheCallersTransaction) {
   EXPECT_EQ(level, 0);
 }
 
+TEST_F(RemoteCursorTest, ADeletionThatIsRefusedLeavesOnlyTheCallersLock) {
+  notes.OnlyValue(1);
+  ASSERT_EQ(notes.Find(4), kSuccess);
+  Client other(*database, "Notes");
+  const auto refused = [&](FunctionRef<ErrorCode()> deletion) {
+    ASSERT_EQ(database->TransactionStart(false, false), kSuccess);
+    ASSERT_EQ(other.Find(2), kSuccess);  // keeps writers out
+    EXPECT_EQ(deletion(), kLockTimeout);
+    ASSERT_EQ(database->TransactionRollback(), kSuccess);
+  };
+  refused([&] { return notes->RecordDelete({}); });
+  refused([&] { return notes->DeleteRecords(); });
+  EXPECT_EQ(other->TableLockAcquire(nxltWriteLock), kSuccess);
+  ASSERT_EQ(other->TableLockRelease(nxltWriteLock, true), kSuccess);
+
+  ASSERT_EQ(notes.Find(4), kSuccess);
+  ASSERT_EQ(notes.Read(nxltWriteLock), kSuccess);
+  refused([&] { return notes->RecordDelete({}); });
+  EXPECT_EQ(other->TableLockAcquire(nxltWriteLock), kFileLocked);
+}
+
 TEST_F(RemoteCursorTest, OlderServersAreAskedForNoEstimates) {
   uint32_t count = 0;
   const auto option = [&](TnxAbstractCursor& cursor) {
