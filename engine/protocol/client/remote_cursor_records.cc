@@ -316,9 +316,10 @@ ErrorCode TnxRemoteCursor::DeleteHere() {
   ErrorCode code = database.TransactionStart(false, false);
   if (code == kSuccess) code = InSessionUntimed([&] { return DeleteAllThatPass(); });
   if (code == kSuccess) code = database.TransactionCommit();
-  if (code != kSuccess && level() > outer_level)
-    (void)DespiteCancel([&] { return database.TransactionRollback(); });
-  return code;
+  if (code == kSuccess) return code;
+  const ConvertedException reason = GetLastConvertedException();
+  if (level() > outer_level) (void)DespiteCancel([&] { return database.TransactionRollback(); });
+  return reason.code == code ? nxSetMessage(code, reason.message) : code;
 }
 
 ErrorCode TnxRemoteCursor::DeleteAllThatPass() {

@@ -230,6 +230,7 @@ TEST_F(RemoteCursorTest, ADeletionThatIsRefusedLeavesOnlyTheCallersLock) {
     ASSERT_EQ(database->TransactionStart(false, false), kSuccess);
     ASSERT_EQ(other.Find(2), kSuccess);  // keeps writers out
     EXPECT_EQ(deletion(), kLockTimeout);
+    EXPECT_THAT(GetLastConvertedException().message, testing::HasSubstr("Notes"));
     ASSERT_EQ(database->TransactionRollback(), kSuccess);
   };
   refused([&] { return notes->RecordDelete({}); });
