@@ -3,6 +3,7 @@
 
 #include "engine/sql/builder/builders.h"
 #include "engine/sql/expression/data_type.h"
+#include "engine/sql/value/arithmetic.h"
 
 namespace nx {
 namespace {
@@ -23,10 +24,16 @@ int32_t PassLengthOr(ScriptReader& script, int32_t otherwise) {
 }
 
 // precision_scale; what isn't written stays.
-void PassTwoNumbers(ScriptReader& script, int32_t& first, int32_t& second) {
+template <typename Integer>
+void PassTwoNumbers(ScriptReader& script, Integer& first, Integer& second) {
+  const auto pass = [&script](Integer& number) {
+    const int64_t written = script.PassInt64();
+    if (!std::in_range<Integer>(written)) RaiseNumberOutOfRange();
+    number = static_cast<Integer>(written);
+  };
   if (!script.Option("(")) return;
-  first = script.PassInt32();
-  if (script.Option(",")) second = script.PassInt32();
+  pass(first);
+  if (script.Option(",")) pass(second);
   script.Pass(")");
 }
 

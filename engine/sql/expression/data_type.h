@@ -77,8 +77,8 @@ struct SqlDataType {
   int32_t decimals = 0;  // of a text: 1 when its length is fixed
   SqlCharacterSet character_set;
   SqlCollation collation;
-  int32_t auto_inc_start = 1;
-  int32_t auto_inc_step = 1;
+  uint32_t auto_inc_start = 1;
+  uint32_t auto_inc_step = 1;
 };
 
 // " DECIMAL(10, 2)", as the parser reads it back.

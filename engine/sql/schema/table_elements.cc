@@ -162,8 +162,8 @@ TnxSqlColumnDef DescribeColumn(const TnxSqlColumn& column, const SqlDataType& ty
           .units = type.units,
           .decimals = type.decimals,
           .locale = LocaleDef::Of(MakeLocaleDescriptor(type.collation, type.character_set).get()),
-          .auto_inc_start = static_cast<uint32_t>(type.auto_inc_start),
-          .auto_inc_step = static_cast<uint32_t>(type.auto_inc_step)};
+          .auto_inc_start = type.auto_inc_start,
+          .auto_inc_step = type.auto_inc_step};
 }
 
 void DescribeDefault(TnxSqlContext& context, const SqlDefaultValue& value,
