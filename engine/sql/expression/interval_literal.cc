@@ -8,6 +8,7 @@
 #include "engine/base/value/date_time.h"
 #include "engine/sql/expression/wrong_type.h"
 #include "engine/sql/value/arithmetic.h"
+#include "engine/sql/value/type_rules.h"
 
 namespace nx {
 namespace {
@@ -75,8 +76,7 @@ void TnxSqlIntervalLiteral::Stream(RoutineStream& stream) {
 }
 
 void TnxSqlIntervalLiteral::CheckResultType(TnxSqlContext& context, TnxFieldType expected) {
-  if (expected != TnxFieldType::nxtDate && expected != TnxFieldType::nxtDateTime)
-    RaiseWrongType(*this, expected);
+  if (!IsDateTimeFieldType(expected)) RaiseWrongType(*this, expected);
   GetInterval(context);
 }
 
