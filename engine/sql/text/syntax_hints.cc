@@ -64,8 +64,11 @@ std::optional<size_t> FindWrongBeginning(const TTokenList& tokens, size_t error,
   return is_unknown || is_late_switch ? std::optional(first) : std::nullopt;
 }
 
-// Whether the grammar gets beyond the error if the word stands in quotes, as a name.
-bool WouldDoAsName(const TTokenList& tokens, size_t word, size_t error, Reach* reach) {
+// Whether the grammar gets beyond the error if the word stands in quotes, as a name. In "SELECT
+// day, hour FROM plan" it soon stops at a word of the same kind. That gets quotes too, but no third
+// one does, so that a long text is read only a few times.
+bool WouldDoAsName(const TTokenList& tokens, size_t word, size_t error, Reach* reach,
+                   bool is_first = true) {
   const std::string_view written = tokens.GetTokenText(word);
   std::string text(tokens.Text());
   const auto start = static_cast<size_t>(written.data() - tokens.Text().data());
@@ -74,7 +77,12 @@ bool WouldDoAsName(const TTokenList& tokens, size_t word, size_t error, Reach* r
   if (!Tokenize(quoted)) return false;
   const size_t reached = reach(quoted);
   constexpr size_t kByChance = 2;  // "FROM a, ON b = 1" would have a table ON with the new name b
-  return reached == quoted.Count() || reached > error + kByChance;
+  if (reached == quoted.Count() || reached > error + kByChance) return true;
+  const auto is_second = [&](size_t next) {
+    return next > error && IsReservedWord(quoted.GetTokenText(next)) &&
+           WouldDoAsName(quoted, next, error, reach, /*is_first=*/false);
+  };
+  return is_first && reached > error && (is_second(reached) || is_second(reached - 1));
 }
 
 // Finds the first "date" of "CREATE TABLE t (date DATE)", or that of "SELECT date FROM t", where
