@@ -108,8 +108,9 @@ void TnxSqlIntegerLiteral::CheckResultType(TnxSqlContext& context, TnxFieldType 
   if (expected != nxtBoolean) RaiseWrongType(*this, expected);
   if (!NonStrictAssignment(context))
     RaiseTypeMismatch(
-        "(Boolean is not compatible with integer. Use NONSTRICTASSIGNMENT option for query if "
-        "needed.)");
+        fmt::format("(Boolean is not compatible with integer. Use NONSTRICTASSIGNMENT option for "
+                    "query if needed{})",
+                    HintToForm(nxtBoolean)));
 }
 
 void TnxSqlFloatLiteral::CheckResultType(TnxSqlContext& /*context*/, TnxFieldType expected) {

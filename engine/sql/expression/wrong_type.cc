@@ -12,6 +12,8 @@ void RaiseWrongType(const TnxSqlNode& node, TnxFieldType expected, std::string_v
 
 std::string_view HintToForm(TnxFieldType expected) {
   switch (expected) {
+    case TnxFieldType::nxtBoolean:
+      return ". A truth value is written so: TRUE";
     case TnxFieldType::nxtDate:
       return ". A date is written so: DATE '2014-03-15'";
     case TnxFieldType::nxtTime:

@@ -12,8 +12,8 @@ namespace nx {
 [[noreturn]] void RaiseWrongType(const TnxSqlNode& node, TnxFieldType expected,
                                  std::string_view position = {});
 
-// For the end of a message about a value that is no date, no time or no timestamp, as it should be:
-// ". A date is written so: DATE '2014-03-15'". Empty for other types.
+// For the end of a message about a value that should be a truth value, a date, a time or a
+// timestamp: ". A date is written so: DATE '2014-03-15'". Empty for other types.
 std::string_view HintToForm(TnxFieldType expected);
 
 }  // namespace nx
