@@ -4,6 +4,7 @@
 
 #include <sstream>
 
+#include "engine/base/service/log_testing.h"
 #include "engine/protocol/server/exchange_testing.h"
 #include "engine/protocol/server/handlers.h"
 
@@ -13,14 +14,6 @@ namespace {
 using enum ErrorCode;
 using testing::HasSubstr;
 using testing::Not;
-
-struct LogText : TnxBaseLog {
-  ~LogText() override { PrepareDestroy(); }
-  void Write(std::string_view line, Bytes, const TnxLogInfo&) override {
-    text += std::string(line) + '\n';
-  }
-  std::string text;
-};
 
 class CommandHandlerTest : public ExchangeTest {};
 

@@ -33,7 +33,13 @@ ErrorCode TnxServerTransContext::TransactionCommit() {
 }
 
 ErrorCode TnxServerTransContext::TransactionRollback() {
-  return InSession([&] { stcTransactionRollback(); });
+  return InSession([&] {
+    // Isn't thrown, and so not logged: whoever cleans up after an error needn't know whether that
+    // has ended the transaction.
+    if (transaction_ == nullptr) return ErrorCode::kNoTransaction;
+    stcTransactionRollback();
+    return ErrorCode::kSuccess;
+  });
 }
 
 ErrorCode TnxServerTransContext::TransactionCorrupted() {

@@ -5,6 +5,7 @@
 #include <future>
 
 #include "engine/base/failing_memory_testing.h"
+#include "engine/base/service/log_testing.h"
 #include "engine/server/pairs_testing.h"
 #include "engine/server/table/waiting_testing.h"
 #include "engine/storage/cache/block_scope.h"
@@ -98,6 +99,17 @@ TEST_F(TransactionTest, LevelsEndOneByOne) {
   EXPECT_EQ(database->TransactionCommit(), kSuccess);
   EXPECT_THAT(others.Walk(), ElementsAre(Pair(0, 0), Pair(1, 1)));
   EXPECT_EQ(database->TransactionRollback(), kNoTransaction);
+}
+
+// After an error, programs roll back without asking whether it has ended the transaction.
+TEST_F(TransactionTest, ARollbackWithoutATransactionIsNotLogged) {
+  LogText log;
+  engine.SetEventLog(&log);
+  engine.SetEventLogEnabled(true);
+  EXPECT_EQ(database->TransactionRollback(), kNoTransaction);
+  EXPECT_EQ(log.text, "");
+  EXPECT_EQ(database->TransactionCommit(), kNoTransaction);
+  EXPECT_THAT(log.text, HasSubstr("No user transaction is currently in progress."));
 }
 
 TEST_F(TransactionTest, TheLevelOfAnOperationCountsStartsAndIsNobodyElsesToEnd) {
