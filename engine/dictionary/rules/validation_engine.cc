@@ -76,16 +76,22 @@ class TnxSqlCheckValidationEngine final : public TnxBaseValidationEngine {
                              "Evaluation of CHECK constraint requires an SQL engine");
     try {
       if (statement_->Evaluate(change)) return ErrorCode::kSuccess;
+      failure_text_ = error_message_;
     } catch (const EnxBaseException& e) {
       if (StopsOperation(e)) throw;
+      failure_text_ =
+          fmt::format("{}: {}", error_message_.empty() ? kStandardMessageMark : error_message_,
+                      e.ProcessedErrorString());
     }
     return ErrorCode::kExpressionCheckFailed;
   }
 
-  [[nodiscard]] std::string_view FailureText() const override { return error_message_; }
+  [[nodiscard]] std::string_view FailureText() const override { return failure_text_; }
 
  private:
   std::string error_message_;
+  // Of the last failure. If the condition couldn't be computed, tells why.
+  mutable std::string failure_text_;
   std::unique_ptr<const TnxBaseSqlCheckStatement> statement_;
 };
 
@@ -171,15 +177,14 @@ void TnxValidationsHandler::Validation::Run(const TnxFieldsDescriptor& fields,
 SqlCheckStatementFactory SqlCheckStatementClass = nullptr;
 
 TnxBaseSqlCheckStatement::Column TnxBaseSqlCheckStatement::FindColumn(std::string_view name) const {
-  constexpr std::string_view kOldPrefix = "OLD$";
   Column column;
   if (field_ != nullptr && EqualIgnoringAsciiCase(name, "NEW")) {
     column.field = field_;
   } else if (field_ != nullptr && EqualIgnoringAsciiCase(name, "OLD")) {
     column = {field_, true};
   } else {
-    column.old = EqualIgnoringAsciiCase(name.substr(0, kOldPrefix.size()), kOldPrefix);
-    if (column.old) name.remove_prefix(kOldPrefix.size());
+    column.old = EqualIgnoringAsciiCase(name.substr(0, kOldValuePrefix.size()), kOldValuePrefix);
+    if (column.old) name.remove_prefix(kOldValuePrefix.size());
     const int32_t number = fields_.GetFieldFromName(name);
     if (number >= 0) column.field = &fields_.FieldDescriptor(number);
   }

@@ -150,9 +150,10 @@ TnxSqlFieldRef::Meaning TnxSqlFieldRef::Bind(TnxSqlContext& context, bool raise)
   if (!raise) return Meaning::kUnknown;
   // Says why a routine of that name can't be called so.
   if (MayBeFunction()) FunctionCall::Bind(context, *this, /*may_be_column=*/false);
-  std::string place = name.PositionText();
-  if (!place.empty() && name.Quoted() && table.Empty())
-    place += ". A text would need single quotes";
+  // The text of a CHECK isn't part of the statement that changes a row.
+  const bool in_check = context.row_action != TnxSqlContext::RowAction::kNone;
+  std::string place = in_check ? "" : name.PositionText();
+  if (WasWrittenInQuotes(name) && table.Empty()) place += ". A text would need single quotes";
   RaiseUnresolvedIdentifier(table.Text(), name.Text(), place);
 }
 

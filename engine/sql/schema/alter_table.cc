@@ -19,13 +19,28 @@ std::string NewIndexName(const TnxSqlTableProxy& table, const WrittenKey& key) {
                      : MakeUniqueIndexName(table, kUniqueIndexPrefix);
 }
 
+std::vector<TnxSqlColumnDef> ColumnsOf(const TnxSqlTableProxy& table) {
+  std::vector<TnxSqlColumnDef> columns;
+  for (const TnxSqlFieldProxy& field : table.Fields()) {
+    columns.push_back({.name = std::string(field.GetName()),
+                       .type = field.GetType(),
+                       .units = field.GetUnits(),
+                       .decimals = field.GetDecimals()});
+  }
+  return columns;
+}
+
 void AddColumnWithConstraints(TnxSqlContext& context, TnxSqlTableProxy& table,
                               const TnxSqlTableElement& element) {
+  const TnxSqlColumnDef column = element.Describe(context);
+  std::vector<TnxSqlColumnDef> columns = ColumnsOf(table);
+  columns.push_back(column);
+  CheckScope scope(table.Database(), context.Locale(), std::move(columns));
   WrittenConstraints written;
-  element.AddTo(context, written);
+  element.AddTo(scope, written);
   StructureChange change(table);
   const TnxIndexFieldDef segment{
-      AddColumnTo(change.dictionary.FieldsDescriptor(), element.Describe(context)).Number()};
+      AddColumnTo(change.dictionary.FieldsDescriptor(), column).Number()};
   for (const WrittenKey& key : written.keys)
     change.AddIndex(NewIndexName(table, key), TnxIndexDups::idNull, key.primary, {&segment, 1},
                     key.name);
@@ -53,8 +68,9 @@ void AddKey(TnxSqlTableProxy& table, const WrittenKey& key) {
 
 void AddConstraint(TnxSqlContext& context, TnxSqlTableProxy& table,
                    const TnxSqlTableConstraint& constraint) {
+  CheckScope scope(table.Database(), context.Locale(), ColumnsOf(table));
   WrittenConstraints written;
-  constraint.AddTo(context, written);
+  constraint.AddTo(scope, written);
   for (const WrittenKey& key : written.keys) AddKey(table, key);
   for (const CheckDef& check : written.checks)
     AddCheckConstraint(table, check.name, check.condition);

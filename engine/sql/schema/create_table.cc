@@ -130,7 +130,8 @@ void TnxSqlCREATETABLE::CreateFromElements(TnxSqlContext& context,
   TableDef table = DescribeStorage();
   DescribeColumns(context, table.columns);
   CopyColumnsOfClones(context.Database(), table.columns);
-  DescribeConstraints(context, table);
+  CheckScope scope(target, context.Locale(), {table.columns.begin(), table.columns.end()});
+  DescribeConstraints(scope, table);
   CreateTable(target, table);
 }
 
@@ -192,10 +193,10 @@ void TnxSqlCREATETABLE::CopyColumnsOfClones(TnxSqlDatabaseProxy& home,
   }
 }
 
-void TnxSqlCREATETABLE::DescribeConstraints(TnxSqlContext& context, TableDef& table) const {
+void TnxSqlCREATETABLE::DescribeConstraints(CheckScope& scope, TableDef& table) const {
   WrittenConstraints written;
-  for (const auto& element : elements) element->AddTo(context, written);
-  for (const auto& constraint : constraints) constraint->AddTo(context, written);
+  for (const auto& element : elements) element->AddTo(scope, written);
+  for (const auto& constraint : constraints) constraint->AddTo(scope, written);
   if (std::ranges::count(written.keys, true, &WrittenKey::primary) > 1)
     throw EnxInternalSQLException("Only one primary key definition may exist per table");
   for (const WrittenKey& key : written.keys) AddKey(key, table);

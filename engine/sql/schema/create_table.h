@@ -52,7 +52,7 @@ class TnxSqlCREATETABLE final : public TnxSqlDDLRootNode {
   [[nodiscard]] TableDef DescribeStorage() const;
   void DescribeColumns(TnxSqlContext& context, TnxSqlFieldDefList& columns) const;
   void CopyColumnsOfClones(TnxSqlDatabaseProxy& home, TnxSqlFieldDefList& columns) const;
-  void DescribeConstraints(TnxSqlContext& context, TableDef& table) const;
+  void DescribeConstraints(CheckScope& scope, TableDef& table) const;
 };
 
 }  // namespace nx

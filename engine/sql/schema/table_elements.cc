@@ -4,7 +4,9 @@
 
 #include <array>
 
+#include "engine/base/scope_exit.h"
 #include "engine/dictionary/descriptor/locale_descriptor.h"
+#include "engine/dictionary/rules/sql_check_statement.h"
 #include "engine/sql/expression/parameter.h"
 
 namespace nx {
@@ -22,14 +24,34 @@ std::vector<std::string> NamesOf(const Children<TnxSqlColumn>& columns) {
   return names;
 }
 
-CheckDef DescribeCheck(TnxSqlContext& context, const WrittenText& name, TnxSqlCondExp& condition) {
+// Throws, as a SELECT would, for an unknown name and for types that don't go together. Otherwise
+// each row would be refused as if it were wrong. But a function may be made after the table, so a
+// condition that calls an unknown one is left to the rows.
+void CheckNamesAndTypes(TnxSqlContext& context, TnxSqlCondExp& condition) {
+  bool calls_unknown = false;
+  condition.ForEach<TnxSqlFieldRef>(
+      [&](TnxSqlFieldRef& name) {
+        const bool may_come_later = !name.arguments.Empty();
+        const auto meaning = name.Resolve(context, /*raise=*/!may_come_later);
+        calls_unknown = calls_unknown || meaning == TnxSqlFieldRef::Meaning::kUnknown;
+      },
+      /*enter_queries=*/false);
+  if (calls_unknown) return;
+  condition.ForEach<TnxSqlCP>([&](TnxSqlCP& predicate) { predicate.BindTypes(context); },
+                              /*enter_queries=*/false);
+}
+
+CheckDef DescribeCheck(CheckScope& scope, const WrittenText& name, TnxSqlCondExp& condition) {
   RefuseParameters(condition, "Check condition");
   CheckDef check{name.Text(), condition.GetSqlText()};
-  const bool is_valid = condition.AllTermsValid(context);
-  condition.ClearBinding();  // a table of a subquery may be the master of a foreign key
-  if (is_valid) return check;
-  throw EnxInternalSQLException(
-      fmt::format("The check condition \"{}\" is invalid", check.condition));
+  // A table of a subquery may be the master of a foreign key, which is changed next.
+  const ScopeExit unbind([&] { condition.ClearBinding(); });
+  if (!condition.AllTermsValid(scope.context)) {
+    throw EnxInternalSQLException(
+        fmt::format("The check condition \"{}\" is invalid", check.condition));
+  }
+  CheckNamesAndTypes(scope.context, condition);
+  return check;
 }
 
 TnxSqlForeignKeyConstraint DescribeForeignKey(const WrittenText& name,
@@ -43,6 +65,22 @@ TnxSqlForeignKeyConstraint DescribeForeignKey(const WrittenText& name,
 }
 
 }  // namespace
+
+CheckScope::CheckScope(TnxSqlDatabaseProxy& database, const TnxLocaleDescriptor* locale,
+                       std::vector<TnxSqlColumnDef> columns)
+    : context(&database, locale), columns_(std::move(columns)) {
+  context.outer_row = this;
+}
+
+std::optional<OuterRow::Column> CheckScope::Find(std::string_view name) {
+  if (EqualIgnoringAsciiCase(name.substr(0, kOldValuePrefix.size()), kOldValuePrefix))
+    name.remove_prefix(kOldValuePrefix.size());
+  for (const TnxSqlColumnDef& column : columns_) {
+    if (EqualIgnoringAsciiCase(column.name, name))
+      return Column{0, column.type, column.units, column.decimals, /*locale=*/nullptr};
+  }
+  return std::nullopt;
+}
 
 NodeMembers TnxSqlTableElement::Members() {
   return {column,
@@ -117,13 +155,13 @@ TnxSqlColumnDef TnxSqlTableElement::Describe(TnxSqlContext& context) const {
   return result;
 }
 
-void TnxSqlTableElement::AddTo(TnxSqlContext& context, WrittenConstraints& constraints) const {
+void TnxSqlTableElement::AddTo(CheckScope& scope, WrittenConstraints& constraints) const {
   const std::string& name = column->name.Text();
   if (primary_key || unique) {
     const WrittenText& key_name = primary_key ? primary_key_name : unique_name;
     constraints.keys.push_back({key_name.Text(), {name}, primary_key});
   }
-  if (check) constraints.checks.push_back(DescribeCheck(context, check_name, *check));
+  if (check) constraints.checks.push_back(DescribeCheck(scope, check_name, *check));
   if (!references) return;
   auto& key =
       constraints.foreign_keys.emplace_back(DescribeForeignKey(reference_name, {name}, reference));
@@ -148,8 +186,8 @@ void TnxSqlTableConstraint::Print(SqlText& sql) const {
   if (!primary_key && !unique) sql << " REFERENCES " << reference.table;
 }
 
-void TnxSqlTableConstraint::AddTo(TnxSqlContext& context, WrittenConstraints& constraints) const {
-  if (check) return constraints.checks.push_back(DescribeCheck(context, name, *check));
+void TnxSqlTableConstraint::AddTo(CheckScope& scope, WrittenConstraints& constraints) const {
+  if (check) return constraints.checks.push_back(DescribeCheck(scope, name, *check));
   if (primary_key || unique)
     return constraints.keys.push_back({name.Text(), NamesOf(columns), primary_key});
   constraints.foreign_keys.push_back(DescribeForeignKey(name, NamesOf(columns), reference));

@@ -8,6 +8,7 @@
 #include "engine/sql/expression/data_type.h"
 #include "engine/sql/table/table_definition.h"
 #include "engine/sql/tree/column_names.h"
+#include "engine/sql/tree/context.h"
 
 namespace nx {
 
@@ -34,6 +35,22 @@ struct WrittenConstraints {
   std::vector<TnxSqlForeignKeyConstraint> foreign_keys;
 };
 
+// What the CHECKs of a table mean while it is being made or changed: names are the columns that it
+// will have, still without values. Tables and functions are those of its database.
+class CheckScope final : private OuterRow {
+ public:
+  CheckScope(TnxSqlDatabaseProxy& database, const TnxLocaleDescriptor* locale,
+             std::vector<TnxSqlColumnDef> columns);
+
+  TnxSqlContext context;
+
+ private:
+  std::optional<Column> Find(std::string_view name) override;
+  [[nodiscard]] Variant Value(int32_t /*index*/) const override { return Variant::Null(); }
+
+  std::vector<TnxSqlColumnDef> columns_;
+};
+
 // A column with its type and its own constraints.
 class TnxSqlTableElement final : public TnxSqlNode {
  public:
@@ -43,8 +60,8 @@ class TnxSqlTableElement final : public TnxSqlNode {
   void Print(SqlText& sql) const override;
 
   [[nodiscard]] TnxSqlColumnDef Describe(TnxSqlContext& context) const;
-  // Throws for a condition that no CHECK can have.
-  void AddTo(TnxSqlContext& context, WrittenConstraints& constraints) const;
+  // Throws for a condition that no CHECK can have, or that no row could meet because of a mistake.
+  void AddTo(CheckScope& scope, WrittenConstraints& constraints) const;
 
   Child<TnxSqlColumn> column{this};
   SqlDataType type{this};
@@ -84,8 +101,8 @@ class TnxSqlTableConstraint final : public TnxSqlNode {
   void Stream(RoutineStream& stream) override;
   void Print(SqlText& sql) const override;
 
-  // Throws for a condition that no CHECK can have.
-  void AddTo(TnxSqlContext& context, WrittenConstraints& constraints) const;
+  // Throws for a condition that no CHECK can have, or that no row could meet because of a mistake.
+  void AddTo(CheckScope& scope, WrittenConstraints& constraints) const;
 
   WrittenText name;
   OptionalChild<TnxSqlCondExp> check{this};
