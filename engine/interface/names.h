@@ -10,8 +10,8 @@ namespace nx {
 // As CheckTableName, for the names of aliases. A leading "$" is allowed.
 ErrorCode CheckAliasName(std::string_view name, Existence existence);
 
-// "#name" belongs to an SQL statement, "##name" to a database, "###name" and "<name>" to all
-// databases of a folder.
+// "#name" belongs to the SQL of an open database, "##name" to an open database, "###name" and
+// "<name>" to all databases of a folder.
 bool IsTemporaryTableName(std::string_view name);
 bool IsDatabaseTemporaryTableName(std::string_view name);
 bool IsGlobalTemporaryTableName(std::string_view name);

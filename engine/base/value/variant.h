@@ -132,9 +132,9 @@ class Variant {
   [[nodiscard]] std::span<const Variant> Elements() const noexcept;
   [[nodiscard]] VariantObject& Object() const noexcept;
 
-  // Conversions of any kind to the one asked for. A text is read in the invariant format ("." as
-  // separator); what can't be converted throws EConvertError, a number that
-  // doesn't fit throws kNumberOutOfRange.
+  // Conversions of any kind to the one asked for. A text is read in the invariant format, with "."
+  // as its separator. What can't be converted throws EConvertError. A number that doesn't fit
+  // throws kNumberOutOfRange.
   [[nodiscard]] bool ToBoolean() const;
   // Rounded to the nearest integer, halves to the even one.
   [[nodiscard]] int64_t ToInt64() const;

@@ -102,8 +102,8 @@ class TnxSqlDatabaseProxy {
   [[nodiscard]] bool TableExists(std::string_view name, std::string_view password = {}) const;
   // The stored tables, without those that SQL keeps for itself.
   [[nodiscard]] std::vector<std::string> TableNames() const;
-  // Makes an empty table, a temporary one for such a name. CreateTable (table_definition.h) starts
-  // from what a statement says.
+  // Makes an empty table; a temporary one if the name begins with "#". CreateTable
+  // (table_definition.h) starts from what a statement says.
   void BuildTable(std::string_view name, const TnxDataDictionary& dictionary,
                   std::string_view password = {});
   // Makes a table and fills it. The table gets its name only when it is complete, and then takes

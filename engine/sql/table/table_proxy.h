@@ -33,8 +33,8 @@ enum class Direction : uint8_t { kForward, kBackward };
 // An open table or result as a statement sees it: its columns, the row on which it stands, the
 // index and range through which it is read, and a buffer in which rows are made and changed.
 //
-// What works on whole tables stands beside it: table_indices.h asks about indices, result_tables.h
-// copies and sorts, schema_changes.h and foreign_keys.h change the structure.
+// What works on whole tables stands in other files: table_indices.h asks about indices, those in
+// engine/sql/result copy and sort, schema_changes.h and foreign_keys.h change the structure.
 //
 // Made by a database proxy, which outlives it, and used inside the session. What the engine refuses
 // throws EnxBaseException with its code.

@@ -15,7 +15,7 @@ namespace nx {
 using TnxBlockNumber = uint32_t;
 inline constexpr TnxBlockNumber kNoBlock = 0xFFFFFFFF;
 
-// Numbers commits in their order.
+// Numbers transactions in the order in which they begin.
 using TnxLSN = int64_t;
 
 // The first four bytes of a block, which name its kind, as the number they read as.

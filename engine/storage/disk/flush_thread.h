@@ -10,7 +10,7 @@
 
 namespace nx {
 
-// A file with writes that a commit left unsynced.
+// A file with writes that a commit left unsynced, or the shared journals of a folder.
 class TnxFlushRequest {
  public:
   // Makes the writes durable. Runs on the flush thread, and may ask for another try after a
