@@ -2,9 +2,12 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
 #include <string>
 #include <vector>
 
+#include "engine/base/scope_exit.h"
+#include "engine/base/thread/thread_context.h"
 #include "engine/sql/routine/script.h"
 #include "engine/sql/text/passwords.h"
 #include "engine/sql/tree/parse.h"
@@ -32,6 +35,12 @@ void TnxSqlExecuteStatement::Execute(TnxSqlContext& context, StatementResult& re
     block->caller = this;
     block->Simplify(own);
     block->BindAndPrepare(own);
+    // A #T in the text gives time to that text only. The caller keeps its deadline.
+    const ScopeExit restore([&block, deadline = GetThreadDeadline()] {
+      if (!block->timeout) return;
+      const Ticks now = NowTicks();
+      ForceThreadTimeout(deadline ? static_cast<uint32_t>(std::max(*deadline, now + 1) - now) : 0);
+    });
     block->Execute(own, result);
   } catch (const EnxInternalSQLException& error) {
     if (error.ErrorString().ends_with(kInImmediateText)) throw;
