@@ -49,7 +49,6 @@ auto KnownTexts::CurrentSettings() const -> Settings {
   (void)database_.esoOptionGetEffective("NONSTRICTASSIGNMENT", settings.non_strict_assignment);
   (void)database_.esoOptionGetEffective("EXTENDED_DATETIME_COMPATIBLE",
                                         settings.extended_datetime_compatible);
-  settings.passwords = database_.ServerSession().ssBuildPasswords({}, {}, {});
   return settings;
 }
 

@@ -72,7 +72,6 @@ class KnownTexts final : public TnxBaseEngineExtender {
   // What decides about the meaning of a text, beside the tables and routines that it names.
   struct Settings {
     std::string non_strict_assignment, extended_datetime_compatible;
-    TnxStrings passwords;
     bool operator==(const Settings&) const = default;
   };
   struct Known {

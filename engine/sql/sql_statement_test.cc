@@ -216,6 +216,15 @@ TEST_F(SqlStatementTest, APreparedOneFollowsUse) {
   EXPECT_EQ(Sql("SELECT a FROM o.u ORDER BY a"), "2; 3");
 }
 
+TEST_F(SqlStatementTest, APreparedOneNeedsThePasswordInEachRun) {
+  Sql("CREATE TABLE hidden ENCRYPTION ENGINE 'nx1xDefault' ENCRYPT WITH 'key' (a INT)");
+  Sql("SET PASSWORDS ADD 'key'");
+  Query query(*database, "SELECT a FROM hidden");
+  query.Execute();
+  Sql("SET PASSWORDS REMOVE 'key'");
+  EXPECT_THROW(query.Execute(), EnxBaseException);
+}
+
 TEST_F(SqlStatementTest, DatabasesShareTheirTransactionsAfterTheirContextWasClosed) {
   Sql("CREATE ALIAS o FROM '/other/'; CREATE TABLE o.u (a INT)");
   std::shared_ptr<TnxAbstractTransContext> context;

@@ -143,18 +143,22 @@ ErrorCode TnxServerSession::ssPasswordAdd(std::string_view password) {
   const std::lock_guard lock(mutex_);
   if (std::ranges::find(passwords_, password) != passwords_.end()) return ErrorCode::kNameNotUnique;
   passwords_.emplace_back(password);
+  ++password_generation_;
   return ErrorCode::kSuccess;
 }
 
 ErrorCode TnxServerSession::ssPasswordRemove(std::string_view password) {
   if (password.empty()) return ErrorCode::kInvalidParameter;
   const std::lock_guard lock(mutex_);
-  return std::erase(passwords_, password) == 0 ? ErrorCode::kObjectNotFound : ErrorCode::kSuccess;
+  if (std::erase(passwords_, password) == 0) return ErrorCode::kObjectNotFound;
+  ++password_generation_;
+  return ErrorCode::kSuccess;
 }
 
 void TnxServerSession::ssPasswordRemoveAll() {
   const std::lock_guard lock(mutex_);
   passwords_.clear();
+  ++password_generation_;
 }
 
 TnxStrings TnxServerSession::ssBuildPasswords(std::string_view alias, std::string_view table,

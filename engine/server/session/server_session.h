@@ -1,5 +1,7 @@
 #pragma once
 
+#include <atomic>
+#include <cstdint>
 #include <memory>
 #include <string>
 #include <string_view>
@@ -48,6 +50,8 @@ class TnxServerSession : public TnxAbstractSession {
   // The session's passwords, the given one unless it is empty, and what extenders add.
   [[nodiscard]] TnxStrings ssBuildPasswords(std::string_view alias, std::string_view table,
                                             std::string_view password);
+  // Counts the changes of the session's passwords.
+  [[nodiscard]] uint64_t PasswordGeneration() const { return password_generation_; }
 
   // For the string literals of SQL: what the option "SQL_DEFAULT_LOCALE" said at the first call, or
   // null.
@@ -55,6 +59,7 @@ class TnxServerSession : public TnxAbstractSession {
 
  private:
   TnxStrings passwords_;  // guarded by mutex_
+  std::atomic<uint64_t> password_generation_ = 0;
   bool default_locale_checked_ = false;
   std::unique_ptr<TnxLocaleDescriptor> default_locale_;
 };

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "engine/server/session/server_database.h"
+#include "engine/server/session/server_session.h"
 #include "engine/sql/table/database_proxy.h"
 #include "engine/sql/table/linked_change.h"
 #include "engine/sql/table/proxy_cursor.h"
@@ -28,13 +30,16 @@ void StatementTables::DependOnRoutines(TnxSqlPSMDictionary& routines) {
 
 bool StatementTables::Wake(TnxSqlDatabaseProxy& database) {
   database.ForgetSeparatedDatabases();
+  // Both only grow, so the sum stays the same only if neither has changed.
+  const uint64_t generation =
+      database.generation_ + database.Database().ServerSession().PasswordGeneration();
   // Compares the generation first: if it has changed, other databases may have been closed together
   // with their routines, to which routines_ points.
-  bool current =
-      std::exchange(generation_, database.generation_) == database.generation_ && !outdated_ &&
-      !has_system_table_ && database_name_ == database.current_database_name &&
-      std::ranges::all_of(
-          routines_, [](const auto& known) { return known.first->Generation() == known.second; });
+  bool current = std::exchange(generation_, generation) == generation && !outdated_ &&
+                 !has_system_table_ && database_name_ == database.current_database_name &&
+                 std::ranges::all_of(routines_, [](const auto& known) {
+                   return known.first->Generation() == known.second;
+                 });
   for (ProxyCursor* cursor : cursors_) current &= cursor->Wake();
   if (!current) {
     outdated_ = has_system_table_ = false;

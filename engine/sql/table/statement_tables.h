@@ -32,7 +32,7 @@ class StatementTables {
     Run& operator=(const Run&) = delete;
 
     // The statement must let go of all its table proxies before it goes on: one was closed, or
-    // shows a system table, "#" tables or routines have come or gone, or another USE holds.
+    // shows a system table, or "#" tables, routines, passwords or the chosen database have changed.
     [[nodiscard]] bool Outdated() const { return outdated_; }
 
    private:
@@ -61,7 +61,7 @@ class StatementTables {
 
   std::vector<ProxyCursor*> cursors_;
   bool outdated_ = false;
-  uint64_t generation_ = 0;    // the database's, when the last run began
+  uint64_t generation_ = 0;    // of database and passwords, when the last run began
   std::string database_name_;  // that USE had chosen when it ended; an earlier USE clears bindings
   bool has_system_table_ = false;
   std::vector<std::pair<TnxSqlPSMDictionary*, uint64_t>> routines_;  // with their generations
