@@ -107,6 +107,10 @@ std::unique_ptr<FunctionCall> FunctionCall::Bind(TnxSqlContext& context, TnxSqlF
   return call;
 }
 
+bool FunctionCall::IsStored(TnxSqlContext& context, const TnxSqlFieldRef& name) {
+  return LoadStoredFunction(context, name, /*may_be_column=*/name.arguments.Empty()) != nullptr;
+}
+
 FunctionCall::FunctionCall(TnxSqlFieldRef& name, const TnxSqlBuiltinFunc* builtin,
                            std::unique_ptr<TnxSqlAbstractFunc> stored)
     : name_(name), builtin_(builtin), stored_(std::move(stored)) {

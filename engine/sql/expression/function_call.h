@@ -18,6 +18,8 @@ class FunctionCall {
   // name may also be a column, gives null for a function that needs arguments, and for a procedure.
   static std::unique_ptr<FunctionCall> Bind(TnxSqlContext& context, TnxSqlFieldRef& name,
                                             bool may_be_column);
+  // True if the name calls a stored function, and isn't that of a column or a variable.
+  static bool IsStored(TnxSqlContext& context, const TnxSqlFieldRef& name);
 
   FunctionCall(TnxSqlFieldRef& name, const TnxSqlBuiltinFunc* builtin,
                std::unique_ptr<TnxSqlAbstractFunc> stored);

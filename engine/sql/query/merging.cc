@@ -5,11 +5,9 @@
 #include "engine/sql/condition/comparison.h"
 #include "engine/sql/condition/contains_predicate.h"
 #include "engine/sql/condition/distribution.h"
-#include "engine/sql/expression/builtin_functions.h"
+#include "engine/sql/expression/function_call.h"
 #include "engine/sql/query/select.h"
 #include "engine/sql/query/subqueries.h"
-#include "engine/sql/table/database_proxy.h"
-#include "engine/sql/table/routine_dictionary.h"
 #include "engine/sql/table/table_indices.h"
 #include "engine/sql/table/table_proxy.h"
 
@@ -102,9 +100,7 @@ bool CallsUnsteadyFunction(TnxSqlContext& context, TnxSqlNode& tree) {
     if (found || !name.table.Empty() || name.name.Quoted()) return;
     const TnxSqlBuiltinFunc* builtin = name.CalledBuiltin();
     found = builtin != nullptr ? builtin->Is(TnxSqlBuiltinFunc::kVolatile)
-                               : DatabaseFor(context, name)
-                                     .Routines()
-                                     .Exists(RoutineKind::kFunction, name.name.Text());
+                               : FunctionCall::IsStored(context, name);
   });
   return found;
 }

@@ -44,6 +44,10 @@ TEST_F(QueryCost, AViewIsReadThroughTheIndicesOfItsTables) {
   ExpectFewRows("SELECT other, name FROM pairs WHERE id = 7 ORDER BY other", 4);
   ExpectFewRows("SELECT v.name FROM u JOIN plain v ON v.id = u.t WHERE u.id = 70", 2);
   ExpectFewRows("SELECT TOP 2 id FROM plain ORDER BY id DESC", 2);
+  // The function has the name of a column, but isn't called.
+  Sql("CREATE FUNCTION kind(n INT) RETURNS INT BEGIN RETURN n; END;"
+      "CREATE VIEW later AS SELECT id, kind FROM t WHERE kind > 5");
+  ExpectFewRows("SELECT kind FROM later WHERE id = 70", 1);
 }
 
 // Only the rows of the view that are left count here.
