@@ -50,6 +50,10 @@ TEST_F(QueryCost, AViewIsReadThroughTheIndicesOfItsTables) {
   ExpectFewRows("SELECT kind FROM later WHERE id = 70", 1);
 }
 
+TEST_F(QueryCost, MinAndMaxReadOneRowEach) {
+  ExpectFewRows("SELECT MIN(id), MAX(id) - MIN(kind) FROM t", 3);
+}
+
 // Only the rows of the view that are left count here.
 TEST_F(QueryCost, ConditionsReachIntoWhatMustBeCopied) {
   ExpectFewRows("SELECT size FROM sizes WHERE kind = 7", 1);

@@ -48,8 +48,11 @@ SelectGroups::SelectGroups(TnxSqlContext& context, TnxSqlSELECT& select,
   any_order_ = !once && std::ranges::none_of(aggregates, [&](TnxSqlAggregate* aggregate) {
     return DependsOnOrder(context, *aggregate);
   });
-  extreme_ = KeyOfExtreme(context);
-  only_extreme_ = extreme_ && any_order_ && SelectsOnly(*aggregates.front()) &&
+  for (const TnxSqlAggregate* aggregate : aggregates) {
+    if (const auto key = KeyOfExtreme(context, *aggregate)) extremes_.push_back(*key);
+  }
+  if (extremes_.size() < aggregates.size()) extremes_.clear();
+  only_extreme_ = extremes_.size() == 1 && any_order_ && SelectsOnly(*aggregates.front()) &&
                   !select.top_count.IsWritten() && select.into.Empty();
 }
 
@@ -74,10 +77,9 @@ TnxSqlFieldProxy* SelectGroups::OnlyCountedColumn(TnxSqlContext& context) const 
   return column != nullptr && select_.Owns(*column) ? column : nullptr;
 }
 
-std::optional<OrderKey> SelectGroups::KeyOfExtreme(TnxSqlContext& context) const {
-  if (select_.group_by || aggregates_.size() != 1 || select_.OnlyTable() == nullptr)
-    return std::nullopt;
-  const TnxSqlAggregate& aggregate = *aggregates_.front();
+std::optional<OrderKey> SelectGroups::KeyOfExtreme(TnxSqlContext& context,
+                                                   const TnxSqlAggregate& aggregate) const {
+  if (select_.group_by || select_.OnlyTable() == nullptr) return std::nullopt;
   if (aggregate.kind != AggregateKind::kMin && aggregate.kind != AggregateKind::kMax)
     return std::nullopt;
   const TnxSqlFieldProxy* column = aggregate.argument->GetFieldProxy(context);
@@ -93,16 +95,33 @@ std::optional<OrderKey> SelectGroups::KeyOfExtreme(TnxSqlContext& context) const
 std::optional<Variant> SelectGroups::FindExtreme(TnxSqlContext& context) {
   if (!only_extreme_) return std::nullopt;
   rows_.Refresh(context);
-  const TnxSqlFieldProxy& column = *extreme_->column;
+  const OrderKey& extreme = extremes_.front();
+  const TnxSqlFieldProxy& column = *extreme.column;
   Variant value = Variant::Null();
   const auto read = [&](const RowBatch& batch, RowSet rows) {
     value = column.GetValueIn(batch.RecordsOf(column.Row())[rows.front()]);
     return false;
   };
   const RowsBuilt built =
-      rows_.Build(context, {.order = {&*extreme_, 1}, .limit = 1, .any_order = true}, read);
+      rows_.Build(context, {.order = {&extreme, 1}, .limit = 1, .any_order = true}, read);
   only_extreme_ = built.in_order;
   return built.rows_taken == 0 || built.in_order ? std::optional(value) : std::nullopt;
+}
+
+// Gives the sink all rows, or those that are enough for "SELECT MIN(born), MAX(born) FROM pupils".
+void SelectGroups::BuildRows(TnxSqlContext& context, bool any_order, RowSink sink) {
+  // Before an index finds a row that passes a WHERE, it may read many others. That is risked once.
+  const bool one_for_each = extremes_.size() == 1 ||
+                            (extremes_.size() > 1 && any_order_ && select_.Condition() == nullptr);
+  if (!one_for_each) {
+    rows_.Build(context, {.order = row_order_, .any_order = any_order}, sink);
+    return;
+  }
+  for (const OrderKey& extreme : extremes_) {
+    // NULLs come last. So one row is enough, unless no index has the order and all rows came.
+    const RowRequest request{.order = {&extreme, 1}, .limit = 1, .any_order = any_order_};
+    if (!rows_.Build(context, request, sink).in_order) return;
+  }
 }
 
 void SelectGroups::Write(TnxSqlContext& context, RowWriter& writer) {
@@ -112,12 +131,8 @@ void SelectGroups::Write(TnxSqlContext& context, RowWriter& writer) {
   if (logged) log.LogVerbose("Building sorted intermediate result");
   // If the rows are read a second time, a group may have several spellings. Then the order matters.
   bool any_order = any_order_;
-  grouping_->Collect(context, [&](RowSink sink) {
-    // NULLs come last. So one row is enough if an index has the order.
-    RowRequest request{.order = row_order_, .any_order = std::exchange(any_order, false)};
-    if (extreme_) request = {.order = {&*extreme_, 1}, .limit = 1, .any_order = any_order_};
-    rows_.Build(context, request, sink);
-  });
+  grouping_->Collect(
+      context, [&](RowSink sink) { BuildRows(context, std::exchange(any_order, false), sink); });
   if (logged) {
     const Ticks before = std::exchange(start, NowTicks());
     log.Log("Elapsed (intermediate result):{}", start - before);

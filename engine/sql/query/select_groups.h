@@ -30,7 +30,9 @@ class SelectGroups {
 
  private:
   [[nodiscard]] bool SelectsOnly(const TnxSqlAggregate& aggregate) const;
-  [[nodiscard]] std::optional<OrderKey> KeyOfExtreme(TnxSqlContext& context) const;
+  [[nodiscard]] std::optional<OrderKey> KeyOfExtreme(TnxSqlContext& context,
+                                                     const TnxSqlAggregate& aggregate) const;
+  void BuildRows(TnxSqlContext& context, bool any_order, RowSink sink);
   uint64_t WriteAccepted(TnxSqlContext& context, const RowBatch& batch, RowSet groups,
                          RowWriter& writer) const;
 
@@ -40,11 +42,12 @@ class SelectGroups {
   SourceRows& rows_;
   std::optional<Grouping> grouping_;
   std::vector<OrderKey> row_order_;  // the order that a LIST shows
-  // If the only aggregate is the MIN or MAX of a column: the order that has this value first.
-  std::optional<OrderKey> extreme_;
-  bool only_extreme_ = false;  // nothing else is selected, and an index may have that order
-  bool any_order_ = false;     // the aggregates don't depend on the order of the rows
-  bool one_by_one_ = false;    // stored functions are called for the groups
+  // If all aggregates are the MIN or MAX of a column: for each, the order that has its value first.
+  std::vector<OrderKey> extremes_;
+  // There is one, nothing else is selected, and an index may have that order.
+  bool only_extreme_ = false;
+  bool any_order_ = false;   // the aggregates don't depend on the order of the rows
+  bool one_by_one_ = false;  // stored functions are called for the groups
 };
 
 }  // namespace nx
