@@ -268,6 +268,18 @@ TEST_F(QueryCost, ARangeBetweenOuterValuesIsSearchedByItsTwoBounds) {
   }
 }
 
+// Though half of the visits belong to one row of t, the others have one at most.
+TEST_F(QueryCost, ASubqueryBeginsWithTheFewPartnersOfAKeyAroundIt) {
+  Sql("CREATE TABLE visits (t INT, room INT); CREATE INDEX visits_t ON visits (t);"
+      "CREATE TABLE rooms (id INT PRIMARY KEY, seats INT);"
+      "INSERT INTO visits SELECT n * MOD(n, 2), MOD(n, 40) FROM numbers;"
+      "INSERT INTO rooms SELECT n, n FROM numbers WHERE n < 40");
+  const std::string log = LogOf(
+      "#L+ SELECT id FROM t WHERE EXISTS (SELECT * FROM visits v JOIN rooms r ON r.id = v.room "
+      "WHERE v.t = t.id AND r.seats > 30)");
+  EXPECT_LT(log.rfind("Table:visits"), log.rfind("Table:rooms")) << log;
+}
+
 // Each room has 500 rows, and a row has few partners. Which rooms a sample has nobody knows.
 TEST_F(QueryCost, ARangeBetweenTablesIsSearchedForTheRowsOfAConstant) {
   Sql("CREATE TABLE seen (room INT, tick INT, kind INT); CREATE INDEX by_tick ON seen (tick);"

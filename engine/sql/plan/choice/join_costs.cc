@@ -58,7 +58,14 @@ void JoinCosts::AddKey(size_t own_place, const JoinTerm::Key& key) {
   };
   if (key.IsLowBound() || key.IsHighBound()) link_of(own_place).bound = &key;
   if (key.operation != SqlOperator::kEqual || key.matches_null) return;
-  link_of(own_place).column = key.column;
+  Link& link = link_of(own_place);
+  link.column = key.column;
+  // For "v.pupil = p.id" in a subquery that runs for each pupil, no row of v is found twice. So on
+  // average, a pupil has few of them, even if one has half.
+  auto* value = key.source->varies ? dynamic_cast<TnxSqlSimpleExpression*>(key.argument) : nullptr;
+  const TnxSqlFieldProxy* around = value != nullptr ? value->GetFieldProxy(context_) : nullptr;
+  if (around != nullptr && IsUnique(*around))
+    link.most_share = 1.0 / std::max(around->Table().GetRecordCount(/*estimate=*/true), 1U);
   for (const size_t place : key.source->tables) {
     if (place == own_place) continue;
     link_of(place).other = key.column;
@@ -268,7 +275,7 @@ double JoinCosts::ShareOf(Table& table, Link& link) {
   if (unique || !other_unique) share = EqualShare(table, *link.column);
   if (link.other != nullptr && (other_unique || !unique))
     share = std::min(share, EqualShare(tables_[link.other_place], *link.other));
-  return link.share = share;
+  return link.share = std::min(share, link.most_share);
 }
 
 double JoinCosts::EqualShare(Table& table, const TnxSqlFieldProxy& column) {

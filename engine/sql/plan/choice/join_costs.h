@@ -67,6 +67,7 @@ class JoinCosts {
     size_t other_place = 0;                // of its table
     const JoinTerm::Key* bound = nullptr;  // of the own column in "own.x < other.y"
     bool asks_query = false;               // the factor has a correlated subquery, run for each row
+    double most_share = 1;                 // of the own rows that can be partners on average
     double share = 0;                      // of the pairs of rows that pass; 0 until it is needed
   };
   struct Table {
