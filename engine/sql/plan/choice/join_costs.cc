@@ -97,7 +97,7 @@ JoinCosts::Joined JoinCosts::Add(const Joined& outer, size_t place) {
         CostOfReading(table) + joined.rows * (kCostOfPair + CostOfTesting(table, outer.tables));
     return joined;
   }
-  const Partners partners = PartnersIn(table, outer.tables);
+  const Partners& partners = PartnersIn(table, outer.tables);
   const double searches = outer.rows * (kCostOfSearch + kCostOfFoundRow * partners.searched);
   const bool few = partners.one_at_most && !IsFarCheaper(kCostOfSample, searches);
   const double passing = few ? RangeRows(table) : PassingRows(table);
@@ -151,7 +151,14 @@ bool JoinCosts::SearchesBeatHashing(size_t outer_place, std::optional<uint64_t> 
   return partners <= inner.rows && beats_with(partners);
 }
 
-JoinCosts::Partners JoinCosts::PartnersIn(Table& table, const Tables& outer) {
+const JoinCosts::Partners& JoinCosts::PartnersIn(Table& table, const Tables& outer) {
+  const Tables neighbours = outer & table.neighbours;
+  const auto known = table.partners.find(neighbours);
+  if (known != table.partners.end()) return known->second;
+  return table.partners.emplace(neighbours, FindPartners(table, neighbours)).first->second;
+}
+
+JoinCosts::Partners JoinCosts::FindPartners(Table& table, const Tables& outer) {
   Partners partners;
   std::vector<Link*> equal;  // one for each column
   std::vector<const Link*> bounded;

@@ -6,6 +6,7 @@
 #include <limits>
 #include <optional>
 #include <span>
+#include <unordered_map>
 #include <vector>
 
 #include "engine/sql/plan/choice/join_term.h"
@@ -70,16 +71,6 @@ class JoinCosts {
     double most_share = 1;                 // of the own rows that can be partners on average
     double share = 0;                      // of the pairs of rows that pass; 0 until it is needed
   };
-  struct Table {
-    const JoinTerm::Table& common;
-    double rows;
-    std::vector<Factors> terms = {};  // the factors of each term that name no other table
-    std::vector<Link> links = {};     // those with constants first
-    Tables neighbours = {};
-    std::optional<double> range = std::nullopt;  // rows of the best range for the own factors
-    std::optional<double> passing = std::nullopt;
-    std::optional<TableSample> sample = std::nullopt;
-  };
   // The partners of one outer row in a table. For "b.x = a.x", these are the rows of b with that x.
   struct Partners {
     double share = 1;  // of the table's rows that are partners
@@ -88,13 +79,26 @@ class JoinCosts {
     bool kept = true;   // false if each outer row searches a range, as for "b.id > a.id"
     double searched = std::numeric_limits<double>::infinity();  // rows that an index finds
   };
+  struct Table {
+    const JoinTerm::Table& common;
+    double rows;
+    std::vector<Factors> terms = {};  // the factors of each term that name no other table
+    std::vector<Link> links = {};     // those with constants first
+    Tables neighbours = {};
+    std::unordered_map<Tables, Partners> partners = {};  // of rows of these neighbours
+    std::optional<double> range = std::nullopt;  // rows of the best range for the own factors
+    std::optional<double> passing = std::nullopt;
+    std::optional<TableSample> sample = std::nullopt;
+  };
 
   void AddFactor(const JoinTerm::Factor& factor);
   void AddKey(size_t own_place, const JoinTerm::Key& key);
   // What testing the factors of this table costs for one row, or for one combination with rows of
   // the other tables.
   [[nodiscard]] double CostOfTesting(const Table& table, const Tables& outer) const;
-  Partners PartnersIn(Table& table, const Tables& outer);
+  // Many orders join a table behind the same neighbours, whose partners are found out only once.
+  const Partners& PartnersIn(Table& table, const Tables& outer);
+  Partners FindPartners(Table& table, const Tables& outer);
   // Finds out what searches of this index cost, if these factors serve it.
   void TryIndex(Table& table, const IndexInfo& index, const std::vector<Link*>& equal,
                 const std::vector<const Link*>& bounded, Partners& partners);
