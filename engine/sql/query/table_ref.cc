@@ -183,6 +183,7 @@ void TnxSqlTableRef::ListColumns() {
     columns_ = join->Columns();
     return;
   }
+  columns_.reserve(table_->Fields().size());
   for (TnxSqlFieldProxy& field : table_->Fields()) {
     if (opened_ || !field.GetNoClientAccess())
       columns_.push_back({VisibleName().Text(), std::string(field.GetName()), &field});
