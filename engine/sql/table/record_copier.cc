@@ -77,8 +77,8 @@ struct FlagMove {
   std::array<uint8_t, 256> flags = {};  // in the target, for each value of the source's byte
 
   void Add(uint8_t from_mask, uint8_t to_mask) {
-    for (size_t source = 0; source < flags.size(); ++source)
-      flags[source] |= (source & from_mask) != 0 ? to_mask : uint8_t{0};
+    uint8_t source = 0;
+    for (uint8_t& moved : flags) moved |= (source++ & from_mask) != 0 ? to_mask : uint8_t{0};
   }
 
   void Run(const Rows& rows) const {
