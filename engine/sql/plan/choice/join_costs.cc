@@ -60,12 +60,11 @@ void JoinCosts::AddKey(size_t own_place, const JoinTerm::Key& key) {
   if (key.operation != SqlOperator::kEqual || key.matches_null) return;
   Link& link = link_of(own_place);
   link.column = key.column;
-  // For "v.pupil = p.id" in a subquery that runs for each pupil, no row of v is found twice. So on
+  // For "v.pupil = p.id" in a subquery, its runs for all pupils together find a row of v once. On
   // average, a pupil has few of them, even if one has half.
   auto* value = key.source->varies ? dynamic_cast<TnxSqlSimpleExpression*>(key.argument) : nullptr;
   const TnxSqlFieldProxy* around = value != nullptr ? value->GetFieldProxy(context_) : nullptr;
-  if (around != nullptr && IsUnique(*around))
-    link.most_share = 1.0 / std::max(around->Table().GetRecordCount(/*estimate=*/true), 1U);
+  if (around != nullptr && IsUnique(*around)) link.most_share = 1 / kRunsOfSubquery;
   for (const size_t place : key.source->tables) {
     if (place == own_place) continue;
     link_of(place).other = key.column;
