@@ -45,6 +45,9 @@ class TnxSqlCondFactor final : public ConditionNode {
     return scope != nullptr ? scope->ResolveColumn(context, question)
                             : ConditionNode::ResolveColumn(context, question);
   }
+  [[nodiscard]] TnxSqlDatabaseProxy* HomeOfView() const override {
+    return scope != nullptr ? scope->HomeOfView() : ConditionNode::HomeOfView();
+  }
 
   [[nodiscard]] TnxSqlExprNode* OnlyOperand() const override {
     return negated ? nullptr : &*predicate;

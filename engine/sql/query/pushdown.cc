@@ -41,6 +41,7 @@ class Pushdown::Names final : public TnxSqlNode {
     const TnxSqlFieldProxy* named = written_.ResolveColumn(context, above);
     return named != nullptr ? select_.SourceOf(later_.in_result(*named)->Number()) : nullptr;
   }
+  [[nodiscard]] TnxSqlDatabaseProxy* HomeOfView() const override { return written_.HomeOfView(); }
 
  private:
   TnxSqlCondFactor& written_;

@@ -26,7 +26,7 @@ using Items = std::vector<const TnxSqlTableRef*>;
 // index finds few rows.
 class SearchedTables {
  public:
-  SearchedTables(TnxSqlContext& context, const TnxSqlSELECT& select, const TnxSqlSELECT& reader)
+  SearchedTables(TnxSqlContext& context, const TnxSqlSELECT& select, const TnxSqlCondFactor& reader)
       : context_(context), select_(select), reader_(reader) {}
 
   // Empty if there are none.
@@ -46,7 +46,7 @@ class SearchedTables {
 
   TnxSqlContext& context_;
   const TnxSqlSELECT& select_;
-  const TnxSqlSELECT& reader_;
+  const TnxSqlCondFactor& reader_;
   std::vector<const TnxSqlTableProxy*> seen_;
 };
 
@@ -172,7 +172,7 @@ std::unique_ptr<TnxSqlCondExp> FindWantedPartners(TnxSqlContext& context,
     if (!relation || !relation->IsIntegral()) continue;
     for (const TnxSqlSELECT* around = &select; around != nullptr;
          around = around->FindParentOfType<TnxSqlSELECT>()) {
-      SearchedTables tables(context, *around, select);
+      SearchedTables tables(context, *around, *factor);
       const Items items = tables.From(relation->other->Table());
       if (items.empty()) continue;
       const TnxSqlCPSimple& equality = *factor->Comparison();
