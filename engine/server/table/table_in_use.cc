@@ -34,4 +34,8 @@ EnxServerException TableInUse(ErrorCode code, TnxServerRootTable& table,
   return {code, fmt::format("{}\r\n", fmt::join(lines, "\r\n"))};
 }
 
+void CheckNoOtherTransaction(TnxServerRootTable& table, const TnxAbstractSession* session) {
+  if (table.Links().HeldBeside(session)) throw TableInUse(ErrorCode::kTableOpen, table, session);
+}
+
 }  // namespace nx

@@ -13,4 +13,9 @@ class TnxServerRootTable;
 EnxServerException TableInUse(ErrorCode code, TnxServerRootTable& table,
                               const TnxAbstractSession* asking = nullptr);
 
+// For a session that has opened the table exclusively and is about to change its structure. Throws
+// kTableOpen if another session has the table in its transaction: the change would wait for the end
+// of that transaction, and nobody could open the table meanwhile.
+void CheckNoOtherTransaction(TnxServerRootTable& table, const TnxAbstractSession* session);
+
 }  // namespace nx

@@ -145,6 +145,13 @@ TnxServerTransaction* TableLinks::Any() const {
   return granted_.empty() ? nullptr : granted_.front();
 }
 
+bool TableLinks::HeldBeside(const TnxAbstractSession* session) const {
+  const std::lock_guard lock(mutex_);
+  return std::ranges::any_of(granted_, [session](const TnxServerTransaction* holder) {
+    return holder->OwningSession() != session;
+  });
+}
+
 bool TableLinks::Empty() const {
   const std::lock_guard lock(mutex_);
   return granted_.empty() && snapshots_.empty();

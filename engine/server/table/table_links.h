@@ -11,6 +11,7 @@
 
 namespace nx {
 
+class TnxAbstractSession;
 class TnxServerTransaction;
 
 // Which transactions may read a table, and which one may change it.
@@ -33,6 +34,8 @@ class TableLinks {
   [[nodiscard]] bool Has(const TnxServerTransaction& transaction) const;
   // Any transaction that reads or changes the table; null if there is none.
   [[nodiscard]] TnxServerTransaction* Any() const;
+  // Whether a transaction of another session reads or changes the table. Snapshots don't count.
+  [[nodiscard]] bool HeldBeside(const TnxAbstractSession* session) const;
   [[nodiscard]] bool Empty() const;
   [[nodiscard]] bool HasSnapshots() const;
   // Of all transactions. Only to be compared: each may end at any moment.

@@ -2,8 +2,6 @@
 
 #include <fmt/format.h>
 
-#include <algorithm>
-
 #include "engine/server/folder/server_folder.h"
 #include "engine/server/table/table_in_use.h"
 #include "engine/server/task/recovery.h"
@@ -41,16 +39,9 @@ TaskTable OpenUnwatched(TnxServerDatabase& database, const Table& table) {
 
 // For a task that puts new files in place of the table's. Whoever may not write the old ones may
 // not replace them either: the new ones would be his, and might shut out their former owner.
-//
-// The transaction of another session may have the table and no cursor on it. A reader would refuse
-// the new files after all rows were copied. The copy would wait for a writer, and keep everybody
-// else from opening the table meanwhile.
 TaskTable OpenToReplace(TnxServerDatabase& database, const Table& table) {
   TaskTable source = OpenUnwatched(database, table);
-  const TnxAbstractSession* const session = table.database.asoSession();
-  if (std::ranges::any_of(source.Root().Links().Sessions(),
-                          [&](const void* user) { return user != session; }))
-    throw TableInUse(ErrorCode::kTableOpen, source.Root(), session);
+  CheckNoOtherTransaction(source.Root(), table.database.asoSession());
   if (source.Root().OpenMode() == omReadOnly) throw EnxServerException(ErrorCode::kTableReadOnly);
   return source;
 }

@@ -2,6 +2,7 @@
 
 #include "engine/sql/table/database_proxy.h"
 #include "engine/sql/table/explicit_transaction.h"
+#include "engine/sql/table/schema_changes.h"
 #include "engine/sql/table/table_proxy.h"
 #include "engine/sql/tree/context.h"
 
@@ -14,7 +15,7 @@ void TnxSqlDDLRootNode::CheckNotInAtomicBlock(const TnxSqlContext& context) {
 
 std::unique_ptr<TnxSqlTableProxy> OpenForChange(TnxSqlDatabaseProxy& database,
                                                 std::string_view table, std::string_view position) {
-  auto proxy = database.OpenTable(table, {.kind = OpenKind::kExclusive});
+  auto proxy = OpenAlone(database, table);
   if (proxy == nullptr) RaiseNoSuchTable(table, position);
   return proxy;
 }

@@ -7,8 +7,6 @@
 #include "engine/dictionary/descriptor/data_dictionary.h"
 #include "engine/server/cursor/table_cursor.h"
 #include "engine/server/session/server_database.h"
-#include "engine/server/table/server_root_table.h"
-#include "engine/server/table/table_in_use.h"
 #include "engine/sql/table/database_proxy.h"
 #include "engine/sql/table/linked_change.h"
 #include "engine/sql/table/schema_changes.h"
@@ -75,17 +73,6 @@ std::string FindMaster(const TnxSqlTableProxy& detail, std::string_view index) {
   return name;
 }
 
-// Opens a master so that it can be built anew; null if there is no such table. A transaction that
-// has read the master would refuse the new one only after all its rows were copied.
-std::unique_ptr<TnxSqlTableProxy> OpenMaster(TnxSqlDatabaseProxy& database, std::string_view name) {
-  auto master = database.OpenTable(name, {.kind = OpenKind::kExclusive});
-  if (master == nullptr || !master->IsStored()) return master;
-  TnxServerRootTable& table = master->Cursor().Use().Root();
-  if (table.Links().Any() != nullptr)
-    throw TableInUse(ErrorCode::kTableOpen, table, database.Database().asoSession());
-  return master;
-}
-
 // Opens the masters of the detail's foreign keys, or of the one with this index. Leaves out the
 // table itself, and masters that are gone. A "#" table has none, since masters don't know about it.
 LinkedChange::Tables OpenMasters(const TnxSqlTableProxy& detail, std::string_view only_index = {}) {
@@ -98,7 +85,7 @@ LinkedChange::Tables OpenMasters(const TnxSqlTableProxy& detail, std::string_vie
     const std::string name = FindMaster(detail, index.name);
     if (name.empty() || EqualIgnoringAsciiCase(name, detail.Name()) || masters.contains(name))
       continue;
-    masters[name] = OpenMaster(detail.Database(), name);
+    masters[name] = OpenAlone(detail.Database(), name);
     if (masters[name] == nullptr) RaiseNoSuchTable(name);
   }
   return masters;
@@ -118,7 +105,7 @@ LinkedChange::Tables OpenMasters(TnxSqlDatabaseProxy& database, std::string_view
     const std::string& name = key.master_table;
     if (IsTemporaryTableName(name)) RaiseMasterNotOpened(name);
     if (EqualIgnoringAsciiCase(name, detail_name) || masters.contains(name)) continue;
-    masters[name] = OpenMaster(database, name);
+    masters[name] = OpenAlone(database, name);
     if (masters[name] == nullptr) RaiseMasterNotOpened(name, ": there is no such table");
   }
   return masters;

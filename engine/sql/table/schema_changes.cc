@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "engine/server/integrity/reference_engine.h"
+#include "engine/server/table/table_in_use.h"
 #include "engine/server/task/table_tasks.h"
 #include "engine/sql/table/database_proxy.h"
 #include "engine/sql/table/foreign_key_description.h"
@@ -35,6 +36,13 @@ void ChangeColumn(TnxSqlTableProxy& table, std::string_view name,
 }
 
 }  // namespace
+
+std::unique_ptr<TnxSqlTableProxy> OpenAlone(TnxSqlDatabaseProxy& database, std::string_view name) {
+  auto table = database.OpenTable(name, {.kind = OpenKind::kExclusive});
+  if (table != nullptr && table->IsStored())
+    CheckNoOtherTransaction(table->Cursor().Use().Root(), database.Database().asoSession());
+  return table;
+}
 
 StructureChange::StructureChange(TnxSqlTableProxy& table) : table_(table) {
   dictionary.Assign(table.Descriptor());

@@ -14,11 +14,16 @@
 
 namespace nx {
 
+class TnxSqlDatabaseProxy;
 class TnxSqlFieldProxy;
 class TnxSqlTableProxy;
 
 // The changes of a table's structure. They run in the calling thread. Where the engine refuses a
 // change, they throw EnxBaseException with its code and leave the table as it was.
+
+// Opens a table whose structure will change, and keeps everybody else out. Null if there is no such
+// table. Throws kTableOpen while a transaction of another session holds it.
+std::unique_ptr<TnxSqlTableProxy> OpenAlone(TnxSqlDatabaseProxy& database, std::string_view name);
 
 // One column of a new index.
 struct TnxIndexFieldDef {
