@@ -15,7 +15,7 @@ Interruption::Interruption(const nx::Connection& connection) {
     for (;;) {
       while (sem_wait(&wake_) != 0) continue;
       if (stop.stop_requested()) return;
-      connection.Cancel();
+      if (!typing_) connection.Cancel();
       called_off_.release();
     }
   });
@@ -31,8 +31,11 @@ Interruption::~Interruption() {
 
 bool Interruption::WaitForLine() {
   std::array<pollfd, 2> files = {{{STDIN_FILENO, POLLIN, 0}, {came_, POLLIN, 0}}};
+  typing_ = true;
   while (poll(files.data(), files.size(), -1) < 0) continue;
-  return files[1].revents == 0;
+  if (files[1].revents != 0) return false;
+  typing_ = false;
+  return signal_ == 0;  // one that came right behind the line may have called nothing off
 }
 
 void Interruption::Forget() {

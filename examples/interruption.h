@@ -31,6 +31,7 @@ class Interruption {
   static void OnSignal(int signal);
 
   static inline std::atomic<int> signal_ = 0;
+  static inline std::atomic<bool> typing_ = false;  // nothing runs that could be called off
   static inline sem_t wake_;
   static inline int came_ = -1;  // an eventfd, readable while there is a signal
   std::counting_semaphore<> called_off_{0};
