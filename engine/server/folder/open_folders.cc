@@ -120,11 +120,16 @@ void OpenFolders::CloseOldest(Ticks now) {
 }
 
 void OpenFolders::CloseReplaced() {
-  for (const auto& [name, folder] : folders_.All()) {
+  for (const auto& open : folders_.All()) {
+    const std::string& name = open.first;
+    TnxServerFolder& folder = *open.second;
     const auto hold = folders_.TryTake({name});
-    if (!hold || folder->Ended()) continue;
-    folder->CloseReplacedTables();
-    if (!folder->InPlace()) (void)CloseIfInactive(name);
+    if (!hold || folder.Ended()) continue;
+    // A folder whose mount has gone can't be looked at. It stays open, but keeps no other one open.
+    IgnoreFailure([&] {
+      folder.CloseReplacedTables();
+      if (!folder.InPlace()) (void)CloseIfInactive(name);
+    });
   }
 }
 

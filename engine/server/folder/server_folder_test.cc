@@ -3,6 +3,8 @@
 #include <fmt/format.h>
 #include <gmock/gmock.h>
 
+#include <filesystem>
+
 #include "engine/server/folder/open_folders.h"
 #include "engine/server/pairs_testing.h"
 #include "engine/server/tables_testing.h"
@@ -255,6 +257,22 @@ TEST_F(FolderTest, ClosesWhatWasRemovedOnceNobodyUsesIt) {
   EXPECT_EQ(engine.TableCount(), 1);
   TestServer next(disk.Now());  // as a crash leaves it
   EXPECT_EQ(Pairs(*next.Connect(), "Kept").Get(1), 1);
+}
+
+// As after a mount has gone.
+TEST(FolderOnRealDiskTest, AFolderOutOfReachKeepsNoOtherOneOpen) {
+  const TestFolder disk;
+  TestServer server;
+  FileSystem* const memory = FileSystem::Replace(nullptr);
+  for (const char* const folder : {"a", "b"}) {
+    std::filesystem::create_directory(disk / folder);
+    (void)TestServer::OpenDatabase(*server.OpenSession(), disk / folder)->Close();
+    std::filesystem::remove_all(disk / folder);
+  }
+  std::filesystem::create_symlink("a", disk / "a");  // leads nowhere but to itself
+  server.engine.Folders().CloseReplaced();
+  EXPECT_EQ(server.engine.FolderCount(), 1);
+  FileSystem::Replace(memory);
 }
 
 TEST(FolderOnDiskTest, TransactionsAreNumberedAboveAllThatTheFolderHasSeen) {
