@@ -10,7 +10,7 @@ namespace nx {
 // fails under them.
 class FailingMemory {
  public:
-  // The allocation after so many others.
+  // So many allocations succeed before the one that fails.
   explicit FailingMemory(size_t after);
   ~FailingMemory();
   FailingMemory(const FailingMemory&) = delete;

@@ -149,8 +149,8 @@ class Writer {
     return Chain(" OR ", true, term);
   }
 
-  // Simplifying may leave a single factor of them, as f of f AND (f OR g). NOT keeps it unknown,
-  // though it takes unknown brackets for false.
+  // True after a text like NOT (f AND (f OR g)), which simplifying makes NOT f. Where f is unknown,
+  // so is NOT f, but NOT before brackets with AND or OR is true.
   bool has_not_before_nested_brackets = false;
 
  private:

@@ -110,7 +110,7 @@ std::optional<Variant> SelectGroups::FindExtreme(TnxSqlContext& context) {
 
 // Gives the sink all rows, or those that are enough for "SELECT MIN(born), MAX(born) FROM pupils".
 void SelectGroups::BuildRows(TnxSqlContext& context, bool any_order, RowSink sink) {
-  // Before an index finds a row that passes a WHERE, it may read many others. That is risked once.
+  // With a WHERE, an index may read many rows before one passes. One MIN or MAX is worth that risk.
   const bool one_for_each = extremes_.size() == 1 ||
                             (extremes_.size() > 1 && any_order_ && select_.Condition() == nullptr);
   if (!one_for_each) {

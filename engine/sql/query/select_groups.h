@@ -44,7 +44,7 @@ class SelectGroups {
   std::vector<OrderKey> row_order_;  // the order that a LIST shows
   // If all aggregates are the MIN or MAX of a column: for each, the order that has its value first.
   std::vector<OrderKey> extremes_;
-  // There is one, nothing else is selected, and an index may have that order.
+  // True if a single MIN or MAX is all that is selected, and an index may have its order.
   bool only_extreme_ = false;
   bool any_order_ = false;   // the aggregates don't depend on the order of the rows
   bool one_by_one_ = false;  // stored functions are called for the groups

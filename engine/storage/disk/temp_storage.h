@@ -97,7 +97,7 @@ class TnxChunkedTempStorage final : public TnxBaseTempStorage {
     std::bitset<1024> used;               // places of 4 KB at which a block begins
     std::vector<uint32_t> free;           // places for further blocks, the next one last
     std::vector<uint64_t> vectors;        // by place; 0 for a block in the clear
-    std::set<uint32_t>::node_type entry;  // of a full chunk, for partial_chunks_
+    std::set<uint32_t>::node_type entry;  // of partial_chunks_, kept here while the chunk is full
   };
 
   const AesStream& Cipher();
