@@ -20,13 +20,15 @@ struct NameChange {
   std::string name;
   Fate fate;
 
-  // Does nothing for an empty name.
-  void RefuseIfUsedBy(std::string_view kind, std::string_view user) const {
+  // Does nothing for an empty name. `constraint` may be empty, too.
+  void RefuseIfUsedBy(std::string_view kind, std::string_view user,
+                      std::string_view constraint = {}) const {
     constexpr std::array kFates = {"dropped", "renamed", "recast"};
     if (user.empty()) return;
     throw EnxInternalSQLException(
-        fmt::format("The {} \"{}\" cannot be {}. It is referred to from {} \"{}\"", noun, name,
-                    kFates[static_cast<size_t>(fate)], kind, user));
+        fmt::format("The {} \"{}\" cannot be {}. It is referred to from {} \"{}\"{}", noun, name,
+                    kFates[static_cast<size_t>(fate)], kind, user,
+                    constraint.empty() ? "" : fmt::format(", constraint \"{}\"", constraint)));
   }
 
   void RefuseIfUsedByRoutine(FunctionRef<std::string(RoutineKind)> find) const {
@@ -63,8 +65,8 @@ void CheckColumnUnused(const TnxSqlTableProxy& table, std::string_view column, F
   NameChange{"column", std::string(column), fate}.RefuseIfUsedBy(
       "the index", FindIndexStartingWithColumn(table, column));
   change.RefuseIfUsedBy("the table", FindReferencingColumnTable(database, table.Name(), column));
-  if (fate != Fate::kRecast && HasCheckOnColumn(table, column))
-    change.RefuseIfUsedBy("the table", table.Name());
+  const std::string check = fate == Fate::kRecast ? "" : FindCheckOnColumn(table, column);
+  if (!check.empty()) change.RefuseIfUsedBy("the table", table.Name(), check);
 }
 
 void CheckIndexUnused(const TnxSqlTableProxy& table, std::string_view index) {

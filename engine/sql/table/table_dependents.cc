@@ -2,8 +2,6 @@
 
 #include <fmt/format.h>
 
-#include <algorithm>
-
 #include "engine/dictionary/descriptor/data_dictionary.h"
 #include "engine/server/session/server_database.h"
 #include "engine/sql/table/database_proxy.h"
@@ -16,10 +14,13 @@
 namespace nx {
 namespace {
 
-bool AnyCheck(const TnxBaseTableDescriptor& table, FunctionRef<bool(TnxSqlNode&)> test) {
-  return std::ranges::any_of(ChecksOf(table), [&](const TnxSqlCheckValidationDescriptor* check) {
-    return test(*ParseSqlCondition(check->Constraint()));
-  });
+// Null if there is no such CHECK.
+const TnxSqlCheckValidationDescriptor* FindCheck(const TnxBaseTableDescriptor& table,
+                                                 FunctionRef<bool(TnxSqlNode&)> test) {
+  for (const TnxSqlCheckValidationDescriptor* check : ChecksOf(table)) {
+    if (test(*ParseSqlCondition(check->Constraint()))) return check;
+  }
+  return nullptr;
 }
 
 // Whether one of the table's foreign keys refers to the master.
@@ -67,8 +68,8 @@ std::string FindOtherTable(TnxSqlDatabaseProxy& database, std::string_view table
 
 std::string FindReferencingTable(TnxSqlDatabaseProxy& database, std::string_view table) {
   return FindOtherTable(database, table, [&](const TnxDataDictionary& other) {
-    return HasMaster(other, table) ||
-           AnyCheck(other, [&](TnxSqlNode& check) { return check.ReferencesTable(table); });
+    const auto refers = [&](TnxSqlNode& check) { return check.ReferencesTable(table); };
+    return HasMaster(other, table) || FindCheck(other, refers) != nullptr;
   });
 }
 
@@ -81,16 +82,20 @@ std::string FindDetail(TnxSqlDatabaseProxy& database, std::string_view table) {
 std::string FindReferencingColumnTable(TnxSqlDatabaseProxy& database, std::string_view table,
                                        std::string_view column) {
   return FindOtherTable(database, table, [&](const TnxDataDictionary& other) {
-    return AnyCheck(other, [&](TnxSqlNode& check) {
+    const auto refers = [&](TnxSqlNode& check) {
       // A name without a table before it would fit a column of any table.
       return check.ReferencesTable(table) && check.ReferencesField(table, column);
-    });
+    };
+    return FindCheck(other, refers) != nullptr;
   });
 }
 
-bool HasCheckOnColumn(const TnxSqlTableProxy& table, std::string_view column) {
-  return AnyCheck(table.Descriptor(),
-                  [&](TnxSqlNode& check) { return check.ReferencesField(table.Name(), column); });
+std::string FindCheckOnColumn(const TnxSqlTableProxy& table, std::string_view column) {
+  const auto refers = [&](TnxSqlNode& check) {
+    return check.ReferencesField(table.Name(), column);
+  };
+  const TnxSqlCheckValidationDescriptor* check = FindCheck(table.Descriptor(), refers);
+  return check == nullptr ? "" : std::string(check->Name());
 }
 
 std::string CheckIndexNotReferenced(const TnxSqlTableProxy& table, std::string_view index) {

@@ -20,7 +20,7 @@ std::string FindReferencingColumnTable(TnxSqlDatabaseProxy& database, std::strin
 // Any table with a reference that leads to the index. Throws for an unknown index.
 std::string CheckIndexNotReferenced(const TnxSqlTableProxy& table, std::string_view index);
 
-// Whether a CHECK of the table itself refers to the column.
-bool HasCheckOnColumn(const TnxSqlTableProxy& table, std::string_view column);
+// The name of a CHECK of the table itself that refers to the column; empty if there is none.
+std::string FindCheckOnColumn(const TnxSqlTableProxy& table, std::string_view column);
 
 }  // namespace nx
