@@ -92,6 +92,13 @@ std::vector<TnxFieldType> TypesOf(const std::vector<TypedValue>& values) {
   return types;
 }
 
+// What is bound depends on the types of the parameters. That of a NULL is a guess.
+void ForgetTypes(PreparedText& text) {
+  text.tables.Outdate();
+  const auto is_null = [](const TypedValue& parameter) { return parameter.value.IsNull(); };
+  if (std::ranges::any_of(text.context->parameters, is_null)) text.fitting_types.clear();
+}
+
 void CheckParameterCount(size_t given, size_t there) {
   if (given == there) return;
   throw EnxBaseException(ErrorCode::kInvalidParameter,
@@ -268,7 +275,7 @@ ErrorCode TnxSqlStatement::Execute(StatementAnswer& answer, TnxOpenMode open_mod
   } catch (...) {
     failure.exception = std::current_exception();
     code = ReportFailure(failure.message);
-    if (prepared_) prepared_->tables.Outdate();  // the types of the parameters may be the reason
+    if (prepared_) ForgetTypes(*prepared_);  // they may be the reason
   }
   if (prepared_ && prepared_->block) prepared_->block->log.Clear();
   if (code == ErrorCode::kSuccess) {

@@ -125,6 +125,13 @@ TEST_F(SqlStatementTest, NullFitsWhatIsBound) {
   ratio.Execute({Variant::Null(), Variant(2)});
   EXPECT_EQ(RowsText(ratio), "-");
 
+  // But not for good with a type that fits no more.
+  Query either(*database, "SELECT CASE WHEN pupil = 1 THEN ? ELSE mark END FROM marks");
+  either.Execute({Variant(7)});
+  Sql("ALTER TABLE marks ALTER mark CAST NVARCHAR(9) RESTRICT");
+  EXPECT_THROW(either.Execute({Variant::Null()}), EnxBaseException);
+  either.Execute({Variant::Null()});
+
   Query select(*database, "SELECT name || ? FROM t WHERE id = 1");
   select.Execute({Variant(u"a")});
   EXPECT_THROW(select.Execute({Variant(1)}), EnxBaseException);
