@@ -3,6 +3,9 @@
 #include <algorithm>
 #include <cassert>
 #include <chrono>
+#include <utility>
+
+#include "engine/base/scope_exit.h"
 
 namespace nx {
 namespace {
@@ -23,9 +26,20 @@ Accesses& FindOrAdd(std::vector<Accesses>& known, const TnxInternalReadWritePort
   return known.emplace_back(Accesses{portal});
 }
 
+constinit thread_local std::vector<Accesses>* known_portals = nullptr;
+
+// An engine in a global variable ends after the main thread's list has. That makes another one,
+// which stays until the process has ended.
+std::vector<Accesses>& MakeKnownPortals() {
+  known_portals = new std::vector<Accesses>;
+  thread_local const ScopeExit free_at_the_threads_end(
+      [] { delete std::exchange(known_portals, nullptr); });
+  return *known_portals;
+}
+
 // Entries of portals that the thread has left are removed when it enters another one.
 inline Accesses& AccessesTo(const TnxInternalReadWritePortal* portal) {
-  thread_local std::vector<Accesses> known;
+  std::vector<Accesses>& known = known_portals != nullptr ? *known_portals : MakeKnownPortals();
   return !known.empty() && known.back().portal == portal ? known.back() : FindOrAdd(known, portal);
 }
 

@@ -7,6 +7,13 @@
 namespace nx {
 namespace {
 
+// Like an engine in a global variable, it ends after the main thread's own variables. The address
+// sanitizer sees what is used too late.
+struct EndsLast {
+  ~EndsLast() { const WriteAccess access(portal); }
+  TnxInternalReadWritePortal portal;
+} ends_last;
+
 TEST(PortalThreadsTest, WritersAreAloneAndReadersSeeWholeChanges) {
   TnxInternalReadWritePortal portal;
   int first = 0;
@@ -30,6 +37,11 @@ TEST(PortalThreadsTest, WritersAreAloneAndReadersSeeWholeChanges) {
   for (int seed = 0; seed < 6; ++seed) threads.emplace_back(work, seed);
   threads.clear();
   EXPECT_EQ(first, 6 * 375);
+}
+
+TEST(PortalTest, AGlobalOneServesToTheEnd) {
+  const ReadAccess access(ends_last.portal);
+  EXPECT_FALSE(ends_last.portal.HasWriter());
 }
 
 TEST(PortalThreadsTest, UpgradeWaitsForOtherReadersAndTellsOfOtherWriters) {
