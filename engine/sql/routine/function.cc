@@ -85,7 +85,10 @@ void TnxSqlCREATEFUNC::CheckResults() {
           fmt::format("Semantic error: Function \"{}\" must return a value", name.Text()));
     }
   }
-  if (table != declared_table) refuse("Type mismatch between RETURNS and RETURN statement");
+  if (table == declared_table) return;
+  constexpr std::string_view kHint = ". A value is returned so: BEGIN RETURN (SELECT ...); END";
+  refuse(fmt::format("Type mismatch between RETURNS and RETURN statement{}",
+                     table && !body ? kHint : ""));
 }
 
 bool TnxSqlCREATEFUNC::ReturnsTable() {
