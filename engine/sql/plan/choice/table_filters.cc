@@ -68,7 +68,7 @@ bool DependsOnOuterRow(TnxSqlContext& context, TnxSqlCondFactor& factor,
 class TableFilters::FactorCopy final : public TnxSqlNode {
  public:
   FactorCopy(TnxSqlContext& context, TnxSqlCondFactor& written, TnxSqlFieldProxy& column)
-      : column_(column) {
+      : column_(column), home_(written.HomeOfView()) {
     factor = nx::Clone(written);
     factor->scope = nullptr;
     written.ForEach<TnxSqlFieldRef>([&](TnxSqlFieldRef& name) {
@@ -82,11 +82,13 @@ class TableFilters::FactorCopy final : public TnxSqlNode {
   TnxSqlFieldProxy* ResolveColumn(TnxSqlContext&, ColumnQuestion& question) override {
     return std::ranges::count(variables_, question.column) == 0 ? &column_ : nullptr;
   }
+  [[nodiscard]] TnxSqlDatabaseProxy* HomeOfView() const override { return home_; }
 
   Child<TnxSqlCondFactor> factor{this};
 
  private:
   TnxSqlFieldProxy& column_;
+  TnxSqlDatabaseProxy* home_;
   std::vector<std::string> variables_;
 };
 
