@@ -15,11 +15,12 @@ std::string_view HintToForm(TnxFieldType expected) {
     case TnxFieldType::nxtBoolean:
       return ". A truth value is written so: TRUE";
     case TnxFieldType::nxtDate:
-      return ". A date is written so: DATE '2014-03-15'";
+      return ". A date is written so: DATE '2014-03-15', and 14 days so: INTERVAL '14' DAY";
     case TnxFieldType::nxtTime:
-      return ". A time is written so: TIME '12:30:00'";
+      return ". A time is written so: TIME '12:30:00', and 45 minutes so: INTERVAL '45' MINUTE";
     case TnxFieldType::nxtDateTime:
-      return ". A timestamp is written so: TIMESTAMP '2014-03-15 12:30:00'";
+      return ". A timestamp is written so: TIMESTAMP '2014-03-15 12:30:00', and 14 days so: "
+             "INTERVAL '14' DAY";
     default:
       return "";
   }

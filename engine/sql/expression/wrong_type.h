@@ -13,7 +13,8 @@ namespace nx {
                                  std::string_view position = {});
 
 // For the end of a message about a value that should be a truth value, a date, a time or a
-// timestamp: ". A date is written so: DATE '2014-03-15'". Empty for other types.
+// timestamp: ". A date is written so: DATE '2014-03-15', and 14 days so: INTERVAL '14' DAY". Empty
+// for other types.
 std::string_view HintToForm(TnxFieldType expected);
 
 }  // namespace nx
