@@ -57,6 +57,9 @@ constexpr std::string_view kCutLine =
 constexpr std::string_view kOpenText =
     "This still belongs to a text that has no closing quote yet. Ctrl-C gives it up.\n";
 
+constexpr std::string_view kNotUtf8 =
+    "This line isn't in UTF-8, so the statement was left out. Type it again.\n";
+
 using Statement = nx::ScriptSplitter::Statement;
 using Transaction = nx::ScriptSplitter::Transaction;
 
@@ -104,7 +107,7 @@ class Script {
     while (!ended_ && Interruption::WaitForLine()) ended_ = !std::getline(input_, line);
     cut_ = false;
   }
-  // At a terminal, after Ctrl-C: forgets what was typed and hasn't run.
+  // At a terminal: forgets what was typed and hasn't run.
   void BeginAnew() {
     splitter_ = {};
     statements_.clear();
@@ -126,6 +129,11 @@ class Script {
       if (cut_) return;
       if (nx::AsciiPrefix(line) == line.size() || nx::ToUtf8(nx::ToUtf16(line)) == line)
         return AddLine(line);
+      if (typed_) {
+        // Some terminals take only the last byte of a letter away.
+        fmt::print(stderr, "{}", kNotUtf8);
+        return BeginAnew();
+      }
       problem_ = fmt::format("{}, line {}: the text isn't in UTF-8", name_, lines_);
     } else if (Interruption::Signal() != 0) {
       return;

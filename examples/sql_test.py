@@ -110,6 +110,7 @@ TYPED = [
     ("BEGIN;\nSTART TRANSACTION;\nSELECT 48;\nCOMMIT;\n", False, " 48\r\n"),
     ("SELECT 'a;\n', 49;\n", False, "no closing quote", "49\r\n"),
     ("SELECT photo, note FROM long;\n", False, "(100 bytes)  \\x1B]0;title\\x07" + "x" * 63 + "…\r\n"),
+    ("START TRANSACTION;\nSELECT 'C\udcc4';\nCOMMIT; SELECT 50;\n", False, "isn't in UTF-8", " 50\r\n"),
     ("SELECT 51; SELECT 2,\n", False, " 51\r\n"),
     ("SELECT 43;\n", True, " 43\r\n"),
     ("SELECT 52; WHILE TRUE DO TRY SIGNAL 'x'; CATCH TRUE END; END WHILE;\n", False, " 52\r\n"),
@@ -130,14 +131,14 @@ def terminal_passes(*arguments):
             def shows(pattern):
                 nonlocal shown
                 while not re.search(pattern, shown) and select.select([end], [], [], 60)[0]:
-                    shown += os.read(end, 4096).decode()
+                    shown += os.read(end, 4096).decode(errors="replace")
                 return re.search(pattern, shown)
 
             if interrupt:
                 program.send_signal(signal.SIGINT)
                 shows("\r\n")  # what is typed before that belongs to the interrupted line
                 shown = ""
-            os.write(end, text.encode())
+            os.write(end, text.encode(errors="surrogateescape"))
             if not shows("(?s)" + ".*".join(map(re.escape, pieces)) + r"\(1 row, [\d.]+ ms\)\r\n") or " 53\r\n" in shown:
                 print(f"At a terminal, {text!r}\n  shows {shown!r}")
                 program.kill()
