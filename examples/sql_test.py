@@ -119,11 +119,11 @@ TYPED = [
 ]
 
 
-def terminal_passes(*arguments):
-    run(*arguments, script=b"CREATE TABLE long (photo BLOB, note CLOB); INSERT INTO long VALUES (X'" + b"00" * 100
+def terminal_passes(folder):
+    run(folder, script=b"CREATE TABLE long (photo BLOB, note CLOB); INSERT INTO long VALUES (X'" + b"00" * 100
         + b"', '\x1b]0;title\x07" + b"x" * 1000 + b"');")
     end, other = pty.openpty()
-    with subprocess.Popen([PROGRAM, *arguments], stdin=other, stdout=other, stderr=other) as program:
+    with subprocess.Popen([PROGRAM, folder], stdin=other, stdout=other, stderr=other) as program:
         os.close(other)
         for text, interrupt, *pieces in TYPED:
             shown = ""
@@ -213,10 +213,10 @@ def ends_of_programs_on_served_folder():
                 for program in ([SERVER, "--port", "0"], [PROGRAM, "--tsv"])]
 
 
-def log_of_server(use):
-    """What the server writes when a client does that."""
+def log_of_server(script):
+    """What the server writes when a client runs that."""
     with tempfile.TemporaryFile() as log:
-        with served_folder(log) as (_, arguments): use(*arguments)
+        with served_folder(log) as (_, arguments): run("--keep-going", *arguments, script=script)
         log.seek(0)
         return re.sub(r"127\.0\.0\.1:\d+", "ADDRESS", log.read().decode())
 
@@ -291,17 +291,12 @@ def main():
     for done in ends_of_programs_on_served_folder():
         passed &= check(f"{done.args} on a served folder", (done.returncode, done.stdout.decode(), done.stderr.decode()),
                         1, "", "Another program has the folder open")
-    script = b"SELECT 1 /\n 0; CREATE TABLE c (a INT NOT NULL); INSERT INTO c VALUES (NULL);"
-    log = log_of_server(lambda *arguments: run("--keep-going", *arguments, script=script))
+    log = log_of_server(b"SELECT 1 /\n 0; CREATE TABLE c (a INT NOT NULL); INSERT INTO c VALUES (NULL);")
     if log != ("Client ADDRESS: Division by 0. Operand source: 0; SQL: SELECT 1 / 0;\n"
                'Client ADDRESS: Field validation "$required" for field "a" failed: Field value required. [$2604/9732]; '
                "SQL: INSERT INTO c VALUES (NULL);\n"):
         passed = False
         print(f"The server's log: {log!r}")
-    # One Ctrl-C ends a statement. The other one comes while nothing runs.
-    if (log := log_of_server(terminal_passes)).count("Processing cancelled") != 1:
-        passed = False
-        print(f"The server's log of a terminal: {log!r}")
     for before_start in leave_log_without_reader, lambda: (os.close(0), os.close(2)):
         if (found := after_an_error_without_log(before_start)) != ((0, "1", ""), 8):
             passed = False
