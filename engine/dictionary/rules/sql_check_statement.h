@@ -11,8 +11,9 @@
 
 namespace nx {
 
-// Before the name of a column, in a CHECK: its value before the change.
-inline constexpr std::string_view kOldValuePrefix = "OLD$";
+// In a CHECK, "OLD$" before the name of a column means its value before the change. Takes that away
+// and returns whether it was there.
+bool TakeOldPrefix(std::string_view& name);
 
 // A parsed CHECK condition; the SQL engine has the class for it.
 class TnxBaseSqlCheckStatement {
@@ -28,8 +29,8 @@ class TnxBaseSqlCheckStatement {
   [[nodiscard]] virtual bool Evaluate(const RecordChange& change) const = 0;
 
  protected:
-  // A column that a condition names: a field of the new record, or with kOldValuePrefix of the old
-  // one. A field's own condition calls its values NEW and OLD.
+  // A column that a condition names: a field of the new record, or with "OLD$" before its name of
+  // the old one. A field's own condition calls its values NEW and OLD.
   struct Column {
     const TnxFieldDescriptor* field = nullptr;  // null when there is no such column
     bool old = false;

@@ -176,6 +176,13 @@ void TnxValidationsHandler::Validation::Run(const TnxFieldsDescriptor& fields,
 
 SqlCheckStatementFactory SqlCheckStatementClass = nullptr;
 
+bool TakeOldPrefix(std::string_view& name) {
+  constexpr std::string_view kPrefix = "OLD$";
+  const bool there = EqualIgnoringAsciiCase(name.substr(0, kPrefix.size()), kPrefix);
+  if (there) name.remove_prefix(kPrefix.size());
+  return there;
+}
+
 TnxBaseSqlCheckStatement::Column TnxBaseSqlCheckStatement::FindColumn(std::string_view name) const {
   Column column;
   if (field_ != nullptr && EqualIgnoringAsciiCase(name, "NEW")) {
@@ -183,8 +190,7 @@ TnxBaseSqlCheckStatement::Column TnxBaseSqlCheckStatement::FindColumn(std::strin
   } else if (field_ != nullptr && EqualIgnoringAsciiCase(name, "OLD")) {
     column = {field_, true};
   } else {
-    column.old = EqualIgnoringAsciiCase(name.substr(0, kOldValuePrefix.size()), kOldValuePrefix);
-    if (column.old) name.remove_prefix(kOldValuePrefix.size());
+    column.old = TakeOldPrefix(name);
     const int32_t number = fields_.GetFieldFromName(name);
     if (number >= 0) column.field = &fields_.FieldDescriptor(number);
   }

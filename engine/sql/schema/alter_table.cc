@@ -4,6 +4,7 @@
 
 #include <vector>
 
+#include "engine/sql/result/result_operations.h"
 #include "engine/sql/table/database_proxy.h"
 #include "engine/sql/table/schema_changes.h"
 #include "engine/sql/table/table_indices.h"
@@ -21,12 +22,8 @@ std::string NewIndexName(const TnxSqlTableProxy& table, const WrittenKey& key) {
 
 std::vector<TnxSqlColumnDef> ColumnsOf(const TnxSqlTableProxy& table) {
   std::vector<TnxSqlColumnDef> columns;
-  for (const TnxSqlFieldProxy& field : table.Fields()) {
-    columns.push_back({.name = std::string(field.GetName()),
-                       .type = field.GetType(),
-                       .units = field.GetUnits(),
-                       .decimals = field.GetDecimals()});
-  }
+  for (const TnxSqlFieldProxy& field : table.Fields())
+    columns.push_back(ColumnLike(field, std::string(field.GetName())));
   return columns;
 }
 

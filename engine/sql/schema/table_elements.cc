@@ -73,8 +73,7 @@ CheckScope::CheckScope(TnxSqlDatabaseProxy& database, const TnxLocaleDescriptor*
 }
 
 std::optional<OuterRow::Column> CheckScope::Find(std::string_view name) {
-  if (EqualIgnoringAsciiCase(name.substr(0, kOldValuePrefix.size()), kOldValuePrefix))
-    name.remove_prefix(kOldValuePrefix.size());
+  TakeOldPrefix(name);  // the type is the same
   for (const TnxSqlColumnDef& column : columns_) {
     if (EqualIgnoringAsciiCase(column.name, name))
       return Column{0, column.type, column.units, column.decimals, /*locale=*/nullptr};
