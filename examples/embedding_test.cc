@@ -21,6 +21,7 @@
 #include "engine/interface/abstract_task_info.h"
 #include "engine/server/table/waiting_testing.h"
 #include "engine/sql/host/embedded_engine.h"
+#include "engine/sql/table/function_resolver.h"
 
 namespace {
 
@@ -99,6 +100,20 @@ TEST_F(EmbeddingGuide, ReadsRows) {
     list += nx::FullText(pupils.Value(2), pupils.Columns()[2].type) + "\n";  // 2014-03-15
   }
   EXPECT_EQ(list, "Čeněk 7 2014-03-15\nEva 2013-11-02\n");
+}
+
+TEST_F(EmbeddingGuide, AddsAFunctionToSql) {
+  nx::RegisterInternalFunction({.name = "result_of",
+                                .parameters = {nx::TnxFieldType::nxtInt32},
+                                .type = nx::TnxFieldType::nxtWideString,
+                                .size = 6,
+                                .body = [](std::span<const nx::TypedValue> arguments) {
+                                  const bool passed = arguments[0].value.ToInt64() >= 50;
+                                  return nx::Variant(passed ? u"passed" : u"failed");
+                                }});
+  Ask("CREATE TABLE tests (points INT); INSERT INTO tests VALUES (49), (50), (NULL)");
+  EXPECT_THAT(Ask("SELECT COALESCE(result_of(points), 'ill') FROM tests"),
+              ElementsAre("failed", "passed", "ill"));
 }
 
 TEST_F(EmbeddingGuide, RepeatsATransactionWhenAnotherIsInTheWay) {

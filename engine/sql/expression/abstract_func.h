@@ -10,8 +10,8 @@
 
 namespace nx {
 
-// A stored function, as the expression that calls it sees it. Each call in a tree has a copy of its
-// own, so that none is entered again while it runs.
+// A function that is stored or a host's, as the expression that calls it sees it. Each call in a
+// tree has a copy of its own, so that none is entered again while it runs.
 class TnxSqlAbstractFunc : public TnxSqlRootNode {
  public:
   [[nodiscard]] virtual size_t GetParameterCount() const = 0;

@@ -8,6 +8,7 @@
 
 #include "engine/sql/expression/values.h"
 #include "engine/sql/table/database_proxy.h"
+#include "engine/sql/table/function_resolver.h"
 #include "engine/sql/table/routine_dictionary.h"
 #include "engine/sql/value/arithmetic.h"
 #include "engine/sql/value/type_rules.h"
@@ -31,6 +32,44 @@ class TypingScope {
   bool before_;
 };
 
+// A host's function, called like a stored one.
+class HostFunction final : public TnxSqlAbstractFunc {
+ public:
+  explicit HostFunction(std::shared_ptr<const TnxBaseSqlFunction> function)
+      : function_(std::move(function)) {}
+
+  [[nodiscard]] std::string_view ClassName() const override { return "TnxBaseSqlFunction"; }
+  NodeMembers Members() override { return {}; }
+  void Print(SqlText& sql) const override { sql << function_->name; }
+
+  [[nodiscard]] size_t GetParameterCount() const override { return function_->parameters.size(); }
+  [[nodiscard]] TnxFieldType GetParameterType(size_t parameter) const override {
+    return function_->parameters[parameter];
+  }
+  TypedValue DescribeResult() override {
+    return {.type = function_->type, .size = function_->size, .decimals = function_->decimals};
+  }
+  [[nodiscard]] bool IsDeterministic() const override { return function_->deterministic; }
+  [[nodiscard]] bool ModifiesData() const override { return false; }
+  bool ReturnsTable() override { return false; }
+
+  Variant Evaluate(TnxSqlContext& /*caller*/, std::span<const TypedValue> arguments) override {
+    const auto is_null = [](const TypedValue& one) { return one.value.IsEmptyOrNull(); };
+    if (!function_->takes_null && std::ranges::any_of(arguments, is_null)) return Variant::Null();
+    return function_->body(arguments);
+  }
+  void ExecuteForTable(TnxSqlContext& /*caller*/, std::span<const TypedValue> /*arguments*/,
+                       StatementResult& /*result*/) override {
+    RaiseStatementError("Method not implemented:");
+  }
+  void Execute(TnxSqlContext& /*context*/, StatementResult& /*result*/) override {
+    RaiseStatementError("Method not implemented:");
+  }
+
+ private:
+  const std::shared_ptr<const TnxBaseSqlFunction> function_;
+};
+
 [[noreturn]] void RaiseWrongCall(std::string_view message, const TnxSqlFieldRef& name) {
   throw EnxInternalSQLException(
       fmt::format("{}:{}{}", message, name.name.Text(), name.name.PositionText()));
@@ -45,9 +84,13 @@ bool StandsInSelection(const TnxSqlNode& name) {
   return false;
 }
 
-std::unique_ptr<TnxSqlAbstractFunc> LoadStoredFunction(TnxSqlContext& context,
-                                                       const TnxSqlFieldRef& name,
-                                                       bool may_be_column) {
+// A function of a host, else a stored one.
+std::unique_ptr<TnxSqlAbstractFunc> LoadFunction(TnxSqlContext& context, const TnxSqlFieldRef& name,
+                                                 bool may_be_column) {
+  if (auto function = FindHostFunction(name.name.Text())) {
+    if (may_be_column && !function->parameters.empty()) return nullptr;
+    return std::make_unique<HostFunction>(std::move(function));
+  }
   if (!context.HasDatabase()) return nullptr;
   TnxSqlPSMDictionary& routines = DatabaseFor(context, name).Routines();
   if (routines.Exists(RoutineKind::kProcedure, name.name.Text())) {
@@ -98,7 +141,7 @@ std::unique_ptr<FunctionCall> FunctionCall::Bind(TnxSqlContext& context, TnxSqlF
                                                  bool may_be_column) {
   const TnxSqlBuiltinFunc* builtin = FindBuiltinFunction(name.name.Text());
   if (may_be_column && builtin != nullptr && builtin->argument_count > 0) return nullptr;
-  auto stored = builtin == nullptr ? LoadStoredFunction(context, name, may_be_column) : nullptr;
+  auto stored = builtin == nullptr ? LoadFunction(context, name, may_be_column) : nullptr;
   if (builtin == nullptr && stored == nullptr) return nullptr;
   if (name.arguments.Count() != (stored ? stored->GetParameterCount() : builtin->argument_count))
     RaiseWrongCall("Incorrect number of arguments between declaration and use", name);
@@ -108,7 +151,7 @@ std::unique_ptr<FunctionCall> FunctionCall::Bind(TnxSqlContext& context, TnxSqlF
 }
 
 bool FunctionCall::IsStored(TnxSqlContext& context, const TnxSqlFieldRef& name) {
-  return LoadStoredFunction(context, name, /*may_be_column=*/name.arguments.Empty()) != nullptr;
+  return LoadFunction(context, name, /*may_be_column=*/name.arguments.Empty()) != nullptr;
 }
 
 FunctionCall::FunctionCall(TnxSqlFieldRef& name, const TnxSqlBuiltinFunc* builtin,

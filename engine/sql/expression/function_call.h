@@ -11,7 +11,8 @@
 namespace nx {
 
 // What a name that turned out to be a function's is bound to: the function, built in or stored, and
-// room for its arguments. Owned by the name.
+// room for its arguments. Owned by the name. Here and for whoever asks, a host's function counts as
+// a stored one.
 class FunctionCall {
  public:
   // Null when no function has the name. Throws for a call that doesn't fit the function. If the

@@ -1,14 +1,11 @@
 #pragma once
 
-#include <fmt/format.h>
-
-#include "engine/sql/routine/udf_function.h"
 #include "engine/sql/tree/root_node.h"
 
 namespace nx {
 
-// An assembly is a library of functions outside the database. The engine knows no type of them, so
-// none is ever loaded.
+// An assembly is a library of functions outside the database. A host tells what its location means
+// (function_resolver.h); without that, no assembly can be loaded.
 
 class TnxsqlCREATEASSEMBLY final : public TnxSqlRootNode {
  public:
@@ -20,14 +17,9 @@ class TnxsqlCREATEASSEMBLY final : public TnxSqlRootNode {
     (sql << "CREATE " << type.Text() << " ASSEMBLY " << name << " FROM ").Literal(location.Text());
   }
   [[nodiscard]] bool IsDDL() const override { return true; }
-  void Execute(TnxSqlContext& /*context*/, StatementResult& /*result*/) override {
-    throw EnxInternalSQLException(
-        name.Is(kBuiltinStorage.module_name)
-            ? fmt::format("An ASSEMBLY with this name [{}] is already loaded.", name.Text())
-            : fmt::format("The ASSEMBLY type [{}] not supported.", type.Text()));
-  }
+  void Execute(TnxSqlContext& context, StatementResult& result) override;
 
-  WrittenText type;
+  WrittenText type;  // SCRIPT, NET or nothing
   WrittenText name;
   WrittenText location;
 };
@@ -40,11 +32,7 @@ class TnxsqlDROPASSEMBLY final : public TnxSqlRootNode {
     sql << "DROP ASSEMBLY " << (if_exists ? " IF EXISTS " : "") << name;
   }
   [[nodiscard]] bool IsDDL() const override { return true; }
-  void Execute(TnxSqlContext& /*context*/, StatementResult& /*result*/) override {
-    if (if_exists) return;
-    throw EnxInternalSQLException(
-        fmt::format("An ASSEMBLY with this name [{}] is not loaded.", name.Text()));
-  }
+  void Execute(TnxSqlContext& context, StatementResult& result) override;
 
   WrittenText name;
   bool if_exists = false;

@@ -10,6 +10,7 @@
 #include "engine/sql/expression/builtin_functions.h"
 #include "engine/sql/expression/parameter.h"
 #include "engine/sql/table/field_proxy.h"
+#include "engine/sql/table/function_resolver.h"
 #include "engine/sql/value/arithmetic.h"
 
 namespace nx {
@@ -62,7 +63,7 @@ TypedValue* PlaceOf(TnxSqlContext& context, TnxSqlSimpleExpression& argument) {
 
 std::unique_ptr<TnxSqlCREATEFUNC> LoadFunction(TnxSqlDatabaseProxy& database,
                                                std::string_view name) {
-  if (FindBuiltinFunction(name) == nullptr) {
+  if (FindBuiltinFunction(name) == nullptr && FindHostFunction(name) == nullptr) {
     std::unique_ptr<TnxSqlNode> routine = LoadStoredRoutine(database, name);
     if (!routine) throw EnxInternalSQLException(fmt::format("Unknown function:\"{}\"", name));
     if (auto function = TakeAs<TnxSqlCREATEFUNC>(routine)) return function;

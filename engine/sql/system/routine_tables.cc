@@ -4,11 +4,12 @@
 
 #include <array>
 
+#include "engine/sql/expression/builtin_functions.h"
 #include "engine/sql/routine/function.h"
 #include "engine/sql/routine/procedure.h"
 #include "engine/sql/routine/trigger.h"
-#include "engine/sql/routine/udf_function.h"
 #include "engine/sql/system/definitions.h"
+#include "engine/sql/table/function_resolver.h"
 #include "engine/sql/table/routine_dictionary.h"
 
 namespace nx {
@@ -127,10 +128,33 @@ struct AssemblyRow {
   const FunctionStorage& storage;
 };
 
+void AssemblyRows(const SystemQuery& /*query*/, EachRow<AssemblyRow> add) {
+  uint32_t position = 0;
+  for (const auto& resolver : FunctionResolvers()) add({position++, resolver->Storage()});
+  add({position,
+       {"StoredProcs", FunctionStorage::Kind::kInternal, "Stored Procedure Storage",
+        /*unloadable=*/false}});
+}
+
 struct FunctionRow {
   uint32_t position;
-  const InxUdfFunction& function;
+  std::string_view module_name;
+  std::string_view name;
+  bool enabled;
 };
+
+void FunctionRows(const SystemQuery& /*query*/, EachRow<FunctionRow> add) {
+  uint32_t position = 0;
+  for (const auto& resolver : FunctionResolvers()) {
+    TnxMultiFunctionResolver::States functions = resolver->FunctionStates();
+    if (position == 0) {  // the first one lists the built-in functions too
+      for (const TnxSqlBuiltinFunc& function : BuiltinFunctions())
+        functions.insert_or_assign(std::string(function.name), true);
+    }
+    for (const auto& [name, enabled] : functions)
+      add({position++, resolver->Storage().module_name, name, enabled});
+  }
+}
 
 }  // namespace
 
@@ -172,27 +196,21 @@ SystemTableDef ProcedureArgumentsTable() {
 }
 
 SystemTableDef AssembliesTable() {
-  SystemTable<AssemblyRow> t([](const SystemQuery&, EachRow<AssemblyRow> add) {
-    add({0, kBuiltinStorage});
-    add({1, kRoutineStorage});
-  });
+  SystemTable<AssemblyRow> t(AssemblyRows);
   t.Number("METATABLE_INDEX", [](auto& r) { return r.position; });
   t.Text("ASSEMBLY_NAME", [](auto& r) { return r.storage.module_name; });
   t.Text("ASSEMBLY_TYPE", 32, [](auto& r) { return r.storage.KindName(); });
   t.Text("ASSEMBLY_LOCATION", 1024, [](auto& r) { return r.storage.location; });
-  t.Flag("ASSEMBLY_UNLOADABLE", [](auto&) { return false; });
+  t.Flag("ASSEMBLY_UNLOADABLE", [](auto& r) { return r.storage.unloadable; });
   return t.Done();
 }
 
 SystemTableDef AssemblyFunctionsTable() {
-  SystemTable<FunctionRow> t([](const SystemQuery&, EachRow<FunctionRow> add) {
-    uint32_t position = 0;
-    ForEachFunction([&](const InxUdfFunction& function) { add({position++, function}); });
-  });
+  SystemTable<FunctionRow> t(FunctionRows);
   t.Number("METATABLE_INDEX", [](auto& r) { return r.position; });
-  t.Text("ASSEMBLY_NAME", [](auto& r) { return r.function.Storage().module_name; });
-  t.Text("ASSEMBLY_FUNCTION_NAME", [](auto& r) { return r.function.Name(); });
-  t.Flag("ASSEMBLY_FUNCTION_ENABLED", [](auto&) { return true; });
+  t.Text("ASSEMBLY_NAME", [](auto& r) { return r.module_name; });
+  t.Text("ASSEMBLY_FUNCTION_NAME", [](auto& r) { return r.name; });
+  t.Flag("ASSEMBLY_FUNCTION_ENABLED", [](auto& r) { return r.enabled; });
   return t.Done();
 }
 

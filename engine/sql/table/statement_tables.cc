@@ -5,6 +5,7 @@
 #include "engine/server/session/server_database.h"
 #include "engine/server/session/server_session.h"
 #include "engine/sql/table/database_proxy.h"
+#include "engine/sql/table/function_resolver.h"
 #include "engine/sql/table/linked_change.h"
 #include "engine/sql/table/proxy_cursor.h"
 #include "engine/sql/table/routine_dictionary.h"
@@ -30,9 +31,10 @@ void StatementTables::DependOnRoutines(TnxSqlPSMDictionary& routines) {
 
 bool StatementTables::Wake(TnxSqlDatabaseProxy& database) {
   database.ForgetSeparatedDatabases();
-  // Both only grow, so the sum stays the same only if neither has changed.
-  const uint64_t generation =
-      database.generation_ + database.Database().ServerSession().PasswordGeneration();
+  // All three only grow, so the sum stays the same only if none of them has changed.
+  const uint64_t generation = database.generation_ +
+                              database.Database().ServerSession().PasswordGeneration() +
+                              HostFunctionsGeneration();
   // Compares the generation first: if it has changed, other databases may have been closed together
   // with their routines, to which routines_ points.
   bool current = std::exchange(generation_, generation) == generation && !outdated_ &&

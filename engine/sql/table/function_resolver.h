@@ -1,0 +1,120 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <map>
+#include <memory>
+#include <span>
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+#include "engine/base/service/component.h"
+#include "engine/base/text.h"
+#include "engine/sql/tree/context.h"
+
+namespace nx {
+
+// A function that a host adds to SQL, for all databases of the process. A name means a built-in
+// function first, then one of a host, then a stored one.
+struct TnxBaseSqlFunction {
+  std::string name;
+  std::vector<TnxFieldType> parameters{};
+  // The result. A text has at most `size` characters.
+  TnxFieldType type = TnxFieldType::nxtInt64;
+  int32_t size = 0;
+  int32_t decimals = 0;
+  // Gets a value for each parameter. The threads of all sessions call it, many at once. What it
+  // throws ends the statement. The user reads the text of an EnxBaseException as it is.
+  std::function<Variant(std::span<const TypedValue> arguments)> body{};
+  // While a statement runs, the same arguments may be taken to give the same result.
+  bool deterministic = true;
+  // Without this, a NULL among the arguments gives NULL, and the body isn't called.
+  bool takes_null = false;
+};
+
+// Adds a function that is there until the process ends. False if a host has added one of this name.
+bool RegisterInternalFunction(TnxBaseSqlFunction function);
+
+// Where functions come from, as #ASSEMBLIES lists it.
+struct FunctionStorage {
+  enum class Kind : uint8_t { kInternal, kNetAssembly, kStoredProcedures, kScriptAssembly };
+  [[nodiscard]] std::string_view KindName() const;
+
+  std::string module_name;
+  Kind kind;
+  std::string location;
+  bool unloadable;  // by DROP ASSEMBLY
+};
+
+// The functions of an assembly, which come with CREATE ASSEMBLY and go with DROP ASSEMBLY.
+//
+// A host derives a class for each type of assemblies, and registers it with RegisterComponentClass
+// before the engine starts: as "TnxAssemblyResolver_SCRIPT" for CREATE SCRIPT ASSEMBLY, as
+// "TnxAssemblyResolver_NET", or as "TnxAssemblyResolver_" for those without a type. Each assembly
+// is an instance. It ends on any thread, once no statement has its functions any more.
+//
+// Whoever may run SQL can load an assembly, also the client of a server. So LoadFunctions has to
+// check the location. Assemblies aren't stored: the next process loads its own.
+class TnxMultiFunctionResolver : public TnxComponent {
+ public:
+  // Of CREATE ASSEMBLY, with its name and location.
+  [[nodiscard]] const FunctionStorage& Storage() const { return storage_; }
+  void SetStorage(FunctionStorage storage) { storage_ = std::move(storage); }
+
+  // Adds what the location has. If this throws, there is no assembly.
+  virtual void LoadFunctions() {}
+
+  // What follows may be called by any thread.
+
+  // SQL finds the function once it is switched on. False if the list has one of this name.
+  bool AddFunction(TnxBaseSqlFunction function) { return Add(std::move(function), false); }
+  void EnableAllFunctions() {
+    Switch([](std::string_view) { return true; });
+  }
+  void DisableAllFunctions() {
+    Switch([](std::string_view) { return false; });
+  }
+  // Lists "name=1" for each function that is switched on, and "name=0" for the others.
+  [[nodiscard]] std::vector<std::string> SaveEnabledState() const;
+  // Switches on those that are listed with "=1", and all others off.
+  void LoadEnabledState(std::span<const std::string> lines);
+
+  // Whether the function of this name is switched on.
+  using States = std::map<std::string, bool, LessIgnoringAsciiCase>;
+  [[nodiscard]] States FunctionStates() const;
+
+ private:
+  friend bool RegisterInternalFunction(TnxBaseSqlFunction function);
+  friend std::shared_ptr<const TnxBaseSqlFunction> FindHostFunction(std::string_view name);
+
+  struct Entry {
+    TnxBaseSqlFunction function;
+    bool enabled;
+  };
+
+  bool Add(TnxBaseSqlFunction function, bool enabled);
+  void Switch(FunctionRef<bool(std::string_view name)> is_enabled);
+
+  FunctionStorage storage_{};
+  // None is ever taken out. One lock guards the functions of all resolvers.
+  std::map<std::string, Entry, LessIgnoringAsciiCase> functions_;
+};
+
+// First the one of RegisterInternalFunction, then the assemblies in the order in which they came.
+std::vector<std::shared_ptr<TnxMultiFunctionResolver>> FunctionResolvers();
+// Null when there is no module of this name.
+std::shared_ptr<TnxMultiFunctionResolver> FindFunctionResolver(std::string_view module_name);
+// Lets SQL find its functions. False if there is a module of this name.
+bool LinkResolver(std::shared_ptr<TnxMultiFunctionResolver> resolver);
+// A statement that has one of its functions keeps the resolver.
+void UnlinkResolver(const std::shared_ptr<TnxMultiFunctionResolver>& resolver);
+
+// Null when no host has added such a function, or it is switched off. Holds the function's
+// resolver.
+std::shared_ptr<const TnxBaseSqlFunction> FindHostFunction(std::string_view name);
+// Grows whenever FindHostFunction may give another answer.
+uint64_t HostFunctionsGeneration();
+
+}  // namespace nx

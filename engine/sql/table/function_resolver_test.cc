@@ -1,0 +1,104 @@
+#include "engine/sql/table/function_resolver.h"
+
+#include <gmock/gmock.h>
+
+#include "engine/base/service/component_classes.h"
+#include "engine/sql/host/sql_testing.h"
+
+namespace nx {
+namespace {
+
+using enum TnxFieldType;
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+int resolvers = 0;
+std::function<void()> between;  // called by PAUSE
+
+// Its location is a factor by which its functions multiply.
+class Multiplier final : public TnxMultiFunctionResolver {
+ public:
+  Multiplier() { ++resolvers; }
+  ~Multiplier() override {
+    PrepareDestroy();
+    --resolvers;
+  }
+  [[nodiscard]] std::string_view ClassName() const override { return "TnxAssemblyResolver_SCRIPT"; }
+
+  void LoadFunctions() override {
+    const int64_t factor = Variant(ToUtf16(Storage().location)).ToInt64();
+    const auto times = [factor](std::span<const TypedValue> arguments) {
+      return Variant(arguments[0].value.ToInt64() * factor);
+    };
+    EXPECT_TRUE(AddFunction({.name = "Times", .parameters = {nxtInt64}, .body = times}));
+    EXPECT_FALSE(AddFunction({.name = "TIMES"}));
+    EXPECT_TRUE(AddFunction({.name = "Abs", .parameters = {nxtInt64}, .body = times}));
+    EnableAllFunctions();
+  }
+};
+
+class HostFunctionTest : public SqlTest {
+ protected:
+  static void SetUpTestSuite() {
+    static constexpr auto kClass = ComponentClassOf<Multiplier>("TnxAssemblyResolver_SCRIPT");
+    if (ComponentClasses().Find(kClass.name) != nullptr) return;
+    RegisterComponentClass(kClass);
+    const auto pause = [](std::span<const TypedValue>) {
+      between();
+      return Variant(resolvers);
+    };
+    EXPECT_TRUE(RegisterInternalFunction({.name = "Pause", .body = pause}));
+    EXPECT_FALSE(RegisterInternalFunction({.name = "PAUSE"}));
+  }
+  ~HostFunctionTest() override { Sql("DROP ASSEMBLY IF EXISTS Math"); }
+};
+
+TEST_F(HostFunctionTest, AnAssemblysFunctionsComeBetweenTheBuiltInAndTheStoredOnes) {
+  Sql("CREATE FUNCTION times(x INT) RETURNS INT RETURN -x;"
+      "CREATE TABLE t (times INT); INSERT INTO t VALUES (1), (2), (NULL)");
+  Query prepared(*database, "SELECT times(times) FROM t WHERE times(times) IS NULL OR times > 0");
+  const auto values = [&] {
+    prepared.Execute();
+    return RowsText(prepared);
+  };
+  EXPECT_EQ(values(), "-1; -2; -");
+  EXPECT_THAT(ErrorOf("CREATE SCRIPT ASSEMBLY math FROM 'much'"), HasSubstr("not an integer"));
+  EXPECT_EQ(resolvers, 0);
+  Sql("CREATE SCRIPT ASSEMBLY math FROM '10'");
+  EXPECT_EQ(values(), "10; 20; -");
+  EXPECT_EQ(Sql("SELECT ABS(-3) FROM #DUMMY"), "3");
+  EXPECT_THAT(ErrorOf("CREATE NET ASSEMBLY MATH FROM '2'"), HasSubstr("[MATH] is already loaded"));
+  EXPECT_THAT(ErrorOf("SELECT times(1, 2) FROM #DUMMY"), HasSubstr("Incorrect number of argum"));
+  EXPECT_THAT(ErrorOf("times(1)"), HasSubstr("Only functions returning cursors"));
+  Sql("DROP ASSEMBLY Math");
+  EXPECT_EQ(values(), "-1; -2; -");
+  EXPECT_EQ(resolvers, 0);
+}
+
+TEST_F(HostFunctionTest, AStatementThatRunsKeepsTheFunctionsOfADroppedAssembly) {
+  Sql("CREATE SCRIPT ASSEMBLY math FROM '10'");
+  const auto other = Connect();
+  between = [&] { RunSql(*other, "DROP ASSEMBLY math"); };
+  EXPECT_EQ(Sql("SELECT times(1) + pause() + times(2) FROM #DUMMY"), "31");
+  EXPECT_THAT(ErrorOf("SELECT times(1) FROM #DUMMY"), HasSubstr("times"));
+  EXPECT_EQ(resolvers, 0);
+}
+
+TEST_F(HostFunctionTest, SystemTablesListModulesAndWhichFunctionsAreSwitchedOn) {
+  Sql("CREATE SCRIPT ASSEMBLY Math FROM '10'");
+  EXPECT_EQ(Sql("SELECT * FROM #ASSEMBLIES"),
+            "0,InternalStorage,Internal,VuzovIZ Core,FALSE; 1,Math,SCRIPT Assembly,10,TRUE; "
+            "2,StoredProcs,Internal,Stored Procedure Storage,FALSE");
+  const auto math = FindFunctionResolver("MATH");
+  EXPECT_THAT(math->SaveEnabledState(), ElementsAre("Abs=1", "Times=1"));
+  math->LoadEnabledState(std::vector<std::string>{"abs=1", "times=0", "other=1"});
+  EXPECT_EQ(Sql("SELECT ASSEMBLY_FUNCTION_NAME, ASSEMBLY_FUNCTION_ENABLED FROM #ASSEMBLYFUNCTIONS "
+                "WHERE ASSEMBLY_NAME = 'Math'"),
+            "Abs,TRUE; Times,FALSE");
+  EXPECT_NE(ErrorOf("SELECT times(1) FROM #DUMMY"), "");
+  math->EnableAllFunctions();
+  EXPECT_EQ(Sql("SELECT times(1) FROM #DUMMY"), "10");
+}
+
+}  // namespace
+}  // namespace nx
