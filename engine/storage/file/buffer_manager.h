@@ -5,10 +5,12 @@
 #include <memory>
 #include <mutex>
 #include <string>
+#include <utility>
 
 #include "engine/storage/cache/block_cache.h"
 #include "engine/storage/disk/block_types.h"
 #include "engine/storage/disk/temp_storage.h"
+#include "engine/storage/file/replication_log.h"
 
 namespace nx {
 
@@ -34,6 +36,12 @@ class TnxBufferManager {
   [[nodiscard]] uint32_t TempStoreSize() const;
   // For other work too that doesn't fit in memory.
   [[nodiscard]] TnxBaseTempStorage& TempStorage() const { return cache_.TempStorage(); }
+
+  // Null for none. Set before the first session is opened.
+  [[nodiscard]] TnxBaseReplicationLog* ReplicationLog() const { return replication_log_.get(); }
+  void SetReplicationLog(std::unique_ptr<TnxBaseReplicationLog> log) {
+    replication_log_ = std::move(log);
+  }
 
   // Numbers transactions; each takes the next one when it starts.
   TnxLSN NextLSN() { return ++lsn_; }
@@ -70,6 +78,7 @@ class TnxBufferManager {
   BlockCache cache_;
   std::atomic<TnxLSN> lsn_ = 0;
   Counters counters_;
+  std::unique_ptr<TnxBaseReplicationLog> replication_log_;
 
   std::mutex commit_mutex_;
   uint64_t commits_ = 0;  // guarded by commit_mutex_

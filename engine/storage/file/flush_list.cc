@@ -58,6 +58,8 @@ void TnxFlushList::Flush() {
   } else {
     FlushAlone(kind);
   }
+  if (TnxBaseReplicationLog* log = transaction_.TransBufferManager().ReplicationLog())
+    Replicate(*log);
 }
 
 void TnxFlushList::CollectChanges() {
@@ -262,6 +264,41 @@ void TnxFlushList::RestoreTables() {
     blocks.Disk()->WriteBlocks(change.number, {&block, 1}, guard_);
   }
   SyncTables();
+}
+
+// The commit stands already, so that nothing may fail any more.
+void TnxFlushList::Replicate(TnxBaseReplicationLog& log) noexcept {
+  const std::lock_guard lock(log.mutex_);
+  bool complete = false;
+  IgnoreFailure([&] {
+    log.BeginTrans(transaction_.LSN());
+    WriteTo(log);
+    complete = true;
+  });
+  IgnoreFailure([&] { log.EndTrans(complete); });
+}
+
+void TnxFlushList::WriteTo(TnxBaseReplicationLog& log) {
+  std::vector<std::byte> coded;
+  for (auto change = changes_.begin(); change != changes_.end();) {
+    const size_t file = change->file;
+    FileBlocks& blocks = *files_[file];
+    const size_t size = blocks.Format().Size();
+    coded.resize(size);
+    brought_.resize(size);
+    log.BeginFile(blocks.Name(), size);
+    for (; change != changes_.end() && change->file == file; ++change) {
+      const BlockScope scope;
+      const TnxLSN old_lsn =
+          Existed(*change)
+              ? Load<TnxLSN>(blocks.KeepCommitted(change->number).data() + block_header::kLsn)
+              : 0;
+      const Bytes block = blocks.PeekVersion(*change->version, brought_);
+      blocks.Disk()->CodeBlocks(change->number, {&block, 1}, coded);
+      log.WriteBlock(change->number, old_lsn, coded);
+    }
+    log.EndFile();
+  }
 }
 
 void TnxFlushList::KeepOldBlocks() {

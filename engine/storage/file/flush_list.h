@@ -16,6 +16,7 @@ namespace nx {
 class FileBlocks;
 class JournalRecords;
 class OwnJournals;
+class TnxBaseReplicationLog;
 class TnxBaseTransactionMgr;
 enum class TnxJournalKind : uint32_t;
 
@@ -61,6 +62,9 @@ class TnxFlushList {
   void WriteRun(std::span<const Change> run);
   void SyncTables();
   void RestoreTables();
+
+  void Replicate(TnxBaseReplicationLog& log) noexcept;
+  void WriteTo(TnxBaseReplicationLog& log);
 
   // Keeps the blocks that will be overwritten: readers still see them, and an undo needs them.
   void KeepOldBlocks();
