@@ -1,5 +1,7 @@
 #include "engine/protocol/remoting/invoke_registry.h"
 
+#include <algorithm>
+#include <map>
 #include <mutex>
 #include <utility>
 
@@ -64,14 +66,45 @@ class TnxInvokeWrapper final : public InterfacedObject<InxInterface> {
 
 const TnxIntfMetaData* TnxInvokeRegistry::Find(const Guid& interface_id) const {
   const std::shared_lock lock(mutex_);
-  const auto found = interfaces_.find(interface_id);
-  return found == interfaces_.end() ? nullptr : found->second;
+  const auto found = std::ranges::find(interfaces_, interface_id, &TnxIntfMetaData::interface_id);
+  return found == interfaces_.end() ? nullptr : *found;
 }
 
 void TnxInvokeRegistry::Add(const TnxIntfMetaData& data) {
+  if (data.parent != nullptr) Add(*data.parent);
   const std::lock_guard lock(mutex_);
-  for (const TnxIntfMetaData* known = &data; known != nullptr; known = known->parent)
-    interfaces_.emplace(known->interface_id, known);
+  const auto known =
+      std::ranges::find(interfaces_, data.interface_id, &TnxIntfMetaData::interface_id);
+  if (known == interfaces_.end()) interfaces_.push_back(&data);
+}
+
+void TnxInvokeRegistry::RegisterStubFactory(const TnxIntfMetaData& factory) {
+  Replace(factory, [&](TnxIntfMetaData& data) { data.make_stub = factory.make_stub; });
+}
+
+void TnxInvokeRegistry::RegisterProxyFactory(const TnxIntfMetaData& factory) {
+  Replace(factory, [&](TnxIntfMetaData& data) { data.methods = factory.methods; });
+}
+
+void TnxInvokeRegistry::Replace(const TnxIntfMetaData& factory,
+                                FunctionRef<void(TnxIntfMetaData&)> change) {
+  const std::lock_guard lock(mutex_);
+  auto place = std::ranges::find(interfaces_, factory.interface_id, &TnxIntfMetaData::interface_id);
+  if (place == interfaces_.end()) place = interfaces_.insert(place, &factory);
+  TnxIntfMetaData& data = replaced_.emplace_back(**place);
+  change(data);
+  *place = &data;
+}
+
+HResult TnxInvokeRegistry::EnumMetaData(
+    FunctionRef<HResult(const TnxIntfMetaData&)> visitor) const {
+  std::shared_lock lock(mutex_);
+  const std::vector<const TnxIntfMetaData*> interfaces = interfaces_;
+  lock.unlock();
+  HResult status = HResult::S_OK;
+  for (const TnxIntfMetaData* const data : interfaces)
+    if (status = visitor(*data); Failed(status)) break;
+  return status;
 }
 
 std::shared_ptr<InxInterface> TnxInvokeRegistry::CreateWrapper(

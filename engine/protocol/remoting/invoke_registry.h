@@ -1,8 +1,9 @@
 #pragma once
 
-#include <map>
+#include <deque>
 #include <memory>
 #include <shared_mutex>
+#include <vector>
 
 #include "engine/base/function_ref.h"
 #include "engine/protocol/remoting/invokable.h"
@@ -27,6 +28,15 @@ class TnxInvokeRegistry {
   void RegisterInterface() {
     Add(MetaDataOf<Interface>());
   }
+  // Let a host serve an interface in its own way. Each takes a copy of MetaDataOf<Interface>() with
+  // one thing changed: `make_stub`, which makes the objects that callers hold, or the `call` of
+  // some methods, by which the real objects are called. An interface that isn't registered yet is
+  // registered so. Objects that exist stay as they are.
+  void RegisterStubFactory(const TnxIntfMetaData& factory);
+  void RegisterProxyFactory(const TnxIntfMetaData& factory);
+  // Visits the interfaces in the order in which they were registered, until the visitor returns a
+  // failure. Returns the last status.
+  HResult EnumMetaData(FunctionRef<HResult(const TnxIntfMetaData&)> visitor) const;
   // Null for an interface that isn't registered.
   [[nodiscard]] const TnxIntfMetaData* Find(const Guid& interface_id) const;
 
@@ -36,9 +46,12 @@ class TnxInvokeRegistry {
 
  private:
   void Add(const TnxIntfMetaData& data);
+  // Gives an interface a new description, which `change` makes from the present one.
+  void Replace(const TnxIntfMetaData& factory, FunctionRef<void(TnxIntfMetaData&)> change);
 
-  mutable std::shared_mutex mutex_;  // guards the next field
-  std::map<Guid, const TnxIntfMetaData*> interfaces_;
+  mutable std::shared_mutex mutex_;  // guards what follows
+  std::vector<const TnxIntfMetaData*> interfaces_;
+  std::deque<TnxIntfMetaData> replaced_;  // descriptions that a host has changed
 };
 
 TnxInvokeRegistry& InvokeRegistry();

@@ -2,6 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <vector>
+
 #include "engine/base/error_testing.h"
 #include "engine/protocol/remoting/invoke_registry.h"
 #include "engine/protocol/remoting/sampler_testing.h"
@@ -75,6 +78,78 @@ TEST(InvokeTest, AnInterceptorStandsBeforeTheObject) {
   EXPECT_EQ(CodeOf([&] { sampler->Fail(); }), static_cast<ErrorCode>(HResult::E_NOTIMPL));
   EXPECT_EQ(nxQueryInterface<InxInterface>(sampler), wrapper) << "one identity";
   EXPECT_EQ(nxQueryInterface<InxMarshalByValue>(wrapper), nullptr);
+}
+
+class InxCounter : public InxInterface {
+ public:
+  static constexpr Guid kInterfaceID = nxGuid("{44444444-4444-4444-4444-444444444444}");
+  virtual int32_t Count(const std::string& text) = 0;
+  NX_REMOTABLE(InxInterface, Count);
+};
+
+TEST(InvokeTest, AHostServesAnInterfaceInItsOwnWay) {
+  struct Counter final : InterfacedObject<InxCounter> {
+    int32_t Count(const std::string& text) override { return static_cast<int32_t>(text.size()); }
+  };
+  // Answers for an empty text without a call.
+  struct Stub final : InxCounter {
+    Stub(InxInvokeDispatcher& dispatcher, InxInterface& identity)
+        : made(MetaDataOf<InxCounter>().make_stub(dispatcher, identity)) {}
+    HResult QueryInterface(const Guid& interface_id, void*& interface) override {
+      return made.object->QueryInterface(interface_id, interface);
+    }
+    int32_t Count(const std::string& text) override {
+      return text.empty() ? -1 : static_cast<InxCounter*>(made.interface)->Count(text);
+    }
+    const InvokeStub made;
+  };
+  struct Interceptor final : InxInvokeInterceptor {
+    HResult Intercept(const TnxIntfMethEntry&, void* const*, FunctionRef<void()> call) override {
+      call();
+      return HResult::S_OK;
+    }
+  };
+  const auto wrapped = [] {
+    return nxQueryInterface<InxCounter>(TnxInvokeRegistry::CreateWrapper(
+        std::make_shared<Counter>(), std::make_shared<Interceptor>()));
+  };
+
+  TnxIntfMetaData own = MetaDataOf<InxCounter>();
+  own.methods[0].call = [](void* object, void* const* arguments) {
+    MetaDataOf<InxCounter>().methods[0].call(object, arguments);
+    *static_cast<int32_t*>(arguments[1]) *= 10;
+  };
+  InvokeRegistry().RegisterProxyFactory(own);
+  const auto before = wrapped();
+  EXPECT_EQ(before->Count(""), 0);
+  EXPECT_EQ(before->Count("ab"), 20);
+  own = MetaDataOf<InxCounter>();
+  own.make_stub = [](InxInvokeDispatcher& dispatcher, InxInterface& identity) {
+    auto stub = std::make_unique<Stub>(dispatcher, identity);
+    void* const interface = static_cast<InxCounter*>(stub.get());
+    return InvokeStub{std::move(stub), interface};
+  };
+  InvokeRegistry().RegisterStubFactory(own);
+  EXPECT_EQ(before->Count(""), 0);
+  EXPECT_EQ(wrapped()->Count(""), -1);
+  EXPECT_EQ(wrapped()->Count("ab"), 20) << "one factory leaves the other";
+
+  InvokeRegistry().RegisterInterface<InxCounter>();
+  EXPECT_EQ(wrapped()->Count(""), -1) << "it was registered already";
+  InvokeRegistry().RegisterStubFactory(MetaDataOf<InxCounter>());
+  EXPECT_EQ(wrapped()->Count(""), 0);
+}
+
+TEST(InvokeTest, AHostListsTheInterfacesUntilItHasFoundOne) {
+  InvokeRegistry().RegisterInterface<InxSafeSampler>();
+  std::vector<Guid> listed;
+  const HResult status = InvokeRegistry().EnumMetaData([&](const TnxIntfMetaData& data) {
+    listed.push_back(data.interface_id);
+    return data.interface_id == InxSafeSampler::kInterfaceID ? HResult::E_NOTIMPL : HResult::S_OK;
+  });
+  EXPECT_EQ(status, HResult::E_NOTIMPL);
+  EXPECT_EQ(listed.back(), InxSafeSampler::kInterfaceID);
+  EXPECT_EQ(std::ranges::count(listed, InxSampler::kInterfaceID), 1) << "it comes before";
 }
 
 }  // namespace
