@@ -256,6 +256,8 @@ class PosixFile final : public File {
     throw FileError(code, failure, path_, errno);
   }
   [[noreturn]] void RaiseWrite(std::string_view failure) const {
+    // A file that may not be written was opened for reading. The system now blames the descriptor.
+    if (mode_ == TnxOpenMode::omReadOnly) errno = EACCES;
     Raise(errno == EFBIG ? ErrorCode::kTableFull : ErrorCode::kWriteFailure, failure);
   }
 

@@ -261,6 +261,12 @@ TEST_F(PosixFileSystemTest, OpensProtectedFilesForReading) {
   const auto file = system_.Open(folder_ / "t", {});
   EXPECT_EQ(file->Mode(), omReadOnly);
   EXPECT_EQ(CodeOf([&] { file->SetSize(0); }), ErrorCode::kWriteFailure);
+  try {
+    file->WriteAt(0, std::as_bytes(std::span("x")));
+    ADD_FAILURE();
+  } catch (const EnxBaseException& failure) {
+    EXPECT_EQ(FaultOf(failure), FileFault::kReadOnly) << failure.what();
+  }
 }
 
 // So that a tool that root runs once locks nobody out.
