@@ -22,6 +22,13 @@ class KnownTextsTest : public SqlTest {
   } catch (const EnxBaseException&) {
     return "refused";
   }
+  // The same for a statement that was prepared before.
+  static std::string Again(Query& prepared) try {
+    prepared.Execute();
+    return RowsText(prepared);
+  } catch (const EnxBaseException&) {
+    return "refused";
+  }
 };
 
 TEST_F(KnownTextsTest, AreThoseThatClientsHavePreparedAndThatOnlyTouchRows) {
@@ -49,6 +56,11 @@ TEST_F(KnownTextsTest, MeanWhatTheyWouldMeanIfTheyWereNew) {
       "CREATE VIEW v AS SELECT 7 AS n FROM t;"
       "CREATE TABLE hidden ENCRYPTION ENGINE 'nx1xDefault' ENCRYPT WITH 'key' (a INT)");
   Sql("SET PASSWORDS ADD 'key'");
+  for (const std::string folder : {"b", "a"}) {
+    Sql("DROP ALIAS IF EXISTS m; CREATE ALIAS m FROM '/" + folder + "' ENFORCE");
+    Sql("CREATE TABLE m.far (x VARCHAR(1)); INSERT INTO m.far VALUES ('" + folder + "')");
+  }
+  Sql("CREATE VIEW through AS SELECT x FROM m.far");
   const struct {
     std::string_view text, before, change, after;
   } cases[] = {
@@ -61,6 +73,11 @@ TEST_F(KnownTextsTest, MeanWhatTheyWouldMeanIfTheyWereNew) {
       {"UPDATE t SET name = '8'", "refused",
        "#OPT::database::NONSTRICTASSIGNMENT='1' SELECT 1 FROM t", ""},
       {"SELECT name FROM t", "8", "DROP TABLE t", "refused"},
+      // An alias leads to another folder.
+      {"SELECT x FROM m.far", "a", "DROP ALIAS m; CREATE ALIAS m FROM '/b'", "b"},
+      {"SELECT x FROM through", "b", "ALTER ALIAS m SET PATH TO '/a'", "a"},
+      {"SELECT x FROM m.far", "a", "CREATE ALIAS other FROM '/b'", "a"},
+      {"SELECT x FROM m.far", "a", "DROP ALIAS m", "refused"},
   };
   for (const auto& [text, before, change, after] : cases) {
     std::optional<Query> prepared;
@@ -68,6 +85,9 @@ TEST_F(KnownTextsTest, MeanWhatTheyWouldMeanIfTheyWereNew) {
     for (int i = 0; i < 2; ++i) EXPECT_EQ(Once(text), before) << text;
     Sql(change);
     for (int i = 0; i < 2; ++i) EXPECT_EQ(Once(text), after) << text;
+    if (prepared) {
+      EXPECT_EQ(Again(*prepared), after) << text;
+    }
   }
 }
 

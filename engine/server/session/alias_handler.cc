@@ -35,12 +35,15 @@ ErrorCode TnxSimpleAliasHandler::Add(std::string_view alias, std::string_view pa
   if (paths_.contains(alias)) return ErrorCode::kNameNotUnique;
   if (enforce && !MakeFolder(path)) return ErrorCode::kCannotAccessDirectory;
   paths_.emplace(alias, path);
+  ++generation_;
   return ErrorCode::kSuccess;
 }
 
 ErrorCode TnxSimpleAliasHandler::Delete(std::string_view alias) {
   const std::lock_guard lock(mutex_);
-  return paths_.erase(std::string(alias)) == 0 ? ErrorCode::kUnknownDatabase : ErrorCode::kSuccess;
+  if (paths_.erase(std::string(alias)) == 0) return ErrorCode::kUnknownDatabase;
+  ++generation_;
+  return ErrorCode::kSuccess;
 }
 
 ErrorCode TnxSimpleAliasHandler::Modify(std::string_view alias, std::string_view new_name,
@@ -57,12 +60,14 @@ ErrorCode TnxSimpleAliasHandler::Modify(std::string_view alias, std::string_view
   entry.key() = std::move(name);
   entry.mapped() = std::move(path);
   paths_.insert(std::move(entry));
+  ++generation_;
   return ErrorCode::kSuccess;
 }
 
 void TnxSimpleAliasHandler::Clear() {
   const std::lock_guard lock(mutex_);
   paths_.clear();
+  ++generation_;
 }
 
 ErrorCode TnxSimpleAliasHandler::GetPath(std::string_view alias, std::string& path) const {

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <atomic>
+#include <cstdint>
 #include <map>
 #include <mutex>
 #include <string>
@@ -29,6 +31,9 @@ class TnxSimpleAliasHandler final : public TnxComponent {
                    bool enforce);
   void Clear();
 
+  // Grows with every change. Who keeps what an alias led to compares this, and asks again only if
+  // it has grown.
+  [[nodiscard]] uint64_t Generation() const { return generation_; }
   ErrorCode GetPath(std::string_view alias, std::string& path) const;
   // In the order of the names.
   [[nodiscard]] std::vector<TnxAliasDescriptor> GetList() const;
@@ -43,6 +48,7 @@ class TnxSimpleAliasHandler final : public TnxComponent {
  private:
   mutable std::mutex mutex_;  // guards the paths; held also while a folder is made
   std::map<std::string, std::string, LessIgnoringAsciiCase> paths_;
+  std::atomic<uint64_t> generation_ = 0;
 };
 
 }  // namespace nx

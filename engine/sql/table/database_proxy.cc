@@ -8,8 +8,10 @@
 #include "engine/dictionary/rules/ref_integrity_descriptor.h"
 #include "engine/interface/engine_extender.h"
 #include "engine/server/cursor/table_cursor.h"
+#include "engine/server/folder/server_folder.h"
 #include "engine/server/folder/table_files.h"
 #include "engine/server/session/server_database.h"
+#include "engine/server/session/server_engine.h"
 #include "engine/server/session/server_session.h"
 #include "engine/sql/table/explicit_transaction.h"
 #include "engine/sql/table/foreign_keys.h"
@@ -104,6 +106,19 @@ bool IsUnreadable(const EnxBaseException& error) {
          (code >= kBlockNumberOutOfRange && code <= kIndexNumberOutOfRange);
 }
 
+// False if the alias under which the database was opened leads to another folder now, or nowhere.
+bool IsWhereItsAliasLeads(const TnxServerDatabase& database) {
+  if (database.Alias().empty()) return true;  // opened by its path
+  std::string path;
+  if (database.ServerEngine().AliasHandler().GetPath(database.Alias(), path) != ErrorCode::kSuccess)
+    return false;
+  try {
+    return TnxServerFolder::Resolve(path) == database.Folder().Path();
+  } catch (const EnxBaseException&) {
+    return false;
+  }
+}
+
 void CheckNotReserved(std::string_view name) {
   if (IsDictionaryTableName(name))
     throw EnxBaseException(fmt::format("\"{}\" is a reserved table name", name));
@@ -148,6 +163,7 @@ std::string TnxSqlDatabaseProxy::GetOption(std::string_view name) const {
 TnxSqlDatabaseProxy& TnxSqlDatabaseProxy::GetDatabase(std::string_view name) {
   if (name.empty() || EqualIgnoringAsciiCase(name, database_.Alias())) return *this;
   if (primary_ != nullptr) return primary_->GetDatabase(name);
+  ForgetFormerDatabases();
   const auto known = FindByName(secondaries_, name);
   return known != secondaries_.end() ? known->extender->proxy : OpenSecondary(name);
 }
@@ -183,10 +199,17 @@ TnxSqlDatabaseProxy& TnxSqlDatabaseProxy::OpenSecondary(std::string_view name) {
   return proxy;
 }
 
-void TnxSqlDatabaseProxy::ForgetSeparatedDatabases() {
+void TnxSqlDatabaseProxy::ForgetFormerDatabases() {
+  const uint64_t aliases = database_.ServerEngine().AliasHandler().Generation();
+  const bool same_aliases = std::exchange(alias_generation_, aliases) == aliases;
   for (Secondary& secondary : secondaries_) {
-    if (secondary.name.empty() || &secondary.database->Context() == &database_.Context()) continue;
-    secondary.name.clear();  // no statement finds it by name now; it is closed with its last table
+    const TnxServerDatabase& database = *secondary.database;
+    if (secondary.name.empty() || (&database.Context() == &database_.Context() &&
+                                   (same_aliases || IsWhereItsAliasLeads(database))))
+      continue;
+    // No statement finds it by name now. It is closed with its last table.
+    secondary.name.clear();
+    secondary.extender->proxy.temporaries_.clear();
     ++generation_;
   }
 }

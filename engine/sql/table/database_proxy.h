@@ -154,9 +154,12 @@ class TnxSqlDatabaseProxy {
   // The database whose statements run. It is this one, unless this database was opened because a
   // statement of another one names it.
   [[nodiscard]] TnxSqlDatabaseProxy& Primary() { return primary_ != nullptr ? *primary_ : *this; }
-  // When a shared transaction context is closed, each of its databases gets one of its own. The
-  // other databases are then opened anew, so that they share this one's transactions again.
-  void ForgetSeparatedDatabases();
+  // Makes the next statement that names another database open it anew, if the one that is open
+  // isn't what the name means now:
+  // - The alias leads to another folder, or is gone.
+  // - The shared transaction context was closed, so that each of its databases has got one of its
+  //   own. The new one shares this database's transactions again.
+  void ForgetFormerDatabases();
   TnxSqlDatabaseProxy& OpenSecondary(std::string_view name);
   std::unique_ptr<TnxSqlTableProxy> OpenStoredTable(std::string_view name,
                                                     const OpenOptions& options);
@@ -178,6 +181,7 @@ class TnxSqlDatabaseProxy {
   uint64_t generation_ = 0;             // counts when "#" tables and other databases come and go
   std::vector<TemporaryTable> temporaries_;
   std::vector<Secondary> secondaries_;
+  uint64_t alias_generation_ = 0;  // for which the aliases of the secondary databases were checked
   std::unique_ptr<TnxSqlPSMDictionary> routines_;
 };
 
