@@ -5,6 +5,7 @@
 #include "engine/interface/base_server_engine.h"
 #include "engine/interface/engine_extender.h"
 #include "engine/interface/names.h"
+#include "engine/interface/option_changes.h"
 
 namespace nx {
 namespace {
@@ -18,7 +19,7 @@ constexpr std::string_view kSteps[] = {"<TaskInfo>",     "<Statement>", "<Cursor
                                        "<TransContext>", "<Session>",   "<Table>",  "<Folder>"};
 
 // Every statement asks for an option through all its parents, and most processes never set one.
-constinit std::atomic<bool> any_object_had_options = false;
+constinit std::atomic<uint64_t> option_changes = 0;
 
 template <typename Options>
 auto FindOption(Options& options, std::string_view name) {
@@ -39,6 +40,8 @@ void MergeOptions(TnxStrings& list, const TnxExtendableServerObject* source) {
 }
 
 }  // namespace
+
+uint64_t OptionChanges() { return option_changes; }
 
 ErrorCode TnxExtendableServerObject::OptionSet(std::string_view name, std::string_view value) {
   return Exclusively([&](const Inside&) { return esoOptionSet(name, value); });
@@ -69,7 +72,8 @@ ErrorCode TnxExtendableServerObject::OptionListEffective(TnxStrings& list) {
 ErrorCode TnxExtendableServerObject::esoOptionSet(std::string_view name, std::string_view value) {
   {
     const std::lock_guard lock(mutex_);
-    any_object_had_options = had_options_ = true;
+    had_options_ = true;
+    ++option_changes;  // who sees this gets the new value, since he waits for the mutex
     if (const auto option = FindOption(options_, name); option == options_.end()) {
       if (!value.empty()) options_.emplace_back(name, value);
     } else if (value.empty()) {
@@ -101,7 +105,7 @@ ErrorCode TnxExtendableServerObject::esoOptionGet(std::string_view name, std::st
 ErrorCode TnxExtendableServerObject::esoOptionGetEffective(std::string_view name,
                                                            std::string& value) const {
   ErrorCode result = esoOptionGet(name, value);
-  if (!any_object_had_options) return result;
+  if (option_changes == 0) return result;
   const auto ask = [&](const TnxExtendableServerObject* source) {
     if (result == ErrorCode::kObjectNotFound && source != nullptr)
       result = source->esoOptionGetEffective(name, value);

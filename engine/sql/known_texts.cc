@@ -2,8 +2,10 @@
 
 #include <utility>
 
+#include "engine/interface/option_changes.h"
 #include "engine/server/session/server_database.h"
 #include "engine/server/session/server_session.h"
+#include "engine/sql/table/database_proxy.h"
 
 namespace nx {
 namespace {
@@ -31,6 +33,15 @@ void PreparedText::BringValuesOf(const TnxSqlStatement& statement) {
   tables.Outdate();  // the types may be others
 }
 
+void PreparedText::FollowOptions() {
+  const uint64_t changes = OptionChanges();
+  if (std::exchange(option_changes, changes) == changes) return;
+  const TnxSqlDatabaseProxy& database = context->Database();
+  const Leniency now{database.GetOption("NONSTRICTASSIGNMENT") == "1",
+                     database.GetOption("EXTENDED_DATETIME_COMPATIBLE") == "1"};
+  if (std::exchange(leniency, now) != now) tables.Outdate();
+}
+
 KnownTexts::KnownTexts(TnxServerDatabase& database)
     : TnxBaseEngineExtender(nullptr, database, ActionSet(TnxEngineAction::eaDestroy)),
       database_(database) {}
@@ -44,30 +55,17 @@ KnownTexts& KnownTexts::Of(TnxServerDatabase& database) {
   return *texts;
 }
 
-auto KnownTexts::CurrentSettings() const -> Settings {
-  Settings settings;
-  (void)database_.esoOptionGetEffective("NONSTRICTASSIGNMENT", settings.non_strict_assignment);
-  (void)database_.esoOptionGetEffective("EXTENDED_DATETIME_COMPATIBLE",
-                                        settings.extended_datetime_compatible);
-  return settings;
-}
-
 void KnownTexts::Add(std::string_view text, const std::shared_ptr<PreparedText>& prepared) {
-  std::erase_if(texts_, [](const auto& known) { return known.second.prepared.expired(); });
-  if (MayBeShared(text, *prepared->block)) texts_.emplace(text, Known{prepared, CurrentSettings()});
+  std::erase_if(texts_, [](const auto& known) { return known.second.expired(); });
+  if (MayBeShared(text, *prepared->block)) texts_.emplace(text, prepared);
 }
 
 std::shared_ptr<PreparedText> KnownTexts::Find(std::string_view text) {
   // Extenders may have other passwords for a table now.
   if (database_.ServerSession().ExtendersWant(TnxEngineAction::eaBuildPasswords)) return nullptr;
   for (auto [known, end] = texts_.equal_range(text); known != end; ++known) {
-    auto prepared = known->second.prepared.lock();
-    if (prepared == nullptr || prepared->runs) continue;
-    if (Settings now = CurrentSettings(); now != known->second.settings) {
-      known->second.settings = std::move(now);
-      prepared->tables.Outdate();
-    }
-    return prepared;
+    auto prepared = known->second.lock();
+    if (prepared != nullptr && !prepared->runs) return prepared;
   }
   return nullptr;
 }

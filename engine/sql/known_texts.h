@@ -27,6 +27,9 @@ struct PreparedText {
   // Called before a statement sets, uses or reads the values of the parameters. The owner finds its
   // own ones, whoever has run the text meanwhile.
   void BringValuesOf(const TnxSqlStatement& statement);
+  // Called before the text is bound or run. It is bound anew if options have changed that decide
+  // about its meaning.
+  void FollowOptions();
   [[nodiscard]] size_t ParameterCount() const {
     return block ? static_cast<size_t>(block->parameter_count) : context->parameters.size();
   }
@@ -38,6 +41,13 @@ struct PreparedText {
   std::optional<std::vector<TypedValue>> owner_values;  // while the context has other ones
   std::vector<TnxFieldType> fitting_types;  // of the parameters, in the last run that succeeded
   bool runs = false;
+  // What may be compared and assigned, as options said when the text was bound.
+  struct Leniency {
+    bool non_strict_assignment = false, extended_datetime_compatible = false;
+    bool operator==(const Leniency&) const = default;
+  };
+  Leniency leniency;
+  uint64_t option_changes = 0;  // up to which the options were looked at
   // What the last result was described by, and the bytes that say so. They serve until the text is
   // bound anew.
   std::shared_ptr<const TnxDataDictionary> described;
@@ -60,8 +70,7 @@ class KnownTexts final : public TnxBaseEngineExtender {
   // Knows the text as long as its owner does. Leaves out those that do more than read or change
   // rows, and those with switches or temporary tables.
   void Add(std::string_view text, const std::shared_ptr<PreparedText>& prepared);
-  // Null if nobody has prepared the text, or if it runs. It is bound anew if it would mean
-  // something else now.
+  // Null if nobody has prepared the text, or if it runs.
   [[nodiscard]] std::shared_ptr<PreparedText> Find(std::string_view text);
 
   ErrorCode Notify(TnxEngineAction, bool, std::span<const std::any>) override {
@@ -69,19 +78,8 @@ class KnownTexts final : public TnxBaseEngineExtender {
   }
 
  private:
-  // What decides about the meaning of a text, beside the tables and routines that it names.
-  struct Settings {
-    std::string non_strict_assignment, extended_datetime_compatible;
-    bool operator==(const Settings&) const = default;
-  };
-  struct Known {
-    std::weak_ptr<PreparedText> prepared;
-    Settings settings;
-  };
-  [[nodiscard]] Settings CurrentSettings() const;
-
   TnxServerDatabase& database_;
-  std::multimap<std::string, Known, std::less<>> texts_;
+  std::multimap<std::string, std::weak_ptr<PreparedText>, std::less<>> texts_;
 };
 
 }  // namespace nx

@@ -1,5 +1,6 @@
 #include "engine/sql/known_texts.h"
 
+#include <fmt/format.h>
 #include <gtest/gtest.h>
 
 #include <string>
@@ -88,6 +89,21 @@ TEST_F(KnownTextsTest, MeanWhatTheyWouldMeanIfTheyWereNew) {
     if (prepared) {
       EXPECT_EQ(Again(*prepared), after) << text;
     }
+  }
+}
+
+TEST_F(KnownTextsTest, FollowAnOptionThatIsSwitchedOffAgain) {
+  Sql("CREATE TABLE t (b BOOLEAN)");
+  constexpr std::string_view kText = "INSERT INTO t VALUES (1)";
+  Query prepared(*database, kText);
+  // A refusal alone makes the next run bind the text anew. So each run that must fail follows one
+  // that has succeeded.
+  const struct {
+    bool on, by_owner;
+  } runs[] = {{false, false}, {true, true}, {false, false}, {true, true}, {false, true}};
+  for (const auto& [on, by_owner] : runs) {
+    Sql(fmt::format("#OPT::session::NONSTRICTASSIGNMENT='{:d}' SELECT 1 FROM t", on));
+    EXPECT_EQ(by_owner ? Again(prepared) : Once(kText), on ? "" : "refused");
   }
 }
 
