@@ -26,6 +26,7 @@ struct Context {
   std::optional<int> reduced_from;
   const std::atomic<bool>* cancel = nullptr;
   const std::atomic<bool>* task_cancel = nullptr;
+  AwaitedWork* awaited = nullptr;
   int uninterrupted_depth = 0;
 };
 
@@ -101,12 +102,30 @@ const std::atomic<bool>* ExchangeThreadCancelFlag(const std::atomic<bool>* flag)
 
 void SetTaskCancelFlag(const std::atomic<bool>* flag) { context.task_cancel = flag; }
 
+AwaitedWork::AwaitedWork(FunctionRef<bool()> is_awaited)
+    : ask_(is_awaited), last_asked_(NowTicks()), outer_(std::exchange(context.awaited, this)) {}
+
+AwaitedWork::~AwaitedWork() { context.awaited = outer_; }
+
+bool AwaitedWork::IsAwaited() {
+  const Ticks now = NowTicks();
+  if (awaited_ && std::exchange(last_asked_, now) != now) awaited_ = ask_();
+  return awaited_;
+}
+
+void CheckStillAwaited() {
+  if (context.awaited != nullptr) context.awaited->AskAnew();
+  if (IsThreadCancelled()) throw EnxBaseException(ErrorCode::kTimeout, "Processing cancelled");
+}
+
 bool IsThreadCancelled() {
   const auto is_set = [](const std::atomic<bool>* flag) {
     return flag != nullptr && flag->load(std::memory_order_relaxed);
   };
-  return is_set(context.cancel) ||
-         (is_set(context.task_cancel) && context.uninterrupted_depth == 0);
+  if (is_set(context.cancel)) return true;
+  return context.uninterrupted_depth == 0 &&
+         (is_set(context.task_cancel) ||
+          (context.awaited != nullptr && !context.awaited->IsAwaited()));
 }
 
 UninterruptedWork::UninterruptedWork()

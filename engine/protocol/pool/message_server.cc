@@ -8,6 +8,7 @@
 #include "engine/base/error.h"
 #include "engine/base/scope_exit.h"
 #include "engine/base/service/error_conversion.h"
+#include "engine/base/thread/task_cancel.h"
 #include "engine/protocol/pool/pooled_transport.h"
 #include "engine/protocol/wire/compressors.h"
 #include "engine/protocol/wire/login_block.h"
@@ -165,6 +166,10 @@ void MessageServer::ProcessRequest(const Message& message) {
     return;
   }
 
+  // A client that has lost the connection may look, find nothing done, and ask again. So what it
+  // has asked for here mustn't happen later.
+  const auto is_awaited = [&] { return header.Kind == mkPost || !connection->channel.HasHungUp(); };
+  const AwaitedWork work(is_awaited);
   Request request(transport_, message, session.get(), *version);
   try {
     std::optional<Answer> answer =

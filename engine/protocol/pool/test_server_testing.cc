@@ -4,11 +4,13 @@
 #include <gtest/gtest.h>
 
 #include <array>
+#include <chrono>
 #include <utility>
 #include <vector>
 
 #include "engine/base/error.h"
 #include "engine/base/hex_testing.h"
+#include "engine/base/thread/thread_context.h"
 #include "engine/protocol/transport/login_key_testing.h"
 #include "engine/protocol/wire/login_block.h"
 #include "engine/protocol/wire/multipart.h"
@@ -97,7 +99,9 @@ void TestHandler::Wait(TnxSessionID session) {
   std::unique_lock lock(mutex_);
   ++waiting_;
   changed_.notify_all();
-  changed_.wait(lock, [&] { return released_ || failed_.contains(session); });
+  // Looks now and then whether it was called off, as waits in the engine do.
+  while (!released_ && !failed_.contains(session) && !IsThreadCancelled())
+    changed_.wait_for(lock, std::chrono::milliseconds(50));
   --waiting_;
   changed_.notify_all();
 }

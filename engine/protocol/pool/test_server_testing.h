@@ -22,7 +22,7 @@ class TestHandler final : public TnxBaseCommandHandler {
     kEcho = 0x101,  // answers with the same body
     kSilent,        // returns without an answer
     kFail,          // throws kTableDoesNotExist with a text
-    kWait,          // until its session fails or Release is called
+    kWait,          // until it is called off, its session fails or Release is called
     kCallBack,      // asks the client, and answers what that has answered
     kOtherNumber,   // answers under kMultipart
   };

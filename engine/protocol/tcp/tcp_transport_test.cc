@@ -205,7 +205,8 @@ TEST_F(TcpTransport, ServesRequestsOfOneClientAtOnce) {
   EXPECT_EQ(waits.get(), "0 01");
 }
 
-// The session is closed over a new connection, since the wait has ended with the only one.
+// The connection ends with the wait. So the server calls the request off, though client and session
+// live on over another connection.
 TEST_F(TcpTransport, StopsAWaitAtItsCallersWish) {
   TnxWinsockTransport client;
   Start(client);
@@ -217,8 +218,10 @@ TEST_F(TcpTransport, StopsAWaitAtItsCallersWish) {
   handler.AwaitWaiting(1);
   stop.request_stop();
   EXPECT_EQ(waits.get(), "11276 ");
-  client.SessionClosed(0, session, 0);
   EXPECT_TRUE(Ends(handler, 0));
+  EXPECT_EQ(Ask(client, session, TestHandler::kEcho, "01"), "0 01");
+  client.SessionClosed(0, session, 0);
+  while (handler.Sessions() > 0) std::this_thread::yield();
   EXPECT_EQ(Ask(client, LogIn(client), TestHandler::kEcho, "02"), "0 02");
 }
 

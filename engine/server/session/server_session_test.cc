@@ -8,6 +8,7 @@
 
 #include "engine/base/failing_memory_testing.h"
 #include "engine/base/service/component_info.h"
+#include "engine/base/thread/task_cancel.h"
 #include "engine/interface/engine_extender.h"
 #include "engine/server/folder/server_folder.h"
 #include "engine/server/pairs_testing.h"
@@ -415,6 +416,22 @@ TEST(StatementTest, WhatACancelledCallHasMadeIsGone) {
     EXPECT_TRUE(std::exchange(made, nullptr)->Ended());
     EXPECT_TRUE(cursor == nullptr && statement == nullptr && task == nullptr);
   }
+}
+
+TEST_F(SessionTest, CommitsNothingThatNobodyAwaitsAnyMore) {
+  BuildPairs(*database, "T");
+  Pairs pairs(*database, "T");
+  for (const bool stays : {true, false}) {
+    bool awaited = true;
+    const auto is_awaited = [&] { return awaited; };
+    const AwaitedWork work(is_awaited);
+    ASSERT_EQ(database->TransactionStart(false, false), kSuccess);
+    pairs.Put(1, stays ? 1 : 2);
+    awaited = stays;
+    EXPECT_EQ(database->TransactionCommit(), stays ? kSuccess : kTimeout);
+  }
+  EXPECT_EQ(database->TransactionRollback(), kSuccess);
+  EXPECT_EQ(pairs.Get(1), 1);
 }
 
 }  // namespace

@@ -1,5 +1,6 @@
 #include "engine/server/session/server_trans_context.h"
 
+#include "engine/base/thread/task_cancel.h"
 #include "engine/interface/abstract_cursor.h"
 #include "engine/server/session/database_services.h"
 #include "engine/server/session/server_engine.h"
@@ -111,6 +112,8 @@ void TnxServerTransContext::stcTransactionStartWith(const Start& start,
 
 void TnxServerTransContext::stcTransactionCommit() {
   nxCheckErrorCode(Idle().CheckState());
+  // Whoever has asked for the changes and is gone may repeat them.
+  if (Running().TransLevel().Level() == 0) CheckStillAwaited();
   NotifyBefore(eaTransactionCommit);
   WithDescriptors(static_cast<TnxServerSession&>(*asoSession()).Engine(),
                   [this] { Running().Commit(); });
