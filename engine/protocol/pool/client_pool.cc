@@ -8,12 +8,18 @@
 
 #include "engine/base/error.h"
 #include "engine/protocol/pool/pooled_transport.h"
+#include "engine/protocol/socket/silence.h"
 
 namespace nx {
 namespace {
 
 // Between two attempts to reach a server. Without a network they fail at once.
 constexpr std::chrono::milliseconds kBetweenAttempts(500);
+
+// After 40 silent seconds. The server gives up before that (see Registrations), so what was asked
+// over the connection has ended when the caller hears of the loss.
+constexpr int kMostProbesInVain = 30;
+constexpr int kMostRepeatsInVain = 7;
 
 }  // namespace
 
@@ -43,6 +49,18 @@ void ClientPool::DropEnded() {
   std::erase_if(idle_, [this](const std::shared_ptr<TnxBaseConnection>& connection) {
     return connection->channel.HasHungUp() && std::erase(connections_, connection) > 0;
   });
+}
+
+void ClientPool::EndUnheard() {
+  {
+    const std::lock_guard lock(mutex_);
+    for (const auto& connection : connections_) {
+      const InVain sent = SentInVain(connection->channel.GetSocket());
+      if (sent.repeats >= kMostRepeatsInVain || sent.probes >= kMostProbesInVain)
+        connection->channel.Shutdown();
+    }
+  }
+  DropEnded();
 }
 
 std::shared_ptr<TnxBaseConnection> ClientPool::TakeIdle(
@@ -126,7 +144,13 @@ bool ClientPool::Register(TnxBaseConnection& connection) {
 }
 
 void ClientPool::Attach(TnxBaseConnection& connection) {
-  Greet(connection, TnxMessageKind::mkAttach, connect_marker_, {});
+  try {
+    Greet(connection, TnxMessageKind::mkAttach, connect_marker_, {});
+  } catch (const EnxBaseException& e) {
+    // The server has closed this client, so no answer will come over any connection.
+    if (e.Code() == ErrorCode::kInvalidHandle) GiveUpServer();
+    throw;
+  }
 }
 
 TnxMessageHeader ClientPool::Greet(TnxBaseConnection& connection, TnxMessageKind kind,

@@ -30,6 +30,9 @@ class ClientPool final : public ConnectionOwner {
   Lease Take(const TnxBaseConnection::Expected& expected = {});
   // The session was cancelled, so its answers are due now.
   void ExpectNow(TnxSessionID session);
+  // Called before every heartbeat. Ends the connections over which the server's machine is no
+  // longer heard. A firewall may have forgotten them, while it lets new ones through.
+  void EndUnheard();
   // Called before every heartbeat. When an answer is overdue, this looks whether the server still
   // greets new connections. A server that doesn't do so for two and a half heartbeats is given up:
   // all exchanges with it end, and the pool has failed.

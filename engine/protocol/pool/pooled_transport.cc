@@ -430,6 +430,7 @@ void TnxBasePooledTransport::StartCallbackThread() {
 }
 
 void TnxBasePooledTransport::Heartbeat() {
+  client_pool_.EndUnheard();
   client_pool_.CheckServer();
   while (client_pool_.Usable()) {
     try {

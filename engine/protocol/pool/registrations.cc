@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "engine/base/random.h"
+#include "engine/protocol/socket/silence.h"
 #include "engine/protocol/transport/base_transport.h"
 
 namespace nx {
@@ -16,6 +17,10 @@ constexpr size_t kMostLeaving = 64;
 // How long a waiting thread sleeps before it checks whether its work was called off, in
 // milliseconds.
 constexpr Ticks kPause = 100;
+
+// After 28 silent seconds the watchdog has closed a client with heartbeats, or will. A connection
+// that a firewall has forgotten ends too then, though its client is heard over others.
+constexpr int kMostProbes = 18;
 
 }  // namespace
 
@@ -87,6 +92,7 @@ void Registrations::Enter(const Connection& connection, const Client& client) {
   connection->remote_transport = client;
   connection->header_version = client->header_version_;
   if (client->logged_in_) connection->channel.SetLongest(MessageChannel::kLongestMessage);
+  if (client->heartbeat_interval_ != 0) LimitProbes(connection->channel.GetSocket(), kMostProbes);
   client->connections_.push_back(connection);
   client->lost_ = false;
   client->Touch();

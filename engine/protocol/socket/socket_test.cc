@@ -1,6 +1,7 @@
 #include "engine/protocol/socket/socket.h"
 
 #include <gtest/gtest.h>
+#include <linux/filter.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
@@ -52,6 +53,25 @@ TEST(Listener, HandsOverConnectionsUntilItEnds) {
     EXPECT_EQ(ReceiveText(server), "Ahoj");
   }
   EXPECT_EQ(CodeOf([&] { ConnectTcp(endpoint, 5s, "client"); }), ErrorCode::kOsError);
+}
+
+TEST(Socket, CountsWhatTheSystemRepeatsInVain) {
+  Socket listener = ListenTcp({kLoopback, 0}, "listener");
+  Socket client = ConnectTcp(listener.LocalEndpoint(), 5s, "client");
+  std::optional<Socket> server = listener.Accept("server");
+  // Drops all that comes, as a firewall does that has forgotten the connection.
+  sock_filter drop{BPF_RET | BPF_K, 0, 0, 0};
+  const sock_fprog program{1, &drop};
+  ASSERT_EQ(
+      setsockopt(server->Descriptor(), SOL_SOCKET, SO_ATTACH_FILTER, &program, sizeof program), 0);
+  EXPECT_EQ(SentInVain(client).repeats, 0);
+  SendText(client, "Ahoj");
+  while (SentInVain(client).repeats < 2) std::this_thread::yield();
+  // The machine there is heard again, though nobody reads.
+  int unused = 0;
+  ASSERT_EQ(setsockopt(server->Descriptor(), SOL_SOCKET, SO_DETACH_FILTER, &unused, sizeof unused),
+            0);
+  while (SentInVain(client).repeats > 0) std::this_thread::yield();
 }
 
 TEST(Socket, ShuttingDownWakesWhoeverWaits) {

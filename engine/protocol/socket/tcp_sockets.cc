@@ -23,9 +23,11 @@ Socket MakeSocket(const char* owner) {
   // A request behind a heartbeat would wait 40 ms for the heartbeat's acknowledgement.
   SetOption(made, IPPROTO_TCP, TCP_NODELAY, 1, owner);
   SetOption(made, SOL_SOCKET, SO_KEEPALIVE, 1, owner);
-  SetOption(made, IPPROTO_TCP, TCP_KEEPIDLE, 60, owner);
-  SetOption(made, IPPROTO_TCP, TCP_KEEPINTVL, 10, owner);
-  SetOption(made, IPPROTO_TCP, TCP_KEEPCNT, 6, owner);
+  // The system probes after 10 silent seconds, then every second, and gives up after two minutes.
+  // Many probes get through where every third packet is lost.
+  SetOption(made, IPPROTO_TCP, TCP_KEEPIDLE, 10, owner);
+  SetOption(made, IPPROTO_TCP, TCP_KEEPINTVL, 1, owner);
+  SetOption(made, IPPROTO_TCP, TCP_KEEPCNT, 110, owner);
   SetOption(made, SOL_SOCKET, SO_SNDBUF, 65535, owner);
   SetOption(made, SOL_SOCKET, SO_RCVBUF, 65535, owner);
   return made;

@@ -372,8 +372,9 @@ class WrongServer {
 
   [[nodiscard]] uint16_t Port() const { return listener_.LocalEndpoint().port; }
 
-  std::atomic<bool> works = false;   // on a request, without an end
-  std::atomic<bool> frozen = false;  // greets nobody
+  std::atomic<bool> works = false;      // on a request, without an end
+  std::atomic<bool> frozen = false;     // greets nobody
+  std::atomic<bool> forgetful = false;  // doesn't know the client any more
   std::atomic<int> requests = 0;
   std::atomic<int> greeted = 0;  // further connections
 
@@ -394,8 +395,10 @@ class WrongServer {
           continue;
         header.ClientTransportID = 5;
         header.Kind = request ? TnxMessageKind::mkReply
-                              : static_cast<TnxMessageKind>(static_cast<int>(header.Kind) + 1);
+                      : login ? TnxMessageKind::mkSessionOpenReply
+                              : TnxMessageKind::mkConnectReply;
         if (request) change_(header);
+        if (attach && forgetful) header.ErrorCode = ErrorCode::kInvalidHandle;
         shared->Send(header, hex::Read(request || attach ? ""
                                        : login           ? "070000007c790000"
                                                          : "01020304"));
@@ -456,6 +459,24 @@ TEST(TcpTransportClient, GivesUpAFrozenServerWhenAnAnswerIsDue) {
     EXPECT_EQ(answer.get().code, ErrorCode::kCommunicationLost);
     client.Close();
   }
+}
+
+// As behind a firewall that has forgotten a connection while a laptop slept: nothing comes back
+// over it, and the server has closed the client meanwhile.
+TEST(TcpTransportClient, WaitsForNoAnswerOfAServerThatHasForgottenIt) {
+  WrongServer server([](TnxMessageHeader&) {});
+  TnxWinsockTransport client;
+  client.SetServerNameRuntime("127.0.0.1");
+  client.SetPort(server.Port());
+  client.SetHeartbeatInterval(0);
+  client.Open();
+  const TnxSessionID session = LogIn(client);
+  server.works = server.forgetful = true;
+  auto waits = std::async(std::launch::async, [&] { return Ask(client, session, 3); });
+  while (server.requests == 0) std::this_thread::yield();
+  EXPECT_EQ(Ask(client, session, 4), "11276 ");  // needs a further connection
+  EXPECT_EQ(waits.wait_for(kPatience), std::future_status::ready);
+  client.Close();
 }
 
 // The message has no answer, and a server keeps a session as long as the client has others.
