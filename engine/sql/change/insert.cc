@@ -272,7 +272,7 @@ void TnxSqlINSERT::InsertRowsOf(TnxSqlTableProxy& source, StatementResult& resul
     for (const RowNumber row : converted.empty() ? RowSet() : batch.Rows()) {
       batch.StandOn(row);
       for (const size_t i : converted)
-        target_columns_[i]->SetValueIn(record_of(row), sources[i]->GetValue());
+        target_columns_[i]->CopyValueIn(record_of(row), *sources[i], sources[i]->Row().record);
     }
     Ask([&] { target_->InsertNewRows(batch.count); });
     result.rows_affected += batch.count;

@@ -14,6 +14,8 @@
 #include <functional>
 #include <future>
 #include <optional>
+#include <stop_token>
+#include <thread>
 
 #include "engine/base/setting_testing.h"
 #include "engine/base/thread/thread_context.h"
@@ -188,6 +190,35 @@ TEST_F(QueryBounds, ATinyCacheGivesTheSameAnswersFromLittleMemory) {
     EXPECT_EQ(spilled.log, in_memory.log);
     EXPECT_LT(heap, kTiny / 2 + kWhateverTheRows);
     EXPECT_EQ(Cache().Shared(), 0U);
+  }
+}
+
+TEST_F(QueryBounds, ALargeObjectIsCopiedInPieces) {
+  std::vector<std::byte> film(12 << 20);
+  for (size_t i = 0; i < film.size(); ++i) film[i] = static_cast<std::byte>(i * 7919 >> 8);
+  Run("CREATE TABLE films (film BLOB)");
+  Query(connection_.Database(), "INSERT INTO films VALUES (?)")
+      .Execute({{Variant(Bytes(film)), TnxFieldType::nxtBlob}});
+  Run(fmt::format("CREATE ALIAS tuesday FROM '{}' ENFORCE", folder_ / "tuesday"));
+  Cache().SetBudget(1 << 20);
+  for (const char* const sql :
+       {"SELECT * INTO copies FROM films", "INSERT INTO copies SELECT film FROM films",
+        "SELECT * INTO tuesday.copies FROM copies"}) {
+    const int64_t before = HeapInUse();
+    int64_t most = before;
+    std::jthread look([&](const std::stop_token& stop) {
+      while (!stop.stop_requested()) most = std::max(most, HeapInUse());
+    });
+    Query(connection_.Database(), sql).Execute();
+    look.request_stop();
+    look.join();
+    EXPECT_LT(most - before, 4 << 20) << sql;
+  }
+  Query copies(connection_.Database(), "SELECT film FROM tuesday.copies");
+  copies.Execute();
+  for (int i = 0; i < 2; ++i) {
+    ASSERT_TRUE(copies.Next());
+    EXPECT_TRUE(std::ranges::equal(copies.Value(0).ByteArray(), film));
   }
 }
 

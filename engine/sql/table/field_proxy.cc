@@ -155,6 +155,38 @@ void TnxSqlFieldProxy::WriteBlob(std::byte* record, Bytes content) const {
   SetBlobNr(record, blob);
 }
 
+bool TnxSqlFieldProxy::StoresBlobsLike(const TnxSqlFieldProxy& other) const {
+  const FieldShape& a = slot_.shape;
+  const FieldShape& b = other.slot_.shape;
+  if (IsBinaryBlobFieldType(a.type)) return IsBinaryBlobFieldType(b.type);
+  return IsBlob() && a.type == b.type && (a.type == nxtBlobWideMemo || a.code_page == b.code_page);
+}
+
+void TnxSqlFieldProxy::CopyValueIn(std::byte* record, const TnxSqlFieldProxy& source,
+                                   const std::byte* from) const {
+  if (StoresBlobsLike(source)) return CopyBlobIn(record, source, from);
+  SetValueIn(record, source.GetValueIn(from));
+}
+
+void TnxSqlFieldProxy::CopyBlobIn(std::byte* record, const TnxSqlFieldProxy& source,
+                                  const std::byte* from) const {
+  WriteBlob(record, {});
+  const int64_t blob = source.GetBlobNr(from);
+  if (blob == 0) return;
+  TnxServerTableCursor& cursor = source.table_->Cursor();
+  const TnxServerTableCursor::Reading reading(cursor);  // all pieces as of one moment
+  CursorBlobs& blobs = table_->Cursor().Blobs();
+  CopyBlobContent(
+      [&](uint32_t offset, uint32_t length, TnxStream& piece) {
+        return cursor.Blobs().sbcBlobRead(blob, offset, length, piece);
+      },
+      kWholeBlob,
+      [&](uint32_t offset, Bytes piece) {
+        if (offset == 0) SetBlobNr(record, blobs.sbcBlobCreate());
+        blobs.sbcBlobWrite(GetBlobNr(record), offset, piece);
+      });
+}
+
 void TnxSqlFieldProxy::LinkBlobIn(std::byte* record, const TnxSqlFieldProxy& source,
                                   const std::byte* from) const {
   const int64_t blob = source.GetBlobNr(from);

@@ -76,6 +76,11 @@ class TnxSqlFieldProxy {
   }
   // Returns no bytes for null.
   [[nodiscard]] std::vector<std::byte> ReadBlobIn(const std::byte* record) const;
+  // True if both are BLOB columns that store the same value as the same bytes.
+  [[nodiscard]] bool StoresBlobsLike(const TnxSqlFieldProxy& other) const;
+  // Stores the value of another table's record. A BLOB is copied in pieces, unless its text has to
+  // be converted.
+  void CopyValueIn(std::byte* record, const TnxSqlFieldProxy& source, const std::byte* from) const;
   // For a new record of a result: gives it the BLOB that another table's record has, as a link
   // where that is possible.
   void LinkBlobIn(std::byte* record, const TnxSqlFieldProxy& source, const std::byte* from) const;
@@ -85,6 +90,7 @@ class TnxSqlFieldProxy {
   void SetAsVariant(std::byte* record, const Variant& value) const;
   void SetBlobNr(std::byte* record, int64_t number) const;
   void WriteBlob(std::byte* record, Bytes content) const;
+  void CopyBlobIn(std::byte* record, const TnxSqlFieldProxy& source, const std::byte* from) const;
 
   TnxSqlTableProxy* table_;
   const CurrentRow* row_;

@@ -113,16 +113,10 @@ struct Conversion : FieldPairing {
     rows.ForEach([this](const std::byte* from, std::byte* to) {
       if (mapper) return Map(from, to);
       if (link) return target->LinkBlobIn(to, *source, from);
-      target->SetValueIn(to, source->GetValueIn(from));
+      target->CopyValueIn(to, *source, from);
     });
   }
 };
-
-bool BlobsAreAlike(const FieldShape& a, const FieldShape& b) {
-  if (IsBinaryBlobFieldType(a.type)) return IsBinaryBlobFieldType(b.type);
-  return a.type == b.type &&
-         (a.type == TnxFieldType::nxtBlobWideMemo || a.code_page == b.code_page);
-}
 
 // All that is copied from one table.
 struct SourceSteps {
@@ -152,7 +146,7 @@ struct SourceSteps {
     if (source.IsBlob() || target.IsBlob()) {
       conversion.link = blobs == BlobCopy::kLink && target.Table().IsResult() &&
                         &table->Database() == &target.Table().Database() &&
-                        BlobsAreAlike(source.Slot().shape, target.Slot().shape);
+                        target.StoresBlobsLike(source);
       return conversions.push_back(conversion);
     }
     if (source.Slot().shape == target.Slot().shape) return AddMove(source.Slot(), target.Slot());
