@@ -227,9 +227,10 @@ def damaged_journal_is_put_aside(school):
     journal.write_bytes(content)
     school.start()
     refusal = school.ask(ROWS)
-    yield "A query with a damaged journal", (journal.name in refusal, "/15360]" in refusal), (True, True)
+    yield "A query with a damaged journal", [word in refusal for word in (journal.name, "marks.nx1", "/15360]")], [True] * 3
     [(language, steps)] = blocks("A journal is damaged")
     yield "Putting the journal aside", school.follow((language, re.sub(r"\d+\.n\$2", lambda _: journal.name, steps))), ""
+    yield "Making the indices of its table anew", school.follow(blocks("A table is damaged")[0]), ""
     yield "The rows", school.ask("UPDATE marks SET mark = 1 WHERE id = 1;" + ROWS), ALL_ROWS
     yield from rules_hold(school)
 

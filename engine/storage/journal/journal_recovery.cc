@@ -1,4 +1,5 @@
 #include <fmt/format.h>
+#include <fmt/ranges.h>
 
 #include <algorithm>
 #include <array>
@@ -57,9 +58,11 @@ std::string HeaderIsCorrupt(std::string_view path) {
   return fmt::format("\"{}\" is not a VuzovIZ formatted file, or its file header is corrupt", path);
 }
 
-[[noreturn]] void RaiseDamaged(std::string_view path, uint64_t offset) {
-  throw EnxServerException(ErrorCode::kInvalidFileData,
-                           fmt::format("The journal \"{}\" is damaged at {}", path, offset));
+// The path of the record's table.
+std::string PathIn(Bytes record) {
+  std::string path = FromAnsi(AnsiText(record.subspan(kPath + 1, Load<uint8_t>(record, kPath))));
+  std::ranges::replace(path, '\\', '/');  // as other systems write them
+  return path;
 }
 
 // A file with the name of a journal.
@@ -134,13 +137,10 @@ class JournalFile {
         if (!Complete()) break;
         Damaged(offset);
       }
-      std::string path =
-          FromAnsi(AnsiText(Bytes(record).subspan(kPath + 1, Load<uint8_t>(record, kPath))));
-      std::ranges::replace(path, '\\', '/');  // as other systems write them
       std::optional<CommitMark> commit;
       if ((Load<uint16_t>(record, kMarks) & kHasCommit) != 0)
         commit = {Load<TnxLSN>(record, kCommitBefore), Load<TnxLSN>(record, kCommitAfter)};
-      records.push_back({std::move(path), commit, Load<uint32_t>(record, kNumber),
+      records.push_back({PathIn(record), commit, Load<uint32_t>(record, kNumber),
                          BlockSizeBytes(size), Load<uint8_t>(record, kImage) == kBefore,
                          offset + kRecordSize});
       offset += kRecordSize + BlockSizeBytes(size);
@@ -155,9 +155,29 @@ class JournalFile {
     FileSystem::Instance().DeleteFileOrRaise(path_);
   }
 
-  [[noreturn]] void Damaged(uint64_t offset) const { RaiseDamaged(path_, offset); }
+  // Names the tables, which may be torn once somebody has taken the journal away: a checkpoint may
+  // have written some of their newer blocks already. Nothing else tells which tables these are.
+  [[noreturn]] void Damaged(uint64_t offset) const {
+    throw EnxServerException(
+        ErrorCode::kInvalidFileData,
+        fmt::format("The journal \"{}\" is damaged at {}. It has changes of these files: {}", path_,
+                    offset, fmt::join(FindTables(), ", ")));
+  }
 
  private:
+  // The names in all records that can be found, also behind a damaged one.
+  [[nodiscard]] std::set<std::string> FindTables() const {
+    std::set<std::string> tables;
+    std::vector<std::byte> part(1 << 20);
+    for (uint64_t start = 0;; start += part.size() - kRecordSize) {
+      const size_t size = file_->ReadAt(start, part);
+      for (size_t at = 0; at + kRecordSize <= size; ++at)
+        if (Load<uint32_t>(part, at) == kRecordSignature)
+          tables.emplace(NameOf(PathIn(Bytes(part).subspan(at, kRecordSize))));
+      if (size < part.size()) return tables;
+    }
+  }
+
   // All records as they were sealed; nothing if one is missing. A seal with another number is what
   // an earlier journal has left in the file.
   [[nodiscard]] std::vector<std::byte> ReadSealed() {
@@ -323,7 +343,8 @@ class CutJournals {
   }
   void RefuseDamaged() const {
     for (const std::string& path : cut_)
-      if (durable_.contains(JournalSeal::NumberOf(path))) RaiseDamaged(path, kHeaderSize);
+      if (durable_.contains(JournalSeal::NumberOf(path)))
+        JournalFile(path, {TnxOpenMode::omReadOnly, TnxShareMode::smShared}).Damaged(kHeaderSize);
   }
 
  private:

@@ -161,6 +161,19 @@ TEST(JournalRecoveryTest, FinishesOrUndoesWhatACommitHasLeft) {
   EXPECT_EQ(CodeOf([] { Tnx1xJournalEngine::Check("/none"); }), ErrorCode::kAliasDirectoryMissing);
 }
 
+// These tables may be torn once somebody has taken the journal away.
+TEST(JournalRecoveryTest, NamesTheTablesOfADamagedJournal) {
+  const std::string damaged = Record("/db/t.nx1", 1, false, 'a').replace(0, 1, "M");
+  const RecordingFileSystem system(
+      {{"/db/", {}},
+       {"/db/1.n$2",
+        AsFile(Header(1, true) + damaged + Record("/db/u.nx1", 1, false, 'b') +
+               Record("D:\\db\\v.nx1", 1, false, 'c') + Record("/db/u.nx1", 2, false, 'd'))}});
+  EXPECT_THAT([] { Tnx1xJournalEngine::Check("/db"); },
+              testing::ThrowsMessage<EnxServerException>(testing::HasSubstr(
+                  "is damaged at 12. It has changes of these files: u.nx1, v.nx1 [")));
+}
+
 // The journals have the steps from 4 to 5 and from 5 to 6.
 TEST(JournalRecoveryTest, LeavesTablesAloneThatSomebodyHasReplaced) {
   const auto file = [](const std::string& signature, char commit) {
