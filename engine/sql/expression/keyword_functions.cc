@@ -4,8 +4,10 @@
 #include <array>
 
 #include "engine/base/value/date_time.h"
+#include "engine/server/cursor/table_cursor.h"
 #include "engine/sql/expression/values.h"
 #include "engine/sql/expression/wrong_type.h"
+#include "engine/sql/table/table_proxy.h"
 #include "engine/sql/value/byte_text.h"
 #include "engine/sql/value/text_search.h"
 #include "engine/sql/value/type_rules.h"
@@ -26,6 +28,14 @@ int64_t CharacterSize(TnxSqlContext& context, LengthUnit unit, TnxSqlSimpleExpre
 
 std::string_view UnitText(LengthUnit unit) {
   return unit == LengthUnit::kOctets ? " USING OCTETS " : "";
+}
+
+// The length of a column's BLOB, which needn't be read for that: it may be a film.
+Variant LengthOfBlob(const TnxSqlFieldProxy& column) {
+  const int64_t blob = column.GetBlobNr(column.Row().record);
+  uint32_t length = 0;
+  if (blob != 0) nxCheckErrorCode(column.Table().Cursor().Blobs().sbcBlobGetLength(blob, length));
+  return length == 0 ? Variant::Null() : Variant(static_cast<int32_t>(length));
 }
 
 size_t NotNegative(int64_t number) { return static_cast<size_t>(std::max<int64_t>(number, 0)); }
@@ -181,6 +191,8 @@ TnxFieldType LengthOfText::DetermineType(TnxSqlContext& context) {
 }
 
 Variant LengthOfText::Length(TnxSqlContext& context, LengthUnit length_unit) {
+  const TnxSqlFieldProxy* const column = argument->GetFieldProxy(context);
+  if (column != nullptr && IsBinaryBlobFieldType(column->GetType())) return LengthOfBlob(*column);
   const Variant value = argument->GetValue(context);
   if (value.IsEmptyOrNull()) return Variant::Null();
   if (value.GetKind() == Variant::Kind::kBytes)

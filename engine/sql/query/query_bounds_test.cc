@@ -193,7 +193,7 @@ TEST_F(QueryBounds, ATinyCacheGivesTheSameAnswersFromLittleMemory) {
   }
 }
 
-TEST_F(QueryBounds, ALargeObjectIsCopiedInPieces) {
+TEST_F(QueryBounds, ALargeObjectIsCopiedAndMeasuredInLittleMemory) {
   std::vector<std::byte> film(12 << 20);
   for (size_t i = 0; i < film.size(); ++i) film[i] = static_cast<std::byte>(i * 7919 >> 8);
   Run("CREATE TABLE films (film BLOB)");
@@ -203,7 +203,7 @@ TEST_F(QueryBounds, ALargeObjectIsCopiedInPieces) {
   Cache().SetBudget(1 << 20);
   for (const char* const sql :
        {"SELECT * INTO copies FROM films", "INSERT INTO copies SELECT film FROM films",
-        "SELECT * INTO tuesday.copies FROM copies"}) {
+        "SELECT * INTO tuesday.copies FROM copies", "SELECT OCTET_LENGTH(film) FROM films"}) {
     const int64_t before = HeapInUse();
     int64_t most = before;
     std::jthread look([&](const std::stop_token& stop) {
