@@ -9,6 +9,7 @@ import contextlib
 import os
 import pathlib
 import re
+import shutil
 import subprocess
 import sys
 import tempfile
@@ -170,6 +171,17 @@ def table_comes_back(school):
         refusal = user.communicate(b"UPDATE marks SET mark = 4; COMMIT;", WAIT)[1].decode()
     yield "A change of somebody who used the table meanwhile", "/9221]" in refusal, True
     yield "The rows after that", school.ask(ROWS), ALL_ROWS
+
+    school.ask("UPDATE marks SET mark = 5;")
+    school.stop(crash=True)
+    monday = pathlib.Path(school.root, "monday")
+    shutil.rmtree(monday)
+    shutil.copytree(school.folder, monday)
+    school.start()
+    school.ask("DELETE FROM marks;")
+    [open_once] = re.findall(r"`(echo .*)`", PAGE)
+    school.follow(("sh", open_once), *blocks("One table"))
+    yield "The rows from the copy of a crashed folder", school.ask(ROWS), ALL_ROWS.replace("3999", "10000")
 
 
 def dropped_table_comes_back(school):
