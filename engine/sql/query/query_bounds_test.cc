@@ -204,10 +204,11 @@ TEST_F(QueryBounds, ALargeObjectIsCopiedAndMeasuredInLittleMemory) {
   for (const char* const sql :
        {"SELECT * INTO copies FROM films", "INSERT INTO copies SELECT film FROM films",
         "SELECT * INTO tuesday.copies FROM copies", "SELECT OCTET_LENGTH(film) FROM films"}) {
-    const int64_t before = HeapInUse();
+    const auto in_use = [&] { return HeapInUse() + static_cast<int64_t>(Cache().Taken()); };
+    const int64_t before = in_use();
     int64_t most = before;
     std::jthread look([&](const std::stop_token& stop) {
-      while (!stop.stop_requested()) most = std::max(most, HeapInUse());
+      while (!stop.stop_requested()) most = std::max(most, in_use());
     });
     Query(connection_.Database(), sql).Execute();
     look.request_stop();

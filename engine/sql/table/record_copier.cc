@@ -205,6 +205,8 @@ TnxSqlRecordCopier::TnxSqlRecordCopier(TnxSqlRecordCopier&&) noexcept = default;
 TnxSqlRecordCopier& TnxSqlRecordCopier::operator=(TnxSqlRecordCopier&&) noexcept = default;
 
 void TnxSqlRecordCopier::AddField(const TnxSqlFieldProxy& source, const TnxSqlFieldProxy& target) {
+  // Else a batch would keep the blocks of all its BLOBs in memory until the last one is copied.
+  if (plan_->blobs == BlobCopy::kByValue && source.IsBlob()) source.Table().detach_batches = true;
   plan_->pairs.push_back({&source, &target});
   plan_->sources.clear();
 }
