@@ -17,6 +17,7 @@
 #include <optional>
 #include <string>
 #include <system_error>
+#include <utility>
 #include <vector>
 
 #include "engine/base/process_settings.h"
@@ -54,6 +55,12 @@ constexpr std::string_view kCutLine =
     "A terminal cuts long lines, and this one may have lost its end. So nothing runs until you\n"
     "press Ctrl-C. Then type it in shorter lines, or write it to a file: nx_sql ... FILE\n";
 
+constexpr std::string_view kOpenBlock =
+    "What follows may belong to this block. So nothing runs until you press Ctrl-C. Then type the\n"
+    "whole block again.\n";
+
+constexpr std::string_view kWaits = "This didn't run. Press Ctrl-C first.\n";
+
 constexpr std::string_view kOpenText =
     "This still belongs to a text that has no closing quote yet. Ctrl-C gives it up.\n";
 
@@ -61,7 +68,7 @@ constexpr std::string_view kNotUtf8 =
     "This line isn't in UTF-8, so the statement was left out. Type it again.\n";
 
 using Statement = nx::ScriptSplitter::Statement;
-using Transaction = nx::ScriptSplitter::Transaction;
+using Kind = nx::ScriptSplitter::Kind;
 
 // The statements of a file or of standard input.
 class Script {
@@ -77,16 +84,28 @@ class Script {
     if (statements_.empty()) return std::nullopt;
     Statement next = std::move(statements_.front());
     statements_.pop_front();
+    if (without_end_ > 0) --without_end_;
     return next;
   }
-  // After a mistyped statement, which may be the beginning of a block. Passes over the rest of that
-  // and gives the line of its end, or 0.
-  int LeaveOutBlock() {
+  // After a statement that may go on. Passes over the rest of its block and gives the line of the
+  // end, or 0 if there is none.
+  //
+  // The last END without a beginning ends the block. What stands behind the next routine belongs to
+  // that one. In "CREATE PROCEDURE p IS n INT; BEGIN COMMIT; END;", the block has a beginning.
+  int LeaveOutBlock(Kind mistyped) {
+    if (without_end_ > 0) return 0;
     while (!ended_) ReadLine();
-    const auto end = std::ranges::find_if(statements_, &Statement::ends_unknown_block);
-    if (end == statements_.end()) return 0;
-    const int line = end->line;
-    statements_.erase(statements_.begin(), end + 1);
+    ptrdiff_t size = 0;
+    int line = 0;
+    auto next = statements_.begin();
+    for (; next != statements_.end() && next->kind != Kind::kRoutine; ++next) {
+      const bool is_body = mistyped == Kind::kRoutine && next->kind == Kind::kBlock && size == 0;
+      if (next->kind != Kind::kRestOfBlock && !is_body) continue;
+      size = next - statements_.begin() + 1;
+      line = next->line;
+    }
+    without_end_ = next - statements_.begin() - size;
+    statements_.erase(statements_.begin(), statements_.begin() + size);
     return line;
   }
   // At a terminal, after an error: leaves out all that begins in the line that was typed last.
@@ -100,12 +119,16 @@ class Script {
   }
   // True after a typed line of which the terminal may have cut off the end.
   [[nodiscard]] bool IsCut() const { return cut_; }
-  // Without its end, nobody knows which of the next lines belong to the same statement. So all are
-  // passed over, up to Ctrl-C.
+  // Where nobody knows which of the next lines belong to the same statement: passes over all, up to
+  // Ctrl-C.
   void PassOverLines() {
-    std::string line;
-    while (!ended_ && Interruption::WaitForLine()) ended_ = !std::getline(input_, line);
+    BeginAnew();
     cut_ = false;
+    std::string line;
+    while (!ended_ && Interruption::WaitForLine()) {
+      ended_ = !std::getline(input_, line);
+      if (nx::Trim(line).ends_with(';')) fmt::print(stderr, "{}", kWaits);
+    }
   }
   // At a terminal: forgets what was typed and hasn't run.
   void BeginAnew() {
@@ -162,6 +185,7 @@ class Script {
   bool typed_;
   nx::ScriptSplitter splitter_;
   std::deque<Statement> statements_;
+  ptrdiff_t without_end_ = 0;  // so many were searched for the END of a block that was mistyped
   int lines_ = 0;
   int left_out_line_ = 0;
   bool cut_ = false;
@@ -254,8 +278,11 @@ class Shell {
 
   void RunOne(const nx::Connection& connection, Script& script, const Statement& statement) {
     // A transaction that begins now has nothing to do with the one before it.
-    const bool passes = passes_over_ && statement.transaction != Transaction::kBegins;
-    if (passes || script.LeavesOut(statement)) return PassOver(statement);
+    const bool passes = passes_over_ && statement.kind != Kind::kStartsTransaction;
+    if (passes || script.LeavesOut(statement)) {
+      PassOver(statement);
+      return LeaveOutBlock(script, statement);
+    }
     try {
       Run(connection.Database(), statement.text);
       // Whoever reads a pipe may have seen enough.
@@ -269,25 +296,31 @@ class Shell {
                  : fmt::format("{}, statement in line {}: {}", script.Name(), statement.line,
                                nx::MessageInScript(message, statement));
       if (const size_t width = TerminalWidth(stderr); width > 0)
-        shown += '\n' + nx::ShowPlace(message, statement.text, width);
+        shown += '\n' + nx::ShowPlace(message, statement, width);
       Fail(shown);
       const auto* const ours = dynamic_cast<const nx::EnxBaseException*>(&error);
       lost_ = std::ferror(stdout) != 0 ||
               (ours != nullptr && ours->Code() == nx::ErrorCode::kCommunicationLost);
       if (!GoesOn()) return;
       FollowTransaction(connection, statement, message);
-      // Who types isn't kept waiting for the end of a block.
-      if (typed_) {
-        if (script.LeaveOutLine()) Fail("What was typed behind it doesn't run");
-        return;
-      }
-      if (!nx::IsMistyped(statement.text)) return;
-      if (const int last = script.LeaveOutBlock(); last > 0) {
-        passes_over_ = false;
-        Fail(fmt::format("{}: nothing ran up to line {}, where that block ends", script.Name(),
-                         last));
-      }
+      if (typed_ && script.LeaveOutLine()) Fail("What was typed behind it doesn't run");
+      LeaveOutBlock(script, statement);
     }
+  }
+
+  // After a statement that hasn't run, and may have begun a block.
+  void LeaveOutBlock(Script& script, const Statement& statement) {
+    if (!statement.may_go_on) return;
+    if (typed_) {
+      if (statement.kind != Kind::kBlock && statement.kind != Kind::kRoutine) return;
+      Fail(kOpenBlock);
+      return script.PassOverLines();
+    }
+    const int end = script.LeaveOutBlock(statement.kind);
+    if (end == 0) return;
+    if (statement.kind == Kind::kStartsTransaction) passes_over_ = false;
+    if (!passes_over_)
+      Fail(fmt::format("{}: nothing ran up to line {}, where that block ends", script.Name(), end));
   }
 
   void Run(nx::TnxAbstractDatabase& database, std::string_view text) const {
@@ -313,15 +346,12 @@ class Shell {
   void FollowTransaction(const nx::Connection& connection, const Statement& statement,
                          std::optional<std::string_view> error = {}) {
     constexpr std::string_view kUndone = "The transaction is undone";
-    const bool failed = error.has_value();
-    const bool written = statement.transaction == Transaction::kBegins ||
-                         (statement.transaction != Transaction::kEnds && in_transaction_);
-    const bool ask = failed || statement.transaction == Transaction::kDepends;
-    const bool was_in_transaction = in_transaction_;
-    in_transaction_ = ask ? IsInTransaction(connection) : written;
-    passes_over_ = failed && written && !in_transaction_;
-    const bool is_undone = failed && was_in_transaction && !in_transaction_;
+    if (!error && statement.kind == Kind::kPlain) return;  // asking takes the time of an INSERT
+    const bool was_in_transaction = std::exchange(in_transaction_, IsInTransaction(connection));
+    const bool is_undone = error && was_in_transaction && !in_transaction_;
     if (is_undone && error->find(kUndone) == error->npos) Fail(kUndone);
+    passes_over_ = (is_undone && statement.kind != Kind::kEndsTransaction) ||
+                   (error && !in_transaction_ && statement.kind == Kind::kStartsTransaction);
     if (!passes_over_) return;
     if (!was_in_transaction) Fail("No transaction is open");
     Fail("Nothing runs up to the next START TRANSACTION, COMMIT or ROLLBACK");
@@ -330,8 +360,8 @@ class Shell {
   // A statement of a failed transaction, or one that is left out and may begin a transaction.
   void PassOver(const Statement& statement) {
     const bool before = passes_over_;
-    passes_over_ = statement.transaction == Transaction::kBegins ||
-                   (before && statement.transaction != Transaction::kEnds);
+    passes_over_ = statement.kind == Kind::kStartsTransaction ||
+                   (before && statement.kind != Kind::kEndsTransaction);
     if (!typed_ || (!before && !passes_over_)) return;
     fmt::print(stderr, "{}\n",
                passes_over_ ? "This didn't run, since the transaction has failed. ROLLBACK ends it"

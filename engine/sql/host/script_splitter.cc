@@ -23,31 +23,73 @@ namespace {
 
 using Names = std::set<std::string, LessIgnoringAsciiCase>;
 
-bool IsDigit(char c) { return c >= '0' && c <= '9'; }
-
-bool IsDeclare(std::string_view statement) {
-  constexpr std::string_view kWord = "DECLARE";
-  return EqualIgnoringAsciiCase(statement.substr(0, kWord.size()), kWord) &&
-         (statement.size() == kWord.size() || !IsInWord(statement[kWord.size()]));
+// The place of the first such token, or the number of tokens.
+size_t Find(const TTokenList& tokens, TokenCode code) {
+  size_t i = 0;
+  while (i < tokens.Count() && tokens.GetTokenType(i) != code) ++i;
+  return i;
 }
 
-// What begins a transaction elsewhere. Here it is an error, but not the beginning of a block.
-bool IsForeignBegin(std::string_view statement) {
-  constexpr std::array<std::string_view, 7> kForms = {
-      "BEGIN;",           "BEGIN TRANSACTION;", "BEGIN WORK;",    "BEGIN TRAN;",
-      "BEGIN IMMEDIATE;", "BEGIN EXCLUSIVE;",   "BEGIN DEFERRED;"};
-  return std::ranges::any_of(
-      kForms, [&](std::string_view form) { return EqualIgnoringAsciiCase(statement, form); });
+// What begins a transaction elsewhere. Here it is an error.
+bool IsForeignBegin(const TTokenList& tokens) {
+  constexpr std::array<std::string_view, 9> kSecond = {";",        "TRANSACTION", "TRAN",
+                                                       "WORK",     "IMMEDIATE",   "EXCLUSIVE",
+                                                       "DEFERRED", "READ",        "ISOLATION"};
+  return tokens.Count() > 1 && std::ranges::any_of(kSecond, [&](std::string_view word) {
+           return EqualIgnoringAsciiCase(tokens.GetTokenText(1), word);
+         });
 }
 
-// Whether the first or second word shows that the statement has no blocks and no transaction. In
-// "CREATE TABLE lessons (start TIME, end TIME)", these words are names that lack their quotes.
-bool TellsPlainStatement(int position, TokenCode word) {
-  constexpr std::array kFirst = {Token("SELECT"), Token("INSERT"), Token("UPDATE"),
-                                 Token("DELETE")};
-  constexpr std::array kSecond = {Token("TABLE"), Token("INDEX"), Token("VIEW")};
-  return position == 1 ? std::ranges::count(kFirst, word) > 0
-                       : std::ranges::count(kSecond, word) > 0;
+bool CreatesRoutine(const TTokenList& tokens) {
+  constexpr std::array kRoutines = {Token("PROCEDURE"), Token("FUNCTION"), Token("TRIGGER")};
+  const size_t bracket = Find(tokens, Token("("));
+  return std::ranges::any_of(kRoutines, [&](auto word) { return Find(tokens, word) < bracket; });
+}
+
+bool BeginsBlock(TokenCode word) {
+  constexpr std::array kWords = {Token("BEGIN"), Token("IF"), Token("WHILE"), Token("REPEAT"),
+                                 Token("TRY")};
+  return std::ranges::count(kWords, word) > 0;
+}
+
+// Whether the last block begins well, behind what is mistyped: "SELECT 1 IF a THEN COMMIT;".
+bool EndsInBlock(const TTokenList& tokens) {
+  size_t i = tokens.Count();
+  while (i > 0 && !BeginsBlock(tokens.GetTokenType(i - 1))) --i;
+  if (i < 2 || tokens.GetTokenType(i - 2) == Token("END")) return false;
+  TTokenList block(tokens.GetTokenRangeText(i - 1, tokens.Count() - 1));
+  return Tokenize(block) && ProgressOf(block) == Progress::kBegun;
+}
+
+ScriptSplitter::Kind KindOf(const TTokenList& tokens, bool mistyped) {
+  using enum ScriptSplitter::Kind;
+  const auto begins = [&](auto... words) {
+    return tokens.Count() > 0 && ((tokens.GetTokenType(0) == words) || ...);
+  };
+  if (begins(Token("START"))) return kStartsTransaction;
+  if (begins(Token("COMMIT"), Token("ROLLBACK"))) return kEndsTransaction;
+  if (begins(Token("DECLARE"))) return kDeclare;
+  if (begins(Token("CREATE")) && CreatesRoutine(tokens)) return kRoutine;
+  if (begins(Token("BEGIN")) && mistyped && IsForeignBegin(tokens)) return kStartsTransaction;
+  if (tokens.Count() > 0 && BeginsBlock(tokens.GetTokenType(0))) return kBlock;
+  if (mistyped && EndsInBlock(tokens)) return kBlock;
+  if (begins(Token("SELECT"), Token("INSERT"), Token("UPDATE"), Token("DELETE"), Token("CREATE"),
+             Token("ALTER"), Token("DROP"), Token("SET")))
+    return kPlain;
+  return Find(tokens, Token("END")) < tokens.Count() ? kRestOfBlock : kUnknown;
+}
+
+// Other databases put the body of a routine between "$$" and "$$", or between "$a$" and "$a$".
+// Gives the first such mark; empty if there is none.
+std::string_view ForeignQuote(std::string_view text) {
+  for (std::string_view rest = text; !rest.empty();) {
+    const char* const at = rest.data();
+    if (TakePiece(rest) != "$" || (at != text.data() && IsInWord(at[-1]))) continue;
+    const size_t size = rest.find('$');
+    if (size != rest.npos && std::ranges::all_of(rest.substr(0, size), IsInWord))
+      return {at, size + 2};
+  }
+  return {};
 }
 
 // The names of the variables that a DECLARE with these tokens defines.
@@ -99,9 +141,12 @@ std::string_view CauseIn(std::string_view message) {
 }
 
 // What to write behind the mark at the place of an error.
-std::string_view ReasonFor(std::string_view message, std::string_view statement, bool at_end) {
+std::string_view ReasonFor(std::string_view message, const ScriptSplitter::Statement& statement,
+                           bool at_end) {
   if (message.find("Syntax error at") == message.npos) return "";
-  if (IsForeignBegin(statement)) return " a transaction begins with START TRANSACTION";
+  const bool is_start = AsciiUpper(statement.text[0]) == 'S';
+  if (statement.kind == ScriptSplitter::Kind::kStartsTransaction && !is_start)
+    return " a transaction begins with START TRANSACTION";
   const std::string_view problem = FindProblem(message);
   return !problem.empty() ? problem : at_end ? " can't end here" : " can't stand here";
 }
@@ -142,61 +187,41 @@ std::vector<ScriptSplitter::Statement> ScriptSplitter::AddLine(std::string_view 
   std::vector<Statement> statements;
   size_t start = 0;  // where the part of the line begins that isn't in the statement's text yet
   for (size_t i = 0; i < line.size();) {
-    if (const size_t token = BehindGap(line, i); token != i) {
-      i = token;
+    if (const size_t behind = BehindGap(line, i); behind != i) {
+      i = behind;
       continue;
     }
     if (!std::exchange(begun_, true)) {
       StartAt(line, i);
       start = i;
     }
-    const char c = line[i];
-    i = BehindToken(line, i);
-    if (c == ';' && statement_.text.empty() && IsForeignBegin(line.substr(start, i - start))) {
-      blocks_.clear();
-      statement_.transaction = Transaction::kBegins;
-    }
-    if (c == ';' && !StandsInList()) {
-      statement_.text += line.substr(start, i - start);
-      start = i;
-      Cut(statements);
-    }
+    const char c = line[i++];
+    if (c == '\'' || c == '"') open_ = c;
+    if (c != ';') continue;
+    statement_.text += line.substr(start, i - start);
+    start = i;
+    if (IsWhole()) Cut(statements);
   }
   if (begun_) statement_.text.append(line.substr(start)).append("\n");
   return statements;
 }
 
-// Passes over a piece of the line that has no meaning for the structure of the SQL: the rest of an
-// open quote or comment, a new comment, or a blank. Returns `at` if there is none.
+// Passes over a piece of the line in which no ";" counts: the rest of an open text or comment, a
+// new comment, or a blank. Returns `at` if there is none.
 size_t ScriptSplitter::BehindGap(std::string_view line, size_t at) {
-  if (open_ != 0) {
-    const size_t end = line.find(open_ == '*' ? "*/" : std::string_view(&open_, 1), at);
-    if (end == line.npos) return line.size();
-    return end + (std::exchange(open_, 0) == '*' ? 2 : 1);
+  if (!open_.empty()) {
+    const size_t end = line.find(open_, at);
+    return end == line.npos ? line.size() : end + std::exchange(open_, {}).size();
   }
   const std::string_view two = line.substr(at, 2);
   if (two == "--" || two == "//") return std::min(line.find('\r', at), line.size());
   if (two == "/*") {
-    open_ = '*';
+    open_ = kEndOfComment;
     if (!begun_) StartAt(line, at);
     return at + 2;
   }
   const char c = line[at];
   return c == ' ' || c == '\t' || c == '\r' || (c == ';' && !begun_) ? at + 1 : at;
-}
-
-size_t ScriptSplitter::BehindToken(std::string_view line, size_t at) {
-  const char c = line[at];
-  size_t end = at + 1;
-  if (IsInWord(c) && !IsDigit(c)) {
-    while (end < line.size() && IsInWord(line[end])) ++end;
-    ReadWord(line.substr(at, end - at));
-  } else {
-    last_word_ = {};
-    block_ended_ = false;
-    if (c == '\'' || c == '"') open_ = c;
-  }
-  return end;
 }
 
 void ScriptSplitter::StartAt(std::string_view line, size_t position) {
@@ -206,74 +231,57 @@ void ScriptSplitter::StartAt(std::string_view line, size_t position) {
   statement_.column = column_;
 }
 
-void ScriptSplitter::ReadWord(std::string_view word) {
-  const TokenCode before = std::exchange(last_word_, FindWord(word));
-  const bool belongs_to_end = std::exchange(block_ended_, false);
-  const bool is_switch = word.starts_with('#');
-  if (!is_switch && ++word_count_ <= 2) is_plain_ |= TellsPlainStatement(word_count_, last_word_);
-  const bool may_be_case =
-      last_word_ == Token("CASE") || (last_word_ == Token("END") && !blocks_.empty());
-  if (is_plain_ && !may_be_case) return;
-  switch (last_word_) {
-    case Token("IF"):
-    case Token("WHILE"):
-    case Token("REPEAT"):
-      if (!belongs_to_end) blocks_.push_back(last_word_);
-      break;
-    case Token("CASE"):
-      if (before != Token("IGNORE")) blocks_.push_back(last_word_);
-      break;
-    case Token("BEGIN"):
-    case Token("TRY"):
-      blocks_.push_back(last_word_);
-      break;
-    case Token("THEN"):
-      if (!blocks_.empty() && blocks_.back() == Token("IF")) blocks_.back() = last_word_;
-      break;
-    case Token("END"):
-      if (blocks_.empty()) {
-        statement_.ends_unknown_block = block_ended_ = true;
-      } else {
-        block_ended_ = blocks_.back() != Token("CASE");
-        blocks_.pop_back();
-      }
-      break;
-    case Token("START"):
-    case Token("COMMIT"):
-    case Token("ROLLBACK"):
-      statement_.transaction = !blocks_.empty()               ? Transaction::kDepends
-                               : last_word_ == Token("START") ? Transaction::kBegins
-                                                              : Transaction::kEnds;
-      break;
-    default:
-      break;
+// Whether the ";" that was read last ends the statement.
+//
+// Inside a block, each statement is parsed by itself. Only if it is none, as "END IF;" is, the
+// block around it is parsed again. So a long routine takes linear time.
+bool ScriptSplitter::IsWhole() {
+  for (;; parts_.pop_back()) {
+    const bool in_block = parts_.size() > 1;
+    TTokenList tokens(std::string_view(statement_.text).substr(parts_.back()));
+    const Progress progress = Tokenize(tokens) ? ProgressOf(tokens) : Progress::kWrong;
+    if (progress == Progress::kWrong && in_block) continue;
+    if (progress != Progress::kBegun && !in_block)
+      return Classify(tokens, progress == Progress::kWrong);
+    if (progress == Progress::kComplete) parts_.pop_back();
+    parts_.push_back(statement_.text.size());
+    return false;
   }
 }
 
-// Whether a ";" that comes now ends a statement inside a block. It can't stand in a CASE, nor in an
-// IF before its THEN: one of these that is still open is "DROP TABLE IF EXISTS t" or has no end.
-bool ScriptSplitter::StandsInList() {
-  while (!blocks_.empty() && (blocks_.back() == Token("CASE") || blocks_.back() == Token("IF")))
-    blocks_.pop_back();
-  return !blocks_.empty();
+// Notes what is known of a statement that is complete or mistyped. False if its ";" stands in what
+// another database takes for a text.
+bool ScriptSplitter::Classify(const TTokenList& tokens, bool mistyped) {
+  const std::string_view quote = mistyped ? ForeignQuote(tokens.Text()) : "";
+  if (!quote.empty() && tokens.Text().find(quote) == tokens.Text().rfind(quote)) {
+    open_ = quote;
+    return false;
+  }
+  statement_.kind = quote.empty() ? KindOf(tokens, mistyped) : Kind::kPlain;
+  // The block behind "CREATE PROCEDURE p() DECLARE n INT;" was meant as the body.
+  const bool lacks_body = statement_.kind == Kind::kRoutine &&
+                          Find(tokens, Token("DECLARE")) < Find(tokens, Token("BEGIN"));
+  statement_.may_go_on = lacks_body || (mistyped && statement_.kind != Kind::kPlain);
+  return true;
 }
 
 void ScriptSplitter::Cut(std::vector<Statement>& statements) {
-  const bool keep = !kept_.empty() || IsDeclare(statement_.text);
+  const bool keep = !kept_.empty() || statement_.kind == Kind::kDeclare;
   (keep ? kept_ : statements).push_back(std::exchange(statement_, {}));
-  blocks_.clear();
   begun_ = false;
-  word_count_ = 0;
-  is_plain_ = false;
+  parts_ = {0};
 }
 
 std::vector<ScriptSplitter::Statement> ScriptSplitter::Finish() {
   std::vector<Statement> statements;
   // A comment without an end has swallowed what follows it. As a statement it is an error.
-  if (open_ == '*' && !std::exchange(begun_, true)) statement_.text = "/*";
-  if (begun_) Cut(statements);
+  if (open_ == kEndOfComment && !std::exchange(begun_, true)) statement_.text = "/*";
+  if (begun_) {
+    (void)IsWhole();
+    Cut(statements);
+  }
   for (size_t i = 0; i < kept_.size();) {
-    const size_t end = IsDeclare(kept_[i].text) ? EndOfVariables(i) : i + 1;
+    const size_t end = kept_[i].kind == Kind::kDeclare ? EndOfVariables(i) : i + 1;
     Statement& text = statements.emplace_back(kept_[i]);
     int line = text.line;
     while (++i < end) {
@@ -282,7 +290,9 @@ std::vector<ScriptSplitter::Statement> ScriptSplitter::Finish() {
       text.text.append(static_cast<size_t>(kept_[i].line - line), '\n');
       text.text.append(same_line ? 1 : static_cast<size_t>(kept_[i].column - 1), ' ');
       text.text += kept_[i].text;
-      if (kept_[i].transaction != Transaction::kStays) text.transaction = kept_[i].transaction;
+      text.may_go_on |= kept_[i].may_go_on;
+      if (kept_[i].kind == Kind::kStartsTransaction || kept_[i].kind == Kind::kEndsTransaction)
+        text.kind = kept_[i].kind;
       line = kept_[i].line;
     }
   }
@@ -298,7 +308,7 @@ size_t ScriptSplitter::EndOfVariables(size_t declare) const {
     TTokenList tokens(kept_[i].text);
     (void)Tokenize(tokens);
     const bool uses_any = HasAny(tokens, names);
-    if (IsDeclare(kept_[i].text)) {
+    if (kept_[i].kind == Kind::kDeclare) {
       Names declared = DeclaredNames(tokens);
       if (std::ranges::any_of(declared, [&](const auto& name) { return names.contains(name); }))
         break;  // another variable of the same name
@@ -310,15 +320,6 @@ size_t ScriptSplitter::EndOfVariables(size_t declare) const {
     }
   }
   return end;
-}
-
-bool IsMistyped(std::string_view text) {
-  try {
-    const TnxSQLParser parser(std::string(text), SyntaxErrorForm::kShort);
-    return false;
-  } catch (const EnxInternalSQLException&) {
-    return true;
-  }
 }
 
 std::string MessageInScript(std::string_view message, const ScriptSplitter::Statement& statement) {
@@ -336,12 +337,13 @@ std::string MessageInScript(std::string_view message, const ScriptSplitter::Stat
   return changed.append(message);
 }
 
-std::string ShowPlace(std::string_view message, std::string_view statement, size_t width) {
-  if (IsAboutOtherText(message) || HidePasswords(statement) != statement) return {};
+std::string ShowPlace(std::string_view message, const ScriptSplitter::Statement& statement,
+                      size_t width) {
+  if (IsAboutOtherText(message) || HidePasswords(statement.text) != statement.text) return {};
   std::optional<Place> place = FindPlace(message);
   if (!place || place->pos == 0) return {};
   place = FindPlace(CauseIn(message)).value_or(*place);
-  const std::u16string whole = ToUtf16(statement);
+  const std::u16string whole = ToUtf16(statement.text);
   const std::u16string_view text = whole;
   size_t at = 0;
   for (int line = 1; line < place->line; ++line) at = text.find(u'\n', at) + 1;

@@ -12,6 +12,7 @@
 
 #include "engine/base/text.h"
 #include "engine/sql/text/grammar_cases_testing.h"
+#include "engine/sql/text/parser.h"
 #include "engine/sql/text/tokenizer.h"
 
 namespace nx {
@@ -46,10 +47,17 @@ TEST(ScriptSplitterTest, AStatementEndsWithTheSemicolonThatCompletesIt) {
            {"SELECT ';\n;' /* ; */ -- ;\n;", "[1:1 SELECT ';\n;' /* ; */ -- ;\n;]"},
            {"/* a\n; */ BEGIN\nCOMMIT;\nEND;\n-- the end", "[2:6 BEGIN\nCOMMIT;\nEND;]"},
            {"COMMIT; /* a; COMMIT;\nCOMMIT", "[1:1 COMMIT;][1:9 /*]"},
-           {"begin; BEGIN TRANSACTION; BEGIN a; END;",
-            "[1:1 begin;][1:8 BEGIN TRANSACTION;][1:27 BEGIN a; END;]"},
            {"nonsense; COMMIT;", "[1:1 nonsense;][1:11 COMMIT;]"},
            {"DROP TABLE IF EXISTS t; COMMIT", "[1:1 DROP TABLE IF EXISTS t;][1:25 COMMIT]"},
+           {"TRY a(); CATCH CASE WHEN a THEN b ELSE 1END IF x THEN c(); END IF; END; COMMIT",
+            "[1:1 TRY a(); CATCH CASE WHEN a THEN b ELSE 1END IF x THEN c(); END IF; END;]"
+            "[1:73 COMMIT]"},
+           {"IF a THEN b(); ELSEIF c THEN REPEAT d(); UNTIL e END REPEAT; ELSE f(); END IF; COMMIT",
+            "[1:1 IF a THEN b(); ELSEIF c THEN REPEAT d(); UNTIL e END REPEAT; ELSE f(); END IF;]"
+            "[1:80 COMMIT]"},
+           {"CREATE FUNCTION f() AS $a$ a;\n$$;'$a$; COMMIT",
+            "[1:1 CREATE FUNCTION f() AS $a$ a;\n$$;'$a$;][2:10 COMMIT]"},
+           {"SELECT a AS $$; COMMIT", "[1:1 SELECT a AS $$;][1:17 COMMIT]"},
            {"\xEF\xBB\xBF"
             "COMMIT",
             "[1:1 COMMIT]"},
@@ -67,7 +75,9 @@ std::string SplitByGrammar(const std::string& script) {
     const bool last = tokens.GetTokenType(i + 1) == Token("<eof>");
     if (tokens.GetTokenType(i) != Token(";") && !last) continue;
     const std::string_view piece = tokens.GetTokenRangeText(first, i);
-    if (!last && IsMistyped(piece)) continue;
+    TTokenList piece_tokens(piece);
+    EXPECT_TRUE(Tokenize(piece_tokens));
+    if (!last && ProgressOf(piece_tokens) != Progress::kComplete) continue;
     if (piece != ";") pieces += fmt::format("[{}]", piece);
     first = i + 1;
   }
@@ -86,28 +96,34 @@ TEST(ScriptSplitterTest, StatementsEndWhereTheGrammarEndsThem) {
   }
 }
 
-TEST(ScriptSplitterTest, ABlockStaysWholeWhateverIsWrongInIt) {
-  for (const std::string script : {
-           "IF x THEN SELEC 1; ELSE a; END IF;",
-           "IF EXISTS (SELECT 1) THEN a; END IF;",
-           "WHILE CASE a WHEN 1 THEN 2 END DO REPEAT a; UNTIL b END REPEAT; END WHILE;",
-           "TRY end_date; CATCH CASE WHEN a THEN b ELSE 1END IF x THEN c; END IF; END;",
-           "CREATE PROCEDURE p() BEGIN ATOMIC DECLARE x INTEGR; DROP VIEW IF EXISTS v; \"END\"; "
-           "END;",
-       })
-    EXPECT_EQ(Split(script + "COMMIT;"),
-              fmt::format("[1:1 {}][1:{} COMMIT;]", script, script.size() + 1));
-  EXPECT_TRUE(StatementsOf("BEGN a; END;").at(1).ends_unknown_block);
-}
-
-TEST(ScriptSplitterTest, ColumnsThatLackTheirQuotesBeginNoBlockAndNoTransaction) {
-  for (const std::string statement :
-       {"CREATE TABLE songs (repeat INT, try INT);", "#L+ SELECT s.begin, while FROM songs s;",
-        "CREATE TABLE lessons (start TIME, end TIME);", "INSERT INTO t (commit) VALUES (1);"}) {
-    const Statements statements = StatementsOf(statement + "SELECT 1");
-    ASSERT_EQ(statements.size(), 2u) << statement;
-    EXPECT_EQ(statements[0].transaction, ScriptSplitter::Transaction::kStays) << statement;
-    EXPECT_FALSE(statements[0].ends_unknown_block) << statement;
+TEST(ScriptSplitterTest, TellsWhatMayBelongToAMistypedStatement) {
+  constexpr std::string_view kKinds[] = {"plain", "starts",  "ends", "declare",
+                                         "block", "routine", "rest", "unknown"};
+  for (const auto& [script, kinds] : {
+           std::pair{"SELECT 1; START TRANSACTION; ROLLBACK; IF a THEN COMMIT; END IF",
+                     "plain starts ends block"},
+           {"CREATE TABEL lessons (start TIME, trigger INT, begin INT);", "plain"},
+           {"CREATE TABLE songs (repeat INT, try INT, end TIME); SELECT begin FROM t",
+            "plain plain"},
+           {"CREATE SEQUENCE s START WITH 1; INSERT INTO t (commit) VALUES (1);", "plain plain"},
+           {"explain select repeat('-', 10); | SELECT 1", "unknown! unknown!"},
+           {"begin; BEGIN IMMEDIATE TRANSACTION; BEGIN a(); END", "starts! starts! block"},
+           {"BEGIN a; COMMIT; END;", "block! ends rest!"},
+           {"IF a THEN SELEC 1; ELSE b(); END IF;", "block! unknown! rest!"},
+           {"IF a THN b(); c(); END IF", "block! unknown rest!"},
+           {"BEGN a(); CATCH TRUE END;", "unknown! rest!"},
+           {"CREAT PROCEDURE p() BEGIN a(); END", "block! rest!"},
+           {"DROP VIEW v CREATE PROCEDURE p() BEGIN a(); END", "block! rest!"},
+           {"CREATE OR REPLACE PROCEDURE p IS n INT; BEGIN a(); END", "routine! block"},
+           {"CREATE PROCEDURE p() DECLARE n INT; BEGIN a(); END", "routine! block"},
+           {"CREATE PROCEDURE p() BEGIN DECLARE n INT; END; BEGIN a(); END", "routine block"},
+           {"DO $$ BEGIN a(); END $$; COMMIT", "plain ends"},
+       }) {
+    std::string found;
+    for (const auto& statement : StatementsOf(script))
+      found += fmt::format(" {}{}", kKinds[static_cast<size_t>(statement.kind)],
+                           statement.may_go_on ? "!" : "");
+    EXPECT_EQ(Trim(found), kinds) << script;
   }
 }
 
@@ -125,7 +141,7 @@ TEST(ScriptSplitterTest, VariablesLastAsLongAsTheyAreUsed) {
 }
 
 TEST(ScriptSplitterTest, MessagesTellThePlaceInTheScript) {
-  const ScriptSplitter::Statement statement{"", 10, 5, {}, false};
+  const ScriptSplitter::Statement statement{"", 10, 5, {}, {}};
   for (const auto& [message, in_script] : {
            std::pair{"Syntax error at line 1 pos 2: x", "Syntax error at line 10 pos 6: x"},
            {"Unknown a at line 3, pos 2", "Unknown a at line 12, pos 2"},
@@ -155,7 +171,7 @@ TEST(ScriptSplitterTest, ShowsThePlaceOfAnErrorInOneLineOfTheTerminal) {
        "SELCT a FROM t", "SELCT a FROM t\n^ begins no statement"},
   };
   for (const auto& [message, statement, shown] : cases)
-    EXPECT_EQ(ShowPlace(message, statement, 20), shown) << message;
+    EXPECT_EQ(ShowPlace(message, {std::string(statement), 1, 1, {}, {}}, 20), shown) << message;
 }
 
 }  // namespace

@@ -339,4 +339,13 @@ TnxSQLParser::TnxSQLParser(std::string text, SyntaxErrorForm form) : text_(std::
   }
 }
 
+Progress ProgressOf(const TTokenList& tokens) {
+  try {
+    if (Walk<false>(tokens).Run()) return Progress::kComplete;
+  } catch (const NestedTooDeeply&) {
+    return Progress::kWrong;
+  }
+  return FurthestToken(tokens) + 1 == tokens.Count() ? Progress::kBegun : Progress::kWrong;
+}
+
 }  // namespace nx

@@ -40,4 +40,13 @@ class TnxSQLParser {
   std::vector<uint8_t> choices_;
 };
 
+enum class Progress : uint8_t {
+  kComplete,  // a script
+  kBegun,     // the beginning of one, as is "BEGIN COMMIT;"
+  kWrong,     // neither, whatever follows
+};
+
+// How far a tokenized text is that may still grow at its end.
+Progress ProgressOf(const TTokenList& tokens);
+
 }  // namespace nx
