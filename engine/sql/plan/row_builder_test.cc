@@ -149,6 +149,10 @@ TEST_F(RowBuilder, JoinsOnlyWhatIsConnectedAndFiltersFirst) {
            {"SELECT COUNT(*) FROM makers a, makers b WHERE a.town = b.town + 1", 4001},
            {"SELECT COUNT(*) FROM makers a LEFT JOIN makers b ON a.town = b.town + 1", 4001},
            {"SELECT COUNT(*) FROM sales a, sales b WHERE a.weight = b.weight", 30'000},
+           // A subquery that isn't correlated is a filter like any other.
+           {"SELECT COUNT(*) FROM small s, many x, many y WHERE x.b = s.id AND y.a = s.id AND "
+            "y.b IN (SELECT id FROM small WHERE a = 4)",
+            6000},
        }) {
     Query query(*database, sql);
     query.Execute();

@@ -23,11 +23,6 @@ using Terms = std::vector<Factors>;
 // True if so much work is worth asking for the size of the table, since another way may save it.
 bool IsWorthAsking(double cost) { return IsFarCheaper(kCostOfEstimate, cost); }
 
-// True if the factor costs more than reading a row, or may have another result each time.
-bool IsCostly(TnxSqlContext& context, TnxSqlCondFactor& factor) {
-  return factor.HasCorrelatedSubquery(context) || !factor.IsRowIndependent(context, true);
-}
-
 // True if the factor has the same result for a row whenever it is tested, also in its subqueries.
 bool IsSteady(TnxSqlContext& context, TnxSqlCondFactor& factor) {
   using Meaning = TnxSqlFieldRef::Meaning;
@@ -107,8 +102,8 @@ void InnerLoop::PlanKeeping(TnxSqlContext& context, const Terms& terms, const Na
       !range_.Relation() && terms.size() == 1 &&
       std::ranges::none_of(terms.front(), [&](auto* one) { return names_outer(*one); });
   const auto is_own = [&](TnxSqlCondFactor& factor) {
-    return !varies(factor) &&
-           (!IsCostly(context, factor) || (multiplies && IsSteady(context, factor)));
+    return !varies(factor) && IsSteady(context, factor) &&
+           (multiplies || !factor.HasCorrelatedSubquery(context));
   };
   const std::vector<Factors> own = Having(terms, is_own);
   own_filter_ = RowFilter(own);
