@@ -153,6 +153,10 @@ TEST_F(RowBuilder, JoinsOnlyWhatIsConnectedAndFiltersFirst) {
            {"SELECT COUNT(*) FROM small s, many x, many y WHERE x.b = s.id AND y.a = s.id AND "
             "y.b IN (SELECT id FROM small WHERE a = 4)",
             6000},
+           // With an OR, the ranges of two indices are searched only until the hash costs less.
+           {"SELECT COUNT(m.id) FROM many x LEFT JOIN many m ON m.b = x.b AND (m.a = 7 OR m.id < "
+            "30) LEFT JOIN small s ON s.id = m.id",
+            9000},
        }) {
     Query query(*database, sql);
     query.Execute();

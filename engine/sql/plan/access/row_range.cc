@@ -131,6 +131,17 @@ void TnxSqlRowRange::LimitToColumns(std::span<const TnxSqlFieldProxy* const> col
   });
 }
 
+std::vector<const TnxSqlKeyRelationSegmentData*> TnxSqlRowRange::RelationSegments() const {
+  std::vector<const TnxSqlKeyRelationSegmentData*> segments;
+  const auto add = [&](const TnxSqlRowRange& range) {
+    if (!range.relation_) return;
+    for (const auto& segment : range.relation_->segments) segments.push_back(&segment);
+  };
+  add(*this);
+  std::ranges::for_each(alternatives_, add);
+  return segments;
+}
+
 bool TnxSqlRowRange::Decides(const TnxSqlCondFactor& factor) const {
   const auto decides = [&](const TnxSqlRowRange& range) { return range.Decides(factor); };
   return std::ranges::any_of(alternatives_, decides) ||

@@ -58,6 +58,8 @@ class TnxSqlRowRange {
   [[nodiscard]] const std::optional<TnxSqlKeyRelation>& Relation() const { return relation_; }
   // True if there are several relations. Then Relation() returns none.
   [[nodiscard]] bool HasAlternatives() const { return !alternatives_.empty(); }
+  // Those of the relation or, with alternatives, of all relations.
+  [[nodiscard]] std::vector<const TnxSqlKeyRelationSegmentData*> RelationSegments() const;
   // True if the relation uses an index of the table, and not an automatic one.
   [[nodiscard]] bool HasOwnIndex() const { return relation_ && !relation_->automatic; }
   // True if all factors of the relation narrow its ranges.

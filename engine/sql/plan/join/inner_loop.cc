@@ -113,23 +113,23 @@ void InnerLoop::PlanKeeping(TnxSqlContext& context, const Terms& terms, const Na
   }));
 
   planned_ = Way::kReadEachTime;
-  if (range_.HasAlternatives()) return;
-  const std::optional<TnxSqlKeyRelation>& relation = range_.Relation();
-  const auto depends_on_outer = [&](const auto& segment) {
-    return varies(*segment.primary.factor) ||
-           (segment.secondary && varies(*segment.secondary->factor));
+  const auto depends_on_outer = [&](const auto* segment) {
+    return varies(*segment->primary.factor) ||
+           (segment->secondary && varies(*segment->secondary->factor));
   };
   // The hash must not find more rows than the index would, and must find them in the same order.
-  const auto is_hashed = [&](const auto& segment) {
-    return (segment.primary.operation == SqlOperator::kEqual &&
-            KeptBy().HasColumn(*segment.primary.column)) ||
-           (segment.primary.operation != SqlOperator::kIn && is_own(*segment.primary.factor));
+  const auto is_hashed = [&](const auto* segment) {
+    return (segment->primary.operation == SqlOperator::kEqual &&
+            KeptBy().HasColumn(*segment->primary.column)) ||
+           (segment->primary.operation != SqlOperator::kIn && is_own(*segment->primary.factor));
   };
-  if (!relation || std::ranges::none_of(relation->segments, depends_on_outer)) {
-    const bool only_by_index = !relation && KeptBy().Empty() && searched_;
+  const auto segments = range_.RelationSegments();
+  if (std::ranges::none_of(segments, depends_on_outer)) {
+    const bool only_by_index = segments.empty() && KeptBy().Empty() && searched_;
     planned_ = only_by_index ? Way::kReadOrIndex : Way::kKeepRepeated;
-  } else if (!KeptBy().Empty() && std::ranges::all_of(relation->segments, is_hashed)) {
-    planned_ = relation->automatic ? Way::kKeepAtOnce : Way::kReadOrKeep;
+  } else if (!KeptBy().Empty() && std::ranges::all_of(segments, is_hashed)) {
+    const bool automatic = range_.Relation() && range_.Relation()->automatic;
+    planned_ = automatic ? Way::kKeepAtOnce : Way::kReadOrKeep;
   }
 }
 
@@ -291,6 +291,8 @@ void InnerLoop::Advance(PlanRun& run, size_t coming) {
     case Way::kKeepAtOnce:
       return Keep(run);
     case Way::kReadOrKeep:
+      // The hash can't find the partners in the order in which several searches find them.
+      if (range_.HasAlternatives() && use_.kind < Kind::kAnti && !run.any_order) return;
       if (IsChangeCheaper(run, spills_ ? kCostOfSpilledRow : kCostOfKeptRow, coming)) Keep(run);
       return;
     case Way::kKeepRepeated:
