@@ -56,7 +56,7 @@ class Parting {
   // The column of a part from which a column of the item, or of one inside it, comes.
   [[nodiscard]] TnxSqlFieldProxy* SourceOf(TnxSqlFieldProxy* column) const;
   // The column of a part that a name in the SELECT means; null if it is no column of the item.
-  [[nodiscard]] TnxSqlFieldProxy* SourceOfName(TnxSqlSimpleExpression& side) const;
+  [[nodiscard]] TnxSqlFieldProxy* SourceOfName(const TnxSqlFieldRef& name) const;
   // True if the WHERE refuses the missing rows of these tables.
   [[nodiscard]] bool WhereNeedsRowOf(const Tables& tables) const;
   // Replaces the columns of the item and of those inside it by columns of the parts.
@@ -165,11 +165,12 @@ bool Parting::AddOuterJoin(TnxSqlJoinTableExp& join, const FromParts& missing, F
 }
 
 bool Parting::NeedsRowOf(const Restrictions& conditions, const Tables& tables) const {
-  return std::ranges::any_of(conditions, [&](const Restriction& one) {
-    return NeedsRow(*one.condition, [&](TnxSqlSimpleExpression& side) {
-      return HasTable(tables, SourceOf(side.GetFieldProxy(context_)));
-    });
-  });
+  const auto is_column = [&](TnxSqlFieldRef& name) {
+    return HasTable(tables, SourceOf(name.Column(context_)));
+  };
+  const auto is_null = [&](TnxSqlExprNode& side) { return IsNullWith(side, is_column); };
+  return std::ranges::any_of(
+      conditions, [&](const Restriction& one) { return NeedsRow(*one.condition, is_null); });
 }
 
 bool Parting::Names(const Restrictions& conditions, const Tables& tables) const {
@@ -193,20 +194,18 @@ TnxSqlFieldProxy* Parting::SourceOf(TnxSqlFieldProxy* column) const {
   return column;
 }
 
-TnxSqlFieldProxy* Parting::SourceOfName(TnxSqlSimpleExpression& side) const {
-  const TnxSqlFieldRef* name = PlainName(side);
-  if (name == nullptr) return nullptr;
+TnxSqlFieldProxy* Parting::SourceOfName(const TnxSqlFieldRef& name) const {
   const auto column = std::ranges::find_if(whole_.Columns(), [&](const FromColumn& one) {
-    return one.Is(name->table.Text(), name->name.Text());
+    return one.Is(name.table.Text(), name.name.Text());
   });
   return column != whole_.Columns().end() ? SourceOf(column->field) : nullptr;
 }
 
 bool Parting::WhereNeedsRowOf(const Tables& tables) const {
   const auto& where = readers_.front()->where;
-  return where && NeedsRow(*where, [&](TnxSqlSimpleExpression& side) {
-           return HasTable(tables, SourceOfName(side));
-         });
+  const auto is_column = [&](TnxSqlFieldRef& name) { return HasTable(tables, SourceOfName(name)); };
+  const auto is_null = [&](TnxSqlExprNode& side) { return IsNullWith(side, is_column); };
+  return where && NeedsRow(*where, is_null);
 }
 
 void Parting::ShowParts(TnxSqlTableRef& item) const {
@@ -293,7 +292,8 @@ bool PaysToPartJoins(TnxSqlContext& context, const TnxSqlSELECT& select, TnxSqlT
   if (HasSystemTable(parts)) return false;
   if (WantsFirstRows(select)) return true;
   const auto source_column = [&](TnxSqlSimpleExpression& side) {
-    TnxSqlFieldProxy* column = parting.SourceOfName(side);
+    const TnxSqlFieldRef* name = PlainName(side);
+    TnxSqlFieldProxy* column = name != nullptr ? parting.SourceOfName(*name) : nullptr;
     return HasTable(parts.sources, column) ? column : nullptr;
   };
   const auto is_searched_by = [&](const Restriction& one) {

@@ -175,6 +175,23 @@ TEST_F(QueryCost, OuterJoinsReadWhatTheWhereWants) {
       50'000);
 }
 
+// Nor does a missing row pass if the expression is NULL for it. COALESCE and POSITION make a value
+// of the NULL.
+TEST_F(QueryCost, OuterJoinsBeginWithTheRowsThatAnExpressionWants) {
+  for (const auto& [condition, most] :
+       {std::pair("UPPER(o.name) = 'N70'", 10'010), std::pair("TRIM(o.name) LIKE 'n7_'", 10'050),
+        std::pair("(o.kind + 1) * 2 = 16", 10'050),
+        std::pair("SUBSTRING(o.name FROM 2) IN ('70', '71')", 10'010),
+        std::pair("CAST(o.id AS VARCHAR(9)) = '70'", 21'000),
+        std::pair("COALESCE(o.kind, 7) = 7", 50'000),
+        std::pair("POSITION('n' IN o.name) = 0", 50'000)}) {
+    ExpectFewRows(fmt::format("SELECT t.id, o.id FROM t LEFT JOIN u ON u.t = t.id LEFT JOIN t o ON "
+                              "o.id = u.id WHERE {} ORDER BY 1, 2",
+                              condition),
+                  most);
+  }
+}
+
 // So do joins in views, whatever the views call the columns.
 TEST_F(QueryCost, OuterJoinsInViewsReadWhatTheWhereWants) {
   Sql("CREATE VIEW owned AS SELECT t.id AS nr, t.name AS nick, u.id AS thing FROM t LEFT JOIN u ON "

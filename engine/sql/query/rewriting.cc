@@ -6,7 +6,10 @@
 #include "engine/sql/condition/in_predicate.h"
 #include "engine/sql/condition/like_predicate.h"
 #include "engine/sql/expression/aggregate.h"
+#include "engine/sql/expression/builtin_functions.h"
+#include "engine/sql/expression/cast.h"
 #include "engine/sql/expression/factors.h"
+#include "engine/sql/expression/keyword_functions.h"
 #include "engine/sql/query/join.h"
 #include "engine/sql/query/subqueries.h"
 
@@ -105,18 +108,38 @@ bool Rewrite(TnxSqlContext& context, TnxSqlSELECT& select) {
          (select.flattening.Forecast(context, select) || WrapTable(select));
 }
 
-bool NeedsRow(const TnxSqlCondExp& condition,
-              FunctionRef<bool(TnxSqlSimpleExpression&)> is_column) {
+bool NeedsRow(const TnxSqlCondExp& condition, FunctionRef<bool(TnxSqlSimpleExpression&)> is_null) {
   const auto refuses_null = [&](const auto& factor) {
     if (const TnxSqlCPSimple* comparison = factor->Comparison())
-      return is_column(*comparison->left) || is_column(*comparison->right);
-    if (auto* in = dynamic_cast<TnxSqlCPIn*>(&*factor->predicate)) return is_column(*in->tested);
+      return is_null(*comparison->left) || is_null(*comparison->right);
+    if (auto* in = dynamic_cast<TnxSqlCPIn*>(&*factor->predicate)) return is_null(*in->tested);
     auto* like = dynamic_cast<TnxSqlCPLike*>(&*factor->predicate);
-    return like != nullptr && is_column(*like->tested);
+    return like != nullptr && is_null(*like->tested);
   };
   return std::ranges::all_of(condition.terms, [&](const auto& term) {
     return std::ranges::any_of(term->factors, refuses_null);
   });
+}
+
+bool IsNullWith(TnxSqlExprNode& expression, FunctionRef<bool(TnxSqlFieldRef&)> is_column) {
+  const auto is_null = [&](const auto& operand) { return IsNullWith(*operand, is_column); };
+  if (TnxSqlExprNode* only = expression.OnlyOperand()) return is_null(only);
+  if (auto* sum = FastCast<TnxSqlSimpleExpression>(&expression))
+    return std::ranges::any_of(sum->terms, is_null);
+  if (auto* product = FastCast<TnxSqlTerm>(&expression))
+    return std::ranges::any_of(product->factors, is_null);
+  if (auto* name = FastCast<TnxSqlFieldRef>(&expression)) {
+    if (name->IsPlainName()) return is_column(*name);
+    const TnxSqlBuiltinFunc* function = name->CalledBuiltin();
+    return function != nullptr && !function->Is(TnxSqlBuiltinFunc::kTakesNull) &&
+           std::ranges::any_of(name->arguments, is_null);
+  }
+  if (auto* part = FastCast<TnxSqlsfSubString>(&expression)) return is_null(part->source);
+  if (auto* trim = FastCast<TnxSqlsfTrim>(&expression))
+    return is_null(trim->first) || (trim->from && is_null(trim->from));
+  if (auto* cast = FastCast<TnxSqlsfCast>(&expression)) return cast->value && is_null(cast->value);
+  auto* extract = FastCast<TnxSqlsfExtract>(&expression);
+  return extract != nullptr && is_null(extract->argument);
 }
 
 bool ShowsOrderOfReading(const TnxSqlSELECT& select) {

@@ -6,6 +6,7 @@ namespace nx {
 
 class TnxSqlCondExp;
 class TnxSqlContext;
+class TnxSqlExprNode;
 class TnxSqlFieldRef;
 class TnxSqlSELECT;
 class TnxSqlSimpleExpression;
@@ -22,8 +23,11 @@ class WrittenText;
 bool Rewrite(TnxSqlContext& context, TnxSqlSELECT& select);
 
 // True if the condition can only be true for a real row of a table. The NULLs of a missing row
-// never pass a comparison, IN or LIKE. `is_column` tells a column of that table.
-bool NeedsRow(const TnxSqlCondExp& condition, FunctionRef<bool(TnxSqlSimpleExpression&)> is_column);
+// never pass a comparison, IN or LIKE. `is_null` tells what is NULL for a missing row.
+bool NeedsRow(const TnxSqlCondExp& condition, FunctionRef<bool(TnxSqlSimpleExpression&)> is_null);
+
+// True if the expression is NULL wherever one of these columns is, as "b.x + 1" and UPPER(b.x) are.
+bool IsNullWith(TnxSqlExprNode& expression, FunctionRef<bool(TnxSqlFieldRef&)> is_column);
 
 // True if anybody can see in which order the SELECT reads its tables. If nobody can and there is no
 // log, the plan may differ from the rewritten text.

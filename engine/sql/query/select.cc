@@ -332,13 +332,14 @@ void TnxSqlSELECT::MakeJoinsInner(TnxSqlContext& context) {
   // An ON that becomes part of the condition may need the rows of an earlier table.
   for (size_t i = outer_sources_.size(); condition_ && i-- > 0;) {
     const OuterSource source = outer_sources_[i];
-    const auto is_column = [&](TnxSqlSimpleExpression& side) {
-      const TnxSqlFieldProxy* column = side.GetFieldProxy(context);
+    const auto is_column = [&](TnxSqlFieldRef& name) {
+      const TnxSqlFieldProxy* column = name.Column(context);
       return column != nullptr && std::ranges::any_of(source.tables, [&](const auto* table) {
                return &column->Table() == &table->Table();
              });
     };
-    if (source.on->terms.Count() > 1 || !NeedsRow(*condition_, is_column)) continue;
+    const auto is_null = [&](TnxSqlExprNode& side) { return IsNullWith(side, is_column); };
+    if (source.on->terms.Count() > 1 || !NeedsRow(*condition_, is_null)) continue;
     RestrictBy(*source.on, nullptr);
     sources_.insert(sources_.end(), source.tables.begin(), source.tables.end());
     outer_sources_.erase(outer_sources_.begin() + static_cast<ptrdiff_t>(i));
