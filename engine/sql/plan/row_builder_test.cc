@@ -149,6 +149,12 @@ TEST_F(RowBuilder, JoinsOnlyWhatIsConnectedAndFiltersFirst) {
            {"SELECT COUNT(*) FROM makers a, makers b WHERE a.town = b.town + 1", 4001},
            {"SELECT COUNT(*) FROM makers a LEFT JOIN makers b ON a.town = b.town + 1", 4001},
            {"SELECT COUNT(*) FROM sales a, sales b WHERE a.weight = b.weight", 30'000},
+           // Of nine tables, not all orders are compared.
+           {"SELECT COUNT(*) FROM towns t, small s, many m, offers o, towns u, offers p, towns v, "
+            "many n, makers k WHERE t.id = s.id AND s.id = m.id AND s.id = o.item AND o.item = "
+            "u.id AND t.id = p.item AND p.item = v.id AND s.a = n.a AND t.id = k.id AND v.name "
+            "LIKE '%9' AND n.a = 3",
+            500},
            // A subquery that isn't correlated is a filter like any other.
            {"SELECT COUNT(*) FROM small s, many x, many y WHERE x.b = s.id AND y.a = s.id AND "
             "y.b IN (SELECT id FROM small WHERE a = 4)",

@@ -1,18 +1,21 @@
 #include "engine/sql/plan/choice/join_order.h"
 
 #include <algorithm>
-#include <limits>
+#include <unordered_map>
 #include <utility>
 
 #include "engine/base/thread/thread_context.h"
+#include "engine/sql/plan/access/costs.h"
 
 namespace nx {
 namespace {
 
-// With up to so many tables, all orders are compared. With more, a search begins with each of some
-// tables and always goes on with the table that leaves the fewest rows.
+// With up to so many tables, all orders are compared.
 constexpr size_t kMostForAllOrders = 8;
-constexpr size_t kFirstTablesTried = 8;
+// With more tables, so many orders are made side by side. That nearly always finds the best one.
+// With more than 50 tables, the orders are fewer, and have so many places in all.
+constexpr size_t kWidthOfBeam = 32;
+constexpr size_t kPlacesInBeam = 1600;
 
 // The outer tables of an order.
 struct Beginning {
@@ -66,37 +69,60 @@ CostedOrder SearchAll(JoinCosts& costs, const Beginning& beginning, const JoinOr
   return best;
 }
 
-CostedOrder SearchGreedily(JoinCosts& costs, const Beginning& beginning, JoinOrder firsts) {
-  std::ranges::stable_sort(firsts, {}, [&](size_t place) { return costs.PassingRows(place); });
-  firsts.resize(std::min(firsts.size(), kFirstTablesTried));
+// The tables that some factor connects with the joined ones or, if there are none, all others.
+JoinCosts::Tables NextTables(const JoinCosts& costs, const Beginning& way) {
+  JoinCosts::Tables reached;
+  for (const size_t place : way.order) reached |= costs.NeighboursOf(place);
+  const JoinCosts::Tables connected = reached & ~way.joined.tables;
+  return connected.any() ? connected : ~way.joined.tables;
+}
 
-  CostedOrder best{{}, std::numeric_limits<double>::infinity()};
-  for (const size_t first : firsts) {
-    Beginning way = beginning;
-    way.Add(costs, first);
-    JoinCosts::Tables reached;
-    for (const size_t place : way.order) reached |= costs.NeighboursOf(place);
-    while (way.order.size() < costs.Count() && way.joined.cost < best.cost) {
-      CheckThreadTimeout();
-      const JoinCosts::Tables connected = reached & ~way.joined.tables;
-      const JoinCosts::Tables candidates = connected.any() ? connected : ~way.joined.tables;
-      std::optional<JoinCosts::Joined> next;
-      size_t chosen = 0;
-      for (size_t place = 0; place < costs.Count(); ++place) {
-        if (!candidates[place]) continue;
-        const JoinCosts::Joined candidate = costs.Add(way.joined, place);
-        if (next && std::pair(candidate.rows, candidate.cost) >= std::pair(next->rows, next->cost))
-          continue;
-        next = candidate;
-        chosen = place;
+// Adds one more table to each of these ways, by every choice there is. Returns the `width` ways
+// that cost least. `left` is the number of tables that will still be left.
+std::vector<Beginning> AddTable(JoinCosts& costs, const std::vector<Beginning>& ways, size_t left,
+                                size_t width) {
+  struct Step {
+    JoinCosts::Joined joined;
+    const Beginning* before;
+    size_t place;
+  };
+  // Each of the tables that are left will be joined with the rows.
+  const auto expected_cost = [&](const Step& step) {
+    return step.joined.cost + static_cast<double>(left) * step.joined.rows * 2 * kCostOfPair;
+  };
+  std::vector<Step> steps;
+  std::unordered_map<JoinCosts::Tables, size_t> known;  // the best step to these tables
+  for (const Beginning& way : ways) {
+    CheckThreadTimeout();
+    const JoinCosts::Tables next = NextTables(costs, way);
+    for (size_t place = 0; place < costs.Count(); ++place) {
+      if (!next[place]) continue;
+      const Step step{costs.Add(way.joined, place), &way, place};
+      const auto [same, is_new] = known.emplace(step.joined.tables, steps.size());
+      if (is_new) {
+        steps.push_back(step);
+      } else if (expected_cost(step) < expected_cost(steps[same->second])) {
+        steps[same->second] = step;
       }
-      way.joined = *next;
-      way.order.push_back(chosen);
-      reached |= costs.NeighboursOf(chosen);
     }
-    if (way.joined.cost < best.cost) best = {std::move(way.order), way.joined.cost};
   }
-  return best;
+  std::ranges::stable_sort(steps, {}, expected_cost);
+  steps.resize(std::min(steps.size(), width));
+  std::vector<Beginning> longer;
+  for (const Step& step : steps) {
+    longer.push_back({step.joined, step.before->order});
+    longer.back().order.push_back(step.place);
+  }
+  return longer;
+}
+
+// A beam search. Begins with each of the tables that are left, and goes on with the best ways.
+CostedOrder SearchBeam(JoinCosts& costs, const Beginning& beginning, const JoinOrder& firsts) {
+  std::vector<Beginning> ways(firsts.size(), beginning);
+  for (size_t i = 0; i < firsts.size(); ++i) ways[i].Add(costs, firsts[i]);
+  const size_t width = std::min(kWidthOfBeam, kPlacesInBeam / firsts.size());
+  for (size_t left = firsts.size() - 1; left-- > 0;) ways = AddTable(costs, ways, left, width);
+  return {ways.front().order, ways.front().joined.cost};
 }
 
 }  // namespace
@@ -114,7 +140,7 @@ CostedOrder FindCheapestOrder(JoinCosts& costs) {
     if (!single.joined.tables[place]) left.push_back(place);
   }
   return left.size() <= kMostForAllOrders ? SearchAll(costs, single, left)
-                                          : SearchGreedily(costs, single, left);
+                                          : SearchBeam(costs, single, left);
 }
 
 }  // namespace nx
