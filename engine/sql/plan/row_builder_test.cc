@@ -149,6 +149,9 @@ TEST_F(RowBuilder, JoinsOnlyWhatIsConnectedAndFiltersFirst) {
            {"SELECT COUNT(*) FROM makers a, makers b WHERE a.town = b.town + 1", 4001},
            {"SELECT COUNT(*) FROM makers a LEFT JOIN makers b ON a.town = b.town + 1", 4001},
            {"SELECT COUNT(*) FROM sales a, sales b WHERE a.weight = b.weight", 30'000},
+           // A hash finds the rows of u, but not those of t.
+           {"SELECT COUNT(*) FROM towns t, towns u WHERE UPPER(t.name) = u.name", 3001},
+           {"SELECT COUNT(*) FROM towns u, towns t WHERE UPPER(t.name) = u.name", 3001},
            // Of nine tables, not all orders are compared.
            {"SELECT COUNT(*) FROM towns t, small s, many m, offers o, towns u, offers p, towns v, "
             "many n, makers k WHERE t.id = s.id AND s.id = m.id AND s.id = o.item AND o.item = "

@@ -30,6 +30,11 @@ struct KeyFactor : KeyCondition {
   [[nodiscard]] bool IsEquality() const {
     return operation == SqlOperator::kEqual || operation == SqlOperator::kIn;
   }
+  // True if a hash of the column finds the rows. For UPPER(b.code) = a.code, only an index of b
+  // that ignores case does.
+  [[nodiscard]] bool ServesHash() const {
+    return operation == SqlOperator::kEqual && same_case && !matches_null;
+  }
   [[nodiscard]] bool IsLowBound() const {
     return operation == SqlOperator::kGreater || operation == SqlOperator::kGreaterEqual;
   }

@@ -60,6 +60,7 @@ void JoinCosts::AddKey(size_t own_place, const JoinTerm::Key& key) {
   if (key.operation != SqlOperator::kEqual || key.matches_null) return;
   Link& link = link_of(own_place);
   link.column = key.column;
+  link.serves_hash = key.ServesHash();
   // For "v.pupil = p.id" in a subquery, its runs for all pupils together find a row of v once. On
   // average, a pupil has few of them, even if one has half.
   auto* value = key.source->varies ? dynamic_cast<TnxSqlSimpleExpression*>(key.argument) : nullptr;
@@ -72,12 +73,16 @@ void JoinCosts::AddKey(size_t own_place, const JoinTerm::Key& key) {
   }
 }
 
+bool JoinCosts::Link::Serves(const TnxSqlIndexSegmentInfo& segment) const {
+  return column != nullptr && column->Number() == segment.field &&
+         (serves_hash || segment.ignore_case);
+}
+
 bool JoinCosts::HasOneRow(size_t place, const Tables& outer) const {
   const Table& table = tables_[place];
   const auto is_fixed = [&](const TnxSqlIndexSegmentInfo& segment) {
     return std::ranges::any_of(table.links, [&](const Link& link) {
-      return link.column != nullptr && link.column->Number() == segment.field &&
-             (link.others & ~outer).none();
+      return link.Serves(segment) && (link.others & ~outer).none();
     });
   };
   return std::ranges::any_of(table.common.proxy->Indices(), [&](const IndexInfo& index) {
@@ -177,7 +182,7 @@ JoinCosts::Partners JoinCosts::FindPartners(Table& table, const Tables& outer) {
     if (link.joins) partners.share *= ShareOf(table, link);
   }
   for (Link* link : equal) {
-    if (link->joins) partners.hashed *= ShareOf(table, *link);
+    if (link->joins && link->serves_hash) partners.hashed *= ShareOf(table, *link);
   }
   for (const IndexInfo& index : table.common.proxy->Indices())
     TryIndex(table, index, equal, bounded, partners);
@@ -196,9 +201,8 @@ void JoinCosts::TryIndex(Table& table, const IndexInfo& index, const std::vector
   size_t depth = 0;
   bool joins = false;
   for (; depth < index.segments.size(); ++depth) {
-    const auto link = std::ranges::find_if(equal, [&](const Link* one) {
-      return one->column->Number() == index.segments[depth].field;
-    });
+    const auto link = std::ranges::find_if(
+        equal, [&](const Link* one) { return one->Serves(index.segments[depth]); });
     if (link == equal.end()) break;
     rows *= ShareOf(table, **link);
     joins |= (*link)->joins;
@@ -206,7 +210,8 @@ void JoinCosts::TryIndex(Table& table, const IndexInfo& index, const std::vector
   // An index may know better than a sample how many rows the constants leave.
   if (depth > 0 && !joins) rows = std::max(rows, PassingRows(table));
   // Where other columns are equal, a hash finds the partners.
-  if (depth == 0 && std::ranges::any_of(equal, &Link::joins)) return;
+  const auto is_hashed = [](const Link* link) { return link->joins && link->serves_hash; };
+  if (depth == 0 && std::ranges::any_of(equal, is_hashed)) return;
   if (depth < index.segments.size()) {
     double share = 1;
     bool low = false;

@@ -64,12 +64,16 @@ class JoinCosts {
     // In an equality such as "own.x = 3", "own.x = other.y" or "own.x = other.y + 1". One of the
     // two columns may be missing.
     const TnxSqlFieldProxy* column = nullptr;  // the own one
+    bool serves_hash = false;                  // a hash of the own column finds the partners
     const TnxSqlFieldProxy* other = nullptr;
     size_t other_place = 0;                // of its table
     const JoinTerm::Key* bound = nullptr;  // of the own column in "own.x < other.y"
     bool asks_query = false;               // the factor has a correlated subquery, run for each row
     double most_share = 1;                 // of the own rows that can be partners on average
     double share = 0;                      // of the pairs of rows that pass; 0 until it is needed
+
+    // True if the equality gives a value to this segment of an index.
+    [[nodiscard]] bool Serves(const TnxSqlIndexSegmentInfo& segment) const;
   };
   // The partners of one outer row in a table. For "b.x = a.x", these are the rows of b with that x.
   struct Partners {

@@ -153,7 +153,7 @@ void InnerLoop::PlanHash(TnxSqlContext& context, const Terms& terms, FactorTest 
     if ((!relation && !key) || !IsInAll(terms, *factor)) continue;
     const bool strict = relation && relation->IsStrict();
     if (strict) key_.Add(*relation);
-    if (!key || key->operation != SqlOperator::kEqual || !key->same_case) continue;
+    if (!key || !key->ServesHash()) continue;
     equal.insert(strict ? equal.begin() : equal.end(), *key);
   }
   if (equal.empty()) return;
