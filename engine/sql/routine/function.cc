@@ -151,6 +151,16 @@ void TnxSqlRETURN::Stream(RoutineStream& stream) {
   if (kind == 1) stream.Node(query);
 }
 
+// Outside routines, only a BEGIN ... END that is itself a statement of the text can be left. An IF
+// around the RETURN would end, but the rest of the text would run.
+void TnxSqlRETURN::Prepare(TnxSqlContext& /*context*/) {
+  const TnxSqlNode* statement = this;
+  while (dynamic_cast<const TnxSqlBlock*>(statement->Parent()) == nullptr)
+    statement = statement->Parent();
+  if (dynamic_cast<const TnxSqlStatementBlock*>(statement) == nullptr)
+    throw EnxInternalSQLException("RETURN may not appear outside loops");
+}
+
 void TnxSqlRETURN::Execute(TnxSqlContext& context, StatementResult& result) {
   if (!bound_) Bind(context);
   if (value) context.Variable(result_).value = value->GetValue(context);
@@ -164,8 +174,6 @@ void TnxSqlRETURN::Bind(TnxSqlContext& context) {
         "Calling RETURN from within a TRY..CATCH..END block is not supported");
   if (FindParentOfType<TnxSqlCREATEPROC>() != nullptr)
     throw EnxInternalSQLException("Calling RETURN from a procedure is not allowed");
-  if (dynamic_cast<TnxSqlBlock*>(Parent()) != nullptr)
-    throw EnxInternalSQLException("RETURN may not appear outside loops");
   if (value) {
     VariableNamed(context, kResultName);  // throws outside functions
     result_ = context.FindVariable(kResultName).value();

@@ -57,8 +57,8 @@ class TnxSqlCREATEFUNC final : public TnxSqlAbstractFunc, public Routine {
 };
 
 // RETURN, with a value, a query or neither. It gives the result of a function. Outside routines, it
-// ends the statement of the text in which it stands, such as BEGIN ... END, and takes no value. It
-// can't stand in a procedure or a TRY.
+// ends the BEGIN ... END of the text in which it stands, and takes no value. It can't stand in a
+// procedure or a TRY.
 class TnxSqlRETURN final : public TnxSqlRootNode {
  public:
   [[nodiscard]] std::string_view ClassName() const override { return "TnxSqlRETURN"; }
@@ -66,6 +66,7 @@ class TnxSqlRETURN final : public TnxSqlRootNode {
   void Stream(RoutineStream& stream) override;
   void Print(SqlText& sql) const override { sql << " RETURN " << value << query; }
 
+  void Prepare(TnxSqlContext& context) override;
   void Execute(TnxSqlContext& context, StatementResult& result) override;
 
   OptionalChild<TnxSqlCondExp> value{this};
