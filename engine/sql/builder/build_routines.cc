@@ -68,6 +68,10 @@ void BuildDescription(ScriptReader& script, Routine& routine) {
 
 std::unique_ptr<TnxSqlStatementBlock> BuildRoutineBody(ScriptReader& script) {
   if (script.Alternative() == 0) return BuildCompoundStatement(script);
+  // The DECLARE would be the whole routine, and the BEGIN ... END behind it would run at once.
+  if (script.NextIs("DECLARE"))
+    throw EnxInternalSQLException("The DECLARE of a routine stands behind its BEGIN" +
+                                  script.Position().Text());
   auto block = std::make_unique<TnxSqlStatementBlock>();
   if (BuiltStatement statement = BuildStatementKind(script))
     block->statements.Add(std::move(statement));
