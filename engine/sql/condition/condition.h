@@ -120,8 +120,9 @@ class TnxSqlCondExp final : public ConditionNode {
   // The CONTAINS of the condition; null when it has none. Throws when the condition has anything
   // else beside it.
   TnxSqlCPContains* GetContainsPredicate();
-  // Adds the other condition with AND. Its factors keep their scope; those without one get
-  // `other_scope`, which may be null.
+  // Adds the other condition with AND, as one that is tested earlier: it may keep away rows for
+  // which this one would fail. Its factors keep their scope; those without one get `other_scope`,
+  // which may be null.
   void RestrictBy(const TnxSqlCondExp& other, TnxSqlNode* other_scope);
 
   SomeChildren<TnxSqlCondTerm> terms{this};

@@ -143,8 +143,14 @@ bool Parting::AddOuterJoin(TnxSqlJoinTableExp& join, const FromParts& missing, F
   FromParts::Outer whole = {missing.sources, missing.conditions};
   whole.on.push_back({&*join.on, &join});
   std::vector<FromParts::Outer> later = missing.outer;
+  const auto may_fail = [](const Restriction& one) {
+    return const_cast<TnxSqlCondExp*>(one.condition)->MayFail();
+  };
   for (size_t i = later.size(); i-- > 0;) {
     if (NeedsRowOf(whole.on, later[i].tables)) {
+      // Nothing tells which of the conditions keeps rows away from the others.
+      if (std::ranges::any_of(whole.on, may_fail) && std::ranges::any_of(later[i].on, may_fail))
+        return false;
       Append(whole.tables, later[i].tables);
       Append(whole.on, later[i].on);
       later.erase(later.begin() + static_cast<ptrdiff_t>(i));

@@ -21,7 +21,7 @@ struct FromParts {
     const TnxSqlCondExp* condition;
     TnxSqlNode* scope;
   };
-  using Restrictions = std::vector<Restriction>;
+  using Restrictions = std::vector<Restriction>;  // in the order in which they are tested
   // Tables that are joined with each other, and then as a whole by a LEFT JOIN.
   struct Outer {
     std::vector<TnxSqlTableRef*> tables;

@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <ranges>
 #include <utility>
 
 #include "engine/server/session/server_database.h"
@@ -185,7 +186,8 @@ void TnxSqlSELECT::OpenTables(TnxSqlContext& context) {
     for (const FromParts::Outer& outer : parts.outer) {
       TnxSqlCondExp& on = outer_conditions_.Add();
       on.terms.Add();
-      for (const auto& [condition, scope] : outer.on) on.RestrictBy(*condition, scope);
+      for (const auto& [condition, scope] : outer.on | std::views::reverse)
+        on.RestrictBy(*condition, scope);
       outer_sources_.push_back({outer.tables, &on});
     }
   }
@@ -307,7 +309,8 @@ TnxSqlTableProxy& TnxSqlSELECT::Bind(TnxSqlContext& context) {
   if (where) where->CheckResultType(context, TnxFieldType::nxtBoolean);
   if (having) having->CheckResultType(context, TnxFieldType::nxtBoolean);
   if (!outer_sources_.empty()) condition_ = where;
-  for (const auto& [condition, scope] : merged_conditions_) RestrictBy(*condition, scope);
+  for (const auto& [condition, scope] : merged_conditions_ | std::views::reverse)
+    RestrictBy(*condition, scope);
   MakeJoinsInner(context);
   if (!outer_sources_.empty()) SplitCondition(context);
   bound_ = std::make_unique<BoundSelect>(context, *this);
@@ -339,7 +342,9 @@ void TnxSqlSELECT::MakeJoinsInner(TnxSqlContext& context) {
              });
     };
     const auto is_null = [&](TnxSqlExprNode& side) { return IsNullWith(side, is_column); };
-    if (source.on->terms.Count() > 1 || !NeedsRow(*condition_, is_null)) continue;
+    // Nothing tells whether the ON or what is merged already keeps rows away from the other.
+    const bool needs_order = source.on->MayFail() && condition_->MayFail();
+    if (source.on->terms.Count() > 1 || needs_order || !NeedsRow(*condition_, is_null)) continue;
     RestrictBy(*source.on, nullptr);
     sources_.insert(sources_.end(), source.tables.begin(), source.tables.end());
     outer_sources_.erase(outer_sources_.begin() + static_cast<ptrdiff_t>(i));

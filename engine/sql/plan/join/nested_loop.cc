@@ -1,7 +1,6 @@
 #include "engine/sql/plan/join/nested_loop.h"
 
 #include <algorithm>
-#include <iterator>
 #include <unordered_map>
 #include <utility>
 
@@ -72,13 +71,20 @@ TnxSqlRowRangeList::TnxSqlRowRangeList(TnxSqlContext& context, std::vector<TnxSq
     if (use.kind == InnerLoop::Kind::kInner) return levels.At(level);
     return level == 0 ? terms : Terms(1);
   };
+  // Filters come before the terms. In "z = 0 OR a / z > 1", a row that a filter behind "z = 0"
+  // refuses would go on to the division. A filter that may fail itself is tested last, or never.
   const auto terms_at = [&](size_t level) {
     Terms here = own_terms_at(level);
-    for (Factors& term : here) {
-      std::ranges::copy_if(filters, std::back_inserter(term), [&](const TnxSqlCondFactor* filter) {
-        return named.Names(*filter, *tables[level]);
-      });
+    Factors first;
+    for (TnxSqlCondFactor* filter : filters) {
+      if (!named.Names(*filter, *tables[level])) continue;
+      if (!filter->MayFail()) {
+        first.push_back(filter);
+      } else if (here.size() == 1) {
+        here.front().push_back(filter);
+      }
     }
+    for (Factors& term : here) term.insert(term.begin(), first.begin(), first.end());
     return here;
   };
   const size_t outermost = tables.size() - 1;
