@@ -89,6 +89,7 @@ class TnxSqlINSERT final : public ChangeStatement {
   bool ReferencesTable(std::string_view name) override {
     return table.Is(name) || ChangeStatement::ReferencesTable(name);
   }
+  bool MayChangeTables(RoutineSearch& search) override;
   void ClearBinding() override;
 
   DatabaseName database;

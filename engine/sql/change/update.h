@@ -18,6 +18,7 @@ namespace nx {
 class SearchedChange : public ChangeStatement {
  public:
   TnxSqlFieldProxy* ResolveColumn(TnxSqlContext& context, ColumnQuestion& question) override;
+  bool MayChangeTables(RoutineSearch& search) override;
   void ClearBinding() override;
 
   Child<TnxSqlTableRef> target{this};

@@ -1,7 +1,9 @@
 #include "engine/sql/query/called_table.h"
 
+#include <optional>
 #include <utility>
 
+#include "engine/server/session/server_database.h"
 #include "engine/sql/result/result_operations.h"
 #include "engine/sql/result/result_tables.h"
 #include "engine/sql/table/database_proxy.h"
@@ -20,9 +22,14 @@ std::unique_ptr<TnxSqlTableProxy> RowsOfCall(TnxSqlContext& context, CalledTable
 
 }  // namespace
 
-CalledTable::CalledTable(TnxSqlContext& context, Call call)
-    : first_rows_(RowsOfCall(context, call)), run_(context.Run()) {
+CalledTable::CalledTable(TnxSqlContext& context, bool undone, Call call) : run_(context.Run()) {
+  std::optional<TransactionLevel> level;
+  if (undone)
+    level.emplace(context.Database().Database().Context(),
+                  TnxServerTransContext::Start{.force_nested = true});
+  first_rows_ = RowsOfCall(context, call);
   table_ = context.Database().CreateResultTable(VisibleColumns(*first_rows_));
+  if (undone) first_rows_.reset();
   // The routine may return other columns when the statement runs next.
   if (StatementTables* statement = StatementTables::Running(context.Database()))
     statement->DependOnSystemTable();

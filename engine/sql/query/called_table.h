@@ -15,7 +15,9 @@ class CalledTable {
   // Leaves the routine's cursor in the result, or throws.
   using Call = FunctionRef<void(StatementResult&)>;
 
-  CalledTable(TnxSqlContext& context, Call call);
+  // If arguments come from rows, there is none yet, and the first call only tells the columns. What
+  // a routine changes in it must be undone.
+  CalledTable(TnxSqlContext& context, bool undone, Call call);
 
   [[nodiscard]] TnxSqlTableProxy& Table() const { return *table_; }
   // Calls the routine again, unless it was called in this run with the same arguments. Throws when

@@ -5,9 +5,12 @@
 #include <algorithm>
 #include <utility>
 
+#include "engine/server/session/server_database.h"
 #include "engine/sql/routine/control_flow.h"
 #include "engine/sql/routine/procedure.h"
 #include "engine/sql/routine/script.h"
+#include "engine/sql/table/explicit_transaction.h"
+#include "engine/sql/table/routine_search.h"
 
 namespace nx {
 namespace {
@@ -111,15 +114,29 @@ Variant TnxSqlCREATEFUNC::Evaluate(TnxSqlContext& caller, std::span<const TypedV
   const Call call(*this, home != nullptr ? *home : caller.Database(), caller.Locale(), arguments);
   if (return_expression) return return_expression->GetValue(call.Context());
   StatementResult result;
-  body->ExecuteAsPart(call.Context(), result);
+  RunForQuery(caller, [&] { body->ExecuteAsPart(call.Context(), result); });
   return call.Context().Variable(result_).value;
 }
 
 void TnxSqlCREATEFUNC::ExecuteForTable(TnxSqlContext& caller, std::span<const TypedValue> arguments,
                                        StatementResult& result) {
   const Call call(*this, home != nullptr ? *home : caller.Database(), caller.Locale(), arguments);
-  Statements().ExecuteAsPart(call.Context(), result);
+  RunForQuery(caller, [&] { Statements().ExecuteAsPart(call.Context(), result); });
   if (result.cursor.Get() == nullptr) RaiseInvalidCall();
+}
+
+void TnxSqlCREATEFUNC::RunForQuery(TnxSqlContext& caller, FunctionRef<void()> run) {
+  const TnxServerTransContext& transactions = caller.Database().Database().Context();
+  const bool has_older_view = ModifiesData() && transactions.Transaction() == nullptr &&
+                              transactions.ForReading() != nullptr;
+  if (has_older_view && !changes_tables_) {
+    RoutineSearch search(caller.Database());
+    changes_tables_ = MayChangeTables(search);
+  }
+  if (!has_older_view || !*changes_tables_) return run();
+  const std::unique_ptr<TransactionLevel> own = caller.Database().Explicit().StartForQuery();
+  run();
+  own->Commit();
 }
 
 void TnxSqlCREATEFUNC::ExecuteFunction(TnxSqlContext& caller, TnxSqlDatabaseProxy& target,

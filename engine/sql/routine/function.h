@@ -1,5 +1,7 @@
 #pragma once
 
+#include <optional>
+
 #include "engine/sql/expression/abstract_func.h"
 #include "engine/sql/routine/routine.h"
 
@@ -46,6 +48,9 @@ class TnxSqlCREATEFUNC final : public TnxSqlAbstractFunc, public Routine {
 
  private:
   void AddOwnVariables(TnxSqlContext& context) override { result_ = returned->AddTo(context); }
+  // Runs the function for a query, which may read all tables as of an earlier moment. To see what
+  // it has changed for other rows, the function then has a transaction for each call.
+  void RunForQuery(TnxSqlContext& caller, FunctionRef<void()> run);
   void CheckResults();
   // True if the function isn't called for these arguments: one is NULL, and the function was
   // declared with RETURNS NULL ON NULL INPUT.
@@ -54,6 +59,7 @@ class TnxSqlCREATEFUNC final : public TnxSqlAbstractFunc, public Routine {
   [[nodiscard]] TnxSqlRootNode& Statements();
 
   size_t result_ = 0;
+  std::optional<bool> changes_tables_;  // once it was asked
 };
 
 // RETURN, with a value, a query or neither. It gives the result of a function. Outside routines, it

@@ -160,7 +160,7 @@ bool TnxSqlBlock::AutoCommitsOnDDL() const {
 }
 
 void TnxSqlBlock::CheckNoDDLInTransaction(const TnxSqlDatabaseProxy& database) const {
-  int64_t depth = database.InTransaction() ? 1 : 0;
+  int64_t depth = database.InTransaction() && !database.Explicit().IsOnlyOfQuery() ? 1 : 0;
   for (const auto& statement : statements) {
     if (const auto* step = dynamic_cast<TransactionStatement*>(&*statement))
       depth += step->Opens() ? 1 : -1;
