@@ -208,7 +208,7 @@ std::vector<RoutineInfo> RoutineTable::List() {
 }
 
 RoutineTable::Entry* RoutineTable::Find(std::string_view name) {
-  Refresh();
+  if (!IsKnownUnchanged()) Refresh();
   const auto found = entries_.empty() ? entries_.end() : entries_.find(KeyOf(name));
   return found == entries_.end() ? nullptr : &found->second;
 }
