@@ -98,8 +98,9 @@ class Walk {
     return false;
   }
 
-  // Tries a part that needn't match; when it doesn't, everything is as it was before.
-  bool Try(const Construct& part, uint8_t choice) {
+  // Tries a part that needn't match; when it doesn't, everything is as it was before. A walk
+  // consists of little else, and takes a third longer where GCC doesn't inline it.
+  [[gnu::always_inline]] bool Try(const Construct& part, uint8_t choice) {
     if (!Begins(part)) return false;
     const size_t position = position_;
     const size_t choices = choices_.size();
