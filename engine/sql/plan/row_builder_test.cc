@@ -158,6 +158,12 @@ TEST_F(RowBuilder, JoinsOnlyWhatIsConnectedAndFiltersFirst) {
             "u.id AND t.id = p.item AND p.item = v.id AND s.a = n.a AND t.id = k.id AND v.name "
             "LIKE '%9' AND n.a = 3",
             500},
+           // The order that looks best table by table reads a million rows.
+           {"SELECT COUNT(*) FROM makers m, sales s, towns t, many a, many b, sales r, small x, "
+            "towns u, small y WHERE s.id = m.town AND t.id = m.town AND t.name LIKE '%9' AND a.b = "
+            "t.id AND b.b = s.id AND r.id = b.b AND x.id = m.id AND u.id = t.id AND u.name LIKE "
+            "'%77' AND y.id = b.b AND y.a = 4",
+            2000},
            // A subquery that isn't correlated is a filter like any other.
            {"SELECT COUNT(*) FROM small s, many x, many y WHERE x.b = s.id AND y.a = s.id AND "
             "y.b IN (SELECT id FROM small WHERE a = 4)",

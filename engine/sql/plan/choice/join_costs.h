@@ -9,6 +9,7 @@
 #include <unordered_map>
 #include <vector>
 
+#include "engine/sql/plan/access/costs.h"
 #include "engine/sql/plan/choice/join_term.h"
 #include "engine/sql/plan/choice/table_sample.h"
 
@@ -50,6 +51,11 @@ class JoinCosts {
   };
   // Joins one more table, inside the others.
   [[nodiscard]] Joined Add(const Joined& outer, size_t place);
+
+  // What the query costs that has this join, if one run costs so much.
+  [[nodiscard]] double OfAllRuns(double cost) const {
+    return repeated_ ? kRunsOfSubquery * cost : cost;
+  }
 
   // For two tables. True if it costs far less to search the partners of the outer rows by an index
   // than to read both tables and hash one. If `wanted` is given, so many combinations are enough.

@@ -1,7 +1,6 @@
 #include "engine/sql/plan/choice/join_order.h"
 
 #include <algorithm>
-#include <unordered_map>
 #include <utility>
 
 #include "engine/base/thread/thread_context.h"
@@ -16,6 +15,8 @@ constexpr size_t kMostForAllOrders = 8;
 // With more than 50 tables, the orders are fewer, and have so many places in all.
 constexpr size_t kWidthOfBeam = 32;
 constexpr size_t kPlacesInBeam = 1600;
+// What it costs to add a table to one of these orders, in the unit of costs.h.
+constexpr double kCostOfPlace = 25;
 
 // The outer tables of an order.
 struct Beginning {
@@ -69,60 +70,64 @@ CostedOrder SearchAll(JoinCosts& costs, const Beginning& beginning, const JoinOr
   return best;
 }
 
-// The tables that some factor connects with the joined ones or, if there are none, all others.
-JoinCosts::Tables NextTables(const JoinCosts& costs, const Beginning& way) {
-  JoinCosts::Tables reached;
-  for (const size_t place : way.order) reached |= costs.NeighboursOf(place);
-  const JoinCosts::Tables connected = reached & ~way.joined.tables;
-  return connected.any() ? connected : ~way.joined.tables;
+// A way to join some of the tables: those of a shorter way, and one more.
+struct Way {
+  JoinCosts::Joined joined;
+  JoinCosts::Tables reached;  // that some factor connects with the joined ones, or joined as well
+  const Way* shorter = nullptr;
+  size_t last = 0;
+};
+
+Way AddTable(JoinCosts& costs, const Way& way, size_t place) {
+  return {costs.Add(way.joined, place), way.reached | costs.NeighboursOf(place), &way, place};
 }
 
-// Adds one more table to each of these ways, by every choice there is. Returns the `width` ways
-// that cost least. `left` is the number of tables that will still be left.
-std::vector<Beginning> AddTable(JoinCosts& costs, const std::vector<Beginning>& ways, size_t left,
-                                size_t width) {
-  struct Step {
-    JoinCosts::Joined joined;
-    const Beginning* before;
-    size_t place;
-  };
-  // Each of the tables that are left will be joined with the rows.
-  const auto expected_cost = [&](const Step& step) {
-    return step.joined.cost + static_cast<double>(left) * step.joined.rows * 2 * kCostOfPair;
-  };
-  std::vector<Step> steps;
-  std::unordered_map<JoinCosts::Tables, size_t> known;  // the best step to these tables
-  for (const Beginning& way : ways) {
+// Adds one of the `inner` tables to each of these ways, by every choice there is. Returns the
+// `width` ways that cost least, one for each set of tables.
+std::vector<Way> AddTableToEach(JoinCosts& costs, const std::vector<Way>& ways,
+                                const JoinOrder& inner, size_t width) {
+  std::vector<Way> longer;
+  for (const Way& way : ways) {
     CheckThreadTimeout();
-    const JoinCosts::Tables next = NextTables(costs, way);
-    for (size_t place = 0; place < costs.Count(); ++place) {
-      if (!next[place]) continue;
-      const Step step{costs.Add(way.joined, place), &way, place};
-      const auto [same, is_new] = known.emplace(step.joined.tables, steps.size());
-      if (is_new) {
-        steps.push_back(step);
-      } else if (expected_cost(step) < expected_cost(steps[same->second])) {
-        steps[same->second] = step;
-      }
+    const JoinCosts::Tables connected = way.reached & ~way.joined.tables;
+    const JoinCosts::Tables next = connected.any() ? connected : ~way.joined.tables;
+    for (const size_t place : inner) {
+      if (next[place]) longer.push_back(AddTable(costs, way, place));
     }
   }
-  std::ranges::stable_sort(steps, {}, expected_cost);
-  steps.resize(std::min(steps.size(), width));
-  std::vector<Beginning> longer;
-  for (const Step& step : steps) {
-    longer.push_back({step.joined, step.before->order});
-    longer.back().order.push_back(step.place);
+  // Each of the tables that are left will be joined with the rows.
+  const size_t left = costs.Count() - longer.front().joined.tables.count();
+  const double cost_of_row = static_cast<double>(left) * 2 * kCostOfPair;
+  std::vector<std::pair<double, const Way*>> by_cost;
+  for (const Way& way : longer)
+    by_cost.emplace_back(way.joined.cost + way.joined.rows * cost_of_row, &way);
+  std::ranges::sort(by_cost);
+  std::vector<Way> best;
+  for (const auto& [cost, way] : by_cost) {
+    if (best.size() == width) break;
+    const auto joins_same = [&](const Way& one) { return one.joined.tables == way->joined.tables; };
+    if (std::ranges::none_of(best, joins_same)) best.push_back(*way);
   }
-  return longer;
+  return best;
 }
 
-// A beam search. Begins with each of the tables that are left, and goes on with the best ways.
-CostedOrder SearchBeam(JoinCosts& costs, const Beginning& beginning, const JoinOrder& firsts) {
-  std::vector<Beginning> ways(firsts.size(), beginning);
-  for (size_t i = 0; i < firsts.size(); ++i) ways[i].Add(costs, firsts[i]);
-  const size_t width = std::min(kWidthOfBeam, kPlacesInBeam / firsts.size());
-  for (size_t left = firsts.size() - 1; left-- > 0;) ways = AddTable(costs, ways, left, width);
-  return {ways.front().order, ways.front().joined.cost};
+// A beam search. Begins with each of the inner tables, and goes on with the `width` best ways.
+CostedOrder SearchBeam(JoinCosts& costs, const Beginning& beginning, const JoinOrder& inner,
+                       size_t width) {
+  Way start{beginning.joined, {}};
+  for (const size_t place : beginning.order) start.reached |= costs.NeighboursOf(place);
+  std::vector<std::vector<Way>> ways(1);  // by the number of inner tables
+  for (const size_t place : inner) ways[0].push_back(AddTable(costs, start, place));
+  while (ways.size() < inner.size())
+    ways.push_back(AddTableToEach(costs, ways.back(), inner, width));
+
+  const Way& cheapest = ways.back().front();
+  CostedOrder best{beginning.order, cheapest.joined.cost};
+  for (const Way* way = &cheapest; way != &start; way = way->shorter)
+    best.order.push_back(way->last);
+  std::reverse(best.order.begin() + static_cast<ptrdiff_t>(beginning.order.size()),
+               best.order.end());
+  return best;
 }
 
 }  // namespace
@@ -139,8 +144,13 @@ CostedOrder FindCheapestOrder(JoinCosts& costs) {
   for (size_t place = 0; place < costs.Count(); ++place) {
     if (!single.joined.tables[place]) left.push_back(place);
   }
-  return left.size() <= kMostForAllOrders ? SearchAll(costs, single, left)
-                                          : SearchBeam(costs, single, left);
+  if (left.size() <= kMostForAllOrders) return SearchAll(costs, single, left);
+  // Joining some small tables takes less time than comparing many orders.
+  CostedOrder quick = SearchBeam(costs, single, left, 1);
+  const size_t width = std::min(kWidthOfBeam, kPlacesInBeam / left.size());
+  const double price = static_cast<double>(width * left.size()) * kCostOfPlace;
+  return IsFarCheaper(price, costs.OfAllRuns(quick.cost)) ? SearchBeam(costs, single, left, width)
+                                                          : quick;
 }
 
 }  // namespace nx
