@@ -165,17 +165,30 @@ class JournalFile {
   }
 
  private:
-  // The names in all records that can be found, also behind a damaged one.
-  [[nodiscard]] std::set<std::string> FindTables() const {
+  // The files named in all records that can be found, also behind a damaged one. The last entry
+  // says so if a record is missing: it may be the only one that named its table.
+  [[nodiscard]] std::vector<std::string> FindTables() const {
     std::set<std::string> tables;
+    uint64_t next = kHeaderSize;  // where the next record should stand
+    bool complete = true;
     std::vector<std::byte> part(1 << 20);
-    for (uint64_t start = 0;; start += part.size() - kRecordSize) {
-      const size_t size = file_->ReadAt(start, part);
-      for (size_t at = 0; at + kRecordSize <= size; ++at)
-        if (Load<uint32_t>(part, at) == kRecordSignature)
-          tables.emplace(NameOf(PathIn(Bytes(part).subspan(at, kRecordSize))));
-      if (size < part.size()) return tables;
+    size_t size = part.size();
+    for (uint64_t start = 0; size == part.size(); start += part.size() - kRecordSize + 1) {
+      size = file_->ReadAt(start, part);
+      for (size_t at = 0; at + kRecordSize <= size; ++at) {
+        const Bytes record = Bytes(part).subspan(at, kRecordSize);
+        const auto block_size = Load<TnxBlockSize>(record, kBlockSize);
+        if (Load<uint32_t>(record) != kRecordSignature ||
+            static_cast<uint8_t>(block_size) >= kFileBlockSizes)
+          continue;
+        tables.emplace(NameOf(PathIn(record)));
+        complete &= start + at == next;
+        next = start + at + kRecordSize + BlockSizeBytes(block_size);
+      }
     }
+    std::vector<std::string> found(tables.begin(), tables.end());
+    if (!complete || next != file_->Size()) found.emplace_back("perhaps others");
+    return found;
   }
 
   // All records as they were sealed; nothing if one is missing. A seal with another number is what
@@ -454,7 +467,8 @@ std::vector<std::string> Tnx1xJournalEngine::Recover(const std::string& folder,
     std::vector<std::string> report;
     for (const std::string& file : replaced.Find())
       report.push_back(fmt::format(
-          "\"{}\" was replaced since the last commits to it, which are left out", file));
+          "\"{}\" lacks its last commits: somebody has replaced it, or taken a journal away",
+          file));
     TableWriter tables(replaced);
     for (JournalRecovery& journal : journals) {
       current = journal.Path();

@@ -163,15 +163,24 @@ TEST(JournalRecoveryTest, FinishesOrUndoesWhatACommitHasLeft) {
 
 // These tables may be torn once somebody has taken the journal away.
 TEST(JournalRecoveryTest, NamesTheTablesOfADamagedJournal) {
-  const std::string damaged = Record("/db/t.nx1", 1, false, 'a').replace(0, 1, "M");
-  const RecordingFileSystem system(
-      {{"/db/", {}},
-       {"/db/1.n$2",
-        AsFile(Header(1, true) + damaged + Record("/db/u.nx1", 1, false, 'b') +
-               Record("D:\\db\\v.nx1", 1, false, 'c') + Record("/db/u.nx1", 2, false, 'd'))}});
-  EXPECT_THAT([] { Tnx1xJournalEngine::Check("/db"); },
-              testing::ThrowsMessage<EnxServerException>(testing::HasSubstr(
-                  "is damaged at 12. It has changes of these files: u.nx1, v.nx1 [")));
+  const std::string first = Record("/db/t.nx1", 1, false, 'a');
+  const std::string second = Record("/db/u.nx1", 1, false, 'b');
+  const std::string third = Record("D:\\db\\v.nx1", 1, false, 'c');
+  const struct {
+    std::string journal;
+    std::string_view error;
+  } cases[] = {
+      {Header(9, true) + first + second + first,
+       "8. It has changes of these files: t.nx1, u.nx1 ["},
+      {Header(1, true) + "M" + first.substr(1) + second + third + second,
+       "12. It has changes of these files: u.nx1, v.nx1, perhaps others ["},
+  };
+  for (const auto& c : cases) {
+    const RecordingFileSystem system({{"/db/", {}}, {"/db/1.n$2", AsFile(c.journal)}});
+    EXPECT_THAT([] { Tnx1xJournalEngine::Check("/db"); },
+                testing::ThrowsMessage<EnxServerException>(
+                    testing::HasSubstr("is damaged at " + std::string(c.error))));
+  }
 }
 
 // The journals have the steps from 4 to 5 and from 5 to 6.
