@@ -65,9 +65,9 @@ class School:
         self.stop()
 
     def here(self, text):
-        for there, place in [("sudo -u ktserver ", ""), ("sudo ", ""), ("/srv", self.root), ("--listen 0.0.0.0", "--port 0"),
-                             ("127.0.0.1", self.address or ""), ("/usr/local/bin/nx_server", SERVER),
-                             ("nx_sql ", PROGRAM + " "), ("/tmp/pupils/recover", RECOVER)]:
+        for there, place in [("sudo ", ""), ("chown -R ktserver", f"chown -R {os.getuid()}"), ("/srv", self.root),
+                             ("--listen 0.0.0.0", "--port 0"), ("127.0.0.1", self.address or ""),
+                             ("/usr/local/bin/nx_server", SERVER), ("nx_sql ", PROGRAM + " "), ("nx_recover ", RECOVER + " ")]:
             text = text.replace(there, place)
         return text
 
@@ -83,7 +83,7 @@ class School:
         self.server.stdout.close()
 
     def client(self, *options):
-        [(_, command)] = [block for block in blocks("A server that stays") if "nx_sql --server" in block[1]]
+        [(_, command)] = blocks("Before the first step")
         return subprocess.Popen([*self.here(command).split(), *options], stdin=subprocess.PIPE,
                                 stdout=subprocess.PIPE, stderr=subprocess.PIPE)
 
@@ -109,7 +109,8 @@ class School:
                 continue
             for line in text.splitlines():
                 if (action := line.removeprefix("sudo systemctl ")) != line:
-                    {"stop ktserver": self.stop, "start ktserver": self.start}[action]()
+                    if action != "start ktserver": self.stop()
+                    if action != "stop ktserver": self.start()
                 else:
                     done = subprocess.run(self.here(line), shell=True, stdout=subprocess.PIPE, stderr=subprocess.STDOUT,
                                           timeout=WAIT, check=False)
@@ -118,24 +119,28 @@ class School:
 
 
 def rows_come_back(school):
-    """From a copy of the folder, and from one of single tables, while the server runs."""
-    (_, copy), rows = blocks("Rows that were deleted or spoilt")
-    for backup, steps in ("monday", [*blocks("The whole folder"), ("sh", copy)]), (
-            "tuesday", blocks("Single tables, while the server runs")):
+    """From a copy of the folder, and from one of single tables, while the server runs. What is newer stays."""
+    copy, *rows, remove = blocks("A row was deleted")
+    other_columns = """ALTER TABLE pupils DROP name; ALTER TABLE pupils ADD class INT; ALTER TABLE pupils ADD name NVARCHAR(40);
+                       UPDATE pupils SET name = 'Petr';"""
+    for backup, steps, change, last_steps in ("monday", [*blocks("The whole folder"), copy], other_columns, [remove]), (
+            "tuesday", blocks("Single tables, while the server runs"), "", []):
         yield f"A backup of {backup}", school.follow(*steps), ""
-        school.ask(SPOIL)
-        yield f"Taking the rows of {backup}", school.follow((rows[0], rows[1].replace("monday", backup))), ""
-        yield f"The rows of {backup}", school.ask(ROWS), ALL_ROWS
+        yield "Spoiling the tables", school.ask(change + SPOIL), ""
+        steps = [(language, text.replace("monday", backup)) for language, text in rows]
+        yield f"Taking the rows of {backup}", school.follow(*steps, *last_steps), ""
+        yield f"The rows of {backup}, and the new one", school.ask(ROWS), "2001\t4004\t3002\nJana\nPetr"
         yield from rules_hold(school)
+        school.ask("DELETE FROM marks WHERE id > 2000;")
 
 
 def rules_hold(school):
     """Keys, references and checks are there, and the next mark gets a number of its own."""
     for change, code in [("INSERT INTO marks (pupil, mark) VALUES (77, 1)", 9733), ("UPDATE marks SET mark = 9", 9751),
-                         ("INSERT INTO pupils VALUES (1, 'again')", 9729)]:
+                         ("INSERT INTO pupils (id) VALUES (1)", 9729)]:
         yield change, f"/{code}]" in school.ask(change), True
     yield "A new pupil with marks", school.ask(
-        "INSERT INTO pupils VALUES (3, 'Eva'); INSERT INTO marks (pupil, mark) VALUES (3, 1), (3, 2);"
+        "INSERT INTO pupils (id) VALUES (3); INSERT INTO marks (pupil, mark) VALUES (3, 1), (3, 2);"
         "DELETE FROM pupils WHERE id = 3; SELECT COUNT(*) FROM marks WHERE pupil = 3;"), "0"
 
 
@@ -143,22 +148,23 @@ def everything_comes_back(school):
     school.follow(*blocks("The whole folder"))
     school.ask("CREATE TABLE later (a INT); UPDATE pupils SET name = 'nobody'; UPDATE marks SET mark = 5;")
     school.server.kill()
-    yield "Restoring everything", school.follow(*blocks("Everything")), ""
+    yield "Restoring everything", school.follow(*blocks("The machine is dead")), ""
     yield "All rows", school.ask(ROWS), ALL_ROWS
     yield from rules_hold(school)
 
 
 def table_comes_back(school):
     """Whatever the server was doing, none of it gets into the file that was put back."""
-    def nothing(): pass
+    def exchange(): school.follow(("sh", """sudo cp -a /srv/monday/marks.nx1 /srv/school/marks.new
+                                            sudo mv /srv/school/marks.new /srv/school/marks.nx1"""))
     def crash(): school.stop(crash=True)
+    *_, open_once, restore, delete = blocks("A table can't be read")
     school.follow(*blocks("The whole folder"))
-    for state, before, after in [("running", nothing, nothing), ("stopped", school.stop, school.start),
-                                 ("crashed", crash, school.start)]:
+    for state, before in ("used", exchange), ("running", bool), ("stopped", school.stop), ("crashed", crash):
         school.ask("UPDATE marks SET mark = 5; DELETE FROM marks WHERE id > 1000;")
         before()
-        yield f"Restoring a table of a {state} server", school.follow(*blocks("One table")), ""
-        after()
+        if before != exchange:
+            yield f"Restoring a table of a {state} server", school.follow(open_once, restore), ""
         yield f"The rows after it was {state}", school.ask(ROWS), ALL_ROWS
         school.ask("INSERT INTO marks (pupil, mark) VALUES (1, 1); DELETE FROM marks WHERE id > 2000;")
         school.stop()
@@ -167,7 +173,7 @@ def table_comes_back(school):
 
     with school.client("--tsv") as user:
         school.tell(user, "START TRANSACTION; SELECT COUNT(*) FROM marks;")
-        school.follow(*blocks("One table"))
+        exchange()
         refusal = user.communicate(b"UPDATE marks SET mark = 4; COMMIT;", WAIT)[1].decode()
     yield "A change of somebody who used the table meanwhile", "/9221]" in refusal, True
     yield "The rows after that", school.ask(ROWS), ALL_ROWS
@@ -178,16 +184,16 @@ def table_comes_back(school):
     shutil.rmtree(monday)
     shutil.copytree(school.folder, monday)
     school.start()
-    school.ask("DELETE FROM marks;")
-    [open_once] = re.findall(r"`(echo .*)`", PAGE)
-    school.follow(("sh", open_once), *blocks("One table"))
-    yield "The rows from the copy of a crashed folder", school.ask(ROWS), ALL_ROWS.replace("3999", "10000")
+    school.ask("DELETE FROM pupils WHERE id = 1;")
+    yield "Restoring a table from the copy of a crashed folder", school.follow(open_once, restore, delete), ""
+    yield "The rows of the pupil who hasn't left", school.ask(ROWS), "1000\t5000\t2000\nPetr"
 
 
 def dropped_table_comes_back(school):
+    *_, open_once, restore, _ = blocks("A table can't be read")
     school.follow(*blocks("The whole folder"))
     school.ask("DROP TABLE marks;")
-    yield "Restoring it", school.follow(*blocks("One table"), *blocks("A table that was dropped")), ""
+    yield "Restoring it", school.follow(open_once, restore, *blocks("A table was dropped")), ""
     yield "The rows", school.ask(ROWS), ALL_ROWS
     yield from rules_hold(school)
 
@@ -205,24 +211,25 @@ def damaged_index_is_mended(school):
     damage(school.folder / "marks.nx1", b"NXIH", slice(1, None))
     school.start()
     yield "A query with a damaged index", "/8962]" in school.ask(ROWS), True
-    yield "Making the indices anew", school.follow(blocks("A table is damaged")[0]), ""
+    yield "Making the indices anew", school.follow(blocks("A table can't be read")[0]), ""
     yield "The rows", school.ask(ROWS), ALL_ROWS
     yield from rules_hold(school)
 
 
 def damaged_rows_are_saved(school):
-    mend, recover, add = blocks("A table is damaged")
-    school.follow(*blocks("The whole folder"), blocks("Rows that were deleted or spoilt")[0])
+    mend, recover, exchange, *_ = blocks("A table can't be read")
+    school.follow(*blocks("The whole folder"))
     school.ask("INSERT INTO marks (pupil, mark) VALUES (2, 1);")
     school.stop()
     damage(school.folder / "marks.nx1", b"NXDH", slice(5, 7))
     school.start()
     yield "Making the indices of a table with damaged rows anew", "/8962]" in school.follow(mend), True
     told = school.follow(recover)
+    yield "Putting the saved rows in its place", school.follow(exchange), ""
     rows, failed = (int(school.ask(f"SELECT COUNT(*) FROM {table};")) for table in ("marks", "marks_Failed"))
-    yield "Saving what can be read", told, f"Rows in marks_Recovered: {rows}, in marks_Failed: {failed}\n"
+    yield "What was saved", told, f"Rows in marks_Recovered: {rows}, in marks_Failed: {failed}\n"
     yield "Some rows are lost", 1000 < rows < 2001, True
-    yield "Adding what is missing", school.follow(add), ""
+    yield "Adding what is missing", school.follow(*blocks("A row was deleted")), ""
     yield "The rows", school.ask("DELETE FROM marks WHERE id = 2001;" + ROWS), ALL_ROWS
     yield from rules_hold(school)
 
@@ -242,25 +249,55 @@ def damaged_journal_is_put_aside(school):
     yield "A query with a damaged journal", [word in refusal for word in (journal.name, "marks.nx1", "/15360]")], [True] * 3
     [(language, steps)] = blocks("A journal is damaged")
     yield "Putting the journal aside", school.follow((language, re.sub(r"\d+\.n\$2", lambda _: journal.name, steps))), ""
-    yield "Making the indices of its table anew", school.follow(blocks("A table is damaged")[0]), ""
+    yield "Making the indices of its table anew", school.follow(blocks("A table can't be read")[0]), ""
     yield "The rows", school.ask("UPDATE marks SET mark = 1 WHERE id = 1;" + ROWS), ALL_ROWS
     yield from rules_hold(school)
 
 
+def server_starts_again(school):
+    """After what the page says about the server's last lines."""
+    def refusal(): return subprocess.run([SERVER, "--port", "0", school.folder], stdout=subprocess.DEVNULL, stderr=subprocess.PIPE,
+                                         timeout=WAIT, check=False).stderr.decode()
+    def cure(line):
+        """What the page tells to do after that line."""
+        [step] = re.findall(rf"^\| [^|]*{line}[^|]* \| ([^|]*) \|$", PAGE, re.M)
+        return step.strip("`")
+    school.follow(*blocks("The whole folder"))
+    yield "A second server", (line := "Another program has the folder open") in refusal() and bool(cure(line)), True
+    school.stop()
+    (school.folder / "login.key").write_text("")
+    yield "An empty key", (line := "login.key has no key") in refusal(), True
+    _, start = blocks("The server doesn't start")
+    school.follow(("sh", cure(line)), start)
+    yield "The rows with the key of the backup", school.ask(ROWS), ALL_ROWS
+
+    school.ask("UPDATE marks SET mark = 5;")
+    school.stop(crash=True)
+    (school.folder / "marks.nx1").unlink()
+    school.start()
+    yield "A missing table", (line := "No such file or directory") in school.ask(ROWS) and bool(cure(line)), True
+    *_, open_once, restore, _ = blocks("A table can't be read")
+    yield "Restoring it", school.follow(open_once, restore), ""
+    yield "Its rows, with the last change", school.ask(ROWS), ALL_ROWS.replace("3999", "10000")
+
+
 def full_disk_loses_nothing(school):
+    look, remove, change = blocks("The disk is full")
     grow = "INSERT INTO marks (pupil, mark) SELECT pupil, mark FROM marks WHERE id < 1000;"
     count = "SELECT COUNT(*) FROM marks;"
     school.ask("SELECT * INTO spare FROM marks;")
-    others = pathlib.Path(school.root, "others")
+    others = pathlib.Path(school.root, "broken")
+    others.mkdir()
     disk = os.statvfs(school.root)
-    others.write_bytes(bytes(disk.f_bavail * disk.f_frsize - (1 << 20)))
+    (others / "marks.nx1").write_bytes(bytes(disk.f_bavail * disk.f_frsize - (1 << 20)))
     rows = 2000
     while not (refusal := school.ask(grow)): rows += 999
-    yield "A change when the disk is full", "No space left" in refusal, True
+    yield "A change when the disk is full", "No space left on device" in refusal, True
     yield "The rows while it is full", school.ask(count), str(rows)
     yield "Dropping a table, and then a change", school.ask("DROP TABLE spare; DELETE FROM marks WHERE id = 1;"), ""
-    others.unlink()
-    yield "A large change when there is space again", school.ask(grow), ""
+    yield "What takes the room", school.follow(look).splitlines()[-1].endswith(str(others)), True
+    yield "A change when there is space again", school.follow(remove, change), ""
+    yield "A large change", school.ask(grow), ""
     school.stop(crash=True)
     school.start()
     yield "The rows after a crash", school.ask(count), str(rows - 1 + 998)
@@ -336,6 +373,7 @@ SCENARIOS = {
     damaged_index_is_mended: tempfile.TemporaryDirectory,
     damaged_rows_are_saved: tempfile.TemporaryDirectory,
     damaged_journal_is_put_aside: tempfile.TemporaryDirectory,
+    server_starts_again: tempfile.TemporaryDirectory,
     full_disk_loses_nothing: small_disk,
     memory_limit_is_kept: tempfile.TemporaryDirectory,
     killed_client_leaves_its_locks: tempfile.TemporaryDirectory,

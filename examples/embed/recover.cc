@@ -12,7 +12,7 @@
 
 int main(int argc, char** argv) try {
   if (argc != 3) {
-    std::cerr << "Usage: recover FOLDER TABLE\n";
+    std::cerr << "Usage: " << argv[0] << " FOLDER TABLE\n";
     return 2;
   }
   const std::string folder = argv[1], table = argv[2];
