@@ -79,21 +79,26 @@ void TnxInvokeRegistry::Add(const TnxIntfMetaData& data) {
 }
 
 void TnxInvokeRegistry::RegisterStubFactory(const TnxIntfMetaData& factory) {
-  Replace(factory, [&](TnxIntfMetaData& data) { data.make_stub = factory.make_stub; });
+  Replace(&TnxIntfMetaData::make_stub, factory);
 }
 
 void TnxInvokeRegistry::RegisterProxyFactory(const TnxIntfMetaData& factory) {
-  Replace(factory, [&](TnxIntfMetaData& data) { data.methods = factory.methods; });
+  Replace(&TnxIntfMetaData::methods, factory);
 }
 
-void TnxInvokeRegistry::Replace(const TnxIntfMetaData& factory,
-                                FunctionRef<void(TnxIntfMetaData&)> change) {
+template <typename Part>
+void TnxInvokeRegistry::Replace(Part TnxIntfMetaData::*part, const TnxIntfMetaData& factory) {
   const std::lock_guard lock(mutex_);
-  auto place = std::ranges::find(interfaces_, factory.interface_id, &TnxIntfMetaData::interface_id);
-  if (place == interfaces_.end()) place = interfaces_.insert(place, &factory);
-  TnxIntfMetaData& data = replaced_.emplace_back(**place);
-  change(data);
-  *place = &data;
+  const auto known =
+      std::ranges::find(interfaces_, factory.interface_id, &TnxIntfMetaData::interface_id);
+  const bool is_new = known == interfaces_.end();
+  TnxIntfMetaData& data = replaced_.emplace_back(is_new ? factory : **known);
+  data.*part = factory.*part;
+  if (is_new) {
+    interfaces_.push_back(&data);
+  } else {
+    *known = &data;
+  }
 }
 
 HResult TnxInvokeRegistry::EnumMetaData(

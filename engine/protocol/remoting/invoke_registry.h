@@ -46,8 +46,9 @@ class TnxInvokeRegistry {
 
  private:
   void Add(const TnxIntfMetaData& data);
-  // Gives an interface a new description, which `change` makes from the present one.
-  void Replace(const TnxIntfMetaData& factory, FunctionRef<void(TnxIntfMetaData&)> change);
+  // Gives an interface a new description, with one part of it from the factory.
+  template <typename Part>
+  void Replace(Part TnxIntfMetaData::*part, const TnxIntfMetaData& factory);
 
   mutable std::shared_mutex mutex_;  // guards what follows
   std::vector<const TnxIntfMetaData*> interfaces_;
