@@ -8,6 +8,7 @@
 #include "engine/base/memory_status.h"
 #include "engine/storage/cache/block_scope.h"
 #include "engine/storage/disk/flush_thread.h"
+#include "engine/storage/file/replication_log.h"
 
 namespace nx {
 namespace {
@@ -28,6 +29,8 @@ TnxBufferManager::TnxBufferManager(std::string temp_folder)
   TnxFlushThread::Eager();
   SetMaxRAM(kLeastMaxRAM);
 }
+
+TnxBufferManager::~TnxBufferManager() = default;
 
 void TnxBufferManager::SetMaxRAM(uint32_t megabytes) {
   const auto physical = static_cast<int64_t>(nxGetMemoryStatus().total >> 20);
@@ -83,6 +86,10 @@ TnxBaseTempStorage::Statistics TnxBufferManager::GetStatsStatic() {
   for (auto& [caption, value] : lines)
     if (value != "No") value = value.ends_with(" kbyte") ? "0 kbyte" : "0";
   return lines;
+}
+
+void TnxBufferManager::SetReplicationLog(std::unique_ptr<TnxBaseReplicationLog> log) {
+  replication_log_ = std::move(log);
 }
 
 void TnxBufferManager::RaiseCurrentLSN(TnxLSN lsn) {

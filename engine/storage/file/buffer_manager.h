@@ -5,14 +5,14 @@
 #include <memory>
 #include <mutex>
 #include <string>
-#include <utility>
 
 #include "engine/storage/cache/block_cache.h"
 #include "engine/storage/disk/block_types.h"
 #include "engine/storage/disk/temp_storage.h"
-#include "engine/storage/file/replication_log.h"
 
 namespace nx {
+
+class TnxBaseReplicationLog;
 
 // What the files of one engine share: the memory for blocks, the numbering of transactions, and the
 // order in which commits become visible.
@@ -22,6 +22,7 @@ class TnxBufferManager {
  public:
   // The folder takes blocks that don't fit in memory, once there is a TempStoreSize.
   explicit TnxBufferManager(std::string temp_folder);
+  ~TnxBufferManager();
 
   // How much memory blocks may take, in megabytes; 10 at first. Limited to what the machine can
   // spare.
@@ -39,9 +40,7 @@ class TnxBufferManager {
 
   // Null for none. Set before the first session is opened.
   [[nodiscard]] TnxBaseReplicationLog* ReplicationLog() const { return replication_log_.get(); }
-  void SetReplicationLog(std::unique_ptr<TnxBaseReplicationLog> log) {
-    replication_log_ = std::move(log);
-  }
+  void SetReplicationLog(std::unique_ptr<TnxBaseReplicationLog> log);
 
   // Numbers transactions; each takes the next one when it starts.
   TnxLSN NextLSN() { return ++lsn_; }

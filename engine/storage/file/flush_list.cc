@@ -1,11 +1,13 @@
 #include "engine/storage/file/flush_list.h"
 
 #include <algorithm>
+#include <iterator>
 #include <tuple>
 
 #include "engine/storage/cache/block_scope.h"
 #include "engine/storage/file/disk_file.h"
 #include "engine/storage/file/file_blocks.h"
+#include "engine/storage/file/replication_log.h"
 #include "engine/storage/journal/own_journals.h"
 
 namespace nx {
@@ -280,31 +282,30 @@ void TnxFlushList::Replicate(TnxBaseReplicationLog& log) noexcept {
 
 void TnxFlushList::WriteTo(TnxBaseReplicationLog& log) {
   std::vector<std::byte> coded;
-  for (auto change = changes_.begin(); change != changes_.end();) {
-    const size_t file = change->file;
-    FileBlocks& blocks = *files_[file];
+  for (auto change = changes_.begin(); change != changes_.end(); ++change) {
+    FileBlocks& blocks = *files_[change->file];
     const size_t size = blocks.Format().Size();
+    if (change == changes_.begin() || std::prev(change)->file != change->file)
+      log.BeginFile(blocks.Name(), size);
     coded.resize(size);
     brought_.resize(size);
-    log.BeginFile(blocks.Name(), size);
-    for (; change != changes_.end() && change->file == file; ++change) {
+    {
       const BlockScope scope;
-      const TnxLSN old_lsn =
-          Existed(*change)
-              ? Load<TnxLSN>(blocks.KeepCommitted(change->number).data() + block_header::kLsn)
-              : 0;
       const Bytes block = blocks.PeekVersion(*change->version, brought_);
       blocks.Disk()->CodeBlocks(change->number, {&block, 1}, coded);
-      log.WriteBlock(change->number, old_lsn, coded);
     }
-    log.EndFile();
+    log.WriteBlock(change->number, change->old_lsn, coded);
+    if (std::next(change) == changes_.end() || std::next(change)->file != change->file)
+      log.EndFile();
   }
 }
 
 void TnxFlushList::KeepOldBlocks() {
-  for (const Change& change : changes_) {
+  for (Change& change : changes_) {
+    if (!Existed(change)) continue;
     const BlockScope scope;
-    if (Existed(change)) files_[change.file]->KeepCommitted(change.number);
+    const Bytes block = files_[change.file]->KeepCommitted(change.number);
+    change.old_lsn = Load<TnxLSN>(block, block_header::kLsn);
   }
 }
 

@@ -43,6 +43,7 @@ class TnxFlushList {
     int order;    // blocks of a lower order are written first
     TnxBlockNumber number;
     const TnxModifiedBlock* version;
+    TnxLSN old_lsn = 0;  // that of the block before the commit; 0 for a new one
   };
 
   void CollectChanges();
