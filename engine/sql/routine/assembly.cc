@@ -44,7 +44,7 @@ void TnxsqlCREATEASSEMBLY::Execute(TnxSqlContext& /*context*/, StatementResult& 
 
 void TnxsqlDROPASSEMBLY::Execute(TnxSqlContext& /*context*/, StatementResult& /*result*/) {
   const std::shared_ptr<TnxMultiFunctionResolver> resolver = FindFunctionResolver(name.Text());
-  if (resolver != nullptr && resolver->Storage().unloadable) return UnlinkResolver(resolver);
+  if (resolver != nullptr && resolver->Storage().unloadable && UnlinkResolver(resolver)) return;
   if (if_exists) return;
   throw EnxInternalSQLException(
       fmt::format("An ASSEMBLY with this name [{}] is not loaded.", name.Text()));

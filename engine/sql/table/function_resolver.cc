@@ -1,10 +1,14 @@
 #include "engine/sql/table/function_resolver.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 #include <array>
 #include <atomic>
 #include <mutex>
 #include <shared_mutex>
+
+#include "engine/sql/text/syntax_error.h"
 
 namespace nx {
 namespace {
@@ -15,7 +19,6 @@ class TnxInternalSqlFunctionResolver final : public TnxMultiFunctionResolver {
     SetStorage({"InternalStorage", FunctionStorage::Kind::kInternal, "VuzovIZ Core",
                 /*unloadable=*/false});
   }
-  ~TnxInternalSqlFunctionResolver() override { PrepareDestroy(); }
   [[nodiscard]] std::string_view ClassName() const override {
     return "TnxInternalSqlFunctionResolver";
   }
@@ -48,10 +51,20 @@ std::string_view FunctionStorage::KindName() const {
 }
 
 bool TnxMultiFunctionResolver::Add(TnxBaseSqlFunction function, bool enabled) {
-  std::string name = function.name;
+  const auto added = std::make_shared<const TnxBaseSqlFunction>(std::move(function));
   const std::lock_guard lock(resolvers_mutex);
   ++generation;
-  return functions_.try_emplace(std::move(name), std::move(function), enabled).second;
+  return functions_.try_emplace(added->name, added, enabled).second;
+}
+
+void TnxMultiFunctionResolver::DropFunction(std::string_view name) {
+  decltype(functions_)::node_type dropped;  // ends after the lock, as it may call the host
+  const std::lock_guard lock(resolvers_mutex);
+  const auto found = functions_.find(name);
+  if (found == functions_.end())
+    throw EnxInternalSQLException(fmt::format("Function {} does not exist", name));
+  dropped = functions_.extract(found);
+  ++generation;
 }
 
 void TnxMultiFunctionResolver::Switch(FunctionRef<bool(std::string_view name)> is_enabled) {
@@ -86,6 +99,10 @@ bool RegisterInternalFunction(TnxBaseSqlFunction function) {
   return FunctionResolvers().front()->Add(std::move(function), /*enabled=*/true);
 }
 
+void DropInternalFunction(std::string_view name) {
+  FunctionResolvers().front()->DropFunction(name);
+}
+
 Resolvers FunctionResolvers() {
   const std::shared_lock lock(resolvers_mutex);
   return LinkedResolvers();
@@ -104,10 +121,10 @@ bool LinkResolver(std::shared_ptr<TnxMultiFunctionResolver> resolver) {
   return true;
 }
 
-void UnlinkResolver(const std::shared_ptr<TnxMultiFunctionResolver>& resolver) {
+bool UnlinkResolver(const std::shared_ptr<TnxMultiFunctionResolver>& resolver) {
   const std::lock_guard lock(resolvers_mutex);
-  std::erase(LinkedResolvers(), resolver);
   ++generation;
+  return std::erase(LinkedResolvers(), resolver) > 0;
 }
 
 std::shared_ptr<const TnxBaseSqlFunction> FindHostFunction(std::string_view name) {
@@ -115,8 +132,13 @@ std::shared_ptr<const TnxBaseSqlFunction> FindHostFunction(std::string_view name
   const std::shared_lock lock(resolvers_mutex);
   for (const auto& resolver : LinkedResolvers()) {
     const auto found = resolver->functions_.find(name);
-    if (found != resolver->functions_.end() && found->second.enabled)
-      return {resolver, &found->second.function};
+    if (found == resolver->functions_.end() || !found->second.enabled) continue;
+    struct Held {
+      std::shared_ptr<const TnxMultiFunctionResolver> resolver;
+      std::shared_ptr<const TnxBaseSqlFunction> function;
+    };
+    const auto held = std::make_shared<const Held>(Held{resolver, found->second.function});
+    return {held, held->function.get()};
   }
   return nullptr;
 }

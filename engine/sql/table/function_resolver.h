@@ -17,9 +17,10 @@
 namespace nx {
 
 // A function that a host adds to SQL, for all databases of the process. A name means a built-in
-// function first, then one of a host, then a stored one.
+// function first, then one of a host, then a stored one. As a stored one does, a function without
+// parameters hides columns of its name, but for those in quotes.
 struct TnxBaseSqlFunction {
-  std::string name;
+  std::string name;  // no reserved word of SQL
   std::vector<TnxFieldType> parameters{};
   // The result. A text has at most `size` characters.
   TnxFieldType type = TnxFieldType::nxtInt64;
@@ -27,6 +28,10 @@ struct TnxBaseSqlFunction {
   int32_t decimals = 0;
   // Gets a value for each parameter. The threads of all sessions call it, many at once. What it
   // throws ends the statement. The user reads the text of an EnxBaseException as it is.
+  //
+  // The body may run SQL, in the caller's session too. What fails there may undo the transaction of
+  // the caller, which then fails as well. In a session of its own, the body waits in vain for a
+  // table that the caller's transaction has changed.
   std::function<Variant(std::span<const TypedValue> arguments)> body{};
   // While a statement runs, the same arguments may be taken to give the same result.
   bool deterministic = true;
@@ -34,8 +39,10 @@ struct TnxBaseSqlFunction {
   bool takes_null = false;
 };
 
-// Adds a function that is there until the process ends. False if a host has added one of this name.
+// Adds a function, which SQL finds at once. False if there is one of this name already.
 bool RegisterInternalFunction(TnxBaseSqlFunction function);
+// Takes it away again. Throws if there is none. Statements that run may still call it.
+void DropInternalFunction(std::string_view name);
 
 // Where functions come from, as #ASSEMBLIES lists it.
 struct FunctionStorage {
@@ -53,12 +60,16 @@ struct FunctionStorage {
 // A host derives a class for each type of assemblies, and registers it with RegisterComponentClass
 // before the engine starts: as "TnxAssemblyResolver_SCRIPT" for CREATE SCRIPT ASSEMBLY, as
 // "TnxAssemblyResolver_NET", or as "TnxAssemblyResolver_" for those without a type. Each assembly
-// is an instance. It ends on any thread, once no statement has its functions any more.
+// is an instance. It ends on any thread, once no statement has its functions any more. If that
+// unloads their code, the destructor drops the functions first.
 //
-// Whoever may run SQL can load an assembly, also the client of a server. So LoadFunctions has to
-// check the location. Assemblies aren't stored: the next process loads its own.
+// Whoever may run SQL can name any location, also the client of a server. The engine itself opens
+// none, so LoadFunctions has to check the location. Assemblies aren't stored: the next process
+// loads its own.
 class TnxMultiFunctionResolver : public TnxComponent {
  public:
+  ~TnxMultiFunctionResolver() override { PrepareDestroy(); }
+
   // Of CREATE ASSEMBLY, with its name and location.
   [[nodiscard]] const FunctionStorage& Storage() const { return storage_; }
   void SetStorage(FunctionStorage storage) { storage_ = std::move(storage); }
@@ -70,6 +81,8 @@ class TnxMultiFunctionResolver : public TnxComponent {
 
   // SQL finds the function once it is switched on. False if the list has one of this name.
   bool AddFunction(TnxBaseSqlFunction function) { return Add(std::move(function), false); }
+  // Throws if the list has none of this name. Statements that run may still call the function.
+  void DropFunction(std::string_view name);
   void EnableAllFunctions() {
     Switch([](std::string_view) { return true; });
   }
@@ -90,7 +103,7 @@ class TnxMultiFunctionResolver : public TnxComponent {
   friend std::shared_ptr<const TnxBaseSqlFunction> FindHostFunction(std::string_view name);
 
   struct Entry {
-    TnxBaseSqlFunction function;
+    std::shared_ptr<const TnxBaseSqlFunction> function;
     bool enabled;
   };
 
@@ -98,7 +111,7 @@ class TnxMultiFunctionResolver : public TnxComponent {
   void Switch(FunctionRef<bool(std::string_view name)> is_enabled);
 
   FunctionStorage storage_{};
-  // None is ever taken out. One lock guards the functions of all resolvers.
+  // One lock guards the functions of all resolvers.
   std::map<std::string, Entry, LessIgnoringAsciiCase> functions_;
 };
 
@@ -108,11 +121,12 @@ std::vector<std::shared_ptr<TnxMultiFunctionResolver>> FunctionResolvers();
 std::shared_ptr<TnxMultiFunctionResolver> FindFunctionResolver(std::string_view module_name);
 // Lets SQL find its functions. False if there is a module of this name.
 bool LinkResolver(std::shared_ptr<TnxMultiFunctionResolver> resolver);
-// A statement that has one of its functions keeps the resolver.
-void UnlinkResolver(const std::shared_ptr<TnxMultiFunctionResolver>& resolver);
-
-// Null when no host has added such a function, or it is switched off. Holds the function's
+// False if somebody else has done so already. A statement that has one of its functions keeps the
 // resolver.
+bool UnlinkResolver(const std::shared_ptr<TnxMultiFunctionResolver>& resolver);
+
+// Null when no host has added such a function, or it is switched off. Neither the function nor its
+// resolver ends before the pointer does.
 std::shared_ptr<const TnxBaseSqlFunction> FindHostFunction(std::string_view name);
 // Grows whenever FindHostFunction may give another answer.
 uint64_t HostFunctionsGeneration();

@@ -2,6 +2,9 @@
 
 #include <gmock/gmock.h>
 
+#include <atomic>
+#include <thread>
+
 #include "engine/base/service/component_classes.h"
 #include "engine/sql/host/sql_testing.h"
 
@@ -12,17 +15,14 @@ using enum TnxFieldType;
 using testing::ElementsAre;
 using testing::HasSubstr;
 
-int resolvers = 0;
-std::function<void()> between;  // called by PAUSE
+std::atomic<int> resolvers = 0;
+std::function<void()> between = [] {};  // called by PAUSE
 
 // Its location is a factor by which its functions multiply.
 class Multiplier final : public TnxMultiFunctionResolver {
  public:
   Multiplier() { ++resolvers; }
-  ~Multiplier() override {
-    PrepareDestroy();
-    --resolvers;
-  }
+  ~Multiplier() override { --resolvers; }
   [[nodiscard]] std::string_view ClassName() const override { return "TnxAssemblyResolver_SCRIPT"; }
 
   void LoadFunctions() override {
@@ -45,12 +45,15 @@ class HostFunctionTest : public SqlTest {
     RegisterComponentClass(kClass);
     const auto pause = [](std::span<const TypedValue>) {
       between();
-      return Variant(resolvers);
+      return Variant(resolvers.load());
     };
     EXPECT_TRUE(RegisterInternalFunction({.name = "Pause", .body = pause}));
     EXPECT_FALSE(RegisterInternalFunction({.name = "PAUSE"}));
   }
-  ~HostFunctionTest() override { Sql("DROP ASSEMBLY IF EXISTS Math"); }
+  ~HostFunctionTest() override {
+    between = [] {};
+    Sql("DROP ASSEMBLY IF EXISTS Math");
+  }
 };
 
 TEST_F(HostFunctionTest, AnAssemblysFunctionsComeBetweenTheBuiltInAndTheStoredOnes) {
@@ -81,6 +84,53 @@ TEST_F(HostFunctionTest, AStatementThatRunsKeepsTheFunctionsOfADroppedAssembly) 
   between = [&] { RunSql(*other, "DROP ASSEMBLY math"); };
   EXPECT_EQ(Sql("SELECT times(1) + pause() + times(2) FROM #DUMMY"), "31");
   EXPECT_THAT(ErrorOf("SELECT times(1) FROM #DUMMY"), HasSubstr("times"));
+  EXPECT_EQ(resolvers, 0);
+}
+
+TEST_F(HostFunctionTest, AFunctionThatDropsItselfEndsAfterItsCall) {
+  const auto other = Connect();
+  const auto farewell = [text = std::u16string(u"farewell")](std::span<const TypedValue>) {
+    between();
+    return Variant(text);
+  };
+  EXPECT_TRUE(RegisterInternalFunction(
+      {.name = "Farewell", .type = nxtWideString, .size = 9, .body = farewell}));
+  Query prepared(*other, "SELECT farewell FROM #DUMMY");
+  prepared.Execute();
+  between = [] { DropInternalFunction("farewell"); };
+  EXPECT_EQ(Sql("SELECT farewell FROM #DUMMY"), "farewell");
+  EXPECT_THROW(prepared.Execute(), EnxBaseException);
+  EXPECT_THROW(DropInternalFunction("farewell"), EnxBaseException);
+}
+
+TEST_F(HostFunctionTest, AFunctionMayRunSqlOfItsCallerAndWhatItThrowsUndoesTheStatement) {
+  Sql("CREATE TABLE t (pause INT); INSERT INTO t VALUES (7), (8)");
+  between = [&] { Sql("INSERT INTO t VALUES (9)"); };
+  EXPECT_EQ(Sql("SELECT pause, \"pause\" FROM t"), "0,7; 0,8");
+  EXPECT_EQ(Sql("SELECT \"pause\" FROM t"), "7; 8; 9; 9");
+  between = [] { throw 42; };
+  EXPECT_THAT(ErrorOf("INSERT INTO t VALUES (1), (pause)"), HasSubstr("int"));
+  between = [] { throw EnxBaseException("No luck today"); };
+  EXPECT_THAT(ErrorOf("UPDATE t SET \"pause\" = pause"), HasSubstr("No luck today"));
+  EXPECT_EQ(Sql("SELECT \"pause\" FROM t"), "7; 8; 9; 9");
+}
+
+TEST_F(HostFunctionTest, AssembliesComeAndGoWhileSessionsCallThem) {
+  constexpr int kEnough = 10;
+  std::atomic<int> answers = 0;
+  const auto call = [&] {
+    const auto own = Connect();
+    while (answers < kEnough) {
+      const std::string error = ErrorOfSql(*own, "SELECT times(1) FROM #DUMMY");
+      if (error.empty()) ++answers;
+      EXPECT_TRUE(error.empty() || error.find("times") != error.npos) << error;
+    }
+  };
+  {
+    const std::jthread one(call);
+    const std::jthread two(call);
+    while (answers < kEnough) Sql("CREATE SCRIPT ASSEMBLY math FROM '10'; DROP ASSEMBLY math");
+  }
   EXPECT_EQ(resolvers, 0);
 }
 
