@@ -1,6 +1,7 @@
 // The code of docs/guide/embedding.md, word for word.
 
 #include <gmock/gmock.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <atomic>
@@ -10,6 +11,7 @@
 #include <functional>
 #include <iterator>
 #include <latch>
+#include <memory>
 #include <string>
 #include <thread>
 #include <utility>
@@ -22,6 +24,8 @@
 #include "engine/server/table/waiting_testing.h"
 #include "engine/sql/host/embedded_engine.h"
 #include "engine/sql/table/function_resolver.h"
+#include "engine/storage/file/buffer_manager.h"
+#include "engine/storage/file/replication_log.h"
 
 namespace {
 
@@ -44,6 +48,41 @@ void RunTransaction(nx::TnxAbstractDatabase& database, const std::function<void(
     }
   }
 }
+
+// Repeats each commit in copies of the tables: /copies/school/pupils.nx1 is that of
+// /school/pupils.nx1.
+class Copier final : public nx::TnxBaseReplicationLog {
+ public:
+  explicit Copier(std::string copies) : copies_(std::move(copies)) {}
+
+  void BeginTrans(nx::TnxLSN) override {}
+  void BeginFile(std::string_view file, size_t block_size) override {
+    copy_ =
+        std::fstream(copies_ + std::string(file), std::ios::in | std::ios::out | std::ios::binary);
+    block_size_ = block_size;
+    blocks_.clear();
+  }
+  void WriteBlock(nx::TnxBlockNumber number, nx::TnxLSN old_lsn, nx::Bytes block) override {
+    const auto* const bytes = reinterpret_cast<const char*>(block.data());
+    blocks_.emplace_back(number * block_size_, std::string(bytes, block.size()));
+    last_commit_ = old_lsn;  // block 0 comes last
+  }
+  void EndFile() override {
+    nx::TnxLSN last_commit = 0;
+    copy_.seekg(8).read(reinterpret_cast<char*>(&last_commit), sizeof last_commit);
+    if (last_commit != last_commit_) return;  // the copy has missed something
+    for (const auto& [place, block] : blocks_) copy_.seekp(place).write(block.data(), block.size());
+    copy_.flush();
+  }
+  void EndTrans(bool) override {}
+
+ private:
+  const std::string copies_;
+  std::fstream copy_;
+  size_t block_size_ = 0;
+  std::vector<std::pair<size_t, std::string>> blocks_;
+  nx::TnxLSN last_commit_ = 0;
+};
 
 class EmbeddingGuide : public testing::Test {
  protected:
@@ -114,6 +153,8 @@ TEST_F(EmbeddingGuide, AddsAFunctionToSql) {
   Ask("CREATE TABLE tests (points INT); INSERT INTO tests VALUES (49), (50), (NULL)");
   EXPECT_THAT(Ask("SELECT COALESCE(result_of(points), 'ill') FROM tests"),
               ElementsAre("failed", "passed", "ill"));
+  nx::DropInternalFunction("result_of");
+  EXPECT_THROW(Ask("SELECT result_of(points) FROM tests"), nx::EnxBaseException);
 }
 
 TEST_F(EmbeddingGuide, RepeatsATransactionWhenAnotherIsInTheWay) {
@@ -183,6 +224,37 @@ TEST_F(EmbeddingGuide, PacksATableAndCopiesItToAnotherFolder) {
     nx::nxCheckErrorCode(task->GetStatus(completed, status));
   EXPECT_EQ(status.tsErrorCode, nx::ErrorCode::kSuccess);
   EXPECT_THAT(Ask("SELECT name FROM monday.pupils"), ElementsAre("Jana"));
+}
+
+TEST(CopierTest, RepeatsCommitsUntilATableIsReplaced) {
+  const std::string folder = testing::TempDir() + "copier_" + std::to_string(getpid());
+  const std::string copies = folder + "_copies";
+  std::filesystem::create_directories(folder);
+  std::filesystem::create_directories(copies + folder);
+  const auto run = [&](const std::string& in, std::string_view text) {
+    nx::EmbeddedEngine engine;
+    engine.Server().BufferManager().SetReplicationLog(std::make_unique<Copier>(copies));
+    const nx::Connection school(engine.Server(), in);
+    std::string values;
+    for (nx::Query query = nx::Query::RunOnce(school.Database(), text); query.Next();)
+      values += nx::FullText(query.Value(0), query.Columns()[0].type) + " ";
+    return values;
+  };
+  const auto copy_all = [&] {
+    using enum std::filesystem::copy_options;
+    std::filesystem::copy(folder, copies + folder, recursive | overwrite_existing);
+  };
+  constexpr std::string_view kSums = "SELECT SUM(n) FROM a UNION ALL SELECT SUM(n) FROM b";
+  run(folder, "CREATE TABLE a (n INT); CREATE TABLE b (n INT)");
+  copy_all();
+  run(folder,
+      "INSERT INTO a VALUES (1); INSERT INTO b VALUES (2); ALTER TABLE a ADD COLUMN more INT;"
+      "INSERT INTO a VALUES (4, 0); INSERT INTO b VALUES (8)");
+  EXPECT_EQ(run(copies + folder, kSums), "1 10 ");
+  copy_all();
+  EXPECT_EQ(run(copies + folder, kSums), "5 10 ");
+  std::filesystem::remove_all(folder);
+  std::filesystem::remove_all(copies);
 }
 
 std::string WithoutBlanks(const std::filesystem::path& path) {
