@@ -2,10 +2,12 @@
 // EmbeddedEngine or a NetworkEngine, a Connection for each thread, and a Query for each statement.
 
 #include <fmt/format.h>
+#include <poll.h>
 #include <sys/ioctl.h>
 #include <unistd.h>
 
 #include <algorithm>
+#include <array>
 #include <cerrno>
 #include <chrono>
 #include <csignal>
@@ -15,6 +17,7 @@
 #include <iostream>
 #include <iterator>
 #include <optional>
+#include <regex>
 #include <string>
 #include <system_error>
 #include <utility>
@@ -40,7 +43,7 @@ constexpr std::string_view kUsage =
     "Runs the SQL of the files, or of standard input, on the tables in FOLDER, or on those that\n"
     "a server offers under ALIAS. All that uses the variables of a DECLARE runs as one text, when\n"
     "the input has ended; it prints the rows of its last statement.\n"
-    "At a terminal an error ends the line, Ctrl-C the statement, and long values are cut.\n"
+    "At a terminal Ctrl-C ends the statement, and long values are cut.\n"
     "  --tsv            prints nothing but rows, with tabs between their values\n"
     "  --keep-going     goes on after an error, or behind the transaction that it has undone\n"
     "  --server SERVER  such as 192.168.1.5, or 192.168.1.5:22000\n"
@@ -55,11 +58,8 @@ constexpr std::string_view kCutLine =
     "A terminal cuts long lines, and this one may have lost its end. So nothing runs until you\n"
     "press Ctrl-C. Then type it in shorter lines, or write it to a file: nx_sql ... FILE\n";
 
-constexpr std::string_view kOpenBlock =
-    "What follows may belong to this block. So nothing runs until you press Ctrl-C. Then type the\n"
-    "whole block again.\n";
-
-constexpr std::string_view kWaits = "This didn't run. Press Ctrl-C first.\n";
+constexpr std::string_view kMistyped =
+    "This has a mistake, so nothing of its block will run. The END or an empty line ends it.\n";
 
 constexpr std::string_view kOpenText =
     "This still belongs to a text that has no closing quote yet. Ctrl-C gives it up.\n";
@@ -68,7 +68,6 @@ constexpr std::string_view kNotUtf8 =
     "This line isn't in UTF-8, so the statement was left out. Type it again.\n";
 
 using Statement = nx::ScriptSplitter::Statement;
-using Kind = nx::ScriptSplitter::Kind;
 
 // The statements of a file or of standard input.
 class Script {
@@ -78,63 +77,18 @@ class Script {
       : input_(input), name_(name), typed_(typed) {}
 
   [[nodiscard]] const std::string& Name() const { return name_; }
-  // None at the end, after an interruption or a cut line, or when there is a problem.
+  // None at the end, after an interruption, or when there is a problem.
   std::optional<Statement> Next() {
-    while (statements_.empty() && !ended_ && !cut_ && Interruption::Signal() == 0) ReadLine();
+    while (statements_.empty() && !ended_ && Interruption::Signal() == 0) ReadLine();
     if (statements_.empty()) return std::nullopt;
     Statement next = std::move(statements_.front());
     statements_.pop_front();
-    if (without_end_ > 0) --without_end_;
     return next;
-  }
-  // After a statement that may go on. Passes over the rest of its block and gives the line of the
-  // end, or 0 if there is none.
-  //
-  // The last END without a beginning ends the block. What stands behind the next routine belongs to
-  // that one. In "CREATE PROCEDURE p IS n INT; BEGIN COMMIT; END;", the block has a beginning.
-  int LeaveOutBlock(Kind mistyped) {
-    if (without_end_ > 0) return 0;
-    while (!ended_) ReadLine();
-    ptrdiff_t size = 0;
-    int line = 0;
-    auto next = statements_.begin();
-    for (; next != statements_.end() && next->kind != Kind::kRoutine; ++next) {
-      const bool is_body = mistyped == Kind::kRoutine && next->kind == Kind::kBlock && size == 0;
-      if (next->kind != Kind::kRestOfBlock && !is_body) continue;
-      size = next - statements_.begin() + 1;
-      line = next->line;
-    }
-    without_end_ = next - statements_.begin() - size;
-    statements_.erase(statements_.begin(), statements_.begin() + size);
-    return line;
-  }
-  // At a terminal, after an error: leaves out all that begins in the line that was typed last.
-  // Gives true if there is something.
-  bool LeaveOutLine() {
-    left_out_line_ = lines_;
-    return !statements_.empty() || splitter_.HasRest();
-  }
-  [[nodiscard]] bool LeavesOut(const Statement& statement) const {
-    return statement.line <= left_out_line_;
-  }
-  // True after a typed line of which the terminal may have cut off the end.
-  [[nodiscard]] bool IsCut() const { return cut_; }
-  // Where nobody knows which of the next lines belong to the same statement: passes over all, up to
-  // Ctrl-C.
-  void PassOverLines() {
-    BeginAnew();
-    cut_ = false;
-    std::string line;
-    while (!ended_ && Interruption::WaitForLine()) {
-      ended_ = !std::getline(input_, line);
-      if (nx::Trim(line).ends_with(';')) fmt::print(stderr, "{}", kWaits);
-    }
   }
   // At a terminal: forgets what was typed and hasn't run.
   void BeginAnew() {
     splitter_ = {};
     statements_.clear();
-    lines_ = left_out_line_ = 0;
   }
   // Why not all could be read; empty when it could.
   [[nodiscard]] const std::string& Problem() const { return problem_; }
@@ -148,8 +102,7 @@ class Script {
     std::string line;
     ++lines_;
     if (std::getline(input_, line)) {
-      cut_ = typed_ && line.size() >= kTerminalLine;
-      if (cut_) return;
+      if (typed_ && line.size() >= kTerminalLine) return PassOverLines();
       if (nx::AsciiPrefix(line) == line.size() || nx::ToUtf8(nx::ToUtf16(line)) == line)
         return AddLine(line);
       if (typed_) {
@@ -170,11 +123,27 @@ class Script {
     }
     ended_ = true;
   }
+  // Without the end of a line, nobody knows which of the next ones belong to the same statement. So
+  // all are passed over, up to Ctrl-C.
+  void PassOverLines() {
+    fmt::print(stderr, "{}", kCutLine);
+    std::string line;
+    while (!ended_ && Interruption::WaitForLine()) ended_ = !std::getline(input_, line);
+    if (ended_) problem_ = "The last lines didn't run";
+  }
   void AddLine(std::string_view line) {
+    const bool was_mistyped = splitter_.IsInMistyped();
     Add(splitter_.AddLine(line));
+    if (!typed_) return;
     // Who ends a line so expects a result.
-    if (typed_ && splitter_.IsInQuotes() && nx::Trim(line).ends_with(';'))
+    if (splitter_.IsInQuotes() && nx::Trim(line).ends_with(';'))
       fmt::print(stderr, "{}", kOpenText);
+    if (!splitter_.IsInMistyped()) return;
+    if (!was_mistyped) fmt::print(stderr, "{}", kMistyped);
+    // In a pasted block more follows soon, even if a slow network hands it over in parts.
+    constexpr int kPause = 300;
+    pollfd input = {STDIN_FILENO, POLLIN, 0};
+    if (line.empty() && poll(&input, 1, kPause) == 0) Add(splitter_.Finish());
   }
   void Add(std::vector<Statement> statements) {
     std::ranges::move(statements, std::back_inserter(statements_));
@@ -185,10 +154,7 @@ class Script {
   bool typed_;
   nx::ScriptSplitter splitter_;
   std::deque<Statement> statements_;
-  ptrdiff_t without_end_ = 0;  // so many were searched for the END of a block that was mistyped
   int lines_ = 0;
-  int left_out_line_ = 0;
-  bool cut_ = false;
   bool ended_ = false;
   std::string problem_;
 };
@@ -227,6 +193,12 @@ bool IsInTransaction(const nx::Connection& connection) {
   return code == nx::ErrorCode::kSuccess;
 }
 
+bool CreatesRoutine(const std::string& text) {
+  static const std::regex kBeginning(R"(^CREATE\b[^(]{0,200}\b(PROCEDURE|FUNCTION|TRIGGER)\b)",
+                                     std::regex::icase);
+  return std::regex_search(text, kBeginning);
+}
+
 class Shell {
  public:
   bool tsv = false;
@@ -261,9 +233,6 @@ class Shell {
       const std::optional<Statement> statement = script.Next();
       if (statement) {
         RunOne(connection, script, *statement);
-      } else if (script.IsCut()) {
-        Fail(kCutLine);
-        script.PassOverLines();
       } else if (Interruption::Signal() == 0) {
         break;
       }
@@ -276,18 +245,14 @@ class Shell {
     if (!script.Problem().empty()) Fail(script.Problem());
   }
 
-  void RunOne(const nx::Connection& connection, Script& script, const Statement& statement) {
-    // A transaction that begins now has nothing to do with the one before it.
-    const bool passes = passes_over_ && statement.kind != Kind::kStartsTransaction;
-    if (passes || script.LeavesOut(statement)) {
-      PassOver(statement);
-      return LeaveOutBlock(script, statement);
-    }
+  void RunOne(const nx::Connection& connection, const Script& script, const Statement& statement) {
+    if (PassesOver(script, statement)) return;
     try {
       Run(connection.Database(), statement.text);
       // Whoever reads a pipe may have seen enough.
       if (std::fflush(stdout) != 0 && errno != EPIPE)
         throw std::system_error(errno, std::generic_category(), "The output can't be written");
+      refused_routine_ = false;
       FollowTransaction(connection, statement);
     } catch (const std::exception& error) {
       const std::string message = nx::PlainMessage(error);
@@ -296,31 +261,16 @@ class Shell {
                  : fmt::format("{}, statement in line {}: {}", script.Name(), statement.line,
                                nx::MessageInScript(message, statement));
       if (const size_t width = TerminalWidth(stderr); width > 0)
-        shown += '\n' + nx::ShowPlace(message, statement, width);
+        shown += '\n' + nx::ShowPlace(message, statement.text, width);
       Fail(shown);
       const auto* const ours = dynamic_cast<const nx::EnxBaseException*>(&error);
-      lost_ = std::ferror(stdout) != 0 ||
-              (ours != nullptr && ours->Code() == nx::ErrorCode::kCommunicationLost);
+      const auto code = ours != nullptr ? ours->Code() : nx::ErrorCode::kSuccess;
+      lost_ = std::ferror(stdout) != 0 || code == nx::ErrorCode::kCommunicationLost;
       if (!GoesOn()) return;
+      if (statement.end_line > 0) TellPassedOver(script, statement.end_line);
+      refused_routine_ |= code == nx::ErrorCode::kNoErrorCode && CreatesRoutine(statement.text);
       FollowTransaction(connection, statement, message);
-      if (typed_ && script.LeaveOutLine()) Fail("What was typed behind it doesn't run");
-      LeaveOutBlock(script, statement);
     }
-  }
-
-  // After a statement that hasn't run, and may have begun a block.
-  void LeaveOutBlock(Script& script, const Statement& statement) {
-    if (!statement.may_go_on) return;
-    if (typed_) {
-      if (statement.kind != Kind::kBlock && statement.kind != Kind::kRoutine) return;
-      Fail(kOpenBlock);
-      return script.PassOverLines();
-    }
-    const int end = script.LeaveOutBlock(statement.kind);
-    if (end == 0) return;
-    if (statement.kind == Kind::kStartsTransaction) passes_over_ = false;
-    if (!passes_over_)
-      Fail(fmt::format("{}: nothing ran up to line {}, where that block ends", script.Name(), end));
   }
 
   void Run(nx::TnxAbstractDatabase& database, std::string_view text) const {
@@ -344,28 +294,43 @@ class Shell {
   // the error and the COMMIT would then be committed statement by statement, so it is passed over.
   // `error` is what was already said of a statement that has failed.
   void FollowTransaction(const nx::Connection& connection, const Statement& statement,
-                         std::optional<std::string_view> error = {}) {
+                         std::string_view error = {}) {
     constexpr std::string_view kUndone = "The transaction is undone";
-    if (!error && statement.kind == Kind::kPlain) return;  // asking takes the time of an INSERT
-    const bool was_in_transaction = std::exchange(in_transaction_, IsInTransaction(connection));
-    const bool is_undone = error && was_in_transaction && !in_transaction_;
-    if (is_undone && error->find(kUndone) == error->npos) Fail(kUndone);
-    passes_over_ = (is_undone && statement.kind != Kind::kEndsTransaction) ||
-                   (error && !in_transaction_ && statement.kind == Kind::kStartsTransaction);
-    if (!passes_over_) return;
-    if (!was_in_transaction) Fail("No transaction is open");
-    Fail("Nothing runs up to the next START TRANSACTION, COMMIT or ROLLBACK");
+    // This leaves it open, unless it fails. To ask would take as long as the INSERT.
+    if (error.empty() && statement.word == nx::Token("INSERT")) return;
+    const bool was_open = std::exchange(in_transaction_, IsInTransaction(connection));
+    const bool starts = statement.word == nx::Token("START");
+    if (error.empty() || in_transaction_ || (!was_open && !starts)) return;
+    if (was_open && error.find(kUndone) == error.npos) Fail(kUndone);
+    passes_over_ = !EndsTransaction(statement);
+    if (passes_over_) Fail("Nothing runs up to the next START TRANSACTION, COMMIT or ROLLBACK");
   }
 
-  // A statement of a failed transaction, or one that is left out and may begin a transaction.
-  void PassOver(const Statement& statement) {
-    const bool before = passes_over_;
-    passes_over_ = statement.kind == Kind::kStartsTransaction ||
-                   (before && statement.kind != Kind::kEndsTransaction);
-    if (!typed_ || (!before && !passes_over_)) return;
-    fmt::print(stderr, "{}\n",
-               passes_over_ ? "This didn't run, since the transaction has failed. ROLLBACK ends it"
-                            : "The failed transaction has ended");
+  static bool EndsTransaction(const Statement& statement) {
+    constexpr std::array kWords = {nx::Token("COMMIT"), nx::Token("ROLLBACK"), nx::Token("END")};
+    return std::ranges::count(kWords, statement.word) > 0;
+  }
+
+  // Whether the statement belongs to a failed transaction, or may be the body of a refused routine,
+  // as in "CREATE PROCEDURE p IS n INT; BEGIN DELETE FROM t; END;".
+  bool PassesOver(const Script& script, const Statement& statement) {
+    const bool is_body =
+        statement.word == nx::Token("BEGIN") && std::exchange(refused_routine_, false);
+    const bool passes = passes_over_ && statement.word != nx::Token("START");
+    passes_over_ = passes && !EndsTransaction(statement);
+    if (!passes && !is_body) return false;
+    const auto lines = std::ranges::count(nx::Trim(statement.text), '\n');
+    if (!passes_over_)
+      TellPassedOver(script,
+                     std::max(statement.end_line, statement.line + static_cast<int>(lines)));
+    else if (typed_)
+      Fail("This didn't run, since the transaction has failed. ROLLBACK ends it");
+    return true;
+  }
+
+  void TellPassedOver(const Script& script, int last_line) {
+    Fail(typed_ ? "Up to here nothing ran. What follows does"
+                : fmt::format("{}: nothing ran up to line {}", script.Name(), last_line));
   }
 
   [[nodiscard]] bool GoesOn() const {
@@ -379,6 +344,7 @@ class Shell {
   bool lost_ = false;  // the server, or who reads the output
   bool in_transaction_ = false;
   bool passes_over_ = false;
+  bool refused_routine_ = false;  // and nothing has run since
 };
 
 struct Options {

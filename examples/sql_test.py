@@ -30,11 +30,13 @@ CASES = [
     ("--keep-going", "BEGN\nSELECT 1;\nDELETE FROM t;\nEND;\n" + COUNT, 1, "1", "up to line 4"),
     ("--keep-going", "CREATE PROCEDURE p() MODIFIES SQL DATA BEGIN\nIF 1 = 1 THEN\nSELEC 1;\nEND IF;\nDELETE FROM t;\nEND;\n"
      "CREATE PROCEDURE q() BEGIN\nSELEC 1;\nEND;\nINSERT INTO t VALUES (2);\n" + COUNT, 1, "2", "up to line 6"),
-    ("--keep-going", "CREATE OR REPLACE PROCEDURE p IS n INT;\nBEGIN DELETE FROM t; END;\n" + COUNT, 1, "1", "up to line 2"),
+    ("--keep-going", "CREATE OR REPLACE PROCEDURE p IS n INT;\nBEGIN\nDELETE FROM t; END;\n" + COUNT, 1, "1", "up to line 3"),
     ("--keep-going", "CREATE FUNCTION f() RETURNS void AS $$\nDELETE FROM t;\nBEGIN DELETE FROM t; END;\n$$;\n" + COUNT,
      1, "1", "line 1"),
+    ("--keep-going", "IF 1 = 0 THN\nDELETE FROM t;\nEND IF;\nINSERT INTO t VALUES (2);\nIF 1 = 0 THN\nDELETE FROM t;\nEND IF;\n"
+     + COUNT, 1, "2", "up to line 3"),
     ("--keep-going", "SELEC 1;\nDELETE FROM t;\n" + COUNT, 1, "0", "line 1 pos 7"),
-    ("--keep-going", "CREATE TABEL k (start TIME, begin INT);\nDELETE FROM t;\n" + COUNT, 1, "0", "line 1 pos 8"),
+    ("--keep-going", "CREATE TABEL k (start TIME, begin INT);\nBEGIN DELETE FROM t; END;\n" + COUNT, 1, "0", "line 1 pos 8"),
     ("", "SELECT 1; SELEC 2;\nDELETE FROM t;", 1, "1", "line 1 pos 17"),
     # A missing quote swallows what follows it, up to the next text.
     ("", "SELECT 1;\nSELECT 'Jana;\nSELECT 'Petr';", 1, "1", "text that begins at line 2, pos 8"),
@@ -113,12 +115,12 @@ WRONG_USES = [
 TYPED = [
     ("SELEC 1;\nSELECT 41 + 1;\n", False, "\r\n^ begins no statement\r\n", " 42\r\n"),
     ("SELECT -1e300;\n", False, "\n-1e+300\r\n"),
-    ("BEGIN; SELECT 53; ROLLBACK; SELECT\n53;\nSELECT 46;\n", False, "START TRANSACTION", "behind it", " 46\r\n"),
-    ("BEGIN;\nSELECT 53;\nROLLBACK;\nSELECT 47;\n", False, "START TRANSACTION", "ended", " 47\r\n"),
+    ("SELEC 1; SELECT 46;\n", False, "begins no statement", " 46\r\n"),
+    ("BEGIN;\nSELECT 53;\nROLLBACK;\nSELECT 47;\n", False, "START TRANSACTION", "didn't run", "nothing ran", " 47\r\n"),
     ("BEGIN;\nSTART TRANSACTION;\nSELECT 48;\nCOMMIT;\n", False, " 48\r\n"),
-    ("BEGIN IMMEDIATE TRANSACTION;\nSELECT 53;\nCOMMIT;\nSELECT 54;\n", False, "a transaction begins with", " 54\r\n"),
-    ("CREATE PROCEDURE p() BEGIN\nSELEC 1;\nSELECT 53;\nEND;\n", False, "until you press Ctrl-C", "didn't run", "didn't run"),
-    ("SELECT 55;\n", True, " 55\r\n"),
+    ("BEGIN IMMEDIATE TRANSACTION;\nSELECT 53;\nCOMMIT;\nSELECT 54;\n", False, "START TRANSACTION begins", " 54\r\n"),
+    ("CREATE PROCEDURE p() BEGIN\nSELEC 1;\n\nSELECT 53;\nEND;\nSELECT 55;\n", False, "has a mistake", "line 2 pos 7", " 55\r\n"),
+    ("IF a THN\nSELECT 53;\n\n", False, "empty line ends it", "THEN"),
     ("SELECT 'a;\n', 49;\n", False, "no closing quote", "49\r\n"),
     ("SELECT photo, note FROM long;\n", False, "(100 bytes)  \\x1B]0;title\\x07" + "x" * 63 + "…\r\n"),
     ("START TRANSACTION;\nSELECT 'C\udcc4';\nCOMMIT; SELECT 50;\n", False, "isn't in UTF-8", " 50\r\n"),

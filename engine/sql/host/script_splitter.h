@@ -9,50 +9,41 @@
 
 namespace nx {
 
-// Splits SQL that comes line by line into statements. A ";" ends one if the grammar takes the text
-// up to there for a whole statement, or if nothing that follows can make it one.
+// Splits SQL that comes line by line into statements.
+//
+// At each ";" the grammar tells whether the text up to there is a whole statement, has only begun,
+// or is mistyped. A mistyped statement ends there too, unless it has begun a block: then all up to
+// the END of that block belongs to it.
 //
 // Variables last for one text only. So a DECLARE becomes one text with all that follows it, up to
 // the last statement that names a variable. That is known at the end of the input.
 class ScriptSplitter {
  public:
-  enum class Kind {
-    kPlain,  // neither a block nor a transaction, such as INSERT or CREATE TABLE
-    kStartsTransaction,
-    kEndsTransaction,
-    kDeclare,
-    kBlock,        // such as BEGIN or IF
-    kRoutine,      // CREATE PROCEDURE, FUNCTION or TRIGGER
-    kRestOfBlock,  // such as "END IF;", where the beginning of the block is mistyped
-    kUnknown,      // such as "BEGN COMMIT;", which is a block, and "EXPLAIN a;", which isn't
-  };
-
   struct Statement {
     std::string text;
     int line;    // on which it begins
     int column;  // and where in that line
-    Kind kind;
-    bool may_go_on;  // it is mistyped, and what follows may belong to its block
+    // Its first word. START also for "BEGIN;" and the like, with which other databases start a
+    // transaction. For a DECLARE the last START, COMMIT or ROLLBACK in the text, if there is one.
+    TokenCode word;
+    int end_line;  // of a mistyped block, whose text stops at the mistake; else 0
   };
 
   // The statements that the line completes.
   std::vector<Statement> AddLine(std::string_view line);
   // What is left at the end of the input, unless that is only blanks and comments.
   std::vector<Statement> Finish();
-  // Whether there is something of which AddLine() and Finish() haven't given the statement yet.
-  [[nodiscard]] bool HasRest() const { return begun_ || !kept_.empty(); }
   // Whether a statement has begun and has no ";" yet.
   [[nodiscard]] bool IsInStatement() const { return begun_; }
+  // Whether that is known to be mistyped.
+  [[nodiscard]] bool IsInMistyped() const { return mistyped_; }
   // Whether the last line has ended inside a text or a quoted name.
-  [[nodiscard]] bool IsInQuotes() const { return !open_.empty() && open_ != kEndOfComment; }
+  [[nodiscard]] bool IsInQuotes() const { return open_ == "'" || open_ == "\""; }
 
  private:
-  static constexpr std::string_view kEndOfComment = "*/";
-
-  size_t BehindGap(std::string_view line, size_t at);
   void StartAt(std::string_view line, size_t position);
-  bool IsWhole();
-  bool Classify(const TTokenList& tokens, bool mistyped);
+  bool EndsStatement();
+  void OpenBlocks(const TTokenList& tokens);
   void Cut(std::vector<Statement>& statements);
   [[nodiscard]] size_t EndOfVariables(size_t declare) const;
 
@@ -63,10 +54,11 @@ class ScriptSplitter {
   int column_ = 1;
   Statement statement_{};
   bool begun_ = false;
-  std::string open_;  // what ends the open text or comment
-  // Where the open blocks begin in the text, from the outermost to the innermost, and the last
-  // statement in them.
-  std::vector<size_t> parts_ = {0};
+  std::string piece_;  // of the statement, since its last ";"
+  std::string open_;   // what ends the open text or comment
+  // The open blocks of the statement, the innermost last: for each a text that begins such a block.
+  std::vector<std::string> blocks_;
+  bool mistyped_ = false;
   std::vector<Statement> kept_;  // from the first DECLARE on
 };
 
@@ -81,7 +73,6 @@ std::string MessageInScript(std::string_view message, const ScriptSplitter::Stat
 //                  ^ can't stand here
 //
 // Empty if the message names no place in this text, or if the statement has a password.
-std::string ShowPlace(std::string_view message, const ScriptSplitter::Statement& statement,
-                      size_t width);
+std::string ShowPlace(std::string_view message, std::string_view statement, size_t width);
 
 }  // namespace nx

@@ -7,6 +7,7 @@
 #include <iterator>
 #include <sstream>
 #include <string>
+#include <tuple>
 #include <utility>
 #include <vector>
 
@@ -32,11 +33,12 @@ Statements StatementsOf(const std::string& script) {
   return statements;
 }
 
-// Each statement with the place where it begins.
+// Each statement with the place where it begins, and the line in which its mistyped block ends.
 std::string Split(const std::string& script) {
   std::string pieces;
   for (const auto& statement : StatementsOf(script))
-    pieces += fmt::format("[{}:{} {}]", statement.line, statement.column, Trim(statement.text));
+    pieces += fmt::format("[{}:{} {}{}]", statement.line, statement.column, Trim(statement.text),
+                          statement.end_line > 0 ? fmt::format("..{}", statement.end_line) : "");
   return pieces;
 }
 
@@ -55,9 +57,8 @@ TEST(ScriptSplitterTest, AStatementEndsWithTheSemicolonThatCompletesIt) {
            {"IF a THEN b(); ELSEIF c THEN REPEAT d(); UNTIL e END REPEAT; ELSE f(); END IF; COMMIT",
             "[1:1 IF a THEN b(); ELSEIF c THEN REPEAT d(); UNTIL e END REPEAT; ELSE f(); END IF;]"
             "[1:80 COMMIT]"},
-           {"CREATE FUNCTION f() AS $a$ a;\n$$;'$a$; COMMIT",
-            "[1:1 CREATE FUNCTION f() AS $a$ a;\n$$;'$a$;][2:10 COMMIT]"},
            {"SELECT a AS $$; COMMIT", "[1:1 SELECT a AS $$;][1:17 COMMIT]"},
+           {"\\connect school\nCOMMIT", "[1:1 \\connect school;][2:1 COMMIT]"},
            {"\xEF\xBB\xBF"
             "COMMIT",
             "[1:1 COMMIT]"},
@@ -75,9 +76,7 @@ std::string SplitByGrammar(const std::string& script) {
     const bool last = tokens.GetTokenType(i + 1) == Token("<eof>");
     if (tokens.GetTokenType(i) != Token(";") && !last) continue;
     const std::string_view piece = tokens.GetTokenRangeText(first, i);
-    TTokenList piece_tokens(piece);
-    EXPECT_TRUE(Tokenize(piece_tokens));
-    if (!last && ProgressOf(piece_tokens) != Progress::kComplete) continue;
+    if (!last && ProgressOf(piece) != Progress::kComplete) continue;
     if (piece != ";") pieces += fmt::format("[{}]", piece);
     first = i + 1;
   }
@@ -96,35 +95,45 @@ TEST(ScriptSplitterTest, StatementsEndWhereTheGrammarEndsThem) {
   }
 }
 
-TEST(ScriptSplitterTest, TellsWhatMayBelongToAMistypedStatement) {
-  constexpr std::string_view kKinds[] = {"plain", "starts",  "ends", "declare",
-                                         "block", "routine", "rest", "unknown"};
-  for (const auto& [script, kinds] : {
-           std::pair{"SELECT 1; START TRANSACTION; ROLLBACK; IF a THEN COMMIT; END IF",
-                     "plain starts ends block"},
-           {"CREATE TABEL lessons (start TIME, trigger INT, begin INT);", "plain"},
-           {"CREATE TABLE songs (repeat INT, try INT, end TIME); SELECT begin FROM t",
-            "plain plain"},
-           {"CREATE SEQUENCE s START WITH 1; INSERT INTO t (commit) VALUES (1);", "plain plain"},
-           {"explain select repeat('-', 10); | SELECT 1", "unknown! unknown!"},
-           {"begin; BEGIN IMMEDIATE TRANSACTION; BEGIN a(); END", "starts! starts! block"},
-           {"BEGIN a; COMMIT; END;", "block! ends rest!"},
-           {"IF a THEN SELEC 1; ELSE b(); END IF;", "block! unknown! rest!"},
-           {"IF a THN b(); c(); END IF", "block! unknown rest!"},
-           {"BEGN a(); CATCH TRUE END;", "unknown! rest!"},
-           {"CREAT PROCEDURE p() BEGIN a(); END", "block! rest!"},
-           {"DROP VIEW v CREATE PROCEDURE p() BEGIN a(); END", "block! rest!"},
-           {"CREATE OR REPLACE PROCEDURE p IS n INT; BEGIN a(); END", "routine! block"},
-           {"CREATE PROCEDURE p() DECLARE n INT; BEGIN a(); END", "routine! block"},
-           {"CREATE PROCEDURE p() BEGIN DECLARE n INT; END; BEGIN a(); END", "routine block"},
-           {"DO $$ BEGIN a(); END $$; COMMIT", "plain ends"},
+// Each of them is followed by a COMMIT, which doesn't belong to it.
+TEST(ScriptSplitterTest, AMistypedStatementEndsWithTheBlocksThatItHasBegun) {
+  for (const auto& [script, first, end_line] : {
+           std::tuple{"CREATE TABEL lessons (id INT, start TIME, begin INT,\n  end TIME);", "", 0},
+           {"SELECT begin FROM t;", "", 0},
+           {"CREATE TABLE IF NOT EXISTS t (repeat INT PRIMARY KEY AUTOINCREMENT);", "", 0},
+           {"explain select repeat('-', 10);", "", 0},
+           {"CREATE TRIGGER t AFTER INSERT ON a FOR EACH ROW EXECUTE FUNCTION f();", "", 0},
+           {"INSERT OR IGNORE INTO t VALUES ('$$', 'BEGIN a();');", "", 0},
+           {"BEGIN a > 1;\nb(); END;", "BEGIN a > 1;", 2},
+           {"IF a THEN SELEC 1;\nELSE b();\nEND IF;", "IF a THEN SELEC 1;", 3},
+           {"IF a THN b();\nIF c THEN d(); END IF;\nEND IF;", "IF a THN b();", 3},
+           {"SELECT 1\nIF a THEN b(); c(); END IF;", "SELECT 1\nIF a THEN b();", 2},
+           {"CREAT PROCEDURE p() BEGIN SELEC 1; b(); END;", "CREAT PROCEDURE p() BEGIN SELEC 1;",
+            1},
+           {"CREATE TRIGGER [t] BEGIN\nTRY SELEC 1;\nCATCH TRUE b(); END;\nc();\nEND;",
+            "CREATE TRIGGER [t] BEGIN\nTRY SELEC 1;", 5},
+           {"BEGIN a();\nSELEC 1;\nSET b = CASE WHEN c THEN 1 END;\nEND;", "BEGIN a();\nSELEC 1;",
+            4},
+           {"CREATE FUNCTION f() AS $a$ BEGIN b();\n$$;'\nEND $a$;",
+            "CREATE FUNCTION f() AS $a$ BEGIN b();", 3},
+           {"DO $$ BEGIN a END $$;", "", 0},
+           {"F a > 1 THEN COMMIT;\nb(); END IF;", "F a > 1 THEN COMMIT;", 2},
+           {"CREATE TRIGGER t AFTER INSERT ON a BEGI DELETE FROM b;\nc(); END;",
+            "CREATE TRIGGER t AFTER INSERT ON a BEGI DELETE FROM b;", 2},
+           {"BEGIN TRY a();\nCATCH TRUE SELEC 1;\nEND;\nb();\nEND;",
+            "BEGIN TRY a();\nCATCH TRUE SELEC 1;", 5},
        }) {
-    std::string found;
-    for (const auto& statement : StatementsOf(script))
-      found += fmt::format(" {}{}", kKinds[static_cast<size_t>(statement.kind)],
-                           statement.may_go_on ? "!" : "");
-    EXPECT_EQ(Trim(found), kinds) << script;
+    const Statements statements = StatementsOf(std::string(script) + " COMMIT;");
+    ASSERT_EQ(statements.size(), 2) << script;
+    EXPECT_EQ(Trim(statements[0].text), *first == 0 ? script : first);
+    EXPECT_EQ(statements[0].end_line, end_line) << script;
   }
+}
+
+TEST(ScriptSplitterTest, KnowsHowOthersBeginATransaction) {
+  for (const char* const script : {"begin;", "BEGIN IMMEDIATE TRANSACTION;", "START TRANSACTION;"})
+    EXPECT_EQ(StatementsOf(script).at(0).word, Token("START")) << script;
+  EXPECT_EQ(StatementsOf("BEGIN COMMIT; END;").at(0).word, Token("BEGIN"));
 }
 
 TEST(ScriptSplitterTest, VariablesLastAsLongAsTheyAreUsed) {
@@ -171,7 +180,7 @@ TEST(ScriptSplitterTest, ShowsThePlaceOfAnErrorInOneLineOfTheTerminal) {
        "SELCT a FROM t", "SELCT a FROM t\n^ begins no statement"},
   };
   for (const auto& [message, statement, shown] : cases)
-    EXPECT_EQ(ShowPlace(message, {std::string(statement), 1, 1, {}, {}}, 20), shown) << message;
+    EXPECT_EQ(ShowPlace(message, statement, 20), shown) << message;
 }
 
 }  // namespace

@@ -340,7 +340,9 @@ TnxSQLParser::TnxSQLParser(std::string text, SyntaxErrorForm form) : text_(std::
   }
 }
 
-Progress ProgressOf(const TTokenList& tokens) {
+Progress ProgressOf(std::string_view text) {
+  TTokenList tokens(text);
+  if (!Tokenize(tokens)) return Progress::kWrong;
   try {
     if (Walk<false>(tokens).Run()) return Progress::kComplete;
   } catch (const NestedTooDeeply&) {

@@ -46,7 +46,7 @@ enum class Progress : uint8_t {
   kWrong,     // neither, whatever follows
 };
 
-// How far a tokenized text is that may still grow at its end.
-Progress ProgressOf(const TTokenList& tokens);
+// How far a text is that may still grow at its end.
+Progress ProgressOf(std::string_view text);
 
 }  // namespace nx

@@ -120,6 +120,14 @@ bool StandsBehindNewName(const TTokenList& tokens, size_t error) {
          before == Token(")");
 }
 
+// "BEGIN;", "BEGIN TRANSACTION;" or "BEGIN IMMEDIATE", as other databases have them.
+bool BeginsTransactionElsewhere(const TTokenList& tokens, size_t error) {
+  constexpr std::array kBehind = {Token(";"), Token("<eof>"), Token("IMMEDIATE")};
+  const bool is_near = error == 1 || (error == 2 && IsName(tokens.GetTokenType(1)));
+  return is_near && tokens.GetTokenType(0) == Token("BEGIN") &&
+         std::ranges::count(kBehind, tokens.GetTokenType(error)) > 0;
+}
+
 }  // namespace
 
 std::string QuotedToken(TTokenRecord token) {
@@ -145,6 +153,8 @@ std::string ProbableCause(TTokenRecord found, const TokenSet& expected, Reach* r
     return about(*word, kBeginsNoStatement);
   if (const auto word = FindReservedName(*found.list, found.index, expected, reach))
     return about(*word, kIsReservedWord);
+  if (BeginsTransactionElsewhere(*found.list, found.index))
+    return ". START TRANSACTION begins a transaction, which can't have CREATE, ALTER or DROP";
   if (StandsBehindNewName(*found.list, found.index)) {
     const TTokenRecord name = found.list->GetTokenRecord(found.index - 1);
     return fmt::format(". \"{}\" before it is taken for a name", QuotedToken(name));

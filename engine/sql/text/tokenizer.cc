@@ -55,8 +55,18 @@ class TnxSQLTokenizer {
       SkipBlanksAndComments();
       const size_t start = position_;
       const TokenCode code = ReadToken();
-      if (code == kNoToken || !tokens_.AddToken(code, start, position_)) return false;
+      if (code == kNoToken || !tokens_.AddToken(code, start, position_)) {
+        position_ = start;
+        return false;
+      }
       if (code == Token("<eof>")) return true;
+    }
+  }
+
+  void TokenizeAnything() {
+    while (!Tokenize() && position_ < text_.size()) {
+      std::string_view rest = text_.substr(position_);
+      position_ += TakePiece(rest).size();
     }
   }
 
@@ -259,6 +269,8 @@ std::string DescribeInvalidToken(const TTokenList& tokens) {
 bool IsInWord(char c) { return Is(c, kWord | kDigit); }
 
 bool Tokenize(TTokenList& tokens) { return TnxSQLTokenizer(tokens).Tokenize(); }
+
+void TokenizeAnything(TTokenList& tokens) { TnxSQLTokenizer(tokens).TokenizeAnything(); }
 
 std::string InvalidTokenText(const TTokenList& tokens) {
   const bool first = tokens.Count() == 0;

@@ -11,7 +11,11 @@ namespace nx {
 // then holds the tokens before it.
 [[nodiscard]] bool Tokenize(TTokenList& tokens);
 
-// What to tell the user after that: "Invalid token: error at line 1 pos 1. The text … has no …".
+// The same for a text that needn't be SQL. Leaves out what is no token.
+void TokenizeAnything(TTokenList& tokens);
+
+// What to tell the user after a failure: "Invalid token: error at line 1 pos 1. The text … has no
+// …".
 std::string InvalidTokenText(const TTokenList& tokens);
 
 constexpr bool IsAsciiLetter(char c) { return (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z'); }
