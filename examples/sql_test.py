@@ -48,6 +48,14 @@ CASES = [
     # Letters.
     ("", "\ufeffSELECT 'č';", 0, "č", ""),
     ("", "SELECT 1;\nINSERT INTO t VALUES (2);\nSELECT 'č';".encode("cp1250"), 1, "1", "line 3"),
+    # Dumps of other databases, as the guide says.
+    ("--keep-going", "PRAGMA foreign_keys=OFF;\nCREATE TABLE k (id INTEGER PRIMARY KEY AUTOINCREMENT);\nCREATE TABLE l (n TEXT);\n"
+     "INSERT INTO l VALUES('a;\nb');\nCREATE TRIGGER i AFTER DELETE ON l WHEN old.n > 1 BEGIN DELETE FROM t; DELETE FROM t; END;\n"
+     "SELECT n FROM l;\n" + COUNT, 1, "a;\\nb\n1", "Write the type AUTOINC"),
+    ("--keep-going", "CREATE ALIAS public FROM 'FOLDER'; #OPT::session::NONSTRICTASSIGNMENT='1';\n\\restrict a\n"
+     "CREATE TABLE public.k (\n    born date\n);\nALTER TABLE public.k OWNER TO postgres;\n"
+     "CREATE FUNCTION public.f() RETURNS void\n    LANGUAGE sql\n    AS $$DELETE FROM t;\nDELETE FROM t;$$;\n"
+     "INSERT INTO public.k VALUES ('2014-03-15');\n\\unrestrict a\nSELECT * FROM k;\n" + COUNT, 1, "2014-03-15\n1", "up to line 10"),
     # The end of a transaction.
     ("", "START TRANSACTION;\nDELETE FROM t;", 1, "", "COMMIT"),
     ("", "START TRANSACTION;\nDELETE FROM t;\nCOMMIT;\n" + COUNT, 0, "0", ""),
@@ -275,7 +283,7 @@ def main():
     for options, script, status, rows, error in CASES:
         with tempfile.TemporaryDirectory() as folder:
             run(folder, script=SETUP)
-            text = script if isinstance(script, bytes) else script.encode()
+            text = script if isinstance(script, bytes) else script.replace("FOLDER", folder).encode()
             found = run(*options.split(), folder, script=text)
             passed &= check(repr(script), found, status, rows, error)
     with tempfile.TemporaryDirectory() as folder:

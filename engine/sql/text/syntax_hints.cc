@@ -7,6 +7,7 @@
 #include <optional>
 
 #include "engine/base/error.h"
+#include "engine/base/text.h"
 #include "engine/sql/text/passwords.h"
 #include "engine/sql/text/tokenizer.h"
 
@@ -120,6 +121,18 @@ bool StandsBehindNewName(const TTokenList& tokens, size_t error) {
          before == Token(")");
 }
 
+// What to write here for a word of other databases; empty if that isn't known.
+std::string_view WrittenHere(std::string_view word) {
+  constexpr std::string_view kCounter = "the type AUTOINC";
+  constexpr std::pair<std::string_view, std::string_view> kWords[] = {
+      {"AUTOINCREMENT", kCounter},    {"AUTO_INCREMENT", kCounter},
+      {"SERIAL", kCounter},           {"SEQUENCE", kCounter},
+      {"LIMIT", "SELECT TOP 10 ..."}, {"WITHOUT", "TIME or TIMESTAMP alone"}};
+  const auto* const known = std::ranges::find_if(
+      kWords, [&](const auto& entry) { return EqualIgnoringAsciiCase(entry.first, word); });
+  return known != std::end(kWords) ? known->second : "";
+}
+
 // "BEGIN;", "BEGIN TRANSACTION;" or "BEGIN IMMEDIATE", as other databases have them.
 bool BeginsTransactionElsewhere(const TTokenList& tokens, size_t error) {
   constexpr std::array kBehind = {Token(";"), Token("<eof>"), Token("IMMEDIATE")};
@@ -155,7 +168,12 @@ std::string ProbableCause(TTokenRecord found, const TokenSet& expected, Reach* r
     return about(*word, kIsReservedWord);
   if (BeginsTransactionElsewhere(*found.list, found.index))
     return ". START TRANSACTION begins a transaction, which can't have CREATE, ALTER or DROP";
-  if (StandsBehindNewName(*found.list, found.index)) {
+  const bool follows_name = StandsBehindNewName(*found.list, found.index);
+  std::string_view instead = WrittenHere(TokenText(found));
+  if (instead.empty() && follows_name)
+    instead = WrittenHere(found.list->GetTokenText(found.index - 1));
+  if (!instead.empty()) return fmt::format(". Write {} instead", instead);
+  if (follows_name) {
     const TTokenRecord name = found.list->GetTokenRecord(found.index - 1);
     return fmt::format(". \"{}\" before it is taken for a name", QuotedToken(name));
   }
