@@ -127,8 +127,9 @@ class Conversion {
                                   : std::pair(nxSqlTimestampToDateTime(text), +"timestamp");
     if (!date)
       RaiseStatementError(
-          fmt::format("Cast error: The string \"{}\" does not represent a valid SQL {}{}",
-                      ToUtf8(text), name, position_.Text()));
+          fmt::format("Cast error: The string \"{}\" does not represent a valid SQL {}{}{}",
+                      ToUtf8(text), name, position_.Text(),
+                      target_.type == nxtDate ? "" : ". A fraction of a second has three digits"));
     return *date;
   }
 

@@ -135,7 +135,8 @@ void TnxSqlTimeLiteral::CheckResultType(TnxSqlContext& context, TnxFieldType exp
 }
 
 Variant TnxSqlTimeLiteral::ComputeValue(TnxSqlContext& /*context*/) {
-  return PointInTime(nxSqlTimeToTime(ToUtf16(text.Text())), "time", "TIME '12:30:00'");
+  return PointInTime(nxSqlTimeToTime(ToUtf16(text.Text())), "time",
+                     "TIME '12:30:00' or TIME '12:30:00.500'");
 }
 
 void TnxSqlTimestampLiteral::CheckResultType(TnxSqlContext& context, TnxFieldType expected) {
@@ -144,7 +145,7 @@ void TnxSqlTimestampLiteral::CheckResultType(TnxSqlContext& context, TnxFieldTyp
 
 Variant TnxSqlTimestampLiteral::ComputeValue(TnxSqlContext& /*context*/) {
   return PointInTime(nxSqlTimestampToDateTime(ToUtf16(text.Text())), "time stamp",
-                     "TIMESTAMP '2014-03-15 12:30:00'");
+                     "TIMESTAMP '2014-03-15 12:30:00' or TIMESTAMP '2014-03-15 12:30:00.500'");
 }
 
 void TnxSqlGuidLiteral::CheckResultType(TnxSqlContext& context, TnxFieldType expected) {
