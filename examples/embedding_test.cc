@@ -18,6 +18,9 @@
 #include <vector>
 
 #include "engine/base/process_settings.h"
+#include "engine/dictionary/descriptor/data_dictionary.h"
+#include "engine/dictionary/fulltext/fulltext_descriptor.h"
+#include "engine/dictionary/fulltext/token_key_descriptor.h"
 #include "engine/host/connection.h"
 #include "engine/host/query.h"
 #include "engine/interface/abstract_task_info.h"
@@ -100,7 +103,8 @@ class EmbeddingGuide : public testing::Test {
     std::string path = testing::TempDir() + "embedding_guide_XXXXXX";
     return std::string(mkdtemp(path.data()));
   }();
-  nx::EmbeddedEngine engine;
+  nx::EmbeddedEngine engine{
+      [](nx::TnxServerEngine& server, nx::TnxSqlEngine&) { server.SetMaxRAM(512); }};
   const nx::Connection school{engine.Server(), folder};
 };
 
@@ -114,17 +118,23 @@ TEST_F(EmbeddingGuide, NeedsAFolderThatExists) {
 TEST_F(EmbeddingGuide, GivesParametersTheirTypes) {
   Ask("CREATE TABLE pupils (class INT, name NVARCHAR(9));"
       "CREATE TABLE terms (begins TIMESTAMP);"
+      "CREATE TABLE photos (photo BLOB);"
       "CREATE PROCEDURE enrol(begins TIMESTAMP) MODIFIES SQL DATA BEGIN"
       " INSERT INTO terms VALUES (begins); END");
   nx::Query pupils(school.Database(), "INSERT INTO pupils VALUES (?, ?)");
   const std::vector<nx::Variant> values = {nx::Variant(8), nx::Variant(u"Petr")};
   nx::Query enrol(school.Database(), "CALL enrol(?)");
+  nx::Query photos(school.Database(), "INSERT INTO photos VALUES (?)");
   const nx::VariantDate start{45537};
+  const std::vector<std::byte> photo(3);
   pupils.Execute({nx::Variant(7), nx::Variant(u"Jana")});
   pupils.Execute(values);  // a std::vector<nx::Variant>, or any other list
   enrol.Execute({{nx::Variant(start), nx::TnxFieldType::nxtDateTime}});  // else midnight is a DATE
+  photos.Execute(
+      {{nx::Variant(nx::Bytes(photo)), nx::TnxFieldType::nxtBlob}});  // a std::vector<std::byte>
   EXPECT_THAT(Ask("SELECT name FROM pupils WHERE class > 6"), ElementsAre("Jana", "Petr"));
   EXPECT_THAT(Ask("SELECT begins FROM terms"), ElementsAre("2024-09-02 00:00:00"));
+  EXPECT_THAT(Ask("SELECT OCTET_LENGTH(photo) FROM photos"), ElementsAre("3"));
 }
 
 TEST_F(EmbeddingGuide, ReadsRows) {
@@ -139,6 +149,26 @@ TEST_F(EmbeddingGuide, ReadsRows) {
     list += nx::FullText(pupils.Value(2), pupils.Columns()[2].type) + "\n";  // 2014-03-15
   }
   EXPECT_EQ(list, "Čeněk 7 2014-03-15\nEva 2013-11-02\n");
+}
+
+TEST_F(EmbeddingGuide, MakesATableWhoseTextsAreSearchedByTheirWords) {
+  nx::Query::RunOnce(school.Database(), "CREATE TABLE notes (id AUTOINC PRIMARY KEY, note NCLOB)");
+  nx::TnxDataDictionary notes;
+  nx::nxCheckErrorCode(school.Database().TableGetDictionary("notes", "", notes));
+  notes.AddLocaleDescriptor().SetLocale(0x0405);  // Czech; without a locale, "Exam" isn't "exam"
+  const nx::TnxIndexDescriptor& words = notes.IndicesDescriptor()->AddIndex(
+      "words", 0, nx::TnxIndexDups::idAll, "", nx::TnxMainIndexTokenKeyDescriptor::kClass);
+  nx::TnxFulltextIndexDescriptor& index =
+      nx::TnxFulltextDescriptor::AddTo(notes).AddFulltextIndex();
+  index.TokenExtractorHub().AddFieldTokenExtractor(notes.GetFieldFromName("note"));
+  index.TokenFilterHub().AddTokenFilter("", nx::TnxCategorySeparatorTokenFilterDescriptor::kClass);
+  index.TokenIndexHub().AddTokenIndex<nx::TnxMainIndexTokenIndexDescriptor>("").SetMainIndexNumber(
+      words.Number());
+  nx::nxCheckErrorCode(school.Database().TableBuild(  // replaces the table, with its rows
+      true, "notes", "", notes, nx::TnxTableScope::tsPersistent, false));
+  Ask("INSERT INTO notes (note) VALUES ('Exam on Monday'), ('A trip')");
+  EXPECT_THAT(Ask("SELECT note FROM notes WHERE CONTAINS(words, 'exam')"),
+              ElementsAre("Exam on Monday"));
 }
 
 TEST_F(EmbeddingGuide, AddsAFunctionToSql) {

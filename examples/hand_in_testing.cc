@@ -14,8 +14,9 @@
 
 int main(int, char** arguments) {
   const std::string address = arguments[1];
+  const std::string key_file = arguments[2];
   std::string key;
-  std::ifstream(arguments[2]) >> key;
+  std::ifstream(key_file) >> key;
   nx::SetProcessSettings({.login_key = key});
   const std::vector<std::byte> film(std::stoul(arguments[4]) << 20);
   std::vector<std::jthread> pupils(std::stoul(arguments[3]));
