@@ -135,6 +135,10 @@ void TnxServerTransContext::RollBackLevel() noexcept {
   if (transaction_->Finished()) transaction_.reset();
 }
 
+bool TnxServerTransContext::ChangesInView() const {
+  return transaction_ != nullptr && view_ != nullptr && view_->changes_ != nullptr;
+}
+
 void TnxServerTransContext::stcTransactionMarkCorrupted() {
   Running().TransLevel().MarkCorrupted();
 }
@@ -175,6 +179,41 @@ void ReadView::EndSnapshot() noexcept {
     if (!context_.Ended() && snapshot_->EndReading())
       context_.spare_snapshot_ = std::move(snapshot_);
   });
+}
+
+void ReadView::BeginChanges() {
+  changes_ = std::make_unique<TransactionLevel>(context_, TnxServerTransContext::Start());
+}
+
+void ReadView::CommitChanges() {
+  ResumeChanges();
+  changes_->Commit();
+  changes_.reset();
+}
+
+void ReadView::EndChanges() noexcept {
+  ResumeChanges();
+  changes_.reset();
+}
+
+WorkInView::WorkInView(TnxServerTransContext& context, bool may_change) : context_(context) {
+  ReadView* const view = context.view_;
+  if (view == nullptr || context.transaction_ != nullptr) return;
+  if (view->changes_ != nullptr) {
+    view->ResumeChanges();
+  } else if (may_change) {
+    view->BeginChanges();
+  }
+  working_before_ = std::exchange(view->working_at_, view->inner_);
+  view_ = view;
+}
+
+// A query that one routine has made may call another one. It then reads on as of its moment, and
+// its end lets the first routine see what the second one has changed.
+WorkInView::~WorkInView() {
+  if (view_ == nullptr) return;
+  if (working_before_ != view_->inner_) view_->suspended_ = std::move(context_.transaction_);
+  view_->working_at_ = working_before_;
 }
 
 TransactionLevel::TransactionLevel(TnxServerTransContext& context,

@@ -1,7 +1,9 @@
 #pragma once
 
+#include <cstdint>
 #include <memory>
 #include <span>
+#include <utility>
 
 #include "engine/interface/abstract_trans_context.h"
 #include "engine/server/table/server_transaction.h"
@@ -35,6 +37,8 @@ class TnxServerTransContext final : public TnxAbstractTransContext {
   // False if the next read has to agree with others: with those of the transaction or a ReadView.
   // `only_read` promises that nothing else is read while the innermost ReadView exists.
   [[nodiscard]] bool ReadsAlone(bool only_read) const;
+  // True if the running transaction began for a WorkInView.
+  [[nodiscard]] bool ChangesInView() const;
 
   struct Start {
     bool fail_safe = false;
@@ -52,6 +56,7 @@ class TnxServerTransContext final : public TnxAbstractTransContext {
  private:
   friend class ReadView;
   friend class TransactionLevel;
+  friend class WorkInView;
 
   void DoEnd() noexcept override;
   void atcForceRollback() noexcept override;
@@ -68,45 +73,6 @@ class TnxServerTransContext final : public TnxAbstractTransContext {
   ReadView* view_ = nullptr;
   std::unique_ptr<TnxServerTransaction> spare_snapshot_;  // of the last view, for the next one
 };
-
-// Makes reading consistent outside transactions. While a ReadView exists, the context's databases
-// read all stored tables as of one moment, so every commit is seen whole or not at all. Inside
-// another view it changes nothing. Used by the thread in the session, which changes no stored table
-// meanwhile.
-class ReadView {
- public:
-  explicit ReadView(TnxServerTransContext& context);
-  ~ReadView() {
-    if (context_.view_ == this) {
-      context_.view_ = nullptr;
-      if (snapshot_ != nullptr) EndSnapshot();
-    } else {
-      --context_.view_->inner_;
-    }
-  }
-  ReadView(const ReadView&) = delete;
-  ReadView& operator=(const ReadView&) = delete;
-
- private:
-  friend class TnxServerTransContext;
-
-  TnxServerTransaction& Snapshot();
-  void EndSnapshot() noexcept;
-
-  TnxServerTransContext& context_;
-  std::unique_ptr<TnxServerTransaction> snapshot_;  // made for the first read that needs it
-  uint32_t inner_ = 0;                              // other views exist inside this one
-};
-
-inline TnxServerTransaction* TnxServerTransContext::ForReading() const {
-  if (transaction_ != nullptr || view_ == nullptr) return transaction_.get();
-  return &view_->Snapshot();
-}
-
-inline bool TnxServerTransContext::ReadsAlone(bool only_read) const {
-  if (transaction_ != nullptr) return false;
-  return view_ == nullptr || (only_read && view_->inner_ == 0 && view_->snapshot_ == nullptr);
-}
 
 // A transaction level for the work of one operation, nested in the running transaction or in one of
 // its own. It is rolled back unless it was committed. Nobody else can end it meanwhile.
@@ -127,5 +93,86 @@ class TransactionLevel {
   TnxBaseTransactionLevel* level_;  // null once it is committed
   int32_t number_;
 };
+
+// Makes reading consistent outside transactions. While a ReadView exists, the context's databases
+// read all stored tables as of one moment, so every commit is seen whole or not at all. Inside
+// another view it changes nothing. Used by the thread in the session. Only what runs inside a
+// WorkInView may change stored tables meanwhile.
+class ReadView {
+ public:
+  explicit ReadView(TnxServerTransContext& context);
+  ~ReadView() {
+    if (context_.view_ == this) {
+      if (changes_ != nullptr) EndChanges();
+      context_.view_ = nullptr;
+      if (snapshot_ != nullptr) EndSnapshot();
+    } else if (--context_.view_->inner_ == context_.view_->working_at_) {
+      context_.view_->ResumeChanges();
+    }
+  }
+  ReadView(const ReadView&) = delete;
+  ReadView& operator=(const ReadView&) = delete;
+
+  // Commits what was changed inside WorkInViews. Without it, the end of the view rolls that back.
+  // Inside another view, leaves both to that one.
+  void Commit() {
+    if (changes_ != nullptr) CommitChanges();
+  }
+
+ private:
+  friend class TnxServerTransContext;
+  friend class WorkInView;
+  static constexpr uint32_t kNobodyWorks = UINT32_MAX;
+
+  TnxServerTransaction& Snapshot();
+  void EndSnapshot() noexcept;
+  void BeginChanges();
+  void ResumeChanges() {
+    if (suspended_ != nullptr) context_.transaction_ = std::move(suspended_);
+  }
+  void CommitChanges();
+  void EndChanges() noexcept;
+
+  TnxServerTransContext& context_;
+  std::unique_ptr<TnxServerTransaction> snapshot_;  // made for the first read that needs it
+  uint32_t inner_ = 0;                              // other views exist inside this one
+  // The rest is about the outermost view.
+  uint32_t working_at_ = kNobodyWorks;         // `inner_` where the innermost WorkInView began
+  std::unique_ptr<TransactionLevel> changes_;  // what was done inside WorkInViews
+  std::unique_ptr<TnxServerTransaction> suspended_;  // its transaction, while the view reads
+};
+
+// Lets a routine that a query calls change stored tables in the middle of the query's ReadView:
+//
+//   SELECT pupil FROM wishes WHERE enrol(course)
+//
+// The changes of all such routines are one transaction. A routine that `may_change` tables works in
+// it from the start, so that nobody else changes what the routine has read. Once there is that
+// transaction, every routine works in it, and sees what was changed for earlier rows. The query
+// goes on reading as of its moment, and so never meets the rows that its routines add.
+//
+// Does nothing outside a ReadView, nor in another transaction.
+class WorkInView {
+ public:
+  WorkInView(TnxServerTransContext& context, bool may_change);
+  ~WorkInView();
+  WorkInView(const WorkInView&) = delete;
+  WorkInView& operator=(const WorkInView&) = delete;
+
+ private:
+  TnxServerTransContext& context_;
+  ReadView* view_ = nullptr;  // null if there is nothing to do
+  uint32_t working_before_ = 0;
+};
+
+inline TnxServerTransaction* TnxServerTransContext::ForReading() const {
+  if (transaction_ != nullptr || view_ == nullptr) return transaction_.get();
+  return &view_->Snapshot();
+}
+
+inline bool TnxServerTransContext::ReadsAlone(bool only_read) const {
+  if (transaction_ != nullptr) return false;
+  return view_ == nullptr || (only_read && view_->inner_ == 0 && view_->snapshot_ == nullptr);
+}
 
 }  // namespace nx

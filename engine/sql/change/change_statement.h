@@ -1,5 +1,7 @@
 #pragma once
 
+#include <string_view>
+
 #include "engine/sql/tree/context.h"
 #include "engine/sql/tree/root_node.h"
 #include "engine/storage/disk/block_types.h"
@@ -13,6 +15,13 @@ class ChangeStatement : public TnxSqlRootNode {
  public:
   [[nodiscard]] DataAccess OwnDataAccess() const final { return DataAccess::kModifies; }
   void Execute(TnxSqlContext& context, StatementResult& result) final;
+
+  // The table that it changes, as it was written.
+  struct Target {
+    std::string_view database;
+    std::string_view table;
+  };
+  [[nodiscard]] virtual Target ChangedTable() const = 0;
 
  protected:
   // Opens the table if it isn't open, and checks all that can be checked without a row.

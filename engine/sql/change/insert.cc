@@ -16,7 +16,6 @@
 #include "engine/sql/table/database_proxy.h"
 #include "engine/sql/table/record_copier.h"
 #include "engine/sql/table/routine_dictionary.h"
-#include "engine/sql/table/routine_search.h"
 #include "engine/sql/table/row_portions.h"
 #include "engine/sql/tree/column_names.h"
 
@@ -77,10 +76,6 @@ void TnxSqlINSERT::Print(SqlText& sql) const {
   (sql << "INSERT INTO ").Qualified(database, table) << (default_values ? " DEFAULT VALUES " : "");
   if (columns) sql << "(" << columns << ") ";
   sql << values << query;
-}
-
-bool TnxSqlINSERT::MayChangeTables(RoutineSearch& search) {
-  return search.IsAbout(table.Text()) || ChangeStatement::MayChangeTables(search);
 }
 
 void TnxSqlINSERT::ClearBinding() {

@@ -89,8 +89,9 @@ class TnxSqlINSERT final : public ChangeStatement {
   bool ReferencesTable(std::string_view name) override {
     return table.Is(name) || ChangeStatement::ReferencesTable(name);
   }
-  bool MayChangeTables(RoutineSearch& search) override;
   void ClearBinding() override;
+
+  [[nodiscard]] Target ChangedTable() const override { return {database.Text(), table.Text()}; }
 
   DatabaseName database;
   WrittenText table;

@@ -12,7 +12,6 @@
 #include "engine/sql/query/clauses.h"
 #include "engine/sql/query/subqueries.h"
 #include "engine/sql/table/database_proxy.h"
-#include "engine/sql/table/routine_search.h"
 
 namespace nx {
 namespace {
@@ -58,10 +57,6 @@ TnxSqlFieldProxy* SearchedChange::ResolveColumn(TnxSqlContext& context, ColumnQu
     if (TnxSqlFieldProxy* column = table_->FieldByName(question.column)) return column;
   }
   return ChangeStatement::ResolveColumn(context, question);
-}
-
-bool SearchedChange::MayChangeTables(RoutineSearch& search) {
-  return search.IsAbout(target->table.Text()) || ChangeStatement::MayChangeTables(search);
 }
 
 void SearchedChange::ClearBinding() {

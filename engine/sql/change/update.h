@@ -18,8 +18,10 @@ namespace nx {
 class SearchedChange : public ChangeStatement {
  public:
   TnxSqlFieldProxy* ResolveColumn(TnxSqlContext& context, ColumnQuestion& question) override;
-  bool MayChangeTables(RoutineSearch& search) override;
   void ClearBinding() override;
+  [[nodiscard]] Target ChangedTable() const override {
+    return {target->database.Text(), target->table.Text()};
+  }
 
   Child<TnxSqlTableRef> target{this};
   OptionalChild<TnxSqlCondExp> where{this};

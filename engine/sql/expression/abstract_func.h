@@ -27,6 +27,12 @@ class TnxSqlAbstractFunc : public TnxSqlRootNode {
 
   // There is one argument for each parameter.
   virtual Variant Evaluate(TnxSqlContext& caller, std::span<const TypedValue> arguments) = 0;
+  // For a FROM clause: a table with the columns that the function returns, valid until the next
+  // call. Null if only a call can tell. If the arguments come `by_row`, there are none yet to call
+  // it with, and a good guess will do.
+  virtual TnxSqlTableProxy* DescribeTable(TnxSqlContext& /*caller*/, bool /*by_row*/) {
+    return nullptr;
+  }
   // For a FROM clause: leaves the function's table as the result's cursor, or throws.
   virtual void ExecuteForTable(TnxSqlContext& caller, std::span<const TypedValue> arguments,
                                StatementResult& result) = 0;

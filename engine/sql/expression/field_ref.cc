@@ -9,8 +9,6 @@
 #include "engine/sql/expression/values.h"
 #include "engine/sql/expression/wrong_type.h"
 #include "engine/sql/table/field_proxy.h"
-#include "engine/sql/table/routine_dictionary.h"
-#include "engine/sql/table/routine_search.h"
 #include "engine/sql/value/letters.h"
 #include "engine/sql/value/padded_text.h"
 #include "engine/sql/value/type_rules.h"
@@ -130,17 +128,6 @@ bool TnxSqlFieldRef::ReferencesField(std::string_view table_name, std::string_vi
   // Outside a statement, as in a CHECK, there is only one table that it can belong to.
   auto* statement = FindParentOfType<TnxSqlRootNode>();
   return statement == nullptr || statement->ReferencesTable(table_name);
-}
-
-// A function with other parameters isn't called: the name is a column, or wrong.
-bool TnxSqlFieldRef::MayChangeTables(RoutineSearch& search) {
-  const auto is_called = [&](const TnxSqlNode& routine) {
-    const auto* function = dynamic_cast<const TnxSqlAbstractFunc*>(&routine);
-    return function != nullptr && function->GetParameterCount() == arguments.Count();
-  };
-  return (MayBeFunction() &&
-          search.MayChangeTables(RoutineKind::kFunction, {}, name.Text(), is_called)) ||
-         TnxSqlExprNode::MayChangeTables(search);
 }
 
 TnxSqlFieldRef::Meaning TnxSqlFieldRef::Bind(TnxSqlContext& context, bool raise) {

@@ -48,7 +48,6 @@ class TnxSqlFieldRef final : public TnxSqlExprNode {
 
   bool ReferencesTable(std::string_view table_name) override;
   bool ReferencesField(std::string_view table_name, std::string_view field) override;
-  bool MayChangeTables(RoutineSearch& search) override;
 
   // What the name stands for. All functions but Resolve throw if nobody knows the name.
 

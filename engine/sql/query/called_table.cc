@@ -1,6 +1,5 @@
 #include "engine/sql/query/called_table.h"
 
-#include <optional>
 #include <utility>
 
 #include "engine/server/session/server_database.h"
@@ -22,14 +21,13 @@ std::unique_ptr<TnxSqlTableProxy> RowsOfCall(TnxSqlContext& context, CalledTable
 
 }  // namespace
 
-CalledTable::CalledTable(TnxSqlContext& context, bool undone, Call call) : run_(context.Run()) {
-  std::optional<TransactionLevel> level;
-  if (undone)
-    level.emplace(context.Database().Database().Context(),
-                  TnxServerTransContext::Start{.force_nested = true});
-  first_rows_ = RowsOfCall(context, call);
-  table_ = context.Database().CreateResultTable(VisibleColumns(*first_rows_));
-  if (undone) first_rows_.reset();
+CalledTable::CalledTable(TnxSqlContext& context, const TnxSqlTableProxy* known, Call call) {
+  if (known == nullptr) {
+    first_rows_ = RowsOfCall(context, call);
+    run_ = context.Run();
+    known = first_rows_.get();
+  }
+  table_ = context.Database().CreateResultTable(VisibleColumns(*known));
   // The routine may return other columns when the statement runs next.
   if (StatementTables* statement = StatementTables::Running(context.Database()))
     statement->DependOnSystemTable();
@@ -42,6 +40,8 @@ void CalledTable::Refresh(TnxSqlContext& context, bool same_arguments, Call call
     if (rows->ClientFieldCount() != table_->GetFieldCount())
       RaiseStatementError("A routine returned other columns than in its call before");
     table_->DeleteAllRecords();
+    // The rows may link to BLOBs that only the routine's transaction sees.
+    const WorkInView work(context.Database().Database().Context(), /*may_change=*/false);
     AppendRows(*rows, *table_, BlobCopy::kByValue);
   }
   run_ = context.Run();

@@ -6,9 +6,6 @@
 #include "engine/sql/query/select.h"
 #include "engine/sql/query/table_exp.h"
 #include "engine/sql/result/result_operations.h"
-#include "engine/sql/table/explicit_transaction.h"
-#include "engine/sql/table/routine_dictionary.h"
-#include "engine/sql/table/routine_search.h"
 #include "engine/sql/table/table_indices.h"
 
 namespace nx {
@@ -17,34 +14,19 @@ namespace {
 // Binding a statement anew costs little in comparison with making so many bytes of rows.
 constexpr uint64_t kMostKeptBytes = 1 << 20;
 
-// Adds the names of the tables and views that a query reads, also by way of views.
-void AddTables(TnxSqlDatabaseProxy& database, TnxSqlNode& query, RoutineSearch::Tables& tables) {
-  query.ForEach<TnxSqlTableRef>([&](TnxSqlTableRef& item) {
-    const std::string& name = item.table.Text();
-    if (name.empty() || !tables.insert(name).second) return;
-    TnxSqlPSMDictionary& routines = database.GetNamedDatabase(item.database.Text()).Routines();
-    if (!routines.Exists(RoutineKind::kView, name)) return;
-    AddTables(database, *routines.Load(RoutineKind::kView, name), tables);
-  });
-}
-
 }  // namespace
 
 TnxSqlTableProxy& QueryNode::Describe(TnxSqlContext& context) {
   if (result_ != nullptr) return *result_;
   try {
-    TnxSqlTableProxy* result = nullptr;
-    if (QueryNode* only = OnlyOperand()) {
-      result = &only->Describe(context);
-    } else {
-      ReadConsistently(context, [&] { result = &Bind(context); });
-    }
+    QueryNode* only = OnlyOperand();
+    TnxSqlTableProxy& result = only != nullptr ? only->Describe(context) : Bind(context);
     if (context.outer_row != nullptr) {
       ForEach<TnxSqlFieldRef>([&](TnxSqlFieldRef& name) {
         correlated_ |= name.Resolve(context, false) == TnxSqlFieldRef::Meaning::kOuterValue;
       });
     }
-    return *(result_ = result);
+    return *(result_ = &result);
   } catch (...) {
     ClearBinding();
     throw;
@@ -75,43 +57,11 @@ void QueryNode::Execute(TnxSqlContext& context, StatementResult& result) {
 
 uint64_t QueryNode::Refill(TnxSqlContext& context) {
   filled_ = false;
-  uint64_t records_read = 0;
-  ReadConsistently(context, [&] {
-    Describe(context).DeleteAllRecords();
-    records_read = Fill(context);
-  });
+  ReadView view(context.Database().Database().Context());
+  Describe(context).DeleteAllRecords();
+  const uint64_t records_read = Fill(context);
+  view.Commit();
   return records_read;
-}
-
-void QueryNode::ReadConsistently(TnxSqlContext& context, FunctionRef<void()> step) {
-  if (!NeedsTransaction(context)) {
-    const ReadView view(context.Database().Database().Context());
-    return step();
-  }
-  const std::unique_ptr<TransactionLevel> own = context.Database().Explicit().StartForQuery();
-  step();
-  own->Commit();
-}
-
-// A query inside another one belongs to that one's transaction. One that reads a table which its
-// routines change has none: it would meet the new rows, and miss those that are gone.
-bool QueryNode::NeedsTransaction(TnxSqlContext& context) {
-  if (context.Database().InTransaction()) return false;
-  if (needs_transaction_) return *needs_transaction_;
-  const QueryNode* above = FindParentOfType<QueryNode>();
-  while (above != nullptr && above->OnlyOperand() != nullptr)
-    above = above->FindParentOfType<QueryNode>();
-  const auto may_change = [&](const RoutineSearch::Tables* tables) {
-    RoutineSearch search(context.Database(), tables);
-    return Any(&TnxSqlNode::MayChangeTables, search);
-  };
-  needs_transaction_ = above == nullptr && may_change(nullptr);
-  if (*needs_transaction_) {
-    RoutineSearch::Tables read;
-    AddTables(context.Database(), *this, read);
-    needs_transaction_ = !may_change(&read);
-  }
-  return *needs_transaction_;
 }
 
 void QueryNode::ExpectCondition(TnxSqlContext& context, const LaterCondition& later) {
@@ -239,7 +189,6 @@ void QueryNode::ClearBinding() {
   outer_columns_.clear();
   repeatable_.reset();
   meets_values_once_.reset();
-  needs_transaction_.reset();
   filled_ = correlated_ = holds_much_ = false;
   TnxSqlRootNode::ClearBinding();
 }

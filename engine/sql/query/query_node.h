@@ -99,14 +99,6 @@ class QueryNode : public TnxSqlRootNode {
   // Returns what `find` finds, which must depend on nothing but the outer values. Doesn't call it
   // if the result for the present ones is known.
   Variant FindOnce(TnxSqlContext& context, KnownResults& known, FunctionRef<Variant()> find);
-  // Lets a step of the query see one state of all stored tables: that of one moment or, if it needs
-  // one, that of a transaction of the query's own. Such a step changes nothing when it fails.
-  void ReadConsistently(TnxSqlContext& context, FunctionRef<void()> step);
-  // True outside transactions if a routine that the query calls may change stored tables, but none
-  // that the query reads itself:
-  //
-  //   SELECT pupil FROM wishes WHERE enrol(course)
-  bool NeedsTransaction(TnxSqlContext& context);
   // True if the same outer values give the same rows.
   bool IsRepeatable(TnxSqlContext& context);
   // The tables around the query whose columns it names.
@@ -124,9 +116,8 @@ class QueryNode : public TnxSqlRootNode {
   TnxSqlTableProxy* result_ = nullptr;  // once it is bound
   std::vector<const TnxSqlFieldProxy*> outer_columns_;
   bool correlated_ = false;
-  std::optional<bool> repeatable_;  // these three once they were asked
+  std::optional<bool> repeatable_;  // these two once they were asked
   std::optional<bool> meets_values_once_;
-  std::optional<bool> needs_transaction_;
   OuterValues filled_for_;
   bool filled_ = false;
   bool holds_much_ = false;  // results inside it are too large to be kept between runs

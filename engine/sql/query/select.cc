@@ -6,6 +6,7 @@
 #include <ranges>
 #include <utility>
 
+#include "engine/server/session/server_database.h"
 #include "engine/sql/condition/distribution.h"
 #include "engine/sql/expression/factors.h"
 #include "engine/sql/plan/join/semi_join.h"
@@ -20,7 +21,6 @@
 #include "engine/sql/result/result_operations.h"
 #include "engine/sql/result/result_tables.h"
 #include "engine/sql/table/routine_dictionary.h"
-#include "engine/sql/table/routine_search.h"
 #include "engine/sql/table/schema_changes.h"
 #include "engine/sql/table/table_indices.h"
 
@@ -169,10 +169,6 @@ bool TnxSqlSELECT::ShowsAllOf(std::string_view table) {
            const TnxSqlFieldRef* star = selected->Star();
            return star != nullptr && shows(star->table);
          });
-}
-
-bool TnxSqlSELECT::MayChangeTables(RoutineSearch& search) {
-  return (!into.Empty() && search.IsAbout(into.Text())) || QueryNode::MayChangeTables(search);
 }
 
 // Binding
@@ -407,7 +403,7 @@ uint64_t TnxSqlSELECT::Fill(TnxSqlContext& context) { return bound_->Fill(contex
 void TnxSqlSELECT::Execute(TnxSqlContext& context, StatementResult& result) {
   if (!into.Empty())
     CheckHidesNoView(context.Database().GetNamedDatabase(into_database.Text()), into);
-  if (result.live && !NeedsTransaction(context)) {
+  if (result.live) {
     Describe(context);
     result.cursor.Put(TryLiveResult(context, *this, *bound_));
     if (result.cursor.Get() != nullptr) return;
@@ -479,11 +475,10 @@ std::unique_ptr<SemiJoin> TnxSqlSELECT::MakeSemiJoin(TnxSqlContext& context, Tes
 bool TnxSqlSELECT::HasRows(TnxSqlContext& context) {
   if (SemiJoin* join = AsSemiJoin(context)) return join->HasPartner(context);
   const auto find = [&] {
-    bool found = false;
-    ReadConsistently(context, [&] {
-      found = bound_->IsPlain() ? bound_->FindsRow(context)
-                                : RowStoreOf(ExecuteForTable(context)).Count() > 0;
-    });
+    ReadView view(context.Database().Database().Context());
+    const bool found = bound_->IsPlain() ? bound_->FindsRow(context)
+                                         : RowStoreOf(ExecuteForTable(context)).Count() > 0;
+    view.Commit();
     return Variant(found);
   };
   return FindOnce(context, known_, find).Get<bool>();

@@ -59,7 +59,6 @@ class TnxSqlSELECT final : public QueryNode, public KeySourceQuery {
   bool ReferencesTable(std::string_view name) override;
   bool ReferencesField(std::string_view table, std::string_view field) override;
   bool ShowsAllOf(std::string_view table) override;
-  bool MayChangeTables(RoutineSearch& search) override;
 
   void Execute(TnxSqlContext& context, StatementResult& result) override;
   [[nodiscard]] bool IsStandAloneQuery() const override { return into.Empty(); }

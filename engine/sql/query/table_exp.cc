@@ -9,7 +9,6 @@
 #include "engine/sql/query/select.h"
 #include "engine/sql/query/set_operation.h"
 #include "engine/sql/result/result_operations.h"
-#include "engine/sql/table/routine_search.h"
 
 namespace nx {
 namespace {
@@ -63,9 +62,7 @@ QueryNode* TnxSqlNonJoinTablePrimary::OnlyOperand() const {
 
 TnxSqlTableProxy& TnxSqlNonJoinTablePrimary::Bind(TnxSqlContext& context) {
   BindAll(context, *routine_call);
-  RoutineSearch search(context.Database());
-  const bool undone = !OuterTables().empty() && routine_call->MayChangeTables(search);
-  called_ = std::make_unique<CalledTable>(context, undone, CallOf(context, *routine_call));
+  called_ = std::make_unique<CalledTable>(context, nullptr, CallOf(context, *routine_call));
   return called_->Table();
 }
 

@@ -12,7 +12,6 @@
 #include "engine/sql/query/select.h"
 #include "engine/sql/query/view_definition.h"
 #include "engine/sql/table/routine_dictionary.h"
-#include "engine/sql/table/routine_search.h"
 #include "engine/sql/tree/column_names.h"
 
 namespace nx {
@@ -69,13 +68,6 @@ bool TnxSqlTableRef::ReferencesTable(std::string_view name) {
 
 bool TnxSqlTableRef::ShowsAllOf(std::string_view name) {
   return table.Is(name) || routine.Is(name) || (query && query->ShowsAllOf(name));
-}
-
-bool TnxSqlTableRef::MayChangeTables(RoutineSearch& search) {
-  const bool calls = !routine.Empty();
-  return (!query && search.MayChangeTables(calls ? RoutineKind::kFunction : RoutineKind::kView,
-                                           database.Text(), (calls ? routine : table).Text())) ||
-         TnxSqlNode::MayChangeTables(search);
 }
 
 void TnxSqlTableRef::ClearBinding() {
@@ -170,11 +162,10 @@ TnxSqlTableProxy& TnxSqlTableRef::OpenFunction(TnxSqlContext& context) {
   }
   function_->home = HomeOfView();
   for (const auto& argument : arguments) BindAll(context, *argument);
-  RoutineSearch search(context.Database());
-  const bool undone =
-      SteadinessOfChildren(context, *this) == Steadiness::kRow && MayChangeTables(search);
+  const bool by_row = SteadinessOfChildren(context, *this) == Steadiness::kRow;
   called_ = std::make_unique<CalledTable>(
-      context, undone, [&](StatementResult& result) { CallFunction(context, result); });
+      context, function_->DescribeTable(context, by_row),
+      [&](StatementResult& result) { CallFunction(context, result); });
   return called_->Table();
 }
 

@@ -41,7 +41,6 @@ class TnxSqlTableRef final : public TnxSqlNode {
   void Print(SqlText& sql) const override;
   bool ReferencesTable(std::string_view name) override;
   bool ShowsAllOf(std::string_view name) override;
-  bool MayChangeTables(RoutineSearch& search) override;
   void ClearBinding() override;
 
   // The alias or, without one, the table's name; may be empty.

@@ -11,7 +11,6 @@
 #include "engine/sql/expression/parameter.h"
 #include "engine/sql/table/field_proxy.h"
 #include "engine/sql/table/function_resolver.h"
-#include "engine/sql/table/routine_search.h"
 #include "engine/sql/value/arithmetic.h"
 
 namespace nx {
@@ -73,12 +72,6 @@ std::unique_ptr<TnxSqlCREATEFUNC> LoadFunction(TnxSqlDatabaseProxy& database,
 }
 
 }  // namespace
-
-bool TnxSqlExecStatement::MayChangeTables(RoutineSearch& search) {
-  const auto kind = is_function_call ? RoutineKind::kFunction : RoutineKind::kProcedure;
-  return search.MayChangeTables(kind, database.Text(), name.Text()) ||
-         TnxSqlRootNode::MayChangeTables(search);
-}
 
 void TnxSqlExecStatement::Execute(TnxSqlContext& context, StatementResult& result) {
   TnxSqlDatabaseProxy& target = context.Database().GetNamedDatabase(database.Text());

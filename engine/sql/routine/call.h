@@ -23,7 +23,6 @@ class TnxSqlExecStatement final : public TnxSqlRootNode {
   bool ReferencesTable(std::string_view table) override {
     return name.Is(table) || TnxSqlRootNode::ReferencesTable(table);
   }
-  bool MayChangeTables(RoutineSearch& search) override;
   void Execute(TnxSqlContext& context, StatementResult& result) override;
   void ClearBinding() override;
 

@@ -8,9 +8,7 @@
 
 #include "engine/base/scope_exit.h"
 #include "engine/base/thread/thread_context.h"
-#include "engine/sql/routine/routine.h"
 #include "engine/sql/routine/script.h"
-#include "engine/sql/table/routine_search.h"
 #include "engine/sql/text/passwords.h"
 #include "engine/sql/tree/parse.h"
 #include "engine/sql/value/type_rules.h"
@@ -19,12 +17,6 @@ namespace nx {
 
 void TnxSqlExecuteStatement::Print(SqlText& sql) const {
   sql << HidePasswords("EXECUTE IMMEDIATE " + text->GetSqlText());
-}
-
-bool TnxSqlExecuteStatement::MayChangeTables(RoutineSearch& search) {
-  const auto* routine = FindParentOfType<Routine>();
-  const bool may = routine == nullptr || routine->data_access == DataAccess::kModifies;
-  return (may && search.IsAbout({})) || TnxSqlRootNode::MayChangeTables(search);
 }
 
 void TnxSqlExecuteStatement::Execute(TnxSqlContext& context, StatementResult& result) {

@@ -16,8 +16,6 @@ class TnxSqlExecuteStatement final : public TnxSqlRootNode {
   NodeMembers Members() override { return {text}; }
   // The text may hold a password.
   void Print(SqlText& sql) const override;
-  // Goes by the declaration of the routine, since the text isn't known yet.
-  bool MayChangeTables(RoutineSearch& search) override;
   void Execute(TnxSqlContext& context, StatementResult& result) override;
 
   Child<TnxSqlSimpleExpression> text{this};

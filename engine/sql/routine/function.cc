@@ -4,13 +4,14 @@
 
 #include <algorithm>
 #include <utility>
+#include <vector>
 
-#include "engine/server/session/server_database.h"
+#include "engine/sql/query/query_node.h"
+#include "engine/sql/routine/call.h"
 #include "engine/sql/routine/control_flow.h"
+#include "engine/sql/routine/dynamic_sql.h"
 #include "engine/sql/routine/procedure.h"
 #include "engine/sql/routine/script.h"
-#include "engine/sql/table/explicit_transaction.h"
-#include "engine/sql/table/routine_search.h"
 
 namespace nx {
 namespace {
@@ -114,29 +115,41 @@ Variant TnxSqlCREATEFUNC::Evaluate(TnxSqlContext& caller, std::span<const TypedV
   const Call call(*this, home != nullptr ? *home : caller.Database(), caller.Locale(), arguments);
   if (return_expression) return return_expression->GetValue(call.Context());
   StatementResult result;
-  RunForQuery(caller, [&] { body->ExecuteAsPart(call.Context(), result); });
+  body->ExecuteAsPart(call.Context(), result);
   return call.Context().Variable(result_).value;
+}
+
+// A statement of the body may make the table that RETURN reads. Then only a call tells its columns.
+TnxSqlTableProxy* TnxSqlCREATEFUNC::DescribeTable(TnxSqlContext& caller, bool by_row) {
+  std::vector<TnxSqlNode*> queries = {return_query.Get()};
+  bool may_make_tables = false;
+  if (body) {
+    queries.clear();
+    body->ForEach<TnxSqlRETURN>(
+        [&](TnxSqlRETURN& statement) { queries.push_back(statement.query.Get()); });
+    body->ForEach<TnxSqlRootNode>([&](TnxSqlRootNode& statement) {
+      may_make_tables |= statement.InvalidatesBindings() ||
+                         dynamic_cast<TnxSqlExecuteStatement*>(&statement) != nullptr ||
+                         dynamic_cast<TnxSqlExecStatement*>(&statement) != nullptr;
+    });
+  }
+  if (!by_row && (queries.size() > 1 || may_make_tables)) return nullptr;
+  auto* query = queries.empty() ? nullptr : dynamic_cast<QueryNode*>(queries.front());
+  if (query == nullptr) return nullptr;
+  TnxSqlDatabaseProxy& target = home != nullptr ? *home : caller.Database();
+  try {
+    return &query->Describe(ContextFor(target, caller.Locale()));
+  } catch (const EnxBaseException& error) {
+    if (StopsOperation(error)) throw;
+    return nullptr;
+  }
 }
 
 void TnxSqlCREATEFUNC::ExecuteForTable(TnxSqlContext& caller, std::span<const TypedValue> arguments,
                                        StatementResult& result) {
   const Call call(*this, home != nullptr ? *home : caller.Database(), caller.Locale(), arguments);
-  RunForQuery(caller, [&] { Statements().ExecuteAsPart(call.Context(), result); });
+  Statements().ExecuteAsPart(call.Context(), result);
   if (result.cursor.Get() == nullptr) RaiseInvalidCall();
-}
-
-void TnxSqlCREATEFUNC::RunForQuery(TnxSqlContext& caller, FunctionRef<void()> run) {
-  const TnxServerTransContext& transactions = caller.Database().Database().Context();
-  const bool has_older_view = ModifiesData() && transactions.Transaction() == nullptr &&
-                              transactions.ForReading() != nullptr;
-  if (has_older_view && !changes_tables_) {
-    RoutineSearch search(caller.Database());
-    changes_tables_ = MayChangeTables(search);
-  }
-  if (!has_older_view || !*changes_tables_) return run();
-  const std::unique_ptr<TransactionLevel> own = caller.Database().Explicit().StartForQuery();
-  run();
-  own->Commit();
 }
 
 void TnxSqlCREATEFUNC::ExecuteFunction(TnxSqlContext& caller, TnxSqlDatabaseProxy& target,

@@ -1,7 +1,5 @@
 #pragma once
 
-#include <optional>
-
 #include "engine/sql/expression/abstract_func.h"
 #include "engine/sql/routine/routine.h"
 
@@ -32,6 +30,7 @@ class TnxSqlCREATEFUNC final : public TnxSqlAbstractFunc, public Routine {
   bool ReturnsTable() override;
 
   Variant Evaluate(TnxSqlContext& caller, std::span<const TypedValue> arguments) override;
+  TnxSqlTableProxy* DescribeTable(TnxSqlContext& caller, bool by_row) override;
   void ExecuteForTable(TnxSqlContext& caller, std::span<const TypedValue> arguments,
                        StatementResult& result) override;
   // Runs the function as a statement, by CALL. If it consists of one expression, its value becomes
@@ -48,9 +47,6 @@ class TnxSqlCREATEFUNC final : public TnxSqlAbstractFunc, public Routine {
 
  private:
   void AddOwnVariables(TnxSqlContext& context) override { result_ = returned->AddTo(context); }
-  // Runs the function for a query, which may read all tables as of an earlier moment. To see what
-  // it has changed for other rows, the function then has a transaction for each call.
-  void RunForQuery(TnxSqlContext& caller, FunctionRef<void()> run);
   void CheckResults();
   // True if the function isn't called for these arguments: one is NULL, and the function was
   // declared with RETURNS NULL ON NULL INPUT.
@@ -59,7 +55,6 @@ class TnxSqlCREATEFUNC final : public TnxSqlAbstractFunc, public Routine {
   [[nodiscard]] TnxSqlRootNode& Statements();
 
   size_t result_ = 0;
-  std::optional<bool> changes_tables_;  // once it was asked
 };
 
 // RETURN, with a value, a query or neither. It gives the result of a function. Outside routines, it

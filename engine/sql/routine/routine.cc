@@ -6,8 +6,11 @@
 #include <set>
 
 #include "engine/base/thread/thread_context.h"
+#include "engine/server/session/server_database.h"
+#include "engine/sql/change/change_statement.h"
 #include "engine/sql/condition/implied_comparisons.h"
 #include "engine/sql/query/select.h"
+#include "engine/sql/routine/dynamic_sql.h"
 
 namespace nx {
 namespace {
@@ -50,6 +53,7 @@ void Routine::CheckParameterNames() const {
 Routine::Call::Call(Routine& routine, TnxSqlDatabaseProxy& database,
                     const TnxLocaleDescriptor* locale, std::span<const TypedValue> arguments)
     : routine_(routine),
+      work_(database.Database().Context(), routine.MayChangeStoredTables()),
       context_(routine.ContextFor(database, locale)),
       variables_(context_),
       database_name_(database.current_database_name) {
@@ -70,6 +74,23 @@ Routine::Call::~Call() {
 
 const Variant& Routine::Call::Parameter(size_t number) const {
   return context_.Variable(routine_.first_parameter_ + number).value;
+}
+
+// What dynamic SQL does isn't known yet, whatever the routine has declared.
+bool Routine::MayChangeStoredTables() {
+  if (may_change_stored_tables_) return *may_change_stored_tables_;
+  bool dynamic = false;
+  bool stored = false;
+  bool temporary = false;
+  node_.ForEach<TnxSqlRootNode>([&](TnxSqlRootNode& statement) {
+    dynamic |= dynamic_cast<TnxSqlExecuteStatement*>(&statement) != nullptr;
+    if (statement.OwnDataAccess() != DataAccess::kModifies) return;
+    const auto* change = dynamic_cast<ChangeStatement*>(&statement);
+    const bool is_temporary = change != nullptr && change->ChangedTable().table.starts_with('#');
+    (is_temporary ? temporary : stored) = true;
+  });
+  const bool modifies = data_access == DataAccess::kModifies;
+  return *(may_change_stored_tables_ = dynamic || stored || (modifies && !temporary));
 }
 
 TnxSqlContext& Routine::ContextFor(TnxSqlDatabaseProxy& target, const TnxLocaleDescriptor* locale) {

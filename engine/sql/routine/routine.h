@@ -1,9 +1,11 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <span>
 #include <string>
 
+#include "engine/server/session/server_trans_context.h"
 #include "engine/sql/routine/statement_block.h"
 #include "engine/sql/routine/variables.h"
 #include "engine/sql/table/routine_dictionary.h"
@@ -57,11 +59,14 @@ class Routine {
 
    private:
     Routine& routine_;
+    const WorkInView work_;
     TnxSqlContext& context_;
     const VariableScope variables_;
     std::string database_name_;
   };
 
+  // For looking at the routine's statements without a call.
+  TnxSqlContext& ContextFor(TnxSqlDatabaseProxy& target, const TnxLocaleDescriptor* locale);
   // Throws unless the routine has declared what its statements do.
   void CheckDataAccess() const;
   // Throws when a function or a procedure has the name.
@@ -71,12 +76,15 @@ class Routine {
   static void StreamEngineVersion(RoutineStream& stream);
 
  private:
-  TnxSqlContext& ContextFor(TnxSqlDatabaseProxy& target, const TnxLocaleDescriptor* locale);
+  // True if a query that calls the routine needs a transaction for it. Routines that it calls
+  // answer for themselves.
+  [[nodiscard]] bool MayChangeStoredTables();
   // Adds variables that the routine neither declares nor has as parameters, such as the result of a
   // function.
   virtual void AddOwnVariables(TnxSqlContext& /*context*/) {}
 
   TnxSqlNode& node_;
+  std::optional<bool> may_change_stored_tables_;  // once it was asked
   std::unique_ptr<TnxSqlContext> context_;
   size_t first_parameter_ = 0;
   uint64_t copies_below_ = 0;  // that have been started while this one was the outermost

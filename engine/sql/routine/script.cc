@@ -160,7 +160,10 @@ bool TnxSqlBlock::AutoCommitsOnDDL() const {
 }
 
 void TnxSqlBlock::CheckNoDDLInTransaction(const TnxSqlDatabaseProxy& database) const {
-  int64_t depth = database.InTransaction() && !database.Explicit().IsOnlyOfQuery() ? 1 : 0;
+  // A text that a routine runs for a query may change the schema, as outside a query.
+  const bool only_for_query =
+      database.Database().Context().ChangesInView() && database.TransactionDepth() == 1;
+  int64_t depth = database.InTransaction() && !only_for_query ? 1 : 0;
   for (const auto& statement : statements) {
     if (const auto* step = dynamic_cast<TransactionStatement*>(&*statement))
       depth += step->Opens() ? 1 : -1;

@@ -34,18 +34,6 @@ void ExplicitTransaction::RollBack(Owner owner) {
   while (IsOpenFor(owner)) database_.Context().stcTransactionRollback();
 }
 
-std::unique_ptr<TransactionLevel> ExplicitTransaction::StartForQuery() {
-  auto level =
-      std::make_unique<TransactionLevel>(database_.Context(), TnxServerTransContext::Start());
-  of_query_ = database_.Transaction()->LSN();
-  return level;
-}
-
-bool ExplicitTransaction::IsOnlyOfQuery() {
-  const TnxServerTransaction* transaction = database_.Transaction();
-  return transaction != nullptr && transaction->LSN() == of_query_ && !IsOpen();
-}
-
 void ExplicitTransaction::GiveUp() try {
   RollBack(Owner::kText);
 } catch (const EnxBaseException& error) {

@@ -1,12 +1,10 @@
 #pragma once
 
 #include <cstdint>
-#include <memory>
 
 namespace nx {
 
 class TnxServerDatabase;
-class TransactionLevel;
 
 // The transaction that SQL has begun, for a database and for all others that its statements name.
 // There is one at a time, and its owner ends it:
@@ -34,10 +32,6 @@ class ExplicitTransaction {
   // rollback does nothing unless the owner has one.
   void Commit();
   void RollBack(Owner owner);
-  // Begins a transaction for a query, or for a function that one calls. Must be called outside any
-  // other. A text that a routine runs in it may change the schema, as it may without a transaction.
-  [[nodiscard]] std::unique_ptr<TransactionLevel> StartForQuery();
-  [[nodiscard]] bool IsOnlyOfQuery();
   // Ends the transaction after a refused change. If an enclosing statement still works in the
   // transaction, marks it so that it can only be rolled back.
   void GiveUp();
@@ -49,7 +43,6 @@ class ExplicitTransaction {
   Owner owner_ = Owner::kText;
   int64_t transaction_ = 0;  // the LSN of the database's
   int32_t depth_ = 0;        // of its level, from 1; 0 for none
-  int64_t of_query_ = 0;     // the LSN of the last transaction that a query began
 };
 
 }  // namespace nx

@@ -17,7 +17,6 @@
 
 namespace nx {
 
-class RoutineSearch;
 class TnxSqlContext;
 class TnxSqlDatabaseProxy;
 class TnxSqlFieldProxy;
@@ -112,10 +111,6 @@ class TnxSqlNode {
   // The value stays while rows are read. Columns count as if theirs did, or not.
   virtual bool IsRowIndependent(TnxSqlContext& context, bool columns) {
     return Every(&TnxSqlNode::IsRowIndependent, context, columns);
-  }
-  // True if running the tree may change stored tables, also by routines and views that it names.
-  virtual bool MayChangeTables(RoutineSearch& search) {
-    return Any(&TnxSqlNode::MayChangeTables, search);
   }
   // Sweeps once over all children; false when there was nothing left to do.
   virtual bool Simplify(TnxSqlContext& context);
