@@ -14,14 +14,6 @@
 namespace nx {
 namespace {
 
-// The table's exclusive link comes before the first look at its rows. Two transactions that both
-// read first would each keep the other one from writing.
-void LinkForChange(const TnxSqlTableProxy& table) {
-  TableUse* const use = table.Database().InSnapshot() ? nullptr : table.Cursor().UsedTable();
-  if (use == nullptr) return;
-  const ContentLock lock(*use, table.Database().Database().Transaction(), ContentUse::kChange);
-}
-
 // Tells of a statement that has failed whether running it again may help and does no harm: it ran
 // outside any transaction, was refused a lock because others waited for it in turn, and its
 // rollback has left nothing behind. Others who wait even then want what a cursor of the session has
@@ -41,6 +33,12 @@ class Attempt {
 };
 
 }  // namespace
+
+void LinkForChange(const TnxSqlTableProxy& table) {
+  TableUse* const use = table.Database().InSnapshot() ? nullptr : table.Cursor().UsedTable();
+  if (use == nullptr) return;
+  const ContentLock lock(*use, table.Database().Database().Transaction(), ContentUse::kChange);
+}
 
 void ChangeStatement::Execute(TnxSqlContext& context, StatementResult& result) {
   for (;;) {

@@ -59,4 +59,8 @@ class ChangeStatement : public TnxSqlRootNode {
   int32_t depth_ = 0;
 };
 
+// Takes the table's exclusive link, before anybody looks at its rows. Two transactions that both
+// read first would each keep the other one from writing.
+void LinkForChange(const TnxSqlTableProxy& table);
+
 }  // namespace nx

@@ -44,6 +44,19 @@ TEST_F(ConcurrencyTest, ThreadsThatBeginWithAChangeTakeTurns) {
   EXPECT_EQ(Sql("SELECT n FROM t"), "600");
 }
 
+// Each call reads before it writes.
+TEST_F(ConcurrencyTest, ThreadsWhoseQueriesCallAChangingFunctionTakeTurns) {
+  Sql("CREATE TABLE courses (places INT); INSERT INTO courses VALUES (500); CREATE TABLE taken (n "
+      "INT);"
+      "CREATE TABLE wishes (n INT); INSERT INTO wishes VALUES (1);"
+      "CREATE FUNCTION enrol(n INT) RETURNS BOOLEAN MODIFIES SQL DATA BEGIN"
+      " IF (SELECT places FROM courses) = 0 THEN RETURN FALSE; END IF;"
+      " INSERT INTO taken VALUES (n); UPDATE courses SET places = places - 1; RETURN TRUE; END");
+  const std::string query = "SELECT n FROM wishes WHERE enrol(n)";
+  EXPECT_EQ(FirstError(300, query, query), "");
+  EXPECT_EQ(Sql("SELECT places, (SELECT COUNT(*) FROM taken) FROM courses"), "0,500");
+}
+
 TEST_F(ConcurrencyTest, ThreadsOutsideTransactionsMayChangeMasterAndDetail) {
   Sql("CREATE TABLE master (id INT PRIMARY KEY);"
       "CREATE TABLE detail (id INT, CONSTRAINT its_master FOREIGN KEY (id) REFERENCES master (id));"

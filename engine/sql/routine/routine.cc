@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <set>
+#include <utility>
 
 #include "engine/base/thread/thread_context.h"
 #include "engine/server/session/server_database.h"
@@ -11,6 +12,7 @@
 #include "engine/sql/condition/implied_comparisons.h"
 #include "engine/sql/query/select.h"
 #include "engine/sql/routine/dynamic_sql.h"
+#include "engine/sql/table/table_proxy.h"
 
 namespace nx {
 namespace {
@@ -62,6 +64,7 @@ Routine::Call::Call(Routine& routine, TnxSqlDatabaseProxy& database,
     parameter.value = arguments[i].value;
     if (arguments[i].locale != nullptr) parameter.locale = arguments[i].locale;
   }
+  routine.TakeChangedTables(database);
   if (outermost == nullptr) outermost = &routine;
   TnxSqlContext::CountRoutineCall();
 }
@@ -91,6 +94,23 @@ bool Routine::MayChangeStoredTables() {
   });
   const bool modifies = data_access == DataAccess::kModifies;
   return *(may_change_stored_tables_ = dynamic || stored || (modifies && !temporary));
+}
+
+void Routine::TakeChangedTables(TnxSqlDatabaseProxy& target) {
+  const TnxServerTransContext& transactions = target.Database().Context();
+  if (!transactions.ChangesInView()) return;
+  const TnxLSN transaction = transactions.Transaction()->LSN();
+  if (std::exchange(worked_in_, transaction) == transaction) return;
+  std::set<std::string_view, LessIgnoringAsciiCase> tables;  // everybody takes them in this order
+  node_.ForEach<ChangeStatement>([&](ChangeStatement& statement) {
+    const auto [home, table] = statement.ChangedTable();
+    if (home.empty() && !table.starts_with('#')) tables.insert(table);
+  });
+  for (const std::string_view changed : tables) {
+    const auto table =
+        target.GetNamedDatabase({}).OpenTable(changed, {.raise = false, .kept = false});
+    if (table != nullptr) LinkForChange(*table);
+  }
 }
 
 TnxSqlContext& Routine::ContextFor(TnxSqlDatabaseProxy& target, const TnxLocaleDescriptor* locale) {

@@ -79,12 +79,16 @@ class Routine {
   // True if a query that calls the routine needs a transaction for it. Routines that it calls
   // answer for themselves.
   [[nodiscard]] bool MayChangeStoredTables();
+  // In such a transaction, the first call takes the tables that the routine will change before it
+  // reads any. Otherwise two queries would each keep the other one from writing.
+  void TakeChangedTables(TnxSqlDatabaseProxy& target);
   // Adds variables that the routine neither declares nor has as parameters, such as the result of a
   // function.
   virtual void AddOwnVariables(TnxSqlContext& /*context*/) {}
 
   TnxSqlNode& node_;
   std::optional<bool> may_change_stored_tables_;  // once it was asked
+  TnxLSN worked_in_ = 0;                          // the last transaction of that kind
   std::unique_ptr<TnxSqlContext> context_;
   size_t first_parameter_ = 0;
   uint64_t copies_below_ = 0;  // that have been started while this one was the outermost
