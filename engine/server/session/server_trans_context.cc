@@ -185,7 +185,9 @@ void ReadView::BeginChanges() {
   changes_ = std::make_unique<TransactionLevel>(context_, TnxServerTransContext::Start());
 }
 
+// The commit needn't keep the old blocks for a snapshot that has ended.
 void ReadView::CommitChanges() {
+  if (snapshot_ != nullptr) EndSnapshot();
   ResumeChanges();
   changes_->Commit();
   changes_.reset();
