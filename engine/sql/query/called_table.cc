@@ -1,5 +1,6 @@
 #include "engine/sql/query/called_table.h"
 
+#include <optional>
 #include <utility>
 
 #include "engine/server/session/server_database.h"
@@ -21,13 +22,19 @@ std::unique_ptr<TnxSqlTableProxy> RowsOfCall(TnxSqlContext& context, CalledTable
 
 }  // namespace
 
-CalledTable::CalledTable(TnxSqlContext& context, const TnxSqlTableProxy* known, Call call) {
+CalledTable::CalledTable(TnxSqlContext& context, const TnxSqlTableProxy* known, bool undone,
+                         Call call) {
   if (known == nullptr) {
+    TnxServerTransContext& transactions = context.Database().Database().Context();
+    const WorkInView work(transactions, /*may_change=*/undone);
+    std::optional<TransactionLevel> level;
+    if (undone) level.emplace(transactions, TnxServerTransContext::Start{.force_nested = true});
     first_rows_ = RowsOfCall(context, call);
     run_ = context.Run();
     known = first_rows_.get();
   }
   table_ = context.Database().CreateResultTable(VisibleColumns(*known));
+  if (undone) first_rows_.reset();
   // The routine may return other columns when the statement runs next.
   if (StatementTables* statement = StatementTables::Running(context.Database()))
     statement->DependOnSystemTable();

@@ -15,8 +15,9 @@ class CalledTable {
   // Leaves the routine's cursor in the result, or throws.
   using Call = FunctionRef<void(StatementResult&)>;
 
-  // `known` has the columns of the routine, or is null.
-  CalledTable(TnxSqlContext& context, const TnxSqlTableProxy* known, Call call);
+  // `known` has the columns of the routine, or is null. If arguments come from rows, there is none
+  // yet, so that the first call only tells the columns. What it changes must be `undone` then.
+  CalledTable(TnxSqlContext& context, const TnxSqlTableProxy* known, bool undone, Call call);
 
   [[nodiscard]] TnxSqlTableProxy& Table() const { return *table_; }
   // Calls the routine again, unless it was called in this run with the same arguments. Throws when

@@ -52,8 +52,10 @@ SelectGroups::SelectGroups(TnxSqlContext& context, TnxSqlSELECT& select,
     if (const auto key = KeyOfExtreme(context, *aggregate)) extremes_.push_back(*key);
   }
   if (extremes_.size() < aggregates.size()) extremes_.clear();
+  // The rows of a function or a derived table have no index. Trying would make them twice.
   only_extreme_ = extremes_.size() == 1 && any_order_ && SelectsOnly(*aggregates.front()) &&
-                  !select.top_count.IsWritten() && select.into.Empty();
+                  !select.OnlyTable()->IsResult() && !select.top_count.IsWritten() &&
+                  select.into.Empty();
 }
 
 bool SelectGroups::SelectsOnly(const TnxSqlAggregate& aggregate) const {

@@ -62,7 +62,8 @@ QueryNode* TnxSqlNonJoinTablePrimary::OnlyOperand() const {
 
 TnxSqlTableProxy& TnxSqlNonJoinTablePrimary::Bind(TnxSqlContext& context) {
   BindAll(context, *routine_call);
-  called_ = std::make_unique<CalledTable>(context, nullptr, CallOf(context, *routine_call));
+  called_ = std::make_unique<CalledTable>(context, nullptr, /*undone=*/!OuterTables().empty(),
+                                          CallOf(context, *routine_call));
   return called_->Table();
 }
 

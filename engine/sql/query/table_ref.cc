@@ -165,6 +165,7 @@ TnxSqlTableProxy& TnxSqlTableRef::OpenFunction(TnxSqlContext& context) {
   const bool by_row = SteadinessOfChildren(context, *this) == Steadiness::kRow;
   called_ = std::make_unique<CalledTable>(
       context, function_->DescribeTable(context, by_row),
+      /*undone=*/by_row && function_->ModifiesData(),
       [&](StatementResult& result) { CallFunction(context, result); });
   return called_->Table();
 }

@@ -162,7 +162,7 @@ bool TnxSqlBlock::AutoCommitsOnDDL() const {
 void TnxSqlBlock::CheckNoDDLInTransaction(const TnxSqlDatabaseProxy& database) const {
   // A text that a routine runs for a query may change the schema, as outside a query.
   const bool only_for_query =
-      database.Database().Context().ChangesInView() && database.TransactionDepth() == 1;
+      database.Database().Context().ChangesInView() && !database.Explicit().IsOpen();
   int64_t depth = database.InTransaction() && !only_for_query ? 1 : 0;
   for (const auto& statement : statements) {
     if (const auto* step = dynamic_cast<TransactionStatement*>(&*statement))
