@@ -139,7 +139,8 @@ TnxSqlTriState TnxSqlCPSimple::Decide(TnxSqlContext& context) {
 RowSet TnxSqlCPSimple::SelectRows(TnxSqlContext& context, const RowBatch& batch, RowSet rows,
                                   bool wanted, RowList& room) {
   if (IsPlainValue()) return SelectByTruth(context, batch, rows, wanted, room);
-  if (quantifier && wanted) return SelectByQuery(context, batch, rows, room);
+  if (quantifier && wanted && !left->CallsStoredFunction(context))
+    return SelectByQuery(context, batch, rows, room);
   // Simplifying leaves no NOT before a comparison.
   if (!right || !wanted) return TnxSqlCP::SelectRows(context, batch, rows, wanted, room);
 

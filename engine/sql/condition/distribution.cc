@@ -3,11 +3,13 @@
 #include <algorithm>
 #include <iterator>
 #include <list>
+#include <optional>
 #include <unordered_map>
 #include <utility>
 #include <vector>
 
 #include "engine/sql/expression/factors.h"
+#include "engine/sql/expression/function_call.h"
 
 namespace nx {
 namespace {
@@ -118,6 +120,8 @@ class Distribution {
     if (alone && more == 0) return true;
     if (nested.HasExpensiveFactor(context_) || (!alone && nested.MayFail())) return false;
     if (alone || more == 0) return true;
+    if (!may_repeat_) may_repeat_ = MayRepeat(context_, condition_);
+    if (!*may_repeat_) return false;
 
     size_t nodes = more * (draft.Nodes() - CountNodes(*draft.NextBrackets()));
     for (const Draft& one : drafts_) nodes += one.Nodes();
@@ -156,6 +160,7 @@ class Distribution {
   TnxSqlContext& context_;
   TnxSqlCondExp& condition_;
   bool keeps_order_;
+  std::optional<bool> may_repeat_;  // once it was asked
   Drafts drafts_;
 };
 
@@ -170,6 +175,17 @@ bool CountCopy(TnxSqlNode& node) {
   if (std::ranges::any_of(nested, too_many)) return false;
   for (TnxSqlCondExp* condition : nested) condition->copies *= 2;
   return true;
+}
+
+bool MayRepeat(TnxSqlContext& context, TnxSqlNode& node) {
+  bool may = true;
+  node.ForEach<TnxSqlFieldRef>([&](TnxSqlFieldRef& name) {
+    if (!may || !name.table.Empty() || name.name.Quoted()) return;
+    const TnxSqlBuiltinFunc* builtin = name.CalledBuiltin();
+    may = builtin != nullptr ? !builtin->Is(TnxSqlBuiltinFunc::kVolatile)
+                             : !FunctionCall::IsChanging(context, name);
+  });
+  return may;
 }
 
 TnxSqlCondExp* Bracketed(const TnxSqlCondFactor& factor) {

@@ -79,13 +79,14 @@ void Split(TnxSqlCPBetween& between, TextPosition position, Factors& to) {
 
 // Splits each BETWEEN, and makes a AND b AND d AND c of a AND (b AND c) AND d: the first factor
 // takes the place of the brackets and the others go to the end, unless one may guard another.
-bool Flatten(TnxSqlCondTerm& term) {
+bool Flatten(TnxSqlContext& context, TnxSqlCondTerm& term) {
   std::vector<TnxSqlCPBetween*> split;
   bool has_brackets = false;
   for (const auto& factor : term.factors) {
     has_brackets |= BracketedTerm(*factor) != nullptr;
     TnxSqlCPBetween* between = PositiveBetween(*factor);
-    if (between != nullptr && CountCopy(*between->tested)) split.push_back(between);
+    if (between != nullptr && MayRepeat(context, *between->tested) && CountCopy(*between->tested))
+      split.push_back(between);
   }
   if (split.empty() && !has_brackets) return false;
   auto next_split = split.begin();
@@ -156,7 +157,7 @@ bool TnxSqlCondFactor::SimplifyStep(TnxSqlContext& context) {
 
 bool TnxSqlCondTerm::SimplifyStep(TnxSqlContext& context) {
   const bool shorter = RemoveDuplicates(context, factors);
-  return Flatten(*this) || TnxSqlExprNode::SimplifyStep(context) || shorter ||
+  return Flatten(context, *this) || TnxSqlExprNode::SimplifyStep(context) || shorter ||
          AddImpliedComparisons(*this);
 }
 

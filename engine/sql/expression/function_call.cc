@@ -154,6 +154,11 @@ bool FunctionCall::IsStored(TnxSqlContext& context, const TnxSqlFieldRef& name) 
   return LoadFunction(context, name, /*may_be_column=*/name.arguments.Empty()) != nullptr;
 }
 
+bool FunctionCall::IsChanging(TnxSqlContext& context, const TnxSqlFieldRef& name) {
+  const auto function = LoadFunction(context, name, /*may_be_column=*/name.arguments.Empty());
+  return function != nullptr && function->ModifiesData();
+}
+
 FunctionCall::FunctionCall(TnxSqlFieldRef& name, const TnxSqlBuiltinFunc* builtin,
                            std::unique_ptr<TnxSqlAbstractFunc> stored)
     : name_(name), builtin_(builtin), stored_(std::move(stored)) {

@@ -21,6 +21,8 @@ class FunctionCall {
                                             bool may_be_column);
   // True if the name calls a stored function, and isn't that of a column or a variable.
   static bool IsStored(TnxSqlContext& context, const TnxSqlFieldRef& name);
+  // True if that function changes tables.
+  static bool IsChanging(TnxSqlContext& context, const TnxSqlFieldRef& name);
 
   FunctionCall(TnxSqlFieldRef& name, const TnxSqlBuiltinFunc* builtin,
                std::unique_ptr<TnxSqlAbstractFunc> stored);
