@@ -113,8 +113,8 @@ class ReadView {
   ReadView(const ReadView&) = delete;
   ReadView& operator=(const ReadView&) = delete;
 
-  // Commits what was changed inside WorkInViews. Without it, the end of the view rolls that back.
-  // Inside another view, leaves both to that one.
+  // Commits what was changed inside WorkInViews, after the last read. Without it, the end of the
+  // view rolls that back. Inside another view, leaves both to that one.
   void Commit() {
     if (changes_ != nullptr) CommitChanges();
   }
