@@ -275,7 +275,13 @@ class Generator {
   std::string Relation(size_t first, size_t second, std::string_view operation) {
     const Column& column = AnyColumn();
     const Column& other = OneIn(3) ? AnyColumn(static_cast<size_t>(column.family)) : column;
-    return fmt::format("{} {} {}", Name(first, column), operation, Name(second, other));
+    const auto form = column.family == 'n' && OneIn(4)
+                          ? Any<std::string>({"{} + 1 {} {} * 2", "{} {} {} + 1", "{} - 1 {} {}"})
+                      : column.family == 't' && !large_ && OneIn(4)
+                          ? Any<std::string>({"UPPER({}) {} UPPER({})", "TRIM({}) {} TRIM({})",
+                                              "{} {} LOWER({})", "{} || 'a' {} {}"})
+                          : "{} {} {}";
+    return fmt::format(fmt::runtime(form), Name(first, column), operation, Name(second, other));
   }
 
   std::string Condition(size_t tables) {

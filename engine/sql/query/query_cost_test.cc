@@ -358,7 +358,7 @@ TEST_F(QueryCost, ACommonValueDoesNotMakeAJoinQuadratic) {
 }
 
 // The index finds the next row by both columns, but the one before only by "a", since nothing
-// solves "x.b + 2" for x.b. Half of the rows share one "a".
+// solves "x.b + 2" for x.b. Half of the rows share one "a". A hash finds either row.
 TEST_F(QueryCost, ASkewedJoinGoesTheWayThatItsIndexServesBest) {
   Sql("CREATE TABLE bare (a INT, b INT); CREATE INDEX bare_ab ON bare (a, b);"
       "CREATE TABLE keyed (id INT PRIMARY KEY, a INT, b INT); CREATE INDEX keyed_ab ON keyed (a, "
@@ -370,7 +370,7 @@ TEST_F(QueryCost, ASkewedJoinGoesTheWayThatItsIndexServesBest) {
     Query query(*database,
                 fmt::format("SELECT COUNT(*) FROM {} WHERE y.a = x.a AND y.b = x.b + 2", tables));
     query.Execute();
-    EXPECT_LE(query.RecordsRead(), 20'000) << tables;
+    EXPECT_LE(query.RecordsRead(), 30'000) << tables;
     EXPECT_EQ(RowsText(query), "4999") << tables;
   }
 }

@@ -151,6 +151,19 @@ uint64_t ValueOrder::HashTextExactly(std::u16string_view text) const {
   return collator_ != nullptr ? HashOfBytes(collator_->SortKey(text)) : HashText(text);
 }
 
+std::optional<uint64_t> ValueOrder::HashForEqual(const Variant& value) const {
+  if (value.GetKind() == Kind::kDate)
+    return Mixed(static_cast<uint64_t>(LinearMilliseconds(value.Get<VariantDate>())));
+  if (IsText(value) || value.GetKind() == Kind::kBytes) return Hash(value);
+  // Numbers share a hash within a cell that is far wider than the tolerance. No decimal of a few
+  // digits lies at the edge of a cell.
+  const auto cell_of = [](double number) { return std::floor(number * 0x1p20 + 0.3712345); };
+  const double number = NearestDouble(value);
+  const double cell = cell_of(number - SqlFloatTolerance);
+  if (!std::isfinite(cell) || cell != cell_of(number + SqlFloatTolerance)) return std::nullopt;
+  return Mixed(std::bit_cast<uint64_t>(cell));
+}
+
 size_t ContentBytes(const Variant& value) {
   constexpr size_t kBlock = 48;
   if (value.GetKind() < Kind::kText) return 0;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <string_view>
 
 #include "engine/base/value/variant.h"
@@ -92,6 +93,10 @@ class ValueOrder {
   [[nodiscard]] uint64_t HashText(std::u16string_view text) const;
   // Tells such texts apart, but takes longer.
   [[nodiscard]] uint64_t HashTextExactly(std::u16string_view text) const;
+  // For finding the partners of "=" by a hash: the same for all values of two types that may be
+  // compared and that SqlCompareValues calls equal, if the texts were trimmed. A few floating
+  // numbers have none, since they may equal a number with another hash. Not for NULL.
+  [[nodiscard]] std::optional<uint64_t> HashForEqual(const Variant& value) const;
 
   friend bool operator==(const ValueOrder&, const ValueOrder&) = default;
 

@@ -81,6 +81,7 @@ TEST(ValueOrder, OnlyEqualityIsTolerant) {
   using enum SqlOperator;
   const ValueOrder order;
   EXPECT_TRUE(order.SqlCompareValues(kEqual, Variant(0.1 + 0.2), Variant(0.3)));
+  EXPECT_EQ(order.HashForEqual(Variant(0.1 + 0.2)), order.HashForEqual(Variant(0.3)));
   EXPECT_FALSE(order.SqlCompareValues(kNotEqual, Variant(0.1 + 0.2), Variant(0.3)));
   EXPECT_TRUE(order.SqlCompareValues(kGreater, Variant(0.1 + 0.2), Variant(0.3)));
   EXPECT_TRUE(order.SqlCompareValues(kNotEqual, Moment(u"2024-03-05 10:20:30.001"),

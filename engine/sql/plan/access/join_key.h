@@ -32,40 +32,76 @@ struct JoinRelation {
 std::optional<JoinRelation> GetJoinRelation(TnxSqlContext& context, TnxSqlCondFactor& factor,
                                             const TnxSqlTableProxy& table);
 
-// The equalities by which the rows of other tables find their partners in one table. Two keys are
-// equal when "=" says so.
+// A factor that compares a value of one table with a value of anything else, seen from that table:
+//
+//   UPPER(own.name) = UPPER(other.name)
+//   own.day * 2 = other.day + third.day
+struct ValueRelation {
+  TnxSqlCondFactor* factor;
+  TnxSqlSimpleExpression* own;     // names columns of the table, and of no other one
+  TnxSqlSimpleExpression* other;   // names no column of the table
+  const TnxSqlFieldProxy* column;  // one of those that `own` names
+  Comparer comparer;               // with `own` on its left
+};
+
+// Returns nothing for any other kind of factor, and where no hash can find equal values.
+std::optional<ValueRelation> GetValueRelation(TnxSqlContext& context, TnxSqlCondFactor& factor,
+                                              const TnxSqlTableProxy& table);
+
+// True if the factor has the same result for a row whenever it is tested, also in its subqueries.
+bool IsSteady(TnxSqlContext& context, TnxSqlNode& factor);
+
+// The equalities by which rows find their partners in one table, by a hash of their values.
 class JoinKey {
  public:
   using Hashes = std::array<uint64_t, kMostRows>;  // by the row's number
-  using Side = TnxSqlFieldProxy* JoinRelation::*;
+  enum class Side : uint8_t { kOwn, kOther };
+  // The hash of a row with a value that can't be hashed or, as a division by zero, not even
+  // calculated. Such a row may have any key: it must be tested with every row of the other side.
+  static constexpr uint64_t kAnyKey = 0xD1B54A32D192ED03;
 
   // The relation must be strict.
   void Add(const JoinRelation& relation) { relations_.push_back(relation); }
-  [[nodiscard]] bool Empty() const { return relations_.empty(); }
-  [[nodiscard]] const JoinRelation& First() const { return relations_.front(); }
+  // The context must be that of all later calls. It outlives the key.
+  void Add(TnxSqlContext& context, const ValueRelation& relation) {
+    context_ = &context;
+    values_.push_back(relation);
+  }
+  [[nodiscard]] bool Empty() const { return relations_.empty() && values_.empty(); }
+  // How many equalities there are.
+  [[nodiscard]] size_t Count() const { return relations_.size() + values_.size(); }
+  // Those between columns.
   [[nodiscard]] const std::vector<JoinRelation>& Relations() const { return relations_; }
-  [[nodiscard]] bool Has(const TnxSqlCondFactor& factor) const {
+  // True if rows with equal keys needn't be tested for the factor.
+  [[nodiscard]] bool Decides(const TnxSqlCondFactor& factor) const {
     return std::ranges::count(relations_, &factor, &JoinRelation::factor) > 0;
   }
-  [[nodiscard]] bool HasColumn(const TnxSqlFieldProxy& column) const {
-    return std::ranges::any_of(relations_, [&](const JoinRelation& relation) {
-      return relation.own->Number() == column.Number();
-    });
-  }
+  // True if an equality is about the column, maybe inside a function.
+  [[nodiscard]] bool HasColumn(const TnxSqlFieldProxy& column) const;
   // True if equal hashes mean equal keys.
   [[nodiscard]] bool HashDecides() const {
-    return relations_.size() == 1 && relations_.front().IsIntegral();
+    return values_.empty() && relations_.size() == 1 && relations_.front().IsIntegral();
   }
+  // False if no row has kAnyKey.
+  [[nodiscard]] bool HasValues() const { return !values_.empty(); }
 
-  // Hashes the columns of one side, whose tables are in the batch. Returns the rows that have no
-  // NULL there, in `room` or as they were given. The high bits of a hash are the best ones.
+  // Hashes the values of one side, whose tables are in the batch. Returns the rows that have no
+  // NULL there, in `room` or as they were given. The high bits of a hash are the best ones. May
+  // leave the tables on any row.
   RowSet Hash(Side side, const RowBatch& batch, RowSet rows, Hashes& hashes, RowList& room) const;
-  // Neither of the two keys may contain a NULL.
+  // Whether the columns are equal, none of which may be NULL. Calculated values must be compared by
+  // testing their factor.
   [[nodiscard]] bool Equal(const std::byte* own_record, const RowBatch& others,
                            RowNumber row) const;
 
  private:
+  // Hash for one of the values_.
+  RowSet HashValues(const ValueRelation& relation, Side side, const RowBatch& batch, RowSet rows,
+                    Hashes& hashes, RowList& room) const;
+
   std::vector<JoinRelation> relations_;
+  std::vector<ValueRelation> values_;
+  TnxSqlContext* context_ = nullptr;
 };
 
 }  // namespace nx

@@ -30,9 +30,9 @@ struct KeyFactor : KeyCondition {
   [[nodiscard]] bool IsEquality() const {
     return operation == SqlOperator::kEqual || operation == SqlOperator::kIn;
   }
-  // True if a hash of the column finds the rows. For UPPER(b.code) = a.code, only an index of b
-  // that ignores case does.
-  [[nodiscard]] bool ServesHash() const {
+  // True if an index of just the column finds the rows. For UPPER(b.code) = a.code, only one that
+  // ignores case does.
+  [[nodiscard]] bool ServesAutomaticIndex() const {
     return operation == SqlOperator::kEqual && same_case && !matches_null;
   }
   [[nodiscard]] bool IsLowBound() const {

@@ -60,7 +60,7 @@ void JoinCosts::AddKey(size_t own_place, const JoinTerm::Key& key) {
   if (key.operation != SqlOperator::kEqual || key.matches_null) return;
   Link& link = link_of(own_place);
   link.column = key.column;
-  link.serves_hash = key.ServesHash();
+  link.serves_hash = key.ServesAutomaticIndex();
   // For "v.pupil = p.id" in a subquery, its runs for all pupils together find a row of v once. On
   // average, a pupil has few of them, even if one has half.
   auto* value = key.source->varies ? dynamic_cast<TnxSqlSimpleExpression*>(key.argument) : nullptr;

@@ -124,18 +124,23 @@ void BufferedRows::BuildHashTable() {
   if (spilled_ || !slots_.empty()) return;
   ResizePaced(slots_, std::bit_ceil(2 * size_t{Count()} + 2));
   shift_ = 64 - std::countr_zero(slots_.size());
-  key_records_ =
-      std::ranges::find(columns_, &key_.First().own->Table(), &Column::table)->records.data();
+  // Calculated values are never those of several tables.
+  const auto keyed =
+      key_.Relations().empty()
+          ? columns_.begin()
+          : std::ranges::find(columns_, &key_.Relations().front().own->Table(), &Column::table);
+  key_records_ = keyed->records.data();
   next_.assign(Count(), kNone);
   uint32_t first = 0;
   Scan([&](const RowBatch& batch, RowSet rows) {
     JoinKey::Hashes hashes;
     RowList room;
-    for (const RowNumber row : key_.Hash(&JoinRelation::own, batch, rows, hashes, room))
+    for (const RowNumber row : key_.Hash(JoinKey::Side::kOwn, batch, rows, hashes, room))
       Link(first + row, hashes[row]);
     first += batch.count;
     return true;
   });
+  if (key_.HasValues()) any_key_ = slots_[Find(JoinKey::kAnyKey)].first;
 }
 
 uint32_t BufferedRows::MeanPartners() const {
@@ -171,9 +176,13 @@ void BufferedRows::Link(uint32_t number, uint64_t hash) {
 void BufferedRows::FindFirsts(const RowBatch& batch, RowSet rows, Firsts& firsts) const {
   JoinKey::Hashes hashes;
   RowList room;
-  const RowSet keyed = key_.Hash(&JoinRelation::other, batch, rows, hashes, room);
+  const RowSet keyed = key_.Hash(JoinKey::Side::kOther, batch, rows, hashes, room);
   if (keyed.size() < rows.size()) std::fill_n(firsts.begin(), batch.count, kNone);
-  for (const RowNumber row : keyed) firsts[row] = slots_[Find(hashes[row])].first;
+  for (const RowNumber row : keyed) {
+    firsts[row] = key_.HasValues() && hashes[row] == JoinKey::kAnyKey
+                      ? kEach
+                      : slots_[Find(hashes[row])].first;
+  }
 }
 
 BufferedRows& RowsOfStatement::Begin(TnxSqlContext& context, TnxSqlTableProxy& table,

@@ -6,6 +6,7 @@
 #include <cstdint>
 #include <memory>
 #include <optional>
+#include <ranges>
 #include <vector>
 
 #include "engine/sql/plan/access/join_key.h"
@@ -92,6 +93,7 @@ class BufferedRows {
 
  private:
   static constexpr uint32_t kNone = UINT32_MAX;
+  static constexpr uint32_t kEach = kNone - 1;  // the row may have any key
   using Firsts = std::array<uint32_t, kMostRows>;
   struct GiveBack {
     size_t size = 0;
@@ -111,13 +113,18 @@ class BufferedRows {
 
   // Memory for one row of a table that has `count` rows already.
   std::byte* TakeRoom(size_t size, size_t count);
-  // Follows the rows with one hash, from the given one on.
+  // Gives the rows with one hash, from the given one on, among those that may have any key.
   template <typename Partner>
   bool ProbeFrom(uint32_t number, const RowBatch& batch, RowNumber row, Partner& partner) const {
     const bool hash_decides = key_.HashDecides();
-    for (; number != kNone; number = next_[number]) {
-      if ((hash_decides || key_.Equal(key_records_[number], batch, row)) && !partner(row, number))
-        return false;
+    const auto goes_on = [&](uint32_t one) {
+      return (!hash_decides && !key_.Equal(key_records_[one], batch, row)) || partner(row, one);
+    };
+    if (number == kEach) return std::ranges::all_of(std::views::iota(0U, count_), goes_on);
+    for (uint32_t any = any_key_; number != any;) {
+      uint32_t& next = number < any ? number : any;
+      if (!goes_on(next)) return false;
+      next = next_[next];
     }
     return true;
   }
@@ -138,6 +145,7 @@ class BufferedRows {
   LargeVector<Slot> slots_;                        // a power of two of them, at most half in use
   int shift_ = 0;                         // shifts a hash so that the number of its slot is left
   LargeVector<uint32_t> next_;            // for each row, the next one with the same hash
+  uint32_t any_key_ = kNone;              // the first row that may have any key
   std::unique_ptr<SpilledRows> spilled_;  // has all rows once they don't fit into memory
 };
 

@@ -20,9 +20,9 @@ std::unique_ptr<DeferredJoin> DeferredJoin::Plan(TnxSqlContext& context, TnxSqlR
                                                  bool same_range, const Factors& factors,
                                                  const JoinKey& key) {
   const auto in_first_table = [&](const JoinRelation& relation) {
-    return &relation.other->Table() == &key.First().other->Table();
+    return &relation.other->Table() == &key.Relations().front().other->Table();
   };
-  if (key.Empty() || !std::ranges::all_of(key.Relations(), in_first_table) ||
+  if (key.Relations().empty() || !std::ranges::all_of(key.Relations(), in_first_table) ||
       (!same_range && range.Relation()->segments.front().primary.operation == SqlOperator::kIn))
     return nullptr;
   return std::make_unique<DeferredJoin>(context, range, same_range, factors, key);
@@ -35,7 +35,7 @@ DeferredJoin::DeferredJoin(TnxSqlContext& context, TnxSqlRowRange& range, bool s
   Factors before;
   Factors after;
   for (TnxSqlCondFactor* factor : factors) {
-    if (key.Has(*factor)) continue;
+    if (key.Decides(*factor)) continue;
     const bool harmless = RestrictsTable(context, *factor, range.Table()) && !factor->MayFail();
     (harmless ? before : after).push_back(factor);
   }

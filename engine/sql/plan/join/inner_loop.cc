@@ -23,20 +23,6 @@ using Terms = std::vector<Factors>;
 // True if so much work is worth asking for the size of the table, since another way may save it.
 bool IsWorthAsking(double cost) { return IsFarCheaper(kCostOfEstimate, cost); }
 
-// True if the factor has the same result for a row whenever it is tested, also in its subqueries.
-bool IsSteady(TnxSqlContext& context, TnxSqlCondFactor& factor) {
-  using Meaning = TnxSqlFieldRef::Meaning;
-  bool steady = true;
-  factor.ForEach<TnxSqlFieldRef>(
-      [&](TnxSqlFieldRef& name) {
-        const Meaning meaning = name.Resolve(context, /*raise=*/false);
-        steady = steady && meaning != Meaning::kStored &&
-                 (meaning != Meaning::kBuiltin || name.IsRowIndependent(context, true));
-      },
-      /*enter_queries=*/true);
-  return steady;
-}
-
 // The order of the rows within one range of the index, apart from rows that are equal there.
 RowOrder OrderInRange(const TnxSqlTableProxy& table, const TnxSqlKeyRelation& relation) {
   std::vector<RowOrder::Field> fields;
@@ -67,12 +53,11 @@ InnerLoop::InnerLoop(TnxSqlContext& context, TnxSqlRowRange range, const Terms& 
       filter_(terms),
       undecided_(UndecidedBy(range_, terms)),
       joined_({&range_.Table()}, use.kind == Kind::kOuter || use.kind == Kind::kAnti),
-      values_(range_.Table()),
       goes_on_(use.repeated) {
   PlanKeeping(context, terms, named);
   // What is read for one run of the query may be of no use to the next.
   if (goes_on_ && (planned_ == Way::kReadEachTime ||
-                   (planned_ == Way::kKeepRepeated && KeptBy().Empty() && !RepeatsQueryOfIn()))) {
+                   (planned_ == Way::kKeepRepeated && key_.Empty() && !RepeatsQueryOfIn()))) {
     goes_on_ = false;
     PlanKeeping(context, terms, named);
   }
@@ -109,7 +94,7 @@ void InnerLoop::PlanKeeping(TnxSqlContext& context, const Terms& terms, const Na
   own_filter_ = RowFilter(own);
   own_factors_ = terms.size() == 1 ? own.front() : Factors();
   rest_ = RowFilter(Having(terms, [&](TnxSqlCondFactor& factor) {
-    return !key_.Has(factor) && (terms.size() > 1 || !is_own(factor));
+    return !key_.Decides(factor) && (terms.size() > 1 || !is_own(factor));
   }));
 
   planned_ = Way::kReadEachTime;
@@ -120,51 +105,39 @@ void InnerLoop::PlanKeeping(TnxSqlContext& context, const Terms& terms, const Na
   // The hash must not find more rows than the index would, and must find them in the same order.
   const auto is_hashed = [&](const auto* segment) {
     return (segment->primary.operation == SqlOperator::kEqual &&
-            KeptBy().HasColumn(*segment->primary.column)) ||
+            key_.HasColumn(*segment->primary.column)) ||
            (segment->primary.operation != SqlOperator::kIn && is_own(*segment->primary.factor));
   };
   const auto segments = range_.RelationSegments();
   if (std::ranges::none_of(segments, depends_on_outer)) {
-    const bool only_by_index = segments.empty() && KeptBy().Empty() && searched_;
+    const bool only_by_index = segments.empty() && key_.Empty() && searched_;
     planned_ = only_by_index ? Way::kReadOrIndex : Way::kKeepRepeated;
-  } else if (!KeptBy().Empty() && std::ranges::all_of(segments, is_hashed)) {
+  } else if (!key_.Empty() && std::ranges::all_of(segments, is_hashed)) {
     const bool automatic = range_.Relation() && range_.Relation()->automatic;
     planned_ = automatic ? Way::kKeepAtOnce : Way::kReadOrKeep;
   }
 }
 
-// Finds the equalities that a hash serves. Columns of the join are hashed a batch at a time. All
-// else is calculated for each outer row, in a subquery also the values of the row around it:
+// Finds the equalities that a hash serves. In a subquery, these may also name the row around it:
 //
 //   EXISTS (SELECT * FROM b, c WHERE c.x = b.x AND c.y = a.y)
 void InnerLoop::PlanHash(TnxSqlContext& context, const Terms& terms, FactorTest names_outer,
                          FactorTest varies) {
   const TnxSqlTableProxy& table = range_.Table();
   key_ = {};
-  values_.Clear();
   searched_.reset();
-  std::vector<KeyFactor> equal;
   for (TnxSqlCondFactor* factor : terms.front()) {
-    if (factor->Comparison() == nullptr || !varies(*factor)) continue;
-    const bool joins = names_outer(*factor);
-    const auto relation = joins ? GetJoinRelation(context, *factor, table) : std::nullopt;
+    if (factor->Comparison() == nullptr || !varies(*factor) || !IsInAll(terms, *factor)) continue;
+    const auto columns =
+        names_outer(*factor) ? GetJoinRelation(context, *factor, table) : std::nullopt;
+    const bool strict = columns && columns->IsStrict();
+    if (strict) {
+      key_.Add(*columns);
+    } else if (const auto values = GetValueRelation(context, *factor, table)) {
+      key_.Add(context, *values);
+    }
     const auto key = KeyFactor::Of(context, *factor, table);
-    // With an OR, there are also factors that name only outer tables.
-    if ((!relation && !key) || !IsInAll(terms, *factor)) continue;
-    const bool strict = relation && relation->IsStrict();
-    if (strict) key_.Add(*relation);
-    if (!key || !key->ServesHash()) continue;
-    equal.insert(strict ? equal.begin() : equal.end(), *key);
-  }
-  if (equal.empty()) return;
-  searched_ = equal.front();
-  const auto is_beside_key = [&](const KeyFactor& one) {
-    return !names_outer(*one.factor) && !key_.HasColumn(*one.column);
-  };
-  if (std::ranges::any_of(equal, is_beside_key)) key_ = {};
-  if (!key_.Empty()) return;
-  for (const KeyFactor& key : equal) {
-    if (!values_.Key().HasColumn(*key.column)) values_.Add(context, key);
+    if (key && key->ServesAutomaticIndex() && (!searched_ || strict)) searched_ = key;
   }
 }
 
@@ -332,7 +305,7 @@ double InnerLoop::RowsToKeep(PlanRun& run) {
 }
 
 void InnerLoop::Keep(PlanRun& run) {
-  BufferedRows& kept = rows_.Begin(run.context, range_.Table(), KeptBy());
+  BufferedRows& kept = rows_.Begin(run.context, range_.Table(), key_);
   bool refused = false;
   const auto add = [&](const RowBatch& batch, RowSet rows) {
     if (spills_) {
@@ -359,7 +332,7 @@ void InnerLoop::Keep(PlanRun& run) {
     // again.
     if (StopsOperation(error)) throw;
   }
-  if (refused && !KeptBy().Empty()) {
+  if (refused && !key_.Empty()) {
     spills_ = true;
     if (!CanSearch(run.context)) return Keep(run);
     // If the searches find many other rows, Advance will find that keeping costs less even so.
@@ -376,7 +349,7 @@ void InnerLoop::Keep(PlanRun& run) {
   if ((way_ == Way::kKeepAtOnce || by_own_factors) &&
       range_.Relation()->EqualKeyDepth() < range_.Relation()->key.size())
     kept.Sort(OrderInRange(range_.Table(), *range_.Relation()));
-  if (!KeptBy().Empty()) kept.BuildHashTable();
+  if (!key_.Empty()) kept.BuildHashTable();
   way_ = Way::kKept;
 }
 
@@ -390,7 +363,7 @@ bool InnerLoop::ReadKept(PlanRun& run, TnxSqlRowRange::Take take) {
 
 bool InnerLoop::CanSearch(TnxSqlContext& context) const {
   if (way_ != Way::kKeepRepeated) return range_.Narrows();
-  return !range_.Relation() && KeptBy().Relations().size() == 1 && !KeepsOrder() &&
+  return !range_.Relation() && searched_ && key_.Count() == 1 && !KeepsOrder() &&
          TnxSqlRowRange(context, range_.Table(), AutomaticRelation(*searched_)).Narrows();
 }
 
@@ -398,7 +371,7 @@ bool InnerLoop::CanSearch(TnxSqlContext& context) const {
 void InnerLoop::SearchByAutomaticIndex(TnxSqlContext& context) {
   by_index_.emplace(context, range_.Table(), AutomaticRelation(*searched_));
   way_ = Way::kIndexed;
-  if (!goes_on_ && KeptBy().Empty()) planned_ = way_;
+  if (!goes_on_ && key_.Empty()) planned_ = way_;
 }
 
 bool InnerLoop::JoinByScans(PlanRun& run, const RowBatch& outer, RowSet rows) {
@@ -450,14 +423,7 @@ bool InnerLoop::JoinByHash(PlanRun& run, const RowBatch& outer, RowSet rows) {
     if (++run.rows_read % kMostRows == 0) CheckThreadTimeout();
     return use_.kind != Kind::kOuter || IsPartner(run, outer, row, number);
   };
-  if (!key_.Empty()) return kept_->AddPartners(outer, rows, joined_, fits);
-  return std::ranges::all_of(rows, [&](RowNumber row) {
-    outer.StandOn(row);
-    const auto add = [&](uint32_t number) {
-      return !fits(row, number) || AddPartner(row, kept_->Row(number), 0);
-    };
-    return values_.Probe(run.context, *kept_, add) && joined_.EndRow(row);
-  });
+  return kept_->AddPartners(outer, rows, joined_, fits);
 }
 
 void InnerLoop::FindByHash(PlanRun& run, const RowBatch& outer, RowSet rows, FoundRows& found) {
@@ -465,12 +431,7 @@ void InnerLoop::FindByHash(PlanRun& run, const RowBatch& outer, RowSet rows, Fou
     if (++run.rows_read % kMostRows == 0) CheckThreadTimeout();
     return IsPartner(run, outer, row, number);
   };
-  if (!key_.Empty()) return kept_->FindAny(outer, rows, is_partner, found);
-  for (const RowNumber row : rows) {
-    outer.StandOn(row);
-    found[row] = !values_.Probe(run.context, *kept_,
-                                [&](uint32_t number) { return !is_partner(row, number); });
-  }
+  kept_->FindAny(outer, rows, is_partner, found);
 }
 
 bool InnerLoop::IsPartner(PlanRun& run, const RowBatch& outer, RowNumber row, uint32_t number) {

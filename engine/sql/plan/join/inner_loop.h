@@ -12,7 +12,6 @@
 #include "engine/sql/plan/choice/named_tables.h"
 #include "engine/sql/plan/join/buffered_rows.h"
 #include "engine/sql/plan/join/combinations.h"
-#include "engine/sql/plan/join/equal_values.h"
 
 namespace nx {
 
@@ -88,8 +87,6 @@ class InnerLoop {
 
   void PlanKeeping(TnxSqlContext& context, const std::vector<Factors>& terms,
                    const NamedTables& named);
-  // The key by which kept rows are hashed; may be empty.
-  [[nodiscard]] const JoinKey& KeptBy() const { return key_.Empty() ? values_.Key() : key_; }
   using FactorTest = FunctionRef<bool(TnxSqlCondFactor&)>;
   void PlanHash(TnxSqlContext& context, const std::vector<Factors>& terms, FactorTest names_outer,
                 FactorTest varies);
@@ -123,9 +120,9 @@ class InnerLoop {
   [[nodiscard]] bool KeepsOrder() const {
     return goes_on_ && range_.Table().ActiveIndex() != nullptr;
   }
-  [[nodiscard]] bool HasHash() const { return way_ == Way::kKept && !KeptBy().Empty(); }
+  [[nodiscard]] bool HasHash() const { return way_ == Way::kKept && !key_.Empty(); }
   // One partner is enough, and as in "b.x > a.x", a scan mostly finds it soon.
-  [[nodiscard]] bool EndsSoon() const { return use_.kind >= Kind::kAnti && KeptBy().Empty(); }
+  [[nodiscard]] bool EndsSoon() const { return use_.kind >= Kind::kAnti && key_.Empty(); }
 
   TnxSqlRowRange range_;
   const Use use_;
@@ -137,8 +134,7 @@ class InnerLoop {
   // and the rest.
   RowFilter own_filter_;
   Factors own_factors_;  // of the same, if there is one term
-  JoinKey key_;
-  EqualValues values_;  // used if key_ is empty, for equalities such as b.v = a.v + 1
+  JoinKey key_;          // may be empty
   RowFilter rest_;
   std::optional<KeyFactor> searched_;  // the equality that an automatic index would serve
 

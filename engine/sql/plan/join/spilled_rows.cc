@@ -12,6 +12,7 @@ namespace nx {
 namespace {
 
 constexpr uint32_t kNone = UINT32_MAX;
+constexpr uint32_t kEach = kNone - 1;  // a row that may have any key is tested with each entry
 // Where the parts of an entry stand, behind the number of the next one.
 constexpr size_t kLastOffset = sizeof(uint32_t);
 constexpr size_t kRefOffset = kLastOffset + sizeof(uint32_t);
@@ -36,7 +37,7 @@ void SpilledRows::Add(const RowBatch& batch, RowSet rows) {
   JoinKey::Hashes hashes;
   RowList room;
   RowSet keyed;
-  if (!key_.Empty()) keyed = key_.Hash(&JoinRelation::own, batch, rows, hashes, room);
+  if (!key_.Empty()) keyed = key_.Hash(JoinKey::Side::kOwn, batch, rows, hashes, room);
   const RowBatch::Source& from = batch.sources.front();
   for (const RowNumber row : rows) {
     uint32_t next = kNone;
@@ -120,21 +121,36 @@ bool SpilledRows::Scan(RowSink take) {
 bool SpilledRows::ForEachFirst(const RowBatch& batch, RowSet rows, Fits probe) {
   JoinKey::Hashes hashes;
   RowList room;
-  RowSet keyed = key_.Hash(&JoinRelation::other, batch, rows, hashes, room);
+  RowSet keyed = key_.Hash(JoinKey::Side::kOther, batch, rows, hashes, room);
   return std::ranges::all_of(rows, [&](RowNumber row) {
     if (keyed.empty() || keyed.front() != row) return probe(row, kNone);
     keyed = keyed.subspan(1);
-    return probe(row, static_cast<uint32_t>(firsts_.Find(hashes[row], AnyChain).value_or(kNone)));
+    const bool any_key = key_.HasValues() && hashes[row] == JoinKey::kAnyKey;
+    return probe(row, any_key ? kEach : FirstWith(hashes[row]));
   });
 }
 
-bool SpilledRows::ProbeFrom(uint32_t first, const RowBatch& batch, RowNumber row, Fits partner) {
-  for (uint32_t number = first; number != kNone;) {
-    Row(number);
-    const uint32_t next = Load<uint32_t>(entry_.data());
-    if ((key_.HashDecides() || key_.Equal(record_, batch, row)) && !partner(row, number))
-      return false;
-    number = next;
+uint32_t SpilledRows::FirstWith(uint64_t hash) {
+  return static_cast<uint32_t>(firsts_.Find(hash, AnyChain).value_or(kNone));
+}
+
+bool SpilledRows::ProbeFrom(uint32_t number, const RowBatch& batch, RowNumber row, Fits partner) {
+  const auto goes_on = [&](uint32_t one) {
+    return (!key_.HashDecides() && !key_.Equal(record_, batch, row)) || partner(row, one);
+  };
+  if (number == kEach) {
+    for (uint32_t each = 0; each < count_; ++each) {
+      Row(each);
+      if (!goes_on(each)) return false;
+    }
+    return true;
+  }
+  for (uint32_t any = key_.HasValues() ? FirstWith(JoinKey::kAnyKey) : kNone; number != any;) {
+    uint32_t& chain = number < any ? number : any;
+    const uint32_t one = chain;
+    Row(one);
+    chain = Load<uint32_t>(entry_.data());
+    if (!goes_on(one)) return false;
   }
   return true;
 }

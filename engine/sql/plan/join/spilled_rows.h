@@ -45,8 +45,9 @@ class SpilledRows {
   uint32_t Link(uint64_t hash);
   // Calls `probe` for each row, with the number of the first entry that has its hash, or kNone.
   bool ForEachFirst(const RowBatch& batch, RowSet rows, Fits probe);
-  // Gives the numbers of the entries that have the row's key, from `first` on.
-  bool ProbeFrom(uint32_t first, const RowBatch& batch, RowNumber row, Fits partner);
+  [[nodiscard]] uint32_t FirstWith(uint64_t hash);
+  // Gives the numbers of the entries that have the row's key, from `number` on.
+  bool ProbeFrom(uint32_t number, const RowBatch& batch, RowNumber row, Fits partner);
 
   TnxSqlTableProxy& table_;
   const JoinKey& key_;
