@@ -152,6 +152,18 @@ TEST_F(RowBuilder, JoinsOnlyWhatIsConnectedAndFiltersFirst) {
            // A hash finds the rows of u, but not those of t.
            {"SELECT COUNT(*) FROM towns t, towns u WHERE UPPER(t.name) = u.name", 3001},
            {"SELECT COUNT(*) FROM towns u, towns t WHERE UPPER(t.name) = u.name", 3001},
+           // A hash of calculated values finds the rows of either table.
+           {"SELECT COUNT(*) FROM towns t, towns u WHERE UPPER(t.name) = UPPER(u.name)", 4001},
+           {"SELECT COUNT(*) FROM towns t LEFT JOIN towns u ON TRIM(t.name) = TRIM(u.name)", 3001},
+           {"SELECT COUNT(*) FROM towns t RIGHT JOIN towns u ON TRIM(t.name) = TRIM(u.name)", 3001},
+           {"SELECT COUNT(*) FROM makers a, makers b WHERE a.id < b.id AND a.town + 1 = b.town * 2",
+            4001},
+           {"SELECT COUNT(*) FROM towns t JOIN (SELECT UPPER(name) AS n, COUNT(*) AS c FROM towns "
+            "GROUP BY name) v ON v.n = UPPER(t.name)",
+            5001},
+           {"SELECT COUNT(*) FROM towns t WHERE EXISTS (SELECT * FROM towns u WHERE "
+            "UPPER(u.name) = UPPER(t.name))",
+            3001},
            // Of nine tables, not all orders are compared.
            {"SELECT COUNT(*) FROM towns t, small s, many m, offers o, towns u, offers p, towns v, "
             "many n, makers k WHERE t.id = s.id AND s.id = m.id AND s.id = o.item AND o.item = "

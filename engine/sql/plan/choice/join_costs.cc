@@ -30,6 +30,11 @@ JoinCosts::JoinCosts(TnxSqlContext& context, SampledTables& samples, const JoinT
   for (const JoinTerm::Factor& factor : common.factors) AddFactor(factor);
   for (size_t place = 0; place < tables_.size(); ++place) {
     for (const JoinTerm::Key& key : tables_[place].common.keys) AddKey(place, key);
+    for (const auto& [factor, column] : tables_[place].common.hashed) {
+      Link& link = LinkOf(place, factor->factor);
+      link.hashed = true;
+      if (link.column == nullptr) AddColumn(place, *factor, column);
+    }
   }
   for (size_t place = 0; place < tables_.size(); ++place) {
     Table& table = tables_[place];
@@ -52,30 +57,37 @@ void JoinCosts::AddFactor(const JoinTerm::Factor& factor) {
   }
 }
 
+JoinCosts::Link& JoinCosts::LinkOf(size_t place, const TnxSqlCondFactor* factor) {
+  return *std::ranges::find(tables_[place].links, factor, &Link::factor);
+}
+
 void JoinCosts::AddKey(size_t own_place, const JoinTerm::Key& key) {
-  const auto link_of = [&](size_t place) -> Link& {
-    return *std::ranges::find(tables_[place].links, key.factor, &Link::factor);
-  };
-  if (key.IsLowBound() || key.IsHighBound()) link_of(own_place).bound = &key;
+  if (key.IsLowBound() || key.IsHighBound()) LinkOf(own_place, key.factor).bound = &key;
   if (key.operation != SqlOperator::kEqual || key.matches_null) return;
-  Link& link = link_of(own_place);
-  link.column = key.column;
-  link.serves_hash = key.ServesAutomaticIndex();
+  AddColumn(own_place, *key.source, key.column);
+  Link& link = LinkOf(own_place, key.factor);
+  link.indexed = &key;
   // For "v.pupil = p.id" in a subquery, its runs for all pupils together find a row of v once. On
   // average, a pupil has few of them, even if one has half.
   auto* value = key.source->varies ? dynamic_cast<TnxSqlSimpleExpression*>(key.argument) : nullptr;
   const TnxSqlFieldProxy* around = value != nullptr ? value->GetFieldProxy(context_) : nullptr;
   if (around != nullptr && IsUnique(*around)) link.most_share = 1 / kRunsOfSubquery;
-  for (const size_t place : key.source->tables) {
+}
+
+void JoinCosts::AddColumn(size_t own_place, const JoinTerm::Factor& factor,
+                          const TnxSqlFieldProxy* column) {
+  LinkOf(own_place, factor.factor).column = column;
+  for (const size_t place : factor.tables) {
     if (place == own_place) continue;
-    link_of(place).other = key.column;
-    link_of(place).other_place = own_place;
+    Link& link = LinkOf(place, factor.factor);
+    link.other = column;
+    link.other_place = own_place;
   }
 }
 
 bool JoinCosts::Link::Serves(const TnxSqlIndexSegmentInfo& segment) const {
-  return column != nullptr && column->Number() == segment.field &&
-         (serves_hash || segment.ignore_case);
+  return indexed != nullptr && column->Number() == segment.field &&
+         (indexed->same_case || segment.ignore_case);
 }
 
 bool JoinCosts::HasOneRow(size_t place, const Tables& outer) const {
@@ -182,7 +194,7 @@ JoinCosts::Partners JoinCosts::FindPartners(Table& table, const Tables& outer) {
     if (link.joins) partners.share *= ShareOf(table, link);
   }
   for (Link* link : equal) {
-    if (link->joins && link->serves_hash) partners.hashed *= ShareOf(table, *link);
+    if (link->joins && link->hashed) partners.hashed *= ShareOf(table, *link);
   }
   for (const IndexInfo& index : table.common.proxy->Indices())
     TryIndex(table, index, equal, bounded, partners);
@@ -210,7 +222,7 @@ void JoinCosts::TryIndex(Table& table, const IndexInfo& index, const std::vector
   // An index may know better than a sample how many rows the constants leave.
   if (depth > 0 && !joins) rows = std::max(rows, PassingRows(table));
   // Where other columns are equal, a hash finds the partners.
-  const auto is_hashed = [](const Link* link) { return link->joins && link->serves_hash; };
+  const auto is_hashed = [](const Link* link) { return link->joins && link->hashed; };
   if (depth == 0 && std::ranges::any_of(equal, is_hashed)) return;
   if (depth < index.segments.size()) {
     double share = 1;

@@ -67,10 +67,11 @@ class JoinCosts {
     TnxSqlCondFactor* factor;
     Tables others;
     bool joins = false;  // the table with others, or with the row around a repeated query
-    // In an equality such as "own.x = 3", "own.x = other.y" or "own.x = other.y + 1". One of the
-    // two columns may be missing.
+    // In an equality such as "own.x = 3", "own.x = other.y" or "own.x * 2 = other.y + 1". One of
+    // the two columns may be missing.
     const TnxSqlFieldProxy* column = nullptr;  // the own one
-    bool serves_hash = false;                  // a hash of the own column finds the partners
+    const JoinTerm::Key* indexed = nullptr;    // what an index can serve of the equality
+    bool hashed = false;                       // a hash finds the partners
     const TnxSqlFieldProxy* other = nullptr;
     size_t other_place = 0;                // of its table
     const JoinTerm::Key* bound = nullptr;  // of the own column in "own.x < other.y"
@@ -102,7 +103,10 @@ class JoinCosts {
   };
 
   void AddFactor(const JoinTerm::Factor& factor);
+  Link& LinkOf(size_t place, const TnxSqlCondFactor* factor);
   void AddKey(size_t own_place, const JoinTerm::Key& key);
+  // The factor is an equality about the column.
+  void AddColumn(size_t own_place, const JoinTerm::Factor& factor, const TnxSqlFieldProxy* column);
   // What testing the factors of this table costs for one row, or for one combination with rows of
   // the other tables.
   [[nodiscard]] double CostOfTesting(const Table& table, const Tables& outer) const;

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <unordered_map>
 
+#include "engine/sql/condition/condition.h"
+#include "engine/sql/plan/access/join_key.h"
 #include "engine/sql/plan/choice/named_tables.h"
 #include "engine/sql/plan/choice/table_filters.h"
 
@@ -26,10 +28,25 @@ JoinTerm::JoinTerm(TnxSqlContext& context, std::span<TnxSqlTableProxy* const> pr
       if (const auto key = KeyFactor::Of(context, *factor, *proxy))
         table.keys.push_back({*key, &added});
     }
-    if (added.tables.size() != 1) continue;
-    Table& only = tables[added.tables.front()];
-    added.varies = repeated && DependsOnOuterRow(context, *factor, *only.proxy);
-    if (!added.varies) only.own.push_back(factor);
+    if (added.tables.size() == 1) {
+      Table& only = tables[added.tables.front()];
+      added.varies = repeated && DependsOnOuterRow(context, *factor, *only.proxy);
+      if (!added.varies) only.own.push_back(factor);
+    }
+    if (added.tables.size() > 1 || added.varies) AddHashed(context, added);
+  }
+}
+
+void JoinTerm::AddHashed(TnxSqlContext& context, const Factor& factor) {
+  if (factor.factor->Comparison() == nullptr) return;
+  for (const size_t place : factor.tables) {
+    Table& table = tables[place];
+    const bool has_key = !table.keys.empty() && table.keys.back().source == &factor;
+    if (has_key && table.keys.back().ServesAutomaticIndex()) {
+      table.hashed.push_back({&factor, table.keys.back().column});
+    } else if (const auto values = GetValueRelation(context, *factor.factor, *table.proxy)) {
+      table.hashed.push_back({&factor, values->column});
+    }
   }
 }
 

@@ -31,10 +31,17 @@ class JoinTerm {
     [[nodiscard]] bool NamesOuterRow() const { return NamesOther() || source->varies; }
   };
   using Keys = std::vector<Key>;
+  // An equality by which outer rows find their partners without an index of the table. For
+  // "UPPER(p.name) = UPPER(t.name)", a hash of UPPER(p.name) does it.
+  struct Hashed {
+    const Factor* source;
+    const TnxSqlFieldProxy* column;  // of the table
+  };
   struct Table {
     TnxSqlTableProxy* proxy;
     Keys keys = {};    // in the order of the factors
     Factors own = {};  // that name no other table and don't vary
+    std::vector<Hashed> hashed = {};
 
     [[nodiscard]] bool DependsOnOther(const TnxSqlKeyRelation& relation) const;
   };
@@ -51,6 +58,9 @@ class JoinTerm {
   std::vector<Factor> factors;
   std::vector<Table> tables;
   bool repeated;
+
+ private:
+  void AddHashed(TnxSqlContext& context, const Factor& factor);
 };
 
 }  // namespace nx

@@ -129,9 +129,11 @@ AccessPath PathInOrder(PlanRun& run, const TableExpression& expression, const Jo
   for (const size_t place : order | std::views::reverse) {
     JoinTerm::Table table = term.tables[place];
     // The tables placed so far are further in, and have no row yet when this one is searched.
-    std::erase_if(table.keys, [&](const JoinTerm::Key& key) {
+    const auto has_no_row = [&](const auto& key) {
       return std::ranges::any_of(key.source->tables, [&](size_t other) { return placed[other]; });
-    });
+    };
+    std::erase_if(table.keys, has_no_row);
+    std::erase_if(table.hashed, has_no_row);
     placed[place] = true;
     PlannedTable& planned = path.emplace_back(table.proxy);
     if (!IsPreserved(expression, place)) planned.relation = search.Find(table).relation;

@@ -136,8 +136,7 @@ RelationSearch::Found RelationSearch::Find(const JoinTerm::Table& table, BeginTe
   Found best;
   // The partners by an equality are found by a hash without an index. That beats the index for
   // "a.id < b.id" beside it.
-  const bool is_hashed = std::ranges::any_of(
-      table.keys, [](const Key& key) { return key.ServesAutomaticIndex() && key.NamesOuterRow(); });
+  const bool is_hashed = !table.hashed.empty();
   for (const Key& key : table.keys) {
     if ((is_hashed && key.NamesOuterRow() && !key.IsEquality()) || !may_begin(key)) continue;
     const std::vector<const IndexInfo*> indices = automatic_.Serving(key);
