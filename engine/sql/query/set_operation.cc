@@ -90,15 +90,30 @@ void SetOperation::ExpectFirstRows(TnxSqlContext& context, const FirstRowsWanted
   }
 }
 
+bool SetOperation::IsUnitedLater(size_t step) const {
+  const auto behind = std::span(steps_).subspan(step + 1);
+  const auto end =
+      std::ranges::find_if(behind, [](const Step& one) { return one.kind != Kind::kUnion; });
+  return std::any_of(behind.begin(), end, [](const Step& one) { return !one.all; });
+}
+
 void SetOperation::Fill(TnxSqlContext& context) {
-  for (auto& [operand, kind, all, copier] : steps_) {
+  uint32_t different = 0;  // rows that were left when repetitions were last dropped
+  for (size_t step = 0; step < steps_.size(); ++step) {
+    auto& [operand, kind, all, copier] = steps_[step];
     TnxSqlTableProxy& rows = operand->ExecuteForTable(context);
     if (!copier) {
       copier = kind == Kind::kUnion ? RowCopier(rows, *result_, BlobCopyOf(context))
                                     : RowCopier(rows, *others_, BlobCopy::kLink);
     }
     if (kind == Kind::kUnion) AppendRows(rows, *copier);
-    if (kind != Kind::kExcept && !all) MakeDistinct(*result_);
+    // The last of several UNIONs does it for all. The others only keep the repetitions from
+    // outnumbering the rows.
+    const uint32_t count = RowStoreOf(*result_).Count();
+    if (kind != Kind::kExcept && !all && (!IsUnitedLater(step) || count / 2 > different)) {
+      MakeDistinct(*result_);
+      different = RowStoreOf(*result_).Count();
+    }
     if (kind == Kind::kUnion) continue;
 
     others_->DeleteAllRecords();

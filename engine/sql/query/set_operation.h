@@ -37,6 +37,9 @@ class SetOperation {
     std::optional<TnxSqlRecordCopier> copier;  // of the operand's rows, made for the first run
   };
 
+  // True if a UNION without ALL behind this step drops the same repetitions.
+  [[nodiscard]] bool IsUnitedLater(size_t step) const;
+
   std::vector<Step> steps_;
   std::unique_ptr<TnxSqlTableProxy> result_;
   std::unique_ptr<TnxSqlTableProxy> others_;  // the rows behind EXCEPT or INTERSECT, stored alike
