@@ -121,7 +121,9 @@ BoundSelect::Way BoundSelect::ChooseWay() const {
 // Running
 
 uint64_t BoundSelect::Fill(TnxSqlContext& context) {
-  const Top top = EvaluateTop(context);
+  Top top = EvaluateTop(context);
+  // DISTINCT sorts its rows, and the query above needs the first ones of that order.
+  if (has_repetitions_ && first_wanted_) top.count = first_wanted_->count;
   rows_.Refresh(context, FirstOfSource(context, top));
   StatementLog& log = context.Log();
   if (select_.group_by) log.Log("Grouped query");
@@ -254,15 +256,17 @@ void BoundSelect::WriteDistinctRows(TnxSqlContext& context, const Top& top) {
   std::vector<TnxSqlFieldProxy*> sources;
   for (const Column& column : columns_.All()) sources.push_back(column.source.field);
   const RowOrder order = ordering_.OrderOfDistinctRows();
+  const bool wants_first = top.count && !top.percent && !ordering_.DropsRows();
+  const uint64_t needed = wants_first ? top.skip + *top.count : UINT32_MAX;
   RowRequest request;
-  if (top.count && !top.percent && !ordering_.Empty() && !ordering_.DropsRows())
-    request = {.order = ordering_.Keys(), .limit = top.skip + *top.count, .only_different = true};
+  if (wants_first && !ordering_.Empty())
+    request = {.order = ordering_.Keys(), .limit = needed, .only_different = true};
   bool gave_up = false;
   do {
     if (gave_up) result_->DeleteAllRecords();
     RepetitionFilter filter(context.Database().Cache(), sources);
     DistinctRows seen(*result_);
-    TopRows first(*result_, ordering_, order, request.limit.value_or(UINT32_MAX));
+    TopRows first(*result_, ordering_, order, needed);
     if (request.limit) request.sorted_keys = first.SortedKeys();
     const auto write = [&](const RowBatch& batch, RowSet rows) {
       Values::RowList room;

@@ -32,11 +32,13 @@ class BoundSelect {
   [[nodiscard]] bool IsPlain() const {
     return !IsGrouped() && !select_.top_count.IsWritten() && !ordering_.DropsRows();
   }
+  // True if DISTINCT has something to do. Then it also sorts the rows by all columns.
+  [[nodiscard]] bool DropsRepetitions() const { return has_repetitions_; }
   // True if the first column is SYSTEM_ROW#.
   [[nodiscard]] bool ShowsRowNumber() const { return shows_row_number_; }
 
   // Lets Fill leave out all rows but these, since a query above needs no others. Their order is by
-  // columns of the sources. Needs IsPlain().
+  // columns of the sources, and empty if DropsRepetitions(). Needs IsPlain().
   void ExpectFirstRows(FirstRowsWanted wanted) { first_wanted_ = std::move(wanted); }
   // Makes the rows of the result, and returns the number of rows read.
   uint64_t Fill(TnxSqlContext& context);

@@ -385,6 +385,9 @@ TEST_F(QueryCost, TopEndsTheCopyingOfAView) {
       "SELECT TOP 3 id FROM (SELECT id, id * 2 AS twice FROM t) d WHERE twice > 50 ORDER BY id",
       10'000);
   ExpectFewRows("SELECT TOP 3 name FROM everything ORDER BY name DESC, id", 20'000);
+  // Also of one with DISTINCT, if a key shows that no two rows are equal.
+  ExpectFewRows("SELECT TOP 3 id FROM (SELECT DISTINCT * FROM t) d", 6);
+  ExpectFewRows("SELECT TOP 3 kind FROM (SELECT DISTINCT kind FROM t) d", 6);
 }
 
 // The plan of a join stays when its parameters and rows change.

@@ -276,7 +276,8 @@ void TnxSqlSELECT::ExpectCondition(TnxSqlContext& context, const LaterCondition&
 
 void TnxSqlSELECT::ExpectFirstRows(TnxSqlContext& context, const FirstRowsWanted& wanted) {
   const auto tests = [&](const auto& pushdown) { return pushdown->Covers(*wanted.condition); };
-  if (!bound_->IsPlain() || distinct || order_by || bound_->ShowsRowNumber() ||
+  if (!bound_->IsPlain() || (bound_->DropsRepetitions() && !wanted.order.empty()) || order_by ||
+      bound_->ShowsRowNumber() ||
       (wanted.condition != nullptr && std::ranges::none_of(from_above_, tests)) ||
       CallsUnsteadyFunction(context, *this))
     return;
