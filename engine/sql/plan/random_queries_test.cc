@@ -73,7 +73,7 @@ class Generator {
     Texts rows;
     const size_t count = large_ ? Any({200, 500, 1200}) : Any({0, 3, 6, 9, 12, 14, 40});
     for (size_t id = 0; id < count; ++id) {
-      Texts values = {std::to_string(id)};
+      Texts values = {std::to_string(id), "''"};
       for (const Column& column : Columns()) values.push_back(OneIn(5) ? "NULL" : Value(column));
       rows.push_back(fmt::format("({})", fmt::join(values, ", ")));
     }
@@ -406,7 +406,8 @@ class RandomQueries : public SqlTest {
   void MakeTables(Generator& generator, Peer& peer) {
     const std::string drop = "DROP VIEW IF EXISTS @3; DROP VIEW IF EXISTS @4;";
     Sql(On('p', drop) + On('i', drop) + On('c', drop));
-    std::string columns = "id INT";
+    // A join that keeps rows leaves out the text, but not the columns on both sides of it.
+    std::string columns = "id INT, unused VARCHAR(200)";
     for (const Column& column : Columns())
       columns += fmt::format(", {} {}", column.name, column.type);
     for (int table = 0; table < 3; ++table) {

@@ -157,6 +157,7 @@ RowsBuilt TnxSqlRowBuilder::Plan::BuildRows(TnxSqlContext& context, const RowReq
   PlanRun run{context, expression_.subquery_operand && !new_run ? no_log_ : context.Log(),
               one_by_one, one_by_one || holds_query_ || has_outer};
   run.wants_few = request.limit.has_value();
+  if (expression_.columns) run.columns = &*expression_.columns;
   if (run.log.Logging()) LogStart(run.log);
   RowAcceptor acceptor(request, sink);
   if (contradictions_ && contradictions_->RefuseAllRows(context)) return acceptor.Outcome(0);

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <string>
+#include <vector>
 
 #include "engine/sql/plan/access/row_request.h"
 #include "engine/sql/tree/context.h"
@@ -27,6 +28,8 @@ struct PlanRun {
   bool first_only = false;
   // The whole query reads nothing but one range.
   bool only_read = false;
+  // If given, neither the condition nor the sink reads other columns.
+  const std::vector<const TnxSqlFieldProxy*>* columns = nullptr;
   // If given, the sink takes only this page of the rows, as for TOP, and counts the page down.
   RowPage* page = nullptr;
   uint64_t rows_read = 0;

@@ -17,11 +17,11 @@ constexpr size_t kLargePiece = 512 << 10;
 
 }  // namespace
 
-BufferedRows::BufferedRows(const std::vector<TnxSqlTableProxy*>& tables, const JoinKey& key,
-                           Order order)
+BufferedRows::BufferedRows(const PlanRun& run, const std::vector<TnxSqlTableProxy*>& tables,
+                           const JoinKey& key, Order order)
     : key_(key), order_(order), share_(tables.front()->Database().Cache()) {
   for (TnxSqlTableProxy* table : tables) {
-    columns_.push_back({table});
+    columns_.push_back({table, UsedBytes(run, *table)});
     sources_.push_back({table, nullptr, nullptr});
   }
 }
@@ -35,7 +35,7 @@ bool BufferedRows::Add(const RowBatch& batch, RowSet rows) {
   if (!share_.Reserve(count * (row_size + columns_.size() * kBesideRecord + kInHashTable)))
     return false;
   for (size_t i = 0; i < columns_.size(); ++i) {
-    auto& [table, records, refs] = columns_[i];
+    auto& [table, used, records, refs] = columns_[i];
     const RowBatch::Source& from =
         *std::ranges::find(batch.sources, table, &RowBatch::Source::table);
     const size_t length = table->RecordLength();
@@ -43,7 +43,7 @@ bool BufferedRows::Add(const RowBatch& batch, RowSet rows) {
     ReservePaced(refs, count);
     for (const RowNumber row : rows) {
       std::byte* const copy = TakeRoom(length + sizeof(RefNr), records.size());
-      std::memcpy(copy, from.records[row], length);
+      used.Copy(from.records[row], copy);
       Store<RefNr>(copy + length, from.refs[row]);
       records.push_back(copy);
       refs.push_back(from.refs[row]);
@@ -57,7 +57,8 @@ bool BufferedRows::Add(const RowBatch& batch, RowSet rows) {
 void BufferedRows::AddOrSpill(const RowBatch& batch, RowSet rows) {
   if (!spilled_ && Add(batch, rows)) return;
   if (!spilled_) {
-    auto spilled = std::make_unique<SpilledRows>(*columns_.front().table, key_, order_);
+    auto spilled =
+        std::make_unique<SpilledRows>(*columns_.front().table, columns_.front().used, key_, order_);
     Scan([&](const RowBatch& before, RowSet all) {
       spilled->Add(before, all);
       return true;
@@ -86,7 +87,7 @@ std::byte* BufferedRows::TakeRoom(size_t size, size_t count) {
 
 void BufferedRows::Sort(const RowOrder& order) {
   if (spilled_) return spilled_->Sort(order);
-  auto& [table, records, refs] = columns_.front();
+  auto& [table, used, records, refs] = columns_.front();
   std::vector<SortEntry> entries(count_);
   for (uint32_t number = 0; number < count_; ++number) entries[number].row = records[number];
   SortByHeads(entries, order);
@@ -185,14 +186,14 @@ void BufferedRows::FindFirsts(const RowBatch& batch, RowSet rows, Firsts& firsts
   }
 }
 
-BufferedRows& RowsOfStatement::Begin(TnxSqlContext& context, TnxSqlTableProxy& table,
+BufferedRows& RowsOfStatement::Begin(const PlanRun& run, TnxSqlTableProxy& table,
                                      const JoinKey& key) {
   std::shared_ptr<std::optional<BufferedRows>> rows = rows_.lock();
   if (rows == nullptr) {
     rows_ = rows = std::make_shared<std::optional<BufferedRows>>();
-    context.KeepForRun(rows);
+    run.context.KeepForRun(rows);
   }
-  return rows->emplace(std::vector{&table}, key);
+  return rows->emplace(run, std::vector{&table}, key);
 }
 
 void RowsOfStatement::Forget() {

@@ -13,6 +13,7 @@
 #include "engine/sql/plan/access/row_request.h"
 #include "engine/sql/plan/join/combinations.h"
 #include "engine/sql/plan/join/spilled_rows.h"
+#include "engine/sql/plan/join/used_bytes.h"
 #include "engine/storage/cache/large_vector.h"
 #include "engine/storage/cache/memory_share.h"
 
@@ -25,7 +26,7 @@ using FoundRows = std::array<bool, kMostRows>;
 
 // Copies of rows, in memory and in the order in which they came, for a join that reads them many
 // times. Each is a row of one table, or a combination of rows of several. If there is a key, a hash
-// table finds the partners of a row among them.
+// table finds the partners of a row among them. They have only the columns that the run reads.
 //
 // After AddOrSpill they may be in the temporary storage. Then InMemory is false, and Rows, Show and
 // MeanPartners can't be used.
@@ -35,7 +36,7 @@ class BufferedRows {
 
   // The key may be empty; its columns belong to one of the tables. Key and tables must outlive this
   // object.
-  BufferedRows(const std::vector<TnxSqlTableProxy*>& tables, const JoinKey& key,
+  BufferedRows(const PlanRun& run, const std::vector<TnxSqlTableProxy*>& tables, const JoinKey& key,
                Order order = Order::kAsAdded);
 
   // Adds none and returns false when there isn't enough memory for the rows and their part of the
@@ -102,6 +103,7 @@ class BufferedRows {
   using Piece = std::unique_ptr<std::byte[], GiveBack>;
   struct Column {
     TnxSqlTableProxy* table;
+    UsedBytes used;
     LargeVector<const std::byte*> records = {};
     LargeVector<RefNr> refs = {};
   };
@@ -159,7 +161,7 @@ class RowsOfStatement {
   RowsOfStatement& operator=(const RowsOfStatement&) = delete;
 
   // Begins with no rows. The result lives until Forget, Begin or the end of the statement.
-  BufferedRows& Begin(TnxSqlContext& context, TnxSqlTableProxy& table, const JoinKey& key);
+  BufferedRows& Begin(const PlanRun& run, TnxSqlTableProxy& table, const JoinKey& key);
   void Forget();
 
  private:

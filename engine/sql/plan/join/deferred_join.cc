@@ -47,12 +47,12 @@ DeferredJoin::DeferredJoin(TnxSqlContext& context, TnxSqlRowRange& range, bool s
   after_probe_ = RowFilter({std::move(after)});
 }
 
-bool DeferredJoin::Gather(const RowBatch& outer, RowSet rows) {
+bool DeferredJoin::Gather(const PlanRun& run, const RowBatch& outer, RowSet rows) {
   if (!gathered_) {
     std::vector<TnxSqlTableProxy*> tables;
     for (const RowBatch::Source& source : outer.sources)
       tables.push_back(static_cast<TnxSqlTableProxy*>(source.table));
-    gathered_.emplace(tables, key_);
+    gathered_.emplace(run, tables, key_);
     table_rows_ = range_.Table().GetRecordCount(/*estimate=*/true);
   }
   const auto gathered = static_cast<double>(Count() + rows.size());

@@ -29,7 +29,7 @@ class DeferredJoin {
 
   // Takes the rows. Takes none and returns false when they become too many for the memory, or too
   // many in comparison with the table.
-  [[nodiscard]] bool Gather(const RowBatch& outer, RowSet rows);
+  [[nodiscard]] bool Gather(const PlanRun& run, const RowBatch& outer, RowSet rows);
   // Joins the gathered rows, and forgets them. If one scan of the table costs less than a search
   // for each row, `next` gets the combinations. Otherwise `search` gets the gathered rows and joins
   // them itself. Returns false when the one that was called has enough.

@@ -198,7 +198,7 @@ bool InnerLoop::Join(PlanRun& run, const RowBatch& outer, RowSet rows, RowSink n
   // A few rows are searched at once. That costs less than Gather, which asks for the table's size.
   if (defers_ && (way_ != Way::kReadOrKeep ||
                   IsWorthAsking(static_cast<double>(rows.size()) * kCostOfSearch))) {
-    if (deferred_->Gather(outer, rows)) return true;
+    if (deferred_->Gather(run, outer, rows)) return true;
     if (!Finish(run, next)) return false;
   }
   return JoinNow(run, outer, rows, next);
@@ -305,7 +305,16 @@ double InnerLoop::RowsToKeep(PlanRun& run) {
 }
 
 void InnerLoop::Keep(PlanRun& run) {
-  BufferedRows& kept = rows_.Begin(run.context, range_.Table(), key_);
+  // For "b.id = a.x AND b.name = 'x'", an index on the name finds the few rows to keep.
+  StatementLog silent;
+  PlanRun unlogged{run.context, silent};
+  TnxSqlRowRange own_range =
+      FilteredRange(unlogged, range_.Table(), way_ == Way::kReadOrKeep ? own_factors_ : Factors());
+  const bool by_own_factors = own_range.Relation().has_value();
+  const bool sorts = (way_ == Way::kKeepAtOnce || by_own_factors) &&
+                     range_.Relation()->EqualKeyDepth() < range_.Relation()->key.size();
+  // An index may have columns that nothing else reads.
+  BufferedRows& kept = rows_.Begin(sorts ? unlogged : run, range_.Table(), key_);
   bool refused = false;
   const auto add = [&](const RowBatch& batch, RowSet rows) {
     if (spills_) {
@@ -319,12 +328,6 @@ void InnerLoop::Keep(PlanRun& run) {
     return own_filter_.Pass(run, batch, rows, add);
   };
   bool complete = false;
-  // For "b.id = a.x AND b.name = 'x'", an index on the name finds the few rows to keep.
-  StatementLog silent;
-  PlanRun unlogged{run.context, silent};
-  TnxSqlRowRange own_range =
-      FilteredRange(unlogged, range_.Table(), way_ == Way::kReadOrKeep ? own_factors_ : Factors());
-  const bool by_own_factors = own_range.Relation().has_value();
   try {
     complete = by_own_factors ? own_range.Scan(run, filter) : ReadKept(run, filter);
   } catch (const EnxBaseException& error) {
@@ -346,9 +349,7 @@ void InnerLoop::Keep(PlanRun& run) {
   }
   kept_ = &kept;
   // Sorting the rows that pass costs far less than building an automatic index.
-  if ((way_ == Way::kKeepAtOnce || by_own_factors) &&
-      range_.Relation()->EqualKeyDepth() < range_.Relation()->key.size())
-    kept.Sort(OrderInRange(range_.Table(), *range_.Relation()));
+  if (sorts) kept.Sort(OrderInRange(range_.Table(), *range_.Relation()));
   if (!key_.Empty()) kept.BuildHashTable();
   way_ = Way::kKept;
 }

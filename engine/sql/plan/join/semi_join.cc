@@ -53,7 +53,8 @@ SemiJoin::SemiJoin(TnxSqlContext& context, TnxSqlTableProxy& table, Tables outer
   }
   TnxSqlRowRange range(context, table, RelationsOfInnermost(run, all, terms));
   range.ReadAsStored();
-  range.LimitToColumns(ColumnsIn(context, terms));
+  columns_ = ColumnsIn(context, terms);
+  range.LimitToColumns(columns_);
   loop_.emplace(context, std::move(range), terms, NamedTables(context, all, terms),
                 InnerLoop::Use{InnerLoop::Kind::kSemi, /*repeated=*/false});
 }
@@ -64,6 +65,7 @@ RowSet SemiJoin::Select(TnxSqlContext& context, const RowBatch& batch, RowSet ro
   PlanRun run{context, no_log_, /*one_by_one=*/false, holds_query_};
   run.any_order = true;
   run.wants_few = true;
+  run.columns = &columns_;
   if (watch_.NoticesChange(context, table_)) {
     if (table_.HasTemporaryIndexes()) table_.DropTemporaryIndexes();
     loop_->Begin(run);

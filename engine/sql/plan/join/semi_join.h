@@ -56,6 +56,7 @@ class SemiJoin {
   //
   //   EXISTS (SELECT * FROM marks m WHERE m.pupil = p.id AND p.leaves < DATE '2024-09-01')
   RowFilter about_outer_;
+  std::vector<const TnxSqlFieldProxy*> columns_;  // that the loop reads
   std::optional<InnerLoop> loop_;
   std::vector<Standing> standing_;
   std::vector<RowBatch::Source> sources_;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <utility>
 
 #include "engine/base/thread/thread_context.h"
 #include "engine/sql/table/database_proxy.h"
@@ -24,8 +25,9 @@ bool AnyChain(uint64_t /*first*/) { return true; }
 
 }  // namespace
 
-SpilledRows::SpilledRows(TnxSqlTableProxy& table, const JoinKey& key, Order order)
+SpilledRows::SpilledRows(TnxSqlTableProxy& table, UsedBytes used, const JoinKey& key, Order order)
     : table_(table),
+      used_(std::move(used)),
       key_(key),
       order_(order),
       entries_(table.Database().Cache()),
@@ -48,7 +50,7 @@ void SpilledRows::Add(const RowBatch& batch, RowSet rows) {
     Store<uint32_t>(entry_.data(), next);
     Store<uint32_t>(&entry_[kLastOffset], count_);
     Store<RefNr>(&entry_[kRefOffset], from.refs[row]);
-    std::copy_n(from.records[row], table_.RecordLength(), &entry_[kRecordOffset]);
+    used_.Copy(from.records[row], &entry_[kRecordOffset]);
     entries_.Write(PlaceOf(count_++), entry_);
   }
 }

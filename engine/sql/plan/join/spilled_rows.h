@@ -8,6 +8,7 @@
 #include "engine/sql/plan/access/join_key.h"
 #include "engine/sql/plan/access/row_request.h"
 #include "engine/sql/plan/join/combinations.h"
+#include "engine/sql/plan/join/used_bytes.h"
 #include "engine/storage/rows/scratch_hash_table.h"
 
 namespace nx {
@@ -23,7 +24,7 @@ class SpilledRows {
   using Fits = FunctionRef<bool(RowNumber row, uint32_t number)>;
 
   // The key may be empty. Key and table must outlive this object.
-  SpilledRows(TnxSqlTableProxy& table, const JoinKey& key, Order order);
+  SpilledRows(TnxSqlTableProxy& table, UsedBytes used, const JoinKey& key, Order order);
 
   // The batch must have only this table.
   void Add(const RowBatch& batch, RowSet rows);
@@ -50,6 +51,7 @@ class SpilledRows {
   bool ProbeFrom(uint32_t number, const RowBatch& batch, RowNumber row, Fits partner);
 
   TnxSqlTableProxy& table_;
+  const UsedBytes used_;
   const JoinKey& key_;
   const Order order_;
   // An entry has the number of the next one with the same hash, the number of the last one of them
