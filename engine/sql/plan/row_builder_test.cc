@@ -224,11 +224,12 @@ TEST_F(RowBuilder, IndexesAnInnerTableThatIsTooLargeToKeep) {
   Sql("CREATE TABLE wide(k INT, filler VARCHAR(8000)); INSERT INTO wide(k) SELECT n FROM numbers");
   Query query(*database,
               "SELECT SUM(k * 1E0) FROM wide, small x, small y, numbers WHERE n < 100 AND k = n "
-              "AND x.a + y.id < 1");
+              "AND x.a + y.id < 1 AND filler IS NULL");
   query.Execute();
   EXPECT_THAT(RowsOf(query), ElementsAre("9900"));
   EXPECT_LT(query.RecordsRead(), 30'000);  // a scan for each outer row would be 200,000
-  EXPECT_THAT(Rows("SELECT SUM((SELECT k FROM wide WHERE k = n + 1)) FROM numbers WHERE n < 100"),
+  EXPECT_THAT(Rows("SELECT SUM((SELECT k FROM wide WHERE k = n + 1 AND filler IS NULL)) FROM "
+                   "numbers WHERE n < 100"),
               ElementsAre("5050"));
 }
 

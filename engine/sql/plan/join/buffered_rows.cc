@@ -21,7 +21,7 @@ BufferedRows::BufferedRows(const PlanRun& run, const std::vector<TnxSqlTableProx
                            const JoinKey& key, Order order)
     : key_(key), order_(order), share_(tables.front()->Database().Cache()) {
   for (TnxSqlTableProxy* table : tables) {
-    columns_.push_back({table, UsedBytes(run, *table)});
+    columns_.push_back({table, UsedBytes(run, *table, sizeof(RefNr))});
     sources_.push_back({table, nullptr, nullptr});
   }
 }
@@ -30,19 +30,19 @@ bool BufferedRows::Add(const RowBatch& batch, RowSet rows) {
   constexpr size_t kBesideRecord = sizeof(std::byte*) + 2 * sizeof(RefNr);
   constexpr size_t kInHashTable = sizeof(uint32_t) + 4 * sizeof(Slot);
   size_t row_size = 0;
-  for (const Column& column : columns_) row_size += column.table->RecordLength() + sizeof(RefNr);
+  for (const Column& column : columns_) row_size += column.used.Stride();
   const size_t count = count_ + rows.size();
   if (!share_.Reserve(count * (row_size + columns_.size() * kBesideRecord + kInHashTable)))
     return false;
   for (size_t i = 0; i < columns_.size(); ++i) {
-    auto& [table, used, records, refs] = columns_[i];
+    auto& [table, used, room, records, refs] = columns_[i];
     const RowBatch::Source& from =
         *std::ranges::find(batch.sources, table, &RowBatch::Source::table);
     const size_t length = table->RecordLength();
     ReservePaced(records, count);
     ReservePaced(refs, count);
     for (const RowNumber row : rows) {
-      std::byte* const copy = TakeRoom(length + sizeof(RefNr), records.size());
+      std::byte* const copy = TakeRoom(columns_[i]);
       used.Copy(from.records[row], copy);
       Store<RefNr>(copy + length, from.refs[row]);
       records.push_back(copy);
@@ -72,22 +72,24 @@ void BufferedRows::AddOrSpill(const RowBatch& batch, RowSet rows) {
   count_ = spilled_->Count();
 }
 
-std::byte* BufferedRows::TakeRoom(size_t size, size_t count) {
-  if (room_.size() < size) {
-    const size_t most = std::max<size_t>(kMostRows, kLargePiece / size);
-    const size_t piece = size * std::clamp<size_t>(count, 4, most);
+std::byte* BufferedRows::TakeRoom(Column& column) {
+  const size_t size = column.table->RecordLength() + sizeof(RefNr);
+  const size_t stride = column.used.Stride();
+  if (column.room.size() < size) {
+    const size_t wanted = size + stride * std::max<size_t>(column.records.size(), 3);
+    const size_t piece = std::min(wanted, std::max(kLargePiece, size + stride * kMostRows));
     auto* const memory = static_cast<std::byte*>(TakeLargeMemory(piece));
     pieces_.push_back(Piece(memory, {piece}));
-    room_ = {memory, piece};
+    column.room = {memory, piece};
   }
-  std::byte* const taken = room_.data();
-  room_ = room_.subspan(size);
+  std::byte* const taken = column.room.data();
+  column.room = column.room.subspan(stride);
   return taken;
 }
 
 void BufferedRows::Sort(const RowOrder& order) {
   if (spilled_) return spilled_->Sort(order);
-  auto& [table, used, records, refs] = columns_.front();
+  auto& [table, used, room, records, refs] = columns_.front();
   std::vector<SortEntry> entries(count_);
   for (uint32_t number = 0; number < count_; ++number) entries[number].row = records[number];
   SortByHeads(entries, order);

@@ -104,6 +104,7 @@ class BufferedRows {
   struct Column {
     TnxSqlTableProxy* table;
     UsedBytes used;
+    MutableBytes room = {};  // in one of the pieces
     LargeVector<const std::byte*> records = {};
     LargeVector<RefNr> refs = {};
   };
@@ -113,8 +114,8 @@ class BufferedRows {
     uint32_t last = kNone;
   };
 
-  // Memory for one row of a table that has `count` rows already.
-  std::byte* TakeRoom(size_t size, size_t count);
+  // Memory for one more row.
+  std::byte* TakeRoom(Column& column);
   // Gives the rows with one hash, from the given one on, among those that may have any key.
   template <typename Partner>
   bool ProbeFrom(uint32_t number, const RowBatch& batch, RowNumber row, Partner& partner) const {
@@ -139,7 +140,6 @@ class BufferedRows {
   const Order order_;
   MemoryShare share_;
   std::vector<Piece> pieces_;  // each record with its number behind it
-  MutableBytes room_;          // in the last piece
   uint32_t count_ = 0;
   std::vector<Column> columns_;                    // one for each table
   std::vector<RowBatch::Source> sources_;          // the same

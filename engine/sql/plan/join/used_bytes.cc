@@ -7,14 +7,17 @@
 namespace nx {
 namespace {
 
+constexpr size_t kLeastWide = 128;
 // Parts that are so close to each other are copied as one.
-constexpr size_t kLeastGap = 64;
+constexpr size_t kLeastGap = 16;
+constexpr size_t kStrideStep = 8;
 
 }  // namespace
 
-UsedBytes::UsedBytes(const PlanRun& run, const TnxSqlTableProxy& table) {
+UsedBytes::UsedBytes(const PlanRun& run, const TnxSqlTableProxy& table, size_t more)
+    : stride_(table.RecordLength() + more) {
   const size_t length = table.RecordLength();
-  if (run.columns == nullptr || length <= 2 * kLeastGap) {
+  if (run.columns == nullptr || length < kLeastWide) {
     parts_ = {{0, length}};
     return;
   }
@@ -34,6 +37,27 @@ UsedBytes::UsedBytes(const PlanRun& run, const TnxSqlTableProxy& table) {
       parts_.push_back(part);
     }
   }
+  size_t bytes = more;
+  for (const Part& part : parts_) bytes += part.length;
+  for (size_t stride = std::max(bytes, kStrideStep); stride < stride_; stride += kStrideStep) {
+    if (!Fits(stride, {length, more})) continue;
+    stride_ = stride;
+    break;
+  }
+}
+
+bool UsedBytes::Fits(size_t stride, const Part& behind) const {
+  const auto are_apart = [&](const Part& a, const Part& b) {
+    const size_t distance = (b.offset - a.offset) % stride;
+    return distance >= a.length && stride - distance >= b.length;
+  };
+  for (auto part = parts_.begin(); part != parts_.end(); ++part) {
+    if (!are_apart(*part, behind) || !std::all_of(part + 1, parts_.end(), [&](const Part& one) {
+          return are_apart(*part, one);
+        }))
+      return false;
+  }
+  return true;
 }
 
 }  // namespace nx
