@@ -192,6 +192,11 @@ void TnxServerTransaction::Link(TnxServerRootTable& table, bool exclusive) {
   throw EnxServerException(reason.Error(result));
 }
 
+bool TnxServerTransaction::HasUsed(const TnxExtendableServerObject& folder) const {
+  return std::ranges::any_of(
+      links_, [&](const TableLink& link) { return link.table->Parent() == &folder; });
+}
+
 void TnxServerTransaction::NoteLoss() const {
   if (turns_ != nullptr) turns_->NoteLoss(OwningSession());
 }

@@ -11,6 +11,7 @@
 
 namespace nx {
 
+class TnxExtendableServerObject;
 class TnxServerRootTable;
 
 // A transaction of the server engine: beside its blocks it has a link to each table that it reads
@@ -58,6 +59,8 @@ class TnxServerTransaction final : public TnxBaseTransaction {
     friend bool operator==(const LinkEpoch&, const LinkEpoch&) = default;
   };
   [[nodiscard]] LinkEpoch Epoch() const { return {LSN(), losses_}; }
+  // Whether it has a link to a table of the folder.
+  [[nodiscard]] bool HasUsed(const TnxExtendableServerObject& folder) const;
   // Called before an unnamed table ends, with everything that the transaction did to it.
   void DropLink(TnxServerRootTable& table);
 

@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <utility>
 
 #include "engine/dictionary/descriptor/data_dictionary.h"
 #include "engine/dictionary/rules/ref_integrity_descriptor.h"
@@ -119,6 +120,11 @@ bool IsWhereItsAliasLeads(const TnxServerDatabase& database) {
   }
 }
 
+bool IsUsedByTransaction(const TnxServerDatabase& database) {
+  const TnxServerTransaction* const running = database.Transaction();
+  return running != nullptr && running->HasUsed(database.Folder());
+}
+
 void CheckNotReserved(std::string_view name) {
   if (IsDictionaryTableName(name))
     throw EnxBaseException(fmt::format("\"{}\" is a reserved table name", name));
@@ -127,8 +133,13 @@ void CheckNotReserved(std::string_view name) {
 }  // namespace
 
 struct TnxSqlDatabaseProxy::TemporaryTable {
+  std::string home;  // the name of the database in which it was made; empty for the primary one
   std::string name;
   Owned<TnxServerTableCursor> cursor;
+
+  [[nodiscard]] bool Is(std::string_view other_home, std::string_view other_name) const {
+    return EqualIgnoringAsciiCase(home, other_home) && EqualIgnoringAsciiCase(name, other_name);
+  }
 };
 
 struct TnxSqlDatabaseProxy::Secondary {
@@ -195,21 +206,26 @@ TnxSqlDatabaseProxy& TnxSqlDatabaseProxy::OpenSecondary(std::string_view name) {
   auto extender = ExtenderOf(*database, settings_);
   TnxSqlDatabaseProxy& proxy = extender->proxy;
   proxy.primary_ = this;
+  proxy.name_ = name;
   secondaries_.push_back({std::string(name), std::move(database), std::move(extender)});
   return proxy;
 }
 
 void TnxSqlDatabaseProxy::ForgetFormerDatabases() {
   const uint64_t aliases = database_.ServerEngine().AliasHandler().Generation();
-  const bool same_aliases = std::exchange(alias_generation_, aliases) == aliases;
+  const bool same_aliases = aliases == alias_generation_;
+  alias_generation_ = aliases;
   for (Secondary& secondary : secondaries_) {
+    if (secondary.name.empty()) continue;
     const TnxServerDatabase& database = *secondary.database;
-    if (secondary.name.empty() || (&database.Context() == &database_.Context() &&
-                                   (same_aliases || IsWhereItsAliasLeads(database))))
-      continue;
-    // No statement finds it by name now. It is closed with its last table.
-    secondary.name.clear();
-    secondary.extender->proxy.temporaries_.clear();
+    if (&database.Context() == &database_.Context()) {
+      if (same_aliases || IsWhereItsAliasLeads(database)) continue;
+      if (IsUsedByTransaction(database)) {
+        alias_generation_ = 0;  // looks again after the transaction
+        continue;
+      }
+    }
+    secondary.name.clear();  // no statement finds it by name now; it is closed with its last table
     ++generation_;
   }
 }
@@ -218,7 +234,8 @@ void TnxSqlDatabaseProxy::ResetStatementState() {
   if (running_ != nullptr) return;
   generation_ += std::erase_if(secondaries_, [](const Secondary& secondary) {
     const TnxSqlDatabaseProxy& proxy = secondary.extender->proxy;
-    return proxy.open_tables_ == proxy.routines_->TableCount() && proxy.temporaries_.empty();
+    return proxy.open_tables_ == proxy.routines_->TableCount() &&
+           !IsUsedByTransaction(*secondary.database);
   });
 }
 
@@ -264,6 +281,13 @@ std::unique_ptr<TnxSqlTableProxy> TnxSqlDatabaseProxy::OpenStoredTable(std::stri
   return table;
 }
 
+auto TnxSqlDatabaseProxy::FindTemporary(std::string_view name) const -> const TemporaryTable* {
+  const std::vector<TemporaryTable>& tables = Primary().temporaries_;
+  const auto found =
+      std::ranges::find_if(tables, [&](const auto& table) { return table.Is(name_, name); });
+  return found == tables.end() ? nullptr : &*found;
+}
+
 std::unique_ptr<TnxSqlTableProxy> TnxSqlDatabaseProxy::OpenTemporaryTable(std::string_view name) {
   if (IsDictionaryTableName(name)) {
     // A SELECT without FROM reads "#dummy", which is always the same.
@@ -272,8 +296,8 @@ std::unique_ptr<TnxSqlTableProxy> TnxSqlDatabaseProxy::OpenTemporaryTable(std::s
       statement->DependOnSystemTable();
     return system_tables.open(*this, name);
   }
-  const auto table = FindByName(temporaries_, name);
-  if (table == temporaries_.end()) return nullptr;
+  const TemporaryTable* const table = FindTemporary(name);
+  if (table == nullptr) return nullptr;
   std::shared_ptr<TnxServerTableCursor> cursor;
   if (table->cursor->sbcDuplicate(TnxOpenMode::omReadWrite, cursor, /*force_write=*/true) !=
       ErrorCode::kSuccess)
@@ -284,7 +308,7 @@ std::unique_ptr<TnxSqlTableProxy> TnxSqlDatabaseProxy::OpenTemporaryTable(std::s
 
 bool TnxSqlDatabaseProxy::TableExists(std::string_view name, std::string_view password) const {
   if (IsTemporaryTableName(name))
-    return IsDictionaryTableName(name) || FindByName(temporaries_, name) != temporaries_.end();
+    return IsDictionaryTableName(name) || FindTemporary(name) != nullptr;
   return CheckTableName(name, Existence::kRequired, SystemNames::kAllow) == ErrorCode::kSuccess &&
          database_.sdTableExists(name, password);
 }
@@ -301,7 +325,7 @@ void TnxSqlDatabaseProxy::BuildTable(std::string_view name, const TnxDataDiction
     nxCheckErrorCode(CheckTableNamePart(name, Existence::kOptional, SystemNames::kAllow));
     return database_.sdTableBuild(false, name, password, dictionary, ScopeOf(name));
   }
-  if (FindByName(temporaries_, name) != temporaries_.end())
+  if (FindTemporary(name) != nullptr)
     throw EnxBaseException(fmt::format("Temporary table \"{}\" already exists", name));
   ReplaceTable(name, dictionary, [](TnxSqlTableProxy&) {});
 }
@@ -352,8 +376,8 @@ std::unique_ptr<TnxSqlTableProxy> TnxSqlDatabaseProxy::MakeTemporaryTable(
   description->EncryptionEngine.clear();
   description->CheckValid(/*for_build=*/true);
   description->MakeReadOnly();
-  auto cursor =
-      TnxServerTableCursor::CreateResultSet(database_, std::move(description), TimeLeft());
+  auto cursor = TnxServerTableCursor::CreateResultSet(Primary().database_, std::move(description),
+                                                      TimeLeft());
   auto table =
       TnxSqlTableProxy::Make(*this, std::move(cursor), TnxSqlTableProxy::Kind::kTemporary, name);
   fill(*table);
@@ -365,7 +389,7 @@ void TnxSqlDatabaseProxy::ReplaceTemporaryTable(std::string_view name,
   CheckNotReserved(name);
   const auto table = MakeTemporaryTable(name, dictionary, fill);
   if (TableExists(name)) DropTable(name);
-  temporaries_.push_back({std::string(name), table->cursor_->Release()});
+  Primary().temporaries_.push_back({name_, std::string(name), table->cursor_->Release()});
 }
 
 void TnxSqlDatabaseProxy::ReplaceStoredTable(std::string_view name,
@@ -409,15 +433,15 @@ void TnxSqlDatabaseProxy::DropTable(std::string_view name) {
     nxCheckErrorCode(CheckTableName(name, Existence::kRequired, SystemNames::kAllow));
     return database_.sdTableDelete(name, {});
   }
-  const auto table = FindByName(temporaries_, name);
-  if (table == temporaries_.end()) throw EnxBaseException(ErrorCode::kTableDoesNotExist);
-  temporaries_.erase(table);
+  if (std::erase_if(Primary().temporaries_,
+                    [&](const auto& table) { return table.Is(name_, name); }) == 0)
+    throw EnxBaseException(ErrorCode::kTableDoesNotExist);
   ++Primary().generation_;
 }
 
 void TnxSqlDatabaseProxy::DropTemporaryTables() {
-  Primary().generation_ += temporaries_.size();
-  temporaries_.clear();
+  Primary().generation_ += std::erase_if(Primary().temporaries_,
+                                         [this](const auto& table) { return table.home == name_; });
 }
 
 std::unique_ptr<TnxSqlTableProxy> TnxSqlDatabaseProxy::CreateResultTable(

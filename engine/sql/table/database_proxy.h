@@ -91,7 +91,7 @@ class TnxSqlDatabaseProxy {
   TnxSqlDatabaseProxy& GetNamedDatabase(std::string_view written) {
     return GetDatabase(written.empty() ? current_database_name : written);
   }
-  // Closes the other databases that no table proxy uses any more.
+  // Closes the other databases that neither a table proxy nor the transaction uses any more.
   void ResetStatementState();
   // Called after the outermost statement has run. Lets others close the routine tables.
   void EndStatement() noexcept;
@@ -154,15 +154,21 @@ class TnxSqlDatabaseProxy {
   // The database whose statements run. It is this one, unless this database was opened because a
   // statement of another one names it.
   [[nodiscard]] TnxSqlDatabaseProxy& Primary() { return primary_ != nullptr ? *primary_ : *this; }
+  [[nodiscard]] const TnxSqlDatabaseProxy& Primary() const {
+    return primary_ != nullptr ? *primary_ : *this;
+  }
   // Makes the next statement that names another database open it anew, if the one that is open
   // isn't what the name means now:
-  // - The alias leads to another folder, or is gone.
+  // - The alias leads to another folder, or is gone. A transaction that has used a table of the old
+  //   folder stays there until its end.
   // - The shared transaction context was closed, so that each of its databases has got one of its
   //   own. The new one shares this database's transactions again.
   void ForgetFormerDatabases();
   TnxSqlDatabaseProxy& OpenSecondary(std::string_view name);
   std::unique_ptr<TnxSqlTableProxy> OpenStoredTable(std::string_view name,
                                                     const OpenOptions& options);
+  // Null if this database has no such "#" table.
+  [[nodiscard]] const TemporaryTable* FindTemporary(std::string_view name) const;
   std::unique_ptr<TnxSqlTableProxy> OpenTemporaryTable(std::string_view name);
   [[nodiscard]] std::unique_ptr<TnxSqlTableProxy> MakeTemporaryTable(
       std::string_view name, const TnxDataDictionary& dictionary, Fill fill);
@@ -176,9 +182,12 @@ class TnxSqlDatabaseProxy {
   FormatSettings format_;
   std::unique_ptr<ExplicitTransaction> explicit_transaction_;
   TnxSqlDatabaseProxy* primary_ = nullptr;
+  std::string name_;  // by which the primary one knows this database
   size_t open_tables_ = 0;
   StatementTables* running_ = nullptr;  // of the statement under way
   uint64_t generation_ = 0;             // counts when "#" tables and other databases come and go
+  // Those of the secondary databases too. A "#" table belongs to the session and to the name of its
+  // database, wherever that leads.
   std::vector<TemporaryTable> temporaries_;
   std::vector<Secondary> secondaries_;
   uint64_t alias_generation_ = 0;  // for which the aliases of the secondary databases were checked
