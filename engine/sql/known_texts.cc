@@ -2,10 +2,8 @@
 
 #include <utility>
 
-#include "engine/interface/option_changes.h"
 #include "engine/server/session/server_database.h"
 #include "engine/server/session/server_session.h"
-#include "engine/sql/table/database_proxy.h"
 
 namespace nx {
 namespace {
@@ -31,15 +29,6 @@ void PreparedText::BringValuesOf(const TnxSqlStatement& statement) {
   }
   context->parameters = *std::exchange(owner_values, std::nullopt);
   tables.Outdate();  // the types may be others
-}
-
-void PreparedText::FollowOptions() {
-  const uint64_t changes = OptionChanges();
-  if (std::exchange(option_changes, changes) == changes) return;
-  const TnxSqlDatabaseProxy& database = context->Database();
-  const Leniency now{database.GetOption("NONSTRICTASSIGNMENT") == "1",
-                     database.GetOption("EXTENDED_DATETIME_COMPATIBLE") == "1"};
-  if (std::exchange(leniency, now) != now) tables.Outdate();
 }
 
 KnownTexts::KnownTexts(TnxServerDatabase& database)

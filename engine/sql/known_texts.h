@@ -27,9 +27,6 @@ struct PreparedText {
   // Called before a statement sets, uses or reads the values of the parameters. The owner finds its
   // own ones, whoever has run the text meanwhile.
   void BringValuesOf(const TnxSqlStatement& statement);
-  // Called before the text is bound or run. It is bound anew if options have changed that decide
-  // about its meaning.
-  void FollowOptions();
   [[nodiscard]] size_t ParameterCount() const {
     return block ? static_cast<size_t>(block->parameter_count) : context->parameters.size();
   }
@@ -41,13 +38,6 @@ struct PreparedText {
   std::optional<std::vector<TypedValue>> owner_values;  // while the context has other ones
   std::vector<TnxFieldType> fitting_types;  // of the parameters, in the last run that succeeded
   bool runs = false;
-  // What may be compared and assigned, as options said when the text was bound.
-  struct Leniency {
-    bool non_strict_assignment = false, extended_datetime_compatible = false;
-    bool operator==(const Leniency&) const = default;
-  };
-  Leniency leniency;
-  uint64_t option_changes = 0;  // up to which the options were looked at
   // What the last result was described by, and the bytes that say so. They serve until the text is
   // bound anew.
   std::shared_ptr<const TnxDataDictionary> described;

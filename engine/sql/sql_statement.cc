@@ -168,7 +168,6 @@ void TnxSqlStatement::PrepareText() {
   }
   if (database_ == nullptr) database_ = &ProxyOf(ServerDatabase());
   text->context = std::make_unique<TnxSqlContext>(database_, session.ClientDefaultLocale());
-  text->FollowOptions();
   const StatementTables::Run run(text->tables, *database_);
   text->block->Simplify(*text->context);
   text->block->BindAndPrepare(*text->context);
@@ -322,7 +321,6 @@ StatementAnswer TnxSqlStatement::RunPrepared(TnxOpenMode open_mode, TnxStream* s
 void TnxSqlStatement::RunWithTables(StatementResult& result) {
   if (prepared_->runs) throw Refusal(ErrorCode::kSystemReentered);
   prepared_->BringValuesOf(*this);
-  prepared_->FollowOptions();
   const std::shared_ptr<PreparedText> running = prepared_;
   running->runs = true;
   const ScopeExit ended([&] { running->runs = false; });

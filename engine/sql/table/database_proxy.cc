@@ -3,11 +3,13 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <array>
 #include <utility>
 
 #include "engine/dictionary/descriptor/data_dictionary.h"
 #include "engine/dictionary/rules/ref_integrity_descriptor.h"
 #include "engine/interface/engine_extender.h"
+#include "engine/interface/option_changes.h"
 #include "engine/server/cursor/table_cursor.h"
 #include "engine/server/folder/server_folder.h"
 #include "engine/server/folder/table_files.h"
@@ -228,6 +230,14 @@ void TnxSqlDatabaseProxy::ForgetFormerDatabases() {
     secondary.name.clear();  // no statement finds it by name now; it is closed with its last table
     ++generation_;
   }
+}
+
+void TnxSqlDatabaseProxy::FollowOptions() {
+  const uint64_t changes = OptionChanges();
+  if (std::exchange(option_changes_, changes) == changes) return;
+  const std::array now = {GetOption("NONSTRICTASSIGNMENT") == "1",
+                          GetOption("EXTENDED_DATETIME_COMPATIBLE") == "1"};
+  if (std::exchange(leniency_, now) != now) ++generation_;
 }
 
 void TnxSqlDatabaseProxy::ResetStatementState() {

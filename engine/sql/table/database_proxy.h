@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <memory>
 #include <span>
@@ -164,6 +165,9 @@ class TnxSqlDatabaseProxy {
   // - The shared transaction context was closed, so that each of its databases has got one of its
   //   own. The new one shares this database's transactions again.
   void ForgetFormerDatabases();
+  // Makes statements bind anew if the options have changed that say what may be compared and
+  // assigned.
+  void FollowOptions();
   TnxSqlDatabaseProxy& OpenSecondary(std::string_view name);
   std::unique_ptr<TnxSqlTableProxy> OpenStoredTable(std::string_view name,
                                                     const OpenOptions& options);
@@ -185,12 +189,16 @@ class TnxSqlDatabaseProxy {
   std::string name_;  // by which the primary one knows this database
   size_t open_tables_ = 0;
   StatementTables* running_ = nullptr;  // of the statement under way
-  uint64_t generation_ = 0;             // counts when "#" tables and other databases come and go
+  // Counts what prepared statements have to follow: "#" tables and other databases that come and
+  // go, and options.
+  uint64_t generation_ = 0;
   // Those of the secondary databases too. A "#" table belongs to the session and to the name of its
   // database, wherever that leads.
   std::vector<TemporaryTable> temporaries_;
   std::vector<Secondary> secondaries_;
-  uint64_t alias_generation_ = 0;  // for which the aliases of the secondary databases were checked
+  uint64_t alias_generation_ = 0;   // for which the aliases of the secondary databases were checked
+  uint64_t option_changes_ = 0;     // up to which the options were looked at
+  std::array<bool, 2> leniency_{};  // what they said then, see FollowOptions
   std::unique_ptr<TnxSqlPSMDictionary> routines_;
 };
 

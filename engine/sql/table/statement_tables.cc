@@ -31,6 +31,7 @@ void StatementTables::DependOnRoutines(TnxSqlPSMDictionary& routines) {
 
 bool StatementTables::Wake(TnxSqlDatabaseProxy& database) {
   database.ForgetFormerDatabases();
+  database.FollowOptions();
   // All three only grow, so the sum stays the same only if none of them has changed.
   const uint64_t generation = database.generation_ +
                               database.Database().ServerSession().PasswordGeneration() +
