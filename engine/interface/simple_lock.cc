@@ -3,6 +3,7 @@
 #include <chrono>
 
 #include "engine/base/error.h"
+#include "engine/base/thread/task_cancel.h"
 #include "engine/base/thread/thread_context.h"
 
 namespace nx {
@@ -82,7 +83,8 @@ void TnxSimpleLock::TakeCancel(ErrorCode& result) {
     const std::lock_guard lock(mutex_);
     if (failed_) return;
     called_off_ = false;
-    if (!std::exchange(cancel_pending_, false) || result != ErrorCode::kSuccess) return;
+    if (!std::exchange(cancel_pending_, false) || result != ErrorCode::kSuccess || HasCommitted())
+      return;
   }
   if (undo_) undo_();
   result = nxSetMessage(ErrorCode::kTimeout,

@@ -35,4 +35,11 @@ class AwaitedWork {
 // called off, also if that has only just happened.
 void CheckStillAwaited();
 
+// Called when others can see what the thread has changed in its session. A cancel is too late then,
+// and the call keeps its success. With an error, the caller would take the changes for not made,
+// and might make them once more.
+void NoteCommit();
+// Since the thread has entered its session.
+[[nodiscard]] bool HasCommitted();
+
 }  // namespace nx

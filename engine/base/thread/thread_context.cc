@@ -27,6 +27,7 @@ struct Context {
   const std::atomic<bool>* cancel = nullptr;
   const std::atomic<bool>* task_cancel = nullptr;
   AwaitedWork* awaited = nullptr;
+  bool has_committed = false;
   int uninterrupted_depth = 0;
 };
 
@@ -97,6 +98,7 @@ ThreadPriorityReduction::~ThreadPriorityReduction() {
 }
 
 const std::atomic<bool>* ExchangeThreadCancelFlag(const std::atomic<bool>* flag) {
+  if (flag != nullptr) context.has_committed = false;
   return std::exchange(context.cancel, flag);
 }
 
@@ -117,6 +119,10 @@ void CheckStillAwaited() {
   if (context.awaited != nullptr) context.awaited->AskAnew();
   if (IsThreadCancelled()) throw EnxBaseException(ErrorCode::kTimeout, "Processing cancelled");
 }
+
+void NoteCommit() { context.has_committed = true; }
+
+bool HasCommitted() { return context.has_committed; }
 
 bool IsThreadCancelled() {
   const auto is_set = [](const std::atomic<bool>* flag) {

@@ -434,5 +434,21 @@ TEST_F(SessionTest, CommitsNothingThatNobodyAwaitsAnyMore) {
   EXPECT_EQ(pairs.Get(1), 1);
 }
 
+// With an error, the caller would take the changes for not made, and make them once more.
+TEST_F(SessionTest, ACancelIsTooLateForACommitThatHasBegun) {
+  BuildPairs(*database, "T");
+  Pairs pairs(*database, "T");
+  ASSERT_EQ(database->TransactionStart(false, false), kSuccess);
+  pairs.Put(1, 1);
+  TnxAbstractTransContext& context = *database->TransContext();
+  context.AttachExtender(std::make_shared<TestExtender>(nullptr, context, eaTransactionCommit,
+                                                        [&](bool, std::span<const std::any>) {
+                                                          session->Failed(false);
+                                                          return kSuccess;
+                                                        }));
+  EXPECT_EQ(database->TransactionCommit(), kSuccess);
+  EXPECT_EQ(database->TransactionRollback(), kNoTransaction);
+}
+
 }  // namespace
 }  // namespace nx

@@ -44,7 +44,11 @@ ErrorCode TnxServerTransContext::TransactionRollback() {
 }
 
 ErrorCode TnxServerTransContext::TransactionCorrupted() {
-  return InSession([&] { stcTransactionMarkCorrupted(); });
+  return InSession([&] {
+    if (transaction_ == nullptr) return ErrorCode::kNoTransaction;  // clients ask to be sure
+    stcTransactionMarkCorrupted();
+    return ErrorCode::kSuccess;
+  });
 }
 
 ErrorCode TnxServerTransContext::TransactionGetLevel(int32_t& level) {
@@ -117,7 +121,10 @@ void TnxServerTransContext::stcTransactionCommit() {
   NotifyBefore(eaTransactionCommit);
   WithDescriptors(static_cast<TnxServerSession&>(*asoSession()).Engine(),
                   [this] { Running().Commit(); });
-  if (transaction_->Finished()) transaction_.reset();
+  if (transaction_->Finished()) {
+    transaction_.reset();
+    NoteCommit();
+  }
   NotifyAfter(eaTransactionCommit);
 }
 
