@@ -245,6 +245,27 @@ TEST_F(RemoteEngineTest, DatabasesOutliveTheContextThatTheyShare) {
   EXPECT_EQ(t.Walk(), Pairs::Map());
 }
 
+// The server may have done what was asked, and the caller asks again.
+TEST_F(RemoteEngineTest, AfterALostAnswerATransactionCanOnlyBeRolledBack) {
+  const auto run = [&](std::string_view text) {
+    return CodeOf([&] { Query::RunOnce(*far, text); });
+  };
+  constexpr std::string_view kPay = "UPDATE fees SET paid = paid + 1";
+  ASSERT_EQ(run("CREATE TABLE fees (paid INT); INSERT INTO fees VALUES (0)"), kSuccess);
+  for (const std::string_view next : {kPay, std::string_view("COMMIT")}) {
+    ASSERT_EQ(run("START TRANSACTION"), kSuccess);
+    front.transport->change_answer = [](Answer& answer) {
+      answer = {answer.number, kCommunicationLost};
+    };
+    EXPECT_EQ(run(kPay), kCommunicationLost);
+    front.transport->change_answer = nullptr;
+    EXPECT_EQ(run(next), kTransactionCorrupted);
+    (void)far->TransactionRollback();
+  }
+  EXPECT_EQ(run(kPay), kSuccess);
+  EXPECT_EQ(Sql("SELECT paid FROM fees"), "1");
+}
+
 TEST_F(RemoteEngineTest, OptionsAndTimeOutsAreThoseOfTheServersObjects) {
   std::string value;
   EXPECT_EQ(far_session->OptionGet("_CurrentClientInfo", value), kSuccess);

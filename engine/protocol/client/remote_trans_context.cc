@@ -19,7 +19,13 @@ TnxRemoteTransContext::TnxRemoteTransContext(Counterpart counterpart, TnxRemoteD
     : RemoteTimed(std::move(counterpart), database.Session(), database.Timeout(), &database),
       is_own_(true) {}
 
+void TnxRemoteTransContext::Open() {
+  link_->AddContext(Target());
+  RemoteTimed::Open();
+}
+
 void TnxRemoteTransContext::DoEnd() noexcept {
+  link_->RemoveContext(Target());
   is_own_ ? TnxAbstractTransContext::DoEnd() : RemoteTimed::DoEnd();
 }
 

@@ -31,6 +31,7 @@ class TnxRemoteTransContext final : public RemoteTimed<TnxAbstractTransContext> 
   ErrorCode TransactionGetLevel(int32_t& level) override;
 
  private:
+  void Open() override;
   void DoEnd() noexcept override;
 
   const bool is_own_;

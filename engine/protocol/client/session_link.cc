@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "engine/protocol/message/common_messages.h"
+#include "engine/protocol/message/transaction_messages.h"
 
 namespace nx {
 
@@ -87,6 +88,9 @@ std::optional<Answer> SessionLink::TakeKnown(const Asked& request) {
 ErrorCode SessionLink::Ask(const Target& target, const MessageRef& message) {
   const Asked request = Write(target, message);
   if (const auto known = TakeKnown(request)) return Read(*known, *request.form, message);
+  if (answer_lost_) {
+    if (const ErrorCode code = MarkTransactionsAsCorrupted(); code != kSuccess) return code;
+  }
 
   std::vector<MessageInFront> closing;
   {
@@ -97,6 +101,7 @@ ErrorCode SessionLink::Ask(const Target& target, const MessageRef& message) {
   outgoing.in_front = closing;
   std::vector<Answer> answers = Split(Exchange(outgoing));
   if (Lost(answers[0].code)) {  // perhaps before the server had them; it ignores a second close
+    answer_lost_ = true;
     const std::lock_guard lock(mutex_);
     std::ranges::move(closing, std::back_inserter(in_front_));
   }
@@ -109,6 +114,33 @@ ErrorCode SessionLink::Ask(const Target& target, const MessageRef& message) {
     });
   }
   return Read(answers[0], *request.form, message);
+}
+
+ErrorCode SessionLink::MarkTransactionsAsCorrupted() {
+  std::vector<Target> contexts;
+  {
+    const std::lock_guard lock(mutex_);
+    contexts = contexts_;
+  }
+  for (const Target& context : contexts) {
+    const ErrorCode code = AskBeside(context, message::TransactionCorrupted{});
+    // Any other error, as while the lost request still runs, leaves this to the next attempt.
+    if (code != kSuccess && code != kNoTransaction && code != kInvalidHandle) return code;
+  }
+  answer_lost_ = false;
+  return kSuccess;
+}
+
+void SessionLink::AddContext(const Target& context) {
+  const std::lock_guard lock(mutex_);
+  contexts_.push_back(context);
+}
+
+void SessionLink::RemoveContext(const Target& context) {
+  const std::lock_guard lock(mutex_);
+  std::erase_if(contexts_, [&](const Target& other) {
+    return other.kind == context.kind && other.id == context.id;
+  });
 }
 
 bool SessionLink::Peek(const Target& target, const MessageRef& message) const {

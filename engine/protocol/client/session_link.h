@@ -54,6 +54,11 @@ class SessionLink final : public InxSessionRequests {
   // Only for what costs the server little meanwhile, and whose end nobody else can notice. Returns
   // false if too many are waiting already.
   [[nodiscard]] bool CloseWithNext(const Target& target);
+  // Called when a transaction context begins and ends. When the answer to a request is lost, the
+  // server may have done what was asked, and the caller may ask again. In a transaction both would
+  // count. So the session's next request first marks the transactions of all contexts as corrupted.
+  void AddContext(const Target& context);
+  void RemoveContext(const Target& context);
   // Sends without waiting, and ends all exchanges: the session has failed for good.
   void GiveUp(const Target& target, const message::MessageRef& message);
   // The session ends.
@@ -82,16 +87,20 @@ class SessionLink final : public InxSessionRequests {
   [[nodiscard]] TnxOutgoingMessage Outgoing(const Target& target, const Asked& message) const;
   Answer Exchange(const TnxOutgoingMessage& request);
   [[nodiscard]] std::optional<Answer> TakeKnown(const Asked& request);
+  // Returns kSuccess once the server knows.
+  ErrorCode MarkTransactionsAsCorrupted();
 
   TnxBaseTransport& transport_;
   const TnxSessionID session_;
   const int32_t server_version_;
   std::stop_source stop_;
   std::atomic<bool> unreachable_ = false;
+  std::atomic<bool> answer_lost_ = false;  // and the transactions aren't marked yet
   TnxSessionNotifications notifications_;
   mutable std::mutex mutex_;  // guards what follows; not held during an exchange
   std::deque<Known> in_advance_;
   std::vector<MessageInFront> in_front_;  // of the next request
+  std::vector<Target> contexts_;
 };
 
 }  // namespace nx
