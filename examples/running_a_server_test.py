@@ -10,6 +10,7 @@ import os
 import pathlib
 import re
 import shutil
+import signal
 import subprocess
 import sys
 import tempfile
@@ -303,15 +304,17 @@ def full_disk_loses_nothing(school):
     yield "The rows after a crash", school.ask(count), str(rows - 1 + 998)
 
 
-def killed_client_leaves_its_locks(school):
+def dead_client_leaves_its_locks(school):
     """For a while. Changes of the schema don't even wait for somebody who reads."""
-    with school.client("--tsv") as client:
-        school.tell(client, "START TRANSACTION; SELECT COUNT(*) FROM marks;")
-        refusal = school.ask("ALTER TABLE marks ADD more INT;")
-        yield "A change of a used table's schema", re.sub(r"(?s).*(Connected from: )\S+\s+.*/", r"\1", refusal), "Connected from: 10031]"
-        school.tell(client, "UPDATE marks SET mark = 1; SELECT 1;")
-        client.kill()
-    yield "A change that waits for the locks", school.ask("UPDATE marks SET mark = mark;" + ROWS), ALL_ROWS
+    for death in signal.SIGKILL, signal.SIGSTOP:
+        with school.client("--tsv") as client:
+            school.tell(client, "START TRANSACTION; SELECT COUNT(*) FROM marks;")
+            refusal = school.ask("ALTER TABLE marks ADD more INT;")
+            yield "A change of a used table's schema", re.sub(r"(?s).*(Connected from: )\S+\s+.*/", r"\1", refusal), "Connected from: 10031]"
+            school.tell(client, "UPDATE marks SET mark = 1; SELECT 1;")
+            client.send_signal(death)
+            yield f"A change that waits for the locks after {death.name}", school.ask("UPDATE marks SET mark = mark;" + ROWS), ALL_ROWS
+            client.kill()
 
 
 def memory_limit_is_kept(school):
@@ -376,7 +379,7 @@ SCENARIOS = {
     server_starts_again: tempfile.TemporaryDirectory,
     full_disk_loses_nothing: small_disk,
     memory_limit_is_kept: tempfile.TemporaryDirectory,
-    killed_client_leaves_its_locks: tempfile.TemporaryDirectory,
+    dead_client_leaves_its_locks: tempfile.TemporaryDirectory,
 }
 
 

@@ -4,7 +4,9 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <future>
 #include <list>
+#include <stop_token>
 
 #include "engine/base/error_testing.h"
 #include "engine/protocol/pool/test_server_testing.h"
@@ -32,6 +34,12 @@ class PipeTransport : public testing::Test {
     client.SetServerNameRuntime(server_name);
     client.Open();
   }
+  static TnxSessionID LogIn(TnxNamedPipeTransport& client) {
+    TnxSessionID session = 0;
+    int32_t version = 0;
+    nxCheckErrorCode(client.SessionOpen(0, {.password = "secret"}, session, version));
+    return session;
+  }
   [[nodiscard]] std::string Statistic(std::string_view caption) const {
     TnxComponent::Statistics statistics;
     server.GetStatsValues(statistics);
@@ -56,9 +64,7 @@ TEST_F(PipeTransport, CarriesMessagesOfSeveralParts) {
   server.Open();
   TnxNamedPipeTransport client;
   Open(client, "test");
-  TnxSessionID session = 0;
-  int32_t version = 0;
-  ASSERT_EQ(client.SessionOpen(0, {.password = "secret"}, session, version), ErrorCode::kSuccess);
+  const TnxSessionID session = LogIn(client);
   const std::vector<std::byte> large(1'000'000, std::byte{7});
   TnxMemoryStream answer;
   EXPECT_EQ(TakeAnswer(client.PostRequest(
@@ -66,6 +72,21 @@ TEST_F(PipeTransport, CarriesMessagesOfSeveralParts) {
                        TestHandler::kEcho, answer),
             ErrorCode::kSuccess);
   EXPECT_TRUE(std::ranges::equal(answer.Memory(), large));
+}
+
+TEST_F(PipeTransport, ARequestEndsWithItsConnection) {
+  server.Open();
+  TnxNamedPipeTransport client;
+  Open(client, "test");
+  const TnxSessionID session = LogIn(client);
+  std::stop_source stop;
+  const auto waits = std::async(std::launch::async, [&] {
+    return client.PostRequest(
+        {.session = session, .msg_id = TestHandler::kWait, .stop = stop.get_token()});
+  });
+  handler.AwaitWaiting(1);
+  stop.request_stop();
+  handler.AwaitWaiting(0);
 }
 
 TEST_F(PipeTransport, ConnectsToNamesOfThisMachine) {

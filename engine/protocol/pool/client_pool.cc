@@ -8,7 +8,6 @@
 
 #include "engine/base/error.h"
 #include "engine/protocol/pool/pooled_transport.h"
-#include "engine/protocol/socket/silence.h"
 
 namespace nx {
 namespace {
@@ -16,10 +15,9 @@ namespace {
 // Between two attempts to reach a server. Without a network they fail at once.
 constexpr std::chrono::milliseconds kBetweenAttempts(500);
 
-// After 40 silent seconds. The server gives up before that (see Registrations), so what was asked
-// over the connection has ended when the caller hears of the loss.
-constexpr int kMostProbesInVain = 30;
-constexpr int kMostRepeatsInVain = 7;
+// A second longer than the server waits for this client's machine (see Registrations). So what was
+// asked over the connection has ended when the caller hears of the loss.
+constexpr Ticks kLongestSilence = 29'000;
 
 }  // namespace
 
@@ -49,18 +47,6 @@ void ClientPool::DropEnded() {
   std::erase_if(idle_, [this](const std::shared_ptr<TnxBaseConnection>& connection) {
     return connection->channel.HasHungUp() && std::erase(connections_, connection) > 0;
   });
-}
-
-void ClientPool::EndUnheard() {
-  {
-    const std::lock_guard lock(mutex_);
-    for (const auto& connection : connections_) {
-      const InVain sent = SentInVain(connection->channel.GetSocket());
-      if (sent.repeats >= kMostRepeatsInVain || sent.probes >= kMostProbesInVain)
-        connection->channel.Shutdown();
-    }
-  }
-  DropEnded();
 }
 
 std::shared_ptr<TnxBaseConnection> ClientPool::TakeIdle(
@@ -178,6 +164,25 @@ void ClientPool::ExpectNow(TnxSessionID session) {
     if (connection->expected.session == session) connection->expected.due = NowTicks();
 }
 
+bool ClientPool::EndUnheard() {
+  bool any_silent = false;
+  {
+    const std::lock_guard lock(mutex_);
+    for (const auto& connection : connections_) {
+      const Ticks silence = connection->silence.Length(connection->channel.GetSocket());
+      any_silent |= silence > 0;
+      if (silence >= kLongestSilence) connection->channel.Shutdown();
+    }
+  }
+  DropEnded();
+  return any_silent;
+}
+
+bool ClientPool::HasIdle() const {
+  const std::lock_guard lock(mutex_);
+  return !idle_.empty();
+}
+
 bool ClientPool::AnswerIsOverdue() const {
   const std::lock_guard lock(mutex_);
   return open_ && std::ranges::any_of(connections_, [now = NowTicks()](const auto& connection) {
@@ -197,8 +202,9 @@ bool ClientPool::ServerGreets(Ticks deadline) {
       Add(connection);
       ++taken_;
     }
-    const Lease lease(*this, std::move(connection));
+    Lease lease(*this, std::move(connection));
     Attach(*lease);
+    if (!HasIdle()) lease.Finish();
     return true;
   } catch (const std::exception&) {
     return false;
@@ -206,9 +212,16 @@ bool ClientPool::ServerGreets(Ticks deadline) {
 }
 
 void ClientPool::CheckServer() {
-  const Ticks deadline = NowTicks() + Ticks{transport_.HeartbeatInterval()} * 5 / 2;
-  while (AnswerIsOverdue() && !ServerGreets(deadline)) {
-    if (NowTicks() >= deadline) return GiveUpServer();
+  const Ticks interval = transport_.HeartbeatInterval();
+  const Ticks deadline = NowTicks() + interval * 5 / 2;
+  const bool silent = EndUnheard();
+  while (Usable() && (silent || !HasIdle() || AnswerIsOverdue())) {
+    // Where packets are lost, another attempt helps. A busy server only needs time.
+    if (ServerGreets(silent ? std::min(deadline, NowTicks() + interval / 2) : deadline)) return;
+    if (NowTicks() >= deadline) {
+      if (EndUnheard() || AnswerIsOverdue()) GiveUpServer();
+      return;
+    }
     std::this_thread::sleep_for(kBetweenAttempts);
   }
 }

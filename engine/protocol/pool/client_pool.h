@@ -30,12 +30,13 @@ class ClientPool final : public ConnectionOwner {
   Lease Take(const TnxBaseConnection::Expected& expected = {});
   // The session was cancelled, so its answers are due now.
   void ExpectNow(TnxSessionID session);
-  // Called before every heartbeat. Ends the connections over which the server's machine is no
-  // longer heard. A firewall may have forgotten them, while it lets new ones through.
-  void EndUnheard();
-  // Called before every heartbeat. When an answer is overdue, this looks whether the server still
-  // greets new connections. A server that doesn't do so for two and a half heartbeats is given up:
-  // all exchanges with it end, and the pool has failed.
+  // Called before every heartbeat:
+  // - Ends the connections over which the server's machine is no longer heard. A firewall may have
+  //   forgotten them, while it lets new ones through.
+  // - When a connection is silent, none is free or an answer is overdue, looks whether the server
+  //   still greets new connections. If it doesn't do so for two and a half heartbeats, and a
+  //   connection is still silent or an answer overdue, the server is given up: all exchanges with
+  //   it end, and the pool has failed.
   void CheckServer();
   // Forgets the free connections that the server or the network has ended, so that Take gives a
   // living one. Asks the system about each of them.
@@ -75,7 +76,11 @@ class ClientPool final : public ConnectionOwner {
   TnxMessageHeader Greet(TnxBaseConnection& connection, TnxMessageKind kind, uint32_t number,
                          MutableBytes answer);
   void Fail();
+  // Returns true if the server's machine isn't heard over some connection.
+  [[nodiscard]] bool EndUnheard();
+  [[nodiscard]] bool HasIdle() const;
   [[nodiscard]] bool AnswerIsOverdue() const;
+  // Keeps the new connection only if no other one is free.
   [[nodiscard]] bool ServerGreets(Ticks deadline);
   void GiveUpServer();
 

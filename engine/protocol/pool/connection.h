@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "engine/base/service/login.h"
+#include "engine/protocol/socket/silence.h"
 #include "engine/protocol/wire/message_channel.h"
 
 namespace nx {
@@ -30,6 +31,7 @@ class TnxBaseConnection {
   std::shared_ptr<TnxBaseRemoteTransport> remote_transport;  // null before it has registered
   bool for_callbacks = false;                                // only this side sends requests
 
+  Silence silence;  // of a client's server; guarded by the mutex of ClientPool
   // Of a client's connection in use, guarded by the mutex of ClientPool: whose answer will come,
   // and when it's overdue.
   struct Expected {

@@ -334,7 +334,9 @@ void TnxBasePooledTransport::DoStarted() {
   for (int i = 0; i < callback_thread_count_; ++i) StartCallbackThread();
   if (heartbeat_interval_ != 0) {
     Heartbeat();
-    heartbeat_.emplace("TnxHeartbeat", std::chrono::milliseconds(heartbeat_interval_),
+    // Twice as often as the server expects. It takes a client for dead after two missed heartbeats,
+    // and a network that comes back after 13 seconds may have swallowed both.
+    heartbeat_.emplace("TnxHeartbeat", std::chrono::milliseconds((heartbeat_interval_ + 1) / 2),
                        [this] { Heartbeat(); });
   }
 }
@@ -430,7 +432,6 @@ void TnxBasePooledTransport::StartCallbackThread() {
 }
 
 void TnxBasePooledTransport::Heartbeat() {
-  client_pool_.EndUnheard();
   client_pool_.CheckServer();
   while (client_pool_.Usable()) {
     try {

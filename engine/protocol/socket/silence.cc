@@ -1,11 +1,11 @@
 #include "engine/protocol/socket/silence.h"
 
+#include <linux/tcp.h>
 #include <netinet/in.h>
-#include <netinet/tcp.h>
 #include <sys/socket.h>
 
-#include <algorithm>
 #include <cerrno>
+#include <utility>
 
 #include "engine/base/error.h"
 
@@ -21,13 +21,17 @@ void LimitProbes(const Socket& socket, int most) {
   (void)setsockopt(socket.Descriptor(), IPPROTO_TCP, TCP_KEEPCNT, &most, sizeof most);
 }
 
-InVain SentInVain(const Socket& socket) {
-  constexpr uint32_t kTimeToAnswer = 1000;  // for the last repetition, in milliseconds
+Ticks Silence::Length(const Socket& socket) {
   tcp_info info{};
   socklen_t length = sizeof info;
-  if (getsockopt(socket.Descriptor(), IPPROTO_TCP, TCP_INFO, &info, &length) != 0) return {};
-  const int early = info.tcpi_last_data_sent < kTimeToAnswer ? 1 : 0;
-  return {.repeats = std::max(info.tcpi_retransmits - early, 0), .probes = info.tcpi_probes};
+  if (getsockopt(socket.Descriptor(), IPPROTO_TCP, TCP_INFO, &info, &length) != 0) return 0;
+  const Ticks now = NowTicks();
+  const bool heard = std::exchange(segments_, info.tcpi_segs_in) != info.tcpi_segs_in;
+  // A machine that takes nothing of a long message is asked ever more rarely, and says nothing in
+  // between. So silence counts only while the system has no answer to what it repeats.
+  const bool asks_in_vain = info.tcpi_retransmits + info.tcpi_probes > 1;
+  if (heard || !asks_in_vain) heard_ = now;
+  return now - heard_;
 }
 
 }  // namespace nx

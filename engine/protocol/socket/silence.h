@@ -1,7 +1,9 @@
 #pragma once
 
 #include <chrono>
+#include <cstdint>
 
+#include "engine/base/thread/thread_context.h"
 #include "engine/protocol/socket/socket.h"
 
 namespace nx {
@@ -13,12 +15,17 @@ void LimitSilence(const Socket& socket, std::chrono::seconds limit);
 // on it ends after so many probes without an answer. Other sockets have no probes.
 void LimitProbes(const Socket& socket, int most);
 
-// What the system has sent over TCP in a row without any answer. Both are 0 while the other machine
-// is heard, even if nobody reads there.
-struct InVain {
-  int repeats = 0;  // of the same bytes: the sixth after 13 seconds, the seventh after 25
-  int probes = 0;   // while there are no such bytes: the first after 10 seconds, then every second
+// Tells for how long the machine at the other end of a TCP connection hasn't been heard. It is
+// heard as long as its system answers, however slow or frozen its program is.
+class Silence {
+ public:
+  // In milliseconds. Counts from the first call after the last sign of that machine. Other sockets
+  // are never silent.
+  Ticks Length(const Socket& socket);
+
+ private:
+  uint32_t segments_ = 0;  // that had come until the last call
+  Ticks heard_ = 0;
 };
-InVain SentInVain(const Socket& socket);
 
 }  // namespace nx

@@ -1,8 +1,6 @@
 #include "engine/protocol/socket/socket.h"
 
 #include <gtest/gtest.h>
-#include <linux/filter.h>
-#include <sys/socket.h>
 #include <unistd.h>
 
 #include <future>
@@ -16,6 +14,7 @@
 #include "engine/protocol/socket/local_sockets.h"
 #include "engine/protocol/socket/silence.h"
 #include "engine/protocol/socket/tcp_sockets.h"
+#include "engine/protocol/socket/unplug_testing.h"
 
 namespace nx {
 namespace {
@@ -55,23 +54,26 @@ TEST(Listener, HandsOverConnectionsUntilItEnds) {
   EXPECT_EQ(CodeOf([&] { ConnectTcp(endpoint, 5s, "client"); }), ErrorCode::kOsError);
 }
 
-TEST(Socket, CountsWhatTheSystemRepeatsInVain) {
+TEST(Silence, GrowsOnlyWhileTheOtherMachineDoesntAnswer) {
   Socket listener = ListenTcp({kLoopback, 0}, "listener");
   Socket client = ConnectTcp(listener.LocalEndpoint(), 5s, "client");
   std::optional<Socket> server = listener.Accept("server");
-  // Drops all that comes, as a firewall does that has forgotten the connection.
-  sock_filter drop{BPF_RET | BPF_K, 0, 0, 0};
-  const sock_fprog program{1, &drop};
-  ASSERT_EQ(
-      setsockopt(server->Descriptor(), SOL_SOCKET, SO_ATTACH_FILTER, &program, sizeof program), 0);
-  EXPECT_EQ(SentInVain(client).repeats, 0);
+  Silence silence;
+  EXPECT_EQ(silence.Length(client), 0U);
+  Unplug(*server);
   SendText(client, "Ahoj");
-  while (SentInVain(client).repeats < 2) std::this_thread::yield();
-  // The machine there is heard again, though nobody reads.
-  int unused = 0;
-  ASSERT_EQ(setsockopt(server->Descriptor(), SOL_SOCKET, SO_DETACH_FILTER, &unused, sizeof unused),
-            0);
-  while (SentInVain(client).repeats > 0) std::this_thread::yield();
+  while (silence.Length(client) == 0) std::this_thread::yield();
+  PlugInAgain(*server);
+  while (silence.Length(client) > 0) std::this_thread::yield();
+
+  // Nobody reads there. So the system asks after 200, 400 and 800 ms whether it may go on.
+  client.SetDeadline(NowTicks() + 200);
+  EXPECT_EQ(CodeOf([&] {
+              for (;;) SendText(client, std::string(60000, 'x'));
+            }),
+            ErrorCode::kOsError);
+  for (const Ticks end = NowTicks() + 1000; NowTicks() < end;)
+    ASSERT_EQ(silence.Length(client), 0U);
 }
 
 TEST(Socket, ShuttingDownWakesWhoeverWaits) {

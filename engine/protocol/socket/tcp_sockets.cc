@@ -48,8 +48,9 @@ Socket ListenTcp(const Endpoint& endpoint, const char* owner) {
 Socket ConnectTcp(const Endpoint& endpoint, std::chrono::milliseconds timeout, const char* owner) {
   Socket made = MakeSocket(owner);
   // While sent bytes are unacknowledged, the system sends no keep-alive probes. This limits the
-  // time for that case.
-  SetOption(made, IPPROTO_TCP, TCP_USER_TIMEOUT, 120'000, owner);
+  // time for that case. It also limits how long the server may take nothing of a message, and a
+  // long one may wait for memory there for five minutes.
+  SetOption(made, IPPROTO_TCP, TCP_USER_TIMEOUT, 360'000, owner);
   const sockaddr_in address = ToSystem(endpoint);
   made.Connect(reinterpret_cast<const sockaddr*>(&address), sizeof address, timeout);
   return made;

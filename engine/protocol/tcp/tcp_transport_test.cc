@@ -12,6 +12,7 @@
 #include "engine/base/setting_testing.h"
 #include "engine/protocol/pool/test_server_testing.h"
 #include "engine/protocol/socket/tcp_sockets.h"
+#include "engine/protocol/socket/unplug_testing.h"
 #include "engine/protocol/transport/login_key_testing.h"
 #include "engine/protocol/wire/channel_pair_testing.h"
 #include "engine/protocol/wire/multipart.h"
@@ -476,6 +477,64 @@ TEST(TcpTransportClient, WaitsForNoAnswerOfAServerThatHasForgottenIt) {
   while (server.requests == 0) std::this_thread::yield();
   EXPECT_EQ(Ask(client, session, 4), "11276 ");  // needs a further connection
   EXPECT_EQ(waits.wait_for(kPatience), std::future_status::ready);
+  client.Close();
+}
+
+// The server's end of a client with heartbeats, whose messages the test answers itself.
+class BriefOutage : public testing::Test {
+ protected:
+  BriefOutage() {
+    client.SetServerNameRuntime("127.0.0.1");
+    client.SetPort(listener.LocalEndpoint().port);
+    client.SetHeartbeatInterval(1000);
+    const auto opens = std::async(std::launch::async, [&] { client.Open(); });
+    first.emplace(*listener.Accept("test"), Framing::kStream);
+    Answer(*first, TnxMessageKind::mkConnect, TnxMessageKind::mkConnectReply, "01020304");
+  }
+  // The next message but heartbeats must be of this kind.
+  static void Answer(MessageChannel& channel, TnxMessageKind kind, TnxMessageKind answer,
+                     std::string_view body) {
+    TnxMessageHeader header;
+    Bytes unused;
+    do {
+      ASSERT_TRUE(channel.Receive(header, unused));
+    } while (header.Kind == TnxMessageKind::mkHeartbeat);
+    ASSERT_EQ(header.Kind, kind);
+    header.ClientTransportID = 5;
+    header.Kind = answer;
+    channel.Send(header, hex::Read(body));
+  }
+  void ExpectFurtherConnection() {
+    MessageChannel further(*listener.Accept("test"), Framing::kStream);
+    Answer(further, TnxMessageKind::mkAttach, TnxMessageKind::mkConnectReply, "");
+  }
+
+  Socket listener = ListenTcp({Ipv4Address::kLoopback, 0}, "test");
+  TnxWinsockTransport client;
+  std::optional<MessageChannel> first;
+};
+
+// The system repeats a lost heartbeat less and less often. Meanwhile the server would take the
+// client for dead.
+TEST_F(BriefOutage, ShowsTheServerThatAClientLivesWhenAHeartbeatIsLost) {
+  Unplug(first->GetSocket());
+  ExpectFurtherConnection();
+  client.Close();
+}
+
+TEST_F(BriefOutage, DoesntDisturbARequestWhenNoHeartbeatCanBeSent) {
+  auto answer = std::async(std::launch::async,
+                           [&] { return client.PostRequest({.session = 7, .msg_id = 3}).code; });
+  TnxMessageHeader header;
+  Bytes unused;
+  do {
+    ASSERT_TRUE(first->Receive(header, unused));
+  } while (header.Kind != TnxMessageKind::mkRequest);
+  for (int attempt = 0; attempt < 2; ++attempt) (void)listener.Accept("test");  // and closes it
+  ExpectFurtherConnection();
+  header.Kind = TnxMessageKind::mkReply;
+  first->Send(header, {});
+  EXPECT_EQ(answer.get(), ErrorCode::kSuccess);
   client.Close();
 }
 
